@@ -1,0 +1,116 @@
+# How each kind of module is built. A folder's CMakeLists.txt names its files; everything else stands here.
+
+add_compile_options(-Wall -Wextra -Wno-missing-field-initializers -Werror -fno-semantic-interposition)
+add_compile_definitions(QT_NO_KEYWORDS)
+include_directories(${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/platform)
+
+set(CMAKE_CXX_FLAGS_RELEASE "-O2 -g1")
+set(CMAKE_C_FLAGS_RELEASE "-O2 -g1")
+set(CMAKE_CXX_FLAGS_DEBUG "-O0 -g")
+
+set(KX_SANITIZE "" CACHE STRING "address,undefined or thread: builds the libraries and their tests with that sanitizer")
+if(KX_SANITIZE)
+    add_compile_options(-fsanitize=${KX_SANITIZE} -fno-omit-frame-pointer)
+    add_link_options(-fsanitize=${KX_SANITIZE})
+endif()
+
+# The build tree has the layout of an installation, so programs run from both.
+set(KX_TREE ${CMAKE_BINARY_DIR}/tree)
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${KX_TREE}/bin)
+set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${KX_TREE}/local/lib)
+
+# Folders that exist; each is one module or one family of plug-ins.
+function(kx_add_folders)
+    foreach(folder ${ARGN})
+        if(EXISTS ${PROJECT_SOURCE_DIR}/${folder}/CMakeLists.txt)
+            add_subdirectory(${folder})
+        endif()
+    endforeach()
+endfunction()
+
+# Files of one folder of a library. FAST: line and kernel code, which needs -O3 to be vectorised.
+function(kx_sources target)
+    cmake_parse_arguments(ARG "FAST" "" "" ${ARGN})
+    target_sources(${target} PRIVATE ${ARG_UNPARSED_ARGUMENTS})
+    if(ARG_FAST)
+        set_property(SOURCE ${ARG_UNPARSED_ARGUMENTS} TARGET_DIRECTORY ${target} APPEND PROPERTY COMPILE_OPTIONS -O3)
+    endif()
+endfunction()
+
+# A shared library of the system, installed in local/lib.
+function(add_kx_library name)
+    add_library(${name} SHARED ${ARGN})
+    set_target_properties(${name} PROPERTIES INSTALL_RPATH "$ORIGIN")
+    install(TARGETS ${name} LIBRARY DESTINATION local/lib)
+endfunction()
+
+# A program; `main` only reads arguments and starts a library.
+function(add_kx_program name)
+    add_executable(${name} ${ARGN})
+    set_target_properties(${name} PROPERTIES INSTALL_RPATH "$ORIGIN/../local/lib")
+    install(TARGETS ${name} RUNTIME DESTINATION bin)
+endfunction()
+
+# The digest by which a host refuses a plug-in that was built from other headers.
+file(GLOB_RECURSE KX_HEADERS CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/platform/kxlib/*.h)
+add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/kx_interface.cpp
+    COMMAND ${CMAKE_COMMAND} -DOUT=${CMAKE_BINARY_DIR}/kx_interface.cpp -DROOT=${PROJECT_SOURCE_DIR}/platform/kxlib
+            -P ${PROJECT_SOURCE_DIR}/cmake/interface_digest.cmake
+    DEPENDS ${KX_HEADERS} ${PROJECT_SOURCE_DIR}/cmake/interface_digest.cmake VERBATIM)
+add_library(kx_interface OBJECT ${CMAKE_BINARY_DIR}/kx_interface.cpp)
+
+# One loadable module: only its entry points are visible.
+function(kx_add_plugin name folder)
+    cmake_parse_arguments(ARG "" "" "LINK" ${ARGN})
+    add_library(${name} MODULE ${ARG_UNPARSED_ARGUMENTS} $<TARGET_OBJECTS:kx_interface>)
+    set_target_properties(${name} PROPERTIES PREFIX "" CXX_VISIBILITY_PRESET hidden VISIBILITY_INLINES_HIDDEN ON
+        LIBRARY_OUTPUT_DIRECTORY ${KX_TREE}/${folder} INSTALL_RPATH "$ORIGIN/../../local/lib")
+    target_compile_options(${name} PRIVATE -O3)
+    target_link_options(${name} PRIVATE -Wl,--version-script=${PROJECT_SOURCE_DIR}/cmake/plugin.map -Wl,--no-undefined)
+    target_link_libraries(${name} PRIVATE kxlib ${ARG_LINK})
+    install(TARGETS ${name} LIBRARY DESTINATION ${folder})
+    set_property(GLOBAL APPEND PROPERTY KX_PLUGINS ${name})
+endfunction()
+function(add_output_driver name)
+    kx_add_plugin(${name} lib/drivers ${ARGN})
+endfunction()
+function(add_input_filter name)
+    kx_add_plugin(${name} lib/inputfilters ${ARGN})
+endfunction()
+function(add_destination name)
+    kx_add_plugin(${name} lib/destinations ${ARGN})
+endfunction()
+function(add_render_effect name)
+    kx_add_plugin(${name} lib/effects ${ARGN})
+endfunction()
+function(add_book_filter name)
+    kx_add_plugin(${name} lib/bookfilters ${ARGN})
+endfunction()
+
+# Unit tests of one folder: one program, run by ctest.
+#   kx_tests(items FILES codec_test.cpp LINK kxlib)
+function(kx_tests name)
+    cmake_parse_arguments(ARG "" "TIMEOUT" "FILES;LINK;DEPENDS" ${ARGN})
+    if(NOT ARG_TIMEOUT)
+        set(ARG_TIMEOUT 300)
+    endif()
+    add_executable(test_${name} ${ARG_FILES})
+    set_target_properties(test_${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
+    target_link_libraries(test_${name} PRIVATE ${ARG_LINK} GTest::gtest GTest::gtest_main)
+    target_compile_definitions(test_${name} PRIVATE KX_TREE="${KX_TREE}" KX_SOURCE="${PROJECT_SOURCE_DIR}")
+    if(ARG_DEPENDS)
+        add_dependencies(test_${name} ${ARG_DEPENDS})
+    endif()
+    add_test(NAME ${name} COMMAND test_${name} WORKING_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
+    set_tests_properties(${name} PROPERTIES TIMEOUT ${ARG_TIMEOUT})
+endfunction()
+
+# Benchmarks of one folder, run by ./bench. They print one line a figure.
+function(kx_bench name)
+    cmake_parse_arguments(ARG "" "" "FILES;LINK" ${ARGN})
+    add_executable(bench_${name} ${ARG_FILES})
+    set_target_properties(bench_${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bench)
+    target_compile_options(bench_${name} PRIVATE -O3)
+    target_compile_definitions(bench_${name} PRIVATE KX_TREE="${KX_TREE}" KX_SOURCE="${PROJECT_SOURCE_DIR}")
+    target_link_libraries(bench_${name} PRIVATE ${ARG_LINK})
+endfunction()

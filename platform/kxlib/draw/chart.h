@@ -1,0 +1,24 @@
+#pragma once
+// The frame that all measuring charts share. Lengths are millimetres.
+
+#include "kxlib/colour/colours.h"
+#include "kxlib/draw/painter.h"
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+class CHARTFRAME {
+public:
+    static std::unique_ptr<CHARTFRAME> create(const std::vector<KXCOMBOCOLOUR>&, bool one_plane);  // null: no colours
+    void patch(const KXCOMBOCOLOUR&, double x, double y, double width, double height);
+    void bar(double x, double y, double width, double height);          // black
+    void paper(double x, double y, double width, double height);
+    void text(std::string_view, double x, double y, double points = 10);
+    void footer(std::string_view instrument, double x, double points = 10);  // 2 x points below all drawn
+    KXPAINTER& painter();  PEN black() const;  // lines, arrows, outlines, crop marks, moves (inches)
+    std::unique_ptr<KXPAINTER> finish();
+};
+unsigned chartPatchesPerRow(std::size_t colours, unsigned wanted, unsigned maximum, bool two_in_last_row);  // 0: not possible
+std::string getSpectrophotometerLabelForRow(unsigned row);  // A... Z, AA, AB...

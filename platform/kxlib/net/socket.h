@@ -1,0 +1,28 @@
+#pragma once
+
+#include "kxlib/threads/abort.h"
+
+#include <chrono>
+#include <optional>
+#include <string>
+
+enum : int { KX_CLOSED = -1, KX_FAILED = -2, KX_ABORTED = -3 };
+
+int  KX_connect(const std::string& host, unsigned port, int kind, std::chrono::seconds atMost, const ABORTFLAG* abort = nullptr);   // 1 stream, 2 datagram; descriptor or negative
+int  KX_recv(int socket, void* buffer, std::size_t size, std::chrono::milliseconds atMost, const ABORTFLAG* abort = nullptr);
+int  KX_recvAll(int socket, void* buffer, std::size_t size, std::chrono::milliseconds atMost, const ABORTFLAG* abort = nullptr);   // exactly so many: 0, or a reason
+int  KX_send(int socket, const void* data, std::size_t size, std::chrono::milliseconds atMost, const ABORTFLAG* abort = nullptr);   // all of it, or negative
+void KX_closesocket(int& socket);                      // makes it -1
+std::string KX_ResolveTCPIPHostName(const std::string& host);   // numeric address text; empty: doesn't resolve. Blocks
+
+struct KXPEER { int socket = -1; std::string address; unsigned port = 0; };   // address: numeric; an IPv4 peer without "::ffff:"
+std::string KXPeerHostName(const KXPEER& peer);        // by look-up, else the address
+
+class KXLISTENER {                                     // raw ports, client port, RPC port, IPP, web server
+public:
+    int      open(unsigned port, int backlog);         // 0 = any free port; IPv6 on the same port where there is one
+    unsigned port() const;
+    bool     ipv6() const;                             // false: callers log their warning
+    std::optional<KXPEER> accept(std::chrono::milliseconds atMost, const ABORTFLAG& abort);
+    void     close();
+};

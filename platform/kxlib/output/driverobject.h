@@ -1,0 +1,38 @@
+#pragma once
+
+#include "kxlib/plugins/output_driver.h"
+
+#include <memory>
+#include <string>
+#include <vector>
+
+// Copies all it is given. Planes and bits from the profile's bands: 8 and more are contone, else (width + 7) / 8 bytes
+// a bit plane; agrees byte for byte with the last stage's line. file_names[0] exists from here on.
+std::unique_ptr<OutputDriverObject> CreateOutputDriverObject(const PAPERPROFILE&, const PAGESETUP&, const KXJOB&, unsigned width, unsigned height, SERVER_COLOURSPACE, double xdpi, double ydpi, int intent, int imaging_model, const std::string& extension);
+
+// Unique files in the print directory; names become one safe component. Open creates them, or the one with the object's
+// extension when none were added, with a write buffer of 256 KiB.
+int OpenOutputDriverScratchFiles(OutputDriverObject&);
+int AddOutputDriverScratchFile(OutputDriverObject&, const std::string& base, const std::string& suffix);
+int AddOutputDriverScratchFileWithDir(OutputDriverObject&, const std::string& base, const std::string& suffix, const std::string& directory);
+int FreeAllOutputDriverScratchFiles(OutputDriverObject&);
+
+// Between sides; line sizes follow.
+int OutputDriverUpdateDimensions(OutputDriverObject&, unsigned width, unsigned height, double xdpi, double ydpi);
+
+// Closes the files and fails on their first write error; appends a page of type 2 with geometry, intent, files and
+// their sizes.
+int OutputDriverUpdateKXJOB(OutputDriverObject&, KXJOB&);
+
+// An object that merely goes away removes its files.
+void DestroyOutputDriverObject(std::unique_ptr<OutputDriverObject>, bool remove_files);
+
+// Every ".so" that gives an info, with its file name; a broken one is logged and left out.
+std::vector<OUTPUTDRIVERINFO> KXGetOutputDriverList(const std::string& directory);
+
+// From kxdrivers; null when unknown. Only these files are ever loaded as drivers.
+const OUTPUTDRIVERINFO* GetOutputDriverInfoByDllname(const std::string& file_name);
+
+// Loads the media set-up's driver when that reports margins; MEDIA_MARGINS_CHANGED set when they differ from before
+// else clear.
+int loadHardwareMarginsIntoMedia(MEDIASETUP&);

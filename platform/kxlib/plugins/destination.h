@@ -1,0 +1,19 @@
+#pragma once
+// The interface of destinations.
+
+#include "kxlib/items/job.h"
+#include "kxlib/items/output.h"
+#include "kxlib/plugins/loader.h"
+#include "kxlib/plugins/plugin_info.h"
+#include "kxlib/threads/abort.h"
+
+#include <optional>
+#include <string>
+
+KX_PLUGIN std::optional<DESTINATIONINFO> DestinationGetInfo();
+KX_PLUGIN int  DestinationPrintJob(int printer_id, KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort);
+KX_PLUGIN std::string DestinationKey(const DESTINATION& destination);     // optional; equal for destinations that reach the same printer
+KX_PLUGIN int  DestinationTest(const DESTINATION& destination, std::string& message);     // 0, or a text that says what is wrong
+KX_PLUGIN std::optional<USERGUI> DestinationGetCustomData(int item_id);
+KX_PLUGIN std::optional<USERGUI> DestinationGetNewCustomData();
+KX_PLUGIN int  DestinationPutCustomData(int item_id, const USERGUI& settings);

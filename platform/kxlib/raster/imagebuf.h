@@ -1,0 +1,16 @@
+#pragma once
+
+#include "kxlib/raster/scanlinebuf.h"
+
+#include <memory>
+
+// A printed side that must be turned: a memory-mapped scratch file without a name, filled with the empty value.
+class KX_IMAGEBUF {
+public:
+    virtual ~KX_IMAGEBUF() = default;
+    virtual int putRows(unsigned first, unsigned count, const void* rows) = 0;
+    virtual int getRows(unsigned first, unsigned count, void* rows) = 0;
+    virtual void rotate180() = 0;                         // only noted: rows are turned when read
+};
+std::unique_ptr<KX_IMAGEBUF> KX_ImageBufInit(const SCANLINEBUF& format, unsigned height);
+constexpr unsigned KX_ImageBufDefaultTileHeight() { return 64; }

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "kxlib/items/fields.h"
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+struct THUMBNAIL {                       // type 31: a preview for a client
+    unsigned job_id = 0, width = 0, height = 0;
+    unsigned compressed = 0;             // 1: data is an LZ4 block (acceleration 5); 0: it did not shrink
+    std::vector<std::uint8_t> data;      // RGB, 3 bytes a pixel, each byte less the same channel of the pixel before it in the row
+    KX_FIELDS(THUMBNAIL, job_id, width, height, compressed, data)
+};
+
+// The RGB preview scaled up or down to fit the box, at least 1 pixel a side; baseline JPEG, quality 70, density =
+// resolution x scale, rounded; line by line, a failed line white. Empty after logging. Nothing with a destructor lives
+// between setjmp and longjmp.
+std::vector<std::uint8_t> previewToJpeg(const std::string& path, unsigned box_width, unsigned box_height);
+
+// The same as a 24-bit bitmap file, of the other preview when the asked one is missing; empty when there is none.
+std::vector<std::uint8_t> generateBMPFromJobid(unsigned job_id, bool rendered, unsigned box_width, unsigned box_height);
+

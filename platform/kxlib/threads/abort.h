@@ -1,0 +1,21 @@
+#pragma once
+// Waits that a stop ends at once.
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <poll.h>
+#include <span>
+
+using ABORTFLAG = std::atomic<int>;                    // 0 = go on, anything else = stop
+
+void KXAbort(ABORTFLAG& flag, int value = 1);          // sets it and at once ends every wait on it
+bool KX_sleepCancelAllowed(std::chrono::milliseconds time, const ABORTFLAG* abort);   // true: the flag is set
+int  KXPoll(std::span<pollfd> descriptors, std::chrono::milliseconds atMost, const ABORTFLAG* abort);   // ready ones; 0 time is over; -1 aborted
+
+class KXEVENT {                                        // several posts before a wait count once
+public:
+    void post();
+    bool wait(std::chrono::milliseconds atMost = std::chrono::milliseconds::max());   // false: the time is over
+};

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "kxlib/items/keys.h"
+#include "kxlib/usergui/usergui.h"
+
+#include <optional>
+
+// Null when absent, also for a null record.
+USERGUIGADGET* KXUserGuiFindGadget(unsigned id, USERGUI*);
+
+// 0-based place behind it; -1 when missing.
+int KXUserGuiPositionAfterGadget(unsigned id, const USERGUI&);
+
+// Values of gadgets with equal id and kind: a choice by its text, else by its index when in range; numbers kept within
+// the fresh limits.
+void KXUserGuiCopySettings(USERGUI& fresh, const USERGUI& stored);
+
+// The options that a page set-up, printer or media set-up names by key; empty for id 0 and where none are stored. Put
+// makes the options item under the item's name when there is none and enters its key; -1 for id 0.
+std::optional<USERGUI> KXOutputDriverGetCustomData(int item_id);
+int KXOutputDriverPutCustomData(int item_id, const USERGUI&);
+const USERGUIGADGET* KXUserGuiFindGadget(unsigned id, const USERGUI*);

@@ -1,0 +1,22 @@
+#pragma once
+// Slots are made once and never move. The step that works for a slot polls its abort flag
+// and enters the id of a page job itself.
+
+#include "kxlib/threads/abort.h"
+
+#include <atomic>
+#include <deque>
+#include <vector>
+
+class KXRPC;
+struct JOBSLOT {
+    unsigned job_id = 0;                       // 0 = free
+    std::atomic<unsigned> current_id = 0;      // page job in work; not for renders
+    ABORTFLAG abort_flag = 0;                  // std::atomic<int>
+    KXRPC*   connection = nullptr;             // RPC connection of the slot's job, borrowed; render slave
+    std::vector<unsigned> further_ids;         // render slave: jobs that the slot's job made
+};
+struct SLAVESLOTS {                            // one job kind of one machine; guarded by that kind's scheduler lock
+    unsigned running = 0, limit = 1;           // running <= limit <= slots.size()
+    std::deque<JOBSLOT> slots;                 // 2 x processors
+};

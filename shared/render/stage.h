@@ -1,0 +1,78 @@
+#pragma once
+// The stages of the pipeline and the driver of their chain.
+
+#include "kxlib/items/job.h"
+#include "kxlib/items/setup.h"
+#include "kxlib/plugins/render_effect.h"
+#include "kxlib/raster/scanlinebuf.h"
+#include "kxlib/threads/abort.h"
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+enum : unsigned { RENDER_EMBEDDED_PROFILE = 0x1, RENDER_PROFILE_USED = 0x2 }; // the input page carries a profile; the conversion used it
+
+struct RENDEROBJECT {                    // the fields of every stage
+    virtual ~RENDEROBJECT() = default;
+    virtual int PostPage() { return 0; } // after the last line, on the chain's thread
+    bool          only_looks = false;    // set by Init: hands its input on as it is, so its output is its input
+    std::string   name;
+    SCANLINEBUF   input, output;         // the FORMAT of the lines; the pixels belong to the driver of the chain
+    unsigned width = 0, height = 0;
+    double x_resolution = 0, y_resolution = 0;
+    int    x_offset = 0, y_offset = 0;   // 0 or negative
+    SERVER_COLOURSPACE colourspace = CS_BLACK;
+    int    intent = -1;
+    unsigned separation_type = SEP_NONE;
+    unsigned channels = 0, colour_channels = 0;         // with and without alpha
+    unsigned copies = 1, page_sequence = 0, page_number = 0;
+    unsigned flags = 0;                  // RENDER_
+    ABORTFLAG* abort_flag = nullptr;
+    PAGEPLACEMENT placement;
+    std::vector<CMYKCOLOUR> colours, device_spots;
+    std::optional<PAPERPROFILE> paper_profile;          // of the output channels
+    std::optional<PAPERPROFILE> colourspace_paper_profile;   // of the destination colour space's channels
+    RIPJOBPAGE* input_page = nullptr;    // not owned
+    unsigned input_flag = 0;
+};
+
+struct PURESTAGE : RENDEROBJECT {        // line n of the output depends on line n of the input alone; many threads call at once
+    virtual int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) const = 0;   // 0, or negative
+};
+struct ORDEREDSTAGE : RENDEROBJECT {     // sees the lines one after the other, on one thread at a time
+    virtual int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) = 0;   // 1: no line yet
+    virtual int ReadBlock(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned first)   // overridden to work on planes side by side
+    {
+        for (unsigned i = 0; i < output.lines; ++i) {
+            SCANLINEBUF to = output.line(i);
+            if (const int result = ReadScanline(input.line(i), to, first + i)) return result;
+        }
+        return 0;
+    }
+};
+struct SUMSTAGE : RENDEROBJECT {         // adds something up and hands the lines on as they are: ink usage
+    struct PART {                        // one a worker
+        virtual ~PART() = default;
+        virtual int add(const SCANLINEBUF& input, unsigned line) = 0;
+    };
+    virtual std::unique_ptr<PART> createPart() const = 0;
+    virtual int join(std::span<const std::unique_ptr<PART>> parts) = 0;   // after the last line, on the chain's thread
+};
+
+// Makes the stage for one page; null: it failed. A source without a further page gives a stage of height 0. `producer` is the stage before
+// the source gets one with name and abort flag alone. `earlier`, the same stage for the page before or null, gives up what lasts a document.
+using STAGEINIT = std::unique_ptr<RENDEROBJECT> (*)(const RENDEROBJECT& producer, KXJOB& job, PAGESETUP& pagesetup,
+                                                    std::unique_ptr<RENDEROBJECT> earlier);
+struct STAGEROW { STAGEINIT init = nullptr; int (*required)(const KXJOB&, const PAGESETUP&) = nullptr; const char* name = ""; };
+int CopyRenderPipelineParameters(RENDEROBJECT& stage, const RENDEROBJECT& producer);   // all fields but only_looks; both formats become the producer's output
+
+class RENDERPIPELINE {                   // the chain of one job; imaging, rendering and asset jobs drive it alike
+public:
+    RENDERPIPELINE(std::span<const STAGEROW> table, const KXJOB& job, const PAGESETUP& pagesetup, ABORTFLAG& abort);   // keeps the rows that the job needs
+    int initPage(KXJOB& job, PAGESETUP& pagesetup);   // makes the stages for the next page. 1: no further page; negative: one failed
+    int runPage(KXJOB& job);             // all lines, then PostPage. 1: cancelled; negative: failed
+    std::vector<std::unique_ptr<RENDEROBJECT>> stages;   // of the current page
+};
