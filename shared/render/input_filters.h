@@ -1,0 +1,12 @@
+#pragma once
+// Input filters, as clients and the queue managers ask for them.
+
+#include "kxlib/plugins/plugin_info.h"
+
+#include <vector>
+
+std::vector<PLUGINENTRY> GetInputFilterInfoList();     // "%s Rev %s" of each, ordered without regard to case
+
+// A stored input filter has changed, or is about to go: what its polls have gathered is dropped.
+// 0: the caller broadcasts KXLP_CHANGE_POLLED_JOBS.
+int InputFilterInvalidateJobQueueAndCache(int inputfilter_id, bool remove);
