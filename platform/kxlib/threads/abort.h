@@ -10,7 +10,9 @@
 
 using ABORTFLAG = std::atomic<int>;                    // 0 = go on, anything else = stop
 
-void KXAbort(ABORTFLAG& flag, int value = 1);          // sets it and at once ends every wait on it
+// Sets the flag and at once ends every wait on it. A flag that was set by a plain store (a signal handler, a plug-in)
+// is noticed within 250 ms.
+void KXAbort(ABORTFLAG& flag, int value = 1);
 bool KX_sleepCancelAllowed(std::chrono::milliseconds time, const ABORTFLAG* abort);   // true: the flag is set
 int  KXPoll(std::span<pollfd> descriptors, std::chrono::milliseconds atMost, const ABORTFLAG* abort);   // ready ones; 0 time is over; -1 aborted
 
@@ -18,4 +20,9 @@ class KXEVENT {                                        // several posts before a
 public:
     void post();
     bool wait(std::chrono::milliseconds atMost = std::chrono::milliseconds::max());   // false: the time is over
+
+private:
+    std::mutex mutex_;
+    std::condition_variable condition_;
+    bool posted_ = false;
 };

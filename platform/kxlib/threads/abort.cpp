@@ -1,0 +1,133 @@
+#include "kxlib/threads/abort.h"
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <cstdint>
+#include <optional>
+#include <sys/eventfd.h>
+#include <unistd.h>
+#include <vector>
+
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+constexpr auto unheard = 250ms;            // how late a plain store into a flag may be seen
+
+// Which threads wait on which flag. Split, so that unrelated waits rarely meet.
+struct WAITERS {
+    struct ENTRY { const ABORTFLAG* flag; int descriptor; };
+    std::mutex mutex;
+    std::vector<ENTRY> entries;
+};
+
+WAITERS& waitersOf(const ABORTFLAG* flag)
+{
+    static std::array<WAITERS, 16>* const all = new std::array<WAITERS, 16>;   // never destroyed: threads may outlive main
+    return (*all)[(reinterpret_cast<std::uintptr_t>(flag) >> 6) % all->size()];
+}
+
+// The descriptor by which the calling thread is woken. It lives as long as the thread.
+struct WAKER {
+    int descriptor = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+    ~WAKER() { ::close(descriptor); }
+};
+
+class LISTED {
+public:
+    LISTED(const ABORTFLAG* flag, int descriptor) : waiters_(waitersOf(flag)), flag_(flag), descriptor_(descriptor)
+    {
+        const std::lock_guard lock(waiters_.mutex);
+        waiters_.entries.push_back({flag, descriptor});
+    }
+    ~LISTED()
+    {
+        {
+            const std::lock_guard lock(waiters_.mutex);
+            const auto own = std::find_if(waiters_.entries.begin(), waiters_.entries.end(),
+                                          [this](const auto& e) { return e.flag == flag_ && e.descriptor == descriptor_; });
+            *own = waiters_.entries.back();
+            waiters_.entries.pop_back();
+        }
+        std::uint64_t posts;
+        while (::read(descriptor_, &posts, sizeof posts) > 0) {}
+    }
+
+private:
+    WAITERS& waiters_;
+    const ABORTFLAG* flag_;
+    int descriptor_;
+};
+
+}  // namespace
+
+void KXAbort(ABORTFLAG& flag, int value)
+{
+    flag.store(value);
+    WAITERS& waiters = waitersOf(&flag);
+    const std::lock_guard lock(waiters.mutex);
+    for (const auto& entry : waiters.entries)
+        if (entry.flag == &flag) {
+            const std::uint64_t one = 1;
+            if (::write(entry.descriptor, &one, sizeof one) < 0) {}    // full means that it is awake already
+        }
+}
+
+int KXPoll(std::span<pollfd> descriptors, std::chrono::milliseconds atMost, const ABORTFLAG* abort)
+{
+    const bool forever = atMost >= std::chrono::hours(24 * 365);
+    const Clock::time_point end = forever ? Clock::time_point::max() : Clock::now() + atMost;
+    static thread_local WAKER waker;
+    std::vector<pollfd> many;
+    std::array<pollfd, 8> few;
+    pollfd* all = few.data();
+    if (descriptors.size() + 1 > few.size()) {
+        many.resize(descriptors.size() + 1);
+        all = many.data();
+    }
+    const std::optional<LISTED> listed = abort ? std::optional<LISTED>(std::in_place, abort, waker.descriptor) : std::nullopt;
+    for (;;) {
+        if (abort && abort->load() != 0) return -1;
+        std::copy(descriptors.begin(), descriptors.end(), all);
+        all[descriptors.size()] = {waker.descriptor, POLLIN, 0};
+        auto left = forever ? std::chrono::milliseconds(1h) : std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now());
+        left = std::clamp(left, 0ms, abort ? std::chrono::milliseconds(unheard) : std::chrono::milliseconds(1h));
+        const int ready = ::poll(all, descriptors.size() + 1, static_cast<int>(left.count()));
+        if (abort && abort->load() != 0) return -1;
+        int own = 0;
+        if (ready > 0)
+            for (std::size_t i = 0; i < descriptors.size(); ++i) {
+                descriptors[i].revents = all[i].revents;
+                own += all[i].revents != 0;
+            }
+        if (own > 0) return own;
+        if (ready < 0 && errno != EINTR) return 0;
+        if (!forever && Clock::now() >= end) return 0;
+    }
+}
+
+bool KX_sleepCancelAllowed(std::chrono::milliseconds time, const ABORTFLAG* abort)
+{
+    return KXPoll({}, time, abort) < 0;
+}
+
+void KXEVENT::post()
+{
+    {
+        const std::lock_guard lock(mutex_);
+        posted_ = true;
+    }
+    condition_.notify_one();
+}
+
+bool KXEVENT::wait(std::chrono::milliseconds atMost)
+{
+    std::unique_lock lock(mutex_);
+    const auto posted = [this] { return posted_; };
+    if (atMost >= std::chrono::hours(24 * 365)) condition_.wait(lock, posted);
+    else if (!condition_.wait_for(lock, atMost, posted)) return false;
+    posted_ = false;
+    return true;
+}
