@@ -1,0 +1,98 @@
+#include "kxlib/plugins/loader.h"
+
+#include "kxlib/log/log.h"
+
+#include <condition_variable>
+#include <cstring>
+#include <dlfcn.h>
+#include <link.h>
+#include <map>
+#include <mutex>
+
+namespace {
+
+// A plug-in that is open. Its init and cleanup run without the lock; who opens it meanwhile waits.
+struct MODULE {
+    int uses = 0;
+    bool changing = false;
+};
+std::mutex modules_mutex;
+std::condition_variable changed;
+std::map<void*, MODULE> modules;
+
+bool fits(void* handle)
+{
+    const void* digest = KXDllAddress(handle, "kx_interface");
+    return digest && std::memcmp(digest, kx_interface, sizeof kx_interface) == 0;
+}
+
+void finished(MODULE& module)
+{
+    const std::lock_guard lock(modules_mutex);
+    module.changing = false;
+    changed.notify_all();
+}
+
+}  // namespace
+
+void* KXDllOpen(const std::string& path)
+{
+    void* const handle = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+    if (!handle) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot load %s: %s", path.c_str(), dlerror());
+        return nullptr;
+    }
+    if (!fits(handle)) {
+        KXLOG(LOG_LEVEL_ERROR, "%s was built for another version", path.c_str());
+        dlclose(handle);
+        return nullptr;
+    }
+    dlopen(path.c_str(), RTLD_NOW | RTLD_NOLOAD | RTLD_NODELETE);    // a late thread still finds its code
+    dlclose(handle);
+
+    std::unique_lock lock(modules_mutex);
+    MODULE& module = modules[handle];
+    changed.wait(lock, [&] { return !module.changing; });
+    if (module.uses > 0) {
+        ++module.uses;
+        return handle;
+    }
+    module.changing = true;
+    lock.unlock();
+    const auto init = KXDllSymbol<decltype(KXplugin_init)>(handle, "KXplugin_init");
+    const int result = init ? init() : 0;
+    if (result < 0) {
+        KXLOG(LOG_LEVEL_ERROR, "%s cannot be used here", path.c_str());
+        finished(module);
+        return nullptr;
+    }
+    lock.lock();
+    module.uses = 1;
+    module.changing = false;
+    changed.notify_all();
+    return handle;
+}
+
+void KXDllClose(void* handle)
+{
+    std::unique_lock lock(modules_mutex);
+    const auto found = modules.find(handle);
+    if (found == modules.end() || found->second.uses == 0) return;
+    MODULE& module = found->second;
+    if (--module.uses > 0) return;
+    module.changing = true;
+    lock.unlock();
+    if (const auto cleanup = KXDllSymbol<decltype(KXplugin_cleanup)>(handle, "KXplugin_cleanup")) cleanup();
+    finished(module);
+}
+
+void* KXDllAddress(void* handle, const char* name)
+{
+    // dlsym also searches the libraries that the module stands on, and one of those is this library.
+    void* const address = dlsym(handle, name);
+    link_map *wanted = nullptr, *holder = nullptr;
+    Dl_info info;
+    if (!address || dlinfo(handle, RTLD_DI_LINKMAP, &wanted) != 0) return nullptr;
+    if (!dladdr1(address, &info, reinterpret_cast<void**>(&holder), RTLD_DL_LINKMAP)) return nullptr;
+    return holder == wanted ? address : nullptr;
+}

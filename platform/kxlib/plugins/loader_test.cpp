@@ -1,0 +1,51 @@
+#include "kxlib/items/job.h"
+#include "kxlib/log/log.h"
+#include "kxlib/plugins/destination.h"
+#include "kxlib/plugins/table.h"
+
+#include <gtest/gtest.h>
+
+static std::string nameOf(void* handle)
+{
+    return KXDllSymbol<decltype(DestinationGetInfo)>(handle, "DestinationGetInfo")()->display_name;
+}
+
+static std::string openedOf(void* handle)
+{
+    return KXDllSymbol<decltype(DestinationGetInfo)>(handle, "DestinationGetInfo")()->version;
+}
+
+TEST(Loader, twoOfOneFamilyAnswerForThemselves)
+{
+    void* const heron = KXDllOpen("plugins/heron.so");
+    void* const swan = KXDllOpen("plugins/swan.so");
+    ASSERT_TRUE(heron && swan);
+    EXPECT_EQ(nameOf(heron), "heron");
+    EXPECT_EQ(nameOf(swan), "swan");
+    EXPECT_FALSE(KXDllAddress(heron, "KXDllOpen")) << "the platform's own symbol";
+
+    void* const again = KXDllOpen("plugins/swan.so");
+    EXPECT_EQ(again, swan);
+    KXDllClose(again);
+    EXPECT_EQ(openedOf(swan), "1") << "init ran once, cleanup not yet";
+    KXDllClose(swan);
+    EXPECT_EQ(openedOf(swan), "0") << "the last close cleaned up, and the code is still there";
+    KXDllClose(heron);
+}
+
+TEST(Loader, listsWhatFitsAndRefusesTheRest)
+{
+    const auto infos = KXGetDestinationList("plugins");
+    ASSERT_EQ(infos.size(), 2u);
+    EXPECT_EQ(infos[0].file_name, "heron.so");
+    EXPECT_EQ(infos[1].file_name, "swan.so");
+    int refused = 0;
+    for (const LOGMESSAGE& message : GetErrorMessagesWithBacklog(60)) refused += message.text.ends_with("was built for another version");
+    EXPECT_EQ(refused, 2) << "no digest, and another one";
+    EXPECT_TRUE(KXGetDestinationList("nowhere").empty());
+
+    const PLUGINTABLE<DESTINATIONINFO> table{"plugins", infos};
+    EXPECT_EQ(table.find("swan.so")->display_name, "swan");
+    EXPECT_FALSE(table.find("old.so"));
+    EXPECT_FALSE(table.find(""));
+}

@@ -1,0 +1,67 @@
+#include "kxlib/plugins/table.h"
+
+#include "kxlib/log/log.h"
+#include "kxlib/plugins/loader.h"
+
+#include <filesystem>
+#include <optional>
+
+PLUGINTABLE<OUTPUTDRIVERINFO> kxdrivers;
+PLUGINTABLE<INPUTFILTERINFO>  kxinputfilters;
+PLUGINTABLE<DESTINATIONINFO>  kxdestinations;
+PLUGINTABLE<RENDEREFFECTINFO> rendereffects;
+PLUGINTABLE<BOOKFILTERINFO>   bookfilters;
+PLUGINTABLE<REMOTEFSINFO>     remotefs_dll_infos;
+
+template <class Info> std::vector<Info> KXGetPluginList(const std::string& directory, const char* get_info)
+{
+    std::vector<std::string> names;
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(directory, error))
+        if (entry.path().extension() == ".so") names.push_back(entry.path().filename());
+    std::ranges::sort(names);
+
+    std::vector<Info> infos;
+    for (const std::string& name : names) {
+        void* const handle = KXDllOpen(directory + "/" + name);
+        if (!handle) continue;
+        const auto get = KXDllSymbol<std::optional<Info>()>(handle, get_info);
+        if (std::optional<Info> info = get ? get() : std::nullopt) {
+            info->file_name = name;
+            infos.push_back(std::move(*info));
+        } else {
+            KXLOG(LOG_LEVEL_ERROR, "%s gives no description", name.c_str());
+        }
+        KXDllClose(handle);
+    }
+    return infos;
+}
+template std::vector<OUTPUTDRIVERINFO> KXGetPluginList(const std::string&, const char*);
+template std::vector<RENDEREFFECTINFO> KXGetPluginList(const std::string&, const char*);
+
+std::vector<INPUTFILTERINFO> KXGetInputFilterList(const std::string& directory)
+{
+    return KXGetPluginList<INPUTFILTERINFO>(directory, "InputFilterGetInfo");
+}
+
+std::vector<DESTINATIONINFO> KXGetDestinationList(const std::string& directory)
+{
+    return KXGetPluginList<DESTINATIONINFO>(directory, "DestinationGetInfo");
+}
+
+std::vector<BOOKFILTERINFO> KXGetBookfilterList(const std::string& directory)
+{
+    return KXGetPluginList<BOOKFILTERINFO>(directory, "BookfilterGetInfo");
+}
+
+std::vector<REMOTEFSINFO> KXGetRemotefsPluginList(const std::string&)
+{
+    return {};
+}
+
+const INPUTFILTERINFO* GetInputfilterInfoByJobtype(unsigned type)
+{
+    for (const INPUTFILTERINFO& info : kxinputfilters.infos)
+        if (std::ranges::find(info.job_types, type) != info.job_types.end()) return &info;
+    return nullptr;
+}
