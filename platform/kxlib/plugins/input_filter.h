@@ -7,6 +7,7 @@
 #include "kxlib/plugins/loader.h"
 #include "kxlib/plugins/plugin_info.h"
 #include "kxlib/raster/scanlinebuf.h"
+#include "kxlib/threads/abort.h"
 
 #include <optional>
 #include <string>
@@ -31,6 +32,7 @@ struct InputFilterObject {               // one opened input filter; the host's,
     void*  handle = nullptr;
     std::optional<INPUTFILTER> filter;   // the job's stored input filter
     unsigned flags = 0;                  // of its INPUTFILTERINFO
+    const ABORTFLAG* abort = nullptr;    // every wait inside the plug-in ends with it
     decltype(&::InputFilterOpen)            InputFilterOpen = nullptr;
     decltype(&::InputFilterGetNextPageInfo) InputFilterGetNextPageInfo = nullptr;
     decltype(&::InputFilterReadScanline)    InputFilterReadScanline = nullptr;
