@@ -10,18 +10,22 @@
 // a bit plane; agrees byte for byte with the last stage's line. file_names[0] exists from here on.
 std::unique_ptr<OutputDriverObject> CreateOutputDriverObject(const PAPERPROFILE&, const PAGESETUP&, const KXJOB&, unsigned width, unsigned height, SERVER_COLOURSPACE, double xdpi, double ydpi, int intent, int imaging_model, const std::string& extension);
 
-// Unique files in the print directory; names become one safe component. Open creates them, or the one with the object's
-// extension when none were added, with a write buffer of 256 KiB.
+// Unique files in the print directory; names become one safe component. Open opens them for writing, or a new one with
+// the object's extension when there are none.
 int OpenOutputDriverScratchFiles(OutputDriverObject&);
 int AddOutputDriverScratchFile(OutputDriverObject&, const std::string& base, const std::string& suffix);
 int AddOutputDriverScratchFileWithDir(OutputDriverObject&, const std::string& base, const std::string& suffix, const std::string& directory);
 int FreeAllOutputDriverScratchFiles(OutputDriverObject&);
 
+// Where a plane begins in the line that a driver gets, in bytes; also right when planes differ in depth. The number of
+// planes gives the whole line.
+std::size_t OutputDriverPlaneOffset(const OutputDriverObject&, unsigned plane);
+
 // Between sides; line sizes follow.
 int OutputDriverUpdateDimensions(OutputDriverObject&, unsigned width, unsigned height, double xdpi, double ydpi);
 
 // Closes the files and fails on their first write error; appends a page of type 2 with geometry, intent, files and
-// their sizes.
+// their sizes. From then on the files are the job's.
 int OutputDriverUpdateKXJOB(OutputDriverObject&, KXJOB&);
 
 // An object that merely goes away removes its files.

@@ -19,6 +19,7 @@ void EnsurePaperProfileHasLInklimitArray(PAPERPROFILE&);
 // inks (no light inks, greys, special bands); 11: the printer's colour inks. CreateDefaultPaperProfileFromPagesetup is
 // the same with null.
 std::optional<PAPERPROFILE> defaultColourspacePaperProfileFromPagesetup(const PAGESETUP&, unsigned bits, unsigned levels, const PAPERPROFILE* printer);
+std::optional<PAPERPROFILE> CreateDefaultPaperProfileFromPagesetup(const PAGESETUP&, unsigned bits, unsigned levels);
 
 // A driver that is not screened: every band bits and 2 levels.
 void UpdatePaperProfileForContoneDevices(PAPERPROFILE&, const OUTPUTDRIVERINFO&, unsigned bits);

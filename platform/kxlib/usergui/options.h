@@ -28,6 +28,10 @@ public:
     USERGUIGADGET& place(const OPTIONROW&);
     USERGUIGADGET& keep(const OPTIONROW&);  // found: stays, not counted; missing: at the end, with the counter's position
     void remove(unsigned id);  // the counter stays; absent is no error
+
+private:
+    USERGUI& options_;
+    int& position_;
 };
 enum class LOST { KEEP_INDEX, USE_FALLBACK };  // when no new choice has the old text
 void refillChoices(USERGUIGADGET&, std::vector<std::string> choices, int fallback, LOST = LOST::KEEP_INDEX, bool first_match = false);

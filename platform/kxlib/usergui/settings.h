@@ -7,6 +7,7 @@
 
 // Null when absent, also for a null record.
 USERGUIGADGET* KXUserGuiFindGadget(unsigned id, USERGUI*);
+const USERGUIGADGET* KXUserGuiFindGadget(unsigned id, const USERGUI*);
 
 // 0-based place behind it; -1 when missing.
 int KXUserGuiPositionAfterGadget(unsigned id, const USERGUI&);
@@ -19,4 +20,3 @@ void KXUserGuiCopySettings(USERGUI& fresh, const USERGUI& stored);
 // makes the options item under the item's name when there is none and enters its key; -1 for id 0.
 std::optional<USERGUI> KXOutputDriverGetCustomData(int item_id);
 int KXOutputDriverPutCustomData(int item_id, const USERGUI&);
-const USERGUIGADGET* KXUserGuiFindGadget(unsigned id, const USERGUI*);

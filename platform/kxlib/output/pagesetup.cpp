@@ -1,0 +1,45 @@
+#include "kxlib/output/pagesetup.h"
+
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/store/store.h"
+
+#include <algorithm>
+
+bool pagesetupSimulatesScreening(const PAGESETUP& pagesetup)
+{
+    return pagesetup.screening_method == 0 && pagesetup.simulated_screening_method != 0;
+}
+
+bool pagesetupWillScreen(const PAGESETUP& pagesetup)
+{
+    return pagesetup.screening_method != 0 || pagesetupSimulatesScreening(pagesetup);
+}
+
+bool haveDevicecolourCalcheckChart(const PAGESETUP& pagesetup)
+{
+    if (!pagesetup.chart_key.isSet())
+        return false;
+    const auto chart = KXGetDBFileUsingKey<TYPE_CALCHECKCHART>(pagesetup.chart_key);
+    return chart && (chart->flags & CALCHECK_DEVICE_COLOURS);
+}
+
+bool retainBlackFromPagesetup(const PAGESETUP& pagesetup) { return pagesetup.options1 & OPTION1_RETAIN_BLACK; }
+
+bool isCalcheckChart(const KXJOB& job) { return job.flags2 & JOB2_CALCHECK_CHART; }
+bool isDraxelKXJOB(const KXJOB& job) { return job.draxel_frame.has_value(); }
+bool isDraxelNestedKXJOB(const KXJOB& job) { return job.flags2 & JOB2_DRAXEL_NEST; }
+bool isDraxelScreenprintSJOB(const KXJOB& job) { return job.flags2 & JOB2_DRAXEL_SCREENPRINT; }
+
+bool isCalcheckChartAttachedToJobById(unsigned id)
+{
+    const std::shared_ptr<const KXJOB> job = id != 0 ? KXJobFindByJobIDReadonly(id) : nullptr;
+    return job
+        && (std::ranges::find(job->output_pages, PAGE_CALCHECK, &RIPJOBPAGE::type) != job->output_pages.end()
+            || (job->pagesetup && (job->pagesetup->options2 & OPTION2_CALCHECK_CHART)));
+}
+
+bool screenedSourceKXJOB(const KXJOB& job)
+{
+    const auto page = std::ranges::find(job.output_pages, PAGE_IMAGED, &RIPJOBPAGE::type);
+    return page != job.output_pages.end() && std::ranges::any_of(page->bits, [](unsigned bits) { return bits < 8; });
+}
