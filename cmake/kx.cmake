@@ -97,6 +97,7 @@ function(kx_tests name)
     add_executable(test_${name} ${ARG_FILES})
     set_target_properties(test_${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
     target_link_libraries(test_${name} PRIVATE ${ARG_LINK} GTest::gtest GTest::gtest_main)
+    target_compile_options(test_${name} PRIVATE -Wno-maybe-uninitialized)   # GCC 12 is wrong about tables of records
     target_compile_definitions(test_${name} PRIVATE KX_TREE="${KX_TREE}" KX_SOURCE="${PROJECT_SOURCE_DIR}")
     if(ARG_DEPENDS)
         add_dependencies(test_${name} ${ARG_DEPENDS})

@@ -4,8 +4,9 @@
 #include <cstdint>
 
 // Nearest of 255 steps.
-std::uint8_t to8bit(std::uint16_t);
+constexpr std::uint8_t to8bit(std::uint16_t sample) { return static_cast<std::uint8_t>((sample * 255U + 32895) >> 16); }
 
+// May work in place.
 void bufNegative(const void* from, void* to, std::size_t bytes);
 
 // `count` planes `width` samples apart, each line with its own planes; 8 or 16 bits; not in place.

@@ -1,5 +1,8 @@
 #pragma once
-// Lines are planar: all samples of plane 0, then plane 1, alpha last, no gaps. Everything here is pure.
+// Lines are planar: all samples of plane 0, then plane 1, alpha last, no gaps. 8 bits: a byte; 16 bits: a word in host
+// order; 1 bit: eight pixels a byte, the first one in the top bit, spare bits 0. A screened plate of b bits is b planes
+// of 1 bit. Everything here is pure; two lines of one depth may be one buffer. Blocks of lines work like single
+// ones: the shorter of two blocks counts.
 
 #include "kxlib/colour/colourspace.h"
 
@@ -17,42 +20,51 @@ struct SCANLINEBUF {
     SERVER_COLOURSPACE colourspace = CS_BLACK;
     unsigned lines = 1;
     std::uint8_t* pixels = nullptr;
-    std::shared_ptr<std::uint8_t[]> memory;        // only where the pixels are its own
+    std::shared_ptr<std::uint8_t[]> memory = {};   // only where the pixels are its own
 
-    unsigned bytes_per_sample() const;        // 2 at 16 bits, else 1
-    std::size_t bytes_per_plane_line() const, bytes_per_pixel() const, bytes_per_line() const;  // all real bytes
-    std::uint8_t* plane(unsigned channel) const;
-    SCANLINEBUF line(unsigned number) const;  // a view
+    unsigned bytes_per_sample() const { return bits == 16 ? 2 : 1; }
+    std::size_t bytes_per_plane_line() const { return (std::size_t{width} * bits + 7) / 8; }
+    std::size_t bytes_per_pixel() const { return std::size_t{bytes_per_sample()} * channels; }
+    std::size_t bytes_per_line() const { return bytes_per_plane_line() * channels; }
+    std::uint8_t* plane(unsigned channel) const { return pixels + channel * bytes_per_plane_line(); }
+    SCANLINEBUF line(unsigned number) const   // a view, which lives as long as the pixels do
+    {
+        return {width, bits, channels, fill, flags, colourspace, 1, pixels + number * bytes_per_line()};
+    }
 };
-std::unique_ptr<SCANLINEBUF> scanlinebufAlloc(SCANLINEBUF format);  // pixels of its own: 64-byte aligned, 64 spare bytes, cleared
+
+// Pixels of its own in that format: 64-byte aligned, 64 spare bytes behind them, cleared.
+std::unique_ptr<SCANLINEBUF> scanlinebufAlloc(SCANLINEBUF format);
+
+inline bool scanlinebufHaveAlpha(const SCANLINEBUF& line) { return line.flags & 0x80; }
+inline unsigned scanlinebuf_OVIMGAlphaFlags(const SCANLINEBUF& line) { return line.flags & 0x180; }   // the file's alpha_flags
+inline unsigned scanlinebufColours(const SCANLINEBUF& line) { return line.channels - (scanlinebufHaveAlpha(line) ? 1 : 0); }   // planes without alpha
 
 // Colour to the fill value, alpha to 0.
 void scanlinebufClear(SCANLINEBUF&);
 
-// 8 to 16 bits and back, 0 and full scale stay exact; a narrower source leaves the rest of the destination; fails when
-// the planes differ. Dithering is a fixed pattern of column and line, so blocks and single lines give the same bytes.
+// Converts the depth; 0 and full scale stay exact. A narrower source leaves the rest of the destination; -1 when the
+// planes differ in number. Dithering of 16 bits to 8 is a fixed pattern of column and line (`line` is that of the first
+// one), so blocks and single lines give the same bytes.
 int scanlinebufCopy(SCANLINEBUF& to, const SCANLINEBUF& from, unsigned line = 0);
 
-// Packed 8-bit planes.
+// The same into packed 8-bit planes.
 void scanlinebufCopyTo8bit(std::uint8_t* to, const SCANLINEBUF& from, unsigned line);
 
-// Also onto a 1-bit plane (set from half scale on); a source without alpha counts as opaque.
+// Also onto a 1-bit plane (set from half scale on); a source without alpha counts as opaque. -1: no alpha in `to`.
 int scanlinebufCopyAlpha(SCANLINEBUF& to, const SCANLINEBUF& from);
 
-// Flags & 0x80; flags & 0x180, as the file's alpha_flags.
-bool scanlinebufHaveAlpha(const SCANLINEBUF&);
-unsigned scanlinebuf_OVIMGAlphaFlags(const SCANLINEBUF&);
-
-// Any depth; the mirror turns alpha too. scanlinebufNegative(line) is the first with one buffer.
+// Both lines have one format. The mirror turns alpha too.
 void scanlinebufNegativeTo_KeepAlpha(SCANLINEBUF& to, const SCANLINEBUF& from);
 void scanlinebufMirrorTo(SCANLINEBUF& to, const SCANLINEBUF& from);
+inline void scanlinebufNegative(SCANLINEBUF& line) { scanlinebufNegativeTo_KeepAlpha(line, line); }
 
 // Do nothing when flag 0x100 already says so; alpha 0 gives the fill value.
 void scanlinebufPremultiplyAlpha(SCANLINEBUF&);
 void scanlinebufUnpremultiplyAlpha(SCANLINEBUF&);
 
-// Colour x alpha + background x (1 - alpha); onto is opaque and has one plane fewer.
+// Colour x alpha + background x (1 - alpha). `onto` is opaque, of the same depth and has one plane fewer, else -1.
 int scanlinebufCompose(SCANLINEBUF& onto, const SCANLINEBUF& from);
 
-// All colour samples empty; one vector scan. Stages answer a blank line with one made before.
+// All colour samples empty. Stages answer a blank line with one made before.
 bool scanlinebufIsBlank(const SCANLINEBUF&);

@@ -1,0 +1,15 @@
+#pragma once
+
+struct SYSTEMSETTINGS;
+
+// Called at start and after every change of the system settings. Objects take the values when they are made.
+void setImagingSettings(const SYSTEMSETTINGS&);
+
+struct IMAGINGSETTINGS {
+    bool old_merging = false;      // older merging of spot-colour plates
+    bool map_white   = false;      // source white to paper white
+    bool dither      = false;      // when reducing to 8 bits
+    bool mipmaps     = true;       // smaller levels in imaged-page files
+    int  compression = 0;          // of previews; 0 = quick
+};
+IMAGINGSETTINGS imagingSettings();

@@ -1,0 +1,100 @@
+#include "kxlib/raster/kernels.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <string>
+#include <vector>
+
+namespace {
+
+using BYTES = std::vector<std::uint8_t>;
+
+BYTES packed(const BYTES& row)
+{
+    BYTES to(row.size() + row.size() / 128 + 1);
+    to.resize(KXPackbits_Compress(row.data(), to.data(), row.size()));
+    return to;
+}
+BYTES unpacked(const BYTES& from)
+{
+    BYTES row;
+    for (std::size_t i = 0; i < from.size();) {
+        const int code = static_cast<std::int8_t>(from[i++]);
+        if (code >= 0) {
+            row.insert(row.end(), from.begin() + static_cast<long>(i), from.begin() + static_cast<long>(i) + code + 1);
+            i += static_cast<std::size_t>(code) + 1;
+        } else {
+            row.insert(row.end(), static_cast<std::size_t>(1 - code), from[i++]);
+        }
+    }
+    return row;
+}
+
+} // namespace
+
+TEST(Kernels, samplesBecomeTheNearestOf255Steps)
+{
+    for (unsigned sample = 0; sample < 65536; ++sample)
+        ASSERT_EQ(to8bit(static_cast<std::uint16_t>(sample)), (sample + 128) / 257) << sample;
+}
+
+TEST(Kernels, bitPlanesBecomePackedPixels)
+{
+    const BYTES planes2{0x50, 0xC0, 0x30, 0x80};
+    BYTES pixels(4);
+    bitShuffleLineToPixel2bpp(planes2.data(), pixels.data(), 2);
+    EXPECT_EQ(pixels, (BYTES{0x1B, 0x00, 0xD0, 0x00}));
+
+    const BYTES planes4{0x55, 0x33, 0x0F, 0x80};      // the pixels 8 1 2 3 4 5 6 7, less the 8's other bits
+    bitShuffleLineToPixel4bpp(planes4.data(), pixels.data(), 1);
+    EXPECT_EQ(pixels, (BYTES{0x81, 0x23, 0x45, 0x67}));
+}
+
+TEST(Kernels, packBitsRows)
+{
+    const struct { const char* what; BYTES row, expected; } cases[] = {
+        {"nothing", {}, {}},
+        {"a pair is a repeat when no literal is open", {1, 1, 2, 3}, {0xFF, 1, 1, 2, 3}},
+        {"and a part of one that is", {1, 2, 2, 3}, {3, 1, 2, 2, 3}},
+        {"three end it", {1, 2, 2, 2}, {0, 1, 0xFE, 2}},
+        {"long runs", BYTES(130, 7), {0x81, 7, 0xFF, 7}},
+    };
+    for (const auto& c : cases) EXPECT_EQ(packed(c.row), c.expected) << c.what;
+
+    std::mt19937 random(1);
+    for (unsigned values : {1, 2, 3, 256})
+        for (unsigned length = 0; length < 700; length += 1 + length / 9) {
+            BYTES row(length);
+            for (auto& byte : row) byte = static_cast<std::uint8_t>(random() % values * (random() % 8 < 5));
+            ASSERT_EQ(unpacked(packed(row)), row) << values << " values, length " << length;
+        }
+}
+
+TEST(Kernels, planesAndPixelsAndBack)
+{
+    std::mt19937 random(2);
+    for (unsigned bits : {8, 16})
+        for (unsigned count : {1, 2, 3, 4, 5, 8}) {
+            const unsigned width = 77, lines = 3, bytes = bits / 8;
+            BYTES planes(std::size_t{width} * lines * count * bytes), pixels(planes.size()), back(planes.size());
+            for (auto& byte : planes) byte = static_cast<std::uint8_t>(random());
+            KX_interleavedLineToPixel(planes.data(), pixels.data(), width, lines, count, bits);
+            for (unsigned i = 0; i < count * bytes; ++i)       // the second pixel of the second line
+                EXPECT_EQ(pixels[(width + 1) * count * bytes + i], planes[((count + i / bytes) * width + 1) * bytes + i % bytes]);
+            KX_pixelToInterleavedLine(pixels.data(), back.data(), width, lines, count, bits);
+            EXPECT_EQ(back, planes) << count << " planes of " << bits << " bits";
+        }
+    const BYTES rgb{1, 2, 3, 4, 5, 6};
+    BYTES rgba(8);
+    KX_interleavedLineToRGBA(rgb.data(), rgba.data(), 2, 1, 8);
+    EXPECT_EQ(rgba, (BYTES{1, 3, 5, 0, 2, 4, 6, 0}));
+}
+
+TEST(Kernels, thresholds)
+{
+    const BYTES in{0, 1, 2, 3, 255, 2, 0, 9, 3, 4}, thresholds{0, 3, 2};   // an empty sample never prints
+    BYTES out(2, 0xAA);
+    thresholdLine(in.data(), out.data(), 10, thresholds.data(), 3);
+    EXPECT_EQ(out, (BYTES{0b00111101, 0b11000000}));
+}
