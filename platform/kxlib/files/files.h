@@ -1,4 +1,6 @@
 #pragma once
+// Files, directories and names. Every name from a peer, a printer or an item that becomes part of a path passes
+// MakeValidFilename or isPlainFileName; every path that one of them names passes KXResolveInside.
 
 #include "kxlib/items/keys.h"
 
@@ -7,19 +9,23 @@
 #include <string>
 #include <vector>
 
+// Numbers from 1 to 2^31 - 1 that never repeat, also over restarts and between processes.
 unsigned    AllocateUniqueNumber();                    // etc/mktmp.seq
 unsigned    AllocateJobNo();                           // etc/jobid.seq
-std::string GetScratchFile(const std::string& base, const std::string& extension);   // new empty file, or empty text
-std::string GetScratchDirectory(const std::string& base, const std::string& extension);   // the same for "ripjob.job"
-std::string MakeValidFilename(const std::string& name);
-bool        isPlainFileName(const std::string& name);
-std::string KXResolveInside(const std::string& path, std::span<const std::string> directories);   // canonical path, or empty text
-std::string StripTrailingFileExtensions(std::string name);
+
+// "<base>_<number><extension>", made exclusively; a missing folder on the way is made. Empty text: it can't be made.
+std::string GetScratchFile(const std::string& base, const std::string& extension);
+std::string GetScratchDirectory(const std::string& base, const std::string& extension);
+
+std::string MakeValidFilename(const std::string& name);            // one harmless component, always the same for a name; never empty
+bool        isPlainFileName(const std::string& name);              // not empty, no slash, backslash or control character, not "." or ".."
+std::string KXResolveInside(const std::string& path, std::span<const std::string> directories);   // canonical path below one of them, or empty text
+std::string StripTrailingFileExtensions(std::string name);         // the last one and a ".tar" before it, never the whole name
 std::vector<DIRENTRY> KXGetDirList(const std::string& directory);  // by name, without "." and "..", links not followed
-std::int64_t GetFreeDiskSpace(const std::string& path);            // bytes that this user may fill
+std::int64_t GetFreeDiskSpace(const std::string& path);            // bytes that this user may fill; 0 when it can't be read
 std::int64_t GetTotalDiskSpace(const std::string& path);           // 0 when it can't be read
-bool isPathOnNetworkDrive(const std::string& path);                // statfs: NFS, SMB, AFS, 9P, FUSE
+bool isPathOnNetworkDrive(const std::string& path);
 int  kxopen_excl(const std::string& path);                         // descriptor; -1 while somebody has the file open
-int  LockFileNonBlocking_KX(int descriptor);
+int  LockFileNonBlocking_KX(int descriptor);                       // the lock belongs to the open file, so no child keeps it
 int  KX_CopyFile(const std::string& source, const std::string& destination);   // whole or not at all
 std::string getOSTempDirectory();                                  // TMPDIR, else "/tmp"

@@ -1,0 +1,277 @@
+#include "kxlib/files/files.h"
+
+#include "kxlib/files/stream.h"
+#include "kxlib/log/log.h"
+
+#include <algorithm>
+#include <array>
+#include <cctype>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <dirent.h>
+#include <fcntl.h>
+#include <filesystem>
+#include <linux/magic.h>
+#include <mutex>
+#include <sys/file.h>
+#include <sys/sendfile.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <sys/vfs.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// A file with the next free number as text. A process takes a hundred at a time.
+class SEQUENCE {
+public:
+    explicit SEQUENCE(const char* path) : path_(path) {}
+
+    unsigned next()
+    {
+        const std::lock_guard lock(mutex_);
+        if (next_ == end_ && !take()) {
+            // Without its file a number from the clock still differs from those of this process and most likely others.
+            next_ = static_cast<unsigned>((::getpid() * 1009u + static_cast<unsigned>(std::time(nullptr)) * 100u) % highest) + 1;
+            end_ = next_ + amount;
+        }
+        return next_++;
+    }
+
+private:
+    static constexpr unsigned highest = 0x7fffffff, amount = 100;
+
+    bool take()
+    {
+        std::error_code error;
+        fs::create_directories(fs::path(path_).parent_path(), error);
+        const int file = ::open(path_, O_RDWR | O_CREAT | O_CLOEXEC, 0660);
+        if (file < 0 || ::flock(file, LOCK_EX) != 0) {
+            KXLOG(LOG_LEVEL_ERROR, "Cannot open sequence file %s: %s", path_, std::strerror(errno));
+            if (file >= 0) ::close(file);
+            return false;
+        }
+        char text[16] = {};
+        unsigned long first = ::pread(file, text, sizeof text - 1, 0) > 0 ? std::strtoul(text, nullptr, 10) : 1;
+        if (first < 1 || first > highest - amount) first = 1;
+        // One write of a fixed length: a kill leaves the old number or the new one.
+        std::snprintf(text, sizeof text, "%010lu\n", first + amount);
+        const bool written = ::pwrite(file, text, 11, 0) == 11;
+        if (!written) KXLOG(LOG_LEVEL_ERROR, "Cannot write sequence file %s: %s", path_, std::strerror(errno));
+        ::close(file);
+        next_ = static_cast<unsigned>(first);
+        end_ = next_ + amount;
+        return written;
+    }
+
+    const char* path_;
+    std::mutex mutex_;
+    unsigned next_ = 0, end_ = 0;
+};
+
+// At most so many bytes, cut between two characters.
+std::string cutText(std::string text, std::size_t bytes)
+{
+    if (text.size() <= bytes) return text;
+    while (bytes > 0 && (static_cast<unsigned char>(text[bytes]) & 0xc0) == 0x80) --bytes;
+    text.resize(bytes);
+    return text;
+}
+
+template <class Make> std::string makeScratch(const std::string& base, const std::string& extension, Make make)
+{
+    const std::size_t slash = base.rfind('/');
+    const std::string folder = slash == std::string::npos ? "" : base.substr(0, slash + 1);
+    const std::string name = base.substr(folder.size());
+    for (int tries = 0; tries < 100; ++tries) {
+        const std::string end = '_' + std::to_string(AllocateUniqueNumber()) + extension;
+        const std::string path = folder + cutText(name, end.size() < 255 ? 255 - end.size() : 0) + end;
+        if (make(path)) return path;
+        if (errno == ENOENT && !folder.empty()) {
+            std::error_code error;
+            fs::create_directories(folder, error);
+            if (make(path)) return path;
+        }
+        if (errno != EEXIST) {
+            KXLOG(LOG_LEVEL_ERROR, "Cannot create scratch file %s: %s", path.c_str(), std::strerror(errno));
+            return {};
+        }
+    }
+    return {};
+}
+
+bool isControl(char c)
+{
+    return static_cast<unsigned char>(c) < 0x20 || c == 0x7f;
+}
+
+}  // namespace
+
+unsigned AllocateUniqueNumber()
+{
+    static SEQUENCE sequence("etc/mktmp.seq");
+    return sequence.next();
+}
+
+unsigned AllocateJobNo()
+{
+    static SEQUENCE sequence("etc/jobid.seq");
+    return sequence.next();
+}
+
+std::string GetScratchFile(const std::string& base, const std::string& extension)
+{
+    return makeScratch(base, extension, [](const std::string& path) {
+        const int file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0660);
+        if (file < 0) return false;
+        ::close(file);
+        return true;
+    });
+}
+
+std::string GetScratchDirectory(const std::string& base, const std::string& extension)
+{
+    return makeScratch(base, extension, [](const std::string& path) { return ::mkdir(path.c_str(), 0770) == 0; });
+}
+
+std::string MakeValidFilename(const std::string& name)
+{
+    std::string valid = cutText(name, 200);
+    for (char& c : valid)
+        if (c == '/' || c == '\\' || isControl(c)) c = '_';
+    if (valid.empty()) return "_";
+    if (valid[0] == '.') valid[0] = '_';
+    return valid;
+}
+
+bool isPlainFileName(const std::string& name)
+{
+    return !name.empty() && name != "." && name != ".." &&
+           std::none_of(name.begin(), name.end(), [](char c) { return c == '/' || c == '\\' || isControl(c); });
+}
+
+std::string KXResolveInside(const std::string& path, std::span<const std::string> directories)
+{
+    if (path.empty() || path.find('\0') != std::string::npos) return {};
+    std::error_code error;
+    fs::path real = fs::canonical(path, error);
+    if (error) {                           // a file that is yet to be made counts by its directory
+        const fs::path wanted(path);
+        if (fs::symlink_status(wanted).type() != fs::file_type::not_found || !isPlainFileName(wanted.filename())) return {};
+        real = fs::canonical(wanted.has_parent_path() ? wanted.parent_path() : fs::path("."), error);
+        if (error) return {};
+        real /= wanted.filename();
+    }
+    for (const std::string& directory : directories) {
+        if (directory.empty()) continue;
+        const fs::path root = fs::canonical(directory, error);
+        if (error || root == real) continue;
+        if (std::mismatch(root.begin(), root.end(), real.begin(), real.end()).first == root.end()) return real;
+    }
+    return {};
+}
+
+std::string StripTrailingFileExtensions(std::string name)
+{
+    const auto strip = [&name](auto fits) {
+        const std::size_t dot = name.rfind('.');
+        if (dot == std::string::npos || dot == 0 || name[dot - 1] == '/' || !fits(std::string_view(name).substr(dot + 1))) return false;
+        name.resize(dot);
+        return true;
+    };
+    const auto isExtension = [](std::string_view text) {
+        return text.size() >= 1 && text.size() <= 5 && std::all_of(text.begin(), text.end(), [](unsigned char c) { return std::isalnum(c); }) &&
+               std::any_of(text.begin(), text.end(), [](unsigned char c) { return std::isalpha(c); });
+    };
+    if (strip(isExtension)) strip([](std::string_view text) { return text == "tar"; });
+    return name;
+}
+
+std::vector<DIRENTRY> KXGetDirList(const std::string& directory)
+{
+    std::vector<DIRENTRY> entries;
+    const std::unique_ptr<DIR, int (*)(DIR*)> open(::opendir(directory.c_str()), [](DIR* d) { return ::closedir(d); });
+    if (!open) return entries;
+    while (const dirent* entry = ::readdir(open.get())) {
+        const std::string name = entry->d_name;
+        struct stat info;
+        if (name == "." || name == ".." || ::fstatat(::dirfd(open.get()), entry->d_name, &info, AT_SYMLINK_NOFOLLOW) != 0) continue;
+        entries.push_back({.name = name, .mode = info.st_mode, .size = static_cast<std::uint64_t>(info.st_size), .modified_time = info.st_mtime});
+    }
+    std::sort(entries.begin(), entries.end(), [](const DIRENTRY& a, const DIRENTRY& b) { return a.name < b.name; });
+    return entries;
+}
+
+std::int64_t GetFreeDiskSpace(const std::string& path)
+{
+    struct statvfs info;
+    return ::statvfs(path.c_str(), &info) == 0 ? static_cast<std::int64_t>(info.f_bavail * info.f_frsize) : 0;
+}
+
+std::int64_t GetTotalDiskSpace(const std::string& path)
+{
+    struct statvfs info;
+    return ::statvfs(path.c_str(), &info) == 0 ? static_cast<std::int64_t>(info.f_blocks * info.f_frsize) : 0;
+}
+
+bool isPathOnNetworkDrive(const std::string& path)
+{
+    struct statfs info;
+    if (::statfs(path.c_str(), &info) != 0) return false;
+    constexpr std::array<unsigned, 7> network{NFS_SUPER_MAGIC, SMB_SUPER_MAGIC, 0xff534d42 /* cifs */, 0xfe534d42 /* smb2 */,
+                                              AFS_SUPER_MAGIC, V9FS_MAGIC, 0x65735546 /* fuse */};
+    return std::find(network.begin(), network.end(), static_cast<unsigned>(info.f_type)) != network.end();
+}
+
+int kxopen_excl(const std::string& path)
+{
+    const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK);
+    if (file < 0) return -1;
+    // A write lease is refused while anybody else has the file open. It is given back at once.
+    if (::fcntl(file, F_SETLEASE, F_WRLCK) == 0) {
+        ::fcntl(file, F_SETLEASE, F_UNLCK);
+        return file;
+    }
+    if (errno != EAGAIN && ::flock(file, LOCK_EX | LOCK_NB) == 0) return file;   // this user may not lease it
+    ::close(file);
+    return -1;
+}
+
+int LockFileNonBlocking_KX(int descriptor)
+{
+    return ::flock(descriptor, LOCK_EX | LOCK_NB);
+}
+
+int KX_CopyFile(const std::string& source, const std::string& destination)
+{
+    const int from = ::open(source.c_str(), O_RDONLY | O_CLOEXEC);
+    if (from < 0) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot read %s: %s", source.c_str(), std::strerror(errno));
+        return -1;
+    }
+    const std::string beside = destination + ".part";
+    const int to = ::open(beside.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0660);
+    ssize_t copied = -1;
+    if (to >= 0) {
+        while ((copied = ::copy_file_range(from, nullptr, to, nullptr, std::size_t(1) << 30, 0)) > 0) {}
+        if (copied < 0 && (errno == EXDEV || errno == EINVAL || errno == ENOSYS || errno == EOPNOTSUPP))
+            while ((copied = ::sendfile(to, from, nullptr, std::size_t(1) << 30)) > 0) {}
+    }
+    const bool whole = copied == 0 && ::close(to) == 0 && std::rename(beside.c_str(), destination.c_str()) == 0;
+    if (!whole) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot copy %s to %s: %s", source.c_str(), destination.c_str(), std::strerror(errno));
+        if (copied != 0 && to >= 0) ::close(to);
+        ::unlink(beside.c_str());
+    }
+    ::close(from);
+    return whole ? 0 : -1;
+}
+
+std::string getOSTempDirectory()
+{
+    const char* const directory = std::getenv("TMPDIR");
+    return directory && *directory ? directory : "/tmp";
+}

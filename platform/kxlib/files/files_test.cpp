@@ -1,0 +1,142 @@
+#include "kxlib/files/files.h"
+#include "kxlib/files/membuf.h"
+#include "kxlib/files/stream.h"
+
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <set>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+class Files : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        old_ = fs::current_path();
+        fs::remove_all(folder_);
+        fs::create_directories(folder_);
+        fs::current_path(folder_);
+    }
+    void TearDown() override
+    {
+        fs::current_path(old_);
+        fs::remove_all(folder_);
+    }
+    const fs::path folder_ = testing::TempDir() + "files_test_" + std::to_string(::getpid());
+    fs::path old_;
+};
+
+TEST_F(Files, namesBecomeHarmless)
+{
+    const struct { const char *name, *valid, *stripped; bool plain; } cases[] = {
+        {"poster.pdf", "poster.pdf", "poster", true},
+        {"a/../b.tar.gz", "a_.._b.tar.gz", "a/../b", false},
+        {"..", "_.", "..", false},
+        {"", "_", "", false},
+        {"line\nfeed", "line_feed", "line\nfeed", false},
+        {".hidden", "_hidden", ".hidden", true},
+        {"v1.2", "v1.2", "v1.2", true},
+        {"plan.2024", "plan.2024", "plan.2024", true},
+        {"Größe.tiff", "Größe.tiff", "Größe", true},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(MakeValidFilename(c.name), c.valid);
+        EXPECT_EQ(StripTrailingFileExtensions(c.name), c.stripped);
+        EXPECT_EQ(isPlainFileName(c.name), c.plain) << c.name;
+    }
+}
+
+TEST_F(Files, pathsStayInside)
+{
+    fs::create_directories("in/sub");
+    fs::create_directories("in2");
+    fs::create_symlink("/etc", "in/out");
+    std::ofstream("in/sub/file") << "x";
+    const std::string allowed[] = {"in"};
+    const struct { const char* path; bool inside; } cases[] = {
+        {"in/sub/file", true}, {"in/sub/new", true}, {"in/sub/../../in2/new", false}, {"in/out/passwd", false},
+        {"in/out/new", false}, {"in", false}, {"in2/new", false}, {"in/missing/new", false}, {"in/sub/..", false}, {"", false},
+    };
+    for (const auto& c : cases) EXPECT_EQ(!KXResolveInside(c.path, allowed).empty(), c.inside) << c.path;
+}
+
+TEST_F(Files, numbersDifferBetweenProcesses)
+{
+    std::set<unsigned> numbers;
+    int ends[2];
+    ASSERT_EQ(::pipe(ends), 0);
+    for (int child = 0; child < 3; ++child)
+        if (::fork() == 0) {
+            for (int i = 0; i < 250; ++i) {
+                const unsigned number = AllocateJobNo();
+                if (::write(ends[1], &number, sizeof number) < 0) ::_exit(1);
+            }
+            ::_exit(0);
+        }
+    ::close(ends[1]);
+    unsigned number;
+    while (::read(ends[0], &number, sizeof number) == sizeof number) EXPECT_TRUE(numbers.insert(number).second);
+    while (::wait(nullptr) > 0) {}
+    EXPECT_EQ(numbers.size(), 750u);
+    ::close(ends[0]);
+}
+
+TEST_F(Files, aFileInUseIsNotTaken)
+{
+    std::ofstream writer("drop.pdf");
+    EXPECT_EQ(kxopen_excl("drop.pdf"), -1);
+    writer.close();
+    const int file = kxopen_excl("drop.pdf");
+    EXPECT_GE(file, 0);
+    ::close(file);
+}
+
+TEST_F(Files, scratchFilesAndReplacement)
+{
+    const std::string path = GetScratchFile("spool/new/" + std::string(300, 'x'), ".pdf");
+    ASSERT_TRUE(fs::exists(path));
+    EXPECT_LE(fs::path(path).filename().string().size(), 255u);
+    std::ofstream("kept") << "old";
+    {
+        KXREPLACEFILE lost("kept");
+        std::fputs("half", lost.stream());
+    }
+    std::string line;
+    std::getline(std::ifstream("kept") >> std::ws, line);
+    EXPECT_EQ(line, "old");
+    KXREPLACEFILE replaced("kept");
+    std::fputs("new", replaced.stream());
+    EXPECT_EQ(replaced.commit(), 0);
+    ASSERT_EQ(KX_CopyFile("kept", "copy"), 0);
+    std::getline(std::ifstream("copy") >> std::ws, line);
+    EXPECT_EQ(line, "new");
+    EXPECT_FALSE(fs::exists("kept.part") || fs::exists("copy.part"));
+    KXFILE full = KX_fopen("/dev/full", "wb");
+    std::fputs("lost", full.get());
+    EXPECT_EQ(KX_fclose(full), -1);
+}
+
+TEST_F(Files, buffersKeepNetworkOrder)
+{
+    KXMEMBUF buffer;
+    buffer.putUShort(0x1234);
+    buffer.putULong(0x56789abc);
+    buffer.printf("%s %d\r\nrest", "line", 7);
+    EXPECT_EQ(buffer.getc(), 0x12);
+    EXPECT_EQ(buffer.getc(), 0x34);
+    std::uint32_t number = 0;
+    EXPECT_EQ(buffer.getULong(number), 0);
+    EXPECT_EQ(number, 0x56789abcu);
+    std::string line;
+    EXPECT_EQ(buffer.getLine(line, 100), 0);
+    EXPECT_EQ(line, "line 7");
+    EXPECT_EQ(buffer.getLine(line, 100), 1);
+    EXPECT_EQ(buffer.getLine(line, 3), -1);
+    std::uint64_t more = 0;
+    EXPECT_EQ(buffer.getULongLong(more), -1);
+    EXPECT_EQ(buffer.readSize(), 4u);
+}

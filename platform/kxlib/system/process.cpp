@@ -1,0 +1,121 @@
+#include "kxlib/system/process.h"
+
+#include "kxlib/log/log.h"
+
+#include <cerrno>
+#include <csignal>
+#include <cstring>
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <utility>
+
+namespace {
+
+// Both ends close by themselves; the child's end lies above the numbers that the child gives its descriptors.
+struct PIPE {
+    int read = -1, write = -1;
+    bool open()
+    {
+        int ends[2];
+        if (::pipe2(ends, O_CLOEXEC) != 0) return false;
+        read = ends[0];
+        write = ::fcntl(ends[1], F_DUPFD_CLOEXEC, 64);
+        ::close(ends[1]);
+        return write >= 0;
+    }
+    int take() { return std::exchange(read, -1); }
+    ~PIPE()
+    {
+        if (read >= 0) ::close(read);
+        if (write >= 0) ::close(write);
+    }
+};
+
+}  // namespace
+
+std::unique_ptr<KXCHILD> KXCHILD::start(const KXPROGRAM& program)
+{
+    PIPE output, errors, pixels;
+    if (!output.open() || !errors.open() || (program.pixels >= 0 && !pixels.open())) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot start %s: %s", program.path.c_str(), std::strerror(errno));
+        return nullptr;
+    }
+    std::vector<char*> arguments{const_cast<char*>(program.path.c_str())}, environment;
+    for (const std::string& argument : program.arguments) arguments.push_back(const_cast<char*>(argument.c_str()));
+    arguments.push_back(nullptr);
+    for (const std::string& value : program.environment) environment.push_back(const_cast<char*>(value.c_str()));
+    for (char** inherited = environ; *inherited; ++inherited) {
+        const std::size_t name = std::strcspn(*inherited, "=") + 1;
+        bool replaced = false;
+        for (const std::string& value : program.environment) replaced = replaced || value.compare(0, name, *inherited, name) == 0;
+        if (!replaced) environment.push_back(*inherited);
+    }
+    environment.push_back(nullptr);
+
+    posix_spawn_file_actions_t files;
+    posix_spawnattr_t attributes;
+    ::posix_spawn_file_actions_init(&files);
+    ::posix_spawnattr_init(&attributes);
+    ::posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
+    ::posix_spawn_file_actions_adddup2(&files, output.write, STDOUT_FILENO);
+    ::posix_spawn_file_actions_adddup2(&files, errors.write, STDERR_FILENO);
+    if (program.pixels >= 0) ::posix_spawn_file_actions_adddup2(&files, pixels.write, program.pixels);
+    if (!program.directory.empty()) ::posix_spawn_file_actions_addchdir_np(&files, program.directory.c_str());
+    sigset_t none, standard;
+    ::sigemptyset(&none);
+    ::sigfillset(&standard);
+    ::posix_spawnattr_setsigmask(&attributes, &none);
+    ::posix_spawnattr_setsigdefault(&attributes, &standard);
+    ::posix_spawnattr_setpgroup(&attributes, 0);
+    ::posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
+
+    std::unique_ptr<KXCHILD> child(new KXCHILD);
+    const int error = ::posix_spawnp(&child->process_, program.path.c_str(), &files, &attributes, arguments.data(), environment.data());
+    ::posix_spawn_file_actions_destroy(&files);
+    ::posix_spawnattr_destroy(&attributes);
+    if (error != 0) {
+        child->process_ = -1;
+        KXLOG(LOG_LEVEL_ERROR, "Cannot start %s: %s", program.path.c_str(), std::strerror(error));
+        return nullptr;
+    }
+    child->ended_ = static_cast<int>(::syscall(SYS_pidfd_open, child->process_, 0));
+    child->output_ = output.take();
+    child->errors_ = errors.take();
+    child->pixels_ = pixels.take();
+    return child;
+}
+
+KXCHILD::~KXCHILD()
+{
+    stop();
+    for (const int descriptor : {ended_, output_, errors_, pixels_})
+        if (descriptor >= 0) ::close(descriptor);
+}
+
+std::optional<int> KXCHILD::wait(std::chrono::milliseconds atMost, const ABORTFLAG* abort)
+{
+    if (result_ || process_ < 0) return result_;
+    pollfd ended{ended_, POLLIN, 0};
+    if (KXPoll({&ended, 1}, atMost, abort) <= 0) return std::nullopt;
+    int status = 0;
+    while (::waitpid(process_, &status, 0) < 0 && errno == EINTR) {}
+    result_ = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+    return result_;
+}
+
+void KXCHILD::stop()
+{
+    if (process_ < 0) return;
+    if (!wait(std::chrono::milliseconds(0), nullptr)) {
+        ::kill(-process_, SIGTERM);
+        if (!wait(std::chrono::seconds(2), nullptr)) {
+            ::kill(-process_, SIGKILL);
+            wait(std::chrono::milliseconds::max(), nullptr);
+        }
+    }
+    ::kill(-process_, SIGKILL);            // what it started itself
+    process_ = -1;
+}

@@ -1,0 +1,187 @@
+#include "kxlib/system/start.h"
+
+#include "kxlib/files/stream.h"
+#include "kxlib/log/log.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <charconv>
+#include <clocale>
+#include <csignal>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <sys/stat.h>
+#include <variant>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+KXROLE program_role = KXROLE_TOOL;
+
+// Never destroyed: threads may read it until the process is gone.
+SERVERVARIABLES& variables()
+{
+    static SERVERVARIABLES* const all = new SERVERVARIABLES;
+    return *all;
+}
+
+struct VARIABLE {
+    const char* name;
+    std::variant<std::string SERVERVARIABLES::*, std::uint16_t SERVERVARIABLES::*, unsigned SERVERVARIABLES::*, double SERVERVARIABLES::*> field;
+};
+const VARIABLE all_variables[] = {
+    {"installation_root", &SERVERVARIABLES::root},
+    {"spool_directory", &SERVERVARIABLES::spool_dir},
+    {"print_directory", &SERVERVARIABLES::print_dir},
+    {"production_temp_directory", &SERVERVARIABLES::temp_dir},
+    {"drop_directory", &SERVERVARIABLES::drop_dir},
+    {"asset_drop_directory", &SERVERVARIABLES::asset_drop_dir},
+    {"item_database", &SERVERVARIABLES::database_path},
+    {"icc_monitor_directory", &SERVERVARIABLES::icc_monitor_dir},
+    {"icc_printer_directory", &SERVERVARIABLES::icc_printer_dir},
+    {"icc_match_directory", &SERVERVARIABLES::icc_match_dir},
+    {"default_monitor_profile", &SERVERVARIABLES::monitor_profile},
+    {"default_printer_profile", &SERVERVARIABLES::printer_profile},
+    {"default_match_profile", &SERVERVARIABLES::match_profile},
+    {"port", &SERVERVARIABLES::port},
+    {"driver_directory", &SERVERVARIABLES::driver_dir},
+    {"inputfilter_directory", &SERVERVARIABLES::inputfilter_dir},
+    {"destination_directory", &SERVERVARIABLES::destination_dir},
+    {"testprint_directory", &SERVERVARIABLES::testprint_dir},
+    {"http_port", &SERVERVARIABLES::http_port},
+    {"ipp_port", &SERVERVARIABLES::ipp_port},
+    {"free_space_reserve", &SERVERVARIABLES::free_space_reserve},
+    {"keep_finished_days", &SERVERVARIABLES::keep_finished_days},
+    {"rpc_peers", &SERVERVARIABLES::rpc_peers},
+};
+
+std::string trimmed(std::string_view text)
+{
+    const std::size_t first = text.find_first_not_of(" \t\r");
+    return first == text.npos ? std::string() : std::string(text.substr(first, text.find_last_not_of(" \t\r") - first + 1));
+}
+
+std::string valueText(const SERVERVARIABLES& from, const VARIABLE& variable)
+{
+    return std::visit([&](auto field) -> std::string {
+        if constexpr (std::is_same_v<decltype(field), std::string SERVERVARIABLES::*>) return from.*field;
+        else if constexpr (std::is_same_v<decltype(field), double SERVERVARIABLES::*>) {
+            if (from.*field < 0) return {};
+            char text[40];
+            return {text, std::to_chars(text, text + sizeof text, from.*field).ptr};
+        } else return std::to_string(from.*field);
+    }, variable.field);
+}
+
+bool setValue(SERVERVARIABLES& to, const VARIABLE& variable, const std::string& value)
+{
+    return std::visit([&](auto field) {
+        if constexpr (std::is_same_v<decltype(field), std::string SERVERVARIABLES::*>) {
+            to.*field = value;
+            return true;
+        } else {
+            auto number = to.*field;
+            if (std::is_same_v<decltype(number), double> && value.empty()) return true;
+            const char* const end = value.data() + value.size();
+            const auto read = std::from_chars(value.data(), end, number);
+            // A port takes its neighbours with it: + 4 is the highest that is derived.
+            if (read.ec != std::errc() || read.ptr != end || number < 0) return false;
+            if (std::is_same_v<decltype(number), std::uint16_t> && (number == 0 || number > 65531)) return false;
+            to.*field = number;
+            return true;
+        }
+    }, variable.field);
+}
+
+std::string ownInstallation()
+{
+    std::error_code error;
+    return fs::read_symlink("/proc/self/exe", error).parent_path().parent_path();
+}
+
+}  // namespace
+
+void KXStartLibrary(KXROLE role)
+{
+    program_role = role;
+    std::setlocale(LC_NUMERIC, "C");
+    std::signal(SIGPIPE, SIG_IGN);
+    std::signal(SIGIO, SIG_IGN);           // a broken file lease must not end the process
+    if (role == KXROLE_SERVER) LogErrorLogtofile(ownInstallation() + "/ovserver.log");
+    if (role == KXROLE_SLAVE) LogErrorLogtofile(ownInstallation() + "/ovslave.log");
+}
+
+void KXCodecStartup()
+{
+    std::setlocale(LC_NUMERIC, "C");
+}
+
+void KXStopLibrary() {}
+
+bool runningAsServer()
+{
+    return program_role == KXROLE_SERVER;
+}
+
+const SERVERVARIABLES* KXGetVariables()
+{
+    return &variables();
+}
+
+int KXCreateDefaultConfigFile(const std::string& path)
+{
+    std::error_code error;
+    fs::create_directories(fs::path(path).parent_path(), error);
+    KXREPLACEFILE file(path);
+    if (!file.stream()) return -1;
+    std::fputs("# Settings of this installation. Relative paths count from its root, the directory above this file's.\n", file.stream());
+    const SERVERVARIABLES defaults;
+    for (const VARIABLE& variable : all_variables)
+        if (std::strcmp(variable.name, "installation_root") != 0)
+            std::fprintf(file.stream(), "%s = %s\n", variable.name, valueText(defaults, variable).c_str());
+    return file.commit();
+}
+
+int KXReadConfiguration(const std::string& path)
+{
+    SERVERVARIABLES& all = variables();
+    std::error_code error;
+    all.root = fs::absolute(path, error).lexically_normal().parent_path().parent_path();
+    std::ifstream in(path);
+    if (!in) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot read configuration %s: %s", path.c_str(), std::strerror(errno));
+        return -1;
+    }
+    std::map<std::string, bool> seen;
+    std::string line;
+    bool line_ended = true;
+    while (std::getline(in, line)) {
+        line_ended = !in.eof();
+        const std::string text = trimmed(line);
+        if (text.empty() || text[0] == '#') continue;
+        const std::size_t equals = text.find('=');
+        const std::string name = trimmed(std::string_view(text).substr(0, equals));
+        const std::string value = equals == std::string::npos ? "" : trimmed(std::string_view(text).substr(equals + 1));
+        const auto known = std::find_if(std::begin(all_variables), std::end(all_variables), [&](const VARIABLE& v) { return name == v.name; });
+        if (known == std::end(all_variables)) KXLOG(LOG_LEVEL_WARNING, "Unknown name %s in %s", name.c_str(), path.c_str());
+        else if (!setValue(all, *known, value)) KXLOG(LOG_LEVEL_WARNING, "Value of %s in %s is out of range: %s", name.c_str(), path.c_str(), value.c_str());
+        seen[name] = true;
+    }
+    in.close();
+
+    std::string missing;
+    const SERVERVARIABLES defaults;
+    for (const VARIABLE& variable : all_variables)
+        if (!seen.count(variable.name) && std::strcmp(variable.name, "installation_root") != 0)
+            missing += std::string(variable.name) + " = " + valueText(defaults, variable) + '\n';
+    if (!missing.empty()) {
+        std::ofstream append(path, std::ios::app);
+        append << (line_ended ? "" : "\n") << missing;
+    }
+    for (const std::string& directory : {all.spool_dir, all.print_dir, all.temp_dir, all.drop_dir})
+        fs::create_directories(fs::path(all.root) / directory, error);
+    return 0;
+}
