@@ -19,6 +19,9 @@ set(KX_TREE ${CMAKE_BINARY_DIR}/tree)
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${KX_TREE}/bin)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${KX_TREE}/local/lib)
 
+# What an installation needs; tests and benchmarks come with `all`.
+add_custom_target(system)
+
 # Folders that exist; each is one module or one family of plug-ins.
 function(kx_add_folders)
     foreach(folder ${ARGN})
@@ -42,6 +45,7 @@ function(add_kx_library name)
     add_library(${name} SHARED ${ARGN})
     set_target_properties(${name} PROPERTIES INSTALL_RPATH "$ORIGIN")
     install(TARGETS ${name} LIBRARY DESTINATION local/lib)
+    add_dependencies(system ${name})
 endfunction()
 
 # A program; `main` only reads arguments and starts a library.
@@ -49,6 +53,7 @@ function(add_kx_program name)
     add_executable(${name} ${ARGN})
     set_target_properties(${name} PROPERTIES INSTALL_RPATH "$ORIGIN/../local/lib")
     install(TARGETS ${name} RUNTIME DESTINATION bin)
+    add_dependencies(system ${name})
 endfunction()
 
 # The digest by which a host refuses a plug-in that was built from other headers.
@@ -69,6 +74,7 @@ function(kx_add_plugin name folder)
     target_link_options(${name} PRIVATE -Wl,--version-script=${PROJECT_SOURCE_DIR}/cmake/plugin.map -Wl,--no-undefined)
     target_link_libraries(${name} PRIVATE kxlib ${ARG_LINK})
     install(TARGETS ${name} LIBRARY DESTINATION ${folder})
+    add_dependencies(system ${name})
     set_property(GLOBAL APPEND PROPERTY KX_PLUGINS ${name})
 endfunction()
 function(add_output_driver name)

@@ -1,0 +1,41 @@
+#pragma once
+// Figures, one a line: name, value, unit. `./bench WORD` measures those whose name holds the word.
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstring>
+#include <string>
+#include <vector>
+
+class BENCH {
+public:
+    BENCH(int argc, char** argv) : words_(argv + 1, argv + argc) {}
+
+    // Ask before preparing what a figure needs.
+    bool wanted(const std::string& name) const
+    {
+        return words_.empty() || std::any_of(words_.begin(), words_.end(), [&](const std::string& word) { return name.find(word) != name.npos; });
+    }
+    void figure(const std::string& name, double value, const std::string& unit) const
+    {
+        std::printf("%-36s %12.4g  %s\n", name.c_str(), value, unit.c_str());
+        std::fflush(stdout);
+    }
+
+    // The median of some runs.
+    template <class Work> static double seconds(Work work, int runs = 7)
+    {
+        std::vector<double> times;
+        for (int i = 0; i < runs; ++i) {
+            const auto start = std::chrono::steady_clock::now();
+            work();
+            times.push_back(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+        }
+        std::nth_element(times.begin(), times.begin() + runs / 2, times.end());
+        return times[static_cast<std::size_t>(runs / 2)];
+    }
+
+private:
+    std::vector<std::string> words_;
+};
