@@ -44,7 +44,10 @@ struct PATHENTRY {                // path or name; also the file entry of the re
     unsigned      number = 0;     // page, tile or colour key
     KX_FIELDS(PATHENTRY, path, number)
 };
-struct INTVALUE  { int value = 0; };
+struct INTVALUE {
+    int           value = 0;
+    KX_FIELDS(INTVALUE, value)
+};
 struct JOBIDLIST {
     std::vector<unsigned> ids;
     KX_FIELDS(JOBIDLIST, ids)

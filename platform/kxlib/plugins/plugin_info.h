@@ -64,8 +64,14 @@ struct DESTINATIONINFO {
     std::string display_name, file_name, version;
     KX_FIELDS(DESTINATIONINFO, display_name, file_name, version)
 };              // type 22
-struct BOOKFILTERINFO  { std::string display_name, file_name, version; };              // type 84
-struct REMOTEFSINFO    { std::string display_name, file_name, version; };              // type 69; the list stays empty
+struct BOOKFILTERINFO {
+    std::string display_name, file_name, version;
+    KX_FIELDS(BOOKFILTERINFO, display_name, file_name, version)
+};              // type 84
+struct REMOTEFSINFO {
+    std::string display_name, file_name, version;
+    KX_FIELDS(REMOTEFSINFO, display_name, file_name, version)
+};              // type 69; the list stays empty
 enum : unsigned { RENDEREFFECT_SETTINGS = 0x1, RENDEREFFECT_DRAXEL = 0x2 };            // has settings; may run on Draxel jobs
 struct RENDEREFFECTINFO {
     std::string display_name, file_name, version; unsigned flags = 0;
@@ -86,7 +92,10 @@ struct SPECTROPHOTOMETERINFO {
     KX_FIELDS(SPECTROPHOTOMETERINFO, display_name, version, flags)
 }; // type 27, INSTRUMENTFLAGS
 enum : unsigned { DISPLAYPLUGIN_LIGHT_BOOTH = 2 };
-struct DISPLAYPLUGININFO     { std::string display_name, version; unsigned kind = 0; }; // type 93
+struct DISPLAYPLUGININFO {
+    std::string display_name, version; unsigned kind = 0;
+    KX_FIELDS(DISPLAYPLUGININFO, display_name, version, kind)
+}; // type 93
 
 enum SPECTROREADMODE : unsigned { SPECTRO_REFLECTION = 0, SPECTRO_TRANSMISSION = 1 };
 enum SPECTRO_ILLUMINATION_CONDITION : unsigned { SPECTRO_NONE = 0, SPECTRO_M0 = 1, SPECTRO_M1 = 2, SPECTRO_M2 = 3, SPECTRO_M3 = 4 };
