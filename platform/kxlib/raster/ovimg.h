@@ -62,6 +62,10 @@ struct OVIMGHEADER {
     bool tiled = false;    // not a field: the writer makes a tiled file
 };
 
+unsigned OVIMG_Planes(const OVIMGHEADER&);         // of a line, alpha included; bit planes of screened pages
+SCANLINEBUF OVIMG_Format(const OVIMGHEADER&);      // of its lines, without pixels
+SERVER_COLOURSPACE colourspaceFromOVIMGImagetype(OVIMGTYPE);
+
 // What every writer sets alike, with the compression of the system settings.
 OVIMGHEADER ovimgHeader(const KXJOB&, const std::string& software, unsigned width, unsigned height, double x_resolution,
                         double y_resolution, bool preview);

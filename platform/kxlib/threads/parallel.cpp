@@ -3,13 +3,16 @@
 #include "kxlib/log/log.h"
 
 #include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <exception>
 #include <mutex>
 #include <oneapi/tbb/blocked_range.h>
 #include <oneapi/tbb/global_control.h>
 #include <oneapi/tbb/parallel_for.h>
 #include <oneapi/tbb/parallel_pipeline.h>
 #include <oneapi/tbb/task_arena.h>
-#include <oneapi/tbb/task_group.h>
+#include <utility>
 
 // The thread sanitizer doesn't see what Debian's oneTBB orders, so that is announced here.
 #ifdef __SANITIZE_THREAD__
@@ -38,11 +41,37 @@ void KXParallelForRange(std::size_t count, std::size_t grain, const std::functio
     acquired(&end);
 }
 
+// Who waits for a group runs its tasks too. So a group ends even when every other thread waits for one of its own.
 struct KXTASKGROUP::STATE {
-    tbb::task_group group;
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::deque<std::function<void()>> waiting;
+    unsigned running = 0;
+    std::exception_ptr error;              // the first one
+
+    bool runOne()                          // false: no task waits
+    {
+        std::unique_lock lock(mutex);
+        if (waiting.empty()) return false;
+        std::function<void()> task = std::move(waiting.front());
+        waiting.pop_front();
+        ++running;
+        lock.unlock();
+        std::exception_ptr failure;
+        try {
+            task();
+        } catch (...) {
+            failure = std::current_exception();
+        }
+        task = nullptr;                    // what it captured goes before the group counts as ended
+        lock.lock();
+        if (!error) error = failure;
+        if (--running == 0) changed.notify_all();
+        return true;
+    }
 };
 
-KXTASKGROUP::KXTASKGROUP() : state_(std::make_unique<STATE>()) {}
+KXTASKGROUP::KXTASKGROUP() : state_(std::make_shared<STATE>()) {}
 
 KXTASKGROUP::~KXTASKGROUP()
 {
@@ -55,20 +84,31 @@ KXTASKGROUP::~KXTASKGROUP()
 
 void KXTASKGROUP::run(std::function<void()> task)
 {
-    STATE* const state = state_.get();
-    released(state);
-    state->group.run([state, job = KXLOGJOB::current(), task = std::move(task)] {
-        acquired(state);
-        const KXLOGJOB log(job);
-        task();
-        released(state);
+    {
+        const std::lock_guard lock(state_->mutex);
+        state_->waiting.push_back([job = KXLOGJOB::current(), task = std::move(task)] {
+            const KXLOGJOB log(job);
+            task();
+        });
+    }
+    state_->changed.notify_all();
+    released(state_.get());
+    tbb::this_task_arena::enqueue([state = state_] {
+        acquired(state.get());
+        state->runOne();
     });
 }
 
 void KXTASKGROUP::wait()
 {
-    tbb::this_task_arena::isolate([this] { state_->group.wait(); });
-    acquired(state_.get());
+    std::unique_lock lock(state_->mutex);
+    while (state_->running || !state_->waiting.empty()) {
+        lock.unlock();
+        while (state_->runOne()) {}
+        lock.lock();
+        state_->changed.wait(lock, [this] { return state_->running == 0 || !state_->waiting.empty(); });
+    }
+    if (const std::exception_ptr error = std::exchange(state_->error, nullptr)) std::rethrow_exception(error);
 }
 
 int KXRunPipeline(std::size_t blocks, const std::function<bool(std::size_t)>& fill, std::span<const KXRAWSTEP> steps)

@@ -20,7 +20,7 @@ template <class Body> void KXParallelFor(std::size_t count, std::size_t grain, c
     KXParallelForRange(count, grain, std::cref(body));
 }
 
-class KXTASKGROUP {                                    // tasks with a completion
+class KXTASKGROUP {                                    // tasks with a completion; any thread may wait, one at a time
 public:
     KXTASKGROUP();
     ~KXTASKGROUP();                                    // waits
@@ -29,7 +29,7 @@ public:
 
 private:
     struct STATE;
-    std::unique_ptr<STATE> state_;
+    std::shared_ptr<STATE> state_;
 };
 
 // A step of a pipeline. Ordered steps see the blocks in the order in which they were filled, one at a time.

@@ -83,3 +83,19 @@ TEST(Parallel, loopsAndGroupsSeeTheirResults)
     group.run([] { throw std::runtime_error("one fails"); });
     EXPECT_THROW(group.wait(), std::runtime_error);
 }
+
+TEST(Parallel, groupsInsideOthersEndThoughEveryCoreWaits)
+{
+    std::atomic<int> done = 0;
+    KXParallelFor(64, 1, [&](std::size_t first, std::size_t end) {
+        KXTASKGROUP outer;
+        for (std::size_t i = first; i < end; ++i)
+            outer.run([&] {
+                KXTASKGROUP inner;
+                for (int j = 0; j < 4; ++j) inner.run([&] { ++done; });
+                inner.wait();
+            });
+        outer.wait();
+    });
+    EXPECT_EQ(done, 64 * 4);
+}

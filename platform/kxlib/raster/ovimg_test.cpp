@@ -1,0 +1,131 @@
+#include "kxlib/raster/ovimg.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <filesystem>
+#include <random>
+#include <unistd.h>
+#include <vector>
+
+namespace {
+
+using BYTES = std::vector<std::uint8_t>;
+
+class Ovimg : public testing::Test {
+protected:
+    Ovimg() { std::filesystem::create_directory(folder); }
+    ~Ovimg() override { std::filesystem::remove_all(folder); }
+    std::string path(const char* name) const { return folder / name; }
+    const std::filesystem::path folder = std::filesystem::temp_directory_path() / ("ovimg_test." + std::to_string(::getpid()));
+};
+
+// Noise on the left, a ramp, blank lines at the top and a blank last plane.
+std::unique_ptr<SCANLINEBUF> picture(const OVIMGHEADER& header)
+{
+    SCANLINEBUF format = OVIMG_Format(header);
+    format.lines = header.height;
+    auto all = scanlinebufAlloc(format);
+    std::mt19937 random(header.width);
+    for (unsigned y = header.height / 4; y < header.height; ++y) {
+        const SCANLINEBUF line = all->line(y);
+        const std::size_t plane = line.bytes_per_plane_line();
+        for (std::size_t x = 0; x < plane * (line.channels - 1); ++x)
+            line.pixels[x] = static_cast<std::uint8_t>(x % plane < plane / 3 ? random() : x / 5 + y);
+        if (line.bits == 1 && line.width % 8)
+            for (unsigned channel = 0; channel + 1 < line.channels; ++channel) line.plane(channel)[plane - 1] &= static_cast<std::uint8_t>(0xFF00 >> (line.width % 8));
+    }
+    return all;
+}
+
+void write(const std::string& path, const OVIMGHEADER& header, const SCANLINEBUF& all, unsigned step = 7)
+{
+    auto image = OVIMG_Create(path, header);
+    ASSERT_TRUE(image);
+    for (unsigned y = 0; y < header.height; y += step) {
+        SCANLINEBUF block = all.line(y);
+        block.lines = std::min(step, header.height - y);
+        ASSERT_EQ(OVIMG_WriteScanlineSB(*image, block, y), 0);
+    }
+    ASSERT_EQ(OVIMG_Close(std::move(image)), 0);
+}
+
+// All lines of the file, which must have that size.
+BYTES read(const std::string& path, unsigned step = 1)
+{
+    auto image = OVIMG_Open(path);
+    if (!image) return {};
+    SCANLINEBUF format = OVIMG_Format(OVIMG_Header(*image));
+    format.lines = OVIMG_Header(*image).height;
+    const auto all = scanlinebufAlloc(format);
+    std::memset(all->pixels, 0xA5, all->bytes_per_line() * all->lines);
+    for (unsigned y = 0; y < all->lines; y += step) {
+        SCANLINEBUF block = all->line(y);
+        block.lines = std::min(step, all->lines - y);
+        EXPECT_EQ(OVIMG_ReadScanlineSB(*image, block, y), 0);
+    }
+    return {all->pixels, all->pixels + all->bytes_per_line() * all->lines};
+}
+BYTES bytes(const SCANLINEBUF& all) { return {all.pixels, all.pixels + all.bytes_per_line() * all.lines}; }
+
+const struct { const char* what; OVIMGHEADER header; } pages[] = {
+    {"CMYK", {.width = 2500, .height = 150, .image_type = OVIMG_TYPE_CMYK, .tiled = true}},
+    {"quick RGB with alpha", {.width = 1031, .height = 65, .compression = OVIMG_COMPRESS_QUICK, .image_type = OVIMG_TYPE_RGB, .alpha_flags = 0x80, .tiled = true}},
+    {"16 bits, not tiled", {.width = 700, .height = 33, .image_type = OVIMG_TYPE_CMYK, .bits = 16}},
+    {"screened", {.width = 9001, .height = 70, .image_type = OVIMG_TYPE_SEPARATIONS, .bits = 1, .plate_bits = {2, 1}, .plate_levels = {3, 2}, .tiled = true}},
+    {"small", {.width = 3, .height = 1, .image_type = OVIMG_TYPE_RGB, .tiled = true}},
+};
+
+} // namespace
+
+TEST_F(Ovimg, linesComeBack)
+{
+    for (const auto& page : pages) {
+        const auto all = picture(page.header);
+        write(path("a"), page.header, *all);
+        EXPECT_EQ(read(path("a")), bytes(*all)) << page.what;
+        EXPECT_EQ(read(path("a"), 40), bytes(*all)) << page.what << ", in blocks";
+
+        auto image = OVIMG_Open(path("a"));
+        ASSERT_TRUE(image) << page.what;
+        SCANLINEBUF line = *scanlinebufAlloc(all->line(0));
+        for (unsigned y = all->lines; y-- > 0;) {      // upwards, and a single plane each
+            const unsigned plane = y % all->channels;
+            ASSERT_EQ(OVIMG_ReadPlane(*image, plane, line.pixels, y), 0);
+            ASSERT_EQ(std::memcmp(line.pixels, all->line(y).plane(plane), all->bytes_per_plane_line()), 0) << page.what << ", line " << y;
+        }
+        EXPECT_TRUE(OVIMG_PlaneIsBlank(*image, all->channels - 1, all->lines - 1)) << page.what;
+        EXPECT_EQ(OVIMG_PlaneIsBlank(*image, 0, all->lines - 1), false) << page.what;
+    }
+}
+
+TEST_F(Ovimg, headerComesBack)
+{
+    OVIMGHEADER header{.width = 5, .height = 4, .compression = OVIMG_COMPRESS_PREVIEW, .image_type = OVIMG_TYPE_SEPARATIONS,
+                       .x_resolution = 720, .y_resolution = 359.5, .software = "Test", .document_name = "Plakat äöü",
+                       .colours = {{.name = "Cyan", .channel = SEP_CYAN, .L = 55.5}, {.name = "Gold", .ncolour = {1, 2}}}, .colour_count = 2,
+                       .icc_profile = KXSHAREDBYTES(std::vector<unsigned char>{1, 2, 3}), .intent = 2, .publication = "Times", .section = "A",
+                       .page_number = 7, .input_flag = 1, .alpha_flags = 0x180, .tiled = true};
+    write(path("a"), header, *picture(header));
+    const auto image = OVIMG_Open(path("a"));
+    ASSERT_TRUE(image);
+    const OVIMGHEADER& back = OVIMG_Header(*image);
+    EXPECT_EQ(back.width, 5U);
+    EXPECT_EQ(back.height, 4U);
+    EXPECT_EQ(back.compression, OVIMG_COMPRESS_PREVIEW);
+    EXPECT_EQ(back.image_type, header.image_type);
+    EXPECT_EQ(back.x_resolution, 720);
+    EXPECT_EQ(back.y_resolution, 359.5);
+    EXPECT_EQ(back.software, header.software);
+    EXPECT_EQ(back.document_name, header.document_name);
+    EXPECT_EQ(back.colours, header.colours);
+    EXPECT_EQ(back.colour_count, 2U);
+    EXPECT_EQ(back.icc_profile, header.icc_profile);
+    EXPECT_EQ(back.intent, 2);
+    EXPECT_EQ(back.publication + back.section, "TimesA");
+    EXPECT_EQ(back.page_number, 7U);
+    EXPECT_EQ(back.input_flag, 1U);
+    EXPECT_EQ(back.alpha_flags, 0x180U);
+    EXPECT_TRUE(back.tiled);
+    EXPECT_EQ(OVIMG_Planes(back), 3U);
+}
