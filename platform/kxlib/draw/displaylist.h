@@ -1,4 +1,7 @@
 #pragma once
+// What a rendered page is put together from: the imaged page, a chart, a logo. Each item is cropped, scaled, turned and
+// placed as its own set-up says; the page is the box around them all.
+// One item at its own size is read straight into the output line.
 
 #include "kxlib/items/job.h"
 #include "kxlib/items/setup.h"
@@ -7,25 +10,39 @@
 #include "kxlib/threads/abort.h"
 
 #include <array>
+#include <memory>
 #include <vector>
+
+struct DISPLAYSOURCE;                    // an item's opened reader, and what turns its lines into those of the page
 
 struct DISPLAYITEM {
     enum { READER = 1, BLANK = 2, LOGO_PICTURE = 4 } kind = READER;
-    KXJOB job; PAGESETUP pagesetup;  // own copies; the set-up gives scale, rotation, place and size
-    decltype(&::InputFilterOpen) open = nullptr;  // and getNextPageInfo, readScanline, close
-    std::array<double, 4> crop{};                          // left, top, right, bottom
-    bool chart = false;
-    RIPJOBPAGE page; int x = 0, y = 0; unsigned width = 0, height = 0, separation_type = SEP_NONE;  // answers of Init
+    KXJOB job; PAGESETUP pagesetup;      // own copies; the set-up gives scale, rotation, place and size
+    decltype(&::InputFilterOpen)            open = nullptr;            // of a READER, all four
+    decltype(&::InputFilterGetNextPageInfo) getNextPageInfo = nullptr;
+    decltype(&::InputFilterReadScanline)    readScanline = nullptr;
+    decltype(&::InputFilterClose)           close = nullptr;
+    std::array<double, 4> crop{};        // left, top, right, bottom; inches of the item before it is turned
+    bool chart = false;                  // stands below all else, at x 0
+
+    // Answers of Init. `page` describes the planes that the list delivers; place and size are pixels of the page.
+    RIPJOBPAGE page; int x = 0, y = 0; unsigned width = 0, height = 0, separation_type = SEP_NONE;
+    std::shared_ptr<DISPLAYSOURCE> source;
 };
+
 struct DISPLAYLIST {
-    bool keep_plates = false; double x_resolution = 0, y_resolution = 0; const ABORTFLAG* abort = nullptr;
+    bool keep_plates = false;            // hand separated plates on as they are
+    double x_resolution = 0, y_resolution = 0;   // 0: those of the first item
+    const ABORTFLAG* abort = nullptr;
     std::vector<DISPLAYITEM> items;
-    SCANLINEBUF format; unsigned height = 0, plates = 0, device_spot_plates = 0; std::vector<unsigned> bits_per_plate;  // answers
+
+    // Answers of Init: one line, alpha included; `plates` are the colour planes without device spots.
+    SCANLINEBUF format; unsigned height = 0, plates = 0, device_spot_plates = 0; std::vector<unsigned> bits_per_plate;
 };
 int KXDisplayListInit(DISPLAYLIST&, const PAPERPROFILE* colourspace_profile);
 int KXDisplayListReadScanline(DISPLAYLIST&, SCANLINEBUF& to, unsigned line);  // ordered; line or block
 
-// Imaged-page files as pages.
+// Imaged-page files as pages: the job's imaged, nested or duplex page, else the file that it was received with.
 void* ovsepsInput_InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER* filter, InputFilterObject& object,
                                   double x_resolution, double y_resolution);
 int   ovsepsInput_InputFilterGetNextPageInfo(void* handle, KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, RIPJOBPAGE& page);
