@@ -57,19 +57,7 @@ std::vector<PAGEFILETYPE> plateTypes(const OVIMGHEADER& header, const std::vecto
 
 unsigned colourPlanes(const OVIMGHEADER& header)
 {
-    if (!header.plate_bits.empty())
-        return unsigned(header.plate_bits.size());
-    if (header.colour_count)
-        return header.colour_count;
-    if (!header.colours.empty())
-        return unsigned(header.colours.size());
-    switch (header.image_type) {
-    case OVIMG_TYPE_RGB: case OVIMG_TYPE_LAB: return 3;
-    case OVIMG_TYPE_CMYK: return 4;
-    case OVIMG_TYPE_SIX_COLOUR: case OVIMG_TYPE_HEXACHROME: return 6;
-    case OVIMG_TYPE_CMYKRGB: return 7;
-    default: return 1;
-    }
+    return header.plate_bits.empty() ? scanlinebufColours(OVIMG_Format(header)) : unsigned(header.plate_bits.size());
 }
 
 } // namespace
