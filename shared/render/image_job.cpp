@@ -1,0 +1,223 @@
+#include "shared/render/image_job.h"
+
+#include "kxlib/files/files.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/output/pagesetup.h"
+#include "kxlib/store/setups.h"
+#include "kxlib/store/store.h"
+#include "kxlib/system/text.h"
+#include "shared/render/job_step.h"
+#include "shared/render/printer_driver.h"
+#include "shared/render/process.h"
+#include "shared/render/tables.h"
+
+#include <algorithm>
+#include <ctime>
+#include <new>
+
+namespace {
+
+void setRotation(PAGESETUP& pagesetup, PAGEROTATION rotation) { pagesetup.options1 = (pagesetup.options1 & ~OPTION1_ROTATION) | rotation << 6; }
+
+// Imaging leaves colours and layout to rendering: what only that needs is taken out of the copy.
+void prepareForImaging(PAGESETUP& pagesetup, const KXJOB& job)
+{
+    pagesetup.imaging_replace_colours_key = pagesetup.replace_colours_key;
+    pagesetup.replace_colours_key = {};
+    pagesetup.colour_adjustment_key = {};
+    pagesetup.special_colours_key = {};
+    pagesetup.dotgain_black_key = pagesetup.dotgain_spot_key = {};
+    pagesetup.dotgain_cyan_key = pagesetup.dotgain_magenta_key = pagesetup.dotgain_yellow_key = pagesetup.dotgain_grey_key = {};
+    pagesetup.first_separation_table_key = pagesetup.second_separation_table_key = {};
+    pagesetup.icc_tweak_key = {};
+    pagesetup.screening_method = 0;
+    pagesetup.options1 &= ~OPTION1_RETAIN_BLACK;
+    pagesetup.options2 &= ~OPTION2_COLOUR_MANAGEMENT;
+    pagesetup.options3 &= ~(OPTION3_EMBEDDED_ICC | OPTION3_COLOUR_ADJUSTMENT);
+
+    if (job.origin_key.isSet()) {
+        pagesetup.options1 &= ~(OPTION1_SCALING | OPTION1_ROTATION);
+        pagesetup.x_factor = pagesetup.y_factor = pagesetup.x_scale = pagesetup.y_scale = 1;
+    }
+    if (job.flags & JOB_ICC_TARGET || isCalcheckChart(job)) {
+        pagesetup.x_factor = pagesetup.y_factor = 1;
+        pagesetup.options1 &= ~OPTION1_SCALING;
+        pagesetup.options2 &= ~OPTION2_TRIM;
+    }
+}
+
+// The page is made to fit its frame on the sheet.
+void prepareForFrame(PAGESETUP& pagesetup, DRAXELFRAME& frame)
+{
+    if (frame.rotation == DRAXEL_FREE) {
+        if (frame.angle == 0) frame.rotation = DRAXEL_0;
+        else if (frame.angle == 90) frame.rotation = DRAXEL_90;
+        else if (frame.angle == 180) frame.rotation = DRAXEL_180;
+        else if (frame.angle == 270) frame.rotation = DRAXEL_270;
+    }
+    switch (frame.rotation) {
+    case DRAXEL_90: setRotation(pagesetup, ROTATION_90); break;
+    case DRAXEL_180: setRotation(pagesetup, ROTATION_180); break;
+    case DRAXEL_270: setRotation(pagesetup, ROTATION_270); break;
+    case DRAXEL_FIT: setRotation(pagesetup, ROTATION_FIT); break;
+    case DRAXEL_FREE:
+        setRotation(pagesetup, ROTATION_FREE);
+        pagesetup.rotation_angle = frame.angle;
+        break;
+    default: setRotation(pagesetup, ROTATION_NONE);
+    }
+    pagesetup.options1 = (pagesetup.options1 & ~(OPTION1_LAYOUT_A | OPTION1_LAYOUT_B)) | SCALING_DRAXEL << 2;
+    pagesetup.x_factor = frame.x_scale;
+    pagesetup.y_factor = frame.y_scale;
+    if (frame.swap && (frame.rotation == DRAXEL_90 || frame.rotation == DRAXEL_270)) std::swap(pagesetup.x_factor, pagesetup.y_factor);
+    pagesetup.x_scale = pagesetup.y_scale = 1;
+    pagesetup.options2 &= ~(OPTION2_LOGO | OPTION2_TRIM);
+    pagesetup.screening_method = 0;
+}
+
+// The set-up that the job is imaged with, merged and prepared. Empty: it failed.
+std::optional<PAGESETUP> imagingPagesetup(KXJOB& job)
+{
+    const auto failed = [&job](const char* what) {
+        KXLOG(LOG_LEVEL_ERROR, "Unable to %s for job %s", what, job.name.c_str());
+        return std::nullopt;
+    };
+    if (jobtickets_are_immutable_static && loadJobticketIntoKXJOB(job)) return failed("resolve jobticket");
+    std::optional<PAGESETUP> pagesetup = KXGetDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key);
+    if (!pagesetup) return failed("get pagesetup");
+    if (!job.copies) job.copies = std::max(1u, pagesetup->copies);
+    pagesetup->key = job.pagesetup_key;
+    pagesetup->options3 &= ~OPTION3_JOBTICKET_MERGED;
+    if (loadJobticketIntoPagesetupUsingKXJOB(*pagesetup, job)) return failed("load jobticket");
+    if (job.flags & JOB_ROTATE_90) setRotation(*pagesetup, ROTATION_90);
+    pagesetup->options3 &= ~OPTION3_MEDIA_MERGED;
+    if (loadMediaIntoPagesetupUsingKXJOB(*pagesetup, job)) return failed("load Media setup");
+    if (GetResolutionFromOutputDriver(*pagesetup)) return failed("get printer");
+    if (job.publication_name.empty() && pagesetup->options2 & OPTION2_PUBLICATION) {
+        job.publication_name = job.name + "_" + std::to_string(AllocateUniqueNumber());
+        job.publication_hash = StringHash(job.publication_name);
+        updateJobStep(job, 0);
+    }
+    prepareForImaging(*pagesetup, job);
+    if (job.draxel_frame) prepareForFrame(*pagesetup, *job.draxel_frame);
+    return pagesetup;
+}
+
+std::string pageName(const std::string& document, unsigned page) { return document + " page " + std::to_string(page); }
+
+// The job of the document's next page, which this step images itself.
+KXJOB nextPageJob(const KXJOB& job, unsigned page)
+{
+    KXJOB next = job;
+    next.id = AllocateJobNo();
+    next.status = JOBSTATUS_ACTIVE;
+    next.queue = QUEUE_IMAGE;
+    next.submit_time = std::time(nullptr);
+    next.percent = 0;
+    next.process_time = next.done_time = 0;
+    next.image_time = 0;
+    next.output_pages.clear();
+    next.imaged_preview.clear();
+    next.document_page = page;
+    next.name = pageName(job.document_name, page);
+    return next;
+}
+
+// The imaged page leaves for the next queue, and the job for the page after it comes in, in one step: nothing is lost or done twice.
+int moveOn(KXJOB& job, std::optional<KXJOB> next)
+{
+    updateJobStep(job, 100);
+    if (!render_slave) return KXJobPushNextQueue(job.id, std::move(next));
+    if (!next) return 0;
+    const unsigned id = next->id;
+    return KXJobAddToQueue(std::move(*next)) || render_slave.job_added(job.id, id) < 0 ? -1 : 0;
+}
+
+enum RESULT { DONE, NO_PAGE, CANCELLED, FAILED };
+
+// One page: the chain, then times and sizes.
+RESULT imagePage(RENDERPIPELINE& pipeline, KXJOB& job, PAGESETUP& pagesetup, JOBSLOT& slot, unsigned page)
+{
+    const int made = pipeline.initPage(job, pagesetup);
+    if (slot.abort_flag) return CANCELLED;
+    if (made) return made > 0 ? NO_PAGE : FAILED;
+    if (const unsigned number = pipeline.stages.front()->page_number) job.name = pageName(job.document_name, number);
+    updateJobStep(job, 0);
+    slot.current_id = job.id;
+
+    if (const int result = pipeline.runPage(job)) return result > 0 ? CANCELLED : FAILED;
+    recountJobSize(job);
+    job.done_time = std::time(nullptr);
+    job.image_time = static_cast<int>(job.done_time - job.submit_time);
+    if (RIPJOBPAGE* const imaged = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED); imaged && !imaged->page_number && !job.publication_name.empty())
+        imaged->page_number = page;
+    return DONE;
+}
+
+RESULT imageDocument(KXJOB& job, JOBSLOT& slot)
+{
+    auto pagesetup = imagingPagesetup(job);
+    if (!pagesetup) return FAILED;
+    RENDERPIPELINE pipeline(imaging_pipeline, job, *pagesetup, slot.abort_flag);
+    attachPagesetupAndMediaToKXJOB(job, *pagesetup);
+    job.submit_time = std::time(nullptr);
+    const bool goes_on = job.document_page > 1;          // where a stop or a failure left it
+    if (job.document_name.empty()) job.document_name = job.name;
+
+    const SERVER_COLOURSPACE colourspace = pagesetup->colourspace;
+    for (unsigned page = std::max(1u, job.document_page), first = page;; ++page) {
+        const KXLOGJOB log(job.id);
+        pagesetup->colourspace = colourspace;
+        const RESULT result = imagePage(pipeline, job, *pagesetup, slot, page);
+        if (result == NO_PAGE && page == first && !goes_on) {
+            KXLOG(LOG_LEVEL_ERROR, "Job %s contains no pages", job.name.c_str());
+            return FAILED;
+        }
+        if (result != DONE) return result;
+
+        std::optional<KXJOB> next;
+        if (!job.draxel_frame) next = nextPageJob(job, page + 1);
+        const std::string elapsed = ElapsedTime(std::time(nullptr) - job.submit_time);
+        if (moveOn(job, next)) {
+            KXLOG(LOG_LEVEL_ERROR, "Cannot add job %s to queue", next ? next->name.c_str() : job.name.c_str());
+            return FAILED;
+        }
+        KXLOG(LOG_LEVEL_JOB, "Imaging time: %s for job %s ", elapsed.c_str(), job.name.c_str());
+        if (!next) return DONE;
+        job = std::move(*next);
+    }
+}
+
+}   // namespace
+
+int ImageJob(KXJOB& job, JOBSLOT& slot)
+{
+    RESULT result = FAILED;
+    try {
+        result = imageDocument(job, slot);
+    } catch (const std::bad_alloc&) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot allocate memory");
+    }
+    switch (result) {
+    case DONE:
+        return 0;
+    case NO_PAGE:                        // the job was made for a page that did not come
+        if (job.inputfilter_key.isSet() && job.flags & JOB_DELETE_INPUT_FILES) KXJobPageRemoveFilesForDeleteJob(job.input_pages);
+        KXJobRemove(job.id);
+        return 0;
+    case CANCELLED:
+        cleanupImageJobPages(job);
+        if (server_shutting_down) {
+            stopJobStep(job);
+            return 0;
+        }
+        KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job.name.c_str());
+        KXJobRemove(job.id);
+        return 0;
+    default:
+        cleanupImageJobPages(job);
+        failJobStep(job);
+        return -1;
+    }
+}

@@ -1,0 +1,40 @@
+#include "shared/render/input_filters.h"
+
+#include "kxlib/items/input.h"
+#include "kxlib/log/log.h"
+#include "kxlib/plugins/table.h"
+#include "kxlib/store/store.h"
+#include "shared/render/plugin_list.h"
+
+std::vector<PLUGINENTRY> GetInputFilterInfoList() { return pluginList(kxinputfilters.infos); }
+
+// Removes the list behind the key, or empties it.
+template <unsigned Class> static void drop(KXKEYTO<Class>& key, bool remove, const char* what, const std::string& name)
+{
+    if (!key.isSet()) return;
+    if (remove ? KXDeleteDBFileUsingKey(key, Class) : KXPutDBFileUsingKey(key, ItemOf<Class>{}))
+        KXLOG(LOG_LEVEL_WARNING, "Warning: failed to %s %s for inputfilter %s", remove ? "delete" : "clear", what, name.c_str());
+    if (remove) key = {};
+}
+
+int InputFilterInvalidateJobQueueAndCache(int inputfilter_id, bool remove)
+{
+    const auto info = KXGetDBFINFO(inputfilter_id);
+    if (!info || info->storage_class != TYPE_INPUTFILTER) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot find inputfilter id = %d", inputfilter_id);
+        return -1;
+    }
+    auto filter = KXGetDBFileUsingId<TYPE_INPUTFILTER>(inputfilter_id);
+    if (!filter) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot load inputfilter id = %d", inputfilter_id);
+        return -1;
+    }
+    drop(filter->joblist_key, remove, "jobqueue", info->name);
+    drop(filter->pollcache_key, remove, "pollcache", info->name);
+    filter->last_poll = 0;
+    if (KXPutDBFileUsingId<TYPE_INPUTFILTER>(inputfilter_id, *filter)) {
+        KXLOG(LOG_LEVEL_ERROR, "Failed to save inputfilter %s", info->name.c_str());
+        return -1;
+    }
+    return 0;
+}

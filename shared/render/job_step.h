@@ -1,0 +1,31 @@
+#pragma once
+// What the steps of a job have in common. `job` is always the working copy of the step's thread.
+
+#include "kxlib/items/job.h"
+#include "kxlib/items/setup.h"
+#include "kxlib/threads/abort.h"
+
+#include <cstdint>
+
+// The page set-up and the media set-up travel inside the job, so that every later step works from the same copies.
+// Without a media set-up the job gets the page set-up alone.
+void attachPagesetupAndMediaToKXJOB(KXJOB& job, const PAGESETUP& pagesetup);
+
+// Progress in percent; from 200 on that of a job's second phase. 1000 more: written at once, with the whole record.
+// Small steps are left out, so it may be called often.
+int KXUpdateJobProgress(KXJOB& job, double value);
+
+// Write the job back: as it is, as one that waits again after a stop, as failed.
+void updateJobStep(KXJOB& job, unsigned percent);
+void stopJobStep(KXJOB& job);
+void failJobStep(KXJOB& job);
+// Puts the errors and warnings that the job's steps have logged since `start` into the job and writes it back.
+void AddErrorMessagesToKXJOBAndUpdate(KXJOB& job, std::int64_t start);
+
+// Drop what an earlier run of the step left: pages with their files and the preview. They don't write the job back.
+void cleanupImageJobPages(KXJOB& job);
+void cleanupRenderJobPages(KXJOB& job);
+void recountJobSize(KXJOB& job);         // from the files of its output pages
+
+// Enters the profile that the document carries into the page, when it fits the colour space. -1: it can't be read.
+int updateEmbeddedICCInfoForPage(RIPJOBPAGE& page, SERVER_COLOURSPACE colourspace);

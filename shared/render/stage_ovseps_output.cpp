@@ -1,0 +1,141 @@
+#include "kxlib/files/files.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/raster/imaging_settings.h"
+#include "kxlib/raster/ovimg.h"
+#include "kxlib/raster/scratch.h"
+#include "kxlib/system/start.h"
+#include "shared/render/stages.h"
+
+#include <algorithm>
+#include <filesystem>
+
+namespace {
+
+struct FILEKIND {                        // what the file says of its colours, and the page set-up's colour space afterwards
+    SERVER_COLOURSPACE colourspace;
+    OVIMGTYPE image_type;
+    unsigned plate_type;
+    SERVER_COLOURSPACE pagesetup;
+};
+constexpr FILEKIND kinds[] = {
+    {CS_BLACK,           OVIMG_TYPE_BLACK,       SEP_BLACK,      CS_BLACK},
+    {CS_RGB,             OVIMG_TYPE_RGB,         SEP_RGB,        CS_RGB},
+    {CS_CMYK,            OVIMG_TYPE_CMYK,        SEP_CMYK,       CS_CMYK},
+    {CS_LAB,             OVIMG_TYPE_LAB,         SEP_LAB,        CS_LAB},
+    {CS_SIX_COLOUR,      OVIMG_TYPE_SIX_COLOUR,  SEP_BLACK,      CS_SIX_COLOUR},
+    {CS_HEXACHROME,      OVIMG_TYPE_HEXACHROME,  SEP_HEXACHROME, CS_HEXACHROME},
+    {CS_SEPARATIONS,     OVIMG_TYPE_SEPARATIONS, SEP_BLACK,      CS_SEPARATIONS},
+    {CS_CMYKRGB,         OVIMG_TYPE_CMYKRGB,     SEP_CMYKRGB,    CS_CMYKRGB},
+    {CS_GREY,            OVIMG_TYPE_GREY,        SEP_GREY,       CS_GREY},
+    {CS_RGB_SEPARATIONS, OVIMG_TYPE_NCOLOUR,     SEP_BLACK,      CS_RGB_SEPARATIONS},
+};
+FILEKIND kindOf(SERVER_COLOURSPACE colourspace)
+{
+    const auto kind = std::find_if(std::begin(kinds), std::end(kinds), [&](const FILEKIND& row) { return row.colourspace == colourspace; });
+    return kind != std::end(kinds) ? *kind : FILEKIND{colourspace, OVIMG_TYPE_UNKNOWN, SEP_BLACK, CS_CMYK};
+}
+
+double scaled(double scale, double factor, bool counts) { return (scale > 0 ? scale : 1) * (counts ? factor : 1); }
+
+class ImagedPageOutput final : public ORDEREDSTAGE {
+public:
+    explicit ImagedPageOutput(KXJOB& job) : job_(job) {}
+
+    int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) override { return ReadBlock(input, output, line); }
+    int ReadBlock(const SCANLINEBUF& input, SCANLINEBUF&, unsigned first) override
+    {
+        if (!inverts_) return OVIMG_WriteScanlineSB(*file_, input, first);
+        SCRATCH scratch;
+        SCANLINEBUF inverted = input;
+        inverted.pixels = scratch.bytes(input.bytes_per_line() * input.lines);
+        scanlinebufNegativeTo_KeepAlpha(inverted, input);
+        return OVIMG_WriteScanlineSB(*file_, inverted, first);
+    }
+
+    int PostPage() override
+    {
+        if (OVIMG_Close(std::move(file_))) return -1;
+        const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job_.output_pages, PAGE_IMAGED);
+        if (!page || page->files.empty()) {
+            KXLOG(LOG_LEVEL_ERROR, "Cannot find imaged page data");
+            return -1;
+        }
+        return imagingSettings().mipmaps ? OVIMG_GenerateMipmapsForFile(page->files.front().path) : 0;
+    }
+
+    bool create(PAGESETUP& pagesetup)
+    {
+        const bool grey_as_black = colourspace == CS_GREY && pagesetup.options3 & OPTION3_GREY_AS_BLACK;
+        if (grey_as_black) {
+            inverts_ = true;
+            colourspace = CS_BLACK;
+            colours.clear();
+            flags &= ~RENDER_EMBEDDED_PROFILE;
+        }
+        const FILEKIND kind = kindOf(colourspace);
+        const std::string path = GetScratchFile(KXGetVariables()->print_dir + "/" + MakeValidFilename(job_.name), ".ovg");
+        if (path.empty()) return false;
+
+        job_.output_pages.clear();
+        RIPJOBPAGE& page = job_.output_pages.emplace_back();
+        page.type = PAGE_IMAGED;
+        page.width = width;
+        page.height = height;
+        page.x_resolution = x_resolution;
+        page.y_resolution = y_resolution;
+        page.page_number = page_number;
+        page.bits.assign(channels, output.bits);
+        const unsigned scaling = (pagesetup.options1 & OPTION1_SCALING) >> 2;
+        page.x_scale = scaled(pagesetup.x_scale, pagesetup.x_factor, scaling == SCALING_X || scaling == SCALING_XY);
+        page.y_scale = scaled(pagesetup.y_scale, pagesetup.y_factor, scaling == SCALING_Y || scaling == SCALING_XY);
+        if (input_flag) page.flags |= PAGEFLAG_MARKED;
+        PAGEFILE& file = page.files.emplace_back();
+        file.path = path;
+        file.plates.push_back({kind.plate_type, kind.plate_type});
+
+        OVIMGHEADER header = ovimgHeader(job_, "Kelvaro Orvane", width, height, x_resolution, y_resolution, false);
+        header.image_type = kind.image_type;
+        header.bits = output.bits;
+        header.colour_count = channels - scanlinebufHaveAlpha(output);
+        header.alpha_flags = scanlinebuf_OVIMGAlphaFlags(output);
+        header.input_flag = input_flag;
+        header.page_number = page_number;
+        header.publication = job_.publication_name;
+        header.section = job_.section_name;
+        header.tiled = true;
+        if (colourspace == CS_SEPARATIONS || colourspace == CS_RGB_SEPARATIONS) header.colours = colours;
+        if (flags & RENDER_EMBEDDED_PROFILE && input_page) {
+            header.icc_profile = input_page->icc_profile;
+            page.flags |= PAGEFLAG_ICC_EMBEDDED;
+            page.icc_profile_name = input_page->icc_profile_name;
+        }
+        if (!colours.empty()) {
+            page.colours = colours;
+            file.plates.clear();
+            for (const CMYKCOLOUR& colour : colours) file.plates.push_back({colour.channel, colour.channel});
+        }
+        pagesetup.colourspace = kind.pagesetup;
+        file_ = OVIMG_Create(path, header);
+        return file_ != nullptr;
+    }
+
+private:
+    KXJOB& job_;
+    std::unique_ptr<OVIMG> file_;
+    bool inverts_ = false;               // grey pages written as black
+};
+
+}   // namespace
+
+STAGE_INIT(ovsepsOutputInit)
+{
+    auto stage = std::make_unique<ImagedPageOutput>(job);
+    CopyRenderPipelineParameters(*stage, producer);
+    stage->only_looks = true;
+    if (!stage->page_number) {
+        if (earlier && earlier->page_number) stage->page_number = earlier->page_number + 1;
+        else if (!earlier && !job.input_pages.empty()) stage->page_number = job.input_pages.front().page_number;
+    }
+    return stage->create(pagesetup) ? std::move(stage) : nullptr;
+}

@@ -1,0 +1,124 @@
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/output/driverobject.h"
+#include "kxlib/raster/scratch.h"
+#include "shared/render/printer_driver.h"
+#include "shared/render/stages.h"
+
+#include <algorithm>
+
+namespace {
+
+// The page to print stands in the job from Init on, without files; the driver's files come in when the page is complete.
+class PrinterStage final : public ORDEREDSTAGE {
+public:
+    explicit PrinterStage(KXJOB& job) : job_(job) {}
+    ~PrinterStage() override
+    {
+        if (listed_) removePage();
+    }
+
+    int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF&, unsigned line) override
+    {
+        OutputDriverObject& object = *driver_->object;
+        if (!scanlinebufHaveAlpha(input)) return driver_->OutputDriverWriteScanline(object, input.pixels) || finish(line) ? -1 : 0;
+        SCRATCH scratch;
+        SCANLINEBUF flat = input;
+        flat.flags = 0;
+        --flat.channels;
+        flat.pixels = scratch.bytes(flat.bytes_per_line());
+        scanlinebufClear(flat);
+        if (scanlinebufCompose(flat, input)) {
+            KXLOG(LOG_LEVEL_ERROR, "Error compositing line %d into background", static_cast<int>(line));
+            return -1;
+        }
+        return driver_->OutputDriverWriteScanline(object, flat.pixels) || finish(line) ? -1 : 0;
+    }
+
+    int PostPage() override
+    {
+        removePage();
+        listed_ = false;
+        if (OutputDriverUpdateKXJOB(*driver_->object, job_) < 0) return -1;
+        DestroyOutputDriverObject(std::move(driver_->object), false);
+        if (RIPJOBPAGE* const page = KXFindRipJobPageOfType(job_.output_pages, PAGE_PRINT)) describe(*page);
+        return 0;
+    }
+
+    bool open(PAGESETUP& pagesetup, PrinterStage* earlier)
+    {
+        driver_ = earlier ? std::move(earlier->driver_) : CreatePrinterDriverObject(pagesetup);
+        if (!driver_) return false;
+        const auto profile = paper_profile ? paper_profile : GetPaperProfileFromOutputDriver(*driver_, pagesetup, false, input.bits);
+        if (!profile) return false;
+        driver_->object = CreateOutputDriverObject(*profile, pagesetup, job_, width, height, colourspace, x_resolution, y_resolution, intent,
+                                                   driver_->OutputDriverGetImagingModel(), driver_->info->extension);
+        if (!driver_->object) {
+            KXLOG(LOG_LEVEL_ERROR, "Failed to create driver object");
+            return false;
+        }
+        SCANLINEBUF line = input;
+        line.channels -= scanlinebufHaveAlpha(line);
+        if (line.bytes_per_line() != driver_->object->bytes_per_line) {
+            KXLOG(LOG_LEVEL_ERROR, "The printer driver takes lines of %u bytes, the page has %u", driver_->object->bytes_per_line,
+                  static_cast<unsigned>(line.bytes_per_line()));
+            return false;
+        }
+        if (driver_->OutputDriverInit(*driver_->object)) {
+            KXLOG(LOG_LEVEL_ERROR, "printer plugin failed to initialise");
+            return false;
+        }
+        listPage();
+        return true;
+    }
+
+private:
+    int finish(unsigned line)
+    {
+        if (line + 1 < height) return 0;
+        const int result = driver_->OutputDriverClose(*driver_->object);
+        if (!result) driver_->cleanup();
+        return result;
+    }
+
+    void listPage()
+    {
+        RIPJOBPAGE page;
+        page.type = PAGE_PRINT;
+        page.width = width;
+        page.height = height;
+        page.x_resolution = x_resolution;
+        page.y_resolution = y_resolution;
+        page.intent = intent;
+        describe(page);
+        job_.output_pages.push_back(std::move(page));
+        listed_ = true;
+    }
+    void describe(RIPJOBPAGE& page) const        // what the driver doesn't know
+    {
+        if (const RIPJOBPAGE* const imaged = KXFindRipJobPageOfType(job_.output_pages, PAGE_IMAGED)) page.page_number = imaged->page_number;
+        if (flags & RENDER_PROFILE_USED && input_page) {
+            page.flags |= PAGEFLAG_ICC_USED;
+            page.icc_profile_name = input_page->icc_profile_name;
+        }
+    }
+    void removePage()
+    {
+        const auto page = std::find_if(job_.output_pages.begin(), job_.output_pages.end(), [](const RIPJOBPAGE& each) { return each.type == PAGE_PRINT; });
+        if (page != job_.output_pages.end()) job_.output_pages.erase(page);
+    }
+
+    KXJOB& job_;
+    std::unique_ptr<PRINTERDRIVEROBJECT> driver_;
+    bool listed_ = false;
+};
+
+}   // namespace
+
+STAGE_INIT(printerInit)
+{
+    auto stage = std::make_unique<PrinterStage>(job);
+    CopyRenderPipelineParameters(*stage, producer);
+    stage->only_looks = true;
+    return stage->open(pagesetup, static_cast<PrinterStage*>(earlier.get())) ? std::move(stage) : nullptr;
+}

@@ -1,0 +1,15 @@
+#pragma once
+// One Init a stage. Their order stands in tables.cpp.
+
+#include "shared/render/stage.h"
+
+#define STAGE_INIT(NAME) \
+    std::unique_ptr<RENDEROBJECT> NAME([[maybe_unused]] const RENDEROBJECT& producer, [[maybe_unused]] KXJOB& job, \
+                                       [[maybe_unused]] PAGESETUP& pagesetup, [[maybe_unused]] std::unique_ptr<RENDEROBJECT> earlier)
+
+STAGE_INIT(ifilterInit);         // pages of a document, through its input filter
+STAGE_INIT(ovsepsOutputInit);    // writes the imaged-page file
+STAGE_INIT(ovsepsInputInit);     // composes the page from that file and what is printed with it
+STAGE_INIT(colourspaceInit);
+STAGE_INIT(screeningInit);
+STAGE_INIT(printerInit);         // hands the lines to the output driver
