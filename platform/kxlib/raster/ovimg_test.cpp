@@ -129,3 +129,119 @@ TEST_F(Ovimg, headerComesBack)
     EXPECT_TRUE(back.tiled);
     EXPECT_EQ(OVIMG_Planes(back), 3U);
 }
+
+TEST_F(Ovimg, cropsAndPlanesAreTheSameLines)
+{
+    for (const auto& page : pages) {
+        const auto all = picture(page.header);
+        write(path("a"), page.header, *all);
+        std::string from = path("a");
+        const struct { unsigned x, y, width, height; } crops[] = {{page.header.width / 3, page.header.height / 2, page.header.width - page.header.width / 3, page.header.height - page.header.height / 2},
+                                                                  {5, 3, page.header.width / 4, 20}};
+        unsigned left = 0, top = 0;                    // of a crop of a crop
+        for (const auto& crop : crops) {
+            if (page.header.height < 30) continue;
+            const std::string to = from + "x";
+            const unsigned height = std::min(crop.height, page.header.height - top - crop.y);
+            ASSERT_EQ(OVIMG_CropFileToFile(from, to, crop.x, crop.y, crop.width, height), 0);
+            left += crop.x;
+            top += crop.y;
+            const BYTES lines = read(to);
+            SCANLINEBUF part = *all;
+            part.width = crop.width;
+            part.lines = height;
+            part.pixels = const_cast<std::uint8_t*>(lines.data());
+            ASSERT_EQ(lines.size(), part.bytes_per_line() * height) << page.what;
+            for (unsigned y = 0; y < height; ++y)
+                for (unsigned channel = 0; channel < all->channels; ++channel)
+                    for (unsigned x = 0; x < crop.width; ++x) {
+                        const std::uint8_t *a = part.line(y).plane(channel), *b = all->line(top + y).plane(channel);
+                        const unsigned bits = all->bits, bx = left + x;
+                        const bool same = bits == 1 ? (a[x / 8] << x % 8 & 0x80) == (b[bx / 8] << bx % 8 & 0x80) : std::memcmp(a + x * bits / 8, b + bx * bits / 8, bits / 8) == 0;
+                        ASSERT_TRUE(same) << page.what << ", pixel " << x << ", " << y;
+                    }
+            from = to;
+        }
+
+        OVIMGHEADER two = page.header;
+        two.alpha_flags = 0;
+        two.plate_bits = {};
+        two.colour_count = 2;
+        ASSERT_EQ(OVIMG_CopyPlanes(path("a"), path("b"), {2, 0}, two), 0);
+        const BYTES lines = read(path("b"));
+        const std::size_t plane = all->bytes_per_plane_line();
+        for (unsigned y = 0; y < all->lines; ++y) {
+            ASSERT_EQ(std::memcmp(lines.data() + 2 * y * plane, all->line(y).plane(2), plane), 0) << page.what;
+            ASSERT_EQ(std::memcmp(lines.data() + (2 * y + 1) * plane, all->line(y).plane(0), plane), 0) << page.what;
+        }
+    }
+}
+
+TEST_F(Ovimg, levelsHalveThePage)
+{
+    const OVIMGHEADER header{.width = 1025, .height = 301, .image_type = OVIMG_TYPE_RGB, .x_resolution = 1025, .y_resolution = 301, .tiled = true};
+    const auto all = picture(header);
+    write(path("a"), header, *all);
+    ASSERT_EQ(OVIMG_GenerateMipmapsForFile(path("a")), 0);
+    const auto size = std::filesystem::file_size(path("a"));
+    ASSERT_EQ(OVIMG_GenerateMipmapsForFile(path("a")), 0);
+    EXPECT_EQ(std::filesystem::file_size(path("a")), size) << "made once only";
+    EXPECT_EQ(read(path("a")), bytes(*all));
+
+    const struct { unsigned asked, width, height; } cases[] = {{2000, 1025, 301}, {513, 513, 151}, {300, 513, 151}, {1, 129, 38}};
+    for (const auto& c : cases) {
+        const auto image = OVIMG_Open(path("a"), c.asked);
+        ASSERT_TRUE(image);
+        EXPECT_EQ(OVIMG_Header(*image).width, c.width);
+        EXPECT_EQ(OVIMG_Header(*image).height, c.height);
+        EXPECT_EQ(OVIMG_Header(*image).x_resolution, c.width);
+        EXPECT_EQ(OVIMG_Header(*image).y_resolution, c.height);
+    }
+    const auto half = OVIMG_Open(path("a"), 513);
+    BYTES line(3 * 513);
+    ASSERT_EQ(OVIMG_ReadScanline(*half, line.data(), 150), 0);
+    const std::uint8_t* last = all->line(300).pixels;
+    EXPECT_EQ(line[20], (last[40] + last[41] + 1) / 2) << "the odd last line stands for itself";
+    EXPECT_EQ(line[512], last[1024]);
+    ASSERT_EQ(OVIMG_ReadScanline(*half, line.data(), 100), 0);
+    const std::uint8_t *above = all->line(200).pixels, *below = all->line(201).pixels;
+    EXPECT_EQ(line[400], (above[800] + above[801] + below[800] + below[801] + 2) / 4);
+}
+
+TEST_F(Ovimg, readersSeeWhatWasFlushed)
+{
+    OVIMGHEADER header{.width = 1500, .height = 200, .image_type = OVIMG_TYPE_RGB, .alpha_flags = 0x80, .tiled = true};
+    const auto all = picture(header);
+    auto writer = OVIMG_Create(path("a"), header);
+    ASSERT_TRUE(writer);
+    auto reader = OVIMG_Open(path("a"));
+    ASSERT_TRUE(reader);
+    const auto line = scanlinebufAlloc(all->line(0));
+    const BYTES empty = bytes(*line);
+    const auto seen = [&](unsigned y) {
+        EXPECT_EQ(OVIMG_ReadScanlineSB(*reader, *line, y), 0);
+        return bytes(*line) == empty ? "empty" : bytes(*line) == bytes(all->line(y)) ? "whole" : "wrong";
+    };
+    SCANLINEBUF block = *all;
+    block.lines = 100;
+    ASSERT_EQ(OVIMG_WriteScanlineSB(*writer, block, 0), 0);
+    EXPECT_STREQ(seen(99), "empty");
+    ASSERT_EQ(OVIMG_Flush(*writer), 0);
+    EXPECT_STREQ(seen(99), "whole");
+    EXPECT_STREQ(seen(60), "whole");
+    EXPECT_STREQ(seen(100), "empty");
+    block = all->line(100);
+    block.lines = 100;
+    EXPECT_LT(OVIMG_WriteScanlineSB(*writer, block, 99), 0) << "out of order";
+    ASSERT_EQ(OVIMG_WriteScanlineSB(*writer, block, 100), 0);
+    ASSERT_EQ(OVIMG_Close(std::move(writer)), 0);
+    EXPECT_STREQ(seen(100), "whole");
+    EXPECT_STREQ(seen(199), "whole");
+    EXPECT_EQ(read(path("a")), bytes(*all));
+
+    writer = OVIMG_Create(path("b"), header);          // this one goes away before its end
+    ASSERT_EQ(OVIMG_WriteScanlineSB(*writer, *all, 0), 0);
+    writer.reset();
+    EXPECT_LT(OVIMG_CropFileToFile(path("b"), path("c"), 0, 0, 10, 10), 0);
+    EXPECT_FALSE(std::filesystem::exists(path("c")));
+}
