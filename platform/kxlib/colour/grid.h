@@ -1,0 +1,56 @@
+#pragma once
+// The table behind every colour transform: a grid of nodes over its inputs, and the loops that run lines through it.
+// Inside the colour folder only; others call interpolate.h.
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+struct GRID {                          // only read once it is made
+    unsigned inputs = 0, outputs = 0, points = 0, bits = 8;
+    unsigned groups = 0;               // a node holds its outputs in groups of four words, so one load takes a group
+    std::array<std::uint32_t, 16> strides{};      // words from a node to the next one of each input
+    // A node stands on a whole 8-bit value, at 16 bits on 257 times that. The last node begins a cell of its own, whose
+    // further nodes weigh nothing; the memory goes on far enough for reading them.
+    std::vector<std::uint8_t> positions;          // of each point
+    alignas(64) std::array<std::uint8_t, 256>  cells{};      // of each 8-bit value: the last point that isn't above it
+    alignas(64) std::array<std::uint8_t, 256>  high{}, low{};   // of its 12-bit way to the next point: upper 8 bits, lower 4 bits x 16
+    alignas(64) std::array<std::uint32_t, 256> starts{}, scales{};  // of each cell at 16 bits: first value, 2^30 / width
+    // 8 bits: 128 for each of 255 steps; 16 bits: the value less 32768
+    const std::int16_t* nodes = nullptr;
+    std::size_t bytes = 0;                        // of the nodes
+    std::shared_ptr<const void> memory;
+};
+
+constexpr std::size_t gridLimit = std::size_t{128} << 20;    // bytes of a table
+
+// Sums of two products of 16-bit numbers: the largest weight is one cell.
+constexpr unsigned weightBits8 = 12, weightBits16 = 14;
+
+// Fills `to` with the planes' answers for planes of `from`; both have 16 bits. -1 fails.
+using SAMPLER = std::function<int(const std::uint16_t* from, std::uint16_t* to, unsigned pixels)>;
+
+// The largest usable grid that isn't finer than `points`; 0: none fits.
+unsigned fittingPoints(unsigned inputs, unsigned outputs, unsigned points);
+
+// Asks the sampler for all nodes, on all cores. Null when it fails.
+std::shared_ptr<const GRID> makeGrid(unsigned inputs, unsigned outputs, unsigned points, unsigned bits, const SAMPLER&);
+
+// The one that was made under this key, which says all that its nodes depend on; else it is made.
+std::shared_ptr<const GRID> cachedGrid(const std::string& key, const std::function<std::shared_ptr<const GRID>()>& make);
+
+// Distances between planes are bytes.
+using LINEKERNEL = void (*)(const GRID&, const void* from, std::size_t from_plane, void* to, std::size_t to_plane, unsigned width);
+struct GRIDKERNELS {
+    const char* name;
+    LINEKERNEL  line8, line16;
+};
+// The plain one is what the others are tested against: all give the same bytes.
+extern const GRIDKERNELS gridPlain, gridAvx512;
+std::span<const GRIDKERNELS> gridKernels();        // those that this processor runs, the fastest first
+void convertLine(const GRID&, const void* from, std::size_t from_plane, void* to, std::size_t to_plane, unsigned width);

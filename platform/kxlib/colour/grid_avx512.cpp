@@ -1,0 +1,272 @@
+#include "kxlib/colour/grid.h"
+
+#include <algorithm>
+#include <immintrin.h>
+
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"    // false alarms inside GCC 12's own intrinsics
+
+#pragma GCC push_options
+#pragma GCC target("avx512f,avx512bw,avx512dq,avx512vl,avx512vbmi,avx512vnni")
+
+namespace {
+
+constexpr unsigned block = 64;             // pixels
+
+// What the blending of a block needs: the nodes of each pixel and their weights, two in a word pair.
+struct alignas(64) WAY {
+    std::uint32_t nodes[18][block];
+    std::uint32_t weights[9][block];
+};
+
+struct BYTETABLE {
+    __m512i part[4];
+    explicit BYTETABLE(const std::array<std::uint8_t, 256>& table)
+    {
+        for (int i = 0; i < 4; ++i) part[i] = _mm512_loadu_si512(table.data() + 64 * i);
+    }
+    __m512i operator[](__m512i v) const
+    {
+        return _mm512_mask_blend_epi8(_mm512_movepi8_mask(v), _mm512_permutex2var_epi8(part[0], v, part[1]), _mm512_permutex2var_epi8(part[2], v, part[3]));
+    }
+};
+
+inline void order(__m512i& first, __m512i& second, std::uint8_t)
+{
+    const __m512i larger = _mm512_max_epu16(first, second);
+    second = _mm512_min_epu16(first, second);
+    first = larger;
+}
+inline void order(__m512i& first, __m512i& second, std::uint16_t)
+{
+    const __m512i larger = _mm512_max_epu32(first, second);
+    second = _mm512_min_epu32(first, second);
+    first = larger;
+}
+// The largest first.
+template <class Sample, unsigned Inputs> inline void sort(__m512i* keys, unsigned inputs)
+{
+    constexpr Sample kind{};
+    if constexpr (Inputs == 3) {
+        order(keys[0], keys[1], kind), order(keys[1], keys[2], kind), order(keys[0], keys[1], kind);
+    } else if constexpr (Inputs == 4) {
+        order(keys[0], keys[1], kind), order(keys[2], keys[3], kind), order(keys[0], keys[2], kind), order(keys[1], keys[3], kind), order(keys[1], keys[2], kind);
+    } else {
+        for (unsigned round = 0; round < inputs; ++round)
+            for (unsigned i = round & 1; i + 1 < inputs; i += 2) order(keys[i], keys[i + 1], kind);
+    }
+}
+
+// 8 bits: 64 pixels in bytes, then two halves in words, then quarters in double words.
+template <unsigned Inputs> inline void findWay(const GRID& grid, const std::uint8_t* from, std::size_t from_plane, WAY& way)
+{
+    const unsigned inputs = Inputs ? Inputs : grid.inputs;
+    const BYTETABLE cells(grid.cells), high(grid.high), low(grid.low);
+    const __m512i zero = _mm512_setzero_si512();
+    // Widening takes the four quarters of each 16-byte lane: this order makes them follow each other.
+    const __m512i quarters = _mm512_setr_epi32(0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15);
+    __m512i keys[2][Inputs ? Inputs : 16], node[4] = {zero, zero, zero, zero};
+    for (unsigned i = 0; i < inputs; ++i) {
+        const __m512i v = _mm512_permutexvar_epi32(quarters, _mm512_loadu_si512(from + i * from_plane));
+        const __m512i below = _mm512_or_si512(low[v], _mm512_set1_epi8(static_cast<char>(i))), above = high[v], cell = cells[v];
+        keys[0][i] = _mm512_unpacklo_epi8(below, above);
+        keys[1][i] = _mm512_unpackhi_epi8(below, above);
+        const __m512i stride = _mm512_set1_epi32(static_cast<int>(grid.strides[i]));
+        const __m512i half[2] = {_mm512_unpacklo_epi8(cell, zero), _mm512_unpackhi_epi8(cell, zero)};
+        for (int h = 0; h < 2; ++h) {
+            node[2 * h] = _mm512_add_epi32(node[2 * h], _mm512_mullo_epi32(_mm512_unpacklo_epi16(half[h], zero), stride));
+            node[2 * h + 1] = _mm512_add_epi32(node[2 * h + 1], _mm512_mullo_epi32(_mm512_unpackhi_epi16(half[h], zero), stride));
+        }
+    }
+    const __m512i strides = _mm512_loadu_si512(grid.strides.data());
+    for (int h = 0; h < 2; ++h) {
+        sort<std::uint8_t, Inputs>(keys[h], inputs);
+        __m512i left = _mm512_set1_epi16(1 << weightBits8), even = left;
+        for (unsigned i = 0; i <= inputs; ++i) {
+            _mm512_store_si512(way.nodes[i] + 32 * h, node[2 * h]);
+            _mm512_store_si512(way.nodes[i] + 32 * h + 16, node[2 * h + 1]);
+            __m512i weight = left;
+            if (i < inputs) {
+                const __m512i part = _mm512_srli_epi16(keys[h][i], 4);
+                weight = _mm512_sub_epi16(left, part);
+                left = part;
+                node[2 * h] = _mm512_add_epi32(node[2 * h], _mm512_permutexvar_epi32(_mm512_unpacklo_epi16(keys[h][i], zero), strides));
+                node[2 * h + 1] = _mm512_add_epi32(node[2 * h + 1], _mm512_permutexvar_epi32(_mm512_unpackhi_epi16(keys[h][i], zero), strides));
+            }
+            if (i % 2 == 0) {
+                even = weight;
+                if (i < inputs) continue;
+                weight = zero;
+            }
+            _mm512_store_si512(way.weights[i / 2] + 32 * h, _mm512_unpacklo_epi16(even, weight));
+            _mm512_store_si512(way.weights[i / 2] + 32 * h + 16, _mm512_unpackhi_epi16(even, weight));
+        }
+    }
+}
+
+// 16 bits: double words throughout.
+template <unsigned Inputs> inline void findWay(const GRID& grid, const std::uint16_t* from, std::size_t from_plane, WAY& way)
+{
+    const unsigned inputs = Inputs ? Inputs : grid.inputs;
+    const BYTETABLE cells(grid.cells);
+    const __m512i strides = _mm512_loadu_si512(grid.strides.data()), half = _mm512_set1_epi32(32768);
+    for (unsigned quarter = 0; quarter < block; quarter += 16) {
+        __m512i keys[Inputs ? Inputs : 16], node = _mm512_setzero_si512();
+        for (unsigned i = 0; i < inputs; ++i) {
+            const __m512i v = _mm512_cvtepu16_epi32(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(from + i * from_plane + quarter)));
+            const __m512i cell = cells[_mm512_srli_epi32(_mm512_sub_epi32(v, _mm512_srli_epi32(v, 8)), 8)];    // of v / 257
+            const __m512i start = _mm512_i32gather_epi32(cell, grid.starts.data(), 4), scale = _mm512_i32gather_epi32(cell, grid.scales.data(), 4);
+            const __m512i part = _mm512_srli_epi32(_mm512_add_epi32(_mm512_mullo_epi32(_mm512_sub_epi32(v, start), scale), half), 16);
+            keys[i] = _mm512_or_si512(_mm512_slli_epi32(part, 4), _mm512_set1_epi32(static_cast<int>(i)));
+            node = _mm512_add_epi32(node, _mm512_mullo_epi32(cell, _mm512_set1_epi32(static_cast<int>(grid.strides[i]))));
+        }
+        sort<std::uint16_t, Inputs>(keys, inputs);
+        __m512i left = _mm512_set1_epi32(1 << weightBits16), even = left;
+        for (unsigned i = 0; i <= inputs; ++i) {
+            _mm512_store_si512(way.nodes[i] + quarter, node);
+            __m512i weight = left;
+            if (i < inputs) {
+                const __m512i part = _mm512_srli_epi32(keys[i], 4);
+                weight = _mm512_sub_epi32(left, part);
+                left = part;
+                node = _mm512_add_epi32(node, _mm512_permutexvar_epi32(keys[i], strides));
+            }
+            if (i % 2 == 0) {
+                even = weight;
+                if (i < inputs) continue;
+                weight = _mm512_setzero_si512();
+            }
+            _mm512_store_si512(way.weights[i / 2] + quarter, _mm512_or_si512(even, _mm512_slli_epi32(weight, 16)));
+        }
+    }
+}
+
+// Four outputs of one pixel.
+template <unsigned Inputs> inline __m128i blend(const std::int16_t* nodes, const WAY& way, unsigned x, unsigned inputs, __m128i sum)
+{
+    const auto load = [&](unsigned i) { return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(nodes + way.nodes[i][x])); };
+    for (unsigned i = 0; i < inputs; i += 2)
+        sum = _mm_dpwssd_epi32(sum, _mm_unpacklo_epi16(load(i), load(i + 1)), _mm_set1_epi32(static_cast<int>(way.weights[i / 2][x])));
+    if (inputs % 2 == 0) {
+        const __m128i last = load(inputs);
+        sum = _mm_dpwssd_epi32(sum, _mm_unpacklo_epi16(last, last), _mm_set1_epi32(static_cast<int>(way.weights[inputs / 2][x])));
+    }
+    return sum;
+}
+
+// The first pixels of a block.
+inline void store(std::uint8_t* to, __m512i pixels, unsigned count)
+{
+    if (count >= 64) _mm512_storeu_si512(to, pixels);
+    else _mm512_mask_storeu_epi8(to, (1ull << count) - 1, pixels);
+}
+inline void store(std::uint16_t* to, __m512i pixels, unsigned count)
+{
+    if (count >= 32) _mm512_storeu_si512(to, pixels);
+    else _mm512_mask_storeu_epi16(to, (1u << count) - 1, pixels);
+}
+
+template <unsigned Inputs>
+inline void blendBlock(const GRID& grid, const WAY& way, std::uint8_t* to, std::size_t to_plane, unsigned count)
+{
+    const unsigned inputs = Inputs ? Inputs : grid.inputs;
+    const __m512i planes = _mm512_setr_epi64(0x1c1814100c080400, 0x3c3834302c282420, 0x1d1915110d090501, 0x3d3935312d292521,
+                                             0x1e1a16120e0a0602, 0x3e3a36322e2a2622, 0x1f1b17130f0b0703, 0x3f3b37332f2b2723);
+    for (unsigned group = 0; group < grid.groups; ++group) {
+        const std::int16_t* nodes = grid.nodes + group * 4;
+        const __m128i half = _mm_set1_epi32(1 << (weightBits8 + 6));
+        __m512i pixels[4];
+        for (unsigned quarter = 0; quarter < 4; ++quarter) {
+            alignas(64) __m128i four[4];
+            for (unsigned j = 0; j < 4; ++j) {
+                const unsigned x = quarter * 16 + j * 4;
+                __m128i sums[4];
+                for (unsigned k = 0; k < 4; ++k) sums[k] = _mm_srai_epi32(blend<Inputs>(nodes, way, x + k, inputs, half), weightBits8 + 7);
+                four[j] = _mm_packus_epi16(_mm_packs_epi32(sums[0], sums[1]), _mm_packs_epi32(sums[2], sums[3]));
+            }
+            pixels[quarter] = _mm512_permutexvar_epi8(planes, _mm512_load_si512(four));
+        }
+        const __m512i a = _mm512_shuffle_i32x4(pixels[0], pixels[1], 0x44), b = _mm512_shuffle_i32x4(pixels[2], pixels[3], 0x44),
+                      c = _mm512_shuffle_i32x4(pixels[0], pixels[1], 0xee), d = _mm512_shuffle_i32x4(pixels[2], pixels[3], 0xee);
+        const __m512i plane[4] = {_mm512_shuffle_i32x4(a, b, 0x88), _mm512_shuffle_i32x4(a, b, 0xdd), _mm512_shuffle_i32x4(c, d, 0x88), _mm512_shuffle_i32x4(c, d, 0xdd)};
+        for (unsigned k = 0; k < 4 && group * 4 + k < grid.outputs; ++k) store(to + (group * 4 + k) * to_plane, plane[k], count);
+    }
+}
+
+template <unsigned Inputs>
+inline void blendBlock(const GRID& grid, const WAY& way, std::uint16_t* to, std::size_t to_plane, unsigned count)
+{
+    const unsigned inputs = Inputs ? Inputs : grid.inputs;
+    const __m512i planes = _mm512_set_epi16(31, 27, 23, 19, 15, 11, 7, 3, 30, 26, 22, 18, 14, 10, 6, 2, 29, 25, 21, 17, 13, 9, 5, 1, 28, 24, 20, 16, 12, 8, 4, 0);
+    for (unsigned group = 0; group < grid.groups; ++group) {
+        const std::int16_t* nodes = grid.nodes + group * 4;
+        const __m128i half = _mm_set1_epi32(1 << (weightBits16 - 1));
+        for (unsigned part = 0; part < count; part += 32) {
+            __m512i pixels[4];
+            for (unsigned quarter = 0; quarter < 4; ++quarter) {
+                alignas(64) __m128i two[4];
+                for (unsigned j = 0; j < 4; ++j) {
+                    const unsigned x = part + quarter * 8 + j * 2;
+                    two[j] = _mm_packs_epi32(_mm_srai_epi32(blend<Inputs>(nodes, way, x, inputs, half), weightBits16),
+                                             _mm_srai_epi32(blend<Inputs>(nodes, way, x + 1, inputs, half), weightBits16));
+                }
+                pixels[quarter] = _mm512_xor_si512(_mm512_permutexvar_epi16(planes, _mm512_load_si512(two)), _mm512_set1_epi16(-32768));
+            }
+            const __m512i a = _mm512_shuffle_i32x4(pixels[0], pixels[1], 0x44), b = _mm512_shuffle_i32x4(pixels[2], pixels[3], 0x44),
+                          c = _mm512_shuffle_i32x4(pixels[0], pixels[1], 0xee), d = _mm512_shuffle_i32x4(pixels[2], pixels[3], 0xee);
+            const __m512i plane[4] = {_mm512_shuffle_i32x4(a, b, 0x88), _mm512_shuffle_i32x4(a, b, 0xdd), _mm512_shuffle_i32x4(c, d, 0x88), _mm512_shuffle_i32x4(c, d, 0xdd)};
+            for (unsigned k = 0; k < 4 && group * 4 + k < grid.outputs; ++k) store(to + (group * 4 + k) * to_plane + part, plane[k], count - part);
+        }
+    }
+}
+
+// All pixels of the block are like the one before it.
+template <class Sample> inline bool repeats(const Sample* from, std::size_t from_plane, const Sample* before, unsigned inputs)
+{
+    __mmask64 differs = 0;
+    for (unsigned i = 0; i < inputs; ++i, from += from_plane) {
+        const __m512i colour = sizeof(Sample) == 1 ? _mm512_set1_epi8(static_cast<char>(before[i])) : _mm512_set1_epi16(static_cast<short>(before[i]));
+        for (unsigned x = 0; x < block; x += 64 / sizeof(Sample)) differs |= _mm512_cmpneq_epi8_mask(_mm512_loadu_si512(from + x), colour);
+    }
+    return differs == 0;
+}
+
+template <class Sample, unsigned Inputs>
+void line(const GRID& grid, const void* from_planes, std::size_t from_plane, void* to_planes, std::size_t to_plane, unsigned width)
+{
+    const unsigned inputs = Inputs ? Inputs : grid.inputs, outputs = grid.outputs;
+    const Sample* from = static_cast<const Sample*>(from_planes);
+    Sample* to = static_cast<Sample*>(to_planes);
+    from_plane /= sizeof(Sample);
+    to_plane /= sizeof(Sample);
+    WAY way;
+    Sample before[16];
+    unsigned x = 0;
+    for (; x + block <= width; x += block) {
+        const bool same = x && repeats(from + x, from_plane, before, inputs);
+        if (!same) {
+            for (unsigned i = 0; i < inputs; ++i) before[i] = from[i * from_plane + x + block - 1];
+            findWay<Inputs>(grid, from + x, from_plane, way);
+            blendBlock<Inputs>(grid, way, to + x, to_plane, block);
+        } else {
+            for (unsigned k = 0; k < outputs; ++k) std::fill_n(to + k * to_plane + x, block, to[k * to_plane + x - 1]);
+        }
+    }
+    if (x < width) {
+        alignas(64) Sample rest[16 * block] = {};
+        for (unsigned i = 0; i < inputs; ++i) std::copy_n(from + i * from_plane + x, width - x, rest + i * block);
+        findWay<Inputs>(grid, rest, block, way);
+        blendBlock<Inputs>(grid, way, to + x, to_plane, width - x);
+    }
+}
+
+template <class Sample>
+void anyLine(const GRID& grid, const void* from, std::size_t from_plane, void* to, std::size_t to_plane, unsigned width)
+{
+    (grid.inputs == 3 ? line<Sample, 3> : grid.inputs == 4 ? line<Sample, 4> : line<Sample, 0>)(grid, from, from_plane, to, to_plane, width);
+}
+
+}
+
+const GRIDKERNELS gridAvx512{"avx512", anyLine<std::uint8_t>, anyLine<std::uint16_t>};
+
+#pragma GCC pop_options
