@@ -1,0 +1,20 @@
+#pragma once
+// What must be known of a PDF before it is drawn, and the form of it that keeps CMYK values through the drawing.
+
+#include <optional>
+#include <string>
+#include <vector>
+
+struct PDFPAGE {
+    bool   spots = false;                // uses inks beside cyan, magenta, yellow and black
+    double width = 0;                    // inches, as it will be drawn
+};
+struct PDFDOCUMENT {
+    std::vector<PDFPAGE> pages;
+    bool needs_password = false;
+};
+
+// Empty: it can't be read this way; Ghostscript may still repair and draw it.
+// Colours that the drawing would convert from CMYK to CMYK are plain ones in `exact`, a new file that is only written when
+// there are any.
+std::optional<PDFDOCUMENT> readPdf(const std::string& path, const std::string& exact);

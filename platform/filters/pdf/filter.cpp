@@ -1,0 +1,292 @@
+// PDF and PostScript.
+
+#include "document.h"
+#include "ghostscript.h"
+#include "kxlib/colour/icc.h"
+#include "kxlib/colour/lists.h"
+#include "kxlib/colour/spaces.h"
+#include "kxlib/files/files.h"
+#include "kxlib/log/log.h"
+#include "kxlib/plugins/input_filter.h"
+#include "kxlib/system/start.h"
+
+#include <algorithm>
+#include <cmath>
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <filesystem>
+#include <fstream>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+enum : unsigned { JOBTYPE_PDF = 50, JOBTYPE_POSTSCRIPT = 51, JOBTYPE_EPS = 52 };
+
+// ---- scratch directories -------------------------------------------------------------------------------------------
+
+// A job's own directory. It is locked while the job lives, so the next start knows what a crash has left behind.
+class JOBDIRECTORY {
+public:
+    JOBDIRECTORY()
+    {
+        for (int tries = 0; tries < 3; ++tries) {
+            path_ = GetScratchDirectory(fs::absolute(KXGetVariables()->temp_dir).string() + "/drawing", ".job");
+            lock_ = path_.empty() ? -1 : ::open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+            if (lock_ >= 0 && LockFileNonBlocking_KX(lock_) == 0)
+                return;
+            if (lock_ >= 0)
+                ::close(lock_);
+            lock_ = -1;
+        }
+    }
+    ~JOBDIRECTORY()
+    {
+        std::error_code ignored;
+        if (lock_ >= 0) {
+            fs::remove_all(path_, ignored);
+            ::close(lock_);
+        }
+    }
+    JOBDIRECTORY(const JOBDIRECTORY&) = delete;
+    explicit operator bool() const { return lock_ >= 0; }
+    const std::string& path() const { return path_; }
+
+    // False: there is no such file.
+    bool link(const std::string& target, const std::string& name) const
+    {
+        std::error_code error;
+        const fs::path file = fs::canonical(target, error);
+        if (!error)
+            fs::create_symlink(file, path_ + "/" + name, error);
+        return !error;
+    }
+
+private:
+    std::string path_;
+    int lock_ = -1;
+};
+
+void removeLeftDirectories()
+{
+    std::error_code error;
+    for (const fs::directory_entry& entry : fs::directory_iterator(KXGetVariables()->temp_dir, error)) {
+        const std::string name = entry.path().filename();
+        if (name.rfind("drawing_", 0) != 0 || entry.path().extension() != ".job")
+            continue;
+        const int lock = ::open(entry.path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW);
+        if (lock < 0)
+            continue;
+        std::error_code ignored;
+        if (LockFileNonBlocking_KX(lock) == 0)
+            fs::remove_all(entry.path(), ignored);
+        ::close(lock);
+    }
+}
+
+// ---- the reader ----------------------------------------------------------------------------------------------------
+
+struct READER {
+    JOBDIRECTORY directory;
+    DRAWING drawing;                     // what all runs of the job share
+    std::vector<PDFPAGE> pages;          // none: PostScript, or a PDF that only Ghostscript can repair
+    unsigned next = 1, last = 0;         // page that no process draws yet; last page, 0 = as many as come
+    bool all_started = false;
+    std::unique_ptr<GHOSTSCRIPT> drawer;
+    const ABORTFLAG* abort = nullptr;
+
+    bool more() const { return pages.empty() ? !all_started : next <= last; }
+
+    // One process for as many pages of one kind as follow each other.
+    int startRun()
+    {
+        DRAWING run = drawing;
+        run.first = next;
+        run.last = last;
+        run.spots = true;
+        if (!pages.empty()) {
+            run.spots = pages[next - 1].spots;
+            double widest = 0;
+            for (run.last = next - 1; run.last < last && pages[run.last].spots == run.spots; ++run.last)
+                widest = std::max(widest, pages[run.last].width);
+            run.widest = unsigned(std::min(widest * run.x_resolution, 1e6));
+        }
+        next = run.last + 1;
+        all_started = true;
+        drawer = GHOSTSCRIPT::start(run, abort);
+        return drawer ? 0 : -1;
+    }
+};
+
+std::string receivedFile(const KXJOB& job)
+{
+    for (const RIPJOBPAGE& page : job.input_pages)
+        for (const auto* files : {&page.received_files, &page.files})
+            if (!files->empty())
+                return files->front().path;
+    return {};
+}
+
+// By content; the first bytes may be job commands of a printer port.
+unsigned typeOfFile(const std::string& path)
+{
+    std::string head(4096, '\0');
+    std::ifstream file(path, std::ios::binary);
+    file.read(head.data(), std::streamsize(head.size()));
+    head.resize(std::size_t(file.gcount()));
+    if (head.rfind("\xC5\xD0\xD3\xC6", 0) == 0)
+        return JOBTYPE_EPS;              // PostScript with a preview picture
+    const std::size_t pdf = head.find("%PDF-"), postscript = head.find("%!");
+    const bool commands = head.rfind("\x1B%-12345X", 0) == 0;
+    if (pdf != head.npos && pdf < postscript && (pdf < 1024 || commands))
+        return JOBTYPE_PDF;
+    if (postscript == head.npos || (!commands && head.find_first_not_of("\x04\r\n\t ") != postscript))
+        return JOBTYPE_UNKNOWN;
+    const std::string first = head.substr(postscript, head.find_first_of("\r\n", postscript) - postscript);
+    return first.find("EPSF") != first.npos ? JOBTYPE_EPS : JOBTYPE_POSTSCRIPT;
+}
+
+// One page, or first * 65536 + last.
+void choosePages(const KXJOB& job, unsigned& first, unsigned& last)
+{
+    if (!(job.flags2 & JOB2_PAGE_RANGE) || job.input_pages.empty() || !job.input_pages[0].page_number)
+        return;
+    const unsigned range = job.input_pages[0].page_number;
+    first = std::max(1u, range >> 16 ? range >> 16 : range);
+    last = range & 0xFFFF;
+}
+
+void usePressProfile(READER& reader, const PAGESETUP& pagesetup)
+{
+    DRAWING& drawing = reader.drawing;
+    const SERVERVARIABLES& server = *KXGetVariables();
+    const std::string press = pagesetup.press_profile.empty() ? std::string() : iccPath(pagesetup.press_profile);
+    const std::string standard = server.icc_match_dir + "/" + server.match_profile;
+    const bool usable = !press.empty() && ICCColourspaceFromFile(press) == 0x434D594B;   // "CMYK"
+    if (!reader.directory.link(usable ? press : standard, drawing.press_profile))
+        drawing.press_profile.clear();
+    const std::string rgb = pagesetup.rgb_profile.empty() ? std::string() : iccPath(pagesetup.rgb_profile);
+    if (rgb.empty() || ICCColourspaceFromFile(rgb) != 0x52474220 || !reader.directory.link(rgb, drawing.rgb_profile))   // "RGB "
+        drawing.rgb_profile.clear();
+    drawing.intent = toIccIntent(int(pagesetup.intent_rgb));
+    drawing.black_point = pagesetup.options2 & OPTION2_BLACK_POINT;
+}
+
+std::string besideThisPlugin(const char* name)
+{
+    Dl_info info{};
+    ::dladdr(reinterpret_cast<void*>(&besideThisPlugin), &info);
+    return fs::path(info.dli_fname ? info.dli_fname : "").replace_filename(name);
+}
+
+} // namespace
+
+int KXplugin_init()
+{
+    removeLeftDirectories();
+    return 0;
+}
+
+std::optional<INPUTFILTERINFO> InputFilterGetInfo()
+{
+    return INPUTFILTERINFO{.display_name = "PDF and PostScript", .version = "1.0",
+                           .job_types = {JOBTYPE_PDF, JOBTYPE_POSTSCRIPT, JOBTYPE_EPS}};
+}
+
+int InputFilterAutodetectJobtype(KXJOB& job)
+{
+    const unsigned type = typeOfFile(receivedFile(job));
+    if (type != JOBTYPE_UNKNOWN)
+        job.type = type;
+    return type != JOBTYPE_UNKNOWN;
+}
+
+void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER*, InputFilterObject& object, double x_resolution, double y_resolution)
+{
+    const std::string path = receivedFile(job);
+    auto reader = std::make_unique<READER>();
+    if (!reader->directory) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot make a scratch directory for job %s", job.name.c_str());
+        return nullptr;
+    }
+    DRAWING& drawing = reader->drawing;
+    reader->abort = object.abort;
+    drawing.directory = reader->directory.path();
+    drawing.x_resolution = x_resolution;
+    drawing.y_resolution = y_resolution;
+    drawing.bits = pagesetup.options3 & OPTION3_16BIT ? 16 : 8;
+    drawing.postscript = job.type != JOBTYPE_PDF;
+    drawing.eps = job.type == JOBTYPE_EPS;
+    choosePages(job, reader->next, reader->last);
+    if (!drawing.postscript) {
+        const std::optional<PDFDOCUMENT> document = readPdf(path, drawing.directory + "/" + drawing.document);
+        if (document && document->needs_password) {
+            KXLOG(LOG_LEVEL_ERROR, "%s requires a password", job.name.c_str());
+            return nullptr;
+        }
+        if (document) {
+            reader->pages = document->pages;
+            const unsigned count = unsigned(reader->pages.size());
+            reader->last = reader->last ? std::min(reader->last, count) : count;
+        }
+    }
+    if (!fs::exists(drawing.directory + "/" + drawing.document) && !reader->directory.link(path, drawing.document)) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot open %s", path.c_str());
+        return nullptr;
+    }
+    reader->directory.link(besideThisPlugin("pdf.preload"), "preload");
+    usePressProfile(*reader, pagesetup);
+    if (reader->more() && reader->startRun() != 0)
+        return nullptr;
+    return reader.release();
+}
+
+int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP&, InputFilterObject&, RIPJOBPAGE& page)
+{
+    READER& reader = *static_cast<READER*>(handle);
+    DRAWNPAGE drawn;
+    int result = 1;
+    while (reader.drawer && (result = reader.drawer->nextPage(drawn)) == 1) {
+        reader.drawer.reset();
+        if (reader.more() && reader.startRun() != 0)
+            return -1;
+    }
+    if (result != 0)
+        return result;
+    page = {};
+    page.width = drawn.width;
+    page.height = drawn.height;
+    page.x_resolution = reader.drawing.x_resolution;
+    page.y_resolution = reader.drawing.y_resolution;
+    page.page_number = drawn.number;
+    PAGEFILE file{.plates = {{SEP_CMYK, SEP_CMYK}}};
+    if (!drawn.spots.empty()) {
+        for (const BANDTYPE ink : {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK})
+            page.colours.push_back(KXBandTypeToColour(ink).value_or(CMYKCOLOUR{}));
+        for (CMYKCOLOUR& spot : drawn.spots) {
+            spot.channel = unsigned(SEP_EXTRA + page.colours.size() - 4);
+            page.colours.push_back(std::move(spot));
+        }
+        file.plates.clear();
+        for (const CMYKCOLOUR& colour : page.colours)
+            file.plates.push_back({colour.channel, colour.channel});
+    }
+    page.bits.assign(std::max<std::size_t>(4, page.colours.size()), reader.drawing.bits);
+    page.files = {std::move(file)};
+    return 0;
+}
+
+int InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned)
+{
+    return static_cast<READER*>(handle)->drawer->readLine(line);
+}
+
+void InputFilterClose(void* handle)
+{
+    delete static_cast<READER*>(handle);
+}
+
+std::optional<USERGUI> InputFilterGetNewCustomData() { return USERGUI{.title = "PDF and PostScript options"}; }
+std::optional<USERGUI> InputFilterGetCustomData(int) { return InputFilterGetNewCustomData(); }
+int InputFilterPutCustomData(int, const USERGUI&) { return 0; }

@@ -1,0 +1,340 @@
+#include "ghostscript.h"
+
+#include "kxlib/log/log.h"
+#include "kxlib/raster/kernels.h"
+#include "kxlib/raster/scratch.h"
+#include "kxlib/system/machine.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <charconv>
+#include <cstring>
+#include <fcntl.h>
+#include <unistd.h>
+
+namespace {
+
+constexpr unsigned MAX_SPOTS = 60;       // the default of 10 would turn further ones into CMYK
+constexpr std::size_t BAND_MEMORY = 120 << 20;
+
+// Says each page's size before its first byte: the plain 16-bit device writes nothing but pixels.
+constexpr const char* ANNOUNCE_PAGES =
+    "<< /EndPage { exch pop 2 ne dup { currentdevice getdeviceprops .dicttomark /HWSize get"
+    " (%stderr) (w) file exch 1 index (@page) writestring"
+    " { 1 index ( ) writestring 20 string cvs 1 index exch writestring } forall dup (\\n) writestring flushfile } if } >> setpagedevice";
+
+std::string number(double value)
+{
+    char text[32];
+    return {text, std::to_chars(text, text + sizeof text, value).ptr};
+}
+
+// Ghostscript holds nine bands at a time for its threads; thin ones make turned pictures slow.
+unsigned bandHeight(const DRAWING& drawing)
+{
+    const std::size_t line = std::size_t{std::max(drawing.widest, 1u)} * (drawing.spots ? 8 : 4) * drawing.bits / 8;
+    return unsigned(std::clamp<std::size_t>(BAND_MEMORY / 9 / line, 32, 128));
+}
+
+std::vector<std::string> arguments(const DRAWING& drawing)
+{
+    std::vector<std::string> list{
+        "-dNOPAUSE", "-dBATCH", "-dSAFER",
+        "-sstdout=%stderr",              // what a document prints stays out of the pixels
+        "-r" + number(drawing.x_resolution) + "x" + number(drawing.y_resolution),
+        "-dBandHeight=" + std::to_string(bandHeight(drawing)),
+        "-dNumRenderingThreads=" + std::to_string(std::min(KX_numberOfLogicalCPUS(), 8u)),
+        "-dUseCropBox", "-dRenderIntent=" + std::to_string(drawing.intent),
+    };
+    if (!drawing.press_profile.empty()) {   // one profile on both sides: CMYK stays as it is
+        list.push_back("-sOutputICCProfile=" + drawing.press_profile);
+        list.push_back("-sDefaultCMYKProfile=" + drawing.press_profile);
+    }
+    if (!drawing.rgb_profile.empty())
+        list.push_back("-sDefaultRGBProfile=" + drawing.rgb_profile);
+    if (drawing.black_point)
+        list.push_back("-dBlackPtComp=1");
+    if (drawing.eps)
+        list.push_back("-dEPSCrop");
+    if (drawing.first > 1)
+        list.push_back("-dFirstPage=" + std::to_string(drawing.first));
+    if (drawing.last)
+        list.push_back("-dLastPage=" + std::to_string(drawing.last));
+    if (drawing.spots) {
+        list.push_back("-dMaxSpots=" + std::to_string(MAX_SPOTS));
+        list.push_back(drawing.bits == 16 ? "-sDEVICE=psdcmyk16" : "-sDEVICE=psdcmyk");
+        list.push_back("-sOutputFile=%pipe%%d");   // the preloaded library writes to standard output
+    } else if (drawing.bits == 16) {
+        list.insert(list.end(), {"-sDEVICE=bitcmyk", "-dGrayValues=65536", "-sOutputFile=-", "-c", ANNOUNCE_PAGES, "-f"});
+    } else {
+        list.insert(list.end(), {"-sDEVICE=pamcmyk32", "-sOutputFile=-"});
+    }
+    list.push_back(drawing.document);
+    return list;
+}
+
+unsigned big16(const std::uint8_t* bytes) { return bytes[0] << 8 | bytes[1]; }
+unsigned big32(const std::uint8_t* bytes) { return big16(bytes) << 16 | big16(bytes + 2); }
+
+void swapBytes(std::uint8_t* samples, std::size_t count)
+{
+    auto* words = reinterpret_cast<std::uint16_t*>(samples);
+    for (std::size_t i = 0; i < count; ++i)
+        words[i] = std::uint16_t(words[i] << 8 | words[i] >> 8);
+}
+
+bool startsWith(std::string_view text, std::string_view start) { return text.substr(0, start.size()) == start; }
+
+} // namespace
+
+std::unique_ptr<GHOSTSCRIPT> GHOSTSCRIPT::start(const DRAWING& drawing, const ABORTFLAG* abort)
+{
+    KXPROGRAM program{.path = "gs", .arguments = arguments(drawing), .environment = {"TMPDIR=" + drawing.directory, "GS_OPTIONS="},
+                      .directory = drawing.directory, .pixels = 1};
+    if (drawing.spots)
+        program.environment.push_back("LD_PRELOAD=./preload");
+    auto drawer = std::make_unique<GHOSTSCRIPT>();
+    drawer->drawing_ = drawing;
+    drawer->abort_ = abort;
+    drawer->child_ = KXCHILD::start(program);
+    if (!drawer->child_)
+        return nullptr;
+    for (const int pipe : {drawer->child_->pixels(), drawer->child_->errors()})
+        ::fcntl(pipe, F_SETFL, O_NONBLOCK);
+    ::fcntl(drawer->child_->pixels(), F_SETPIPE_SZ, 1 << 20);
+    drawer->begun_ = drawing.first - 1;
+    drawer->page_ = drawing.first - 1;
+    drawer->buffer_.resize(1 << 20);
+    return drawer;
+}
+
+const std::uint8_t* GHOSTSCRIPT::need(std::size_t bytes)
+{
+    if (end_ - begin_ >= bytes)
+        return buffer_.data() + begin_;
+    std::memmove(buffer_.data(), buffer_.data() + begin_, end_ - begin_);
+    end_ -= begin_;
+    begin_ = 0;
+    if (buffer_.size() < bytes)
+        buffer_.resize(bytes);
+    while (end_ < bytes && !pipe_ended_) {
+        const ssize_t got = ::read(child_->pixels(), buffer_.data() + end_, buffer_.size() - end_);
+        if (got > 0) {
+            end_ += std::size_t(got);
+        } else if (got == 0) {
+            pipe_ended_ = true;
+        } else if (errno == EAGAIN) {
+            pollfd pipes[] = {{child_->pixels(), POLLIN, 0}, {messages_ended_ ? -1 : child_->errors(), POLLIN, 0}};
+            if (KXPoll(pipes, std::chrono::milliseconds::max(), abort_) < 0)
+                return nullptr;
+            readMessages();
+        } else if (errno != EINTR) {
+            pipe_ended_ = true;
+        }
+    }
+    return end_ >= bytes ? buffer_.data() : nullptr;
+}
+
+void GHOSTSCRIPT::readMessages()
+{
+    char text[4096];
+    for (;;) {
+        const ssize_t got = ::read(child_->errors(), text, sizeof text);
+        if (got == 0)
+            messages_ended_ = true;
+        if (got <= 0)
+            break;
+        unfinished_.append(text, std::size_t(got));
+    }
+    std::size_t from = 0;
+    for (std::size_t end; (end = unfinished_.find('\n', from)) != std::string::npos; from = end + 1)
+        understand(unfinished_.substr(from, end - from));
+    unfinished_.erase(0, from);
+    if (messages_ended_ || unfinished_.size() > 4096)
+        understand(std::exchange(unfinished_, {}));
+}
+
+void GHOSTSCRIPT::understand(const std::string& line)
+{
+    unsigned number = 0, width = 0, height = 0;
+    if (!drawing_.postscript && std::sscanf(line.c_str(), "Page %u", &number) == 1) {
+        begun_ = number;
+        return;
+    }
+    if (std::sscanf(line.c_str(), "@page %u %u", &width, &height) == 2) {
+        sizes_.emplace_back(width, height);
+        return;
+    }
+    const std::size_t text = line.find_first_not_of(" \t");
+    if (text == std::string::npos || messages_.size() > 200)
+        return;
+    int level = LOG_LEVEL_WARNING;
+    unsigned page = begun_;
+    for (const char* not_begun : {"Couldn't get page info", "page not found", "Couldn't initialise file"})
+        if (line.find(not_begun) != std::string::npos)
+            page = begun_ + 1;
+    if (line.find("**** Error") != std::string::npos || startsWith(line, "Error: ")) {
+        level = LOG_LEVEL_ERROR;
+        failed_.insert(page);
+    } else {
+        for (const char* known : {"GPL Ghostscript", "Copyright", "This software", "see the file", "Processing pages", "Loading font",
+                                  "Querying operating", "Can't find (or can't open) font", "Scanning"})
+            if (startsWith(line, known) && line.find("****") == std::string::npos && line.find("Unrecoverable") == std::string::npos)
+                level = LOG_LEVEL_DETAIL;
+    }
+    messages_.push_back({page, level, line.substr(text)});
+}
+
+void GHOSTSCRIPT::logMessages(unsigned page)
+{
+    const auto later = std::stable_partition(messages_.begin(), messages_.end(), [&](const MESSAGE& one) { return one.page <= page; });
+    for (auto one = messages_.begin(); one != later; ++one)
+        KXLOG(one->level, "%s", one->text.c_str());
+    messages_.erase(messages_.begin(), later);
+}
+
+int GHOSTSCRIPT::nextPage(DRAWNPAGE& page)
+{
+    for (; lines_left_; --lines_left_) {
+        const std::size_t size = std::size_t{width_} * planes_ * drawing_.bits / 8;
+        if (!need(size))
+            return -1;
+        take(size);
+    }
+    page = {};
+    const bool more = need(1) != nullptr;
+    if (abort_ && *abort_)
+        return -1;
+    if (more)
+        readMessages();                  // what was said before the page's first byte is here by now
+    if (!more) {
+        while (!messages_ended_) {
+            pollfd pipe{child_->errors(), POLLIN, 0};
+            if (KXPoll({&pipe, 1}, std::chrono::milliseconds::max(), abort_) < 0)
+                return -1;
+            readMessages();
+        }
+        const std::optional<int> result = child_->wait(std::chrono::seconds(10), abort_);
+        const bool complete = drawing_.last ? page_ >= drawing_.last : page_ >= drawing_.first;
+        const bool good = result == 0 && failed_.upper_bound(page_) == failed_.end() && (complete || drawing_.postscript);
+        if (good)
+            return 1;
+        logMessages(~0u);
+        KXLOG(LOG_LEVEL_ERROR, "Page %u can't be drawn", page_ + 1);
+        return -1;
+    }
+    page.number = ++page_;
+    logMessages(page_);
+    if (failed_.count(page_)) {
+        KXLOG(LOG_LEVEL_ERROR, "Page %u can't be drawn", page_);
+        return -1;
+    }
+    if ((drawing_.spots ? readPsdHead(page) : drawing_.bits == 16 ? readPlainHead(page) : readPamHead(page)) != 0) {
+        KXLOG(LOG_LEVEL_ERROR, "Page %u came without its size", page_);
+        return -1;
+    }
+    width_ = page.width;
+    lines_left_ = page.height;
+    return 0;
+}
+
+int GHOSTSCRIPT::readPamHead(DRAWNPAGE& page)
+{
+    planes_ = 4;
+    for (std::string line; line != "ENDHDR"; ) {
+        line.clear();
+        for (;;) {
+            const std::uint8_t* byte = need(1);
+            if (!byte || line.size() > 200)
+                return -1;
+            take(1);
+            if (*byte == '\n')
+                break;
+            line += char(*byte);
+        }
+        std::sscanf(line.c_str(), "WIDTH %u", &page.width);
+        std::sscanf(line.c_str(), "HEIGHT %u", &page.height);
+    }
+    return page.width && page.height ? 0 : -1;
+}
+
+int GHOSTSCRIPT::readPlainHead(DRAWNPAGE& page)
+{
+    planes_ = 4;
+    if (sizes_.empty())
+        return -1;
+    std::tie(page.width, page.height) = sizes_.front();
+    sizes_.erase(sizes_.begin());
+    return page.width && page.height ? 0 : -1;
+}
+
+// The head of a layered picture file: sizes, then three blocks, the second with names and values of the spots.
+int GHOSTSCRIPT::readPsdHead(DRAWNPAGE& page)
+{
+    const std::uint8_t* head = need(26);
+    if (!head || std::memcmp(head, "8BPS", 4) != 0)
+        return -1;
+    planes_ = big16(head + 12);
+    page.height = big32(head + 14);
+    page.width = big32(head + 18);
+    take(26);
+    for (int block = 0; block < 3; ++block) {
+        const std::uint8_t* length = need(4);
+        if (!length)
+            return -1;
+        const std::size_t size = big32(length);
+        take(4);
+        if (size > 1 << 20)
+            return -1;
+        const std::uint8_t* data = need(size);
+        if (!data)
+            return -1;
+        for (std::size_t at = 0; block == 1 && at + 12 <= size; ) {
+            const unsigned id = big16(data + at + 4);
+            const std::size_t length = big32(data + at + 8);
+            const std::uint8_t* resource = data + at + 12;
+            if (length > size - at - 12)
+                return -1;
+            if (id == 1006)
+                for (std::size_t i = 0; i < length && i + 1 + resource[i] <= length; i += 1 + resource[i])
+                    page.spots.push_back({.name = std::string(reinterpret_cast<const char*>(resource) + i + 1, resource[i]), .channel = SEP_EXTRA});
+            if (id == 1007)              // 14 bytes a spot; C, M, Y, K from the third on, 65535 = no ink
+                for (std::size_t i = 0; i < page.spots.size() && 14 * (i + 1) <= length; ++i)
+                    for (unsigned c = 0; c < 4; ++c)
+                        page.spots[i].device[(c + 1) % 4] = to8bit(std::uint16_t(65535 - big16(resource + 14 * i + 2 + 2 * c)));
+            at += 12 + length + length % 2;
+        }
+        take(size);
+    }
+    if (!need(2))
+        return -1;
+    take(2);
+    return page.width && page.height && planes_ >= 4 + page.spots.size() ? 0 : -1;
+}
+
+int GHOSTSCRIPT::readLine(const SCANLINEBUF& to)
+{
+    const std::size_t plane = std::size_t{width_} * drawing_.bits / 8, size = plane * planes_;
+    const std::uint8_t* from = lines_left_ ? need(size) : nullptr;
+    if (!from) {
+        if (!abort_ || !*abort_) {
+            readMessages();
+            logMessages(~0u);
+            KXLOG(LOG_LEVEL_ERROR, "Page %u is incomplete", page_);
+        }
+        return -1;
+    }
+    const std::size_t wanted = std::min(size, to.bytes_per_line());
+    if (drawing_.spots) {
+        bufNegative(from, to.pixels, wanted);
+        if (drawing_.bits == 16)
+            swapBytes(to.pixels, wanted / 2);
+    } else {
+        KX_pixelToInterleavedLine(from, to.pixels, width_, 1, 4, drawing_.bits);
+        if (drawing_.bits == 16)
+            swapBytes(to.pixels, wanted / 2);
+    }
+    take(size);
+    --lines_left_;
+    return 0;
+}

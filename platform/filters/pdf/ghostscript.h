@@ -1,0 +1,67 @@
+#pragma once
+// Pages drawn by a Ghostscript process of its own, line by line through a pipe.
+// One process draws a run of pages: with or without plates for spot colours.
+
+#include "kxlib/colour/colours.h"
+#include "kxlib/raster/scanlinebuf.h"
+#include "kxlib/system/process.h"
+
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+struct DRAWING {
+    std::string directory;               // of the job's own; the document and its profiles lie there under these names:
+    std::string document = "document", press_profile = "press.icc", rgb_profile = "rgb.icc";   // empty profile: Ghostscript's own
+    bool     postscript = false, eps = false;
+    bool     spots = false;              // a plate for each spot colour
+    unsigned bits = 8;
+    double   x_resolution = 0, y_resolution = 0;
+    unsigned first = 1, last = 0;        // pages; 0 = to the end
+    unsigned widest = 0;                 // page in pixels, as far as known: limits the memory of a band
+    unsigned intent = 0;                 // ICC, of colours that are converted into the press profile
+    bool     black_point = false;
+};
+
+struct DRAWNPAGE {
+    unsigned number = 0, width = 0, height = 0;
+    std::vector<CMYKCOLOUR> spots;       // their plates follow C, M, Y, K
+};
+
+class GHOSTSCRIPT {
+public:
+    static std::unique_ptr<GHOSTSCRIPT> start(const DRAWING& drawing, const ABORTFLAG* abort);   // null after logging
+
+    // Waits for the next page's size. 0 a page, 1 no further one, -1 a failure, logged with Ghostscript's own words.
+    int nextPage(DRAWNPAGE& page);
+    int readLine(const SCANLINEBUF& to);   // the lines one after the other
+    unsigned linesLeft() const { return lines_left_; }
+
+private:
+    struct MESSAGE { unsigned page; int level; std::string text; };
+    const std::uint8_t* need(std::size_t bytes);   // so many of them from the pipe, valid until the next call; null: they don't come
+    void take(std::size_t bytes) { begin_ += bytes; }
+    void readMessages();
+    void understand(const std::string& line);
+    void logMessages(unsigned page);
+    int  readPamHead(DRAWNPAGE& page);
+    int  readPsdHead(DRAWNPAGE& page);
+    int  readPlainHead(DRAWNPAGE& page);
+
+    DRAWING drawing_;
+    const ABORTFLAG* abort_ = nullptr;
+    std::unique_ptr<KXCHILD> child_;
+    std::vector<std::uint8_t> buffer_;
+    std::size_t begin_ = 0, end_ = 0;
+    bool pipe_ended_ = false, messages_ended_ = false;
+    unsigned page_ = 0;                  // that is being delivered
+    unsigned width_ = 0, planes_ = 0, lines_left_ = 0;
+
+    // Ghostscript is ahead of the lines: what it says belongs to the page that it has begun.
+    std::string unfinished_;
+    unsigned begun_ = 0;
+    std::vector<MESSAGE> messages_;
+    std::set<unsigned> failed_;
+    std::vector<std::pair<unsigned, unsigned>> sizes_;   // announced, not yet taken (16 bits without spots)
+};
