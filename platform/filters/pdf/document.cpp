@@ -215,9 +215,9 @@ private:
             cmyk_ = true;
         if (!space.isArray() || space.getArrayNItems() < 2 || depth > 4)
             return false;
-        const QPDFObjectHandle kind = space.getArrayItem(0);
+        QPDFObjectHandle kind = space.getArrayItem(0);
         if (kind.isNameAndEquals("/ICCBased")) {
-            const QPDFObjectHandle profile = space.getArrayItem(1);
+            QPDFObjectHandle profile = space.getArrayItem(1);
             if (!profile.isStream() || !profile.getDict().getKey("/N").isInteger() || profile.getDict().getKey("/N").getIntValue() != 4)
                 return false;
             cmyk_ = true;
@@ -226,7 +226,7 @@ private:
         }
         int inner = 1;
         if (kind.isNameAndEquals("/Separation") || kind.isNameAndEquals("/DeviceN")) {
-            const QPDFObjectHandle names = space.getArrayItem(1);
+            QPDFObjectHandle names = space.getArrayItem(1);
             if (names.isName())
                 spots |= !isProcessInk(names.getName());
             for (int i = 0; names.isArray() && i < names.getArrayNItems(); ++i)
