@@ -1,0 +1,87 @@
+#include "kxlib/files/files.h"
+#include "kxlib/net/socket.h"
+#include "kxlib/plugins/destination.h"
+
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <thread>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct MODULE {
+    void* const handle;
+    explicit MODULE(const std::string& name) : handle(KXDllOpen(KX_TREE "/lib/destinations/" + name)) {}
+    ~MODULE() { KXDllClose(handle); }
+    int print(KXJOB& job, const DESTINATION& destination, const ABORTFLAG& abort) const
+    {
+        return KXDllSymbol<decltype(DestinationPrintJob)>(handle, "DestinationPrintJob")(1, job, &destination, abort);
+    }
+};
+
+class Destinations : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        fs::create_directory(folder);
+        std::ofstream(folder + "/print.prn", std::ios::binary) << content;
+        job.name = "two/three";
+        job.id = 17;
+        job.output_pages = {RIPJOBPAGE{.type = PAGE_PRINT, .files = {PAGEFILE{.path = folder + "/print.prn"}}}};
+    }
+    void TearDown() override { fs::remove_all(folder); }
+
+    const std::string folder = "destinations." + std::to_string(getpid());
+    const std::string content = std::string(3'000'000, 'x') + "end";
+    KXJOB job;
+    ABORTFLAG abort{0};
+};
+
+} // namespace
+
+TEST_F(Destinations, rawSocketDeliversEverythingOnce)
+{
+    const MODULE module("rawsocket.so");
+    KXLISTENER listener;
+    ASSERT_EQ(listener.open(0, 1), 0);
+    std::string received;
+    std::thread printer([&] {
+        auto peer = listener.accept(std::chrono::seconds(60), abort);
+        ASSERT_TRUE(peer);
+        KX_send(peer->socket, "status", 6, std::chrono::seconds(10));   // an answer that nobody waits for
+        std::string block(100'000, '\0');
+        for (int size; (size = KX_recv(peer->socket, block.data(), block.size(), std::chrono::seconds(60))) > 0; )
+            received.append(block, 0, std::size_t(size));
+        KX_closesocket(peer->socket);
+    });
+    EXPECT_EQ(module.print(job, {.address = "127.0.0.1:" + std::to_string(listener.port())}, abort), 0);
+    printer.join();
+    EXPECT_TRUE(received == content) << received.size();
+}
+
+TEST_F(Destinations, rawSocketWaitsForAPrinterThatIsOff)
+{
+    const MODULE module("rawsocket.so");
+    KXLISTENER listener;
+    ASSERT_EQ(listener.open(0, 1), 0);
+    const unsigned port = listener.port();
+    listener.close();
+    EXPECT_EQ(module.print(job, {.address = "localhost:" + std::to_string(port)}, abort), 1);
+}
+
+TEST_F(Destinations, rawSocketStopsInTheMiddle)
+{
+    const MODULE module("rawsocket.so");
+    KXLISTENER listener;
+    ASSERT_EQ(listener.open(0, 1), 0);           // never reads
+    std::ofstream(folder + "/print.prn", std::ios::binary) << std::string(50'000'000, 'x');
+    std::thread stopper([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        KXAbort(abort);
+    });
+    EXPECT_NE(module.print(job, {.address = "127.0.0.1:" + std::to_string(listener.port())}, abort), 0);
+    stopper.join();
+}
