@@ -45,6 +45,7 @@ void KXJOBNotifyQueueListeners(KXQUEUE queue);
 void KXJobSystemsettingsChanged();                     // wakes every listener
 
 RIPJOBPAGE* KXFindRipJobPageOfType(std::vector<RIPJOBPAGE>& pages, RIPJOBPAGETYPE type);   // first one or null, also const
+const RIPJOBPAGE* KXFindRipJobPageOfType(const std::vector<RIPJOBPAGE>& pages, RIPJOBPAGETYPE type);
 void KXCleanupJobInputPages(KXJOB& job);               // deletes received files that no other job names
 void KXJobPageRemoveFiles(RIPJOBPAGE& page);
 void KXJobPageRemoveFilesForDeleteJob(std::vector<RIPJOBPAGE>& pages);

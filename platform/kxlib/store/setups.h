@@ -18,5 +18,7 @@ JOBTICKET  createJobticketFromPagesetup(const PAGESETUP& pagesetup);
 MEDIASETUP createMediaFromPagesetup(const PAGESETUP& pagesetup);
 PAGESETUP  createPagesetupFromMedia(const MEDIASETUP& media);
 void unloadJobticketFromPagesetup(PAGESETUP& pagesetup);
-unsigned KXGetCopiesForPagesetup(KXKEY_ELEMENT key);   // and KXGetJobFlagsForPagesetup, KXGetJobFlags2ForPagesetup
+unsigned KXGetCopiesForPagesetup(KXKEY_ELEMENT key);
+unsigned KXGetJobFlagsForPagesetup(KXKEY_ELEMENT key);
+unsigned KXGetJobFlags2ForPagesetup(KXKEY_ELEMENT key);
 int  extractPrinterConfigFromPrinterid(int printer_id, const std::function<int(KXKEYTO<TYPE_USERGUI>)>& decode);

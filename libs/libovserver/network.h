@@ -1,0 +1,15 @@
+#pragma once
+// Where printers are on the network. A printer hands its print files to a destination, which names how they are delivered and the
+// address. Any thread; a destination that is found by its service name blocks for up to 10 seconds. Failures are logged here.
+
+#include "kxlib/items/output.h"
+
+#include <string>
+
+bool isNetworkDestination(const DESTINATION& destination);
+bool isNetworkDestinationFromPrinterid(int printer_id);
+
+// The host name or numeric address of the printer. -1 and an empty address: it isn't on the network, or not found.
+int extractTCPIPAddressFromDestination(const DESTINATION& destination, std::string& address);
+int extractTCPIPAddressFromPrinterid(int printer_id, std::string& address);
+int extractTCPIPAddressAndPortFromBonjourDestination(const DESTINATION& destination, std::string& address, int& port);   // numeric

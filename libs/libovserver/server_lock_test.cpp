@@ -1,0 +1,70 @@
+#include "libs/libovserver/server_lock.h"
+
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+class ServerLock : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        before_ = fs::current_path();
+        root_ = fs::path(testing::TempDir()) / ("lock" + std::to_string(getpid()));
+        fs::create_directories(root_);
+        fs::current_path(root_);
+    }
+    void TearDown() override
+    {
+        fs::current_path(before_);
+        fs::remove_all(root_);
+    }
+    fs::path before_, root_;
+};
+
+TEST_F(ServerLock, onlyAnotherProcessThatLivesCounts)
+{
+    EXPECT_FALSE(isServerRunning());
+    EXPECT_TRUE(fs::exists("lock"));
+    std::ofstream(SERVERLOCK::path) << "1\n";
+    EXPECT_FALSE(isServerRunning()) << "left by a crash";
+    EXPECT_FALSE(fs::exists(SERVERLOCK::path));
+
+    int ready[2];
+    ASSERT_EQ(pipe(ready), 0);
+    const pid_t other = fork();
+    if (other == 0) {
+        SERVERLOCK lock;
+        const bool good = lock.take() == SERVERLOCK::TAKEN && lock.writeProcessId() == 0;
+        if (write(ready[1], good ? "1" : "0", 1) < 0) _exit(1);
+        pause();
+    }
+    char good = 0;
+    ASSERT_EQ(read(ready[0], &good, 1), 1);
+    EXPECT_EQ(good, '1');
+    EXPECT_TRUE(isServerRunning());
+    SERVERLOCK second;
+    EXPECT_EQ(second.take(), SERVERLOCK::HELD);
+    pid_t written = 0;
+    std::ifstream(SERVERLOCK::path) >> written;
+    EXPECT_EQ(written, other);
+
+    kill(other, SIGKILL);
+    waitpid(other, nullptr, 0);
+    EXPECT_EQ(second.take(), SERVERLOCK::TAKEN);
+    second.removeFile();
+    EXPECT_FALSE(fs::exists(SERVERLOCK::path));
+}
+
+TEST_F(ServerLock, directoriesOnlyInAnInstallation)
+{
+    createEssentialServerDirectories();
+    EXPECT_TRUE(fs::is_empty("."));
+    fs::create_directory("bin");
+    createEssentialServerDirectories();
+    for (const char* name : {"lock", "drop", "etc", "raster", "spool", "tmp"}) EXPECT_TRUE(fs::is_directory(name)) << name;
+}

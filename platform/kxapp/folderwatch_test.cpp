@@ -1,0 +1,38 @@
+#include "kxapp/folderwatch.h"
+
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+TEST(FolderWatch, tellsOfChangesInNewSubfoldersAndOfAFolderThatCameBack)
+{
+    const fs::path folder = fs::path(testing::TempDir()) / ("watch" + std::to_string(getpid()));
+    fs::create_directories(folder);
+    const auto watch = FolderWatch::open(folder.string());
+    ASSERT_TRUE(watch);
+    EXPECT_TRUE(watch->wait(0ms, nullptr)) << "the first answer needs no event";
+    EXPECT_FALSE(watch->wait(0ms, nullptr));
+
+    fs::create_directories(folder / "a/b");
+    EXPECT_TRUE(watch->wait(60s, nullptr));
+    std::ofstream(folder / "a/b/file") << "x";
+    EXPECT_TRUE(watch->wait(60s, nullptr));
+
+    fs::rename(folder, folder.string() + ".away");
+    EXPECT_TRUE(watch->wait(60s, nullptr));
+    fs::create_directories(folder);
+    EXPECT_TRUE(watch->wait(60s, nullptr));
+    std::ofstream(folder / "file") << "x";
+    EXPECT_TRUE(watch->wait(60s, nullptr));
+
+    ABORTFLAG abort = 0;
+    std::thread stopper([&] { std::this_thread::sleep_for(50ms); KXAbort(abort); });
+    EXPECT_FALSE(watch->wait(std::chrono::hours(1), &abort));
+    stopper.join();
+    fs::remove_all(folder);
+    fs::remove_all(folder.string() + ".away");
+}

@@ -1,0 +1,164 @@
+#include "programs/ovserver/inputs/inputs.h"
+
+#include "kxlib/log/log.h"
+#include "kxlib/store/store.h"
+#include "programs/ovserver/inputs/drop_folder.h"
+#include "shared/render/process.h"
+
+#include <algorithm>
+#include <list>
+#include <mutex>
+#include <shared_mutex>
+
+namespace {
+
+const INPUTKIND kxinput_table[] = {
+    {INPUT_DROP_FOLDER, DropFolderAdd, nullptr, "Drop Folder"},
+};
+
+struct INPUTSINFO {
+    std::atomic<bool> started = false;
+    std::mutex restart_mutex;          // held for a whole restart
+    std::atomic<bool> restart_pending = false;
+    std::shared_mutex lock;
+    std::list<std::shared_ptr<KXINPUT>> inputs;   // published
+} inputsinfo;
+
+// What an item asks of the inputs, the same for page set-ups and pools.
+struct PUBLICATION {
+    DBASEFILEINFO item;
+    unsigned kinds = 0, port = 0;
+    std::string drop_folder;
+    std::vector<PAGESETUPREF> members;
+};
+
+void publish(const PUBLICATION& wanted)
+{
+    for (const INPUTKIND& kind : kxinput_table) {
+        if (!(kind.kind & wanted.kinds)) continue;
+        const auto input = std::make_shared<KXINPUT>();
+        input->name = wanted.item.name;
+        input->kind = kind.kind;
+        input->item_id = wanted.item.id;
+        input->port = wanted.port;
+        input->key = wanted.item.key;
+        input->members = wanted.members;
+        input->drop_folder = wanted.drop_folder;
+        if (kind.add(input) < 0) continue;
+        const std::lock_guard lock(inputsinfo.lock);
+        inputsinfo.inputs.push_back(input);
+    }
+}
+
+unsigned impliedKinds(unsigned word)
+{
+    return word & INPUT_BONJOUR_TOO ? word | INPUT_BONJOUR : word;
+}
+
+void publishPagesetup(const DBASEFILEINFO& item)
+{
+    const auto pagesetup = KXPeekDBFile<TYPE_PAGESETUP>(item.id);
+    if (!pagesetup) {
+        KXLOG(LOG_LEVEL_ERROR, "Unable to get pagesetup %s", item.name.c_str());
+        return;
+    }
+    PUBLICATION wanted{item, impliedKinds(pagesetup->options2), pagesetup->tcp_port, pagesetup->drop_folder, {}};
+    if (!(wanted.kinds & INPUT_ALL)) return;
+    if (!pagesetup->media_key.isSet()) {
+        KXLOG(LOG_LEVEL_WARNING, "Pagesetup %s cannot be published as it has no media attached", item.name.c_str());
+        return;
+    }
+    publish(wanted);
+}
+
+void publishPool(const DBASEFILEINFO& item)
+{
+    const auto pool = KXPeekDBFile<TYPE_PAGESETUPPOOL>(item.id);
+    if (!pool) {
+        KXLOG(LOG_LEVEL_ERROR, "Unable to get pagesetup_pool %s", item.name.c_str());
+        return;
+    }
+    PUBLICATION wanted{item, impliedKinds(pool->inputs), pool->tcp_port, pool->drop_folder, pool->members};
+    if (!(wanted.kinds & INPUT_ALL)) return;
+    if (wanted.members.empty()) {
+        KXLOG(LOG_LEVEL_WARNING, "No pagesetup list for pool %s. Aborting publishing", item.name.c_str());
+        return;
+    }
+    publish(wanted);
+}
+
+using INPUTS = std::list<std::shared_ptr<KXINPUT>>;
+
+INPUTS stopInputs()
+{
+    INPUTS inputs;
+    {
+        const std::lock_guard lock(inputsinfo.lock);
+        inputs.swap(inputsinfo.inputs);
+    }
+    for (const auto& input : inputs)
+        if (input->task) input->task->abort();
+    for (const auto& input : inputs) {
+        if (input->task) input->task->join();
+        for (const INPUTKIND& kind : kxinput_table)
+            if (kind.kind == input->kind && kind.remove) kind.remove(*input);
+    }
+    return inputs;
+}
+
+void tidy(const INPUTS& stopped)
+{
+    for (const auto& input : stopped)
+        if (input->kind == INPUT_DROP_FOLDER) DropFolderTidy(*input);
+}
+
+void restartInputs(ABORTFLAG& abort)
+{
+    const std::lock_guard restart(inputsinfo.restart_mutex);
+    inputsinfo.restart_pending = false;
+    const INPUTS before = stopInputs();
+    const auto stopped = [&] { return abort || server_shutting_down; };
+    for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PAGESETUP))
+        if (!stopped()) publishPagesetup(item);
+    for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PAGESETUPPOOL))
+        if (!stopped()) publishPool(item);
+    tidy(before);
+}
+
+}  // namespace
+
+int KXStartInputs()
+{
+    inputsinfo.started = true;
+    KXRestartInputs();
+    return 0;
+}
+
+void KXRestartInputs()
+{
+    if (!inputsinfo.started || server_shutting_down || inputsinfo.restart_pending.exchange(true)) return;
+    if (!threadpoolExecute(restartInputs)) inputsinfo.restart_pending = false;
+}
+
+void KXInputsItemChanged(int id, unsigned storage_class)
+{
+    const auto asksForInputs = [&] {
+        if (storage_class == TYPE_PAGESETUP) {
+            const auto pagesetup = KXPeekDBFile<TYPE_PAGESETUP>(id);
+            return pagesetup && pagesetup->options2 & INPUT_ALL;
+        }
+        const auto pool = KXPeekDBFile<TYPE_PAGESETUPPOOL>(id);
+        return pool && pool->inputs & INPUT_ALL;
+    };
+    const auto isPublished = [&] {
+        const std::shared_lock lock(inputsinfo.lock);
+        return std::any_of(inputsinfo.inputs.begin(), inputsinfo.inputs.end(), [&](const auto& input) { return input->item_id == id; });
+    };
+    if (isPublished() || asksForInputs()) KXRestartInputs();
+}
+
+void KXStopInputs()
+{
+    const std::lock_guard restart(inputsinfo.restart_mutex);
+    tidy(stopInputs());
+}

@@ -1,0 +1,6 @@
+#include "programs/ovserver/startup.h"
+
+int main(int argc, char** argv)
+{
+    return ovserver(argc, argv);
+}

@@ -1,0 +1,171 @@
+#include "programs/ovserver/output/output_thread.h"
+
+#include "kxlib/items/output.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/output/driverobject.h"
+#include "kxlib/plugins/destination.h"
+#include "kxlib/plugins/table.h"
+#include "kxlib/items/user.h"
+#include "kxlib/store/store.h"
+#include "programs/ovserver/output/status_monitor.h"
+#include "programs/ovserver/queues/failed_job.h"
+#include "programs/ovserver/reactions.h"
+#include "shared/render/process.h"
+#include "shared/render/render_job.h"
+
+#include <algorithm>
+#include <ctime>
+#include <memory>
+
+namespace {
+
+constexpr auto retry = std::chrono::seconds(30);
+enum OUTCOME { DELIVERED, FAILED, STOPPED, LEFT };   // LEFT: the job is somebody else's by now
+
+// The module that delivers a job, loaded for as long as the object lives.
+struct DELIVERY {
+    struct CLOSE { void operator()(void* handle) const { KXDllClose(handle); } };
+    std::unique_ptr<void, CLOSE> module;
+    decltype(DestinationPrintJob)* print = nullptr;
+    std::optional<DESTINATION> destination;          // none: the driver knows where to
+};
+
+bool load(DELIVERY& delivery, const std::string& directory, const std::string& file_name)
+{
+    delivery.module.reset(KXDllOpen(directory + '/' + file_name));
+    if (delivery.module) delivery.print = KXDllSymbol<decltype(DestinationPrintJob)>(delivery.module.get(), "DestinationPrintJob");
+    if (!delivery.print) KXLOG(LOG_LEVEL_ERROR, "Cannot get dll address for DestinationPrintJob");
+    return delivery.print != nullptr;
+}
+
+bool chooseDelivery(const PRINTER& printer, const KXJOB& job, DELIVERY& delivery)
+{
+    const OUTPUTDRIVERINFO* const driver = GetOutputDriverInfoByDllname(printer.driver_file_name);
+    if (driver && driver->flags & OUTPUTDRIVER_DELIVERS_PRINT) return load(delivery, kxdrivers.directory, driver->file_name);
+
+    delivery.destination = KXGetDBFileUsingKey(printer.destination_key);
+    if (!delivery.destination) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot find destination for printer");
+        return false;
+    }
+    const RIPJOBPAGE* const chart = KXFindRipJobPageOfType(job.output_pages, PAGE_CALCHECK);
+    if (driver && driver->flags & OUTPUTDRIVER_MEASURES_CHARTS && chart && chart->flags & PAGEFLAG_MEASURED_BY_PRINTER)
+        return load(delivery, kxdrivers.directory, driver->file_name);
+    const DESTINATIONINFO* const info = kxdestinations.find(delivery.destination->plugin_file_name);
+    if (!info) {
+        KXLOG(LOG_LEVEL_ERROR, "There is no destination plug-in %s", delivery.destination->plugin_file_name.c_str());
+        return false;
+    }
+    return load(delivery, kxdestinations.directory, info->file_name);
+}
+
+std::string userName(int uid)
+{
+    if (const auto users = KXPeekDBFile<TYPE_USERACCOUNT>(KXGetFirstDBFileId(TYPE_USERACCOUNT)))
+        if (const auto user = std::ranges::find(*users, uid, &USERACCOUNT::uid); user != users->end()) return user->name;
+    return std::to_string(uid);
+}
+
+void logPrintedCopy(int printer_id, const KXJOB& job, unsigned copies)
+{
+    const RIPJOBPAGE none, *const printed = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT), &page = printed ? *printed : none;
+    const auto inches = [](unsigned pixels, double resolution) { return resolution > 0 ? pixels / resolution : 0.0; };
+    KXLOG(LOG_LEVEL_JOB, "Printed job %s (%d) copy %u of %u on %s for user %s, %.2f x %.2f inches, %lld bytes", job.name.c_str(),
+          static_cast<int>(job.id), job.copies_printed, copies, KXGetDBFINFO(printer_id).value_or(DBASEFILEINFO()).name.c_str(),
+          userName(job.ownership.value_or(OWNERSHIP()).uid).c_str(), inches(page.width, page.x_resolution),
+          inches(page.height, page.y_resolution), static_cast<long long>(page.size));
+}
+
+int deliverCopy(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG& abort)
+{
+    const std::shared_ptr<OUTPUTMONITOR> monitor = findStatusMonitor(printer_id);
+    if (monitor) monitor->job_start(monitor->handle, job.id);
+    const int result = delivery.print(printer_id, job, delivery.destination ? &*delivery.destination : nullptr, abort);
+    if (monitor) monitor->job_end(monitor->handle, job.id);
+    return result;
+}
+
+OUTCOME deliver(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG& abort)
+{
+    const unsigned copies = std::max(job.copies, 1u);
+    while (job.copies_printed < copies) {
+        const int result = deliverCopy(printer_id, job, delivery, abort);
+        if (abort) return STOPPED;           // drivers also answer 0 when they were stopped
+        if (result == -1) return FAILED;
+        if (result == 0) {
+            ++job.copies_printed;
+            job.percent = job.copies_printed * 100 / copies;
+            const bool gone = KXJobUpdate(job.id, job) != 0;
+            if (log_printed_jobs_enabled) logPrintedCopy(printer_id, job, copies);
+            if (gone) return LEFT;
+            continue;
+        }
+        if (KXJobSetStatus(job.id, JOBSTATUS_WAITING) != 0) return LEFT;
+        if (KX_sleepCancelAllowed(retry, &abort)) return STOPPED;
+        if (KXJobSetStatus(job.id, JOBSTATUS_ACTIVE) != 0) return LEFT;
+    }
+    return DELIVERED;
+}
+
+void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t start, ABORTFLAG& abort)
+{
+    const unsigned id = job.id;
+    job.status = JOBSTATUS_ACTIVE;
+    job.submit_time = start;
+    if (job.pagesetup_key.isSet())
+        if (const auto pagesetup = KXGetDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key)) attachPagesetupAndMediaToKXJOB(job, *pagesetup);
+    KXJobUpdate(id, job);
+
+    DELIVERY delivery;
+    switch (chooseDelivery(printer, job, delivery) ? deliver(printer_id, job, delivery, abort) : FAILED) {
+    case DELIVERED:
+        job.done_time = std::time(nullptr);
+        job.print_time = static_cast<int>(job.done_time - start);
+        job.percent = 100;
+        KXJobUpdate(id, job);
+        KXJobPushNextQueue(id);
+        break;
+    case FAILED:
+        failJob(job, start);
+        break;
+    case STOPPED:
+        job.status = JOBSTATUS_WAITING;
+        job.percent = 0;
+        KXJobUpdate(id, job);
+        if (!server_shutting_down) KXJobPushToDoneQueue(id);
+        break;
+    case LEFT:
+        break;
+    }
+}
+
+}  // namespace
+
+void KXOutputThread(OUTPUTTHREAD& self, ABORTFLAG& abort)
+{
+    const int printer_id = self.printer_id;
+    const auto works_on = [&](unsigned job_id) {
+        const std::lock_guard lock(outputinfo.lock);
+        self.job_id = job_id;
+    };
+    while (!abort) {
+        const auto printer = KXGetDBFileUsingId<TYPE_PRINTER>(printer_id);
+        if (!printer || !(printer->flags & PRINTER_ENABLED)) break;
+        const std::shared_ptr<const KXJOB> job = KXJobGetNextJob(QUEUE_PRINT, printer_id);
+        if (!job) break;
+        works_on(job->id);
+        if (!abort && KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) == 0) {
+            const KXLOGJOB logging(job->id);
+            const std::int64_t start = std::time(nullptr);
+            KXJOB copy = *job;
+            if (!guardStep([&] { printJob(printer_id, *printer, copy, start, abort); })) failJob(copy, start);
+        }
+        works_on(0);
+    }
+    {
+        const std::lock_guard lock(outputinfo.lock);
+        outputinfo.printing.remove_if([&](const OUTPUTTHREAD& thread) { return &thread == &self; });
+    }
+    KXJOBNotifyQueueListeners(QUEUE_PRINT);
+}

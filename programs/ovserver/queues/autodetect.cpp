@@ -1,0 +1,83 @@
+#include "programs/ovserver/queues/autodetect.h"
+
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/plugins/input_filter.h"
+#include "kxlib/plugins/table.h"
+#include "kxlib/store/settings.h"
+#include "kxlib/store/setups.h"
+#include "programs/ovserver/queues/failed_job.h"
+#include "shared/render/process.h"
+
+#include <algorithm>
+#include <ctime>
+#include <string>
+#include <vector>
+
+namespace {
+
+// Modules stay mapped, so asking one costs no loading after the first time.
+bool claims(const std::string& file_name, KXJOB& job)
+{
+    void* const handle = KXDllOpen(kxinputfilters.directory + '/' + file_name);
+    if (!handle) {
+        KXLOG(LOG_LEVEL_ERROR, "Could not load DLL %s", file_name.c_str());
+        return false;
+    }
+    const auto autodetect = KXDllSymbol<decltype(InputFilterAutodetectJobtype)>(handle, "InputFilterAutodetectJobtype");
+    job.autodetect_error = 0;
+    const bool claimed = autodetect && autodetect(job) != 0;
+    KXDllClose(handle);
+    return claimed;
+}
+
+// The input filter that claims the job; empty: none does. The last winner is asked first, since jobs come in runs of one kind.
+std::string findInputFilter(KXJOB& job)
+{
+    static std::vector<std::string> order = [] {
+        std::vector<std::string> names;
+        for (const INPUTFILTERINFO& info : kxinputfilters.infos) names.push_back(info.file_name);
+        return names;
+    }();
+    const auto found = std::find_if(order.begin(), order.end(), [&](const std::string& name) { return claims(name, job); });
+    if (found == order.end()) return {};
+    std::rotate(order.begin(), found, found + 1);
+    return order.front();
+}
+
+void autodetect(KXJOB job)
+{
+    const KXLOGJOB logging(job.id);
+    const std::int64_t start = std::time(nullptr);
+    job.status = JOBSTATUS_ACTIVE;
+    job.inputfilter_file_name = findInputFilter(job);
+    if (job.inputfilter_file_name.empty()) {
+        const std::optional<SYSTEMSETTINGS> settings = KXGetSystemSettings();
+        if (settings && !(settings->options & SETTING_PLOT_UNDETECTED)) {
+            KXLOG(LOG_LEVEL_WARNING, "Unknown job type job %s", job.name.c_str());
+            failJob(job, start);
+            return;
+        }
+        KXLOG(LOG_LEVEL_JOB, "Unknown job type job %s submitting as plot file", job.name.c_str());
+        if (KXJobPlotPushToPrintQueue(job.id) != 0) failJob(job, start);
+        return;
+    }
+    if (job.autodetect_error != 0) {
+        failJob(job, start);
+        return;
+    }
+    if (jobtickets_are_immutable_static) loadJobticketIntoKXJOB(job);
+    const unsigned id = job.id;
+    KXJobUpdate(id, std::move(job));
+    KXJobPushNextQueue(id);
+}
+
+}  // namespace
+
+int autodetectNextJob(KXQUEUE queue)
+{
+    const std::shared_ptr<const KXJOB> job = KXJobGetNextJob(queue);
+    if (!job) return 0;
+    if (KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) == 0) autodetect(*job);
+    return 1;
+}

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "kxlib/items/job.h"
+
+#include <cstdint>
+#include <functional>
+
+// Ends a step as failed: the job keeps its place and its files and gets the messages that its step logged since `start`.
+void failJob(KXJOB& job, std::int64_t start);
+// For a step that has marked the job as failed itself.
+void reportFailedJob(KXJOB& job, std::int64_t start);
+
+// Runs the body of a step. False: it threw, which is logged; the job is still to be failed.
+bool guardStep(const std::function<void()>& body);

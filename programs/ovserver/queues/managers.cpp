@@ -1,0 +1,45 @@
+#include "programs/ovserver/queues/queues.h"
+
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/threads/pool.h"
+#include "programs/ovserver/queues/autodetect.h"
+#include "programs/ovserver/scheduler/scheduler.h"
+#include "shared/render/process.h"
+
+namespace {
+
+struct MANAGER {
+    KXQUEUE queue;
+    int (*next)(KXQUEUE queue);        // 1: it took a job
+    void (*idle)();                    // may be null; called before each wait
+    const char* failure;
+};
+
+const MANAGER managers[] = {
+    {QUEUE_IMAGE,      KXScheduleNextJob, nullptr, "Could not add queue listener, jobs will not image"},
+    {QUEUE_RENDER,     KXScheduleNextJob, nullptr, "Could not add queue listener, jobs will not render"},
+    {QUEUE_AUTODETECT, autodetectNextJob, nullptr, "Could not add queue listener, jobs will not autodetect"},
+};
+
+void serve(const MANAGER& manager)
+{
+    KXEVENT changed;
+    const int listener = KXJOBAddQueueListener(manager.queue, changed);
+    if (listener <= 0) {
+        KXLOG(LOG_LEVEL_ERROR, "%s", manager.failure);
+        return;
+    }
+    while (!server_shutting_down)
+        if (manager.next(manager.queue) != 1) changed.wait();
+    KXJOBRemoveQueueListener(listener);
+}
+
+}  // namespace
+
+int KXStartQueueManagers()
+{
+    for (const MANAGER& manager : managers)
+        if (!threadpoolExecute([&manager](ABORTFLAG&) { serve(manager); })) return -1;
+    return 0;
+}

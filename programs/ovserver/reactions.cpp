@@ -1,0 +1,44 @@
+#include "programs/ovserver/reactions.h"
+
+#include "kxlib/items/client.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/store/settings.h"
+#include "kxlib/store/store.h"
+#include "programs/ovserver/inputs/inputs.h"
+#include "programs/ovserver/output/output.h"
+#include "shared/render/process.h"
+
+std::atomic<bool> secure_mode_enabled = false, notification_mode_enabled = false;
+std::atomic<bool> log_printed_jobs_enabled = false, calcheck_history_on_static = false, job_stats_on_static = false;
+std::atomic<int> cmdport_broadcast_pacing_secs = 2;
+
+void performServerSideBroadcastProcessing(std::uint64_t mask)
+{
+    if (!(mask & KXLP_CHANGE_SECURITY)) return;
+    const std::optional<SYSTEMSETTINGS> settings = KXGetSystemSettings();
+    if (!settings) return;
+    const auto on = [&](unsigned option) { return (settings->options & option) != 0; };
+    const bool users = KXGetFirstDBFileId(TYPE_USERACCOUNT) > 0;
+    secure_mode_enabled = users && on(SETTING_SECURE_MODE);
+    notification_mode_enabled = users && !settings->mail_server.empty();
+    if (!(mask & KXLP_CHANGE_SYSTEMSETTINGS)) return;
+
+    cmdport_broadcast_pacing_secs = settings->broadcast_pacing;
+    LogErrorSetLoglevel(settings->log_level);
+    log_printed_jobs_enabled = on(SETTING_LOG_PRINTED_JOBS);
+    calcheck_history_on_static = on(SETTING_CALCHECK_HISTORY);
+    job_stats_on_static = on(SETTING_JOB_STATS);
+    jobtickets_are_immutable_static = on(SETTING_FIXED_JOBTICKETS);
+    screening_pipeline_dump_static = on(SETTING_DUMP_SCREENING);
+    colourspace_pipeline_dump_static = on(SETTING_DUMP_COLOURSPACE);
+    interpolator_static = settings->interpolator;
+    use_sbm_3_4_merging_static = on(SETTING_OLD_MERGING);
+    KXJobSystemsettingsChanged();
+}
+
+void reactToItem(int id, unsigned storage_class, ITEMEVENT)
+{
+    if (storage_class == TYPE_PAGESETUP || storage_class == TYPE_PAGESETUPPOOL) KXInputsItemChanged(id, storage_class);
+    if (storage_class == TYPE_PRINTER || storage_class == TYPE_DESTINATION) KXOutputsItemChanged();
+}

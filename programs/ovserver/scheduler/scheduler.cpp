@@ -1,0 +1,236 @@
+#include "programs/ovserver/scheduler/scheduler.h"
+
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/store/settings.h"
+#include "kxlib/system/machine.h"
+#include "kxlib/threads/pool.h"
+#include "programs/ovserver/queues/failed_job.h"
+#include "shared/render/image_job.h"
+#include "shared/render/printer_driver.h"
+#include "shared/render/process.h"
+#include "shared/render/render_job.h"
+
+#include <algorithm>
+#include <ctime>
+
+CLUSTERNODE local_server;
+std::list<std::shared_ptr<CLUSTERNODE>> slave_list;
+CLUSTERCALLS cluster_calls;
+
+namespace {
+
+struct JOBKIND {
+    KXQUEUE queue;
+    unsigned node_flag;
+    SLAVESLOTS CLUSTERNODE::*slots;
+    void (*cleanup)(KXJOB& job);             // what an earlier run left
+    int  (*run)(KXJOB& job, JOBSLOT& slot);  // 0, or negative: the job is marked as failed
+    const char *failure, *sent;
+    std::mutex lock = {};
+};
+JOBKIND kinds[] = {
+    {QUEUE_IMAGE, NODE_IMAGE, &CLUSTERNODE::image, cleanupImageJobPages, ImageJob,
+     "Job %s failed to image", "Imaging job %s sent to node %s"},
+    {QUEUE_RENDER, NODE_RENDER, &CLUSTERNODE::render, cleanupRenderJobPages,
+     [](KXJOB& job, JOBSLOT& slot) { return RenderJob(job, slot.abort_flag); },
+     "Job %s failed to render", "Rendering job %s sent to node %s"},
+};
+
+JOBKIND* kindOf(KXQUEUE queue)
+{
+    const auto kind = std::find_if(std::begin(kinds), std::end(kinds), [queue](const JOBKIND& k) { return k.queue == queue; });
+    return kind == std::end(kinds) ? nullptr : kind;
+}
+
+// The next two: under the kind's lock.
+bool hasFreeSlot(const JOBKIND& kind, const CLUSTERNODE& node)
+{
+    const unsigned wanted = NODE_ENABLED | kind.node_flag;
+    const SLAVESLOTS& table = node.*kind.slots;
+    return node.online && (node.product.node_flags & wanted) == wanted && table.running < table.limit;
+}
+
+JOBSLOT* appendJobToNode(const JOBKIND& kind, CLUSTERNODE& node, unsigned job_id)
+{
+    SLAVESLOTS& table = node.*kind.slots;
+    const auto slot = std::find_if(table.slots.begin(), table.slots.end(), [](const JOBSLOT& s) { return s.job_id == 0; });
+    if (!hasFreeSlot(kind, node) || slot == table.slots.end()) return nullptr;
+    slot->job_id = job_id;
+    slot->current_id = job_id;
+    slot->abort_flag = 0;
+    ++table.running;
+    return &*slot;
+}
+
+bool takesPagesetup(const CLUSTERNODE& node, KXKEY_ELEMENT pagesetup)
+{
+    if (!node.product.pool_key.isSet()) return true;
+    return std::ranges::any_of(node.product.members, [&](const PAGESETUPREF& member) { return member.key == pagesetup; });
+}
+
+void runJob(const JOBKIND& kind, JOBSLOT& slot, KXJOB job)
+{
+    const KXLOGJOB logging(job.id);
+    const std::int64_t start = std::time(nullptr);
+    int result = 0;
+    const bool ended = guardStep([&] {
+        job.status = JOBSTATUS_ACTIVE;
+        job.node_name.clear();
+        kind.cleanup(job);
+        result = kind.run(job, slot);
+    });
+    if (ended && result == 0) return;
+    KXLOG(LOG_LEVEL_ERROR, kind.failure, job.name.c_str());
+    ended ? reportFailedJob(job, start) : failJob(job, start);
+}
+
+bool submitToLocal(const JOBKIND& kind, JOBSLOT& slot, const std::shared_ptr<const KXJOB>& job)
+{
+    const auto task = threadpoolExecute([&kind, &slot, job](ABORTFLAG&) {
+        runJob(kind, slot, *job);
+        removeJobFromNode(local_server, kind.queue, job->id);
+    });
+    return task.has_value();
+}
+
+// Every machine that may work for the job, in the order in which they are asked.
+std::vector<std::shared_ptr<CLUSTERNODE>> placesFor(const JOBKIND& kind, const KXJOB& job)
+{
+    std::vector<std::shared_ptr<CLUSTERNODE>> places;
+    if (kind.queue != QUEUE_ASSET)
+        for (const auto& node : slave_list)
+            if (takesPagesetup(*node, job.pagesetup_key)) places.push_back(node);
+    const std::shared_ptr<CLUSTERNODE> local(std::shared_ptr<void>(), &local_server);
+    places.insert(local_server.product.node_flags & NODE_LOCAL_LAST ? places.end() : places.begin(), local);
+    return places;
+}
+
+// True: a machine works on the job, which is active from here on.
+bool place(JOBKIND& kind, const std::shared_ptr<const KXJOB>& job)
+{
+    std::unique_lock lock(kind.lock);
+    for (const auto& node : placesFor(kind, *job)) {
+        if (server_shutting_down) return false;   // the slots in use have been told already
+        JOBSLOT* const slot = appendJobToNode(kind, *node, job->id);
+        if (!slot) continue;
+        lock.unlock();                       // the slot is ours, and the node may take its time
+        if (node.get() == &local_server) {
+            if (submitToLocal(kind, *slot, job)) return true;
+        } else if (cluster_calls.submit(node, *job)) {
+            KXLOG(LOG_LEVEL_SERVER, kind.sent, job->name.c_str(), node->product.node_name.c_str());
+            return true;
+        }
+        removeJobFromNode(*node, kind.queue, job->id);
+        lock.lock();
+    }
+    return false;
+}
+
+// Some drivers take imaged pages as they are: the imaged page becomes the page to print.
+bool printsImagedPages(const KXJOB& job)
+{
+    const OUTPUTDRIVERINFO* const driver = GetOutputDriverInfoByPagesetupKey(job.pagesetup_key);
+    if (!driver) KXLOG(LOG_LEVEL_ERROR, "Cannot find pagesetup");
+    return driver && driver->flags & OUTPUTDRIVER_NO_RENDER;
+}
+
+void skipRendering(KXJOB job)
+{
+    const KXLOGJOB logging(job.id);
+    const std::int64_t start = std::time(nullptr);
+    if (const auto old = std::ranges::find(job.output_pages, PAGE_PRINT, &RIPJOBPAGE::type); old != job.output_pages.end())
+        job.output_pages.erase(old);
+    const RIPJOBPAGE* const imaged = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
+    if (!imaged || imaged->files.empty() || imaged->files.front().path.empty()) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot find imaged page data");
+        failJob(job, start);
+        return;
+    }
+    RIPJOBPAGE page = *imaged;
+    page.type = PAGE_PRINT;
+    job.output_pages.push_back(std::move(page));
+    const unsigned id = job.id;
+    KXJobUpdate(id, std::move(job));
+    KXJobPushNextQueue(id);
+}
+
+}  // namespace
+
+std::mutex& jobschedulerLock(KXQUEUE queue)
+{
+    return kindOf(queue)->lock;
+}
+
+void removeJobFromNode(CLUSTERNODE& node, KXQUEUE queue, unsigned job_id)
+{
+    JOBKIND& kind = *kindOf(queue);
+    {
+        const std::lock_guard lock(kind.lock);
+        SLAVESLOTS& table = node.*kind.slots;
+        const auto slot = std::ranges::find(table.slots, job_id, &JOBSLOT::job_id);
+        if (slot == table.slots.end()) return;
+        slot->job_id = 0;
+        slot->current_id = 0;
+        --table.running;
+    }
+    KXJOBNotifyQueueListeners(queue);
+}
+
+int KXInitialiseJobScheduler()
+{
+    const unsigned processors = KX_numberOfCPUS();
+    const SYSTEMSETTINGS settings = KXGetSystemSettings().value_or(SYSTEMSETTINGS());
+    local_server.online = true;
+    local_server.product.node_name = local_server.product.host = "localhost";
+    local_server.product.node_flags = NODE_ENABLED | NODE_IMAGE | NODE_RENDER | NODE_ASSET;
+    for (const JOBKIND& kind : kinds) (local_server.*kind.slots).slots.resize(2 * processors);
+    local_server.image.limit = local_server.asset.limit = std::min(settings.image_slots, 2 * processors);
+    local_server.render.limit = std::min(settings.render_slots, 2 * processors);
+    return 0;
+}
+
+int KXScheduleNextJob(KXQUEUE queue)
+{
+    JOBKIND* const kind = kindOf(queue);
+    if (!kind || server_shutting_down) return 0;
+    if (cluster_calls.probe_offline && queue != QUEUE_ASSET) cluster_calls.probe_offline();
+    {
+        const std::lock_guard lock(kind->lock);
+        const auto free = [&](const auto& node) { return hasFreeSlot(*kind, *node); };
+        if (!hasFreeSlot(*kind, local_server) && std::ranges::none_of(slave_list, free)) return 0;
+    }
+    const std::shared_ptr<const KXJOB> job = KXJobGetNextJob(queue);
+    if (!job) return 0;
+    if (KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) != 0) return 1;   // cancelled or held a moment ago
+    if (queue == QUEUE_RENDER && printsImagedPages(*job)) {
+        skipRendering(*job);
+        return 1;
+    }
+    if (place(*kind, job)) return 1;
+    KX_sleepCancelAllowed(std::chrono::seconds(1), &server_shutting_down);   // nobody took it, so not at once again
+    KXJobSetStatus(job->id, JOBSTATUS_WAITING);
+    return 0;
+}
+
+bool KXCancelLocalJob(unsigned job_id)
+{
+    for (JOBKIND& kind : kinds) {
+        const std::lock_guard lock(kind.lock);
+        for (JOBSLOT& slot : (local_server.*kind.slots).slots)
+            if (slot.job_id != 0 && (slot.job_id == job_id || slot.current_id == job_id)) {
+                KXAbort(slot.abort_flag);
+                return true;
+            }
+    }
+    return false;
+}
+
+void KXStopLocalJobs()
+{
+    for (JOBKIND& kind : kinds) {
+        const std::lock_guard lock(kind.lock);
+        for (JOBSLOT& slot : (local_server.*kind.slots).slots)
+            if (slot.job_id != 0) KXAbort(slot.abort_flag);
+    }
+}

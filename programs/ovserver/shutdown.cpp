@@ -1,0 +1,35 @@
+#include "programs/ovserver/shutdown.h"
+
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/store/settings.h"
+#include "kxlib/store/store.h"
+#include "kxlib/threads/pool.h"
+#include "programs/ovserver/inputs/inputs.h"
+#include "programs/ovserver/output/output.h"
+#include "programs/ovserver/output/status_monitor.h"
+#include "programs/ovserver/scheduler/scheduler.h"
+#include "shared/render/process.h"
+
+void ovserver_shutdown()
+{
+    KXAbort(server_shutting_down);
+    const std::string product = KXGetOEMInfo().value_or(OEMINFO()).product;
+    KXLOG(LOG_LEVEL_SERVER, "%s shutting down", product.c_str());
+
+    // Producers before consumers: a woken manager finds its queue stopped and its flag set.
+    for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_IMAGE, QUEUE_ASSET, QUEUE_RENDER, QUEUE_AUTODETECT}) KXJobSetQueueState(queue, false);
+    KXStopLocalJobs();
+    KXStopOutputs();
+    for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_ASSET, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_PRINT})
+        KXJOBNotifyQueueListeners(queue);
+    KXStopInputs();
+    threadpoolAbort();
+    threadpoolWait(std::chrono::hours(1));   // the timer ends it before
+
+    KXDestroyStatusMonitors();
+    KXShutdownJobQueue();
+    KXDBFlushCache();
+    KXCloseDB();
+    KXLOG(LOG_LEVEL_SERVER, "%s successfully shutdown", product.c_str());
+}

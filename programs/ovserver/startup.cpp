@@ -1,0 +1,135 @@
+#include "programs/ovserver/startup.h"
+
+#include "kxapp/files.h"
+#include "kxlib/items/client.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/plugins/table.h"
+#include "kxlib/store/backup.h"
+#include "kxlib/store/settings.h"
+#include "libs/libovserver/database.h"
+#include "programs/ovserver/clients/broadcast.h"
+#include "programs/ovserver/inputs/inputs.h"
+#include "programs/ovserver/output/output.h"
+#include "programs/ovserver/queues/queues.h"
+#include "programs/ovserver/reactions.h"
+#include "programs/ovserver/scheduler/scheduler.h"
+#include "programs/ovserver/shutdown.h"
+#include "shared/daemon/daemon.h"
+#include "shared/render/process.h"
+
+#include <QGuiApplication>
+#include <QLocale>
+#include <memory>
+
+namespace {
+
+std::unique_ptr<QGuiApplication> app;
+
+std::int64_t logKeepTime()
+{
+    const std::int64_t set = KXGetSystemSettings().value_or(SYSTEMSETTINGS()).log_keep_time;
+    return set > 0 ? set : 604800;
+}
+
+int startQt()
+{
+    static int argc = 1;
+    static char name[] = "ovserver";
+    static char* argv[] = {name, nullptr};
+    const std::string plugins = KXDir::findProgramLibResourceDirectory("qt-plugins");
+    if (plugins.empty()) {
+        std::fprintf(stderr, "Could not determine the location of qt-plugins directory\n");
+    } else {
+        QCoreApplication::setLibraryPaths({QString::fromStdString(plugins)});
+        qputenv("QT_BEARER_POLL_TIMEOUT", "-1");
+    }
+    if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "offscreen");   // a daemon has no display
+    app = std::make_unique<QGuiApplication>(argc, argv);
+    QLocale::setDefault(QLocale::system());
+    KXCodecStartup();
+    return 0;
+}
+
+int openDatabase()
+{
+    if (!safemode) backupfs_setEnabled(true);
+    if (InitialiseDatabase(false, KXDB_OWNER,
+                           {CmdBroadcastDBItemAdded, CmdBroadcastDBItemChanged, CmdBroadcastDBItemRemoved, CmdBroadcastDBItemRenamed}) != 0)
+        return -1;
+    if (safemode) return 0;
+    backupfs_fsck();
+    backupfs_backupICCProfiles();
+    backupfs_setTrimEnabled(true);
+    backupfs_trim();
+    return 0;
+}
+
+int checkDistribution()
+{
+    const OEMINFO info = KXGetOEMInfo().value_or(OEMINFO());
+    if (!info.maker.empty() && !info.product.empty() && !info.product_key.empty() && !info.product_line.empty()) return 0;
+    KXLOG(LOG_LEVEL_ERROR, "Software distribution is damaged Please contact your software supplier for help");
+    return -1;
+}
+
+int applySettings()
+{
+    performServerSideBroadcastProcessing(KXLP_CHANGE_SYSTEMSETTINGS);
+    return 0;
+}
+
+int trimLog()
+{
+    LogErrorTrimLogfile(logKeepTime());
+    return 0;
+}
+
+int KXInitialiseDestinations()
+{
+    kxdestinations.directory = KXGetVariables()->destination_dir;
+    kxdestinations.infos = KXGetDestinationList(kxdestinations.directory);
+    return 0;
+}
+
+int startJobQueue()
+{
+    return KXInitialiseJobQueue({CmdBroadcastQueueChanged, CmdBroadcastKXJobChanged, CmdBroadcastJobsChanged});
+}
+
+constexpr bool not_in_safe_mode = false;
+constexpr STARTSTEP steps[] = {
+    {0, "Initialisation started"},
+    {1, nullptr, readConfiguration, "cannot change to installation directory"},
+    {-1, nullptr, startQt},
+    {-1, nullptr, openDatabase, "error initialising database"},
+    {-1, nullptr, checkDistribution, "software distribution is damaged"},
+    {2, "Trimming log file", trimLog},
+    {-1, nullptr, KXInitialiseGetServerID, "cannot initialise server id"},
+    {4, "Getting list of available printer drivers", KXInitialisePrinters, "cannot initialise printer plugins"},
+    {5, "Getting list of available input drivers", KXInitialiseInputFilters, "cannot initialise input plugins"},
+    {6, "Getting list of available destination drivers", KXInitialiseDestinations, "cannot initialise destination plugins"},
+    {7, "Getting list of available rendering effect drivers", KXInitialiseRenderEffects, "cannot initialise rendering plugins"},
+    {8, "Verifying database integrity", startJobQueue, "cannot initialise job queue"},
+    {9, "Initialising rendering engine", applySettings, "cannot initialise rendering engine"},
+    {9, "Initialising job scheduler", KXInitialiseJobScheduler, "cannot initialise job scheduler"},
+    {9, "Starting inputs", KXStartQueueManagers, "cannot initialise inputs", not_in_safe_mode},
+    {-1, nullptr, KXStartInputs, "cannot initialise inputs", not_in_safe_mode},
+    {9, "Starting outputs", KXInitialiseOutputs, "cannot initialise outputs", not_in_safe_mode},
+    {10, "Initialisation complete"},
+};
+
+}  // namespace
+
+int ovserver(int argc, char** argv)
+{
+    if (const int exitcode = enterDaemon({"ovserver", KXROLE_SERVER, true}, argc, argv)) return exitcode;
+    const bool started = runStartSteps(steps) == 0;
+    if (started && !server_shutting_down) outputProgress(-1, nullptr);
+    if (started) runMainLoop(logKeepTime, [] { KXJobMakeRoom(); });
+    const SHUTDOWNTIMER timer;
+    ovserver_shutdown();
+    if (started) removeServerLock();         // a file that is left tells of a crash or a failed start
+    KXStopLibrary();
+    return started ? EXITCODE_STOPPED : EXITCODE_FAILED;
+}

@@ -1,0 +1,40 @@
+#include "shared/daemon/daemon.h"
+
+#include "kxlib/files/stream.h"
+#include "kxlib/log/log.h"
+#include "kxlib/system/random.h"
+#include "kxlib/system/text.h"
+
+#include <charconv>
+#include <filesystem>
+#include <string>
+
+std::uint64_t serverid = 0;
+
+static std::uint64_t readServerID(const std::string& path)
+{
+    std::error_code error;
+    if (std::filesystem::file_size(path, error) != 16 || error) return 0;
+    const KXFILE file = KX_fopen(path, "rb");
+    char text[16];
+    if (!file || std::fread(text, 1, sizeof text, file.get()) != sizeof text) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot open file %s for read", path.c_str());
+        return 0;
+    }
+    std::uint64_t id = 0;
+    const auto [end, wrong] = std::from_chars(text, text + sizeof text, id, 16);
+    return wrong == std::errc() && end == text + sizeof text ? id : 0;
+}
+
+int KXInitialiseGetServerID()
+{
+    const std::string path = "etc/serverid";
+    serverid = readServerID(path);
+    if (serverid) return 0;
+    while (!serverid) serverid = KX_random64();
+    KXREPLACEFILE file(path);
+    const std::string text = KXHex64(serverid);
+    if (file.stream() && std::fwrite(text.data(), 1, text.size(), file.stream()) == text.size() && file.commit() == 0) return 0;
+    KXLOG(LOG_LEVEL_ERROR, "Cannot open file %s for write", path.c_str());
+    return -1;
+}
