@@ -1,5 +1,7 @@
 #include "kxlib/raster/kernels.h"
 
+#include "kxlib/raster/kernel_table.h"
+
 #include <algorithm>
 #include <cstring>
 
@@ -136,14 +138,69 @@ std::size_t KXPackbits_Compress(const void* row, void* to, std::size_t length)
     return static_cast<std::size_t>(out - start);
 }
 
-void thresholdLine(const u8* in, u8* out, unsigned width, const u8* thresholds, unsigned row_length)
+namespace {
+
+template <bool AtLeast> void compare(const u8* __restrict in, const u8* __restrict thresholds, u8* __restrict out, std::size_t pixels)
 {
-    for (unsigned x = 0, cell = 0; x < width; x += 8) {
+    for (std::size_t x = 0; x < pixels; x += 8) {
         unsigned byte = 0;
-        for (unsigned i = 0; i < 8 && x + i < width; ++i) {
-            byte |= (in[x + i] && in[x + i] >= thresholds[cell] ? 0x80U : 0U) >> i;
-            if (++cell == row_length) cell = 0;
+        for (unsigned i = 0; i < 8; ++i) {
+            const bool set = AtLeast ? in[x + i] && in[x + i] >= thresholds[x + i] : in[x + i] > thresholds[x + i];
+            byte |= (set ? 0x80U : 0U) >> i;
         }
         out[x / 8] = static_cast<u8>(byte);
     }
+}
+
+// Cuts the line into pieces that lie within the row of thresholds.
+template <class Kernel> void compareLine(Kernel kernel, const u8* in, u8* out, unsigned width, const u8* thresholds, unsigned row_length, unsigned cell)
+{
+    for (unsigned x = 0; x < width;) {
+        if (const unsigned piece = std::min(width - x, row_length - cell) & ~7U) {
+            kernel(in + x, thresholds + cell, out + x / 8, piece);
+            x += piece;
+            cell += piece;
+            if (cell == row_length) cell = 0;
+            continue;
+        }
+        u8 samples[8] = {}, cells[8] = {};     // across the row's end, or the line's
+        for (unsigned i = 0; i < 8 && x + i < width; ++i) {
+            samples[i] = in[x + i];
+            cells[i] = thresholds[cell];
+            if (++cell == row_length) cell = 0;
+        }
+        kernel(samples, cells, out + x / 8, 8);
+        x += 8;
+    }
+}
+
+} // namespace
+
+void thresholdLine(const u8* in, u8* out, unsigned width, const u8* thresholds, unsigned row_length)
+{
+    compareLine(kxKernels->atLeast, in, out, width, thresholds, row_length, 0);
+}
+
+void kxAboveLine(const u8* in, u8* out, unsigned width, const u8* thresholds, unsigned row_length, unsigned start)
+{
+    compareLine(kxKernels->above, in, out, width, thresholds, row_length, start);
+}
+
+const KXKERNELS kxPlainKernels{compare<true>, compare<false>};
+
+constinit const KXKERNELS* kxKernels = &kxPlainKernels;
+
+bool kxCanUse(const KXKERNELS& kernels)
+{
+    if (&kernels == &kxAvx2Kernels) return __builtin_cpu_supports("avx2");
+    if (&kernels == &kxAvx512Kernels) return __builtin_cpu_supports("avx512bw") && __builtin_cpu_supports("avx512vbmi");
+    return true;
+}
+
+// Before any other code of the library runs, so that the choice is never seen half made.
+[[gnu::constructor(101)]] static void chooseKernels()
+{
+    __builtin_cpu_init();
+    if (kxCanUse(kxAvx2Kernels)) kxKernels = &kxAvx2Kernels;
+    if (kxCanUse(kxAvx512Kernels)) kxKernels = &kxAvx512Kernels;
 }
