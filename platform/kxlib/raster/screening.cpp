@@ -178,14 +178,15 @@ private:
 // Error diffusion, each second line from right to left, with noise on the threshold against patterns.
 class DIFFUSIONSCREEN final : public SCREEN {
 public:
-    explicit DIFFUSIONSCREEN(const SCREENREQUEST& request) : SCREEN(request), noise_(static_cast<int>(std::clamp(request.parameter, 0.0, 50.0) / 100 * 2 * one)), errors_(request.width + 2)
+    explicit DIFFUSIONSCREEN(const SCREENREQUEST& request) : SCREEN(request), noise_(static_cast<int>(std::clamp(request.parameter, 0.0, 50.0) / 100 * one)), errors_(request.width + 2)
     {
         const std::array<double, 256> tones = tonesOf(request);
         for (unsigned sample = 0; sample < 256; ++sample) {
             const unsigned low = dots_.below(tones[sample]), high = dots_.next(low);
             const auto fixed = [](double tone) { return static_cast<int>(std::lround(tone * one)); };
-            const int step = std::max(1, fixed(dots_.tones[high]) - fixed(dots_.tones[low]));
-            choices_[sample] = {fixed(tones[sample]), fixed(dots_.tones[low]), fixed(dots_.tones[high]), fixed(dots_.tones[low]) + step / 2,
+            const int tone = fixed(tones[sample]), middle = (fixed(dots_.tones[low]) + fixed(dots_.tones[high])) / 2;
+            // Near the middle the threshold would let a light tone begin with empty lines, and a dark one with full ones.
+            choices_[sample] = {tone, fixed(dots_.tones[low]), fixed(dots_.tones[high]), middle + (tone - middle) * 3 / 4,
                                 low == high ? 0 : -1, static_cast<u8>(dots_.codes[low]), static_cast<u8>(dots_.codes[high])};
         }
         choices_[0] = {.low_code = static_cast<u8>(dots_.codes[0]), .high_code = static_cast<u8>(dots_.codes[0])};
@@ -204,7 +205,7 @@ private:
     {
         SCRATCH scratch;
         u8* const codes = scratch.bytes(bytes() * 8);
-        if (line == 0) start();
+        if (line == 0) std::fill(errors_.begin(), errors_.end(), 0);
         line % 2 ? diffuse<-1>(in, codes) : diffuse<1>(in, codes);
         std::memset(codes + width_, 0, bytes() * 8 - width_);
         for (unsigned plane = 0; plane < dots_.planes; ++plane, out += bytes())
@@ -213,11 +214,6 @@ private:
                 for (unsigned bit = 0; bit < 8; ++bit) byte |= (codes[i * 8 + bit] >> plane & 1U) << (7 - bit);
                 out[i] = static_cast<u8>(byte);
             }
-    }
-    // A light tone would otherwise begin with empty lines.
-    void start()
-    {
-        for (int& error : errors_) error = static_cast<int>(random() % one) - one / 2;
     }
     std::uint32_t random() { return seed_ = seed_ * 1664525 + 1013904223, seed_ >> 8; }
 
@@ -229,14 +225,16 @@ private:
         for (unsigned count = 0; count < width_; ++count, x += Direction) {
             const CHOICE& choice = choices_[in[x]];
             const int wanted = choice.tone + errors[x] + ahead;
-            const int noise = static_cast<int>(static_cast<std::int64_t>(static_cast<int>(random() & 0xFFFF) - 0x8000) * noise_ >> 16);
-            const bool full = wanted > choice.threshold + noise;
+            const int chance = static_cast<int>(random() & 0xFFFF) - 0x8000;
+            const bool full = wanted > choice.threshold + (chance * noise_ >> 15);
             codes[x] = full ? choice.high_code : choice.low_code;
             const int error = (wanted - (full ? choice.high : choice.low)) & choice.keep;
-            ahead = error * 7 / 16;
+            // 7, 3, 5 and 1 parts of 16, the 7 and the 5 at the other's cost: fixed shares draw patterns into even tones.
+            const int share = static_cast<int>(std::int64_t{error} * (0x7000 + chance * 5 / 16) >> 16);
+            ahead = share;
             errors[x - Direction] = behind + error * 3 / 16;
-            behind = below + error * 5 / 16;
-            below = error - error * 7 / 16 - error * 3 / 16 - error * 5 / 16;
+            behind = below + error * 12 / 16 - share;
+            below = error - error * 12 / 16 - error * 3 / 16;
         }
         errors[x - Direction] = behind;
     }
