@@ -14,8 +14,9 @@
 #include <oneapi/tbb/task_arena.h>
 #include <utility>
 
-// The thread sanitizer doesn't see what Debian's oneTBB orders, so that is announced here.
-#ifdef __SANITIZE_THREAD__
+// The thread sanitizer doesn't see what Debian's oneTBB orders, so that is announced here. This file itself is compiled without it:
+// oneTBB's headers read a task before the task can announce anything.
+#ifdef KX_ANNOUNCE_ORDER
 extern "C" void __tsan_acquire(void* address);
 extern "C" void __tsan_release(void* address);
 static void released(const void* at) { __tsan_release(const_cast<void*>(at)); }
@@ -121,6 +122,7 @@ int KXRunPipeline(std::size_t blocks, const std::function<bool(std::size_t)>& fi
     const unsigned job = KXLOGJOB::current();
 
     tbb::filter<void, std::size_t> source(tbb::filter_mode::serial_in_order, [&](tbb::flow_control& control) -> std::size_t {
+        acquired(&marks[blocks]);
         std::size_t block;
         {
             const std::lock_guard lock(mutex);
@@ -128,7 +130,6 @@ int KXRunPipeline(std::size_t blocks, const std::function<bool(std::size_t)>& fi
             waiting.pop_back();
         }
         const KXLOGJOB log(job);
-        acquired(&marks[blocks]);
         const bool filled = result == 0 && fill(block);
         released(&marks[blocks]);
         if (!filled) control.stop();
@@ -157,8 +158,10 @@ int KXRunPipeline(std::size_t blocks, const std::function<bool(std::size_t)>& fi
         const std::lock_guard lock(mutex);
         waiting.push_back(block);
     });
+    for (const char& mark : marks) released(&mark);
     tbb::this_task_arena::isolate([&] { tbb::parallel_pipeline(blocks, source & chain & sink); });
     for (const char& mark : marks) acquired(&mark);
+    const std::lock_guard lock(mutex);     // after the last block came back
     return result;
 }
 
