@@ -1,4 +1,7 @@
 #pragma once
+// Packets of the client protocol. A header of 24 bytes: "KXLP", request id, header word, command (32 bits each), length
+// of the body (64 bits); then the items: type (32 bits), length (64 bits), binary form. An item of type 0 is the raw
+// content of a file; it comes last and is streamed to disk. Memory grows with what arrives, never by a length alone.
 
 #include "kxlib/items/packet.h"
 #include "kxlib/items/server.h"
@@ -15,10 +18,16 @@
 struct KXPACKET {
     unsigned request_id = 0, header_word = 0, command = 0;
     std::vector<PACKETITEM> items;
-    std::optional<std::uint64_t> file_size;            // type 0 follows on the socket: still unread, or for the sender to write next
+    std::optional<std::uint64_t> file_size;            // a file's content follows on the socket: still unread, or for the sender to write next
 };
-int KXReadPacket(int socket, KXPACKET& packet, std::uint64_t limit, const ABORTFLAG& abort);   // 0; KX_CLOSED; KX_FAILED: not a packet
-int KXReadPacketFile(int socket, std::uint64_t size, FILE* to, const ABORTFLAG& abort);
-int KXWritePacket(int socket, const KXPACKET& packet, const ABORTFLAG& abort);   // 90 seconds at most; a client that stopped reading holds up no stop
+
+// Waits for the next packet for as long as it takes; once it has begun, 90 seconds without a byte end it.
+// `limit`: bytes of the body without its file. 0; KX_CLOSED; KX_ABORTED; KX_FAILED: not a packet.
+int KXReadPacket(int socket, KXPACKET& packet, std::uint64_t limit, const ABORTFLAG& abort);
+int KXReadPacketFile(int socket, std::uint64_t size, FILE* to, const ABORTFLAG& abort);   // null: throws it away
+int KXWritePacket(int socket, const KXPACKET& packet, const ABORTFLAG& abort);   // 90 seconds at most
+int KXWritePacketFile(int socket, std::uint64_t size, FILE* from, const ABORTFLAG& abort);
+
 bool KXIsDiscoveryRequest(std::span<const unsigned char> datagram);
+std::vector<unsigned char> KXPacketBytes(const KXPACKET& packet);   // as one datagram
 std::optional<PRODUCTINFO> KX_getProductInfo(const std::string& host, unsigned port, std::chrono::seconds atMost);

@@ -1,0 +1,176 @@
+#include "kxlib/net/packet.h"
+
+#include "kxlib/files/membuf.h"
+#include "kxlib/log/log.h"
+#include "kxlib/net/commands.h"
+#include "kxlib/net/socket.h"
+
+#include <algorithm>
+#include <cstring>
+#include <sys/socket.h>
+
+namespace {
+
+constexpr char magic[4] = {'K', 'X', 'L', 'P'};
+constexpr std::size_t header_size = 24, item_header_size = 12;
+constexpr std::uint64_t largest_item = 64u << 20;
+constexpr std::chrono::seconds longest_pause{90};
+
+struct HEADER {
+    KXPACKET packet;
+    std::uint64_t length = 0;
+};
+
+std::optional<HEADER> readHeader(std::span<const unsigned char> bytes)
+{
+    if (bytes.size() < header_size || std::memcmp(bytes.data(), magic, sizeof magic) != 0) return std::nullopt;
+    KXMEMBUF buffer;
+    buffer.append(bytes.data() + sizeof magic, header_size - sizeof magic);
+    HEADER header;
+    std::uint32_t words[3];
+    for (std::uint32_t& word : words) buffer.getULong(word);
+    buffer.getULongLong(header.length);
+    header.packet.request_id = words[0];
+    header.packet.header_word = words[1];
+    header.packet.command = words[2];
+    return header;
+}
+
+// Takes the items off the front of `length` bytes that `read` gives. 0, or a reason.
+template <class Read> int readItems(KXPACKET& packet, std::uint64_t length, std::uint64_t limit, Read read)
+{
+    std::vector<unsigned char> bytes;
+    while (length > 0) {
+        unsigned char head[item_header_size];
+        if (length < sizeof head) return KX_FAILED;
+        if (const int result = read(head, sizeof head)) return result;
+        length -= sizeof head;
+        KXMEMBUF buffer;
+        buffer.append(head, sizeof head);
+        std::uint32_t type = 0;
+        std::uint64_t size = 0;
+        buffer.getULong(type);
+        buffer.getULongLong(size);
+        if (size > length) return KX_FAILED;
+        if (type == 0) {
+            if (size != length) return KX_FAILED;      // a file comes last
+            packet.file_size = size;
+            return 0;
+        }
+        if (size > largest_item || size + sizeof head > limit) return KX_FAILED;
+        limit -= size + sizeof head;
+        bytes.clear();
+        for (std::size_t done = 0; done < size; done = bytes.size()) {
+            bytes.resize(std::min<std::size_t>(size, done + (1 << 20)));
+            if (const int result = read(bytes.data() + done, bytes.size() - done)) return result;
+        }
+        length -= size;
+        std::optional<PACKETITEM> item = MakeItemFromPacketData(type, bytes);
+        if (!item) return KX_FAILED;
+        packet.items.push_back(std::move(*item));
+    }
+    return 0;
+}
+
+}  // namespace
+
+int KXReadPacket(int socket, KXPACKET& packet, std::uint64_t limit, const ABORTFLAG& abort)
+{
+    unsigned char head[header_size];
+    const int first = KX_recv(socket, head, sizeof head, std::chrono::milliseconds::max(), &abort);
+    if (first <= 0) return first < 0 ? first : KX_CLOSED;
+    const auto read = [&](void* to, std::size_t size) { return KX_recvAll(socket, to, size, longest_pause, &abort); };
+    if (const int result = read(head + first, sizeof head - static_cast<std::size_t>(first))) return result;
+    std::optional<HEADER> header = readHeader(head);
+    if (!header) return KX_FAILED;
+    packet = std::move(header->packet);
+    return readItems(packet, header->length, limit, read);
+}
+
+int KXReadPacketFile(int socket, std::uint64_t size, FILE* to, const ABORTFLAG& abort)
+{
+    std::vector<char> block(1 << 18);
+    bool written = true;
+    while (size > 0) {
+        const int got = KX_recv(socket, block.data(), std::min<std::uint64_t>(size, block.size()), longest_pause, &abort);
+        if (got <= 0) return got < 0 ? got : KX_FAILED;
+        // After a full disk the rest is still read, so that the sender gets its answer.
+        written = written && (!to || std::fwrite(block.data(), 1, static_cast<std::size_t>(got), to) == static_cast<std::size_t>(got));
+        size -= static_cast<std::uint64_t>(got);
+    }
+    return written ? 0 : KX_FAILED;
+}
+
+std::vector<unsigned char> KXPacketBytes(const KXPACKET& packet)
+{
+    KXMEMBUF body, all;
+    for (const PACKETITEM& item : packet.items) {
+        KXMEMBUF bytes;
+        MakePacketDataFromItem(item, bytes);
+        body.putULong(item.type());
+        body.putULongLong(bytes.size());
+        body.append(bytes.ptr(), bytes.size());
+    }
+    if (packet.file_size) {
+        body.putULong(0);
+        body.putULongLong(*packet.file_size);
+    }
+    all.append(magic, sizeof magic);
+    all.putULong(packet.request_id);
+    all.putULong(packet.header_word);
+    all.putULong(packet.command);
+    all.putULongLong(body.size() + packet.file_size.value_or(0));
+    all.append(body.ptr(), body.size());
+    return {all.ptr(), all.ptr() + all.size()};
+}
+
+int KXWritePacket(int socket, const KXPACKET& packet, const ABORTFLAG& abort)
+{
+    const std::vector<unsigned char> bytes = KXPacketBytes(packet);
+    return KX_send(socket, bytes.data(), bytes.size(), longest_pause, &abort);
+}
+
+int KXWritePacketFile(int socket, std::uint64_t size, FILE* from, const ABORTFLAG& abort)
+{
+    std::vector<char> block(1 << 18);
+    while (size > 0) {
+        const std::size_t got = std::fread(block.data(), 1, std::min<std::uint64_t>(size, block.size()), from);
+        if (got == 0) return KX_FAILED;
+        if (const int result = KX_send(socket, block.data(), got, longest_pause, &abort)) return result;
+        size -= got;
+    }
+    return 0;
+}
+
+bool KXIsDiscoveryRequest(std::span<const unsigned char> datagram)
+{
+    const std::optional<HEADER> header = readHeader(datagram);
+    return header && datagram.size() == header_size && header->packet.command == KXLP_GET_PRODUCT_INFO && header->length == 0;
+}
+
+std::optional<PRODUCTINFO> KX_getProductInfo(const std::string& host, unsigned port, std::chrono::seconds atMost)
+{
+    int socket = KX_connect(host, port, SOCK_DGRAM, atMost);
+    if (socket < 0) return std::nullopt;
+    std::optional<PRODUCTINFO> info;
+    const std::vector<unsigned char> question = KXPacketBytes({.request_id = 1, .command = KXLP_GET_PRODUCT_INFO});
+    std::vector<unsigned char> answer(2048);
+    if (KX_send(socket, question.data(), question.size(), atMost) == 0) {
+        const int got = KX_recv(socket, answer.data(), answer.size(), atMost);
+        std::span<const unsigned char> rest(answer.data(), static_cast<std::size_t>(std::max(0, got)));
+        std::optional<HEADER> header = readHeader(rest);
+        if (header && header->length == rest.size() - header_size) {
+            rest = rest.subspan(header_size);
+            const auto read = [&rest](void* to, std::size_t size) {
+                if (size > rest.size()) return static_cast<int>(KX_FAILED);
+                std::memcpy(to, rest.data(), size);
+                rest = rest.subspan(size);
+                return 0;
+            };
+            if (readItems(header->packet, header->length, largest_item, read) == 0 && !header->packet.items.empty())
+                if (const auto* const infos = header->packet.items[0].get<TYPE_PRODUCTINFO>(); infos && !infos->empty()) info = infos->front();
+        }
+    }
+    KX_closesocket(socket);
+    return info;
+}
