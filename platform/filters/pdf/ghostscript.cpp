@@ -63,7 +63,7 @@ std::vector<std::string> arguments(const DRAWING& drawing)
     if (drawing.spots) {
         list.push_back("-dMaxSpots=" + std::to_string(MAX_SPOTS));
         list.push_back(drawing.bits == 16 ? "-sDEVICE=psdcmyk16" : "-sDEVICE=psdcmyk");
-        list.push_back("-sOutputFile=%pipe%%d");   // the preloaded library writes to standard output
+        list.push_back("-sOutputFile=%pipe%page%d");   // the preloaded library writes to standard output
     } else if (drawing.bits == 16) {
         list.insert(list.end(), {"-sDEVICE=bitcmyk", "-dGrayValues=65536", "-sOutputFile=-", "-c", ANNOUNCE_PAGES, "-f"});
     } else {
@@ -177,10 +177,13 @@ void GHOSTSCRIPT::understand(const std::string& line)
         level = LOG_LEVEL_ERROR;
         failed_.insert(page);
     } else {
-        for (const char* known : {"GPL Ghostscript", "Copyright", "This software", "see the file", "Processing pages", "Loading font",
-                                  "Querying operating", "Can't find (or can't open) font", "Scanning"})
-            if (startsWith(line, known) && line.find("****") == std::string::npos && line.find("Unrecoverable") == std::string::npos)
+        for (const char* greeting : {"GPL Ghostscript 10.0.0", "Copyright", "This software", "see the file", "Processing pages", "Loading font"})
+            if (startsWith(line, greeting))
                 level = LOG_LEVEL_DETAIL;
+        for (const char* closing : {"The following", "Operand stack:"})   // lists that repeat it, and the interpreter's state
+            closing_ |= startsWith(line, closing);
+        if (closing_)
+            level = LOG_LEVEL_DETAIL;
     }
     messages_.push_back({page, level, line.substr(text)});
 }
@@ -284,7 +287,7 @@ int GHOSTSCRIPT::readPsdHead(DRAWNPAGE& page)
             return -1;
         const std::size_t size = big32(length);
         take(4);
-        if (size > 1 << 20)
+        if (size > 64 << 20)             // holds the press profile
             return -1;
         const std::uint8_t* data = need(size);
         if (!data)
@@ -296,7 +299,7 @@ int GHOSTSCRIPT::readPsdHead(DRAWNPAGE& page)
             if (length > size - at - 12)
                 return -1;
             if (id == 1006)
-                for (std::size_t i = 0; i < length && i + 1 + resource[i] <= length; i += 1 + resource[i])
+                for (std::size_t i = 0; i < length && resource[i] && i + 1 + resource[i] <= length; i += 1 + resource[i])
                     page.spots.push_back({.name = std::string(reinterpret_cast<const char*>(resource) + i + 1, resource[i]), .channel = SEP_EXTRA});
             if (id == 1007)              // 14 bytes a spot; C, M, Y, K from the third on, 65535 = no ink
                 for (std::size_t i = 0; i < page.spots.size() && 14 * (i + 1) <= length; ++i)

@@ -61,6 +61,7 @@ private:
     // Ghostscript is ahead of the lines: what it says belongs to the page that it has begun.
     std::string unfinished_;
     unsigned begun_ = 0;
+    bool closing_ = false;
     std::vector<MESSAGE> messages_;
     std::set<unsigned> failed_;
     std::vector<std::pair<unsigned, unsigned>> sizes_;   // announced, not yet taken (16 bits without spots)

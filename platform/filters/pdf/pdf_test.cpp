@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <thread>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
@@ -37,7 +38,7 @@ struct DRAWN {
 };
 
 struct FILTER {
-    void* const module = KXDllOpen(KX_TREE "/lib/inputfilters/pdf.so");
+    void* module = KXDllOpen(KX_TREE "/lib/inputfilters/pdf.so");
     ~FILTER() { KXDllClose(module); }
     template <class F> F* bind(const char* name) const { return KXDllSymbol<F>(module, name); }
 };
@@ -132,4 +133,170 @@ TEST_F(PdfFilter, keepsCmykValues)
     EXPECT_EQ(pages[0].at(0, 3), (PIXEL{{51, 102, 153, 25}}));
     EXPECT_EQ(pages[0].at(15, 0), (PIXEL{{0, 0, 0, 0}}));
     EXPECT_EQ(pages[0].at(8, 3), (PIXEL{{0, 0, 0, 255}}));
+}
+
+TEST_F(PdfFilter, givesSpotColoursPlatesOfTheirOwn)
+{
+    const std::string spots = "/Resources<</ColorSpace<</S[/Separation/PANTONE#20Red 3 0 R 4 0 R]>>/ExtGState<</O<</OP true/op true/OPM 1>>>>>>";
+    const std::vector<std::string> objects{"/DeviceCMYK", "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 1 0.8 0]>>"};
+    // cyan, and half of it under a spot that overprints
+    const std::string drawing = "1 0 0 0 k 0 0 8 4 re f /O gs /S cs 0.5 scn 0 0 4 4 re f";
+    for (const unsigned bits : {8, 16}) {
+        pagesetup.options3 = bits == 16 ? unsigned(OPTION3_16BIT) : 0;
+        const unsigned full = bits == 16 ? 65535 : 255;
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(pdf({{"", "0 0 0 1 k 0 0 4 4 re f"}, {spots, drawing}, {"", "0 1 0 0 k 0 0 4 4 re f"}}, objects), pages), 1);
+        ASSERT_EQ(pages.size(), 3u);
+        EXPECT_EQ(canonicalServerColourspace(pages[0].page.files[0]), CS_CMYK);
+        EXPECT_EQ(pages[0].at(0, 0), (PIXEL{{0, 0, 0, full}}));
+        EXPECT_EQ(pages[2].at(0, 0), (PIXEL{{0, full, 0, 0}}));
+
+        const RIPJOBPAGE& page = pages[1].page;
+        EXPECT_EQ(canonicalServerColourspace(page.files[0]), CS_SEPARATIONS);
+        EXPECT_EQ(page.page_number, 2u);
+        ASSERT_EQ(page.colours.size(), 5u);
+        EXPECT_EQ(page.colours[3].band_type, BAND_BLACK);
+        EXPECT_EQ(page.colours[4].name, "PANTONE Red");
+        EXPECT_EQ(page.colours[4].channel, unsigned(SEP_EXTRA));
+        EXPECT_EQ(page.colours[4].device, (std::array<std::uint16_t, 4>{0, 0, 255, 204}));
+        const PIXEL pixel = pages[1].at(0, 0);
+        ASSERT_EQ(pixel.values.size(), 5u);
+        EXPECT_EQ(pixel.values[0], full);
+        EXPECT_EQ(pixel.values[1], 0u);
+        EXPECT_NEAR(pixel.values[4], full / 2., full / 255.);
+        EXPECT_EQ(pages[1].at(7, 0), (PIXEL{{full, 0, 0, 0, 0}}));
+    }
+}
+
+TEST_F(PdfFilter, drawsThePagesAskedForInTheirOwnShape)
+{
+    const std::vector<PAGE> document{
+        {"/CropBox[2 0 8 4]", "1 0 0 0 k 2 0 1 4 re f"},                      // the left column of what is seen
+        {"/CropBox[2 0 8 4]/Rotate 90", "1 0 0 0 k 2 0 1 4 re f"},            // turned clockwise: the top line
+        {"/UserUnit 2", "1 0 0 0 k 0 0 8 4 re f"},
+        {"", ""},
+    };
+    const struct { const char* what; unsigned flags2, range; std::vector<unsigned> numbers; } cases[] = {
+        {"all", 0, 3, {1, 2, 3, 4}},
+        {"one", JOB2_PAGE_RANGE, 2, {2}},
+        {"some", JOB2_PAGE_RANGE, (2 << 16) + 3, {2, 3}},
+        {"to the end", JOB2_PAGE_RANGE, (3 << 16) + 0xFFFF, {3, 4}},
+        {"behind the end", JOB2_PAGE_RANGE, (7 << 16) + 0xFFFF, {}},
+    };
+    for (const auto& c : cases) {
+        job.flags2 = c.flags2;
+        job.input_pages = {RIPJOBPAGE{.page_number = c.range}};
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(pdf(document), pages), 1) << c.what;
+        std::vector<unsigned> numbers;
+        for (const DRAWN& one : pages)
+            numbers.push_back(one.page.page_number);
+        EXPECT_EQ(numbers, c.numbers) << c.what;
+        if (numbers.size() == 4) {
+            EXPECT_EQ(pages[0].page.width, 6u);
+            EXPECT_EQ(pages[0].at(0, 2), (PIXEL{{255, 0, 0, 0}}));
+            EXPECT_EQ(pages[0].at(1, 2), (PIXEL{{0, 0, 0, 0}}));
+            EXPECT_EQ(pages[1].page.width, 4u);
+            EXPECT_EQ(pages[1].page.height, 6u);
+            EXPECT_EQ(pages[1].at(3, 0), (PIXEL{{255, 0, 0, 0}}));
+            EXPECT_EQ(pages[1].at(3, 1), (PIXEL{{0, 0, 0, 0}}));
+            EXPECT_EQ(pages[2].page.width, 16u);
+        }
+    }
+}
+
+TEST_F(PdfFilter, keepsCmykThroughProfilesAndGroups)
+{
+    std::ifstream file("/usr/share/color/icc/ghostscript/ps_cmyk.icc", std::ios::binary);
+    const std::string profile{std::istreambuf_iterator<char>(file), {}};
+    ASSERT_FALSE(profile.empty());
+    const std::string picture(4, '\x40');
+    const std::vector<std::string> objects{
+        "<</N 4/Length " + std::to_string(profile.size()) + ">>\nstream\n" + profile + "\nendstream",
+        "<</Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace[/ICCBased 3 0 R]/Length 4>>\nstream\n" + picture + "\nendstream",
+        "<</Type/XObject/Subtype/Form/BBox[0 0 8 4]/Group<</S/Transparency/CS/DeviceRGB/I true>>/Length 39>>\nstream\n"
+        "0.2 0.4 0.6 0.1 k  0 0 8 4 re  f       \nendstream",
+    };
+    const std::string resources = "/Resources<</ColorSpace<</I[/ICCBased 3 0 R]>>/XObject<</P 4 0 R/F 5 0 R>>/ExtGState<</G<</ca 0.999>>>>>>";
+    std::vector<DRAWN> pages;
+    ASSERT_EQ(draw(pdf({{resources + "/Group<</S/Transparency/CS/DeviceRGB>>", "/F Do q 2 0 0 4 0 0 cm /P Do Q /I cs 0.2 0.4 0.6 0.2 sc 2 0 2 4 re f"}}, objects), pages), 1);
+    EXPECT_EQ(pages[0].at(0, 0), (PIXEL{{64, 64, 64, 64}})) << "picture with a profile";
+    EXPECT_EQ(pages[0].at(3, 0), (PIXEL{{51, 102, 153, 51}})) << "area with a profile";
+    EXPECT_EQ(pages[0].at(6, 0), (PIXEL{{51, 102, 153, 25}})) << "group that blends in RGB";
+}
+
+TEST_F(PdfFilter, drawsPostScript)
+{
+    const std::string two = "<</PageSize[8 4]>>setpagedevice 0.2 0.4 0.6 0.1 setcmykcolor 0 0 8 4 rectfill showpage "
+                            "<</PageSize[6 4]>>setpagedevice [/Separation(Gold)/DeviceCMYK{0 exch dup 0}]setcolorspace 1 setcolor 0 0 8 4 rectfill showpage\n";
+    const struct { const char* what; std::string file; unsigned type; std::size_t pages; unsigned width; } cases[] = {
+        {"plain", "%!PS\n" + two, 51, 2, 8},
+        {"from a printer port", "\x1B%-12345X@PJL JOB\n@PJL ENTER LANGUAGE=POSTSCRIPT\n%!PS\n" + two + "\x1B%-12345X", 51, 2, 8},
+        {"picture", "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 10 10 15 12\n0.2 0.4 0.6 0.1 setcmykcolor 10 10 36 18 rectfill\n", 52, 1, 5},
+    };
+    for (const auto& c : cases) {
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(c.file, pages), 1) << c.what;
+        EXPECT_EQ(job.type, c.type) << c.what;
+        ASSERT_EQ(pages.size(), c.pages) << c.what;
+        EXPECT_EQ(pages[0].page.width, c.width) << c.what;
+        EXPECT_EQ(pages[0].at(0, 0), (PIXEL{{51, 102, 153, 25}})) << c.what;
+        if (c.pages == 2) {
+            EXPECT_EQ(pages[1].page.colours.at(4).name, "Gold") << c.what;
+            EXPECT_EQ(pages[1].at(0, 0), (PIXEL{{0, 0, 0, 0, 255}})) << c.what;
+        }
+    }
+}
+
+TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
+{
+    const std::string whole = pdf({{"", "0 0 0 1 k 0 0 4 4 re f"}, {"", "0 0 0 1 k 0 0 4 4 re f " + std::string(6000, ' ')}});
+    const std::string locked = whole.substr(0, whole.rfind("/Root")) + "/Encrypt<</Filter/Standard/V 1/R 2/P -4/O<" + std::string(64, '4') + ">/U<" +
+                               std::string(64, '5') + ">>>/ID[<00><00>]" + whole.substr(whole.rfind("/Root"));
+    const struct { const char* what; std::string file; int result; std::size_t pages; const char* message; } cases[] = {
+        {"cut", whole.substr(0, whole.size() - 3000), -1, 1, "Page drawing error"},
+        {"nothing in it", "%PDF-1.4\nnothing", -1, 0, "**** Error"},
+        {"locked", locked, -3, 0, "requires a password"},
+        {"mistake", "%!PS\n<</PageSize[8 4]>>setpagedevice showpage hello\n", -1, 1, "/undefined in hello"},
+        {"another kind of file", "hello", -2, 0, ""},
+    };
+    unsigned number = 1000;
+    for (const auto& c : cases) {
+        const KXLOGJOB log(++number);
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(c.file, pages), c.result) << c.what;
+        EXPECT_EQ(pages.size(), c.pages) << c.what;
+        std::string messages;
+        for (const LOGMESSAGE& message : GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 600, number))
+            messages += message.text + '\n';
+        EXPECT_NE(messages.find(c.message), std::string::npos) << c.what << ": " << messages;
+    }
+}
+
+TEST_F(PdfFilter, stopsAtOnceAndLeavesNothingBehind)
+{
+    const auto directories = [] { return std::distance(fs::directory_iterator("tmp"), fs::directory_iterator()); };
+    fs::create_directory("tmp/drawing_1.job");               // a crash left it
+    std::ofstream("tmp/drawing_1.job/document") << "old";
+    KXDllClose(filter.module);
+    filter.module = KXDllOpen(KX_TREE "/lib/inputfilters/pdf.so");
+    EXPECT_EQ(directories(), 0);
+
+    std::ofstream(file) << "%!PS\n{} loop\n";
+    job.input_pages = {RIPJOBPAGE{.received_files = {PAGEFILE{.path = file}}}};
+    job.type = 51;
+    InputFilterObject object;
+    object.abort = &abort;
+    RIPJOBPAGE page;
+    void* const handle = filter.bind<decltype(InputFilterOpen)>("InputFilterOpen")(job, pagesetup, nullptr, object, 72, 72);
+    ASSERT_TRUE(handle);
+    EXPECT_EQ(directories(), 1);
+    std::thread stopper([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        KXAbort(abort);
+    });
+    EXPECT_EQ(filter.bind<decltype(InputFilterGetNextPageInfo)>("InputFilterGetNextPageInfo")(handle, job, pagesetup, object, page), -1);
+    stopper.join();
+    filter.bind<decltype(InputFilterClose)>("InputFilterClose")(handle);
+    EXPECT_EQ(directories(), 0);
 }
