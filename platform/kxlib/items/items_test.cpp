@@ -1,7 +1,11 @@
 #include "kxlib/items/codec.h"
+#include "kxlib/items/json.h"
 #include "kxlib/items/packet.h"
 #include "kxlib/items/records.h"
 
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QJsonObject>
 #include <gtest/gtest.h>
 #include <random>
 
@@ -134,6 +138,12 @@ template <unsigned Type> void holds()
             EXPECT_TRUE(MakeItemFromPacketData(Type, {again.ptr(), again.size()}));
         }
     }
+
+    std::string error;
+    const auto fromText = fromJson(Type, toJson(item), error, {});
+    ASSERT_TRUE(fromText) << error;
+    EXPECT_TRUE(*fromText == item);
+
     if constexpr (codec::isVector<ItemOf<Type>>) grows(record.front());
     else grows(record);
 }
@@ -186,6 +196,32 @@ TEST(Items, referencesComeFromKeysAndProfiles)
     EXPECT_EQ(found[1].file, "sRGB.icc");
     EXPECT_EQ(found[2].type, TYPE_USERGUI);
     EXPECT_EQ(found[3].key, (KXKEY_ELEMENT{6, 7}));
+}
+
+TEST(Items, jsonNamesItemsAndItsErrors)
+{
+    const auto key_of = [](unsigned storage_class, const std::string& name) {
+        return storage_class == TYPE_PRINTER && name == "Heron" ? KXKEY_ELEMENT{1, 2} : KXKEY_ELEMENT{};
+    };
+    const struct { const char *json, *error; } cases[] = {
+        {R"({"printer_key": "Heron", "logo": {"path": "a.png"}, "halftones": [{"ruling": 60}]})", ""},
+        {R"({"printer_key": "Egret"})", "printer_key: there is no Output \"Egret\""},
+        {R"({"halftones": [{}, {"rulling": 60}]})", "halftones[1].rulling: there is no such field"},
+        {R"({"copies": -1})", "copies: not a whole number in its range"},
+        {R"({"copies": "many"})", "copies: not a whole number in its range"},
+        {R"([])", "not an object"},
+    };
+    for (const auto& c : cases) {
+        std::string error;
+        const QJsonDocument document = QJsonDocument::fromJson(c.json);
+        const auto item = fromJson(TYPE_PAGESETUP, document.isArray() ? QJsonValue(document.array()) : document.object(), error, key_of);
+        EXPECT_EQ(error, c.error);
+        EXPECT_EQ(item.has_value(), error.empty());
+        if (item) {
+            EXPECT_EQ(item->get<TYPE_PAGESETUP>()->printer_key, (KXKEY_ELEMENT{1, 2}));
+        }
+    }
+    EXPECT_EQ(toJson(PACKETITEM::make<TYPE_PAGESETUP>({})), QJsonValue(QJsonObject()));
 }
 
 TEST(Items, jobQueueKeepsAttachedCopiesApart)

@@ -1,5 +1,8 @@
 #pragma once
-// Items as JSON: default items, fixtures and the command-line client.
+// Items as JSON: default items, fixtures and the command-line client. An object holds the fields by their names, but for
+// those at their defaults; a list class is an array. Bytes are Base64, integers beyond 2^53 text, enumerations and flags
+// numbers. A key is 16 hexadecimal digits, high half first; where the field says which class it names, any other text is
+// the name of an item of that class.
 
 #include "kxlib/items/packet.h"
 
@@ -9,5 +12,9 @@
 #include <string>
 
 QJsonValue toJson(const PACKETITEM& item);
-std::optional<PACKETITEM> fromJson(unsigned type, const QJsonValue& json, std::string& error,   // error: the field or the item that is not there
+
+// Empty with an error that names the field and what is wrong with it: unknown, of another kind, no such item.
+std::optional<PACKETITEM> fromJson(unsigned type, const QJsonValue& json, std::string& error,
                                    const std::function<KXKEY_ELEMENT(unsigned storage_class, const std::string& name)>& key_of);
+
+unsigned storageclassNamed(const std::string& name);   // "PAGESETUP" for TYPE_PAGESETUP; 0: no stored class

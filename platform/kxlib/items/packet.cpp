@@ -1,7 +1,8 @@
 #include "kxlib/items/packet.h"
 
-#include "kxlib/items/records.h"
 #include "kxlib/items/codec.h"
+#include "kxlib/items/json.h"
+#include "kxlib/items/records.h"
 
 #include <algorithm>
 
@@ -76,39 +77,40 @@ const TYPEENTRY& entry(unsigned type)
     return entries[type < entries.size() ? type : 0];
 }
 
-constexpr struct { unsigned storage_class; const char* name; } names[] = {
-    {TYPE_POLLEDJOB, "Polled job list"},
-    {TYPE_PAGESETUP, "Pagesetup"},
-    {TYPE_PRINTER, "Output"},
-    {TYPE_DESTINATION, "Output destination"},
-    {TYPE_KXCOMBOCOLOUR, "Colour list"},
-    {TYPE_INPUTFILTER, "Input filter"},
-    {TYPE_PRODUCTINFO, "Cluster configuration"},
-    {TYPE_POLLCACHEENTRY, "Poll cache"},
-    {TYPE_USERGUI, "Plug-in settings"},
-    {TYPE_SYSTEMSETTINGS, "System settings"},
-    {TYPE_REPLACECOLOURS, "Replace-colour set"},
-    {TYPE_SEPARATIONTABLE, "Separation table"},
-    {TYPE_COLOURADJUSTMENT, "Colour adjustment"},
-    {TYPE_OEMINFO, "Product information"},
-    {TYPE_PAGESETUPPOOL, "Pagesetup pool"},
-    {TYPE_STORED46, "Item of type 46"},
-    {TYPE_ICCPROFILEDATA, "ICC profile"},
-    {TYPE_ICCTWEAKSET, "ICC tweak set"},
-    {TYPE_PAPERPROFILE, "Paper profile"},
-    {TYPE_KXDOTGAINCURVE, "Dot-gain curve"},
-    {TYPE_STORED64, "Item of type 64"},
-    {TYPE_DRAXELFRAME, "Draxel template"},
-    {TYPE_STORED73, "Item of type 73"},
-    {TYPE_CALCHECKCHART, "Calcheck chart"},
-    {TYPE_MEDIASETUP, "Media"},
-    {TYPE_USERACCOUNT, "Users"},
-    {TYPE_USERGROUP, "Groups"},
-    {TYPE_BOOKFILTER, "Book filter"},
-    {TYPE_BOOK, "Book list"},
-    {TYPE_HOSTTOUSER, "Host-to-user map"},
-    {TYPE_STORED92, "Item of type 92"},
-    {TYPE_JOBTICKET, "Job ticket"},
+#define STORED(NAME, SHOWN) {TYPE_##NAME, #NAME, SHOWN}
+constexpr struct { unsigned storage_class; const char* name; const char* shown; } names[] = {
+    STORED(POLLEDJOB, "Polled job list"),
+    STORED(PAGESETUP, "Pagesetup"),
+    STORED(PRINTER, "Output"),
+    STORED(DESTINATION, "Output destination"),
+    STORED(KXCOMBOCOLOUR, "Colour list"),
+    STORED(INPUTFILTER, "Input filter"),
+    STORED(PRODUCTINFO, "Cluster configuration"),
+    STORED(POLLCACHEENTRY, "Poll cache"),
+    STORED(USERGUI, "Plug-in settings"),
+    STORED(SYSTEMSETTINGS, "System settings"),
+    STORED(REPLACECOLOURS, "Replace-colour set"),
+    STORED(SEPARATIONTABLE, "Separation table"),
+    STORED(COLOURADJUSTMENT, "Colour adjustment"),
+    STORED(OEMINFO, "Product information"),
+    STORED(PAGESETUPPOOL, "Pagesetup pool"),
+    STORED(STORED46, "Item of type 46"),
+    STORED(ICCPROFILEDATA, "ICC profile"),
+    STORED(ICCTWEAKSET, "ICC tweak set"),
+    STORED(PAPERPROFILE, "Paper profile"),
+    STORED(KXDOTGAINCURVE, "Dot-gain curve"),
+    STORED(STORED64, "Item of type 64"),
+    STORED(DRAXELFRAME, "Draxel template"),
+    STORED(STORED73, "Item of type 73"),
+    STORED(CALCHECKCHART, "Calcheck chart"),
+    STORED(MEDIASETUP, "Media"),
+    STORED(USERACCOUNT, "Users"),
+    STORED(USERGROUP, "Groups"),
+    STORED(BOOKFILTER, "Book filter"),
+    STORED(BOOK, "Book list"),
+    STORED(HOSTTOUSER, "Host-to-user map"),
+    STORED(STORED92, "Item of type 92"),
+    STORED(JOBTICKET, "Job ticket"),
 };
 
 }  // namespace
@@ -153,5 +155,11 @@ unsigned storageclassFlags(unsigned storage_class)
 const char* storageclassHumanReadableName(unsigned storage_class)
 {
     const auto found = std::ranges::find(names, storage_class, &std::decay_t<decltype(*names)>::storage_class);
-    return found == std::end(names) ? "" : found->name;
+    return found == std::end(names) ? "" : found->shown;
+}
+
+unsigned storageclassNamed(const std::string& name)
+{
+    const auto found = std::ranges::find_if(names, [&](const auto& entry) { return name == entry.name; });
+    return found == std::end(names) ? 0 : found->storage_class;
 }
