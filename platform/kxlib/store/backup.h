@@ -1,4 +1,6 @@
 #pragma once
+// The rolling backup: what stored items and ICC profiles held before they changed or went; and the snapshot of a restore.
+// Paths count from the installation directory.
 
 #include "kxlib/items/keys.h"
 
@@ -7,16 +9,24 @@
 #include <string>
 #include <vector>
 
-void backupfs_setEnabled(bool on);                     // before KXInitDB; off: nothing goes into `versions`
-void backupfs_setTrimEnabled(bool on);
-void backupfs_trim();
-void backupfs_fsck();                                  // integrity_check; rows that don't decode and lost profile files are logged and removed
-std::vector<DBASEFILEINFO> backupfs_getDBItemVersions(KXKEY_ELEMENT key, unsigned storage_class);   // oldest first
-int  backupfs_restoreDBItemAll(KXKEY_ELEMENT key, unsigned storage_class, std::uint64_t version = 0);   // 0 = the newest
-void backupfs_backupICCProfiles();                     // every profile below lib/icc that has no current copy
-void backupfs_saveICCProfile(const std::string& path, bool deleted);   // after storing; before deleting
-int  backupfs_restoreICCProfile(const std::string& path);              // 0 restored
+void backupfs_setEnabled(bool on);                     // before KXInitDB; off: old contents are not kept
+void backupfs_setTrimEnabled(bool on);                 // trim once a day
 
-int  createSnapshotBackup(std::span<const std::string> items);         // paths below the installation; missing ones count as missing
+// Keeps the ten newest versions of an item and all that were in force in the last 7 days; of what was deleted the last one for 90 days.
+void backupfs_trim();
+void backupfs_fsck();                                  // versions that don't read and profiles without their copy are logged and removed
+
+std::vector<DBASEFILEINFO> backupfs_getDBItemVersions(KXKEY_ELEMENT key, unsigned storage_class);   // oldest first
+// With its old id, key, name, owner and J4 mark; version 0: the newest. -1: there is no such version.
+int  backupfs_restoreDBItemAll(KXKEY_ELEMENT key, unsigned storage_class, std::uint64_t version = 0);
+
+// Copies are links where that is possible, so a profile is replaced by renaming and never written in place.
+void backupfs_backupICCProfiles();                     // every profile below lib/icc that has no current copy
+void backupfs_saveICCProfile(const std::string& path, bool deleted);   // "lib/icc/..."; after storing, and before deleting
+int  backupfs_restoreICCProfile(const std::string& path);
+
+// Moves the items aside, so that a restore extracts into a clean place and the way back is a rename; what is missing now is
+// missing again afterwards. It closes the store. A start that finds the directory "snapshot" restores it: that restore broke off.
+int  createSnapshotBackup(std::span<const std::string> items);
 int  restoreSnapshotBackup(std::span<const std::string> items);
 int  removeSnapshotBackup(std::span<const std::string> items);

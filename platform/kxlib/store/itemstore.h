@@ -1,0 +1,149 @@
+#pragma once
+// The open item store, for the files of this folder.
+
+#include "kxlib/items/packet.h"
+#include "kxlib/store/sqlite.h"
+#include "kxlib/store/store.h"
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <shared_mutex>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+inline constexpr const char* store_copy = "lib/backups/items.sqlite";   // made once a day
+
+struct DEFAULTITEM {
+    KXKEY_ELEMENT key;
+    std::string name;
+    PACKETITEM item;
+};
+std::vector<DEFAULTITEM> defaultItems();               // of "lib/defaults/items.json", with fresh keys; what is wrong there is logged
+
+KXKEY_ELEMENT newKey();
+inline std::int64_t keyNumber(KXKEY_ELEMENT key) { return static_cast<std::int64_t>(std::uint64_t{key.high} << 32 | key.low); }
+
+// By "integrity_check" or "quick_check": empty when the database is sound, else what is wrong.
+std::string checkDatabase(SQLCONNECTION& connection, const char* check);
+
+// Everything that is known of the rows is in memory, and the records that were asked for. Two locks: `database` is held
+// for each use of the connection, `index` for a moment. A cached read takes the second one alone, shared.
+class ITEMSTORE {
+public:
+    struct ROW {
+        DBASEFILEINFO info;
+        std::shared_ptr<const PACKETITEM> item;        // null until it is asked for
+        std::size_t size = 0;                          // of its bytes
+    };
+    struct INDEX {
+        std::unordered_map<int, ROW> rows;
+        std::unordered_map<std::int64_t, int> keys;    // ids
+        std::unordered_map<unsigned, std::vector<int>> classes;   // ids, ascending
+
+        const ROW* row(int id, unsigned storage_class = 0) const;   // or null
+        const ROW* row(KXKEY_ELEMENT key, unsigned storage_class = 0) const;
+        void insert(ROW row);
+        void erase(int id);
+    };
+    enum EVENT { NOTHING, ADDED, CHANGED, REMOVED, RENAMED };
+    struct DONE {                                      // info.id 0: it failed, or there is no such item
+        EVENT event = NOTHING;
+        DBASEFILEINFO info = {};
+    };
+
+    int  open(const std::string& base_path, KXDBMODE mode, KXDBCALLBACKS callbacks);
+    void close();
+
+    template <class Read> auto look(const Read& read)          // read(index) under the shared lock
+    {
+        refresh();
+        const std::shared_lock lock(index_lock_);
+        return read(static_cast<const INDEX&>(index_));
+    }
+    template <class Id> std::shared_ptr<const PACKETITEM> item(Id id, unsigned storage_class)   // id or key
+    {
+        int missing = 0;
+        auto cached = look([&](const INDEX& index) {
+            const ROW* row = index.row(id, storage_class);
+            if (row && !row->item) missing = row->info.id;
+            return row ? row->item : nullptr;
+        });
+        return missing ? fetch(missing) : cached;
+    }
+
+    struct SQL {
+        explicit SQL(SQLCONNECTION& connection);
+        SQLCONNECTION& on;
+        SQLSTATEMENT begin, commit, rollback, data_version, one, find, record, insert, update, keep, remove, uses, rename, own, mark;
+    };
+    // One transaction that changes one item. change(sql) says what it did; then the index follows, and the callback runs.
+    template <class Change> std::optional<DBASEFILEINFO> write(const Change& change)
+    {
+        DONE done;
+        std::shared_ptr<const KXDBCALLBACKS> callbacks;
+        {
+            const std::lock_guard lock(database_);
+            done = transaction(change);
+            callbacks = callbacks_;
+        }
+        if (!done.info.id) return std::nullopt;
+        tell(done, *callbacks);
+        return std::move(done.info);
+    }
+    // For `change`.
+    DONE done(SQL& sql, int id, EVENT event);          // the row as it is now
+    bool replace(SQL& sql, int id, const PACKETITEM& item);
+    int  insert(SQL& sql, KXKEY_ELEMENT key, const std::string& name, const PACKETITEM& item, const OWNERSHIP& owner = {});   // its id
+    DONE remove(SQL& sql, int id);
+    bool keep(SQL& sql, int id, bool deleted);         // the row as it is, into the rolling backup
+    std::int64_t nextVersion();
+
+    void checkpoint();
+    std::string path() const;                          // of the database; empty without an open store
+
+    std::atomic<bool> backup = true, trim = false;
+
+private:
+    template <class Change> DONE transaction(const Change& change)
+    {
+        if (!sql_ || sql_->begin.run() != SQLITE_DONE) return {};
+        DONE done = change(*sql_);
+        if (!done.info.id || sql_->commit.run() != SQLITE_DONE) {
+            sql_->rollback.run();
+            return {};
+        }
+        follow(done);
+        return done;
+    }
+    enum STATE { SOUND, DAMAGED, UNUSABLE };
+    STATE openDatabase();
+    STATE replaceDamaged();
+    bool moveAside();
+    int  make();
+    void renewProduct();
+    void load();
+    void refresh();
+    std::shared_ptr<const PACKETITEM> fetch(int id);
+    void follow(const DONE& done);
+    static void tell(const DONE& done, const KXDBCALLBACKS& callbacks);
+    void remember(ROW& row, std::shared_ptr<const PACKETITEM> item, std::size_t size);
+
+    mutable std::mutex database_;
+    std::string path_;
+    KXDBMODE mode_ = KXDB_READER;
+    SQLCONNECTION connection_;
+    std::optional<SQL> sql_;                           // set while the store is open
+    std::int64_t seen_ = 0;                            // data_version: changes by other connections
+    std::int64_t last_version_ = 0;
+    std::shared_ptr<const KXDBCALLBACKS> callbacks_;
+
+    std::shared_mutex index_lock_;
+    INDEX index_;
+    std::size_t cached_ = 0;                           // bytes of the records in memory
+    std::atomic<std::int64_t> next_look_{INT64_MAX};   // for changes of others, in nanoseconds of the steady clock
+};
+ITEMSTORE& itemStore();
+DBASEFILEINFO storedInfo(const SQLSTATEMENT& row);     // id, class, key, name, flags, uid, gid, mask, version
