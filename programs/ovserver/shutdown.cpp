@@ -5,6 +5,7 @@
 #include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
 #include "kxlib/threads/pool.h"
+#include "programs/ovserver/clients/cmdport.h"
 #include "programs/ovserver/inputs/inputs.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/output/status_monitor.h"
@@ -24,6 +25,7 @@ void ovserver_shutdown()
     for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_ASSET, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_PRINT})
         KXJOBNotifyQueueListeners(queue);
     KXStopInputs();
+    KXCloseClientPorts();
     threadpoolAbort();
     threadpoolWait(std::chrono::hours(1));   // the timer ends it before
 

@@ -9,6 +9,7 @@
 #include "kxlib/store/settings.h"
 #include "libs/libovserver/database.h"
 #include "programs/ovserver/clients/broadcast.h"
+#include "programs/ovserver/clients/cmdport.h"
 #include "programs/ovserver/inputs/inputs.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/queues/queues.h"
@@ -111,11 +112,13 @@ constexpr STARTSTEP steps[] = {
     {6, "Getting list of available destination drivers", KXInitialiseDestinations, "cannot initialise destination plugins"},
     {7, "Getting list of available rendering effect drivers", KXInitialiseRenderEffects, "cannot initialise rendering plugins"},
     {8, "Verifying database integrity", startJobQueue, "cannot initialise job queue"},
+    {-1, nullptr, KXInitialiseCmdPorts, "cannot initialise client command ports"},
     {9, "Initialising rendering engine", applySettings, "cannot initialise rendering engine"},
     {9, "Initialising job scheduler", KXInitialiseJobScheduler, "cannot initialise job scheduler"},
     {9, "Starting inputs", KXStartQueueManagers, "cannot initialise inputs", not_in_safe_mode},
     {-1, nullptr, KXStartInputs, "cannot initialise inputs", not_in_safe_mode},
     {9, "Starting outputs", KXInitialiseOutputs, "cannot initialise outputs", not_in_safe_mode},
+    {-1, nullptr, KXStartDiscovery, "cannot initialise discovery"},
     {10, "Initialisation complete"},
 };
 

@@ -1,0 +1,78 @@
+#include "programs/kxclient/connection.h"
+
+#include "kxlib/files/stream.h"
+#include "kxlib/net/socket.h"
+#include "kxlib/system/crypto.h"
+
+#include <cerrno>
+#include <cstring>
+#include <filesystem>
+
+SERVERCONNECTION::SERVERCONNECTION(const std::string& host, unsigned port) : socket_(KX_connect(host, port, 1, std::chrono::seconds(10)))
+{
+    if (socket_ < 0) throw SERVERERROR("No server answers on " + host + " port " + std::to_string(port));
+}
+
+SERVERCONNECTION::~SERVERCONNECTION()
+{
+    KX_closesocket(socket_);
+}
+
+KXPACKET SERVERCONNECTION::read()
+{
+    KXPACKET packet;
+    if (KXReadPacket(socket_, packet, ~std::uint64_t(0), abort_) != 0) throw SERVERERROR("The server has closed the connection");
+    return packet;
+}
+
+std::vector<PACKETITEM> SERVERCONNECTION::ask(unsigned command, std::vector<PACKETITEM> items, const std::string& file)
+{
+    if (items.empty()) items.push_back(PACKETITEM::make<TYPE_DBREQUEST>({}));
+    KXPACKET request{.request_id = next_request_, .command = command, .items = std::move(items)};
+    next_request_ += 2;
+    KXFILE document;
+    if (!file.empty()) {
+        std::error_code error;
+        document = KX_fopen(file, "rb");
+        request.file_size = std::filesystem::file_size(file, error);
+        if (!document || error) throw SERVERERROR("Can't read " + file + ": " + std::strerror(errno));
+    }
+    if (KXWritePacket(socket_, request, abort_) != 0 || (document && KXWritePacketFile(socket_, *request.file_size, document.get(), abort_) != 0))
+        throw SERVERERROR("The server has closed the connection");
+    for (;;) {
+        KXPACKET packet = read();
+        if (packet.request_id != request.request_id || packet.header_word != 0) {
+            pushes_.push_back(std::move(packet));
+            continue;
+        }
+        if (packet.command != KXLP_REPLY_ERROR) return std::move(packet.items);
+        const INTVALUE* const error = packet.items.empty() ? nullptr : packet.items[0].get<TYPE_INTVALUE>();
+        switch (error ? error->value : 0) {
+        case KXLP_ERR_PERMISSION: throw SERVERERROR("The server doesn't permit this; --user NAME logs in");
+        case KXLP_ERR_UNKNOWN_COMMAND: throw SERVERERROR("This server doesn't know the command");
+        case KXLP_ERR_SETTINGS_REFUSED: throw SERVERERROR("The plug-in refuses these settings");
+        case KXLP_ERR_BAD_PACKET: throw SERVERERROR("The server doesn't understand the request");
+        default: throw SERVERERROR("The server can't do this; its log says why");
+        }
+    }
+}
+
+void SERVERCONNECTION::login(const std::string& user, const std::string& password)
+{
+    const std::vector<PRODUCTINFO> product = askFor<TYPE_PRODUCTINFO>(KXLP_GET_PRODUCT_INFO);
+    if (product.empty()) throw SERVERERROR("The server doesn't say who it is");
+    const std::string encoded = KXEncodePassword(password, product[0].broadcast_id);
+    ask(KXLP_LOGIN, {PACKETITEM::make<TYPE_DBREQUEST>({.id = -1, .name = user, .data = {encoded.begin(), encoded.end()}})});
+}
+
+std::optional<KXPACKET> SERVERCONNECTION::nextPush(std::chrono::milliseconds atMost)
+{
+    if (pushes_.empty()) {
+        pollfd ready{socket_, POLLIN, 0};
+        if (KXPoll({&ready, 1}, atMost, nullptr) <= 0) return std::nullopt;
+        pushes_.push_back(read());
+    }
+    KXPACKET push = std::move(pushes_.front());
+    pushes_.pop_front();
+    return push;
+}

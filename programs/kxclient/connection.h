@@ -1,0 +1,53 @@
+#pragma once
+// A client's connection to the server: one request at a time; what the server pushes in between is kept.
+
+#include "kxlib/items/client.h"
+#include "kxlib/net/commands.h"
+#include "kxlib/net/packet.h"
+
+#include <deque>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+class SERVERERROR : public std::runtime_error {        // the text tells the user what is wrong
+public:
+    using std::runtime_error::runtime_error;
+};
+
+class SERVERCONNECTION {
+public:
+    SERVERCONNECTION(const std::string& host, unsigned port);
+    ~SERVERCONNECTION();
+    SERVERCONNECTION(const SERVERCONNECTION&) = delete;
+
+    void login(const std::string& user, const std::string& password);
+
+    // The reply's items. `file` is sent as the request's document.
+    std::vector<PACKETITEM> ask(unsigned command, std::vector<PACKETITEM> items = {}, const std::string& file = {});
+
+    // The one item, or all, of a reply.
+    template <unsigned Type> ItemOf<Type> askFor(unsigned command, std::vector<PACKETITEM> items = {}, const std::string& file = {})
+    {
+        for (PACKETITEM& item : ask(command, std::move(items), file))
+            if (ItemOf<Type>* const found = item.get<Type>()) return std::move(*found);
+        throw SERVERERROR("The server's answer lacks what was asked for");
+    }
+    template <unsigned Type> std::vector<ItemOf<Type>> askForAll(unsigned command, std::vector<PACKETITEM> items = {})
+    {
+        std::vector<ItemOf<Type>> all;
+        for (PACKETITEM& item : ask(command, std::move(items)))
+            if (ItemOf<Type>* const found = item.get<Type>()) all.push_back(std::move(*found));
+        return all;
+    }
+
+    std::optional<KXPACKET> nextPush(std::chrono::milliseconds atMost);   // empty: nothing came in the time
+
+private:
+    KXPACKET read();
+    int socket_ = -1;
+    unsigned next_request_ = 2;
+    std::deque<KXPACKET> pushes_;
+    ABORTFLAG abort_ = 0;
+};

@@ -1,0 +1,66 @@
+#pragma once
+// The commands of the client protocol: number, right needed, handler. The dispatcher looks up, checks the right and answers.
+
+#include "kxlib/net/commands.h"
+#include "kxlib/net/packet.h"
+#include "programs/ovserver/clients/client_list.h"
+
+#include <functional>
+#include <memory>
+#include <span>
+
+struct REQUEST {
+    std::shared_ptr<CMDCONNECTION> connection;
+    KXPACKET packet;
+    const ABORTFLAG& abort;
+    DBREQUEST db;                      // the first one of the packet; its class is that of the stored item
+    LOGIN login;
+
+    // The first item of that type, or null.
+    template <unsigned Type> const ItemOf<Type>* item() const
+    {
+        for (const PACKETITEM& item : packet.items)
+            if (const ItemOf<Type>* const found = item.get<Type>()) return found;
+        return nullptr;
+    }
+    int id() const { return connection->client.id; }
+};
+
+struct REPLY {
+    unsigned code = KXLP_REPLY_OK;
+    std::vector<PACKETITEM> items = {};
+};
+REPLY refused(int error = KXLP_ERR_FAILED);
+template <unsigned Type> REPLY data(ItemOf<Type> item)
+{
+    return {KXLP_REPLY_DATA, {PACKETITEM::make<Type>(std::move(item))}};
+}
+// A row of records of a type that isn't stored as a list: one item after the other.
+template <unsigned Type> REPLY dataList(std::vector<ItemOf<Type>> items)
+{
+    REPLY reply{KXLP_REPLY_DATA};
+    for (ItemOf<Type>& item : items) reply.items.push_back(PACKETITEM::make<Type>(std::move(item)));
+    return reply;
+}
+
+enum COMMANDRIGHT {
+    ANYBODY, LOGGED_IN, SUPERUSER,
+    ITEM_RULE,                         // isDatabaseOperationPermittedByConnectionid
+    ITEM_READ, ITEM_WRITE, ITEM_RUN,   // on the stored item that the DBREQUEST names
+    JOB_READ,                          // on the job that the JOBREQUEST names
+    HANDLER_DECIDES                    // for each element of a list
+};
+struct COMMAND {
+    unsigned number;
+    COMMANDRIGHT right;
+    REPLY (*run)(REQUEST& request);
+};
+std::span<const COMMAND> sessionCommands();
+std::span<const COMMAND> itemCommands();
+std::span<const COMMAND> jobCommands();
+
+// J4 clients see J4 items and jobs, the others see the rest.
+bool seesJob(const REQUEST& request, const KXJOB& job, unsigned wanted);   // and may do with it what is wanted
+bool seesItem(const REQUEST& request, const DBASEFILEINFO& info);
+
+REPLY answerRequest(REQUEST& request);

@@ -1,0 +1,181 @@
+// Jobs: list, hand in, hold, cancel.
+#include "kxlib/files/files.h"
+#include "kxlib/files/stream.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/net/packet.h"
+#include "kxlib/raster/ovimg.h"
+#include "kxlib/raster/thumbnail.h"
+#include "kxlib/store/setups.h"
+#include "kxlib/store/store.h"
+#include "kxlib/system/start.h"
+#include "programs/ovserver/clients/broadcast.h"
+#include "programs/ovserver/clients/commands.h"
+#include "programs/ovserver/inputs/incoming_job.h"
+#include "programs/ovserver/output/output.h"
+#include "programs/ovserver/scheduler/scheduler.h"
+#include "programs/ovserver/security.h"
+
+#include <filesystem>
+#include <lz4.h>
+#include <sys/stat.h>
+
+namespace {
+
+REPLY listJobs(REQUEST& request)
+{
+    const auto readable = [&](const OWNERSHIP& owner) { return isOperationPermitted(owner, request.login.uid, request.login.gid, PERMISSION_READ); };
+    if (request.db.value < 1 || request.db.value > static_cast<int>(QUEUE_ASSET)) return refused();
+    return data<TYPE_JOBIDLIST>({KXJobGetQueueAsJobids(static_cast<KXQUEUE>(request.db.value), request.connection->client.j4, readable)});
+}
+
+REPLY getJob(REQUEST& request)
+{
+    const JOBREQUEST* const asked = request.item<TYPE_JOBREQUEST>();
+    const auto job = asked ? KXJobFindByJobIDReadonly(asked->job_id) : nullptr;
+    return job ? data<TYPE_KXJOB>(*job) : refused();
+}
+
+REPLY getThumbnail(REQUEST& request)
+{
+    const JOBREQUEST* const asked = request.item<TYPE_JOBREQUEST>();
+    const auto job = asked ? KXJobFindByJobIDReadonly(asked->job_id) : nullptr;
+    const std::string path = !job ? "" : asked->value == 1 ? job->rendered_preview : job->imaged_preview;
+    const std::unique_ptr<OVIMG> preview = path.empty() ? nullptr : OVIMG_Open(path);
+    if (!preview) return refused();
+    const OVIMGHEADER& header = OVIMG_Header(*preview);
+    THUMBNAIL thumbnail{.job_id = job->id, .width = header.width, .height = header.height};
+    std::vector<std::uint8_t> planes(3 * std::size_t(header.width)), pixels(planes.size() * header.height);
+    for (unsigned y = 0; y < header.height; ++y) {
+        if (OVIMG_ReadScanline(*preview, planes.data(), y) != 0) return refused();
+        std::uint8_t* to = pixels.data() + y * planes.size();
+        std::uint8_t before[3] = {};
+        for (unsigned x = 0; x < header.width; ++x)
+            for (unsigned channel = 0; channel < 3; ++channel) {
+                const std::uint8_t sample = planes[channel * std::size_t(header.width) + x];
+                *to++ = static_cast<std::uint8_t>(sample - std::exchange(before[channel], sample));
+            }
+    }
+    thumbnail.data.resize(pixels.size());
+    const int size = LZ4_compress_fast(reinterpret_cast<const char*>(pixels.data()), reinterpret_cast<char*>(thumbnail.data.data()),
+                                       static_cast<int>(pixels.size()), static_cast<int>(pixels.size()), 5);
+    thumbnail.compressed = size > 0;
+    if (size > 0) thumbnail.data.resize(static_cast<std::size_t>(size));
+    else thumbnail.data = std::move(pixels);
+    return data<TYPE_THUMBNAIL>(std::move(thumbnail));
+}
+
+// `take` fills the spool file; the reply follows the last step, so a client that got an id has handed its document over.
+template <class Take> REPLY submit(REQUEST& request, std::uint64_t size, Take take)
+{
+    const JOBREQUEST& asked = *request.item<TYPE_JOBREQUEST>();
+    const int pagesetup = KXDBFindIdFromKey(asked.pagesetup_key);
+    const std::optional<DBASEFILEINFO> info = KXGetDBFINFO(pagesetup);
+    if (!info || (info->storage_class != TYPE_PAGESETUP && info->storage_class != TYPE_PAGESETUPPOOL)) return refused();
+    OWNERSHIP owner;
+    if (!isOperationPermitted(info->ownership, request.login.uid, request.login.gid, PERMISSION_READ) || setOwnerByConnectionid(owner, request.id()) != 0)
+        return refused(KXLP_ERR_PERMISSION);
+
+    const std::string name = std::filesystem::path(MakeValidFilename(asked.name)).filename();
+    const std::string path = GetScratchFile(KXGetVariables()->spool_dir + '/' + name, "");
+    if (path.empty()) return refused();
+    KXJOB job = makeIncomingJob(StripTrailingFileExtensions(name), CmdPortGetAndAllocateOriginatorString(request.id(), ""), path, size, asked.pagesetup_key, owner);
+    job.copies = asked.copies ? asked.copies : KXGetCopiesForPagesetup(asked.pagesetup_key);
+    job.media_key = asked.media_key;
+    job.jobticket_key = asked.jobticket_key;
+    job.flags = asked.flags | KXGetJobFlagsForPagesetup(asked.pagesetup_key) | (request.connection->client.j4 ? unsigned(JOB_J4) : 0u);
+    job.flags2 = asked.flags2 | KXGetJobFlags2ForPagesetup(asked.pagesetup_key);
+    if (KXJobAddToQueue(job) != 0) {
+        std::filesystem::remove(path);
+        return refused();
+    }
+    if (take(path) != 0 || KXJobPushNextQueue(job.id) != 0) {
+        KXJobRemove(job.id);
+        return refused();
+    }
+    return data<TYPE_INTVALUE>({static_cast<int>(job.id)});
+}
+
+REPLY submitJob(REQUEST& request)
+{
+    if (!request.item<TYPE_JOBREQUEST>() || !request.packet.file_size) return refused(KXLP_ERR_BAD_PACKET);
+    return submit(request, *request.packet.file_size, [&](const std::string& path) {
+        KXFILE file = KX_fopen(path, "wb");
+        const std::uint64_t size = *std::exchange(request.packet.file_size, std::nullopt);
+        const int result = KXReadPacketFile(request.connection->socket, size, file.get(), request.abort);
+        return KX_fclose(file) == 0 ? result : -1;
+    });
+}
+
+REPLY listTestPrints(REQUEST&)
+{
+    std::vector<PATHENTRY> names;
+    for (const DIRENTRY& entry : KXGetDirList(KXGetVariables()->testprint_dir))
+        if (S_ISREG(entry.mode)) names.push_back({entry.name});
+    return dataList<TYPE_PATHENTRY>(std::move(names));
+}
+
+REPLY submitTestPrint(REQUEST& request)
+{
+    const JOBREQUEST* const asked = request.item<TYPE_JOBREQUEST>();
+    if (!asked || !isPlainFileName(asked->name)) return refused(KXLP_ERR_BAD_PACKET);
+    const std::string print = KXGetVariables()->testprint_dir + '/' + asked->name;
+    std::error_code error;
+    const std::uint64_t size = std::filesystem::file_size(print, error);
+    if (error) return refused();
+    return submit(request, size, [&](const std::string& path) { return KX_CopyFile(print, path); });
+}
+
+bool cancelJob(unsigned id)
+{
+    return KXCancelLocalJob(id) || KXCancelPrintingJob(id) || KXJobRemove(id) == 0;
+}
+
+REPLY cancelJobs(REQUEST& request)
+{
+    const JOBIDLIST* const asked = request.item<TYPE_JOBIDLIST>();
+    if (!asked) return refused(KXLP_ERR_BAD_PACKET);
+    JOBIDLIST left;
+    for (const unsigned id : asked->ids) {
+        const auto job = KXJobFindByJobIDReadonly(id);
+        if (job && (!seesJob(request, *job, PERMISSION_WRITE) || !cancelJob(id))) left.ids.push_back(id);
+    }
+    return data<TYPE_JOBIDLIST>(std::move(left));
+}
+
+REPLY setJobStatus(REQUEST& request)
+{
+    const JOBIDLIST* const asked = request.item<TYPE_JOBIDLIST>();
+    const INTVALUE* const status = request.item<TYPE_INTVALUE>();
+    if (!asked || !status || (status->value != JOBSTATUS_WAITING && status->value != JOBSTATUS_HELD)) return refused(KXLP_ERR_BAD_PACKET);
+    for (const unsigned id : asked->ids) {
+        const auto job = KXJobFindByJobIDReadonly(id);
+        if (job && !seesJob(request, *job, PERMISSION_WRITE)) return refused(KXLP_ERR_PERMISSION);
+    }
+    for (const unsigned id : asked->ids) {
+        KXQUEUE queue = QUEUE_SPOOL;
+        const int found = KXJobChange(id, [&](KXJOB& job) {
+            queue = job.queue;
+            if (job.status != JOBSTATUS_ACTIVE) job.status = static_cast<JOBSTATUS>(status->value);   // an active job is left alone
+        });
+        if (found == 0) KXJOBNotifyQueueListeners(queue);
+    }
+    CmdBroadcastJobsChanged(asked->ids);
+    return {};
+}
+
+}  // namespace
+
+std::span<const COMMAND> jobCommands()
+{
+    static constexpr COMMAND commands[] = {
+        {KXLP_LIST_JOBS, LOGGED_IN, listJobs},
+        {KXLP_GET_JOB, JOB_READ, getJob},
+        {KXLP_GET_JOB_THUMBNAIL, JOB_READ, getThumbnail},
+        {KXLP_SUBMIT_JOB, HANDLER_DECIDES, submitJob},
+        {KXLP_CANCEL_JOBS, HANDLER_DECIDES, cancelJobs},
+        {KXLP_SET_JOB_STATUS, HANDLER_DECIDES, setJobStatus},
+        {KXLP_LIST_TEST_PRINTS, LOGGED_IN, listTestPrints},
+        {KXLP_SUBMIT_TEST_PRINT, HANDLER_DECIDES, submitTestPrint},
+    };
+    return commands;
+}

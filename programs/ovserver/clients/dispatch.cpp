@@ -1,0 +1,78 @@
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/store/store.h"
+#include "programs/ovserver/clients/commands.h"
+#include "programs/ovserver/reactions.h"
+#include "programs/ovserver/security.h"
+
+#include <array>
+#include <new>
+
+REPLY refused(int error)
+{
+    return {KXLP_REPLY_ERROR, {PACKETITEM::make<TYPE_INTVALUE>({error})}};
+}
+
+static const COMMAND* findCommand(unsigned number)
+{
+    static const auto table = [] {
+        std::array<const COMMAND*, 184> rows{};
+        for (const auto& commands : {sessionCommands(), itemCommands(), jobCommands()})
+            for (const COMMAND& command : commands) rows[command.number] = &command;
+        return rows;
+    }();
+    return number < table.size() ? table[number] : nullptr;
+}
+
+bool seesJob(const REQUEST& request, const KXJOB& job, unsigned wanted)
+{
+    return ((job.flags & JOB_J4) != 0) == request.connection->client.j4 && isOperationPermitted(job.ownership, request.login.uid, request.login.gid, wanted);
+}
+
+bool seesItem(const REQUEST& request, const DBASEFILEINFO& info)
+{
+    switch (info.storage_class) {          // of the whole server
+    case TYPE_PRODUCTINFO: case TYPE_SYSTEMSETTINGS: case TYPE_OEMINFO: case TYPE_USERACCOUNT: case TYPE_USERGROUP: case TYPE_HOSTTOUSER: return true;
+    default: return ((info.flags & DBFILE_J4) != 0) == request.connection->client.j4;
+    }
+}
+
+static bool mayDo(const COMMAND& command, REQUEST& request)
+{
+    const auto onItem = [&](unsigned wanted) {
+        if (!secure_mode_enabled) return true;
+        const std::optional<DBASEFILEINFO> info = KXGetDBFINFO(request.db.id);
+        return info && isOperationPermitted(info->ownership, request.login.uid, request.login.gid, wanted);
+    };
+    switch (command.right) {
+    case ANYBODY:
+    case HANDLER_DECIDES: return true;
+    case LOGGED_IN: return !secure_mode_enabled || request.login.uid >= 0;
+    case SUPERUSER: return !secure_mode_enabled || request.login.uid == 0 || request.login.gid == 0;
+    case ITEM_RULE: return isDatabaseOperationPermittedByConnectionid(command.number, request.db, request.id());
+    case ITEM_READ: return onItem(PERMISSION_READ);
+    case ITEM_WRITE: return onItem(PERMISSION_WRITE);
+    case ITEM_RUN: return onItem(PERMISSION_EXECUTE);
+    case JOB_READ: {
+        const JOBREQUEST* const asked = request.item<TYPE_JOBREQUEST>();
+        const auto job = asked ? KXJobFindByJobIDReadonly(asked->job_id) : nullptr;
+        return !job || seesJob(request, *job, PERMISSION_READ);
+    }
+    }
+    return false;
+}
+
+REPLY answerRequest(REQUEST& request)
+{
+    const COMMAND* const command = findCommand(request.packet.command);
+    if (!command) return refused(KXLP_ERR_UNKNOWN_COMMAND);
+    if (const DBREQUEST* const db = request.item<TYPE_DBREQUEST>()) request.db = *db;
+    request.login = loginOfConnection(request.id());
+    try {
+        if (!mayDo(*command, request)) return refused(KXLP_ERR_PERMISSION);
+        return command->run(request);
+    } catch (const std::bad_alloc&) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot allocate memory");
+        return refused();
+    }
+}

@@ -1,0 +1,144 @@
+#include "programs/ovserver/security.h"
+
+#include "kxlib/log/log.h"
+#include "kxlib/net/commands.h"
+#include "kxlib/store/store.h"
+#include "programs/ovserver/clients/client_list.h"
+#include "programs/ovserver/reactions.h"
+
+#include <algorithm>
+
+template <class Values, class Value> static bool holds(const Values& values, const Value& value)
+{
+    return std::find(std::begin(values), std::end(values), value) != std::end(values);
+}
+
+std::mutex& userListMutex()
+{
+    static std::mutex mutex;
+    return mutex;
+}
+
+std::optional<USERACCOUNT> GetUserWithUID(int uid)
+{
+    const int id = uid < 0 ? 0 : KXGetFirstDBFileId(TYPE_USERACCOUNT);
+    const auto users = id > 0 ? KXPeekDBFile<TYPE_USERACCOUNT>(id) : nullptr;
+    if (users)
+        for (const USERACCOUNT& user : *users)
+            if (user.uid == uid) return user;
+    return std::nullopt;
+}
+
+std::vector<USERGROUP> GetGroupsForUser(const USERACCOUNT& user)
+{
+    std::vector<USERGROUP> of_user;
+    const int id = KXGetFirstDBFileId(TYPE_USERGROUP);
+    const auto groups = id > 0 ? KXPeekDBFile<TYPE_USERGROUP>(id) : nullptr;
+    if (groups)
+        for (const USERGROUP& group : *groups)
+            if (group.gid == user.gid || holds(group.members, user.uid)) of_user.push_back(group);
+    return of_user;
+}
+
+bool UserHasAccessOfType(const USERACCOUNT& user, int access_type)
+{
+    if (user.uid == 0 || user.gid == 0 || holds(user.access_types, access_type)) return true;
+    const std::vector<USERGROUP> groups = GetGroupsForUser(user);
+    return std::any_of(groups.begin(), groups.end(), [&](const USERGROUP& g) { return g.gid == 0 || holds(g.access_types, access_type); });
+}
+
+int setUserPassword(const USERACCOUNT& user, const std::string& digest)
+{
+    if (user.name.empty()) return -1;
+    const std::lock_guard lock(userListMutex());
+    const int id = KXGetFirstDBFileId(TYPE_USERACCOUNT);
+    if (id <= 0) return -1;
+    auto users = KXGetDBFileUsingId<TYPE_USERACCOUNT>(id);
+    if (!users) {
+        KXLogMessageWithLine("security", __LINE__, __func__, LOG_LEVEL_WARNING, "Failed to load user database.");
+        return -1;
+    }
+    const auto stored = std::find_if(users->begin(), users->end(), [&](const USERACCOUNT& u) { return u.name == user.name; });
+    if (stored == users->end()) return -1;
+    stored->password_digest = digest;
+    if (KXPutDBFileUsingId<TYPE_USERACCOUNT>(id, *users) == 0) return 0;
+    KXLogMessageWithLine("security", __LINE__, __func__, LOG_LEVEL_WARNING, "Failed to save user database.");
+    return -1;
+}
+
+bool isOperationPermitted(const std::optional<OWNERSHIP>& owner, int uid, int gid, unsigned wanted)
+{
+    if (!secure_mode_enabled) return true;
+    if (uid == -1 || gid == -1) return false;
+    if (uid == 0 || gid == 0) return true;
+    const OWNERSHIP item = owner.value_or(OWNERSHIP());
+    const unsigned group_rights = item.mask >> 3;
+    const unsigned rights = uid == item.uid ? item.mask >> 6 : gid == item.gid ? group_rights : item.mask;
+    if ((rights & wanted) == wanted) return true;
+    if ((group_rights & wanted) != wanted) return false;
+    const std::optional<USERACCOUNT> user = GetUserWithUID(uid);
+    if (!user) return false;
+    const std::vector<USERGROUP> groups = GetGroupsForUser(*user);
+    return std::any_of(groups.begin(), groups.end(), [&](const USERGROUP& group) { return group.gid == item.gid; });
+}
+
+bool isDatabaseOperationPermittedByConnectionid(unsigned command, DBREQUEST& request, int connection)
+{
+    if (request.id > 0) {
+        const unsigned stored = KXGetPackettypeFromId(request.id);
+        if (request.storage_class != 0 && request.storage_class != stored) return false;
+        request.storage_class = stored;
+    }
+    if (!secure_mode_enabled) return true;
+    const bool reads = command == KXLP_LIST_ITEMS || command == KXLP_GET_ITEM || command == KXLP_GET_ITEM_INFO;
+    constexpr unsigned open_classes[] = {TYPE_PRODUCTINFO, TYPE_SYSTEMSETTINGS, TYPE_OEMINFO, TYPE_USERACCOUNT, TYPE_USERGROUP, TYPE_HOSTTOUSER};
+    if (reads && holds(open_classes, request.storage_class)) return true;
+
+    const LOGIN login = loginOfConnection(connection);
+    if (login.uid == -1 || login.gid == -1) return false;
+    if (login.uid == 0 || login.gid == 0) return true;
+    const auto permitted = [&](unsigned wanted) {
+        const std::optional<DBASEFILEINFO> info = KXGetDBFINFO(request.id);
+        return info && isOperationPermitted(info->ownership, login.uid, login.gid, wanted);
+    };
+    switch (command) {
+    case KXLP_LIST_ITEMS:
+    case KXLP_LIST_SUBLIST_NAMES: return true;         // the lists hold only what may be read
+    case KXLP_GET_ITEM:
+    case KXLP_GET_ITEM_INFO: return permitted(PERMISSION_READ);
+    case KXLP_RUN_ITEM: return permitted(PERMISSION_EXECUTE);
+    case KXLP_PUT_ITEM:
+    case KXLP_PUT_ITEM_QUIET: return permitted(PERMISSION_WRITE);
+    case KXLP_DELETE_ITEM:
+    case KXLP_RENAME_ITEM: return permitted(PERMISSION_WRITE | PERMISSION_EXECUTE);
+    case KXLP_ADD_ITEM: {
+        const std::optional<USERACCOUNT> user = GetUserWithUID(login.uid);
+        return user && UserHasAccessOfType(*user, request.storage_class == TYPE_DRAXELFRAME ? ACCESS_DRAXEL : ACCESS_NEW_ITEMS);
+    }
+    case KXLP_CHMOD_ITEM: {
+        const std::optional<DBASEFILEINFO> info = KXGetDBFINFO(request.id);
+        return info && info->ownership && info->ownership->uid == login.uid;
+    }
+    default: return false;
+    }
+}
+
+int setOwnerByConnectionid(OWNERSHIP& owner, int connection)
+{
+    owner.mask = OWNERSHIP().mask;
+    if (!secure_mode_enabled || connection == 0) {
+        owner = OWNERSHIP();
+        return 0;
+    }
+    const LOGIN login = loginOfConnection(connection);
+    if (!login.connected) return -1;
+    if (login.uid == -1 || login.gid == -1) {
+        KXLogMessageWithLine("security", __LINE__, __func__, LOG_LEVEL_ERROR, "Nobody logged in");
+        return -1;
+    }
+    const std::optional<USERACCOUNT> user = GetUserWithUID(login.uid);
+    if (user && user->mask != 0) owner.mask = user->mask;
+    owner.uid = login.uid;
+    owner.gid = login.gid;
+    return 0;
+}

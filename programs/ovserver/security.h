@@ -1,0 +1,28 @@
+#pragma once
+// Users, groups and what they may do. With secure mode off everything is permitted and new items belong to nobody.
+// A check that can't read what it needs refuses. Any thread may call.
+
+#include "kxlib/items/client.h"
+#include "kxlib/items/user.h"
+
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+// Held around every read, change and write of the user list, so that no two changes meet.
+std::mutex& userListMutex();
+
+std::optional<USERACCOUNT> GetUserWithUID(int uid);
+std::vector<USERGROUP> GetGroupsForUser(const USERACCOUNT& user);
+bool UserHasAccessOfType(const USERACCOUNT& user, int access_type);
+int  setUserPassword(const USERACCOUNT& user, const std::string& digest);   // 0, or -1
+
+// wanted: PERMISSION_ bits. A missing ownership counts as the default one; uid and gid are -1 while nobody is logged in.
+bool isOperationPermitted(const std::optional<OWNERSHIP>& owner, int uid, int gid, unsigned wanted);
+
+// May this connection do what the command asks of the stored item? The class always comes from the item's id: it is entered
+// into the request, and a request that names another class is refused.
+bool isDatabaseOperationPermittedByConnectionid(unsigned command, DBREQUEST& request, int connection);
+
+int  setOwnerByConnectionid(OWNERSHIP& owner, int connection);   // connection 0: the server itself. 0, or -1: nobody is logged in

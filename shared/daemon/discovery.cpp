@@ -1,0 +1,100 @@
+#include "shared/daemon/discovery.h"
+
+#include "kxlib/log/log.h"
+#include "kxlib/net/commands.h"
+#include "kxlib/net/packet.h"
+#include "kxlib/net/socket.h"
+#include "kxlib/store/settings.h"
+#include "kxlib/system/machine.h"
+#include "kxlib/system/random.h"
+#include "kxlib/system/start.h"
+#include "libs/libovserver/benchmark.h"
+#include "shared/daemon/daemon.h"
+
+#include <array>
+#include <cstring>
+#include <netdb.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <sys/utsname.h>
+
+std::atomic<std::uint64_t> broadcastid = 0;
+
+std::string getHostname()
+{
+    utsname system{};
+    if (::uname(&system) != 0) return "Unknown";
+    const std::string name = system.nodename;
+    addrinfo wanted{}, *found = nullptr;
+    wanted.ai_family = AF_INET;
+    if (::getaddrinfo(name.c_str(), nullptr, &wanted, &found) == 0) {
+        ::freeaddrinfo(found);
+        return name;
+    }
+    return name.size() >= 6 && name.compare(name.size() - 6, 6, ".local") == 0 ? name : name + ".local";
+}
+
+PRODUCTINFO KXGetProductInfo()
+{
+    PRODUCTINFO info = KXGetOSInfo();
+    const OEMINFO product = KXGetOEMInfo().value_or(OEMINFO());
+    info.product = info.node_name = product.product.empty() ? "Unknown Kelvaro Product" : product.product;
+    info.version = "9.1 (Build 38569) Intel 64 bit";
+    info.host = getHostname();
+    if (info.os.empty()) info.os = "Unknown";
+    info.cpus = KX_numberOfCPUS();
+    info.speed = safemode ? 0 : KXOVmips();
+    info.port = KXGetVariables()->port;
+    info.broadcast_id = broadcastid;
+    return info;
+}
+
+static int datagramSocket(int family, unsigned port)
+{
+    const int socket = ::socket(family, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    if (socket < 0) return -1;
+    const int on = 1;
+    ::setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    sockaddr_storage address{};
+    socklen_t size = sizeof(sockaddr_in);
+    address.ss_family = static_cast<sa_family_t>(family);
+    if (family == AF_INET6) {
+        ::setsockopt(socket, IPPROTO_IPV6, IPV6_V6ONLY, &on, sizeof on);
+        reinterpret_cast<sockaddr_in6&>(address).sin6_port = htons(static_cast<std::uint16_t>(port));
+        size = sizeof(sockaddr_in6);
+    } else {
+        reinterpret_cast<sockaddr_in&>(address).sin_port = htons(static_cast<std::uint16_t>(port));
+    }
+    if (::bind(socket, reinterpret_cast<const sockaddr*>(&address), size) == 0) return socket;
+    ::close(socket);
+    return -1;
+}
+
+void BroadcastThread(unsigned port, ABORTFLAG& abort, PRODUCTINFO (*describe)())
+{
+    broadcastid = KX_random64();
+    int socket4 = datagramSocket(AF_INET, port), socket6 = datagramSocket(AF_INET6, port);
+    const int on = 1;
+    if (socket4 < 0) KXLOG(LOG_LEVEL_ERROR, "Cannot allocate socket");
+    else if (::setsockopt(socket4, SOL_SOCKET, SO_BROADCAST, &on, sizeof on) != 0) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot set broadcast option on socket");
+        KX_closesocket(socket4);
+    }
+    if (socket6 < 0) KXLOG(LOG_LEVEL_WARNING, "warning: cannot allocate ipV6 socket");
+    while (socket4 >= 0 && abort == 0) {
+        std::array<pollfd, 2> ready{{{socket4, POLLIN, 0}, {socket6, POLLIN, 0}}};
+        if (KXPoll(ready, std::chrono::milliseconds::max(), &abort) <= 0) continue;
+        for (const pollfd& one : ready) {
+            unsigned char datagram[2048];
+            sockaddr_storage sender{};
+            socklen_t size = sizeof sender;
+            if (!one.revents) continue;
+            const ssize_t got = ::recvfrom(one.fd, datagram, sizeof datagram, 0, reinterpret_cast<sockaddr*>(&sender), &size);
+            if (got <= 0 || !KXIsDiscoveryRequest({datagram, static_cast<std::size_t>(got)})) continue;
+            const auto answer = KXPacketBytes({.request_id = 1, .header_word = 2, .command = KXLP_GET_PRODUCT_INFO, .items = {PACKETITEM::make<TYPE_PRODUCTINFO>({describe()})}});
+            ::sendto(one.fd, answer.data(), answer.size(), 0, reinterpret_cast<const sockaddr*>(&sender), size);
+        }
+    }
+    KX_closesocket(socket4);
+    KX_closesocket(socket6);
+}

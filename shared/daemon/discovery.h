@@ -1,0 +1,17 @@
+#pragma once
+// What this machine tells others of itself.
+
+#include "kxlib/items/server.h"
+#include "kxlib/threads/abort.h"
+
+#include <atomic>
+#include <cstdint>
+#include <string>
+
+extern std::atomic<std::uint64_t> broadcastid;         // drawn when discovery starts; every answer holds it
+
+std::string getHostname();                             // "Unknown" when it can't be read
+PRODUCTINFO KXGetProductInfo();
+
+// Answers discovery datagrams on a UDP port until it is aborted. A render slave changes its product name.
+void BroadcastThread(unsigned port, ABORTFLAG& abort, PRODUCTINFO (*describe)() = KXGetProductInfo);
