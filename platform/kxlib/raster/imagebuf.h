@@ -8,9 +8,9 @@
 class KX_IMAGEBUF {
 public:
     virtual ~KX_IMAGEBUF() = default;
-    virtual int putRows(unsigned first, unsigned count, const void* rows) = 0;
+    virtual int putRows(unsigned first, unsigned count, const void* rows) = 0;       // -1: outside
     virtual int getRows(unsigned first, unsigned count, void* rows) = 0;
     virtual void rotate180() = 0;                         // only noted: rows are turned when read
 };
-std::unique_ptr<KX_IMAGEBUF> KX_ImageBufInit(const SCANLINEBUF& format, unsigned height);
+std::unique_ptr<KX_IMAGEBUF> KX_ImageBufInit(const SCANLINEBUF& format, unsigned height);   // null after logging: no space
 constexpr unsigned KX_ImageBufDefaultTileHeight() { return 64; }

@@ -11,10 +11,28 @@ struct KXKERNELS {
     // A bit for each of `pixels` samples, a multiple of 8: set when the sample is not 0 and at least its threshold.
     void (*atLeast)(const std::uint8_t* in, const std::uint8_t* thresholds, std::uint8_t* out, std::size_t pixels);
     void (*above)(const std::uint8_t* in, const std::uint8_t* thresholds, std::uint8_t* out, std::size_t pixels);     // set when it is larger
+
+    std::size_t (*packBits)(const std::uint8_t* row, std::uint8_t* to, std::size_t length);
+
+    // Bit planes to pixels of 2 and 4 bits; lowest plane first.
+    void (*twoPlanes)(const std::uint8_t* planes, std::uint8_t* pixels, std::size_t bytes);
+    void (*fourPlanes)(const std::uint8_t* planes, std::uint8_t* pixels, std::size_t bytes);
+
+    // Three planes of bytes, one behind the other, to pixels and back.
+    void (*threeToPixels)(const std::uint8_t* planes, std::uint8_t* pixels, std::size_t width);
+    void (*pixelsToThree)(const std::uint8_t* pixels, std::uint8_t* planes, std::size_t width);
+
+    std::uint64_t (*countBits)(const std::uint8_t* bytes, std::size_t count);
+    std::uint64_t (*sumBytes)(const std::uint8_t* samples, std::size_t count);
+    std::uint64_t (*sumWords)(const std::uint16_t* samples, std::size_t count);
 };
-extern const KXKERNELS kxPlainKernels, kxAvx2Kernels, kxAvx512Kernels;
-extern const KXKERNELS* kxKernels;             // the best that this processor knows; chosen at start
-bool kxCanUse(const KXKERNELS&);
+extern KXKERNELS kxKernels;                    // the best for this processor; filled at start, then only read
+
+enum KXPROCESSOR { KX_PLAIN, KX_AVX2, KX_AVX512 };
+KXPROCESSOR kxProcessor();
+KXKERNELS kxKernelsFor(KXPROCESSOR);
+void kxAddAvx2(KXKERNELS&);                    // replace those that gain by it
+void kxAddAvx512(KXKERNELS&);
 
 // thresholdLine for samples above their thresholds, with the first pixel's cell.
 void kxAboveLine(const std::uint8_t* in, std::uint8_t* out, unsigned width, const std::uint8_t* thresholds, unsigned row_length, unsigned start);

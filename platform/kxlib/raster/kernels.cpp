@@ -10,112 +10,23 @@ namespace {
 using u8 = std::uint8_t;
 using u16 = std::uint16_t;
 
-// Planes to pixels of `Count` samples, the first `Planes` of them from a plane, the others 0. Count 0: known at run time.
-template <class Sample, unsigned Planes, unsigned Count>
-void gather(const Sample* __restrict planes, Sample* __restrict pixels, unsigned width, unsigned lines)
+template <bool AtLeast> void compare(const u8* __restrict in, const u8* __restrict thresholds, u8* __restrict out, std::size_t pixels)
 {
-    for (unsigned y = 0; y < lines; ++y, planes += std::size_t{width} * Planes, pixels += std::size_t{width} * Count)
-        for (std::size_t x = 0; x < width; ++x)
-            for (unsigned i = 0; i < Count; ++i) pixels[x * Count + i] = i < Planes ? planes[std::size_t{i} * width + x] : 0;
-}
-template <class Sample> void gatherAny(const Sample* __restrict planes, Sample* __restrict pixels, unsigned width, unsigned lines, unsigned count)
-{
-    for (unsigned y = 0; y < lines; ++y, pixels += std::size_t{width} * count)
-        for (unsigned i = 0; i < count; ++i, planes += width)
-            for (std::size_t x = 0; x < width; ++x) pixels[x * count + i] = planes[x];
-}
-template <class Sample> void spread(const Sample* __restrict pixels, Sample* __restrict planes, unsigned width, unsigned lines, unsigned count)
-{
-    for (unsigned y = 0; y < lines; ++y, pixels += std::size_t{width} * count)
-        for (unsigned i = 0; i < count; ++i, planes += width)
-            for (std::size_t x = 0; x < width; ++x) planes[x] = pixels[x * count + i];
-}
-
-template <class Sample> void planesToPixels(const void* from, void* to, unsigned width, unsigned lines, unsigned count)
-{
-    const Sample* planes = static_cast<const Sample*>(from);
-    Sample* pixels = static_cast<Sample*>(to);
-    switch (count) {
-    case 1: std::memcpy(pixels, planes, std::size_t{width} * lines * sizeof(Sample)); break;
-    case 3: gather<Sample, 3, 3>(planes, pixels, width, lines); break;
-    case 4: gather<Sample, 4, 4>(planes, pixels, width, lines); break;
-    default: gatherAny(planes, pixels, width, lines, count);
+    for (std::size_t x = 0; x < pixels; x += 8) {
+        unsigned byte = 0;
+        for (unsigned i = 0; i < 8; ++i) {
+            const bool set = AtLeast ? in[x + i] && in[x + i] >= thresholds[x + i] : in[x + i] > thresholds[x + i];
+            byte |= (set ? 0x80U : 0U) >> i;
+        }
+        out[x / 8] = static_cast<u8>(byte);
     }
 }
 
-// The bits of a byte, a zero before each.
-unsigned widened(unsigned byte)
-{
-    byte = (byte | byte << 4) & 0x0F0F;
-    byte = (byte | byte << 2) & 0x3333;
-    return (byte | byte << 1) & 0x5555;
-}
-// The bits of two bytes in turn, those of `high` first.
-unsigned woven(unsigned high, unsigned low) { return widened(high) << 1 | widened(low); }
-
-} // namespace
-
-void bufNegative(const void* from, void* to, std::size_t bytes)
-{
-    const u8* source = static_cast<const u8*>(from);
-    u8* destination = static_cast<u8*>(to);
-    for (std::size_t i = 0; i < bytes; ++i) destination[i] = static_cast<u8>(~source[i]);
-}
-
-void KX_interleavedLineToPixel(const void* planes, void* pixels, unsigned width, unsigned lines, unsigned count, unsigned bits)
-{
-    if (bits == 16) planesToPixels<u16>(planes, pixels, width, lines, count);
-    else planesToPixels<u8>(planes, pixels, width, lines, count);
-}
-
-void KX_pixelToInterleavedLine(const void* pixels, void* planes, unsigned width, unsigned lines, unsigned count, unsigned bits)
-{
-    if (bits == 16) spread(static_cast<const u16*>(pixels), static_cast<u16*>(planes), width, lines, count);
-    else spread(static_cast<const u8*>(pixels), static_cast<u8*>(planes), width, lines, count);
-}
-
-void KX_interleavedLineToRGBA(const void* planes, void* pixels, unsigned width, unsigned lines, unsigned bits)
-{
-    if (bits == 16) gather<u16, 3, 4>(static_cast<const u16*>(planes), static_cast<u16*>(pixels), width, lines);
-    else gather<u8, 3, 4>(static_cast<const u8*>(planes), static_cast<u8*>(pixels), width, lines);
-}
-
-void bitShuffleLineToPixel2bpp(const void* planes, void* pixels, std::size_t bytes_per_bit_plane)
-{
-    const u8* __restrict low = static_cast<const u8*>(planes);
-    const u8* __restrict high = low + bytes_per_bit_plane;
-    u8* __restrict to = static_cast<u8*>(pixels);
-    for (std::size_t i = 0; i < bytes_per_bit_plane; ++i) {
-        const unsigned pixel = woven(high[i], low[i]);
-        to[2 * i] = static_cast<u8>(pixel >> 8);
-        to[2 * i + 1] = static_cast<u8>(pixel);
-    }
-}
-
-void bitShuffleLineToPixel4bpp(const void* planes, void* pixels, std::size_t bytes_per_bit_plane)
-{
-    const u8* __restrict plane0 = static_cast<const u8*>(planes);
-    const u8* __restrict plane1 = plane0 + bytes_per_bit_plane;
-    const u8* __restrict plane2 = plane1 + bytes_per_bit_plane;
-    const u8* __restrict plane3 = plane2 + bytes_per_bit_plane;
-    u8* __restrict to = static_cast<u8*>(pixels);
-    for (std::size_t i = 0; i < bytes_per_bit_plane; ++i) {
-        const unsigned odd = woven(plane3[i], plane1[i]), even = woven(plane2[i], plane0[i]);
-        const unsigned first = woven(odd >> 8, even >> 8), second = woven(odd & 0xFF, even & 0xFF);
-        to[4 * i] = static_cast<u8>(first >> 8);
-        to[4 * i + 1] = static_cast<u8>(first);
-        to[4 * i + 2] = static_cast<u8>(second >> 8);
-        to[4 * i + 3] = static_cast<u8>(second);
-    }
-}
-
-std::size_t KXPackbits_Compress(const void* row, void* to, std::size_t length)
+std::size_t packBits(const u8* at, u8* to, std::size_t length)
 {
     constexpr std::size_t longest = 128;
-    const u8* at = static_cast<const u8*>(row);
     const u8* const end = at + length;
-    u8* const start = static_cast<u8*>(to);
-    u8* out = start;
+    u8* out = to;
     u8* literal = nullptr;                     // the length byte of the open one
     while (at < end) {
         const std::size_t most = std::min<std::size_t>(longest, static_cast<std::size_t>(end - at));
@@ -135,21 +46,73 @@ std::size_t KXPackbits_Compress(const void* row, void* to, std::size_t length)
         *out++ = *at++;
         if (++*literal == longest - 1) literal = nullptr;
     }
-    return static_cast<std::size_t>(out - start);
+    return static_cast<std::size_t>(out - to);
 }
 
-namespace {
-
-template <bool AtLeast> void compare(const u8* __restrict in, const u8* __restrict thresholds, u8* __restrict out, std::size_t pixels)
+// The bits of a byte, a zero before each.
+unsigned widened(unsigned byte)
 {
-    for (std::size_t x = 0; x < pixels; x += 8) {
-        unsigned byte = 0;
-        for (unsigned i = 0; i < 8; ++i) {
-            const bool set = AtLeast ? in[x + i] && in[x + i] >= thresholds[x + i] : in[x + i] > thresholds[x + i];
-            byte |= (set ? 0x80U : 0U) >> i;
-        }
-        out[x / 8] = static_cast<u8>(byte);
+    byte = (byte | byte << 4) & 0x0F0F;
+    byte = (byte | byte << 2) & 0x3333;
+    return (byte | byte << 1) & 0x5555;
+}
+// The bits of two bytes in turn, those of `high` first.
+unsigned woven(unsigned high, unsigned low) { return widened(high) << 1 | widened(low); }
+
+void twoPlanes(const u8* __restrict planes, u8* __restrict pixels, std::size_t bytes)
+{
+    for (std::size_t i = 0; i < bytes; ++i) {
+        const unsigned pixel = woven(planes[bytes + i], planes[i]);
+        pixels[2 * i] = static_cast<u8>(pixel >> 8);
+        pixels[2 * i + 1] = static_cast<u8>(pixel);
     }
+}
+
+void fourPlanes(const u8* __restrict planes, u8* __restrict pixels, std::size_t bytes)
+{
+    for (std::size_t i = 0; i < bytes; ++i) {
+        const unsigned odd = woven(planes[3 * bytes + i], planes[bytes + i]), even = woven(planes[2 * bytes + i], planes[i]);
+        const unsigned first = woven(odd >> 8, even >> 8), second = woven(odd & 0xFF, even & 0xFF);
+        pixels[4 * i] = static_cast<u8>(first >> 8);
+        pixels[4 * i + 1] = static_cast<u8>(first);
+        pixels[4 * i + 2] = static_cast<u8>(second >> 8);
+        pixels[4 * i + 3] = static_cast<u8>(second);
+    }
+}
+
+// Planes to pixels of `Count` samples; what has no plane is 0.
+template <class Sample, unsigned Planes, unsigned Count> void gather(const Sample* __restrict planes, Sample* __restrict pixels, std::size_t width)
+{
+    for (std::size_t x = 0; x < width; ++x)
+        for (unsigned i = 0; i < Count; ++i) pixels[x * Count + i] = i < Planes ? planes[i * width + x] : 0;
+}
+template <class Sample, unsigned Count> void spread(const Sample* __restrict pixels, Sample* __restrict planes, std::size_t width)
+{
+    for (std::size_t x = 0; x < width; ++x)
+        for (unsigned i = 0; i < Count; ++i) planes[i * width + x] = pixels[x * Count + i];
+}
+
+std::uint64_t countBits(const u8* bytes, std::size_t count)
+{
+    std::uint64_t bits = 0;
+    for (; count >= 8; bytes += 8, count -= 8) {
+        std::uint64_t eight;
+        std::memcpy(&eight, bytes, 8);
+        bits += static_cast<unsigned>(__builtin_popcountll(eight));
+    }
+    for (; count; --count) bits += static_cast<unsigned>(__builtin_popcount(*bytes++));
+    return bits;
+}
+
+template <class Sample> std::uint64_t sum(const Sample* __restrict samples, std::size_t count)
+{
+    std::uint64_t all = 0;
+    for (std::size_t at = 0; at < count; at += 65536) {        // 32 bits hold the sum of so many
+        std::uint32_t part = 0;
+        for (std::size_t i = at; i < std::min(count, at + 65536); ++i) part += samples[i];
+        all += part;
+    }
+    return all;
 }
 
 // Cuts the line into pieces that lie within the row of thresholds.
@@ -174,33 +137,101 @@ template <class Kernel> void compareLine(Kernel kernel, const u8* in, u8* out, u
     }
 }
 
+template <class Sample> void toPixels(const Sample* planes, Sample* pixels, std::size_t width, unsigned count)
+{
+    if (count == 1) std::memcpy(pixels, planes, width * sizeof(Sample));
+    else if (count == 3 && sizeof(Sample) == 1) kxKernels.threeToPixels(reinterpret_cast<const u8*>(planes), reinterpret_cast<u8*>(pixels), width);
+    else if (count == 3) gather<Sample, 3, 3>(planes, pixels, width);
+    else if (count == 4) gather<Sample, 4, 4>(planes, pixels, width);
+    else
+        for (unsigned i = 0; i < count; ++i)
+            for (std::size_t x = 0; x < width; ++x) pixels[x * count + i] = planes[i * width + x];
+}
+template <class Sample> void toPlanes(const Sample* pixels, Sample* planes, std::size_t width, unsigned count)
+{
+    if (count == 1) std::memcpy(planes, pixels, width * sizeof(Sample));
+    else if (count == 3 && sizeof(Sample) == 1) kxKernels.pixelsToThree(reinterpret_cast<const u8*>(pixels), reinterpret_cast<u8*>(planes), width);
+    else if (count == 3) spread<Sample, 3>(pixels, planes, width);
+    else if (count == 4) spread<Sample, 4>(pixels, planes, width);
+    else
+        for (unsigned i = 0; i < count; ++i)
+            for (std::size_t x = 0; x < width; ++x) planes[i * width + x] = pixels[x * count + i];
+}
+
+// Calls line(from, to) for each line, with samples of that depth.
+template <class Line> void eachLine(const void* from, void* to, unsigned lines, std::size_t from_samples, std::size_t to_samples, unsigned bits, Line line)
+{
+    for (unsigned y = 0; y < lines; ++y)
+        if (bits == 16) line(static_cast<const u16*>(from) + y * from_samples, static_cast<u16*>(to) + y * to_samples);
+        else line(static_cast<const u8*>(from) + y * from_samples, static_cast<u8*>(to) + y * to_samples);
+}
+
 } // namespace
+
+constinit KXKERNELS kxKernels{compare<true>, compare<false>, packBits, twoPlanes, fourPlanes, gather<u8, 3, 3>, spread<u8, 3>, countBits, sum<u8>, sum<u16>};
+
+KXPROCESSOR kxProcessor()
+{
+    __builtin_cpu_init();
+    if (!__builtin_cpu_supports("avx2")) return KX_PLAIN;
+    return __builtin_cpu_supports("avx512bw") && __builtin_cpu_supports("avx512vl") ? KX_AVX512 : KX_AVX2;
+}
+
+KXKERNELS kxKernelsFor(KXPROCESSOR processor)
+{
+    static const KXKERNELS plain = kxKernels;  // the first caller is the one below
+    KXKERNELS kernels = plain;
+    if (processor >= KX_AVX2) kxAddAvx2(kernels);
+    if (processor >= KX_AVX512) kxAddAvx512(kernels);
+    return kernels;
+}
+
+// Before any other code of the library runs, so that the choice is never seen half made.
+[[gnu::constructor(101)]] static void chooseKernels() { kxKernels = kxKernelsFor(kxProcessor()); }
+
+void bufNegative(const void* from, void* to, std::size_t bytes)
+{
+    const u8* source = static_cast<const u8*>(from);
+    u8* destination = static_cast<u8*>(to);
+    for (std::size_t i = 0; i < bytes; ++i) destination[i] = static_cast<u8>(~source[i]);
+}
+
+void KX_interleavedLineToPixel(const void* planes, void* pixels, unsigned width, unsigned lines, unsigned count, unsigned bits)
+{
+    eachLine(planes, pixels, lines, std::size_t{width} * count, std::size_t{width} * count, bits, [&](auto* from, auto* to) { toPixels(from, to, width, count); });
+}
+
+void KX_pixelToInterleavedLine(const void* pixels, void* planes, unsigned width, unsigned lines, unsigned count, unsigned bits)
+{
+    eachLine(pixels, planes, lines, std::size_t{width} * count, std::size_t{width} * count, bits, [&](auto* from, auto* to) { toPlanes(from, to, width, count); });
+}
+
+void KX_interleavedLineToRGBA(const void* planes, void* pixels, unsigned width, unsigned lines, unsigned bits)
+{
+    eachLine(planes, pixels, lines, std::size_t{width} * 3, std::size_t{width} * 4, bits, [&]<class Sample>(const Sample* from, Sample* to) { gather<Sample, 3, 4>(from, to, width); });
+}
+
+void bitShuffleLineToPixel2bpp(const void* planes, void* pixels, std::size_t bytes_per_bit_plane)
+{
+    kxKernels.twoPlanes(static_cast<const u8*>(planes), static_cast<u8*>(pixels), bytes_per_bit_plane);
+}
+
+void bitShuffleLineToPixel4bpp(const void* planes, void* pixels, std::size_t bytes_per_bit_plane)
+{
+    kxKernels.fourPlanes(static_cast<const u8*>(planes), static_cast<u8*>(pixels), bytes_per_bit_plane);
+}
+
+std::size_t KXPackbits_Compress(const void* row, void* to, std::size_t length)
+{
+    return kxKernels.packBits(static_cast<const u8*>(row), static_cast<u8*>(to), length);
+}
 
 void thresholdLine(const u8* in, u8* out, unsigned width, const u8* thresholds, unsigned row_length)
 {
-    compareLine(kxKernels->atLeast, in, out, width, thresholds, row_length, 0);
+    compareLine(kxKernels.atLeast, in, out, width, thresholds, row_length, 0);
 }
 
 void kxAboveLine(const u8* in, u8* out, unsigned width, const u8* thresholds, unsigned row_length, unsigned start)
 {
-    compareLine(kxKernels->above, in, out, width, thresholds, row_length, start);
-}
-
-const KXKERNELS kxPlainKernels{compare<true>, compare<false>};
-
-constinit const KXKERNELS* kxKernels = &kxPlainKernels;
-
-bool kxCanUse(const KXKERNELS& kernels)
-{
-    if (&kernels == &kxAvx2Kernels) return __builtin_cpu_supports("avx2");
-    if (&kernels == &kxAvx512Kernels) return __builtin_cpu_supports("avx512bw") && __builtin_cpu_supports("avx512vbmi");
-    return true;
-}
-
-// Before any other code of the library runs, so that the choice is never seen half made.
-[[gnu::constructor(101)]] static void chooseKernels()
-{
-    __builtin_cpu_init();
-    if (kxCanUse(kxAvx2Kernels)) kxKernels = &kxAvx2Kernels;
-    if (kxCanUse(kxAvx512Kernels)) kxKernels = &kxAvx512Kernels;
+    compareLine(kxKernels.above, in, out, width, thresholds, row_length, start);
 }

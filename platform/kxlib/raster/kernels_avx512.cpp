@@ -34,4 +34,8 @@ template <bool AtLeast> void compare(const u8* in, const u8* thresholds, u8* out
 
 } // namespace
 
-const KXKERNELS kxAvx512Kernels{compare<true>, compare<false>};
+void kxAddAvx512(KXKERNELS& kernels)
+{
+    kernels.atLeast = compare<true>;
+    kernels.above = compare<false>;
+}

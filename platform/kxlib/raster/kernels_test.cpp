@@ -1,5 +1,7 @@
 #include "kxlib/raster/kernels.h"
 
+#include "kxlib/raster/kernel_table.h"
+
 #include <gtest/gtest.h>
 
 #include <random>
@@ -97,4 +99,42 @@ TEST(Kernels, thresholds)
     BYTES out(2, 0xAA);
     thresholdLine(in.data(), out.data(), 10, thresholds.data(), 3);
     EXPECT_EQ(out, (BYTES{0b00111101, 0b11000000}));
+}
+
+// Each faster form gives the bytes of the plain one, at every length and without touching what lies around.
+TEST(Kernels, fasterFormsGiveTheSameBytes)
+{
+    const KXKERNELS plain = kxKernelsFor(KX_PLAIN);
+    std::mt19937 random(3);
+    for (int processor = KX_AVX2; processor <= kxProcessor(); ++processor) {
+        const KXKERNELS fast = kxKernelsFor(static_cast<KXPROCESSOR>(processor));
+        for (std::size_t length = 0; length < 700; length += length < 150 ? 1 : 37) {
+            const unsigned values = 1U << random() % 9;
+            BYTES in(4 * length + 3);
+            for (std::size_t i = 0; i < in.size(); ++i) in[i] = random() % 3 && i ? in[i - 1] : static_cast<std::uint8_t>(random() % values);
+            const std::uint8_t* from = in.data() + random() % 4;       // at odd places too
+            const auto check = [&](const char* what, std::size_t size, auto run) {
+                BYTES a(size + 64, 0x5A), b = a;
+                run(plain, a.data());
+                run(fast, b.data());
+                ASSERT_EQ(a, b) << what << ", length " << length << ", processor " << processor;
+            };
+            const std::size_t eights = length / 8 * 8;
+            check("atLeast", eights / 8, [&](const KXKERNELS& k, std::uint8_t* to) { k.atLeast(from, from + eights, to, eights); });
+            check("above", eights / 8, [&](const KXKERNELS& k, std::uint8_t* to) { k.above(from, from + eights, to, eights); });
+            check("packBits", length + length / 128 + 1, [&](const KXKERNELS& k, std::uint8_t* to) {
+                const std::size_t size = k.packBits(from, to, length);
+                ASSERT_LE(size, length + length / 128 + 1);
+                std::fill(to + size, to + length + length / 128 + 1, std::uint8_t{0x5A});
+            });
+            check("twoPlanes", 2 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.twoPlanes(from, to, length); });
+            check("fourPlanes", 4 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.fourPlanes(in.data(), to, length); });
+            check("threeToPixels", 3 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.threeToPixels(from, to, length); });
+            check("pixelsToThree", 3 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.pixelsToThree(from, to, length); });
+            EXPECT_EQ(fast.countBits(from, length), plain.countBits(from, length));
+            EXPECT_EQ(fast.sumBytes(from, length), plain.sumBytes(from, length));
+            const auto* words = reinterpret_cast<const std::uint16_t*>(in.data());
+            EXPECT_EQ(fast.sumWords(words, length), plain.sumWords(words, length));
+        }
+    }
 }

@@ -4,9 +4,12 @@
 
 #include <functional>
 #include <memory>
+#include <vector>
 
-// Area average when reducing, linear when enlarging, each direction on its own; alpha and colour averaged premultiplied. Ordered.
-// Push form: whoever has the lines feeds them. No task, ring or copy for a line: this is the form for previews.
+using READLINE = std::function<int(SCANLINEBUF&, unsigned line)>;
+
+// Area average when reducing, linear when enlarging, each direction on its own; alpha and colour averaged premultiplied.
+// Ordered. Push form: whoever has the lines feeds them, and gets the output lines that have become complete.
 class RESAMPLER {
 public:
     struct SETUP {
@@ -15,10 +18,27 @@ public:
         bool quick = false;              // one source line for each output line
         double blur = 0;                 // least width of the filter, in source pixels
     };
+    explicit RESAMPLER(const SETUP&);
     bool needs(unsigned line) const;          // false: the line may be left out
     int  put(const SCANLINEBUF&, unsigned line);  // any depth; in order, gaps only where needs() is false
     bool get(SCANLINEBUF& out);          // the next output line, once it is complete
+    int  pull(SCANLINEBUF& out, const READLINE&);   // the same, reading what it takes
+
+private:
+    struct FILTER {                      // what one direction's outputs take from the source
+        struct SHARE { unsigned first = 0; std::vector<float> weights; };   // of the source's samples from `first` on; their sum is 1
+        std::vector<SHARE> outputs;
+        FILTER(unsigned source, unsigned target, double blur, bool single);
+    };
+    struct ROW { unsigned number = 0; std::vector<float> sums; };           // an output line before its columns are made
+
+    SETUP setup_;
+    FILTER columns_, rows_;
+    std::vector<ROW> waiting_, spare_;   // begun, in order; given back
+    unsigned next_in_ = 0, next_out_ = 0, begun_ = 0;
 };
 std::unique_ptr<RESAMPLER> resampleInit(const RESAMPLER::SETUP&);    // null: a size is 0
-using READLINE = std::function<int(SCANLINEBUF&, unsigned line)>;
-int resampleGetNextScanline(RESAMPLER&, SCANLINEBUF& out, const READLINE&);  // pull form; hands on the reader's result
+
+// Pull form; hands on the reader's result. The reader gets a line of the output's depth; it may set the depth of what it
+// fills in, or point the line at pixels of its own.
+int resampleGetNextScanline(RESAMPLER&, SCANLINEBUF& out, const READLINE&);

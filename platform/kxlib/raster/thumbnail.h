@@ -13,11 +13,10 @@ struct THUMBNAIL {                       // type 31: a preview for a client
     KX_FIELDS(THUMBNAIL, job_id, width, height, compressed, data)
 };
 
-// The RGB preview scaled up or down to fit the box, at least 1 pixel a side; baseline JPEG, quality 70, density =
-// resolution x scale, rounded; line by line, a failed line white. Empty after logging. Nothing with a destructor lives
-// between setjmp and longjmp.
+// The RGB preview of that file, scaled up or down to fit the box, at least 1 pixel a side: a baseline JPEG of quality 70
+// with the density that the scaled pixels have. Lines that can't be read are white. Empty after logging.
 std::vector<std::uint8_t> previewToJpeg(const std::string& path, unsigned box_width, unsigned box_height);
+std::vector<std::uint8_t> previewToBMP(const std::string& path, unsigned box_width, unsigned box_height);      // a bitmap file of 24 bits
 
-// The same as a 24-bit bitmap file, of the other preview when the asked one is missing; empty when there is none.
+// The job's preview, the other one when the asked one is missing; empty when there is none.
 std::vector<std::uint8_t> generateBMPFromJobid(unsigned job_id, bool rendered, unsigned box_width, unsigned box_height);
-

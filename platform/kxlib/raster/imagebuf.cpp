@@ -1,0 +1,68 @@
+#include "kxlib/raster/imagebuf.h"
+
+#include "kxlib/files/files.h"
+#include "kxlib/log/log.h"
+
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+namespace {
+
+class MAPPED final : public KX_IMAGEBUF {
+public:
+    MAPPED(const SCANLINEBUF& all, std::size_t size) : all_(all), size_(size) {}
+    ~MAPPED() override { ::munmap(all_.pixels, size_); }
+
+    int putRows(unsigned first, unsigned count, const void* rows) override
+    {
+        if (first > all_.lines || count > all_.lines - first) return -1;
+        std::memcpy(all_.line(first).pixels, rows, all_.bytes_per_line() * count);
+        return 0;
+    }
+    int getRows(unsigned first, unsigned count, void* rows) override
+    {
+        if (first > all_.lines || count > all_.lines - first) return -1;
+        if (!turned_) {
+            std::memcpy(rows, all_.line(first).pixels, all_.bytes_per_line() * count);
+            return 0;
+        }
+        SCANLINEBUF to = all_.line(0);
+        to.pixels = static_cast<std::uint8_t*>(rows);
+        for (unsigned i = 0; i < count; ++i, to.pixels += to.bytes_per_line()) scanlinebufMirrorTo(to, all_.line(all_.lines - 1 - first - i));
+        return 0;
+    }
+    void rotate180() override { turned_ = !turned_; }
+
+private:
+    const SCANLINEBUF all_;
+    const std::size_t size_;
+    bool turned_ = false;
+};
+
+} // namespace
+
+std::unique_ptr<KX_IMAGEBUF> KX_ImageBufInit(const SCANLINEBUF& format, unsigned height)
+{
+    SCANLINEBUF all = format;
+    all.lines = height;
+    all.memory.reset();
+    const std::size_t size = all.bytes_per_line() * height;
+    std::string path = getOSTempDirectory() + "/side.XXXXXX";
+    const int file = size ? ::mkostemp(path.data(), O_CLOEXEC) : -1;
+    if (file >= 0) ::unlink(path.c_str());
+    // The space is taken now: a full disk found later, through the mapping, would end the process.
+    const int error = file < 0 ? errno : ::posix_fallocate(file, 0, static_cast<off_t>(size));
+    void* const memory = file < 0 || error ? MAP_FAILED : ::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+    if (file >= 0) ::close(file);
+    if (memory == MAP_FAILED) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot keep a side of %u x %u pixels: %s", all.width, height, std::strerror(error ? error : errno));
+        return nullptr;
+    }
+    all.pixels = static_cast<std::uint8_t*>(memory);
+    if (all.fill || scanlinebufHaveAlpha(all)) scanlinebufClear(all);          // else the file's zeros will do
+    return std::make_unique<MAPPED>(all, size);
+}
