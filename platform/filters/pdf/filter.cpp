@@ -2,6 +2,8 @@
 
 #include "document.h"
 #include "ghostscript.h"
+
+#include "filters/common/job_file.h"
 #include "kxlib/colour/icc.h"
 #include "kxlib/colour/lists.h"
 #include "kxlib/colour/spaces.h"
@@ -21,8 +23,6 @@
 namespace fs = std::filesystem;
 
 namespace {
-
-enum : unsigned { JOBTYPE_PDF = 50, JOBTYPE_POSTSCRIPT = 51, JOBTYPE_EPS = 52 };
 
 // ---- scratch directories -------------------------------------------------------------------------------------------
 
@@ -119,15 +119,6 @@ struct READER {
     }
 };
 
-std::string receivedFile(const KXJOB& job)
-{
-    for (const RIPJOBPAGE& page : job.input_pages)
-        for (const auto* files : {&page.received_files, &page.files})
-            if (!files->empty())
-                return files->front().path;
-    return {};
-}
-
 // By content; the first bytes may be job commands of a printer port.
 unsigned typeOfFile(const std::string& path)
 {
@@ -145,16 +136,6 @@ unsigned typeOfFile(const std::string& path)
         return JOBTYPE_UNKNOWN;
     const std::string first = head.substr(postscript, head.find_first_of("\r\n", postscript) - postscript);
     return first.find("EPSF") != first.npos ? JOBTYPE_EPS : JOBTYPE_POSTSCRIPT;
-}
-
-// One page, or first * 65536 + last.
-void choosePages(const KXJOB& job, unsigned& first, unsigned& last)
-{
-    if (!(job.flags2 & JOB2_PAGE_RANGE) || job.input_pages.empty() || !job.input_pages[0].page_number)
-        return;
-    const unsigned range = job.input_pages[0].page_number;
-    first = std::max(1u, range >> 16 ? range >> 16 : range);
-    last = range & 0xFFFF;
 }
 
 void usePressProfile(READER& reader, const PAGESETUP& pagesetup)
@@ -218,7 +199,9 @@ void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER*, InputFilte
     drawing.bits = pagesetup.options3 & OPTION3_16BIT ? 16 : 8;
     drawing.postscript = job.type != JOBTYPE_PDF;
     drawing.eps = job.type == JOBTYPE_EPS;
-    choosePages(job, reader->next, reader->last);
+    const PAGERANGE range = pagesOfJob(job);
+    reader->next = range.first;
+    reader->last = range.last;
     if (!drawing.postscript) {
         const std::optional<PDFDOCUMENT> document = readPdf(path, drawing.directory + "/" + drawing.document);
         if (document && document->needs_password) {

@@ -1,0 +1,31 @@
+#pragma once
+// What every input filter asks of its job.
+
+#include "kxlib/items/job.h"
+
+#include <algorithm>
+
+// Job types that the system's own filters announce.
+enum : unsigned {
+    JOBTYPE_PDF = 50, JOBTYPE_POSTSCRIPT = 51, JOBTYPE_EPS = 52,
+    JOBTYPE_TIFF = 53, JOBTYPE_JPEG = 54, JOBTYPE_PNG = 55,
+    JOBTYPE_OVIMG = 56
+};
+
+inline std::string receivedFile(const KXJOB& job)
+{
+    for (const RIPJOBPAGE& page : job.input_pages)
+        for (const auto* files : {&page.received_files, &page.files})
+            if (!files->empty())
+                return files->front().path;
+    return {};
+}
+
+struct PAGERANGE { unsigned first = 1, last = 0; };   // 0 = to the end
+
+// The job's page number is one page, or first * 65536 + last.
+inline PAGERANGE pagesOfJob(const KXJOB& job)
+{
+    const unsigned range = job.flags2 & JOB2_PAGE_RANGE && !job.input_pages.empty() ? job.input_pages[0].page_number : 0;
+    return range ? PAGERANGE{std::max(1u, range >> 16 ? range >> 16 : range), range & 0xFFFF} : PAGERANGE{};
+}
