@@ -1,10 +1,12 @@
 #include "kxlib/files/files.h"
 #include "kxlib/net/socket.h"
 #include "kxlib/plugins/destination.h"
+#include "kxlib/store/store.h"
 
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <set>
 #include <thread>
 #include <unistd.h>
 
@@ -84,4 +86,30 @@ TEST_F(Destinations, rawSocketStopsInTheMiddle)
     });
     EXPECT_NE(module.print(job, {.address = "127.0.0.1:" + std::to_string(listener.port())}, abort), 0);
     stopper.join();
+}
+
+TEST_F(Destinations, folderKeepsOneFileForEachCopy)
+{
+    const MODULE module("folder.so");
+    ASSERT_EQ(KXInitDB(folder + "/items", KXDB_OWNER, {}), 0);
+    const auto stored = KXPutNewDBFile<TYPE_DESTINATION>("Prints", DESTINATION{.plugin_file_name = "folder.so"});
+    ASSERT_TRUE(stored);
+    EXPECT_EQ(module.print(job, *KXGetDBFileUsingId<TYPE_DESTINATION>(stored->id), abort), -1) << "no folder is chosen";
+
+    auto settings = KXDllSymbol<decltype(DestinationGetCustomData)>(module.handle, "DestinationGetCustomData")(stored->id);
+    ASSERT_TRUE(settings);
+    settings->gadgets.at(0).text_value = folder + "/out";
+    ASSERT_EQ(KXDllSymbol<decltype(DestinationPutCustomData)>(module.handle, "DestinationPutCustomData")(stored->id, *settings), 0);
+    const DESTINATION destination = *KXGetDBFileUsingId<TYPE_DESTINATION>(stored->id);
+    EXPECT_EQ(module.print(job, destination, abort), 0);
+    EXPECT_EQ(module.print(job, destination, abort), 0) << "delivered again after a kill";
+    job.copies_printed = 1;
+    EXPECT_EQ(module.print(job, destination, abort), 0);
+    std::set<std::string> names;
+    for (const fs::directory_entry& entry : fs::directory_iterator(folder + "/out")) {
+        names.insert(entry.path().filename());
+        EXPECT_EQ(entry.file_size(), content.size());
+    }
+    EXPECT_EQ(names, (std::set<std::string>{"two_three_17.prn", "two_three_17_2.prn"}));
+    KXCloseDB();
 }

@@ -29,3 +29,25 @@ inline PAGERANGE pagesOfJob(const KXJOB& job)
     const unsigned range = job.flags2 & JOB2_PAGE_RANGE && !job.input_pages.empty() ? job.input_pages[0].page_number : 0;
     return range ? PAGERANGE{std::max(1u, range >> 16 ? range >> 16 : range), range & 0xFFFF} : PAGERANGE{};
 }
+
+// The plates of a page of separations: process inks and spots in their order, numbered here.
+inline void describePlates(RIPJOBPAGE& page, std::vector<CMYKCOLOUR> colours, unsigned bits)
+{
+    PAGEFILE file;
+    unsigned further = SEP_EXTRA;
+    for (CMYKCOLOUR& colour : colours) {
+        if (colour.band_type < BAND_CYAN || colour.band_type > BAND_BLACK)
+            colour.channel = further++;
+        file.plates.push_back({colour.channel, colour.channel});
+    }
+    page.bits.assign(colours.size(), bits);
+    page.colours = std::move(colours);
+    page.files = {std::move(file)};
+}
+
+// The plates of a page that is one colour space as a whole.
+inline void describeColourspace(RIPJOBPAGE& page, SEPTYPE type, unsigned channels, unsigned bits)
+{
+    page.bits.assign(channels, bits);
+    page.files = {PAGEFILE{.plates = {{type, type}}}};
+}

@@ -243,20 +243,15 @@ int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP&, InputFilterObje
     page.x_resolution = reader.drawing.x_resolution;
     page.y_resolution = reader.drawing.y_resolution;
     page.page_number = drawn.number;
-    PAGEFILE file{.plates = {{SEP_CMYK, SEP_CMYK}}};
-    if (!drawn.spots.empty()) {
-        for (const BANDTYPE ink : {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK})
-            page.colours.push_back(KXBandTypeToColour(ink).value_or(CMYKCOLOUR{}));
-        for (CMYKCOLOUR& spot : drawn.spots) {
-            spot.channel = unsigned(SEP_EXTRA + page.colours.size() - 4);
-            page.colours.push_back(std::move(spot));
-        }
-        file.plates.clear();
-        for (const CMYKCOLOUR& colour : page.colours)
-            file.plates.push_back({colour.channel, colour.channel});
+    if (drawn.spots.empty()) {
+        describeColourspace(page, SEP_CMYK, 4, reader.drawing.bits);
+        return 0;
     }
-    page.bits.assign(std::max<std::size_t>(4, page.colours.size()), reader.drawing.bits);
-    page.files = {std::move(file)};
+    std::vector<CMYKCOLOUR> colours;
+    for (const BANDTYPE ink : {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK})
+        colours.push_back(KXBandTypeToColour(ink).value_or(CMYKCOLOUR{}));
+    colours.insert(colours.end(), drawn.spots.begin(), drawn.spots.end());
+    describePlates(page, std::move(colours), reader.drawing.bits);
     return 0;
 }
 

@@ -300,7 +300,7 @@ int GHOSTSCRIPT::readPsdHead(DRAWNPAGE& page)
                 return -1;
             if (id == 1006)
                 for (std::size_t i = 0; i < length && resource[i] && i + 1 + resource[i] <= length; i += 1 + resource[i])
-                    page.spots.push_back({.name = std::string(reinterpret_cast<const char*>(resource) + i + 1, resource[i]), .channel = SEP_EXTRA});
+                    page.spots.push_back({.name = std::string(reinterpret_cast<const char*>(resource) + i + 1, resource[i])});
             if (id == 1007)              // 14 bytes a spot; C, M, Y, K from the third on, 65535 = no ink
                 for (std::size_t i = 0; i < page.spots.size() && 14 * (i + 1) <= length; ++i)
                     for (unsigned c = 0; c < 4; ++c)
