@@ -1,0 +1,82 @@
+// What holds for every printer driver of the installation.
+
+#include "plugins/drivers/common/test/driver_fixture.h"
+
+#include "kxlib/plugins/destination.h"
+
+using EveryDriver = DriverTest;
+
+TEST_F(EveryDriver, keepsThePromisesOfItsFlags)
+{
+    const struct { unsigned flag; std::vector<const char*> names; } promises[] = {
+        {0, {"OutputDriverInit", "OutputDriverWriteScanline", "OutputDriverClose", "OutputDriverCleanup", "OutputDriverGetImagingModel",
+             "OutputDriverGetCustomData", "OutputDriverPutCustomData"}},
+        {OUTPUTDRIVER_RESOLUTION, {"OutputDriverGetResolution"}},
+        {OUTPUTDRIVER_PAPER_PROFILE, {"OutputDriverGetPaperProfile"}},
+        {OUTPUTDRIVER_COLOUR_SEPS, {"OutputDriverColourSepsInit", "OutputDriverColourSepsConvert", "OutputDriverColourSepsFree"}},
+        {OUTPUTDRIVER_PAGE_API, {"OutputDriverBeginJob", "OutputDriverBeginFrontPage", "OutputDriverBeginBackPage", "OutputDriverEndPage", "OutputDriverEndJob"}},
+        {OUTPUTDRIVER_DELIVERS_PRINT, {"DestinationPrintJob"}},
+        {OUTPUTDRIVER_MEASURES_CHARTS, {"DestinationPrintJob", "SpectrophotometerGetComboColourChart"}},
+        {OUTPUTDRIVER_NOZZLE_CHECK, {"OutputDriverCreateNozzleCheckJob"}},
+        {OUTPUTDRIVER_STATUS_MONITOR, {"OutputDriverStatusMonitorCreate", "OutputDriverStatusMonitorDestroy", "OutputDriverStatusMonitorJobStart",
+                                       "OutputDriverStatusMonitorJobEnd"}},
+        {OUTPUTDRIVER_DOWNLOAD_EXTRAS, {"OutputDriverDownloadExtrasPath"}},
+        {OUTPUTDRIVER_HARDWARE_MARGINS, {"OutputDriverGetHardwareMargins"}},
+    };
+    ASSERT_FALSE(kxdrivers.infos.empty());
+    for (const OUTPUTDRIVERINFO& info : kxdrivers.infos) {
+        EXPECT_FALSE(info.display_name.empty() || info.version.empty() || info.colourspaces.empty()) << info.file_name;
+        EXPECT_TRUE(info.extension.starts_with('.')) << info.file_name;
+        void* const handle = KXDllOpen(kxdrivers.directory + "/" + info.file_name);
+        for (const auto& promise : promises)
+            for (const char* const name : promise.names)
+                if ((info.flags & promise.flag) == promise.flag) { EXPECT_TRUE(KXDllAddress(handle, name)) << info.file_name << ": " << name; }
+        EXPECT_EQ(KXDllAddress(handle, "OutputDriverCreatePrinterFunctionJob") != nullptr, !info.printer_functions.empty()) << info.file_name;
+        KXDllClose(handle);
+    }
+}
+
+TEST_F(EveryDriver, hasOptionsThatStayAsTheyAre)
+{
+    for (const OUTPUTDRIVERINFO& info : kxdrivers.infos) {
+        SCOPED_TRACE(info.file_name);
+        const DRIVER driver(info.file_name);
+        std::optional<USERGUI> options = ENTRY(driver, OutputDriverGetCustomData)(0);
+        ASSERT_TRUE(options);
+        EXPECT_FALSE(options->title.empty());
+        std::set<unsigned> ids;
+        for (const USERGUIGADGET& gadget : options->gadgets) {
+            EXPECT_TRUE(ids.insert(gadget.id).second) << "two gadgets " << gadget.id;
+            if (gadget.kind == UG_CHOICE) { EXPECT_LT(std::size_t(gadget.value), gadget.choices.size()) << gadget.label; }
+        }
+        if (const auto update = ENTRY(driver, OutputDriverUpdateCustomData)) {
+            const USERGUI before = *options;
+            EXPECT_EQ(update(0, *options, CS_CMYK), 0);
+            EXPECT_EQ(update(0, *options, CS_CMYK), 0);
+            EXPECT_EQ(*options, before);
+        }
+        const auto printer = KXPutNewDBFile<TYPE_PRINTER>("printer", PRINTER{.driver_file_name = info.file_name});
+        ASSERT_TRUE(printer);
+        EXPECT_EQ(ENTRY(driver, OutputDriverPutCustomData)(printer->id, *options), 0);
+        EXPECT_EQ(ENTRY(driver, OutputDriverGetCustomData)(printer->id), options);
+    }
+}
+
+TEST_F(EveryDriver, printsInEachColourSpaceWithItsOwnProfile)
+{
+    for (const OUTPUTDRIVERINFO& info : kxdrivers.infos) {
+        const DRIVER driver(info.file_name);
+        for (const SERVER_COLOURSPACE colourspace : info.colourspaces) {
+            SCOPED_TRACE(info.file_name + ", colour space " + std::to_string(colourspace));
+            PAGESETUP pagesetup = pagesetupWith(driver, {}, colourspace);
+            auto profile = ENTRY(driver, OutputDriverGetPaperProfile)(pagesetup);
+            ASSERT_TRUE(profile);
+            EXPECT_EQ(profile->driver_file_name, info.file_name);
+            const auto stored = KXPutNewDBFile<TYPE_PAPERPROFILE>("profile", *profile);
+            ASSERT_TRUE(stored);
+            pagesetup.paper_profile_key = stored->key;
+            EXPECT_EQ(ENTRY(driver, OutputDriverGetPaperProfile)(pagesetup), profile) << "refuses what it made";
+            EXPECT_FALSE(printPage(driver, pagesetup, {}, 100, 20).empty());
+        }
+    }
+}

@@ -1,0 +1,61 @@
+// Screened lines into ESC/P2 bands: one-bit planes of soft shapes, screened with a dispersed dot, which packs badly.
+
+#include "benchmarks/bench.h"
+#include "plugins/drivers/escp2/common/bands.h"
+
+#include "kxlib/raster/kernels.h"
+#include "kxlib/threads/parallel.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr unsigned width = 34560, height = 1024, planes = 8;       // 44 inches wide at 785 dpi
+constexpr unsigned plane_bytes = width / 8;
+
+std::vector<std::uint8_t> screenedLines()
+{
+    std::vector<std::uint8_t> lines(std::size_t(height) * planes * plane_bytes);
+    KXParallelFor(height, 1, [&](std::size_t first, std::size_t end) {
+        std::vector<std::uint8_t> tone(width), thresholds(width);
+        for (std::size_t y = first; y < end; ++y)
+            for (unsigned plane = 0; plane < planes; ++plane) {
+                std::uint32_t random = std::uint32_t(y * planes + plane) * 2654435761u + 1;
+                for (unsigned x = 0; x < width; ++x) {
+                    const double value = std::sin(x / 900.0 + plane) * std::cos(double(y) / 700 + plane) * 160;
+                    tone[x] = std::uint8_t(std::clamp(value, 0.0, 255.0));
+                    random = random * 1664525 + 1013904223;
+                    thresholds[x] = std::uint8_t(1 + (random >> 24) % 255);
+                }
+                thresholdLine(tone.data(), &lines[(y * planes + plane) * plane_bytes], width, thresholds.data(), width);
+            }
+    });
+    return lines;
+}
+
+// Megapixels of all planes a second.
+double speed(const std::vector<std::uint8_t>& lines, unsigned bits, FILE* sink)
+{
+    const MODEL model{.compression = 5};
+    const std::vector<std::uint8_t> inks(planes / bits, 1);
+    const double seconds = BENCH::seconds([&] {
+        BANDWRITER bands(model, inks, bits, plane_bytes, height, false);
+        for (unsigned y = 0; y < height; ++y) bands.writeLine(&lines[std::size_t(y) * planes * plane_bytes], sink);
+    });
+    return 8.0 * double(lines.size()) / seconds / 1e6;
+}
+
+} // namespace
+
+int main(int argc, char** argv)
+{
+    const BENCH bench(argc, argv);
+    if (!bench.wanted("escp2_bands")) return 0;
+    const std::vector<std::uint8_t> lines = screenedLines();
+    FILE* const sink = std::fopen("/dev/null", "wb");
+    bench.figure("escp2_bands_all_cores", speed(lines, 1, sink), "Mpx/s of one-bit planes");
+    const KXCORELIMIT one(1);
+    bench.figure("escp2_bands", speed(lines, 1, sink), "Mpx/s of one-bit planes, one core");
+    bench.figure("escp2_bands_2bit", speed(lines, 2, sink), "Mpx/s of one-bit planes, one core");
+    std::fclose(sink);
+}

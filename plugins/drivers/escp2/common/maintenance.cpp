@@ -1,0 +1,76 @@
+#include "plugins/drivers/escp2/common/maintenance.h"
+
+#include "plugins/drivers/escp2/common/stream.h"
+
+#include "kxlib/files/stream.h"
+#include "kxlib/log/log.h"
+
+using namespace escp2;
+
+namespace {
+
+void putFunction(std::string& stream, EPSONFUNCTION function, std::uint8_t auto_check)
+{
+    if (function == HEAD_CLEAN)
+        putCommand(stream, "CH", "\0\0"sv);
+    else
+        putCommand(stream, "NC", std::string{'\0', char(function == AUTO_NOZZLE_CHECK ? auto_check : 0)});
+}
+
+std::string start()
+{
+    std::string stream(LEAVE_PACKET_MODE);
+    for (int i = 0; i < 3; ++i) stream += RESET;
+    return stream += ENTER_REMOTE_MODE;
+}
+
+int writeFile(const std::string& path, const std::string& stream, const char* failure)
+{
+    KXFILE file = KX_fopen(path, "wb");
+    if (!file) {
+        KXLOG(LOG_LEVEL_ERROR, "%s", failure);
+        return -1;
+    }
+    std::fwrite(stream.data(), 1, stream.size(), file.get());
+    if (KX_fclose(file) == 0)
+        return 0;
+    KXLOG(LOG_LEVEL_ERROR, "Error writing to file, Disk full?");
+    return -1;
+}
+
+} // namespace
+
+int writePrinterFunction(std::span<const PRINTERFUNCTION> functions, std::uint8_t auto_check, const std::string& path, unsigned index)
+{
+    if (index >= functions.size()) {
+        KXLOG(LOG_LEVEL_ERROR, "Requested function with id %u is not currently implemented", index);
+        return -1;
+    }
+    const EPSONFUNCTION function = functions[index].function;
+    std::string stream = std::string(WAKE_UP, '\x11') + start();
+    putFunction(stream, function, auto_check);
+    putCommand(stream, "LD", "");
+    stream += LEAVE_REMOTE_MODE;
+    if (function != HEAD_CLEAN)
+        stream.append(FORM_FEED).append(RESET).append(RESET);
+    return writeFile(path, stream, "Cannot create printer function file");
+}
+
+int writeNozzleCheck(std::uint8_t auto_check, const std::string& path, MAINTENANCEKIND kind)
+{
+    std::string stream = start();
+    switch (kind) {
+    case MAINTENANCE_HEAD_CLEAN: putFunction(stream, HEAD_CLEAN, auto_check); break;
+    case MAINTENANCE_NOZZLE_PRINT: putFunction(stream, PRINT_NOZZLE_CHECK, auto_check); break;
+    case MAINTENANCE_NOZZLE_AUTO: putFunction(stream, AUTO_NOZZLE_CHECK, auto_check); break;
+    default: KXLOG(LOG_LEVEL_ERROR, "Uknown function requested"); return -1;
+    }
+    stream += LEAVE_REMOTE_MODE;
+    if (kind != MAINTENANCE_HEAD_CLEAN) {
+        stream.append("\r\n\r\n").append(ENTER_REMOTE_MODE);
+        putCommand(stream, "VI", "\0\x01"sv);
+        putCommand(stream, "LD", "");
+        stream.append(LEAVE_REMOTE_MODE).append(FORM_FEED).append(RESET).append(RESET);
+    }
+    return writeFile(path, stream, "Cannot create nozzle check file");
+}

@@ -1,0 +1,21 @@
+#pragma once
+// Maintenance jobs of Epson printers: small print files that clean the heads, or print or check the nozzles.
+
+#include "kxlib/plugins/output_driver.h"
+
+#include <cstdint>
+#include <span>
+#include <string>
+
+enum EPSONFUNCTION : std::uint8_t { PRINT_NOZZLE_CHECK, AUTO_NOZZLE_CHECK, HEAD_CLEAN };
+struct PRINTERFUNCTION { const char* name = ""; EPSONFUNCTION function = PRINT_NOZZLE_CHECK; };   // its place is the number that clients use
+
+inline constexpr PRINTERFUNCTION photoPrinterFunctions[] = {
+    {"Print Nozzle Check Pattern", PRINT_NOZZLE_CHECK},
+    {"Auto Nozzle Check", AUTO_NOZZLE_CHECK},
+    {"Head Clean", HEAD_CLEAN},
+};
+
+// `auto_check` is the printer's code for a check that it makes itself.
+int writePrinterFunction(std::span<const PRINTERFUNCTION> functions, std::uint8_t auto_check, const std::string& path, unsigned index);
+int writeNozzleCheck(std::uint8_t auto_check, const std::string& path, MAINTENANCEKIND kind);

@@ -1,0 +1,151 @@
+#pragma once
+// The description of an ESC/P2 printer. A new printer is a new description; driver.h makes the plug-in of it.
+
+#include "plugins/drivers/common/options.h"
+#include "plugins/drivers/escp2/common/maintenance.h"
+
+#include "kxlib/colour/colourspace.h"
+#include "kxlib/plugins/plugin_info.h"
+
+#include <array>
+#include <cstdint>
+#include <initializer_list>
+#include <span>
+#include <string>
+
+enum SETTING : int {                     // what options mean to the engine
+    MEDIA, PRINT_MODE, PAPER_SOURCE, BORDERLESS, SHEET_SIZE, UNITS, USER_WIDTH, USER_HEIGHT, BOTTOM_MARGIN,
+    OUTPUT_METHOD, CUTTER, PAPER_SAVE, UNIDIRECTIONAL, OVERPRINT, DRYING_TIME, PASS_DRYING_TIME,
+    BLACK_INK, INK_SET, LIGHT_INKS, LIGHT_LIGHT_BLACK, SEPARATE_LIGHT_INKS, FINE_MICROWEAVE,
+    FEED_ADJUSTMENT, SUCTION, PLATEN_GAP, ROLL_TENSION, THICKNESS, CUSTOM_THICKNESS,
+    SKIP_ALWAYS, SKIP_CHARTS,            // the head of the page stays empty
+    INLINE_LABEL, ILLUMINATION, MEASURING_DRYING_TIME    // for the printer's own instrument
+};
+enum : int { PHOTO_BLACK, MATTE_BLACK }; // BLACK_INK
+
+struct PRINTMODE {
+    unsigned x_dpi = 0, y_dpi = 0;
+    unsigned bits = 1;                   // a pixel of an ink
+    unsigned levels = 0;                 // tone levels of an ink; 0: all that the bits give
+    double   coverage = 100;             // percent of an ink
+    std::uint8_t dot_size = 0, weave = 0, other_weave = 0;    // the printer's codes
+    const char *quality = nullptr, *detail = nullptr;         // names
+};
+struct MEDIUM {
+    const char* name = "";
+    std::uint8_t id = 0;
+    std::uint16_t thickness = 0;         // in the printer's unit
+    std::span<const PRINTMODE> modes = {};
+};
+struct SHEETSIZE { const char* name = ""; double width = 0, height = 0; std::uint8_t code = 0; };   // millimetres; the last is the user's own
+
+// Pages that have an ink.
+enum INKUSE : unsigned { EVERY_PAGE, COLOUR_PAGES, SIX_COLOUR_PAGES, NCOLOUR_PAGES };
+struct INK {                             // rows in plane order; the first that fits a band type and the options counts
+    BANDTYPE band = BAND_UNKNOWN;
+    INKUSE   use = EVERY_PAGE;
+    std::array<std::uint8_t, 3> colour_ids{};    // of the printer's planes; one band may drive a light and a dark ink
+    const char* name = "";               // in the paper profile
+    bool (*when)(const SETTINGS&) = nullptr;
+    unsigned planes = 1;
+};
+
+struct PLACEMENT {                       // what the paper source makes of the page; inches
+    double extra_width = 0, extra_height = 0;    // around the image
+    double top = 0, bottom = 0;          // that the printer leaves free
+    std::array<double, 4> hardware_margins{};    // left, top, right, bottom
+    bool sheet = false;                  // the sheet size counts
+};
+
+// Of printers with an option "borderless": the same margin all around, and another one at the foot of a sheet.
+constexpr PLACEMENT placeImage(bool roll, bool borderless, double margin, double sheet_bottom)
+{
+    const double bottom = roll ? margin : sheet_bottom;
+    if (roll && borderless)
+        return {.hardware_margins = {-margin, 0, -margin, 0}};
+    if (borderless)
+        return {0, 2 * margin, margin, bottom, {-margin, margin, -margin, bottom}, true};
+    return {2 * margin, 2 * margin, margin, bottom, {margin, margin, margin, bottom}, !roll};
+}
+
+struct MODEL;
+struct PAGE {                            // what the commands before and after the image are made from
+    const MODEL& model;
+    const PRINTMODE& mode;
+    const MEDIUM& media;
+    SETTINGS  settings;
+    PLACEMENT placement;
+    unsigned  x_dpi = 0, y_dpi = 0;
+    unsigned  width = 0, length = 0;     // pixels, with the margins
+    unsigned  skipped = 0;               // lines at the head
+    std::uint8_t sheet_code = 99;
+    bool      measured = false;          // the printer measures the chart on it while printing
+    std::string job_name;
+};
+
+struct FIELD {                           // of a command: a constant, a setting or a value of the page; little-endian
+    using VALUE = std::uint32_t (*)(const PAGE&);
+    constexpr FIELD() = default;
+    constexpr FIELD(int byte) : constant(std::uint32_t(byte)) {}
+    constexpr FIELD(SETTING from) : setting(from) {}
+    constexpr FIELD(VALUE from) : value(from) {}
+    std::uint32_t constant = 0;
+    int   setting = -1;
+    VALUE value = nullptr;
+    unsigned bytes = 1;
+};
+constexpr FIELD word(FIELD field) { field.bytes = 2; return field; }
+constexpr FIELD dword(FIELD field) { field.bytes = 4; return field; }
+
+// One command: its name, the length and the fields, or a text. "SN" is a record of the remote mode, "(G" is ESC ( G;
+// without a name the fields stand alone.
+struct COMMAND {
+    using TEXT = std::string (*)(const PAGE&);
+    using CONDITION = bool (*)(const PAGE&);
+    constexpr COMMAND(const char* command, std::initializer_list<FIELD> list, CONDITION condition = nullptr)
+        : name(command), count(list.size()), when(condition)
+    {
+        std::copy(list.begin(), list.end(), fields.begin());
+    }
+    constexpr COMMAND(const char* command, TEXT from, CONDITION condition = nullptr) : name(command), text(from), when(condition) {}
+    const char* name;
+    std::array<FIELD, 6> fields{};
+    std::size_t count = 0;
+    TEXT text = nullptr;
+    CONDITION when;
+};
+
+struct PROFILEOPTION {                   // a stored paper profile must have been made with the same
+    SETTING setting;
+    const char* objection;
+    bool (*when)(const SETTINGS&) = nullptr;
+};
+
+struct MODEL {
+    const char* name = "";
+    const char* file_name = "";          // of the plug-in
+    const char* version = "";
+    unsigned    flags = 0;               // OUTPUTDRIVER_
+    const char* options_title = nullptr; // else made of the name
+    int         options_version = 0;
+    std::span<const DRIVEROPTION> options = {};
+    std::span<const MEDIUM> media = {};
+    std::span<const PRINTMODE> modes = {};       // without a mode option: chosen by the page set-up's resolution
+    const char* mode_format = "%ux%udpi";        // of the resolution in the mode's name
+    unsigned    mode_anchor = 0;         // the option behind which the print modes stand; 0: they stay where they are
+    void (*refresh)(OPTIONEDITOR&, const SETTINGS&) = nullptr;     // further options that depend on others
+    std::span<const SHEETSIZE> sheet_sizes = {};
+    std::span<const INK> inks = {};
+    unsigned    planes = 11;             // that the printer takes
+    double      scale_factor = 1.0;      // of the bands of its paper profile
+    std::span<const PROFILEOPTION> profile_options = {};
+    const char* separation_refusal = "Src colourspace must be CMYK not %s";
+    PLACEMENT (*placement)(const SETTINGS&) = nullptr;
+    double      skip = 150;              // millimetres
+    std::uint16_t unit = 2880;           // an inch in the printer's units
+    std::span<const COMMAND> header = {}, trailer = {};
+    std::uint8_t compression = 1;        // of bands: 5 names the length of the packed rows, 1 does not
+    bool        large_dots_only = false; // at 1200 x 1200 dpi medium dots print as large ones
+    std::span<const PRINTERFUNCTION> functions = photoPrinterFunctions;
+    std::uint8_t auto_nozzle_check = 0x01;
+};

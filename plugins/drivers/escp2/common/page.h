@@ -1,0 +1,19 @@
+#pragma once
+
+#include "plugins/drivers/escp2/common/model.h"
+
+#include "kxlib/plugins/output_driver.h"
+
+#include <optional>
+
+SETTINGS decodeSettings(const MODEL& model, const USERGUI* options);
+SETTINGS decodeSettings(const MODEL& model, KXKEYTO<TYPE_USERGUI> options_key);        // of stored options; defaults without
+const MEDIUM& mediumOf(const MODEL& model, const SETTINGS& settings);
+
+// The chosen print mode, or that of a resolution where the page set-up decides. Null: the printer has none.
+const PRINTMODE* modeOf(const MODEL& model, const SETTINGS& settings, double x_dpi, double y_dpi);
+
+// The row of the ink table that a band belongs to, or null.
+const INK* inkOf(const MODEL& model, const SETTINGS& settings, BANDTYPE band);
+
+PAGE makePage(const MODEL& model, const SETTINGS& settings, const PRINTMODE& mode, const OutputDriverObject& object);

@@ -1,0 +1,226 @@
+// Epson SC-P5000, SC-P5050, SC-P5070 and SC-P5080.
+
+#include "plugins/drivers/escp2/common/commands.h"
+#include "plugins/drivers/escp2/common/driver.h"
+
+#include "kxlib/system/units.h"
+
+namespace {
+
+// dpi, bits, levels, coverage, dot size, weave, -, name
+constexpr PRINTMODE photo[] = {
+    { 720,  720, 2, 4, 100, 17, 16, 0, "Speed"},
+    { 720, 1440, 2, 4, 100, 18, 16, 0, "Quality"},
+    {2880, 1440, 1, 2, 100,  5,  0, 0, "Max Quality"},
+};
+constexpr PRINTMODE fine_art[] = {
+    { 720, 1440, 2, 4, 100, 18, 16, 0, "Quality"},
+    {2880, 1440, 1, 2, 100,  5,  0, 0, "Max Quality"},
+};
+constexpr PRINTMODE canvas[] = {
+    { 720,  720, 2, 4, 100, 17, 16, 0, "Speed"},
+    { 720, 1440, 2, 4, 100, 18, 16, 0, "Quality"},
+};
+constexpr PRINTMODE inkjet[] = {
+    { 720,  360, 2, 4, 100, 17,  0, 0, "Speed"},
+    { 720,  720, 2, 4, 100, 17, 16, 0, "Quality"},
+    { 720, 1440, 2, 4, 100, 18, 16, 0, "Max Quality"},
+};
+constexpr PRINTMODE plain[] = {
+    { 360,  360, 2, 4, 100, 17,  0, 0, "Draft"},
+    { 360,  720, 2, 4, 100, 17,  0, 0, "Speed"},
+    { 720,  720, 2, 4, 100, 17,  0, 0, "Quality"},
+};
+constexpr MEDIUM media[] = {                     // id, thickness in 0.1 mm
+    {"Premium Glossy Photo Paper (250)",        137,  3, photo},
+    {"Premium Semigloss Photo Paper (250)",     138,  3, photo},
+    {"Premium Luster Photo Paper (260)",        139,  3, photo},
+    {"Premium Semimatte Photo Paper (260)",     144,  3, photo},
+    {"Premium Glossy Photo Paper (170)",        140,  2, photo},
+    {"Premium Semigloss Photo Paper (170)",     141,  2, photo},
+    {"Photo Paper Gloss (250)",                 145,  3, photo},
+    {"Premium Glossy Photo Paper",               11,  3, photo},
+    {"Premium Semigloss Photo Paper",            12,  3, photo},
+    {"Premium Luster Photo Paper",               13,  3, photo},
+    {"Baryta",                                  174,  3, photo},
+    {"EPSON Proofing Paper White Semimatte",    142,  2, photo},
+    {"EPSON Proofing Paper Commercial",         148,  2, photo},
+    {"RC Proof Paper-1",                        165,  2, photo},
+    {"RC Proof Paper-2",                        166,  2, photo},
+    {"Velvet Fine Art Paper",                    25,  5, fine_art},
+    {"Watercolor Paper Radiant White",           16,  3, fine_art},
+    {"UltraSmooth Fine Art Paper",               39,  3, fine_art},
+    {"Canvas Matte",                            169,  5, canvas},
+    {"Canvas Satin",                            171,  5, canvas},
+    {"Singleweight Matte Paper",                128,  1, inkjet},
+    {"Photo Quality Inkjet Paper",               29,  1, inkjet},
+    {"MC 厚手マット紙",                               130,  2, inkjet},
+    {"Enhanced Matte Paper",                     15,  2, photo},
+    {"Archival Matte Paper",                     15,  2, photo},
+    {"Enhanced Synthetic Paper",                135,  1, photo},
+    {"Plain Paper",                               0,  1, plain},
+    {"EPSON 普通紙<厚手>",                           161,  1, plain},
+    {"EPSON 普通紙<薄手>",                           162,  1, plain},
+};
+constexpr SHEETSIZE sheet_sizes[] = {
+    {"Roll",         0, 0, 99},
+    {"A4",           210, 297, 0},
+    {"A3",           297, 420, 62},
+    {"Super A3/B",   329, 483, 61},
+    {"SuperW A3",    329, 559, 157},
+    {"A2",           420, 594, 67},
+    {"Letter",       215.9, 279.4, 1},
+    {"B",            279, 432, 64},
+    {"C",            432, 558, 68},
+    {"B4",           257, 364, 63},
+    {"B3",           364, 515, 66},
+    {"17x24 in",     432, 610, 141},
+    {"30x40 cm",     300, 400, 150},
+    {"40x60 cm",     400, 600, 151},
+    {"User defined", -1, -1, 99},
+};
+
+enum : int { K3, VIOLET };                       // INK_SET
+enum : int { SHEET_FEEDER, MANUAL_FEED, ROLL };  // PAPER_SOURCE
+constexpr int DEFAULT_THICKNESS = 16;
+constexpr auto media_names = namesOf(media);
+constexpr auto size_names = namesOf(sheet_sizes);
+constexpr DRIVEROPTION options[] = {
+    choice(1, "Media Type", media_names, 0, MEDIA),
+    choice(2, "Print mode", {}, 0, PRINT_MODE, UGD_PRINT_MODE),
+    choice(3, "Paper source", texts<"Automatic Sheet Feeder", "Manual Feed", "Roll Paper">, 2, PAPER_SOURCE, UGD_PAPER_SOURCE),
+    choice(11, "Sheet size", size_names, 0, SHEET_SIZE, UGD_SHEET_SIZE),
+    choice(14, "Units for user defined page sizes", texts<"mm", "inches", "cm">, 0, UNITS, UGD_UNITS),
+    decimal(12, "Sheet width for user defined page sizes", 0, 0, 0, USER_WIDTH, UGD_SHEET_WIDTH),
+    decimal(13, "Sheet height for user defined page sizes", 0, 0, 0, USER_HEIGHT, UGD_SHEET_HEIGHT),
+    separator(16),
+    choice(4, "Cutter Control", texts<"Auto Cut Off", "Auto Cut On", "Horizontal print page line">, 1, CUTTER, UGD_CUTTER),
+    choice(5, "Paper Save", texts<"Off", "On">, 0, PAPER_SAVE, UGD_MORE),
+    choice(6, "Direction Control", texts<"Bi-Directional", "Uni-Directional">, 1, UNIDIRECTIONAL, UGD_DIRECTION),
+    integer(27, "Number of times to overprint", 0, 8, 0, OVERPRINT),
+    integer(7, "Drying time (secs)", 0, 0, 0, DRYING_TIME, UGD_DRYING_TIME),
+    integer(20, "Drying time per pass (ms)", 0, 10000, 0, PASS_DRYING_TIME, UGD_PASS_DRYING_TIME),
+    choice(8, "Ink Set", texts<"K3", "Violet">, 0, INK_SET),
+    choice(9, "Black Ink Type", texts<"Photo Black", "Matte Black">, 0, BLACK_INK),
+    choice(17, "Borderless printing", texts<"Off", "On">, 0, BORDERLESS, UGD_BORDERLESS).otherwise(1),
+    choice(18, "Cutsheet Bottom margin", texts<"Standard (14mm / 17mm (borderless)", "Maximum (3 mm)">, 1, BOTTOM_MARGIN, UGD_MORE).otherwise(0),
+    decimal(10, "Paper feed adjustment (-0.7% - 0.7%)", -0.7, 0.7, 0, FEED_ADJUSTMENT, UGD_MORE),
+    integer(19, "Paper suction adjustment (-90% - 50%)", -90, 50, 0, SUCTION, UGD_MORE),
+    choice(21, "Platen gap", texts<"Default", "Large", "Medium", "Small", "Minimum">, 0, PLATEN_GAP),
+    choice(22, "Roll tension", texts<"Auto", "Normal", "High", "Extra high">, 0, ROLL_TENSION),
+    choice(23, "Paper thickness", texts<"0.0 mm", "0.1 mm", "0.2 mm", "0.3 mm", "0.4 mm", "0.5 mm", "0.6 mm", "0.7 mm", "0.8 mm", "0.9 mm", "1.0 mm", "1.1 mm", "1.2 mm", "1.3 mm", "1.4 mm", "1.5 mm", "Default">, 16, THICKNESS),
+    separator(15),
+    choice(28, "Measurement Illumination Condition", texts<"M0", "M1", "M2">, 0, ILLUMINATION, UGD_MORE),
+    integer(29, "Pre-Measurement Drying Time (secs)", 0, 86400, 0, MEASURING_DRYING_TIME, UGD_MORE),
+    box(26, texts<"Print inline calcheck label">, 1, INLINE_LABEL).at(24),
+    box(24, texts<"Skip first 150mm of page (All jobs)">, 0, SKIP_ALWAYS, UGD_MORE).at(25),
+    box(25, texts<"Skip first 150mm of page (Calibration jobs)">, 0, SKIP_CHARTS, UGD_MORE).at(26),
+};
+
+bool isK3(const SETTINGS& settings) { return settings[INK_SET] == K3; }
+bool isViolet(const SETTINGS& settings) { return settings[INK_SET] == VIOLET; }
+constexpr INK inks[] = {
+    {BAND_LIGHT_CYAN, COLOUR_PAGES, {0x12}},
+    {BAND_CYAN, COLOUR_PAGES, {0x02}},
+    {BAND_LIGHT_MAGENTA, COLOUR_PAGES, {0x11}, "Vivid Light Magenta"},
+    {BAND_MAGENTA, COLOUR_PAGES, {0x01}, "Vivid Magenta"},
+    {BAND_YELLOW, COLOUR_PAGES, {0x04}},
+    {BAND_LIGHT_GREY, EVERY_PAGE, {0x30}, "", isK3},
+    {BAND_GREY, EVERY_PAGE, {0x10}},
+    {BAND_BLACK, EVERY_PAGE, {0x00}},
+    {BAND_ORANGE, SIX_COLOUR_PAGES, {0x0A}},
+    {BAND_GREEN, SIX_COLOUR_PAGES, {0x0B}},
+    {BAND_VIOLET, NCOLOUR_PAGES, {0x30}, "Violet", isViolet},      // in the place of light light black
+};
+constexpr PROFILEOPTION profile_options[] = {
+    {INK_SET, "'s inkset setting does not match meias's. Please change it in the media editor"},
+    {BLACK_INK, "'s (black_inktype) setting does not match media's. Please change it in the media editor"},
+};
+
+PLACEMENT placement(const SETTINGS& settings)
+{
+    const bool borderless = settings[BORDERLESS], maximum = settings[BOTTOM_MARGIN];
+    return placeImage(settings[PAPER_SOURCE] == ROLL, borderless, MillimetresToInches(3), MillimetresToInches(maximum ? 3 : borderless ? 17 : 14));
+}
+
+std::uint32_t inkCode(const PAGE& page)
+{
+    return 0x31u + (page.settings[BLACK_INK] == MATTE_BLACK ? 0x20 : 0) + (page.settings[INK_SET] == VIOLET ? 0x08 : 0);
+}
+std::uint32_t thickness(const PAGE& page)
+{
+    return page.settings[THICKNESS] == DEFAULT_THICKNESS ? page.media.thickness : std::uint32_t(page.settings[THICKNESS]);
+}
+std::uint32_t feeder(const PAGE& page) { return std::uint32_t(page.settings[PAPER_SOURCE] + 1); }
+
+constexpr COMMAND header[] = {
+    {"", wakeUp}, leavePacketMode, reset, enterRemoteMode,
+    {"JS", jobName<118>, isNormalPage},
+    {"JH", hostName},
+    {"JU", userName, isNormalPage},
+    {"HD", producerField},
+    {"HD", systemField},
+    {"MI", {0, 0x01, mediaId, sheetCode}},
+    {"SN", {0, 0x01, PLATEN_GAP}},
+    {"SN", {0, 0x08, borderlessRoll}},
+    {"SN", {0, 0x04, 0}},
+    {"SN", {0, 0x82, feedAdjustment<71>}},
+    {"SN", {0, 0x05, suction}},
+    {"SN", {0, 0x84, borderlessRollTwice}},
+    {"SN", {0, 0x89, ROLL_TENSION}},
+    {"EX", {0, 0, 0, 0, 0x05, 0}},
+    {"FP", {0, word(expansion<0xFFD5>)}},
+    {"DR", {0, 0x40, word(PASS_DRYING_TIME)}},
+    {"DR", {0, 0x01, word(DRYING_TIME)}},
+    {"IK", {0, inkCode}},
+    {"EX", {0, 0, 0, 0, 0x14, 0}},
+    {"AC", {0, CUTTER}},
+    {"AC", {0, paperSave}},
+    {"AC", {0, 0x40}},
+    {"PH", {0, thickness}},
+    {"PP", {0, feeder, 0}},
+    {"US", {0, 0, BOTTOM_MARGIN}},
+    {"ST", {0, 0x10}},
+    leaveRemoteMode, reset,
+    {"(G", {1}},
+    {"(U", {yUnits, yUnits, xUnits, word(unit)}},
+    {"", {0x1B, 'U', UNIDIRECTIONAL}},
+    {"(K", {0, 2}},
+    {"(i", {1, weave, 0}},
+    {"(e", {0, dotSize}},
+    {"(E", {0, OVERPRINT}, isOverprinted},
+    {"(c", {dword(topMargin), dword(bottomMargin)}},
+    {"(S", {dword(pageWidth), dword(pageLength)}},
+    {"(D", {word(unit), yUnits, xUnits}},
+    {"(V", {dword(skippedLines)}},
+    {"", {0x0D}},
+};
+constexpr COMMAND trailer[] = {
+    formFeed, reset, enterRemoteMode,
+    {"LD", {}, isNormalPage},
+    {"JE", {0}, isNormalPage},
+    leaveRemoteMode, reset,
+};
+
+constexpr MODEL model{
+    .name = "EPSON SC-P5000 / SC-P5050 / SC-P5070 / SC-P5080",
+    .file_name = "vav-erize-ro-r5000.so",
+    .version = "1.07",
+    .flags = 0xf39889,
+    .options_version = 6,
+    .options = options,
+    .media = media,
+    .sheet_sizes = sheet_sizes,
+    .inks = inks,
+    .profile_options = profile_options,
+    .placement = placement,
+    .header = header,
+    .trailer = trailer,
+    .compression = 5,
+};
+
+} // namespace
+
+EXPORT_ESCP2_DRIVER(model)
+EXPORT_ESCP2_PRINT_MODES(model)
+EXPORT_ESCP2_MEASURING(model)

@@ -1,0 +1,228 @@
+#pragma once
+// Epson SC-P9000, SC-P8000, SC-P7000 and SC-P6000, and printers built like them. The page set-up decides the resolution.
+
+#include "plugins/drivers/escp2/common/commands.h"
+#include "plugins/drivers/escp2/common/driver.h"
+
+namespace sc_p9000 {
+
+constexpr PRINTMODE modes[] = {
+    // dpi, bits, levels, coverage, dot size, microweave for "Quality" and "Highest Quality"
+    { 360,  360, 2, 4, 100, 0x11, 0x00, 0xF1},
+    { 360,  720, 2, 4, 100, 0x11, 0x00, 0xF0},
+    { 720,  360, 2, 4, 100, 0x11, 0x00, 0xF1},
+    { 720,  720, 2, 4, 100, 0x11, 0x00, 0x10},
+    { 720, 1440, 2, 4, 100, 0x12, 0x00, 0x10},
+    {1440, 1440, 1, 2, 100, 0x07, 0x10, 0xF1},
+    {2880, 1440, 1, 2, 100, 0x05, 0x00, 0xF0},
+    {2880, 2880, 1, 2, 100, 0x05, 0xF0, 0xF1},
+};
+constexpr MEDIUM media[] = {                     // id, thickness in 0.1 mm
+    {"Premium Glossy Photo Paper",               11,  3},
+    {"Premium Glossy Photo Paper (170)",        140,  2},
+    {"Premium Glossy Photo Paper (250)",        137,  3},
+    {"Premium Luster Photo Paper",               13,  3},
+    {"Premium Luster Photo Paper (260)",        139,  3},
+    {"Premium Semigloss Photo Paper",            12,  3},
+    {"Premium Semigloss Photo Paper (170)",     141,  2},
+    {"Premium Semigloss Photo Paper (250)",     138,  3},
+    {"Premium Semimatte Photo Paper (260)",     144,  3},
+    {"Photo Paper Gloss (250)",                 145,  3},
+    {"EPSON Proofing Paper Commercial",         148,  2},
+    {"EPSON Proofing Paper Publication",        143,  2},
+    {"EPSON Proofing Paper White Semimatte",    142,  2},
+    {"Proof Paper-A (30m)",                     165,  2},
+    {"Proof Paper-B (50m)",                     166,  2},
+    {"Plain Paper",                               0,  1},
+    {"Plain Paper (line drawing)",              147,  1},
+    {"Photo Quality Inkjet Paper",               29,  1},
+    {"Archival Matte Paper",                     15,  2},
+    {"Singleweight Matte Paper",                128,  1},
+    {"Singleweight Matte Paper (line drawing)", 146,  1},
+    {"Doubleweight Matte Paper",                130,  2},
+    {"Enhanced Adhesive Synthetic Paper",       136,  2},
+    {"Enhanced Matte Paper",                     15,  2},
+    {"Enhanced Matte Poster Board",             133, 13},
+    {"Enhanced Synthetic Paper",                135,  1},
+    {"Textured Fine Art Paper",                 131,  4},
+    {"Tracing Paper",                           150,  1},
+    {"UltraSmooth Fine Art Paper",               39,  3},
+    {"Velvet Fine Art Paper",                    25,  5},
+    {"Watercolor Paper Radiant White",           16,  3},
+    {"Canvas",                                  132,  5},
+    {"Canvas Matte",                            169,  5},
+    {"Canvas Satin",                            171,  5},
+    {"RC Proof Paper-1 ",                       165,  2},
+    {"RC Proof Paper-2 ",                       166,  2},
+    {"RC Thin Proof Paper-3 ",                  172,  2},
+};
+constexpr SHEETSIZE sheet_sizes[] = {
+    {"Roll",         0, 0, 99},
+    {"A4",           210, 297, 0},
+    {"A3",           297, 420, 62},
+    {"A2",           420, 594, 67},
+    {"Letter",       215.9, 279.4, 1},
+    {"B",            279, 432, 64},
+    {"C",            432, 558, 68},
+    {"Super A3/B",   329, 483, 61},
+    {"B4",           257, 364, 63},
+    {"B3",           364, 515, 66},
+    {"User defined", -1, -1, 99},
+};
+
+enum : int { EIGHT_COLOUR, K3, VIOLET };         // INK_SET
+constexpr std::uint8_t cutter_codes[] = {1, 0, 2};
+constexpr auto media_names = namesOf(media);
+constexpr auto size_names = namesOf(sheet_sizes);
+constexpr DRIVEROPTION options[] = {
+    choice(1, "Media Type", media_names, 0, MEDIA),
+    choice(2, "Paper source", texts<"Manual Feed", "Roll Paper">, 1, PAPER_SOURCE, UGD_PAPER_SOURCE),
+    choice(10, "Sheet size", size_names, 0, SHEET_SIZE, UGD_SHEET_SIZE),
+    choice(13, "Units for user defined page sizes", texts<"mm", "inches", "cm">, 0, UNITS, UGD_UNITS),
+    decimal(11, "Sheet width for user defined page sizes", 0, 0, 0, USER_WIDTH, UGD_SHEET_WIDTH),
+    decimal(12, "Sheet height for user defined page sizes", 0, 0, 0, USER_HEIGHT, UGD_SHEET_HEIGHT),
+    separator(15),
+    choice(29, "Output Method", texts<"Print without HDD", "Print and Delete", "Print and Store">, 0, OUTPUT_METHOD, UGD_MORE),
+    choice(3, "Cutter Control", texts<"Auto Cutting On", "Auto Cutting Off", "Horizontal print page line">, 0, CUTTER, UGD_CUTTER).coded(cutter_codes, 0),
+    choice(4, "Direction Control", texts<"Bi-Directional", "Uni-Directional">, 1, UNIDIRECTIONAL, UGD_DIRECTION),
+    integer(27, "Number of times to overprint", 0, 8, 0, OVERPRINT),
+    integer(5, "Drying time (secs)", 0, 0, 0, DRYING_TIME, UGD_DRYING_TIME),
+    integer(22, "Drying time per pass (ms)", 0, 10000, 0, PASS_DRYING_TIME, UGD_PASS_DRYING_TIME),
+    choice(6, "Ink Set", texts<"8 Colour", "K3", "Violet">, 0, INK_SET),
+    choice(7, "Black Ink Type", texts<"Photo Black", "Matte Black">, 0, BLACK_INK),
+    box(8, texts<"Use light inks">, 1, LIGHT_INKS),
+    box(18, texts<"Use Light Light Black">, 1, LIGHT_LIGHT_BLACK),
+    box(21, texts<"Treat light inks as separate channels">, 1, SEPARATE_LIGHT_INKS),
+    choice(16, "Borderless printing", texts<"Off", "On">, 0, BORDERLESS, UGD_BORDERLESS).otherwise(1),
+    choice(17, "Bottom margin", texts<"Normal (3 mm)", "Extended (15mm)">, 0, BOTTOM_MARGIN, UGD_MORE),
+    decimal(9, "Paper feed adjustment (-0.7% - 0.7%)", -0.7, 0.7, 0, FEED_ADJUSTMENT, UGD_MORE),
+    integer(20, "Paper suction adjustment (-90% - 50%)", -90, 50, 0, SUCTION, UGD_MORE),
+    choice(19, "Microweave mode", texts<"Quality", "Highest Quality">, 0, FINE_MICROWEAVE, UGD_MORE),
+    choice(23, "Platen gap", texts<"Default", "Large", "Medium", "Small", "Minimum">, 0, PLATEN_GAP),
+    separator(14),
+    choice(28, "Measurement Illumination Condition", texts<"M0", "M1", "M2">, 0, ILLUMINATION, UGD_MORE),
+    integer(30, "Pre-Measurement Drying Time (secs)", 0, 86400, 0, MEASURING_DRYING_TIME, UGD_MORE),
+    box(26, texts<"Print inline calcheck label">, 1, INLINE_LABEL).at(25),
+    box(24, texts<"Skip first 150mm of page (All jobs)">, 0, SKIP_ALWAYS, UGD_MORE).at(26),
+    box(25, texts<"Skip first 150mm of page (Calibration jobs)">, 0, SKIP_CHARTS, UGD_MORE).at(27),
+};
+
+// A light ink has a band of its own, or shares that of its dark ink; then its dots are the band's lower bits.
+inline bool isSeparate(const SETTINGS& s) { return s[LIGHT_INKS] && s[SEPARATE_LIGHT_INKS]; }
+inline bool isCombined(const SETTINGS& s) { return s[LIGHT_INKS] && !s[SEPARATE_LIGHT_INKS]; }
+inline bool isSingle(const SETTINGS& s) { return !isCombined(s); }
+inline bool hasThirdBlack(const SETTINGS& s) { return s[LIGHT_LIGHT_BLACK] && s[INK_SET] != VIOLET; }
+inline bool isSeparateThirdBlack(const SETTINGS& s) { return isSeparate(s) && hasThirdBlack(s); }
+inline bool isCombinedThreeBlacks(const SETTINGS& s) { return isCombined(s) && hasThirdBlack(s); }
+inline bool isCombinedTwoBlacks(const SETTINGS& s) { return isCombined(s) && !hasThirdBlack(s); }
+inline bool hasMoreColours(const SETTINGS& s) { return s[INK_SET] != EIGHT_COLOUR; }
+inline bool isViolet(const SETTINGS& s) { return s[INK_SET] == VIOLET; }
+constexpr INK inks[] = {
+    {BAND_LIGHT_CYAN, COLOUR_PAGES, {0x12}, "", isSeparate},
+    {BAND_CYAN, COLOUR_PAGES, {0x02}, "", isSingle},
+    {BAND_CYAN, COLOUR_PAGES, {0x12, 0x02}, "", isCombined, 2},
+    {BAND_LIGHT_MAGENTA, COLOUR_PAGES, {0x11}, "", isSeparate},
+    {BAND_MAGENTA, COLOUR_PAGES, {0x01}, "", isSingle},
+    {BAND_MAGENTA, COLOUR_PAGES, {0x11, 0x01}, "", isCombined, 2},
+    {BAND_YELLOW, COLOUR_PAGES, {0x04}},
+    {BAND_LIGHT_GREY, EVERY_PAGE, {0x30}, "", isSeparateThirdBlack},
+    {BAND_GREY, EVERY_PAGE, {0x10}, "", isSeparate},
+    {BAND_BLACK, EVERY_PAGE, {0x00}, "", isSingle},
+    {BAND_BLACK, EVERY_PAGE, {0x10, 0x00}, "", isCombinedTwoBlacks, 2},
+    {BAND_BLACK, EVERY_PAGE, {0x30, 0x10, 0x00}, "", isCombinedThreeBlacks, 3},
+    {BAND_ORANGE, SIX_COLOUR_PAGES, {0x0A}, "", hasMoreColours},
+    {BAND_GREEN, SIX_COLOUR_PAGES, {0x0B}, "", hasMoreColours},
+    {BAND_VIOLET, NCOLOUR_PAGES, {0x30}, "", isViolet},
+};
+inline bool usesLightInks(const SETTINGS& s) { return s[LIGHT_INKS]; }
+constexpr PROFILEOPTION profile_options[] = {
+    {LIGHT_INKS, "'s (use light inks) setting does not match media's. Please change it in the media editor"},
+    {LIGHT_LIGHT_BLACK, "'s (use light light black) setting does not match media's. Please change it in the media editor", usesLightInks},
+    {SEPARATE_LIGHT_INKS, "'s (separate light inks) setting does not match media's. Please change it in the media editor", usesLightInks},
+    {INK_SET, "'s inkset setting does not match meias's. Please change it in the media editor"},
+    {BLACK_INK, "'s (black_inktype) setting does not match media's. Please change it in the media editor"},
+};
+
+inline PLACEMENT placement(const SETTINGS& settings)
+{
+    return placeImage(settings[PAPER_SOURCE] == 1, settings[BORDERLESS], 0.117, settings[BOTTOM_MARGIN] ? 0.55 : 0.117);
+}
+inline std::uint32_t inkCode(const PAGE& page)
+{
+    return 0x31u + (page.settings[BLACK_INK] == MATTE_BLACK ? 0x20 : 0) + (page.settings[INK_SET] == VIOLET ? 0x08 : 0);
+}
+inline std::string endOfJob(const PAGE& page)
+{
+    return std::string(2, '\0') + (page.measured ? "" : "\x01\x01\x02") + std::string{0x10, 2, 1, 0};
+}
+inline std::uint32_t feeder(const PAGE& page) { return page.settings[PAPER_SOURCE] ? 3 : 2; }
+inline std::uint32_t microweave(const PAGE& page) { return page.settings[FINE_MICROWEAVE] ? page.mode.other_weave : page.mode.weave; }
+
+constexpr COMMAND header[] = {
+    {"", wakeUp}, leavePacketMode, reset, enterRemoteMode,
+    {"JX", jobInformationWithPrefix},
+    {"MI", {0, 0x01, mediaId, sheetCode}},
+    {"SN", {0, 0x01, PLATEN_GAP}},
+    {"SN", {0, 0x08, borderlessRoll}},
+    {"SN", {0, 0x04, 0}},
+    {"SN", {0, 0x82, feedAdjustment<71>}},
+    {"SN", {0, 0x05, suction}},
+    {"SN", {0, 0x84, borderlessRollTwice}},
+    {"SN", {0, 0x89, 0}},
+    {"EX", {0, 0, 0, 0, 0x05, 0}},
+    {"FP", {0, word(expansion<0xFFD5>)}},
+    {"DR", {0, 0x40, word(PASS_DRYING_TIME)}},
+    {"DR", {0, 0x01, word(DRYING_TIME)}},
+    {"IK", {0, inkCode}},
+    {"EX", {0, 0, 0, 0, 0x14, 0}},
+    {"AC", {0, CUTTER}},
+    {"AC", {0, 0x40}},
+    {"PH", {0, mediaThickness}},
+    {"PP", {0, feeder, 0}},
+    {"ST", {0, 0x10}},
+    leaveRemoteMode, reset,
+    {"(G", {1}},
+    {"(U", {yUnits, yUnits, xUnits, word(unit)}},
+    {"", {0x1B, 'U', UNIDIRECTIONAL}},
+    {"(K", {0, 2}},
+    {"(i", {1, microweave, 0}},
+    {"(e", {0, dotSize}},
+    {"(E", {0, OVERPRINT}, isOverprinted},
+    {"(c", {dword(topMargin), dword(bottomMargin)}},
+    {"(S", {dword(pageWidth), dword(pageLength)}},
+    {"(D", {word(unit), yUnits, xUnits}},
+    {"(V", {dword(skippedLines)}},
+    {"", {0x0D}},
+};
+constexpr COMMAND trailer[] = {
+    formFeed, reset, enterRemoteMode,
+    {"LD", {}, isNormalPage},
+    {"JX", endOfJob},
+    leaveRemoteMode,
+};
+
+constexpr MODEL series{
+    .flags = 0xf39809,
+    .options_version = 4,
+    .options = options,
+    .media = media,
+    .modes = modes,
+    .sheet_sizes = sheet_sizes,
+    .inks = inks,
+    .scale_factor = 1.6,
+    .profile_options = profile_options,
+    .placement = placement,
+    .header = header,
+    .trailer = trailer,
+};
+constexpr MODEL printer(const char* name, const char* file_name, const char* version, const char* options_title)
+{
+    MODEL model = series;
+    model.name = name;
+    model.file_name = file_name;
+    model.version = version;
+    model.options_title = options_title;
+    return model;
+}
+
+} // namespace sc_p9000
