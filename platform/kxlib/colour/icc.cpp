@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
+#include <filesystem>
 #include <lcms2.h>
 #include <map>
 #include <mutex>
@@ -60,6 +61,16 @@ std::string describe(const PROFILE& profile)
     return QString::fromWCharArray(text).toStdString();
 }
 
+PROFILEPOINTER describedProfile(cmsHPROFILE handle, std::string digest)
+{
+    const auto profile = std::make_shared<PROFILE>(handle);
+    profile->colourspace = cmsGetColorSpace(handle);
+    profile->connection = cmsGetPCS(handle);
+    profile->device_class = cmsGetDeviceClass(handle);
+    profile->digest = std::move(digest);
+    return profile;
+}
+
 bool isNclr(unsigned signature) { return numActualsChannelsFromIccColourspace(signature) && ((signature & 0xFFFFFF) == 0x434C52 || signature >> 8 == 0x4D4348); }
 
 }
@@ -81,12 +92,7 @@ PROFILEPOINTER openProfile(std::span<const std::uint8_t> bytes)
     if (bytes.size() < 132 || bytes.size() > largestProfile || std::memcmp(bytes.data() + 36, "acsp", 4) != 0) return nullptr;
     const cmsHPROFILE handle = cmsOpenProfileFromMemTHR(lcmsContext(), bytes.data(), static_cast<cmsUInt32Number>(bytes.size()));
     if (!handle) return nullptr;
-    const auto profile = std::make_shared<PROFILE>(handle);
-    profile->colourspace = cmsGetColorSpace(handle);
-    profile->connection = cmsGetPCS(handle);
-    profile->device_class = cmsGetDeviceClass(handle);
-    profile->digest = sha256Hex({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
-    return profile;
+    return describedProfile(handle, sha256Hex({reinterpret_cast<const char*>(bytes.data()), bytes.size()}));
 }
 
 PROFILEPOINTER openProfile(const std::string& path)
@@ -110,14 +116,21 @@ PROFILEPOINTER openProfile(const std::string& path)
     return profile;
 }
 
+std::string defaultMatchProfile()
+{
+    const SERVERVARIABLES& all = *KXGetVariables();
+    return std::filesystem::path(all.root) / all.icc_match_dir / all.match_profile;
+}
+
+PROFILEPOINTER srgbProfile()
+{
+    static const PROFILEPOINTER profile = describedProfile(cmsCreate_sRGBProfileTHR(lcmsContext()), "sRGB");
+    return profile;
+}
+
 PROFILEPOINTER labProfile()
 {
-    static const PROFILEPOINTER profile = [] {
-        const auto lab = std::make_shared<PROFILE>(cmsCreateLab4ProfileTHR(lcmsContext(), nullptr));
-        lab->colourspace = lab->connection = cmsSigLabData;
-        lab->digest = "L*a*b*";
-        return lab;
-    }();
+    static const PROFILEPOINTER profile = describedProfile(cmsCreateLab4ProfileTHR(lcmsContext(), nullptr), "L*a*b*");
     return profile;
 }
 

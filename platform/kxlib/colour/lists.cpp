@@ -1,6 +1,8 @@
 #include "kxlib/colour/lists.h"
 
+#include "kxlib/colour/profile.h"
 #include "kxlib/colour/spaces.h"
+#include "kxlib/raster/kernels.h"
 
 #include <algorithm>
 #include <cmath>
@@ -42,12 +44,6 @@ constexpr INK inks[] = {
     {BAND_MAINTENANCE_LIQUID, "Maintenance Liquid", 100, 0, 0},
     {BAND_NEON_PINK, "Fluorescent Pink", 64, 78, -5},
 };
-
-bool sameName(const std::string& a, const std::string& b)
-{
-    const auto length = [](const std::string& text) { return text.find_last_not_of(" \t") + 1; };
-    return length(a) == length(b) && strncasecmp(a.c_str(), b.c_str(), length(a)) == 0;
-}
 
 // The first plate of each process ink has that ink's number; every other plate is a further one, numbered by place.
 class NUMBERS {
@@ -102,10 +98,16 @@ BANDTYPE inkOfPlate(unsigned type)
 const CMYKCOLOUR* deviceSpot(const CMYKCOLOUR& colour, const std::vector<CMYKCOLOUR>& device_spots)
 {
     for (const CMYKCOLOUR& spot : device_spots)
-        if (sameName(colour.name, spot.name)) return &spot;
+        if (isSameInkName(colour.name, spot.name)) return &spot;
     return nullptr;
 }
 
+}
+
+bool isSameInkName(const std::string& a, const std::string& b)
+{
+    const auto length = [](const std::string& text) { return text.find_last_not_of(" \t") + 1; };
+    return length(a) == length(b) && strncasecmp(a.c_str(), b.c_str(), length(a)) == 0;
 }
 
 std::optional<CMYKCOLOUR> KXBandTypeToColour(BANDTYPE type)
@@ -161,21 +163,24 @@ CMYKCOLOUR KXCOMBOCOLOURToCMYKCOLOUR(const KXCOMBOCOLOUR& combo)
 void KXComboColourToRgb(KXCOMBOCOLOUR& colour)
 {
     const unsigned shift = colour.flags & COLOUR_16BIT ? 16 : 8, top = (1u << shift) - 1;
-    const auto value = [&](unsigned from_below) { return double((colour.device >> (shift * from_below)) & top) / top; };
-    double rgb[3];
-    if (colour.flags & COLOUR_LAB || colour.L != 0 || colour.a != 0 || colour.b != 0) {
-        const double y = (colour.L + 16) / 116;
-        const auto part = [](double f, double white) { return white * (f > 6.0 / 29 ? f * f * f : (f - 4.0 / 29) * 108 / 841); };
-        const double X = part(y + colour.a / 500, 0.9642), Y = part(y, 1), Z = part(y - colour.b / 200, 0.8249);
-        const double linear[3] = {3.1339 * X - 1.6169 * Y - 0.4906 * Z, -0.9788 * X + 1.9161 * Y + 0.0335 * Z, 0.0719 * X - 0.2290 * Y + 1.4052 * Z};
-        for (int i = 0; i < 3; ++i) rgb[i] = linear[i] <= 0.0031308 ? 12.92 * linear[i] : 1.055 * std::pow(linear[i], 1 / 2.4) - 0.055;
-    } else if (colour.flags & COLOUR_RGB) {
-        for (int i = 0; i < 3; ++i) rgb[i] = value(2 - i);
-    } else {
-        for (int i = 0; i < 3; ++i) rgb[i] = (1 - value(3 - i)) * (1 - value(0));
+    const auto value = [&](unsigned from_below) { return static_cast<std::uint16_t>(((colour.device >> (shift * from_below)) & top) * (shift == 16 ? 1 : 257)); };
+    std::uint16_t rgb[3] = {value(2), value(1), value(0)};
+    if (colour.flags & (COLOUR_LAB | COLOUR_NCOLOUR) || colour.L != 0 || colour.a != 0 || colour.b != 0) {
+        static const auto from_lab = EXACTTRANSFORM::make({.source = cmsSigLabData, .destination = cmsSigRgbData}, labProfile(), srgbProfile());
+        const auto code = [](double part) { return static_cast<std::uint16_t>(std::lround(std::clamp(part, 0.0, 1.0) * 65535)); };
+        const std::uint16_t lab[3] = {code(colour.L / 100), code((colour.a + 128) / 255), code((colour.b + 128) / 255)};
+        from_lab->convert(lab, rgb, 1);
+    } else if (!(colour.flags & COLOUR_RGB)) {
+        static const auto from_cmyk = [] {
+            auto profile = openProfile(defaultMatchProfile());
+            return profile ? EXACTTRANSFORM::make({.source = cmsSigCmykData, .destination = cmsSigRgbData}, std::move(profile), srgbProfile()) : nullptr;
+        }();
+        const std::uint16_t cmyk[4] = {value(3), value(2), value(1), value(0)};
+        if (!from_cmyk || from_cmyk->convert(cmyk, rgb, 1) != 0)
+            for (int i = 0; i < 3; ++i) rgb[i] = static_cast<std::uint16_t>((65535 - cmyk[i]) * (65535u - cmyk[3]) / 65535);
     }
     colour.display_rgb = 0;
-    for (const double v : rgb) colour.display_rgb = colour.display_rgb << 8 | static_cast<unsigned>(std::lround(std::clamp(v, 0.0, 1.0) * 255));
+    for (const std::uint16_t v : rgb) colour.display_rgb = colour.display_rgb << 8 | to8bit(v);
 }
 
 SERVER_COLOURSPACE canonicalServerColourspace(const PAGEFILE& file)
@@ -206,7 +211,7 @@ void RIPJOBPAGEToRgb(RIPJOBPAGE& page)
     std::size_t plate = 0;              // the page's colours follow its plates through all files
     const auto rename = [&](CMYKCOLOUR& colour, PAGEFILETYPE* type) {
         for (const auto& [name, number] : lights)
-            if (sameName(colour.name, name)) {
+            if (isSameInkName(colour.name, name)) {
                 colour.channel = number;
                 if (type) *type = {number, number};
             }

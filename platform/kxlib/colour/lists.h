@@ -7,6 +7,8 @@
 #include <optional>
 #include <vector>
 
+bool isSameInkName(const std::string& a, const std::string& b);    // any case, trailing blanks aside
+
 // Name, band type, L*a*b* of the ink's usual solid; channel 11 to 14 for 1 to 4, else 16 (callers renumber).
 std::optional<CMYKCOLOUR> KXBandTypeToColour(BANDTYPE);
 
