@@ -1,0 +1,302 @@
+#include "kxlib/net/rpc.h"
+
+#include "kxlib/files/files.h"
+#include "kxlib/files/stream.h"
+#include "kxlib/log/log.h"
+#include "kxlib/system/start.h"
+
+#include <algorithm>
+#include <arpa/inet.h>
+#include <array>
+#include <charconv>
+#include <cstring>
+#include <filesystem>
+#include <sstream>
+#include <sys/socket.h>
+#include <sys/stat.h>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr std::size_t longest_frame = (64 << 20) + (64 << 10), longest_string = 1023, block = 1 << 20;
+constexpr std::uint64_t unreadable = ~std::uint64_t{0};    // size of a file that the sender can't read
+constexpr auto longest_send = 90s;
+
+// 16 bytes; an IPv4 address as "::ffff:a.b.c.d".
+std::optional<std::array<std::uint8_t, 16>> addressBytes(const std::string& text)
+{
+    std::array<std::uint8_t, 16> bytes{};
+    if (::inet_pton(AF_INET6, text.substr(0, text.find('%')).c_str(), bytes.data()) == 1) return bytes;
+    bytes[10] = bytes[11] = 0xff;
+    if (::inet_pton(AF_INET, text.c_str(), bytes.data() + 12) == 1) return bytes;
+    return std::nullopt;
+}
+
+bool isInside(const std::array<std::uint8_t, 16>& address, const std::string& network)
+{
+    const std::size_t slash = network.find('/');
+    const auto base = addressBytes(network.substr(0, slash));
+    if (!base) return false;
+    unsigned bits = 128;
+    if (slash != network.npos) {
+        const char* const end = network.data() + network.size();
+        const auto read = std::from_chars(network.data() + slash + 1, end, bits);
+        if (read.ec != std::errc() || read.ptr != end) return false;
+        if (network.find(':') == network.npos) bits += 96;
+        if (bits > 128) return false;
+    }
+    for (unsigned bit = 0; bit < bits; ++bit)
+        if (((address[bit / 8] ^ (*base)[bit / 8]) >> (7 - bit % 8)) & 1) return false;
+    return true;
+}
+
+}  // namespace
+
+bool KXPeerAllowed(const KXPEER& peer)
+{
+    const std::string& allowed = KXGetVariables()->rpc_peers;
+    if (allowed.find_first_not_of(' ') == allowed.npos) return true;
+    const auto address = addressBytes(peer.address);
+    if (!address) return false;
+    if (isInside(*address, "127.0.0.0/8") || isInside(*address, "::1")) return true;
+    std::istringstream networks(allowed);
+    for (std::string network; networks >> network;)
+        if (isInside(*address, network)) return true;
+    // This machine by one of its own addresses: both ends are the same.
+    sockaddr_storage own{};
+    socklen_t size = sizeof own;
+    char text[INET6_ADDRSTRLEN] = "";
+    if (::getsockname(peer.socket, reinterpret_cast<sockaddr*>(&own), &size) != 0) return false;
+    if (own.ss_family == AF_INET) ::inet_ntop(AF_INET, &reinterpret_cast<sockaddr_in&>(own).sin_addr, text, sizeof text);
+    else if (own.ss_family == AF_INET6) ::inet_ntop(AF_INET6, &reinterpret_cast<sockaddr_in6&>(own).sin6_addr, text, sizeof text);
+    return addressBytes(text) == address;
+}
+
+std::unique_ptr<KXRPC> KXRPC::connect(const std::string& host, unsigned port, std::chrono::seconds atMost)
+{
+    const int socket = KX_connect(host, port, SOCK_STREAM, atMost);
+    if (socket < 0) return nullptr;
+    static ABORTFLAG never = 0;
+    return std::make_unique<KXRPC>(KXPEER{socket, host, port}, never);
+}
+
+KXRPC::KXRPC(KXPEER peer, ABORTFLAG& abort) : peer_(std::move(peer)), abort_(abort) {}
+
+KXRPC::~KXRPC()
+{
+    KX_closesocket(peer_.socket);
+}
+
+int KXRPC::end()
+{
+    Abort();
+    return -1;
+}
+
+void KXRPC::Abort()
+{
+    alive_ = false;
+    ::shutdown(peer_.socket, SHUT_RDWR);               // ends every wait on it
+}
+
+int KXRPC::receive(void* to, std::size_t size, std::chrono::milliseconds atMost)
+{
+    return alive_ && KX_recvAll(peer_.socket, to, size, atMost, &abort_) == 0 ? 0 : end();
+}
+
+// Takes in the next frame. Its memory grows with what arrives.
+int KXRPC::readFrame(std::chrono::milliseconds atMost)
+{
+    open_ = false;
+    in_.clear();
+    std::uint32_t words[2];
+    if (receive(words, 1, atMost) != 0 || receive(reinterpret_cast<char*>(words) + 1, sizeof words - 1, timeout_) != 0) return -1;
+    header_ = {ntohl(words[0]), ntohl(words[1])};
+    if (header_.length > longest_frame) {
+        KXLOG(LOG_LEVEL_ERROR, "%s sent a call that is too long", peer_.address.c_str());
+        return end();
+    }
+    for (std::size_t left = header_.length; left > 0;) {
+        const std::size_t part = std::min(left, block);
+        if (receive(in_.prepare(part), part, timeout_) != 0) return -1;
+        in_.commit(part);
+        left -= part;
+    }
+    open_ = true;
+    return 0;
+}
+
+bool KXRPC::open()
+{
+    return open_ || readFrame(timeout_) == 0;
+}
+
+int KXRPC::ReadHeader(RPCHEADER& header)
+{
+    if (readFrame(std::chrono::milliseconds::max()) != 0) return -1;
+    header = header_;
+    return 0;
+}
+
+int KXRPC::ReadULong(unsigned& value)
+{
+    return open() ? in_.getULong(value) : -1;
+}
+
+int KXRPC::ReadLong(int& value)
+{
+    unsigned bits = 0;
+    if (ReadULong(bits) != 0) return -1;
+    value = static_cast<int>(bits);
+    return 0;
+}
+
+int KXRPC::ReadKXKEY(KXKEY_ELEMENT& key)
+{
+    std::uint64_t both = 0;
+    if (!open() || in_.getULongLong(both) != 0) return -1;
+    key = {static_cast<unsigned>(both), static_cast<unsigned>(both >> 32)};
+    return 0;
+}
+
+int KXRPC::ReadString(std::string& text)
+{
+    unsigned length = 0;
+    if (ReadULong(length) != 0 || length > longest_string || length > in_.readSize()) return -1;
+    text.assign(reinterpret_cast<const char*>(in_.readPtr()), length);
+    return in_.advance(length);
+}
+
+int KXRPC::ReadPacketable(PACKETITEM& item)
+{
+    unsigned type = 0;
+    std::uint64_t length = 0;
+    if (ReadULong(type) != 0 || in_.getULongLong(length) != 0 || length > in_.readSize()) return -1;
+    std::optional<PACKETITEM> read;
+    if (type == 0) read.emplace();
+    else read = MakeItemFromPacketData(type, {in_.readPtr(), static_cast<std::size_t>(length)});
+    if (!read) return -1;
+    item = std::move(*read);
+    return in_.advance(static_cast<std::size_t>(length));
+}
+
+int KXRPC::GetFile(const std::string& to)
+{
+    std::uint64_t size = 0;
+    if (readFrame(timeout_) != 0) return -1;
+    open_ = false;
+    if (header_.datatype != RPC_FILE || in_.getULongLong(size) != 0) return end();
+    if (size == unreadable) {
+        KXLOG(LOG_LEVEL_ERROR, "%s can't read the file for %s", peer_.address.c_str(), to.c_str());
+        return -1;
+    }
+    const std::string directory = std::filesystem::path(to).parent_path();
+    if (size > static_cast<std::uint64_t>(GetFreeDiskSpace(directory.empty() ? "." : directory))) {
+        KXLOG(LOG_LEVEL_ERROR, "No space for %s, which has %llu bytes", to.c_str(), static_cast<unsigned long long>(size));
+        return end();
+    }
+    KXREPLACEFILE file(to);
+    if (!file.stream()) return end();
+    std::vector<char> buffer(block);
+    while (size > 0) {
+        const int got = alive_ ? KX_recv(peer_.socket, buffer.data(), std::min<std::uint64_t>(size, block), timeout_, &abort_) : KX_ABORTED;
+        if (got <= 0 || std::fwrite(buffer.data(), 1, static_cast<std::size_t>(got), file.stream()) != static_cast<std::size_t>(got)) return end();
+        size -= static_cast<std::uint64_t>(got);
+    }
+    return file.commit() == 0 ? 0 : end();
+}
+
+int KXRPC::WriteCall(unsigned procedure)
+{
+    out_type_ = RPC_CALL;
+    return WriteULong(procedure);
+}
+
+int KXRPC::WriteRPC(unsigned word)
+{
+    out_type_ = RPC_ANSWER;
+    return WriteULong(word);
+}
+
+int KXRPC::WriteULong(unsigned value)
+{
+    out_.putULong(value);
+    return alive_ ? 0 : -1;
+}
+
+int KXRPC::WriteLong(int value)
+{
+    return WriteULong(static_cast<unsigned>(value));
+}
+
+int KXRPC::WriteKXKEY(KXKEY_ELEMENT key)
+{
+    out_.putULong(key.high);
+    return WriteULong(key.low);
+}
+
+int KXRPC::WriteString(const std::string& text)
+{
+    std::size_t length = std::min(text.size(), longest_string);
+    while (length < text.size() && length > 0 && (static_cast<unsigned char>(text[length]) & 0xc0) == 0x80) --length;
+    out_.putULong(static_cast<std::uint32_t>(length));
+    out_.append(text.data(), length);
+    return alive_ ? 0 : -1;
+}
+
+int KXRPC::WritePacketable(const PACKETITEM& item)
+{
+    KXMEMBUF bytes;
+    if (item.type() != 0) MakePacketDataFromItem(item, bytes);
+    out_.putULong(item.type());
+    out_.putULongLong(bytes.size());
+    out_.append(bytes.ptr(), bytes.size());
+    return alive_ ? 0 : -1;
+}
+
+int KXRPC::sendFrame(unsigned datatype, const KXMEMBUF& content)
+{
+    KXMEMBUF frame;
+    frame.putULong(datatype);
+    frame.putULong(static_cast<std::uint32_t>(content.size()));
+    frame.append(content.ptr(), content.size());
+    return alive_ && KX_send(peer_.socket, frame.ptr(), frame.size(), longest_send, &abort_) == 0 ? 0 : end();
+}
+
+int KXRPC::WriteFlush()
+{
+    if (out_.size() == 0) return alive_ ? 0 : -1;
+    open_ = false;                                     // what comes next is another frame
+    const KXMEMBUF frame = std::exchange(out_, {});
+    if (frame.size() > longest_frame) {
+        KXLOG(LOG_LEVEL_ERROR, "A message to %s is too long", peer_.address.c_str());
+        return end();
+    }
+    return sendFrame(out_type_, frame);
+}
+
+int KXRPC::WriteFile(const std::string& from)
+{
+    if (WriteFlush() != 0) return -1;
+    open_ = false;
+    const KXFILE file = KX_fopen(from, "rb");
+    struct stat info;
+    const bool readable = file && ::fstat(::fileno(file.get()), &info) == 0 && S_ISREG(info.st_mode);
+    std::uint64_t left = readable ? static_cast<std::uint64_t>(info.st_size) : unreadable;
+    KXMEMBUF size;
+    size.putULongLong(left);
+    if (sendFrame(RPC_FILE, size) != 0) return -1;
+    if (!readable) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot read %s to send it", from.c_str());
+        return -1;
+    }
+    std::vector<char> buffer(block);
+    while (left > 0) {
+        const std::size_t got = std::fread(buffer.data(), 1, std::min<std::uint64_t>(left, block), file.get());
+        if (got == 0) KXLOG(LOG_LEVEL_ERROR, "File %s ended early", from.c_str());
+        if (got == 0 || KX_send(peer_.socket, buffer.data(), got, longest_send, &abort_) != 0) return end();
+        left -= got;
+    }
+    return 0;
+}
