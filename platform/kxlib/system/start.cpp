@@ -126,6 +126,11 @@ bool runningAsServer()
     return program_role == KXROLE_SERVER;
 }
 
+bool runningAsSlave()
+{
+    return program_role == KXROLE_SLAVE;
+}
+
 const SERVERVARIABLES* KXGetVariables()
 {
     return &variables();

@@ -10,6 +10,7 @@ void KXStartLibrary(KXROLE role);                      // first call of main; lo
 void KXCodecStartup();                                 // after the Qt application object, which takes over the user's number format
 void KXStopLibrary();                                  // last call
 bool runningAsServer();                                // KXROLE_SERVER
+bool runningAsSlave();                                 // KXROLE_SLAVE
 
 // etc/kx.conf: UTF-8 text, one "name = value" a line, "#" begins a comment line.
 const SERVERVARIABLES* KXGetVariables();               // never null, fixed after KXReadConfiguration

@@ -1,0 +1,311 @@
+#include "kxlib/jobs/jobfile.h"
+
+#include "kxlib/jobs/copies.h"
+#include "kxlib/log/log.h"
+#include "kxlib/store/sqlite.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstdio>
+#include <ctime>
+#include <openssl/evp.h>
+
+KXDIGEST sha256(const KXMEMBUF& bytes)
+{
+    KXDIGEST digest{};
+    EVP_Digest(bytes.ptr(), bytes.size(), digest.data(), nullptr, EVP_sha256(), nullptr);
+    return digest;
+}
+
+namespace {
+
+constexpr std::int64_t reserve_size = 16 << 20;
+constexpr int log_pages = 1000;            // 4 MB; what a start after a kill reads again
+
+constexpr const char* schema = R"(
+CREATE TABLE IF NOT EXISTS jobs (
+  id INTEGER PRIMARY KEY, queue INTEGER NOT NULL, position INTEGER NOT NULL, status INTEGER NOT NULL, printer INTEGER NOT NULL,
+  flags INTEGER NOT NULL, uid INTEGER NOT NULL, gid INTEGER NOT NULL, mask INTEGER NOT NULL,
+  done INTEGER NOT NULL, received TEXT NOT NULL
+) STRICT;
+CREATE TABLE IF NOT EXISTS records (id INTEGER PRIMARY KEY, record BLOB NOT NULL) STRICT;
+CREATE TABLE IF NOT EXISTS blobs (digest BLOB PRIMARY KEY, bytes BLOB NOT NULL) STRICT;
+CREATE TABLE IF NOT EXISTS uses  (digest BLOB PRIMARY KEY, uses INTEGER NOT NULL) STRICT, WITHOUT ROWID;
+PRAGMA journal_size_limit = 67108864;
+PRAGMA user_version = 1)";
+
+using DIGESTS = std::vector<KXDIGEST>;     // sorted, each once
+
+DIGESTS sorted(DIGESTS digests)
+{
+    std::ranges::sort(digests);
+    digests.erase(std::unique(digests.begin(), digests.end()), digests.end());
+    return digests;
+}
+
+// The attached copies of a record as it is stored.
+DIGESTS copiesOf(std::span<const std::uint8_t> record)
+{
+    DIGESTS digests;
+    KXJOB job;
+    decode(record, job, [&](const KXDIGEST& digest, auto&) {
+        digests.push_back(digest);
+        return true;
+    });
+    return sorted(std::move(digests));
+}
+
+}  // namespace
+
+struct JOBFILE::STATE {
+    std::string path;
+    ATTACHEDCOPIES copies;
+
+    // Each connection has statements of its own, which end before it. Declared in that order.
+    SQLCONNECTION writer;
+    SQLSTATEMENT put_job, put_record, remove_job, remove_record, old_record, use, unuse, forget_use, put_use, put_blob, remove_blob;
+
+    std::mutex reading;
+    SQLCONNECTION reader;
+    SQLSTATEMENT record, blob;
+
+    std::mutex moving;
+    SQLCONNECTION mover;                   // moves the write-ahead log into the file, which waits for the disk
+    std::atomic<int> pages = 0;            // in the log
+
+    bool failing = false;                  // said already
+
+    std::mutex reserving;
+    bool reserved = false;
+
+    int begin();
+    int rows(std::vector<JOBROW>& rows);
+    bool write(unsigned id, const JOBCHANGE& change);
+    bool writeRecord(unsigned id, const KXJOB& job);
+    bool writeUses(const DIGESTS& before, const DIGESTS& after, const std::map<KXDIGEST, std::function<void(KXMEMBUF&)>>& bytes);
+    int writeAll(const std::map<unsigned, JOBCHANGE>& changes);
+    bool releaseReserve();
+    void end();
+};
+
+JOBFILE::JOBFILE() : state_(std::make_unique<STATE>()) {}
+JOBFILE::~JOBFILE() = default;
+
+int JOBFILE::STATE::begin()
+{
+    int result = writer.open(path);
+    if (result != SQLITE_OK) return result;
+    SQLSTATEMENT version = writer.prepare("PRAGMA user_version");
+    if (version.row() && version.number(0) > 1) {
+        KXLOG(LOG_LEVEL_ERROR, "Job queue %s was written by a newer version", path.c_str());
+        return SQLITE_CANTOPEN;
+    }
+    version = {};
+    if ((result = writer.run(schema)) != SQLITE_OK || (result = reader.open(path)) != SQLITE_OK || (result = mover.open(path)) != SQLITE_OK) return result;
+    sqlite3_wal_hook(writer.get(), [](void* pages, sqlite3*, const char*, int count) {
+        *static_cast<std::atomic<int>*>(pages) = count;
+        return SQLITE_OK;
+    }, &pages);
+    put_job = writer.prepare("REPLACE INTO jobs VALUES (?,?,?,?,?,?,?,?,?,?,?)");
+    put_record = writer.prepare("REPLACE INTO records VALUES (?,?)");
+    remove_job = writer.prepare("DELETE FROM jobs WHERE id=?");
+    remove_record = writer.prepare("DELETE FROM records WHERE id=?");
+    old_record = writer.prepare("SELECT record FROM records WHERE id=?");
+    use = writer.prepare("UPDATE uses SET uses=uses+1 WHERE digest=?");
+    unuse = writer.prepare("UPDATE uses SET uses=uses-1 WHERE digest=?");
+    forget_use = writer.prepare("DELETE FROM uses WHERE digest=? AND uses<1");
+    put_use = writer.prepare("INSERT INTO uses VALUES (?,1)");
+    put_blob = writer.prepare("REPLACE INTO blobs VALUES (?,?)");
+    remove_blob = writer.prepare("DELETE FROM blobs WHERE digest=?");
+    record = reader.prepare("SELECT record FROM records WHERE id=?");
+    blob = reader.prepare("SELECT bytes FROM blobs WHERE digest=?");
+    return SQLITE_OK;
+}
+
+int JOBFILE::STATE::rows(std::vector<JOBROW>& rows)
+{
+    SQLSTATEMENT all = writer.prepare("SELECT * FROM jobs ORDER BY queue, position");
+    int result;
+    while ((result = all.step()) == SQLITE_ROW)
+        rows.push_back({.id = static_cast<unsigned>(all.number(0)), .queue = static_cast<KXQUEUE>(all.number(1)), .position = all.number(2),
+                        .status = static_cast<JOBSTATUS>(all.number(3)), .printer = static_cast<int>(all.number(4)),
+                        .flags = static_cast<unsigned>(all.number(5)),
+                        .owner = {static_cast<int>(all.number(6)), static_cast<int>(all.number(7)), static_cast<unsigned>(all.number(8))},
+                        .done = all.number(9), .received = all.text(10)});
+    return result;
+}
+
+void JOBFILE::STATE::end()
+{
+    for (SQLSTATEMENT* statement : {&put_job, &put_record, &remove_job, &remove_record, &old_record, &use, &unuse, &forget_use, &put_use,
+                                    &put_blob, &remove_blob, &record, &blob})
+        *statement = {};
+    reader.close();
+    mover.close();
+    writer.close();
+}
+
+int JOBFILE::open(const std::string& path, std::vector<JOBROW>& rows)
+{
+    STATE& s = *state_;
+    s.path = path;
+    int result = s.begin();
+    if (result == SQLITE_OK) result = s.rows(rows);
+    if ((result & 0xff) == SQLITE_CORRUPT || (result & 0xff) == SQLITE_NOTADB) {
+        const std::string aside = path + ".damaged-" + std::to_string(std::time(nullptr));
+        KXLOG(LOG_LEVEL_ERROR, "Job queue %s is damaged and was moved to %s. The queues are empty", path.c_str(), aside.c_str());
+        s.end();
+        rows.clear();
+        for (const char* companion : {"", "-wal", "-shm"}) std::rename((path + companion).c_str(), (aside + companion).c_str());
+        result = s.begin();
+        if (result == SQLITE_OK) result = SQLITE_DONE;
+    }
+    if (result != SQLITE_DONE) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot open job queue %s: %s", path.c_str(), sqlite3_errstr(result));
+        s.end();
+        return -1;
+    }
+    makeReserve();
+    return 0;
+}
+
+void JOBFILE::close()
+{
+    const std::scoped_lock lock(state_->reading, state_->moving);
+    state_->end();
+}
+
+bool JOBFILE::STATE::writeUses(const DIGESTS& before, const DIGESTS& after, const std::map<KXDIGEST, std::function<void(KXMEMBUF&)>>& bytes)
+{
+    DIGESTS changed;
+    std::ranges::set_difference(after, before, std::back_inserter(changed));
+    for (const KXDIGEST& digest : changed) {
+        if (use.with(digest).run() != SQLITE_DONE) return false;
+        if (writer.changes() > 0) continue;
+        KXMEMBUF buffer;
+        bytes.at(digest)(buffer);
+        const std::span content(buffer.ptr(), buffer.size());
+        if (put_blob.with(digest, content).run() != SQLITE_DONE || put_use.with(digest).run() != SQLITE_DONE) return false;
+    }
+    changed.clear();
+    std::ranges::set_difference(before, after, std::back_inserter(changed));
+    for (const KXDIGEST& digest : changed) {
+        if (unuse.with(digest).run() != SQLITE_DONE || forget_use.with(digest).run() != SQLITE_DONE) return false;
+        if (writer.changes() > 0 && remove_blob.with(digest).run() != SQLITE_DONE) return false;
+    }
+    return true;
+}
+
+bool JOBFILE::STATE::writeRecord(unsigned id, const KXJOB& job)
+{
+    DIGESTS after;
+    std::map<KXDIGEST, std::function<void(KXMEMBUF&)>> bytes;
+    KXMEMBUF buffer;
+    encode(job, buffer, [&](auto copy) {
+        const KXDIGEST digest = copies.keep(copy);
+        bytes[digest] = [copy](KXMEMBUF& to) { encode(*copy, to); };
+        after.push_back(digest);
+        return digest;
+    });
+    const DIGESTS before = old_record.with(id).row() ? copiesOf(old_record.bytes(0)) : DIGESTS{};
+    old_record.reset();
+    const std::span content(buffer.ptr(), buffer.size());
+    return writeUses(before, sorted(std::move(after)), bytes) && put_record.with(id, content).run() == SQLITE_DONE;
+}
+
+bool JOBFILE::STATE::write(unsigned id, const JOBCHANGE& change)
+{
+    if (change.row) {
+        const JOBROW& row = *change.row;
+        if (change.record && !writeRecord(id, *change.record)) return false;
+        return put_job.with(id, row.queue, row.position, row.status, row.printer, row.flags, row.owner.uid, row.owner.gid, row.owner.mask, row.done, row.received)
+                   .run() == SQLITE_DONE;
+    }
+    const DIGESTS before = old_record.with(id).row() ? copiesOf(old_record.bytes(0)) : DIGESTS{};
+    old_record.reset();
+    return writeUses(before, {}, {}) && remove_record.with(id).run() == SQLITE_DONE && remove_job.with(id).run() == SQLITE_DONE;
+}
+
+int JOBFILE::STATE::writeAll(const std::map<unsigned, JOBCHANGE>& changes)
+{
+    int result = writer.run("BEGIN IMMEDIATE");
+    if (result != SQLITE_OK) return result;
+    bool good = true;
+    for (auto change = changes.begin(); good && change != changes.end(); ++change) good = write(change->first, change->second);
+    result = good ? writer.run("COMMIT") : sqlite3_errcode(writer.get());
+    if (result != SQLITE_OK && !sqlite3_get_autocommit(writer.get())) writer.run("ROLLBACK");
+    return result;
+}
+
+bool JOBFILE::write(const std::map<unsigned, JOBCHANGE>& changes, bool must_not_fail)
+{
+    if (!must_not_fail && !makeReserve()) return false;
+    int result = state_->writeAll(changes);
+    if (result != SQLITE_OK && must_not_fail && state_->releaseReserve()) result = state_->writeAll(changes);
+    if (result != SQLITE_OK && !state_->failing) KXLOG(LOG_LEVEL_ERROR, "Cannot write job queue %s: %s", state_->path.c_str(), sqlite3_errstr(result));
+    state_->failing = result != SQLITE_OK;
+    return result == SQLITE_OK;
+}
+
+std::shared_ptr<KXJOB> JOBFILE::read(unsigned id)
+{
+    STATE& s = *state_;
+    const std::lock_guard lock(s.reading);
+    // Not make_shared: its memory would stay as long as a weak pointer.
+    std::shared_ptr<KXJOB> job(new KXJOB);
+    // The record's statement is open until the copies are there, so all is from one moment.
+    const bool good = s.record.with(id).row() && decode(s.record.bytes(0), *job, [&]<class T>(const KXDIGEST& digest, KXATTACHED<T>& copy) {
+        if (s.copies.find(digest, copy)) return true;
+        const std::shared_ptr<T> read(new T);
+        const bool whole = s.blob.with(digest).row() && decode(s.blob.bytes(0), *read) == 0;
+        s.blob.reset();
+        if (!whole) return false;
+        copy = KXATTACHED<T>(std::shared_ptr<const T>(read));
+        s.copies.keep(digest, copy);
+        return true;
+    }) == 0;
+    s.record.reset();
+    return good ? job : nullptr;
+}
+
+void JOBFILE::share(KXJOB& job)
+{
+    const auto keep = [this](auto& copy) {
+        if (copy) state_->copies.keep(copy);
+    };
+    keep(job.pagesetup);
+    keep(job.media);
+    keep(job.jobticket);
+    for (auto* pages : {&job.input_pages, &job.output_pages})
+        for (RIPJOBPAGE& page : *pages) keep(page.icc_profile);
+}
+
+void JOBFILE::tidy()
+{
+    STATE& s = *state_;
+    if (s.pages < log_pages) return;
+    const std::unique_lock lock(s.moving, std::try_to_lock);
+    if (!lock || !s.mover.get()) return;
+    s.pages = 0;
+    sqlite3_wal_checkpoint_v2(s.mover.get(), nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
+}
+
+bool JOBFILE::makeReserve()
+{
+    const std::lock_guard lock(state_->reserving);
+    if (state_->reserved) return true;
+    const std::string path = state_->path + ".reserve";
+    const int file = ::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0660);
+    state_->reserved = file >= 0 && ::posix_fallocate(file, 0, reserve_size) == 0;
+    if (file >= 0) ::close(file);
+    if (!state_->reserved) ::unlink(path.c_str());
+    return state_->reserved;
+}
+
+bool JOBFILE::STATE::releaseReserve()
+{
+    const std::lock_guard lock(reserving);
+    if (!reserved) return false;
+    reserved = false;
+    return ::unlink((path + ".reserve").c_str()) == 0;
+}

@@ -1,0 +1,123 @@
+#include "kxlib/jobs/jobfiles.h"
+
+#include "kxlib/files/files.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/system/start.h"
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <cstring>
+#include <filesystem>
+#include <sys/stat.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr const char* scratch_directory = ".job";      // ending of GetScratchDirectory's names for jobs
+
+std::string inside(const std::string& path)
+{
+    const SERVERVARIABLES& v = *KXGetVariables();
+    return KXResolveInside(path, std::array{v.spool_dir, v.print_dir, v.temp_dir, v.drop_dir});
+}
+
+void deleteFile(const std::string& path)
+{
+    std::error_code error;
+    if (!fs::remove(path, error) && error) KXLOG(LOG_LEVEL_WARNING, "Cannot remove %s: %s", path.c_str(), error.message().c_str());
+}
+
+template <class Take> void eachFile(const RIPJOBPAGE& page, Take take)
+{
+    for (const auto* files : {&page.files, &page.received_files, &page.further_files})
+        for (const PAGEFILE& file : *files) take(file.path);
+}
+
+void forgetFiles(RIPJOBPAGE& page)
+{
+    page.files.clear();
+    page.received_files.clear();
+    page.further_files.clear();
+    page.size = 0;
+}
+
+}  // namespace
+
+const PAGEFILE* receivedFile(const KXJOB& job)
+{
+    for (const auto files : {&RIPJOBPAGE::received_files, &RIPJOBPAGE::files, &RIPJOBPAGE::further_files})
+        for (const RIPJOBPAGE& page : job.input_pages)
+            if (!(page.*files).empty()) return &(page.*files).front();
+    return nullptr;
+}
+
+std::vector<std::string> deletableFiles(const KXJOB& job, bool input)
+{
+    std::vector<std::string> paths;
+    const auto add = [&](const std::string& path) {
+        std::string real = inside(path);
+        if (!real.empty()) paths.push_back(std::move(real));
+    };
+    add(job.imaged_preview);
+    add(job.rendered_preview);
+    for (const RIPJOBPAGE& page : job.output_pages) eachFile(page, add);
+    if (input)
+        for (const RIPJOBPAGE& page : job.input_pages)
+            eachFile(page, [&](const std::string& path) {
+                if (job.flags & JOB_DELETE_INPUT_FILES && !path.empty()) paths.push_back(path);
+                else add(path);
+            });
+    return paths;
+}
+
+void deleteFiles(const std::vector<std::string>& paths)
+{
+    for (const std::string& path : paths) {
+        deleteFile(path);
+        // Fetched files lie in a directory of the job's own, which goes with the last of them.
+        const std::array spool{KXGetVariables()->spool_dir};
+        fs::path own, directory = fs::path(path).parent_path();
+        for (fs::path above = directory; !KXResolveInside(above, spool).empty(); above = above.parent_path())
+            if (above.extension() == scratch_directory) own = above;
+        std::error_code error;
+        for (; !own.empty() && fs::remove(directory, error) && directory != own; directory = directory.parent_path()) {}
+    }
+}
+
+void KXJobPageRemoveFiles(RIPJOBPAGE& page)
+{
+    std::vector<std::string> paths;
+    eachFile(page, [&](const std::string& path) { paths.push_back(inside(path)); });
+    std::erase(paths, "");
+    deleteFiles(paths);
+    forgetFiles(page);
+}
+
+void KXJobPageRemoveFilesForDeleteJob(std::vector<RIPJOBPAGE>& pages)
+{
+    std::vector<std::string> paths;
+    for (RIPJOBPAGE& page : pages) {
+        eachFile(page, [&](const std::string& path) { paths.push_back(path); });
+        forgetFiles(page);
+    }
+    std::erase(paths, "");
+    deleteFiles(paths);
+}
+
+void removeLeftovers(const std::function<bool(const std::string& name)>& named)
+{
+    const SERVERVARIABLES& v = *KXGetVariables();
+    for (const std::string& directory : {v.spool_dir, v.print_dir, v.temp_dir})
+        for (const DIRENTRY& entry : KXGetDirList(directory)) {
+            const fs::path path = fs::path(directory) / entry.name;
+            const bool file = S_ISREG(entry.mode);
+            const bool left = (file && path.extension() == ".part") || (file && entry.size == 0 && directory == v.spool_dir) ||
+                              (S_ISDIR(entry.mode) && path.extension() == scratch_directory);
+            if (!left || named(entry.name)) continue;
+            std::error_code error;
+            fs::remove_all(path, error);
+        }
+}

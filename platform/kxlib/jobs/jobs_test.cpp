@@ -1,0 +1,475 @@
+#include "kxlib/files/files.h"
+#include "kxlib/items/output.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/store/sqlite.h"
+#include "kxlib/store/store.h"
+#include "kxlib/system/start.h"
+
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <map>
+#include <random>
+#include <sys/mount.h>
+#include <sys/wait.h>
+
+namespace fs = std::filesystem;
+
+// Each test has an installation of its own.
+class Jobs : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        root = fs::temp_directory_path() / ("jobs_test_" + std::to_string(::getpid()) + "_" + std::to_string(++count));
+        fs::create_directories(root / "etc");
+        fs::create_directories(root / "lib");
+        fs::current_path(root);
+        KXCreateDefaultConfigFile("etc/kx.conf");
+        KXReadConfiguration("etc/kx.conf");
+        ASSERT_EQ(KXInitialiseJobQueue({}), 0);
+    }
+    void TearDown() override
+    {
+        KXShutdownJobQueue();
+        fs::current_path("/");
+        fs::remove_all(root);
+    }
+    static void restart()
+    {
+        KXShutdownJobQueue();
+        ASSERT_EQ(KXInitialiseJobQueue({}), 0);
+    }
+    static std::string file(const std::string& path, const std::string& content = "content")
+    {
+        fs::create_directories(fs::path(path).parent_path());
+        std::ofstream(path) << content;
+        return path;
+    }
+    static int rows(const char* table)
+    {
+        SQLCONNECTION database;
+        database.open(KXGetVariables()->database_path + ".jobs");
+        SQLSTATEMENT count = database.prepare((std::string("SELECT count(*) FROM ") + table).c_str());
+        return count.row() ? static_cast<int>(count.number(0)) : -1;
+    }
+    static inline int count = 0;
+    fs::path root;
+};
+
+static KXJOB jobIn(KXQUEUE queue, unsigned id, JOBSTATUS status = JOBSTATUS_WAITING)
+{
+    return {.name = "job " + std::to_string(id), .id = id, .status = status, .queue = queue, .pagesetup_key = {1, 1}};
+}
+
+static KXJOB withFile(KXJOB job, const std::string& path, std::uint64_t size)
+{
+    job.input_pages = {{.received_files = {{.path = path, .size = size}}}};
+    return job;
+}
+
+TEST_F(Jobs, followTheirRoute)
+{
+    const struct { const char* what; KXQUEUE from; std::vector<RIPJOBPAGETYPE> pages; unsigned flags; bool pagesetup; KXQUEUE to; } cases[] = {
+        {"received", QUEUE_SPOOL, {}, 0, true, QUEUE_AUTODETECT},
+        {"known", QUEUE_AUTODETECT, {}, 0, true, QUEUE_IMAGE},
+        {"asset", QUEUE_AUTODETECT, {}, JOB_ASSET, true, QUEUE_ASSET},
+        {"without page set-up", QUEUE_AUTODETECT, {}, 0, false, QUEUE_ASSET},
+        {"imaged", QUEUE_IMAGE, {PAGE_IMAGED}, 0, true, QUEUE_RENDER},
+        {"rendered to print", QUEUE_RENDER, {PAGE_IMAGED, PAGE_NEST, PAGE_PRINT}, 0, true, QUEUE_PRINT},
+        {"rendered to nest", QUEUE_RENDER, {PAGE_DUPLEX, PAGE_NEST}, 0, true, QUEUE_NEST},
+        {"rendered for duplex", QUEUE_RENDER, {PAGE_DUPLEX}, 0, true, QUEUE_DUPLEX},
+        {"rendered to nothing", QUEUE_RENDER, {PAGE_IMAGED}, 0, true, QUEUE_DONE},
+        {"printed", QUEUE_PRINT, {}, 0, true, QUEUE_DONE},
+        {"nested", QUEUE_NEST, {}, 0, true, QUEUE_NESTED},
+        {"duplexed", QUEUE_DUPLEX, {}, 0, true, QUEUE_DUPLEXED},
+        {"finished", QUEUE_DONE, {}, 0, true, QUEUE_DONE},
+    };
+    unsigned id = 0;
+    for (const auto& c : cases) {
+        KXJOB job = jobIn(c.from, ++id, JOBSTATUS_ACTIVE);
+        job.flags = c.flags;
+        if (!c.pagesetup) job.pagesetup_key = {};
+        for (const auto type : c.pages) job.output_pages.push_back({.type = type});
+        ASSERT_EQ(KXJobAddToQueue(job), 0) << c.what;
+        KXEVENT left, entered;
+        const int listeners[] = {KXJOBAddQueueListener(c.from, left), KXJOBAddQueueListener(c.to, entered)};
+        ASSERT_EQ(KXJobPushNextQueue(id), 0) << c.what;
+        const auto moved = KXJobFindByJobIDReadonly(id);
+        EXPECT_EQ(moved->queue, c.to) << c.what;
+        if (c.from != c.to) {
+            EXPECT_EQ(moved->status, JOBSTATUS_WAITING) << c.what;
+            EXPECT_TRUE(left.wait({}) && entered.wait({})) << c.what;
+        }
+        for (const int listener : listeners) KXJOBRemoveQueueListener(listener);
+        KXJobRemove(id);
+    }
+    KXJobAddToQueue(jobIn(QUEUE_ASSET, 99, JOBSTATUS_ACTIVE));
+    KXJobPushNextQueue(99);
+    EXPECT_EQ(KXJobFindByJobIDReadonly(99)->queue, QUEUE_ASSET);
+    EXPECT_EQ(KXJobFindByJobIDReadonly(99)->status, JOBSTATUS_AVAILABLE);
+    EXPECT_EQ(KXJobPushNextQueue(100), -1);
+}
+
+TEST_F(Jobs, ofAPoolGoToThePrinterWithTheLeastToDo)
+{
+    ASSERT_EQ(KXInitDB(KXGetVariables()->database_path, KXDB_OWNER, {}), 0);
+    PAGESETUPPOOL pool;
+    const struct { bool enabled; int jobs; } printers[] = {{false, 0}, {true, 2}, {true, 1}, {true, 1}};
+    unsigned id = 0;
+    for (const auto& p : printers) {
+        const auto printer = KXPutNewDBFile<TYPE_PRINTER>("printer", {.flags = p.enabled ? PRINTER_ENABLED : 0u});
+        const auto pagesetup = KXPutNewDBFile<TYPE_PAGESETUP>("set-up", {.printer_key = printer->key});
+        pool.members.push_back({.key = pagesetup->key});
+        for (int i = 0; i < p.jobs; ++i) {
+            KXJOB job = jobIn(QUEUE_RENDER, ++id);
+            job.pagesetup_key = pagesetup->key;
+            KXJobAddToQueue(job);
+            EXPECT_EQ(KXJobPrinterId(job), printer->id);
+        }
+    }
+    KXJOB job = jobIn(QUEUE_SPOOL, 99, JOBSTATUS_ACTIVE);
+    job.pagesetup_key = KXPutNewDBFile<TYPE_PAGESETUPPOOL>("pool", pool)->key;
+    KXJobAddToQueue(job);
+    KXJobPushNextQueue(99);
+    EXPECT_EQ(KXJobFindByJobIDReadonly(99)->pagesetup_key, pool.members[2].key);
+    KXCloseDB();
+}
+
+TEST_F(Jobs, areTakenInOrderByPrinterAndOnce)
+{
+    for (unsigned id = 1; id <= 4; ++id) {
+        KXJOB job = jobIn(QUEUE_PRINT, id);
+        job.printer_id = id % 2 ? 7 : 8;
+        KXJobAddToQueue(job, id == 4);
+    }
+    EXPECT_EQ(KXJobAddToQueue(jobIn(QUEUE_PRINT, 4)), -1) << "the id is there";
+    EXPECT_EQ(KXJobGetNextJob(QUEUE_PRINT, 8)->id, 4u) << "added at the front";
+    EXPECT_EQ(KXJobGetNextJob(QUEUE_PRINT)->id, 4u);
+    const auto first = KXJobGetNextJob(QUEUE_PRINT, 7);
+    EXPECT_EQ(first->id, 1u);
+    EXPECT_EQ(KXJobSetStatus(1, JOBSTATUS_ACTIVE), 0);
+    EXPECT_EQ(KXJobSetStatus(1, JOBSTATUS_ACTIVE), -1) << "taken already";
+    EXPECT_EQ(first->status, JOBSTATUS_WAITING) << "a record never changes";
+    EXPECT_EQ(KXJobGetNextJob(QUEUE_PRINT, 7)->id, 3u);
+    KXJobSetStatus(3, JOBSTATUS_HELD);
+    EXPECT_FALSE(KXJobWaiting(QUEUE_PRINT, 7));
+    EXPECT_TRUE(KXJobWaiting(QUEUE_PRINT, 8));
+    KXJobSetQueueState(QUEUE_PRINT, false);
+    EXPECT_FALSE(KXJobGetNextJob(QUEUE_PRINT, 8));
+    KXJobSetQueueState(QUEUE_PRINT, true);
+
+    const auto idsOf = [](const auto& records) {
+        std::vector<unsigned> ids;
+        for (const auto& record : records) ids.push_back(record->id);
+        return ids;
+    };
+    EXPECT_EQ(idsOf(KXJobGetPrintQueue(7)), (std::vector<unsigned>{1, 3}));
+    restart();
+    EXPECT_EQ(idsOf(KXJobGetGenericQueue(QUEUE_PRINT)), (std::vector<unsigned>{4, 1, 2, 3}));
+    EXPECT_EQ(KXJobFindByJobIDReadonly(1)->status, JOBSTATUS_WAITING) << "a stop is no cancel";
+    EXPECT_EQ(KXJobFindByJobIDReadonly(3)->status, JOBSTATUS_HELD);
+    EXPECT_EQ(KXJobGetQueueAsJobids(QUEUE_PRINT, false, [](const OWNERSHIP& owner) { return owner.uid == 5; }).size(), 0u);
+    EXPECT_EQ(KXJobGetQueueAsJobids(QUEUE_PRINT, false).size(), 4u);
+    EXPECT_EQ(KXJobGetQueueAsJobids(QUEUE_PRINT, true).size(), 0u);
+}
+
+TEST_F(Jobs, progressIsShownAndUpdatesKeepTheirPlace)
+{
+    KXJobAddToQueue(jobIn(QUEUE_RENDER, 1));
+    KXJobAddToQueue(jobIn(QUEUE_RENDER, 2));
+    KXJobSetPercentage(1, 130);
+    EXPECT_EQ(KXJobFindByJobIDReadonly(1)->percent, 100u);
+    KXJobSetPercentageProcessTimeAndFlags(1, 40, 9, JOB_SECOND_PHASE);
+    KXJOB job = *KXJobFindByJobIDReadonly(1);
+    EXPECT_EQ(job.percent, 40u);
+    EXPECT_EQ(job.process_time, 9);
+    EXPECT_EQ(job.flags, JOB_SECOND_PHASE);
+
+    job.name = "new";
+    job.percent = 50;
+    job.queue = QUEUE_DONE;
+    EXPECT_EQ(KXJobUpdate(1, job), 0);
+    EXPECT_EQ(KXJobUpdate(3, job), -1);
+    EXPECT_EQ(KXJobChange(1, [](KXJOB& change) { change.comment = "seen"; }), 0);
+    const auto next = KXJobGetNextJob(QUEUE_RENDER);
+    EXPECT_EQ(next->id, 1u);
+    EXPECT_EQ(next->name, "new");
+    EXPECT_EQ(next->comment, "seen");
+    EXPECT_EQ(next->percent, 50u);
+}
+
+TEST_F(Jobs, callbacksHearOfEachChangeWithoutALock)
+{
+    std::vector<std::string> heard;
+    KXShutdownJobQueue();
+    KXInitialiseJobQueue({
+        .queue_changed = [&](KXQUEUE queue, int printer) { heard.push_back("queue " + std::to_string(queue) + " " + std::to_string(printer)); },
+        .job_changed = [&](unsigned id, const OWNERSHIP* owner, unsigned) {
+            heard.push_back("job " + std::to_string(id) + " of " + std::to_string(owner->uid));
+            KXJobWaiting(QUEUE_PRINT, 0);
+            if (id == 1) KXJobSetStatus(2, JOBSTATUS_HELD);
+        },
+        .jobs_changed = [&](const std::vector<unsigned>& ids) { heard.push_back(std::to_string(ids.size()) + " jobs"); },
+    });
+    KXJOB job = jobIn(QUEUE_PRINT, 1);
+    job.ownership = OWNERSHIP{.uid = 5};
+    job.printer_id = 3;
+    KXJobAddToQueue(job);
+    EXPECT_EQ(heard, (std::vector<std::string>{"queue 3 3", "job 1 of 5"}));
+    heard.clear();
+    KXJobChange(1, [](KXJOB& change) { change.copies = 2; });
+    EXPECT_TRUE(heard.empty());
+    KXJobAddToQueue(jobIn(QUEUE_IMAGE, 4));
+    heard.clear();
+    KXJobPushNextQueue(4, jobIn(QUEUE_IMAGE, 5));
+    EXPECT_EQ(heard, (std::vector<std::string>{"queue 2 0", "queue 8 0", "2 jobs"}));
+}
+
+TEST_F(Jobs, equalAttachedCopiesAreKeptOnce)
+{
+    const std::vector<unsigned char> profile(500000, 7);
+    for (unsigned id = 1; id <= 3; ++id) {
+        KXJOB job = jobIn(id == 3 ? QUEUE_DONE : QUEUE_RENDER, id);
+        job.pagesetup = PAGESETUP{.copies = 2};
+        job.input_pages = {{.icc_profile = profile}};
+        ASSERT_EQ(KXJobAddToQueue(job), 0);
+    }
+    restart();
+    const auto first = KXJobFindByJobIDReadonly(1), second = KXJobFindByJobIDReadonly(2), third = KXJobFindByJobIDReadonly(3);
+    EXPECT_EQ(first->pagesetup->copies, 2u);
+    EXPECT_EQ(first->pagesetup.shared(), second->pagesetup.shared());
+    EXPECT_EQ(first->input_pages[0].icc_profile.shared(), third->input_pages[0].icc_profile.shared());
+    EXPECT_EQ(*first->input_pages[0].icc_profile, profile);
+    EXPECT_EQ(rows("blobs"), 2);
+
+    KXJOB job = *first;
+    job.pagesetup.reset();
+    KXJobUpdate(1, job);
+    KXJobRemove(2);
+    EXPECT_EQ(rows("blobs"), 2) << "the finished job has both";
+    KXJobRemove(3);
+    EXPECT_EQ(rows("blobs"), 1);
+    KXJobRemove(1);
+    EXPECT_EQ(rows("blobs") + rows("uses") + rows("records") + rows("jobs"), 0);
+}
+
+TEST_F(Jobs, receivedFilesDecideWhatGoesOnAfterACrash)
+{
+    const struct { const char* what; JOBSTATUS status; int received; std::uint64_t size; bool polled; std::optional<KXQUEUE> queue; JOBSTATUS then; } cases[] = {
+        {"complete", JOBSTATUS_ACTIVE, 10, 10, false, QUEUE_AUTODETECT, JOBSTATUS_WAITING},
+        {"half", JOBSTATUS_ACTIVE, 5, 10, false, QUEUE_SPOOL, JOBSTATUS_FAILED},
+        {"of unknown size", JOBSTATUS_ACTIVE, 5, 0, false, QUEUE_SPOOL, JOBSTATUS_FAILED},
+        {"not begun", JOBSTATUS_ACTIVE, 0, 10, false, std::nullopt, {}},
+        {"not there", JOBSTATUS_ACTIVE, -1, 10, false, std::nullopt, {}},
+        {"failed and empty", JOBSTATUS_FAILED, 0, 10, false, std::nullopt, {}},
+        {"failed before", JOBSTATUS_FAILED, 5, 10, false, QUEUE_SPOOL, JOBSTATUS_FAILED},
+        {"remote", JOBSTATUS_ACTIVE, -1, 10, true, QUEUE_SPOOL, JOBSTATUS_WAITING},
+    };
+    unsigned id = 0;
+    for (const auto& c : cases) {
+        const std::string path = "spool/file_" + std::to_string(++id);
+        if (c.received >= 0) file(path, std::string(static_cast<std::size_t>(c.received), 'x'));
+        KXJOB job = withFile(jobIn(QUEUE_SPOOL, id, c.status), path, c.size);
+        if (c.polled) job.inputfilter_key = KXKEY_ELEMENT{1, 1};
+        KXJobAddToQueue(job);
+    }
+    restart();
+    id = 0;
+    for (const auto& c : cases) {
+        const auto job = KXJobFindByJobIDReadonly(++id);
+        EXPECT_EQ(job != nullptr, c.queue.has_value()) << c.what;
+        EXPECT_EQ(fs::exists("spool/file_" + std::to_string(id)), c.queue && c.received >= 0) << c.what;
+        if (!job || !c.queue) continue;
+        EXPECT_EQ(job->queue, *c.queue) << c.what;
+        EXPECT_EQ(job->status, c.then) << c.what;
+    }
+    ASSERT_EQ(KXJobFindByJobIDReadonly(2)->log.size(), 1u);
+    EXPECT_EQ(KXJobFindByJobIDReadonly(2)->log[0].text, "Receiving job job 2 was interrupted");
+}
+
+TEST_F(Jobs, leftoversOfACrashGo)
+{
+    KXJobAddToQueue(withFile(jobIn(QUEUE_IMAGE, 1), file("spool/ripjob_1.job/page.tif"), 7));
+    KXJobAddToQueue(withFile(jobIn(QUEUE_IMAGE, 2), file("spool/named", ""), 0));
+    KXJobAddToQueue(withFile(jobIn(QUEUE_IMAGE, 3), file("spool/upload.part"), 7));
+    const char* const stay[] = {"spool/ripjob_1.job/page.tif", "spool/named", "spool/upload.part", "spool/full", "raster/empty"};
+    const char* const go[] = {"spool/empty", "spool/x.part", "raster/page.prn.part", "tmp/gs_4.job/half", "spool/ripjob_2.job/other.tif"};
+    for (const char* const path : {"spool/full", "spool/x.part", "raster/page.prn.part", "tmp/gs_4.job/half", "spool/ripjob_2.job/other.tif"}) file(path);
+    file("spool/empty", "");
+    file("raster/empty", "");
+    restart();
+    for (const char* const path : stay) EXPECT_TRUE(fs::exists(path)) << path;
+    for (const char* const path : go) EXPECT_FALSE(fs::exists(path)) << path;
+}
+
+TEST_F(Jobs, filesGoWithTheLastJobThatNamesThem)
+{
+    const fs::path outside = root.string() + "_outside";
+    file(outside / "in_place.pdf");
+    file(outside / "foreign.pdf");
+    KXJOB one = withFile(jobIn(QUEUE_PRINT, 1), file("spool/ripjob_1.job/sub/doc.pdf"), 7);
+    one.imaged_preview = file("spool/preview");
+    one.output_pages = {{.type = PAGE_PRINT, .files = {{.path = file("raster/page1.prn")}}}, {.files = {{.path = outside / "foreign.pdf"}}}};
+    KXJobAddToQueue(one);
+    KXJOB two = withFile(jobIn(QUEUE_IMAGE, 2), "spool/ripjob_1.job/sub/doc.pdf", 7);
+    KXJobAddToQueue(two);
+    KXJOB in_place = withFile(jobIn(QUEUE_IMAGE, 3), outside / "in_place.pdf", 7);
+    in_place.flags = JOB_DELETE_INPUT_FILES;
+    KXJobAddToQueue(in_place);
+    file("drop/poster/last.pdf");
+    KXJobAddToQueue(withFile(jobIn(QUEUE_IMAGE, 4), "drop/poster/last.pdf", 7));
+
+    KXCleanupJobInputPages(two);
+    EXPECT_EQ(KXJobRemove(1), 0);
+    EXPECT_FALSE(fs::exists("raster/page1.prn") || fs::exists("spool/preview"));
+    EXPECT_TRUE(fs::exists("spool/ripjob_1.job/sub/doc.pdf")) << "the other page's job names it";
+    EXPECT_TRUE(fs::exists(outside / "foreign.pdf"));
+    KXJobRemove(2);
+    EXPECT_FALSE(fs::exists("spool/ripjob_1.job")) << "the job's own directory";
+    KXJobRemove(3, false);
+    EXPECT_TRUE(fs::exists(outside / "in_place.pdf"));
+    KXJobAddToQueue(in_place);
+    KXJobRemove(3);
+    EXPECT_FALSE(fs::exists(outside / "in_place.pdf"));
+    KXJobRemove(4);
+    EXPECT_TRUE(fs::exists("drop/poster") && !fs::exists("drop/poster/last.pdf"));
+    fs::remove_all(outside);
+}
+
+TEST_F(Jobs, aPlotFileIsPrintedAsItCame)
+{
+    KXJOB job = withFile(jobIn(QUEUE_AUTODETECT, 1), file("spool/plot.hpgl"), 7);
+    job.printer_id = 4;
+    KXJobAddToQueue(job);
+    KXJobAddToQueue(jobIn(QUEUE_AUTODETECT, 2));
+    ASSERT_EQ(KXJobPlotPushToPrintQueue(1), 0);
+    const auto plot = KXJobGetNextJob(QUEUE_PRINT, 4);
+    EXPECT_EQ(KXFindRipJobPageOfType(plot->output_pages, PAGE_PRINT)->files[0].path, "spool/plot.hpgl");
+    EXPECT_NE(KXJobPlotPushToPrintQueue(2), 0) << "nothing received";
+}
+
+// What a caller was told is on disk, whenever the process is killed.
+TEST_F(Jobs, surviveAKillAtAnyMoment)
+{
+    KXShutdownJobQueue();
+    std::mt19937 random(4711);
+    std::map<unsigned, std::string> known;         // by id: queue and name
+    unsigned next = 1;
+    for (int kill = 0; kill < 50; ++kill) {
+        int told[2];
+        ASSERT_EQ(::pipe(told), 0);
+        const pid_t child = ::fork();
+        if (child == 0) {
+            if (KXInitialiseJobQueue({}) != 0) ::_exit(1);
+            const std::vector<unsigned char> profile(20000, static_cast<unsigned char>(kill));
+            for (unsigned id = next;; ++id) {
+                const auto say = [&](unsigned which, KXQUEUE queue, const std::string& name) {
+                    const std::string line = std::to_string(which) + ' ' + std::to_string(queue) + ' ' + name + '\n';
+                    if (::write(told[1], line.data(), line.size()) < 0) ::_exit(1);
+                };
+                KXJOB job = jobIn(QUEUE_IMAGE, id, JOBSTATUS_ACTIVE);
+                job.name = "a";
+                job.input_pages = {{.icc_profile = profile}};
+                say(id, {}, "?");
+                KXJobAddToQueue(job);
+                say(id, QUEUE_IMAGE, "a");
+                job.name = "b";
+                KXJobUpdate(id, job);
+                say(id, QUEUE_IMAGE, "b");
+                KXJobPushNextQueue(id);
+                say(id, QUEUE_RENDER, "b");
+                if (id % 3) continue;
+                say(id - 1, {}, "?");
+                KXJobRemove(id - 1);
+                say(id - 1, {}, "gone");
+            }
+        }
+        ::close(told[1]);
+        std::string lines;
+        char block[4096];
+        const auto read = [&] {
+            const ssize_t got = ::read(told[0], block, sizeof block);
+            if (got > 0) lines.append(block, static_cast<std::size_t>(got));
+            return got > 0;
+        };
+        read();                                                        // it works
+        ::usleep(std::uniform_int_distribution<>(0, 20000)(random));
+        ::kill(child, SIGKILL);
+        while (read()) {}
+        ::waitpid(child, nullptr, 0);
+        ::close(told[0]);
+
+        std::istringstream all(lines);
+        for (std::string number, queue, name; all >> number >> queue >> name;) {
+            const unsigned id = static_cast<unsigned>(std::stoul(number));
+            known[id] = queue + ' ' + name;
+            next = std::max(next, id + 1);
+        }
+        ASSERT_EQ(KXInitialiseJobQueue({}), 0);
+        for (auto state = known.begin(); state != known.end();) {
+            const auto& [id, said] = *state;
+            const auto job = KXJobFindByJobIDReadonly(id);
+            const std::string is = job ? std::to_string(job->queue) + ' ' + job->name : "0 gone";
+            // The call that was interrupted may have come through.
+            const bool later = said == "0 ?" || (said == "2 a" && is == "2 b") || (said == "2 b" && is == "8 b");
+            EXPECT_TRUE(is == said || later) << "job " << id << " is " << is << ", not " << said << ", after kill " << kill;
+            if (job) {
+                EXPECT_EQ(job->status, JOBSTATUS_WAITING);
+                EXPECT_EQ(job->input_pages.empty() ? 20000u : job->input_pages[0].icc_profile->size(), 20000u);
+            }
+            if (job) (state++)->second = is;
+            else state = known.erase(state);
+        }
+        KXShutdownJobQueue();
+    }
+    EXPECT_GT(known.size(), 50u);
+    EXPECT_EQ(rows("jobs"), static_cast<int>(known.size()));
+    EXPECT_EQ(rows("records"), static_cast<int>(known.size()));
+    EXPECT_EQ(rows("blobs"), rows("uses"));
+}
+
+TEST_F(Jobs, goOnWithAFullDisk)
+{
+    KXShutdownJobQueue();
+    if (::mount("tmpfs", root.c_str(), "tmpfs", 0, "size=60m") != 0) GTEST_SKIP() << "no file system can be mounted here";
+    fs::current_path(root);
+    for (const char* const directory : {"spool", "raster", "lib"}) fs::create_directory(directory);
+    ASSERT_EQ(KXInitialiseJobQueue({}), 0);
+
+    unsigned id = 0;
+    const std::string megabyte(1 << 20, 'x');
+    while (GetFreeDiskSpace("spool") > (1 << 20)) {
+        KXJOB job = jobIn(QUEUE_DONE, ++id);
+        job.output_pages = {{.type = PAGE_PRINT, .files = {{.path = file("raster/" + std::to_string(id), megabyte)}}}};
+        if (KXJobAddToQueue(job) != 0) break;
+    }
+    ASSERT_GT(id, 20u);
+    file("spool/fill", std::string(static_cast<std::size_t>(GetFreeDiskSpace("spool")), 'x'));
+    const unsigned finished = id;
+
+    // Each update writes more than there is room for; the reserve is used up, and then memory holds.
+    KXJOB job = *KXJobFindByJobIDReadonly(1);
+    for (int i = 0; i < 40; ++i) {
+        job.input_pages = {{.icc_profile = std::vector<unsigned char>(1 << 20, static_cast<unsigned char>(i))}};
+        ASSERT_EQ(KXJobUpdate(1, job), 0);
+        job.copies = static_cast<unsigned>(i);
+        std::ofstream("spool/fill", std::ios::app) << megabyte;
+    }
+    ASSERT_EQ(KXJobUpdate(1, job), 0);
+    EXPECT_EQ(KXJobFindByJobIDReadonly(1)->copies, 39u);
+    EXPECT_EQ(KXJobAddToQueue(jobIn(QUEUE_IMAGE, 1000)), -1) << "a new job finds no room";
+
+    KXJobMakeRoom(20 << 20);
+    EXPECT_GE(GetFreeDiskSpace("spool"), 20 << 20);
+    EXPECT_FALSE(KXJobFindByJobIDReadonly(2)) << "the oldest went";
+    EXPECT_TRUE(KXJobFindByJobIDReadonly(finished)) << "the newest stay";
+    EXPECT_EQ(KXJobAddToQueue(jobIn(QUEUE_IMAGE, 1000)), 0);
+    restart();
+    EXPECT_TRUE(KXJobFindByJobIDReadonly(1000));
+    EXPECT_TRUE(KXJobFindByJobIDReadonly(finished));
+    KXShutdownJobQueue();
+    fs::current_path("/");
+    ::umount(root.c_str());
+}

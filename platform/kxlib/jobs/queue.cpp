@@ -1,0 +1,820 @@
+#include "kxlib/files/files.h"
+#include "kxlib/items/output.h"
+#include "kxlib/jobs/jobfile.h"
+#include "kxlib/jobs/jobfiles.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/store/settings.h"
+#include "kxlib/store/setups.h"
+#include "kxlib/store/store.h"
+#include "kxlib/system/start.h"
+
+#include <algorithm>
+#include <array>
+#include <ctime>
+#include <filesystem>
+#include <limits>
+#include <mutex>
+#include <set>
+#include <sys/stat.h>
+#include <unordered_map>
+#include <unordered_set>
+
+namespace {
+
+constexpr std::array finished_queues{QUEUE_DONE, QUEUE_NESTED, QUEUE_DUPLEXED};
+constexpr std::array working_queues{QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_PRINT, QUEUE_NEST, QUEUE_DUPLEX};
+
+bool isFinished(KXQUEUE queue) { return std::ranges::find(finished_queues, queue) != finished_queues.end(); }
+bool isQueue(KXQUEUE queue) { return queue >= QUEUE_SPOOL && queue <= QUEUE_ASSET; }
+
+struct ENTRY {
+    JOBROW row;
+    std::shared_ptr<const KXJOB> record;       // once it was asked for; not for finished jobs
+    std::weak_ptr<const KXJOB> lent;           // the same, as long as anybody holds it
+    bool outdated = false;                     // the record doesn't show the row or the progress yet
+    unsigned version = 0;                      // counts the records on disk
+    std::optional<unsigned> percent;           // told since the record was written
+    std::optional<std::int64_t> process_time;
+};
+
+// Jobs in queue order, those of one printer and those of all.
+class ORDER {
+public:
+    void add(const JOBROW& row) { each(row, [this](const PLACE& place) { places_.insert(place); }); }
+    void remove(const JOBROW& row) { each(row, [this](const PLACE& place) { places_.erase(place); }); }
+    unsigned first(KXQUEUE queue, int printer) const           // 0 = none
+    {
+        const auto place = places_.lower_bound({queue, printer, std::numeric_limits<std::int64_t>::min(), 0});
+        return place != places_.end() && place->queue == queue && place->printer == printer ? place->id : 0;
+    }
+    std::vector<unsigned> ids(KXQUEUE queue, int printer) const
+    {
+        std::vector<unsigned> ids;
+        for (auto place = places_.lower_bound({queue, printer, std::numeric_limits<std::int64_t>::min(), 0});
+             place != places_.end() && place->queue == queue && place->printer == printer; ++place)
+            ids.push_back(place->id);
+        return ids;
+    }
+
+private:
+    struct PLACE {
+        KXQUEUE queue;
+        int printer;
+        std::int64_t position;
+        unsigned id;
+        auto operator<=>(const PLACE&) const = default;
+    };
+    template <class Use> static void each(const JOBROW& row, Use use)
+    {
+        use({row.queue, 0, row.position, row.id});
+        if (row.printer != 0) use({row.queue, row.printer, row.position, row.id});
+    }
+    std::set<PLACE> places_;
+};
+
+using CHANGES = std::map<unsigned, JOBCHANGE>;
+
+struct JOBQUEUE {
+    // Held through a whole change, so that memory and disk see the changes in one order. Taken before `mutex`.
+    std::mutex changing;
+    JOBFILE file;
+    bool open = false;
+    std::int64_t first = 0, last = 0;          // positions given so far
+    CHANGES unwritten;                         // on a full disk
+
+    // Held for moments, never while a disk works.
+    std::mutex mutex;
+    std::unordered_map<unsigned, ENTRY> jobs;
+    ORDER all, waiting;
+    std::unordered_map<std::string, unsigned> received;    // how many jobs name the file
+    std::array<bool, QUEUE_ASSET + 1> stopped{};
+    std::shared_ptr<const KXJOBCALLBACKS> callbacks;
+
+    std::mutex listeners_mutex;
+    struct LISTENER { KXQUEUE queue; KXEVENT* event; };
+    std::map<int, LISTENER> listeners;
+    int last_listener = 0;
+};
+
+// Never destroyed: threads may ask for jobs until the process is gone.
+JOBQUEUE& queues()
+{
+    static JOBQUEUE* const all = new JOBQUEUE;
+    return *all;
+}
+
+// What callbacks and listeners hear of a change.
+struct NEWS {
+    struct JOB { unsigned id; OWNERSHIP owner; unsigned flags; };
+    std::vector<JOB> jobs;
+    std::set<std::pair<KXQUEUE, int>> lists;
+    std::set<KXQUEUE> wake;
+};
+
+void tell(const NEWS& news)
+{
+    JOBQUEUE& q = queues();
+    for (const KXQUEUE queue : news.wake) KXJOBNotifyQueueListeners(queue);
+    std::shared_ptr<const KXJOBCALLBACKS> callbacks;
+    {
+        const std::lock_guard lock(q.mutex);
+        callbacks = q.callbacks;
+    }
+    if (!callbacks) return;
+    if (callbacks->queue_changed)
+        for (const auto& [queue, printer] : news.lists) callbacks->queue_changed(queue, printer);
+    if (news.jobs.size() == 1 && callbacks->job_changed) {
+        callbacks->job_changed(news.jobs[0].id, &news.jobs[0].owner, news.jobs[0].flags);
+    } else if (news.jobs.size() > 1 && callbacks->jobs_changed) {
+        std::vector<unsigned> ids;
+        for (const NEWS::JOB& job : news.jobs) ids.push_back(job.id);
+        callbacks->jobs_changed(ids);
+    }
+}
+
+// Runs one change and tells of it when the lock is free. -1 also when the queue is shut down.
+template <class Change> int change(Change change)
+{
+    JOBQUEUE& q = queues();
+    NEWS news;
+    int result = -1;
+    {
+        const std::lock_guard lock(q.changing);
+        if (q.open) result = change(news);
+    }
+    tell(news);
+    q.file.tidy();
+    return result;
+}
+
+// The four that follow need `mutex`.
+void list(JOBQUEUE& q, const JOBROW& row)
+{
+    q.all.add(row);
+    if (row.status == JOBSTATUS_WAITING) q.waiting.add(row);
+    if (!row.received.empty()) ++q.received[row.received];
+}
+
+void unlist(JOBQUEUE& q, const JOBROW& row)
+{
+    q.all.remove(row);
+    q.waiting.remove(row);
+    const auto named = q.received.find(row.received);
+    if (named != q.received.end() && --named->second == 0) q.received.erase(named);
+}
+
+void keep(JOBQUEUE& q, ENTRY& entry, const std::shared_ptr<const KXJOB>& record)
+{
+    entry.lent = record;
+    entry.record = !isFinished(entry.row.queue) || !q.unwritten.empty() ? record : nullptr;
+}
+
+std::shared_ptr<const KXJOB> shown(JOBQUEUE& q, ENTRY& entry)          // null: the record must be read
+{
+    std::shared_ptr<const KXJOB> record = entry.lent.lock();
+    if (!record || !entry.outdated) return record;
+    const std::shared_ptr<KXJOB> copy(new KXJOB(*record));
+    copy->id = entry.row.id;
+    copy->queue = entry.row.queue;
+    copy->status = entry.row.status;
+    copy->flags = entry.row.flags;
+    copy->done_time = entry.row.done;
+    copy->percent = entry.percent.value_or(copy->percent);
+    copy->process_time = entry.process_time.value_or(copy->process_time);
+    entry.outdated = false;
+    keep(q, entry, copy);
+    return copy;
+}
+
+std::shared_ptr<const KXJOB> recordOf(unsigned id)
+{
+    JOBQUEUE& q = queues();
+    for (;;) {
+        unsigned version;
+        {
+            const std::lock_guard lock(q.mutex);
+            const auto found = q.jobs.find(id);
+            if (found == q.jobs.end()) return nullptr;
+            if (auto record = shown(q, found->second)) return record;
+            version = found->second.version;
+        }
+        std::shared_ptr<KXJOB> record = q.file.read(id);
+        const std::lock_guard lock(q.mutex);
+        const auto found = q.jobs.find(id);
+        if (found == q.jobs.end()) return nullptr;
+        ENTRY& entry = found->second;
+        if (entry.version != version) continue;            // changed meanwhile
+        if (auto other = shown(q, entry)) return other;
+        if (!record) {
+            KXLOG(LOG_LEVEL_ERROR, "The record of job %u is damaged", id);
+            record.reset(new KXJOB{.name = "Job " + std::to_string(id)});
+            unlist(q, entry.row);
+            entry.row.status = JOBSTATUS_FAILED;
+            list(q, entry.row);
+        }
+        entry.outdated = true;
+        entry.lent = record;
+        return shown(q, entry);
+    }
+}
+
+std::optional<JOBROW> rowOf(unsigned id)
+{
+    JOBQUEUE& q = queues();
+    const std::lock_guard lock(q.mutex);
+    const auto found = q.jobs.find(id);
+    return found == q.jobs.end() ? std::nullopt : std::optional(found->second.row);
+}
+
+// The functions below run with `changing` held.
+
+void takeOver(JOBROW& row, const KXJOB& job)
+{
+    row.status = job.status;
+    row.flags = job.flags;
+    row.owner = job.ownership.value_or(OWNERSHIP{});
+    row.done = job.done_time;
+    const PAGEFILE* const file = receivedFile(job);
+    row.received = file ? file->path : "";
+}
+
+// Writes the changes, then shows them. With `must_fit` nothing happens when there is no room: -1.
+int commit(CHANGES changes, NEWS& news, bool must_fit = false)
+{
+    JOBQUEUE& q = queues();
+    CHANGES all = q.unwritten;
+    for (const auto& [id, change] : changes) {
+        JOBCHANGE& whole = all[id];
+        whole.row = change.row;
+        if (change.record || !change.row) whole.record = change.record;
+    }
+    const bool written = q.file.write(all, !must_fit);
+    if (!written && must_fit) return -1;
+    if (written) all.clear();
+
+    const std::lock_guard lock(q.mutex);
+    q.unwritten = std::move(all);
+    const auto changed = [&news](const JOBROW& row) {
+        const bool by_printer = row.queue == QUEUE_PRINT || row.queue == QUEUE_NEST || row.queue == QUEUE_DUPLEX;
+        news.lists.insert({row.queue, by_printer ? row.printer : 0});
+        news.wake.insert(row.queue);
+    };
+    for (auto& [id, change] : changes) {
+        const auto found = q.jobs.find(id);
+        const bool is_new = found == q.jobs.end();
+        if (!change.row) {
+            changed(found->second.row);
+            unlist(q, found->second.row);
+            q.jobs.erase(found);
+            continue;
+        }
+        ENTRY& entry = q.jobs[id];
+        const JOBROW before = entry.row;
+        if (!is_new) unlist(q, before);
+        entry.row = std::move(*change.row);
+        list(q, entry.row);
+        if (change.record) {
+            ++entry.version;
+            entry.percent.reset();
+            entry.process_time.reset();
+        }
+        const bool moved = before.queue != entry.row.queue;
+        if (moved && !is_new && !isFinished(entry.row.queue)) entry.percent = 0;
+        entry.outdated = !change.record || moved;
+        keep(q, entry, change.record ? change.record : entry.lent.lock());
+        if (moved || before.status != entry.row.status) {
+            if (!is_new) changed(before);
+            changed(entry.row);
+        }
+        news.jobs.push_back({id, entry.row.owner, entry.row.flags});
+    }
+    return 0;
+}
+
+// A record for the queue to keep. It shows what the row says.
+std::shared_ptr<const KXJOB> ownRecord(KXJOB job, const JOBROW& row)
+{
+    job.id = row.id;
+    job.queue = row.queue;
+    queues().file.share(job);
+    return std::shared_ptr<const KXJOB>(new KXJOB(std::move(job)));
+}
+
+JOBCHANGE entering(KXJOB job, bool front)
+{
+    JOBQUEUE& q = queues();
+    JOBROW row{.id = job.id, .queue = job.queue, .position = front ? --q.first : ++q.last, .printer = KXJobPrinterId(job)};
+    takeOver(row, job);
+    std::shared_ptr<const KXJOB> record = ownRecord(std::move(job), row);
+    return {.row = std::move(row), .record = std::move(record)};
+}
+
+int update(unsigned id, KXJOB job, NEWS& news)
+{
+    std::optional<JOBROW> row = rowOf(id);
+    if (!row) return -1;
+    takeOver(*row, job);
+    std::shared_ptr<const KXJOB> record = ownRecord(std::move(job), *row);
+    return commit({{id, {std::move(row), std::move(record)}}}, news);
+}
+
+// The member of the pool whose printer is enabled and has the least to do.
+KXKEY_ELEMENT memberFor(const PAGESETUPPOOL& pool)
+{
+    JOBQUEUE& q = queues();
+    KXKEY_ELEMENT best;
+    std::pair<bool, std::size_t> least{true, std::numeric_limits<std::size_t>::max()};     // disabled, jobs
+    for (const PAGESETUPREF& member : pool.members) {
+        const std::optional<PAGESETUPREF> ref = findPagesetupRef(member.key);
+        if (!ref) continue;
+        const auto printer = KXPeekDBFile<TYPE_PRINTER>(ref->printer_id);
+        std::pair<bool, std::size_t> load{!printer || !(printer->flags & PRINTER_ENABLED), 0};
+        {
+            const std::lock_guard lock(q.mutex);
+            for (const KXQUEUE queue : working_queues)
+                for (const unsigned id : q.all.ids(queue, ref->printer_id)) load.second += q.jobs[id].row.status <= JOBSTATUS_WAITING;
+        }
+        if (load < least) {
+            least = load;
+            best = member.key;
+        }
+    }
+    return best;
+}
+
+KXQUEUE nextQueue(const KXJOB& job)
+{
+    const auto has = [&job](RIPJOBPAGETYPE type) { return KXFindRipJobPageOfType(job.output_pages, type) != nullptr; };
+    switch (job.queue) {
+    case QUEUE_SPOOL: return QUEUE_AUTODETECT;
+    case QUEUE_AUTODETECT: return job.flags & JOB_ASSET || !job.pagesetup_key.isSet() ? QUEUE_ASSET : QUEUE_IMAGE;
+    case QUEUE_IMAGE: return QUEUE_RENDER;
+    case QUEUE_RENDER: return has(PAGE_PRINT) ? QUEUE_PRINT : has(PAGE_NEST) ? QUEUE_NEST : has(PAGE_DUPLEX) ? QUEUE_DUPLEX : QUEUE_DONE;
+    case QUEUE_PRINT: return QUEUE_DONE;
+    case QUEUE_NEST: return QUEUE_NESTED;
+    case QUEUE_DUPLEX: return QUEUE_DUPLEXED;
+    default: return job.queue;
+    }
+}
+
+// The job at the end of another queue; with `changed` it takes that record along.
+JOBCHANGE moved(const KXJOB& job, KXQUEUE queue, std::optional<KXJOB> changed = {})
+{
+    JOBCHANGE change{.row = rowOf(job.id)};
+    JOBROW& row = *change.row;
+    if (changed) takeOver(row, *changed);
+    row.queue = queue;
+    row.position = ++queues().last;
+    row.status = JOBSTATUS_WAITING;
+    row.printer = KXJobPrinterId(changed ? *changed : job);
+    if (isFinished(queue) && row.done == 0) row.done = std::time(nullptr);
+    if (changed) change.record = ownRecord(std::move(*changed), row);
+    return change;
+}
+
+JOBCHANGE movedOn(const KXJOB& job)
+{
+    const KXQUEUE queue = nextQueue(job);
+    if (queue == job.queue) {
+        JOBCHANGE change{.row = rowOf(job.id)};
+        if (queue == QUEUE_ASSET) change.row->status = JOBSTATUS_AVAILABLE;
+        return change;
+    }
+    if (job.queue == QUEUE_SPOOL)
+        if (const auto pool = KXGetDBFileUsingKey<TYPE_PAGESETUPPOOL>(job.pagesetup_key)) {
+            const KXKEY_ELEMENT member = memberFor(*pool);
+            if (member.isSet()) {
+                KXJOB copy = job;
+                copy.pagesetup_key = member;
+                return moved(job, queue, std::move(copy));
+            }
+        }
+    return moved(job, queue);
+}
+
+bool namedByOthers(const JOBROW& row)
+{
+    JOBQUEUE& q = queues();
+    const std::lock_guard lock(q.mutex);
+    const auto named = q.received.find(row.received);
+    return named != q.received.end() && named->second > 1;
+}
+
+int remove(unsigned id, bool input_files, NEWS& news)
+{
+    const std::shared_ptr<const KXJOB> job = recordOf(id);
+    const std::optional<JOBROW> row = rowOf(id);
+    if (!job || !row) return -1;
+    // Files first: on a full disk that gives the room to write, and after a kill the job can be removed again.
+    deleteFiles(deletableFiles(*job, input_files && !namedByOthers(*row)));
+    return commit({{id, {}}}, news);
+}
+
+void fail(KXJOB job, NEWS& news)
+{
+    const KXLOGJOB log(job.id);
+    const std::int64_t now = std::time(nullptr);
+    KXLOG(LOG_LEVEL_ERROR, "Receiving job %s was interrupted", job.name.c_str());
+    job.status = JOBSTATUS_FAILED;
+    job.log = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - now + 1, job.id);
+    update(job.id, std::move(job), news);
+}
+
+// What a stop or a crash interrupted goes on where it was.
+void resume(const std::vector<JOBROW>& rows, NEWS& news)
+{
+    CHANGES again;
+    for (const JOBROW& row : rows) {
+        if (row.queue != QUEUE_SPOOL) {
+            if (row.status == JOBSTATUS_ACTIVE) again[row.id].row = row;
+            continue;
+        }
+        const std::shared_ptr<const KXJOB> job = recordOf(row.id);
+        if (job->inputfilter_key.isSet()) {                // its files are fetched again
+            if (row.status == JOBSTATUS_ACTIVE) again[row.id].row = row;
+            continue;
+        }
+        const PAGEFILE* const file = receivedFile(*job);
+        std::error_code error;
+        const std::uintmax_t size = file ? std::filesystem::file_size(file->path, error) : 0;
+        if (!file || error || size == 0) remove(row.id, true, news);           // whoever sent it still has it
+        else if (row.status != JOBSTATUS_ACTIVE) continue;
+        else if (size == file->size) commit({{row.id, movedOn(*job)}}, news);
+        else fail(*job, news);
+    }
+    for (auto& [id, change] : again) change.row->status = JOBSTATUS_WAITING;
+    if (!again.empty()) commit(std::move(again), news);
+}
+
+// Names of the files that jobs received, and of the directories that these lie in.
+std::unordered_set<std::string> namesInUse()
+{
+    JOBQUEUE& q = queues();
+    std::unordered_set<std::string> names;
+    const std::lock_guard lock(q.mutex);
+    for (const auto& [path, jobs] : q.received)
+        for (const auto& part : std::filesystem::path(path)) names.insert(part);
+    return names;
+}
+
+std::vector<JOBROW> finishedJobs()             // the oldest first
+{
+    JOBQUEUE& q = queues();
+    std::vector<JOBROW> rows;
+    const std::lock_guard lock(q.mutex);
+    for (const KXQUEUE queue : finished_queues)
+        for (const unsigned id : q.all.ids(queue, 0)) rows.push_back(q.jobs[id].row);
+    std::ranges::sort(rows, {}, &JOBROW::position);
+    return rows;
+}
+
+// True when that job, still finished, has gone.
+bool removeFinished(unsigned id)
+{
+    return change([&](NEWS& news) {
+        const std::optional<JOBROW> row = rowOf(id);
+        return row && isFinished(row->queue) ? remove(id, true, news) : -1;
+    }) == 0;
+}
+
+template <class Change> void changeProgress(unsigned id, Change change)
+{
+    JOBQUEUE& q = queues();
+    NEWS news;
+    {
+        const std::lock_guard lock(q.mutex);
+        const auto found = q.jobs.find(id);
+        if (found == q.jobs.end() || !change(found->second)) return;
+        found->second.outdated = true;
+        news.jobs.push_back({id, found->second.row.owner, found->second.row.flags});
+    }
+    tell(news);
+}
+
+std::vector<std::shared_ptr<const KXJOB>> recordsOf(KXQUEUE queue, int printer)
+{
+    JOBQUEUE& q = queues();
+    std::vector<unsigned> ids;
+    {
+        const std::lock_guard lock(q.mutex);
+        ids = q.all.ids(queue, printer);
+    }
+    std::vector<std::shared_ptr<const KXJOB>> records;
+    records.reserve(ids.size());
+    for (const unsigned id : ids)
+        if (auto record = recordOf(id)) records.push_back(std::move(record));
+    return records;
+}
+
+}  // namespace
+
+int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks)
+{
+    JOBQUEUE& q = queues();
+    NEWS news;
+    const std::lock_guard lock(q.changing);
+    std::vector<JOBROW> rows;
+    if (q.open || q.file.open(KXGetVariables()->database_path + ".jobs", rows) != 0) return -1;
+    {
+        const std::lock_guard inner(q.mutex);
+        q.jobs.reserve(rows.size());
+        for (const JOBROW& row : rows) {
+            q.jobs[row.id].row = row;
+            list(q, row);
+            q.first = std::min(q.first, row.position);
+            q.last = std::max(q.last, row.position);
+        }
+        q.stopped.fill(false);
+    }
+    q.open = true;
+    resume(rows, news);
+    std::unordered_set<std::string> names;
+    removeLeftovers([&](const std::string& name) {
+        if (names.empty()) names = namesInUse();
+        return names.contains(name);
+    });
+    const std::lock_guard inner(q.mutex);
+    q.callbacks = std::make_shared<const KXJOBCALLBACKS>(std::move(callbacks));
+    return 0;
+}
+
+void KXShutdownJobQueue()
+{
+    JOBQUEUE& q = queues();
+    const std::lock_guard lock(q.changing);
+    if (!q.open) return;
+    if (!q.unwritten.empty()) q.file.write(q.unwritten, true);
+    q.open = false;
+    const std::lock_guard inner(q.mutex);
+    q.file.close();
+    q.unwritten.clear();
+    q.jobs.clear();
+    q.received.clear();
+    q.all = q.waiting = {};
+    q.callbacks.reset();
+}
+
+int KXJobAddToQueue(KXJOB job, bool front)
+{
+    if (job.id == 0 || !isQueue(job.queue)) return -1;
+    return change([&](NEWS& news) {
+        if (rowOf(job.id)) return -1;
+        const unsigned id = job.id;
+        return commit({{id, entering(std::move(job), front)}}, news, true);
+    });
+}
+
+int KXJobUpdate(unsigned id, KXJOB job)
+{
+    return change([&](NEWS& news) { return update(id, std::move(job), news); });
+}
+
+int KXJobChange(unsigned id, const std::function<void(KXJOB& job)>& edit)
+{
+    return change([&](NEWS& news) {
+        const std::shared_ptr<const KXJOB> job = recordOf(id);
+        if (!job) return -1;
+        KXJOB copy = *job;
+        edit(copy);
+        const int result = update(id, std::move(copy), news);
+        news = {};
+        return result;
+    });
+}
+
+int KXJobSetStatus(unsigned id, JOBSTATUS status)
+{
+    return change([&](NEWS& news) {
+        std::optional<JOBROW> row = rowOf(id);
+        if (!row || (status == JOBSTATUS_ACTIVE && row->status != JOBSTATUS_WAITING)) return -1;
+        if (row->status == status) return 0;
+        row->status = status;
+        return commit({{id, {std::move(row), nullptr}}}, news);
+    });
+}
+
+void KXJobSetPercentage(unsigned id, double percent)
+{
+    const unsigned whole = percent > 0 ? static_cast<unsigned>(std::min(percent, 100.0)) : 0;
+    changeProgress(id, [whole](ENTRY& entry) { return std::exchange(entry.percent, whole) != whole; });
+}
+
+void KXJobSetPercentageProcessTimeAndFlags(unsigned id, unsigned percent, std::int64_t process_time, unsigned flags)
+{
+    changeProgress(id, [&](ENTRY& entry) {
+        entry.percent = std::min(percent, 100u);
+        entry.process_time = process_time;
+        entry.row.flags = flags;
+        return true;
+    });
+}
+
+int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further)
+{
+    return change([&](NEWS& news) {
+        const std::shared_ptr<const KXJOB> job = recordOf(id);
+        if (!job || (further && (further->id == 0 || !isQueue(further->queue) || rowOf(further->id)))) return -1;
+        CHANGES changes;
+        if (!runningAsSlave()) changes[id] = movedOn(*job);
+        if (further) {
+            const unsigned further_id = further->id;
+            changes[further_id] = entering(std::move(*further), false);
+        }
+        return commit(std::move(changes), news);
+    });
+}
+
+int KXJobPushToDoneQueue(unsigned id)
+{
+    return change([&](NEWS& news) {
+        const std::shared_ptr<const KXJOB> job = recordOf(id);
+        if (!job || runningAsSlave()) return job ? 0 : -1;
+        return commit({{id, moved(*job, QUEUE_DONE)}}, news);
+    });
+}
+
+int KXJobPlotPushToPrintQueue(unsigned id)
+{
+    return change([&](NEWS& news) {
+        const std::shared_ptr<const KXJOB> job = recordOf(id);
+        const PAGEFILE* const file = job ? receivedFile(*job) : nullptr;
+        if (!file || KXJobPrinterId(*job) == 0) return -1;
+        KXJOB copy = *job;
+        copy.output_pages.push_back({.type = PAGE_PRINT, .size = file->size, .files = {*file}});
+        return commit({{id, moved(*job, QUEUE_PRINT, std::move(copy))}}, news);
+    });
+}
+
+int KXJobRemove(unsigned id, bool input_files)
+{
+    return change([&](NEWS& news) { return remove(id, input_files, news); });
+}
+
+void KXJobMakeRoom(std::uint64_t bytes)
+{
+    const SERVERVARIABLES& v = *KXGetVariables();
+    queues().file.makeReserve();
+    if (v.keep_finished_days > 0) {
+        const std::int64_t oldest = std::time(nullptr) - std::int64_t{86400} * v.keep_finished_days;
+        for (const JOBROW& row : finishedJobs()) {
+            if (row.done >= oldest) continue;
+            const std::shared_ptr<const KXJOB> job = recordOf(row.id);
+            if (job && removeFinished(row.id))
+                KXLOG(LOG_LEVEL_SERVER, "Removed finished job %s after %u days", job->name.c_str(), v.keep_finished_days);
+        }
+    }
+    for (const std::string& directory : {v.spool_dir, v.print_dir}) {
+        const double reserve = v.free_space_reserve >= 0 ? v.free_space_reserve * 1e9 : std::min(0.05 * static_cast<double>(GetTotalDiskSpace(directory)), 20e9);
+        const auto isFull = [&] { return static_cast<double>(GetFreeDiskSpace(directory)) < static_cast<double>(bytes) + reserve; };
+        struct stat disk;
+        if (!isFull() || ::stat(directory.c_str(), &disk) != 0) continue;
+        for (const JOBROW& row : finishedJobs()) {
+            const std::shared_ptr<const KXJOB> job = recordOf(row.id);
+            if (!job) continue;
+            const bool gives_room = std::ranges::any_of(deletableFiles(*job, !namedByOthers(row)), [&](const std::string& path) {
+                struct stat file;
+                return ::stat(path.c_str(), &file) == 0 && file.st_dev == disk.st_dev && file.st_size > 0;
+            });
+            if (!gives_room || !removeFinished(row.id)) continue;
+            KXLOG(LOG_LEVEL_SERVER, "Removed finished job %s to free disk space", job->name.c_str());
+            if (!isFull()) break;
+        }
+    }
+}
+
+void KXJobSetQueueState(KXQUEUE queue, bool running)
+{
+    JOBQUEUE& q = queues();
+    {
+        const std::lock_guard lock(q.mutex);
+        if (isQueue(queue)) q.stopped[queue] = !running;
+    }
+    KXJOBNotifyQueueListeners(queue);
+}
+
+std::shared_ptr<const KXJOB> KXJobGetNextJob(KXQUEUE queue, int printer_id)
+{
+    JOBQUEUE& q = queues();
+    for (;;) {
+        unsigned id = 0;
+        {
+            const std::lock_guard lock(q.mutex);
+            if (isQueue(queue) && !q.stopped[queue]) id = q.waiting.first(queue, printer_id);
+        }
+        if (id == 0) return nullptr;
+        auto job = recordOf(id);
+        if (job && job->queue == queue && job->status == JOBSTATUS_WAITING) return job;
+    }
+}
+
+bool KXJobWaiting(KXQUEUE queue, int printer_id)
+{
+    JOBQUEUE& q = queues();
+    const std::lock_guard lock(q.mutex);
+    return isQueue(queue) && !q.stopped[queue] && q.waiting.first(queue, printer_id) != 0;
+}
+
+std::shared_ptr<const KXJOB> KXJobFindByJobIDReadonly(unsigned id)
+{
+    return recordOf(id);
+}
+
+std::vector<std::shared_ptr<const KXJOB>> KXJobGetGenericQueue(KXQUEUE queue)
+{
+    return recordsOf(queue, 0);
+}
+
+std::vector<std::shared_ptr<const KXJOB>> KXJobGetPrintQueue(int printer_id)
+{
+    return recordsOf(QUEUE_PRINT, printer_id);
+}
+
+std::vector<unsigned> KXJobGetQueueAsJobids(KXQUEUE queue, bool j4, const std::function<bool(const OWNERSHIP&)>& allowed)
+{
+    JOBQUEUE& q = queues();
+    std::vector<std::pair<unsigned, OWNERSHIP>> jobs;
+    {
+        const std::lock_guard lock(q.mutex);
+        for (const unsigned id : q.all.ids(queue, 0)) {
+            const JOBROW& row = q.jobs[id].row;
+            if (((row.flags & JOB_J4) != 0) == j4) jobs.push_back({id, row.owner});
+        }
+    }
+    std::vector<unsigned> ids;
+    for (const auto& [id, owner] : jobs)
+        if (!allowed || allowed(owner)) ids.push_back(id);
+    return ids;
+}
+
+int KXJobPrinterId(const KXJOB& job)
+{
+    if (job.printer_id > 0) return job.printer_id;
+    const std::optional<PAGESETUPREF> ref = findPagesetupRef(job.pagesetup_key);
+    if (ref && ref->printer_id > 0) return ref->printer_id;
+    return job.pagesetup ? KXDBFindIdFromKey(job.pagesetup->printer_key, TYPE_PRINTER) : 0;
+}
+
+int KXJOBAddQueueListener(KXQUEUE queue, KXEVENT& event)
+{
+    if (!isQueue(queue)) return -1;
+    JOBQUEUE& q = queues();
+    const std::lock_guard lock(q.listeners_mutex);
+    q.listeners[++q.last_listener] = {queue, &event};
+    return q.last_listener;
+}
+
+void KXJOBRemoveQueueListener(int id)
+{
+    JOBQUEUE& q = queues();
+    const std::lock_guard lock(q.listeners_mutex);
+    q.listeners.erase(id);
+}
+
+void KXJOBNotifyQueueListeners(KXQUEUE queue)
+{
+    JOBQUEUE& q = queues();
+    const std::lock_guard lock(q.listeners_mutex);
+    for (const auto& [id, listener] : q.listeners)
+        if (listener.queue == queue) listener.event->post();
+}
+
+void KXJobSystemsettingsChanged()
+{
+    JOBQUEUE& q = queues();
+    const std::lock_guard lock(q.listeners_mutex);
+    for (const auto& [id, listener] : q.listeners) listener.event->post();
+}
+
+const RIPJOBPAGE* KXFindRipJobPageOfType(const std::vector<RIPJOBPAGE>& pages, RIPJOBPAGETYPE type)
+{
+    const auto page = std::ranges::find(pages, type, &RIPJOBPAGE::type);
+    return page == pages.end() ? nullptr : &*page;
+}
+
+RIPJOBPAGE* KXFindRipJobPageOfType(std::vector<RIPJOBPAGE>& pages, RIPJOBPAGETYPE type)
+{
+    return const_cast<RIPJOBPAGE*>(KXFindRipJobPageOfType(std::as_const(pages), type));
+}
+
+void KXCleanupJobInputPages(KXJOB& job)
+{
+    JOBQUEUE& q = queues();
+    const PAGEFILE* const file = receivedFile(job);
+    const std::lock_guard lock(q.changing);                // nobody names it meanwhile
+    {
+        const std::lock_guard inner(q.mutex);
+        if (!file || q.received.contains(file->path)) return;
+    }
+    for (RIPJOBPAGE& page : job.input_pages) KXJobPageRemoveFiles(page);
+}
+
+std::string ElapsedTime(std::int64_t seconds)
+{
+    const std::int64_t days = seconds / 86400, rest = seconds % 86400;
+    char text[64];
+    const int length = days != 0 ? std::snprintf(text, sizeof text, "%02d days ", static_cast<int>(days)) : 0;
+    std::snprintf(text + length, sizeof text - static_cast<std::size_t>(length), "%02d:%02d:%02d", static_cast<int>(rest / 3600),
+                  static_cast<int>(rest / 60 % 60), static_cast<int>(rest % 60));
+    return text;
+}
