@@ -7,6 +7,7 @@
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/text.h"
+#include "shared/render/job_pagesetup.h"
 #include "shared/render/job_step.h"
 #include "shared/render/printer_driver.h"
 #include "shared/render/process.h"
@@ -18,31 +19,25 @@
 
 namespace {
 
-void setRotation(PAGESETUP& pagesetup, PAGEROTATION rotation) { pagesetup.options1 = (pagesetup.options1 & ~OPTION1_ROTATION) | rotation << 6; }
-
 // Imaging leaves colours and layout to rendering: what only that needs is taken out of the copy.
 void prepareForImaging(PAGESETUP& pagesetup, const KXJOB& job)
 {
-    pagesetup.imaging_replace_colours_key = pagesetup.replace_colours_key;
-    pagesetup.replace_colours_key = {};
-    pagesetup.colour_adjustment_key = {};
-    pagesetup.special_colours_key = {};
-    pagesetup.dotgain_black_key = pagesetup.dotgain_spot_key = {};
-    pagesetup.dotgain_cyan_key = pagesetup.dotgain_magenta_key = pagesetup.dotgain_yellow_key = pagesetup.dotgain_grey_key = {};
-    pagesetup.first_separation_table_key = pagesetup.second_separation_table_key = {};
-    pagesetup.icc_tweak_key = {};
+    const auto replace_colours_key = pagesetup.replace_colours_key;
+    clearColourAdjustments(pagesetup);
+    pagesetup.imaging_replace_colours_key = replace_colours_key;
     pagesetup.screening_method = 0;
     pagesetup.options1 &= ~OPTION1_RETAIN_BLACK;
     pagesetup.options2 &= ~OPTION2_COLOUR_MANAGEMENT;
     pagesetup.options3 &= ~(OPTION3_EMBEDDED_ICC | OPTION3_COLOUR_ADJUSTMENT);
 
     if (job.origin_key.isSet()) {
-        pagesetup.options1 &= ~(OPTION1_SCALING | OPTION1_ROTATION);
-        pagesetup.x_factor = pagesetup.y_factor = pagesetup.x_scale = pagesetup.y_scale = 1;
+        setScaling(pagesetup, SCALING_NONE);
+        setRotation(pagesetup, ROTATION_NONE);
+        clearScales(pagesetup);
     }
     if (job.flags & JOB_ICC_TARGET || isCalcheckChart(job)) {
         pagesetup.x_factor = pagesetup.y_factor = 1;
-        pagesetup.options1 &= ~OPTION1_SCALING;
+        setScaling(pagesetup, SCALING_NONE);
         pagesetup.options2 &= ~OPTION2_TRIM;
     }
 }
@@ -50,30 +45,14 @@ void prepareForImaging(PAGESETUP& pagesetup, const KXJOB& job)
 // The page is made to fit its frame on the sheet.
 void prepareForFrame(PAGESETUP& pagesetup, DRAXELFRAME& frame)
 {
-    if (frame.rotation == DRAXEL_FREE) {
-        if (frame.angle == 0) frame.rotation = DRAXEL_0;
-        else if (frame.angle == 90) frame.rotation = DRAXEL_90;
-        else if (frame.angle == 180) frame.rotation = DRAXEL_180;
-        else if (frame.angle == 270) frame.rotation = DRAXEL_270;
-    }
-    switch (frame.rotation) {
-    case DRAXEL_90: setRotation(pagesetup, ROTATION_90); break;
-    case DRAXEL_180: setRotation(pagesetup, ROTATION_180); break;
-    case DRAXEL_270: setRotation(pagesetup, ROTATION_270); break;
-    case DRAXEL_FIT: setRotation(pagesetup, ROTATION_FIT); break;
-    case DRAXEL_FREE:
-        setRotation(pagesetup, ROTATION_FREE);
-        pagesetup.rotation_angle = frame.angle;
-        break;
-    default: setRotation(pagesetup, ROTATION_NONE);
-    }
-    pagesetup.options1 = (pagesetup.options1 & ~(OPTION1_LAYOUT_A | OPTION1_LAYOUT_B)) | SCALING_DRAXEL << 2;
+    setScaling(pagesetup, SCALING_DRAXEL);
+    turnLikeFrame(pagesetup, frame);
+    clearScales(pagesetup);
     pagesetup.x_factor = frame.x_scale;
     pagesetup.y_factor = frame.y_scale;
     if (frame.swap && (frame.rotation == DRAXEL_90 || frame.rotation == DRAXEL_270)) std::swap(pagesetup.x_factor, pagesetup.y_factor);
-    pagesetup.x_scale = pagesetup.y_scale = 1;
+    pagesetup.options1 &= ~(OPTION1_LAYOUT_A | OPTION1_LAYOUT_B);
     pagesetup.options2 &= ~(OPTION2_LOGO | OPTION2_TRIM);
-    pagesetup.screening_method = 0;
 }
 
 // The set-up that the job is imaged with, merged and prepared. Empty: it failed.
@@ -125,13 +104,11 @@ KXJOB nextPageJob(const KXJOB& job, unsigned page)
 }
 
 // The imaged page leaves for the next queue, and the job for the page after it comes in, in one step: nothing is lost or done twice.
-int moveOn(KXJOB& job, std::optional<KXJOB> next)
+int moveOn(KXJOB& job, const std::optional<KXJOB>& next)
 {
     updateJobStep(job, 100);
-    if (!render_slave) return KXJobPushNextQueue(job.id, std::move(next));
-    if (!next) return 0;
-    const unsigned id = next->id;
-    return KXJobAddToQueue(std::move(*next)) || render_slave.job_added(job.id, id) < 0 ? -1 : 0;
+    if (KXJobPushNextQueue(job.id, next)) return -1;
+    return next && render_slave ? std::min(0, render_slave.job_added(job.id, next->id)) : 0;
 }
 
 enum RESULT { DONE, NO_PAGE, CANCELLED, FAILED };

@@ -70,6 +70,12 @@ struct LINK {
                                    : (*parts)[block]->add(input, line);
         return checked(result, line);
     }
+    int readBlock(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned first) const
+    {
+        ordered->lines_done = first;
+        const int result = ordered->ReadBlock(input, output, first);
+        return checked(result, ordered->lines_done);
+    }
     int checked(int result, unsigned line) const
     {
         if (result == 0 || (result > 0 && stage->may_wait)) return result;
@@ -84,6 +90,14 @@ SCANLINEBUF view(SCANLINEBUF format, std::uint8_t* pixels, unsigned lines = 1)
     format.pixels = pixels;
     format.lines = lines;
     return format;
+}
+
+void clearFrom(const SCANLINEBUF& block, unsigned first)
+{
+    for (unsigned i = first; i < block.lines; ++i) {
+        SCANLINEBUF line = block.line(i);
+        scanlinebufClear(line);
+    }
 }
 
 std::unique_ptr<SCANLINEBUF> allocate(std::size_t bytes)
@@ -170,6 +184,7 @@ struct BLOCK {
 
     SCANLINEBUF other(const SCANLINEBUF& format) { return view(format, memory[!current]->pixels, lines.lines); }
     void become(const SCANLINEBUF& output) { current = !current, lines = output; }
+    unsigned within(unsigned height) const { return first < height ? std::min(lines.lines, height - first) : 0; }
 };
 
 // Stages that need no order: line by line through all of them, so that a line stays in the core's cache.
@@ -186,7 +201,11 @@ int runLinks(std::span<const LINK> run, BLOCK& block, std::size_t widest)
         int side = 0;
         for (const LINK& link : run) {
             SCANLINEBUF output = !link.writes() ? input : &link == writer ? target.line(i) : view(link.stage->output, between[side = !side]);
-            if (const int result = link.read(input, output, block.first + i, block.number)) return result;
+            if (block.first + i < link.stage->height) {
+                if (const int result = link.read(input, output, block.first + i, block.number)) return result;
+            } else if (link.writes()) {
+                scanlinebufClear(output);
+            }
             input = output;
         }
     }
@@ -196,9 +215,17 @@ int runLinks(std::span<const LINK> run, BLOCK& block, std::size_t widest)
 
 int runOrdered(const LINK& link, BLOCK& block)
 {
-    SCANLINEBUF output = link.writes() ? block.other(link.stage->output) : block.lines;
-    if (const int result = link.checked(link.ordered->ReadBlock(block.lines, output, block.first), block.first)) return result;
-    if (link.writes()) block.become(output);
+    const SCANLINEBUF target = link.writes() ? block.other(link.stage->output) : block.lines;
+    const unsigned lines = block.within(link.stage->height);
+    if (lines) {
+        SCANLINEBUF input = block.lines, output = target;
+        input.lines = output.lines = lines;
+        if (const int result = link.readBlock(input, output, block.first)) return result;
+    }
+    if (link.writes()) {
+        clearFrom(target, lines);
+        block.become(target);
+    }
     return 0;
 }
 
@@ -221,79 +248,80 @@ int RENDERPIPELINE::runLines(KXJOB& job)
         links.push_back(link);
     }
 
-    // Everything up to the last stage that breaks the step of its producer goes line by line.
+    // Everything up to the last stage that waits for lines or begins before its producer goes line by line.
     std::size_t single = 1;
-    for (std::size_t i = 1; i < links.size(); ++i) {
-        const RENDEROBJECT &stage = *stages[i], &producer = *stages[i - 1];
-        if (line_by_line || stage.may_wait || stage.height != producer.height || stage.y_offset != producer.y_offset) single = i + 1;
-    }
+    for (std::size_t i = 1; i < links.size(); ++i)
+        if (line_by_line || stages[i]->may_wait || stages[i]->y_offset != stages[i - 1]->y_offset) single = i + 1;
     LINELOOP loop(std::span<const LINK>(links).first(single), abort_);
-    const unsigned height = stages.back()->height;
-    const unsigned interval = std::max(1u, static_cast<unsigned>(std::max(0.0, stages.front()->y_resolution)));
-    const auto progress = [&](unsigned before, unsigned now) {
-        if (!before || before / interval != now / interval) KXUpdateJobProgress(job, now * 100.0 / height);
-    };
+    unsigned height = 0;                 // a stage may add lines below those of its producer, which then shows empty ones
+    for (std::size_t i = single - 1; i < stages.size(); ++i) height = std::max(height, stages[i]->height);
 
+    const unsigned interval = std::max(1u, static_cast<unsigned>(std::max(0.0, stages.front()->y_resolution)));
     unsigned done = 0;
+    const auto progress = [&](unsigned lines) {
+        if (!done || done / interval != (done + lines) / interval) KXUpdateJobProgress(job, (done + lines) * 100.0 / height);
+        done += lines;
+    };
+    const auto complete = [&](std::size_t stage, unsigned lines) {
+        if (abort_ || lines >= stages[stage]->height) return 0;
+        KXLOG(LOG_LEVEL_ERROR, "%s gave %u of %u lines", stages[stage]->name.c_str(), lines, stages[stage]->height);
+        return -1;
+    };
     if (single == links.size()) {
         int result = 0;
-        for (; !(result = loop.next({})); ++done) progress(done, done + 1);
-        if (result < 0) return result;
-    } else {
-        std::size_t widest = 0;
-        for (std::size_t i = single - 1; i < stages.size(); ++i) widest = std::max(widest, stages[i]->output.bytes_per_line());
-        const unsigned lines = static_cast<unsigned>(std::clamp<std::size_t>(256 * 1024 / std::max<std::size_t>(1, widest), 1, 64));
-        std::vector<BLOCK> in_work(std::min<std::size_t>(blocks, (height + lines - 1) / lines));
-        for (std::size_t i = 0; i < in_work.size(); ++i) {
-            in_work[i].number = i;
-            for (auto& memory : in_work[i].memory) memory = allocate(lines * widest);
-        }
+        while (!(result = loop.next({}))) progress(1);
+        return result < 0 ? result : complete(single - 1, done);
+    }
 
-        ORDEREDSTAGE* const source = single == 1 ? links[0].ordered : nullptr;
-        const SCANLINEBUF& format = stages[single - 1]->output;
-        unsigned filled = 0;
-        int fill_result = 0;
-        const auto fill = [&](BLOCK& block) {
-            block.first = filled;
-            block.lines = view(format, block.memory[block.current]->pixels, std::min(lines, height - filled));
-            if (abort_ || filled == height) return false;
-            if (source) {
-                fill_result = links[0].checked(source->ReadBlock({}, block.lines, filled), filled);
-                filled += block.lines.lines;
-                return fill_result == 0;
-            }
-            unsigned count = 0;
-            while (count < block.lines.lines && !(fill_result = loop.next(block.lines.line(count)))) ++count;
-            filled += count;
-            block.lines.lines = count;
-            return fill_result >= 0 && count > 0;
-        };
+    std::size_t widest = 0;
+    for (std::size_t i = single - 1; i < stages.size(); ++i) widest = std::max(widest, stages[i]->output.bytes_per_line());
+    const unsigned lines = static_cast<unsigned>(std::clamp<std::size_t>(256 * 1024 / std::max<std::size_t>(1, widest), 1, 64));
+    std::vector<BLOCK> in_work(std::min<std::size_t>(blocks, (height + lines - 1) / lines));
+    for (std::size_t i = 0; i < in_work.size(); ++i) {
+        in_work[i].number = i;
+        for (auto& memory : in_work[i].memory) memory = allocate(lines * widest);
+    }
 
-        std::vector<KXSTEP<BLOCK>> steps;
-        for (std::size_t i = single; i < links.size();) {
-            std::size_t end = i + 1;
-            if (!links[i].ordered)
-                while (end < links.size() && !links[end].ordered) ++end;
-            const std::span<const LINK> run = std::span<const LINK>(links).subspan(i, end - i);
-            steps.push_back({.ordered = links[i].ordered != nullptr, .run = [&, run, widest](BLOCK& block) {
-                if (abort_) return CANCELLED;
-                return run[0].ordered ? runOrdered(run[0], block) : runLinks(run, block, widest);
-            }});
-            i = end;
+    const RENDEROBJECT& first = *stages[single - 1];
+    unsigned filled = 0;
+    int fill_result = 0;
+    const auto fill = [&](BLOCK& block) {
+        if (abort_ || filled == height) return false;
+        block.first = filled;
+        block.lines = view(first.output, block.memory[block.current]->pixels, std::min(lines, height - filled));
+        const unsigned wanted = block.within(first.height);
+        unsigned count = 0;
+        if (single == 1 && links[0].ordered && wanted) {
+            SCANLINEBUF source = block.lines;
+            source.lines = count = wanted;
+            fill_result = links[0].readBlock({}, source, filled);
+        } else {
+            while (count < wanted && !(fill_result = loop.next(block.lines.line(count)))) ++count;
+            if (count < wanted && fill_result > 0) fill_result = complete(single - 1, filled + count);
         }
-        steps.push_back({.ordered = true, .run = [&](BLOCK& block) {
-            progress(done, done + block.lines.lines);
-            done += block.lines.lines;
-            return 0;
+        clearFrom(block.lines, count);
+        filled += block.lines.lines;
+        return fill_result == 0 && !abort_;
+    };
+
+    std::vector<KXSTEP<BLOCK>> steps;
+    for (std::size_t i = single; i < links.size();) {
+        std::size_t end = i + 1;
+        if (!links[i].ordered)
+            while (end < links.size() && !links[end].ordered) ++end;
+        const std::span<const LINK> run = std::span<const LINK>(links).subspan(i, end - i);
+        steps.push_back({.ordered = links[i].ordered != nullptr, .run = [this, run, widest](BLOCK& block) {
+            if (abort_) return CANCELLED;
+            return run[0].ordered ? runOrdered(run[0], block) : runLinks(run, block, widest);
         }});
-        if (const int result = KXPipeline<BLOCK>(in_work, fill, steps)) return result;
-        if (fill_result < 0) return fill_result;
+        i = end;
     }
-    if (done < height && !abort_) {
-        KXLOG(LOG_LEVEL_ERROR, "%s gave %u of %u lines", stages.back()->name.c_str(), done, height);
-        return -1;
-    }
-    return 0;
+    steps.push_back({.ordered = true, .run = [&](BLOCK& block) {
+        progress(block.lines.lines);
+        return 0;
+    }});
+    const int result = KXPipeline<BLOCK>(in_work, fill, steps);
+    return result ? result : fill_result;
 }
 
 int RENDERPIPELINE::runPage(KXJOB& job)

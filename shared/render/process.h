@@ -16,7 +16,7 @@ extern std::atomic<bool> jobtickets_are_immutable_static;
 extern std::atomic<bool> screening_pipeline_dump_static;
 extern std::atomic<bool> colourspace_pipeline_dump_static;
 
-// A render slave reports to its master. It fills this before its first job; in the server it stays empty.
+// A render slave reports to its master, which moves the jobs on. It fills this before its first job; in the server it stays empty.
 struct RENDERSLAVEHOOKS {
     std::function<void(const KXJOB& job)> job_updated;                 // the record as it was just written back
     std::function<int(unsigned parent_id, unsigned id)> job_added;     // the step made a further job; negative fails the step

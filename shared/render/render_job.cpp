@@ -5,6 +5,7 @@
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
+#include "shared/render/job_pagesetup.h"
 #include "shared/render/printer_driver.h"
 #include "shared/render/process.h"
 #include "shared/render/tables.h"
@@ -14,8 +15,6 @@
 #include <new>
 
 namespace {
-
-void setRotation(PAGESETUP& pagesetup, PAGEROTATION rotation) { pagesetup.options1 = (pagesetup.options1 & ~OPTION1_ROTATION) | rotation << 6; }
 
 // The stored set-up, or the given one, with job ticket and media set-up merged in, at the resolution that the driver chooses.
 bool mergePagesetup(KXJOB& job, std::optional<PAGESETUP>& pagesetup)
@@ -47,12 +46,103 @@ bool mergePagesetup(KXJOB& job, std::optional<PAGESETUP>& pagesetup)
     return GetResolutionFromOutputDriver(*pagesetup) ? failed("get printer") : true;
 }
 
+void clearPlacement(PAGESETUP& pagesetup)
+{
+    pagesetup.options1 &= ~(OPTION1_LAYOUT_A | OPTION1_LAYOUT_B);
+    pagesetup.crop_left = pagesetup.crop_top = pagesetup.crop_right = pagesetup.crop_bottom = 0;
+    pagesetup.image_x = pagesetup.image_y = pagesetup.image_width = pagesetup.image_height = 0;
+}
+
+// Charts, targets, screen printing and sheets print some options otherwise than ordinary pages, or not at all.
+void adjustColours(PAGESETUP& pagesetup, const KXJOB& job)
+{
+    if (pagesetup.options2 & OPTION2_CALCHECK_CHART) {
+        const auto chart = KXGetDBFileUsingKey(pagesetup.chart_key);
+        if (!chart || !(chart->flags & CALCHECK_DEVICE_COLOURS)) pagesetup.options2 |= OPTION2_COLOUR_MANAGEMENT;
+    }
+    if (pagesetup.min_dot_size > 0 && screenedSourceKXJOB(job)) {
+        KXLOG(LOG_LEVEL_WARNING, "Disabling Minimum Dot feature. Screened input files are not supported.");
+        pagesetup.min_dot_size = 0;
+    }
+    if (job.flags & JOB_NO_COLOUR_ADJUSTMENTS) {
+        clearColourAdjustments(pagesetup);
+        pagesetup.crop_left = pagesetup.crop_top = pagesetup.crop_right = pagesetup.crop_bottom = 0;
+        pagesetup.options1 &= ~OPTION1_RETAIN_BLACK;
+    }
+    if (job.flags & (JOB_NO_COLOUR_ADJUSTMENTS | JOB_ICC_TARGET)) {
+        pagesetup.options2 &= ~OPTION2_COLOUR_MANAGEMENT;
+        pagesetup.options3 &= ~OPTION3_EMBEDDED_ICC;
+    }
+    if (job.flags & JOB_NO_SEPARATION_TABLE1) pagesetup.first_separation_table_key = {};
+    if (job.flags & JOB_NO_COLOUR_ADJUSTMENT) pagesetup.colour_adjustment_key = {};
+    if (pagesetup.options2 & OPTION2_SCREENPRINT) {
+        pagesetup.options1 &= ~OPTION1_RETAIN_BLACK;
+        pagesetup.options2 &= ~OPTION2_COLOUR_MANAGEMENT;
+        pagesetup.replace_colours_key = pagesetup.imaging_replace_colours_key = {};
+        pagesetup.special_colours_key = {};
+        pagesetup.icc_tweak_key = {};
+    }
+    if (job.flags & JOB_ICC_TARGET || isCalcheckChart(job)) {
+        pagesetup.x_factor = pagesetup.y_factor = 1;
+        setScaling(pagesetup, SCALING_NONE);
+        pagesetup.options2 &= ~(OPTION2_LOGO | OPTION2_TRIM);
+        if (!(job.flags & JOB_KEEP_COLOUR_ADJUSTMENT)) pagesetup.colour_adjustment_key = {};
+    }
+    const unsigned scaling = (pagesetup.options1 & OPTION1_SCALING) >> 2;
+    if (scaling == SCALING_FIT_WIDTH || scaling == SCALING_FIT_HEIGHT) setScaling(pagesetup, SCALING_NONE);
+}
+
+void adjustSheet(PAGESETUP& pagesetup, KXJOB& job)
+{
+    if (job.draxel_frame) {
+        turnLikeFrame(pagesetup, *job.draxel_frame);
+        pagesetup.screening_method = 0;
+        pagesetup.options2 &= ~OPTION2_SCREENPRINT;
+    } else if (isDraxelNestedKXJOB(job)) {
+        setRotation(pagesetup, ROTATION_NONE);
+        clearColourAdjustments(pagesetup);
+        pagesetup.options1 &= ~OPTION1_RETAIN_BLACK;
+        pagesetup.options2 &= ~OPTION2_COLOUR_MANAGEMENT;
+        pagesetup.options3 = (pagesetup.options3 & ~OPTION3_NESTING) | OPTION3_EMBEDDED_ICC;
+    } else {
+        return;
+    }
+    setScaling(pagesetup, SCALING_NONE);
+    clearScales(pagesetup);
+    clearPlacement(pagesetup);
+    pagesetup.options2 &= ~(OPTION2_LOGO | OPTION2_TRIM | OPTION2_CALCHECK_CHART);
+}
+
+// Whether the page is printed by itself.
+void setNesting(PAGESETUP& pagesetup, KXJOB& job)
+{
+    const bool measured = pagesetup.options2 & OPTION2_CALCHECK_CHART && pagesetup.measuring_file_name == "printer.so";
+    job.flags &= ~JOB_NEST;
+    if (isDraxelNestedKXJOB(job)) {
+        job.flags &= ~JOB_MANUAL_NEST;
+        pagesetup.options2 &= ~OPTION2_RENDER_EFFECTS;
+    } else if (pagesetup.options3 & OPTION3_NESTING && !measured) {
+        job.flags |= JOB_NEST;
+    }
+}
+
 enum RESULT { DONE, CANCELLED, FAILED };
 
 RESULT render(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup)
 {
     if (!mergePagesetup(job, pagesetup)) return FAILED;
+    const unsigned plain_chart = JOB_ICC_TARGET | JOB_NO_COLOUR_ADJUSTMENTS;
+    if (pagesetup->options2 & OPTION2_CALCHECK_CHART && pagesetup->options2 & OPTION2_SCREENPRINT && (job.flags & plain_chart) != plain_chart) {
+        KXLOG(LOG_LEVEL_WARNING, "Calcheck charts are not supported in screenprinting mode. Disabling chart");
+        pagesetup->options2 &= ~OPTION2_CALCHECK_CHART;
+    }
+    job.flags2 &= ~JOB2_DRAXEL_SCREENPRINT;
+    if (pagesetup->options2 & OPTION2_SCREENPRINT && isDraxelKXJOB(job)) job.flags2 |= JOB2_DRAXEL_SCREENPRINT;
     job.submit_time = std::time(nullptr);
+    adjustColours(*pagesetup, job);
+    adjustSheet(*pagesetup, job);
+    setNesting(*pagesetup, job);
+
     RENDERPIPELINE pipeline(isDraxelNestedKXJOB(job) ? draxel_rendering_pipeline : rendering_pipeline, job, *pagesetup, abort);
     cleanupRenderJobPages(job);
     attachPagesetupAndMediaToKXJOB(job, *pagesetup);
@@ -66,7 +156,7 @@ RESULT render(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup)
     job.done_time = std::time(nullptr);
     job.render_time = static_cast<int>(job.done_time - start);
     updateJobStep(job, 100);
-    if (!render_slave) KXJobPushNextQueue(job.id);
+    KXJobPushNextQueue(job.id);
     KXLOG(LOG_LEVEL_JOB, "Rendering time: %s for job %s ", ElapsedTime(job.render_time).c_str(), job.name.c_str());
     return DONE;
 }

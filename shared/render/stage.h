@@ -53,10 +53,12 @@ struct ORDEREDSTAGE : RENDEROBJECT {     // sees the lines one after the other, 
     {
         for (unsigned i = 0; i < output.lines; ++i) {
             SCANLINEBUF to = output.line(i);
-            if (const int result = ReadScanline(input.line(i), to, first + i)) return result;
+            lines_done = first + i;
+            if (const int result = ReadScanline(input.line(i), to, lines_done)) return result;
         }
         return 0;
     }
+    unsigned lines_done = 0;             // for the message about a line that failed
 };
 struct SUMSTAGE : RENDEROBJECT {         // adds something up and hands the lines on as they are: ink usage
     struct PART {                        // one a worker

@@ -18,7 +18,7 @@ namespace {
 struct OPENFILTER {                      // lasts a document
     InputFilterObject object;
     void* reader = nullptr;
-    std::optional<KXJOB> job;            // what the plug-in sees, when the negative was handed over to it
+    std::optional<KXJOB> job;            // what the plug-in sees, where that is not the job as it is
     ~OPENFILTER()
     {
         if (reader) object.InputFilterClose(reader);
@@ -45,7 +45,6 @@ void handOverNegative(OPENFILTER& filter, const KXJOB& job, PAGESETUP& pagesetup
     settings.flags &= ~INPUTFILTER_INVERT;
 
     KXJOB& given = filter.job.emplace(job);
-    if (given.input_pages.empty()) given.input_pages.emplace_back();
     unsigned& page_flags = given.input_pages.front().flags;
     const bool entries = page_flags & PAGEFLAG_MULTI_ENTRY || given.flags & JOB_MULTI_ENTRY;
     const bool in_pages = given.type >= JOBTYPE_PAGE_INVERT_FIRST && given.type <= JOBTYPE_PAGE_INVERT_LAST;
@@ -67,8 +66,24 @@ void handOverNegative(OPENFILTER& filter, const KXJOB& job, PAGESETUP& pagesetup
     }
 }
 
+// The document goes on at a page of its own, or of the range that the job was given.
+void startAtPage(OPENFILTER& filter, const KXJOB& job)
+{
+    if (job.document_page < 2) return;
+    KXJOB& given = filter.job ? *filter.job : filter.job.emplace(job);
+    unsigned& range = given.input_pages.front().page_number;
+    if (!(given.flags2 & JOB2_PAGE_RANGE) || !range) range = 1 << 16 | 0xFFFF;
+    const unsigned last = range & 0xFFFF, first = range >> 16 ? range >> 16 : last;   // or a single page
+    range = (first + job.document_page - 1) << 16 | last;
+    given.flags2 |= JOB2_PAGE_RANGE;
+}
+
 bool createInputFilterObject(OPENFILTER& filter, const KXJOB& job, PAGESETUP& pagesetup)
 {
+    if (job.input_pages.empty()) {
+        KXLOG(LOG_LEVEL_ERROR, "Job %s has no file", job.name.c_str());
+        return false;
+    }
     if (kxinputfilters.directory.empty() && kxinputfilters.infos.empty()) {
         KXLOG(LOG_LEVEL_ERROR, "NULL kxinputfilters structure. InputFilters not initialised?");
         return false;
@@ -106,6 +121,7 @@ bool createInputFilterObject(OPENFILTER& filter, const KXJOB& job, PAGESETUP& pa
         }
         handOverNegative(filter, job, pagesetup);
     }
+    startAtPage(filter, job);
     return true;
 }
 
@@ -241,14 +257,12 @@ private:
         if (!job.copies) job.copies = std::max(1u, pagesetup.copies);
         copies = job.copies;
         input_flag = filter_->object.flags & INPUTFILTER_MARKS_PAGES;
-        if (!job.input_pages.empty()) {
-            RIPJOBPAGE& received = job.input_pages.front();
-            received.width = width;
-            received.height = height;
-            received.x_resolution = x_resolution;
-            received.y_resolution = y_resolution;
-            if (job.flags2 & JOB2_PAGE_RANGE) page_number = page_.page_number;
-        }
+        RIPJOBPAGE& received = job.input_pages.front();
+        received.width = width;
+        received.height = height;
+        received.x_resolution = x_resolution;
+        received.y_resolution = y_resolution;
+        if (job.flags2 & JOB2_PAGE_RANGE) page_number = page_.page_number;
         return 0;
     }
 

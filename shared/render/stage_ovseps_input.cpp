@@ -1,9 +1,19 @@
+#include "kxlib/colour/icc.h"
+#include "kxlib/colour/lists.h"
+#include "kxlib/colour/spaces.h"
 #include "kxlib/draw/displaylist.h"
+#include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/pagesetup.h"
+#include "kxlib/store/store.h"
+#include "kxlib/system/start.h"
+#include "shared/render/job_step.h"
+#include "shared/render/printer_driver.h"
 #include "shared/render/stages.h"
 
 #include <algorithm>
+#include <filesystem>
 
 namespace {
 
@@ -15,6 +25,119 @@ public:
     DISPLAYLIST list;
 };
 
+// The colour-space stage draws a chart of L*a*b* colours below its page. A job that is that chart has nothing above it.
+class NoPage final : public ORDEREDSTAGE {
+public:
+    int ReadScanline(const SCANLINEBUF&, SCANLINEBUF& output, unsigned) override
+    {
+        scanlinebufClear(output);
+        return 0;
+    }
+};
+
+bool hasMulticolourProfile(const PAGESETUP& pagesetup)
+{
+    return isMulticolourICCProfile(pagesetup.press_profile) || isMulticolourICCProfile(pagesetup.devicelink_profile);
+}
+
+double scale(double of_pagesetup, double factor, bool counts, double of_page)
+{
+    return (of_pagesetup > 0 ? of_pagesetup : 1) * (counts ? factor : 1) / (of_page > 0 ? of_page : 1);
+}
+
+DISPLAYITEM& addItem(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetup)
+{
+    DISPLAYITEM& item = list.items.emplace_back();
+    item.job = job;
+    item.job.inputfilter_key = {};
+    item.pagesetup = pagesetup;
+    item.pagesetup.screening_method = 0;
+    return item;
+}
+
+int addImagedPage(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetup)
+{
+    const auto page = std::find_if(job.output_pages.begin(), job.output_pages.end(), [](const RIPJOBPAGE& each) { return each.type == PAGE_IMAGED; });
+    if (page == job.output_pages.end() || page->files.empty()) {
+        KXLOG(LOG_LEVEL_ERROR, "job %s contains no imaged pages", job.name.c_str());
+        return -1;
+    }
+    DISPLAYITEM& item = addItem(list, job, pagesetup);
+    // What imaging has scaled already is not scaled again.
+    const unsigned scaling = (pagesetup.options1 & OPTION1_SCALING) >> 2;
+    item.pagesetup.x_scale = scale(pagesetup.x_scale, pagesetup.x_factor, scaling == SCALING_X || scaling == SCALING_XY, page->x_scale);
+    item.pagesetup.y_scale = scale(pagesetup.y_scale, pagesetup.y_factor, scaling == SCALING_Y || scaling == SCALING_XY, page->y_scale);
+    item.pagesetup.x_factor = item.pagesetup.y_factor = 1;
+    if (!(pagesetup.options2 & OPTION2_TRIM)) item.crop = {pagesetup.crop_left, pagesetup.crop_top, pagesetup.crop_right, pagesetup.crop_bottom};
+    item.open = ovsepsInput_InputFilterOpen;
+    item.getNextPageInfo = ovsepsInput_InputFilterGetNextPageInfo;
+    item.readScanline = ovsepsInput_InputFilterReadScanline;
+    item.close = ovsepsInput_InputFilterClose;
+    return 0;
+}
+
+// The icon that stands for a job without an imaged page.
+void giveChartPreview(KXJOB& job)
+{
+    const char* const icon = "lib/icons/internal.ov";
+    std::error_code ignored;
+    if (!job.imaged_preview.empty() || !std::filesystem::exists(icon, ignored)) return;
+    const std::string preview = GetScratchFile(KXGetVariables()->print_dir + "/preview", ".ovg");
+    if (!preview.empty() && !KX_CopyFile(icon, preview)) job.imaged_preview = preview;
+}
+
+void listRenderedPage(KXJOB& job, const RENDEROBJECT& stage)
+{
+    RIPJOBPAGE& page = job.output_pages.emplace_back();
+    page.type = PAGE_RENDERED_INFO;
+    page.page_number = stage.page_sequence;
+    page.x_resolution = stage.x_resolution;
+    page.y_resolution = stage.y_resolution;
+    page.width = stage.width;
+    page.height = stage.height;
+    page.colours = stage.colours;
+    if (page.colours.empty()) return;
+    PAGEFILE& file = page.files.emplace_back();
+    for (const CMYKCOLOUR& colour : page.colours) file.plates.push_back({colour.channel, colour.channel});
+}
+
+// Channels, colours and device spots, as the display list found them.
+int describeColours(ComposedPage& stage, const KXJOB& job, const PAGESETUP& pagesetup)
+{
+    const DISPLAYLIST& list = stage.list;
+    const DISPLAYITEM& main = list.items.front();
+    stage.colourspace = list.format.colourspace;
+    stage.colour_channels = list.plates + list.device_spot_plates;
+    stage.channels = stage.colour_channels + scanlinebufHaveAlpha(list.format);
+    stage.colours = KXPageToColourList(main.page);
+    const bool keeps_plates = hasMulticolourProfile(pagesetup) || job.flags & (JOB_NO_SEPARATIONS | JOB_ICC_TARGET);
+    if (stage.colourspace == CS_SEPARATIONS) {
+        if (list.plates != 1 && !keeps_plates && !isDraxelNestedKXJOB(job) && !isDraxelScreenprintSJOB(job) && pagesetup.colourspace != CS_RGB) {
+            KXLOG(LOG_LEVEL_ERROR, "Unsupported separated colourspace encountered, numplates = %u", list.plates);
+            return -1;
+        }
+        if (list.device_spot_plates) identifyDeviceSpotColours(stage.colours, pagesetup.device_spots);
+    }
+    if (list.device_spot_plates) {
+        stage.device_spots = extractDeviceSpotColours(stage.colours, pagesetup.device_spots);
+        if (stage.device_spots.size() != list.device_spot_plates) {
+            KXLOG(LOG_LEVEL_ERROR, "Could not extract device spot colour list from job, got %u plates, expected %u",
+                  static_cast<unsigned>(stage.device_spots.size()), list.device_spot_plates);
+            return -1;
+        }
+    }
+    if (stage.colourspace == CS_SEPARATIONS && !keeps_plates) stage.colourspace = fundamentalServerColourspace(main.page);
+    stage.separation_type = list.plates == 1 && list.format.colourspace == CS_SEPARATIONS ? main.separation_type : static_cast<unsigned>(SEP_NONE);
+
+    for (std::size_t i = 1; i < list.bits_per_plate.size(); ++i)
+        if (list.bits_per_plate[i] != list.bits_per_plate[0]) {
+            KXLOG(LOG_LEVEL_ERROR, "All planes must have the same bpp, plate 0 = %u bpp, plate %u = %u bpp", list.bits_per_plate[0],
+                  static_cast<unsigned>(i), list.bits_per_plate[i]);
+            return -1;
+        }
+    return 0;
+}
+
 }   // namespace
 
 STAGE_INIT(ovsepsInputInit)
@@ -22,42 +145,67 @@ STAGE_INIT(ovsepsInputInit)
     auto stage = std::make_unique<ComposedPage>();
     CopyRenderPipelineParameters(*stage, producer);
     if (earlier) return stage;           // an imaged page has exactly one page
-
-    const RIPJOBPAGE* const imaged = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
-    if (!imaged || imaged->files.empty()) {
-        KXLOG(LOG_LEVEL_ERROR, "job %s contains no imaged pages", job.name.c_str());
+    stage->page_sequence = 1;
+    if (!job.copies) job.copies = std::max(1u, pagesetup.copies);
+    stage->copies = job.copies;
+    if (pagesetup.colourspace == CS_CMYKNCOLOUR && !(stage->colourspace_paper_profile = getColourspacePaperProfileForPagesetup(pagesetup))) {
+        KXLOG(LOG_LEVEL_ERROR, "Failed to retrieve paperprofile for CMYK+Ncolour colourspace");
         return nullptr;
     }
+
+    std::optional<CALCHECKCHART> chart;  // of device colours, so it is part of the page
+    if (pagesetup.options2 & OPTION2_CALCHECK_CHART && !pagesetup.measuring_file_name.empty() && pagesetup.chart_key.isSet()) {
+        chart = KXGetDBFileUsingKey(pagesetup.chart_key);
+        if (!chart) {
+            KXLOG(LOG_LEVEL_ERROR, "Failed to load requested Calcheck chart");
+            return nullptr;
+        }
+        if (!(chart->flags & CALCHECK_DEVICE_COLOURS)) chart.reset();
+    }
+    if (isCalcheckChart(job) && !chart) {
+        giveChartPreview(job);
+        auto none = std::make_unique<NoPage>();
+        CopyRenderPipelineParameters(*none, *stage);
+        none->width = none->height = none->output.width = 1;
+        none->x_resolution = pagesetup.x_resolution;
+        none->y_resolution = pagesetup.y_resolution;
+        none->colourspace = none->output.colourspace = CS_CMYK;
+        none->channels = none->colour_channels = none->output.channels = 4;
+        return none;
+    }
+
     DISPLAYLIST& list = stage->list;
     list.x_resolution = pagesetup.x_resolution;
     list.y_resolution = pagesetup.y_resolution;
     list.abort = stage->abort_flag;
-    DISPLAYITEM& item = list.items.emplace_back();
-    item.job = job;
-    item.pagesetup = pagesetup;
-    item.open = ovsepsInput_InputFilterOpen;
-    item.getNextPageInfo = ovsepsInput_InputFilterGetNextPageInfo;
-    item.readScanline = ovsepsInput_InputFilterReadScanline;
-    item.close = ovsepsInput_InputFilterClose;
-    if (KXDisplayListInit(list, nullptr)) return nullptr;
+    list.keep_plates = hasMulticolourProfile(pagesetup) || isDraxelNestedKXJOB(job) || isDraxelScreenprintSJOB(job) ||
+                       job.flags & (JOB_NO_SEPARATIONS | JOB_ICC_TARGET) || pagesetup.options2 & OPTION2_SCREENPRINT ||
+                       pagesetup.colourspace == CS_RGB || (chart && chart->flags & CALCHECK_NCOLOUR);
+    if (!isCalcheckChart(job) && addImagedPage(list, job, pagesetup)) return nullptr;
+    if (pagesetup.options2 & OPTION2_LOGO && pagesetup.logo) addItem(list, job, pagesetup).kind = DISPLAYITEM::LOGO_PICTURE;
+    if (KXDisplayListInit(list, stage->colourspace_paper_profile ? &*stage->colourspace_paper_profile : nullptr)) return nullptr;
     if (!list.format.width || !list.height) {
         KXLOG(LOG_LEVEL_ERROR, "%s", list.format.width ? "Zero height page aborted" : "Zero width page aborted");
         return nullptr;
     }
 
+    DISPLAYITEM& main = list.items.front();
     stage->output = list.format;
     stage->width = list.format.width;
     stage->height = list.height;
     stage->x_resolution = list.x_resolution;
     stage->y_resolution = list.y_resolution;
-    stage->colourspace = list.format.colourspace;
-    stage->channels = list.format.channels;
-    stage->colour_channels = list.format.channels - scanlinebufHaveAlpha(list.format);
-    stage->colours = item.page.colours;
-    stage->input_page = &item.page;
-    stage->page_sequence = 1;
-    if (item.page.flags & PAGEFLAG_ICC_EMBEDDED) stage->flags |= RENDER_EMBEDDED_PROFILE;
-    if (!job.copies) job.copies = std::max(1u, pagesetup.copies);
-    stage->copies = job.copies;
+    stage->input_page = &main.page;
+    if (describeColours(*stage, job, pagesetup)) return nullptr;
+    if (main.page.flags & PAGEFLAG_ICC_EMBEDDED) {
+        stage->flags |= RENDER_EMBEDDED_PROFILE;
+        if (updateEmbeddedICCInfoForPage(main.page, stage->colourspace)) return nullptr;
+    }
+    int left = 0, top = 0;
+    for (const DISPLAYITEM& item : list.items) left = std::min(left, item.x), top = std::min(top, item.y);
+    stage->placement = {.x_offset = static_cast<double>(main.x - left), .y_offset = static_cast<double>(main.y - top),
+                        .x_extent = main.page.width / list.x_resolution, .y_extent = main.page.height / list.y_resolution,
+                        .crop_left = main.crop[0], .crop_right = main.crop[2], .crop_top = main.crop[1], .crop_bottom = main.crop[3]};
+    listRenderedPage(job, *stage);
     return stage;
 }

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <iterator>
 
 namespace {
 
@@ -38,6 +39,66 @@ FILEKIND kindOf(SERVER_COLOURSPACE colourspace)
 
 double scaled(double scale, double factor, bool counts) { return (scale > 0 ? scale : 1) * (counts ? factor : 1); }
 
+// Finds the blank margins of a page, inside those that the set-up cuts off anyway.
+class MARGINS {
+public:
+    MARGINS() = default;
+    MARGINS(const PAGESETUP& pagesetup, const RENDEROBJECT& page) : wanted_((pagesetup.options2 & OPTION2_TRIM) != 0), width_(page.width), height_(page.height)
+    {
+        const auto pixels = [](double inches, double resolution) { return inches > 0 ? static_cast<unsigned>(inches * resolution + 0.5) : 0u; };
+        cut_left_ = pixels(pagesetup.crop_left, page.x_resolution);
+        cut_right_ = pixels(pagesetup.crop_right, page.x_resolution);
+        cut_top_ = pixels(pagesetup.crop_top, page.y_resolution);
+        cut_bottom_ = pixels(pagesetup.crop_bottom, page.y_resolution);
+        if (std::uint64_t(cut_left_) + cut_right_ >= width_) cut_left_ = cut_right_ = 0;
+        if (std::uint64_t(cut_top_) + cut_bottom_ >= height_) cut_top_ = cut_bottom_ = 0;
+        left_ = right_ = width_ - cut_left_ - cut_right_;
+    }
+
+    void see(const SCANLINEBUF& line, unsigned number)
+    {
+        if (!wanted_ || number < cut_top_ || number >= height_ - cut_bottom_) return;
+        if (line.bits >= 8 && scanlinebufIsBlank(line)) {
+            top_ += !content_;
+            ++bottom_;
+            return;
+        }
+        const unsigned columns = width_ - cut_left_ - cut_right_;
+        unsigned left = line.bits < 8 ? 0 : columns, right = left;
+        for (unsigned channel = 0; line.bits >= 8 && channel < line.channels - scanlinebufHaveAlpha(line); ++channel) {
+            const unsigned size = line.bytes_per_sample();
+            const std::uint8_t *const begin = line.plane(channel) + cut_left_ * size, *const end = begin + columns * size;
+            const auto content = [fill = line.fill](std::uint8_t byte) { return byte != fill; };
+            left = std::min(left, static_cast<unsigned>(std::find_if(begin, end, content) - begin) / size);
+            right = std::min(right, static_cast<unsigned>(std::find_if(std::reverse_iterator(end), std::reverse_iterator(begin), content) - std::reverse_iterator(end)) / size);
+        }
+        if (left == columns) {           // content only in what is cut off
+            top_ += !content_;
+            ++bottom_;
+            return;
+        }
+        content_ = true;
+        bottom_ = 0;
+        left_ = std::min(left_, left);
+        right_ = std::min(right_, right);
+    }
+
+    struct BOX { unsigned x = 0, y = 0, width = 0, height = 0; };
+    BOX page() const                     // what stays of it; a blank page stays whole
+    {
+        if (!wanted_) return {0, 0, width_, height_};
+        const unsigned left = cut_left_ + left_, right = cut_right_ + right_, top = cut_top_ + top_, bottom = cut_bottom_ + bottom_;
+        const bool narrower = left + right < width_, lower = top + bottom < height_;
+        return {narrower ? left : 0, lower ? top : 0, narrower ? width_ - left - right : width_, lower ? height_ - top - bottom : height_};
+    }
+
+private:
+    bool wanted_ = false, content_ = false;
+    unsigned width_ = 0, height_ = 0;
+    unsigned cut_left_ = 0, cut_right_ = 0, cut_top_ = 0, cut_bottom_ = 0;
+    unsigned left_ = 0, right_ = 0, top_ = 0, bottom_ = 0;
+};
+
 class ImagedPageOutput final : public ORDEREDSTAGE {
 public:
     explicit ImagedPageOutput(KXJOB& job) : job_(job) {}
@@ -45,6 +106,7 @@ public:
     int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) override { return ReadBlock(input, output, line); }
     int ReadBlock(const SCANLINEBUF& input, SCANLINEBUF&, unsigned first) override
     {
+        for (unsigned i = 0; i < input.lines; ++i) margins_.see(input.line(i), first + i);
         if (!inverts_) return OVIMG_WriteScanlineSB(*file_, input, first);
         SCRATCH scratch;
         SCANLINEBUF inverted = input;
@@ -56,16 +118,18 @@ public:
     int PostPage() override
     {
         if (OVIMG_Close(std::move(file_))) return -1;
-        const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job_.output_pages, PAGE_IMAGED);
+        RIPJOBPAGE* const page = KXFindRipJobPageOfType(job_.output_pages, PAGE_IMAGED);
         if (!page || page->files.empty()) {
             KXLOG(LOG_LEVEL_ERROR, "Cannot find imaged page data");
             return -1;
         }
+        if (trim(*page)) return -1;
         return imagingSettings().mipmaps ? OVIMG_GenerateMipmapsForFile(page->files.front().path) : 0;
     }
 
     bool create(PAGESETUP& pagesetup)
     {
+        margins_ = MARGINS(pagesetup, *this);
         const bool grey_as_black = colourspace == CS_GREY && pagesetup.options3 & OPTION3_GREY_AS_BLACK;
         if (grey_as_black) {
             inverts_ = true;
@@ -121,8 +185,30 @@ public:
     }
 
 private:
+    int trim(RIPJOBPAGE& page)
+    {
+        const MARGINS::BOX rest = margins_.page();
+        if (rest.width == width && rest.height == height) return 0;
+        const std::string& path = page.files.front().path;
+        const std::string trimmed = GetScratchFile(StripTrailingFileExtensions(path), ".ovg");
+        if (trimmed.empty()) return -1;
+        std::error_code error;
+        if (!OVIMG_CropFileToFile(path, trimmed, rest.x, rest.y, rest.width, rest.height)) {
+            std::filesystem::rename(trimmed, path, error);
+            if (!error) {
+                page.width = rest.width;
+                page.height = rest.height;
+                return 0;
+            }
+            KXLOG(LOG_LEVEL_ERROR, "Cannot replace %s: %s", path.c_str(), error.message().c_str());
+        }
+        std::filesystem::remove(trimmed, error);
+        return -1;
+    }
+
     KXJOB& job_;
     std::unique_ptr<OVIMG> file_;
+    MARGINS margins_;
     bool inverts_ = false;               // grey pages written as black
 };
 

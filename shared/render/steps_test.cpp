@@ -1,0 +1,167 @@
+// Documents on their road: imaged page by page, rendered, written by an output driver.
+
+#include "kxlib/files/files.h"
+#include "kxlib/log/log.h"
+#include "kxlib/raster/ovimg.h"
+#include "shared/render/image_job.h"
+#include "shared/render/process.h"
+#include "shared/render/render_job.h"
+#include "shared/render/testing/installation.h"
+#include "shared/render/testing/painted.h"
+
+#include <thread>
+
+namespace {
+
+class Steps : public Installation {
+protected:
+    KXJOB document(const std::string& name, const std::string& pages)
+    {
+        const std::string path = "spool/" + name;
+        std::ofstream(path) << pages;
+        KXJOB job{.name = name, .id = AllocateJobNo(), .type = PAINTED_DOCUMENT, .status = JOBSTATUS_ACTIVE, .queue = QUEUE_IMAGE, .pagesetup_key = pagesetups["contone"]};
+        job.submit_time = std::time(nullptr);
+        job.input_pages = {{.received_files = {{.path = path, .size = pages.size()}}}};
+        EXPECT_EQ(KXJobAddToQueue(job), 0);
+        return job;
+    }
+    int image(KXJOB job) { return slot.job_id = job.id, slot.abort_flag = 0, ImageJob(job, slot); }
+
+    // The jobs of a queue as "name status".
+    static std::vector<std::string> jobs(KXQUEUE queue)
+    {
+        std::vector<std::string> list;
+        for (const auto& job : KXJobGetGenericQueue(queue)) list.push_back(job->name + " " + std::to_string(job->status));
+        return list;
+    }
+    using LIST = std::vector<std::string>;
+
+    static std::vector<std::uint8_t> painted(const std::string& description, unsigned page, unsigned channels = 4)
+    {
+        const PAINTEDPAGE painter(description, page);
+        SCANLINEBUF format;
+        format.width = painter.width;
+        format.channels = channels;
+        format.lines = painter.height;
+        const auto all = scanlinebufAlloc(format);
+        for (unsigned y = 0; y < painter.height; ++y) {
+            SCANLINEBUF line = all->line(y);
+            painter.paint(line, y);
+        }
+        return {all->pixels, all->pixels + all->bytes_per_line() * painter.height};
+    }
+    static std::vector<std::uint8_t> content(const std::string& path)
+    {
+        std::ifstream file(path, std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+
+    JOBSLOT slot;
+};
+
+}   // namespace
+
+TEST_F(Steps, aDocumentBecomesAJobAPage)
+{
+    EXPECT_EQ(image(document("atlas", "50 40\n70 30\n20 90\n")), 0);
+    EXPECT_EQ(jobs(QUEUE_IMAGE), LIST{});
+    EXPECT_EQ(jobs(QUEUE_RENDER), (LIST{"atlas 1", "atlas page 2 1", "atlas page 3 1"}));
+    const auto second = KXJobGetGenericQueue(QUEUE_RENDER)[1];
+    const RIPJOBPAGE& page = second->output_pages.at(0);
+    EXPECT_EQ(page.width, 70u);
+    EXPECT_EQ(page.height, 30u);
+    EXPECT_TRUE(page.flags & PAGEFLAG_MARKED);
+    EXPECT_EQ(second->copies, 1u);
+    const auto file = OVIMG_Open(page.files.at(0).path);
+    ASSERT_TRUE(file);
+    std::vector<std::uint8_t> pixels(70 * 4 * 30);
+    for (unsigned y = 0; y < 30; ++y) OVIMG_ReadScanline(*file, &pixels[y * 70 * 4], y);
+    EXPECT_EQ(pixels, painted("70 30", 2));
+}
+
+TEST_F(Steps, aPageReachesTheDriverLineByLine)
+{
+    ASSERT_EQ(image(document("poster", "90 300\n")), 0);
+    KXJOB job = *KXJobGetNextJob(QUEUE_RENDER);
+    ABORTFLAG abort = 0;
+    ASSERT_EQ(RenderJob(job, abort), 0);
+    EXPECT_EQ(jobs(QUEUE_PRINT), LIST{"poster 1"});
+    const auto printed = KXJobGetGenericQueue(QUEUE_PRINT).at(0);
+    auto pages = printed->output_pages;
+    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(pages, PAGE_PRINT);
+    ASSERT_TRUE(page);
+    EXPECT_EQ(page->width, 90u);
+    EXPECT_EQ(content(page->files.at(0).path), painted("90 300", 1));
+    EXPECT_EQ(page->files[0].size, 90u * 4 * 300);
+    EXPECT_EQ(printFiles().size(), 2u) << "the imaged page and the print file";
+}
+
+TEST_F(Steps, failuresLeaveTheJobWithItsMessagesAndNoFiles)
+{
+    const struct { const char *name, *pages, *message; } imaging[] = {
+        {"damaged line", "50 300 broken=200\n", "Page 1 is damaged"},
+        {"no page", "", "Job no page contains no pages"},
+        {"bad second page", "50 40\n50 40 nopage\n", ""},
+    };
+    for (const auto& c : imaging) {
+        const std::int64_t start = std::time(nullptr);
+        KXJOB job = document(c.name, c.pages);
+        slot.abort_flag = 0;
+        EXPECT_LT(ImageJob(job, slot), 0) << c.name;
+        AddErrorMessagesToKXJOBAndUpdate(job, start);
+        const auto failed = KXJobFindByJobIDReadonly(job.id);
+        ASSERT_TRUE(failed) << c.name;
+        EXPECT_EQ(failed->status, JOBSTATUS_FAILED) << c.name;
+        EXPECT_TRUE(failed->output_pages.empty()) << c.name;
+        EXPECT_TRUE(std::filesystem::exists(failed->input_pages.at(0).received_files.at(0).path)) << c.name;
+        if (*c.message) {
+            ASSERT_FALSE(failed->log.empty()) << c.name;
+            EXPECT_EQ(failed->log.front().text, c.message);
+        }
+    }
+    EXPECT_EQ(jobs(QUEUE_RENDER), LIST{"bad second page 1"}) << "its first page";
+    EXPECT_EQ(printFiles().size(), 1u);
+
+    for (const char* name : {"init fails", "line 0 fails", "line 250 fails", "close fails"}) {
+        ASSERT_EQ(image(document(name, "50 300\n")), 0);
+        KXJOB job = *KXJobGetGenericQueue(QUEUE_RENDER).back();
+        ABORTFLAG abort = 0;
+        EXPECT_EQ(RenderJob(job, abort), -1) << name;
+        EXPECT_EQ(KXJobFindByJobIDReadonly(job.id)->status, JOBSTATUS_FAILED) << name;
+        EXPECT_FALSE(KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)) << name;
+        EXPECT_TRUE(KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED)) << name;
+    }
+    EXPECT_EQ(printFiles().size(), 5u) << "imaged pages alone";
+}
+
+// A cancelled job goes, a stopped one waits with its files and goes on where it was.
+TEST_F(Steps, cancelAndStopEndADocumentAtItsPage)
+{
+    for (const bool stop : {false, true}) {
+        const std::string name = stop ? "stopped" : "cancelled";
+        KXJOB job = document(name, "50 40\n50 40 slow\n60 40\n");
+        const std::string received = job.input_pages[0].received_files[0].path;
+        slot.job_id = job.id;
+        slot.current_id = job.id;
+        slot.abort_flag = 0;
+        std::thread user([&] {
+            while (slot.current_id == slot.job_id) std::this_thread::yield();
+            server_shutting_down = stop;
+            KXAbort(slot.abort_flag);
+        });
+        EXPECT_EQ(ImageJob(job, slot), 0);
+        user.join();
+        server_shutting_down = 0;
+        EXPECT_EQ(jobs(QUEUE_IMAGE), stop ? LIST{"stopped page 2 1"} : LIST{});
+        EXPECT_EQ(jobs(QUEUE_RENDER).size(), stop ? 2u : 1u);
+        EXPECT_TRUE(std::filesystem::exists(received)) << "the first page's job names it";
+    }
+    EXPECT_EQ(printFiles().size(), 2u);
+
+    std::ofstream("spool/stopped") << "50 40\n50 40\n60 40\n";
+    KXJOB job = *KXJobGetNextJob(QUEUE_IMAGE);
+    EXPECT_EQ(image(job), 0);
+    EXPECT_EQ(jobs(QUEUE_IMAGE), LIST{});
+    EXPECT_EQ(jobs(QUEUE_RENDER), (LIST{"cancelled 1", "stopped 1", "stopped page 2 1", "stopped page 3 1"}));
+    EXPECT_EQ(KXJobGetGenericQueue(QUEUE_RENDER).back()->output_pages.at(0).width, 60u);
+}

@@ -1,0 +1,71 @@
+#pragma once
+// A scratch installation with item store, job queue and the test plug-ins. One printer for each driver, with a page set-up and
+// a media set-up of the same name.
+
+#include "kxlib/items/output.h"
+#include "kxlib/items/setup.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/output/driverobject.h"
+#include "kxlib/plugins/table.h"
+#include "kxlib/store/store.h"
+#include "kxlib/system/start.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <set>
+#include <string>
+#include <unistd.h>
+
+class Installation : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        const std::filesystem::path plugins = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+        root = std::filesystem::temp_directory_path() / ("render_test_" + std::to_string(::getpid()));
+        std::filesystem::create_directories(root / "etc");
+        std::filesystem::create_directories(root / "lib");
+        std::filesystem::current_path(root);
+        KXCreateDefaultConfigFile("etc/kx.conf");
+        KXReadConfiguration("etc/kx.conf");
+        ASSERT_EQ(KXInitDB("lib/defaultkx", KXDB_OWNER, {}), 0);
+        ASSERT_EQ(KXInitialiseJobQueue({}), 0);
+        kxdrivers = {(plugins / "drivers").string(), KXGetOutputDriverList(plugins / "drivers")};
+        kxinputfilters = {(plugins / "inputfilters").string(), KXGetInputFilterList(plugins / "inputfilters")};
+        for (const OUTPUTDRIVERINFO& info : kxdrivers.infos) {
+            const std::string name = info.file_name.substr(0, info.file_name.find('.'));
+            const auto printer = KXPutNewDBFile<TYPE_PRINTER>(name, {.flags = PRINTER_ENABLED, .driver_file_name = info.file_name});
+            const auto media = KXPutNewDBFile<TYPE_MEDIASETUP>(name, {.driver_file_name = info.file_name, .x_resolution = 100, .colourspace = CS_CMYK});
+            PAGESETUP pagesetup;
+            pagesetup.x_resolution = 100;
+            pagesetup.colourspace = CS_CMYK;
+            pagesetup.printer_key = printer->key;
+            pagesetup.media_key = media->key;
+            pagesetups[name] = KXPutNewDBFile<TYPE_PAGESETUP>(name, pagesetup)->key;
+        }
+    }
+    void TearDown() override
+    {
+        KXShutdownJobQueue();
+        KXCloseDB();
+        std::filesystem::current_path("/");
+        std::filesystem::remove_all(root);
+    }
+    PAGESETUP pagesetup(const std::string& name)
+    {
+        PAGESETUP copy = *KXGetDBFileUsingKey<TYPE_PAGESETUP>(pagesetups.at(name));
+        copy.key = pagesetups.at(name);
+        return copy;
+    }
+    static std::set<std::string> printFiles()
+    {
+        std::set<std::string> files;
+        for (const auto& entry : std::filesystem::directory_iterator(KXGetVariables()->print_dir)) files.insert(entry.path().filename());
+        return files;
+    }
+
+    std::filesystem::path root;
+    std::map<std::string, KXKEY_ELEMENT> pagesetups;
+};

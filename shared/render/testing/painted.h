@@ -1,0 +1,31 @@
+#pragma once
+// Pages whose every pixel is known, for the tests of the pipeline and the plug-ins that they use.
+
+#include "kxlib/raster/scanlinebuf.h"
+
+#include <algorithm>
+#include <sstream>
+#include <string>
+#include <vector>
+
+constexpr unsigned PAINTED_DOCUMENT = 900;     // job type
+
+struct PAINTEDPAGE {
+    unsigned width = 0, height = 0, number = 0;
+    std::vector<std::string> words;
+
+    PAINTEDPAGE() = default;
+    PAINTEDPAGE(const std::string& description, unsigned page) : number(page)
+    {
+        std::istringstream text(description);
+        text >> width >> height;
+        for (std::string word; text >> word;) words.push_back(word);
+    }
+    bool has(const std::string& word) const { return std::find(words.begin(), words.end(), word) != words.end(); }
+    void paint(SCANLINEBUF& line, unsigned y) const
+    {
+        for (unsigned channel = 0; channel < line.channels; ++channel)
+            for (unsigned x = 0; x < line.width; ++x)
+                line.plane(channel)[x] = channel + 1 == line.channels && line.flags ? 128 : static_cast<std::uint8_t>(x * (channel + 1) + y + 31 * number);
+    }
+};
