@@ -26,15 +26,17 @@ install_packages() {
 
 # build_targets TARGET...: says nothing when all is up to date.
 build_targets() {
-    local log=$top/build/build.log
+    local log=$top/build/build.log ninja
     mkdir -p build
     if [ ! -f "$build/build.ninja" ]; then
         say "Configuring"
         cmake --preset release >"$log" 2>&1 || { tail -30 "$log"; exit 1; }
     fi
-    ninja -C "$build" -n "$@" 2>/dev/null | grep -q 'no work to do' && return 0
-    say "Building (the first time takes some minutes)"
-    ninja -C "$build" "$@" >"$log" 2>&1 || { grep -A5 -E 'error|FAILED|undefined' "$log" | head -60; say "The build failed; all of it: $log"; exit 1; }
+    ninja -C "$build" "$@" >"$log" 2>&1 &
+    ninja=$!
+    for _ in $(seq 1 20); do kill -0 $ninja 2>/dev/null || break; sleep 0.1; done
+    kill -0 $ninja 2>/dev/null && say "Building (the first time takes some minutes)"
+    wait $ninja || { grep -A5 -E 'error|FAILED|undefined' "$log" | head -60; say "The build failed; all of it: $log"; exit 1; }
 }
 
 # The process that holds the installation's lock.

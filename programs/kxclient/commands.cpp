@@ -2,8 +2,11 @@
 
 #include "kxlib/items/job.h"
 #include "kxlib/items/json.h"
+#include "kxlib/items/output.h"
 #include "kxlib/system/start.h"
 #include "kxlib/system/text.h"
+#include "kxlib/raster/thumbnail.h"
+#include "kxlib/usergui/options.h"
 
 #include <QJsonArray>
 #include <QJsonDocument>
@@ -20,8 +23,6 @@
 #include <png.h>
 #include <set>
 #include <thread>
-
-#include "kxlib/raster/thumbnail.h"
 
 namespace fs = std::filesystem;
 using Arguments = std::vector<std::string>;
@@ -49,14 +50,15 @@ unsigned number(const std::string& text, const char* what)
 
 // ---- stored items
 
-// "pagesetup", "Pagesetup" and "11" name the same class.
+// "pagesetup", "PAGESETUP" and "11" name the same class.
 unsigned classFrom(const std::string& text)
 {
     const auto plain = [](std::string name) {
         std::erase_if(name, [](char c) { return !std::isalnum(static_cast<unsigned char>(c)); });
-        std::transform(name.begin(), name.end(), name.begin(), [](unsigned char c) { return static_cast<char>(std::tolower(c)); });
+        std::transform(name.begin(), name.end(), name.begin(), [](unsigned char c) { return static_cast<char>(std::toupper(c)); });
         return name;
     };
+    if (const unsigned named = storageclassNamed(plain(text))) return named;
     for (unsigned type = 1; type <= 102; ++type) {
         const std::string shown = storageclassHumanReadableName(type);
         if (!shown.empty() && (plain(text) == plain(shown) || text == std::to_string(type))) return type;
@@ -213,9 +215,8 @@ int setStatus(SERVERCONNECTION& server, const Arguments& arguments, JOBSTATUS st
 int holdJobs(SERVERCONNECTION& server, const Arguments& arguments) { return setStatus(server, arguments, JOBSTATUS_HELD); }
 int releaseJobs(SERVERCONNECTION& server, const Arguments& arguments) { return setStatus(server, arguments, JOBSTATUS_WAITING); }
 
-int savePreview(SERVERCONNECTION& server, const Arguments& arguments)
+void savePicture(SERVERCONNECTION& server, unsigned id, const std::string& file)
 {
-    const unsigned id = number(arguments[0], "job number");
     const THUMBNAIL preview = server.askFor<TYPE_THUMBNAIL>(KXLP_GET_JOB_THUMBNAIL, one<TYPE_JOBREQUEST>({.job_id = id, .value = 1}));
     std::vector<std::uint8_t> pixels(3 * std::size_t(preview.width) * preview.height);
     if (!preview.compressed) pixels = preview.data;
@@ -232,7 +233,12 @@ int savePreview(SERVERCONNECTION& server, const Arguments& arguments)
     image.width = preview.width;
     image.height = preview.height;
     image.format = PNG_FORMAT_RGB;
-    if (!png_image_write_to_file(&image, arguments[1].c_str(), 0, pixels.data(), 0, nullptr)) throw SERVERERROR("Can't write " + arguments[1] + ": " + image.message);
+    if (!png_image_write_to_file(&image, file.c_str(), 0, pixels.data(), 0, nullptr)) throw SERVERERROR("Can't write " + file + ": " + image.message);
+}
+
+int savePreview(SERVERCONNECTION& server, const Arguments& arguments)
+{
+    savePicture(server, number(arguments[0], "job number"), arguments[1]);
     return 0;
 }
 
@@ -248,6 +254,26 @@ std::vector<KXJOB> jobsOfDocument(SERVERCONNECTION& server, const std::string& r
                                                                job->input_pages[0].received_files[0].path == received)
                 pages.push_back(std::move(*job));
     return pages;
+}
+
+template <unsigned Type> ItemOf<Type> itemOf(SERVERCONNECTION& server, KXKEYTO<Type> key)
+{
+    return server.askFor<Type>(KXLP_GET_ITEM, one<TYPE_DBREQUEST>({.storage_class = Type, .key = key}));
+}
+
+// Where the destination "folder" has put the job's print file; empty for other destinations and another machine's folders.
+fs::path deliveredFile(SERVERCONNECTION& server, const KXJOB& job)
+{
+    try {
+        const PRINTER printer = itemOf(server, itemOf<TYPE_PAGESETUP>(server, job.pagesetup_key).printer_key);
+        const DESTINATION destination = itemOf(server, printer.destination_key);
+        if (destination.plugin_file_name != "folder.so") return {};
+        const USERGUI settings = itemOf(server, destination.settings_key);
+        std::error_code error;
+        for (const auto& entry : fs::directory_iterator(fs::path(KXGetVariables()->root) / optionText(&settings, 1), error))
+            if (entry.path().stem().string().ends_with("_" + std::to_string(job.id)) && entry.path().extension() != ".png") return entry.path();
+    } catch (const SERVERERROR&) {}
+    return {};
 }
 
 int printFiles(SERVERCONNECTION& server, const Arguments& arguments)
@@ -288,9 +314,13 @@ int printFiles(SERVERCONNECTION& server, const Arguments& arguments)
                     std::printf("%s: %s failed\n", file.c_str(), job.name.c_str());
                     for (const LOGMESSAGE& message : job.log) std::printf("    %s\n", message.text.c_str());
                 }
-                for (const RIPJOBPAGE& page : job.output_pages)
-                    if (page.type == PAGE_PRINT)
-                        for (const PAGEFILE& print : page.files) std::printf("%s: %s, %.1f MB\n", file.c_str(), (fs::path(KXGetVariables()->root) / print.path).c_str(), static_cast<double>(print.size) / 1e6);
+                if (job.status == JOBSTATUS_FAILED) continue;
+                const fs::path print = deliveredFile(server, job);
+                std::printf("%s: %s is printed%s%s\n", file.c_str(), job.name.c_str(), print.empty() ? "" : ": ", print.c_str());
+                if (print.empty()) continue;
+                fs::path picture = print;
+                savePicture(server, job.id, picture.replace_extension(".png"));
+                std::printf("%s: how it looks: %s\n", file.c_str(), picture.c_str());
             }
             break;
         }

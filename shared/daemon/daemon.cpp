@@ -148,14 +148,11 @@ int runStartSteps(std::span<const STARTSTEP> steps)
 
 int readConfiguration()
 {
-    if (configuration_file.empty()) {
-        configuration_file = "etc/kx.conf";
-        std::error_code error;
-        if (!std::filesystem::exists(configuration_file, error)) KXCreateDefaultConfigFile(configuration_file);
-    }
+    if (configuration_file.empty()) configuration_file = "etc/kx.conf";
+    std::error_code error;
+    if (!std::filesystem::exists(configuration_file, error)) KXCreateDefaultConfigFile(configuration_file);
     KXReadConfiguration(configuration_file);
     const std::string& root = KXGetVariables()->root;
-    std::error_code error;
     std::filesystem::current_path(root, error);
     if (!error) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Cannot change directory to %s. Giving up", root.c_str());

@@ -67,6 +67,7 @@ REPLY answerRequest(REQUEST& request)
     const COMMAND* const command = findCommand(request.packet.command);
     if (!command) return refused(KXLP_ERR_UNKNOWN_COMMAND);
     if (const DBREQUEST* const db = request.item<TYPE_DBREQUEST>()) request.db = *db;
+    if (request.db.id < 1 && request.db.key.isSet()) request.db.id = KXDBFindIdFromKey(request.db.key, request.db.storage_class);
     request.login = loginOfConnection(request.id());
     try {
         if (!mayDo(*command, request)) return refused(KXLP_ERR_PERMISSION);
