@@ -3,8 +3,10 @@
 #include "kxlib/items/client.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/raster/imaging_settings.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
+#include "programs/ovserver/download_extras.h"
 #include "programs/ovserver/inputs/inputs.h"
 #include "programs/ovserver/output/output.h"
 #include "shared/render/process.h"
@@ -34,11 +36,13 @@ void performServerSideBroadcastProcessing(std::uint64_t mask)
     colourspace_pipeline_dump_static = on(SETTING_DUMP_COLOURSPACE);
     interpolator_static = settings->interpolator;
     use_sbm_3_4_merging_static = on(SETTING_OLD_MERGING);
+    setImagingSettings(*settings);
     KXJobSystemsettingsChanged();
 }
 
-void reactToItem(int id, unsigned storage_class, ITEMEVENT)
+void reactToItem(int id, unsigned storage_class, ITEMEVENT event)
 {
+    if (event == ITEM_ADDED) ensureDownloadExtrasAreInstalled(id, storage_class, 0);
     if (storage_class == TYPE_PAGESETUP || storage_class == TYPE_PAGESETUPPOOL) KXInputsItemChanged(id, storage_class);
     if (storage_class == TYPE_PRINTER || storage_class == TYPE_DESTINATION) KXOutputsItemChanged();
 }

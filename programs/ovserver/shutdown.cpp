@@ -10,6 +10,7 @@
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/output/status_monitor.h"
 #include "programs/ovserver/scheduler/scheduler.h"
+#include "shared/daemon/download_extras.h"
 #include "shared/render/process.h"
 
 void ovserver_shutdown()
@@ -17,6 +18,8 @@ void ovserver_shutdown()
     KXAbort(server_shutting_down);
     const std::string product = KXGetOEMInfo().value_or(OEMINFO()).product;
     KXLOG(LOG_LEVEL_SERVER, "%s shutting down", product.c_str());
+
+    reportAllMissingDownloadExtras();
 
     // Producers before consumers: a woken manager finds its queue stopped and its flag set.
     for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_IMAGE, QUEUE_ASSET, QUEUE_RENDER, QUEUE_AUTODETECT}) KXJobSetQueueState(queue, false);

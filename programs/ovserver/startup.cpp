@@ -7,6 +7,8 @@
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/backup.h"
 #include "kxlib/store/settings.h"
+#include "kxlib/store/store.h"
+#include "libs/libovserver/benchmark.h"
 #include "libs/libovserver/database.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/clients/cmdport.h"
@@ -21,11 +23,10 @@
 
 #include <QGuiApplication>
 #include <QLocale>
-#include <memory>
 
 namespace {
 
-std::unique_ptr<QGuiApplication> app;
+QGuiApplication* app = nullptr;              // never deleted: Qt's own globals go before ours
 
 std::int64_t logKeepTime()
 {
@@ -46,7 +47,7 @@ int startQt()
         qputenv("QT_BEARER_POLL_TIMEOUT", "-1");
     }
     if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "offscreen");   // a daemon has no display
-    app = std::make_unique<QGuiApplication>(argc, argv);
+    if (!app) app = new QGuiApplication(argc, argv);
     QLocale::setDefault(QLocale::system());
     KXCodecStartup();
     return 0;
@@ -74,9 +75,50 @@ int checkDistribution()
     return -1;
 }
 
+// Readers rely on names, so empty ones are filled in the store.
+void fillDefaultProfiles()
+{
+    std::optional<SYSTEMSETTINGS> settings = KXGetSystemSettings();
+    if (!settings) return;
+    const SERVERVARIABLES& variables = *KXGetVariables();
+    const SYSTEMSETTINGS before = *settings;
+    const auto fill = [](ICCFILE& name, const std::string& filled) {
+        if (name.empty()) name = filled;
+    };
+    fill(settings->rgb_profile, "monitors/" + variables.monitor_profile);
+    fill(settings->monitor_profile, "monitors/" + variables.monitor_profile);
+    fill(settings->match_profile, "match/" + variables.match_profile);
+    fill(settings->printer_profile, "printers/" + variables.printer_profile);
+    if (!(*settings == before)) KXPutSystemSettings(*settings);
+}
+
 int applySettings()
 {
+    fillDefaultProfiles();
+    for (const unsigned one_item_class : {TYPE_USERACCOUNT, TYPE_USERGROUP, TYPE_HOSTTOUSER}) {
+        const std::vector<DBASEFILEINFO> items = KXGetDBListNonPacket(one_item_class);
+        for (std::size_t i = 1; i < items.size(); ++i) KXDeleteDBFile(items[i].id);
+    }
     performServerSideBroadcastProcessing(KXLP_CHANGE_SYSTEMSETTINGS);
+    return 0;
+}
+
+int measureSpeed()
+{
+    if (safemode || !started_from_manager) {
+        KXFakeOVmips();
+        return 0;
+    }
+    outputProgress(3, "Calculating server speed");
+    KXLOG(LOG_LEVEL_SERVER, "Done calculating server speed, KXmips = %.2f", KXOVmips());
+    return 0;
+}
+
+int outputSpeed()
+{
+    char text[40];
+    std::snprintf(text, sizeof text, "%.2f", KXOVmips());
+    outputLine("speed", text);
     return 0;
 }
 
@@ -98,27 +140,35 @@ int startJobQueue()
     return KXInitialiseJobQueue({CmdBroadcastQueueChanged, CmdBroadcastKXJobChanged, CmdBroadcastJobsChanged});
 }
 
+int tellSafeMode()
+{
+    if (safemode) KXLOG(LOG_LEVEL_SERVER, "Starting up in safe mode");
+    return 0;
+}
+
 constexpr bool not_in_safe_mode = false;
 constexpr STARTSTEP steps[] = {
-    {0, "Initialisation started"},
+    {0, "Initialisation started", tellSafeMode},
     {1, nullptr, readConfiguration, "cannot change to installation directory"},
     {-1, nullptr, startQt},
     {-1, nullptr, openDatabase, "error initialising database"},
     {-1, nullptr, checkDistribution, "software distribution is damaged"},
+    {-1, nullptr, applySettings},
     {2, "Trimming log file", trimLog},
     {-1, nullptr, KXInitialiseGetServerID, "cannot initialise server id"},
+    {-1, nullptr, measureSpeed},
     {4, "Getting list of available printer drivers", KXInitialisePrinters, "cannot initialise printer plugins"},
     {5, "Getting list of available input drivers", KXInitialiseInputFilters, "cannot initialise input plugins"},
     {6, "Getting list of available destination drivers", KXInitialiseDestinations, "cannot initialise destination plugins"},
     {7, "Getting list of available rendering effect drivers", KXInitialiseRenderEffects, "cannot initialise rendering plugins"},
     {8, "Verifying database integrity", startJobQueue, "cannot initialise job queue"},
-    {-1, nullptr, KXInitialiseCmdPorts, "cannot initialise client command ports"},
-    {9, "Initialising rendering engine", applySettings, "cannot initialise rendering engine"},
+    {-1, nullptr, KXInitialiseCmdPorts, "cannot initialise client protocol"},
     {9, "Initialising job scheduler", KXInitialiseJobScheduler, "cannot initialise job scheduler"},
     {9, "Starting inputs", KXStartQueueManagers, "cannot initialise inputs", not_in_safe_mode},
     {-1, nullptr, KXStartInputs, "cannot initialise inputs", not_in_safe_mode},
     {9, "Starting outputs", KXInitialiseOutputs, "cannot initialise outputs", not_in_safe_mode},
     {-1, nullptr, KXStartDiscovery, "cannot initialise discovery"},
+    {-1, nullptr, outputSpeed},
     {10, "Initialisation complete"},
 };
 
