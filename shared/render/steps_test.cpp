@@ -72,6 +72,7 @@ TEST_F(Steps, aDocumentBecomesAJobAPage)
     EXPECT_EQ(page.height, 30u);
     EXPECT_TRUE(page.flags & PAGEFLAG_MARKED);
     EXPECT_EQ(second->copies, 1u);
+    EXPECT_EQ(second->document_page, 0u) << "imaging it again begins with its own document";
     const auto file = OVIMG_Open(page.files.at(0).path);
     ASSERT_TRUE(file);
     std::vector<std::uint8_t> pixels(70 * 4 * 30);

@@ -390,6 +390,12 @@ JOBCHANGE movedOn(const KXJOB& job)
                 return moved(job, queue, std::move(copy));
             }
         }
+    if (job.queue == QUEUE_IMAGE && !job.document_name.empty()) {        // it is a page of its own now
+        KXJOB copy = job;
+        copy.document_name.clear();
+        copy.document_page = 0;
+        return moved(job, queue, std::move(copy));
+    }
     return moved(job, queue);
 }
 
