@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kxlib/items/input.h"
 #include "kxlib/items/job.h"
 #include "kxlib/items/setup.h"
 
@@ -9,11 +10,6 @@
 #include <string>
 #include <vector>
 
-enum : unsigned {                 // POLLREQUEST::flags and the options word of KXPollInputFilter
-    POLL_MANUAL = 0x4,            // ignores the interval
-    POLL_UNCHANGED = 0x8,         // answer: the job lists did not change
-    POLL_FULL = 0x40              // ignore the poll cache
-};
 struct POLLREQUEST {
     int          item_id = 0;     // input filter or book filter
     unsigned     flags = 0;       // 0 automatic, POLL_MANUAL

@@ -43,6 +43,11 @@ struct POLLEDJOB {                // a job in the list of a polled source
     unsigned      job_id = 0;     // our job once it is queued
     KX_FIELDS(POLLEDJOB, remote_id, name, owner, time, size, files, job_id)
 };
+enum : unsigned {                 // options of a poll
+    POLL_MANUAL = 0x4,            // ignores the interval
+    POLL_UNCHANGED = 0x8,         // answer: the job lists did not change
+    POLL_FULL = 0x40              // ignore the poll cache
+};
 struct POLLCACHEENTRY {           // what the last poll saw
     std::string   path;
     std::uint64_t size = 0;

@@ -2,6 +2,6 @@
 
 #include <string>
 
-// 0, or -1. Waits 30 seconds at most.
+// One message by SMTP, in UTF-8; the server may end in ":" and a port. 0, or -1 after logging. Waits 30 seconds at most.
 int mailSend(const std::string& server, const std::string& sender, const std::string& recipient, const std::string& subject,
              const std::string& body);

@@ -1,9 +1,9 @@
 #include "kxlib/plugins/table.h"
 
+#include "kxlib/files/files.h"
 #include "kxlib/log/log.h"
 #include "kxlib/plugins/loader.h"
 
-#include <filesystem>
 #include <optional>
 
 PLUGINTABLE<OUTPUTDRIVERINFO> kxdrivers;
@@ -15,14 +15,10 @@ PLUGINTABLE<REMOTEFSINFO>     remotefs_dll_infos;
 
 template <class Info> std::vector<Info> KXGetPluginList(const std::string& directory, const char* get_info)
 {
-    std::vector<std::string> names;
-    std::error_code error;
-    for (const auto& entry : std::filesystem::directory_iterator(directory, error))
-        if (entry.path().extension() == ".so") names.push_back(entry.path().filename());
-    std::ranges::sort(names);
-
     std::vector<Info> infos;
-    for (const std::string& name : names) {
+    for (const DIRENTRY& entry : KXGetDirList(directory)) {
+        const std::string& name = entry.name;
+        if (!name.ends_with(".so")) continue;
         void* const handle = KXDllOpen(directory + "/" + name);
         if (!handle) continue;
         const auto get = KXDllSymbol<std::optional<Info>()>(handle, get_info);
