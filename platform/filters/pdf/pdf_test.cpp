@@ -1,96 +1,17 @@
-// Opens the filter as the host does, and draws small files whose values are known.
+// Draws small files whose values are known.
 
-#include "kxlib/plugins/input_filter.h"
+#include "filters/common/filter_test.h"
+
 #include "kxlib/colour/lists.h"
 #include "kxlib/log/log.h"
 
-#include <filesystem>
-#include <fstream>
-#include <gtest/gtest.h>
 #include <thread>
-#include <unistd.h>
-
-namespace fs = std::filesystem;
 
 namespace {
 
-struct PIXEL {
-    std::vector<unsigned> values;
-    bool operator==(const PIXEL&) const = default;
-};
-std::ostream& operator<<(std::ostream& out, const PIXEL& pixel)
-{
-    for (const unsigned value : pixel.values)
-        out << value << ' ';
-    return out;
-}
-
-struct DRAWN {
-    RIPJOBPAGE page;
-    std::vector<std::unique_ptr<SCANLINEBUF>> lines;
-    PIXEL at(unsigned x, unsigned y) const
-    {
-        PIXEL pixel;
-        for (unsigned p = 0; p < lines.at(y)->channels; ++p)
-            pixel.values.push_back(lines[y]->bits == 16 ? reinterpret_cast<std::uint16_t*>(lines[y]->plane(p))[x] : lines[y]->plane(p)[x]);
-        return pixel;
-    }
-};
-
-struct FILTER {
-    void* module = KXDllOpen(KX_TREE "/lib/inputfilters/pdf.so");
-    ~FILTER() { KXDllClose(module); }
-    template <class F> F* bind(const char* name) const { return KXDllSymbol<F>(module, name); }
-};
-
-class PdfFilter : public testing::Test {
+class PdfFilter : public FILTERTEST {
 protected:
-    void SetUp() override
-    {
-        fs::create_directories("tmp");
-        ASSERT_TRUE(filter.module);
-    }
-    void TearDown() override { fs::remove(file); }
-
-    // The result of the last call for a page: 1 when all pages came.
-    int draw(std::string_view content, std::vector<DRAWN>& pages, double x_resolution = 72, double y_resolution = 72)
-    {
-        std::ofstream(file, std::ios::binary) << content;
-        job.name = "test";
-        if (job.input_pages.empty())
-            job.input_pages.emplace_back();
-        job.input_pages[0].received_files = {PAGEFILE{.path = file}};
-        if (!filter.bind<decltype(InputFilterAutodetectJobtype)>("InputFilterAutodetectJobtype")(job))
-            return -2;
-        InputFilterObject object;
-        object.abort = &abort;
-        void* const handle = filter.bind<decltype(InputFilterOpen)>("InputFilterOpen")(job, pagesetup, nullptr, object, x_resolution, y_resolution);
-        if (!handle)
-            return -3;
-        int result = 0;
-        for (;;) {
-            DRAWN drawn;
-            result = filter.bind<decltype(InputFilterGetNextPageInfo)>("InputFilterGetNextPageInfo")(handle, job, pagesetup, object, drawn.page);
-            if (result != 0)
-                break;
-            SCANLINEBUF format{.width = drawn.page.width, .bits = drawn.page.bits[0], .channels = unsigned(drawn.page.bits.size())};
-            for (unsigned y = 0; y < drawn.page.height && result == 0; ++y) {
-                drawn.lines.push_back(scanlinebufAlloc(format));
-                result = filter.bind<decltype(InputFilterReadScanline)>("InputFilterReadScanline")(handle, *drawn.lines.back(), y);
-            }
-            if (result != 0)
-                break;
-            pages.push_back(std::move(drawn));
-        }
-        filter.bind<decltype(InputFilterClose)>("InputFilterClose")(handle);
-        return result;
-    }
-
-    FILTER filter;
-    KXJOB job;
-    PAGESETUP pagesetup;
-    ABORTFLAG abort{0};
-    const std::string file = "pdffilter." + std::to_string(getpid());
+    PdfFilter() : FILTERTEST("pdf.so") {}
 };
 
 // Objects 1 and 2 are catalogue and page tree; `extra` begins with object 3, then come the pages and their contents.

@@ -1,0 +1,124 @@
+// TIFF, JPEG and PNG.
+
+#include "picture.h"
+
+#include "filters/common/job_file.h"
+#include "kxlib/log/log.h"
+#include "kxlib/plugins/input_filter.h"
+#include "kxlib/raster/resample.h"
+
+#include <cmath>
+#include <cstring>
+#include <fstream>
+
+namespace {
+
+constexpr double USUAL_RESOLUTION = 72;  // of files that name none
+
+unsigned typeOfFile(const std::string& path)
+{
+    char start[8] = {};
+    std::ifstream(path, std::ios::binary).read(start, sizeof start);
+    for (const char* tiff : {"II*\0", "MM\0*", "II+\0", "MM\0+"})
+        if (std::memcmp(start, tiff, 4) == 0)
+            return JOBTYPE_TIFF;
+    if (std::memcmp(start, "\xFF\xD8\xFF", 3) == 0)
+        return JOBTYPE_JPEG;
+    return std::memcmp(start, "\x89PNG\r\n\x1A\n", 8) == 0 ? unsigned(JOBTYPE_PNG) : unsigned(JOBTYPE_UNKNOWN);
+}
+
+struct READER {
+    std::unique_ptr<PICTUREFILE> file;
+    PAGERANGE range;
+    unsigned number = 0;
+    double x_resolution = 0, y_resolution = 0;
+    PICTURE picture;
+    std::unique_ptr<RESAMPLER> scaler;   // null: the picture has the page's resolution
+};
+
+// Pixels at the page's resolution.
+unsigned scaled(unsigned pixels, double own, double wanted)
+{
+    const double usable = std::isfinite(own) && own >= 1 ? own : USUAL_RESOLUTION;
+    return unsigned(std::clamp(std::round(pixels * wanted / usable), 1., 4e9));
+}
+
+} // namespace
+
+std::optional<INPUTFILTERINFO> InputFilterGetInfo()
+{
+    return INPUTFILTERINFO{.display_name = "TIFF, JPEG and PNG", .version = "1.0", .job_types = {JOBTYPE_TIFF, JOBTYPE_JPEG, JOBTYPE_PNG}};
+}
+
+int InputFilterAutodetectJobtype(KXJOB& job)
+{
+    const unsigned type = typeOfFile(receivedFile(job));
+    if (type != JOBTYPE_UNKNOWN)
+        job.type = type;
+    return type != JOBTYPE_UNKNOWN;
+}
+
+void* InputFilterOpen(KXJOB& job, PAGESETUP&, INPUTFILTER*, InputFilterObject&, double x_resolution, double y_resolution)
+{
+    const std::string path = receivedFile(job);
+    auto reader = std::make_unique<READER>();
+    reader->range = pagesOfJob(job);
+    reader->x_resolution = x_resolution;
+    reader->y_resolution = y_resolution;
+    reader->file = job.type == JOBTYPE_TIFF ? openTiff(path) : job.type == JOBTYPE_JPEG ? openJpeg(path) : openPng(path);
+    return reader->file ? reader.release() : nullptr;
+}
+
+int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP&, InputFilterObject&, RIPJOBPAGE& page)
+{
+    READER& reader = *static_cast<READER*>(handle);
+    if (reader.range.last && reader.number >= reader.range.last)
+        return 1;
+    PICTURE& picture = reader.picture;
+    do {
+        if (const int result = reader.file->next(picture))
+            return result;
+    } while (++reader.number < reader.range.first);
+
+    page = {};
+    page.width = scaled(picture.format.width, picture.x_resolution, reader.x_resolution);
+    page.height = scaled(picture.height, picture.y_resolution, reader.y_resolution);
+    if (page.width > WIDEST_PICTURE || page.height > HIGHEST_PICTURE) {
+        KXLOG(LOG_LEVEL_ERROR, "The picture is too large: %u x %u pixels at the page's resolution", page.width, page.height);
+        return -1;
+    }
+    page.x_resolution = reader.x_resolution;
+    page.y_resolution = reader.y_resolution;
+    page.page_number = reader.number;
+    const unsigned colours = scanlinebufColours(picture.format);
+    if (picture.type == SEP_NONE)
+        describePlates(page, picture.colours, picture.format.bits);
+    else
+        describeColourspace(page, picture.type, colours, picture.format.bits);
+    if (scanlinebufHaveAlpha(picture.format))
+        page.files[0].flags = picture.format.flags & 0x100 ? PAGEFILE_ALPHA | PAGEFILE_ALPHA_KIND : PAGEFILE_ALPHA;
+    if (!picture.icc_profile.empty()) {
+        page.icc_profile = KXSHAREDBYTES(std::move(picture.icc_profile));
+        page.flags |= PAGEFLAG_ICC_EMBEDDED;
+    }
+    picture.format.fill = picture.type == SEP_NONE || picture.type == SEP_CMYK ? 0 : 255;
+    reader.scaler.reset();
+    if (page.width != picture.format.width || page.height != picture.height)
+        reader.scaler = resampleInit({.source_width = picture.format.width, .source_height = picture.height,
+                                      .width = page.width, .height = page.height, .format = picture.format});
+    return 0;
+}
+
+int InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned)
+{
+    READER& reader = *static_cast<READER*>(handle);
+    if (!reader.scaler)
+        return reader.file->readLine(line);
+    return resampleGetNextScanline(*reader.scaler, line, [&](SCANLINEBUF& to, unsigned) { return reader.file->readLine(to); });
+}
+
+void InputFilterClose(void* handle) { delete static_cast<READER*>(handle); }
+
+std::optional<USERGUI> InputFilterGetNewCustomData() { return USERGUI{.title = "TIFF, JPEG and PNG options"}; }
+std::optional<USERGUI> InputFilterGetCustomData(int) { return InputFilterGetNewCustomData(); }
+int InputFilterPutCustomData(int, const USERGUI&) { return 0; }

@@ -1,0 +1,160 @@
+#include "picture.h"
+
+#include "kxlib/files/stream.h"
+#include "kxlib/log/log.h"
+#include "kxlib/raster/kernels.h"
+#include "kxlib/raster/scratch.h"
+
+#include <csetjmp>
+#include <png.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+namespace {
+
+// Interlaced pictures come as a whole: in a file without a name, which takes only the room that the picture fills.
+class SCRATCHPIXELS {
+public:
+    ~SCRATCHPIXELS()
+    {
+        if (pixels_)
+            ::munmap(pixels_, size_);
+    }
+    std::uint8_t* make(std::size_t size)
+    {
+        const std::unique_ptr<FILE, int (*)(FILE*)> file(std::tmpfile(), std::fclose);
+        if (!file || ::ftruncate(::fileno(file.get()), off_t(size)) != 0)
+            return nullptr;
+        void* const pixels = ::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, ::fileno(file.get()), 0);
+        if (pixels == MAP_FAILED)
+            return nullptr;
+        size_ = size;
+        return pixels_ = static_cast<std::uint8_t*>(pixels);
+    }
+
+private:
+    std::uint8_t* pixels_ = nullptr;
+    std::size_t size_ = 0;
+};
+
+class PNGFILE final : public PICTUREFILE {
+public:
+    explicit PNGFILE(KXFILE file) : file_(std::move(file))
+    {
+        png_ = png_create_read_struct(PNG_LIBPNG_VER_STRING, this, failed, [](png_structp, png_const_charp) {});
+        info_ = png_create_info_struct(png_);
+    }
+    ~PNGFILE() override { png_destroy_read_struct(&png_, &info_, nullptr); }
+
+    int next(PICTURE& picture) override
+    {
+        if (begun_)
+            return 1;
+        begun_ = true;
+        if (start() != 0)
+            return fail();
+        const unsigned channels = png_get_channels(png_, info_);
+        const bool alpha = png_get_color_type(png_, info_) & PNG_COLOR_MASK_ALPHA;
+        picture.format = {.width = png_get_image_width(png_, info_), .bits = png_get_bit_depth(png_, info_), .channels = channels,
+                          .flags = alpha ? 0x80u : 0};
+        format_ = picture.format;
+        picture.height = png_get_image_height(png_, info_);
+        picture.type = channels - alpha == 1 ? SEP_GREY : SEP_RGB;
+        png_uint_32 x = 0, y = 0;
+        int unit = 0;
+        if (png_get_pHYs(png_, info_, &x, &y, &unit) && unit == PNG_RESOLUTION_METER) {
+            picture.x_resolution = x * 0.0254;
+            picture.y_resolution = y * 0.0254;
+        }
+        png_charp name = nullptr;
+        png_bytep profile = nullptr;
+        png_uint_32 size = 0;
+        int compression = 0;
+        if (png_get_iCCP(png_, info_, &name, &compression, &profile, &size))
+            picture.icc_profile.assign(profile, profile + size);
+        if (passes_ > 1) {
+            whole_ = scratch_.make(picture.height * rowSize());
+            if (!whole_ || readAll(picture.height) != 0)
+                return fail();
+        }
+        return 0;
+    }
+
+    int readLine(SCANLINEBUF& to) override
+    {
+        SCRATCH scratch;
+        std::uint8_t* row = whole_ ? whole_ + line_ * rowSize() : scratch.bytes(rowSize());
+        if (!whole_ && readRow(row) != 0)
+            return fail();
+        ++line_;
+        KX_pixelToInterleavedLine(row, to.pixels, format_.width, 1, format_.channels, format_.bits);
+        return 0;
+    }
+
+private:
+    static void failed(png_structp png, png_const_charp text)
+    {
+        auto* self = static_cast<PNGFILE*>(png_get_error_ptr(png));
+        std::snprintf(self->text_, sizeof self->text_, "%s", text);
+        std::longjmp(self->back_, 1);
+    }
+    int fail() const
+    {
+        KXLOG(LOG_LEVEL_ERROR, "The picture is damaged in line %zu: %s", line_, text_);
+        return -1;
+    }
+    std::size_t rowSize() const { return format_.width * format_.bytes_per_pixel(); }
+
+    int start()
+    {
+        if (setjmp(back_))
+            return -1;
+        png_init_io(png_, file_.get());
+        png_set_user_limits(png_, WIDEST_PICTURE, HIGHEST_PICTURE);
+        png_read_info(png_, info_);
+        png_set_expand(png_);
+        png_set_swap(png_);              // 16 bits in host order
+        passes_ = png_set_interlace_handling(png_);
+        png_read_update_info(png_, info_);
+        return 0;
+    }
+    int readRow(png_bytep row)
+    {
+        if (setjmp(back_))
+            return -1;
+        png_read_row(png_, row, nullptr);
+        return 0;
+    }
+    int readAll(unsigned height)
+    {
+        if (setjmp(back_))
+            return -1;
+        for (int pass = 0; pass < passes_; ++pass)
+            for (unsigned y = 0; y < height; ++y)
+                png_read_row(png_, whole_ + y * rowSize(), nullptr);
+        return 0;
+    }
+
+    KXFILE file_;
+    png_structp png_ = nullptr;
+    png_infop info_ = nullptr;
+    std::jmp_buf back_;
+    char text_[120] = "no room for it";
+    SCANLINEBUF format_;
+    SCRATCHPIXELS scratch_;
+    std::uint8_t* whole_ = nullptr;
+    std::size_t line_ = 0;
+    int passes_ = 1;
+    bool begun_ = false;
+};
+
+} // namespace
+
+std::unique_ptr<PICTUREFILE> openPng(const std::string& path)
+{
+    KXFILE file = KX_fopen(path, "rb");
+    if (file)
+        return std::make_unique<PNGFILE>(std::move(file));
+    KXLOG(LOG_LEVEL_ERROR, "Cannot open %s", path.c_str());
+    return nullptr;
+}
