@@ -103,6 +103,15 @@ int INSTALLATION::end(int signal, std::chrono::seconds atMost)
     return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
 }
 
+std::string INSTALLATION::client(const std::string& arguments) const
+{
+    FILE* const output = ::popen(("'" + (root / "bin/kxclient").string() + "' " + arguments + " 2>&1").c_str(), "r");
+    std::string text;
+    for (int c; (c = std::fgetc(output)) != EOF;) text += static_cast<char>(c);
+    ::pclose(output);
+    return text;
+}
+
 void INSTALLATION::drop(const std::string& folder, const std::string& name, const std::string& content) const
 {
     std::ofstream(root / "drop" / folder / name, std::ios::binary) << content;

@@ -22,6 +22,7 @@ public:
     int  end(int signal, std::chrono::seconds atMost = std::chrono::seconds(60));   // exit code, or 128 + signal
     int  process() const { return process_; }
 
+    std::string client(const std::string& arguments) const;   // what kxclient says
     void drop(const std::string& folder, const std::string& name, const std::string& content) const;
     std::string log() const;                // all that the server has logged
 

@@ -34,8 +34,14 @@ std::int64_t logKeepTime()
     return set > 0 ? set : 604800;
 }
 
+void logFromQt(QtMsgType type, const QMessageLogContext&, const QString& text)
+{
+    KXLOG(type == QtCriticalMsg || type == QtFatalMsg ? LOG_LEVEL_ERROR : LOG_LEVEL_DETAIL, "%s", text.toUtf8().constData());
+}
+
 int startQt()
 {
+    qInstallMessageHandler(logFromQt);
     static int argc = 1;
     static char name[] = "ovserver";
     static char* argv[] = {name, nullptr};

@@ -81,6 +81,7 @@ void runJob(const JOBKIND& kind, JOBSLOT& slot, KXJOB job)
         result = kind.run(job, slot);
     });
     if (ended && result == 0) return;
+    const KXLOGJOB page(job.id);             // the page of a document that failed
     KXLOG(LOG_LEVEL_ERROR, kind.failure, job.name.c_str());
     ended ? reportFailedJob(job, start) : failJob(job, start);
 }
@@ -106,25 +107,31 @@ std::vector<std::shared_ptr<CLUSTERNODE>> placesFor(const JOBKIND& kind, const K
     return places;
 }
 
-// True: a machine works on the job, which is active from here on.
-bool place(JOBKIND& kind, const std::shared_ptr<const KXJOB>& job)
+// 1: a machine works on the job, which is active from here on, or nobody has to any more. 0: none takes it.
+int place(JOBKIND& kind, const std::shared_ptr<const KXJOB>& job)
 {
     std::unique_lock lock(kind.lock);
     for (const auto& node : placesFor(kind, *job)) {
-        if (server_shutting_down) return false;   // the slots in use have been told already
+        if (server_shutting_down) return 0;  // the slots in use have been told already
         JOBSLOT* const slot = appendJobToNode(kind, *node, job->id);
         if (!slot) continue;
         lock.unlock();                       // the slot is ours, and the node may take its time
-        if (node.get() == &local_server) {
-            if (submitToLocal(kind, *slot, job)) return true;
-        } else if (cluster_calls.submit(node, *job)) {
-            KXLOG(LOG_LEVEL_SERVER, kind.sent, job->name.c_str(), node->product.node_name.c_str());
-            return true;
+        const bool local = node.get() == &local_server;
+        // Active only now that a cancel finds the job in its slot.
+        if (KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) != 0) {
+            removeJobFromNode(*node, kind.queue, job->id);
+            return 1;                        // cancelled or held a moment ago
         }
+        if (local ? submitToLocal(kind, *slot, job) : cluster_calls.submit(node, *job)) {
+            if (!local) KXLOG(LOG_LEVEL_SERVER, kind.sent, job->name.c_str(), node->product.node_name.c_str());
+            return 1;
+        }
+        KX_sleepCancelAllowed(std::chrono::seconds(1), &server_shutting_down);   // the job calls for a machine again at once
+        KXJobSetStatus(job->id, JOBSTATUS_WAITING);
         removeJobFromNode(*node, kind.queue, job->id);
         lock.lock();
     }
-    return false;
+    return 0;
 }
 
 // Some drivers take imaged pages as they are: the imaged page becomes the page to print.
@@ -202,15 +209,9 @@ int KXScheduleNextJob(KXQUEUE queue)
     }
     const std::shared_ptr<const KXJOB> job = KXJobGetNextJob(queue);
     if (!job) return 0;
-    if (KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) != 0) return 1;   // cancelled or held a moment ago
-    if (queue == QUEUE_RENDER && printsImagedPages(*job)) {
-        skipRendering(*job);
-        return 1;
-    }
-    if (place(*kind, job)) return 1;
-    KX_sleepCancelAllowed(std::chrono::seconds(1), &server_shutting_down);   // nobody took it, so not at once again
-    KXJobSetStatus(job->id, JOBSTATUS_WAITING);
-    return 0;
+    if (queue != QUEUE_RENDER || !printsImagedPages(*job)) return place(*kind, job);
+    if (KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) == 0) skipRendering(*job);
+    return 1;
 }
 
 bool KXCancelLocalJob(unsigned job_id)
