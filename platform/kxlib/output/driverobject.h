@@ -1,4 +1,6 @@
 #pragma once
+// A page in an output driver: its geometry, and the print files that it makes. One thread at a time uses an object.
+// An int is 0 or, after logging why, -1.
 
 #include "kxlib/plugins/output_driver.h"
 
@@ -6,15 +8,18 @@
 #include <string>
 #include <vector>
 
-// Copies all it is given. Planes and bits from the profile's bands: 8 and more are contone, else (width + 7) / 8 bytes
-// a bit plane; agrees byte for byte with the last stage's line. file_names[0] exists from here on.
-std::unique_ptr<OutputDriverObject> CreateOutputDriverObject(const PAPERPROFILE&, const PAGESETUP&, const KXJOB&, unsigned width, unsigned height, SERVER_COLOURSPACE, double xdpi, double ydpi, int intent, int imaging_model, const std::string& extension);
+// Copies all it is given. The profile's bands give planes and bits: 8 and more are contone, fewer are bit planes of
+// (width + 7) / 8 bytes. file_names[0] exists from here on. Null: no file could be made, or the page has no size.
+std::unique_ptr<OutputDriverObject> CreateOutputDriverObject(const PAPERPROFILE&, const PAGESETUP&, const KXJOB&, unsigned width, unsigned height,
+                                                             SERVER_COLOURSPACE, double xdpi, double ydpi, int intent, int imaging_model,
+                                                             const std::string& extension);
 
 // Unique files in the print directory; names become one safe component. Open opens them for writing, or a new one with
 // the object's extension when there are none.
 int OpenOutputDriverScratchFiles(OutputDriverObject&);
 int AddOutputDriverScratchFile(OutputDriverObject&, const std::string& base, const std::string& suffix);
-int AddOutputDriverScratchFileWithDir(OutputDriverObject&, const std::string& base, const std::string& suffix, const std::string& directory);
+int AddOutputDriverScratchFileWithDir(OutputDriverObject&, const std::string& base, const std::string& suffix,
+                                      const std::string& directory);        // below the print directory
 int FreeAllOutputDriverScratchFiles(OutputDriverObject&);
 
 // Where a plane begins in the line that a driver gets, in bytes; also right when planes differ in depth. The number of
@@ -37,6 +42,5 @@ std::vector<OUTPUTDRIVERINFO> KXGetOutputDriverList(const std::string& directory
 // From kxdrivers; null when unknown. Only these files are ever loaded as drivers.
 const OUTPUTDRIVERINFO* GetOutputDriverInfoByDllname(const std::string& file_name);
 
-// Loads the media set-up's driver when that reports margins; MEDIA_MARGINS_CHANGED set when they differ from before
-// else clear.
+// Asks the media set-up's driver, when that reports margins. MEDIA_MARGINS_CHANGED tells whether they differ from before.
 int loadHardwareMarginsIntoMedia(MEDIASETUP&);

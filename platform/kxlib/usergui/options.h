@@ -8,30 +8,49 @@
 #include <vector>
 
 struct OPTIONROW {                       // constexpr, one a gadget
-    USERGUIKIND kind = UG_CHOICE; unsigned id = 0; const char* label = ""; std::span<const char* const> choices = {}; int value = 0; USERGUIDISPLAY display = UGD_NONE;
-    int minimum = 0, maximum = 0, step = 0; double float_value = 0, float_minimum = 0, float_maximum = 0, float_step = 0;
-    const char* unit = ""; int position = -1;              // -1: its place in the list
+    USERGUIKIND kind = UG_CHOICE;
+    unsigned    id = 0;
+    const char* label = "";
+    std::span<const char* const> choices = {};
+    int         value = 0;
+    USERGUIDISPLAY display = UGD_NONE;
+    int         minimum = 0, maximum = 0, step = 0;
+    double      float_value = 0, float_minimum = 0, float_maximum = 0, float_step = 0;
+    const char* unit = "";
+    int         position = -1;           // -1: its place in the list; a given one is kept even when it repeats
 };
 USERGUI buildOptions(const std::string& display_name, int version, std::span<const OPTIONROW>);  // title "%s options"
-void appendOption(USERGUI&, const OPTIONROW&);  // a given position is kept even when it repeats
+void appendOption(USERGUI&, const OPTIONROW&);
+
+// What is stored, by gadget id. `missing` is the answer without such a gadget, also for a null record.
 int optionValue(const USERGUI*, unsigned id, int missing);
 int optionChoice(const USERGUI*, unsigned id, int count, int missing, int outside);  // within 0 to count - 1, else `outside`
 double optionFloat(const USERGUI*, unsigned id, double missing);
 std::string optionText(const USERGUI*, unsigned id);  // the chosen choice, or the text value; "" when none
 
+// Refreshes the gadgets that depend on others, whenever options are read, stored or edited.
 class OPTIONEDITOR {
 public:
-    OPTIONEDITOR(USERGUI&, int& position);  // where the next gadget goes
-    bool after(unsigned anchor);  // counter:= behind that gadget; false, and unchanged, when it is missing
-    // By id. A missing gadget is made from the row at the counter, one that stands elsewhere is moved there; sets its position and
-    // GADGET_MAINTAINED; counter + 1. The reference holds until the next call.
+    OPTIONEDITOR(USERGUI&, int& position);  // the place in the list where the next gadget goes
+
+    // The next place is that behind a gadget. False, and unchanged, when that is missing.
+    bool after(unsigned anchor);
+
+    // Makes a missing gadget from the row, or moves the one with its id, to the next place, and goes on behind it. The
+    // gadget is GADGET_MAINTAINED. References hold until the next call.
     USERGUIGADGET& place(const OPTIONROW&);
-    USERGUIGADGET& keep(const OPTIONROW&);  // found: stays, not counted; missing: at the end, with the counter's position
-    void remove(unsigned id);  // the counter stays; absent is no error
+
+    // One that is there stays where it is; a missing one goes to the end of the list.
+    USERGUIGADGET& keep(const OPTIONROW&);
+
+    void remove(unsigned id);            // absent is no error
 
 private:
     USERGUI& options_;
     int& position_;
 };
-enum class LOST { KEEP_INDEX, USE_FALLBACK };  // when no new choice has the old text
+
+// New choices, with the text of the old selection selected: of several equal ones the last, or the first. When no new
+// choice has that text, the number stays if there is such a choice, else it is `fallback`; or it is `fallback` at once.
+enum class LOST { KEEP_INDEX, USE_FALLBACK };
 void refillChoices(USERGUIGADGET&, std::vector<std::string> choices, int fallback, LOST = LOST::KEEP_INDEX, bool first_match = false);

@@ -45,12 +45,12 @@ public:
     explicit DRIVER(const std::string& file_name) : handle_(KXDllOpen(kxdrivers.directory + "/" + file_name)) { EXPECT_TRUE(handle_) << file_name; }
     ~DRIVER() { if (handle_) KXDllClose(handle_); }
     DRIVER(const DRIVER&) = delete;
-    template <class Function> Function* find(Function&, const char* name) const { return KXDllSymbol<Function>(handle_, name); }
+    template <class Function> Function* find(const char* name) const { return KXDllSymbol<Function>(handle_, name); }
 
 private:
     void* handle_;
 };
-#define ENTRY(DRIVER, NAME) (DRIVER).find(::NAME, #NAME)
+#define ENTRY(DRIVER, NAME) (DRIVER).find<decltype(::NAME)>(#NAME)
 
 // The driver's default options after a change, stored; the page set-up that uses them has its resolution from them.
 inline PAGESETUP pagesetupWith(const DRIVER& driver, const std::function<void(USERGUI&)>& change, SERVER_COLOURSPACE colourspace = CS_CMYK)

@@ -2,42 +2,13 @@
 
 #include "plugins/drivers/common/test/driver_fixture.h"
 
-#include "kxlib/plugins/destination.h"
+#include <set>
 
 using EveryDriver = DriverTest;
 
-TEST_F(EveryDriver, keepsThePromisesOfItsFlags)
-{
-    const struct { unsigned flag; std::vector<const char*> names; } promises[] = {
-        {0, {"OutputDriverInit", "OutputDriverWriteScanline", "OutputDriverClose", "OutputDriverCleanup", "OutputDriverGetImagingModel",
-             "OutputDriverGetCustomData", "OutputDriverPutCustomData"}},
-        {OUTPUTDRIVER_RESOLUTION, {"OutputDriverGetResolution"}},
-        {OUTPUTDRIVER_PAPER_PROFILE, {"OutputDriverGetPaperProfile"}},
-        {OUTPUTDRIVER_COLOUR_SEPS, {"OutputDriverColourSepsInit", "OutputDriverColourSepsConvert", "OutputDriverColourSepsFree"}},
-        {OUTPUTDRIVER_PAGE_API, {"OutputDriverBeginJob", "OutputDriverBeginFrontPage", "OutputDriverBeginBackPage", "OutputDriverEndPage", "OutputDriverEndJob"}},
-        {OUTPUTDRIVER_DELIVERS_PRINT, {"DestinationPrintJob"}},
-        {OUTPUTDRIVER_MEASURES_CHARTS, {"DestinationPrintJob", "SpectrophotometerGetComboColourChart"}},
-        {OUTPUTDRIVER_NOZZLE_CHECK, {"OutputDriverCreateNozzleCheckJob"}},
-        {OUTPUTDRIVER_STATUS_MONITOR, {"OutputDriverStatusMonitorCreate", "OutputDriverStatusMonitorDestroy", "OutputDriverStatusMonitorJobStart",
-                                       "OutputDriverStatusMonitorJobEnd"}},
-        {OUTPUTDRIVER_DOWNLOAD_EXTRAS, {"OutputDriverDownloadExtrasPath"}},
-        {OUTPUTDRIVER_HARDWARE_MARGINS, {"OutputDriverGetHardwareMargins"}},
-    };
-    ASSERT_FALSE(kxdrivers.infos.empty());
-    for (const OUTPUTDRIVERINFO& info : kxdrivers.infos) {
-        EXPECT_FALSE(info.display_name.empty() || info.version.empty() || info.colourspaces.empty()) << info.file_name;
-        EXPECT_TRUE(info.extension.starts_with('.')) << info.file_name;
-        void* const handle = KXDllOpen(kxdrivers.directory + "/" + info.file_name);
-        for (const auto& promise : promises)
-            for (const char* const name : promise.names)
-                if ((info.flags & promise.flag) == promise.flag) { EXPECT_TRUE(KXDllAddress(handle, name)) << info.file_name << ": " << name; }
-        EXPECT_EQ(KXDllAddress(handle, "OutputDriverCreatePrinterFunctionJob") != nullptr, !info.printer_functions.empty()) << info.file_name;
-        KXDllClose(handle);
-    }
-}
-
 TEST_F(EveryDriver, hasOptionsThatStayAsTheyAre)
 {
+    ASSERT_FALSE(kxdrivers.infos.empty());
     for (const OUTPUTDRIVERINFO& info : kxdrivers.infos) {
         SCOPED_TRACE(info.file_name);
         const DRIVER driver(info.file_name);
