@@ -7,6 +7,28 @@
 #include <cstddef>
 #include <cstdint>
 
+// Up to 16 lines of error diffusion that run in one direction. All lines are arrays of samples or bits in page order; the
+// errors alone stand in the direction of the run.
+struct KXDIFFUSION {
+    static constexpr unsigned most_lines = 16;
+    static constexpr std::int16_t full_dot = 8192;
+    static constexpr unsigned spare = 80;
+
+    unsigned width = 0, lines = 0;
+    bool backwards = false;                    // from the right edge to the left
+    const std::uint8_t* in[most_lines] = {};
+    std::uint8_t* out[most_lines] = {};        // bit plane 0; the next ones follow `plane` bytes apart
+    std::size_t plane = 0;
+    std::uint16_t seeds[most_lines] = {};      // of the noise
+    std::int16_t noise = 0;                    // of 32768: on the threshold
+    const std::int16_t* tones = nullptr;       // of each sample, at most the last level's
+    unsigned levels = 0, planes = 1;           // 2 to 16 levels of up to 4 bit planes
+    std::int16_t level_tones[16] = {};         // ascending without equals, from 0
+    std::uint8_t codes[16] = {};               // the first is 0
+    std::int16_t* errors = nullptr;            // from the line above, then for the line below; `spare` more
+    std::uint16_t* work = nullptr;             // width + `spare` entries for each bit plane
+};
+
 struct KXKERNELS {
     // A bit for each of `pixels` samples, a multiple of 8: set when the sample is not 0 and at least its threshold.
     void (*atLeast)(const std::uint8_t* in, const std::uint8_t* thresholds, std::uint8_t* out, std::size_t pixels);
@@ -22,6 +44,8 @@ struct KXKERNELS {
     void (*threeToPixels)(const std::uint8_t* planes, std::uint8_t* pixels, std::size_t width);
     void (*pixelsToThree)(const std::uint8_t* pixels, std::uint8_t* planes, std::size_t width);
 
+    void (*diffuse)(const KXDIFFUSION&);
+
     std::uint64_t (*countBits)(const std::uint8_t* bytes, std::size_t count);
     std::uint64_t (*sumBytes)(const std::uint8_t* samples, std::size_t count);
     std::uint64_t (*sumWords)(const std::uint16_t* samples, std::size_t count);
@@ -31,6 +55,8 @@ extern KXKERNELS kxKernels;                    // the best for this processor; f
 enum KXPROCESSOR { KX_PLAIN, KX_AVX2, KX_AVX512 };
 KXPROCESSOR kxProcessor();
 KXKERNELS kxKernelsFor(KXPROCESSOR);
+void kxDiffuse(const KXDIFFUSION&);            // the plain form
+void kxDiffuseAvx2(const KXDIFFUSION&);
 void kxAddAvx2(KXKERNELS&);                    // replace those that gain by it
 void kxAddAvx512(KXKERNELS&);
 

@@ -168,7 +168,7 @@ template <class Line> void eachLine(const void* from, void* to, unsigned lines, 
 
 } // namespace
 
-constinit KXKERNELS kxKernels{compare<true>, compare<false>, packBits, twoPlanes, fourPlanes, gather<u8, 3, 3>, spread<u8, 3>, countBits, sum<u8>, sum<u16>};
+constinit KXKERNELS kxKernels{compare<true>, compare<false>, packBits, twoPlanes, fourPlanes, gather<u8, 3, 3>, spread<u8, 3>, kxDiffuse, countBits, sum<u8>, sum<u16>};
 
 KXPROCESSOR kxProcessor()
 {

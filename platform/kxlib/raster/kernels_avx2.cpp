@@ -244,5 +244,5 @@ std::uint64_t sumWords(const u16* samples, std::size_t count)
 
 void kxAddAvx2(KXKERNELS& kernels)
 {
-    kernels = {compare<true>, compare<false>, packBits, twoPlanes, fourPlanes, threeToPixels, pixelsToThree, countBits, sumBytes, sumWords};
+    kernels = {compare<true>, compare<false>, packBits, twoPlanes, fourPlanes, threeToPixels, pixelsToThree, kxDiffuseAvx2, countBits, sumBytes, sumWords};
 }

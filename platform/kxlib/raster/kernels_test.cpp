@@ -138,3 +138,40 @@ TEST(Kernels, fasterFormsGiveTheSameBytes)
         }
     }
 }
+
+TEST(Kernels, diffusesAllLinesAsOneByOne)
+{
+    std::mt19937 random(4);
+    std::vector<std::int16_t> tones(256);
+    for (int i = 0; i < 256; ++i) tones[static_cast<std::size_t>(i)] = static_cast<std::int16_t>((i * 8192 + 127) / 255);
+    const struct { unsigned levels, planes; std::vector<std::int16_t> level_tones; BYTES codes; } cases[] = {
+        {2, 1, {0, 8192}, {0, 1}}, {2, 2, {0, 8192}, {0, 3}}, {3, 2, {0, 3000, 8192}, {0, 1, 3}}, {4, 2, {0, 2000, 5000, 8192}, {0, 1, 2, 3}},
+        {7, 4, {0, 500, 1000, 2000, 3500, 6000, 8192}, {0, 1, 2, 4, 8, 9, 15}}};
+    for (int processor = KX_AVX2; processor <= kxProcessor(); ++processor)
+        for (const auto& c : cases)
+            for (const unsigned width : {1, 2, 7, 16, 61, 300, 1000})
+                for (const unsigned lines : {1, 3, 16}) {
+                    const std::size_t plane = (width + 7) / 8;
+                    BYTES in(width * lines), out[2];
+                    for (std::size_t i = 0; i < in.size(); ++i) in[i] = random() % 50 && i ? in[i - 1] : static_cast<std::uint8_t>(random() % 4 ? random() : random() % 2 * 255);
+                    std::vector<std::int16_t> first(width + KXDIFFUSION::spare), errors[2];
+                    for (unsigned x = 0; x < width; ++x) first[x] = static_cast<std::int16_t>(random() % 4000) - 2000;
+                    std::vector<std::uint16_t> work((width + KXDIFFUSION::spare) * c.planes);
+                    for (int form = 0; form < 2; ++form) {
+                        out[form].assign(plane * c.planes * lines + 8, 0x5A);
+                        errors[form] = first;
+                        KXDIFFUSION job{.width = width, .lines = lines, .backwards = lines == 3, .plane = plane, .noise = 3000, .tones = tones.data(),
+                                        .levels = c.levels, .planes = c.planes, .errors = errors[form].data(), .work = work.data()};
+                        std::copy(c.level_tones.begin(), c.level_tones.end(), job.level_tones);
+                        std::copy(c.codes.begin(), c.codes.end(), job.codes);
+                        for (unsigned i = 0; i < lines; ++i) {
+                            job.in[i] = in.data() + i * width;
+                            job.out[i] = out[form].data() + i * plane * c.planes;
+                            job.seeds[i] = static_cast<std::uint16_t>(i * 777);
+                        }
+                        kxKernelsFor(form ? static_cast<KXPROCESSOR>(processor) : KX_PLAIN).diffuse(job);
+                    }
+                    ASSERT_EQ(out[0], out[1]) << c.levels << " levels, " << width << " x " << lines;
+                    ASSERT_EQ(errors[0], errors[1]) << c.levels << " levels, " << width << " x " << lines;
+                }
+}

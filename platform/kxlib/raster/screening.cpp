@@ -31,7 +31,7 @@ struct DOTS {
         for (unsigned i = 0; i < levels; ++i) {
             const double tone = given ? std::clamp(band.tone_values[i], 0.0, 1.0) : double(i) / (levels - 1);
             tones.push_back(i ? std::max(tone, tones.back()) : 0);
-            codes.push_back(given ? band.dot_values[i] : i);
+            codes.push_back(given && i ? band.dot_values[i] : i);
         }
     }
     // The largest dot that counts no more than the tone; of equal ones the smallest.
@@ -67,34 +67,44 @@ class SCREEN : public SCREENINGOBJECT {
 public:
     SCREEN(const SCREENREQUEST& request) : dots_(request.band, request.contone_output), width_(request.width), bits_(request.bits), contone_(request.contone_output) {}
     unsigned outputPlanes() const final { return contone_ ? 1 : dots_.planes; }
+    void screen(const void* in, void* out, unsigned line) final { screenBlock(in, 0, out, 0, line, 1); }
 
-    void screen(const void* in, void* out, unsigned line) final
+    void screenBlock(const void* in, std::size_t from, void* out, std::size_t to, unsigned first, unsigned lines) final
     {
-        SCRATCH scratch;
-        const u8* samples = static_cast<const u8*>(in);
-        if (bits_ == 16) {
-            const u16* __restrict wide = static_cast<const u16*>(in);
-            u8* __restrict narrow = scratch.bytes(width_);
-            for (unsigned x = 0; x < width_; ++x) narrow[x] = to8bit(wide[x]);
-            samples = narrow;
+        constexpr unsigned most = KXDIFFUSION::most_lines;
+        const u8* source = static_cast<const u8*>(in);
+        u8* target = static_cast<u8*>(out);
+        for (unsigned done = 0; done < lines; done += most) {
+            SCRATCH scratch;
+            const unsigned count = std::min(most, lines - done);
+            const u8* samples[most];
+            u8* bits[most];
+            for (unsigned i = 0; i < count; ++i) {
+                samples[i] = source + (done + i) * from;
+                bits[i] = contone_ ? scratch.bytes(bytes()) : target + (done + i) * to;
+                if (bits_ == 16) samples[i] = narrow(reinterpret_cast<const u16*>(samples[i]), scratch.bytes(width_));
+            }
+            dots(samples, bits, first + done, count);
+            for (unsigned i = 0; i < count && contone_; ++i) {
+                u8* const line = target + (done + i) * to;
+                bits_ == 16 ? widen(bits[i], reinterpret_cast<u16*>(line)) : widen(bits[i], line);
+            }
         }
-        if (!contone_) {
-            dots(samples, static_cast<u8*>(out), line);
-            return;
-        }
-        u8* const bits = scratch.bytes(bytes());
-        dots(samples, bits, line);
-        bits_ == 16 ? widen(bits, static_cast<u16*>(out)) : widen(bits, static_cast<u8*>(out));
     }
 
 protected:
-    virtual void dots(const u8* in, u8* out, unsigned line) = 0;
+    virtual void dots(const u8* const* in, u8* const* out, unsigned first, unsigned lines) = 0;    // at most 16 lines
     std::size_t bytes() const { return (std::size_t{width_} + 7) / 8; }
 
     const DOTS dots_;
     const unsigned width_;
 
 private:
+    const u8* narrow(const u16* __restrict wide, u8* __restrict to) const
+    {
+        for (unsigned x = 0; x < width_; ++x) to[x] = to8bit(wide[x]);
+        return to;
+    }
     template <class Sample> void widen(const u8* __restrict bits, Sample* __restrict to) const
     {
         for (unsigned x = 0; x < width_; ++x) to[x] = static_cast<Sample>(-((bits[x / 8] >> (7 - x % 8)) & 1));
@@ -141,7 +151,11 @@ public:
     bool pure() const override { return true; }
 
 private:
-    void dots(const u8* in, u8* out, unsigned line) override
+    void dots(const u8* const* in, u8* const* out, unsigned first, unsigned lines) override
+    {
+        for (unsigned i = 0; i < lines; ++i) dotsOf(in[i], out[i], first + i);
+    }
+    void dotsOf(const u8* in, u8* out, unsigned line) const
     {
         SCRATCH scratch;
         if (curve_) {
@@ -151,13 +165,13 @@ private:
         }
         const unsigned start = matrix_.start(line);
         const std::size_t row = std::size_t{line % matrix_.height} * row_;
-        if (cells_.size() == 1 && dots_.codes[0] == 0 && dots_.codes[1] == 1) {
+        if (cells_.size() == 1 && dots_.codes[1] == 1) {
             kxAboveLine(in, out, width_, cells_[0].data() + row, row_, start);
             return;
         }
         // A pixel that reaches a level exchanges the code of the level below for its own.
         u8* const reached = scratch.bytes(bytes());
-        for (unsigned plane = 0; plane < dots_.planes; ++plane) std::memset(out + plane * bytes(), dots_.codes[0] >> plane & 1 ? 0xFF : 0, bytes());
+        std::memset(out, 0, dots_.planes * bytes());
         for (std::size_t level = 1; level <= cells_.size(); ++level) {
             kxAboveLine(in, reached, width_, cells_[level - 1].data() + row, row_, start);
             const unsigned exchanged = dots_.codes[level] ^ dots_.codes[level - 1];
@@ -175,74 +189,54 @@ private:
     std::optional<std::array<u8, 256>> curve_;
 };
 
-// Error diffusion, each second line from right to left, with noise on the threshold against patterns.
+// Error diffusion. Sixteen lines run to the right, the next sixteen to the left, so that light tones get no slanting rows.
 class DIFFUSIONSCREEN final : public SCREEN {
 public:
-    explicit DIFFUSIONSCREEN(const SCREENREQUEST& request) : SCREEN(request), noise_(static_cast<int>(std::clamp(request.parameter, 0.0, 50.0) / 100 * one)), errors_(request.width + 2)
+    explicit DIFFUSIONSCREEN(const SCREENREQUEST& request) : SCREEN(request), errors_(request.width + KXDIFFUSION::spare)
     {
+        const auto fixed = [](double tone) { return static_cast<std::int16_t>(std::lround(tone * KXDIFFUSION::full_dot)); };
+        job_.width = width_;
+        job_.planes = dots_.planes;
+        job_.plane = bytes();
+        job_.noise = static_cast<std::int16_t>(std::clamp(request.parameter, 0.0, 50.0) / 100 * 32767);
+        for (std::size_t i = 0; i < dots_.tones.size(); ++i)
+            if (!i || fixed(dots_.tones[i]) > job_.level_tones[job_.levels - 1]) {
+                job_.level_tones[job_.levels] = fixed(dots_.tones[i]);
+                job_.codes[job_.levels++] = static_cast<u8>(dots_.codes[i]);
+            }
         const std::array<double, 256> tones = tonesOf(request);
-        for (unsigned sample = 0; sample < 256; ++sample) {
-            const unsigned low = dots_.below(tones[sample]), high = dots_.next(low);
-            const auto fixed = [](double tone) { return static_cast<int>(std::lround(tone * one)); };
-            const int tone = fixed(tones[sample]), middle = (fixed(dots_.tones[low]) + fixed(dots_.tones[high])) / 2;
-            // Near the middle the threshold would let a light tone begin with empty lines, and a dark one with full ones.
-            choices_[sample] = {tone, fixed(dots_.tones[low]), fixed(dots_.tones[high]), middle + (tone - middle) * 3 / 4,
-                                low == high ? 0 : -1, static_cast<u8>(dots_.codes[low]), static_cast<u8>(dots_.codes[high])};
-        }
-        choices_[0] = {.low_code = static_cast<u8>(dots_.codes[0]), .high_code = static_cast<u8>(dots_.codes[0])};
+        for (unsigned sample = 1; sample < 256; ++sample) tones_[sample] = std::min(fixed(tones[sample]), job_.level_tones[job_.levels - 1]);
     }
     bool pure() const override { return false; }
 
 private:
-    static constexpr int one = 1 << 16;        // a full dot
-    struct CHOICE {
-        int tone = 0, low = 0, high = 0, threshold = 0;
-        int keep = 0;                          // all ones; 0: nothing to choose, so errors end here
-        u8 low_code = 0, high_code = 0;
-    };
-
-    void dots(const u8* in, u8* out, unsigned line) override
+    void dots(const u8* const* in, u8* const* out, unsigned first, unsigned lines) override
     {
+        constexpr unsigned run = KXDIFFUSION::most_lines;
         SCRATCH scratch;
-        u8* const codes = scratch.bytes(bytes() * 8);
-        if (line == 0) std::fill(errors_.begin(), errors_.end(), 0);
-        line % 2 ? diffuse<-1>(in, codes) : diffuse<1>(in, codes);
-        std::memset(codes + width_, 0, bytes() * 8 - width_);
-        for (unsigned plane = 0; plane < dots_.planes; ++plane, out += bytes())
-            for (std::size_t i = 0; i < bytes(); ++i) {
-                unsigned byte = 0;
-                for (unsigned bit = 0; bit < 8; ++bit) byte |= (codes[i * 8 + bit] >> plane & 1U) << (7 - bit);
-                out[i] = static_cast<u8>(byte);
+        KXDIFFUSION job = job_;
+        job.tones = tones_.data();
+        job.errors = errors_.data();
+        job.work = reinterpret_cast<u16*>(scratch.bytes((std::size_t{width_} + KXDIFFUSION::spare) * job.planes * sizeof(u16)));
+        if (first == 0) std::fill(errors_.begin(), errors_.end(), std::int16_t{0});
+        for (unsigned done = 0; done < lines; done += job.lines) {
+            const unsigned line = first + done;
+            if (line % run == 0 && line) std::reverse(errors_.begin(), errors_.begin() + width_);
+            job.backwards = line / run % 2;
+            job.lines = std::min(lines - done, run - line % run);
+            for (unsigned i = 0; i < job.lines; ++i) {
+                job.in[i] = in[done + i];
+                job.out[i] = out[done + i];
+                const std::uint32_t mixed = (line + i + 1) * 0x9E3779B1U;
+                job.seeds[i] = static_cast<u16>(mixed >> 16 ^ mixed >> 3);
             }
-    }
-    std::uint32_t random() { return seed_ = seed_ * 1664525 + 1013904223, seed_ >> 8; }
-
-    template <int Direction> void diffuse(const u8* in, u8* codes)
-    {
-        int* const errors = errors_.data() + 1;        // of this line; behind the pixel already those of the next one
-        int x = Direction > 0 ? 0 : static_cast<int>(width_) - 1;
-        int ahead = 0, behind = 0, below = 0;          // what the last pixels give to the next, and to the next line
-        for (unsigned count = 0; count < width_; ++count, x += Direction) {
-            const CHOICE& choice = choices_[in[x]];
-            const int wanted = choice.tone + errors[x] + ahead;
-            const int chance = static_cast<int>(random() & 0xFFFF) - 0x8000;
-            const bool full = wanted > choice.threshold + (chance * noise_ >> 15);
-            codes[x] = full ? choice.high_code : choice.low_code;
-            const int error = (wanted - (full ? choice.high : choice.low)) & choice.keep;
-            // 7, 3, 5 and 1 parts of 16, the 7 and the 5 at the other's cost: fixed shares draw patterns into even tones.
-            const int share = static_cast<int>(std::int64_t{error} * (0x7000 + chance * 5 / 16) >> 16);
-            ahead = share;
-            errors[x - Direction] = behind + error * 3 / 16;
-            behind = below + error * 12 / 16 - share;
-            below = error - error * 12 / 16 - error * 3 / 16;
+            kxKernels.diffuse(job);
         }
-        errors[x - Direction] = behind;
     }
 
-    const int noise_;                          // of one; twice the amplitude
-    std::array<CHOICE, 256> choices_;
-    std::vector<int> errors_;
-    std::uint32_t seed_ = 1;
+    KXDIFFUSION job_;                          // what all lines share
+    std::array<std::int16_t, 256> tones_{};
+    std::vector<std::int16_t> errors_;
 };
 
 } // namespace

@@ -34,6 +34,8 @@ public:
     virtual unsigned outputPlanes() const = 0;  // bit planes of the plate; 1 with contone_output
     // `out`: the bit planes one after the other; with contone_output a plane of empty and full samples of the input's depth.
     virtual void screen(const void* in, void* out, unsigned line) = 0;
+    // The same for lines that lie `from` and `to` bytes apart. Error diffusion is fastest with 16 of them.
+    virtual void screenBlock(const void* in, std::size_t from, void* out, std::size_t to, unsigned first, unsigned lines) = 0;
 };
 std::unique_ptr<SCREENINGOBJECT> CreateScreeningObject(const SCREENREQUEST&);  // one plate; copies what it needs
 
