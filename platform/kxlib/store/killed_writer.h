@@ -56,7 +56,7 @@ private:
 
     static USERGUI content(int value)
     {
-        USERGUI item{.title = std::string(static_cast<std::size_t>(value * 997 % 20000), static_cast<char>('a' + value % 26)), .version = value};
+        USERGUI item{.title = std::string(static_cast<std::size_t>(value * 997 % 5000), static_cast<char>('a' + value % 26)), .version = value};
         item.gadgets.resize(static_cast<std::size_t>(value % 5));
         return item;
     }

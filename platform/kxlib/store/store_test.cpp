@@ -4,7 +4,6 @@
 #include "kxlib/items/output.h"
 #include "kxlib/items/job.h"
 #include "kxlib/items/server.h"
-#include "kxlib/log/log.h"
 #include "kxlib/store/backup.h"
 #include "kxlib/store/killed_writer.h"
 #include "kxlib/store/settings.h"
@@ -12,11 +11,13 @@
 #include "kxlib/store/sqlite.h"
 #include "kxlib/usergui/usergui.h"
 
+#include <atomic>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <sys/mount.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
@@ -184,6 +185,30 @@ TEST_F(Store, processesSeeEachOthersChanges)
     int status = 1;
     ::waitpid(child, &status, 0);
     EXPECT_EQ(status, 0);
+}
+
+TEST_F(Store, threadsNeverReadAnOlderItemAgain)
+{
+    std::atomic<int> changes = 0;
+    ASSERT_EQ(open(KXDB_OWNER, {.changed = [&](int id, unsigned) { changes += KXPeekDBItem(id) != nullptr; }}), 0);
+    const int id = newItem(0);
+    std::atomic<bool> stop = false;
+    std::vector<std::jthread> readers;
+    for (int i = 0; i < 3; ++i)
+        readers.emplace_back([&] {
+            for (int last = 0; !stop;) {
+                const int now = stored(id);
+                EXPECT_GE(now, last);
+                last = now;
+                KXDeleteDBFile(newItem(1));
+                EXPECT_EQ(KXGetDBListNonPacket(TYPE_USERGUI).front().id, id);
+            }
+        });
+    for (int version = 1; version <= 500; ++version) KXPutDBFileUsingId<TYPE_USERGUI>(id, {.version = version});
+    stop = true;
+    readers.clear();
+    EXPECT_EQ(stored(id), 500);
+    EXPECT_EQ(changes, 500);
 }
 
 TEST_F(Store, survivesAKillAtAnyMoment)
