@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-void backupfs_setEnabled(bool on);                     // before KXInitDB; off: old contents are not kept
+void backupfs_setEnabled(bool on);                     // off at first: then no old contents are kept
 void backupfs_setTrimEnabled(bool on);                 // trim once a day
 
 // Keeps the ten newest versions of an item and all that were in force in the last 7 days; of what was deleted the last one for 90 days.

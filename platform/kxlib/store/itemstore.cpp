@@ -27,7 +27,7 @@
 namespace {
 
 constexpr int format = 1;                              // of the header and of the tables
-constexpr std::size_t cache_limit = std::size_t{64} << 20;
+constexpr std::size_t cache_limit = std::size_t{32} << 20;    // bytes as stored; records take more
 constexpr std::int64_t look_interval = 100'000'000;    // nanoseconds
 
 constexpr const char* tables = R"(
@@ -82,7 +82,7 @@ bool onlyPollTime(std::span<const std::uint8_t> stored, const PACKETITEM& item)
     return before && (item.type() == TYPE_INPUTFILTER ? samePolled<TYPE_INPUTFILTER>(*before, item) : samePolled<TYPE_BOOKFILTER>(*before, item));
 }
 
-// "<base>.dbh", locked while a store is opened: one program at a time makes or repairs it. -1: a newer program's.
+// "<base>.dbh", locked while a store is opened: one program at a time makes or repairs it.
 class HEADER {
 public:
     explicit HEADER(const std::string& path) : file_(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0660))
@@ -241,7 +241,8 @@ int ITEMSTORE::open(const std::string& base_path, KXDBMODE mode, KXDBCALLBACKS c
 {
     close();
     const std::lock_guard lock(database_);
-    const HEADER header(base_path + ".dbh");
+    header_ = base_path + ".dbh";
+    const HEADER header(header_);
     if (!header.usable()) return -1;
     const std::string directory = base_path + ".dbd";
     std::error_code error;
@@ -396,7 +397,8 @@ void ITEMSTORE::refresh()
     int moved = 0;                                     // a restore or a repair has put another file in its place
     if (sql_ && mode_ == KXDB_READER) sqlite3_file_control(connection_.get(), "main", SQLITE_FCNTL_HAS_MOVED, &moved);
     if (!sql_ || moved) {
-        if (openDatabase() != SOUND) sql_.reset();
+        const HEADER header(header_);                  // waits until that one is complete
+        if (!header.usable() || openDatabase() != SOUND) sql_.reset();
         return;
     }
     const bool changed = sql_->data_version.with().row() && sql_->data_version.number(0) != seen_;

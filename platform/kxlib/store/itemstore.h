@@ -104,7 +104,7 @@ public:
     void checkpoint();
     std::string path() const;                          // of the database; empty without an open store
 
-    std::atomic<bool> backup = true, trim = false;
+    std::atomic<bool> backup = false, trim = false;
 
 private:
     template <class Change> DONE transaction(const Change& change)
@@ -132,7 +132,7 @@ private:
     void remember(ROW& row, std::shared_ptr<const PACKETITEM> item, std::size_t size);
 
     mutable std::mutex database_;
-    std::string path_;
+    std::string path_, header_;
     KXDBMODE mode_ = KXDB_READER;
     SQLCONNECTION connection_;
     std::optional<SQL> sql_;                           // set while the store is open

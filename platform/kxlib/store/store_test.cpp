@@ -32,6 +32,7 @@ protected:
         fs::create_directories(root_ / "lib/defaults");
         fs::create_directories(root_ / "etc");
         fs::current_path(root_);
+        backupfs_setEnabled(true);
         write("lib/defaults/items.json", R"([
             {"class": "PAGESETUP", "name": "Poster", "item": {"printer_key": "Heron", "copies": 2}},
             {"class": "PRINTER", "name": "Heron", "item": {"driver_file_name": "drv-heron.so"}},
