@@ -4,7 +4,9 @@
 #include <utility>
 #include <vector>
 
-template <class T> class KXATTACHED {      // a shared, never changed copy; empty = none
+// A copy that travels with a job: it compares, stores and sends like a std::optional<T>, but copies of the job share it.
+// It never changes: copy what is in it, change that and assign it.
+template <class T> class KXATTACHED {
 public:
     KXATTACHED() = default;
     KXATTACHED(T value) : value_(std::make_shared<const T>(std::move(value))) {}

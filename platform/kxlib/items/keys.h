@@ -31,7 +31,7 @@ struct ICCFILE : std::string {    // ICC profile file, relative to "lib/icc"
 
 enum : unsigned { PERMISSION_EXECUTE = 1, PERMISSION_WRITE = 2, PERMISSION_READ = 4 };   // one triple; "delete" asks for 3
 
-struct OWNERSHIP {                // ; a missing one counts as this default
+struct OWNERSHIP {                // a missing one counts as this default
     int      uid  = 0;            // 0 = superuser
     int      gid  = 0;            // 0 = superuser group
     unsigned mask = 0774;         // owner bits 8 to 6, group 5 to 3, others 2 to 0

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-struct SERVERVARIABLES {          // from etc/kx.conf (kxlib-server.md, section 13); not an item; fixed after start-up
+struct SERVERVARIABLES {          // from etc/kx.conf; not an item; fixed after start-up
     std::string root;
     std::string spool_dir = "spool", print_dir = "raster", temp_dir = "tmp", drop_dir = "drop";
     std::string asset_drop_dir;   // empty = the input's default folder

@@ -37,7 +37,7 @@ struct ACCESSTYPE {
     std::string name, description;
     KX_FIELDS(ACCESSTYPE, code, name, description)
 };
-enum : int {                      // ; texts stand there
+enum : int {                      // events that users choose to be told of
     NOTIFY_SERVER_CRASH = 1, NOTIFY_JOB_AUTODETECT_FAILED = 2, NOTIFY_JOB_SPOOL_FAILED = 3, NOTIFY_JOB_IMAGE_FAILED = 4,
     NOTIFY_JOB_RENDER_FAILED = 5, NOTIFY_JOB_PRINT_FAILED = 6, NOTIFY_MEDIA_50 = 8, NOTIFY_MEDIA_25 = 9, NOTIFY_MEDIA_10 = 10,
     NOTIFY_MEDIA_5 = 11, NOTIFY_MEDIA_NONE = 12, NOTIFY_JOB_ASSET_FAILED = 13, NOTIFY_CALCHECK_FAILED = 14,

@@ -45,10 +45,10 @@ struct OUTPUTDRIVERINFO {                // type 12
               maximum_resolution, x_resolutions, colourspaces, y_resolutions, printer_functions)
 };
 
-struct PLUGINENTRY {
+struct PLUGINENTRY {                     // type 13: "%s Rev %s" row of the plug-in lists; for input bins name and id
     std::string text, file_name; int value = 0;
     KX_FIELDS(PLUGINENTRY, text, file_name, value)
-};  // type 13: "%s Rev %s" row of the plug-in lists; for input bins name and id
+};
 
 enum : unsigned {                        // INPUTFILTERINFO::flags
     INPUTFILTER_MARKS_PAGES = 0x1,       // its pages get PAGEFLAG_MARKED
@@ -60,23 +60,23 @@ struct INPUTFILTERINFO {                 // type 18
     std::vector<unsigned> job_types;
     KX_FIELDS(INPUTFILTERINFO, display_name, file_name, version, flags, job_types)
 };
-struct DESTINATIONINFO {
+struct DESTINATIONINFO {                 // type 22
     std::string display_name, file_name, version;
     KX_FIELDS(DESTINATIONINFO, display_name, file_name, version)
-};              // type 22
-struct BOOKFILTERINFO {
+};
+struct BOOKFILTERINFO {                  // type 84
     std::string display_name, file_name, version;
     KX_FIELDS(BOOKFILTERINFO, display_name, file_name, version)
-};              // type 84
-struct REMOTEFSINFO {
+};
+struct REMOTEFSINFO {                    // type 69; the list stays empty
     std::string display_name, file_name, version;
     KX_FIELDS(REMOTEFSINFO, display_name, file_name, version)
-};              // type 69; the list stays empty
+};
 enum : unsigned { RENDEREFFECT_SETTINGS = 0x1, RENDEREFFECT_DRAXEL = 0x2 };            // has settings; may run on Draxel jobs
-struct RENDEREFFECTINFO {
+struct RENDEREFFECTINFO {                // type 63
     std::string display_name, file_name, version; unsigned flags = 0;
     KX_FIELDS(RENDEREFFECTINFO, display_name, file_name, version, flags)
-}; // type 63
+};
 
 enum INSTRUMENTFLAGS : unsigned {
     INSTRUMENT_CHARTS              = 0x80609,  // five bits that every chart reader sets together
@@ -87,15 +87,15 @@ enum INSTRUMENTFLAGS : unsigned {
     INSTRUMENT_READ_MODE           = 0x8000,   // reflection or transmission can be chosen
     INSTRUMENT_DISPLAY_SETTINGS    = 0x100000
 };
-struct SPECTROPHOTOMETERINFO {
+struct SPECTROPHOTOMETERINFO {           // type 27; INSTRUMENTFLAGS
     std::string display_name, version; unsigned flags = 0;
     KX_FIELDS(SPECTROPHOTOMETERINFO, display_name, version, flags)
-}; // type 27, INSTRUMENTFLAGS
+};
 enum : unsigned { DISPLAYPLUGIN_LIGHT_BOOTH = 2 };
-struct DISPLAYPLUGININFO {
+struct DISPLAYPLUGININFO {               // type 93
     std::string display_name, version; unsigned kind = 0;
     KX_FIELDS(DISPLAYPLUGININFO, display_name, version, kind)
-}; // type 93
+};
 
 enum SPECTROREADMODE : unsigned { SPECTRO_REFLECTION = 0, SPECTRO_TRANSMISSION = 1 };
 enum SPECTRO_ILLUMINATION_CONDITION : unsigned { SPECTRO_NONE = 0, SPECTRO_M0 = 1, SPECTRO_M1 = 2, SPECTRO_M2 = 3, SPECTRO_M3 = 4 };
