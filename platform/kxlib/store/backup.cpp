@@ -78,19 +78,16 @@ void saveProfile(SQLCONNECTION& connection, const std::string& below, bool delet
     }
 }
 
-// Once a day, and only a sound one: it takes the store's place when that is damaged.
-void copyStore()
+// Only a sound one: it takes the store's place when that is damaged.
+void copyStore(SQLCONNECTION& from)
 {
+    SQLCONNECTION to;
     std::error_code error;
-    const auto last = fs::last_write_time(store_copy, error);
-    if (!error && last + std::chrono::hours(24) > fs::file_time_type::clock::now()) return;
-    SQLCONNECTION from, to;
+    std::string problem;
     const std::string beside = std::string(store_copy) + ".part";
     fs::create_directories(fs::path(store_copy).parent_path(), error);
     fs::remove(beside, error);
-    if (!open(from)) return;
-    std::string problem;
-    if (to.open(beside) == SQLITE_OK) {
+    if (to.open(beside) == SQLITE_OK && to.run("PRAGMA journal_mode = DELETE") == SQLITE_OK) {   // all of it lies in the one file
         sqlite3_backup* const backup = sqlite3_backup_init(to.get(), "main", from.get(), "main");
         sqlite3_backup_step(backup, -1);
         problem = sqlite3_backup_finish(backup) == SQLITE_OK ? checkDatabase(to, "quick_check") : to.error();
@@ -108,11 +105,14 @@ void copyStore()
 
 void KXDBFlushCache()
 {
-    itemStore().checkpoint();
+    SQLCONNECTION connection;
+    if (!open(connection)) return;
+    sqlite3_wal_checkpoint_v2(connection.get(), nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
     std::error_code error;
-    const auto before = fs::last_write_time(store_copy, error);
-    copyStore();
-    if (itemStore().trim && fs::last_write_time(store_copy, error) != before) backupfs_trim();
+    const auto last = fs::last_write_time(store_copy, error);
+    if (!error && last + std::chrono::hours(24) > fs::file_time_type::clock::now()) return;
+    copyStore(connection);
+    if (itemStore().trim) backupfs_trim();
 }
 
 void backupfs_setEnabled(bool on)

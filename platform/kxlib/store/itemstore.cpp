@@ -442,12 +442,6 @@ void ITEMSTORE::remember(ROW& row, std::shared_ptr<const PACKETITEM> item, std::
     row.size = size;
 }
 
-void ITEMSTORE::checkpoint()
-{
-    const std::lock_guard lock(database_);
-    if (sql_) sqlite3_wal_checkpoint_v2(connection_.get(), nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
-}
-
 std::string ITEMSTORE::path() const
 {
     const std::lock_guard lock(database_);

@@ -101,7 +101,7 @@ public:
     bool keep(SQL& sql, int id, bool deleted);         // the row as it is, into the rolling backup
     std::int64_t nextVersion();
 
-    void checkpoint();
+    bool isOpen() const { return next_look_ != INT64_MAX; }
     std::string path() const;                          // of the database; empty without an open store
 
     std::atomic<bool> backup = false, trim = false;

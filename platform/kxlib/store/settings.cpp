@@ -4,7 +4,7 @@
 
 std::optional<SYSTEMSETTINGS> KXGetSystemSettings()
 {
-    if (itemStore().path().empty()) return std::nullopt;
+    if (!itemStore().isOpen()) return std::nullopt;
     const int id = KXGetFirstDBFileId(TYPE_SYSTEMSETTINGS);
     return id ? KXGetDBFileUsingId<TYPE_SYSTEMSETTINGS>(id) : SYSTEMSETTINGS{};
 }
