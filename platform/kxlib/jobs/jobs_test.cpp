@@ -14,6 +14,7 @@
 #include <random>
 #include <sys/mount.h>
 #include <sys/wait.h>
+#include <thread>
 
 namespace fs = std::filesystem;
 
@@ -348,6 +349,55 @@ TEST_F(Jobs, aPlotFileIsPrintedAsItCame)
     const auto plot = KXJobGetNextJob(QUEUE_PRINT, 4);
     EXPECT_EQ(KXFindRipJobPageOfType(plot->output_pages, PAGE_PRINT)->files[0].path, "spool/plot.hpgl");
     EXPECT_NE(KXJobPlotPushToPrintQueue(2), 0) << "nothing received";
+}
+
+TEST_F(Jobs, manyThreadsMoveThem)
+{
+    constexpr unsigned amount = 200;
+    const KXQUEUE queues[] = {QUEUE_IMAGE, QUEUE_RENDER, QUEUE_PRINT};
+    std::atomic<unsigned> taken = 0;
+    std::atomic<bool> end = false;
+    std::vector<std::thread> takers, others;
+    for (const KXQUEUE queue : queues)                 // each queue has one taker
+        takers.emplace_back([&, queue] {
+            KXEVENT changed;
+            const int listener = KXJOBAddQueueListener(queue, changed);
+            for (unsigned done = 0; done < amount;) {
+                const auto job = KXJobGetNextJob(queue);
+                if (!job) {
+                    changed.wait();
+                    continue;
+                }
+                if (KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) != 0) continue;
+                KXJOB copy = *job;
+                copy.status = JOBSTATUS_ACTIVE;
+                copy.output_pages = {{.type = PAGE_PRINT}};
+                copy.copies_printed += 1;
+                KXJobSetPercentage(job->id, 50);
+                EXPECT_EQ(KXJobUpdate(job->id, copy), 0);
+                EXPECT_EQ(KXJobPushNextQueue(job->id), 0);
+                ++done;
+                ++taken;
+            }
+            KXJOBRemoveQueueListener(listener);
+        });
+    others.emplace_back([&] {
+        while (!end)
+            for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER, QUEUE_PRINT, QUEUE_DONE})
+                for (const auto& job : KXJobGetGenericQueue(queue)) EXPECT_EQ(job->name, "job " + std::to_string(job->id));
+    });
+    others.emplace_back([&] {
+        while (!end)
+            for (unsigned id = 1; id <= amount; ++id) KXJobChange(id, [](KXJOB& job) { job.comment += '.'; });
+    });
+    for (unsigned id = 1; id <= amount; ++id) EXPECT_EQ(KXJobAddToQueue(jobIn(QUEUE_IMAGE, id)), 0);
+    for (std::thread& thread : takers) thread.join();
+    end = true;
+    for (std::thread& thread : others) thread.join();
+    EXPECT_EQ(taken, 3 * amount);
+    const auto done = KXJobGetGenericQueue(QUEUE_DONE);
+    ASSERT_EQ(done.size(), amount);
+    for (const auto& job : done) EXPECT_EQ(job->copies_printed, 3u);
 }
 
 // What a caller was told is on disk, whenever the process is killed.

@@ -59,10 +59,10 @@ std::optional<KXTASK> threadpoolExecute(std::function<void(ABORTFLAG& abort)> bo
             }
             KXTASKLIST& tasks = KXTASKLIST::get();
             const std::lock_guard lock(tasks.mutex);
-            std::unique_lock ending(state->mutex);
+            const std::lock_guard ending(state->mutex);
             state->running = false;
             tasks.tasks.erase(place);
-            std::notify_all_at_thread_exit(state->condition, std::move(ending));
+            state->condition.notify_all();             // here `state` still holds the condition
         }).detach();
     } catch (const std::system_error& error) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot start a thread: %s", error.what());
