@@ -29,6 +29,10 @@ std::string makeCommands(const PAGE& page, std::span<const COMMAND> commands)
     for (const COMMAND& command : commands) {
         if (command.when && !command.when(page))
             continue;
+        if (!command.group.empty()) {
+            stream += makeCommands(page, command.group);
+            continue;
+        }
         std::string parameters;
         if (command.text)
             parameters = command.text(page);

@@ -65,6 +65,37 @@ template <int Offset> std::uint32_t feedAdjustment(const PAGE& page)         // 
     const double percent = page.settings.number(FEED_ADJUSTMENT);
     return percent == 0 ? 0 : std::uint32_t(int(percent * 100) + Offset);
 }
+template <int Violet> std::uint32_t inkCode(const PAGE& page)      // its number as the ink set
+{
+    return 0x31u + (page.settings[BLACK_INK] == MATTE_BLACK ? 0x20 : 0) + (page.settings[INK_SET] == Violet ? 0x08 : 0);
+}
+
+// What headers have in common, in their order.
+inline constexpr COMMAND startOfJob[] = {{"", wakeUp}, leavePacketMode, reset, enterRemoteMode};
+inline constexpr COMMAND mediaSettings[] = {
+    {"MI", {0, 0x01, mediaId, sheetCode}},
+    {"SN", {0, 0x01, PLATEN_GAP}},
+    {"SN", {0, 0x08, borderlessRoll}},
+    {"SN", {0, 0x04, 0}},
+    {"SN", {0, 0x82, feedAdjustment<71>}},
+    {"SN", {0, 0x05, suction}},
+    {"SN", {0, 0x84, borderlessRollTwice}},
+    {"SN", {0, 0x89, ROLL_TENSION}},
+};
+inline constexpr COMMAND dryingTimes[] = {{"DR", {0, 0x40, word(PASS_DRYING_TIME)}}, {"DR", {0, 0x01, word(DRYING_TIME)}}};
+inline constexpr COMMAND startOfPage[] = {
+    leaveRemoteMode, reset,
+    {"(G", {1}},
+    {"(U", {yUnits, yUnits, xUnits, word(unit)}},
+    {"", {0x1B, 'U', UNIDIRECTIONAL}},
+    {"(K", {0, 2}},
+};
+inline constexpr COMMAND pageSize[] = {
+    {"(c", {dword(topMargin), dword(bottomMargin)}},
+    {"(S", {dword(pageWidth), dword(pageLength)}},
+    {"(D", {word(unit), yUnits, xUnits}},
+};
+inline constexpr COMMAND skipHead{"(V", {dword(skippedLines)}}, startOfImage{"", {0x0D}};
 
 // Data that the printer's firmware expects in the header, from lib/epson/resources of the installation. A file that is
 // missing or has another size is logged, and zeros take its place.

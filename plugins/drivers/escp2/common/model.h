@@ -98,7 +98,7 @@ constexpr FIELD word(FIELD field) { field.bytes = 2; return field; }
 constexpr FIELD dword(FIELD field) { field.bytes = 4; return field; }
 
 // One command: its name, the length and the fields, or a text. "SN" is a record of the remote mode, "(G" is ESC ( G;
-// without a name the fields stand alone.
+// without a name the fields stand alone. Or several commands that many printers share.
 struct COMMAND {
     using TEXT = std::string (*)(const PAGE&);
     using CONDITION = bool (*)(const PAGE&);
@@ -108,11 +108,13 @@ struct COMMAND {
         std::copy(list.begin(), list.end(), fields.begin());
     }
     constexpr COMMAND(const char* command, TEXT from, CONDITION condition = nullptr) : name(command), text(from), when(condition) {}
-    const char* name;
+    constexpr COMMAND(std::span<const COMMAND> commands) : group(commands) {}
+    const char* name = "";
     std::array<FIELD, 6> fields{};
     std::size_t count = 0;
     TEXT text = nullptr;
-    CONDITION when;
+    CONDITION when = nullptr;
+    std::span<const COMMAND> group = {};
 };
 
 struct PROFILEOPTION {                   // a stored paper profile must have been made with the same

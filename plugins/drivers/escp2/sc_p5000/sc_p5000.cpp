@@ -143,10 +143,6 @@ PLACEMENT placement(const SETTINGS& settings)
     return placeImage(settings[PAPER_SOURCE] == ROLL, borderless, MillimetresToInches(3), MillimetresToInches(maximum ? 3 : borderless ? 17 : 14));
 }
 
-std::uint32_t inkCode(const PAGE& page)
-{
-    return 0x31u + (page.settings[BLACK_INK] == MATTE_BLACK ? 0x20 : 0) + (page.settings[INK_SET] == VIOLET ? 0x08 : 0);
-}
 std::uint32_t thickness(const PAGE& page)
 {
     return page.settings[THICKNESS] == DEFAULT_THICKNESS ? page.media.thickness : std::uint32_t(page.settings[THICKNESS]);
@@ -154,25 +150,17 @@ std::uint32_t thickness(const PAGE& page)
 std::uint32_t feeder(const PAGE& page) { return std::uint32_t(page.settings[PAPER_SOURCE] + 1); }
 
 constexpr COMMAND header[] = {
-    {"", wakeUp}, leavePacketMode, reset, enterRemoteMode,
+    {startOfJob},
     {"JS", jobName<118>, isNormalPage},
     {"JH", hostName},
     {"JU", userName, isNormalPage},
     {"HD", producerField},
     {"HD", systemField},
-    {"MI", {0, 0x01, mediaId, sheetCode}},
-    {"SN", {0, 0x01, PLATEN_GAP}},
-    {"SN", {0, 0x08, borderlessRoll}},
-    {"SN", {0, 0x04, 0}},
-    {"SN", {0, 0x82, feedAdjustment<71>}},
-    {"SN", {0, 0x05, suction}},
-    {"SN", {0, 0x84, borderlessRollTwice}},
-    {"SN", {0, 0x89, ROLL_TENSION}},
+    {mediaSettings},
     {"EX", {0, 0, 0, 0, 0x05, 0}},
     {"FP", {0, word(expansion<0xFFD5>)}},
-    {"DR", {0, 0x40, word(PASS_DRYING_TIME)}},
-    {"DR", {0, 0x01, word(DRYING_TIME)}},
-    {"IK", {0, inkCode}},
+    {dryingTimes},
+    {"IK", {0, inkCode<VIOLET>}},
     {"EX", {0, 0, 0, 0, 0x14, 0}},
     {"AC", {0, CUTTER}},
     {"AC", {0, paperSave}},
@@ -181,19 +169,12 @@ constexpr COMMAND header[] = {
     {"PP", {0, feeder, 0}},
     {"US", {0, 0, BOTTOM_MARGIN}},
     {"ST", {0, 0x10}},
-    leaveRemoteMode, reset,
-    {"(G", {1}},
-    {"(U", {yUnits, yUnits, xUnits, word(unit)}},
-    {"", {0x1B, 'U', UNIDIRECTIONAL}},
-    {"(K", {0, 2}},
+    {startOfPage},
     {"(i", {1, weave, 0}},
     {"(e", {0, dotSize}},
     {"(E", {0, OVERPRINT}, isOverprinted},
-    {"(c", {dword(topMargin), dword(bottomMargin)}},
-    {"(S", {dword(pageWidth), dword(pageLength)}},
-    {"(D", {word(unit), yUnits, xUnits}},
-    {"(V", {dword(skippedLines)}},
-    {"", {0x0D}},
+    {pageSize},
+    skipHead, startOfImage,
 };
 constexpr COMMAND trailer[] = {
     formFeed, reset, enterRemoteMode,

@@ -147,10 +147,6 @@ inline PLACEMENT placement(const SETTINGS& settings)
 {
     return placeImage(settings[PAPER_SOURCE] == 1, settings[BORDERLESS], 0.117, settings[BOTTOM_MARGIN] ? 0.55 : 0.117);
 }
-inline std::uint32_t inkCode(const PAGE& page)
-{
-    return 0x31u + (page.settings[BLACK_INK] == MATTE_BLACK ? 0x20 : 0) + (page.settings[INK_SET] == VIOLET ? 0x08 : 0);
-}
 inline std::string endOfJob(const PAGE& page)
 {
     return std::string(2, '\0') + (page.measured ? "" : "\x01\x01\x02") + std::string{0x10, 2, 1, 0};
@@ -159,40 +155,25 @@ inline std::uint32_t feeder(const PAGE& page) { return page.settings[PAPER_SOURC
 inline std::uint32_t microweave(const PAGE& page) { return page.settings[FINE_MICROWEAVE] ? page.mode.other_weave : page.mode.weave; }
 
 constexpr COMMAND header[] = {
-    {"", wakeUp}, leavePacketMode, reset, enterRemoteMode,
+    {startOfJob},
     {"JX", jobInformationWithPrefix},
-    {"MI", {0, 0x01, mediaId, sheetCode}},
-    {"SN", {0, 0x01, PLATEN_GAP}},
-    {"SN", {0, 0x08, borderlessRoll}},
-    {"SN", {0, 0x04, 0}},
-    {"SN", {0, 0x82, feedAdjustment<71>}},
-    {"SN", {0, 0x05, suction}},
-    {"SN", {0, 0x84, borderlessRollTwice}},
-    {"SN", {0, 0x89, 0}},
+    {mediaSettings},
     {"EX", {0, 0, 0, 0, 0x05, 0}},
     {"FP", {0, word(expansion<0xFFD5>)}},
-    {"DR", {0, 0x40, word(PASS_DRYING_TIME)}},
-    {"DR", {0, 0x01, word(DRYING_TIME)}},
-    {"IK", {0, inkCode}},
+    {dryingTimes},
+    {"IK", {0, inkCode<VIOLET>}},
     {"EX", {0, 0, 0, 0, 0x14, 0}},
     {"AC", {0, CUTTER}},
     {"AC", {0, 0x40}},
     {"PH", {0, mediaThickness}},
     {"PP", {0, feeder, 0}},
     {"ST", {0, 0x10}},
-    leaveRemoteMode, reset,
-    {"(G", {1}},
-    {"(U", {yUnits, yUnits, xUnits, word(unit)}},
-    {"", {0x1B, 'U', UNIDIRECTIONAL}},
-    {"(K", {0, 2}},
+    {startOfPage},
     {"(i", {1, microweave, 0}},
     {"(e", {0, dotSize}},
     {"(E", {0, OVERPRINT}, isOverprinted},
-    {"(c", {dword(topMargin), dword(bottomMargin)}},
-    {"(S", {dword(pageWidth), dword(pageLength)}},
-    {"(D", {word(unit), yUnits, xUnits}},
-    {"(V", {dword(skippedLines)}},
-    {"", {0x0D}},
+    {pageSize},
+    skipHead, startOfImage,
 };
 constexpr COMMAND trailer[] = {
     formFeed, reset, enterRemoteMode,

@@ -304,7 +304,7 @@ TEST_F(Escp2, writesMaintenanceJobs)
 // gutenprint's parser knows the language, not us. It has no bands with a length, so those get the other form first.
 TEST_F(Escp2, isReadByAnotherParser)
 {
-    const std::string directory = std::filesystem::temp_directory_path().string() + "/parse-escp2." + std::to_string(::getuid());
+    const std::string directory = KX_TREE "/../parse-escp2";
     if (std::system((KX_SOURCE "/plugins/drivers/escp2/test/fetch_parser.sh " + directory + " >/dev/null 2>&1").c_str()) != 0)
         GTEST_SKIP() << "Debian's source package gutenprint can't be had here";
     const auto fill = [](std::vector<std::uint8_t>& line, unsigned y) {
