@@ -72,15 +72,11 @@ int enterDaemon(const DAEMON& daemon, int argc, char** argv)
     }
     ::umask(2);
 
-    // Absolute from here on: a restart with our own libraries begins in another directory.
-    static std::string program = argv[0];
+    // Absolute: a restart with our own libraries begins in another directory.
     std::error_code error;
-    if (program.find('/') != program.npos) {
-        program = std::filesystem::absolute(program, error).string();
-        argv[0] = program.data();
-    }
-    const std::size_t slash = program.rfind('/');
-    const std::string installation = slash == program.npos ? ".." : program.substr(0, slash) + "/..";
+    static std::string program = std::filesystem::read_symlink("/proc/self/exe", error);
+    argv[0] = program.data();
+    const std::string installation = std::filesystem::path(program).parent_path().parent_path();
     std::filesystem::current_path(installation, error);
     if (error) {
         std::fprintf(stderr, "Failed to change to installation directory %s\n", installation.c_str());
