@@ -2,11 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <random>
+#include <sys/resource.h>
 #include <unistd.h>
 #include <vector>
+#include <zlib.h>
 
 namespace {
 
@@ -244,4 +248,92 @@ TEST_F(Ovimg, readersSeeWhatWasFlushed)
     writer.reset();
     EXPECT_LT(OVIMG_CropFileToFile(path("b"), path("c"), 0, 0, 10, 10), 0);
     EXPECT_FALSE(std::filesystem::exists(path("c")));
+}
+
+// Damaged files are refused or read with an error, but never harm the process: run it under the address sanitizer.
+TEST_F(Ovimg, damagedFiles)
+{
+    std::mt19937 random(5);
+    for (const auto& page : pages) {
+        OVIMGHEADER header = page.header;
+        header.colours = {{.name = "Cyan", .ncolour = {1, 2, 3}}, {.name = "Gold"}};
+        header.document_name = "Poster";
+        write(path("a"), header, *picture(header));
+        ASSERT_EQ(OVIMG_GenerateMipmapsForFile(path("a")), 0);
+        BYTES whole(std::filesystem::file_size(path("a")));
+        std::ifstream(path("a"), std::ios::binary).read(reinterpret_cast<char*>(whole.data()), static_cast<std::streamsize>(whole.size()));
+        std::uint64_t place = 0;
+        std::uint32_t length = 0;
+        std::memcpy(&place, &whole[16], 8);
+        std::memcpy(&length, &whole[24], 4);
+
+        for (int round = 0; round < 150; ++round) {
+            BYTES file = whole;
+            for (unsigned changes = 1 + random() % 4; changes; --changes) {
+                std::size_t at = random() % 4 ? place + random() % length : random() % file.size();
+                if (random() % 8 == 0) at = 8 + random() % 24;
+                file[at] = static_cast<std::uint8_t>(random() % 3 ? random() : random() % 2 * 255);
+            }
+            if (random() % 8 == 0) file.resize(random() % file.size());
+            if (round % 5 && place + length <= file.size()) {                  // with checksums that are right
+                const auto put = [&](std::size_t at, uLong crc) { std::memcpy(&file[at], &crc, 4); };
+                put(28, crc32(0, &file[place], length));
+                put(60, crc32(0, file.data(), 60));
+            }
+            std::ofstream(path("b"), std::ios::binary).write(reinterpret_cast<const char*>(file.data()), static_cast<std::streamsize>(file.size()));
+            for (const unsigned width : {0, 300}) {
+                const auto image = OVIMG_Open(path("b"), width);
+                if (!image) continue;
+                const OVIMGHEADER& found = OVIMG_Header(*image);
+                const auto line = scanlinebufAlloc(OVIMG_Format(found));
+                for (unsigned y = 0; y < found.height && y < 200; y += 1 + y % 7) {
+                    OVIMG_ReadScanlineSB(*image, *line, y);
+                    OVIMG_PlaneIsBlank(*image, 0, y);
+                }
+            }
+            if (OVIMG_CropFileToFile(path("b"), path("c"), 2, 0, 1, 1) == 0) OVIMG_Open(path("c"));
+        }
+    }
+}
+
+TEST_F(Ovimg, aKilledWriterLeavesWhatItFlushed)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");    // runs the test anew in a process of its own
+    ::setenv("KX_TEST_KILLED", path("killed").c_str(), 0);
+    const std::string killed = ::getenv("KX_TEST_KILLED");
+    const OVIMGHEADER header{.width = 3000, .height = 500, .image_type = OVIMG_TYPE_CMYK, .tiled = true};
+    const auto all = picture(header);
+    EXPECT_EXIT({
+        auto writer = OVIMG_Create(killed, header);
+        SCANLINEBUF block = *all;
+        block.lines = 300;
+        OVIMG_WriteScanlineSB(*writer, block, 0);
+        OVIMG_Flush(*writer);
+        block = all->line(300);
+        block.lines = 150;
+        OVIMG_WriteScanlineSB(*writer, block, 300);
+        ::raise(SIGKILL);
+    }, testing::KilledBySignal(SIGKILL), "");
+    BYTES expected = bytes(*all);
+    std::fill(expected.begin() + static_cast<std::ptrdiff_t>(300 * all->bytes_per_line()), expected.end(), std::uint8_t{0});
+    EXPECT_EQ(read(killed), expected);
+    ::unsetenv("KX_TEST_KILLED");
+}
+
+TEST_F(Ovimg, aFullDiskFailsTheFile)
+{
+    EXPECT_FALSE(OVIMG_Create("/dev/full", pages[0].header));
+
+    const auto all = picture(pages[0].header);
+    rlimit before{};
+    ::getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit little{100'000, before.rlim_max};     // bytes of a file; more is an error like that of a full disk
+    const auto old = std::signal(SIGXFSZ, SIG_IGN);
+    ::setrlimit(RLIMIT_FSIZE, &little);
+    auto image = OVIMG_Create(path("a"), pages[0].header);
+    OVIMG_WriteScanlineSB(*image, *all, 0);
+    EXPECT_LT(OVIMG_Flush(*image), 0);
+    EXPECT_LT(OVIMG_Close(std::move(image)), 0);
+    ::setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, old);
 }

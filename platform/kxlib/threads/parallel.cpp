@@ -72,7 +72,7 @@ struct KXTASKGROUP::STATE {
     }
 };
 
-KXTASKGROUP::KXTASKGROUP() : state_(std::make_shared<STATE>()) {}
+KXTASKGROUP::KXTASKGROUP() : state_(new STATE, [](STATE* state) { acquired(state); delete state; }) {}
 
 KXTASKGROUP::~KXTASKGROUP()
 {
@@ -81,6 +81,7 @@ KXTASKGROUP::~KXTASKGROUP()
     } catch (const std::exception& error) {
         KXLOG(LOG_LEVEL_ERROR, "Task ended by an error: %s", error.what());
     }
+    released(state_.get());
 }
 
 void KXTASKGROUP::run(std::function<void()> task)
@@ -97,6 +98,7 @@ void KXTASKGROUP::run(std::function<void()> task)
     tbb::this_task_arena::enqueue([state = state_] {
         acquired(state.get());
         state->runOne();
+        released(state.get());
     });
 }
 
