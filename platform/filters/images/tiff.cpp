@@ -34,7 +34,7 @@ TIFFPTR openFile(const std::string& path)
     TIFFOpenOptions* const options = TIFFOpenOptionsAlloc();
     TIFFOpenOptionsSetErrorHandlerExtR(options, logError, nullptr);
     TIFFOpenOptionsSetWarningHandlerExtR(options, [](TIFF*, void*, const char*, const char*, va_list) { return 1; }, nullptr);
-    TIFFPTR file(TIFFOpenExt(path.c_str(), "r", options), TIFFClose);
+    TIFFPTR file(TIFFOpenExt(path.c_str(), "rm", options), TIFFClose);
     TIFFOpenOptionsFree(options);
     return file;
 }
@@ -191,7 +191,7 @@ public:
         }
         if (current_->damaged)
             return -1;
-        std::memcpy(to.pixels, current_->pixels.data() + (line_ - current_->first) * format_.bytes_per_line(), format_.bytes_per_line());
+        std::memcpy(to.pixels, current_->pixels.get() + (line_ - current_->first) * format_.bytes_per_line(), format_.bytes_per_line());
         ++line_;
         return 0;
     }
@@ -199,7 +199,7 @@ public:
 private:
     struct LINES {                       // decoded ahead
         unsigned first = 0, lines = 0;
-        std::vector<std::uint8_t> pixels;
+        std::unique_ptr<std::uint8_t[]> pixels;
         std::atomic<bool> damaged = false;
     };
 
@@ -349,6 +349,8 @@ private:
             readers_.push_back(std::move(more));
         }
         if (in_blocks_) {
+            for (LINES& lines : lines_)
+                lines.pixels = std::make_unique_for_overwrite<std::uint8_t[]>(group_lines_ * format_.bytes_per_line());
             fetch(*other_, 0);
             current_->first = current_->lines = 0;
         }
@@ -362,7 +364,6 @@ private:
         lines.damaged = false;
         if (!lines.lines)
             return;
-        lines.pixels.resize(lines.lines * format_.bytes_per_line());
         ahead_.run([this, &lines] {
             const std::size_t blocks = (lines.lines + layout_.rows - 1) / layout_.rows;
             KXParallelFor(readers_.size(), 1, [&](std::size_t reader, std::size_t end) {
@@ -401,7 +402,7 @@ private:
         }
         for (unsigned y = 0; y < rows; ++y) {
             SCANLINEBUF line = format_;
-            line.pixels = lines.pixels.data() + (start + y) * format_.bytes_per_line();
+            line.pixels = lines.pixels.get() + (start + y) * format_.bytes_per_line();
             convertRow(layout_, block + y * row_size, plane_size, line);
         }
         return 0;
