@@ -4,6 +4,7 @@
 #include "kxlib/items/job.h"
 
 #include <algorithm>
+#include <utility>
 
 // Job types that the system's own filters announce.
 enum : unsigned {
@@ -28,6 +29,15 @@ inline PAGERANGE pagesOfJob(const KXJOB& job)
 {
     const unsigned range = job.flags2 & JOB2_PAGE_RANGE && !job.input_pages.empty() ? job.input_pages[0].page_number : 0;
     return range ? PAGERANGE{std::max(1u, range >> 16 ? range >> 16 : range), range & 0xFFFF} : PAGERANGE{};
+}
+
+// A page that is turned by a quarter later is drawn with the two resolutions exchanged. Its description keeps them as they
+// were asked for: the host exchanges them there.
+inline void exchangeForTurning(const PAGESETUP& pagesetup, double& x_resolution, double& y_resolution)
+{
+    const unsigned rotation = (pagesetup.options1 & OPTION1_ROTATION) >> 6;
+    if (pagesetup.options2 & OPTION2_SWAP_RESOLUTION && (rotation == ROTATION_AUTO || rotation == ROTATION_90 || rotation == ROTATION_270))
+        std::swap(x_resolution, y_resolution);
 }
 
 // The plates of a page of separations: process inks and spots in their order, numbered here.

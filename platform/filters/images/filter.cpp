@@ -58,18 +58,19 @@ int InputFilterAutodetectJobtype(KXJOB& job)
     return type != JOBTYPE_UNKNOWN;
 }
 
-void* InputFilterOpen(KXJOB& job, PAGESETUP&, INPUTFILTER*, InputFilterObject&, double x_resolution, double y_resolution)
+void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER*, InputFilterObject&, double x_resolution, double y_resolution)
 {
     const std::string path = receivedFile(job);
     auto reader = std::make_unique<READER>();
     reader->range = pagesOfJob(job);
     reader->x_resolution = x_resolution;
     reader->y_resolution = y_resolution;
+    exchangeForTurning(pagesetup, reader->x_resolution, reader->y_resolution);
     reader->file = job.type == JOBTYPE_TIFF ? openTiff(path) : job.type == JOBTYPE_JPEG ? openJpeg(path) : openPng(path);
     return reader->file ? reader.release() : nullptr;
 }
 
-int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP&, InputFilterObject&, RIPJOBPAGE& page)
+int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP& pagesetup, InputFilterObject&, RIPJOBPAGE& page)
 {
     READER& reader = *static_cast<READER*>(handle);
     if (reader.range.last && reader.number >= reader.range.last)
@@ -89,6 +90,7 @@ int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP&, InputFilterObje
     }
     page.x_resolution = reader.x_resolution;
     page.y_resolution = reader.y_resolution;
+    exchangeForTurning(pagesetup, page.x_resolution, page.y_resolution);
     page.page_number = reader.number;
     const unsigned colours = scanlinebufColours(picture.format);
     if (picture.type == SEP_NONE)

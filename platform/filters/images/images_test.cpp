@@ -221,3 +221,14 @@ TEST_F(ImageFilter, readsJpegAndPng)
         EXPECT_NE(draw(c.file.substr(0, c.file.size() * 2 / 3), pages), 1) << c.what << ", cut";
     }
 }
+
+TEST_F(ImageFilter, drawsAPageThatIsTurnedLaterAtTheOtherResolution)
+{
+    std::vector<DRAWN> pages;
+    pagesetup.options1 = ROTATION_90 << 6;
+    pagesetup.options2 = OPTION2_SWAP_RESOLUTION;
+    ASSERT_EQ(draw(jpegFile(3, JCS_RGB, 72, 0), pages, 144, 72), 1);
+    EXPECT_EQ(pages[0].page.width, 64u);
+    EXPECT_EQ(pages[0].page.height, 128u);
+    EXPECT_EQ(pages[0].page.x_resolution, 144);
+}

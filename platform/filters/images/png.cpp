@@ -2,40 +2,14 @@
 
 #include "kxlib/files/stream.h"
 #include "kxlib/log/log.h"
+#include "kxlib/raster/imagebuf.h"
 #include "kxlib/raster/kernels.h"
 #include "kxlib/raster/scratch.h"
 
 #include <csetjmp>
 #include <png.h>
-#include <sys/mman.h>
-#include <unistd.h>
 
 namespace {
-
-// Interlaced pictures come as a whole: in a file without a name, which takes only the room that the picture fills.
-class SCRATCHPIXELS {
-public:
-    ~SCRATCHPIXELS()
-    {
-        if (pixels_)
-            ::munmap(pixels_, size_);
-    }
-    std::uint8_t* make(std::size_t size)
-    {
-        const std::unique_ptr<FILE, int (*)(FILE*)> file(std::tmpfile(), std::fclose);
-        if (!file || ::ftruncate(::fileno(file.get()), off_t(size)) != 0)
-            return nullptr;
-        void* const pixels = ::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, ::fileno(file.get()), 0);
-        if (pixels == MAP_FAILED)
-            return nullptr;
-        size_ = size;
-        return pixels_ = static_cast<std::uint8_t*>(pixels);
-    }
-
-private:
-    std::uint8_t* pixels_ = nullptr;
-    std::size_t size_ = 0;
-};
 
 class PNGFILE final : public PICTUREFILE {
 public:
@@ -73,7 +47,8 @@ public:
         if (png_get_iCCP(png_, info_, &name, &compression, &profile, &size))
             picture.icc_profile.assign(profile, profile + size);
         if (passes_ > 1) {
-            whole_ = scratch_.make(picture.height * rowSize());
+            row_.resize(rowSize());
+            whole_ = KX_ImageBufInit(format_, picture.height);
             if (!whole_ || readAll(picture.height) != 0)
                 return fail();
         }
@@ -83,8 +58,8 @@ public:
     int readLine(SCANLINEBUF& to) override
     {
         SCRATCH scratch;
-        std::uint8_t* row = whole_ ? whole_ + line_ * rowSize() : scratch.bytes(rowSize());
-        if (!whole_ && readRow(row) != 0)
+        std::uint8_t* const row = scratch.bytes(rowSize());
+        if (whole_ ? whole_->getRows(unsigned(line_), 1, row) : readRow(row))
             return fail();
         ++line_;
         KX_pixelToInterleavedLine(row, to.pixels, format_.width, 1, format_.channels, format_.bits);
@@ -130,8 +105,11 @@ private:
         if (setjmp(back_))
             return -1;
         for (int pass = 0; pass < passes_; ++pass)
-            for (unsigned y = 0; y < height; ++y)
-                png_read_row(png_, whole_ + y * rowSize(), nullptr);
+            for (unsigned y = 0; y < height; ++y) {
+                whole_->getRows(y, 1, row_.data());
+                png_read_row(png_, row_.data(), nullptr);
+                whole_->putRows(y, 1, row_.data());
+            }
         return 0;
     }
 
@@ -141,8 +119,8 @@ private:
     std::jmp_buf back_;
     char text_[120] = "no room for it";
     SCANLINEBUF format_;
-    SCRATCHPIXELS scratch_;
-    std::uint8_t* whole_ = nullptr;
+    std::unique_ptr<KX_IMAGEBUF> whole_; // of an interlaced picture, which comes in several passes
+    std::vector<std::uint8_t> row_;
     std::size_t line_ = 0;
     int passes_ = 1;
     bool begun_ = false;

@@ -196,6 +196,7 @@ void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER*, InputFilte
     drawing.directory = reader->directory.path();
     drawing.x_resolution = x_resolution;
     drawing.y_resolution = y_resolution;
+    exchangeForTurning(pagesetup, drawing.x_resolution, drawing.y_resolution);
     drawing.bits = pagesetup.options3 & OPTION3_16BIT ? 16 : 8;
     drawing.postscript = job.type != JOBTYPE_PDF;
     drawing.eps = job.type == JOBTYPE_EPS;
@@ -225,7 +226,7 @@ void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER*, InputFilte
     return reader.release();
 }
 
-int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP&, InputFilterObject&, RIPJOBPAGE& page)
+int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP& pagesetup, InputFilterObject&, RIPJOBPAGE& page)
 {
     READER& reader = *static_cast<READER*>(handle);
     DRAWNPAGE drawn;
@@ -242,6 +243,7 @@ int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP&, InputFilterObje
     page.height = drawn.height;
     page.x_resolution = reader.drawing.x_resolution;
     page.y_resolution = reader.drawing.y_resolution;
+    exchangeForTurning(pagesetup, page.x_resolution, page.y_resolution);
     page.page_number = drawn.number;
     if (drawn.spots.empty()) {
         describeColourspace(page, SEP_CMYK, 4, reader.drawing.bits);

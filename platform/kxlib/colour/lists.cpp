@@ -207,6 +207,8 @@ SERVER_COLOURSPACE fundamentalServerColourspace(const RIPJOBPAGE& page)
 
 void RIPJOBPAGEToRgb(RIPJOBPAGE& page)
 {
+    for (const CMYKCOLOUR& colour : page.colours)
+        if (colour.channel >= SEP_CYAN && colour.channel <= SEP_BLACK) return;      // its red is an ink
     const std::pair<const char*, unsigned> lights[] = {{"Red", SEP_RED}, {"Green", SEP_GREEN}, {"Blue", SEP_BLUE}};
     std::size_t plate = 0;              // the page's colours follow its plates through all files
     const auto rename = [&](CMYKCOLOUR& colour, PAGEFILETYPE* type) {

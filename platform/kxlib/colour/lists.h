@@ -32,7 +32,7 @@ SERVER_COLOURSPACE canonicalServerColourspace(const PAGEFILE&);
 // The space whose channels are exactly the colours' band types in order (0, 1, 2, 7, 12, 14), else 8.
 SERVER_COLOURSPACE fundamentalServerColourspace(const RIPJOBPAGE&);
 
-// Plates named Red, Green or Blue (any case) get the types 3, 4, 5.
+// Plates named Red, Green or Blue (any case) get the types 3, 4, 5, unless they stand beside process inks.
 void RIPJOBPAGEToRgb(RIPJOBPAGE&);
 
 // Colours named like a device spot (any case, trailing blanks aside) take its band type, dot-gain key and

@@ -69,3 +69,16 @@ TEST(ColourLists, displayColours)
         EXPECT_EQ(c.colour.display_rgb, c.rgb) << c.what;
     }
 }
+
+TEST(ColourLists, redIsALightOnlyAmongLights)
+{
+    for (const bool beside_inks : {false, true}) {
+        RIPJOBPAGE page;
+        page.colours = {{.name = "Green", .channel = SEP_EXTRA}, {.name = "RED", .channel = SEP_EXTRA + 1}};
+        if (beside_inks) page.colours.push_back({.name = "Black", .channel = SEP_BLACK});
+        page.files.emplace_back();
+        for (const CMYKCOLOUR& colour : page.colours) page.files[0].plates.push_back({colour.channel, colour.channel});
+        RIPJOBPAGEToRgb(page);
+        EXPECT_EQ(canonicalServerColourspace(page.files[0]), beside_inks ? CS_SEPARATIONS : CS_RGB_SEPARATIONS);
+    }
+}

@@ -2,42 +2,34 @@
 
 #include "kxlib/colour/lists.h"
 #include "kxlib/colour/spaces.h"
+#include "kxlib/draw/line_source.h"
+#include "kxlib/draw/logo.h"
+#include "kxlib/draw/page_planes.h"
 #include "kxlib/log/log.h"
+#include "kxlib/raster/scratch.h"
+#include "kxlib/threads/parallel.h"
 
 #include <algorithm>
+#include <cmath>
+#include <cstring>
 #include <numeric>
 
 struct DISPLAYSOURCE {
     InputFilterObject object;
     void* handle = nullptr;
-    decltype(&::InputFilterReadScanline) read = nullptr;
     decltype(&::InputFilterClose) close = nullptr;
+    LINESOURCEPTR lines;
+    std::unique_ptr<PAGEPLANES> planes;  // null: the lines are taken as they are
+    std::unique_ptr<LOGOPICTURE> logo;
     ~DISPLAYSOURCE()
     {
+        lines.reset();
         if (handle)
             close(handle);
     }
 };
 
 namespace {
-
-int openItem(DISPLAYLIST& list, DISPLAYITEM& item)
-{
-    auto source = std::make_shared<DISPLAYSOURCE>();
-    source->object.x_resolution = list.x_resolution;
-    source->object.y_resolution = list.y_resolution;
-    source->read = item.readScanline;
-    source->close = item.close;
-    source->handle = item.open(item.job, item.pagesetup, nullptr, source->object, list.x_resolution, list.y_resolution);
-    if (!source->handle || item.getNextPageInfo(source->handle, item.job, item.pagesetup, source->object, item.page) != 0)
-        return -1;
-    item.width = item.page.width;
-    item.height = item.page.height;
-    if (item.page.files.size() == 1 && item.page.files[0].plates.size() == 1)
-        item.separation_type = item.page.files[0].plates[0].code;
-    item.source = std::move(source);
-    return 0;
-}
 
 // The line that the item's reader fills.
 SCANLINEBUF lineFormat(const RIPJOBPAGE& page)
@@ -57,39 +49,223 @@ SCANLINEBUF lineFormat(const RIPJOBPAGE& page)
     return format;
 }
 
+unsigned pixels(double inches, double resolution) { return unsigned(std::clamp(std::round(inches * resolution), 0., 1e9)); }
+
+// Clockwise. A page that is turned as it fits lies upright, or like the area that it is to fill.
+double turnOf(const PAGESETUP& pagesetup, double width, double height)
+{
+    switch ((pagesetup.options1 & OPTION1_ROTATION) >> 6) {
+    case ROTATION_90: return 90;
+    case ROTATION_180: return 180;
+    case ROTATION_270: return 270;
+    case ROTATION_FREE: return pagesetup.rotation_angle;
+    case ROTATION_AUTO: return width > height ? 90 : 0;
+    case ROTATION_FIT: return pagesetup.image_width > 0 && (width > height) != (pagesetup.image_width > pagesetup.image_height) ? 90 : 0;
+    default: return 0;
+    }
+}
+
+double positive(double value, double otherwise) { return value > 0 ? value : otherwise; }
+
+int openItem(const DISPLAYLIST& list, DISPLAYITEM& item)
+{
+    auto source = std::make_shared<DISPLAYSOURCE>();
+    source->object.x_resolution = list.x_resolution;
+    source->object.y_resolution = list.y_resolution;
+    source->object.abort = list.abort;
+    source->close = item.close;
+    source->handle = item.open(item.job, item.pagesetup, nullptr, source->object, list.x_resolution, list.y_resolution);
+    if (!source->handle || item.getNextPageInfo(source->handle, item.job, item.pagesetup, source->object, item.page) != 0)
+        return -1;
+    if (item.page.files.size() == 1 && item.page.files[0].plates.size() == 1)
+        item.separation_type = item.page.files[0].plates[0].code;
+    source->lines = readLines(lineFormat(item.page), item.page.height, [read = item.readScanline, handle = source->handle](SCANLINEBUF& to, unsigned line) {
+        return read(handle, to, line);
+    });
+    item.source = std::move(source);
+    return 0;
+}
+
+// Cropped, turned, scaled; the size of a page is that of its pixels at its own resolution.
+int shapeItem(const DISPLAYLIST& list, DISPLAYITEM& item)
+{
+    const PAGESETUP& pagesetup = item.pagesetup;
+    const double own_x = positive(item.page.x_resolution, list.x_resolution), own_y = positive(item.page.y_resolution, list.y_resolution);
+    LINESOURCEPTR& lines = item.source->lines;
+    lines = cropLines(std::move(lines), pixels(item.crop[0], own_x), pixels(item.crop[1], own_y), pixels(item.crop[2], own_x), pixels(item.crop[3], own_y));
+    double width = lines->format.width / own_x * positive(pagesetup.x_scale, 1), height = lines->height / own_y * positive(pagesetup.y_scale, 1);
+    const double turn = turnOf(pagesetup, width, height);
+    if (std::fmod(turn, 90) != 0) {      // needs pixels as wide as high
+        const double square = std::max(list.x_resolution, list.y_resolution);
+        lines = scaleLines(std::move(lines), std::max(1u, pixels(width, square)), std::max(1u, pixels(height, square)));
+        if (lines)
+            lines = turnLines(std::move(lines), turn);
+        if (!lines)
+            return -1;
+        width = lines->format.width / square;
+        height = lines->height / square;
+    } else {
+        lines = turnLines(std::move(lines), turn);
+        if (!lines)
+            return -1;
+        if (std::fmod(turn, 180) != 0)
+            std::swap(width, height);
+    }
+    width = positive(pagesetup.image_width, width);
+    height = positive(pagesetup.image_height, height);
+    lines = scaleLines(std::move(lines), std::max(1u, pixels(width, list.x_resolution)), std::max(1u, pixels(height, list.y_resolution)));
+    if (!lines)
+        return -1;
+    item.width = lines->format.width;
+    item.height = lines->height;
+    if (!item.chart) {
+        item.x = int(std::lround(pagesetup.image_x * list.x_resolution));
+        item.y = int(std::lround(pagesetup.image_y * list.y_resolution));
+    }
+    return 0;
+}
+
+int addLogo(const DISPLAYLIST& list, DISPLAYITEM& item)
+{
+    if (!item.pagesetup.logo || item.pagesetup.logo->path.empty())
+        return 0;
+    auto source = std::make_shared<DISPLAYSOURCE>();
+    source->logo = LOGOPICTURE::load(*item.pagesetup.logo, item.pagesetup, list.format, list.x_resolution, list.y_resolution);
+    if (!source->logo)
+        return -1;
+    item.width = source->logo->width();
+    item.height = source->logo->height();
+    item.x = int(std::lround(item.pagesetup.logo->x * list.x_resolution));
+    item.y = int(std::lround(item.pagesetup.logo->y * list.y_resolution));
+    item.source = std::move(source);
+    return 0;
+}
+
+// Lines of an item from `first` on, which belong at `x` of those of the page.
+int placeLines(const DISPLAYITEM& item, SCANLINEBUF& page, unsigned first, unsigned x)
+{
+    LINESOURCE& source = *item.source->lines;
+    const PAGEPLANES* const planes = item.source->planes.get();
+    const bool whole = x == 0 && source.format.width == page.width;
+    if (whole && !planes) {
+        for (unsigned i = 0; i < page.lines; ++i) {
+            SCANLINEBUF line = page.line(i);
+            if (const int result = source.read(line, first + i))
+                return result;
+        }
+        return 0;
+    }
+    SCRATCH scratch;
+    SCANLINEBUF raw = source.format;
+    raw.lines = page.lines;
+    raw.pixels = scratch.bytes(raw.bytes_per_line() * raw.lines);
+    for (unsigned i = 0; i < page.lines; ++i) {
+        SCANLINEBUF line = raw.line(i);
+        if (const int result = source.read(line, first + i))
+            return result;
+    }
+    std::atomic<int> result = 0;
+    KXParallelFor(page.lines, 4, [&](std::size_t i, std::size_t end) {
+        for (; i < end; ++i) {
+            SCRATCH own;
+            SCANLINEBUF to = page.line(unsigned(i)), line = raw.line(unsigned(i));
+            if (planes) {
+                SCANLINEBUF converted = planes->format;
+                converted.width = line.width;
+                converted.pixels = whole ? to.pixels : own.bytes(converted.bytes_per_line());
+                if (const int failed = planes->convert(line, converted))
+                    result = failed;
+                line = converted;
+            }
+            for (unsigned plane = 0; !whole && plane < std::min(to.channels, line.channels); ++plane)
+                std::memcpy(to.plane(plane) + std::size_t{x} * to.bits / 8, line.plane(plane), line.bytes_per_plane_line());
+        }
+    });
+    return result;
+}
+
 } // namespace
 
 int KXDisplayListInit(DISPLAYLIST& list, const PAPERPROFILE*)
 {
-    for (DISPLAYITEM& item : list.items)
-        if (item.kind == DISPLAYITEM::READER && openItem(list, item) != 0)
+    DISPLAYITEM* main = nullptr;
+    for (DISPLAYITEM& item : list.items) {
+        if (item.kind != DISPLAYITEM::READER)
+            continue;
+        if (openItem(list, item) != 0)
             return -1;
-    const auto main = std::find_if(list.items.begin(), list.items.end(), [](const DISPLAYITEM& item) { return bool(item.source); });
-    if (main == list.items.end())
-        return 0;
-    list.format = lineFormat(main->page);
-    list.height = main->height;
-    list.bits_per_plate = main->page.bits;
-    list.plates = unsigned(main->page.bits.size());
-    if (main->page.x_resolution > 0) {
-        list.x_resolution = main->page.x_resolution;
-        list.y_resolution = main->page.y_resolution;
+        if (!main || main->chart)
+            main = &item;
     }
-    if (list.format.colourspace == CS_SEPARATIONS && !list.keep_plates)
-        list.format.colourspace = fundamentalServerColourspace(main->page);
+    if (!main)
+        return 0;
+    list.x_resolution = positive(list.x_resolution, main->page.x_resolution);
+    list.y_resolution = positive(list.y_resolution, main->page.y_resolution > 0 ? main->page.y_resolution : list.x_resolution);
+    for (DISPLAYITEM& item : list.items) {
+        if (item.kind != DISPLAYITEM::READER)
+            continue;
+        DISPLAYSOURCE& source = *item.source;
+        source.planes = PAGEPLANES::make(item.page, source.lines->format, item.pagesetup, list.keep_plates || item.chart);
+        if (!source.planes || shapeItem(list, item) != 0)
+            return -1;
+    }
+    const PAGEPLANES& planes = *main->source->planes;
+    list.format = planes.format;
+    list.plates = planes.format.bits < 8 ? unsigned(main->page.bits.size()) : planes.plates;
+    list.device_spot_plates = planes.device_spots;
+    list.bits_per_plate = main->page.bits;
+    for (DISPLAYITEM& item : list.items) {
+        if (item.kind == DISPLAYITEM::LOGO_PICTURE && addLogo(list, item) != 0)
+            return -1;
+        if (item.chart && (item.source->planes->plates != planes.plates || item.source->planes->format.bits != planes.format.bits)) {
+            KXLOG(LOG_LEVEL_ERROR, "A chart of %u planes doesn't fit a page of %u", item.source->planes->plates, planes.plates);
+            return -1;
+        }
+    }
+
+    // The box around the page's corner and all items; charts below.
+    int left = 0, top = 0, right = 0, bottom = 0;
+    for (const bool charts : {false, true})
+        for (DISPLAYITEM& item : list.items) {
+            if (!item.source || item.chart != charts)
+                continue;
+            if (charts)
+                item.y = bottom;
+            left = std::min(left, item.x);
+            top = std::min(top, item.y);
+            right = std::max(right, item.x + int(item.width));
+            bottom = std::max(bottom, item.y + int(item.height));
+        }
+    list.format.width = unsigned(right - left);
+    list.height = unsigned(bottom - top);
+    list.left = left;
+    list.top = top;
+    for (DISPLAYITEM& item : list.items)
+        if (item.source && item.source->planes && !item.source->planes->changes())
+            item.source->planes.reset();
     return 0;
 }
 
 int KXDisplayListReadScanline(DISPLAYLIST& list, SCANLINEBUF& to, unsigned line)
 {
-    const auto main = std::find_if(list.items.begin(), list.items.end(), [](const DISPLAYITEM& item) { return bool(item.source); });
-    if (main == list.items.end()) {
+    const bool covered = std::any_of(list.items.begin(), list.items.end(), [&](const DISPLAYITEM& item) {
+        return item.source && item.source->lines && item.width == list.format.width && item.height == list.height;
+    });
+    if (!covered)
         scanlinebufClear(to);
-        return 0;
-    }
-    for (unsigned i = 0; i < to.lines; ++i) {
-        SCANLINEBUF one = to.line(i);
-        if (const int result = main->source->read(main->source->handle, one, line + i))
+    for (const DISPLAYITEM& item : list.items) {
+        if (!item.source)
+            continue;
+        const int start = item.y - list.top, end = start + int(item.height);
+        const int first = std::max(int(line), start), last = std::min(int(line + to.lines), end);
+        if (first >= last)
+            continue;
+        SCANLINEBUF lines = to.line(unsigned(first) - line);
+        lines.lines = unsigned(last - first);
+        const unsigned x = unsigned(item.x - list.left), from = unsigned(first - start);
+        if (item.source->logo)
+            item.source->logo->paint(lines, x, from);
+        else if (const int result = placeLines(item, lines, from, x))
             return result;
     }
     return 0;

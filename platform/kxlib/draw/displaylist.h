@@ -36,8 +36,10 @@ struct DISPLAYLIST {
     const ABORTFLAG* abort = nullptr;
     std::vector<DISPLAYITEM> items;
 
-    // Answers of Init: one line, alpha included; `plates` are the colour planes without device spots.
+    // Answers of Init: one line, alpha included; `plates` are the colour planes without device spots, which come last.
+    // The page begins at its corner or where an item lies beyond it, at `left` and `top`.
     SCANLINEBUF format; unsigned height = 0, plates = 0, device_spot_plates = 0; std::vector<unsigned> bits_per_plate;
+    int left = 0, top = 0;
 };
 int KXDisplayListInit(DISPLAYLIST&, const PAPERPROFILE* colourspace_profile);
 int KXDisplayListReadScanline(DISPLAYLIST&, SCANLINEBUF& to, unsigned line);  // ordered; line or block

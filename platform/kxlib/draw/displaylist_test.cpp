@@ -1,5 +1,6 @@
 #include "kxlib/draw/displaylist.h"
 
+#include "kxlib/colour/lists.h"
 #include "kxlib/raster/ovimg.h"
 
 #include <filesystem>
@@ -60,4 +61,125 @@ TEST(DisplayList, readsAnImagedPageAtItsOwnSize)
     auto block = scanlinebufAlloc(list.format);
     ASSERT_EQ(KXDisplayListReadScanline(list, *block, 1), 0);
     EXPECT_EQ(block->line(2).plane(3)[4], 40 * 3 + 10 * 3 + 4);
+}
+
+namespace {
+
+// Plane 0 of the whole page, a text a line.
+std::vector<std::string> linesOf(DISPLAYLIST& list, unsigned plane = 0)
+{
+    std::vector<std::string> lines;
+    const std::unique_ptr<SCANLINEBUF> line = scanlinebufAlloc(list.format);
+    for (unsigned y = 0; y < list.height; ++y) {
+        EXPECT_EQ(KXDisplayListReadScanline(list, *line, y), 0);
+        std::string& text = lines.emplace_back();
+        for (unsigned x = 0; x < list.format.width; ++x)
+            text += (x ? " " : "") + std::to_string(line->plane(plane)[x]);
+    }
+    return lines;
+}
+
+} // namespace
+
+TEST(DisplayList, shapesAndPlacesAPage)
+{
+    PAGEFOLDER folder;
+    // 3 x 2 pixels at 10 dpi: 0 1 2 / 10 11 12
+    const std::string path = imagedPage(folder, {.width = 3, .height = 2, .image_type = OVIMG_TYPE_CMYK, .x_resolution = 10, .y_resolution = 10, .colour_count = 4});
+    const auto rotation = [](unsigned number) { return number << 6; };
+    struct CASE {
+        const char* what;
+        std::vector<std::string> lines;
+        std::array<double, 4> crop = {};
+        unsigned options1 = 0;
+        double x_scale = 1, y_scale = 1, x = 0, y = 0, width = 0, height = 0, angle = 0, resolution = 10;
+    };
+    const CASE cases[] = {
+        {"cropped", {"11 12"}, {0.1, 0.1, 0, 0}},
+        {"cropped to nothing across", {"0 1 2"}, {0.2, 0, 0.1, 0.1}},
+        {"quarter turn", {"10 0", "11 1", "12 2"}, {}, rotation(ROTATION_90)},
+        {"half turn", {"12 11 10", "2 1 0"}, {}, rotation(ROTATION_180)},
+        {"turned back", {"2 12", "1 11", "0 10"}, {}, rotation(ROTATION_270)},
+        {"upright", {"10 0", "11 1", "12 2"}, {}, rotation(ROTATION_AUTO)},
+        {"by an angle that is a quarter", {"2 12", "1 11", "0 10"}, {}, rotation(ROTATION_FREE), 1, 1, 0, 0, 0, 0, -90},
+        {"moved", {"0 0 0 0", "0 0 1 2", "0 10 11 12"}, {}, 0, 1, 1, 0.1, 0.1},
+        {"beyond the corner", {"0 1 2", "10 11 12"}, {}, 0, 1, 1, -0.2, -0.1},
+        {"half as wide", {"1", "11"}, {0, 0, 0.1, 0}, 0, 0.5},
+        {"as wide as asked for", {"0 0 1 1 2 2"}, {0, 0, 0, 0.1}, 0, 1, 1, 0, 0, 0.6},
+    };
+    for (const CASE& c : cases) {
+        DISPLAYLIST list{.x_resolution = c.resolution, .y_resolution = c.resolution};
+        DISPLAYITEM& item = list.items.emplace_back(pageItem(path));
+        item.crop = c.crop;
+        item.pagesetup.options1 = c.options1;
+        item.pagesetup.x_scale = c.x_scale;
+        item.pagesetup.y_scale = c.y_scale;
+        item.pagesetup.image_x = c.x;
+        item.pagesetup.image_y = c.y;
+        item.pagesetup.image_width = c.width;
+        item.pagesetup.image_height = c.height;
+        item.pagesetup.rotation_angle = c.angle;
+        ASSERT_EQ(KXDisplayListInit(list, nullptr), 0) << c.what;
+        EXPECT_EQ(linesOf(list), c.lines) << c.what;
+    }
+}
+
+TEST(DisplayList, turnsByAnyAngle)
+{
+    PAGEFOLDER folder;
+    const std::string path = imagedPage(folder, {.width = 20, .height = 10, .image_type = OVIMG_TYPE_RGB, .x_resolution = 10, .y_resolution = 10, .colour_count = 3});
+    DISPLAYLIST list{.x_resolution = 10, .y_resolution = 10};
+    DISPLAYITEM& item = list.items.emplace_back(pageItem(path));
+    item.pagesetup.options1 = ROTATION_FREE << 6;
+    item.pagesetup.rotation_angle = 45;
+    ASSERT_EQ(KXDisplayListInit(list, nullptr), 0);
+    EXPECT_EQ(list.format.width, 22u);
+    EXPECT_EQ(list.height, 22u);
+    const std::unique_ptr<SCANLINEBUF> line = scanlinebufAlloc(list.format);
+    for (unsigned y = 0; y < 11; ++y)
+        ASSERT_EQ(KXDisplayListReadScanline(list, *line, y), 0);
+    EXPECT_EQ(line->plane(0)[0], 255) << "paper";
+    EXPECT_NEAR(line->plane(0)[10], 54, 14) << "the middle stays in the middle";
+}
+
+TEST(DisplayList, choosesThePlanesOfSeparations)
+{
+    PAGEFOLDER folder;
+    std::filesystem::create_directories("lib/icc");
+    std::filesystem::copy_file("/usr/share/color/icc/ghostscript/default_cmyk.icc", "lib/icc/displaylist.icc", std::filesystem::copy_options::overwrite_existing);
+    const auto ink = [](BANDTYPE type) { return *KXBandTypeToColour(type); };
+    const CMYKCOLOUR gold{.name = "Gold", .channel = SEP_EXTRA, .device = {0, 0, 51, 255}}, white{.name = "White", .channel = SEP_EXTRA + 1};
+    struct CASE {
+        const char* what;
+        std::vector<CMYKCOLOUR> colours;
+        bool keep;
+        SERVER_COLOURSPACE colourspace;
+        std::vector<unsigned> first_pixels;      // of each plane; those of the page are 0, 40, 80 ...
+        unsigned device_spots = 0;
+    };
+    const CASE cases[] = {
+        {"process plates", {ink(BAND_CYAN), ink(BAND_MAGENTA), ink(BAND_YELLOW), ink(BAND_BLACK)}, false, CS_CMYK, {0, 40, 80, 120}},
+        {"as they are", {ink(BAND_CYAN), ink(BAND_BLACK), gold}, true, CS_SEPARATIONS, {0, 40, 80}},
+        // 80 of 255 gold: magenta + 80 x 0.2, yellow + 80 of what is left
+        {"spot painted, plates missing", {ink(BAND_CYAN), ink(BAND_BLACK), gold}, false, CS_CMYK, {0, 16, 80, 40}},
+        {"the printer's white", {white, ink(BAND_CYAN), ink(BAND_MAGENTA), ink(BAND_YELLOW), ink(BAND_BLACK)}, false, CS_CMYK, {40, 80, 120, 160, 0}, 1},
+        {"one plate", {gold}, false, CS_SEPARATIONS, {0}},
+    };
+    for (const CASE& c : cases) {
+        const std::string path = imagedPage(folder, {.width = 2, .height = 1, .image_type = OVIMG_TYPE_SEPARATIONS, .x_resolution = 10, .y_resolution = 10,
+                                                     .colours = c.colours, .colour_count = unsigned(c.colours.size())});
+        DISPLAYLIST list{.keep_plates = c.keep, .x_resolution = 10, .y_resolution = 10};
+        DISPLAYITEM& item = list.items.emplace_back(pageItem(path));
+        item.pagesetup.device_spots = {{.name = "white", .band_type = BAND_WHITE}};
+        item.pagesetup.press_profile = "displaylist.icc";
+        ASSERT_EQ(KXDisplayListInit(list, nullptr), 0) << c.what;
+        EXPECT_EQ(list.format.colourspace, c.colourspace) << c.what;
+        EXPECT_EQ(list.device_spot_plates, c.device_spots) << c.what;
+        EXPECT_EQ(list.plates + c.device_spots, c.first_pixels.size()) << c.what;
+        EXPECT_EQ(item.page.colours.size(), c.first_pixels.size()) << c.what;
+        const std::unique_ptr<SCANLINEBUF> line = scanlinebufAlloc(list.format);
+        ASSERT_EQ(KXDisplayListReadScanline(list, *line, 0), 0) << c.what;
+        for (unsigned plane = 0; plane < c.first_pixels.size(); ++plane)
+            EXPECT_NEAR(line->plane(plane)[0], c.first_pixels[plane], 1) << c.what << ", plane " << plane;
+    }
 }

@@ -36,6 +36,7 @@ public:
         return 0;
     }
     void rotate180() override { turned_ = !turned_; }
+    const SCANLINEBUF& all() const override { return all_; }
 
 private:
     const SCANLINEBUF all_;

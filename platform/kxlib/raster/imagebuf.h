@@ -11,6 +11,7 @@ public:
     virtual int putRows(unsigned first, unsigned count, const void* rows) = 0;       // -1: outside
     virtual int getRows(unsigned first, unsigned count, void* rows) = 0;
     virtual void rotate180() = 0;                         // only noted: rows are turned when read
+    virtual const SCANLINEBUF& all() const = 0;           // the pixels themselves, as put: for whoever writes columns
 };
 std::unique_ptr<KX_IMAGEBUF> KX_ImageBufInit(const SCANLINEBUF& format, unsigned height);   // null after logging: no space
 constexpr unsigned KX_ImageBufDefaultTileHeight() { return 64; }

@@ -1,0 +1,245 @@
+#include "line_source.h"
+
+#include "kxlib/log/log.h"
+#include "kxlib/raster/imagebuf.h"
+#include "kxlib/raster/resample.h"
+#include "kxlib/raster/scratch.h"
+#include "kxlib/threads/parallel.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <numbers>
+
+namespace {
+
+class READ final : public LINESOURCE {
+public:
+    READ(const SCANLINEBUF& line, unsigned lines, std::function<int(SCANLINEBUF&, unsigned)> read) : read_(std::move(read))
+    {
+        format = line;
+        height = lines;
+    }
+    int read(SCANLINEBUF& to, unsigned line) override { return read_(to, line); }
+
+private:
+    std::function<int(SCANLINEBUF&, unsigned)> read_;
+};
+
+class CROP final : public LINESOURCE {
+public:
+    CROP(LINESOURCEPTR from, unsigned left, unsigned top, unsigned width, unsigned lines) : from_(std::move(from)), left_(left), top_(top)
+    {
+        format = from_->format;
+        format.width = width;
+        height = lines;
+    }
+    int read(SCANLINEBUF& to, unsigned line) override
+    {
+        SCRATCH scratch;
+        SCANLINEBUF whole = from_->format;
+        whole.pixels = scratch.bytes(whole.bytes_per_line());
+        if (const int result = from_->read(whole, line + top_))
+            return result;
+        for (unsigned plane = 0; plane < format.channels; ++plane)
+            std::memcpy(to.plane(plane), whole.plane(plane) + std::size_t{left_} * format.bits / 8, to.bytes_per_plane_line());
+        return 0;
+    }
+
+private:
+    LINESOURCEPTR from_;
+    unsigned left_, top_;
+};
+
+class SCALE final : public LINESOURCE {
+public:
+    SCALE(LINESOURCEPTR from, unsigned width, unsigned lines) : from_(std::move(from))
+    {
+        format = from_->format;
+        format.width = width;
+        height = lines;
+        scaler_ = resampleInit({.source_width = from_->format.width, .source_height = from_->height, .width = width, .height = lines, .format = format});
+    }
+    int read(SCANLINEBUF& to, unsigned) override
+    {
+        return resampleGetNextScanline(*scaler_, to, [this](SCANLINEBUF& line, unsigned number) { return from_->read(line, number); });
+    }
+
+private:
+    LINESOURCEPTR from_;
+    std::unique_ptr<RESAMPLER> scaler_;
+};
+
+// Quarter turns: the page's columns become lines while it is read.
+class QUARTER final : public LINESOURCE {
+public:
+    QUARTER(const LINESOURCE& from, unsigned quarters) : quarters_(quarters)
+    {
+        format = from.format;
+        height = from.height;
+        if (quarters % 2) {
+            format.width = from.height;
+            height = from.format.width;
+        }
+    }
+    int fill(LINESOURCE& from)
+    {
+        page_ = KX_ImageBufInit(format, height);
+        if (!page_)
+            return -1;
+        SCANLINEBUF block = from.format;
+        block.lines = KX_ImageBufDefaultTileHeight();
+        const std::unique_ptr<SCANLINEBUF> lines = scanlinebufAlloc(block);
+        for (unsigned first = 0; first < from.height; first += block.lines) {
+            const unsigned count = std::min(block.lines, from.height - first);
+            for (unsigned i = 0; i < count; ++i) {
+                SCANLINEBUF line = lines->line(i);
+                if (const int result = from.read(line, first + i))
+                    return result;
+            }
+            if (quarters_ == 2)
+                for (unsigned i = 0; i < count; ++i) {
+                    SCANLINEBUF line = page_->all().line(height - 1 - first - i);
+                    scanlinebufMirrorTo(line, lines->line(i));
+                }
+            else if (format.bits == 16)
+                turn<std::uint16_t>(*lines, first, count);
+            else
+                turn<std::uint8_t>(*lines, first, count);
+        }
+        return 0;
+    }
+    int read(SCANLINEBUF& to, unsigned line) override { return page_->getRows(line, 1, to.pixels); }
+
+private:
+    // Clockwise, a line becomes a column from the right end on; its samples run down.
+    template <class Sample> void turn(const SCANLINEBUF& lines, unsigned first, unsigned count) const
+    {
+        const bool clockwise = quarters_ == 1;
+        const unsigned width = lines.width;
+        KXParallelFor(width, 512, [&](std::size_t x, std::size_t end) {
+            for (; x < end; ++x) {
+                const SCANLINEBUF to = page_->all().line(unsigned(clockwise ? x : width - 1 - x));
+                for (unsigned plane = 0; plane < format.channels; ++plane) {
+                    const Sample* const from = reinterpret_cast<const Sample*>(lines.plane(plane)) + x;
+                    const std::size_t step = lines.bytes_per_line() / sizeof(Sample);
+                    Sample* const column = reinterpret_cast<Sample*>(to.plane(plane)) + (clockwise ? format.width - first - count : first);
+                    for (unsigned i = 0; i < count; ++i)
+                        column[i] = from[(clockwise ? count - 1 - i : i) * step];
+                }
+            }
+        });
+    }
+
+    unsigned quarters_;
+    std::unique_ptr<KX_IMAGEBUF> page_;
+};
+
+// Any angle: each pixel looks up where it was, between the four nearest ones.
+class SLANT final : public LINESOURCE {
+public:
+    SLANT(const LINESOURCE& from, double degrees) : width_(from.format.width), height_(from.height)
+    {
+        const double angle = degrees * std::numbers::pi / 180;
+        cos_ = std::cos(angle);
+        sin_ = std::sin(angle);
+        format = from.format;
+        format.width = unsigned(std::ceil(std::abs(width_ * cos_) + std::abs(height_ * sin_) - 1e-6));
+        height = unsigned(std::ceil(std::abs(width_ * sin_) + std::abs(height_ * cos_) - 1e-6));
+    }
+    int fill(LINESOURCE& from)
+    {
+        page_ = KX_ImageBufInit(from.format, from.height);
+        if (!page_)
+            return -1;
+        for (unsigned y = 0; y < from.height; ++y) {
+            SCANLINEBUF line = page_->all().line(y);
+            if (const int result = from.read(line, y))
+                return result;
+        }
+        return 0;
+    }
+    int read(SCANLINEBUF& to, unsigned line) override
+    {
+        scanlinebufClear(to);
+        KXParallelFor(format.width, 1024, [&](std::size_t x, std::size_t end) {
+            format.bits == 16 ? look<std::uint16_t>(to, line, unsigned(x), unsigned(end)) : look<std::uint8_t>(to, line, unsigned(x), unsigned(end));
+        });
+        return 0;
+    }
+
+private:
+    template <class Sample> void look(SCANLINEBUF& to, unsigned line, unsigned x, unsigned end) const
+    {
+        const SCANLINEBUF& page = page_->all();
+        const double down = line + 0.5 - height / 2.;
+        for (; x < end; ++x) {
+            const double across = x + 0.5 - format.width / 2.;
+            const double from_x = across * cos_ + down * sin_ + width_ / 2. - 0.5, from_y = down * cos_ - across * sin_ + height_ / 2. - 0.5;
+            const int left = int(std::floor(from_x)), top = int(std::floor(from_y));
+            if (left < -1 || top < -1 || left >= int(width_) || top >= int(height_))
+                continue;
+            const double right = from_x - left, below = from_y - top;
+            const double shares[] = {(1 - right) * (1 - below), right * (1 - below), (1 - right) * below, right * below};
+            for (unsigned plane = 0; plane < format.channels; ++plane) {
+                Sample* const sample = reinterpret_cast<Sample*>(to.plane(plane)) + x;
+                double sum = 0.5;
+                for (int i = 0; i < 4; ++i) {
+                    const int column = left + i % 2, row = top + i / 2;
+                    const bool inside = column >= 0 && row >= 0 && column < int(width_) && row < int(height_);
+                    sum += shares[i] * (inside ? reinterpret_cast<const Sample*>(page.line(unsigned(row)).plane(plane))[column] : *sample);
+                }
+                *sample = Sample(sum);
+            }
+        }
+    }
+
+    unsigned width_, height_;
+    double cos_, sin_;
+    std::unique_ptr<KX_IMAGEBUF> page_;
+};
+
+} // namespace
+
+LINESOURCEPTR readLines(const SCANLINEBUF& format, unsigned height, std::function<int(SCANLINEBUF&, unsigned)> read)
+{
+    return std::make_unique<READ>(format, height, std::move(read));
+}
+
+LINESOURCEPTR cropLines(LINESOURCEPTR from, unsigned left, unsigned top, unsigned right, unsigned bottom)
+{
+    if (from->format.bits < 8)
+        left = left / 8 * 8;             // whole bytes of dots
+    if (std::uint64_t{left} + right >= from->format.width)
+        left = right = 0;
+    if (std::uint64_t{top} + bottom >= from->height)
+        top = bottom = 0;
+    if (!left && !top && !right && !bottom)
+        return from;
+    const unsigned width = from->format.width - left - right, height = from->height - top - bottom;
+    return std::make_unique<CROP>(std::move(from), left, top, width, height);
+}
+
+LINESOURCEPTR turnLines(LINESOURCEPTR from, double degrees)
+{
+    degrees = std::fmod(std::fmod(degrees, 360) + 360, 360);
+    if (degrees == 0)
+        return from;
+    const bool quarter = std::fmod(degrees, 90) == 0;
+    if (from->format.bits < 8 && degrees != 180) {
+        KXLOG(LOG_LEVEL_ERROR, "A screened page can't be turned by %g degrees", degrees);
+        return nullptr;
+    }
+    const auto filled = [&](auto turned) -> LINESOURCEPTR { return turned->fill(*from) == 0 ? std::move(turned) : nullptr; };
+    return quarter ? filled(std::make_unique<QUARTER>(*from, unsigned(degrees / 90))) : filled(std::make_unique<SLANT>(*from, degrees));
+}
+
+LINESOURCEPTR scaleLines(LINESOURCEPTR from, unsigned width, unsigned height)
+{
+    if (width == from->format.width && height == from->height)
+        return from;
+    if (from->format.bits >= 8)
+        return std::make_unique<SCALE>(std::move(from), width, height);
+    KXLOG(LOG_LEVEL_ERROR, "A screened page can't be scaled from %u x %u to %u x %u pixels", from->format.width, from->height, width, height);
+    return nullptr;
+}

@@ -1,0 +1,28 @@
+#pragma once
+// Where the lines of a display item come from, one step after the other: the reader, what is left of its page after
+// cropping, turned, scaled. Lines are asked for in order; each step allocates in its making only.
+
+#include "kxlib/raster/scanlinebuf.h"
+
+#include <functional>
+#include <memory>
+
+class LINESOURCE {
+public:
+    virtual ~LINESOURCE() = default;
+    virtual int read(SCANLINEBUF& to, unsigned line) = 0;   // one line in `format`
+    SCANLINEBUF format;                  // without pixels
+    unsigned height = 0;
+};
+using LINESOURCEPTR = std::unique_ptr<LINESOURCE>;
+
+LINESOURCEPTR readLines(const SCANLINEBUF& format, unsigned height, std::function<int(SCANLINEBUF&, unsigned)> read);
+
+// Pixels that go at each side. What would leave nothing in a direction is ignored there.
+LINESOURCEPTR cropLines(LINESOURCEPTR from, unsigned left, unsigned top, unsigned right, unsigned bottom);
+
+// Clockwise by 90, 180 or 270 degrees, or by any other angle on a larger page of empty pixels. Keeps the whole page in a file
+// without a name. Null after logging: there is no room for it, or dots of a screened page would be turned.
+LINESOURCEPTR turnLines(LINESOURCEPTR from, double degrees);
+
+LINESOURCEPTR scaleLines(LINESOURCEPTR from, unsigned width, unsigned height);   // null: screened pages can't be scaled

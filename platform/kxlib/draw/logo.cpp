@@ -1,0 +1,101 @@
+#include "logo.h"
+
+#include "kxlib/colour/icc.h"
+#include "kxlib/colour/transform.h"
+#include "kxlib/log/log.h"
+#include "kxlib/raster/scratch.h"
+#include "kxlib/system/start.h"
+
+#include <QImage>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace {
+
+constexpr unsigned RGB = 0x52474220, CMYK = 0x434D594B;    // "RGB ", "CMYK"
+
+std::string profileOf(const std::string& chosen, unsigned signature, const std::string& otherwise)
+{
+    const std::string path = chosen.empty() ? std::string() : iccPath(chosen);
+    return ICCColourspaceFromFile(path) == signature ? path : otherwise;
+}
+
+} // namespace
+
+std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const PAGESETUP& pagesetup, const SCANLINEBUF& page, double x_resolution, double y_resolution)
+{
+    QImage picture(QString::fromStdString(logo.path));
+    if (picture.isNull() || page.bits < 8) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot place the logo %s", logo.path.c_str());
+        return nullptr;
+    }
+    const double own_width = picture.width() / (picture.dotsPerMeterX() > 0 ? picture.dotsPerMeterX() * 0.0254 : 72);
+    const double own_height = picture.height() / (picture.dotsPerMeterY() > 0 ? picture.dotsPerMeterY() * 0.0254 : 72);
+    const double width = logo.width > 0 ? logo.width : own_width, height = logo.height > 0 ? logo.height : own_height;
+    picture = picture.convertToFormat(QImage::Format_RGBA8888)
+                  .scaled(std::clamp(int(std::lround(width * x_resolution)), 1, 30000), std::clamp(int(std::lround(height * y_resolution)), 1, 30000),
+                          Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+
+    auto result = std::make_unique<LOGOPICTURE>();
+    const bool ink = page.colourspace != CS_RGB && page.colourspace != CS_GREY && page.colourspace != CS_BLACK && page.colourspace != CS_RGB_SEPARATIONS;
+    const unsigned colours = page.colourspace == CS_GREY || page.colourspace == CS_BLACK ? 1 : ink ? 4 : 3;
+    result->line_ = {.width = unsigned(picture.width()), .channels = colours + 1, .flags = 0x80, .lines = unsigned(picture.height())};
+    result->pixels_.resize(result->line_.bytes_per_line() * result->line_.lines);
+    result->line_.pixels = result->pixels_.data();
+    std::unique_ptr<KXCMS> transform;
+    if (ink) {
+        const SERVERVARIABLES& server = *KXGetVariables();
+        transform = KXCMSInit({.source = RGB, .destination = CMYK,
+                               .source_profile = profileOf(pagesetup.rgb_profile, RGB, server.icc_monitor_dir + "/" + server.monitor_profile),
+                               .destination_profile = profileOf(pagesetup.press_profile, CMYK, server.icc_match_dir + "/" + server.match_profile)});
+        if (!transform)
+            return nullptr;
+    }
+    SCRATCH scratch;
+    std::uint8_t* const rgb = scratch.bytes(std::size_t{result->line_.width} * 3);
+    for (unsigned y = 0; y < result->line_.lines; ++y) {
+        const SCANLINEBUF line = result->line_.line(y);
+        const std::uint8_t* const row = picture.constScanLine(int(y));
+        const unsigned width = line.width;
+        for (unsigned x = 0; x < width; ++x) {
+            for (unsigned c = 0; c < 3; ++c)
+                rgb[c * width + x] = row[4 * x + c];
+            line.plane(colours)[x] = row[4 * x + 3];
+        }
+        if (ink)
+            KXCMSConvert(*transform, rgb, line.pixels, width);
+        else if (colours == 3)
+            std::memcpy(line.pixels, rgb, std::size_t{width} * 3);
+        else
+            for (unsigned x = 0; x < width; ++x) {
+                const unsigned light = (rgb[x] * 77 + rgb[width + x] * 151 + rgb[2 * width + x] * 28) >> 8;
+                line.pixels[x] = std::uint8_t(page.colourspace == CS_BLACK ? 255 - light : light);
+            }
+    }
+    return result;
+}
+
+void LOGOPICTURE::paint(SCANLINEBUF& lines, unsigned x, unsigned first) const
+{
+    const unsigned colours = line_.channels - 1;
+    for (unsigned i = 0; i < lines.lines; ++i) {
+        const SCANLINEBUF to = lines.line(i), from = line_.line(first + i);
+        const std::uint8_t* const alpha = from.plane(colours);
+        for (unsigned plane = 0; plane < to.channels; ++plane) {
+            const bool opaque = scanlinebufHaveAlpha(to) && plane + 1 == to.channels;    // the page's own alpha
+            const std::uint8_t* const colour = plane < colours ? from.plane(plane) : nullptr;   // no ink in further planes
+            const auto blend = [&](auto* samples, unsigned full) {
+                for (unsigned p = 0; p < from.width; ++p) {
+                    const unsigned value = opaque ? full : colour ? colour[p] * (full / 255) : 0;
+                    samples[p] = std::remove_reference_t<decltype(samples[p])>((std::uint64_t{value} * alpha[p] + std::uint64_t{samples[p]} * (255 - alpha[p]) + 127) / 255);
+                }
+            };
+            if (to.bits == 16)
+                blend(reinterpret_cast<std::uint16_t*>(to.plane(plane)) + x, 65535);
+            else
+                blend(to.plane(plane) + x, 255);
+        }
+    }
+}
