@@ -94,7 +94,7 @@ TEST_F(Steps, aPageReachesTheDriverLineByLine)
     EXPECT_EQ(page->width, 90u);
     EXPECT_EQ(content(page->files.at(0).path), painted("90 300", 1));
     EXPECT_EQ(page->files[0].size, 90u * 4 * 300);
-    EXPECT_EQ(printFiles().size(), 2u) << "the imaged page and the print file";
+    EXPECT_EQ(printFiles().size(), 4u) << "the imaged page, the print file and a thumbnail of each";
 }
 
 TEST_F(Steps, failuresLeaveTheJobWithItsMessagesAndNoFiles)
@@ -121,7 +121,7 @@ TEST_F(Steps, failuresLeaveTheJobWithItsMessagesAndNoFiles)
         }
     }
     EXPECT_EQ(jobs(QUEUE_RENDER), LIST{"bad second page 1"}) << "its first page";
-    EXPECT_EQ(printFiles().size(), 1u);
+    EXPECT_EQ(printFiles().size(), 2u);
 
     for (const char* name : {"init fails", "line 0 fails", "line 250 fails", "close fails"}) {
         ASSERT_EQ(image(document(name, "50 300\n")), 0);
@@ -132,7 +132,7 @@ TEST_F(Steps, failuresLeaveTheJobWithItsMessagesAndNoFiles)
         EXPECT_FALSE(KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)) << name;
         EXPECT_TRUE(KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED)) << name;
     }
-    EXPECT_EQ(printFiles().size(), 5u) << "imaged pages alone";
+    EXPECT_EQ(printFiles().size(), 10u) << "imaged pages and their thumbnails alone";
 }
 
 // A cancelled job goes, a stopped one waits with its files and goes on where it was.
@@ -157,7 +157,7 @@ TEST_F(Steps, cancelAndStopEndADocumentAtItsPage)
         EXPECT_EQ(jobs(QUEUE_RENDER).size(), stop ? 2u : 1u);
         EXPECT_TRUE(std::filesystem::exists(received)) << "the first page's job names it";
     }
-    EXPECT_EQ(printFiles().size(), 2u);
+    EXPECT_EQ(printFiles().size(), 4u);
 
     std::ofstream("spool/stopped") << "50 40\n50 40\n60 40\n";
     KXJOB job = *KXJobGetNextJob(QUEUE_IMAGE);

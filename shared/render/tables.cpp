@@ -94,7 +94,7 @@ static constexpr STAGEROW imaging_rows[] = {
     {nullptr,                   PipelineCheck16BitDisabled,                                      "convertTo8Bit"},
     {nullptr,                   PipelineCheckForMirror,                                          "mirror"},
     {nullptr,                   PipelineCheckForNegative,                                        "negative"},
-    {nullptr,                   PipelineCheckImagedPreview,                                      "image thumbnail"},
+    {previewInit,               PipelineCheckImagedPreview,                                      "image thumbnail"},
     {nullptr,                   PipelineAlwaysRequired,                                          "inkUsage"},
     {ovsepsOutputInit,          PipelineAlwaysRequired,                                          "ovsepsOutput"},
 };
@@ -104,7 +104,7 @@ static constexpr STAGEROW rendering_rows[] = {
     {nullptr,                   PipelineCheck16BitDisabled,                                      "convertTo8Bit"},
     {nullptr,                   PipelineCheck16BitEnabled,                                       "convertTo16Bit"},
     {nullptr,                   PipelineCheckForRenderEffect,                                    "renderEffect"},
-    {nullptr,                   PipelineCheckRenderedPreview,                                    "render thumbnail"},
+    {previewInit,               PipelineCheckRenderedPreview,                                    "render thumbnail"},
     {nullptr,                   PipelineCheckRenderedPreview,                                    "printPreview"},
     {nullptr,                   PipelineCheckForNColourInput,                                    "NColourShufflePlatesInit"},
     {colourspaceInit,           PipelineCheckForScreenPrintingModeOffNotDraxel,                  "colourspace"},
@@ -124,7 +124,7 @@ static constexpr STAGEROW rendering_rows[] = {
 
 static constexpr STAGEROW draxel_rendering_rows[] = {
     {ovsepsInputInit,           PipelineAlwaysRequired,                                          "ovsepsInput"},
-    {nullptr,                   PipelineCheckRenderedPreview,                                    "render thumbnail"},
+    {previewInit,               PipelineCheckRenderedPreview,                                    "render thumbnail"},
     {nullptr,                   PipelineCheckRenderedPreview,                                    "printPreview"},
     {nullptr,                   PipelineCheckForEtcDump_After_Colourspace_PipelineFile,          "ovsepsDumpPipelineInit"},
     {nullptr,                   PipelineCheckForScreenPrintingMode,                              "colourspaceScreenprinting"},

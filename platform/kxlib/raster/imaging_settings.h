@@ -11,5 +11,7 @@ struct IMAGINGSETTINGS {
     bool dither      = false;      // when reducing to 8 bits
     bool mipmaps     = true;       // smaller levels in imaged-page files
     int  compression = 0;          // of previews; 0 = quick
+    bool quick_preview = false;    // one source line for each line of a preview
+    double max_preview_resolution = 196;   // of print previews; below 2: as the page
 };
 IMAGINGSETTINGS imagingSettings();

@@ -26,7 +26,12 @@ protected:
         const std::filesystem::path plugins = std::filesystem::read_symlink("/proc/self/exe").parent_path();
         root = std::filesystem::temp_directory_path() / ("render_test_" + std::to_string(::getpid()));
         std::filesystem::create_directories(root / "etc");
-        std::filesystem::create_directories(root / "lib");
+        const std::filesystem::path profiles = "/usr/share/color/icc/ghostscript";
+        for (const auto& [name, from] : {std::pair("match/cmyk.icc", "default_cmyk.icc"), std::pair("monitors/sRGB.icc", "default_rgb.icc")}) {
+            const std::filesystem::path to = root / "lib/icc" / name;
+            std::filesystem::create_directories(to.parent_path());
+            std::filesystem::create_symlink(profiles / from, to);
+        }
         std::filesystem::current_path(root);
         KXCreateDefaultConfigFile("etc/kx.conf");
         KXReadConfiguration("etc/kx.conf");
