@@ -110,14 +110,17 @@ void KXJobPageRemoveFilesForDeleteJob(std::vector<RIPJOBPAGE>& pages)
 void removeLeftovers(const std::function<bool(const std::string& name)>& named)
 {
     const SERVERVARIABLES& v = *KXGetVariables();
-    for (const std::string& directory : {v.spool_dir, v.print_dir, v.temp_dir})
+    const auto tidy = [&](const auto& self, const std::string& directory, bool spool, bool scratch) -> void {
         for (const DIRENTRY& entry : KXGetDirList(directory)) {
             const fs::path path = fs::path(directory) / entry.name;
-            const bool file = S_ISREG(entry.mode);
-            const bool left = (file && path.extension() == ".part") || (file && entry.size == 0 && directory == v.spool_dir) ||
-                              (S_ISDIR(entry.mode) && path.extension() == scratch_directory);
-            if (!left || named(entry.name)) continue;
+            const bool folder = S_ISDIR(entry.mode), own = folder && path.extension() == scratch_directory;
+            if (spool && folder && !own) self(self, path, true, false);        // each way in has its folder
+            const bool left = folder ? own && scratch : path.extension() == ".part" || (spool && S_ISREG(entry.mode) && entry.size == 0);
             std::error_code error;
-            fs::remove_all(path, error);
+            if (left && !named(entry.name)) fs::remove_all(path, error);
         }
+    };
+    tidy(tidy, v.spool_dir, true, true);
+    tidy(tidy, v.print_dir, false, false);
+    tidy(tidy, v.temp_dir, false, true);
 }

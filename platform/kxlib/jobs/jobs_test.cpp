@@ -295,10 +295,11 @@ TEST_F(Jobs, leftoversOfACrashGo)
     KXJobAddToQueue(withFile(jobIn(QUEUE_IMAGE, 1), file("spool/ripjob_1.job/page.tif"), 7));
     KXJobAddToQueue(withFile(jobIn(QUEUE_IMAGE, 2), file("spool/named", ""), 0));
     KXJobAddToQueue(withFile(jobIn(QUEUE_IMAGE, 3), file("spool/upload.part"), 7));
-    const char* const stay[] = {"spool/ripjob_1.job/page.tif", "spool/named", "spool/upload.part", "spool/full", "raster/empty"};
-    const char* const go[] = {"spool/empty", "spool/x.part", "raster/page.prn.part", "tmp/gs_4.job/half", "spool/ripjob_2.job/other.tif"};
-    for (const char* const path : {"spool/full", "spool/x.part", "raster/page.prn.part", "tmp/gs_4.job/half", "spool/ripjob_2.job/other.tif"}) file(path);
+    const char* const stay[] = {"spool/ripjob_1.job/page.tif", "spool/named", "spool/upload.part", "spool/full", "raster/empty", "raster/poster.job/band"};
+    const char* const go[] = {"spool/empty", "spool/drop/file_3", "spool/x.part", "raster/page.prn.part", "tmp/gs_4.job/half", "spool/ripjob_2.job/other.tif"};
+    for (const char* const path : {"raster/poster.job/band", "spool/full", "spool/x.part", "raster/page.prn.part", "tmp/gs_4.job/half", "spool/ripjob_2.job/other.tif"}) file(path);
     file("spool/empty", "");
+    file("spool/drop/file_3", "");
     file("raster/empty", "");
     restart();
     for (const char* const path : stay) EXPECT_TRUE(fs::exists(path)) << path;
