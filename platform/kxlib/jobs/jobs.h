@@ -38,7 +38,8 @@ void KXJobSetPercentage(unsigned id, double percent);  // cut to 0 to 100
 void KXJobSetPercentageProcessTimeAndFlags(unsigned id, unsigned percent, std::int64_t process_time, unsigned flags);
 
 // Moves the job on along its route; it arrives waiting, at the end. With a further job: adds that in the same step, so that
-// a kill leaves both or neither done. On a render slave jobs stay where they are. -1: gone, or the further job's id is there.
+// a kill leaves both or neither done. Finished jobs make room for what the next step writes. On a render slave jobs stay
+// where they are. -1: gone, or the further job's id is there.
 int  KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further = {});
 int  KXJobPushToDoneQueue(unsigned id);
 int  KXJobPlotPushToPrintQueue(unsigned id);           // as a plot file; -1 also without a received file or a printer

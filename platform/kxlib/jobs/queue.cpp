@@ -358,6 +358,13 @@ KXQUEUE nextQueue(const KXJOB& job)
     }
 }
 
+// What the step of that queue writes at most, as a rule.
+std::uint64_t bytesNeeded(const KXJOB& job, KXQUEUE queue)
+{
+    if (queue == QUEUE_IMAGE) return std::max<std::uint64_t>(job.size / 2, 200 << 20);
+    return queue == QUEUE_RENDER ? 2 * job.size : 0;
+}
+
 // The job at the end of another queue; with `changed` it takes that record along.
 JOBCHANGE moved(const KXJOB& job, KXQUEUE queue, std::optional<KXJOB> changed = {})
 {
@@ -618,17 +625,23 @@ void KXJobSetPercentageProcessTimeAndFlags(unsigned id, unsigned percent, std::i
 
 int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further)
 {
-    return change([&](NEWS& news) {
+    std::uint64_t needed = 0;
+    const int result = change([&](NEWS& news) {
         const std::shared_ptr<const KXJOB> job = recordOf(id);
         if (!job || (further && (further->id == 0 || !isQueue(further->queue) || rowOf(further->id)))) return -1;
         CHANGES changes;
-        if (!runningAsSlave()) changes[id] = movedOn(*job);
+        if (!runningAsSlave()) {
+            changes[id] = movedOn(*job);
+            needed = bytesNeeded(*job, changes[id].row->queue);
+        }
         if (further) {
             const unsigned further_id = further->id;
             changes[further_id] = entering(std::move(*further), false);
         }
         return commit(std::move(changes), news);
     });
+    if (needed > 0) KXJobMakeRoom(needed);             // the main loop would come too late on a busy day
+    return result;
 }
 
 int KXJobPushToDoneQueue(unsigned id)
