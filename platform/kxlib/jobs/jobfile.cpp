@@ -239,8 +239,7 @@ int JOBFILE::STATE::writeAll(const std::map<unsigned, JOBCHANGE>& changes)
 
 bool JOBFILE::write(const std::map<unsigned, JOBCHANGE>& changes, bool must_not_fail)
 {
-    if (!must_not_fail && !makeReserve()) return false;
-    int result = state_->writeAll(changes);
+    int result = must_not_fail || makeReserve() ? state_->writeAll(changes) : SQLITE_FULL;
     if (result != SQLITE_OK && must_not_fail && state_->releaseReserve()) result = state_->writeAll(changes);
     if (result != SQLITE_OK && !state_->failing) KXLOG(LOG_LEVEL_ERROR, "Cannot write job queue %s: %s", state_->path.c_str(), sqlite3_errstr(result));
     state_->failing = result != SQLITE_OK;

@@ -520,6 +520,10 @@ TEST_F(Jobs, goOnWithAFullDisk)
     restart();
     EXPECT_TRUE(KXJobFindByJobIDReadonly(1000));
     EXPECT_TRUE(KXJobFindByJobIDReadonly(finished));
+
+    KXJobAddToQueue(jobIn(QUEUE_AUTODETECT, 1001));
+    KXJobPushNextQueue(1001);
+    EXPECT_FALSE(KXJobFindByJobIDReadonly(finished)) << "it made room for a job that is to be imaged";
     KXShutdownJobQueue();
     fs::current_path("/");
     ::umount(root.c_str());

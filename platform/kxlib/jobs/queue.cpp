@@ -279,14 +279,12 @@ int commit(CHANGES changes, NEWS& news, bool must_fit = false)
             entry.percent.reset();
             entry.process_time.reset();
         }
-        const bool moved = before.queue != entry.row.queue;
-        if (moved && !is_new && !isFinished(entry.row.queue)) entry.percent = 0;
+        const bool moved = !is_new && before.queue != entry.row.queue;
+        if (moved && !isFinished(entry.row.queue)) entry.percent = 0;
         entry.outdated = !change.record || moved;
         keep(q, entry, change.record ? change.record : entry.lent.lock());
-        if (moved || before.status != entry.row.status) {
-            if (!is_new) changed(before);
-            changed(entry.row);
-        }
+        if (moved) changed(before);
+        if (is_new || moved || before.status != entry.row.status) changed(entry.row);
         news.jobs.push_back({id, entry.row.owner, entry.row.flags});
     }
     return 0;
@@ -427,10 +425,9 @@ int remove(unsigned id, bool input_files, NEWS& news)
 void fail(KXJOB job, NEWS& news)
 {
     const KXLOGJOB log(job.id);
-    const std::int64_t now = std::time(nullptr);
     KXLOG(LOG_LEVEL_ERROR, "Receiving job %s was interrupted", job.name.c_str());
     job.status = JOBSTATUS_FAILED;
-    job.log = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - now + 1, job.id);
+    job.log = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 10, job.id);
     update(job.id, std::move(job), news);
 }
 
