@@ -27,7 +27,9 @@ void place(GRID& grid)
 {
     grid.positions.resize(grid.points);
     for (unsigned i = 0; i < grid.points; ++i) grid.positions[i] = static_cast<std::uint8_t>((i * 255 + (grid.points - 1) / 2) / (grid.points - 1));
-    unsigned cell = 0;
+    unsigned cell = 0, narrowest = 255;
+    for (unsigned i = 1; i < grid.points; ++i) narrowest = std::min<unsigned>(narrowest, grid.positions[i] - grid.positions[i - 1]);
+    while (grid.scale_shift < 17 && (2u << (weightBits16 + grid.scale_shift)) / (narrowest * 257) < 65535) ++grid.scale_shift;
     for (unsigned v = 0; v < 256; ++v) {
         if (cell + 1 < grid.points && v == grid.positions[cell + 1]) ++cell;
         const unsigned start = grid.positions[cell], width = cell + 1 < grid.points ? grid.positions[cell + 1] - start : 1;
@@ -35,8 +37,8 @@ void place(GRID& grid)
         grid.cells[v] = static_cast<std::uint8_t>(cell);
         grid.high[v] = static_cast<std::uint8_t>(part >> 4);
         grid.low[v] = static_cast<std::uint8_t>(part << 4);
-        grid.starts[cell] = start * 257;
-        grid.scales[cell] = (1u << 30) / (width * 257);
+        grid.starts[cell] = static_cast<std::uint16_t>(start * 257);
+        grid.scales[cell] = static_cast<std::uint16_t>(cell + 1 < grid.points ? (1u << (weightBits16 + grid.scale_shift)) / (width * 257) : 0);
     }
 }
 
@@ -51,7 +53,7 @@ unsigned fittingPoints(unsigned inputs, unsigned outputs, unsigned points)
     return 0;
 }
 
-std::shared_ptr<const GRID> makeGrid(unsigned inputs, unsigned outputs, unsigned points, unsigned bits, const SAMPLER& sampler)
+std::shared_ptr<const GRID> makeGrid(unsigned inputs, unsigned outputs, unsigned points, unsigned bits, const SAMPLER& sampler, unsigned linear)
 {
     const auto grid = std::make_shared<GRID>();
     grid->inputs = inputs;
@@ -59,6 +61,7 @@ std::shared_ptr<const GRID> makeGrid(unsigned inputs, unsigned outputs, unsigned
     grid->points = points;
     grid->bits = bits;
     grid->groups = groupsOf(outputs);
+    grid->linear = linear;
     place(*grid);
 
     std::size_t count = 1, behind = 8;

@@ -13,6 +13,7 @@
 
 struct GRID {                          // only read once it is made
     unsigned inputs = 0, outputs = 0, points = 0, bits = 8;
+    unsigned linear = 0;               // so many inputs, the first ones, are interpolated one after the other; 16 bits only
     unsigned groups = 0;               // a node holds its outputs in groups of four words, so one load takes a group
     std::array<std::uint32_t, 16> strides{};      // words from a node to the next one of each input
     // A node stands on a whole 8-bit value, at 16 bits on 257 times that. The last node begins a cell of its own, whose
@@ -20,7 +21,8 @@ struct GRID {                          // only read once it is made
     std::vector<std::uint8_t> positions;          // of each point
     alignas(64) std::array<std::uint8_t, 256>  cells{};      // of each 8-bit value: the last point that isn't above it
     alignas(64) std::array<std::uint8_t, 256>  high{}, low{};   // of its 12-bit way to the next point: upper 8 bits, lower 4 bits x 16
-    alignas(64) std::array<std::uint32_t, 256> starts{}, scales{};  // of each cell at 16 bits: first value, 2^30 / width
+    alignas(64) std::array<std::uint16_t, 258> starts{}, scales{};  // of each cell at 16 bits: its first value; a full part / width, shifted
+    unsigned scale_shift = 0;
     // 8 bits: 128 for each of 255 steps; 16 bits: the value less 32768
     const std::int16_t* nodes = nullptr;
     std::size_t bytes = 0;                        // of the nodes
@@ -39,7 +41,8 @@ using SAMPLER = std::function<int(const std::uint16_t* from, std::uint16_t* to, 
 unsigned fittingPoints(unsigned inputs, unsigned outputs, unsigned points);
 
 // Asks the sampler for all nodes, on all cores. Null when it fails.
-std::shared_ptr<const GRID> makeGrid(unsigned inputs, unsigned outputs, unsigned points, unsigned bits, const SAMPLER&);
+std::shared_ptr<const GRID> makeGrid(unsigned inputs, unsigned outputs, unsigned points, unsigned bits, const SAMPLER&, unsigned linear = 0);
+constexpr unsigned mostLinear = 5;     // each doubles the nodes of a pixel
 
 // The one that was made under this key, which says all that its nodes depend on; else it is made.
 std::shared_ptr<const GRID> cachedGrid(const std::string& key, const std::function<std::shared_ptr<const GRID>()>& make);

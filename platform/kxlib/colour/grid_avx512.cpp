@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <immintrin.h>
 
-#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"    // false alarms inside GCC 12's own intrinsics
+// False alarms inside GCC 12's own intrinsics.
+#pragma GCC diagnostic ignored "-Wuninitialized"
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
 
 #pragma GCC push_options
 #pragma GCC target("avx512f,avx512bw,avx512dq,avx512vl,avx512vbmi,avx512vnni")
@@ -95,7 +97,9 @@ template <unsigned Inputs> inline void findWay(const GRID& grid, const std::uint
             if (i % 2 == 0) {
                 even = weight;
                 if (i < inputs) continue;
-                weight = zero;
+                weight = zero;                     // the last pair lacks its second node
+                _mm512_store_si512(way.nodes[i + 1] + 32 * h, node[2 * h]);
+                _mm512_store_si512(way.nodes[i + 1] + 32 * h + 16, node[2 * h + 1]);
             }
             _mm512_store_si512(way.weights[i / 2] + 32 * h, _mm512_unpacklo_epi16(even, weight));
             _mm512_store_si512(way.weights[i / 2] + 32 * h + 16, _mm512_unpackhi_epi16(even, weight));
@@ -103,72 +107,92 @@ template <unsigned Inputs> inline void findWay(const GRID& grid, const std::uint
     }
 }
 
-// 16 bits: double words throughout.
-template <unsigned Inputs> inline void findWay(const GRID& grid, const std::uint16_t* from, std::size_t from_plane, WAY& way)
+// Of each cell of a grid, in double words.
+struct CELLTABLE {
+    const std::uint16_t* values;
+    bool short_one;
+    __m512i part[2];
+    CELLTABLE(const std::array<std::uint16_t, 258>& table, unsigned points)
+        : values(table.data()), short_one(points <= 64), part{_mm512_loadu_si512(values), _mm512_loadu_si512(values + 32)} {}
+    __m512i operator[](__m512i cell) const
+    {
+        const __m512i found = short_one ? _mm512_permutex2var_epi16(part[0], cell, part[1]) : _mm512_i32gather_epi32(cell, values, 2);
+        return _mm512_and_si512(found, _mm512_set1_epi32(0xffff));
+    }
+};
+
+// 16 bits: 16 pixels in double words.
+constexpr unsigned wide_block = 16;
+struct alignas(64) WIDEWAY {
+    std::uint32_t nodes[12 << mostLinear][wide_block];
+    std::uint32_t weights[6 << mostLinear][wide_block];
+};
+
+// Gives the number of nodes, which is even.
+template <unsigned Inputs> inline unsigned findWay(const GRID& grid, const std::uint16_t* from, std::size_t from_plane, WIDEWAY& way)
 {
-    const unsigned inputs = Inputs ? Inputs : grid.inputs;
+    const unsigned inputs = Inputs ? Inputs : grid.inputs, linear = Inputs ? 0 : grid.linear, sorted = inputs - linear;
     const BYTETABLE cells(grid.cells);
-    const __m512i strides = _mm512_loadu_si512(grid.strides.data()), half = _mm512_set1_epi32(32768);
-    for (unsigned quarter = 0; quarter < block; quarter += 16) {
-        __m512i keys[Inputs ? Inputs : 16], node = _mm512_setzero_si512();
-        for (unsigned i = 0; i < inputs; ++i) {
-            const __m512i v = _mm512_cvtepu16_epi32(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(from + i * from_plane + quarter)));
-            const __m512i cell = cells[_mm512_srli_epi32(_mm512_sub_epi32(v, _mm512_srli_epi32(v, 8)), 8)];    // of v / 257
-            const __m512i start = _mm512_i32gather_epi32(cell, grid.starts.data(), 4), scale = _mm512_i32gather_epi32(cell, grid.scales.data(), 4);
-            const __m512i part = _mm512_srli_epi32(_mm512_add_epi32(_mm512_mullo_epi32(_mm512_sub_epi32(v, start), scale), half), 16);
-            keys[i] = _mm512_or_si512(_mm512_slli_epi32(part, 4), _mm512_set1_epi32(static_cast<int>(i)));
-            node = _mm512_add_epi32(node, _mm512_mullo_epi32(cell, _mm512_set1_epi32(static_cast<int>(grid.strides[i]))));
-        }
-        sort<std::uint16_t, Inputs>(keys, inputs);
-        __m512i left = _mm512_set1_epi32(1 << weightBits16), even = left;
-        for (unsigned i = 0; i <= inputs; ++i) {
-            _mm512_store_si512(way.nodes[i] + quarter, node);
-            __m512i weight = left;
-            if (i < inputs) {
-                const __m512i part = _mm512_srli_epi32(keys[i], 4);
-                weight = _mm512_sub_epi32(left, part);
-                left = part;
-                node = _mm512_add_epi32(node, _mm512_permutexvar_epi32(keys[i], strides));
-            }
-            if (i % 2 == 0) {
-                even = weight;
-                if (i < inputs) continue;
-                weight = _mm512_setzero_si512();
-            }
-            _mm512_store_si512(way.weights[i / 2] + quarter, _mm512_or_si512(even, _mm512_slli_epi32(weight, 16)));
+    const CELLTABLE starts(grid.starts, grid.points), scales(grid.scales, grid.points);
+    const __m512i strides = _mm512_loadu_si512(grid.strides.data()), half = _mm512_set1_epi32(static_cast<int>(1u << grid.scale_shift >> 1));
+    const __m128i shift = _mm_cvtsi32_si128(static_cast<int>(grid.scale_shift));
+    __m512i keys[Inputs ? Inputs : 16], node = _mm512_setzero_si512();
+    for (unsigned i = 0; i < inputs; ++i) {
+        const __m512i v = _mm512_cvtepu16_epi32(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(from + i * from_plane)));
+        const __m512i cell = cells[_mm512_srli_epi32(_mm512_sub_epi32(v, _mm512_srli_epi32(v, 8)), 8)];    // of v / 257
+        const __m512i part = _mm512_srl_epi32(_mm512_add_epi32(_mm512_mullo_epi32(_mm512_sub_epi32(v, starts[cell]), scales[cell]), half), shift);
+        keys[i] = i < linear ? part : _mm512_or_si512(_mm512_slli_epi32(part, 4), _mm512_set1_epi32(static_cast<int>(i)));
+        node = _mm512_add_epi32(node, _mm512_mullo_epi32(cell, _mm512_set1_epi32(static_cast<int>(grid.strides[i]))));
+    }
+    sort<std::uint16_t, Inputs>(keys + linear, sorted);
+    __m512i left = _mm512_set1_epi32(1 << weightBits16), weights[Inputs ? Inputs + 2 : 12 << mostLinear];
+    unsigned count = sorted + 1;
+    for (unsigned i = 0; i < count; ++i) {
+        _mm512_store_si512(way.nodes[i], node);
+        weights[i] = left;
+        if (i == sorted) break;
+        const __m512i part = _mm512_srli_epi32(keys[linear + i], 4);
+        weights[i] = _mm512_sub_epi32(left, part);
+        left = part;
+        node = _mm512_add_epi32(node, _mm512_permutexvar_epi32(keys[linear + i], strides));
+    }
+    for (unsigned i = 0; i < linear; ++i, count *= 2) {
+        const __m512i stride = _mm512_set1_epi32(static_cast<int>(grid.strides[i])), half_weight = _mm512_set1_epi32(1 << (weightBits16 - 1));
+        for (unsigned k = 0; k < count; ++k) {
+            weights[count + k] = _mm512_srli_epi32(_mm512_add_epi32(_mm512_mullo_epi32(weights[k], keys[i]), half_weight), weightBits16);
+            weights[k] = _mm512_sub_epi32(weights[k], weights[count + k]);
+            _mm512_store_si512(way.nodes[count + k], _mm512_add_epi32(_mm512_load_si512(way.nodes[k]), stride));
         }
     }
+    if (count % 2) {
+        weights[count] = _mm512_setzero_si512();
+        _mm512_store_si512(way.nodes[count], _mm512_load_si512(way.nodes[count - 1]));
+        ++count;
+    }
+    for (unsigned i = 0; i < count; i += 2) _mm512_store_si512(way.weights[i / 2], _mm512_or_si512(weights[i], _mm512_slli_epi32(weights[i + 1], 16)));
+    return count;
 }
 
-// Four outputs of one pixel.
-template <unsigned Inputs> inline __m128i blend(const std::int16_t* nodes, const WAY& way, unsigned x, unsigned inputs, __m128i sum)
+// Four outputs of one pixel. The nodes are an even number.
+template <class Way> inline __m128i blend(const std::int16_t* nodes, const Way& way, unsigned x, unsigned count, __m128i sum)
 {
     const auto load = [&](unsigned i) { return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(nodes + way.nodes[i][x])); };
-    for (unsigned i = 0; i < inputs; i += 2)
+    for (unsigned i = 0; i < count; i += 2)
         sum = _mm_dpwssd_epi32(sum, _mm_unpacklo_epi16(load(i), load(i + 1)), _mm_set1_epi32(static_cast<int>(way.weights[i / 2][x])));
-    if (inputs % 2 == 0) {
-        const __m128i last = load(inputs);
-        sum = _mm_dpwssd_epi32(sum, _mm_unpacklo_epi16(last, last), _mm_set1_epi32(static_cast<int>(way.weights[inputs / 2][x])));
-    }
     return sum;
 }
 
 // The first pixels of a block.
 inline void store(std::uint8_t* to, __m512i pixels, unsigned count)
 {
-    if (count >= 64) _mm512_storeu_si512(to, pixels);
+    if (count == block) _mm512_storeu_si512(to, pixels);
     else _mm512_mask_storeu_epi8(to, (1ull << count) - 1, pixels);
-}
-inline void store(std::uint16_t* to, __m512i pixels, unsigned count)
-{
-    if (count >= 32) _mm512_storeu_si512(to, pixels);
-    else _mm512_mask_storeu_epi16(to, (1u << count) - 1, pixels);
 }
 
 template <unsigned Inputs>
-inline void blendBlock(const GRID& grid, const WAY& way, std::uint8_t* to, std::size_t to_plane, unsigned count)
+inline void blendBlock(const GRID& grid, const WAY& way, std::uint8_t* to, std::size_t to_plane, unsigned pixels_wanted)
 {
-    const unsigned inputs = Inputs ? Inputs : grid.inputs;
+    const unsigned count = ((Inputs ? Inputs : grid.inputs) + 2) & ~1u;
     const __m512i planes = _mm512_setr_epi64(0x1c1814100c080400, 0x3c3834302c282420, 0x1d1915110d090501, 0x3d3935312d292521,
                                              0x1e1a16120e0a0602, 0x3e3a36322e2a2622, 0x1f1b17130f0b0703, 0x3f3b37332f2b2723);
     for (unsigned group = 0; group < grid.groups; ++group) {
@@ -180,7 +204,7 @@ inline void blendBlock(const GRID& grid, const WAY& way, std::uint8_t* to, std::
             for (unsigned j = 0; j < 4; ++j) {
                 const unsigned x = quarter * 16 + j * 4;
                 __m128i sums[4];
-                for (unsigned k = 0; k < 4; ++k) sums[k] = _mm_srai_epi32(blend<Inputs>(nodes, way, x + k, inputs, half), weightBits8 + 7);
+                for (unsigned k = 0; k < 4; ++k) sums[k] = _mm_srai_epi32(blend(nodes, way, x + k, count, half), weightBits8 + 7);
                 four[j] = _mm_packus_epi16(_mm_packs_epi32(sums[0], sums[1]), _mm_packs_epi32(sums[2], sums[3]));
             }
             pixels[quarter] = _mm512_permutexvar_epi8(planes, _mm512_load_si512(four));
@@ -188,44 +212,51 @@ inline void blendBlock(const GRID& grid, const WAY& way, std::uint8_t* to, std::
         const __m512i a = _mm512_shuffle_i32x4(pixels[0], pixels[1], 0x44), b = _mm512_shuffle_i32x4(pixels[2], pixels[3], 0x44),
                       c = _mm512_shuffle_i32x4(pixels[0], pixels[1], 0xee), d = _mm512_shuffle_i32x4(pixels[2], pixels[3], 0xee);
         const __m512i plane[4] = {_mm512_shuffle_i32x4(a, b, 0x88), _mm512_shuffle_i32x4(a, b, 0xdd), _mm512_shuffle_i32x4(c, d, 0x88), _mm512_shuffle_i32x4(c, d, 0xdd)};
-        for (unsigned k = 0; k < 4 && group * 4 + k < grid.outputs; ++k) store(to + (group * 4 + k) * to_plane, plane[k], count);
+        for (unsigned k = 0; k < 4 && group * 4 + k < grid.outputs; ++k) store(to + (group * 4 + k) * to_plane, plane[k], pixels_wanted);
     }
 }
 
-template <unsigned Inputs>
-inline void blendBlock(const GRID& grid, const WAY& way, std::uint16_t* to, std::size_t to_plane, unsigned count)
+inline void blendBlock(const GRID& grid, const WIDEWAY& way, unsigned count, std::uint16_t* to, std::size_t to_plane, unsigned pixels)
 {
-    const unsigned inputs = Inputs ? Inputs : grid.inputs;
-    const __m512i planes = _mm512_set_epi16(31, 27, 23, 19, 15, 11, 7, 3, 30, 26, 22, 18, 14, 10, 6, 2, 29, 25, 21, 17, 13, 9, 5, 1, 28, 24, 20, 16, 12, 8, 4, 0);
+    // Of 16 pixels of 4 words: the first two planes; one word further the other two.
+    const __m512i planes = _mm512_set_epi16(61, 57, 53, 49, 45, 41, 37, 33, 29, 25, 21, 17, 13, 9, 5, 1, 60, 56, 52, 48, 44, 40, 36, 32, 28, 24, 20, 16, 12, 8, 4, 0);
+    const __m128i half = _mm_set1_epi32(1 << (weightBits16 - 1));
+    const __mmask16 some = static_cast<__mmask16>((1u << pixels) - 1);
     for (unsigned group = 0; group < grid.groups; ++group) {
         const std::int16_t* nodes = grid.nodes + group * 4;
-        const __m128i half = _mm_set1_epi32(1 << (weightBits16 - 1));
-        for (unsigned part = 0; part < count; part += 32) {
-            __m512i pixels[4];
-            for (unsigned quarter = 0; quarter < 4; ++quarter) {
-                alignas(64) __m128i two[4];
-                for (unsigned j = 0; j < 4; ++j) {
-                    const unsigned x = part + quarter * 8 + j * 2;
-                    two[j] = _mm_packs_epi32(_mm_srai_epi32(blend<Inputs>(nodes, way, x, inputs, half), weightBits16),
-                                             _mm_srai_epi32(blend<Inputs>(nodes, way, x + 1, inputs, half), weightBits16));
-                }
-                pixels[quarter] = _mm512_xor_si512(_mm512_permutexvar_epi16(planes, _mm512_load_si512(two)), _mm512_set1_epi16(-32768));
-            }
-            const __m512i a = _mm512_shuffle_i32x4(pixels[0], pixels[1], 0x44), b = _mm512_shuffle_i32x4(pixels[2], pixels[3], 0x44),
-                          c = _mm512_shuffle_i32x4(pixels[0], pixels[1], 0xee), d = _mm512_shuffle_i32x4(pixels[2], pixels[3], 0xee);
-            const __m512i plane[4] = {_mm512_shuffle_i32x4(a, b, 0x88), _mm512_shuffle_i32x4(a, b, 0xdd), _mm512_shuffle_i32x4(c, d, 0x88), _mm512_shuffle_i32x4(c, d, 0xdd)};
-            for (unsigned k = 0; k < 4 && group * 4 + k < grid.outputs; ++k) store(to + (group * 4 + k) * to_plane + part, plane[k], count - part);
+        alignas(64) __m128i two[8];
+        for (unsigned x = 0; x < wide_block; x += 2)
+            two[x / 2] = _mm_packs_epi32(_mm_srai_epi32(blend(nodes, way, x, count, half), weightBits16), _mm_srai_epi32(blend(nodes, way, x + 1, count, half), weightBits16));
+        const __m512i first = _mm512_load_si512(two), second = _mm512_load_si512(two + 4);
+        for (unsigned pair = 0; pair < 4; pair += 2) {
+            const __m512i index = _mm512_add_epi16(planes, _mm512_set1_epi16(static_cast<short>(pair)));
+            const __m512i answer = _mm512_xor_si512(_mm512_permutex2var_epi16(first, index, second), _mm512_set1_epi16(-32768));
+            std::uint16_t* const plane = to + (group * 4 + pair) * to_plane;
+            if (group * 4 + pair < grid.outputs) _mm256_mask_storeu_epi16(plane, some, _mm512_castsi512_si256(answer));
+            if (group * 4 + pair + 1 < grid.outputs) _mm256_mask_storeu_epi16(plane + to_plane, some, _mm512_extracti64x4_epi64(answer, 1));
         }
     }
 }
 
-// All pixels of the block are like the one before it.
+template <unsigned Inputs> inline void convert(const GRID& grid, const std::uint8_t* from, std::size_t from_plane, std::uint8_t* to, std::size_t to_plane, unsigned pixels)
+{
+    WAY way;
+    findWay<Inputs>(grid, from, from_plane, way);
+    blendBlock<Inputs>(grid, way, to, to_plane, pixels);
+}
+template <unsigned Inputs> inline void convert(const GRID& grid, const std::uint16_t* from, std::size_t from_plane, std::uint16_t* to, std::size_t to_plane, unsigned pixels)
+{
+    WIDEWAY way;
+    blendBlock(grid, way, findWay<Inputs>(grid, from, from_plane, way), to, to_plane, pixels);
+}
+
+// All pixels of a block, 64 or 32 bytes of each plane, are like the one before it.
 template <class Sample> inline bool repeats(const Sample* from, std::size_t from_plane, const Sample* before, unsigned inputs)
 {
     __mmask64 differs = 0;
     for (unsigned i = 0; i < inputs; ++i, from += from_plane) {
-        const __m512i colour = sizeof(Sample) == 1 ? _mm512_set1_epi8(static_cast<char>(before[i])) : _mm512_set1_epi16(static_cast<short>(before[i]));
-        for (unsigned x = 0; x < block; x += 64 / sizeof(Sample)) differs |= _mm512_cmpneq_epi8_mask(_mm512_loadu_si512(from + x), colour);
+        if constexpr (sizeof(Sample) == 1) differs |= _mm512_cmpneq_epi8_mask(_mm512_loadu_si512(from), _mm512_set1_epi8(static_cast<char>(before[i])));
+        else differs |= _mm256_cmpneq_epi16_mask(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(from)), _mm256_set1_epi16(static_cast<short>(before[i])));
     }
     return differs == 0;
 }
@@ -233,29 +264,26 @@ template <class Sample> inline bool repeats(const Sample* from, std::size_t from
 template <class Sample, unsigned Inputs>
 void line(const GRID& grid, const void* from_planes, std::size_t from_plane, void* to_planes, std::size_t to_plane, unsigned width)
 {
+    constexpr unsigned step = sizeof(Sample) == 1 ? block : wide_block;
     const unsigned inputs = Inputs ? Inputs : grid.inputs, outputs = grid.outputs;
     const Sample* from = static_cast<const Sample*>(from_planes);
     Sample* to = static_cast<Sample*>(to_planes);
     from_plane /= sizeof(Sample);
     to_plane /= sizeof(Sample);
-    WAY way;
     Sample before[16];
     unsigned x = 0;
-    for (; x + block <= width; x += block) {
-        const bool same = x && repeats(from + x, from_plane, before, inputs);
-        if (!same) {
-            for (unsigned i = 0; i < inputs; ++i) before[i] = from[i * from_plane + x + block - 1];
-            findWay<Inputs>(grid, from + x, from_plane, way);
-            blendBlock<Inputs>(grid, way, to + x, to_plane, block);
-        } else {
-            for (unsigned k = 0; k < outputs; ++k) std::fill_n(to + k * to_plane + x, block, to[k * to_plane + x - 1]);
+    for (; x + step <= width; x += step) {
+        if (x && repeats(from + x, from_plane, before, inputs)) {
+            for (unsigned k = 0; k < outputs; ++k) std::fill_n(to + k * to_plane + x, step, to[k * to_plane + x - 1]);
+            continue;
         }
+        for (unsigned i = 0; i < inputs; ++i) before[i] = from[i * from_plane + x + step - 1];
+        convert<Inputs>(grid, from + x, from_plane, to + x, to_plane, step);
     }
     if (x < width) {
-        alignas(64) Sample rest[16 * block] = {};
-        for (unsigned i = 0; i < inputs; ++i) std::copy_n(from + i * from_plane + x, width - x, rest + i * block);
-        findWay<Inputs>(grid, rest, block, way);
-        blendBlock<Inputs>(grid, way, to + x, to_plane, width - x);
+        alignas(64) Sample rest[16 * step] = {};
+        for (unsigned i = 0; i < inputs; ++i) std::copy_n(from + i * from_plane + x, width - x, rest + i * step);
+        convert<Inputs>(grid, rest, step, to + x, to_plane, width - x);
     }
 }
 

@@ -41,9 +41,10 @@ TEST(Grid, allKernelsGiveTheSameBytes)
     for (const unsigned inputs : {1u, 2u, 3u, 4u, 5u, 7u, 10u})
         for (const unsigned outputs : {1u, 3u, 4u, 7u, 18u})
             for (const unsigned bits : {8u, 16u}) {
+                const unsigned linear = bits == 16 && inputs > 4 && outputs % 2 ? std::min(inputs - 3, mostLinear) : 0;
                 const unsigned points = fittingPoints(inputs, outputs, inputs < 4 ? 33 : inputs < 6 ? 9 : 3), width = 1003, sample = bits / 8;
                 const auto grid = makeGrid(inputs, outputs, points, bits,
-                                           [&](const auto* from, auto* to, unsigned pixels) { return mix(from, to, pixels, inputs, outputs); });
+                                           [&](const auto* from, auto* to, unsigned pixels) { return mix(from, to, pixels, inputs, outputs); }, linear);
                 ASSERT_TRUE(grid);
                 const auto from = lineOf(inputs, bits, width);
                 std::vector<std::uint8_t> expected(std::size_t{outputs} * width * sample);

@@ -39,6 +39,7 @@ public:
 
     unsigned inputs() const { return inputs_; }
     unsigned outputs() const { return outputs_; }
+    const PROFILEPOINTER& source() const { return source_; }
     const PROFILEPOINTER& destination() const { return destination_; }
     bool isIdentity() const;           // the same profile on both sides, and no wish that changes colours
     unsigned ownPoints() const;        // of the source profile's table; 0: it has none

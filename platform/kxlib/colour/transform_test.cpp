@@ -80,7 +80,7 @@ struct PAIR {
 // What lcms2 answers without any shortcut.
 std::vector<std::uint16_t> exactly(const PAIR& pair, unsigned intent, const std::vector<std::uint16_t>& planes, unsigned pixels)
 {
-    const cmsHPROFILE from = cmsOpenProfileFromFile(pair.from.c_str(), "r"), to = cmsOpenProfileFromFile(pair.to.c_str(), "r");
+    const cmsHPROFILE from = pair.from.empty() ? cmsCreateLab4Profile(nullptr) : cmsOpenProfileFromFile(pair.from.c_str(), "r"), to = cmsOpenProfileFromFile(pair.to.c_str(), "r");
     const cmsHTRANSFORM transform = cmsCreateTransform(from, pair.from_format, to, pair.to_format, intent, cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE);
     const unsigned inputs = T_CHANNELS(pair.from_format), outputs = T_CHANNELS(pair.to_format);
     std::vector<std::uint16_t> answer(std::size_t{pixels} * outputs);
@@ -120,12 +120,12 @@ std::vector<std::uint16_t> converted(const KXCMS& cms, unsigned bits, unsigned o
 }
 
 struct DIFFERENCE { double mean = 0, within2 = 0; };          // in levels of 255, and percent of the colours
-DIFFERENCE compare(const std::vector<std::uint16_t>& a, const std::vector<std::uint16_t>& b, unsigned pixels, unsigned bits)
+DIFFERENCE compare(const std::vector<std::uint16_t>& a, const std::vector<std::uint16_t>& b, unsigned pixels)
 {
     DIFFERENCE result;
     std::vector<double> largest(pixels);
     for (std::size_t i = 0; i < a.size(); ++i) {
-        const double off = bits == 8 ? std::abs((a[i] + 128) / 257 - (b[i] + 128) / 257) : std::abs(a[i] - b[i]) / 257.0;
+        const double off = std::abs((a[i] + 128) / 257 - (b[i] + 128) / 257);
         result.mean += off / static_cast<double>(a.size());
         largest[i % pixels] = std::max(largest[i % pixels], off);
     }
@@ -144,7 +144,10 @@ TEST(Transform, isAsExactAsPromised)
         {"grey to CMYK", grey, cmyk, TYPE_GRAY_16, TYPE_CMYK_16, cmsSigGrayData, cmsSigCmykData},
         {"CMYK to RGB", cmyk, rgb, TYPE_CMYK_16, TYPE_RGB_16, cmsSigCmykData, cmsSigRgbData},
         {"CMYK to CMYK", makeProfile(4, cmsSigCmykData), cmyk, TYPE_CMYK_16, TYPE_CMYK_16, cmsSigCmykData, cmsSigCmykData},
+        {"L*a*b* to CMYK", "", cmyk, TYPE_Lab_16, TYPE_CMYK_16, cmsSigLabData, cmsSigCmykData},
         {"RGB to 6 inks", rgb, makeProfile(6, cmsSig6colorData), TYPE_RGB_16, TYPE_CMYK6_16, cmsSigRgbData, cmsSigMCH6Data},
+        {"6 inks to CMYK", makeProfile(6, cmsSig6colorData), cmyk, TYPE_CMYK6_16, TYPE_CMYK_16, cmsSig6colorData, cmsSigCmykData},
+        {"8 inks to RGB", makeProfile(8, cmsSig8colorData), rgb, TYPE_CMYK8_16, TYPE_RGB_16, cmsSig8colorData, cmsSigRgbData},
     };
     constexpr unsigned pixels = 30000;
     for (const PAIR& pair : pairs)
@@ -153,13 +156,16 @@ TEST(Transform, isAsExactAsPromised)
             ASSERT_TRUE(cms) << pair.what;
             const unsigned inputs = T_CHANNELS(pair.from_format), outputs = T_CHANNELS(pair.to_format);
             for (const unsigned top : {256u, 64u}) {
-                const auto from = colours(inputs, pixels, bits, top);
-                const DIFFERENCE off = compare(converted(*cms, bits, outputs, from, pixels), exactly(pair, 1, from, pixels), pixels, bits);
+                auto from = colours(inputs, pixels, bits, top);
+                if (pair.from_signature == cmsSigLabData)                   // what a page holds, not what no eye sees
+                    for (std::size_t i = 0; i < from.size(); ++i) from[i] = static_cast<std::uint16_t>((i < pixels ? 60 : 98) * 257 + from[i] / 257 / (i < pixels ? 2 : 4) * 257);
+                const DIFFERENCE off = compare(converted(*cms, bits, outputs, from, pixels), exactly(pair, 1, from, pixels), pixels);
                 std::printf("%s, %u bits, %s: mean %.3f, within 2: %.2f %%\n", pair.what, bits, top == 256 ? "all" : "dark or pale", off.mean, off.within2);
                 EXPECT_LE(off.mean, 0.5) << pair.what << ", " << bits << " bits";
-                EXPECT_GE(off.within2, top == 256 ? 98.6 : 97) << pair.what << ", " << bits << " bits";
+                EXPECT_GE(off.within2, top == 256 ? 99 : 97) << pair.what << ", " << bits << " bits";
             }
-            std::vector<std::uint16_t> white(inputs, pair.from_signature == cmsSigRgbData || pair.from_signature == cmsSigGrayData ? 65535 : 0);
+            std::vector<std::uint16_t> white(inputs, pair.from_signature == cmsSigRgbData || pair.from_signature == cmsSigGrayData || pair.from_signature == cmsSigLabData ? 65535 : 0);
+            if (pair.from_signature == cmsSigLabData) white[1] = white[2] = 128 * 257;
             const auto paper = exactly(pair, 1, white, 1), ours = converted(*cms, bits, outputs, white, 1);
             for (unsigned i = 0; i < outputs; ++i) EXPECT_EQ((ours[i] + 128) / 257, (paper[i] + 128) / 257) << "white of " << pair.what;
         }
