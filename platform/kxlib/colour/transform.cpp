@@ -4,6 +4,7 @@
 #include "kxlib/colour/profile.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/kernels.h"
+#include "kxlib/store/store.h"
 
 #include <algorithm>
 #include <cmath>
@@ -166,4 +167,10 @@ int KXCMSLabToLine(const KXCMS& cms, const unsigned* lab, unsigned width, void* 
             else static_cast<std::uint8_t*>(to)[k * pixels + x] = to8bit(answer[k]);
     }
     return 0;
+}
+
+std::array<double, 3> ICCTweakGetWhitepointUsingKey(KXKEYTO<TYPE_ICCTWEAKSET> key)
+{
+    const auto set = key.isSet() ? KXGetDBFileUsingKey(key) : std::nullopt;
+    return set ? set->white_point : std::array<double, 3>{};
 }

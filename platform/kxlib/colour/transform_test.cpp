@@ -1,12 +1,15 @@
 #include "kxlib/colour/icc.h"
 #include "kxlib/colour/transform.h"
+#include "kxlib/items/server.h"
+#include "kxlib/raster/imaging_settings.h"
+#include "kxlib/raster/kernels.h"
+#include "kxlib/threads/parallel.h"
 
 #include <cmath>
-#include <cstring>
-#include <filesystem>
 #include <gtest/gtest.h>
 #include <lcms2.h>
 #include <random>
+#include <unistd.h>
 
 namespace {
 
@@ -14,6 +17,10 @@ const std::string system_profiles = "/usr/share/color/icc/";
 const std::string rgb = system_profiles + "ghostscript/default_rgb.icc", cmyk = system_profiles + "ghostscript/default_cmyk.icc",
                   adobe = system_profiles + "compatibleWithAdobeRGB1998.icc", grey = system_profiles + "ghostscript/default_gray.icc",
                   scratch = testing::TempDir() + "kx_colour_" + std::to_string(getpid());
+
+struct MADE : std::vector<std::string> {          // profiles of this run
+    ~MADE() { for (const std::string& path : *this) unlink(path.c_str()); }
+} made;
 
 // L*a*b* of some overprinted inks: each takes its share of the light of three bands.
 void printed(const double* inks, unsigned count, double lab[3])
@@ -51,6 +58,8 @@ std::string makeProfile(unsigned inks, cmsColorSpaceSignature space, bool link =
     cmsSetDeviceClass(profile, link ? cmsSigLinkClass : cmsSigOutputClass);
     cmsSetColorSpace(profile, space);
     cmsSetPCS(profile, link ? cmsSigCmykData : cmsSigLabData);
+    const cmsCIEXYZ yellowish{0.80, 0.83, 0.55};
+    cmsWriteTag(profile, cmsSigMediaWhitePointTag, &yellowish);
     const auto add = [&](cmsTagSignature tag, unsigned from, unsigned to, unsigned points, cmsSAMPLER16 sampler, unsigned count) {
         cmsPipeline* steps = cmsPipelineAlloc(nullptr, from, to);
         cmsStage* table = cmsStageAllocCLut16bit(nullptr, points, from, to, nullptr);
@@ -67,6 +76,7 @@ std::string makeProfile(unsigned inks, cmsColorSpaceSignature space, bool link =
     }
     cmsSaveProfileToFile(profile, path.c_str());
     cmsCloseProfile(profile);
+    made.push_back(path);
     return path;
 }
 
@@ -160,7 +170,6 @@ TEST(Transform, isAsExactAsPromised)
                 if (pair.from_signature == cmsSigLabData)                   // what a page holds, not what no eye sees
                     for (std::size_t i = 0; i < from.size(); ++i) from[i] = static_cast<std::uint16_t>((i < pixels ? 60 : 98) * 257 + from[i] / 257 / (i < pixels ? 2 : 4) * 257);
                 const DIFFERENCE off = compare(converted(*cms, bits, outputs, from, pixels), exactly(pair, 1, from, pixels), pixels);
-                std::printf("%s, %u bits, %s: mean %.3f, within 2: %.2f %%\n", pair.what, bits, top == 256 ? "all" : "dark or pale", off.mean, off.within2);
                 EXPECT_LE(off.mean, 0.5) << pair.what << ", " << bits << " bits";
                 EXPECT_GE(off.within2, top == 256 ? 99 : 97) << pair.what << ", " << bits << " bits";
             }
@@ -169,4 +178,149 @@ TEST(Transform, isAsExactAsPromised)
             const auto paper = exactly(pair, 1, white, 1), ours = converted(*cms, bits, outputs, white, 1);
             for (unsigned i = 0; i < outputs; ++i) EXPECT_EQ((ours[i] + 128) / 257, (paper[i] + 128) / 257) << "white of " << pair.what;
         }
+}
+
+TEST(Transform, agreesWithArgyll)
+{
+    // Expected: argyll's xicclu through the same two tables, relative colorimetric.
+    const struct { double rgb[3], cmyk[4]; } cases[] = {
+        {{1, 1, 1}, {0, 0, 0, 0}}, {{0, 0, 0}, {0.746, 0.680, 0.653, 0.900}}, {{1, 0, 0}, {0, 1, 1, 0}}, {{0, 0.6, 0.2}, {0.879, 0.143, 1, 0.033}},
+        {{0.2, 0.3, 0.8}, {0.877, 0.780, 0, 0}}, {{0.5, 0.5, 0.5}, {0.526, 0.453, 0.453, 0.098}}, {{0.9, 0.75, 0.6}, {0.092, 0.266, 0.433, 0}}, {{0.1, 0.08, 0.06}, {0.700, 0.679, 0.694, 0.873}}};
+    const auto cms = KXCMSInit({.source = cmsSigRgbData, .destination = cmsSigCmykData, .source_profile = rgb, .destination_profile = cmyk, .bits = 16});
+    ASSERT_TRUE(cms);
+    for (const auto& c : cases) {
+        std::uint16_t from[3], to[4];
+        for (int i = 0; i < 3; ++i) from[i] = static_cast<std::uint16_t>(c.rgb[i] * 65535);
+        ASSERT_EQ(KXCMSConvert(*cms, from, to, 1), 0);
+        for (int i = 0; i < 4; ++i) EXPECT_NEAR(to[i] / 65535.0, c.cmyk[i], 0.015) << c.rgb[0] << ' ' << c.rgb[1] << ' ' << c.rgb[2] << ", ink " << i;
+    }
+}
+
+TEST(Transform, blackAloneStaysBlackAlone)
+{
+    const std::string press = makeProfile(4, cmsSigCmykData);
+    for (const unsigned intent : {0u, 1u, 3u})
+        for (const bool retain : {true, false}) {
+            const auto cms = KXCMSInit({.source = cmsSigCmykData, .destination = cmsSigCmykData, .source_profile = press, .destination_profile = cmyk, .intent = intent, .retain_black = retain});
+            ASSERT_TRUE(cms);
+            std::vector<std::uint8_t> from(4 * 256), to(4 * 256);
+            for (unsigned v = 0; v < 256; ++v) from[3 * 256 + v] = static_cast<std::uint8_t>(v);
+            ASSERT_EQ(KXCMSConvert(*cms, from.data(), to.data(), 256), 0);
+            unsigned colour = 0, falls = 0;
+            for (unsigned v = 8; v < 256; ++v) {
+                colour += to[v] + to[256 + v] + to[512 + v];
+                falls += to[3 * 256 + v] < to[3 * 256 + v - 1];
+            }
+            EXPECT_EQ(colour == 0, retain) << "intent " << intent;
+            if (!retain) continue;
+            EXPECT_EQ(falls, 0u);
+            EXPECT_GT(to[4 * 256 - 1], 200);
+        }
+}
+
+TEST(Transform, saysNoToWhatDoesNotFit)
+{
+    const std::string link = makeProfile(3, cmsSigRgbData, true), six = makeProfile(6, cmsSig6colorData);
+    const unsigned none = 0xFFFFFFFF;
+    const struct { const char* what; CMSREQUEST request; bool made; } cases[] = {
+        {"four inks are CMYK", {.source = cmsSig4colorData, .destination = cmsSigRgbData, .source_profile = cmyk, .destination_profile = rgb}, true},
+        {"MCH6 is 6CLR", {.source = cmsSigRgbData, .destination = cmsSigMCH6Data, .source_profile = rgb, .destination_profile = six}, true},
+        {"a device link", {.source = cmsSigRgbData, .destination = cmsSigCmykData, .devicelink_profile = link}, true},
+        {"a link that starts elsewhere", {.source = cmsSigCmykData, .destination = cmsSigCmykData, .devicelink_profile = link}, false},
+        {"no link", {.source = cmsSigRgbData, .destination = cmsSigLabData, .devicelink_profile = rgb}, false},
+        {"RGB isn't CMYK", {.source = cmsSigCmykData, .destination = cmsSigCmykData, .source_profile = rgb, .destination_profile = cmyk}, false},
+        {"no signature", {.source = cmsSigRgbData, .destination = none, .source_profile = rgb, .destination_profile = cmyk}, false},
+        {"no file", {.source = cmsSigRgbData, .destination = cmsSigCmykData, .source_profile = rgb, .destination_profile = "/nowhere.icc"}, false},
+        {"no profile", {.source = cmsSigRgbData, .destination = cmsSigCmykData, .source_profile = rgb, .destination_profile = "/etc/passwd"}, false},
+        {"12 bits", {.source = cmsSigRgbData, .destination = cmsSigCmykData, .source_profile = rgb, .destination_profile = cmyk, .bits = 12}, false},
+    };
+    for (const auto& c : cases) EXPECT_EQ(KXCMSInit(c.request) != nullptr, c.made) << c.what;
+}
+
+TEST(Transform, pixelsPlanesAndBlocksGiveTheSameBytes)
+{
+    constexpr unsigned pixels = 5000;
+    for (const unsigned bits : {8u, 16u})
+        for (const auto& [source, profile, channels] : {std::tuple{cmsSigRgbData, rgb, 3u}, std::tuple{cmsSig6colorData, makeProfile(6, cmsSig6colorData), 6u}}) {
+            CMSREQUEST request{.source = source, .destination = cmsSigCmykData, .source_profile = profile, .destination_profile = cmyk, .bits = bits};
+            const auto planar = KXCMSInit(request);
+            request.planar = false;
+            const auto chunky = KXCMSInit(request);
+            ASSERT_TRUE(planar && chunky);
+            const std::size_t sample = bits / 8;
+            std::vector<std::uint8_t> planes(channels * pixels * sample), interleaved(planes.size()), to(4 * pixels * sample), to_interleaved(to.size()), back(to.size());
+            for (std::size_t i = 0; i < planes.size(); ++i) planes[i] = static_cast<std::uint8_t>(i * i / 977);
+            KX_interleavedLineToPixel(planes.data(), interleaved.data(), pixels, 1, channels, bits);
+            ASSERT_EQ(KXCMSConvert(*planar, planes.data(), to.data(), pixels), 0);
+            KXParallelFor(pixels / 100, 1, [&](std::size_t first, std::size_t end) {
+                for (std::size_t i = first; i < end; ++i)
+                    KXCMSConvert(*chunky, interleaved.data() + i * 100 * channels * sample, to_interleaved.data() + i * 400 * sample, 100);
+            });
+            KX_pixelToInterleavedLine(to_interleaved.data(), back.data(), pixels, 1, 4, bits);
+            EXPECT_EQ(to, back) << channels << " channels, " << bits << " bits";
+        }
+}
+
+TEST(Transform, chartsPaintOnlyTheirPatches)
+{
+    const auto cms = KXCMSInit({.source = cmsSigRgbData, .destination = cmsSigCmykData, .source_profile = rgb, .destination_profile = cmyk});
+    const unsigned paper[] = {65535, 128 * 257, 128 * 257}, nothing[] = {0, 1, 1}, black[] = {1, 128 * 257, 128 * 257};
+    std::vector<unsigned> lab;
+    for (const auto* colour : {paper, nothing, black, black}) lab.insert(lab.end(), colour, colour + 3);
+    std::vector<std::uint8_t> line(4 * 5, 99);
+    ASSERT_EQ(KXCMSLabToLine(*cms, lab.data(), 3, line.data(), 5), 0);
+    for (unsigned ink = 0; ink < 4; ++ink) {
+        EXPECT_EQ(line[ink * 5], 0);
+        EXPECT_GT(line[ink * 5 + 2], 150);
+        for (const unsigned untouched : {1u, 3u, 4u}) EXPECT_EQ(line[ink * 5 + untouched], 99);
+    }
+    const auto link = KXCMSInit({.source = cmsSigRgbData, .destination = cmsSigCmykData, .devicelink_profile = makeProfile(3, cmsSigRgbData, true)});
+    EXPECT_EQ(KXCMSLabToLine(*link, lab.data(), 3, line.data(), 5), -1);
+}
+
+TEST(Transform, tweaksAndWhitePoint)
+{
+    const CMSREQUEST plain{.source = cmsSigRgbData, .destination = cmsSigRgbData, .source_profile = adobe, .destination_profile = rgb};
+    const auto convert = [](const CMSREQUEST& request, std::array<std::uint8_t, 3> colour) {
+        const auto cms = KXCMSInit(request);
+        std::array<std::uint8_t, 3> answer{};
+        EXPECT_TRUE(cms && KXCMSConvert(*cms, colour.data(), answer.data(), 1) == 0);
+        return answer;
+    };
+    const std::array<std::uint8_t, 3> dark{60, 60, 60}, light{200, 200, 200}, pink{200, 150, 160};
+    const auto saturation = [](const std::array<std::uint8_t, 3>& c) { return c[0] - c[1]; };
+    CMSREQUEST tweaked = plain;
+    tweaked.tweak.lightness = 10;
+    EXPECT_GT(convert(tweaked, dark)[1], convert(plain, dark)[1] + 15);
+    tweaked.tweak = {.contrast = 30};
+    EXPECT_LT(convert(tweaked, dark)[1], convert(plain, dark)[1] - 10);
+    EXPECT_GT(convert(tweaked, light)[1], convert(plain, light)[1] + 10);
+    tweaked.tweak = {.chroma = -100};
+    EXPECT_NEAR(saturation(convert(tweaked, pink)), 0, 2);
+    tweaked.tweak = {.a_shift = 20};
+    EXPECT_GT(saturation(convert(tweaked, light)), 30);
+
+    // On a paper as yellow as the white point, its colour is bare paper.
+    CMSREQUEST proof{.source = cmsSigLabData, .destination = cmsSigCmykData, .destination_profile = cmyk, .intent = 3, .bits = 16, .white_point = {92, 0, 8}};
+    const std::uint16_t paper[3] = {92 * 65535 / 100, 128 * 257, 136 * 257};
+    std::uint16_t inks[4];
+    ASSERT_EQ(KXCMSConvert(*KXCMSInit(proof), paper, inks, 1), 0);
+    for (const std::uint16_t ink : inks) EXPECT_LT(ink, 300);
+    proof.white_point = {};
+    ASSERT_EQ(KXCMSConvert(*KXCMSInit(proof), paper, inks, 1), 0);
+    EXPECT_GT(inks[2], 1000);
+}
+
+TEST(Transform, whiteIsMappedWhenTheSettingsSaySo)
+{
+    SYSTEMSETTINGS settings;
+    for (const bool map : {true, false}) {
+        settings.options = map ? unsigned{SETTING_MAP_WHITE} : 0u;
+        setImagingSettings(settings);
+        const auto cms = KXCMSInit({.source = cmsSigCmykData, .destination = cmsSigCmykData, .source_profile = makeProfile(4, cmsSigCmykData), .destination_profile = cmyk, .intent = 3});
+        const std::uint8_t white[4] = {};
+        std::uint8_t paper[4];
+        ASSERT_EQ(KXCMSConvert(*cms, white, paper, 1), 0);
+        EXPECT_EQ(paper[0] + paper[1] + paper[2] + paper[3] == 0, map);
+    }
 }
