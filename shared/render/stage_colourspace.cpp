@@ -1,50 +1,74 @@
-#include "kxlib/log/log.h"
+#include "kxlib/colour/lists.h"
 #include "kxlib/colour/spaces.h"
-#include "shared/render/printer_driver.h"
+#include "kxlib/raster/scratch.h"
+#include "shared/render/colourspace.h"
 #include "shared/render/stages.h"
+
+#include <cstring>
 
 namespace {
 
-// Splits CMYK into the printer's inks.
-class ColourSeparation final : public PURESTAGE {
+// From the colours of the document to the printer's planes; alpha goes along. A calibration-check chart of L*a*b* colours stands below the page.
+class ColourSpaceStage final : public PURESTAGE {
 public:
-    ~ColourSeparation() override
+    int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) const override
     {
-        if (seps_) driver_->OutputDriverColourSepsFree(seps_);
-    }
-    int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned) const override
-    {
-        return seps_ ? driver_->OutputDriverColourSepsConvert(seps_, input.pixels, output.pixels, input.width, nullptr) : scanlinebufCopy(output, input);
+        const bool chart = object_->isChartLine(line);
+        SCRATCH scratch;
+        SCANLINEBUF from = input, to = output;
+        if (divides_alpha_ && !chart) {
+            from.pixels = scratch.bytes(input.bytes_per_line());
+            std::memcpy(from.pixels, input.pixels, input.bytes_per_line());
+            scanlinebufUnpremultiplyAlpha(from);
+        }
+        const bool narrower = !chart && input.width < output.width;
+        if (narrower) {
+            to.width = input.width;
+            to.pixels = scratch.bytes(to.bytes_per_line());
+        }
+        if (object_->convert(*object_, from, to, line)) return -1;
+        if (scanlinebufHaveAlpha(to)) {
+            SCANLINEBUF opaque = to;
+            opaque.flags = 0;
+            if (scanlinebufCopyAlpha(to, chart ? opaque : from)) return -1;
+            if (divides_alpha_) {
+                to.flags &= ~0x100u;
+                scanlinebufPremultiplyAlpha(to);
+            }
+        }
+        if (!narrower) return 0;
+        scanlinebufClear(output);
+        return scanlinebufCopy(output, to);
     }
 
-    bool open(PAGESETUP& pagesetup)
+    bool open(const RENDEROBJECT& producer, KXJOB& job, PAGESETUP& pagesetup)
     {
-        if (colourspace != CS_CMYK) {
-            KXLOG(LOG_LEVEL_ERROR, "Unsupported colourspace %s", colourspaceHumanReadableName(colourspace));
-            return false;
-        }
-        driver_ = CreatePrinterDriverObject(pagesetup);
-        if (!driver_) return false;
-        paper_profile = GetPaperProfileFromOutputDriver(*driver_, pagesetup, false, input.bits);
-        if (!paper_profile) return false;
-        if (driver_->OutputDriverColourSepsInit) {
-            seps_ = driver_->OutputDriverColourSepsInit(CS_CMYK, pagesetup, input.bits, device_spots, paper_profile);
-            if (!seps_ || !paper_profile) return false;
-        }
-        output.channels = channels = colour_channels = static_cast<unsigned>(paper_profile->bands.size());
-        return true;
+        object_ = CreateColourSpaceObject(*this, producer, job, pagesetup);
+        if (!object_) return false;
+        colourspace = pagesetup.colourspace;
+        intent = fromIccIntent(object_->icc_intent);
+        colours = PaperprofileToColourList(*paper_profile);
+        colour_channels = object_->planes + object_->extra_planes;
+        channels = colour_channels + scanlinebufHaveAlpha(input);
+
+        output.width = width;
+        output.channels = channels;
+        output.colourspace = colourspace;
+        output.fill = fillcharFromColourspace(colourspace);
+        divides_alpha_ = input.flags & 0x100 && isAdditiveColourspace(producer.colourspace) != isAdditiveColourspace(colourspace);
+        return ColourSpaceMakeTables(*object_) == 0;
     }
 
 private:
-    std::unique_ptr<PRINTERDRIVEROBJECT> driver_;
-    ColourSepsInfo* seps_ = nullptr;
+    std::unique_ptr<COLOURSPACEOBJECT> object_;
+    bool divides_alpha_ = false;         // premultiplied light and premultiplied ink differ
 };
 
 }   // namespace
 
 STAGE_INIT(colourspaceInit)
 {
-    auto stage = std::make_unique<ColourSeparation>();
+    auto stage = std::make_unique<ColourSpaceStage>();
     CopyRenderPipelineParameters(*stage, producer);
-    return stage->open(pagesetup) ? std::move(stage) : nullptr;
+    return stage->open(producer, job, pagesetup) ? std::move(stage) : nullptr;
 }

@@ -17,6 +17,7 @@ public:
     std::shared_ptr<const GRID> inks;           // from more than four inks to L*a*b*, or through a device link
     std::shared_ptr<const GRID> grid;           // the rest of the way; without both, colours stay as they are
     PROFILEPOINTER destination;                 // null for a device link
+    std::string content;
     mutable std::once_flag once;
     mutable std::unique_ptr<EXACTTRANSFORM> chart;      // from L*a*b*, when a chart asks for it
 };
@@ -91,6 +92,7 @@ std::unique_ptr<KXCMS> KXCMSInit(const CMSREQUEST& request)
     cms->inputs = exact->inputs();
     cms->outputs = exact->outputs();
     cms->destination = exact->destination();
+    cms->content = exact->key();
     const bool cached = !request.benchmark;
     if (exact->isIdentity() && cached) return cms;
 
@@ -136,6 +138,9 @@ int KXCMSConvert(const KXCMS& cms, const void* from, void* to, unsigned pixels)
     }
     return 0;
 }
+
+unsigned KXCMSGridPoints(const KXCMS& cms) { return cms.grid && !cms.inks ? cms.grid->points : 0; }
+const std::string& KXCMSContent(const KXCMS& cms) { return cms.content; }
 
 int KXCMSLabToLine(const KXCMS& cms, const unsigned* lab, unsigned width, void* to, unsigned pixels)
 {

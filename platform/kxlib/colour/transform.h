@@ -21,5 +21,10 @@ std::unique_ptr<KXCMS> KXCMSInit(const CMSREQUEST&);
 int KXCMSConvert(const KXCMS&, const void* from, void* to, unsigned pixels);  // pure, not in place
 int KXCMSLabToLine(const KXCMS&, const unsigned* lab, unsigned width, void* to, unsigned pixels);  // pure
 
+// For a table that carries on where this one ends: its points an axis (0: none of its own, or several in a row), and a
+// text that names all that its answers depend on.
+unsigned KXCMSGridPoints(const KXCMS&);
+const std::string& KXCMSContent(const KXCMS&);
+
 // Zeros for an unset key.
 std::array<double, 3> ICCTweakGetWhitepointUsingKey(KXKEYTO<TYPE_ICCTWEAKSET>);

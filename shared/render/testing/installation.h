@@ -37,7 +37,7 @@ protected:
         KXReadConfiguration("etc/kx.conf");
         ASSERT_EQ(KXInitDB("lib/defaultkx", KXDB_OWNER, {}), 0);
         ASSERT_EQ(KXInitialiseJobQueue({}), 0);
-        kxdrivers = {(plugins / "drivers").string(), KXGetOutputDriverList(plugins / "drivers")};
+        kxdrivers = {(plugins / drivers).string(), KXGetOutputDriverList(plugins / drivers)};
         kxinputfilters = {(plugins / "inputfilters").string(), KXGetInputFilterList(plugins / "inputfilters")};
         for (const OUTPUTDRIVERINFO& info : kxdrivers.infos) {
             const std::string name = info.file_name.substr(0, info.file_name.find('.'));
@@ -71,6 +71,7 @@ protected:
         return files;
     }
 
+    const char* drivers = "drivers";     // their folder
     std::filesystem::path root;
     std::map<std::string, KXKEY_ELEMENT> pagesetups;
 };
