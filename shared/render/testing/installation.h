@@ -23,7 +23,7 @@ class Installation : public testing::Test {
 protected:
     void SetUp() override
     {
-        const std::filesystem::path plugins = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+        const std::filesystem::path plugins = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / "tests";
         root = std::filesystem::temp_directory_path() / ("render_test_" + std::to_string(::getpid()));
         std::filesystem::create_directories(root / "etc");
         const std::filesystem::path profiles = "/usr/share/color/icc/ghostscript";
@@ -41,11 +41,13 @@ protected:
         kxinputfilters = {(plugins / "inputfilters").string(), KXGetInputFilterList(plugins / "inputfilters")};
         for (const OUTPUTDRIVERINFO& info : kxdrivers.infos) {
             const std::string name = info.file_name.substr(0, info.file_name.find('.'));
+            const int screening = info.flags & OUTPUTDRIVER_SCREENED ? 8 : 0;
             const auto printer = KXPutNewDBFile<TYPE_PRINTER>(name, {.flags = PRINTER_ENABLED, .driver_file_name = info.file_name});
-            const auto media = KXPutNewDBFile<TYPE_MEDIASETUP>(name, {.driver_file_name = info.file_name, .x_resolution = 100, .colourspace = CS_CMYK});
+            const auto media = KXPutNewDBFile<TYPE_MEDIASETUP>(name, {.driver_file_name = info.file_name, .x_resolution = 100, .colourspace = CS_CMYK, .screening_method = screening});
             PAGESETUP pagesetup;
             pagesetup.x_resolution = 100;
             pagesetup.colourspace = CS_CMYK;
+            pagesetup.screening_method = screening;
             pagesetup.printer_key = printer->key;
             pagesetup.media_key = media->key;
             pagesetups[name] = KXPutNewDBFile<TYPE_PAGESETUP>(name, pagesetup)->key;

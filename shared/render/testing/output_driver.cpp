@@ -1,9 +1,11 @@
 // Writes the lines as they come. Each module of this source promises other entry points (FLAGS); one lacks what it promises.
+// With DISCARD the lines go nowhere, for measuring.
 // Words in a job's name make it fail: "init fails", "line 10 fails", "close fails".
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/plugins/output_driver.h"
 
+#include <algorithm>
 #include <cstdio>
 
 std::optional<OUTPUTDRIVERINFO> OutputDriverGetInfo()
@@ -24,6 +26,9 @@ int OutputDriverInit(OutputDriverObject& object)
 int OutputDriverWriteScanline(OutputDriverObject& object, const std::uint8_t* line)
 {
     PAGE& page = *static_cast<PAGE*>(object.private_data);
+#ifdef DISCARD
+    return line && page.lines++ < object.height ? 0 : -1;
+#endif
     if (asked(object, "line " + std::to_string(page.lines++) + " fails")) return -1;
     return std::fwrite(line, 1, object.bytes_per_line, object.files[0].get()) == object.bytes_per_line ? 0 : -1;
 }
@@ -47,4 +52,27 @@ int OutputDriverBeginJob(OutputDriverObject&) { return 0; }
 int OutputDriverBeginFrontPage(OutputDriverObject&) { return 0; }
 int OutputDriverBeginBackPage(OutputDriverObject&) { return 0; }
 int OutputDriverEndPage(OutputDriverObject&) { return 0; }
+#endif
+#if FLAGS & 0x1000
+// Eleven inks with dots of two sizes.
+std::optional<PAPERPROFILE> OutputDriverGetPaperProfile(const PAGESETUP& pagesetup)
+{
+    PAPERPROFILE profile;
+    profile.colourspace = pagesetup.colourspace;
+    profile.bands.assign(11, {.bits = 2, .levels = 3, .dot_values = {0, 1, 3}, .band_type = BAND_BLACK});
+    return profile;
+}
+#endif
+#if FLAGS & 0x800
+struct ColourSepsInfo {};
+ColourSepsInfo* OutputDriverColourSepsInit(SERVER_COLOURSPACE, const PAGESETUP&, unsigned, const std::vector<CMYKCOLOUR>&, std::optional<PAPERPROFILE>&)
+{
+    return new ColourSepsInfo;
+}
+int OutputDriverColourSepsConvert(const ColourSepsInfo*, const std::uint8_t* source, std::uint8_t* destination, unsigned pixels, const std::uint8_t*)
+{
+    for (unsigned ink = 0; ink < 11; ++ink) std::copy_n(source + ink % 4 * pixels, pixels, destination + ink * pixels);
+    return 0;
+}
+void OutputDriverColourSepsFree(ColourSepsInfo* seps) { delete seps; }
 #endif
