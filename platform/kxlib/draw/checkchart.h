@@ -1,8 +1,8 @@
 #pragma once
+// Charts by which a printer is checked: printed below a page or alone, measured, and judged.
 
 #include "kxlib/draw/calcheck.h"
 #include "kxlib/draw/painter.h"
-#include "kxlib/items/attached.h"
 #include "kxlib/items/job.h"
 #include "kxlib/plugins/input_filter.h"
 
@@ -12,19 +12,22 @@
 #include <string_view>
 #include <vector>
 
-class CHECKCHART {
+class CHECKCHART {                       // an L*a*b* chart at a resolution; any line, pure
 public:
-    CHECKCHART(const KXPAINTER& chart, double x_resolution, double y_resolution, PEN paper);
-    unsigned width() const, height() const;
-    void readLine(unsigned* lab, unsigned line) const;
+    CHECKCHART(const KXPAINTER& chart, double x_resolution, double y_resolution);
+    unsigned width() const { return raster_.width(); }
+    unsigned height() const { return raster_.height(); }
+    void readLine(unsigned* lab, unsigned line) const;   // three codes a pixel, as KXCMSLabToLine takes them; 0: nothing is painted
 private:
     PAINTERRASTER raster_;
 };
-class CHECKCHARTLABEL {
+
+class CHECKCHARTLABEL {                  // what came of a measurement, to be printed beside the chart; any line, pure
 public:
     CHECKCHARTLABEL(const KXPAINTER& label, double x_resolution, double y_resolution);
-    unsigned width() const, height() const;
-    void readLine(std::uint8_t* grey, unsigned line) const;
+    unsigned width() const { return raster_.width(); }
+    unsigned height() const { return raster_.height(); }
+    void readLine(std::uint8_t* grey, unsigned line) const;   // 0 is black
 private:
     PAINTERRASTER raster_;
 };
@@ -32,36 +35,34 @@ private:
 // Loads the measuring plug-in that the page set-up names and has it lay out the chart: whoever measures a chart draws it.
 std::unique_ptr<KXPAINTER> paintCheckchart(const CALCHECKCHART&, const PAGESETUP&, unsigned job_id);
 
-// An L*a*b* chart as chart lines for KXCMSLabToLine; a failure shows in Init only.
 std::unique_ptr<CHECKCHART> CheckchartInit(const CALCHECKCHART&, const PAGESETUP&, unsigned job_id, double xdpi, double ydpi);
 
-// At most 130 mm wide and 38 mm high: chart, date, instrument, score, delta table
-// "PASS" or "FAIL"; 0 is black.
+// At most 130 mm wide and 38 mm high: chart, date, instrument, score, delta table, "PASS" or "FAIL".
 std::unique_ptr<CHECKCHARTLABEL> CheckchartLabelInit(const CALCHECKCHART&, const CALCHECKRESULTS&, const PAGESETUP&, double xdpi, double ydpi);
 
-// `to`: black plane plus x. Inks 255 - grey, 8 or 16 bits; light: grey into all three planes; screened: a dot below 128
-// set in each of the plate's bit planes.
+// `to`: the black plane, from the label's place on. Inks get 255 - grey, at 8 or 16 bits; light gets the grey in all three
+// planes; a screened plate gets a dot below 128, in each of its bit planes.
 void CheckchartLabelConvertScanline(void* to, const std::uint8_t* grey, unsigned width, unsigned bytes_per_plane_line, SERVER_COLOURSPACE, bool screened, unsigned bits);
 
-// A device-colour chart as a page.
+// The device-colour chart of the page set-up as a page.
 void* calcheckChart_InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER* filter, InputFilterObject& object,
                                     double x_resolution, double y_resolution);
 int   calcheckChart_InputFilterGetNextPageInfo(void* handle, KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, RIPJOBPAGE& page);
 int   calcheckChart_InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned number);
 void  calcheckChart_InputFilterClose(void* handle);
 
-// Patches paired in order, empty when the counts differ. Delta E by the chart's formula, delta H, delta Ch: mean of
-// each patch kind, average, maximum, deviation. Score: percent of patches within the tolerance of a single patch.
+// Patches are paired in order; empty when the counts differ. Delta E by the chart's formula, delta H and delta Ch: the mean
+// of each kind of patch, average, maximum, deviation. The score is the share of patches within the tolerance of a single
+// one, in percent.
 std::optional<CALCHECKRESULTS> calcheckResults(const CALCHECKCHART&, const std::vector<KXCOMBOCOLOUR>& measured, std::string_view instrument, SPECTRO_ILLUMINATION_CONDITION);
 
-// Against the record's own tolerances; all records present pass. Set at measuring (paper, average, single patch): delta
-// E 3, 2.5, 5 (CIE 1976: 3, 3, 6), delta H 0, 1.5, 0, delta Ch 0, 2, 0.
+// Against the record's own tolerances; a tolerance of 0 judges nothing. All records present pass.
 bool calcheckDeltaPasses(const CALCHECKDELTAS&);
 bool calcheckPasses(const CALCHECKRESULTS&);
 
-// 48 L*a*b* patches: paper, solids and half tones of C, M, Y, K, R, G, B, grey steps.
+// 48 L*a*b* patches: paper, solids and tints of C, M, Y, K, R, G, B, grey steps.
 CALCHECKCHART getDefaultCheckchart();
 
-// The imaged page's spots with L*a*b* that the chart lacks; values relative to the profile's paper.
+// Adds the imaged page's spots with L*a*b* that the chart lacks.
 int CheckchartAppendSpotsFromKXJOB(CALCHECKCHART&, const KXJOB&, const PAGESETUP&);
-void CheckchartToRelative(CALCHECKCHART&, const std::string& output_profile);
+void CheckchartToRelative(CALCHECKCHART&, const std::string& output_profile);   // to the paper of that profile

@@ -1,17 +1,27 @@
 #include "kxlib/draw/displaylist.h"
 
 #include "kxlib/colour/lists.h"
+#include "kxlib/draw/checkchart.h"
 #include "kxlib/raster/ovimg.h"
+#include "kxlib/store/store.h"
 
+#include <QImage>
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
 namespace {
 
-struct PAGEFOLDER {                      // one an open test
+struct PAGEFOLDER {                      // one an open test, and profiles
     std::string path = "displaylist." + std::to_string(getpid());
-    PAGEFOLDER() { std::filesystem::create_directory(path); }
+    PAGEFOLDER()
+    {
+        std::filesystem::create_directory(path);
+        std::filesystem::create_directories("lib/icc");
+        for (const auto& [profile, name] : {std::pair{"default_cmyk.icc", "displaylist.icc"}, std::pair{"default_rgb.icc", "displaylist_rgb.icc"}})
+            std::filesystem::copy_file(std::string("/usr/share/color/icc/ghostscript/") + profile, std::string("lib/icc/") + name,
+                                       std::filesystem::copy_options::overwrite_existing);
+    }
     ~PAGEFOLDER() { std::filesystem::remove_all(path); }
 };
 
@@ -145,8 +155,6 @@ TEST(DisplayList, turnsByAnyAngle)
 TEST(DisplayList, choosesThePlanesOfSeparations)
 {
     PAGEFOLDER folder;
-    std::filesystem::create_directories("lib/icc");
-    std::filesystem::copy_file("/usr/share/color/icc/ghostscript/default_cmyk.icc", "lib/icc/displaylist.icc", std::filesystem::copy_options::overwrite_existing);
     const auto ink = [](BANDTYPE type) { return *KXBandTypeToColour(type); };
     const CMYKCOLOUR gold{.name = "Gold", .channel = SEP_EXTRA, .device = {0, 0, 51, 255}}, white{.name = "White", .channel = SEP_EXTRA + 1};
     struct CASE {
@@ -182,4 +190,37 @@ TEST(DisplayList, choosesThePlanesOfSeparations)
         for (unsigned plane = 0; plane < c.first_pixels.size(); ++plane)
             EXPECT_NEAR(line->plane(plane)[0], c.first_pixels[plane], 1) << c.what << ", plane " << plane;
     }
+}
+
+TEST(DisplayList, putsAChartBelowAndALogoOnThePage)
+{
+    PAGEFOLDER folder;
+    ASSERT_EQ(KXInitDB(folder.path + "/items", KXDB_OWNER, {}), 0);
+    const CALCHECKCHART chart{.name = "Three", .flags = CALCHECK_CMYK, .patches_per_row = 2, .patches = {{.device = 0x01020304}, {.device = 0x11121314}, {.device = 0x21222324}}};
+    const auto stored = KXPutNewDBFile<TYPE_CALCHECKCHART>("Three", chart);
+    ASSERT_TRUE(stored);
+    const std::string path = imagedPage(folder, {.width = 3, .height = 2, .image_type = OVIMG_TYPE_CMYK, .x_resolution = 1, .y_resolution = 1, .colour_count = 4});
+    QImage white(1, 1, QImage::Format_RGB32);
+    white.fill(Qt::white);
+    ASSERT_TRUE(white.save(QString::fromStdString(folder.path + "/logo.png")));
+
+    DISPLAYLIST list{.x_resolution = 1, .y_resolution = 1};
+    list.items.push_back(pageItem(path));
+    DISPLAYITEM& below = list.items.emplace_back();
+    below.chart = true;
+    below.pagesetup.chart_key = stored->key;
+    below.pagesetup.measuring_file_name = "test_instrument.so";
+    below.open = calcheckChart_InputFilterOpen;
+    below.getNextPageInfo = calcheckChart_InputFilterGetNextPageInfo;
+    below.readScanline = calcheckChart_InputFilterReadScanline;
+    below.close = calcheckChart_InputFilterClose;
+    DISPLAYITEM& logo = list.items.emplace_back();
+    logo.kind = DISPLAYITEM::LOGO_PICTURE;
+    logo.pagesetup.logo = LOGO{.path = folder.path + "/logo.png", .x = 1, .y = 1, .width = 1, .height = 1};
+    logo.pagesetup.press_profile = "displaylist.icc";
+    logo.pagesetup.rgb_profile = "displaylist_rgb.icc";
+    ASSERT_EQ(KXDisplayListInit(list, nullptr), 0);
+    EXPECT_EQ(list.items[1].y, 2);
+    EXPECT_EQ(linesOf(list), (std::vector<std::string>{"0 1 2", "10 0 12", "1 17 0", "33 0 0"}));
+    KXCloseDB();
 }
