@@ -7,23 +7,48 @@
 #include <stdexcept>
 #include <system_error>
 #include <thread>
+#include <vector>
 
 struct KXTASK::STATE {
     ABORTFLAG abort = 0;
     std::mutex mutex;
     std::condition_variable condition;
     bool running = true;
+    std::thread thread;
 };
 
-// All tasks that may still run. Never destroyed: detached threads may outlive main.
+// Never destroyed: a task may outlast main when nobody waited for it.
 struct KXTASKLIST {
     std::mutex mutex;
-    std::list<std::shared_ptr<KXTASK::STATE>> tasks;
+    std::condition_variable condition;
+    std::list<std::shared_ptr<KXTASK::STATE>> tasks;   // that run
+    std::vector<std::thread> ended;                    // their threads, still to be joined
 
     static KXTASKLIST& get()
     {
         static KXTASKLIST* const list = new KXTASKLIST;
         return *list;
+    }
+    void joinEnded()
+    {
+        std::vector<std::thread> threads;
+        {
+            const std::lock_guard lock(mutex);
+            threads.swap(ended);
+        }
+        for (std::thread& thread : threads) thread.join();
+    }
+    void end(const std::shared_ptr<KXTASK::STATE>& state)
+    {
+        {
+            const std::lock_guard lock(mutex);
+            ended.push_back(std::move(state->thread));
+            tasks.remove(state);
+            condition.notify_all();
+        }
+        const std::lock_guard lock(state->mutex);
+        state->running = false;
+        state->condition.notify_all();
     }
 };
 
@@ -46,30 +71,21 @@ std::optional<KXTASK> threadpoolExecute(std::function<void(ABORTFLAG& abort)> bo
     KXTASK task;
     task.state_ = std::make_shared<KXTASK::STATE>();
     KXTASKLIST& list = KXTASKLIST::get();
-    std::list<std::shared_ptr<KXTASK::STATE>>::iterator place;
-    {
-        const std::lock_guard lock(list.mutex);
-        place = list.tasks.insert(list.tasks.end(), task.state_);
-    }
+    list.joinEnded();
+    const std::lock_guard lock(list.mutex);            // a task that ends at once finds its thread in place
     try {
-        std::thread([state = task.state_, place, job = KXLOGJOB::current(), body = std::move(body)]() mutable {
+        task.state_->thread = std::thread([state = task.state_, job = KXLOGJOB::current(), body = std::move(body)]() mutable {
             {
                 const KXLOGJOB log(job);
                 runBody(body, state->abort);
             }
-            KXTASKLIST& tasks = KXTASKLIST::get();
-            const std::lock_guard lock(tasks.mutex);
-            const std::lock_guard ending(state->mutex);
-            state->running = false;
-            tasks.tasks.erase(place);
-            state->condition.notify_all();             // here `state` still holds the condition
-        }).detach();
+            KXTASKLIST::get().end(state);
+        });
     } catch (const std::system_error& error) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot start a thread: %s", error.what());
-        const std::lock_guard lock(list.mutex);
-        list.tasks.erase(place);
         return std::nullopt;
     }
+    list.tasks.push_back(task.state_);
     return task;
 }
 
@@ -99,16 +115,11 @@ void threadpoolAbort()
 
 bool threadpoolWait(std::chrono::milliseconds atMost)
 {
-    const auto end = std::chrono::steady_clock::now() + atMost;
     KXTASKLIST& list = KXTASKLIST::get();
-    for (;;) {
-        decltype(list.tasks)::value_type task;
-        {
-            const std::lock_guard lock(list.mutex);
-            if (list.tasks.empty()) return true;
-            task = list.tasks.front();
-        }
-        std::unique_lock lock(task->mutex);
-        if (!task->condition.wait_until(lock, end, [&] { return !task->running; })) return false;
+    {
+        std::unique_lock lock(list.mutex);
+        if (!list.condition.wait_for(lock, atMost, [&] { return list.tasks.empty(); })) return false;
     }
+    list.joinEnded();
+    return true;
 }
