@@ -190,3 +190,209 @@ TEST_F(Colours, everyPairOfColourSpacesConvertsLikeLcms)
                 EXPECT_GE(off.within2, 98) << what;
             }
 }
+
+TEST_F(Colours, withoutColourManagementLikeSpacesStayAsTheyAre)
+{
+    const struct { SERVER_COLOURSPACE source, destination; std::vector<unsigned> from, to; } cases[] = {
+        {CS_CMYK, CS_CMYK, {10, 20, 30, 40}, {10, 20, 30, 40}},
+        {CS_CMYK, CS_HEXACHROME, {10, 20, 30, 40}, {10, 20, 30, 40, 0, 0}},
+        {CS_CMYK, CS_CMYKRGB, {10, 20, 30, 40}, {10, 20, 30, 40, 0, 0, 0}},
+        {CS_HEXACHROME, CS_HEXACHROME, {1, 2, 3, 4, 5, 6}, {1, 2, 3, 4, 5, 6}},
+        {CS_RGB, CS_RGB, {10, 20, 30}, {10, 20, 30}},
+        {CS_RGB, CS_GREY, {255, 0, 0}, {76}},
+        {CS_RGB, CS_BLACK, {255, 0, 0}, {179}},
+        {CS_GREY, CS_RGB, {70}, {70, 70, 70}},
+        {CS_BLACK, CS_RGB, {70}, {185, 185, 185}},
+        {CS_GREY, CS_BLACK, {70}, {185}},
+        {CS_BLACK, CS_BLACK, {70}, {70}},
+    };
+    for (const auto& c : cases)
+        for (const unsigned bits : {8u, 16u}) {
+            PAGESETUP pagesetup = setup(c.destination);
+            pagesetup.options2 = 0;
+            PLANES from, to;
+            for (const unsigned value : c.from) from.insert(from.end(), PIXELS, static_cast<std::uint16_t>(value * 257));
+            for (const unsigned value : c.to) to.insert(to.end(), PIXELS, static_cast<std::uint16_t>(value * 257));
+            const PLANES ours = convert(page(c.source, static_cast<unsigned>(c.from.size()), bits), pagesetup, from);
+            EXPECT_LE(compare(ours, to).mean, bits == 8 ? 0 : 0.8) << colourspaceHumanReadableName(c.source) << " -> " << colourspaceHumanReadableName(c.destination) << ", " << bits;
+        }
+}
+
+// What a set-up or a document may add to the way.
+TEST_F(Colours, profilesLinksAndTweaksAreFollowed)
+{
+    const auto put = [&](PAGESETUP& pagesetup, ICCTWEAKSET set) { pagesetup.icc_tweak_key = KXPutNewDBFile<TYPE_ICCTWEAKSET>("tweaks", set)->key; };
+    const PLANES cmyk = randomPlanes(4, 8), rgb = randomPlanes(3, 8), six = randomPlanes(6, 8), grey = randomPlanes(1, 8);
+
+    PAGESETUP linked = setup(CS_CMYK);
+    linked.devicelink_profile = "link.icc";
+    EXPECT_LE(compare(convert(page(CS_CMYK, 4, 8), linked, cmyk), exactly("link.icc", "", cmyk)).mean, 0.6) << "device link";
+    EXPECT_LE(compare(convert(page(CS_RGB, 3, 8), linked, rgb), exactly("rgb.icc", "cmyk.icc", rgb)).mean, 0.6) << "the link doesn't fit the page";
+
+    PAGESETUP many = setup(CS_CMYK);
+    many.press_profile = "6.icc";
+    EXPECT_LE(compare(convert(page(CS_SEPARATIONS, 6, 8), many, six), exactly("6.icc", "cmyk.icc", six)).mean, 0.6) << "plates of a multicolour profile";
+
+    PLANES as_rgb = grey;
+    for (int i = 0; i < 2; ++i) as_rgb.insert(as_rgb.end(), grey.begin(), grey.end());
+    EXPECT_LE(compare(convert(page(CS_GREY, 1, 8), setup(CS_CMYK), grey), exactly("rgb.icc", "cmyk.icc", as_rgb)).mean, 0.6) << "grey page, RGB profile";
+
+    std::ifstream file("lib/icc/press.icc", std::ios::binary);
+    RIPJOBPAGE document;
+    document.icc_profile = KXSHAREDBYTES(std::vector<unsigned char>{std::istreambuf_iterator<char>(file), {}});
+    RENDEROBJECT with_profile = page(CS_CMYK, 4, 8);
+    with_profile.flags = RENDER_EMBEDDED_PROFILE;
+    with_profile.input_page = &document;
+    PAGESETUP honours = setup(CS_CMYK);
+    honours.press_profile = "cmyk.icc";
+    honours.options2 = 0;
+    EXPECT_EQ(convert(with_profile, honours, cmyk), cmyk) << "the set-up takes no embedded profile";
+    honours.options3 |= OPTION3_EMBEDDED_ICC;
+    EXPECT_LE(compare(convert(with_profile, honours, cmyk), exactly("press.icc", "cmyk.icc", cmyk)).mean, 0.6) << "embedded profile";
+    EXPECT_TRUE(stage->flags & RENDER_PROFILE_USED);
+
+    // A lighter page: between the profiles each colour gains 10 of lightness.
+    PAGESETUP tweaked = setup(CS_CMYK);
+    put(tweaked, {.source_profile = "rgb.icc", .destination_profile = "cmyk.icc", .tweaks = {ICCTWEAK{}, ICCTWEAK{.lightness = 10}, ICCTWEAK{}}});
+    PLANES lab = exactly("rgb.icc", "Lab", rgb);
+    for (unsigned x = 0; x < PIXELS; ++x) lab[x] = static_cast<std::uint16_t>(std::min(65535, lab[x] + 6554));
+    EXPECT_LE(compare(convert(page(CS_RGB, 3, 8), tweaked, rgb), exactly("Lab", "cmyk.icc", lab)).mean, 0.8) << "tweak";
+
+    // The paper of an absolute proof prints nothing on a paper that is measured the same.
+    PAGESETUP absolute = setup(CS_CMYK);
+    absolute.intent_rgb = 3;
+    const PLANES white(3 * PIXELS, 65535);
+    put(absolute, {.source_profile = "rgb.icc", .destination_profile = "cmyk.icc", .tweaks = {}, .white_point = {100, 0, 0}});
+    EXPECT_LE(compare(convert(page(CS_RGB, 3, 8), absolute, white), PLANES(4 * PIXELS)).mean, 0.5) << "white point";
+    put(absolute, {.source_profile = "rgb.icc", .destination_profile = "cmyk.icc", .tweaks = {}, .white_point = {90, 0, 0}});
+    EXPECT_LE(compare(convert(page(CS_RGB, 3, 8), absolute, white), PLANES(4 * PIXELS)).mean, 0.5) << "a darker paper can't get lighter";
+}
+
+TEST_F(Colours, spotsArePaintedOverTheConvertedPage)
+{
+    // Four process plates and a spot that is plain cyan on the printer: 1 - (1 - c)(1 - t) of cyan, all else as without it.
+    RENDEROBJECT plates = page(CS_SEPARATIONS, 5, 8);
+    plates.colours[4] = {.name = "Sky", .channel = SEP_EXTRA, .band_type = BAND_CYAN};
+    const PLANES from = randomPlanes(5, 8);
+    PLANES wanted = exactly("press.icc", "cmyk.icc", from);
+    for (unsigned x = 0; x < PIXELS; ++x) wanted[x] = static_cast<std::uint16_t>(65535 - (65535 - wanted[x]) * (1 - from[4 * PIXELS + x] / 65535.0));
+    EXPECT_LE(compare(convert(plates, setup(CS_CMYK), from), wanted).mean, 0.6);
+
+    plates.colours.pop_back();
+    EXPECT_TRUE(convert(plates, setup(CS_CMYK), from).empty());
+    EXPECT_EQ(lastError(), "Number of input seps is different to the colour list");
+}
+
+// White of the document goes to the printer's white ink as it is, whatever becomes of the colours.
+TEST_F(Colours, deviceSpotsReachTheirOwnInk)
+{
+    RENDEROBJECT producer = page(CS_CMYK, 5, 8);
+    producer.colours.pop_back();
+    producer.device_spots = {{.name = "White", .band_type = BAND_WHITE}};
+    const PLANES from = randomPlanes(5, 8), ours = convert(producer, setup(CS_CMYK, "splits"), from);
+    ASSERT_EQ(ours.size(), 7 * PIXELS) << lastError();
+    EXPECT_TRUE(std::equal(from.begin() + 4 * PIXELS, from.end(), ours.begin() + 6 * PIXELS));
+}
+
+// One table in place of profiles, curves, separation and ink limit says what they say one after the other.
+TEST_F(Colours, oneTableStandsForTheWholeWay)
+{
+    KXDOTGAINCURVE lighter{.name = "lighter", .band_type = BAND_MAGENTA};
+    for (unsigned v = 0; v < 256; ++v) lighter.table.push_back(static_cast<std::uint8_t>(v * v / 255));
+    const auto table = KXPutNewDBFile<TYPE_SEPARATIONTABLE>("lighter", {{lighter}})->key;
+    for (const bool managed : {true, false}) {
+        PAGESETUP pagesetup = setup(CS_CMYK, "splits");
+        if (!managed) pagesetup.options2 = 0;
+        pagesetup.first_separation_table_key = table;
+        const PLANES from = randomPlanes(4, 8), ours = convert(page(CS_CMYK, 4, 8), pagesetup, from);
+
+        RENDEROBJECT producer = page(CS_CMYK, 4, 8), target;
+        CopyRenderPipelineParameters(target, producer);
+        const auto steps = CreateColourSpaceObject(target, producer, {}, pagesetup);
+        ASSERT_TRUE(steps && steps->ink_limiter && steps->driver_seps);
+        const auto input = scanlinebufAlloc(producer.output), output = scanlinebufAlloc(stage->output);
+        for (std::size_t i = 0; i < from.size(); ++i) input->pixels[i] = to8bit(from[i]);
+        ASSERT_EQ(steps->convert(*steps, *input, *output, 0), 0);
+        PLANES wanted;
+        for (std::size_t i = 0; i < ours.size(); ++i) wanted.push_back(static_cast<std::uint16_t>(output->pixels[i] * 257));
+        const DIFFERENCE off = compare(ours, wanted);
+        EXPECT_LE(off.mean, 2) << managed;
+        std::printf("one table, %s: %.3f, %.1f %% within 2\n", managed ? "from the source" : "behind CMYK", off.mean, off.within2);
+    }
+}
+
+TEST_F(Colours, whatDoesNotGoTogetherFailsWithItsReason)
+{
+    PAGESETUP other_tweaks = setup(CS_CMYK), target = setup(CS_CMYK), gone = setup(CS_CMYK);
+    other_tweaks.icc_tweak_key = KXPutNewDBFile<TYPE_ICCTWEAKSET>("tweaks", {.source_profile = "rgb.icc", .destination_profile = "press.icc"})->key;
+    gone.output_profile = "../cmyk.icc";
+    const struct { SERVER_COLOURSPACE source; unsigned channels; PAGESETUP pagesetup; unsigned job_flags; const char* message; } cases[] = {
+        {CS_RGB, 3, other_tweaks, 0, "You are using rgb.icc -> cmyk.icc"},
+        {CS_RGB, 3, gone, 0, "Cannot Initialise CMS"},
+        {CS_HEXACHROME, 6, setup(CS_CMYK), 0, "Hexachrome input is only available when output is also hexachrome"},
+        {CS_CMYK_AND_CMYK, 8, setup(CS_RGB), 0, "Unknown dst colourspace CMYK + CMYK->RGB"},
+        {CS_SIX_COLOUR, 6, setup(CS_CMYK), 0, "Unknown src colourspace Six colour"},
+        {CS_SEPARATIONS, 8, target, JOB_ICC_TARGET, "Submitted ICC target has 8 channels, printer requires 4 channels"},
+        {CS_SEPARATIONS, 3, setup(CS_CMYK), 0, "The page has 3 plates, its profile has 4"},
+        {CS_RGB, 3, setup(CS_SIX_COLOUR, "splits"), 0, "No 6 colour callbacks found in printer driver"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_TRUE(convert(page(c.source, c.channels, 8), c.pagesetup, {}, {.flags = c.job_flags}).empty()) << c.message;
+        EXPECT_EQ(lastError(), c.message);
+    }
+    const PLANES chart = randomPlanes(4, 8);
+    EXPECT_EQ(convert(page(CS_SEPARATIONS, 4, 8), target, chart, {.flags = JOB_ICC_TARGET}), chart) << "a chart for making a profile is printed as it is";
+}
+
+// Alpha goes along. Light is premultiplied towards black, ink towards paper, so a half-covered red stays red.
+TEST_F(Colours, alphaSurvivesTheChangeFromLightToInk)
+{
+    RENDEROBJECT producer = page(CS_RGB, 4, 8);
+    producer.output.flags = 0x180;
+    producer.output.fill = 255;
+    PLANES from(4 * PIXELS, 0), red(3 * PIXELS, 0);
+    std::fill_n(from.begin(), PIXELS, 128 * 257);      // red x 0.5
+    std::fill_n(from.end() - PIXELS, PIXELS, 128 * 257);
+    std::fill_n(red.begin(), PIXELS, 65535);
+    PLANES wanted = exactly("rgb.icc", "cmyk.icc", red);
+    for (auto& ink : wanted) ink = static_cast<std::uint16_t>(ink / 2);
+    wanted.insert(wanted.end(), PIXELS, 128 * 257);
+    const PLANES ours = convert(producer, setup(CS_CMYK), from);
+    ASSERT_EQ(ours.size(), wanted.size());
+    EXPECT_LE(compare(ours, wanted).mean, 1);
+    EXPECT_EQ(stage->colour_channels, 4u);
+}
+
+TEST_F(Colours, platesAndInksGetTheirToneCurves)
+{
+    KXDOTGAINCURVE half{.name = "half", .band_type = BAND_BLACK};
+    for (unsigned v = 0; v < 256; ++v) half.table.push_back(static_cast<std::uint8_t>(v / 2));
+    PAGESETUP screenprint = setup(CS_CMYK);
+    screenprint.options2 = OPTION2_SCREENPRINT;
+    screenprint.second_separation_table_key = KXPutNewDBFile<TYPE_SEPARATIONTABLE>("half", {{half}})->key;
+    KXJOB job;
+    const auto line = [](const RENDEROBJECT& made, std::vector<std::uint8_t> pixels) {
+        SCANLINEBUF format = made.input, out = made.output;
+        format.width = out.width = static_cast<unsigned>(pixels.size()) / format.channels;
+        const auto output = scanlinebufAlloc(out);
+        format.pixels = pixels.data();
+        EXPECT_EQ(static_cast<const PURESTAGE&>(made).ReadScanline(format, *output, 0), 0);
+        return std::vector<std::uint8_t>(output->pixels, output->pixels + output->bytes_per_line());
+    };
+    const auto plate = colourspaceScreenprintInit(page(CS_SEPARATIONS, 1, 8), job, screenprint, nullptr);
+    ASSERT_TRUE(plate) << lastError();
+    EXPECT_EQ(line(*plate, {0, 100, 255}), (std::vector<std::uint8_t>{0, 50, 127}));
+    EXPECT_FALSE(colourspaceScreenprintInit(page(CS_SEPARATIONS, 2, 8), job, screenprint, nullptr));
+    EXPECT_EQ(lastError(), "Expected one separation but got 2 instead");
+
+    PAGESETUP contone = setup(CS_CMYK);
+    RENDEROBJECT inks = page(CS_CMYK, 4, 8);
+    EXPECT_TRUE(maxCoverageInit(inks, job, contone, nullptr)->only_looks) << "nothing to limit";
+    inks.paper_profile.emplace().bands.resize(4);
+    inks.paper_profile->bands[2].maximum_coverage = 80;
+    const auto limited = maxCoverageInit(inks, job, contone, nullptr);
+    EXPECT_EQ(line(*limited, {255, 255, 255, 255}), (std::vector<std::uint8_t>{255, 255, 204, 255}));
+    inks.paper_profile->bands.resize(5);
+    EXPECT_FALSE(maxCoverageInit(inks, job, contone, nullptr));
+    EXPECT_EQ(lastError(), "Inconsistency, source bands = 4, paperprofile bands = 5");
+}

@@ -12,5 +12,7 @@ STAGE_INIT(ovsepsOutputInit);    // writes the imaged-page file
 STAGE_INIT(ovsepsInputInit);     // composes the page from that file and what is printed with it
 STAGE_INIT(previewInit);         // the job's thumbnail
 STAGE_INIT(colourspaceInit);
+STAGE_INIT(colourspaceScreenprintInit);     // in its place for single plates
+STAGE_INIT(maxCoverageInit);
 STAGE_INIT(screeningInit);
 STAGE_INIT(printerInit);         // hands the lines to the output driver
