@@ -105,7 +105,7 @@ static void cleanup(KXJOB& job, std::string& preview, std::initializer_list<RIPJ
     recountJobSize(job);
 }
 
-void cleanupImageJobPages(KXJOB& job) { cleanup(job, job.imaged_preview, {PAGE_IMAGED}); }
+void cleanupImageJobPages(KXJOB& job) { cleanup(job, job.imaged_preview, {PAGE_IMAGED, PAGE_IMAGED_INK}); }
 
 void cleanupRenderJobPages(KXJOB& job)
 {

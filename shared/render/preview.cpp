@@ -192,6 +192,7 @@ std::unique_ptr<PREVIEWFILE> PREVIEWFILE::create(const std::string& path, const 
     row.width = header.width;
     preview->row_ = scanlinebufAlloc(row);
     preview->two_sets_ = plates.two_sets;
+    preview->grows_ = !header.tiled;     // clients watch it
     if (screen) preview->rgb_ = scanlinebufAlloc(OVIMG_Format(header));
     preview->screen_ = std::move(screen);
     preview->file_ = OVIMG_Create(path, header);
@@ -231,7 +232,7 @@ int PREVIEWFILE::writeRow()
         KXLOG(LOG_LEVEL_ERROR, "Error occured while writing thumbnail file");
         return -1;
     }
-    return screen_ && number % 16 == 0 ? OVIMG_Flush(*file_) : 0;     // clients watch it grow
+    return grows_ && number % 16 == 0 ? OVIMG_Flush(*file_) : 0;
 }
 
 int PREVIEWFILE::close() { return OVIMG_Close(std::move(file_)); }

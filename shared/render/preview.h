@@ -35,7 +35,7 @@ private:
 // Makes the smaller picture of a page whose lines come by in order.
 class PREVIEWFILE {
 public:
-    // The lines have that format. Without `screen` the file keeps the page's plates. Null after logging.
+    // `format`: of the lines. Without `screen` the file keeps the page's plates. Null after logging.
     static std::unique_ptr<PREVIEWFILE> create(const std::string& path, const OVIMGHEADER& header, const SCANLINEBUF& format, unsigned height,
                                                const PREVIEWPLATES& plates, std::unique_ptr<SCREENCOLOURS> screen);
     int put(const SCANLINEBUF& lines, unsigned first);
@@ -49,7 +49,7 @@ private:
     std::unique_ptr<RESAMPLER> resampler_;
     std::unique_ptr<SCREENCOLOURS> screen_;
     std::unique_ptr<SCANLINEBUF> row_, rgb_;
-    bool two_sets_ = false;
+    bool two_sets_ = false, grows_ = false;
     unsigned rows_ = 0;
 };
 

@@ -5,6 +5,7 @@
 #include "kxlib/raster/ovimg.h"
 #include "kxlib/raster/scratch.h"
 #include "kxlib/system/start.h"
+#include "shared/render/file_kind.h"
 #include "shared/render/stages.h"
 
 #include <algorithm>
@@ -13,12 +14,6 @@
 
 namespace {
 
-struct FILEKIND {                        // what the file says of its colours, and the page set-up's colour space afterwards
-    SERVER_COLOURSPACE colourspace;
-    OVIMGTYPE image_type;
-    unsigned plate_type;
-    SERVER_COLOURSPACE pagesetup;
-};
 constexpr FILEKIND kinds[] = {
     {CS_BLACK,           OVIMG_TYPE_BLACK,       SEP_BLACK,      CS_BLACK},
     {CS_RGB,             OVIMG_TYPE_RGB,         SEP_RGB,        CS_RGB},
@@ -31,11 +26,6 @@ constexpr FILEKIND kinds[] = {
     {CS_GREY,            OVIMG_TYPE_GREY,        SEP_GREY,       CS_GREY},
     {CS_RGB_SEPARATIONS, OVIMG_TYPE_NCOLOUR,     SEP_BLACK,      CS_RGB_SEPARATIONS},
 };
-FILEKIND kindOf(SERVER_COLOURSPACE colourspace)
-{
-    const auto kind = std::find_if(std::begin(kinds), std::end(kinds), [&](const FILEKIND& row) { return row.colourspace == colourspace; });
-    return kind != std::end(kinds) ? *kind : FILEKIND{colourspace, OVIMG_TYPE_UNKNOWN, SEP_BLACK, CS_CMYK};
-}
 
 double scaled(double scale, double factor, bool counts) { return (scale > 0 ? scale : 1) * (counts ? factor : 1); }
 
@@ -213,6 +203,12 @@ private:
 };
 
 }   // namespace
+
+FILEKIND kindOf(SERVER_COLOURSPACE colourspace)
+{
+    const auto kind = std::find_if(std::begin(kinds), std::end(kinds), [&](const FILEKIND& row) { return row.colourspace == colourspace; });
+    return kind != std::end(kinds) ? *kind : FILEKIND{colourspace, OVIMG_TYPE_UNKNOWN, SEP_BLACK, CS_CMYK};
+}
 
 STAGE_INIT(ovsepsOutputInit)
 {

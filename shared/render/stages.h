@@ -10,9 +10,16 @@
 STAGE_INIT(ifilterInit);         // pages of a document, through its input filter
 STAGE_INIT(ovsepsOutputInit);    // writes the imaged-page file
 STAGE_INIT(ovsepsInputInit);     // composes the page from that file and what is printed with it
+STAGE_INIT(convertTo8BitInit);
+STAGE_INIT(convertTo16BitInit);
+STAGE_INIT(mirrorInit);
+STAGE_INIT(negativeInit);
 STAGE_INIT(previewInit);         // the job's thumbnail
+STAGE_INIT(printPreviewInit);    // a smaller copy of the page, in its own plates
+STAGE_INIT(NColourShufflePlatesInit);   // plates in the order of the press inks
 STAGE_INIT(colourspaceInit);
 STAGE_INIT(colourspaceScreenprintInit);     // in its place for single plates
 STAGE_INIT(maxCoverageInit);
 STAGE_INIT(screeningInit);
+STAGE_INIT(calculateInkUsageInit);
 STAGE_INIT(printerInit);         // hands the lines to the output driver

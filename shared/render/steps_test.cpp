@@ -94,7 +94,7 @@ TEST_F(Steps, aPageReachesTheDriverLineByLine)
     EXPECT_EQ(page->width, 90u);
     EXPECT_EQ(content(page->files.at(0).path), painted("90 300", 1));
     EXPECT_EQ(page->files[0].size, 90u * 4 * 300);
-    EXPECT_EQ(printFiles().size(), 4u) << "the imaged page, the print file and a thumbnail of each";
+    EXPECT_EQ(printFiles().size(), 5u) << "the imaged page, the print file, its preview and two thumbnails";
 }
 
 TEST_F(Steps, failuresLeaveTheJobWithItsMessagesAndNoFiles)

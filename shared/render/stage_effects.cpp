@@ -1,0 +1,35 @@
+#include "shared/render/stages.h"
+
+namespace {
+
+// Changes a page line by line.
+class LineEffect final : public PURESTAGE {
+public:
+    using EFFECT = int (*)(SCANLINEBUF& to, const SCANLINEBUF& from, unsigned line);
+    LineEffect(EFFECT effect, const RENDEROBJECT& producer) : effect_(effect) { CopyRenderPipelineParameters(*this, producer); }
+    int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) const override { return only_looks ? 0 : effect_(output, input, line); }
+
+private:
+    EFFECT effect_;
+};
+
+std::unique_ptr<RENDEROBJECT> convertDepth(const RENDEROBJECT& producer, unsigned bits, bool needed)
+{
+    auto stage = std::make_unique<LineEffect>(scanlinebufCopy, producer);
+    stage->only_looks = !needed;
+    if (needed) stage->output.bits = bits;
+    return stage;
+}
+
+}   // namespace
+
+STAGE_INIT(convertTo16BitInit) { return convertDepth(producer, 16, producer.output.bits != 16); }
+STAGE_INIT(convertTo8BitInit) { return convertDepth(producer, 8, producer.output.bits > 8); }
+STAGE_INIT(negativeInit)
+{
+    return std::make_unique<LineEffect>([](SCANLINEBUF& to, const SCANLINEBUF& from, unsigned) { return scanlinebufNegativeTo_KeepAlpha(to, from), 0; }, producer);
+}
+STAGE_INIT(mirrorInit)
+{
+    return std::make_unique<LineEffect>([](SCANLINEBUF& to, const SCANLINEBUF& from, unsigned) { return scanlinebufMirrorTo(to, from), 0; }, producer);
+}
