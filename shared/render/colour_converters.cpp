@@ -28,7 +28,14 @@ void copyPlanes(const SCANLINEBUF& to, const SCANLINEBUF& from, unsigned planes)
     std::memset(to.pixels + bytes, 0, to.bytes_per_line() - bytes);
 }
 
-int chartLine(const COLOURSPACEOBJECT&, const SCANLINEBUF&, unsigned) { return -1; }
+int chartLine(const COLOURSPACEOBJECT& object, const SCANLINEBUF& to, unsigned line)
+{
+    const unsigned width = object.chart->width();
+    SCRATCH scratch;
+    auto* const lab = reinterpret_cast<unsigned*>(scratch.bytes(std::size_t{width} * 3 * sizeof(unsigned)));
+    object.chart->readLine(lab, line - object.chart_first_line);
+    return KXCMSLabToLine(*object.transform, lab, width, to.pixels, to.width);
+}
 
 // Profiles of grey lines speak of light: black ink is turned round for them.
 int profiledLine(const COLOURSPACEOBJECT& object, const SCANLINEBUF& from, const SCANLINEBUF& to)

@@ -215,8 +215,7 @@ private:
         }
         PLATESREQUEST request{.rgb_profile = rgb_path_, .press_profile = press_path_, .output_profile = output_path_, .intent = object_->icc_intent, .bits = object_->bits,
                               .retain_black = retainBlackFromPagesetup(pagesetup_), .black_point = (pagesetup_.options2 & OPTION2_BLACK_POINT) != 0,
-                              .rgb_plates = source_ == CS_RGB_SEPARATIONS, .paint_over = !all, };
-        if (const auto tweaks = KXGetDBFileUsingKey(pagesetup_.icc_tweak_key)) request.white_point = tweaks->white_point;
+                              .rgb_plates = source_ == CS_RGB_SEPARATIONS, .paint_over = !all, .white_point = ICCTweakGetWhitepointUsingKey(pagesetup_.icc_tweak_key)};
         request.colours.assign(producer_.colours.begin() + (all ? 0 : std::min(plates_, object_->profile_channels)), producer_.colours.end());
         if (all && !request.rgb_plates && !findPressInks(request.press_inks)) return false;
         for (const CMYKCOLOUR& colour : request.colours) {

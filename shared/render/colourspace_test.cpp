@@ -396,3 +396,32 @@ TEST_F(Colours, platesAndInksGetTheirToneCurves)
     EXPECT_FALSE(maxCoverageInit(inks, job, contone, nullptr));
     EXPECT_EQ(lastError(), "Inconsistency, source bands = 4, paperprofile bands = 5");
 }
+
+// Below a page of 3,000 pixels a chart of 4 patches, an inch each: its colours are printed for their L*a*b*, the page above as without it.
+TEST_F(Colours, aChartStandsBelowThePage)
+{
+    std::filesystem::create_directories("lib/readers");
+    std::filesystem::create_symlink(std::filesystem::read_symlink("/proc/self/exe").parent_path() / "lib/readers/test_instrument.so", "lib/readers/test_instrument.so");
+    CALCHECKCHART chart{.name = "strip", .patches_per_row = 40};
+    for (unsigned i = 0; i < 40; ++i) chart.patches.push_back({.flags = COLOUR_LAB, .L = 20 + 2.0 * i, .a = 30.0 - i, .b = i - 10.0});
+    PAGESETUP pagesetup = setup(CS_CMYK), plain = pagesetup;
+    pagesetup.intent_rgb = plain.intent_rgb = 3;
+    pagesetup.options2 |= OPTION2_CALCHECK_CHART;
+    pagesetup.measuring_file_name = "test_instrument.so";
+    pagesetup.chart_key = KXPutNewDBFile<TYPE_CALCHECKCHART>("strip", chart)->key;
+    const PLANES from = randomPlanes(3, 8), without = convert(page(CS_RGB, 3, 8), plain, from), page_line = convert(page(CS_RGB, 3, 8), pagesetup, from);
+    ASSERT_EQ(stage->width, 4000u) << lastError();
+    ASSERT_EQ(stage->height, 101u);
+    for (unsigned plane = 0; plane < 4; ++plane) {
+        EXPECT_TRUE(std::equal(without.begin() + plane * PIXELS, without.begin() + (plane + 1) * PIXELS, page_line.begin() + plane * 4000)) << plane;
+        EXPECT_EQ(page_line[plane * 4000 + 3999], 0) << "paper beside the page";
+    }
+
+    const auto input = scanlinebufAlloc(stage->input), output = scanlinebufAlloc(stage->output);
+    ASSERT_EQ(static_cast<PURESTAGE&>(*stage).ReadScanline(*input, *output, 50), 0);
+    PLANES lab;
+    for (const auto value : {&KXCOMBOCOLOUR::L, &KXCOMBOCOLOUR::a, &KXCOMBOCOLOUR::b})
+        for (const KXCOMBOCOLOUR& patch : chart.patches) lab.push_back(static_cast<std::uint16_t>(value == &KXCOMBOCOLOUR::L ? patch.L * 655.35 : (patch.*value + 128) * 257));
+    const PLANES cmyk = exactly("Lab", "cmyk.icc", lab, INTENT_ABSOLUTE_COLORIMETRIC, 40);
+    for (unsigned i = 0; i < 4 * 40; ++i) EXPECT_NEAR(output->plane(i / 40)[i % 40 * 100 + 50], to8bit(cmyk[i]), 1) << i;
+}

@@ -1,9 +1,14 @@
 #include "kxlib/colour/lists.h"
 #include "kxlib/colour/spaces.h"
+#include "kxlib/draw/checkchart.h"
+#include "kxlib/log/log.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/raster/scratch.h"
+#include "kxlib/store/store.h"
 #include "shared/render/colourspace.h"
 #include "shared/render/stages.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace {
@@ -50,6 +55,8 @@ public:
         colours = PaperprofileToColourList(*paper_profile);
         colour_channels = object_->planes + object_->extra_planes;
         channels = colour_channels + scanlinebufHaveAlpha(input);
+        const bool wants_chart = pagesetup.options2 & OPTION2_CALCHECK_CHART && !pagesetup.measuring_file_name.empty();
+        if (object_->transform && wants_chart && !addChart(job, pagesetup)) return false;
 
         output.width = width;
         output.channels = channels;
@@ -60,6 +67,48 @@ public:
     }
 
 private:
+    bool addChart(KXJOB& job, const PAGESETUP& pagesetup)
+    {
+        const bool alone = isCalcheckChart(job);
+        std::optional<CALCHECKCHART> chart = pagesetup.chart_key.isSet() ? KXGetDBFileUsingKey(pagesetup.chart_key) : getDefaultCheckchart();
+        if (!chart) {
+            KXLOG(LOG_LEVEL_ERROR, "Failed to load requested Calcheck chart");
+            return false;
+        }
+        if (chart->flags & CALCHECK_DEVICE_COLOURS) return true;       // part of the page already
+        if (pagesetup.chart_key.isSet()) KXDBFindIdFromKey(pagesetup.chart_key, TYPE_CALCHECKCHART, &chart->name);
+        if (!alone && pagesetup.options3 & OPTION3_CHART_JOB_SPOTS && CheckchartAppendSpotsFromKXJOB(*chart, job, pagesetup)) {
+            KXLOG(LOG_LEVEL_ERROR, "Failed to update Calcheck chart with job spot colours");
+            return false;
+        }
+        if (!alone) chart->job_id = job.id;
+        if (!chart->patches_per_row) chart->patches_per_row = 16;
+        CALCHECKCHART printed = *chart;
+        if (intent != 3) CheckchartToRelative(printed, pagesetup.output_profile);
+        object_->chart = CheckchartInit(printed, pagesetup, job.id, x_resolution, y_resolution);
+        if (!object_->chart) {
+            KXLOG(LOG_LEVEL_ERROR, "Could not create calibration check object");
+            return false;
+        }
+        const unsigned chart_width = object_->chart->width(), chart_height = object_->chart->height();
+        if (alone) height = 0, width = chart_width;
+        width = std::max(width, chart_width);
+        object_->chart_first_line = height;
+
+        RIPJOBPAGE& page = job.output_pages.emplace_back();
+        page.type = PAGE_CALCHECK;
+        page.y_position = static_cast<int>(height);
+        page.width = chart_width;
+        page.height = chart_height;
+        page.x_resolution = x_resolution;
+        page.y_resolution = y_resolution;
+        page.page_number = page_sequence;
+        if (pagesetup.measuring_file_name == "printer.so") page.flags |= PAGEFLAG_MEASURED_BY_PRINTER;
+        page.calcheck_chart = std::move(*chart);
+        height += chart_height;
+        return true;
+    }
+
     std::unique_ptr<COLOURSPACEOBJECT> object_;
     bool divides_alpha_ = false;         // premultiplied light and premultiplied ink differ
 };
