@@ -3,9 +3,12 @@
 #include "kxlib/colour/icc.h"
 #include "kxlib/colour/lists.h"
 #include "kxlib/colour/spaces.h"
+#include "kxlib/files/files.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/kernels.h"
+#include "kxlib/raster/ovimg.h"
 #include "shared/render/colourspace.h"
+#include "shared/render/render_job.h"
 #include "shared/render/stages.h"
 #include "shared/render/testing/installation.h"
 #include "shared/render/testing/profiles.h"
@@ -424,4 +427,40 @@ TEST_F(Colours, aChartStandsBelowThePage)
         for (const KXCOMBOCOLOUR& patch : chart.patches) lab.push_back(static_cast<std::uint16_t>(value == &KXCOMBOCOLOUR::L ? patch.L * 655.35 : (patch.*value + 128) * 257));
     const PLANES cmyk = exactly("Lab", "cmyk.icc", lab, INTENT_ABSOLUTE_COLORIMETRIC, 40);
     for (unsigned i = 0; i < 4 * 40; ++i) EXPECT_NEAR(output->plane(i / 40)[i % 40 * 100 + 50], to8bit(cmyk[i]), 1) << i;
+}
+
+// From the imaged page through the whole chain into the print file.
+TEST_F(Colours, aPrintedPageHasTheColoursOfItsProfiles)
+{
+    constexpr unsigned height = 200;
+    const PLANES colours = randomPlanes(3, 8);
+    const auto file = [&] {
+        auto writer = OVIMG_Create("page.ovg", {.width = PIXELS, .height = height, .image_type = OVIMG_TYPE_RGB, .x_resolution = 100, .y_resolution = 100, .colour_count = 3, .tiled = true});
+        std::vector<std::uint8_t> line(3 * PIXELS);
+        for (unsigned y = 0; y < height; ++y) {      // the same colours, one further to the right in each line
+            for (unsigned i = 0; i < 3; ++i)
+                for (unsigned x = 0; x < PIXELS; ++x) line[i * PIXELS + x] = to8bit(colours[i * PIXELS + (x + PIXELS - y) % PIXELS]);
+            OVIMG_WriteScanline(*writer, line.data(), y);
+        }
+        return OVIMG_Close(std::move(writer));
+    }();
+    ASSERT_EQ(file, 0);
+    KXJOB job{.name = "page", .id = AllocateJobNo(), .status = JOBSTATUS_ACTIVE, .queue = QUEUE_RENDER, .pagesetup_key = pagesetups["inks"]};
+    job.output_pages = {{.width = PIXELS, .height = height, .x_resolution = 100, .y_resolution = 100, .type = PAGE_IMAGED, .files = {{.path = "page.ovg", .plates = {{SEP_RGB, SEP_RGB}}}}}};
+    ASSERT_EQ(KXJobAddToQueue(job), 0);
+    ABORTFLAG abort = 0;
+    ASSERT_EQ(RenderJob(job, abort, setup(CS_CMYK)), 0) << lastError();
+
+    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT);
+    ASSERT_TRUE(page && !page->files.empty());
+    std::ifstream printed(page->files[0].path, std::ios::binary);
+    const std::vector<char> bytes{std::istreambuf_iterator<char>(printed), {}};
+    ASSERT_EQ(bytes.size(), std::size_t{4} * PIXELS * height);
+    const PLANES wanted = exactly("rgb.icc", "cmyk.icc", colours);
+    double off = 0;
+    for (std::size_t i = 0; i < bytes.size(); ++i) {
+        const std::size_t y = i / (4 * PIXELS), plane = i / PIXELS % 4, x = i % PIXELS;
+        off += std::abs(static_cast<std::uint8_t>(bytes[i]) - wanted[plane * PIXELS + (x + PIXELS - y) % PIXELS] / 257.0) / static_cast<double>(bytes.size());
+    }
+    EXPECT_LT(off, 0.6);
 }
