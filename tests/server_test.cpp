@@ -7,6 +7,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <map>
+#include <sys/mount.h>
 #include <thread>
 
 namespace fs = std::filesystem;
@@ -211,17 +212,52 @@ TEST(Server, goesOnInTheMiddleOfADocument)
     const fs::path folder = server.root / "drop/SC-P9500", prints = server.root / "prints";
     ASSERT_TRUE(waitUntil([&] { return fs::is_directory(folder); }));
     server.drop("SC-P9500", "book.pdf", pdf(pages));
-    ASSERT_TRUE(waitUntil([&] { return filesIn(prints) >= 5; }));
-    const auto stop = std::chrono::steady_clock::now();
-    EXPECT_EQ(server.end(SIGTERM), 0);
-    std::printf("stopped after %.2f s\n", std::chrono::duration<double>(std::chrono::steady_clock::now() - stop).count());
-    EXPECT_LT(filesIn(prints), pages);
-    server.start();
-    ASSERT_TRUE(waitUntil([&] { return filesIn(prints) >= 15; }));
-    EXPECT_EQ(server.end(SIGKILL), 128 + SIGKILL);
-    EXPECT_LT(filesIn(prints), pages);
-    server.start();
+    const struct { int signal; std::size_t printed; int exitcode; } interruptions[] = {
+        {SIGTERM, 3, 0}, {SIGKILL, 8, 128 + SIGKILL}, {SIGTERM, 13, 0}, {SIGINT, 18, 0}, {SIGKILL, 23, 128 + SIGKILL}};
+    for (const auto& interruption : interruptions) {
+        ASSERT_TRUE(waitUntil([&] { return filesIn(prints) >= interruption.printed; }));
+        EXPECT_EQ(server.end(interruption.signal, 20s), interruption.exitcode);
+        EXPECT_LT(filesIn(prints), pages);
+        EXPECT_EQ(fs::exists(server.root / "lock/ovserver.lock"), interruption.signal == SIGKILL) << "it tells a crash from a stop";
+        server.start();
+    }
     EXPECT_TRUE(waitUntil([&] { return printed(prints).size() == pages; }));
     EXPECT_EQ(server.end(SIGTERM), 0);
     for (const auto& [name, times] : printed(prints)) EXPECT_EQ(times, 1) << name;
+}
+
+// Needs a disk of its own, so only a test run by root sees it.
+TEST(Server, waitsForRoomOnAFullDisk)
+{
+    struct DISK {
+        const fs::path path;
+        ~DISK() { ::umount2(path.c_str(), MNT_DETACH); }
+    };
+    INSTALLATION server;
+    const DISK disk{server.root / "raster"};
+    fs::create_directories(disk.path);
+    if (::mount("tmpfs", disk.path.c_str(), "tmpfs", 0, "size=300m") != 0) GTEST_SKIP() << "no right to mount a disk";
+    std::ofstream(disk.path / "other data") << std::string(200 << 20, 'x');
+    server.start();
+    ASSERT_TRUE(waitUntil([&] { return fs::is_directory(server.root / "drop/SC-P9500"); }));
+    server.drop("SC-P9500", "page.pdf", pdf(1));
+    EXPECT_TRUE(waitUntil([&] { return server.log().find("jobs wait for room") != std::string::npos; }));
+    EXPECT_NE(server.client("jobs image").find("waiting"), std::string::npos);
+    fs::remove(disk.path / "other data");
+    EXPECT_TRUE(waitUntil([&] { return printed(server.root / "prints").size() == 1; }));
+    EXPECT_EQ(server.end(SIGTERM), 0);
+}
+
+TEST(DropFolder, followsItsPagesetup)
+{
+    INSTALLATION server(plotter);
+    server.start();
+    const auto folder = [&](const char* name) { return fs::is_directory(server.root / "drop" / name); };
+    ASSERT_TRUE(waitUntil([&] { return folder("Plots"); }));
+    EXPECT_EQ(server.client("rename pagesetup Plots Posters"), "");
+    EXPECT_TRUE(waitUntil([&] { return folder("Posters") && !folder("Plots"); }));
+    std::ofstream(server.root / "off.json") << R"({"printer_key": "Plotter", "media_key": "Paper"})";
+    EXPECT_EQ(server.client("change pagesetup Posters '" + (server.root / "off.json").string() + "'"), "");
+    EXPECT_TRUE(waitUntil([&] { return !folder("Posters"); }));
+    EXPECT_EQ(server.end(SIGTERM), 0);
 }

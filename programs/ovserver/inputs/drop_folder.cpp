@@ -42,9 +42,16 @@ bool isLitter(const std::string& name)         // what desktops leave behind
     return name.starts_with("._") || name == ".DS_Store" || strncasecmp(name.c_str(), "Thumbs.db", 9) == 0;
 }
 
+bool isFree(const std::string& path)           // nobody has it open
+{
+    const int descriptor = kxopen_excl(path);
+    if (descriptor >= 0) ::close(descriptor);
+    return descriptor >= 0;
+}
+
 void serve(const std::shared_ptr<const KXINPUT>& input, const std::string& folder, ABORTFLAG& abort)
 {
-    DROPFOLDER files(input, folder);
+    DROPFOLDER files(input, folder, abort);
     files.putBackInterrupted();
     const auto watch = isPathOnNetworkDrive(folder) ? nullptr : FolderWatch::open(folder);
     while (!abort) {
@@ -138,6 +145,7 @@ void DROPFOLDER::putBackInterrupted()
 DROPFOLDER::CLOCK::time_point DROPFOLDER::pass(CLOCK::time_point now)
 {
     ++pass_;
+    refused_ = false;
     next_ = CLOCK::time_point::max();
     scan("", now);
     std::erase_if(files_, [this](const auto& file) { return file.second.pass != pass_; });
@@ -179,13 +187,10 @@ void DROPFOLDER::look(const std::string& name, const DIRENTRY& entry, CLOCK::tim
         file.modified_time = entry.modified_time;
         file.last_change = now;
     } else if (now - file.last_change > rest) {
-        if (const int descriptor = kxopen_excl(folder_ + '/' + name); descriptor >= 0) {
-            ::close(descriptor);
-            if (take(name, file)) {
-                files_.erase(place);
-                if (name.find('/') != name.npos) due(now + 1s);   // the subfolder may be empty now
-                return;
-            }
+        if (!refused_ && !abort_ && isFree(folder_ + '/' + name) && take(name, file)) {
+            files_.erase(place);
+            if (name.find('/') != name.npos) due(now + 1s);   // the subfolder may be empty now
+            return;
         }
         file.last_change = now;
     }
@@ -197,7 +202,8 @@ bool DROPFOLDER::take(const std::string& name, const TRACKED& file)
 {
     const std::string path = folder_ + '/' + name;
     const std::string spool_path = GetScratchFile(KXGetVariables()->spool_dir + "/drop/file", ".drp");
-    if (spool_path.empty()) return false;
+    refused_ = spool_path.empty();
+    if (refused_) return false;
 
     const bool asset = input_->key == ASSETDROP_KEY;
     KXJOB job = makeIncomingJob(StripTrailingFileExtensions(fs::path(name).filename().string()), input_->name + " DropFolder", spool_path,
@@ -227,6 +233,7 @@ bool DROPFOLDER::take(const std::string& name, const TRACKED& file)
     const unsigned id = job.id;
     if (KXJobAddToQueue(std::move(job)) != 0) {
         KXLOG(LOG_LEVEL_ERROR, "Failed to add job to queue");
+        refused_ = true;
         ::unlink(spool_path.c_str());
         return false;
     }

@@ -21,7 +21,8 @@ std::string dropFolderPath(const KXINPUT& input);
 class DROPFOLDER {
 public:
     using CLOCK = std::chrono::steady_clock;
-    DROPFOLDER(std::shared_ptr<const KXINPUT> input, std::string folder) : input_(std::move(input)), folder_(std::move(folder)) {}
+    DROPFOLDER(std::shared_ptr<const KXINPUT> input, std::string folder, const ABORTFLAG& abort)
+        : input_(std::move(input)), folder_(std::move(folder)), abort_(abort) {}
 
     void putBackInterrupted();               // files that a kill caught on their way to another file system
     // Looks at every file and takes those that have rested. Gives the time when the next look is due without a change in the folder.
@@ -41,7 +42,9 @@ private:
 
     const std::shared_ptr<const KXINPUT> input_;
     const std::string folder_;
+    const ABORTFLAG& abort_;
     std::map<std::string, TRACKED> files_;   // by path below the folder
     unsigned pass_ = 0;
+    bool refused_ = false;                   // the spool takes no job, so the other files wait as well
     CLOCK::time_point next_;
 };

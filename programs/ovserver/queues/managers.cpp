@@ -12,14 +12,13 @@ namespace {
 struct MANAGER {
     KXQUEUE queue;
     int (*next)(KXQUEUE queue);        // 1: it took a job
-    void (*idle)();                    // may be null; called before each wait
     const char* failure;
 };
 
 const MANAGER managers[] = {
-    {QUEUE_IMAGE,      KXScheduleNextJob, nullptr, "Could not add queue listener, jobs will not image"},
-    {QUEUE_RENDER,     KXScheduleNextJob, nullptr, "Could not add queue listener, jobs will not render"},
-    {QUEUE_AUTODETECT, autodetectNextJob, nullptr, "Could not add queue listener, jobs will not autodetect"},
+    {QUEUE_IMAGE,      KXScheduleNextJob, "Could not add queue listener, jobs will not image"},
+    {QUEUE_RENDER,     KXScheduleNextJob, "Could not add queue listener, jobs will not render"},
+    {QUEUE_AUTODETECT, autodetectNextJob, "Could not add queue listener, jobs will not autodetect"},
 };
 
 void serve(const MANAGER& manager)
@@ -31,7 +30,7 @@ void serve(const MANAGER& manager)
         return;
     }
     while (!server_shutting_down)
-        if (manager.next(manager.queue) != 1) changed.wait();
+        if (manager.next(manager.queue) != 1) changed.wait(std::chrono::seconds(10));   // a disk that was full tells nobody
     KXJOBRemoveQueueListener(listener);
 }
 

@@ -1,9 +1,11 @@
 #include "programs/ovserver/scheduler/scheduler.h"
 
+#include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/system/machine.h"
+#include "kxlib/system/start.h"
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/queues/failed_job.h"
 #include "shared/render/image_job.h"
@@ -134,6 +136,19 @@ int place(JOBKIND& kind, const std::shared_ptr<const KXJOB>& job)
     return 0;
 }
 
+// Imaging begins only while there is room for what follows, so that pages imaged before can still be rendered and printed.
+bool hasRoomForImaging()
+{
+    constexpr std::int64_t least = 150 << 20;
+    static std::atomic<bool> waiting = false;
+    const std::string& directory = KXGetVariables()->print_dir;
+    if (GetFreeDiskSpace(directory) < least) KXJobMakeRoom(least);
+    const bool room = GetFreeDiskSpace(directory) >= least;
+    if (!room && !waiting) KXLOG(LOG_LEVEL_WARNING, "The disk of %s is full, jobs wait for room", directory.c_str());
+    waiting = !room;
+    return room;
+}
+
 // Some drivers take imaged pages as they are: the imaged page becomes the page to print.
 bool printsImagedPages(const KXJOB& job)
 {
@@ -208,7 +223,7 @@ int KXScheduleNextJob(KXQUEUE queue)
         if (!hasFreeSlot(*kind, local_server) && std::ranges::none_of(slave_list, free)) return 0;
     }
     const std::shared_ptr<const KXJOB> job = KXJobGetNextJob(queue);
-    if (!job) return 0;
+    if (!job || (queue == QUEUE_IMAGE && !hasRoomForImaging())) return 0;
     if (queue != QUEUE_RENDER || !printsImagedPages(*job)) return place(*kind, job);
     if (KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) == 0) skipRendering(*job);
     return 1;

@@ -1,0 +1,83 @@
+#include "programs/ovserver/output/output.h"
+
+#include "programs/ovserver/output/output_thread.h"
+#include "programs/ovserver/output/status_monitor.h"
+#include "shared/render/process.h"
+#include "shared/render/testing/installation.h"
+
+#include <sstream>
+#include <thread>
+
+class Output : public Installation {
+protected:
+    Output() { drivers = "monitored_drivers"; }
+    void SetUp() override
+    {
+        Installation::SetUp();
+        kxdestinations = {KX_TREE "/lib/destinations", {{.file_name = "rawsocket.so"}}};
+        const auto destination = [](const char* address) {
+            return KXPutNewDBFile<TYPE_DESTINATION>(address, {.plugin_file_name = "rawsocket.so", .address = address})->key;
+        };
+        const KXKEY_ELEMENT first = destination("192.0.2.1"), second = destination("192.0.2.2");
+        for (const KXKEY_ELEMENT& key : {first, first, second}) {
+            const PRINTER printer{.flags = PRINTER_ENABLED | PRINTER_STATUS_MONITOR, .destination_key = key, .driver_file_name = "monitored.so"};
+            printers.push_back(KXPutNewDBFile<TYPE_PRINTER>("printer", printer)->id);
+        }
+    }
+    void TearDown() override
+    {
+        KXAbort(server_shutting_down);
+        KXStopOutputs();
+        KXJOBNotifyQueueListeners(QUEUE_PRINT);
+        threadpoolAbort();
+        EXPECT_TRUE(threadpoolWait(std::chrono::minutes(1)));
+        KXDestroyStatusMonitors();
+        server_shutting_down = 0;
+        Installation::TearDown();
+    }
+    static bool until(const std::function<bool()>& done)
+    {
+        for (int i = 0; i < 3000 && !done(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        return done();
+    }
+    static std::string content(const char* file)
+    {
+        std::ostringstream text;
+        text << std::ifstream(file).rdbuf();
+        return text.str();
+    }
+    std::vector<int> printers;
+};
+
+TEST_F(Output, printersWithOneDestinationShareAMonitor)
+{
+    KXUpdateStatusMonitors();
+    ASSERT_TRUE(until([&] { return findStatusMonitor(printers[2]) != nullptr; }));
+    const OUTPUTMONITOR* const shared = findStatusMonitor(printers[0]).get();
+    EXPECT_EQ(findStatusMonitor(printers[1]).get(), shared);
+    EXPECT_NE(findStatusMonitor(printers[2]).get(), shared);
+    ASSERT_TRUE(getPrinterStatus(printers[1])) << "told before the monitor was returned";
+    EXPECT_EQ(getPrinterStatus(printers[1])->printer_id, printers[1]);
+
+    for (const int id : {printers[0], printers[1]}) {
+        EXPECT_EQ(content("destroyed"), "") << "another printer still uses it";
+        PRINTER off = *KXGetDBFileUsingId<TYPE_PRINTER>(id);
+        off.flags = 0;
+        KXPutDBFileUsingId<TYPE_PRINTER>(id, off);
+        KXUpdateStatusMonitors();
+        EXPECT_TRUE(until([&] { return !findStatusMonitor(id); }));
+    }
+    EXPECT_TRUE(until([&] { return !content("destroyed").empty(); }));
+    EXPECT_TRUE(findStatusMonitor(printers[2]));
+}
+
+TEST_F(Output, deliversCopiesOnceAlsoAfterARestart)
+{
+    KXJOB job{.name = "poster", .id = 7, .status = JOBSTATUS_WAITING, .queue = QUEUE_PRINT, .copies = 3, .printer_id = printers[0]};
+    job.copies_printed = 1;                  // delivered before the server was killed
+    ASSERT_EQ(KXJobAddToQueue(job), 0);
+    ASSERT_EQ(KXInitialiseOutputs(), 0);
+    EXPECT_TRUE(until([] { return KXJobFindByJobIDReadonly(7)->queue == QUEUE_DONE; }));
+    EXPECT_EQ(content("delivered"), "poster 2\nposter 3\n");
+    EXPECT_EQ(KXJobFindByJobIDReadonly(7)->copies_printed, 3u);
+}

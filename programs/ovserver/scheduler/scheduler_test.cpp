@@ -1,0 +1,61 @@
+#include "programs/ovserver/scheduler/scheduler.h"
+
+#include "shared/render/testing/installation.h"
+
+class Scheduler : public Installation {};
+
+// Render nodes that only say which jobs they got.
+TEST_F(Scheduler, asksMachinesInOrder)
+{
+    KXInitialiseJobScheduler();
+    std::string taken;
+    bool fast_refuses = false;
+    cluster_calls.submit = [&](const std::shared_ptr<CLUSTERNODE>& node, const KXJOB&) {
+        if (fast_refuses && node->product.node_name == "fast") return false;
+        taken = node->product.node_name;
+        return true;
+    };
+    const KXKEY_ELEMENT poster = pagesetups.at("contone"), banner = pagesetups.at("levels");
+    const auto node = [&](const char* name, KXKEY_ELEMENT only) {
+        const auto made = std::make_shared<CLUSTERNODE>();
+        made->product.node_name = name;
+        made->product.node_flags = NODE_ENABLED | NODE_IMAGE;
+        if (only.isSet()) {
+            made->product.pool_key = KXKEY_ELEMENT{1, 1};
+            made->product.members = {{.key = only}};
+        }
+        made->online = true;
+        made->image.slots.resize(4);
+        slave_list.push_back(made);
+        return made;
+    };
+    const auto fast = node("fast", {}), slow = node("slow", {}), banners = node("banners", banner);
+    fast->image.limit = slow->image.limit = 1;
+    local_server.product.node_flags = NODE_ENABLED | NODE_LOCAL_LAST;   // it takes no image jobs itself
+
+    unsigned id = 0;
+    const auto next = [&](KXKEY_ELEMENT pagesetup, KXQUEUE queue = QUEUE_IMAGE) {
+        taken.clear();
+        KXJobAddToQueue({.name = "job", .id = ++id, .status = JOBSTATUS_WAITING, .queue = queue, .pagesetup_key = pagesetup});
+        KXScheduleNextJob(queue);
+        return taken;
+    };
+    EXPECT_EQ(next(poster), "fast");
+    EXPECT_EQ(next(poster), "slow") << "fast has one slot";
+    EXPECT_EQ(next(poster), "") << "the third node takes only its own page set-ups";
+    EXPECT_EQ(KXJobFindByJobIDReadonly(id)->status, JOBSTATUS_WAITING);
+    KXJobRemove(id);
+    EXPECT_EQ(next(banner), "banners");
+    removeJobFromNode(*fast, QUEUE_IMAGE, 1);
+    removeJobFromNode(*slow, QUEUE_IMAGE, 2);
+    fast_refuses = true;
+    EXPECT_EQ(next(poster), "slow");
+    EXPECT_EQ(fast->image.running, 0u);
+    slow->online = false;
+    removeJobFromNode(*slow, QUEUE_IMAGE, id);
+    fast_refuses = false;
+    EXPECT_EQ(next(poster), "fast");
+    EXPECT_EQ(next(poster, QUEUE_RENDER), "") << "no node renders";
+    slave_list.clear();
+    cluster_calls = {};
+}
