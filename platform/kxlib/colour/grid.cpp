@@ -37,6 +37,7 @@ void place(GRID& grid)
         grid.cells[v] = static_cast<std::uint8_t>(cell);
         grid.high[v] = static_cast<std::uint8_t>(part >> 4);
         grid.low[v] = static_cast<std::uint8_t>(part << 4);
+        grid.ways[v] = cell << 16 | part;
         grid.starts[cell] = static_cast<std::uint16_t>(start * 257);
         grid.scales[cell] = static_cast<std::uint16_t>(cell + 1 < grid.points ? (1u << (weightBits16 + grid.scale_shift)) / (width * 257) : 0);
     }
@@ -111,6 +112,7 @@ std::span<const GRIDKERNELS> gridKernels()
         std::vector<GRIDKERNELS> list;
         if (__builtin_cpu_supports("avx512vbmi") && __builtin_cpu_supports("avx512vnni") && __builtin_cpu_supports("avx512vl") && __builtin_cpu_supports("avx512bw"))
             list.push_back(gridAvx512);
+        if (__builtin_cpu_supports("avx2")) list.push_back(gridAvx2);
         list.push_back(gridPlain);
         return list;
     }();

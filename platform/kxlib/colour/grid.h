@@ -15,12 +15,13 @@ struct GRID {                          // only read once it is made
     unsigned inputs = 0, outputs = 0, points = 0, bits = 8;
     unsigned linear = 0;               // so many inputs, the first ones, are interpolated one after the other; 16 bits only
     unsigned groups = 0;               // a node holds its outputs in groups of four words, so one load takes a group
-    std::array<std::uint32_t, 16> strides{};      // words from a node to the next one of each input
+    alignas(64) std::array<std::uint32_t, 16> strides{};      // words from a node to the next one of each input
     // A node stands on a whole 8-bit value, at 16 bits on 257 times that. The last node begins a cell of its own, whose
     // further nodes weigh nothing; the memory goes on far enough for reading them.
     std::vector<std::uint8_t> positions;          // of each point
     alignas(64) std::array<std::uint8_t, 256>  cells{};      // of each 8-bit value: the last point that isn't above it
     alignas(64) std::array<std::uint8_t, 256>  high{}, low{};   // of its 12-bit way to the next point: upper 8 bits, lower 4 bits x 16
+    alignas(64) std::array<std::uint32_t, 256> ways{};       // cell x 65536 + its 12-bit way, for those who look up one value at a time
     alignas(64) std::array<std::uint16_t, 258> starts{}, scales{};  // of each cell at 16 bits: its first value; a full part / width, shifted
     unsigned scale_shift = 0;
     // 8 bits: 128 for each of 255 steps; 16 bits: the value less 32768
@@ -54,6 +55,6 @@ struct GRIDKERNELS {
     LINEKERNEL  line8, line16;
 };
 // The plain one is what the others are tested against: all give the same bytes.
-extern const GRIDKERNELS gridPlain, gridAvx512;
+extern const GRIDKERNELS gridPlain, gridAvx2, gridAvx512;
 std::span<const GRIDKERNELS> gridKernels();        // those that this processor runs, the fastest first
 void convertLine(const GRID&, const void* from, std::size_t from_plane, void* to, std::size_t to_plane, unsigned width);

@@ -42,8 +42,8 @@ void line(const GRID& grid, const void* from_planes, std::size_t from_plane, voi
                 part = (static_cast<std::uint32_t>(colour[i] - grid.starts[cell]) * grid.scales[cell] + scale_half) >> grid.scale_shift;
                 node += std::size_t{cell} * grid.strides[i];
             } else {
-                part = grid.high[colour[i]] << 4 | grid.low[colour[i]] >> 4;
-                node += std::size_t{grid.cells[colour[i]]} * grid.strides[i];
+                part = grid.ways[colour[i]] & 0xffff;
+                node += std::size_t{grid.ways[colour[i]] >> 16} * grid.strides[i];
             }
             if (wide && !Inputs && i < grid.linear) {
                 linear[i] = part;

@@ -12,22 +12,24 @@
 // Path of a profile below "lib/icc". Absolute names, ".." and control characters give an empty text.
 std::string iccPath(const std::string& name);
 
-// Name or path; both colour spaces; colorants with names and L*a*b*.
+// "Name or path": a name below "lib/icc", or an absolute path, which a client must not choose.
+
+// With the inks that the profile names. Empty after logging.
 std::optional<ICCPROFILEINFO> GetICCProfileInfoFromFile(const std::string& profile);
 
 // The data's signature, 0xFFFFFFFF when unreadable.
 unsigned ICCColourspaceFromFile(const std::string& path);
 
-// Name or path; 0 and false for a bad one; multicolour: more than 4 channels, or an nCLR or MCH space. Remembered by
-// file, size and time, since predicates ask.
+// Name or path; 0 and false for a bad one. Multicolour: more than 4 channels, or a space of so many inks. What a file said
+// is remembered by its size and time.
 unsigned numChannelsICCProfile(const std::string& profile);
 bool isMulticolourICCProfile(const std::string& profile);
 
-// GRAY 1, RGB and Lab 3, CMYK 4, MCHn and nCLR n up to GCLR 16, else 0; the way back, 0xFFFFFFFF outside 1 to 16.
+// 0: none of GRAY, RGB, Lab, CMYK, MCHn and nCLR. The way back gives nCLR, 0xFFFFFFFF outside 1 to 16.
 unsigned numActualsChannelsFromIccColourspace(unsigned signature);
 unsigned nclrSignature(unsigned channels);
 
-// GRAY 0, 14; RGB 1, 18; CMYK 2, 6, 8, 9; 6CLR, MCH6 7; 7CLR 12; Lab 4; any nCLR 8, 11, 16.
+// May the profile describe a document of that space?
 bool ICCProfileCompatibleWithColourspaceMembased(std::span<const std::uint8_t> profile, SERVER_COLOURSPACE);
 
 // Empty when it is no profile.

@@ -1,4 +1,9 @@
 #pragma once
+// Keeps the ink of each pixel within what the paper takes.
+//
+// The total in units of the heaviest ink says how many inks overlap: 1 for an ink alone, 2 for two alike. The profile's
+// ink limits, read there, say how much may lie on the paper. Above that all inks but black shrink alike, and black only
+// when they are gone. Special inks (PAPERBAND_SPECIAL) neither count nor shrink.
 
 #include "kxlib/colour/paper_profile.h"
 #include "kxlib/items/attached.h"
@@ -6,10 +11,5 @@
 #include <memory>
 
 KX_OPAQUE(INKLIMIT);
-
-
-// For each pixel: total T and heaviest ink m give the overlap e = T / m; the limit is ink_limits read at e (entry 0 at
-// e = 1, linear between). Above it all inks but black shrink alike, black only when they are gone; PAPERBAND_SPECIAL
-// bands neither count nor shrink.
-std::unique_ptr<INKLIMIT> InkLimitInit(const PAPERPROFILE&, unsigned bits);
-void InkLimitConvertBuffer(const INKLIMIT&, const void* from, void* to, unsigned pixels);
+std::unique_ptr<INKLIMIT> InkLimitInit(const PAPERPROFILE&, unsigned bits);          // null after logging
+void InkLimitConvertBuffer(const INKLIMIT&, const void* from, void* to, unsigned pixels);   // any thread; may be one buffer

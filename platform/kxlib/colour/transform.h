@@ -12,18 +12,25 @@ struct CMSREQUEST {
     std::string source_profile = {}, destination_profile = {};  // paths; 'Lab ' has no source profile
     std::string devicelink_profile = {};  // in place of the two
     unsigned intent = 1, bits = 8;  // ICC intent; 8 or 16 on both sides
-    bool retain_black = false, black_point = false;        // black_point: option 8
-    bool planar = true, benchmark = false;  // benchmark: option 64; outside the cache, computes even an identity
-    ICCTWEAK tweak = {}; std::array<double, 3> white_point = {};
+    bool retain_black = false, black_point = false;        // black alone stays black alone; black point compensation
+    bool planar = true, benchmark = false;  // benchmark: made anew, and computed even where the colours stay as they are
+    ICCTWEAK tweak = {}; std::array<double, 3> white_point = {};     // white_point: L*a*b* of the paper, for the absolute intent
 };
+
+// Made once, then only read: any thread may convert lines with it. Tables are kept and found again by the profiles' content.
 KX_OPAQUE(KXCMS);
+
+// Null after logging: a profile can't be read, or doesn't fit its signature (CMYK fits 4CLR, MCHn fits nCLR).
 std::unique_ptr<KXCMS> KXCMSInit(const CMSREQUEST&);
-int KXCMSConvert(const KXCMS&, const void* from, void* to, unsigned pixels);  // pure, not in place
-int KXCMSLabToLine(const KXCMS&, const unsigned* lab, unsigned width, void* to, unsigned pixels);  // pure
+int KXCMSConvert(const KXCMS&, const void* from, void* to, unsigned pixels);  // not in place
+
+// A chart's line through the output profile: three values a pixel, L* x 655.35, (a* + 128) x 257, (b* + 128) x 257.
+// Where L* is 0, and beyond `width`, the line stays as it is. -1 for a device link.
+int KXCMSLabToLine(const KXCMS&, const unsigned* lab, unsigned width, void* to, unsigned pixels);
 
 // For a table that carries on where this one ends: its points an axis (0: none of its own, or several in a row), and a
 // text that names all that its answers depend on.
-unsigned KXCMSGridPoints(const KXCMS&);
+unsigned KXCMSGridPoints(const KXCMS&);              // with as many it is most exact
 const std::string& KXCMSContent(const KXCMS&);
 
 // Zeros for an unset key.

@@ -83,11 +83,29 @@ void measure(const BENCH& bench, const std::string& name, const std::string& sou
     cmsCloseProfile(b);
 }
 
+// Every form of the loop, since a customer's processor may be older than this one.
+void measureKernels(const BENCH& bench)
+{
+    const auto from = picture(3);
+    std::vector<std::uint8_t> to(std::size_t{4} * width * height);
+    const auto grid = makeGrid(3, 4, 57, 8, [](const std::uint16_t* colours, std::uint16_t* answers, unsigned pixels) {
+        std::copy_n(colours, std::size_t{3} * pixels, answers);
+        return 0;
+    });
+    for (const GRIDKERNELS& kernels : gridKernels()) {
+        const std::string name = std::string("colour_kernel_") + kernels.name;
+        if (!bench.wanted(name)) continue;
+        const double time = seconds(true, [&](std::size_t y) { kernels.line8(*grid, from.data() + y * 3 * width, width, to.data() + y * 4 * width, width, width); });
+        bench.figure(name, width * height / time / 1e6, "Mpx/s on one core");
+    }
+}
+
 }
 
 int main(int argc, char** argv)
 {
     const BENCH bench(argc, argv);
+    measureKernels(bench);
     measure(bench, "colour_rgb_cmyk", rgb, 3, 8);
     measure(bench, "colour_cmyk_cmyk", cmyk, 4, 8);
     measure(bench, "colour_rgb_cmyk_16", rgb, 3, 16);
