@@ -29,10 +29,15 @@ struct KXDIFFUSION {
     std::uint16_t* work = nullptr;             // width + `spare` entries for each bit plane
 };
 
+// A pixel reaches a level when its sample is above the level's cell. It then exchanges some bits of its dot code.
+struct KXTHRESHOLDS {
+    unsigned levels = 1, planes = 1;           // above paper, at most 15; at most 4
+    std::uint8_t exchanged[15] = {1};          // bits of the code, of each level
+    std::size_t next_level = 0, next_plane = 0;            // bytes from cells to cells and from plane to plane
+};
+
 struct KXKERNELS {
-    // A bit for each of `pixels` samples, a multiple of 8: set when the sample is not 0 and at least its threshold.
-    void (*atLeast)(const std::uint8_t* in, const std::uint8_t* thresholds, std::uint8_t* out, std::size_t pixels);
-    void (*above)(const std::uint8_t* in, const std::uint8_t* thresholds, std::uint8_t* out, std::size_t pixels);     // set when it is larger
+    void (*threshold)(const KXTHRESHOLDS&, const std::uint8_t* in, const std::uint8_t* cells, std::uint8_t* out, std::size_t pixels);   // a multiple of 8
 
     std::size_t (*packBits)(const std::uint8_t* row, std::uint8_t* to, std::size_t length);
 
@@ -60,5 +65,5 @@ void kxDiffuseAvx2(const KXDIFFUSION&);
 void kxAddAvx2(KXKERNELS&);                    // replace those that gain by it
 void kxAddAvx512(KXKERNELS&);
 
-// thresholdLine for samples above their thresholds, with the first pixel's cell.
-void kxAboveLine(const std::uint8_t* in, std::uint8_t* out, unsigned width, const std::uint8_t* thresholds, unsigned row_length, unsigned start);
+// A line whose cells repeat after `row_length`, from cell `start` on.
+void kxThresholdLine(const KXTHRESHOLDS&, const std::uint8_t* in, std::uint8_t* out, unsigned width, const std::uint8_t* cells, unsigned row_length, unsigned start);

@@ -1,6 +1,7 @@
 #include "kxlib/raster/kernels.h"
 
 #include "kxlib/raster/kernel_table.h"
+#include "kxlib/raster/scratch.h"
 
 #include <algorithm>
 #include <cstring>
@@ -10,15 +11,16 @@ namespace {
 using u8 = std::uint8_t;
 using u16 = std::uint16_t;
 
-template <bool AtLeast> void compare(const u8* __restrict in, const u8* __restrict thresholds, u8* __restrict out, std::size_t pixels)
+void threshold(const KXTHRESHOLDS& job, const u8* in, const u8* cells, u8* out, std::size_t pixels)
 {
     for (std::size_t x = 0; x < pixels; x += 8) {
-        unsigned byte = 0;
+        unsigned bytes[4] = {};
         for (unsigned i = 0; i < 8; ++i) {
-            const bool set = AtLeast ? in[x + i] && in[x + i] >= thresholds[x + i] : in[x + i] > thresholds[x + i];
-            byte |= (set ? 0x80U : 0U) >> i;
+            unsigned code = 0;
+            for (unsigned level = 0; level < job.levels && in[x + i] > cells[level * job.next_level + x + i]; ++level) code ^= job.exchanged[level];
+            for (unsigned plane = 0; plane < job.planes; ++plane) bytes[plane] |= (code >> plane & 1) << (7 - i);
         }
-        out[x / 8] = static_cast<u8>(byte);
+        for (unsigned plane = 0; plane < job.planes; ++plane) out[plane * job.next_plane + x / 8] = static_cast<u8>(bytes[plane]);
     }
 }
 
@@ -115,28 +117,6 @@ template <class Sample> std::uint64_t sum(const Sample* __restrict samples, std:
     return all;
 }
 
-// Cuts the line into pieces that lie within the row of thresholds.
-template <class Kernel> void compareLine(Kernel kernel, const u8* in, u8* out, unsigned width, const u8* thresholds, unsigned row_length, unsigned cell)
-{
-    for (unsigned x = 0; x < width;) {
-        if (const unsigned piece = std::min(width - x, row_length - cell) & ~7U) {
-            kernel(in + x, thresholds + cell, out + x / 8, piece);
-            x += piece;
-            cell += piece;
-            if (cell == row_length) cell = 0;
-            continue;
-        }
-        u8 samples[8] = {}, cells[8] = {};     // across the row's end, or the line's
-        for (unsigned i = 0; i < 8 && x + i < width; ++i) {
-            samples[i] = in[x + i];
-            cells[i] = thresholds[cell];
-            if (++cell == row_length) cell = 0;
-        }
-        kernel(samples, cells, out + x / 8, 8);
-        x += 8;
-    }
-}
-
 template <class Sample> void toPixels(const Sample* planes, Sample* pixels, std::size_t width, unsigned count)
 {
     if (count == 1) std::memcpy(pixels, planes, width * sizeof(Sample));
@@ -168,7 +148,7 @@ template <class Line> void eachLine(const void* from, void* to, unsigned lines, 
 
 } // namespace
 
-constinit KXKERNELS kxKernels{compare<true>, compare<false>, packBits, twoPlanes, fourPlanes, gather<u8, 3, 3>, spread<u8, 3>, kxDiffuse, countBits, sum<u8>, sum<u16>};
+constinit KXKERNELS kxKernels{threshold, packBits, twoPlanes, fourPlanes, gather<u8, 3, 3>, spread<u8, 3>, kxDiffuse, countBits, sum<u8>, sum<u16>};
 
 KXPROCESSOR kxProcessor()
 {
@@ -226,12 +206,34 @@ std::size_t KXPackbits_Compress(const void* row, void* to, std::size_t length)
     return kxKernels.packBits(static_cast<const u8*>(row), static_cast<u8*>(to), length);
 }
 
-void thresholdLine(const u8* in, u8* out, unsigned width, const u8* thresholds, unsigned row_length)
+// Cuts the line into pieces that lie within the row of cells.
+void kxThresholdLine(const KXTHRESHOLDS& job, const u8* in, u8* out, unsigned width, const u8* cells, unsigned row_length, unsigned start)
 {
-    compareLine(kxKernels.atLeast, in, out, width, thresholds, row_length, 0);
+    for (unsigned x = 0, cell = start; x < width;) {
+        if (const unsigned piece = std::min(width - x, row_length - cell) & ~7U) {
+            kxKernels.threshold(job, in + x, cells + cell, out + x / 8, piece);
+            x += piece;
+            cell += piece;
+            if (cell == row_length) cell = 0;
+            continue;
+        }
+        u8 samples[8] = {}, few[15 * 8] = {};  // across the row's end, or the line's
+        KXTHRESHOLDS eight = job;
+        eight.next_level = 8;
+        for (unsigned i = 0; i < 8 && x + i < width; ++i) {
+            samples[i] = in[x + i];
+            for (unsigned level = 0; level < job.levels; ++level) few[8 * level + i] = cells[level * job.next_level + cell];
+            if (++cell == row_length) cell = 0;
+        }
+        kxKernels.threshold(eight, samples, few, out + x / 8, 8);
+        x += 8;
+    }
 }
 
-void kxAboveLine(const u8* in, u8* out, unsigned width, const u8* thresholds, unsigned row_length, unsigned start)
+void thresholdLine(const u8* in, u8* out, unsigned width, const u8* thresholds, unsigned row_length)
 {
-    compareLine(kxKernels.above, in, out, width, thresholds, row_length, start);
+    SCRATCH scratch;
+    u8* const cells = scratch.bytes(row_length);       // "at least" the threshold is above the one before
+    for (unsigned i = 0; i < row_length; ++i) cells[i] = static_cast<u8>(std::max<u8>(thresholds[i], 1) - 1);
+    kxThresholdLine({}, in, out, width, cells, row_length, 0);
 }

@@ -12,23 +12,42 @@ inline void store(void* to, __m256i value) { _mm256_storeu_si256(static_cast<__m
 inline __m128i load16(const void* from) { return _mm_loadu_si128(static_cast<const __m128i*>(from)); }
 inline void store16(void* to, __m128i value) { _mm_storeu_si128(static_cast<__m128i*>(to), value); }
 
-template <bool AtLeast> void compare(const u8* in, const u8* thresholds, u8* out, std::size_t pixels)
+template <unsigned Planes> void thresholdPlanes(const KXTHRESHOLDS& job, const u8* in, const u8* cells, u8* out, std::size_t pixels)
 {
     // The first of eight pixels is the top bit of its byte, while movemask gives it the lowest one.
     const __m256i turned = _mm256_setr_epi8(7, 6, 5, 4, 3, 2, 1, 0, 15, 14, 13, 12, 11, 10, 9, 8, 7, 6, 5, 4, 3, 2, 1, 0, 15, 14, 13, 12, 11, 10, 9, 8);
-    const auto bits = [turned](__m256i samples, __m256i cells) {
-        if (AtLeast) cells = _mm256_subs_epu8(cells, _mm256_set1_epi8(1));
-        const __m256i not_above = _mm256_cmpeq_epi8(_mm256_max_epu8(samples, cells), cells);
-        return ~static_cast<unsigned>(_mm256_movemask_epi8(_mm256_shuffle_epi8(not_above, turned)));
+    unsigned exchanged[15][Planes];
+    for (unsigned level = 0; level < job.levels; ++level)
+        for (unsigned plane = 0; plane < Planes; ++plane) exchanged[level][plane] = job.exchanged[level] >> plane & 1 ? ~0U : 0;
+    const auto reach = [&](__m256i samples, auto cellsOf, unsigned* bits) {
+        for (unsigned plane = 0; plane < Planes; ++plane) bits[plane] = 0;
+        for (unsigned level = 0; level < job.levels; ++level) {
+            const __m256i threshold = cellsOf(level);
+            const unsigned reached = ~static_cast<unsigned>(_mm256_movemask_epi8(_mm256_cmpeq_epi8(_mm256_max_epu8(samples, threshold), threshold)));
+            for (unsigned plane = 0; plane < Planes; ++plane) bits[plane] ^= reached & exchanged[level][plane];
+        }
     };
     std::size_t x = 0;
     for (; x + 32 <= pixels; x += 32) {
-        const unsigned four = bits(load(in + x), load(thresholds + x));
-        __builtin_memcpy(out + x / 8, &four, 4);
+        unsigned bits[Planes];
+        reach(_mm256_shuffle_epi8(load(in + x), turned), [&](unsigned level) { return _mm256_shuffle_epi8(load(cells + level * job.next_level + x), turned); }, bits);
+        for (unsigned plane = 0; plane < Planes; ++plane) __builtin_memcpy(out + plane * job.next_plane + x / 8, &bits[plane], 4);
     }
-    for (; x < pixels; x += 8)
-        out[x / 8] = static_cast<u8>(bits(_mm256_castsi128_si256(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(in + x))),
-                                          _mm256_castsi128_si256(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(thresholds + x)))));
+    for (; x < pixels; x += 8) {
+        const auto eight = [&](const u8* from) { return _mm256_shuffle_epi8(_mm256_castsi128_si256(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(from))), turned); };
+        unsigned bits[Planes];
+        reach(eight(in + x), [&](unsigned level) { return eight(cells + level * job.next_level + x); }, bits);
+        for (unsigned plane = 0; plane < Planes; ++plane) out[plane * job.next_plane + x / 8] = static_cast<u8>(bits[plane]);
+    }
+}
+void threshold(const KXTHRESHOLDS& job, const u8* in, const u8* cells, u8* out, std::size_t pixels)
+{
+    switch (job.planes) {
+    case 1: return thresholdPlanes<1>(job, in, cells, out, pixels);
+    case 2: return thresholdPlanes<2>(job, in, cells, out, pixels);
+    case 3: return thresholdPlanes<3>(job, in, cells, out, pixels);
+    default: return thresholdPlanes<4>(job, in, cells, out, pixels);
+    }
 }
 
 // Looks for three equal bytes in a row; what lies between such runs are literals, and pairs where a literal would begin.
@@ -244,5 +263,5 @@ std::uint64_t sumWords(const u16* samples, std::size_t count)
 
 void kxAddAvx2(KXKERNELS& kernels)
 {
-    kernels = {compare<true>, compare<false>, packBits, twoPlanes, fourPlanes, threeToPixels, pixelsToThree, kxDiffuseAvx2, countBits, sumBytes, sumWords};
+    kernels = {threshold, packBits, twoPlanes, fourPlanes, threeToPixels, pixelsToThree, kxDiffuseAvx2, countBits, sumBytes, sumWords};
 }

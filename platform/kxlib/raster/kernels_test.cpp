@@ -120,8 +120,12 @@ TEST(Kernels, fasterFormsGiveTheSameBytes)
                 ASSERT_EQ(a, b) << what << ", length " << length << ", processor " << processor;
             };
             const std::size_t eights = length / 8 * 8;
-            check("atLeast", eights / 8, [&](const KXKERNELS& k, std::uint8_t* to) { k.atLeast(from, from + eights, to, eights); });
-            check("above", eights / 8, [&](const KXKERNELS& k, std::uint8_t* to) { k.above(from, from + eights, to, eights); });
+            const KXTHRESHOLDS dots[] = {{.next_level = 0}, {.levels = 3, .planes = 2, .exchanged = {1, 3, 1}, .next_level = eights, .next_plane = eights / 8},
+                                         {.levels = 3, .planes = 4, .exchanged = {8, 9, 6}, .next_level = eights, .next_plane = eights / 8}};
+            BYTES cells(3 * eights);
+            for (std::size_t i = 0; i < cells.size(); ++i) cells[i] = static_cast<std::uint8_t>(i < eights ? random() % values : std::min<unsigned>(255, cells[i - eights] + random() % 4));
+            for (const KXTHRESHOLDS& job : dots)
+                check("threshold", job.planes * eights / 8, [&](const KXKERNELS& k, std::uint8_t* to) { k.threshold(job, from, cells.data(), to, eights); });
             check("packBits", length + length / 128 + 1, [&](const KXKERNELS& k, std::uint8_t* to) {
                 const std::size_t size = k.packBits(from, to, length);
                 ASSERT_LE(size, length + length / 128 + 1);

@@ -3,8 +3,11 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <deque>
+#include <mutex>
 #include <numbers>
 #include <numeric>
+#include <tuple>
 
 namespace {
 
@@ -53,9 +56,7 @@ double spot(unsigned shape, double x, double y)
     }
 }
 
-} // namespace
-
-SCREENMATRIX clusteredDots(double x_resolution, double y_resolution, double ruling, double angle, unsigned dot_shape)
+SCREENMATRIX makeClusteredDots(double x_resolution, double y_resolution, double ruling, double angle, unsigned dot_shape)
 {
     const double x_size = std::clamp(x_resolution / ruling, 1.0, 256.0), y_size = std::clamp(y_resolution / ruling, 1.0, 256.0);   // of a dot, in pixels
     const SQUARE square = fitSquare(x_size, y_size, angle * std::numbers::pi / 180);
@@ -107,4 +108,22 @@ SCREENMATRIX clusteredDots(double x_resolution, double y_resolution, double ruli
     matrix.cells.resize(order.size());
     for (std::size_t i = 0; i < order.size(); ++i) matrix.cells[order[i].cell] = static_cast<std::uint8_t>(1 + i * 255 / order.size());
     return matrix;
+}
+
+} // namespace
+
+std::shared_ptr<const SCREENMATRIX> clusteredDots(double x_resolution, double y_resolution, double ruling, double angle, unsigned dot_shape)
+{
+    using KEY = std::tuple<double, double, double, double, unsigned>;
+    constexpr std::size_t most = 24;           // of at most 256 KB each
+    static std::mutex mutex;                   // held while one is made, so that it is made once
+    static std::deque<std::pair<KEY, std::shared_ptr<const SCREENMATRIX>>> kept;
+
+    const KEY key{x_resolution, y_resolution, ruling, angle, dot_shape};
+    const std::lock_guard lock(mutex);
+    const auto found = std::find_if(kept.begin(), kept.end(), [&](const auto& each) { return each.first == key; });
+    if (found != kept.end()) return found->second;
+    kept.emplace_front(key, std::make_shared<const SCREENMATRIX>(makeClusteredDots(x_resolution, y_resolution, ruling, angle, dot_shape)));
+    if (kept.size() > most) kept.pop_back();
+    return kept.front().second;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 // Thresholds from 1 to 255 that cover the plane without seams: `height` rows of `width` cells. Each time that the rows
@@ -15,4 +16,5 @@ struct SCREENMATRIX {
 
 // Each threshold equally often. Clustered dots at that many lines an inch and degrees, for pixels that need not be square. Dot shapes: 0 round,
 // 1 ellipse, 2 square, 3 and any other number round with squares at half tone, 4 diamond, 5 line.
-SCREENMATRIX clusteredDots(double x_resolution, double y_resolution, double ruling, double angle, unsigned dot_shape);
+// The last ones are kept, since every page and plate asks anew.
+std::shared_ptr<const SCREENMATRIX> clusteredDots(double x_resolution, double y_resolution, double ruling, double angle, unsigned dot_shape);

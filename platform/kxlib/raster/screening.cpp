@@ -9,7 +9,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <numeric>
 
 namespace {
 
@@ -116,7 +115,8 @@ private:
 // For each level above paper a matrix of the samples that reach it: curve, coverage and dots are folded into the cells.
 class THRESHOLDSCREEN final : public SCREEN {
 public:
-    THRESHOLDSCREEN(const SCREENREQUEST& request, SCREENMATRIX matrix) : SCREEN(request), matrix_(std::move(matrix))
+    THRESHOLDSCREEN(const SCREENREQUEST& request, const SCREENMATRIX& matrix)
+        : SCREEN(request), place_{matrix.width, matrix.height, matrix.shift, {}}
     {
         std::array<double, 256> tones = tonesOf(request);
         if (!std::is_sorted(tones.begin(), tones.end())) {     // such a curve can't be folded in
@@ -138,15 +138,19 @@ public:
                 for (unsigned reached = 1; reached <= level; ++reached) above[reached][threshold] = static_cast<u8>(sample - 1);
             }
         }
-        // Short rows are repeated, so that a line is made of long pieces.
-        const unsigned repeat = std::max(1U, 1024 / matrix_.width) * (matrix_.width % 8 ? 8 / std::gcd(matrix_.width, 8U) : 1);
-        row_ = matrix_.width * repeat;
-        for (std::size_t level = 1; level < levels; ++level) {
-            std::vector<u8>& cells = cells_.emplace_back(std::size_t{row_} * matrix_.height);
-            for (std::size_t y = 0; y < matrix_.height; ++y)
-                for (unsigned x = 0; x < row_; ++x) cells[y * row_ + x] = above[level][matrix_.cells[y * matrix_.width + x % matrix_.width]];
-        }
-        matrix_.cells = {};
+        // Short rows are repeated, so that a line is made of long pieces. All levels of a row lie together.
+        row_ = matrix.width * std::max(1U, 1024 / matrix.width);
+        job_.levels = static_cast<unsigned>(levels) - 1;
+        job_.planes = dots_.planes;
+        job_.next_level = row_;
+        job_.next_plane = bytes();
+        for (std::size_t level = 1; level < levels; ++level) job_.exchanged[level - 1] = static_cast<u8>(dots_.codes[level] ^ dots_.codes[level - 1]);
+        cells_.resize(std::size_t{row_} * job_.levels * matrix.height);
+        auto to = cells_.begin();
+        for (auto from = matrix.cells.begin(); from != matrix.cells.end(); from += matrix.width)
+            for (std::size_t level = 1; level < levels; ++level)
+                for (unsigned x = 0; x < row_; x += matrix.width)
+                    to = std::transform(from, from + matrix.width, to, [&](u8 cell) { return above[level][cell]; });
     }
     bool pure() const override { return true; }
 
@@ -163,29 +167,14 @@ private:
             for (unsigned x = 0; x < width_; ++x) changed[x] = (*curve_)[in[x]];
             in = changed;
         }
-        const unsigned start = matrix_.start(line);
-        const std::size_t row = std::size_t{line % matrix_.height} * row_;
-        if (cells_.size() == 1 && dots_.codes[1] == 1) {
-            kxAboveLine(in, out, width_, cells_[0].data() + row, row_, start);
-            return;
-        }
-        // A pixel that reaches a level exchanges the code of the level below for its own.
-        u8* const reached = scratch.bytes(bytes());
-        std::memset(out, 0, dots_.planes * bytes());
-        for (std::size_t level = 1; level <= cells_.size(); ++level) {
-            kxAboveLine(in, reached, width_, cells_[level - 1].data() + row, row_, start);
-            const unsigned exchanged = dots_.codes[level] ^ dots_.codes[level - 1];
-            for (unsigned plane = 0; plane < dots_.planes; ++plane) {
-                if (!(exchanged >> plane & 1)) continue;
-                u8* __restrict to = out + plane * bytes();
-                for (std::size_t i = 0; i < bytes(); ++i) to[i] ^= reached[i];
-            }
-        }
+        const u8* const cells = cells_.data() + std::size_t{line % place_.height} * job_.levels * row_;
+        kxThresholdLine(job_, in, out, width_, cells, row_, place_.start(line));
     }
 
-    SCREENMATRIX matrix_;                      // without its cells
+    const SCREENMATRIX place_;                 // of the cells, without them
     unsigned row_ = 0;                         // cells
-    std::vector<std::vector<u8>> cells_;       // of each level above paper
+    KXTHRESHOLDS job_;
+    std::vector<u8> cells_;                    // by rows, then levels above paper
     std::optional<std::array<u8, 256>> curve_;
 };
 
@@ -259,7 +248,7 @@ std::unique_ptr<SCREENINGOBJECT> CreateScreeningObject(const SCREENREQUEST& requ
     const double x_resolution = request.x_resolution > 0 ? request.x_resolution : request.y_resolution > 0 ? request.y_resolution : 360;
     const double y_resolution = request.y_resolution > 0 ? request.y_resolution : x_resolution;
     const double ruling = request.ruling > 0 ? request.ruling : std::max(2.0, std::min(x_resolution, y_resolution) / 8);
-    return std::make_unique<THRESHOLDSCREEN>(request, clusteredDots(x_resolution, y_resolution, ruling, request.angle, request.dot_shape));
+    return std::make_unique<THRESHOLDSCREEN>(request, *clusteredDots(x_resolution, y_resolution, ruling, request.angle, request.dot_shape));
 }
 
 std::optional<DOTTABLES> GeneratePixelThresholdsAndDensities(const PAPERPROFILEBAND& band)
