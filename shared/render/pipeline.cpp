@@ -275,7 +275,10 @@ int RENDERPIPELINE::runLines(KXJOB& job)
 
     std::size_t widest = 0;
     for (std::size_t i = single - 1; i < stages.size(); ++i) widest = std::max(widest, stages[i]->output.bytes_per_line());
-    const unsigned lines = static_cast<unsigned>(std::clamp<std::size_t>(256 * 1024 / std::max<std::size_t>(1, widest), 1, 64));
+    std::size_t together = 1;
+    for (const LINK& link : links) together = std::max<std::size_t>(together, link.ordered ? link.ordered->block_lines : 1);
+    const std::size_t wanted = std::clamp<std::size_t>(256 * 1024 / std::max<std::size_t>(1, widest), together, 64);
+    const unsigned lines = static_cast<unsigned>(wanted - wanted % together);
     std::vector<BLOCK> in_work(std::min<std::size_t>(blocks, (height + lines - 1) / lines));
     for (std::size_t i = 0; i < in_work.size(); ++i) {
         in_work[i].number = i;

@@ -48,6 +48,7 @@ struct PURESTAGE : RENDEROBJECT {        // line n of the output depends on line
     virtual int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) const = 0;   // 0, or negative
 };
 struct ORDEREDSTAGE : RENDEROBJECT {     // sees the lines one after the other, on one thread at a time
+    unsigned block_lines = 1;            // a block has a multiple of them, for stages that work on several at once
     virtual int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) = 0;   // 1: no line yet
     virtual int ReadBlock(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned first)   // overridden to work on planes side by side
     {

@@ -35,14 +35,14 @@ private:
 // Screens that carry something on from line to line; their plates go side by side.
 class OrderedScreening final : public ORDEREDSTAGE {
 public:
-    explicit OrderedScreening(PLATES plates) : plates_(std::move(plates)), first_(firstPlanes(plates_)) {}
+    explicit OrderedScreening(PLATES plates) : plates_(std::move(plates)), first_(firstPlanes(plates_)) { block_lines = 16; }
     int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) override { return ReadBlock(input, output, line); }
     int ReadBlock(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned first) override
     {
         KXParallelFor(plates_.size(), 1, [&](std::size_t begin, std::size_t end) {
             for (std::size_t plate = begin; plate < end; ++plate)
-                for (unsigned i = 0; i < output.lines; ++i)
-                    plates_[plate]->screen(input.line(i).plane(static_cast<unsigned>(plate)), output.line(i).plane(first_[plate]), first + i);
+                plates_[plate]->screenBlock(input.plane(static_cast<unsigned>(plate)), input.bytes_per_line(),
+                                            output.plane(first_[plate]), output.bytes_per_line(), first, output.lines);
         });
         return 0;
     }
