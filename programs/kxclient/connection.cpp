@@ -47,22 +47,27 @@ std::vector<PACKETITEM> SERVERCONNECTION::ask(unsigned command, std::vector<PACK
         }
         if (packet.command != KXLP_REPLY_ERROR) return std::move(packet.items);
         const INTVALUE* const error = packet.items.empty() ? nullptr : packet.items[0].get<TYPE_INTVALUE>();
-        switch (error ? error->value : 0) {
-        case KXLP_ERR_PERMISSION: throw SERVERERROR("The server doesn't permit this; --user NAME logs in");
-        case KXLP_ERR_UNKNOWN_COMMAND: throw SERVERERROR("This server doesn't know the command");
-        case KXLP_ERR_SETTINGS_REFUSED: throw SERVERERROR("The plug-in refuses these settings");
-        case KXLP_ERR_BAD_PACKET: throw SERVERERROR("The server doesn't understand the request");
-        default: throw SERVERERROR("The server can't do this; its log says why");
+        const int code = error ? error->value : KXLP_ERR_FAILED;
+        switch (code) {
+        case KXLP_ERR_PERMISSION: throw SERVERERROR("The server doesn't permit this", code);
+        case KXLP_ERR_UNKNOWN_COMMAND: throw SERVERERROR("This server doesn't know the command", code);
+        case KXLP_ERR_SETTINGS_REFUSED: throw SERVERERROR("The plug-in refuses these settings", code);
+        case KXLP_ERR_BAD_PACKET: throw SERVERERROR("The server doesn't understand the request", code);
+        default: throw SERVERERROR("The server can't do this", code);
         }
     }
 }
 
-void SERVERCONNECTION::login(const std::string& user, const std::string& password)
+void SERVERCONNECTION::login(const std::string& user, const std::string& password, bool j4)
 {
+    if (user.empty()) {                                // the mark alone
+        ask(KXLP_LOGIN, {PACKETITEM::make<TYPE_DBREQUEST>({.id = -1, .value = j4})});
+        return;
+    }
     const std::vector<PRODUCTINFO> product = askFor<TYPE_PRODUCTINFO>(KXLP_GET_PRODUCT_INFO);
     if (product.empty()) throw SERVERERROR("The server doesn't say who it is");
     const std::string encoded = KXEncodePassword(password, product[0].broadcast_id);
-    ask(KXLP_LOGIN, {PACKETITEM::make<TYPE_DBREQUEST>({.id = -1, .name = user, .data = {encoded.begin(), encoded.end()}})});
+    ask(KXLP_LOGIN, {PACKETITEM::make<TYPE_DBREQUEST>({.id = -1, .name = user, .value = j4, .data = {encoded.begin(), encoded.end()}})});
 }
 
 std::optional<KXPACKET> SERVERCONNECTION::nextPush(std::chrono::milliseconds atMost)

@@ -13,7 +13,8 @@
 
 class SERVERERROR : public std::runtime_error {        // the text tells the user what is wrong
 public:
-    using std::runtime_error::runtime_error;
+    explicit SERVERERROR(const std::string& text, int code = 0) : std::runtime_error(text), code(code) {}
+    const int code;                                    // KXLP_ERR_; 0: the server has refused nothing
 };
 
 class SERVERCONNECTION {
@@ -22,7 +23,7 @@ public:
     ~SERVERCONNECTION();
     SERVERCONNECTION(const SERVERCONNECTION&) = delete;
 
-    void login(const std::string& user, const std::string& password);
+    void login(const std::string& user, const std::string& password, bool j4 = false);
 
     // The reply's items. `file` is sent as the request's document.
     std::vector<PACKETITEM> ask(unsigned command, std::vector<PACKETITEM> items = {}, const std::string& file = {});

@@ -1,6 +1,7 @@
 #include "programs/ovserver/security.h"
 
 #include "kxlib/log/log.h"
+#include "kxlib/items/job.h"
 #include "kxlib/net/commands.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/clients/client_list.h"
@@ -82,17 +83,36 @@ bool isOperationPermitted(const std::optional<OWNERSHIP>& owner, int uid, int gi
     return std::any_of(groups.begin(), groups.end(), [&](const USERGROUP& group) { return group.gid == item.gid; });
 }
 
+bool isOpenClass(unsigned storage_class)
+{
+    constexpr unsigned open[] = {TYPE_PRODUCTINFO, TYPE_SYSTEMSETTINGS, TYPE_OEMINFO, TYPE_USERACCOUNT, TYPE_USERGROUP, TYPE_HOSTTOUSER};
+    return holds(open, storage_class);
+}
+
+bool seesItem(const LOGIN& client, const DBASEFILEINFO& item)
+{
+    return isOpenClass(item.storage_class) || ((item.flags & DBFILE_J4) != 0) == client.j4;
+}
+
+bool mayReadItem(const LOGIN& client, const DBASEFILEINFO& item)
+{
+    return isOpenClass(item.storage_class) || (seesItem(client, item) && isOperationPermitted(item.ownership, client.uid, client.gid, PERMISSION_READ));
+}
+
+bool mayReadJob(const LOGIN& client, const std::optional<OWNERSHIP>& owner, unsigned job_flags)
+{
+    return ((job_flags & JOB_J4) != 0) == client.j4 && isOperationPermitted(owner, client.uid, client.gid, PERMISSION_READ);
+}
+
 bool isDatabaseOperationPermittedByConnectionid(unsigned command, DBREQUEST& request, int connection)
 {
-    if (request.id > 0) {
-        const unsigned stored = KXGetPackettypeFromId(request.id);
+    if (const unsigned stored = request.id > 0 ? KXGetPackettypeFromId(request.id) : 0) {
         if (request.storage_class != 0 && request.storage_class != stored) return false;
         request.storage_class = stored;
     }
     if (!secure_mode_enabled) return true;
     const bool reads = command == KXLP_LIST_ITEMS || command == KXLP_GET_ITEM || command == KXLP_GET_ITEM_INFO;
-    constexpr unsigned open_classes[] = {TYPE_PRODUCTINFO, TYPE_SYSTEMSETTINGS, TYPE_OEMINFO, TYPE_USERACCOUNT, TYPE_USERGROUP, TYPE_HOSTTOUSER};
-    if (reads && holds(open_classes, request.storage_class)) return true;
+    if (reads && isOpenClass(request.storage_class)) return true;
 
     const LOGIN login = loginOfConnection(connection);
     if (login.uid == -1 || login.gid == -1) return false;

@@ -21,6 +21,14 @@ int  setUserPassword(const USERACCOUNT& user, const std::string& digest);   // 0
 // wanted: PERMISSION_ bits. A missing ownership counts as the default one; uid and gid are -1 while nobody is logged in.
 bool isOperationPermitted(const std::optional<OWNERSHIP>& owner, int uid, int gid, unsigned wanted);
 
+// What a client may know of. J4 clients see J4 items and jobs, the others see the rest; settings of the whole server are open to
+// everybody, before a login too.
+struct LOGIN;
+bool isOpenClass(unsigned storage_class);
+bool seesItem(const LOGIN& client, const DBASEFILEINFO& item);
+bool mayReadItem(const LOGIN& client, const DBASEFILEINFO& item);
+bool mayReadJob(const LOGIN& client, const std::optional<OWNERSHIP>& owner, unsigned job_flags);
+
 // May this connection do what the command asks of the stored item? The class always comes from the item's id: it is entered
 // into the request, and a request that names another class is refused.
 bool isDatabaseOperationPermittedByConnectionid(unsigned command, DBREQUEST& request, int connection);

@@ -7,6 +7,7 @@
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/clients/cmdport.h"
 #include "programs/ovserver/inputs/inputs.h"
+#include "programs/ovserver/output/chart_print.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/output/status_monitor.h"
 #include "programs/ovserver/scheduler/scheduler.h"
@@ -25,6 +26,7 @@ void ovserver_shutdown()
     for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_IMAGE, QUEUE_ASSET, QUEUE_RENDER, QUEUE_AUTODETECT}) KXJobSetQueueState(queue, false);
     KXStopLocalJobs();
     KXStopOutputs();
+    KXStopCharts();
     for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_ASSET, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_PRINT})
         KXJOBNotifyQueueListeners(queue);
     KXStopInputs();

@@ -20,6 +20,11 @@
 
 std::atomic<std::uint64_t> broadcastid = 0;
 
+void drawBroadcastId()
+{
+    while (broadcastid == 0) broadcastid = KX_random64();
+}
+
 std::string getHostname()
 {
     utsname system{};
@@ -72,7 +77,7 @@ static int datagramSocket(int family, unsigned port)
 
 void BroadcastThread(unsigned port, ABORTFLAG& abort, PRODUCTINFO (*describe)())
 {
-    broadcastid = KX_random64();
+    drawBroadcastId();
     int socket4 = datagramSocket(AF_INET, port), socket6 = datagramSocket(AF_INET6, port);
     const int on = 1;
     if (socket4 < 0) KXLOG(LOG_LEVEL_ERROR, "Cannot allocate socket");

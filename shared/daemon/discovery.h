@@ -8,7 +8,8 @@
 #include <cstdint>
 #include <string>
 
-extern std::atomic<std::uint64_t> broadcastid;         // drawn when discovery starts; every answer holds it
+extern std::atomic<std::uint64_t> broadcastid;         // of this run, in every answer; logins need it
+void drawBroadcastId();
 
 std::string getHostname();                             // "Unknown" when it can't be read
 PRODUCTINFO KXGetProductInfo();

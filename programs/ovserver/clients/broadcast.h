@@ -24,5 +24,5 @@ void CmdBroadcastDBItemRenamed(int id, unsigned storage_class);
 
 void CmdBroadcastPrinterStatusChanged(int printer_id);
 void CmdPortSendMessage(int connection, const std::string& text);
-// "user on host: message", as far as the connection knows them.
+// "user on host: message", as far as the connection knows them; without a message no colon.
 std::string CmdPortGetAndAllocateOriginatorString(int connection, const std::string& message);

@@ -31,5 +31,10 @@ LOGIN loginOfConnection(int id)
     const std::shared_ptr<CMDCONNECTION> connection = findConnection(id);
     if (!connection) return {};
     const std::shared_lock lock(cmdportinfo().lock);
-    return {true, connection->uid, connection->gid};
+    return loginOf(*connection);
+}
+
+LOGIN loginOf(const CMDCONNECTION& connection)
+{
+    return {true, connection.uid, connection.gid, connection.client.j4};
 }

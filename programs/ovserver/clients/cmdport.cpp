@@ -11,30 +11,23 @@
 #include "shared/render/process.h"
 
 #include <ctime>
-#include <sys/socket.h>
 
 namespace {
 
 KXLISTENER listener;
 std::optional<KXTASK> listening, broadcasting;
 
-// What a push may take without blocking: the broadcast thread writes only to sockets that have a third of this free.
-constexpr int send_buffer = 1 << 20;
-
 int answer(REQUEST& request)
 {
     const bool wrong = request.packet.request_id == 0 || request.packet.items.empty();
     REPLY reply = wrong ? refused(KXLP_ERR_BAD_PACKET) : answerRequest(request);
     if (request.packet.file_size && KXReadPacketFile(request.connection->socket, *request.packet.file_size, nullptr, request.abort) != 0) return -1;
-    const std::lock_guard lock(request.connection->send_mutex);
-    return KXWritePacket(request.connection->socket,
-                         {request.packet.request_id, request.packet.header_word, reply.code, std::move(reply.items), {}}, request.abort);
+    return CmdPortReply(*request.connection, {request.packet.request_id, request.packet.header_word, reply.code, std::move(reply.items), {}}, request.abort);
 }
 
 void serveClient(KXPEER peer, ABORTFLAG& abort)
 {
     const auto connection = std::make_shared<CMDCONNECTION>();
-    ::setsockopt(peer.socket, SOL_SOCKET, SO_SNDBUF, &send_buffer, sizeof send_buffer);
     connection->socket = peer.socket;
     connection->abort = &abort;
     connection->client = {.address = peer.address, .hostname = KXPeerHostName(peer), .port = static_cast<std::uint16_t>(peer.port), .connected = std::time(nullptr)};
@@ -46,13 +39,10 @@ void serveClient(KXPEER peer, ABORTFLAG& abort)
     }
     int result = 0;
     while (result == 0) {
-        REQUEST request{.connection = connection, .packet = {}, .abort = abort, .db = {}, .login = {}};
+        REQUEST request{.connection = connection, .packet = {}, .abort = abort};
         const bool unknown = secure_mode_enabled && loginOfConnection(connection->client.id).uid < 0;
         result = KXReadPacket(peer.socket, request.packet, unknown ? 64u << 10 : 64u << 20, abort);
-        if (result == KX_FAILED) {
-            const std::lock_guard lock(connection->send_mutex);
-            KXWritePacket(peer.socket, {.command = KXLP_REPLY_ERROR, .items = refused(KXLP_ERR_BAD_PACKET).items}, abort);
-        }
+        if (result == KX_FAILED) CmdPortReply(*connection, {.command = KXLP_REPLY_ERROR, .items = refused(KXLP_ERR_BAD_PACKET).items}, abort);
         if (result == 0) result = answer(request);
     }
     CmdPortCleanup(connection);
@@ -72,7 +62,8 @@ void CmdPortThread(ABORTFLAG& abort)
 int KXInitialiseCmdPorts()
 {
     const unsigned port = KXGetVariables()->port;
-    if (listener.open(port, 128) != 0) {
+    drawBroadcastId();                     // before the first login, which needs it
+    if (listener.open(port, 1024) != 0) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot listen for clients on port %u", port);
         return -1;
     }

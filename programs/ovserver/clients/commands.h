@@ -5,16 +5,17 @@
 #include "kxlib/net/packet.h"
 #include "programs/ovserver/clients/client_list.h"
 
-#include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 
 struct REQUEST {
     std::shared_ptr<CMDCONNECTION> connection;
     KXPACKET packet;
     const ABORTFLAG& abort;
-    DBREQUEST db;                      // the first one of the packet; its class is that of the stored item
-    LOGIN login;
+    LOGIN login = {};
+    DBREQUEST db = {};                 // the first one of the packet; its class is that of the stored item
+    std::optional<DBASEFILEINFO> info = {};   // of that item; a client never gets here with one that it doesn't see
 
     // The first item of that type, or null.
     template <unsigned Type> const ItemOf<Type>* item() const
@@ -46,7 +47,7 @@ template <unsigned Type> REPLY dataList(std::vector<ItemOf<Type>> items)
 enum COMMANDRIGHT {
     ANYBODY, LOGGED_IN, SUPERUSER,
     ITEM_RULE,                         // isDatabaseOperationPermittedByConnectionid
-    ITEM_READ, ITEM_WRITE, ITEM_RUN,   // on the stored item that the DBREQUEST names
+    ITEM_READ, ITEM_WRITE, ITEM_RUN,   // on the stored item that the DBREQUEST names; the handler finds one
     JOB_READ,                          // on the job that the JOBREQUEST names
     HANDLER_DECIDES                    // for each element of a list
 };
@@ -58,9 +59,12 @@ struct COMMAND {
 std::span<const COMMAND> sessionCommands();
 std::span<const COMMAND> itemCommands();
 std::span<const COMMAND> jobCommands();
+std::span<const COMMAND> pluginCommands();
+std::span<const COMMAND> printerCommands();
 
-// J4 clients see J4 items and jobs, the others see the rest.
-bool seesJob(const REQUEST& request, const KXJOB& job, unsigned wanted);   // and may do with it what is wanted
-bool seesItem(const REQUEST& request, const DBASEFILEINFO& info);
+bool mayDoWithItem(const REQUEST& request, const DBASEFILEINFO& info, unsigned wanted);   // PERMISSION_; false also for one that it doesn't see
+bool mayDoWithJob(const REQUEST& request, const KXJOB& job, unsigned wanted);
+// A job carries copies of the media set-up and job ticket that it is printed with: each must be readable, or unset.
+bool mayUseKeys(const REQUEST& request, std::initializer_list<KXKEY_ELEMENT> keys);
 
 REPLY answerRequest(REQUEST& request);

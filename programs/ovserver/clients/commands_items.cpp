@@ -4,11 +4,17 @@
 #include "kxlib/files/stream.h"
 #include "kxlib/items/input.h"
 #include "kxlib/items/user.h"
+#include "kxlib/store/backup.h"
 #include "kxlib/store/store.h"
+#include "kxlib/threads/pool.h"
+#include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/clients/commands.h"
+#include "programs/ovserver/clients/plugin_settings.h"
 #include "programs/ovserver/clients/pushes.h"
+#include "programs/ovserver/download_extras.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/security.h"
+#include "shared/render/input_filters.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -49,6 +55,57 @@ void keepSecrets(PACKETITEM& item, int id)
     if (auto* const source = item.get<TYPE_BOOKFILTER>()) keep(source, KXPeekDBFile<TYPE_BOOKFILTER>(id));
 }
 
+// A plug-in's settings say nothing to another one.
+template <unsigned Class> void dropSettingsOfFormerPlugin(PACKETITEM& item, int id)
+{
+    auto* const changed = item.get<Class>();
+    const auto stored = changed ? KXPeekDBFile<Class>(id) : nullptr;
+    if (!stored || stored->plugin_file_name == changed->plugin_file_name) return;
+    auto former = *stored;
+    if constexpr (Class == TYPE_INPUTFILTER) InputfilterInvalidateCustomData(former);
+    else BookfilterInvalidateCustomData(former);
+    if (changed->settings_key == stored->settings_key) changed->settings_key = {};
+}
+
+void beforeStoring(PACKETITEM& item, int id)
+{
+    keepSecrets(item, id);
+    dropSettingsOfFormerPlugin<TYPE_INPUTFILTER>(item, id);
+    dropSettingsOfFormerPlugin<TYPE_BOOKFILTER>(item, id);
+}
+
+// What the reactions to any change of the store leave to the one that a client makes.
+void afterStoring(const REQUEST& request, int id, unsigned storage_class)
+{
+    if (storage_class == TYPE_MEDIASETUP) {
+        ensureDownloadExtrasAreInstalled(id, storage_class, request.id());
+        storeHardwareMargins(id);
+    }
+}
+
+void forgetPolls(int inputfilter_id, bool remove)
+{
+    if (InputFilterInvalidateJobQueueAndCache(inputfilter_id, remove) == 0) CmdBroadcastChange(KXLP_CHANGE_POLLED_JOBS);
+}
+
+bool isPolled(int id)
+{
+    const auto filter = KXPeekDBFile<TYPE_INPUTFILTER>(id);
+    return filter && filter->flags & INPUTFILTER_POLLED;
+}
+
+void beforeDeleting(int id, unsigned storage_class)
+{
+    if (storage_class == TYPE_MEDIASETUP)
+        if (auto media = KXGetDBFileUsingId<TYPE_MEDIASETUP>(id)) MediasetupInvalidateCustomData(*media);
+    if (storage_class == TYPE_INPUTFILTER) {
+        if (isPolled(id)) forgetPolls(id, true);
+        if (auto filter = KXGetDBFileUsingId<TYPE_INPUTFILTER>(id)) InputfilterInvalidateCustomData(*filter);
+    }
+    if (storage_class == TYPE_BOOKFILTER)
+        if (auto filter = KXGetDBFileUsingId<TYPE_BOOKFILTER>(id)) BookfilterInvalidateCustomData(*filter);
+}
+
 // The item that a request brings, of the class that it must have.
 PACKETITEM* broughtItem(REQUEST& request, unsigned storage_class)
 {
@@ -60,37 +117,37 @@ PACKETITEM* broughtItem(REQUEST& request, unsigned storage_class)
 REPLY listItems(REQUEST& request)
 {
     std::vector<DBASEFILEINFO> items = KXGetDBListNonPacket(request.db.storage_class);
-    std::erase_if(items, [&](const DBASEFILEINFO& info) {
-        return !seesItem(request, info) || !isOperationPermitted(info.ownership, request.login.uid, request.login.gid, PERMISSION_READ);
-    });
+    std::erase_if(items, [&](const DBASEFILEINFO& info) { return !mayReadItem(request.login, info); });
     return dataList<TYPE_DBASEFILEINFO>(std::move(items));
 }
 
 REPLY getItem(REQUEST& request)
 {
-    const std::optional<DBASEFILEINFO> info = KXGetDBFINFO(request.db.id);
-    if (!info || !seesItem(request, *info)) return refused();
-    std::optional<PACKETITEM> item = KXGetDBFile(request.db.id);
+    std::optional<PACKETITEM> item = request.info ? KXGetDBFile(request.db.id) : std::nullopt;
     if (!item) return refused();
-    if (!maySeeSecrets(request, *info)) hideSecrets(*item);
+    if (!maySeeSecrets(request, *request.info)) hideSecrets(*item);
     return {KXLP_REPLY_DATA, {std::move(*item)}};
 }
 
 REPLY getItemInfo(REQUEST& request)
 {
-    std::optional<DBASEFILEINFO> info = KXGetDBFINFO(request.db.id);
-    if (!info || !seesItem(request, *info)) return refused();
-    return data<TYPE_DBASEFILEINFO>(std::move(*info));
+    return request.info ? data<TYPE_DBASEFILEINFO>(*request.info) : refused();
 }
 
 REPLY putItem(REQUEST& request)
 {
     PACKETITEM* const item = broughtItem(request, request.db.storage_class);
-    if (!item || request.db.id < 1) return refused();
-    std::unique_lock<std::mutex> users;
-    if (request.db.storage_class == TYPE_USERACCOUNT) users = std::unique_lock(userListMutex());
-    keepSecrets(*item, request.db.id);
-    return KXPutDBFileUsingId(request.db.id, *item) == 0 ? REPLY{} : refused();
+    if (!item || !request.info) return refused();
+    const bool was_polled = isPolled(request.db.id);
+    {
+        std::unique_lock<std::mutex> users;
+        if (request.db.storage_class == TYPE_USERACCOUNT) users = std::unique_lock(userListMutex());
+        beforeStoring(*item, request.db.id);
+        if (KXPutDBFileUsingId(request.db.id, *item) != 0) return refused();
+    }
+    afterStoring(request, request.db.id, request.db.storage_class);
+    if (was_polled || isPolled(request.db.id)) forgetPolls(request.db.id, false);
+    return {};
 }
 
 REPLY putItemQuietly(REQUEST& request)
@@ -104,32 +161,49 @@ REPLY addItem(REQUEST& request)
     const PACKETITEM* const item = broughtItem(request, request.db.storage_class);
     OWNERSHIP owner;
     if (!item || request.db.name.empty() || setOwnerByConnectionid(owner, request.id()) != 0) return refused();
-    std::optional<DBASEFILEINFO> info = KXPutNewDBFile(request.db.name, *item, owner);
+    constexpr unsigned one_item_classes[] = {TYPE_USERACCOUNT, TYPE_USERGROUP, TYPE_HOSTTOUSER};   // the first item is the whole list
+    if (std::ranges::find(one_item_classes, item->type()) != std::end(one_item_classes) && KXGetFirstDBFileId(item->type()) > 0) return refused();
+    std::optional<DBASEFILEINFO> info;
+    if (request.login.j4 && !isOpenClass(item->type())) {
+        {
+            const QUIETCHANGES until_marked;
+            info = KXPutNewDBFile(request.db.name, *item, owner);
+            if (info && KXSetJ4DBFile(info->id, true) == 0) info->flags |= DBFILE_J4;
+        }
+        if (info) tellOfAddedItem(info->id, info->storage_class);
+    } else {
+        info = KXPutNewDBFile(request.db.name, *item, owner);
+    }
     if (!info) return refused();
-    if (request.connection->client.j4 && KXSetJ4DBFile(info->id, true) == 0) info->flags |= DBFILE_J4;
+    afterStoring(request, info->id, info->storage_class);
     return data<TYPE_DBASEFILEINFO>(std::move(*info));
 }
 
-REPLY deleteItem(REQUEST& request) { return KXDeleteDBFile(request.db.id) == 0 ? REPLY{} : refused(); }
+REPLY deleteItem(REQUEST& request)
+{
+    if (!request.info) return refused();
+    beforeDeleting(request.db.id, request.info->storage_class);
+    return KXDeleteDBFile(request.db.id) == 0 ? REPLY{} : refused();
+}
 
 REPLY renameItem(REQUEST& request)
 {
     const int same = KXDBFindIdFromName(request.db.storage_class, request.db.name);
-    if (request.db.name.empty() || (same > 0 && same != request.db.id)) return refused();
+    if (!request.info || request.db.name.empty() || (same > 0 && same != request.db.id)) return refused();
     return KXRenameDBFile(request.db.id, request.db.name) == 0 ? REPLY{} : refused();
 }
 
 REPLY changeMask(REQUEST& request)
 {
-    const std::optional<DBASEFILEINFO> info = KXGetDBFINFO(request.db.id);
-    if (!info) return refused();
-    OWNERSHIP owner = info->ownership.value_or(OWNERSHIP());
+    if (!request.info) return refused();
+    OWNERSHIP owner = request.info->ownership.value_or(OWNERSHIP());
     owner.mask = static_cast<unsigned>(request.db.value) & 0777;
     return KXSetDBFileOwnership(request.db.id, owner) == 0 ? REPLY{} : refused();
 }
 
 REPLY listSublistNames(REQUEST& request)
 {
+    if (request.info && !mayReadItem(request.login, *request.info)) return refused(KXLP_ERR_PERMISSION);
     const std::optional<PACKETITEM> item = KXGetDBFile(request.db.id);
     if (!item) return refused();
     std::vector<PATHENTRY> names;
@@ -144,6 +218,44 @@ REPLY listSublistNames(REQUEST& request)
     add(item->get<TYPE_USERGROUP>());
     add(item->get<TYPE_BOOK>());
     return dataList<TYPE_PATHENTRY>(std::move(names));
+}
+
+REPLY getSettingsInfo(REQUEST& request)
+{
+    const std::optional<KXKEYTO<TYPE_USERGUI>> key = getCustomDataKXKEYForItem(request.db.id);
+    if (!key) return refused();
+    if (!key->isSet()) return {KXLP_REPLY_DATA};
+    std::optional<DBASEFILEINFO> info = KXGetDBFINFO(KXDBFindIdFromKey(*key));
+    return info ? data<TYPE_DBASEFILEINFO>(std::move(*info)) : refused();
+}
+
+REPLY checkBackups(REQUEST&)
+{
+    return threadpoolExecute([](ABORTFLAG&) { backupfs_fsck(); }) ? REPLY{} : refused();
+}
+
+REPLY listBackups(REQUEST& request)
+{
+    if (!request.info) return refused();
+    return dataList<TYPE_DBASEFILEINFO>(backupfs_getDBItemVersions(request.info->key, request.info->storage_class));
+}
+
+REPLY undeleteItems(REQUEST& request)
+{
+    std::vector<DBASEFILEINFO> restored;
+    const LOGIN& login = request.login;
+    for (const PACKETITEM& item : request.packet.items) {
+        const DBASEFILEINFO* const wanted = item.get<TYPE_DBASEFILEINFO>();
+        if (!wanted) continue;
+        const std::vector<DBASEFILEINFO> versions = backupfs_getDBItemVersions(wanted->key, wanted->storage_class);
+        const auto version = wanted->version ? std::ranges::find(versions, wanted->version, &DBASEFILEINFO::version) : versions.empty() ? versions.end() : versions.end() - 1;
+        if (version == versions.end() || !seesItem(login, *version)) continue;
+        if (secure_mode_enabled && login.uid != 0 && login.gid != 0 && (login.uid < 0 || version->ownership.value_or(OWNERSHIP()).uid != login.uid))
+            return refused(KXLP_ERR_PERMISSION);
+        if (backupfs_restoreDBItemAll(wanted->key, wanted->storage_class, version->version) != 0) continue;
+        if (std::optional<DBASEFILEINFO> info = KXGetDBFINFO(KXDBFindIdFromKey(wanted->key, wanted->storage_class))) restored.push_back(std::move(*info));
+    }
+    return dataList<TYPE_DBASEFILEINFO>(std::move(restored));
 }
 
 REPLY listProfiles(REQUEST& request)
@@ -185,6 +297,10 @@ std::span<const COMMAND> itemCommands()
         {KXLP_DELETE_ITEM, ITEM_RULE, deleteItem},
         {KXLP_RENAME_ITEM, ITEM_RULE, renameItem},
         {KXLP_LIST_SUBLIST_NAMES, ITEM_RULE, listSublistNames},
+        {KXLP_GET_CUSTOM_DATA_INFO, ITEM_READ, getSettingsInfo},
+        {KXLP_CHECK_BACKUPS, SUPERUSER, checkBackups},
+        {KXLP_LIST_ITEM_BACKUPS, ITEM_READ, listBackups},
+        {KXLP_UNDELETE_ITEMS, HANDLER_DECIDES, undeleteItems},
         {KXLP_LIST_ICC_PROFILES, LOGGED_IN, listProfiles},
         {KXLP_GET_ICC_PROFILE, LOGGED_IN, getProfile},
         {KXLP_PUT_ITEM_QUIET, ITEM_RULE, putItemQuietly},

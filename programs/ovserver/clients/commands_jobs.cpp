@@ -11,8 +11,10 @@
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/clients/commands.h"
 #include "programs/ovserver/inputs/incoming_job.h"
+#include "programs/ovserver/output/chart_print.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/scheduler/scheduler.h"
+#include "programs/ovserver/reactions.h"
 #include "programs/ovserver/security.h"
 
 #include <filesystem>
@@ -25,14 +27,23 @@ REPLY listJobs(REQUEST& request)
 {
     const auto readable = [&](const OWNERSHIP& owner) { return isOperationPermitted(owner, request.login.uid, request.login.gid, PERMISSION_READ); };
     if (request.db.value < 1 || request.db.value > static_cast<int>(QUEUE_ASSET)) return refused();
-    return data<TYPE_JOBIDLIST>({KXJobGetQueueAsJobids(static_cast<KXQUEUE>(request.db.value), request.connection->client.j4, readable)});
+    return data<TYPE_JOBIDLIST>({KXJobGetQueueAsJobids(static_cast<KXQUEUE>(request.db.value), request.login.j4, readable)});
 }
 
 REPLY getJob(REQUEST& request)
 {
     const JOBREQUEST* const asked = request.item<TYPE_JOBREQUEST>();
     const auto job = asked ? KXJobFindByJobIDReadonly(asked->job_id) : nullptr;
-    return job ? data<TYPE_KXJOB>(*job) : refused();
+    if (!job) return refused();
+    KXJOB copy = *job;
+    if (secure_mode_enabled) {             // the set-ups inside are items too
+        const KXKEY_ELEMENT media = copy.media_key.isSet() || !copy.pagesetup ? copy.media_key : copy.pagesetup->media_key;
+        const KXKEY_ELEMENT ticket = copy.jobticket_key.isSet() || !copy.pagesetup ? copy.jobticket_key : copy.pagesetup->jobticket_key;
+        if (!mayUseKeys(request, {media})) copy.media.reset();
+        if (!mayUseKeys(request, {ticket})) copy.jobticket.reset();
+        if (!mayUseKeys(request, {copy.pagesetup_key, media, ticket})) copy.pagesetup.reset();   // it has taken both in
+    }
+    return data<TYPE_KXJOB>(std::move(copy));
 }
 
 REPLY getThumbnail(REQUEST& request)
@@ -72,7 +83,8 @@ template <class Take> REPLY submit(REQUEST& request, std::uint64_t size, Take ta
     const std::optional<DBASEFILEINFO> info = KXGetDBFINFO(pagesetup);
     if (!info || (info->storage_class != TYPE_PAGESETUP && info->storage_class != TYPE_PAGESETUPPOOL)) return refused();
     OWNERSHIP owner;
-    if (!isOperationPermitted(info->ownership, request.login.uid, request.login.gid, PERMISSION_READ) || setOwnerByConnectionid(owner, request.id()) != 0)
+    if (setOwnerByConnectionid(owner, request.id()) != 0 ||
+        !mayUseKeys(request, {asked.pagesetup_key, asked.media_key, asked.jobticket_key}))
         return refused(KXLP_ERR_PERMISSION);
 
     const std::string name = std::filesystem::path(MakeValidFilename(asked.name)).filename();
@@ -82,7 +94,7 @@ template <class Take> REPLY submit(REQUEST& request, std::uint64_t size, Take ta
     job.copies = asked.copies ? asked.copies : KXGetCopiesForPagesetup(asked.pagesetup_key);
     job.media_key = asked.media_key;
     job.jobticket_key = asked.jobticket_key;
-    job.flags = asked.flags | KXGetJobFlagsForPagesetup(asked.pagesetup_key) | (request.connection->client.j4 ? unsigned(JOB_J4) : 0u);
+    job.flags = (asked.flags & ~unsigned(JOB_J4)) | KXGetJobFlagsForPagesetup(asked.pagesetup_key) | (request.login.j4 ? unsigned(JOB_J4) : 0u);
     job.flags2 = asked.flags2 | KXGetJobFlags2ForPagesetup(asked.pagesetup_key);
     if (KXJobAddToQueue(job) != 0) {
         std::filesystem::remove(path);
@@ -125,9 +137,21 @@ REPLY submitTestPrint(REQUEST& request)
     return submit(request, size, [&](const std::string& path) { return KX_CopyFile(print, path); });
 }
 
-bool cancelJob(unsigned id)
+// By the job's place: what works on it is told to stop, and deals with the job itself; one that waits is removed.
+bool cancelJob(unsigned id, const ABORTFLAG& abort)
 {
-    return KXCancelLocalJob(id) || KXCancelPrintingJob(id) || KXJobRemove(id) == 0;
+    for (int tries = 0; tries < 100; ++tries) {
+        if (KXCancelLocalJob(id) || KXCancelPrintingJob(id) || KXCancelChart(id)) return true;
+        bool taken = false;
+        const int found = KXJobChange(id, [&](KXJOB& job) {
+            taken = job.status == JOBSTATUS_ACTIVE && job.queue != QUEUE_SPOOL && job.queue != QUEUE_AUTODETECT;
+            if (job.status == JOBSTATUS_WAITING) job.status = JOBSTATUS_HELD;      // so that nobody takes it now
+        });
+        if (found != 0) return true;       // it has ended
+        if (!taken) break;
+        if (KX_sleepCancelAllowed(std::chrono::milliseconds(10), &abort)) return false;   // between two steps
+    }
+    return KXJobRemove(id) == 0;
 }
 
 REPLY cancelJobs(REQUEST& request)
@@ -137,7 +161,7 @@ REPLY cancelJobs(REQUEST& request)
     JOBIDLIST left;
     for (const unsigned id : asked->ids) {
         const auto job = KXJobFindByJobIDReadonly(id);
-        if (job && (!seesJob(request, *job, PERMISSION_WRITE) || !cancelJob(id))) left.ids.push_back(id);
+        if (job && (!mayDoWithJob(request, *job, PERMISSION_WRITE) || !cancelJob(id, request.abort))) left.ids.push_back(id);
     }
     return data<TYPE_JOBIDLIST>(std::move(left));
 }
@@ -149,7 +173,7 @@ REPLY setJobStatus(REQUEST& request)
     if (!asked || !status || (status->value != JOBSTATUS_WAITING && status->value != JOBSTATUS_HELD)) return refused(KXLP_ERR_BAD_PACKET);
     for (const unsigned id : asked->ids) {
         const auto job = KXJobFindByJobIDReadonly(id);
-        if (job && !seesJob(request, *job, PERMISSION_WRITE)) return refused(KXLP_ERR_PERMISSION);
+        if (job && !mayDoWithJob(request, *job, PERMISSION_WRITE)) return refused(KXLP_ERR_PERMISSION);
     }
     for (const unsigned id : asked->ids) {
         KXQUEUE queue = QUEUE_SPOOL;

@@ -5,6 +5,7 @@
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/security.h"
 
+#include <algorithm>
 #include <array>
 #include <new>
 
@@ -17,33 +18,34 @@ static const COMMAND* findCommand(unsigned number)
 {
     static const auto table = [] {
         std::array<const COMMAND*, 184> rows{};
-        for (const auto& commands : {sessionCommands(), itemCommands(), jobCommands()})
+        for (const auto& commands : {sessionCommands(), itemCommands(), jobCommands(), pluginCommands(), printerCommands()})
             for (const COMMAND& command : commands) rows[command.number] = &command;
         return rows;
     }();
     return number < table.size() ? table[number] : nullptr;
 }
 
-bool seesJob(const REQUEST& request, const KXJOB& job, unsigned wanted)
+bool mayDoWithItem(const REQUEST& request, const DBASEFILEINFO& info, unsigned wanted)
 {
-    return ((job.flags & JOB_J4) != 0) == request.connection->client.j4 && isOperationPermitted(job.ownership, request.login.uid, request.login.gid, wanted);
+    return seesItem(request.login, info) && isOperationPermitted(info.ownership, request.login.uid, request.login.gid, wanted);
 }
 
-bool seesItem(const REQUEST& request, const DBASEFILEINFO& info)
+bool mayDoWithJob(const REQUEST& request, const KXJOB& job, unsigned wanted)
 {
-    switch (info.storage_class) {          // of the whole server
-    case TYPE_PRODUCTINFO: case TYPE_SYSTEMSETTINGS: case TYPE_OEMINFO: case TYPE_USERACCOUNT: case TYPE_USERGROUP: case TYPE_HOSTTOUSER: return true;
-    default: return ((info.flags & DBFILE_J4) != 0) == request.connection->client.j4;
-    }
+    return ((job.flags & JOB_J4) != 0) == request.login.j4 && isOperationPermitted(job.ownership, request.login.uid, request.login.gid, wanted);
+}
+
+bool mayUseKeys(const REQUEST& request, std::initializer_list<KXKEY_ELEMENT> keys)
+{
+    return std::ranges::all_of(keys, [&](KXKEY_ELEMENT key) {
+        const std::optional<DBASEFILEINFO> info = key.isSet() ? KXGetDBFINFO(KXDBFindIdFromKey(key)) : std::nullopt;
+        return !info || mayDoWithItem(request, *info, PERMISSION_READ);
+    });
 }
 
 static bool mayDo(const COMMAND& command, REQUEST& request)
 {
-    const auto onItem = [&](unsigned wanted) {
-        if (!secure_mode_enabled) return true;
-        const std::optional<DBASEFILEINFO> info = KXGetDBFINFO(request.db.id);
-        return info && isOperationPermitted(info->ownership, request.login.uid, request.login.gid, wanted);
-    };
+    const auto onItem = [&](unsigned wanted) { return request.info ? mayDoWithItem(request, *request.info, wanted) : !secure_mode_enabled; };
     switch (command.right) {
     case ANYBODY:
     case HANDLER_DECIDES: return true;
@@ -56,7 +58,7 @@ static bool mayDo(const COMMAND& command, REQUEST& request)
     case JOB_READ: {
         const JOBREQUEST* const asked = request.item<TYPE_JOBREQUEST>();
         const auto job = asked ? KXJobFindByJobIDReadonly(asked->job_id) : nullptr;
-        return !job || seesJob(request, *job, PERMISSION_READ);
+        return !job || mayDoWithJob(request, *job, PERMISSION_READ);
     }
     }
     return false;
@@ -69,6 +71,8 @@ REPLY answerRequest(REQUEST& request)
     if (const DBREQUEST* const db = request.item<TYPE_DBREQUEST>()) request.db = *db;
     if (request.db.id < 1 && request.db.key.isSet()) request.db.id = KXDBFindIdFromKey(request.db.key, request.db.storage_class);
     request.login = loginOfConnection(request.id());
+    if (request.db.id > 0) request.info = KXGetDBFINFO(request.db.id);
+    if (request.info && !seesItem(request.login, *request.info)) return refused();
     try {
         if (!mayDo(*command, request)) return refused(KXLP_ERR_PERMISSION);
         return command->run(request);

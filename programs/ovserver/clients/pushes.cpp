@@ -2,15 +2,17 @@
 
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/net/commands.h"
-#include "kxlib/net/packet.h"
+#include "kxlib/net/rpc.h"
 #include "kxlib/net/socket.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/clients/broadcast.h"
+#include "programs/ovserver/clients/log_sessions.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/security.h"
 #include "shared/render/process.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <sys/socket.h>
 
 using namespace std::chrono_literals;
@@ -19,7 +21,7 @@ namespace {
 
 thread_local int quiet = 0;
 
-constexpr std::size_t most_ids = 20000, most_messages = 500;   // of one push: it must fit into the socket's buffer
+constexpr auto longest_stall = 90s;
 
 template <class Id> void addOnce(std::vector<Id>& ids, Id id)
 {
@@ -27,8 +29,8 @@ template <class Id> void addOnce(std::vector<Id>& ids, Id id)
     if (place == ids.end() || *place != id) ids.insert(place, id);
 }
 
-// Adds to what each client is still to be told; `change` says whether the client is concerned.
-template <class Change> void tellClients(Change change)
+// Adds to what each client is still to be told that `concerns` says is concerned.
+template <class Concerns, class Add> void tellClients(Concerns concerns, Add add)
 {
     if (server_shutting_down || quiet) return;
     CMDPORTINFO& info = cmdportinfo();
@@ -36,85 +38,122 @@ template <class Change> void tellClients(Change change)
     {
         const std::shared_lock lock(info.lock);
         for (const auto& connection : info.connections) {
+            if (!concerns(loginOf(*connection))) continue;
             const std::lock_guard pending(connection->pending_mutex);
-            told = change(*connection) || told;
+            add(connection->changes);
+            told = true;
         }
     }
     if (told) wakeBroadcasts();
 }
 
-void tellJob(unsigned id, const std::optional<OWNERSHIP>& owner, bool known, unsigned flags)
+template <class Concerns> void tellJob(unsigned id, Concerns concerns)
 {
-    tellClients([&](CMDCONNECTION& to) {
-        if (((flags & JOB_J4) != 0) != to.client.j4 || (known && !isOperationPermitted(owner, to.uid, to.gid, PERMISSION_READ))) return false;
-        to.changes.mask |= KXLP_CHANGE_JOBS;
-        addOnce(to.changes.jobs, id);
-        return true;
+    tellClients(concerns, [id](CHANGERECORD& changes) {
+        changes.mask |= KXLP_CHANGE_JOBS;
+        addOnce(changes.jobs, id);
+    });
+}
+
+// Of a job that is gone only the number is left to tell.
+void tellQueuedJob(unsigned id)
+{
+    const auto job = KXJobFindByJobIDReadonly(id);
+    tellJob(id, [&](const LOGIN& client) { return !job || mayReadJob(client, job->ownership, job->flags); });
+}
+
+void tellItem(int id, unsigned storage_class, ITEMEVENT event, std::vector<int> CHANGERECORD::*list)
+{
+    const std::optional<DBASEFILEINFO> info = event == ITEM_REMOVED ? std::nullopt : KXGetDBFINFO(id);
+    const auto concerns = [&](const LOGIN& client) {
+        return info ? mayReadItem(client, *info) : !secure_mode_enabled || client.uid >= 0 || isOpenClass(storage_class);
+    };
+    tellClients(concerns, [&](CHANGERECORD& changes) {
+        changes.mask |= changeBit(storage_class);
+        addOnce(changes.*list, id);
     });
 }
 
 void itemChanged(int id, unsigned storage_class, ITEMEVENT event, std::vector<int> CHANGERECORD::*list)
 {
     if (id < 1 || server_shutting_down) return;
-    const std::uint64_t bit = changeBit(storage_class);
-    const std::optional<DBASEFILEINFO> info = event == ITEM_REMOVED ? std::nullopt : KXGetDBFINFO(id);
-    tellClients([&](CMDCONNECTION& to) {
-        if (info && !isOperationPermitted(info->ownership, to.uid, to.gid, PERMISSION_READ)) return false;
-        to.changes.mask |= bit;
-        addOnce(to.changes.*list, id);
-        return true;
-    });
+    tellItem(id, storage_class, event, list);
     reactToItem(id, storage_class, event);
-    performServerSideBroadcastProcessing(bit);
+    performServerSideBroadcastProcessing(changeBit(storage_class));
 }
 
-// Takes at most so many off the front.
-template <class Value> std::vector<Value> takeSome(std::vector<Value>& from, std::size_t most)
+void tellPrinter(std::uint64_t bit, std::vector<int> CHANGERECORD::*list, int printer_id)
 {
-    if (from.size() <= most) return std::exchange(from, {});
-    std::vector<Value> taken(std::make_move_iterator(from.begin()), std::make_move_iterator(from.begin() + static_cast<std::ptrdiff_t>(most)));
-    from.erase(from.begin(), from.begin() + static_cast<std::ptrdiff_t>(most));
-    return taken;
+    tellClients([](const LOGIN&) { return true; }, [&](CHANGERECORD& changes) {
+        changes.mask |= bit;
+        addOnce(changes.*list, printer_id);
+    });
 }
 
-// True: something is still to be told.
-bool pushTo(CMDCONNECTION& connection, const ABORTFLAG& abort)
+// Gives the socket what it takes at once. False: the client is gone, or has taken nothing for too long. Under the send mutex.
+bool flush(CMDCONNECTION& connection)
 {
-    KXPACKET changes{.header_word = 2, .command = KXLP_PUSH_CHANGES}, messages{.header_word = 2, .command = KXLP_PUSH_MESSAGES};
+    std::string& unsent = connection.unsent;
+    while (!unsent.empty()) {
+        const ssize_t size = ::send(connection.socket, unsent.data(), unsent.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
+        const auto now = std::chrono::steady_clock::now();
+        if (size >= 0) {
+            unsent.erase(0, static_cast<std::size_t>(size));
+            connection.taken = now;
+        } else if (errno != EINTR) {
+            return errno == EAGAIN && now - connection.taken < longest_stall;
+        }
+    }
+    return true;
+}
+
+void addPush(CMDCONNECTION& connection, unsigned command, std::vector<PACKETITEM> items)
+{
+    if (items.empty()) return;
+    const std::vector<unsigned char> bytes =
+        KXPacketBytes({.request_id = connection.next_push, .header_word = 2, .command = command, .items = std::move(items), .file_size = {}});
+    connection.next_push += 2;
+    connection.unsent.append(bytes.begin(), bytes.end());
+}
+
+enum PUSHED { NOTHING, TOLD, STALLED };
+
+PUSHED pushTo(CMDCONNECTION& connection)
+{
     const std::unique_lock sending(connection.send_mutex, std::try_to_lock);
-    pollfd writable{connection.socket, POLLOUT, 0};
-    {
-        const std::lock_guard pending(connection.pending_mutex);
-        CHANGERECORD& waiting = connection.changes;
-        if (waiting == CHANGERECORD() && connection.messages.empty() && connection.log.empty()) return false;
-        if (!sending.owns_lock() || ::poll(&writable, 1, 0) <= 0 || !(writable.revents & POLLOUT)) return true;
-        if (!(waiting == CHANGERECORD())) {
-            CHANGERECORD told{.mask = waiting.mask};
-            told.jobs = takeSome(waiting.jobs, most_ids);
-            for (const auto list : {&CHANGERECORD::print_queues, &CHANGERECORD::printer_status, &CHANGERECORD::items_added, &CHANGERECORD::items_changed,
-                                    &CHANGERECORD::items_removed, &CHANGERECORD::items_renamed})
-                told.*list = takeSome(waiting.*list, most_ids / 4);
-            waiting.mask = 0;
-            if (!(waiting == CHANGERECORD())) waiting.mask = told.mask;
-            changes.items.push_back(PACKETITEM::make<TYPE_CHANGERECORD>(std::move(told)));
+    if (!sending.owns_lock()) return STALLED;          // a reply is on its way
+    if (connection.socket < 0) return NOTHING;
+    const bool stalled = !connection.unsent.empty();
+    if (!stalled) {
+        CHANGERECORD changes;
+        std::vector<CLIENTMESSAGE> messages;
+        std::vector<LOGMESSAGE> log;
+        {
+            const std::lock_guard pending(connection.pending_mutex);
+            std::swap(changes, connection.changes);
+            messages.swap(connection.messages);
+            log.swap(connection.log);
         }
-        for (CLIENTMESSAGE& message : takeSome(connection.messages, most_messages)) messages.items.push_back(PACKETITEM::make<TYPE_CLIENTMESSAGE>(std::move(message)));
-        for (LOGMESSAGE& message : takeSome(connection.log, most_messages)) messages.items.push_back(PACKETITEM::make<TYPE_LOGMESSAGE>(std::move(message)));
+        std::vector<PACKETITEM> items;
+        if (!(changes == CHANGERECORD())) items.push_back(PACKETITEM::make<TYPE_CHANGERECORD>(std::move(changes)));
+        addPush(connection, KXLP_PUSH_CHANGES, std::exchange(items, {}));
+        for (CLIENTMESSAGE& message : messages) items.push_back(PACKETITEM::make<TYPE_CLIENTMESSAGE>(std::move(message)));
+        for (LOGMESSAGE& message : log) items.push_back(PACKETITEM::make<TYPE_LOGMESSAGE>(std::move(message)));
+        addPush(connection, KXLP_PUSH_MESSAGES, std::move(items));
+        if (connection.unsent.empty()) return NOTHING;
+        connection.taken = std::chrono::steady_clock::now();
     }
-    for (KXPACKET* const packet : {&changes, &messages}) {
-        if (packet->items.empty()) continue;
-        packet->request_id = connection.next_push;
-        connection.next_push += 2;
-        if (KXWritePacket(connection.socket, *packet, abort) != 0) {
-            ::shutdown(connection.socket, SHUT_RDWR);  // its own task sees that and ends
-            return false;
-        }
+    if (!flush(connection)) {
+        ::shutdown(connection.socket, SHUT_RDWR);      // its own task sees that and ends
+        connection.unsent.clear();
+        return NOTHING;
     }
-    const std::lock_guard pending(connection.pending_mutex);
-    return !(connection.changes == CHANGERECORD()) || !connection.messages.empty() || !connection.log.empty();
+    return stalled || !connection.unsent.empty() ? STALLED : TOLD;
 }
 
 }  // namespace
+
+void tellOfAddedItem(int id, unsigned storage_class) { tellItem(id, storage_class, ITEM_ADDED, &CHANGERECORD::items_added); }
 
 QUIETCHANGES::QUIETCHANGES() { ++quiet; }
 QUIETCHANGES::~QUIETCHANGES() { --quiet; }
@@ -122,12 +161,12 @@ QUIETCHANGES::~QUIETCHANGES() { --quiet; }
 void CmdPortBroadcastThread(ABORTFLAG& abort)
 {
     CMDPORTINFO& info = cmdportinfo();
-    bool left = false;                     // a client could not be told everything
+    bool stalled = false;                  // a client could not be told everything
     while (abort == 0) {
         {
             std::unique_lock lock(info.wake_mutex);
             const auto due = [&] { return info.wake || abort != 0; };
-            if (left) info.wake_condition.wait_for(lock, 200ms, due);
+            if (stalled) info.wake_condition.wait_for(lock, 200ms, due);
             else info.wake_condition.wait(lock, due);
             info.wake = false;
         }
@@ -142,10 +181,27 @@ void CmdPortBroadcastThread(ABORTFLAG& abort)
             const std::shared_lock lock(info.lock);
             connections.assign(info.connections.begin(), info.connections.end());
         }
-        left = false;
-        for (const auto& connection : connections) left = pushTo(*connection, abort) || left;
-        if (KX_sleepCancelAllowed(std::chrono::seconds(std::max(0, cmdport_broadcast_pacing_secs.load())), &abort)) return;
+        bool told = false;
+        stalled = false;
+        for (const auto& connection : connections) {
+            const PUSHED pushed = pushTo(*connection);
+            told = told || pushed == TOLD;
+            stalled = stalled || pushed == STALLED;
+        }
+        // Who waits for a slow client alone must not keep the others' first change.
+        const std::chrono::seconds pacing(told ? std::max(0, cmdport_broadcast_pacing_secs.load()) : 0);
+        if (KX_sleepCancelAllowed(pacing, &abort)) return;
     }
+}
+
+int CmdPortReply(CMDCONNECTION& connection, const KXPACKET& reply, const ABORTFLAG& abort)
+{
+    const std::lock_guard sending(connection.send_mutex);
+    if (!connection.unsent.empty()) {
+        if (const int result = KX_send(connection.socket, connection.unsent.data(), connection.unsent.size(), longest_stall, &abort)) return result;
+        connection.unsent.clear();
+    }
+    return KXWritePacket(connection.socket, reply, abort);
 }
 
 void CmdPortCleanup(const std::shared_ptr<CMDCONNECTION>& connection)
@@ -155,7 +211,9 @@ void CmdPortCleanup(const std::shared_ptr<CMDCONNECTION>& connection)
         const std::unique_lock lock(info.lock);
         info.connections.remove(connection);
         info.detached.remove(connection);
+        for (KXRPC* const rpc : connection->rpc_connections) rpc->Abort();
     }
+    endLogSessions(connection->client.id);
     const std::lock_guard sending(connection->send_mutex);
     KX_closesocket(connection->socket);
 }
@@ -164,46 +222,24 @@ void CmdBroadcastChange(std::uint64_t mask)
 {
     if (server_shutting_down) return;
     performServerSideBroadcastProcessing(mask);
-    tellClients([mask](CMDCONNECTION& to) {
-        const bool more = (to.changes.mask | mask) != to.changes.mask;
-        to.changes.mask |= mask;
-        return more;
-    });
+    tellClients([](const LOGIN&) { return true; }, [mask](CHANGERECORD& changes) { changes.mask |= mask; });
 }
 
 void CmdBroadcastKXJobChanged(unsigned job, const OWNERSHIP* owner, unsigned flags)
 {
     if (job == 0 || server_shutting_down) return;
-    if (owner) return tellJob(job, *owner, true, flags);
-    const auto queued = KXJobFindByJobIDReadonly(job);
-    tellJob(job, queued ? queued->ownership : std::nullopt, queued != nullptr, flags);
+    if (!owner) return tellQueuedJob(job);
+    const std::optional<OWNERSHIP> of(*owner);
+    tellJob(job, [&](const LOGIN& client) { return mayReadJob(client, of, flags); });
 }
 
 void CmdBroadcastJobsChanged(const std::vector<unsigned>& jobs)
 {
-    for (const unsigned id : jobs) {
-        const auto job = KXJobFindByJobIDReadonly(id);
-        tellJob(id, job ? job->ownership : std::nullopt, job != nullptr, job ? job->flags : 0);
-    }
+    for (const unsigned id : jobs) tellQueuedJob(id);
 }
 
-void CmdBroadcastQueueChanged(KXQUEUE, int printer_id)
-{
-    tellClients([&](CMDCONNECTION& to) {
-        to.changes.mask |= KXLP_CHANGE_QUEUES;
-        addOnce(to.changes.print_queues, printer_id);
-        return true;
-    });
-}
-
-void CmdBroadcastPrinterStatusChanged(int printer_id)
-{
-    tellClients([&](CMDCONNECTION& to) {
-        to.changes.mask |= KXLP_CHANGE_PRINTER_STATUS;
-        addOnce(to.changes.printer_status, printer_id);
-        return true;
-    });
-}
+void CmdBroadcastQueueChanged(KXQUEUE, int printer_id) { tellPrinter(KXLP_CHANGE_QUEUES, &CHANGERECORD::print_queues, printer_id); }
+void CmdBroadcastPrinterStatusChanged(int printer_id) { tellPrinter(KXLP_CHANGE_PRINTER_STATUS, &CHANGERECORD::printer_status, printer_id); }
 
 void CmdBroadcastDBItemAdded(int id, unsigned storage_class) { itemChanged(id, storage_class, ITEM_ADDED, &CHANGERECORD::items_added); }
 void CmdBroadcastDBItemChanged(int id, unsigned storage_class) { itemChanged(id, storage_class, ITEM_CHANGED, &CHANGERECORD::items_changed); }
@@ -229,5 +265,5 @@ std::string CmdPortGetAndAllocateOriginatorString(int connection, const std::str
     const std::shared_lock lock(cmdportinfo().lock);
     const std::string &user = from->client.username, &host = from->client.hostname;
     const std::string origin = user + (!user.empty() && !host.empty() ? " on " : "") + host;
-    return origin.empty() ? message : origin + ": " + message;
+    return origin + (!origin.empty() && !message.empty() ? ": " : "") + message;
 }

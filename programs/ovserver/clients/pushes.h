@@ -1,16 +1,20 @@
 #pragma once
-// What clients are told without asking: changes, messages and log lines. Changes gather until the client takes them, each id
-// once; a client that doesn't read is passed over and holds up nobody.
+// What clients are told without asking: changes, messages and log lines. They gather until the client takes them, changed ids
+// once each. Pushes never wait for a socket, so a client that doesn't read holds up nobody.
 
+#include "kxlib/net/packet.h"
 #include "kxlib/threads/abort.h"
 #include "programs/ovserver/clients/client_list.h"
 
 void CmdPortBroadcastThread(ABORTFLAG& abort);
-void CmdPortCleanup(const std::shared_ptr<CMDCONNECTION>& connection);   // takes it off the list and closes it
+int  CmdPortReply(CMDCONNECTION& connection, const KXPACKET& reply, const ABORTFLAG& abort);   // negative: the client is gone or doesn't read
+void CmdPortCleanup(const std::shared_ptr<CMDCONNECTION>& connection);   // takes it off the list, ends all that hangs on it and closes it
 
 // While it lives, item changes made by this thread are not told to clients. The server itself still reacts to them.
 class QUIETCHANGES {
 public:
     QUIETCHANGES();
     ~QUIETCHANGES();
+    QUIETCHANGES(const QUIETCHANGES&) = delete;
 };
+void tellOfAddedItem(int id, unsigned storage_class);   // afterwards, when it is complete

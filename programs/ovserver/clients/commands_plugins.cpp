@@ -1,0 +1,192 @@
+// Plug-ins and their settings.
+#include "kxlib/items/output.h"
+#include "kxlib/items/server.h"
+#include "kxlib/log/log.h"
+#include "kxlib/output/driverobject.h"
+#include "kxlib/plugins/destination.h"
+#include "kxlib/plugins/table.h"
+#include "kxlib/store/setups.h"
+#include "kxlib/store/store.h"
+#include "programs/ovserver/clients/commands.h"
+#include "programs/ovserver/clients/plugin_settings.h"
+#include "programs/ovserver/security.h"
+#include "shared/render/plugin_list.h"
+#include "shared/render/printer_driver.h"
+
+#include <algorithm>
+
+namespace {
+
+// Calls `use` with the table of the plug-ins that have descriptions of that type.
+template <class Use> REPLY withTable(unsigned kind, Use use)
+{
+    switch (kind) {
+    case TYPE_OUTPUTDRIVERINFO: return use(std::integral_constant<unsigned, TYPE_OUTPUTDRIVERINFO>(), kxdrivers);
+    case TYPE_INPUTFILTERINFO: return use(std::integral_constant<unsigned, TYPE_INPUTFILTERINFO>(), kxinputfilters);
+    case TYPE_DESTINATIONINFO: return use(std::integral_constant<unsigned, TYPE_DESTINATIONINFO>(), kxdestinations);
+    case TYPE_BOOKFILTERINFO: return use(std::integral_constant<unsigned, TYPE_BOOKFILTERINFO>(), bookfilters);
+    case TYPE_REMOTEFSINFO: return use(std::integral_constant<unsigned, TYPE_REMOTEFSINFO>(), remotefs_dll_infos);
+    case TYPE_RENDEREFFECTINFO: return use(std::integral_constant<unsigned, TYPE_RENDEREFFECTINFO>(), rendereffects);
+    default: return refused();
+    }
+}
+
+REPLY listPlugins(REQUEST& request)
+{
+    const PLUGINREQUEST* const asked = request.item<TYPE_PLUGINREQUEST>();
+    if (!asked) return refused(KXLP_ERR_BAD_PACKET);
+    return withTable(asked->kind, [](auto, const auto& table) { return dataList<TYPE_PLUGINENTRY>(pluginList(table.infos)); });
+}
+
+REPLY getPluginInfo(REQUEST& request)
+{
+    const PLUGINREQUEST* const asked = request.item<TYPE_PLUGINREQUEST>();
+    if (!asked) return refused(KXLP_ERR_BAD_PACKET);
+    return withTable(asked->kind, [asked](auto kind, const auto& table) {
+        const auto* const info = table.find(asked->plugin_file_name);
+        return info ? data<kind()>(*info) : refused();
+    });
+}
+
+unsigned kindOf(unsigned command)
+{
+    switch (command) {
+    case KXLP_GET_INPUTFILTER_CUSTOM_DATA: case KXLP_GET_NEW_INPUTFILTER_CUSTOM_DATA: case KXLP_PUT_INPUTFILTER_CUSTOM_DATA: return TYPE_INPUTFILTERINFO;
+    case KXLP_GET_DESTINATION_CUSTOM_DATA: case KXLP_GET_NEW_DESTINATION_CUSTOM_DATA: case KXLP_PUT_DESTINATION_CUSTOM_DATA: return TYPE_DESTINATIONINFO;
+    case KXLP_GET_BOOKFILTER_CUSTOM_DATA: case KXLP_GET_NEW_BOOKFILTER_CUSTOM_DATA: case KXLP_PUT_BOOKFILTER_CUSTOM_DATA: return TYPE_BOOKFILTERINFO;
+    default: return TYPE_OUTPUTDRIVERINFO;
+    }
+}
+
+REPLY settings(std::optional<USERGUI> gui) { return gui ? data<TYPE_USERGUI>(std::move(*gui)) : refused(); }
+
+REPLY getSettings(REQUEST& request) { return settings(currentSettings(settingsOfItem(kindOf(request.packet.command), request.db.id))); }
+
+REPLY getNewSettings(REQUEST& request)
+{
+    const PLUGINREQUEST* const asked = request.item<TYPE_PLUGINREQUEST>();
+    if (!asked) return refused(KXLP_ERR_BAD_PACKET);
+    const unsigned kind = kindOf(request.packet.command);
+    if (!asked->plugin_file_name.empty()) return settings(currentSettings(settingsOfPlugin(kind, asked->plugin_file_name)));
+    const std::optional<DBASEFILEINFO> info = KXGetDBFINFO(asked->item_id);
+    if (!info || !mayDoWithItem(request, *info, PERMISSION_READ)) return refused(info ? KXLP_ERR_PERMISSION : KXLP_ERR_FAILED);
+    PLUGINSETTINGS plugin = settingsOfItem(kind, asked->item_id);
+    plugin.stored = nullptr;
+    return settings(currentSettings(plugin));
+}
+
+REPLY putSettings(REQUEST& request)
+{
+    const USERGUI* const given = request.item<TYPE_USERGUI>();
+    if (!given) return refused(KXLP_ERR_BAD_PACKET);
+    const PLUGINSETTINGS plugin = settingsOfItem(kindOf(request.packet.command), request.db.id);
+    if (!plugin.put) return refused();
+    USERGUI gui = *given;
+    if (plugin.put(gui) != 0) return refused(KXLP_ERR_SETTINGS_REFUSED);
+    if (request.info->storage_class == TYPE_MEDIASETUP) storeHardwareMargins(request.db.id);
+    return {};
+}
+
+REPLY updateSettings(REQUEST& request)
+{
+    const USERGUI* const given = request.item<TYPE_USERGUI>();
+    if (!given) return refused(KXLP_ERR_BAD_PACKET);
+    const PLUGINSETTINGS plugin = settingsOfItem(TYPE_OUTPUTDRIVERINFO, request.db.id);
+    if (!plugin.module) return refused();
+    USERGUI gui = *given;
+    if (plugin.update && plugin.update(gui, request.db.value) != 0) return refused(KXLP_ERR_SETTINGS_REFUSED);
+    return data<TYPE_USERGUI>(std::move(gui));
+}
+
+// What a new paper profile of the media set-up begins with.
+REPLY getNewDensityLut(REQUEST& request)
+{
+    const auto media = KXGetDBFileUsingId<TYPE_MEDIASETUP>(request.db.id);
+    if (!media) return refused();
+    PAGESETUP pagesetup = createPagesetupFromMedia(*media);
+    pagesetup.media_key = request.info->key;
+    pagesetup.paper_profile_key = {};
+    const auto driver = CreatePrinterDriverObjectUsingDll(&pagesetup, media->driver_file_name);
+    if (!driver) return refused();
+    const std::optional<PAPERPROFILE> own = GetPaperProfileFromOutputDriver(*driver, pagesetup, false, 8, false);
+    if (!own) return refused();
+    PAPERPROFILE profile;
+    profile.driver_file_name = media->driver_file_name;
+    profile.colourspace = pagesetup.colourspace;
+    profile.x_resolution = pagesetup.x_resolution;
+    profile.y_resolution = pagesetup.y_resolution;
+    profile.driver_options = KXGetDBFileUsingKey(media->driver_options_key);
+    profile.bands = own->bands;
+    profile.ink_limits = own->ink_limits;
+    return data<TYPE_PAPERPROFILE>(std::move(profile));
+}
+
+REPLY testDestination(REQUEST& request)
+{
+    const auto destination = KXGetDBFileUsingId<TYPE_DESTINATION>(request.db.id);
+    const DESTINATIONINFO* const info = destination ? kxdestinations.find(destination->plugin_file_name) : nullptr;
+    if (!info) return refused();
+    const std::string path = kxdestinations.directory + '/' + info->file_name;
+    const std::unique_ptr<void, decltype(&KXDllClose)> module(KXDllOpen(path), &KXDllClose);
+    const auto test = module ? KXDllSymbol<decltype(DestinationTest)>(module.get(), "DestinationTest") : nullptr;
+    if (!test) return refused();
+    std::string message;
+    if (test(*destination, message) != 0 && message.empty()) message = "The destination can't be reached";
+    return data<TYPE_PATHENTRY>({message});
+}
+
+REPLY effectSettings(REQUEST& request)
+{
+    const EFFECTREQUEST* const asked = request.item<TYPE_EFFECTREQUEST>();
+    if (!asked) return refused(KXLP_ERR_BAD_PACKET);
+    const bool store = request.packet.command == KXLP_PUT_EFFECT_SETTINGS;
+    const std::optional<DBASEFILEINFO> info = KXGetDBFINFO(asked->pagesetup_id);
+    auto pagesetup = KXGetDBFileUsingId<TYPE_PAGESETUP>(asked->pagesetup_id);
+    if (!info || !pagesetup) return refused();
+    if (!mayDoWithItem(request, *info, store ? PERMISSION_WRITE : PERMISSION_READ)) return refused(KXLP_ERR_PERMISSION);
+    const auto effect = std::ranges::find(pagesetup->render_effects, asked->plugin_file_name, &RENDEREFFECT::plugin_file_name);
+    const bool listed = effect != pagesetup->render_effects.end();
+    if (!store) return settings(currentSettings(settingsOfEffect(asked->plugin_file_name, listed ? effect->settings_key : KXKEYTO<TYPE_USERGUI>())));
+
+    const USERGUI* const given = request.item<TYPE_USERGUI>();
+    if (!given) return refused(KXLP_ERR_BAD_PACKET);
+    if (!listed) return refused();
+    USERGUI gui = *given;
+    if (!KXDBFileExists(effect->settings_key, TYPE_USERGUI)) {         // the plug-in stores into an item that is there
+        const auto made = KXPutNewDBFile<TYPE_USERGUI>(info->name, gui, info->ownership.value_or(OWNERSHIP()));
+        if (!made) return refused();
+        effect->settings_key = made->key;
+        if (KXPutDBFileUsingId<TYPE_PAGESETUP>(asked->pagesetup_id, *pagesetup) != 0) return refused();
+    }
+    const PLUGINSETTINGS plugin = settingsOfEffect(asked->plugin_file_name, effect->settings_key);
+    if (!plugin.put) return refused();
+    return plugin.put(gui) == 0 ? REPLY{} : refused(KXLP_ERR_SETTINGS_REFUSED);
+}
+
+}  // namespace
+
+std::span<const COMMAND> pluginCommands()
+{
+    static constexpr COMMAND commands[] = {
+        {KXLP_LIST_PLUGINS, LOGGED_IN, listPlugins},
+        {KXLP_GET_PLUGIN_INFO, LOGGED_IN, getPluginInfo},
+        {KXLP_GET_DRIVER_CUSTOM_DATA, ITEM_READ, getSettings},
+        {KXLP_GET_NEW_DRIVER_CUSTOM_DATA, LOGGED_IN, getNewSettings},
+        {KXLP_PUT_DRIVER_CUSTOM_DATA, ITEM_WRITE, putSettings},
+        {KXLP_UPDATE_DRIVER_CUSTOM_DATA, ITEM_READ, updateSettings},
+        {KXLP_GET_NEW_DENSITY_LUT, ITEM_READ, getNewDensityLut},
+        {KXLP_GET_INPUTFILTER_CUSTOM_DATA, ITEM_READ, getSettings},
+        {KXLP_GET_NEW_INPUTFILTER_CUSTOM_DATA, LOGGED_IN, getNewSettings},
+        {KXLP_PUT_INPUTFILTER_CUSTOM_DATA, ITEM_WRITE, putSettings},
+        {KXLP_GET_DESTINATION_CUSTOM_DATA, ITEM_READ, getSettings},
+        {KXLP_GET_NEW_DESTINATION_CUSTOM_DATA, LOGGED_IN, getNewSettings},
+        {KXLP_PUT_DESTINATION_CUSTOM_DATA, ITEM_WRITE, putSettings},
+        {KXLP_TEST_DESTINATION, ITEM_RUN, testDestination},
+        {KXLP_GET_EFFECT_SETTINGS, HANDLER_DECIDES, effectSettings},
+        {KXLP_PUT_EFFECT_SETTINGS, HANDLER_DECIDES, effectSettings},
+        {KXLP_GET_BOOKFILTER_CUSTOM_DATA, ITEM_READ, getSettings},
+        {KXLP_GET_NEW_BOOKFILTER_CUSTOM_DATA, LOGGED_IN, getNewSettings},
+        {KXLP_PUT_BOOKFILTER_CUSTOM_DATA, ITEM_WRITE, putSettings},
+    };
+    return commands;
+}

@@ -1,0 +1,128 @@
+// Printers: what they say, their upkeep, and charts that they measure. The log that goes with it.
+#include "kxlib/files/files.h"
+#include "kxlib/items/output.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/store/setups.h"
+#include "kxlib/store/store.h"
+#include "programs/ovserver/clients/broadcast.h"
+#include "programs/ovserver/clients/commands.h"
+#include "programs/ovserver/clients/log_sessions.h"
+#include "programs/ovserver/output/chart_print.h"
+#include "programs/ovserver/output/maintenance.h"
+#include "programs/ovserver/output/status_monitor.h"
+#include "programs/ovserver/security.h"
+
+#include <algorithm>
+#include <ctime>
+
+namespace {
+
+REPLY printerStatus(REQUEST& request)
+{
+    std::optional<PRINTERSTATUS> status = getPrinterStatus(request.db.id);
+    return status ? data<TYPE_PRINTERSTATUS>(std::move(*status)) : REPLY{KXLP_REPLY_DATA};
+}
+
+template <class Add> REPLY addMaintenance(REQUEST& request, Add add)
+{
+    OWNERSHIP owner;
+    if (!request.info || request.info->storage_class != TYPE_PRINTER || request.db.value < 0 || setOwnerByConnectionid(owner, request.id()) != 0) return refused();
+    return add(request.db.id, static_cast<unsigned>(request.db.value), owner) == 0 ? REPLY{} : refused();
+}
+
+REPLY runFunction(REQUEST& request) { return addMaintenance(request, addPrinterFunctionJob); }
+
+REPLY runNozzleCheck(REQUEST& request)
+{
+    return addMaintenance(request, [](int printer, unsigned kind, const OWNERSHIP& owner) { return addPrinterNozzleCheckJob(printer, static_cast<MAINTENANCEKIND>(kind), owner); });
+}
+
+// The client gives the page set-up to print with and says how; the job itself is the server's, so that it names no file.
+REPLY printChart(REQUEST& request)
+{
+    const PAGESETUP* const given = request.item<TYPE_PAGESETUP>();
+    const KXJOB* const wish = request.item<TYPE_KXJOB>();
+    if (!given || !wish) return refused(KXLP_ERR_BAD_PACKET);
+    const std::optional<PAGESETUPREF> stored = findPagesetupRef(given->key);
+    const std::optional<DBASEFILEINFO> printer = stored ? KXGetDBFINFO(stored->printer_id) : std::nullopt;
+    OWNERSHIP owner;
+    if (!printer) return refused();
+    if (!mayDoWithItem(request, *printer, PERMISSION_EXECUTE) || !mayUseKeys(request, {wish->media_key, given->media_key, wish->jobticket_key, given->jobticket_key}) ||
+        setOwnerByConnectionid(owner, request.id()) != 0)
+        return refused(KXLP_ERR_PERMISSION);
+
+    CHARTPRINT print{.pagesetup = *given};
+    print.pagesetup->printer_key = printer->key;       // the one that was asked for the right
+    print.pagesetup->options2 |= OPTION2_CALCHECK_CHART;
+    if (const CALCHECKCHART* const chart = request.item<TYPE_CALCHECKCHART>()) {
+        const auto made = KXPutNewDBFile<TYPE_CALCHECKCHART>(chart->name.empty() ? "Calcheck strip" : chart->name, *chart, owner);
+        if (!made) return refused();
+        print.chart_key = made->key;
+        print.pagesetup->chart_key = made->key;
+    }
+    KXJOB& job = print.job;
+    job.ownership = owner;
+    job.name = wish->name.empty() ? "Calcheck strip" : wish->name;
+    job.id = AllocateJobNo();
+    job.queue = QUEUE_RENDER;
+    job.source = CmdPortGetAndAllocateOriginatorString(request.id(), "");
+    job.submit_time = std::time(nullptr);
+    job.pagesetup_key = given->key;
+    job.media_key = wish->media_key;
+    job.jobticket_key = wish->jobticket_key;
+    job.colour_adjustment_key = wish->colour_adjustment_key;
+    job.copies = std::max(1u, wish->copies);
+    job.comment = wish->comment;
+    job.flags = (wish->flags & (JOB_ICC_TARGET | JOB_NO_INLINE_LABEL | JOB_NO_SEPARATIONS)) | (request.login.j4 ? unsigned(JOB_J4) : 0u);
+    job.flags2 = JOB2_CALCHECK_CHART;
+    const unsigned id = job.id;
+    if (KXJobAddToQueue(job) != 0) {
+        if (print.chart_key.isSet()) KXDeleteDBFileUsingKey(print.chart_key, TYPE_CALCHECKCHART);
+        return refused();
+    }
+    return KXPrintChart(std::move(print)) == 0 ? data<TYPE_INTVALUE>({static_cast<int>(id)}) : refused();
+}
+
+REPLY setCalcheckResults(REQUEST& request)
+{
+    const JOBIDLIST* const asked = request.item<TYPE_JOBIDLIST>();
+    const RIPJOBPAGE* const results = request.item<TYPE_RIPJOBPAGE>();
+    if (!asked || !results || results->type != PAGE_CALCHECK) return refused(KXLP_ERR_BAD_PACKET);
+    for (const unsigned id : asked->ids) {
+        const auto job = KXJobFindByJobIDReadonly(id);
+        if (job && !mayDoWithJob(request, *job, PERMISSION_WRITE)) return refused(KXLP_ERR_PERMISSION);
+    }
+    bool all = true;
+    for (const unsigned id : asked->ids) {
+        bool replaced = false;
+        KXJobChange(id, [&](KXJOB& job) {
+            if (RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_CALCHECK)) {
+                page->calcheck_chart = results->calcheck_chart;          // place and files stay the server's
+                page->calcheck_results = results->calcheck_results;
+                replaced = true;
+            }
+        });
+        all = all && replaced;
+    }
+    CmdBroadcastJobsChanged(asked->ids);
+    return all ? REPLY{} : refused();
+}
+
+REPLY startLog(REQUEST& request) { return startLogSession(request.id(), request.db.value) == 0 ? REPLY{} : refused(); }
+REPLY endLog(REQUEST& request) { return endLogSession(request.id(), request.db.value) == 0 ? REPLY{} : refused(); }
+
+}  // namespace
+
+std::span<const COMMAND> printerCommands()
+{
+    static constexpr COMMAND commands[] = {
+        {KXLP_GET_PRINTER_STATUS, ITEM_READ, printerStatus},
+        {KXLP_RUN_PRINTER_FUNCTION, ITEM_RUN, runFunction},
+        {KXLP_RUN_NOZZLE_CHECK, ITEM_RUN, runNozzleCheck},
+        {KXLP_PRINT_CALCHECK_CHART, HANDLER_DECIDES, printChart},
+        {KXLP_SET_JOB_CALCHECK_RESULTS, HANDLER_DECIDES, setCalcheckResults},
+        {KXLP_START_LOG_SESSION, LOGGED_IN, startLog},
+        {KXLP_END_LOG_SESSION, LOGGED_IN, endLog},
+    };
+    return commands;
+}

@@ -1,0 +1,171 @@
+#include "programs/ovserver/clients/plugin_settings.h"
+
+#include "kxlib/items/output.h"
+#include "kxlib/log/log.h"
+#include "kxlib/output/driverobject.h"
+#include "kxlib/plugins/loader.h"
+#include "kxlib/plugins/table.h"
+#include "kxlib/store/store.h"
+#include "kxlib/usergui/settings.h"
+#include "shared/render/printer_driver.h"
+
+#include <algorithm>
+#include <filesystem>
+
+namespace {
+
+template <class Info> std::string pathOf(const PLUGINTABLE<Info>& table, const std::string& file_name)
+{
+    const Info* const info = table.find(file_name);
+    if (!info && !file_name.empty()) KXLOG(LOG_LEVEL_ERROR, "There is no plug-in %s", file_name.c_str());
+    return info ? table.directory + '/' + info->file_name : std::string();
+}
+
+struct KIND {
+    unsigned type;
+    std::string (*path)(const std::string& file_name);
+    const char *get, *fresh, *put, *update;            // fresh null: `get` with id 0
+};
+constexpr KIND kinds[] = {
+    {TYPE_OUTPUTDRIVERINFO, [](const std::string& name) { return pathOf(kxdrivers, name); }, "OutputDriverGetCustomData", nullptr,
+     "OutputDriverPutCustomData", "OutputDriverUpdateCustomData"},
+    {TYPE_INPUTFILTERINFO, [](const std::string& name) { return pathOf(kxinputfilters, name); }, "InputFilterGetCustomData",
+     "InputFilterGetNewCustomData", "InputFilterPutCustomData", nullptr},
+    {TYPE_DESTINATIONINFO, [](const std::string& name) { return pathOf(kxdestinations, name); }, "DestinationGetCustomData",
+     "DestinationGetNewCustomData", "DestinationPutCustomData", nullptr},
+    {TYPE_BOOKFILTERINFO, [](const std::string& name) { return pathOf(bookfilters, name); }, "BookfilterGetCustomData",
+     "BookfilterGetNewCustomData", "BookfilterPutCustomData", nullptr},
+};
+
+std::shared_ptr<void> load(const std::string& path)
+{
+    void* const module = path.empty() ? nullptr : KXDllOpen(path);
+    return module ? std::shared_ptr<void>(module, KXDllClose) : nullptr;
+}
+
+// Null after logging when the plug-in lacks it.
+template <class Function> Function* find(const std::shared_ptr<void>& module, const std::string& path, const char* name)
+{
+    Function* const function = KXDllSymbol<Function>(module.get(), name);
+    if (!function) KXLOG(LOG_LEVEL_ERROR, "Cannot find %s in %s", name, path.c_str());
+    return function;
+}
+
+PLUGINSETTINGS loadKind(const KIND& kind, const std::string& path, int item_id)
+{
+    PLUGINSETTINGS plugin{.module = load(path)};
+    if (!plugin.module) return plugin;
+    const auto get = find<std::optional<USERGUI>(int)>(plugin.module, path, kind.get);
+    if (kind.fresh) plugin.fresh = find<std::optional<USERGUI>()>(plugin.module, path, kind.fresh);
+    else if (get) plugin.fresh = [get] { return get(0); };
+    if (item_id < 1) return plugin;
+    if (get) plugin.stored = [get, item_id] { return get(item_id); };
+    if (const auto put = find<int(int, USERGUI&)>(plugin.module, path, kind.put)) plugin.put = [put, item_id](USERGUI& gui) { return put(item_id, gui); };
+    const auto update = kind.update ? KXDllSymbol<int(int, USERGUI&, int)>(plugin.module.get(), kind.update) : nullptr;
+    if (update) plugin.update = [update, item_id](USERGUI& gui, int colourspace) { return update(item_id, gui, colourspace); };
+    return plugin;
+}
+
+// The file name of an item's plug-in of that kind.
+std::string pluginOfItem(unsigned kind, int item_id)
+{
+    const auto of = [item_id]<unsigned Class>() {
+        const auto item = KXPeekDBFile<Class>(item_id);
+        return item ? item->plugin_file_name : std::string();
+    };
+    switch (kind) {
+    case TYPE_OUTPUTDRIVERINFO: return std::filesystem::path(getOutputdriverDllnameFromItemid(item_id).value_or("")).filename();
+    case TYPE_INPUTFILTERINFO: return of.operator()<TYPE_INPUTFILTER>();
+    case TYPE_DESTINATIONINFO: return of.operator()<TYPE_DESTINATION>();
+    case TYPE_BOOKFILTERINFO: return of.operator()<TYPE_BOOKFILTER>();
+    default: return {};
+    }
+}
+
+// Copied items share their settings until one of them is changed by its plug-in.
+bool isShared(KXKEYTO<TYPE_USERGUI> key)
+{
+    int users = 0;
+    for (const unsigned storage_class : {TYPE_PAGESETUP, TYPE_PRINTER, TYPE_DESTINATION, TYPE_INPUTFILTER, TYPE_MEDIASETUP, TYPE_BOOKFILTER, TYPE_JOBTICKET})
+        for (const DBASEFILEINFO& info : KXGetDBListNonPacket(storage_class))
+            if (const auto item = KXPeekDBItem(info.id, storage_class))
+                users += std::ranges::any_of(item->references(), [&](const PACKETREFERENCE& r) { return r.type == TYPE_USERGUI && r.key == key; });
+    return users > 1;
+}
+
+void invalidate(KXKEYTO<TYPE_USERGUI>& key, const char* failure)
+{
+    if (!key.isSet()) return;
+    std::string name;
+    const int id = isShared(key) ? 0 : KXDBFindIdFromKey(key, TYPE_USERGUI, &name);
+    if (id > 0 && KXDeleteDBFile(id) != 0) KXLOG(LOG_LEVEL_ERROR, failure, name.c_str());
+    key = {};
+}
+
+}  // namespace
+
+PLUGINSETTINGS settingsOfPlugin(unsigned type, const std::string& file_name)
+{
+    const auto kind = std::ranges::find(kinds, type, &KIND::type);
+    return kind == std::end(kinds) ? PLUGINSETTINGS() : loadKind(*kind, kind->path(file_name), 0);
+}
+
+PLUGINSETTINGS settingsOfItem(unsigned type, int item_id)
+{
+    const auto kind = std::ranges::find(kinds, type, &KIND::type);
+    return kind == std::end(kinds) ? PLUGINSETTINGS() : loadKind(*kind, kind->path(pluginOfItem(type, item_id)), item_id);
+}
+
+PLUGINSETTINGS settingsOfEffect(const std::string& file_name, KXKEYTO<TYPE_USERGUI> key)
+{
+    const RENDEREFFECTINFO* const info = rendereffects.find(file_name);
+    if (!info || !(info->flags & RENDEREFFECT_SETTINGS)) return {};
+    const std::string path = rendereffects.directory + '/' + info->file_name;
+    PLUGINSETTINGS plugin{.module = load(path)};
+    if (!plugin.module) return plugin;
+    if (const auto get = find<std::optional<USERGUI>(KXKEYTO<TYPE_USERGUI>)>(plugin.module, path, "RenderEffectGetCustomData")) {
+        plugin.fresh = [get] { return get({}); };
+        if (key.isSet()) plugin.stored = [get, key] { return get(key); };
+    }
+    if (const auto put = find<int(KXKEYTO<TYPE_USERGUI>, const USERGUI&)>(plugin.module, path, "RenderEffectPutCustomData"))
+        plugin.put = [put, key](USERGUI& gui) { return put(key, gui); };
+    return plugin;
+}
+
+std::optional<USERGUI> currentSettings(const PLUGINSETTINGS& plugin)
+{
+    std::optional<USERGUI> fresh = plugin.fresh ? plugin.fresh() : std::nullopt, stored = plugin.stored ? plugin.stored() : std::nullopt;
+    if (!stored) return fresh;
+    if (!fresh || fresh->version == stored->version) return stored;
+    KXUserGuiCopySettings(*fresh, *stored);
+    return fresh;
+}
+
+std::optional<KXKEYTO<TYPE_USERGUI>> getCustomDataKXKEYForItem(int item_id)
+{
+    const unsigned storage_class = item_id > 0 ? KXGetPackettypeFromId(item_id) : 0;
+    const std::shared_ptr<const PACKETITEM> item = storage_class ? KXPeekDBItem(item_id) : nullptr;
+    if (!item) {
+        if (storage_class) KXLogMessageWithLine("customdata", __LINE__, __func__, LOG_LEVEL_ERROR, "Cannot load item, id = %d, type = %x", item_id, storage_class);
+        return std::nullopt;
+    }
+    if (const auto* const pagesetup = item->get<TYPE_PAGESETUP>()) return pagesetup->driver_options_key;
+    if (const auto* const destination = item->get<TYPE_DESTINATION>()) return destination->settings_key;
+    if (const auto* const filter = item->get<TYPE_INPUTFILTER>()) return filter->settings_key;
+    if (const auto* const media = item->get<TYPE_MEDIASETUP>()) return media->driver_options_key;
+    if (const auto* const filter = item->get<TYPE_BOOKFILTER>()) return filter->settings_key;
+    KXLogMessageWithLine("customdata", __LINE__, __func__, LOG_LEVEL_ERROR, "Unhandled item of type %x requested", storage_class);
+    return KXKEYTO<TYPE_USERGUI>();
+}
+
+void MediasetupInvalidateCustomData(MEDIASETUP& media) { invalidate(media.driver_options_key, "Failed to delete printer custom %s"); }
+void InputfilterInvalidateCustomData(INPUTFILTER& filter) { invalidate(filter.settings_key, "Failed to delete custom data %s"); }
+void BookfilterInvalidateCustomData(BOOKFILTER& filter) { invalidate(filter.settings_key, "Failed to delete custom data %s"); }
+
+void storeHardwareMargins(int media_id)
+{
+    auto media = KXGetDBFileUsingId<TYPE_MEDIASETUP>(media_id);
+    if (!media || loadHardwareMarginsIntoMedia(*media) != 0 || !(media->flags & MEDIA_MARGINS_CHANGED)) return;
+    media->flags &= ~MEDIA_MARGINS_CHANGED;
+    KXPutDBFileUsingId<TYPE_MEDIASETUP>(media_id, *media);
+}

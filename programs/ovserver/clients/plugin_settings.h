@@ -1,0 +1,35 @@
+#pragma once
+// The settings of plug-ins, whatever their kind. They are stored as items of their own, and the item that uses the plug-in names
+// them by key. Every call loads the plug-in; failures are logged here.
+
+#include "kxlib/items/input.h"
+#include "kxlib/items/setup.h"
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+struct PLUGINSETTINGS {                    // a loaded plug-in; what it doesn't offer is empty
+    std::shared_ptr<void> module;
+    std::function<std::optional<USERGUI>()> fresh, stored;
+    std::function<int(USERGUI&)> put;
+    std::function<int(USERGUI&, int)> update;
+};
+// kind: type of the plug-in's description. An item of a class that has no plug-in of that kind gives nothing to call.
+PLUGINSETTINGS settingsOfItem(unsigned kind, int item_id);
+PLUGINSETTINGS settingsOfPlugin(unsigned kind, const std::string& file_name);
+PLUGINSETTINGS settingsOfEffect(const std::string& file_name, KXKEYTO<TYPE_USERGUI> key);
+
+// What is stored; in the plug-in's present layout, when that has changed.
+std::optional<USERGUI> currentSettings(const PLUGINSETTINGS& plugin);
+
+// The key by which an item names its settings, unset when it has none. Empty: there is no such item.
+std::optional<KXKEYTO<TYPE_USERGUI>> getCustomDataKXKEYForItem(int item_id);
+
+// Delete the settings, unless another item has them too, and clear the key in the caller's copy.
+void MediasetupInvalidateCustomData(MEDIASETUP& media);
+void InputfilterInvalidateCustomData(INPUTFILTER& filter);
+void BookfilterInvalidateCustomData(BOOKFILTER& filter);
+
+void storeHardwareMargins(int media_id);   // asks the driver, and stores the media set-up when they have changed

@@ -1,0 +1,258 @@
+// The server as client programs meet it.
+#include "installation.h"
+
+#include "kxlib/items/input.h"
+#include "kxlib/items/job.h"
+#include "kxlib/items/output.h"
+#include "kxlib/items/records.h"
+#include "kxlib/items/user.h"
+#include "kxlib/net/socket.h"
+#include "kxlib/system/crypto.h"
+#include "programs/kxclient/connection.h"
+
+#include <algorithm>
+#include <csignal>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <random>
+#include <sys/socket.h>
+#include <thread>
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+namespace {
+
+const std::string plotter = R"([
+  {"class": "OEMINFO", "name": "Product", "item": {"maker": "M", "product": "Test server", "product_key": "test", "product_line": "T"}},
+  {"class": "SYSTEMSETTINGS", "name": "System settings", "item": {"options": 8480, "broadcast_pacing": 0}},
+  {"class": "USERGUI", "name": "Folder options", "item": {"gadgets": [{"kind": 7, "id": 1, "text_value": "prints"}]}},
+  {"class": "DESTINATION", "name": "Folder", "item": {"plugin_file_name": "folder.so", "settings_key": "Folder options"}},
+  {"class": "PRINTER", "name": "Plotter", "item": {"flags": 4, "destination_key": "Folder"}},
+  {"class": "MEDIASETUP", "name": "Paper", "item": {}},
+  {"class": "PAGESETUP", "name": "Plots", "item": {"printer_key": "Plotter", "media_key": "Paper", "options2": 4096}}
+])";
+
+template <unsigned Type> PACKETITEM one(ItemOf<Type> item) { return PACKETITEM::make<Type>(std::move(item)); }
+
+// The error code of the answer; 0: it was done.
+int errorOf(SERVERCONNECTION& server, unsigned command, std::vector<PACKETITEM> items, const std::string& file = {})
+{
+    try {
+        server.ask(command, std::move(items), file);
+        return 0;
+    } catch (const SERVERERROR& error) {
+        return error.code ? error.code : -1;
+    }
+}
+
+std::vector<std::string> namesOf(SERVERCONNECTION& server, unsigned storage_class)
+{
+    std::vector<std::string> names;
+    for (const DBASEFILEINFO& info : server.askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {one<TYPE_DBREQUEST>({.storage_class = storage_class})}))
+        names.push_back(info.name);
+    return names;
+}
+
+DBASEFILEINFO add(SERVERCONNECTION& server, const std::string& name, PACKETITEM item)
+{
+    const unsigned type = item.type();
+    return server.askFor<TYPE_DBASEFILEINFO>(KXLP_ADD_ITEM, {one<TYPE_DBREQUEST>({.storage_class = type, .name = name}), std::move(item)});
+}
+
+}  // namespace
+
+TEST(Clients, readAndChangeOnlyWhatTheyMay)
+{
+    INSTALLATION server(plotter);
+    server.start();
+    const auto connect = [&](const std::string& user) {
+        auto client = std::make_unique<SERVERCONNECTION>("localhost", server.port);
+        if (!user.empty()) client->login(user, user + "'s");
+        return client;
+    };
+    // Who owns what. Anna and Berta are colleagues; Carl is of another group and a member of theirs; Dora belongs nowhere.
+    enum : int { ANNA = 10, BERTA, CARL, DORA };
+    const auto digest = [](const std::string& user) { return sha256Hex(user + "'s"); };
+    auto chief = connect("");
+    const DBASEFILEINFO users = add(*chief, "Users", one<TYPE_USERACCOUNT>({
+        {.uid = 0, .gid = 0, .name = "root", .password_digest = digest("root")},
+        {.uid = ANNA, .gid = 1, .name = "anna", .password_digest = md5Hex("anna's"), .access_types = {ACCESS_NEW_ITEMS}, .mask = 0740},
+        {.uid = BERTA, .gid = 1, .name = "berta", .password_digest = digest("berta")},
+        {.uid = CARL, .gid = 2, .name = "carl", .password_digest = digest("carl")},
+        {.uid = DORA, .gid = 3, .name = "dora", .password_digest = digest("dora"), .access_types = {ACCESS_NEW_ITEMS}}}));
+    add(*chief, "Groups", one<TYPE_USERGROUP>({{.gid = 1, .name = "Printers", .members = {CARL}}}));
+    const DBASEFILEINFO settings = chief->askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {one<TYPE_DBREQUEST>({.storage_class = TYPE_SYSTEMSETTINGS})}).at(0);
+    SYSTEMSETTINGS secure = chief->askFor<TYPE_SYSTEMSETTINGS>(KXLP_GET_ITEM, {one<TYPE_DBREQUEST>({.id = settings.id})});
+    secure.options |= SETTING_SECURE_MODE;
+    ASSERT_EQ(errorOf(*chief, KXLP_PUT_ITEM, {one<TYPE_DBREQUEST>({.id = settings.id}), one<TYPE_SYSTEMSETTINGS>(secure)}), 0);
+    EXPECT_EQ(errorOf(*chief, KXLP_LOGIN, {one<TYPE_DBREQUEST>({.id = -1, .name = "root"})}), KXLP_ERR_PERMISSION) << "no password";
+
+    auto anna = connect("anna"), berta = connect("berta"), carl = connect("carl"), dora = connect("dora"), nobody = connect(""), root = connect("root");
+    const DBASEFILEINFO media = add(*anna, "Secret paper", one<TYPE_MEDIASETUP>({.sheet_width = 42}));                     // mask 0740
+    const DBASEFILEINFO source = add(*dora, "Source", one<TYPE_INPUTFILTER>({.user_name = "u", .password = "secret"}));   // mask 0774
+    const KXKEY_ELEMENT plots = root->askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {one<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP})}).at(0).key;
+    const std::string file = server.root / "plot.dat";
+    std::ofstream(file) << "plot";
+    chief->login("root", "root's");
+    const INTVALUE job = anna->askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, {one<TYPE_JOBREQUEST>({.pagesetup_key = plots, .name = "plot.dat", .media_key = media.key})}, file);
+
+    constexpr int refused = KXLP_ERR_PERMISSION;
+    const auto item = [](unsigned storage_class, int id, int value = 0) { return one<TYPE_DBREQUEST>({.storage_class = storage_class, .id = id, .value = value}); };
+    const PACKETITEM new_media = one<TYPE_MEDIASETUP>({.sheet_width = 1}), new_users = one<TYPE_USERACCOUNT>({{.uid = DORA, .gid = 0, .name = "dora"}});
+    const PACKETITEM wanted_job = one<TYPE_JOBREQUEST>({.job_id = unsigned(job.value)}), wanted_jobs = one<TYPE_JOBIDLIST>({{unsigned(job.value)}});
+    const struct { const char* what; unsigned command; std::vector<PACKETITEM> items; int anna, berta, carl, dora, nobody; std::string file = {}; } cases[] = {
+        {"read", KXLP_GET_ITEM, {item(0, media.id)}, 0, 0, 0, refused, refused},
+        {"read by key", KXLP_GET_ITEM, {one<TYPE_DBREQUEST>({.key = media.key})}, 0, 0, 0, refused, refused},
+        {"read as an open class", KXLP_GET_ITEM, {item(TYPE_USERACCOUNT, media.id)}, refused, refused, refused, refused, refused},
+        {"describe", KXLP_GET_ITEM_INFO, {item(0, media.id)}, 0, 0, 0, refused, refused},
+        {"names inside", KXLP_LIST_SUBLIST_NAMES, {item(0, media.id)}, 0, 0, 0, refused, refused},
+        {"its settings", KXLP_GET_CUSTOM_DATA_INFO, {item(0, media.id)}, 0, 0, 0, refused, refused},
+        {"its old versions", KXLP_LIST_ITEM_BACKUPS, {item(0, media.id)}, 0, 0, 0, refused, refused},
+        {"read its job", KXLP_GET_JOB, {wanted_job}, 0, 0, 0, refused, refused},
+        {"print with it", KXLP_SUBMIT_JOB, {one<TYPE_JOBREQUEST>({.pagesetup_key = plots, .name = "a", .media_key = media.key})}, 0, 0, 0, refused, refused, file},
+        {"change", KXLP_PUT_ITEM, {item(0, media.id), new_media}, 0, refused, refused, refused, refused},
+        {"change quietly", KXLP_PUT_ITEM_QUIET, {item(0, media.id), new_media}, 0, refused, refused, refused, refused},
+        {"change as an open class", KXLP_PUT_ITEM, {item(TYPE_SYSTEMSETTINGS, media.id), new_media}, refused, refused, refused, refused, refused},
+        {"put another class there", KXLP_PUT_ITEM, {item(0, media.id), new_users}, KXLP_ERR_FAILED, refused, refused, refused, refused},
+        {"change its settings", KXLP_PUT_DRIVER_CUSTOM_DATA, {item(0, media.id), one<TYPE_USERGUI>({})}, KXLP_ERR_FAILED, refused, refused, refused, refused},
+        {"rename", KXLP_RENAME_ITEM, {one<TYPE_DBREQUEST>({.id = media.id, .name = "Paper 2"})}, 0, refused, refused, refused, refused},
+        {"change the mask", KXLP_CHMOD_ITEM, {item(0, media.id, 0740)}, 0, refused, refused, refused, refused},
+        {"hold the job", KXLP_SET_JOB_STATUS, {wanted_jobs, one<TYPE_INTVALUE>({JOBSTATUS_HELD})}, 0, refused, refused, refused, refused},
+        {"change the system", KXLP_PUT_ITEM, {item(0, settings.id), one<TYPE_SYSTEMSETTINGS>({})}, refused, refused, refused, refused, refused},
+        {"become superuser", KXLP_PUT_ITEM, {item(0, users.id), new_users}, refused, refused, refused, refused, refused},
+        {"add an item", KXLP_ADD_ITEM, {one<TYPE_DBREQUEST>({.name = "New"}), new_media}, KXLP_ERR_FAILED, refused, refused, KXLP_ERR_FAILED, refused},
+        {"add second users", KXLP_ADD_ITEM, {one<TYPE_DBREQUEST>({.storage_class = TYPE_USERACCOUNT, .name = "U"}), new_users}, KXLP_ERR_FAILED, refused, refused, KXLP_ERR_FAILED, refused},
+        {"check the backups", KXLP_CHECK_BACKUPS, {item(0, 0)}, refused, refused, refused, refused, refused},
+        {"run the printer", KXLP_RUN_NOZZLE_CHECK, {item(0, 5)}, refused, refused, refused, refused, refused},
+        {"read the settings", KXLP_GET_ITEM, {item(0, settings.id)}, 0, 0, 0, 0, 0},
+        {"list jobs", KXLP_LIST_JOBS, {item(0, 0, QUEUE_DONE)}, 0, 0, 0, 0, refused},
+        {"follow the log", KXLP_END_LOG_SESSION, {item(0, 0, 7)}, KXLP_ERR_FAILED, KXLP_ERR_FAILED, KXLP_ERR_FAILED, KXLP_ERR_FAILED, refused},
+        {"leave the profiles", KXLP_GET_ICC_PROFILE, {one<TYPE_DBREQUEST>({.name = "../../etc/serverid"})}, KXLP_ERR_FAILED, KXLP_ERR_FAILED, KXLP_ERR_FAILED, KXLP_ERR_FAILED, refused},
+        {"delete", KXLP_DELETE_ITEM, {item(0, media.id)}, 0, refused, refused, refused, refused},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(errorOf(*nobody, c.command, c.items, c.file), c.nobody) << c.what;
+        EXPECT_EQ(errorOf(*dora, c.command, c.items, c.file), c.dora) << c.what;
+        EXPECT_EQ(errorOf(*carl, c.command, c.items, c.file), c.carl) << c.what;
+        EXPECT_EQ(errorOf(*berta, c.command, c.items, c.file), c.berta) << c.what;
+        EXPECT_EQ(errorOf(*anna, c.command, c.items, c.file), c.anna) << c.what;
+    }
+
+    const auto digests = [&](SERVERCONNECTION& client) {
+        const auto list = client.askFor<TYPE_USERACCOUNT>(KXLP_GET_ITEM, {one<TYPE_DBREQUEST>({.id = users.id})});
+        return std::ranges::count_if(list, [](const USERACCOUNT& user) { return !user.password_digest.empty(); });
+    };
+    EXPECT_EQ(digests(*anna), 0);
+    EXPECT_EQ(digests(*nobody), 0);
+    EXPECT_EQ(digests(*root), 5);
+    const auto password = [&](SERVERCONNECTION& client) { return client.askFor<TYPE_INPUTFILTER>(KXLP_GET_ITEM, {one<TYPE_DBREQUEST>({.id = source.id})}).password; };
+    EXPECT_EQ(password(*anna), "");
+    EXPECT_EQ(password(*dora), "secret");
+    ASSERT_EQ(errorOf(*dora, KXLP_PUT_ITEM, {one<TYPE_DBREQUEST>({.id = source.id}), one<TYPE_INPUTFILTER>({.user_name = "v"})}), 0);
+    EXPECT_EQ(password(*dora), "secret") << "an empty one keeps it";
+    const auto list = root->askFor<TYPE_USERACCOUNT>(KXLP_GET_ITEM, {one<TYPE_DBREQUEST>({.id = users.id})});
+    EXPECT_EQ(list.at(1).password_digest, digest("anna")) << "the old digest was replaced";
+    EXPECT_EQ(server.log().find("'s"), std::string::npos) << "a password in the log";
+    EXPECT_EQ(server.end(SIGTERM), 0);
+}
+
+TEST(Clients, ofJ4SeeItemsAndJobsOfTheirOwn)
+{
+    INSTALLATION server(plotter);
+    server.start();
+    SERVERCONNECTION j4("localhost", server.port), other("localhost", server.port);
+    j4.login("", "", true);
+    EXPECT_TRUE(namesOf(j4, TYPE_MEDIASETUP).empty());
+    const DBASEFILEINFO paper = add(j4, "J4 paper", one<TYPE_MEDIASETUP>({}));
+    EXPECT_EQ(namesOf(j4, TYPE_MEDIASETUP), std::vector<std::string>{"J4 paper"});
+    EXPECT_EQ(namesOf(other, TYPE_MEDIASETUP), std::vector<std::string>{"Paper"});
+    EXPECT_EQ(namesOf(j4, TYPE_SYSTEMSETTINGS).size(), 1u);
+    EXPECT_EQ(errorOf(other, KXLP_DELETE_ITEM, {one<TYPE_DBREQUEST>({.id = paper.id})}), KXLP_ERR_FAILED);
+    add(other, "Other paper", one<TYPE_MEDIASETUP>({}));
+    const std::optional<KXPACKET> push = j4.nextPush(10s);
+    ASSERT_TRUE(push);
+    EXPECT_EQ(push->items.at(0).get<TYPE_CHANGERECORD>()->items_added, std::vector<int>{paper.id});
+    EXPECT_FALSE(j4.nextPush(500ms)) << "it was told of the other's paper";
+    EXPECT_EQ(server.end(SIGTERM), 0);
+}
+
+// Two hundred clients, and two that don't read: one leaves its answers, the other the log that it follows.
+TEST(Clients, areToldOfEveryChangeWhateverOthersDo)
+{
+    INSTALLATION server(plotter);
+    server.start();
+    std::vector<std::unique_ptr<SERVERCONNECTION>> clients;
+    for (int i = 0; i < 200; ++i) clients.push_back(std::make_unique<SERVERCONNECTION>("localhost", server.port));
+    const auto silent = [&] {
+        const int socket = KX_connect("localhost", server.port, SOCK_STREAM, 10s);
+        const int small = 4096;
+        ::setsockopt(socket, SOL_SOCKET, SO_RCVBUF, &small, sizeof small);
+        return socket;
+    };
+    int deaf = silent(), listener = silent();
+    const std::vector<unsigned char> question = KXPacketBytes({.request_id = 2, .command = KXLP_GET_ITEM, .items = {one<TYPE_DBREQUEST>({.storage_class = TYPE_SYSTEMSETTINGS, .id = 2})}});
+    while (KX_send(deaf, question.data(), question.size(), 200ms) == 0) {}
+    const std::vector<unsigned char> follow = KXPacketBytes({.request_id = 2, .command = KXLP_START_LOG_SESSION, .items = {one<TYPE_DBREQUEST>({.value = 1})}});
+    ASSERT_EQ(KX_send(listener, follow.data(), follow.size(), 10s), 0);
+    const int printer = clients[0]->askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {one<TYPE_DBREQUEST>({.storage_class = TYPE_PRINTER})}).at(0).id;
+    for (int i = 0; i < 60000; ++i) clients[0]->ask(KXLP_GET_CUSTOM_DATA_INFO, {one<TYPE_DBREQUEST>({.id = printer})});   // each logs a line
+
+    for (int round = 0; round < 3; ++round) {
+        const auto start = std::chrono::steady_clock::now();
+        const int id = add(*clients[0], "Paper " + std::to_string(round), one<TYPE_MEDIASETUP>({})).id;
+        int told = 0;
+        for (const auto& client : clients)
+            for (std::optional<KXPACKET> push; (push = client->nextPush(20s));) {
+                const CHANGERECORD* const changes = push->items.at(0).get<TYPE_CHANGERECORD>();
+                if (!changes || std::ranges::find(changes->items_added, id) == changes->items_added.end()) continue;
+                ++told;
+                break;
+            }
+        EXPECT_EQ(told, 200);
+        std::printf("told after %.0f ms\n", std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+    }
+    const auto stop = std::chrono::steady_clock::now();
+    EXPECT_EQ(server.end(SIGTERM), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - stop, 20s) << "a stop waited for those that don't read";
+    KX_closesocket(deaf);
+    KX_closesocket(listener);
+}
+
+// Run it in a build with the address sanitizer, too: the daemon is then the one that is tested.
+TEST(Clients, canSendWhatTheyLike)
+{
+    INSTALLATION server(plotter);
+    server.start();
+    std::mt19937 random(20);
+    const auto below = [&](std::size_t limit) { return std::uniform_int_distribution<std::size_t>(0, limit - 1)(random); };
+    std::vector<PACKETITEM> items;
+    for (unsigned type = 1; type <= TYPE_CONNECTEDCLIENT; ++type)
+        if (auto item = MakeItemFromPacketData(type, {})) items.push_back(std::move(*item));
+    for (int id = 0; id < 9; ++id) items.push_back(one<TYPE_DBREQUEST>({.id = id, .name = "lib/icc", .value = id}));
+    for (unsigned id = 0; id < 3; ++id) items.push_back(one<TYPE_JOBREQUEST>({.job_id = id, .name = "a"}));
+    items.push_back(one<TYPE_MEDIASETUP>({}));
+    items.push_back(one<TYPE_USERGUI>({.gadgets = {{}}}));
+    items.push_back(one<TYPE_PLUGINREQUEST>({.kind = TYPE_DESTINATIONINFO, .plugin_file_name = "folder.so"}));
+    int answered = 0;
+    for (int i = 0; i < 3000; ++i) {
+        int socket = KX_connect("localhost", server.port, SOCK_STREAM, 10s);
+        ASSERT_GE(socket, 0) << "after " << i;
+        KXPACKET packet{.request_id = 2, .command = static_cast<unsigned>(below(185))};
+        if (packet.command == KXLP_LOGIN && i % 20 != 0) packet.command = KXLP_GET_ITEM;      // a refused login takes a second
+        for (std::size_t n = below(4); n > 0; --n) packet.items.push_back(items[below(items.size())]);
+        if (packet.items.empty() || !packet.items[0].get<TYPE_DBREQUEST>()) packet.items.insert(packet.items.begin(), items[items.size() - 7 - below(9)]);
+        std::vector<unsigned char> bytes = KXPacketBytes(packet);
+        for (std::size_t n = i % 3 ? below(4) : 0; n > 0; --n) bytes[below(bytes.size())] = static_cast<unsigned char>(below(3) ? random() : 0xff);
+        if (i % 5 == 0) bytes.resize(below(bytes.size()));
+        KX_send(socket, bytes.data(), bytes.size(), 10s);
+        ::shutdown(socket, SHUT_WR);
+        char answer[4096];
+        answered += KX_recv(socket, answer, sizeof answer, 10s) > 0;
+        KX_closesocket(socket);
+    }
+    EXPECT_GT(answered, 1000);
+    SERVERCONNECTION client("localhost", server.port);
+    EXPECT_EQ(client.askFor<TYPE_PRODUCTINFO>(KXLP_GET_PRODUCT_INFO).size(), 1u);
+    EXPECT_EQ(server.end(SIGTERM), 0);
+}
