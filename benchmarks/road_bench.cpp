@@ -81,7 +81,7 @@ public:
             if (std::chrono::steady_clock::now() - start > std::chrono::minutes(5)) throw SERVERERROR("The pages aren't printed");
         }
         const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-        connection->ask(KXLP_CANCEL_JOBS, {PACKETITEM::make<TYPE_JOBIDLIST>({printed})});
+        while (!(printed = jobs(QUEUE_PRINT)).empty()) connection->ask(KXLP_CANCEL_JOBS, {PACKETITEM::make<TYPE_JOBIDLIST>({printed})});
         return seconds;
     }
     std::vector<unsigned> jobs(KXQUEUE queue)
