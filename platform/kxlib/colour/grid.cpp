@@ -114,13 +114,21 @@ std::span<const GRIDKERNELS> gridKernels()
             list.push_back(gridAvx512);
         if (__builtin_cpu_supports("avx2")) list.push_back(gridAvx2);
         list.push_back(gridPlain);
+        for (GRIDKERNELS& kernels : list)
+            if (!kernels.look_up) kernels.look_up = gridPlain.look_up;
         return list;
     }();
     return usable;
 }
 
+const GRIDKERNELS& fastestKernels()
+{
+    static const GRIDKERNELS& fastest = gridKernels().front();
+    return fastest;
+}
+
 void convertLine(const GRID& grid, const void* from, std::size_t from_plane, void* to, std::size_t to_plane, unsigned width)
 {
-    static const GRIDKERNELS fastest = gridKernels().front();
+    const GRIDKERNELS& fastest = fastestKernels();
     (grid.bits == 16 ? fastest.line16 : fastest.line8)(grid, from, from_plane, to, to_plane, width);
 }

@@ -53,8 +53,10 @@ using LINEKERNEL = void (*)(const GRID&, const void* from, std::size_t from_plan
 struct GRIDKERNELS {
     const char* name;
     LINEKERNEL  line8, line16;
+    void (*look_up)(const std::uint8_t* from, std::uint8_t* to, std::size_t count, const std::uint8_t* table);    // to = table[from]; may be one buffer
 };
 // The plain one is what the others are tested against: all give the same bytes.
 extern const GRIDKERNELS gridPlain, gridAvx2, gridAvx512;
 std::span<const GRIDKERNELS> gridKernels();        // those that this processor runs, the fastest first
+const GRIDKERNELS& fastestKernels();
 void convertLine(const GRID&, const void* from, std::size_t from_plane, void* to, std::size_t to_plane, unsigned width);

@@ -171,6 +171,6 @@ void anyLine(const GRID& grid, const void* from, std::size_t from_plane, void* t
 
 }
 
-const GRIDKERNELS gridAvx2{"avx2", anyLine<std::uint8_t>, anyLine<std::uint16_t>};
+const GRIDKERNELS gridAvx2{"avx2", anyLine<std::uint8_t>, anyLine<std::uint16_t>, nullptr};     // nothing beats one load a byte
 
 #pragma GCC pop_options

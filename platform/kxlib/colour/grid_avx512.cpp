@@ -22,9 +22,9 @@ struct alignas(64) WAY {
 
 struct BYTETABLE {
     __m512i part[4];
-    explicit BYTETABLE(const std::array<std::uint8_t, 256>& table)
+    explicit BYTETABLE(const std::uint8_t* table)
     {
-        for (int i = 0; i < 4; ++i) part[i] = _mm512_loadu_si512(table.data() + 64 * i);
+        for (int i = 0; i < 4; ++i) part[i] = _mm512_loadu_si512(table + 64 * i);
     }
     __m512i operator[](__m512i v) const
     {
@@ -62,7 +62,7 @@ template <class Sample, unsigned Inputs> inline void sort(__m512i* keys, unsigne
 template <unsigned Inputs> inline void findWay(const GRID& grid, const std::uint8_t* from, std::size_t from_plane, WAY& way)
 {
     const unsigned inputs = Inputs ? Inputs : grid.inputs;
-    const BYTETABLE cells(grid.cells), high(grid.high), low(grid.low);
+    const BYTETABLE cells(grid.cells.data()), high(grid.high.data()), low(grid.low.data());
     const __m512i zero = _mm512_setzero_si512();
     // Widening takes the four quarters of each 16-byte lane: this order makes them follow each other.
     const __m512i quarters = _mm512_setr_epi32(0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15);
@@ -132,7 +132,7 @@ struct alignas(64) WIDEWAY {
 template <unsigned Inputs> inline unsigned findWay(const GRID& grid, const std::uint16_t* from, std::size_t from_plane, WIDEWAY& way)
 {
     const unsigned inputs = Inputs ? Inputs : grid.inputs, linear = Inputs ? 0 : grid.linear, sorted = inputs - linear;
-    const BYTETABLE cells(grid.cells);
+    const BYTETABLE cells(grid.cells.data());
     const CELLTABLE starts(grid.starts, grid.points), scales(grid.scales, grid.points);
     const __m512i strides = _mm512_loadu_si512(grid.strides.data()), half = _mm512_set1_epi32(static_cast<int>(1u << grid.scale_shift >> 1));
     const __m128i shift = _mm_cvtsi32_si128(static_cast<int>(grid.scale_shift));
@@ -293,8 +293,17 @@ void anyLine(const GRID& grid, const void* from, std::size_t from_plane, void* t
     (grid.inputs == 3 ? line<Sample, 3> : grid.inputs == 4 ? line<Sample, 4> : line<Sample, 0>)(grid, from, from_plane, to, to_plane, width);
 }
 
+void lookUp(const std::uint8_t* from, std::uint8_t* to, std::size_t count, const std::uint8_t* table)
+{
+    const BYTETABLE values(table);
+    std::size_t x = 0;
+    for (; x + 64 <= count; x += 64) _mm512_storeu_si512(to + x, values[_mm512_loadu_si512(from + x)]);
+    const __mmask64 rest = (1ull << (count - x)) - 1;
+    if (rest) _mm512_mask_storeu_epi8(to + x, rest, values[_mm512_maskz_loadu_epi8(rest, from + x)]);
 }
 
-const GRIDKERNELS gridAvx512{"avx512", anyLine<std::uint8_t>, anyLine<std::uint16_t>};
+}
+
+const GRIDKERNELS gridAvx512{"avx512", anyLine<std::uint8_t>, anyLine<std::uint16_t>, lookUp};
 
 #pragma GCC pop_options

@@ -89,6 +89,11 @@ void anyLine(const GRID& grid, const void* from, std::size_t from_plane, void* t
     (grid.inputs == 3 ? line<Sample, 3> : grid.inputs == 4 ? line<Sample, 4> : line<Sample, 0>)(grid, from, from_plane, to, to_plane, width);
 }
 
+void lookUp(const std::uint8_t* from, std::uint8_t* to, std::size_t count, const std::uint8_t* __restrict table)
+{
+    for (std::size_t x = 0; x < count; ++x) to[x] = table[from[x]];
 }
 
-const GRIDKERNELS gridPlain{"plain", anyLine<std::uint8_t>, anyLine<std::uint16_t>};
+}
+
+const GRIDKERNELS gridPlain{"plain", anyLine<std::uint8_t>, anyLine<std::uint16_t>, lookUp};

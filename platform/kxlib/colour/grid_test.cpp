@@ -58,6 +58,19 @@ TEST(Grid, allKernelsGiveTheSameBytes)
             }
 }
 
+TEST(Grid, lookingUpGivesTheSameBytes)
+{
+    std::vector<std::uint8_t> table(256), from(1000);
+    for (unsigned i = 0; i < 256; ++i) table[i] = static_cast<std::uint8_t>(i * 7 + 3);
+    for (unsigned i = 0; i < from.size(); ++i) from[i] = static_cast<std::uint8_t>(i * i);
+    for (const GRIDKERNELS& kernels : gridKernels())
+        for (const std::size_t count : {0u, 1u, 63u, 64u, 65u, 999u}) {
+            auto line = from;
+            kernels.look_up(line.data(), line.data(), count, table.data());
+            for (std::size_t i = 0; i < line.size(); ++i) ASSERT_EQ(line[i], i < count ? table[from[i]] : from[i]) << kernels.name << ", " << i << " of " << count;
+        }
+}
+
 TEST(Grid, anIdentityGivesEveryValueBack)
 {
     for (const unsigned points : {2u, 3u, 9u, 17u, 33u, 49u, 256u}) {

@@ -17,7 +17,7 @@ void std::default_delete<INKLIMIT>::operator()(INKLIMIT* limit) const { delete l
 
 namespace {
 
-template <class Sample> void limitLine(const INKLIMIT& limit, const void* from_, void* to_, std::size_t pixels)
+template <class Sample> [[gnu::always_inline]] inline void limitLine(const INKLIMIT& limit, const void* from_, void* to_, std::size_t pixels)
 {
     constexpr unsigned block = 512;
     constexpr float full = static_cast<Sample>(-1);
@@ -40,7 +40,7 @@ template <class Sample> void limitLine(const INKLIMIT& limit, const void* from_,
         }
         // Overlap is the total in units of the heaviest ink: 1 for an ink alone, 2 for two alike.
         for (unsigned x = 0; x < width; ++x) {
-            others_part[x] = heaviest[x] > 0 ? total[x] / heaviest[x] : 1;
+            others_part[x] = total[x] / (heaviest[x] > 1 ? heaviest[x] : 1);
             black_part[x] = limit.first;
         }
         for (std::size_t i = 0; i < limit.steps.size(); ++i) {
@@ -54,7 +54,7 @@ template <class Sample> void limitLine(const INKLIMIT& limit, const void* from_,
             const float allowed = black_part[x] * full, others = total[x] - black[x], left = allowed - black[x];
             const bool within = total[x] <= allowed;
             others_part[x] = within ? 1 : (left > 0 ? left : 0) / (others > 1 ? others : 1);
-            black_part[x] = within || left >= 0 ? 1 : allowed / black[x];
+            black_part[x] = within || left >= 0 ? 1 : allowed / (black[x] > 1 ? black[x] : 1);
         }
         for (std::size_t plate = 0; plate < limit.counts.size(); ++plate) {
             const Sample* plane = from + plate * pixels + first;
@@ -69,6 +69,17 @@ template <class Sample> void limitLine(const INKLIMIT& limit, const void* from_,
     }
 }
 
+// The same loops for wider registers; without fused operations, so the bytes are the same.
+[[gnu::target("avx2")]] void limitAvx2(const INKLIMIT& limit, const void* from, void* to, unsigned pixels)
+{
+    limit.bits == 16 ? limitLine<std::uint16_t>(limit, from, to, pixels) : limitLine<std::uint8_t>(limit, from, to, pixels);
+}
+
+}
+
+void InkLimitConvertBufferPlain(const INKLIMIT& limit, const void* from, void* to, unsigned pixels)
+{
+    limit.bits == 16 ? limitLine<std::uint16_t>(limit, from, to, pixels) : limitLine<std::uint8_t>(limit, from, to, pixels);
 }
 
 std::unique_ptr<INKLIMIT> InkLimitInit(const PAPERPROFILE& profile, unsigned bits)
@@ -90,6 +101,6 @@ std::unique_ptr<INKLIMIT> InkLimitInit(const PAPERPROFILE& profile, unsigned bit
 
 void InkLimitConvertBuffer(const INKLIMIT& limit, const void* from, void* to, unsigned pixels)
 {
-    if (limit.bits == 16) limitLine<std::uint16_t>(limit, from, to, pixels);
-    else limitLine<std::uint8_t>(limit, from, to, pixels);
+    static const auto fastest = __builtin_cpu_supports("avx2") ? limitAvx2 : InkLimitConvertBufferPlain;
+    fastest(limit, from, to, pixels);
 }

@@ -1,5 +1,6 @@
 #include "kxlib/colour/lut.h"
 
+#include "kxlib/colour/grid.h"
 #include "kxlib/log/log.h"
 
 #include <algorithm>
@@ -38,7 +39,7 @@ void applyLUT(const void* from, void* to, unsigned pixels, const void* table, un
     } else if (bits == 16) {
         apply(static_cast<const std::uint16_t*>(from), static_cast<std::uint16_t*>(to), pixels, static_cast<const std::uint16_t*>(table));
     } else {
-        apply(static_cast<const std::uint8_t*>(from), static_cast<std::uint8_t*>(to), pixels, static_cast<const std::uint8_t*>(table));
+        fastestKernels().look_up(static_cast<const std::uint8_t*>(from), static_cast<std::uint8_t*>(to), pixels, static_cast<const std::uint8_t*>(table));
     }
 }
 

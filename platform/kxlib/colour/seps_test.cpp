@@ -123,6 +123,15 @@ TEST(InkLimit, shrinksTheColoursBeforeTheBlack)
             for (std::size_t i = 0; i < answer.size(); ++i) EXPECT_NEAR(answer[i], c.expected[i], bits == 16) << c.what << ", ink " << i << ", " << bits << " bits";
         }
     }
+    std::vector<std::uint16_t> inks(5 * 2003), fast(inks.size()), plain(inks.size());
+    for (std::size_t i = 0; i < inks.size(); ++i) inks[i] = static_cast<std::uint16_t>(i * i * 40503u >> 3);
+    for (const unsigned bits : {8u, 16u}) {
+        const auto limit = InkLimitInit(profile, bits);
+        InkLimitConvertBuffer(*limit, inks.data(), fast.data(), 2003);
+        InkLimitConvertBufferPlain(*limit, inks.data(), plain.data(), 2003);
+        EXPECT_EQ(fast, plain) << bits << " bits";
+    }
+
     profile.ink_limits = {50};                      // not even one ink may be full
     LINE black{0, 0, 0, 255, 0};
     InkLimitConvertBuffer(*InkLimitInit(profile, 8), black.data(), black.data(), 1);

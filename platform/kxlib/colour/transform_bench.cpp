@@ -2,6 +2,9 @@
 
 #include "benchmarks/bench.h"
 #include "kxlib/colour/grid.h"
+#include "kxlib/colour/inklimit.h"
+#include "kxlib/colour/plates.h"
+#include "kxlib/colour/seps.h"
 #include "kxlib/colour/transform.h"
 #include "kxlib/raster/kernels.h"
 #include "kxlib/threads/parallel.h"
@@ -100,11 +103,33 @@ void measureKernels(const BENCH& bench)
     }
 }
 
+// The steps that run line by line where no table can stand for them.
+void measureSteps(const BENCH& bench)
+{
+    PAPERPROFILE four, eight;
+    for (const BANDTYPE type : {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK}) four.bands.push_back({.band_type = type});
+    for (const BANDTYPE type : {BAND_LIGHT_CYAN, BAND_CYAN, BAND_LIGHT_MAGENTA, BAND_MAGENTA, BAND_YELLOW, BAND_LIGHT_GREY, BAND_GREY, BAND_BLACK})
+        eight.bands.push_back({.band_type = type});
+    four.ink_limits = {100, 180, 240, 280};
+    const auto from = picture(4);
+    std::vector<std::uint8_t> to(std::size_t{8} * width * height);
+    const auto measure = [&](const std::string& name, const auto& line) {
+        if (bench.wanted(name)) bench.figure(name, width * height / seconds(true, line) / 1e6, "Mpx/s on one core");
+    };
+    const auto seps = colourSepsInitFromPaperprofile(four, eight, 8, {});
+    measure("colour_separation_4_to_8", [&](std::size_t y) { colourSepsConvert(*seps, from.data() + y * 4 * width, to.data() + y * 8 * width, width, nullptr); });
+    const auto limit = InkLimitInit(four, 8);
+    measure("colour_ink_limit", [&](std::size_t y) { InkLimitConvertBuffer(*limit, from.data() + y * 4 * width, to.data() + y * 4 * width, width); });
+    const auto plates = KX_PlatesRendererInitCMYKCOLOUR({.colours = {{.name = "Spot", .flags = COLOUR_LAB, .L = 66, .a = 58, .b = 80}}, .output_profile = cmyk, .paint_over = true});
+    measure("colour_spot_over_cmyk", [&](std::size_t y) { KX_PlatesRendererPaint(*plates, CS_CMYK, to.data() + y * 4 * width, width, from.data() + y * 4 * width, width, width); });
+}
+
 }
 
 int main(int argc, char** argv)
 {
     const BENCH bench(argc, argv);
+    measureSteps(bench);
     measureKernels(bench);
     measure(bench, "colour_rgb_cmyk", rgb, 3, 8);
     measure(bench, "colour_cmyk_cmyk", cmyk, 4, 8);
