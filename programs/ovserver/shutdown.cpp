@@ -10,6 +10,7 @@
 #include "programs/ovserver/output/chart_print.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/output/status_monitor.h"
+#include "programs/ovserver/queues/spool.h"
 #include "programs/ovserver/scheduler/scheduler.h"
 #include "shared/daemon/download_extras.h"
 #include "shared/render/process.h"
@@ -25,6 +26,7 @@ void ovserver_shutdown()
     // Producers before consumers: a woken manager finds its queue stopped and its flag set.
     for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_IMAGE, QUEUE_ASSET, QUEUE_RENDER, QUEUE_AUTODETECT}) KXJobSetQueueState(queue, false);
     KXStopLocalJobs();
+    KXStopTransfers();
     KXStopOutputs();
     KXStopCharts();
     for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_ASSET, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_PRINT})

@@ -13,6 +13,7 @@
 #include "programs/ovserver/inputs/incoming_job.h"
 #include "programs/ovserver/output/chart_print.h"
 #include "programs/ovserver/output/output.h"
+#include "programs/ovserver/queues/spool.h"
 #include "programs/ovserver/scheduler/scheduler.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/security.h"
@@ -141,7 +142,7 @@ REPLY submitTestPrint(REQUEST& request)
 bool cancelJob(unsigned id, const ABORTFLAG& abort)
 {
     for (int tries = 0; tries < 100; ++tries) {
-        if (KXCancelLocalJob(id) || KXCancelPrintingJob(id) || KXCancelChart(id)) return true;
+        if (KXCancelLocalJob(id) || KXCancelPrintingJob(id) || KXCancelTransfer(id) || KXCancelChart(id)) return true;
         bool taken = false;
         const int found = KXJobChange(id, [&](KXJOB& job) {
             taken = job.status == JOBSTATUS_ACTIVE && job.queue != QUEUE_SPOOL && job.queue != QUEUE_AUTODETECT;

@@ -4,6 +4,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/queues/autodetect.h"
+#include "programs/ovserver/queues/spool.h"
 #include "programs/ovserver/scheduler/scheduler.h"
 #include "shared/render/process.h"
 
@@ -19,6 +20,7 @@ const MANAGER managers[] = {
     {QUEUE_IMAGE,      KXScheduleNextJob, "Could not add queue listener, jobs will not image"},
     {QUEUE_RENDER,     KXScheduleNextJob, "Could not add queue listener, jobs will not render"},
     {QUEUE_AUTODETECT, autodetectNextJob, "Could not add queue listener, jobs will not autodetect"},
+    {QUEUE_SPOOL,      spoolNextJob,      "Could not add queue listener, jobs will not spool"},
 };
 
 void serve(const MANAGER& manager)

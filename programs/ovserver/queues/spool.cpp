@@ -1,0 +1,209 @@
+#include "programs/ovserver/queues/spool.h"
+
+#include "kxlib/files/files.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/net/remote.h"
+#include "kxlib/store/store.h"
+#include "kxlib/system/start.h"
+#include "programs/ovserver/queues/failed_job.h"
+#include "shared/render/process.h"
+
+#include <algorithm>
+#include <ctime>
+#include <filesystem>
+#include <mutex>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::int64_t reserve = 150 << 20;  // bytes that stay free
+constexpr auto until_there_is_room = std::chrono::seconds(60);
+
+struct TRANSFER {
+    std::mutex mutex;                        // over the id; a cancel ends this job's transfer and no other
+    unsigned job_id = 0;
+    ABORTFLAG abort = 0;
+} transfer;
+
+// Where a remote file goes below the job's directory. Empty: the path could leave it.
+fs::path localPath(const std::string& remote)
+{
+    fs::path local;
+    for (std::size_t at = remote.find_first_not_of('/'), end; at != remote.npos; at = end == remote.npos ? end : end + 1) {
+        end = remote.find('/', at);
+        std::string part = remote.substr(at, end == remote.npos ? end : end - at);
+        if (!isPlainFileName(part)) return {};
+        for (char& c : part)
+            if (end == remote.npos ? c == '*' || c == '?' : c == ' ' || (c == ':' && local.empty())) c = '_';
+        local /= part;
+    }
+    return local;
+}
+
+struct PROGRESS { std::uint64_t bytes = 0; std::int64_t start = 0; };
+
+int KXTransferFiles(REMOTESESSION& session, const fs::path& directory, std::vector<PAGEFILE>& files, KXJOB& job, PROGRESS& progress)
+{
+    constexpr int attempts = 3;
+    for (PAGEFILE& file : files) {
+        const fs::path remote = file.path, below = localPath(file.path), local = directory / below;
+        if (below.empty()) {
+            KXLOG(LOG_LEVEL_ERROR, "%s is no path of a file", file.path.c_str());
+            return -1;
+        }
+        std::error_code error;
+        fs::create_directories(local.parent_path(), error);
+        for (int attempt = 0; !fs::exists(local, error); ++attempt) {
+            if (transfer.abort) return 0;
+            if (attempt == attempts) {
+                KXLOG(LOG_LEVEL_ERROR, "Maximum retries for %s exceeded", file.path.c_str());
+                return -1;
+            }
+            FtpGetFiles(session, remote.parent_path().string(), local.parent_path().string(), remote.filename().string(),
+                        local.filename().string(), &transfer.abort);
+        }
+        file.path = local.string();
+        progress.bytes += file.size;
+        job.receive_time = std::time(nullptr) - progress.start;
+        KXJobSetPercentage(job.id, job.size ? 100.0 * static_cast<double>(progress.bytes) / static_cast<double>(job.size) : 0);
+    }
+    return 0;
+}
+
+std::unique_ptr<REMOTESESSION> openSession(const INPUTFILTER& source)
+{
+    std::unique_ptr<REMOTESESSION> session;
+    if (!source.remotefs_file_name.empty()) {
+        session = FtpRemotefsOpen(source.address, source.remotefs_file_name);
+        if (!session) KXLOG(LOG_LEVEL_ERROR, "Failed To Open remotefs connection to host %s", source.address.c_str());
+    } else if (source.flags & INPUTFILTER_AGENT) {
+        session = FtpAgentOpen(source.agent_host);
+        if (!session) KXLOG(LOG_LEVEL_ERROR, "Failed To Open connection to agent on %s", source.agent_host.c_str());
+    } else {
+        session = FtpOpen(source.address, source.user_name, source.password);
+        if (!session && source.user_name.empty()) KXLOG(LOG_LEVEL_ERROR, "Failed To Open Ftp Connection IP: %s", source.address.c_str());
+        else if (!session) KXLOG(LOG_LEVEL_ERROR, "Failed To Open Ftp Connection IP: %s username: %s", source.address.c_str(), source.user_name.c_str());
+    }
+    if (session) session->setNice(source.nice);
+    return session;
+}
+
+// `job` names its files in a new directory afterwards.
+int fetch(const INPUTFILTER& source, KXJOB& job, std::int64_t start, std::string& directory)
+{
+    const std::unique_ptr<REMOTESESSION> session = openSession(source);
+    if (!session) return -1;
+    const std::string base = KXGetVariables()->spool_dir + "/ripjob";
+    directory = GetScratchDirectory(base, ".job");
+    if (directory.empty()) {
+        KXLOG(LOG_LEVEL_ERROR, "Failed to make directory %s", base.c_str());
+        return -1;
+    }
+    RIPJOBPAGE& page = job.input_pages.front();
+    PROGRESS progress{.start = start};
+    for (auto* const files : {&page.received_files, &page.files, &page.further_files})
+        if (KXTransferFiles(*session, directory, *files, job, progress) != 0) return -1;
+    return 0;
+}
+
+// False: it waits for room.
+bool hasRoomFor(const KXJOB& job)
+{
+    const std::string& directory = KXGetVariables()->spool_dir;
+    const std::int64_t size = static_cast<std::int64_t>(job.size);
+    KXJobMakeRoom(job.size);
+    const std::int64_t free = GetFreeDiskSpace(directory);
+    if (free - size >= reserve) return true;
+    KXLOG(LOG_LEVEL_WARNING, "Job %s too big %.2f Mb more disk space needed. Will retry later", job.name.c_str(),
+          static_cast<double>(size - std::max<std::int64_t>(0, free - reserve)) / (1 << 20));
+    return false;
+}
+
+// Where the job's files come from. Empty: it can't be fetched.
+std::optional<INPUTFILTER> sourceOf(const KXJOB& job)
+{
+    std::optional<INPUTFILTER> source = KXGetDBFileUsingKey(job.inputfilter_key);
+    if (job.input_pages.empty()) {
+        KXLOG(LOG_LEVEL_ERROR, "Job %s has no input plates", job.name.c_str());
+    } else if (!source) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot retrieve inputfilter for job %s", job.name.c_str());
+    } else if ((source->flags & INPUTFILTER_AGENT ? source->agent_host : source->address).empty()) {
+        KXLOG(LOG_LEVEL_ERROR, "NULL ipaddress specified");
+    } else {
+        return source;
+    }
+    return std::nullopt;
+}
+
+void spool(const KXJOB& queued, std::string& directory)
+{
+    const std::int64_t start = std::time(nullptr);
+    KXJOB job = queued;
+    job.status = JOBSTATUS_ACTIVE;
+    const std::optional<INPUTFILTER> source = sourceOf(job);
+    if (!source) return failJob(job, start);
+
+    const bool here = !(source->flags & INPUTFILTER_AGENT) && (source->address == "127.0.0.1" || source->address == "localhost");
+    constexpr unsigned in_place = INPUTFILTER_DELETE_SOURCE | INPUTFILTER_IN_PLACE;
+    if (here && (source->flags & in_place) == in_place && job.flags & JOB_FILES_IN_PLACE) {
+        job.flags |= JOB_DELETE_INPUT_FILES;
+    } else if (!here && !hasRoomFor(job)) {
+        KXJobSetStatus(job.id, JOBSTATUS_WAITING);
+        KX_sleepCancelAllowed(until_there_is_room, &server_shutting_down);
+        return;
+    } else if (fetch(*source, job, start, directory) != 0 && !transfer.abort) {
+        job = queued;                        // with the paths at the source, for another try
+        return failJob(job, start);
+    }
+    if (transfer.abort) {
+        if (server_shutting_down) KXJobSetStatus(job.id, JOBSTATUS_WAITING);
+        else KXJobRemove(job.id, false);
+        return;
+    }
+    job.receive_time = std::time(nullptr) - start;
+    job.percent = 100;
+    if (KXJobUpdate(job.id, job) != 0) return;
+    directory.clear();                       // the job's from here on
+    KXJobPushNextQueue(job.id);
+}
+
+void worksOn(unsigned job_id)
+{
+    const std::lock_guard lock(transfer.mutex);
+    transfer.job_id = job_id;
+    transfer.abort = server_shutting_down ? 1 : 0;
+}
+
+}  // namespace
+
+int spoolNextJob(KXQUEUE queue)
+{
+    const std::shared_ptr<const KXJOB> job = KXJobGetNextJob(queue);
+    if (!job) return 0;
+    worksOn(job->id);
+    if (KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) == 0) {
+        const KXLOGJOB logging(job->id);
+        std::string directory;
+        guardStep([&] { spool(*job, directory); });
+        std::error_code ignored;
+        if (!directory.empty()) fs::remove_all(directory, ignored);
+    }
+    worksOn(0);
+    return 1;
+}
+
+bool KXCancelTransfer(unsigned job_id)
+{
+    const std::lock_guard lock(transfer.mutex);
+    if (transfer.job_id != job_id) return false;
+    KXAbort(transfer.abort);
+    return true;
+}
+
+void KXStopTransfers()
+{
+    const std::lock_guard lock(transfer.mutex);
+    KXAbort(transfer.abort);
+}
