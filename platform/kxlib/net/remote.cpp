@@ -12,45 +12,26 @@
 #include <algorithm>
 #include <array>
 #include <ctime>
-#include <map>
 #include <sys/stat.h>
 
 namespace {
 
-using namespace std::chrono_literals;
-
-// Drives one transfer of a connection at a time, in a wait that an abort ends.
+// Drives one transfer of a connection at a time.
 class DRIVER {
 public:
-    DRIVER() : multi_(curl_multi_init())
-    {
-        curl_multi_setopt(multi_, CURLMOPT_SOCKETFUNCTION, onSocket);
-        curl_multi_setopt(multi_, CURLMOPT_SOCKETDATA, this);
-        curl_multi_setopt(multi_, CURLMOPT_TIMERFUNCTION, onTimer);
-        curl_multi_setopt(multi_, CURLMOPT_TIMERDATA, this);
-    }
+    DRIVER() : multi_(curl_multi_init()) {}
     DRIVER(const DRIVER&) = delete;
     ~DRIVER() { curl_multi_cleanup(multi_); }
 
     CURLcode run(CURL* transfer, const ABORTFLAG* abort)
     {
+        // A data connection that is ready before curl waits for it tells nobody, so no wait is longer than this.
+        constexpr int at_most = 100;
         CURLcode result = CURLE_ABORTED_BY_CALLBACK;
-        int running = 0;
+        int running = 1;
         curl_multi_add_handle(multi_, transfer);
-        curl_multi_socket_action(multi_, CURL_SOCKET_TIMEOUT, 0, &running);
-        while (running > 0) {
-            std::vector<pollfd> descriptors;
-            for (const auto& [socket, events] : sockets_) descriptors.push_back({socket, events, 0});
-            const int ready = KXPoll(descriptors, timeout_ < 0ms ? 1s : timeout_, abort);
-            if (ready < 0) break;
-            if (ready == 0) curl_multi_socket_action(multi_, CURL_SOCKET_TIMEOUT, 0, &running);
-            for (const pollfd& descriptor : descriptors)
-                if (descriptor.revents != 0)
-                    curl_multi_socket_action(multi_, descriptor.fd,
-                                             (descriptor.revents & POLLIN ? CURL_CSELECT_IN : 0) | (descriptor.revents & POLLOUT ? CURL_CSELECT_OUT : 0) |
-                                                 (descriptor.revents & (POLLERR | POLLHUP) ? CURL_CSELECT_ERR : 0),
-                                             &running);
-        }
+        while (curl_multi_perform(multi_, &running) == CURLM_OK && running > 0 && !(abort && *abort))
+            if (curl_multi_poll(multi_, nullptr, 0, at_most, nullptr) != CURLM_OK) break;
         int left;
         while (const CURLMsg* const message = curl_multi_info_read(multi_, &left))
             if (message->msg == CURLMSG_DONE) result = message->data.result;
@@ -59,21 +40,7 @@ public:
     }
 
 private:
-    static int onSocket(CURL*, curl_socket_t socket, int what, void* self, void*)
-    {
-        auto& sockets = static_cast<DRIVER*>(self)->sockets_;
-        if (what == CURL_POLL_REMOVE) sockets.erase(socket);
-        else sockets[socket] = static_cast<short>((what & CURL_POLL_IN ? POLLIN : 0) | (what & CURL_POLL_OUT ? POLLOUT : 0));
-        return 0;
-    }
-    static int onTimer(CURLM*, long milliseconds, void* self)
-    {
-        static_cast<DRIVER*>(self)->timeout_ = std::chrono::milliseconds(milliseconds);
-        return 0;
-    }
     CURLM* multi_;                                     // keeps the connection
-    std::map<int, short> sockets_;
-    std::chrono::milliseconds timeout_ = -1ms;
 };
 
 // "Dec 26 08:00", "Dec 26 2025" or "12-26-25 08:00AM", as lists give it. 0: unknown.
