@@ -46,6 +46,7 @@ public:
         const unsigned width = static_cast<unsigned>(inches * resolution);
         pagesetup_ = pagesetup(driver);
         pagesetup_.x_resolution = resolution;
+        pagesetup_.options3 |= OPTION3_JOBTICKET_MERGED | OPTION3_MEDIA_MERGED;
         job_ = {.name = "photograph", .id = 1, .queue = QUEUE_RENDER, .pagesetup_key = pagesetup_.key};
         job_.output_pages = {{.width = width, .height = height, .x_resolution = resolution, .y_resolution = resolution, .type = PAGE_IMAGED, .files = {{.path = "page.ovg"}}}};
         apart([&] {
@@ -79,10 +80,10 @@ int main(int argc, char** argv)
             CPU_ZERO(&set);
             for (unsigned i = 0; i < cores; ++i) CPU_SET(i, &set);
             ::sched_setaffinity(0, sizeof set, &set);
-            const PAGE page("dots", 24, 720, 4000);
+            const PAGE page("eleven", 24, 720, 8000);
             bool rendered = true;
             const double seconds = BENCH::seconds([&] { rendered &= page.render(); }, 5);
-            bench.figure(name, 24 * 720 * 4000 * 1e-6 / seconds, "Mpx/s");
+            bench.figure(name, 24 * 720 * 8000 * 1e-6 / seconds, "Mpx/s");
             return rendered;
         });
     }

@@ -59,7 +59,7 @@ void OVIMGREADER::load(bool first)
     plane_ = (std::size_t{header_.width} * header_.bits + 7) / 8;
     plane_stride_ = level_->lineBytes(header_.bits) * level_->columns();
     line_stride_ = plane_stride_ * planes_;
-    ahead_ = static_cast<unsigned>(std::clamp<std::size_t>(most_ahead / (line_stride_ * level_->tile_height), 1, 4));
+    ahead_ = static_cast<unsigned>(std::clamp<std::size_t>(most_ahead / (line_stride_ * level_->tile_height), 1, 2));
 }
 
 void OVIMGREADER::lookForMore(unsigned line)
@@ -108,6 +108,7 @@ OVIMGREADER::ROW& OVIMGREADER::begin(unsigned number, unsigned first_plane, unsi
             found = rows_.insert(rows_.end(), std::move(row));
         } else {
             found = std::min_element(rows_.begin(), rows_.end(), [](const auto& a, const auto& b) { return a->used < b->used; });
+            (*found)->waiting.clear();
             (*found)->tasks.wait();
         }
         ROW& fresh = **found;
@@ -121,22 +122,38 @@ OVIMGREADER::ROW& OVIMGREADER::begin(unsigned number, unsigned first_plane, unsi
         if (row.planes[plane]) continue;
         row.planes[plane] = true;
         row.ready = false;
-        for (unsigned column = 0; column < level_->columns(); ++column) row.tasks.run([this, &row, plane, column] { unpack(row, plane, column); });
+        for (unsigned column = 0; column < level_->columns(); ++column) row.waiting.emplace_back(plane, column);
     }
     return row;
+}
+
+void OVIMGREADER::start(ROW& row, std::size_t tiles)
+{
+    for (; tiles && !row.waiting.empty(); --tiles) {
+        const auto [plane, column] = row.waiting.back();
+        row.waiting.pop_back();
+        row.tasks.run([this, &row, plane, column] { unpack(row, plane, column); });
+    }
 }
 
 const OVIMGREADER::ROW& OVIMGREADER::row(unsigned line, unsigned first_plane, unsigned planes)
 {
     const unsigned number = (level_->first_y + line) / level_->tile_height;
     ROW& wanted = begin(number, first_plane, planes);
-    if (wanted.ready) return wanted;
+    if (wanted.ready) {
+        // A few tiles with each line: all of a row at once would keep every core from what is done with the lines.
+        const auto next = std::find_if(rows_.begin(), rows_.end(), [](const auto& row) { return !row->waiting.empty(); });
+        if (next != rows_.end()) start(**next, 2 * level_->columns() * planes / level_->tile_height + 1);
+        return wanted;
+    }
+    start(wanted, wanted.waiting.size());
     // Forwards from the first row on, or backwards: the rows that come next.
     const unsigned present = (level_->first_y + level_->lines + level_->tile_height - 1) / level_->tile_height;
-    if (number == last_row_ + 1 || number == 0)
-        for (unsigned next = number + 1; next <= number + ahead_ && next < present; ++next) begin(next, first_plane, planes);
-    else if (number + 1 == last_row_)
-        for (unsigned next = 1; next <= ahead_ && next <= number; ++next) begin(number - next, first_plane, planes);
+    const int step = number == last_row_ + 1 || number == 0 ? 1 : number + 1 == last_row_ ? -1 : 0;
+    for (unsigned i = 1, next = number + step; step && i <= ahead_ && next < present; ++i, next += step) {
+        ROW& row = begin(next, first_plane, planes);
+        if (i == 1) start(row, row.waiting.size());
+    }
     last_row_ = number;
     wanted.tasks.wait();
     wanted.ready = true;

@@ -26,12 +26,14 @@ private:
         std::unique_ptr<std::uint8_t[]> pixels;                 // lines, planes, columns
         std::vector<bool> planes;                               // that were asked for
         std::unique_ptr<std::atomic<bool>[]> damaged;           // planes
+        std::vector<std::pair<unsigned, unsigned>> waiting;     // planes and columns that no task has yet
         bool ready = false;                                     // no task is left
         KXTASKGROUP tasks;
     };
     void load(bool first);
     void lookForMore(unsigned line);
     ROW& begin(unsigned number, unsigned first_plane, unsigned planes);
+    void start(ROW&, std::size_t tiles);
     const ROW& row(unsigned line, unsigned first_plane, unsigned planes);
     void unpack(ROW&, unsigned plane, unsigned column);
     void copy(const ROW&, unsigned plane, unsigned line, std::uint8_t* to) const;

@@ -63,26 +63,24 @@ template <class Sample> void differences(const u8* from, u8* to, unsigned width)
     for (unsigned x = 1; x < width; ++x) target[x] = static_cast<Sample>(source[x] - source[x - 1]);
 }
 
-// Four lines at a time, since each sample waits for the one before.
-template <class Sample> void sums(const u8* from, std::size_t from_stride, u8* to, std::size_t to_stride, unsigned width, unsigned lines)
+// Four lines at a time, since each sample waits for the one before. In place: single bytes are stored fast only where the cache has them.
+template <class Sample> void sums(u8* lines, std::size_t stride, unsigned width, unsigned height)
 {
-    const auto source = [&](unsigned y) { return reinterpret_cast<const Sample*>(from + y * from_stride); };
-    const auto target = [&](unsigned y) { return reinterpret_cast<Sample*>(to + y * to_stride); };
+    const auto line = [&](unsigned y) { return reinterpret_cast<Sample*>(lines + y * stride); };
     unsigned y = 0;
-    for (; y + 4 <= lines; y += 4) {
-        const Sample *__restrict a = source(y), *__restrict b = source(y + 1), *__restrict c = source(y + 2), *__restrict d = source(y + 3);
-        Sample *__restrict e = target(y), *__restrict f = target(y + 1), *__restrict g = target(y + 2), *__restrict h = target(y + 3);
+    for (; y + 4 <= height; y += 4) {
+        Sample *__restrict a = line(y), *__restrict b = line(y + 1), *__restrict c = line(y + 2), *__restrict d = line(y + 3);
         Sample one = 0, two = 0, three = 0, four = 0;
         for (unsigned x = 0; x < width; ++x) {
-            e[x] = one = static_cast<Sample>(one + a[x]);
-            f[x] = two = static_cast<Sample>(two + b[x]);
-            g[x] = three = static_cast<Sample>(three + c[x]);
-            h[x] = four = static_cast<Sample>(four + d[x]);
+            a[x] = one = static_cast<Sample>(one + a[x]);
+            b[x] = two = static_cast<Sample>(two + b[x]);
+            c[x] = three = static_cast<Sample>(three + c[x]);
+            d[x] = four = static_cast<Sample>(four + d[x]);
         }
     }
-    for (; y < lines; ++y) {
+    for (; y < height; ++y) {
         Sample sum = 0;
-        for (unsigned x = 0; x < width; ++x) target(y)[x] = sum = static_cast<Sample>(sum + source(y)[x]);
+        for (unsigned x = 0; x < width; ++x) line(y)[x] = sum = static_cast<Sample>(sum + line(y)[x]);
     }
 }
 
@@ -162,11 +160,9 @@ int ovimgUnpack(std::span<const u8> packed, const OVIMGTILE& tile, const OVIMGLE
         THREAD& own = thread();
         u8* const target = own.plain.bytes(size);
         if (ZSTD_decompressDCtx(own.unpacker.get(), target, size, packed.data(), packed.size()) != size) return -1;
+        if (tile.coding == OVIMGTILE::PACKED_DIFFERENCES)
+            bits == 8 ? sums<u8>(target, line, level.tile_width, level.tile_height) : sums<u16>(target, line, level.tile_width, level.tile_height);
         plain = target;
-    }
-    if (tile.coding == OVIMGTILE::PACKED_DIFFERENCES) {
-        bits == 8 ? sums<u8>(plain, line, to, stride, level.tile_width, level.tile_height) : sums<u16>(plain, line, to, stride, level.tile_width, level.tile_height);
-        return 0;
     }
     for (unsigned y = 0; y < level.tile_height; ++y) std::memcpy(to + y * stride, plain + y * line, line);
     return 0;
