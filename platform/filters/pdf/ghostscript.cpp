@@ -45,6 +45,7 @@ std::vector<std::string> arguments(const DRAWING& drawing)
         "-dBandHeight=" + std::to_string(bandHeight(drawing)),
         "-dNumRenderingThreads=" + std::to_string(std::min(KX_numberOfLogicalCPUS(), 8u)),
         "-dUseCropBox", "-dRenderIntent=" + std::to_string(drawing.intent),
+        drawing.black_point ? "-dBlackPtComp=1" : "-dBlackPtComp=0",   // without a word it is on
     };
     if (!drawing.press_profile.empty()) {   // one profile on both sides: CMYK stays as it is
         list.push_back("-sOutputICCProfile=" + drawing.press_profile);
@@ -52,8 +53,6 @@ std::vector<std::string> arguments(const DRAWING& drawing)
     }
     if (!drawing.rgb_profile.empty())
         list.push_back("-sDefaultRGBProfile=" + drawing.rgb_profile);
-    if (drawing.black_point)
-        list.push_back("-dBlackPtComp=1");
     if (drawing.eps)
         list.push_back("-dEPSCrop");
     if (drawing.first > 1)

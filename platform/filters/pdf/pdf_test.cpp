@@ -5,6 +5,7 @@
 #include "kxlib/colour/lists.h"
 #include "kxlib/log/log.h"
 
+#include <lcms2.h>
 #include <thread>
 
 namespace {
@@ -144,6 +145,35 @@ TEST_F(PdfFilter, keepsCmykThroughProfilesAndGroups)
     EXPECT_EQ(pages[0].at(0, 0), (PIXEL{{64, 64, 64, 64}})) << "picture with a profile";
     EXPECT_EQ(pages[0].at(3, 0), (PIXEL{{51, 102, 153, 51}})) << "area with a profile";
     EXPECT_EQ(pages[0].at(6, 0), (PIXEL{{51, 102, 153, 25}})) << "group that blends in RGB";
+}
+
+TEST_F(PdfFilter, convertsRgbThroughTheProfilesOfThePageSetup)
+{
+    const std::string folder = "/usr/share/color/icc/ghostscript/";
+    fs::create_directories("lib/icc");
+    for (const char* name : {"default_cmyk.icc", "default_rgb.icc", "a98.icc"})
+        fs::copy_file(folder + name, std::string("lib/icc/pdf_") + name, fs::copy_options::overwrite_existing);
+    pagesetup.press_profile = "pdf_default_cmyk.icc";
+    pagesetup.intent_rgb = 1;
+    std::vector<PIXEL> greens;
+    for (const std::string name : {"default_rgb.icc", "a98.icc"}) {
+        pagesetup.rgb_profile = "pdf_" + name;
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(pdf({{"", "0 0.8 0.2 rg 0 0 8 4 re f"}}), pages), 1);
+        greens.push_back(pages[0].at(0, 0));
+
+        const cmsHPROFILE from = cmsOpenProfileFromFile((folder + name).c_str(), "r"), to = cmsOpenProfileFromFile((folder + "default_cmyk.icc").c_str(), "r");
+        const cmsHTRANSFORM transform = cmsCreateTransform(from, TYPE_RGB_8, to, TYPE_CMYK_8, INTENT_RELATIVE_COLORIMETRIC, 0);
+        const std::uint8_t rgb[] = {0, 204, 51};
+        std::uint8_t cmyk[4];
+        cmsDoTransform(transform, rgb, cmyk, 1);
+        for (unsigned ink = 0; ink < 4; ++ink)
+            EXPECT_NEAR(greens.back().values[ink], cmyk[ink], 3) << name << ", ink " << ink;
+        cmsDeleteTransform(transform);
+        cmsCloseProfile(from);
+        cmsCloseProfile(to);
+    }
+    EXPECT_NE(greens[0], greens[1]);
 }
 
 TEST_F(PdfFilter, drawsPostScript)
