@@ -186,7 +186,7 @@ int placeLines(const DISPLAYITEM& item, SCANLINEBUF& page, unsigned first, unsig
 
 } // namespace
 
-int KXDisplayListInit(DISPLAYLIST& list, const PAPERPROFILE*)
+int KXDisplayListInit(DISPLAYLIST& list, const PAPERPROFILE* colourspace_profile)
 {
     DISPLAYITEM* main = nullptr;
     for (DISPLAYITEM& item : list.items) {
@@ -205,7 +205,7 @@ int KXDisplayListInit(DISPLAYLIST& list, const PAPERPROFILE*)
         if (item.kind != DISPLAYITEM::READER)
             continue;
         DISPLAYSOURCE& source = *item.source;
-        source.planes = PAGEPLANES::make(item.page, source.lines->format, item.pagesetup, list.keep_plates || item.chart);
+        source.planes = PAGEPLANES::make(item.page, source.lines->format, item.pagesetup, colourspace_profile, list.keep_plates || item.chart);
         if (!source.planes || shapeItem(list, item) != 0)
             return -1;
     }

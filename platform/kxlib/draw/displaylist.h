@@ -41,7 +41,7 @@ struct DISPLAYLIST {
     SCANLINEBUF format; unsigned height = 0, plates = 0, device_spot_plates = 0; std::vector<unsigned> bits_per_plate;
     int left = 0, top = 0;
 };
-int KXDisplayListInit(DISPLAYLIST&, const PAPERPROFILE* colourspace_profile);
+int KXDisplayListInit(DISPLAYLIST&, const PAPERPROFILE* colourspace_profile);   // the profile: inks of CS_CMYKNCOLOUR, else null
 int KXDisplayListReadScanline(DISPLAYLIST&, SCANLINEBUF& to, unsigned line);  // ordered; line or block
 
 // Imaged-page files as pages: the job's imaged, nested or duplex page, else the file that it was received with.

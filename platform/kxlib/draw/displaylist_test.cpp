@@ -172,7 +172,13 @@ TEST(DisplayList, choosesThePlanesOfSeparations)
         {"spot painted, plates missing", {ink(BAND_CYAN), ink(BAND_BLACK), gold}, false, CS_CMYK, {0, 16, 80, 40}},
         {"the printer's white", {white, ink(BAND_CYAN), ink(BAND_MAGENTA), ink(BAND_YELLOW), ink(BAND_BLACK)}, false, CS_CMYK, {40, 80, 120, 160, 0}, 1},
         {"one plate", {gold}, false, CS_SEPARATIONS, {0}},
+        // 160 of 255 silver, which the set-up gives as 20 % magenta and solid black of the printer
+        {"a spot in the printer's own inks", {ink(BAND_CYAN), ink(BAND_MAGENTA), ink(BAND_YELLOW), ink(BAND_BLACK), {.name = "Silver", .channel = SEP_EXTRA}},
+         false, CS_CMYK_AND_CMYK, {0, 40, 80, 120, 0, 32, 0, 160}},
     };
+    ASSERT_EQ(KXInitDB(folder.path + "/items", KXDB_OWNER, {}), 0);
+    const auto special = KXPutNewDBFile<TYPE_KXCOMBOCOLOUR>("Colours", {{.name = "SILVER ", .device = 0x003300FF}});
+    ASSERT_TRUE(special);
     for (const CASE& c : cases) {
         const std::string path = imagedPage(folder, {.width = 2, .height = 1, .image_type = OVIMG_TYPE_SEPARATIONS, .x_resolution = 10, .y_resolution = 10,
                                                      .colours = c.colours, .colour_count = unsigned(c.colours.size())});
@@ -180,6 +186,8 @@ TEST(DisplayList, choosesThePlanesOfSeparations)
         DISPLAYITEM& item = list.items.emplace_back(pageItem(path));
         item.pagesetup.device_spots = {{.name = "white", .band_type = BAND_WHITE}};
         item.pagesetup.press_profile = "displaylist.icc";
+        item.pagesetup.colourspace = CS_CMYK;
+        item.pagesetup.special_colours_key = special->key;
         ASSERT_EQ(KXDisplayListInit(list, nullptr), 0) << c.what;
         EXPECT_EQ(list.format.colourspace, c.colourspace) << c.what;
         EXPECT_EQ(list.device_spot_plates, c.device_spots) << c.what;
@@ -190,6 +198,7 @@ TEST(DisplayList, choosesThePlanesOfSeparations)
         for (unsigned plane = 0; plane < c.first_pixels.size(); ++plane)
             EXPECT_NEAR(line->plane(plane)[0], c.first_pixels[plane], 1) << c.what << ", plane " << plane;
     }
+    KXCloseDB();
 }
 
 TEST(DisplayList, putsAChartBelowAndALogoOnThePage)

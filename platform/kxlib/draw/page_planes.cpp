@@ -17,33 +17,6 @@ namespace {
 
 constexpr unsigned NO_PLANE = ~0u;
 
-// The colours that the set-up gives to plates by their name; first those that replace a plate, name and all.
-void defineSpots(std::vector<CMYKCOLOUR>& colours, const PAGESETUP& pagesetup)
-{
-    const auto replacing = KXGetDBFileUsingKey(pagesetup.replace_colours_key);
-    const auto known = KXGetDBFileUsingKey(pagesetup.special_colours_key);
-    const auto take = [](CMYKCOLOUR& plate, const KXCOMBOCOLOUR& colour) {
-        const CMYKCOLOUR before = std::exchange(plate, KXCOMBOCOLOURToCMYKCOLOUR(colour));
-        plate.channel = before.channel;
-        if (!plate.dotgain_key.isSet())
-            plate.dotgain_key = before.dotgain_key;
-    };
-    for (CMYKCOLOUR& plate : colours) {
-        if (replacing)
-            for (const KXCOMBOCOLOUR& colour : *replacing)
-                if (isSameInkName(colour.source_name, plate.name)) {
-                    take(plate, colour);
-                    break;
-                }
-        if (known && plate.channel >= SEP_EXTRA)
-            for (const KXCOMBOCOLOUR& colour : *known)
-                if (isSameInkName(colour.name, plate.name)) {
-                    take(plate, colour);
-                    break;
-                }
-    }
-}
-
 KXKEYTO<TYPE_KXDOTGAINCURVE> dotgainOf(const PAGESETUP& pagesetup, BANDTYPE ink)
 {
     switch (ink) {
@@ -62,9 +35,42 @@ std::string pressProfile(const PAGESETUP& pagesetup)
     return ICCColourspaceFromFile(chosen) == 0x434D594B ? chosen : server.icc_match_dir + "/" + server.match_profile;   // "CMYK"
 }
 
+// Where the plate lies over what is there, both are seen.
+template <class Sample> void paintOver(Sample* __restrict to, const Sample* __restrict plate, unsigned width, float solid)
+{
+    constexpr float full = Sample(-1);
+    for (unsigned x = 0; solid > 0 && x < width; ++x)
+        to[x] = Sample(to[x] + plate[x] * solid * (1 - to[x] / full) + 0.5f);
+}
+
 } // namespace
 
-std::unique_ptr<PAGEPLANES> PAGEPLANES::make(RIPJOBPAGE& page, const SCANLINEBUF& line, const PAGESETUP& pagesetup, bool keep_plates)
+// The colours that the set-up gives to plates by their name; first those that replace a plate, name and all.
+void PAGEPLANES::defineSpots(std::vector<PLATE>& plates, const PAGESETUP& pagesetup)
+{
+    const auto replacing = KXGetDBFileUsingKey(pagesetup.replace_colours_key);
+    const auto known = KXGetDBFileUsingKey(pagesetup.special_colours_key);
+    const auto take = [](PLATE& plate, const std::optional<std::vector<KXCOMBOCOLOUR>>& colours, std::string KXCOMBOCOLOUR::* name) {
+        if (!colours)
+            return;
+        const auto colour = std::find_if(colours->begin(), colours->end(), [&](const KXCOMBOCOLOUR& each) { return isSameInkName(each.*name, plate.colour.name); });
+        if (colour == colours->end())
+            return;
+        const CMYKCOLOUR before = std::exchange(plate.colour, KXCOMBOCOLOURToCMYKCOLOUR(*colour));
+        plate.colour.channel = before.channel;
+        if (!plate.colour.dotgain_key.isSet())
+            plate.colour.dotgain_key = before.dotgain_key;
+        plate.printer_inks = !(colour->flags & (COLOUR_LAB | COLOUR_RGB));
+    };
+    for (PLATE& plate : plates) {
+        take(plate, replacing, &KXCOMBOCOLOUR::source_name);
+        if (plate.colour.channel >= SEP_EXTRA)
+            take(plate, known, &KXCOMBOCOLOUR::name);
+    }
+}
+
+std::unique_ptr<PAGEPLANES> PAGEPLANES::make(RIPJOBPAGE& page, const SCANLINEBUF& line, const PAGESETUP& pagesetup, const PAPERPROFILE* colourspace_profile,
+                                             bool keep_plates)
 {
     auto planes = std::make_unique<PAGEPLANES>();
     planes->format = line;
@@ -72,15 +78,14 @@ std::unique_ptr<PAGEPLANES> PAGEPLANES::make(RIPJOBPAGE& page, const SCANLINEBUF
     planes->plates = scanlinebufColours(line);
     std::vector<CMYKCOLOUR> colours = KXPageToColourList(page);
     const bool separations = line.colourspace == CS_SEPARATIONS && line.bits >= 8 && colours.size() == planes->plates;
-    if (separations)
-        defineSpots(colours, pagesetup);
-    for (CMYKCOLOUR& colour : colours)
-        if (!colour.dotgain_key.isSet())
-            colour.dotgain_key = dotgainOf(pagesetup, colour.band_type);
-
     std::vector<PLATE> all, painted;
     for (unsigned i = 0; i < planes->plates; ++i)
         all.push_back({i, i < colours.size() ? std::move(colours[i]) : CMYKCOLOUR{}});
+    if (separations)
+        defineSpots(all, pagesetup);
+    for (PLATE& plate : all)
+        if (!plate.colour.dotgain_key.isSet())
+            plate.colour.dotgain_key = dotgainOf(pagesetup, plate.colour.band_type);
     if (separations) {
         const auto device = std::stable_partition(all.begin(), all.end(), [&](const PLATE& plate) {
             std::vector<CMYKCOLOUR> one{plate.colour};
@@ -93,6 +98,7 @@ std::unique_ptr<PAGEPLANES> PAGEPLANES::make(RIPJOBPAGE& page, const SCANLINEBUF
             if (planes->format.colourspace == CS_SEPARATIONS && all.size() > 1) {
                 painted = takeSpots(all);
                 planes->format.colourspace = CS_CMYK;
+                planes->addSecondSet(all, painted, pagesetup, colourspace_profile);
             }
         }
         planes->plates = unsigned(all.size());
@@ -165,6 +171,45 @@ std::vector<PAGEPLANES::PLATE> PAGEPLANES::takeSpots(std::vector<PLATE>& plates)
     return spots;
 }
 
+void PAGEPLANES::addSecondSet(std::vector<PLATE>& plates, std::vector<PLATE>& spots, const PAGESETUP& pagesetup, const PAPERPROFILE* colourspace_profile)
+{
+    std::vector<CMYKCOLOUR> inks;        // of the printer's colour space
+    SERVER_COLOURSPACE both = CS_CMYK_AND_CMYK, second = CS_CMYK;
+    switch (pagesetup.colourspace) {
+    case CS_CMYK: case CS_SIX_COLOUR: break;
+    case CS_HEXACHROME: both = CS_CMYK_AND_HEXACHROME; second = CS_HEXACHROME; break;
+    case CS_CMYKRGB: both = CS_CMYK_AND_CMYKRGB; second = CS_CMYKRGB; break;
+    case CS_CMYKNCOLOUR:
+        if (!colourspace_profile)
+            return;
+        both = CS_CMYK_AND_NCOLOUR;
+        inks = PaperprofileToColourList(*colourspace_profile);
+        break;
+    default: return;
+    }
+    for (unsigned i = 0; both != CS_CMYK_AND_NCOLOUR && i < NumberofBandsFromColourSpace(second); ++i)
+        inks.push_back(KXBandTypeToColour(bandTypeFromColourspaceAndChannel(second, i)).value_or(CMYKCOLOUR{}));
+
+    const auto own = std::stable_partition(spots.begin(), spots.end(), [](const PLATE& spot) { return !spot.printer_inks; });
+    for (auto spot = own; spot != spots.end(); ++spot) {
+        const CMYKCOLOUR& colour = spot->colour;
+        const float full = colour.flags & COLOUR_16BIT ? 65535 : 255;
+        SECONDPAINT paint{spot->plane, std::vector<float>(inks.size())};
+        for (std::size_t i = 0; i < inks.size(); ++i)
+            if (colour.flags & COLOUR_NCOLOUR)
+                paint.solid[i] = i < colour.ncolour.size() ? float(colour.ncolour[i]) / full : 0;
+            else if (inks[i].band_type >= BAND_CYAN && inks[i].band_type <= BAND_BLACK)
+                paint.solid[i] = float(colour.device[inks[i].band_type % 4]) / full;   // K, C, M, Y
+        second_.push_back(std::move(paint));
+    }
+    spots.erase(own, spots.end());
+    if (second_.empty())
+        return;
+    for (CMYKCOLOUR& ink : inks)
+        plates.push_back({NO_PLANE, std::move(ink)});
+    format.colourspace = both;
+}
+
 void PAGEPLANES::describe(RIPJOBPAGE& page, const std::vector<PLATE>& plates, unsigned bits)
 {
     std::vector<PAGEFILETYPE> types;
@@ -180,7 +225,7 @@ void PAGEPLANES::describe(RIPJOBPAGE& page, const std::vector<PLATE>& plates, un
 
 bool PAGEPLANES::changes() const
 {
-    bool same = from_.size() == source_.channels && painted_.empty();
+    bool same = from_.size() == source_.channels && painted_.empty() && second_.empty();
     for (unsigned i = 0; same && i < from_.size(); ++i)
         same = from_[i] == i && !tables_[i];
     return !same;
@@ -194,6 +239,12 @@ int PAGEPLANES::convert(const SCANLINEBUF& from, SCANLINEBUF& to) const
             std::memset(to.plane(i), 0, plane);
         else
             applyLUT(from.plane(from_[i]), to.plane(i), from.width, tables_[i], from.bits);
+    for (const SECONDPAINT& paint : second_)
+        for (unsigned i = 0; i < paint.solid.size(); ++i)
+            if (from.bits == 16)
+                paintOver(reinterpret_cast<std::uint16_t*>(to.plane(4 + i)), reinterpret_cast<const std::uint16_t*>(from.plane(paint.plane)), from.width, paint.solid[i]);
+            else
+                paintOver(to.plane(4 + i), from.plane(paint.plane), from.width, paint.solid[i]);
     if (painted_.empty())
         return 0;
     SCRATCH scratch;
