@@ -6,9 +6,11 @@
 #include "shared/render/process.h"
 
 #include <algorithm>
+#include <charconv>
 #include <list>
 #include <mutex>
 #include <shared_mutex>
+#include <strings.h>
 
 namespace {
 
@@ -161,4 +163,34 @@ void KXStopInputs()
 {
     const std::lock_guard restart(inputsinfo.restart_mutex);
     tidy(stopInputs());
+}
+
+// "%20" is the blank that an underscore stands for; a broken code keeps what it can.
+static std::string decodeQueueName(const std::string& name)
+{
+    std::string text;
+    for (std::size_t i = 0; i < name.size(); ++i) {
+        unsigned char byte = static_cast<unsigned char>(name[i]);
+        if (byte == '%') {
+            const char* const code = name.data() + i + 1;
+            const auto [end, error] = std::from_chars(code, std::min(code + 2, name.data() + name.size()), byte, 16);
+            if (error != std::errc() || end != code + 2) continue;
+            i += 2;
+        }
+        text += byte == ' ' ? '_' : static_cast<char>(byte);
+    }
+    if (text.size() > 4 && strcasecmp(text.c_str() + text.size() - 4, ".ppd") == 0) text.resize(text.size() - 4);
+    return text;
+}
+
+std::shared_ptr<const KXINPUT> getInputFromName(const std::string& name)
+{
+    const std::string wanted = decodeQueueName(name);
+    const std::shared_lock lock(inputsinfo.lock);
+    for (const auto& input : inputsinfo.inputs) {
+        std::string published = input->name;
+        std::ranges::replace(published, ' ', '_');
+        if (published == wanted) return input;
+    }
+    return nullptr;
 }

@@ -2,6 +2,7 @@
 
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/plugins/input_filter.h"
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/settings.h"
@@ -45,6 +46,18 @@ std::string findInputFilter(KXJOB& job)
     return order.front();
 }
 
+bool hasUsableJobticket(const KXJOB& job)
+{
+    const std::optional<JOBTICKET> ticket = job.jobticket ? *job.jobticket : getJobticketUsingKey(job.jobticket_key);
+    if (!ticket) {
+        KXLOG(LOG_LEVEL_ERROR, "Unable to resolve jobticket for job %s", job.name.c_str());
+        return false;
+    }
+    if (!(ticket->flags & JOBTICKET_DRAXEL) || !ticket->draxel_template_key.isSet()) return true;
+    KXLOG(LOG_LEVEL_ERROR, "Job %s asks for a Draxel template, which can't be laid out", job.name.c_str());
+    return false;
+}
+
 void autodetect(KXJOB job)
 {
     const KXLOGJOB logging(job.id);
@@ -67,9 +80,9 @@ void autodetect(KXJOB job)
         return;
     }
     if (jobtickets_are_immutable_static) loadJobticketIntoKXJOB(job);
-    const unsigned id = job.id;
-    KXJobUpdate(id, std::move(job));
-    KXJobPushNextQueue(id);
+    KXJobUpdate(job.id, job);
+    if (isDraxelKXJOB(job) || isDraxelNestedKXJOB(job) || hasUsableJobticket(job)) KXJobPushNextQueue(job.id);
+    else failJob(job, start);
 }
 
 }  // namespace
