@@ -57,6 +57,14 @@ bool resolve(BONJOURINFO& service, std::chrono::milliseconds atMost)
     return found();
 }
 
+void answered(DNSServiceRef, DNSServiceFlags, std::uint32_t, DNSServiceErrorType error, const char*, std::uint16_t type, std::uint16_t,
+              std::uint16_t size, const void* data, std::uint32_t, void* context)
+{
+    char text[INET_ADDRSTRLEN];
+    if (error == kDNSServiceErr_NoError && type == kDNSServiceType_A && size == 4 && inet_ntop(AF_INET, data, text, sizeof text))
+        *static_cast<std::string*>(context) = text;
+}
+
 struct BROWSE {
     std::vector<BONJOURINFO> found;
     bool answered = false;
@@ -117,6 +125,15 @@ int resolveBonjourService(const std::string& name, const std::string& type, cons
     host = found ? service.host : "";
     port = found ? service.port : 0;
     return found ? 0 : -1;
+}
+
+std::string resolveLocalHostName(const std::string& host)
+{
+    std::string address;
+    DNSServiceRef started = nullptr;
+    if (DNSServiceQueryRecord(&started, 0, 0, host.c_str(), kDNSServiceType_A, kDNSServiceClass_IN, answered, &address) == kDNSServiceErr_NoError)
+        process(SERVICEREF(started), 3s, [&] { return !address.empty(); });
+    return address;
 }
 
 std::vector<BONJOURINFO> getAvailableBonjourServices(std::span<const char* const> types, bool resolve_them)

@@ -15,6 +15,7 @@ std::string bonjourDisplayName(const BONJOURINFO& service);
 
 // 0 with the service's host name and port; -1: no such name, or nobody answers within 10 seconds.
 int resolveAddressAndPortFromBonjourName(const std::string& display_name, std::string& host, int& port);
+std::string resolveLocalHostName(const std::string& host);   // the numeric address of a ".local" name; empty: nobody answers
 int resolveBonjourService(const std::string& name, const std::string& type, const std::string& domain, std::string& host, int& port);
 
 // The services of these types, by name. `resolve`: with host and port; those that don't answer are left out.

@@ -67,6 +67,8 @@ int extractTCPIPAddressAndPortFromBonjourDestination(const DESTINATION& destinat
     const auto service = std::ranges::find(settings->gadgets, 1u, &USERGUIGADGET::id);
     if (service == settings->gadgets.end() || service->value < 0 || service->value >= std::ssize(service->choices)) return -1;
     std::string host;
-    if (resolveAddressAndPortFromBonjourName(service->choices[service->value], host, port) == 0) address = KX_ResolveTCPIPHostName(host);
+    if (resolveAddressAndPortFromBonjourName(service->choices[service->value], host, port) != 0) return -1;
+    address = resolveLocalHostName(host);              // not every machine's resolver knows ".local" names
+    if (address.empty()) address = KX_ResolveTCPIPHostName(host);
     return port != 0 && !address.empty() ? 0 : -1;
 }
