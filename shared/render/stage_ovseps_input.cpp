@@ -1,6 +1,7 @@
 #include "kxlib/colour/icc.h"
 #include "kxlib/colour/lists.h"
 #include "kxlib/colour/spaces.h"
+#include "kxlib/draw/checkchart.h"
 #include "kxlib/draw/displaylist.h"
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
@@ -73,6 +74,38 @@ int addImagedPage(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetu
     item.getNextPageInfo = ovsepsInput_InputFilterGetNextPageInfo;
     item.readScanline = ovsepsInput_InputFilterReadScanline;
     item.close = ovsepsInput_InputFilterClose;
+    return 0;
+}
+
+void addChart(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetup)
+{
+    DISPLAYITEM& item = addItem(list, job, pagesetup);
+    item.chart = true;
+    item.open = calcheckChart_InputFilterOpen;
+    item.getNextPageInfo = calcheckChart_InputFilterGetNextPageInfo;
+    item.readScanline = calcheckChart_InputFilterReadScanline;
+    item.close = calcheckChart_InputFilterClose;
+}
+
+// The chart's place on the page, for whoever measures it.
+int listChart(KXJOB& job, const PAGESETUP& pagesetup, const ComposedPage& stage, const DISPLAYITEM& item, CALCHECKCHART chart)
+{
+    if (!chart.patches_per_row) chart.patches_per_row = 16;
+    if (chart.name.empty()) KXDBFindIdFromKey(pagesetup.chart_key, TYPE_CALCHECKCHART, &chart.name);
+    if (!isCalcheckChart(job) && pagesetup.options3 & OPTION3_CHART_JOB_SPOTS && CheckchartAppendSpotsFromKXJOB(chart, job, pagesetup)) {
+        KXLOG(LOG_LEVEL_ERROR, "Failed to update Calcheck chart with job spot colours");
+        return -1;
+    }
+    RIPJOBPAGE& page = job.output_pages.emplace_back();
+    page.type = PAGE_CALCHECK;
+    page.page_number = stage.page_sequence;
+    page.x_resolution = stage.x_resolution;
+    page.y_resolution = stage.y_resolution;
+    page.y_position = item.y;
+    page.width = item.width;
+    page.height = item.height;
+    if (pagesetup.measuring_file_name == "printer.so") page.flags |= PAGEFLAG_MEASURED_BY_PRINTER;
+    page.calcheck_chart = std::move(chart);
     return 0;
 }
 
@@ -182,6 +215,7 @@ STAGE_INIT(ovsepsInputInit)
                        job.flags & (JOB_NO_SEPARATIONS | JOB_ICC_TARGET) || pagesetup.options2 & OPTION2_SCREENPRINT ||
                        pagesetup.colourspace == CS_RGB || (chart && chart->flags & CALCHECK_NCOLOUR);
     if (!isCalcheckChart(job) && addImagedPage(list, job, pagesetup)) return nullptr;
+    if (chart) addChart(list, job, pagesetup);
     if (pagesetup.options2 & OPTION2_LOGO && pagesetup.logo) addItem(list, job, pagesetup).kind = DISPLAYITEM::LOGO_PICTURE;
     if (KXDisplayListInit(list, stage->colourspace_paper_profile ? &*stage->colourspace_paper_profile : nullptr)) return nullptr;
     if (!list.format.width || !list.height) {
@@ -201,9 +235,11 @@ STAGE_INIT(ovsepsInputInit)
         stage->flags |= RENDER_EMBEDDED_PROFILE;
         if (updateEmbeddedICCInfoForPage(main.page, stage->colourspace)) return nullptr;
     }
-    int left = 0, top = 0;
-    for (const DISPLAYITEM& item : list.items) left = std::min(left, item.x), top = std::min(top, item.y);
-    stage->placement = {.x_offset = static_cast<double>(main.x - left), .y_offset = static_cast<double>(main.y - top),
+    if (chart)
+        for (const DISPLAYITEM& item : list.items)
+            if (item.chart && listChart(job, pagesetup, *stage, item, std::move(*chart))) return nullptr;
+
+    stage->placement = {.x_offset = static_cast<double>(main.x - list.left), .y_offset = static_cast<double>(main.y - list.top),
                         .x_extent = main.page.width / list.x_resolution, .y_extent = main.page.height / list.y_resolution,
                         .crop_left = main.crop[0], .crop_right = main.crop[2], .crop_top = main.crop[1], .crop_bottom = main.crop[3]};
     listRenderedPage(job, *stage);

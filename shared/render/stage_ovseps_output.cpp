@@ -6,6 +6,7 @@
 #include "kxlib/raster/scratch.h"
 #include "kxlib/system/start.h"
 #include "shared/render/file_kind.h"
+#include "shared/render/preview.h"
 #include "shared/render/stages.h"
 
 #include <algorithm>
@@ -91,7 +92,7 @@ private:
 
 class ImagedPageOutput final : public ORDEREDSTAGE {
 public:
-    explicit ImagedPageOutput(KXJOB& job) : job_(job) {}
+    ImagedPageOutput(KXJOB& job, const PAGESETUP& pagesetup) : job_(job), pagesetup_(pagesetup) {}
 
     int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) override { return ReadBlock(input, output, line); }
     int ReadBlock(const SCANLINEBUF& input, SCANLINEBUF&, unsigned first) override
@@ -188,7 +189,7 @@ private:
             if (!error) {
                 page.width = rest.width;
                 page.height = rest.height;
-                return 0;
+                return job_.imaged_preview.empty() ? 0 : KXGeneratePreview(job_, pagesetup_, false, true);
             }
             KXLOG(LOG_LEVEL_ERROR, "Cannot replace %s: %s", path.c_str(), error.message().c_str());
         }
@@ -197,10 +198,19 @@ private:
     }
 
     KXJOB& job_;
+    const PAGESETUP pagesetup_;          // as it was before this page
     std::unique_ptr<OVIMG> file_;
     MARGINS margins_;
     bool inverts_ = false;               // grey pages written as black
 };
+
+// The number that the job was received with, or counts from.
+unsigned numberInDocument(const KXJOB& job)
+{
+    unsigned number = job.input_pages.empty() ? 0 : job.input_pages.front().page_number;
+    if (job.flags2 & JOB2_PAGE_RANGE && number >> 16) number >>= 16;
+    return number && job.document_page > 1 ? number + job.document_page - 1 : number;
+}
 
 }   // namespace
 
@@ -212,12 +222,12 @@ FILEKIND kindOf(SERVER_COLOURSPACE colourspace)
 
 STAGE_INIT(ovsepsOutputInit)
 {
-    auto stage = std::make_unique<ImagedPageOutput>(job);
+    auto stage = std::make_unique<ImagedPageOutput>(job, pagesetup);
     CopyRenderPipelineParameters(*stage, producer);
     stage->only_looks = true;
     if (!stage->page_number) {
         if (earlier && earlier->page_number) stage->page_number = earlier->page_number + 1;
-        else if (!earlier && !job.input_pages.empty()) stage->page_number = job.input_pages.front().page_number;
+        else if (!earlier) stage->page_number = numberInDocument(job);
     }
     return stage->create(pagesetup) ? std::move(stage) : nullptr;
 }

@@ -22,4 +22,6 @@ STAGE_INIT(colourspaceScreenprintInit);     // in its place for single plates
 STAGE_INIT(maxCoverageInit);
 STAGE_INIT(screeningInit);
 STAGE_INIT(calculateInkUsageInit);
+STAGE_INIT(NColourShuffleInit);  // plates in the order of the driver's inks
+STAGE_INIT(ovsepsDumpPipelineInit);     // what the lines are at this point, in a file
 STAGE_INIT(printerInit);         // hands the lines to the output driver

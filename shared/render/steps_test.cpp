@@ -6,9 +6,11 @@
 #include "shared/render/image_job.h"
 #include "shared/render/process.h"
 #include "shared/render/render_job.h"
+#include "shared/render/stages.h"
 #include "shared/render/testing/installation.h"
 #include "shared/render/testing/painted.h"
 
+#include <numeric>
 #include <thread>
 
 namespace {
@@ -95,6 +97,74 @@ TEST_F(Steps, aPageReachesTheDriverLineByLine)
     EXPECT_EQ(content(page->files.at(0).path), painted("90 300", 1));
     EXPECT_EQ(page->files[0].size, 90u * 4 * 300);
     EXPECT_EQ(printFiles().size(), 5u) << "the imaged page, the print file, its preview and two thumbnails";
+}
+
+// Blank margins go while the page is imaged, and its thumbnail follows.
+TEST_F(Steps, blankMarginsAreTrimmed)
+{
+    PAGESETUP trims = pagesetup("contone");
+    trims.options2 |= OPTION2_TRIM;
+    trims.crop_left = 0.1;
+    KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], trims);
+    const struct { const char *name, *page; unsigned width, height; } cases[] = {
+        {"framed", "200 100 margins\n", 200 - 30 - 40, 100 - 10 - 20},
+        {"cut", "200 100\n", 190, 100},
+        {"blank", "200 100 blank\n", 200, 100},
+    };
+    for (const auto& c : cases) {
+        ASSERT_EQ(image(document(c.name, c.page)), 0);
+        const auto job = KXJobGetGenericQueue(QUEUE_RENDER).back();
+        auto pages = job->output_pages;
+        const RIPJOBPAGE* const page = KXFindRipJobPageOfType(pages, PAGE_IMAGED);
+        ASSERT_TRUE(page) << c.name;
+        EXPECT_EQ(page->width, c.width) << c.name;
+        EXPECT_EQ(page->height, c.height) << c.name;
+        EXPECT_EQ(OVIMG_Header(*OVIMG_Open(page->files[0].path)).width, c.width) << c.name;
+        EXPECT_TRUE(std::filesystem::exists(job->imaged_preview)) << c.name;
+    }
+}
+
+TEST_F(Steps, linesCanBeDumpedOnTheirWay)
+{
+    ASSERT_EQ(image(document("poster", "90 300\n")), 0);
+    KXJOB job = *KXJobGetNextJob(QUEUE_RENDER);
+    ABORTFLAG abort = 0;
+    colourspace_pipeline_dump_static = true;
+    EXPECT_EQ(RenderJob(job, abort), 0);
+    colourspace_pipeline_dump_static = false;
+    const RIPJOBPAGE* const dump = KXFindRipJobPageOfType(job.output_pages, PAGE_DUMP_CONTONE);
+    ASSERT_TRUE(dump);
+    const auto file = OVIMG_Open(dump->files.at(0).path);
+    ASSERT_TRUE(file);
+    EXPECT_EQ(OVIMG_Header(*file).colours.size(), 4u);
+    std::vector<std::uint8_t> pixels(90 * 4 * 300);
+    for (unsigned y = 0; y < 300; ++y) OVIMG_ReadScanline(*file, &pixels[y * 90 * 4], y);
+    EXPECT_EQ(pixels, painted("90 300", 1));
+}
+
+TEST_F(Steps, planesFollowTheDriversInks)
+{
+    RENDEROBJECT producer;
+    producer.output.width = 8;
+    producer.output.bits = 1;
+    producer.output.channels = 22;
+    KXJOB job;
+    PAGESETUP profiled = pagesetup("eleven");
+    profiled.paper_profile_key = KXKEY_ELEMENT{1, 1};
+    profiled.options3 |= OPTION3_MEDIA_MERGED;
+    const auto stage = NColourShuffleInit(producer, job, profiled, nullptr);
+    ASSERT_TRUE(stage);
+    std::uint8_t in[22], out[22];
+    std::iota(in, in + 22, 0);
+    SCANLINEBUF from = producer.output, to = producer.output;
+    from.pixels = in;
+    to.pixels = out;
+    EXPECT_EQ(dynamic_cast<PURESTAGE&>(*stage).ReadScanline(from, to, 0), 0);
+    for (unsigned ink = 0; ink < 11; ++ink) {
+        EXPECT_EQ(out[2 * ink], 20 - 2 * ink);
+        EXPECT_EQ(out[2 * ink + 1], 21 - 2 * ink);
+    }
+    EXPECT_EQ(stage->paper_profile->bands.front().band_type, BAND_CYAN);
 }
 
 TEST_F(Steps, failuresLeaveTheJobWithItsMessagesAndNoFiles)

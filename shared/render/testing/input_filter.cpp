@@ -1,6 +1,7 @@
 // Reads documents of painted pages. Each line of the file is a page: "width height [word ...]".
 //   cmyk (else), grey, rgb, separations    its colours; alpha adds a half-transparent plane
 //   broken=N                               line N can't be read
+//   margins, blank                         see PAINTEDPAGE
 //   nopage                                 the page can't be described
 //   slow                                   its lines wait until the job is aborted
 #include "shared/render/testing/painted.h"

@@ -54,12 +54,14 @@ int OutputDriverBeginBackPage(OutputDriverObject&) { return 0; }
 int OutputDriverEndPage(OutputDriverObject&) { return 0; }
 #endif
 #if FLAGS & 0x1000
-// Eleven inks with dots of two sizes.
+// Eleven inks with dots of two sizes; those of a stored paper profile stand the other way round.
 std::optional<PAPERPROFILE> OutputDriverGetPaperProfile(const PAGESETUP& pagesetup)
 {
     PAPERPROFILE profile;
     profile.colourspace = pagesetup.colourspace;
-    profile.bands.assign(11, {.bits = 2, .levels = 3, .dot_values = {0, 1, 3}, .band_type = BAND_BLACK});
+    for (const BANDTYPE ink : {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_ORANGE, BAND_GREEN, BAND_VIOLET, BAND_LIGHT_CYAN, BAND_LIGHT_MAGENTA, BAND_GREY, BAND_LIGHT_GREY})
+        profile.bands.push_back({.bits = 2, .levels = 3, .dot_values = {0, 1, 3}, .band_type = ink});
+    if (pagesetup.paper_profile_key.isSet()) std::reverse(profile.bands.begin(), profile.bands.end());
     return profile;
 }
 #endif
