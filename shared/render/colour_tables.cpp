@@ -48,22 +48,18 @@ int ColourSpaceMakeTables(COLOURSPACEOBJECT& object)
     const bool only_chart = object.isChartLine(0);
     if (!object.tables_allowed || object.device_spots || object.extra_planes || only_chart) return 0;
 
-    const bool separates = object.six_colour || object.driver_seps || object.custom_seps;
-    const bool has_chain = separates || object.ink_limiter || object.kcmy ||
+    const bool has_chain = object.six_colour || object.driver_seps || object.custom_seps || object.ink_limiter || object.kcmy ||
                            std::any_of(object.channel_luts.begin(), object.channel_luts.end(), [](const void* table) { return table; });
     // Lines of more planes hold plates, or a second set of inks; several tables in a row say more than one could.
     unsigned points = object.transform && !object.plate_renderer && object.source_channels <= 4 ? KXCMSGridPoints(*object.transform) : 0;
     object.tables_from_source = points && (has_chain || object.grey_as_rgb);
-    if (!object.tables_from_source) {
-        if (!object.ink_limiter) return 0;
-        points = object.channels > 4 ? 9 : separates ? 17 : 33;
-    }
     const unsigned inputs = object.tables_from_source ? object.source_channels : object.channels;
-    if (inputs == 1) points = 256;
-    if (!TableInterpolatorFits(inputs, object.planes, object.bits)) {
-        object.tables_from_source = false;
-        return 0;
+    if (!object.tables_from_source) {
+        // Only the ink limit is slower than a table. With more than four channels a table is hardly faster, and too coarse for the curves.
+        if (!object.ink_limiter || inputs > 4) return 0;
+        points = 33;
     }
+    if (inputs == 1) points = 256;
     const auto chain = [&object, from_source = object.tables_from_source](const void* from, void* to, unsigned pixels) {
         SCANLINEBUF input, output;
         input.width = output.width = pixels;

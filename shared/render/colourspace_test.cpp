@@ -302,7 +302,7 @@ TEST_F(Colours, oneTableStandsForTheWholeWay)
 {
     KXDOTGAINCURVE lighter{.name = "lighter", .band_type = BAND_MAGENTA};
     for (unsigned v = 0; v < 256; ++v) lighter.table.push_back(static_cast<std::uint8_t>(v * v / 255));
-    const auto table = KXPutNewDBFile<TYPE_SEPARATIONTABLE>("lighter", {{lighter}})->key;
+    const KXKEYTO<TYPE_SEPARATIONTABLE> table = KXPutNewDBFile<TYPE_SEPARATIONTABLE>("lighter", {{lighter}})->key;
     for (const bool managed : {true, false}) {
         PAGESETUP pagesetup = setup(CS_CMYK, "splits");
         if (!managed) pagesetup.options2 = 0;
@@ -319,9 +319,16 @@ TEST_F(Colours, oneTableStandsForTheWholeWay)
         PLANES wanted;
         for (std::size_t i = 0; i < ours.size(); ++i) wanted.push_back(static_cast<std::uint16_t>(output->pixels[i] * 257));
         const DIFFERENCE off = compare(ours, wanted);
-        EXPECT_LE(off.mean, 2) << managed;
-        std::printf("one table, %s: %.3f, %.1f %% within 2\n", managed ? "from the source" : "behind CMYK", off.mean, off.within2);
+        EXPECT_LE(off.mean, 0.8) << managed;
+        EXPECT_GE(off.within2, 95) << managed;
     }
+    // Tables are kept for the next page, but not when what they were made of has changed.
+    lighter.table.assign(256, 0);
+    ASSERT_EQ(KXPutDBFileUsingKey<TYPE_SEPARATIONTABLE>(table, {{lighter}}), 0);
+    PAGESETUP pagesetup = setup(CS_CMYK, "splits");
+    pagesetup.first_separation_table_key = table;
+    const PLANES edited = convert(page(CS_CMYK, 4, 8), pagesetup, randomPlanes(4, 8));
+    EXPECT_TRUE(std::all_of(edited.begin() + PIXELS, edited.begin() + 2 * PIXELS, [](unsigned magenta) { return magenta == 0; }));
 }
 
 TEST_F(Colours, whatDoesNotGoTogetherFailsWithItsReason)
