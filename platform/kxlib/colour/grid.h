@@ -13,7 +13,7 @@
 
 struct GRID {                          // only read once it is made
     unsigned inputs = 0, outputs = 0, points = 0, bits = 8;
-    unsigned linear = 0;               // so many inputs, the first ones, are interpolated one after the other; 16 bits only
+    unsigned linear = 0;               // so many inputs, the first ones, are interpolated one after the other; with 16 bits and more than four inputs only
     unsigned groups = 0;               // a node holds its outputs in groups of four words, so one load takes a group
     alignas(64) std::array<std::uint32_t, 16> strides{};      // words from a node to the next one of each input
     // A node stands on a whole 8-bit value, at 16 bits on 257 times that. The last node begins a cell of its own, whose
@@ -32,7 +32,7 @@ struct GRID {                          // only read once it is made
 
 constexpr std::size_t gridLimit = std::size_t{128} << 20;    // bytes of a table
 
-// Sums of two products of 16-bit numbers: the largest weight is one cell.
+// A pixel's weights add up to 1 << these, so that products with a node's words fit vector instructions.
 constexpr unsigned weightBits8 = 12, weightBits16 = 14;
 
 // Fills `to` with the planes' answers for planes of `from`; both have 16 bits. -1 fails.
