@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <ctime>
 #include <filesystem>
@@ -85,7 +86,7 @@ int enterDaemon(const DAEMON& daemon, int argc, char** argv)
     appendToDYLDSearchPath("local/lib", argv);
 
     stop_asked = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-    std::signal(SIGPIPE, SIG_IGN);
+    ::setenv("AVAHI_COMPAT_NOWARN", "1", 0);
     struct sigaction stop{};
     stop.sa_handler = ovserver_cleanup;
     stop.sa_flags = SA_RESTART;

@@ -1,12 +1,12 @@
 #include "programs/ovserver/output/output_thread.h"
 
 #include "kxlib/items/output.h"
+#include "kxlib/items/user.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/plugins/destination.h"
 #include "kxlib/plugins/table.h"
-#include "kxlib/items/user.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/output/status_monitor.h"
 #include "programs/ovserver/queues/failed_job.h"
