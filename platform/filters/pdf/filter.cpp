@@ -93,13 +93,13 @@ struct READER {
     std::vector<PDFPAGE> pages;          // none: PostScript, or a PDF that only Ghostscript can repair
     unsigned next = 1, last = 0;         // page that no process draws yet; last page, 0 = as many as come
     bool all_started = false;
-    std::unique_ptr<GHOSTSCRIPT> drawer;
+    std::unique_ptr<GHOSTSCRIPT> drawer, following;
     const ABORTFLAG* abort = nullptr;
 
     bool more() const { return pages.empty() ? !all_started : next <= last; }
 
     // One process for as many pages of one kind as follow each other.
-    int startRun()
+    std::unique_ptr<GHOSTSCRIPT> startRun()
     {
         DRAWING run = drawing;
         run.first = next;
@@ -114,8 +114,7 @@ struct READER {
         }
         next = run.last + 1;
         all_started = true;
-        drawer = GHOSTSCRIPT::start(run, abort);
-        return drawer ? 0 : -1;
+        return GHOSTSCRIPT::start(run, abort);
     }
 };
 
@@ -221,7 +220,7 @@ void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER*, InputFilte
     }
     reader->directory.link(besideThisPlugin("pdf.preload"), "preload");
     usePressProfile(*reader, pagesetup);
-    if (reader->more() && reader->startRun() != 0)
+    if (reader->more() && !(reader->drawer = reader->startRun()))
         return nullptr;
     return reader.release();
 }
@@ -232,8 +231,8 @@ int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP& pagesetup, Input
     DRAWNPAGE drawn;
     int result = 1;
     while (reader.drawer && (result = reader.drawer->nextPage(drawn)) == 1) {
-        reader.drawer.reset();
-        if (reader.more() && reader.startRun() != 0)
+        reader.drawer = std::move(reader.following);
+        if (!reader.drawer && reader.more() && !(reader.drawer = reader.startRun()))
             return -1;
     }
     if (result != 0)
@@ -259,7 +258,12 @@ int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP& pagesetup, Input
 
 int InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned)
 {
-    return static_cast<READER*>(handle)->drawer->readLine(line);
+    READER& reader = *static_cast<READER*>(handle);
+    const int result = reader.drawer->readLine(line);
+    // The next run begins while the pipeline finishes this page.
+    if (result == 0 && reader.drawer->finished() && !reader.following && reader.more())
+        reader.following = reader.startRun();
+    return result;
 }
 
 void InputFilterClose(void* handle)

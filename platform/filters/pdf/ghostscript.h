@@ -36,7 +36,7 @@ public:
     // Waits for the next page's size. 0 a page, 1 no further one, -1 a failure, logged with Ghostscript's own words.
     int nextPage(DRAWNPAGE& page);
     int readLine(const SCANLINEBUF& to);   // the lines one after the other
-    unsigned linesLeft() const { return lines_left_; }
+    bool finished() const { return !lines_left_ && drawing_.last && page_ == drawing_.last; }   // with its last page
 
 private:
     struct MESSAGE { unsigned page; int level; std::string text; };
