@@ -4,6 +4,7 @@
 
 #include "kxlib/files/files.h"
 #include "kxlib/plugins/destination.h"
+#include "kxlib/plugins/entry.h"
 #include "kxlib/store/store.h"
 #include "kxlib/usergui/options.h"
 #include "kxlib/usergui/settings.h"
@@ -33,14 +34,7 @@ std::string nameOfCopy(const KXJOB& job, const std::string& print_file)
     return name + fs::path(print_file).extension().string();
 }
 
-} // namespace
-
-std::optional<DESTINATIONINFO> DestinationGetInfo()
-{
-    return DESTINATIONINFO{.display_name = "Folder", .version = "1.0"};
-}
-
-int DestinationPrintJob(int, KXJOB& job, const DESTINATION* destination, const ABORTFLAG&)
+int deliver(const KXJOB& job, const DESTINATION* destination)
 {
     const std::string file = printFileOf(job), folder = destination ? folderOf(*destination) : std::string();
     if (file.empty())
@@ -59,6 +53,18 @@ int DestinationPrintJob(int, KXJOB& job, const DESTINATION* destination, const A
         KXLOG(LOG_LEVEL_ERROR, "Cannot make folder %s: %s", folder.c_str(), error.message().c_str());
     // A full or unreachable disk comes back: the job waits.
     return !error && KX_CopyFile(file, folder + "/" + nameOfCopy(job, file)) == 0 ? 0 : 1;
+}
+
+} // namespace
+
+std::optional<DESTINATIONINFO> DestinationGetInfo()
+{
+    return DESTINATIONINFO{.display_name = "Folder", .version = "1.0"};
+}
+
+int DestinationPrintJob(int, KXJOB& job, const DESTINATION* destination, const ABORTFLAG&)
+{
+    return guarded(-1, [&] { return deliver(job, destination); });
 }
 
 int DestinationTest(const DESTINATION& destination, std::string& message)

@@ -5,6 +5,7 @@
 #include "kxlib/files/stream.h"
 #include "kxlib/net/socket.h"
 #include "kxlib/plugins/destination.h"
+#include "kxlib/plugins/entry.h"
 
 #include <charconv>
 #include <linux/sockios.h>
@@ -83,14 +84,7 @@ bool waitUntilReceived(int socket, const ABORTFLAG& abort)
     return true;
 }
 
-} // namespace
-
-std::optional<DESTINATIONINFO> DestinationGetInfo()
-{
-    return DESTINATIONINFO{.display_name = "Raw socket", .version = "1.0"};
-}
-
-int DestinationPrintJob(int, KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort)
+int deliver(const KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort)
 {
     const std::string path = printFileOf(job);
     if (path.empty() || !destination)
@@ -107,18 +101,32 @@ int DestinationPrintJob(int, KXJOB& job, const DESTINATION* destination, const A
         return 1;
     }
     std::vector<char> block(256 << 10);
-    for (std::size_t size; (size = std::fread(block.data(), 1, block.size(), file.get())) > 0; )
+    for (std::size_t size; (size = std::fread(block.data(), 1, block.size(), file.get())) > 0; ) {
+        hearAnswers(printer.socket, 0ms, abort);
         // Without a limit: a printer that is out of paper takes nothing for hours, and starting again would print twice.
         if (KX_send(printer.socket, block.data(), size, std::chrono::milliseconds::max(), &abort) < 0) {
             if (abort == 0)
                 KXLOG(LOG_LEVEL_WARNING, "%s ended the connection, job %s is sent again", address.host.c_str(), job.name.c_str());
             return 1;
         }
+    }
     if (std::ferror(file.get())) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot read print file %s", path.c_str());
         return -1;
     }
     return waitUntilReceived(printer.socket, abort) ? 0 : 1;
+}
+
+} // namespace
+
+std::optional<DESTINATIONINFO> DestinationGetInfo()
+{
+    return DESTINATIONINFO{.display_name = "Raw socket", .version = "1.0"};
+}
+
+int DestinationPrintJob(int, KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort)
+{
+    return guarded(-1, [&] { return deliver(job, destination, abort); });
 }
 
 int DestinationTest(const DESTINATION& destination, std::string& message)

@@ -22,6 +22,14 @@ inline std::string receivedFile(const KXJOB& job)
     return {};
 }
 
+// The answer of autodetection: non-zero when the file is of one of our types.
+inline int claim(KXJOB& job, unsigned type)
+{
+    if (type != JOBTYPE_UNKNOWN)
+        job.type = type;
+    return type != JOBTYPE_UNKNOWN;
+}
+
 struct PAGERANGE { unsigned first = 1, last = 0; };   // 0 = to the end
 
 // The job's page number is one page, or first * 65536 + last.

@@ -4,6 +4,7 @@
 
 #include "filters/common/job_file.h"
 #include "kxlib/log/log.h"
+#include "kxlib/plugins/entry.h"
 #include "kxlib/plugins/input_filter.h"
 #include "kxlib/raster/resample.h"
 
@@ -43,22 +44,7 @@ unsigned scaled(unsigned pixels, double own, double wanted)
     return unsigned(std::clamp(std::round(pixels * wanted / usable), 1., 4e9));
 }
 
-} // namespace
-
-std::optional<INPUTFILTERINFO> InputFilterGetInfo()
-{
-    return INPUTFILTERINFO{.display_name = "TIFF, JPEG and PNG", .version = "1.0", .job_types = {JOBTYPE_TIFF, JOBTYPE_JPEG, JOBTYPE_PNG}};
-}
-
-int InputFilterAutodetectJobtype(KXJOB& job)
-{
-    const unsigned type = typeOfFile(receivedFile(job));
-    if (type != JOBTYPE_UNKNOWN)
-        job.type = type;
-    return type != JOBTYPE_UNKNOWN;
-}
-
-void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER*, InputFilterObject&, double x_resolution, double y_resolution)
+READER* openReader(const KXJOB& job, const PAGESETUP& pagesetup, double x_resolution, double y_resolution)
 {
     const std::string path = receivedFile(job);
     auto reader = std::make_unique<READER>();
@@ -70,9 +56,8 @@ void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER*, InputFilte
     return reader->file ? reader.release() : nullptr;
 }
 
-int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP& pagesetup, InputFilterObject&, RIPJOBPAGE& page)
+int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
 {
-    READER& reader = *static_cast<READER*>(handle);
     if (reader.range.last && reader.number >= reader.range.last)
         return 1;
     PICTURE& picture = reader.picture;
@@ -111,12 +96,36 @@ int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP& pagesetup, Input
     return 0;
 }
 
+} // namespace
+
+std::optional<INPUTFILTERINFO> InputFilterGetInfo()
+{
+    return INPUTFILTERINFO{.display_name = "TIFF, JPEG and PNG", .version = "1.0", .job_types = {JOBTYPE_TIFF, JOBTYPE_JPEG, JOBTYPE_PNG}};
+}
+
+int InputFilterAutodetectJobtype(KXJOB& job)
+{
+    return guarded(0, [&] { return claim(job, typeOfFile(receivedFile(job))); });
+}
+
+void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER*, InputFilterObject&, double x_resolution, double y_resolution)
+{
+    return guarded<void*>(nullptr, [&] { return openReader(job, pagesetup, x_resolution, y_resolution); });
+}
+
+int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP& pagesetup, InputFilterObject&, RIPJOBPAGE& page)
+{
+    return guarded(-1, [&] { return nextPage(*static_cast<READER*>(handle), pagesetup, page); });
+}
+
 int InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned)
 {
-    READER& reader = *static_cast<READER*>(handle);
-    if (!reader.scaler)
-        return reader.file->readLine(line);
-    return resampleGetNextScanline(*reader.scaler, line, [&](SCANLINEBUF& to, unsigned) { return reader.file->readLine(to); });
+    return guarded(-1, [&] {
+        READER& reader = *static_cast<READER*>(handle);
+        if (!reader.scaler)
+            return reader.file->readLine(line);
+        return resampleGetNextScanline(*reader.scaler, line, [&](SCANLINEBUF& to, unsigned) { return reader.file->readLine(to); });
+    });
 }
 
 void InputFilterClose(void* handle) { delete static_cast<READER*>(handle); }

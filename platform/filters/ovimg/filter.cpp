@@ -2,6 +2,7 @@
 
 #include "filters/common/job_file.h"
 #include "kxlib/draw/displaylist.h"
+#include "kxlib/plugins/entry.h"
 
 #include <cstring>
 #include <fstream>
@@ -13,25 +14,28 @@ std::optional<INPUTFILTERINFO> InputFilterGetInfo()
 
 int InputFilterAutodetectJobtype(KXJOB& job)
 {
-    char start[8] = {};
-    std::ifstream(receivedFile(job), std::ios::binary).read(start, sizeof start);
-    if (std::memcmp(start, "OVIMG\r\n\x1A", sizeof start) != 0)
-        return 0;
-    job.type = JOBTYPE_OVIMG;
-    return 1;
+    return guarded(0, [&] {
+        char start[8] = {};
+        std::ifstream(receivedFile(job), std::ios::binary).read(start, sizeof start);
+        return claim(job, std::memcmp(start, "OVIMG\r\n\x1A", sizeof start) == 0 ? unsigned(JOBTYPE_OVIMG) : unsigned(JOBTYPE_UNKNOWN));
+    });
 }
 
 void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER* filter, InputFilterObject& object, double x_resolution, double y_resolution)
 {
-    return ovsepsInput_InputFilterOpen(job, pagesetup, filter, object, x_resolution, y_resolution);
+    return guarded<void*>(nullptr, [&] { return ovsepsInput_InputFilterOpen(job, pagesetup, filter, object, x_resolution, y_resolution); });
 }
 
 int InputFilterGetNextPageInfo(void* handle, KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, RIPJOBPAGE& page)
 {
-    return ovsepsInput_InputFilterGetNextPageInfo(handle, job, pagesetup, object, page);
+    return guarded(-1, [&] { return ovsepsInput_InputFilterGetNextPageInfo(handle, job, pagesetup, object, page); });
 }
 
-int  InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned number) { return ovsepsInput_InputFilterReadScanline(handle, line, number); }
+int InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned number)
+{
+    return guarded(-1, [&] { return ovsepsInput_InputFilterReadScanline(handle, line, number); });
+}
+
 void InputFilterClose(void* handle) { ovsepsInput_InputFilterClose(handle); }
 
 std::optional<USERGUI> InputFilterGetNewCustomData() { return USERGUI{.title = "Imaged pages options"}; }

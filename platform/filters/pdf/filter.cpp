@@ -9,6 +9,7 @@
 #include "kxlib/colour/spaces.h"
 #include "kxlib/files/files.h"
 #include "kxlib/log/log.h"
+#include "kxlib/plugins/entry.h"
 #include "kxlib/plugins/input_filter.h"
 #include "kxlib/system/start.h"
 
@@ -160,29 +161,7 @@ std::string besideThisPlugin(const char* name)
     return fs::path(info.dli_fname ? info.dli_fname : "").replace_filename(name);
 }
 
-} // namespace
-
-int KXplugin_init()
-{
-    removeLeftDirectories();
-    return 0;
-}
-
-std::optional<INPUTFILTERINFO> InputFilterGetInfo()
-{
-    return INPUTFILTERINFO{.display_name = "PDF and PostScript", .version = "1.0",
-                           .job_types = {JOBTYPE_PDF, JOBTYPE_POSTSCRIPT, JOBTYPE_EPS}};
-}
-
-int InputFilterAutodetectJobtype(KXJOB& job)
-{
-    const unsigned type = typeOfFile(receivedFile(job));
-    if (type != JOBTYPE_UNKNOWN)
-        job.type = type;
-    return type != JOBTYPE_UNKNOWN;
-}
-
-void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER*, InputFilterObject& object, double x_resolution, double y_resolution)
+READER* openReader(KXJOB& job, PAGESETUP& pagesetup, const InputFilterObject& object, double x_resolution, double y_resolution)
 {
     const std::string path = receivedFile(job);
     auto reader = std::make_unique<READER>();
@@ -225,9 +204,8 @@ void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER*, InputFilte
     return reader.release();
 }
 
-int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP& pagesetup, InputFilterObject&, RIPJOBPAGE& page)
+int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
 {
-    READER& reader = *static_cast<READER*>(handle);
     DRAWNPAGE drawn;
     int result = 1;
     while (reader.drawer && (result = reader.drawer->nextPage(drawn)) == 1) {
@@ -256,16 +234,48 @@ int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP& pagesetup, Input
     return 0;
 }
 
-int InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned)
+} // namespace
+
+int KXplugin_init()
 {
-    READER& reader = *static_cast<READER*>(handle);
-    const int result = reader.drawer->readLine(line);
-    // The next run begins while the pipeline finishes this page.
-    if (result == 0 && reader.drawer->finished() && !reader.following && reader.more())
-        reader.following = reader.startRun();
-    return result;
+    return guarded(0, [] {
+        removeLeftDirectories();
+        return 0;
+    });
 }
 
+std::optional<INPUTFILTERINFO> InputFilterGetInfo()
+{
+    return INPUTFILTERINFO{.display_name = "PDF and PostScript", .version = "1.0",
+                           .job_types = {JOBTYPE_PDF, JOBTYPE_POSTSCRIPT, JOBTYPE_EPS}};
+}
+
+int InputFilterAutodetectJobtype(KXJOB& job)
+{
+    return guarded(0, [&] { return claim(job, typeOfFile(receivedFile(job))); });
+}
+
+void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER*, InputFilterObject& object, double x_resolution, double y_resolution)
+{
+    return guarded<void*>(nullptr, [&] { return openReader(job, pagesetup, object, x_resolution, y_resolution); });
+}
+
+int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP& pagesetup, InputFilterObject&, RIPJOBPAGE& page)
+{
+    return guarded(-1, [&] { return nextPage(*static_cast<READER*>(handle), pagesetup, page); });
+}
+
+int InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned)
+{
+    return guarded(-1, [&] {
+        READER& reader = *static_cast<READER*>(handle);
+        const int result = reader.drawer->readLine(line);
+        // The next run begins while the pipeline finishes this page.
+        if (result == 0 && reader.drawer->finished() && !reader.following && reader.more())
+            reader.following = reader.startRun();
+        return result;
+    });
+}
 void InputFilterClose(void* handle)
 {
     delete static_cast<READER*>(handle);

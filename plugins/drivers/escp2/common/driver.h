@@ -8,11 +8,11 @@
 //
 // The functions do what the entry points of their names promise (kxlib/plugins/output_driver.h).
 
-#include "plugins/drivers/common/entry.h"
 #include "plugins/drivers/common/separations.h"
 #include "plugins/drivers/escp2/common/model.h"
 
 #include "kxlib/plugins/destination.h"
+#include "kxlib/plugins/entry.h"
 #include "kxlib/plugins/instrument.h"
 #include "kxlib/plugins/output_driver.h"
 
