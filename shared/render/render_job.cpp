@@ -8,6 +8,7 @@
 #include "shared/render/job_pagesetup.h"
 #include "shared/render/printer_driver.h"
 #include "shared/render/process.h"
+#include "shared/render/split_job.h"
 #include "shared/render/tables.h"
 
 #include <algorithm>
@@ -126,7 +127,15 @@ void setNesting(PAGESETUP& pagesetup, KXJOB& job)
     }
 }
 
-enum RESULT { DONE, CANCELLED, FAILED };
+enum RESULT { DONE, SPLIT, CANCELLED, FAILED };
+
+void finish(KXJOB& job, std::int64_t start)
+{
+    job.done_time = std::time(nullptr);
+    job.render_time = static_cast<int>(job.done_time - start);
+    updateJobStep(job, 100);
+    KXLOG(LOG_LEVEL_JOB, "Rendering time: %s for job %s ", ElapsedTime(job.render_time).c_str(), job.name.c_str());
+}
 
 RESULT render(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup)
 {
@@ -139,6 +148,10 @@ RESULT render(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup)
     job.flags2 &= ~JOB2_DRAXEL_SCREENPRINT;
     if (pagesetup->options2 & OPTION2_SCREENPRINT && isDraxelKXJOB(job)) job.flags2 |= JOB2_DRAXEL_SCREENPRINT;
     job.submit_time = std::time(nullptr);
+    if (!isCalcheckChart(job) && !isDraxelScreenprintSJOB(job) && !(job.flags & (JOB_NO_SEPARATIONS | JOB_ICC_TARGET))) {
+        const int parts = splitJob(job, *pagesetup, abort);
+        if (parts) return abort ? CANCELLED : parts < 0 ? FAILED : SPLIT;
+    }
     adjustColours(*pagesetup, job);
     adjustSheet(*pagesetup, job);
     setNesting(*pagesetup, job);
@@ -153,11 +166,8 @@ RESULT render(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup)
     if (const int result = pipeline.runPage(job)) return result > 0 ? CANCELLED : FAILED;
 
     recountJobSize(job);
-    job.done_time = std::time(nullptr);
-    job.render_time = static_cast<int>(job.done_time - start);
-    updateJobStep(job, 100);
+    finish(job, start);
     KXJobPushNextQueue(job.id);
-    KXLOG(LOG_LEVEL_JOB, "Rendering time: %s for job %s ", ElapsedTime(job.render_time).c_str(), job.name.c_str());
     return DONE;
 }
 
@@ -174,6 +184,11 @@ int RenderJob(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup)
         KXLOG(LOG_LEVEL_ERROR, "Cannot allocate memory");
     }
     if (result == DONE) return 0;
+    if (result == SPLIT) {
+        finish(job, job.submit_time);
+        job.draxel_frame ? KXJobRemove(job.id) : KXJobPushToDoneQueue(job.id);
+        return 0;
+    }
     if (result == FAILED) {
         cleanupRenderJobPages(job);
         failJobStep(job);

@@ -124,6 +124,27 @@ TEST_F(Steps, blankMarginsAreTrimmed)
     }
 }
 
+TEST_F(Steps, screenPrintingRendersAJobAPlate)
+{
+    PAGESETUP plates = pagesetup("contone");
+    plates.options2 |= OPTION2_SCREENPRINT;
+    KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], plates);
+    ASSERT_EQ(image(document("shirt", "200 100 margins\n")), 0);
+    KXJOB job = *KXJobGetNextJob(QUEUE_RENDER);
+    ABORTFLAG abort = 0;
+    EXPECT_EQ(RenderJob(job, abort), 0);
+    const std::string id = "_" + std::to_string(job.id);
+    EXPECT_EQ(jobs(QUEUE_RENDER), (LIST{"shirt (Magenta)" + id + " 1", "shirt (Yellow)" + id + " 1"})) << "the plates with ink";
+    EXPECT_EQ(jobs(QUEUE_DONE), LIST{"shirt 1"});
+    const auto part = KXJobGetNextJob(QUEUE_RENDER);
+    EXPECT_TRUE(part->flags & JOB_SEPARATED);
+    const auto file = OVIMG_Open(part->output_pages.at(0).files.at(0).path);
+    ASSERT_TRUE(file);
+    std::vector<std::uint8_t> line(200);
+    EXPECT_EQ(OVIMG_ReadScanline(*file, line.data(), 50), 0);
+    EXPECT_EQ(line[30], 1);
+}
+
 TEST_F(Steps, linesCanBeDumpedOnTheirWay)
 {
     ASSERT_EQ(image(document("poster", "90 300\n")), 0);

@@ -1,0 +1,56 @@
+#include "kxlib/output/preprocess.h"
+
+#include "kxlib/colour/lists.h"
+#include "kxlib/colour/spaces.h"
+#include "kxlib/files/files.h"
+#include "kxlib/raster/ovimg.h"
+
+#include <algorithm>
+#include <filesystem>
+
+int AutoSeparateCheckIfKXJobWillSeparate(const KXJOB& job, const PAGESETUP& pagesetup)
+{
+    if (!(pagesetup.options2 & OPTION2_SCREENPRINT)) return 0;
+    const auto page = std::find_if(job.output_pages.begin(), job.output_pages.end(), [](const RIPJOBPAGE& each) { return each.type == PAGE_IMAGED; });
+    return page != job.output_pages.end() && KXPageToColourList(*page).size() > 1;
+}
+
+static bool isBlank(const OVIMG& image, unsigned plane)
+{
+    for (unsigned line = 0; line < OVIMG_Header(image).height; ++line)
+        if (!OVIMG_PlaneIsBlank(image, plane, line)) return false;
+    return true;
+}
+
+std::vector<PATHENTRY> AutoSeparateFile(const std::string& imaged_page, KXJOB& job, const PAGESETUP&, const std::string& print_directory,
+                                        const ABORTFLAG& abort, const std::function<int(KXJOB&, double)>& progress)
+{
+    const auto image = OVIMG_Open(imaged_page);
+    const auto page = std::find_if(job.output_pages.begin(), job.output_pages.end(), [](const RIPJOBPAGE& each) { return each.type == PAGE_IMAGED; });
+    if (!image || page == job.output_pages.end()) return {};
+    const std::vector<CMYKCOLOUR> colours = KXPageToColourList(*page);
+    OVIMGHEADER header = OVIMG_Header(*image);
+    header.image_type = isAdditiveColourspace(colourspaceFromOVIMGImagetype(header.image_type)) ? OVIMG_TYPE_NCOLOUR : OVIMG_TYPE_SEPARATIONS;
+    header.colour_count = 1;
+    header.alpha_flags = 0;
+    header.icc_profile.reset();
+
+    std::vector<PATHENTRY> files;
+    const auto add = [&](unsigned plane) {
+        PATHENTRY& file = files.emplace_back(PATHENTRY{.path = GetScratchFile(print_directory + "/separation", ".ovg"), .number = static_cast<unsigned>(files.size()) + 1});
+        header.colours = {colours[plane]};
+        return !file.path.empty() && OVIMG_CopyPlanes(imaged_page, file.path, {plane}, header) == 0;
+    };
+    bool good = true;
+    for (unsigned plane = 0; good && !abort && plane < colours.size(); ++plane) {
+        progress(job, plane * 100.0 / static_cast<double>(colours.size()));
+        if (!isBlank(*image, plane)) good = add(plane);
+    }
+    if (good && !abort && files.empty()) good = add(0);
+    if (good && !abort) return files;
+    for (const PATHENTRY& file : files) {
+        std::error_code ignored;
+        std::filesystem::remove(file.path, ignored);
+    }
+    return {};
+}
