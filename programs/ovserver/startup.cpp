@@ -13,6 +13,7 @@
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/clients/cmdport.h"
 #include "programs/ovserver/inputs/inputs.h"
+#include "programs/ovserver/inputs/ipp.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/queues/queues.h"
 #include "programs/ovserver/reactions.h"
@@ -170,6 +171,7 @@ constexpr STARTSTEP steps[] = {
     {8, "Verifying database integrity", startJobQueue, "cannot initialise job queue"},
     {-1, nullptr, KXInitialiseCmdPorts, "cannot initialise client protocol"},
     {9, "Initialising job scheduler", KXInitialiseJobScheduler, "cannot initialise job scheduler"},
+    {9, "Initialising print server", KXInitialiseIPPPorts, "cannot initialise print server", not_in_safe_mode},
     {9, "Starting inputs", KXStartQueueManagers, "cannot initialise inputs", not_in_safe_mode},
     {-1, nullptr, KXStartInputs, "cannot initialise inputs", not_in_safe_mode},
     {9, "Starting outputs", KXInitialiseOutputs, "cannot initialise outputs", not_in_safe_mode},

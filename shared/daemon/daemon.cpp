@@ -72,6 +72,7 @@ int enterDaemon(const DAEMON& daemon, int argc, char** argv)
         if (started_from_manager) configuration_file = argv[argc - 1];
     }
     ::umask(2);
+    ::setenv("AVAHI_COMPAT_NOWARN", "1", 0);     // the DNS-SD library would warn of itself on standard error
 
     // Absolute: a restart with our own libraries begins in another directory.
     std::error_code error;

@@ -71,6 +71,14 @@ std::string dropFolderPath(const KXINPUT& input)
     return input.drop_folder.empty() ? KXGetVariables()->drop_dir + '/' + MakeValidFilename(input.name) : input.drop_folder;
 }
 
+bool isDropFolderServed(const KXINPUT& input)
+{
+    std::error_code error;
+    const std::string real = fs::canonical(dropFolderPath(input), error).string();
+    const std::lock_guard lock(served.mutex);
+    return !error && served.folders.contains(real);
+}
+
 int DropFolderAdd(const std::shared_ptr<KXINPUT>& input)
 {
     const std::string folder = dropFolderPath(*input);
@@ -205,26 +213,15 @@ bool DROPFOLDER::take(const std::string& name, const TRACKED& file)
     refused_ = spool_path.empty();
     if (refused_) return false;
 
-    const bool asset = input_->key == ASSETDROP_KEY;
-    KXJOB job = makeIncomingJob(StripTrailingFileExtensions(fs::path(name).filename().string()), input_->name + " DropFolder", spool_path,
-                                file.size, asset ? KXKEY_ELEMENT{} : input_->key,
-                                asset ? createOwnershipUsingSystemSettings() : createOwnershipUsingDBId(input_->item_id));
+    KXJOB job = makeIncomingJob(*input_, StripTrailingFileExtensions(fs::path(name).filename().string()), input_->name + " DropFolder", spool_path, file.size);
     const KXLOGJOB logging(job.id);
     const std::int64_t start = std::time(nullptr);
     job.receive_time = std::chrono::duration_cast<std::chrono::seconds>(file.last_change - file.first_seen).count();
     int result = 0;
-    if (asset) {
-        job.flags |= JOB_DELETE_INPUT_FILES;
-    } else {
-        job.flags |= KXGetJobFlagsForPagesetup(input_->key) | (isJ4DBFile(input_->item_id) ? unsigned(JOB_J4) : 0u);
-        job.flags2 |= KXGetJobFlags2ForPagesetup(input_->key);
-        job.copies = KXGetCopiesForPagesetup(input_->key);
+    if (job.pagesetup_key.isSet()) {
         const auto pagesetup = findPagesetupRef(input_->key);
         if (pagesetup && pagesetup->options2 & OPTION2_FILENAME_OPTIONS) result = parseFilenameMetadata(job);
-        if (jobtickets_are_immutable_static && loadJobticketIntoKXJOB(job) != 0) {
-            KXLOG(LOG_LEVEL_ERROR, "Failed to resolve jobticket");
-            result = -1;
-        }
+        if (fixJobTicket(job) != 0) result = -1;
     }
     if (result != 0) {
         job.status = JOBSTATUS_FAILED;

@@ -1,6 +1,12 @@
 #include "programs/ovserver/inputs/incoming_job.h"
 
 #include "kxlib/files/files.h"
+#include "kxlib/log/log.h"
+#include "kxlib/store/settings.h"
+#include "kxlib/store/setups.h"
+#include "kxlib/store/store.h"
+#include "programs/ovserver/inputs/inputs.h"
+#include "shared/render/process.h"
 
 KXJOB makeIncomingJob(const std::string& name, const std::string& source, const std::string& spool_path, std::uint64_t size,
                       KXKEY_ELEMENT pagesetup, const OWNERSHIP& owner)
@@ -14,4 +20,25 @@ KXJOB makeIncomingJob(const std::string& name, const std::string& source, const 
     job.pagesetup_key = pagesetup;
     job.input_pages.emplace_back().received_files.push_back({.path = spool_path, .size = size});
     return job;
+}
+
+KXJOB makeIncomingJob(const KXINPUT& input, const std::string& name, const std::string& source, const std::string& spool_path, std::uint64_t size)
+{
+    if (input.key == ASSETDROP_KEY) {
+        KXJOB job = makeIncomingJob(name, source, spool_path, size, {}, createOwnershipUsingSystemSettings());
+        job.flags |= JOB_DELETE_INPUT_FILES;
+        return job;
+    }
+    KXJOB job = makeIncomingJob(name, source, spool_path, size, input.key, createOwnershipUsingDBId(input.item_id));
+    job.flags |= KXGetJobFlagsForPagesetup(input.key) | (isJ4DBFile(input.item_id) ? unsigned(JOB_J4) : 0u);
+    job.flags2 |= KXGetJobFlags2ForPagesetup(input.key);
+    job.copies = KXGetCopiesForPagesetup(input.key);
+    return job;
+}
+
+int fixJobTicket(KXJOB& job)
+{
+    if (!jobtickets_are_immutable_static || loadJobticketIntoKXJOB(job) == 0) return 0;
+    KXLOG(LOG_LEVEL_ERROR, "Failed to resolve jobticket");
+    return -1;
 }

@@ -2,7 +2,12 @@
 
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
+#include "kxlib/store/settings.h"
+#include "kxlib/system/start.h"
 #include "programs/ovserver/inputs/drop_folder.h"
+#include "programs/ovserver/inputs/smb_printer.h"
+#include "programs/ovserver/inputs/tcp_port.h"
+#include "programs/ovserver/inputs/zeroconf.h"
 #include "shared/render/process.h"
 
 #include <algorithm>
@@ -16,6 +21,9 @@ namespace {
 
 const INPUTKIND kxinput_table[] = {
     {INPUT_DROP_FOLDER, DropFolderAdd, nullptr, "Drop Folder"},
+    {INPUT_TCP, TcpipPortAdd, TcpipPortRemove, "Tcpip Port"},
+    {INPUT_SAMBA, SMBAddPrinter, SMBRemovePrinter, "Samba printer"},
+    {INPUT_BONJOUR, ZeroconfPrinterAdd, ZeroconfPrinterRemove, "Bonjour Printer"},
 };
 
 struct INPUTSINFO {
@@ -52,9 +60,21 @@ void publish(const PUBLICATION& wanted)
     }
 }
 
-unsigned impliedKinds(unsigned word)
+// A Bonjour printer always brings a raw TCP port, on a free one unless another is asked for.
+void completeKinds(PUBLICATION& wanted)
 {
-    return word & INPUT_BONJOUR_TOO ? word | INPUT_BONJOUR : word;
+    if (wanted.kinds & INPUT_BONJOUR_TOO) wanted.kinds |= INPUT_BONJOUR;
+    if (wanted.kinds & INPUT_TCP) return;
+    wanted.port = 0;
+    if (wanted.kinds & INPUT_BONJOUR) wanted.kinds |= INPUT_TCP;
+}
+
+void publishAssetDrop()
+{
+    const std::optional<SYSTEMSETTINGS> settings = KXGetSystemSettings();
+    if (!settings || settings->options & SETTING_NO_ASSET_DROP) return;
+    const SERVERVARIABLES* const variables = KXGetVariables();
+    publish({{.name = "asset drop", .key = ASSETDROP_KEY}, INPUT_DROP_FOLDER | INPUT_TCP | INPUT_BONJOUR, variables->port + 4u, variables->asset_drop_dir, {}});
 }
 
 void publishPagesetup(const DBASEFILEINFO& item)
@@ -64,12 +84,13 @@ void publishPagesetup(const DBASEFILEINFO& item)
         KXLOG(LOG_LEVEL_ERROR, "Unable to get pagesetup %s", item.name.c_str());
         return;
     }
-    PUBLICATION wanted{item, impliedKinds(pagesetup->options2), pagesetup->tcp_port, pagesetup->drop_folder, {}};
+    PUBLICATION wanted{item, pagesetup->options2, pagesetup->tcp_port, pagesetup->drop_folder, {}};
     if (!(wanted.kinds & INPUT_ALL)) return;
     if (!pagesetup->media_key.isSet()) {
         KXLOG(LOG_LEVEL_WARNING, "Pagesetup %s cannot be published as it has no media attached", item.name.c_str());
         return;
     }
+    completeKinds(wanted);
     publish(wanted);
 }
 
@@ -80,12 +101,13 @@ void publishPool(const DBASEFILEINFO& item)
         KXLOG(LOG_LEVEL_ERROR, "Unable to get pagesetup_pool %s", item.name.c_str());
         return;
     }
-    PUBLICATION wanted{item, impliedKinds(pool->inputs), pool->tcp_port, pool->drop_folder, pool->members};
+    PUBLICATION wanted{item, pool->inputs, pool->tcp_port, pool->drop_folder, pool->members};
     if (!(wanted.kinds & INPUT_ALL)) return;
     if (wanted.members.empty()) {
         KXLOG(LOG_LEVEL_WARNING, "No pagesetup list for pool %s. Aborting publishing", item.name.c_str());
         return;
     }
+    completeKinds(wanted);
     publish(wanted);
 }
 
@@ -120,6 +142,8 @@ void restartInputs(ABORTFLAG& abort)
     inputsinfo.restart_pending = false;
     const INPUTS before = stopInputs();
     const auto stopped = [&] { return abort || server_shutting_down; };
+    SMBUpdateConfFile();
+    if (!stopped()) publishAssetDrop();
     for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PAGESETUP))
         if (!stopped()) publishPagesetup(item);
     for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PAGESETUPPOOL))

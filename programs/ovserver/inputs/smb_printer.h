@@ -1,0 +1,9 @@
+#pragma once
+// Printer shares for an SMB server: a drop folder that is shared as a printer. The server writes "lib/smb.conf", which also
+// shares the ICC profile directories; running the SMB server is the administrator's.
+
+#include "programs/ovserver/inputs/inputs.h"
+
+int  SMBAddPrinter(const std::shared_ptr<KXINPUT>& input);
+void SMBRemovePrinter(KXINPUT& input);
+int  SMBUpdateConfFile();                // 0, or -1 after logging; at the start too, when nothing is shared yet

@@ -1,0 +1,140 @@
+#include "programs/ovserver/inputs/tcp_port.h"
+
+#include "kxlib/files/stream.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/net/socket.h"
+#include "kxlib/system/start.h"
+#include "programs/ovserver/clients/broadcast.h"
+#include "programs/ovserver/inputs/incoming_job.h"
+#include "shared/render/process.h"
+
+#include <algorithm>
+#include <ctime>
+#include <map>
+#include <mutex>
+#include <string_view>
+#include <unistd.h>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+std::mutex ports_mutex;
+std::map<int, unsigned> ports;             // in use, by database id
+
+// A browser or an IPP client on the wrong port: its request is no document.
+bool isHttpRequest(std::string_view block)
+{
+    return block.size() >= 7 && block.size() < 1024 && block.starts_with("POST /") && block.find("HTTP/") != block.npos;
+}
+
+// All of the data; 0: the client has closed the connection. Negative: there is no document, or a stop interrupted it.
+int receive(const KXPEER& peer, KXFILE& file, const KXJOB& job, std::uint64_t& size, const ABORTFLAG& abort)
+{
+    std::vector<char> block(1 << 16);
+    std::uint64_t told = 0;
+    for (;;) {
+        const int got = KX_recv(peer.socket, block.data(), block.size(), 90s, &abort);
+        if (got == 0) continue;            // a printer queue may pause
+        if (got < 0) return got == KX_CLOSED ? 0 : got;
+        const std::string_view data(block.data(), static_cast<std::size_t>(got));
+        if (size == 0 && isHttpRequest(data)) return KX_FAILED;
+        if (std::fwrite(data.data(), 1, data.size(), file.get()) != data.size()) {
+            KXLOG(LOG_LEVEL_ERROR, "Error writing to scratch file for jobid %u", job.id);
+            return KX_FAILED;
+        }
+        size += data.size();
+        if (told != 0 && size - told < 800000) continue;
+        told = size;
+        KXJobChange(job.id, [&](KXJOB& queued) { queued.size = size; });
+        CmdBroadcastKXJobChanged(job.id, &*job.ownership, job.flags);
+    }
+}
+
+void TcpipPortInputProcessRequest(const KXINPUT& input, const KXPEER& peer, const ABORTFLAG& abort)
+{
+    std::string path;
+    KXFILE file = OpenSpoolFile(".tcp", path);
+    if (!file) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot open scratch file");
+        return;
+    }
+    KXJOB job = makeIncomingJob(input, "Incoming.. no name yet", KXPeerHostName(peer), path, 0);
+    const KXLOGJOB logging(job.id);
+    const std::int64_t start = std::time(nullptr);
+    bool queued = fixJobTicket(job) == 0;
+    if (queued && KXJobAddToQueue(job) != 0) {
+        KXLOG(LOG_LEVEL_ERROR, "Failed to add job to queue");
+        queued = false;
+    }
+    if (!queued) {
+        ::unlink(path.c_str());
+        return;
+    }
+    std::uint64_t size = 0;
+    const int result = receive(peer, file, job, size, abort);
+    if (result == KX_ABORTED && server_shutting_down) return;      // the next start tells that its data is incomplete
+    const bool written = KX_fclose(file) == 0;
+    if (!written) KXLOG(LOG_LEVEL_ERROR, "Error writing to scratch file for jobid %u", job.id);
+    if (result != 0 || size == 0 || !written) {
+        KXJobRemove(job.id);
+        return;
+    }
+    KXJobChange(job.id, [&](KXJOB& received) {
+        received.size = received.input_pages[0].received_files[0].size = size;
+        received.receive_time = std::time(nullptr) - start;
+    });
+    KXJobPushNextQueue(job.id);
+}
+
+}  // namespace
+
+int TcpipPortAdd(const std::shared_ptr<KXINPUT>& input)
+{
+    if (input->port == KXGetVariables()->port) {
+        KXLOG(LOG_LEVEL_ERROR, "port %u cannot be used for pagesetup %s as it is used by the server for communication with the GUI", input->port, input->name.c_str());
+        return -1;
+    }
+    const auto listener = std::make_shared<KXLISTENER>();
+    if (listener->open(input->port, 7) != 0) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot get socket %u for pagesetup %s", input->port, input->name.c_str());
+        return -1;
+    }
+    input->port = listener->port();
+    if (!listener->ipv6())
+        KXLOG(LOG_LEVEL_ERROR, "Cannot publish ipV6 socket %u for pagesetup %s. ipV6 will be unavailable", input->port, input->name.c_str());
+    // A connection outlives a restart of the inputs: it keeps what it needs of its own.
+    const auto served = std::make_shared<const KXINPUT>(*input);
+    input->task = threadpoolExecute([listener, served](ABORTFLAG& abort) {
+        while (abort == 0) {
+            std::optional<KXPEER> peer = listener->accept(std::chrono::milliseconds::max(), abort);
+            if (!peer) continue;
+            const auto serve = [served, peer = *peer](ABORTFLAG& stop) mutable {
+                TcpipPortInputProcessRequest(*served, peer, stop);
+                KX_closesocket(peer.socket);
+            };
+            if (!threadpoolExecute(serve)) KX_closesocket(peer->socket);
+        }
+    });
+    if (!input->task) {
+        KXLOG(LOG_LEVEL_ERROR, "Could not launch thread for pagesetup %s", input->name.c_str());
+        return -1;
+    }
+    const std::lock_guard lock(ports_mutex);
+    ports[input->item_id] = input->port;
+    return 0;
+}
+
+unsigned TcpipPortOf(int item_id)
+{
+    const std::lock_guard lock(ports_mutex);
+    const auto found = ports.find(item_id);
+    return found == ports.end() ? 0 : found->second;
+}
+
+void TcpipPortRemove(KXINPUT& input)
+{
+    const std::lock_guard lock(ports_mutex);
+    ports.erase(input.item_id);
+}
