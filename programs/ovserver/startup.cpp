@@ -19,6 +19,7 @@
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/scheduler/scheduler.h"
 #include "programs/ovserver/shutdown.h"
+#include "programs/ovserver/web/httpd.h"
 #include "shared/daemon/daemon.h"
 #include "shared/render/process.h"
 
@@ -172,6 +173,7 @@ constexpr STARTSTEP steps[] = {
     {-1, nullptr, KXInitialiseCmdPorts, "cannot initialise client protocol"},
     {9, "Initialising job scheduler", KXInitialiseJobScheduler, "cannot initialise job scheduler"},
     {9, "Initialising print server", KXInitialiseIPPPorts, "cannot initialise print server", not_in_safe_mode},
+    {9, "Initialising web server", KXInitialiseHttpdPorts, "cannot initialise web server", not_in_safe_mode},
     {9, "Starting inputs", KXStartQueueManagers, "cannot initialise inputs", not_in_safe_mode},
     {-1, nullptr, KXStartInputs, "cannot initialise inputs", not_in_safe_mode},
     {9, "Starting outputs", KXInitialiseOutputs, "cannot initialise outputs", not_in_safe_mode},

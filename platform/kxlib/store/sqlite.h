@@ -1,5 +1,5 @@
 #pragma once
-// Thin classes over SQLite for the item store and the job queue. One thread at a time for a connection and its statements.
+// Thin classes over SQLite for the item store, the job queue and the histories. One thread at a time for a connection and its statements.
 
 #include <cstdint>
 #include <fcntl.h>
@@ -31,6 +31,21 @@ public:
         (bind(++place, values), ...);
         return *this;
     }
+    // Places count from 1; one that gets no value is NULL.
+    template <class Value> void bind(int place, const Value& value)
+    {
+        if constexpr (std::is_integral_v<Value> || std::is_enum_v<Value>) {
+            sqlite3_bind_int64(statement_, place, static_cast<std::int64_t>(value));
+        } else if constexpr (std::is_floating_point_v<Value>) {
+            sqlite3_bind_double(statement_, place, value);
+        } else if constexpr (std::is_convertible_v<const Value&, std::string_view>) {
+            const std::string_view text = value;
+            sqlite3_bind_text64(statement_, place, text.data() ? text.data() : "", text.size(), SQLITE_STATIC, SQLITE_UTF8);
+        } else {
+            const std::span<const std::uint8_t> bytes = value;
+            sqlite3_bind_blob64(statement_, place, bytes.data() ? bytes.data() : static_cast<const void*>(""), bytes.size(), SQLITE_STATIC);
+        }
+    }
     int step() { return sqlite3_step(statement_); }    // SQLITE_ROW, SQLITE_DONE or an error
     bool row() { return step() == SQLITE_ROW; }
     int run()                                          // SQLITE_DONE or an error; the statement holds no lock afterwards
@@ -42,6 +57,8 @@ public:
     void reset() { sqlite3_reset(statement_); }
 
     std::int64_t number(int column) const { return sqlite3_column_int64(statement_, column); }
+    double real(int column) const { return sqlite3_column_double(statement_, column); }
+    int type(int column) const { return sqlite3_column_type(statement_, column); }   // SQLITE_INTEGER and so on, of this row's value
     std::span<const std::uint8_t> bytes(int column) const // valid until the next step
     {
         const auto* data = static_cast<const std::uint8_t*>(sqlite3_column_blob(statement_, column));
@@ -54,18 +71,6 @@ public:
     }
 
 private:
-    template <class Value> void bind(int place, const Value& value)
-    {
-        if constexpr (std::is_integral_v<Value> || std::is_enum_v<Value>) {
-            sqlite3_bind_int64(statement_, place, static_cast<std::int64_t>(value));
-        } else if constexpr (std::is_convertible_v<const Value&, std::string_view>) {
-            const std::string_view text = value;
-            sqlite3_bind_text64(statement_, place, text.data() ? text.data() : "", text.size(), SQLITE_STATIC, SQLITE_UTF8);
-        } else {
-            const std::span<const std::uint8_t> bytes = value;
-            sqlite3_bind_blob64(statement_, place, bytes.data() ? bytes.data() : static_cast<const void*>(""), bytes.size(), SQLITE_STATIC);
-        }
-    }
     sqlite3_stmt* statement_ = nullptr;
 };
 
@@ -76,7 +81,7 @@ public:
     ~SQLCONNECTION() { close(); }
 
     // Opens or makes the file, for this user and group alone. SQLITE_OK or an error.
-    int open(const std::string& path)
+    int open(const std::string& path, const char* journal = "PRAGMA journal_mode = WAL")
     {
         close();
         // SQLite's own file would be readable by everybody. An existing one isn't touched: a close would drop other connections' locks.
@@ -84,7 +89,7 @@ public:
         if (file >= 0) ::close(file);
         const int result = sqlite3_open_v2(path.c_str(), &database_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
         sqlite3_extended_result_codes(database_, 1);
-        return result == SQLITE_OK ? run("PRAGMA busy_timeout = 10000; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL") : result;
+        return result == SQLITE_OK ? run(("PRAGMA busy_timeout = 10000; PRAGMA synchronous = NORMAL; " + std::string(journal)).c_str()) : result;
     }
     void close()                                       // after the last of its statements
     {

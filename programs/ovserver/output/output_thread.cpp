@@ -11,6 +11,7 @@
 #include "programs/ovserver/output/status_monitor.h"
 #include "programs/ovserver/queues/failed_job.h"
 #include "programs/ovserver/reactions.h"
+#include "programs/ovserver/web/sqldb_jobstats.h"
 #include "shared/render/process.h"
 #include "shared/render/render_job.h"
 
@@ -124,6 +125,7 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t s
         job.print_time = static_cast<int>(job.done_time - start);
         job.percent = 100;
         KXJobUpdate(id, job);
+        if (job_stats_on_static) insertJobStats(job);
         KXJobPushNextQueue(id);
         break;
     case FAILED:

@@ -1,0 +1,22 @@
+#include "programs/ovserver/job_names.h"
+
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/store/store.h"
+
+static std::string nameOf(KXKEY_ELEMENT key, unsigned storage_class)
+{
+    std::string name;
+    if (key.isSet()) KXDBFindIdFromKey(key, storage_class, &name);
+    return name;
+}
+
+JOBNAMES namesForJob(const KXJOB& job)
+{
+    return {nameOf(job.pagesetup_key, TYPE_PAGESETUP), nameOf(mediaKeyOfJob(job), TYPE_MEDIASETUP),
+            KXGetDBFINFO(KXJobPrinterId(job)).value_or(DBASEFILEINFO()).name};
+}
+
+KXKEYTO<TYPE_MEDIASETUP> mediaKeyOfJob(const KXJOB& job)
+{
+    return job.media_key.isSet() || !job.pagesetup ? job.media_key : job.pagesetup->media_key;
+}

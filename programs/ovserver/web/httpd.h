@@ -1,0 +1,21 @@
+#pragma once
+// The web server: status pages made of the templates in lib/htdocs, files from there, and the statistics of finished jobs.
+// It answers GET alone and changes nothing.
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+int KXInitialiseHttpdPorts();                  // 0, or -1. Its tasks end with the others
+
+struct HttpRequest {
+    std::string path;
+    std::optional<std::string> query, host, content_type;
+};
+// The request that the text begins with, read up to its empty line. None: no line of it is a GET.
+std::optional<HttpRequest> readHttpRequest(std::string_view text);
+
+std::string answerHttpRequest(const HttpRequest& request);     // header and body
+
+// For texts between tags and in attributes; at most 1023 bytes come out.
+std::string Httpd_EscapeHtml(std::string_view text);

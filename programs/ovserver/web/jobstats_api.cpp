@@ -1,0 +1,241 @@
+// Statistics of finished jobs as JSON, XML or CSV.
+#include "programs/ovserver/web/httpd_answer.h"
+#include "programs/ovserver/web/sqldb_jobstats.h"
+
+#include <QString>
+#include <QUrlQuery>
+#include <algorithm>
+#include <charconv>
+#include <strings.h>
+
+namespace {
+
+constexpr std::string_view document = "jobstats.jobstats.db";
+constexpr std::string_view path_begin = "/api/jobstats.";
+
+struct LENGTHUNIT { const char* name; double per_inch; };
+constexpr LENGTHUNIT units[] = {{"mm", 25.4}, {"in", 1}, {"cm", 2.54}, {"pt", 72}, {"pc", 6}, {"m", 0.0254}, {"ft", 1. / 12}};
+
+struct ASKED {
+    int job_id = -1;
+    std::int64_t from = 0, to = 0;
+    std::vector<std::string> columns;
+    LENGTHUNIT unit = units[0];
+};
+
+ASKED readQuery(const std::string& text)
+{
+    const QUrlQuery query(QString::fromStdString(text).toCaseFolded());
+    const auto value = [&](const char* key) { return query.queryItemValue(key, QUrl::FullyDecoded); };
+    const auto number = [&](const char* key, std::int64_t otherwise) {
+        bool read = false;
+        const unsigned found = value(key).toUInt(&read);
+        return read ? found : otherwise;
+    };
+    ASKED asked{static_cast<int>(number("jobid", -1)), number("fromdate", 0), number("todate", 0)};
+    const QStringList names = value("columns").split(',');
+    asked.columns = JobStatsDB::columns();
+    std::vector<std::string> wanted;
+    for (const std::string& column : asked.columns)
+        if (names.contains(QString::fromStdString(column))) wanted.push_back(column);
+    if (!wanted.empty()) asked.columns = wanted;
+    const std::string unit = value("units").toStdString();
+    for (const LENGTHUNIT& one : units)
+        if (unit == one.name) asked.unit = one;
+    return asked;
+}
+
+// Copies runs of harmless characters at once.
+template <class Escape> void appendEscaped(std::string& to, std::string_view text, Escape escape)
+{
+    std::size_t from = 0;
+    for (std::size_t i = 0; i < text.size(); ++i)
+        if (const char* const other = escape(text[i])) {
+            to.append(text, from, i - from);
+            to += other;
+            from = i + 1;
+        }
+    to.append(text, from);
+}
+
+void appendJson(std::string& to, std::string_view text)
+{
+    char code[8];
+    to += '"';
+    appendEscaped(to, text, [&](char c) -> const char* {
+        if (c == '"') return "\\\"";
+        if (c == '\\') return "\\\\";
+        if (static_cast<unsigned char>(c) >= 0x20 && c != '<' && c != '>' && c != '&') return nullptr;   // the answer goes out as text/html
+        std::snprintf(code, sizeof code, "\\u%04x", static_cast<unsigned>(c));
+        return code;
+    });
+    to += '"';
+}
+
+void appendXml(std::string& to, std::string_view text)
+{
+    to += '"';
+    appendEscaped(to, text, [](char c) -> const char* {
+        switch (c) {
+        case '"': return "&quot;";
+        case '&': return "&amp;";
+        case '<': return "&lt;";
+        case '>': return "&gt;";
+        case '\t': return "&#x9;";
+        case '\n': return "&#xa;";
+        case '\r': return "&#xd;";
+        default: return static_cast<unsigned char>(c) < 0x20 ? " " : nullptr;      // XML has no way to write the others
+        }
+    });
+    to += '"';
+}
+
+void appendCsv(std::string& to, std::string_view text)
+{
+    if (text.find_first_of(",\"\n\r") == text.npos) {
+        to += text;
+        return;
+    }
+    to += '"';
+    appendEscaped(to, text, [](char c) { return c == '"' ? "\"\"" : nullptr; });
+    to += '"';
+}
+
+struct ROWS {
+    std::vector<std::string> names;            // of the fields; the last may be the unit of the lengths
+    std::vector<bool> lengths;
+    bool has_unit = false;
+    LENGTHUNIT unit;
+    SQLSTATEMENT row;
+
+    // A text, or a number as it is written everywhere. `what` is SQLITE_TEXT, SQLITE_NULL and so on.
+    template <class Write> void field(std::size_t at, const Write& write) const
+    {
+        if (has_unit && at == names.size() - 1) {
+            const bool converted = [&] {
+                for (std::size_t i = 0; i < lengths.size(); ++i)
+                    if (lengths[i] && row.type(static_cast<int>(i)) != SQLITE_NULL) return true;
+                return false;
+            }();
+            write(converted ? SQLITE_TEXT : SQLITE_NULL, converted ? unit.name : "");
+            return;
+        }
+        const int column = static_cast<int>(at), type = row.type(column);
+        char digits[32];
+        const auto number = [&](auto value) {
+            const char* const end = std::to_chars(digits, digits + sizeof digits, value).ptr;
+            write(type, std::string_view(digits, static_cast<std::size_t>(end - digits)));
+        };
+        if (type == SQLITE_INTEGER && !lengths[at]) {
+            number(row.number(column));
+        } else if (type == SQLITE_FLOAT || type == SQLITE_INTEGER) {
+            number(lengths[at] ? row.real(column) * unit.per_inch : row.real(column));
+        } else {
+            const auto bytes = row.bytes(column);
+            write(type, std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size()));
+        }
+    }
+};
+
+std::string asJson(ROWS& rows, const std::string& self)
+{
+    struct MEMBER { std::string name; std::size_t field; };
+    std::vector<MEMBER> members;
+    for (std::size_t i = 0; i < rows.names.size(); ++i) members.push_back({rows.names[i], i});
+    members.push_back({"type", rows.names.size()});
+    std::ranges::sort(members, {}, &MEMBER::name);
+    std::string body = "{\"data\":[";
+    for (bool first = true; rows.row.row(); first = false) {
+        if (!first) body += ',';
+        char before = '{';
+        for (const MEMBER& member : members) {
+            body += std::exchange(before, ',');
+            ((body += '"') += member.name) += "\":";
+            if (member.field == rows.names.size()) appendJson(body, document);
+            else rows.field(member.field, [&](int type, std::string_view text) {
+                if (type == SQLITE_TEXT) appendJson(body, text);
+                else body += type == SQLITE_NULL ? "null" : text;
+            });
+        }
+        body += '}';
+    }
+    body += "],\"links\":{\"self\":";
+    appendJson(body, self);
+    return body + "}}";
+}
+
+std::string asXml(ROWS& rows, const std::string& self)
+{
+    std::string body = "<!DOCTYPE " + std::string(document) + ">\n<" + std::string(document) + ">\n <links self=";
+    appendXml(body, self);
+    body += "/>\n";
+    while (rows.row.row()) {
+        body += " <record";
+        for (std::size_t i = 0; i < rows.names.size(); ++i) {
+            ((body += ' ') += rows.names[i]) += '=';
+            rows.field(i, [&](int, std::string_view text) { appendXml(body, text); });
+        }
+        body += "/>\n";
+    }
+    return body + "</" + std::string(document) + ">\n";
+}
+
+std::string asCsv(ROWS& rows, const std::string&)
+{
+    std::string body;
+    while (rows.row.row()) {
+        if (body.empty())
+            for (const std::string& name : rows.names) (body += body.empty() ? "" : ",") += name;
+        for (std::size_t i = 0; i < rows.names.size(); ++i) {
+            body += i ? ',' : '\n';
+            rows.field(i, [&](int, std::string_view text) { appendCsv(body, text); });
+        }
+    }
+    return body;
+}
+
+// Pages of other origins may fetch the figures; none of them runs as a page of ours.
+std::string apiAnswer(const std::string& status, const std::string& body)
+{
+    return httpdAnswer(status.c_str(), "Access-Control-Allow-Origin: *\r\nContent-Length: " + std::to_string(body.size()) +
+                       "\r\nContent-Type: text/html; charset=utf8\r\nContent-Security-Policy: sandbox\r\nX-Content-Type-Options: nosniff\r\n", body);
+}
+
+std::string self(const HttpRequest& request)
+{
+    return request.host.value_or("") + request.path + (request.query ? '?' + *request.query : "");
+}
+
+std::string apiError(const HttpRequest& request, int status, const std::string& title)
+{
+    std::string body = "{\"links\":{\"self\":";
+    appendJson(body, self(request));
+    return apiAnswer(std::to_string(status) + ' ' + title, body + "},\"errors\":[{\"status\":\"" + std::to_string(status) + "\",\"title\":\"" + title + "\"}]}");
+}
+
+bool sameNoCase(std::string_view a, std::string_view b) { return a.size() == b.size() && ::strncasecmp(a.data(), b.data(), a.size()) == 0; }
+
+}  // namespace
+
+std::string answerApiRequest(const HttpRequest& request)
+{
+    if (request.content_type && !sameNoCase(*request.content_type, "text/html; charset=utf8")) return apiError(request, 415, "Unsupported Media Type");
+    const std::string_view path = request.path;
+    if (!sameNoCase(path.substr(0, path_begin.size()), path_begin)) return apiError(request, 404, "Not Found");
+    constexpr std::pair<const char*, std::string (*)(ROWS&, const std::string&)> formats[] = {{"json", asJson}, {"xml", asXml}, {"csv", asCsv}};
+    const auto format = std::ranges::find_if(formats, [&](const auto& one) { return sameNoCase(path.substr(path_begin.size()), one.first); });
+    if (format == std::end(formats)) return apiError(request, 400, "Bad Request");
+
+    const ASKED asked = readQuery(request.query.value_or(""));
+    std::string body;
+    {
+        JobStatsDB history;
+        if (!history.open()) return apiError(request, 500, "Internal Server Error");
+        ROWS rows{.names = asked.columns, .unit = asked.unit, .row = history.selectJobStats(asked.columns, asked.job_id, asked.from, asked.to)};
+        for (const std::string& name : rows.names) rows.lengths.push_back(name == "width" || name == "height");
+        rows.has_unit = std::ranges::find(rows.lengths, true) != rows.lengths.end();
+        if (rows.has_unit) rows.names.push_back("units");
+        body = format->second(rows, "http://" + self(request));
+    }
+    return apiAnswer("200 OK", body);
+}
