@@ -131,7 +131,7 @@ TEST(Inputs, sharesAndAnnouncesItsPrinters)
         const std::string print = "smbclient -N -p " + port + " //127.0.0.1/Proof_A3_ -c 'print " + (server.root / "page.ps").string() + '\'';
         EXPECT_TRUE(waitUntil([&] { return run(print, output) == 0; }, 20s)) << output;
         EXPECT_TRUE(waitUntil([&] { return printed(server) >= 1; })) << server.log();
-        run("kill $(cat " + own + "/private/smbd.pid)", output);
+        run("pkill -f " + own + "/smb.conf", output);
     }
     if (installed("avahi-browse") && run("avahi-browse -pt _ipp._tcp", output) == 0) {
         const auto seen = [&] { return run("avahi-browse -ptr _ipp._tcp | grep ';" + std::to_string(server.port + 6) + ";'", output) == 0; };

@@ -9,6 +9,7 @@
 #include "programs/ovserver/download_extras.h"
 #include "programs/ovserver/inputs/inputs.h"
 #include "programs/ovserver/output/output.h"
+#include "programs/ovserver/polling/polling.h"
 #include "shared/render/process.h"
 
 std::atomic<bool> secure_mode_enabled = false, notification_mode_enabled = false;
@@ -17,6 +18,8 @@ std::atomic<int> cmdport_broadcast_pacing_secs = 2;
 
 void performServerSideBroadcastProcessing(std::uint64_t mask)
 {
+    if (mask & KXLP_CHANGE_INPUTFILTERS) inputPoller().look();
+    if (mask & KXLP_CHANGE_BOOKFILTERS) bookPoller().look();
     if (!(mask & KXLP_CHANGE_SECURITY)) return;
     const std::optional<SYSTEMSETTINGS> settings = KXGetSystemSettings();
     if (!settings) return;

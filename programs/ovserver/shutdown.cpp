@@ -13,6 +13,7 @@
 #include "programs/ovserver/queues/spool.h"
 #include "programs/ovserver/scheduler/scheduler.h"
 #include "shared/daemon/download_extras.h"
+#include "programs/ovserver/polling/polling.h"
 #include "shared/render/process.h"
 
 void ovserver_shutdown()
@@ -31,6 +32,8 @@ void ovserver_shutdown()
     KXStopCharts();
     for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_ASSET, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_PRINT})
         KXJOBNotifyQueueListeners(queue);
+    inputPoller().look();
+    bookPoller().look();
     KXStopInputs();
     KXCloseClientPorts();
     threadpoolAbort();

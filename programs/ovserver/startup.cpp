@@ -15,6 +15,7 @@
 #include "programs/ovserver/inputs/inputs.h"
 #include "programs/ovserver/inputs/ipp.h"
 #include "programs/ovserver/output/output.h"
+#include "programs/ovserver/polling/polling.h"
 #include "programs/ovserver/queues/queues.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/scheduler/scheduler.h"
@@ -176,6 +177,7 @@ constexpr STARTSTEP steps[] = {
     {9, "Initialising web server", KXInitialiseHttpdPorts, "cannot initialise web server", not_in_safe_mode},
     {9, "Starting inputs", KXStartQueueManagers, "cannot initialise inputs", not_in_safe_mode},
     {-1, nullptr, KXStartInputs, "cannot initialise inputs", not_in_safe_mode},
+    {-1, nullptr, KXStartPolling, "cannot initialise inputs", not_in_safe_mode},
     {9, "Starting outputs", KXInitialiseOutputs, "cannot initialise outputs", not_in_safe_mode},
     {-1, nullptr, KXStartDiscovery, "cannot initialise discovery"},
     {-1, nullptr, outputSpeed},

@@ -60,6 +60,7 @@ std::span<const COMMAND> sessionCommands();
 std::span<const COMMAND> itemCommands();
 std::span<const COMMAND> jobCommands();
 std::span<const COMMAND> pluginCommands();
+std::span<const COMMAND> pollingCommands();
 std::span<const COMMAND> printerCommands();
 
 bool mayDoWithItem(const REQUEST& request, const DBASEFILEINFO& info, unsigned wanted);   // PERMISSION_; false also for one that it doesn't see

@@ -7,6 +7,7 @@
 #include "kxlib/store/store.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/clients/log_sessions.h"
+#include "programs/ovserver/polling/polling.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/security.h"
 #include "shared/render/process.h"
@@ -206,6 +207,7 @@ int CmdPortReply(CMDCONNECTION& connection, const KXPACKET& reply, const ABORTFL
 
 void CmdPortCleanup(const std::shared_ptr<CMDCONNECTION>& connection)
 {
+    releasePollingLocks(connection->client.id);
     {
         CMDPORTINFO& info = cmdportinfo();
         const std::unique_lock lock(info.lock);

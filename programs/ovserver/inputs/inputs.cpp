@@ -8,6 +8,7 @@
 #include "programs/ovserver/inputs/smb_printer.h"
 #include "programs/ovserver/inputs/tcp_port.h"
 #include "programs/ovserver/inputs/zeroconf.h"
+#include "programs/ovserver/polling/polling.h"
 #include "shared/render/process.h"
 
 #include <algorithm>
@@ -29,7 +30,7 @@ const INPUTKIND kxinput_table[] = {
 struct INPUTSINFO {
     std::atomic<bool> started = false;
     std::mutex restart_mutex;          // held for a whole restart
-    std::atomic<bool> restart_pending = false;
+    std::atomic<bool> restart_pending = false, restart_held_back = false;
     std::shared_mutex lock;
     std::list<std::shared_ptr<KXINPUT>> inputs;   // published
 } inputsinfo;
@@ -162,8 +163,17 @@ int KXStartInputs()
 
 void KXRestartInputs()
 {
+    if (inputPoller().locked()) {
+        inputsinfo.restart_held_back = true;
+        if (inputPoller().locked()) return;    // else the lock ended between the two lines
+    }
     if (!inputsinfo.started || server_shutting_down || inputsinfo.restart_pending.exchange(true)) return;
     if (!threadpoolExecute(restartInputs)) inputsinfo.restart_pending = false;
+}
+
+void KXInputsReleased()
+{
+    if (inputsinfo.restart_held_back.exchange(false)) KXRestartInputs();
 }
 
 void KXInputsItemChanged(int id, unsigned storage_class)

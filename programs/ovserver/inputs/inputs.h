@@ -33,6 +33,7 @@ struct INPUTKIND {
 int  KXStartInputs();                  // before it nothing is published; always 0
 // Stops every input and publishes what the item store asks for. Returns at once; the work is a task's.
 void KXRestartInputs();
+void KXInputsReleased();               // a client's lock on polling has ended: the restart that it held back begins
 void KXInputsItemChanged(int id, unsigned storage_class);   // a page set-up or pool was added, changed, renamed or removed
 void KXStopInputs();                   // returns when no input takes anything any more
 

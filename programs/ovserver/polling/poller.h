@@ -1,0 +1,54 @@
+#pragma once
+// Visits remote sources of one kind, each at its own interval and whenever a client asks for it. One task decides what is due,
+// a task of its own runs each poll. Requests that wait while polling is locked stay in the list.
+
+#include "kxlib/threads/pool.h"
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <list>
+#include <mutex>
+#include <string>
+#include <vector>
+
+struct POLLEDSOURCE {
+    int id = 0;
+    std::string name;
+    std::int64_t last_poll = 0;        // 0 = never, which makes it due
+    unsigned interval = 60;
+    bool extra_polls = false;          // two manual polls with each automatic one
+};
+
+class POLLER {
+public:
+    struct KIND {
+        const char* queue;             // of its requests, in the log
+        const char* source;
+        bool one_at_a_time;            // whatever the source; else one at a time for each
+        std::vector<POLLEDSOURCE> (*sources)();        // those that are to be polled
+        void (*poll)(int id, unsigned flags);          // POLL_
+    };
+    explicit POLLER(const KIND& kind) : kind_(kind) {}
+
+    int  start();                      // 0, or -1: no thread is to be had
+    // A fourth request of the same kind for a source is dropped. `dump` logs the list, `wake` has it looked at now.
+    void addRequest(int id, unsigned flags, bool dump, bool wake);
+    void look() { look_ = true; changed_.post(); }         // the sources have changed, or a stop has begun
+
+    void lock(int connection) { locked_by_ = connection; }     // for a client, which may go
+    bool unlock(int connection = 0);   // 0: whoever locked it. True: it was locked
+    bool locked() const { return locked_by_ != 0; }
+
+private:
+    struct REQUEST { int id; unsigned flags; std::int64_t added; bool running = false; };
+    std::int64_t addAutomaticRequests(std::int64_t now);   // seconds until the next one is due
+    void startRequests();
+
+    const KIND kind_;
+    std::atomic<int> locked_by_ = 0;
+    std::mutex mutex_;
+    std::list<REQUEST> requests_;
+    std::atomic<bool> look_ = true;
+    KXEVENT changed_;
+};
