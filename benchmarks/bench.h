@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstring>
 #include <string>
+#include <utility>
 #include <vector>
 
 class BENCH {
@@ -32,8 +33,13 @@ public:
             work();
             times.push_back(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
         }
-        std::nth_element(times.begin(), times.begin() + runs / 2, times.end());
-        return times[static_cast<std::size_t>(runs / 2)];
+        return median(std::move(times));
+    }
+    static double median(std::vector<double> values)
+    {
+        const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
+        std::nth_element(values.begin(), middle, values.end());
+        return *middle;
     }
 
 private:

@@ -101,12 +101,6 @@ public:
     std::unique_ptr<SERVERCONNECTION> connection;
 };
 
-double median(std::vector<double> values)
-{
-    std::sort(values.begin(), values.end());
-    return values[values.size() / 2];
-}
-
 }  // namespace
 
 int main(int argc, char** argv)
@@ -134,8 +128,8 @@ int main(int argc, char** argv)
                 ours.push_back(server->print(road.tiff ? tiff : pdf, road.pages));
             }
             const std::string name = road.name, of = std::string(" (") + road.input + ", 360 dpi)";
-            bench.figure(name, static_cast<double>(road.pages) * page_pixels / median(ours), "megapixels/s" + of);
-            bench.figure(name + "_vs_ghostscript", median(theirs) / median(ours), "times" + of);
+            bench.figure(name, static_cast<double>(road.pages) * page_pixels / BENCH::median(ours), "megapixels/s" + of);
+            bench.figure(name + "_vs_ghostscript", BENCH::median(theirs) / BENCH::median(ours), "times" + of);
             fs::remove(bits);
         }
         if (server) bench.figure("road_memory", server->peakMegabytes(), "MB (the server's peak, without Ghostscript)");

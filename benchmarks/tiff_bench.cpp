@@ -95,12 +95,6 @@ private:
     void TestBody() override {}
 };
 
-double median(std::vector<double> values)
-{
-    std::sort(values.begin(), values.end());
-    return values[values.size() / 2];
-}
-
 }   // namespace
 
 int main(int argc, char** argv)
@@ -119,6 +113,6 @@ int main(int argc, char** argv)
         theirs.push_back(runRod("page.tif", "lib/icc/monitors/sRGB.icc", "lib/icc/match/cmyk.icc", "rod.prn", std::thread::hardware_concurrency()));
         ours.push_back(road.run());
     }
-    bench.figure("render_tiff", pixels / median(ours), "Mpx/s from a TIFF file to screened planes");
-    bench.figure("render_tiff_vs_rod", median(theirs) / median(ours), "times as fast as a bare loop over lcms2");
+    bench.figure("render_tiff", pixels / BENCH::median(ours), "Mpx/s from a TIFF file to screened planes");
+    bench.figure("render_tiff_vs_rod", BENCH::median(theirs) / BENCH::median(ours), "times as fast as a bare loop over lcms2");
 }

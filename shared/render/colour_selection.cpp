@@ -337,7 +337,8 @@ private:
         if (row.only_managed & 1u << destination_ && !(pagesetup_.options2 & OPTION2_COLOUR_MANAGEMENT)) return true;
         if (plates && chart_flags_ && destination_ != CS_SIX_COLOUR) return true;
 
-        const std::string profile = row.profile == SOURCEROW::NONE ? "" : row.profile == SOURCEROW::PRESS ? press_path_ : rgb_path_;
+        const bool press = row.profile == SOURCEROW::PRESS;
+        const std::string profile = row.profile == SOURCEROW::NONE ? "" : press ? press_path_ : rgb_path_;
         CMSREQUEST request{.source = row.signature, .destination = signatureOf(destination_, object.channels), .intent = object.icc_intent, .bits = object.bits,
                            .retain_black = retainBlackFromPagesetup(pagesetup_)};
         if (source_ == CS_SEPARATIONS) {
@@ -358,7 +359,9 @@ private:
             request.source_profile = profile;
             request.destination_profile = output_path_;
             request.black_point = pagesetup_.options2 & OPTION2_BLACK_POINT;
-            if (!profile.empty() && pagesetup_.icc_tweak_key.isSet() && !addTweaks(request)) return false;
+            if (!profile.empty() && pagesetup_.icc_tweak_key.isSet() &&
+                !addTweaks(request, embedded_ ? embedded_path_ : press ? pagesetup_.press_profile : pagesetup_.rgb_profile))
+                return false;
         }
         if (const unsigned read = numActualsChannelsFromIccColourspace(request.source); !object.grey_as_rgb && read > plates_ && !(object.plate_renderer && paintsAll())) {
             KXLOG(LOG_LEVEL_ERROR, "The page has %u plates, its profile has %u", plates_, read);
@@ -369,14 +372,14 @@ private:
         return object.transform != nullptr;
     }
 
-    bool addTweaks(CMSREQUEST& request) const
+    // A set of tweaks belongs to one pair of profiles.
+    bool addTweaks(CMSREQUEST& request, const std::string& source) const
     {
         const auto set = KXGetDBFileUsingKey(pagesetup_.icc_tweak_key);
         if (!set) {
             KXLOG(LOG_LEVEL_ERROR, "Could not load selected ICC tweakset");
             return false;
         }
-        const std::string source = embedded_ ? embedded_path_ : request.source_profile == press_path_ ? pagesetup_.press_profile : pagesetup_.rgb_profile;
         if (set->source_profile != source || set->destination_profile != pagesetup_.output_profile) {
             KXLOG(LOG_LEVEL_ERROR, "Selected tweak set is for %s -> %s", set->source_profile.c_str(), set->destination_profile.c_str());
             KXLOG(LOG_LEVEL_ERROR, "You are using %s -> %s", source.c_str(), pagesetup_.output_profile.c_str());
