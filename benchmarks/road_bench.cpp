@@ -1,21 +1,14 @@
 // The whole road, as its user goes it: from a job's entry into the queue of the installed server to its closed print file.
 // All files lie in memory, so no disk is in any figure. Ghostscript's bitcmyk device draws the same file with eight threads.
 #include "benchmarks/bench.h"
+#include "benchmarks/server.h"
 #include "kxlib/items/job.h"
-#include "programs/kxclient/connection.h"
-
-#include <csignal>
-#include <filesystem>
-#include <fstream>
-#include <memory>
-#include <thread>
-#include <unistd.h>
 
 namespace fs = std::filesystem;
 
 namespace {
 
-constexpr unsigned port = 25500;
+constexpr unsigned first_port = 25500;
 constexpr double page_pixels = 8640.0 * 12960 / 1e6;       // 24 x 36 inch at 360 dpi, in millions
 
 // The ready-made printer of the figures: 360 dpi, eleven inks, two bits a dot.
@@ -29,44 +22,9 @@ constexpr const char* items = R"([
     "colourspace": 2, "press_profile": "match/cmyk.icc", "rgb_profile": "monitors/sRGB.icc", "intent": 1, "options2": 1}}
 ])";
 
-class SERVER {
+class SERVER : public BENCHSERVER {
 public:
-    SERVER()
-    {
-        const std::string build = fs::path(KX_TREE).parent_path();
-        run("cmake --install '" + build + "' --prefix '" + root.string() + "' >/dev/null");
-        fs::create_directories(root / "etc");
-        std::ofstream(root / "etc/kx.conf") << "port = " << port << "\nhttp_port = " << port + 5 << "\nipp_port = " << port + 6 << '\n';
-        std::ofstream(root / "lib/defaults/items.json") << items;
-        process = ::fork();
-        if (process == 0) {
-            fs::current_path(root);
-            if (!std::freopen("/dev/null", "w", stdout) || !std::freopen("/dev/null", "w", stderr)) ::_exit(98);
-            ::execl("bin/ovserver", "ovserver", "etc/kx.conf", nullptr);
-            ::_exit(99);
-        }
-        for (int tries = 0; !connection; ++tries) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(100));
-            try {
-                connection = std::make_unique<SERVERCONNECTION>("127.0.0.1", port);
-            } catch (const SERVERERROR&) {
-                if (tries > 300) throw;
-            }
-        }
-        std::this_thread::sleep_for(std::chrono::seconds(2));      // the queues start after the client port
-    }
-    ~SERVER()
-    {
-        connection.reset();
-        ::kill(process, SIGTERM);
-        run("while kill -0 " + std::to_string(process) + " 2>/dev/null && ! grep -q ') Z' /proc/" + std::to_string(process) + "/stat; do sleep 0.1; done");
-        fs::remove_all(root);
-    }
-
-    static void run(const std::string& command)
-    {
-        if (std::system(command.c_str()) != 0) throw SERVERERROR("failed: " + command);
-    }
+    SERVER() : BENCHSERVER(items, first_port) {}
 
     // Seconds from handing in until each page has its print file.
     double print(const std::string& file, std::size_t pages)
@@ -95,10 +53,6 @@ public:
             if (double kilobytes; word == "VmHWM:" && status >> kilobytes) return kilobytes / 1024;
         return 0;
     }
-
-    const fs::path root = "/dev/shm/orvane-bench-" + std::to_string(::getpid());
-    int process = -1;
-    std::unique_ptr<SERVERCONNECTION> connection;
 };
 
 }  // namespace

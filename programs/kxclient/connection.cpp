@@ -34,8 +34,9 @@ std::vector<PACKETITEM> SERVERCONNECTION::ask(unsigned command, std::vector<PACK
     if (!file.empty()) {
         std::error_code error;
         document = KX_fopen(file, "rb");
+        if (!document) throw SERVERERROR("Can't read " + file + ": " + std::strerror(errno));
         request.file_size = std::filesystem::file_size(file, error);
-        if (!document || error) throw SERVERERROR("Can't read " + file + ": " + std::strerror(errno));
+        if (error) throw SERVERERROR("Can't read " + file + ": " + error.message());
     }
     if (KXWritePacket(socket_, request, abort_) != 0 || (document && KXWritePacketFile(socket_, *request.file_size, document.get(), abort_) != 0))
         throw SERVERERROR("The server has closed the connection");

@@ -7,11 +7,13 @@
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
+#include <future>
 #include <memory>
 #include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
+#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -148,12 +150,25 @@ std::string KX_ResolveTCPIPHostName(const std::string& host)
     return addresses ? numericAddress(addresses->ai_addr, addresses->ai_addrlen) : std::string();
 }
 
-std::string KXPeerHostName(const KXPEER& peer)
+static std::string hostNameOf(const std::string& address)
 {
     char name[NI_MAXHOST];
-    const ADDRESSES addresses = resolve(peer.address, 0, SOCK_STREAM);
+    const ADDRESSES addresses = resolve(address, 0, SOCK_STREAM);
     if (addresses && ::getnameinfo(addresses->ai_addr, addresses->ai_addrlen, name, sizeof name, nullptr, 0, NI_NAMEREQD) == 0) return name;
-    return peer.address;
+    return address;
+}
+
+std::string KXPeerHostName(const KXPEER& peer)
+{
+    // A look-up can't be ended, and without a name server it takes long: then its thread is left to itself.
+    const auto answer = std::make_shared<std::promise<std::string>>();
+    std::future<std::string> name = answer->get_future();
+    try {
+        std::thread([answer, address = peer.address] { answer->set_value(hostNameOf(address)); }).detach();
+    } catch (const std::system_error&) {
+        return peer.address;
+    }
+    return name.wait_for(std::chrono::seconds(1)) == std::future_status::ready ? name.get() : peer.address;
 }
 
 static int listenOn(int family, unsigned port, int backlog)

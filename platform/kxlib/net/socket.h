@@ -18,7 +18,7 @@ void KX_closesocket(int& socket);                      // makes it -1
 std::string KX_ResolveTCPIPHostName(const std::string& host);   // numeric address text; empty: doesn't resolve. Blocks
 
 struct KXPEER { int socket = -1; std::string address; unsigned port = 0; };   // address: numeric; an IPv4 peer without "::ffff:"
-std::string KXPeerHostName(const KXPEER& peer);        // by look-up, else the address
+std::string KXPeerHostName(const KXPEER& peer);        // by look-up, else the address; a second at most
 
 class KXLISTENER {                                     // raw ports, client port, RPC port, IPP, web server
 public:

@@ -18,7 +18,7 @@ constexpr auto unheard = 250ms;            // how late a plain store into a flag
 
 // Which threads wait on which flag. Split, so that unrelated waits rarely meet.
 struct WAITERS {
-    struct ENTRY { const ABORTFLAG* flag; int descriptor; };
+    struct ENTRY { const ABORTFLAG* flag; int descriptor; bool posted = false; };
     std::mutex mutex;
     std::vector<ENTRY> entries;
 };
@@ -44,15 +44,17 @@ public:
     }
     ~LISTED()
     {
+        bool posted = false;
         {
             const std::lock_guard lock(waiters_.mutex);
             const auto own = std::find_if(waiters_.entries.begin(), waiters_.entries.end(),
                                           [this](const auto& e) { return e.flag == flag_ && e.descriptor == descriptor_; });
+            posted = own->posted;
             *own = waiters_.entries.back();
             waiters_.entries.pop_back();
         }
         std::uint64_t posts;
-        while (::read(descriptor_, &posts, sizeof posts) > 0) {}
+        while (posted && ::read(descriptor_, &posts, sizeof posts) > 0) {}
     }
 
 private:
@@ -68,8 +70,9 @@ void KXAbort(ABORTFLAG& flag, int value)
     flag.store(value);
     WAITERS& waiters = waitersOf(&flag);
     const std::lock_guard lock(waiters.mutex);
-    for (const auto& entry : waiters.entries)
+    for (auto& entry : waiters.entries)
         if (entry.flag == &flag) {
+            entry.posted = true;
             const std::uint64_t one = 1;
             if (::write(entry.descriptor, &one, sizeof one) < 0) {}    // full means that it is awake already
         }

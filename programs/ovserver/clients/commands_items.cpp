@@ -253,7 +253,12 @@ REPLY undeleteItems(REQUEST& request)
         if (secure_mode_enabled && login.uid != 0 && login.gid != 0 && (login.uid < 0 || version->ownership.value_or(OWNERSHIP()).uid != login.uid))
             return refused(KXLP_ERR_PERMISSION);
         if (backupfs_restoreDBItemAll(wanted->key, wanted->storage_class, version->version) != 0) continue;
-        if (std::optional<DBASEFILEINFO> info = KXGetDBFINFO(KXDBFindIdFromKey(wanted->key, wanted->storage_class))) restored.push_back(std::move(*info));
+        std::optional<DBASEFILEINFO> info = KXGetDBFINFO(KXDBFindIdFromKey(wanted->key, wanted->storage_class));
+        if (!info) continue;
+        if (const auto content = KXPeekDBItem(info->id))               // its plug-in settings went with it
+            for (const PACKETREFERENCE& reference : content->references())
+                if (reference.type == TYPE_USERGUI && !KXDBFileExists(reference.key, TYPE_USERGUI)) backupfs_restoreDBItemAll(reference.key, TYPE_USERGUI);
+        restored.push_back(std::move(*info));
     }
     return dataList<TYPE_DBASEFILEINFO>(std::move(restored));
 }
