@@ -136,7 +136,9 @@ std::optional<USERGUI> currentSettings(const PLUGINSETTINGS& plugin)
 {
     std::optional<USERGUI> fresh = plugin.fresh ? plugin.fresh() : std::nullopt, stored = plugin.stored ? plugin.stored() : std::nullopt;
     if (!stored) return fresh;
-    if (!fresh || fresh->version == stored->version) return stored;
+    // Settings that somebody wrote by hand may hold values alone.
+    const bool whole = std::ranges::none_of(stored->gadgets, [](const USERGUIGADGET& g) { return g.kind == UG_CHOICE && g.choices.empty(); });
+    if (!fresh || (fresh->version == stored->version && whole)) return stored;
     KXUserGuiCopySettings(*fresh, *stored);
     return fresh;
 }

@@ -1,0 +1,354 @@
+// Handing in, watching and steering jobs.
+#include "kxlib/items/job.h"
+#include "kxlib/items/output.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/raster/thumbnail.h"
+#include "kxlib/system/start.h"
+#include "kxlib/system/text.h"
+#include "kxlib/usergui/options.h"
+#include "programs/kxclient/commands.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <iterator>
+#include <lz4.h>
+#include <map>
+#include <png.h>
+#include <set>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// In the order of a job's way: who reads the queues in this order misses no job that moves on meanwhile.
+constexpr struct { KXQUEUE queue; const char* name; } queues[] = {
+    {QUEUE_SPOOL, "spool"}, {QUEUE_AUTODETECT, "autodetect"}, {QUEUE_IMAGE, "image"}, {QUEUE_ASSET, "asset"}, {QUEUE_RENDER, "render"}, {QUEUE_NEST, "nest"},
+    {QUEUE_DUPLEX, "duplex"}, {QUEUE_PRINT, "print"}, {QUEUE_NESTED, "nested"}, {QUEUE_DUPLEXED, "duplexed"}, {QUEUE_DONE, "done"},
+};
+
+const char* nameOf(KXQUEUE queue)
+{
+    const auto found = std::ranges::find(queues, queue, &std::decay_t<decltype(*queues)>::queue);
+    return found == std::end(queues) ? "?" : found->name;
+}
+
+int queueNamed(const std::string& name)      // 0: there is none
+{
+    const auto found = std::ranges::find_if(queues, [&](const auto& row) { return name == row.name; });
+    return found == std::end(queues) ? 0 : static_cast<int>(found->queue);
+}
+
+bool ended(const KXJOB& job) { return job.queue == QUEUE_DONE || job.queue == QUEUE_NESTED || job.queue == QUEUE_DUPLEXED; }
+
+const char* statusOf(const KXJOB& job)
+{
+    constexpr const char* names[] = {"active", "waiting", "held", "failed", "waiting for media", "available"};
+    if (ended(job)) return job.queue == QUEUE_DONE && job.percent == 0 && job.copies_printed == 0 ? "cancelled" : "done";
+    return job.status < std::size(names) ? names[job.status] : "?";
+}
+
+int listJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    const int wanted = arguments.empty() ? 0 : queueNamed(arguments[0]);
+    if (!arguments.empty() && !wanted) throw USAGEERROR("There is no queue named \"" + arguments[0] + "\"");
+    for (const auto& row : queues) {
+        if (wanted && static_cast<int>(row.queue) != wanted) continue;
+        for (const unsigned id : jobsOf(server, row.queue))
+            if (const std::optional<KXJOB> job = getJob(server, id)) std::puts(jobLine(*job).c_str());
+    }
+    return 0;
+}
+
+std::string nameOfKey(SERVERCONNECTION& server, KXKEY_ELEMENT key)
+{
+    try {
+        return server.askFor<TYPE_DBASEFILEINFO>(KXLP_GET_ITEM_INFO, one<TYPE_DBREQUEST>({.key = key})).name;
+    } catch (const SERVERERROR&) {
+        return "(gone)";
+    }
+}
+
+int showJob(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    const bool json = takeFlag(arguments, "--json");
+    if (arguments.size() != 1) throw USAGEERROR("One job number is needed");
+    const std::optional<KXJOB> job = getJob(server, static_cast<unsigned>(number(arguments[0], "job number")));
+    if (!job) throw SERVERERROR("There is no job " + arguments[0]);
+    if (json) {
+        printJson(PACKETITEM::make<TYPE_KXJOB>(*job));
+        return 0;
+    }
+    const auto line = [](const char* what, const std::string& value) {
+        if (!value.empty()) std::printf("%-12s %s\n", what, value.c_str());
+    };
+    const auto nameOfSetKey = [&](KXKEY_ELEMENT key) { return key.isSet() ? nameOfKey(server, key) : std::string(); };
+    line("Name", job->name);
+    line("Queue", std::string(nameOf(job->queue)) + ", " + statusOf(*job) + (ended(*job) ? "" : ", " + std::to_string(job->percent) + " %"));
+    line("From", job->source);
+    line("Page set-up", nameOfSetKey(job->pagesetup_key));
+    line("Media", nameOfSetKey(job->media_key.isSet() || !job->pagesetup ? job->media_key : job->pagesetup->media_key));
+    line("Copies", std::to_string(std::max(1u, job->copies)) + (job->copies_printed ? ", " + std::to_string(job->copies_printed) + " printed" : ""));
+    if (const RIPJOBPAGE* page = KXFindRipJobPageOfType(job->output_pages, PAGE_PRINT); page && page->width && page->x_resolution > 0 && page->y_resolution > 0) {
+        char text[100];
+        std::snprintf(text, sizeof text, "%.1f x %.1f mm, %.0f x %.0f dpi", page->width / page->x_resolution * 25.4, page->height / page->y_resolution * 25.4,
+                      page->x_resolution, page->y_resolution);
+        line("Page", text);
+    }
+    if (job->done_time) line("Ended", KX_ctime(job->done_time));
+    for (const LOGMESSAGE& message : job->log) line(&message == &job->log.front() ? "Messages" : "", message.text);
+    return 0;
+}
+
+// Job numbers, and queues whose jobs are all meant.
+JOBIDLIST jobsNamed(SERVERCONNECTION& server, const ARGUMENTS& arguments)
+{
+    JOBIDLIST jobs;
+    for (const std::string& text : arguments) {
+        if (const int queue = queueNamed(text)) {
+            const std::vector<unsigned> ids = jobsOf(server, queue);
+            jobs.ids.insert(jobs.ids.end(), ids.begin(), ids.end());
+        } else {
+            jobs.ids.push_back(static_cast<unsigned>(number(text, "job number and no queue")));
+            if (!getJob(server, jobs.ids.back())) throw SERVERERROR("There is no job " + text);
+        }
+    }
+    return jobs;
+}
+
+int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    const JOBIDLIST left = server.askFor<TYPE_JOBIDLIST>(KXLP_CANCEL_JOBS, one<TYPE_JOBIDLIST>(jobsNamed(server, arguments)));
+    for (const unsigned id : left.ids) std::fprintf(stderr, "kxclient: job %u wasn't cancelled\n", id);
+    return left.ids.empty() ? 0 : 1;
+}
+
+int setStatus(SERVERCONNECTION& server, const ARGUMENTS& arguments, JOBSTATUS status)
+{
+    server.ask(KXLP_SET_JOB_STATUS, {PACKETITEM::make<TYPE_JOBIDLIST>(jobsNamed(server, arguments)), PACKETITEM::make<TYPE_INTVALUE>({static_cast<int>(status)})});
+    return 0;
+}
+int holdJobs(SERVERCONNECTION& server, ARGUMENTS arguments) { return setStatus(server, arguments, JOBSTATUS_HELD); }
+int releaseJobs(SERVERCONNECTION& server, ARGUMENTS arguments) { return setStatus(server, arguments, JOBSTATUS_WAITING); }
+
+void savePicture(SERVERCONNECTION& server, unsigned id, const std::string& file)
+{
+    const THUMBNAIL preview = server.askFor<TYPE_THUMBNAIL>(KXLP_GET_JOB_THUMBNAIL, one<TYPE_JOBREQUEST>({.job_id = id, .value = 1}));
+    std::vector<std::uint8_t> pixels(3 * std::size_t(preview.width) * preview.height);
+    if (!preview.compressed) pixels = preview.data;
+    else if (LZ4_decompress_safe(reinterpret_cast<const char*>(preview.data.data()), reinterpret_cast<char*>(pixels.data()), static_cast<int>(preview.data.size()),
+                                 static_cast<int>(pixels.size())) != static_cast<int>(pixels.size()))
+        throw SERVERERROR("The preview is damaged");
+    for (std::size_t y = 0; y < preview.height; ++y)
+        for (std::size_t x = 3; x < 3 * std::size_t(preview.width); ++x) {
+            const std::size_t at = y * 3 * preview.width + x;
+            pixels[at] = static_cast<std::uint8_t>(pixels[at] + pixels[at - 3]);
+        }
+    png_image image{};
+    image.version = PNG_IMAGE_VERSION;
+    image.width = preview.width;
+    image.height = preview.height;
+    image.format = PNG_FORMAT_RGB;
+    if (!png_image_write_to_file(&image, file.c_str(), 0, pixels.data(), 0, nullptr)) throw SERVERERROR("Can't write " + file + ": " + image.message);
+}
+
+int savePreview(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    const unsigned id = static_cast<unsigned>(number(arguments[0], "job number"));
+    const std::optional<KXJOB> job = getJob(server, id);
+    if (!job) throw SERVERERROR("There is no job " + arguments[0]);
+    if (job->rendered_preview.empty()) throw SERVERERROR("Job " + arguments[0] + " has no preview" + (ended(*job) ? "" : " yet"));
+    savePicture(server, id, arguments[1]);
+    return 0;
+}
+
+// ---- printing
+
+std::string receivedFile(const KXJOB& job)
+{
+    return job.input_pages.empty() || job.input_pages[0].received_files.empty() ? std::string() : job.input_pages[0].received_files[0].path;
+}
+
+// The jobs that come of one document: each page becomes a job of its own, and all name the same received file.
+class DOCUMENT {
+public:
+    DOCUMENT(std::string file, KXJOB job) : file(std::move(file)), received_(receivedFile(job)) { jobs[job.id] = std::move(job); }
+
+    // True: each has come to its end, and no further one has appeared meanwhile.
+    bool update(SERVERCONNECTION& server)
+    {
+        findPages(server);
+        bool all = true;
+        for (auto job = jobs.begin(); job != jobs.end();) {
+            std::optional<KXJOB> now = getJob(server, job->first);
+            // A job that goes while it is imaged was made for a page that the document doesn't have.
+            if (!now && !ended(job->second) && jobs.size() > 1 && job->second.queue == QUEUE_IMAGE) {
+                job = jobs.erase(job);
+                continue;
+            }
+            if (now) {
+                all = all && (ended(*now) || now->status == JOBSTATUS_FAILED);
+                job->second = std::move(*now);
+            } else {
+                gone.insert(job->first);
+            }
+            ++job;
+        }
+        return all && !findPages(server);
+    }
+
+    std::string file;
+    std::map<unsigned, KXJOB> jobs;
+    std::set<unsigned> gone;                           // removed from the server before their end was seen
+
+private:
+    bool findPages(SERVERCONNECTION& server)           // true: there are new ones
+    {
+        const std::size_t known = jobs.size();
+        for (const auto& row : queues)
+            for (const unsigned id : jobsOf(server, row.queue)) {
+                if (others_.contains(id) || jobs.contains(id)) continue;
+                std::optional<KXJOB> job = getJob(server, id);
+                if (job && !received_.empty() && receivedFile(*job) == received_) jobs[id] = std::move(*job);
+                else others_.insert(id);
+            }
+        return jobs.size() > known;
+    }
+    std::string received_;
+    std::set<unsigned> others_;
+};
+
+// Where the destination "folder" has put the job's print file; empty for other destinations and another machine's folders.
+fs::path deliveredFile(SERVERCONNECTION& server, const KXJOB& job)
+{
+    try {
+        const PRINTER printer = itemOf(server, itemOf<TYPE_PAGESETUP>(server, KXKEYTO<TYPE_PAGESETUP>(job.pagesetup_key)).printer_key);
+        const DESTINATION destination = itemOf(server, printer.destination_key);
+        if (destination.plugin_file_name != "folder.so") return {};
+        const USERGUI settings = itemOf(server, destination.settings_key);
+        std::error_code error;
+        for (const auto& entry : fs::directory_iterator(fs::path(KXGetVariables()->root) / optionText(&settings, 1), error))
+            if (entry.path().stem().string().ends_with("_" + std::to_string(job.id)) && entry.path().extension() != ".png") return entry.path();
+    } catch (const SERVERERROR&) {}
+    return {};
+}
+
+// False: it isn't printed.
+bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job, bool gone)
+{
+    const char *const of = file.c_str(), *const name = job.name.c_str();
+    if (gone && !ended(job)) {
+        std::printf("%s: %s was removed from the %s queue\n", of, name, nameOf(job.queue));
+        return false;
+    }
+    if (job.status == JOBSTATUS_FAILED && !ended(job)) {
+        std::printf("%s: %s failed\n", of, name);
+        for (const LOGMESSAGE& message : job.log) std::printf("    %s\n", message.text.c_str());
+        return false;
+    }
+    if (job.queue != QUEUE_DONE) {
+        std::printf("%s: %s is part of a sheet\n", of, name);
+        return true;
+    }
+    if (job.percent == 0 && job.copies_printed == 0) {
+        std::printf("%s: %s was cancelled\n", of, name);
+        return false;
+    }
+    const fs::path print = deliveredFile(server, job);
+    std::printf("%s: %s is printed%s%s\n", of, name, print.empty() ? "" : ": ", print.c_str());
+    if (print.empty() || job.rendered_preview.empty()) return true;
+    fs::path picture = print;
+    savePicture(server, job.id, picture.replace_extension(".png"));
+    std::printf("%s: how it looks: %s\n", of, picture.c_str());
+    return true;
+}
+
+DBASEFILEINFO pagesetupFor(SERVERCONNECTION& server, const std::string& name)
+{
+    std::vector<DBASEFILEINFO> setups = itemsOf(server, TYPE_PAGESETUP);
+    for (DBASEFILEINFO& pool : itemsOf(server, TYPE_PAGESETUPPOOL))
+        if (!name.empty() && pool.name == name) return std::move(pool);
+    if (!name.empty()) return findItem(server, TYPE_PAGESETUP, name);
+    if (setups.empty()) throw SERVERERROR("The server has no page set-up to print with");
+    if (setups.size() > 1) std::fprintf(stderr, "kxclient: printing to %s; --to chooses another page set-up\n", setups[0].name.c_str());
+    return std::move(setups[0]);
+}
+
+int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    const std::string to = takeOption(arguments, "--to"), copies = takeOption(arguments, "--copies"), media = takeOption(arguments, "--media"),
+                      ticket = takeOption(arguments, "--ticket");
+    const bool test = takeFlag(arguments, "--test"), wait = !takeFlag(arguments, "--no-wait");
+    if (test && arguments.empty()) {
+        for (const PATHENTRY& name : server.askForAll<TYPE_PATHENTRY>(KXLP_LIST_TEST_PRINTS)) std::puts(name.path.c_str());
+        return 0;
+    }
+    if (arguments.empty()) throw USAGEERROR("A file is needed");
+    for (const std::string& file : arguments)
+        if (file.starts_with("--")) throw USAGEERROR("There is no option " + file);
+    JOBREQUEST request{.pagesetup_key = pagesetupFor(server, to).key};
+    if (!copies.empty()) request.copies = static_cast<unsigned>(number(copies, "number of copies"));
+    if (!media.empty()) request.media_key = findItem(server, TYPE_MEDIASETUP, media).key;
+    if (!ticket.empty()) request.jobticket_key = findItem(server, TYPE_JOBTICKET, ticket).key;
+
+    std::vector<DOCUMENT> documents;
+    for (const std::string& file : arguments) {
+        request.name = test ? file : fs::path(file).filename().string();
+        const INTVALUE id = server.askFor<TYPE_INTVALUE>(test ? KXLP_SUBMIT_TEST_PRINT : KXLP_SUBMIT_JOB, one<TYPE_JOBREQUEST>(request), test ? std::string() : file);
+        std::printf("%s: job %d\n", file.c_str(), id.value);
+        if (std::optional<KXJOB> job = getJob(server, static_cast<unsigned>(id.value))) documents.emplace_back(file, std::move(*job));
+    }
+    std::fflush(stdout);
+    bool printed = true;
+    for (DOCUMENT& document : documents) {
+        if (!wait) break;
+        while (!document.update(server)) server.nextPush(std::chrono::milliseconds(500));    // whatever has changed
+        for (const auto& [id, job] : document.jobs) printed = report(server, document.file, job, document.gone.contains(id)) && printed;
+    }
+    return printed ? 0 : 1;
+}
+
+}  // namespace
+
+std::optional<KXJOB> getJob(SERVERCONNECTION& server, unsigned id)
+{
+    try {
+        return server.askFor<TYPE_KXJOB>(KXLP_GET_JOB, one<TYPE_JOBREQUEST>({.job_id = id}));
+    } catch (const SERVERERROR& error) {
+        if (!error.code) throw;                        // the connection broke
+        return std::nullopt;
+    }
+}
+
+std::vector<unsigned> jobsOf(SERVERCONNECTION& server, int queue)
+{
+    return server.askFor<TYPE_JOBIDLIST>(KXLP_LIST_JOBS, one<TYPE_DBREQUEST>({.value = queue})).ids;
+}
+
+std::string jobLine(const KXJOB& job)
+{
+    char text[80];
+    std::snprintf(text, sizeof text, "%7u  %-10s %-9s %3u %%  ", job.id, nameOf(job.queue), statusOf(job), job.percent);
+    return text + job.name;
+}
+
+std::span<const CLIENTCOMMAND> jobCommands()
+{
+    static constexpr CLIENTCOMMAND commands[] = {
+        {"print", "FILE...", "prints files and waits until they are delivered", 0, any_number, printFiles,
+         "    --to NAME       with this page set-up or pool; else with the first page set-up\n"
+         "    --copies N      instead of what the page set-up says\n"
+         "    --media NAME    on this media set-up\n"
+         "    --ticket NAME   with this job ticket\n"
+         "    --no-wait       ends as soon as the files are handed over\n"
+         "    --test          FILE is one of the server's test prints; without one they are listed"},
+        {"jobs", "[QUEUE]", "the jobs, in the order of their way", 0, 1, listJobs,
+         "Queues: spool, autodetect, image, asset, render, nest, duplex, print, nested, duplexed, done.\n"
+         "A line holds number, queue, status, progress and name."},
+        {"job", "NUMBER", "a job, and why it failed", 1, 2, showJob, "    --json          all that is known of it"},
+        {"preview", "NUMBER FILE.png", "saves a picture of what is printed", 2, 2, savePreview},
+        {"cancel", "NUMBER...|QUEUE", "ends jobs", 1, any_number, cancelJobs, "A queue's name means all its jobs: `kxclient cancel done` tidies up."},
+        {"hold", "NUMBER...|QUEUE", "keeps jobs where they are", 1, any_number, holdJobs, "A job that is being worked on isn't held."},
+        {"release", "NUMBER...|QUEUE", "lets held jobs go on, and failed ones try again", 1, any_number, releaseJobs},
+    };
+    return commands;
+}

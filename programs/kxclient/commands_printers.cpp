@@ -1,0 +1,289 @@
+// Printers: state, upkeep, and the settings of their drivers and of other plug-ins.
+#include "kxlib/items/input.h"
+#include "kxlib/items/output.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/plugins/plugin_info.h"
+#include "kxlib/plugins/printer_status.h"
+#include "kxlib/usergui/usergui.h"
+#include "programs/kxclient/commands.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <fstream>
+#include <iterator>
+#include <sstream>
+
+namespace {
+
+const char* stateName(PRINTERSTATE state)
+{
+    constexpr const char* names[] = {"unknown", "ready", "error", "processing", "waiting", "stopped", "drying", "cleaning", "needs media", "loading", "adjusting",
+                                     "starting", "sleeping", "scanning", "printing", "heating"};
+    return state < std::size(names) ? names[state] : "unknown";
+}
+
+std::optional<PRINTERSTATUS> statusOf(SERVERCONNECTION& server, int printer)
+{
+    std::vector<PRINTERSTATUS> status = server.askForAll<TYPE_PRINTERSTATUS>(KXLP_GET_PRINTER_STATUS, one<TYPE_DBREQUEST>({.id = printer}));
+    return status.empty() ? std::nullopt : std::optional(std::move(status[0]));
+}
+
+std::string stateOf(const PRINTER& printer, const std::optional<PRINTERSTATUS>& status)
+{
+    return !(printer.flags & PRINTER_ENABLED) ? "off" : status ? stateName(status->state) : "on";
+}
+
+int listPrinters(SERVERCONNECTION& server, ARGUMENTS)
+{
+    for (const DBASEFILEINFO& info : itemsOf(server, TYPE_PRINTER))
+        std::printf("%5d  %-10s %s\n", info.id, stateOf(itemOf<TYPE_PRINTER>(server, info.id), statusOf(server, info.id)).c_str(), info.name.c_str());
+    return 0;
+}
+
+std::vector<OUTPUTDRIVERINFO> driverOf(SERVERCONNECTION& server, const PRINTER& printer)
+{
+    if (printer.driver_file_name.empty()) return {};
+    return server.askForAll<TYPE_OUTPUTDRIVERINFO>(KXLP_GET_PLUGIN_INFO, one<TYPE_PLUGINREQUEST>({.kind = TYPE_OUTPUTDRIVERINFO, .plugin_file_name = printer.driver_file_name}));
+}
+
+int showPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    const DBASEFILEINFO info = findItem(server, TYPE_PRINTER, arguments[0]);
+    const PRINTER printer = itemOf<TYPE_PRINTER>(server, info.id);
+    const std::optional<PRINTERSTATUS> status = statusOf(server, info.id);
+    std::printf("%-12s %s\n%-12s %s\n", "Name", info.name.c_str(), "State", stateOf(printer, status).c_str());
+    for (const OUTPUTDRIVERINFO& driver : driverOf(server, printer)) std::printf("%-12s %s, version %s\n", "Driver", driver.display_name.c_str(), driver.version.c_str());
+    if (printer.destination_key.isSet())
+        std::printf("%-12s %s\n", "Prints to", server.askFor<TYPE_DBASEFILEINFO>(KXLP_GET_ITEM_INFO, one<TYPE_DBREQUEST>({.key = printer.destination_key})).name.c_str());
+    if (!status) {
+        if (printer.flags & PRINTER_STATUS_MONITOR) std::printf("%-12s nothing yet\n", "It says");
+        return 0;
+    }
+    if (!status->jobname.empty()) std::printf("%-12s %s\n", "Prints", status->jobname.c_str());
+    for (const auto& [what, lines] : {std::pair{"Error", &status->errors}, {"Warning", &status->warnings}, {"", &status->infos}})
+        for (const PRINTERSTATUSLINE& line : *lines) std::printf("%-12s %s\n", what, line.text.c_str());
+    constexpr const char* ink_states[] = {"", ", low", ", empty", ", level unknown", ", to be replaced"};
+    constexpr const char* tank_states[] = {"", ", almost full", ", full", ", state unknown", ", to be replaced"};
+    for (const PRINTERINKINFO& ink : status->inks) std::printf("%-12s %s, %.0f %%%s\n", "Ink", ink.name.c_str(), ink.level, ink.state < std::size(ink_states) ? ink_states[ink.state] : "");
+    for (const PRINTERINKINFO& tank : status->tanks) std::printf("%-12s %s, %.0f %%%s\n", "Tank", tank.name.c_str(), tank.level, tank.state < std::size(tank_states) ? tank_states[tank.state] : "");
+    for (const PRINTERHEATERINFO& heater : status->heaters) std::printf("%-12s %s, %.0f degrees%s\n", "Heater", heater.name.c_str(), heater.temperature, heater.on ? "" : ", off");
+    return 0;
+}
+
+int switchPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    if (arguments[1] != "on" && arguments[1] != "off") throw USAGEERROR("A printer is switched \"on\" or \"off\"");
+    const int id = findItem(server, TYPE_PRINTER, arguments[0]).id;
+    PRINTER printer = itemOf<TYPE_PRINTER>(server, id);
+    if (arguments[1] == "on") printer.flags |= PRINTER_ENABLED;
+    else printer.flags &= ~unsigned(PRINTER_ENABLED);
+    server.ask(KXLP_PUT_ITEM, {PACKETITEM::make<TYPE_DBREQUEST>({.id = id}), PACKETITEM::make<TYPE_PRINTER>(printer)});
+    return 0;
+}
+
+// The server's own checks, then what the driver offers.
+int maintain(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    const int id = findItem(server, TYPE_PRINTER, arguments[0]).id;
+    struct FUNCTION { std::string name; unsigned command; int value; };
+    std::vector<FUNCTION> functions;
+    for (const OUTPUTDRIVERINFO& driver : driverOf(server, itemOf<TYPE_PRINTER>(server, id))) {
+        if (driver.flags & OUTPUTDRIVER_NOZZLE_CHECK)
+            for (const char* name : {"Print head clean", "Nozzle check print", "Automatic nozzle check"})
+                functions.push_back({name, KXLP_RUN_NOZZLE_CHECK, static_cast<int>(functions.size())});
+        for (std::size_t i = 0; i < driver.printer_functions.size(); ++i) functions.push_back({driver.printer_functions[i], KXLP_RUN_PRINTER_FUNCTION, static_cast<int>(i)});
+    }
+    if (arguments.size() == 1) {
+        if (functions.empty()) std::puts("The printer's driver offers nothing");
+        for (const FUNCTION& function : functions) std::puts(function.name.c_str());
+        return 0;
+    }
+    const auto chosen = std::ranges::find(functions, arguments[1], &FUNCTION::name);
+    if (chosen == functions.end()) throw SERVERERROR("The printer has no function \"" + arguments[1] + "\"; `kxclient maintain` with its name alone lists them");
+    server.ask(chosen->command, one<TYPE_DBREQUEST>({.id = id, .value = chosen->value}));
+    return 0;
+}
+
+int testDestination(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    const int id = findItem(server, TYPE_DESTINATION, arguments[0]).id;
+    const std::string wrong = server.askFor<TYPE_PATHENTRY>(KXLP_TEST_DESTINATION, one<TYPE_DBREQUEST>({.id = id})).path;
+    std::puts(wrong.empty() ? "It can be reached" : wrong.c_str());
+    return wrong.empty() ? 0 : 1;
+}
+
+int listPlugins(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    constexpr struct { const char* name; unsigned kind; } kinds[] = {
+        {"drivers", TYPE_OUTPUTDRIVERINFO}, {"filters", TYPE_INPUTFILTERINFO}, {"destinations", TYPE_DESTINATIONINFO}, {"effects", TYPE_RENDEREFFECTINFO},
+        {"bookfilters", TYPE_BOOKFILTERINFO},
+    };
+    const auto kind = std::ranges::find_if(kinds, [&](const auto& row) { return arguments[0] == row.name; });
+    if (kind == std::end(kinds)) throw USAGEERROR("There are no plug-ins named \"" + arguments[0] + "\"");
+    for (const PLUGINENTRY& plugin : server.askForAll<TYPE_PLUGINENTRY>(KXLP_LIST_PLUGINS, one<TYPE_PLUGINREQUEST>({.kind = kind->kind})))
+        std::printf("%-36s %s\n", plugin.file_name.c_str(), plugin.text.c_str());
+    return 0;
+}
+
+// ---- settings by their labels
+
+struct SETTINGSCOMMANDS { unsigned storage_class, get, put; };
+constexpr SETTINGSCOMMANDS settings_commands[] = {
+    {TYPE_PRINTER, KXLP_GET_DRIVER_CUSTOM_DATA, KXLP_PUT_DRIVER_CUSTOM_DATA},
+    {TYPE_MEDIASETUP, KXLP_GET_DRIVER_CUSTOM_DATA, KXLP_PUT_DRIVER_CUSTOM_DATA},
+    {TYPE_PAGESETUP, KXLP_GET_DRIVER_CUSTOM_DATA, KXLP_PUT_DRIVER_CUSTOM_DATA},
+    {TYPE_DESTINATION, KXLP_GET_DESTINATION_CUSTOM_DATA, KXLP_PUT_DESTINATION_CUSTOM_DATA},
+    {TYPE_INPUTFILTER, KXLP_GET_INPUTFILTER_CUSTOM_DATA, KXLP_PUT_INPUTFILTER_CUSTOM_DATA},
+    {TYPE_BOOKFILTER, KXLP_GET_BOOKFILTER_CUSTOM_DATA, KXLP_PUT_BOOKFILTER_CUSTOM_DATA},
+};
+
+const SETTINGSCOMMANDS& settingsCommandsOf(unsigned storage_class)
+{
+    const auto found = std::ranges::find(settings_commands, storage_class, &SETTINGSCOMMANDS::storage_class);
+    if (found == std::end(settings_commands)) throw USAGEERROR("Items of this class have no plug-in with settings");
+    return *found;
+}
+
+// What a user sees of a gadget: check boxes are settings of their own.
+struct SETTING {
+    USERGUIGADGET& gadget;
+    int box = -1;                                      // index of a check box
+    const std::string& label() const { return box < 0 ? gadget.label : gadget.choices[static_cast<std::size_t>(box)]; }
+};
+
+std::vector<SETTING> settingsIn(USERGUI& gui)
+{
+    std::vector<SETTING> settings;
+    for (USERGUIGADGET& gadget : gui.gadgets) {
+        if (gadget.kind == UG_MULTINONEX)
+            for (int box = 0; box < static_cast<int>(gadget.choices.size()); ++box) settings.push_back({gadget, box});
+        else if (gadget.kind != UG_SEPARATOR && gadget.kind != UG_DATA)
+            settings.push_back({gadget});
+    }
+    return settings;
+}
+
+std::string numberText(double value)
+{
+    char text[40];
+    std::snprintf(text, sizeof text, "%.6g", value);
+    return text;
+}
+
+std::string valueOf(const SETTING& setting)
+{
+    const USERGUIGADGET& gadget = setting.gadget;
+    const std::string unit = gadget.unit.empty() ? "" : ' ' + gadget.unit;
+    switch (gadget.kind) {
+    case UG_CHOICE: return gadget.value >= 0 && gadget.value < std::ssize(gadget.choices) ? gadget.choices[static_cast<std::size_t>(gadget.value)] : "";
+    case UG_MULTINONEX: return gadget.value >> setting.box & 1 ? "on" : "off";
+    case UG_INTEGER: return std::to_string(gadget.value) + unit;
+    case UG_FLOAT: return numberText(gadget.float_value) + unit;
+    case UG_FILE: return gadget.text_value.empty() ? "no file" : std::to_string(gadget.text_value.size()) + " bytes";
+    default: return gadget.text_value;
+    }
+}
+
+std::string possibleValues(const SETTING& setting)
+{
+    const USERGUIGADGET& gadget = setting.gadget;
+    std::string text;
+    if (gadget.kind == UG_CHOICE)
+        for (const std::string& choice : gadget.choices) text += (text.empty() ? "" : " | ") + choice;
+    else if (gadget.kind == UG_INTEGER && gadget.minimum < gadget.maximum) text = std::to_string(gadget.minimum) + " to " + std::to_string(gadget.maximum);
+    else if (gadget.kind == UG_FLOAT && gadget.float_minimum < gadget.float_maximum) text = numberText(gadget.float_minimum) + " to " + numberText(gadget.float_maximum);
+    else if (gadget.kind == UG_MULTINONEX) text = "on | off";
+    return text;
+}
+
+void setValue(const SETTING& setting, const std::string& value)
+{
+    USERGUIGADGET& gadget = setting.gadget;
+    const auto refuse = [&] {
+        const std::string possible = possibleValues(setting);
+        throw SERVERERROR("\"" + setting.label() + "\" can't be \"" + value + "\"" + (possible.empty() ? "" : "; it can be " + possible));
+    };
+    const auto read = [&](auto number, auto minimum, auto maximum) {
+        const auto end = std::from_chars(value.data(), value.data() + value.size(), number);
+        if (end.ec != std::errc() || end.ptr != value.data() + value.size() || (minimum < maximum && (number < minimum || number > maximum))) refuse();
+        return number;
+    };
+    switch (gadget.kind) {
+    case UG_CHOICE: {
+        const auto choice = std::ranges::find(gadget.choices, value);
+        if (choice == gadget.choices.end()) refuse();
+        gadget.value = static_cast<int>(choice - gadget.choices.begin());
+        break;
+    }
+    case UG_MULTINONEX:
+        if (value != "on" && value != "off") refuse();
+        gadget.value = value == "on" ? gadget.value | 1 << setting.box : gadget.value & ~(1 << setting.box);
+        break;
+    case UG_INTEGER: gadget.value = read(gadget.value, gadget.minimum, gadget.maximum); break;
+    case UG_FLOAT: gadget.float_value = read(gadget.float_value, gadget.float_minimum, gadget.float_maximum); break;
+    case UG_FILE: {
+        std::ifstream file(value, std::ios::binary);
+        if (!file) throw SERVERERROR("Can't read " + value);
+        std::ostringstream content;
+        content << file.rdbuf();
+        gadget.text_value = content.str();
+        break;
+    }
+    default: gadget.text_value = value;
+    }
+}
+
+int settings(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    const unsigned storage_class = classNamed(arguments[0]);
+    const SETTINGSCOMMANDS& commands = settingsCommandsOf(storage_class);
+    const PACKETITEM item = PACKETITEM::make<TYPE_DBREQUEST>({.id = findItem(server, storage_class, arguments[1]).id});
+    USERGUI gui = server.askFor<TYPE_USERGUI>(commands.get, {item});
+    for (std::size_t i = 2; i < arguments.size(); ++i) {
+        const std::size_t equals = arguments[i].find('=');
+        if (equals == std::string::npos) throw USAGEERROR("\"" + arguments[i] + "\" lacks a \"=\"");
+        const std::string label = arguments[i].substr(0, equals);
+        const std::vector<SETTING> all = settingsIn(gui);
+        const auto setting = std::ranges::find_if(all, [&](const SETTING& s) { return s.label() == label; });
+        if (setting == all.end()) throw SERVERERROR("There is no setting \"" + label + "\"");
+        setValue(*setting, arguments[i].substr(equals + 1));
+        // Others may depend on it.
+        if (commands.get == KXLP_GET_DRIVER_CUSTOM_DATA) {
+            DBREQUEST request = *item.get<TYPE_DBREQUEST>();
+            if (storage_class == TYPE_MEDIASETUP) request.value = static_cast<int>(itemOf<TYPE_MEDIASETUP>(server, request.id).colourspace);
+            gui = server.askFor<TYPE_USERGUI>(KXLP_UPDATE_DRIVER_CUSTOM_DATA, {PACKETITEM::make<TYPE_DBREQUEST>(request), PACKETITEM::make<TYPE_USERGUI>(gui)});
+        }
+    }
+    if (arguments.size() > 2) {
+        server.ask(commands.put, {item, PACKETITEM::make<TYPE_USERGUI>(gui)});
+        return 0;
+    }
+    const std::vector<SETTING> all = settingsIn(gui);
+    if (all.empty()) std::puts("There are no settings");
+    for (const SETTING& setting : all) {
+        const std::string possible = possibleValues(setting);
+        std::printf("%-28s %-24s%s%s%s\n", setting.label().c_str(), valueOf(setting).c_str(), possible.empty() ? "" : " (", possible.c_str(), possible.empty() ? "" : ")");
+    }
+    return 0;
+}
+
+}  // namespace
+
+std::span<const CLIENTCOMMAND> printerCommands()
+{
+    static constexpr CLIENTCOMMAND commands[] = {
+        {"printers", "", "the printers and what they do", 0, 0, listPrinters},
+        {"printer", "NAME", "what a printer says: messages, ink, tanks", 1, 1, showPrinter},
+        {"switch", "PRINTER on|off", "lets a printer take its jobs, or keeps them waiting", 2, 2, switchPrinter},
+        {"maintain", "PRINTER [FUNCTION]", "nozzle checks, cleaning and the like", 1, 2, maintain, "Without a function it lists what the printer offers."},
+        {"settings", "CLASS NAME [LABEL=VALUE...]", "shows or changes what a plug-in can be told", 2, any_number, settings,
+         "For printers, media, pagesetups, destinations, input filters and book filters:\n"
+         "    kxclient settings media Luster\n"
+         "    kxclient settings media Luster \"Print mode=Quality\"\n"
+         "Several are set in the order given, since one can decide what another offers."},
+        {"test", "DESTINATION", "whether a destination can be reached", 1, 1, testDestination},
+        {"plugins", "KIND", "what is installed", 1, 1, listPlugins, "Kinds: drivers, filters, destinations, effects, bookfilters."},
+    };
+    return commands;
+}

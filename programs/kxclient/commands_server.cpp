@@ -1,0 +1,115 @@
+// The server itself: what it is, its log, its changes and its users.
+#include "kxlib/items/job.h"
+#include "kxlib/items/server.h"
+#include "kxlib/items/user.h"
+#include "kxlib/system/crypto.h"
+#include "kxlib/system/text.h"
+#include "programs/kxclient/commands.h"
+
+#include <algorithm>
+
+namespace {
+
+int showServer(SERVERCONNECTION& server, ARGUMENTS)
+{
+    const std::vector<PRODUCTINFO> product = server.askFor<TYPE_PRODUCTINFO>(KXLP_GET_PRODUCT_INFO);
+    const std::string id = server.askFor<TYPE_PATHENTRY>(KXLP_GET_SERVER_ID).path;
+    for (const PRODUCTINFO& info : product)
+        std::printf("%-12s %s\n%-12s %s\n%-12s %s, port %u\n%-12s %s, %u processors, speed %.2f\n%-12s %s\n", "Product", info.product.c_str(), "Version", info.version.c_str(),
+                    "Host", info.host.c_str(), info.port, "Machine", info.os.c_str(), info.cpus, info.speed, "Server id", id.c_str());
+    const DISKSPACEINFO disk = server.askFor<TYPE_DISKSPACEINFO>(KXLP_GET_DISK_SPACE);
+    const auto show = [](const char* what, std::uint64_t free, std::uint64_t total) {
+        std::printf("%-12s %.1f of %.1f GB free\n", what, static_cast<double>(free) / 1e9, static_cast<double>(total) / 1e9);
+    };
+    show("Spool disk", disk.spool_free, disk.spool_total);
+    show("Print disk", disk.print_free, disk.print_total);
+    return 0;
+}
+
+// A line an item; what is gone has only its number left.
+void printChange(SERVERCONNECTION& server, const CHANGERECORD& changes)
+{
+    for (const unsigned id : changes.jobs) {
+        const std::optional<KXJOB> job = getJob(server, id);
+        if (job) std::printf("job %s\n", jobLine(*job).c_str());
+        else std::printf("job %7u  gone\n", id);
+    }
+    const struct { const char* what; const std::vector<int>& ids; } lists[] = {
+        {"added", changes.items_added}, {"changed", changes.items_changed}, {"renamed", changes.items_renamed}, {"printer", changes.printer_status},
+    };
+    for (const auto& list : lists)
+        for (const int id : list.ids)
+            try {
+                const DBASEFILEINFO info = server.askFor<TYPE_DBASEFILEINFO>(KXLP_GET_ITEM_INFO, one<TYPE_DBREQUEST>({.id = id}));
+                std::printf("%s %s %d \"%s\"\n", list.what, storageclassHumanReadableName(info.storage_class), id, info.name.c_str());
+            } catch (const SERVERERROR& error) {
+                if (!error.code) throw;
+            }
+    for (const int id : changes.items_removed) std::printf("removed item %d\n", id);
+}
+
+int watch(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    const bool json = takeFlag(arguments, "--json");
+    if (!arguments.empty()) throw USAGEERROR("There is no option " + arguments[0]);
+    for (;;) {
+        const std::optional<KXPACKET> push = server.nextPush(std::chrono::hours(1));
+        if (!push) continue;
+        for (const PACKETITEM& item : push->items) {
+            if (json) printJson(item, true);
+            else if (const CHANGERECORD* const changes = item.get<TYPE_CHANGERECORD>()) printChange(server, *changes);
+            else if (const CLIENTMESSAGE* const message = item.get<TYPE_CLIENTMESSAGE>()) std::printf("%s\n", message->text.c_str());
+        }
+        std::fflush(stdout);
+    }
+}
+
+int followLog(SERVERCONNECTION& server, ARGUMENTS)
+{
+    const INTVALUE session = server.askFor<TYPE_INTVALUE>(KXLP_GET_SESSION_ID);
+    server.ask(KXLP_START_LOG_SESSION, one<TYPE_DBREQUEST>({.value = session.value}));
+    constexpr const char* levels[] = {"", "", "error", "warning", "server", "job", "detail"};
+    for (;;) {
+        const std::optional<KXPACKET> push = server.nextPush(std::chrono::hours(1));
+        if (!push) continue;
+        for (const PACKETITEM& item : push->items)
+            if (const LOGMESSAGE* const line = item.get<TYPE_LOGMESSAGE>())
+                std::printf("%s  %-7s  %s\n", KX_ctime(line->time).c_str(), line->level >= 0 && line->level < std::ssize(levels) ? levels[line->level] : "", line->text.c_str());
+        std::fflush(stdout);
+    }
+}
+
+int setPassword(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    const std::vector<DBASEFILEINFO> lists = itemsOf(server, TYPE_USERACCOUNT);
+    if (lists.empty()) throw SERVERERROR("The server has no users");
+    std::vector<USERACCOUNT> users = itemOf<TYPE_USERACCOUNT>(server, lists[0].id);
+    const auto user = std::ranges::find(users, arguments[0], &USERACCOUNT::name);
+    if (user == users.end()) throw SERVERERROR("There is no user \"" + arguments[0] + "\"");
+    const std::string password = readPassword("New password: ");
+    if (readPassword("Once more: ") != password) throw SERVERERROR("The two differ; nothing was changed");
+    user->password_digest = sha256Hex(password);
+    server.ask(KXLP_PUT_ITEM, {PACKETITEM::make<TYPE_DBREQUEST>({.id = lists[0].id}), PACKETITEM::make<TYPE_USERACCOUNT>(users)});
+    return 0;
+}
+
+int listProfiles(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    const std::string directory = arguments.empty() ? "" : arguments[0];
+    for (const ICCPROFILEINFO& profile : server.askForAll<TYPE_ICCPROFILEINFO>(KXLP_LIST_ICC_PROFILES, one<TYPE_DBREQUEST>({.name = directory}))) std::puts(profile.name.c_str());
+    return 0;
+}
+
+}  // namespace
+
+std::span<const CLIENTCOMMAND> serverCommands()
+{
+    static constexpr CLIENTCOMMAND commands[] = {
+        {"server", "", "what the server is, and the room on its disks", 0, 0, showServer},
+        {"log", "", "follows the server's log", 0, 0, followLog},
+        {"watch", "", "tells of each change of jobs, printers and items", 0, 1, watch, "    --json          the server's own records, a line each"},
+        {"password", "USER", "gives a user a new password", 1, 1, setPassword},
+        {"profiles", "[DIRECTORY]", "the ICC profiles", 0, 1, listProfiles, "Directories: monitors, printers, match."},
+    };
+    return commands;
+}

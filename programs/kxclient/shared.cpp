@@ -1,0 +1,103 @@
+#include "programs/kxclient/commands.h"
+
+#include "kxlib/items/json.h"
+
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <algorithm>
+#include <cctype>
+#include <charconv>
+#include <filesystem>
+#include <iostream>
+#include <termios.h>
+#include <unistd.h>
+
+std::string ownInstallation()
+{
+    std::error_code error;
+    return std::filesystem::read_symlink("/proc/self/exe", error).parent_path().parent_path();
+}
+
+int number(const std::string& text, const char* what)
+{
+    int value = 0;
+    const auto read = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (read.ec != std::errc() || read.ptr != text.data() + text.size() || value < 0) throw USAGEERROR("\"" + text + "\" is no " + what);
+    return value;
+}
+
+bool takeFlag(ARGUMENTS& arguments, const std::string& name)
+{
+    return std::erase(arguments, name) > 0;
+}
+
+std::string takeOption(ARGUMENTS& arguments, const std::string& name)
+{
+    const auto option = std::ranges::find(arguments, name);
+    if (option == arguments.end()) return {};
+    if (option + 1 == arguments.end()) throw USAGEERROR(name + " needs a value");
+    std::string value = option[1];
+    arguments.erase(option, option + 2);
+    return value;
+}
+
+std::string readPassword(const char* prompt)
+{
+    termios shown{};
+    const bool terminal = ::tcgetattr(STDIN_FILENO, &shown) == 0;
+    if (terminal) {
+        std::fputs(prompt, stderr);
+        termios hidden = shown;
+        hidden.c_lflag &= ~static_cast<tcflag_t>(ECHO);
+        ::tcsetattr(STDIN_FILENO, TCSAFLUSH, &hidden);
+    }
+    std::string password;
+    std::getline(std::cin, password);
+    if (terminal) {
+        ::tcsetattr(STDIN_FILENO, TCSAFLUSH, &shown);
+        std::fputc('\n', stderr);
+    }
+    return password;
+}
+
+unsigned classNamed(const std::string& text)
+{
+    const auto plain = [](std::string name) {
+        std::erase_if(name, [](char c) { return !std::isalnum(static_cast<unsigned char>(c)); });
+        std::transform(name.begin(), name.end(), name.begin(), [](unsigned char c) { return static_cast<char>(std::toupper(c)); });
+        return name;
+    };
+    const std::string wanted = plain(text);
+    if (const unsigned named = storageclassNamed(wanted)) return named;
+    for (unsigned type = 1; type <= TYPE_CONNECTEDCLIENT; ++type) {
+        const std::string shown = plain(storageclassHumanReadableName(type));
+        if (!shown.empty() && (wanted == shown || wanted == shown + 'S' || text == std::to_string(type))) return type;
+    }
+    throw USAGEERROR("There is no class of items named \"" + text + "\"; `kxclient classes` lists them");
+}
+
+std::vector<DBASEFILEINFO> itemsOf(SERVERCONNECTION& server, unsigned storage_class)
+{
+    return server.askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, one<TYPE_DBREQUEST>({.storage_class = storage_class}));
+}
+
+DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const std::string& name)
+{
+    std::vector<DBASEFILEINFO> items = itemsOf(server, storage_class);
+    auto found = std::ranges::find(items, name, &DBASEFILEINFO::name);
+    if (found == items.end()) found = std::ranges::find_if(items, [&](const DBASEFILEINFO& info) { return std::to_string(info.id) == name; });
+    if (found != items.end()) return std::move(*found);
+    std::string text = std::string("There is no ") + storageclassHumanReadableName(storage_class) + " \"" + name + "\"";
+    if (items.size() == 1) text += "; the only one is \"" + items[0].name + "\"";
+    else if (!items.empty()) text += "; `kxclient items " + std::to_string(storage_class) + "` lists them";
+    throw SERVERERROR(text);
+}
+
+void printJson(const PACKETITEM& item, bool compact)
+{
+    const QJsonValue json = toJson(item);
+    const QJsonDocument document = json.isArray() ? QJsonDocument(json.toArray()) : QJsonDocument(json.toObject());
+    std::fputs(document.toJson(compact ? QJsonDocument::Compact : QJsonDocument::Indented).constData(), stdout);
+    if (compact) std::fputc('\n', stdout);
+}
