@@ -1,5 +1,6 @@
 #pragma once
-// A name service of the test's own: avahi-daemon on the loopback interface, with a message bus that nobody else uses.
+// The machine's name service. Where none runs, the test's own: avahi-daemon on the loopback interface, with a message bus that
+// nobody else uses.
 
 #include "kxlib/system/process.h"
 #include "kxlib/threads/abort.h"
@@ -19,13 +20,14 @@ public:
     AVAHIDAEMON() : lock_(::open("/tmp/avahi_test.lock", O_RDWR | O_CREAT | O_CLOEXEC, 0666))
     {
         ::flock(lock_, LOCK_EX);             // one runs on a machine at a time
+        ::setenv("AVAHI_COMPAT_NOWARN", "1", 1);
+        if (works()) return;
         std::filesystem::create_directories(directory_);
         const std::string bus = "unix:path=" + (directory_ / "bus").string();
         std::ofstream(directory_ / "bus.conf") << "<busconfig><type>system</type><listen>" << bus << "</listen><auth>EXTERNAL</auth>"
             "<policy context=\"default\"><allow send_destination=\"*\"/><allow receive_sender=\"*\"/><allow own=\"*\"/></policy></busconfig>";
         std::ofstream(directory_ / "avahi.conf") << "[server]\nallow-interfaces=lo\nuse-ipv6=no\n[publish]\npublish-workstation=no\n";
         ::setenv("DBUS_SYSTEM_BUS_ADDRESS", bus.c_str(), 1);
-        ::setenv("AVAHI_COMPAT_NOWARN", "1", 1);
         bus_ = KXCHILD::start({.path = "dbus-daemon", .arguments = {"--config-file=" + (directory_ / "bus.conf").string(), "--nofork"}});
         for (int i = 0; i < 100 && !std::filesystem::exists(directory_ / "bus"); ++i) KX_sleepCancelAllowed(std::chrono::milliseconds(50), nullptr);
         daemon_ = KXCHILD::start({.path = "avahi-daemon", .arguments = {"-f", directory_ / "avahi.conf", "--no-drop-root", "--no-chroot", "--no-rlimits"}});

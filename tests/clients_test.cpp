@@ -219,6 +219,64 @@ TEST(Clients, areToldOfEveryChangeWhateverOthersDo)
     KX_closesocket(listener);
 }
 
+// What somebody types who runs a print shop, and what he reads.
+TEST(CommandLine, doesWhatAnOperatorNeeds)
+{
+    INSTALLATION server;
+    server.start();
+    const std::string media = "'Luster paper, 600 dpi'";
+    const struct { const char* what; std::string command; std::vector<std::string> says, never = {}; } lines[] = {
+        {"printers", "printers", {"on", "SC-P9500"}},
+        {"a printer off", "switch SC-P9500 off", {}, {"kxclient"}},
+        {"upkeep", "maintain SC-P9500", {"Nozzle check print", "Head Clean"}},
+        {"a driver's function", "maintain SC-P9500 'Head Clean'", {}, {"kxclient"}},
+        {"it waits once", "maintain SC-P9500 'Head Clean'", {}, {"kxclient"}},
+        {"a nozzle check, in front", "maintain SC-P9500 'Nozzle check print'", {}, {"kxclient"}},
+        {"no such function", "maintain SC-P9500 Coffee", {"no function \"Coffee\""}},
+        {"the queue", "jobs print", {"1  print      waiting     0 %  Head Clean\n", "2  print      waiting     0 %  Nozzle check print\n"}, {"3  print"}},
+        {"hold a queue", "hold print", {}, {"kxclient"}},
+        {"held", "jobs print", {"held"}, {"waiting"}},
+        {"on again", "switch SC-P9500 on", {}, {"kxclient"}},
+        {"release one", "release 2", {}, {"kxclient"}},
+        {"cancel the other", "cancel 1", {}, {"kxclient"}},
+        {"settings by their labels", "settings media " + media, {"Print mode", "Quality - 6 pass (", "Media Type", "| "}},
+        {"change one", "settings media " + media + " 'Paper thickness=Custom'", {}, {"kxclient"}},
+        {"changed", "settings media " + media, {"Paper thickness              Custom"}},
+        {"not a choice", "settings media " + media + " 'Paper thickness=Huge'", {"\"Paper thickness\" can't be \"Huge\"; it can be Default | "}},
+        {"not a setting", "settings media " + media + " Colour=red", {"There is no setting \"Colour\""}},
+        {"another plug-in", "settings destination 'Folder prints' Folder=out", {}, {"kxclient"}},
+        {"a destination", "test 'Folder prints'", {"out is no folder"}},
+        {"and back", "settings destination 'Folder prints' Folder=prints", {}, {"kxclient"}},
+        {"remove", "remove media " + media, {"brings it back"}},
+        {"removed", "settings media " + media, {"There is no Media"}},
+        {"a wrong class", "items printesr", {"There is no class of items named \"printesr\""}},
+        {"a wrong command", "prnit x", {"There is no command \"prnit\""}},
+        {"too few words", "cancel", {"Usage: kxclient cancel NUMBER...|QUEUE"}},
+        {"help", "help settings", {"kxclient settings media Luster"}},
+        {"a missing file", "print nothing.pdf", {"Can't read nothing.pdf: No such file"}},
+        {"plug-ins", "plugins destinations", {"rawsocket.so", "Raw socket Rev 1.0"}},
+    };
+    std::string removed;
+    for (const auto& line : lines) {
+        const std::string said = server.client(line.command);
+        for (const std::string& text : line.says) EXPECT_NE(said.find(text), std::string::npos) << line.what << ": " << said;
+        for (const std::string& text : line.never) EXPECT_EQ(said.find(text), std::string::npos) << line.what << ": " << said;
+        if (line.command.starts_with("remove")) removed = said;
+    }
+    // "Removed. `kxclient restore 76 0123...` brings it back."
+    const std::size_t from = removed.find("restore"), to = removed.find('`', from);
+    ASSERT_NE(to, std::string::npos);
+    EXPECT_NE(server.client(removed.substr(from, to - from)).find("Luster"), std::string::npos);
+    EXPECT_NE(server.client("settings media " + media).find("Paper thickness              Custom"), std::string::npos) << "its settings came back, too";
+
+    const std::string printed = server.client("print --test welcome.pdf");
+    EXPECT_NE(printed.find("welcome is printed: "), std::string::npos) << printed;
+    EXPECT_NE(printed.find("how it looks: "), std::string::npos) << printed;
+    const std::string failed = server.client("print '" + (server.root / "bin/kxclient").string() + "'");
+    EXPECT_NE(failed.find("kxclient failed"), std::string::npos) << failed;
+    EXPECT_EQ(server.end(SIGTERM), 0);
+}
+
 // Run it in a build with the address sanitizer, too: the daemon is then the one that is tested.
 TEST(Clients, canSendWhatTheyLike)
 {
