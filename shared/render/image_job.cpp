@@ -137,8 +137,7 @@ RESULT imageDocument(KXJOB& job, JOBSLOT& slot)
     auto pagesetup = imagingPagesetup(job);
     if (!pagesetup) return FAILED;
     RENDERPIPELINE pipeline(imaging_pipeline, job, *pagesetup, slot.abort_flag);
-    attachPagesetupAndMediaToKXJOB(job, *pagesetup);
-    job.submit_time = std::time(nullptr);
+    beginJobStep(job, *pagesetup);
     const bool goes_on = job.document_page > 1;          // where a stop or a failure left it
     if (job.document_name.empty()) job.document_name = job.name;
 

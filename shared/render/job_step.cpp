@@ -164,3 +164,11 @@ void attachPagesetupAndMediaToKXJOB(KXJOB& job, const PAGESETUP& pagesetup)
     media->calcheck_results.clear();
     job.media = std::move(*media);
 }
+
+void beginJobStep(KXJOB& job, const PAGESETUP& pagesetup)
+{
+    job.log.clear();
+    if (render_slave) return;
+    attachPagesetupAndMediaToKXJOB(job, pagesetup);
+    job.submit_time = std::time(nullptr);
+}

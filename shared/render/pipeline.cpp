@@ -15,6 +15,17 @@ void CopyRenderPipelineParameters(RENDEROBJECT& stage, const RENDEROBJECT& produ
     stage.only_looks = stage.may_wait = false;
 }
 
+RIPJOBPAGE pageOfStage(const RENDEROBJECT& stage, RIPJOBPAGETYPE type)
+{
+    RIPJOBPAGE page;
+    page.type = type;
+    page.width = stage.width;
+    page.height = stage.height;
+    page.x_resolution = stage.x_resolution;
+    page.y_resolution = stage.y_resolution;
+    return page;
+}
+
 RENDERPIPELINE::RENDERPIPELINE(std::span<const STAGEROW> table, const KXJOB& job, const PAGESETUP& pagesetup, ABORTFLAG& abort)
     : abort_(abort)
 {
@@ -79,7 +90,7 @@ struct LINK {
     int checked(int result, unsigned line) const
     {
         if (result == 0 || (result > 0 && stage->may_wait)) return result;
-        KXLOG(LOG_LEVEL_ERROR, "failed to readscanline %d from %s", static_cast<int>(line), stage->name.c_str());
+        if (!*stage->abort_flag) KXLOG(LOG_LEVEL_ERROR, "failed to readscanline %d from %s", static_cast<int>(line), stage->name.c_str());
         return -1;
     }
     bool writes() const { return !parts && !stage->only_looks; }

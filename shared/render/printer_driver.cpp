@@ -9,9 +9,9 @@
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
+#include "shared/render/plugin_entry.h"
 #include "shared/render/plugin_list.h"
 
-#include <type_traits>
 #include <utility>
 
 namespace {
@@ -23,17 +23,10 @@ bool driversKnown()
     return false;
 }
 
-template <class Function> bool bindEntry(const PRINTERDRIVEROBJECT& driver, Function& to, const char* name)
-{
-    to = KXDllSymbol<std::remove_pointer_t<Function>>(driver.handle, name);
-    if (!to) KXLOG(LOG_LEVEL_ERROR, "Cannot get dll address for %s", name);
-    return to != nullptr;
-}
-
 // Binds what every driver has, then what the flags promise. The first entry point that is missing ends it.
 bool bindAll(PRINTERDRIVEROBJECT& driver, PAGESETUP* pagesetup)
 {
-#define BIND(NAME) bindEntry(driver, driver.NAME, #NAME)
+#define BIND(NAME) bindEntry(driver.handle, driver.NAME, #NAME)
     if (!BIND(OutputDriverInit) || !BIND(OutputDriverClose) || !BIND(OutputDriverWriteScanline) || !BIND(OutputDriverCleanup) ||
         !BIND(OutputDriverGetImagingModel))
         return false;
@@ -45,7 +38,7 @@ bool bindAll(PRINTERDRIVEROBJECT& driver, PAGESETUP* pagesetup)
     if (has(OUTPUTDRIVER_PAPER_PROFILE) && !BIND(OutputDriverGetPaperProfile)) return false;
     if (has(OUTPUTDRIVER_RESOLUTION)) {
         decltype(&::OutputDriverGetResolution) get_resolution = nullptr;
-        if (!bindEntry(driver, get_resolution, "OutputDriverGetResolution")) return false;
+        if (!bindEntry(driver.handle, get_resolution, "OutputDriverGetResolution")) return false;
         if (pagesetup && get_resolution(*pagesetup)) {
             KXLOG(LOG_LEVEL_ERROR, "Could not get resolution from printer driver");
             return false;

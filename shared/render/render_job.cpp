@@ -158,8 +158,8 @@ RESULT render(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup)
 
     RENDERPIPELINE pipeline(isDraxelNestedKXJOB(job) ? draxel_rendering_pipeline : rendering_pipeline, job, *pagesetup, abort);
     cleanupRenderJobPages(job);
-    attachPagesetupAndMediaToKXJOB(job, *pagesetup);
-    const std::int64_t start = job.submit_time = std::time(nullptr);
+    beginJobStep(job, *pagesetup);
+    const std::int64_t start = std::time(nullptr);
 
     if (pipeline.initPage(job, *pagesetup)) return abort ? CANCELLED : FAILED;
     updateJobStep(job, 0);

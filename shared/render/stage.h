@@ -79,6 +79,9 @@ struct STAGEROW { STAGEINIT init = nullptr; int (*required)(const KXJOB&, const 
 // Every stage but a source calls it first in its Init. Takes over everything that describes the page; both formats become the producer's output.
 void CopyRenderPipelineParameters(RENDEROBJECT& stage, const RENDEROBJECT& producer);
 
+// A page of the job with the size of the stage's output.
+RIPJOBPAGE pageOfStage(const RENDEROBJECT& stage, RIPJOBPAGETYPE type);
+
 // The chain of one job; imaging, rendering and asset jobs drive it alike. It belongs to one thread, which does the waiting.
 // Blocks of lines go through the stages on all cores. Stages that run ahead of their producers or swallow lines, and those before them, get
 // line after line instead. Both ways give the same bytes.

@@ -71,12 +71,7 @@ private:
 
     void listPage(KXJOB& job, bool screened) const
     {
-        RIPJOBPAGE page;
-        page.type = screened ? PAGE_DUMP_SCREENED : PAGE_DUMP_CONTONE;
-        page.width = width;
-        page.height = height;
-        page.x_resolution = x_resolution;
-        page.y_resolution = y_resolution;
+        RIPJOBPAGE page = pageOfStage(*this, screened ? PAGE_DUMP_SCREENED : PAGE_DUMP_CONTONE);
         if (const RIPJOBPAGE* const imaged = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED)) page.page_number = imaged->page_number;
         PAGEFILE& file = page.files.emplace_back();
         file.path = path_;

@@ -6,12 +6,12 @@
 #include "kxlib/raster/resample.h"
 #include "kxlib/raster/scratch.h"
 #include "kxlib/store/store.h"
-#include "shared/render/render_job.h"
+#include "shared/render/job_step.h"
+#include "shared/render/plugin_entry.h"
 #include "shared/render/stages.h"
 
 #include <algorithm>
 #include <numeric>
-#include <type_traits>
 
 namespace {
 
@@ -25,13 +25,6 @@ struct OPENFILTER {                      // lasts a document
         if (object.handle) KXDllClose(object.handle);
     }
 };
-
-template <class Function> bool bindEntry(void* handle, Function& to, const char* name)
-{
-    to = KXDllSymbol<std::remove_pointer_t<Function>>(handle, name);
-    if (!to) KXLOG(LOG_LEVEL_ERROR, "Cannot get dll address for %s", name);
-    return to != nullptr;
-}
 
 unsigned rotation(const PAGESETUP& pagesetup) { return (pagesetup.options1 & OPTION1_ROTATION) >> 6; }
 

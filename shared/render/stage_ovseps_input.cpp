@@ -58,8 +58,8 @@ DISPLAYITEM& addItem(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pages
 
 int addImagedPage(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetup)
 {
-    const auto page = std::find_if(job.output_pages.begin(), job.output_pages.end(), [](const RIPJOBPAGE& each) { return each.type == PAGE_IMAGED; });
-    if (page == job.output_pages.end() || page->files.empty()) {
+    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
+    if (!page || page->files.empty()) {
         KXLOG(LOG_LEVEL_ERROR, "job %s contains no imaged pages", job.name.c_str());
         return -1;
     }
@@ -96,11 +96,8 @@ int listChart(KXJOB& job, const PAGESETUP& pagesetup, const ComposedPage& stage,
         KXLOG(LOG_LEVEL_ERROR, "Failed to update Calcheck chart with job spot colours");
         return -1;
     }
-    RIPJOBPAGE& page = job.output_pages.emplace_back();
-    page.type = PAGE_CALCHECK;
+    RIPJOBPAGE& page = job.output_pages.emplace_back(pageOfStage(stage, PAGE_CALCHECK));
     page.page_number = stage.page_sequence;
-    page.x_resolution = stage.x_resolution;
-    page.y_resolution = stage.y_resolution;
     page.y_position = item.y;
     page.width = item.width;
     page.height = item.height;
@@ -121,13 +118,8 @@ void giveChartPreview(KXJOB& job)
 
 void listRenderedPage(KXJOB& job, const RENDEROBJECT& stage)
 {
-    RIPJOBPAGE& page = job.output_pages.emplace_back();
-    page.type = PAGE_RENDERED_INFO;
+    RIPJOBPAGE& page = job.output_pages.emplace_back(pageOfStage(stage, PAGE_RENDERED_INFO));
     page.page_number = stage.page_sequence;
-    page.x_resolution = stage.x_resolution;
-    page.y_resolution = stage.y_resolution;
-    page.width = stage.width;
-    page.height = stage.height;
     page.colours = stage.colours;
     if (page.colours.empty()) return;
     PAGEFILE& file = page.files.emplace_back();

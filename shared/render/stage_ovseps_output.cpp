@@ -133,12 +133,7 @@ public:
         if (path.empty()) return false;
 
         job_.output_pages.clear();
-        RIPJOBPAGE& page = job_.output_pages.emplace_back();
-        page.type = PAGE_IMAGED;
-        page.width = width;
-        page.height = height;
-        page.x_resolution = x_resolution;
-        page.y_resolution = y_resolution;
+        RIPJOBPAGE& page = job_.output_pages.emplace_back(pageOfStage(*this, PAGE_IMAGED));
         page.page_number = page_number;
         page.bits.assign(channels, output.bits);
         const unsigned scaling = (pagesetup.options1 & OPTION1_SCALING) >> 2;

@@ -83,12 +83,7 @@ private:
 
     void listPage()
     {
-        RIPJOBPAGE page;
-        page.type = PAGE_PRINT;
-        page.width = width;
-        page.height = height;
-        page.x_resolution = x_resolution;
-        page.y_resolution = y_resolution;
+        RIPJOBPAGE page = pageOfStage(*this, PAGE_PRINT);
         page.intent = intent;
         describe(page);
         job_.output_pages.push_back(std::move(page));

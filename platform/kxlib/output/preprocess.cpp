@@ -3,16 +3,16 @@
 #include "kxlib/colour/lists.h"
 #include "kxlib/colour/spaces.h"
 #include "kxlib/files/files.h"
+#include "kxlib/jobs/jobs.h"
 #include "kxlib/raster/ovimg.h"
 
-#include <algorithm>
 #include <filesystem>
 
 int AutoSeparateCheckIfKXJobWillSeparate(const KXJOB& job, const PAGESETUP& pagesetup)
 {
     if (!(pagesetup.options2 & OPTION2_SCREENPRINT)) return 0;
-    const auto page = std::find_if(job.output_pages.begin(), job.output_pages.end(), [](const RIPJOBPAGE& each) { return each.type == PAGE_IMAGED; });
-    return page != job.output_pages.end() && KXPageToColourList(*page).size() > 1;
+    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
+    return page && KXPageToColourList(*page).size() > 1;
 }
 
 static bool isBlank(const OVIMG& image, unsigned plane)
@@ -26,8 +26,8 @@ std::vector<PATHENTRY> AutoSeparateFile(const std::string& imaged_page, KXJOB& j
                                         const ABORTFLAG& abort, const std::function<int(KXJOB&, double)>& progress)
 {
     const auto image = OVIMG_Open(imaged_page);
-    const auto page = std::find_if(job.output_pages.begin(), job.output_pages.end(), [](const RIPJOBPAGE& each) { return each.type == PAGE_IMAGED; });
-    if (!image || page == job.output_pages.end()) return {};
+    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
+    if (!image || !page) return {};
     const std::vector<CMYKCOLOUR> colours = KXPageToColourList(*page);
     OVIMGHEADER header = OVIMG_Header(*image);
     header.image_type = isAdditiveColourspace(colourspaceFromOVIMGImagetype(header.image_type)) ? OVIMG_TYPE_NCOLOUR : OVIMG_TYPE_SEPARATIONS;
