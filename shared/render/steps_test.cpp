@@ -99,6 +99,45 @@ TEST_F(Steps, aPageReachesTheDriverLineByLine)
     EXPECT_EQ(printFiles().size(), 5u) << "the imaged page, the print file, its preview and two thumbnails";
 }
 
+TEST_F(Steps, progressIsWrittenInSteps)
+{
+    const struct { double value; unsigned percent; bool second_phase; } cases[] = {
+        {55, 50, false}, {57, 57, false}, {43, 43, false},
+        {250, 50, false},                // a second phase counts from its first seven percent above the stored ones on
+        {257, 57, true}, {1250, 50, true}, {1020, 20, false},
+    };
+    for (const auto& c : cases) {
+        KXJOB job;
+        job.percent = 50;
+        KXUpdateJobProgress(job, c.value);
+        EXPECT_EQ(job.percent, c.percent) << c.value;
+        EXPECT_EQ((job.flags & JOB_SECOND_PHASE) != 0, c.second_phase) << c.value;
+    }
+}
+
+TEST_F(Steps, jobsCarryTheirSetups)
+{
+    KXJOB job;
+    job.queue = QUEUE_IMAGE;
+    attachPagesetupAndMediaToKXJOB(job, pagesetup("contone"));
+    ASSERT_TRUE(job.media);
+    EXPECT_EQ(job.media->driver_file_name, "contone.so");
+    EXPECT_FALSE(job.media->driver_custom_data) << "imaging doesn't ask the driver";
+    job.queue = QUEUE_RENDER;
+    attachPagesetupAndMediaToKXJOB(job, pagesetup("contone"));
+    ASSERT_TRUE(job.media->driver_custom_data);
+    EXPECT_EQ(job.media->driver_custom_data->title, "Contone options");
+
+    job.media_key = pagesetup("dots").media_key;
+    attachPagesetupAndMediaToKXJOB(job, pagesetup("contone"));
+    EXPECT_EQ(job.media->driver_file_name, "dots.so") << "the job's own media set-up wins";
+    EXPECT_EQ(job.pagesetup->media_key, job.media_key);
+    job.media_key = KXKEY_ELEMENT{7, 7};
+    attachPagesetupAndMediaToKXJOB(job, pagesetup("contone"));
+    EXPECT_FALSE(job.media);
+    EXPECT_TRUE(job.pagesetup);
+}
+
 // Blank margins go while the page is imaged, and its thumbnail follows.
 TEST_F(Steps, blankMarginsAreTrimmed)
 {
