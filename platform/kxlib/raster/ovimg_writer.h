@@ -5,8 +5,8 @@
 
 #include <memory>
 
-// Writes the lines of one level. Full rows of tiles are packed on other threads, and each tile goes into the file as soon
-// as it is ready.
+// Writes the lines of one level. Full rows of tiles are packed on other threads. Who packs a row's last tile writes them
+// all: single tiles would keep the cores waiting for the file.
 class OVIMGLEVELWRITER {
 public:
     OVIMGLEVELWRITER(OVIMGFILE& file, OVIMGLEVEL& level, const OVIMGHEADER& header);
@@ -15,12 +15,15 @@ public:
 
 private:
     struct ROW {
-        std::unique_ptr<std::uint8_t[]> pixels;
+        std::unique_ptr<std::uint8_t[]> pixels, packed;
         unsigned lines = 0;
         std::atomic<unsigned> waiting = 0;                      // tiles
+        std::atomic<std::size_t> size = 0;                      // of what is packed
+        std::atomic<bool> busy = false;
     };
     ROW* freeRow();
     void pack(ROW&, unsigned number);
+    void packTile(ROW&, unsigned number, unsigned plane, unsigned column);
 
     OVIMGFILE& file_;
     OVIMGLEVEL& level_;

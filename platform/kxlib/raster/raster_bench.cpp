@@ -161,6 +161,18 @@ void lines(const BENCH& bench, const SCANLINEBUF& page)
         });
         bench.figure("resample_preview", megapixels / seconds, "megapixels of CMYK a second, one thread");
     }
+    if (bench.wanted("resample_third")) {
+        const double seconds = BENCH::seconds([&] {
+            const unsigned width = page.width * 3 / 10, height = page.lines * 3 / 10;
+            const auto resampler = resampleInit({.source_width = page.width, .source_height = page.lines, .width = width, .height = height, .format = {.channels = 4}});
+            const auto out = scanlinebufAlloc({.width = width, .channels = 4});
+            for (unsigned y = 0; y < page.lines; ++y) {
+                resampler->put(page.line(y), y);
+                resampler->get(*out);
+            }
+        });
+        bench.figure("resample_third", megapixels / seconds, "megapixels of CMYK a second, one thread");
+    }
     if (bench.wanted("ink_usage")) {
         INKUSAGE usage(std::vector<CMYKCOLOUR>(4), nullptr);
         bench.figure("ink_usage", megapixels / BENCH::seconds([&] { usage.add(page); }), "megapixels of CMYK a second, one thread");
@@ -178,5 +190,6 @@ int main(int argc, char** argv)
         bits(bench, *page);
         lines(bench, *page);
     }
-    if (bench.wanted("ovimg")) pageFiles(bench, *photograph(16384, 8192));
+    for (const char* figure : {"ovimg_write_quick", "ovimg_read_quick", "ovimg_mipmaps"})
+        if (bench.wanted(figure)) return pageFiles(bench, *photograph(16384, 8192)), 0;
 }

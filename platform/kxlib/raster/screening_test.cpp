@@ -3,7 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <complex>
 #include <vector>
 
 namespace {
@@ -62,4 +64,88 @@ TEST(Screening, everyToneIsPrintedInFull)
                     if (tone == 0 || tone == 255) EXPECT_DOUBLE_EQ(share, tone / 255) << what;
                     else EXPECT_NEAR(share, tone / 255., 0.004) << what;
                 }
+}
+
+TEST(Screening, pureScreensKnowNoOrder)
+{
+    const MATRIXMAKER maker = [](double angle) {
+        THRESHOLDMATRIX matrix{5, 3, std::vector<std::uint8_t>(15)};
+        for (unsigned i = 0; i < 15; ++i) matrix.cells[i] = static_cast<std::uint8_t>(angle == 75 ? 1 + 17 * i : 255);
+        return matrix;
+    };
+    for (const int method : {7, 8}) {
+        const SCREENREQUEST request{.method = method, .width = 99, .band = band(2), .x_resolution = 360, .y_resolution = 720, .ruling = 50, .angle = 75, .matrix = maker};
+        const auto screen = CreateScreeningObject(request);
+        ASSERT_TRUE(screen);
+        ASSERT_TRUE(screen->pure());
+        BYTES in(99 * 50), down(50 * 26), up(50 * 26);
+        for (std::size_t i = 0; i < in.size(); ++i) in[i] = static_cast<std::uint8_t>(i / 7);
+        for (unsigned y = 0; y < 50; ++y) screen->screen(&in[99 * y], &down[26 * y], y);
+        for (unsigned y = 50; y-- > 0;) screen->screen(&in[99 * y], &up[26 * y], y);
+        EXPECT_EQ(down, up) << "method " << method;
+        screen->screenBlock(in.data(), 99, up.data(), 26, 0, 50);
+        EXPECT_EQ(down, up) << "method " << method << ", in a block";
+    }
+    const auto codes = printed({.method = 7, .width = 10, .band = band(1), .angle = 75, .matrix = maker}, 100, 3);
+    for (unsigned i = 0; i < 30; ++i) EXPECT_EQ(codes[i], 1 + 17 * (i / 10 * 5 + i % 5) <= 100) << "the caller's cells, pixel " << i;
+    EXPECT_FALSE(CreateScreeningObject({.method = 0, .width = 10}));
+    EXPECT_FALSE(CreateScreeningObject({.method = 13, .width = 10}));
+}
+
+TEST(Screening, curveThenCoverageThenDots)
+{
+    KXDOTGAINCURVE curve{.table = BYTES(256, 128)};
+    curve.table[0] = 0;
+    curve.table[255] = 255;
+    const struct { const char* what; double coverage; bool curved; unsigned tone; double share; } cases[] = {
+        {"coverage", 60, false, 255, 0.6}, {"0 limits nothing", 0, false, 255, 1}, {"curve", 100, true, 20, 128 / 255.}, {"both", 50, true, 200, 64 / 255.}};
+    for (const int method : {3, 8})
+        for (const auto& c : cases) {
+            SCREENREQUEST request{.method = method, .width = 500, .band = band(1), .x_resolution = 720, .y_resolution = 720, .ruling = 70, .angle = 15};
+            request.band.maximum_coverage = c.coverage;
+            if (c.curved) request.curve = curve;
+            double share = 0;
+            for (const unsigned code : printed(request, c.tone, 500)) share += code / 250000.;
+            EXPECT_NEAR(share, c.share, 0.005) << c.what << ", method " << method;
+        }
+    const auto screen = CreateScreeningObject({.method = 8, .width = 4, .bits = 16, .band = band(8), .x_resolution = 720, .y_resolution = 720, .ruling = 70, .contone_output = true});
+    const std::uint16_t in[] = {0, 0xFFFF, 0, 0xFFFF};
+    std::uint16_t out[4] = {1, 2, 3, 4};
+    screen->screen(in, out, 0);
+    EXPECT_TRUE(std::equal(in, in + 4, out)) << "simulated dots are samples";
+}
+
+// The dots' rows are where ruling and angle put them: the picture of a half tone swings most at just that frequency.
+TEST(Screening, clusteredDotsKeepRulingAndAngle)
+{
+    const struct { double x_resolution, y_resolution, ruling, angle; } cases[] = {{720, 720, 60, 45}, {1440, 720, 75, 15}, {360, 360, 45, 0}, {2880, 1440, 60, 75}, {5760, 1440, 120, 22.5}};
+    for (const auto& c : cases) {
+        const unsigned size = 2048;
+        const auto matrix = clusteredDots(c.x_resolution, c.y_resolution, c.ruling, c.angle, 0);
+        std::vector<int> counts(256);
+        for (const std::uint8_t cell : matrix->cells) ++counts[cell];
+        EXPECT_EQ(counts[0], 0);
+        EXPECT_LE(*std::max_element(counts.begin() + 1, counts.end()) - *std::min_element(counts.begin() + 1, counts.end()), 1) << "each threshold equally often";
+
+        const auto swing = [&](double ruling, double angle) {
+            const double x_step = 2 * M_PI * ruling * std::cos(angle * M_PI / 180) / c.x_resolution, y_step = -2 * M_PI * ruling * std::sin(angle * M_PI / 180) / c.y_resolution;
+            std::vector<std::complex<double>> columns(size);
+            for (unsigned x = 0; x < size; ++x) columns[x] = std::polar(1.0, x * x_step);
+            std::complex<double> sum = 0;
+            for (unsigned y = 0; y < size; ++y) {
+                std::complex<double> line = 0;
+                const unsigned start = matrix->start(y), row = y % matrix->height * matrix->width;
+                for (unsigned x = 0, cell = start; x < size; ++x) {
+                    if (matrix->cells[row + cell] <= 128) line += columns[x];
+                    if (++cell == matrix->width) cell = 0;
+                }
+                sum += line * std::polar(1.0, y * y_step);
+            }
+            return std::abs(sum);
+        };
+        const double wanted = swing(c.ruling, c.angle);
+        EXPECT_GT(wanted, 0.05 * size * size) << c.ruling;
+        for (const auto& [ruling, angle] : {std::pair{0.99, 0.0}, {1.01, 0.0}, {1.0, -0.3}, {1.0, 0.3}})
+            EXPECT_GT(wanted, swing(c.ruling * ruling, c.angle + angle)) << c.x_resolution << " dpi, " << c.ruling << " at " << c.angle;
+    }
 }
