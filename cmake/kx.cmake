@@ -63,6 +63,7 @@ add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/kx_interface.cpp
             -P ${PROJECT_SOURCE_DIR}/cmake/interface_digest.cmake
     DEPENDS ${KX_HEADERS} ${PROJECT_SOURCE_DIR}/cmake/interface_digest.cmake VERBATIM)
 add_library(kx_interface OBJECT ${CMAKE_BINARY_DIR}/kx_interface.cpp)
+target_compile_options(kx_interface PRIVATE --param=asan-globals=0)     # every plug-in has one: the address sanitizer takes that for a mistake
 
 # One loadable module: only its entry points are visible.
 function(kx_add_plugin name folder)

@@ -53,6 +53,10 @@ static int loadSpotCurves(COLOURSPACEOBJECT& object, const std::vector<CMYKCOLOU
 
 std::unique_ptr<COLOURSPACEOBJECT> CreateDefaultColourSpaceObject(const RENDEROBJECT& stage, const KXJOB& job, PAGESETUP& pagesetup, unsigned bits)
 {
+    if (bits != 8 && bits != 16) {
+        KXLOG(LOG_LEVEL_ERROR, "unsupported bit depth of %u encountered", bits);
+        return nullptr;
+    }
     auto object = std::make_unique<COLOURSPACEOBJECT>();
     object->bits = bits;
     object->merge_without_masks = use_sbm_3_4_merging_static;
