@@ -223,6 +223,7 @@ int PREVIEWFILE::writeRow()
         std::memmove(row.pixels + set, row.pixels + 2 * set, row.bytes_per_line() - 2 * set);
         row.channels -= 4;
     }
+    if (smaller && smaller->put(row, rows_)) return -1;
     if (screen_) {
         if (screen_->convert(row, *rgb_)) return -1;
         row = rgb_->line(0);
@@ -235,7 +236,16 @@ int PREVIEWFILE::writeRow()
     return grows_ && number % 16 == 0 ? OVIMG_Flush(*file_) : 0;
 }
 
-int PREVIEWFILE::close() { return OVIMG_Close(std::move(file_)); }
+int PREVIEWFILE::close() { return smaller && smaller->close() ? -1 : OVIMG_Close(std::move(file_)); }
+
+SCANLINEBUF PREVIEWFILE::rowFormat() const
+{
+    SCANLINEBUF format = row_->line(0);
+    if (two_sets_) format.channels -= 4;
+    return format;
+}
+
+unsigned PREVIEWFILE::height() const { return OVIMG_Header(*file_).height; }
 
 OVIMGHEADER thumbnailHeader(const KXJOB& job, const PREVIEWSIZE& size, unsigned alpha_flags)
 {

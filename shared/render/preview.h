@@ -40,6 +40,10 @@ public:
                                                const PREVIEWPLATES& plates, std::unique_ptr<SCREENCOLOURS> screen);
     int put(const SCANLINEBUF& lines, unsigned first);
     int close();
+    SCANLINEBUF rowFormat() const;       // of the smaller lines, before they are turned into RGB
+    unsigned height() const;
+
+    std::unique_ptr<PREVIEWFILE> smaller;    // made from those lines
 
 private:
     PREVIEWFILE() = default;

@@ -14,8 +14,8 @@ STAGE_INIT(convertTo8BitInit);
 STAGE_INIT(convertTo16BitInit);
 STAGE_INIT(mirrorInit);
 STAGE_INIT(negativeInit);
-STAGE_INIT(previewInit);         // the job's thumbnail
-STAGE_INIT(printPreviewInit);    // a smaller copy of the page, in its own plates
+STAGE_INIT(previewInit);         // the thumbnail of an imaged page
+STAGE_INIT(printPreviewInit);    // a smaller copy of a rendered page, in its own plates, and its thumbnail
 STAGE_INIT(NColourShufflePlatesInit);   // plates in the order of the press inks
 STAGE_INIT(colourspaceInit);
 STAGE_INIT(colourspaceScreenprintInit);     // in its place for single plates

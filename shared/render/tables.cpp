@@ -104,7 +104,6 @@ static constexpr STAGEROW rendering_rows[] = {
     {convertTo8BitInit,         PipelineCheck16BitDisabled,                                      "convertTo8Bit"},
     {convertTo16BitInit,        PipelineCheck16BitEnabled,                                       "convertTo16Bit"},
     {nullptr,                   PipelineCheckForRenderEffect,                                    "renderEffect"},
-    {previewInit,               PipelineCheckRenderedPreview,                                    "render thumbnail"},
     {printPreviewInit,          PipelineCheckRenderedPreview,                                    "printPreview"},
     {NColourShufflePlatesInit,  PipelineCheckForNColourInput,                                    "NColourShufflePlatesInit"},
     {colourspaceInit,           PipelineCheckForScreenPrintingModeOffNotDraxel,                  "colourspace"},
@@ -124,7 +123,6 @@ static constexpr STAGEROW rendering_rows[] = {
 
 static constexpr STAGEROW draxel_rendering_rows[] = {
     {ovsepsInputInit,           PipelineAlwaysRequired,                                          "ovsepsInput"},
-    {previewInit,               PipelineCheckRenderedPreview,                                    "render thumbnail"},
     {printPreviewInit,          PipelineCheckRenderedPreview,                                    "printPreview"},
     {ovsepsDumpPipelineInit,    PipelineCheckForEtcDump_After_Colourspace_PipelineFile,          "ovsepsDumpPipelineInit"},
     {colourspaceScreenprintInit, PipelineCheckForScreenPrintingMode,                             "colourspaceScreenprinting"},

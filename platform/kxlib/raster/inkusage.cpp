@@ -7,6 +7,12 @@
 #include "kxlib/raster/screening.h"
 
 #include <algorithm>
+#include <array>
+
+static void both(const std::uint8_t* one, const std::uint8_t* other, std::uint8_t* to, std::size_t bytes)
+{
+    for (std::size_t x = 0; x < bytes; ++x) to[x] = one[x] & other[x];
+}
 
 INKUSAGE::INKUSAGE(std::vector<CMYKCOLOUR> plates, const PAPERPROFILE* screened) : colours_(std::move(plates)), full_(colours_.size())
 {
@@ -41,15 +47,23 @@ int INKUSAGE::add(const SCANLINEBUF& block)
                 continue;
             }
             const PLATE& plate = plates_[i];
-            for (std::size_t level = 1; level < plate.codes.size(); ++level) {         // pixels that have just its code
-                std::fill_n(dots, bytes, std::uint8_t{0xFF});
+            // Pixels that have all bits of a set, then those that have no others.
+            std::array<double, 16> pixels{};
+            const unsigned sets = 1U << plate.bits;
+            for (unsigned set = 1; set < sets; ++set) {
+                const std::uint8_t* common = nullptr;
                 for (unsigned bit = 0; bit < plate.bits; ++bit) {
-                    const std::uint8_t* __restrict plane = line.plane(first + bit);
-                    const std::uint8_t other = plate.codes[level] >> bit & 1 ? 0 : 0xFF;
-                    for (std::size_t x = 0; x < bytes; ++x) dots[x] &= plane[x] ^ other;
+                    if (!(set >> bit & 1)) continue;
+                    const std::uint8_t* const plane = line.plane(first + bit);
+                    if (common) both(common, plane, dots, bytes);
+                    common = common ? dots : plane;
                 }
-                full_[i] += plate.tones[level] * static_cast<double>(kxKernels.countBits(dots, bytes));
+                pixels[set] = static_cast<double>(kxKernels.countBits(common, bytes));
             }
+            for (unsigned bit = 1; bit < sets; bit *= 2)
+                for (unsigned set = 0; set < sets; ++set)
+                    if (!(set & bit)) pixels[set] -= pixels[set | bit];
+            for (std::size_t level = 1; level < plate.codes.size(); ++level) full_[i] += plate.tones[level] * pixels[plate.codes[level] & (sets - 1)];
             first += plate.bits;
         }
     }

@@ -36,6 +36,13 @@ struct KXTHRESHOLDS {
     std::size_t next_level = 0, next_plane = 0;            // bytes from cells to cells and from plane to plane
 };
 
+// A smaller line's samples, each from some larger ones that lie side by side; the weights of one add up to 256.
+struct KXWEIGHTS {
+    unsigned taps = 8;                         // of each sample, a multiple of 8; unused ones weigh nothing, but are read
+    const unsigned* first = nullptr;
+    const std::int16_t* weights = nullptr;
+};
+
 struct KXKERNELS {
     void (*threshold)(const KXTHRESHOLDS&, const std::uint8_t* in, const std::uint8_t* cells, std::uint8_t* out, std::size_t pixels);   // a multiple of 8
 
@@ -54,6 +61,10 @@ struct KXKERNELS {
     std::uint64_t (*countBits)(const std::uint8_t* bytes, std::size_t count);
     std::uint64_t (*sumBytes)(const std::uint8_t* samples, std::size_t count);
     std::uint64_t (*sumWords)(const std::uint16_t* samples, std::size_t count);
+
+    // Several lines into one, with weights that add up to 256; then its columns.
+    void (*addWeighted)(const std::uint8_t* samples, std::uint16_t weight, std::uint16_t* sums, std::size_t count);
+    void (*weigh)(const std::uint16_t* sums, const KXWEIGHTS&, std::uint8_t* samples, std::size_t count);
 };
 extern KXKERNELS kxKernels;                    // the best for this processor; filled at start, then only read
 

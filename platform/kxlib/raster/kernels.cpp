@@ -117,6 +117,20 @@ template <class Sample> std::uint64_t sum(const Sample* __restrict samples, std:
     return all;
 }
 
+void addWeighted(const u8* __restrict samples, u16 weight, u16* __restrict sums, std::size_t count)
+{
+    for (std::size_t x = 0; x < count; ++x) sums[x] = static_cast<u16>(sums[x] + samples[x] * weight);
+}
+
+void weigh(const u16* sums, const KXWEIGHTS& job, u8* samples, std::size_t count)
+{
+    for (std::size_t x = 0; x < count; ++x) {
+        std::uint32_t sum = 32768;
+        for (unsigned i = 0; i < job.taps; ++i) sum += static_cast<std::uint32_t>(sums[job.first[x] + i] * job.weights[x * job.taps + i]);
+        samples[x] = static_cast<u8>(sum >> 16);
+    }
+}
+
 template <class Sample> void toPixels(const Sample* planes, Sample* pixels, std::size_t width, unsigned count)
 {
     if (count == 1) std::memcpy(pixels, planes, width * sizeof(Sample));
@@ -148,7 +162,7 @@ template <class Line> void eachLine(const void* from, void* to, unsigned lines, 
 
 } // namespace
 
-constinit KXKERNELS kxKernels{threshold, packBits, twoPlanes, fourPlanes, gather<u8, 3, 3>, spread<u8, 3>, kxDiffuse, countBits, sum<u8>, sum<u16>};
+constinit KXKERNELS kxKernels{threshold, packBits, twoPlanes, fourPlanes, gather<u8, 3, 3>, spread<u8, 3>, kxDiffuse, countBits, sum<u8>, sum<u16>, addWeighted, weigh};
 
 KXPROCESSOR kxProcessor()
 {
@@ -204,6 +218,20 @@ void bitShuffleLineToPixel4bpp(const void* planes, void* pixels, std::size_t byt
 std::size_t KXPackbits_Compress(const void* row, void* to, std::size_t length)
 {
     return kxKernels.packBits(static_cast<const u8*>(row), static_cast<u8*>(to), length);
+}
+
+void addWeighted(const u8* __restrict samples, u16 weight, u16* __restrict sums, std::size_t count)
+{
+    for (std::size_t x = 0; x < count; ++x) sums[x] = static_cast<u16>(sums[x] + samples[x] * weight);
+}
+
+void weigh(const u16* sums, const KXWEIGHTS& job, u8* samples, std::size_t count)
+{
+    for (std::size_t x = 0; x < count; ++x) {
+        std::uint32_t sum = 32768;
+        for (unsigned i = 0; i < job.taps; ++i) sum += static_cast<std::uint32_t>(sums[job.first[x] + i] * job.weights[x * job.taps + i]);
+        samples[x] = static_cast<u8>(sum >> 16);
+    }
 }
 
 // Cuts the line into pieces that lie within the row of cells.

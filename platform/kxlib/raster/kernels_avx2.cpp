@@ -259,9 +259,49 @@ std::uint64_t sumWords(const u16* samples, std::size_t count)
     return all;
 }
 
+void addWeighted(const u8* samples, u16 weight, u16* sums, std::size_t count)
+{
+    const __m256i weights = _mm256_set1_epi16(static_cast<short>(weight));
+    std::size_t x = 0;
+    for (; x + 32 <= count; x += 32)
+        for (unsigned half = 0; half < 32; half += 16) {
+            u16* const to = sums + x + half;
+            store(to, _mm256_add_epi16(load(to), _mm256_mullo_epi16(_mm256_cvtepu8_epi16(load16(samples + x + half)), weights)));
+        }
+    for (; x < count; ++x) sums[x] = static_cast<u16>(sums[x] + samples[x] * weight);
+}
+
+void weigh(const u16* sums, const KXWEIGHTS& job, u8* samples, std::size_t count)
+{
+    // Products are signed: the sums less 32768, whose weight comes back at the end.
+    const __m256i middle = _mm256_set1_epi16(-32768), back = _mm256_set1_epi32(32768 * 256 + 32768);
+    const auto pair = [&](std::size_t x) {                     // two samples, four parts each
+        const unsigned taps = job.taps;
+        const u16 *one = sums + job.first[x], *two = sums + job.first[x + 1];
+        const std::int16_t* weights = job.weights + x * taps;
+        __m256i parts = _mm256_setzero_si256();
+        for (unsigned i = 0; i < taps; i += 8)
+            parts = _mm256_add_epi32(parts, _mm256_madd_epi16(_mm256_xor_si256(_mm256_set_m128i(load16(two + i), load16(one + i)), middle),
+                                                              _mm256_set_m128i(load16(weights + taps + i), load16(weights + i))));
+        return parts;
+    };
+    std::size_t x = 0;
+    for (; x + 8 <= count; x += 8) {
+        const __m256i turned = _mm256_hadd_epi32(_mm256_hadd_epi32(pair(x), pair(x + 2)), _mm256_hadd_epi32(pair(x + 4), pair(x + 6)));   // 0 2 4 6, 1 3 5 7
+        const __m256i bytes = _mm256_srli_epi32(_mm256_add_epi32(turned, back), 16);
+        const __m128i woven = _mm_or_si128(_mm256_castsi256_si128(bytes), _mm_slli_epi32(_mm256_extracti128_si256(bytes, 1), 16));
+        _mm_storel_epi64(reinterpret_cast<__m128i*>(samples + x), _mm_packus_epi16(woven, woven));
+    }
+    for (; x < count; ++x) {
+        unsigned sum = 32768;
+        for (unsigned i = 0; i < job.taps; ++i) sum += static_cast<unsigned>(sums[job.first[x] + i] * job.weights[x * job.taps + i]);
+        samples[x] = static_cast<u8>(sum >> 16);
+    }
+}
+
 } // namespace
 
 void kxAddAvx2(KXKERNELS& kernels)
 {
-    kernels = {threshold, packBits, twoPlanes, fourPlanes, threeToPixels, pixelsToThree, kxDiffuseAvx2, countBits, sumBytes, sumWords};
+    kernels = {threshold, packBits, twoPlanes, fourPlanes, threeToPixels, pixelsToThree, kxDiffuseAvx2, countBits, sumBytes, sumWords, addWeighted, weigh};
 }

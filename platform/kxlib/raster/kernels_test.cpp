@@ -135,6 +135,16 @@ TEST(Kernels, fasterFormsGiveTheSameBytes)
             check("fourPlanes", 4 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.fourPlanes(in.data(), to, length); });
             check("threeToPixels", 3 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.threeToPixels(from, to, length); });
             check("pixelsToThree", 3 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.pixelsToThree(from, to, length); });
+            std::vector<std::uint16_t> sums(length + 16);
+            std::vector<unsigned> first(length);
+            std::vector<std::int16_t> weights(16 * length);
+            for (auto& sum : sums) sum = static_cast<std::uint16_t>(random() % 65281);
+            for (std::size_t i = 0; i < length; ++i) {
+                first[i] = static_cast<unsigned>(random() % (length + 1));
+                for (int part = 0; part < 256; ++part) ++weights[16 * i + random() % 16];
+            }
+            check("addWeighted", 2 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.addWeighted(from, 77, reinterpret_cast<std::uint16_t*>(to), length); });
+            check("weigh", length, [&](const KXKERNELS& k, std::uint8_t* to) { k.weigh(sums.data(), {16, first.data(), weights.data()}, to, length); });
             EXPECT_EQ(fast.countBits(from, length), plain.countBits(from, length));
             EXPECT_EQ(fast.sumBytes(from, length), plain.sumBytes(from, length));
             const auto* words = reinterpret_cast<const std::uint16_t*>(in.data());

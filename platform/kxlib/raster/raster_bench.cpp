@@ -150,16 +150,21 @@ void pageFiles(const BENCH& bench, const SCANLINEBUF& page)
 void lines(const BENCH& bench, const SCANLINEBUF& page)
 {
     const double megapixels = double(page.width) * page.lines / 1e6;
-    if (bench.wanted("resample_preview")) {
+    const struct { const char* name; unsigned width, height; } smaller[] = {
+        {"resample_preview", 512, 384},
+        {"resample_print_preview", page.width * 196 / 600, page.lines * 196 / 600},
+    };
+    for (const auto& each : smaller) {
+        if (!bench.wanted(each.name)) continue;
         const double seconds = BENCH::seconds([&] {
-            const auto resampler = resampleInit({.source_width = page.width, .source_height = page.lines, .width = 512, .height = 384, .format = {.channels = 4}});
-            const auto out = scanlinebufAlloc({.width = 512, .channels = 4});
+            const auto resampler = resampleInit({.source_width = page.width, .source_height = page.lines, .width = each.width, .height = each.height, .format = {.channels = 4}});
+            const auto out = scanlinebufAlloc({.width = each.width, .channels = 4});
             for (unsigned y = 0; y < page.lines; ++y) {
                 resampler->put(page.line(y), y);
                 resampler->get(*out);
             }
         });
-        bench.figure("resample_preview", megapixels / seconds, "megapixels of CMYK a second, one thread");
+        bench.figure(each.name, megapixels / seconds, "megapixels of CMYK a second, one thread");
     }
     if (bench.wanted("resample_third")) {
         const double seconds = BENCH::seconds([&] {

@@ -1,5 +1,6 @@
 #include "kxlib/raster/resample.h"
 
+#include "kxlib/raster/kernel_table.h"
 #include "kxlib/raster/scratch.h"
 
 #include <algorithm>
@@ -60,12 +61,26 @@ RESAMPLER::FILTER::FILTER(unsigned source, unsigned target, double blur, bool si
             const float second = static_cast<float>(place - share.first);
             share.weights = second > 0 ? std::vector<float>{1 - second, second} : std::vector<float>{1};
         }
+        double sum = 0;
+        for (const float weight : share.weights) {
+            const long before = std::lround(sum * 256);
+            share.parts.push_back(static_cast<std::int16_t>(std::lround(std::min(1.0, sum += weight) * 256) - before));
+        }
     }
 }
 
 RESAMPLER::RESAMPLER(const SETUP& setup)
     : setup_(setup), columns_(setup.source_width, setup.width, setup.blur, false), rows_(setup.source_height, setup.height, setup.blur, setup.quick)
 {
+    if (setup.format.bits != 8 || (scanlinebufHaveAlpha(setup.format) && !(setup.format.flags & 0x100))) return;
+    std::size_t most = 1;
+    for (const FILTER::SHARE& share : columns_.outputs) most = std::max(most, share.parts.size());
+    taps_ = static_cast<unsigned>((most + 7) / 8 * 8);
+    weights_.resize(columns_.outputs.size() * taps_);
+    for (std::size_t x = 0; x < columns_.outputs.size(); ++x) {
+        firsts_.push_back(columns_.outputs[x].first);
+        std::copy(columns_.outputs[x].parts.begin(), columns_.outputs[x].parts.end(), weights_.begin() + static_cast<std::ptrdiff_t>(x * taps_));
+    }
 }
 
 std::unique_ptr<RESAMPLER> resampleInit(const RESAMPLER::SETUP& setup)
@@ -92,38 +107,45 @@ int RESAMPLER::put(const SCANLINEBUF& line, unsigned number)
             spare_.pop_back();
         }
         row.number = begun_;
-        row.sums.assign(std::size_t{line.width} * line.channels, 0);
+        const std::size_t samples = std::size_t{line.width} * line.channels;
+        if (taps_) row.whole_sums.assign(samples + taps_, 0);
+        else row.sums.assign(samples, 0);
         waiting_.push_back(std::move(row));
     }
     SCRATCH scratch;
     SCANLINEBUF source = line.line(0);
-    if (line.bits == 1) {
+    if (line.bits == 1 || (line.bits == 16 && taps_)) {
         source.bits = 8;
         source.pixels = scratch.bytes(source.bytes_per_line());
-        scanlinebufCopy(source, line);
+        scanlinebufCopy(source, line, number);
     }
     const bool with_alpha = scanlinebufHaveAlpha(source) && !(source.flags & 0x100);
     for (ROW& row : waiting_) {
         const FILTER::SHARE& share = rows_.outputs[row.number];
         if (number < share.first || number - share.first >= share.weights.size()) continue;
+        if (taps_) {
+            const auto part = static_cast<std::uint16_t>(share.parts[number - share.first]);
+            kxKernels.addWeighted(source.pixels, part, row.whole_sums.data(), source.bytes_per_line());
+            continue;
+        }
         const float weight = share.weights[number - share.first];
         source.bits == 16 ? addLine<std::uint16_t>(source, with_alpha, row.sums.data(), weight) : addLine<std::uint8_t>(source, with_alpha, row.sums.data(), weight);
     }
     return 0;
 }
 
-bool RESAMPLER::get(SCANLINEBUF& out)
+void RESAMPLER::filter(const ROW& row, SCANLINEBUF& result) const
 {
-    if (waiting_.empty()) return false;
-    const FILTER::SHARE& lines = rows_.outputs[next_out_];
-    if (next_in_ < lines.first + lines.weights.size()) return false;
-
     SCRATCH scratch;
-    const unsigned width = setup_.width, channels = setup_.format.channels;
-    const bool alpha = scanlinebufHaveAlpha(setup_.format), straight = alpha && !(setup_.format.flags & 0x100);
+    const unsigned width = result.width, channels = result.channels;
+    if (taps_) {
+        for (unsigned channel = 0; channel < channels; ++channel)
+            kxKernels.weigh(row.whole_sums.data() + std::size_t{channel} * setup_.source_width, {taps_, firsts_.data(), weights_.data()}, result.plane(channel), width);
+        return;
+    }
     float* const line = reinterpret_cast<float*>(scratch.bytes(std::size_t{width} * channels * sizeof(float)));
     for (unsigned channel = 0; channel < channels; ++channel) {
-        const float* from = waiting_.front().sums.data() + std::size_t{channel} * setup_.source_width;
+        const float* from = row.sums.data() + std::size_t{channel} * setup_.source_width;
         float* to = line + std::size_t{channel} * width;
         for (unsigned x = 0; x < width; ++x) {
             const FILTER::SHARE& share = columns_.outputs[x];
@@ -133,22 +155,32 @@ bool RESAMPLER::get(SCANLINEBUF& out)
             to[x] = sum;
         }
     }
-    if (straight) {
+    if (scanlinebufHaveAlpha(result) && !(result.flags & 0x100)) {
         const float* opaque = line + std::size_t{channels - 1} * width;
-        const float fill = setup_.format.fill ? 1 : 0;
+        const float fill = result.fill ? 1 : 0;
         for (unsigned channel = 0; channel + 1 < channels; ++channel)
             for (unsigned x = 0; x < width; ++x) {
                 float& sample = line[std::size_t{channel} * width + x];
                 sample = opaque[x] > 1e-5F ? sample / opaque[x] : fill;
             }
     }
+    result.bits == 16 ? store(line, reinterpret_cast<std::uint16_t*>(result.pixels), width * channels) : store(line, result.pixels, width * channels);
+}
+
+bool RESAMPLER::get(SCANLINEBUF& out)
+{
+    if (waiting_.empty()) return false;
+    const FILTER::SHARE& lines = rows_.outputs[next_out_];
+    if (next_in_ < lines.first + lines.weights.size()) return false;
+
+    SCRATCH scratch;
     SCANLINEBUF result = setup_.format;
-    result.width = width;
+    result.width = setup_.width;
     result.lines = 1;
-    const bool direct = out.bits == result.bits && out.width == width && out.channels == channels && out.bits != 1;
+    const bool direct = out.bits == result.bits && out.width == result.width && out.channels == result.channels && out.bits != 1;
     if (result.bits == 1) result.bits = 8;
     result.pixels = direct ? out.pixels : scratch.bytes(result.bytes_per_line());
-    result.bits == 16 ? store(line, reinterpret_cast<std::uint16_t*>(result.pixels), width * channels) : store(line, result.pixels, width * channels);
+    filter(waiting_.front(), result);
     if (!direct) scanlinebufCopy(out, result, next_out_);
 
     spare_.push_back(std::move(waiting_.front()));

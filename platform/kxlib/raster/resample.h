@@ -26,14 +26,18 @@ public:
 
 private:
     struct FILTER {                      // what one direction's outputs take from the source
-        struct SHARE { unsigned first = 0; std::vector<float> weights; };   // of the source's samples from `first` on; their sum is 1
-        std::vector<SHARE> outputs;
+        struct SHARE { unsigned first = 0; std::vector<float> weights; std::vector<std::int16_t> parts; };   // of the source's samples
+        std::vector<SHARE> outputs;                                         // from `first` on; their sum is 1, and 256
         FILTER(unsigned source, unsigned target, double blur, bool single);
     };
-    struct ROW { unsigned number = 0; std::vector<float> sums; };           // an output line before its columns are made
+    struct ROW { unsigned number = 0; std::vector<float> sums; std::vector<std::uint16_t> whole_sums; };   // an output line before its columns are made
+    void filter(const ROW& row, SCANLINEBUF& result) const;
 
     SETUP setup_;
     FILTER columns_, rows_;
+    unsigned taps_ = 0;                  // bytes without alpha are added up as whole numbers, so many for each output; else 0
+    std::vector<unsigned> firsts_;
+    std::vector<std::int16_t> weights_;
     std::vector<ROW> waiting_, spare_;   // begun, in order; given back
     unsigned next_in_ = 0, next_out_ = 0, begun_ = 0;
 };
