@@ -10,8 +10,8 @@
 #include <oneapi/tbb/blocked_range.h>
 #include <oneapi/tbb/global_control.h>
 #include <oneapi/tbb/parallel_for.h>
-#include <oneapi/tbb/parallel_pipeline.h>
 #include <oneapi/tbb/task_arena.h>
+#include <oneapi/tbb/task_group.h>
 #include <utility>
 
 // The thread sanitizer doesn't see what Debian's oneTBB orders, so that is announced here. This file itself is compiled without it:
@@ -114,57 +114,135 @@ void KXTASKGROUP::wait()
     if (const std::exception_ptr error = std::exchange(state_->error, nullptr)) std::rethrow_exception(error);
 }
 
+namespace {
+
+// The blocks of a pipeline on their way. Whoever has done an ordered step goes on with the next block that waits for it and leaves the rest
+// of its own to others. So the slowest ordered step, which sets the speed, doesn't wait for a core to come free.
+class PIPELINE {
+public:
+    PIPELINE(std::size_t blocks, const std::function<bool(std::size_t)>& fill, std::span<const KXRAWSTEP> steps)
+        : fill_(fill), steps_(steps), numbers_(blocks), marks_(blocks), orders_(steps.size())
+    {
+        for (std::size_t i = blocks; i--;) free_.push_back(i);
+        for (ORDER& order : orders_) order.waiting.assign(blocks, none);
+    }
+
+    int run()
+    {
+        tbb::this_task_arena::isolate([this] {
+            start([this] { fillBlocks(); }, 0);
+            group_.wait();
+        });
+        acquired(marks_.data());
+        const std::lock_guard lock(mutex_);
+        return result_;
+    }
+
+private:
+    static constexpr std::size_t none = ~std::size_t(0);
+    struct ORDER {                         // of an ordered step
+        std::mutex mutex;
+        std::size_t next = 0;              // number of the block whose turn it is
+        bool busy = false;
+        std::vector<std::size_t> waiting;  // blocks that have arrived, by number
+    };
+
+    template <class Task> void start(Task task, std::size_t block)
+    {
+        released(&marks_[block]);
+        group_.run([this, task, block] {
+            acquired(&marks_[block]);
+            const KXLOGJOB log(job_);
+            task();
+            released(marks_.data());
+        });
+    }
+
+    // One thread at a time, as long as there are blocks to fill.
+    void fillBlocks()
+    {
+        while (true) {
+            std::size_t block;
+            {
+                const std::lock_guard lock(mutex_);
+                filling_ = !free_.empty() && !ended_;
+                if (!filling_) return;
+                block = free_.back();
+                free_.pop_back();
+            }
+            if (result_ != 0 || !fill_(block)) {
+                const std::lock_guard lock(mutex_);
+                ended_ = true;
+                return;
+            }
+            numbers_[block] = filled_++;
+            start([this, block] { carry(block, 0); }, block);
+        }
+    }
+
+    void carry(std::size_t block, std::size_t step)
+    {
+        for (; step < steps_.size(); ++step) {
+            if (!steps_[step].ordered) {
+                runStep(step, block);
+                continue;
+            }
+            ORDER& order = orders_[step];
+            {
+                const std::lock_guard lock(order.mutex);
+                order.waiting[numbers_[block] % order.waiting.size()] = block;
+                if (order.busy || numbers_[block] != order.next) return;       // whoever has the step takes it along
+                order.busy = true;
+            }
+            while (true) {
+                runStep(step, block);
+                std::size_t following;
+                {
+                    const std::lock_guard lock(order.mutex);
+                    order.waiting[order.next++ % order.waiting.size()] = none;
+                    following = order.waiting[order.next % order.waiting.size()];
+                    order.busy = following != none;
+                }
+                if (following == none) break;
+                start([this, block, step] { carry(block, step + 1); }, block);
+                block = following;
+            }
+        }
+        {
+            const std::lock_guard lock(mutex_);
+            free_.push_back(block);
+            if (filling_ || ended_) return;
+            filling_ = true;
+        }
+        fillBlocks();
+    }
+
+    void runStep(std::size_t step, std::size_t block)
+    {
+        if (result_ != 0) return;
+        int none_yet = 0;
+        if (const int answer = steps_[step].run(block)) result_.compare_exchange_strong(none_yet, answer);
+    }
+
+    const std::function<bool(std::size_t)>& fill_;
+    const std::span<const KXRAWSTEP> steps_;
+    const unsigned job_ = KXLOGJOB::current();
+    std::atomic<int> result_ = 0;
+    std::vector<std::size_t> numbers_;     // of the blocks, in the order in which they were filled
+    std::vector<char> marks_;              // addresses that stand for the blocks
+    std::vector<ORDER> orders_;
+    std::mutex mutex_;                     // over the next three
+    std::vector<std::size_t> free_;
+    bool filling_ = true, ended_ = false;
+    std::size_t filled_ = 0;
+    tbb::task_group group_;
+};
+
+} // namespace
+
 int KXRunPipeline(std::size_t blocks, const std::function<bool(std::size_t)>& fill, std::span<const KXRAWSTEP> steps)
 {
-    std::atomic<int> result = 0;
-    std::mutex mutex;                      // over the blocks that wait to be filled
-    std::vector<std::size_t> waiting(blocks);
-    for (std::size_t i = 0; i < blocks; ++i) waiting[i] = blocks - 1 - i;
-    std::vector<char> marks(blocks + steps.size() + 1);
-    const unsigned job = KXLOGJOB::current();
-
-    tbb::filter<void, std::size_t> source(tbb::filter_mode::serial_in_order, [&](tbb::flow_control& control) -> std::size_t {
-        acquired(&marks[blocks]);
-        std::size_t block;
-        {
-            const std::lock_guard lock(mutex);
-            block = waiting.back();
-            waiting.pop_back();
-        }
-        const KXLOGJOB log(job);
-        const bool filled = result == 0 && fill(block);
-        released(&marks[blocks]);
-        if (!filled) control.stop();
-        released(&marks[block]);
-        return block;
-    });
-    tbb::filter<std::size_t, std::size_t> chain(tbb::filter_mode::parallel, [](std::size_t block) { return block; });
-    for (std::size_t i = 0; i < steps.size(); ++i) {
-        const KXRAWSTEP& step = steps[i];
-        tbb::filter<std::size_t, std::size_t> next(
-            step.ordered ? tbb::filter_mode::serial_in_order : tbb::filter_mode::parallel, [&, i](std::size_t block) {
-                if (result != 0) return block;
-                const KXLOGJOB log(job);
-                acquired(&marks[block]);
-                if (step.ordered) acquired(&marks[blocks + 1 + i]);
-                const int answer = step.run(block);
-                if (step.ordered) released(&marks[blocks + 1 + i]);
-                released(&marks[block]);
-                int none = 0;
-                if (answer != 0) result.compare_exchange_strong(none, answer);
-                return block;
-            });
-        chain = i == 0 ? next : chain & next;
-    }
-    tbb::filter<std::size_t, void> sink(tbb::filter_mode::parallel, [&](std::size_t block) {
-        const std::lock_guard lock(mutex);
-        waiting.push_back(block);
-    });
-    for (const char& mark : marks) released(&mark);
-    tbb::this_task_arena::isolate([&] { tbb::parallel_pipeline(blocks, source & chain & sink); });
-    for (const char& mark : marks) acquired(&mark);
-    const std::lock_guard lock(mutex);     // after the last block came back
-    return result;
+    return blocks ? PIPELINE(blocks, fill, steps).run() : 0;
 }
 
 struct KXCORELIMIT::STATE {
