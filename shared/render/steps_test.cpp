@@ -138,6 +138,44 @@ TEST_F(Steps, jobsCarryTheirSetups)
     EXPECT_TRUE(job.pagesetup);
 }
 
+TEST_F(Steps, pagesAreReadAsTheSetupAsks)
+{
+    const struct { const char *name, *page; unsigned antialiasing, options1, width, planes, alpha; const char* message; } cases[] = {
+        {"plain", "120 60\n", 0, 0, 120, 4, 0, ""},
+        {"smoothed", "120 60\n", 3, 0, 120, 4, 0, ""},
+        {"transparent", "120 60 alpha\n", 0, 0, 120, 5, 0x80, ""},
+        {"flattened", "120 60 alpha\n", 0, OPTION1_COMPOSE_ALPHA, 120, 4, 0, ""},
+        {"grey", "120 60 grey\n", 0, 0, 120, 1, 0, ""},
+        {"spots", "120 60 separations\n", 0, 0, 120, 2, 0, ""},
+        {"uneven", "120 60 uneven\n", 0, 0, 0, 0, 0, "All planes must have the same bpp, plate 0 = 8 bpp, plate 1 = 16 bpp"},
+        {"empty", "0 60\n", 0, 0, 0, 0, 0, "Zero width page aborted"},
+    };
+    for (const auto& c : cases) {
+        PAGESETUP asked = pagesetup("contone");
+        asked.antialiasing = static_cast<unsigned short>(c.antialiasing);
+        asked.options1 |= c.options1;
+        KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], asked);
+        KXJOB job = document(c.name, c.page);
+        ASSERT_EQ(image(job) == 0, c.width > 0) << c.name;
+        if (!c.width) {
+            const auto messages = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 60, job.id);
+            ASSERT_FALSE(messages.empty()) << c.name;
+            EXPECT_EQ(messages.front().text, c.message);
+            continue;
+        }
+        const auto imaged = KXJobGetGenericQueue(QUEUE_RENDER).back();
+        const auto file = OVIMG_Open(imaged->output_pages.at(0).files.at(0).path);
+        ASSERT_TRUE(file) << c.name;
+        EXPECT_EQ(OVIMG_Header(*file).width, c.width) << c.name;
+        EXPECT_EQ(OVIMG_Header(*file).alpha_flags, c.alpha) << c.name;
+        EXPECT_EQ(OVIMG_Format(OVIMG_Header(*file)).channels, c.planes) << c.name;
+    }
+    KXJOB unknown = document("unknown", "1 1\n");
+    unknown.type = 1;
+    EXPECT_LT(image(unknown), 0);
+    EXPECT_EQ(GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 60, unknown.id).front().text, "Do not know how to process job unknown");
+}
+
 // Blank margins go while the page is imaged, and its thumbnail follows.
 TEST_F(Steps, blankMarginsAreTrimmed)
 {

@@ -36,12 +36,12 @@ TEST_F(Tables, stagesFollowTheSetup)
         {"nesting", [](KXJOB& j, PAGESETUP&) { j.flags |= JOB_NEST; }, {"printer"}, {"nesting"}},
         {"duplex", [](KXJOB& j, PAGESETUP&) { j.flags2 |= JOB2_DUPLEX; }, {"printer"}, {"duplexing"}},
         {"duplex, nesting refused", [](KXJOB& j, PAGESETUP& p) { j.flags2 |= JOB2_DUPLEX; p.options3 |= OPTION3_NESTING; }, {}, {}},
-        {"a chart of L*a*b* colours", [](KXJOB& j, PAGESETUP&) { j.flags2 |= JOB2_CALCHECK_CHART; }, {"render thumbnail", "printPreview"}, {}},
+        {"a chart of L*a*b* colours", [](KXJOB& j, PAGESETUP&) { j.flags2 |= JOB2_CALCHECK_CHART; }, {"printPreview"}, {}},
     };
     const KXJOB plain_job;
     const PAGESETUP plain = pagesetup("contone");
     const NAMES usual = stages(rendering_pipeline, plain_job, plain);
-    EXPECT_EQ(usual, (NAMES{"ovsepsInput", "convertTo8Bit", "render thumbnail", "printPreview", "colourspace", "inkUsage", "convertTo8Bit", "printer"}));
+    EXPECT_EQ(usual, (NAMES{"ovsepsInput", "convertTo8Bit", "printPreview", "colourspace", "inkUsage", "convertTo8Bit", "printer"}));
     for (const auto& c : cases) {
         KXJOB job = plain_job;
         PAGESETUP copy = plain;
@@ -52,7 +52,7 @@ TEST_F(Tables, stagesFollowTheSetup)
         EXPECT_EQ(names.size(), usual.size() - c.gone.size() + c.come.size()) << c.what;
     }
     std::ofstream("etc/disable_rendered_preview");
-    EXPECT_EQ(stages(rendering_pipeline, plain_job, plain).size(), usual.size() - 2);
+    EXPECT_EQ(stages(rendering_pipeline, plain_job, plain).size(), usual.size() - 1);
 }
 
 TEST_F(Tables, aPageEndsInExactlyOnePlace)

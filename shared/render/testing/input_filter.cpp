@@ -1,6 +1,7 @@
 // Reads documents of painted pages. Each line of the file is a page: "width height [word ...]".
 //   cmyk (else), grey, rgb, separations    its colours; alpha adds a half-transparent plane
 //   broken=N                               line N can't be read
+//   uneven                                 its plates differ in depth
 //   margins, blank                         see PAINTEDPAGE
 //   nopage                                 the page can't be described
 //   slow                                   its lines wait until the job is aborted
@@ -58,6 +59,7 @@ int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP&, InputFilterObje
     else if (document.now.has("separations")) file.plates = {{SEP_BLACK, SEP_BLACK}, {SEP_EXTRA, SEP_EXTRA}};
     else file.plates = {{SEP_CMYK, SEP_CMYK}};
     if (document.now.has("alpha")) file.flags = PAGEFILE_ALPHA;
+    if (document.now.has("uneven")) page.bits = {8, 16, 8, 8};
     return 0;
 }
 
