@@ -1,7 +1,14 @@
+#include "kxlib/colour/lists.h"
+#include "kxlib/colour/spaces.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/raster/screening.h"
+#include "kxlib/store/store.h"
 #include "kxlib/threads/parallel.h"
+#include "shared/render/halftone.h"
+#include "shared/render/printer_driver.h"
 #include "shared/render/stages.h"
+#include "shared/render/threshold_matrix.h"
 
 #include <algorithm>
 
@@ -9,7 +16,7 @@ namespace {
 
 using PLATES = std::vector<std::unique_ptr<SCREENINGOBJECT>>;
 
-// Where the bit planes of each plate begin.
+// Where the planes of each plate begin.
 std::vector<unsigned> firstPlanes(const PLATES& plates)
 {
     std::vector<unsigned> first{0};
@@ -17,25 +24,33 @@ std::vector<unsigned> firstPlanes(const PLATES& plates)
     return first;
 }
 
+// What all plates of a line have in common once they are screened.
+int finishLine(const SCANLINEBUF& input, SCANLINEBUF& output, bool inverts)
+{
+    if (inverts) scanlinebufNegative(output);
+    return scanlinebufHaveAlpha(output) ? scanlinebufCopyAlpha(output, input) : 0;
+}
+
 // Screens whose lines don't depend on each other.
 class Screening final : public PURESTAGE {
 public:
-    explicit Screening(PLATES plates) : plates_(std::move(plates)), first_(firstPlanes(plates_)) {}
+    Screening(PLATES plates, bool inverts) : plates_(std::move(plates)), first_(firstPlanes(plates_)), inverts_(inverts) {}
     int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) const override
     {
         for (unsigned i = 0; i < plates_.size(); ++i) plates_[i]->screen(input.plane(i), output.plane(first_[i]), line);
-        return 0;
+        return finishLine(input, output, inverts_);
     }
 
 private:
-    PLATES plates_;
-    std::vector<unsigned> first_;
+    const PLATES plates_;
+    const std::vector<unsigned> first_;
+    const bool inverts_;
 };
 
 // Screens that carry something on from line to line; their plates go side by side.
 class OrderedScreening final : public ORDEREDSTAGE {
 public:
-    explicit OrderedScreening(PLATES plates) : plates_(std::move(plates)), first_(firstPlanes(plates_)) { block_lines = 16; }
+    OrderedScreening(PLATES plates, bool inverts) : plates_(std::move(plates)), first_(firstPlanes(plates_)), inverts_(inverts) { block_lines = 16; }
     int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) override { return ReadBlock(input, output, line); }
     int ReadBlock(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned first) override
     {
@@ -44,39 +59,91 @@ public:
                 plates_[plate]->screenBlock(input.plane(static_cast<unsigned>(plate)), input.bytes_per_line(),
                                             output.plane(first_[plate]), output.bytes_per_line(), first, output.lines);
         });
-        return 0;
+        return finishLine(input, output, inverts_);
     }
 
 private:
-    PLATES plates_;
-    std::vector<unsigned> first_;
+    const PLATES plates_;
+    const std::vector<unsigned> first_;
+    const bool inverts_;
 };
+
+bool takesDots(const PAGESETUP& pagesetup)
+{
+    const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByPagesetupKey(pagesetup.key);
+    return info && info->flags & OUTPUTDRIVER_SCREENED;
+}
+
+std::optional<PAPERPROFILE> paperProfile(const RENDEROBJECT& page, PAGESETUP& pagesetup)
+{
+    if (page.paper_profile) return page.paper_profile;
+    const auto driver = CreatePrinterDriverObject(pagesetup);
+    return driver ? GetPaperProfileFromOutputDriver(*driver, pagesetup, false, page.output.bits) : std::nullopt;
+}
+
+// The band that prints a single separation: the first one that is chosen for screen printing.
+std::size_t chosenBand(const PAPERPROFILE& profile, unsigned mask)
+{
+    for (std::size_t i = 0; i < profile.bands.size() && i < 32; ++i)
+        if (mask >> i & 1) return i;
+    return 0;
+}
+
+// A screen for each plate; empty after logging.
+PLATES makeScreens(const RENDEROBJECT& page, PAGESETUP& pagesetup, bool contone)
+{
+    constexpr unsigned most = 24;
+    const auto failed = [](const char* message) { return KXLOG(LOG_LEVEL_ERROR, "%s", message), PLATES(); };
+    if (page.colour_channels > most) {
+        KXLOG(LOG_LEVEL_ERROR, "Can only handle a maximum of %u bands, encoutered %u bands", most, page.colour_channels);
+        return {};
+    }
+    if (!page.colour_channels) return failed("Job contains no data, it has 0 plates");
+    const std::optional<PAPERPROFILE> profile = paperProfile(page, pagesetup);
+    if (!profile) return {};
+    if (profile->bands.size() < page.colour_channels) return failed("Number of plates in paper profile is less than number of plates in pipeline");
+    std::optional<SEPARATIONTABLE> curves;
+    if (profile->separation_table_key.isSet() && !(curves = KXGetDBFileUsingKey(profile->separation_table_key))) return failed("Cannot load requested lut");
+
+    const bool single = page.colourspace == CS_SEPARATIONS && page.colour_channels == 1;
+    PLATES plates;
+    for (unsigned i = 0; i < page.colour_channels; ++i) {
+        const PAPERPROFILEBAND& band = profile->bands[single ? chosenBand(*profile, pagesetup.screenprint_mask) : i];
+        const HALFTONE halftone = GetHalftoneSettingsForSeptype(pagesetup, single ? page.separation_type : KXBandTypeToSepType(band.band_type),
+                                                                std::min(page.x_resolution, page.y_resolution));
+        SCREENREQUEST request{.method = pagesetupSimulatesScreening(pagesetup) ? static_cast<int>(pagesetup.simulated_screening_method) : pagesetup.screening_method,
+                              .width = page.width, .bits = page.output.bits, .dot_shape = pagesetup.dot_shape, .band = band,
+                              .x_resolution = page.x_resolution, .y_resolution = page.y_resolution, .ruling = halftone.ruling, .angle = halftone.angle,
+                              .parameter = profile->screening_parameter, .matrix = thresholdMatrix, .contone_output = contone};
+        if (request.method == 12) request.method = 8;
+        if (request.dot_shape == 7) request.dot_shape = 3;
+        if (curves) {
+            const auto curve = std::find_if(curves->curves.begin(), curves->curves.end(), [&](const KXDOTGAINCURVE& each) { return each.band_type == band.band_type; });
+            if (curve != curves->curves.end()) request.curve = *curve;
+        }
+        plates.push_back(CreateScreeningObject(request));
+        if (!plates.back()) return failed("Cannot initalise screening engine");
+    }
+    return plates;
+}
 
 }   // namespace
 
 STAGE_INIT(screeningInit)
 {
-    if (!producer.paper_profile || producer.paper_profile->bands.size() < producer.colour_channels) {
-        KXLOG(LOG_LEVEL_ERROR, "Number of plates in paper profile is less than number of plates in pipeline");
-        return nullptr;
-    }
-    PLATES plates;
-    for (unsigned i = 0; i < producer.colour_channels; ++i) {
-        plates.push_back(CreateScreeningObject({.method = pagesetup.screening_method, .width = producer.width, .bits = producer.output.bits,
-                                                .dot_shape = pagesetup.dot_shape, .band = producer.paper_profile->bands[i],
-                                                .x_resolution = producer.x_resolution, .y_resolution = producer.y_resolution,
-                                                .ruling = pagesetup.default_ruling, .angle = pagesetup.default_angle,
-                                                .parameter = producer.paper_profile->screening_parameter}));
-        if (!plates.back()) return nullptr;
-    }
+    const bool contone = !takesDots(pagesetup);
+    PLATES plates = makeScreens(producer, pagesetup, contone);
+    if (plates.empty()) return nullptr;
     const unsigned planes = firstPlanes(plates).back();
+    const bool inverts = pagesetup.options2 & OPTION2_SCREENPRINT && isAdditiveColourspace(pagesetup.colourspace);
     const bool pure = std::all_of(plates.begin(), plates.end(), [](const auto& plate) { return plate->pure(); });
     std::unique_ptr<RENDEROBJECT> stage;
-    if (pure) stage = std::make_unique<Screening>(std::move(plates));
-    else stage = std::make_unique<OrderedScreening>(std::move(plates));
+    if (pure) stage = std::make_unique<Screening>(std::move(plates), inverts);
+    else stage = std::make_unique<OrderedScreening>(std::move(plates), inverts);
     CopyRenderPipelineParameters(*stage, producer);
+    if (contone) return stage;
     stage->output.bits = 1;
-    stage->output.channels = planes;
-    stage->output.flags = 0;
+    stage->output.fill = 0;
+    stage->output.channels = planes + scanlinebufHaveAlpha(stage->input);
     return stage;
 }

@@ -1,0 +1,8 @@
+#pragma once
+
+#include "kxlib/items/setup.h"
+
+struct HALFTONE { double ruling = 0, angle = 0; };       // lines an inch, degrees
+
+// Of the plates of that type (SEPTYPE): the page set-up's, or the usual ones for the lower of the two resolutions.
+HALFTONE GetHalftoneSettingsForSeptype(const PAGESETUP& pagesetup, unsigned separation_type, double resolution);
