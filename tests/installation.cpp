@@ -20,7 +20,10 @@ namespace {
 // Ports that nothing uses now. The process id keeps tests that run side by side apart.
 unsigned freePorts()
 {
-    for (unsigned port = 22000 + static_cast<unsigned>(getpid()) % 900 * 10;; port = port > 31000 ? 22000 : port + 10) {
+    static unsigned next = 22000 + static_cast<unsigned>(getpid()) % 900 * 10;
+    for (;;) {
+        const unsigned port = next;
+        next = port > 31000 ? 22000 : port + 10;
         bool free = true;
         for (unsigned i = 0; free && i < 10; ++i) {
             const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
@@ -34,11 +37,17 @@ unsigned freePorts()
     }
 }
 
+fs::path scratchDirectory()
+{
+    static int made = 0;
+    const std::string test = testing::UnitTest::GetInstance()->current_test_info()->name();
+    return fs::path(KX_TREE).parent_path() / "scratch" / (std::to_string(getpid()) + '_' + test + (made++ ? '_' + std::to_string(made) : ""));
+}
+
 }  // namespace
 
-INSTALLATION::INSTALLATION(const std::string& items)
-    : root(fs::path(KX_TREE).parent_path() / "scratch" / (std::to_string(getpid()) + '_' + testing::UnitTest::GetInstance()->current_test_info()->name())),
-      port(freePorts())
+INSTALLATION::INSTALLATION(const std::string& items, const std::string& program)
+    : program(program), root(scratchDirectory()), port(freePorts())
 {
     fs::remove_all(root);
     const std::string install = "cmake --install '" + fs::path(KX_TREE).parent_path().string() + "' --prefix '" + root.string() + "' >/dev/null";
@@ -58,14 +67,14 @@ std::vector<std::string> INSTALLATION::start(const std::vector<std::string>& arg
 {
     int output[2];
     if (::pipe2(output, O_CLOEXEC) != 0) throw std::runtime_error("cannot make a pipe");
-    const std::string program = (root / "bin/ovserver").string();
-    std::vector<char*> argv{const_cast<char*>(program.c_str())};
+    const std::string path = (root / "bin" / program).string();
+    std::vector<char*> argv{const_cast<char*>(path.c_str())};
     for (const std::string& argument : arguments) argv.push_back(const_cast<char*>(argument.c_str()));
     argv.push_back(nullptr);
     process_ = ::fork();
     if (process_ == 0) {
         ::dup2(output[1], STDOUT_FILENO);
-        ::execv(program.c_str(), argv.data());
+        ::execv(path.c_str(), argv.data());
         ::_exit(99);
     }
     ::close(output[1]);
@@ -119,7 +128,7 @@ void INSTALLATION::drop(const std::string& folder, const std::string& name, cons
 
 std::string INSTALLATION::log() const
 {
-    return contentOf(root / "ovserver.log");
+    return contentOf(root / (program + ".log"));
 }
 
 std::string contentOf(const fs::path& file)

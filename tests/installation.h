@@ -1,5 +1,5 @@
 #pragma once
-// A fresh installation in a scratch directory, with ports of its own and items that a test chooses, and the server in it.
+// A fresh installation in a scratch directory, with ports of its own and items that a test chooses, and the daemon in it.
 
 #include <chrono>
 #include <filesystem>
@@ -10,10 +10,12 @@
 class INSTALLATION {
 public:
     // items: the default items as JSON; empty: those that the system comes with.
-    explicit INSTALLATION(const std::string& items = {});
+    // program: "ovslave" makes it a render node.
+    explicit INSTALLATION(const std::string& items = {}, const std::string& program = "ovserver");
     ~INSTALLATION();                        // kills the server; keeps the directory when the test has failed
     INSTALLATION(const INSTALLATION&) = delete;
 
+    const std::string program;
     const std::filesystem::path root;
     const unsigned port;                    // the first of ten that are free
 

@@ -1,5 +1,5 @@
 #pragma once
-// Render nodes and the jobs that they work on.
+// Render nodes and the jobs that they work on. Any thread may call.
 
 #include "kxlib/items/job.h"
 #include "kxlib/items/server.h"
@@ -14,10 +14,17 @@ struct CLUSTERNODE {                           // `local_server`, and std::list<
     std::int64_t online_since = 0;
     bool         online = false;
 };
-struct SLAVEJOB {                              // job on a node
-    unsigned     job_id = 0;
-    KXQUEUE      queue = QUEUE_IMAGE;          // or QUEUE_RENDER
-    KXRPC*       connection = nullptr;         // owned by SlaveJobThread
-    std::shared_ptr<CLUSTERNODE> node;         // outlives a reload of the list
-    KXJOB        job;
-};
+
+unsigned clusterPortOf(const PRODUCTINFO& node);
+
+int  KXStartCluster();                         // a step of the start: the list of nodes, and the port that nodes and tools call
+
+// Makes the list anew from the stored configuration. Jobs on nodes keep their slots. `force`: every node counts as offline
+// until it has answered. It asks the network, so it is a task's work.
+void KXFetchAndUpdateSlaveList(bool force);
+void probeOfflineClusterNodes(bool force);     // in a task of its own; without force once in 120 seconds
+
+// Gives a job, whose slot on the node is taken, to that node. False: no thread can be had. All else happens in a task: the job is
+// done there and moves on, or it is waiting again.
+bool SubmitJobToSlave(const std::shared_ptr<CLUSTERNODE>& node, const KXJOB& job);
+int  CancelJobOnSlave(unsigned job_id, KXQUEUE queue);     // 0: the job ends; -1: no node works on it

@@ -3,14 +3,15 @@
 #include "kxlib/items/client.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
-#include "kxlib/raster/imaging_settings.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
+#include "kxlib/threads/pool.h"
+#include "programs/ovserver/cluster.h"
 #include "programs/ovserver/download_extras.h"
 #include "programs/ovserver/inputs/inputs.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/polling/polling.h"
-#include "shared/render/process.h"
+#include "shared/daemon/daemon.h"
 
 std::atomic<bool> secure_mode_enabled = false, notification_mode_enabled = false;
 std::atomic<bool> log_printed_jobs_enabled = false, calcheck_history_on_static = false, job_stats_on_static = false;
@@ -20,6 +21,7 @@ void performServerSideBroadcastProcessing(std::uint64_t mask)
 {
     if (mask & KXLP_CHANGE_INPUTFILTERS) inputPoller().look();
     if (mask & KXLP_CHANGE_BOOKFILTERS) bookPoller().look();
+    if (mask & KXLP_CHANGE_NODES) threadpoolExecute([](ABORTFLAG&) { KXFetchAndUpdateSlaveList(false); });
     if (!(mask & KXLP_CHANGE_SECURITY)) return;
     const std::optional<SYSTEMSETTINGS> settings = KXGetSystemSettings();
     if (!settings) return;
@@ -34,12 +36,7 @@ void performServerSideBroadcastProcessing(std::uint64_t mask)
     log_printed_jobs_enabled = on(SETTING_LOG_PRINTED_JOBS);
     calcheck_history_on_static = on(SETTING_CALCHECK_HISTORY);
     job_stats_on_static = on(SETTING_JOB_STATS);
-    jobtickets_are_immutable_static = on(SETTING_FIXED_JOBTICKETS);
-    screening_pipeline_dump_static = on(SETTING_DUMP_SCREENING);
-    colourspace_pipeline_dump_static = on(SETTING_DUMP_COLOURSPACE);
-    interpolator_static = settings->interpolator;
-    use_sbm_3_4_merging_static = on(SETTING_OLD_MERGING);
-    setImagingSettings(*settings);
+    applyRenderSettings(*settings);
     KXJobSystemsettingsChanged();
 }
 

@@ -8,10 +8,10 @@
 #include "kxlib/store/backup.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
-#include "libs/libovserver/benchmark.h"
 #include "libs/libovserver/database.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/clients/cmdport.h"
+#include "programs/ovserver/cluster.h"
 #include "programs/ovserver/inputs/inputs.h"
 #include "programs/ovserver/inputs/ipp.h"
 #include "programs/ovserver/output/output.h"
@@ -112,25 +112,6 @@ int applySettings()
     return 0;
 }
 
-int measureSpeed()
-{
-    if (safemode || !started_from_manager) {
-        KXFakeOVmips();
-        return 0;
-    }
-    outputProgress(3, "Calculating server speed");
-    KXLOG(LOG_LEVEL_SERVER, "Done calculating server speed, KXmips = %.2f", KXOVmips());
-    return 0;
-}
-
-int outputSpeed()
-{
-    char text[40];
-    std::snprintf(text, sizeof text, "%.2f", KXOVmips());
-    outputLine("speed", text);
-    return 0;
-}
-
 int trimLog()
 {
     LogErrorTrimLogfile(logKeepTime());
@@ -147,12 +128,6 @@ int KXInitialiseDestinations()
 int startJobQueue()
 {
     return KXInitialiseJobQueue({CmdBroadcastQueueChanged, CmdBroadcastKXJobChanged, CmdBroadcastJobsChanged});
-}
-
-int tellSafeMode()
-{
-    if (safemode) KXLOG(LOG_LEVEL_SERVER, "Starting up in safe mode");
-    return 0;
 }
 
 constexpr bool not_in_safe_mode = false;
@@ -173,6 +148,7 @@ constexpr STARTSTEP steps[] = {
     {8, "Verifying database integrity", startJobQueue, "cannot initialise job queue"},
     {-1, nullptr, KXInitialiseCmdPorts, "cannot initialise client protocol"},
     {9, "Initialising job scheduler", KXInitialiseJobScheduler, "cannot initialise job scheduler"},
+    {-1, nullptr, KXStartCluster, "cannot initialise job scheduler"},
     {9, "Initialising print server", KXInitialiseIPPPorts, "cannot initialise print server", not_in_safe_mode},
     {9, "Initialising web server", KXInitialiseHttpdPorts, "cannot initialise web server", not_in_safe_mode},
     {9, "Starting inputs", KXStartQueueManagers, "cannot initialise inputs", not_in_safe_mode},
@@ -188,13 +164,5 @@ constexpr STARTSTEP steps[] = {
 
 int ovserver(int argc, char** argv)
 {
-    if (const int exitcode = enterDaemon({"ovserver", KXROLE_SERVER, true}, argc, argv)) return exitcode;
-    const bool started = runStartSteps(steps) == 0;
-    if (started && !server_shutting_down) outputProgress(-1, nullptr);
-    if (started) runMainLoop(logKeepTime, [] { KXJobMakeRoom(); });
-    const SHUTDOWNTIMER timer;
-    ovserver_shutdown();
-    if (started) removeServerLock();         // a file that is left tells of a crash or a failed start
-    KXStopLibrary();
-    return started ? EXITCODE_STOPPED : EXITCODE_FAILED;
+    return runDaemon({"ovserver", KXROLE_SERVER, steps, logKeepTime, [] { KXJobMakeRoom(); }, ovserver_shutdown}, argc, argv);
 }

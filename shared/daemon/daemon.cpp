@@ -1,8 +1,11 @@
 #include "shared/daemon/daemon.h"
 
 #include "kxapp/launch.h"
+#include "kxlib/items/server.h"
 #include "kxlib/log/log.h"
+#include "kxlib/raster/imaging_settings.h"
 #include "kxlib/store/store.h"
+#include "libs/libovserver/benchmark.h"
 #include "libs/libovserver/server_lock.h"
 #include "shared/render/process.h"
 
@@ -23,6 +26,7 @@
 #include <unistd.h>
 
 bool safemode = false;
+bool delete_database = false;
 bool started_from_manager = false;
 
 namespace {
@@ -43,7 +47,7 @@ void ovserver_cleanup(int)
 int takeLock(const DAEMON& daemon)
 {
     const auto failed = [&](int exitcode) {
-        if (daemon.lock_errors) outputErrorMessage("server already running, exiting");
+        if (daemon.role == KXROLE_SERVER) outputErrorMessage("server already running, exiting");
         return exitcode;
     };
     switch (lock.take()) {
@@ -58,18 +62,18 @@ int takeLock(const DAEMON& daemon)
     }
     if (lock.writeProcessId() == 0) return 0;
     KXLOG(LOG_LEVEL_ERROR, "error writing to lock file %s", SERVERLOCK::path);
-    if (daemon.lock_errors) outputErrorMessage("error writing to lock file");
+    if (daemon.role == KXROLE_SERVER) outputErrorMessage("error writing to lock file");
     return EXITCODE_FAILED;
 }
 
-}  // namespace
-
+// 0, or the exit code of a start that ends here.
 int enterDaemon(const DAEMON& daemon, int argc, char** argv)
 {
     if (argc > 1) {
         safemode = std::strcmp(argv[1], "-safe") == 0;
         started_from_manager = argv[argc - 1][0] != '-';
         if (started_from_manager) configuration_file = argv[argc - 1];
+        delete_database = !started_from_manager && argc > 2 && std::strcmp(argv[2], "-deletedb") == 0;
     }
     ::umask(2);
     ::setenv("AVAHI_COMPAT_NOWARN", "1", 0);     // the DNS-SD library would warn of itself on standard error
@@ -98,6 +102,66 @@ int enterDaemon(const DAEMON& daemon, int argc, char** argv)
     raiseFileLimit();
     return takeLock(daemon);
 }
+
+// 0, or -1 after telling the server manager the error.
+int runStartSteps(std::span<const STARTSTEP> steps)
+{
+    for (const STARTSTEP& step : steps) {
+        if (server_shutting_down) break;
+        if (safemode && !step.in_safe_mode) continue;
+        if (step.progress >= 0) outputProgress(step.progress, step.status);
+        if (!step.run || step.run() >= 0) continue;
+        outputErrorMessage(step.error);
+        return -1;
+    }
+    return 0;
+}
+
+void runMainLoop(const DAEMON& daemon)
+{
+    std::time_t last_check = std::time(nullptr), last_trim = last_check, last_flush = last_check;
+    while (!server_shutting_down) {
+        while (::waitpid(0, nullptr, WNOHANG) > 0) {}   // those that KXCHILD started are in groups of their own
+        const std::time_t now = std::time(nullptr);
+        if (now - last_check >= 3600) {
+            const std::int64_t keep = daemon.log_keep_time();
+            if (now - last_trim > keep) {
+                KXLOG(LOG_LEVEL_SERVER, "Trimming log file");
+                LogErrorTrimLogfile(keep);
+                last_trim = now;
+            }
+            last_check = now;
+        }
+        if (now - last_flush >= 120) {
+            KXDBFlushCache();
+            last_flush = now;
+        }
+        daemon.housekeeping();
+        pollfd stop{stop_asked, POLLIN, 0};
+        ::poll(&stop, 1, 30'000);
+    }
+    KXAbort(server_shutting_down);     // the handler only set it: now every wait on it ends
+}
+
+// Ends the process with exit code 0 when a stop takes longer than 30 seconds.
+class SHUTDOWNTIMER {
+public:
+    SHUTDOWNTIMER()
+        : thread_([this] {
+              if (!stopped_.wait(std::chrono::seconds(30))) ::_exit(EXITCODE_STOPPED);
+          }) {}
+    ~SHUTDOWNTIMER()
+    {
+        stopped_.post();
+        thread_.join();
+    }
+
+private:
+    KXEVENT stopped_;
+    std::thread thread_;
+};
+
+}  // namespace
 
 int raiseFileLimit()
 {
@@ -131,19 +195,6 @@ void outputErrorMessage(const char* text)
     outputLine("error", text);
 }
 
-int runStartSteps(std::span<const STARTSTEP> steps)
-{
-    for (const STARTSTEP& step : steps) {
-        if (server_shutting_down) break;
-        if (safemode && !step.in_safe_mode) continue;
-        if (step.progress >= 0) outputProgress(step.progress, step.status);
-        if (!step.run || step.run() >= 0) continue;
-        outputErrorMessage(step.error);
-        return -1;
-    }
-    return 0;
-}
-
 int readConfiguration()
 {
     if (configuration_file.empty()) configuration_file = "etc/kx.conf";
@@ -157,52 +208,51 @@ int readConfiguration()
     return -1;
 }
 
-void runMainLoop(const std::function<std::int64_t()>& log_keep_time, const std::function<void()>& housekeeping)
+int tellSafeMode()
 {
-    std::time_t last_check = std::time(nullptr), last_trim = last_check, last_flush = last_check;
-    while (!server_shutting_down) {
-        while (::waitpid(0, nullptr, WNOHANG) > 0) {}   // those that KXCHILD started are in groups of their own
-        const std::time_t now = std::time(nullptr);
-        if (now - last_check >= 3600) {
-            const std::int64_t keep = log_keep_time();
-            if (now - last_trim > keep) {
-                KXLOG(LOG_LEVEL_SERVER, "Trimming log file");
-                LogErrorTrimLogfile(keep);
-                last_trim = now;
-            }
-            last_check = now;
-        }
-        if (now - last_flush >= 120) {
-            KXDBFlushCache();
-            last_flush = now;
-        }
-        housekeeping();
-        pollfd stop{stop_asked, POLLIN, 0};
-        ::poll(&stop, 1, 30'000);
+    if (safemode) KXLOG(LOG_LEVEL_SERVER, "Starting up in safe mode");
+    return 0;
+}
+
+int measureSpeed()
+{
+    if (safemode || !started_from_manager) {
+        KXFakeOVmips();
+        return 0;
     }
-    KXAbort(server_shutting_down);     // the handler only set it: now every wait on it ends
+    outputProgress(3, "Calculating server speed");
+    KXLOG(LOG_LEVEL_SERVER, runningAsSlave() ? "Done calculating cluster speed KXmips = %.2f" : "Done calculating server speed, KXmips = %.2f", KXOVmips());
+    return 0;
 }
 
-struct SHUTDOWNTIMER::STATE {
-    KXEVENT stopped;
-    std::thread thread;
-};
-
-SHUTDOWNTIMER::SHUTDOWNTIMER() : state_(new STATE)
+int outputSpeed()
 {
-    state_->thread = std::thread([state = state_] {
-        if (!state->stopped.wait(std::chrono::seconds(30))) ::_exit(EXITCODE_STOPPED);
-    });
+    char text[40];
+    std::snprintf(text, sizeof text, "%.2f", KXOVmips());
+    outputLine("speed", text);
+    return 0;
 }
 
-SHUTDOWNTIMER::~SHUTDOWNTIMER()
+void applyRenderSettings(const SYSTEMSETTINGS& settings)
 {
-    state_->stopped.post();
-    state_->thread.join();
-    delete state_;
+    const auto on = [&](unsigned option) { return (settings.options & option) != 0; };
+    jobtickets_are_immutable_static = on(SETTING_FIXED_JOBTICKETS);
+    screening_pipeline_dump_static = on(SETTING_DUMP_SCREENING);
+    colourspace_pipeline_dump_static = on(SETTING_DUMP_COLOURSPACE);
+    interpolator_static = settings.interpolator;
+    use_sbm_3_4_merging_static = on(SETTING_OLD_MERGING);
+    setImagingSettings(settings);
 }
 
-void removeServerLock()
+int runDaemon(const DAEMON& daemon, int argc, char** argv)
 {
-    lock.removeFile();
+    if (const int exitcode = enterDaemon(daemon, argc, argv)) return exitcode;
+    const bool started = runStartSteps(daemon.steps) == 0;
+    if (started && !server_shutting_down) outputProgress(-1, nullptr);
+    if (started) runMainLoop(daemon);
+    const SHUTDOWNTIMER timer;
+    daemon.shutdown();
+    if (started || runningAsSlave()) lock.removeFile();      // one that the server leaves tells of a crash or a failed start
+    KXStopLibrary();
+    return started ? EXITCODE_STOPPED : EXITCODE_FAILED;
 }

@@ -89,7 +89,7 @@ std::string pageName(const std::string& document, unsigned page) { return docume
 KXJOB nextPageJob(const KXJOB& job, unsigned page)
 {
     KXJOB next = job;
-    next.id = AllocateJobNo();
+    next.id = newJobId();
     next.status = JOBSTATUS_ACTIVE;
     next.queue = QUEUE_IMAGE;
     next.submit_time = std::time(nullptr);

@@ -1,6 +1,7 @@
 #include "shared/render/job_step.h"
 
 #include "kxlib/colour/icc.h"
+#include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
@@ -76,6 +77,15 @@ int KXUpdateJobProgress(KXJOB& job, double value)
         if (render_slave) render_slave.job_updated(job);
     }
     return 0;
+}
+
+// The queue of a render slave holds jobs under their masters' ids, so its own begin far above those.
+unsigned newJobId()
+{
+    for (;;) {
+        const unsigned id = AllocateJobNo() | (render_slave ? 1u << 30 : 0);
+        if (!KXJobFindByJobIDReadonly(id)) return id;
+    }
 }
 
 void recountJobSize(KXJOB& job)

@@ -39,7 +39,7 @@ std::optional<KXJOB> partOf(const KXJOB& job, const RIPJOBPAGE& whole, const PRE
 
     KXJOB copy = job;
     copy.name = job.name + " (" + header.colours.front().name + ")_" + std::to_string(job.id);
-    copy.id = AllocateJobNo();
+    copy.id = newJobId();
     copy.status = JOBSTATUS_WAITING;
     copy.queue = QUEUE_RENDER;
     copy.submit_time = std::time(nullptr);

@@ -10,6 +10,7 @@
 #include "kxlib/system/start.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/clients/commands.h"
+#include "programs/ovserver/cluster.h"
 #include "programs/ovserver/inputs/incoming_job.h"
 #include "programs/ovserver/output/chart_print.h"
 #include "programs/ovserver/output/output.h"
@@ -143,6 +144,7 @@ bool cancelJob(unsigned id, const ABORTFLAG& abort)
 {
     for (int tries = 0; tries < 100; ++tries) {
         if (KXCancelLocalJob(id) || KXCancelPrintingJob(id) || KXCancelTransfer(id) || KXCancelChart(id)) return true;
+        if (const auto job = KXJobFindByJobIDReadonly(id); job && CancelJobOnSlave(id, job->queue) == 0) return true;
         bool taken = false;
         const int found = KXJobChange(id, [&](KXJOB& job) {
             taken = job.status == JOBSTATUS_ACTIVE && job.queue != QUEUE_SPOOL && job.queue != QUEUE_AUTODETECT;

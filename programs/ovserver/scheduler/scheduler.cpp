@@ -28,15 +28,15 @@ struct JOBKIND {
     SLAVESLOTS CLUSTERNODE::*slots;
     void (*cleanup)(KXJOB& job);             // what an earlier run left
     int  (*run)(KXJOB& job, JOBSLOT& slot);  // 0, or negative: the job is marked as failed
-    const char *failure, *sent;
+    const char* failure;
     std::mutex lock = {};
 };
 JOBKIND kinds[] = {
     {QUEUE_IMAGE, NODE_IMAGE, &CLUSTERNODE::image, cleanupImageJobPages, ImageJob,
-     "Job %s failed to image", "Imaging job %s sent to node %s"},
+     "Job %s failed to image"},
     {QUEUE_RENDER, NODE_RENDER, &CLUSTERNODE::render, cleanupRenderJobPages,
      [](KXJOB& job, JOBSLOT& slot) { return RenderJob(job, slot.abort_flag); },
-     "Job %s failed to render", "Rendering job %s sent to node %s"},
+     "Job %s failed to render"},
 };
 
 JOBKIND* kindOf(KXQUEUE queue)
@@ -50,7 +50,8 @@ bool hasFreeSlot(const JOBKIND& kind, const CLUSTERNODE& node)
 {
     const unsigned wanted = NODE_ENABLED | kind.node_flag;
     const SLAVESLOTS& table = node.*kind.slots;
-    return node.online && (node.product.node_flags & wanted) == wanted && table.running < table.limit;
+    return node.online && (node.product.node_flags & wanted) == wanted && table.running < table.limit &&
+           std::chrono::steady_clock::now() >= table.closed_until;
 }
 
 JOBSLOT* appendJobToNode(const JOBKIND& kind, CLUSTERNODE& node, unsigned job_id)
@@ -124,10 +125,7 @@ int place(JOBKIND& kind, const std::shared_ptr<const KXJOB>& job)
             removeJobFromNode(*node, kind.queue, job->id);
             return 1;                        // cancelled or held a moment ago
         }
-        if (local ? submitToLocal(kind, *slot, job) : cluster_calls.submit(node, *job)) {
-            if (!local) KXLOG(LOG_LEVEL_SERVER, kind.sent, job->name.c_str(), node->product.node_name.c_str());
-            return 1;
-        }
+        if (local ? submitToLocal(kind, *slot, job) : cluster_calls.submit(node, *job)) return 1;
         KX_sleepCancelAllowed(std::chrono::seconds(1), &server_shutting_down);   // the job calls for a machine again at once
         KXJobSetStatus(job->id, JOBSTATUS_WAITING);
         removeJobFromNode(*node, kind.queue, job->id);
@@ -194,6 +192,7 @@ void removeJobFromNode(CLUSTERNODE& node, KXQUEUE queue, unsigned job_id)
         if (slot == table.slots.end()) return;
         slot->job_id = 0;
         slot->current_id = 0;
+        slot->connection = nullptr;
         --table.running;
     }
     KXJOBNotifyQueueListeners(queue);

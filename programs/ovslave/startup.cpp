@@ -1,0 +1,131 @@
+#include "programs/ovslave/startup.h"
+
+#include "kxlib/files/files.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/store/settings.h"
+#include "kxlib/threads/pool.h"
+#include "libs/libovserver/database.h"
+#include "programs/ovslave/slots.h"
+#include "programs/ovslave/start_job.h"
+#include "shared/daemon/daemon.h"
+#include "shared/daemon/discovery.h"
+#include "shared/daemon/download_extras.h"
+#include "shared/daemon/rpc_service.h"
+#include "shared/render/process.h"
+
+#include <filesystem>
+
+namespace {
+
+std::int64_t logKeepTime() { return 604800; }
+
+int applySettings()
+{
+    applyRenderSettings(KXGetSystemSettings().value_or(SYSTEMSETTINGS()));
+    return 0;
+}
+
+int openDatabase()
+{
+    return InitialiseDatabase(delete_database, KXDB_OWNER, {
+        .added = [](int id, unsigned storage_class) { if (storage_class == TYPE_MEDIASETUP && started_from_manager) reportMissingDownloadExtras(id); },
+        .changed = [](int, unsigned storage_class) { if (storage_class == TYPE_SYSTEMSETTINGS) applySettings(); },
+        .removed = {}, .renamed = {}});
+}
+
+int trimLog()
+{
+    LogErrorTrimLogfile(logKeepTime());
+    return 0;
+}
+
+// What a run before left of its masters' jobs is gone: they give them away anew.
+int startJobQueue()
+{
+    if (KXInitialiseJobQueue({})) return -1;
+    for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER})
+        for (const auto& job : KXJobGetGenericQueue(queue)) KXJobRemove(job->id, false);
+    return 0;
+}
+
+PRODUCTINFO nodeInfo()
+{
+    PRODUCTINFO info = KXGetProductInfo();
+    const std::string product = KXGetOEMInfo().value_or(OEMINFO()).product;
+    if (!product.empty()) info.product = info.node_name = product + " Cluster Node";
+    info.port = clusterPort();
+    return info;
+}
+
+// Answers first: a master that sends the next job at once finds the slot told.
+int cancelCall(KXRPC& peer)
+{
+    unsigned job_id = 0, queue = 0;
+    const int read = peer.ReadULong(job_id) || peer.ReadULong(queue) ? -1 : 0;
+    peer.WriteRPC(read ? RPC_ERROR : RPC_OK);
+    if (read || peer.WriteFlush()) return -1;
+    return cancelJob(static_cast<KXQUEUE>(queue), job_id) ? 0 : -1;
+}
+
+int KXInitialiseSlave()
+{
+    std::error_code ignored;
+    std::filesystem::remove_all("lib/icc/_slave_icc_dir_", ignored);       // profiles of masters
+    KXInitialiseSlots();
+    KXInitialiseJobReports();
+    const RPCPROCEDURES procedures{
+        {SLAVEPROC_START_JOB, [](KXRPC& peer, const ABORTFLAG&) { return processStartJob(peer); }},
+        {SLAVEPROC_CANCEL_JOB, [](KXRPC& peer, const ABORTFLAG&) { return cancelCall(peer); }},
+        {SLAVEPROC_JOB_DONE, [](KXRPC& peer, const ABORTFLAG&) {
+            peer.WriteRPC(RPC_OK);
+            return -1;
+        }},
+    };
+    const auto failed = [](const char* what) {
+        KXLOG(LOG_LEVEL_ERROR, "Could not launch %s", what);
+        return -1;
+    };
+    if (!threadpoolExecute([procedures](ABORTFLAG& abort) { ServerRPCThread(procedures, abort); })) return failed("SlaveRPCThread");
+    if (!threadpoolExecute([](ABORTFLAG& abort) { BroadcastThread(clusterPort(), abort, nodeInfo); })) return failed("BroadcastThread");
+    return 0;
+}
+
+constexpr bool not_in_safe_mode = false;
+constexpr STARTSTEP steps[] = {
+    {0, "Initialisation started", tellSafeMode},
+    {1, nullptr, readConfiguration},
+    {-1, nullptr, openDatabase},
+    {2, "Trimming log file", trimLog},
+    {-1, nullptr, KXInitialiseGetServerID, "cannot initialise server id"},
+    {-1, nullptr, measureSpeed},
+    {4, "Initialising CMS engine"},
+    {4, "Getting list of available printer drivers", KXInitialisePrinters},
+    {5, "Getting list of available input drivers", KXInitialiseInputFilters},
+    {7, "Getting list of available rendering effect drivers", KXInitialiseRenderEffects},
+    {8, "Verifying database integrity", startJobQueue},
+    {9, "Initialising rendering engine", applySettings},
+    {-1, nullptr, KXInitialiseSlave, nullptr, not_in_safe_mode},
+    {-1, nullptr, outputSpeed},
+    {10, "Initialisation complete"},
+};
+
+void ovslave_shutdown()
+{
+    KXAbort(server_shutting_down);
+    reportAllMissingDownloadExtras();
+    cancelAllJobs();
+    threadpoolAbort();
+    threadpoolWait(std::chrono::hours(1));   // the timer ends it before
+    KXShutdownJobQueue();
+    KXDBFlushCache();
+    KXCloseDB();
+    KXLOG(LOG_LEVEL_SERVER, "Kelvaro Orvane slave successfully shutdown");
+}
+
+}  // namespace
+
+int ovslave(int argc, char** argv)
+{
+    return runDaemon({"ovslave", KXROLE_SLAVE, steps, logKeepTime, [] {}, ovslave_shutdown}, argc, argv);
+}

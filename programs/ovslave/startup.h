@@ -1,0 +1,3 @@
+#pragma once
+
+int ovslave(int argc, char** argv);

@@ -1,0 +1,40 @@
+#pragma once
+// The cluster port, client port + 3: what other machines and tools call. Server and render slave serve it with the same code;
+// each adds the procedures that only it knows.
+
+#include "kxlib/net/rpc.h"
+
+#include <functional>
+#include <string>
+#include <vector>
+
+enum : unsigned {
+    SLAVEPROC_GET_SPEED = 3, SLAVEPROC_START_JOB = 4, SLAVEPROC_JOB_UPDATE = 5, SLAVEPROC_GET_DBITEM = 6, SLAVEPROC_JOB_FAILED = 7,
+    SLAVEPROC_CANCEL_JOB = 8, SLAVEPROC_GET_FILE = 9, SLAVEPROC_PUT_FILE = 10, SLAVEPROC_BROADCAST_CHANGE = 11, SLAVEPROC_JOB_DONE = 12,
+    SLAVEPROC_JOB_FINALISE = 13, SLAVEPROC_GET_PATH = 14, SLAVEPROC_SUBMIT_FILE = 15, SLAVEPROC_PUT_ICC_PROFILE = 16,
+    SLAVEPROC_SUBMIT_FILE_AS_PUBLICATION = 17, SLAVEPROC_RM_FILE = 18, SLAVEPROC_ATTACH_CLIENT = 19,
+    SLAVEPROC_SUBMIT_FILE_AS_PUBLICATION_RETURN_JOBID = 20, SLAVEPROC_LOG_ERROR = 21, SLAVEPROC_NOOP = 22,
+    SLAVEPROC_CREATE_ASSET_FROM_FILE = 23, SLAVEPROC_LIST_CLIENTS = 24, SLAVEPROC_LOCK_VARIABLES = 26, SLAVEPROC_PING = 27
+};
+enum : unsigned { RPCPATH_SPOOL = 0, RPCPATH_PRINT = 1, RPCPATH_DROP = 3, RPCPATH_ROOT = 4, RPCPATH_ICC = 7 };   // others: production-temporary
+
+unsigned clusterPort();                      // of this installation
+
+// Reads its arguments and writes its answer, which is then sent. Negative: the connection ends.
+struct RPCPROCEDURE {
+    unsigned number;
+    std::function<int(KXRPC& peer, const ABORTFLAG& abort)> run;
+};
+using RPCPROCEDURES = std::vector<RPCPROCEDURE>;
+
+// Serves one call after the other until the peer, a procedure or the abort flag ends the connection. Unknown numbers get no answer.
+void serveCalls(KXRPC& peer, const RPCPROCEDURES& procedures, const ABORTFLAG& abort);
+
+// The listener: each connection is served by a task of its own. `ended` hears of a connection before it goes.
+void ServerRPCThread(const RPCPROCEDURES& own, ABORTFLAG& abort, const std::function<void(KXRPC& peer)>& ended = {});
+
+// Sends files of the work directories and profiles, and beyond them only those of `named`.
+int SlaveProcGetFile(KXRPC& peer, const std::vector<std::string>& named = {});
+// Takes a file into the print directory. `target` is its path there, also when it didn't arrive whole.
+int SlaveProcPutFile(KXRPC& peer, std::string& target);
+int SlaveProcGetPath(KXRPC& peer);
