@@ -9,7 +9,7 @@
 
 namespace {
 
-// The page to print stands in the job from Init on, without files; the driver's files come in when the page is complete.
+// The page to print stands in the job from Init on, with the names of the driver's files: should the server be killed, the next run finds them.
 class PrinterStage final : public ORDEREDSTAGE {
 public:
     explicit PrinterStage(KXJOB& job) : job_(job) {}
@@ -85,6 +85,7 @@ private:
     {
         RIPJOBPAGE page = pageOfStage(*this, PAGE_PRINT);
         page.intent = intent;
+        for (const std::string& name : driver_->object->file_names) page.files.push_back({.path = name});
         describe(page);
         job_.output_pages.push_back(std::move(page));
         listed_ = true;
