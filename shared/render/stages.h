@@ -14,6 +14,7 @@ STAGE_INIT(convertTo8BitInit);
 STAGE_INIT(convertTo16BitInit);
 STAGE_INIT(mirrorInit);
 STAGE_INIT(negativeInit);
+STAGE_INIT(renderEffectInit);    // plug-ins that change the page
 STAGE_INIT(previewInit);         // the thumbnail of an imaged page
 STAGE_INIT(printPreviewInit);    // a smaller copy of a rendered page, in its own plates, and its thumbnail
 STAGE_INIT(NColourShufflePlatesInit);   // plates in the order of the press inks
@@ -21,6 +22,7 @@ STAGE_INIT(colourspaceInit);
 STAGE_INIT(colourspaceScreenprintInit);     // in its place for single plates
 STAGE_INIT(maxCoverageInit);
 STAGE_INIT(screeningInit);
+STAGE_INIT(screenprintInit);     // the film of a screen, printed with the chosen inks
 STAGE_INIT(calculateInkUsageInit);
 STAGE_INIT(NColourShuffleInit);  // plates in the order of the driver's inks
 STAGE_INIT(ovsepsDumpPipelineInit);     // what the lines are at this point, in a file

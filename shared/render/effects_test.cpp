@@ -1,0 +1,144 @@
+// Stages that change a page, each on a small page whose pixels are known.
+
+#include "kxlib/plugins/table.h"
+#include "shared/render/stages.h"
+#include "shared/render/testing/installation.h"
+#include "shared/render/testing/painted.h"
+
+namespace {
+
+using BYTES = std::vector<std::uint8_t>;
+
+class Effects : public Installation {
+protected:
+    // A source that paints `page`, then the stage, then one that keeps what comes out. The result: lines times width times planes.
+    struct SOURCE final : ORDEREDSTAGE {
+        int ReadScanline(const SCANLINEBUF&, SCANLINEBUF& output, unsigned line) override { return page.paint(output, line), 0; }
+        PAINTEDPAGE page;
+    };
+    struct KEEPER final : ORDEREDSTAGE {
+        int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF&, unsigned) override { return kept.insert(kept.end(), input.pixels, input.pixels + input.bytes_per_line()), 0; }
+        BYTES kept;
+    };
+    static inline SOURCE prepared;
+    static std::unique_ptr<RENDEROBJECT> sourceInit(const RENDEROBJECT&, KXJOB&, PAGESETUP&, std::unique_ptr<RENDEROBJECT>) { return std::make_unique<SOURCE>(prepared); }
+    static std::unique_ptr<RENDEROBJECT> keeperInit(const RENDEROBJECT& producer, KXJOB&, PAGESETUP&, std::unique_ptr<RENDEROBJECT>)
+    {
+        auto keeper = std::make_unique<KEEPER>();
+        CopyRenderPipelineParameters(*keeper, producer);
+        keeper->only_looks = true;
+        return keeper;
+    }
+    static int always(const KXJOB&, const PAGESETUP&) { return 1; }
+
+    static void page(unsigned width, unsigned height, SERVER_COLOURSPACE colourspace, unsigned channels, unsigned bits = 8)
+    {
+        prepared = {};
+        prepared.page = PAINTEDPAGE(std::to_string(width) + ' ' + std::to_string(height), 0);
+        prepared.width = width;
+        prepared.height = height;
+        prepared.x_resolution = prepared.y_resolution = 100;
+        prepared.colourspace = colourspace;
+        prepared.channels = prepared.colour_channels = channels;
+        prepared.output = {.width = width, .bits = bits, .channels = channels, .colourspace = colourspace};
+    }
+    // Empty when a stage fails.
+    BYTES run(STAGEINIT init, PAGESETUP setup, KXJOB job = {})
+    {
+        const STAGEROW rows[] = {{sourceInit, always, "source"}, {init, always, "stage"}, {keeperInit, always, "keeper"}};
+        ABORTFLAG abort = 0;
+        RENDERPIPELINE pipeline(rows, job, setup, abort);
+        if (pipeline.initPage(job, setup) || pipeline.runPage(job)) return {};
+        width = pipeline.stages.back()->width;
+        height = pipeline.stages.back()->height;
+        return static_cast<KEEPER&>(*pipeline.stages.back()).kept;
+    }
+    unsigned width = 0, height = 0;
+};
+
+std::uint8_t painted(unsigned x, unsigned y, unsigned channel = 0) { return static_cast<std::uint8_t>(x * (channel + 1) + y); }
+
+}   // namespace
+
+TEST_F(Effects, pluginsChangeThePage)
+{
+    const std::filesystem::path plugins = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "effects";
+    rendereffects = {plugins.string(), KXGetPluginList<RENDEREFFECTINFO>(plugins.string(), "RenderEffectGetInfo")};
+    PAGESETUP setup = pagesetup("contone");
+    setup.render_effects = {{.plugin_file_name = "unknown.so"}, {.plugin_file_name = "frame.so"}};
+    page(20, 30, CS_CMYK, 4);
+
+    const BYTES framed = run(renderEffectInit, setup, {.name = "frame"});
+    ASSERT_EQ(framed.size(), 26u * 34 * 4);
+    for (unsigned y = 0; y < 34; ++y)
+        for (unsigned x = 0; x < 26; ++x) {
+            const bool inside = x >= 3 && x < 23 && y >= 2 && y < 32;
+            ASSERT_EQ(framed[(y * 4 + 1) * 26 + x], inside ? painted(x - 3, y - 2, 1) : 200) << x << ", " << y;
+        }
+    const BYTES halved = run(renderEffectInit, setup, {.name = "half"});
+    ASSERT_EQ(halved.size(), 20u * 15 * 4);
+    EXPECT_EQ(halved[14 * 20 * 4], painted(0, 29));
+
+    const BYTES same = run(renderEffectInit, setup, {.name = "idle"});
+    ASSERT_EQ(same.size(), 20u * 30 * 4);
+    EXPECT_EQ(same[29 * 20 * 4 + 5], painted(5, 29));
+    EXPECT_TRUE(run(renderEffectInit, setup, {.name = "big"}).empty());
+
+    KXJOB draxel{.name = "frame"};
+    draxel.draxel_frame.emplace();
+    EXPECT_EQ(run(renderEffectInit, setup, draxel), same) << "the plug-in isn't made for it";
+}
+
+// One separation is printed with the chosen inks.
+TEST_F(Effects, screenPrinting)
+{
+    const struct { const char* what; SERVER_COLOURSPACE colourspace; unsigned mask; unsigned simulated; std::vector<int> planes; } cases[] = {   // 1 the film, -1 its negative, else the byte
+        {"yellow", CS_CMYK, 4, 0, {0, 0, 1, 0}},
+        {"no choice", CS_CMYK, 0, 0, {1, 0, 0, 0}},
+        {"light", CS_RGB, 0, 0, {-1, -1, -1}},
+        {"one light", CS_RGB, 2, 0, {255, -1, 255}},
+        {"screened already", CS_RGB, 2, 8, {255, 1, 255}},
+    };
+    PAGESETUP setup = pagesetup("contone");
+    setup.options2 |= OPTION2_SCREENPRINT;
+    for (const auto& c : cases) {
+        setup.colourspace = c.colourspace;
+        setup.screenprint_mask = c.mask;
+        setup.simulated_screening_method = c.simulated;
+        page(20, 3, CS_SEPARATIONS, 1);
+        const BYTES printed = run(screenprintInit, setup);
+        ASSERT_EQ(printed.size(), 20 * 3 * c.planes.size()) << c.what;
+        for (unsigned plane = 0; plane < c.planes.size(); ++plane)
+            for (unsigned x = 0; x < 20; ++x) {
+                const int film = painted(x, 2), wanted = c.planes[plane];
+                ASSERT_EQ(printed[(2 * c.planes.size() + plane) * 20 + x], wanted == 1 ? film : wanted == -1 ? 255 - film : wanted) << c.what << ", plane " << plane;
+            }
+    }
+    page(20, 3, CS_SEPARATIONS, 2);
+    EXPECT_TRUE(run(screenprintInit, setup).empty());
+}
+
+// A dot of any size becomes the plate's only one.
+TEST_F(Effects, screenPrintingWithDots)
+{
+    const auto band = [](std::uint16_t levels, std::uint16_t dot) { return PAPERPROFILEBAND{.bits = 2, .levels = levels, .tone_values = {0, 1}, .dot_values = {0, dot}}; };
+    PAGESETUP setup = pagesetup("dots");
+    setup.options2 |= OPTION2_SCREENPRINT;
+    setup.screenprint_mask = 2;
+    page(16, 1, CS_SEPARATIONS, 1, 1);
+    prepared.output.channels = 2;
+    prepared.paper_profile = PAPERPROFILE{.bands = {band(2, 3), band(2, 3), band(2, 2)}};
+    BYTES source(4);
+    SCANLINEBUF line = prepared.output;
+    line.pixels = source.data();
+    prepared.page.paint(line, 0);
+    const BYTES printed = run(screenprintInit, setup);
+    ASSERT_EQ(printed.size(), 12u);
+    for (unsigned x = 0; x < 2; ++x) {
+        EXPECT_EQ(printed[4 + x], source[x] | source[2 + x]);
+        EXPECT_EQ(printed[6 + x], source[x] | source[2 + x]);
+    }
+    for (const unsigned empty : {0, 1, 2, 3, 8, 9, 10, 11}) EXPECT_EQ(printed[empty], 0) << empty;
+    prepared.paper_profile->bands[1] = band(4, 1);
+    EXPECT_TRUE(run(screenprintInit, setup).empty()) << "more than one size";
+}
