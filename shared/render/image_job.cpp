@@ -4,8 +4,10 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/pagesetup.h"
+#include "kxlib/store/settings.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
+#include "kxlib/system/start.h"
 #include "kxlib/system/text.h"
 #include "shared/render/job_pagesetup.h"
 #include "shared/render/job_step.h"
@@ -83,6 +85,24 @@ std::optional<PAGESETUP> imagingPagesetup(KXJOB& job)
     return pagesetup;
 }
 
+// Images for layouts keep their own colours and a fixed, low resolution; no set-up of a user counts.
+PAGESETUP assetPagesetup()
+{
+    const SYSTEMSETTINGS settings = KXGetSystemSettings().value_or(SYSTEMSETTINGS());
+    const SERVERVARIABLES& variables = *KXGetVariables();
+    const auto profile = [](const ICCFILE& chosen, const char* directory, const std::string& usual) { return chosen.empty() ? ICCFILE(directory + usual) : chosen; };
+    PAGESETUP pagesetup;
+    pagesetup.x_resolution = pagesetup.y_resolution = 96;
+    pagesetup.colourspace = CS_CMYK;
+    pagesetup.plain_option = 1;
+    pagesetup.intent = pagesetup.intent_rgb = 1;
+    pagesetup.press_profile = profile(settings.match_profile, "match/", variables.match_profile);
+    pagesetup.rgb_profile = profile(settings.rgb_profile, "monitors/", variables.monitor_profile);
+    pagesetup.output_profile = profile(settings.printer_profile, "printers/", variables.printer_profile);
+    pagesetup.options3 = OPTION3_MEDIA_MERGED | OPTION3_ASSET;
+    return pagesetup;
+}
+
 std::string pageName(const std::string& document, unsigned page) { return document + " page " + std::to_string(page); }
 
 // The job of the document's next page, which this step images itself.
@@ -91,7 +111,7 @@ KXJOB nextPageJob(const KXJOB& job, unsigned page)
     KXJOB next = job;
     next.id = newJobId();
     next.status = JOBSTATUS_ACTIVE;
-    next.queue = QUEUE_IMAGE;
+    if (job.queue == QUEUE_ASSET && !job.origin_id) next.origin_id = job.id;
     next.submit_time = std::time(nullptr);
     next.percent = 0;
     next.process_time = next.done_time = 0;
@@ -134,9 +154,10 @@ RESULT imagePage(RENDERPIPELINE& pipeline, KXJOB& job, PAGESETUP& pagesetup, JOB
 
 RESULT imageDocument(KXJOB& job, JOBSLOT& slot)
 {
-    auto pagesetup = imagingPagesetup(job);
+    const bool asset = job.queue == QUEUE_ASSET;
+    auto pagesetup = asset ? assetPagesetup() : imagingPagesetup(job);
     if (!pagesetup) return FAILED;
-    RENDERPIPELINE pipeline(imaging_pipeline, job, *pagesetup, slot.abort_flag);
+    RENDERPIPELINE pipeline(asset ? asset_pipeline : imaging_pipeline, job, *pagesetup, slot.abort_flag);
     beginJobStep(job, *pagesetup);
     const bool goes_on = job.document_page > 1;          // where a stop or a failure left it
     if (job.document_name.empty()) job.document_name = job.name;
@@ -159,7 +180,7 @@ RESULT imageDocument(KXJOB& job, JOBSLOT& slot)
             KXLOG(LOG_LEVEL_ERROR, "Cannot add job %s to queue", next ? next->name.c_str() : job.name.c_str());
             return FAILED;
         }
-        KXLOG(LOG_LEVEL_JOB, "Imaging time: %s for job %s ", elapsed.c_str(), job.name.c_str());
+        KXLOG(LOG_LEVEL_JOB, "%s time: %s for job %s ", asset ? "Asset generation" : "Imaging", elapsed.c_str(), job.name.c_str());
         if (!next) return DONE;
         job = std::move(*next);
     }

@@ -334,3 +334,22 @@ TEST_F(Steps, cancelAndStopEndADocumentAtItsPage)
     EXPECT_EQ(jobs(QUEUE_RENDER), (LIST{"cancelled 1", "stopped 1", "stopped page 2 1", "stopped page 3 1"}));
     EXPECT_EQ(KXJobGetGenericQueue(QUEUE_RENDER).back()->output_pages.at(0).width, 60u);
 }
+
+// An image for layouts needs no page set-up. Its pages stay where they are, available, and name the first one.
+TEST_F(Steps, assetsStayAvailable)
+{
+    KXJOB job = document("plan", "50 40\n70 30\n");
+    KXJobRemove(job.id, false);
+    job.id = AllocateJobNo();
+    job.queue = QUEUE_ASSET;
+    job.pagesetup_key = {};
+    const unsigned first = job.id;
+    ASSERT_EQ(KXJobAddToQueue(job), 0);
+    EXPECT_EQ(image(job), 0);
+    EXPECT_EQ(jobs(QUEUE_ASSET), (LIST{"plan 5", "plan page 2 5"}));
+    for (const auto& page : KXJobGetGenericQueue(QUEUE_ASSET)) {
+        EXPECT_EQ(page->origin_id, page->id == first ? 0 : first);
+        EXPECT_TRUE(std::filesystem::exists(page->imaged_preview));
+        EXPECT_EQ(page->output_pages.size(), 1u);
+    }
+}

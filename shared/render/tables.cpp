@@ -99,6 +99,13 @@ static constexpr STAGEROW imaging_rows[] = {
     {ovsepsOutputInit,          PipelineAlwaysRequired,                                          "ovsepsOutput"},
 };
 
+static constexpr STAGEROW asset_rows[] = {
+    {ifilterInit,               PipelineAlwaysRequired,                                          "ifilter"},
+    {convertTo8BitInit,         PipelineAlwaysRequired,                                          "convertTo8Bit"},
+    {previewInit,               PipelineCheckImagedPreview,                                      "image thumbnail"},
+    {ovsepsOutputInit,          PipelineAlwaysRequired,                                          "ovsepsOutput"},
+};
+
 static constexpr STAGEROW rendering_rows[] = {
     {ovsepsInputInit,           PipelineAlwaysRequired,                                          "ovsepsInput"},
     {convertTo8BitInit,         PipelineCheck16BitDisabled,                                      "convertTo8Bit"},
@@ -136,5 +143,6 @@ static constexpr STAGEROW draxel_rendering_rows[] = {
 };
 
 const std::span<const STAGEROW> imaging_pipeline = imaging_rows;
+const std::span<const STAGEROW> asset_pipeline = asset_rows;
 const std::span<const STAGEROW> rendering_pipeline = rendering_rows;
 const std::span<const STAGEROW> draxel_rendering_pipeline = draxel_rendering_rows;

@@ -19,6 +19,7 @@ struct MANAGER {
 const MANAGER managers[] = {
     {QUEUE_IMAGE,      KXScheduleNextJob, "Could not add queue listener, jobs will not image"},
     {QUEUE_RENDER,     KXScheduleNextJob, "Could not add queue listener, jobs will not render"},
+    {QUEUE_ASSET,      KXScheduleNextJob, "Could not add queue listener, jobs will not become assets"},
     {QUEUE_AUTODETECT, autodetectNextJob, "Could not add queue listener, jobs will not autodetect"},
     {QUEUE_SPOOL,      spoolNextJob,      "Could not add queue listener, jobs will not spool"},
 };

@@ -37,6 +37,8 @@ JOBKIND kinds[] = {
     {QUEUE_RENDER, NODE_RENDER, &CLUSTERNODE::render, cleanupRenderJobPages,
      [](KXJOB& job, JOBSLOT& slot) { return RenderJob(job, slot.abort_flag); },
      "Job %s failed to render"},
+    {QUEUE_ASSET, NODE_ASSET, &CLUSTERNODE::asset, cleanupImageJobPages, ImageJob,
+     "Job %s failed to generate asset"},
 };
 
 JOBKIND* kindOf(KXQUEUE queue)
