@@ -18,5 +18,8 @@ JOBNAMES namesForJob(const KXJOB& job)
 
 KXKEYTO<TYPE_MEDIASETUP> mediaKeyOfJob(const KXJOB& job)
 {
-    return job.media_key.isSet() || !job.pagesetup ? job.media_key : job.pagesetup->media_key;
+    if (job.media_key.isSet()) return job.media_key;
+    if (job.pagesetup) return job.pagesetup->media_key;
+    const auto stored = KXPeekDBItemUsingKey(job.pagesetup_key, TYPE_PAGESETUP);
+    return stored ? stored->get<TYPE_PAGESETUP>()->media_key : KXKEYTO<TYPE_MEDIASETUP>();
 }

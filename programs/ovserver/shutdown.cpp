@@ -7,6 +7,7 @@
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/clients/cmdport.h"
 #include "programs/ovserver/inputs/inputs.h"
+#include "programs/ovserver/notifications/notify.h"
 #include "programs/ovserver/output/chart_print.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/output/status_monitor.h"
@@ -34,6 +35,7 @@ void ovserver_shutdown()
         KXJOBNotifyQueueListeners(queue);
     inputPoller().look();
     bookPoller().look();
+    KXStopNotification();
     KXStopInputs();
     KXCloseClientPorts();
     threadpoolAbort();

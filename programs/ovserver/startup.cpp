@@ -14,6 +14,7 @@
 #include "programs/ovserver/cluster.h"
 #include "programs/ovserver/inputs/inputs.h"
 #include "programs/ovserver/inputs/ipp.h"
+#include "programs/ovserver/notifications/notify.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/polling/polling.h"
 #include "programs/ovserver/queues/queues.h"
@@ -147,6 +148,7 @@ constexpr STARTSTEP steps[] = {
     {7, "Getting list of available rendering effect drivers", KXInitialiseRenderEffects, "cannot initialise rendering plugins"},
     {8, "Verifying database integrity", startJobQueue, "cannot initialise job queue"},
     {-1, nullptr, KXInitialiseCmdPorts, "cannot initialise client protocol"},
+    {-1, nullptr, KXInitialiseNotification, "cannot initialise client notifications"},
     {9, "Initialising job scheduler", KXInitialiseJobScheduler, "cannot initialise job scheduler"},
     {-1, nullptr, KXStartCluster, "cannot initialise job scheduler"},
     {9, "Initialising print server", KXInitialiseIPPPorts, "cannot initialise print server", not_in_safe_mode},

@@ -119,6 +119,18 @@ std::optional<CALCHECKRESULTS> calcheckResults(const CALCHECKCHART& chart, const
     return results;
 }
 
+std::array<bool, 6> hasPatchTypes(const CALCHECKCHART& chart)
+{
+    constexpr double CALCHECKDELTAS::* kinds[] = {&CALCHECKDELTAS::cyan, &CALCHECKDELTAS::magenta, &CALCHECKDELTAS::yellow,
+                                                  &CALCHECKDELTAS::black, &CALCHECKDELTAS::gray, &CALCHECKDELTAS::paper};
+    std::array<bool, 6> has{};
+    for (const KXCOMBOCOLOUR& patch : chart.patches) {
+        const auto kind = kindOf(labOf(patch));
+        for (std::size_t i = 0; i < has.size(); ++i) has[i] = has[i] || (kind && kind == kinds[i]);
+    }
+    return has;
+}
+
 bool calcheckDeltaPasses(const CALCHECKDELTAS& deltas)
 {
     const auto within = [](double value, double tolerance) { return tolerance <= 0 || value <= tolerance; };

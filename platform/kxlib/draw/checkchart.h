@@ -6,6 +6,7 @@
 #include "kxlib/items/job.h"
 #include "kxlib/plugins/input_filter.h"
 
+#include <array>
 #include <memory>
 #include <optional>
 #include <string>
@@ -55,6 +56,9 @@ void  calcheckChart_InputFilterClose(void* handle);
 // of each kind of patch, average, maximum, deviation. The score is the share of patches within the tolerance of a single
 // one, in percent.
 std::optional<CALCHECKRESULTS> calcheckResults(const CALCHECKCHART&, const std::vector<KXCOMBOCOLOUR>& measured, std::string_view instrument, SPECTRO_ILLUMINATION_CONDITION);
+
+// Cyan, magenta, yellow, black, gray, paper: whether the chart has patches of that kind.
+std::array<bool, 6> hasPatchTypes(const CALCHECKCHART&);
 
 // Against the record's own tolerances; a tolerance of 0 judges nothing. All records present pass.
 bool calcheckDeltaPasses(const CALCHECKDELTAS&);

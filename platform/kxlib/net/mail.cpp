@@ -71,10 +71,12 @@ std::size_t give(char* to, std::size_t size, std::size_t count, void* left)
     return part;
 }
 
+int isAborted(void* abort, curl_off_t, curl_off_t, curl_off_t, curl_off_t) { return *static_cast<const ABORTFLAG*>(abort) != 0; }
+
 }  // namespace
 
 int mailSend(const std::string& server, const std::string& sender, const std::string& recipient, const std::string& subject,
-             const std::string& body)
+             const std::string& body, const ABORTFLAG* abort)
 {
     const CURLHANDLE handle = newTransfer("smtp");
     if (!handle) return -1;
@@ -88,6 +90,11 @@ int mailSend(const std::string& server, const std::string& sender, const std::st
     curl_easy_setopt(handle.get(), CURLOPT_READFUNCTION, give);
     curl_easy_setopt(handle.get(), CURLOPT_READDATA, &left);
     curl_easy_setopt(handle.get(), CURLOPT_UPLOAD, 1L);
+    if (abort) {
+        curl_easy_setopt(handle.get(), CURLOPT_NOPROGRESS, 0L);
+        curl_easy_setopt(handle.get(), CURLOPT_XFERINFOFUNCTION, isAborted);
+        curl_easy_setopt(handle.get(), CURLOPT_XFERINFODATA, const_cast<ABORTFLAG*>(abort));
+    }
     const CURLcode result = curl_easy_perform(handle.get());
     if (result == CURLE_OK) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Cannot send mail to %s through %s: %s", recipient.c_str(), server.c_str(), curl_easy_strerror(result));

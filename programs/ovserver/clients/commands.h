@@ -62,10 +62,12 @@ std::span<const COMMAND> jobCommands();
 std::span<const COMMAND> pluginCommands();
 std::span<const COMMAND> pollingCommands();
 std::span<const COMMAND> printerCommands();
+std::span<const COMMAND> historyCommands();
 
 bool mayDoWithItem(const REQUEST& request, const DBASEFILEINFO& info, unsigned wanted);   // PERMISSION_; false also for one that it doesn't see
 bool mayDoWithJob(const REQUEST& request, const KXJOB& job, unsigned wanted);
 // A job carries copies of the media set-up and job ticket that it is printed with: each must be readable, or unset.
 bool mayUseKeys(const REQUEST& request, std::initializer_list<KXKEY_ELEMENT> keys);
+void dropHiddenSetups(const REQUEST& request, KXJOB& job);     // those that the client may not read
 
 REPLY answerRequest(REQUEST& request);

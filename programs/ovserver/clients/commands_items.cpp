@@ -14,6 +14,7 @@
 #include "programs/ovserver/download_extras.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/security.h"
+#include "programs/ovserver/web/sqldb_calcheck.h"
 #include "shared/render/input_filters.h"
 
 #include <algorithm>
@@ -83,6 +84,13 @@ void afterStoring(const REQUEST& request, int id, unsigned storage_class)
     }
 }
 
+// A media set-up carries its last calibration check; a new one goes into the history.
+void keepNewCheck(KXKEY_ELEMENT key, const MEDIASETUP& media, const std::vector<CALCHECKRESULTS>& before)
+{
+    if (media.calcheck_charts.empty() || media.calcheck_results.empty() || media.calcheck_results == before) return;
+    insertCalcheckForMedia(key, media.calcheck_charts.back(), media.calcheck_results.back());
+}
+
 void forgetPolls(int inputfilter_id, bool remove)
 {
     if (InputFilterInvalidateJobQueueAndCache(inputfilter_id, remove) == 0) CmdBroadcastChange(KXLP_CHANGE_POLLED_JOBS);
@@ -139,6 +147,7 @@ REPLY putItem(REQUEST& request)
     PACKETITEM* const item = broughtItem(request, request.db.storage_class);
     if (!item || !request.info) return refused();
     const bool was_polled = isPolled(request.db.id);
+    const auto old_media = KXPeekDBFile<TYPE_MEDIASETUP>(request.db.id);
     {
         std::unique_lock<std::mutex> users;
         if (request.db.storage_class == TYPE_USERACCOUNT) users = std::unique_lock(userListMutex());
@@ -146,6 +155,7 @@ REPLY putItem(REQUEST& request)
         if (KXPutDBFileUsingId(request.db.id, *item) != 0) return refused();
     }
     afterStoring(request, request.db.id, request.db.storage_class);
+    if (old_media) keepNewCheck(request.info->key, *item->get<TYPE_MEDIASETUP>(), old_media->calcheck_results);
     if (was_polled || isPolled(request.db.id)) forgetPolls(request.db.id, false);
     return {};
 }
@@ -176,6 +186,7 @@ REPLY addItem(REQUEST& request)
     }
     if (!info) return refused();
     afterStoring(request, info->id, info->storage_class);
+    if (const MEDIASETUP* const media = item->get<TYPE_MEDIASETUP>()) keepNewCheck(info->key, *media, {});
     return data<TYPE_DBASEFILEINFO>(std::move(*info));
 }
 

@@ -38,13 +38,7 @@ REPLY getJob(REQUEST& request)
     const auto job = asked ? KXJobFindByJobIDReadonly(asked->job_id) : nullptr;
     if (!job) return refused();
     KXJOB copy = *job;
-    if (secure_mode_enabled) {             // the set-ups inside are items too
-        const KXKEY_ELEMENT media = copy.media_key.isSet() || !copy.pagesetup ? copy.media_key : copy.pagesetup->media_key;
-        const KXKEY_ELEMENT ticket = copy.jobticket_key.isSet() || !copy.pagesetup ? copy.jobticket_key : copy.pagesetup->jobticket_key;
-        if (!mayUseKeys(request, {media})) copy.media.reset();
-        if (!mayUseKeys(request, {ticket})) copy.jobticket.reset();
-        if (!mayUseKeys(request, {copy.pagesetup_key, media, ticket})) copy.pagesetup.reset();   // it has taken both in
-    }
+    dropHiddenSetups(request, copy);
     return data<TYPE_KXJOB>(std::move(copy));
 }
 

@@ -11,6 +11,7 @@
 #include "programs/ovserver/output/maintenance.h"
 #include "programs/ovserver/output/status_monitor.h"
 #include "programs/ovserver/security.h"
+#include "programs/ovserver/web/sqldb_calcheck.h"
 
 #include <algorithm>
 #include <ctime>
@@ -103,6 +104,7 @@ REPLY setCalcheckResults(REQUEST& request)
             }
         });
         all = all && replaced;
+        if (const auto job = replaced ? KXJobFindByJobIDReadonly(id) : nullptr) SQLDBInsertCalcheckForKXJob(*job);
     }
     CmdBroadcastJobsChanged(asked->ids);
     return all ? REPLY{} : refused();

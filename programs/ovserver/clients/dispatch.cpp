@@ -2,6 +2,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/clients/commands.h"
+#include "programs/ovserver/job_names.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/security.h"
 
@@ -18,7 +19,8 @@ static const COMMAND* findCommand(unsigned number)
 {
     static const auto table = [] {
         std::array<const COMMAND*, 184> rows{};
-        for (const auto& commands : {sessionCommands(), itemCommands(), jobCommands(), pluginCommands(), pollingCommands(), printerCommands()})
+        for (const auto& commands : {sessionCommands(), itemCommands(), jobCommands(), pluginCommands(), pollingCommands(), printerCommands(),
+                                     historyCommands()})
             for (const COMMAND& command : commands) rows[command.number] = &command;
         return rows;
     }();
@@ -41,6 +43,16 @@ bool mayUseKeys(const REQUEST& request, std::initializer_list<KXKEY_ELEMENT> key
         const std::optional<DBASEFILEINFO> info = key.isSet() ? KXGetDBFINFO(KXDBFindIdFromKey(key)) : std::nullopt;
         return !info || mayDoWithItem(request, *info, PERMISSION_READ);
     });
+}
+
+void dropHiddenSetups(const REQUEST& request, KXJOB& job)
+{
+    if (!secure_mode_enabled) return;
+    const KXKEY_ELEMENT media = mediaKeyOfJob(job);
+    const KXKEY_ELEMENT ticket = job.jobticket_key.isSet() || !job.pagesetup ? job.jobticket_key : job.pagesetup->jobticket_key;
+    if (!mayUseKeys(request, {media})) job.media.reset();
+    if (!mayUseKeys(request, {ticket})) job.jobticket.reset();
+    if (!mayUseKeys(request, {job.pagesetup_key, media, ticket})) job.pagesetup.reset();   // it has taken both in
 }
 
 static bool mayDo(const COMMAND& command, REQUEST& request)

@@ -1,16 +1,21 @@
 #include "programs/ovserver/output/output_thread.h"
 
+#include "kxlib/draw/checkchart.h"
 #include "kxlib/items/output.h"
 #include "kxlib/items/user.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/plugins/destination.h"
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/store.h"
+#include "programs/ovserver/job_names.h"
+#include "programs/ovserver/notifications/notify.h"
 #include "programs/ovserver/output/status_monitor.h"
 #include "programs/ovserver/queues/failed_job.h"
 #include "programs/ovserver/reactions.h"
+#include "programs/ovserver/web/sqldb_calcheck.h"
 #include "programs/ovserver/web/sqldb_jobstats.h"
 #include "shared/render/process.h"
 #include "shared/render/render_job.h"
@@ -99,6 +104,7 @@ OUTCOME deliver(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG&
             job.percent = job.copies_printed * 100 / copies;
             const bool gone = KXJobUpdate(job.id, job) != 0;
             if (log_printed_jobs_enabled) logPrintedCopy(printer_id, job, copies);
+            if (const auto use = insertMediaUse(job)) notifyMediaUse(mediaKeyOfJob(job), use->before, use->after);
             if (gone) return LEFT;
             continue;
         }
@@ -107,6 +113,20 @@ OUTCOME deliver(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG&
         if (KXJobSetStatus(job.id, JOBSTATUS_ACTIVE) != 0) return LEFT;
     }
     return DELIVERED;
+}
+
+// A chart that the printer has measured itself judges it: one that fails prints no further job until somebody has seen to it.
+void judgePrinter(int printer_id, const KXJOB& job)
+{
+    const RIPJOBPAGE* const check = isCalcheckChart(job) ? KXFindRipJobPageOfType(job.output_pages, PAGE_CALCHECK) : nullptr;
+    if (!check || !(check->flags & PAGEFLAG_MEASURED_BY_PRINTER) || !check->calcheck_chart || check->calcheck_results.empty()) return;
+    const CALCHECKRESULTS& results = check->calcheck_results.front();
+    insertCalcheckForMedia(mediaKeyOfJob(job), *check->calcheck_chart, results);
+    auto printer = calcheckPasses(results) ? std::nullopt : KXGetDBFileUsingId<TYPE_PRINTER>(printer_id);
+    if (!printer) return;
+    printer->flags &= ~unsigned(PRINTER_ENABLED);
+    KXPutDBFileUsingId<TYPE_PRINTER>(printer_id, *printer);
+    notifyCalcheckFailed(job);
 }
 
 void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t start, ABORTFLAG& abort)
@@ -126,7 +146,10 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t s
         job.percent = 100;
         KXJobUpdate(id, job);
         if (job_stats_on_static) insertJobStats(job);
+        SQLDBInsertCalcheckForKXJob(job);
+        judgePrinter(printer_id, job);
         KXJobPushNextQueue(id);
+        notifyJobDone(job);
         break;
     case FAILED:
         failJob(job, start);

@@ -1,6 +1,7 @@
 #include "programs/ovserver/queues/failed_job.h"
 
 #include "kxlib/log/log.h"
+#include "programs/ovserver/notifications/notify.h"
 #include "shared/render/render_job.h"
 
 #include <new>
@@ -14,6 +15,7 @@ void failJob(KXJOB& job, std::int64_t start)
 void reportFailedJob(KXJOB& job, std::int64_t start)
 {
     AddErrorMessagesToKXJOBAndUpdate(job, start);
+    notifyJobFailed(job);
 }
 
 bool guardStep(const std::function<void()>& body)

@@ -127,9 +127,11 @@ void SqlDB::upgradeTable()
     const auto had = [&](const char* column) { return std::ranges::find(stored, column) != stored.end(); };
     for (const SQLCOLUMN& column : table_.columns) {
         const auto renamed = std::ranges::find_if(table_.renamed, [&](const SQLRENAMED& one) { return one.now == std::string_view(column.name) && had(one.before); });
+        const std::string_view type = column.type;
         if (had(column.name)) from.push_back(column.name);
         else if (renamed != table_.renamed.end()) from.push_back(renamed->before);
-        else continue;
+        else if (!type.ends_with("NOT NULL")) continue;
+        else from.push_back(type.starts_with("TEXT") ? "''" : type.starts_with("BLOB") ? "x''" : "0");      // older rows don't know it
         to.push_back(column.name);
     }
     const std::string steps[] = {
