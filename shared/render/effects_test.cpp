@@ -9,17 +9,25 @@ namespace {
 
 using BYTES = std::vector<std::uint8_t>;
 
+struct SOURCE final : ORDEREDSTAGE {
+    int ReadScanline(const SCANLINEBUF&, SCANLINEBUF& output, unsigned line) override
+    {
+        if (!tone) return page.paint(output, line), 0;
+        for (unsigned channel = 0; channel < output.channels; ++channel)
+            for (unsigned x = 0; x < output.width; ++x) output.plane(channel)[x] = tone(x, line, channel);
+        return 0;
+    }
+    PAINTEDPAGE page;
+    std::uint8_t (*tone)(unsigned x, unsigned y, unsigned channel) = nullptr;      // in place of the painted page
+};
+struct KEEPER final : ORDEREDSTAGE {
+    int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF&, unsigned) override { return kept.insert(kept.end(), input.pixels, input.pixels + input.bytes_per_line()), 0; }
+    BYTES kept;
+};
+
 class Effects : public Installation {
 protected:
-    // A source that paints `page`, then the stage, then one that keeps what comes out. The result: lines times width times planes.
-    struct SOURCE final : ORDEREDSTAGE {
-        int ReadScanline(const SCANLINEBUF&, SCANLINEBUF& output, unsigned line) override { return page.paint(output, line), 0; }
-        PAINTEDPAGE page;
-    };
-    struct KEEPER final : ORDEREDSTAGE {
-        int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF&, unsigned) override { return kept.insert(kept.end(), input.pixels, input.pixels + input.bytes_per_line()), 0; }
-        BYTES kept;
-    };
+    // A source, the stage, then one that keeps what comes out. The result: lines times width times planes.
     static inline SOURCE prepared;
     static std::unique_ptr<RENDEROBJECT> sourceInit(const RENDEROBJECT&, KXJOB&, PAGESETUP&, std::unique_ptr<RENDEROBJECT>) { return std::make_unique<SOURCE>(prepared); }
     static std::unique_ptr<RENDEROBJECT> keeperInit(const RENDEROBJECT& producer, KXJOB&, PAGESETUP&, std::unique_ptr<RENDEROBJECT>)
@@ -57,6 +65,8 @@ protected:
 };
 
 std::uint8_t painted(unsigned x, unsigned y, unsigned channel = 0) { return static_cast<std::uint8_t>(x * (channel + 1) + y); }
+constexpr unsigned square = 32;          // of one tone
+std::uint8_t squares(unsigned x, unsigned y, unsigned channel) { return static_cast<std::uint8_t>(7 * (x / square + 6 * (y / square)) + channel); }
 
 }   // namespace
 
@@ -141,4 +151,42 @@ TEST_F(Effects, screenPrintingWithDots)
     for (const unsigned empty : {0, 1, 2, 3, 8, 9, 10, 11}) EXPECT_EQ(printed[empty], 0) << empty;
     prepared.paper_profile->bands[1] = band(4, 1);
     EXPECT_TRUE(run(screenprintInit, setup).empty()) << "more than one size";
+}
+
+// Dots of one and of several sizes, and screens simulated for a printer that takes tones: averaged over squares they are the page.
+TEST_F(Effects, screensKeepTheTones)
+{
+    constexpr unsigned size = 6 * square;
+    const PAPERPROFILEBAND one{.bits = 1, .levels = 2, .tone_values = {0, 1}, .dot_values = {0, 1}};
+    const PAPERPROFILEBAND three{.bits = 2, .levels = 4, .tone_values = {0, 0.3, 0.6, 1}, .dot_values = {0, 1, 2, 3}};
+    const struct { const char *what, *driver; int method; unsigned simulated; } cases[] = {
+        {"error diffusion", "dots", 3, 0}, {"clustered dots", "dots", 8, 0}, {"simulated", "contone", 0, 3},
+    };
+    for (const auto& c : cases) {
+        PAGESETUP setup = pagesetup(c.driver);
+        setup.screening_method = c.method;
+        setup.simulated_screening_method = c.simulated;
+        setup.default_ruling = 25;               // dots of 4 pixels
+        page(size, size, CS_SEPARATIONS, 3);
+        prepared.tone = squares;
+        prepared.paper_profile = PAPERPROFILE{.bands = {one, three, one}};
+        const BYTES out = run(screeningInit, setup);
+        const bool dots = !c.simulated;
+        const std::size_t line = dots ? size / 8 * 4 : size * 3;
+        ASSERT_EQ(out.size(), line * size) << c.what;
+        const auto tone = [&](unsigned x, unsigned y, unsigned plate) {
+            const std::uint8_t* const from = &out[line * y];
+            if (!dots) return from[plate * size + x] / 255.0;
+            const auto bit = [&](unsigned plane) { return from[plane * size / 8 + x / 8] >> (7 - x % 8) & 1; };
+            return plate == 1 ? three.tone_values[static_cast<std::size_t>(bit(1) + 2 * bit(2))] : static_cast<double>(bit(plate ? 3 : 0));
+        };
+        for (unsigned plate = 0; plate < 3; ++plate)
+            for (unsigned top = 0; top < size; top += square)
+                for (unsigned left = 0; left < size; left += square) {
+                    double printed = 0;
+                    for (unsigned y = top; y < top + square; ++y)
+                        for (unsigned x = left; x < left + square; ++x) printed += tone(x, y, plate);
+                    EXPECT_NEAR(printed / (square * square), squares(left, top, plate) / 255.0, 0.012) << c.what << ", plate " << plate << " at " << left << ", " << top;
+                }
+    }
 }

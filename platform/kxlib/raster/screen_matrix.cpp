@@ -23,6 +23,8 @@ struct SQUARE { VECTOR right, down; long dots = 0; };
 SQUARE fitSquare(double x_size, double y_size, double angle)
 {
     const double c = std::cos(angle), s = std::sin(angle);
+    constexpr double good = 0.0015;
+    constexpr long enough = 4096;
     SQUARE best;
     double best_error = 1e9;
     for (long n = 1; n <= 512; ++n) {
@@ -32,11 +34,11 @@ SQUARE fitSquare(double x_size, double y_size, double angle)
         if (pixels == 0) continue;
         const auto error = [&](VECTOR corner, double x, double y) { return std::hypot((corner.x - n * x_size * x) / x_size, (corner.y - n * y_size * y) / y_size) / n; };
         const double worst = std::max(error(one.right, c, -s), error(one.down, s, c));
-        if (worst < best_error) {
+        if (worst < best_error || (worst < good && area(best.right, best.down) < enough)) {
             best = one;
             best_error = worst;
         }
-        if (best_error < 0.0015 && area(best.right, best.down) >= 4096) break;
+        if (best_error < good && area(best.right, best.down) >= enough) break;
     }
     return best;
 }
@@ -88,7 +90,9 @@ SCREENMATRIX makeClusteredDots(double x_resolution, double y_resolution, double 
             const double u = (px * b.y - py * b.x) / determinant, v = (py * a.x - px * a.y) / determinant;      // in dots
             const double column = std::round(u), row = std::round(v);
             const auto wrap = [&](double value) { return static_cast<unsigned>(std::fmod(std::fmod(value, square.dots) + square.dots, square.dots)); };
-            order[cell] = {spot(dot_shape, 2 * (u - column), 2 * (v - row)), wrap(row) * static_cast<unsigned>(square.dots) + wrap(column), cell};
+            // Of pixels as far from the centre the upper left one comes first in every dot, also in those that the matrix cuts.
+            const double turn = 1e-6 * (3 * (v - row) + (u - column));
+            order[cell] = {spot(dot_shape, 2 * (u - column), 2 * (v - row)) + turn, wrap(row) * static_cast<unsigned>(square.dots) + wrap(column), cell};
         }
 
     // All dots grow alike: each gets its next pixel in turn, and the turns are spread over the square.
