@@ -71,6 +71,13 @@ int showPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
     return 0;
 }
 
+int flushPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    const int id = findItem(server, TYPE_PRINTER, arguments[0]).id;
+    for (const int sides : {0, 1}) server.ask(KXLP_RUN_ITEM, one<TYPE_DBREQUEST>({.id = id, .value = sides}));
+    return 0;
+}
+
 int switchPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     if (arguments[1] != "on" && arguments[1] != "off") throw USAGEERROR("A printer is switched \"on\" or \"off\"");
@@ -277,6 +284,7 @@ std::span<const CLIENTCOMMAND> printerCommands()
         {"printer", "NAME", "what a printer says: messages, ink, tanks", 1, 1, showPrinter},
         {"switch", "PRINTER on|off", "lets a printer take its jobs, or keeps them waiting", 2, 2, switchPrinter},
         {"maintain", "PRINTER [FUNCTION]", "nozzle checks, cleaning and the like", 1, 2, maintain, "Without a function it lists what the printer offers."},
+        {"flush", "PRINTER", "prints pages that wait to share a sheet", 1, 1, flushPrinter},
         {"settings", "CLASS NAME [LABEL=VALUE...]", "shows or changes what a plug-in can be told", 2, any_number, settings,
          "For printers, media, pagesetups, destinations, input filters and book filters:\n"
          "    kxclient settings media Luster\n"

@@ -1,5 +1,6 @@
 #include "shared/render/stage.h"
 
+#include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/scratch.h"
 #include "kxlib/threads/parallel.h"
@@ -24,6 +25,15 @@ RIPJOBPAGE pageOfStage(const RENDEROBJECT& stage, RIPJOBPAGETYPE type)
     page.x_resolution = stage.x_resolution;
     page.y_resolution = stage.y_resolution;
     return page;
+}
+
+void describeRenderedPage(RIPJOBPAGE& page, const RENDEROBJECT& stage, const KXJOB& job)
+{
+    if (const RIPJOBPAGE* const imaged = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED)) page.page_number = imaged->page_number;
+    if (stage.flags & RENDER_PROFILE_USED && stage.input_page) {
+        page.flags |= PAGEFLAG_ICC_USED;
+        page.icc_profile_name = stage.input_page->icc_profile_name;
+    }
 }
 
 RENDERPIPELINE::RENDERPIPELINE(std::span<const STAGEROW> table, const KXJOB& job, const PAGESETUP& pagesetup, ABORTFLAG& abort)

@@ -81,6 +81,8 @@ void CopyRenderPipelineParameters(RENDEROBJECT& stage, const RENDEROBJECT& produ
 
 // A page of the job with the size of the stage's output.
 RIPJOBPAGE pageOfStage(const RENDEROBJECT& stage, RIPJOBPAGETYPE type);
+// Its number in the document and the embedded profile that was used.
+void describeRenderedPage(RIPJOBPAGE& page, const RENDEROBJECT& stage, const KXJOB& job);
 
 // The chain of one job; imaging, rendering and asset jobs drive it alike. It belongs to one thread, which does the waiting.
 // Blocks of lines go through the stages on all cores. Stages that run ahead of their producers or swallow lines, and those before them, get

@@ -41,7 +41,7 @@ public:
         listed_ = false;
         if (OutputDriverUpdateKXJOB(*driver_->object, job_) < 0) return -1;
         DestroyOutputDriverObject(std::move(driver_->object), false);
-        if (RIPJOBPAGE* const page = KXFindRipJobPageOfType(job_.output_pages, PAGE_PRINT)) describe(*page);
+        if (RIPJOBPAGE* const page = KXFindRipJobPageOfType(job_.output_pages, PAGE_PRINT)) describeRenderedPage(*page, *this, job_);
         return 0;
     }
 
@@ -86,17 +86,9 @@ private:
         RIPJOBPAGE page = pageOfStage(*this, PAGE_PRINT);
         page.intent = intent;
         for (const std::string& name : driver_->object->file_names) page.files.push_back({.path = name});
-        describe(page);
+        describeRenderedPage(page, *this, job_);
         job_.output_pages.push_back(std::move(page));
         listed_ = true;
-    }
-    void describe(RIPJOBPAGE& page) const        // what the driver doesn't know
-    {
-        if (const RIPJOBPAGE* const imaged = KXFindRipJobPageOfType(job_.output_pages, PAGE_IMAGED)) page.page_number = imaged->page_number;
-        if (flags & RENDER_PROFILE_USED && input_page) {
-            page.flags |= PAGEFLAG_ICC_USED;
-            page.icc_profile_name = input_page->icc_profile_name;
-        }
     }
     void removePage()
     {

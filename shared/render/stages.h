@@ -27,3 +27,5 @@ STAGE_INIT(calculateInkUsageInit);
 STAGE_INIT(NColourShuffleInit);  // plates in the order of the driver's inks
 STAGE_INIT(ovsepsDumpPipelineInit);     // what the lines are at this point, in a file
 STAGE_INIT(printerInit);         // hands the lines to the output driver
+STAGE_INIT(nestingInit);         // keeps them in a file, to print the page on a sheet with others
+STAGE_INIT(duplexingInit);       // or as one side of a sheet

@@ -7,6 +7,7 @@
 #include "shared/render/process.h"
 #include "shared/render/render_job.h"
 #include "shared/render/stages.h"
+#include "shared/render/tables.h"
 #include "shared/render/testing/installation.h"
 #include "shared/render/testing/painted.h"
 
@@ -220,6 +221,51 @@ TEST_F(Steps, screenPrintingRendersAJobAPlate)
     std::vector<std::uint8_t> line(200);
     EXPECT_EQ(OVIMG_ReadScanline(*file, line.data(), 50), 0);
     EXPECT_EQ(line[30], 1);
+}
+
+// Such a page waits as the driver will get it. One that didn't complete leaves nothing.
+TEST_F(Steps, pagesForSheetsWaitInFiles)
+{
+    PAGESETUP nests = pagesetup("contone");
+    nests.options3 |= OPTION3_NESTING;
+    KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], nests);
+    const struct { const char *name, *pagesetup; RIPJOBPAGETYPE type; KXQUEUE queue; } cases[] = {
+        {"part/of a sheet", "contone", PAGE_NEST, QUEUE_NEST}, {"side", "pages", PAGE_DUPLEX, QUEUE_DUPLEX},
+    };
+    for (const auto& c : cases) {
+        ASSERT_EQ(image(document(MakeValidFilename(c.name), "90 300\n")), 0);
+        KXJOB job = *KXJobGetNextJob(QUEUE_RENDER);
+        job.name = c.name;
+        job.pagesetup_key = pagesetups[c.pagesetup];
+        job.flags2 |= JOB2_DUPLEX;
+        KXJobUpdate(job.id, job);
+        ABORTFLAG abort = 0;
+        {
+            KXJOB cancelled = job;
+            if (c.type == PAGE_NEST) cancelled.flags |= JOB_NEST;
+            PAGESETUP with = pagesetup(c.pagesetup);
+            RENDERPIPELINE pipeline(rendering_pipeline, cancelled, with, abort);
+            ASSERT_EQ(pipeline.initPage(cancelled, with), 0) << c.name;
+            const std::string path = KXFindRipJobPageOfType(cancelled.output_pages, c.type)->files.at(0).path;
+            abort = 1;
+            EXPECT_EQ(pipeline.runPage(cancelled), 1) << c.name;
+            pipeline.stages.clear();
+            EXPECT_FALSE(KXFindRipJobPageOfType(cancelled.output_pages, c.type)) << c.name;
+            EXPECT_FALSE(std::filesystem::exists(path)) << c.name;
+        }
+        abort = 0;
+        ASSERT_EQ(RenderJob(job, abort), 0) << c.name;
+        EXPECT_EQ(jobs(c.queue), LIST{std::string(c.name) + " 1"});
+        const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, c.type);
+        ASSERT_TRUE(page) << c.name;
+        EXPECT_EQ(page->files.at(0).plates.at(0).code, unsigned(SEP_CMYK));
+        const auto file = OVIMG_Open(page->files[0].path);
+        ASSERT_TRUE(file) << c.name;
+        EXPECT_EQ(OVIMG_Header(*file).image_type, OVIMG_TYPE_CMYK);
+        std::vector<std::uint8_t> pixels(90 * 4 * 300);
+        for (unsigned y = 0; y < 300; ++y) OVIMG_ReadScanline(*file, &pixels[y * 90 * 4], y);
+        EXPECT_EQ(pixels, painted("90 300", 1));
+    }
 }
 
 TEST_F(Steps, linesCanBeDumpedOnTheirWay)

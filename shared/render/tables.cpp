@@ -124,8 +124,8 @@ static constexpr STAGEROW rendering_rows[] = {
     {ovsepsDumpPipelineInit,    PipelineCheckForEtcDump_After_Screening_PipelineFile,            "ovsepsDumpPipelineInit"},
     {convertTo8BitInit,         PipelinePrinter8BitOnly,                                         "convertTo8Bit"},
     {printerInit,               PipelineCheckNestingAndDuplexingOff,                             "printer"},
-    {nullptr,                   PipelineCheckNestingOn,                                          "nesting"},
-    {nullptr,                   PipelineCheckDuplexingOn,                                        "duplexing"},
+    {nestingInit,               PipelineCheckNestingOn,                                          "nesting"},
+    {duplexingInit,             PipelineCheckDuplexingOn,                                        "duplexing"},
 };
 
 static constexpr STAGEROW draxel_rendering_rows[] = {

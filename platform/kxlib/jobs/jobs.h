@@ -41,6 +41,9 @@ void KXJobSetPercentageProcessTimeAndFlags(unsigned id, unsigned percent, std::i
 // a kill leaves both or neither done. Finished jobs make room for what the next step writes. On a render slave jobs stay
 // where they are. -1: gone, or the further job's id is there.
 int  KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further = {});
+// Several jobs have become one: they move on and the joint one is added, all in one step. `rest`, of which something is still to
+// be done, is updated in it. -1: one of them is gone, or the joint one's id is there; nothing has changed.
+int  KXJobJoin(const std::vector<unsigned>& ids, KXJOB joined, std::optional<KXJOB> rest = {});
 int  KXJobPushToDoneQueue(unsigned id);
 int  KXJobPlotPushToPrintQueue(unsigned id);           // as a plot file; -1 also without a received file or a printer
 int  KXJobRemove(unsigned id, bool input_files = true);    // with its files; a received file goes with the last job that names it

@@ -308,13 +308,19 @@ JOBCHANGE entering(KXJOB job, bool front)
     return {.row = std::move(row), .record = std::move(record)};
 }
 
-int update(unsigned id, KXJOB job, NEWS& news)
+std::optional<JOBCHANGE> updated(unsigned id, KXJOB job)               // empty: the job is gone
 {
     std::optional<JOBROW> row = rowOf(id);
-    if (!row) return -1;
+    if (!row) return {};
     takeOver(*row, job);
     std::shared_ptr<const KXJOB> record = ownRecord(std::move(job), *row);
-    return commit({{id, {std::move(row), std::move(record)}}}, news);
+    return JOBCHANGE{std::move(row), std::move(record)};
+}
+
+int update(unsigned id, KXJOB job, NEWS& news)
+{
+    auto change = updated(id, std::move(job));
+    return change ? commit({{id, std::move(*change)}}, news) : -1;
 }
 
 // The member of the pool whose printer is enabled and has the least to do.
@@ -639,6 +645,28 @@ int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further)
     });
     if (needed > 0) KXJobMakeRoom(needed);             // the main loop would come too late on a busy day
     return result;
+}
+
+int KXJobJoin(const std::vector<unsigned>& ids, KXJOB joined, std::optional<KXJOB> rest)
+{
+    return change([&](NEWS& news) {
+        if (joined.id == 0 || !isQueue(joined.queue) || rowOf(joined.id)) return -1;
+        CHANGES changes;
+        for (const unsigned id : ids) {
+            const std::shared_ptr<const KXJOB> job = recordOf(id);
+            if (!job) return -1;
+            changes[id] = movedOn(*job);
+        }
+        if (rest) {
+            const unsigned rest_id = rest->id;
+            auto change = updated(rest_id, std::move(*rest));
+            if (!change) return -1;
+            changes[rest_id] = std::move(*change);
+        }
+        const unsigned joined_id = joined.id;
+        changes[joined_id] = entering(std::move(joined), false);
+        return commit(std::move(changes), news);
+    });
 }
 
 int KXJobPushToDoneQueue(unsigned id)

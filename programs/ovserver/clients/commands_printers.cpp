@@ -9,6 +9,7 @@
 #include "programs/ovserver/clients/log_sessions.h"
 #include "programs/ovserver/output/chart_print.h"
 #include "programs/ovserver/output/maintenance.h"
+#include "programs/ovserver/output/output.h"
 #include "programs/ovserver/output/status_monitor.h"
 #include "programs/ovserver/security.h"
 #include "programs/ovserver/web/sqldb_calcheck.h"
@@ -36,6 +37,13 @@ REPLY runFunction(REQUEST& request) { return addMaintenance(request, addPrinterF
 REPLY runNozzleCheck(REQUEST& request)
 {
     return addMaintenance(request, [](int printer, unsigned kind, const OWNERSHIP& owner) { return addPrinterNozzleCheckJob(printer, static_cast<MAINTENANCEKIND>(kind), owner); });
+}
+
+REPLY runItem(REQUEST& request)
+{
+    if (!request.info || request.info->storage_class != TYPE_PRINTER || request.db.value < 0 || request.db.value > 1) return refused();
+    const auto force = request.db.value ? KXOutputForceDuplexingJob : KXOutputForceNestingJob;
+    return force(request.db.id, OUTPUT_WHAT_WAITS) == 0 ? REPLY{} : refused();
 }
 
 // The client gives the page set-up to print with and says how; the job itself is the server's, so that it names no file.
@@ -119,6 +127,7 @@ std::span<const COMMAND> printerCommands()
 {
     static constexpr COMMAND commands[] = {
         {KXLP_GET_PRINTER_STATUS, ITEM_READ, printerStatus},
+        {KXLP_RUN_ITEM, ITEM_RULE, runItem},
         {KXLP_RUN_PRINTER_FUNCTION, ITEM_RUN, runFunction},
         {KXLP_RUN_NOZZLE_CHECK, ITEM_RUN, runNozzleCheck},
         {KXLP_PRINT_CALCHECK_CHART, HANDLER_DECIDES, printChart},

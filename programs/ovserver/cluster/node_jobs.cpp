@@ -12,6 +12,7 @@
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/cluster.h"
+#include "programs/ovserver/output/output.h"
 #include "programs/ovserver/queues/failed_job.h"
 #include "programs/ovserver/scheduler/scheduler.h"
 #include "shared/daemon/rpc_service.h"
@@ -418,6 +419,7 @@ private:
             KXLOG(LOG_LEVEL_JOB, "Rendering time: %s for job %s on node %s", ElapsedTime(job.render_time).c_str(), job.name.c_str(), product_.node_name.c_str());
             if (KXJobUpdate(job_.id, std::move(job))) return 0;
             prints ? KXJobPushNextQueue(job_.id) : KXJobPushToDoneQueue(job_.id);
+            KXOutputJobRendered(job_.id);
         }
         if (!reported) KXJobRemove(job_.id);
         return 0;

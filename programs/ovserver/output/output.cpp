@@ -40,6 +40,7 @@ void KXOutputQueueManager()
             const auto printer = KXPeekDBFile<TYPE_PRINTER>(item.id);
             if (printer && printer->flags & PRINTER_ENABLED && KXJobWaiting(QUEUE_PRINT, item.id)) startPrinting(item.id);
         }
+        startSheets();
         changed.wait();
     }
     KXJOBRemoveQueueListener(listener);
@@ -51,7 +52,7 @@ int KXInitialiseOutputs()
 {
     started = true;
     KXUpdateStatusMonitors();
-    return threadpoolExecute([](ABORTFLAG&) { KXOutputQueueManager(); }) ? 0 : -1;
+    return threadpoolExecute([](ABORTFLAG&) { KXOutputQueueManager(); }) && threadpoolExecute(KXDuplexingAndNestingManager) ? 0 : -1;
 }
 
 void KXOutputsItemChanged()
@@ -63,7 +64,8 @@ void KXOutputsItemChanged()
 
 bool KXCancelPrintingJob(unsigned job_id)
 {
-    const std::shared_lock lock(outputinfo.lock);
+    const std::lock_guard lock(outputinfo.lock);
+    if (cancelSheetOf(job_id)) return true;
     const auto thread = std::ranges::find_if(outputinfo.printing, [=](const OUTPUTTHREAD& t) { return t.job_id == job_id; });
     if (thread == outputinfo.printing.end()) return false;
     thread->task->abort();
@@ -74,4 +76,5 @@ void KXStopOutputs()
 {
     const std::shared_lock lock(outputinfo.lock);
     for (OUTPUTTHREAD& thread : outputinfo.printing) thread.task->abort();
+    stopSheets();
 }

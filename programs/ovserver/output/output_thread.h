@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kxlib/threads/pool.h"
+#include "programs/ovserver/output/sheets.h"
 
 #include <list>
 #include <memory>
@@ -18,6 +18,7 @@ struct OUTPUTTHREAD {                  // a running thread; it takes its entry o
 struct OUTPUTINFO {
     std::shared_mutex lock;
     std::list<OUTPUTTHREAD> printing;  // at most one for each printer
+    std::list<SHEETWORK> nesting, duplexing;       // the same
     std::list<std::shared_ptr<OUTPUTMONITOR>> monitors;
 };
 extern OUTPUTINFO outputinfo;

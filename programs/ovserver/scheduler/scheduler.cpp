@@ -7,6 +7,7 @@
 #include "kxlib/system/machine.h"
 #include "kxlib/system/start.h"
 #include "kxlib/threads/pool.h"
+#include "programs/ovserver/output/output.h"
 #include "programs/ovserver/queues/failed_job.h"
 #include "shared/render/image_job.h"
 #include "shared/render/printer_driver.h"
@@ -35,7 +36,11 @@ JOBKIND kinds[] = {
     {QUEUE_IMAGE, NODE_IMAGE, &CLUSTERNODE::image, cleanupImageJobPages, ImageJob,
      "Job %s failed to image"},
     {QUEUE_RENDER, NODE_RENDER, &CLUSTERNODE::render, cleanupRenderJobPages,
-     [](KXJOB& job, JOBSLOT& slot) { return RenderJob(job, slot.abort_flag); },
+     [](KXJOB& job, JOBSLOT& slot) {
+         const int result = RenderJob(job, slot.abort_flag);
+         KXOutputJobRendered(job.id);
+         return result;
+     },
      "Job %s failed to render"},
     {QUEUE_ASSET, NODE_ASSET, &CLUSTERNODE::asset, cleanupImageJobPages, ImageJob,
      "Job %s failed to generate asset"},

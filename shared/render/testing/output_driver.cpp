@@ -1,12 +1,14 @@
 // Writes the lines as they come. Each module of this source promises other entry points (FLAGS); one lacks what it promises.
 // With DISCARD the lines go nowhere, for measuring.
-// Words in a job's name make it fail: "init fails", "line 10 fails", "close fails".
+// With PAGES it prints both sides, as text: a line for each side, with the first sample of each of its lines.
+// Words in a job's name make it fail: "init fails", "line 10 fails", "close fails". "slow": it takes its time.
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/plugins/output_driver.h"
 
 #include <algorithm>
 #include <cstdio>
+#include <thread>
 
 std::optional<OUTPUTDRIVERINFO> OutputDriverGetInfo()
 {
@@ -30,6 +32,10 @@ int OutputDriverWriteScanline(OutputDriverObject& object, const std::uint8_t* li
     return line && page.lines++ < object.height ? 0 : -1;
 #endif
     if (asked(object, "line " + std::to_string(page.lines++) + " fails")) return -1;
+    if (asked(object, "slow")) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+#ifdef PAGES
+    return std::fputc(*line, object.files[0].get()) == EOF ? -1 : 0;
+#endif
     return std::fwrite(line, 1, object.bytes_per_line, object.files[0].get()) == object.bytes_per_line ? 0 : -1;
 }
 int OutputDriverClose(OutputDriverObject& object) { return asked(object, "close fails") ? -1 : 0; }
@@ -47,7 +53,17 @@ int OutputDriverGetResolution(PAGESETUP& pagesetup)
 #if (FLAGS & 0x21) == 0x21
 void OutputDriverGetScreenLevels(const PAGESETUP&, int& levels, int& bits) { levels = 4, bits = 2; }
 #endif
-#if FLAGS & 0x400
+#ifdef PAGES
+static int begin(OutputDriverObject& object, const char* side)
+{
+    return std::fprintf(object.files[0].get(), "%s %ux%u %s:", side, object.width, object.height, object.job.name.c_str()) < 0 ? -1 : 0;
+}
+int OutputDriverBeginJob(OutputDriverObject& object) { return OutputDriverInit(object); }
+int OutputDriverBeginFrontPage(OutputDriverObject& object) { return begin(object, "front"); }
+int OutputDriverBeginBackPage(OutputDriverObject& object) { return begin(object, "back"); }
+int OutputDriverEndPage(OutputDriverObject& object) { return std::fputc('\n', object.files[0].get()) == EOF ? -1 : 0; }
+int OutputDriverEndJob(OutputDriverObject& object) { return OutputDriverClose(object); }
+#elif FLAGS & 0x400
 int OutputDriverBeginJob(OutputDriverObject&) { return 0; }
 int OutputDriverBeginFrontPage(OutputDriverObject&) { return 0; }
 int OutputDriverBeginBackPage(OutputDriverObject&) { return 0; }

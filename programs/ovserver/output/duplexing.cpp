@@ -1,0 +1,157 @@
+#include "kxlib/items/output.h"
+#include "kxlib/jobs/jobfiles.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/output/driverobject.h"
+#include "kxlib/store/store.h"
+#include "programs/ovserver/output/driver_page.h"
+#include "programs/ovserver/output/sheets.h"
+
+#include <algorithm>
+#include <array>
+#include <map>
+
+namespace {
+
+using SOURCE = std::shared_ptr<const KXJOB>;
+
+const RIPJOBPAGE& pageOf(const KXJOB& job) { return *KXFindRipJobPageOfType(job.output_pages, PAGE_DUPLEX); }
+
+std::string documentOf(const KXJOB& job)
+{
+    const PAGEFILE* const file = receivedFile(job);
+    return file && !file->path.empty() ? file->path : "job " + std::to_string(job.id);
+}
+
+// The pages of one document: front, back, front and so on.
+class Document final : public JOINEDJOB {
+public:
+    explicit Document(std::vector<SOURCE> pages)
+    {
+        sources = std::move(pages);
+        const auto number = [](const SOURCE& job) { return pageOf(*job).page_number; };
+        std::ranges::sort(sources, [&](const SOURCE& a, const SOURCE& b) { return std::pair(number(a), a->id) < std::pair(number(b), b->id); });
+        // Pages whose numbers say nothing follow each other.
+        const bool numbered = number(sources[0]) && std::ranges::adjacent_find(sources, {}, number) == sources.end();
+        for (unsigned i = 0; i < sources.size(); ++i) {
+            const unsigned place = numbered ? number(sources[i]) - number(sources[0]) : i;
+            leaves_[place / 2][place % 2] = sources[i];
+        }
+    }
+
+    bool complete() const
+    {
+        return std::ranges::all_of(leaves_, [](const auto& leaf) { return leaf.second[0] && leaf.second[1]; });
+    }
+
+    int make(KXJOB& job, ABORTFLAG& abort) override
+    {
+        auto pagesetup = renderedPagesetup(*sources[0]);
+        const auto first = pagesetup ? DRIVERPAGE::open(*sources[0], PAGE_DUPLEX) : nullptr;
+        driver_ = first ? CreatePrinterDriverObject(*pagesetup) : nullptr;
+        if (!driver_) return -1;
+        if (!driver_->OutputDriverBeginJob) return failed("The printer driver prints no back sides");
+        const auto profile = paperProfileOfPage(*driver_, *pagesetup, *first);
+        if (!profile) return -1;
+        const RIPJOBPAGE& page = first->page;
+        driver_->object = CreateOutputDriverObject(*profile, *pagesetup, job, page.width, page.height, first->format.colourspace, page.x_resolution,
+                                                   page.y_resolution, page.intent, driver_->OutputDriverGetImagingModel(), driver_->info->extension);
+        if (!driver_->object) return failed("Cannot create printer driver instance");
+        if (driver_->OutputDriverBeginJob(*driver_->object)) return failed("OutputDriverBeginJob failed");
+
+        unsigned done = 0;
+        for (const auto& [number, leaf] : leaves_)
+            for (const bool back : {false, true}) {
+                if (leaf[back] ? writeSide(*leaf[back], back, abort) : writeBlank(back)) return -1;
+                done += leaf[back] != nullptr;
+                for (const SOURCE& source : sources) KXJobSetPercentage(source->id, 100.0 * done / static_cast<double>(sources.size()));
+            }
+        const auto printer = KXPeekDBFile<TYPE_PRINTER>(KXJobPrinterId(*sources[0]));
+        if (printer && printer->flags & PRINTER_EJECT_SHEET && writeBlank(false)) return failed("Eject page failed");
+        if (driver_->OutputDriverEndJob(*driver_->object)) return failed("EndJob failed");
+        driver_->cleanup();
+        if (OutputDriverUpdateKXJOB(*driver_->object, job)) return -1;
+        job.size = job.output_pages.back().size;
+        job.copies = sources[0]->copies;
+        return 0;
+    }
+
+private:
+    static int failed(const char* what)
+    {
+        KXLOG(LOG_LEVEL_ERROR, "%s", what);
+        return -1;
+    }
+
+    int beginSide(bool back)
+    {
+        const auto begin = back ? driver_->OutputDriverBeginBackPage : driver_->OutputDriverBeginFrontPage;
+        return begin(*driver_->object) ? failed("OutputDriverBeginPage failed") : 0;
+    }
+
+    int writeBlank(bool back)
+    {
+        const std::string name = std::exchange(driver_->object->job.name, "Blank page");
+        const int result = beginSide(back) || driver_->OutputDriverEndPage(*driver_->object) ? -1 : 0;
+        driver_->object->job.name = name;
+        return result;
+    }
+
+    int writeSide(const KXJOB& source, bool back, const ABORTFLAG& abort)
+    {
+        OutputDriverObject& object = *driver_->object;
+        const auto page = DRIVERPAGE::open(source, PAGE_DUPLEX);
+        if (!page) return -1;
+        if (OutputDriverUpdateDimensions(object, page->page.width, page->page.height, page->page.x_resolution, page->page.y_resolution))
+            return failed("Updating job dimensions failed");
+        if (page->format.bytes_per_line() != object.bytes_per_line) {
+            KXLOG(LOG_LEVEL_ERROR, "The printer driver takes lines of %u bytes, the page has %u", object.bytes_per_line, static_cast<unsigned>(page->format.bytes_per_line()));
+            return -1;
+        }
+        object.colourspace = page->format.colourspace;
+        if (beginSide(back)) return -1;
+        const auto line = scanlinebufAlloc(page->format);
+        for (unsigned y = 0; y < page->page.height; ++y) {
+            if (abort || page->read(*line)) return -1;
+            if (driver_->OutputDriverWriteScanline(object, line->pixels)) {
+                KXLOG(LOG_LEVEL_ERROR, "Error writing line %d", static_cast<int>(y));
+                return -1;
+            }
+        }
+        return driver_->OutputDriverEndPage(object) ? failed("OutputDriverEndPage failed") : 0;
+    }
+
+    std::map<unsigned, std::array<SOURCE, 2>> leaves_;         // front and back; null: there is no such page
+    std::unique_ptr<PRINTERDRIVEROBJECT> driver_;
+};
+
+// Documents of which a page is still to be imaged or rendered.
+std::vector<std::string> documentsOnTheirWay()
+{
+    std::vector<std::string> documents;
+    for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER})
+        for (const SOURCE& job : KXJobGetGenericQueue(queue))
+            if (job->status <= JOBSTATUS_WAITING) documents.push_back(documentOf(*job));
+    return documents;
+}
+
+}  // namespace
+
+std::unique_ptr<JOINEDJOB> nextDuplexJob(int printer_id, bool all)
+{
+    // In this order: a page that moves on meanwhile counts as on its way.
+    const std::vector<std::string> coming = documentsOnTheirWay();
+    std::map<std::string, std::vector<SOURCE>> documents;
+    std::vector<std::string> order;
+    for (const SOURCE& job : jobsWaitingFor(printer_id, QUEUE_DUPLEX, PAGE_DUPLEX)) {
+        std::vector<SOURCE>& pages = documents[documentOf(*job)];
+        if (pages.empty()) order.push_back(documentOf(*job));
+        pages.push_back(job);
+    }
+    for (const std::string& name : order) {
+        if (std::ranges::find(coming, name) != coming.end()) continue;
+        auto document = std::make_unique<Document>(std::move(documents[name]));
+        if (all || document->complete()) return document;
+    }
+    return nullptr;
+}

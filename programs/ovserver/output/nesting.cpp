@@ -1,0 +1,198 @@
+#include "kxlib/colour/spaces.h"
+#include "kxlib/items/setup.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/raster/resample.h"
+#include "kxlib/store/store.h"
+#include "programs/ovserver/output/driver_page.h"
+#include "programs/ovserver/output/sheets.h"
+#include "shared/render/preview.h"
+#include "shared/render/stages.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace {
+
+const RIPJOBPAGE& pageOf(const KXJOB& job) { return *KXFindRipJobPageOfType(job.output_pages, PAGE_NEST); }
+
+KXKEYTO<TYPE_MEDIASETUP> mediaOf(const KXJOB& job)
+{
+    return job.media_key.isSet() || !job.pagesetup ? job.media_key : job.pagesetup->media_key;
+}
+
+bool shareSheet(const KXJOB& a, const KXJOB& b)
+{
+    const RIPJOBPAGE &page = pageOf(a), &other = pageOf(b);
+    const auto colourspace = [](const KXJOB& job) { return job.pagesetup ? job.pagesetup->colourspace : CS_BLACK; };
+    return mediaOf(a) == mediaOf(b) && page.x_resolution == other.x_resolution && page.y_resolution == other.y_resolution &&
+           colourspace(a) == colourspace(b) && page.files[0].plates == other.files[0].plates && (a.flags & JOB_J4) == (b.flags & JOB_J4);
+}
+
+// Pages one under the other from the left edge. Each stands there as often as it has copies.
+class Sheet final : public JOINEDJOB {
+public:
+    // Of the size that the media set-up gives; without one it is as wide and as high as its pages.
+    explicit Sheet(const KXJOB& first)
+    {
+        const auto media = KXGetDBFileUsingKey(mediaOf(first));
+        const RIPJOBPAGE& page = pageOf(first);
+        if (!media || !(media->sheet_width > 0) || !(media->sheet_height > 0)) return;
+        const auto pixels = [](double inches, double resolution) { return static_cast<unsigned>(std::clamp(inches * resolution + 0.5, 1.0, double{most})); };
+        fixed_ = true;
+        width_ = pixels(media->sheet_width, page.x_resolution);
+        height_ = pixels(media->sheet_height, page.y_resolution);
+    }
+
+    bool takes(const KXJOB& job) const
+    {
+        const RIPJOBPAGE& page = pageOf(job);
+        return !fixed_ || (page.width <= width_ && page.height <= height_);
+    }
+
+    // False: the sheet is complete, and some copies wait for the next one.
+    bool add(const std::shared_ptr<const KXJOB>& job)
+    {
+        const RIPJOBPAGE& page = pageOf(*job);
+        const unsigned copies = std::max(1u, job->copies), left = copies - std::min(copies - 1, job->copies_printed);
+        const unsigned fitting = std::min(left, ((fixed_ ? height_ : most) - used_) / std::max(1u, page.height));
+        if (!fitting) return false;
+        sources.push_back(job);
+        copies_.push_back(fitting);
+        used_ += fitting * page.height;
+        if (!fixed_) width_ = std::max(width_, page.width), height_ = used_;
+        copies_left_out = left - fitting;
+        return !copies_left_out;
+    }
+
+    int make(KXJOB& job, ABORTFLAG& abort) override
+    {
+        if (!takes(*sources[0])) {
+            const RIPJOBPAGE& page = pageOf(*sources[0]);
+            KXLOG(LOG_LEVEL_ERROR, "Job %s has %u x %u pixels, the sheet %u x %u", sources[0]->name.c_str(), page.width, page.height, width_, height_);
+            return -1;
+        }
+        auto pagesetup = renderedPagesetup(*sources[0]);
+        auto page = pagesetup ? DRIVERPAGE::open(*sources[0], PAGE_NEST) : nullptr;
+        const auto driver = page ? CreatePrinterDriverObject(*pagesetup) : nullptr;
+        if (!driver) return -1;
+
+        RENDEROBJECT lines;
+        lines.abort_flag = &abort;
+        lines.output = page->format;
+        lines.output.width = lines.width = width_;
+        lines.height = height_;
+        lines.x_resolution = page->page.x_resolution;
+        lines.y_resolution = page->page.y_resolution;
+        lines.colourspace = page->format.colourspace;
+        lines.intent = page->page.intent;
+        lines.channels = lines.colour_channels = page->format.channels;
+        lines.paper_profile = paperProfileOfPage(*driver, *pagesetup, *page);
+        if (!lines.paper_profile) return -1;
+        const std::unique_ptr<RENDEROBJECT> printer = printerInit(lines, job, *pagesetup, nullptr);
+        if (!printer) return -1;
+        if (writePages(static_cast<ORDEREDSTAGE&>(*printer), lines.output, abort) || printer->PostPage()) return -1;
+        job.size = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->size;
+        job.flags |= JOB_NEST;
+        drawPreview(job, lines);
+        return 0;
+    }
+
+private:
+    static constexpr unsigned most = std::numeric_limits<int>::max();
+
+    int writePages(ORDEREDSTAGE& printer, const SCANLINEBUF& format, const ABORTFLAG& abort)
+    {
+        const auto line = scanlinebufAlloc(format);
+        SCANLINEBUF unused;
+        unsigned y = 0;
+        const auto write = [&](DRIVERPAGE* page) {
+            if (abort) return -1;
+            scanlinebufClear(*line);
+            if ((page && page->read(*line)) || printer.ReadScanline(*line, unused, y)) return -1;
+            if (++y % 1024 == 0)
+                for (const auto& source : sources) KXJobSetPercentage(source->id, 100.0 * y / height_);
+            return 0;
+        };
+        for (std::size_t i = 0; i < sources.size(); ++i)
+            for (unsigned copy = 0; copy < copies_[i]; ++copy) {
+                const auto page = DRIVERPAGE::open(*sources[i], PAGE_NEST);
+                if (!page || page->format.channels != format.channels || page->format.bits != format.bits || page->page.height != pageOf(*sources[i]).height) {
+                    if (page) KXLOG(LOG_LEVEL_ERROR, "The page of job %s is not as it was rendered", sources[i]->name.c_str());
+                    return -1;
+                }
+                for (unsigned n = 0; n < page->page.height; ++n)
+                    if (write(page.get())) return -1;
+            }
+        while (y < height_)
+            if (write(nullptr)) return -1;
+        return 0;
+    }
+
+    // The thumbnails of the pages, at their places. A sheet without a picture is printed all the same.
+    void drawPreview(KXJOB& job, const RENDEROBJECT& sheet) const
+    {
+        const PREVIEWSIZE size = thumbnailSize(width_, height_, sheet.x_resolution, sheet.y_resolution);
+        const auto picture = scanlinebufAlloc({.width = size.width, .channels = 3, .fill = 255, .colourspace = CS_RGB, .lines = size.height});
+        scanlinebufClear(*picture);
+        const double scale = double(size.height) / height_;
+        unsigned drawn = 0, y = 0;
+        for (std::size_t i = 0; i < sources.size(); ++i)
+            for (unsigned copy = 0; copy < copies_[i]; ++copy) {
+                const RIPJOBPAGE& page = pageOf(*sources[i]);
+                const unsigned top = static_cast<unsigned>(y * scale), width = static_cast<unsigned>(std::lround(double(page.width) * size.width / width_));
+                y += page.height;
+                drawn += drawPage(*picture, sources[i]->rendered_preview, top, std::min(width, size.width), static_cast<unsigned>(y * scale) - top);
+            }
+        if (!drawn) return;
+        auto file = OVIMG_Create(newThumbnail(job, true), thumbnailHeader(job, size, 0));
+        if (!file || OVIMG_WriteScanlineSB(*file, *picture, 0) || OVIMG_Close(std::move(file))) KXLOG(LOG_LEVEL_WARNING, "Error occured while generating thumbnail file");
+    }
+
+    static bool drawPage(const SCANLINEBUF& picture, const std::string& thumbnail, unsigned top, unsigned width, unsigned height)
+    {
+        const auto file = thumbnail.empty() ? nullptr : OVIMG_Open(thumbnail);
+        if (!file || !width || !height) return false;
+        SCANLINEBUF format = OVIMG_Format(OVIMG_Header(*file));
+        const auto resampler = resampleInit({.source_width = format.width, .source_height = OVIMG_Header(*file).height, .width = width, .height = height, .format = format});
+        format.width = width;
+        const auto line = scanlinebufAlloc(format);
+        SCANLINEBUF flat = format;
+        flat.channels = 3;
+        flat.flags = 0;
+        const auto opaque = scanlinebufAlloc(flat);
+        for (unsigned y = 0; resampler && y < height && top + y < picture.lines; ++y) {
+            if (resampler->pull(*line, [&](SCANLINEBUF& to, unsigned number) { return OVIMG_ReadScanlineSB(*file, to, number); })) return false;
+            scanlinebufClear(*opaque);
+            if (scanlinebufHaveAlpha(*line) ? scanlinebufCompose(*opaque, *line) : scanlinebufCopy(*opaque, *line)) return false;
+            const SCANLINEBUF to = picture.line(top + y);
+            for (unsigned channel = 0; channel < 3; ++channel) std::copy_n(opaque->plane(channel), width, to.plane(channel));
+        }
+        return true;
+    }
+
+    bool fixed_ = false;
+    unsigned width_ = 0, height_ = 0, used_ = 0;       // pixels
+    std::vector<unsigned> copies_;                     // of each source on this sheet
+};
+
+}  // namespace
+
+std::unique_ptr<JOINEDJOB> nextSheet(int printer_id, bool all)
+{
+    auto waiting = jobsWaitingFor(printer_id, QUEUE_NEST, PAGE_NEST);
+    while (!waiting.empty()) {
+        const std::shared_ptr<const KXJOB> first = waiting.front();
+        auto sheet = std::make_unique<Sheet>(*first);
+        bool complete = false;
+        std::erase_if(waiting, [&](const auto& job) {
+            if (!shareSheet(*first, *job)) return false;
+            if (!complete && sheet->takes(*job)) complete = !sheet->add(job);
+            else if (!complete && sheet->sources.empty()) sheet->sources.push_back(job), complete = true;      // fits on none: it fails alone
+            return true;
+        });
+        if (complete || all) return sheet;
+    }
+    return nullptr;
+}

@@ -1,0 +1,42 @@
+#pragma once
+// Jobs that are printed together: pages that share a sheet, and the front and back sides of a document. They wait in queues
+// of their own until they are complete, or until somebody says that what waits is to be printed.
+
+#include "kxlib/items/job.h"
+#include "kxlib/threads/pool.h"
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+// What is asked of a printer, and the thread that does it. Guarded by the lock of outputinfo.
+struct SHEETWORK {
+    int  printer_id = 0;
+    bool asked = false, all = false;           // since the thread looked last; all: incomplete ones too
+    std::vector<unsigned> job_ids;             // that it works on
+    unsigned cancelled_id = 0;                 // one of them
+    std::optional<KXTASK> task;
+};
+
+// Several jobs that become one.
+class JOINEDJOB {
+public:
+    virtual ~JOINEDJOB() = default;
+    // Writes the print files and adds them to the job, which begins like the first source. Negative: failed, or aborted.
+    virtual int make(KXJOB& job, ABORTFLAG& abort) = 0;
+
+    std::vector<std::shared_ptr<const KXJOB>> sources;
+    unsigned copies_left_out = 0;              // of the last source: it goes on waiting for the next sheet
+};
+
+// Null: nothing is complete. All: what waits, even so.
+std::unique_ptr<JOINEDJOB> nextSheet(int printer_id, bool all);
+std::unique_ptr<JOINEDJOB> nextDuplexJob(int printer_id, bool all);
+
+// A printer's waiting jobs of that queue, in order.
+std::vector<std::shared_ptr<const KXJOB>> jobsWaitingFor(int printer_id, KXQUEUE queue, RIPJOBPAGETYPE type);
+
+void startSheets();                        // the threads that were asked for; the queue manager calls it
+bool cancelSheetOf(unsigned job_id);       // these two with the lock of outputinfo held
+void stopSheets();
+void KXDuplexingAndNestingManager(ABORTFLAG& abort);       // nothing waits for ever

@@ -1,0 +1,174 @@
+#include "kxlib/files/files.h"
+#include "kxlib/raster/ovimg.h"
+#include "programs/ovserver/output/output.h"
+#include "programs/ovserver/output/output_thread.h"
+#include "shared/render/process.h"
+#include "shared/render/testing/installation.h"
+
+#include <ctime>
+#include <sstream>
+#include <thread>
+
+namespace {
+
+struct PAGE { const char* name; unsigned width, height; char paint; unsigned copies = 1; };
+
+// Pages as rendering leaves them, of one colour each. Nothing is delivered: the printers have no destination.
+class Sheets : public Installation {
+protected:
+    void SetUp() override
+    {
+        Installation::SetUp();
+        kxinputfilters = {KX_TREE "/lib/inputfilters", {{.file_name = "ovimg.so"}}};
+        ASSERT_EQ(KXInitialiseOutputs(), 0);
+    }
+    void TearDown() override
+    {
+        stop();
+        Installation::TearDown();
+    }
+    void stop()
+    {
+        KXAbort(server_shutting_down);
+        KXStopOutputs();
+        KXJOBNotifyQueueListeners(QUEUE_PRINT);
+        threadpoolAbort();
+        EXPECT_TRUE(threadpoolWait(std::chrono::minutes(1)));
+        server_shutting_down = 0;
+    }
+    unsigned add(const PAGE& page, const std::string& driver, KXQUEUE queue, const std::string& document = "")
+    {
+        KXJOB job{.name = page.name, .id = AllocateJobNo(), .status = JOBSTATUS_WAITING, .queue = queue, .pagesetup_key = pagesetups[driver], .copies = page.copies};
+        PAGESETUP rendered = pagesetup(driver);
+        rendered.options3 |= OPTION3_MEDIA_MERGED | OPTION3_JOBTICKET_MERGED;
+        job.pagesetup = rendered;
+        job.input_pages = {{.received_files = {{.path = "spool/" + (document.empty() ? page.name : document)}}}};
+        OVIMGHEADER header = ovimgHeader(job, "test", page.width, page.height, 100, 100, false);
+        header.image_type = OVIMG_TYPE_CMYK;
+        header.colour_count = 4;
+        const std::string path = GetScratchFile(KXGetVariables()->print_dir + "/page", ".ovg");
+        auto file = OVIMG_Create(path, header);
+        const std::vector<std::uint8_t> line(page.width * 4, static_cast<std::uint8_t>(page.paint));
+        for (unsigned y = 0; y < page.height; ++y) OVIMG_WriteScanline(*file, line.data(), y);
+        EXPECT_EQ(OVIMG_Close(std::move(file)), 0);
+        job.output_pages = {{.width = page.width, .height = page.height, .x_resolution = 100, .y_resolution = 100, .type = queue == QUEUE_NEST ? PAGE_NEST : PAGE_DUPLEX,
+                             .files = {{.path = path, .plates = {{SEP_CMYK, SEP_CMYK}}}}}};
+        EXPECT_EQ(KXJobAddToQueue(job), 0);
+        KXOutputJobRendered(job.id);
+        return job.id;
+    }
+    int printer(const std::string& driver) { return KXDBFindIdFromKey(pagesetup(driver).printer_key, TYPE_PRINTER); }
+    void sheetSize(double width, double height)
+    {
+        const auto key = pagesetup("contone").media_key;
+        MEDIASETUP media = *KXGetDBFileUsingKey(key);
+        media.sheet_width = width;
+        media.sheet_height = height;
+        KXPutDBFileUsingKey<TYPE_MEDIASETUP>(key, media);
+    }
+    static bool until(const std::function<bool()>& done)
+    {
+        for (int i = 0; i < 3000 && !done(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        return done();
+    }
+    static std::string names(KXQUEUE queue)
+    {
+        std::string names;
+        for (const auto& job : KXJobGetGenericQueue(queue)) names += job->name + ' ' + std::to_string(job->status) + "; ";
+        return names;
+    }
+    static std::string printed(const KXJOB& job)
+    {
+        std::ostringstream text;
+        const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT);
+        if (page) text << std::ifstream(page->files.at(0).path).rdbuf();
+        return text.str();
+    }
+};
+
+}  // namespace
+
+TEST_F(Sheets, pagesShareASheet)
+{
+    sheetSize(1, 1);
+    add({"a", 60, 40, 'a'}, "contone", QUEUE_NEST);
+    add({"b", 100, 50, 'b'}, "contone", QUEUE_NEST);
+    add({"too wide", 101, 5, 'x'}, "contone", QUEUE_NEST);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    EXPECT_EQ(names(QUEUE_PRINT), "") << "there is room left";
+    add({"c", 20, 30, 'c', 4}, "contone", QUEUE_NEST);
+    ASSERT_TRUE(until([] { return !KXJobGetGenericQueue(QUEUE_PRINT).empty(); }));
+    EXPECT_EQ(names(QUEUE_NESTED), "a 1; b 1; ");
+    const auto sheet = KXJobGetGenericQueue(QUEUE_PRINT)[0];
+    EXPECT_EQ(sheet->name, "a and 1 more");
+    EXPECT_TRUE(sheet->flags & JOB_NEST);
+    const std::string none(1, '\0');
+    std::string expected;
+    const auto lines = [&](unsigned count, unsigned width, char paint) {
+        for (unsigned i = 0; i < count * 4; ++i) expected += std::string(width, paint) + std::string(100 - width, '\0');
+    };
+    lines(40, 60, 'a'), lines(50, 100, 'b'), lines(10, 0, '\0');
+    EXPECT_TRUE(printed(*sheet) == expected);
+
+    // Three copies fill a sheet, the fourth waits until somebody asks for it.
+    ASSERT_TRUE(until([] { return KXJobGetGenericQueue(QUEUE_PRINT).size() == 2; }));
+    EXPECT_EQ(KXOutputForceNestingJob(printer("contone"), OUTPUT_WHAT_WAITS), 0);
+    ASSERT_TRUE(until([] { return KXJobGetGenericQueue(QUEUE_PRINT).size() == 3; }));
+    for (const unsigned copies : {3u, 1u}) {
+        expected.clear();
+        lines(30 * copies, 20, 'c'), lines(100 - 30 * copies, 0, '\0');
+        EXPECT_TRUE(printed(*KXJobGetGenericQueue(QUEUE_PRINT)[copies == 3 ? 1 : 2]) == expected) << copies;
+    }
+    EXPECT_TRUE(until([] { return names(QUEUE_NEST) == "too wide 3; "; })) << names(QUEUE_NEST);
+    EXPECT_FALSE(KXJobGetGenericQueue(QUEUE_NEST)[0]->log.empty());
+    EXPECT_EQ(KXOutputForceNestingJob(123456, 0), -1);
+}
+
+TEST_F(Sheets, failuresAndStopsLeaveTheJobsAsTheyWere)
+{
+    add({"line 10 fails", 20, 30, 'a'}, "contone", QUEUE_NEST);
+    add({"b", 20, 30, 'b'}, "contone", QUEUE_NEST);
+    std::set<std::string> files = printFiles();
+    KXOutputForceNestingJob(printer("contone"), OUTPUT_WHAT_WAITS);
+    EXPECT_TRUE(until([] { return names(QUEUE_NEST) == "line 10 fails 3; b 3; "; })) << names(QUEUE_NEST);
+    EXPECT_EQ(printFiles(), files);
+
+    const unsigned cancelled = add({"slow", 20, 5000, 'c'}, "contone", QUEUE_NEST);
+    const unsigned other = add({"slow too", 20, 5000, 'd'}, "contone", QUEUE_NEST);
+    files = printFiles();
+    KXOutputForceNestingJob(printer("contone"), OUTPUT_WHAT_WAITS);
+    ASSERT_TRUE(until([=] { return KXJobFindByJobIDReadonly(other)->status == JOBSTATUS_ACTIVE; }));
+    EXPECT_TRUE(KXCancelPrintingJob(cancelled));
+    EXPECT_TRUE(until([=] { return KXJobFindByJobIDReadonly(cancelled)->queue == QUEUE_DONE; }));
+    EXPECT_TRUE(until([=] { return KXJobFindByJobIDReadonly(other)->status == JOBSTATUS_ACTIVE; })) << "it goes on without the other";
+    stop();
+    EXPECT_EQ(KXJobFindByJobIDReadonly(other)->status, JOBSTATUS_WAITING);
+    EXPECT_EQ(KXJobFindByJobIDReadonly(other)->queue, QUEUE_NEST);
+    EXPECT_EQ(printFiles(), files);
+}
+
+TEST_F(Sheets, frontAndBackMeetInOneJob)
+{
+    KXJOB rendering{.name = "page 4", .id = AllocateJobNo(), .status = JOBSTATUS_ACTIVE, .queue = QUEUE_RENDER, .pagesetup_key = pagesetups["pages"]};
+    rendering.input_pages = {{.received_files = {{.path = "spool/book"}}}};
+    ASSERT_EQ(KXJobAddToQueue(rendering), 0);
+    add({"book", 8, 3, 'a'}, "pages", QUEUE_DUPLEX, "book");
+    add({"page 2", 7, 2, 'b'}, "pages", QUEUE_DUPLEX, "book");
+    add({"other", 5, 1, 'x', 2}, "pages", QUEUE_DUPLEX);
+    KXOutputForceDuplexingJob(printer("pages"), OUTPUT_WHAT_WAITS);
+    ASSERT_TRUE(until([] { return !KXJobGetGenericQueue(QUEUE_PRINT).empty(); }));
+    EXPECT_EQ(printed(*KXJobGetGenericQueue(QUEUE_PRINT)[0]), "front 5x1 other:x\nback 5x1 Blank page:\n");
+    EXPECT_EQ(KXJobGetGenericQueue(QUEUE_PRINT)[0]->copies, 2u);
+    EXPECT_EQ(names(QUEUE_DUPLEX), "book 1; page 2 1; ") << "a page is still to come";
+
+    PRINTER ejects = *KXGetDBFileUsingId<TYPE_PRINTER>(printer("pages"));
+    ejects.flags |= PRINTER_EJECT_SHEET;
+    KXPutDBFileUsingId<TYPE_PRINTER>(printer("pages"), ejects);
+    add({"page 3", 8, 3, 'c'}, "pages", QUEUE_DUPLEX, "book");
+    KXJobRemove(rendering.id, false);
+    add({"page 4", 8, 1, 'd'}, "pages", QUEUE_DUPLEX, "book");
+    ASSERT_TRUE(until([] { return KXJobGetGenericQueue(QUEUE_PRINT).size() == 2; }));
+    EXPECT_EQ(printed(*KXJobGetGenericQueue(QUEUE_PRINT)[1]),
+              "front 8x3 book and 3 more:aaa\nback 7x2 book and 3 more:bb\nfront 8x3 book and 3 more:ccc\nback 8x1 book and 3 more:d\nfront 8x1 Blank page:\n");
+    EXPECT_EQ(names(QUEUE_DUPLEXED), "other 1; book 1; page 2 1; page 3 1; page 4 1; ");
+}
