@@ -277,6 +277,45 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
     EXPECT_EQ(server.end(SIGTERM), 0);
 }
 
+TEST(Clients, haveChartsPrintedAndMeasured)
+{
+    INSTALLATION server;
+    fs::create_directories(server.root / "lib/readers");
+    fs::copy_file(fs::path(KX_TREE).parent_path() / "tests/lib/readers/test_instrument.so", server.root / "lib/readers/test_instrument.so");
+    server.start();
+    SERVERCONNECTION client("localhost", server.port);
+    const DBASEFILEINFO setup = client.askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {one<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP})}).at(0);
+    PAGESETUP pagesetup = client.askFor<TYPE_PAGESETUP>(KXLP_GET_ITEM, {one<TYPE_DBREQUEST>({.id = setup.id})});
+    pagesetup.key = setup.key;
+    pagesetup.measuring_file_name = "test_instrument.so";
+    const CALCHECKCHART chart{.name = "Two patches", .patches_per_row = 2, .patches = {{.name = "paper", .flags = COLOUR_LAB, .L = 95}, {.name = "grey", .flags = COLOUR_LAB, .L = 50}}};
+    const auto print = [&] {
+        return unsigned(client.askFor<TYPE_INTVALUE>(KXLP_PRINT_CALCHECK_CHART, {one<TYPE_PAGESETUP>(pagesetup), one<TYPE_KXJOB>({.name = "Strip"}), one<TYPE_CALCHECKCHART>(chart)}).value);
+    };
+    const unsigned id = print();
+    const PACKETITEM wanted = one<TYPE_JOBREQUEST>({.job_id = id}), listed = one<TYPE_JOBIDLIST>({{id}});
+    ASSERT_TRUE(waitUntil([&] { return fs::exists(server.root / "prints" / ("Strip_" + std::to_string(id) + ".ep2")); })) << server.log();
+    EXPECT_TRUE(waitUntil([&] { return namesOf(client, TYPE_CALCHECKCHART).empty(); })) << "the chart was for this print alone";
+
+    const auto chartPage = [&] {
+        const KXJOB job = client.askFor<TYPE_KXJOB>(KXLP_GET_JOB, {wanted});
+        return *std::ranges::find(job.output_pages, PAGE_CALCHECK, &RIPJOBPAGE::type);
+    };
+    RIPJOBPAGE page = chartPage();
+    EXPECT_EQ(page.calcheck_chart->patches.size(), 2u);
+    page.calcheck_results = {{.date = 1, .score = 98}};
+    page.files = {{.path = "/etc/passwd"}};
+    EXPECT_EQ(errorOf(client, KXLP_SET_JOB_CALCHECK_RESULTS, {listed, one<TYPE_RIPJOBPAGE>(page)}), 0);
+    EXPECT_EQ(chartPage().calcheck_results.at(0).score, 98);
+    EXPECT_TRUE(chartPage().files.empty()) << "a client's path in the server's record";
+
+    pagesetup.measuring_file_name = "none.so";
+    const unsigned failed = print();
+    EXPECT_TRUE(waitUntil([&] { return server.log().find("Job Strip failed to render") != std::string::npos; }));
+    EXPECT_TRUE(waitUntil([&] { return errorOf(client, KXLP_GET_JOB, {one<TYPE_JOBREQUEST>({.job_id = failed})}) == KXLP_ERR_FAILED; }));
+    EXPECT_EQ(server.end(SIGTERM), 0);
+}
+
 // Run it in a build with the address sanitizer, too: the daemon is then the one that is tested.
 TEST(Clients, canSendWhatTheyLike)
 {
