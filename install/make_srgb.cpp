@@ -4,5 +4,7 @@
 int main(int argc, char** argv)
 {
     const cmsHPROFILE profile = cmsCreate_sRGBProfile();
-    return argc == 2 && profile && cmsSaveProfileToFile(profile, argv[1]) ? 0 : 1;
+    if (argc != 2 || !profile) return 1;
+    const bool written = cmsSaveProfileToFile(profile, argv[1]);
+    return cmsCloseProfile(profile) && written ? 0 : 1;
 }

@@ -97,6 +97,17 @@ TEST(Clients, readAndChangeOnlyWhatTheyMay)
     chief->login("root", "root's");
     const INTVALUE job = anna->askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, {one<TYPE_JOBREQUEST>({.pagesetup_key = plots, .name = "plot.dat", .media_key = media.key})}, file);
 
+    // A page set-up lets Dora print on Anna's paper, but not look at it.
+    const DBASEFILEINFO printer = root->askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {one<TYPE_DBREQUEST>({.storage_class = TYPE_PRINTER})}).at(0);
+    const KXKEY_ELEMENT open_setup = add(*root, "Open", one<TYPE_PAGESETUP>({.printer_key = printer.key, .options2 = 4096, .media_key = media.key})).key;
+    const INTVALUE doras = dora->askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, {one<TYPE_JOBREQUEST>({.pagesetup_key = open_setup, .name = "plot.dat"})}, file);
+    const auto copiesIn = [&](SERVERCONNECTION& client) {
+        const KXJOB seen = client.askFor<TYPE_KXJOB>(KXLP_GET_JOB, {one<TYPE_JOBREQUEST>({.job_id = unsigned(doras.value)})});
+        return int(bool(seen.media)) + int(bool(seen.pagesetup));
+    };
+    EXPECT_TRUE(waitUntil([&] { return copiesIn(*root) == 2; }, 10s));
+    EXPECT_EQ(copiesIn(*dora), 0);
+
     constexpr int refused = KXLP_ERR_PERMISSION;
     const auto item = [](unsigned storage_class, int id, int value = 0) { return one<TYPE_DBREQUEST>({.storage_class = storage_class, .id = id, .value = value}); };
     const PACKETITEM new_media = one<TYPE_MEDIASETUP>({.sheet_width = 1}), new_users = one<TYPE_USERACCOUNT>({{.uid = DORA, .gid = 0, .name = "dora"}});
@@ -124,7 +135,7 @@ TEST(Clients, readAndChangeOnlyWhatTheyMay)
         {"add an item", KXLP_ADD_ITEM, {one<TYPE_DBREQUEST>({.name = "New"}), new_media}, KXLP_ERR_FAILED, refused, refused, KXLP_ERR_FAILED, refused},
         {"add second users", KXLP_ADD_ITEM, {one<TYPE_DBREQUEST>({.storage_class = TYPE_USERACCOUNT, .name = "U"}), new_users}, KXLP_ERR_FAILED, refused, refused, KXLP_ERR_FAILED, refused},
         {"check the backups", KXLP_CHECK_BACKUPS, {item(0, 0)}, refused, refused, refused, refused, refused},
-        {"run the printer", KXLP_RUN_NOZZLE_CHECK, {item(0, 5)}, refused, refused, refused, refused, refused},
+        {"run the printer", KXLP_RUN_NOZZLE_CHECK, {item(0, printer.id)}, refused, refused, refused, refused, refused},
         {"read the settings", KXLP_GET_ITEM, {item(0, settings.id)}, 0, 0, 0, 0, 0},
         {"list jobs", KXLP_LIST_JOBS, {item(0, 0, QUEUE_DONE)}, 0, 0, 0, 0, refused},
         {"follow the log", KXLP_END_LOG_SESSION, {item(0, 0, 7)}, KXLP_ERR_FAILED, KXLP_ERR_FAILED, KXLP_ERR_FAILED, KXLP_ERR_FAILED, refused},

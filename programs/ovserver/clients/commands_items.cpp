@@ -12,6 +12,7 @@
 #include "programs/ovserver/clients/plugin_settings.h"
 #include "programs/ovserver/clients/pushes.h"
 #include "programs/ovserver/download_extras.h"
+#include "programs/ovserver/polling/polling.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/security.h"
 #include "programs/ovserver/web/sqldb_calcheck.h"
@@ -82,6 +83,7 @@ void afterStoring(const REQUEST& request, int id, unsigned storage_class)
         ensureDownloadExtrasAreInstalled(id, storage_class, request.id());
         storeHardwareMargins(id);
     }
+    if (storage_class == TYPE_BOOKFILTER) BookfilterInvalidateJobQueueAndCache(id, false);
 }
 
 // A media set-up carries its last calibration check; a new one goes into the history.
@@ -110,8 +112,10 @@ void beforeDeleting(int id, unsigned storage_class)
         if (isPolled(id)) forgetPolls(id, true);
         if (auto filter = KXGetDBFileUsingId<TYPE_INPUTFILTER>(id)) InputfilterInvalidateCustomData(*filter);
     }
-    if (storage_class == TYPE_BOOKFILTER)
+    if (storage_class == TYPE_BOOKFILTER) {
+        BookfilterInvalidateJobQueueAndCache(id, true);
         if (auto filter = KXGetDBFileUsingId<TYPE_BOOKFILTER>(id)) BookfilterInvalidateCustomData(*filter);
+    }
 }
 
 // The item that a request brings, of the class that it must have.

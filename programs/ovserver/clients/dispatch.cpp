@@ -47,12 +47,14 @@ bool mayUseKeys(const REQUEST& request, std::initializer_list<KXKEY_ELEMENT> key
 
 void dropHiddenSetups(const REQUEST& request, KXJOB& job)
 {
-    if (!secure_mode_enabled) return;
+    if (!secure_mode_enabled || request.login.uid == 0 || request.login.gid == 0) return;
+    // Who might read a set-up that has been removed is no longer known.
+    const auto readable = [&](KXKEY_ELEMENT key) { return !key.isSet() || (KXDBFindIdFromKey(key) > 0 && mayUseKeys(request, {key})); };
     const KXKEY_ELEMENT media = mediaKeyOfJob(job);
     const KXKEY_ELEMENT ticket = job.jobticket_key.isSet() || !job.pagesetup ? job.jobticket_key : job.pagesetup->jobticket_key;
-    if (!mayUseKeys(request, {media})) job.media.reset();
-    if (!mayUseKeys(request, {ticket})) job.jobticket.reset();
-    if (!mayUseKeys(request, {job.pagesetup_key, media, ticket})) job.pagesetup.reset();   // it has taken both in
+    if (!readable(media)) job.media.reset();
+    if (!readable(ticket)) job.jobticket.reset();
+    if (!readable(job.pagesetup_key) || !readable(media) || !readable(ticket)) job.pagesetup.reset();   // it has taken both in
 }
 
 static bool mayDo(const COMMAND& command, REQUEST& request)
