@@ -28,6 +28,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
+constexpr auto refused_for = 2s;
 constexpr const char* lost_text = "Slave either crashed or was stopped by user";
 constexpr unsigned given_classes[] = {        // what steps read; nothing of users
     TYPE_PAGESETUP, TYPE_PRINTER, TYPE_KXCOMBOCOLOUR, TYPE_INPUTFILTER, TYPE_USERGUI, TYPE_REPLACECOLOURS, TYPE_SEPARATIONTABLE,
@@ -71,7 +72,11 @@ public:
         if (socket < 0) return notTaken(GONE);
         KXRPC connection({socket, product_.host, clusterPortOf(product_)}, abort);
         const OFFER answer = offer(connection);
-        if (answer != TAKEN) return notTaken(answer);
+        if (answer != TAKEN) {
+            notTaken(answer);
+            KX_sleepCancelAllowed(refused_for, &abort);
+            return KXJOBNotifyQueueListeners(job_.queue);      // it may be asked again
+        }
 
         KXLOG(LOG_LEVEL_SERVER, isRender() ? "Rendering job %s sent to node %s" : "Imaging job %s sent to node %s", job_.name.c_str(), product_.node_name.c_str());
         if (attach(&connection)) askToCancel(product_, job_.id, job_.queue);       // the user was faster
@@ -116,17 +121,17 @@ private:
     void notTaken(OFFER why)
     {
         if (why == GONE && !server_shutting_down) KXLOG(LOG_LEVEL_SERVER, "Cluster Node %s has gone offline", product_.node_name.c_str());
-        passOver(why == GONE);
+        passOver(why == GONE, refused_for);
         job_.node_name.clear();
         KXJobUpdate(job_.id, job_);
         const bool cancelled = attach(nullptr);
         cancelled ? endCancelled() : waitAgain();
     }
 
-    void passOver(bool offline)
+    void passOver(bool offline, std::chrono::seconds time)
     {
         const std::lock_guard lock(jobschedulerLock(job_.queue));
-        (isRender() ? node_->render : node_->image).closed_until = std::chrono::steady_clock::now() + 10s;
+        (isRender() ? node_->render : node_->image).closed_until = std::chrono::steady_clock::now() + time;
         if (offline) node_->online = false;
     }
 
@@ -306,7 +311,7 @@ private:
     {
         const bool again = std::ranges::none_of(job_.log, [](const LOGMESSAGE& message) { return message.text == lost_text; });
         KXLogMessageWithLine("slavesupport", __LINE__, "SlaveJobThread", LOG_LEVEL_ERROR, "%s", lost_text);
-        passOver(false);
+        passOver(false, 10s);                          // so that another has the first chance
         if (!again) return fail();
         job_.node_name.clear();
         AddErrorMessagesToKXJOBAndUpdate(job_, start_);

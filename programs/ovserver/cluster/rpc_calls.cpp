@@ -1,15 +1,284 @@
-// What tools and nodes may ask of the server on the cluster port.
+// What tools and client programs ask of the server on the cluster port: they hand documents and profiles in.
+#include "kxlib/files/files.h"
+#include "kxlib/items/user.h"
+#include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/store/backup.h"
+#include "kxlib/store/setups.h"
+#include "kxlib/store/store.h"
+#include "kxlib/system/start.h"
+#include "kxlib/system/text.h"
 #include "kxlib/threads/pool.h"
+#include "programs/ovserver/clients/broadcast.h"
+#include "programs/ovserver/clients/client_list.h"
 #include "programs/ovserver/cluster.h"
+#include "programs/ovserver/inputs/incoming_job.h"
+#include "programs/ovserver/reactions.h"
 #include "programs/ovserver/scheduler/scheduler.h"
+#include "programs/ovserver/security.h"
 #include "shared/daemon/rpc_service.h"
+#include "shared/render/process.h"
+
+#include <algorithm>
+#include <array>
+#include <ctime>
+#include <filesystem>
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+namespace {
+
+int refuse(KXRPC& peer, const char* why = nullptr)
+{
+    if (why) KXLOG(LOG_LEVEL_ERROR, "%s", why);
+    peer.WriteRPC(RPC_ERROR);
+    return -1;
+}
+
+// In secure mode only a tool whose client has logged in hands anything in.
+int ownerFor(const KXRPC& peer, OWNERSHIP& owner)
+{
+    return secure_mode_enabled && peer.attached_id == 0 ? -1 : setOwnerByConnectionid(owner, peer.attached_id);
+}
+
+bool mayUse(const KXRPC& peer, std::initializer_list<KXKEY_ELEMENT> keys)
+{
+    if (!secure_mode_enabled) return true;
+    const LOGIN login = loginOfConnection(peer.attached_id);
+    return std::ranges::all_of(keys, [&](KXKEY_ELEMENT key) {
+        const std::optional<DBASEFILEINFO> item = key.isSet() ? KXGetDBFINFO(KXDBFindIdFromKey(key)) : std::nullopt;
+        return !item || mayReadItem(login, *item);
+    });
+}
+
+enum FORM { PLAIN, PUBLICATION, ASSET };
+
+// What the call says of the job. -1: it ends too early or holds something else.
+int readArguments(KXRPC& peer, FORM form, std::string& file, KXJOB& job)
+{
+    if (peer.ReadString(file)) return -1;
+    if (form == ASSET) {
+        job.copies = 1;
+        job.flags = JOB_ASSET;
+        return 0;
+    }
+    unsigned has_ticket = 0;
+    if (peer.ReadKXKEY(job.pagesetup_key) || peer.ReadKXKEY(job.media_key) || peer.ReadKXKEY(job.jobticket_key) || peer.ReadULong(has_ticket)) return -1;
+    if (has_ticket) {
+        PACKETITEM ticket;
+        if (peer.ReadPacketable(ticket)) return -1;
+        if (ticket.type() != TYPE_JOBTICKET) {
+            KXLOG(LOG_LEVEL_ERROR, "Received item but it was not a jobticket, it was of type %x instead.", ticket.type());
+            return -1;
+        }
+        job.jobticket = std::move(*ticket.get<TYPE_JOBTICKET>());
+    }
+    int origin = 0, page = 0;
+    KXKEY_ELEMENT origin_key;
+    if (form == PUBLICATION && peer.ReadULong(job.copies)) return -1;
+    if (peer.ReadKXKEY(origin_key) || peer.ReadLong(origin)) return -1;
+    if (origin_key.isSet()) {
+        job.origin_key = origin_key;
+        job.origin_id = static_cast<unsigned>(origin);
+    }
+    if (form == PUBLICATION && (peer.ReadString(job.publication_name) || peer.ReadLong(page))) return -1;
+    if (!job.publication_name.empty()) job.publication_hash = StringHash(job.publication_name);
+    job.input_pages.emplace_back().page_number = static_cast<unsigned>(page);
+    return peer.ReadULong(job.flags) || peer.ReadULong(job.flags2) ? -1 : 0;
+}
+
+// Takes a document in as a job of the spool queue. 0: it has moved on; `id` is its job.
+int submitFile(KXRPC& peer, FORM form, unsigned& id)
+{
+    OWNERSHIP owner;
+    if (ownerFor(peer, owner)) return refuse(peer, "Cannot retrieve login info");
+    std::string file;
+    KXJOB asked;
+    if (readArguments(peer, form, file, asked)) return refuse(peer);
+    const unsigned target = KXGetPackettypeFromKey(asked.pagesetup_key);
+    if (!(asked.flags & JOB_ASSET) && target != TYPE_PAGESETUP && target != TYPE_PAGESETUPPOOL) return refuse(peer);
+    if (!mayUse(peer, {asked.pagesetup_key, asked.media_key, asked.jobticket_key})) return refuse(peer, "Nobody who may use the pagesetup is logged in");
+
+    const std::string path = GetScratchFile(KXGetVariables()->spool_dir + "/submit", ".spl");
+    if (path.empty()) return refuse(peer);
+    const std::string name = StripTrailingFileExtensions(file.substr(file.rfind('/') + 1));
+    KXJOB job = makeIncomingJob(name, CmdPortGetAndAllocateOriginatorString(peer.attached_id, file), path, 0, asked.pagesetup_key, owner);
+    job.copies = asked.copies;
+    job.media_key = asked.media_key;
+    job.jobticket_key = asked.jobticket_key;
+    job.jobticket = asked.jobticket;
+    job.origin_key = asked.origin_key;
+    job.origin_id = asked.origin_id;
+    job.publication_name = asked.publication_name;
+    job.publication_hash = asked.publication_hash;
+    if (!asked.input_pages.empty()) job.input_pages.front().page_number = asked.input_pages.front().page_number;
+    job.flags = (asked.flags & ~unsigned(JOB_J4)) | (loginOfConnection(peer.attached_id).j4 ? unsigned(JOB_J4) : 0u);
+    job.flags2 = asked.flags2;
+    const char* const problem = jobtickets_are_immutable_static && loadJobticketIntoKXJOB(job) ? "Failed to resolve jobticket"
+                              : KXJobAddToQueue(job) ? "Failed to add job to queue" : nullptr;
+    if (problem) {
+        fs::remove(path);
+        return refuse(peer, problem);
+    }
+
+    id = job.id;
+    const std::int64_t start = std::time(nullptr);
+    peer.WriteRPC(RPC_OK);
+    std::error_code error;
+    std::uintmax_t size = 0;
+    if (peer.WriteFlush() == 0 && peer.GetFile(path) == 0) size = fs::file_size(path, error);
+    else error = std::make_error_code(std::errc::io_error);
+    const auto arrived = [&](KXJOB& queued) {
+        queued.size = size;
+        queued.input_pages.at(0).received_files.at(0).size = size;
+        queued.receive_time = std::time(nullptr) - start;
+    };
+    if (!error && KXJobChange(id, arrived) == 0) return KXJobPushNextQueue(id);
+    KXJobRemove(id);
+    return -1;
+}
+
+int submit(KXRPC& peer, FORM form)
+{
+    unsigned id = 0;
+    return submitFile(peer, form, id);
+}
+
+int submitReturningId(KXRPC& peer)
+{
+    unsigned id = 0;
+    return submitFile(peer, PUBLICATION, id) ? -1 : peer.WriteLong(static_cast<int>(id));
+}
+
+// False: a stop, or the caller has gone.
+bool waitASecond(const KXRPC& peer, const ABORTFLAG& abort)
+{
+    pollfd closed{peer.peer().socket, POLLRDHUP, 0};
+    return KXPoll({&closed, 1}, 1s, &abort) == 0;
+}
+
+// Answers when the pages of the document can be used: its job and theirs, then 0. One 0 alone: it failed.
+int createAsset(KXRPC& peer, const ABORTFLAG& abort)
+{
+    unsigned id = 0;
+    if (submitFile(peer, ASSET, id)) return -1;
+    bool j4 = false;
+    while (const auto job = KXJobFindByJobIDReadonly(id)) {
+        if (job->status == JOBSTATUS_HELD || job->status == JOBSTATUS_FAILED || job->status == JOBSTATUS_WAITING_MEDIA) return peer.WriteLong(0);
+        j4 = job->flags & JOB_J4;
+        if (job->queue == QUEUE_ASSET && job->status == JOBSTATUS_AVAILABLE) break;
+        if (!waitASecond(peer, abort)) return -1;
+    }
+    peer.WriteLong(static_cast<int>(id));
+    for (const unsigned page : KXJobGetQueueAsJobids(QUEUE_ASSET, j4))
+        if (const auto job = KXJobFindByJobIDReadonly(page); job && job->origin_id == id) peer.WriteLong(static_cast<int>(page));
+    return peer.WriteLong(0);
+}
+
+// A path below the profiles, as it was asked for; empty: it leads elsewhere.
+std::string profilePath(const std::string& path, bool make_directory)
+{
+    constexpr const char* root = "lib/icc";
+    const fs::path normal = fs::path(path).lexically_normal();
+    if (!path.starts_with("lib/icc/") || normal.generic_string() != path || !normal.has_filename()) return {};
+    std::error_code error;
+    if (make_directory) fs::create_directories(normal.parent_path(), error);
+    return KXResolveInside(path, std::array{std::string(root)}).empty() ? std::string() : path;
+}
+
+int putProfile(KXRPC& peer)
+{
+    std::string target, name;
+    OWNERSHIP owner;
+    if (peer.ReadString(target) || peer.ReadString(name)) return -1;
+    if (ownerFor(peer, owner)) return refuse(peer, "Cannot retrieve login info");
+    const std::string path = profilePath(target, true);
+    if (path.empty()) {
+        peer.WriteRPC(RPC_ERROR);
+        return 0;
+    }
+    peer.WriteRPC(RPC_OK);
+    if (peer.WriteFlush() || peer.GetFile(path)) return peer.alive() ? 0 : -1;
+    backupfs_saveICCProfile(path, false);
+    return 0;
+}
+
+int removeProfile(KXRPC& peer)
+{
+    std::string target;
+    OWNERSHIP owner;
+    if (peer.ReadString(target)) return -1;
+    if (ownerFor(peer, owner)) return refuse(peer, "Cannot retrieve login info");
+    const std::string path = profilePath(target, false);
+    std::error_code error;
+    if (path.empty()) KXLOG(LOG_LEVEL_WARNING, "Client attempted to delete file that is not in the icc directory. File was %s", target.c_str());
+    const bool there = !path.empty() && fs::is_regular_file(path, error);
+    if (there) backupfs_saveICCProfile(path, true);
+    peer.WriteRPC(there && fs::remove(path, error) ? RPC_OK : RPC_ERROR);
+    return 0;
+}
+
+void detach(KXRPC& peer)
+{
+    const std::unique_lock lock(cmdportinfo().lock);
+    for (auto* const list : {&cmdportinfo().connections, &cmdportinfo().detached})
+        for (const auto& connection : *list) std::erase(connection->rpc_connections, &peer);
+    peer.attached_id = 0;
+}
+
+// The caller belongs to a client's command connection, known by address and port. It ends with that.
+int attachClient(KXRPC& peer)
+{
+    unsigned port = 0;
+    if (peer.ReadULong(port)) return -1;
+    detach(peer);
+    {
+        const std::unique_lock lock(cmdportinfo().lock);
+        for (const auto& connection : cmdportinfo().connections) {
+            if (connection->client.port != port || connection->client.address != peer.peer().address) continue;
+            connection->rpc_connections.push_back(&peer);
+            peer.attached_id = connection->client.id;
+            break;
+        }
+    }
+    return peer.WriteRPC(RPC_OK);
+}
+
+int listClients(KXRPC& peer)
+{
+    std::vector<CONNECTEDCLIENT> clients;
+    {
+        const std::shared_lock lock(cmdportinfo().lock);
+        for (const auto& connection : cmdportinfo().connections) clients.push_back(connection->client);
+    }
+    peer.WriteRPC(RPC_OK);
+    peer.WriteULong(static_cast<unsigned>(clients.size()));
+    for (CONNECTEDCLIENT& client : clients) peer.WritePacketable(PACKETITEM::make<TYPE_CONNECTEDCLIENT>(std::move(client)));
+    return 0;
+}
+
+template <int (*Run)(KXRPC&)> int call(KXRPC& peer, const ABORTFLAG&) { return Run(peer); }
+template <FORM Form> int submission(KXRPC& peer, const ABORTFLAG&) { return submit(peer, Form); }
+
+const RPCPROCEDURES procedures{
+    {SLAVEPROC_SUBMIT_FILE, submission<PLAIN>},
+    {SLAVEPROC_PUT_ICC_PROFILE, call<putProfile>},
+    {SLAVEPROC_SUBMIT_FILE_AS_PUBLICATION, submission<PUBLICATION>},
+    {SLAVEPROC_RM_FILE, call<removeProfile>},
+    {SLAVEPROC_ATTACH_CLIENT, call<attachClient>},
+    {SLAVEPROC_SUBMIT_FILE_AS_PUBLICATION_RETURN_JOBID, call<submitReturningId>},
+    {SLAVEPROC_CREATE_ASSET_FROM_FILE, createAsset},
+    {SLAVEPROC_LIST_CLIENTS, call<listClients>},
+};
+
+}  // namespace
 
 int KXStartCluster()
 {
     cluster_calls = {.probe_offline = [] { probeOfflineClusterNodes(false); }, .submit = SubmitJobToSlave};
     KXFetchAndUpdateSlaveList(true);
-    if (threadpoolExecute([](ABORTFLAG& abort) { ServerRPCThread({}, abort); })) return 0;
+    if (threadpoolExecute([](ABORTFLAG& abort) { ServerRPCThread(procedures, abort, detach); })) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Could not launch ServerRPCThread");
     return -1;
 }
