@@ -1,7 +1,13 @@
 // The web server as browsers and scripts meet it.
 #include "installation.h"
 
+#include "kxlib/items/client.h"
+#include "kxlib/items/output.h"
+#include "kxlib/items/server.h"
+#include "kxlib/items/user.h"
 #include "kxlib/net/socket.h"
+#include "kxlib/system/crypto.h"
+#include "programs/kxclient/connection.h"
 
 #include <QJsonArray>
 #include <QJsonDocument>
@@ -146,4 +152,49 @@ TEST(Web, showsJobsAndTheirFigures)
     const std::string list = get(port, "/printers");
     const std::size_t link = list.find("printer?");
     EXPECT_NE(get(port, '/' + list.substr(link, list.find('"', link) - link)).find("Plotter: Idle"), std::string::npos);
+}
+
+TEST(History, keepsChecksThatOnlyTheirReadersSeeAndOnlyTheirOwnersDelete)
+{
+    INSTALLATION server(items);
+    server.start();
+    const auto connect = [&](const std::string& user) {
+        auto client = std::make_unique<SERVERCONNECTION>("localhost", server.port);
+        if (!user.empty()) client->login(user, "");
+        return client;
+    };
+    const auto chief = connect("");
+    EXPECT_EQ(chief->askForAll<TYPE_NOTIFYEVENT>(KXLP_LIST_NOTIFY_EVENTS, {PACKETITEM::make<TYPE_DBREQUEST>({})}).size(), 15u);
+    const std::vector<USERACCOUNT> users{{.uid = 0, .name = "root"}, {.uid = 1, .gid = 1, .name = "anna", .access_types = {ACCESS_NEW_ITEMS}, .mask = 0740},
+                                         {.uid = 2, .gid = 1, .name = "berta"}, {.uid = 3, .gid = 3, .name = "carl"}};
+    chief->ask(KXLP_ADD_ITEM, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_USERACCOUNT, .name = "Users"}), PACKETITEM::make<TYPE_USERACCOUNT>(users)});
+    const int settings = chief->askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_SYSTEMSETTINGS})}).at(0).id;
+    chief->ask(KXLP_PUT_ITEM, {PACKETITEM::make<TYPE_DBREQUEST>({.id = settings}),
+                               PACKETITEM::make<TYPE_SYSTEMSETTINGS>({.options = SETTING_SECURE_MODE | SETTING_CALCHECK_HISTORY})});
+
+    const auto anna = connect("anna"), berta = connect("berta"), carl = connect("carl");
+    MEDIASETUP media{.calcheck_charts = {{.name = "Solids"}}, .calcheck_results = {{.date = 5000, .score = 90}}};
+    const int id = anna->askFor<TYPE_DBASEFILEINFO>(KXLP_ADD_ITEM, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_MEDIASETUP, .name = "Canvas"}),
+                                                                    PACKETITEM::make<TYPE_MEDIASETUP>(media)}).id;
+    const auto store = [&] { anna->ask(KXLP_PUT_ITEM, {PACKETITEM::make<TYPE_DBREQUEST>({.id = id}), PACKETITEM::make<TYPE_MEDIASETUP>(media)}); };
+    media.sheet_width = 10;
+    store();                                   // no new check
+    media.calcheck_results[0].date = 6000;
+    store();
+
+    const auto rows = [](SERVERCONNECTION& client) {
+        std::vector<unsigned> ids;
+        for (const MEDIACALCHECKROW& row : client.askForAll<TYPE_MEDIACALCHECKROW>(KXLP_GET_MEDIA_CALCHECK_HISTORY, {PACKETITEM::make<TYPE_DATERANGE>({})})) ids.push_back(row.id);
+        return ids;
+    };
+    using IDS = std::vector<unsigned>;
+    const auto with = [](IDS ids) { return std::vector<PACKETITEM>{PACKETITEM::make<TYPE_JOBIDLIST>({std::move(ids)})}; };
+    EXPECT_EQ(rows(*anna), (IDS{1, 2}));
+    EXPECT_EQ(rows(*berta), (IDS{1, 2})) << "of the same group";
+    EXPECT_EQ(rows(*carl), IDS());
+    EXPECT_EQ(berta->askForAll<TYPE_MEDIASETUP>(KXLP_GET_CALCHECK_HISTORY_MEDIAS, with({2, 9})).at(0).calcheck_results, media.calcheck_results);
+    EXPECT_TRUE(carl->askForAll<TYPE_MEDIASETUP>(KXLP_GET_CALCHECK_HISTORY_MEDIAS, with({2})).empty());
+    EXPECT_EQ(berta->askFor<TYPE_JOBIDLIST>(KXLP_DELETE_MEDIA_CALCHECK_HISTORY, with({1, 2})).ids, (IDS{1, 2}));
+    EXPECT_EQ(anna->askFor<TYPE_JOBIDLIST>(KXLP_DELETE_MEDIA_CALCHECK_HISTORY, with({1})).ids, IDS());
+    EXPECT_EQ(rows(*anna), (IDS{2}));
 }

@@ -85,8 +85,10 @@ void HttpdPortProcessRequest(int socket, ABORTFLAG& abort)
             buffer.clear();                    // what follows may be the request's body
             continue;
         }
-        const std::string answer = answerHttpRequest(*request);
-        if (KX_send(socket, answer.data(), answer.size(), 90s, &abort) != 0) break;
+        const HttpAnswer answer = answerHttpRequest(*request);
+        if (KX_send(socket, answer.header.data(), answer.header.size(), 90s, &abort) != 0 ||
+            KX_send(socket, answer.body.data(), answer.body.size(), 90s, &abort) != 0)
+            break;
         if (text.size() >= longest_request) break;     // its rest would be read as another one
     }
     KX_closesocket(socket);
@@ -107,16 +109,16 @@ void HttpdPortThread(ABORTFLAG& abort)
     listener.close();
 }
 
-std::string typed(const char* type, const std::string& body)
+HttpAnswer typed(const std::string& type, std::string body)
 {
-    return httpdAnswer("200 OK", "Content-Length: " + std::to_string(body.size()) + "\r\nContent-Type: " + type + "\r\n", body);
+    return httpdAnswer("200 OK", "Content-Type: " + type + "\r\n", std::move(body));
 }
 
-std::string notFound(const std::string& name)
+HttpAnswer notFound(const std::string& name)
 {
-    const std::string body = "<!DOCTYPE HTML PUBLIC \"-//W3C//DTD HTML 4.0 Transitional//EN\">\n<html>\n<head>\n<title>404 Not Found</title>\n</head>\n"
+    std::string body = "<!DOCTYPE HTML PUBLIC \"-//W3C//DTD HTML 4.0 Transitional//EN\">\n<html>\n<head>\n<title>404 Not Found</title>\n</head>\n"
                              "<body bgcolor=\"#ffffff\">\nThe requested page " + Httpd_EscapeHtml(name) + " was not found on this server\n</body>\n</html>\n";
-    return httpdAnswer("404 Not Found", "Content-Length: " + std::to_string(body.size()) + "\r\nContent-Type: text/html; charset=utf8\r\n", body);
+    return httpdAnswer("404 Not Found", "Content-Type: text/html; charset=utf8\r\n", std::move(body));
 }
 
 std::optional<std::string> contentOf(const std::string& path)
@@ -126,13 +128,13 @@ std::optional<std::string> contentOf(const std::string& path)
     return std::string(std::istreambuf_iterator<char>(file), {});
 }
 
-std::string answerWithFile(const std::string& path, const std::string& name, const char* type)
+HttpAnswer answerWithFile(const std::string& path, const std::string& name, const char* type)
 {
-    const std::optional<std::string> content = contentOf(path);
-    return content ? typed(type, *content) : notFound(name);
+    std::optional<std::string> content = contentOf(path);
+    return content ? typed(type, std::move(*content)) : notFound(name);
 }
 
-std::string answerWithPage(const fs::path& path, const std::string& name, const HttpRequest& request)
+HttpAnswer answerWithPage(const fs::path& path, const std::string& name, const HttpRequest& request)
 {
     std::string body;
     std::error_code error;
@@ -140,7 +142,7 @@ std::string answerWithPage(const fs::path& path, const std::string& name, const 
         if (part != path && !fs::exists(part, error)) continue;
         if (!Httpd_ProcessHtmlWithTagReplacement(part, request, body)) return notFound(name);
     }
-    return typed("text/html; charset=utf8", body);
+    return typed("text/html; charset=utf8", std::move(body));
 }
 
 bool climbs(std::string_view path)
@@ -196,7 +198,7 @@ std::optional<HttpRequest> readHttpRequest(std::string_view text)
     return request;
 }
 
-std::string answerHttpRequest(const HttpRequest& request)
+HttpAnswer answerHttpRequest(const HttpRequest& request)
 {
     if (request.host && beginsWithNoCase(request.path, "/api")) return answerApiRequest(request);
     const std::string name = request.path.substr(std::min(request.path.find_first_not_of('/'), request.path.size()));
@@ -214,9 +216,9 @@ std::string answerHttpRequest(const HttpRequest& request)
     return answerWithPage(path, name, request);
 }
 
-std::string httpdAnswer(const char* status, const std::string& fields, const std::string& body)
+HttpAnswer httpdAnswer(const std::string& status, const std::string& fields, std::string body)
 {
-    return std::string("HTTP/1.1 ") + status + "\r\n" + fields + "\r\n" + body;
+    return {"HTTP/1.1 " + status + "\r\nContent-Length: " + std::to_string(body.size()) + "\r\n" + fields + "\r\n", std::move(body)};
 }
 
 void Httpd_sprintf(std::string& body, const char* format, ...)

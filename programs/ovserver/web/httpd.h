@@ -15,7 +15,8 @@ struct HttpRequest {
 // The request that the text begins with, read up to its empty line. None: no line of it is a GET.
 std::optional<HttpRequest> readHttpRequest(std::string_view text);
 
-std::string answerHttpRequest(const HttpRequest& request);     // header and body
+struct HttpAnswer { std::string header, body; };
+HttpAnswer answerHttpRequest(const HttpRequest& request);
 
 // For texts between tags and in attributes; at most 1023 bytes come out.
 std::string Httpd_EscapeHtml(std::string_view text);

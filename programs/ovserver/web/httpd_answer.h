@@ -20,5 +20,6 @@ struct OVWEBTAG {
 };
 const OVWEBTAG* findWebTag(std::string_view line);             // or null
 
-std::string httpdAnswer(const char* status, const std::string& fields, const std::string& body);
-std::string answerApiRequest(const HttpRequest& request);      // below "/api"
+// `fields`: each with its line end; the length of the body is added.
+HttpAnswer httpdAnswer(const std::string& status, const std::string& fields, std::string body);
+HttpAnswer answerApiRequest(const HttpRequest& request);       // below "/api"

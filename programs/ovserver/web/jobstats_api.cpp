@@ -5,6 +5,7 @@
 #include <QString>
 #include <QUrlQuery>
 #include <algorithm>
+#include <array>
 #include <charconv>
 #include <strings.h>
 
@@ -45,12 +46,15 @@ ASKED readQuery(const std::string& text)
     return asked;
 }
 
+// What a format writes in place of a character; nullptr: itself.
+using ESCAPES = std::array<const char*, 256>;
+
 // Copies runs of harmless characters at once.
-template <class Escape> void appendEscaped(std::string& to, std::string_view text, Escape escape)
+void appendEscaped(std::string& to, std::string_view text, const ESCAPES& escapes)
 {
     std::size_t from = 0;
     for (std::size_t i = 0; i < text.size(); ++i)
-        if (const char* const other = escape(text[i])) {
+        if (const char* const other = escapes[static_cast<unsigned char>(text[i])]) {
             to.append(text, from, i - from);
             to += other;
             from = i + 1;
@@ -58,47 +62,48 @@ template <class Escape> void appendEscaped(std::string& to, std::string_view tex
     to.append(text, from);
 }
 
-void appendJson(std::string& to, std::string_view text)
-{
-    char code[8];
-    to += '"';
-    appendEscaped(to, text, [&](char c) -> const char* {
-        if (c == '"') return "\\\"";
-        if (c == '\\') return "\\\\";
-        if (static_cast<unsigned char>(c) >= 0x20 && c != '<' && c != '>' && c != '&') return nullptr;   // the answer goes out as text/html
-        std::snprintf(code, sizeof code, "\\u%04x", static_cast<unsigned>(c));
-        return code;
-    });
-    to += '"';
-}
-
-void appendXml(std::string& to, std::string_view text)
-{
-    to += '"';
-    appendEscaped(to, text, [](char c) -> const char* {
-        switch (c) {
-        case '"': return "&quot;";
-        case '&': return "&amp;";
-        case '<': return "&lt;";
-        case '>': return "&gt;";
-        case '\t': return "&#x9;";
-        case '\n': return "&#xa;";
-        case '\r': return "&#xd;";
-        default: return static_cast<unsigned char>(c) < 0x20 ? " " : nullptr;      // XML has no way to write the others
+// The answer goes out as text/html, so nothing in it may look like a tag.
+const ESCAPES json_escapes = [] {
+    static char codes[0x40][8];
+    ESCAPES escapes{};
+    for (unsigned c = 0; c < 0x40; ++c)
+        if (c < 0x20 || c == '<' || c == '>' || c == '&') {
+            std::snprintf(codes[c], sizeof codes[c], "\\u%04x", c);
+            escapes[c] = codes[c];
         }
-    });
+    escapes['"'] = "\\\"";
+    escapes['\\'] = "\\\\";
+    return escapes;
+}();
+const ESCAPES xml_escapes = [] {
+    ESCAPES escapes{};
+    std::fill_n(escapes.begin(), 0x20, " ");               // XML has no way to write most of them
+    escapes['\t'] = "&#x9;";
+    escapes['\n'] = "&#xa;";
+    escapes['\r'] = "&#xd;";
+    escapes['"'] = "&quot;";
+    escapes['&'] = "&amp;";
+    escapes['<'] = "&lt;";
+    escapes['>'] = "&gt;";
+    return escapes;
+}();
+const ESCAPES csv_escapes = [] {
+    ESCAPES escapes{};
+    escapes['"'] = "\"\"";
+    return escapes;
+}();
+
+void appendQuoted(std::string& to, std::string_view text, const ESCAPES& escapes)
+{
+    to += '"';
+    appendEscaped(to, text, escapes);
     to += '"';
 }
 
 void appendCsv(std::string& to, std::string_view text)
 {
-    if (text.find_first_of(",\"\n\r") == text.npos) {
-        to += text;
-        return;
-    }
-    to += '"';
-    appendEscaped(to, text, [](char c) { return c == '"' ? "\"\"" : nullptr; });
-    to += '"';
+    if (text.find_first_of(",\"\n\r") == text.npos) to += text;
+    else appendQuoted(to, text, csv_escapes);
 }
 
 struct ROWS {
@@ -139,45 +144,47 @@ struct ROWS {
 
 std::string asJson(ROWS& rows, const std::string& self)
 {
+    const std::size_t type = rows.names.size();            // a member of each row, beside its fields
     struct MEMBER { std::string name; std::size_t field; };
     std::vector<MEMBER> members;
-    for (std::size_t i = 0; i < rows.names.size(); ++i) members.push_back({rows.names[i], i});
-    members.push_back({"type", rows.names.size()});
+    for (std::size_t i = 0; i < type; ++i) members.push_back({'"' + rows.names[i] + "\":", i});
+    members.push_back({"\"type\":", type});
     std::ranges::sort(members, {}, &MEMBER::name);
     std::string body = "{\"data\":[";
     for (bool first = true; rows.row.row(); first = false) {
         if (!first) body += ',';
         char before = '{';
         for (const MEMBER& member : members) {
-            body += std::exchange(before, ',');
-            ((body += '"') += member.name) += "\":";
-            if (member.field == rows.names.size()) appendJson(body, document);
-            else rows.field(member.field, [&](int type, std::string_view text) {
-                if (type == SQLITE_TEXT) appendJson(body, text);
-                else body += type == SQLITE_NULL ? "null" : text;
+            (body += std::exchange(before, ',')) += member.name;
+            if (member.field == type) ((body += '"') += document) += '"';
+            else rows.field(member.field, [&](int kind, std::string_view text) {
+                if (kind == SQLITE_TEXT) appendQuoted(body, text, json_escapes);
+                else body += kind == SQLITE_NULL ? "null" : text;
             });
         }
         body += '}';
     }
     body += "],\"links\":{\"self\":";
-    appendJson(body, self);
-    return body + "}}";
+    appendQuoted(body, self, json_escapes);
+    body += "}}";
+    return body;
 }
 
 std::string asXml(ROWS& rows, const std::string& self)
 {
     std::string body = "<!DOCTYPE " + std::string(document) + ">\n<" + std::string(document) + ">\n <links self=";
-    appendXml(body, self);
+    appendQuoted(body, self, xml_escapes);
     body += "/>\n";
     while (rows.row.row()) {
         body += " <record";
         for (std::size_t i = 0; i < rows.names.size(); ++i) {
             ((body += ' ') += rows.names[i]) += '=';
-            rows.field(i, [&](int, std::string_view text) { appendXml(body, text); });
+            rows.field(i, [&](int, std::string_view text) { appendQuoted(body, text, xml_escapes); });
         }
         body += "/>\n";
     }
-    return body + "</" + std::string(document) + ">\n";
+    ((body += "</") += document) += ">\n";
+    return body;
 }
 
 std::string asCsv(ROWS& rows, const std::string&)
@@ -195,10 +202,10 @@ std::string asCsv(ROWS& rows, const std::string&)
 }
 
 // Pages of other origins may fetch the figures; none of them runs as a page of ours.
-std::string apiAnswer(const std::string& status, const std::string& body)
+HttpAnswer apiAnswer(const std::string& status, std::string body)
 {
-    return httpdAnswer(status.c_str(), "Access-Control-Allow-Origin: *\r\nContent-Length: " + std::to_string(body.size()) +
-                       "\r\nContent-Type: text/html; charset=utf8\r\nContent-Security-Policy: sandbox\r\nX-Content-Type-Options: nosniff\r\n", body);
+    return httpdAnswer(status, "Access-Control-Allow-Origin: *\r\nContent-Type: text/html; charset=utf8\r\nContent-Security-Policy: sandbox\r\n"
+                               "X-Content-Type-Options: nosniff\r\n", std::move(body));
 }
 
 std::string self(const HttpRequest& request)
@@ -206,10 +213,10 @@ std::string self(const HttpRequest& request)
     return request.host.value_or("") + request.path + (request.query ? '?' + *request.query : "");
 }
 
-std::string apiError(const HttpRequest& request, int status, const std::string& title)
+HttpAnswer apiError(const HttpRequest& request, int status, const std::string& title)
 {
     std::string body = "{\"links\":{\"self\":";
-    appendJson(body, self(request));
+    appendQuoted(body, self(request), json_escapes);
     return apiAnswer(std::to_string(status) + ' ' + title, body + "},\"errors\":[{\"status\":\"" + std::to_string(status) + "\",\"title\":\"" + title + "\"}]}");
 }
 
@@ -217,7 +224,7 @@ bool sameNoCase(std::string_view a, std::string_view b) { return a.size() == b.s
 
 }  // namespace
 
-std::string answerApiRequest(const HttpRequest& request)
+HttpAnswer answerApiRequest(const HttpRequest& request)
 {
     if (request.content_type && !sameNoCase(*request.content_type, "text/html; charset=utf8")) return apiError(request, 415, "Unsupported Media Type");
     const std::string_view path = request.path;
@@ -237,5 +244,5 @@ std::string answerApiRequest(const HttpRequest& request)
         if (rows.has_unit) rows.names.push_back("units");
         body = format->second(rows, "http://" + self(request));
     }
-    return apiAnswer("200 OK", body);
+    return apiAnswer("200 OK", std::move(body));
 }
