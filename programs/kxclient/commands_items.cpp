@@ -6,6 +6,7 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <algorithm>
 #include <cstring>
 #include <fstream>
 #include <iostream>
@@ -132,6 +133,36 @@ int restoreItem(SERVERCONNECTION& server, ARGUMENTS arguments)
     return 0;
 }
 
+int checkItems(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    const bool backups = takeFlag(arguments, "--backups");
+    if (!arguments.empty()) throw USAGEERROR("There is no option " + arguments[0]);
+    server.ask(backups ? KXLP_CHECK_BACKUPS : KXLP_CHECK_DATABASE, one<TYPE_DBREQUEST>({}));
+    std::puts("The check has begun. The server's log tells what it finds.");
+    return 0;
+}
+
+std::vector<DBASEFILEINFO> brokenItems(SERVERCONNECTION& server, unsigned storage_class)
+{
+    return server.askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_BROKEN_ITEMS, one<TYPE_DBREQUEST>({.storage_class = storage_class}));
+}
+
+int listBroken(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    for (const DBASEFILEINFO& info : brokenItems(server, arguments.empty() ? 0 : classNamed(arguments[0])))
+        std::printf("%5d  %-20s %s\n", info.id, storageclassHumanReadableName(info.storage_class), info.name.c_str());
+    return 0;
+}
+
+int repairItem(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    const DBASEFILEINFO info = findItem(server, classNamed(arguments[0]), arguments[1]);
+    server.ask(KXLP_REPAIR_ITEMS, one<TYPE_DBASEFILEINFO>(info));
+    if (std::ranges::count(brokenItems(server, info.storage_class), info.id, &DBASEFILEINFO::id) > 0)
+        throw SERVERERROR("\"" + info.name + "\" is still broken; the server's log says why");
+    return 0;
+}
+
 }  // namespace
 
 std::span<const CLIENTCOMMAND> itemCommands()
@@ -151,6 +182,11 @@ std::span<const CLIENTCOMMAND> itemCommands()
         {"remove", "CLASS NAME", "removes an item", 2, 2, removeItem},
         {"versions", "CLASS NAME", "earlier contents of an item", 2, 2, listVersions},
         {"restore", "CLASS NAME [VERSION]", "brings an earlier content back, or a removed item", 2, 3, restoreItem, "Without a version the last one."},
+        {"broken", "[CLASS]", "the items that need repair", 0, 1, listBroken,
+         "Those that are damaged, that name a missing item or profile, and those without a driver, a printer or a destination."},
+        {"repair", "CLASS NAME", "brings back from the backup what an item lacks", 2, 2, repairItem},
+        {"check", "[--backups]", "checks and repairs all items, as each start does", 0, 1, checkItems,
+         "With --backups the backup itself is checked, and what is damaged in it is removed."},
     };
     return commands;
 }

@@ -21,6 +21,8 @@
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/scheduler/scheduler.h"
 #include "programs/ovserver/shutdown.h"
+#include "programs/ovserver/upkeep/database_check.h"
+#include "programs/ovserver/upkeep/upgrades.h"
 #include "programs/ovserver/web/httpd.h"
 #include "shared/daemon/daemon.h"
 #include "shared/render/process.h"
@@ -74,6 +76,7 @@ int openDatabase()
     backupfs_backupICCProfiles();
     backupfs_setTrimEnabled(true);
     backupfs_trim();
+    database_fsck(server_shutting_down);
     return 0;
 }
 
@@ -146,6 +149,7 @@ constexpr STARTSTEP steps[] = {
     {5, "Getting list of available input drivers", KXInitialiseInputFilters, "cannot initialise input plugins"},
     {6, "Getting list of available destination drivers", KXInitialiseDestinations, "cannot initialise destination plugins"},
     {7, "Getting list of available rendering effect drivers", KXInitialiseRenderEffects, "cannot initialise rendering plugins"},
+    {-1, nullptr, KXPerformAnyPostInstallStuff, "post installation scripts failed", not_in_safe_mode},
     {8, "Verifying database integrity", startJobQueue, "cannot initialise job queue"},
     {-1, nullptr, KXInitialiseCmdPorts, "cannot initialise client protocol"},
     {-1, nullptr, KXInitialiseNotification, "cannot initialise client notifications"},

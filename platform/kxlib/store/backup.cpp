@@ -1,6 +1,7 @@
 #include "kxlib/store/backup.h"
 
 #include "kxlib/files/files.h"
+#include "kxlib/files/membuf.h"
 #include "kxlib/files/stream.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/itemstore.h"
@@ -8,6 +9,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 
@@ -17,8 +19,6 @@ namespace {
 
 constexpr const char* icc_directory = "lib/icc";
 constexpr const char* icc_copies = "lib/backups/icc";
-constexpr const char* snapshot = "snapshot";
-constexpr const char* snapshot_list = "snapshot/items";
 constexpr std::int64_t day = 86'400'000'000;           // microseconds, as versions are
 
 std::int64_t now()
@@ -41,23 +41,29 @@ std::string belowIcc(const std::string& path)
     return below.empty() || below == "." || *below.begin() == ".." ? "" : below.string();
 }
 
-bool sameContent(const std::string& a, const std::string& b)
+// A copy has the time of its file, so that a start reads only the profiles that were touched.
+bool isCopyOf(const std::string& copy, const std::string& path)
 {
     std::error_code error;
-    if (fs::equivalent(a, b, error)) return true;
-    if (error || fs::file_size(a, error) != fs::file_size(b, error)) return false;
-    std::ifstream first(a, std::ios::binary), second(b, std::ios::binary);
-    return std::equal(std::istreambuf_iterator<char>(first), {}, std::istreambuf_iterator<char>(second));
+    const std::uintmax_t size = fs::file_size(copy, error);
+    if (error || size != fs::file_size(path, error)) return false;
+    const fs::file_time_type time = fs::last_write_time(path, error);
+    if (time == fs::last_write_time(copy, error)) return true;
+    std::ifstream first(copy, std::ios::binary), second(path, std::ios::binary);
+    if (!std::equal(std::istreambuf_iterator<char>(first), {}, std::istreambuf_iterator<char>(second), {})) return false;
+    fs::last_write_time(copy, time, error);
+    return true;
 }
 
 void saveProfile(SQLCONNECTION& connection, const std::string& below, bool deleted)
 {
     const std::string path = std::string(icc_directory) + "/" + below;
+    if (!isWholeICCProfile(path)) return;              // it must not take the place of a good copy
     SQLSTATEMENT newest = connection.prepare("SELECT version, file FROM profiles WHERE path = ? ORDER BY version DESC LIMIT 1");
     const std::int64_t version = newest.with(below).row() ? newest.number(0) : 0;
     std::string file = version ? newest.text(1) : "";
     newest.reset();
-    if (version && sameContent(path, std::string(icc_copies) + "/" + file)) {
+    if (version && isCopyOf(std::string(icc_copies) + "/" + file, path)) {
         connection.prepare("UPDATE profiles SET deleted = ?3, version = iif(?3, ?4, version) WHERE path = ?1 AND version = ?2")
             .with(below, version, deleted, now()).run();
         return;
@@ -70,8 +76,9 @@ void saveProfile(SQLCONNECTION& connection, const std::string& below, bool delet
         file = KXHex64(static_cast<std::uint64_t>(time)) + "_" + std::to_string(AllocateUniqueNumber()) + fs::path(below).extension().string();
         copy = std::string(icc_copies) + "/" + file;
     } while (fs::exists(copy, error));
-    fs::create_hard_link(path, copy, error);
-    if (error && KX_CopyFile(path, copy) != 0) return;
+    const fs::file_time_type written = fs::last_write_time(path, error);
+    if (KX_CopyFile(path, copy) != 0) return;
+    fs::last_write_time(copy, written, error);
     if (connection.prepare("INSERT INTO profiles VALUES (?, ?, ?, ?)").with(below, time, file, deleted).run() != SQLITE_DONE) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot back up ICC profile %s: %s", path.c_str(), connection.error());
         fs::remove(copy, error);
@@ -99,6 +106,59 @@ void copyStore(SQLCONNECTION& from)
     if (problem.empty() && !error) return;
     KXLOG(LOG_LEVEL_ERROR, "Cannot copy the item store to %s: %s", store_copy, problem.empty() ? error.message().c_str() : problem.c_str());
     fs::remove(beside, error);
+}
+
+// What an item held at some time.
+struct VERSION {
+    DBASEFILEINFO info;
+    PACKETITEM item;
+};
+
+// The newest one of that table that can be read; with a version other than 0 that one alone.
+std::optional<VERSION> findVersion(SQLCONNECTION& connection, const std::string& table, KXKEY_ELEMENT key, unsigned storage_class,
+                                   std::uint64_t version)
+{
+    const std::string text = "SELECT id, class, key, name, flags, uid, gid, mask, version, record FROM " + table +
+                             " WHERE key = ? AND class = ? AND ? IN (0, version) ORDER BY version DESC";
+    SQLSTATEMENT rows = connection.prepare(text.c_str());
+    for (rows.with(keyNumber(key), storage_class, version); rows.row();)
+        if (auto item = MakeItemFromPacketData(storage_class, rows.bytes(9))) return VERSION{storedInfo(rows), std::move(*item)};
+    return std::nullopt;
+}
+
+// An item that was never changed has no old version, and one that was lost has left none of its last content.
+std::optional<VERSION> findInDailyCopy(KXKEY_ELEMENT key, unsigned storage_class)
+{
+    SQLCONNECTION copy;
+    std::error_code error;
+    if (!isBackedUp(storage_class) || !fs::exists(store_copy, error)) return std::nullopt;
+    return copy.open(store_copy, "PRAGMA query_only = 1") == SQLITE_OK ? findVersion(copy, "items", key, storage_class, 0) : std::nullopt;
+}
+
+int restore(const VERSION& old)
+{
+    KXMEMBUF buffer;
+    MakePacketDataFromItem(old.item, buffer);
+    const std::span record(buffer.ptr(), buffer.size());
+    const DBASEFILEINFO& info = old.info;
+    const std::int64_t key = keyNumber(info.key);
+    const auto restored = itemStore().write([&](ITEMSTORE::SQL& sql) -> ITEMSTORE::DONE {
+        const int there = sql.find.with(key).row() ? static_cast<int>(sql.find.number(0)) : 0;
+        sql.find.reset();
+        if (!itemStore().keep(sql, there, false)) return {};
+        // Another item has its id only when the store was replaced since; then it gets a new one.
+        SQLSTATEMENT put = sql.on.prepare(R"(
+            INSERT INTO items (id, class, key, name, flags, uid, gid, mask, version, record)
+            VALUES (iif(EXISTS (SELECT * FROM items WHERE id = ?1), NULL, ?1), ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10)
+            ON CONFLICT (key) DO UPDATE SET class = ?2, name = ?4, flags = ?5, uid = ?6, gid = ?7, mask = ?8, version = ?9, record = ?10
+            RETURNING id)");
+        const OWNERSHIP& owner = *info.ownership;
+        put.with(info.id, info.storage_class, key, info.name, info.flags, owner.uid, owner.gid, owner.mask, itemStore().nextVersion(), record);
+        const int id = put.row() ? static_cast<int>(put.number(0)) : 0;
+        put.reset();
+        return itemStore().done(sql, id, there ? ITEMSTORE::CHANGED : ITEMSTORE::ADDED);
+    });
+    return restored ? 0 : -1;
 }
 
 }  // namespace
@@ -151,8 +211,11 @@ void backupfs_fsck()
 {
     SQLCONNECTION connection;
     if (!open(connection)) return;
-    if (const std::string problem = checkDatabase(connection, "integrity_check"); !problem.empty())
+    if (const std::string problem = checkDatabase(connection, "integrity_check"); !problem.empty()) {
         KXLOG(LOG_LEVEL_ERROR, "The item store is damaged: %s", problem.c_str());
+        if (connection.run("REINDEX") == SQLITE_OK && checkDatabase(connection, "integrity_check").empty())
+            KXLOG(LOG_LEVEL_SERVER, "The indexes of the item store were made again");
+    }
 
     SQLSTATEMENT versions = connection.prepare("SELECT key, version, class, name, record FROM versions");
     SQLSTATEMENT remove = connection.prepare("DELETE FROM versions WHERE key = ? AND version = ?");
@@ -166,10 +229,9 @@ void backupfs_fsck()
 
     SQLSTATEMENT profiles = connection.prepare("SELECT path, file FROM profiles");
     std::vector<std::string> lost;
-    std::error_code error;
     while (profiles.row()) {
-        if (fs::exists(std::string(icc_copies) + "/" + profiles.text(1), error)) continue;
-        KXLOG(LOG_LEVEL_WARNING, "The backup of ICC profile %s is missing", profiles.text(0).c_str());
+        if (isWholeICCProfile(std::string(icc_copies) + "/" + profiles.text(1))) continue;
+        KXLOG(LOG_LEVEL_WARNING, "The backup of ICC profile %s is missing or damaged", profiles.text(0).c_str());
         lost.push_back(profiles.text(1));
     }
     for (const std::string& file : lost) connection.prepare("DELETE FROM profiles WHERE file = ?").with(file).run();
@@ -188,22 +250,15 @@ std::vector<DBASEFILEINFO> backupfs_getDBItemVersions(KXKEY_ELEMENT key, unsigne
 
 int backupfs_restoreDBItemAll(KXKEY_ELEMENT key, unsigned storage_class, std::uint64_t version)
 {
-    const auto restored = itemStore().write([&](ITEMSTORE::SQL& sql) -> ITEMSTORE::DONE {
-        SQLSTATEMENT old = sql.on.prepare("SELECT id, version FROM versions WHERE key = ?1 AND class = ?2 AND ?3 IN (0, version) ORDER BY version DESC LIMIT 1");
-        if (!old.with(keyNumber(key), storage_class, version).row()) return {};
-        const int id = static_cast<int>(old.number(0));
-        const std::int64_t chosen = old.number(1);
-        old.reset();
-        const bool there = itemStore().done(sql, id, ITEMSTORE::CHANGED).info.id != 0;
-        SQLSTATEMENT restore = sql.on.prepare(R"(
-            INSERT INTO items (id, class, key, name, flags, uid, gid, mask, version, record)
-            SELECT id, class, key, name, flags, uid, gid, mask, ?3, record FROM versions WHERE key = ?1 AND version = ?2
-            ON CONFLICT (id) DO UPDATE SET name = excluded.name, flags = excluded.flags, uid = excluded.uid, gid = excluded.gid,
-                                           mask = excluded.mask, version = excluded.version, record = excluded.record)");
-        const bool done = itemStore().keep(sql, id, false) && restore.with(keyNumber(key), chosen, itemStore().nextVersion()).run() == SQLITE_DONE;
-        return done ? itemStore().done(sql, id, there ? ITEMSTORE::CHANGED : ITEMSTORE::ADDED) : ITEMSTORE::DONE{};
-    });
-    return restored ? 0 : -1;
+    SQLCONNECTION connection;
+    if (!open(connection)) return -1;
+    std::optional<VERSION> old = findVersion(connection, "versions", key, storage_class, version);
+    if (version != 0 || KXPeekDBItemUsingKey(key, storage_class)) return old ? restore(*old) : -1;
+
+    std::optional<VERSION> copied = findInDailyCopy(key, storage_class);
+    if (copied && (!old || copied->info.version > old->info.version)) old = std::move(copied);
+    if (!old) return -1;
+    return KXDBFileExists(key, storage_class) ? KXPutDBFileUsingKey(key, old->item) : restore(*old);
 }
 
 void backupfs_backupICCProfiles()
@@ -211,8 +266,9 @@ void backupfs_backupICCProfiles()
     SQLCONNECTION connection;
     if (!open(connection)) return;
     std::error_code error;
-    for (const fs::directory_entry& entry : fs::recursive_directory_iterator(icc_directory, error))
-        if (entry.is_regular_file(error)) saveProfile(connection, belowIcc(entry.path()), false);
+    fs::recursive_directory_iterator entry(icc_directory, fs::directory_options::skip_permission_denied, error);
+    for (; entry != fs::end(entry); entry.increment(error))
+        if (entry->is_regular_file(error)) saveProfile(connection, belowIcc(entry->path()), false);
 }
 
 void backupfs_saveICCProfile(const std::string& path, bool deleted)
@@ -232,63 +288,19 @@ int backupfs_restoreICCProfile(const std::string& path)
     const std::string to = std::string(icc_directory) + "/" + below;
     std::error_code error;
     fs::create_directories(fs::path(to).parent_path(), error);
-    return KX_CopyFile(std::string(icc_copies) + "/" + newest.text(0), to);
+    const std::string copy = std::string(icc_copies) + "/" + newest.text(0);
+    if (fs::exists(to, error)) KX_CopyFile(to, std::string(icc_copies) + "/" + fs::path(to).filename().string() + ".damaged");
+    return KX_CopyFile(copy, to);
 }
 
-// ---- The snapshot of a restore
-
-int createSnapshotBackup(std::span<const std::string> items)
+bool isWholeICCProfile(const std::string& path)
 {
-    KXCloseDB();
+    // The header begins with the profile's size and has its signature at byte 36.
+    unsigned char header[128];
     std::error_code error;
-    if (fs::exists(snapshot, error) && restoreSnapshotBackup(items) != 0) return -1;
-    fs::create_directory(snapshot, error);
-    std::vector<std::string> there;
-    std::ranges::copy_if(items, std::back_inserter(there), [&](const std::string& item) { return fs::exists(item, error); });
-    KXREPLACEFILE list(snapshot_list);
-    if (!list.stream()) return -1;
-    for (const std::string& item : there) std::fprintf(list.stream(), "%s\n", item.c_str());
-    if (list.commit() != 0) return -1;
-    for (const std::string& item : there) {
-        const fs::path aside = fs::path(snapshot) / item;
-        fs::create_directories(aside.parent_path(), error);
-        fs::rename(item, aside, error);
-        if (!error) continue;
-        KXLOG(LOG_LEVEL_ERROR, "Cannot move %s to the snapshot: %s", item.c_str(), error.message().c_str());
-        restoreSnapshotBackup(items);
-        return -1;
-    }
-    return 0;
-}
-
-int restoreSnapshotBackup(std::span<const std::string> items)
-{
-    std::error_code error;
-    if (!fs::exists(snapshot, error)) return -1;
-    std::vector<std::string> there;
-    std::ifstream list(snapshot_list);
-    for (std::string line; std::getline(list, line);) there.push_back(line);
-    if (!list.is_open()) return removeSnapshotBackup(items);             // it broke off before anything was moved
-    for (const std::string& item : items) {
-        const fs::path aside = fs::path(snapshot) / item;
-        const bool listed = std::ranges::find(there, item) != there.end();
-        if (listed && !fs::exists(aside, error)) continue;               // it never went, or is back
-        fs::remove_all(item, error);
-        if (listed) fs::rename(aside, item, error);
-        if (!error) continue;
-        KXLOG(LOG_LEVEL_ERROR, "Cannot put %s back from the snapshot: %s", item.c_str(), error.message().c_str());
-        return -1;
-    }
-    return removeSnapshotBackup(items);
-}
-
-int removeSnapshotBackup(std::span<const std::string>)
-{
-    // Renamed first: a removal that breaks off leaves nothing that looks like an unfinished restore.
-    std::error_code error;
-    const std::string old = std::string(snapshot) + ".old";
-    fs::remove_all(old, error);
-    fs::rename(snapshot, old, error);
-    if (!error) fs::remove_all(old, error);
-    return error ? -1 : 0;
+    const std::uintmax_t size = fs::file_size(path, error);
+    const KXFILE file = error ? nullptr : KX_fopen(path, "rb");
+    if (!file || std::fread(header, sizeof header, 1, file.get()) != 1) return false;
+    const std::uint32_t stated = std::uint32_t{header[0]} << 24 | header[1] << 16 | header[2] << 8 | header[3];
+    return stated <= size && std::memcmp(header + 36, "acsp", 4) == 0;
 }

@@ -17,13 +17,15 @@ void backupfs_trim();
 void backupfs_fsck();                                  // versions that don't read and profiles without their copy are logged and removed
 
 std::vector<DBASEFILEINFO> backupfs_getDBItemVersions(KXKEY_ELEMENT key, unsigned storage_class);   // oldest first
-// With its old id, key, name, owner and J4 mark; version 0: the newest. -1: there is no such version.
+// With its old id, key, name, owner and J4 mark. -1: there is no such version. Version 0 is the newest that can be read; for an
+// item that is missing or damaged the daily copy of the store counts too, and a damaged one gets only its content back.
 int  backupfs_restoreDBItemAll(KXKEY_ELEMENT key, unsigned storage_class, std::uint64_t version = 0);
 
-// Copies are links where that is possible, so a profile is replaced by renaming and never written in place.
+// Only whole profiles are backed up. Their copies are files of their own, so they outlast a profile that is written in place.
+bool isWholeICCProfile(const std::string& path);       // it has a profile's header and is as long as that says
 void backupfs_backupICCProfiles();                     // every profile below lib/icc that has no current copy
 void backupfs_saveICCProfile(const std::string& path, bool deleted);   // "lib/icc/..."; after storing, and before deleting
-int  backupfs_restoreICCProfile(const std::string& path);
+int  backupfs_restoreICCProfile(const std::string& path);              // a file that is in its way is kept among the copies
 
 // Moves the items aside, so that a restore extracts into a clean place and the way back is a rename; what is missing now is
 // missing again afterwards. It closes the store. A start that finds the directory "snapshot" restores it: that restore broke off.

@@ -198,6 +198,7 @@ const ITEMSTORE::ROW* ITEMSTORE::INDEX::row(KXKEY_ELEMENT key, unsigned storage_
 void ITEMSTORE::INDEX::insert(ROW row)
 {
     const int id = row.info.id;
+    if (const ROW* const before = this->row(id); before && before->info.storage_class != row.info.storage_class) erase(id);   // a repair
     keys[keyNumber(row.info.key)] = id;
     std::vector<int>& ids = classes[row.info.storage_class];
     const auto place = std::lower_bound(ids.begin(), ids.end(), id);
@@ -228,7 +229,7 @@ ITEMSTORE::SQL::SQL(SQLCONNECTION& connection)
       insert(on.prepare("INSERT INTO items (class, key, name, uid, gid, mask, version, record) VALUES (?, ?, ?, ?, ?, ?, ?, ?) RETURNING id")),
       update(on.prepare("UPDATE items SET record = ?2, version = max(?3, version + 1) WHERE id = ?1")),
       keep(on.prepare("INSERT OR REPLACE INTO versions SELECT key, iif(?2, ?3, version), id, class, name, flags, uid, gid, mask, ?2, record FROM items "
-                      "WHERE id = ?1 AND class NOT IN (3, 24, 86)")),       // job lists, poll caches and book lists are fetched again
+                      "WHERE id = ?1 AND class NOT IN (3, 24, 86)")),       // see isBackedUp
       remove(on.prepare("DELETE FROM items WHERE id = ?")),
       uses(on.prepare("UPDATE items SET uses = uses + ?2 WHERE id = ?1")),
       rename(on.prepare("UPDATE items SET name = ?2 WHERE id = ?1")),
@@ -246,12 +247,14 @@ int ITEMSTORE::open(const std::string& base_path, KXDBMODE mode, KXDBCALLBACKS c
     if (!header.usable()) return -1;
     const std::string directory = base_path + ".dbd";
     std::error_code error;
-    if (std::filesystem::create_directories(directory, error)) std::filesystem::permissions(directory, std::filesystem::perms(0770), error);
+    const bool is_new = std::filesystem::create_directories(directory, error);
+    if (is_new) std::filesystem::permissions(directory, std::filesystem::perms(0770), error);
     path_ = directory + "/items.sqlite";
     mode_ = mode;
     callbacks_ = std::make_shared<const KXDBCALLBACKS>(std::move(callbacks));
 
-    STATE state = openDatabase();
+    // A store whose file is gone or empty isn't a new one: the default items would soon replace the daily copy too.
+    STATE state = openDatabase(!is_new && std::filesystem::exists(store_copy, error) ? REFUSE : MAKE);
     if (state == DAMAGED && mode == KXDB_OWNER) state = replaceDamaged();
     if (state == DAMAGED) KXLOG(LOG_LEVEL_ERROR, "The item store %s is damaged", path_.c_str());
     if (state != SOUND) {
@@ -291,7 +294,7 @@ void ITEMSTORE::close()
     cached_ = 0;
 }
 
-ITEMSTORE::STATE ITEMSTORE::openDatabase()
+ITEMSTORE::STATE ITEMSTORE::openDatabase(IFEMPTY if_empty)
 {
     sql_.reset();
     const int opened = connection_.open(path_);
@@ -310,13 +313,13 @@ ITEMSTORE::STATE ITEMSTORE::openDatabase()
         return UNUSABLE;
     }
     if (version > 0 && mode_ == KXDB_OWNER && !checkDatabase(connection_, "quick_check").empty()) return DAMAGED;
+    if (version == 0 && if_empty == REFUSE) return DAMAGED;
     if (version == 0 && make() != 0) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot make %s: %s", path_.c_str(), connection_.error());
         return UNUSABLE;
     }
     sql_.emplace(connection_);
-    load();
-    return SOUND;
+    return load() && connection_.run("SELECT * FROM versions, profiles LIMIT 0") == SQLITE_OK ? SOUND : DAMAGED;
 }
 
 int ITEMSTORE::make()
@@ -353,22 +356,23 @@ ITEMSTORE::STATE ITEMSTORE::replaceDamaged()
     if (!moveAside()) return UNUSABLE;
     std::error_code error;
     if (std::filesystem::exists(store_copy, error) && KX_CopyFile(store_copy, path_) == 0) {
-        const STATE state = openDatabase();
+        const STATE state = openDatabase(REFUSE);
         if (state == SOUND) KXLOG(LOG_LEVEL_ERROR, "The item store was restored from its copy %s", store_copy);
         if (state != DAMAGED || !moveAside()) return state;
     }
     KXLOG(LOG_LEVEL_ERROR, "There is no copy of the item store. A new one is made");
-    return openDatabase();
+    return openDatabase(MAKE);
 }
 
-void ITEMSTORE::load()
+bool ITEMSTORE::load()
 {
-    if (sql_->data_version.with().row()) seen_ = sql_->data_version.number(0);
+    const std::int64_t data_version = sql_->data_version.with().row() ? sql_->data_version.number(0) : 0;
     sql_->data_version.reset();
     INDEX index;
     std::size_t cached = 0;
     SQLSTATEMENT all = connection_.prepare("SELECT id, class, key, name, flags, uid, gid, mask, version FROM items ORDER BY id");
-    while (all.row()) {
+    int result;
+    while ((result = all.step()) == SQLITE_ROW) {
         ROW row{.info = storedInfo(all)};
         last_version_ = std::max(last_version_, static_cast<std::int64_t>(row.info.version));
         if (const ROW* const before = index_.row(row.info.id); before && before->info.version == row.info.version) {
@@ -378,9 +382,12 @@ void ITEMSTORE::load()
         }
         index.insert(std::move(row));
     }
+    if (result != SQLITE_DONE) return false;
+    seen_ = data_version;
     const std::unique_lock lock(index_lock_);
     std::swap(index_, index);
     cached_ = cached;
+    return true;
 }
 
 void ITEMSTORE::refresh()
@@ -398,7 +405,7 @@ void ITEMSTORE::refresh()
     if (sql_ && mode_ == KXDB_READER) sqlite3_file_control(connection_.get(), "main", SQLITE_FCNTL_HAS_MOVED, &moved);
     if (!sql_ || moved) {
         const HEADER header(header_);                  // waits until that one is complete
-        if (!header.usable() || openDatabase() != SOUND) sql_.reset();
+        if (!header.usable() || openDatabase(REFUSE) != SOUND) sql_.reset();
         return;
     }
     const bool changed = sql_->data_version.with().row() && sql_->data_version.number(0) != seen_;

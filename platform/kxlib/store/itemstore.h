@@ -23,6 +23,12 @@ struct DEFAULTITEM {
 };
 std::vector<DEFAULTITEM> defaultItems();               // of "lib/defaults/items.json", with fresh keys; what is wrong there is logged
 
+// Job lists, poll caches and book lists are not: they are fetched again.
+inline bool isBackedUp(unsigned storage_class)
+{
+    return storage_class != TYPE_POLLEDJOB && storage_class != TYPE_POLLCACHEENTRY && storage_class != TYPE_BOOK;
+}
+
 KXKEY_ELEMENT newKey();
 inline std::int64_t keyNumber(KXKEY_ELEMENT key) { return static_cast<std::int64_t>(std::uint64_t{key.high} << 32 | key.low); }
 
@@ -119,12 +125,13 @@ private:
         return done;
     }
     enum STATE { SOUND, DAMAGED, UNUSABLE };
-    STATE openDatabase();
+    enum IFEMPTY { MAKE, REFUSE };
+    STATE openDatabase(IFEMPTY if_empty);
     STATE replaceDamaged();
     bool moveAside();
     int  make();
     void renewProduct();
-    void load();
+    bool load();                                       // false: the rows can't be read, and what is known stays
     void refresh();
     std::shared_ptr<const PACKETITEM> fetch(int id);
     void follow(const DONE& done);

@@ -308,6 +308,29 @@ TEST_F(Store, aDamagedStoreIsReplacedAndKept)
     backupfs_fsck();
 }
 
+TEST_F(Store, aLostItemComesBackAsItWasLastSeen)
+{
+    ASSERT_EQ(open(), 0);
+    const int never_changed = newItem(1), changed_before = newItem(1), changed_since = newItem(1), garbled = newItem(1), displaced = newItem(1);
+    KXPutDBFileUsingId<TYPE_USERGUI>(changed_before, {.version = 2});
+    KXDBFlushCache();
+    for (const int version : {2, 3}) KXPutDBFileUsingId<TYPE_USERGUI>(changed_since, {.version = version});
+    KXSetDBFileOwnership(garbled, {7, 8, 0700});
+    const std::vector<DBASEFILEINFO> items = KXGetDBListNonPacket(TYPE_USERGUI);
+    sql("UPDATE items SET record = x'ff' WHERE id = " + std::to_string(garbled));
+    sql("UPDATE items SET key = 0x100000001, record = x'00000000' WHERE id = " + std::to_string(displaced));
+    sql("DELETE FROM items WHERE id BETWEEN " + std::to_string(never_changed) + " AND " + std::to_string(changed_since));
+    ASSERT_EQ(open(), 0);
+    for (const DBASEFILEINFO& info : items) EXPECT_EQ(backupfs_restoreDBItemAll(info.key, TYPE_USERGUI), 0) << info.id;
+    EXPECT_EQ(stored(never_changed), 1);
+    EXPECT_EQ(stored(changed_before), 2) << "the daily copy is newer than its last version";
+    EXPECT_EQ(stored(changed_since), 2) << "and the other way round";
+    EXPECT_EQ(stored(garbled), 1);
+    EXPECT_EQ(KXGetDBFINFO(garbled)->ownership, (OWNERSHIP{7, 8, 0700}));
+    EXPECT_EQ(stored(displaced), 0) << "the item that has its id now is left alone";
+    EXPECT_EQ(stored(KXDBFindIdFromKey(items.back().key)), 1);
+}
+
 TEST_F(Store, aNewerStoreIsLeftAlone)
 {
     const std::string header = "kxdb 2 0123456789abcdef something new\n";
@@ -325,19 +348,27 @@ TEST_F(Store, profilesComeBack)
     ASSERT_EQ(open(), 0);
     fs::create_directories("lib/icc/printers");
     const std::string path = "lib/icc/printers/heron.icc";
-    write(path, "one");
+    const auto profile = [](const std::string& text) { return std::string("\0\0\0\x80", 4).append(32, ' ').append("acsp").append(88, ' ') + text; };
+    const auto content = [&] {
+        std::ifstream file(path);
+        return std::string(std::istreambuf_iterator<char>(file), {});
+    };
+    write(path, profile("first"));
     backupfs_backupICCProfiles();
-    fs::remove(path);
-    write(path, "two");
+    write(path, profile("second"));
     backupfs_saveICCProfile(path, false);
     backupfs_saveICCProfile(path, true);
     fs::remove_all("lib/icc/printers");
     EXPECT_EQ(backupfs_restoreICCProfile(path), 0);
-    std::string text;
-    std::ifstream(path) >> text;
-    EXPECT_EQ(text, "two");
+    EXPECT_EQ(content(), profile("second"));
+    backupfs_backupICCProfiles();
     EXPECT_EQ(std::distance(fs::directory_iterator("lib/backups/icc"), {}), 2);
-    write("secret", "x");
+
+    fs::resize_file(path, 100);
+    backupfs_backupICCProfiles();
+    EXPECT_EQ(backupfs_restoreICCProfile(path), 0);
+    EXPECT_EQ(content(), profile("second")) << "damage in place reaches no copy";
+    write("secret", profile("secret"));
     backupfs_saveICCProfile("lib/icc/../../secret", false);
     EXPECT_EQ(backupfs_restoreICCProfile("lib/icc/../../secret"), -1);
 }

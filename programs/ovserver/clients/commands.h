@@ -63,6 +63,7 @@ std::span<const COMMAND> pluginCommands();
 std::span<const COMMAND> pollingCommands();
 std::span<const COMMAND> printerCommands();
 std::span<const COMMAND> historyCommands();
+std::span<const COMMAND> upkeepCommands();
 
 bool mayDoWithItem(const REQUEST& request, const DBASEFILEINFO& info, unsigned wanted);   // PERMISSION_; false also for one that it doesn't see
 bool mayDoWithJob(const REQUEST& request, const KXJOB& job, unsigned wanted);

@@ -4,9 +4,7 @@
 #include "kxlib/files/stream.h"
 #include "kxlib/items/input.h"
 #include "kxlib/items/user.h"
-#include "kxlib/store/backup.h"
 #include "kxlib/store/store.h"
-#include "kxlib/threads/pool.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/clients/commands.h"
 #include "programs/ovserver/clients/plugin_settings.h"
@@ -244,40 +242,6 @@ REPLY getSettingsInfo(REQUEST& request)
     return info ? data<TYPE_DBASEFILEINFO>(std::move(*info)) : refused();
 }
 
-REPLY checkBackups(REQUEST&)
-{
-    return threadpoolExecute([](ABORTFLAG&) { backupfs_fsck(); }) ? REPLY{} : refused();
-}
-
-REPLY listBackups(REQUEST& request)
-{
-    if (!request.info) return refused();
-    return dataList<TYPE_DBASEFILEINFO>(backupfs_getDBItemVersions(request.info->key, request.info->storage_class));
-}
-
-REPLY undeleteItems(REQUEST& request)
-{
-    std::vector<DBASEFILEINFO> restored;
-    const LOGIN& login = request.login;
-    for (const PACKETITEM& item : request.packet.items) {
-        const DBASEFILEINFO* const wanted = item.get<TYPE_DBASEFILEINFO>();
-        if (!wanted) continue;
-        const std::vector<DBASEFILEINFO> versions = backupfs_getDBItemVersions(wanted->key, wanted->storage_class);
-        const auto version = wanted->version ? std::ranges::find(versions, wanted->version, &DBASEFILEINFO::version) : versions.empty() ? versions.end() : versions.end() - 1;
-        if (version == versions.end() || !seesItem(login, *version)) continue;
-        if (secure_mode_enabled && login.uid != 0 && login.gid != 0 && (login.uid < 0 || version->ownership.value_or(OWNERSHIP()).uid != login.uid))
-            return refused(KXLP_ERR_PERMISSION);
-        if (backupfs_restoreDBItemAll(wanted->key, wanted->storage_class, version->version) != 0) continue;
-        std::optional<DBASEFILEINFO> info = KXGetDBFINFO(KXDBFindIdFromKey(wanted->key, wanted->storage_class));
-        if (!info) continue;
-        if (const auto content = KXPeekDBItem(info->id))               // its plug-in settings went with it
-            for (const PACKETREFERENCE& reference : content->references())
-                if (reference.type == TYPE_USERGUI && !KXDBFileExists(reference.key, TYPE_USERGUI)) backupfs_restoreDBItemAll(reference.key, TYPE_USERGUI);
-        restored.push_back(std::move(*info));
-    }
-    return dataList<TYPE_DBASEFILEINFO>(std::move(restored));
-}
-
 REPLY listProfiles(REQUEST& request)
 {
     const std::string directory = request.db.name.empty() ? "lib/icc" : iccPath(request.db.name);
@@ -318,9 +282,6 @@ std::span<const COMMAND> itemCommands()
         {KXLP_RENAME_ITEM, ITEM_RULE, renameItem},
         {KXLP_LIST_SUBLIST_NAMES, ITEM_RULE, listSublistNames},
         {KXLP_GET_CUSTOM_DATA_INFO, ITEM_READ, getSettingsInfo},
-        {KXLP_CHECK_BACKUPS, SUPERUSER, checkBackups},
-        {KXLP_LIST_ITEM_BACKUPS, ITEM_READ, listBackups},
-        {KXLP_UNDELETE_ITEMS, HANDLER_DECIDES, undeleteItems},
         {KXLP_LIST_ICC_PROFILES, LOGGED_IN, listProfiles},
         {KXLP_GET_ICC_PROFILE, LOGGED_IN, getProfile},
         {KXLP_PUT_ITEM_QUIET, ITEM_RULE, putItemQuietly},

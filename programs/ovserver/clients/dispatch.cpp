@@ -20,7 +20,7 @@ static const COMMAND* findCommand(unsigned number)
     static const auto table = [] {
         std::array<const COMMAND*, 184> rows{};
         for (const auto& commands : {sessionCommands(), itemCommands(), jobCommands(), pluginCommands(), pollingCommands(), printerCommands(),
-                                     historyCommands()})
+                                     historyCommands(), upkeepCommands()})
             for (const COMMAND& command : commands) rows[command.number] = &command;
         return rows;
     }();

@@ -1,0 +1,106 @@
+// Stored items: their backups, the integrity check and repairs.
+#include "kxlib/store/backup.h"
+#include "kxlib/store/store.h"
+#include "kxlib/threads/pool.h"
+#include "programs/ovserver/clients/commands.h"
+#include "programs/ovserver/reactions.h"
+#include "programs/ovserver/security.h"
+#include "programs/ovserver/upkeep/database_check.h"
+
+#include <algorithm>
+
+namespace {
+
+// What a client says of an item only names it; rights count by what the server knows.
+std::vector<DBASEFILEINFO> namedItems(const REQUEST& request)
+{
+    std::vector<DBASEFILEINFO> named;
+    for (const PACKETITEM& item : request.packet.items)
+        if (const DBASEFILEINFO* const info = item.get<TYPE_DBASEFILEINFO>()) named.push_back(*info);
+    return named;
+}
+
+REPLY checkDatabase(REQUEST&)
+{
+    return threadpoolExecute([](ABORTFLAG& abort) { database_fsck(abort); }) ? REPLY{} : refused();
+}
+
+REPLY checkBackups(REQUEST&)
+{
+    return threadpoolExecute([](ABORTFLAG&) { backupfs_fsck(); }) ? REPLY{} : refused();
+}
+
+REPLY listBackups(REQUEST& request)
+{
+    if (!request.info) return refused();
+    return dataList<TYPE_DBASEFILEINFO>(backupfs_getDBItemVersions(request.info->key, request.info->storage_class));
+}
+
+std::optional<DBASEFILEINFO> backedUpVersion(const DBASEFILEINFO& named)   // version 0: the last one
+{
+    const std::vector<DBASEFILEINFO> versions = backupfs_getDBItemVersions(named.key, named.storage_class);
+    if (named.version == 0) return versions.empty() ? std::nullopt : std::optional(versions.back());
+    const auto found = std::ranges::find(versions, named.version, &DBASEFILEINFO::version);
+    return found == versions.end() ? std::nullopt : std::optional(*found);
+}
+
+bool mayUndelete(const LOGIN& login, const DBASEFILEINFO& version)
+{
+    if (!secure_mode_enabled || login.uid == 0 || login.gid == 0) return true;
+    return login.uid > 0 && version.ownership.value_or(OWNERSHIP()).uid == login.uid;
+}
+
+REPLY undeleteItems(REQUEST& request)
+{
+    std::vector<DBASEFILEINFO> versions, restored;
+    for (const DBASEFILEINFO& named : namedItems(request)) {
+        const std::optional<DBASEFILEINFO> version = backedUpVersion(named);
+        if (!version || !seesItem(request.login, *version)) continue;
+        if (!mayUndelete(request.login, *version)) return refused(KXLP_ERR_PERMISSION);
+        versions.push_back(*version);
+    }
+    for (const DBASEFILEINFO& version : versions) {
+        if (backupfs_restoreDBItemAll(version.key, version.storage_class, version.version) != 0) continue;
+        if (auto info = KXGetDBFINFO(KXDBFindIdFromKey(version.key, version.storage_class))) restored.push_back(std::move(*info));
+    }
+    for (const DBASEFILEINFO& info : restored) database_fsckDBItem(info);  // its plug-in settings went with it, for one
+    return dataList<TYPE_DBASEFILEINFO>(std::move(restored));
+}
+
+REPLY repairItems(REQUEST& request)
+{
+    std::vector<DBASEFILEINFO> items;
+    for (const DBASEFILEINFO& named : namedItems(request)) {
+        const auto info = KXGetDBFINFO(named.id > 0 ? named.id : KXDBFindIdFromKey(named.key, named.storage_class));
+        if (!info || !seesItem(request.login, *info)) return refused();
+        if (!mayDoWithItem(request, *info, PERMISSION_WRITE)) return refused(KXLP_ERR_PERMISSION);
+        items.push_back(*info);
+    }
+    for (const DBASEFILEINFO& info : items) database_fsckDBItem(info);
+    return {};
+}
+
+REPLY listBrokenItems(REQUEST& request)
+{
+    const unsigned asked = request.db.storage_class;
+    std::vector<DBASEFILEINFO> broken;
+    for (const unsigned storage_class : asked ? std::span(&asked, 1) : checkedClasses())
+        for (DBASEFILEINFO& info : KXGetDBListNonPacket(storage_class))
+            if (mayReadItem(request.login, info) && needsRepair(info)) broken.push_back(std::move(info));
+    return dataList<TYPE_DBASEFILEINFO>(std::move(broken));
+}
+
+}  // namespace
+
+std::span<const COMMAND> upkeepCommands()
+{
+    static constexpr COMMAND commands[] = {
+        {KXLP_CHECK_DATABASE, SUPERUSER, checkDatabase},
+        {KXLP_CHECK_BACKUPS, SUPERUSER, checkBackups},
+        {KXLP_LIST_ITEM_BACKUPS, ITEM_READ, listBackups},
+        {KXLP_UNDELETE_ITEMS, LOGGED_IN, undeleteItems},
+        {KXLP_REPAIR_ITEMS, LOGGED_IN, repairItems},
+        {KXLP_LIST_BROKEN_ITEMS, LOGGED_IN, listBrokenItems},
+    };
+    return commands;
+}
