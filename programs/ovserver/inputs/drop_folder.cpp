@@ -17,7 +17,6 @@
 #include <cstring>
 #include <filesystem>
 #include <mutex>
-#include <set>
 #include <strings.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -34,7 +33,7 @@ constexpr std::string_view taken_prefix = ".taken-";
 
 struct SERVED {                                // folders that have a task, so that no two work on one
     std::mutex mutex;
-    std::set<std::string> folders;
+    std::map<std::string, int> folders;        // with the id of the item whose it is
 } served;
 
 bool isLitter(const std::string& name)         // what desktops leave behind
@@ -76,7 +75,8 @@ bool isDropFolderServed(const KXINPUT& input)
     std::error_code error;
     const std::string real = fs::canonical(dropFolderPath(input), error).string();
     const std::lock_guard lock(served.mutex);
-    return !error && served.folders.contains(real);
+    const auto folder = served.folders.find(real);
+    return folder != served.folders.end() && folder->second == input.item_id;
 }
 
 int DropFolderAdd(const std::shared_ptr<KXINPUT>& input)
@@ -94,7 +94,7 @@ int DropFolderAdd(const std::shared_ptr<KXINPUT>& input)
     const std::string real = fs::canonical(folder, error).string();
     {
         const std::lock_guard lock(served.mutex);
-        if (!served.folders.insert(real).second) {
+        if (!served.folders.emplace(real, input->item_id).second) {
             KXLOG(LOG_LEVEL_WARNING, "Folder %s belongs to another input, %s gets no files from it", folder.c_str(), input->name.c_str());
             return -1;
         }

@@ -16,7 +16,7 @@ struct DIRENTRY;
 int  DropFolderAdd(const std::shared_ptr<KXINPUT>& input);
 void DropFolderTidy(const KXINPUT& input);   // removes a default folder that is empty and that no input serves any more
 std::string dropFolderPath(const KXINPUT& input);
-bool isDropFolderServed(const KXINPUT& input);
+bool isDropFolderServed(const KXINPUT& input);   // for this input's item
 
 // The files of one drop folder, seen and not yet taken. Used by one thread.
 class DROPFOLDER {

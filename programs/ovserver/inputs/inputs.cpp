@@ -13,26 +13,39 @@
 
 #include <algorithm>
 #include <charconv>
-#include <list>
+#include <filesystem>
 #include <mutex>
 #include <shared_mutex>
 #include <strings.h>
 
 namespace {
 
+bool sameFolder(const KXINPUT& published, const KXINPUT& wanted)
+{
+    std::error_code error;
+    return published.name == wanted.name && published.drop_folder == wanted.drop_folder && std::filesystem::is_directory(dropFolderPath(wanted), error);
+}
+bool samePort(const KXINPUT& published, const KXINPUT& wanted) { return published.port == wanted.port; }
+bool sameNameAndPort(const KXINPUT& published, const KXINPUT& wanted) { return published.name == wanted.name && samePort(published, wanted); }
+
+// A share stands on the item's drop folder and a Bonjour printer on its port, so those come first.
 const INPUTKIND kxinput_table[] = {
-    {INPUT_DROP_FOLDER, DropFolderAdd, nullptr, "Drop Folder"},
-    {INPUT_TCP, TcpipPortAdd, TcpipPortRemove, "Tcpip Port"},
-    {INPUT_SAMBA, SMBAddPrinter, SMBRemovePrinter, "Samba printer"},
-    {INPUT_BONJOUR, ZeroconfPrinterAdd, ZeroconfPrinterRemove, "Bonjour Printer"},
+    {INPUT_DROP_FOLDER, DropFolderAdd, nullptr, sameFolder},
+    {INPUT_TCP, TcpipPortAdd, TcpipPortRemove, samePort},
+    {INPUT_SAMBA, SMBAddPrinter, SMBRemovePrinter, sameFolder},
+    {INPUT_BONJOUR, ZeroconfPrinterAdd, nullptr, sameNameAndPort},
 };
+
+const INPUTKIND& kindOf(const KXINPUT& input) { return *std::ranges::find(kxinput_table, input.kind, &INPUTKIND::kind); }
+
+using INPUTS = std::vector<std::shared_ptr<KXINPUT>>;
 
 struct INPUTSINFO {
     std::atomic<bool> started = false;
     std::mutex restart_mutex;          // held for a whole restart
-    std::atomic<bool> restart_pending = false, restart_held_back = false;
+    std::atomic<bool> restart_pending = false, restart_held_back = false, restarting = false;
     std::shared_mutex lock;
-    std::list<std::shared_ptr<KXINPUT>> inputs;   // published
+    INPUTS inputs;                     // published; replaced under both locks, when a restart ends
 } inputsinfo;
 
 // What an item asks of the inputs, the same for page set-ups and pools.
@@ -40,116 +53,119 @@ struct PUBLICATION {
     DBASEFILEINFO item;
     unsigned kinds = 0, port = 0;
     std::string drop_folder;
-    std::vector<PAGESETUPREF> members;
 };
 
-void publish(const PUBLICATION& wanted)
-{
-    for (const INPUTKIND& kind : kxinput_table) {
-        if (!(kind.kind & wanted.kinds)) continue;
-        const auto input = std::make_shared<KXINPUT>();
-        input->name = wanted.item.name;
-        input->kind = kind.kind;
-        input->item_id = wanted.item.id;
-        input->port = wanted.port;
-        input->key = wanted.item.key;
-        input->members = wanted.members;
-        input->drop_folder = wanted.drop_folder;
-        if (kind.add(input) < 0) continue;
-        const std::lock_guard lock(inputsinfo.lock);
-        inputsinfo.inputs.push_back(input);
-    }
-}
-
-// A Bonjour printer always brings a raw TCP port, on a free one unless another is asked for.
+// A share always brings a drop folder, and a Bonjour printer a raw TCP port: on a free one unless another is asked for.
 void completeKinds(PUBLICATION& wanted)
 {
+    if (wanted.kinds & INPUT_SAMBA) wanted.kinds |= INPUT_DROP_FOLDER;
     if (wanted.kinds & INPUT_BONJOUR_TOO) wanted.kinds |= INPUT_BONJOUR;
     if (wanted.kinds & INPUT_TCP) return;
     wanted.port = 0;
     if (wanted.kinds & INPUT_BONJOUR) wanted.kinds |= INPUT_TCP;
 }
 
-void publishAssetDrop()
+PUBLICATION ofAssetDrop()
 {
     const std::optional<SYSTEMSETTINGS> settings = KXGetSystemSettings();
-    if (!settings || settings->options & SETTING_NO_ASSET_DROP) return;
+    if (!settings || settings->options & SETTING_NO_ASSET_DROP) return {};
     const SERVERVARIABLES* const variables = KXGetVariables();
-    publish({{.name = "asset drop", .key = ASSETDROP_KEY}, INPUT_DROP_FOLDER | INPUT_TCP | INPUT_BONJOUR, variables->port + 4u, variables->asset_drop_dir, {}});
+    return {{.name = "asset drop", .key = ASSETDROP_KEY}, INPUT_DROP_FOLDER | INPUT_TCP | INPUT_BONJOUR, variables->port + 4u, variables->asset_drop_dir};
 }
 
-void publishPagesetup(const DBASEFILEINFO& item)
+PUBLICATION ofPagesetup(const DBASEFILEINFO& item)
 {
     const auto pagesetup = KXPeekDBFile<TYPE_PAGESETUP>(item.id);
     if (!pagesetup) {
         KXLOG(LOG_LEVEL_ERROR, "Unable to get pagesetup %s", item.name.c_str());
-        return;
+        return {};
     }
-    PUBLICATION wanted{item, pagesetup->options2, pagesetup->tcp_port, pagesetup->drop_folder, {}};
-    if (!(wanted.kinds & INPUT_ALL)) return;
-    if (!pagesetup->media_key.isSet()) {
+    if (pagesetup->options2 & INPUT_ALL && !pagesetup->media_key.isSet()) {
         KXLOG(LOG_LEVEL_WARNING, "Pagesetup %s cannot be published as it has no media attached", item.name.c_str());
-        return;
+        return {};
     }
-    completeKinds(wanted);
-    publish(wanted);
+    return {item, pagesetup->options2, pagesetup->tcp_port, pagesetup->drop_folder};
 }
 
-void publishPool(const DBASEFILEINFO& item)
+PUBLICATION ofPool(const DBASEFILEINFO& item)
 {
     const auto pool = KXPeekDBFile<TYPE_PAGESETUPPOOL>(item.id);
     if (!pool) {
         KXLOG(LOG_LEVEL_ERROR, "Unable to get pagesetup_pool %s", item.name.c_str());
-        return;
+        return {};
     }
-    PUBLICATION wanted{item, pool->inputs, pool->tcp_port, pool->drop_folder, pool->members};
-    if (!(wanted.kinds & INPUT_ALL)) return;
-    if (wanted.members.empty()) {
+    if (pool->inputs & INPUT_ALL && pool->members.empty()) {
         KXLOG(LOG_LEVEL_WARNING, "No pagesetup list for pool %s. Aborting publishing", item.name.c_str());
-        return;
+        return {};
     }
-    completeKinds(wanted);
-    publish(wanted);
+    return {item, pool->inputs, pool->tcp_port, pool->drop_folder};
 }
 
-using INPUTS = std::list<std::shared_ptr<KXINPUT>>;
-
-INPUTS stopInputs()
+// A record for each input that the item store asks for; none is started.
+INPUTS wantedInputs()
 {
     INPUTS inputs;
-    {
-        const std::lock_guard lock(inputsinfo.lock);
-        inputs.swap(inputsinfo.inputs);
-    }
+    const auto want = [&](PUBLICATION wanted) {
+        completeKinds(wanted);
+        for (const INPUTKIND& kind : kxinput_table)
+            if (kind.kind & wanted.kinds)
+                inputs.push_back(std::make_shared<KXINPUT>(KXINPUT{.name = wanted.item.name, .kind = kind.kind, .item_id = wanted.item.id, .port = wanted.port,
+                                                                   .key = wanted.item.key, .drop_folder = wanted.drop_folder}));
+    };
+    want(ofAssetDrop());
+    for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PAGESETUP)) want(ofPagesetup(item));
+    for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PAGESETUPPOOL)) want(ofPool(item));
+    return inputs;
+}
+
+void stop(const INPUTS& inputs)
+{
     for (const auto& input : inputs)
         if (input->task) input->task->abort();
     for (const auto& input : inputs) {
         if (input->task) input->task->join();
-        for (const INPUTKIND& kind : kxinput_table)
-            if (kind.kind == input->kind && kind.remove) kind.remove(*input);
+        if (const auto remove = kindOf(*input).remove) remove(*input);
     }
-    return inputs;
 }
 
-void tidy(const INPUTS& stopped)
+// Takes the published input that does the wanted one's work out of the list. False: there is none.
+bool takeOver(KXINPUT& wanted, INPUTS& published)
 {
-    for (const auto& input : stopped)
+    const auto found = std::ranges::find_if(published, [&](const auto& input) { return input->key == wanted.key && input->kind == wanted.kind; });
+    if (found == published.end()) return false;
+    const KXINPUT& input = **found;
+    if ((input.task && !input.task->running()) || !kindOf(input).fits(input, wanted)) return false;
+    wanted.task = input.task;
+    published.erase(found);
+    return true;
+}
+
+// With the restart mutex. Until its end look-ups find the former inputs, so no print queue is unknown in between.
+void publishLocked(INPUTS wanted)
+{
+    INPUTS unwanted = inputsinfo.inputs, missing;
+    for (const auto& input : wanted)
+        if (!takeOver(*input, unwanted)) missing.push_back(input);
+    stop(unwanted);
+    for (const auto& input : missing)
+        if (server_shutting_down || kindOf(*input).add(input) < 0) std::erase(wanted, input);
+    {
+        const std::lock_guard lock(inputsinfo.lock);
+        inputsinfo.inputs = std::move(wanted);
+    }
+    SMBUpdateConfFile();
+    for (const auto& input : unwanted)
         if (input->kind == INPUT_DROP_FOLDER) DropFolderTidy(*input);
 }
 
-void restartInputs(ABORTFLAG& abort)
+void restartInputs(ABORTFLAG&)
 {
     const std::lock_guard restart(inputsinfo.restart_mutex);
     inputsinfo.restart_pending = false;
-    const INPUTS before = stopInputs();
-    const auto stopped = [&] { return abort || server_shutting_down; };
-    SMBUpdateConfFile();
-    if (!stopped()) publishAssetDrop();
-    for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PAGESETUP))
-        if (!stopped()) publishPagesetup(item);
-    for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PAGESETUPPOOL))
-        if (!stopped()) publishPool(item);
-    tidy(before);
+    if (!inputsinfo.started) return;
+    inputsinfo.restarting = true;
+    publishLocked(wantedInputs());
+    inputsinfo.restarting = false;
 }
 
 }  // namespace
@@ -190,13 +206,14 @@ void KXInputsItemChanged(int id, unsigned storage_class)
         const std::shared_lock lock(inputsinfo.lock);
         return std::any_of(inputsinfo.inputs.begin(), inputsinfo.inputs.end(), [&](const auto& input) { return input->item_id == id; });
     };
-    if (isPublished() || asksForInputs()) KXRestartInputs();
+    // A restart under way may be about to publish the item as it was.
+    if (inputsinfo.restarting || isPublished() || asksForInputs()) KXRestartInputs();
 }
 
 void KXStopInputs()
 {
     const std::lock_guard restart(inputsinfo.restart_mutex);
-    tidy(stopInputs());
+    if (inputsinfo.started.exchange(false)) publishLocked({});
 }
 
 // "%20" is the blank that an underscore stands for; a broken code keeps what it can.

@@ -1,6 +1,6 @@
 #pragma once
 // The ways in which page set-ups and page set-up pools receive jobs: drop folders and the like. An input is published when its
-// item asks for it and again whenever that item changes. Any thread may call any function here.
+// item asks for it; a change restarts only the inputs that it concerns. Any thread may call any function here.
 
 #include "kxlib/items/setup.h"
 #include "kxlib/threads/pool.h"
@@ -8,7 +8,6 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <vector>
 
 constexpr KXKEY_ELEMENT ASSETDROP_KEY{11, 0};          // stands for a page set-up's key in the asset drop
 
@@ -18,7 +17,6 @@ struct KXINPUT {                       // one published input; its task keeps it
     int          item_id = 0;
     unsigned     port = 0;             // 0 = any free port
     KXKEY_ELEMENT key;                 // page set-up or pool, or ASSETDROP_KEY
-    std::vector<PAGESETUPREF> members; // of a pool
     std::string  drop_folder;          // empty = the default folder
     std::optional<KXTASK> task;        // serves it, where the kind needs one
 };
@@ -27,11 +25,11 @@ struct INPUTKIND {
     unsigned kind;                                      // INPUT_ mask: any of these bits asks for it
     int    (*add)(const std::shared_ptr<KXINPUT>&);     // starts it; negative: it can't be published
     void   (*remove)(KXINPUT&);                         // after its task has ended; may be null
-    const char* name;
+    bool   (*fits)(const KXINPUT& published, const KXINPUT& wanted);   // of one item: it can go on as it is
 };
 
 int  KXStartInputs();                  // before it nothing is published; always 0
-// Stops every input and publishes what the item store asks for. Returns at once; the work is a task's.
+// Brings the inputs in line with what the item store asks for. Returns at once; the work is a task's.
 void KXRestartInputs();
 void KXInputsReleased();               // a client's lock on polling has ended: the restart that it held back begins
 void KXInputsItemChanged(int id, unsigned storage_class);   // a page set-up or pool was added, changed, renamed or removed

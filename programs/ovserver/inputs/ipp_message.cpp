@@ -2,7 +2,40 @@
 
 #include <algorithm>
 
-constexpr std::size_t longest_request = 1 << 20;       // attributes without the document
+constexpr std::size_t longest_request = 16 << 20;      // attributes without the document
+
+// Two lengths of 16 bits, each before its text: the language and the name.
+static std::string withoutLanguage(const std::string& value)
+{
+    if (value.size() < 4) return {};
+    const std::size_t language = static_cast<unsigned char>(value[0]) << 8 | static_cast<unsigned char>(value[1]);
+    return value.substr(std::min(value.size(), 4 + language));
+}
+
+static void takeAttribute(IPPREQUEST& request, std::uint32_t tag, const std::string& name, const std::string& value)
+{
+    if (tag == IPP_INTEGER && value.size() == 4) {
+        std::uint32_t bits = 0;
+        for (const unsigned char byte : value) bits = bits << 8 | byte;
+        const int number = static_cast<int>(bits);
+        if (name == "job-id") request.job_id = number;
+        if (name == "job-media-sheets") request.media_sheets = number;
+        if (name == "copies" || (name == "job-impressions" && request.copies == 0)) request.copies = number;
+    } else if (tag == IPP_NAME || tag == IPP_NAME_WITH_LANGUAGE) {
+        const std::string text = tag == IPP_NAME ? value : withoutLanguage(value);
+        if (name == "job-name") request.job_name = text;
+        if (name == "requesting-user-name") request.user_name = text;
+    } else if (tag == IPP_URI) {
+        if (name == "printer-uri") request.printer_uri = value;
+        if (name == "job-uri") request.job_uri = value;
+    } else if (tag == IPP_CHARSET && name == "attributes-charset") {
+        request.charset = value;
+    } else if (tag == IPP_LANGUAGE && name == "attributes-natural-language") {
+        request.language = value;
+    } else if (tag == IPP_KEYWORD && name == "requested-attributes") {
+        request.requested.push_back(value);
+    }
+}
 
 bool readIPPRequest(IPPREQUEST& request, const std::function<bool(void* to, std::size_t size)>& read)
 {
@@ -33,18 +66,7 @@ bool readIPPRequest(IPPREQUEST& request, const std::function<bool(void* to, std:
         if (tag < 0x10) continue;              // a group begins
         if (!text(name) || !text(value)) return false;
         if (!name.empty()) of = name;
-        int integer = 0;
-        if (value.size() == 4)
-            for (const char c : value) integer = static_cast<int>(static_cast<unsigned>(integer) << 8 | static_cast<unsigned char>(c));
-        if (tag == IPP_CHARSET && of == "attributes-charset") request.charset = value;
-        else if (tag == IPP_LANGUAGE && of == "attributes-natural-language") request.language = value;
-        else if (tag == IPP_URI && of == "printer-uri") request.printer_uri = value;
-        else if (tag == IPP_URI && of == "job-uri") request.job_uri = value;
-        else if (of == "job-name") request.job_name = value;
-        else if (of == "requesting-user-name") request.user_name = value;
-        else if (tag == IPP_INTEGER && of == "job-id") request.job_id = integer;
-        else if (tag == IPP_INTEGER && (of == "copies" || of == "job-impressions")) request.copies = integer;
-        else if (tag == IPP_KEYWORD && of == "requested-attributes") request.requested.push_back(value);
+        takeAttribute(request, tag, of, value);
     }
     return false;
 }

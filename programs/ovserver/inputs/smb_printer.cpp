@@ -6,38 +6,56 @@
 #include "kxlib/system/start.h"
 #include "programs/ovserver/inputs/drop_folder.h"
 
+#include <QString>
 #include <algorithm>
 #include <filesystem>
-#include <list>
 #include <mutex>
-#include <set>
 
 namespace {
 
+struct SHARE {
+    int item_id;
+    std::string name, comment, folder;
+};
 std::mutex smb_mutex;
-std::list<std::shared_ptr<const KXINPUT>> shared_inputs;
+std::vector<SHARE> shares;                 // each keeps its name while it is published
 
-std::string withoutControls(std::string text)
+// What can stand behind "=": a line end would begin another setting, and a backslash before one would swallow the next.
+std::string oneLine(std::string text)
 {
     std::erase_if(text, [](unsigned char c) { return c < 0x20 || c == 0x7f; });
+    text.erase(text.find_last_not_of("\\ ") + 1);
     return text;
 }
 
-// At most so many characters of the name; blanks and what would end the section's head become underscores.
+// At most so many characters of the name; blanks and what no share's name may hold become underscores.
 std::string shareName(const std::string& name, std::size_t characters)
 {
+    constexpr std::string_view forbidden = " []/\\%<>*?|+=;:\",#";
     std::string share;
-    for (const char c : withoutControls(name)) {
+    for (const char c : oneLine(name)) {
         if ((static_cast<unsigned char>(c) & 0xc0) != 0x80 && characters-- == 0) break;
-        share += c == ' ' || c == ']' || c == '[' || c == '/' || c == '\\' ? '_' : c;
+        share += forbidden.find(c) == forbidden.npos ? c : '_';
     }
+    return share;
+}
+
+// Names that begin alike get a number. SMB makes no difference between capitals and small letters.
+std::string freeShareNameLocked(const std::string& name)
+{
+    const auto taken = [](const std::string& share) {
+        const QString wanted = QString::fromStdString(share);
+        return std::ranges::any_of(shares, [&](const SHARE& other) { return wanted.compare(QString::fromStdString(other.name), Qt::CaseInsensitive) == 0; });
+    };
+    std::string share = shareName(name, 11) + '_';
+    for (int number = 2; taken(share); ++number) share = shareName(name, 11 - std::to_string(number).size()) + std::to_string(number) + '_';
     return share;
 }
 
 // Relative paths would count from the SMB server's own directory.
 std::string absolute(const std::string& directory)
 {
-    return withoutControls(std::filesystem::absolute(directory).lexically_normal().string());
+    return std::filesystem::absolute(directory).lexically_normal().string();
 }
 
 std::string quotedForShell(const std::string& text)
@@ -47,10 +65,22 @@ std::string quotedForShell(const std::string& text)
     return quoted + '\'';
 }
 
+// False: the SMB server would read another path. It replaces "%" and a letter, and makes one blank of several.
+bool canBeShared(const std::string& folder)
+{
+    const auto changes = [](unsigned char a, unsigned char b) { return (a == '%' && (std::isalpha(b) || b == '$')) || (a == ' ' && b == ' '); };
+    return oneLine(folder) == folder && std::ranges::adjacent_find(folder, changes) == folder.end();
+}
+
+void writeSection(FILE* file, const SHARE& share, const std::string& settings)
+{
+    std::fprintf(file, "[%s]\ncomment = %s\npath = %s\nguest account = nobody\nonly guest = no\npublic = yes\n%s\n\n",
+                 share.name.c_str(), oneLine(share.comment).c_str(), oneLine(share.folder).c_str(), settings.c_str());
+}
+
 void SMBConfigDisk(FILE* file, const std::string& directory, const char* name)
 {
-    std::fprintf(file, "[%s]\ncomment = %s\npath = %s\nguest account = nobody\nonly guest = no\npublic = yes\nread only = no\nlocking = yes\ncreate mask = 0777\n\n\n",
-                 shareName(name, 12).c_str(), name, absolute(directory).c_str());
+    writeSection(file, {0, shareName(name, 12), name, absolute(directory)}, "read only = no\nlocking = yes\ncreate mask = 0777\n");
 }
 
 }  // namespace
@@ -68,41 +98,29 @@ int SMBUpdateConfFile()
     SMBConfigDisk(file.stream(), variables->icc_monitor_dir, "ICC monitors");
     SMBConfigDisk(file.stream(), variables->icc_printer_dir, "ICC printer");
     SMBConfigDisk(file.stream(), variables->icc_match_dir, "ICC match");
-    std::set<std::string> taken;
-    for (const auto& input : shared_inputs) {
-        std::string share = shareName(input->name, 11) + '_';
-        for (int number = 2; !taken.insert(share).second; ++number)      // names that begin alike
-            share = shareName(input->name, 11 - std::to_string(number).size()) + std::to_string(number) + '_';
-        const std::string folder = absolute(dropFolderPath(*input));
-        // The SMB server puts the spooled file in place of %s.
-        std::fprintf(file.stream(),
-                     "[%s]\ncomment = %s\npath = %s\nguest account = nobody\nonly guest = no\npublic = yes\nprint ok = yes\n"
-                     "print command = chmod 777 '%%s'\nlpq command = ls -l %s\n\n\n",
-                     share.c_str(), withoutControls(input->name).c_str(), folder.c_str(), quotedForShell(folder).c_str());
-    }
+    for (const SHARE& share : shares)      // the SMB server puts the spooled file in place of %s
+        writeSection(file.stream(), share, "print ok = yes\nprint command = chmod 777 '%s'\nlpq command = ls -l " + quotedForShell(share.folder) + '\n');
     return file.commit();
 }
 
 int SMBAddPrinter(const std::shared_ptr<KXINPUT>& input)
 {
-    // A page set-up that publishes its drop folder too has one already, which serves both.
-    if (!isDropFolderServed(*input) && DropFolderAdd(input) != 0) {
+    const std::string folder = absolute(dropFolderPath(*input));
+    if (!isDropFolderServed(*input)) {
         KXLOG(LOG_LEVEL_ERROR, "Failed to create input");
         return -1;
     }
-    {
-        const std::lock_guard lock(smb_mutex);
-        shared_inputs.push_back(std::make_shared<const KXINPUT>(*input));
+    if (!canBeShared(folder)) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot share %s: an SMB server can't be told of the folder %s", input->name.c_str(), folder.c_str());
+        return -1;
     }
-    SMBUpdateConfFile();
+    const std::lock_guard lock(smb_mutex);
+    shares.push_back({input->item_id, freeShareNameLocked(input->name), input->name, folder});
     return 0;
 }
 
 void SMBRemovePrinter(KXINPUT& input)
 {
-    {
-        const std::lock_guard lock(smb_mutex);
-        shared_inputs.remove_if([&](const auto& shared) { return shared->item_id == input.item_id; });
-    }
-    SMBUpdateConfFile();
+    const std::lock_guard lock(smb_mutex);
+    std::erase_if(shares, [&](const SHARE& share) { return share.item_id == input.item_id; });
 }

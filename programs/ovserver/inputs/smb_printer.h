@@ -4,6 +4,6 @@
 
 #include "programs/ovserver/inputs/inputs.h"
 
-int  SMBAddPrinter(const std::shared_ptr<KXINPUT>& input);
+int  SMBAddPrinter(const std::shared_ptr<KXINPUT>& input);   // after the item's drop folder
 void SMBRemovePrinter(KXINPUT& input);
-int  SMBUpdateConfFile();                // 0, or -1 after logging; at the start too, when nothing is shared yet
+int  SMBUpdateConfFile();                // after those two; 0, or -1 after logging

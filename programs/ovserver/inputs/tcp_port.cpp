@@ -3,13 +3,13 @@
 #include "kxlib/files/stream.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
-#include "kxlib/net/socket.h"
 #include "kxlib/system/start.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/inputs/incoming_job.h"
+#include "programs/ovserver/listening.h"
 #include "shared/render/process.h"
 
-#include <algorithm>
+#include <array>
 #include <ctime>
 #include <map>
 #include <mutex>
@@ -17,8 +17,6 @@
 #include <unistd.h>
 
 namespace {
-
-using namespace std::chrono_literals;
 
 std::mutex ports_mutex;
 std::map<int, unsigned> ports;             // in use, by database id
@@ -29,25 +27,24 @@ bool isHttpRequest(std::string_view block)
     return block.size() >= 7 && block.size() < 1024 && block.starts_with("POST /") && block.find("HTTP/") != block.npos;
 }
 
-// All of the data; 0: the client has closed the connection. Negative: there is no document, or a stop interrupted it.
+// All of the data; 0: the client has closed the connection. Negative: there is no document, or it was interrupted.
 int receive(const KXPEER& peer, KXFILE& file, const KXJOB& job, std::uint64_t& size, const ABORTFLAG& abort)
 {
-    std::vector<char> block(1 << 16);
+    constexpr std::uint64_t bytes_between_news = 800000;
+    std::array<char, 1 << 16> block;
     std::uint64_t told = 0;
     for (;;) {
-        const int got = KX_recv(peer.socket, block.data(), block.size(), 90s, &abort);
-        if (got == 0) continue;            // a printer queue may pause
-        if (got < 0) return got == KX_CLOSED ? 0 : got;
+        // A print queue may connect before its first page is drawn, and may pause for any time once it has begun.
+        const int got = KX_recv(peer.socket, block.data(), block.size(), 5 * idle_client_time, &abort);
+        if (got == 0 && size > 0) continue;
+        if (got <= 0) return got == KX_CLOSED ? 0 : got;
         const std::string_view data(block.data(), static_cast<std::size_t>(got));
         if (size == 0 && isHttpRequest(data)) return KX_FAILED;
-        if (std::fwrite(data.data(), 1, data.size(), file.get()) != data.size()) {
-            KXLOG(LOG_LEVEL_ERROR, "Error writing to scratch file for jobid %u", job.id);
-            return KX_FAILED;
-        }
+        if (std::fwrite(data.data(), 1, data.size(), file.get()) != data.size()) return KX_FAILED;   // the close tells of it
         size += data.size();
-        if (told != 0 && size - told < 800000) continue;
+        if (told != 0 && size - told < bytes_between_news) continue;
         told = size;
-        KXJobChange(job.id, [&](KXJOB& queued) { queued.size = size; });
+        if (KXJobChange(job.id, [&](KXJOB& queued) { queued.size = size; }) != 0) return KX_FAILED;  // cancelled
         CmdBroadcastKXJobChanged(job.id, &*job.ownership, job.flags);
     }
 }
@@ -97,32 +94,21 @@ int TcpipPortAdd(const std::shared_ptr<KXINPUT>& input)
         return -1;
     }
     const auto listener = std::make_shared<KXLISTENER>();
-    if (listener->open(input->port, 7) != 0) {
+    if (listener->open(input->port, listening_backlog) != 0) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot get socket %u for pagesetup %s", input->port, input->name.c_str());
         return -1;
     }
-    input->port = listener->port();
     if (!listener->ipv6())
-        KXLOG(LOG_LEVEL_ERROR, "Cannot publish ipV6 socket %u for pagesetup %s. ipV6 will be unavailable", input->port, input->name.c_str());
-    // A connection outlives a restart of the inputs: it keeps what it needs of its own.
-    const auto served = std::make_shared<const KXINPUT>(*input);
-    input->task = threadpoolExecute([listener, served](ABORTFLAG& abort) {
-        while (abort == 0) {
-            std::optional<KXPEER> peer = listener->accept(std::chrono::milliseconds::max(), abort);
-            if (!peer) continue;
-            const auto serve = [served, peer = *peer](ABORTFLAG& stop) mutable {
-                TcpipPortInputProcessRequest(*served, peer, stop);
-                KX_closesocket(peer.socket);
-            };
-            if (!threadpoolExecute(serve)) KX_closesocket(peer->socket);
-        }
+        KXLOG(LOG_LEVEL_ERROR, "Cannot publish ipV6 socket %u for pagesetup %s. ipV6 will be unavailable", listener->port(), input->name.c_str());
+    input->task = serveConnections(listener, [served = *input](const KXPEER& peer, const ABORTFLAG& abort) {
+        TcpipPortInputProcessRequest(served, peer, abort);
     });
     if (!input->task) {
         KXLOG(LOG_LEVEL_ERROR, "Could not launch thread for pagesetup %s", input->name.c_str());
         return -1;
     }
     const std::lock_guard lock(ports_mutex);
-    ports[input->item_id] = input->port;
+    ports[input->item_id] = listener->port();
     return 0;
 }
 

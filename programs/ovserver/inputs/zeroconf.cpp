@@ -8,24 +8,13 @@
 #include "shared/daemon/discovery.h"
 
 #include <algorithm>
+#include <array>
 #include <arpa/inet.h>
 #include <dns_sd.h>
-#include <list>
-#include <mutex>
 
 namespace {
 
-enum ZEROCONFKIND : unsigned { ZEROCONF_RAW = 1, ZEROCONF_LPR = 2, ZEROCONF_IPP = 3 };
-constexpr const char* service_types[] = {"", "_pdl-datastream._tcp", "_printer._tcp", "_ipp._tcp,_universal"};
-
-struct SERVICE {
-    std::string name;
-    ZEROCONFKIND kind;
-    unsigned port;
-    DNSServiceRef reference;
-};
-std::mutex services_mutex;
-std::list<SERVICE> services;
+using namespace std::chrono_literals;
 
 std::string zeroconfErrorToString(int code)
 {
@@ -43,79 +32,79 @@ std::string zeroconfErrorToString(int code)
     return "Unknown errorcode " + std::to_string(code);
 }
 
-void zeroconf_register_reply(DNSServiceRef, DNSServiceFlags, DNSServiceErrorType error, const char* name, const char* type, const char*, void* context)
-{
-    if (error != kDNSServiceErr_NoError) KXLOG(LOG_LEVEL_ERROR, "Error %d while registering zeroconf service for %s:%s", error, name ? name : "", type ? type : "");
-    *static_cast<int*>(context) = error;
-}
-
-int zeroconfRegisterService(const std::string& name, ZEROCONFKIND kind, unsigned port, const std::string& txt)
-{
-    if (port == 0) {
-        KXLOG(LOG_LEVEL_ERROR, "Invalid port %u requested for service %s", port, name.c_str());
-        return -1;
-    }
+// One service, announced while this lives. Functions answer 0 or a DNS-SD error, which is logged unless the name is taken.
+class SERVICE {
+public:
+    SERVICE() = default;
+    SERVICE(const SERVICE&) = delete;
+    ~SERVICE()
     {
-        const std::lock_guard lock(services_mutex);
-        if (std::any_of(services.begin(), services.end(), [&](const SERVICE& s) { return s.port == port && s.kind == kind && s.name == name; })) {
-            KXLOG(LOG_LEVEL_ERROR, "Service %s of type %u @ port %u already exists", name.c_str(), kind, port);
-            return -1;
-        }
+        if (reference_) DNSServiceRefDeallocate(reference_);
     }
-    constexpr int no_reply = 1;
-    static thread_local int result;        // the callback runs within this call
-    result = no_reply;
-    DNSServiceRef reference = nullptr;
-    const auto fail = [&] {
-        if (reference) DNSServiceRefDeallocate(reference);
-        return -1;
-    };
-    if (const int error = DNSServiceRegister(&reference, 0, 0, name.c_str(), service_types[kind], nullptr, nullptr, htons(static_cast<std::uint16_t>(port)),
-                                             static_cast<std::uint16_t>(txt.size()), txt.empty() ? nullptr : txt.data(), zeroconf_register_reply, &result)) {
-        KXLOG(LOG_LEVEL_ERROR, "%s error while registering zeroconf service %s", zeroconfErrorToString(error).c_str(), name.c_str());
-        return fail();
+
+    int zeroconfRegisterService(const std::string& name, const char* type, unsigned port, const std::string& txt)
+    {
+        name_ = name;
+        const int error = DNSServiceRegister(&reference_, 0, 0, name.c_str(), type, nullptr, nullptr, htons(static_cast<std::uint16_t>(port)),
+                                             static_cast<std::uint16_t>(txt.size()), txt.empty() ? nullptr : txt.data(), zeroconf_register_reply, this);
+        if (error) reference_ = nullptr;
+        if (error && !isNameTaken(error))
+            KXLOG(LOG_LEVEL_ERROR, "%s error while registering zeroconf service %s", zeroconfErrorToString(error).c_str(), name.c_str());
+        return error;
     }
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
-    while (result == no_reply) {
-        pollfd ready{DNSServiceRefSockFD(reference), POLLIN, 0};
-        const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
-        if (left.count() <= 0 || KXPoll({&ready, 1}, left, nullptr) <= 0) {
+    int readReply()
+    {
+        const int error = DNSServiceProcessResult(reference_);
+        if (error)
+            KXLOG(LOG_LEVEL_ERROR, "%s error while processing responses for registration of zeroconf service %s", zeroconfErrorToString(error).c_str(), name_.c_str());
+        return error ? error : reply_.value_or(0);
+    }
+    int  socket() const { return DNSServiceRefSockFD(reference_); }
+    bool answered() const { return reply_.has_value(); }
+    static bool isNameTaken(int error) { return error == kDNSServiceErr_NameConflict || error == kDNSServiceErr_AlreadyRegistered; }
+
+private:
+    static void zeroconf_register_reply(DNSServiceRef, DNSServiceFlags, DNSServiceErrorType error, const char* name, const char* type, const char*, void* context)
+    {
+        if (error && !isNameTaken(error))
+            KXLOG(LOG_LEVEL_ERROR, "Error %d while registering zeroconf service for %s:%s", error, name ? name : "", type ? type : "");
+        static_cast<SERVICE*>(context)->reply_ = error;
+    }
+
+    DNSServiceRef reference_ = nullptr;
+    std::string name_;
+    std::optional<int> reply_;
+};
+
+// Reads replies until an error or an abort. A name that another machine claims, now or later, is changed by the name service,
+// but only while somebody reads.
+int keepAnnounced(SERVICE& raw, SERVICE& ipp, const ABORTFLAG& abort)
+{
+    for (;;) {
+        std::array<pollfd, 2> sockets{{{raw.socket(), POLLIN, 0}, {ipp.socket(), POLLIN, 0}}};
+        const bool answered = raw.answered() && ipp.answered();
+        const int ready = KXPoll(sockets, answered ? std::chrono::milliseconds::max() : 20s, &abort);
+        if (ready < 0) return 0;
+        if (ready == 0 && !answered) {
             KXLOG(LOG_LEVEL_ERROR, "Timeout while registering zeroconf service");
-            return fail();
+            return kDNSServiceErr_Unknown;
         }
-        if (const int error = DNSServiceProcessResult(reference)) {
-            KXLOG(LOG_LEVEL_ERROR, "%s error while processing responses for registration of zeroconf service %s", zeroconfErrorToString(error).c_str(), name.c_str());
-            return fail();
-        }
+        if (const int error = sockets[0].revents ? raw.readReply() : 0) return error;
+        if (const int error = sockets[1].revents ? ipp.readReply() : 0) return error;
     }
-    if (result != kDNSServiceErr_NoError) return fail();
-    const std::lock_guard lock(services_mutex);
-    services.push_back({name, kind, port, reference});
-    return 0;
 }
 
-void zeroconfDeregisterService(const std::string& name, ZEROCONFKIND kind)
-{
-    std::list<SERVICE> withdrawn;
-    {
-        const std::lock_guard lock(services_mutex);
-        const auto found = std::find_if(services.begin(), services.end(), [&](const SERVICE& s) { return s.kind == kind && s.name == name; });
-        if (found != services.end()) withdrawn.splice(withdrawn.begin(), services, found);
-    }
-    for (const SERVICE& service : withdrawn) DNSServiceRefDeallocate(service.reference);
-}
-
-std::string zeroconfGenerateTXTRecord(const KXINPUT& input)
+std::string zeroconfGenerateTXTRecord(std::string queue)
 {
     const std::optional<OEMINFO> oem = KXGetOEMInfo();
     if (!oem) return {};
-    std::string queue = input.name, record;
     std::ranges::replace(queue, ' ', '_');
-    for (const std::string& entry : {std::string("txtvers=1"), std::string("qtotal=1"), "rp=printers/" + queue, "ty=" + oem->product + " 9.1",
-                                     "product=(" + oem->product + ")", "note=" + oem->product, std::string("priority=0"), std::string("printer-type=0xf04e"),
-                                     std::string("printer-state=3"), std::string("Transparent=T"), std::string("Binary=T"), std::string("Color=T"),
-                                     std::string("Copies=T"), std::string("URF=none"),
-                                     std::string("pdl=application/octet-stream,application/pdf,application/postscript,image/urf,image/jpeg,image/png")}) {
+    const std::string entries[] = {
+        "txtvers=1", "qtotal=1", "rp=printers/" + queue, "ty=" + oem->product + " 9.1", "product=(" + oem->product + ")", "note=" + oem->product,
+        "priority=0", "printer-type=0xf04e", "printer-state=3", "Transparent=T", "Binary=T", "Color=T", "Copies=T", "URF=none",
+        "pdl=application/octet-stream,application/pdf,application/postscript,image/urf,image/jpeg,image/png"};
+    std::string record;
+    for (const std::string& entry : entries) {
         if (entry.size() > 255) {
             KXLOG(LOG_LEVEL_ERROR, "Record length of %d exceeds 255 bytes", static_cast<int>(entry.size()));
             break;
@@ -126,31 +115,39 @@ std::string zeroconfGenerateTXTRecord(const KXINPUT& input)
     return record;
 }
 
+// Both services or none. On this machine a name is taken by a second server, or by an input whose long name begins alike.
+void announce(const std::string& input_name, unsigned raw_port, const ABORTFLAG& abort)
+{
+    const std::string txt = zeroconfGenerateTXTRecord(input_name);
+    for (int attempt = 1; attempt <= 100; ++attempt) {
+        const std::string name = zeroconfInstanceName(input_name, attempt);
+        SERVICE raw, ipp;
+        int error = raw.zeroconfRegisterService(name, "_pdl-datastream._tcp", raw_port, {});
+        if (!error) error = ipp.zeroconfRegisterService(name, "_ipp._tcp,_universal", IPPPort(), txt);
+        if (!error && attempt > 1) KXLOG(LOG_LEVEL_WARNING, "The name of printer %s is taken, so it is announced as %s", input_name.c_str(), name.c_str());
+        if (!error) error = keepAnnounced(raw, ipp, abort);
+        if (!SERVICE::isNameTaken(error)) return;
+    }
+    KXLOG(LOG_LEVEL_ERROR, "%s error while registering zeroconf service %s", zeroconfErrorToString(kDNSServiceErr_NameConflict).c_str(), input_name.c_str());
+}
+
 }  // namespace
 
-std::string zeroconfInstanceName(const std::string& input_name)
+std::string zeroconfInstanceName(const std::string& input_name, int attempt)
 {
-    std::string name = input_name + " @ " + getHostname();
-    if (name.size() <= 63) return name;
-    std::size_t size = 63;                 // between two characters
-    while (size > 0 && (static_cast<unsigned char>(name[size]) & 0xc0) == 0x80) --size;
-    name.resize(size);
-    return name;
+    const std::string name = input_name + " @ " + getHostname(), number = attempt > 1 ? " (" + std::to_string(attempt) + ')' : "";
+    std::size_t size = std::min(name.size(), 63 - number.size());
+    while (size > 0 && (static_cast<unsigned char>(name[size]) & 0xc0) == 0x80) --size;   // between two characters
+    return name.substr(0, size) + number;
 }
 
 int ZeroconfPrinterAdd(const std::shared_ptr<KXINPUT>& input)
 {
-    const std::string name = zeroconfInstanceName(input->name);
-    input->port = TcpipPortOf(input->item_id);
-    if (zeroconfRegisterService(name, ZEROCONF_RAW, input->port, {}) != 0) return -1;
-    if (zeroconfRegisterService(name, ZEROCONF_IPP, IPPPort(), zeroconfGenerateTXTRecord(*input)) == 0) return 0;
-    zeroconfDeregisterService(name, ZEROCONF_RAW);
-    return -1;
-}
-
-void ZeroconfPrinterRemove(KXINPUT& input)
-{
-    const std::string name = zeroconfInstanceName(input.name);
-    zeroconfDeregisterService(name, ZEROCONF_RAW);
-    zeroconfDeregisterService(name, ZEROCONF_IPP);
+    const unsigned raw_port = TcpipPortOf(input->item_id);
+    if (raw_port == 0 || IPPPort() == 0) {
+        KXLOG(LOG_LEVEL_ERROR, "Invalid port %u requested for service %s", 0u, zeroconfInstanceName(input->name).c_str());
+        return -1;
+    }
+    input->task = threadpoolExecute([name = input->name, raw_port](ABORTFLAG& abort) { announce(name, raw_port, abort); });
+    return input->task ? 0 : -1;
 }

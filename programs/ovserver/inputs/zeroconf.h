@@ -5,7 +5,8 @@
 
 #include <string>
 
-int  ZeroconfPrinterAdd(const std::shared_ptr<KXINPUT>& input);
-void ZeroconfPrinterRemove(KXINPUT& input);
+// Returns at once: the input's task registers both services, which takes a second, and withdraws them when it ends.
+int ZeroconfPrinterAdd(const std::shared_ptr<KXINPUT>& input);
 
-std::string zeroconfInstanceName(const std::string& input_name);   // "Proof A3 @ atelier", at most 63 bytes
+// "Proof A3 @ atelier", at most 63 bytes. From the second try on, when that is taken, it ends in " (2)" and so on.
+std::string zeroconfInstanceName(const std::string& input_name, int attempt = 1);

@@ -1,25 +1,22 @@
 #include "programs/ovserver/web/httpd.h"
 
 #include "kxlib/log/log.h"
-#include "kxlib/net/socket.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/system/start.h"
-#include "kxlib/threads/pool.h"
+#include "programs/ovserver/listening.h"
 #include "programs/ovserver/web/httpd_answer.h"
 
 #include <algorithm>
 #include <cstdarg>
-#include <filesystem>
-#include <fstream>
-#include <iterator>
+#include <fcntl.h>
 #include <strings.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
-namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 
 namespace {
 
-KXLISTENER listener;
 constexpr std::size_t longest_request = 16384;
 
 bool beginsWithNoCase(std::string_view text, std::string_view with)
@@ -50,99 +47,75 @@ std::size_t endOfRequest(std::string_view text)
     return text.npos;
 }
 
-// Waits for a whole request, at most 10 seconds from its first byte on. What hasn't ended by then, or is too long, is taken as it is.
-// False: the connection is to be closed.
-bool receiveRequest(int socket, std::string& buffer, std::string& request, const ABORTFLAG& abort)
+// The next request, up to its empty line. One that is too long, or hasn't ended 10 seconds after its first byte, is taken as it is.
+// Empty: the connection is closed, idle for too long or stopped.
+std::string receiveRequest(int socket, std::string& buffer, const ABORTFLAG& abort)
 {
-    request.clear();
-    for (auto end = std::chrono::steady_clock::now() + 10s;;) {
-        const std::size_t whole = endOfRequest(buffer);
-        if (whole != buffer.npos || buffer.size() >= longest_request) {
-            request = buffer.substr(0, whole);
-            buffer.erase(0, whole);
-            return true;
-        }
-        const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
-        char bytes[2048];
-        const int size = left > 0ms ? KX_recv(socket, bytes, sizeof bytes, left, &abort) : 0;
-        if (size < 0) return false;
-        if (size == 0) {
-            request.swap(buffer);
-            return true;
-        }
+    using CLOCK = std::chrono::steady_clock;
+    const auto patience = std::min<std::chrono::milliseconds>(10s, idle_client_time);
+    auto end = CLOCK::now() + (buffer.empty() ? idle_client_time : patience);
+    std::size_t whole;
+    while ((whole = endOfRequest(buffer)) == buffer.npos && buffer.size() < longest_request) {
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - CLOCK::now());
+        char bytes[longest_request];
+        const int size = left > 0ms ? KX_recv(socket, bytes, longest_request - buffer.size(), left, &abort) : 0;
+        if (size == 0 || (size == KX_CLOSED && !buffer.empty())) break;
+        if (size < 0) return {};
+        if (buffer.empty()) end = CLOCK::now() + patience;
         buffer.append(bytes, static_cast<std::size_t>(size));
     }
+    std::string request = buffer.substr(0, whole);
+    buffer.erase(0, whole);
+    return request;
 }
 
-void HttpdPortProcessRequest(int socket, ABORTFLAG& abort)
+bool sendAnswer(int socket, HttpAnswer answer, const ABORTFLAG& abort)
 {
-    std::string buffer, text;
-    while (!abort && receiveRequest(socket, buffer, text, abort)) {
-        if (text.empty()) continue;
-        const std::optional<HttpRequest> request = readHttpRequest(text);
-        if (!request) {
+    if (answer.body.size() < 65536) answer.header += std::exchange(answer.body, {});      // one packet where it can be
+    return KX_send(socket, answer.header.data(), answer.header.size(), 90s, &abort) == 0 &&
+           KX_send(socket, answer.body.data(), answer.body.size(), 90s, &abort) == 0;
+}
+
+void HttpdPortProcessRequest(const KXPEER& peer, const ABORTFLAG& abort)
+{
+    for (std::string buffer, text; !(text = receiveRequest(peer.socket, buffer, abort)).empty();) {
+        if (const std::optional<HttpRequest> request = readHttpRequest(text)) {
+            if (!sendAnswer(peer.socket, answerHttpRequest(*request), abort)) return;
+        } else {
             std::puts("failed to decode request");
             buffer.clear();                    // what follows may be the request's body
-            continue;
         }
-        const HttpAnswer answer = answerHttpRequest(*request);
-        if (KX_send(socket, answer.header.data(), answer.header.size(), 90s, &abort) != 0 ||
-            KX_send(socket, answer.body.data(), answer.body.size(), 90s, &abort) != 0)
-            break;
-        if (text.size() >= longest_request) break;     // its rest would be read as another one
+        if (text.size() >= longest_request) return discardRest(peer, abort);              // its rest would be read as another one
     }
-    KX_closesocket(socket);
 }
 
-void HttpdPortThread(ABORTFLAG& abort)
-{
-    while (!abort) {
-        const std::optional<KXPEER> peer = listener.accept(300s, abort);
-        if (!peer) continue;
-        const int socket = peer->socket;
-        if (!threadpoolExecute([socket](ABORTFLAG& stop) { HttpdPortProcessRequest(socket, stop); })) {
-            KXLOG(LOG_LEVEL_ERROR, "Could not launch httpdport thread");
-            int refused = socket;
-            KX_closesocket(refused);
-        }
-    }
-    listener.close();
-}
+HttpAnswer notFound(const std::string& name) { return httpErrorPage("404 Not Found", "page", name); }
 
-HttpAnswer typed(const std::string& type, std::string body)
-{
-    return httpdAnswer("200 OK", "Content-Type: " + type + "\r\n", std::move(body));
-}
-
-HttpAnswer notFound(const std::string& name)
-{
-    std::string body = "<!DOCTYPE HTML PUBLIC \"-//W3C//DTD HTML 4.0 Transitional//EN\">\n<html>\n<head>\n<title>404 Not Found</title>\n</head>\n"
-                             "<body bgcolor=\"#ffffff\">\nThe requested page " + Httpd_EscapeHtml(name) + " was not found on this server\n</body>\n</html>\n";
-    return httpdAnswer("404 Not Found", "Content-Type: text/html; charset=utf8\r\n", std::move(body));
-}
-
+// Empty: it is no plain file, or can't be read.
 std::optional<std::string> contentOf(const std::string& path)
 {
-    std::ifstream file(path, std::ios::binary);
-    if (!file) return std::nullopt;
-    return std::string(std::istreambuf_iterator<char>(file), {});
-}
-
-HttpAnswer answerWithFile(const std::string& path, const std::string& name, const char* type)
-{
-    std::optional<std::string> content = contentOf(path);
-    return content ? typed(type, std::move(*content)) : notFound(name);
-}
-
-HttpAnswer answerWithPage(const fs::path& path, const std::string& name, const HttpRequest& request)
-{
-    std::string body;
-    std::error_code error;
-    for (const fs::path& part : {path.parent_path() / "OVWEB_header", path, path.parent_path() / "OVWEB_footer"}) {
-        if (part != path && !fs::exists(part, error)) continue;
-        if (!Httpd_ProcessHtmlWithTagReplacement(part, request, body)) return notFound(name);
+    const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+    if (file < 0) return std::nullopt;
+    std::optional<std::string> content;
+    if (struct stat status; ::fstat(file, &status) == 0 && S_ISREG(status.st_mode)) {
+        content.emplace(static_cast<std::size_t>(status.st_size), '\0');
+        if (::read(file, content->data(), content->size()) != status.st_size) content.reset();
     }
-    return typed("text/html; charset=utf8", std::move(body));
+    ::close(file);
+    return content;
+}
+
+HttpAnswer answerWithPage(std::string path, const std::string& name, const HttpRequest& request)
+{
+    if (struct stat status; ::stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode)) path += "/index";
+    const std::optional<std::string> page = contentOf(path);
+    if (!page) return notFound(name);
+    const std::string directory = path.substr(0, path.rfind('/'));
+    std::string body;
+    Httpd_ProcessHtmlWithTagReplacement(contentOf(directory + "/OVWEB_header").value_or(""), request, body);
+    Httpd_ProcessHtmlWithTagReplacement(*page, request, body);
+    Httpd_ProcessHtmlWithTagReplacement(contentOf(directory + "/OVWEB_footer").value_or(""), request, body);
+    return httpdAnswer("200 OK", html_type, std::move(body));
 }
 
 bool climbs(std::string_view path)
@@ -162,12 +135,13 @@ int KXInitialiseHttpdPorts()
         KXLOG(LOG_LEVEL_SERVER, "Internal webserver is disabled");
         return 0;
     }
-    if (listener.open(KXGetVariables()->http_port, 128) != 0) {
+    const auto listener = std::make_shared<KXLISTENER>();
+    if (listener->open(KXGetVariables()->http_port, listening_backlog) != 0) {
         KXLOG(LOG_LEVEL_WARNING, "Could not allocate ipV4 httpd socket, webserver disabled");
         return 0;
     }
-    if (!listener.ipv6()) KXLOG(LOG_LEVEL_WARNING, "Could not allocate ipV6 httpd socket");
-    return threadpoolExecute(HttpdPortThread) ? 0 : -1;
+    if (!listener->ipv6()) KXLOG(LOG_LEVEL_WARNING, "Could not allocate ipV6 httpd socket");
+    return serveConnections(listener, HttpdPortProcessRequest) ? 0 : -1;
 }
 
 std::optional<HttpRequest> readHttpRequest(std::string_view text)
@@ -203,22 +177,31 @@ HttpAnswer answerHttpRequest(const HttpRequest& request)
     if (request.host && beginsWithNoCase(request.path, "/api")) return answerApiRequest(request);
     const std::string name = request.path.substr(std::min(request.path.find_first_not_of('/'), request.path.size()));
     if (climbs(name) || name.find('\0') != name.npos) return notFound(name);
-    fs::path path = fs::path(KXGetVariables()->root) / "lib/htdocs" / (name.empty() ? "index" : name);
-    constexpr std::pair<const char*, const char*> images[] = {{".png", "image/png"}, {".jpg", "image/jpeg"}, {".gif", "image/gif"}};
-    constexpr std::pair<const char*, const char*> files[] = {{".css", "text/css"}, {".js", "text/javascript"}, {".ico", "text/plain"}};
-    for (const auto& [ending, type] : images)
-        if (name.ends_with(ending)) return answerWithFile(path, name, type);
-    std::error_code error;
-    if (fs::is_directory(path, error)) path /= "index";
-    if (!fs::is_regular_file(path, error)) return notFound(name);
-    for (const auto& [ending, type] : files)
-        if (name.ends_with(ending)) return answerWithFile(path, name, type);
+    const std::string path = KXGetVariables()->root + "/lib/htdocs/" + (name.empty() ? "index" : name);
+    constexpr std::pair<const char*, const char*> files[] = {
+        {".png", "image/png"}, {".jpg", "image/jpeg"}, {".gif", "image/gif"}, {".css", "text/css"}, {".js", "text/javascript"}, {".ico", "text/plain"}};
+    for (const auto& [ending, type] : files) {
+        if (!name.ends_with(ending)) continue;
+        std::optional<std::string> content = contentOf(path);
+        return content ? httpdAnswer("200 OK", type, std::move(*content)) : notFound(name);
+    }
     return answerWithPage(path, name, request);
 }
 
-HttpAnswer httpdAnswer(const std::string& status, const std::string& fields, std::string body)
+HttpAnswer httpdAnswer(const std::string& status, const char* type, std::string body, const char* first, const std::string& last)
 {
-    return {"HTTP/1.1 " + status + "\r\nContent-Length: " + std::to_string(body.size()) + "\r\n" + fields + "\r\n", std::move(body)};
+    std::string header;
+    Httpd_sprintf(header, "HTTP/1.1 %s\r\n%sContent-Length: %zu\r\nContent-Type: %s\r\n%s\r\n", status.c_str(), first, body.size(), type, last.c_str());
+    return {std::move(header), std::move(body)};
+}
+
+HttpAnswer httpErrorPage(const std::string& status, const char* kind, const std::string& name)
+{
+    std::string body;
+    Httpd_sprintf(body, "<!DOCTYPE HTML PUBLIC \"-//W3C//DTD HTML 4.0 Transitional//EN\">\n<html>\n<head>\n<title>%s</title>\n</head>\n"
+                        "<body bgcolor=\"#ffffff\">\nThe requested %s %s was not found on this server\n</body>\n</html>\n",
+                  status.c_str(), kind, Httpd_EscapeHtml(name).c_str());
+    return httpdAnswer(status, html_type, std::move(body));
 }
 
 void Httpd_sprintf(std::string& body, const char* format, ...)
@@ -237,14 +220,13 @@ void Httpd_sprintf(std::string& body, const char* format, ...)
     va_end(again);
 }
 
-bool Httpd_ProcessHtmlWithTagReplacement(const std::string& path, const HttpRequest& request, std::string& body)
+void Httpd_ProcessHtmlWithTagReplacement(std::string_view rest, const HttpRequest& request, std::string& body)
 {
-    const std::optional<std::string> content = contentOf(path);
-    if (!content) return false;
-    std::string_view rest = *content;
     const auto nextLine = [&] {                // blank lines vanish, long ones are cut
         rest.remove_prefix(std::min(rest.size(), rest.find_first_not_of("\r\n")));
-        const std::string_view line = rest.substr(0, std::min<std::size_t>(1023, rest.find_first_of("\r\n")));
+        std::string_view line = rest.substr(0, 1023);
+        line = line.substr(0, line.find('\n'));
+        line = line.substr(0, line.find('\r'));
         rest.remove_prefix(line.size());
         return line;
     };
@@ -252,14 +234,13 @@ bool Httpd_ProcessHtmlWithTagReplacement(const std::string& path, const HttpRequ
         if (const OVWEBTAG* const tag = findWebTag(line)) tag->write(request, body, std::string(tag->takes_next_line ? nextLine() : ""));
         else (body += line) += '\n';
     }
-    return true;
 }
 
 std::string Httpd_EscapeHtml(std::string_view text)
 {
     std::string escaped;
     for (const char c : text) {
-        if (escaped.size() >= 1024 - 6 && (c & 0xc0) != 0x80) break;   // between two characters
+        if (escaped.size() >= 1024 - 6 && ((c & 0xc0) != 0x80 || escaped.size() >= 1023)) break;   // between two characters
         switch (c) {
         case '"': escaped += "&quot;"; break;
         case '&': escaped += "&amp;"; break;

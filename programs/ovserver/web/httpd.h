@@ -17,6 +17,8 @@ std::optional<HttpRequest> readHttpRequest(std::string_view text);
 
 struct HttpAnswer { std::string header, body; };
 HttpAnswer answerHttpRequest(const HttpRequest& request);
+// A page that says that the requested "page" or "operation" of that name was not found.
+HttpAnswer httpErrorPage(const std::string& status, const char* kind, const std::string& name);
 
 // For texts between tags and in attributes; at most 1023 bytes come out.
 std::string Httpd_EscapeHtml(std::string_view text);

@@ -3,14 +3,13 @@
 
 #include "programs/ovserver/web/httpd.h"
 
-#include <cstdio>
 #include <string>
 
 // Appends a formatted text.
 [[gnu::format(printf, 2, 3)]] void Httpd_sprintf(std::string& body, const char* format, ...);
 
-// The template with its tag lines replaced. False: it can't be read.
-bool Httpd_ProcessHtmlWithTagReplacement(const std::string& path, const HttpRequest& request, std::string& body);
+// Appends the template with its tag lines replaced.
+void Httpd_ProcessHtmlWithTagReplacement(std::string_view text, const HttpRequest& request, std::string& body);
 
 using HTTPDTAG = void (*)(const HttpRequest& request, std::string& body, const std::string& next_line);
 struct OVWEBTAG {
@@ -20,6 +19,7 @@ struct OVWEBTAG {
 };
 const OVWEBTAG* findWebTag(std::string_view line);             // or null
 
-// `fields`: each with its line end; the length of the body is added.
-HttpAnswer httpdAnswer(const std::string& status, const std::string& fields, std::string body);
+constexpr const char* html_type = "text/html; charset=utf8";
+// `first` and `last`: further fields before the length and after the type, each with its line end.
+HttpAnswer httpdAnswer(const std::string& status, const char* type, std::string body, const char* first = "", const std::string& last = {});
 HttpAnswer answerApiRequest(const HttpRequest& request);       // below "/api"

@@ -1,4 +1,5 @@
 // Statistics of finished jobs as JSON, XML or CSV.
+#include "kxlib/log/log.h"
 #include "programs/ovserver/web/httpd_answer.h"
 #include "programs/ovserver/web/sqldb_jobstats.h"
 
@@ -7,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <cmath>
 #include <strings.h>
 
 namespace {
@@ -134,10 +136,16 @@ struct ROWS {
         if (type == SQLITE_INTEGER && !lengths[at]) {
             number(row.number(column));
         } else if (type == SQLITE_FLOAT || type == SQLITE_INTEGER) {
-            number(lengths[at] ? row.real(column) * unit.per_inch : row.real(column));
-        } else {
+            const double value = lengths[at] ? row.real(column) * unit.per_inch : row.real(column);
+            if (std::isfinite(value)) number(value);
+            else write(SQLITE_NULL, "");
+        } else if (type == SQLITE_NULL) {
+            write(type, "");
+        } else {                           // other programs may have written the file, and any bytes
             const auto bytes = row.bytes(column);
-            write(type, std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size()));
+            const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+            if (isAscii(text)) write(SQLITE_TEXT, text);
+            else write(SQLITE_TEXT, validText(text));
         }
     }
 };
@@ -202,15 +210,15 @@ std::string asCsv(ROWS& rows, const std::string&)
 }
 
 // Pages of other origins may fetch the figures; none of them runs as a page of ours.
-HttpAnswer apiAnswer(const std::string& status, std::string body)
+HttpAnswer apiAnswer(const std::string& status, std::string body, const std::string& fields = {})
 {
-    return httpdAnswer(status, "Access-Control-Allow-Origin: *\r\nContent-Type: text/html; charset=utf8\r\nContent-Security-Policy: sandbox\r\n"
-                               "X-Content-Type-Options: nosniff\r\n", std::move(body));
+    return httpdAnswer(status, html_type, std::move(body), "Access-Control-Allow-Origin: *\r\n",
+                       "Content-Security-Policy: sandbox\r\nX-Content-Type-Options: nosniff\r\n" + fields);
 }
 
 std::string self(const HttpRequest& request)
 {
-    return request.host.value_or("") + request.path + (request.query ? '?' + *request.query : "");
+    return validText(request.host.value_or("") + request.path + (request.query ? '?' + *request.query : ""));
 }
 
 HttpAnswer apiError(const HttpRequest& request, int status, const std::string& title)
@@ -243,6 +251,11 @@ HttpAnswer answerApiRequest(const HttpRequest& request)
         rows.has_unit = std::ranges::find(rows.lengths, true) != rows.lengths.end();
         if (rows.has_unit) rows.names.push_back("units");
         body = format->second(rows, "http://" + self(request));
+        if (history.failed()) {            // some of the rows would pass for all
+            KXLOG(LOG_LEVEL_ERROR, "Error: text [%s]", history.error().c_str());
+            return apiError(request, 500, "Internal Server Error");
+        }
     }
-    return apiAnswer("200 OK", std::move(body));
+    // CSV has no way to escape a tag, so a browser is to save it and not to show it.
+    return apiAnswer("200 OK", std::move(body), format->second == asCsv ? "Content-Disposition: attachment\r\n" : "");
 }

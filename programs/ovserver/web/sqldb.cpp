@@ -39,10 +39,11 @@ std::string definitions(std::span<const SQLCOLUMN> columns)
 constexpr SQLCOLUMN version_columns[] = {
     {"id", "INTEGER PRIMARY KEY NOT NULL"}, {"table_name", "TEXT NOT NULL"}, {"version", "REAL NOT NULL"}, {"flags", "INTEGER NOT NULL"}};
 
-std::string validText(const std::string& text)
+std::string indexName(const SQLTABLE& table) { return std::string(table.name) + "_searched"; }
+
+std::string makeIndex(const SQLTABLE& table)
 {
-    const bool ascii = std::ranges::none_of(text, [](unsigned char c) { return c >= 0x80; });
-    return ascii ? text : QString::fromStdString(text).toStdString();
+    return "create index if not exists " + indexName(table) + " on " + table.name + '(' + table.searched + ");";
 }
 
 }  // namespace
@@ -68,6 +69,7 @@ bool SqlDB::open()
 
     if (!exists(table_.name)) return makeTable();
     if (storedVersion() < table_.version) upgradeTable();
+    else if (!exists(indexName(table_))) run(makeIndex(table_), "Error creating index");   // files of older servers have none
     return true;
 }
 
@@ -82,9 +84,15 @@ bool SqlDB::run(const std::string& statement, const char* message)
     return false;
 }
 
+bool SqlDB::failed() const
+{
+    const int code = sqlite3_errcode(database_.get());
+    return code != SQLITE_OK && code != SQLITE_ROW && code != SQLITE_DONE;
+}
+
 bool SqlDB::exists(const std::string& name)
 {
-    return database_.prepare("select 1 from sqlite_master where type='table' and name=?").with(name).row();
+    return database_.prepare("select 1 from sqlite_master where name=?").with(name).row();
 }
 
 double SqlDB::storedVersion()
@@ -101,11 +109,6 @@ static std::string recordVersion(const SQLTABLE& table)
     return "create table if not exists table_versions (" + definitions(version_columns) + ");"
            "delete from table_versions where table_name=" + name + ";"
            "insert into table_versions values(null," + name + ',' + version + ",0);";
-}
-
-static std::string makeIndex(const SQLTABLE& table)
-{
-    return "create index if not exists " + std::string(table.name) + "_searched on " + table.name + '(' + table.searched + ");";
 }
 
 bool SqlDB::makeTable()
@@ -136,7 +139,7 @@ void SqlDB::upgradeTable()
     }
     const std::string steps[] = {
         "begin immediate;",
-        "drop index if exists " + name + "_searched;",
+        "drop index if exists " + indexName(table_) + ';',
         "alter table " + name + " rename to " + old + ';',
         "create table " + name + " (" + definitions(table_.columns) + ");",
         "insert into " + name + " (" + joined(to) + ") select " + joined(from) + " from " + old + ';',
@@ -227,4 +230,16 @@ std::vector<std::uint8_t> packItem(const PACKETITEM& item)
 SQLVALUE textOrNull(const std::string& text)
 {
     return text.empty() ? SQLVALUE() : SQLVALUE(text);
+}
+
+bool isAscii(std::string_view text)
+{
+    return std::ranges::none_of(text, [](unsigned char c) { return c >= 0x80; });
+}
+
+std::string validText(std::string_view text)
+{
+    if (isAscii(text)) return std::string(text);
+    QString decoded = QString::fromUtf8(text.data(), static_cast<int>(text.size()));
+    return decoded.replace(QChar(0xfffe), QChar::ReplacementCharacter).replace(QChar(0xffff), QChar::ReplacementCharacter).toStdString();
 }

@@ -36,6 +36,7 @@ public:
 
     bool insert(std::span<const SQLFIELD> row);            // columns that it doesn't name are NULL. False: see error()
     SQLSTATEMENT select(const std::string& columns, const std::string& condition = {});
+    bool failed() const;                                   // the last statement, or the last step to a row
     std::string error() const { return database_.error(); }
 
     bool deleteRowsWithRowIDs(const std::vector<unsigned>& ids);
@@ -59,3 +60,6 @@ private:
 
 std::vector<std::uint8_t> packItem(const PACKETITEM& item);   // as a table keeps it
 SQLVALUE textOrNull(const std::string& text);              // an empty text is NULL
+
+bool isAscii(std::string_view text);
+std::string validText(std::string_view text);              // UTF-8 that XML can hold: what is no character becomes U+FFFD

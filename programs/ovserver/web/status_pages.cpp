@@ -3,6 +3,8 @@
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/plugins/table.h"
+#include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
 #include "kxlib/system/text.h"
@@ -11,11 +13,9 @@
 #include "shared/render/input_filters.h"
 #include "shared/render/plugin_list.h"
 #include "shared/render/printer_driver.h"
-#include "kxlib/plugins/table.h"
 
 #include <algorithm>
 #include <array>
-#include <cinttypes>
 #include <cstdlib>
 
 using JOBLIST = std::vector<std::shared_ptr<const KXJOB>>;
@@ -132,7 +132,7 @@ void Httpd_ProcessPrinterList(const HttpRequest&, std::string& body, const std::
 void Httpd_ProcessServerLog(const HttpRequest& request, std::string& body, const std::string&)
 {
     const std::int64_t minutes = request.query ? std::max(0, std::atoi(request.query->c_str())) : 5;
-    Httpd_sprintf(body, "<h2>Logfile from %s</h2>", escaped(KXGetProductInfo().host).c_str());
+    Httpd_sprintf(body, "<h2>Logfile from %s</h2>", escaped(getHostname()).c_str());
     const std::vector<LOGMESSAGE> messages = GetErrorMessagesWithBacklog(60 * minutes);
     if (messages.empty()) {
         Httpd_sprintf(body, "No messages were generated in the last %u minutes", static_cast<unsigned>(minutes));
@@ -186,6 +186,10 @@ std::string buildTime()
 
 void Httpd_ProcessProductInfo(const HttpRequest&, std::string& body, const std::string&)
 {
+    if (!KXGetSystemSettings()) {
+        body += "<h2>Product info is not available at this time</h2>\n";
+        return;
+    }
     const PRODUCTINFO info = KXGetProductInfo();
     Httpd_sprintf(body, "ProductName: %s version %s<br>\nProduct Created: %s<br>\nHostname: %s<br>\nOperating system: %s<br>\n", escaped(info.product).c_str(),
                   escaped(info.version).c_str(), buildTime().c_str(), escaped(info.host).c_str(), escaped(info.os).c_str());
@@ -202,14 +206,17 @@ void Httpd_ProcessLicenses(const HttpRequest&, std::string& body, const std::str
     }
 }
 
+// Every page shows it, and the whole product information asks the machine and its name service.
+std::string productName() { return KXGetOEMInfo().value_or(OEMINFO()).product; }
+
 void Httpd_ProcessProductLogo(const HttpRequest&, std::string& body, const std::string&)
 {
-    std::string name = KXGetProductInfo().product;
+    std::string name = productName();
     std::ranges::replace(name, ' ', '_');
     if (!name.empty()) Httpd_sprintf(body, "<img src=\"images/%s.jpg\" width=\"600\" height=\"60\" border=\"0\">", escaped(name).c_str());
 }
 
-void Httpd_ProcessProductName(const HttpRequest&, std::string& body, const std::string&) { body += escaped(KXGetProductInfo().product); }
+void Httpd_ProcessProductName(const HttpRequest&, std::string& body, const std::string&) { body += escaped(productName()); }
 
 constexpr OVWEBTAG ovwebtags[] = {
     {"<!--OVWEB_QAST-->", writeQueue<QUEUE_ASSET>},
