@@ -16,13 +16,14 @@ struct CLUSTERNODE {                           // `local_server`, and std::list<
 };
 
 unsigned clusterPortOf(const PRODUCTINFO& node);
+const std::string& nodeNameOf(const PRODUCTINFO& node);        // its host when it has no name
 
 int  KXStartCluster();                         // a step of the start: the list of nodes, and the port that nodes and tools call
 
 // Makes the list anew from the stored configuration. Jobs on nodes keep their slots. `force`: every node counts as offline
-// until it has answered. It asks the network, so it is a task's work.
+// until it has answered. Offline nodes are asked at once.
 void KXFetchAndUpdateSlaveList(bool force);
-void probeOfflineClusterNodes(bool force);     // in a task of its own; without force once in 120 seconds
+void probeOfflineClusterNodes();               // once in 120 seconds; it doesn't wait for the answers
 
 // Gives a job, whose slot on the node is taken, to that node. False: no thread can be had. All else happens in a task: the job is
 // done there and moves on, or it is waiting again.

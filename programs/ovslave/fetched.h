@@ -1,39 +1,36 @@
 #pragma once
-// What one job has from its master: stored items, the profiles and pictures that they name, and the job's own files.
-// Items and profiles are shared by the jobs of one master and go with the last of them; a job's files lie in a directory of its own.
-// All of it goes with the object.
+// What one job has from its master: stored items, the profiles and logos that they name, and the job's own files. Those lie in a
+// directory of the job's own, whatever their paths are on the master, and go with this object.
 
-#include "kxlib/items/job.h"
-#include "programs/ovslave/master.h"
+#include "programs/ovslave/kept_files.h"
+#include "programs/ovslave/kept_items.h"
 
 #include <map>
-#include <set>
 #include <string>
-#include <utility>
-#include <vector>
 
 class FETCHED {
 public:
     explicit FETCHED(MASTER& master) : master_(master) {}
-    FETCHED(const FETCHED&) = delete;
     ~FETCHED();
 
-    // Fetches what the step of the job needs and enters the local paths into the job. -1: something is missing, which is logged.
-    int fetchAll(KXJOB& job);
+    // Fetches all that the job names and enters the local paths into it. -1: aborted, or something is missing, which is logged.
+    int SlaveFetchAllReferences(KXJOB& job, const SYSTEMSETTINGS& settings, const ABORTFLAG& abort);
+
     std::string masterPath(const std::string& path) const;     // of a file that was fetched for the job; empty: it is none
+    void restoreProfileNames(PACKETITEM& item) const;
 
 private:
-    int  fetchItems(KXJOB& job);
-    int  fetchItem(unsigned type, KXKEY_ELEMENT key);
     void localise(PACKETITEM& item);
+    JOBITEMS fetchItems(KXJOB& job);
+    int  fetchFiles(KXJOB& job, const ABORTFLAG& abort);
     int  fetchFile(std::string& path);
-    std::string shared(const std::string& master_path, const std::string& local_path);
-    void hold(const std::string& local_path);
 
     MASTER& master_;
-    std::string master_name_, master_spool_, master_icc_;
+    std::string master_spool_, master_icc_;
     std::string directory_;
-    std::map<std::string, std::string> files_;                 // local path, path on the master
-    std::set<std::pair<unsigned, KXKEY_ELEMENT>> items_;
-    std::vector<std::string> shared_files_;                    // one entry for each use
+    std::map<std::string, std::string> job_files_;             // local path by path on the master
+    std::map<std::string, std::string> kept_names_;            // name below "lib/icc" by path on the master
+    bool complete_ = true;                                     // no transfer of a profile or logo has failed
+    KEPTFILES kept_files_;
+    KEPTITEMS kept_items_;
 };

@@ -2,65 +2,81 @@
 
 #include "kxlib/log/log.h"
 
-// 0; the master's refusal, above 0; or -1: the connection has ended.
+// What `read` answers; RPC_ERROR: the master refuses; -1: the connection has ended.
 template <class Write, class Read> int MASTER::call(unsigned procedure, Write write, Read read)
 {
     const std::lock_guard lock(connection_.call());
     unsigned word = 0;
     connection_.WriteCall(procedure);
-    write(connection_);
+    write();
     if (connection_.WriteFlush() || connection_.ReadULong(word)) return -1;
-    return word == RPC_OK ? read(connection_) : static_cast<int>(RPC_ERROR);
+    return word == RPC_OK ? read() : static_cast<int>(RPC_ERROR);
 }
 
-static int nothing(KXRPC&) { return 0; }
+static int nothing() { return 0; }
+
+std::optional<MASTER::ITEM> MASTER::item(const ITEMNAME& wanted, const COPIES& here)
+{
+    const auto [type, key] = wanted;
+    ITEM item;
+    PACKETITEM sent;
+    const auto write = [&] {
+        connection_.WriteULong(wanted.type);
+        connection_.WriteULong(storageclassFlags(wanted.type));
+        connection_.WriteKXKEY(wanted.key);
+        for (const auto& copy : here) connection_.WriteString(copy.first);
+    };
+    const auto read = [&] {                            // the numbers are those of the message
+        if (connection_.ReadPacketable(sent)) return 4;
+        return connection_.ReadString(item.name) || connection_.ReadString(item.digest) ? 5 : 0;
+    };
+    if (const int error = call(SLAVEPROC_GET_DBITEM, write, read)) {
+        KXLOG(LOG_LEVEL_ERROR, "error %d, while fetching dbitem key: %x %x type: %u", error < 0 ? 1 : error, key.low, key.high, type);
+        return std::nullopt;
+    }
+    const auto had = here.find(item.digest);
+    item.content = had != here.end() ? had->second : std::make_shared<const PACKETITEM>(std::move(sent));
+    if (item.content->type() == type) return item;
+    KXLOG(LOG_LEVEL_ERROR, "type mismatch while fetching dbitem key: %x %x type: %u", key.low, key.high, type);
+    return std::nullopt;
+}
 
 std::optional<std::string> MASTER::path(unsigned selector)
 {
     std::string directory;
-    const int result = call(SLAVEPROC_GET_PATH, [&](KXRPC& to) { to.WriteULong(selector); }, [&](KXRPC& from) { return from.ReadString(directory); });
+    const int result = call(SLAVEPROC_GET_PATH, [&] { connection_.WriteULong(selector); }, [&] { return connection_.ReadString(directory); });
     return result ? std::nullopt : std::optional(directory);
 }
 
-std::optional<PACKETITEM> MASTER::item(unsigned type, KXKEY_ELEMENT key, std::string& name)
+std::optional<std::string> MASTER::fileDigest(const std::string& path)
 {
-    PACKETITEM item;
-    const int result = call(SLAVEPROC_GET_DBITEM,
-        [&](KXRPC& to) {
-            to.WriteULong(type);
-            to.WriteULong(storageclassFlags(type));
-            to.WriteKXKEY(key);
-        },
-        [&](KXRPC& from) { return from.ReadPacketable(item) ? 4 : from.ReadString(name) ? 5 : 0; });
-    if (result) KXLOG(LOG_LEVEL_ERROR, "error %d, while fetching dbitem key: %x %x type: %u", result < 0 ? 1 : result, key.low, key.high, type);
-    else if (item.type() != type) KXLOG(LOG_LEVEL_ERROR, "type mismatch while fetching dbitem key: %x %x type: %u", key.low, key.high, type);
-    else return item;
-    return std::nullopt;
+    std::string digest;
+    const int result = call(SLAVEPROC_GET_FILE_DIGEST, [&] { connection_.WriteString(path); }, [&] { return connection_.ReadString(digest); });
+    return result ? std::nullopt : std::optional(digest);
 }
 
 int MASTER::getFile(const std::string& path, const std::string& to)
 {
-    const int result = call(SLAVEPROC_GET_FILE, [&](KXRPC& connection) { connection.WriteString(path); }, [&](KXRPC& from) { return from.GetFile(to); });
-    if (result) KXLOG(LOG_LEVEL_ERROR, "Failed to retrieve file %s from master", path.c_str());
-    return result ? -1 : 0;
+    if (call(SLAVEPROC_GET_FILE, [&] { connection_.WriteString(path); }, [&] { return connection_.GetFile(to); }) == 0) return 0;
+    KXLOG(LOG_LEVEL_ERROR, "Failed to retrieve file %s from master", path.c_str());
+    return -1;
 }
 
 std::string MASTER::putFile(const std::string& path)
 {
     std::string there;
-    const int result = call(SLAVEPROC_PUT_FILE, [&](KXRPC& to) { to.WriteString(path); },
-                            [&](KXRPC& connection) { return connection.ReadString(there) ? -1 : connection.WriteFile(path); });
-    if (!result) return there;
+    const auto send = [&] { return connection_.ReadString(there) ? -1 : connection_.WriteFile(path); };
+    if (call(SLAVEPROC_PUT_FILE, [&] { connection_.WriteString(path); }, send) == 0) return there;
     KXLOG(LOG_LEVEL_ERROR, "Error sending file %s to master", path.c_str());
     return {};
 }
 
 int MASTER::tell(unsigned procedure, std::initializer_list<unsigned> words)
 {
-    return call(procedure, [&](KXRPC& to) { for (const unsigned word : words) to.WriteULong(word); }, nothing);
+    return call(procedure, [&] { for (const unsigned word : words) connection_.WriteULong(word); }, nothing);
 }
 
 int MASTER::tell(unsigned procedure, const KXJOB& job)
 {
-    return call(procedure, [&](KXRPC& to) { to.WritePacketable(PACKETITEM::make<TYPE_KXJOB>(job)); }, nothing);
+    return call(procedure, [&] { connection_.WritePacketable(PACKETITEM::make<TYPE_KXJOB>(job)); }, nothing);
 }

@@ -1,105 +1,96 @@
 #include "programs/ovslave/slots.h"
 
 #include "kxlib/system/machine.h"
+#include "programs/ovslave/kept_items.h"
 
 #include <algorithm>
+#include <map>
 #include <mutex>
 
 namespace {
 
-struct JOBTABLE {
-    KXQUEUE queue;
-    SLAVESLOTS slots = {};
-    std::mutex lock = {};
-};
-JOBTABLE tables[] = {{QUEUE_IMAGE}, {QUEUE_RENDER}};
+std::mutex slots_mutex;
+std::map<KXQUEUE, std::deque<JOBSLOT>> local_server;
+bool closed = false;
 
-JOBTABLE* tableOf(KXQUEUE queue)
+JOBSLOT* slotOfLocked(unsigned job_id)
 {
-    const auto table = std::ranges::find(tables, queue, &JOBTABLE::queue);
-    return table == std::end(tables) ? nullptr : table;
+    for (auto& [queue, table] : local_server)
+        for (JOBSLOT& slot : table)
+            if (slot.job_id != 0 && belongsTo(slot, job_id)) return &slot;
+    return nullptr;
+}
+
+// In the table of that queue; 0 finds a free one.
+JOBSLOT* slotWithIdLocked(KXQUEUE queue, unsigned job_id)
+{
+    const auto table = local_server.find(queue);
+    if (table == local_server.end()) return nullptr;
+    const auto slot = std::ranges::find(table->second, job_id, &JOBSLOT::job_id);
+    return slot == table->second.end() ? nullptr : &*slot;
 }
 
 }  // namespace
 
 void KXInitialiseSlots()
 {
-    for (JOBTABLE& table : tables) {
-        table.slots.slots.resize(2 * KX_numberOfCPUS());
-        table.slots.limit = 2 * KX_numberOfCPUS();
-    }
+    for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER}) local_server[queue].resize(2 * KX_numberOfCPUS());
 }
 
-JOBSLOT* takeSlot(KXQUEUE queue, unsigned job_id, KXRPC& connection)
+TAKENSLOT takeSlot(KXQUEUE queue, unsigned job_id, KXRPC& connection)
 {
-    JOBTABLE* const table = tableOf(queue);
-    if (!table || job_id == 0) return nullptr;
-    const std::lock_guard lock(table->lock);
-    SLAVESLOTS& slots = table->slots;
-    const auto slot = std::ranges::find(slots.slots, 0u, &JOBSLOT::job_id);
-    if (slots.running >= slots.limit || slot == slots.slots.end()) return nullptr;
+    const std::lock_guard lock(slots_mutex);
+    JOBSLOT* const slot = slotWithIdLocked(queue, 0);
+    if (!slot || closed || job_id == 0 || slotOfLocked(job_id)) return nullptr;
     slot->job_id = job_id;
     slot->abort_flag = 0;
     slot->connection = &connection;
-    ++slots.running;
-    return &*slot;
+    return TAKENSLOT(slot);
 }
 
-void freeSlot(KXQUEUE queue, JOBSLOT& slot)
+void GIVEBACKSLOT::operator()(JOBSLOT* slot) const
 {
-    JOBTABLE& table = *tableOf(queue);
-    const std::lock_guard lock(table.lock);
-    slot.job_id = 0;
-    slot.current_id = 0;
-    slot.connection = nullptr;
-    slot.further_ids.clear();
-    --table.slots.running;
+    const std::lock_guard lock(slots_mutex);
+    slot->job_id = 0;
+    slot->current_id = 0;
+    slot->connection = nullptr;
+    slot->further_ids.clear();
 }
 
 bool cancelJob(KXQUEUE queue, unsigned job_id)
 {
-    JOBTABLE* const table = tableOf(queue);
-    if (!table || job_id == 0) return false;
-    const std::lock_guard lock(table->lock);
-    const auto slot = std::ranges::find(table->slots.slots, job_id, &JOBSLOT::job_id);
-    if (slot == table->slots.slots.end()) return false;
+    const std::lock_guard lock(slots_mutex);
+    JOBSLOT* const slot = job_id ? slotWithIdLocked(queue, job_id) : nullptr;
+    if (!slot) return false;
     KXAbort(slot->abort_flag);
+    wakeJobsThatWaitForItems();
     return true;
 }
 
 void cancelAllJobs()
 {
-    for (JOBTABLE& table : tables) {
-        const std::lock_guard lock(table.lock);
-        for (JOBSLOT& slot : table.slots.slots)
-            if (slot.job_id != 0) KXAbort(slot.abort_flag);
-    }
+    const std::lock_guard lock(slots_mutex);
+    closed = true;
+    for (auto& [queue, table] : local_server)
+        for (JOBSLOT& slot : table) KXAbort(slot.abort_flag);
+    wakeJobsThatWaitForItems();
 }
 
 bool belongsTo(const JOBSLOT& slot, unsigned job_id)
 {
-    return slot.job_id == job_id || std::ranges::find(slot.further_ids, job_id) != slot.further_ids.end();
+    return slot.job_id == job_id || std::ranges::count(slot.further_ids, job_id) > 0;
 }
 
 JOBSLOT* slotOf(unsigned job_id)
 {
-    for (JOBTABLE& table : tables) {
-        const std::lock_guard lock(table.lock);
-        for (JOBSLOT& slot : table.slots.slots)
-            if (slot.job_id != 0 && belongsTo(slot, job_id)) return &slot;
-    }
-    return nullptr;
+    const std::lock_guard lock(slots_mutex);
+    return slotOfLocked(job_id);
 }
 
 int appendJobIdToSlave(unsigned parent_id, unsigned id)
 {
-    for (JOBTABLE& table : tables) {
-        const std::lock_guard lock(table.lock);
-        for (JOBSLOT& slot : table.slots.slots) {
-            if (slot.job_id == 0 || !belongsTo(slot, parent_id)) continue;
-            slot.further_ids.push_back(id);
-            return 0;
-        }
-    }
-    return -1;
+    const std::lock_guard lock(slots_mutex);
+    JOBSLOT* const slot = slotOfLocked(parent_id);
+    if (slot) slot->further_ids.push_back(id);
+    return slot ? 0 : -1;
 }

@@ -1,17 +1,22 @@
 #pragma once
-// The slots in which jobs of masters run: two tables, one for imaging and one for rendering. Any thread may call.
+// The slots in which jobs of masters run: twice as many as there are processors for imaging, and as many for rendering.
+// Any thread may call.
 
 #include "kxlib/items/job.h"
 #include "shared/render/slots.h"
 
-void KXInitialiseSlots();                    // 2 x processors of each kind
+#include <memory>
 
-// Null: all are taken, or no job of that queue runs here. The connection must outlive the slot's use.
-JOBSLOT* takeSlot(KXQUEUE queue, unsigned job_id, KXRPC& connection);
-void freeSlot(KXQUEUE queue, JOBSLOT& slot);
+void KXInitialiseSlots();
+
+// A slot stands for its job's number, too: until it is given back, no other master's job of that number is taken.
+struct GIVEBACKSLOT { void operator()(JOBSLOT* slot) const; };
+using TAKENSLOT = std::unique_ptr<JOBSLOT, GIVEBACKSLOT>;
+// Null: all are taken, or the number is, or no job of that queue runs here. The connection must outlive the slot's use.
+TAKENSLOT takeSlot(KXQUEUE queue, unsigned job_id, KXRPC& connection);
 
 bool cancelJob(KXQUEUE queue, unsigned job_id);        // false: no slot works on it
-void cancelAllJobs();
+void cancelAllJobs();                                  // and no more are taken
 
 int  appendJobIdToSlave(unsigned parent_id, unsigned id);      // the slot's job has made a further one. -1: no slot works on the parent
 JOBSLOT* slotOf(unsigned job_id);                      // that works on the job or made it, or null. For the thread of that job

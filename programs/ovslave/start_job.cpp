@@ -3,7 +3,6 @@
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
-#include "kxlib/store/settings.h"
 #include "kxlib/system/start.h"
 #include "programs/ovslave/fetched.h"
 #include "programs/ovslave/master.h"
@@ -14,24 +13,16 @@
 
 #include <algorithm>
 #include <ctime>
+#include <set>
 
 namespace {
 
-std::optional<SYSTEMSETTINGS> readSettings(KXRPC& connection)
+template <unsigned Type> std::optional<ItemOf<Type>> readArgument(KXRPC& connection, const char* what)
 {
     PACKETITEM item;
-    if (connection.ReadPacketable(item) || item.type() == 0) KXLOG(LOG_LEVEL_ERROR, "Could not read systemsettings from master");
-    else if (item.type() != TYPE_SYSTEMSETTINGS) KXLOG(LOG_LEVEL_ERROR, "Expected type %u got %u instead", TYPE_SYSTEMSETTINGS, item.type());
-    else return std::move(*item.get<TYPE_SYSTEMSETTINGS>());
-    return std::nullopt;
-}
-
-std::optional<KXJOB> readJob(KXRPC& connection)
-{
-    PACKETITEM item;
-    if (connection.ReadPacketable(item) || item.type() == 0) KXLOG(LOG_LEVEL_ERROR, "Could not read job from master");
-    else if (item.type() != TYPE_KXJOB) KXLOG(LOG_LEVEL_ERROR, "Expected type %u got %u instead", TYPE_KXJOB, item.type());
-    else return std::move(*item.get<TYPE_KXJOB>());
+    if (connection.ReadPacketable(item) || item.type() == 0) KXLOG(LOG_LEVEL_ERROR, "Could not read %s from master", what);
+    else if (item.type() != Type) KXLOG(LOG_LEVEL_ERROR, "Expected type %u got %u instead", Type, item.type());
+    else return std::move(*item.get<Type>());
     return std::nullopt;
 }
 
@@ -63,7 +54,10 @@ KXJOB withoutFiles(KXJOB job)
     job.imaged_preview.clear();
     job.rendered_preview.clear();
     job.flags &= ~JOB_DELETE_INPUT_FILES;
-    std::erase_if(job.output_pages, [&](const RIPJOBPAGE& page) { return job.queue != QUEUE_RENDER || (page.type != PAGE_IMAGED && !page.files.empty()); });
+    job.log.clear();
+    std::erase_if(job.output_pages, [&](const RIPJOBPAGE& page) {
+        return job.queue != QUEUE_RENDER || (page.type != PAGE_IMAGED && !page.files.empty());
+    });
     for (auto* const pages : {&job.input_pages, &job.output_pages})
         for (RIPJOBPAGE& page : *pages)
             for (auto* const files : {&page.received_files, &page.files, &page.further_files}) files->clear();
@@ -80,94 +74,103 @@ KXJOB workingCopy(const KXJOB& job)
     return copy;
 }
 
-std::vector<std::shared_ptr<const KXJOB>> jobsOf(const JOBSLOT& slot, KXQUEUE queue)
-{
-    auto jobs = KXJobGetGenericQueue(queue);
-    std::erase_if(jobs, [&](const auto& job) { return !belongsTo(slot, job->id); });
-    return jobs;
-}
-
-// Sends what the step made and gives the record with the paths that the files have there.
-std::optional<KXJOB> sendFiles(MASTER& master, const FETCHED& fetched, const KXJOB& job)
-{
-    KXJOB sent = job;
-    const auto send = [&](std::string& path) {
-        if (path.empty()) return true;
-        const std::string known = fetched.masterPath(path);
-        path = known.empty() ? master.putFile(path) : known;
-        return !path.empty();
-    };
-    bool good = send(sent.imaged_preview) && send(sent.rendered_preview);
-    for (RIPJOBPAGE& page : sent.output_pages)
-        for (PAGEFILE& file : page.files) good = good && send(file.path);
-    if (!good) return std::nullopt;
-    sent.input_pages.clear();                          // the master has them
-    sent.jobticket.reset();
-    sent.pagesetup.reset();
-    sent.media.reset();
-    return sent;
-}
-
-int reportResults(MASTER& master, const FETCHED& fetched, const std::vector<std::shared_ptr<const KXJOB>>& jobs)
-{
-    for (const auto& job : jobs) {
-        const auto sent = sendFiles(master, fetched, *job);
-        if (!sent) return -1;
-        KXJobRemove(job->id, false);
-        if (master.tell(SLAVEPROC_JOB_FINALISE, *sent)) return -1;
+// A job that a master has given away, from its acceptance to the last of its files.
+class NODEJOB {
+public:
+    NODEJOB(KXRPC& connection, TAKENSLOT slot, const KXJOB& received)
+        : slot_(std::move(slot)), id_(received.id), master_(connection), job_(workingCopy(received)) {}
+    ~NODEJOB()
+    {
+        for (const auto& job : jobsOfSlot()) KXJobRemove(job->id, false);
     }
-    return 0;
-}
 
-int reportFailure(MASTER& master, const KXJOB& job, std::int64_t start)
-{
-    KXLOG(LOG_LEVEL_ERROR, job.queue == QUEUE_RENDER ? "Job %s failed to render" : "Job %s failed to image", job.name.c_str());
-    master.tell(SLAVEPROC_JOB_UPDATE, {.name = job.name, .id = job.id, .status = JOBSTATUS_FAILED, .queue = job.queue,
-                                       .log = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - start + 1, job.id)});
-    return master.tell(SLAVEPROC_JOB_FAILED, {job.id});
-}
-
-// Works on a job that the master has given away, to the last call on its connection.
-int runJob(KXRPC& connection, JOBSLOT& slot, const KXJOB& received)
-{
-    const KXLOGJOB logging(received.id);
-    const std::int64_t start = std::time(nullptr);
-    MASTER master(connection);
-    FETCHED fetched(master);
-    KXJOB job = workingCopy(received);
-    job.submit_time = start;
-    job.status = JOBSTATUS_ACTIVE;
-    int result = fetched.fetchAll(job);
-    if (!result && !slot.abort_flag) {
-        KXJobUpdate(job.id, job);
-        result = job.queue == QUEUE_IMAGE ? ImageJob(job, slot) : RenderJob(job, slot.abort_flag);
+    // -1: the master is told nothing more, and by that it knows that the job is still to be done.
+    int run(const SYSTEMSETTINGS& settings)
+    {
+        const KXLOGJOB logging(id_);
+        const int result = runStep(settings);
+        if (server_shutting_down || !master_.reachable()) return -1;
+        if (slot_->abort_flag) return master_.tell(SLAVEPROC_CANCEL_JOB, {id_, job_.queue});
+        return result ? reportFailure() : SlaveUpdateJobOnMaster();
     }
-    const bool aborted = slot.abort_flag != 0;
-    const std::vector<std::shared_ptr<const KXJOB>> jobs = jobsOf(slot, received.queue);
-    freeSlot(received.queue, slot);
 
-    // Without a word to the master it knows that the job is still to be done.
-    if (server_shutting_down || !master.reachable()) result = -1;
-    else if (aborted) result = master.tell(SLAVEPROC_CANCEL_JOB, {received.id, received.queue});
-    else if (result) result = reportFailure(master, received, start);
-    else if ((result = reportResults(master, fetched, jobs))) KXLOG(LOG_LEVEL_ERROR, "Failed to send job updates to master");
-    for (const auto& left : jobs) KXJobRemove(left->id, false);
-    return result < 0 || master.tell(SLAVEPROC_JOB_DONE) ? -1 : 0;
+private:
+    int runStep(const SYSTEMSETTINGS& settings)
+    {
+        job_.submit_time = start_;
+        job_.status = JOBSTATUS_ACTIVE;
+        if (fetched_.SlaveFetchAllReferences(job_, settings, slot_->abort_flag)) return -1;
+        KXJobUpdate(id_, job_);
+        return job_.queue == QUEUE_IMAGE ? ImageJob(job_, *slot_) : RenderJob(job_, slot_->abort_flag);
+    }
+
+    std::vector<std::shared_ptr<const KXJOB>> jobsOfSlot() const
+    {
+        auto jobs = KXJobGetGenericQueue(job_.queue);
+        std::erase_if(jobs, [&](const auto& job) { return !belongsTo(*slot_, job->id); });
+        return jobs;
+    }
+
+    // Sends what the step made and gives the record with the paths that the files have there.
+    std::optional<KXJOB> sendFiles(KXJOB job)
+    {
+        job.input_pages.clear();                       // the master has these three
+        job.jobticket.reset();
+        job.media.reset();
+        eachAttachedItem(job, [this](PACKETITEM& item) { fetched_.restoreProfileNames(item); });
+        for (std::string* const path : pathsOf(job)) {
+            const std::string known = fetched_.masterPath(*path);
+            *path = known.empty() ? master_.putFile(*path) : known;
+            if (path->empty()) return std::nullopt;
+        }
+        return job;
+    }
+
+    int SlaveUpdateJobOnMaster()
+    {
+        for (const auto& job : jobsOfSlot()) {
+            const std::optional<KXJOB> sent = sendFiles(*job);
+            if (sent && master_.tell(SLAVEPROC_JOB_FINALISE, *sent) == 0) continue;
+            KXLOG(LOG_LEVEL_ERROR, "Failed to send job updates to master");
+            return -1;
+        }
+        return 0;
+    }
+
+    int reportFailure()
+    {
+        KXLOG(LOG_LEVEL_ERROR, job_.queue == QUEUE_RENDER ? "Job %s failed to render" : "Job %s failed to image", job_.name.c_str());
+        KXJOB report{.name = job_.name, .id = id_, .status = JOBSTATUS_FAILED, .queue = job_.queue};
+        for (const unsigned id : std::set<unsigned, std::greater<>>{job_.id, id_})     // a further page logs under its own number
+            for (LOGMESSAGE& message : GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - start_, id))
+                report.log.push_back(std::move(message));
+        master_.tell(SLAVEPROC_JOB_UPDATE, report);
+        return master_.tell(SLAVEPROC_JOB_FAILED, {id_});
+    }
+
+    const TAKENSLOT slot_;                             // given back last
+    const unsigned id_;
+    const std::int64_t start_ = std::time(nullptr);
+    MASTER master_;
+    FETCHED fetched_{master_};
+    KXJOB job_;                                        // that the step works on: in the end a document's last page
+};
+
+// The master hears how far the job is; its record there stays what it was until the job has ended.
+void KXSlaveJobUpdate(const KXJOB& job)
+{
+    JOBSLOT* const slot = slotOf(job.id);
+    if (!slot || slot->abort_flag) return;
+    const KXJOB progress{.name = job.name, .id = slot->job_id, .status = job.status, .queue = job.queue, .percent = job.percent,
+                         .process_time = job.process_time, .flags = job.flags};
+    if (MASTER(*slot->connection).tell(SLAVEPROC_JOB_UPDATE, progress) < 0) KXAbort(slot->abort_flag);     // nobody waits for it any more
 }
 
 }  // namespace
 
 void KXInitialiseJobReports()
 {
-    // The master hears how far the job is; its record there stays what it was until the job has ended.
-    render_slave.job_updated = [](const KXJOB& job) {
-        JOBSLOT* const slot = slotOf(job.id);
-        if (!slot || slot->abort_flag) return;
-        const int result = MASTER(*slot->connection).tell(SLAVEPROC_JOB_UPDATE, {.name = job.name, .id = slot->job_id, .status = job.status,
-            .queue = job.queue, .percent = job.percent, .process_time = job.process_time, .flags = job.flags});
-        if (result < 0) KXAbort(slot->abort_flag);     // nobody waits for the job any more
-    };
-    render_slave.job_added = [](unsigned parent_id, unsigned id) { return appendJobIdToSlave(parent_id, id); };
+    render_slave = {.job_updated = KXSlaveJobUpdate, .job_added = appendJobIdToSlave};
 }
 
 int processStartJob(KXRPC& connection)
@@ -178,26 +181,20 @@ int processStartJob(KXRPC& connection)
     };
     unsigned reserved = 0;
     if (connection.ReadULong(reserved)) return refused(-1);
-    const std::optional<SYSTEMSETTINGS> settings = readSettings(connection);
+    const std::optional<SYSTEMSETTINGS> settings = readArgument<TYPE_SYSTEMSETTINGS>(connection, "systemsettings");
     if (!settings) return refused(-1);
-    if (settings != KXGetSystemSettings() && KXPutSystemSettings(*settings)) {
-        KXLOG(LOG_LEVEL_ERROR, "Could not save systemsettings from master");
-        return refused(-1);
-    }
-    const std::optional<KXJOB> job = readJob(connection);
+    const std::optional<KXJOB> job = readArgument<TYPE_KXJOB>(connection, "job");
     if (!job || KXJobFindByJobIDReadonly(job->id)) return refused(-1);
-    JOBSLOT* const slot = takeSlot(job->queue, job->id, connection);
-    if (!slot) return refused(0);
-    if (!hasRoom(*job)) {
-        freeSlot(job->queue, *slot);
-        return refused(0);
-    }
+    TAKENSLOT slot = takeSlot(job->queue, job->id, connection);
+    if (!slot || !hasRoom(*job)) return refused(0);
     if (KXJobAddToQueue(withoutFiles(*job))) {
         KXLOG(LOG_LEVEL_ERROR, "Could not add job %s to queue", job->name.c_str());
-        freeSlot(job->queue, *slot);
         return refused(-1);
     }
+    connection.watchPeer();
     connection.WriteRPC(RPC_OK);
     connection.WriteFlush();
-    return runJob(connection, *slot, *job);
+    // The job has left before the master hears that it is done: the same number comes back at once to be rendered.
+    if (NODEJOB(connection, std::move(slot), *job).run(*settings) < 0) return -1;
+    return MASTER(connection).tell(SLAVEPROC_JOB_DONE) ? -1 : 0;
 }

@@ -6,6 +6,8 @@
 #include "kxlib/store/settings.h"
 #include "kxlib/threads/pool.h"
 #include "libs/libovserver/database.h"
+#include "programs/ovslave/kept_files.h"
+#include "programs/ovslave/kept_items.h"
 #include "programs/ovslave/slots.h"
 #include "programs/ovslave/start_job.h"
 #include "shared/daemon/daemon.h"
@@ -13,8 +15,6 @@
 #include "shared/daemon/download_extras.h"
 #include "shared/daemon/rpc_service.h"
 #include "shared/render/process.h"
-
-#include <filesystem>
 
 namespace {
 
@@ -58,20 +58,17 @@ PRODUCTINFO nodeInfo()
     return info;
 }
 
-// Answers first: a master that sends the next job at once finds the slot told.
 int cancelCall(KXRPC& peer)
 {
     unsigned job_id = 0, queue = 0;
-    const int read = peer.ReadULong(job_id) || peer.ReadULong(queue) ? -1 : 0;
-    peer.WriteRPC(read ? RPC_ERROR : RPC_OK);
-    if (read || peer.WriteFlush()) return -1;
-    return cancelJob(static_cast<KXQUEUE>(queue), job_id) ? 0 : -1;
+    const bool read = peer.ReadULong(job_id) == 0 && peer.ReadULong(queue) == 0;
+    peer.WriteRPC(read ? RPC_OK : RPC_ERROR);
+    return read && cancelJob(static_cast<KXQUEUE>(queue), job_id) ? 0 : -1;
 }
 
 int KXInitialiseSlave()
 {
-    std::error_code ignored;
-    std::filesystem::remove_all("lib/icc/_slave_icc_dir_", ignored);       // profiles of masters
+    dropAllKeptFiles();
     KXInitialiseSlots();
     KXInitialiseJobReports();
     const RPCPROCEDURES procedures{
@@ -86,7 +83,7 @@ int KXInitialiseSlave()
         KXLOG(LOG_LEVEL_ERROR, "Could not launch %s", what);
         return -1;
     };
-    if (!threadpoolExecute([procedures](ABORTFLAG& abort) { ServerRPCThread(procedures, abort); })) return failed("SlaveRPCThread");
+    if (startRPCService(procedures)) return failed("SlaveRPCThread");
     if (!threadpoolExecute([](ABORTFLAG& abort) { BroadcastThread(clusterPort(), abort, nodeInfo); })) return failed("BroadcastThread");
     return 0;
 }
@@ -110,6 +107,15 @@ constexpr STARTSTEP steps[] = {
     {10, "Initialisation complete"},
 };
 
+// What no job of a master has used for so long goes.
+void dropKept(std::chrono::seconds unused_for)
+{
+    dropKeptItems(unused_for);
+    dropKeptFiles(unused_for);
+}
+
+void housekeeping() { dropKept(std::chrono::minutes(10)); }
+
 void ovslave_shutdown()
 {
     KXAbort(server_shutting_down);
@@ -117,6 +123,7 @@ void ovslave_shutdown()
     cancelAllJobs();
     threadpoolAbort();
     threadpoolWait(std::chrono::hours(1));   // the timer ends it before
+    dropKept(std::chrono::seconds(0));
     KXShutdownJobQueue();
     KXDBFlushCache();
     KXCloseDB();
@@ -127,5 +134,5 @@ void ovslave_shutdown()
 
 int ovslave(int argc, char** argv)
 {
-    return runDaemon({"ovslave", KXROLE_SLAVE, steps, logKeepTime, [] {}, ovslave_shutdown}, argc, argv);
+    return runDaemon({"ovslave", KXROLE_SLAVE, steps, logKeepTime, housekeeping, ovslave_shutdown}, argc, argv);
 }

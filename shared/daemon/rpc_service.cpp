@@ -16,14 +16,17 @@
 
 namespace {
 
-int answer(KXRPC& peer, unsigned word)
+bool isInWorkDirectories(const std::string& path)
 {
-    return peer.WriteRPC(word);
+    const SERVERVARIABLES& v = *KXGetVariables();
+    const std::array open{v.spool_dir, v.print_dir, v.drop_dir, v.temp_dir,
+                          std::string("lib/icc"), v.icc_monitor_dir, v.icc_printer_dir, v.icc_match_dir};
+    return !KXResolveInside(path, open).empty();
 }
 
 int getSpeed(KXRPC& peer)
 {
-    answer(peer, RPC_OK);
+    peer.WriteRPC(RPC_OK);
     return peer.WriteString(std::to_string(KXOVmips()));
 }
 
@@ -33,13 +36,13 @@ int logError(KXRPC& peer)
     std::string module, routine, text;
     if (peer.ReadULong(level) || peer.ReadString(module) || peer.ReadString(routine) || peer.ReadString(text)) return -1;
     LogError(module, routine, static_cast<int>(std::clamp<unsigned>(level, LOG_LEVEL_ERROR, LOG_LEVEL_DETAIL)), text);
-    return answer(peer, RPC_OK);
+    return peer.WriteRPC(RPC_OK);
 }
 
 int lockVariables(KXRPC& peer, const ABORTFLAG& abort)
 {
     const std::unique_lock lock(KXGetVariables()->lock);
-    answer(peer, RPC_OK);
+    peer.WriteRPC(RPC_OK);
     const int result = peer.WriteFlush();
     KX_sleepCancelAllowed(std::chrono::milliseconds(50), &abort);
     return result;
@@ -49,7 +52,7 @@ RPCPROCEDURES commonProcedures()
 {
     return {
         {SLAVEPROC_GET_SPEED, [](KXRPC& peer, const ABORTFLAG&) { return getSpeed(peer); }},
-        {SLAVEPROC_GET_FILE, [](KXRPC& peer, const ABORTFLAG&) { return SlaveProcGetFile(peer); }},
+        {SLAVEPROC_GET_FILE, [](KXRPC& peer, const ABORTFLAG&) { return SlaveProcGetFile(peer, isInWorkDirectories); }},
         {SLAVEPROC_PUT_FILE, [](KXRPC& peer, const ABORTFLAG&) {
             std::string target;
             return SlaveProcPutFile(peer, target);
@@ -57,7 +60,7 @@ RPCPROCEDURES commonProcedures()
         {SLAVEPROC_GET_PATH, [](KXRPC& peer, const ABORTFLAG&) { return SlaveProcGetPath(peer); }},
         {SLAVEPROC_LOG_ERROR, [](KXRPC& peer, const ABORTFLAG&) { return logError(peer); }},
         {SLAVEPROC_LOCK_VARIABLES, lockVariables},
-        {SLAVEPROC_PING, [](KXRPC& peer, const ABORTFLAG&) { return answer(peer, RPC_OK); }},
+        {SLAVEPROC_PING, [](KXRPC& peer, const ABORTFLAG&) { return peer.WriteRPC(RPC_OK); }},
     };
 }
 
@@ -79,20 +82,58 @@ std::string reserve(const std::string& name)
     return {};
 }
 
+struct RPCSERVICE {
+    KXLISTENER listener;
+    RPCPROCEDURES procedures;
+    std::function<void(KXRPC& peer)> ended;
+};
+
+void ServerRPCHandler(const RPCSERVICE& service, const KXPEER& peer, ABORTFLAG& abort)
+{
+    KXRPC connection(peer, abort);
+    serveCalls(connection, service.procedures, abort);
+    if (service.ended) service.ended(connection);
+}
+
+void ServerRPCThread(const std::shared_ptr<RPCSERVICE>& service, ABORTFLAG& abort)
+{
+    while (abort >= 0) {
+        std::optional<KXPEER> peer = service->listener.accept(std::chrono::seconds(300), abort);
+        if (!peer) continue;
+        if (KXPeerAllowed(*peer)) {
+            if (threadpoolExecute([service, peer = *peer](ABORTFLAG& stop) { ServerRPCHandler(*service, peer, stop); })) continue;
+            KXLOG(LOG_LEVEL_ERROR, "Could not launch slaveport thread");
+        }
+        KX_closesocket(peer->socket);
+    }
+    service->listener.close();
+}
+
+// Negative: the connection ends, as it does after an exception.
+int runProcedure(const RPCPROCEDURE& procedure, KXRPC& peer, const ABORTFLAG& abort)
+{
+    try {
+        return procedure.run(peer, abort);
+    } catch (const std::bad_alloc&) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot allocate memory");
+    } catch (const std::exception& error) {
+        KXLOG(LOG_LEVEL_ERROR, "%s", error.what());
+    }
+    peer.Abort();                            // half an answer is none
+    return -1;
+}
+
 }  // namespace
 
 unsigned clusterPort() { return KXGetVariables()->port + 3u; }
 
-int SlaveProcGetFile(KXRPC& peer, const std::vector<std::string>& named)
+int SlaveProcGetFile(KXRPC& peer, const std::function<bool(const std::string& path)>& given)
 {
     std::string path;
     if (peer.ReadString(path)) return -1;
-    const SERVERVARIABLES& v = *KXGetVariables();
-    const std::array open{v.spool_dir, v.print_dir, v.drop_dir, v.temp_dir, std::string("lib/icc"), v.icc_monitor_dir, v.icc_printer_dir, v.icc_match_dir};
     std::error_code missing;
-    const bool allowed = std::ranges::find(named, path) != named.end() || !KXResolveInside(path, open).empty();
-    if (!allowed || !std::filesystem::is_regular_file(path, missing)) return answer(peer, RPC_ERROR);
-    answer(peer, RPC_OK);
+    if (!given(path) || !std::filesystem::is_regular_file(path, missing)) return peer.WriteRPC(RPC_ERROR);
+    peer.WriteRPC(RPC_OK);
     peer.WriteFile(path);
     return peer.alive() ? 0 : -1;
 }
@@ -103,12 +144,12 @@ int SlaveProcPutFile(KXRPC& peer, std::string& target)
     if (peer.ReadString(path)) return -1;
     const std::string name = path.substr(path.rfind('/') + 1);
     target = isPlainFileName(name) ? reserve(name) : "";
-    if (target.empty()) return answer(peer, RPC_ERROR);
-    answer(peer, RPC_OK);
+    if (target.empty()) return peer.WriteRPC(RPC_ERROR);
+    peer.WriteRPC(RPC_OK);
     peer.WriteString(target);
     if (peer.WriteFlush() == 0 && peer.GetFile(target) == 0) return 0;
     std::error_code ignored;
-    std::filesystem::remove(target, ignored);
+    std::filesystem::remove(std::exchange(target, {}), ignored);
     return -1;
 }
 
@@ -116,12 +157,12 @@ int SlaveProcGetPath(KXRPC& peer)
 {
     unsigned selector = 0;
     if (peer.ReadULong(selector)) {
-        answer(peer, RPC_ERROR);
+        peer.WriteRPC(RPC_ERROR);
         return -1;
     }
     const SERVERVARIABLES& v = *KXGetVariables();
     const std::string* const directories[] = {&v.spool_dir, &v.print_dir, &v.temp_dir, &v.drop_dir, &v.root};
-    answer(peer, RPC_OK);
+    peer.WriteRPC(RPC_OK);
     if (selector >= 5 && selector <= RPCPATH_ICC) return peer.WriteString("lib/icc");
     return peer.WriteString(selector < std::size(directories) ? *directories[selector] : v.temp_dir);
 }
@@ -137,36 +178,23 @@ void serveCalls(KXRPC& peer, const RPCPROCEDURES& procedures, const ABORTFLAG& a
         unsigned number = 0;
         if (peer.ReadULong(number)) return;
         const auto procedure = std::ranges::find(procedures, number, &RPCPROCEDURE::number);
-        const int result = procedure == procedures.end() ? 0 : procedure->run(peer, abort);
+        if (procedure == procedures.end())
+            KXLOG(LOG_LEVEL_ERROR, "Unknown RPC request, datatype = %u, length = %u, procnum = %u", header.datatype, header.length, number);
+        const int result = procedure == procedures.end() ? 0 : runProcedure(*procedure, peer, abort);
         if (peer.WriteFlush() || result < 0) return;
     }
 }
 
-void ServerRPCThread(const RPCPROCEDURES& own, ABORTFLAG& abort, const std::function<void(KXRPC& peer)>& ended)
+int startRPCService(const RPCPROCEDURES& own, const std::function<void(KXRPC& peer)>& ended)
 {
-    const auto procedures = std::make_shared<RPCPROCEDURES>(own);
-    for (RPCPROCEDURE& common : commonProcedures()) procedures->push_back(std::move(common));
-    KXLISTENER listener;
-    if (listener.open(clusterPort(), 5) != 0) {
+    constexpr int backlog = 64;              // a master connects for all slots of a node at once
+    const auto service = std::make_shared<RPCSERVICE>();
+    service->procedures = own;
+    for (RPCPROCEDURE& common : commonProcedures()) service->procedures.push_back(std::move(common));
+    service->ended = ended;
+    if (service->listener.open(clusterPort(), backlog) != 0) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot listen on port %u", clusterPort());
-        return;
+        return 0;
     }
-    while (abort >= 0) {
-        const std::optional<KXPEER> peer = listener.accept(std::chrono::seconds(300), abort);
-        if (!peer) continue;
-        if (!KXPeerAllowed(*peer)) {
-            int socket = peer->socket;
-            KX_closesocket(socket);
-            continue;
-        }
-        const auto task = threadpoolExecute([peer = *peer, procedures, ended](ABORTFLAG& stop) {
-            KXRPC connection(peer, stop);
-            serveCalls(connection, *procedures, stop);
-            if (ended) ended(connection);
-        });
-        if (task) continue;
-        KXLOG(LOG_LEVEL_ERROR, "Could not launch slaveport thread");
-        int socket = peer->socket;
-        KX_closesocket(socket);
-    }
+    return threadpoolExecute([service](ABORTFLAG& abort) { ServerRPCThread(service, abort); }) ? 0 : -1;
 }

@@ -14,7 +14,8 @@ enum : unsigned {
     SLAVEPROC_JOB_FINALISE = 13, SLAVEPROC_GET_PATH = 14, SLAVEPROC_SUBMIT_FILE = 15, SLAVEPROC_PUT_ICC_PROFILE = 16,
     SLAVEPROC_SUBMIT_FILE_AS_PUBLICATION = 17, SLAVEPROC_RM_FILE = 18, SLAVEPROC_ATTACH_CLIENT = 19,
     SLAVEPROC_SUBMIT_FILE_AS_PUBLICATION_RETURN_JOBID = 20, SLAVEPROC_LOG_ERROR = 21, SLAVEPROC_NOOP = 22,
-    SLAVEPROC_CREATE_ASSET_FROM_FILE = 23, SLAVEPROC_LIST_CLIENTS = 24, SLAVEPROC_LOCK_VARIABLES = 26, SLAVEPROC_PING = 27
+    SLAVEPROC_CREATE_ASSET_FROM_FILE = 23, SLAVEPROC_LIST_CLIENTS = 24, SLAVEPROC_LOCK_VARIABLES = 26, SLAVEPROC_PING = 27,
+    SLAVEPROC_GET_FILE_DIGEST = 28
 };
 enum : unsigned { RPCPATH_SPOOL = 0, RPCPATH_PRINT = 1, RPCPATH_DROP = 3, RPCPATH_ROOT = 4, RPCPATH_ICC = 7 };   // others: production-temporary
 
@@ -30,11 +31,11 @@ using RPCPROCEDURES = std::vector<RPCPROCEDURE>;
 // Serves one call after the other until the peer, a procedure or the abort flag ends the connection. Unknown numbers get no answer.
 void serveCalls(KXRPC& peer, const RPCPROCEDURES& procedures, const ABORTFLAG& abort);
 
-// The listener: each connection is served by a task of its own. `ended` hears of a connection before it goes.
-void ServerRPCThread(const RPCPROCEDURES& own, ABORTFLAG& abort, const std::function<void(KXRPC& peer)>& ended = {});
+// Opens the port and serves it until the tasks are aborted, each connection in a task of its own. `ended` hears of a connection
+// before it goes. A port that is taken is logged, and the daemon does without. -1: no thread can be had.
+int startRPCService(const RPCPROCEDURES& own, const std::function<void(KXRPC& peer)>& ended = {});
 
-// Sends files of the work directories and profiles, and beyond them only those of `named`.
-int SlaveProcGetFile(KXRPC& peer, const std::vector<std::string>& named = {});
-// Takes a file into the print directory. `target` is its path there, also when it didn't arrive whole.
+int SlaveProcGetFile(KXRPC& peer, const std::function<bool(const std::string& path)>& given);
+// Takes a file into the print directory. `target` is its path there; empty: it was refused or didn't arrive whole.
 int SlaveProcPutFile(KXRPC& peer, std::string& target);
 int SlaveProcGetPath(KXRPC& peer);

@@ -178,7 +178,6 @@ void attachPagesetupAndMediaToKXJOB(KXJOB& job, const PAGESETUP& pagesetup)
 void beginJobStep(KXJOB& job, const PAGESETUP& pagesetup)
 {
     job.log.clear();
-    if (render_slave) return;
     attachPagesetupAndMediaToKXJOB(job, pagesetup);
-    job.submit_time = std::time(nullptr);
+    if (!render_slave) job.submit_time = std::time(nullptr);
 }

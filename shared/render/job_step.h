@@ -16,7 +16,7 @@ void attachPagesetupAndMediaToKXJOB(KXJOB& job, const PAGESETUP& pagesetup);
 int KXUpdateJobProgress(KXJOB& job, double value);
 
 // The pages are about to be made: the job carries its set-ups, and its messages and time are those of this run.
-// On a render slave it came with them, and its time began when the master handed it over.
+// On a render slave its time began when the master handed it over.
 void beginJobStep(KXJOB& job, const PAGESETUP& pagesetup);
 // Write the job back: as it is, as one that waits again after a stop, as failed.
 void updateJobStep(KXJOB& job, unsigned percent);

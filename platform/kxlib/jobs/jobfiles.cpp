@@ -9,8 +9,12 @@
 #include <array>
 #include <cerrno>
 #include <cstring>
+#include <fcntl.h>
 #include <filesystem>
+#include <map>
+#include <sys/file.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -42,6 +46,20 @@ void forgetFiles(RIPJOBPAGE& page)
     page.received_files.clear();
     page.further_files.clear();
     page.size = 0;
+}
+
+// False: the daemon of another installation works in that directory too, and what looks left over may be its work. From here on
+// others hear the same of us.
+bool isOursAlone(const std::string& directory)
+{
+    static std::map<std::string, int> held;
+    std::error_code error;
+    const auto [entry, is_new] = held.try_emplace(fs::weakly_canonical(directory, error), -1);
+    if (!is_new) ::close(entry->second);
+    const int lock = entry->second = ::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const bool alone = ::flock(lock, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+    ::flock(lock, LOCK_SH);
+    return alone;
 }
 
 }  // namespace
@@ -120,7 +138,7 @@ void removeLeftovers(const std::function<bool(const std::string& name)>& named)
             if (left && !named(entry.name)) fs::remove_all(path, error);
         }
     };
-    tidy(tidy, v.spool_dir, true, true);
-    tidy(tidy, v.print_dir, false, false);
-    tidy(tidy, v.temp_dir, false, true);
+    if (isOursAlone(v.spool_dir)) tidy(tidy, v.spool_dir, true, true);
+    if (isOursAlone(v.print_dir)) tidy(tidy, v.print_dir, false, false);
+    if (isOursAlone(v.temp_dir)) tidy(tidy, v.temp_dir, false, true);
 }

@@ -10,10 +10,14 @@
 #include <array>
 #include <charconv>
 #include <cstring>
+#include <fcntl.h>
 #include <filesystem>
+#include <netinet/tcp.h>
 #include <sstream>
+#include <sys/sendfile.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 using namespace std::chrono_literals;
 
@@ -22,6 +26,30 @@ namespace {
 constexpr std::size_t longest_frame = (64 << 20) + (64 << 10), longest_string = 1023, block = 1 << 20;
 constexpr std::uint64_t unreadable = ~std::uint64_t{0};    // size of a file that the sender can't read
 constexpr auto longest_send = 90s;
+constexpr int longest_silence = 5;                         // seconds
+
+// Something has been sent to the machine again and again, and nothing has come from it. A program that doesn't read for a while is
+// not silent: its machine answers for it.
+bool isSilent(int socket)
+{
+    tcp_info info{};
+    socklen_t size = sizeof info;
+    if (::getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) != 0) return false;
+    const bool asked = info.tcpi_retransmits > 0 || info.tcpi_probes > 1;
+    return asked && std::min(info.tcpi_last_ack_recv, info.tcpi_last_data_recv) >= longest_silence * 1000u;
+}
+
+bool writeAll(int file, const char* data, std::size_t size)
+{
+    while (size > 0) {
+        const ssize_t written = ::write(file, data, size);
+        if (written < 0 && errno == EINTR) continue;
+        if (written <= 0) return false;
+        data += written;
+        size -= static_cast<std::size_t>(written);
+    }
+    return true;
+}
 
 // 16 bytes; an IPv4 address as "::ffff:a.b.c.d".
 std::optional<std::array<std::uint8_t, 16>> addressBytes(const std::string& text)
@@ -100,9 +128,50 @@ void KXRPC::Abort()
     ::shutdown(peer_.socket, SHUT_RDWR);               // ends every wait on it
 }
 
+void KXRPC::watchPeer()
+{
+    const struct { int option, value; } probes[] = {{TCP_KEEPIDLE, 1}, {TCP_KEEPINTVL, 1}, {TCP_KEEPCNT, longest_silence}};
+    for (const auto& [option, value] : probes) ::setsockopt(peer_.socket, IPPROTO_TCP, option, &value, sizeof value);
+    watched_ = true;
+}
+
+// Calls `move(bytes that are left)`, which answers as send and recv do, until none are left. `atMost`: of a wait in between.
+template <class Move> int KXRPC::transfer(std::uint64_t size, short event, std::chrono::milliseconds atMost, Move move)
+{
+    std::chrono::milliseconds patience = atMost;
+    while (size > 0) {
+        if (!alive_ || abort_ != 0) return end();
+        const ssize_t moved = move(size);
+        if (moved > 0) {
+            size -= static_cast<std::uint64_t>(moved);
+            patience = atMost;
+            continue;
+        }
+        if (moved == 0 || (errno != EAGAIN && errno != EINTR)) return end();
+        const std::chrono::milliseconds step = watched_ ? std::min(patience, 500ms) : patience;
+        pollfd ready{peer_.socket, event, 0};
+        if (KXPoll({&ready, 1}, step, &abort_) != 0) continue;
+        patience -= step;
+        if (patience <= 0ms || isSilent(peer_.socket)) return end();
+    }
+    return 0;
+}
+
 int KXRPC::receive(void* to, std::size_t size, std::chrono::milliseconds atMost)
 {
-    return alive_ && KX_recvAll(peer_.socket, to, size, atMost, &abort_) == 0 ? 0 : end();
+    char* const end = static_cast<char*>(to) + size;
+    return transfer(size, POLLIN, atMost, [&](std::size_t left) { return ::recv(peer_.socket, end - left, left, MSG_DONTWAIT); });
+}
+
+int KXRPC::receiveInto(int file, std::uint64_t size)
+{
+    std::vector<char> buffer(std::min<std::uint64_t>(size, block));
+    return transfer(size, POLLIN, timeout_, [&](std::uint64_t left) -> ssize_t {
+        const ssize_t got = ::recv(peer_.socket, buffer.data(), std::min<std::uint64_t>(left, block), MSG_DONTWAIT);
+        if (got <= 0 || writeAll(file, buffer.data(), static_cast<std::size_t>(got))) return got;
+        KXLOG(LOG_LEVEL_ERROR, "Cannot write a file from %s: %s", peer_.address.c_str(), std::strerror(errno));
+        return 0;
+    });
 }
 
 // Takes in the next frame. Its memory grows with what arrives.
@@ -196,15 +265,16 @@ int KXRPC::GetFile(const std::string& to)
         KXLOG(LOG_LEVEL_ERROR, "No space for %s, which has %llu bytes", to.c_str(), static_cast<unsigned long long>(size));
         return end();
     }
-    KXREPLACEFILE file(to);
-    if (!file.stream()) return end();
-    std::vector<char> buffer(block);
-    while (size > 0) {
-        const int got = alive_ ? KX_recv(peer_.socket, buffer.data(), std::min<std::uint64_t>(size, block), timeout_, &abort_) : KX_ABORTED;
-        if (got <= 0 || std::fwrite(buffer.data(), 1, static_cast<std::size_t>(got), file.stream()) != static_cast<std::size_t>(got)) return end();
-        size -= static_cast<std::uint64_t>(got);
+    std::string beside = to + ".XXXXXX.part";              // of this transfer alone, whoever else sends that name
+    const int file = ::mkostemps(beside.data(), std::strlen(".part"), O_CLOEXEC);
+    if (file >= 0) {
+        ::fchmod(file, 0660);
+        const bool arrived = receiveInto(file, size) == 0;
+        if (::close(file) == 0 && arrived && std::rename(beside.c_str(), to.c_str()) == 0) return 0;
     }
-    return file.commit() == 0 ? 0 : end();
+    if (alive_) KXLOG(LOG_LEVEL_ERROR, "Cannot write %s: %s", to.c_str(), std::strerror(errno));
+    if (file >= 0) ::unlink(beside.c_str());
+    return end();
 }
 
 int KXRPC::WriteCall(unsigned procedure)
@@ -261,7 +331,9 @@ int KXRPC::sendFrame(unsigned datatype, const KXMEMBUF& content)
     frame.putULong(datatype);
     frame.putULong(static_cast<std::uint32_t>(content.size()));
     frame.append(content.ptr(), content.size());
-    return alive_ && KX_send(peer_.socket, frame.ptr(), frame.size(), longest_send, &abort_) == 0 ? 0 : end();
+    return transfer(frame.size(), POLLOUT, longest_send, [&](std::size_t left) {
+        return ::send(peer_.socket, frame.ptr() + frame.size() - left, left, MSG_DONTWAIT | MSG_NOSIGNAL);
+    });
 }
 
 int KXRPC::WriteFlush()
@@ -283,20 +355,17 @@ int KXRPC::WriteFile(const std::string& from)
     const KXFILE file = KX_fopen(from, "rb");
     struct stat info;
     const bool readable = file && ::fstat(::fileno(file.get()), &info) == 0 && S_ISREG(info.st_mode);
-    std::uint64_t left = readable ? static_cast<std::uint64_t>(info.st_size) : unreadable;
-    KXMEMBUF size;
-    size.putULongLong(left);
-    if (sendFrame(RPC_FILE, size) != 0) return -1;
+    const std::uint64_t size = readable ? static_cast<std::uint64_t>(info.st_size) : unreadable;
+    KXMEMBUF head;
+    head.putULongLong(size);
+    if (sendFrame(RPC_FILE, head) != 0) return -1;
     if (!readable) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot read %s to send it", from.c_str());
         return -1;
     }
-    std::vector<char> buffer(block);
-    while (left > 0) {
-        const std::size_t got = std::fread(buffer.data(), 1, std::min<std::uint64_t>(left, block), file.get());
-        if (got == 0) KXLOG(LOG_LEVEL_ERROR, "File %s ended early", from.c_str());
-        if (got == 0 || KX_send(peer_.socket, buffer.data(), got, longest_send, &abort_) != 0) return end();
-        left -= got;
-    }
-    return 0;
+    return transfer(size, POLLOUT, longest_send, [&](std::uint64_t left) {
+        const ssize_t sent = ::sendfile(peer_.socket, ::fileno(file.get()), nullptr, std::min<std::uint64_t>(left, 8 * block));
+        if (sent == 0) KXLOG(LOG_LEVEL_ERROR, "File %s ended early", from.c_str());
+        return sent;
+    });
 }

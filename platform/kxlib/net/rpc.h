@@ -45,10 +45,12 @@ public:
     int  WriteString(const std::string& text);         // cut at 1023 bytes, between characters
     int  WritePacketable(const PACKETITEM& item);
     int  WriteFlush();
-    int  WriteFile(const std::string& from);           // flushes first. -1 also when the file can't be read
+    int  WriteFile(const std::string& from);           // flushes first. -1 also when the file can't be read. Needs SIGPIPE ignored
 
     std::mutex& call() { return call_; }
     void setTimeout(std::chrono::seconds atMost) { timeout_ = atMost; }    // for each read after a header; 120 at first
+    // From here on a machine that has been silent for five seconds has gone, whatever is waited for. One that is only busy hasn't.
+    void watchPeer();
     void Abort();                                      // any thread: reads and writes end
     bool alive() const { return alive_; }
     const KXPEER& peer() const { return peer_; }
@@ -56,7 +58,9 @@ public:
 
 private:
     int  end();
+    template <class Move> int transfer(std::uint64_t size, short event, std::chrono::milliseconds atMost, Move move);
     int  receive(void* to, std::size_t size, std::chrono::milliseconds atMost);
+    int  receiveInto(int file, std::uint64_t size);
     int  readFrame(std::chrono::milliseconds atMost);
     bool open();                                       // a frame to read from
     int  sendFrame(unsigned datatype, const KXMEMBUF& content);
@@ -65,6 +69,7 @@ private:
     const ABORTFLAG& abort_;
     std::atomic<bool> alive_ = true;
     std::chrono::milliseconds timeout_ = std::chrono::seconds{120};
+    bool watched_ = false;
     std::mutex call_;
     RPCHEADER header_;                                 // of the open frame
     KXMEMBUF in_, out_;

@@ -11,6 +11,7 @@
 #include "shared/daemon/rpc_service.h"
 
 #include <algorithm>
+#include <cmath>
 #include <ctime>
 
 namespace {
@@ -53,12 +54,14 @@ void loadPool(PRODUCTINFO& entry)
 }
 
 class ALLSCHEDULERLOCKS {
-    const std::scoped_lock<std::mutex> image{jobschedulerLock(QUEUE_IMAGE)}, render{jobschedulerLock(QUEUE_RENDER)};
+    const std::lock_guard<std::mutex> image_{jobschedulerLock(QUEUE_IMAGE)};
+    const std::lock_guard<std::mutex> render_{jobschedulerLock(QUEUE_RENDER)};
+    const std::lock_guard<std::mutex> asset_{jobschedulerLock(QUEUE_ASSET)};
 };
 
 void setLimits(CLUSTERNODE& node)
 {
-    const unsigned most = 2 * std::max(1u, node.product.cpus);
+    const unsigned most = 2 * std::clamp(node.product.cpus, 1u, 4096u);
     const struct { SLAVESLOTS& table; unsigned limit; } kinds[] = {
         {node.image, node.product.image_limit}, {node.render, node.product.render_limit}, {node.asset, node.product.asset_limit}};
     for (const auto& [table, limit] : kinds) {
@@ -79,29 +82,57 @@ void wakeSchedulers()
     for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_ASSET, QUEUE_RENDER}) KXJOBNotifyQueueListeners(queue);
 }
 
-std::atomic<std::int64_t> last_slave_offline_check = 0;
+using CLOCK = std::chrono::steady_clock;
+constexpr std::chrono::seconds between_probes(120);
+std::atomic<CLOCK::time_point> last_slave_offline_check = CLOCK::now() - between_probes;
 
-void probe(bool force)
+// At the start those are logged that don't answer, later those that do.
+void probe(CLUSTERNODE& node, const PRODUCTINFO& entry, bool at_start)
 {
-    std::vector<std::pair<std::shared_ptr<CLUSTERNODE>, PRODUCTINFO>> offline;
+    const std::optional<PRODUCTINFO> answer = KX_getProductInfo(entry.host, clusterPortOf(entry), std::chrono::seconds(2));
+    if (!answer || answer->product != expectedProduct()) {
+        if (at_start) KXLOG(LOG_LEVEL_SERVER, "Cluster Node %s has gone offline", nodeNameOf(entry).c_str());
+        return;
+    }
     {
         const ALLSCHEDULERLOCKS locks;
-        for (const auto& node : slave_list)
-            if (!node->online) offline.emplace_back(node, node->product);
+        node.online = true;
+        node.online_since = std::time(nullptr);
     }
-    const std::string expected = expectedProduct();
-    for (const auto& [node, product] : offline) {
-        const std::optional<PRODUCTINFO> answer = KX_getProductInfo(product.host, clusterPortOf(product), std::chrono::seconds(2));
-        const bool online = answer && !expected.empty() && answer->product == expected;
-        if (online) {
-            const ALLSCHEDULERLOCKS locks;
-            node->online = true;
-            node->online_since = std::time(nullptr);
-        }
-        if (online != force) KXLOG(LOG_LEVEL_SERVER, online ? "Cluster Node %s is now online" : "Cluster Node %s has gone offline", product.node_name.c_str());
-    }
-    last_slave_offline_check = std::time(nullptr);
+    if (!at_start) KXLOG(LOG_LEVEL_SERVER, "Cluster Node %s is now online", nodeNameOf(entry).c_str());
     wakeSchedulers();
+}
+
+// Each in a task of its own: a node that is there doesn't wait for those that aren't.
+void probeNow(bool at_start)
+{
+    const ALLSCHEDULERLOCKS locks;
+    for (const auto& node : slave_list) {
+        if (node->online) continue;
+        last_slave_offline_check = CLOCK::now();
+        threadpoolExecute([node, entry = node->product, at_start](ABORTFLAG&) { probe(*node, entry, at_start); });
+    }
+}
+
+// Under all locks. Nodes that were listed before keep their slots and what is known of them.
+void listNodes(std::vector<PRODUCTINFO> entries, bool all_offline)
+{
+    const std::list<std::shared_ptr<CLUSTERNODE>> before = std::exchange(slave_list, {});
+    for (PRODUCTINFO& entry : entries) {
+        if (isLocal(entry)) {
+            setLocal(std::move(entry));
+            continue;
+        }
+        const auto known = std::ranges::find_if(before, [&](const auto& node) {
+            return node->product.host == entry.host && node->product.port == entry.port;
+        });
+        const auto node = known == before.end() ? std::make_shared<CLUSTERNODE>() : *known;
+        node->online = !all_offline && (node->online || entry.node_flags & NODE_STARTS_ONLINE);
+        node->product = std::move(entry);
+        setLimits(*node);
+        slave_list.push_back(node);
+    }
+    slave_list.sort([](const auto& a, const auto& b) { return std::floor(a->product.speed + 0.5) > std::floor(b->product.speed + 0.5); });
 }
 
 }  // namespace
@@ -116,42 +147,23 @@ void KXFetchAndUpdateSlaveList(bool force)
     std::vector<PRODUCTINFO> entries = readConfiguredNodes();
     for (PRODUCTINFO& entry : entries) loadPool(entry);
     const SYSTEMSETTINGS settings = KXGetSystemSettings().value_or(SYSTEMSETTINGS());
-    bool added = false;
     {
         const ALLSCHEDULERLOCKS locks;
-        std::list<std::shared_ptr<CLUSTERNODE>> before;
-        before.swap(slave_list);
-        for (PRODUCTINFO& entry : entries) {
-            if (isLocal(entry)) {
-                setLocal(std::move(entry));
-                continue;
-            }
-            const auto known = std::ranges::find_if(before, [&](const auto& node) { return node->product.host == entry.host && node->product.port == entry.port; });
-            const auto node = known == before.end() ? std::make_shared<CLUSTERNODE>() : *known;
-            added = added || known == before.end();
-            node->online = !force && (node->online || entry.node_flags & NODE_STARTS_ONLINE);
-            node->product = std::move(entry);
-            setLimits(*node);
-            slave_list.push_back(node);
-        }
-        slave_list.sort([](const auto& a, const auto& b) { return static_cast<int>(a->product.speed + 0.5) > static_cast<int>(b->product.speed + 0.5); });
+        listNodes(std::move(entries), force);
         const unsigned most = 2 * KX_numberOfCPUS();
         local_server.image.limit = local_server.asset.limit = std::min(settings.image_slots, most);
         local_server.render.limit = std::min(settings.render_slots, most);
     }
-    if (added) threadpoolExecute([force](ABORTFLAG&) { probe(force); });
-    else probeOfflineClusterNodes(force);
+    probeNow(force);                           // who has just changed the list shouldn't wait for the next round
     wakeSchedulers();
 }
 
-void probeOfflineClusterNodes(bool force)
+void probeOfflineClusterNodes()
 {
-    const std::int64_t now = std::time(nullptr);
-    if (!force && now - last_slave_offline_check < 120) return;
-    {
-        const ALLSCHEDULERLOCKS locks;
-        if (std::ranges::none_of(slave_list, [](const auto& node) { return !node->online; })) return;
-    }
-    last_slave_offline_check = now;
-    threadpoolExecute([force](ABORTFLAG&) { probe(force); });
+    static std::mutex one_round;
+    const std::lock_guard lock(one_round);
+    if (CLOCK::now() - last_slave_offline_check.load() >= between_probes) probeNow(false);
 }
+
+unsigned clusterPortOf(const PRODUCTINFO& node) { return node.port ? node.port : clusterPort(); }
+const std::string& nodeNameOf(const PRODUCTINFO& node) { return node.node_name.empty() ? node.host : node.node_name; }

@@ -8,7 +8,6 @@
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
 #include "kxlib/system/text.h"
-#include "kxlib/threads/pool.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/clients/client_list.h"
 #include "programs/ovserver/cluster.h"
@@ -17,10 +16,8 @@
 #include "programs/ovserver/scheduler/scheduler.h"
 #include "programs/ovserver/security.h"
 #include "shared/daemon/rpc_service.h"
-#include "shared/render/process.h"
 
 #include <algorithm>
-#include <array>
 #include <ctime>
 #include <filesystem>
 
@@ -88,6 +85,24 @@ int readArguments(KXRPC& peer, FORM form, std::string& file, KXJOB& job)
     return peer.ReadULong(job.flags) || peer.ReadULong(job.flags2) ? -1 : 0;
 }
 
+KXJOB jobAskedFor(const KXJOB& asked, int connection, const std::string& file, const std::string& spool_path, const OWNERSHIP& owner)
+{
+    const std::string name = StripTrailingFileExtensions(file.substr(file.rfind('/') + 1));
+    KXJOB job = makeIncomingJob(name, CmdPortGetAndAllocateOriginatorString(connection, file), spool_path, 0, asked.pagesetup_key, owner);
+    job.copies = asked.copies;
+    job.media_key = asked.media_key;
+    job.jobticket_key = asked.jobticket_key;
+    job.jobticket = asked.jobticket;
+    job.origin_key = asked.origin_key;
+    job.origin_id = asked.origin_id;
+    job.publication_name = asked.publication_name;
+    job.publication_hash = asked.publication_hash;
+    if (!asked.input_pages.empty()) job.input_pages.front().page_number = asked.input_pages.front().page_number;
+    job.flags = (asked.flags & ~unsigned(JOB_J4)) | (loginOfConnection(connection).j4 ? unsigned(JOB_J4) : 0u);
+    job.flags2 = asked.flags2;
+    return job;
+}
+
 // Takes a document in as a job of the spool queue. 0: it has moved on; `id` is its job.
 int submitFile(KXRPC& peer, FORM form, unsigned& id)
 {
@@ -102,24 +117,12 @@ int submitFile(KXRPC& peer, FORM form, unsigned& id)
 
     const std::string path = GetScratchFile(KXGetVariables()->spool_dir + "/submit", ".spl");
     if (path.empty()) return refuse(peer);
-    const std::string name = StripTrailingFileExtensions(file.substr(file.rfind('/') + 1));
-    KXJOB job = makeIncomingJob(name, CmdPortGetAndAllocateOriginatorString(peer.attached_id, file), path, 0, asked.pagesetup_key, owner);
-    job.copies = asked.copies;
-    job.media_key = asked.media_key;
-    job.jobticket_key = asked.jobticket_key;
-    job.jobticket = asked.jobticket;
-    job.origin_key = asked.origin_key;
-    job.origin_id = asked.origin_id;
-    job.publication_name = asked.publication_name;
-    job.publication_hash = asked.publication_hash;
-    if (!asked.input_pages.empty()) job.input_pages.front().page_number = asked.input_pages.front().page_number;
-    job.flags = (asked.flags & ~unsigned(JOB_J4)) | (loginOfConnection(peer.attached_id).j4 ? unsigned(JOB_J4) : 0u);
-    job.flags2 = asked.flags2;
-    const char* const problem = jobtickets_are_immutable_static && loadJobticketIntoKXJOB(job) ? "Failed to resolve jobticket"
-                              : KXJobAddToQueue(job) ? "Failed to add job to queue" : nullptr;
-    if (problem) {
-        fs::remove(path);
-        return refuse(peer, problem);
+    KXJOB job = jobAskedFor(asked, peer.attached_id, file, path, owner);
+    const bool has_ticket = fixJobTicket(job) == 0;
+    if (!has_ticket || KXJobAddToQueue(job)) {
+        std::error_code ignored;
+        fs::remove(path, ignored);
+        return refuse(peer, has_ticket ? "Failed to add job to queue" : nullptr);
     }
 
     id = job.id;
@@ -158,21 +161,33 @@ bool waitASecond(const KXRPC& peer, const ABORTFLAG& abort)
     return KXPoll({&closed, 1}, 1s, &abort) == 0;
 }
 
+// The assets of a document's further pages, in order; empty while one of them is still being made.
+std::optional<std::vector<unsigned>> furtherPagesOf(unsigned id)
+{
+    std::vector<unsigned> pages;
+    for (const auto& job : KXJobGetGenericQueue(QUEUE_ASSET)) {
+        if (job->origin_id != id) continue;
+        if (job->status == JOBSTATUS_ACTIVE || job->status == JOBSTATUS_WAITING) return std::nullopt;
+        pages.push_back(job->id);
+    }
+    return pages;
+}
+
 // Answers when the pages of the document can be used: its job and theirs, then 0. One 0 alone: it failed.
 int createAsset(KXRPC& peer, const ABORTFLAG& abort)
 {
     unsigned id = 0;
     if (submitFile(peer, ASSET, id)) return -1;
-    bool j4 = false;
     while (const auto job = KXJobFindByJobIDReadonly(id)) {
         if (job->status == JOBSTATUS_HELD || job->status == JOBSTATUS_FAILED || job->status == JOBSTATUS_WAITING_MEDIA) return peer.WriteLong(0);
-        j4 = job->flags & JOB_J4;
         if (job->queue == QUEUE_ASSET && job->status == JOBSTATUS_AVAILABLE) break;
         if (!waitASecond(peer, abort)) return -1;
     }
+    std::optional<std::vector<unsigned>> pages;
+    while (!(pages = furtherPagesOf(id)))
+        if (!waitASecond(peer, abort)) return -1;
     peer.WriteLong(static_cast<int>(id));
-    for (const unsigned page : KXJobGetQueueAsJobids(QUEUE_ASSET, j4))
-        if (const auto job = KXJobFindByJobIDReadonly(page); job && job->origin_id == id) peer.WriteLong(static_cast<int>(page));
+    for (const unsigned page : *pages) peer.WriteLong(static_cast<int>(page));
     return peer.WriteLong(0);
 }
 
@@ -183,8 +198,10 @@ std::string profilePath(const std::string& path, bool make_directory)
     const fs::path normal = fs::path(path).lexically_normal();
     if (!path.starts_with("lib/icc/") || normal.generic_string() != path || !normal.has_filename()) return {};
     std::error_code error;
+    const fs::path inside = fs::weakly_canonical(normal, error).lexically_relative(fs::canonical(root, error));
+    if (inside.empty() || *inside.begin() == ".." || inside == ".") return {};        // by a link
     if (make_directory) fs::create_directories(normal.parent_path(), error);
-    return KXResolveInside(path, std::array{std::string(root)}).empty() ? std::string() : path;
+    return fs::is_directory(normal.parent_path(), error) && !fs::is_directory(normal, error) ? path : std::string();
 }
 
 int putProfile(KXRPC& peer)
@@ -276,9 +293,9 @@ const RPCPROCEDURES procedures{
 
 int KXStartCluster()
 {
-    cluster_calls = {.probe_offline = [] { probeOfflineClusterNodes(false); }, .submit = SubmitJobToSlave};
+    cluster_calls = {.probe_offline = probeOfflineClusterNodes, .submit = SubmitJobToSlave};
     KXFetchAndUpdateSlaveList(true);
-    if (threadpoolExecute([](ABORTFLAG& abort) { ServerRPCThread(procedures, abort, detach); })) return 0;
+    if (startRPCService(procedures, detach) == 0) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Could not launch ServerRPCThread");
     return -1;
 }

@@ -1,0 +1,178 @@
+#include "programs/ovserver/cluster/node_calls.h"
+
+#include "kxlib/colour/icc.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/store/store.h"
+#include "programs/ovserver/clients/broadcast.h"
+
+#include <algorithm>
+#include <filesystem>
+
+namespace {
+
+int refuseAndEnd(KXRPC& node)
+{
+    node.WriteRPC(RPC_ERROR);
+    return -1;
+}
+
+std::optional<KXJOB> readJob(KXRPC& node)
+{
+    PACKETITEM item;
+    if (node.ReadPacketable(item) || item.type() != TYPE_KXJOB) return std::nullopt;
+    return std::move(*item.get<TYPE_KXJOB>());
+}
+
+int broadcastChange(KXRPC& node, const ABORTFLAG&)
+{
+    unsigned mask = 0;
+    if (node.ReadULong(mask)) return -1;
+    if (mask) CmdBroadcastChange(mask);
+    return node.WriteRPC(RPC_OK);
+}
+
+}  // namespace
+
+NODECALLS::NODECALLS(KXJOB job, const PACKETITEM& settings) : job_(std::move(job))
+{
+    for (const std::string* const path : pathsOf(job_)) job_files_.insert(*path);
+    allowWhatIsNamedBy(settings);
+    allowWhatIsNamedBy(PACKETITEM::make<TYPE_KXJOB>(job_));
+    eachAttachedItem(job_, [this](const PACKETITEM& item) { allowWhatIsNamedBy(item); });
+}
+
+NODECALLS::~NODECALLS()
+{
+    std::error_code ignored;
+    for (const std::string& path : received_) std::filesystem::remove(path, ignored);
+}
+
+void NODECALLS::keepFilesOf(KXJOB result)
+{
+    for (const std::string* const path : pathsOf(result)) received_.erase(*path);
+}
+
+void NODECALLS::serve(KXRPC& node, const ABORTFLAG& abort)
+{
+    const auto call = [this](int (NODECALLS::*run)(KXRPC&)) {
+        return [this, run](KXRPC& peer, const ABORTFLAG&) { return (this->*run)(peer); };
+    };
+    serveCalls(node, {
+        {SLAVEPROC_JOB_UPDATE,       call(&NODECALLS::jobUpdate)},
+        {SLAVEPROC_GET_DBITEM,       call(&NODECALLS::getItem)},
+        {SLAVEPROC_JOB_FAILED,       call(&NODECALLS::jobFailed)},
+        {SLAVEPROC_CANCEL_JOB,       call(&NODECALLS::jobCancelled)},
+        {SLAVEPROC_GET_FILE,         call(&NODECALLS::getFile)},
+        {SLAVEPROC_PUT_FILE,         call(&NODECALLS::putFile)},
+        {SLAVEPROC_BROADCAST_CHANGE, broadcastChange},
+        {SLAVEPROC_JOB_DONE,         call(&NODECALLS::jobDone)},
+        {SLAVEPROC_JOB_FINALISE,     call(&NODECALLS::finalise)},
+        {SLAVEPROC_GET_PATH,         [](KXRPC& peer, const ABORTFLAG&) { return SlaveProcGetPath(peer); }},
+        {SLAVEPROC_NOOP,             [](KXRPC&, const ABORTFLAG&) { return 0; }},
+        {SLAVEPROC_GET_FILE_DIGEST,  call(&NODECALLS::getFileDigest)},
+    }, abort);
+}
+
+void NODECALLS::allowWhatIsNamedBy(PACKETITEM item)
+{
+    for (const ITEMNAME& name : itemsNamedBy(item)) items_.insert(name);
+    for (const ICCFILE* const profile : profilesOf(item))
+        if (!iccPath(*profile).empty()) item_files_.insert("lib/icc/" + *profile);
+    if (const std::string* const logo = logoOf(item)) item_files_.insert(*logo);
+}
+
+// After the key the node may list the digests of the copies that it has. When one of them is ours, an empty item stands for it,
+// and that digest follows the name.
+int NODECALLS::getItem(KXRPC& node)
+{
+    ITEMNAME wanted;
+    unsigned flags = 0;
+    if (node.ReadULong(wanted.type) || node.ReadULong(flags) || node.ReadKXKEY(wanted.key)) return -1;
+    std::string name;
+    const bool given = items_.contains(wanted) && KXDBFindIdFromKey(wanted.key, wanted.type, &name);
+    const auto item = given ? KXPeekDBItemUsingKey(wanted.key, wanted.type) : nullptr;
+    if (!item) return node.WriteRPC(RPC_ERROR);
+    allowWhatIsNamedBy(*item);
+
+    const std::string digest = digestOf(*item);
+    bool has_it = false;
+    for (std::string had; !has_it && node.ReadString(had) == 0;) has_it = had == digest;
+    node.WriteRPC(RPC_OK);
+    node.WritePacketable(has_it ? PACKETITEM() : *item);
+    node.WriteString(name);
+    return node.WriteString(digest);
+}
+
+int NODECALLS::getFile(KXRPC& node)
+{
+    return SlaveProcGetFile(node, [this](const std::string& path) { return gives(path); });
+}
+
+int NODECALLS::getFileDigest(KXRPC& node)
+{
+    std::string path;
+    if (node.ReadString(path)) return -1;
+    const std::optional<std::string> digest = gives(path) ? digestOfFile(path) : std::nullopt;
+    if (!digest) return node.WriteRPC(RPC_ERROR);
+    node.WriteRPC(RPC_OK);
+    return node.WriteString(*digest);
+}
+
+int NODECALLS::putFile(KXRPC& node)
+{
+    std::string target;
+    const int result = SlaveProcPutFile(node, target);
+    if (!target.empty()) received_.insert(target);
+    return result;
+}
+
+// How far the job is, and what the node has logged for it.
+int NODECALLS::jobUpdate(KXRPC& node)
+{
+    const std::optional<KXJOB> job = readJob(node);
+    if (!job) return refuseAndEnd(node);
+    if (job->id == job_.id) {
+        for (const LOGMESSAGE& message : job->log) LogError(message.module, message.routine, message.level, message.text);
+        const unsigned flags = (job_.flags & ~JOB_SECOND_PHASE) | (job->flags & JOB_SECOND_PHASE);
+        KXJobSetPercentageProcessTimeAndFlags(job_.id, std::min(job->percent, 100u), job->process_time, flags);
+    }
+    return node.WriteRPC(RPC_OK);
+}
+
+int NODECALLS::jobFailed(KXRPC& node)
+{
+    unsigned id = 0;
+    if (node.ReadULong(id)) return -1;
+    if (id == job_.id) report_.failed = true;
+    return node.WriteRPC(RPC_OK);
+}
+
+int NODECALLS::jobCancelled(KXRPC& node)
+{
+    unsigned id = 0, queue = 0;
+    if (node.ReadULong(id) || node.ReadULong(queue)) return refuseAndEnd(node);
+    if (queue != job_.queue) return node.WriteRPC(RPC_ERROR);
+    if (id == job_.id) report_.cancelled = true;
+    return node.WriteRPC(RPC_OK);
+}
+
+int NODECALLS::finalise(KXRPC& node)
+{
+    std::optional<KXJOB> job = readJob(node);
+    if (!job) return refuseAndEnd(node);
+    for (const std::string* const path : pathsOf(*job)) {
+        if (received_.contains(*path) || job_files_.contains(*path)) continue;
+        KXLOG(LOG_LEVEL_ERROR, "Node %s names files that it hasn't sent", job_.node_name.c_str());
+        return refuseAndEnd(node);
+    }
+    report_.results.push_back(std::move(*job));
+    return node.WriteRPC(RPC_OK);
+}
+
+int NODECALLS::jobDone(KXRPC& node)
+{
+    report_.done = true;
+    node.WriteRPC(RPC_OK);
+    return -1;
+}

@@ -1,0 +1,48 @@
+#pragma once
+// What a render node asks of its master while it works on one job, and what it reports. It gets only what that job needs: the files
+// that the job names, the items that the job names or an item that was given before, and their profiles and logos.
+// Nothing here changes the job but its progress, so the node may go at any moment.
+
+#include "shared/daemon/job_needs.h"
+#include "shared/daemon/rpc_service.h"
+
+#include <set>
+#include <string>
+#include <vector>
+
+class NODECALLS {
+public:
+    NODECALLS(KXJOB job, const PACKETITEM& settings);  // as they were sent to the node
+    NODECALLS(const NODECALLS&) = delete;
+    ~NODECALLS();                                      // removes the node's files that nobody has kept
+
+    void serve(KXRPC& node, const ABORTFLAG& abort);   // until the node is done or gone
+    void keepFilesOf(KXJOB result);                    // they belong to a job of the queue now
+
+    struct REPORT {
+        bool done = false;                             // the node has had its last word
+        bool failed = false, cancelled = false;
+        std::vector<KXJOB> results;                    // every path in them is a file that the node has sent or got
+    };
+    const REPORT& report() const { return report_; }
+
+private:
+    void allowWhatIsNamedBy(PACKETITEM item);
+    bool gives(const std::string& path) const { return job_files_.contains(path) || item_files_.contains(path); }
+
+    int getItem(KXRPC& node);
+    int getFile(KXRPC& node);
+    int getFileDigest(KXRPC& node);
+    int putFile(KXRPC& node);
+    int jobUpdate(KXRPC& node);
+    int jobFailed(KXRPC& node);
+    int jobCancelled(KXRPC& node);
+    int finalise(KXRPC& node);
+    int jobDone(KXRPC& node);
+
+    KXJOB job_;
+    std::set<ITEMNAME> items_;
+    std::set<std::string> job_files_, item_files_;
+    std::set<std::string> received_;                   // that no job names yet
+    REPORT report_;
+};
