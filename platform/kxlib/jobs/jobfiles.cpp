@@ -15,6 +15,7 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <utility>
 
 namespace fs = std::filesystem;
 
@@ -48,15 +49,16 @@ void forgetFiles(RIPJOBPAGE& page)
     page.size = 0;
 }
 
+std::map<std::string, int> directory_locks;            // descriptors, by path
+
 // False: the daemon of another installation works in that directory too, and what looks left over may be its work. From here on
 // others hear the same of us.
 bool isOursAlone(const std::string& directory)
 {
-    static std::map<std::string, int> held;
     std::error_code error;
-    const auto [entry, is_new] = held.try_emplace(fs::weakly_canonical(directory, error), -1);
-    if (!is_new) ::close(entry->second);
-    const int lock = entry->second = ::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const auto [entry, is_new] = directory_locks.try_emplace(fs::weakly_canonical(directory, error), -1);
+    if (is_new) entry->second = ::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const int lock = entry->second;
     const bool alone = ::flock(lock, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
     ::flock(lock, LOCK_SH);
     return alone;
@@ -141,4 +143,9 @@ void removeLeftovers(const std::function<bool(const std::string& name)>& named)
     if (isOursAlone(v.spool_dir)) tidy(tidy, v.spool_dir, true, true);
     if (isOursAlone(v.print_dir)) tidy(tidy, v.print_dir, false, false);
     if (isOursAlone(v.temp_dir)) tidy(tidy, v.temp_dir, false, true);
+}
+
+void leaveWorkDirectories()
+{
+    for (const auto& [path, lock] : std::exchange(directory_locks, {})) ::close(lock);
 }

@@ -15,3 +15,4 @@ const PAGEFILE* receivedFile(const KXJOB& job);        // the first one, or null
 // Removes half-written files, empty spool files and scratch directories. `named`: a job names a file of that name, or one
 // in a directory of that name.
 void removeLeftovers(const std::function<bool(const std::string& name)>& named);
+void leaveWorkDirectories();                           // from removeLeftovers until then, no other daemon removes any there

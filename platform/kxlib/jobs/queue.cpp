@@ -562,6 +562,7 @@ void KXShutdownJobQueue()
     if (!q.open) return;
     if (!q.unwritten.empty()) q.file.write(q.unwritten, true);
     q.open = false;
+    leaveWorkDirectories();
     const std::lock_guard inner(q.mutex);
     q.file.close();
     q.unwritten.clear();
