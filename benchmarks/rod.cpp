@@ -27,6 +27,55 @@ void makeThresholds()
             }
 }
 
+constexpr int POINTS = 33;
+std::int16_t nodes[POINTS * POINTS * POINTS + POINTS * POINTS + POINTS + 2][4];      // 128 for each of 255 steps
+std::uint16_t cells[256];
+std::int16_t ways[256];                  // into the cell, of 32768
+
+void makeTable(cmsHTRANSFORM wide)
+{
+    std::vector<std::uint16_t> rgb;
+    for (int r = 0; r < POINTS; ++r)
+        for (int g = 0; g < POINTS; ++g)
+            for (int b = 0; b < POINTS; ++b)
+                for (const int point : {r, g, b}) rgb.push_back(static_cast<std::uint16_t>(point * 65535 / (POINTS - 1)));
+    std::vector<std::uint16_t> cmyk(rgb.size() / 3 * 4);
+    cmsDoTransform(wide, rgb.data(), cmyk.data(), static_cast<unsigned>(rgb.size() / 3));
+    for (std::size_t i = 0; i < cmyk.size(); ++i) nodes[i / 4][i % 4] = static_cast<std::int16_t>(cmyk[i] * 32640L / 65535);
+    for (int value = 0; value < 256; ++value) {
+        const int place = value * (POINTS - 1) * 256 / 255;
+        cells[value] = static_cast<std::uint16_t>(place >> 8);
+        ways[value] = static_cast<std::int16_t>((place & 255) << 7);
+    }
+}
+
+void throughTable(const std::uint8_t* rgb, std::uint8_t* cmyk, std::size_t width)
+{
+    struct AXIS { int way, stride; };
+    const auto order = [](AXIS& longer, AXIS& shorter) {       // without a branch
+        const int exchange = -(longer.way < shorter.way);
+        const int way = (longer.way ^ shorter.way) & exchange, stride = (longer.stride ^ shorter.stride) & exchange;
+        longer = {longer.way ^ way, longer.stride ^ stride};
+        shorter = {shorter.way ^ way, shorter.stride ^ stride};
+    };
+    const auto load = [](const std::int16_t* node) { return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(node)); };
+    for (const std::uint8_t* const end = rgb + width * 3; rgb < end; rgb += 3, cmyk += 4) {
+        AXIS axes[] = {{ways[rgb[0]], POINTS * POINTS * 4}, {ways[rgb[1]], POINTS * 4}, {ways[rgb[2]], 4}};
+        order(axes[0], axes[1]);
+        order(axes[1], axes[2]);
+        order(axes[0], axes[1]);
+        const std::int16_t* node = nodes[(cells[rgb[0]] * POINTS + cells[rgb[1]]) * POINTS + cells[rgb[2]]];
+        __m128i corner = load(node), sum = corner;
+        for (const AXIS& axis : axes) {
+            const __m128i next = load(node += axis.stride);
+            sum = _mm_add_epi16(sum, _mm_mulhrs_epi16(_mm_sub_epi16(next, corner), _mm_set1_epi16(static_cast<short>(axis.way))));
+            corner = next;
+        }
+        sum = _mm_srai_epi16(_mm_add_epi16(sum, _mm_set1_epi16(64)), 7);
+        _mm_storeu_si32(cmyk, _mm_packus_epi16(sum, sum));
+    }
+}
+
 // Pixels to four planes of bits.
 void screen(const std::uint8_t* cmyk, std::size_t y, std::uint8_t* bits, std::size_t width)
 {
@@ -103,7 +152,8 @@ std::size_t pack(const std::uint8_t* from, std::size_t length, std::uint8_t* to)
 
 }   // namespace
 
-double runRod(const std::string& tiff, const std::string& rgb_profile, const std::string& cmyk_profile, const std::string& output, unsigned threads)
+double runRod(const std::string& tiff, const std::string& rgb_profile, const std::string& cmyk_profile, const std::string& output,
+              unsigned threads, RODCOLOURS colours)
 {
     const auto start = std::chrono::steady_clock::now();
     std::uint32_t width = 0, height = 0, rows = 0;
@@ -113,7 +163,10 @@ double runRod(const std::string& tiff, const std::string& rgb_profile, const std
     TIFFGetField(page, TIFFTAG_ROWSPERSTRIP, &rows);
     TIFFClose(page);
     const cmsHPROFILE from = cmsOpenProfileFromFile(rgb_profile.c_str(), "r"), to = cmsOpenProfileFromFile(cmyk_profile.c_str(), "r");
-    const cmsHTRANSFORM transform = cmsCreateTransform(from, TYPE_RGB_8, to, TYPE_CMYK_8, INTENT_RELATIVE_COLORIMETRIC, 0);
+    const bool own_table = colours == RODCOLOURS::OWN_TABLE;
+    const cmsHTRANSFORM transform = own_table ? cmsCreateTransform(from, TYPE_RGB_16, to, TYPE_CMYK_16, INTENT_RELATIVE_COLORIMETRIC, 0)
+                                              : cmsCreateTransform(from, TYPE_RGB_8, to, TYPE_CMYK_8, INTENT_RELATIVE_COLORIMETRIC, 0);
+    if (own_table) makeTable(transform);
     makeThresholds();
     std::FILE* const file = std::fopen(output.c_str(), "wb");
 
@@ -131,7 +184,9 @@ double runRod(const std::string& tiff, const std::string& rgb_profile, const std
             TIFFReadEncodedStrip(strips, strip, rgb.data(), -1);
             std::uint8_t* end = packed.data();
             for (std::uint32_t y = strip * rows; y < std::min(height, (strip + 1) * rows); ++y) {
-                cmsDoTransform(transform, rgb.data() + std::size_t{y - strip * rows} * width * 3, cmyk.data(), width);
+                const std::uint8_t* const line = rgb.data() + std::size_t{y - strip * rows} * width * 3;
+                if (own_table) throughTable(line, cmyk.data(), width);
+                else cmsDoTransform(transform, line, cmyk.data(), width);
                 screen(cmyk.data(), y, bits.data(), width);
                 for (unsigned k = 0; k < 4; ++k) {
                     const std::size_t length = pack(bits.data() + k * (width / 8), width / 8, end + 3);

@@ -66,13 +66,17 @@ public:
     }
     ~ROAD() override { TearDown(); }
 
-    // Seconds from the file to its planes; the first page of a set-up makes its tables too.
-    double run()
+    // Seconds from the file to its planes. The rod builds its table in every run; so that no cache helps us, each run's profile
+    // has another byte where its header is free.
+    double run(int number)
     {
+        std::filesystem::copy_file("lib/icc/monitors/sRGB.icc", "lib/icc/" + profileName(number));
+        std::fstream("lib/icc/" + profileName(number), std::ios::in | std::ios::out | std::ios::binary).seekp(127).put(static_cast<char>(number));
+
         const auto start = std::chrono::steady_clock::now();
         PAGESETUP setup = pagesetup("onebit");
         setup.x_resolution = setup.y_resolution = 360;
-        setup.rgb_profile = "monitors/sRGB.icc";
+        setup.rgb_profile = profileName(number);
         setup.output_profile = "match/cmyk.icc";
         setup.intent_rgb = 1;
         setup.screening_method = 8;
@@ -93,6 +97,7 @@ public:
 
 private:
     void TestBody() override {}
+    static std::string profileName(int number) { return "rgb" + std::to_string(number) + ".icc"; }
 };
 
 }   // namespace
@@ -100,19 +105,25 @@ private:
 int main(int argc, char** argv)
 {
     const BENCH bench(argc, argv);
-    if (!bench.wanted("render_tiff_vs_rod") && !bench.wanted("render_tiff_start")) return 0;
+    if (!bench.wanted("render_tiff_vs_rod_table") && !bench.wanted("render_tiff_start")) return 0;
     ::setenv("TMPDIR", "/dev/shm", 1);
     ROAD road;
     const std::string draw = KX_TREE "/../bench/make_page page.pdf && gs -q -dNOPAUSE -dBATCH -r360 -sDEVICE=tiff24nc -dMaxStripSize=3317760 -o page.tif page.pdf";
     if (std::system(draw.c_str())) return 1;
     constexpr double pixels = 8640.0 * 12960 / 1e6;
-    road.run();
+    road.run(0);
     bench.figure("render_tiff_start", road.started * 1000, "ms until the first line of a new set-up's first page");
-    std::vector<double> ours, theirs;
-    for (int i = 0; i < 7; ++i) {
-        theirs.push_back(runRod("page.tif", "lib/icc/monitors/sRGB.icc", "lib/icc/match/cmyk.icc", "rod.prn", std::thread::hardware_concurrency()));
-        ours.push_back(road.run());
+    const auto rod = [](RODCOLOURS colours) {
+        return runRod("page.tif", "lib/icc/monitors/sRGB.icc", "lib/icc/match/cmyk.icc", "rod.prn", std::thread::hardware_concurrency(), colours);
+    };
+    std::vector<double> ours, lcms, table;
+    for (int i = 0; i < 9; ++i) {
+        lcms.push_back(rod(RODCOLOURS::LCMS));
+        table.push_back(rod(RODCOLOURS::OWN_TABLE));
+        ours.push_back(road.run(i + 1));
     }
-    bench.figure("render_tiff", pixels / BENCH::median(ours), "Mpx/s from a TIFF file to screened planes");
-    bench.figure("render_tiff_vs_rod", BENCH::median(theirs) / BENCH::median(ours), "times as fast as a bare loop over lcms2");
+    const double seconds = BENCH::median(ours);
+    bench.figure("render_tiff", pixels / seconds, "Mpx/s from a TIFF file to screened planes, with the building of its table");
+    bench.figure("render_tiff_vs_rod", BENCH::median(lcms) / seconds, "times as fast as a bare loop over lcms2");
+    bench.figure("render_tiff_vs_rod_table", BENCH::median(table) / seconds, "times as fast as that loop with a table of its own");
 }

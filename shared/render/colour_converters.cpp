@@ -90,11 +90,6 @@ void mergeSecondSet(const COLOURSPACEOBJECT& object, const SCANLINEBUF& input, c
     mergeSubtractiveBuffersUsingMasks(colours.pixels, second, first_mask, second_mask, pixels, object.bits, channels, colours.bytes_per_plane_line());
 }
 
-bool hasSecondSet(SERVER_COLOURSPACE source)
-{
-    return source == CS_CMYK_AND_CMYK || source == CS_CMYK_AND_HEXACHROME || source == CS_CMYK_AND_CMYKRGB || source == CS_CMYK_AND_NCOLOUR;
-}
-
 // The planes of the page's device spots, which stand last in a line; null: it has none.
 const std::uint8_t* deviceSpots(const COLOURSPACEOBJECT& object, const SCANLINEBUF& input, SCRATCH& scratch)
 {
@@ -131,12 +126,11 @@ int sixColours(const COLOURSPACEOBJECT& object, SCANLINEBUF colours, SCANLINEBUF
 
 int ColourSpaceDeviceChain(const COLOURSPACEOBJECT& object, const SCANLINEBUF& colours, const SCANLINEBUF& output, const std::uint8_t* spots)
 {
-    const bool separates = object.six_colour || object.driver_seps || object.custom_seps;
+    const bool separates = object.separates();
     const bool black_first = object.kcmy && !object.driver_seps && !object.custom_seps;       // a separation finds its inks itself
-    const bool has_curves = std::any_of(object.channel_luts.begin(), object.channel_luts.end(), [](const void* table) { return table; });
     SCRATCH scratch;
     SCANLINEBUF line = colours;
-    if (!separates || has_curves || black_first) {
+    if (!separates || object.hasCurves() || black_first) {
         if (separates) line = workLine(scratch, object, output, colours.channels);
         else line = output, line.channels = std::min(colours.channels, object.planes);
         for (unsigned i = 0; i < line.channels; ++i) {

@@ -8,6 +8,7 @@
 #include "kxlib/output/paperprofile.h"
 #include "kxlib/store/store.h"
 #include "shared/render/colourspace.h"
+#include "shared/render/page_colours.h"
 
 #include <algorithm>
 #include <iterator>
@@ -129,11 +130,9 @@ public:
     }
 
 private:
-    // A profile that doesn't describe these lines (a picture's, on a page of other colours) is none.
     bool wantsEmbeddedProfile() const
     {
-        return stage_.flags & RENDER_EMBEDDED_PROFILE && pagesetup_.options3 & OPTION3_EMBEDDED_ICC && !(job_.flags & JOB_ICC_TARGET) && stage_.input_page &&
-               stage_.input_page->icc_profile && ICCProfileCompatibleWithColourspaceMembased(*stage_.input_page->icc_profile, source_);
+        return !(job_.flags & JOB_ICC_TARGET) && embeddedProfile(stage_, pagesetup_, hasSecondSet(source_) ? CS_CMYK : source_);
     }
 
     void chooseDevicelink()
@@ -191,7 +190,8 @@ private:
             KXLOG(LOG_LEVEL_ERROR, "Failed to open embeeded icc profile");
             return false;
         }
-        embedded_signature_ = static_cast<unsigned>((*header)[16]) << 24 | static_cast<unsigned>((*header)[17]) << 16 | static_cast<unsigned>((*header)[18]) << 8 | (*header)[19];
+        embedded_signature_ = 0;
+        for (const std::uint8_t byte : std::span(*header).subspan(16, 4)) embedded_signature_ = embedded_signature_ << 8 | byte;
         object_->profile_channels = numActualsChannelsFromIccColourspace(embedded_signature_);
         embedded_path_ = ICCSaveScractchFileProfileMembased(profile);
         if (embedded_path_.empty()) return false;
@@ -218,16 +218,7 @@ private:
                               .rgb_plates = source_ == CS_RGB_SEPARATIONS, .paint_over = !all, .white_point = ICCTweakGetWhitepointUsingKey(pagesetup_.icc_tweak_key)};
         request.colours.assign(producer_.colours.begin() + (all ? 0 : std::min(plates_, object_->profile_channels)), producer_.colours.end());
         if (all && !request.rgb_plates && !findPressInks(request.press_inks)) return false;
-        for (const CMYKCOLOUR& colour : request.colours) {
-            KXDOTGAINCURVE& curve = request.dotgain.emplace_back();
-            if (!colour.dotgain_key.isSet()) continue;
-            const auto stored = KXGetDBFileUsingKey(colour.dotgain_key);
-            if (!stored || (stored->table.empty() && stored->table16.empty())) {
-                KXLOG(LOG_LEVEL_ERROR, stored ? "dotgain curve is empty" : "Cannot load requested dotgain curve");
-                return false;
-            }
-            curve = *stored;
-        }
+        if (!loadDotgainCurves(request)) return false;
         // It paints as many planes as the output profile has channels.
         if (numActualsChannelsFromIccColourspace(object_->output_signature) == object_->channels) object_->plate_renderer = KX_PlatesRendererInitCMYKCOLOUR(request);
         if (!object_->plate_renderer) KXLOG(LOG_LEVEL_ERROR, "Cannot create spot colour renderer");
@@ -363,7 +354,8 @@ private:
                 !addTweaks(request, embedded_ ? embedded_path_ : press ? pagesetup_.press_profile : pagesetup_.rgb_profile))
                 return false;
         }
-        if (const unsigned read = numActualsChannelsFromIccColourspace(request.source); !object.grey_as_rgb && read > plates_ && !(object.plate_renderer && paintsAll())) {
+        const bool reads_plates = !chart_job_ && !object.grey_as_rgb && !(object.plate_renderer && paintsAll());
+        if (const unsigned read = numActualsChannelsFromIccColourspace(request.source); reads_plates && read > plates_) {
             KXLOG(LOG_LEVEL_ERROR, "The page has %u plates, its profile has %u", plates_, read);
             return false;
         }

@@ -2,13 +2,12 @@
 #include "kxlib/store/store.h"
 #include "shared/render/colourspace.h"
 
-#include <algorithm>
 #include <functional>
 
 std::string calculateCacheKeyForColourSpaceObject(const COLOURSPACEOBJECT& object)
 {
     KXMEMBUF key;
-    if (object.driver && object.driver->info) key.puts(object.driver->info->file_name);
+    if (object.driver) key.puts(object.driver->info->file_name);
     key.printf("%x%x%x%x%x%x%.2f%.2f", object.bits, object.profile_channels, object.planes, object.extra_planes, static_cast<unsigned>(object.kcmy),
                static_cast<unsigned>(object.destination_colourspace), object.x_resolution, object.y_resolution);
     const struct { KXKEY_ELEMENT key; unsigned storage_class; } items[] = {
@@ -26,60 +25,77 @@ std::string calculateCacheKeyForColourSpaceObject(const COLOURSPACEOBJECT& objec
     return {reinterpret_cast<const char*>(key.readPtr()), key.readSize()};
 }
 
-// Digest of what a table depends on beside its key: what the items held when they were read, the driver's version, the profiles.
-static std::uint64_t contentOf(const COLOURSPACEOBJECT& object, bool from_source)
+// Digest of what a table depends on beside its key: the steps that this page takes, what the items held when they were read, the driver's
+// version, the profiles.
+static std::uint64_t contentOf(const COLOURSPACEOBJECT& object)
 {
     KXMEMBUF content;
-    content.printf("%d %u %u %s ", from_source, static_cast<unsigned>(object.source_colourspace), object.channels,
-                   object.driver && object.driver->info ? object.driver->info->version.c_str() : "");
-    if (from_source) content.puts(KXCMSContent(*object.transform));
+    for (const bool step : {object.tables_from_source, object.six_colour != nullptr, object.driver_seps != nullptr, object.custom_seps != nullptr,
+                            object.ink_limiter != nullptr})
+        content.putc(step);
+    content.printf("%u %u %s ", static_cast<unsigned>(object.source_colourspace), object.channels, object.driver->info->version.c_str());
+    if (object.tables_from_source) content.puts(KXCMSContent(*object.transform));
     for (const PAPERPROFILE* profile : {&object.paper_profile, &object.colourspace_paper_profile})
         MakePacketDataFromItem(PACKETITEM::make<TYPE_PAPERPROFILE>(*profile), content);
     for (const void* table : object.channel_luts) {
         content.putc(table != nullptr);
-        if (table) content.append(table, object.bits == 16 ? 131072 : 256);
+        if (table) content.append(table, object.bits == 16 ? 65536 * sizeof(std::uint16_t) : 256);
     }
     if (object.driver_luts_active) content.append(&object.driver_luts, sizeof object.driver_luts);
     return std::hash<std::string_view>{}({reinterpret_cast<const char*>(content.readPtr()), content.readSize()});
 }
 
+static SCANLINEBUF lineOf(const COLOURSPACEOBJECT& object, const void* pixels, unsigned width, unsigned channels)
+{
+    return {.width = width, .bits = object.bits, .channels = channels, .pixels = static_cast<std::uint8_t*>(const_cast<void*>(pixels))};
+}
+
+// White or varnish that a driver lays wherever there is ink begins at once with the faintest tint. A table would fade it in.
+static bool makesSpecialInks(const COLOURSPACEOBJECT& object)
+{
+    if (!object.driver_seps) return false;
+    const auto inks = scanlinebufAlloc(lineOf(object, nullptr, 1, object.planes));
+    const std::vector<std::uint16_t> half_tones(object.channels, 0x8080);
+    if (ColourSpaceDeviceChain(object, lineOf(object, half_tones.data(), 1, object.channels), *inks, nullptr)) return true;
+    for (unsigned i = 0; i < object.planes; ++i) {
+        const bool printed = inks->plane(i)[inks->bytes_per_sample() - 1] != 0;
+        if (printed && object.paper_profile.bands[i].flags & PAPERBAND_SPECIAL) return true;
+    }
+    return false;
+}
+
+// Points an axis of one table from the source to the inks; 0: the line takes its steps one by one.
+static unsigned pointsFromSource(const COLOURSPACEOBJECT& object)
+{
+    const bool only_transform = object.transform && !object.plate_renderer && !hasSecondSet(object.source_colourspace);
+    const bool has_chain = object.separates() || object.ink_limiter || object.kcmy || object.hasCurves();
+    return only_transform && (has_chain || object.grey_as_rgb) ? KXCMSGridPoints(*object.transform) : 0;
+}
+
+// The same for the device chain alone. Of its steps only the ink limit is slower than a table; with more than four channels a table
+// is hardly faster, and too coarse for the curves.
+static unsigned pointsOfDeviceChain(const COLOURSPACEOBJECT& object) { return object.ink_limiter && object.channels <= 4 ? 33 : 0; }
+
 int ColourSpaceMakeTables(COLOURSPACEOBJECT& object)
 {
     const bool only_chart = object.isChartLine(0);
-    if (!object.tables_allowed || object.device_spots || object.extra_planes || only_chart) return 0;
+    if (!object.tables_allowed || object.device_spots || object.extra_planes || only_chart || makesSpecialInks(object)) return 0;
 
-    const bool has_chain = object.six_colour || object.driver_seps || object.custom_seps || object.ink_limiter || object.kcmy ||
-                           std::any_of(object.channel_luts.begin(), object.channel_luts.end(), [](const void* table) { return table; });
-    // Lines of more planes hold plates, or a second set of inks; several tables in a row say more than one could.
-    unsigned points = object.transform && !object.plate_renderer && object.source_channels <= 4 ? KXCMSGridPoints(*object.transform) : 0;
-    object.tables_from_source = points && (has_chain || object.grey_as_rgb);
-    const unsigned inputs = object.tables_from_source ? object.source_channels : object.channels;
-    if (!object.tables_from_source) {
-        // Only the ink limit is slower than a table. With more than four channels a table is hardly faster, and too coarse for the curves.
-        if (!object.ink_limiter || inputs > 4) return 0;
-        points = 33;
-    }
-    if (inputs == 1) points = 256;
-    const auto chain = [&object, from_source = object.tables_from_source](const void* from, void* to, unsigned pixels) {
-        SCANLINEBUF input, output;
-        input.width = output.width = pixels;
-        input.bits = output.bits = object.bits;
-        input.pixels = static_cast<std::uint8_t*>(const_cast<void*>(from));
-        output.pixels = static_cast<std::uint8_t*>(to);
-        input.channels = from_source ? object.source_channels : object.channels;
-        output.channels = object.planes;
+    const bool from_source = object.tables_from_source = pointsFromSource(object) != 0;
+    const unsigned inputs = from_source ? object.source_channels : object.channels;
+    const unsigned points = from_source ? pointsFromSource(object) : pointsOfDeviceChain(object);
+    if (!points) return 0;
+
+    const auto chain = [&](const void* from, void* to, unsigned pixels) {
+        const SCANLINEBUF input = lineOf(object, from, pixels, inputs);
+        SCANLINEBUF output = lineOf(object, to, pixels, object.planes);
         return from_source ? object.convert(object, input, output, 0) : ColourSpaceDeviceChain(object, input, output, nullptr);
     };
-    auto tables = TableInterpolatorInit(inputs, object.planes, points, object.bits, chain, calculateCacheKeyForColourSpaceObject(object),
-                                        contentOf(object, object.tables_from_source));
-    if (!tables) return -1;
-    object.tables = std::move(tables);
-    if (object.tables_from_source && object.chart) return 0;    // its lines still go step by step
-
-    if (object.tables_from_source) object.transform.reset();
-    object.ink_limiter.reset();
-    object.custom_seps.reset();
-    if (object.six_colour) object.driver->OutputDriverFree6Colour(std::exchange(object.six_colour, nullptr));
-    if (object.driver_seps) object.driver->OutputDriverColourSepsFree(std::exchange(object.driver_seps, nullptr));
+    object.tables = TableInterpolatorInit(inputs, object.planes, inputs == 1 ? 256 : points, object.bits, chain,
+                                          calculateCacheKeyForColourSpaceObject(object), contentOf(object));
+    if (!object.tables) return -1;
+    if (from_source && object.chart) return 0;           // its lines still go step by step
+    if (from_source) object.transform.reset();
+    object.dropDeviceChain();
     return 0;
 }

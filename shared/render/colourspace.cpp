@@ -8,11 +8,26 @@
 #include "shared/render/process.h"
 
 #include <algorithm>
+#include <utility>
 
-COLOURSPACEOBJECT::~COLOURSPACEOBJECT()
+COLOURSPACEOBJECT::~COLOURSPACEOBJECT() { dropDeviceChain(); }
+
+void COLOURSPACEOBJECT::dropDeviceChain()
 {
-    if (six_colour) driver->OutputDriverFree6Colour(six_colour);
-    if (driver_seps) driver->OutputDriverColourSepsFree(driver_seps);
+    ink_limiter.reset();
+    custom_seps.reset();
+    if (six_colour) driver->OutputDriverFree6Colour(std::exchange(six_colour, nullptr));
+    if (driver_seps) driver->OutputDriverColourSepsFree(std::exchange(driver_seps, nullptr));
+}
+
+bool COLOURSPACEOBJECT::hasCurves() const
+{
+    return std::ranges::any_of(channel_luts, [](const void* table) { return table != nullptr; });
+}
+
+bool hasSecondSet(SERVER_COLOURSPACE source)
+{
+    return source == CS_CMYK_AND_CMYK || source == CS_CMYK_AND_HEXACHROME || source == CS_CMYK_AND_CMYKRGB || source == CS_CMYK_AND_NCOLOUR;
 }
 
 int KXMergeLUT(COLOURSPACEOBJECT& object, KXKEYTO<TYPE_SEPARATIONTABLE> key)
@@ -24,7 +39,7 @@ int KXMergeLUT(COLOURSPACEOBJECT& object, KXKEYTO<TYPE_SEPARATIONTABLE> key)
         return -1;
     }
     for (KXDOTGAINCURVE& channel : object.curves) {
-        const auto curve = std::find_if(table->curves.begin(), table->curves.end(), [&](const KXDOTGAINCURVE& each) { return each.band_type == channel.band_type; });
+        const auto curve = std::ranges::find(table->curves, channel.band_type, &KXDOTGAINCURVE::band_type);
         if (curve == table->curves.end()) continue;
         KXDOTGAINCURVE copy = *curve;
         if (curveTable(copy, 8) && mergeLUTs(channel, *curve, object.bits)) return -1;
@@ -64,15 +79,18 @@ std::unique_ptr<COLOURSPACEOBJECT> CreateDefaultColourSpaceObject(const RENDEROB
     object->y_resolution = stage.y_resolution;
 
     auto printer = GetPaperProfileForPagesetup(pagesetup);
-    auto colours = printer ? stage.colourspace_paper_profile ? stage.colourspace_paper_profile : getColourspacePaperProfileForPagesetup(pagesetup) : std::nullopt;
+    if (!printer) return nullptr;
+    auto colours = stage.colourspace_paper_profile ? stage.colourspace_paper_profile : getColourspacePaperProfileForPagesetup(pagesetup);
     if (!colours) return nullptr;
     sortCustomPaperProfileChannels(*colours);
     object->paper_profile = std::move(*printer);
     object->colourspace_paper_profile = std::move(*colours);
     const std::vector<PAPERPROFILEBAND>& planes = object->paper_profile.bands;
     object->planes = static_cast<unsigned>(planes.size());
-    object->kcmy = !(job.flags & JOB_NO_SEPARATIONS) && pagesetup.colourspace != CS_BLACK && pagesetup.colourspace != CS_GREY && !planes.empty() &&
-                   KXBandTypeToSepType(planes.front().band_type) == SEP_BLACK;
+    // The channels of N-colour stand in the printer's order already.
+    const SERVER_COLOURSPACE space = pagesetup.colourspace;
+    const bool begins_with_cmyk = space != CS_BLACK && space != CS_GREY && space != CS_RGB && space != CS_NCOLOUR;
+    object->kcmy = begins_with_cmyk && !(job.flags & JOB_NO_SEPARATIONS) && !planes.empty() && planes.front().band_type == BAND_BLACK;
 
     for (const PAPERPROFILEBAND& band : object->colourspace_paper_profile.bands) object->curves.push_back({.name = band.name, .band_type = band.band_type});
     if (KXMergeLUT(*object, pagesetup.second_separation_table_key) || KXMergeLUT(*object, pagesetup.first_separation_table_key)) return nullptr;

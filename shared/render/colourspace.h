@@ -51,6 +51,9 @@ struct COLOURSPACEOBJECT {
     std::unique_ptr<COLOURSEPS> custom_seps;
     std::unique_ptr<INKLIMIT> ink_limiter;
     PAPERPROFILE paper_profile, colourspace_paper_profile;
+    bool hasCurves() const;
+    bool separates() const { return six_colour || driver_seps || custom_seps; }
+    void dropDeviceChain();              // separation and ink limit, once a table stands for them
 
     // One table in place of the device chain, or of the whole way.
     bool     tables_allowed = true;
@@ -66,6 +69,8 @@ struct COLOURSPACEOBJECT {
     unsigned chart_first_line = 0;
     bool isChartLine(unsigned line) const { return chart && line >= chart_first_line; }
 };
+
+bool hasSecondSet(SERVER_COLOURSPACE source);      // behind four planes of CMYK its lines hold inks that are ready for the printer
 
 // Paper profiles and the curves of the channels alone. Null after logging.
 std::unique_ptr<COLOURSPACEOBJECT> CreateDefaultColourSpaceObject(const RENDEROBJECT& stage, const KXJOB& job, PAGESETUP& pagesetup, unsigned bits);

@@ -85,6 +85,15 @@ TEST_F(Effects, pluginsChangeThePage)
             const bool inside = x >= 3 && x < 23 && y >= 2 && y < 32;
             ASSERT_EQ(framed[(y * 4 + 1) * 26 + x], inside ? painted(x - 3, y - 2, 1) : 200) << x << ", " << y;
         }
+    PAGESETUP twice = setup;
+    twice.render_effects.push_back({.plugin_file_name = "frame.so"});
+    const BYTES doubled = run(renderEffectInit, twice, {.name = "frame"});
+    ASSERT_EQ(doubled.size(), 32u * 38 * 4);
+    for (unsigned y = 0; y < 38; ++y)
+        for (unsigned x = 0; x < 32; ++x) {
+            const bool inside = x >= 6 && x < 26 && y >= 4 && y < 34;
+            ASSERT_EQ(doubled[(y * 4 + 1) * 32 + x], inside ? painted(x - 6, y - 4, 1) : 200) << "a frame around the frame: " << x << ", " << y;
+        }
     const BYTES halved = run(renderEffectInit, setup, {.name = "half"});
     ASSERT_EQ(halved.size(), 20u * 15 * 4);
     EXPECT_EQ(halved[14 * 20 * 4], painted(0, 29));

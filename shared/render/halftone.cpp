@@ -4,6 +4,11 @@
 
 #include <algorithm>
 
+int screeningMethod(const PAGESETUP& pagesetup)
+{
+    return pagesetupSimulatesScreening(pagesetup) ? static_cast<int>(pagesetup.simulated_screening_method) : pagesetup.screening_method;
+}
+
 static double usualAngle(unsigned separation_type)
 {
     return separation_type == SEP_CYAN ? 15 : separation_type == SEP_MAGENTA ? 75 : separation_type == SEP_YELLOW ? 90 : 45;
@@ -23,7 +28,7 @@ static unsigned substitute(const std::vector<HALFTONEENTRY>& list, unsigned type
 static HALFTONE storedHalftone(const PAGESETUP& pagesetup, unsigned type)
 {
     const std::vector<HALFTONEENTRY>& list = pagesetup.halftones;
-    const auto find = [&](unsigned wanted) { return std::find_if(list.begin(), list.end(), [wanted](const HALFTONEENTRY& entry) { return entry.separation_type == wanted; }); };
+    const auto find = [&](unsigned wanted) { return std::ranges::find(list, wanted, &HALFTONEENTRY::separation_type); };
     if (!list.empty()) {
         auto entry = find(type);
         if (entry == list.end()) entry = find(type = substitute(list, type));
@@ -34,8 +39,7 @@ static HALFTONE storedHalftone(const PAGESETUP& pagesetup, unsigned type)
     if (type == SEP_MAGENTA) halftone = {pagesetup.magenta_ruling, pagesetup.magenta_angle};
     if (type == SEP_YELLOW) halftone = {pagesetup.yellow_ruling, pagesetup.yellow_angle};
     if (type == SEP_BLACK) halftone = {pagesetup.black_ruling, pagesetup.black_angle};
-    const int method = pagesetupSimulatesScreening(pagesetup) ? static_cast<int>(pagesetup.simulated_screening_method) : pagesetup.screening_method;
-    if (method == 7) halftone.angle = usualAngle(type);
+    if (screeningMethod(pagesetup) == 7) halftone.angle = usualAngle(type);
     return halftone;
 }
 

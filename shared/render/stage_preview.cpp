@@ -7,6 +7,7 @@
 #include "kxlib/raster/imaging_settings.h"
 #include "kxlib/system/start.h"
 #include "shared/render/file_kind.h"
+#include "shared/render/page_colours.h"
 #include "shared/render/preview.h"
 #include "shared/render/stages.h"
 
@@ -38,13 +39,6 @@ bool printsOnePlate(const KXJOB& job, const PAGESETUP& pagesetup)
 {
     return !isDraxelNestedKXJOB(job) && !isDraxelScreenprintSJOB(job) && !(job.flags & (JOB_NO_SEPARATIONS | JOB_ICC_TARGET)) &&
            !isMulticolourICCProfile(pagesetup.press_profile) && !isMulticolourICCProfile(pagesetup.devicelink_profile);
-}
-
-// The profile that the document brings, when it counts and is one for that colour space.
-KXSHAREDBYTES embeddedProfile(const RENDEROBJECT& page, const PAGESETUP& pagesetup, SERVER_COLOURSPACE colourspace)
-{
-    const bool counts = page.flags & RENDER_EMBEDDED_PROFILE && pagesetup.options3 & OPTION3_EMBEDDED_ICC && page.input_page && page.input_page->icc_profile;
-    return counts && ICCProfileCompatibleWithColourspaceMembased(*page.input_page->icc_profile, colourspace) ? page.input_page->icc_profile : KXSHAREDBYTES();
 }
 
 std::unique_ptr<SCREENCOLOURS> screenColours(const RENDEROBJECT& page, const PREVIEWPLATES& plates, const PAGESETUP& pagesetup)

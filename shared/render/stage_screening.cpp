@@ -89,11 +89,27 @@ std::size_t chosenBand(const PAPERPROFILE& profile, unsigned mask)
     return 0;
 }
 
+// Method, dots and angle of the plate that this band prints.
+SCREENREQUEST screenOf(const RENDEROBJECT& page, const PAGESETUP& pagesetup, const PAPERPROFILEBAND& band, unsigned separation_type)
+{
+    const HALFTONE halftone = GetHalftoneSettingsForSeptype(pagesetup, separation_type, std::min(page.x_resolution, page.y_resolution));
+    const int method = screeningMethod(pagesetup);
+    return {.method = method == 12 ? 8 : method, .width = page.width, .bits = page.output.bits,
+            .dot_shape = pagesetup.dot_shape == 7 ? 3 : pagesetup.dot_shape, .band = band,
+            .x_resolution = page.x_resolution, .y_resolution = page.y_resolution, .ruling = halftone.ruling, .angle = halftone.angle,
+            .matrix = thresholdMatrix};
+}
+
+PLATES failed(const char* message)
+{
+    KXLOG(LOG_LEVEL_ERROR, "%s", message);
+    return {};
+}
+
 // A screen for each plate; empty after logging.
 PLATES makeScreens(const RENDEROBJECT& page, PAGESETUP& pagesetup, bool contone)
 {
     constexpr unsigned most = 24;
-    const auto failed = [](const char* message) { return KXLOG(LOG_LEVEL_ERROR, "%s", message), PLATES(); };
     if (page.colour_channels > most) {
         KXLOG(LOG_LEVEL_ERROR, "Can only handle a maximum of %u bands, encoutered %u bands", most, page.colour_channels);
         return {};
@@ -102,25 +118,20 @@ PLATES makeScreens(const RENDEROBJECT& page, PAGESETUP& pagesetup, bool contone)
     const std::optional<PAPERPROFILE> profile = paperProfile(page, pagesetup);
     if (!profile) return {};
     if (profile->bands.size() < page.colour_channels) return failed("Number of plates in paper profile is less than number of plates in pipeline");
-    std::optional<SEPARATIONTABLE> curves;
-    if (profile->separation_table_key.isSet() && !(curves = KXGetDBFileUsingKey(profile->separation_table_key))) return failed("Cannot load requested lut");
+    const auto table = profile->separation_table_key.isSet() ? KXGetDBFileUsingKey(profile->separation_table_key) : SEPARATIONTABLE();
+    if (!table) return failed("Cannot load requested lut");
 
-    const bool single = page.colourspace == CS_SEPARATIONS && page.colour_channels == 1;
+    const bool black_film = page.colourspace == CS_BLACK && pagesetup.options2 & OPTION2_SCREENPRINT;
+    const bool film = black_film || (page.colourspace == CS_SEPARATIONS && page.colour_channels == 1);
+    const unsigned film_type = black_film ? unsigned{SEP_BLACK} : page.separation_type;
     PLATES plates;
     for (unsigned i = 0; i < page.colour_channels; ++i) {
-        const PAPERPROFILEBAND& band = profile->bands[single ? chosenBand(*profile, pagesetup.screenprint_mask) : i];
-        const HALFTONE halftone = GetHalftoneSettingsForSeptype(pagesetup, single ? page.separation_type : KXBandTypeToSepType(band.band_type),
-                                                                std::min(page.x_resolution, page.y_resolution));
-        SCREENREQUEST request{.method = pagesetupSimulatesScreening(pagesetup) ? static_cast<int>(pagesetup.simulated_screening_method) : pagesetup.screening_method,
-                              .width = page.width, .bits = page.output.bits, .dot_shape = pagesetup.dot_shape, .band = band,
-                              .x_resolution = page.x_resolution, .y_resolution = page.y_resolution, .ruling = halftone.ruling, .angle = halftone.angle,
-                              .parameter = profile->screening_parameter, .matrix = thresholdMatrix, .contone_output = contone};
-        if (request.method == 12) request.method = 8;
-        if (request.dot_shape == 7) request.dot_shape = 3;
-        if (curves) {
-            const auto curve = std::find_if(curves->curves.begin(), curves->curves.end(), [&](const KXDOTGAINCURVE& each) { return each.band_type == band.band_type; });
-            if (curve != curves->curves.end()) request.curve = *curve;
-        }
+        const PAPERPROFILEBAND& band = profile->bands[film ? chosenBand(*profile, pagesetup.screenprint_mask) : i];
+        SCREENREQUEST request = screenOf(page, pagesetup, band, film ? film_type : KXBandTypeToSepType(band.band_type));
+        request.parameter = profile->screening_parameter;
+        request.contone_output = contone;
+        const auto curve = std::ranges::find(table->curves, band.band_type, &KXDOTGAINCURVE::band_type);
+        if (curve != table->curves.end()) request.curve = *curve;
         plates.push_back(CreateScreeningObject(request));
         if (!plates.back()) return failed("Cannot initalise screening engine");
     }

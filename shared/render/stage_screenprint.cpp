@@ -4,6 +4,7 @@
 #include "kxlib/raster/kernels.h"
 #include "kxlib/raster/screening.h"
 #include "kxlib/raster/scratch.h"
+#include "shared/render/page_colours.h"
 #include "shared/render/printer_driver.h"
 #include "shared/render/stages.h"
 
@@ -41,14 +42,7 @@ public:
 
     bool open(PAGESETUP& pagesetup)
     {
-        if (colourspace != CS_SEPARATIONS) {
-            KXLOG(LOG_LEVEL_ERROR, "Expected separated colourspace but got %s instead", colourspaceHumanReadableName(colourspace));
-            return false;
-        }
-        if (colour_channels != 1) {
-            KXLOG(LOG_LEVEL_ERROR, "Expected one separation but got %u instead", colour_channels);
-            return false;
-        }
+        if (!isSingleSeparation(*this)) return false;
         const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByPagesetupKey(pagesetup.key);
         dots_ = info && info->flags & OUTPUTDRIVER_SCREENED;
         const unsigned mask = pagesetup.screenprint_mask;

@@ -1,7 +1,6 @@
 #include "kxlib/colour/lut.h"
-#include "kxlib/colour/spaces.h"
-#include "kxlib/log/log.h"
 #include "shared/render/colourspace.h"
+#include "shared/render/page_colours.h"
 #include "shared/render/stages.h"
 
 namespace {
@@ -17,14 +16,7 @@ public:
 
     bool open(const KXJOB& job, PAGESETUP& pagesetup)
     {
-        if (colourspace != CS_SEPARATIONS) {
-            KXLOG(LOG_LEVEL_ERROR, "Expected separated colourspace but got %s instead", colourspaceHumanReadableName(colourspace));
-            return false;
-        }
-        if (colour_channels != 1) {
-            KXLOG(LOG_LEVEL_ERROR, "Expected one separation but got %d instead", static_cast<int>(colour_channels));
-            return false;
-        }
+        if (!isSingleSeparation(*this)) return false;
         object_ = CreateDefaultColourSpaceObject(*this, job, pagesetup, input.bits);
         if (!object_) return false;
         const std::vector<PAPERPROFILEBAND>& channels = object_->colourspace_paper_profile.bands;

@@ -1,16 +1,20 @@
 // A contone driver for every colour space, with the planes of that space. SEPARATES: light inks beside cyan and magenta, and a limit of ink.
+// ODD: black comes first; without separation it halves yellow by a table, with it white lies under every ink.
+#include "kxlib/colour/icc.h"
 #include "kxlib/colour/seps.h"
 #include "kxlib/colour/spaces.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/output/paperprofile.h"
 #include "kxlib/plugins/output_driver.h"
 
+#include <algorithm>
 #include <cstring>
 
 std::optional<OUTPUTDRIVERINFO> OutputDriverGetInfo()
 {
     OUTPUTDRIVERINFO info{.display_name = NAME, .family = "raw", .version = "1", .extension = ".raw", .colourspaces = {CS_CMYK}};
     info.flags = OUTPUTDRIVER_PAPER_PROFILE | OUTPUTDRIVER_16BIT | (SEPARATES ? OUTPUTDRIVER_COLOUR_SEPS : OUTPUTDRIVER_SIX_COLOUR);
+    if (ODD && !SEPARATES) info.flags |= OUTPUTDRIVER_LUTS;
     return info;
 }
 int OutputDriverGetImagingModel() { return 1; }
@@ -28,9 +32,13 @@ std::optional<PAPERPROFILE> OutputDriverGetPaperProfile(const PAGESETUP& pageset
 {
     std::vector<BANDTYPE> inks;
     for (unsigned i = 0; i < NumberofBandsFromColourSpace(pagesetup.colourspace); ++i) inks.push_back(bandTypeFromColourspaceAndChannel(pagesetup.colourspace, i));
-    if (pagesetup.colourspace == CS_NCOLOUR) inks = {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_ORANGE};
+    if (pagesetup.colourspace == CS_NCOLOUR) {           // as many as the profile has
+        inks = {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK};
+        inks.resize(numChannelsICCProfile(pagesetup.output_profile), BAND_ORANGE);
+    }
     if (pagesetup.colourspace == CS_CMYKNCOLOUR) inks = {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_ORANGE, BAND_GREEN, BAND_VIOLET};
     if (SEPARATES) inks.insert(inks.end(), {BAND_LIGHT_CYAN, BAND_LIGHT_MAGENTA, BAND_WHITE});
+    if (ODD && inks.size() >= 4) std::rotate(inks.begin(), inks.begin() + 3, inks.begin() + 4);
     PAPERPROFILE profile;
     for (const BANDTYPE ink : inks) {
         PAPERPROFILEBAND& band = profile.bands.emplace_back();
@@ -55,10 +63,16 @@ ColourSepsInfo* OutputDriverColourSepsInit(SERVER_COLOURSPACE source, const PAGE
 }
 int OutputDriverColourSepsConvert(const ColourSepsInfo* info, const std::uint8_t* source, std::uint8_t* destination, unsigned pixels, const std::uint8_t* spots)
 {
-    return colourSepsConvert(*info->seps, source, destination, pixels, spots);
+    const int result = colourSepsConvert(*info->seps, source, destination, pixels, spots);
+    if (ODD) autogenerateWhitePlateForClearMedia(destination + std::size_t{pixels} * 6, source, 4, pixels, 8);
+    return result;
 }
 void OutputDriverColourSepsFree(ColourSepsInfo* info) { delete info; }
 #else
+void OutputDriverGetLuts(const PAGESETUP&, DRIVERLUTS& luts)
+{
+    for (std::uint8_t& yellow : luts[2]) yellow /= 2;
+}
 void* OutputDriverInit6Colour(const PAGESETUP&, SERVER_COLOURSPACE, SERVER_COLOURSPACE) { return new int; }
 int OutputDriverConvert6Colour(void*, const std::uint8_t* source, std::uint8_t* destination, unsigned pixels)     // cyan and magenta twice
 {

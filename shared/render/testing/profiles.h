@@ -17,7 +17,7 @@ public:
         cmsSetDeviceClass(profile, is_link ? cmsSigLinkClass : cmsSigOutputClass);
         cmsSetColorSpace(profile, space);
         cmsSetPCS(profile, link);
-        addTable(profile, cmsSigAToB0Tag, inks, is_link ? cmsChannelsOf(link) : 3, inks > 5 ? 5 : 9, is_link ? mixed : seen);
+        addTable(profile, cmsSigAToB0Tag, inks, is_link ? cmsChannelsOf(link) : 3, inks > 12 ? 2 : inks > 8 ? 3 : inks > 5 ? 5 : 9, is_link ? mixed : seen);
         if (!is_link) addTable(profile, cmsSigBToA0Tag, 3, inks, 17, separated);
         cmsSaveProfileToFile(profile, path.c_str());
         cmsCloseProfile(profile);

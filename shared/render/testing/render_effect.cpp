@@ -15,8 +15,8 @@ void* RenderEffectInit(RENDEREFFECTGEOMETRY& geometry, KXKEYTO<TYPE_USERGUI>, co
     if (effect->frame) {
         geometry.width += 6;
         geometry.height += 4;
-        geometry.x_offset = -3;
-        geometry.y_offset = -2;
+        geometry.x_offset -= 3;
+        geometry.y_offset -= 2;
     }
     if (effect->half) geometry.height /= 2;
     if (asked("big")) geometry.width = 0x7FFFFFFF;

@@ -1,0 +1,14 @@
+#pragma once
+// What printing and previews both ask about the colours of a page.
+
+#include "kxlib/colour/plates.h"
+#include "shared/render/stage.h"
+
+// The profile that the document brings, when the set-up honours it and it describes lines of that colour space; else null.
+KXSHAREDBYTES embeddedProfile(const RENDEROBJECT& page, const PAGESETUP& pagesetup, SERVER_COLOURSPACE colourspace);
+
+// Gives the request the stored curve of each of its colours. False after logging.
+bool loadDotgainCurves(PLATESREQUEST& request);
+
+// Screen printing takes a page of one plate. False after logging.
+bool isSingleSeparation(const RENDEROBJECT& page);
