@@ -1,5 +1,6 @@
 #include "plugins/drivers/common/options.h"
 
+#include "kxlib/store/store.h"
 #include "kxlib/usergui/settings.h"
 
 namespace {
@@ -48,6 +49,22 @@ SETTINGS decodeOptions(const USERGUI* options, std::span<const DRIVEROPTION> tab
         if (option.setting >= 0)
             settings.set(unsigned(option.setting), decode(KXUserGuiFindGadget(option.row.id, options), option));
     return settings;
+}
+
+SETTINGS decodeOptions(KXKEYTO<TYPE_USERGUI> stored, std::span<const DRIVEROPTION> table)
+{
+    const auto options = stored.isSet() ? KXGetDBFileUsingKey<TYPE_USERGUI>(stored) : std::nullopt;
+    return decodeOptions(options ? &*options : nullptr, table);
+}
+
+USERGUI storedOrDefaultOptions(int item_id, const std::string& title, int version, std::span<const DRIVEROPTION> table)
+{
+    if (std::optional<USERGUI> stored = KXOutputDriverGetCustomData(item_id))
+        return std::move(*stored);
+    USERGUI options{.title = title, .version = version};
+    for (const DRIVEROPTION& option : table)
+        if (!option.conditional) appendOption(options, option.row);
+    return options;
 }
 
 const DRIVEROPTION& findOption(std::span<const DRIVEROPTION> table, int setting)

@@ -1,6 +1,7 @@
 #pragma once
 // The options of a driver as one table: what clients see of them, and what the driver makes of a stored choice.
 
+#include "kxlib/items/keys.h"
 #include "kxlib/usergui/options.h"
 
 #include <algorithm>
@@ -77,4 +78,8 @@ private:
 
 // Without options: what a driver does when none were ever stored.
 SETTINGS decodeOptions(const USERGUI* options, std::span<const DRIVEROPTION> table);
+SETTINGS decodeOptions(KXKEYTO<TYPE_USERGUI> stored, std::span<const DRIVEROPTION> table);
+
+// What is stored for an item, else the defaults of the table.
+USERGUI storedOrDefaultOptions(int item_id, const std::string& title, int version, std::span<const DRIVEROPTION> table);
 const DRIVEROPTION& findOption(std::span<const DRIVEROPTION> table, int setting);      // which must be there

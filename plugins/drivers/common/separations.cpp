@@ -7,44 +7,83 @@
 #include <algorithm>
 #include <cstring>
 
-int checkSeparation(const SEPARATIONREQUEST& request)
+namespace {
+
+bool isAccepted(const SEPARATIONREQUEST& request)
 {
-    if (request.bits != 8 && request.bits != 16) {
+    if (request.bits != 8 && request.bits != 16)
         KXLOG(LOG_LEVEL_ERROR, "%u bits per pixel is not supported", request.bits);
-        return -1;
-    }
-    if (request.source == CS_BLACK) {
-        if (request.pagesetup.colourspace == CS_BLACK)
-            return 0;
+    else if (std::ranges::find(request.sources, request.source) == request.sources.end())
+        KXLOG(LOG_LEVEL_ERROR, "%s %s", request.refusal, colourspaceHumanReadableName(request.source));
+    else if (request.source == CS_BLACK && request.pagesetup.colourspace != CS_BLACK)
         KXLOG(LOG_LEVEL_ERROR, "Gray not supported");
-        return -1;
-    }
-    if (std::ranges::find(request.sources, request.source) != request.sources.end())
-        return 0;
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wformat-nonliteral"
-    KXLOG(LOG_LEVEL_ERROR, request.refusal, colourspaceHumanReadableName(request.source));
-#pragma GCC diagnostic pop
-    return -1;
+    else
+        return true;
+    return false;
 }
 
-std::unique_ptr<ColourSepsInfo> makeSeparation(const SEPARATIONREQUEST& request, const PAPERPROFILE& printer, const std::vector<CMYKCOLOUR>& device_spots)
+// Takes the generated plates off the end of the profile's bands; the inks remain.
+std::vector<ColourSepsInfo::PLATE> takePlates(const SEPARATIONREQUEST& request, PAPERPROFILE& profile)
 {
-    auto info = std::make_unique<ColourSepsInfo>();
-    info->planes = unsigned(printer.bands.size());
-    info->bytes_per_sample = request.bits / 8;
-    info->no_colour = request.source != CS_BLACK && request.pagesetup.colourspace == CS_BLACK;
-    if (request.source == CS_NCOLOUR || info->no_colour)
-        return info;
+    std::vector<ColourSepsInfo::PLATE> plates;
+    for (; !profile.bands.empty(); profile.bands.pop_back()) {
+        const auto wanted = std::ranges::find(request.plates, profile.bands.back().band_type, &GENERATEDPLATE::band);
+        if (wanted == request.plates.end())
+            break;
+        ColourSepsInfo::PLATE plate{.generation = wanted->generation};
+        for (unsigned spot = 0; spot < request.device_spots.size(); ++spot)
+            if (request.device_spots[spot].band_type == wanted->band) plate.spots.push_back(spot);
+        plates.insert(plates.begin(), std::move(plate));
+    }
+    return plates;
+}
 
+std::unique_ptr<COLOURSEPS> separateInto(const PAPERPROFILE& inks, const SEPARATIONREQUEST& request)
+{
     PAGESETUP source = request.pagesetup;
     source.colourspace = request.source;
-    const auto channels = defaultColourspacePaperProfileFromPagesetup(source, request.bits, 256, &printer);
-    info->seps = channels ? colourSepsInitFromPaperprofile(*channels, printer, request.bits, device_spots) : nullptr;
-    if (!info->seps) {
+    const auto channels = defaultColourspacePaperProfileFromPagesetup(source, request.bits, 256, &inks);
+    auto seps = channels ? colourSepsInitFromPaperprofile(*channels, inks, request.bits, request.device_spots) : nullptr;
+    if (!seps) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot generate separation table");
         return nullptr;
     }
+    for (const BANDTYPE process : {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK})
+        if (findBandindexInPaperprofile(*channels, process) >= 0 && findBandindexInPaperprofile(inks, process) < 0) {
+            KXLOG(LOG_LEVEL_ERROR, "Encountered incomplete separation table");
+            return nullptr;
+        }
+    return seps;
+}
+
+void generate(PLATEGENERATION generation, std::uint8_t* plate, const std::uint8_t* inks, const ColourSepsInfo& info, unsigned pixels)
+{
+    switch (generation) {
+    case PLATE_FOR_CLEAR_MEDIA: return autogenerateWhitePlateForClearMedia(plate, inks, info.inks, pixels, info.bits);
+    case PLATE_FOR_OPAQUE_MEDIA: return autogenerateWhitePlateForOpaqueMedia(plate, inks, info.inks, pixels, info.bits);
+    case PLATE_CLEAR_COATING: return autogenerateClearCoatingPlate(plate, inks, info.inks, pixels, info.bits);
+    default: std::memset(plate, generation == PLATE_FILL ? 0xFF : 0, std::size_t(pixels) * info.bits / 8);
+    }
+}
+
+} // namespace
+
+std::unique_ptr<ColourSepsInfo> makeSeparation(const SEPARATIONREQUEST& request, std::optional<PAPERPROFILE>& profile)
+{
+    profile.reset();
+    std::optional<PAPERPROFILE> printer = isAccepted(request) ? request.printer() : std::nullopt;
+    if (!printer)
+        return nullptr;
+
+    PAPERPROFILE inks = *printer;
+    auto info = std::make_unique<ColourSepsInfo>();
+    info->plates = takePlates(request, inks);
+    info->bits = request.bits;
+    info->inks = unsigned(inks.bands.size());
+    info->no_colour = request.source != CS_BLACK && request.pagesetup.colourspace == CS_BLACK;
+    if (request.source != CS_NCOLOUR && !info->no_colour && !(info->seps = separateInto(inks, request)))
+        return nullptr;
+    profile = std::move(printer);
     return info;
 }
 
@@ -52,9 +91,19 @@ int convertSeparation(const ColourSepsInfo* info, const std::uint8_t* source, st
 {
     if (!info || info->no_colour)
         return -1;
-    if (info->seps)
-        return colourSepsConvert(*info->seps, source, destination, pixels, spot_planes);
-    if (source != destination)
-        std::memcpy(destination, source, std::size_t(pixels) * info->planes * info->bytes_per_sample);
+    const std::size_t plane_bytes = std::size_t(pixels) * info->bits / 8;
+    if (info->seps && colourSepsConvert(*info->seps, source, destination, pixels, spot_planes) != 0)
+        return -1;
+    if (!info->seps && source != destination)
+        std::memcpy(destination, source, plane_bytes * info->inks);
+
+    std::uint8_t* to = destination + plane_bytes * info->inks;
+    for (const ColourSepsInfo::PLATE& plate : info->plates) {
+        const bool from_spots = spot_planes && !plate.spots.empty();
+        generate(from_spots ? PLATE_NONE : plate.generation, to, destination, *info, pixels);
+        if (from_spots)
+            for (const unsigned spot : plate.spots) KX_SpotColoursOverPrintToBuffer(to, spot_planes + plane_bytes * spot, pixels, info->bits);
+        to += plane_bytes;
+    }
     return 0;
 }

@@ -1,4 +1,4 @@
-// Screened lines into ESC/P2 bands: one-bit planes of soft shapes, screened with a dispersed dot, which packs badly.
+// Screened lines into ESC/P2 bands: soft shapes, screened with a dispersed dot, which packs badly.
 
 #include "benchmarks/bench.h"
 #include "plugins/drivers/escp2/common/bands.h"
@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr unsigned width = 34560, height = 1024, planes = 8;       // 44 inches wide at 785 dpi
+constexpr unsigned width = 44 * 1200, height = 512, planes = 22;   // bit planes: 11 inks of 2 bits
 constexpr unsigned plane_bytes = width / 8;
 
 std::vector<std::uint8_t> screenedLines()
@@ -33,13 +33,13 @@ std::vector<std::uint8_t> screenedLines()
     return lines;
 }
 
-// Megapixels of all planes a second.
-double speed(const std::vector<std::uint8_t>& lines, unsigned bits, FILE* sink)
+// Megapixels of all bit planes a second.
+double speed(const std::vector<std::uint8_t>& lines, FILE* sink)
 {
-    const MODEL model{.compression = 5};
-    const std::vector<std::uint8_t> inks(planes / bits, 1);
+    const MODEL model{.compression = PACKED_ROWS_WITH_LENGTH, .large_dots_only = true};
+    const PRINTMODE mode{.x_dpi = 1200, .y_dpi = 1200, .bits = 2};
     const double seconds = BENCH::seconds([&] {
-        BANDWRITER bands(model, inks, bits, plane_bytes, height, false);
+        BANDWRITER bands(model, mode, std::vector<std::uint8_t>(planes / mode.bits, 1), plane_bytes, height);
         for (unsigned y = 0; y < height; ++y) bands.writeLine(&lines[std::size_t(y) * planes * plane_bytes], sink);
     });
     return 8.0 * double(lines.size()) / seconds / 1e6;
@@ -53,9 +53,9 @@ int main(int argc, char** argv)
     if (!bench.wanted("escp2_bands")) return 0;
     const std::vector<std::uint8_t> lines = screenedLines();
     FILE* const sink = std::fopen("/dev/null", "wb");
-    bench.figure("escp2_bands_all_cores", speed(lines, 1, sink), "Mpx/s of one-bit planes");
+    const std::string unit = "megapixels/s of one-bit planes (44 inch at 1200 dpi, 11 inks of 2 bits)";
+    bench.figure("escp2_bands_all_cores", speed(lines, sink), unit);
     const KXCORELIMIT one(1);
-    bench.figure("escp2_bands", speed(lines, 1, sink), "Mpx/s of one-bit planes, one core");
-    bench.figure("escp2_bands_2bit", speed(lines, 2, sink), "Mpx/s of one-bit planes, one core");
+    bench.figure("escp2_bands", speed(lines, sink), unit + ", one core");
     std::fclose(sink);
 }

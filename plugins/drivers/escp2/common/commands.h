@@ -60,10 +60,10 @@ inline std::uint32_t borderlessRoll(const PAGE& page) { return page.placement.to
 inline std::uint32_t borderlessRollTwice(const PAGE& page) { return 2 * borderlessRoll(page); }
 template <int Code> std::uint32_t expansion(const PAGE& page) { return page.placement.hardware_margins[0] < 0 ? Code : 0; }    // beyond the edges
 inline std::uint32_t paperSave(const PAGE& page) { return 0x40 + std::uint32_t(page.settings[PAPER_SAVE]); }
-template <int Offset> std::uint32_t feedAdjustment(const PAGE& page)         // 0: none; the offset stands for 0 %
+inline std::uint32_t feedAdjustment(const PAGE& page)              // 0: none; 71 stands for 0 %
 {
     const double percent = page.settings.number(FEED_ADJUSTMENT);
-    return percent == 0 ? 0 : std::uint32_t(int(percent * 100) + Offset);
+    return percent == 0 ? 0 : std::uint32_t(int(percent * 100) + 71);
 }
 template <int Violet> std::uint32_t inkCode(const PAGE& page)      // its number as the ink set
 {
@@ -72,12 +72,12 @@ template <int Violet> std::uint32_t inkCode(const PAGE& page)      // its number
 
 // What headers have in common, in their order.
 inline constexpr COMMAND startOfJob[] = {{"", wakeUp}, leavePacketMode, reset, enterRemoteMode};
-inline constexpr COMMAND mediaSettings[] = {
+template <FIELD::VALUE Feed> inline constexpr COMMAND mediaSettings[] = {
     {"MI", {0, 0x01, mediaId, sheetCode}},
     {"SN", {0, 0x01, PLATEN_GAP}},
     {"SN", {0, 0x08, borderlessRoll}},
     {"SN", {0, 0x04, 0}},
-    {"SN", {0, 0x82, feedAdjustment<71>}},
+    {"SN", {0, 0x82, Feed}},
     {"SN", {0, 0x05, suction}},
     {"SN", {0, 0x84, borderlessRollTwice}},
     {"SN", {0, 0x89, ROLL_TENSION}},

@@ -1,42 +1,43 @@
+// The entry points of an ESC/P2 driver: what it says of itself, its options, its inks, a page, maintenance.
+
 #include "plugins/drivers/escp2/common/driver.h"
 
-#include "plugins/drivers/common/stored_profile.h"
+#include "plugins/drivers/common/print_file.h"
+#include "plugins/drivers/common/separations.h"
 #include "plugins/drivers/escp2/common/bands.h"
 #include "plugins/drivers/escp2/common/commands.h"
 #include "plugins/drivers/escp2/common/page.h"
 
 #include "kxlib/colour/spaces.h"
-#include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
-#include "kxlib/output/paperprofile.h"
+#include "kxlib/plugins/entry.h"
 #include "kxlib/usergui/settings.h"
 
 #include <algorithm>
 #include <memory>
 
+using escp2::model;
+
 namespace {
 
 constexpr SERVER_COLOURSPACE colourspaces[] = {CS_CMYK, CS_HEXACHROME, CS_NCOLOUR, CS_BLACK, CS_CMYKNCOLOUR};
-constexpr SERVER_COLOURSPACE separated[] = {CS_CMYK, CS_HEXACHROME, CS_NCOLOUR, CS_CMYKNCOLOUR};
 
-struct PRINTING {                        // the state of a page between Init and Cleanup
-    PAGE page;
-    BANDWRITER bands;
-};
-
-bool isUsedOn(SERVER_COLOURSPACE colourspace, INKUSE use)
+OUTPUTDRIVERINFO describe()
 {
-    const bool ncolour = colourspace == CS_NCOLOUR || colourspace == CS_CMYKNCOLOUR;
-    switch (use) {
-    case EVERY_PAGE: return true;
-    case COLOUR_PAGES: return colourspace != CS_BLACK && colourspace != CS_GREY;
-    case SIX_COLOUR_PAGES: return ncolour || colourspace == CS_HEXACHROME;
-    case NCOLOUR_PAGES: return ncolour;
+    OUTPUTDRIVERINFO info{.display_name = model.name, .family = "ESC P2", .version = model.version, .extension = ".ep2", .flags = model.flags};
+    info.colourspaces.assign(std::begin(colourspaces), std::end(colourspaces));
+    for (const PRINTMODE& mode : model.modes) {
+        info.x_resolutions.push_back(mode.x_dpi);
+        info.y_resolutions.push_back(mode.y_dpi);
     }
-    return false;
+    for (const PRINTERFUNCTION& function : model.functions)
+        info.printer_functions.push_back(function.name);
+    return info;
 }
 
-std::string modeName(const MODEL& model, const PRINTMODE& mode)
+// Options
+
+std::string modeName(const PRINTMODE& mode)
 {
     char resolution[40];
     std::snprintf(resolution, sizeof resolution, model.mode_format, mode.x_dpi, mode.y_dpi);
@@ -47,10 +48,10 @@ std::string modeName(const MODEL& model, const PRINTMODE& mode)
 }
 
 // Fills in what depends on other options: the print modes follow the media.
-void refreshOptions(const MODEL& model, USERGUI& options)
+USERGUI& refresh(USERGUI& options)
 {
     if (!model.modes.empty())
-        return;
+        return options;
     const SETTINGS settings = decodeSettings(model, &options);
     int position = int(options.gadgets.size());
     OPTIONEDITOR editor(options, position);
@@ -59,14 +60,61 @@ void refreshOptions(const MODEL& model, USERGUI& options)
         KXLOG(LOG_LEVEL_ERROR, "Could not determine insertion position for print modes");
     std::vector<std::string> names;
     for (const PRINTMODE& mode : mediumOf(model, settings).modes)
-        names.push_back(modeName(model, mode));
+        names.push_back(modeName(mode));
     refillChoices(model.mode_anchor ? editor.place(row) : editor.keep(row), std::move(names), 0);
     if (model.refresh)
         model.refresh(editor, settings);
+    return options;
 }
 
+// Inks
+
+std::optional<PAPERPROFILE> builtInProfile(const SETTINGS& settings, const PAGESETUP& pagesetup)
+{
+    const PRINTMODE* const mode = modeOf(model, settings, pagesetup.x_resolution, pagesetup.y_resolution);
+    if (!mode)
+        return std::nullopt;
+    PAPERPROFILE profile;
+    for (const INK& ink : model.inks) {
+        if (!isUsedOn(pagesetup.colourspace, ink.use) || (ink.when && !ink.when(settings)))
+            continue;
+        PAPERPROFILEBAND& band = profile.bands.emplace_back();
+        band.bits = std::uint16_t(ink.planes * mode->bits);
+        band.levels = std::uint16_t(ink.planes == 1 && mode->levels ? mode->levels : 1u << band.bits);
+        band.band_type = ink.band;
+        band.name = ink.name;
+        band.maximum_coverage = mode->coverage;
+        band.scale_factor = model.scale_factor;
+        if (band.levels == 3)
+            band.dot_values = {0, 1, 3};
+    }
+    return profile;
+}
+
+std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup)
+{
+    const SETTINGS settings = decodeSettings(model, pagesetup.driver_options_key);
+    const auto objection = [&](const USERGUI* made_with) -> const char* {
+        const SETTINGS then = decodeSettings(model, made_with);
+        for (const PROFILEOPTION& option : model.profile_options)
+            if ((!option.when || option.when(settings)) && then[option.setting] != settings[option.setting])
+                return option.objection;
+        return nullptr;
+    };
+    return choosePaperProfile(pagesetup, {.driver_file_name = model.file_name, .colourspaces = colourspaces, .objection = objection,
+                                          .built_in = [&] { return builtInProfile(settings, pagesetup); }});
+}
+
+// A page
+
+struct PRINTING {                        // between Init and Cleanup
+    PAGE page;
+    BANDWRITER bands;
+};
+PRINTING& printingOf(OutputDriverObject& object) { return *static_cast<PRINTING*>(object.private_data); }
+
 // The colour ids of the planes of a page, or none after logging.
-std::vector<std::uint8_t> planesOf(const MODEL& model, const SETTINGS& settings, const PRINTMODE& mode, const OutputDriverObject& object)
+std::vector<std::uint8_t> planesOf(const SETTINGS& settings, const PRINTMODE& mode, const OutputDriverObject& object)
 {
     std::vector<std::uint8_t> ids;
     for (const PAPERPROFILEBAND& band : object.paper_profile.bands) {
@@ -90,32 +138,7 @@ std::vector<std::uint8_t> planesOf(const MODEL& model, const SETTINGS& settings,
     return ids;
 }
 
-int writeAll(const std::string& bytes, FILE* file)
-{
-    if (std::fwrite(bytes.data(), 1, bytes.size(), file) == bytes.size())
-        return 0;
-    KXLOG(LOG_LEVEL_ERROR, "Error writing to file, Disk full?");
-    return -1;
-}
-
-} // namespace
-
-namespace escp2 {
-
-std::optional<OUTPUTDRIVERINFO> getInfo(const MODEL& model)
-{
-    OUTPUTDRIVERINFO info{.display_name = model.name, .family = "ESC P2", .version = model.version, .extension = ".ep2", .flags = model.flags};
-    info.colourspaces.assign(std::begin(colourspaces), std::end(colourspaces));
-    for (const PRINTMODE& mode : model.modes) {
-        info.x_resolutions.push_back(mode.x_dpi);
-        info.y_resolutions.push_back(mode.y_dpi);
-    }
-    for (const PRINTERFUNCTION& function : model.functions)
-        info.printer_functions.push_back(function.name);
-    return info;
-}
-
-int init(const MODEL& model, OutputDriverObject& object)
+int beginPage(OutputDriverObject& object)
 {
     if (object.colourspace != CS_SEPARATIONS && std::ranges::find(colourspaces, object.colourspace) == std::end(colourspaces)) {
         KXLOG(LOG_LEVEL_ERROR, "Unsupported colourspace %s", colourspaceHumanReadableName(object.colourspace));
@@ -123,147 +146,134 @@ int init(const MODEL& model, OutputDriverObject& object)
     }
     const SETTINGS settings = decodeSettings(model, object.driver_options_key);
     const PRINTMODE* const mode = modeOf(model, settings, object.x_resolution, object.y_resolution);
-    if (!mode) {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot fetch epson weave modes");
+    if (!mode)
+        return -1;
+    if (std::size_t(object.bytes_per_plane_line) * mode->bits > BANDWRITER::LONGEST_ROW) {
+        KXLOG(LOG_LEVEL_ERROR, "A page of %u pixels is too wide for the printer", object.width);
         return -1;
     }
-    const std::vector<std::uint8_t> planes = planesOf(model, settings, *mode, object);
+    const std::vector<std::uint8_t> planes = planesOf(settings, *mode, object);
     if (planes.empty())
         return -1;
 
-    const bool large_dots_only = model.large_dots_only && mode->x_dpi == 1200 && mode->y_dpi == 1200;
     auto printing = std::make_unique<PRINTING>(makePage(model, settings, *mode, object),
-                                               BANDWRITER(model, planes, mode->bits, object.bytes_per_plane_line, object.height, large_dots_only));
+                                               BANDWRITER(model, *mode, planes, object.bytes_per_plane_line, object.height));
     if (printing->bands.bytesPerLine() != object.bytes_per_line) {
         KXLOG(LOG_LEVEL_ERROR, "Lines have %u bytes, the printer wants %zu", object.bytes_per_line, printing->bands.bytesPerLine());
         return -1;
     }
-    if (OpenOutputDriverScratchFiles(object) != 0 || writeAll(makeCommands(printing->page, model.header), object.files.front().get()) != 0)
+    if (OpenOutputDriverScratchFiles(object) != 0 || writePrintData(object.files.front().get(), makeCommands(printing->page, model.header)) != 0)
         return -1;
     object.private_data = printing.release();
     return 0;
 }
 
-int writeScanline(OutputDriverObject& object, const std::uint8_t* line)
+int endPage(OutputDriverObject& object)
 {
-    return static_cast<PRINTING*>(object.private_data)->bands.writeLine(line, object.files.front().get());
-}
-
-int close(OutputDriverObject& object)
-{
-    const PAGE& page = static_cast<PRINTING*>(object.private_data)->page;
     FILE* const file = object.files.front().get();
-    if (writeAll(makeCommands(page, page.model.trailer), file) != 0)
-        return -1;
-    if (std::fflush(file) == 0 && !std::ferror(file))
+    return writePrintData(file, makeCommands(printingOf(object).page, model.trailer)) == 0 ? checkPrintFile(file) : -1;
+}
+
+} // namespace
+
+std::optional<OUTPUTDRIVERINFO> OutputDriverGetInfo() { return guarded(std::optional<OUTPUTDRIVERINFO>(), describe); }
+int OutputDriverGetImagingModel() { return 3; }
+
+std::optional<USERGUI> OutputDriverGetCustomData(int item_id)
+{
+    return guarded(std::optional<USERGUI>(), [&]() -> USERGUI {
+        const std::string title = model.options_title ? model.options_title : std::string(model.name) + " options";
+        USERGUI options = storedOrDefaultOptions(item_id, title, model.options_version, model.options);
+        return refresh(options);
+    });
+}
+
+int OutputDriverPutCustomData(int item_id, USERGUI& options)
+{
+    return guarded(-1, [&] { return KXOutputDriverPutCustomData(item_id, refresh(options)); });
+}
+
+int escp2::updateOptions(USERGUI& options)
+{
+    return guarded(-1, [&] {
+        refresh(options);
         return 0;
-    KXLOG(LOG_LEVEL_ERROR, "Error writing to file, Disk full?");
-    return -1;
+    });
 }
 
-void cleanup(void* private_data) { delete static_cast<PRINTING*>(private_data); }
-
-std::optional<USERGUI> getCustomData(const MODEL& model, int item_id)
+int escp2::getResolution(PAGESETUP& pagesetup)
 {
-    std::optional<USERGUI> options = KXOutputDriverGetCustomData(item_id);
-    if (!options) {
-        options = buildOptions(model.name, model.options_version, {});
-        if (model.options_title)
-            options->title = model.options_title;
-        for (const DRIVEROPTION& option : model.options)
-            if (!option.conditional) appendOption(*options, option.row);
-    }
-    refreshOptions(model, *options);
-    return options;
+    return guarded(-1, [&] {
+        const PRINTMODE& mode = chosenMode(model, decodeSettings(model, pagesetup.driver_options_key));
+        pagesetup.x_resolution = mode.x_dpi;
+        pagesetup.y_resolution = mode.y_dpi;
+        return 0;
+    });
 }
 
-int putCustomData(const MODEL& model, int item_id, USERGUI& options)
+int OutputDriverGetHardwareMargins(MEDIASETUP& media)
 {
-    refreshOptions(model, options);
-    return KXOutputDriverPutCustomData(item_id, options);
+    return guarded(-1, [&] {
+        const auto [left, top, right, bottom] = model.placement(decodeSettings(model, media.driver_options_key)).hardware_margins;
+        media.hardware_margin_left = left;
+        media.hardware_margin_top = top;
+        media.hardware_margin_right = right;
+        media.hardware_margin_bottom = bottom;
+        return 0;
+    });
 }
 
-int updateCustomData(const MODEL& model, USERGUI& options)
+std::optional<PAPERPROFILE> OutputDriverGetPaperProfile(const PAGESETUP& pagesetup)
 {
-    refreshOptions(model, options);
-    return 0;
+    return guarded(std::optional<PAPERPROFILE>(), [&] { return paperProfile(pagesetup); });
 }
 
-int getResolution(const MODEL& model, PAGESETUP& pagesetup)
+ColourSepsInfo* OutputDriverColourSepsInit(SERVER_COLOURSPACE source, const PAGESETUP& pagesetup, unsigned bits,
+                                           const std::vector<CMYKCOLOUR>& device_spots, std::optional<PAPERPROFILE>& profile)
 {
-    const SETTINGS settings = decodeSettings(model, pagesetup.driver_options_key);
-    const PRINTMODE* const mode = modeOf(model, settings, 0, 0);
-    pagesetup.x_resolution = mode->x_dpi;
-    pagesetup.y_resolution = mode->y_dpi;
-    return 0;
+    return guarded<ColourSepsInfo*>(nullptr, [&] {
+        return makeSeparation({.source = source, .pagesetup = pagesetup, .bits = bits, .device_spots = device_spots, .sources = colourspaces,
+                               .refusal = model.separation_refusal, .printer = [&] { return paperProfile(pagesetup); }},
+                              profile).release();
+    });
 }
 
-int getHardwareMargins(const MODEL& model, MEDIASETUP& media)
+int OutputDriverColourSepsConvert(const ColourSepsInfo* seps, const std::uint8_t* source, std::uint8_t* destination, unsigned pixels,
+                                  const std::uint8_t* spot_planes)
 {
-    const auto margins = model.placement(decodeSettings(model, media.driver_options_key)).hardware_margins;
-    media.hardware_margin_left = margins[0];
-    media.hardware_margin_top = margins[1];
-    media.hardware_margin_right = margins[2];
-    media.hardware_margin_bottom = margins[3];
-    return 0;
+    return guarded(-1, [&] { return convertSeparation(seps, source, destination, pixels, spot_planes); });
 }
 
-std::optional<PAPERPROFILE> getPaperProfile(const MODEL& model, const PAGESETUP& pagesetup)
+void OutputDriverColourSepsFree(ColourSepsInfo* seps) { delete seps; }
+
+int OutputDriverInit(OutputDriverObject& object) { return guarded(-1, [&] { return beginPage(object); }); }
+
+int OutputDriverWriteScanline(OutputDriverObject& object, const std::uint8_t* line)
 {
-    const SETTINGS settings = decodeSettings(model, pagesetup.driver_options_key);
-    const auto objection = [&](const USERGUI* made_with) -> const char* {
-        const SETTINGS then = decodeSettings(model, made_with);
-        for (const PROFILEOPTION& option : model.profile_options)
-            if ((!option.when || option.when(settings)) && then[unsigned(option.setting)] != settings[unsigned(option.setting)])
-                return option.objection;
-        return nullptr;
-    };
-    std::optional<PAPERPROFILE> profile;
-    const STOREDPROFILE stored = findStoredProfile(pagesetup, {.driver_file_name = model.file_name, .colourspaces = colourspaces, .objection = objection}, profile);
-    if (stored != STOREDPROFILE::NONE)
-        return profile;
-
-    const PRINTMODE* const mode = modeOf(model, settings, pagesetup.x_resolution, pagesetup.y_resolution);
-    if (!mode)
-        return std::nullopt;
-    profile.emplace();
-    profile->driver_file_name = model.file_name;
-    for (const INK& ink : model.inks) {
-        if (!isUsedOn(pagesetup.colourspace, ink.use) || (ink.when && !ink.when(settings)))
-            continue;
-        PAPERPROFILEBAND band;
-        band.bits = std::uint16_t(ink.planes * mode->bits);
-        band.levels = std::uint16_t(ink.planes == 1 && mode->levels ? mode->levels : 1u << band.bits);
-        band.band_type = ink.band;
-        band.name = ink.name;
-        band.maximum_coverage = mode->coverage;
-        band.scale_factor = model.scale_factor;
-        if (band.levels == 3)
-            band.dot_values = {0, 1, 3};
-        profile->bands.push_back(std::move(band));
-    }
-    RepairPaperProfileUsingPagesetup(*profile, pagesetup);
-    return profile;
+    return guarded(-1, [&] { return printingOf(object).bands.writeLine(line, object.files.front().get()); });
 }
 
-ColourSepsInfo* colourSepsInit(const MODEL& model, SERVER_COLOURSPACE source, const PAGESETUP& pagesetup, unsigned bits,
-                               const std::vector<CMYKCOLOUR>& device_spots, std::optional<PAPERPROFILE>& profile)
+int OutputDriverClose(OutputDriverObject& object) { return guarded(-1, [&] { return endPage(object); }); }
+void OutputDriverCleanup(void* private_data) { delete static_cast<PRINTING*>(private_data); }
+
+int OutputDriverCreateNozzleCheckJob(int, const std::string& path, MAINTENANCEKIND kind)
 {
-    profile.reset();
-    const SEPARATIONREQUEST request{.source = source, .pagesetup = pagesetup, .bits = bits, .sources = separated, .refusal = model.separation_refusal};
-    if (checkSeparation(request) != 0)
-        return nullptr;
-    std::optional<PAPERPROFILE> printer = getPaperProfile(model, pagesetup);
-    auto info = printer ? makeSeparation(request, *printer, device_spots) : nullptr;
-    if (info)
-        profile = std::move(printer);
-    return info.release();
+    return guarded(-1, [&] { return writeNozzleCheck(model.auto_nozzle_check, path, kind); });
 }
 
-int refuseChart(const KXJOB& job)
+int OutputDriverCreatePrinterFunctionJob(int, const std::string& path, unsigned index)
+{
+    return guarded(-1, [&] { return writePrinterFunction(model.functions, model.auto_nozzle_check, path, index); });
+}
+
+// The engine doesn't ask printers for their status, so they go without a monitor, like those that aren't on the network.
+void* OutputDriverStatusMonitorCreate(int, PRINTERSTATUSCALLBACK, ABORTFLAG*) { return nullptr; }
+void OutputDriverStatusMonitorDestroy(void*) {}
+void OutputDriverStatusMonitorJobStart(void*, unsigned) {}
+void OutputDriverStatusMonitorJobEnd(void*, unsigned) {}
+
+int escp2::refuseChart(const KXJOB& job)
 {
     KXLOG(LOG_LEVEL_ERROR, "%s cannot be measured with the printer's own instrument", job.name.c_str());
     return -1;
 }
-
-} // namespace escp2

@@ -1,9 +1,7 @@
 #include "plugins/drivers/escp2/common/maintenance.h"
 
+#include "plugins/drivers/common/print_file.h"
 #include "plugins/drivers/escp2/common/stream.h"
-
-#include "kxlib/files/stream.h"
-#include "kxlib/log/log.h"
 
 using namespace escp2;
 
@@ -24,36 +22,20 @@ std::string start()
     return stream += ENTER_REMOTE_MODE;
 }
 
-int writeFile(const std::string& path, const std::string& stream, const char* failure)
-{
-    KXFILE file = KX_fopen(path, "wb");
-    if (!file) {
-        KXLOG(LOG_LEVEL_ERROR, "%s", failure);
-        return -1;
-    }
-    std::fwrite(stream.data(), 1, stream.size(), file.get());
-    if (KX_fclose(file) == 0)
-        return 0;
-    KXLOG(LOG_LEVEL_ERROR, "Error writing to file, Disk full?");
-    return -1;
-}
-
 } // namespace
 
 int writePrinterFunction(std::span<const PRINTERFUNCTION> functions, std::uint8_t auto_check, const std::string& path, unsigned index)
 {
-    if (index >= functions.size()) {
-        KXLOG(LOG_LEVEL_ERROR, "Requested function with id %u is not currently implemented", index);
+    const PRINTERFUNCTION* const row = findPrinterFunction(functions, index);
+    if (!row)
         return -1;
-    }
-    const EPSONFUNCTION function = functions[index].function;
     std::string stream = std::string(WAKE_UP, '\x11') + start();
-    putFunction(stream, function, auto_check);
+    putFunction(stream, row->function, auto_check);
     putCommand(stream, "LD", "");
     stream += LEAVE_REMOTE_MODE;
-    if (function != HEAD_CLEAN)
+    if (row->function != HEAD_CLEAN)
         stream.append(FORM_FEED).append(RESET).append(RESET);
-    return writeFile(path, stream, "Cannot create printer function file");
+    return writeMaintenanceFile(path, stream, "Cannot create printer function file");
 }
 
 int writeNozzleCheck(std::uint8_t auto_check, const std::string& path, MAINTENANCEKIND kind)
@@ -72,5 +54,5 @@ int writeNozzleCheck(std::uint8_t auto_check, const std::string& path, MAINTENAN
         putCommand(stream, "LD", "");
         stream.append(LEAVE_REMOTE_MODE).append(FORM_FEED).append(RESET).append(RESET);
     }
-    return writeFile(path, stream, "Cannot create nozzle check file");
+    return writeMaintenanceFile(path, stream, "Cannot create nozzle check file");
 }

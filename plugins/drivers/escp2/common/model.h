@@ -2,6 +2,7 @@
 // The description of an ESC/P2 printer. A new printer is a new description; driver.h makes the plug-in of it.
 
 #include "plugins/drivers/common/options.h"
+#include "plugins/drivers/common/paper_profile.h"
 #include "plugins/drivers/escp2/common/maintenance.h"
 
 #include "kxlib/colour/colourspace.h"
@@ -39,8 +40,6 @@ struct MEDIUM {
 };
 struct SHEETSIZE { const char* name = ""; double width = 0, height = 0; std::uint8_t code = 0; };   // millimetres; the last is the user's own
 
-// Pages that have an ink.
-enum INKUSE : unsigned { EVERY_PAGE, COLOUR_PAGES, SIX_COLOUR_PAGES, NCOLOUR_PAGES };
 struct INK {                             // rows in plane order; the first that fits a band type and the options counts
     BANDTYPE band = BAND_UNKNOWN;
     INKUSE   use = EVERY_PAGE;
@@ -122,6 +121,18 @@ struct PROFILEOPTION {                   // a stored paper profile must have bee
     const char* objection;
     bool (*when)(const SETTINGS&) = nullptr;
 };
+inline constexpr PROFILEOPTION sameInkSet{
+    INK_SET, "Error: selected paper profile's inkset setting does not match meias's. Please change it in the media editor"};
+inline constexpr PROFILEOPTION sameBlackInk{
+    BLACK_INK, "Error: selected paper profile's (black_inktype) setting does not match media's. Please change it in the media editor"};
+
+// What the photo and proof printers can do. Those with print modes among their options add OUTPUTDRIVER_RESOLUTION.
+inline constexpr unsigned photoPrinterFlags = OUTPUTDRIVER_SCREENED | OUTPUTDRIVER_CUSTOM_DATA | OUTPUTDRIVER_COLOUR_SEPS | OUTPUTDRIVER_NCOLOUR_SEPS |
+    OUTPUTDRIVER_PAPER_PROFILE | OUTPUTDRIVER_HARDWARE_MARGINS | OUTPUTDRIVER_NOZZLE_CHECK | OUTPUTDRIVER_STATUS_MONITOR |
+    OUTPUTDRIVER_MEASURES_CHARTS | OUTPUTDRIVER_DOWNLOAD_EXTRAS | OUTPUTDRIVER_UNUSED_10000;
+
+// Of bands. Both are PackBits; the second names the length of the packed rows.
+enum COMPRESSION : std::uint8_t { PACKED_ROWS = 1, PACKED_ROWS_WITH_LENGTH = 5 };
 
 struct MODEL {
     const char* name = "";
@@ -141,13 +152,35 @@ struct MODEL {
     unsigned    planes = 11;             // that the printer takes
     double      scale_factor = 1.0;      // of the bands of its paper profile
     std::span<const PROFILEOPTION> profile_options = {};
-    const char* separation_refusal = "Src colourspace must be CMYK not %s";
+    const char* separation_refusal = "Src colourspace must be CMYK not";
     PLACEMENT (*placement)(const SETTINGS&) = nullptr;
     double      skip = 150;              // millimetres
     std::uint16_t unit = 2880;           // an inch in the printer's units
     std::span<const COMMAND> header = {}, trailer = {};
-    std::uint8_t compression = 1;        // of bands: 5 names the length of the packed rows, 1 does not
+    COMPRESSION compression = PACKED_ROWS;
     bool        large_dots_only = false; // at 1200 x 1200 dpi medium dots print as large ones
     std::span<const PRINTERFUNCTION> functions = photoPrinterFunctions;
     std::uint8_t auto_nozzle_check = 0x01;
 };
+
+// What the engine relies on, for a static_assert.
+constexpr bool usable(const MODEL& model)
+{
+    const auto printable = [&](const PRINTMODE& mode) {
+        return mode.x_dpi && mode.y_dpi && model.unit % mode.x_dpi == 0 && model.unit % mode.y_dpi == 0 && (mode.bits == 1 || mode.bits == 2);
+    };
+    const auto choices = [&](SETTING setting) {
+        const auto option = std::ranges::find(model.options, int(setting), &DRIVEROPTION::setting);
+        return option == model.options.end() ? 0 : option->row.choices.size();
+    };
+    const bool mode_is_option = model.modes.empty();
+    for (const MEDIUM& medium : model.media)
+        if (medium.modes.empty() == mode_is_option || !std::ranges::all_of(medium.modes, printable))
+            return false;
+    for (const DRIVEROPTION& option : model.options)
+        if (std::ranges::count(model.options, option.row.id, [](const DRIVEROPTION& other) { return other.row.id; }) != 1)
+            return false;
+    return std::ranges::all_of(model.modes, printable) && mode_is_option == bool(model.flags & OUTPUTDRIVER_RESOLUTION) &&
+           !model.media.empty() && choices(MEDIA) == model.media.size() && choices(SHEET_SIZE) == model.sheet_sizes.size() &&
+           !model.inks.empty() && !model.header.empty() && model.placement;
+}

@@ -1,7 +1,7 @@
 #include "plugins/drivers/escp2/common/page.h"
 
+#include "kxlib/log/log.h"
 #include "kxlib/output/pagesetup.h"
-#include "kxlib/store/store.h"
 #include "kxlib/system/units.h"
 
 #include <algorithm>
@@ -21,17 +21,16 @@ double userMillimetres(const SETTINGS& settings, SETTING size)
 }
 
 // A size of the user's own that is a standard one counts as that.
-void findStandardSheet(const MODEL& model, SETTINGS& settings)
+SETTINGS withStandardSheet(const MODEL& model, SETTINGS settings)
 {
     const int own = int(model.sheet_sizes.size()) - 1;
     const double width = userMillimetres(settings, USER_WIDTH), height = userMillimetres(settings, USER_HEIGHT);
-    if (settings[SHEET_SIZE] != own || width <= 0 || height <= 0)
-        return;
-    for (int i = 1; i < own; ++i) {
+    for (int i = 1; i < own && settings[SHEET_SIZE] == own; ++i) {
         const SHEETSIZE& sheet = model.sheet_sizes[std::size_t(i)];
         if (std::abs(sheet.width - width) <= 0.1 && std::abs(sheet.height - height) <= 0.1)
-            return settings.set(SHEET_SIZE, i);
+            settings.set(SHEET_SIZE, i);
     }
+    return settings;
 }
 
 // The printer feeds a sheet as long as it is; a standard one is told without the 6.5 mm that it can't print on.
@@ -63,30 +62,27 @@ bool skipsHead(const SETTINGS& settings, const KXJOB& job)
 
 } // namespace
 
-SETTINGS decodeSettings(const MODEL& model, const USERGUI* options)
-{
-    SETTINGS settings = decodeOptions(options, model.options);
-    findStandardSheet(model, settings);
-    return settings;
-}
-
-SETTINGS decodeSettings(const MODEL& model, KXKEYTO<TYPE_USERGUI> options_key)
-{
-    const auto options = options_key.isSet() ? KXGetDBFileUsingKey<TYPE_USERGUI>(options_key) : std::nullopt;
-    return decodeSettings(model, options ? &*options : nullptr);
-}
+SETTINGS decodeSettings(const MODEL& model, const USERGUI* options) { return withStandardSheet(model, decodeOptions(options, model.options)); }
+SETTINGS decodeSettings(const MODEL& model, KXKEYTO<TYPE_USERGUI> stored) { return withStandardSheet(model, decodeOptions(stored, model.options)); }
 
 const MEDIUM& mediumOf(const MODEL& model, const SETTINGS& settings) { return model.media[std::size_t(settings[MEDIA])]; }
 
+const PRINTMODE& chosenMode(const MODEL& model, const SETTINGS& settings)
+{
+    const auto modes = mediumOf(model, settings).modes;
+    const auto chosen = std::size_t(settings[PRINT_MODE]);
+    return modes[chosen < modes.size() ? chosen : 0];
+}
+
 const PRINTMODE* modeOf(const MODEL& model, const SETTINGS& settings, double x_dpi, double y_dpi)
 {
-    if (!model.modes.empty()) {
-        const auto mode = std::ranges::find_if(model.modes, [&](const PRINTMODE& m) { return m.x_dpi == x_dpi && m.y_dpi == y_dpi; });
-        return mode == model.modes.end() ? nullptr : &*mode;
-    }
-    const auto modes = mediumOf(model, settings).modes;
-    const int chosen = settings[PRINT_MODE];
-    return &modes[chosen >= 0 && std::size_t(chosen) < modes.size() ? std::size_t(chosen) : 0];
+    if (model.modes.empty())
+        return &chosenMode(model, settings);
+    const auto mode = std::ranges::find_if(model.modes, [&](const PRINTMODE& m) { return m.x_dpi == x_dpi && m.y_dpi == y_dpi; });
+    if (mode != model.modes.end())
+        return &*mode;
+    KXLOG(LOG_LEVEL_ERROR, "Cannot fetch epson weave modes");
+    return nullptr;
 }
 
 const INK* inkOf(const MODEL& model, const SETTINGS& settings, BANDTYPE band)

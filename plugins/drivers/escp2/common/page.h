@@ -1,16 +1,16 @@
 #pragma once
+// What a description and the stored options make of a page.
 
 #include "plugins/drivers/escp2/common/model.h"
 
 #include "kxlib/plugins/output_driver.h"
 
-#include <optional>
-
 SETTINGS decodeSettings(const MODEL& model, const USERGUI* options);
-SETTINGS decodeSettings(const MODEL& model, KXKEYTO<TYPE_USERGUI> options_key);        // of stored options; defaults without
+SETTINGS decodeSettings(const MODEL& model, KXKEYTO<TYPE_USERGUI> stored);     // defaults without stored options
 const MEDIUM& mediumOf(const MODEL& model, const SETTINGS& settings);
+const PRINTMODE& chosenMode(const MODEL& model, const SETTINGS& settings);        // where the print mode is an option
 
-// The chosen print mode, or that of a resolution where the page set-up decides. Null: the printer has none.
+// The chosen print mode, or that of a resolution where the page set-up decides. Null, after logging: the printer has none.
 const PRINTMODE* modeOf(const MODEL& model, const SETTINGS& settings, double x_dpi, double y_dpi);
 
 // The row of the ink table that a band belongs to, or null.

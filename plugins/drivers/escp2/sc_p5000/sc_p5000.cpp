@@ -2,83 +2,11 @@
 
 #include "plugins/drivers/escp2/common/commands.h"
 #include "plugins/drivers/escp2/common/driver.h"
+#include "plugins/drivers/escp2/sc_p5000/papers.h"
 
 #include "kxlib/system/units.h"
 
 namespace {
-
-// dpi, bits, levels, coverage, dot size, weave, -, name
-constexpr PRINTMODE photo[] = {
-    { 720,  720, 2, 4, 100, 17, 16, 0, "Speed"},
-    { 720, 1440, 2, 4, 100, 18, 16, 0, "Quality"},
-    {2880, 1440, 1, 2, 100,  5,  0, 0, "Max Quality"},
-};
-constexpr PRINTMODE fine_art[] = {
-    { 720, 1440, 2, 4, 100, 18, 16, 0, "Quality"},
-    {2880, 1440, 1, 2, 100,  5,  0, 0, "Max Quality"},
-};
-constexpr PRINTMODE canvas[] = {
-    { 720,  720, 2, 4, 100, 17, 16, 0, "Speed"},
-    { 720, 1440, 2, 4, 100, 18, 16, 0, "Quality"},
-};
-constexpr PRINTMODE inkjet[] = {
-    { 720,  360, 2, 4, 100, 17,  0, 0, "Speed"},
-    { 720,  720, 2, 4, 100, 17, 16, 0, "Quality"},
-    { 720, 1440, 2, 4, 100, 18, 16, 0, "Max Quality"},
-};
-constexpr PRINTMODE plain[] = {
-    { 360,  360, 2, 4, 100, 17,  0, 0, "Draft"},
-    { 360,  720, 2, 4, 100, 17,  0, 0, "Speed"},
-    { 720,  720, 2, 4, 100, 17,  0, 0, "Quality"},
-};
-constexpr MEDIUM media[] = {                     // id, thickness in 0.1 mm
-    {"Premium Glossy Photo Paper (250)",        137,  3, photo},
-    {"Premium Semigloss Photo Paper (250)",     138,  3, photo},
-    {"Premium Luster Photo Paper (260)",        139,  3, photo},
-    {"Premium Semimatte Photo Paper (260)",     144,  3, photo},
-    {"Premium Glossy Photo Paper (170)",        140,  2, photo},
-    {"Premium Semigloss Photo Paper (170)",     141,  2, photo},
-    {"Photo Paper Gloss (250)",                 145,  3, photo},
-    {"Premium Glossy Photo Paper",               11,  3, photo},
-    {"Premium Semigloss Photo Paper",            12,  3, photo},
-    {"Premium Luster Photo Paper",               13,  3, photo},
-    {"Baryta",                                  174,  3, photo},
-    {"EPSON Proofing Paper White Semimatte",    142,  2, photo},
-    {"EPSON Proofing Paper Commercial",         148,  2, photo},
-    {"RC Proof Paper-1",                        165,  2, photo},
-    {"RC Proof Paper-2",                        166,  2, photo},
-    {"Velvet Fine Art Paper",                    25,  5, fine_art},
-    {"Watercolor Paper Radiant White",           16,  3, fine_art},
-    {"UltraSmooth Fine Art Paper",               39,  3, fine_art},
-    {"Canvas Matte",                            169,  5, canvas},
-    {"Canvas Satin",                            171,  5, canvas},
-    {"Singleweight Matte Paper",                128,  1, inkjet},
-    {"Photo Quality Inkjet Paper",               29,  1, inkjet},
-    {"MC 厚手マット紙",                               130,  2, inkjet},
-    {"Enhanced Matte Paper",                     15,  2, photo},
-    {"Archival Matte Paper",                     15,  2, photo},
-    {"Enhanced Synthetic Paper",                135,  1, photo},
-    {"Plain Paper",                               0,  1, plain},
-    {"EPSON 普通紙<厚手>",                           161,  1, plain},
-    {"EPSON 普通紙<薄手>",                           162,  1, plain},
-};
-constexpr SHEETSIZE sheet_sizes[] = {
-    {"Roll",         0, 0, 99},
-    {"A4",           210, 297, 0},
-    {"A3",           297, 420, 62},
-    {"Super A3/B",   329, 483, 61},
-    {"SuperW A3",    329, 559, 157},
-    {"A2",           420, 594, 67},
-    {"Letter",       215.9, 279.4, 1},
-    {"B",            279, 432, 64},
-    {"C",            432, 558, 68},
-    {"B4",           257, 364, 63},
-    {"B3",           364, 515, 66},
-    {"17x24 in",     432, 610, 141},
-    {"30x40 cm",     300, 400, 150},
-    {"40x60 cm",     400, 600, 151},
-    {"User defined", -1, -1, 99},
-};
 
 enum : int { K3, VIOLET };                       // INK_SET
 enum : int { SHEET_FEEDER, MANUAL_FEED, ROLL };  // PAPER_SOURCE
@@ -108,7 +36,8 @@ constexpr DRIVEROPTION options[] = {
     integer(19, "Paper suction adjustment (-90% - 50%)", -90, 50, 0, SUCTION, UGD_MORE),
     choice(21, "Platen gap", texts<"Default", "Large", "Medium", "Small", "Minimum">, 0, PLATEN_GAP),
     choice(22, "Roll tension", texts<"Auto", "Normal", "High", "Extra high">, 0, ROLL_TENSION),
-    choice(23, "Paper thickness", texts<"0.0 mm", "0.1 mm", "0.2 mm", "0.3 mm", "0.4 mm", "0.5 mm", "0.6 mm", "0.7 mm", "0.8 mm", "0.9 mm", "1.0 mm", "1.1 mm", "1.2 mm", "1.3 mm", "1.4 mm", "1.5 mm", "Default">, 16, THICKNESS),
+    choice(23, "Paper thickness", texts<"0.0 mm", "0.1 mm", "0.2 mm", "0.3 mm", "0.4 mm", "0.5 mm", "0.6 mm", "0.7 mm", "0.8 mm",
+                                        "0.9 mm", "1.0 mm", "1.1 mm", "1.2 mm", "1.3 mm", "1.4 mm", "1.5 mm", "Default">, 16, THICKNESS),
     separator(15),
     choice(28, "Measurement Illumination Condition", texts<"M0", "M1", "M2">, 0, ILLUMINATION, UGD_MORE),
     integer(29, "Pre-Measurement Drying Time (secs)", 0, 86400, 0, MEASURING_DRYING_TIME, UGD_MORE),
@@ -132,10 +61,7 @@ constexpr INK inks[] = {
     {BAND_GREEN, SIX_COLOUR_PAGES, {0x0B}},
     {BAND_VIOLET, NCOLOUR_PAGES, {0x30}, "Violet", isViolet},      // in the place of light light black
 };
-constexpr PROFILEOPTION profile_options[] = {
-    {INK_SET, "'s inkset setting does not match meias's. Please change it in the media editor"},
-    {BLACK_INK, "'s (black_inktype) setting does not match media's. Please change it in the media editor"},
-};
+constexpr PROFILEOPTION profile_options[] = {sameInkSet, sameBlackInk};
 
 PLACEMENT placement(const SETTINGS& settings)
 {
@@ -156,7 +82,7 @@ constexpr COMMAND header[] = {
     {"JU", userName, isNormalPage},
     {"HD", producerField},
     {"HD", systemField},
-    {mediaSettings},
+    {mediaSettings<feedAdjustment>},
     {"EX", {0, 0, 0, 0, 0x05, 0}},
     {"FP", {0, word(expansion<0xFFD5>)}},
     {dryingTimes},
@@ -187,7 +113,7 @@ constexpr MODEL model{
     .name = "EPSON SC-P5000 / SC-P5050 / SC-P5070 / SC-P5080",
     .file_name = "vav-erize-ro-r5000.so",
     .version = "1.07",
-    .flags = 0xf39889,
+    .flags = photoPrinterFlags | OUTPUTDRIVER_RESOLUTION,
     .options_version = 6,
     .options = options,
     .media = media,
@@ -197,11 +123,11 @@ constexpr MODEL model{
     .placement = placement,
     .header = header,
     .trailer = trailer,
-    .compression = 5,
+    .compression = PACKED_ROWS_WITH_LENGTH,
 };
 
 } // namespace
 
 EXPORT_ESCP2_DRIVER(model)
-EXPORT_ESCP2_PRINT_MODES(model)
-EXPORT_ESCP2_MEASURING(model)
+EXPORT_ESCP2_PRINT_MODES
+EXPORT_ESCP2_MEASURING

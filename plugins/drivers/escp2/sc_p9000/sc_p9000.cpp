@@ -5,4 +5,4 @@ static constexpr MODEL model = sc_p9000::printer(
     "1.16", "EPSON SC-P9000 / SC-P7000 / SC-P8000 / SC-P6000 Options");
 
 EXPORT_ESCP2_DRIVER(model)
-EXPORT_ESCP2_MEASURING(model)
+EXPORT_ESCP2_MEASURING

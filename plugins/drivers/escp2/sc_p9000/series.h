@@ -3,6 +3,7 @@
 
 #include "plugins/drivers/escp2/common/commands.h"
 #include "plugins/drivers/escp2/common/driver.h"
+#include "plugins/drivers/escp2/sc_p9000/papers.h"
 
 namespace sc_p9000 {
 
@@ -16,58 +17,6 @@ constexpr PRINTMODE modes[] = {
     {1440, 1440, 1, 2, 100, 0x07, 0x10, 0xF1},
     {2880, 1440, 1, 2, 100, 0x05, 0x00, 0xF0},
     {2880, 2880, 1, 2, 100, 0x05, 0xF0, 0xF1},
-};
-constexpr MEDIUM media[] = {                     // id, thickness in 0.1 mm
-    {"Premium Glossy Photo Paper",               11,  3},
-    {"Premium Glossy Photo Paper (170)",        140,  2},
-    {"Premium Glossy Photo Paper (250)",        137,  3},
-    {"Premium Luster Photo Paper",               13,  3},
-    {"Premium Luster Photo Paper (260)",        139,  3},
-    {"Premium Semigloss Photo Paper",            12,  3},
-    {"Premium Semigloss Photo Paper (170)",     141,  2},
-    {"Premium Semigloss Photo Paper (250)",     138,  3},
-    {"Premium Semimatte Photo Paper (260)",     144,  3},
-    {"Photo Paper Gloss (250)",                 145,  3},
-    {"EPSON Proofing Paper Commercial",         148,  2},
-    {"EPSON Proofing Paper Publication",        143,  2},
-    {"EPSON Proofing Paper White Semimatte",    142,  2},
-    {"Proof Paper-A (30m)",                     165,  2},
-    {"Proof Paper-B (50m)",                     166,  2},
-    {"Plain Paper",                               0,  1},
-    {"Plain Paper (line drawing)",              147,  1},
-    {"Photo Quality Inkjet Paper",               29,  1},
-    {"Archival Matte Paper",                     15,  2},
-    {"Singleweight Matte Paper",                128,  1},
-    {"Singleweight Matte Paper (line drawing)", 146,  1},
-    {"Doubleweight Matte Paper",                130,  2},
-    {"Enhanced Adhesive Synthetic Paper",       136,  2},
-    {"Enhanced Matte Paper",                     15,  2},
-    {"Enhanced Matte Poster Board",             133, 13},
-    {"Enhanced Synthetic Paper",                135,  1},
-    {"Textured Fine Art Paper",                 131,  4},
-    {"Tracing Paper",                           150,  1},
-    {"UltraSmooth Fine Art Paper",               39,  3},
-    {"Velvet Fine Art Paper",                    25,  5},
-    {"Watercolor Paper Radiant White",           16,  3},
-    {"Canvas",                                  132,  5},
-    {"Canvas Matte",                            169,  5},
-    {"Canvas Satin",                            171,  5},
-    {"RC Proof Paper-1 ",                       165,  2},
-    {"RC Proof Paper-2 ",                       166,  2},
-    {"RC Thin Proof Paper-3 ",                  172,  2},
-};
-constexpr SHEETSIZE sheet_sizes[] = {
-    {"Roll",         0, 0, 99},
-    {"A4",           210, 297, 0},
-    {"A3",           297, 420, 62},
-    {"A2",           420, 594, 67},
-    {"Letter",       215.9, 279.4, 1},
-    {"B",            279, 432, 64},
-    {"C",            432, 558, 68},
-    {"Super A3/B",   329, 483, 61},
-    {"B4",           257, 364, 63},
-    {"B3",           364, 515, 66},
-    {"User defined", -1, -1, 99},
 };
 
 enum : int { EIGHT_COLOUR, K3, VIOLET };         // INK_SET
@@ -136,11 +85,14 @@ constexpr INK inks[] = {
 };
 inline bool usesLightInks(const SETTINGS& s) { return s[LIGHT_INKS]; }
 constexpr PROFILEOPTION profile_options[] = {
-    {LIGHT_INKS, "'s (use light inks) setting does not match media's. Please change it in the media editor"},
-    {LIGHT_LIGHT_BLACK, "'s (use light light black) setting does not match media's. Please change it in the media editor", usesLightInks},
-    {SEPARATE_LIGHT_INKS, "'s (separate light inks) setting does not match media's. Please change it in the media editor", usesLightInks},
-    {INK_SET, "'s inkset setting does not match meias's. Please change it in the media editor"},
-    {BLACK_INK, "'s (black_inktype) setting does not match media's. Please change it in the media editor"},
+    {LIGHT_INKS,
+     "Error: selected paper profile's (use light inks) setting does not match media's. Please change it in the media editor"},
+    {LIGHT_LIGHT_BLACK,
+     "Error: selected paper profile's (use light light black) setting does not match media's. Please change it in the media editor", usesLightInks},
+    {SEPARATE_LIGHT_INKS,
+     "Error: selected paper profile's (separate light inks) setting does not match media's. Please change it in the media editor", usesLightInks},
+    sameInkSet,
+    sameBlackInk,
 };
 
 inline PLACEMENT placement(const SETTINGS& settings)
@@ -157,7 +109,7 @@ inline std::uint32_t microweave(const PAGE& page) { return page.settings[FINE_MI
 constexpr COMMAND header[] = {
     {startOfJob},
     {"JX", jobInformationWithPrefix},
-    {mediaSettings},
+    {mediaSettings<feedAdjustment>},
     {"EX", {0, 0, 0, 0, 0x05, 0}},
     {"FP", {0, word(expansion<0xFFD5>)}},
     {dryingTimes},
@@ -183,7 +135,7 @@ constexpr COMMAND trailer[] = {
 };
 
 constexpr MODEL series{
-    .flags = 0xf39809,
+    .flags = photoPrinterFlags,
     .options_version = 4,
     .options = options,
     .media = media,

@@ -3,4 +3,4 @@
 static constexpr MODEL model = sc_p9000::printer("Kelvaro ZORBLX-42 Series", "drv-zorblx-42.so", "1.01", "Kelvaro ZORBLX-42 Series Options");
 
 EXPORT_ESCP2_DRIVER(model)
-EXPORT_ESCP2_MEASURING(model)
+EXPORT_ESCP2_MEASURING

@@ -2,6 +2,7 @@
 
 #include "plugins/drivers/escp2/common/commands.h"
 #include "plugins/drivers/escp2/common/driver.h"
+#include "plugins/drivers/escp2/sc_p9500/papers.h"
 
 #include "kxlib/log/log.h"
 
@@ -9,118 +10,14 @@
 
 namespace {
 
-constexpr PRINTMODE glossy[] = {
-    // dpi, bits, levels, coverage, dot size, weave of rolls and sheets, names
-    { 300,  300, 2, 4, 100, 17,  33,  33, "Draft"},
-    { 300,  600, 2, 4, 100, 17,  48,  48, "Speed"},
-    { 600,  600, 2, 4, 100, 17,  80,  80, "Quality", "6 pass"},
-    { 600,  600, 2, 4, 100, 17,  81,  81, "Quality", "8 pass"},
-    { 600,  600, 2, 4, 100, 17,  82,  83, "Quality", "8 pass - Fine"},
-    {1200, 1200, 2, 3,  80, 21, 112, 112, "High Quality", "12 pass"},
-    {1200, 1200, 2, 3,  80, 21, 113, 114, "High Quality", "12 pass - Fine"},
-    {1200, 1200, 2, 3,  80, 21, 116, 116, "High Quality", "16 pass"},
-    {1200, 1200, 2, 3,  80, 21, 117, 118, "High Quality", "16 pass - Fine"},
-    {1200, 1200, 2, 3,  80, 23, 121, 121, "High Quality", "Dotproof"},
-    {1200, 1200, 2, 3,  80, 23, 122, 123, "High Quality", "Dotproof - Fine"},
-    {2400, 1200, 1, 2,  75,  6, 192, 192, "Max Quality"},
-    {2400, 1200, 1, 2,  75,  6, 193, 194, "Max Quality", "Fine"},
-    {2400, 2400, 1, 2, 100,  6, 240, 241, "Exteme Quality"},
-    {1200, 1200, 2, 3,  80, 24, 124, 124, "High Quality", "Proofing"},
-    {1200, 1200, 2, 3,  80, 24, 125, 126, "High Quality", "Proofing - Fine"},
-};
-constexpr PRINTMODE matte[] = {
-    { 300,  300, 2, 4, 100, 17,  33,  33, "Draft"},
-    { 300,  600, 2, 4, 100, 17,  48,  48, "Speed"},
-    { 600,  600, 2, 4, 100, 17,  80,  80, "Quality", "6 pass"},
-    { 600,  600, 2, 4, 100, 17,  85,  85, "Quality", "8 pass"},
-    { 600,  600, 2, 4, 100, 17,  86,  87, "Quality", "8 pass - Fine"},
-    {1200, 1200, 2, 3,  80, 21, 112, 112, "High Quality", "12 pass"},
-    {1200, 1200, 2, 3,  80, 21, 113, 114, "High Quality", "12 pass - Fine"},
-    {1200, 1200, 2, 3,  80, 21, 120, 120, "High Quality", "16 pass"},
-    {1200, 1200, 2, 3,  80, 23, 121, 121, "High Quality", "Dotproof"},
-    {1200, 1200, 2, 3,  80, 23, 122, 123, "High Quality", "Dotproof - Fine"},
-    {2400, 1200, 1, 2,  75,  6, 192, 192, "Max Quality"},
-    {2400, 1200, 1, 2,  75,  6, 193, 194, "Max Quality", "Fine"},
-    {2400, 2400, 1, 2, 100,  6, 240, 241, "Exteme Quality"},
-};
-constexpr MEDIUM media[] = {                     // id, thickness in 0.01 mm
-    {"Premium Luster Photo Paper (260)",        139, 27, glossy},
-    {"Premium Glossy Photo Paper (250)",        137, 27, glossy},
-    {"Premium Semigloss Photo Paper (250)",     138, 27, glossy},
-    {"Premium Semimatte Photo Paper (260)",     144, 27, glossy},
-    {"Premium Glossy Photo Paper (170)",        140, 18, glossy},
-    {"Premium Semigloss Photo Paper (170)",     141, 18, glossy},
-    {"Premium Glossy Photo Paper",               11, 27, glossy},
-    {"Premium Semigloss Photo Paper",            12, 27, glossy},
-    {"Premium Luster Photo Paper",               13, 27, glossy},
-    {"Photo Paper Gloss (250)",                 145, 25, glossy},
-    {"Baryta",                                  174, 30, glossy},
-    {"EPSON Proofing Paper White Semimatte",    142, 25, glossy},
-    {"EPSON Proofing Paper Commercial",         148, 20, glossy},
-    {"Velvet Fine Art Paper",                    25, 48, matte},
-    {"Watercolor Paper Radiant White",           16, 29, matte},
-    {"UltraSmooth Fine Art Paper",               39, 46, matte},
-    {"Washi",                                   205, 16, matte},
-    {"Washi - Thin",                            204,  7, matte},
-    {"Fine Art Matte",                          206, 48, matte},
-    {"Canvas Matte",                            169, 58, matte},
-    {"Canvas Satin",                            171, 56, glossy},
-    {"Doubleweight Matte Paper",                130, 21, matte},
-    {"Enhanced Matte Paper",                    178, 25, matte},
-    {"Singleweight Matte Paper",                128, 15, matte},
-    {"Archival Matte Paper",                     15, 25, matte},
-    {"Photo Quality Inkjet Paper",               29, 12, matte},
-    {"Plain Paper",                               0, 10, matte},
-    {"Enhanced Synthetic Paper",                135, 13, matte},
-    {"Enhanced Adhesive Synthetic Paper",       136, 17, matte},
-    {"Enhanced Low Adhesive Synthetic Paper",   182, 17, matte},
-    {"Enhanced Matte Poster Board",             133, 130, matte},
-    {"Backlit Film Roll PK",                    211, 14, glossy},
-    {"Backlit Film Roll MK",                    207, 14, matte},
-    {"Backlit",                                 179, 19, glossy},
-    {"Backlit (High Density Print)",            180, 19, glossy},
-    {"Proof Paper 1",                           165, 19, glossy},
-    {"Proof Paper 2",                           166, 19, glossy},
-    {"Proof Paper 3",                           172, 13, glossy},
-};
-constexpr SHEETSIZE sheet_sizes[] = {
-    {"Roll",         0, 0, 99},
-    {"A4",           210, 297, 0},
-    {"A3",           297, 420, 62},
-    {"Letter",       215.9, 279.4, 1},
-    {"Super A3/B",   329, 483, 61},
-    {"A2",           420, 594, 67},
-    {"Super A2",     432, 610, 167},
-    {"A1",           594, 841, 130},
-    {"Super A1",     610, 914, 131},
-    {"A0",           841, 1189, 132},
-    {"Super A0",     914, 1292, 133},
-    {"B4",           257, 364, 63},
-    {"B3",           364, 515, 66},
-    {"ISO B2",       500, 707, 161},
-    {"B2",           515, 728, 136},
-    {"ISO B1",       707, 1000, 160},
-    {"B1",           728, 1030, 137},
-    {"US B",         279.4, 431.8, 64},
-    {"US C",         431.8, 558.8, 68},
-    {"US D",         558.8, 863.6, 134},
-    {"US E",         863.6, 1117.6, 135},
-    {"ARCH A",       228.6, 304.8, 153},
-    {"ARCH B",       304.8, 457.2, 154},
-    {"ARCH C",       457.2, 609.6, 155},
-    {"ARCH D",       609.6, 914.4, 170},
-    {"ARCH E",       914.4, 1219.2, 156},
-    {"ARCH E1",      762, 1066.8, 158},
-    {"User defined", -1, -1, 99},
-};
-
 constexpr std::uint8_t cutter_codes[] = {1, 0, 2}, platen_codes[] = {0, 4, 3, 7, 2, 8};
 constexpr auto media_names = namesOf(media);
 constexpr auto size_names = namesOf(sheet_sizes);
 constexpr DRIVEROPTION options[] = {
     choice(1, "Media Type", media_names, 0, MEDIA),
     choice(2, "Print mode", {}, 0, PRINT_MODE, UGD_PRINT_MODE),
-    choice(3, "Paper source", texts<"Roll", "Roll (Borderless)", "Roll (Banner)", "Roll (Banner, borderless)", "Cut sheet", "Cut sheet (borderless)", "Board Paper">, 0, PAPER_SOURCE, UGD_PAPER_SOURCE),
+    choice(3, "Paper source", texts<"Roll", "Roll (Borderless)", "Roll (Banner)", "Roll (Banner, borderless)",
+                                    "Cut sheet", "Cut sheet (borderless)", "Board Paper">, 0, PAPER_SOURCE, UGD_PAPER_SOURCE),
     choice(10, "Sheet size", size_names, 0, SHEET_SIZE, UGD_SHEET_SIZE),
     choice(13, "Units for user defined page sizes", texts<"mm", "inches", "cm">, 0, UNITS, UGD_UNITS),
     decimal(11, "Sheet width for user defined page sizes", 0, 0, 0, USER_WIDTH, UGD_SHEET_WIDTH),
@@ -164,9 +61,7 @@ constexpr INK inks[] = {
     {BAND_GREEN, SIX_COLOUR_PAGES, {11}, "Green"},
     {BAND_VIOLET, NCOLOUR_PAGES, {8}, "Violet"},
 };
-constexpr PROFILEOPTION profile_options[] = {
-    {BLACK_INK, "'s (black_inktype) setting does not match media's. Please change it in the media editor"},
-};
+constexpr PROFILEOPTION profile_options[] = {sameBlackInk};
 
 constexpr double M = 0.1181, B = 0.5512;         // inches
 struct SOURCE { PLACEMENT placement; std::uint16_t feeder; };
@@ -220,14 +115,7 @@ std::uint32_t modeCode(const PAGE& page) { return page.placement.sheet ? page.mo
 constexpr COMMAND header[] = {
     {startOfJob},
     {"JX", jobInformation},
-    {"MI", {0, 0x01, mediaId, sheetCode}},
-    {"SN", {0, 0x01, PLATEN_GAP}},
-    {"SN", {0, 0x08, borderlessRoll}},
-    {"SN", {0, 0x04, 0}},
-    {"SN", {0, 0x82, feed}},
-    {"SN", {0, 0x05, suction}},
-    {"SN", {0, 0x84, borderlessRollTwice}},
-    {"SN", {0, 0x89, ROLL_TENSION}},
+    {mediaSettings<feed>},
     {"FP", {0, word(expansion<0xFFDC>)}},
     {dryingTimes},
     {"EX", {0, 0, 0, 0, 0x14, 0}},
@@ -269,7 +157,7 @@ constexpr MODEL model{
     .name = "EPSON SC-P9500/SC-P7500 SC-P9530/SC-P7530 SC-P9540/SC-P7540 SC-P9550/SC-P7550 SC-P9560/SC-P7560 SC-P9570/SC-P7570 SC-P9580/SC-P7580",
     .file_name = "drv-epson-sc-p9500.so",
     .version = "1.05",
-    .flags = 0xf39889,
+    .flags = photoPrinterFlags | OUTPUTDRIVER_RESOLUTION,
     .options_version = 10,
     .options = options,
     .media = media,
@@ -280,17 +168,17 @@ constexpr MODEL model{
     .inks = inks,
     .planes = 12,
     .profile_options = profile_options,
-    .separation_refusal = "Unsupported colourspace %s",
+    .separation_refusal = "Unsupported colourspace",
     .placement = placement,
     .unit = 2400,
     .header = header,
     .trailer = trailer,
-    .compression = 5,
+    .compression = PACKED_ROWS_WITH_LENGTH,
     .large_dots_only = true,
 };
 
 } // namespace
 
 EXPORT_ESCP2_DRIVER(model)
-EXPORT_ESCP2_PRINT_MODES(model)
-EXPORT_ESCP2_MEASURING(model)
+EXPORT_ESCP2_PRINT_MODES
+EXPORT_ESCP2_MEASURING

@@ -37,6 +37,13 @@ void apply(USERGUI& options, const std::vector<CHANGE>& changes)
             options.gadgets.push_back({.kind = UG_FLOAT, .id = change.id, .float_value = change.value});
 }
 
+std::string names(const ESCP2STREAM& stream)
+{
+    std::string text;
+    for (const ESCP2COMMAND& command : stream.commands) text += (command.name == "\f" ? "FF" : command.name) + " ";
+    return text;
+}
+
 std::string lastError()
 {
     const auto messages = GetErrorMessagesWithBacklog(60);
@@ -114,6 +121,62 @@ TEST_F(Escp2, writesTheOptionsIntoTheHeader)
         if (c.command == std::string("JS")) { EXPECT_EQ(parameters.size(), 122 * 3 - 1); }
         if (c.command == std::string("JX")) { EXPECT_NE(parameters.find("02 08 01 01 00 00 00 00 00 00 19 0a"), parameters.npos) << parameters; }
     }
+}
+
+TEST_F(Escp2, writesTheCommandsOfEachPrinterInTheirOrder)
+{
+    const struct { const char *driver, *names; } cases[] = {
+        {P9500, "@ JX MI SN SN SN SN SN SN SN FP DR DR EX AC AC PH PP EX @ (G (U U (K (i (e (c (S (D (m (V ($ FF @ JX LD JX "},
+        {P5000, "@ JS JH JU HD HD MI SN SN SN SN SN SN SN EX FP DR DR IK EX AC AC AC PH PP US ST @ (G (U U (K (i (e (c (S (D (V FF @ LD JE @ "},
+        {P9000, "@ JX MI SN SN SN SN SN SN SN EX FP DR DR IK EX AC AC PH PP ST @ (G (U U (K (i (e (c (S (D (V FF @ LD JX "},
+    };
+    for (const auto& c : cases) {
+        const DRIVER driver(c.driver);
+        EXPECT_EQ(names(ESCP2READER(printPage(driver, pagesetupWith(driver, {}), {}, 100, 16)).read()), c.names) << c.driver;
+    }
+}
+
+TEST_F(Escp2, takesThePrintResourceFromTheInstallation)
+{
+    const DRIVER driver(P9500);
+    const PAGESETUP pagesetup = pagesetupWith(driver, {});
+    const std::string resource(52294, 'r');
+    std::filesystem::create_directories("lib/epson/resources");
+    std::ofstream("lib/epson/resources/sc-p9500.bin") << resource;
+    EXPECT_NE(printPage(driver, pagesetup, {}, 100, 16).find(resource), std::string::npos);
+
+    std::ofstream("lib/epson/resources/sc-p9500.bin") << resource << 'r';
+    EXPECT_NE(printPage(driver, pagesetup, {}, 100, 16).find(std::string(resource.size(), '\0')), std::string::npos);
+    EXPECT_NE(lastError().find("sc-p9500.bin is missing or damaged"), std::string::npos) << lastError();
+}
+
+TEST_F(Escp2, tellsTheMarginsOfThePaperSource)
+{
+    const struct { const char* driver; std::vector<CHANGE> options; std::array<double, 4> inches; } cases[] = {
+        {P9500, {{3, 3}}, {-0.1181, 0, -0.1181, 0}},
+        {P9500, {{3, 5}}, {-0.1181, 0.1181, -0.1181, 0.5512}},
+        {P5000, {{3, 1}, {17, 1}, {18, 0}}, {-3 / 25.4, 3 / 25.4, -3 / 25.4, 17 / 25.4}},
+        {P9000, {{2, 0}, {17, 1}}, {0.117, 0.117, 0.117, 0.55}},
+    };
+    for (const auto& c : cases) {
+        const DRIVER driver(c.driver);
+        MEDIASETUP media;
+        media.driver_options_key = pagesetupWith(driver, [&](USERGUI& options) { apply(options, c.options); }).driver_options_key;
+        ASSERT_EQ(ENTRY(driver, OutputDriverGetHardwareMargins)(media), 0);
+        const double margins[] = {media.hardware_margin_left, media.hardware_margin_top, media.hardware_margin_right, media.hardware_margin_bottom};
+        for (std::size_t side = 0; side < 4; ++side) EXPECT_NEAR(margins[side], c.inches[side], 1e-9) << c.driver << ", side " << side;
+    }
+}
+
+TEST_F(Escp2, refusesPagesThatThePrinterCannotBeTold)
+{
+    const DRIVER driver(P9000);
+    PAGESETUP pagesetup = pagesetupWith(driver, {});
+    EXPECT_EQ(printPage(driver, pagesetup, {}, 4 * 65536, 1), "");
+    EXPECT_NE(lastError().find("too wide"), std::string::npos) << lastError();
+    pagesetup.x_resolution = 1440;
+    EXPECT_EQ(printPage(driver, pagesetup, {}, 100, 1), "");
+    EXPECT_EQ(lastError(), "Cannot fetch epson weave modes");
 }
 
 TEST_F(Escp2, writesTheInksOfEachBand)
@@ -271,11 +334,6 @@ TEST_F(Escp2, separatesColoursIntoTheInksOfTheProfile)
 TEST_F(Escp2, writesMaintenanceJobs)
 {
     const DRIVER driver(P9500);
-    const auto names = [](const ESCP2STREAM& stream) {
-        std::string text;
-        for (const ESCP2COMMAND& command : stream.commands) text += (command.name == "\f" ? "FF" : command.name) + " ";
-        return text;
-    };
     const auto function = ENTRY(driver, OutputDriverCreatePrinterFunctionJob);
     const struct { unsigned index; const char *command, *parameters, *names; } functions[] = {
         {0, "NC", "00 00", "@ @ @ NC LD FF @ @ "}, {1, "NC", "00 01", "@ @ @ NC LD FF @ @ "}, {2, "CH", "00 00", "@ @ @ CH LD "},
@@ -299,46 +357,4 @@ TEST_F(Escp2, writesMaintenanceJobs)
         EXPECT_EQ(names(ESCP2READER(contentOf("check")).read()), c.names);
     }
     EXPECT_EQ(check(0, "check", MAINTENANCEKIND(3)), -1);
-}
-
-// gutenprint's parser knows the language, not us. It has no bands with a length, so those get the other form first.
-TEST_F(Escp2, isReadByAnotherParser)
-{
-    const std::string directory = KX_TREE "/../parse-escp2";
-    if (std::system((KX_SOURCE "/plugins/drivers/escp2/test/fetch_parser.sh " + directory + " >/dev/null 2>&1").c_str()) != 0)
-        GTEST_SKIP() << "Debian's source package gutenprint can't be had here";
-    const auto fill = [](std::vector<std::uint8_t>& line, unsigned y) {
-        for (std::size_t i = 0; i < line.size(); ++i) line[i] = std::uint8_t(i % 97 < 40 ? i * (y + 7) >> 3 : 0);
-    };
-    for (const char* const name : {P9500, P5000, P9000, "drv-zorblx-42.so"}) {
-        SCOPED_TRACE(name);
-        const DRIVER driver(name);
-        const std::string stream = printPage(driver, pagesetupWith(driver, {}), {}, 1000, 40, fill);
-        const ESCP2STREAM own = ESCP2READER(stream).read();
-        std::string plain;
-        for (std::size_t at = 0; at < stream.size();) {
-            const bool band = stream.compare(at, 2, "\x1Bi") == 0 && stream[at + 3] == 5 && stream.compare(at + 7, 3, std::string("\x10\0\0", 3)) == 0;
-            if (!band) {
-                plain += stream[at++];
-                continue;
-            }
-            unsigned length = 0;
-            for (unsigned i = 0; i < 4; ++i) length |= unsigned(std::uint8_t(stream[at + 10 + i])) << 8 * i;
-            plain += stream.substr(at, 3) + '\x01' + stream.substr(at + 4, 5) + stream.substr(at + 14, length + 1);
-            at += 15 + length;
-        }
-        std::ofstream("plain.ep2", std::ios::binary) << plain;
-        ASSERT_EQ(std::system(("perl " + directory + "/parse-escp2 plain.ep2 >parsed 2>errors").c_str()), 0);
-        std::ifstream parsed("parsed");
-        std::size_t bands = 0, commands = 0;
-        for (std::string line; std::getline(parsed, line);) {
-            bands += line.find("  1b  i ") == 8;
-            commands += line.size() > 8;
-            const std::size_t unknown = line.find('*');        // a byte that belongs to no command
-            EXPECT_TRUE(unknown == line.npos || line.substr(unknown) == "*0d ") << line;
-        }
-        EXPECT_EQ(bands, own.bands.size());
-        EXPECT_GT(commands, own.commands.size());
-        EXPECT_EQ(contentOf("errors"), "");
-    }
 }

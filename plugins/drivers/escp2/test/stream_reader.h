@@ -8,7 +8,11 @@
 #include <vector>
 
 struct ESCP2COMMAND { std::string name, parameters; };             // "SN" in remote mode, "(U", "U", "@"
-struct ESCP2BAND { unsigned colour_id = 0, compression = 0, bits = 0, rows = 0, line = 0; std::vector<std::string> pixels; };
+struct ESCP2BAND {
+    unsigned colour_id = 0, compression = 0, bits = 0, rows = 0, line = 0;
+    std::vector<std::string> pixels;                               // the rows, unpacked
+    std::size_t start = 0;                                         // of its command in the stream
+};
 struct ESCP2STREAM {
     std::size_t wake_up = 0;
     std::vector<ESCP2COMMAND> commands;                            // without the bands
@@ -18,7 +22,7 @@ struct ESCP2STREAM {
 
 class ESCP2READER {
 public:
-    explicit ESCP2READER(std::string_view bytes) : bytes_(bytes) {}
+    explicit ESCP2READER(std::string_view bytes) : bytes_(bytes), size_(bytes.size()) {}
     ESCP2STREAM read()
     {
         while (peek(1) == "\x11") take(1), ++stream_.wake_up;
@@ -74,7 +78,7 @@ private:
     }
     void readBand()
     {
-        ESCP2BAND band;
+        ESCP2BAND band{.start = size_ - bytes_.size() - 2};
         band.colour_id = number(1);
         band.compression = number(1);
         band.bits = number(1);
@@ -103,6 +107,7 @@ private:
         if (row.size() != length) fail("a row has another length");
         return row;
     }
-    std::string_view bytes_;
+    std::string_view bytes_;                                       // still to read
+    const std::size_t size_;
     ESCP2STREAM stream_;
 };

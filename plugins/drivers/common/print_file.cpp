@@ -1,0 +1,29 @@
+#include "plugins/drivers/common/print_file.h"
+
+#include "kxlib/files/stream.h"
+
+namespace {
+
+int resultOf(bool written)
+{
+    if (!written)
+        KXLOG(LOG_LEVEL_ERROR, "Error writing to file, Disk full?");
+    return written ? 0 : -1;
+}
+
+} // namespace
+
+int writePrintData(FILE* file, std::string_view bytes) { return resultOf(std::fwrite(bytes.data(), 1, bytes.size(), file) == bytes.size()); }
+
+int checkPrintFile(FILE* file) { return resultOf(std::fflush(file) == 0 && !std::ferror(file)); }
+
+int writeMaintenanceFile(const std::string& path, std::string_view bytes, const char* failure)
+{
+    KXFILE file = KX_fopen(path, "wb");
+    if (!file) {
+        KXLOG(LOG_LEVEL_ERROR, "%s", failure);
+        return -1;
+    }
+    std::fwrite(bytes.data(), 1, bytes.size(), file.get());
+    return resultOf(KX_fclose(file) == 0);
+}
