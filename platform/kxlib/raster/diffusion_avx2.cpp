@@ -179,6 +179,7 @@ void collect(const u16* from, unsigned line, u8* out, unsigned width)
 
 void kxDiffuseAvx2(const KXDIFFUSION& job)
 {
+    if (job.planes > 4) return kxDiffuse(job);             // the codes of 16 levels fill a register
     const unsigned steps = job.width + lag * job.lines;
     STATE state;
     __builtin_memset(&state, 0, sizeof state);

@@ -48,8 +48,9 @@ int INKUSAGE::add(const SCANLINEBUF& block)
             }
             const PLATE& plate = plates_[i];
             // Pixels that have all bits of a set, then those that have no others.
-            std::array<double, 16> pixels{};
             const unsigned sets = 1U << plate.bits;
+            std::array<double, kx_most_levels> pixels;
+            pixels[0] = 0;
             for (unsigned set = 1; set < sets; ++set) {
                 const std::uint8_t* common = nullptr;
                 for (unsigned bit = 0; bit < plate.bits; ++bit) {

@@ -7,6 +7,9 @@
 #include <cstddef>
 #include <cstdint>
 
+// A screened plate has up to 7 bit planes: three inks of two bits in one band have 6.
+constexpr unsigned kx_most_planes = 7, kx_most_levels = 1U << kx_most_planes;
+
 // Up to 16 lines of error diffusion that run in one direction. All lines are arrays of samples or bits in page order; the
 // errors alone stand in the direction of the run.
 struct KXDIFFUSION {
@@ -22,17 +25,17 @@ struct KXDIFFUSION {
     std::uint16_t seeds[most_lines] = {};      // of the noise
     std::int16_t noise = 0;                    // of 32768: on the threshold
     const std::int16_t* tones = nullptr;       // of each sample, at most the last level's
-    unsigned levels = 0, planes = 1;           // 2 to 16 levels of up to 4 bit planes
-    std::int16_t level_tones[16] = {};         // ascending without equals, from 0
-    std::uint8_t codes[16] = {};               // the first is 0
+    unsigned levels = 0, planes = 1;           // at least 2 levels
+    std::int16_t level_tones[kx_most_levels] = {};     // ascending without equals, from 0
+    std::uint8_t codes[kx_most_levels] = {};           // the first is 0
     std::int16_t* errors = nullptr;            // from the line above, then for the line below; `spare` more
     std::uint16_t* work = nullptr;             // width + `spare` entries for each bit plane
 };
 
 // A pixel reaches a level when its sample is above the level's cell. It then exchanges some bits of its dot code.
 struct KXTHRESHOLDS {
-    unsigned levels = 1, planes = 1;           // above paper, at most 15; at most 4
-    std::uint8_t exchanged[15] = {1};          // bits of the code, of each level
+    unsigned levels = 1, planes = 1;           // the levels above paper
+    std::uint8_t exchanged[kx_most_levels] = {1};          // bits of the code, of each level
     std::size_t next_level = 0, next_plane = 0;            // bytes from cells to cells and from plane to plane
 };
 

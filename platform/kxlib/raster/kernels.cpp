@@ -14,7 +14,7 @@ using u16 = std::uint16_t;
 void threshold(const KXTHRESHOLDS& job, const u8* in, const u8* cells, u8* out, std::size_t pixels)
 {
     for (std::size_t x = 0; x < pixels; x += 8) {
-        unsigned bytes[4] = {};
+        unsigned bytes[kx_most_planes] = {};
         for (unsigned i = 0; i < 8; ++i) {
             unsigned code = 0;
             for (unsigned level = 0; level < job.levels && in[x + i] > cells[level * job.next_level + x + i]; ++level) code ^= job.exchanged[level];
@@ -245,7 +245,8 @@ void kxThresholdLine(const KXTHRESHOLDS& job, const u8* in, u8* out, unsigned wi
             if (cell == row_length) cell = 0;
             continue;
         }
-        u8 samples[8] = {}, few[15 * 8] = {};  // across the row's end, or the line's
+        u8 samples[8] = {}, few[kx_most_levels * 8];   // across the row's end, or the line's
+        std::fill_n(few, job.levels * 8, u8{0});
         KXTHRESHOLDS eight = job;
         eight.next_level = 8;
         for (unsigned i = 0; i < 8 && x + i < width; ++i) {

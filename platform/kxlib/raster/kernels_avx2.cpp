@@ -16,7 +16,7 @@ template <unsigned Planes> void thresholdPlanes(const KXTHRESHOLDS& job, const u
 {
     // The first of eight pixels is the top bit of its byte, while movemask gives it the lowest one.
     const __m256i turned = _mm256_setr_epi8(7, 6, 5, 4, 3, 2, 1, 0, 15, 14, 13, 12, 11, 10, 9, 8, 7, 6, 5, 4, 3, 2, 1, 0, 15, 14, 13, 12, 11, 10, 9, 8);
-    unsigned exchanged[15][Planes];
+    unsigned exchanged[1U << Planes][Planes];
     for (unsigned level = 0; level < job.levels; ++level)
         for (unsigned plane = 0; plane < Planes; ++plane) exchanged[level][plane] = job.exchanged[level] >> plane & 1 ? ~0U : 0;
     const auto reach = [&](__m256i samples, auto cellsOf, unsigned* bits) {
@@ -46,7 +46,10 @@ void threshold(const KXTHRESHOLDS& job, const u8* in, const u8* cells, u8* out, 
     case 1: return thresholdPlanes<1>(job, in, cells, out, pixels);
     case 2: return thresholdPlanes<2>(job, in, cells, out, pixels);
     case 3: return thresholdPlanes<3>(job, in, cells, out, pixels);
-    default: return thresholdPlanes<4>(job, in, cells, out, pixels);
+    case 4: return thresholdPlanes<4>(job, in, cells, out, pixels);
+    case 5: return thresholdPlanes<5>(job, in, cells, out, pixels);
+    case 6: return thresholdPlanes<6>(job, in, cells, out, pixels);
+    default: return thresholdPlanes<kx_most_planes>(job, in, cells, out, pixels);
     }
 }
 

@@ -19,7 +19,7 @@ template <unsigned Planes> void thresholdPlanes(const KXTHRESHOLDS& job, const u
 {
     const unsigned levels = job.levels;
     const std::size_t next_level = job.next_level, next_plane = job.next_plane;
-    u64 exchanged[15][Planes];
+    u64 exchanged[1U << Planes][Planes];
     for (unsigned level = 0; level < levels; ++level)
         for (unsigned plane = 0; plane < Planes; ++plane) exchanged[level][plane] = job.exchanged[level] >> plane & 1 ? ~u64{0} : 0;
     std::size_t x = 0;
@@ -53,7 +53,10 @@ void threshold(const KXTHRESHOLDS& job, const u8* in, const u8* cells, u8* out, 
     case 1: return thresholdPlanes<1>(job, in, cells, out, pixels);
     case 2: return thresholdPlanes<2>(job, in, cells, out, pixels);
     case 3: return thresholdPlanes<3>(job, in, cells, out, pixels);
-    default: return thresholdPlanes<4>(job, in, cells, out, pixels);
+    case 4: return thresholdPlanes<4>(job, in, cells, out, pixels);
+    case 5: return thresholdPlanes<5>(job, in, cells, out, pixels);
+    case 6: return thresholdPlanes<6>(job, in, cells, out, pixels);
+    default: return thresholdPlanes<kx_most_planes>(job, in, cells, out, pixels);
     }
 }
 

@@ -42,11 +42,17 @@ std::vector<unsigned> printed(const SCREENREQUEST& request, unsigned tone, unsig
 
 TEST(Screening, everyToneIsPrintedInFull)
 {
+    const auto steps = [](unsigned levels) {
+        std::vector<double> ink;
+        for (unsigned level = 0; level < levels; ++level) ink.push_back(level / (levels - 1.));
+        return ink;
+    };
     const struct { const char* what; PAPERPROFILEBAND band; std::vector<double> ink; } dots[] = {
         {"on or off", band(1), {0, 1}},
         {"three equal steps", band(2), {0, 1 / 3., 2 / 3., 1}},
         {"three levels of two bits", band(2, {0, 0.4, 1.3}, {0, 1, 3}), {0, 0.4, 0, 1}},
-        {"four bits", band(4), {0, 1 / 15., 2 / 15., 3 / 15., 4 / 15., 5 / 15., 6 / 15., 7 / 15., 8 / 15., 9 / 15., 10 / 15., 11 / 15., 12 / 15., 13 / 15., 14 / 15., 1}},
+        {"four bits", band(4), steps(16)},
+        {"three inks of two bits", band(6), steps(64)},
     };
     for (const int method : {1, 3})
         for (const unsigned bits : {8, 16})
