@@ -22,7 +22,7 @@ struct PRINTERCASE {
     std::vector<unsigned> colour_ids;    // of the planes of a CMYK page
 };
 const PRINTERCASE printers[] = {
-    {"P9500", "drv-epson-sc-p9500.so", 1200, 1200, R"({"id": 2, "value": 5}, {"id": 8, "value": 1})", {18, 2, 17, 1, 4, 48, 16, 5}},
+    {"P9500", "drv-epson-sc-p9500.so", 1200, 1200, R"({"id": 1}, {"id": 2, "value": 5}, {"id": 8, "value": 1}, {"id": 27})", {18, 2, 17, 1, 4, 48, 16, 5}},
     {"P5000", "vav-erize-ro-r5000.so", 2880, 1440, R"({"id": 2, "value": 2}, {"id": 8, "value": 1})", {18, 2, 17, 1, 4, 16, 0}},
     {"P9000", "vez-adevi-va-r9000.so", 720, 1440, "", {18, 2, 17, 1, 4, 48, 16, 0}},
     {"ZORBLX", "drv-zorblx-42.so", 360, 360, R"({"kind": 5, "id": 21, "value": 0})", {18, 2, 17, 1, 4, 48, 16, 0}},    // light and dark inks in one band
