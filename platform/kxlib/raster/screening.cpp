@@ -112,6 +112,19 @@ private:
     const bool contone_;
 };
 
+// For each threshold, how far a tone must be on its way from one level to the next before such a cell gets the larger dot.
+// A matrix may hold back for dots that grow on bare paper. Between several sizes of dots that would be a wave in every ramp,
+// so there its cells only give the order.
+std::array<double, 256> sharesOf(const SCREENMATRIX& matrix, std::size_t levels)
+{
+    std::array<double, 256> cells{}, shares{};
+    for (const u8 threshold : matrix.cells) ++cells[threshold];
+    double before = 0;
+    for (unsigned threshold = 0; threshold < 256; before += cells[threshold++])
+        shares[threshold] = levels == 2 ? (threshold - 0.5) / 255 : std::max(0.5, before + cells[threshold] / 2) / double(matrix.cells.size());
+    return shares;
+}
+
 // For each level above paper a matrix of the samples that reach it: curve, coverage and dots are folded into the cells.
 class THRESHOLDSCREEN final : public SCREEN {
 public:
@@ -128,13 +141,14 @@ public:
         }
         // above[level][threshold]: the last sample that does not reach the level there.
         const std::size_t levels = dots_.tones.size();
+        const std::array<double, 256> shares = sharesOf(matrix, levels);
         std::vector<std::array<u8, 256>> above(levels);
         for (auto& row : above) row.fill(255);
         for (unsigned sample = 255; sample > 0; --sample) {
             const unsigned low = dots_.below(tones[sample]), high = dots_.next(low);
             const double share = high == low ? 0 : (tones[sample] - dots_.tones[low]) / (dots_.tones[high] - dots_.tones[low]);
             for (unsigned threshold = 1; threshold < 256; ++threshold) {
-                const unsigned level = share * 255 + 0.5 >= threshold ? high : low;
+                const unsigned level = share >= shares[threshold] ? high : low;
                 for (unsigned reached = 1; reached <= level; ++reached) above[reached][threshold] = static_cast<u8>(sample - 1);
             }
         }

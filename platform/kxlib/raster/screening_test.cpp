@@ -2,6 +2,7 @@
 #include "kxlib/raster/screening.h"
 
 #include <gtest/gtest.h>
+#include <numeric>
 
 #include <algorithm>
 #include <cmath>
@@ -70,6 +71,21 @@ TEST(Screening, everyToneIsPrintedInFull)
                     if (tone == 0 || tone == 255) EXPECT_DOUBLE_EQ(share, tone / 255) << what;
                     else EXPECT_NEAR(share, tone / 255., 0.004) << what;
                 }
+}
+
+TEST(Screening, aMatrixHoldsBackOnlyDotsOfOneSize)
+{
+    const auto holdingBack = [](double) {      // half the tone covers a quarter of the paper
+        THRESHOLDMATRIX matrix{32, 32, {}};
+        for (unsigned cell = 0; cell < 1024; ++cell) matrix.cells.push_back(static_cast<std::uint8_t>(1 + 254 * std::sqrt(cell / 1023.)));
+        return matrix;
+    };
+    for (const unsigned bits : {1, 2})
+        for (const unsigned tone : {40, 128, 210}) {
+            const auto codes = printed({.method = 7, .width = 32, .band = band(bits), .matrix = holdingBack}, tone, 32);
+            const double ink = std::accumulate(codes.begin(), codes.end(), 0.0) / 1024 / ((1 << bits) - 1);
+            EXPECT_NEAR(ink, bits == 1 ? std::pow(tone / 255., 2) : tone / 255., 0.01) << bits << " bits, tone " << tone;
+        }
 }
 
 TEST(Screening, pureScreensKnowNoOrder)
