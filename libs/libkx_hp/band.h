@@ -1,0 +1,4 @@
+#pragma once
+// What the two libraries for HP printers share.
+
+struct HPBAND { int inputOffset = -1, outputOffset = 0, bits = 0; };    // a channel of a raster format, in bytes; -1: the input lacks it

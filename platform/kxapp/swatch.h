@@ -1,0 +1,37 @@
+#pragma once
+// Plug-ins that read and write files of colours. The host deletes the object before it unloads the module.
+
+#include "kxlib/draw/calcheck.h"
+#include "kxlib/plugins/loader.h"
+#include "kxlib/plugins/plugin_info.h"
+
+#include <cstddef>
+#include <iosfwd>
+#include <span>
+#include <string>
+#include <vector>
+
+class SwatchimportPlugin {
+public:
+    virtual ~SwatchimportPlugin();
+    virtual std::vector<KXCOMBOCOLOUR> import(const std::string& path, bool deviceValuesFirst, unsigned) = 0;   // empty: none
+    virtual bool canImport(const std::string& path, unsigned) = 0;
+    virtual std::vector<KXCOMBOCOLOUR> import(std::span<const std::byte> data, bool, unsigned);   // through a scratch file
+    virtual bool canImport(std::span<const std::byte> data, unsigned);
+    virtual std::string name() = 0;
+    virtual std::string extension();          // "txt"
+};
+class SwatchexportPlugin {                    // 0, -1, -2 for an unsupported colour space
+public:
+    virtual ~SwatchexportPlugin();
+    virtual int exportColours(const std::string& path, const SPECTROPHOTOMETERINFO*, const std::vector<KXCOMBOCOLOUR>&,
+                              unsigned signature, bool extended, const std::string& name);   // ICC signature; 16 channels: 'GCLR'
+    virtual int exportChart(const std::string& path, const CALCHECKCHART*, const CALCHECKRESULTS*);
+    virtual int exportColours(std::ostream&, const SPECTROPHOTOMETERINFO*, const std::vector<KXCOMBOCOLOUR>&,
+                              unsigned signature, bool extended, const std::string& name) = 0;
+    virtual int exportChart(std::ostream&, const CALCHECKCHART*, const CALCHECKRESULTS*) = 0;
+    virtual std::string name() = 0;
+    virtual std::string extension() = 0;
+};
+KX_PLUGIN SwatchimportPlugin* kxSwatchimportPlugin();   // each module exports one of the two
+KX_PLUGIN SwatchexportPlugin* kxSwatchexportPlugin();
