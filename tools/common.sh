@@ -1,7 +1,8 @@
 # Shared by run, test and bench: installs what is missing, builds, lays out an installation.
 cd "$(dirname "$(readlink -f "$0")")" || exit 1
 top=$PWD
-build=$top/build/release
+preset=${preset:-release}
+build=$top/build/$preset
 installation=$top/installation
 
 say() { printf '%s\n' "$*"; }
@@ -19,6 +20,7 @@ install_packages() {
     say "Installing packages: $missing"
     local root=
     [ "$(id -u)" = 0 ] || root=sudo
+    $root env DEBIAN_FRONTEND=noninteractive dpkg --configure -a      # an earlier run may have been stopped in the middle
     $root apt-get update -qq &&
         $root env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends $missing >/dev/null ||
         { say "These packages can't be installed: $missing"; exit 1; }
@@ -26,17 +28,18 @@ install_packages() {
 
 # build_targets TARGET...: says nothing when all is up to date.
 build_targets() {
-    local log=$top/build/build.log ninja
+    local log=$build.log notice status
     mkdir -p build
     if [ ! -f "$build/build.ninja" ]; then
         say "Configuring"
-        cmake --preset release >"$log" 2>&1 || { tail -30 "$log"; exit 1; }
+        cmake --preset "$preset" >"$log" 2>&1 || { tail -30 "$log"; exit 1; }
     fi
-    ninja -C "$build" "$@" >"$log" 2>&1 &
-    ninja=$!
-    for _ in $(seq 1 20); do kill -0 $ninja 2>/dev/null || break; sleep 0.1; done
-    kill -0 $ninja 2>/dev/null && say "Building (the first time takes some minutes)"
-    wait $ninja || { grep -A5 -E 'error|FAILED|undefined' "$log" | head -60; say "The build failed; all of it: $log"; exit 1; }
+    (sleep 2 >/dev/null && say "Building (the first time takes some minutes)") &
+    notice=$!
+    flock "$build" ninja -C "$build" "$@" >"$log" 2>&1
+    status=$?
+    kill $notice 2>/dev/null
+    [ $status = 0 ] || { grep -A5 -E 'error|FAILED|undefined' "$log" | head -60; say "The build failed; all of it: $log"; exit 1; }
 }
 
 # The process that holds the installation's lock.
