@@ -131,6 +131,9 @@ int moveOn(KXJOB& job, const std::optional<KXJOB>& next)
     return next && render_slave ? std::min(0, render_slave.job_added(job.id, next->id)) : 0;
 }
 
+// An asset that is to be printed is on its way to a template, whose frames are imaged from the document.
+bool isImagedAgain(const KXJOB& job) { return job.queue == QUEUE_ASSET && job.pagesetup_key.isSet(); }
+
 enum RESULT { DONE, NO_PAGE, CANCELLED, FAILED };
 
 // One page: the chain, then times and sizes.
@@ -141,14 +144,14 @@ RESULT imagePage(RENDERPIPELINE& pipeline, KXJOB& job, PAGESETUP& pagesetup, JOB
     if (made) return made > 0 ? NO_PAGE : FAILED;
     if (const unsigned number = pipeline.stages.front()->page_number) job.name = pageName(job.document_name, number);
     updateJobStep(job, 0);
-    slot.current_id = job.id;
 
     if (const int result = pipeline.runPage(job)) return result > 0 ? CANCELLED : FAILED;
     recountJobSize(job);
     job.done_time = std::time(nullptr);
     job.image_time = static_cast<int>(job.done_time - job.submit_time);
-    if (RIPJOBPAGE* const imaged = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED); imaged && !imaged->page_number && !job.publication_name.empty())
-        imaged->page_number = page;
+    const bool numbered = !job.publication_name.empty() || job.flags2 & JOB2_DUPLEX;      // the number tells front from back
+    RIPJOBPAGE* const imaged = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
+    if (numbered && imaged && !imaged->page_number) imaged->page_number = page;
     return DONE;
 }
 
@@ -176,6 +179,7 @@ RESULT imageDocument(KXJOB& job, JOBSLOT& slot)
         std::optional<KXJOB> next;
         if (!job.draxel_frame) next = nextPageJob(job, page + 1);
         const std::string elapsed = ElapsedTime(std::time(nullptr) - job.submit_time);
+        if (next) slot.current_id = next->id;            // before this page leaves: to cancel it there must not end the document
         if (moveOn(job, next)) {
             KXLOG(LOG_LEVEL_ERROR, "Cannot add job %s to queue", next ? next->name.c_str() : job.name.c_str());
             return FAILED;
@@ -200,7 +204,7 @@ int ImageJob(KXJOB& job, JOBSLOT& slot)
     case DONE:
         return 0;
     case NO_PAGE:                        // the job was made for a page that did not come
-        if (job.inputfilter_key.isSet() && job.flags & JOB_DELETE_INPUT_FILES) KXJobPageRemoveFilesForDeleteJob(job.input_pages);
+        if (job.inputfilter_key.isSet() && job.flags & JOB_DELETE_INPUT_FILES && !isImagedAgain(job)) KXJobPageRemoveFilesForDeleteJob(job.input_pages);
         KXJobRemove(job.id);
         return 0;
     case CANCELLED:

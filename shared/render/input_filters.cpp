@@ -4,9 +4,24 @@
 #include "kxlib/log/log.h"
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/store.h"
+#include "shared/render/plugin_entry.h"
 #include "shared/render/plugin_list.h"
 
 std::vector<PLUGINENTRY> GetInputFilterInfoList() { return pluginList(kxinputfilters.infos); }
+
+bool loadInputFilter(InputFilterObject& object, const INPUTFILTERINFO& info)
+{
+    object.path = kxinputfilters.directory + "/" + info.file_name;
+    object.handle = KXDllOpen(object.path);
+    if (!object.handle) {
+        KXLOG(LOG_LEVEL_ERROR, "Failed to load plugin %s", object.path.c_str());
+        return false;
+    }
+    return bindEntry(object.handle, object.InputFilterOpen, "InputFilterOpen") &&
+           bindEntry(object.handle, object.InputFilterClose, "InputFilterClose") &&
+           bindEntry(object.handle, object.InputFilterReadScanline, "InputFilterReadScanline") &&
+           bindEntry(object.handle, object.InputFilterGetNextPageInfo, "InputFilterGetNextPageInfo");
+}
 
 // Removes the list behind the key, or empties it.
 template <unsigned Class> static void drop(KXKEYTO<Class>& key, bool remove, const char* what, const std::string& name)

@@ -1,11 +1,14 @@
 #pragma once
 // Input filters, as clients and the queue managers ask for them.
 
-#include "kxlib/plugins/plugin_info.h"
+#include "kxlib/plugins/input_filter.h"
 
 #include <vector>
 
 std::vector<PLUGINENTRY> GetInputFilterInfoList();     // "%s Rev %s" of each, ordered without regard to case
+
+// Loads the plug-in and binds the entry points that read pages. False after logging; the caller closes object.handle in either case.
+bool loadInputFilter(InputFilterObject& object, const INPUTFILTERINFO& info);
 
 // A stored input filter has changed, or is about to go: what its polls have gathered is dropped.
 // 0: the caller broadcasts KXLP_CHANGE_POLLED_JOBS.

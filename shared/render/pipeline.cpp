@@ -4,9 +4,10 @@
 #include "kxlib/log/log.h"
 #include "kxlib/raster/scratch.h"
 #include "kxlib/threads/parallel.h"
-#include "shared/render/render_job.h"
+#include "shared/render/job_step.h"
 
 #include <algorithm>
+#include <iterator>
 #include <thread>
 
 void CopyRenderPipelineParameters(RENDEROBJECT& stage, const RENDEROBJECT& producer)
@@ -36,11 +37,21 @@ void describeRenderedPage(RIPJOBPAGE& page, const RENDEROBJECT& stage, const KXJ
     }
 }
 
+// A stage that changes the depth of contone lines changes that of their inks too.
+static void followDepth(RENDEROBJECT& stage)
+{
+    if (!stage.paper_profile || !stage.input.width || stage.input.bits == stage.output.bits) return;
+    for (PAPERPROFILEBAND& band : stage.paper_profile->bands) {
+        band.bits = static_cast<std::uint16_t>(stage.output.bits);
+        band.levels = 2;
+    }
+}
+
 RENDERPIPELINE::RENDERPIPELINE(std::span<const STAGEROW> table, const KXJOB& job, const PAGESETUP& pagesetup, ABORTFLAG& abort)
     : abort_(abort)
 {
     for (const STAGEROW& row : table)
-        if (row.init && row.required(job, pagesetup)) rows_.push_back(&row);
+        if (row.required(job, pagesetup)) rows_.push_back(&row);
 }
 
 int RENDERPIPELINE::initPage(KXJOB& job, PAGESETUP& pagesetup)
@@ -59,11 +70,7 @@ int RENDERPIPELINE::initPage(KXJOB& job, PAGESETUP& pagesetup)
             same == earlier_rows.end() ? nullptr : std::move(earlier[same - earlier_rows.begin()]));
         if (!stage) return -1;
 
-        if (stage->paper_profile && !pagesetup.screening_method && stage->input.width && stage->input.bits != stage->output.bits)
-            for (PAPERPROFILEBAND& band : stage->paper_profile->bands) {
-                band.bits = static_cast<std::uint16_t>(stage->output.bits);
-                band.levels = 2;
-            }
+        if (!pagesetup.screening_method) followDepth(*stage);
         producer = stage.get();
         stages.push_back(std::move(stage));
         stage_rows_.push_back(row);
@@ -204,7 +211,11 @@ struct BLOCK {
     SCANLINEBUF lines;
 
     SCANLINEBUF other(const SCANLINEBUF& format) { return view(format, memory[!current]->pixels, lines.lines); }
-    void become(const SCANLINEBUF& output) { current = !current, lines = output; }
+    void become(const SCANLINEBUF& output)
+    {
+        current = !current;
+        lines = output;
+    }
     unsigned within(unsigned height) const { return first < height ? std::min(lines.lines, height - first) : 0; }
 };
 
@@ -221,7 +232,9 @@ int runLinks(std::span<const LINK> run, BLOCK& block, std::size_t widest)
         SCANLINEBUF input = block.lines.line(i);
         int side = 0;
         for (const LINK& link : run) {
-            SCANLINEBUF output = !link.writes() ? input : &link == writer ? target.line(i) : view(link.stage->output, between[side = !side]);
+            SCANLINEBUF output = input;
+            if (&link == writer) output = target.line(i);
+            else if (link.writes()) output = view(link.stage->output, between[side ^= 1]);
             if (block.first + i < link.stage->height) {
                 if (const int result = link.read(input, output, block.first + i, block.number)) return result;
             } else if (link.writes()) {
@@ -250,6 +263,138 @@ int runOrdered(const LINK& link, BLOCK& block)
     return 0;
 }
 
+// Tells the job how far the page is, about once an inch.
+class PROGRESS {
+public:
+    PROGRESS(KXJOB& job, double y_resolution, unsigned height)
+        : job_(job), interval_(static_cast<unsigned>(std::clamp(y_resolution, 1.0, 1e6))), height_(height) {}
+    void add(unsigned lines)
+    {
+        if (!done_ || done_ / interval_ != (done_ + lines) / interval_) KXUpdateJobProgress(job_, (done_ + lines) * 100.0 / height_);
+        done_ += lines;
+    }
+    unsigned done() const { return done_; }
+
+private:
+    KXJOB& job_;
+    const unsigned interval_, height_;
+    unsigned done_ = 0;
+};
+
+int checkComplete(const RENDEROBJECT& stage, unsigned lines)
+{
+    if (*stage.abort_flag || lines >= stage.height) return 0;
+    KXLOG(LOG_LEVEL_ERROR, "%s gave %u of %u lines", stage.name.c_str(), lines, stage.height);
+    return -1;
+}
+
+std::size_t mostBlocks() { return 2 * std::max(1u, std::thread::hardware_concurrency()) + 2; }
+
+// Carries blocks of lines through the stages on all cores. `head`, at least the source, fills them; `rest` is all that follows.
+class BLOCKDRIVER {
+public:
+    BLOCKDRIVER(std::span<const LINK> head, std::span<const LINK> rest, const ABORTFLAG& abort)
+        : head_(head), rest_(rest), abort_(abort), loop_(head, abort), source_(*head.back().stage),
+          height_(source_.height), widest_(source_.output.bytes_per_line())
+    {
+        unsigned together = 1;
+        for (const LINK& link : rest) {
+            height_ = std::max(height_, link.stage->height);         // a stage may add lines below those of its producer
+            widest_ = std::max(widest_, link.stage->output.bytes_per_line());
+            if (link.ordered) together = std::max(together, link.ordered->block_lines);
+        }
+        const auto fitting = static_cast<unsigned>(std::min<std::size_t>(block_bytes / std::max<std::size_t>(1, widest_), 64));
+        lines_ = std::max(together, fitting - fitting % together);
+    }
+
+    int run(KXJOB& job)
+    {
+        std::vector<BLOCK> blocks = makeBlocks();
+        std::vector<KXSTEP<BLOCK>> steps = makeSteps();
+        PROGRESS progress(job, head_.front().stage->y_resolution, height_);
+        steps.push_back({.ordered = true, .run = [&progress](BLOCK& block) {
+            progress.add(block.lines.lines);
+            return 0;
+        }});
+        const int result = KXPipeline<BLOCK>(blocks, [this](BLOCK& block) { return fill(block); }, steps);
+        return result ? result : fill_result_;
+    }
+
+private:
+    static constexpr std::size_t block_bytes = 256 << 10;            // stays in a core's cache
+    static constexpr std::size_t all_blocks_bytes = 160 << 20;       // very wide lines get fewer blocks, however many cores there are
+    static constexpr std::size_t fewest_blocks = 4;
+
+    std::vector<BLOCK> makeBlocks() const
+    {
+        const std::size_t bytes = std::max<std::size_t>(1, lines_ * widest_);
+        const std::size_t affordable = std::clamp(all_blocks_bytes / (2 * bytes), fewest_blocks, mostBlocks());
+        std::vector<BLOCK> blocks(std::min<std::size_t>(affordable, (height_ + lines_ - 1) / lines_));
+        for (std::size_t i = 0; i < blocks.size(); ++i) {
+            blocks[i].number = i;
+            for (auto& memory : blocks[i].memory) memory = allocate(bytes);
+        }
+        return blocks;
+    }
+
+    // One for each ordered stage, and one for each run of stages between them.
+    std::vector<KXSTEP<BLOCK>> makeSteps() const
+    {
+        std::vector<KXSTEP<BLOCK>> steps;
+        for (auto first = rest_.begin(); first != rest_.end();) {
+            const bool ordered = first->ordered;
+            const auto end = ordered ? first + 1 : std::find_if(first, rest_.end(), [](const LINK& link) { return link.ordered; });
+            steps.push_back({.ordered = ordered, .run = [this, ordered, run = std::span(first, end)](BLOCK& block) {
+                if (abort_) return CANCELLED;
+                return ordered ? runOrdered(run[0], block) : runLinks(run, block, widest_);
+            }});
+            first = end;
+        }
+        return steps;
+    }
+
+    bool fill(BLOCK& block)
+    {
+        if (abort_ || filled_ == height_) return false;
+        block.first = filled_;
+        block.lines = view(source_.output, block.memory[block.current]->pixels, std::min(lines_, height_ - filled_));
+        filled_ += block.lines.lines;
+        SCANLINEBUF given = block.lines;
+        given.lines = block.within(source_.height);
+        if (given.lines) fill_result_ = read(given, block.first);
+        clearFrom(block.lines, given.lines);
+        return fill_result_ == 0 && !abort_;
+    }
+
+    int read(SCANLINEBUF& lines, unsigned first)
+    {
+        if (head_.size() == 1 && head_[0].ordered) return head_[0].readBlock({}, lines, first);
+        for (unsigned i = 0; i < lines.lines; ++i)
+            if (const int result = loop_.next(lines.line(i))) return result < 0 ? result : checkComplete(source_, first + i);
+        return 0;
+    }
+
+    const std::span<const LINK> head_, rest_;
+    const ABORTFLAG& abort_;
+    LINELOOP loop_;
+    const RENDEROBJECT& source_;         // the last stage of the head
+    unsigned height_;
+    std::size_t widest_;                 // bytes of a line
+    unsigned lines_ = 1;                 // of a block
+    unsigned filled_ = 0;
+    int fill_result_ = 0;
+};
+
+int runLineByLine(std::span<const LINK> links, KXJOB& job, const ABORTFLAG& abort)
+{
+    const RENDEROBJECT& last = *links.back().stage;
+    LINELOOP loop(links, abort);
+    PROGRESS progress(job, links.front().stage->y_resolution, last.height);
+    int result = 0;
+    while (!(result = loop.next({}))) progress.add(1);
+    return result < 0 ? result : checkComplete(last, progress.done());
+}
+
 }   // namespace
 
 int RENDERPIPELINE::runLines(KXJOB& job)
@@ -257,95 +402,21 @@ int RENDERPIPELINE::runLines(KXJOB& job)
     std::vector<LINK> links;
     parts_.clear();
     parts_.resize(stages.size());
-    const std::size_t blocks = 2 * std::max(1u, std::thread::hardware_concurrency()) + 2;
     for (std::size_t i = 0; i < stages.size(); ++i) {
-        LINK link{.stage = stages[i].get()};
-        if (const auto* sum = dynamic_cast<SUMSTAGE*>(link.stage)) {
-            for (std::size_t block = 0; block < blocks; ++block) parts_[i].push_back(sum->createPart());
-            link.parts = &parts_[i];
+        RENDEROBJECT* const stage = stages[i].get();
+        links.push_back({.stage = stage, .pure = dynamic_cast<PURESTAGE*>(stage), .ordered = dynamic_cast<ORDEREDSTAGE*>(stage)});
+        if (const auto* sum = dynamic_cast<SUMSTAGE*>(stage)) {
+            std::generate_n(std::back_inserter(parts_[i]), mostBlocks(), [sum] { return sum->createPart(); });
+            links.back().parts = &parts_[i];
         }
-        link.pure = dynamic_cast<PURESTAGE*>(link.stage);
-        link.ordered = dynamic_cast<ORDEREDSTAGE*>(link.stage);
-        links.push_back(link);
     }
 
     // Everything up to the last stage that waits for lines or begins before its producer goes line by line.
     std::size_t single = 1;
-    for (std::size_t i = 1; i < links.size(); ++i)
+    for (std::size_t i = 1; i < stages.size(); ++i)
         if (line_by_line || stages[i]->may_wait || stages[i]->y_offset != stages[i - 1]->y_offset) single = i + 1;
-    LINELOOP loop(std::span<const LINK>(links).first(single), abort_);
-    unsigned height = 0;                 // a stage may add lines below those of its producer, which then shows empty ones
-    for (std::size_t i = single - 1; i < stages.size(); ++i) height = std::max(height, stages[i]->height);
-
-    const unsigned interval = std::max(1u, static_cast<unsigned>(std::max(0.0, stages.front()->y_resolution)));
-    unsigned done = 0;
-    const auto progress = [&](unsigned lines) {
-        if (!done || done / interval != (done + lines) / interval) KXUpdateJobProgress(job, (done + lines) * 100.0 / height);
-        done += lines;
-    };
-    const auto complete = [&](std::size_t stage, unsigned lines) {
-        if (abort_ || lines >= stages[stage]->height) return 0;
-        KXLOG(LOG_LEVEL_ERROR, "%s gave %u of %u lines", stages[stage]->name.c_str(), lines, stages[stage]->height);
-        return -1;
-    };
-    if (single == links.size()) {
-        int result = 0;
-        while (!(result = loop.next({}))) progress(1);
-        return result < 0 ? result : complete(single - 1, done);
-    }
-
-    std::size_t widest = 0;
-    for (std::size_t i = single - 1; i < stages.size(); ++i) widest = std::max(widest, stages[i]->output.bytes_per_line());
-    std::size_t together = 1;
-    for (const LINK& link : links) together = std::max<std::size_t>(together, link.ordered ? link.ordered->block_lines : 1);
-    const std::size_t wanted = std::clamp<std::size_t>(256 * 1024 / std::max<std::size_t>(1, widest), together, 64);
-    const unsigned lines = static_cast<unsigned>(wanted - wanted % together);
-    std::vector<BLOCK> in_work(std::min<std::size_t>(blocks, (height + lines - 1) / lines));
-    for (std::size_t i = 0; i < in_work.size(); ++i) {
-        in_work[i].number = i;
-        for (auto& memory : in_work[i].memory) memory = allocate(lines * widest);
-    }
-
-    const RENDEROBJECT& first = *stages[single - 1];
-    unsigned filled = 0;
-    int fill_result = 0;
-    const auto fill = [&](BLOCK& block) {
-        if (abort_ || filled == height) return false;
-        block.first = filled;
-        block.lines = view(first.output, block.memory[block.current]->pixels, std::min(lines, height - filled));
-        const unsigned wanted = block.within(first.height);
-        unsigned count = 0;
-        if (single == 1 && links[0].ordered && wanted) {
-            SCANLINEBUF source = block.lines;
-            source.lines = count = wanted;
-            fill_result = links[0].readBlock({}, source, filled);
-        } else {
-            while (count < wanted && !(fill_result = loop.next(block.lines.line(count)))) ++count;
-            if (count < wanted && fill_result > 0) fill_result = complete(single - 1, filled + count);
-        }
-        clearFrom(block.lines, count);
-        filled += block.lines.lines;
-        return fill_result == 0 && !abort_;
-    };
-
-    std::vector<KXSTEP<BLOCK>> steps;
-    for (std::size_t i = single; i < links.size();) {
-        std::size_t end = i + 1;
-        if (!links[i].ordered)
-            while (end < links.size() && !links[end].ordered) ++end;
-        const std::span<const LINK> run = std::span<const LINK>(links).subspan(i, end - i);
-        steps.push_back({.ordered = links[i].ordered != nullptr, .run = [this, run, widest](BLOCK& block) {
-            if (abort_) return CANCELLED;
-            return run[0].ordered ? runOrdered(run[0], block) : runLinks(run, block, widest);
-        }});
-        i = end;
-    }
-    steps.push_back({.ordered = true, .run = [&](BLOCK& block) {
-        progress(block.lines.lines);
-        return 0;
-    }});
-    const int result = KXPipeline<BLOCK>(in_work, fill, steps);
-    return result ? result : fill_result;
+    const std::span<const LINK> all(links);
+    return single == all.size() ? runLineByLine(all, job, abort_) : BLOCKDRIVER(all.first(single), all.subspan(single), abort_).run(job);
 }
 
 int RENDERPIPELINE::runPage(KXJOB& job)

@@ -12,6 +12,7 @@
 #include "shared/render/plugin_entry.h"
 #include "shared/render/plugin_list.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace {
@@ -60,6 +61,12 @@ bool bindAll(PRINTERDRIVEROBJECT& driver, PAGESETUP* pagesetup)
 void squareWhenUnset(PAGESETUP& pagesetup)
 {
     if (!(pagesetup.y_resolution > 0)) pagesetup.y_resolution = pagesetup.x_resolution;
+}
+
+bool mergeSetups(PAGESETUP& pagesetup)
+{
+    if (!(pagesetup.options3 & OPTION3_JOBTICKET_MERGED) && loadJobticketIntoPagesetupUsingKey(pagesetup, pagesetup.jobticket_key)) return false;
+    return pagesetup.options3 & OPTION3_MEDIA_MERGED || !loadMediaIntoPagesetupUsingKey(pagesetup, pagesetup.media_key);
 }
 
 bool isStored(const PAGESETUP& pagesetup) { return pagesetup.key.isSet() && !pagesetup.edited; }
@@ -165,8 +172,7 @@ static PAPERPROFILE defaultPaperProfile(const PRINTERDRIVEROBJECT& driver, const
 std::optional<PAPERPROFILE> GetPaperProfileFromOutputDriver(PRINTERDRIVEROBJECT& driver, PAGESETUP& pagesetup, bool separations, unsigned bits,
                                                             bool contone)
 {
-    if (!(pagesetup.options3 & OPTION3_JOBTICKET_MERGED) && loadJobticketIntoPagesetupUsingKey(pagesetup, pagesetup.jobticket_key)) return {};
-    if (!(pagesetup.options3 & OPTION3_MEDIA_MERGED) && loadMediaIntoPagesetupUsingKey(pagesetup, pagesetup.media_key)) return {};
+    if (!mergeSetups(pagesetup)) return {};
     const auto media = KXGetDBFileUsingKey(pagesetup.media_key);
     if (!media) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot load mediasetup");
@@ -197,8 +203,24 @@ std::optional<PAPERPROFILE> GetPaperProfileFromOutputDriver(PRINTERDRIVEROBJECT&
     return profile;
 }
 
+std::optional<PAPERPROFILE> paperProfileOfPlates(PRINTERDRIVEROBJECT& driver, PAGESETUP& pagesetup, unsigned bits, const std::vector<CMYKCOLOUR>& plates)
+{
+    auto profile = GetPaperProfileFromOutputDriver(driver, pagesetup, true, bits);
+    if (!profile || plates.size() != profile->bands.size()) return profile;
+    std::vector<PAPERPROFILEBAND> left = profile->bands, ordered;
+    for (const CMYKCOLOUR& plate : plates) {
+        const auto band = std::ranges::find(left, plate.band_type, &PAPERPROFILEBAND::band_type);
+        if (band == left.end()) return profile;
+        ordered.push_back(std::move(*band));
+        left.erase(band);
+    }
+    profile->bands = std::move(ordered);
+    return profile;
+}
+
 std::optional<PAPERPROFILE> GetPaperProfileForPagesetup(PAGESETUP& pagesetup)
 {
+    if (!mergeSetups(pagesetup)) return {};      // first: the media set-up holds the options by which the driver chooses the resolution
     const auto driver = CreatePrinterDriverObject(pagesetup);
     return driver ? GetPaperProfileFromOutputDriver(*driver, pagesetup, false, 8) : std::nullopt;
 }

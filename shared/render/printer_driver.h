@@ -64,6 +64,8 @@ void GetResolutionFromOutputDriverUsingMediasetup(MEDIASETUP& media);      // ch
 // `contone`: a contone driver's bands all get `bits`.
 std::optional<PAPERPROFILE> GetPaperProfileFromOutputDriver(PRINTERDRIVEROBJECT& driver, PAGESETUP& pagesetup, bool separations, unsigned bits,
                                                             bool contone = true);
+// For a page whose colours were converted earlier: the driver's inks, in the order of the page's plates where those name them.
+std::optional<PAPERPROFILE> paperProfileOfPlates(PRINTERDRIVEROBJECT& driver, PAGESETUP& pagesetup, unsigned bits, const std::vector<CMYKCOLOUR>& plates);
 std::optional<PAPERPROFILE> GetPaperProfileForPagesetup(PAGESETUP& pagesetup);
 std::optional<PAPERPROFILE> getColourspacePaperProfileForPagesetup(PAGESETUP& pagesetup);  // of the pipeline's working colour space
 

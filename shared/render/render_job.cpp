@@ -39,7 +39,7 @@ bool mergePagesetup(KXJOB& job, std::optional<PAGESETUP>& pagesetup)
     if (!info) return failed("get printer info");
     if (!(info->flags & OUTPUTDRIVER_PAGE_API)) job.flags2 &= ~JOB2_DUPLEX;
     const bool takes_dots = info->flags & OUTPUTDRIVER_SCREENED;
-    if (takes_dots != pagesetupWillScreen(*pagesetup)) {
+    if (takes_dots != (pagesetup->screening_method != 0)) {     // a simulated screen is contone to the driver
         KXLOG(LOG_LEVEL_ERROR, takes_dots ? "Media is configured for no screening, however device requires screened output for job %s"
                                           : "Media is configured for screening, however device requires contone output for job %s", job.name.c_str());
         return false;
@@ -89,14 +89,24 @@ void adjustColours(PAGESETUP& pagesetup, const KXJOB& job)
         pagesetup.options2 &= ~(OPTION2_LOGO | OPTION2_TRIM);
         if (!(job.flags & JOB_KEEP_COLOUR_ADJUSTMENT)) pagesetup.colour_adjustment_key = {};
     }
-    const unsigned scaling = (pagesetup.options1 & OPTION1_SCALING) >> 2;
+    const PAGESCALING scaling = scalingOf(pagesetup);
     if (scaling == SCALING_FIT_WIDTH || scaling == SCALING_FIT_HEIGHT) setScaling(pagesetup, SCALING_NONE);
+}
+
+bool liesAcrossFrame(const KXJOB& job)
+{
+    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
+    if (!page) return false;
+    const bool landscape = page->width * page->y_resolution > page->height * page->x_resolution;
+    const bool portrait = page->width * page->y_resolution < page->height * page->x_resolution;
+    return job.draxel_frame->width > job.draxel_frame->height ? portrait : landscape;
 }
 
 void adjustSheet(PAGESETUP& pagesetup, KXJOB& job)
 {
     if (job.draxel_frame) {
         turnLikeFrame(pagesetup, *job.draxel_frame);
+        if (rotationOf(pagesetup) == ROTATION_FIT) setRotation(pagesetup, liesAcrossFrame(job) ? ROTATION_90 : ROTATION_NONE);
         pagesetup.screening_method = 0;
         pagesetup.options2 &= ~OPTION2_SCREENPRINT;
     } else if (isDraxelNestedKXJOB(job)) {
@@ -118,16 +128,15 @@ void adjustSheet(PAGESETUP& pagesetup, KXJOB& job)
 void setNesting(PAGESETUP& pagesetup, KXJOB& job)
 {
     const bool measured = pagesetup.options2 & OPTION2_CALCHECK_CHART && pagesetup.measuring_file_name == "printer.so";
-    job.flags &= ~JOB_NEST;
+    if (pagesetup.options3 & OPTION3_NESTING) job.flags |= JOB_NEST;
+    if (measured) job.flags &= ~JOB_NEST;
     if (isDraxelNestedKXJOB(job)) {
-        job.flags &= ~JOB_MANUAL_NEST;
+        job.flags &= ~(JOB_NEST | JOB_MANUAL_NEST);
         pagesetup.options2 &= ~OPTION2_RENDER_EFFECTS;
-    } else if (pagesetup.options3 & OPTION3_NESTING && !measured) {
-        job.flags |= JOB_NEST;
     }
 }
 
-enum RESULT { DONE, SPLIT, CANCELLED, FAILED };
+enum RESULT { DONE, CANCELLED, FAILED };
 
 void finish(KXJOB& job, std::int64_t start)
 {
@@ -149,8 +158,12 @@ RESULT render(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup)
     if (pagesetup->options2 & OPTION2_SCREENPRINT && isDraxelKXJOB(job)) job.flags2 |= JOB2_DRAXEL_SCREENPRINT;
     job.submit_time = std::time(nullptr);
     if (!isCalcheckChart(job) && !isDraxelScreenprintSJOB(job) && !(job.flags & (JOB_NO_SEPARATIONS | JOB_ICC_TARGET))) {
-        const int parts = splitJob(job, *pagesetup, abort);
-        if (parts) return abort ? CANCELLED : parts < 0 ? FAILED : SPLIT;
+        auto parts = splitJob(job, *pagesetup, abort);
+        if (!parts) return abort ? CANCELLED : FAILED;
+        if (!parts->empty()) {
+            finish(job, job.submit_time);
+            return replaceByParts(job, std::move(*parts)) ? FAILED : DONE;
+        }
     }
     adjustColours(*pagesetup, job);
     adjustSheet(*pagesetup, job);
@@ -184,28 +197,17 @@ int RenderJob(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup)
         KXLOG(LOG_LEVEL_ERROR, "Cannot allocate memory");
     }
     if (result == DONE) return 0;
-    if (result == SPLIT) {
-        finish(job, job.submit_time);
-        job.draxel_frame ? KXJobRemove(job.id) : KXJobPushToDoneQueue(job.id);
-        return 0;
-    }
+    cleanupRenderJobPages(job);
     if (result == FAILED) {
-        cleanupRenderJobPages(job);
         failJobStep(job);
         return -1;
     }
     if (server_shutting_down) {
-        cleanupRenderJobPages(job);
         stopJobStep(job);
         return 0;
     }
     KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job.name.c_str());
-    if (job.flags & JOB_J4) {
-        KXJobRemove(job.id, false);
-        return 0;
-    }
-    cleanupRenderJobPages(job);
     updateJobStep(job, 0);
-    KXJobPushToDoneQueue(job.id);
+    job.flags & JOB_J4 ? KXJobRemove(job.id, false) : KXJobPushToDoneQueue(job.id);
     return 0;
 }

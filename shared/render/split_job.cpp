@@ -13,8 +13,10 @@
 #include "shared/render/preview.h"
 #include "shared/render/process.h"
 
+#include <algorithm>
 #include <ctime>
 #include <filesystem>
+#include <span>
 
 namespace {
 
@@ -48,6 +50,7 @@ std::optional<KXJOB> partOf(const KXJOB& job, const RIPJOBPAGE& whole, const PRE
     copy.flags |= processor.job_flags;
     copy.copies_printed = 0;
     copy.imaged_preview.clear();
+    copy.rendered_preview.clear();
     if (!copy.publication_name.empty()) {
         copy.publication_name += std::string(" (") + processor.plural + ")";
         copy.publication_hash = StringHash(copy.publication_name);
@@ -74,53 +77,54 @@ std::optional<KXJOB> partOf(const KXJOB& job, const RIPJOBPAGE& whole, const PRE
     return copy;
 }
 
-// All parts or none: what was made for them goes again.
-int queueParts(const KXJOB& job, const std::vector<KXJOB>& parts)
+int finishPart(KXJOB& part, const PAGESETUP& pagesetup)
 {
-    for (const KXJOB& part : parts) {
-        if (!KXJobAddToQueue(part) && (!render_slave || render_slave.job_added(job.id, part.id) >= 0)) continue;
-        KXLOG(LOG_LEVEL_ERROR, "Cannot add job to queue");
-        for (const KXJOB& added : parts) KXJobRemove(added.id, false);
-        return -1;
+    if (KXGeneratePreview(part, pagesetup, false, true)) return -1;
+    if (!jobtickets_are_immutable_static || !loadJobticketIntoKXJOB(part)) return 0;
+    KXLOG(LOG_LEVEL_ERROR, "Failed to resolve jobticket");
+    return -1;
+}
+
+std::optional<std::vector<KXJOB>> split(const PREPROCESSOR& processor, KXJOB& job, const PAGESETUP& pagesetup, const ABORTFLAG& abort)
+{
+    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
+    if (!page || page->files.empty()) {
+        KXLOG(LOG_LEVEL_ERROR, "job %s contains no imaged pages", job.name.c_str());
+        return {};
     }
-    return 0;
+    const RIPJOBPAGE whole = *page;
+    const std::vector<PATHENTRY> files = processor.split(whole.files.front().path, job, pagesetup, KXGetVariables()->print_dir, abort, KXUpdateJobProgress);
+    std::vector<KXJOB> parts;
+    const bool complete = std::ranges::all_of(files, [&](const PATHENTRY& file) {
+        std::optional<KXJOB> part = abort ? std::nullopt : partOf(job, whole, processor, file);
+        return part && !finishPart(parts.emplace_back(std::move(*part)), pagesetup);
+    });
+    if (complete && !parts.empty() && !abort) return parts;
+
+    std::error_code ignored;
+    for (const PATHENTRY& file : std::span(files).subspan(parts.size())) std::filesystem::remove(file.path, ignored);
+    for (KXJOB& part : parts) cleanupImageJobPages(part);
+    return {};
 }
 
 }   // namespace
 
-int splitJob(KXJOB& job, const PAGESETUP& pagesetup, const ABORTFLAG& abort)
+std::optional<std::vector<KXJOB>> splitJob(KXJOB& job, const PAGESETUP& pagesetup, const ABORTFLAG& abort)
 {
     for (const PREPROCESSOR& processor : render_processors) {
         const int applies = processor.applies(job, pagesetup);
-        if (applies < 0) return applies;
-        if (!applies) continue;
-
-        const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
-        if (!page || page->files.empty()) {
-            KXLOG(LOG_LEVEL_ERROR, "job %s contains no imaged pages", job.name.c_str());
-            return -1;
-        }
-        const RIPJOBPAGE whole = *page;
-        const std::vector<PATHENTRY> parts = processor.split(whole.files.front().path, job, pagesetup, KXGetVariables()->print_dir, abort, KXUpdateJobProgress);
-        std::vector<KXJOB> jobs;
-        bool good = !parts.empty();
-        for (const PATHENTRY& part : parts) {
-            good = good && !abort;
-            std::optional<KXJOB> made = good ? partOf(job, whole, processor, part) : std::nullopt;
-            good = made && !KXGeneratePreview(*made, pagesetup, false, true);
-            if (good && jobtickets_are_immutable_static && loadJobticketIntoKXJOB(*made)) {
-                KXLOG(LOG_LEVEL_ERROR, "Failed to resolve jobticket");
-                good = false;
-            }
-            if (made) jobs.push_back(std::move(*made));
-        }
-        if (good && !abort && !queueParts(job, jobs)) return 1;
-        for (KXJOB& part : jobs) cleanupImageJobPages(part);
-        for (const PATHENTRY& part : parts) {
-            std::error_code ignored;
-            std::filesystem::remove(part.path, ignored);
-        }
-        return -1;
+        if (applies < 0) return {};
+        if (applies) return split(processor, job, pagesetup, abort);
     }
-    return 0;
+    return std::vector<KXJOB>();
+}
+
+int replaceByParts(const KXJOB& job, std::vector<KXJOB> parts)
+{
+    const auto reported = [&job](const KXJOB& part) { return !render_slave || render_slave.job_added(job.id, part.id) >= 0; };
+    if (KXJobSplit(job.id, parts) == 0 && std::ranges::all_of(parts, reported)) return 0;
+    KXLOG(LOG_LEVEL_ERROR, "Cannot add job to queue");
+    for (KXJOB& part : parts)
+        if (KXJobRemove(part.id, false)) cleanupImageJobPages(part);
+    return -1;
 }

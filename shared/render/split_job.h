@@ -5,5 +5,11 @@
 #include "kxlib/items/setup.h"
 #include "kxlib/threads/abort.h"
 
-// 0: the job stays whole; 1: its parts stand in the queue; negative: failed or aborted.
-int splitJob(KXJOB& job, const PAGESETUP& pagesetup, const ABORTFLAG& abort);
+#include <optional>
+#include <vector>
+
+// The jobs of its parts, with their files. None: it stays whole. Empty optional: failed or aborted, and nothing is left.
+std::optional<std::vector<KXJOB>> splitJob(KXJOB& job, const PAGESETUP& pagesetup, const ABORTFLAG& abort);
+
+// The job is done and its parts wait, in one step. -1: they and their files are gone again.
+int replaceByParts(const KXJOB& job, std::vector<KXJOB> parts);

@@ -6,8 +6,9 @@
 #include "kxlib/raster/resample.h"
 #include "kxlib/raster/scratch.h"
 #include "kxlib/store/store.h"
+#include "shared/render/input_filters.h"
+#include "shared/render/job_pagesetup.h"
 #include "shared/render/job_step.h"
-#include "shared/render/plugin_entry.h"
 #include "shared/render/stages.h"
 
 #include <algorithm>
@@ -26,7 +27,24 @@ struct OPENFILTER {                      // lasts a document
     }
 };
 
-unsigned rotation(const PAGESETUP& pagesetup) { return (pagesetup.options1 & OPTION1_ROTATION) >> 6; }
+// A page that is turned by a quarter later is drawn with the two resolutions exchanged.
+bool swapsResolutions(const PAGESETUP& pagesetup)
+{
+    const PAGEROTATION turned = rotationOf(pagesetup);
+    return pagesetup.options2 & OPTION2_SWAP_RESOLUTION && (turned == ROTATION_AUTO || turned == ROTATION_90 || turned == ROTATION_270);
+}
+
+// Filters draw a page at its own size. To scale it, they are asked for more or fewer pixels an inch: edges stay sharp at any scale.
+void chooseResolutions(InputFilterObject& object, const PAGESETUP& pagesetup)
+{
+    double x = pagesetup.x_resolution, y = pagesetup.y_resolution > 0 ? pagesetup.y_resolution : x;
+    if (rotationOf(pagesetup) == ROTATION_FREE) x = y = std::max(x, y);
+    if (pagesetup.antialiasing >= 2 && pagesetup.antialiasing <= 4) object.antialias = pagesetup.antialiasing;
+    PAGESCALE scale = imagingScaleOf(pagesetup);
+    if (swapsResolutions(pagesetup)) std::swap(scale.x, scale.y);
+    object.x_resolution = x * object.antialias * scale.x;
+    object.y_resolution = y * object.antialias * scale.y;
+}
 
 // A filter that can invert does so itself, in place of the pipeline. Its set-up and the job's entries say what is inverted already.
 void handOverNegative(OPENFILTER& filter, const KXJOB& job, PAGESETUP& pagesetup)
@@ -88,23 +106,8 @@ bool createInputFilterObject(OPENFILTER& filter, const KXJOB& job, PAGESETUP& pa
     }
     InputFilterObject& object = filter.object;
     object.flags = info->flags;
-    object.x_resolution = pagesetup.x_resolution;
-    object.y_resolution = pagesetup.y_resolution > 0 ? pagesetup.y_resolution : pagesetup.x_resolution;
-    if (rotation(pagesetup) == ROTATION_FREE) object.x_resolution = object.y_resolution = std::max(object.x_resolution, object.y_resolution);
-    if (pagesetup.antialiasing >= 2 && pagesetup.antialiasing <= 4) object.antialias = pagesetup.antialiasing;
-    object.x_resolution *= object.antialias;
-    object.y_resolution *= object.antialias;
-
-    object.path = kxinputfilters.directory + "/" + info->file_name;
-    object.handle = KXDllOpen(object.path);
-    if (!object.handle) {
-        KXLOG(LOG_LEVEL_ERROR, "Failed to load plugin %s", object.path.c_str());
-        return false;
-    }
-    if (!bindEntry(object.handle, object.InputFilterOpen, "InputFilterOpen") || !bindEntry(object.handle, object.InputFilterClose, "InputFilterClose") ||
-        !bindEntry(object.handle, object.InputFilterReadScanline, "InputFilterReadScanline") ||
-        !bindEntry(object.handle, object.InputFilterGetNextPageInfo, "InputFilterGetNextPageInfo"))
-        return false;
+    chooseResolutions(object, pagesetup);
+    if (!loadInputFilter(object, *info)) return false;
 
     if (job.inputfilter_key.isSet()) {
         object.filter = KXGetDBFileUsingKey(job.inputfilter_key);
@@ -116,6 +119,13 @@ bool createInputFilterObject(OPENFILTER& filter, const KXJOB& job, PAGESETUP& pa
     }
     startAtPage(filter, job);
     return true;
+}
+
+const char* faultOf(const RIPJOBPAGE& page)
+{
+    if (!page.width) return "Zero width page aborted";
+    if (!page.height) return "Zero height page aborted";
+    return page.files.empty() || page.files.front().plates.empty() ? "Page contains no plates, aborted" : nullptr;
 }
 
 class InputFilterStage final : public ORDEREDSTAGE {
@@ -161,16 +171,15 @@ public:
         InputFilterObject& object = filter_->object;
         if (const int result = object.InputFilterGetNextPageInfo(filter_->reader, seen(job), pagesetup, object, page_)) return result;
         RIPJOBPAGEToRgb(page_);
-        if (const char* const fault = !page_.width ? "Zero width page aborted"
-                                    : !page_.height ? "Zero height page aborted"
-                                    : page_.files.empty() || page_.files.front().plates.empty() ? "Page contains no plates, aborted" : nullptr) {
+        if (const char* const fault = faultOf(page_)) {
             KXLOG(LOG_LEVEL_ERROR, "%s", fault);
             return -1;
         }
         input_page = &page_;
-        const unsigned turned = rotation(pagesetup);
-        if (pagesetup.options2 & OPTION2_SWAP_RESOLUTION && (turned == ROTATION_AUTO || turned == ROTATION_90 || turned == ROTATION_270))
-            std::swap(page_.x_resolution, page_.y_resolution);
+        if (swapsResolutions(pagesetup)) std::swap(page_.x_resolution, page_.y_resolution);
+        const PAGESCALE scale = imagingScaleOf(pagesetup);
+        page_.x_resolution /= scale.x;
+        page_.y_resolution /= scale.y;
         return describeLine(pagesetup) || describePage(job, pagesetup) ? -1 : 0;
     }
 

@@ -44,6 +44,7 @@ public:
         const unsigned plate_type = colourspace == CS_GREY ? unsigned(SEP_BLACK) : kindOf(colourspace).plate_type;
         RIPJOBPAGE& page = job_.output_pages.emplace_back(pageOfStage(*this, type_));
         page.intent = intent;
+        page.bits.assign(colour_channels, input.bits);
         describeRenderedPage(page, *this, job_);
         page.files = {{.path = path, .plates = {{plate_type, plate_type}}}};
         listed_ = true;
@@ -54,6 +55,7 @@ public:
         header.colour_count = scanlinebufColours(input);
         header.alpha_flags = scanlinebuf_OVIMGAlphaFlags(input);
         header.intent = intent;
+        header.tiled = true;
         if (!describePlates(header, page, pagesetup)) return false;
         file_ = OVIMG_Create(path, header);
         return file_ != nullptr;
@@ -85,6 +87,7 @@ private:
             if (!driver || (!profile && !(profile = GetPaperProfileFromOutputDriver(*driver, pagesetup, false, input.bits)))) return false;
             if (input.bits < 8 && printerGetBPPandScreenlevels(*driver, pagesetup, colour_channels, &*profile, header.plate_bits, header.plate_levels)) return false;
         }
+        if (input.bits < 8) page.bits = header.plate_bits;
         if (!separated) return true;
         if (needs_inks) {
             if (profile->bands.size() < colour_channels) {

@@ -9,6 +9,7 @@
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
+#include "shared/render/job_pagesetup.h"
 #include "shared/render/job_step.h"
 #include "shared/render/printer_driver.h"
 #include "shared/render/stages.h"
@@ -41,10 +42,8 @@ bool hasMulticolourProfile(const PAGESETUP& pagesetup)
     return isMulticolourICCProfile(pagesetup.press_profile) || isMulticolourICCProfile(pagesetup.devicelink_profile);
 }
 
-double scale(double of_pagesetup, double factor, bool counts, double of_page)
-{
-    return (of_pagesetup > 0 ? of_pagesetup : 1) * (counts ? factor : 1) / (of_page > 0 ? of_page : 1);
-}
+// The frames of a Draxel sheet have passed the colour stage; those for screen printing keep the document's plates.
+bool holdsPrinterInks(const KXJOB& job, const PAGESETUP& pagesetup) { return isDraxelNestedKXJOB(job) && !(pagesetup.options2 & OPTION2_SCREENPRINT); }
 
 DISPLAYITEM& addItem(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetup)
 {
@@ -65,11 +64,11 @@ int addImagedPage(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetu
     }
     DISPLAYITEM& item = addItem(list, job, pagesetup);
     // What imaging has scaled already is not scaled again.
-    const unsigned scaling = (pagesetup.options1 & OPTION1_SCALING) >> 2;
-    item.pagesetup.x_scale = scale(pagesetup.x_scale, pagesetup.x_factor, scaling == SCALING_X || scaling == SCALING_XY, page->x_scale);
-    item.pagesetup.y_scale = scale(pagesetup.y_scale, pagesetup.y_factor, scaling == SCALING_Y || scaling == SCALING_XY, page->y_scale);
+    item.pagesetup.x_scale = scaleOf(pagesetup).x / (page->x_scale > 0 ? page->x_scale : 1);
+    item.pagesetup.y_scale = scaleOf(pagesetup).y / (page->y_scale > 0 ? page->y_scale : 1);
     item.pagesetup.x_factor = item.pagesetup.y_factor = 1;
     if (!(pagesetup.options2 & OPTION2_TRIM)) item.crop = {pagesetup.crop_left, pagesetup.crop_top, pagesetup.crop_right, pagesetup.crop_bottom};
+    if (holdsPrinterInks(job, pagesetup)) item.pagesetup.device_spots.clear();     // their plates stand where the printer has them
     item.open = ovsepsInput_InputFilterOpen;
     item.getNextPageInfo = ovsepsInput_InputFilterGetNextPageInfo;
     item.readScanline = ovsepsInput_InputFilterReadScanline;
@@ -163,6 +162,73 @@ int describeColours(ComposedPage& stage, const KXJOB& job, const PAGESETUP& page
     return 0;
 }
 
+// A chart of device colours is part of the page; one of L*a*b* colours is not, and leaves `chart` empty.
+int loadDeviceChart(const PAGESETUP& pagesetup, std::optional<CALCHECKCHART>& chart)
+{
+    if (!(pagesetup.options2 & OPTION2_CALCHECK_CHART) || pagesetup.measuring_file_name.empty() || !pagesetup.chart_key.isSet()) return 0;
+    chart = KXGetDBFileUsingKey(pagesetup.chart_key);
+    if (!chart) {
+        KXLOG(LOG_LEVEL_ERROR, "Failed to load requested Calcheck chart");
+        return -1;
+    }
+    if (!(chart->flags & CALCHECK_DEVICE_COLOURS)) chart.reset();
+    return 0;
+}
+
+std::unique_ptr<RENDEROBJECT> noPage(const RENDEROBJECT& source, const PAGESETUP& pagesetup)
+{
+    auto none = std::make_unique<NoPage>();
+    CopyRenderPipelineParameters(*none, source);
+    none->width = none->height = none->output.width = 1;
+    none->x_resolution = pagesetup.x_resolution;
+    none->y_resolution = pagesetup.y_resolution;
+    none->colourspace = none->output.colourspace = CS_CMYK;
+    none->channels = none->colour_channels = none->output.channels = 4;
+    return none;
+}
+
+int compose(ComposedPage& stage, const KXJOB& job, const PAGESETUP& pagesetup, const std::optional<CALCHECKCHART>& chart)
+{
+    DISPLAYLIST& list = stage.list;
+    list.x_resolution = pagesetup.x_resolution;
+    list.y_resolution = pagesetup.y_resolution;
+    list.abort = stage.abort_flag;
+    list.keep_plates = hasMulticolourProfile(pagesetup) || isDraxelNestedKXJOB(job) || isDraxelScreenprintSJOB(job) ||
+                       job.flags & (JOB_NO_SEPARATIONS | JOB_ICC_TARGET) || pagesetup.options2 & OPTION2_SCREENPRINT ||
+                       pagesetup.colourspace == CS_RGB || (chart && chart->flags & CALCHECK_NCOLOUR);
+    if (!isCalcheckChart(job) && addImagedPage(list, job, pagesetup)) return -1;
+    if (chart) addChart(list, job, pagesetup);
+    if (pagesetup.options2 & OPTION2_LOGO && pagesetup.logo) addItem(list, job, pagesetup).kind = DISPLAYITEM::LOGO_PICTURE;
+    if (KXDisplayListInit(list, stage.colourspace_paper_profile ? &*stage.colourspace_paper_profile : nullptr)) return -1;
+    if (list.format.width && list.height) return 0;
+    KXLOG(LOG_LEVEL_ERROR, "%s", list.format.width ? "Zero height page aborted" : "Zero width page aborted");
+    return -1;
+}
+
+int describePage(ComposedPage& stage, const KXJOB& job, PAGESETUP& pagesetup)
+{
+    DISPLAYLIST& list = stage.list;
+    DISPLAYITEM& main = list.items.front();
+    stage.output = list.format;
+    stage.width = list.format.width;
+    stage.height = list.height;
+    stage.x_resolution = list.x_resolution;
+    stage.y_resolution = list.y_resolution;
+    stage.input_page = &main.page;
+    stage.placement = {.x_offset = static_cast<double>(main.x - list.left), .y_offset = static_cast<double>(main.y - list.top),
+                       .x_extent = main.page.width / list.x_resolution, .y_extent = main.page.height / list.y_resolution,
+                       .crop_left = main.crop[0], .crop_right = main.crop[2], .crop_top = main.crop[1], .crop_bottom = main.crop[3]};
+    if (describeColours(stage, job, pagesetup)) return -1;
+    if (holdsPrinterInks(job, pagesetup)) {
+        const auto driver = CreatePrinterDriverObject(pagesetup);
+        if (!driver || !(stage.paper_profile = paperProfileOfPlates(*driver, pagesetup, list.format.bits, stage.colours))) return -1;
+        stage.intent = main.page.intent;
+    }
+    if (!(main.page.flags & PAGEFLAG_ICC_EMBEDDED)) return 0;
+    stage.flags |= RENDER_EMBEDDED_PROFILE;
+    return updateEmbeddedICCInfoForPage(main.page, stage.colourspace);
+}
+
 }   // namespace
 
 STAGE_INIT(ovsepsInputInit)
@@ -178,62 +244,15 @@ STAGE_INIT(ovsepsInputInit)
         return nullptr;
     }
 
-    std::optional<CALCHECKCHART> chart;  // of device colours, so it is part of the page
-    if (pagesetup.options2 & OPTION2_CALCHECK_CHART && !pagesetup.measuring_file_name.empty() && pagesetup.chart_key.isSet()) {
-        chart = KXGetDBFileUsingKey(pagesetup.chart_key);
-        if (!chart) {
-            KXLOG(LOG_LEVEL_ERROR, "Failed to load requested Calcheck chart");
-            return nullptr;
-        }
-        if (!(chart->flags & CALCHECK_DEVICE_COLOURS)) chart.reset();
-    }
+    std::optional<CALCHECKCHART> chart;
+    if (loadDeviceChart(pagesetup, chart)) return nullptr;
     if (isCalcheckChart(job) && !chart) {
         giveChartPreview(job);
-        auto none = std::make_unique<NoPage>();
-        CopyRenderPipelineParameters(*none, *stage);
-        none->width = none->height = none->output.width = 1;
-        none->x_resolution = pagesetup.x_resolution;
-        none->y_resolution = pagesetup.y_resolution;
-        none->colourspace = none->output.colourspace = CS_CMYK;
-        none->channels = none->colour_channels = none->output.channels = 4;
-        return none;
+        return noPage(*stage, pagesetup);
     }
-
-    DISPLAYLIST& list = stage->list;
-    list.x_resolution = pagesetup.x_resolution;
-    list.y_resolution = pagesetup.y_resolution;
-    list.abort = stage->abort_flag;
-    list.keep_plates = hasMulticolourProfile(pagesetup) || isDraxelNestedKXJOB(job) || isDraxelScreenprintSJOB(job) ||
-                       job.flags & (JOB_NO_SEPARATIONS | JOB_ICC_TARGET) || pagesetup.options2 & OPTION2_SCREENPRINT ||
-                       pagesetup.colourspace == CS_RGB || (chart && chart->flags & CALCHECK_NCOLOUR);
-    if (!isCalcheckChart(job) && addImagedPage(list, job, pagesetup)) return nullptr;
-    if (chart) addChart(list, job, pagesetup);
-    if (pagesetup.options2 & OPTION2_LOGO && pagesetup.logo) addItem(list, job, pagesetup).kind = DISPLAYITEM::LOGO_PICTURE;
-    if (KXDisplayListInit(list, stage->colourspace_paper_profile ? &*stage->colourspace_paper_profile : nullptr)) return nullptr;
-    if (!list.format.width || !list.height) {
-        KXLOG(LOG_LEVEL_ERROR, "%s", list.format.width ? "Zero height page aborted" : "Zero width page aborted");
-        return nullptr;
-    }
-
-    DISPLAYITEM& main = list.items.front();
-    stage->output = list.format;
-    stage->width = list.format.width;
-    stage->height = list.height;
-    stage->x_resolution = list.x_resolution;
-    stage->y_resolution = list.y_resolution;
-    stage->input_page = &main.page;
-    if (describeColours(*stage, job, pagesetup)) return nullptr;
-    if (main.page.flags & PAGEFLAG_ICC_EMBEDDED) {
-        stage->flags |= RENDER_EMBEDDED_PROFILE;
-        if (updateEmbeddedICCInfoForPage(main.page, stage->colourspace)) return nullptr;
-    }
-    if (chart)
-        for (const DISPLAYITEM& item : list.items)
-            if (item.chart && listChart(job, pagesetup, *stage, item, std::move(*chart))) return nullptr;
-
-    stage->placement = {.x_offset = static_cast<double>(main.x - list.left), .y_offset = static_cast<double>(main.y - list.top),
-                        .x_extent = main.page.width / list.x_resolution, .y_extent = main.page.height / list.y_resolution,
-                        .crop_left = main.crop[0], .crop_right = main.crop[2], .crop_top = main.crop[1], .crop_bottom = main.crop[3]};
+    if (compose(*stage, job, pagesetup, chart) || describePage(*stage, job, pagesetup)) return nullptr;
+    for (const DISPLAYITEM& item : stage->list.items)
+        if (item.chart && listChart(job, pagesetup, *stage, item, *chart)) return nullptr;
     listRenderedPage(job, *stage);
     return stage;
 }

@@ -6,6 +6,7 @@
 #include "kxlib/raster/scratch.h"
 #include "kxlib/system/start.h"
 #include "shared/render/file_kind.h"
+#include "shared/render/job_pagesetup.h"
 #include "shared/render/preview.h"
 #include "shared/render/stages.h"
 
@@ -28,8 +29,6 @@ constexpr FILEKIND kinds[] = {
     {CS_RGB_SEPARATIONS, OVIMG_TYPE_NCOLOUR,     SEP_BLACK,      CS_RGB_SEPARATIONS},
 };
 
-double scaled(double scale, double factor, bool counts) { return (scale > 0 ? scale : 1) * (counts ? factor : 1); }
-
 // Finds the blank margins of a page, inside those that the set-up cuts off anyway.
 class MARGINS {
 public:
@@ -49,21 +48,9 @@ public:
     void see(const SCANLINEBUF& line, unsigned number)
     {
         if (!wanted_ || number < cut_top_ || number >= height_ - cut_bottom_) return;
-        if (line.bits >= 8 && scanlinebufIsBlank(line)) {
-            top_ += !content_;
-            ++bottom_;
-            return;
-        }
         const unsigned columns = width_ - cut_left_ - cut_right_;
-        unsigned left = line.bits < 8 ? 0 : columns, right = left;
-        for (unsigned channel = 0; line.bits >= 8 && channel < line.channels - scanlinebufHaveAlpha(line); ++channel) {
-            const unsigned size = line.bytes_per_sample();
-            const std::uint8_t *const begin = line.plane(channel) + cut_left_ * size, *const end = begin + columns * size;
-            const auto content = [fill = line.fill](std::uint8_t byte) { return byte != fill; };
-            left = std::min(left, static_cast<unsigned>(std::find_if(begin, end, content) - begin) / size);
-            right = std::min(right, static_cast<unsigned>(std::find_if(std::reverse_iterator(end), std::reverse_iterator(begin), content) - std::reverse_iterator(end)) / size);
-        }
-        if (left == columns) {           // content only in what is cut off
+        const auto [left, right] = blankColumns(line, columns);
+        if (left == columns) {
             top_ += !content_;
             ++bottom_;
             return;
@@ -84,6 +71,22 @@ public:
     }
 
 private:
+    // From the left and from the right. Dots count as content wherever they are.
+    std::pair<unsigned, unsigned> blankColumns(const SCANLINEBUF& line, unsigned columns) const
+    {
+        if (line.bits < 8) return {0, 0};
+        unsigned left = columns, right = columns;
+        if (scanlinebufIsBlank(line)) return {left, right};
+        const unsigned size = line.bytes_per_sample();
+        const auto content = [fill = line.fill](std::uint8_t byte) { return byte != fill; };
+        for (unsigned channel = 0; channel < scanlinebufColours(line); ++channel) {
+            const std::span<const std::uint8_t> plane(line.plane(channel) + cut_left_ * size, columns * size);
+            left = static_cast<unsigned>(std::find_if(plane.begin(), plane.begin() + left * size, content) - plane.begin()) / size;
+            right = static_cast<unsigned>(std::find_if(plane.rbegin(), plane.rbegin() + right * size, content) - plane.rbegin()) / size;
+        }
+        return {left, right};
+    }
+
     bool wanted_ = false, content_ = false;
     unsigned width_ = 0, height_ = 0;
     unsigned cut_left_ = 0, cut_right_ = 0, cut_top_ = 0, cut_bottom_ = 0;
@@ -136,9 +139,8 @@ public:
         RIPJOBPAGE& page = job_.output_pages.emplace_back(pageOfStage(*this, PAGE_IMAGED));
         page.page_number = page_number;
         page.bits.assign(channels, output.bits);
-        const unsigned scaling = (pagesetup.options1 & OPTION1_SCALING) >> 2;
-        page.x_scale = scaled(pagesetup.x_scale, pagesetup.x_factor, scaling == SCALING_X || scaling == SCALING_XY);
-        page.y_scale = scaled(pagesetup.y_scale, pagesetup.y_factor, scaling == SCALING_Y || scaling == SCALING_XY);
+        page.x_scale = scaleOf(pagesetup).x;
+        page.y_scale = scaleOf(pagesetup).y;
         if (input_flag) page.flags |= PAGEFLAG_MARKED;
         PAGEFILE& file = page.files.emplace_back();
         file.path = path;

@@ -20,8 +20,7 @@ public:
 
     int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF&, unsigned line) override
     {
-        OutputDriverObject& object = *driver_->object;
-        if (!scanlinebufHaveAlpha(input)) return driver_->OutputDriverWriteScanline(object, input.pixels) || finish(line) ? -1 : 0;
+        if (!scanlinebufHaveAlpha(input)) return write(input, line);
         SCRATCH scratch;
         SCANLINEBUF flat = input;
         flat.flags = 0;
@@ -32,7 +31,7 @@ public:
             KXLOG(LOG_LEVEL_ERROR, "Error compositing line %d into background", static_cast<int>(line));
             return -1;
         }
-        return driver_->OutputDriverWriteScanline(object, flat.pixels) || finish(line) ? -1 : 0;
+        return write(flat, line);
     }
 
     int PostPage() override
@@ -73,12 +72,13 @@ public:
     }
 
 private:
-    int finish(unsigned line)
+    int write(const SCANLINEBUF& line, unsigned number)
     {
-        if (line + 1 < height) return 0;
-        const int result = driver_->OutputDriverClose(*driver_->object);
-        if (!result) driver_->cleanup();
-        return result;
+        if (driver_->OutputDriverWriteScanline(*driver_->object, line.pixels)) return -1;
+        if (number + 1 < height) return 0;
+        if (driver_->OutputDriverClose(*driver_->object)) return -1;
+        driver_->cleanup();
+        return 0;
     }
 
     void listPage()
@@ -92,7 +92,7 @@ private:
     }
     void removePage()
     {
-        const auto page = std::find_if(job_.output_pages.begin(), job_.output_pages.end(), [](const RIPJOBPAGE& each) { return each.type == PAGE_PRINT; });
+        const auto page = std::ranges::find(job_.output_pages, PAGE_PRINT, &RIPJOBPAGE::type);
         if (page != job_.output_pages.end()) job_.output_pages.erase(page);
     }
 

@@ -11,7 +11,10 @@
 #include "shared/render/testing/installation.h"
 #include "shared/render/testing/painted.h"
 
+#include <csignal>
+#include <functional>
 #include <numeric>
+#include <sys/resource.h>
 #include <thread>
 
 namespace {
@@ -379,6 +382,86 @@ TEST_F(Steps, cancelAndStopEndADocumentAtItsPage)
     EXPECT_EQ(jobs(QUEUE_IMAGE), LIST{});
     EXPECT_EQ(jobs(QUEUE_RENDER), (LIST{"cancelled 1", "stopped 1", "stopped page 2 1", "stopped page 3 1"}));
     EXPECT_EQ(KXJobGetGenericQueue(QUEUE_RENDER).back()->output_pages.at(0).width, 60u);
+}
+
+TEST_F(Steps, cancelAndStopEndARenderWithoutItsFiles)
+{
+    const struct { const char* name; bool stop; unsigned flags; KXQUEUE queue; std::size_t files; } cases[] = {
+        {"slow, cancelled", false, 0, QUEUE_DONE, 2},                // its imaged page and thumbnail
+        {"slow, stopped", true, 0, QUEUE_RENDER, 2},
+        {"slow, not to be kept", false, JOB_J4, KXQUEUE(), 0},
+    };
+    for (const auto& c : cases) {
+        ASSERT_EQ(image(document(c.name, "8 60000\n")), 0);
+        KXJOB job = *KXJobGetNextJob(QUEUE_RENDER);
+        job.status = JOBSTATUS_ACTIVE;
+        job.flags |= c.flags;
+        ABORTFLAG abort = 0;
+        std::thread user([&, id = job.id] {
+            while (!KXFindRipJobPageOfType(KXJobFindByJobIDReadonly(id)->output_pages, PAGE_PRINT)) std::this_thread::yield();
+            server_shutting_down = c.stop;
+            KXAbort(abort);
+        });
+        EXPECT_EQ(RenderJob(job, abort), 0) << c.name;
+        user.join();
+        server_shutting_down = 0;
+        const auto left = KXJobFindByJobIDReadonly(job.id);
+        EXPECT_EQ(left ? left->queue : KXQUEUE(), c.queue) << c.name;
+        EXPECT_TRUE(!left || (left->status == JOBSTATUS_WAITING && left->percent == 0)) << c.name;
+        EXPECT_EQ(printFiles().size(), c.files) << c.name;
+        KXJobRemove(job.id);
+    }
+}
+
+// No file may grow beyond a size: that of the imaged page does, then that of the driver, at its last flush.
+TEST_F(Steps, aFullDiskIsNoSuccess)
+{
+    const auto withRoomFor = [](rlim_t bytes, const std::function<int()>& step) {
+        rlimit usual{};
+        ::getrlimit(RLIMIT_FSIZE, &usual);
+        const rlimit small{bytes, usual.rlim_max};
+        const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+        ::setrlimit(RLIMIT_FSIZE, &small);
+        const int result = step();
+        ::setrlimit(RLIMIT_FSIZE, &usual);
+        std::signal(SIGXFSZ, handler);
+        return result;
+    };
+    std::ofstream("etc/disable_imaged_preview");
+    std::ofstream("etc/disable_rendered_preview");
+    const KXJOB received = document("poster", "90 300\n90 300\n");
+    EXPECT_LT(withRoomFor(100, [&] { return image(received); }), 0);
+    EXPECT_EQ(jobs(QUEUE_IMAGE), LIST{"poster 3"});
+    EXPECT_EQ(printFiles().size(), 0u);
+
+    ASSERT_EQ(image(received), 0);
+    KXJOB job = *KXJobGetNextJob(QUEUE_RENDER);
+    ABORTFLAG abort = 0;
+    EXPECT_LT(withRoomFor(90 * 4 * 300 - 1, [&] { return RenderJob(job, abort); }), 0);
+    EXPECT_EQ(jobs(QUEUE_RENDER), (LIST{"poster 3", "poster page 2 1"}));
+    EXPECT_EQ(printFiles().size(), 2u) << "the two imaged pages";
+}
+
+TEST_F(Steps, screeningMustSuitTheDriver)
+{
+    const struct { const char* driver; int method; unsigned simulated; const char* message; } cases[] = {
+        {"dots", 8, 0, ""},
+        {"contone", 0, 8, ""},
+        {"dots", 0, 8, "Media is configured for no screening, however device requires screened output for job page"},
+        {"contone", 8, 0, "Media is configured for screening, however device requires contone output for job page"},
+    };
+    for (const auto& c : cases) {
+        ASSERT_EQ(image(document("page", "50 40\n")), 0);
+        KXJOB job = *KXJobGetGenericQueue(QUEUE_RENDER).back();
+        PAGESETUP asked = pagesetup(c.driver);
+        asked.options3 |= OPTION3_JOBTICKET_MERGED | OPTION3_MEDIA_MERGED;
+        asked.screening_method = c.method;
+        asked.simulated_screening_method = c.simulated;
+        ABORTFLAG abort = 0;
+        EXPECT_EQ(RenderJob(job, abort, asked), *c.message ? -1 : 0) << c.driver << ' ' << c.method;
+        const auto messages = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 60, job.id);
+        EXPECT_TRUE(!*c.message || (!messages.empty() && messages.back().text == c.message)) << c.message;
+    }
 }
 
 // An image for layouts needs no page set-up. Its pages stay where they are, available, and name the first one.

@@ -88,7 +88,6 @@ static int PipelineCheckNestingAndDuplexingOff(const KXJOB& job, const PAGESETUP
     return !PipelineCheckNestingOn(job, pagesetup) && !PipelineCheckDuplexingOn(job, pagesetup);
 }
 
-// A row with a null Init is a stage that is not built yet; it is left out.
 static constexpr STAGEROW imaging_rows[] = {
     {ifilterInit,               PipelineAlwaysRequired,                                          "ifilter"},
     {convertTo8BitInit,         PipelineCheck16BitDisabled,                                      "convertTo8Bit"},

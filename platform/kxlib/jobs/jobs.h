@@ -44,6 +44,9 @@ int  KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further = {});
 // Several jobs have become one: they move on and the joint one is added, all in one step. `rest`, of which something is still to
 // be done, is updated in it. -1: one of them is gone, or the joint one's id is there; nothing has changed.
 int  KXJobJoin(const std::vector<unsigned>& ids, KXJOB joined, std::optional<KXJOB> rest = {});
+// One job has become several: it goes to the done queue and they are added, all in one step. On a render slave it stays where it is.
+// -1: it is gone, or one of their ids is there; nothing has changed.
+int  KXJobSplit(unsigned id, std::vector<KXJOB> parts);
 int  KXJobPushToDoneQueue(unsigned id);
 int  KXJobPlotPushToPrintQueue(unsigned id);           // as a plot file; -1 also without a received file or a printer
 int  KXJobRemove(unsigned id, bool input_files = true);    // with its files; a received file goes with the last job that names it

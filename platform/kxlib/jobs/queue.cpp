@@ -670,6 +670,21 @@ int KXJobJoin(const std::vector<unsigned>& ids, KXJOB joined, std::optional<KXJO
     });
 }
 
+int KXJobSplit(unsigned id, std::vector<KXJOB> parts)
+{
+    return change([&](NEWS& news) {
+        const std::shared_ptr<const KXJOB> job = recordOf(id);
+        if (!job || std::ranges::any_of(parts, [](const KXJOB& part) { return part.id == 0 || !isQueue(part.queue) || rowOf(part.id); })) return -1;
+        CHANGES changes;
+        if (!runningAsSlave()) changes[id] = moved(*job, QUEUE_DONE);
+        for (KXJOB& part : parts) {
+            const unsigned part_id = part.id;
+            changes[part_id] = entering(std::move(part), false);
+        }
+        return commit(std::move(changes), news);
+    });
+}
+
 int KXJobPushToDoneQueue(unsigned id)
 {
     return change([&](NEWS& news) {

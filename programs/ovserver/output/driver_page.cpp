@@ -5,9 +5,8 @@
 #include "kxlib/log/log.h"
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/store.h"
-#include "shared/render/plugin_entry.h"
+#include "shared/render/input_filters.h"
 
-#include <algorithm>
 #include <cstring>
 #include <numeric>
 
@@ -40,33 +39,40 @@ std::unique_ptr<DRIVERPAGE> DRIVERPAGE::open(const KXJOB& job, RIPJOBPAGETYPE ty
     self->job_ = job;
     self->job_.output_pages = {*wanted};
     self->pagesetup_ = std::move(*pagesetup);
-    InputFilterObject& filter = self->filter_;
-    filter.path = kxinputfilters.directory + '/' + info->file_name;
-    filter.x_resolution = wanted->x_resolution;
-    filter.y_resolution = wanted->y_resolution;
-    filter.handle = KXDllOpen(filter.path);
-    if (!filter.handle || !bindEntry(filter.handle, filter.InputFilterOpen, "InputFilterOpen") || !bindEntry(filter.handle, filter.InputFilterClose, "InputFilterClose") ||
-        !bindEntry(filter.handle, filter.InputFilterGetNextPageInfo, "InputFilterGetNextPageInfo") ||
-        !bindEntry(filter.handle, filter.InputFilterReadScanline, "InputFilterReadScanline"))
+    self->filter_.x_resolution = wanted->x_resolution;
+    self->filter_.y_resolution = wanted->y_resolution;
+    if (!self->openFilter(*info)) return nullptr;
+    if (self->page.width != wanted->width || self->page.height != wanted->height) {
+        KXLOG(LOG_LEVEL_ERROR, "The page of job %s is not as it was rendered", job.name.c_str());
         return nullptr;
-    self->reader_ = filter.InputFilterOpen(self->job_, self->pagesetup_, nullptr, filter, filter.x_resolution, filter.y_resolution);
-    if (!self->reader_ || filter.InputFilterGetNextPageInfo(self->reader_, self->job_, self->pagesetup_, filter, self->page) != 0) return nullptr;
-
-    const std::vector<unsigned>& bits = self->page.bits;
-    const unsigned alpha = self->page.files.at(0).flags & PAGEFILE_ALPHA;
-    SCANLINEBUF& format = self->format;
-    format.width = self->page.width;
-    format.colourspace = self->pagesetup_.options2 & OPTION2_SCREENPRINT ? CS_SEPARATIONS : self->pagesetup_.colourspace;
-    format.bits = bits.empty() ? 8 : bits[0] < 8 ? 1 : bits[0];
-    format.channels = format.bits == 1 ? std::accumulate(bits.begin(), bits.end(), 0u) : static_cast<unsigned>(bits.size());
-    format.fill = format.bits == 1 ? 0u : fillcharFromColourspace(format.colourspace);
-    self->stored_ = format;
-    if (alpha) {
-        ++self->stored_.channels;
-        self->stored_.flags = self->page.files[0].flags & PAGEFILE_ALPHA_KIND ? 0x180 : 0x80;
     }
-    self->line_ = scanlinebufAlloc(self->stored_);
+    self->describeLines();
     return self;
+}
+
+bool DRIVERPAGE::openFilter(const INPUTFILTERINFO& info)
+{
+    if (!loadInputFilter(filter_, info)) return false;
+    reader_ = filter_.InputFilterOpen(job_, pagesetup_, nullptr, filter_, filter_.x_resolution, filter_.y_resolution);
+    return reader_ && filter_.InputFilterGetNextPageInfo(reader_, job_, pagesetup_, filter_, page) == 0;
+}
+
+void DRIVERPAGE::describeLines()
+{
+    const bool dots = !page.bits.empty() && page.bits[0] < 8;
+    format.width = page.width;
+    format.colourspace = pagesetup_.colourspace;
+    format.bits = dots ? 1 : page.bits.empty() ? 8 : page.bits[0];
+    format.channels = dots ? std::accumulate(page.bits.begin(), page.bits.end(), 0u) : static_cast<unsigned>(page.bits.size());
+    format.fill = dots ? 0u : fillcharFromColourspace(format.colourspace);
+
+    SCANLINEBUF stored = format;
+    if (const unsigned flags = page.files.at(0).flags; flags & PAGEFILE_ALPHA) {
+        ++stored.channels;
+        stored.flags = flags & PAGEFILE_ALPHA_KIND ? 0x180 : 0x80;
+        flat_ = scanlinebufAlloc(format);
+    }
+    line_ = scanlinebufAlloc(stored);
 }
 
 int DRIVERPAGE::read(SCANLINEBUF& to)
@@ -76,33 +82,14 @@ int DRIVERPAGE::read(SCANLINEBUF& to)
         KXLOG(LOG_LEVEL_ERROR, "Error reading line %d of %s", static_cast<int>(number), page.files[0].path.c_str());
         return -1;
     }
-    SCANLINEBUF flat = line_->line(0);
-    if (scanlinebufHaveAlpha(flat)) {
-        SCANLINEBUF background = format;
-        const auto composed = scanlinebufAlloc(background);
-        scanlinebufClear(*composed);
-        if (scanlinebufCompose(*composed, flat)) {
+    if (flat_) {
+        scanlinebufClear(*flat_);
+        if (scanlinebufCompose(*flat_, *line_)) {
             KXLOG(LOG_LEVEL_ERROR, "Error compositing line %d into background", static_cast<int>(number));
             return -1;
         }
-        std::memcpy(flat.pixels, composed->pixels, composed->bytes_per_line());
     }
-    for (unsigned channel = 0; channel < format.channels; ++channel) std::memcpy(to.plane(channel), flat.plane(channel), format.bytes_per_plane_line());
+    const SCANLINEBUF& from = flat_ ? *flat_ : *line_;
+    for (unsigned channel = 0; channel < format.channels; ++channel) std::memcpy(to.plane(channel), from.plane(channel), format.bytes_per_plane_line());
     return 0;
-}
-
-std::optional<PAPERPROFILE> paperProfileOfPage(PRINTERDRIVEROBJECT& driver, PAGESETUP& pagesetup, const DRIVERPAGE& page)
-{
-    auto profile = GetPaperProfileFromOutputDriver(driver, pagesetup, true, page.format.bits);
-    const std::vector<CMYKCOLOUR>& plates = page.page.colours;
-    if (!profile || plates.size() != profile->bands.size()) return profile;
-    std::vector<PAPERPROFILEBAND> left = profile->bands, ordered;
-    for (const CMYKCOLOUR& plate : plates) {
-        const auto band = std::ranges::find(left, plate.band_type, &PAPERPROFILEBAND::band_type);
-        if (band == left.end()) return profile;
-        ordered.push_back(std::move(*band));
-        left.erase(band);
-    }
-    profile->bands = std::move(ordered);
-    return profile;
 }

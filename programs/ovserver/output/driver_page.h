@@ -2,7 +2,6 @@
 // Pages that stand in a file just as a driver takes them. Sheets and duplex jobs are made of them.
 
 #include "kxlib/plugins/input_filter.h"
-#include "shared/render/printer_driver.h"
 
 #include <memory>
 #include <optional>
@@ -22,18 +21,17 @@ public:
 
 private:
     DRIVERPAGE() = default;
+    bool openFilter(const INPUTFILTERINFO& info);
+    void describeLines();
 
     KXJOB job_;
     PAGESETUP pagesetup_;
     InputFilterObject filter_;
     void* reader_ = nullptr;
-    SCANLINEBUF stored_;                 // with alpha
-    std::unique_ptr<SCANLINEBUF> line_;
+    std::unique_ptr<SCANLINEBUF> line_;  // as it is stored
+    std::unique_ptr<SCANLINEBUF> flat_;  // without its alpha, where it has one
     unsigned next_ = 0;
 };
 
 // The page set-up that the job was rendered with. Empty after logging: it has none.
 std::optional<PAGESETUP> renderedPagesetup(const KXJOB& job);
-
-// The driver's inks, in the order of the page's plates.
-std::optional<PAPERPROFILE> paperProfileOfPage(PRINTERDRIVEROBJECT& driver, PAGESETUP& pagesetup, const DRIVERPAGE& page);

@@ -6,6 +6,7 @@
 #include "kxlib/store/store.h"
 #include "programs/ovserver/output/driver_page.h"
 #include "programs/ovserver/output/sheets.h"
+#include "shared/render/printer_driver.h"
 
 #include <algorithm>
 #include <array>
@@ -23,6 +24,13 @@ std::string documentOf(const KXJOB& job)
     return file && !file->path.empty() ? file->path : "job " + std::to_string(job.id);
 }
 
+// That of the first front: the job may be for a range of pages.
+unsigned firstPageNumber(const KXJOB& job)
+{
+    const unsigned number = job.input_pages.empty() ? 0 : job.input_pages.front().page_number;
+    return std::max(1u, job.flags2 & JOB2_PAGE_RANGE && number >> 16 ? number >> 16 : number);
+}
+
 // The pages of one document: front, back, front and so on.
 class Document final : public JOINEDJOB {
 public:
@@ -30,11 +38,13 @@ public:
     {
         sources = std::move(pages);
         const auto number = [](const SOURCE& job) { return pageOf(*job).page_number; };
-        std::ranges::sort(sources, [&](const SOURCE& a, const SOURCE& b) { return std::pair(number(a), a->id) < std::pair(number(b), b->id); });
-        // Pages whose numbers say nothing follow each other.
-        const bool numbered = number(sources[0]) && std::ranges::adjacent_find(sources, {}, number) == sources.end();
+        std::ranges::sort(sources, {}, number);
+        // A page keeps its side when one before it is missing. Pages whose numbers say nothing follow each other as they were made.
+        const unsigned first = firstPageNumber(*sources[0]);
+        const bool numbered = number(sources[0]) >= first && std::ranges::adjacent_find(sources, {}, number) == sources.end();
+        if (!numbered) std::ranges::sort(sources, {}, [](const SOURCE& job) { return job->id; });
         for (unsigned i = 0; i < sources.size(); ++i) {
-            const unsigned place = numbered ? number(sources[i]) - number(sources[0]) : i;
+            const unsigned place = numbered ? number(sources[i]) - first : i;
             leaves_[place / 2][place % 2] = sources[i];
         }
     }
@@ -51,20 +61,21 @@ public:
         driver_ = first ? CreatePrinterDriverObject(*pagesetup) : nullptr;
         if (!driver_) return -1;
         if (!driver_->OutputDriverBeginJob) return failed("The printer driver prints no back sides");
-        const auto profile = paperProfileOfPage(*driver_, *pagesetup, *first);
+        const auto profile = paperProfileOfPlates(*driver_, *pagesetup, first->format.bits, first->page.colours);
         if (!profile) return -1;
         const RIPJOBPAGE& page = first->page;
         driver_->object = CreateOutputDriverObject(*profile, *pagesetup, job, page.width, page.height, first->format.colourspace, page.x_resolution,
                                                    page.y_resolution, page.intent, driver_->OutputDriverGetImagingModel(), driver_->info->extension);
         if (!driver_->object) return failed("Cannot create printer driver instance");
         if (driver_->OutputDriverBeginJob(*driver_->object)) return failed("OutputDriverBeginJob failed");
+        noteFiles(driver_->object->file_names);
 
         unsigned done = 0;
         for (const auto& [number, leaf] : leaves_)
             for (const bool back : {false, true}) {
                 if (leaf[back] ? writeSide(*leaf[back], back, abort) : writeBlank(back)) return -1;
                 done += leaf[back] != nullptr;
-                for (const SOURCE& source : sources) KXJobSetPercentage(source->id, 100.0 * done / static_cast<double>(sources.size()));
+                reportProgress(done, static_cast<unsigned>(sources.size()));
             }
         const auto printer = KXPeekDBFile<TYPE_PRINTER>(KXJobPrinterId(*sources[0]));
         if (printer && printer->flags & PRINTER_EJECT_SHEET && writeBlank(false)) return failed("Eject page failed");

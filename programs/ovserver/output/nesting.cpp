@@ -1,4 +1,3 @@
-#include "kxlib/colour/spaces.h"
 #include "kxlib/items/setup.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
@@ -7,27 +6,25 @@
 #include "programs/ovserver/output/driver_page.h"
 #include "programs/ovserver/output/sheets.h"
 #include "shared/render/preview.h"
+#include "shared/render/printer_driver.h"
 #include "shared/render/stages.h"
 
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <span>
 
 namespace {
 
 const RIPJOBPAGE& pageOf(const KXJOB& job) { return *KXFindRipJobPageOfType(job.output_pages, PAGE_NEST); }
-
-KXKEYTO<TYPE_MEDIASETUP> mediaOf(const KXJOB& job)
-{
-    return job.media_key.isSet() || !job.pagesetup ? job.media_key : job.pagesetup->media_key;
-}
 
 bool shareSheet(const KXJOB& a, const KXJOB& b)
 {
     const RIPJOBPAGE &page = pageOf(a), &other = pageOf(b);
     const auto colourspace = [](const KXJOB& job) { return job.pagesetup ? job.pagesetup->colourspace : CS_BLACK; };
     return mediaOf(a) == mediaOf(b) && page.x_resolution == other.x_resolution && page.y_resolution == other.y_resolution &&
-           colourspace(a) == colourspace(b) && page.files[0].plates == other.files[0].plates && (a.flags & JOB_J4) == (b.flags & JOB_J4);
+           colourspace(a) == colourspace(b) && page.files[0].plates == other.files[0].plates && page.bits == other.bits &&
+           (a.flags & JOB_J4) == (b.flags & JOB_J4);
 }
 
 // Pages one under the other from the left edge. Each stands there as often as it has copies.
@@ -36,13 +33,11 @@ public:
     // Of the size that the media set-up gives; without one it is as wide and as high as its pages.
     explicit Sheet(const KXJOB& first)
     {
-        const auto media = KXGetDBFileUsingKey(mediaOf(first));
-        const RIPJOBPAGE& page = pageOf(first);
-        if (!media || !(media->sheet_width > 0) || !(media->sheet_height > 0)) return;
-        const auto pixels = [](double inches, double resolution) { return static_cast<unsigned>(std::clamp(inches * resolution + 0.5, 1.0, double{most})); };
+        const std::optional<SHEETSIZE> size = mediaSheetSize(first);
+        if (!size) return;
         fixed_ = true;
-        width_ = pixels(media->sheet_width, page.x_resolution);
-        height_ = pixels(media->sheet_height, page.y_resolution);
+        width_ = size->width;
+        height_ = size->height;
     }
 
     bool takes(const KXJOB& job) const
@@ -51,7 +46,7 @@ public:
         return !fixed_ || (page.width <= width_ && page.height <= height_);
     }
 
-    // False: the sheet is complete, and some copies wait for the next one.
+    // False: the sheet is complete. Some copies, or all, may have to wait for the next one.
     bool add(const std::shared_ptr<const KXJOB>& job)
     {
         const RIPJOBPAGE& page = pageOf(*job);
@@ -61,8 +56,10 @@ public:
         sources.push_back(job);
         copies_.push_back(fitting);
         used_ += fitting * page.height;
-        if (!fixed_) width_ = std::max(width_, page.width), height_ = used_;
         copies_left_out = left - fitting;
+        if (fixed_) return !copies_left_out && used_ < height_;
+        width_ = std::max(width_, page.width);
+        height_ = used_;
         return !copies_left_out;
     }
 
@@ -88,10 +85,13 @@ public:
         lines.colourspace = page->format.colourspace;
         lines.intent = page->page.intent;
         lines.channels = lines.colour_channels = page->format.channels;
-        lines.paper_profile = paperProfileOfPage(*driver, *pagesetup, *page);
+        lines.paper_profile = paperProfileOfPlates(*driver, *pagesetup, page->format.bits, page->page.colours);
         if (!lines.paper_profile) return -1;
         const std::unique_ptr<RENDEROBJECT> printer = printerInit(lines, job, *pagesetup, nullptr);
         if (!printer) return -1;
+        std::vector<std::string> paths;
+        for (const PAGEFILE& file : KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->files) paths.push_back(file.path);
+        noteFiles(paths);
         if (writePages(static_cast<ORDEREDSTAGE&>(*printer), lines.output, abort) || printer->PostPage()) return -1;
         job.size = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->size;
         job.flags |= JOB_NEST;
@@ -111,15 +111,15 @@ private:
             if (abort) return -1;
             scanlinebufClear(*line);
             if ((page && page->read(*line)) || printer.ReadScanline(*line, unused, y)) return -1;
-            if (++y % 1024 == 0)
-                for (const auto& source : sources) KXJobSetPercentage(source->id, 100.0 * y / height_);
+            reportProgress(++y, height_);
             return 0;
         };
         for (std::size_t i = 0; i < sources.size(); ++i)
             for (unsigned copy = 0; copy < copies_[i]; ++copy) {
                 const auto page = DRIVERPAGE::open(*sources[i], PAGE_NEST);
-                if (!page || page->format.channels != format.channels || page->format.bits != format.bits || page->page.height != pageOf(*sources[i]).height) {
-                    if (page) KXLOG(LOG_LEVEL_ERROR, "The page of job %s is not as it was rendered", sources[i]->name.c_str());
+                if (!page) return -1;
+                if (page->format.channels != format.channels || page->format.bits != format.bits) {
+                    KXLOG(LOG_LEVEL_ERROR, "The page of job %s is not as it was rendered", sources[i]->name.c_str());
                     return -1;
                 }
                 for (unsigned n = 0; n < page->page.height; ++n)
@@ -179,20 +179,38 @@ private:
 
 }  // namespace
 
+unsigned pixelsOnSheet(double inches, double resolution)
+{
+    const double pixels = inches * resolution + 0.5;
+    return pixels > 0 ? static_cast<unsigned>(std::min(pixels, double{1 << 30})) : 0;
+}
+
+KXKEYTO<TYPE_MEDIASETUP> mediaOf(const KXJOB& job) { return job.media_key.isSet() || !job.pagesetup ? job.media_key : job.pagesetup->media_key; }
+
+std::optional<SHEETSIZE> mediaSheetSize(const KXJOB& job)
+{
+    const auto media = KXGetDBFileUsingKey(mediaOf(job));
+    if (!media || !(media->sheet_width > 0) || !(media->sheet_height > 0)) return {};
+    return SHEETSIZE{pixelsOnSheet(media->sheet_width, pageOf(job).x_resolution), pixelsOnSheet(media->sheet_height, pageOf(job).y_resolution)};
+}
+
 std::unique_ptr<JOINEDJOB> nextSheet(int printer_id, bool all)
 {
+    if (auto sheet = nextDraxelSheet(printer_id)) return sheet;
     auto waiting = jobsWaitingFor(printer_id, QUEUE_NEST, PAGE_NEST);
+    std::erase_if(waiting, [](const auto& job) { return job->draxel_frame.has_value(); });
     while (!waiting.empty()) {
-        const std::shared_ptr<const KXJOB> first = waiting.front();
+        const auto first = waiting.front();
+        const auto others = std::ranges::stable_partition(waiting, [&](const auto& job) { return job == first || shareSheet(*first, *job); });
+        const std::span alike(waiting.begin(), others.begin());
         auto sheet = std::make_unique<Sheet>(*first);
-        bool complete = false;
-        std::erase_if(waiting, [&](const auto& job) {
-            if (!shareSheet(*first, *job)) return false;
-            if (!complete && sheet->takes(*job)) complete = !sheet->add(job);
-            else if (!complete && sheet->sources.empty()) sheet->sources.push_back(job), complete = true;      // fits on none: it fails alone
-            return true;
-        });
-        if (complete || all) return sheet;
+        if (const auto large = std::ranges::find_if_not(alike, [&](const auto& job) { return sheet->takes(*job); }); large != alike.end()) {
+            sheet->sources = {*large};   // fits on no sheet: it fails alone
+            return sheet;
+        }
+        const bool room_left = std::ranges::all_of(alike, [&](const auto& job) { return sheet->add(job); });
+        if (!room_left || all) return sheet;
+        waiting.erase(waiting.begin(), others.begin());
     }
     return nullptr;
 }

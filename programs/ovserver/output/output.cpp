@@ -51,6 +51,7 @@ void KXOutputQueueManager()
 int KXInitialiseOutputs()
 {
     started = true;
+    removeUnfinishedSheets();
     KXUpdateStatusMonitors();
     return threadpoolExecute([](ABORTFLAG&) { KXOutputQueueManager(); }) && threadpoolExecute(KXDuplexingAndNestingManager) ? 0 : -1;
 }

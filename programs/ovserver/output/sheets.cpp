@@ -13,17 +13,22 @@
 #include <algorithm>
 #include <ctime>
 #include <filesystem>
+#include <map>
 
 namespace {
 
 constexpr std::chrono::seconds longest_wait(180);
+constexpr RIPJOBPAGETYPE noted_files = PAGE_RENDERED;          // no step makes such a page
+
+KXEVENT manager_woken;
 
 struct KIND {
     KXQUEUE queue;
     std::list<SHEETWORK> OUTPUTINFO::*work;
     std::unique_ptr<JOINEDJOB> (*next)(int printer_id, bool all);
 };
-constexpr KIND nesting{QUEUE_NEST, &OUTPUTINFO::nesting, nextSheet}, duplexing{QUEUE_DUPLEX, &OUTPUTINFO::duplexing, nextDuplexJob};
+constexpr KIND nesting{QUEUE_NEST, &OUTPUTINFO::nesting, nextSheet};
+constexpr KIND duplexing{QUEUE_DUPLEX, &OUTPUTINFO::duplexing, nextDuplexJob};
 constexpr const KIND* kinds[] = {&nesting, &duplexing};
 
 int ask(const KIND& kind, int printer_id, unsigned flags)
@@ -72,6 +77,11 @@ void removeFiles(KXJOB& job)
     if (!job.rendered_preview.empty()) std::filesystem::remove(job.rendered_preview, ignored);
 }
 
+void forgetNotedFiles(unsigned job_id)
+{
+    KXJobChange(job_id, [](KXJOB& job) { std::erase_if(job.output_pages, [](const RIPJOBPAGE& page) { return page.type == noted_files; }); });
+}
+
 int queueJoined(const JOINEDJOB& joined, KXJOB job)
 {
     std::vector<unsigned> done;
@@ -102,8 +112,23 @@ void failSources(const JOINEDJOB& joined, unsigned joined_id, std::int64_t start
     }
 }
 
-// False: the thread was aborted.
-bool join(JOINEDJOB& joined, SHEETWORK& self, ABORTFLAG& abort)
+// For sources that are active. False: it was aborted, and they are still.
+bool makeJoinedJob(JOINEDJOB& joined, ABORTFLAG& abort)
+{
+    KXJOB job = joinedJob(joined);
+    const KXLOGJOB logging(job.id);
+    const std::int64_t start = std::time(nullptr);
+    int result = -1;
+    guardStep([&] { result = joined.make(job, abort); });
+    forgetNotedFiles(joined.sources.front()->id);
+    const bool aborted = abort;                                // read once: a later abort finds the job queued
+    if (!aborted && result == 0 && queueJoined(joined, job) == 0) return true;
+    removeFiles(job);
+    if (!aborted) failSources(joined, job.id, start);
+    return !aborted;
+}
+
+void join(JOINEDJOB& joined, SHEETWORK& self, ABORTFLAG& abort)
 {
     {
         const std::lock_guard lock(outputinfo.lock);           // from here on a cancel of these jobs finds this thread
@@ -112,23 +137,13 @@ bool join(JOINEDJOB& joined, SHEETWORK& self, ABORTFLAG& abort)
     std::vector<unsigned> taken;
     for (const auto& source : joined.sources)
         if (!abort && KXJobSetStatus(source->id, JOBSTATUS_ACTIVE) == 0) taken.push_back(source->id);
-    bool again = true;                                         // the sources wait as they did
-    if (taken.size() == joined.sources.size()) {
-        KXJOB job = joinedJob(joined);
-        const KXLOGJOB logging(job.id);
-        const std::int64_t start = std::time(nullptr);
-        int result = -1;
-        guardStep([&] { result = joined.make(job, abort); });
-        again = abort;
-        if (!abort && result == 0) result = queueJoined(joined, job);
-        if (abort || result != 0) removeFiles(job);
-        if (!abort && result != 0) failSources(joined, job.id, start);
-    }
-    if (again)
-        for (const unsigned id : taken) KXJobSetStatus(id, JOBSTATUS_WAITING);
+    if (taken.size() < joined.sources.size() || !makeJoinedJob(joined, abort))
+        for (const unsigned id : taken) {
+            KXJobSetPercentage(id, 0);
+            KXJobSetStatus(id, JOBSTATUS_WAITING);
+        }
     const std::lock_guard lock(outputinfo.lock);
     self.job_ids.clear();
-    return !abort;
 }
 
 // Ends when nothing more is asked of it, so that no question is lost between its last look and its end.
@@ -136,12 +151,14 @@ void work(const KIND& kind, SHEETWORK& self, ABORTFLAG& abort)
 {
     const int printer_id = self.printer_id;
     bool all = false;
-    unsigned cancelled = 0;
+    std::size_t cancelled = 0;
     for (;;) {
         {
             const std::lock_guard lock(outputinfo.lock);
             if (abort || !self.asked) {
-                cancelled = self.cancelled_id;
+                all = all || self.all;
+                cancelled = self.cancelled_ids.size();
+                for (const unsigned id : self.cancelled_ids) KXJobPushToDoneQueue(id);     // before another thread can take them
                 (outputinfo.*kind.work).remove_if([&](const SHEETWORK& each) { return &each == &self; });
                 break;
             }
@@ -149,16 +166,53 @@ void work(const KIND& kind, SHEETWORK& self, ABORTFLAG& abort)
             self.asked = self.all = false;
         }
         guardStep([&] {
-            while (const auto joined = abort ? nullptr : kind.next(printer_id, all))
-                if (!join(*joined, self, abort)) break;
+            while (const auto joined = abort ? nullptr : kind.next(printer_id, all)) join(*joined, self, abort);
         });
     }
-    if (!cancelled || server_shutting_down) return;
-    KXJobPushToDoneQueue(cancelled);
-    ask(kind, printer_id, all ? unsigned(OUTPUT_WHAT_WAITS) : 0u);        // the others go on
+    if (cancelled && !server_shutting_down) ask(kind, printer_id, all ? unsigned(OUTPUT_WHAT_WAITS) : 0u);     // the others go on
+}
+
+// For each printer with waiting jobs: what is complete, and with `overdue` all of it when one has waited long enough.
+void askForWaiting(const KIND& kind, bool overdue)
+{
+    const std::int64_t latest = std::time(nullptr) - longest_wait.count();
+    std::map<int, bool> waited_long;
+    for (const auto& job : KXJobGetGenericQueue(kind.queue))
+        if (job->status == JOBSTATUS_WAITING) waited_long[KXJobPrinterId(*job)] |= overdue && job->done_time <= latest;
+    for (const auto& [printer_id, all] : waited_long) {
+        const auto printer = KXPeekDBFile<TYPE_PRINTER>(printer_id);
+        ask(kind, printer_id, all && printer && printer->flags & PRINTER_ENABLED ? unsigned(OUTPUT_WHAT_WAITS) : 0u);
+    }
 }
 
 }  // namespace
+
+void JOINEDJOB::noteFiles(const std::vector<std::string>& paths) const
+{
+    RIPJOBPAGE page{.type = noted_files};
+    for (const std::string& path : paths) page.files.push_back({.path = path});
+    KXJobChange(sources.front()->id, [&](KXJOB& job) { job.output_pages.push_back(page); });
+}
+
+void JOINEDJOB::reportProgress(unsigned done, unsigned all)
+{
+    constexpr unsigned least_step = 5;
+    const auto percent = static_cast<unsigned>(100.0 * done / all);
+    if (percent < percent_ + least_step) return;
+    percent_ = percent;
+    for (const auto& source : sources) KXJobSetPercentage(source->id, percent);
+}
+
+void removeUnfinishedSheets()
+{
+    for (const KIND* const kind : kinds)
+        for (const auto& job : KXJobGetGenericQueue(kind->queue))
+            if (const RIPJOBPAGE* const noted = KXFindRipJobPageOfType(job->output_pages, noted_files)) {
+                RIPJOBPAGE page = *noted;
+                KXJobPageRemoveFiles(page);
+                forgetNotedFiles(job->id);
+            }
+}
 
 int KXOutputForceNestingJob(int printer_id, unsigned flags) { return ask(nesting, printer_id, flags); }
 int KXOutputForceDuplexingJob(int printer_id, unsigned flags) { return ask(duplexing, printer_id, flags); }
@@ -195,7 +249,7 @@ bool cancelSheetOf(unsigned job_id)
     for (const KIND* const kind : kinds)
         for (SHEETWORK& each : outputinfo.*kind->work)
             if (std::ranges::find(each.job_ids, job_id) != each.job_ids.end()) {
-                each.cancelled_id = job_id;
+                each.cancelled_ids.push_back(job_id);
                 each.task->abort();
                 return true;
             }
@@ -207,18 +261,23 @@ void stopSheets()
     for (const KIND* const kind : kinds)
         for (SHEETWORK& each : outputinfo.*kind->work)
             if (each.task) each.task->abort();
+    manager_woken.post();
 }
 
+// Its first look is for what waited at the last stop. A document is also complete when its last page job turns out to have no page,
+// fails or is cancelled, so it listens to the queues before.
 void KXDuplexingAndNestingManager(ABORTFLAG& abort)
 {
-    while (!KX_sleepCancelAllowed(longest_wait, &abort)) {
-        const std::int64_t latest = std::time(nullptr) - longest_wait.count();
-        for (const KIND* const kind : kinds)
-            for (const auto& job : KXJobGetGenericQueue(kind->queue)) {
-                if (job->status != JOBSTATUS_WAITING || job->done_time > latest) continue;
-                const int printer_id = KXJobPrinterId(*job);
-                const auto printer = KXPeekDBFile<TYPE_PRINTER>(printer_id);
-                if (printer && printer->flags & PRINTER_ENABLED) ask(*kind, printer_id, OUTPUT_WHAT_WAITS);
-            }
+    using CLOCK = std::chrono::steady_clock;
+    const int listeners[] = {KXJOBAddQueueListener(QUEUE_IMAGE, manager_woken), KXJOBAddQueueListener(QUEUE_RENDER, manager_woken)};
+    for (CLOCK::time_point next_look; !abort && !server_shutting_down;) {
+        if (CLOCK::now() >= next_look) {
+            for (const KIND* const kind : kinds) askForWaiting(*kind, true);
+            next_look = CLOCK::now() + longest_wait;
+        } else {
+            askForWaiting(duplexing, false);
+        }
+        manager_woken.wait(std::chrono::ceil<std::chrono::milliseconds>(next_look - CLOCK::now()));
     }
+    for (const int listener : listeners) KXJOBRemoveQueueListener(listener);
 }

@@ -7,6 +7,7 @@
 
 #include <memory>
 #include <optional>
+#include <string>
 #include <vector>
 
 // What is asked of a printer, and the thread that does it. Guarded by the lock of outputinfo.
@@ -14,7 +15,7 @@ struct SHEETWORK {
     int  printer_id = 0;
     bool asked = false, all = false;           // since the thread looked last; all: incomplete ones too
     std::vector<unsigned> job_ids;             // that it works on
-    unsigned cancelled_id = 0;                 // one of them
+    std::vector<unsigned> cancelled_ids;       // some of them
     std::optional<KXTASK> task;
 };
 
@@ -22,20 +23,36 @@ struct SHEETWORK {
 class JOINEDJOB {
 public:
     virtual ~JOINEDJOB() = default;
-    // Writes the print files and adds them to the job, which begins like the first source. Negative: failed, or aborted.
+    // Writes the files and adds them to the job, which begins like the first source, bound for the print queue.
+    // Negative: failed, or aborted.
     virtual int make(KXJOB& job, ABORTFLAG& abort) = 0;
 
     std::vector<std::shared_ptr<const KXJOB>> sources;
     unsigned copies_left_out = 0;              // of the last source: it goes on waiting for the next sheet
+
+protected:
+    // No job in the queues names the new files yet. The first source does so meanwhile, for the start after a kill to remove them.
+    void noteFiles(const std::vector<std::string>& paths) const;
+    void reportProgress(unsigned done, unsigned all);          // as that of the sources; may be called for every line
+
+private:
+    unsigned percent_ = 0;
 };
 
 // Null: nothing is complete. All: what waits, even so.
 std::unique_ptr<JOINEDJOB> nextSheet(int printer_id, bool all);
 std::unique_ptr<JOINEDJOB> nextDuplexJob(int printer_id, bool all);
+std::unique_ptr<JOINEDJOB> nextDraxelSheet(int printer_id);
+
+struct SHEETSIZE { unsigned width = 0, height = 0; };          // pixels
+std::optional<SHEETSIZE> mediaSheetSize(const KXJOB& job);     // for a job with a page for nesting. Empty: its media set-up gives none
+KXKEYTO<TYPE_MEDIASETUP> mediaOf(const KXJOB& job);
+unsigned pixelsOnSheet(double inches, double resolution);      // 0 to 2^30
 
 // A printer's waiting jobs of that queue, in order.
 std::vector<std::shared_ptr<const KXJOB>> jobsWaitingFor(int printer_id, KXQUEUE queue, RIPJOBPAGETYPE type);
 
+void removeUnfinishedSheets();             // what a kill left; before any thread is started
 void startSheets();                        // the threads that were asked for; the queue manager calls it
 bool cancelSheetOf(unsigned job_id);       // these two with the lock of outputinfo held
 void stopSheets();

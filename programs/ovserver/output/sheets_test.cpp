@@ -11,7 +11,7 @@
 
 namespace {
 
-struct PAGE { const char* name; unsigned width, height; char paint; unsigned copies = 1; };
+struct PAGE { const char* name; unsigned width, height; char paint; unsigned copies = 1, number = 0; };
 
 // Pages as rendering leaves them, of one colour each. Nothing is delivered: the printers have no destination.
 class Sheets : public Installation {
@@ -34,6 +34,8 @@ protected:
         KXJOBNotifyQueueListeners(QUEUE_PRINT);
         threadpoolAbort();
         EXPECT_TRUE(threadpoolWait(std::chrono::minutes(1)));
+        outputinfo.nesting.clear();      // questions that no thread took any more
+        outputinfo.duplexing.clear();
         server_shutting_down = 0;
     }
     unsigned add(const PAGE& page, const std::string& driver, KXQUEUE queue, const std::string& document = "")
@@ -42,6 +44,7 @@ protected:
         PAGESETUP rendered = pagesetup(driver);
         rendered.options3 |= OPTION3_MEDIA_MERGED | OPTION3_JOBTICKET_MERGED;
         job.pagesetup = rendered;
+        job.done_time = std::time(nullptr);
         job.input_pages = {{.received_files = {{.path = "spool/" + (document.empty() ? page.name : document)}}}};
         OVIMGHEADER header = ovimgHeader(job, "test", page.width, page.height, 100, 100, false);
         header.image_type = OVIMG_TYPE_CMYK;
@@ -52,7 +55,7 @@ protected:
         for (unsigned y = 0; y < page.height; ++y) OVIMG_WriteScanline(*file, line.data(), y);
         EXPECT_EQ(OVIMG_Close(std::move(file)), 0);
         job.output_pages = {{.width = page.width, .height = page.height, .x_resolution = 100, .y_resolution = 100, .type = queue == QUEUE_NEST ? PAGE_NEST : PAGE_DUPLEX,
-                             .files = {{.path = path, .plates = {{SEP_CMYK, SEP_CMYK}}}}}};
+                             .page_number = page.number, .files = {{.path = path, .plates = {{SEP_CMYK, SEP_CMYK}}}}}};
         EXPECT_EQ(KXJobAddToQueue(job), 0);
         KXOutputJobRendered(job.id);
         return job.id;
@@ -70,6 +73,11 @@ protected:
     {
         for (int i = 0; i < 3000 && !done(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
         return done();
+    }
+    static bool idle()
+    {
+        const std::lock_guard lock(outputinfo.lock);
+        return outputinfo.nesting.empty() && outputinfo.duplexing.empty();
     }
     static std::string names(KXQUEUE queue)
     {
@@ -94,7 +102,8 @@ TEST_F(Sheets, pagesShareASheet)
     add({"a", 60, 40, 'a'}, "contone", QUEUE_NEST);
     add({"b", 100, 50, 'b'}, "contone", QUEUE_NEST);
     add({"too wide", 101, 5, 'x'}, "contone", QUEUE_NEST);
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    ASSERT_TRUE(until([] { return names(QUEUE_NEST) == "a 1; b 1; too wide 3; " && idle(); })) << names(QUEUE_NEST);
+    EXPECT_FALSE(KXJobGetGenericQueue(QUEUE_NEST)[2]->log.empty());
     EXPECT_EQ(names(QUEUE_PRINT), "") << "there is room left";
     add({"c", 20, 30, 'c', 4}, "contone", QUEUE_NEST);
     ASSERT_TRUE(until([] { return !KXJobGetGenericQueue(QUEUE_PRINT).empty(); }));
@@ -119,8 +128,8 @@ TEST_F(Sheets, pagesShareASheet)
         lines(30 * copies, 20, 'c'), lines(100 - 30 * copies, 0, '\0');
         EXPECT_TRUE(printed(*KXJobGetGenericQueue(QUEUE_PRINT)[copies == 3 ? 1 : 2]) == expected) << copies;
     }
-    EXPECT_TRUE(until([] { return names(QUEUE_NEST) == "too wide 3; "; })) << names(QUEUE_NEST);
-    EXPECT_FALSE(KXJobGetGenericQueue(QUEUE_NEST)[0]->log.empty());
+    add({"fills it", 100, 100, 'd'}, "contone", QUEUE_NEST);
+    EXPECT_TRUE(until([] { return KXJobGetGenericQueue(QUEUE_PRINT).size() == 4; }));
     EXPECT_EQ(KXOutputForceNestingJob(123456, 0), -1);
 }
 
@@ -133,18 +142,70 @@ TEST_F(Sheets, failuresAndStopsLeaveTheJobsAsTheyWere)
     EXPECT_TRUE(until([] { return names(QUEUE_NEST) == "line 10 fails 3; b 3; "; })) << names(QUEUE_NEST);
     EXPECT_EQ(printFiles(), files);
 
-    const unsigned cancelled = add({"slow", 20, 5000, 'c'}, "contone", QUEUE_NEST);
-    const unsigned other = add({"slow too", 20, 5000, 'd'}, "contone", QUEUE_NEST);
+    const unsigned cancelled = add({"slow", 20, 60000, 'c'}, "contone", QUEUE_NEST);
+    const unsigned cancelled_too = add({"slow, short", 20, 5, 'c'}, "contone", QUEUE_NEST);
+    const unsigned other = add({"slow too", 20, 60000, 'd'}, "contone", QUEUE_NEST);
     files = printFiles();
     KXOutputForceNestingJob(printer("contone"), OUTPUT_WHAT_WAITS);
     ASSERT_TRUE(until([=] { return KXJobFindByJobIDReadonly(other)->status == JOBSTATUS_ACTIVE; }));
     EXPECT_TRUE(KXCancelPrintingJob(cancelled));
-    EXPECT_TRUE(until([=] { return KXJobFindByJobIDReadonly(cancelled)->queue == QUEUE_DONE; }));
+    ASSERT_TRUE(until([=] { return KXJobFindByJobIDReadonly(cancelled_too)->queue == QUEUE_DONE || KXCancelPrintingJob(cancelled_too); }));
+    EXPECT_TRUE(until([] { return names(QUEUE_DONE) == "slow 1; slow, short 1; "; })) << names(QUEUE_DONE);
     EXPECT_TRUE(until([=] { return KXJobFindByJobIDReadonly(other)->status == JOBSTATUS_ACTIVE; })) << "it goes on without the other";
     stop();
     EXPECT_EQ(KXJobFindByJobIDReadonly(other)->status, JOBSTATUS_WAITING);
     EXPECT_EQ(KXJobFindByJobIDReadonly(other)->queue, QUEUE_NEST);
+    EXPECT_EQ(KXJobFindByJobIDReadonly(other)->output_pages.size(), 1u);
     EXPECT_EQ(printFiles(), files);
+}
+
+// The server is killed while it writes a sheet: here the queue keeps the record of that moment, and the file comes back.
+TEST_F(Sheets, aStartRemovesTheSheetThatAKillLeft)
+{
+    const unsigned id = add({"slow", 20, 60000, 'a'}, "contone", QUEUE_NEST);
+    const std::set<std::string> files = printFiles();
+    KXOutputForceNestingJob(printer("contone"), OUTPUT_WHAT_WAITS);
+    ASSERT_TRUE(until([=] { return KXJobFindByJobIDReadonly(id)->output_pages.size() == 2; }));
+    KXJOB killed = *KXJobFindByJobIDReadonly(id);
+    const std::set<std::string> meanwhile = printFiles();
+    stop();
+    for (const std::string& name : meanwhile) std::ofstream(KXGetVariables()->print_dir + "/" + name, std::ios::app);
+    killed.status = JOBSTATUS_WAITING;
+    KXJobUpdate(id, killed);
+
+    ASSERT_NE(printFiles(), files);
+    ASSERT_EQ(KXInitialiseOutputs(), 0);
+    EXPECT_EQ(printFiles(), files);
+    EXPECT_EQ(KXJobFindByJobIDReadonly(id)->output_pages.size(), 1u);
+}
+
+TEST_F(Sheets, nothingIncompleteWaitsForEver)
+{
+    const unsigned overdue[] = {add({"a", 20, 3, 'a'}, "contone", QUEUE_NEST), add({"front", 5, 1, 'f'}, "pages", QUEUE_DUPLEX)};
+    add({"fresh", 20, 3, 'b'}, "levels", QUEUE_NEST);
+    stop();
+    for (const unsigned id : overdue) KXJobChange(id, [](KXJOB& job) { job.done_time -= 180; });
+    ASSERT_EQ(KXInitialiseOutputs(), 0);
+    EXPECT_TRUE(until([] { return KXJobGetGenericQueue(QUEUE_PRINT).size() == 2 && idle(); }));
+    EXPECT_EQ(names(QUEUE_NEST) + names(QUEUE_DUPLEX), "fresh 1; ");
+}
+
+TEST_F(Sheets, pagesKeepTheirSideWhenOneIsMissing)
+{
+    KXJOB next{.name = "page 5", .id = AllocateJobNo(), .status = JOBSTATUS_ACTIVE, .queue = QUEUE_IMAGE};
+    next.input_pages = {{.received_files = {{.path = "spool/book"}}}};
+    ASSERT_EQ(KXJobAddToQueue(next), 0);
+    add({"4", 1, 1, 'd', 1, 4}, "pages", QUEUE_DUPLEX, "book");
+    add({"3", 1, 1, 'c', 1, 3}, "pages", QUEUE_DUPLEX, "book");
+    ASSERT_TRUE(until(idle));
+    KXJobRemove(next.id, false);         // there was no such page, and nobody asks again
+    ASSERT_TRUE(until([] { return KXJobGetGenericQueue(QUEUE_PRINT).size() == 1; }));
+    EXPECT_EQ(printed(*KXJobGetGenericQueue(QUEUE_PRINT)[0]), "front 1x1 3 and 1 more:c\nback 1x1 3 and 1 more:d\n");
+
+    add({"2", 1, 1, 'b', 1, 2}, "pages", QUEUE_DUPLEX, "book");
+    KXOutputForceDuplexingJob(printer("pages"), OUTPUT_WHAT_WAITS);
+    ASSERT_TRUE(until([] { return KXJobGetGenericQueue(QUEUE_PRINT).size() == 2; }));
+    EXPECT_EQ(printed(*KXJobGetGenericQueue(QUEUE_PRINT)[1]), "front 1x1 Blank page:\nback 1x1 2:b\n");
 }
 
 TEST_F(Sheets, frontAndBackMeetInOneJob)

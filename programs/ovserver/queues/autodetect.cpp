@@ -7,6 +7,7 @@
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/setups.h"
+#include "programs/ovserver/output/draxel.h"
 #include "programs/ovserver/queues/failed_job.h"
 #include "shared/render/process.h"
 
@@ -46,16 +47,19 @@ std::string findInputFilter(KXJOB& job)
     return order.front();
 }
 
-bool hasUsableJobticket(const KXJOB& job)
+// To be imaged, or to be laid out on the template that its ticket names. -1: the job fails.
+int moveOn(KXJOB& job)
 {
-    const std::optional<JOBTICKET> ticket = job.jobticket ? *job.jobticket : getJobticketUsingKey(job.jobticket_key);
-    if (!ticket) {
-        KXLOG(LOG_LEVEL_ERROR, "Unable to resolve jobticket for job %s", job.name.c_str());
-        return false;
+    if (!isDraxelKXJOB(job) && !isDraxelNestedKXJOB(job)) {
+        const std::optional<JOBTICKET> ticket = job.jobticket ? *job.jobticket : getJobticketUsingKey(job.jobticket_key);
+        if (!ticket) {
+            KXLOG(LOG_LEVEL_ERROR, "Unable to resolve jobticket for job %s", job.name.c_str());
+            return -1;
+        }
+        if (asksForDraxelTemplate(*ticket)) return jobConvertToDraxelJob(job, *ticket);
     }
-    if (!(ticket->flags & JOBTICKET_DRAXEL) || !ticket->draxel_template_key.isSet()) return true;
-    KXLOG(LOG_LEVEL_ERROR, "Job %s asks for a Draxel template, which can't be laid out", job.name.c_str());
-    return false;
+    KXJobPushNextQueue(job.id);
+    return 0;
 }
 
 void autodetect(KXJOB job)
@@ -81,8 +85,7 @@ void autodetect(KXJOB job)
     }
     if (jobtickets_are_immutable_static) loadJobticketIntoKXJOB(job);
     KXJobUpdate(job.id, job);
-    if (isDraxelKXJOB(job) || isDraxelNestedKXJOB(job) || hasUsableJobticket(job)) KXJobPushNextQueue(job.id);
-    else failJob(job, start);
+    if (moveOn(job) != 0) failJob(job, start);
 }
 
 }  // namespace

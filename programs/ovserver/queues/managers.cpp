@@ -3,6 +3,7 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/threads/pool.h"
+#include "programs/ovserver/output/draxel.h"
 #include "programs/ovserver/queues/autodetect.h"
 #include "programs/ovserver/queues/spool.h"
 #include "programs/ovserver/scheduler/scheduler.h"
@@ -20,6 +21,7 @@ const MANAGER managers[] = {
     {QUEUE_IMAGE,      KXScheduleNextJob, "Could not add queue listener, jobs will not image"},
     {QUEUE_RENDER,     KXScheduleNextJob, "Could not add queue listener, jobs will not render"},
     {QUEUE_ASSET,      KXScheduleNextJob, "Could not add queue listener, jobs will not become assets"},
+    {QUEUE_ASSET,      layOutNextAsset,   "Could not add queue listener, jobs will not be laid out"},
     {QUEUE_AUTODETECT, autodetectNextJob, "Could not add queue listener, jobs will not autodetect"},
     {QUEUE_SPOOL,      spoolNextJob,      "Could not add queue listener, jobs will not spool"},
 };

@@ -240,7 +240,7 @@ bool KXCancelLocalJob(unsigned job_id)
     for (JOBKIND& kind : kinds) {
         const std::lock_guard lock(kind.lock);
         for (JOBSLOT& slot : (local_server.*kind.slots).slots)
-            if (slot.job_id != 0 && (slot.job_id == job_id || slot.current_id == job_id)) {
+            if (slot.job_id != 0 && slot.current_id == job_id) {     // the slot's first job may have moved on, as a page of its own
                 KXAbort(slot.abort_flag);
                 return true;
             }

@@ -1,0 +1,179 @@
+#include "kxlib/files/files.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/raster/ovimg.h"
+#include "kxlib/system/start.h"
+#include "programs/ovserver/output/draxel.h"
+#include "programs/ovserver/output/sheets.h"
+#include "shared/render/job_step.h"
+
+#include <algorithm>
+#include <set>
+
+namespace {
+
+const RIPJOBPAGE& pageOf(const KXJOB& job) { return *KXFindRipJobPageOfType(job.output_pages, PAGE_NEST); }
+
+// Where a page lies in one direction: in the middle of its frame, which cuts off what hangs over. A frame without a size has the page's.
+struct STRETCH {
+    STRETCH(double frame_start, double frame_size, double resolution, unsigned page)
+    {
+        const unsigned start = pixelsOnSheet(frame_start, resolution);
+        const unsigned size = frame_size > 0 ? pixelsOnSheet(frame_start + frame_size, resolution) - start : page;
+        count = std::min(size, page);
+        on_sheet = start + (size - count) / 2;
+        on_page = (page - count) / 2;
+        frame_end = start + size;
+    }
+    unsigned on_sheet, on_page, count, frame_end;      // pixels
+};
+
+// A frame with its page. The page's file is open only while the sheet's lines cross it.
+class PLACEDPAGE {
+public:
+    PLACEDPAGE(const DRAXELFRAME& frame, const RIPJOBPAGE& page)
+        : across(frame.x, frame.width, page.x_resolution, page.width), down(frame.y, frame.height, page.y_resolution, page.height), page_(page) {}
+
+    int paint(const SCANLINEBUF& line, unsigned y)
+    {
+        if (y < down.on_sheet || y >= down.on_sheet + down.count) return 0;
+        if (!file_ && !open(line)) return -1;
+        if (OVIMG_ReadScanlineSB(*file_, *line_, down.on_page + y - down.on_sheet)) return -1;
+        const std::size_t sample = line.bytes_per_sample();
+        for (unsigned plane = 0; plane < line.channels; ++plane)
+            std::copy_n(line_->plane(plane) + across.on_page * sample, across.count * sample, line.plane(plane) + across.on_sheet * sample);
+        if (y + 1 == down.on_sheet + down.count) {
+            file_.reset();
+            line_.reset();
+        }
+        return 0;
+    }
+
+    const STRETCH across, down;
+
+private:
+    bool open(const SCANLINEBUF& sheet)
+    {
+        file_ = OVIMG_Open(page_.files[0].path);
+        if (!file_) return false;
+        line_ = scanlinebufAlloc(OVIMG_Format(OVIMG_Header(*file_)));
+        if (line_->width == page_.width && line_->channels == sheet.channels && line_->bits == sheet.bits && sheet.bits >= 8) return true;
+        KXLOG(LOG_LEVEL_ERROR, "The page in %s doesn't go with the others of its sheet", page_.files[0].path.c_str());
+        return false;
+    }
+
+    const RIPJOBPAGE& page_;
+    std::unique_ptr<OVIMG> file_;
+    std::unique_ptr<SCANLINEBUF> line_;
+};
+
+// The frame jobs of one page. The job that they become is rendered from an imaged page whose colours are converted already.
+class DraxelSheet final : public JOINEDJOB {
+public:
+    int make(KXJOB& job, ABORTFLAG& abort) override
+    {
+        const KXJOB& first = *sources[0];
+        job.name = first.name;
+        job.queue = QUEUE_RENDER;
+        job.flags2 |= JOB2_DRAXEL_NEST;
+        job.copies = first.copies;
+        job.origin_id = first.origin_id;
+
+        RIPJOBPAGE page = pageOf(first);
+        const auto model = OVIMG_Open(page.files[0].path);
+        if (!model || !placePages() || !chooseSize(page)) return -1;
+        page.type = PAGE_IMAGED;
+        page.files[0].path = GetScratchFile(KXGetVariables()->print_dir + "/" + MakeValidFilename(job.name), ".ovg");
+        if (page.files[0].path.empty()) return -1;
+        job.output_pages = {page};
+        noteFiles({page.files[0].path});
+
+        OVIMGHEADER header = OVIMG_Header(*model);
+        header.width = page.width;
+        header.height = page.height;
+        header.tiled = true;
+        if (write(page.files[0].path, header, abort)) return -1;
+        recountJobSize(job);
+        return 0;
+    }
+
+private:
+    bool placePages()
+    {
+        const KXJOB& first = *sources[0];
+        for (const DRAXELFRAME& frame : draxelFramesFor(first, first.jobticket ? *first.jobticket : JOBTICKET())) {
+            const auto source = std::ranges::find_if(sources, [&](const auto& job) { return showPageAlike(*job->draxel_frame, frame); });
+            if (source == sources.end()) {
+                KXLOG(LOG_LEVEL_ERROR, "Job %s has no page for one of its frames: that was cancelled, or the template has changed", first.name.c_str());
+                return false;
+            }
+            placed_.emplace_back(frame, pageOf(**source));
+        }
+        return !placed_.empty();
+    }
+
+    // That of the media set-up; without one the sheet ends with its last frames.
+    bool chooseSize(RIPJOBPAGE& sheet) const
+    {
+        SHEETSIZE needed;
+        for (const PLACEDPAGE& page : placed_) {
+            needed.width = std::max(needed.width, page.across.frame_end);
+            needed.height = std::max(needed.height, page.down.frame_end);
+        }
+        const SHEETSIZE size = mediaSheetSize(*sources[0]).value_or(needed);
+        sheet.width = size.width;
+        sheet.height = size.height;
+        if (needed.width <= size.width && needed.height <= size.height) return true;
+        KXLOG(LOG_LEVEL_ERROR, "The frames of job %s take %u x %u pixels, the sheet has %u x %u", sources[0]->name.c_str(), needed.width, needed.height,
+              size.width, size.height);
+        return false;
+    }
+
+    int write(const std::string& path, const OVIMGHEADER& header, const ABORTFLAG& abort)
+    {
+        auto file = OVIMG_Create(path, header);
+        if (!file) return -1;
+        const auto line = scanlinebufAlloc(OVIMG_Format(header));
+        for (unsigned y = 0; y < header.height; ++y) {
+            scanlinebufClear(*line);
+            for (PLACEDPAGE& page : placed_)
+                if (page.paint(*line, y)) return -1;
+            if (abort || OVIMG_WriteScanlineSB(*file, *line, y)) return -1;
+            reportProgress(y + 1, header.height);
+        }
+        return OVIMG_Close(std::move(file));
+    }
+
+    std::vector<PLACEDPAGE> placed_;
+};
+
+// Sheets of which a frame job is still to be imaged or rendered, is held or has failed.
+std::set<unsigned> incompleteSheets()
+{
+    std::set<unsigned> assets;
+    for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST})    // in the order of the road: no job slips by
+        for (const auto& job : KXJobGetGenericQueue(queue))
+            if (job->draxel_frame && (queue != QUEUE_NEST || job->status != JOBSTATUS_WAITING)) assets.insert(job->origin_id);
+    return assets;
+}
+
+}  // namespace
+
+std::unique_ptr<JOINEDJOB> nextDraxelSheet(int printer_id)
+{
+    const auto waitingFrames = [printer_id] {
+        auto jobs = jobsWaitingFor(printer_id, QUEUE_NEST, PAGE_NEST);
+        std::erase_if(jobs, [](const auto& job) { return !job->draxel_frame; });
+        return jobs;
+    };
+    const auto candidates = waitingFrames();
+    if (candidates.empty()) return nullptr;
+    const std::set<unsigned> incomplete = incompleteSheets();
+    const auto first = std::ranges::find_if(candidates, [&](const auto& job) { return !incomplete.contains(job->origin_id); });
+    if (first == candidates.end()) return nullptr;
+
+    auto sheet = std::make_unique<DraxelSheet>();
+    for (const auto& job : waitingFrames())            // anew: the last ones may have come meanwhile
+        if (job->origin_id == (*first)->origin_id) sheet->sources.push_back(job);
+    return sheet->sources.empty() ? nullptr : std::move(sheet);
+}

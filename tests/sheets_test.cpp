@@ -1,0 +1,176 @@
+// Nesting, duplexing and Draxel templates in the installed server, from PostScript to the printer's file.
+
+#include "installation.h"
+
+#include <algorithm>
+#include <csignal>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <set>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// "Raw" writes its CMYK lines as they come, "Sides" a line of text for each side. At 4 dpi a picture fits into a test.
+const std::string printers = R"([
+  {"class": "OEMINFO", "name": "Product", "item": {"maker": "M", "product": "Test server", "product_key": "test", "product_line": "T"}},
+  {"class": "SYSTEMSETTINGS", "name": "System settings", "item": {"image_slots": 2, "render_slots": 2}},
+  {"class": "USERGUI", "name": "Folder options", "item": {"gadgets": [{"kind": 7, "id": 1, "text_value": "prints"}]}},
+  {"class": "DESTINATION", "name": "Folder", "item": {"plugin_file_name": "folder.so", "settings_key": "Folder options"}},
+  {"class": "PRINTER", "name": "Raw", "item": {"flags": 4, "destination_key": "Folder", "driver_file_name": "contone.so"}},
+  {"class": "PRINTER", "name": "Sides", "item": {"flags": 4, "destination_key": "Folder", "driver_file_name": "pages.so"}},
+  {"class": "MEDIASETUP", "name": "Roll", "item": {"driver_file_name": "contone.so", "x_resolution": 4, "colourspace": 2}},
+  {"class": "MEDIASETUP", "name": "Sheet", "item": {"driver_file_name": "contone.so", "x_resolution": 4, "colourspace": 2, "sheet_width": 2, "sheet_height": 1.25}},
+  {"class": "MEDIASETUP", "name": "Card", "item": {"driver_file_name": "pages.so", "x_resolution": 4, "colourspace": 2}},
+  {"class": "PAGESETUP", "name": "Plain", "item": {"printer_key": "Raw", "media_key": "Roll", "x_resolution": 4, "colourspace": 2}},
+  {"class": "PAGESETUP", "name": "Doubled", "item": {"printer_key": "Raw", "media_key": "Roll", "x_resolution": 4, "colourspace": 2, "x_scale": 2}},
+  {"class": "PAGESETUP", "name": "Nested", "item": {"printer_key": "Raw", "media_key": "Sheet", "x_resolution": 4, "colourspace": 2, "options3": 512}},
+  {"class": "PAGESETUP", "name": "Duplex", "item": {"printer_key": "Sides", "media_key": "Card", "x_resolution": 4, "colourspace": 2, "job_flags2": 1}},
+  {"class": "DRAXELFRAME", "name": "Labels", "item": [
+    {"x": 0,    "y": 0,    "width": 1,    "height": 0.5},
+    {"x": 1.25, "y": 0,    "width": 1,    "height": 0.5, "rotation": 6, "angle": 180},
+    {"x": 2.5,  "y": 0,    "width": 0.5,  "height": 1,   "rotation": 5},
+    {"x": 0,    "y": 0.75, "width": 2,    "height": 0.5, "x_scale": 2},
+    {"x": 0,    "y": 1.5,  "width": 0.5,  "height": 0.5},
+    {"x": 0.75, "y": 1.5,  "width": 1.5,  "height": 0.5},
+    {"x": 5,    "y": 5,    "width": 1,    "height": 1,   "flags": 4}]},
+  {"class": "DRAXELFRAME", "name": "Spoiled", "item": [{"width": 1, "height": 1}, {"width": 1, "height": 1, "content": [{"flags": 262144}]}]},
+  {"class": "JOBTICKET", "name": "Labels", "item": {"flags": 512, "draxel_template_key": "Labels"}},
+  {"class": "JOBTICKET", "name": "Spoiled", "item": {"flags": 512, "draxel_template_key": "Spoiled"}}
+])";
+
+class SheetServer : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        for (const char* driver : {"contone.so", "pages.so"})
+            fs::copy_file(fs::path(KX_TREE).parent_path() / "tests/drivers" / driver, server.root / "lib/drivers" / driver);
+        server.start();
+    }
+
+    // Pages of 1 x 0.5 inches, 4 x 2 pixels, with the left half in one ink and the right in another: "CM" is a page of cyan and magenta.
+    void print(const std::string& name, const std::vector<std::string>& pages, const std::string& options) const
+    {
+        std::ofstream file(server.root / name);
+        file << "%!PS\n<</PageSize [72 36]>> setpagedevice\n";
+        for (const std::string& inks : pages) {
+            for (const int half : {0, 1}) {
+                for (const char ink : std::string("CMYK")) file << (ink == inks[half]) << ' ';
+                file << "setcmykcolor " << 36 * half << " 0 36 36 rectfill\n";
+            }
+            file << "showpage\n";
+        }
+        file.close();
+        server.client("print --no-wait " + options + " '" + (server.root / name).string() + "'");
+    }
+
+    // The content of the print files, once there are so many. They are taken away.
+    std::multiset<std::string> prints(std::size_t count) const
+    {
+        std::vector<fs::path> files;
+        waitUntil([&] {
+            files.clear();
+            std::error_code none;
+            for (const auto& entry : fs::directory_iterator(server.root / "prints", none))
+                if (entry.path().extension() != ".part") files.push_back(entry);
+            return files.size() >= count || server.client("jobs").find("failed") != std::string::npos;
+        });
+        std::multiset<std::string> contents;
+        for (const fs::path& file : files) {
+            contents.insert(contentOf(file));
+            fs::remove(file);
+        }
+        EXPECT_EQ(contents.size(), count) << server.client("jobs") << server.log();
+        return contents;
+    }
+
+    // A letter for each pixel's ink, a slash after each line.
+    std::multiset<std::string> pictures(std::size_t count, std::size_t width) const
+    {
+        std::multiset<std::string> all;
+        for (const std::string& planes : prints(count)) {
+            std::string picture;
+            for (std::size_t line = 0; line + 4 * width <= planes.size(); line += 4 * width) {
+                std::string pixels(width, '.');
+                for (std::size_t i = 0; i < 4 * width; ++i)
+                    if (static_cast<unsigned char>(planes[line + i]) > 127) pixels[i % width] = "CMYK"[i / width];
+                picture += pixels + '/';
+            }
+            all.insert(picture);
+        }
+        return all;
+    }
+    using TEXTS = std::multiset<std::string>;
+
+    bool listed(const std::string& queue, const std::string& word) const
+    {
+        return waitUntil([&] { return server.client("jobs " + queue).find(word) != std::string::npos; });
+    }
+
+    INSTALLATION server{printers};
+};
+
+}  // namespace
+
+TEST_F(SheetServer, pagesShareASheetAlsoAcrossARestart)
+{
+    print("one.ps", {"CM"}, "--to Nested");
+    ASSERT_TRUE(listed("nest", "one"));
+    EXPECT_EQ(server.end(SIGKILL), 128 + SIGKILL);
+    server.start();
+    print("two.ps", {"YK"}, "--to Nested --copies 2");
+    EXPECT_EQ(pictures(1, 8), TEXTS{"CCMM..../CCMM..../YYKK..../YYKK..../......../"});
+    server.client("flush Raw");
+    EXPECT_EQ(pictures(1, 8), TEXTS{"YYKK..../YYKK..../......../......../......../"});
+    EXPECT_EQ(server.client("jobs nest"), "");
+}
+
+TEST_F(SheetServer, aDocumentIsPrintedOnBothSides)
+{
+    print("book.ps", {"CM", "MM", "MC", "CC"}, "--to Duplex");
+    const std::string name = " 4x2 book and 3 more:", cyan = "\xFF\xFF\n", none("\0\0\n", 3);     // the first sample of each line
+    EXPECT_EQ(prints(1), TEXTS{"front" + name + cyan + "back" + name + none + "front" + name + none + "back" + name + cyan});
+}
+
+TEST_F(SheetServer, aPageIsDrawnAtTheScaleOfItsSetup)
+{
+    print("wide.ps", {"CM"}, "--to Doubled");
+    EXPECT_EQ(pictures(1, 8), TEXTS{"CCCCMMMM/CCCCMMMM/"});
+}
+
+TEST_F(SheetServer, eachPageStandsInEveryFrameOfATemplate)
+{
+    const std::string sheet = "CCMM.MMCC.CC/"         // as it is, upside down, turned to fit
+                              "CCMM.MMCC.CC/"
+                              "..........MM/"
+                              "CCCCMMMM..MM/"         // twice as wide
+                              "CCCCMMMM..../"
+                              "............/"
+                              "CM..CCMM..../"         // cut by its frame, in the middle of its frame
+                              "CM..CCMM..../";
+    std::string second = sheet;
+    std::ranges::replace(second, 'C', 'Y');
+    print("labels.ps", {"CM", "YM"}, "--to Plain --ticket Labels --copies 2");
+    EXPECT_EQ(pictures(4, 12), (TEXTS{sheet, sheet, second, second}));
+    EXPECT_EQ(server.client("jobs asset"), "");
+
+    for (const int signal : {SIGTERM, SIGKILL}) {
+        print("interrupted.ps", {"CM", "YM"}, "--to Plain --ticket Labels");
+        ASSERT_TRUE(waitUntil([&] { return server.client("jobs spool").empty() && server.client("jobs autodetect").empty(); }));
+        server.end(signal);
+        server.start();
+        EXPECT_EQ(pictures(2, 12), (TEXTS{sheet, second})) << "signal " << signal;
+    }
+}
+
+TEST_F(SheetServer, aTemplateThatCantBeUsedFailsTheJob)
+{
+    print("spoiled.ps", {"CM"}, "--to Plain --ticket Spoiled");
+    ASSERT_TRUE(listed("autodetect", "failed"));
+    EXPECT_NE(server.client("job 1").find("Selected Draxel Template contains invalid frame types for job spoiled"), std::string::npos);
+
+    print("large.ps", {"CM"}, "--to Plain --media Sheet --ticket Labels");
+    ASSERT_TRUE(listed("nest", "failed"));
+    EXPECT_NE(server.log().find("take 12 x 8 pixels, the sheet has 8 x 5"), std::string::npos);
+}
