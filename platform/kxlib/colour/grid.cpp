@@ -65,7 +65,7 @@ std::shared_ptr<const GRID> makeGrid(unsigned inputs, unsigned outputs, unsigned
     grid->linear = linear;
     place(*grid);
 
-    std::size_t count = 1, behind = 8;
+    std::size_t count = 1, behind = 16;        // words: one load takes so many
     const unsigned words = grid->groups * 4;
     for (unsigned axis = inputs; axis-- > 0; count *= points) {
         grid->strides[axis] = static_cast<std::uint32_t>(count * words);

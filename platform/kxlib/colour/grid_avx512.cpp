@@ -189,31 +189,62 @@ inline void store(std::uint8_t* to, __m512i pixels, unsigned count)
     else _mm512_mask_storeu_epi8(to, (1ull << count) - 1, pixels);
 }
 
-template <unsigned Inputs>
-inline void blendBlock(const GRID& grid, const WAY& way, std::uint8_t* to, std::size_t to_plane, unsigned pixels_wanted)
+// Lane i of vector k and lane k of vector i change places.
+inline void exchangeLanes(__m512i (&v)[4])
 {
-    const unsigned count = ((Inputs ? Inputs : grid.inputs) + 2) & ~1u;
-    const __m512i planes = _mm512_setr_epi64(0x1c1814100c080400, 0x3c3834302c282420, 0x1d1915110d090501, 0x3d3935312d292521,
-                                             0x1e1a16120e0a0602, 0x3e3a36322e2a2622, 0x1f1b17130f0b0703, 0x3f3b37332f2b2723);
-    for (unsigned group = 0; group < grid.groups; ++group) {
-        const std::int16_t* nodes = grid.nodes + group * 4;
-        const __m128i half = _mm_set1_epi32(1 << (weightBits8 + 6));
-        __m512i pixels[4];
-        for (unsigned quarter = 0; quarter < 4; ++quarter) {
-            alignas(64) __m128i four[4];
-            for (unsigned j = 0; j < 4; ++j) {
-                const unsigned x = quarter * 16 + j * 4;
-                __m128i sums[4];
-                for (unsigned k = 0; k < 4; ++k) sums[k] = _mm_srai_epi32(blend(nodes, way, x + k, count, half), weightBits8 + 7);
-                four[j] = _mm_packus_epi16(_mm_packs_epi32(sums[0], sums[1]), _mm_packs_epi32(sums[2], sums[3]));
-            }
-            pixels[quarter] = _mm512_permutexvar_epi8(planes, _mm512_load_si512(four));
-        }
-        const __m512i a = _mm512_shuffle_i32x4(pixels[0], pixels[1], 0x44), b = _mm512_shuffle_i32x4(pixels[2], pixels[3], 0x44),
-                      c = _mm512_shuffle_i32x4(pixels[0], pixels[1], 0xee), d = _mm512_shuffle_i32x4(pixels[2], pixels[3], 0xee);
-        const __m512i plane[4] = {_mm512_shuffle_i32x4(a, b, 0x88), _mm512_shuffle_i32x4(a, b, 0xdd), _mm512_shuffle_i32x4(c, d, 0x88), _mm512_shuffle_i32x4(c, d, 0xdd)};
-        for (unsigned k = 0; k < 4 && group * 4 + k < grid.outputs; ++k) store(to + (group * 4 + k) * to_plane, plane[k], pixels_wanted);
+    const __m512i a = _mm512_shuffle_i32x4(v[0], v[1], 0x44), b = _mm512_shuffle_i32x4(v[2], v[3], 0x44);
+    const __m512i c = _mm512_shuffle_i32x4(v[0], v[1], 0xee), d = _mm512_shuffle_i32x4(v[2], v[3], 0xee);
+    v[0] = _mm512_shuffle_i32x4(a, b, 0x88);
+    v[1] = _mm512_shuffle_i32x4(a, b, 0xdd);
+    v[2] = _mm512_shuffle_i32x4(c, d, 0x88);
+    v[3] = _mm512_shuffle_i32x4(c, d, 0xdd);
+}
+
+// A block's pixels of four bytes go to their planes, of which the first `planes` exist.
+inline void storeGroup(const __m512i (&pixels)[4], std::uint8_t* to, std::size_t to_plane, unsigned planes, unsigned count)
+{
+    const __m512i by_planes = _mm512_setr_epi64(0x1c1814100c080400, 0x3c3834302c282420, 0x1d1915110d090501, 0x3d3935312d292521,
+                                                0x1e1a16120e0a0602, 0x3e3a36322e2a2622, 0x1f1b17130f0b0703, 0x3f3b37332f2b2723);
+    __m512i sorted[4];
+    for (unsigned quarter = 0; quarter < 4; ++quarter) sorted[quarter] = _mm512_permutexvar_epi8(by_planes, pixels[quarter]);
+    exchangeLanes(sorted);
+    for (unsigned k = 0; k < 4 && k < planes; ++k) store(to + k * to_plane, sorted[k], count);
+}
+
+constexpr int shift8 = weightBits8 + 7;    // from weighted nodes to a byte
+
+// Up to four outputs.
+[[gnu::always_inline]] inline void blendFew(const GRID& grid, const WAY& way, unsigned count, std::uint8_t* to, std::size_t to_plane, unsigned pixels)
+{
+    const __m128i half = _mm_set1_epi32(1 << (shift8 - 1));
+    const auto one = [&](unsigned x) { return _mm_srai_epi32(blend(grid.nodes, way, x, count, half), shift8); };
+    __m512i blended[4];
+    for (unsigned x = 0; x < block; x += 4)
+        _mm_store_si128(reinterpret_cast<__m128i*>(blended) + x / 4, _mm_packus_epi16(_mm_packs_epi32(one(x), one(x + 1)), _mm_packs_epi32(one(x + 2), one(x + 3))));
+    storeGroup(blended, to, to_plane, grid.outputs, pixels);
+}
+
+// Sixteen outputs from `first` on, at the price of four.
+[[gnu::always_inline]] inline void blendMany(const GRID& grid, unsigned first, const WAY& way, unsigned count, std::uint8_t* to, std::size_t to_plane, unsigned pixels)
+{
+    const std::int16_t* const nodes = grid.nodes + first;
+    const __m512i in_turn = _mm512_set_epi16(47, 15, 46, 14, 45, 13, 44, 12, 43, 11, 42, 10, 41, 9, 40, 8, 39, 7, 38, 6, 37, 5, 36, 4, 35, 3, 34, 2, 33, 1, 32, 0);
+    const auto one = [&](unsigned x) {
+        const auto node = [&](unsigned i) { return _mm512_castsi256_si512(_mm256_loadu_epi16(nodes + way.nodes[i][x])); };
+        __m512i sum = _mm512_set1_epi32(1 << (shift8 - 1));
+        for (unsigned i = 0; i < count; i += 2)
+            sum = _mm512_dpwssd_epi32(sum, _mm512_permutex2var_epi16(node(i), in_turn, node(i + 1)), _mm512_set1_epi32(static_cast<int>(way.weights[i / 2][x])));
+        return _mm512_srai_epi32(sum, shift8);
+    };
+    __m512i groups[4][4];                  // of four outputs; sixteen pixels a vector
+    for (unsigned quarter = 0; quarter < 4; ++quarter) {
+        __m512i blended[4];                // four pixels each, a group a lane
+        for (unsigned i = 0, x = 16 * quarter; i < 4; ++i, x += 4)
+            blended[i] = _mm512_packus_epi16(_mm512_packs_epi32(one(x), one(x + 1)), _mm512_packs_epi32(one(x + 2), one(x + 3)));
+        exchangeLanes(blended);
+        for (unsigned group = 0; group < 4; ++group) groups[group][quarter] = blended[group];
     }
+    for (unsigned group = 0, k = first; group < 4 && k < grid.outputs; ++group, k += 4) storeGroup(groups[group], to + k * to_plane, to_plane, grid.outputs - k, pixels);
 }
 
 inline void blendBlock(const GRID& grid, const WIDEWAY& way, unsigned count, std::uint16_t* to, std::size_t to_plane, unsigned pixels)
@@ -242,7 +273,9 @@ template <unsigned Inputs> inline void convert(const GRID& grid, const std::uint
 {
     WAY way;
     findWay<Inputs>(grid, from, from_plane, way);
-    blendBlock<Inputs>(grid, way, to, to_plane, pixels);
+    const unsigned count = ((Inputs ? Inputs : grid.inputs) + 2) & ~1u;
+    if (grid.outputs <= 4) return blendFew(grid, way, count, to, to_plane, pixels);
+    for (unsigned first = 0; first < grid.outputs; first += 16) blendMany(grid, first, way, count, to, to_plane, pixels);
 }
 template <unsigned Inputs> inline void convert(const GRID& grid, const std::uint16_t* from, std::size_t from_plane, std::uint16_t* to, std::size_t to_plane, unsigned pixels)
 {

@@ -90,16 +90,18 @@ void measure(const BENCH& bench, const std::string& name, const std::string& sou
 void measureKernels(const BENCH& bench)
 {
     const auto from = picture(3);
-    std::vector<std::uint8_t> to(std::size_t{4} * width * height);
-    const auto grid = makeGrid(3, 4, 57, 8, [](const std::uint16_t* colours, std::uint16_t* answers, unsigned pixels) {
-        std::copy_n(colours, std::size_t{3} * pixels, answers);
-        return 0;
-    });
-    for (const GRIDKERNELS& kernels : gridKernels()) {
-        const std::string name = std::string("colour_kernel_") + kernels.name;
-        if (!bench.wanted(name)) continue;
-        const double time = seconds(true, [&](std::size_t y) { kernels.line8(*grid, from.data() + y * 3 * width, width, to.data() + y * 4 * width, width, width); });
-        bench.figure(name, width * height / time / 1e6, "Mpx/s on one core");
+    for (const unsigned inks : {4, 11}) {
+        std::vector<std::uint8_t> to(std::size_t{inks} * width);       // as in the pipeline, whose next stage takes the line at once
+        const auto grid = makeGrid(3, inks, 57, 8, [](const std::uint16_t* colours, std::uint16_t* answers, unsigned pixels) {
+            std::copy_n(colours, std::size_t{3} * pixels, answers);
+            return 0;
+        });
+        for (const GRIDKERNELS& kernels : gridKernels()) {
+            const std::string name = std::string("colour_kernel_") + kernels.name + "_" + std::to_string(inks) + "_inks";
+            if (!bench.wanted(name)) continue;
+            const double time = seconds(true, [&](std::size_t y) { kernels.line8(*grid, from.data() + y * 3 * width, width, to.data(), width, width); });
+            bench.figure(name, width * height / time / 1e6, "Mpx/s on one core");
+        }
     }
 }
 

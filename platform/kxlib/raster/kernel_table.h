@@ -32,22 +32,28 @@ struct KXDIFFUSION {
     std::uint16_t* work = nullptr;             // width + `spare` entries for each bit plane
 };
 
-// A pixel reaches a level when its sample is above the level's cell. It then exchanges some bits of its dot code.
+// One row of a threshold matrix. A pixel gets the code of the highest level whose cell is below its sample, else 0.
 struct KXTHRESHOLDS {
+    static constexpr unsigned overlap = 64;    // a level's cells are followed by the first so many once more
+
     unsigned levels = 1, planes = 1;           // the levels above paper
-    std::uint8_t exchanged[kx_most_levels] = {1};          // bits of the code, of each level
-    std::size_t next_level = 0, next_plane = 0;            // bytes from cells to cells and from plane to plane
+    std::uint8_t codes[kx_most_levels] = {1};
+    unsigned period = overlap;                 // pixels after which the cells repeat; at least `overlap`
+    const std::uint8_t* cells = nullptr;       // period + overlap for each level
+    unsigned start = 0;                        // the cell of pixel 0
 };
 
-// A smaller line's samples, each from some larger ones that lie side by side; the weights of one add up to 256.
+// A line's samples, each from some of another line that lie side by side; the weights of one add up to 256.
 struct KXWEIGHTS {
-    unsigned taps = 8;                         // of each sample, a multiple of 8; unused ones weigh nothing, but are read
-    const unsigned* first = nullptr;
+    static constexpr unsigned spare = 32;      // so many sums may be read behind the last tap
+
+    unsigned taps = 8;                         // of each sample, 4 or a multiple of 8; unused ones weigh nothing, but are read
+    const unsigned* first = nullptr;           // ascending; with 4 taps by at most 4 from sample to sample
     const std::int16_t* weights = nullptr;
 };
 
 struct KXKERNELS {
-    void (*threshold)(const KXTHRESHOLDS&, const std::uint8_t* in, const std::uint8_t* cells, std::uint8_t* out, std::size_t pixels);   // a multiple of 8
+    void (*threshold)(const KXTHRESHOLDS&, const std::uint8_t* in, std::uint8_t* bit_planes, unsigned width);
 
     std::size_t (*packBits)(const std::uint8_t* row, std::uint8_t* to, std::size_t length);
 
@@ -65,19 +71,22 @@ struct KXKERNELS {
     std::uint64_t (*sumBytes)(const std::uint8_t* samples, std::size_t count);
     std::uint64_t (*sumWords)(const std::uint16_t* samples, std::size_t count);
 
-    // Several lines into one, with weights that add up to 256; then its columns.
+    // Several lines into one, with weights that add up to 256: the first sets the sums, the others add to them. Then its columns.
+    void (*setWeighted)(const std::uint8_t* samples, std::uint16_t weight, std::uint16_t* sums, std::size_t count);
     void (*addWeighted)(const std::uint8_t* samples, std::uint16_t weight, std::uint16_t* sums, std::size_t count);
     void (*weigh)(const std::uint16_t* sums, const KXWEIGHTS&, std::uint8_t* samples, std::size_t count);
+
+    // `count` means of 2 x 2 samples, rounded.
+    void (*halve)(const std::uint8_t* above, const std::uint8_t* below, std::uint8_t* means, std::size_t count);
 };
 extern KXKERNELS kxKernels;                    // the best for this processor; filled at start, then only read
+extern const KXKERNELS kxPlainKernels;         // faster forms leave the end of a line to these
 
 enum KXPROCESSOR { KX_PLAIN, KX_AVX2, KX_AVX512 };
 KXPROCESSOR kxProcessor();
 KXKERNELS kxKernelsFor(KXPROCESSOR);
 void kxDiffuse(const KXDIFFUSION&);            // the plain form
 void kxDiffuseAvx2(const KXDIFFUSION&);
+void kxWeighAvx2(const std::uint16_t* sums, const KXWEIGHTS&, std::uint8_t* samples, std::size_t count);
 void kxAddAvx2(KXKERNELS&);                    // replace those that gain by it
 void kxAddAvx512(KXKERNELS&);
-
-// A line whose cells repeat after `row_length`, from cell `start` on.
-void kxThresholdLine(const KXTHRESHOLDS&, const std::uint8_t* in, std::uint8_t* out, unsigned width, const std::uint8_t* cells, unsigned row_length, unsigned start);

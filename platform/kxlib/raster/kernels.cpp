@@ -11,16 +11,18 @@ namespace {
 using u8 = std::uint8_t;
 using u16 = std::uint16_t;
 
-void threshold(const KXTHRESHOLDS& job, const u8* in, const u8* cells, u8* out, std::size_t pixels)
+void threshold(const KXTHRESHOLDS& job, const u8* in, u8* bit_planes, unsigned width)
 {
-    for (std::size_t x = 0; x < pixels; x += 8) {
+    const std::size_t next_level = job.period + KXTHRESHOLDS::overlap, next_plane = (width + 7) / 8;
+    for (unsigned x = 0; x < width; x += 8) {
+        const u8* const cells = job.cells + (job.start + x) % job.period;
         unsigned bytes[kx_most_planes] = {};
-        for (unsigned i = 0; i < 8; ++i) {
+        for (unsigned i = 0; i < 8 && x + i < width; ++i) {
             unsigned code = 0;
-            for (unsigned level = 0; level < job.levels && in[x + i] > cells[level * job.next_level + x + i]; ++level) code ^= job.exchanged[level];
+            for (unsigned level = 0; level < job.levels; ++level) code = in[x + i] > cells[level * next_level + i] ? job.codes[level] : code;
             for (unsigned plane = 0; plane < job.planes; ++plane) bytes[plane] |= (code >> plane & 1) << (7 - i);
         }
-        for (unsigned plane = 0; plane < job.planes; ++plane) out[plane * job.next_plane + x / 8] = static_cast<u8>(bytes[plane]);
+        for (unsigned plane = 0; plane < job.planes; ++plane) bit_planes[plane * next_plane + x / 8] = static_cast<u8>(bytes[plane]);
     }
 }
 
@@ -117,9 +119,14 @@ template <class Sample> std::uint64_t sum(const Sample* __restrict samples, std:
     return all;
 }
 
-void addWeighted(const u8* __restrict samples, u16 weight, u16* __restrict sums, std::size_t count)
+template <bool Add> void weighted(const u8* __restrict samples, u16 weight, u16* __restrict sums, std::size_t count)
 {
-    for (std::size_t x = 0; x < count; ++x) sums[x] = static_cast<u16>(sums[x] + samples[x] * weight);
+    for (std::size_t x = 0; x < count; ++x) sums[x] = static_cast<u16>((Add ? sums[x] : 0) + samples[x] * weight);
+}
+
+void halve(const u8* __restrict above, const u8* __restrict below, u8* __restrict means, std::size_t count)
+{
+    for (std::size_t x = 0; x < count; ++x) means[x] = static_cast<u8>((above[2 * x] + above[2 * x + 1] + below[2 * x] + below[2 * x + 1] + 2) / 4);
 }
 
 void weigh(const u16* sums, const KXWEIGHTS& job, u8* samples, std::size_t count)
@@ -160,9 +167,15 @@ template <class Line> void eachLine(const void* from, void* to, unsigned lines, 
         else line(static_cast<const u8*>(from) + y * from_samples, static_cast<u8*>(to) + y * to_samples);
 }
 
+constexpr KXKERNELS plain{.threshold = threshold, .packBits = packBits, .twoPlanes = twoPlanes, .fourPlanes = fourPlanes,
+                          .threeToPixels = gather<u8, 3, 3>, .pixelsToThree = spread<u8, 3>, .diffuse = kxDiffuse,
+                          .countBits = countBits, .sumBytes = sum<u8>, .sumWords = sum<u16>,
+                          .setWeighted = weighted<false>, .addWeighted = weighted<true>, .weigh = weigh, .halve = halve};
+
 } // namespace
 
-constinit KXKERNELS kxKernels{threshold, packBits, twoPlanes, fourPlanes, gather<u8, 3, 3>, spread<u8, 3>, kxDiffuse, countBits, sum<u8>, sum<u16>, addWeighted, weigh};
+constinit const KXKERNELS kxPlainKernels = plain;
+constinit KXKERNELS kxKernels = plain;
 
 KXPROCESSOR kxProcessor()
 {
@@ -173,7 +186,6 @@ KXPROCESSOR kxProcessor()
 
 KXKERNELS kxKernelsFor(KXPROCESSOR processor)
 {
-    static const KXKERNELS plain = kxKernels;  // the first caller is the one below
     KXKERNELS kernels = plain;
     if (processor >= KX_AVX2) kxAddAvx2(kernels);
     if (processor >= KX_AVX512) kxAddAvx512(kernels);
@@ -220,49 +232,14 @@ std::size_t KXPackbits_Compress(const void* row, void* to, std::size_t length)
     return kxKernels.packBits(static_cast<const u8*>(row), static_cast<u8*>(to), length);
 }
 
-void addWeighted(const u8* __restrict samples, u16 weight, u16* __restrict sums, std::size_t count)
-{
-    for (std::size_t x = 0; x < count; ++x) sums[x] = static_cast<u16>(sums[x] + samples[x] * weight);
-}
-
-void weigh(const u16* sums, const KXWEIGHTS& job, u8* samples, std::size_t count)
-{
-    for (std::size_t x = 0; x < count; ++x) {
-        std::uint32_t sum = 32768;
-        for (unsigned i = 0; i < job.taps; ++i) sum += static_cast<std::uint32_t>(sums[job.first[x] + i] * job.weights[x * job.taps + i]);
-        samples[x] = static_cast<u8>(sum >> 16);
-    }
-}
-
-// Cuts the line into pieces that lie within the row of cells.
-void kxThresholdLine(const KXTHRESHOLDS& job, const u8* in, u8* out, unsigned width, const u8* cells, unsigned row_length, unsigned start)
-{
-    for (unsigned x = 0, cell = start; x < width;) {
-        if (const unsigned piece = std::min(width - x, row_length - cell) & ~7U) {
-            kxKernels.threshold(job, in + x, cells + cell, out + x / 8, piece);
-            x += piece;
-            cell += piece;
-            if (cell == row_length) cell = 0;
-            continue;
-        }
-        u8 samples[8] = {}, few[kx_most_levels * 8];   // across the row's end, or the line's
-        std::fill_n(few, job.levels * 8, u8{0});
-        KXTHRESHOLDS eight = job;
-        eight.next_level = 8;
-        for (unsigned i = 0; i < 8 && x + i < width; ++i) {
-            samples[i] = in[x + i];
-            for (unsigned level = 0; level < job.levels; ++level) few[8 * level + i] = cells[level * job.next_level + cell];
-            if (++cell == row_length) cell = 0;
-        }
-        kxKernels.threshold(eight, samples, few, out + x / 8, 8);
-        x += 8;
-    }
-}
-
 void thresholdLine(const u8* in, u8* out, unsigned width, const u8* thresholds, unsigned row_length)
 {
     SCRATCH scratch;
-    u8* const cells = scratch.bytes(row_length);       // "at least" the threshold is above the one before
+    KXTHRESHOLDS job{.period = (KXTHRESHOLDS::overlap + row_length - 1) / row_length * row_length};
+    const unsigned count = job.period + KXTHRESHOLDS::overlap;
+    u8* const cells = scratch.bytes(count);            // "at least" the threshold is above the one before
     for (unsigned i = 0; i < row_length; ++i) cells[i] = static_cast<u8>(std::max<u8>(thresholds[i], 1) - 1);
-    kxThresholdLine({}, in, out, width, cells, row_length, 0);
+    for (unsigned i = row_length; i < count; ++i) cells[i] = cells[i - row_length];
+    job.cells = cells;
+    kxKernels.threshold(job, in, out, width);
 }

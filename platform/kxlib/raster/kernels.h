@@ -26,6 +26,5 @@ void bitShuffleLineToPixel4bpp(const void* planes, void* pixels, std::size_t byt
 // becomes a repeat only when no literal is open.
 std::size_t KXPackbits_Compress(const void* row, void* to, std::size_t length);
 
-// Bit set when the sample is not 0 and at least the threshold; the row repeats. Fast for rows of a multiple of 8, so
-// matrices are kept repeated to one (167 columns: 1336).
+// Bit set when the sample is not 0 and at least the threshold; the row repeats.
 void thresholdLine(const std::uint8_t* in, std::uint8_t* out, unsigned width, const std::uint8_t* thresholds, unsigned row_length);

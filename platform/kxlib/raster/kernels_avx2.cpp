@@ -12,45 +12,43 @@ inline void store(void* to, __m256i value) { _mm256_storeu_si256(static_cast<__m
 inline __m128i load16(const void* from) { return _mm_loadu_si128(static_cast<const __m128i*>(from)); }
 inline void store16(void* to, __m128i value) { _mm_storeu_si128(static_cast<__m128i*>(to), value); }
 
-template <unsigned Planes> void thresholdPlanes(const KXTHRESHOLDS& job, const u8* in, const u8* cells, u8* out, std::size_t pixels)
+// Levels and Planes 0: known at run time.
+template <unsigned Levels, unsigned Planes> void thresholdOf(const KXTHRESHOLDS& job, const u8* in, u8* bit_planes, unsigned width)
 {
     // The first of eight pixels is the top bit of its byte, while movemask gives it the lowest one.
-    const __m256i turned = _mm256_setr_epi8(7, 6, 5, 4, 3, 2, 1, 0, 15, 14, 13, 12, 11, 10, 9, 8, 7, 6, 5, 4, 3, 2, 1, 0, 15, 14, 13, 12, 11, 10, 9, 8);
-    unsigned exchanged[1U << Planes][Planes];
-    for (unsigned level = 0; level < job.levels; ++level)
-        for (unsigned plane = 0; plane < Planes; ++plane) exchanged[level][plane] = job.exchanged[level] >> plane & 1 ? ~0U : 0;
-    const auto reach = [&](__m256i samples, auto cellsOf, unsigned* bits) {
-        for (unsigned plane = 0; plane < Planes; ++plane) bits[plane] = 0;
-        for (unsigned level = 0; level < job.levels; ++level) {
-            const __m256i threshold = cellsOf(level);
-            const unsigned reached = ~static_cast<unsigned>(_mm256_movemask_epi8(_mm256_cmpeq_epi8(_mm256_max_epu8(samples, threshold), threshold)));
-            for (unsigned plane = 0; plane < Planes; ++plane) bits[plane] ^= reached & exchanged[level][plane];
+    const __m256i turned = _mm256_broadcastsi128_si256(_mm_setr_epi8(7, 6, 5, 4, 3, 2, 1, 0, 15, 14, 13, 12, 11, 10, 9, 8));
+    const unsigned levels = Levels ? Levels : job.levels, planes = Planes ? Planes : job.planes, period = job.period;
+    const std::size_t next_level = period + KXTHRESHOLDS::overlap, next_plane = (width + 7) / 8;
+    const u8* const cells = job.cells;
+    __m256i codes[Levels ? Levels : kx_most_levels];
+    for (unsigned level = 0; level < levels; ++level) codes[level] = _mm256_set1_epi8(static_cast<char>(job.codes[level]));
+
+    unsigned cell = job.start;
+    const auto screen = [&](__m256i samples, u8* to, std::size_t bytes) {
+        __m256i code = _mm256_setzero_si256();
+        for (unsigned level = 0; level < levels; ++level) {
+            const __m256i over = _mm256_subs_epu8(samples, load(cells + level * next_level + cell));
+            code = _mm256_blendv_epi8(codes[level], code, _mm256_cmpeq_epi8(over, _mm256_setzero_si256()));
         }
+        code = _mm256_shuffle_epi8(code, turned);
+        for (unsigned plane = 0; plane < planes; ++plane) {
+            const int bits = _mm256_movemask_epi8(_mm256_slli_epi16(code, static_cast<int>(7 - plane)));
+            __builtin_memcpy(to + plane * next_plane, &bits, bytes);
+        }
+        cell = cell + 32 < period ? cell + 32 : cell + 32 - period;
     };
-    std::size_t x = 0;
-    for (; x + 32 <= pixels; x += 32) {
-        unsigned bits[Planes];
-        reach(_mm256_shuffle_epi8(load(in + x), turned), [&](unsigned level) { return _mm256_shuffle_epi8(load(cells + level * job.next_level + x), turned); }, bits);
-        for (unsigned plane = 0; plane < Planes; ++plane) __builtin_memcpy(out + plane * job.next_plane + x / 8, &bits[plane], 4);
-    }
-    for (; x < pixels; x += 8) {
-        const auto eight = [&](const u8* from) { return _mm256_shuffle_epi8(_mm256_castsi128_si256(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(from))), turned); };
-        unsigned bits[Planes];
-        reach(eight(in + x), [&](unsigned level) { return eight(cells + level * job.next_level + x); }, bits);
-        for (unsigned plane = 0; plane < Planes; ++plane) out[plane * job.next_plane + x / 8] = static_cast<u8>(bits[plane]);
-    }
+    unsigned x = 0;
+    for (; x + 32 <= width; x += 32) screen(load(in + x), bit_planes + x / 8, 4);
+    if (x == width) return;
+    u8 rest[32] = {};
+    __builtin_memcpy(rest, in + x, width - x);
+    screen(load(rest), bit_planes + x / 8, (width - x + 7) / 8);
 }
-void threshold(const KXTHRESHOLDS& job, const u8* in, const u8* cells, u8* out, std::size_t pixels)
+void threshold(const KXTHRESHOLDS& job, const u8* in, u8* bit_planes, unsigned width)
 {
-    switch (job.planes) {
-    case 1: return thresholdPlanes<1>(job, in, cells, out, pixels);
-    case 2: return thresholdPlanes<2>(job, in, cells, out, pixels);
-    case 3: return thresholdPlanes<3>(job, in, cells, out, pixels);
-    case 4: return thresholdPlanes<4>(job, in, cells, out, pixels);
-    case 5: return thresholdPlanes<5>(job, in, cells, out, pixels);
-    case 6: return thresholdPlanes<6>(job, in, cells, out, pixels);
-    default: return thresholdPlanes<kx_most_planes>(job, in, cells, out, pixels);
-    }
+    if (job.levels == 1 && job.planes == 1) return thresholdOf<1, 1>(job, in, bit_planes, width);
+    if (job.levels == 3 && job.planes == 2) return thresholdOf<3, 2>(job, in, bit_planes, width);
+    thresholdOf<0, 0>(job, in, bit_planes, width);
 }
 
 // Looks for three equal bytes in a row; what lies between such runs are literals, and pairs where a literal would begin.
@@ -262,49 +260,76 @@ std::uint64_t sumWords(const u16* samples, std::size_t count)
     return all;
 }
 
-void addWeighted(const u8* samples, u16 weight, u16* sums, std::size_t count)
+template <bool Add> void weighted(const u8* samples, u16 weight, u16* sums, std::size_t count)
 {
     const __m256i weights = _mm256_set1_epi16(static_cast<short>(weight));
     std::size_t x = 0;
-    for (; x + 32 <= count; x += 32)
-        for (unsigned half = 0; half < 32; half += 16) {
-            u16* const to = sums + x + half;
-            store(to, _mm256_add_epi16(load(to), _mm256_mullo_epi16(_mm256_cvtepu8_epi16(load16(samples + x + half)), weights)));
-        }
-    for (; x < count; ++x) sums[x] = static_cast<u16>(sums[x] + samples[x] * weight);
+    for (; x + 16 <= count; x += 16) {
+        const __m256i parts = _mm256_mullo_epi16(_mm256_cvtepu8_epi16(load16(samples + x)), weights);
+        store(sums + x, Add ? _mm256_add_epi16(load(sums + x), parts) : parts);
+    }
+    (Add ? kxPlainKernels.addWeighted : kxPlainKernels.setWeighted)(samples + x, weight, sums + x, count - x);
 }
 
-void weigh(const u16* sums, const KXWEIGHTS& job, u8* samples, std::size_t count)
+// Products are signed, so they are those of the sums less 32768.
+inline __m256i products(__m256i sums, __m256i weights) { return _mm256_madd_epi16(_mm256_xor_si256(sums, _mm256_set1_epi16(-32768)), weights); }
+
+// Eight samples, each in a double word, from their products.
+inline __m256i rounded(__m256i products) { return _mm256_srli_epi32(_mm256_add_epi32(products, _mm256_set1_epi32(32768 * 256 + 32768)), 16); }
+
+inline __m128i eightOfFourTaps(const u16* sums, const unsigned* first, const std::int16_t* weights)
 {
-    // Products are signed: the sums less 32768, whose weight comes back at the end.
-    const __m256i middle = _mm256_set1_epi16(-32768), back = _mm256_set1_epi32(32768 * 256 + 32768);
-    const auto pair = [&](std::size_t x) {                     // two samples, four parts each
-        const unsigned taps = job.taps;
-        const u16 *one = sums + job.first[x], *two = sums + job.first[x + 1];
-        const std::int16_t* weights = job.weights + x * taps;
+    const auto taps = [&](unsigned x) { return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(sums + first[x])); };
+    const auto four = [&](unsigned x) {                        // samples, two parts each
+        return products(_mm256_set_m128i(_mm_unpacklo_epi64(taps(x + 2), taps(x + 3)), _mm_unpacklo_epi64(taps(x), taps(x + 1))), load(weights + 4 * x));
+    };
+    const __m256i samples = _mm256_permute4x64_epi64(rounded(_mm256_hadd_epi32(four(0), four(4))), 0xD8);
+    return _mm_packus_epi32(_mm256_castsi256_si128(samples), _mm256_extracti128_si256(samples, 1));
+}
+
+inline __m128i eightOfManyTaps(const u16* sums, const unsigned* first, const std::int16_t* weights, unsigned taps)
+{
+    const auto two = [&](unsigned x) {                         // samples, four parts each
+        const u16 *left = sums + first[x], *right = sums + first[x + 1];
+        const std::int16_t* const own = weights + x * taps;
         __m256i parts = _mm256_setzero_si256();
         for (unsigned i = 0; i < taps; i += 8)
-            parts = _mm256_add_epi32(parts, _mm256_madd_epi16(_mm256_xor_si256(_mm256_set_m128i(load16(two + i), load16(one + i)), middle),
-                                                              _mm256_set_m128i(load16(weights + taps + i), load16(weights + i))));
+            parts = _mm256_add_epi32(parts, products(_mm256_set_m128i(load16(right + i), load16(left + i)), _mm256_set_m128i(load16(own + taps + i), load16(own + i))));
         return parts;
     };
+    const __m256i samples = rounded(_mm256_hadd_epi32(_mm256_hadd_epi32(two(0), two(2)), _mm256_hadd_epi32(two(4), two(6))));      // 0 2 4 6, 1 3 5 7
+    return _mm_or_si128(_mm256_castsi256_si128(samples), _mm_slli_epi32(_mm256_extracti128_si256(samples, 1), 16));
+}
+
+void halve(const u8* above, const u8* below, u8* means, std::size_t count)
+{
+    const __m256i ones = _mm256_set1_epi8(1), quarter = _mm256_set1_epi16(8192);
+    const auto sixteen = [&](std::size_t x) {
+        return _mm256_mulhrs_epi16(_mm256_add_epi16(_mm256_maddubs_epi16(load(above + 2 * x), ones), _mm256_maddubs_epi16(load(below + 2 * x), ones)), quarter);
+    };
     std::size_t x = 0;
-    for (; x + 8 <= count; x += 8) {
-        const __m256i turned = _mm256_hadd_epi32(_mm256_hadd_epi32(pair(x), pair(x + 2)), _mm256_hadd_epi32(pair(x + 4), pair(x + 6)));   // 0 2 4 6, 1 3 5 7
-        const __m256i bytes = _mm256_srli_epi32(_mm256_add_epi32(turned, back), 16);
-        const __m128i woven = _mm_or_si128(_mm256_castsi256_si128(bytes), _mm_slli_epi32(_mm256_extracti128_si256(bytes, 1), 16));
-        _mm_storel_epi64(reinterpret_cast<__m128i*>(samples + x), _mm_packus_epi16(woven, woven));
-    }
-    for (; x < count; ++x) {
-        unsigned sum = 32768;
-        for (unsigned i = 0; i < job.taps; ++i) sum += static_cast<unsigned>(sums[job.first[x] + i] * job.weights[x * job.taps + i]);
-        samples[x] = static_cast<u8>(sum >> 16);
-    }
+    for (; x + 32 <= count; x += 32) store(means + x, _mm256_permute4x64_epi64(_mm256_packus_epi16(sixteen(x), sixteen(x + 16)), 0xD8));
+    kxPlainKernels.halve(above + 2 * x, below + 2 * x, means + x, count - x);
 }
 
 } // namespace
 
+void kxWeighAvx2(const u16* sums, const KXWEIGHTS& job, u8* samples, std::size_t count)
+{
+    const unsigned taps = job.taps;
+    const unsigned* first = job.first;
+    const std::int16_t* weights = job.weights;
+    for (; count >= 8; count -= 8, samples += 8, first += 8, weights += 8 * taps) {
+        const __m128i words = taps == 4 ? eightOfFourTaps(sums, first, weights) : eightOfManyTaps(sums, first, weights, taps);
+        _mm_storel_epi64(reinterpret_cast<__m128i*>(samples), _mm_packus_epi16(words, words));
+    }
+    kxPlainKernels.weigh(sums, {taps, first, weights}, samples, count);
+}
+
 void kxAddAvx2(KXKERNELS& kernels)
 {
-    kernels = {threshold, packBits, twoPlanes, fourPlanes, threeToPixels, pixelsToThree, kxDiffuseAvx2, countBits, sumBytes, sumWords, addWeighted, weigh};
+    kernels = {.threshold = threshold, .packBits = packBits, .twoPlanes = twoPlanes, .fourPlanes = fourPlanes,
+               .threeToPixels = threeToPixels, .pixelsToThree = pixelsToThree, .diffuse = kxDiffuseAvx2,
+               .countBits = countBits, .sumBytes = sumBytes, .sumWords = sumWords,
+               .setWeighted = weighted<false>, .addWeighted = weighted<true>, .weigh = kxWeighAvx2, .halve = halve};
 }

@@ -2,64 +2,74 @@
 
 #include <immintrin.h>
 
+// False alarms inside GCC 12's own intrinsics.
+#pragma GCC diagnostic ignored "-Wuninitialized"
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
+
 namespace {
 
 using u8 = std::uint8_t;
+using u16 = std::uint16_t;
 using u64 = std::uint64_t;
 
-// The first of eight pixels is the top bit of its byte, while a mask gives it the lowest one.
-inline u64 turnedInEights(u64 bits)
+// Levels and Planes 0: known at run time.
+template <unsigned Levels, unsigned Planes> void thresholdOf(const KXTHRESHOLDS& job, const u8* in, u8* bit_planes, unsigned width)
 {
-    bits = (bits & 0x0F0F0F0F0F0F0F0F) << 4 | (bits >> 4 & 0x0F0F0F0F0F0F0F0F);
-    bits = (bits & 0x3333333333333333) << 2 | (bits >> 2 & 0x3333333333333333);
-    return (bits & 0x5555555555555555) << 1 | (bits >> 1 & 0x5555555555555555);
+    // The first of eight pixels is the top bit of its byte, while a mask gives it the lowest one.
+    const __m512i turned = _mm512_broadcast_i32x4(_mm_setr_epi8(7, 6, 5, 4, 3, 2, 1, 0, 15, 14, 13, 12, 11, 10, 9, 8));
+    const unsigned levels = Levels ? Levels : job.levels, planes = Planes ? Planes : job.planes, period = job.period;
+    const std::size_t next_level = period + KXTHRESHOLDS::overlap, next_plane = (width + 7) / 8;
+    const u8* const cells = job.cells;
+    __m512i codes[Levels ? Levels : kx_most_levels];
+    for (unsigned level = 0; level < levels; ++level) codes[level] = _mm512_set1_epi8(static_cast<char>(job.codes[level]));
+
+    unsigned cell = job.start;
+    const auto screen = [&](__m512i samples, u8* to, std::size_t bytes) {
+        __m512i code = _mm512_setzero_si512();
+        for (unsigned level = 0; level < levels; ++level)
+            code = _mm512_mask_mov_epi8(code, _mm512_cmpgt_epu8_mask(samples, _mm512_loadu_si512(cells + level * next_level + cell)), codes[level]);
+        code = _mm512_shuffle_epi8(code, turned);
+        for (unsigned plane = 0; plane < planes; ++plane) {
+            const u64 bits = _mm512_test_epi8_mask(code, _mm512_set1_epi8(static_cast<char>(1 << plane)));
+            __builtin_memcpy(to + plane * next_plane, &bits, bytes);
+        }
+        cell = cell + 64 < period ? cell + 64 : cell + 64 - period;
+    };
+    unsigned x = 0;
+    for (; x + 64 <= width; x += 64) screen(_mm512_loadu_si512(in + x), bit_planes + x / 8, 8);
+    if (x < width) screen(_mm512_maskz_loadu_epi8((u64{1} << (width - x)) - 1, in + x), bit_planes + x / 8, (width - x + 7) / 8);
+}
+void threshold(const KXTHRESHOLDS& job, const u8* in, u8* bit_planes, unsigned width)
+{
+    if (job.levels == 1 && job.planes == 1) return thresholdOf<1, 1>(job, in, bit_planes, width);
+    if (job.levels == 3 && job.planes == 2) return thresholdOf<3, 2>(job, in, bit_planes, width);
+    thresholdOf<0, 0>(job, in, bit_planes, width);
 }
 
-template <unsigned Planes> void thresholdPlanes(const KXTHRESHOLDS& job, const u8* in, const u8* cells, u8* out, std::size_t pixels)
+// With four taps, those of eight samples lie within 32 sums: one load has them all.
+void weigh(const u16* sums, const KXWEIGHTS& job, u8* samples, std::size_t count)
 {
-    const unsigned levels = job.levels;
-    const std::size_t next_level = job.next_level, next_plane = job.next_plane;
-    u64 exchanged[1U << Planes][Planes];
-    for (unsigned level = 0; level < levels; ++level)
-        for (unsigned plane = 0; plane < Planes; ++plane) exchanged[level][plane] = job.exchanged[level] >> plane & 1 ? ~u64{0} : 0;
-    std::size_t x = 0;
-    for (; x + 64 <= pixels; x += 64) {
-        const __m512i samples = _mm512_loadu_si512(in + x);
-        u64 bits[Planes] = {};
-        for (unsigned level = 0; level < levels; ++level) {
-            const u64 reached = _mm512_cmpgt_epu8_mask(samples, _mm512_loadu_si512(cells + level * next_level + x));
-            for (unsigned plane = 0; plane < Planes; ++plane) bits[plane] ^= reached & exchanged[level][plane];
-        }
-        for (unsigned plane = 0; plane < Planes; ++plane) {
-            const u64 eight = turnedInEights(bits[plane]);
-            __builtin_memcpy(out + plane * next_plane + x / 8, &eight, 8);
-        }
+    if (job.taps != 4) return kxWeighAvx2(sums, job, samples, count);
+    const __m512i four_times = _mm512_broadcast_i32x4(_mm_setr_epi8(0, 1, 0, 1, 0, 1, 0, 1, 8, 9, 8, 9, 8, 9, 8, 9));
+    const __m512i taps = _mm512_set1_epi64(0x0003'0002'0001'0000);
+    const __m512i middle = _mm512_set1_epi16(-32768), back = _mm512_set1_epi32(32768 * 256 + 32768);   // products are signed
+    const unsigned* first = job.first;
+    const std::int16_t* weights = job.weights;
+    for (; count >= 8; count -= 8, samples += 8, first += 8, weights += 32) {
+        const __m256i starts = _mm256_sub_epi32(_mm256_loadu_epi32(first), _mm256_set1_epi32(static_cast<int>(*first)));
+        const __m512i places = _mm512_add_epi16(_mm512_shuffle_epi8(_mm512_cvtepu32_epi64(starts), four_times), taps);
+        const __m512i taken = _mm512_permutexvar_epi16(places, _mm512_xor_si512(_mm512_loadu_si512(sums + *first), middle));
+        const __m512i pairs = _mm512_madd_epi16(taken, _mm512_loadu_si512(weights));
+        const __m512i whole = _mm512_add_epi32(_mm512_add_epi32(pairs, back), _mm512_srli_epi64(pairs, 32));
+        _mm_storel_epi64(reinterpret_cast<__m128i*>(samples), _mm512_cvtepi64_epi8(_mm512_srli_epi32(whole, 16)));
     }
-    if (x == pixels) return;
-    const __mmask64 present = (u64{1} << (pixels - x)) - 1;
-    const __m512i samples = _mm512_maskz_loadu_epi8(present, in + x);
-    u64 bits[Planes] = {};
-    for (unsigned level = 0; level < levels; ++level) {
-        const u64 reached = _mm512_cmpgt_epu8_mask(samples, _mm512_maskz_loadu_epi8(present, cells + level * next_level + x));
-        for (unsigned plane = 0; plane < Planes; ++plane) bits[plane] ^= reached & exchanged[level][plane];
-    }
-    for (unsigned plane = 0; plane < Planes; ++plane)
-        _mm_mask_storeu_epi8(out + plane * next_plane + x / 8, static_cast<__mmask16>((1U << (pixels - x) / 8) - 1),
-                             _mm_cvtsi64_si128(static_cast<long long>(turnedInEights(bits[plane]))));
-}
-void threshold(const KXTHRESHOLDS& job, const u8* in, const u8* cells, u8* out, std::size_t pixels)
-{
-    switch (job.planes) {
-    case 1: return thresholdPlanes<1>(job, in, cells, out, pixels);
-    case 2: return thresholdPlanes<2>(job, in, cells, out, pixels);
-    case 3: return thresholdPlanes<3>(job, in, cells, out, pixels);
-    case 4: return thresholdPlanes<4>(job, in, cells, out, pixels);
-    case 5: return thresholdPlanes<5>(job, in, cells, out, pixels);
-    case 6: return thresholdPlanes<6>(job, in, cells, out, pixels);
-    default: return thresholdPlanes<kx_most_planes>(job, in, cells, out, pixels);
-    }
+    kxPlainKernels.weigh(sums, {4, first, weights}, samples, count);
 }
 
 } // namespace
 
-void kxAddAvx512(KXKERNELS& kernels) { kernels.threshold = threshold; }
+void kxAddAvx512(KXKERNELS& kernels)
+{
+    kernels.threshold = threshold;
+    kernels.weigh = weigh;
+}

@@ -119,13 +119,16 @@ TEST(Kernels, fasterFormsGiveTheSameBytes)
                 run(fast, b.data());
                 ASSERT_EQ(a, b) << what << ", length " << length << ", processor " << processor;
             };
-            const std::size_t eights = length / 8 * 8;
-            const KXTHRESHOLDS dots[] = {{.next_level = 0}, {.levels = 3, .planes = 2, .exchanged = {1, 3, 1}, .next_level = eights, .next_plane = eights / 8},
-                                         {.levels = 3, .planes = 4, .exchanged = {8, 9, 6}, .next_level = eights, .next_plane = eights / 8}};
-            BYTES cells(3 * eights);
-            for (std::size_t i = 0; i < cells.size(); ++i) cells[i] = static_cast<std::uint8_t>(i < eights ? random() % values : std::min<unsigned>(255, cells[i - eights] + random() % 4));
-            for (const KXTHRESHOLDS& job : dots)
-                check("threshold", job.planes * eights / 8, [&](const KXKERNELS& k, std::uint8_t* to) { k.threshold(job, from, cells.data(), to, eights); });
+            for (KXTHRESHOLDS job : {KXTHRESHOLDS{}, {.levels = 3, .planes = 2, .codes = {1, 2, 3}}, {.levels = 2, .planes = 4, .codes = {8, 7}}}) {
+                job.period = 64 + random() % 200;
+                job.start = random() % job.period;
+                BYTES cells;
+                for (unsigned level = 0; level < job.levels; ++level)
+                    for (unsigned x = 0; x < job.period + KXTHRESHOLDS::overlap; ++x)
+                        cells.push_back(x < job.period ? static_cast<std::uint8_t>(random() % values) : cells[cells.size() - job.period]);
+                job.cells = cells.data();
+                check("threshold", job.planes * ((length + 7) / 8), [&](const KXKERNELS& k, std::uint8_t* to) { k.threshold(job, from, to, static_cast<unsigned>(length)); });
+            }
             check("packBits", length + length / 128 + 1, [&](const KXKERNELS& k, std::uint8_t* to) {
                 const std::size_t size = k.packBits(from, to, length);
                 ASSERT_LE(size, length + length / 128 + 1);
@@ -135,16 +138,20 @@ TEST(Kernels, fasterFormsGiveTheSameBytes)
             check("fourPlanes", 4 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.fourPlanes(in.data(), to, length); });
             check("threeToPixels", 3 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.threeToPixels(from, to, length); });
             check("pixelsToThree", 3 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.pixelsToThree(from, to, length); });
-            std::vector<std::uint16_t> sums(length + 16);
-            std::vector<unsigned> first(length);
-            std::vector<std::int16_t> weights(16 * length);
-            for (auto& sum : sums) sum = static_cast<std::uint16_t>(random() % 65281);
-            for (std::size_t i = 0; i < length; ++i) {
-                first[i] = static_cast<unsigned>(random() % (length + 1));
-                for (int part = 0; part < 256; ++part) ++weights[16 * i + random() % 16];
-            }
+            check("setWeighted", 2 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.setWeighted(from, 77, reinterpret_cast<std::uint16_t*>(to), length); });
             check("addWeighted", 2 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.addWeighted(from, 77, reinterpret_cast<std::uint16_t*>(to), length); });
-            check("weigh", length, [&](const KXKERNELS& k, std::uint8_t* to) { k.weigh(sums.data(), {16, first.data(), weights.data()}, to, length); });
+            for (const unsigned taps : {4, 16}) {
+                std::vector<std::uint16_t> sums(length * taps + KXWEIGHTS::spare);
+                std::vector<unsigned> first(length);
+                std::vector<std::int16_t> weights(taps * length);
+                for (auto& sum : sums) sum = static_cast<std::uint16_t>(random() % 65281);
+                for (std::size_t i = 0; i < length; ++i) {
+                    first[i] = i ? first[i - 1] + (length % 2 ? taps : random() % (taps + 1)) : 0;
+                    for (int part = 0; part < 256; ++part) ++weights[taps * i + random() % taps];
+                }
+                check("weigh", length, [&](const KXKERNELS& k, std::uint8_t* to) { k.weigh(sums.data(), {taps, first.data(), weights.data()}, to, length); });
+            }
+            check("halve", length, [&](const KXKERNELS& k, std::uint8_t* to) { k.halve(from, from + 2 * length, to, length); });
             EXPECT_EQ(fast.countBits(from, length), plain.countBits(from, length));
             EXPECT_EQ(fast.sumBytes(from, length), plain.sumBytes(from, length));
             const auto* words = reinterpret_cast<const std::uint16_t*>(in.data());

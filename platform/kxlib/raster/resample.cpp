@@ -75,7 +75,7 @@ RESAMPLER::RESAMPLER(const SETUP& setup)
     if (setup.format.bits != 8 || (scanlinebufHaveAlpha(setup.format) && !(setup.format.flags & 0x100))) return;
     std::size_t most = 1;
     for (const FILTER::SHARE& share : columns_.outputs) most = std::max(most, share.parts.size());
-    taps_ = static_cast<unsigned>((most + 7) / 8 * 8);
+    taps_ = most <= 4 ? 4 : static_cast<unsigned>((most + 7) / 8 * 8);
     weights_.resize(columns_.outputs.size() * taps_);
     for (std::size_t x = 0; x < columns_.outputs.size(); ++x) {
         firsts_.push_back(columns_.outputs[x].first);
@@ -108,7 +108,7 @@ int RESAMPLER::put(const SCANLINEBUF& line, unsigned number)
         }
         row.number = begun_;
         const std::size_t samples = std::size_t{line.width} * line.channels;
-        if (taps_) row.whole_sums.assign(samples + taps_, 0);
+        if (taps_) row.whole_sums.resize(samples + taps_ + KXWEIGHTS::spare);
         else row.sums.assign(samples, 0);
         waiting_.push_back(std::move(row));
     }
@@ -125,7 +125,7 @@ int RESAMPLER::put(const SCANLINEBUF& line, unsigned number)
         if (number < share.first || number - share.first >= share.weights.size()) continue;
         if (taps_) {
             const auto part = static_cast<std::uint16_t>(share.parts[number - share.first]);
-            kxKernels.addWeighted(source.pixels, part, row.whole_sums.data(), source.bytes_per_line());
+            (number == share.first ? kxKernels.setWeighted : kxKernels.addWeighted)(source.pixels, part, row.whole_sums.data(), source.bytes_per_line());
             continue;
         }
         const float weight = share.weights[number - share.first];

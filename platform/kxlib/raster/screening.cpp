@@ -1,8 +1,8 @@
 #include "kxlib/raster/screening.h"
 
+#include "kxlib/colour/lut.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/kernel_table.h"
-#include "kxlib/raster/kernels.h"
 #include "kxlib/raster/screen_matrix.h"
 #include "kxlib/raster/scratch.h"
 
@@ -51,12 +51,14 @@ std::array<double, 256> tonesOf(const SCREENREQUEST& request)
 {
     const double most = request.band.maximum_coverage;
     const double coverage = most > 0 && most < 100 ? most / 100 : 1;
+    KXDOTGAINCURVE curve = request.curve.value_or(KXDOTGAINCURVE{});
+    const void* const table = curveTable(curve, request.bits);
     std::array<double, 256> tones{};
     for (unsigned i = 0; i < 256; ++i) {
-        double tone = i / 255.0;
-        if (request.curve && request.bits == 16 && request.curve->table16.size() == 65536) tone = request.curve->table16[i * 257] / 65535.0;
-        else if (request.curve && request.curve->table.size() == 256) tone = request.curve->table[i] / 255.0;
-        tones[i] = tone * coverage;
+        if (!table) tones[i] = i / 255.0;
+        else if (request.bits == 16) tones[i] = static_cast<const u16*>(table)[i * 257] / 65535.0;
+        else tones[i] = static_cast<const u8*>(table)[i] / 255.0;
+        tones[i] *= coverage;
     }
     return tones;
 }
@@ -81,7 +83,7 @@ public:
             for (unsigned i = 0; i < count; ++i) {
                 samples[i] = source + (done + i) * from;
                 bits[i] = contone_ ? scratch.bytes(bytes()) : target + (done + i) * to;
-                if (bits_ == 16) samples[i] = narrow(reinterpret_cast<const u16*>(samples[i]), scratch.bytes(width_));
+                if (bits_ == 16) samples[i] = narrow(reinterpret_cast<const u16*>(samples[i]), scratch.bytes(width_), first + done + i);
             }
             dots(samples, bits, first + done, count);
             for (unsigned i = 0; i < count && contone_; ++i) {
@@ -99,9 +101,16 @@ protected:
     const unsigned width_;
 
 private:
-    const u8* narrow(const u16* __restrict wide, u8* __restrict to) const
+    // A tone between two of 8 bits becomes a mixture of both, so that gradients keep their fine steps. The factors are
+    // parts of 65536 that spread any share evenly over the plane and fit no screen's period.
+    const u8* narrow(const u16* __restrict wide, u8* __restrict to, unsigned line) const
     {
-        for (unsigned x = 0; x < width_; ++x) to[x] = to8bit(wide[x]);
+        const unsigned width = width_;
+        u16 place = static_cast<u16>(line * 37345);
+        for (unsigned x = 0; x < width; ++x, place = static_cast<u16>(place + 49471)) {
+            const unsigned raised = wide[x] + (place * 257U >> 16);
+            to[x] = static_cast<u8>((raised - (raised >> 8)) >> 8);        // by 257
+        }
         return to;
     }
     template <class Sample> void widen(const u8* __restrict bits, Sample* __restrict to) const
@@ -152,19 +161,18 @@ public:
                 for (unsigned reached = 1; reached <= level; ++reached) above[reached][threshold] = static_cast<u8>(sample - 1);
             }
         }
-        // Short rows are repeated, so that a line is made of long pieces. All levels of a row lie together.
-        row_ = matrix.width * std::max(1U, 1024 / matrix.width);
         job_.levels = static_cast<unsigned>(levels) - 1;
         job_.planes = dots_.planes;
-        job_.next_level = row_;
-        job_.next_plane = bytes();
-        for (std::size_t level = 1; level < levels; ++level) job_.exchanged[level - 1] = static_cast<u8>(dots_.codes[level] ^ dots_.codes[level - 1]);
-        cells_.resize(std::size_t{row_} * job_.levels * matrix.height);
-        auto to = cells_.begin();
+        job_.period = (KXTHRESHOLDS::overlap + matrix.width - 1) / matrix.width * matrix.width;
+        std::copy(dots_.codes.begin() + 1, dots_.codes.end(), job_.codes);
+        const std::size_t row = job_.period + KXTHRESHOLDS::overlap;
+        cells_.resize(row * job_.levels * matrix.height);
+        u8* to = cells_.data();
         for (auto from = matrix.cells.begin(); from != matrix.cells.end(); from += matrix.width)
-            for (std::size_t level = 1; level < levels; ++level)
-                for (unsigned x = 0; x < row_; x += matrix.width)
-                    to = std::transform(from, from + matrix.width, to, [&](u8 cell) { return above[level][cell]; });
+            for (std::size_t level = 1; level < levels; ++level, to += row) {
+                std::transform(from, from + matrix.width, to, [&](u8 cell) { return above[level][std::max<u8>(cell, 1)]; });
+                for (std::size_t x = matrix.width; x < row; ++x) to[x] = to[x - matrix.width];
+            }
     }
     bool pure() const override { return true; }
 
@@ -178,15 +186,16 @@ private:
         SCRATCH scratch;
         if (curve_) {
             u8* const changed = scratch.bytes(width_);
-            for (unsigned x = 0; x < width_; ++x) changed[x] = (*curve_)[in[x]];
+            applyLUT(in, changed, width_, curve_->data(), 8);
             in = changed;
         }
-        const u8* const cells = cells_.data() + std::size_t{line % place_.height} * job_.levels * row_;
-        kxThresholdLine(job_, in, out, width_, cells, row_, place_.start(line));
+        KXTHRESHOLDS job = job_;
+        job.cells = cells_.data() + std::size_t{line % place_.height} * job.levels * (job.period + KXTHRESHOLDS::overlap);
+        job.start = place_.start(line);
+        kxKernels.threshold(job, in, out, width_);
     }
 
     const SCREENMATRIX place_;                 // of the cells, without them
-    unsigned row_ = 0;                         // cells
     KXTHRESHOLDS job_;
     std::vector<u8> cells_;                    // by rows, then levels above paper
     std::optional<std::array<u8, 256>> curve_;
@@ -195,7 +204,7 @@ private:
 // Error diffusion. Sixteen lines run to the right, the next sixteen to the left, so that light tones get no slanting rows.
 class DIFFUSIONSCREEN final : public SCREEN {
 public:
-    explicit DIFFUSIONSCREEN(const SCREENREQUEST& request) : SCREEN(request), errors_(request.width + KXDIFFUSION::spare)
+    explicit DIFFUSIONSCREEN(const SCREENREQUEST& request) : SCREEN(request), ink_(request.band.band_type), errors_(request.width + KXDIFFUSION::spare)
     {
         const auto fixed = [](double tone) { return static_cast<std::int16_t>(std::lround(tone * KXDIFFUSION::full_dot)); };
         job_.width = width_;
@@ -230,13 +239,14 @@ private:
             for (unsigned i = 0; i < job.lines; ++i) {
                 job.in[i] = in[done + i];
                 job.out[i] = out[done + i];
-                const std::uint32_t mixed = (line + i + 1) * 0x9E3779B1U;
+                const std::uint32_t mixed = (line + i + 1) * 0x9E3779B1U + ink_ * 0x85EBCA6BU;
                 job.seeds[i] = static_cast<u16>(mixed >> 16 ^ mixed >> 3);
             }
             kxKernels.diffuse(job);
         }
     }
 
+    const unsigned ink_;                       // each has its own noise, or equal tones would print dot on dot
     KXDIFFUSION job_;                          // what all lines share
     std::array<std::int16_t, 256> tones_{};
     std::vector<std::int16_t> errors_;
