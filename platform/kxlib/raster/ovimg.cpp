@@ -11,11 +11,11 @@
 #include <cstring>
 
 struct PAGEWRITER {
-    PAGEWRITER(const std::string& path, const OVIMGHEADER& header, OVIMGLEVEL level)
-        : file(path, OVIMGFILE::CREATE), directory{header, {}, {std::move(level)}}, lines(file, directory.levels[0], directory.header) {}
+    PAGEWRITER(const std::string& path, const OVIMGHEADER& header, std::vector<OVIMGLEVEL> levels)
+        : file(path, OVIMGFILE::CREATE), directory{header, {}, std::move(levels)}, lines(file, directory.levels, directory.header) {}
     OVIMGFILE file;
     OVIMGDIRECTORY directory;
-    OVIMGLEVELWRITER lines;
+    OVIMGWRITER lines;
 };
 
 class OVIMG {                                          // one of the two
@@ -52,11 +52,13 @@ SCANLINEBUF OVIMG_Format(const OVIMGHEADER& header)
 
 OVIMGHEADER ovimgHeader(const KXJOB& job, const std::string& software, unsigned width, unsigned height, double x_resolution, double y_resolution, bool preview)
 {
-    const bool quick = imagingSettings().compression == 0;
+    const IMAGINGSETTINGS settings = imagingSettings();
+    const bool quick = settings.compression == 0;
     return {.width = width, .height = height,
             .compression = quick ? OVIMG_COMPRESS_QUICK : preview ? OVIMG_COMPRESS_PREVIEW : OVIMG_COMPRESS_NORMAL,
             .x_resolution = x_resolution, .y_resolution = y_resolution, .software = software, .document_name = job.name,
-            .publication = preview ? "" : job.publication_name, .section = preview ? "" : job.section_name, .tiled = !preview};
+            .publication = preview ? "" : job.publication_name, .section = preview ? "" : job.section_name,
+            .tiled = !preview, .mipmaps = !preview && settings.mipmaps};
 }
 
 std::unique_ptr<OVIMG> OVIMG_Create(const std::string& path, const OVIMGHEADER& header)
@@ -67,8 +69,10 @@ std::unique_ptr<OVIMG> OVIMG_Create(const std::string& path, const OVIMGHEADER& 
         KXLOG(LOG_LEVEL_ERROR, "Cannot create imaged page %s: %s", path.c_str(), fault ? fault : "it is too large");
         return nullptr;
     }
+    std::vector<OVIMGLEVEL> levels = header.mipmaps ? ovimgSmallerLevels(header) : std::vector<OVIMGLEVEL>();
+    levels.insert(levels.begin(), std::move(*level));
     auto image = std::make_unique<OVIMG>();
-    image->writer = std::make_unique<PAGEWRITER>(path, header, std::move(*level));
+    image->writer = std::make_unique<PAGEWRITER>(path, header, std::move(levels));
     if (!image->writer->file.good() || image->writer->file.writeDirectory(image->writer->directory, false) != 0) return nullptr;
     return image;
 }

@@ -60,13 +60,14 @@ struct OVIMGHEADER {
     unsigned input_flag = 0;    // INPUTFILTER_MARKS_PAGES of the filter that made the page
     unsigned alpha_flags = 0;    // the line buffer's flags & 0x180
     bool tiled = false;    // not a field: the writer makes a tiled file
+    bool mipmaps = false;    // not a field: the writer makes the smaller levels on its way, far cheaper than afterwards
 };
 
 unsigned OVIMG_Planes(const OVIMGHEADER&);         // of a line, alpha included; bit planes of screened pages
 SCANLINEBUF OVIMG_Format(const OVIMGHEADER&);      // of its lines, without pixels
 SERVER_COLOURSPACE colourspaceFromOVIMGImagetype(OVIMGTYPE);
 
-// What every writer sets alike, with the compression of the system settings.
+// What every writer sets alike, with the compression and, unless it is a preview, the mipmaps of the system settings.
 OVIMGHEADER ovimgHeader(const KXJOB&, const std::string& software, unsigned width, unsigned height, double x_resolution,
                         double y_resolution, bool preview);
 
@@ -76,8 +77,8 @@ template <> struct std::default_delete<OVIMG> { void operator()(OVIMG*) const; }
 // Null after logging when the header contradicts itself or the file cannot be made.
 std::unique_ptr<OVIMG> OVIMG_Create(const std::string& path, const OVIMGHEADER&);
 
-// Line or block, in order from 0; copied at once. Full tile rows are compressed on other threads, with at most 256 MB
-// waiting. The first error stays and answers every later call.
+// Line or block, in order from 0; copied at once. Full tile rows are compressed on other threads, with about 100 MB
+// waiting at most. The first error stays and answers every later call.
 int OVIMG_WriteScanlineSB(OVIMG&, const SCANLINEBUF&, unsigned line);
 int OVIMG_WriteScanline(OVIMG&, const void*, unsigned line);
 
@@ -90,8 +91,8 @@ int OVIMG_Close(std::unique_ptr<OVIMG>);
 
 // For reading, also a growing file. With a width: the smallest level at least that wide. OVIMG_Header gives that level's
 // size and resolution.
-const OVIMGHEADER& OVIMG_Header(const OVIMG&);
 std::unique_ptr<OVIMG> OVIMG_Open(const std::string& path, unsigned smallest_width = 0);
+const OVIMGHEADER& OVIMG_Header(const OVIMG&);
 
 // Any order; in order, the next tile row is decoded ahead. Converts the depth like scanlinebufCopy. Lines not yet
 // written are empty. One reader a thread.

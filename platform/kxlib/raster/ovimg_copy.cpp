@@ -2,6 +2,7 @@
 
 #include "kxlib/log/log.h"
 #include "kxlib/raster/ovimg_reader.h"
+#include "kxlib/raster/ovimg_tiles.h"
 #include "kxlib/raster/ovimg_writer.h"
 
 #include <algorithm>
@@ -46,61 +47,6 @@ int finish(OVIMGFILE& to, const OVIMGDIRECTORY& directory)
     if (result != 0) std::remove(to.path().c_str());
     return result;
 }
-
-// The mean of 2 x 2 samples; an odd last column stands for itself.
-template <class Sample> void halve(const std::uint8_t* above, const std::uint8_t* below, std::uint8_t* to, unsigned width)
-{
-    const Sample* __restrict a = reinterpret_cast<const Sample*>(above);
-    const Sample* __restrict b = reinterpret_cast<const Sample*>(below);
-    Sample* __restrict half = reinterpret_cast<Sample*>(to);
-    const unsigned pairs = width / 2;
-    for (unsigned x = 0; x < pairs; ++x) half[x] = static_cast<Sample>((a[2 * x] + a[2 * x + 1] + b[2 * x] + b[2 * x + 1] + 2U) / 4);
-    if (width % 2) half[pairs] = static_cast<Sample>((a[width - 1] + b[width - 1] + 1U) / 2);
-}
-
-// One level after the other: a line that two lines of the level above have made goes on to the next.
-class MIPMAPS {
-public:
-    MIPMAPS(OVIMGFILE& file, OVIMGDIRECTORY& directory, std::size_t levels) : bits_(directory.header.bits), planes_(OVIMG_Planes(directory.header))
-    {
-        for (std::size_t i = directory.levels.size() - levels; i < directory.levels.size(); ++i) {
-            OVIMGLEVEL& level = directory.levels[i];
-            STEP& step = steps_.emplace_back();
-            step.above = &directory.levels[i - 1];
-            step.writer = std::make_unique<OVIMGLEVELWRITER>(file, level, directory.header);
-            step.waiting.resize(lineBytes(*step.above));
-            step.line.resize(lineBytes(level));
-        }
-    }
-    void put(const std::uint8_t* line, std::size_t number = 0)
-    {
-        if (number == steps_.size()) return;
-        STEP& step = steps_[number];
-        if (++step.count % 2 == 1 && step.count < step.above->height) {
-            std::copy_n(line, step.waiting.size(), step.waiting.begin());
-            return;
-        }
-        const std::uint8_t* above = step.count % 2 == 1 ? line : step.waiting.data();      // an odd last line stands for itself
-        const std::size_t from = step.waiting.size() / planes_, to = step.line.size() / planes_;
-        for (unsigned plane = 0; plane < planes_; ++plane)
-            bits_ == 8 ? halve<std::uint8_t>(above + plane * from, line + plane * from, step.line.data() + plane * to, step.above->width)
-                       : halve<std::uint16_t>(above + plane * from, line + plane * from, step.line.data() + plane * to, step.above->width);
-        step.writer->write(step.line.data(), 1);
-        put(step.line.data(), number + 1);
-    }
-    void flush() { for (STEP& step : steps_) step.writer->flush(); }
-
-private:
-    std::size_t lineBytes(const OVIMGLEVEL& level) const { return std::size_t{level.width} * bits_ / 8 * planes_; }
-    struct STEP {
-        const OVIMGLEVEL* above = nullptr;
-        std::unique_ptr<OVIMGLEVELWRITER> writer;
-        std::vector<std::uint8_t> waiting, line;       // the even line of the level above; the one that is made
-        unsigned count = 0;                            // lines taken
-    };
-    const unsigned bits_, planes_;
-    std::vector<STEP> steps_;
-};
 
 } // namespace
 
@@ -164,31 +110,28 @@ int OVIMG_CopyPlanes(const std::string& from, const std::string& to, const std::
 
 int OVIMG_GenerateMipmapsForFile(const std::string& path)
 {
-    constexpr unsigned smallest = 256;                 // longer side of the last level
     SOURCE source(path);
     if (!source.directory) return -1;
     OVIMGDIRECTORY& directory = *source.directory;
     const OVIMGHEADER& header = directory.header;
-    if (header.bits == 1 || directory.levels.size() > 1 || std::max(header.width, header.height) <= smallest) return 0;
+    if (directory.levels.size() > 1) return 0;
+    std::ranges::move(ovimgSmallerLevels(header), std::back_inserter(directory.levels));
+    if (directory.levels.size() == 1) return 0;
 
-    std::size_t count = 0;
-    for (unsigned width = header.width, height = header.height; std::max(width, height) > smallest; ++count) {
-        width = (width + 1) / 2;
-        height = (height + 1) / 2;
-        auto level = ovimgLevel(width, height, header.bits, OVIMG_Planes(header), header.tiled);
-        if (!level) return -1;
-        directory.levels.push_back(std::move(*level));
-    }
     OVIMGREADER reader(path, 0);
     OVIMGFILE target(path, OVIMGFILE::EXTEND);
     if (!reader.good() || !target.good()) return -1;
-    MIPMAPS mipmaps(target, directory, count);
-    std::vector<std::uint8_t> line(OVIMG_Format(header).bytes_per_line());
-    for (unsigned y = 0; y < header.height; ++y) {
-        if (reader.readLine(y, line.data()) != 0) return -1;
-        mipmaps.put(line.data());
+    OVIMGWRITER writer(target, std::span(directory.levels).subspan(1), header);
+    SCANLINEBUF format = OVIMG_Format(header);
+    const auto above = scanlinebufAlloc(format), below = scanlinebufAlloc(format);
+    format.width = directory.levels[1].width;
+    const auto half = scanlinebufAlloc(format);
+    for (unsigned y = 0; y < header.height; y += 2) {
+        if (reader.readLine(y, above->pixels) != 0 || reader.readLine(std::min(y + 1, header.height - 1), below->pixels) != 0) return -1;
+        for (unsigned plane = 0; plane < format.channels; ++plane) ovimgHalve(above->plane(plane), below->plane(plane), half->plane(plane), header.width, header.bits);
+        writer.write(half->pixels, 1);
     }
-    mipmaps.flush();
+    writer.flush();
     const int result = target.good() ? target.writeDirectory(directory, true) : -1;
     return target.close() != 0 ? -1 : result;
 }

@@ -12,6 +12,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <utility>
 #include <zlib.h>
 
 static_assert(std::endian::native == std::endian::little);
@@ -103,8 +104,10 @@ std::vector<u8> encoded(const OVIMGDIRECTORY& directory)
     for (const auto& field : directory.unknown) out.field(field.id, field.kind, field.data.data(), field.data.size());
     std::memcpy(out.bytes.data(), &out.fields, sizeof out.fields);
 
-    out.number(static_cast<u16>(directory.levels.size()));
-    for (const OVIMGLEVEL& level : directory.levels) {
+    const std::span<const OVIMGLEVEL> levels(directory.levels.begin(), std::find_if(directory.levels.begin() + 1, directory.levels.end(),
+                                                                                   [](const OVIMGLEVEL& level) { return level.lines < level.height; }));
+    out.number(static_cast<u16>(levels.size()));
+    for (const OVIMGLEVEL& level : levels) {
         for (const u32 value : {level.width, level.height, level.tile_width, level.tile_height, level.first_x, level.first_y, level.lines}) out.number(value);
         out.bytes.reserve(out.bytes.size() + level.tiles.size() * 16);
         for (const OVIMGTILE& tile : level.tiles) {
@@ -295,6 +298,20 @@ std::optional<OVIMGLEVEL> ovimgLevel(unsigned width, unsigned height, unsigned b
     return level;
 }
 
+std::vector<OVIMGLEVEL> ovimgSmallerLevels(const OVIMGHEADER& header)
+{
+    constexpr unsigned smallest = 256;                 // longer side of the last level
+    std::vector<OVIMGLEVEL> levels;
+    for (unsigned width = header.width, height = header.height; header.bits > 1 && std::max(width, height) > smallest;) {
+        width = (width + 1) / 2;
+        height = (height + 1) / 2;
+        auto level = ovimgLevel(width, height, header.bits, OVIMG_Planes(header), header.tiled);
+        if (!level) return {};
+        levels.push_back(std::move(*level));
+    }
+    return levels;
+}
+
 OVIMGFILE::OVIMGFILE(std::string path, MODE mode) : path_(std::move(path))
 {
     descriptor_ = ::open(path_.c_str(), (mode == READ ? O_RDONLY : mode == EXTEND ? O_RDWR : O_RDWR | O_CREAT | O_TRUNC) | O_CLOEXEC, 0666);
@@ -331,11 +348,12 @@ bool OVIMGFILE::writeAt(u64 place, const void* data, std::size_t size)
     return !failed_;
 }
 
-u64 OVIMGFILE::append(const void* data, std::size_t size)
+u64 OVIMGFILE::append(std::span<const std::span<const u8>> parts)
 {
-    const u64 place = end_.fetch_add(size);
-    writeAt(place, data, size);
-    return place;
+    const std::lock_guard lock(appending_);
+    const u64 start = end_;
+    for (const std::span<const u8> part : parts) writeAt(std::exchange(end_, end_ + part.size()), part.data(), part.size());
+    return start;
 }
 
 int OVIMGFILE::read(u64 place, void* to, std::size_t size) const
@@ -353,7 +371,8 @@ int OVIMGFILE::read(u64 place, void* to, std::size_t size) const
 
 u64 OVIMGFILE::appendFrom(const OVIMGFILE& from, u64 place, u64 size)
 {
-    const u64 start = end_.fetch_add(size);
+    const std::lock_guard lock(appending_);
+    const u64 start = std::exchange(end_, end_ + size);
     off_t source = static_cast<off_t>(place), target = static_cast<off_t>(start);
     u64 left = size;
     while (left) {                                     // shares the blocks where the file system can
@@ -391,7 +410,7 @@ int OVIMGFILE::writeDirectory(const OVIMGDIRECTORY& directory, bool finished)
     start.version = 1;
     start.size = sizeof start;
     start.state = (finished ? state_finished : 0) | (directory.header.tiled ? state_tiled : 0);
-    start.place = append(bytes.data(), bytes.size());
+    start.place = append({{bytes}});
     start.length = static_cast<u32>(bytes.size());
     start.directory_crc = crcOf(bytes.data(), bytes.size());
     start.crc = crcOf(&start, offsetof(START, crc));

@@ -14,6 +14,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <mutex>
 #include <optional>
 #include <span>
 #include <string>
@@ -51,6 +52,8 @@ struct OVIMGLEVEL {
 };
 // With missing tiles; empty when it exceeds the limits.
 std::optional<OVIMGLEVEL> ovimgLevel(unsigned width, unsigned height, unsigned bits, unsigned planes, bool tiled);
+// The same for levels 1 and on; none for a small page or one of 1 bit.
+std::vector<OVIMGLEVEL> ovimgSmallerLevels(const OVIMGHEADER&);
 
 struct OVIMGDIRECTORY {
     struct FIELD { std::uint16_t id = 0, kind = 0; std::vector<std::uint8_t> data; };
@@ -72,10 +75,10 @@ public:
 
     bool good() const { return descriptor_ >= 0 && !failed_; }
     const std::string& path() const { return path_; }
-    std::uint64_t append(const void* data, std::size_t size);                 // its place
+    std::uint64_t append(std::span<const std::span<const std::uint8_t>> parts);      // one behind the other; the first one's place
     int read(std::uint64_t place, void* to, std::size_t size) const;          // whole or -1; not logged
     std::uint64_t appendFrom(const OVIMGFILE& from, std::uint64_t place, std::uint64_t size);
-    int writeDirectory(const OVIMGDIRECTORY&, bool finished);
+    int writeDirectory(const OVIMGDIRECTORY&, bool finished);                 // leaves out smaller levels that lack lines
     int close();                                                              // -1 after any error since the start
 
     // Empty after logging when the file is damaged or exceeds a limit. `finished`: its writer has closed it.
@@ -89,7 +92,8 @@ private:
 
     std::string path_;
     int descriptor_ = -1;
-    std::atomic<std::uint64_t> end_ = 0;
+    std::mutex appending_;                                                    // the kernel would let the second writer spin
+    std::uint64_t end_ = 0;                                                   // under that lock
     std::atomic<bool> failed_ = false;
     mutable std::uint64_t directory_ = 0;                                     // place of the last one read
 };

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <tuple>
 
 namespace {
 
@@ -27,28 +28,22 @@ void copyBits(const std::uint8_t* from, unsigned first, std::uint8_t* to, unsign
     if (width % 8) to[bytes - 1] &= static_cast<std::uint8_t>(0xFF00 >> (width % 8));
 }
 
-} // namespace
-
-OVIMGREADER::OVIMGREADER(const std::string& path, unsigned smallest_width)
-    : file_(path, OVIMGFILE::READ), smallest_width_(smallest_width)
+void fill(std::uint8_t* to, std::size_t bytes, unsigned sample, unsigned bits)
 {
-    load(true);
+    if (bits == 16 && sample % 257) std::fill_n(reinterpret_cast<std::uint16_t*>(to), bytes / 2, static_cast<std::uint16_t>(sample));
+    else std::memset(to, static_cast<std::uint8_t>(bits == 1 ? sample * 255 : sample), bytes);
 }
 
-void OVIMGREADER::load(bool first)
+} // namespace
+
+OVIMGREADER::OVIMGREADER(const std::string& path, unsigned smallest_width) : file_(path, OVIMGFILE::READ)
 {
-    bool finished = false;
-    auto directory = file_.readDirectory(finished);
+    auto directory = file_.readDirectory(finished_);
     if (!directory) return;
-    if (!first && (directory->header.width != directory_.header.width || directory->header.height != directory_.header.height ||
-                   OVIMG_Planes(directory->header) != planes_ || directory->header.bits != header_.bits))
-        return;                                        // another file under the old name
-    rows_.clear();
-    finished_ = finished;
     directory_ = std::move(*directory);
     level_ = &directory_.levels[0];
     for (OVIMGLEVEL& level : directory_.levels)
-        if (smallest_width_ && level.width >= smallest_width_) level_ = &level;
+        if (smallest_width && level.width >= smallest_width) level_ = &level;
 
     header_ = directory_.header;
     header_.x_resolution *= double(level_->width) / header_.width;
@@ -56,15 +51,24 @@ void OVIMGREADER::load(bool first)
     header_.width = level_->width;
     header_.height = level_->height;
     planes_ = OVIMG_Planes(header_);
+    columns_ = level_->columns();
     plane_ = (std::size_t{header_.width} * header_.bits + 7) / 8;
-    plane_stride_ = level_->lineBytes(header_.bits) * level_->columns();
-    line_stride_ = plane_stride_ * planes_;
-    ahead_ = static_cast<unsigned>(std::clamp<std::size_t>(most_ahead / (line_stride_ * level_->tile_height), 1, 2));
+    tile_bytes_ = level_->tileBytes(header_.bits);
+    ahead_ = static_cast<unsigned>(std::clamp<std::size_t>(most_ahead / (tile_bytes_ * columns_ * planes_), 1, 2));
 }
 
+// A growing file has level 0 alone. The reader stays with it when the writer has added others.
 void OVIMGREADER::lookForMore(unsigned line)
 {
-    if (line >= level_->lines && !finished_ && file_.hasNewDirectory()) load(false);
+    if (line < level_->lines || finished_ || !file_.hasNewDirectory()) return;
+    auto directory = file_.readDirectory(finished_);
+    if (!directory) return;
+    OVIMGLEVEL& grown = directory->levels[0];
+    const auto layout = [](const OVIMGLEVEL& level) { return std::tie(level.width, level.height, level.tile_width, level.tile_height, level.first_x, level.first_y); };
+    if (layout(grown) != layout(*level_) || OVIMG_Planes(directory->header) != planes_ || directory->header.bits != header_.bits)
+        return;                                        // another page was written into the file
+    rows_.clear();
+    *level_ = std::move(grown);
 }
 
 std::uint8_t OVIMGREADER::empty(unsigned plane) const
@@ -75,23 +79,9 @@ std::uint8_t OVIMGREADER::empty(unsigned plane) const
 
 void OVIMGREADER::unpack(ROW& row, unsigned plane, unsigned column)
 {
-    OVIMGTILE tile = level_->tiles[level_->index(row.number, plane, column, planes_)];
-    if (tile.coding == OVIMGTILE::MISSING) {
-        tile.coding = OVIMGTILE::CONSTANT;
-        tile.place = empty(plane) ? (std::uint64_t{1} << header_.bits) - 1 : 0;
-    }
-    SCRATCH scratch;
-    std::span<const std::uint8_t> packed;
-    int result = 0;
-    if (tile.coding != OVIMGTILE::CONSTANT) {
-        std::uint8_t* bytes = scratch.bytes(tile.length);
-        result = file_.read(tile.place, bytes, tile.length);
-        packed = {bytes, tile.length};
-    }
-    if (result == 0)
-        result = ovimgUnpack(packed, tile, *level_, header_.bits,
-                             row.pixels.get() + plane * plane_stride_ + column * level_->lineBytes(header_.bits), line_stride_);
-    if (result == 0) return;
+    std::uint8_t* const to = samples(row, plane, column);
+    if (ovimgUnpack(file_, tile(row.number, plane, column), *level_, header_.bits, to) == 0) return;
+    std::memset(to, empty(plane), tile_bytes_);
     row.damaged[plane] = true;
     if (!logged_.exchange(true))
         KXLOG(LOG_LEVEL_ERROR, "Cannot read imaged page %s: it is damaged near line %u", file_.path().c_str(), row.number * level_->tile_height);
@@ -103,7 +93,7 @@ OVIMGREADER::ROW& OVIMGREADER::begin(unsigned number, unsigned first_plane, unsi
     if (found == rows_.end()) {
         if (rows_.size() < ahead_ + 2) {
             auto row = std::make_unique<ROW>();
-            row->pixels = std::make_unique_for_overwrite<std::uint8_t[]>(line_stride_ * level_->tile_height);
+            row->pixels = std::make_unique_for_overwrite<std::uint8_t[]>(tile_bytes_ * columns_ * planes_);
             row->damaged = std::make_unique<std::atomic<bool>[]>(planes_);
             found = rows_.insert(rows_.end(), std::move(row));
         } else {
@@ -122,7 +112,8 @@ OVIMGREADER::ROW& OVIMGREADER::begin(unsigned number, unsigned first_plane, unsi
         if (row.planes[plane]) continue;
         row.planes[plane] = true;
         row.ready = false;
-        for (unsigned column = 0; column < level_->columns(); ++column) row.waiting.emplace_back(plane, column);
+        for (unsigned column = 0; column < columns_; ++column)
+            if (tile(number, plane, column).coding >= OVIMGTILE::RAW) row.waiting.emplace_back(plane, column);
     }
     return row;
 }
@@ -143,7 +134,7 @@ const OVIMGREADER::ROW& OVIMGREADER::row(unsigned line, unsigned first_plane, un
     if (wanted.ready) {
         // A few tiles with each line: all of a row at once would keep every core from what is done with the lines.
         const auto next = std::find_if(rows_.begin(), rows_.end(), [](const auto& row) { return !row->waiting.empty(); });
-        if (next != rows_.end()) start(**next, 2 * level_->columns() * planes / level_->tile_height + 1);
+        if (next != rows_.end()) start(**next, 2 * columns_ * planes / level_->tile_height + 1);
         return wanted;
     }
     start(wanted, wanted.waiting.size());
@@ -160,11 +151,29 @@ const OVIMGREADER::ROW& OVIMGREADER::row(unsigned line, unsigned first_plane, un
     return wanted;
 }
 
+// Bytes of a line, counted from the left edge of its first tile.
+void OVIMGREADER::copyBytes(const ROW& row, unsigned plane, unsigned line, std::size_t first, std::size_t count, std::uint8_t* to) const
+{
+    const std::size_t tile_line = level_->lineBytes(header_.bits), line_start = (level_->first_y + line) % level_->tile_height * tile_line;
+    const OVIMGTILE* const tiles = &tile(row.number, plane, 0);
+    for (unsigned column = 0; count; ++column, first = 0) {
+        const OVIMGTILE& own = tiles[column];
+        const std::size_t bytes = std::min(count, tile_line - first);
+        if (own.coding >= OVIMGTILE::RAW) std::memcpy(to, samples(row, plane, column) + line_start + first, bytes);
+        else fill(to, bytes, own.coding == OVIMGTILE::CONSTANT ? static_cast<unsigned>(own.place) : emptySample(plane), header_.bits);
+        to += bytes;
+        count -= bytes;
+    }
+}
+
 void OVIMGREADER::copy(const ROW& row, unsigned plane, unsigned line, std::uint8_t* to) const
 {
-    const std::uint8_t* from = row.pixels.get() + (level_->first_y + line) % level_->tile_height * line_stride_ + plane * plane_stride_;
-    if (header_.bits == 1) copyBits(from, level_->first_x, to, header_.width);
-    else std::memcpy(to, from + std::size_t{level_->first_x} * header_.bits / 8, plane_);
+    if (header_.bits > 1) return copyBytes(row, plane, line, std::size_t{level_->first_x} * header_.bits / 8, plane_, to);
+    SCRATCH scratch;
+    const std::size_t bytes = (std::size_t{level_->first_x} + header_.width + 7) / 8;
+    std::uint8_t* const whole = scratch.bytes(bytes);
+    copyBytes(row, plane, line, 0, bytes, whole);
+    copyBits(whole, level_->first_x, to, header_.width);
 }
 
 int OVIMGREADER::readPlane(unsigned plane, unsigned line, std::uint8_t* to)
@@ -202,13 +211,11 @@ bool OVIMGREADER::planeIsBlank(unsigned plane, unsigned line)
 {
     lookForMore(line);
     if (line >= level_->lines) return true;
-    const std::uint64_t none = empty(plane) ? (std::uint64_t{1} << header_.bits) - 1 : 0;
-    const OVIMGTILE* tile = &level_->tiles[level_->index((level_->first_y + line) / level_->tile_height, plane, 0, planes_)];
     bool known = true;                                 // from the directory alone
-    for (unsigned column = 0; column < level_->columns(); ++column, ++tile) {
-        if (tile->coding == OVIMGTILE::MISSING || (tile->coding == OVIMGTILE::CONSTANT && tile->place == none)) continue;
-        if (tile->coding == OVIMGTILE::CONSTANT) return false;
-        known = false;
+    for (unsigned column = 0; column < columns_; ++column) {
+        const OVIMGTILE& own = tile((level_->first_y + line) / level_->tile_height, plane, column);
+        if (own.coding == OVIMGTILE::CONSTANT && own.place != emptySample(plane)) return false;
+        if (own.coding >= OVIMGTILE::RAW) known = false;
     }
     if (known) return true;
     SCRATCH scratch;

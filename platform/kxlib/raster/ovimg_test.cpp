@@ -72,6 +72,27 @@ BYTES read(const std::string& path, unsigned step = 1)
 }
 BYTES bytes(const SCANLINEBUF& all) { return {all.pixels, all.pixels + all.bytes_per_line() * all.lines}; }
 
+std::unique_ptr<SCANLINEBUF> halved(const SCANLINEBUF& all)
+{
+    SCANLINEBUF format = all;
+    format.width = (all.width + 1) / 2;
+    format.lines = (all.lines + 1) / 2;
+    auto half = scanlinebufAlloc(format);
+    const unsigned size = all.bytes_per_sample();
+    for (unsigned y = 0; y < half->lines; ++y)
+        for (unsigned plane = 0; plane < all.channels; ++plane)
+            for (unsigned x = 0; x < half->width; ++x) {
+                unsigned sum = 2;
+                for (unsigned i = 0; i < 4; ++i) {
+                    const std::uint8_t* const at = all.line(std::min(2 * y + i / 2, all.lines - 1)).plane(plane) + size * std::min(2 * x + i % 2, all.width - 1);
+                    sum += size == 2 ? at[0] | at[1] << 8 : at[0];
+                }
+                sum /= 4;
+                std::memcpy(half->line(y).plane(plane) + size * x, &sum, size);
+            }
+    return half;
+}
+
 const struct { const char* what; OVIMGHEADER header; } pages[] = {
     {"CMYK", {.width = 2500, .height = 150, .image_type = OVIMG_TYPE_CMYK, .tiled = true}},
     {"quick RGB with alpha", {.width = 1031, .height = 65, .compression = OVIMG_COMPRESS_QUICK, .image_type = OVIMG_TYPE_RGB, .alpha_flags = 0x80, .tiled = true}},
@@ -212,13 +233,61 @@ TEST_F(Ovimg, levelsHalveThePage)
     EXPECT_EQ(line[400], (above[800] + above[801] + below[800] + below[801] + 2) / 4);
 }
 
+TEST_F(Ovimg, everyLevelIsTheMeanOfTheOneBefore)
+{
+    const OVIMGHEADER headers[] = {{.width = 4301, .height = 1103, .image_type = OVIMG_TYPE_RGB, .tiled = true},
+                                   {.width = 1100, .height = 513, .compression = OVIMG_COMPRESS_QUICK, .image_type = OVIMG_TYPE_CMYK, .bits = 16, .tiled = true},
+                                   {.width = 1, .height = 700, .image_type = OVIMG_TYPE_RGB},
+                                   {.width = 2051, .height = 49, .image_type = OVIMG_TYPE_RGB}};
+    for (OVIMGHEADER header : headers)
+        for (const bool on_the_way : {true, false}) {
+            header.mipmaps = on_the_way;
+            auto larger = picture(header);
+            auto writer = OVIMG_Create(path("a"), header);
+            for (unsigned y = 0; y < header.height; ++y) {
+                ASSERT_EQ(OVIMG_WriteScanline(*writer, larger->line(y).pixels, y), 0);
+                if (y % 300 == 40) { ASSERT_EQ(OVIMG_Flush(*writer), 0); }
+            }
+            ASSERT_EQ(OVIMG_Close(std::move(writer)), 0);
+            if (!on_the_way) { ASSERT_EQ(OVIMG_GenerateMipmapsForFile(path("a")), 0); }
+            ASSERT_EQ(read(path("a")), bytes(*larger));
+
+            while (std::max(larger->width, larger->lines) > 256) {
+                larger = halved(*larger);
+                const auto image = OVIMG_Open(path("a"), larger->width);
+                if (header.width == 1 && larger->lines > 256) continue;        // all are as wide: the last one is opened
+                ASSERT_EQ(OVIMG_Header(*image).height, larger->lines);
+                const auto found = scanlinebufAlloc(*larger);
+                ASSERT_EQ(OVIMG_ReadScanlineSB(*image, *found, 0), 0);
+                ASSERT_TRUE(bytes(*found) == bytes(*larger)) << larger->width << " of " << header.width << (on_the_way ? ", on the way" : ", afterwards");
+            }
+        }
+}
+
+TEST_F(Ovimg, blankPaperCostsItsDirectoryAndTrimmingTheTilesThatStay)
+{
+    const OVIMGHEADER header{.width = 4096, .height = 640, .image_type = OVIMG_TYPE_RGB, .tiled = true};
+    SCANLINEBUF format = OVIMG_Format(header);
+    format.lines = header.height;
+    const auto page = scanlinebufAlloc(format);
+    write(path("a"), header, *page);
+    const std::uintmax_t directory = 16 * 3 * 4 * 10 + 200;
+    EXPECT_LT(std::filesystem::file_size(path("a")), 2 * directory);           // the first one tells of no lines
+
+    std::mt19937 random(1);
+    std::generate_n(page->pixels, page->bytes_per_line() * page->lines, [&] { return static_cast<std::uint8_t>(random()); });
+    write(path("a"), header, *page);
+    ASSERT_EQ(OVIMG_CropFileToFile(path("a"), path("b"), 1030, 70, 10, 10), 0);
+    EXPECT_NEAR(static_cast<double>(std::filesystem::file_size(path("b"))), 3 * 1024 * 64, 300) << "one whole tile of each plane";
+}
+
 TEST_F(Ovimg, readersSeeWhatWasFlushed)
 {
-    OVIMGHEADER header{.width = 1500, .height = 200, .image_type = OVIMG_TYPE_RGB, .alpha_flags = 0x80, .tiled = true};
+    OVIMGHEADER header{.width = 1500, .height = 200, .image_type = OVIMG_TYPE_RGB, .alpha_flags = 0x80, .tiled = true, .mipmaps = true};
     const auto all = picture(header);
     auto writer = OVIMG_Create(path("a"), header);
     ASSERT_TRUE(writer);
-    auto reader = OVIMG_Open(path("a"));
+    auto reader = OVIMG_Open(path("a"), 100);          // it stays with the level that it found
     ASSERT_TRUE(reader);
     const auto line = scanlinebufAlloc(all->line(0));
     const BYTES empty = bytes(*line);

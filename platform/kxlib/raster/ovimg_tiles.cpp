@@ -1,5 +1,8 @@
 #include "kxlib/raster/ovimg_tiles.h"
 
+#include "kxlib/raster/kernel_table.h"
+#include "kxlib/raster/scratch.h"
+
 #include <algorithm>
 #include <cstring>
 #include <memory>
@@ -10,49 +13,29 @@ namespace {
 using u8 = std::uint8_t;
 using u16 = std::uint16_t;
 
-struct FREE {
-    void operator()(ZSTD_CCtx* context) const { ZSTD_freeCCtx(context); }
-    void operator()(ZSTD_DCtx* context) const { ZSTD_freeDCtx(context); }
-};
-
-// Grows, and keeps its bytes between two calls of a thread.
-class BUFFER {
-public:
-    u8* bytes(std::size_t size)
-    {
-        if (size > size_) {
-            bytes_ = std::make_unique_for_overwrite<u8[]>(size);
-            size_ = size;
-        }
-        return bytes_.get();
-    }
-
-private:
-    std::unique_ptr<u8[]> bytes_;
-    std::size_t size_ = 0;
-};
-
-struct THREAD {
-    std::unique_ptr<ZSTD_CCtx, FREE> packer{ZSTD_createCCtx()};
-    std::unique_ptr<ZSTD_DCtx, FREE> unpacker{ZSTD_createDCtx()};
-    BUFFER plain, packed;
-};
-THREAD& thread()
+// One of each for a thread.
+template <class Context, Context* (*create)(), std::size_t (*destroy)(Context*)> Context* context()
 {
-    static thread_local THREAD own;
-    return own;
+    static thread_local std::unique_ptr<Context, decltype(destroy)> own(nullptr, destroy);
+    if (!own) own.reset(create());
+    if (!own) throw std::bad_alloc();
+    return own.get();
 }
 
-bool same(const u8* bytes, std::size_t size, std::size_t sample) { return std::memcmp(bytes, bytes + sample, size - sample) == 0; }
-
-bool constant(const OVIMGWINDOW& window, unsigned bits)
+// The length in `packed`; 0 when that would be more than `most`.
+std::size_t compress(const u8* from, std::size_t size, int level, u8* packed, std::size_t most)
 {
-    const std::size_t sample = bits / 8, line = window.width * sample;
-    for (unsigned y = 0; y < window.height; ++y) {
-        const u8* at = window.first + y * window.stride;
-        if (std::memcmp(at, window.first, sample) != 0 || !same(at, line, sample)) return false;
-    }
-    return true;
+    const std::size_t length = ZSTD_compressCCtx(context<ZSTD_CCtx, ZSTD_createCCtx, ZSTD_freeCCtx>(), packed, most, from, size, level);
+    return ZSTD_isError(length) ? 0 : length;
+}
+
+std::optional<unsigned> constantOf(const u8* samples, std::size_t size, unsigned bits)
+{
+    const std::size_t sample = (bits + 7) / 8;
+    if (std::memcmp(samples, samples + sample, size - sample) != 0) return std::nullopt;
+    if (bits == 16) return *reinterpret_cast<const u16*>(samples);
+    if (bits == 8) return *samples;
+    return *samples == 0 || *samples == 0xFF ? std::optional<unsigned>(*samples & 1) : std::nullopt;
 }
 
 template <class Sample> void differences(const u8* from, u8* to, unsigned width)
@@ -96,74 +79,63 @@ void repeatLastBit(u8* line, unsigned from, unsigned to)
     std::memset(line + (from + 7) / 8, last, to / 8 - (from + 7) / 8);
 }
 
-} // namespace
-
-std::span<const u8> ovimgPack(const OVIMGWINDOW& window, const OVIMGLEVEL& level, unsigned bits, unsigned compression, OVIMGTILE& tile)
+void pad(const OVIMGPIXELS& pixels, const OVIMGLEVEL& level, unsigned bits)
 {
-    const std::size_t line = level.lineBytes(bits), size = level.tileBytes(bits);
-    if (bits > 1 && constant(window, bits)) {
-        tile.coding = OVIMGTILE::CONSTANT;
-        tile.place = bits == 8 ? *window.first : *reinterpret_cast<const u16*>(window.first);
-        return {};
-    }
-    THREAD& own = thread();
-    u8* const plain = own.plain.bytes(2 * size);       // and a second half for the differences
-    for (unsigned y = 0; y < level.tile_height; ++y) {
-        u8* to = plain + y * line;
-        if (y >= window.height) {
-            std::memcpy(to, to - line, line);
-            continue;
-        }
-        std::memcpy(to, window.first + y * window.stride, (std::size_t{window.width} * bits + 7) / 8);
-        if (window.width == level.tile_width) continue;
-        if (bits == 1) repeatLastBit(to, window.width, level.tile_width);
-        else if (bits == 8) repeatLast<u8>(to, window.width, level.tile_width);
-        else repeatLast<u16>(to, window.width, level.tile_width);
-    }
-    if (bits == 1 && (plain[0] == 0 || plain[0] == 0xFF) && same(plain, size, 1)) {
-        tile.coding = OVIMGTILE::CONSTANT;
-        tile.place = plain[0] & 1;
-        return {};
-    }
-
-    const bool quick = compression == OVIMG_COMPRESS_QUICK;
-    const u8* source = plain;
-    tile.coding = OVIMGTILE::PACKED;
-    if (bits > 1 && !quick) {
-        tile.coding = OVIMGTILE::PACKED_DIFFERENCES;
-        source = plain + size;
-        for (unsigned y = 0; y < level.tile_height; ++y)
-            bits == 8 ? differences<u8>(plain + y * line, plain + size + y * line, level.tile_width)
-                      : differences<u16>(plain + y * line, plain + size + y * line, level.tile_width);
-    }
-    const std::size_t most = ZSTD_compressBound(size);
-    u8* const packed = own.packed.bytes(most);
-    const std::size_t length = ZSTD_compressCCtx(own.packer.get(), packed, most, source, size, quick ? -3 : 1);
-    if (ZSTD_isError(length) || length >= size) {
-        tile.coding = OVIMGTILE::RAW;
-        return {plain, size};
-    }
-    return {packed, length};
+    const std::size_t line = level.lineBytes(bits);
+    const auto repeat = bits == 1 ? repeatLastBit : bits == 8 ? repeatLast<u8> : repeatLast<u16>;
+    if (pixels.width < level.tile_width)
+        for (unsigned y = 0; y < pixels.height; ++y) repeat(pixels.samples + y * line, pixels.width, level.tile_width);
+    for (unsigned y = pixels.height; y < level.tile_height; ++y) std::memcpy(pixels.samples + y * line, pixels.samples + (y - 1) * line, line);
 }
 
-int ovimgUnpack(std::span<const u8> packed, const OVIMGTILE& tile, const OVIMGLEVEL& level, unsigned bits, u8* to, std::size_t stride)
+} // namespace
+
+std::span<const u8> ovimgPack(const OVIMGPIXELS& pixels, const OVIMGLEVEL& level, unsigned bits, unsigned compression, u8* packed, OVIMGTILE& tile)
 {
     const std::size_t line = level.lineBytes(bits), size = level.tileBytes(bits);
-    if (tile.coding == OVIMGTILE::CONSTANT) {
-        for (unsigned y = 0; y < level.tile_height; ++y, to += stride)
-            if (bits == 16) std::fill_n(reinterpret_cast<u16*>(to), level.tile_width, static_cast<u16>(tile.place));
-            else std::memset(to, bits == 1 ? -static_cast<int>(tile.place) : static_cast<int>(tile.place), line);
-        return 0;
+    pad(pixels, level, bits);
+    if (const auto constant = constantOf(pixels.samples, size, bits)) {
+        tile = {.place = *constant, .coding = OVIMGTILE::CONSTANT};
+        return {};
     }
-    const u8* plain = packed.data();
-    if (tile.coding != OVIMGTILE::RAW) {
-        THREAD& own = thread();
-        u8* const target = own.plain.bytes(size);
-        if (ZSTD_decompressDCtx(own.unpacker.get(), target, size, packed.data(), packed.size()) != size) return -1;
-        if (tile.coding == OVIMGTILE::PACKED_DIFFERENCES)
-            bits == 8 ? sums<u8>(target, line, level.tile_width, level.tile_height) : sums<u16>(target, line, level.tile_width, level.tile_height);
-        plain = target;
+    const bool quick = compression == OVIMG_COMPRESS_QUICK;
+    SCRATCH scratch;
+    u8* source = pixels.samples;
+    tile = {.coding = OVIMGTILE::PACKED};
+    if (bits > 1 && !quick) {
+        tile.coding = OVIMGTILE::PACKED_DIFFERENCES;
+        source = scratch.bytes(size);
+        for (std::size_t at = 0; at < size; at += line) (bits == 8 ? differences<u8> : differences<u16>)(pixels.samples + at, source + at, level.tile_width);
     }
-    for (unsigned y = 0; y < level.tile_height; ++y) std::memcpy(to + y * stride, plain + y * line, line);
+    tile.length = static_cast<std::uint32_t>(compress(source, size, quick ? -3 : 1, packed, size - 1));
+    if (tile.length) return {packed, tile.length};
+    tile = {.length = static_cast<std::uint32_t>(size), .coding = OVIMGTILE::RAW};
+    return {pixels.samples, size};
+}
+
+int ovimgUnpack(const OVIMGFILE& file, const OVIMGTILE& tile, const OVIMGLEVEL& level, unsigned bits, u8* samples)
+{
+    const std::size_t size = level.tileBytes(bits);
+    if (tile.coding == OVIMGTILE::RAW) return file.read(tile.place, samples, size);
+    if (tile.length > ZSTD_compressBound(size)) return -1;
+    SCRATCH scratch;
+    u8* const packed = scratch.bytes(tile.length);
+    if (file.read(tile.place, packed, tile.length) != 0) return -1;
+    if (ZSTD_decompressDCtx(context<ZSTD_DCtx, ZSTD_createDCtx, ZSTD_freeDCtx>(), samples, size, packed, tile.length) != size) return -1;
+    if (tile.coding == OVIMGTILE::PACKED_DIFFERENCES) (bits == 8 ? sums<u8> : sums<u16>)(samples, level.lineBytes(bits), level.tile_width, level.tile_height);
     return 0;
+}
+
+void ovimgHalve(const u8* above, const u8* below, u8* to, unsigned width, unsigned bits)
+{
+    const unsigned pairs = width / 2, last = width - 1;
+    if (bits == 8) {
+        kxKernels.halve(above, below, to, pairs);
+        if (width % 2) to[pairs] = static_cast<u8>((above[last] + below[last] + 1) / 2);
+        return;
+    }
+    const u16 *__restrict a = reinterpret_cast<const u16*>(above), *__restrict b = reinterpret_cast<const u16*>(below);
+    u16* __restrict means = reinterpret_cast<u16*>(to);
+    for (std::size_t x = 0; x < pairs; ++x) means[x] = static_cast<u16>((a[2 * x] + a[2 * x + 1] + b[2 * x] + b[2 * x + 1] + 2) / 4);
+    if (width % 2) means[pairs] = static_cast<u16>((a[last] + b[last] + 1) / 2);
 }

@@ -3,15 +3,18 @@
 
 #include "kxlib/raster/ovimg_format.h"
 
-// Samples of one plane within a block of lines; `stride` bytes from line to line.
-struct OVIMGWINDOW {
-    const std::uint8_t* first = nullptr;
-    std::size_t stride = 0;
-    unsigned width = 0, height = 0;    // samples and lines present; the tile's rest repeats the last ones
+// The samples of a tile, line after line at its full width, of which so many are part of the picture.
+struct OVIMGPIXELS {
+    std::uint8_t* samples = nullptr;
+    unsigned width = 0, height = 0;
 };
 
-// The packed bytes belong to the thread and last until its next call; place and length are not set.
-std::span<const std::uint8_t> ovimgPack(const OVIMGWINDOW&, const OVIMGLEVEL&, unsigned bits, unsigned compression, OVIMGTILE&);
+// Pads the samples to the full tile and sets coding and length, or a constant's value. Gives the bytes to store: the samples
+// themselves, or the start of `packed`, which has room for a tile.
+std::span<const std::uint8_t> ovimgPack(const OVIMGPIXELS&, const OVIMGLEVEL&, unsigned bits, unsigned compression, std::uint8_t* packed, OVIMGTILE&);
 
-// The whole tile, `stride` bytes from line to line. -1: it does not unpack to exactly its size.
-int ovimgUnpack(std::span<const std::uint8_t> packed, const OVIMGTILE&, const OVIMGLEVEL&, unsigned bits, std::uint8_t* to, std::size_t stride);
+// The samples of a tile that has data in the file. -1: it can't be read, or does not unpack to exactly its size.
+int ovimgUnpack(const OVIMGFILE&, const OVIMGTILE&, const OVIMGLEVEL&, unsigned bits, std::uint8_t* samples);
+
+// The means of 2 x 2 samples of two lines that are `width` wide; an odd last column stands for itself. 8 or 16 bits.
+void ovimgHalve(const std::uint8_t* above, const std::uint8_t* below, std::uint8_t* to, unsigned width, unsigned bits);

@@ -6,80 +6,176 @@
 #include <cstring>
 
 namespace {
-constexpr std::size_t most_waiting = 64U << 20;        // bytes; a single row may have more
+
+using u8 = std::uint8_t;
+
+constexpr std::size_t most_waiting = 48U << 20;        // bytes of samples; a single row may have more
+constexpr std::size_t most_rows = 6;                   // enough to keep the cores busy, and few enough for their cache
+constexpr unsigned tiles_a_task = 4;
+
+bool allAre(u8 byte, const u8* bytes, std::size_t count) { return bytes[0] == byte && std::memcmp(bytes, bytes + 1, count - 1) == 0; }
+
+} // namespace
+
+// A row of tiles, by planes and then columns.
+struct OVIMGWRITER::ROW {
+    ROW(OVIMGLEVEL& level, unsigned bits, unsigned planes)
+        : level(level), count(level.columns() * planes), tile_bytes(level.tileBytes(bits)),
+          memory(std::make_unique_for_overwrite<u8[]>(2 * tile_bytes * count)), blank(count), stored(count) {}
+
+    u8* samples(unsigned tile) const { return memory.get() + tile * tile_bytes; }
+    u8* packed(unsigned tile) const { return samples(count + tile); }
+    unsigned left(unsigned tile) const { return tile % level.columns() * level.tile_width; }
+    unsigned width(unsigned tile) const { return std::min(level.tile_width, level.width - left(tile)); }
+    OVIMGTILE& entry(unsigned tile) const { return level.tiles[std::size_t{number} * count + tile]; }
+    unsigned height() const { return std::min(level.tile_height, level.height - number * level.tile_height); }
+
+    OVIMGLEVEL& level;
+    const unsigned count;                              // of tiles
+    const std::size_t tile_bytes;
+    const std::unique_ptr<u8[]> memory;
+    unsigned number = 0, lines = 0;
+    std::vector<std::optional<u8>> blank;              // a tile with nothing but 0 or 255 so far has no samples yet
+    ROW* smaller = nullptr;                            // the row that this one fills half of
+    std::vector<std::span<const u8>> stored;           // what goes into the file
+    std::atomic<unsigned> taken = 0, done = 0;         // tiles
+    KXTASKGROUP tasks;                                 // last: it waits for them
+};
+
+OVIMGWRITER::OVIMGWRITER(OVIMGFILE& file, std::span<OVIMGLEVEL> levels, const OVIMGHEADER& header)
+    : file_(file), bits_(header.bits), planes_(OVIMG_Planes(header)), compression_(header.compression), levels_(levels.size())
+{
+    for (std::size_t i = 0; i < levels.size(); ++i) levels_[i].tiles = &levels[i];
+    const std::size_t row_bytes = levels[0].tileBytes(bits_) * levels[0].columns() * planes_;
+    levels_[0].most_packing = std::clamp<std::size_t>(most_waiting / row_bytes, 1, most_rows);
 }
 
-OVIMGLEVELWRITER::OVIMGLEVELWRITER(OVIMGFILE& file, OVIMGLEVEL& level, const OVIMGHEADER& header)
-    : file_(file), level_(level), bits_(header.bits), planes_(OVIMG_Planes(header)), compression_(header.compression),
-      plane_((std::size_t{level.width} * bits_ + 7) / 8), line_(plane_ * planes_)
+OVIMGWRITER::~OVIMGWRITER()
 {
+    for (LEVEL& level : levels_) level.packing.clear();        // their tasks write to rows of the next level
 }
 
-OVIMGLEVELWRITER::ROW* OVIMGLEVELWRITER::freeRow()
+OVIMGWRITER::ROW& OVIMGWRITER::beginRow(std::size_t level, unsigned number)
 {
-    const std::size_t size = line_ * level_.tile_height, packed = level_.tileBytes(bits_) * level_.columns() * planes_;
-    auto found = std::find_if(rows_.begin(), rows_.end(), [](const std::unique_ptr<ROW>& row) { return !row->busy.load(std::memory_order_acquire); });
-    if (found == rows_.end() && !rows_.empty() && (rows_.size() + 1) * (size + packed) > most_waiting) {
-        tasks_.wait();
-        found = rows_.begin();
-    }
-    if (found == rows_.end()) {
-        auto row = std::make_unique<ROW>();
-        row->pixels = std::make_unique_for_overwrite<std::uint8_t[]>(size);
-        row->packed = std::make_unique_for_overwrite<std::uint8_t[]>(packed);
-        found = rows_.insert(rows_.end(), std::move(row));
-    }
-    (*found)->lines = 0;
-    return found->get();
+    LEVEL& own = levels_[level];
+    while (own.packing.size() > own.most_packing) endOldestRow(level);
+    if (own.spare.empty()) own.spare.push_back(std::make_unique<ROW>(*own.tiles, bits_, planes_));
+    ROW& row = *own.filling.emplace_back(std::move(own.spare.back()));
+    own.spare.pop_back();
+    row.number = number;
+    row.lines = level ? row.height() : 0;
+    row.smaller = nullptr;
+    return row;
 }
 
-void OVIMGLEVELWRITER::packTile(ROW& row, unsigned number, unsigned plane, unsigned column)
+void OVIMGWRITER::write(const u8* lines, unsigned count)
 {
-    const unsigned x = column * level_.tile_width;
-    const OVIMGWINDOW window{row.pixels.get() + plane * plane_ + std::size_t{x} * bits_ / 8, line_, std::min(level_.tile_width, level_.width - x), row.lines};
-    OVIMGTILE& tile = level_.tiles[level_.index(number, plane, column, planes_)];
-    tile = {};
-    if (const auto packed = ovimgPack(window, level_, bits_, compression_, tile); !packed.empty()) {
-        tile.place = row.size.fetch_add(packed.size(), std::memory_order_relaxed);
-        tile.length = static_cast<std::uint32_t>(packed.size());
-        std::memcpy(row.packed.get() + tile.place, packed.data(), packed.size());
-    }
-    if (row.waiting.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
-    const std::uint64_t place = row.size ? file_.append(row.packed.get(), row.size) : 0;
-    const auto first = level_.tiles.begin() + static_cast<std::ptrdiff_t>(level_.index(number, 0, 0, planes_));
-    std::for_each(first, first + level_.columns() * planes_, [&](OVIMGTILE& each) {
-        if (each.coding >= OVIMGTILE::RAW) each.place += place;
-    });
-    row.busy.store(false, std::memory_order_release);
-}
-
-void OVIMGLEVELWRITER::pack(ROW& row, unsigned number)
-{
-    row.busy = true;
-    row.size = 0;
-    row.waiting = level_.columns() * planes_;
-    for (unsigned plane = 0; plane < planes_; ++plane)
-        for (unsigned column = 0; column < level_.columns(); ++column) tasks_.run([this, &row, number, plane, column] { packTile(row, number, plane, column); });
-}
-
-void OVIMGLEVELWRITER::write(const std::uint8_t* lines, unsigned count)
-{
+    LEVEL& first = levels_[0];
+    OVIMGLEVEL& level = *first.tiles;
+    const std::size_t line_bytes = (std::size_t{level.width} * bits_ + 7) / 8 * planes_;
     while (count) {
-        if (!row_) row_ = freeRow();
-        const unsigned now = std::min(count, level_.tile_height - row_->lines);
-        std::memcpy(row_->pixels.get() + row_->lines * line_, lines, now * line_);
-        row_->lines += now;
-        level_.lines += now;
-        lines += now * line_;
+        ROW& row = first.filling.empty() ? beginRow(0, level.lines / level.tile_height) : *first.filling.front();
+        const unsigned now = std::min(count, row.height() - row.lines);
+        take(row, lines, now);
+        level.lines += now;
+        lines += now * line_bytes;
         count -= now;
-        if (row_->lines < level_.tile_height) return;
-        pack(*row_, (level_.lines - 1) / level_.tile_height);
-        row_ = nullptr;
+        if (row.lines == row.height()) startFullRow(0);
     }
 }
 
-void OVIMGLEVELWRITER::flush()
+void OVIMGWRITER::take(ROW& row, const u8* lines, unsigned count)
 {
-    if (row_) pack(*row_, (level_.lines - 1) / level_.tile_height);
-    tasks_.wait();
+    const std::size_t plane_bytes = (std::size_t{row.level.width} * bits_ + 7) / 8, tile_line = row.level.lineBytes(bits_);
+    for (; count; --count, ++row.lines)
+        for (unsigned plane = 0, tile = 0; plane < planes_; ++plane, lines += plane_bytes)
+            for (std::size_t at = 0; at < plane_bytes; at += tile_line, ++tile) {
+                const u8* const from = lines + at;
+                const std::size_t bytes = std::min(tile_line, plane_bytes - at);
+                std::optional<u8>& blank = row.blank[tile];
+                if (row.lines == 0) blank = *from ? 0xFF : 0;
+                if (blank) {
+                    if (allAre(*blank, from, bytes)) continue;
+                    std::memset(row.samples(tile), *blank, row.lines * tile_line);
+                    blank.reset();
+                }
+                std::memcpy(row.samples(tile) + row.lines * tile_line, from, bytes);
+            }
+}
+
+void OVIMGWRITER::startFullRow(std::size_t level)
+{
+    LEVEL& own = levels_[level];
+    ROW& row = *own.filling.front();
+    if (level + 1 < levels_.size()) row.smaller = row.number % 2 ? levels_[level + 1].filling.back().get() : &beginRow(level + 1, row.number / 2);
+    own.packing.push_back(std::move(own.filling.front()));
+    own.filling.pop_front();
+    if (level) own.tiles->lines += row.lines;
+    start(row);
+}
+
+// A row of the next level is full when the lower of its two has ended.
+void OVIMGWRITER::endOldestRow(std::size_t level)
+{
+    LEVEL& own = levels_[level];
+    ROW& row = *own.packing.front();
+    row.tasks.wait();
+    own.spare.push_back(std::move(own.packing.front()));
+    own.packing.pop_front();
+    if (row.smaller && (row.number % 2 || row.number + 1 == row.level.rows())) startFullRow(level + 1);
+}
+
+void OVIMGWRITER::flush()
+{
+    for (std::size_t level = 0; level < levels_.size(); ++level)
+        while (!levels_[level].packing.empty()) endOldestRow(level);
+    if (levels_[0].filling.empty()) return;
+    ROW& begun = *levels_[0].filling.front();          // it is written again when it is full
+    start(begun);
+    begun.tasks.wait();
+}
+
+void OVIMGWRITER::start(ROW& row)
+{
+    row.taken = row.done = 0;
+    const auto with_samples = static_cast<unsigned>(std::count(row.blank.begin(), row.blank.end(), std::nullopt));
+    for (unsigned task = 0; task <= with_samples / tiles_a_task; ++task) row.tasks.run([this, &row] { packTiles(row); });
+}
+
+void OVIMGWRITER::packTiles(ROW& row)
+{
+    for (unsigned tile; (tile = row.taken++) < row.count;) {
+        if (row.smaller) halveTile(row, tile);
+        if (const std::optional<u8> blank = row.blank[tile]) {
+            row.entry(tile) = {.place = *blank ? (1U << bits_) - 1 : 0, .coding = OVIMGTILE::CONSTANT};
+            row.stored[tile] = {};
+        } else {
+            row.stored[tile] = ovimgPack({row.samples(tile), row.width(tile), row.lines}, row.level, bits_, compression_, row.packed(tile), row.entry(tile));
+        }
+        if (++row.done == row.count) store(row);
+    }
+}
+
+void OVIMGWRITER::halveTile(const ROW& row, unsigned tile) const
+{
+    const OVIMGLEVEL& half = row.smaller->level;
+    const unsigned x = row.left(tile) / 2, y = row.number % 2 * half.tile_height / 2, width = row.width(tile);
+    const unsigned plane = tile / row.level.columns(), sample_bytes = bits_ / 8;
+    const std::size_t from_line = row.level.lineBytes(bits_), to_line = half.lineBytes(bits_);
+    u8* to = row.smaller->samples(plane * half.columns() + x / half.tile_width) + y * to_line + x % half.tile_width * sample_bytes;
+    for (unsigned line = 0; line < row.lines; line += 2, to += to_line) {
+        const u8* const above = row.samples(tile) + line * from_line;
+        if (row.blank[tile]) std::memset(to, *row.blank[tile], (width + 1) / 2 * sample_bytes);
+        else ovimgHalve(above, line + 1 < row.lines ? above + from_line : above, to, width, bits_);
+    }
+}
+
+void OVIMGWRITER::store(ROW& row)
+{
+    std::uint64_t place = file_.append(row.stored);
+    for (unsigned tile = 0; tile < row.count; ++tile) {
+        if (row.stored[tile].empty()) continue;
+        row.entry(tile).place = place;
+        place += row.stored[tile].size();
+    }
 }

@@ -3,33 +3,40 @@
 #include "kxlib/raster/ovimg_format.h"
 #include "kxlib/threads/parallel.h"
 
+#include <deque>
 #include <memory>
 
-// Writes the lines of one level. Full rows of tiles are packed on other threads. Who packs a row's last tile writes them
-// all: single tiles would keep the cores waiting for the file.
-class OVIMGLEVELWRITER {
+// Writes the lines of one level, and makes the smaller ones from its tiles while those are in a core's cache. For one thread;
+// full rows of tiles are packed on others. Who packs a row's last tile writes them all: single tiles would keep the cores
+// waiting for the file.
+class OVIMGWRITER {
 public:
-    OVIMGLEVELWRITER(OVIMGFILE& file, OVIMGLEVEL& level, const OVIMGHEADER& header);
+    // The first level gets the lines. File and levels are borrowed; the levels' tiles are set when a flush has returned.
+    OVIMGWRITER(OVIMGFILE&, std::span<OVIMGLEVEL> levels, const OVIMGHEADER&);
+    ~OVIMGWRITER();
     void write(const std::uint8_t* lines, unsigned count);      // copied
-    void flush();                                               // afterwards all lines have their tiles
+    void flush();                // all lines so far have their tiles; after the last line those of the smaller levels too
 
 private:
-    struct ROW {
-        std::unique_ptr<std::uint8_t[]> pixels, packed;
-        unsigned lines = 0;
-        std::atomic<unsigned> waiting = 0;                      // tiles
-        std::atomic<std::size_t> size = 0;                      // of what is packed
-        std::atomic<bool> busy = false;
+    struct ROW;
+    struct LEVEL {
+        OVIMGLEVEL* tiles = nullptr;
+        std::size_t most_packing = 1;
+        std::deque<std::unique_ptr<ROW>> filling, packing;      // from the top down
+        std::vector<std::unique_ptr<ROW>> spare;
     };
-    ROW* freeRow();
-    void pack(ROW&, unsigned number);
-    void packTile(ROW&, unsigned number, unsigned plane, unsigned column);
+    ROW& beginRow(std::size_t level, unsigned number);
+    void take(ROW&, const std::uint8_t* lines, unsigned count);
+    void startFullRow(std::size_t level);
+    void endOldestRow(std::size_t level);
+    void start(ROW&);
+
+    // On any thread.
+    void packTiles(ROW&);
+    void halveTile(const ROW&, unsigned tile) const;
+    void store(ROW&);
 
     OVIMGFILE& file_;
-    OVIMGLEVEL& level_;
     const unsigned bits_, planes_, compression_;
-    const std::size_t plane_, line_;                            // bytes
-    std::vector<std::unique_ptr<ROW>> rows_;
-    ROW* row_ = nullptr;                                        // that is being filled
-    KXTASKGROUP tasks_;
+    std::vector<LEVEL> levels_;
 };

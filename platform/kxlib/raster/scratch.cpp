@@ -2,11 +2,12 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 #include <vector>
 
 namespace {
 
-constexpr std::size_t alignment = 64;
+constexpr std::size_t alignment = 64, smallest_block = 256U << 10;
 
 struct BLOCK {
     std::uint8_t* memory;
@@ -25,7 +26,7 @@ public:
             ++block;
             used = 0;
         }
-        if (block == blocks_.size()) add(std::max(size, std::size_t{256} << 10));
+        if (block == blocks_.size()) add(std::max(size, std::exchange(least_, smallest_block)));
         std::uint8_t* memory = blocks_[block].memory + used;
         used += size;
         return memory;
@@ -36,10 +37,9 @@ public:
         block = to_block;
         used = to_used;
         if (block || used || blocks_.size() < 2) return;
-        std::size_t all = 0;
-        for (const BLOCK& each : blocks_) all += each.size;
+        least_ = 0;                        // made by the next one who takes: a destructor can't fail
+        for (const BLOCK& each : blocks_) least_ += each.size;
         release();
-        add(all);
     }
 
     std::size_t block = 0, used = 0;
@@ -57,6 +57,7 @@ private:
     }
 
     std::vector<BLOCK> blocks_;
+    std::size_t least_ = smallest_block;       // bytes of the next block
 };
 
 thread_local STACK stack;
