@@ -1,222 +1,284 @@
 // Servers and render nodes, several of them on this machine.
-#include "installation.h"
+#include "cluster.h"
 
-#include "programs/kxclient/connection.h"
-#include "kxlib/items/client.h"
-#include "kxlib/system/crypto.h"
-#include "shared/daemon/rpc_service.h"
+#include "kxlib/colour/colours.h"
 
-#include <algorithm>
 #include <csignal>
 #include <fstream>
 #include <gtest/gtest.h>
-#include <memory>
 #include <sys/mount.h>
 
 namespace fs = std::filesystem;
-using namespace std::chrono_literals;
 
 namespace {
 
-// The ready-made printer. The server itself works last, and without slots of its own it leaves all work to its nodes.
-std::string items(const std::vector<const INSTALLATION*>& nodes, int own_slots = 0)
+void worksOnAJob(const INSTALLATION& node)
 {
-    std::string list = R"({"host": "localhost", "node_flags": 31})";
-    for (const INSTALLATION* const node : nodes)
-        list += R"(, {"product": "Kelvaro Orvane Cluster Node", "node_name": "node", "host": "127.0.0.1", "cpus": 2, "image_limit": 2, "render_limit": 2, "node_flags": 7, "port": )" +
-                std::to_string(node->port + 3) + "}";
-    std::string text = contentOf(fs::path(KX_SOURCE) / "install/defaults/items.json");
-    const std::string slots = std::to_string(own_slots);
-    const std::string settings = R"("image_slots": 2, "render_slots": 2)";
-    text.replace(text.find(settings), settings.size(), R"("image_slots": )" + slots + R"(, "render_slots": )" + slots);
-    return text.insert(text.rfind(']'), R"(, {"class": "PRODUCTINFO", "name": "SlaveConfig", "item": [)" + list + "]}");
+    ASSERT_TRUE(waitUntil([&] { return !fs::is_empty(node.root / "raster"); }));
 }
 
-// A document with a page for each text of drawing commands.
-std::string document(const std::vector<std::string>& pages, int size = 200)
+void useCurve(const INSTALLATION& server, int percent)
 {
-    std::string text = "%PDF-1.4\n", kids;
-    std::vector<std::size_t> offsets;
-    const auto object = [&](const std::string& content) {
-        offsets.push_back(text.size());
-        text += std::to_string(offsets.size()) + " 0 obj\n" + content + "\nendobj\n";
-    };
-    for (std::size_t i = 0; i < pages.size(); ++i) kids += std::to_string(3 + 2 * i) + " 0 R ";
-    object("<</Type/Catalog/Pages 2 0 R>>");
-    object("<</Type/Pages/Count " + std::to_string(pages.size()) + "/Kids[" + kids + "]>>");
-    for (std::size_t i = 0; i < pages.size(); ++i) {
-        const std::string edge = std::to_string(size);
-        object("<</Type/Page/Parent 2 0 R/MediaBox[0 0 " + edge + ' ' + edge + "]/Contents " + std::to_string(4 + 2 * i) + " 0 R>>");
-        object("<</Length " + std::to_string(pages[i].size()) + ">>stream\n" + pages[i] + "\nendstream");
-    }
-    const std::size_t table = text.size();
-    text += "xref\n0 " + std::to_string(offsets.size() + 1) + "\n0000000000 65535 f \n";
-    for (const std::size_t offset : offsets) {
-        char line[24];
-        std::snprintf(line, sizeof line, "%010zu 00000 n \n", offset);
-        text += line;
-    }
-    return text + "trailer<</Size " + std::to_string(offsets.size() + 1) + "/Root 1 0 R>>\nstartxref\n" + std::to_string(table) + "\n%%EOF\n";
+    KXDOTGAINCURVE curve;
+    for (int tone = 0; tone < 256; ++tone) curve.table.push_back(static_cast<std::uint8_t>(tone * percent / 100));
+    const KXKEY_ELEMENT key = add<TYPE_KXDOTGAINCURVE>(server, "Curve", curve);
+    change<TYPE_PAGESETUP>(server, [&](PAGESETUP& setup) { setup.dotgain_magenta_key = key; });
 }
 
-// Pages of 10,000 x 10,000 pixels, each with a bar of its own width: enough work to be interrupted.
-std::string longDocument(int pages)
+void useLogo(const INSTALLATION& server, const std::string& pixels)
 {
-    std::vector<std::string> bars;
-    for (int i = 1; i <= pages; ++i) bars.push_back("0 1 0 0 k 10 10 " + std::to_string(100 * i) + " 50 re f");
-    return document(bars, 1200);
+    std::ofstream(server.root / "logo.ppm") << "P3 2 1 255 " << pixels << '\n';
+    change<TYPE_PAGESETUP>(server, [&](PAGESETUP& setup) {
+        setup.options2 |= OPTION2_LOGO;
+        setup.logo = LOGO{.path = server.root / "logo.ppm", .x = 1, .y = 1, .width = 0.5, .height = 0.25};
+    });
 }
 
-std::vector<std::string> prints(const INSTALLATION& server)
+void useTweaks(const INSTALLATION& server)
 {
-    std::vector<std::string> contents;
-    std::error_code error;
-    for (const auto& entry : fs::directory_iterator(server.root / "prints", error))
-        if (entry.path().extension() == ".ep2") contents.push_back(contentOf(entry));
-    std::ranges::sort(contents);
-    return contents;
+    ICCTWEAKSET tweaks{.source_profile = "match/cmyk.icc", .destination_profile = "printers/printer.icc"};
+    tweaks.tweaks.fill({.lightness = 8});
+    const KXKEY_ELEMENT key = add<TYPE_ICCTWEAKSET>(server, "Lighter", tweaks);
+    change<TYPE_MEDIASETUP>(server, [&](MEDIASETUP& media) { media.icc_tweak_key = key; });
 }
 
-// Hands a document in and gives the number of its job.
-unsigned print(const INSTALLATION& server, const std::string& content)
+void useChart(const INSTALLATION& server)
 {
-    const std::string name = "poster.pdf";             // print data may hold it
-    std::ofstream(server.root / name) << content;
-    SERVERCONNECTION connection("localhost", server.port);
-    const auto pagesetup = connection.askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP})}).at(0);
-    const INTVALUE job = connection.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, {PACKETITEM::make<TYPE_JOBREQUEST>({.pagesetup_key = pagesetup.key, .name = name})}, server.root / name);
-    return static_cast<unsigned>(job.value);
+    const CALCHECKCHART chart{.name = "Greys", .patches = {{.name = "Grey", .flags = COLOUR_LAB, .L = 50}}};
+    const KXKEY_ELEMENT key = add<TYPE_CALCHECKCHART>(server, chart.name, chart);
+    change<TYPE_PAGESETUP>(server, [&](PAGESETUP& setup) {
+        setup.options2 |= OPTION2_CALCHECK_CHART;
+        setup.chart_key = key;
+        setup.measuring_file_name = "test_instrument.so";
+    });
 }
 
-// What a server without nodes prints of a document.
-std::vector<std::string> printedAlone(const std::string& content)
+void useTicket(const INSTALLATION& server)
 {
-    INSTALLATION alone(items({}, 2));
-    alone.start();
-    print(alone, content);
-    waitUntil([&] { return alone.client("jobs").find("done") != std::string::npos && alone.client("jobs image").empty() && alone.client("jobs render").empty() && alone.client("jobs print").empty(); });
-    EXPECT_EQ(alone.end(SIGTERM), 0);
-    return prints(alone);
+    const JOBTICKET ticket{.press_profile = "match/cmyk.icc", .rgb_profile = "monitors/sRGB.icc", .options2 = OPTION2_COLOUR_MANAGEMENT};
+    const KXKEY_ELEMENT key = add<TYPE_JOBTICKET>(server, "Plain", ticket);
+    change<TYPE_PAGESETUP>(server, [&](PAGESETUP& setup) { setup.jobticket_key = key; });
 }
 
-bool logged(const INSTALLATION& daemon, const std::string& text)
+void useSheets(const INSTALLATION& server)
 {
-    return waitUntil([&] { return daemon.log().find(text) != std::string::npos; });
+    change<TYPE_MEDIASETUP>(server, [](MEDIASETUP& media) { media.sheet_width = media.sheet_height = 8; });
+    change<TYPE_PAGESETUP>(server, [](PAGESETUP& setup) {
+        setup.options3 |= OPTION3_NESTING;
+        setup.copies = 2;
+    });
+}
+
+// Screen printing takes one size of dot.
+void usePlates(const INSTALLATION& server)
+{
+    PAPERPROFILE profile{.driver_file_name = "drv-epson-sc-p9500.so", .colourspace = CS_CMYK, .x_resolution = 600, .y_resolution = 600};
+    for (const BANDTYPE ink : {BAND_BLACK, BAND_CYAN, BAND_MAGENTA, BAND_YELLOW})
+        profile.bands.push_back({.bits = 2, .levels = 2, .tone_values = {0, 1}, .dot_values = {0, 3}, .band_type = ink});
+    const KXKEY_ELEMENT key = add<TYPE_PAPERPROFILE>(server, "Large dots", profile);
+    change<TYPE_MEDIASETUP>(server, [&](MEDIASETUP& media) { media.paper_profile_key = key; });
+    change<TYPE_PAGESETUP>(server, [](PAGESETUP& setup) { setup.options2 |= OPTION2_SCREENPRINT; });
+}
+
+void useNoPlates(const INSTALLATION& server)
+{
+    change<TYPE_MEDIASETUP>(server, [](MEDIASETUP& media) { media.paper_profile_key = {}; });
+    change<TYPE_PAGESETUP>(server, [](PAGESETUP& setup) { setup.options2 &= ~OPTION2_SCREENPRINT; });
 }
 
 }  // namespace
 
-TEST(Cluster, aNodePrintsTheSameBytesWithTheServersProfiles)
+// One change after the other, on a server with a node and on one without: the node never works with what it has had before.
+TEST(Cluster, aNodePrintsTheSameBytesWhateverIsChanged)
 {
-    const std::string poster = document({"0 1 0 0 k 10 10 100 50 re f 1 0 0 rg 30 90 80 80 re f", "1 0 0 0 k 10 10 100 50 re f"});
-    const std::vector<std::string> expected = printedAlone(poster);
-    ASSERT_EQ(expected.size(), 2u);
-
-    INSTALLATION node({}, "ovslave"), master(items({&node}));
+    const struct { const char* what; std::function<void(const INSTALLATION&)> change; } cases[] = {
+        {"a job for each plate", usePlates},           // first: their names hold the job's number, which is still the same on both
+        {"the server's profiles, not the node's", useNoPlates},
+        {"a curve", [](const INSTALLATION& server) { useCurve(server, 60); }},
+        {"a logo", [](const INSTALLATION& server) { useLogo(server, "255 0 0 0 0 255"); }},
+        {"another logo in the same file", [](const INSTALLATION& server) { useLogo(server, "0 255 0 0 0 255"); }},
+        {"tweaks, which name their profiles", useTweaks},
+        {"a check chart", useChart},
+        {"a job ticket", useTicket},
+        {"pages that share a sheet", useSheets},
+    };
+    INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}})), alone(itemsWith({}, 2));
     for (const char* const profile : {"match/cmyk.icc", "printers/printer.icc"})
         std::ofstream(node.root / "lib/icc" / profile) << "another one with the same name";
-    node.start();
+    for (const INSTALLATION* const daemon : {&node, &alone, &master}) {
+        fs::create_directories(daemon->root / "lib/readers");
+        fs::copy(fs::path(KX_TREE).parent_path() / "tests/lib/readers/test_instrument.so", daemon->root / "lib/readers");
+    }
+    switchOn(node);
+    alone.start();
     master.start();
-    print(master, poster);
-    EXPECT_TRUE(waitUntil([&] { return prints(master).size() == 2; }));
-    EXPECT_TRUE(prints(master) == expected);
+
+    PRINTS before;
+    for (const auto& c : cases) {
+        for (const INSTALLATION* const server : {&master, &alone}) {
+            c.change(*server);
+            print(*server, document({magenta_bar + " 1 0 0 rg 30 90 80 80 re f"}));
+        }
+        const PRINTS expected = takePrints(alone);
+        EXPECT_TRUE(!expected.empty() && expected != before) << c.what << " shows in the print";
+        EXPECT_TRUE(takePrints(master) == expected) << c.what;
+        before = expected;
+    }
+    EXPECT_TRUE(holdsNoFiles(node));
     EXPECT_EQ(master.end(SIGTERM), 0);
     EXPECT_EQ(node.end(SIGTERM), 0);
-    EXPECT_TRUE(fs::is_empty(node.root / "raster"));
-    EXPECT_TRUE(fs::is_empty(node.root / "spool"));
     EXPECT_TRUE(fs::is_empty(node.root / "lib/icc/_slave_icc_dir_"));
 }
 
-TEST(Cluster, whatALostNodeLeavesIsDoneElsewhere)
+TEST(Cluster, aNodeTellsTheServerManagerItsSteps)
 {
-    const std::string book = longDocument(4);
-    const std::vector<std::string> expected = printedAlone(book);
-    ASSERT_EQ(expected.size(), 4u);
+    const auto progress = [](const std::vector<std::string>& lines) {
+        std::string values;
+        for (const std::string& line : lines) {
+            if (line.starts_with("<progress = ")) values += line.substr(12, line.size() - 13) + ' ';
+            if (line.starts_with("<speed = ")) values += "speed ";
+        }
+        return values;
+    };
+    INSTALLATION node({}, "ovslave");
+    EXPECT_EQ(progress(node.start()), "0 1 2 3 4 4 5 7 8 9 speed 10 -1 ");
+    std::optional<PRODUCTINFO> answer;
+    waitUntil([&] { return (answer = KX_getProductInfo("127.0.0.1", node.port + 3, std::chrono::seconds(1))).has_value(); });
+    EXPECT_EQ(WEXITSTATUS(std::system((node.root / "bin/ovserver").c_str())), 1) << "the installation is the node's";
+    EXPECT_EQ(node.end(SIGTERM), 0);
+    EXPECT_EQ(progress(node.start({"-safe", "etc/kx.conf"})), "0 1 2 4 4 5 7 8 9 speed 10 -1 ");
+    EXPECT_FALSE(KX_getProductInfo("127.0.0.1", node.port + 3, std::chrono::seconds(1)));
+    ASSERT_TRUE(answer);
+    EXPECT_EQ(answer->product, "Kelvaro Orvane Cluster Node");
+    EXPECT_EQ(answer->port, node.port + 3);
+}
 
-    INSTALLATION node({}, "ovslave"), master(items({&node}, 2));
-    node.start();
+TEST(Cluster, whatAKilledNodeLeavesIsDoneElsewhere)
+{
+    const std::string book = longDocument(3);
+    const PRINTS expected = printedAlone(book);
+    ASSERT_EQ(expected.size(), 3u);
+
+    INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
+    switchOn(node);
     master.start();
     print(master, book);
-    ASSERT_TRUE(logged(master, "Imaging job poster sent to node"));
-    ASSERT_TRUE(waitUntil([&] { return !fs::is_empty(node.root / "raster"); }));
+    worksOnAJob(node);
     EXPECT_EQ(node.end(SIGKILL), 128 + SIGKILL);
-    EXPECT_TRUE(waitUntil([&] { return prints(master).size() == 4; }));
-    EXPECT_TRUE(prints(master) == expected);
-    EXPECT_NE(master.log().find("Slave either crashed or was stopped by user"), std::string::npos);
-    EXPECT_EQ(master.end(SIGTERM), 0);
+    change<TYPE_SYSTEMSETTINGS>(master, [](SYSTEMSETTINGS& settings) { settings.image_slots = settings.render_slots = 2; });
+    EXPECT_TRUE(takePrints(master) == expected);
+    EXPECT_TRUE(hasLogged(master, lost_text));
+    switchOn(node);
+    EXPECT_TRUE(holdsNoFiles(node));
 }
 
 TEST(Cluster, aJobWaitsForItsNodeToComeBack)
 {
-    const std::string book = longDocument(2);
-    INSTALLATION node({}, "ovslave"), master(items({&node}));
-    node.start();
+    INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
+    switchOn(node);
     master.start();
-    print(master, book);
-    ASSERT_TRUE(logged(master, "Imaging job poster sent to node"));
+    print(master, longDocument(3));
+    worksOnAJob(node);
     EXPECT_EQ(node.end(SIGTERM), 0);
-    ASSERT_TRUE(waitUntil([&] { return master.client("jobs image").find("waiting") != std::string::npos; }));
-    EXPECT_TRUE(logged(master, "Cluster Node node has gone offline"));
-    node.start();
-    const std::string configuration = master.root / "nodes.json";
-    std::ofstream(configuration) << R"([{"host": "localhost", "node_flags": 31}])";
-    EXPECT_EQ(master.client("change productinfo SlaveConfig '" + configuration + "'"), "");
-    std::ofstream(configuration) << R"([{"host": "localhost", "node_flags": 31}, {"product": "Kelvaro Orvane Cluster Node", "node_name": "again", "host": "127.0.0.1", "cpus": 2, "node_flags": 7, "port": )"
-                                 << node.port + 3 << "}]";
-    EXPECT_EQ(master.client("change productinfo SlaveConfig '" + configuration + "'"), "");
-    EXPECT_TRUE(waitUntil([&] { return prints(master).size() == 2; }));
-    EXPECT_EQ(master.end(SIGTERM), 0);
+    EXPECT_TRUE(holdsNoFiles(node));
+    ASSERT_TRUE(logs(master, "Cluster Node node has gone offline"));
+    switchOn(node);
+    askOfflineNodes(master);
+    EXPECT_EQ(takePrints(master).size(), 3u);
+    EXPECT_TRUE(hasLogged(master, "Cluster Node node is now online"));
 }
 
-TEST(Cluster, aCancelledJobEndsOnItsNode)
+TEST(Cluster, aJobThatAStopOfItsServerInterruptsIsDoneAfterTheStart)
 {
-    INSTALLATION node({}, "ovslave"), master(items({&node}));
-    node.start();
+    INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
+    switchOn(node);
     master.start();
-    const unsigned job = print(master, longDocument(40));
-    ASSERT_TRUE(waitUntil([&] { return !fs::is_empty(node.root / "raster"); }));
-    EXPECT_EQ(master.client("cancel " + std::to_string(job)), "");
-    EXPECT_TRUE(waitUntil([&] { return master.client("jobs image").empty(); }));
-    EXPECT_TRUE(waitUntil([&] { return fs::is_empty(node.root / "raster") && fs::is_empty(node.root / "spool"); }));
-    EXPECT_TRUE(fs::is_empty(master.root / "raster"));
-    print(master, document({"0 1 0 0 k 10 10 100 50 re f"}));
-    EXPECT_TRUE(waitUntil([&] { return prints(master).size() == 1; }));
+    print(master, longDocument(3));
+    worksOnAJob(node);
     EXPECT_EQ(master.end(SIGTERM), 0);
+    master.start();
+    EXPECT_EQ(takePrints(master).size(), 3u);
+    EXPECT_FALSE(hasLogged(master, lost_text));
 }
 
-// Their jobs have the same numbers, names and paths.
-TEST(Cluster, aNodeKeepsTheFilesOfTwoServersApart)
+TEST(Cluster, aCancelledJobEndsOnItsNodeAlsoWhenThatIsNoLongerListed)
 {
-    const std::string drawings[] = {document({"0 1 0 0 k 10 10 100 50 re f"}), document({"1 0 0 0 k 10 10 50 100 re f"})};
-    const std::vector<std::string> expected[] = {printedAlone(drawings[0]), printedAlone(drawings[1])};
-    ASSERT_TRUE(expected[0] != expected[1]);
-    INSTALLATION node({}, "ovslave"), first(items({&node})), second(items({&node}));
-    node.start();
+    INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
+    switchOn(node);
+    master.start();
+    for (const bool listed : {true, false}) {
+        const unsigned job = print(master, longDocument(400));
+        worksOnAJob(node);
+        if (!listed) change<TYPE_PRODUCTINFO>(master, [](std::vector<PRODUCTINFO>& nodes) { nodes.pop_back(); });
+        EXPECT_EQ(master.client("cancel " + std::to_string(job)), "");
+        EXPECT_TRUE(takePrints(master).empty());
+        EXPECT_TRUE(waitUntil([&] { return holdsNoFiles(node); }));
+        EXPECT_TRUE(waitUntil([&] { return holdsNoFiles(master); }));
+    }
+    EXPECT_FALSE(hasLogged(node, "page 400"));
+    EXPECT_FALSE(hasLogged(master, lost_text));
+}
+
+TEST(Cluster, aJobThatFailsOnItsNodeKeepsItsFileAndSaysWhy)
+{
+    INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
+    switchOn(node);
+    master.start();
+    fs::rename(master.root / "lib/icc/printers/printer.icc", master.root / "away.icc");        // the node has one of that name
+    const unsigned job = print(master, document({magenta_bar}));
+    ASSERT_TRUE(logs(master, "Job poster failed to render on node node"));
+    EXPECT_TRUE(waitUntil([&] { return master.client("job " + std::to_string(job)).find("printer.icc") != std::string::npos; }));
+    fs::rename(master.root / "away.icc", master.root / "lib/icc/printers/printer.icc");
+    master.client("release " + std::to_string(job));
+    EXPECT_EQ(takePrints(master).size(), 1u);
+}
+
+// The second is a copy of the first: their jobs have the same numbers, names and paths, and their items the same keys.
+TEST(Cluster, aNodeKeepsTheFilesAndItemsOfTwoServersApart)
+{
+    INSTALLATION node({}, "ovslave"), first(itemsWith({{node.port}})), second(itemsWith({{node.port}}));
+    switchOn(node);
+    first.start();
+    EXPECT_EQ(first.end(SIGTERM), 0);
+    for (const auto& entry : fs::directory_iterator(first.root / "lib"))
+        if (entry.path().extension().string().starts_with(".db")) fs::copy(entry, second.root / "lib" / entry.path().filename(), fs::copy_options::recursive);
     first.start();
     second.start();
-    print(first, drawings[0]);
-    print(second, drawings[1]);
-    EXPECT_TRUE(waitUntil([&] { return prints(first).size() == 1 && prints(second).size() == 1; }));
-    EXPECT_TRUE(prints(first) == expected[0]);
-    EXPECT_TRUE(prints(second) == expected[1]);
+    useCurve(second, 50);
+
+    const std::string documents[] = {document({magenta_bar, magenta_bar}), document({cyan_bar + ' ' + magenta_bar})};
+    const INSTALLATION* const servers[] = {&first, &second};
+    constexpr std::size_t times = 4;
+    PRINTS expected[2];
+    for (const int i : {0, 1}) {                       // one server at a time
+        print(*servers[i], documents[i]);
+        for (const std::string& page : takePrints(*servers[i])) expected[i].insert(expected[i].end(), times, page);
+    }
+    print(first, documents[1]);
+    EXPECT_TRUE(takePrints(first).at(0) != expected[1].at(0)) << "the curve shows";
+
+    for (std::size_t n = 0; n < times; ++n)
+        for (const int i : {0, 1}) print(*servers[i], documents[i]);
+    for (const int i : {0, 1}) EXPECT_TRUE(takePrints(*servers[i]) == expected[i]) << "server " << i;
 }
 
 TEST(Cluster, serverAndNodeMayShareTheirDirectories)
 {
-    const std::string poster = document({"0 1 0 0 k 10 10 100 50 re f", "1 0 0 0 k 10 10 50 100 re f"});
-    const std::vector<std::string> expected = printedAlone(poster);
-    INSTALLATION node({}, "ovslave"), master(items({&node}));
-    for (const char* const name : {"spool", "raster", "tmp"}) fs::create_directories(master.root / "shared" / name);
-    for (const INSTALLATION* const daemon : {&node, &master}) {
-        const std::string shared = master.root / "shared";
+    const std::string poster = document({magenta_bar, cyan_bar});
+    const PRINTS expected = printedAlone(poster);
+    INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
+    const std::string shared = master.root / "shared";
+    for (const char* const name : {"/spool", "/raster", "/tmp"}) fs::create_directories(shared + name);
+    for (const INSTALLATION* const daemon : {&node, &master})
         std::ofstream(daemon->root / "etc/kx.conf", std::ios::app)
             << "spool_directory = " << shared << "/spool\nprint_directory = " << shared << "/raster\nproduction_temp_directory = " << shared << "/tmp\n";
-    }
-    node.start();
     master.start();
+    std::ofstream(shared + "/raster/page.part") << "the server is writing it";
+    switchOn(node);
+    EXPECT_TRUE(fs::exists(shared + "/raster/page.part")) << "no leftover of the node";
+    askOfflineNodes(master);
     print(master, poster);
-    EXPECT_TRUE(waitUntil([&] { return prints(master).size() == 2; }));
-    EXPECT_TRUE(prints(master) == expected);
+    EXPECT_TRUE(takePrints(master) == expected);
 }
 
 // Needs a disk of its own, so only a test run by root sees it.
@@ -226,99 +288,16 @@ TEST(Cluster, aFullNodeLeavesJobsToOthers)
         const fs::path path;
         ~DISK() { ::umount2(path.c_str(), MNT_DETACH); }
     };
-    INSTALLATION node({}, "ovslave"), master(items({&node}, 2));
+    INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}, 2));
     const DISK disk{node.root / "raster"};
     fs::create_directories(disk.path);
     if (::mount("tmpfs", disk.path.c_str(), "tmpfs", 0, "size=100m") != 0) GTEST_SKIP() << "no right to mount a disk";
-    node.start();
+    switchOn(node);
     master.start();
-    print(master, document({"0 1 0 0 k 10 10 100 50 re f"}));
-    EXPECT_TRUE(waitUntil([&] { return prints(master).size() == 1; }));
-    EXPECT_NE(node.log().find("Not enough free raster disk space for job poster to process"), std::string::npos);
-    EXPECT_EQ(master.log().find("has gone offline"), std::string::npos);
-}
-
-TEST(Cluster, thePortGivesAndTakesOnlyWhatItMay)
-{
-    INSTALLATION server(items({}, 1));
-    server.start();
-    const auto rpc = KXRPC::connect("127.0.0.1", server.port + 3);
-    ASSERT_TRUE(rpc);
-    const auto ask = [&](unsigned procedure, const std::vector<std::string>& texts) {
-        rpc->WriteCall(procedure);
-        for (const std::string& text : texts) rpc->WriteString(text);
-        unsigned word = 0;
-        return rpc->WriteFlush() || rpc->ReadULong(word) ? 0 : word;
-    };
-    std::ofstream(server.root / "spool/given") << "given";
-    fs::create_symlink(server.root / "etc/serverid", server.root / "spool/link");
-    EXPECT_EQ(ask(SLAVEPROC_GET_FILE, {"spool/given"}), RPC_OK);
-    EXPECT_EQ(rpc->GetFile(server.root / "got"), 0);
-    for (const char* const path : {"spool/link", "etc/serverid", "spool/../etc/serverid", "lib/defaultkx.dbd/items.db", "/etc/passwd", "spool/missing", ""})
-        EXPECT_EQ(ask(SLAVEPROC_GET_FILE, {path}), RPC_ERROR) << path;
-    for (const char* const path : {"etc/serverid", "lib/icc/../../etc/serverid", "lib/icc/", "lib/icc", "lib/icc/missing.icc"})
-        EXPECT_EQ(ask(SLAVEPROC_RM_FILE, {path}), RPC_ERROR) << path;
-    EXPECT_EQ(ask(SLAVEPROC_PUT_FILE, {"/elsewhere/.."}), RPC_ERROR);
-    std::string path;
-    for (const bool second : {false, true}) {
-        EXPECT_EQ(ask(SLAVEPROC_PUT_FILE, {"/elsewhere/page.ovg"}), RPC_OK);
-        EXPECT_EQ(rpc->ReadString(path), 0);
-        EXPECT_EQ(path == "raster/page.ovg", !second) << path;
-        EXPECT_EQ(rpc->WriteFile(server.root / "got"), 0);
-    }
-    EXPECT_EQ(ask(SLAVEPROC_PING, {}), RPC_OK);
-    EXPECT_EQ(contentOf(server.root / path), "given");
-    rpc->setTimeout(1s);
-    EXPECT_EQ(ask(SLAVEPROC_GET_DBITEM, {}), 0u) << "items go only to a node that works on a job";
-}
-
-TEST(Cluster, inSecureModeOnlyToolsOfAUserHandDocumentsIn)
-{
-    std::string text = items({}, 1);
-    const std::size_t options = text.find("\"options\": ");
-    text.replace(options, text.find(',', options) - options, "\"options\": " + std::to_string(SETTING_SECURE_MODE | SETTING_FIXED_JOBTICKETS));
-    text.insert(text.rfind(']'), R"(, {"class": "USERACCOUNT", "name": "Users", "item": [{"uid": 0, "gid": 0, "name": "root", "password_digest": ")" + sha256Hex("secret") + R"("}]})");
-    INSTALLATION server(text);
-    server.start();
-    SERVERCONNECTION client("127.0.0.1", server.port);
-    client.login("root", "secret");
-    const KXKEY_ELEMENT pagesetup = client.askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP})}).at(0).key;
-    const std::string file = server.root / "poster.pdf";
-    std::ofstream(file) << document({"0 1 0 0 k 10 10 100 50 re f"});
-
-    // The job's number; 0: refused.
-    const auto submit = [&](KXRPC& rpc) {
-        rpc.WriteCall(SLAVEPROC_SUBMIT_FILE_AS_PUBLICATION_RETURN_JOBID);
-        rpc.WriteString(file);
-        for (const KXKEY_ELEMENT key : {pagesetup, KXKEY_ELEMENT(), KXKEY_ELEMENT()}) rpc.WriteKXKEY(key);
-        rpc.WriteULong(0);                             // no job ticket follows
-        rpc.WriteULong(1);
-        rpc.WriteKXKEY({});
-        rpc.WriteLong(0);
-        rpc.WriteString("");
-        rpc.WriteLong(0);
-        rpc.WriteULong(0);
-        rpc.WriteULong(0);
-        unsigned word = 0;
-        int job = 0;
-        EXPECT_EQ(rpc.WriteFlush() + rpc.ReadULong(word), 0);
-        if (word != RPC_OK) return 0;
-        EXPECT_EQ(rpc.WriteFile(file) + rpc.ReadLong(job), 0);
-        return job;
-    };
-    EXPECT_EQ(submit(*KXRPC::connect("127.0.0.1", server.port + 3)), 0) << "nobody has logged in";
-
-    const auto rpc = KXRPC::connect("127.0.0.1", server.port + 3);
-    unsigned word = 0, count = 0;
-    PACKETITEM item;
-    rpc->WriteCall(SLAVEPROC_LIST_CLIENTS);
-    ASSERT_EQ(rpc->WriteFlush() + rpc->ReadULong(word) + rpc->ReadULong(count) + rpc->ReadPacketable(item), 0);
-    ASSERT_EQ(count, 1u);
-    EXPECT_EQ(item.get<TYPE_CONNECTEDCLIENT>()->username, "root");
-    rpc->WriteCall(SLAVEPROC_ATTACH_CLIENT);
-    rpc->WriteULong(item.get<TYPE_CONNECTEDCLIENT>()->port);
-    ASSERT_EQ(rpc->WriteFlush() + rpc->ReadULong(word), 0);
-    const int job = submit(*rpc);
-    EXPECT_GT(job, 0);
-    EXPECT_TRUE(waitUntil([&] { return prints(server).size() == 1; }));
+    EXPECT_TRUE(waitUntil([&] {                        // the first ones may come before the server has found its node
+        print(master, document({magenta_bar}));
+        EXPECT_EQ(takePrints(master).size(), 1u);
+        return hasLogged(node, "Not enough free raster disk space for job poster to process");
+    }));
+    EXPECT_FALSE(hasLogged(master, "has gone offline"));
 }

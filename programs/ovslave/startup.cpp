@@ -45,7 +45,7 @@ int startJobQueue()
 {
     if (KXInitialiseJobQueue({})) return -1;
     for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER})
-        for (const auto& job : KXJobGetGenericQueue(queue)) KXJobRemove(job->id, false);
+        for (const auto& job : KXJobGetGenericQueue(queue)) KXJobRemove(job->id);
     return 0;
 }
 

@@ -1,0 +1,231 @@
+// What the cluster port gives to tools and takes from them, and what a job's connection gives to a node.
+#include "cluster.h"
+
+#include "kxlib/system/crypto.h"
+#include "shared/daemon/rpc_service.h"
+
+#include <csignal>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <ranges>
+
+namespace fs = std::filesystem;
+using namespace std::literals;
+
+namespace {
+
+// The first word of the answer; 0: none.
+unsigned answerOf(KXRPC& rpc)
+{
+    unsigned word = 0;
+    return rpc.WriteFlush() || rpc.ReadULong(word) ? 0 : word;
+}
+
+unsigned ask(KXRPC& rpc, unsigned procedure, const std::vector<std::string>& texts = {})
+{
+    rpc.WriteCall(procedure);
+    for (const std::string& text : texts) rpc.WriteString(text);
+    return answerOf(rpc);
+}
+
+// To the command connection of that user.
+bool attach(KXRPC& rpc, const std::string& user)
+{
+    return waitUntil([&] {
+        unsigned count = 0;
+        if (ask(rpc, SLAVEPROC_LIST_CLIENTS) != RPC_OK || rpc.ReadULong(count)) return false;
+        for (PACKETITEM item; count-- > 0 && rpc.ReadPacketable(item) == 0;) {
+            if (item.get<TYPE_CONNECTEDCLIENT>()->username != user) continue;
+            rpc.WriteCall(SLAVEPROC_ATTACH_CLIENT);
+            rpc.WriteULong(item.get<TYPE_CONNECTEDCLIENT>()->port);
+            return answerOf(rpc) == RPC_OK;
+        }
+        return false;
+    });
+}
+
+// The test plays a render node that has taken a job.
+struct FALSENODE {
+    explicit FALSENODE(KXLISTENER& listener) : master(listener.accept(120s, never).value(), never)
+    {
+        unsigned procedure = 0, reserved = 0;
+        PACKETITEM settings, item;
+        EXPECT_EQ(master.ReadULong(procedure) || master.ReadULong(reserved) || master.ReadPacketable(settings) || master.ReadPacketable(item), 0);
+        job = *item.get<TYPE_KXJOB>();
+        master.WriteRPC(RPC_OK);
+        master.WriteFlush();
+    }
+    unsigned askForItem(unsigned type, KXKEY_ELEMENT key, const std::string& digest_here = {})
+    {
+        master.WriteCall(SLAVEPROC_GET_DBITEM);
+        master.WriteULong(type);
+        master.WriteULong(0);
+        master.WriteKXKEY(key);
+        if (!digest_here.empty()) master.WriteString(digest_here);
+        return answerOf(master);
+    }
+
+    ABORTFLAG never = 0;
+    KXRPC master;
+    KXJOB job;
+};
+
+}  // namespace
+
+TEST(ClusterPort, givesAndTakesOnlyWhatItMay)
+{
+    INSTALLATION server(itemsWith({}, 1));
+    server.start();
+    const auto rpc = KXRPC::connect("127.0.0.1", server.port + 3);
+    ASSERT_TRUE(rpc);
+    std::ofstream(server.root / "spool/given") << "given";
+    fs::create_symlink(server.root / "etc/serverid", server.root / "spool/link");
+    EXPECT_EQ(ask(*rpc, SLAVEPROC_GET_FILE, {"spool/given"}), RPC_OK);
+    EXPECT_EQ(rpc->GetFile(server.root / "got"), 0);
+    for (const char* const path : {"spool/link", "etc/serverid", "spool/../etc/serverid", "lib/defaultkx.dbd/items.db", "/etc/passwd", "spool/missing", ""})
+        EXPECT_EQ(ask(*rpc, SLAVEPROC_GET_FILE, {path}), RPC_ERROR) << path;
+    for (const char* const path : {"etc/serverid", "lib/icc/../../etc/serverid", "lib/icc/", "lib/icc", "lib/icc/missing.icc"})
+        EXPECT_EQ(ask(*rpc, SLAVEPROC_RM_FILE, {path}), RPC_ERROR) << path;
+    fs::create_directory_symlink(server.root / "etc", server.root / "lib/icc/link");
+    for (const char* const path : {"etc/new.icc", "lib/icc/../new.icc", "lib/icc/link/below/new.icc", "lib/icc/match", "lib/icc/"})
+        EXPECT_EQ(ask(*rpc, SLAVEPROC_PUT_ICC_PROFILE, {path, "new.icc"}), RPC_ERROR) << path;
+    EXPECT_FALSE(fs::exists(server.root / "etc/below"));
+    EXPECT_EQ(ask(*rpc, SLAVEPROC_PUT_ICC_PROFILE, {"lib/icc/mine/new.icc", "new.icc"}), RPC_OK);
+    EXPECT_EQ(rpc->WriteFile(server.root / "got"), 0);
+    EXPECT_EQ(ask(*rpc, SLAVEPROC_RM_FILE, {"lib/icc/mine/new.icc"}), RPC_OK);
+
+    EXPECT_EQ(ask(*rpc, SLAVEPROC_PUT_FILE, {"/elsewhere/.."}), RPC_ERROR);
+    std::string path;
+    for (const bool second : {false, true}) {
+        EXPECT_EQ(ask(*rpc, SLAVEPROC_PUT_FILE, {"/elsewhere/page.ovg"}), RPC_OK);
+        EXPECT_EQ(rpc->ReadString(path), 0);
+        EXPECT_EQ(path == "raster/page.ovg", !second) << path;
+        EXPECT_EQ(rpc->WriteFile(server.root / "got"), 0);
+    }
+    EXPECT_EQ(ask(*rpc, SLAVEPROC_PING, {}), RPC_OK);
+    EXPECT_EQ(contentOf(server.root / path), "given");
+    rpc->setTimeout(1s);
+    EXPECT_EQ(ask(*rpc, SLAVEPROC_GET_DBITEM, {}), 0u) << "items go only to a node that works on a job";
+}
+
+TEST(ClusterPort, inSecureModeOnlyToolsOfAUserHandDocumentsIn)
+{
+    std::string text = itemsWith({}, 1);
+    const std::size_t options = text.find("\"options\": ");
+    text.replace(options, text.find(',', options) - options, "\"options\": " + std::to_string(SETTING_SECURE_MODE | SETTING_FIXED_JOBTICKETS));
+    text.insert(text.rfind(']'), R"(, {"class": "USERACCOUNT", "name": "Users", "item": [{"uid": 0, "gid": 0, "name": "root", "password_digest": ")" + sha256Hex("secret") + R"("}]})");
+    INSTALLATION server(text);
+    server.start();
+    SERVERCONNECTION client("127.0.0.1", server.port);
+    client.login("root", "secret");
+    const KXKEY_ELEMENT pagesetup = firstItem(client, TYPE_PAGESETUP).key;
+    const std::string file = server.root / "poster.pdf";
+    std::ofstream(file) << document({magenta_bar});
+
+    // The job's number; 0: refused.
+    const auto submit = [&](KXRPC& rpc) {
+        rpc.WriteCall(SLAVEPROC_SUBMIT_FILE_AS_PUBLICATION_RETURN_JOBID);
+        rpc.WriteString(file);
+        for (const KXKEY_ELEMENT key : {pagesetup, KXKEY_ELEMENT(), KXKEY_ELEMENT()}) rpc.WriteKXKEY(key);
+        rpc.WriteULong(0);                             // no job ticket follows
+        rpc.WriteULong(1);
+        rpc.WriteKXKEY({});
+        rpc.WriteLong(0);
+        rpc.WriteString("");
+        rpc.WriteLong(0);
+        rpc.WriteULong(0);
+        rpc.WriteULong(0);
+        unsigned word = 0;
+        int job = 0;
+        EXPECT_EQ(rpc.WriteFlush() + rpc.ReadULong(word), 0);
+        if (word != RPC_OK) return 0;
+        EXPECT_EQ(rpc.WriteFile(file) + rpc.ReadLong(job), 0);
+        return job;
+    };
+    EXPECT_EQ(submit(*KXRPC::connect("127.0.0.1", server.port + 3)), 0) << "nobody has logged in";
+
+    const auto rpc = KXRPC::connect("127.0.0.1", server.port + 3);
+    ASSERT_TRUE(attach(*rpc, "root"));
+    const int job = submit(*rpc);
+    EXPECT_GT(job, 0);
+    SERVERCONNECTION stranger("127.0.0.1", server.port);
+    EXPECT_TRUE(waitUntil([&] { return fs::exists(server.root / "prints") && !fs::is_empty(server.root / "prints"); }));
+
+    // The calls that change anything, for a tool whose client hasn't logged in.
+    for (const unsigned procedure : {SLAVEPROC_SUBMIT_FILE, SLAVEPROC_PUT_ICC_PROFILE, SLAVEPROC_SUBMIT_FILE_AS_PUBLICATION, SLAVEPROC_RM_FILE,
+                                     SLAVEPROC_CREATE_ASSET_FROM_FILE}) {
+        const auto tool = KXRPC::connect("127.0.0.1", server.port + 3);
+        ASSERT_TRUE(attach(*tool, ""));
+        EXPECT_EQ(ask(*tool, procedure, {"lib/icc/match/cmyk.icc", "cmyk.icc"}), RPC_ERROR) << procedure;
+    }
+    const std::string log = server.log();
+    EXPECT_EQ(std::ranges::distance(std::views::split(log, "Cannot retrieve login info"sv)), 1 + 6) << "one for each refusal";
+}
+
+TEST(ClusterPort, answersWithAllPagesOfAnAsset)
+{
+    INSTALLATION server(itemsWith({}, 1));
+    server.start();
+    const struct { const char* what; std::string content; std::size_t pages; } cases[] = {
+        {"many pages", longDocument(40), 40}, {"no pages", "%PDF-1.4\nand nothing more", 0},
+    };
+    const auto rpc = KXRPC::connect("127.0.0.1", server.port + 3);
+    for (const auto& c : cases) {
+        std::ofstream(server.root / "asset.pdf") << c.content;
+        ASSERT_EQ(ask(*rpc, SLAVEPROC_CREATE_ASSET_FROM_FILE, {"asset.pdf"}), RPC_OK);
+        ASSERT_EQ(rpc->WriteFile(server.root / "asset.pdf"), 0);
+        std::size_t pages = 0;
+        for (int id = 0; rpc->ReadLong(id) == 0 && id != 0;) ++pages;
+        EXPECT_EQ(pages, c.pages) << c.what;
+        EXPECT_TRUE(rpc->alive()) << c.what;
+    }
+}
+
+TEST(ClusterPort, aNodeGetsOnlyWhatItsJobNeedsAndCannotLoseIt)
+{
+    KXLISTENER listener;
+    ASSERT_EQ(listener.open(0, 5), 0);
+    INSTALLATION server(itemsWith({{listener.port() - 3}}));
+    server.start();
+    ASSERT_TRUE(logs(server, "has gone offline"));     // the test answers no discovery
+    change<TYPE_PRODUCTINFO>(server, [](std::vector<PRODUCTINFO>& nodes) { nodes.back().node_flags |= NODE_STARTS_ONLINE; });
+    SERVERCONNECTION client("127.0.0.1", server.port);
+    const KXKEY_ELEMENT other = add<TYPE_JOBTICKET>(server, "Of other jobs", {});
+    std::ofstream(server.root / "spool/other") << "of another job";
+    print(server, document({magenta_bar}));
+
+    FALSENODE node(listener);
+    const std::string input = node.job.input_pages.at(0).received_files.at(0).path;
+    EXPECT_EQ(node.askForItem(TYPE_PAGESETUP, node.job.pagesetup_key), RPC_OK);
+    PACKETITEM item;
+    std::string name, digest;
+    ASSERT_EQ(node.master.ReadPacketable(item) || node.master.ReadString(name) || node.master.ReadString(digest), 0);
+    EXPECT_EQ(node.askForItem(TYPE_PRINTER, item.get<TYPE_PAGESETUP>()->printer_key), RPC_OK);
+    EXPECT_EQ(node.askForItem(TYPE_PAGESETUP, node.job.pagesetup_key, digest), RPC_OK);
+    EXPECT_TRUE(node.master.ReadPacketable(item) == 0 && item.type() == 0) << "it has that one";
+    EXPECT_EQ(node.askForItem(TYPE_JOBTICKET, other), RPC_ERROR);
+    EXPECT_EQ(node.askForItem(TYPE_DESTINATION, firstItem(client, TYPE_DESTINATION).key), RPC_ERROR) << "the printer names it";
+    for (const unsigned procedure : {SLAVEPROC_GET_FILE, SLAVEPROC_GET_FILE_DIGEST})
+        for (const char* const path : {"spool/other", "etc/serverid", "lib/icc/printers/printer.icc", "lib/icc/match/../../../etc/serverid"})
+            EXPECT_EQ(ask(node.master, procedure, {path}), RPC_ERROR) << path;
+    EXPECT_EQ(ask(node.master, SLAVEPROC_GET_FILE_DIGEST, {"lib/icc/match/cmyk.icc"}), RPC_OK);
+
+    node.master.WriteCall(SLAVEPROC_CANCEL_JOB);       // which nobody has asked for
+    node.master.WriteULong(node.job.id);
+    node.master.WriteULong(QUEUE_IMAGE);
+    EXPECT_EQ(answerOf(node.master), RPC_OK);
+    EXPECT_EQ(ask(node.master, SLAVEPROC_JOB_DONE), RPC_OK);
+
+    FALSENODE again(listener);
+    EXPECT_EQ(again.job.id, node.job.id);
+    EXPECT_EQ(ask(again.master, SLAVEPROC_PUT_FILE, {"page.ovg"}), RPC_OK);
+    EXPECT_EQ(again.master.WriteFile(server.root / "poster.pdf"), 0);
+    again.job.output_pages = {{.type = PAGE_IMAGED, .files = {{.path = "raster/page.ovg"}, {.path = "spool/other"}}}};
+    again.master.WriteCall(SLAVEPROC_JOB_FINALISE);
+    again.master.WritePacketable(PACKETITEM::make<TYPE_KXJOB>(again.job));
+    EXPECT_EQ(answerOf(again.master), RPC_ERROR);
+
+    EXPECT_TRUE(waitUntil([&] { return jobsIn(server, QUEUE_IMAGE).at(0).status == JOBSTATUS_FAILED; })) << "it has been lost twice";
+    EXPECT_TRUE(fs::exists(server.root / input) && fs::exists(server.root / "spool/other"));
+    EXPECT_TRUE(fs::is_empty(server.root / "raster"));
+}
