@@ -38,13 +38,14 @@ template <class Work> static bool apart(const Work& work)
     return status == 0;
 }
 
+// For a printer of eleven inks, with dots of two sizes.
 class PAGE : public Installation {
 public:
-    PAGE(const char* driver, double inches, double resolution, unsigned height)
+    PAGE(double inches, double resolution, unsigned height)
     {
         SetUp();
         const unsigned width = static_cast<unsigned>(inches * resolution);
-        pagesetup_ = pagesetup(driver);
+        pagesetup_ = pagesetup("eleven");
         pagesetup_.x_resolution = resolution;
         pagesetup_.options3 |= OPTION3_JOBTICKET_MERGED | OPTION3_MEDIA_MERGED;
         job_ = {.name = "photograph", .id = 1, .queue = QUEUE_RENDER, .pagesetup_key = pagesetup_.key};
@@ -55,6 +56,7 @@ public:
         });
     }
     ~PAGE() override { TearDown(); }
+    PAGESETUP& setup() { return pagesetup_; }
     bool render() const
     {
         KXJOB copy = job_;
@@ -80,21 +82,29 @@ int main(int argc, char** argv)
             CPU_ZERO(&set);
             for (unsigned i = 0; i < cores; ++i) CPU_SET(i, &set);
             ::sched_setaffinity(0, sizeof set, &set);
-            const PAGE page("eleven", 24, 720, 8000);
+            const PAGE page(24, 720, 8000);
             bool rendered = true;
             const double seconds = BENCH::seconds([&] { rendered &= page.render(); }, 5);
             bench.figure(name, 24 * 720 * 8000 * 1e-6 / seconds, "Mpx/s");
             return rendered;
         });
     }
-    const struct { const char *name, *driver; double inches, resolution; unsigned height; } pages[] = {
-        {"pipeline_memory_24_inches", "dots", 24, 720, 12000},
-        {"pipeline_memory_44_inches", "eleven", 44, 1200, 6000},
+    constexpr int ordered = 8, diffused = 3;             // screening methods
+    constexpr unsigned turned = ROTATION_90 << 6;
+    const struct { const char* name; double inches, resolution; unsigned height; int screening; unsigned options1 = 0, options3 = 0; } pages[] = {
+        {"pipeline_memory_24_inches",          24,  720,  3000, diffused},
+        {"pipeline_memory_24_inches_long",     24,  720, 18000, diffused},
+        {"pipeline_memory_24_inches_turned",   24,  720,  9000, ordered, turned},
+        {"pipeline_memory_44_inches",          44, 1200,  3000, diffused},
+        {"pipeline_memory_44_inches_16_bits",  44, 1200,  3000, diffused, 0, OPTION3_16BIT},
     };
     for (const auto& each : pages) {
         if (!bench.wanted(each.name)) continue;
         good &= apart([&] {
-            const PAGE page(each.driver, each.inches, each.resolution, each.height);
+            PAGE page(each.inches, each.resolution, each.height);
+            page.setup().screening_method = each.screening;
+            page.setup().options1 |= each.options1;
+            page.setup().options3 |= each.options3;
             const bool rendered = page.render();
             rusage usage{};
             ::getrusage(RUSAGE_SELF, &usage);

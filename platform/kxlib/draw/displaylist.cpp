@@ -79,9 +79,10 @@ int openItem(const DISPLAYLIST& list, DISPLAYITEM& item)
         return -1;
     if (item.page.files.size() == 1 && item.page.files[0].plates.size() == 1)
         item.separation_type = item.page.files[0].plates[0].code;
-    source->lines = readLines(lineFormat(item.page), item.page.height, [read = item.readScanline, handle = source->handle](SCANLINEBUF& to, unsigned line) {
-        return read(handle, to, line);
-    });
+    const auto read = [read = item.readScanline, handle = source->handle, abort = list.abort](SCANLINEBUF& to, unsigned line) {
+        return abort && *abort ? -1 : read(handle, to, line);      // a page that is turned is read whole, which takes a while
+    };
+    source->lines = readLines(lineFormat(item.page), item.page.height, read);
     item.source = std::move(source);
     return 0;
 }

@@ -2,10 +2,12 @@
 
 #include "kxlib/colour/lists.h"
 #include "kxlib/draw/checkchart.h"
+#include "kxlib/draw/line_source.h"
 #include "kxlib/raster/ovimg.h"
 #include "kxlib/store/store.h"
 
 #include <QImage>
+#include <cstring>
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <unistd.h>
@@ -132,6 +134,39 @@ TEST(DisplayList, shapesAndPlacesAPage)
         ASSERT_EQ(KXDisplayListInit(list, nullptr), 0) << c.what;
         EXPECT_EQ(linesOf(list), c.lines) << c.what;
     }
+}
+
+// Several strips and bands, the last ones partly filled.
+TEST(DisplayList, turnsLargerPagesByQuarters)
+{
+    constexpr unsigned width = 300, height = 150;
+    const auto sample = [](unsigned x, unsigned y, unsigned plane) { return std::uint16_t(x * 151 + y + 7 * plane); };
+    for (const unsigned bits : {8u, 16u})
+        for (const unsigned degrees : {90u, 180u, 270u}) {
+            const auto paint = [&](SCANLINEBUF& line, const auto& sample_at) {
+                for (unsigned plane = 0; plane < 2; ++plane)
+                    for (unsigned x = 0; x < line.width; ++x) {
+                        const std::uint16_t value = sample_at(x, plane);
+                        std::memcpy(line.plane(plane) + x * bits / 8, &value, bits / 8);
+                    }
+            };
+            const auto page = [&](SCANLINEBUF& line, unsigned y) {
+                paint(line, [&](unsigned x, unsigned plane) { return sample(x, y, plane); });
+                return 0;
+            };
+            const LINESOURCEPTR turned = turnLines(readLines({.width = width, .bits = bits, .channels = 2}, height, page), degrees);
+            ASSERT_TRUE(turned);
+            ASSERT_EQ(turned->height, degrees == 180 ? height : width);
+            const auto got = scanlinebufAlloc(turned->format), expected = scanlinebufAlloc(turned->format);
+            for (unsigned y = 0; y < turned->height; ++y) {
+                paint(*expected, [&](unsigned x, unsigned plane) {
+                    if (degrees == 180) return sample(width - 1 - x, height - 1 - y, plane);
+                    return degrees == 90 ? sample(y, height - 1 - x, plane) : sample(width - 1 - y, x, plane);
+                });
+                ASSERT_EQ(turned->read(*got, y), 0);
+                ASSERT_EQ(std::memcmp(got->pixels, expected->pixels, got->bytes_per_line()), 0) << bits << " bits, " << degrees << ", line " << y;
+            }
+        }
 }
 
 TEST(DisplayList, turnsByAnyAngle)

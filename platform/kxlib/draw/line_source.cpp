@@ -1,5 +1,6 @@
 #include "line_source.h"
 
+#include "kxlib/draw/quarter_turn.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/imagebuf.h"
 #include "kxlib/raster/resample.h"
@@ -68,71 +69,6 @@ public:
 private:
     LINESOURCEPTR from_;
     std::unique_ptr<RESAMPLER> scaler_;
-};
-
-// Quarter turns: the page's columns become lines while it is read.
-class QUARTER final : public LINESOURCE {
-public:
-    QUARTER(const LINESOURCE& from, unsigned quarters) : quarters_(quarters)
-    {
-        format = from.format;
-        height = from.height;
-        if (quarters % 2) {
-            format.width = from.height;
-            height = from.format.width;
-        }
-    }
-    int fill(LINESOURCE& from)
-    {
-        page_ = KX_ImageBufInit(format, height);
-        if (!page_)
-            return -1;
-        SCANLINEBUF block = from.format;
-        block.lines = KX_ImageBufDefaultTileHeight();
-        const std::unique_ptr<SCANLINEBUF> lines = scanlinebufAlloc(block);
-        for (unsigned first = 0; first < from.height; first += block.lines) {
-            const unsigned count = std::min(block.lines, from.height - first);
-            for (unsigned i = 0; i < count; ++i) {
-                SCANLINEBUF line = lines->line(i);
-                if (const int result = from.read(line, first + i))
-                    return result;
-            }
-            if (quarters_ == 2)
-                for (unsigned i = 0; i < count; ++i) {
-                    SCANLINEBUF line = page_->all().line(height - 1 - first - i);
-                    scanlinebufMirrorTo(line, lines->line(i));
-                }
-            else if (format.bits == 16)
-                turn<std::uint16_t>(*lines, first, count);
-            else
-                turn<std::uint8_t>(*lines, first, count);
-        }
-        return 0;
-    }
-    int read(SCANLINEBUF& to, unsigned line) override { return page_->getRows(line, 1, to.pixels); }
-
-private:
-    // Clockwise, a line becomes a column from the right end on; its samples run down.
-    template <class Sample> void turn(const SCANLINEBUF& lines, unsigned first, unsigned count) const
-    {
-        const bool clockwise = quarters_ == 1;
-        const unsigned width = lines.width;
-        KXParallelFor(width, 512, [&](std::size_t x, std::size_t end) {
-            for (; x < end; ++x) {
-                const SCANLINEBUF to = page_->all().line(unsigned(clockwise ? x : width - 1 - x));
-                for (unsigned plane = 0; plane < format.channels; ++plane) {
-                    const Sample* const from = reinterpret_cast<const Sample*>(lines.plane(plane)) + x;
-                    const std::size_t step = lines.bytes_per_line() / sizeof(Sample);
-                    Sample* const column = reinterpret_cast<Sample*>(to.plane(plane)) + (clockwise ? format.width - first - count : first);
-                    for (unsigned i = 0; i < count; ++i)
-                        column[i] = from[(clockwise ? count - 1 - i : i) * step];
-                }
-            }
-        });
-    }
-
-    unsigned quarters_;
-    std::unique_ptr<KX_IMAGEBUF> page_;
 };
 
 // Any angle: each pixel looks up where it was, between the four nearest ones.
@@ -225,13 +161,14 @@ LINESOURCEPTR turnLines(LINESOURCEPTR from, double degrees)
     degrees = std::fmod(std::fmod(degrees, 360) + 360, 360);
     if (degrees == 0)
         return from;
-    const bool quarter = std::fmod(degrees, 90) == 0;
     if (from->format.bits < 8 && degrees != 180) {
         KXLOG(LOG_LEVEL_ERROR, "A screened page can't be turned by %g degrees", degrees);
         return nullptr;
     }
-    const auto filled = [&](auto turned) -> LINESOURCEPTR { return turned->fill(*from) == 0 ? std::move(turned) : nullptr; };
-    return quarter ? filled(std::make_unique<QUARTER>(*from, unsigned(degrees / 90))) : filled(std::make_unique<SLANT>(*from, degrees));
+    if (std::fmod(degrees, 90) == 0)
+        return turnByQuarters(*from, unsigned(degrees / 90));
+    auto slanted = std::make_unique<SLANT>(*from, degrees);
+    return slanted->fill(*from) == 0 ? std::move(slanted) : nullptr;
 }
 
 LINESOURCEPTR scaleLines(LINESOURCEPTR from, unsigned width, unsigned height)
