@@ -160,7 +160,7 @@ std::string KXResolveInside(const std::string& path, std::span<const std::string
     fs::path real = fs::canonical(path, error);
     if (error) {                           // a file that is yet to be made counts by its directory
         const fs::path wanted(path);
-        if (fs::symlink_status(wanted).type() != fs::file_type::not_found || !isPlainFileName(wanted.filename())) return {};
+        if (fs::symlink_status(wanted, error).type() != fs::file_type::not_found || !isPlainFileName(wanted.filename())) return {};
         real = fs::canonical(wanted.has_parent_path() ? wanted.parent_path() : fs::path("."), error);
         if (error) return {};
         real /= wanted.filename();

@@ -55,11 +55,14 @@ TEST_F(Files, pathsStayInside)
     fs::create_directories("in/sub");
     fs::create_directories("in2");
     fs::create_symlink("/etc", "in/out");
+    fs::create_symlink("loop", "in/loop");
     std::ofstream("in/sub/file") << "x";
+    const std::string endless = "in/" + std::string(5000, 'x');
     const std::string allowed[] = {"in"};
     const struct { const char* path; bool inside; } cases[] = {
         {"in/sub/file", true}, {"in/sub/new", true}, {"in/sub/../../in2/new", false}, {"in/out/passwd", false},
         {"in/out/new", false}, {"in", false}, {"in2/new", false}, {"in/missing/new", false}, {"in/sub/..", false}, {"", false},
+        {"in/loop/new", false}, {endless.c_str(), false},
     };
     for (const auto& c : cases) EXPECT_EQ(!KXResolveInside(c.path, allowed).empty(), c.inside) << c.path;
 }
@@ -118,6 +121,19 @@ TEST_F(Files, scratchFilesAndReplacement)
     KXFILE full = KX_fopen("/dev/full", "wb");
     std::fputs("lost", full.get());
     EXPECT_EQ(KX_fclose(full), -1);
+}
+
+TEST_F(Files, linesEndInThreeWays)
+{
+    const auto linesOf = [](const char* path) {
+        const KXFILE file = KX_fopen(path, "rb");
+        std::string all;
+        for (std::string line; GetLineLevel2(file.get(), line) && all.size() < 100;) all += line + '|';
+        return all;
+    };
+    std::ofstream("lines") << "a\nb\r\nc\r\rd";
+    EXPECT_EQ(linesOf("lines"), "a|b|c||d|");
+    EXPECT_EQ(linesOf("."), "") << "what can't be read has an end too";
 }
 
 TEST_F(Files, buffersKeepNetworkOrder)

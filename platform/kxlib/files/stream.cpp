@@ -41,9 +41,9 @@ bool GetLineLevel2(FILE* file, std::string& line)
     line.clear();
     int c;
     while ((c = getc_unlocked(file)) != EOF && c != '\n' && c != '\r') line.push_back(static_cast<char>(c));
-    if (c == '\r' && (c = getc_unlocked(file)) != '\n' && c != EOF) std::ungetc(c, file);
-    else if (c == EOF && line.empty() && std::feof(file)) return false;
-    return true;
+    if (c == '\r')
+        if (const int next = getc_unlocked(file); next != '\n') std::ungetc(next, file);
+    return c != EOF || !line.empty();
 }
 
 KXREPLACEFILE::KXREPLACEFILE(const std::string& path) : path_(path), file_(KX_fopen(path + ".part", "wb"))

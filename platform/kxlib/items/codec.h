@@ -22,6 +22,26 @@
 
 using KXDIGEST = std::array<std::uint8_t, 32>;
 
+// The memory that decoding may take. An empty record has four bytes and takes hundreds, so all that is decoded from one
+// source shares what that source's size allows.
+class KXDECODEROOM {
+public:
+    void grant(std::size_t bytes_arrived) { left_ += 16 * bytes_arrived; }
+    bool take(std::size_t size)
+    {
+        if (size > left_) return false;
+        left_ -= size;
+        return true;
+    }
+
+private:
+    std::size_t left_ = 1 << 20;
+};
+
+// For one of several items of a peer's message. Empty: damaged, no such type, or no room.
+class PACKETITEM;
+std::optional<PACKETITEM> MakeItemFromPacketData(unsigned type, std::span<const unsigned char> bytes, KXDECODEROOM& room);
+
 namespace codec {
 
 struct NOVISIT {
@@ -109,9 +129,16 @@ private:
 
 template <class Find> class DECODER {
 public:
-    DECODER(std::span<const std::uint8_t> bytes, Find& find)
-        : at_(bytes.data()), end_(at_ + bytes.size()), room_((std::size_t{1} << 20) + 16 * bytes.size()), find_(find) {}
-    bool whole() const { return !damaged_ && at_ == end_; }
+    DECODER(std::span<const std::uint8_t> bytes, Find& find, KXDECODEROOM& room)
+        : at_(bytes.data()), end_(at_ + bytes.size()), room_(room), find_(find)
+    {
+        room.grant(bytes.size());
+    }
+    template <class T> bool getWhole(T& value)         // false: damaged
+    {
+        if (take(sizeof value)) get(value);
+        return !damaged_ && at_ == end_;
+    }
 
     template <class T> void operator()(const char*, T& field)
     {
@@ -207,17 +234,15 @@ private:
         if (value > left()) fail();
         return damaged_ ? 0 : value;
     }
-    // An empty element has four bytes and takes hundreds in memory, so all lists together share what the input's size allows.
     bool take(std::size_t size)
     {
-        if (size > room_) fail();
-        else room_ -= size;
+        if (!room_.take(size)) fail();
         return !damaged_;
     }
 
     const std::uint8_t* at_;
     const std::uint8_t* end_;
-    std::size_t room_;
+    KXDECODEROOM& room_;
     Find& find_;
     unsigned depth_ = 0;
     bool damaged_ = false;
@@ -235,10 +260,9 @@ template <class Record, class Digest> void encode(const Record& record, KXMEMBUF
 }
 template <class Record, class Find> int decode(std::span<const unsigned char> bytes, Record& record, Find&& find)
 {
-    codec::DECODER<std::remove_reference_t<Find>> decoder(bytes, find);
+    KXDECODEROOM room;
     Record read{};
-    decoder.get(read);
-    if (!decoder.whole()) return -1;
+    if (!codec::DECODER(bytes, find, room).getWhole(read)) return -1;
     record = std::move(read);
     return 0;
 }

@@ -171,7 +171,7 @@ TEST(Items, smallInputNeverTakesMuchMemory)
     EXPECT_FALSE(MakeItemFromPacketData(TYPE_KXCOMBOCOLOUR, {flat.ptr(), flat.size()}));
 
     std::vector<DRAXELFRAME> frames(1);
-    for (unsigned deep = 1; deep < 17; ++deep) {
+    for (unsigned deep = 1; deep <= 17; ++deep) {
         KXMEMBUF bytes;
         encode(frames, bytes);
         EXPECT_EQ(MakeItemFromPacketData(TYPE_DRAXELFRAME, {bytes.ptr(), bytes.size()}).has_value(), deep <= 16) << deep;

@@ -14,7 +14,7 @@ struct TYPEENTRY {
     void (*destroy)(void*) = nullptr;
     bool (*equal)(const void*, const void*) = nullptr;
     void (*encode)(const void*, KXMEMBUF&) = nullptr;
-    void* (*decode)(std::span<const unsigned char>) = nullptr;   // null: damaged
+    std::optional<PACKETITEM> (*decode)(std::span<const unsigned char>, KXDECODEROOM&) = nullptr;
     void (*references)(const void*, std::vector<PACKETREFERENCE>&) = nullptr;
     bool list = false;
 };
@@ -56,9 +56,11 @@ template <std::size_t Type> constexpr TYPEENTRY entryOf()
             .destroy = [](void* old) { delete static_cast<ITEM*>(old); },
             .equal = [](const void* a, const void* b) { return *static_cast<const ITEM*>(a) == *static_cast<const ITEM*>(b); },
             .encode = [](const void* from, KXMEMBUF& out) { encode(*static_cast<const ITEM*>(from), out); },
-            .decode = [](std::span<const unsigned char> bytes) -> void* {
-                auto read = std::make_unique<ITEM>();
-                return decode(bytes, *read) == 0 ? read.release() : nullptr;
+            .decode = [](std::span<const unsigned char> bytes, KXDECODEROOM& room) {
+                std::optional item = PACKETITEM::make<Type>({});
+                codec::INSIDE inside;
+                if (!codec::DECODER(bytes, inside, room).getWhole(*item->template get<Type>())) item.reset();
+                return item;
             },
             .references = [](const void* in, std::vector<PACKETREFERENCE>& found) { REFERENCES{found}.visit(*static_cast<const ITEM*>(in)); },
             .list = codec::isVector<ITEM>,
@@ -141,10 +143,13 @@ void MakePacketDataFromItem(const PACKETITEM& item, KXMEMBUF& out)
 
 std::optional<PACKETITEM> MakeItemFromPacketData(unsigned type, std::span<const unsigned char> bytes)
 {
-    if (!entry(type).decode) return std::nullopt;
-    void* const item = entry(type).decode(bytes);
-    if (!item) return std::nullopt;
-    return PACKETITEM(type, item);
+    KXDECODEROOM room;
+    return MakeItemFromPacketData(type, bytes, room);
+}
+
+std::optional<PACKETITEM> MakeItemFromPacketData(unsigned type, std::span<const unsigned char> bytes, KXDECODEROOM& room)
+{
+    return entry(type).decode ? entry(type).decode(bytes, room) : std::nullopt;
 }
 
 unsigned storageclassFlags(unsigned storage_class)

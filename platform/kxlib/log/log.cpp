@@ -13,7 +13,6 @@
 #include <deque>
 #include <fcntl.h>
 #include <fstream>
-#include <list>
 #include <memory>
 #include <mutex>
 #include <shared_mutex>
@@ -73,15 +72,15 @@ int openLog(const std::string& path)
 
 void deliver(LOGMESSAGE message)
 {
-    for (char& c : message.text)
-        if (static_cast<unsigned char>(c) < 0x20 || c == 0x7f) c = ' ';
+    for (std::string* const text : {&message.module, &message.routine, &message.text})     // all three of a relayed line are a peer's
+        std::ranges::replace_if(*text, [](unsigned char c) { return c < 0x20 || c == 0x7f; }, ' ');
+    const std::string line = logLine(message);
     const auto kept = std::make_shared<const LOGMESSAGE>(std::move(message));
     LOGSTATE& log = state();
     {
         const std::lock_guard lock(log.mutex);
         log.backlog.push_back(kept);
         if (log.backlog.size() > backlog_size) log.backlog.pop_front();
-        const std::string line = logLine(*kept);
         const int to = log.file >= 0 ? log.file : STDERR_FILENO;
         if (::write(to, line.data(), line.size()) < 0) {}    // there is nowhere to tell it
     }

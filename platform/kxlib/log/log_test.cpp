@@ -19,6 +19,8 @@ TEST(Log, keepsMessagesByJobAndLevel)
     EXPECT_EQ(errors[0].module, "log_test");
     EXPECT_EQ(GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 60, 7).size(), 2u);
     EXPECT_EQ(GetErrorMessagesWithBacklog(60).size(), 3u);
+    LogError("node\n2026-01-01 forged", "routine", LOG_LEVEL_ERROR, "relayed");
+    EXPECT_EQ(GetErrorMessagesWithBacklog(60).back().module, "node 2026-01-01 forged");
 }
 
 TEST(Log, listenerMayLogAndRemoveItself)

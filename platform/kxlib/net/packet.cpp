@@ -1,7 +1,7 @@
 #include "kxlib/net/packet.h"
 
 #include "kxlib/files/membuf.h"
-#include "kxlib/log/log.h"
+#include "kxlib/items/codec.h"
 #include "kxlib/net/commands.h"
 #include "kxlib/net/socket.h"
 
@@ -40,6 +40,7 @@ std::optional<HEADER> readHeader(std::span<const unsigned char> bytes)
 template <class Read> int readItems(KXPACKET& packet, std::uint64_t length, std::uint64_t limit, Read read)
 {
     std::vector<unsigned char> bytes;
+    KXDECODEROOM room;
     while (length > 0) {
         unsigned char head[item_header_size];
         if (length < sizeof head) return KX_FAILED;
@@ -61,11 +62,11 @@ template <class Read> int readItems(KXPACKET& packet, std::uint64_t length, std:
         limit -= size + sizeof head;
         bytes.clear();
         for (std::size_t done = 0; done < size; done = bytes.size()) {
-            bytes.resize(std::min<std::size_t>(size, done + (1 << 20)));
+            bytes.resize(std::min<std::size_t>(size, std::max<std::size_t>(2 * done, 4096)));      // grows with what has arrived
             if (const int result = read(bytes.data() + done, bytes.size() - done)) return result;
         }
         length -= size;
-        std::optional<PACKETITEM> item = MakeItemFromPacketData(type, bytes);
+        std::optional<PACKETITEM> item = MakeItemFromPacketData(type, bytes, room);
         if (!item) return KX_FAILED;
         packet.items.push_back(std::move(*item));
     }

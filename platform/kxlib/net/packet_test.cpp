@@ -1,3 +1,4 @@
+#include "kxlib/files/membuf.h"
 #include "kxlib/items/client.h"
 #include "kxlib/net/commands.h"
 #include "kxlib/net/packet.h"
@@ -5,6 +6,19 @@
 
 #include <gtest/gtest.h>
 #include <sys/socket.h>
+
+static thread_local std::size_t largest_allocation = 0;
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)      // they bring their own
+[[gnu::noinline]] void* operator new(std::size_t size)
+{
+    largest_allocation = std::max(largest_allocation, size);
+    if (void* const memory = std::malloc(size)) return memory;
+    throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+#endif
 
 class Packet : public testing::Test {
 protected:
@@ -59,4 +73,34 @@ TEST_F(Packet, whatIsNoPacketIsRefused)
     KXPACKET got;
     KX_send(ends[0], good.data(), good.size(), std::chrono::seconds(5));
     EXPECT_EQ(KXReadPacket(ends[1], got, 16, abort), KX_FAILED) << "beyond the limit";
+}
+
+TEST_F(Packet, manySmallItemsTakeNoMoreMemoryThanOneLargeOne)
+{
+    // A job without fields has 16 bytes on the wire and takes many hundreds.
+    constexpr std::uint32_t amount = 4000;
+    KXMEMBUF flood;
+    flood.append(KXPacketBytes({.request_id = 1, .command = 4}).data(), 16);
+    flood.putULongLong(16 * amount);
+    for (std::uint32_t i = 0; i < amount; ++i)
+        for (const std::uint32_t word : {std::uint32_t{TYPE_KXJOB}, 0u, 4u, 0u}) flood.putULong(word);
+    ASSERT_EQ(KX_send(ends[0], flood.ptr(), flood.size(), std::chrono::seconds(5)), 0);
+    KXPACKET got;
+    EXPECT_EQ(KXReadPacket(ends[1], got, 1 << 20, abort), KX_FAILED);
+    EXPECT_GT(got.items.size(), 100u);
+}
+
+TEST_F(Packet, aLengthAloneTakesNoMemory)
+{
+    KXMEMBUF promise;
+    promise.append(KXPacketBytes({.request_id = 1, .command = 4}).data(), 16);
+    promise.putULongLong(60 << 20);
+    promise.putULong(TYPE_DBREQUEST);
+    promise.putULongLong((60 << 20) - 12);
+    ASSERT_EQ(KX_send(ends[0], promise.ptr(), promise.size(), std::chrono::seconds(5)), 0);
+    ::shutdown(ends[0], SHUT_WR);
+    KXPACKET got;
+    largest_allocation = 0;
+    EXPECT_EQ(KXReadPacket(ends[1], got, 64 << 20, abort), KX_CLOSED);
+    EXPECT_LE(largest_allocation, 4096u);
 }

@@ -1,6 +1,7 @@
 #include "kxlib/net/socket.h"
 
 #include "kxlib/log/log.h"
+#include "kxlib/system/random.h"
 
 #include <algorithm>
 #include <array>
@@ -12,27 +13,54 @@
 #include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sys/eventfd.h>
 #include <sys/socket.h>
 #include <thread>
 #include <unistd.h>
 
 namespace {
 
-using ADDRESSES = std::unique_ptr<addrinfo, void (*)(addrinfo*)>;
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+using ADDRESSES = std::shared_ptr<addrinfo>;
 
-ADDRESSES resolve(const std::string& host, unsigned port, int kind)
+// A look-up can't be ended, and without a name server it takes long. So it has a thread of its own, which is left to itself
+// when the time is over or the flag is set; then the answer is empty.
+template <class Look> auto lookUp(std::chrono::milliseconds atMost, const ABORTFLAG* abort, Look look) -> decltype(look())
+{
+    struct LOOKUP {
+        std::promise<decltype(look())> answer;
+        const int answered = ::eventfd(0, EFD_CLOEXEC);
+        ~LOOKUP() { ::close(answered); }
+    };
+    const auto lookup = std::make_shared<LOOKUP>();
+    if (lookup->answered < 0) return {};
+    auto answer = lookup->answer.get_future();
+    try {
+        std::thread([lookup, look = std::move(look)] {
+            lookup->answer.set_value(look());
+            ::eventfd_write(lookup->answered, 1);
+        }).detach();
+    } catch (const std::system_error&) {
+        return {};
+    }
+    pollfd answered{lookup->answered, POLLIN, 0};
+    return KXPoll({&answered, 1}, atMost, abort) > 0 ? answer.get() : decltype(look()){};
+}
+
+ADDRESSES addressesOf(const std::string& host, unsigned port, int kind, int flags)     // or null
 {
     addrinfo wanted{}, *found = nullptr;
     wanted.ai_socktype = kind;
-    wanted.ai_flags = AI_ADDRCONFIG;
-    const std::string service = std::to_string(port);
-    if (host.empty()) return {nullptr, freeaddrinfo};
-    // A numeric address of a family that this machine has no interface for is asked again without that condition.
-    if (::getaddrinfo(host.c_str(), service.c_str(), &wanted, &found) != 0) {
-        wanted.ai_flags = AI_NUMERICHOST;
-        if (::getaddrinfo(host.c_str(), service.c_str(), &wanted, &found) != 0) found = nullptr;
-    }
-    return {found, freeaddrinfo};
+    wanted.ai_flags = flags;
+    if (host.empty() || ::getaddrinfo(host.c_str(), std::to_string(port).c_str(), &wanted, &found) != 0) return nullptr;
+    return {found, ::freeaddrinfo};
+}
+
+ADDRESSES resolve(const std::string& host, unsigned port, int kind, std::chrono::milliseconds atMost, const ABORTFLAG* abort)
+{
+    if (ADDRESSES numeric = addressesOf(host, port, kind, AI_NUMERICHOST)) return numeric;
+    return lookUp(atMost, abort, [=] { return addressesOf(host, port, kind, AI_ADDRCONFIG); });
 }
 
 std::string numericAddress(const sockaddr* address, socklen_t size, unsigned* port = nullptr)
@@ -59,34 +87,47 @@ int reasonOf(int error)
     return error == EPIPE || error == ECONNRESET ? KX_CLOSED : KX_FAILED;
 }
 
+int timedOut()
+{
+    errno = ETIMEDOUT;
+    return KX_FAILED;
+}
+
+int connectTo(const addrinfo& address, std::chrono::milliseconds atMost, const ABORTFLAG* abort)
+{
+    const int socket = ::socket(address.ai_family, address.ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, address.ai_protocol);
+    if (socket < 0) return KX_FAILED;
+    int error = ::connect(socket, address.ai_addr, address.ai_addrlen) == 0 ? 0 : errno;
+    int ready = 1;
+    if (error == EINPROGRESS) {
+        pollfd writable{socket, POLLOUT, 0};
+        ready = KXPoll({&writable, 1}, atMost, abort);
+        socklen_t size = sizeof error;
+        if (ready > 0) ::getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &size);
+        else error = ETIMEDOUT;
+    }
+    if (error == 0) {
+        if (address.ai_socktype == SOCK_STREAM) setStreamOptions(socket);
+        return socket;
+    }
+    ::close(socket);
+    errno = error;
+    return ready < 0 ? KX_ABORTED : KX_FAILED;
+}
+
 }  // namespace
 
 int KX_connect(const std::string& host, unsigned port, int kind, std::chrono::seconds atMost, const ABORTFLAG* abort)
 {
-    const auto end = std::chrono::steady_clock::now() + atMost;
-    const ADDRESSES addresses = resolve(host, port, kind);
+    const Clock::time_point end = Clock::now() + atMost;
+    const ADDRESSES addresses = resolve(host, port, kind, atMost, abort);
+    if (abort && abort->load() != 0) return KX_ABORTED;
+    errno = EHOSTUNREACH;                  // unless an address tells better
     for (const addrinfo* address = addresses.get(); address; address = address->ai_next) {
-        int socket = ::socket(address->ai_family, address->ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, address->ai_protocol);
-        if (socket < 0) continue;
-        int error = ::connect(socket, address->ai_addr, address->ai_addrlen) == 0 ? 0 : errno;
-        if (error == EINPROGRESS) {
-            pollfd ready{socket, POLLOUT, 0};
-            const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
-            const int answer = KXPoll({&ready, 1}, std::max(left, std::chrono::milliseconds(0)), abort);
-            socklen_t size = sizeof error;
-            if (answer > 0) ::getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &size);
-            else error = ETIMEDOUT;
-            if (answer < 0) {
-                ::close(socket);
-                return KX_ABORTED;
-            }
-        }
-        if (error == 0) {
-            if (kind == SOCK_STREAM) setStreamOptions(socket);
-            return socket;
-        }
-        ::close(socket);
-        errno = error;
+        // An address that doesn't answer leaves time for the next, which may be of the other family.
+        const auto left = std::max(std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()), 0ms);
+        const int socket = connectTo(*address, address->ai_next ? left / 2 : left, abort);
+        if (socket != KX_FAILED) return socket;
     }
     return KX_FAILED;
 }
@@ -111,7 +152,7 @@ int KX_recvAll(int socket, void* buffer, std::size_t size, std::chrono::millisec
     auto* to = static_cast<char*>(buffer);
     while (size > 0) {
         const int got = KX_recv(socket, to, size, atMost, abort);
-        if (got <= 0) return got < 0 ? got : KX_FAILED;
+        if (got <= 0) return got < 0 ? got : timedOut();
         to += got;
         size -= static_cast<std::size_t>(got);
     }
@@ -133,7 +174,7 @@ int KX_send(int socket, const void* data, std::size_t size, std::chrono::millise
         if (errno != EAGAIN) return reasonOf(errno);
         pollfd ready{socket, POLLOUT, 0};
         const int answer = KXPoll({&ready, 1}, atMost, abort);
-        if (answer <= 0) return answer < 0 ? KX_ABORTED : KX_FAILED;
+        if (answer <= 0) return answer < 0 ? KX_ABORTED : timedOut();
     }
     return 0;
 }
@@ -146,29 +187,18 @@ void KX_closesocket(int& socket)
 
 std::string KX_ResolveTCPIPHostName(const std::string& host)
 {
-    const ADDRESSES addresses = resolve(host, 0, SOCK_STREAM);
+    const ADDRESSES addresses = resolve(host, 0, SOCK_STREAM, std::chrono::milliseconds::max(), nullptr);
     return addresses ? numericAddress(addresses->ai_addr, addresses->ai_addrlen) : std::string();
-}
-
-static std::string hostNameOf(const std::string& address)
-{
-    char name[NI_MAXHOST];
-    const ADDRESSES addresses = resolve(address, 0, SOCK_STREAM);
-    if (addresses && ::getnameinfo(addresses->ai_addr, addresses->ai_addrlen, name, sizeof name, nullptr, 0, NI_NAMEREQD) == 0) return name;
-    return address;
 }
 
 std::string KXPeerHostName(const KXPEER& peer)
 {
-    // A look-up can't be ended, and without a name server it takes long: then its thread is left to itself.
-    const auto answer = std::make_shared<std::promise<std::string>>();
-    std::future<std::string> name = answer->get_future();
-    try {
-        std::thread([answer, address = peer.address] { answer->set_value(hostNameOf(address)); }).detach();
-    } catch (const std::system_error&) {
-        return peer.address;
-    }
-    return name.wait_for(std::chrono::seconds(1)) == std::future_status::ready ? name.get() : peer.address;
+    const std::string name = lookUp(1s, nullptr, [address = addressesOf(peer.address, 0, SOCK_STREAM, AI_NUMERICHOST)] {
+        char found[NI_MAXHOST];
+        const bool named = address && ::getnameinfo(address->ai_addr, address->ai_addrlen, found, sizeof found, nullptr, 0, NI_NAMEREQD) == 0;
+        return std::string(named ? found : "");
+    });
+    return name.empty() ? peer.address : name;
 }
 
 static int listenOn(int family, unsigned port, int backlog)
@@ -216,6 +246,7 @@ std::optional<KXPEER> KXLISTENER::accept(std::chrono::milliseconds atMost, const
 {
     std::array<pollfd, 2> listening{{{socket4_, POLLIN, 0}, {socket6_, POLLIN, 0}}};    // poll passes over a closed one
     if (KXPoll(listening, atMost, &abort) <= 0) return std::nullopt;
+    if (listening[0].revents && listening[1].revents && KX_random32() & 1) std::swap(listening[0], listening[1]);   // no family starves
     for (const pollfd& one : listening) {
         if (!one.revents) continue;
         sockaddr_storage address{};
@@ -225,7 +256,7 @@ std::optional<KXPEER> KXLISTENER::accept(std::chrono::milliseconds atMost, const
         if (peer.socket < 0) {
             if (errno == EMFILE || errno == ENFILE) {
                 KXLOG(LOG_LEVEL_ERROR, "Cannot accept a connection on port %u: %s", port_, std::strerror(errno));
-                KX_sleepCancelAllowed(std::chrono::milliseconds(100), &abort);   // until others have closed theirs
+                KX_sleepCancelAllowed(100ms, &abort);   // until others have closed theirs
             }
             continue;
         }

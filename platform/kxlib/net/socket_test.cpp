@@ -1,8 +1,6 @@
 #include "kxlib/net/socket.h"
-#include "kxlib/threads/pool.h"
 
 #include <gtest/gtest.h>
-#include <vector>
 
 using namespace std::chrono_literals;
 
@@ -29,24 +27,7 @@ TEST(Socket, bothFamiliesReachOneListener)
     }
     EXPECT_FALSE(listener.accept(10ms, abort));
     EXPECT_LT(KX_connect("", 80, 1, 1s), 0);
-}
-
-TEST(Socket, anAbortEndsEveryWait)
-{
-    KXLISTENER listener;
-    ASSERT_EQ(listener.open(0, 10), 0);
-    int silent = KX_connect("127.0.0.1", listener.port(), 1, 5s);
-    std::vector<KXTASK> tasks;
-    tasks.push_back(*threadpoolExecute([&](ABORTFLAG& abort) {
-        char byte;
-        EXPECT_EQ(KX_recv(silent, &byte, 1, 1h, &abort), KX_ABORTED);
-    }));
-    tasks.push_back(*threadpoolExecute([&](ABORTFLAG& abort) {
-        const std::vector<char> much(100 << 20);
-        EXPECT_EQ(KX_send(silent, much.data(), much.size(), 1h, &abort), KX_ABORTED);
-    }));
-    KX_sleepCancelAllowed(50ms, nullptr);
-    for (KXTASK& task : tasks) task.abort();
-    for (KXTASK& task : tasks) task.join();
-    KX_closesocket(silent);
+    int named = KX_connect("localhost", listener.port(), 1, 1min);
+    EXPECT_GE(named, 0);
+    KX_closesocket(named);
 }

@@ -5,9 +5,12 @@
 #include <condition_variable>
 #include <cstring>
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <link.h>
 #include <map>
 #include <mutex>
+#include <sys/mman.h>
+#include <unistd.h>
 
 namespace {
 
@@ -20,10 +23,32 @@ std::mutex modules_mutex;
 std::condition_variable changed;
 std::map<void*, MODULE> modules;
 
-bool fits(void* handle)
+// Read from the file: loading would run the module's constructors, and those of another build count on other records.
+// True for a file that can't be read, too; the loader says what is wrong with it.
+bool mayFit(const std::string& path)
 {
-    const void* digest = KXDllAddress(handle, "kx_interface");
-    return digest && std::memcmp(digest, kx_interface, sizeof kx_interface) == 0;
+    const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (file < 0) return true;
+    const auto size = static_cast<std::size_t>(::lseek(file, 0, SEEK_END));
+    void* const bytes = ::mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file, 0);
+    ::close(file);
+    if (bytes == MAP_FAILED) return true;
+    const bool found = ::memmem(bytes, size, kx_interface, sizeof kx_interface) != nullptr;
+    ::munmap(bytes, size);
+    return found;
+}
+
+// Null after logging. It stays mapped, so that a late thread still finds its code.
+void* load(const std::string& path)
+{
+    if (void* const loaded = dlopen(path.c_str(), RTLD_NOW | RTLD_NOLOAD)) return loaded;
+    if (!mayFit(path)) {
+        KXLOG(LOG_LEVEL_ERROR, "%s was built for another version", path.c_str());
+        return nullptr;
+    }
+    void* const handle = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
+    if (!handle) KXLOG(LOG_LEVEL_ERROR, "Cannot load %s: %s", path.c_str(), dlerror());
+    return handle;
 }
 
 void finished(MODULE& module)
@@ -37,18 +62,8 @@ void finished(MODULE& module)
 
 void* KXDllOpen(const std::string& path)
 {
-    void* const handle = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
-    if (!handle) {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot load %s: %s", path.c_str(), dlerror());
-        return nullptr;
-    }
-    if (!fits(handle)) {
-        KXLOG(LOG_LEVEL_ERROR, "%s was built for another version", path.c_str());
-        dlclose(handle);
-        return nullptr;
-    }
-    dlopen(path.c_str(), RTLD_NOW | RTLD_NOLOAD | RTLD_NODELETE);    // a late thread still finds its code
-    dlclose(handle);
+    void* const handle = load(path);
+    if (!handle) return nullptr;
 
     std::unique_lock lock(modules_mutex);
     MODULE& module = modules[handle];

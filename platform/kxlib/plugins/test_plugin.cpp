@@ -5,6 +5,7 @@
 
 #ifdef OTHER_HEADERS
 const char kx_interface[65] = "0";
+[[gnu::constructor]] static void mustNeverRun() { __builtin_trap(); }
 #endif
 
 inline std::string familyName;

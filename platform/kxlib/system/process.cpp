@@ -2,6 +2,7 @@
 
 #include "kxlib/log/log.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <cstring>
@@ -63,6 +64,8 @@ std::unique_ptr<KXCHILD> KXCHILD::start(const KXPROGRAM& program)
     ::posix_spawn_file_actions_adddup2(&files, output.write, STDOUT_FILENO);
     ::posix_spawn_file_actions_adddup2(&files, errors.write, STDERR_FILENO);
     if (program.pixels >= 0) ::posix_spawn_file_actions_adddup2(&files, pixels.write, program.pixels);
+    for (int descriptor = STDERR_FILENO + 1; descriptor < program.pixels; ++descriptor) ::posix_spawn_file_actions_addclose(&files, descriptor);
+    ::posix_spawn_file_actions_addclosefrom_np(&files, std::max(program.pixels, STDERR_FILENO) + 1);
     if (!program.directory.empty()) ::posix_spawn_file_actions_addchdir_np(&files, program.directory.c_str());
     sigset_t none, standard;
     ::sigemptyset(&none);
@@ -82,6 +85,12 @@ std::unique_ptr<KXCHILD> KXCHILD::start(const KXPROGRAM& program)
         return nullptr;
     }
     child->ended_ = static_cast<int>(::syscall(SYS_pidfd_open, child->process_, 0));
+    if (child->ended_ < 0) {               // nobody could wait for it
+        KXLOG(LOG_LEVEL_ERROR, "Cannot start %s: %s", program.path.c_str(), std::strerror(errno));
+        ::kill(-child->process_, SIGKILL);
+        ::waitpid(std::exchange(child->process_, -1), nullptr, 0);
+        return nullptr;
+    }
     child->output_ = output.take();
     child->errors_ = errors.take();
     child->pixels_ = pixels.take();

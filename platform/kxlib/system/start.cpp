@@ -11,8 +11,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
-#include <map>
-#include <sys/stat.h>
+#include <set>
 #include <variant>
 
 namespace fs = std::filesystem;
@@ -80,6 +79,8 @@ bool setValue(SERVERVARIABLES& to, const VARIABLE& variable, const std::string& 
 {
     return std::visit([&](auto field) {
         if constexpr (std::is_same_v<decltype(field), std::string SERVERVARIABLES::*>) {
+            // Without a spool directory, for one, its files would lie in the root of the file system.
+            if (value.empty() && !(SERVERVARIABLES().*field).empty()) return false;
             to.*field = value;
             return true;
         } else {
@@ -154,13 +155,14 @@ int KXReadConfiguration(const std::string& path)
 {
     SERVERVARIABLES& all = variables();
     std::error_code error;
-    all.root = fs::absolute(path, error).lexically_normal().parent_path().parent_path();
+    const fs::path above = fs::absolute(path, error).lexically_normal().parent_path().parent_path();
+    all.root = above;
     std::ifstream in(path);
     if (!in) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot read configuration %s: %s", path.c_str(), std::strerror(errno));
         return -1;
     }
-    std::map<std::string, bool> seen;
+    std::set<std::string> seen;
     std::string line;
     bool line_ended = true;
     while (std::getline(in, line)) {
@@ -173,9 +175,10 @@ int KXReadConfiguration(const std::string& path)
         const auto known = std::find_if(std::begin(all_variables), std::end(all_variables), [&](const VARIABLE& v) { return name == v.name; });
         if (known == std::end(all_variables)) KXLOG(LOG_LEVEL_WARNING, "Unknown name %s in %s", name.c_str(), path.c_str());
         else if (!setValue(all, *known, value)) KXLOG(LOG_LEVEL_WARNING, "Value of %s in %s is out of range: %s", name.c_str(), path.c_str(), value.c_str());
-        seen[name] = true;
+        seen.insert(name);
     }
     in.close();
+    all.root = all.root.empty() ? above : above / all.root;    // absolute, since the daemon changes its directory
 
     std::string missing;
     const SERVERVARIABLES defaults;

@@ -4,6 +4,7 @@
 #include "kxlib/system/start.h"
 #include "kxlib/system/text.h"
 
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -35,6 +36,15 @@ TEST(Process, givesItsPipesAndItsExitCode)
     EXPECT_FALSE(KXCHILD::start({.path = "/no/such/program"}));
 }
 
+TEST(Process, inheritsNoOtherDescriptor)
+{
+    const int below = ::dup(STDERR_FILENO), above = ::fcntl(STDERR_FILENO, F_DUPFD, 40);     // as a careless library opens them
+    const auto child = KXCHILD::start({.path = "sh", .arguments = {"-c", "ls /proc/$$/fd; true"}, .pixels = 30});
+    EXPECT_EQ(readAll(child->output()), "0\n1\n2\n30\n");
+    ::close(below);
+    ::close(above);
+}
+
 TEST(Process, stopEndsWhatTheProgramStartedToo)
 {
     auto child = KXCHILD::start({.path = "sh", .arguments = {"-c", "sleep 1000 & echo $!; wait"}});
@@ -58,12 +68,13 @@ TEST(Configuration, keepsTheFileAndAddsWhatIsMissing)
 {
     const fs::path root = fs::path(testing::TempDir()) / ("conf" + std::to_string(::getpid()));
     fs::create_directories(root / "etc");
-    std::ofstream(root / "etc/kx.conf") << "# ours\nport = 6100\n spool_directory=queue files \nhttp_port = 99999\nfree_space_reserve = 2.5";
+    std::ofstream(root / "etc/kx.conf") << "# ours\nport = 6100\n spool_directory=queue files \nhttp_port = 99999\ndrop_directory =\nfree_space_reserve = 2.5";
     ASSERT_EQ(KXReadConfiguration(root / "etc/kx.conf"), 0);
     const SERVERVARIABLES* const all = KXGetVariables();
     EXPECT_EQ(all->port, 6100);
     EXPECT_EQ(all->spool_dir, "queue files");
     EXPECT_EQ(all->http_port, 8080);
+    EXPECT_EQ(all->drop_dir, "drop");
     EXPECT_EQ(all->free_space_reserve, 2.5);
     EXPECT_EQ(all->root, root);
     EXPECT_TRUE(fs::is_directory(root / "queue files"));

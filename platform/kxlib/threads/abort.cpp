@@ -35,6 +35,12 @@ struct WAKER {
     ~WAKER() { ::close(descriptor); }
 };
 
+void forgetPosts(int descriptor)
+{
+    std::uint64_t posts;
+    if (::read(descriptor, &posts, sizeof posts) < 0) {}   // there were none
+}
+
 class LISTED {
 public:
     LISTED(const ABORTFLAG* flag, int descriptor) : waiters_(waitersOf(flag)), flag_(flag), descriptor_(descriptor)
@@ -53,8 +59,7 @@ public:
             *own = waiters_.entries.back();
             waiters_.entries.pop_back();
         }
-        std::uint64_t posts;
-        while (posted && ::read(descriptor_, &posts, sizeof posts) > 0) {}
+        if (posted) forgetPosts(descriptor_);
     }
 
 private:
@@ -99,12 +104,12 @@ int KXPoll(std::span<pollfd> descriptors, std::chrono::milliseconds atMost, cons
         left = std::clamp(left, 0ms, abort ? std::chrono::milliseconds(unheard) : std::chrono::milliseconds(1h));
         const int ready = ::poll(all, descriptors.size() + 1, static_cast<int>(left.count()));
         if (abort && abort->load() != 0) return -1;
+        if (ready > 0 && all[descriptors.size()].revents) forgetPosts(waker.descriptor);   // the flag was cleared again
         int own = 0;
-        if (ready > 0)
-            for (std::size_t i = 0; i < descriptors.size(); ++i) {
-                descriptors[i].revents = all[i].revents;
-                own += all[i].revents != 0;
-            }
+        for (std::size_t i = 0; i < descriptors.size(); ++i) {
+            descriptors[i].revents = ready > 0 ? all[i].revents : 0;
+            own += descriptors[i].revents != 0;
+        }
         if (own > 0) return own;
         if (ready < 0 && errno != EINTR) return 0;
         if (!forever && Clock::now() >= end) return 0;
@@ -118,10 +123,8 @@ bool KX_sleepCancelAllowed(std::chrono::milliseconds time, const ABORTFLAG* abor
 
 void KXEVENT::post()
 {
-    {
-        const std::lock_guard lock(mutex_);
-        posted_ = true;
-    }
+    const std::lock_guard lock(mutex_);    // to the end: a waiter that has seen the post may destroy the event
+    posted_ = true;
     condition_.notify_one();
 }
 

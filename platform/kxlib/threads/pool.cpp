@@ -23,6 +23,7 @@ struct KXTASKLIST {
     std::condition_variable condition;
     std::list<std::shared_ptr<KXTASK::STATE>> tasks;   // that run
     std::vector<std::thread> ended;                    // their threads, still to be joined
+    bool aborting = false;                             // until the last task has ended: one that starts meanwhile is aborted too
 
     static KXTASKLIST& get()
     {
@@ -44,6 +45,7 @@ struct KXTASKLIST {
             const std::lock_guard lock(mutex);
             ended.push_back(std::move(state->thread));
             tasks.remove(state);
+            if (tasks.empty()) aborting = false;
             condition.notify_all();
         }
         const std::lock_guard lock(state->mutex);
@@ -56,12 +58,12 @@ static void runBody(std::function<void(ABORTFLAG&)>& body, ABORTFLAG& abort)
 {
     try {
         body(abort);
-        body = nullptr;
-        return;
     } catch (const std::bad_alloc&) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot allocate memory");
     } catch (const std::exception& error) {
         KXLOG(LOG_LEVEL_ERROR, "Task ended by an error: %s", error.what());
+    } catch (...) {
+        KXLOG(LOG_LEVEL_ERROR, "Task ended by an unknown error");
     }
     body = nullptr;
 }
@@ -73,6 +75,7 @@ std::optional<KXTASK> threadpoolExecute(std::function<void(ABORTFLAG& abort)> bo
     KXTASKLIST& list = KXTASKLIST::get();
     list.joinEnded();
     const std::lock_guard lock(list.mutex);            // a task that ends at once finds its thread in place
+    if (list.aborting) task.state_->abort = -1;
     try {
         task.state_->thread = std::thread([state = task.state_, job = KXLOGJOB::current(), body = std::move(body)]() mutable {
             {
@@ -110,6 +113,7 @@ void threadpoolAbort()
 {
     KXTASKLIST& list = KXTASKLIST::get();
     const std::lock_guard lock(list.mutex);
+    list.aborting = !list.tasks.empty();
     for (const auto& task : list.tasks) KXAbort(task->abort, -1);
 }
 
