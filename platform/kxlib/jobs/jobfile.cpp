@@ -43,18 +43,6 @@ DIGESTS sorted(DIGESTS digests)
     return digests;
 }
 
-// The attached copies of a record as it is stored.
-DIGESTS copiesOf(std::span<const std::uint8_t> record)
-{
-    DIGESTS digests;
-    KXJOB job;
-    decode(record, job, [&](const KXDIGEST& digest, auto&) {
-        digests.push_back(digest);
-        return true;
-    });
-    return sorted(std::move(digests));
-}
-
 }  // namespace
 
 struct JOBFILE::STATE {
@@ -75,15 +63,16 @@ struct JOBFILE::STATE {
 
     bool failing = false;                  // said already
 
-    std::mutex reserving;
-    bool reserved = false;
+    bool reserved = false;                 // the file that keeps space in reserve is there
 
     int begin();
     int rows(std::vector<JOBROW>& rows);
+    DIGESTS storedCopies(unsigned id);     // that the job's record names as it is on disk
     bool write(unsigned id, const JOBCHANGE& change);
     bool writeRecord(unsigned id, const KXJOB& job);
     bool writeUses(const DIGESTS& before, const DIGESTS& after, const std::map<KXDIGEST, std::function<void(KXMEMBUF&)>>& bytes);
     int writeAll(const std::map<unsigned, JOBCHANGE>& changes);
+    bool makeReserve();                    // false: no room for it
     bool releaseReserve();
     void end();
 };
@@ -149,6 +138,7 @@ int JOBFILE::open(const std::string& path, std::vector<JOBROW>& rows)
 {
     STATE& s = *state_;
     s.path = path;
+    s.reserved = false;
     int result = s.begin();
     if (result == SQLITE_OK) result = s.rows(rows);
     if ((result & 0xff) == SQLITE_CORRUPT || (result & 0xff) == SQLITE_NOTADB) {
@@ -165,7 +155,7 @@ int JOBFILE::open(const std::string& path, std::vector<JOBROW>& rows)
         s.end();
         return -1;
     }
-    makeReserve();
+    s.makeReserve();
     return 0;
 }
 
@@ -173,6 +163,19 @@ void JOBFILE::close()
 {
     const std::scoped_lock lock(state_->reading, state_->moving);
     state_->end();
+}
+
+DIGESTS JOBFILE::STATE::storedCopies(unsigned id)
+{
+    DIGESTS digests;
+    KXJOB job;
+    if (old_record.with(id).row())
+        decode(old_record.bytes(0), job, [&](const KXDIGEST& digest, auto&) {
+            digests.push_back(digest);
+            return true;
+        });
+    old_record.reset();
+    return sorted(std::move(digests));
 }
 
 bool JOBFILE::STATE::writeUses(const DIGESTS& before, const DIGESTS& after, const std::map<KXDIGEST, std::function<void(KXMEMBUF&)>>& bytes)
@@ -207,10 +210,8 @@ bool JOBFILE::STATE::writeRecord(unsigned id, const KXJOB& job)
         after.push_back(digest);
         return digest;
     });
-    const DIGESTS before = old_record.with(id).row() ? copiesOf(old_record.bytes(0)) : DIGESTS{};
-    old_record.reset();
     const std::span content(buffer.ptr(), buffer.size());
-    return writeUses(before, sorted(std::move(after)), bytes) && put_record.with(id, content).run() == SQLITE_DONE;
+    return writeUses(storedCopies(id), sorted(std::move(after)), bytes) && put_record.with(id, content).run() == SQLITE_DONE;
 }
 
 bool JOBFILE::STATE::write(unsigned id, const JOBCHANGE& change)
@@ -221,25 +222,21 @@ bool JOBFILE::STATE::write(unsigned id, const JOBCHANGE& change)
         return put_job.with(id, row.queue, row.position, row.status, row.printer, row.flags, row.owner.uid, row.owner.gid, row.owner.mask, row.done, row.received)
                    .run() == SQLITE_DONE;
     }
-    const DIGESTS before = old_record.with(id).row() ? copiesOf(old_record.bytes(0)) : DIGESTS{};
-    old_record.reset();
-    return writeUses(before, {}, {}) && remove_record.with(id).run() == SQLITE_DONE && remove_job.with(id).run() == SQLITE_DONE;
+    return writeUses(storedCopies(id), {}, {}) && remove_record.with(id).run() == SQLITE_DONE && remove_job.with(id).run() == SQLITE_DONE;
 }
 
 int JOBFILE::STATE::writeAll(const std::map<unsigned, JOBCHANGE>& changes)
 {
-    int result = writer.run("BEGIN IMMEDIATE");
-    if (result != SQLITE_OK) return result;
-    bool good = true;
-    for (auto change = changes.begin(); good && change != changes.end(); ++change) good = write(change->first, change->second);
-    result = good ? writer.run("COMMIT") : sqlite3_errcode(writer.get());
-    if (result != SQLITE_OK && !sqlite3_get_autocommit(writer.get())) writer.run("ROLLBACK");
-    return result;
+    const SQLROLLBACK unless_committed(writer);
+    if (const int result = writer.run("BEGIN IMMEDIATE"); result != SQLITE_OK) return result;
+    for (const auto& [id, change] : changes)
+        if (!write(id, change)) return std::max(sqlite3_errcode(writer.get()), SQLITE_ERROR);
+    return writer.run("COMMIT");
 }
 
 bool JOBFILE::write(const std::map<unsigned, JOBCHANGE>& changes, bool must_not_fail)
 {
-    int result = must_not_fail || makeReserve() ? state_->writeAll(changes) : SQLITE_FULL;
+    int result = must_not_fail || state_->makeReserve() ? state_->writeAll(changes) : SQLITE_FULL;
     if (result != SQLITE_OK && must_not_fail && state_->releaseReserve()) result = state_->writeAll(changes);
     if (result != SQLITE_OK && !state_->failing) KXLOG(LOG_LEVEL_ERROR, "Cannot write job queue %s: %s", state_->path.c_str(), sqlite3_errstr(result));
     state_->failing = result != SQLITE_OK;
@@ -289,22 +286,23 @@ void JOBFILE::tidy()
     sqlite3_wal_checkpoint_v2(s.mover.get(), nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
 }
 
-bool JOBFILE::makeReserve()
+void JOBFILE::renewReserve()
 {
-    const std::lock_guard lock(state_->reserving);
-    if (state_->reserved) return true;
-    const std::string path = state_->path + ".reserve";
-    const int file = ::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0660);
-    state_->reserved = file >= 0 && ::posix_fallocate(file, 0, reserve_size) == 0;
+    state_->makeReserve();
+}
+
+bool JOBFILE::STATE::makeReserve()
+{
+    if (reserved) return true;
+    const std::string reserve = path + ".reserve";
+    const int file = ::open(reserve.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0660);
+    reserved = file >= 0 && ::posix_fallocate(file, 0, reserve_size) == 0;
     if (file >= 0) ::close(file);
-    if (!state_->reserved) ::unlink(path.c_str());
-    return state_->reserved;
+    if (!reserved) ::unlink(reserve.c_str());
+    return reserved;
 }
 
 bool JOBFILE::STATE::releaseReserve()
 {
-    const std::lock_guard lock(reserving);
-    if (!reserved) return false;
-    reserved = false;
-    return ::unlink((path + ".reserve").c_str()) == 0;
+    return std::exchange(reserved, false) && ::unlink((path + ".reserve").c_str()) == 0;
 }

@@ -36,12 +36,12 @@ public:
     // One transaction; one thread at a time. False: nothing was written, since there is no room. Only a change that must not
     // fail may use the space kept in reserve, and while that is gone no other is written.
     bool write(const std::map<unsigned, JOBCHANGE>& changes, bool must_not_fail);
+    void renewReserve();                                   // when there is room for it again; like a write
 
     // Any thread, also beside a write.
     std::shared_ptr<KXJOB> read(unsigned id);              // null: gone or damaged
     void share(KXJOB& job);                                // equal attached copies become one object
     void tidy();                                           // after a change, with no lock held: moves the log into the file
-    bool makeReserve();                                    // false: no room for it
 
 private:
     struct STATE;

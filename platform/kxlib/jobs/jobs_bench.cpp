@@ -3,11 +3,14 @@
 #include "benchmarks/bench.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/system/start.h"
+#include "tests/killed_writers.h"
 
 #include <filesystem>
 #include <fstream>
 #include <sys/wait.h>
 #include <unistd.h>
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -38,20 +41,8 @@ double usedMegabytes()
     return 0;
 }
 
-}  // namespace
-
-int main(int argc, char** argv)
+void fill(const BENCH& bench)
 {
-    const BENCH bench(argc, argv);
-    if (!bench.wanted("jobs_restart_100000")) return 0;
-    namespace fs = std::filesystem;
-    const fs::path root = fs::temp_directory_path() / ("jobs_bench_" + std::to_string(::getpid()));
-    fs::create_directories(root / "etc");
-    fs::create_directories(root / "lib");
-    fs::current_path(root);
-    KXCreateDefaultConfigFile("etc/kx.conf");
-    KXReadConfiguration("etc/kx.conf");
-
     if (::fork() == 0) {
         if (KXInitialiseJobQueue({}) != 0) ::_exit(1);
         const double added = BENCH::seconds([] {
@@ -61,36 +52,66 @@ int main(int argc, char** argv)
         ::_exit(0);                                    // without a shutdown, like a kill
     }
     ::wait(nullptr);
+}
 
-    unsigned found = 0;
+template <class Call> double microsecondsEach(unsigned times, Call call)
+{
+    return 1e6 / times * BENCH::seconds([&] {
+        for (unsigned i = 1; i <= times; ++i) call(i);
+    }, 1);
+}
+
+bool measureRestart(const BENCH& bench)
+{
+    fill(bench);
+    std::size_t found = 0;
     const double restart = BENCH::seconds([&] {
         KXInitialiseJobQueue({});
-        for (const KXQUEUE queue : {QUEUE_RENDER, QUEUE_DONE}) found += static_cast<unsigned>(KXJobGetQueueAsJobids(queue, false).size());
+        for (const KXQUEUE queue : {QUEUE_RENDER, QUEUE_DONE}) found += KXJobGetQueueAsJobids(queue, false).size();
         found += KXJobGetNextJob(QUEUE_RENDER) != nullptr;
     }, 1);
-    if (found != amount + 1) return 1;
+    if (found != amount + 1) return false;
     bench.figure("jobs_restart_100000", restart, "s");
-    const double read = BENCH::seconds([] {
-        for (unsigned id = 1; id <= amount; ++id) KXJobFindByJobIDReadonly(id);
-    }, 1);
+    bench.figure("jobs_restart_100000_list", BENCH::seconds([] { KXJobGetQueueAsJobids(QUEUE_DONE, false); }) * 1e3, "ms");
+    bench.figure("jobs_restart_100000_first_read", microsecondsEach(amount, KXJobFindByJobIDReadonly), "us");
     bench.figure("jobs_restart_100000_memory", usedMegabytes(), "MB");     // with each record asked for once
-    bench.figure("jobs_restart_100000_read_all", read, "s");
+    bench.figure("jobs_restart_100000_progress", microsecondsEach(amount, [](unsigned i) { KXJobSetPercentage(10, i % 100); }), "us");
+    bench.figure("jobs_restart_100000_next", microsecondsEach(amount, [](unsigned) { KXJobGetNextJob(QUEUE_RENDER); }), "us");
+    bench.figure("jobs_restart_100000_move", microsecondsEach(1000, [](unsigned i) { KXJobPushToDoneQueue(10 * i); }), "us");
 
-    constexpr int times = 20000;
-    const double told = BENCH::seconds([] {
-        for (int i = 0; i < times; ++i) KXJobSetPercentage(10, i % 100);
-    });
-    bench.figure("jobs_restart_100000_progress", told / times * 1e6, "us");
-    const double next = BENCH::seconds([] {
-        for (int i = 0; i < times; ++i) KXJobGetNextJob(QUEUE_RENDER);
-    });
-    bench.figure("jobs_restart_100000_next", next / times * 1e6, "us");
-    const double moved = BENCH::seconds([] {
-        for (unsigned id = 10; id <= 10 * 1000; id += 10) KXJobPushToDoneQueue(id);
-    }, 1);
-    bench.figure("jobs_restart_100000_move", moved / 1000 * 1e6, "us");
+    // On a disk that stays too full, where no finished job has files left; the first call finds that out.
+    constexpr std::uint64_t too_much = std::uint64_t{1} << 60;
+    KXJobMakeRoom(too_much);
+    bench.figure("jobs_restart_100000_make_room", microsecondsEach(1000, [](unsigned) { KXJobMakeRoom(too_much); }), "us");
     KXShutdownJobQueue();
+    return true;
+}
+
+bool measureKills(const BENCH& bench)
+{
+    int lost = 0;
+    for (int queue = 0; queue < 10; ++queue) {
+        KILLEDJOBWRITER writer;
+        for (int kill = 0; kill < 20; ++kill) lost += !writer.run().empty();
+        fs::remove(KXGetVariables()->database_path + ".jobs");
+    }
+    bench.figure("jobs_kills_lost", lost, "of 200 kills");
+    return lost == 0;
+}
+
+}  // namespace
+
+int main(int argc, char** argv)
+{
+    const BENCH bench(argc, argv);
+    const fs::path root = fs::temp_directory_path() / ("jobs_bench_" + std::to_string(::getpid()));
+    fs::create_directories(root / "lib");
+    fs::current_path(root);
+    KXCreateDefaultConfigFile("etc/kx.conf");
+    KXReadConfiguration("etc/kx.conf");
+    const bool kept = !bench.wanted("jobs_kills_lost") || measureKills(bench);
+    const bool found = !bench.wanted("jobs_restart_100000") || measureRestart(bench);
     fs::current_path("/");
     fs::remove_all(root);
-    return 0;
+    return kept && found ? 0 : 1;
 }

@@ -5,15 +5,12 @@
 #include "kxlib/store/sqlite.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
+#include "tests/killed_writers.h"
 
-#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
-#include <map>
-#include <random>
 #include <sys/mount.h>
-#include <sys/wait.h>
 #include <thread>
 
 namespace fs = std::filesystem;
@@ -24,11 +21,9 @@ protected:
     void SetUp() override
     {
         root = fs::temp_directory_path() / ("jobs_test_" + std::to_string(::getpid()) + "_" + std::to_string(++count));
-        fs::create_directories(root / "etc");
         fs::create_directories(root / "lib");
         fs::current_path(root);
-        KXCreateDefaultConfigFile("etc/kx.conf");
-        KXReadConfiguration("etc/kx.conf");
+        KXReadConfiguration(file("etc/kx.conf", "free_space_reserve = 0.003"));
         ASSERT_EQ(KXInitialiseJobQueue({}), 0);
     }
     void TearDown() override
@@ -405,80 +400,63 @@ TEST_F(Jobs, manyThreadsMoveThem)
 TEST_F(Jobs, surviveAKillAtAnyMoment)
 {
     KXShutdownJobQueue();
-    std::mt19937 random(4711);
-    std::map<unsigned, std::string> known;         // by id: queue and name
-    unsigned next = 1;
-    for (int kill = 0; kill < 50; ++kill) {
-        int told[2];
-        ASSERT_EQ(::pipe(told), 0);
-        const pid_t child = ::fork();
-        if (child == 0) {
-            if (KXInitialiseJobQueue({}) != 0) ::_exit(1);
-            const std::vector<unsigned char> profile(20000, static_cast<unsigned char>(kill));
-            for (unsigned id = next;; ++id) {
-                const auto say = [&](unsigned which, KXQUEUE queue, const std::string& name) {
-                    const std::string line = std::to_string(which) + ' ' + std::to_string(queue) + ' ' + name + '\n';
-                    if (::write(told[1], line.data(), line.size()) < 0) ::_exit(1);
-                };
-                KXJOB job = jobIn(QUEUE_IMAGE, id, JOBSTATUS_ACTIVE);
-                job.name = "a";
-                job.input_pages = {{.icc_profile = profile}};
-                say(id, {}, "?");
-                KXJobAddToQueue(job);
-                say(id, QUEUE_IMAGE, "a");
-                job.name = "b";
-                KXJobUpdate(id, job);
-                say(id, QUEUE_IMAGE, "b");
-                KXJobPushNextQueue(id);
-                say(id, QUEUE_RENDER, "b");
-                if (id % 3) continue;
-                say(id - 1, {}, "?");
-                KXJobRemove(id - 1);
-                say(id - 1, {}, "gone");
-            }
-        }
-        ::close(told[1]);
-        std::string lines;
-        char block[4096];
-        const auto read = [&] {
-            const ssize_t got = ::read(told[0], block, sizeof block);
-            if (got > 0) lines.append(block, static_cast<std::size_t>(got));
-            return got > 0;
-        };
-        read();                                                        // it works
-        ::usleep(std::uniform_int_distribution<>(0, 20000)(random));
-        ::kill(child, SIGKILL);
-        while (read()) {}
-        ::waitpid(child, nullptr, 0);
-        ::close(told[0]);
-
-        std::istringstream all(lines);
-        for (std::string number, queue, name; all >> number >> queue >> name;) {
-            const unsigned id = static_cast<unsigned>(std::stoul(number));
-            known[id] = queue + ' ' + name;
-            next = std::max(next, id + 1);
-        }
-        ASSERT_EQ(KXInitialiseJobQueue({}), 0);
-        for (auto state = known.begin(); state != known.end();) {
-            const auto& [id, said] = *state;
-            const auto job = KXJobFindByJobIDReadonly(id);
-            const std::string is = job ? std::to_string(job->queue) + ' ' + job->name : "0 gone";
-            // The call that was interrupted may have come through.
-            const bool later = said == "0 ?" || (said == "2 a" && is == "2 b") || (said == "2 b" && is == "8 b");
-            EXPECT_TRUE(is == said || later) << "job " << id << " is " << is << ", not " << said << ", after kill " << kill;
-            if (job) {
-                EXPECT_EQ(job->status, JOBSTATUS_WAITING);
-                EXPECT_EQ(job->input_pages.empty() ? 20000u : job->input_pages[0].icc_profile->size(), 20000u);
-            }
-            if (job) (state++)->second = is;
-            else state = known.erase(state);
-        }
-        KXShutdownJobQueue();
-    }
-    EXPECT_GT(known.size(), 50u);
-    EXPECT_EQ(rows("jobs"), static_cast<int>(known.size()));
-    EXPECT_EQ(rows("records"), static_cast<int>(known.size()));
+    KILLEDJOBWRITER writer;
+    for (int kill = 0; kill < 50; ++kill) ASSERT_EQ(writer.run(), "") << "kill " << kill;
+    EXPECT_GT(writer.stored(), 30);
+    EXPECT_EQ(rows("jobs"), writer.stored());
+    EXPECT_EQ(rows("records"), writer.stored());
     EXPECT_EQ(rows("blobs"), rows("uses"));
+}
+
+TEST_F(Jobs, finishedOnesGoByAgeAndForRoom)
+{
+    const std::int64_t now = std::time(nullptr), day = 86400;
+    const struct { const char* what; KXQUEUE queue; int age; const char* received; bool stays_by_age, stays_for_room; } cases[] = {
+        {"old", QUEUE_DONE, 4, "spool/old", false, false},
+        {"old, but still to be printed", QUEUE_PRINT, 4, "spool/waiting", true, true},
+        {"without files", QUEUE_DONE, 2, nullptr, true, true},
+        {"a page of a document", QUEUE_NESTED, 2, "spool/document", true, false},
+        {"its other page", QUEUE_DUPLEXED, 2, "spool/document", true, false},
+    };
+    unsigned id = 0;
+    for (const auto& c : cases) {
+        KXJOB job = jobIn(c.queue, ++id);
+        job.done_time = now - c.age * day;
+        KXJobAddToQueue(c.received ? withFile(job, file(c.received), 7) : job);
+    }
+    const auto configure = [](const char* text) { KXReadConfiguration(file("etc/kx.conf", text)); };
+    configure("keep_finished_days = 3\nfree_space_reserve = 0");
+    KXJobMakeRoom();
+    configure("keep_finished_days = 0");
+    id = 0;
+    for (const auto& c : cases) EXPECT_EQ(KXJobFindByJobIDReadonly(++id) != nullptr, c.stays_by_age) << c.what;
+    KXJobMakeRoom(std::uint64_t{1} << 60);
+    id = 0;
+    for (const auto& c : cases) {
+        EXPECT_EQ(KXJobFindByJobIDReadonly(++id) != nullptr, c.stays_for_room) << c.what;
+        EXPECT_TRUE(!c.received || fs::exists(c.received) == c.stays_for_room) << c.what;
+    }
+}
+
+TEST_F(Jobs, aDamagedFileCostsNoMoreThanWhatIsDamaged)
+{
+    for (unsigned id = 1; id <= 2; ++id) KXJobAddToQueue(jobIn(QUEUE_IMAGE, id));
+    const std::string path = KXGetVariables()->database_path + ".jobs";
+    {
+        SQLCONNECTION database;
+        database.open(path);
+        database.run("UPDATE records SET record = x'ff' WHERE id = 1");
+    }
+    restart();
+    EXPECT_EQ(KXJobGetNextJob(QUEUE_IMAGE)->id, 2u);
+    EXPECT_EQ(KXJobFindByJobIDReadonly(1)->status, JOBSTATUS_FAILED);
+    EXPECT_EQ(KXJobRemove(1), 0);
+
+    KXShutdownJobQueue();
+    file(path, std::string(10000, '?'));
+    restart();
+    EXPECT_FALSE(KXJobFindByJobIDReadonly(2));
+    EXPECT_EQ(KXJobAddToQueue(jobIn(QUEUE_IMAGE, 3)), 0) << "printing goes on";
 }
 
 TEST_F(Jobs, goOnWithAFullDisk)

@@ -1,10 +1,9 @@
-#include "kxlib/files/files.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobfile.h"
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/jobs/room.h"
 #include "kxlib/log/log.h"
-#include "kxlib/store/settings.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
@@ -16,7 +15,6 @@
 #include <limits>
 #include <mutex>
 #include <set>
-#include <sys/stat.h>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -26,6 +24,7 @@ constexpr std::array finished_queues{QUEUE_DONE, QUEUE_NESTED, QUEUE_DUPLEXED};
 constexpr std::array working_queues{QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_PRINT, QUEUE_NEST, QUEUE_DUPLEX};
 
 bool isFinished(KXQUEUE queue) { return std::ranges::find(finished_queues, queue) != finished_queues.end(); }
+bool isInWork(const JOBROW& row) { return row.status <= JOBSTATUS_WAITING && std::ranges::count(working_queues, row.queue) > 0; }
 bool isQueue(KXQUEUE queue) { return queue >= QUEUE_SPOOL && queue <= QUEUE_ASSET; }
 
 struct ENTRY {
@@ -43,15 +42,15 @@ class ORDER {
 public:
     void add(const JOBROW& row) { each(row, [this](const PLACE& place) { places_.insert(place); }); }
     void remove(const JOBROW& row) { each(row, [this](const PLACE& place) { places_.erase(place); }); }
-    unsigned first(KXQUEUE queue, int printer) const           // 0 = none
+    unsigned first(KXQUEUE queue, int printer, std::int64_t from = before_all_jobs) const      // 0 = none
     {
-        const auto place = places_.lower_bound({queue, printer, std::numeric_limits<std::int64_t>::min(), 0});
+        const auto place = places_.lower_bound({queue, printer, from, 0});
         return place != places_.end() && place->queue == queue && place->printer == printer ? place->id : 0;
     }
     std::vector<unsigned> ids(KXQUEUE queue, int printer) const
     {
         std::vector<unsigned> ids;
-        for (auto place = places_.lower_bound({queue, printer, std::numeric_limits<std::int64_t>::min(), 0});
+        for (auto place = places_.lower_bound({queue, printer, before_all_jobs, 0});
              place != places_.end() && place->queue == queue && place->printer == printer; ++place)
             ids.push_back(place->id);
         return ids;
@@ -88,6 +87,7 @@ struct JOBQUEUE {
     std::unordered_map<unsigned, ENTRY> jobs;
     ORDER all, waiting;
     std::unordered_map<std::string, unsigned> received;    // how many jobs name the file
+    std::unordered_map<int, std::size_t> in_work;          // how many wait or are active, by printer
     std::array<bool, QUEUE_ASSET + 1> stopped{};
     std::shared_ptr<const KXJOBCALLBACKS> callbacks;
 
@@ -153,6 +153,7 @@ void list(JOBQUEUE& q, const JOBROW& row)
 {
     q.all.add(row);
     if (row.status == JOBSTATUS_WAITING) q.waiting.add(row);
+    if (isInWork(row)) ++q.in_work[row.printer];
     if (!row.received.empty()) ++q.received[row.received];
 }
 
@@ -160,6 +161,7 @@ void unlist(JOBQUEUE& q, const JOBROW& row)
 {
     q.all.remove(row);
     q.waiting.remove(row);
+    if (isInWork(row)) --q.in_work[row.printer];
     const auto named = q.received.find(row.received);
     if (named != q.received.end() && --named->second == 0) q.received.erase(named);
 }
@@ -333,12 +335,8 @@ KXKEY_ELEMENT memberFor(const PAGESETUPPOOL& pool)
         const std::optional<PAGESETUPREF> ref = findPagesetupRef(member.key);
         if (!ref) continue;
         const auto printer = KXPeekDBFile<TYPE_PRINTER>(ref->printer_id);
-        std::pair<bool, std::size_t> load{!printer || !(printer->flags & PRINTER_ENABLED), 0};
-        {
-            const std::lock_guard lock(q.mutex);
-            for (const KXQUEUE queue : working_queues)
-                for (const unsigned id : q.all.ids(queue, ref->printer_id)) load.second += q.jobs[id].row.status <= JOBSTATUS_WAITING;
-        }
+        const std::lock_guard lock(q.mutex);
+        const std::pair load{!printer || !(printer->flags & PRINTER_ENABLED), q.in_work[ref->printer_id]};
         if (load < least) {
             least = load;
             best = member.key;
@@ -474,26 +472,6 @@ std::unordered_set<std::string> namesInUse()
     return names;
 }
 
-std::vector<JOBROW> finishedJobs()             // the oldest first
-{
-    JOBQUEUE& q = queues();
-    std::vector<JOBROW> rows;
-    const std::lock_guard lock(q.mutex);
-    for (const KXQUEUE queue : finished_queues)
-        for (const unsigned id : q.all.ids(queue, 0)) rows.push_back(q.jobs[id].row);
-    std::ranges::sort(rows, {}, &JOBROW::position);
-    return rows;
-}
-
-// True when that job, still finished, has gone.
-bool removeFinished(unsigned id)
-{
-    return change([&](NEWS& news) {
-        const std::optional<JOBROW> row = rowOf(id);
-        return row && isFinished(row->queue) ? remove(id, true, news) : -1;
-    }) == 0;
-}
-
 template <class Change> void changeProgress(unsigned id, Change change)
 {
     JOBQUEUE& q = queues();
@@ -544,6 +522,7 @@ int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks)
         q.stopped.fill(false);
     }
     q.open = true;
+    forgetSearchForRoom();
     resume(rows, news);
     std::unordered_set<std::string> names;
     removeLeftovers([&](const std::string& name) {
@@ -568,6 +547,7 @@ void KXShutdownJobQueue()
     q.unwritten.clear();
     q.jobs.clear();
     q.received.clear();
+    q.in_work.clear();
     q.all = q.waiting = {};
     q.callbacks.reset();
 }
@@ -711,36 +691,46 @@ int KXJobRemove(unsigned id, bool input_files)
     return change([&](NEWS& news) { return remove(id, input_files, news); });
 }
 
-void KXJobMakeRoom(std::uint64_t bytes)
+std::optional<FINISHEDJOB> nextFinishedJob(std::int64_t after)
 {
-    const SERVERVARIABLES& v = *KXGetVariables();
-    queues().file.makeReserve();
-    if (v.keep_finished_days > 0) {
-        const std::int64_t oldest = std::time(nullptr) - std::int64_t{86400} * v.keep_finished_days;
-        for (const JOBROW& row : finishedJobs()) {
-            if (row.done >= oldest) continue;
-            const std::shared_ptr<const KXJOB> job = recordOf(row.id);
-            if (job && removeFinished(row.id))
-                KXLOG(LOG_LEVEL_SERVER, "Removed finished job %s after %u days", job->name.c_str(), v.keep_finished_days);
-        }
+    JOBQUEUE& q = queues();
+    std::optional<FINISHEDJOB> oldest;
+    const std::lock_guard lock(q.mutex);
+    for (const KXQUEUE queue : finished_queues) {
+        const unsigned id = q.all.first(queue, 0, after + 1);
+        if (id == 0) continue;
+        const std::int64_t position = q.jobs[id].row.position;
+        if (!oldest || position < oldest->position) oldest = FINISHEDJOB{id, position};
     }
-    for (const std::string& directory : {v.spool_dir, v.print_dir}) {
-        const double reserve = v.free_space_reserve >= 0 ? v.free_space_reserve * 1e9 : std::min(0.05 * static_cast<double>(GetTotalDiskSpace(directory)), 20e9);
-        const auto isFull = [&] { return static_cast<double>(GetFreeDiskSpace(directory)) < static_cast<double>(bytes) + reserve; };
-        struct stat disk;
-        if (!isFull() || ::stat(directory.c_str(), &disk) != 0) continue;
-        for (const JOBROW& row : finishedJobs()) {
-            const std::shared_ptr<const KXJOB> job = recordOf(row.id);
-            if (!job) continue;
-            const bool gives_room = std::ranges::any_of(deletableFiles(*job, !namedByOthers(row)), [&](const std::string& path) {
-                struct stat file;
-                return ::stat(path.c_str(), &file) == 0 && file.st_dev == disk.st_dev && file.st_size > 0;
-            });
-            if (!gives_room || !removeFinished(row.id)) continue;
-            KXLOG(LOG_LEVEL_SERVER, "Removed finished job %s to free disk space", job->name.c_str());
-            if (!isFull()) break;
-        }
-    }
+    return oldest;
+}
+
+std::vector<unsigned> jobsFinishedBefore(std::int64_t time)
+{
+    JOBQUEUE& q = queues();
+    std::vector<unsigned> ids;
+    const std::lock_guard lock(q.mutex);
+    for (const auto& [id, entry] : q.jobs)
+        if (isFinished(entry.row.queue) && entry.row.done < time) ids.push_back(id);
+    return ids;
+}
+
+bool removeFinishedJob(unsigned id)
+{
+    return change([&](NEWS& news) {
+        const std::optional<JOBROW> row = rowOf(id);
+        return row && isFinished(row->queue) ? remove(id, true, news) : -1;
+    }) == 0;
+}
+
+void catchUpAfterFullDisk()
+{
+    change([](NEWS& news) {
+        JOBQUEUE& q = queues();
+        if (!q.unwritten.empty()) commit({}, news);
+        if (q.unwritten.empty()) q.file.renewReserve();
+        return 0;
+    });
 }
 
 void KXJobSetQueueState(KXQUEUE queue, bool running)

@@ -221,7 +221,6 @@ ITEMSTORE::SQL::SQL(SQLCONNECTION& connection)
     : on(connection),
       begin(on.prepare("BEGIN IMMEDIATE")),
       commit(on.prepare("COMMIT")),
-      rollback(on.prepare("ROLLBACK")),
       data_version(on.prepare("PRAGMA data_version")),
       one(on.prepare("SELECT id, class, key, name, flags, uid, gid, mask, version FROM items WHERE id = ?")),
       find(on.prepare("SELECT id, class, uses FROM items WHERE key = ?")),
@@ -258,9 +257,7 @@ int ITEMSTORE::open(const std::string& base_path, KXDBMODE mode, KXDBCALLBACKS c
     if (state == DAMAGED && mode == KXDB_OWNER) state = replaceDamaged();
     if (state == DAMAGED) KXLOG(LOG_LEVEL_ERROR, "The item store %s is damaged", path_.c_str());
     if (state != SOUND) {
-        sql_.reset();
-        connection_.close();
-        path_.clear();
+        closeLocked();
         return -1;
     }
     if (mode == KXDB_OWNER) renewProduct();
@@ -285,6 +282,11 @@ void ITEMSTORE::renewProduct()
 void ITEMSTORE::close()
 {
     const std::lock_guard lock(database_);
+    closeLocked();
+}
+
+void ITEMSTORE::closeLocked()
+{
     next_look_ = INT64_MAX;
     sql_.reset();
     connection_.close();
@@ -324,15 +326,12 @@ ITEMSTORE::STATE ITEMSTORE::openDatabase(IFEMPTY if_empty)
 
 int ITEMSTORE::make()
 {
-    if (connection_.run("BEGIN IMMEDIATE") != SQLITE_OK) return -1;
-    bool good = connection_.run(tables) == SQLITE_OK;
-    if (good) {
-        SQL sql(connection_);
-        for (const DEFAULTITEM& item : defaultItems()) good = good && insert(sql, item.key, item.name, item.item);
-    }
-    if (good && connection_.run("COMMIT") == SQLITE_OK) return 0;
-    connection_.run("ROLLBACK");
-    return -1;
+    // After a failure the connection is closed, which takes all back.
+    if (connection_.run("BEGIN IMMEDIATE") != SQLITE_OK || connection_.run(tables) != SQLITE_OK) return -1;
+    SQL sql(connection_);
+    for (const DEFAULTITEM& item : defaultItems())
+        if (!insert(sql, item.key, item.name, item.item)) return -1;
+    return connection_.run("COMMIT") == SQLITE_OK ? 0 : -1;
 }
 
 // The damaged files stay, for whoever wants to get more out of them.

@@ -83,7 +83,7 @@ public:
     struct SQL {
         explicit SQL(SQLCONNECTION& connection);
         SQLCONNECTION& on;
-        SQLSTATEMENT begin, commit, rollback, data_version, one, find, record, insert, update, keep, remove, uses, rename, own, mark;
+        SQLSTATEMENT begin, commit, data_version, one, find, record, insert, update, keep, remove, uses, rename, own, mark;
     };
     // One transaction that changes one item. change(sql) says what it did; then the index follows, and the callback runs.
     template <class Change> std::optional<DBASEFILEINFO> write(const Change& change)
@@ -115,12 +115,10 @@ public:
 private:
     template <class Change> DONE transaction(const Change& change)
     {
+        const SQLROLLBACK unless_committed(connection_);
         if (!sql_ || sql_->begin.run() != SQLITE_DONE) return {};
         DONE done = change(*sql_);
-        if (!done.info.id || sql_->commit.run() != SQLITE_DONE) {
-            sql_->rollback.run();
-            return {};
-        }
+        if (!done.info.id || sql_->commit.run() != SQLITE_DONE) return {};
         follow(done);
         return done;
     }
@@ -129,6 +127,7 @@ private:
     STATE openDatabase(IFEMPTY if_empty);
     STATE replaceDamaged();
     bool moveAside();
+    void closeLocked();
     int  make();
     void renewProduct();
     bool load();                                       // false: the rows can't be read, and what is known stays

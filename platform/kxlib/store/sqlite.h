@@ -105,3 +105,17 @@ public:
 private:
     sqlite3* database_ = nullptr;
 };
+
+// Takes back a transaction that is still open when the scope is left, by a failure or by an exception.
+class SQLROLLBACK {
+public:
+    explicit SQLROLLBACK(SQLCONNECTION& connection) : connection_(connection) {}
+    SQLROLLBACK(const SQLROLLBACK&) = delete;
+    ~SQLROLLBACK()
+    {
+        if (connection_.get() && !sqlite3_get_autocommit(connection_.get())) connection_.run("ROLLBACK");
+    }
+
+private:
+    SQLCONNECTION& connection_;
+};

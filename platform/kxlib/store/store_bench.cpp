@@ -1,6 +1,7 @@
 #include "benchmarks/bench.h"
 #include "kxlib/items/setup.h"
-#include "kxlib/store/killed_writer.h"
+#include "kxlib/store/backup.h"
+#include "tests/killed_writers.h"
 
 #include <filesystem>
 #include <fstream>
@@ -15,12 +16,13 @@ int main(int argc, char** argv)
     fs::create_directories(root / "lib/defaults");
     fs::current_path(root);
     std::ofstream("lib/defaults/items.json") << "[]";
+    backupfs_setEnabled(true);                         // as in the server
     int status = 0;
 
     if (bench.wanted("store_kills_lost")) {
         int lost = 0;
         for (int store = 0; store < 10; ++store) {
-            KILLEDWRITER writer;
+            KILLEDITEMWRITER writer;
             for (int kill = 0; kill < 20; ++kill) lost += !writer.run().empty();
             fs::remove_all("lib/defaultkx.dbd");
         }

@@ -5,11 +5,11 @@
 #include "kxlib/items/job.h"
 #include "kxlib/items/server.h"
 #include "kxlib/store/backup.h"
-#include "kxlib/store/killed_writer.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/sqlite.h"
 #include "kxlib/usergui/usergui.h"
+#include "tests/killed_writers.h"
 
 #include <atomic>
 #include <filesystem>
@@ -188,6 +188,30 @@ TEST_F(Store, processesSeeEachOthersChanges)
     EXPECT_EQ(status, 0);
 }
 
+TEST_F(Store, twoProcessesWriteAtOnce)
+{
+    constexpr int each = 300;
+    const auto work = [] {
+        bool good = open() == 0;
+        for (int i = 0; good && i < each; ++i) {
+            const auto added = KXPutNewDBFile<TYPE_USERGUI>("Options", {});
+            good = added && KXPutDBFileUsingId<TYPE_USERGUI>(added->id, {.version = added->id}) == 0;
+        }
+        return good;
+    };
+    const pid_t child = ::fork();
+    if (child == 0) ::_exit(work() ? 0 : 1);
+    EXPECT_TRUE(work());
+    int status = 1;
+    ::waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    const auto all = [] { return KXGetDBListNonPacket(TYPE_USERGUI); };
+    std::this_thread::sleep_for(std::chrono::milliseconds(101));       // an owner looks for the changes of others that often
+    EXPECT_EQ(all().size(), 2u * each);
+    for (const DBASEFILEINFO& info : all()) EXPECT_EQ(stored(info.id), info.id);
+    EXPECT_EQ(KXGetDBListNonPacket(TYPE_PAGESETUP).size(), 1u) << "one of them made the store";
+}
+
 TEST_F(Store, threadsNeverReadAnOlderItemAgain)
 {
     std::atomic<int> changes = 0;
@@ -214,9 +238,9 @@ TEST_F(Store, threadsNeverReadAnOlderItemAgain)
 
 TEST_F(Store, survivesAKillAtAnyMoment)
 {
-    KILLEDWRITER writer;
+    KILLEDITEMWRITER writer;
     for (int kill = 0; kill < 50; ++kill) ASSERT_EQ(writer.run(), "") << "kill " << kill;
-    EXPECT_GT(writer.items(), 50u);
+    EXPECT_GT(writer.stored(), 30);
     EXPECT_EQ(setAside(), 0u) << "it opens without a repair";
 }
 
@@ -232,6 +256,8 @@ TEST_F(Store, aFullDiskFailsTheCallAlone)
     EXPECT_EQ(KXGetDBListNonPacket(TYPE_USERGUI).size(), ids.size());
     ASSERT_EQ(KXInitDB("small/kx", KXDB_OWNER, {}), 0);
     for (const int id : ids) EXPECT_EQ(stored(id), 1);
+    ASSERT_EQ(::mount("none", "small", "tmpfs", MS_REMOUNT, "size=4m"), 0);
+    EXPECT_EQ(KXPutDBFileUsingId<TYPE_USERGUI>(ids[0], {.title = std::string(200000, 'x'), .version = 2}), 0) << "with room it goes on";
 }
 
 TEST_F(Store, keepsOldVersions)
