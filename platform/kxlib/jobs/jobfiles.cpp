@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
+#include <dirent.h>
 #include <filesystem>
 #include <map>
 #include <sys/file.h>
@@ -62,6 +63,28 @@ bool isOursAlone(const std::string& directory)
     const bool alone = ::flock(lock, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
     ::flock(lock, LOCK_SH);
     return alone;
+}
+
+struct LEFTOVERS {                                     // what goes besides half-written files
+    bool empty_files = false, scratch = false, in_folders = false;
+};
+
+// These directories hold the files of all finished jobs, so the disk is asked only about the few that might go.
+void removeLeftoversIn(const std::string& directory, LEFTOVERS kinds, const std::function<bool(const std::string& name)>& named)
+{
+    const std::unique_ptr<DIR, int (*)(DIR*)> listing(::opendir(directory.c_str()), [](DIR* open) { return ::closedir(open); });
+    std::error_code error;
+    while (const dirent* const entry = listing ? ::readdir(listing.get()) : nullptr) {
+        const std::string name = entry->d_name;
+        if (name == "." || name == "..") continue;
+        const auto path = [&] { return directory + '/' + name; };
+        const bool folder = entry->d_type == DT_UNKNOWN ? fs::is_directory(fs::symlink_status(path(), error)) : entry->d_type == DT_DIR;
+        bool left = false;
+        if (!folder) left = name.ends_with(".part") || (kinds.empty_files && !named(name) && fs::file_size(path(), error) == 0);
+        else if (name.ends_with(scratch_directory)) left = kinds.scratch;
+        else if (kinds.in_folders) removeLeftoversIn(path(), {.empty_files = kinds.empty_files, .in_folders = true}, named);   // of a way in
+        if (left && !named(name)) fs::remove_all(path(), error);
+    }
 }
 
 }  // namespace
@@ -130,19 +153,9 @@ void KXJobPageRemoveFilesForDeleteJob(std::vector<RIPJOBPAGE>& pages)
 void removeLeftovers(const std::function<bool(const std::string& name)>& named)
 {
     const SERVERVARIABLES& v = *KXGetVariables();
-    const auto tidy = [&](const auto& self, const std::string& directory, bool spool, bool scratch) -> void {
-        for (const DIRENTRY& entry : KXGetDirList(directory)) {
-            const fs::path path = fs::path(directory) / entry.name;
-            const bool folder = S_ISDIR(entry.mode), own = folder && path.extension() == scratch_directory;
-            if (spool && folder && !own) self(self, path, true, false);        // each way in has its folder
-            const bool left = folder ? own && scratch : path.extension() == ".part" || (spool && S_ISREG(entry.mode) && entry.size == 0);
-            std::error_code error;
-            if (left && !named(entry.name)) fs::remove_all(path, error);
-        }
-    };
-    if (isOursAlone(v.spool_dir)) tidy(tidy, v.spool_dir, true, true);
-    if (isOursAlone(v.print_dir)) tidy(tidy, v.print_dir, false, false);
-    if (isOursAlone(v.temp_dir)) tidy(tidy, v.temp_dir, false, true);
+    if (isOursAlone(v.spool_dir)) removeLeftoversIn(v.spool_dir, {.empty_files = true, .scratch = true, .in_folders = true}, named);
+    if (isOursAlone(v.print_dir)) removeLeftoversIn(v.print_dir, {}, named);
+    if (isOursAlone(v.temp_dir)) removeLeftoversIn(v.temp_dir, {.scratch = true}, named);
 }
 
 void leaveWorkDirectories()

@@ -28,7 +28,7 @@ KXJOB realJob(unsigned id)
         job.input_pages[0].icc_profile = std::move(profile);
     }
     for (const RIPJOBPAGETYPE type : {PAGE_IMAGED, PAGE_PRINT, PAGE_IMAGED_INK, PAGE_RENDERED_INK})
-        job.output_pages.push_back({.width = 10000, .height = 20000, .type = type, .files = {{.path = "raster/poster_" + std::to_string(id), .plates = std::vector<PAGEFILETYPE>(4)}},
+        job.output_pages.push_back({.width = 10000, .height = 20000, .type = type, .files = {{.path = "raster/poster_" + std::to_string(id) + '.' + std::to_string(type), .plates = std::vector<PAGEFILETYPE>(4)}},
                                     .colours = std::vector<CMYKCOLOUR>(8), .bits = std::vector<unsigned>(8, 8)});
     return job;
 }
@@ -41,6 +41,21 @@ double usedMegabytes()
     return 0;
 }
 
+// A start looks through the directories, so the files are there too: the document, the imaged page and the print file.
+// They are links to a few, which spares the disk.
+void makeFiles()
+{
+    for (unsigned id = 1; id <= amount; ++id) {
+        if (id % 1000 == 1) {
+            fs::remove("content");
+            std::ofstream("content") << id;
+        }
+        const KXJOB job = realJob(id);
+        fs::create_hard_link("content", job.input_pages[0].received_files[0].path);
+        for (const std::size_t page : {0, 1}) fs::create_hard_link("content", job.output_pages[page].files[0].path);
+    }
+}
+
 void fill(const BENCH& bench)
 {
     if (::fork() == 0) {
@@ -49,6 +64,7 @@ void fill(const BENCH& bench)
             for (unsigned id = 1; id <= amount; ++id) KXJobAddToQueue(realJob(id));
         }, 1);
         bench.figure("jobs_add", amount / added, "jobs/s");
+        makeFiles();
         ::_exit(0);                                    // without a shutdown, like a kill
     }
     ::wait(nullptr);
@@ -81,6 +97,10 @@ bool measureRestart(const BENCH& bench)
 
     // On a disk that stays too full, where no finished job has files left; the first call finds that out.
     constexpr std::uint64_t too_much = std::uint64_t{1} << 60;
+    for (const char* const directory : {"spool", "raster"}) {
+        fs::remove_all(directory);
+        fs::create_directory(directory);
+    }
     KXJobMakeRoom(too_much);
     bench.figure("jobs_restart_100000_make_room", microsecondsEach(1000, [](unsigned) { KXJobMakeRoom(too_much); }), "us");
     KXShutdownJobQueue();

@@ -14,6 +14,7 @@
 #include <filesystem>
 #include <limits>
 #include <mutex>
+#include <ranges>
 #include <set>
 #include <unordered_map>
 #include <unordered_set>
@@ -467,8 +468,9 @@ std::unordered_set<std::string> namesInUse()
     JOBQUEUE& q = queues();
     std::unordered_set<std::string> names;
     const std::lock_guard lock(q.mutex);
+    names.reserve(q.received.size());
     for (const auto& [path, jobs] : q.received)
-        for (const auto& part : std::filesystem::path(path)) names.insert(part);
+        for (const auto& part : std::views::split(path, '/')) names.emplace(part.begin(), part.end());
     return names;
 }
 
