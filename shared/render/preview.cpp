@@ -10,13 +10,15 @@
 #include "kxlib/raster/imaging_settings.h"
 #include "kxlib/raster/inkusage.h"
 #include "kxlib/raster/kernels.h"
+#include "kxlib/raster/scratch.h"
 #include "kxlib/store/settings.h"
-#include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
+#include "shared/render/page_colours.h"
 
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
+#include <lcms2.h>
 
 PREVIEWSIZE thumbnailSize(unsigned width, unsigned height, double x_resolution, double y_resolution)
 {
@@ -28,83 +30,66 @@ PREVIEWSIZE thumbnailSize(unsigned width, unsigned height, double x_resolution, 
     return {pixels(scale * width * x_shape), pixels(scale * height * y_shape), x_resolution * scale * x_shape, y_resolution * scale * y_shape};
 }
 
-// Process inks come first, the others count on from the first extra plate.
-static bool addInks(std::vector<CMYKCOLOUR>& colours, std::initializer_list<BANDTYPE> inks)
+static void addInks(std::vector<CMYKCOLOUR>& colours, SERVER_COLOURSPACE space)
 {
-    for (const BANDTYPE ink : inks) {
-        const auto colour = KXBandTypeToColour(ink);
-        if (!colour) return false;
-        colours.push_back(*colour);
+    for (unsigned i = 0; i < NumberofBandsFromColourSpace(space); ++i)
+        colours.push_back(KXBandTypeToColour(bandTypeFromColourspaceAndChannel(space, i)).value_or(CMYKCOLOUR{}));
+}
+
+// On the screen a device spot is a colour like any other; its curve is the printer's.
+static void showPlainly(CMYKCOLOUR& colour)
+{
+    colour.flags &= ~COLOUR_DEVICE_SPOT;
+    colour.dotgain_key = {};
+}
+
+static void addDeviceSpots(std::vector<CMYKCOLOUR>& colours, const RENDEROBJECT& page)
+{
+    for (const CMYKCOLOUR& spot : page.device_spots) showPlainly(colours.emplace_back(spot));
+}
+
+static std::optional<PREVIEWPLATES> separatedPlates(const RENDEROBJECT& page, bool as_black)
+{
+    if (as_black || page.colours.empty()) {
+        if (page.colour_channels == 1) return PREVIEWPLATES{.colourspace = CS_BLACK};
+        KXLOG(LOG_LEVEL_ERROR, "Encountered multiple separations. Not supported");
+        return std::nullopt;
     }
-    return true;
+    PREVIEWPLATES plates{.colourspace = page.colourspace, .colours = page.colours};
+    if (!page.device_spots.empty()) std::ranges::for_each(plates.colours, showPlainly);
+    if (plates.colours.size() < page.colour_channels) addDeviceSpots(plates.colours, page);
+    return plates;
+}
+
+// Process inks come first, the others count on from the first extra plate.
+static std::optional<PREVIEWPLATES> inkPlates(const RENDEROBJECT& page, SERVER_COLOURSPACE joined)
+{
+    PREVIEWPLATES plates{.colourspace = joined, .two_sets = joined != page.colourspace};
+    if (joined == CS_CMYK && page.device_spots.empty()) return plates;
+    if (joined != CS_CMYKNCOLOUR) addInks(plates.colours, joined);
+    else if (page.colourspace_paper_profile) plates.colours = PaperprofileToColourList(*page.colourspace_paper_profile);
+    if (plates.colours.empty()) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot retrieve colours for plate");
+        return std::nullopt;
+    }
+    addDeviceSpots(plates.colours, page);
+    for (unsigned i = 4; i < plates.colours.size(); ++i) plates.colours[i].channel = SEP_EXTRA + i - 4;
+    return plates;
 }
 
 std::optional<PREVIEWPLATES> previewPlates(const RENDEROBJECT& page, bool as_black)
 {
-    PREVIEWPLATES plates{.colourspace = page.colourspace};
-    std::vector<CMYKCOLOUR>& colours = plates.colours;
-    const auto process = {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK};
-    bool made = true;
     switch (page.colourspace) {
-    case CS_BLACK: case CS_GREY: case CS_RGB: case CS_LAB:
-        return plates;
-    case CS_CMYK_AND_CMYK:
-        plates.two_sets = true;
-        plates.colourspace = CS_CMYK;
-        [[fallthrough]];
-    case CS_CMYK:
-        if (page.device_spots.empty()) return plates;
-        made = addInks(colours, process);
-        break;
-    case CS_CMYK_AND_HEXACHROME:
-        plates.two_sets = true;
-        plates.colourspace = CS_HEXACHROME;
-        [[fallthrough]];
-    case CS_HEXACHROME:
-        made = addInks(colours, process) && addInks(colours, {BAND_ORANGE, BAND_GREEN});
-        break;
-    case CS_CMYK_AND_CMYKRGB:
-        plates.two_sets = true;
-        plates.colourspace = CS_CMYKRGB;
-        [[fallthrough]];
-    case CS_CMYKRGB:
-        made = addInks(colours, process) && addInks(colours, {BAND_RED, BAND_RGB_GREEN, BAND_BLUE});
-        break;
-    case CS_CMYK_AND_NCOLOUR:
-        plates.two_sets = true;
-        plates.colourspace = CS_CMYKNCOLOUR;
-        [[fallthrough]];
-    case CS_CMYKNCOLOUR:
-        if (page.colourspace_paper_profile) colours = PaperprofileToColourList(*page.colourspace_paper_profile);
-        made = !colours.empty();
-        break;
-    case CS_SEPARATIONS: case CS_RGB_SEPARATIONS:
-        if (!as_black) colours = page.colours;
-        if (colours.empty()) {
-            if (page.colour_channels != 1) {
-                KXLOG(LOG_LEVEL_ERROR, "Encountered multiple separations. Not supported");
-                return std::nullopt;
-            }
-            plates.colourspace = CS_BLACK;
-            return plates;
-        }
-        if (!page.device_spots.empty())
-            for (CMYKCOLOUR& colour : colours) colour.flags &= ~COLOUR_DEVICE_SPOT, colour.dotgain_key = {};
-        if (colours.size() >= page.colour_channels) return plates;
-        break;
+    case CS_BLACK: case CS_GREY: case CS_RGB: case CS_LAB: return PREVIEWPLATES{.colourspace = page.colourspace};
+    case CS_CMYK: case CS_CMYK_AND_CMYK:                   return inkPlates(page, CS_CMYK);
+    case CS_HEXACHROME: case CS_CMYK_AND_HEXACHROME:       return inkPlates(page, CS_HEXACHROME);
+    case CS_CMYKRGB: case CS_CMYK_AND_CMYKRGB:             return inkPlates(page, CS_CMYKRGB);
+    case CS_CMYKNCOLOUR: case CS_CMYK_AND_NCOLOUR:         return inkPlates(page, CS_CMYKNCOLOUR);
+    case CS_SEPARATIONS: case CS_RGB_SEPARATIONS:          return separatedPlates(page, as_black);
     default:
         KXLOG(LOG_LEVEL_ERROR, "Unknown colourspace %s encountered", colourspaceHumanReadableName(page.colourspace));
         return std::nullopt;
     }
-    if (!made) return std::nullopt;
-    for (CMYKCOLOUR spot : page.device_spots) {
-        spot.flags &= ~COLOUR_DEVICE_SPOT;
-        spot.dotgain_key = {};
-        colours.push_back(std::move(spot));
-    }
-    if (plates.colourspace != CS_SEPARATIONS && plates.colourspace != CS_RGB_SEPARATIONS)
-        for (std::size_t i = 4; i < colours.size(); ++i) colours[i].channel = static_cast<unsigned>(SEP_EXTRA + i - 4);
-    return plates;
 }
 
 // The profile that shows CMYK: the document's, unless that has other inks.
@@ -120,61 +105,76 @@ static std::string cmykProfile(const PAGESETUP& pagesetup)
     return iccPath(server);
 }
 
+static std::string monitorProfile() { return iccPath("monitors/sRGB.icc"); }
+
+// For RGB with a profile of its own, CMYK and L*a*b*.
+static std::unique_ptr<KXCMS> transformToScreen(SERVER_COLOURSPACE colourspace, const PAGESETUP& pagesetup, const std::string& embedded)
+{
+    CMSREQUEST request{.destination = cmsSigRgbData, .destination_profile = monitorProfile()};
+    if (colourspace == CS_CMYK) {
+        request.source = cmsSigCmykData;
+        request.source_profile = cmykProfile(pagesetup);
+        request.intent = INTENT_RELATIVE_COLORIMETRIC;
+    } else {
+        request.source = colourspace == CS_LAB ? cmsSigLabData : cmsSigRgbData;
+        request.source_profile = embedded;
+        request.intent = toIccIntent(static_cast<int>(colourspace == CS_LAB ? pagesetup.intent : pagesetup.intent_rgb));
+    }
+    auto transform = KXCMSInit(request);
+    if (!transform) KXLOG(LOG_LEVEL_ERROR, colourspace == CS_CMYK ? "CMS initialisation failed" : "Cannot initialise CMS");
+    return transform;
+}
+
+static std::unique_ptr<PLATESRENDERER> platesToScreen(const PREVIEWPLATES& plates, const PAGESETUP& pagesetup, const std::string& embedded)
+{
+    PLATESREQUEST request{.colours = plates.colours, .press_profile = cmykProfile(pagesetup), .output_profile = monitorProfile(),
+                          .intent = toIccIntent(static_cast<int>(pagesetup.intent)), .rgb_plates = plates.colourspace == CS_RGB_SEPARATIONS};
+    if (request.rgb_plates) request.rgb_profile = embedded.empty() ? monitorProfile() : embedded;
+    for (CMYKCOLOUR& colour : request.colours)
+        if (colour.flags & COLOUR_NCOLOUR) colour.flags = (colour.flags & ~COLOUR_NCOLOUR) | COLOUR_LAB;
+    return loadDotgainCurves(request) ? KX_PlatesRendererInitCMYKCOLOUR(request) : nullptr;
+}
+
 std::unique_ptr<SCREENCOLOURS> SCREENCOLOURS::create(const PREVIEWPLATES& plates, const PAGESETUP& pagesetup, std::span<const std::uint8_t> profile)
 {
     std::unique_ptr<SCREENCOLOURS> screen(new SCREENCOLOURS);
     screen->colourspace_ = plates.colourspace;
-    const bool light = plates.colourspace == CS_BLACK || plates.colourspace == CS_GREY || plates.colourspace == CS_RGB;
-    if (light && profile.empty()) return screen;
+    const bool plain = plates.colourspace == CS_BLACK || plates.colourspace == CS_GREY || plates.colourspace == CS_RGB;
+    if (plain && profile.empty()) return screen;
 
-    const std::string monitor = iccPath("monitors/sRGB.icc");
-    const unsigned intent = toIccIntent(static_cast<int>(light ? pagesetup.intent_rgb : pagesetup.intent));
     const std::string embedded = profile.empty() ? "" : ICCSaveScractchFileProfileMembased(profile);
     if (!profile.empty() && embedded.empty()) return nullptr;
-
-    if (plates.colours.empty()) {
-        CMSREQUEST request{.destination = 0x52474220, .destination_profile = monitor, .intent = intent};
-        request.source = plates.colourspace == CS_LAB ? 0x4C616220 : plates.colourspace == CS_CMYK ? 0x434D594B : 0x52474220;
-        if (plates.colourspace == CS_CMYK) request.source_profile = cmykProfile(pagesetup), request.intent = 1;
-        else request.source_profile = embedded;
-        screen->transform_ = KXCMSInit(request);
-        if (!screen->transform_) KXLOG(LOG_LEVEL_ERROR, "Cannot initialise CMS");
-    } else {
-        PLATESREQUEST request{.colours = plates.colours, .press_profile = cmykProfile(pagesetup), .output_profile = monitor, .intent = intent};
-        request.rgb_plates = plates.colourspace == CS_RGB_SEPARATIONS;
-        if (request.rgb_plates) request.rgb_profile = embedded.empty() ? monitor : embedded;
-        bool usable = true;
-        for (CMYKCOLOUR& colour : request.colours) {
-            if (colour.flags & COLOUR_NCOLOUR) colour.flags = (colour.flags & ~COLOUR_NCOLOUR) | COLOUR_LAB;
-            KXDOTGAINCURVE& curve = request.dotgain.emplace_back();
-            if (!colour.dotgain_key.isSet()) continue;
-            const auto stored = KXGetDBFileUsingKey(colour.dotgain_key);
-            if (!stored || stored->table.empty()) {
-                KXLOG(LOG_LEVEL_ERROR, stored ? "dotgain curve is empty" : "Cannot load requested dotgain curve");
-                usable = false;
-                break;
-            }
-            curve = *stored;
-        }
-        if (usable) screen->plates_ = KX_PlatesRendererInitCMYKCOLOUR(request);
-    }
+    if (plates.colours.empty()) screen->transform_ = transformToScreen(plates.colourspace, pagesetup, embedded);
+    else screen->plates_ = platesToScreen(plates, pagesetup, embedded);
     std::error_code ignored;
     if (!embedded.empty()) std::filesystem::remove(embedded, ignored);
     return screen->transform_ || screen->plates_ ? std::move(screen) : nullptr;
 }
 
-int SCREENCOLOURS::convert(const SCANLINEBUF& line, SCANLINEBUF& rgb) const
+int SCREENCOLOURS::convertColours(const SCANLINEBUF& line, SCANLINEBUF& rgb) const
 {
     const std::size_t plane = line.bytes_per_plane_line();
-    int result = 0;
-    if (transform_) result = KXCMSConvert(*transform_, line.pixels, rgb.pixels, line.width);
-    else if (plates_) result = KX_PlatesRendererPaint(*plates_, CS_RGB, rgb.pixels, plane, line.pixels, plane, line.width);
-    else
-        for (unsigned channel = 0; channel < 3; ++channel) {
-            if (colourspace_ == CS_BLACK) bufNegative(line.pixels, rgb.plane(channel), plane);
-            else std::memcpy(rgb.plane(channel), line.plane(colourspace_ == CS_RGB ? channel : 0), plane);
-        }
-    return result || !scanlinebufHaveAlpha(rgb) ? result : scanlinebufCopyAlpha(rgb, line);
+    if (transform_) return KXCMSConvert(*transform_, line.pixels, rgb.pixels, line.width);
+    if (plates_) return KX_PlatesRendererPaint(*plates_, CS_RGB, rgb.pixels, plane, line.pixels, plane, line.width);
+    for (unsigned channel = 0; channel < 3; ++channel)
+        if (colourspace_ == CS_BLACK) bufNegative(line.pixels, rgb.plane(channel), plane);
+        else std::memcpy(rgb.plane(channel), line.plane(colourspace_ == CS_RGB ? channel : 0), plane);
+    return 0;
+}
+
+int SCREENCOLOURS::convert(const SCANLINEBUF& line, SCANLINEBUF& rgb) const
+{
+    if (!scanlinebufHaveAlpha(line)) return convertColours(line, rgb);
+    // Premultiplied ink fades to paper, premultiplied light to black: the colours are converted without their alpha.
+    SCRATCH scratch;
+    SCANLINEBUF straight = line, result = rgb;
+    straight.pixels = scratch.bytes(line.bytes_per_line());
+    std::memcpy(straight.pixels, line.pixels, line.bytes_per_line());
+    scanlinebufUnpremultiplyAlpha(straight);
+    result.flags = straight.flags;
+    if (convertColours(straight, result) || scanlinebufCopyAlpha(result, straight)) return -1;
+    if (result.flags != rgb.flags) scanlinebufPremultiplyAlpha(result);
+    return 0;
 }
 
 std::unique_ptr<PREVIEWFILE> PREVIEWFILE::create(const std::string& path, const OVIMGHEADER& header, const SCANLINEBUF& format, unsigned height,
@@ -183,8 +183,11 @@ std::unique_ptr<PREVIEWFILE> PREVIEWFILE::create(const std::string& path, const 
     std::unique_ptr<PREVIEWFILE> preview(new PREVIEWFILE);
     SCANLINEBUF row = format;
     row.bits = 8;
-    preview->resampler_ = resampleInit({.source_width = format.width, .source_height = height, .width = header.width, .height = header.height,
-                                        .format = row, .quick = imagingSettings().quick_preview});
+    preview->is_thumbnail_ = !header.tiled;
+    constexpr unsigned enough_lines = 8;     // for a row of a thumbnail: more of them don't make it smoother
+    if (preview->is_thumbnail_) preview->line_step_ = std::max(1u, height / header.height / enough_lines);
+    preview->resampler_ = resampleInit({.source_width = format.width, .source_height = (height - 1) / preview->line_step_ + 1,
+                                        .width = header.width, .height = header.height, .format = row, .quick = imagingSettings().quick_preview});
     if (!preview->resampler_) {
         KXLOG(LOG_LEVEL_ERROR, "cannot set up resampling");
         return nullptr;
@@ -192,7 +195,6 @@ std::unique_ptr<PREVIEWFILE> PREVIEWFILE::create(const std::string& path, const 
     row.width = header.width;
     preview->row_ = scanlinebufAlloc(row);
     preview->two_sets_ = plates.two_sets;
-    preview->grows_ = !header.tiled;     // clients watch it
     if (screen) preview->rgb_ = scanlinebufAlloc(OVIMG_Format(header));
     preview->screen_ = std::move(screen);
     preview->file_ = OVIMG_Create(path, header);
@@ -206,8 +208,9 @@ std::unique_ptr<PREVIEWFILE> PREVIEWFILE::create(const std::string& path, const 
 int PREVIEWFILE::put(const SCANLINEBUF& lines, unsigned first)
 {
     for (unsigned i = 0; i < lines.lines; ++i) {
-        if (!resampler_->needs(first + i)) continue;
-        if (resampler_->put(lines.line(i), first + i)) return -1;
+        const unsigned number = (first + i) / line_step_;
+        if ((first + i) % line_step_ || !resampler_->needs(number)) continue;
+        if (resampler_->put(lines.line(i), number)) return -1;
         while (resampler_->get(*row_))
             if (writeRow()) return -1;
     }
@@ -230,10 +233,10 @@ int PREVIEWFILE::writeRow()
     }
     const unsigned number = rows_++;
     if (OVIMG_WriteScanlineSB(*file_, row, number)) {
-        KXLOG(LOG_LEVEL_ERROR, "Error occured while writing thumbnail file");
+        KXLOG(LOG_LEVEL_ERROR, "Error occured while writing %s", is_thumbnail_ ? "thumbnail file" : "printPreview");
         return -1;
     }
-    return grows_ && number % 16 == 0 ? OVIMG_Flush(*file_) : 0;
+    return is_thumbnail_ && number % 16 == 0 ? OVIMG_Flush(*file_) : 0;
 }
 
 int PREVIEWFILE::close() { return smaller && smaller->close() ? -1 : OVIMG_Close(std::move(file_)); }
@@ -247,11 +250,21 @@ SCANLINEBUF PREVIEWFILE::rowFormat() const
 
 unsigned PREVIEWFILE::height() const { return OVIMG_Header(*file_).height; }
 
+static constexpr const char* software = "Kelvaro Orvane Preview Pipeline";
+
 OVIMGHEADER thumbnailHeader(const KXJOB& job, const PREVIEWSIZE& size, unsigned alpha_flags)
 {
-    OVIMGHEADER header = ovimgHeader(job, "Kelvaro Orvane Preview Pipeline", size.width, size.height, size.x_resolution, size.y_resolution, true);
+    OVIMGHEADER header = ovimgHeader(job, software, size.width, size.height, size.x_resolution, size.y_resolution, true);
     header.image_type = OVIMG_TYPE_RGB;
     header.alpha_flags = alpha_flags;
+    return header;
+}
+
+OVIMGHEADER printPreviewHeader(const KXJOB& job, const PREVIEWSIZE& size, unsigned alpha_flags)
+{
+    OVIMGHEADER header = ovimgHeader(job, software, size.width, size.height, size.x_resolution, size.y_resolution, false);
+    header.alpha_flags = alpha_flags;
+    header.mipmaps = imagingSettings().mipmaps;
     return header;
 }
 
@@ -261,6 +274,23 @@ std::string newThumbnail(KXJOB& job, bool rendered)
     std::error_code ignored;
     if (!name.empty()) std::filesystem::remove(name, ignored);
     return name = GetScratchFile(KXGetVariables()->print_dir + "/preview", ".ovg");
+}
+
+// What the planes of a file are. Empty after logging.
+static std::optional<PREVIEWPLATES> platesOfFile(const OVIMGHEADER& header)
+{
+    RENDEROBJECT page;
+    page.colourspace = colourspaceFromOVIMGImagetype(header.image_type);
+    page.colours = header.colours;
+    page.colour_channels = scanlinebufColours(OVIMG_Format(header));
+    if (page.colourspace == CS_SIX_COLOUR || (page.colourspace == CS_SEPARATIONS && header.image_type != OVIMG_TYPE_SEPARATIONS)) {
+        KXLOG(LOG_LEVEL_ERROR, "Unsupported imagetype %d encountered", static_cast<int>(header.image_type));
+        return std::nullopt;
+    }
+    // Print previews of a press with many inks have the image type of separated RGB.
+    const auto is_light = [](const CMYKCOLOUR& colour) { return colour.channel >= SEP_RED && colour.channel <= SEP_BLUE; };
+    if (page.colourspace == CS_RGB_SEPARATIONS && std::ranges::none_of(page.colours, is_light)) page.colourspace = CS_SEPARATIONS;
+    return previewPlates(page, false);
 }
 
 static int generatePreview(KXJOB& job, const PAGESETUP& pagesetup, const RIPJOBPAGE& page, bool rendered, bool count_ink)
@@ -274,13 +304,10 @@ static int generatePreview(KXJOB& job, const PAGESETUP& pagesetup, const RIPJOBP
     SCANLINEBUF format = OVIMG_Format(OVIMG_Header(*source));
     const unsigned height = OVIMG_Header(*source).height;
 
-    RENDEROBJECT planes;
-    planes.colourspace = format.colourspace;
-    planes.colours = whole.colours;
-    planes.colour_channels = scanlinebufColours(format);
-    const auto plates = previewPlates(planes, false);
+    const auto plates = platesOfFile(whole);
     auto screen = plates ? SCREENCOLOURS::create(*plates, pagesetup) : nullptr;
-    const auto preview = screen ? PREVIEWFILE::create(path, thumbnailHeader(job, size, whole.alpha_flags), format, height, *plates, std::move(screen)) : nullptr;
+    if (!screen) return -1;
+    const auto preview = PREVIEWFILE::create(path, thumbnailHeader(job, size, whole.alpha_flags), format, height, *plates, std::move(screen));
     if (!preview) return -1;
 
     INKUSAGE ink(KXPageToColourList(page), nullptr);
@@ -294,7 +321,9 @@ static int generatePreview(KXJOB& job, const PAGESETUP& pagesetup, const RIPJOBP
         }
     }
     if (preview->close()) return -1;
-    return count_ink ? updateInkUsageOfPagetypeForKXJOB(job, ink, rendered ? PAGE_RENDERED_INK : PAGE_IMAGED_INK, whole.width, height, whole.x_resolution, whole.y_resolution) : 0;
+    if (!count_ink) return 0;
+    const RIPJOBPAGETYPE type = rendered ? PAGE_RENDERED_INK : PAGE_IMAGED_INK;
+    return updateInkUsageOfPagetypeForKXJOB(job, ink, type, whole.width, height, whole.x_resolution, whole.y_resolution);
 }
 
 int KXGeneratePreview(KXJOB& job, const PAGESETUP& pagesetup, bool rendered, bool count_ink)

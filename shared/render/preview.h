@@ -27,6 +27,8 @@ public:
     int convert(const SCANLINEBUF& line, SCANLINEBUF& rgb) const;
 
 private:
+    int convertColours(const SCANLINEBUF& line, SCANLINEBUF& rgb) const;
+
     SERVER_COLOURSPACE colourspace_ = CS_BLACK;
     std::unique_ptr<KXCMS> transform_;
     std::unique_ptr<PLATESRENDERER> plates_;
@@ -53,12 +55,16 @@ private:
     std::unique_ptr<RESAMPLER> resampler_;
     std::unique_ptr<SCREENCOLOURS> screen_;
     std::unique_ptr<SCANLINEBUF> row_, rgb_;
-    bool two_sets_ = false, grows_ = false;
+    bool two_sets_ = false;
+    bool is_thumbnail_ = false;          // clients watch it grow
+    unsigned line_step_ = 1;             // one of so many lines is looked at
     unsigned rows_ = 0;
 };
 
-// The header of a job's thumbnail, and the place for it: a new file, which the job names in place of an older one.
 OVIMGHEADER thumbnailHeader(const KXJOB& job, const PREVIEWSIZE& size, unsigned alpha_flags);
+OVIMGHEADER printPreviewHeader(const KXJOB& job, const PREVIEWSIZE& size, unsigned alpha_flags);      // without the image type
+
+// The place for a job's thumbnail: a new file, which the job names in place of an older one.
 std::string newThumbnail(KXJOB& job, bool rendered);
 
 // The thumbnail of a job whose imaged page has changed, or was made without a pipeline; also its ink, if asked for.

@@ -1,72 +1,91 @@
-// What previews and ink totals add to a page on its way from the imaged-page file to the print file of the ready-made printer.
+// What previews and ink totals add to a page on its way from a PDF file to the print file of the ready-made printer: the page is imaged
+// and rendered with and without their stages, turn by turn. All files lie in memory.
 #include "benchmarks/bench.h"
+#include "filters/common/job_file.h"
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/plugins/table.h"
-#include "kxlib/raster/ovimg.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
 #include "shared/render/job_step.h"
-#include "shared/render/render_job.h"
 #include "shared/render/stages.h"
 #include "shared/render/tables.h"
 
-#include <cmath>
 #include <filesystem>
-#include <set>
-#include <sys/resource.h>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
 
 namespace {
 
-// A photograph's tones with some grain; paper around it.
-void writePage(const std::string& path, unsigned width, unsigned height, double resolution)
-{
-    const auto file = OVIMG_Create(path, {.width = width, .height = height, .compression = OVIMG_COMPRESS_QUICK, .image_type = OVIMG_TYPE_CMYK,
-                                          .x_resolution = resolution, .y_resolution = resolution, .tiled = true});
-    const auto line = scanlinebufAlloc({.width = width, .channels = 4, .colourspace = CS_CMYK});
-    unsigned grain = 1;
-    for (unsigned y = 0; y < height; ++y) {
-        for (unsigned channel = 0; channel < 4; ++channel)
-            for (unsigned x = width / 20; x < width - width / 20; ++x) {
-                grain = grain * 1664525 + 1013904223;
-                line->plane(channel)[x] = static_cast<std::uint8_t>((x * (channel + 1) / 60 + y / 50 + (grain >> 29)) & 255);
-            }
-        OVIMG_WriteScanlineSB(*file, *line, y);
+// The installed system without its daemon.
+class SYSTEM {
+public:
+    SYSTEM()
+    {
+        const fs::path build = fs::path(KX_TREE).parent_path();
+        fs::create_directories(root_ / "etc");
+        fs::current_path(root_);
+        const std::string install = "cmake --install '" + build.string() + "' --prefix . >/dev/null && '" + build.string() + "/bench/make_page' page.pdf";
+        if (std::system(install.c_str()) != 0) return;
+        KXStartLibrary(KXROLE_SERVER);
+        KXCreateDefaultConfigFile("etc/kx.conf");
+        KXReadConfiguration("etc/kx.conf");
+        good = KXInitDB("lib/defaultkx", KXDB_OWNER, {}) == 0 && KXInitialiseJobQueue({}) == 0;
+        kxdrivers = {"lib/drivers", KXGetOutputDriverList("lib/drivers")};
+        kxinputfilters = {"lib/inputfilters", KXGetInputFilterList("lib/inputfilters")};
     }
-    OVIMG_Flush(*file);
-}
+    ~SYSTEM()
+    {
+        KXShutdownJobQueue();
+        KXCloseDB();
+        fs::current_path("/");
+        fs::remove_all(root_);
+    }
+    bool good = false;
 
-double processorSeconds()
+private:
+    const fs::path root_ = "/dev/shm/kx_preview_bench_" + std::to_string(::getpid());
+};
+
+struct TIMES { std::vector<double> imaging, rendering, both; };
+
+// Seconds; negative: the page failed.
+double runStep(std::span<const STAGEROW> rows, bool with_previews, KXJOB& job, PAGESETUP pagesetup)
 {
-    rusage used;
-    ::getrusage(RUSAGE_SELF, &used);
-    return static_cast<double>(used.ru_utime.tv_sec + used.ru_stime.tv_sec) + static_cast<double>(used.ru_utime.tv_usec + used.ru_stime.tv_usec) / 1e6;
-}
-
-struct COST { double processor = 0, wall = 0; };
-
-// Renders the page without those stages.
-COST render(const KXJOB& page, PAGESETUP pagesetup, const std::set<STAGEINIT>& left_out)
-{
-    std::vector<STAGEROW> table;
-    for (const STAGEROW& row : rendering_pipeline)
-        if (!left_out.count(row.init)) table.push_back(row);
-    KXJOB job = page;
+    std::vector<STAGEROW> table(rows.begin(), rows.end());
+    if (!with_previews)
+        std::erase_if(table, [](const STAGEROW& row) { return row.init == previewInit || row.init == printPreviewInit || row.init == calculateInkUsageInit; });
     ABORTFLAG abort = 0;
-    const double before = processorSeconds();
-    COST cost;
-    cost.wall = BENCH::seconds([&] {
+    bool failed = false;
+    const double seconds = BENCH::seconds([&] {
         RENDERPIPELINE pipeline(table, job, pagesetup, abort);
-        if (pipeline.initPage(job, pagesetup) || pipeline.runPage(job)) std::puts("the page failed");
+        failed = pipeline.initPage(job, pagesetup) || pipeline.runPage(job);
     }, 1);
-    cost.processor = processorSeconds() - before;
+    return failed ? -1 : seconds;
+}
+
+bool printPage(bool with_previews, TIMES& times)
+{
+    KXJOB job{.name = "page", .id = AllocateJobNo(), .queue = QUEUE_IMAGE, .copies = 1};
+    job.type = JOBTYPE_PDF;
+    job.input_pages = {{.received_files = {{.path = "page.pdf"}}}};
+    const int id = KXGetFirstDBFileId(TYPE_PAGESETUP);
+    PAGESETUP pagesetup = *KXGetDBFileUsingId<TYPE_PAGESETUP>(id);
+    pagesetup.key = job.pagesetup_key = KXDBFindKeyFromId(id);
+    if (loadMediaIntoPagesetupUsingKXJOB(pagesetup, job)) return false;
+
+    const double imaging = runStep(imaging_pipeline, with_previews, job, pagesetup);
+    job.queue = QUEUE_RENDER;
+    const double rendering = imaging < 0 ? -1 : runStep(rendering_pipeline, with_previews, job, pagesetup);
     cleanupRenderJobPages(job);
-    return cost;
+    cleanupImageJobPages(job);
+    times.imaging.push_back(imaging);
+    times.rendering.push_back(rendering);
+    times.both.push_back(imaging + rendering);
+    return rendering >= 0;
 }
 
 }   // namespace
@@ -74,45 +93,16 @@ COST render(const KXJOB& page, PAGESETUP pagesetup, const std::set<STAGEINIT>& l
 int main(int argc, char** argv)
 {
     const BENCH bench(argc, argv);
-    if (!bench.wanted("previews")) return 0;
-    const fs::path root = "/dev/shm/kx_preview_bench_" + std::to_string(::getpid()), tree = KX_TREE;
-    fs::create_directories(root / "etc");
-    if (std::system(("cmake --install '" + tree.parent_path().string() + "' --prefix '" + root.string() + "' >/dev/null").c_str()) != 0) return 1;
-    fs::current_path(root);
-    KXStartLibrary(KXROLE_SERVER);
-    KXCreateDefaultConfigFile("etc/kx.conf");
-    KXReadConfiguration("etc/kx.conf");
-    if (KXInitDB("lib/defaultkx", KXDB_OWNER, {}) || KXInitialiseJobQueue({})) return 1;
-    kxdrivers = {"lib/drivers", KXGetOutputDriverList("lib/drivers")};
+    if (!bench.wanted("previews_and_ink_of_page_time")) return 0;
+    const SYSTEM system;
+    TIMES with, without, first;
+    if (!system.good || !printPage(true, first)) return 1;
+    for (int run = 0; run < 7; ++run)
+        if (!printPage(true, with) || !printPage(false, without)) return 1;
 
-    KXJOB job{.name = "page", .id = AllocateJobNo(), .queue = QUEUE_RENDER, .copies = 1};
-    const int id = KXGetFirstDBFileId(TYPE_PAGESETUP);
-    PAGESETUP pagesetup = *KXGetDBFileUsingId<TYPE_PAGESETUP>(id);
-    pagesetup.key = job.pagesetup_key = KXDBFindKeyFromId(id);
-    if (loadMediaIntoPagesetupUsingKXJOB(pagesetup, job)) return 1;
-    constexpr unsigned width = 12000, height = 9000;
-    writePage("raster/page.ovg", width, height, pagesetup.x_resolution);
-    job.output_pages.push_back({.width = width, .height = height, .x_resolution = pagesetup.x_resolution, .y_resolution = pagesetup.x_resolution, .type = PAGE_IMAGED,
-                                .files = {{.path = "raster/page.ovg", .plates = {{SEP_CMYK, SEP_CMYK}}}}});
-
-    const std::set<STAGEINIT> previews{previewInit, printPreviewInit}, all{previewInit, printPreviewInit, calculateInkUsageInit}, ink{calculateInkUsageInit};
-    std::vector<double> processor[4], wall[4];
-    for (int run = 0; run < 5; ++run)
-        for (const auto& [place, left_out] : {std::pair(0, std::set<STAGEINIT>()), std::pair(1, previews), std::pair(2, ink), std::pair(3, all)}) {
-            const COST cost = render(job, pagesetup, left_out);
-            processor[place].push_back(cost.processor);
-            wall[place].push_back(cost.wall);
-        }
-    const auto middle = [](std::vector<double>& values) { return std::sort(values.begin(), values.end()), values[values.size() / 2]; };
-    const double whole = middle(processor[0]), time = middle(wall[0]);
-    bench.figure("page_work", whole, "processor seconds");
-    bench.figure("page_render", width / 1e6 * height / time, "Mpixel/s");
-    bench.figure("previews_of_page_work", 100 * (1 - middle(processor[1]) / whole), "%");
-    bench.figure("ink_totals_of_page_work", 100 * (1 - middle(processor[2]) / whole), "%");
-    bench.figure("previews_and_ink_of_page_work", 100 * (1 - middle(processor[3]) / whole), "%");
-    bench.figure("previews_and_ink_of_page_time", 100 * (1 - middle(wall[3]) / time), "%");
-    KXShutdownJobQueue();
-    KXCloseDB();
-    fs::current_path("/");
-    fs::remove_all(root);
+    const auto share = [&](std::vector<double> TIMES::* step) { return 100 * (1 - BENCH::median(without.*step) / BENCH::median(with.*step)); };
+    bench.figure("previews_page_time", BENCH::median(with.both), "s (page.pdf, 24 x 36 inch at 600 dpi, previews of 196 dpi)");
+    bench.figure("previews_and_ink_of_page_time", share(&TIMES::both), "%");
+    bench.figure("previews_and_ink_of_imaging", share(&TIMES::imaging), "% of that step's time");
+    bench.figure("previews_and_ink_of_rendering", share(&TIMES::rendering), "% of that step's time");
 }

@@ -156,6 +156,7 @@ public:
         header.publication = job_.publication_name;
         header.section = job_.section_name;
         header.tiled = true;
+        header.mipmaps = imagingSettings().mipmaps && !(pagesetup.options2 & OPTION2_TRIM);      // a trimmed page gets them afterwards
         if (colourspace == CS_SEPARATIONS || colourspace == CS_RGB_SEPARATIONS) header.colours = colours;
         if (flags & RENDER_EMBEDDED_PROFILE && input_page) {
             header.icc_profile = input_page->icc_profile;

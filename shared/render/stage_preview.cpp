@@ -27,11 +27,10 @@ public:
     {
         for (const auto& picture : pictures)
             if (picture->close()) return -1;
-        return levels_of.empty() ? 0 : OVIMG_GenerateMipmapsForFile(levels_of);
+        return 0;
     }
 
     std::vector<std::unique_ptr<PREVIEWFILE>> pictures;
-    std::string levels_of;               // a file that gets smaller levels too
 };
 
 // Separated pages print one plate, unless they are sheets, charts or made for a press of many inks.
@@ -53,12 +52,15 @@ PREVIEWSIZE printPreviewSize(const RENDEROBJECT& page)
 {
     const double most = imagingSettings().max_preview_resolution;
     if (most < 2 || (page.x_resolution <= most && page.y_resolution <= most)) return {page.width, page.height, page.x_resolution, page.y_resolution};
-    const auto pixels = [most](unsigned size, double resolution) { return resolution > 0 ? std::max(1u, static_cast<unsigned>(size * most / resolution + 0.5)) : size; };
+    const auto pixels = [most](unsigned size, double resolution) {
+        return resolution > 0 ? std::max(1u, static_cast<unsigned>(size * most / resolution + 0.5)) : size;
+    };
     return {pixels(page.width, page.x_resolution), pixels(page.height, page.y_resolution), most, most};
 }
 
 // The job's thumbnail, from lines of that format. Null after logging.
-std::unique_ptr<PREVIEWFILE> thumbnail(const RENDEROBJECT& page, KXJOB& job, const PAGESETUP& pagesetup, const PREVIEWPLATES& plates, const SCANLINEBUF& format, unsigned height)
+std::unique_ptr<PREVIEWFILE> thumbnail(const RENDEROBJECT& page, KXJOB& job, const PAGESETUP& pagesetup, const PREVIEWPLATES& plates,
+                                       const SCANLINEBUF& format, unsigned height)
 {
     if (job.queue != QUEUE_IMAGE && job.queue != QUEUE_ASSET && job.queue != QUEUE_RENDER) {
         KXLOG(LOG_LEVEL_ERROR, "Job queue %u is not valid for thumbnail generation", static_cast<unsigned>(job.queue));
@@ -72,11 +74,11 @@ std::unique_ptr<PREVIEWFILE> thumbnail(const RENDEROBJECT& page, KXJOB& job, con
 }
 
 // A copy of the page in its own plates, which the job gets as a page of its own.
-std::unique_ptr<PREVIEWFILE> printPreview(const RENDEROBJECT& page, KXJOB& job, const PAGESETUP& pagesetup, const PREVIEWPLATES& plates, const std::string& path)
+std::unique_ptr<PREVIEWFILE> printPreview(const RENDEROBJECT& page, KXJOB& job, const PAGESETUP& pagesetup, const PREVIEWPLATES& plates,
+                                          const std::string& path)
 {
     const PREVIEWSIZE size = printPreviewSize(page);
-    OVIMGHEADER header = ovimgHeader(job, "Kelvaro Orvane Preview Pipeline", size.width, size.height, size.x_resolution, size.y_resolution, false);
-    header.alpha_flags = scanlinebuf_OVIMGAlphaFlags(page.input);
+    OVIMGHEADER header = printPreviewHeader(job, size, scanlinebuf_OVIMGAlphaFlags(page.input));
     const bool separated = plates.colourspace == CS_SEPARATIONS || plates.colourspace == CS_RGB_SEPARATIONS;
     std::unique_ptr<SCREENCOLOURS> screen;
     if (separated && printsOnePlate(job, pagesetup)) {                 // the printer takes them as light
@@ -87,15 +89,19 @@ std::unique_ptr<PREVIEWFILE> printPreview(const RENDEROBJECT& page, KXJOB& job, 
     header.image_type = kind.image_type;
 
     const RIPJOBPAGE* const imaged = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
-    RIPJOBPAGE made{.width = size.width, .height = size.height, .x_resolution = size.x_resolution, .y_resolution = size.y_resolution, .type = PAGE_PRINT_PREVIEW,
-                    .page_number = imaged ? imaged->page_number : 0, .files = {{.path = path, .plates = {{kind.plate_type, kind.plate_type}}}}};
+    RIPJOBPAGE made{.width = size.width, .height = size.height, .x_resolution = size.x_resolution, .y_resolution = size.y_resolution,
+                    .type = PAGE_PRINT_PREVIEW, .page_number = imaged ? imaged->page_number : 0,
+                    .files = {{.path = path, .plates = {{kind.plate_type, kind.plate_type}}}}};
     const bool fixed = (plates.colourspace == CS_HEXACHROME || plates.colourspace == CS_CMYKRGB) && page.device_spots.empty();
     if (!screen && !fixed && !plates.colours.empty()) {
         header.image_type = separated ? OVIMG_TYPE_NCOLOUR : OVIMG_TYPE_SEPARATIONS;
         header.colours = made.colours = plates.colours;
         header.colour_count = static_cast<unsigned>(plates.colours.size());
         made.files[0].plates.clear();
-        for (const CMYKCOLOUR& colour : plates.colours) made.files[0].plates.push_back({colour.channel, colour.channel});
+        for (CMYKCOLOUR& colour : made.colours) {
+            colour.flags &= ~COLOUR_DEVICE_SPOT;
+            made.files[0].plates.push_back({colour.channel, colour.channel});
+        }
     }
     header.icc_profile = embeddedProfile(page, pagesetup, colourspaceFromOVIMGImagetype(header.image_type));
     job.output_pages.push_back(std::move(made));
@@ -125,7 +131,6 @@ STAGE_INIT(printPreviewInit)
     if (path.empty()) return nullptr;
     stage->pictures.push_back(printPreview(*stage, job, pagesetup, *plates, path));
     if (!stage->pictures[0]) return nullptr;
-    if (imagingSettings().mipmaps) stage->levels_of = path;
 
     // The thumbnail comes from the print preview's lines; small pages have too few of them.
     PREVIEWFILE& copy = *stage->pictures[0];
