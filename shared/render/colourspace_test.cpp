@@ -42,6 +42,8 @@ protected:
         std::filesystem::create_directories("lib/icc");
         for (const char* name : {"rgb", "cmyk", "gray"})
             std::filesystem::copy_file("/usr/share/color/icc/ghostscript/default_" + std::string(name) + ".icc", "lib/icc/" + std::string(name) + ".icc");
+        std::filesystem::copy_file("/usr/share/color/icc/ghostscript/a98.icc", "lib/icc/printer_rgb.icc");
+        std::filesystem::copy_file("/usr/share/color/icc/ghostscript/sgray.icc", "lib/icc/printer_gray.icc");
         TESTPROFILE::save("lib/icc/press.icc", cmsSigCmykData, 4);
         TESTPROFILE::save("lib/icc/5.icc", cmsSig5colorData, 5);
         TESTPROFILE::save("lib/icc/6.icc", cmsSig6colorData, 6);
@@ -65,8 +67,8 @@ protected:
     static std::string outputProfile(SERVER_COLOURSPACE destination)
     {
         switch (destination) {
-        case CS_BLACK: case CS_GREY: return "gray.icc";
-        case CS_RGB: return "rgb.icc";
+        case CS_BLACK: case CS_GREY: return "printer_gray.icc";
+        case CS_RGB: return "printer_rgb.icc";
         case CS_HEXACHROME: return "6.icc";
         case CS_NCOLOUR: return "5.icc";
         case CS_CMYKRGB: case CS_CMYKNCOLOUR: return "7.icc";
@@ -135,14 +137,102 @@ protected:
         if (to) cmsCloseProfile(to);
         return answer;
     }
+    static KXKEYTO<TYPE_SEPARATIONTABLE> halving(BANDTYPE ink)
+    {
+        KXDOTGAINCURVE half{.name = "half", .band_type = ink};
+        for (unsigned v = 0; v < 256; ++v) half.table.push_back(static_cast<std::uint8_t>(v / 2));
+        return KXPutNewDBFile<TYPE_SEPARATIONTABLE>("half", {{half}})->key;
+    }
     static void invert(PLANES& planes)
     {
         for (auto& value : planes) value = static_cast<std::uint16_t>(~value);
     }
-    static std::string lastError()
+    static PLANES solid(const std::vector<unsigned>& colour)       // of 8 bits
     {
-        const auto messages = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 60, 0);
-        return messages.empty() ? "" : messages.back().text;
+        PLANES planes;
+        for (const unsigned value : colour) planes.insert(planes.end(), PIXELS, static_cast<std::uint16_t>(value * 257));
+        return planes;
+    }
+    // As seen beside a paper of that L*a*b*.
+    static PLANES besidePaper(PLANES lab, const std::array<double, 3>& paper)
+    {
+        const cmsCIELab paper_lab{paper[0], paper[1], paper[2]};
+        cmsCIEXYZ white;
+        cmsLab2XYZ(nullptr, &white, &paper_lab);
+        for (unsigned x = 0; x < PIXELS; ++x) {
+            std::uint16_t codes[] = {lab[x], lab[PIXELS + x], lab[2 * PIXELS + x]};
+            cmsCIELab colour;
+            cmsCIEXYZ xyz;
+            cmsLabEncoded2Float(&colour, codes);
+            cmsLab2XYZ(nullptr, &xyz, &colour);
+            cmsXYZ2Lab(&white, &colour, &xyz);
+            cmsFloat2LabEncoded(codes, &colour);
+            for (unsigned i = 0; i < 3; ++i) lab[i * PIXELS + x] = codes[i];
+        }
+        return lab;
+    }
+    // Inks add up to at most their solid; light is taken away.
+    static void overprint(PLANES& planes, const PLANES& solid, const std::uint16_t* coverage, bool light)
+    {
+        for (std::size_t i = 0; i < planes.size(); ++i) {
+            const double under = planes[i] / 65535.0, over = solid[i] / 65535.0, part = coverage[i % PIXELS] / 65535.0;
+            planes[i] = static_cast<std::uint16_t>(65535 * (light ? under * (1 - part * (1 - over)) : 1 - (1 - under) * (1 - part * over)));
+        }
+    }
+
+    struct SOURCE {
+        SERVER_COLOURSPACE colourspace;
+        unsigned channels;
+        const char* profile;             // null: the colours stay as they are
+        unsigned second_set;             // the last channels
+        std::vector<SERVER_COLOURSPACE> destinations;
+    };
+    enum VARIANT { PLAIN, DEEP, WHITE_POINT, SPOTS };
+    void expectLikeLcms(const SOURCE& source, SERVER_COLOURSPACE destination, VARIANT variant)
+    {
+        constexpr std::array<double, 3> paper{94, 1, -4};
+        const std::vector<unsigned> spots[] = {{153, 150, 170}, {102, 120, 90}};       // L*a*b* codes; they overlap everywhere
+        const unsigned bits = variant == DEEP ? 16 : 8, channels = source.channels + (variant == SPOTS ? 2 : 0);
+        const bool light_source = source.colourspace == CS_RGB_SEPARATIONS;
+        const PLANES from = randomPlanes(channels, bits);
+        RENDEROBJECT producer = page(source.colourspace, channels, bits);
+        for (unsigned i = source.channels; i < channels; ++i) {
+            const std::vector<unsigned>& lab = spots[i - source.channels];
+            producer.colours[i] = {.name = "Spot", .channel = SEP_EXTRA, .flags = COLOUR_LAB, .L = lab[0] / 2.55, .a = lab[1] - 128.0, .b = lab[2] - 128.0};
+        }
+        PAGESETUP pagesetup = setup(destination);
+        if (source.channels == 1) pagesetup.rgb_profile = source.profile;
+        if (variant == WHITE_POINT) {
+            pagesetup.intent = pagesetup.intent_rgb = 3;
+            const ICCTWEAKSET tweaks{.source_profile = source.profile, .destination_profile = pagesetup.output_profile, .white_point = paper};
+            pagesetup.icc_tweak_key = KXPutNewDBFile<TYPE_ICCTWEAKSET>("paper " + std::to_string(AllocateJobNo()), tweaks)->key;
+        }
+        const PLANES ours = convert(producer, pagesetup, from);
+        ASSERT_FALSE(ours.empty()) << lastError();
+
+        PLANES wanted = from;
+        if (source.colourspace == CS_BLACK) invert(wanted);
+        const std::string& output = pagesetup.output_profile;
+        if (variant == WHITE_POINT && source.colourspace != CS_LAB)      // L*a*b* has no profile that a tweak set could be made for
+            wanted = exactly("Lab", output, besidePaper(exactly(source.profile, "Lab", wanted, INTENT_ABSOLUTE_COLORIMETRIC), paper));
+        else if (source.profile)
+            wanted = exactly(source.profile, output, wanted, variant == WHITE_POINT ? INTENT_ABSOLUTE_COLORIMETRIC : INTENT_RELATIVE_COLORIMETRIC);
+        for (unsigned i = source.channels; i < channels; ++i) {
+            PLANES coverage(&from[i * PIXELS], &from[i * PIXELS] + PIXELS);
+            if (light_source) invert(coverage);
+            const bool light = isAdditiveColourspace(destination) || destination == CS_BLACK;
+            overprint(wanted, exactly("Lab", output, solid(spots[i - source.channels])), coverage.data(), light);
+        }
+        if (destination == CS_BLACK) invert(wanted);
+        for (std::size_t i = 0; i < source.second_set * PIXELS; ++i)
+            wanted[i] = static_cast<std::uint16_t>(65535 - (65535 - wanted[i]) * (1 - from[4 * PIXELS + i] / 65535.0));
+        if (destination == CS_SIX_COLOUR) {
+            wanted.resize(6 * PIXELS);
+            std::copy_n(wanted.begin(), 2 * PIXELS, wanted.begin() + 4 * PIXELS);
+        }
+        const DIFFERENCE off = compare(ours, wanted);
+        EXPECT_LE(off.mean, 0.6);
+        EXPECT_GE(off.within2, 98);
     }
 
     std::unique_ptr<RENDEROBJECT> stage;
@@ -150,10 +240,11 @@ protected:
 
 }   // namespace
 
+// With 8 and 16 bits, for a paper with a white point of its own, and with spot colours printed over each other. All other pairs are refused.
 TEST_F(Colours, everyPairOfColourSpacesConvertsLikeLcms)
 {
     const std::vector<SERVER_COLOURSPACE> all = {CS_BLACK, CS_RGB, CS_CMYK, CS_SIX_COLOUR, CS_HEXACHROME, CS_NCOLOUR, CS_CMYKRGB, CS_GREY, CS_CMYKNCOLOUR};
-    const struct { SERVER_COLOURSPACE source; unsigned channels; const char* profile; unsigned second; std::vector<SERVER_COLOURSPACE> destinations; } rows[] = {
+    const SOURCE sources[] = {
         {CS_BLACK, 1, "gray.icc", 0, all},
         {CS_GREY, 1, "gray.icc", 0, all},
         {CS_RGB, 3, "rgb.icc", 0, all},
@@ -161,37 +252,26 @@ TEST_F(Colours, everyPairOfColourSpacesConvertsLikeLcms)
         {CS_LAB, 3, "Lab", 0, all},
         {CS_SEPARATIONS, 4, "press.icc", 0, all},
         {CS_RGB_SEPARATIONS, 3, "rgb.icc", 0, all},
+        {CS_HEXACHROME, 6, nullptr, 0, {CS_HEXACHROME}},
+        {CS_CMYKRGB, 7, nullptr, 0, {CS_CMYKRGB}},
         {CS_CMYK_AND_CMYK, 8, "press.icc", 4, {CS_CMYK, CS_SIX_COLOUR, CS_HEXACHROME, CS_CMYKRGB, CS_CMYKNCOLOUR}},
         {CS_CMYK_AND_HEXACHROME, 10, "press.icc", 6, {CS_HEXACHROME}},
         {CS_CMYK_AND_CMYKRGB, 11, "press.icc", 7, {CS_CMYKRGB}},
         {CS_CMYK_AND_NCOLOUR, 11, "press.icc", 7, {CS_CMYKNCOLOUR}},
     };
-    for (const auto& row : rows)
-        for (const SERVER_COLOURSPACE destination : row.destinations)
-            for (const unsigned bits : {8u, 16u}) {
-                const std::string what = std::string(colourspaceHumanReadableName(row.source)) + " -> " + colourspaceHumanReadableName(destination) + ", " + std::to_string(bits) + " bits";
-                const PLANES from = randomPlanes(row.channels, bits);
-                PAGESETUP pagesetup = setup(destination);
-                if (row.source == CS_BLACK || row.source == CS_GREY) pagesetup.rgb_profile = row.profile;
-                const PLANES ours = convert(page(row.source, row.channels, bits), pagesetup, from);
-                ASSERT_FALSE(ours.empty()) << what << ": " << lastError();
-
-                PLANES seen = from;
-                if (row.source == CS_BLACK) invert(seen);
-                PLANES wanted = exactly(row.profile, outputProfile(destination), seen);
-                if (destination == CS_BLACK) invert(wanted);
-                for (std::size_t i = 0; i < row.second * PIXELS; ++i) {
-                    const double second = from[4 * PIXELS + i] / 65535.0;
-                    wanted[i] = static_cast<std::uint16_t>(65535 - (65535 - wanted[i]) * (1 - second));
-                }
-                if (destination == CS_SIX_COLOUR) {
-                    wanted.resize(6 * PIXELS);
-                    std::copy_n(wanted.begin(), 2 * PIXELS, wanted.begin() + 4 * PIXELS);
-                }
-                const DIFFERENCE off = compare(ours, wanted);
-                EXPECT_LE(off.mean, 0.6) << what;
-                EXPECT_GE(off.within2, 98) << what;
+    for (const SOURCE& source : sources)
+        for (const SERVER_COLOURSPACE destination : all) {
+            SCOPED_TRACE(std::string(colourspaceHumanReadableName(source.colourspace)) + " -> " + colourspaceHumanReadableName(destination));
+            if (std::ranges::find(source.destinations, destination) == source.destinations.end()) {
+                EXPECT_TRUE(convert(page(source.colourspace, source.channels, 8), setup(destination), {}).empty());
+                continue;
             }
+            const bool plates = source.colourspace == CS_SEPARATIONS || source.colourspace == CS_RGB_SEPARATIONS;
+            for (const auto& [variant, name] : {std::pair(PLAIN, "8 bits"), {DEEP, "16 bits"}, {WHITE_POINT, "white point"}, {SPOTS, "spots"}}) {
+                SCOPED_TRACE(name);
+                if (variant == WHITE_POINT ? source.profile != nullptr : variant != SPOTS || plates) expectLikeLcms(source, destination, variant);
+            }
+        }
 }
 
 TEST_F(Colours, withoutColourManagementLikeSpacesStayAsTheyAre)
@@ -213,9 +293,7 @@ TEST_F(Colours, withoutColourManagementLikeSpacesStayAsTheyAre)
         for (const unsigned bits : {8u, 16u}) {
             PAGESETUP pagesetup = setup(c.destination);
             pagesetup.options2 = 0;
-            PLANES from, to;
-            for (const unsigned value : c.from) from.insert(from.end(), PIXELS, static_cast<std::uint16_t>(value * 257));
-            for (const unsigned value : c.to) to.insert(to.end(), PIXELS, static_cast<std::uint16_t>(value * 257));
+            const PLANES from = solid(c.from), to = solid(c.to);
             const PLANES ours = convert(page(c.source, static_cast<unsigned>(c.from.size()), bits), pagesetup, from);
             EXPECT_LE(compare(ours, to).mean, bits == 8 ? 0 : 0.8) << colourspaceHumanReadableName(c.source) << " -> " << colourspaceHumanReadableName(c.destination) << ", " << bits;
         }
@@ -253,6 +331,12 @@ TEST_F(Colours, profilesLinksAndTweaksAreFollowed)
     honours.options3 |= OPTION3_EMBEDDED_ICC;
     EXPECT_LE(compare(convert(with_profile, honours, cmyk), exactly("press.icc", "cmyk.icc", cmyk)).mean, 0.6) << "embedded profile";
     EXPECT_TRUE(stage->flags & RENDER_PROFILE_USED);
+    RENDEROBJECT two_sets = page(CS_CMYK_AND_HEXACHROME, 10, 8);
+    two_sets.flags = RENDER_EMBEDDED_PROFILE;
+    two_sets.input_page = &document;
+    honours.colourspace = CS_HEXACHROME;
+    honours.output_profile = "6.icc";
+    EXPECT_LE(compare(convert(two_sets, honours, cmyk), exactly("press.icc", "6.icc", cmyk)).mean, 0.6) << "it describes the first of two sets";
 
     // A lighter page: between the profiles each colour gains 10 of lightness.
     PAGESETUP tweaked = setup(CS_CMYK);
@@ -331,6 +415,73 @@ TEST_F(Colours, oneTableStandsForTheWholeWay)
     EXPECT_TRUE(std::all_of(edited.begin() + PIXELS, edited.begin() + 2 * PIXELS, [](unsigned magenta) { return magenta == 0; }));
 }
 
+// Charts for calibration bypass separation and ink limit. They find the same items as the pages before them, but not their table.
+TEST_F(Colours, aChartDoesNotGetTheTableOfPages)
+{
+    PAGESETUP pagesetup = setup(CS_CMYK, "splits");
+    pagesetup.first_separation_table_key = halving(BAND_YELLOW);
+    const PLANES from = randomPlanes(3, 8);
+    ASSERT_FALSE(convert(page(CS_RGB, 3, 8), pagesetup, from).empty());
+    PLANES wanted = exactly("rgb.icc", "cmyk.icc", from);
+    for (unsigned x = 0; x < PIXELS; ++x) wanted[2 * PIXELS + x] /= 2;
+    wanted.resize(7 * PIXELS);
+    EXPECT_LE(compare(convert(page(CS_RGB, 3, 8), pagesetup, from, {.flags = JOB_NO_SEPARATIONS}), wanted).mean, 0.6);
+}
+
+// This printer has black first and a table that halves yellow.
+TEST_F(Colours, planesFollowThePrinter)
+{
+    const struct { const char* what; SERVER_COLOURSPACE source, destination; unsigned job_flags; std::vector<unsigned> from, to; } cases[] = {
+        {"CMYK", CS_CMYK, CS_CMYK, 0, {10, 20, 80, 40}, {20, 10, 20, 40}},
+        {"a chart", CS_CMYK, CS_CMYK, JOB_NO_SEPARATIONS, {10, 20, 80, 40}, {10, 20, 40, 20}},
+        {"orange and green stay", CS_HEXACHROME, CS_HEXACHROME, 0, {10, 20, 80, 40, 50, 60}, {20, 10, 20, 40, 50, 60}},
+        {"N-colour has the printer's order", CS_SEPARATIONS, CS_NCOLOUR, JOB_ICC_TARGET, {40, 20, 80, 10, 50}, {20, 20, 80, 10, 50}},
+    };
+    const auto half_black = halving(BAND_BLACK);
+    for (const auto& c : cases) {
+        PAGESETUP pagesetup = setup(c.destination, "kcmy");
+        pagesetup.options2 = 0;
+        pagesetup.second_separation_table_key = half_black;
+        const RENDEROBJECT producer = page(c.source, static_cast<unsigned>(c.from.size()), 8);
+        EXPECT_EQ(compare(convert(producer, pagesetup, solid(c.from), {.flags = c.job_flags}), solid(c.to)).mean, 0) << c.what;
+    }
+    EXPECT_TRUE(convert(page(CS_CMYK, 4, 16), setup(CS_CMYK, "kcmy"), {}).empty());
+    EXPECT_EQ(lastError(), "This printer driver is only supported when using 8 bit per pixel processing");
+}
+
+TEST_F(Colours, whiteLiesFullyUnderTheFaintestTint)
+{
+    PAGESETUP pagesetup = setup(CS_CMYK, "white");
+    pagesetup.options2 = 0;
+    EXPECT_EQ(convert(page(CS_CMYK, 4, 8), pagesetup, solid({0, 0, 2, 0})).at(6 * PIXELS), 65535);
+    EXPECT_EQ(convert(page(CS_CMYK, 4, 8), pagesetup, solid({0, 0, 0, 0})).at(6 * PIXELS), 0);
+}
+
+// 9 points an axis would be 43 million nodes for 8 plates.
+TEST_F(Colours, tablesOfManyInksStayWithinTheirLimit)
+{
+    constexpr double limit = 128;        // MB
+    const auto megabytes = [] {
+        double size = 0, resident = 0;
+        std::ifstream("/proc/self/statm") >> size >> resident;
+        return resident * static_cast<double>(::getpagesize()) / (1 << 20);
+    };
+    for (const auto& [plates, inks] : {std::pair(8u, 4u), {4u, 15u}, {8u, 15u}, {15u, 15u}}) {
+        SCOPED_TRACE(std::to_string(plates) + " plates, " + std::to_string(inks) + " inks");
+        TESTPROFILE::save("lib/icc/plates.icc", static_cast<cmsColorSpaceSignature>(nclrSignature(plates)), plates);
+        TESTPROFILE::save("lib/icc/inks.icc", static_cast<cmsColorSpaceSignature>(nclrSignature(inks)), inks, cmsSigLabData, 9);
+        PAGESETUP pagesetup = setup(CS_NCOLOUR);
+        pagesetup.press_profile = "plates.icc";
+        pagesetup.output_profile = "inks.icc";
+        const PLANES from = randomPlanes(plates, 8);
+        const double before = megabytes();
+        const PLANES ours = convert(page(CS_SEPARATIONS, plates, 8), pagesetup, from);
+        EXPECT_LT(megabytes() - before, limit);
+        if (plates <= 8) { EXPECT_LE(compare(ours, exactly("plates.icc", "inks.icc", from)).mean, 1); }
+        EXPECT_EQ(ours.size(), inks * PIXELS) << lastError();
+    }
+}
+
 TEST_F(Colours, whatDoesNotGoTogetherFailsWithItsReason)
 {
     PAGESETUP other_tweaks = setup(CS_CMYK), target = setup(CS_CMYK), gone = setup(CS_CMYK);
@@ -375,11 +526,9 @@ TEST_F(Colours, alphaSurvivesTheChangeFromLightToInk)
 
 TEST_F(Colours, platesAndInksGetTheirToneCurves)
 {
-    KXDOTGAINCURVE half{.name = "half", .band_type = BAND_BLACK};
-    for (unsigned v = 0; v < 256; ++v) half.table.push_back(static_cast<std::uint8_t>(v / 2));
     PAGESETUP screenprint = setup(CS_CMYK);
     screenprint.options2 = OPTION2_SCREENPRINT;
-    screenprint.second_separation_table_key = KXPutNewDBFile<TYPE_SEPARATIONTABLE>("half", {{half}})->key;
+    screenprint.second_separation_table_key = halving(BAND_BLACK);
     KXJOB job;
     const auto line = [](const RENDEROBJECT& made, std::vector<std::uint8_t> pixels) {
         SCANLINEBUF format = made.input, out = made.output;

@@ -1,9 +1,13 @@
 // Stages that change a page, each on a small page whose pixels are known.
 
+#include "kxlib/files/files.h"
 #include "kxlib/plugins/table.h"
+#include "shared/render/image_job.h"
+#include "shared/render/render_job.h"
 #include "shared/render/stages.h"
 #include "shared/render/testing/installation.h"
 #include "shared/render/testing/painted.h"
+#include "shared/render/testing/profiles.h"
 
 namespace {
 
@@ -108,6 +112,33 @@ TEST_F(Effects, pluginsChangeThePage)
     EXPECT_EQ(run(renderEffectInit, setup, draxel), same) << "the plug-in isn't made for it";
 }
 
+// Plates find their press ink by name; one that the press doesn't have follows them, an ink without a plate stays empty.
+TEST_F(Effects, platesAreSortedLikeThePressInks)
+{
+    TESTPROFILE::save("lib/icc/press.icc", cmsSig5colorData, 5);
+    PAGESETUP setup = pagesetup("contone");
+    setup.press_profile = "press.icc";
+    const auto sorted = [&](const std::vector<std::string>& names) {
+        page(20, 1, CS_SEPARATIONS, static_cast<unsigned>(names.size()));
+        for (const std::string& name : names) prepared.colours.push_back({.name = name});
+        const BYTES line = run(NColourShufflePlatesInit, setup);
+        BYTES planes;                    // pixel 1 of a painted plate holds its number, from 1
+        for (std::size_t i = 1; i < line.size(); i += 20) planes.push_back(line[i]);
+        return planes;
+    };
+    EXPECT_EQ(sorted({"Cyan"}), BYTES{});
+    EXPECT_TRUE(lastError().starts_with("You have selected a multicolour ICC profile"));
+
+    std::vector<KXCOMBOCOLOUR> inks = {{.name = "cyan"}, {.name = "magenta"}, {.name = "yellow"}, {.name = "black"}, {.name = "orange"}};
+    inks.push_back({.name = "varnish", .flags = COLOUR_NOT_PRESS});
+    setup.press_inks_key = KXPutNewDBFile<TYPE_KXCOMBOCOLOUR>("press", inks)->key;
+    EXPECT_EQ(sorted({"Gold", "Orange ", "Cyan", "BLACK", "Varnish"}), (BYTES{3, 0, 0, 4, 2, 1, 5}));
+    EXPECT_EQ(sorted({"Cyan", "cyan"}), BYTES{});
+    EXPECT_EQ(lastError(), "2 input plates map to the same process channel cyan");
+    page(20, 1, CS_RGB, 3);
+    EXPECT_EQ(run(NColourShufflePlatesInit, setup).size(), 60u) << "light passes";
+}
+
 // One separation is printed with the chosen inks.
 TEST_F(Effects, screenPrinting)
 {
@@ -135,6 +166,31 @@ TEST_F(Effects, screenPrinting)
     }
     page(20, 3, CS_SEPARATIONS, 2);
     EXPECT_TRUE(run(screenprintInit, setup).empty());
+}
+
+// Every plate of a page becomes a job and a film, black like the others.
+TEST_F(Effects, eachPlateIsPrintedAsAFilm)
+{
+    PAGESETUP setup = pagesetup("contone");
+    setup.options2 |= OPTION2_SCREENPRINT;
+    setup.screenprint_mask = 2;
+    KXPutDBFileUsingKey<TYPE_PAGESETUP>(setup.key, setup);
+    std::ofstream("shirt") << "20 3\n";
+    KXJOB job{.name = "shirt", .id = AllocateJobNo(), .status = JOBSTATUS_ACTIVE, .queue = QUEUE_IMAGE, .pagesetup_key = setup.key};
+    job.type = PAINTED_DOCUMENT;
+    job.input_pages = {{.received_files = {{.path = "shirt"}}}};
+    JOBSLOT slot;
+    ASSERT_EQ(KXJobAddToQueue(job) || ImageJob(job, slot), 0);
+    job = *KXJobGetNextJob(QUEUE_RENDER);
+    ASSERT_EQ(RenderJob(job, slot.abort_flag), 0);
+    for (unsigned plate = 0; plate < 4; ++plate) {
+        job = *KXJobGetNextJob(QUEUE_RENDER);
+        ASSERT_EQ(RenderJob(job, slot.abort_flag), 0) << job.name << ": " << lastError();
+        std::ifstream file(KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->files.at(0).path, std::ios::binary);
+        const BYTES film{std::istreambuf_iterator<char>(file), {}};
+        ASSERT_EQ(film.size(), 20u * 3 * 4) << job.name;
+        for (unsigned ink = 0; ink < 4; ++ink) EXPECT_EQ(film[ink * 20 + 7], ink == 1 ? painted(7, 31, plate) : 0) << job.name;
+    }
 }
 
 // A dot of any size becomes the plate's only one.

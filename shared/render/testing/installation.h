@@ -5,6 +5,7 @@
 #include "kxlib/items/output.h"
 #include "kxlib/items/setup.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/store.h"
@@ -65,6 +66,11 @@ protected:
         PAGESETUP copy = *KXGetDBFileUsingKey<TYPE_PAGESETUP>(pagesetups.at(name));
         copy.key = pagesetups.at(name);
         return copy;
+    }
+    static std::string lastError()
+    {
+        const auto messages = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 60, 0);
+        return messages.empty() ? "" : messages.back().text;
     }
     static std::set<std::string> printFiles()
     {

@@ -8,8 +8,9 @@
 
 class TESTPROFILE {
 public:
-    // `link`: leads to that colour space instead of L*a*b*.
-    static void save(const std::string& path, cmsColorSpaceSignature space, unsigned inks, cmsColorSpaceSignature link = cmsSigLabData)
+    // `link`: leads to that colour space instead of L*a*b*. `lab_points`: of the table from L*a*b* to the inks.
+    static void save(const std::string& path, cmsColorSpaceSignature space, unsigned inks, cmsColorSpaceSignature link = cmsSigLabData,
+                     unsigned lab_points = 17)
     {
         const bool is_link = link != cmsSigLabData;
         const cmsHPROFILE profile = cmsCreateProfilePlaceholder(nullptr);
@@ -18,7 +19,7 @@ public:
         cmsSetColorSpace(profile, space);
         cmsSetPCS(profile, link);
         addTable(profile, cmsSigAToB0Tag, inks, is_link ? cmsChannelsOf(link) : 3, inks > 12 ? 2 : inks > 8 ? 3 : inks > 5 ? 5 : 9, is_link ? mixed : seen);
-        if (!is_link) addTable(profile, cmsSigBToA0Tag, 3, inks, 17, separated);
+        if (!is_link) addTable(profile, cmsSigBToA0Tag, 3, inks, lab_points, separated);
         cmsSaveProfileToFile(profile, path.c_str());
         cmsCloseProfile(profile);
     }
