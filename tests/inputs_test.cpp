@@ -1,142 +1,331 @@
 // Printing by the programs that shops use: each is the real one from Debian, and started here.
-#include "installation.h"
+#include "avahi.h"
+#include "peers.h"
+#include "shop.h"
+#include "talk.h"
 
-#include "kxlib/net/socket.h"
-
-#include <algorithm>
 #include <csignal>
-#include <fstream>
 #include <gtest/gtest.h>
-#include <thread>
+#include <list>
+#include <map>
+#include <set>
+#include <sys/resource.h>
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
+using namespace std::string_literals;
 
 namespace {
 
-constexpr const char* document = "%!PS\n<</PageSize[72 72]>>setpagedevice 0 0 1 0 setcmykcolor 9 9 54 54 rectfill showpage\n";
+#define EXPECT_RUNS(COMMAND) if (const SHELLRESULT result = shell(COMMAND); result.status != 0) ADD_FAILURE() << (COMMAND) << '\n' << result.output
 
-std::string items(const std::string& options)
+// Of no known kind, and no part of it like another.
+std::string plot(std::size_t size)
 {
-    return R"([
-      {"class": "OEMINFO", "name": "Product", "item": {"maker": "Kelvaro", "product": "Orvane", "product_key": "orvane", "product_line": "Orvane"}},
-      {"class": "SYSTEMSETTINGS", "name": "System settings", "item": {}},
-      {"class": "PRINTER", "name": "Printer", "item": {"driver_file_name": "drv-epson-sc-p9500.so"}},
-      {"class": "MEDIASETUP", "name": "Paper", "item": {"driver_file_name": "drv-epson-sc-p9500.so", "x_resolution": 300, "y_resolution": 300, "colourspace": 2,
-        "output_profile": "printers/printer.icc", "screening_method": 7}},
-      {"class": "PAGESETUP", "name": "Proof A3", "item": {"printer_key": "Printer", "media_key": "Paper", "x_resolution": 300, "y_resolution": 300,
-        "colourspace": 2, "press_profile": "match/cmyk.icc", "options2": )" + options + "}}]";
+    std::string text;
+    while (text.size() < size) text += "plot " + std::to_string(text.size()) + '\n';
+    return text.substr(0, size);
 }
 
-int run(const std::string& command, std::string& output)
+std::string write(const fs::path& path, const std::string& content)
 {
-    FILE* const program = ::popen((command + " 2>&1").c_str(), "r");
-    output.clear();
-    for (int c; (c = std::fgetc(program)) != EOF;) output += static_cast<char>(c);
-    return ::pclose(program);
+    std::ofstream(path, std::ios::binary) << content;
+    return shellWord(path);
 }
 
-bool installed(const char* program)
+// As the CUPS scheduler calls it. Without a file it reads the document from its input.
+std::string backend(const std::string& uri, const std::string& title, int copies = 1)
 {
-    std::string output;
-    return run(std::string("command -v ") + program, output) == 0;
+    const std::string name = uri.substr(0, uri.find(':'));
+    return "env DEVICE_URI=" + shellWord(uri) + " CONTENT_TYPE=application/octet-stream FINAL_CONTENT_TYPE=application/octet-stream timeout 60 "
+           "/usr/lib/cups/backend/" + name + " 1 anna " + shellWord(title) + ' ' + std::to_string(copies) + " '' 3>/dev/null 4</dev/null ";
 }
-#define NEEDS(PROGRAM) if (!installed(PROGRAM)) GTEST_SKIP() << PROGRAM " isn't installed"
 
-// Rendered jobs: their printer is off, so they stay in the print queue.
-unsigned printed(const INSTALLATION& server)
+std::string ippUri(const SHOP& shop, const std::string& queue) { return "ipp://127.0.0.1:" + std::to_string(shop.ipp_port) + "/printers/" + queue; }
+
+std::string ippAttribute(char tag, const std::string& name, const std::string& value)
 {
-    const std::string jobs = server.client("jobs print");
-    return static_cast<unsigned>(std::count(jobs.begin(), jobs.end(), '\n'));
+    const auto sized = [](const std::string& text) { return std::string{static_cast<char>(text.size() >> 8), static_cast<char>(text.size())} + text; };
+    return tag + sized(name) + sized(value);
+}
+
+std::string ippRequest(char operation, const std::string& attributes)
+{
+    return "\1\1\0"s + operation + "\0\0\0\7\1"s + ippAttribute(0x47, "attributes-charset", "utf-8") + ippAttribute(0x48, "attributes-natural-language", "en") +
+           attributes + '\3';
+}
+
+std::string printJob(const std::string& queue, const std::string& more = {}) { return ippRequest(2, ippAttribute(0x45, "printer-uri", "ipp://a/printers/" + queue) + more); }
+
+std::string postHead(const std::string& path, std::uint64_t length, const std::string& type = "application/ipp")
+{
+    return "POST " + path + " HTTP/1.1\r\nContent-Type: " + type + "\r\nContent-Length: " + std::to_string(length) + "\r\n\r\n";
+}
+
+std::string post(const std::string& path, const std::string& body) { return postHead(path, body.size()) + body; }
+
+enum : int { NO_ANSWER = -1, REFUSED = -400 };
+int ippStatus(const std::string& answer)
+{
+    if (!answer.starts_with("HTTP/1.1 200")) return answer.starts_with("HTTP/1.1 400") ? REFUSED : NO_ANSWER;
+    return TALK::bodyOf(answer).at(2) << 8 | TALK::bodyOf(answer).at(3);
+}
+
+long statusOfProcess(int process, const std::string& field)
+{
+    const std::string status = contentOf("/proc/" + std::to_string(process) + "/status");
+    return std::stol(status.substr(status.find(field) + field.size()));
+}
+
+std::size_t spooledFiles(const SHOP& shop)
+{
+    return static_cast<std::size_t>(std::ranges::count_if(fs::recursive_directory_iterator(shop.root / "spool"), [](const auto& entry) { return entry.is_regular_file(); }));
 }
 
 }  // namespace
 
-TEST(Inputs, ippAnswersItsOwnTestsAndPrints)
+TEST(RawPort, netcatAndCupsPrint)
 {
-    NEEDS("ipptool");
-    INSTALLATION server(items("2"));
-    server.start();
-    std::ofstream(server.root / "page.ps") << document;
-    const std::string uri = "ipp://127.0.0.1:" + std::to_string(server.port + 6) + "/printers/Proof_A3";
-    ASSERT_TRUE(waitUntil([&] { return server.client("classes").size() > 0 && fs::exists(server.root / "drop/Proof A3"); }));
-    for (const std::string test : {"get-printer-attributes", "validate-job", "print-job", "get-job-attributes"}) {
-        std::string output;
-        EXPECT_EQ(run("ipptool -tf " + (server.root / "page.ps").string() + ' ' + uri + ' ' + test + ".test", output), 0) << output;
-    }
-    std::string output;
-    run("echo 'not a printer' | timeout 20 ipptool -t ipp://127.0.0.1:" + std::to_string(server.port + 6) + "/printers/Nobody get-printer-attributes.test", output);
-    EXPECT_NE(server.log().find("Non existent printer Nobody requested"), std::string::npos);
-    EXPECT_TRUE(waitUntil([&] { return printed(server) == 1; })) << server.log();
-    run("curl -s http://127.0.0.1:" + std::to_string(server.port + 6) + "/printers/Proof_A3.ppd", output);
-    EXPECT_EQ(output.find("*PPD-Adobe"), 0u);
+    SHOP shop;
+    const unsigned port = shop.port + 7;
+    const DBASEFILEINFO proof = shop.publish("Proof A3", INPUT_TCP, port);
+    const std::string large = plot(3000000), netcat = "nc -N 127.0.0.1 " + std::to_string(port) + " <";
+    EXPECT_RUNS(netcat + "/dev/null");
+    EXPECT_RUNS(netcat + write(shop.root / "stray", "POST /printers/x HTTP/1.1\r\nHost: x\r\n\r\n"));
+    EXPECT_RUNS(netcat + write(shop.root / "large", large));
+    EXPECT_RUNS(backend("socket://127.0.0.1:" + std::to_string(port), "Poster") + write(shop.root / "page.ps", SHOP::small_page));
+
+    const std::vector<KXJOB> jobs = shop.jobs(QUEUE_PRINT, 2);
+    ASSERT_EQ(jobs.size(), 2u) << shop.log();
+    EXPECT_TRUE(shop.documentOf(jobs[0]) == large);
+    EXPECT_EQ(jobs[0].size, large.size());
+    EXPECT_EQ(jobs[0].pagesetup_key, proof.key);
+    EXPECT_FALSE(jobs[1].inputfilter_file_name.empty()) << "PostScript is drawn";
+    EXPECT_TRUE(shop.ids(QUEUE_SPOOL).empty()) << "silence and a stray request leave no job";
+
+    TALK endless(port);
+    endless.send("begun");
+    shop.connection->ask(KXLP_CANCEL_JOBS, {PACKETITEM::make<TYPE_JOBIDLIST>({{shop.jobs(QUEUE_SPOOL, 1).at(0).id}})});
+    EXPECT_TRUE(waitUntil([&] { return !endless.send(large); }, 30s)) << "a cancelled job takes no more";
+
+    shop.publish("Clash", INPUT_TCP, shop.port);
+    EXPECT_NE(shop.log().find("cannot be used for pagesetup Clash"), std::string::npos);
 }
 
-TEST(Inputs, rawPortTakesWhatComesUntilTheClientCloses)
+TEST(Ipp, passesTheTestsOfIpptool)
 {
-    INSTALLATION server(items("34"));
-    server.start();
-    unsigned port = 0;
-    // On a free port: the one that the server chose is the one that its connections say.
-    ASSERT_TRUE(waitUntil([&] { return fs::exists(server.root / "drop/Proof A3"); }));
-    std::string output;
-    ASSERT_TRUE(waitUntil([&] {
-        run("ls -l /proc/" + std::to_string(server.process()) + "/fd | grep -o 'socket:\\[[0-9]*' | cut -c9- | sort > " + (server.root / "sockets").string() +
-            "; awk '$4 == \"0A\" {print $10, $2}' /proc/net/tcp | sort | join - " + (server.root / "sockets").string() + " | cut -d: -f2", output);
-        for (std::size_t at = 0; at + 4 <= output.size(); at = output.find('\n', at) + 1) {
-            const unsigned listening = static_cast<unsigned>(std::stoul(output.substr(at, 4), nullptr, 16));
-            if (listening < server.port || listening >= server.port + 10) port = listening;
-            if (output.find('\n', at) == output.npos) break;
-        }
-        return port != 0;
-    })) << output;
+    SHOP shop;
+    shop.publish("Größe A3", INPUT_DROP_FOLDER1);
+    const std::string uri = ippUri(shop, "Gr%C3%B6%C3%9Fe%20A3"), tool = "ipptool -tv -f " + write(shop.root / "page.ps", SHOP::small_page) + ' ';
+    EXPECT_RUNS(tool + uri + " get-printer-attributes.test validate-job.test print-job.test");
+    const std::vector<KXJOB> jobs = shop.jobs(QUEUE_PRINT, 1);
+    ASSERT_EQ(jobs.size(), 1u) << shop.log();
+    const SHELLRESULT job = shell(tool + uri + "/17 get-job-attributes.test");
+    EXPECT_EQ(job.status, 0) << job.output;
+    EXPECT_NE(job.output.find("job-id (integer) = 17"), std::string::npos) << job.output;
+    EXPECT_NE(shell(tool + uri + " get-printer-attributes.test").output.find(':' + std::to_string(shop.ipp_port) + "/printers/Gr%C3%B6%C3%9Fe%20A3\n"), std::string::npos);
 
-    const auto send = [&](const std::string& data) {
-        int socket = KX_connect("127.0.0.1", port, 1, 10s);
-        ASSERT_GE(socket, 0);
-        const std::size_t half = data.size() / 2;
-        EXPECT_EQ(KX_send(socket, data.data(), half, 10s), 0);
-        std::this_thread::sleep_for(50ms);
-        EXPECT_EQ(KX_send(socket, data.data() + half, data.size() - half, 10s), 0);
-        KX_closesocket(socket);
+    TALK browser(shop.ipp_port);
+    browser.send("GET / HTTP/1.1\r\n\r\nGET /printers/x.PPD HTTP/1.1\r\n\r\n");
+    EXPECT_RUNS("cupstestppd " + write(shop.root / "got.ppd", TALK::bodyOf(browser.answer())));
+}
+
+TEST(Ipp, cupsPrintsFilesAndStreams)
+{
+    SHOP shop;
+    shop.publish("Proof A3", INPUT_DROP_FOLDER1);
+    const std::string document = plot(3000000), file = write(shop.root / "plot", document), uri = ippUri(shop, "Proof_A3");
+    EXPECT_RUNS(backend(uri, "Poster.plt", 3) + file);
+    const SHELLRESULT piped = shell("cat " + file + " | " + backend(uri, "Piped"));
+    EXPECT_EQ(piped.status, 0) << piped.output;
+    EXPECT_NE(piped.output.find("Sending file using HTTP/1.1 chunking"), std::string::npos) << piped.output;
+    const std::vector<KXJOB> jobs = shop.jobs(QUEUE_PRINT, 2);
+    ASSERT_EQ(jobs.size(), 2u) << shop.log();
+    for (const KXJOB& job : jobs) EXPECT_TRUE(shop.documentOf(job) == document) << job.name;
+    EXPECT_TRUE(jobs[0].name.ends_with("Poster")) << jobs[0].name;
+    EXPECT_TRUE(jobs[0].source.starts_with("anna on ")) << jobs[0].source;
+    EXPECT_EQ(jobs[0].copies, 3u);
+
+    const std::string megabyte = plot(1 << 20), head = printJob("Proof_A3");
+    const long kilobytes_before = statusOfProcess(shop.process(), "VmHWM:");
+    TALK client(shop.ipp_port);
+    client.send(postHead("/", head.size() + 200 * megabyte.size()) + head);
+    for (int i = 0; i < 200; ++i) client.send(megabyte);
+    EXPECT_EQ(ippStatus(client.answer()), 0);
+    EXPECT_LT(statusOfProcess(shop.process(), "VmHWM:") - kilobytes_before, 20000) << "a document isn't held in memory";
+    EXPECT_EQ(shop.jobs(QUEUE_PRINT, 3).at(2).size, 200u << 20);
+}
+
+TEST(Ipp, refusesWhatItCannotTake)
+{
+    const auto before = std::signal(SIGXFSZ, SIG_IGN);     // the server inherits it, so its writes fail as on a full disk
+    SHOP shop;
+    std::signal(SIGXFSZ, before);
+    shop.publish("P", INPUT_DROP_FOLDER1);
+    const rlimit room{8 << 20, 8 << 20};
+    ASSERT_EQ(::prlimit(shop.process(), RLIMIT_FSIZE, &room, nullptr), 0);
+
+    const std::string job = printJob("P"), chunked = "POST /P HTTP/1.1\r\nContent-Type: application/ipp\r\nTransfer-Encoding: chunked\r\n\r\n";
+    const auto chunk = [](const std::string& data) { return (std::ostringstream() << std::hex << data.size()).str() + "\r\n" + data + "\r\n"; };
+    const std::string named = printJob("P", ippAttribute(0x36, "job-name", "\0\2de\0\6Plakat"s) + ippAttribute(0x41, "long", std::string(60000, 'x')));
+    const struct { const char* what; std::string request; std::vector<int> statuses; } cases[] = {
+        {"two chunks", chunked + chunk(named + "first ") + chunk("second") + "0\r\nTrailer: x\r\n\r\n", {0}},
+        {"no document, twice", post("/", job) + post("/printers/P", job), {0, 0}},
+        {"no room, and the connection goes on", post("/", job + plot(9 << 20)) + post("/", job), {0x0500, 0}},
+        {"the address names no printer", post("/", printJob("Nobody") + "data"), {0x0500}},
+        {"the path names no printer", post("/printers/Nobody", job + "data"), {NO_ANSWER}},
+        {"no address", post("/P", ippRequest(2, "") + "data"), {NO_ANSWER}},
+        {"cut inside an attribute", post("/P", job.substr(0, 30)), {NO_ANSWER}},
+        {"cancel", post("/P", ippRequest(8, "")), {0x0501}},
+        {"the document breaks off", postHead("/P", 5000) + job + "data", {REFUSED}},
+        {"a chunk without a size", chunked + chunk(job + "data") + "-5\r\n", {REFUSED}},
+        {"the last chunk is missing", chunked + chunk(job + "data"), {REFUSED}},
+        {"another type", postHead("/P", 1 << 20, "application/ipp; x=y") + plot(1 << 20), {REFUSED}},
+        {"another method", "<b> / HTTP/1.1\r\n\r\n", {REFUSED}},
     };
-    send("");
-    send("POST /printers/x HTTP/1.1\r\nHost: x\r\n\r\nPOST / HTTP/1.1\r\n\r\n");
-    send(document);
-    EXPECT_TRUE(waitUntil([&] { return printed(server) == 1; })) << server.log();
-    EXPECT_EQ(server.client("jobs"), server.client("jobs print"));
+    for (const auto& c : cases) {
+        TALK client(shop.ipp_port);
+        client.send(c.request);
+        client.finish();
+        for (const int status : c.statuses) {
+            const std::string answer = client.answer();
+            EXPECT_EQ(ippStatus(answer), status) << c.what;
+            EXPECT_EQ(answer.find("<b>"), answer.npos) << c.what;
+        }
+    }
+    const std::vector<KXJOB> jobs = shop.jobs(QUEUE_PRINT, 1);
+    ASSERT_EQ(jobs.size(), 1u) << shop.log();
+    EXPECT_EQ(shop.documentOf(jobs[0]), "first second");
+    EXPECT_EQ(jobs[0].name, "Plakat");
+    EXPECT_EQ(spooledFiles(shop), 1u);
 }
 
-TEST(Inputs, sharesAndAnnouncesItsPrinters)
+TEST(DnsSd, printersAreSeenWhileTheyArePublished)
 {
-    NEEDS("testparm");
-    INSTALLATION server(items("226"));
-    server.start();
-    const fs::path shares = server.root / "lib/smb.conf";
-    ASSERT_TRUE(waitUntil([&] { return contentOf(shares).find("[Proof_A3_]") != std::string::npos; }));
-    std::string output;
-    EXPECT_EQ(run("testparm -s '" + shares.string() + '\'', output), 0) << output;
-    EXPECT_NE(output.find("printable = Yes"), std::string::npos) << output;
-    if (installed("smbd") && installed("smbclient")) {
-        const std::string own = server.root / "smb", port = std::to_string(server.port + 8);
-        fs::create_directories(own + "/private");
-        std::ofstream conf(own + "/smb.conf");
-        conf << "[global]\nsmb ports = " << port << "\ninterfaces = lo\nbind interfaces only = yes\nmap to guest = Bad User\nguest account = nobody\n"
-             << "printing = bsd\nprintcap name = /dev/null\nload printers = no\nlog file = " << own << "/log\ninclude = " << shares.string() << '\n';
-        for (const char* const directory : {"lock directory", "state directory", "cache directory", "pid directory", "ncalrpc dir", "private dir"})
-            conf << directory << " = " << own << "/private\n";
-        conf.close();
-        std::ofstream(server.root / "page.ps") << document;
-        run("smbd -D -s " + own + "/smb.conf", output);
-        const std::string print = "smbclient -N -p " + port + " //127.0.0.1/Proof_A3_ -c 'print " + (server.root / "page.ps").string() + '\'';
-        EXPECT_TRUE(waitUntil([&] { return run(print, output) == 0; }, 20s)) << output;
-        EXPECT_TRUE(waitUntil([&] { return printed(server) >= 1; })) << server.log();
-        run("pkill -f " + own + "/smb.conf", output);
+    const AVAHIDAEMON name_service;
+    if (!AVAHIDAEMON::works()) GTEST_SKIP() << "this user may not run avahi-daemon";
+    SHOP shop, rival;
+    const std::string own = "Proof " + std::to_string(shop.port), alike = own + std::string(60, 'x');
+    for (const std::string& name : {own, alike + "1", alike + "2"}) shop.publish(name, INPUT_BONJOUR);
+    rival.publish(own, INPUT_BONJOUR_TOO);                 // a second server on the machine, with the same name
+
+    // The names of a service, and the addresses of printers.
+    const auto browsed = [&](const std::string& type) {
+        return shell("avahi-browse -pt " + type + " | grep -F 'Proof\\032" + std::to_string(shop.port) + "' | cut -d';' -f4 | sort -u").output;
+    };
+    const auto found = [&](const SHOP& server) { return shell("ippfind -T 1 _ipp._tcp,_universal --port " + std::to_string(server.ipp_port) + " | sort -u").output; };
+    const auto announced = [&](std::size_t printers) {
+        return waitUntil([&] { return countOf(browsed("_ipp._tcp"), "\n") == printers && browsed("_pdl-datastream._tcp") == browsed("_ipp._tcp"); }, 30s);
+    };
+    ASSERT_TRUE(announced(4)) << browsed("_ipp._tcp") << shop.log() << rival.log();
+    const std::string queue = "/printers/Proof_" + std::to_string(shop.port);
+    EXPECT_TRUE(waitUntil([&] { return countOf(found(shop), queue) == 3 && countOf(found(rival), queue + '\n') == 1; }, 30s)) << found(shop) << found(rival);
+
+    // The raw port is a free one, which only the announcement tells.
+    const std::string raw = shell("avahi-browse -ptr _pdl-datastream._tcp | grep -F 'Proof\\032" + std::to_string(shop.port) + "x' | grep -m1 ^= | cut -d';' -f9").output;
+    TALK(static_cast<unsigned>(std::stoul(raw))).send("plot");
+    EXPECT_EQ(shop.jobs(QUEUE_PRINT, 1).size(), 1u);
+
+    shop.change<TYPE_PAGESETUP>(alike + "1", [](PAGESETUP& pagesetup) { pagesetup.options2 = 0; });
+    EXPECT_EQ(rival.end(SIGTERM), 0);
+    EXPECT_TRUE(announced(2)) << browsed("_ipp._tcp");
+    EXPECT_EQ(countOf(found(shop), "x1\n") + countOf(found(rival), queue), 0u);
+}
+
+TEST(Smb, printsIntoTheRightInputAlsoWhenNamesBeginAlike)
+{
+    if (::getuid() != 0) GTEST_SKIP() << "smbd takes on its guest's identity, which only root may";
+    const fs::path open_to_guests = fs::temp_directory_path() / ("smb_test_" + std::to_string(::getpid()));
+    SHOP shop(SETTING_PLOT_UNDETECTED | SETTING_NO_ASSET_DROP,
+              [&](SHOP& fresh) { std::ofstream(fresh.root / "etc/kx.conf", std::ios::app) << "drop_directory = " << (open_to_guests / "drop").string() << '\n'; });
+    const struct { const char *input, *share; } cases[] = {
+        {"Large Format Proofs", "Large_Forma_"}, {"Large Format Posters", "Large_Form2_"}, {"LARGE FORMAT", "LARGE_FORM3_"},
+        {"it's [100%] \\", "it's__100___"}, {"Größe;Übermaß", "Größe_Überm_"},
+    };
+    std::map<std::string, KXKEY_ELEMENT> keys;
+    for (const auto& c : cases) keys[c.share] = shop.publish(c.input, INPUT_SAMBA).key;
+    const fs::path shares = shop.root / "lib/smb.conf";
+    const SHELLRESULT checked = shell("testparm -s " + shellWord(shares));
+    EXPECT_EQ(checked.status, 0) << checked.output;
+    EXPECT_EQ(countOf(checked.output, "printable = Yes"), std::size(cases)) << checked.output;
+    EXPECT_EQ(countOf(checked.output, "[ICC_"), 3u) << checked.output;
+    {
+        const SMBSERVER samba(open_to_guests / "samba", shares);
+        for (const auto& c : cases)
+            EXPECT_RUNS("smbclient -N -p " + std::to_string(samba.port) + ' ' + shellWord("//127.0.0.1/"s + c.share) + " -c 'print -' <" + write(shop.root / "plot", c.share));
     }
-    if (installed("avahi-browse") && run("avahi-browse -pt _ipp._tcp", output) == 0) {
-        const auto seen = [&] { return run("avahi-browse -ptr _ipp._tcp | grep ';" + std::to_string(server.port + 6) + ";'", output) == 0; };
-        EXPECT_TRUE(waitUntil(seen, 20s));
-        EXPECT_EQ(server.end(SIGTERM), 0);
-        EXPECT_TRUE(waitUntil([&] { return !seen(); }, 20s));
+    const std::vector<KXJOB> jobs = shop.jobs(QUEUE_PRINT, std::size(cases));
+    EXPECT_EQ(jobs.size(), std::size(cases)) << shop.log();
+    for (const KXJOB& job : jobs) EXPECT_EQ(job.pagesetup_key, keys[shop.documentOf(job)]) << shop.documentOf(job);
+
+    shop.change<TYPE_PAGESETUP>(cases[0].input, [](PAGESETUP& pagesetup) { pagesetup.options2 = 0; });
+    EXPECT_TRUE(waitUntil([&] { return countOf(contentOf(shares), "Proofs") == 0; }));
+    EXPECT_EQ(countOf(contentOf(shares), "[Large_Form2_]\ncomment = Large Format Posters\n"), 1u) << "the others keep their names";
+    shop.end(SIGTERM);
+    fs::remove_all(open_to_guests);
+}
+
+TEST(Restart, disturbsNoOtherInputAndLosesNoJob)
+{
+    SHOP shop;
+    const unsigned steady_port = shop.port + 7, ports[] = {shop.port + 8, shop.port + 9};
+    const DBASEFILEINFO steady = shop.publish("Steady", INPUT_TCP, steady_port), moving = shop.publish("Moving", INPUT_TCP | INPUT_SAMBA, ports[0]);
+    TALK raw(ports[0]), ipp(shop.ipp_port);
+    raw.send("raw, before ");
+    ipp.send(postHead("/Moving", printJob("Moving").size() + 21) + printJob("Moving") + "IPP, before ");
+    ASSERT_EQ(shop.jobs(QUEUE_SPOOL, 1).size(), 1u);
+
+    std::size_t sent = 0;
+    for (unsigned round = 1; round <= 10; ++round) {
+        const unsigned port = ports[round % 2];
+        shop.change<TYPE_PAGESETUP>("Moving", [&](PAGESETUP& pagesetup) { pagesetup.tcp_port = port; });
+        const auto moved = [&] {
+            TALK asks(shop.ipp_port);
+            asks.send(post("/Moving", ippRequest(4, "")));
+            EXPECT_EQ(ippStatus(asks.answer()), 0) << "its queue is known all the time";
+            EXPECT_TRUE(TALK(steady_port).send("steady"));
+            ++sent;
+            return TALK(port).connected();
+        };
+        ASSERT_TRUE(waitUntil(moved, 30s));
+        EXPECT_FALSE(TALK(ports[(round + 1) % 2]).connected());
     }
+    raw.send("and after");
+    raw.close();
+    ipp.send("and after");
+    EXPECT_EQ(ippStatus(ipp.answer()), 0);
+
+    std::multiset<std::string> documents;
+    for (const KXJOB& job : shop.jobs(QUEUE_PRINT, sent + 2)) {
+        documents.insert(shop.documentOf(job));
+        EXPECT_EQ(job.pagesetup_key, shop.documentOf(job) == "steady" ? steady.key : moving.key);
+    }
+    EXPECT_EQ(documents.count("steady"), sent);
+    EXPECT_EQ(documents.count("raw, before and after") + documents.count("IPP, before and after"), 2u);
+}
+
+TEST(Crowd, fiveHundredConnectionsAtOnceOnEachPort)
+{
+    constexpr std::size_t crowd = 500;
+    rlimit files{};
+    ::getrlimit(RLIMIT_NOFILE, &files);
+    files.rlim_cur = files.rlim_max;
+    ::setrlimit(RLIMIT_NOFILE, &files);
+    SHOP shop;
+    shop.publish("P", INPUT_TCP, shop.port + 7);
+    const long threads = statusOfProcess(shop.process(), "Threads:");
+    std::list<TALK> raw, ipp;
+    for (std::size_t i = 0; i < crowd; ++i) ASSERT_TRUE(raw.emplace_back(shop.port + 7).connected() && ipp.emplace_back(shop.ipp_port).connected());
+    EXPECT_TRUE(waitUntil([&] { return shop.ids(QUEUE_SPOOL).size() == crowd; })) << "all are served side by side";
+
+    std::set<std::string> documents;
+    const auto next = [&] { return *documents.insert("plot " + std::to_string(documents.size())).first; };
+    for (TALK& client : raw) client.send(next());
+    for (TALK& client : ipp) client.send(post("/P", printJob("P") + next()));
+    raw.clear();
+    for (TALK& client : ipp) ASSERT_EQ(ippStatus(client.answer()), 0);
+    ipp.clear();
+    for (const KXJOB& job : shop.jobs(QUEUE_PRINT, 2 * crowd)) EXPECT_EQ(documents.erase(shop.documentOf(job)), 1u);
+    EXPECT_EQ(documents.size(), 0u);
+    EXPECT_TRUE(waitUntil([&] { return statusOfProcess(shop.process(), "Threads:") < threads + 20; }));
 }

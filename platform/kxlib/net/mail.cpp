@@ -30,14 +30,20 @@ std::string address(const std::string& text)
     return '<' + plain + '>';
 }
 
-// Words of at most 75 characters, cut between characters.
+// What the mail says it is, whatever bytes a job's name holds.
+std::string asUtf8(const std::string& text)
+{
+    return QString::fromUtf8(text.data(), static_cast<int>(text.size())).toStdString();
+}
+
+// Encoded words, cut between characters, on lines of at most 76. A text that only looks like one is encoded, too.
 std::string subjectLine(const std::string& subject)
 {
-    const std::string text = withoutControls(subject);
-    if (isAscii(text) && text.size() <= 900) return text;
+    const std::string text = asUtf8(withoutControls(subject));
+    if (isAscii(text) && text.size() <= 900 && text.find("=?") == text.npos) return text;
     std::string line;
     for (std::size_t from = 0; from < text.size();) {
-        std::size_t size = std::min<std::size_t>(45, text.size() - from);
+        std::size_t size = std::min<std::size_t>(39, text.size() - from);
         while (from + size < text.size() && size > 1 && (static_cast<unsigned char>(text[from + size]) & 0xc0) == 0x80) --size;
         line += (from ? "\r\n =?UTF-8?B?" : "=?UTF-8?B?") + base64(std::string_view(text).substr(from, size)) + "?=";
         from += size;
@@ -47,7 +53,9 @@ std::string subjectLine(const std::string& subject)
 
 std::string bodyLines(const std::string& body)
 {
-    const std::string coded = base64(body);
+    std::string text;
+    for (const char c : asUtf8(body)) text += c == '\n' ? std::string_view("\r\n") : std::string_view(&c, 1);
+    const std::string coded = base64(text);
     std::string lines;
     for (std::size_t from = 0; from < coded.size(); from += 76) lines += coded.substr(from, 76) + "\r\n";
     return lines;

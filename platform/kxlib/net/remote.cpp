@@ -10,11 +10,14 @@
 #include "kxlib/store/store.h"
 
 #include <algorithm>
-#include <array>
 #include <ctime>
 #include <sys/stat.h>
 
 namespace {
+
+std::atomic<bool> sessions_stopped = false;
+
+bool isAborted(const ABORTFLAG* abort) { return sessions_stopped || (abort && *abort != 0); }
 
 // Drives one transfer of a connection at a time.
 class DRIVER {
@@ -30,7 +33,7 @@ public:
         CURLcode result = CURLE_ABORTED_BY_CALLBACK;
         int running = 1;
         curl_multi_add_handle(multi_, transfer);
-        while (curl_multi_perform(multi_, &running) == CURLM_OK && running > 0 && !(abort && *abort))
+        while (curl_multi_perform(multi_, &running) == CURLM_OK && running > 0 && !isAborted(abort))
             if (curl_multi_poll(multi_, nullptr, 0, at_most, nullptr) != CURLM_OK) break;
         int left;
         while (const CURLMsg* const message = curl_multi_info_read(multi_, &left))
@@ -105,7 +108,7 @@ struct REMOTESESSION::STATE {
     {
         const CURLcode result = driver.run(handle.get(), abort);
         if (result == CURLE_OK || result == also_good) return 0;
-        if (!abort || *abort == 0) KXLOG(LOG_LEVEL_ERROR, "Cannot %s %s on %s: %s", what, path.c_str(), host.c_str(), curl_easy_strerror(result));
+        if (!isAborted(abort)) KXLOG(LOG_LEVEL_ERROR, "Cannot %s %s on %s: %s", what, path.c_str(), host.c_str(), curl_easy_strerror(result));
         return -1;
     }
 };
@@ -171,6 +174,11 @@ void REMOTESESSION::setNice(int nice)
     curl_easy_setopt(state_->handle.get(), CURLOPT_MAX_RECV_SPEED_LARGE, static_cast<curl_off_t>(nice > 0 ? (8 << 20) / nice : 0));
 }
 
+void KXStopRemoteSessions()
+{
+    sessions_stopped = true;
+}
+
 int FtpGetFiles(REMOTESESSION& session, const std::string& remote_dir, const std::string& local_dir,
                 const std::string& remote_name, const std::string& local_name, const ABORTFLAG* abort)
 {
@@ -206,7 +214,7 @@ int KXPollInputFilter(const SYSTEMSETTINGS& settings, const DBASEFILEINFO& info,
         queued = true;
     }
     if (queued) {
-        KXPutDBFileUsingKey(filter.joblist_key, jobs);
+        if (KXPutDBFileUsingKey(filter.joblist_key, jobs) != 0) KXLOG(LOG_LEVEL_ERROR, "Cannot note which jobs of %s are queued", info.name.c_str());
         options &= ~POLL_UNCHANGED;
     }
 

@@ -30,6 +30,8 @@ std::unique_ptr<REMOTESESSION> FtpOpen(const std::string& host, const std::strin
 std::unique_ptr<REMOTESESSION> FtpRemotefsOpen(const std::string& host, const std::string& plugin_file);   // null: there are none
 std::unique_ptr<REMOTESESSION> FtpAgentOpen(const std::string& agent_host);                                // null: there are none
 
+void KXStopRemoteSessions();                           // a stop: from now on every call of every session fails at once
+
 int FtpGetFiles(REMOTESESSION& session, const std::string& remote_dir, const std::string& local_dir,
                 const std::string& remote_name, const std::string& local_name, const ABORTFLAG* abort);
 

@@ -1,17 +1,13 @@
 #include "programs/ovserver/notifications/notify.h"
 
 #include "kxlib/items/client.h"
-#include "kxlib/net/socket.h"
 #include "kxlib/store/settings.h"
-#include "kxlib/system/process.h"
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/web/sqldb_jobstats.h"
 #include "shared/render/process.h"
 #include "shared/render/testing/installation.h"
-
-#include <algorithm>
-#include <sys/socket.h>
+#include "tests/peers.h"
 
 using namespace std::chrono_literals;
 
@@ -20,23 +16,11 @@ protected:
     void SetUp() override
     {
         Installation::SetUp();
-        KXLISTENER free;
-        free.open(0, 1);
-        const std::string address = "127.0.0.1:" + std::to_string(free.port());
-        const unsigned port = free.port();
-        free.close();
-        server = KXCHILD::start({.path = "/usr/bin/python3", .arguments = {"-m", "aiosmtpd", "-n", "-l", address, "-c", "aiosmtpd.handlers.Mailbox", root / "box"}});
-        bool answers = false;
-        for (int i = 0; server && i < 400 && !answers && !server->wait(50ms, nullptr); ++i) {
-            int socket = KX_connect("127.0.0.1", port, SOCK_STREAM, 5s);
-            answers = socket >= 0;
-            KX_closesocket(socket);
-        }
-        if (!answers) GTEST_SKIP() << "no mail server: python3-aiosmtpd";
+        server.emplace(root / "mail");
         KXPutNewDBFile<TYPE_OEMINFO>("Product", {.maker = "M", .product = "Test server", .product_key = "t", .product_line = "T"});
         SYSTEMSETTINGS settings = *KXGetSystemSettings();
         settings.options |= SETTING_SECURE_MODE;
-        settings.mail_server = address;
+        settings.mail_server = server->address;
         KXPutSystemSettings(settings);
         std::vector<int> all;
         for (const NOTIFYEVENT& event : notificationEvents()) all.push_back(event.code);
@@ -62,31 +46,9 @@ protected:
         secure_mode_enabled = notification_mode_enabled = false;
     }
 
-    // "recipient: subject" and the text of each mail that has arrived, as a mail program reads them.
-    std::string mails(std::size_t wanted) const
-    {
-        const auto arrived = [&] { return std::distance(std::filesystem::directory_iterator(root / "box/new"), {}); };
-        for (int i = 0; i < 1000 && static_cast<std::size_t>(arrived()) < wanted; ++i) std::this_thread::sleep_for(20ms);
-        std::this_thread::sleep_for(100ms);                // for one too many
-        const std::string program = "/usr/bin/python3 -c 'import email, email.policy, glob\n"
-            "for path in sorted(glob.glob(\"" + (root / "box/new/*").string() + "\")):\n"
-            "  mail = email.message_from_binary_file(open(path, \"rb\"), policy=email.policy.default)\n"
-            "  print(mail[\"To\"] + \": \" + mail[\"Subject\"] + \"\\n\" + mail.get_content())'";
-        FILE* const output = ::popen(("PYTHONIOENCODING=utf8 " + program).c_str(), "r");
-        std::string text;
-        for (int c; (c = std::fgetc(output)) != EOF;) text += static_cast<char>(c);
-        ::pclose(output);
-        std::filesystem::remove_all(root / "box/new");
-        std::filesystem::create_directory(root / "box/new");
-        return text;
-    }
-    static std::size_t count(const std::string& text, const std::string& part)
-    {
-        std::size_t found = 0;
-        for (std::size_t at = text.find(part); at != text.npos; at = text.find(part, at + 1)) ++found;
-        return found;
-    }
-    std::unique_ptr<KXCHILD> server;
+    // Mails go out in their order, so one too many would be among these or the next.
+    std::string mails(std::size_t wanted) const { return server->take(wanted); }
+    std::optional<MAILSERVER> server;
 };
 
 TEST_F(Notifications, reachThoseWhoAskedAndMay)
@@ -95,18 +57,18 @@ TEST_F(Notifications, reachThoseWhoAskedAndMay)
               .log = {{.module = "stage", .routine = "run", .text = "Tinte fehlt für %s"}}};
     notifyJobFailed(job);
     const std::string failed = mails(1);
-    EXPECT_EQ(count(failed, "owner@example.com: PlakatTo: x@example.com größer has failed rendering\n"), 1u) << failed;
-    EXPECT_EQ(count(failed, "@example.com: "), 1u) << "nobody else may change it\n" << failed;
+    EXPECT_EQ(countOf(failed, "owner@example.com: PlakatTo: x@example.com größer has failed rendering\n"), 1u) << failed;
+    EXPECT_EQ(countOf(failed, "@example.com: "), 1u) << "nobody else may change it\n" << failed;
     for (const std::string& line : {std::string(" has failed while rendering.\n"), "\nMedia: " + pagesetups.begin()->first + "\nPagesetup: ", std::string("stage [run] Tinte fehlt für %s\n"), std::string("Regards,\n\nTest server 9.1")})
-        EXPECT_EQ(count(failed, line), 1u) << line << failed;
+        EXPECT_EQ(countOf(failed, line), 1u) << line << failed;
 
     job.queue = QUEUE_NEST;
     notifyJobFailed(job);                                  // tells nobody
     job.queue = QUEUE_DONE;
     notifyJobDone(job);
     const std::string done = mails(2);
-    EXPECT_EQ(count(done, "has finished printing.\n"), 2u) << done;
-    EXPECT_EQ(count(done, "chief@example.com: "), 1u) << done;
+    EXPECT_EQ(countOf(done, "has finished printing.\n"), 2u) << done;
+    EXPECT_EQ(countOf(done, "chief@example.com: "), 1u) << done;
 }
 
 TEST_F(Notifications, tellOfMediaThatRunsLowOnce)
@@ -125,7 +87,7 @@ TEST_F(Notifications, tellOfMediaThatRunsLowOnce)
     for (const auto& c : cases) {
         print(c.copies);
         const std::string text = mails(*c.subject ? 1 : 0);
-        EXPECT_EQ(count(text, "@example.com: "), *c.subject ? 1u : 0u) << text;
+        EXPECT_EQ(countOf(text, "@example.com: "), *c.subject ? 1u : 0u) << text;
         EXPECT_EQ(text.find(c.subject) != text.npos, true) << c.subject << text;
     }
     MEDIASETUP full = *KXGetDBFileUsingId<TYPE_MEDIASETUP>(media->id);
@@ -134,4 +96,13 @@ TEST_F(Notifications, tellOfMediaThatRunsLowOnce)
     EXPECT_EQ(insertMediaUse(job)->after, 0) << "a new roll; what was printed before doesn't count";
     job.media_key = {};
     EXPECT_FALSE(insertMediaUse(job));
+}
+
+TEST_F(Notifications, tellOfAPrinterThatFailedItsCheck)
+{
+    const auto& [name, key] = *pagesetups.begin();
+    notifyCalcheckFailed({.ownership = OWNERSHIP{1, 1, 0744}, .pagesetup_key = key, .output_pages = {{.type = PAGE_CALCHECK, .calcheck_results = {{.score = 61.257}}}}});
+    const std::string text = mails(1);
+    EXPECT_TRUE(text.starts_with("owner@example.com: Automatic Calcheck failed on printer " + name + '\n')) << text;
+    EXPECT_EQ(countOf(text, "\nScore: 61.26\nMedia: " + name + "\nOutput: " + name + "\nPagesetup: " + name + '\n'), 1u) << text;
 }

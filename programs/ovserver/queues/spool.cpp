@@ -47,6 +47,7 @@ struct PROGRESS { std::uint64_t bytes = 0; std::int64_t start = 0; };
 int KXTransferFiles(REMOTESESSION& session, const fs::path& directory, std::vector<PAGEFILE>& files, KXJOB& job, PROGRESS& progress)
 {
     constexpr int attempts = 3;
+    constexpr auto before_last_attempt = std::chrono::seconds(2);      // a source that is restarting gets the time
     for (PAGEFILE& file : files) {
         const fs::path remote = file.path, below = localPath(file.path), local = directory / below;
         if (below.empty()) {
@@ -61,6 +62,7 @@ int KXTransferFiles(REMOTESESSION& session, const fs::path& directory, std::vect
                 KXLOG(LOG_LEVEL_ERROR, "Maximum retries for %s exceeded", file.path.c_str());
                 return -1;
             }
+            if (attempt > 1 && KX_sleepCancelAllowed(before_last_attempt, &transfer.abort)) return 0;
             FtpGetFiles(session, remote.parent_path().string(), local.parent_path().string(), remote.filename().string(),
                         local.filename().string(), &transfer.abort);
         }
