@@ -21,7 +21,8 @@ public:
     {
         ::flock(lock_, LOCK_EX);             // one runs on a machine at a time
         ::setenv("AVAHI_COMPAT_NOWARN", "1", 1);
-        if (works()) return;
+        // Asked by another process, since this one would keep the first address of the bus that it tries.
+        if (std::system("avahi-browse -t _test._tcp >/dev/null 2>&1") == 0) return;
         std::filesystem::create_directories(directory_);
         const std::string bus = "unix:path=" + (directory_ / "bus").string();
         std::ofstream(directory_ / "bus.conf") << "<busconfig><type>system</type><listen>" << bus << "</listen><auth>EXTERNAL</auth>"

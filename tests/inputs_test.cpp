@@ -34,11 +34,11 @@ std::string write(const fs::path& path, const std::string& content)
 }
 
 // As the CUPS scheduler calls it. Without a file it reads the document from its input.
-std::string backend(const std::string& uri, const std::string& title, int copies = 1)
+std::string backend(const std::string& uri, const std::string& title)
 {
     const std::string name = uri.substr(0, uri.find(':'));
     return "env DEVICE_URI=" + shellWord(uri) + " CONTENT_TYPE=application/octet-stream FINAL_CONTENT_TYPE=application/octet-stream timeout 60 "
-           "/usr/lib/cups/backend/" + name + " 1 anna " + shellWord(title) + ' ' + std::to_string(copies) + " '' 3>/dev/null 4</dev/null ";
+           "/usr/lib/cups/backend/" + name + " 1 anna " + shellWord(title) + " 1 '' 3>/dev/null 4</dev/null ";
 }
 
 std::string ippUri(const SHOP& shop, const std::string& queue) { return "ipp://127.0.0.1:" + std::to_string(shop.ipp_port) + "/printers/" + queue; }
@@ -135,7 +135,7 @@ TEST(Ipp, cupsPrintsFilesAndStreams)
     SHOP shop;
     shop.publish("Proof A3", INPUT_DROP_FOLDER1);
     const std::string document = plot(3000000), file = write(shop.root / "plot", document), uri = ippUri(shop, "Proof_A3");
-    EXPECT_RUNS(backend(uri, "Poster.plt", 3) + file);
+    EXPECT_RUNS(backend(uri, "Poster.plt") + file);
     const SHELLRESULT piped = shell("cat " + file + " | " + backend(uri, "Piped"));
     EXPECT_EQ(piped.status, 0) << piped.output;
     EXPECT_NE(piped.output.find("Sending file using HTTP/1.1 chunking"), std::string::npos) << piped.output;
@@ -144,7 +144,6 @@ TEST(Ipp, cupsPrintsFilesAndStreams)
     for (const KXJOB& job : jobs) EXPECT_TRUE(shop.documentOf(job) == document) << job.name;
     EXPECT_TRUE(jobs[0].name.ends_with("Poster")) << jobs[0].name;
     EXPECT_TRUE(jobs[0].source.starts_with("anna on ")) << jobs[0].source;
-    EXPECT_EQ(jobs[0].copies, 3u);
 
     const std::string megabyte = plot(1 << 20), head = printJob("Proof_A3");
     const long kilobytes_before = statusOfProcess(shop.process(), "VmHWM:");
@@ -167,7 +166,8 @@ TEST(Ipp, refusesWhatItCannotTake)
 
     const std::string job = printJob("P"), chunked = "POST /P HTTP/1.1\r\nContent-Type: application/ipp\r\nTransfer-Encoding: chunked\r\n\r\n";
     const auto chunk = [](const std::string& data) { return (std::ostringstream() << std::hex << data.size()).str() + "\r\n" + data + "\r\n"; };
-    const std::string named = printJob("P", ippAttribute(0x36, "job-name", "\0\2de\0\6Plakat"s) + ippAttribute(0x41, "long", std::string(60000, 'x')));
+    const std::string named = printJob("P", ippAttribute(0x36, "job-name", "\0\2de\0\6Plakat"s) + ippAttribute(0x21, "copies", "\0\0\0\3"s) +
+                                            ippAttribute(0x41, "long", std::string(60000, 'x')));
     const struct { const char* what; std::string request; std::vector<int> statuses; } cases[] = {
         {"two chunks", chunked + chunk(named + "first ") + chunk("second") + "0\r\nTrailer: x\r\n\r\n", {0}},
         {"no document, twice", post("/", job) + post("/printers/P", job), {0, 0}},
@@ -197,6 +197,7 @@ TEST(Ipp, refusesWhatItCannotTake)
     ASSERT_EQ(jobs.size(), 1u) << shop.log();
     EXPECT_EQ(shop.documentOf(jobs[0]), "first second");
     EXPECT_EQ(jobs[0].name, "Plakat");
+    EXPECT_EQ(jobs[0].copies, 3u);
     EXPECT_EQ(spooledFiles(shop), 1u);
 }
 

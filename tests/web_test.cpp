@@ -1,84 +1,59 @@
-// The web server as browsers and scripts meet it.
-#include "installation.h"
+// The web server as browsers and scripts meet it, the histories, and the mails that the server sends.
+#include "peers.h"
+#include "shop.h"
+#include "talk.h"
 
 #include "kxlib/items/client.h"
 #include "kxlib/items/output.h"
-#include "kxlib/items/server.h"
 #include "kxlib/items/user.h"
-#include "kxlib/net/socket.h"
-#include "kxlib/system/crypto.h"
-#include "programs/kxclient/connection.h"
 
-#include <QJsonArray>
-#include <QJsonDocument>
-#include <QJsonObject>
-#include <QXmlStreamReader>
+#include <csignal>
 #include <gtest/gtest.h>
-#include <map>
-#include <sys/socket.h>
 #include <thread>
 
 using namespace std::chrono_literals;
 
 namespace {
 
-const std::string items = R"([
-  {"class": "OEMINFO", "name": "Product", "item": {"maker": "M", "product": "Test <server>", "product_key": "test", "product_line": "T"}},
-  {"class": "SYSTEMSETTINGS", "name": "System settings", "item": {"options": 139296}},
-  {"class": "USERGUI", "name": "Folder options", "item": {"gadgets": [{"kind": 7, "id": 1, "text_value": "prints"}]}},
-  {"class": "DESTINATION", "name": "Folder", "item": {"plugin_file_name": "folder.so", "settings_key": "Folder options"}},
-  {"class": "PRINTER", "name": "Plotter", "item": {"flags": 4, "destination_key": "Folder"}},
-  {"class": "PRINTER", "name": "Off & on", "item": {"destination_key": "Folder"}},
-  {"class": "MEDIASETUP", "name": "Paper", "item": {}},
-  {"class": "PAGESETUP", "name": "Plots", "item": {"printer_key": "Plotter", "media_key": "Paper", "options2": 4098}},
-  {"class": "PAGESETUP", "name": "Kept", "item": {"printer_key": "Off & on", "media_key": "Paper", "options2": 4098}}
-])";
-
-class CONNECTION {
-public:
-    explicit CONNECTION(unsigned port) : socket_(KX_connect("127.0.0.1", port, SOCK_STREAM, 10s)) {}
-    ~CONNECTION() { KX_closesocket(socket_); }
-    void send(const std::string& text) { EXPECT_EQ(KX_send(socket_, text.data(), text.size(), 10s), 0); }
-    std::string answer()                   // one, by its length; empty: none came
-    {
-        std::size_t whole = 0;
-        for (;;) {
-            const std::size_t length = buffer_.find("Content-Length: "), body = buffer_.find("\r\n\r\n");
-            if (body != buffer_.npos) whole = body + 4 + std::stoul(buffer_.substr(length + 16));
-            if (whole > 0 && buffer_.size() >= whole) break;
-            char bytes[4096];
-            const int size = KX_recv(socket_, bytes, sizeof bytes, 30s);
-            if (size <= 0) return {};
-            buffer_.append(bytes, static_cast<std::size_t>(size));
-        }
-        const std::string answer = buffer_.substr(0, whole);
-        buffer_.erase(0, whole);
-        return answer;
-    }
-
-private:
-    int socket_;
-    std::string buffer_;
-};
-
-std::string get(unsigned port, const std::string& path)
+std::string get(const SHOP& shop, const std::string& path)
 {
-    CONNECTION connection(port);
+    TALK connection(shop.http_port);
     connection.send("GET " + path + " HTTP/1.1\r\nHost: printer\r\n\r\n");
-    const std::string answer = connection.answer();
-    return answer.substr(std::min(answer.size(), answer.find("\r\n\r\n") + 4));
+    return TALK::bodyOf(connection.answer());
+}
+
+void switchOn(SHOP& shop)
+{
+    shop.change<TYPE_PRINTER>("Printer", [](PRINTER& printer) { printer.flags |= PRINTER_ENABLED; });
+}
+
+std::filesystem::path write(const SHOP& shop, const std::string& name, const std::string& content)
+{
+    std::ofstream(shop.root / name) << content;
+    return shop.root / name;
+}
+
+// A document of no known kind. IPP takes names as they are.
+void printByIpp(SHOP& shop, const std::string& user, const std::string& job)
+{
+    shop.publish("Queue", INPUT_DROP_FOLDER1);
+    const std::string test = shellWord(write(shop, "print.test", R"({ OPERATION Print-Job GROUP operation ATTR charset attributes-charset utf-8
+        ATTR language attributes-natural-language en ATTR uri printer-uri $uri ATTR name requesting-user-name "$who" ATTR name job-name "$what"
+        FILE $filename STATUS successful-ok })"));
+    const SHELLRESULT result = shell("ipptool -t -d who=" + shellWord(user) + " -d what=" + shellWord(job) + " -f " + test + " ipp://127.0.0.1:" +
+                                     std::to_string(shop.ipp_port) + "/printers/Queue " + test);
+    EXPECT_EQ(result.status, 0) << result.output;
 }
 
 }  // namespace
 
 TEST(Web, answersRequestsHoweverTheyArrive)
 {
-    INSTALLATION server(items);
-    server.start();
-    const unsigned port = server.port + 5;
-    CONNECTION unfinished(port);
+    SHOP shop;
+    TALK unfinished(shop.http_port);
     unfinished.send("GET /log HTTP/1.1\r\nHost: printer\r\n");     // its empty line never comes
 
+    std::filesystem::create_directory(shop.root / "lib/htdocs/folder.png");
     const std::string long_field = "Cookie: " + std::string(9000, 'c') + "\r\n", end = "\r\n\r\n", ok = "HTTP/1.1 200 OK\r\n", missing = "HTTP/1.1 404 Not Found\r\n";
     const struct { const char* what; std::vector<std::string> parts, answers; } cases[] = {
         {"plain", {"GET / HTTP/1.1" + end}, {ok}},
@@ -87,7 +62,9 @@ TEST(Web, answersRequestsHoweverTheyArrive)
         {"bare line feeds", {"GET / HTTP/1.0\n\n"}, {ok}},
         {"another method, then one that counts", {"POST / HTTP/1.1\r\nContent-Length: 4" + end + "data", "GET / HTTP/1.1" + end}, {ok}},
         {"long", {"GET / HTTP/1.1\r\n" + long_field + end}, {ok}},
-        {"too long", {"GET / HTTP/1.1\r\n" + long_field + long_field + end}, {ok}},
+        {"too long", {"GET / HTTP/1.1\r\nCookie: " + std::string(3000000, 'c') + end}, {ok}},
+        {"a directory that is named like a picture", {"GET /folder.png HTTP/1.1" + end}, {missing}},
+        {"the interface without a host", {"GET /api/jobstats.json HTTP/1.1" + end}, {missing}},
         {"out of the tree", {"GET /../../etc/kx.conf HTTP/1.1" + end, "GET /images/../../../etc/kx.conf HTTP/1.1" + end}, {missing, missing}},
         {"escaped", {"GET /<script>alert(1)</script> HTTP/1.1" + end}, {missing}},
         {"errors of the interface", {"GET /api/jobstats.txt?<b> HTTP/1.1\r\nHost: <i>" + end, "GET /api/jobs HTTP/1.1\r\nHost: a" + end,
@@ -95,7 +72,7 @@ TEST(Web, answersRequestsHoweverTheyArrive)
          {"HTTP/1.1 400 Bad Request\r\n", missing, "HTTP/1.1 415 Unsupported Media Type\r\n"}},
     };
     for (const auto& c : cases) {
-        CONNECTION connection(port);
+        TALK connection(shop.http_port);
         for (const std::string& part : c.parts) {
             connection.send(part);
             std::this_thread::sleep_for(50ms);
@@ -106,58 +83,104 @@ TEST(Web, answersRequestsHoweverTheyArrive)
             for (const char* const raw : {"<script>alert", "<b>", "<i>"}) EXPECT_EQ(answer.find(raw), answer.npos) << c.what;
         }
     }
+    TALK endless(shop.http_port);
+    endless.send(std::string(20000, 'x'));
+    EXPECT_TRUE(endless.dropped());
     EXPECT_TRUE(unfinished.answer().starts_with(ok)) << "after 10 seconds what is there is answered";
 }
 
-TEST(Web, showsJobsAndTheirFigures)
+TEST(Web, textsStayTextOnEveryPage)
 {
-    INSTALLATION server(items);
-    server.start();
-    const unsigned port = server.port + 5;
-    ASSERT_TRUE(waitUntil([&] { return std::filesystem::is_directory(server.root / "drop/Kept") && std::filesystem::is_directory(server.root / "drop/Plots"); }));
-    server.drop("Kept", "<script>alert(1)\".plt", "plot");
-    const std::string names[] = {"plain", "\"quoted\", <b>bold & more", "Größe 2"};
-    for (const std::string& name : names) server.drop("Plots", name + ".plt", std::string(1000, 'x'));
-    EXPECT_TRUE(waitUntil([&] { return get(port, "/").find("Waiting to print") != std::string::npos; }));
-    const std::string page = get(port, "/index");
-    EXPECT_NE(page.find("<td>&lt;script&gt;alert(1)&quot;"), page.npos) << page;
-    EXPECT_EQ(page.find("<script>alert"), page.npos);
-    EXPECT_NE(page.find("Off &amp; on"), page.npos);
-    EXPECT_NE(page.find("Test &lt;server&gt;"), page.npos);
+    const std::string script = "<script>alert(\"&\")</script>", shown = "&lt;script&gt;alert(&quot;&amp;&quot;)&lt;/script&gt;";
+    SHOP shop(SETTING_PLOT_UNDETECTED | SETTING_JOB_STATS, [](SHOP& fresh) { std::ofstream(fresh.root / "etc/kx.conf", std::ios::app) << "drop_directory = <script>\n"; });
+    shop.connection->ask(KXLP_RENAME_ITEM, {SHOP::request({.id = shop.find(TYPE_PRINTER, "Printer").id, .name = "Printer " + script})});
+    printByIpp(shop, "User " + script, "Job " + script);
+    ASSERT_EQ(shop.jobs(QUEUE_PRINT, 1).size(), 1u);
 
-    const auto read = [&](const std::string& format) { return get(port, "/api/jobstats." + format + "?units=CM&columns=jobname,size,output,width,comment"); };
-    const auto jobs = [&] { return QJsonDocument::fromJson(QByteArray::fromStdString(read("json"))).object()["data"].toArray(); };
-    EXPECT_TRUE(waitUntil([&] { return jobs().size() == 3; }));
-    std::map<std::string, int> found;
-    QXmlStreamReader xml(QString::fromStdString(read("xml")));
-    std::string csv = "jobname,size,output,width,comment,units";
-    for (const QJsonValue job : jobs()) {
-        ++found[job["jobname"].toString().toStdString()];
-        EXPECT_EQ(job["size"].toInt(), 1000);
-        EXPECT_EQ(job["output"].toString(), "Plotter");
-        EXPECT_EQ(job["units"].toString(), "cm");
-        EXPECT_TRUE(job["comment"].isNull());
-        while (!xml.atEnd() && (!xml.readNextStartElement() || xml.name() != QStringLiteral("record")))
-            if (xml.name() == QStringLiteral("links")) xml.skipCurrentElement();
-        for (const char* const field : {"jobname", "output", "units"}) EXPECT_EQ(xml.attributes().value(field).toString(), job[field].toString());
-        xml.skipCurrentElement();
-        std::string name = job["jobname"].toString().toStdString();
-        if (name.find('"') != name.npos) name = '"' + QString::fromStdString(name).replace("\"", "\"\"").toStdString() + '"';
-        csv += '\n' + name + ",1000,Plotter,0,,cm";
-    }
-    for (const std::string& name : names) EXPECT_EQ(found[name], 1) << name;
-    EXPECT_FALSE(xml.hasError()) << xml.errorString().toStdString();
-    EXPECT_EQ(read("csv"), csv);
-
-    const std::string list = get(port, "/printers");
+    const std::string list = get(shop, "/printers");
     const std::size_t link = list.find("printer?");
-    EXPECT_NE(get(port, '/' + list.substr(link, list.find('"', link) - link)).find("Plotter: Idle"), std::string::npos);
+    const struct { std::string path; std::vector<std::string> holds; } pages[] = {
+        {"/", {"Job " + shown, "User " + shown, "Printer " + shown, "Waiting to print", "Test &lt;server&gt;"}},
+        {"/printers", {"Printer " + shown}},
+        {'/' + list.substr(link, list.find('"', link) - link), {"Job " + shown}},
+        {"/printer?" + script, {"Illegal printer specified"}},
+        {"/log?60" + script, {"Job " + shown}},
+        {"/server", {"&lt;script&gt;</td>", "Test &lt;server&gt; version"}},
+        {'/' + script, {shown}},
+        {"/api/jobstats.json?" + script, {"\\u003cscript"}},
+        {"/api/jobstats.xml?" + script, {shown}},
+    };
+    for (const auto& [path, holds] : pages) {
+        const std::string page = get(shop, path);
+        for (const std::string& text : holds) EXPECT_NE(page.find(text), page.npos) << path << " lacks " << text << '\n' << page;
+        EXPECT_EQ(countOf(page, "<script>") + countOf(page, "<server>"), 0u) << path;
+    }
+}
+
+TEST(Web, statisticsAreTheSameInEveryFormat)
+{
+    SHOP shop(SETTING_PLOT_UNDETECTED | SETTING_JOB_STATS);
+    switchOn(shop);
+    shop.submit("Model", "drawn.ps", write(shop, "page.ps", SHOP::small_page), 2);
+    ASSERT_EQ(shop.jobs(QUEUE_DONE, 1).size(), 1u) << shop.log();
+    for (const char* const name : {"\"quoted\", <b>bold & more", "two\nlines\\", "Größe 春", "Latin \xe9"}) shop.submit("Model", name, write(shop, "plot", "plot"));
+    ASSERT_EQ(shop.jobs(QUEUE_DONE, 5).size(), 5u) << shop.log();
+
+    // A line for each job: all its fields, read by programs that are none of ours.
+    const std::string in_shop = "cd " + shellWord(shop.root) + " && export PYTHONIOENCODING=utf8 && ";
+    const std::string lines = "jq -c 'map(del(.type, .units) | map_values(if . == null then \"\" else tostring | tonumber? // . end) | to_entries | sort_by(.key)"
+                              " | from_entries | map_values(if type == \"number\" then . * 1e6 | round else . end))[]'";
+    ASSERT_EQ(shell(in_shop + "sqlite3 lib/databases/jobstats.db \"update jobstats set done_time = 1000 * id, comment = 'a' || char(13, 10) || id where id < 5\"").status, 0);
+    const struct { const char *query, *select; std::size_t jobs; } reports[] = {
+        {"units=IN", "* from jobstats", 5},
+        {"fromdate=2000&todate=3000&columns=jobname,size,jobpk", "jobname, size from jobstats where id in (2, 3)", 2},
+        {"todate=1000&fromdate=x&columns=width,height,copies_printed", "25.4 as width, 25.4 as height, 2 as copies_printed", 1},
+    };
+    for (const auto& report : reports) {
+        for (const std::string format : {"json", "xml", "csv"}) write(shop, "report." + format, get(shop, "/api/jobstats." + format + '?' + report.query));
+        const std::string stored = shell(in_shop + "sqlite3 -json lib/databases/jobstats.db 'select " + report.select + "' | jq 'map(del(.jobpk))' | " + lines).output;
+        EXPECT_EQ(countOf(stored, "}\n"), report.jobs) << stored;
+        for (const char* const reader : {
+                 "jq .data report.json",
+                 "xmllint report.xml | python3 -c 'import json, sys, xml.etree.ElementTree as T; print(json.dumps([r.attrib for r in T.parse(sys.stdin).iter(\"record\")]))'",
+                 "python3 -c 'import csv, json; print(json.dumps(list(csv.DictReader(open(\"report.csv\", newline=\"\", encoding=\"utf8\"), strict=True))))'"})
+            EXPECT_EQ(shell(in_shop + reader + " | " + lines).output, stored) << report.query << ": " << reader;
+    }
+
+    write(shop, "lib/databases/jobstats.db", std::string(5000, 'x'));
+    EXPECT_NE(get(shop, "/api/jobstats.csv").find("\"status\":\"500\""), std::string::npos) << "a damaged history isn't an empty one";
+}
+
+TEST(Mail, tellsOfJobsAndMediaAndHoldsUpNothing)
+{
+    SHOP shop(SETTING_NO_ASSET_DROP);
+    const MAILSERVER post(shop.root / "mail");
+    const auto useServer = [&](const std::string& address) {
+        shop.change<TYPE_SYSTEMSETTINGS>("System settings", [&](SYSTEMSETTINGS& settings) { settings.mail_server = address; });
+    };
+    shop.add<TYPE_USERACCOUNT>("Users", {{.name = "root", .email = "chief@example.com", .events = {NOTIFY_JOB_AUTODETECT_FAILED, NOTIFY_JOB_PRINTED, NOTIFY_MEDIA_50}}});
+    shop.change<TYPE_MEDIASETUP>("Paper", [](MEDIASETUP& media) { media.supply_length = 1.6; });
+    useServer(post.address);
+    switchOn(shop);
+    const std::filesystem::path page = write(shop, "page.ps", SHOP::small_page);
+    printByIpp(shop, "anna", "Плакат 春\nBcc: x");
+    shop.submit("Model", "Größe", page);
+    const std::string mails = post.take(3);
+    for (const char* const text : {"chief@example.com: Плакат 春Bcc: x has failed autodetecting\nПлакат 春\nBcc: x has failed while autodetecting.\n", "] Unknown job type job ",
+                                   "chief@example.com: Größe has finished printing\n", "chief@example.com: Supplies for media Paper are at 38 percent\n"})
+        EXPECT_EQ(countOf(mails, text), 1u) << text << " in\n" << mails;
+
+    KXLISTENER mute;                           // each mail would wait 30 seconds for it
+    mute.open(0, 5);
+    useServer("127.0.0.1:" + std::to_string(mute.port()));
+    for (int i = 0; i < 5; ++i) shop.submit("Model", "Next", page);
+    EXPECT_EQ(shop.jobs(QUEUE_DONE, 6).size(), 6u);
+    EXPECT_EQ(shop.end(SIGTERM, 15s), 0);
 }
 
 TEST(History, keepsChecksThatOnlyTheirReadersSeeAndOnlyTheirOwnersDelete)
 {
-    INSTALLATION server(items);
-    server.start();
+    SHOP server;
     const auto connect = [&](const std::string& user) {
         auto client = std::make_unique<SERVERCONNECTION>("localhost", server.port);
         if (!user.empty()) client->login(user, "");
