@@ -7,10 +7,12 @@
 #include <algorithm>
 #include <bit>
 #include <cerrno>
+#include <climits>
 #include <cmath>
 #include <cstring>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/uio.h>
 #include <unistd.h>
 #include <utility>
 #include <zlib.h>
@@ -331,19 +333,24 @@ void OVIMGFILE::fail(const char* what)
     if (!failed_.exchange(true)) KXLOG(LOG_LEVEL_ERROR, "Cannot %s imaged page %s: %s", what, path_.c_str(), std::strerror(error));
 }
 
-bool OVIMGFILE::writeAt(u64 place, const void* data, std::size_t size)
+// In as few calls as may be: file systems take a megabyte at once twice as fast as its tiles one by one.
+bool OVIMGFILE::writeAt(u64 place, std::span<const std::span<const u8>> parts)
 {
-    for (const char* from = static_cast<const char*>(data); size && !failed_;) {
-        const ssize_t written = ::pwrite(descriptor_, from, size, static_cast<off_t>(place));
+    std::vector<iovec> all;
+    for (const std::span<const u8> part : parts)
+        if (!part.empty()) all.push_back({const_cast<u8*>(part.data()), part.size()});
+    for (std::span<iovec> left = all; !left.empty() && !failed_;) {
+        const ssize_t written = ::pwritev(descriptor_, left.data(), static_cast<int>(std::min<std::size_t>(left.size(), IOV_MAX)), static_cast<off_t>(place));
         if (written < 0 && errno == EINTR) continue;
         if (written <= 0) {
             if (written == 0) errno = ENOSPC;
             fail("write");
             break;
         }
-        from += written;
-        place += static_cast<u64>(written);
-        size -= static_cast<std::size_t>(written);
+        auto done = static_cast<std::size_t>(written);
+        place += done;
+        for (; !left.empty() && done >= left[0].iov_len; left = left.subspan(1)) done -= left[0].iov_len;
+        if (done) left[0] = {static_cast<u8*>(left[0].iov_base) + done, left[0].iov_len - done};
     }
     return !failed_;
 }
@@ -352,7 +359,8 @@ u64 OVIMGFILE::append(std::span<const std::span<const u8>> parts)
 {
     const std::lock_guard lock(appending_);
     const u64 start = end_;
-    for (const std::span<const u8> part : parts) writeAt(std::exchange(end_, end_ + part.size()), part.data(), part.size());
+    for (const std::span<const u8> part : parts) end_ += part.size();
+    writeAt(start, parts);
     return start;
 }
 
@@ -389,7 +397,7 @@ u64 OVIMGFILE::appendFrom(const OVIMGFILE& from, u64 place, u64 size)
             fail("copy");
             break;
         }
-        writeAt(static_cast<u64>(target), buffer.data(), count);
+        writeAt(static_cast<u64>(target), {{std::span(buffer).first(count)}});
         source += static_cast<off_t>(count);
         target += static_cast<off_t>(count);
         left -= count;
@@ -414,7 +422,7 @@ int OVIMGFILE::writeDirectory(const OVIMGDIRECTORY& directory, bool finished)
     start.length = static_cast<u32>(bytes.size());
     start.directory_crc = crcOf(bytes.data(), bytes.size());
     start.crc = crcOf(&start, offsetof(START, crc));
-    return writeAt(0, &start, sizeof start) ? 0 : -1;
+    return writeAt(0, {{std::span(reinterpret_cast<const u8*>(&start), sizeof start)}}) ? 0 : -1;
 }
 
 int OVIMGFILE::close()

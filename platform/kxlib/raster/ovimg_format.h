@@ -87,7 +87,7 @@ public:
 
 private:
     void fail(const char* what);
-    bool writeAt(std::uint64_t place, const void* data, std::size_t size);
+    bool writeAt(std::uint64_t place, std::span<const std::span<const std::uint8_t>> parts);
     const char* parse(OVIMGDIRECTORY&, bool& finished) const;
 
     std::string path_;
