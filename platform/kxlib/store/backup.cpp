@@ -114,6 +114,9 @@ struct VERSION {
     PACKETITEM item;
 };
 
+// The versions without those that stored items have now.
+constexpr const char* old_versions = "(SELECT * FROM versions WHERE version IS NOT (SELECT version FROM items WHERE key = versions.key))";
+
 // The newest one of that table that can be read; with a version other than 0 that one alone.
 std::optional<VERSION> findVersion(SQLCONNECTION& connection, const std::string& table, KXKEY_ELEMENT key, unsigned storage_class,
                                    std::uint64_t version)
@@ -126,7 +129,7 @@ std::optional<VERSION> findVersion(SQLCONNECTION& connection, const std::string&
     return std::nullopt;
 }
 
-// An item that was never changed has no old version, and one that was lost has left none of its last content.
+// For an item whose versions are damaged too, or that was changed while none were kept.
 std::optional<VERSION> findInDailyCopy(KXKEY_ELEMENT key, unsigned storage_class)
 {
     SQLCONNECTION copy;
@@ -192,12 +195,12 @@ void backupfs_trim()
     // A version was in force until the next one came; a deleted item's last one has the time of its deletion.
     connection.prepare(R"(
         DELETE FROM versions WHERE (key, version) IN (SELECT key, version FROM (
-            SELECT key, version, row_number() OVER newest AS place, lag(version) OVER newest AS next,
+            SELECT key, version, deleted, row_number() OVER newest AS place, lag(version) OVER newest AS next,
                    (SELECT version FROM items WHERE items.key = versions.key) AS current
-            FROM versions WINDOW newest AS (PARTITION BY key ORDER BY version DESC))
+            FROM versions WHERE version IS NOT current WINDOW newest AS (PARTITION BY key ORDER BY version DESC))
         WHERE CASE WHEN current IS NOT NULL THEN place > 10 AND coalesce(next, current) < ?1
                    WHEN place > 1 THEN next < ?1
-                   ELSE version < ?2 END))")
+                   ELSE deleted AND version < ?2 END))")
         .with(now() - 7 * day, now() - 90 * day).run();
     SQLSTATEMENT profiles = connection.prepare(R"(
         DELETE FROM profiles WHERE (path, version) IN (SELECT path, version FROM (
@@ -219,13 +222,19 @@ void backupfs_fsck()
 
     SQLSTATEMENT versions = connection.prepare("SELECT key, version, class, name, record FROM versions");
     SQLSTATEMENT remove = connection.prepare("DELETE FROM versions WHERE key = ? AND version = ?");
+    // When the one goes that tells of a deletion, the older ones do.
+    SQLSTATEMENT bury = connection.prepare(
+        "UPDATE versions SET deleted = 1 WHERE key = ?1 AND version < ?2 AND (SELECT deleted FROM versions WHERE key = ?1 AND version = ?2)");
     std::vector<std::pair<std::int64_t, std::int64_t>> damaged;
     while (versions.row()) {
         if (MakeItemFromPacketData(static_cast<unsigned>(versions.number(2)), versions.bytes(4))) continue;
         KXLOG(LOG_LEVEL_WARNING, "Removing a damaged backup of %s", versions.text(3).c_str());
         damaged.emplace_back(versions.number(0), versions.number(1));
     }
-    for (const auto& [key, version] : damaged) remove.with(key, version).run();
+    for (const auto& [key, version] : damaged) {
+        bury.with(key, version).run();
+        remove.with(key, version).run();
+    }
 
     SQLSTATEMENT profiles = connection.prepare("SELECT path, file FROM profiles");
     std::vector<std::string> lost;
@@ -242,19 +251,35 @@ std::vector<DBASEFILEINFO> backupfs_getDBItemVersions(KXKEY_ELEMENT key, unsigne
     std::vector<DBASEFILEINFO> found;
     SQLCONNECTION connection;
     if (!open(connection)) return found;
-    SQLSTATEMENT versions = connection.prepare(
-        "SELECT id, class, key, name, flags, uid, gid, mask, version FROM versions WHERE key = ? AND class = ? ORDER BY version");
+    const std::string text = std::string("SELECT id, class, key, name, flags, uid, gid, mask, version FROM ") + old_versions +
+                             " WHERE key = ? AND class = ? ORDER BY version";
+    SQLSTATEMENT versions = connection.prepare(text.c_str());
     for (versions.with(keyNumber(key), storage_class); versions.row();) found.push_back(storedInfo(versions));
     return found;
+}
+
+std::vector<DBASEFILEINFO> backupfs_getLostDBItems()
+{
+    std::vector<DBASEFILEINFO> lost;
+    SQLCONNECTION connection;
+    if (!open(connection)) return lost;
+    // Beside max() SQLite takes the other columns from the row that has it.
+    SQLSTATEMENT last = connection.prepare("SELECT id, class, key, name, flags, uid, gid, mask, max(version), deleted FROM versions "
+                                           "WHERE key NOT IN (SELECT key FROM items) GROUP BY key");
+    while (last.row())
+        if (!last.number(9)) lost.push_back(storedInfo(last));
+    return lost;
 }
 
 int backupfs_restoreDBItemAll(KXKEY_ELEMENT key, unsigned storage_class, std::uint64_t version)
 {
     SQLCONNECTION connection;
     if (!open(connection)) return -1;
-    std::optional<VERSION> old = findVersion(connection, "versions", key, storage_class, version);
-    if (version != 0 || KXPeekDBItemUsingKey(key, storage_class)) return old ? restore(*old) : -1;
-
+    if (version != 0 || KXPeekDBItemUsingKey(key, storage_class)) {
+        const std::optional<VERSION> chosen = findVersion(connection, old_versions, key, storage_class, version);
+        return chosen ? restore(*chosen) : -1;
+    }
+    std::optional<VERSION> old = findVersion(connection, "versions", key, storage_class, 0);
     std::optional<VERSION> copied = findInDailyCopy(key, storage_class);
     if (copied && (!old || copied->info.version > old->info.version)) old = std::move(copied);
     if (!old) return -1;

@@ -1,5 +1,5 @@
 #pragma once
-// The rolling backup: what stored items and ICC profiles held before they changed or went; and the snapshot of a restore.
+// The rolling backup: what stored items and ICC profiles hold, and held before they changed or went; and the snapshot of a restore.
 // Paths count from the installation directory.
 
 #include "kxlib/items/keys.h"
@@ -16,9 +16,10 @@ void backupfs_setTrimEnabled(bool on);                 // trim once a day
 void backupfs_trim();
 void backupfs_fsck();                                  // versions that don't read and profiles without their copy are logged and removed
 
-std::vector<DBASEFILEINFO> backupfs_getDBItemVersions(KXKEY_ELEMENT key, unsigned storage_class);   // oldest first
-// With its old id, key, name, owner and J4 mark. -1: there is no such version. Version 0 is the newest that can be read; for an
-// item that is missing or damaged the daily copy of the store counts too, and a damaged one gets only its content back.
+std::vector<DBASEFILEINFO> backupfs_getDBItemVersions(KXKEY_ELEMENT key, unsigned storage_class);   // earlier ones, oldest first
+std::vector<DBASEFILEINFO> backupfs_getLostDBItems();  // those that the store lacks though nobody deleted them
+// With its old id, key, name, owner and J4 mark. -1: there is no such version. Version 0 is the one before the present;
+// for an item that is missing or damaged, the last that can be read here or in the daily copy. A damaged one gets only its content back.
 int  backupfs_restoreDBItemAll(KXKEY_ELEMENT key, unsigned storage_class, std::uint64_t version = 0);
 
 // Only whole profiles are backed up. Their copies are files of their own, so they outlast a profile that is written in place.

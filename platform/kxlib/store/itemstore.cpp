@@ -45,7 +45,7 @@ CREATE TABLE items (
   record  BLOB    NOT NULL                       -- binary form; list classes: the vector
 ) STRICT;
 CREATE INDEX items_class ON items (class, id);
-CREATE TABLE versions (                          -- rolling backup: what a row held before it changed or went
+CREATE TABLE versions (                          -- rolling backup: what each row holds, and held before it changed or went
   key INTEGER NOT NULL, version INTEGER NOT NULL, id INTEGER NOT NULL, class INTEGER NOT NULL, name TEXT NOT NULL,
   flags INTEGER NOT NULL, uid INTEGER NOT NULL, gid INTEGER NOT NULL, mask INTEGER NOT NULL,
   deleted INTEGER NOT NULL, record BLOB NOT NULL, PRIMARY KEY (key, version)
@@ -227,8 +227,12 @@ ITEMSTORE::SQL::SQL(SQLCONNECTION& connection)
       record(on.prepare("SELECT class, version, record FROM items WHERE id = ?")),
       insert(on.prepare("INSERT INTO items (class, key, name, uid, gid, mask, version, record) VALUES (?, ?, ?, ?, ?, ?, ?, ?) RETURNING id")),
       update(on.prepare("UPDATE items SET record = ?2, version = max(?3, version + 1) WHERE id = ?1")),
-      keep(on.prepare("INSERT OR REPLACE INTO versions SELECT key, iif(?2, ?3, version), id, class, name, flags, uid, gid, mask, ?2, record FROM items "
-                      "WHERE id = ?1 AND class NOT IN (3, 24, 86)")),       // see isBackedUp
+      // A version's record is written once, so a row that is damaged later doesn't pass that on.
+      keep(on.prepare("INSERT INTO versions SELECT key, iif(?2, ?3, version), id, class, name, flags, uid, gid, mask, ?2, record FROM items "
+                      "WHERE id = ?1 AND class NOT IN (3, 24, 86) "            // see isBackedUp
+                      "ON CONFLICT DO UPDATE SET name = excluded.name, flags = excluded.flags, uid = excluded.uid, gid = excluded.gid, mask = excluded.mask")),
+      unkeep(on.prepare("DELETE FROM versions WHERE (key, version) IN (SELECT key, version FROM items WHERE id = ?)")),
+      bury(on.prepare("UPDATE versions SET deleted = 1 WHERE key IN (SELECT key FROM items WHERE id = ?)")),
       remove(on.prepare("DELETE FROM items WHERE id = ?")),
       uses(on.prepare("UPDATE items SET uses = uses + ?2 WHERE id = ?1")),
       rename(on.prepare("UPDATE items SET name = ?2 WHERE id = ?1")),
@@ -330,7 +334,7 @@ int ITEMSTORE::make()
     if (connection_.run("BEGIN IMMEDIATE") != SQLITE_OK || connection_.run(tables) != SQLITE_OK) return -1;
     SQL sql(connection_);
     for (const DEFAULTITEM& item : defaultItems())
-        if (!insert(sql, item.key, item.name, item.item)) return -1;
+        if (const int id = insert(sql, item.key, item.name, item.item); !id || !keep(sql, id, false)) return -1;
     return connection_.run("COMMIT") == SQLITE_OK ? 0 : -1;
 }
 
@@ -477,7 +481,9 @@ bool ITEMSTORE::replace(SQL& sql, int id, const PACKETITEM& item)
         polled = !same && onlyPollTime(stored, item);
     }
     sql.record.reset();
-    return there && (same || ((polled || keep(sql, id, false)) && sql.update.with(id, bytes, nextVersion()).run() == SQLITE_DONE));
+    if (!there || same) return there;
+    const bool ready = polled ? sql.unkeep.with(id).run() == SQLITE_DONE : keep(sql, id, false);
+    return ready && sql.update.with(id, bytes, nextVersion()).run() == SQLITE_DONE;
 }
 
 int ITEMSTORE::insert(SQL& sql, KXKEY_ELEMENT key, const std::string& name, const PACKETITEM& item, const OWNERSHIP& owner)
@@ -500,7 +506,9 @@ ITEMSTORE::DONE ITEMSTORE::done(SQL& sql, int id, EVENT event)
 ITEMSTORE::DONE ITEMSTORE::remove(SQL& sql, int id)
 {
     DONE gone = done(sql, id, REMOVED);
-    return keep(sql, id, true) && sql.remove.with(id).run() == SQLITE_DONE ? gone : DONE{};
+    // Its last version tells that it wasn't lost, also while no new versions are kept.
+    const bool noted = backup ? sql.unkeep.with(id).run() == SQLITE_DONE && keep(sql, id, true) : sql.bury.with(id).run() == SQLITE_DONE;
+    return noted && sql.remove.with(id).run() == SQLITE_DONE ? gone : DONE{};
 }
 
 void ITEMSTORE::follow(const DONE& done)

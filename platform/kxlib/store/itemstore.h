@@ -83,7 +83,7 @@ public:
     struct SQL {
         explicit SQL(SQLCONNECTION& connection);
         SQLCONNECTION& on;
-        SQLSTATEMENT begin, commit, data_version, one, find, record, insert, update, keep, remove, uses, rename, own, mark;
+        SQLSTATEMENT begin, commit, data_version, one, find, record, insert, update, keep, unkeep, bury, remove, uses, rename, own, mark;
     };
     // One transaction that changes one item. change(sql) says what it did; then the index follows, and the callback runs.
     template <class Change> std::optional<DBASEFILEINFO> write(const Change& change)
@@ -118,7 +118,8 @@ private:
         const SQLROLLBACK unless_committed(connection_);
         if (!sql_ || sql_->begin.run() != SQLITE_DONE) return {};
         DONE done = change(*sql_);
-        if (!done.info.id || sql_->commit.run() != SQLITE_DONE) return {};
+        // The backup has what the row holds now, too: a row that is damaged or lost comes back with its last change.
+        if (!done.info.id || !keep(*sql_, done.info.id, false) || sql_->commit.run() != SQLITE_DONE) return {};
         follow(done);
         return done;
     }

@@ -337,24 +337,38 @@ TEST_F(Store, aDamagedStoreIsReplacedAndKept)
 TEST_F(Store, aLostItemComesBackAsItWasLastSeen)
 {
     ASSERT_EQ(open(), 0);
-    const int never_changed = newItem(1), changed_before = newItem(1), changed_since = newItem(1), garbled = newItem(1), displaced = newItem(1);
-    KXPutDBFileUsingId<TYPE_USERGUI>(changed_before, {.version = 2});
+    const auto where = [](int id) { return " WHERE id = " + std::to_string(id) + ";"; };
+    const int only_copied = newItem(1), changed = newItem(1), garbled = newItem(1), displaced = newItem(1), deleted = newItem(1), quietly = newItem(1);
     KXDBFlushCache();
-    for (const int version : {2, 3}) KXPutDBFileUsingId<TYPE_USERGUI>(changed_since, {.version = version});
-    KXSetDBFileOwnership(garbled, {7, 8, 0700});
+    const int recent = newItem(1);
+    for (const int id : {changed, garbled, deleted}) KXPutDBFileUsingId<TYPE_USERGUI>(id, {.version = 2});
+    KXSetDBFileOwnership(changed, {7, 8, 0700});
+    KXDeleteDBFile(deleted);
+    backupfs_setEnabled(false);
+    KXDeleteDBFile(quietly);
+    backupfs_setEnabled(true);
     const std::vector<DBASEFILEINFO> items = KXGetDBListNonPacket(TYPE_USERGUI);
-    sql("UPDATE items SET record = x'ff' WHERE id = " + std::to_string(garbled));
-    sql("UPDATE items SET key = 0x100000001, record = x'00000000' WHERE id = " + std::to_string(displaced));
-    sql("DELETE FROM items WHERE id BETWEEN " + std::to_string(never_changed) + " AND " + std::to_string(changed_since));
+    sql("UPDATE items SET record = x'ff'" + where(garbled) + "UPDATE items SET key = 0x100000001, record = x'00000000'" + where(displaced));
+    sql("DELETE FROM versions" + where(only_copied) + "UPDATE versions SET record = x'ff' WHERE deleted AND id = " + std::to_string(deleted));
+    for (const int id : {only_copied, changed, recent}) sql("DELETE FROM items" + where(id));
+    sql("UPDATE versions SET version = version - 100 * 86400000000" + where(recent));
     ASSERT_EQ(open(), 0);
+    KXRenameDBFile(garbled, "Renamed while damaged");
+    backupfs_fsck();
+    backupfs_trim();
+
+    std::vector<int> lost;
+    for (const DBASEFILEINFO& info : backupfs_getLostDBItems()) lost.push_back(info.id);
+    std::ranges::sort(lost);
+    EXPECT_EQ(lost, (std::vector{changed, displaced, recent}));
     for (const DBASEFILEINFO& info : items) EXPECT_EQ(backupfs_restoreDBItemAll(info.key, TYPE_USERGUI), 0) << info.id;
-    EXPECT_EQ(stored(never_changed), 1);
-    EXPECT_EQ(stored(changed_before), 2) << "the daily copy is newer than its last version";
-    EXPECT_EQ(stored(changed_since), 2) << "and the other way round";
-    EXPECT_EQ(stored(garbled), 1);
-    EXPECT_EQ(KXGetDBFINFO(garbled)->ownership, (OWNERSHIP{7, 8, 0700}));
+    EXPECT_EQ(stored(only_copied), 1);
+    EXPECT_EQ(stored(recent), 1);
+    EXPECT_EQ(stored(changed), 2);
+    EXPECT_EQ(KXGetDBFINFO(changed)->ownership, (OWNERSHIP{7, 8, 0700}));
+    EXPECT_EQ(stored(garbled), 2);
     EXPECT_EQ(stored(displaced), 0) << "the item that has its id now is left alone";
-    EXPECT_EQ(stored(KXDBFindIdFromKey(items.back().key)), 1);
+    EXPECT_EQ(stored(KXDBFindIdFromKey(items[3].key)), 1);
 }
 
 TEST_F(Store, aNewerStoreIsLeftAlone)

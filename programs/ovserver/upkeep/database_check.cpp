@@ -74,6 +74,19 @@ void restoreItem(const DBASEFILEINFO& info, const PACKETREFERENCE& reference)
     if (const auto restored = KXGetDBFINFO(KXDBFindIdFromKey(reference.key, reference.type))) database_fsckDBItem(*restored);
 }
 
+// One that no other item names, as a rule a page set-up.
+void restoreLostItem(const DBASEFILEINFO& lost)
+{
+    if (KXDBFindIdFromKey(lost.key) > 0) return;       // it came back with an earlier one
+    const char* const what = className(lost.storage_class);
+    if (backupfs_restoreDBItemAll(lost.key, lost.storage_class) != 0) {
+        KXLOG(LOG_LEVEL_ERROR, "Failed to restore lost %s %s from backup", what, lost.name.c_str());
+        return;
+    }
+    KXLOG(LOG_LEVEL_SERVER, "Restored lost %s %s from rolling backup", what, lost.name.c_str());
+    if (const auto restored = KXGetDBFINFO(KXDBFindIdFromKey(lost.key))) database_fsckDBItem(*restored);
+}
+
 // Null: it is gone, or damaged for good.
 std::shared_ptr<const PACKETITEM> readOrRestore(const DBASEFILEINFO& info)
 {
@@ -120,6 +133,7 @@ void database_fsck(const ABORTFLAG& abort)
             if (abort) return;
             database_fsckDBItem(info);
         }
+    for (const DBASEFILEINFO& lost : backupfs_getLostDBItems()) restoreLostItem(lost);
     KXLOG(LOG_LEVEL_SERVER, "Done verifying integrity of database");
 }
 

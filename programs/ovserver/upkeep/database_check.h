@@ -1,6 +1,6 @@
 #pragma once
-// The integrity check of the stored items. What is damaged, and what an item names but is missing, comes back from the
-// rolling backup. Every failure is logged and passed over, and nothing is deleted. Any thread may call.
+// The integrity check of the stored items. What is damaged or lost, and what an item names but is missing, comes back
+// from the rolling backup. Every failure is logged and passed over, and nothing is deleted. Any thread may call.
 
 #include "kxlib/items/packet.h"
 #include "kxlib/threads/abort.h"
