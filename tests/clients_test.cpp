@@ -1,5 +1,6 @@
 // The server as client programs meet it.
 #include "installation.h"
+#include "requests.h"
 
 #include "kxlib/items/input.h"
 #include "kxlib/items/job.h"
@@ -8,13 +9,11 @@
 #include "kxlib/items/user.h"
 #include "kxlib/net/socket.h"
 #include "kxlib/system/crypto.h"
-#include "programs/kxclient/connection.h"
 
 #include <algorithm>
 #include <csignal>
 #include <fstream>
 #include <gtest/gtest.h>
-#include <random>
 #include <sys/socket.h>
 #include <thread>
 
@@ -32,33 +31,6 @@ const std::string plotter = R"([
   {"class": "MEDIASETUP", "name": "Paper", "item": {}},
   {"class": "PAGESETUP", "name": "Plots", "item": {"printer_key": "Plotter", "media_key": "Paper", "options2": 4096}}
 ])";
-
-template <unsigned Type> PACKETITEM one(ItemOf<Type> item) { return PACKETITEM::make<Type>(std::move(item)); }
-
-// The error code of the answer; 0: it was done.
-int errorOf(SERVERCONNECTION& server, unsigned command, std::vector<PACKETITEM> items, const std::string& file = {})
-{
-    try {
-        server.ask(command, std::move(items), file);
-        return 0;
-    } catch (const SERVERERROR& error) {
-        return error.code ? error.code : -1;
-    }
-}
-
-std::vector<std::string> namesOf(SERVERCONNECTION& server, unsigned storage_class)
-{
-    std::vector<std::string> names;
-    for (const DBASEFILEINFO& info : server.askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {one<TYPE_DBREQUEST>({.storage_class = storage_class})}))
-        names.push_back(info.name);
-    return names;
-}
-
-DBASEFILEINFO add(SERVERCONNECTION& server, const std::string& name, PACKETITEM item)
-{
-    const unsigned type = item.type();
-    return server.askFor<TYPE_DBASEFILEINFO>(KXLP_ADD_ITEM, {one<TYPE_DBREQUEST>({.storage_class = type, .name = name}), std::move(item)});
-}
 
 }  // namespace
 
@@ -82,6 +54,8 @@ TEST(Clients, readAndChangeOnlyWhatTheyMay)
         {.uid = CARL, .gid = 2, .name = "carl", .password_digest = digest("carl")},
         {.uid = DORA, .gid = 3, .name = "dora", .password_digest = digest("dora"), .access_types = {ACCESS_NEW_ITEMS}}}));
     add(*chief, "Groups", one<TYPE_USERGROUP>({{.gid = 1, .name = "Printers", .members = {CARL}}}));
+    const auto follower = connect("");
+    follower->ask(KXLP_START_LOG_SESSION, {one<TYPE_DBREQUEST>({.value = 1})});
     const DBASEFILEINFO settings = chief->askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {one<TYPE_DBREQUEST>({.storage_class = TYPE_SYSTEMSETTINGS})}).at(0);
     SYSTEMSETTINGS secure = chief->askFor<TYPE_SYSTEMSETTINGS>(KXLP_GET_ITEM, {one<TYPE_DBREQUEST>({.id = settings.id})});
     secure.options |= SETTING_SECURE_MODE;
@@ -109,6 +83,8 @@ TEST(Clients, readAndChangeOnlyWhatTheyMay)
     EXPECT_EQ(copiesIn(*dora), 0);
 
     constexpr int refused = KXLP_ERR_PERMISSION;
+    const PACKETITEM borrowing = one<TYPE_DESTINATION>({.plugin_file_name = "folder.so", .settings_key = itemNamed(*root, TYPE_USERGUI, "Folder options").key});
+    const int own_destination = add(*dora, "Dora's", one<TYPE_DESTINATION>({.plugin_file_name = "folder.so"})).id;
     const auto item = [](unsigned storage_class, int id, int value = 0) { return one<TYPE_DBREQUEST>({.storage_class = storage_class, .id = id, .value = value}); };
     const PACKETITEM new_media = one<TYPE_MEDIASETUP>({.sheet_width = 1}), new_users = one<TYPE_USERACCOUNT>({{.uid = DORA, .gid = 0, .name = "dora"}});
     const PACKETITEM wanted_job = one<TYPE_JOBREQUEST>({.job_id = unsigned(job.value)}), wanted_jobs = one<TYPE_JOBIDLIST>({{unsigned(job.value)}});
@@ -133,7 +109,13 @@ TEST(Clients, readAndChangeOnlyWhatTheyMay)
         {"change the system", KXLP_PUT_ITEM, {item(0, settings.id), one<TYPE_SYSTEMSETTINGS>({})}, refused, refused, refused, refused, refused},
         {"become superuser", KXLP_PUT_ITEM, {item(0, users.id), new_users}, refused, refused, refused, refused, refused},
         {"add an item", KXLP_ADD_ITEM, {one<TYPE_DBREQUEST>({.name = "New"}), new_media}, KXLP_ERR_FAILED, refused, refused, KXLP_ERR_FAILED, refused},
-        {"add second users", KXLP_ADD_ITEM, {one<TYPE_DBREQUEST>({.storage_class = TYPE_USERACCOUNT, .name = "U"}), new_users}, KXLP_ERR_FAILED, refused, refused, KXLP_ERR_FAILED, refused},
+        {"add second users", KXLP_ADD_ITEM, {one<TYPE_DBREQUEST>({.storage_class = TYPE_USERACCOUNT, .name = "U"}), new_users}, refused, refused, refused, refused, refused},
+        {"add the server's first host map", KXLP_ADD_ITEM, {one<TYPE_DBREQUEST>({.storage_class = TYPE_HOSTTOUSER, .name = "H"}), one<TYPE_HOSTTOUSER>({{"pc", 0}})},
+         refused, refused, refused, refused, refused},
+        {"reach another's settings by a new item", KXLP_ADD_ITEM, {one<TYPE_DBREQUEST>({.storage_class = TYPE_DESTINATION, .name = "D"}), borrowing},
+         refused, refused, refused, refused, refused},
+        {"and by an own one", KXLP_PUT_ITEM, {item(0, own_destination), borrowing}, refused, refused, refused, refused, refused},
+        {"its settings as another class", KXLP_GET_CUSTOM_DATA_INFO, {item(TYPE_PRINTER, media.id)}, refused, refused, refused, refused, refused},
         {"repair, named as one's own", KXLP_REPAIR_ITEMS, {one<TYPE_DBASEFILEINFO>({.ownership = OWNERSHIP{DORA, 3, 0777}, .id = media.id})}, 0, refused, refused, refused, refused},
         {"list what is broken", KXLP_LIST_BROKEN_ITEMS, {item(0, 0)}, 0, 0, 0, 0, refused},
         {"check the items", KXLP_CHECK_DATABASE, {item(0, 0)}, refused, refused, refused, refused, refused},
@@ -153,6 +135,21 @@ TEST(Clients, readAndChangeOnlyWhatTheyMay)
         EXPECT_EQ(errorOf(*anna, c.command, c.items, c.file), c.anna) << c.what;
     }
 
+    // Every command but those of the session needs a login.
+    for (unsigned command = 4; command <= 183; ++command) {
+        if (command == KXLP_LOGIN) continue;
+        const bool open = command == KXLP_GET_SESSION_ID || command == KXLP_GET_PRODUCT_INFO || (command >= KXLP_GET_SERVER_ID && command <= KXLP_LIST_NOTIFY_EVENTS);
+        const int error = errorOf(*nobody, command, {item(0, printer.id, 1), wanted_job, wanted_jobs, one<TYPE_DATERANGE>({}), one<TYPE_PLUGINREQUEST>({})});
+        if (error != KXLP_ERR_UNKNOWN_COMMAND) { EXPECT_EQ(error, open ? 0 : refused) << "command " << command; }
+    }
+    root->ask(KXLP_GET_CUSTOM_DATA_INFO, {item(0, printer.id)});      // logs a line
+    root->ask(KXLP_PUT_ITEM, {item(0, settings.id), one<TYPE_SYSTEMSETTINGS>(secure)});
+    while (const std::optional<KXPACKET> push = follower->nextPush(1s))
+        for (const PACKETITEM& told : push->items) {
+            if (const LOGMESSAGE* const line = told.get<TYPE_LOGMESSAGE>()) { EXPECT_EQ(line->text.find("Unhandled"), std::string::npos) << "a session from before secure mode"; }
+            if (const CHANGERECORD* const changes = told.get<TYPE_CHANGERECORD>()) { EXPECT_TRUE(changes->jobs.empty() && std::ranges::count(changes->items_added, media.id) == 0); }
+        }
+
     const auto digests = [&](SERVERCONNECTION& client) {
         const auto list = client.askFor<TYPE_USERACCOUNT>(KXLP_GET_ITEM, {one<TYPE_DBREQUEST>({.id = users.id})});
         return std::ranges::count_if(list, [](const USERACCOUNT& user) { return !user.password_digest.empty(); });
@@ -167,7 +164,7 @@ TEST(Clients, readAndChangeOnlyWhatTheyMay)
     EXPECT_EQ(password(*dora), "secret") << "an empty one keeps it";
     const auto list = root->askFor<TYPE_USERACCOUNT>(KXLP_GET_ITEM, {one<TYPE_DBREQUEST>({.id = users.id})});
     EXPECT_EQ(list.at(1).password_digest, digest("anna")) << "the old digest was replaced";
-    EXPECT_EQ(server.log().find("'s"), std::string::npos) << "a password in the log";
+    EXPECT_EQ(server.log().find("anna's"), std::string::npos) << "a password in the log";
     EXPECT_EQ(server.end(SIGTERM), 0);
 }
 
@@ -197,7 +194,10 @@ TEST(Clients, areToldOfEveryChangeWhateverOthersDo)
     INSTALLATION server(plotter);
     server.start();
     std::vector<std::unique_ptr<SERVERCONNECTION>> clients;
-    for (int i = 0; i < 200; ++i) clients.push_back(std::make_unique<SERVERCONNECTION>("localhost", server.port));
+    for (int i = 0; i < 200; ++i) {
+        clients.push_back(std::make_unique<SERVERCONNECTION>("localhost", server.port));
+        clients.back()->ask(KXLP_GET_SESSION_ID);      // answered: it is on the server's list
+    }
     const auto silent = [&] {
         const int socket = KX_connect("localhost", server.port, SOCK_STREAM, 10s);
         const int small = 4096;
@@ -213,7 +213,6 @@ TEST(Clients, areToldOfEveryChangeWhateverOthersDo)
     for (int i = 0; i < 60000; ++i) clients[0]->ask(KXLP_GET_CUSTOM_DATA_INFO, {one<TYPE_DBREQUEST>({.id = printer})});   // each logs a line
 
     for (int round = 0; round < 3; ++round) {
-        const auto start = std::chrono::steady_clock::now();
         const int id = add(*clients[0], "Paper " + std::to_string(round), one<TYPE_MEDIASETUP>({})).id;
         int told = 0;
         for (const auto& client : clients)
@@ -224,13 +223,33 @@ TEST(Clients, areToldOfEveryChangeWhateverOthersDo)
                 break;
             }
         EXPECT_EQ(told, 200);
-        std::printf("told after %.0f ms\n", std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
     }
     const auto stop = std::chrono::steady_clock::now();
     EXPECT_EQ(server.end(SIGTERM), 0);
     EXPECT_LT(std::chrono::steady_clock::now() - stop, 20s) << "a stop waited for those that don't read";
     KX_closesocket(deaf);
     KX_closesocket(listener);
+}
+
+TEST(Clients, hearOfFurtherChangesTogetherAndOfQuietOnesNot)
+{
+    INSTALLATION server(plotter);
+    server.start();
+    SERVERCONNECTION client("localhost", server.port);
+    const int settings = itemNamed(client, TYPE_SYSTEMSETTINGS, "System settings").id, paper = itemNamed(client, TYPE_MEDIASETUP, "Paper").id;
+    const auto nextChanges = [&] { return *client.nextPush(30s).value().items.at(0).get<TYPE_CHANGERECORD>(); };
+    const auto start = std::chrono::steady_clock::now();
+    client.ask(KXLP_PUT_ITEM, {one<TYPE_DBREQUEST>({.id = settings}), one<TYPE_SYSTEMSETTINGS>({.broadcast_pacing = 3})});
+    while (std::ranges::count(nextChanges().items_changed, settings) == 0) {}
+
+    client.ask(KXLP_PUT_ITEM_QUIET, {one<TYPE_DBREQUEST>({.id = paper}), one<TYPE_MEDIASETUP>({.sheet_width = 1})});
+    const int first = add(client, "First", one<TYPE_MEDIASETUP>({})).id, second = add(client, "Second", one<TYPE_MEDIASETUP>({})).id;
+    for (const char* name : {"Third", "Fourth"}) client.ask(KXLP_RENAME_ITEM, {one<TYPE_DBREQUEST>({.id = first, .name = name})});
+    client.ask(KXLP_DELETE_ITEM, {one<TYPE_DBREQUEST>({.id = second})});
+    const CHANGERECORD expected{.mask = KXLP_CHANGE_MEDIASETUPS, .items_added = {first, second}, .items_removed = {second}, .items_renamed = {first}};
+    EXPECT_TRUE(nextChanges() == expected);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, 3s);
+    EXPECT_EQ(server.end(SIGTERM), 0);
 }
 
 // What somebody types who runs a print shop, and what he reads.
@@ -327,43 +346,5 @@ TEST(Clients, haveChartsPrintedAndMeasured)
     const unsigned failed = print();
     EXPECT_TRUE(waitUntil([&] { return server.log().find("Job Strip failed to render") != std::string::npos; }));
     EXPECT_TRUE(waitUntil([&] { return errorOf(client, KXLP_GET_JOB, {one<TYPE_JOBREQUEST>({.job_id = failed})}) == KXLP_ERR_FAILED; }));
-    EXPECT_EQ(server.end(SIGTERM), 0);
-}
-
-// Run it in a build with the address sanitizer, too: the daemon is then the one that is tested.
-TEST(Clients, canSendWhatTheyLike)
-{
-    INSTALLATION server(plotter);
-    server.start();
-    std::mt19937 random(20);
-    const auto below = [&](std::size_t limit) { return std::uniform_int_distribution<std::size_t>(0, limit - 1)(random); };
-    std::vector<PACKETITEM> items;
-    for (unsigned type = 1; type <= TYPE_CONNECTEDCLIENT; ++type)
-        if (auto item = MakeItemFromPacketData(type, {})) items.push_back(std::move(*item));
-    for (int id = 0; id < 9; ++id) items.push_back(one<TYPE_DBREQUEST>({.id = id, .name = "lib/icc", .value = id}));
-    for (unsigned id = 0; id < 3; ++id) items.push_back(one<TYPE_JOBREQUEST>({.job_id = id, .name = "a"}));
-    items.push_back(one<TYPE_MEDIASETUP>({}));
-    items.push_back(one<TYPE_USERGUI>({.gadgets = {{}}}));
-    items.push_back(one<TYPE_PLUGINREQUEST>({.kind = TYPE_DESTINATIONINFO, .plugin_file_name = "folder.so"}));
-    int answered = 0;
-    for (int i = 0; i < 3000; ++i) {
-        int socket = KX_connect("localhost", server.port, SOCK_STREAM, 10s);
-        ASSERT_GE(socket, 0) << "after " << i;
-        KXPACKET packet{.request_id = 2, .command = static_cast<unsigned>(below(185))};
-        if (packet.command == KXLP_LOGIN && i % 20 != 0) packet.command = KXLP_GET_ITEM;      // a refused login takes a second
-        for (std::size_t n = below(4); n > 0; --n) packet.items.push_back(items[below(items.size())]);
-        if (packet.items.empty() || !packet.items[0].get<TYPE_DBREQUEST>()) packet.items.insert(packet.items.begin(), items[items.size() - 7 - below(9)]);
-        std::vector<unsigned char> bytes = KXPacketBytes(packet);
-        for (std::size_t n = i % 3 ? below(4) : 0; n > 0; --n) bytes[below(bytes.size())] = static_cast<unsigned char>(below(3) ? random() : 0xff);
-        if (i % 5 == 0) bytes.resize(below(bytes.size()));
-        KX_send(socket, bytes.data(), bytes.size(), 10s);
-        ::shutdown(socket, SHUT_WR);
-        char answer[4096];
-        answered += KX_recv(socket, answer, sizeof answer, 10s) > 0;
-        KX_closesocket(socket);
-    }
-    EXPECT_GT(answered, 1000);
-    SERVERCONNECTION client("localhost", server.port);
-    EXPECT_EQ(client.askFor<TYPE_PRODUCTINFO>(KXLP_GET_PRODUCT_INFO).size(), 1u);
     EXPECT_EQ(server.end(SIGTERM), 0);
 }

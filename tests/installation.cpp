@@ -9,6 +9,7 @@
 #include <poll.h>
 #include <sstream>
 #include <sys/socket.h>
+#include <sys/un.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -17,14 +18,25 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Ports that nothing uses now. The process id keeps tests that run side by side apart.
+// Keeps other tests off these ports for as long as this process lives, also while its server doesn't listen.
+bool reserve(unsigned port)
+{
+    sockaddr_un name{.sun_family = AF_UNIX};
+    std::snprintf(name.sun_path + 1, sizeof name.sun_path - 1, "orvane test ports %u", port);      // abstract: no file
+    const int socket = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (::bind(socket, reinterpret_cast<sockaddr*>(&name), sizeof name) == 0) return true;
+    ::close(socket);
+    return false;
+}
+
+// Ten ports that nothing uses now.
 unsigned freePorts()
 {
     static unsigned next = 22000 + static_cast<unsigned>(getpid()) % 900 * 10;
     for (;;) {
         const unsigned port = next;
         next = port > 31000 ? 22000 : port + 10;
-        bool free = true;
+        bool free = reserve(port);
         for (unsigned i = 0; free && i < 10; ++i) {
             const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
             sockaddr_in address{};
@@ -71,6 +83,7 @@ std::vector<std::string> INSTALLATION::start(const std::vector<std::string>& arg
     std::vector<char*> argv{const_cast<char*>(path.c_str())};
     for (const std::string& argument : arguments) argv.push_back(const_cast<char*>(argument.c_str()));
     argv.push_back(nullptr);
+    const std::size_t logged = log().size();
     process_ = ::fork();
     if (process_ == 0) {
         ::dup2(output[1], STDOUT_FILENO);
@@ -79,6 +92,10 @@ std::vector<std::string> INSTALLATION::start(const std::vector<std::string>& arg
     }
     ::close(output[1]);
     std::vector<std::string> lines(1);
+    if (arguments.empty() || arguments.back().starts_with('-')) {      // without a server manager only the log tells
+        EXPECT_TRUE(waitUntil([&] { return log().find("Initialisation complete", logged) != std::string::npos; }));
+        ::fcntl(output[0], F_SETFL, O_NONBLOCK);
+    }
     char c;
     while (::read(output[0], &c, 1) == 1) {
         if (c != '\n') {
@@ -146,4 +163,10 @@ bool waitUntil(const std::function<bool()>& done, std::chrono::seconds atMost)
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
     return true;
+}
+
+unsigned testRounds(unsigned usual)
+{
+    const char* const wanted = std::getenv("KX_TEST_ROUNDS");
+    return wanted && std::atoi(wanted) > 0 ? static_cast<unsigned>(std::atoi(wanted)) : usual;
 }

@@ -34,3 +34,4 @@ private:
 
 std::string contentOf(const std::filesystem::path& file);
 bool waitUntil(const std::function<bool()>& done, std::chrono::seconds atMost = std::chrono::seconds(120));
+unsigned testRounds(unsigned usual);        // of a test that repeats itself; KX_TEST_ROUNDS asks for more

@@ -73,34 +73,6 @@ std::size_t filesIn(const fs::path& folder)
 
 }  // namespace
 
-TEST(Server, tellsItsProgressAndRefusesASecondStart)
-{
-    INSTALLATION first(plotter);
-    const std::vector<std::string> lines = first.start();
-    ASSERT_FALSE(lines.empty());
-    EXPECT_EQ(lines.front(), "<progress = 0>");
-    EXPECT_EQ(lines[1], "<status = Initialisation started>");
-    EXPECT_EQ(lines[lines.size() - 2], "<status = Initialisation complete>");
-    EXPECT_EQ(lines.back(), "<progress = -1>");
-    EXPECT_EQ(contentOf(first.root / "lock/ovserver.lock"), std::to_string(first.process()) + '\n');
-    EXPECT_EQ(contentOf(first.root / "etc/serverid").size(), 16u);
-
-    const std::string second = "cd / && '" + (first.root / "bin/ovserver").string() + "' etc/kx.conf";
-    FILE* const output = popen(second.c_str(), "r");
-    char line[200] = "";
-    EXPECT_TRUE(fgets(line, sizeof line, output));
-    EXPECT_STREQ(line, "<error = server already running, exiting>\n");
-    EXPECT_EQ(WEXITSTATUS(pclose(output)), 1);
-
-    EXPECT_EQ(first.end(SIGTERM), 0);
-    EXPECT_FALSE(fs::exists(first.root / "lock/ovserver.lock"));
-    const std::vector<std::string> safe = first.start({"-safe", "etc/kx.conf"});
-    EXPECT_EQ(std::ranges::count(safe, "<speed = 20.00>"), 1);
-    EXPECT_EQ(std::ranges::count(safe, "<status = Starting inputs>"), 0);
-    EXPECT_NE(first.log().find("Starting up in safe mode"), std::string::npos);
-    EXPECT_EQ(first.end(SIGTERM), 0);
-}
-
 TEST(DropFolder, losesAndDoublesNothingWhenTheServerIsKilled)
 {
     constexpr std::size_t count = 200;

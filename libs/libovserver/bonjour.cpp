@@ -2,7 +2,7 @@
 
 #include "kxlib/log/log.h"
 #include "kxlib/system/text.h"
-#include "kxlib/threads/abort.h"
+#include "kxlib/threads/pool.h"
 
 #include <algorithm>
 #include <arpa/inet.h>
@@ -29,7 +29,7 @@ template <class Done> bool process(const SERVICEREF& ref, std::chrono::milliseco
     while (!done()) {
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
         pollfd socket{DNSServiceRefSockFD(ref.get()), POLLIN, 0};
-        if (left <= 0ms || KXPoll({&socket, 1}, left, nullptr) <= 0) return true;
+        if (left <= 0ms || KXPoll({&socket, 1}, left, threadpoolOwnAbortFlag()) <= 0) return true;
         if (DNSServiceProcessResult(ref.get()) != kDNSServiceErr_NoError) return false;
     }
     return true;
@@ -51,8 +51,11 @@ bool resolve(BONJOURINFO& service, std::chrono::milliseconds atMost)
     const auto found = [&] { return !service.host.empty() && service.port != 0; };
     DNSServiceRef started = nullptr;
     if (DNSServiceResolve(&started, 0, 0, service.name.c_str(), service.type.c_str(), service.domain.c_str(), resolved, &service)
-        == kDNSServiceErr_NoError)
-        process(SERVICEREF(started), atMost, found);
+        != kDNSServiceErr_NoError) {
+        KXLOG(LOG_LEVEL_ERROR, "Failed to start resolve process for %s", service.name.c_str());
+        return false;
+    }
+    process(SERVICEREF(started), atMost, found);
     if (!found()) KXLOG(LOG_LEVEL_ERROR, "Failed to resolve %s", service.name.c_str());
     return found();
 }
@@ -111,7 +114,8 @@ int resolveAddressAndPortFromBonjourName(const std::string& display_name, std::s
     const std::size_t close = display_name.rfind(']'), open = display_name.rfind('[');
     if (close == display_name.npos || open == display_name.npos || open == 0 || open > close) return -1;
     const std::size_t domain = std::min(display_name.find_first_not_of("].", close), display_name.size());
-    const std::string type = display_name.substr(open + 1, close - open - 1);
+    const std::size_t first = display_name.find_first_not_of(' ', open + 1);
+    const std::string type = display_name.substr(first, close - first);
     for (const auto& known : services)
         if (type == known.short_form)
             return resolveBonjourService(display_name.substr(0, open - 1), known.type, display_name.substr(domain), host, port);
@@ -148,7 +152,10 @@ std::vector<BONJOURINFO> getAvailableBonjourServices(std::span<const char* const
         }
         const SERVICEREF ref(started);
         // The first answer may take a while; then the others follow closely.
-        for (auto time = 3000ms; browse.answered = false, process(ref, time, [&] { return browse.answered; }) && browse.answered; time = 1000ms) {}
+        for (auto time = 3000ms;; time = 1000ms) {
+            browse.answered = false;
+            if (!process(ref, time, [&] { return browse.answered; }) || !browse.answered) break;
+        }
     }
     if (resolve_them) std::erase_if(browse.found, [](BONJOURINFO& service) { return !resolve(service, 3s); });
     return browse.found;

@@ -1,5 +1,6 @@
 #pragma once
-// Services that printers announce on the local network (DNS-SD). Each call asks anew and blocks while it waits for answers.
+// Services that printers announce on the local network (DNS-SD). Each call asks anew and blocks while it waits for answers;
+// an abort of the calling task ends the wait.
 
 #include "kxlib/items/output.h"
 

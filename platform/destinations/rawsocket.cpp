@@ -6,6 +6,7 @@
 #include "kxlib/net/socket.h"
 #include "kxlib/plugins/destination.h"
 #include "kxlib/plugins/entry.h"
+#include "kxlib/threads/pool.h"
 
 #include <charconv>
 #include <linux/sockios.h>
@@ -132,7 +133,7 @@ int DestinationPrintJob(int, KXJOB& job, const DESTINATION* destination, const A
 int DestinationTest(const DESTINATION& destination, std::string& message)
 {
     const ADDRESS address = addressOf(destination.address);
-    const CONNECTION printer{KX_connect(address.host, address.port, 1, 5s)};
+    const CONNECTION printer{KX_connect(address.host, address.port, 1, 5s, threadpoolOwnAbortFlag())};
     if (printer.socket >= 0)
         return 0;
     message = "No printer answers at " + address.host + ", port " + std::to_string(address.port) + ".";

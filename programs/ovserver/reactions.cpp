@@ -13,31 +13,39 @@
 #include "programs/ovserver/polling/polling.h"
 #include "shared/daemon/daemon.h"
 
+#include <mutex>
+
 std::atomic<bool> secure_mode_enabled = false, notification_mode_enabled = false;
 std::atomic<bool> log_printed_jobs_enabled = false, calcheck_history_on_static = false, job_stats_on_static = false;
 std::atomic<int> cmdport_broadcast_pacing_secs = 2;
 
-void performServerSideBroadcastProcessing(std::uint64_t mask)
+int applySystemSettings()
 {
-    if (mask & KXLP_CHANGE_INPUTFILTERS) inputPoller().look();
-    if (mask & KXLP_CHANGE_BOOKFILTERS) bookPoller().look();
-    if (mask & KXLP_CHANGE_NODES) threadpoolExecute([](ABORTFLAG&) { KXFetchAndUpdateSlaveList(false); });
-    if (!(mask & KXLP_CHANGE_SECURITY)) return;
-    const std::optional<SYSTEMSETTINGS> settings = KXGetSystemSettings();
-    if (!settings) return;
-    const auto on = [&](unsigned option) { return (settings->options & option) != 0; };
+    static std::mutex applying;            // of two changes at once the later one stays
+    const std::lock_guard one_at_a_time(applying);
+    const std::optional<SYSTEMSETTINGS> stored = KXGetSystemSettings();
+    if (!stored) return 0;                 // all stays as it is, secure mode too
+    const SYSTEMSETTINGS& settings = *stored;
+    const auto on = [&](unsigned option) { return (settings.options & option) != 0; };
     const bool users = KXGetFirstDBFileId(TYPE_USERACCOUNT) > 0;
     secure_mode_enabled = users && on(SETTING_SECURE_MODE);
-    notification_mode_enabled = users && !settings->mail_server.empty();
-    if (!(mask & KXLP_CHANGE_SYSTEMSETTINGS)) return;
-
-    cmdport_broadcast_pacing_secs = settings->broadcast_pacing;
-    LogErrorSetLoglevel(settings->log_level);
+    notification_mode_enabled = users && !settings.mail_server.empty();
+    cmdport_broadcast_pacing_secs = settings.broadcast_pacing;
+    LogErrorSetLoglevel(settings.log_level);
     log_printed_jobs_enabled = on(SETTING_LOG_PRINTED_JOBS);
     calcheck_history_on_static = on(SETTING_CALCHECK_HISTORY);
     job_stats_on_static = on(SETTING_JOB_STATS);
-    applyRenderSettings(*settings);
-    KXJobSystemsettingsChanged();
+    applyRenderSettings(settings);
+    return 0;
+}
+
+void performServerSideBroadcastProcessing(std::uint64_t mask)
+{
+    if (mask & KXLP_CHANGE_SECURITY) applySystemSettings();
+    if (mask & KXLP_CHANGE_SYSTEMSETTINGS) KXJobSystemsettingsChanged();
+    if (mask & KXLP_CHANGE_NODES) threadpoolExecute([](ABORTFLAG&) { KXFetchAndUpdateSlaveList(false); });
+    if (mask & KXLP_CHANGE_INPUTFILTERS) inputPoller().look();
+    if (mask & KXLP_CHANGE_BOOKFILTERS) bookPoller().look();
 }
 
 void reactToItem(int id, unsigned storage_class, ITEMEVENT event)

@@ -9,6 +9,7 @@ extern std::atomic<bool> secure_mode_enabled;          // asked for, and users a
 extern std::atomic<bool> notification_mode_enabled;    // a mail server is set, and users are stored
 extern std::atomic<bool> log_printed_jobs_enabled, calcheck_history_on_static, job_stats_on_static;
 extern std::atomic<int>  cmdport_broadcast_pacing_secs;
+int applySystemSettings();                             // renews them all; 0
 
 void performServerSideBroadcastProcessing(std::uint64_t mask);   // KXLP_CHANGE_
 

@@ -1,7 +1,7 @@
 #include "programs/ovserver/security.h"
 
-#include "kxlib/log/log.h"
 #include "kxlib/items/job.h"
+#include "kxlib/log/log.h"
 #include "kxlib/net/commands.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/clients/client_list.h"
@@ -20,14 +20,22 @@ std::mutex& userListMutex()
     return mutex;
 }
 
+template <class Wanted> static std::optional<USERACCOUNT> findUser(Wanted wanted)
+{
+    if (const auto users = KXPeekDBFile<TYPE_USERACCOUNT>(KXGetFirstDBFileId(TYPE_USERACCOUNT)))
+        for (const USERACCOUNT& user : *users)
+            if (wanted(user)) return user;
+    return std::nullopt;
+}
+
 std::optional<USERACCOUNT> GetUserWithUID(int uid)
 {
-    const int id = uid < 0 ? 0 : KXGetFirstDBFileId(TYPE_USERACCOUNT);
-    const auto users = id > 0 ? KXPeekDBFile<TYPE_USERACCOUNT>(id) : nullptr;
-    if (users)
-        for (const USERACCOUNT& user : *users)
-            if (user.uid == uid) return user;
-    return std::nullopt;
+    return uid < 0 ? std::nullopt : findUser([uid](const USERACCOUNT& user) { return user.uid == uid; });
+}
+
+std::optional<USERACCOUNT> GetUserWithName(const std::string& name)
+{
+    return findUser([&](const USERACCOUNT& user) { return user.name == name; });
 }
 
 std::vector<USERGROUP> GetGroupsForUser(const USERACCOUNT& user)
@@ -56,14 +64,14 @@ int setUserPassword(const USERACCOUNT& user, const std::string& digest)
     if (id <= 0) return -1;
     auto users = KXGetDBFileUsingId<TYPE_USERACCOUNT>(id);
     if (!users) {
-        KXLogMessageWithLine("security", __LINE__, __func__, LOG_LEVEL_WARNING, "Failed to load user database.");
+        KXLOG(LOG_LEVEL_WARNING, "Failed to load user database.");
         return -1;
     }
     const auto stored = std::find_if(users->begin(), users->end(), [&](const USERACCOUNT& u) { return u.name == user.name; });
     if (stored == users->end()) return -1;
     stored->password_digest = digest;
     if (KXPutDBFileUsingId<TYPE_USERACCOUNT>(id, *users) == 0) return 0;
-    KXLogMessageWithLine("security", __LINE__, __func__, LOG_LEVEL_WARNING, "Failed to save user database.");
+    KXLOG(LOG_LEVEL_WARNING, "Failed to save user database.");
     return -1;
 }
 
@@ -81,6 +89,16 @@ bool isOperationPermitted(const std::optional<OWNERSHIP>& owner, int uid, int gi
     if (!user) return false;
     const std::vector<USERGROUP> groups = GetGroupsForUser(*user);
     return std::any_of(groups.begin(), groups.end(), [&](const USERGROUP& group) { return group.gid == item.gid; });
+}
+
+bool isAdmitted(const LOGIN& client)
+{
+    return !secure_mode_enabled || (client.uid != -1 && client.gid != -1);
+}
+
+bool mayDoAll(const LOGIN& client)
+{
+    return isAdmitted(client) && (!secure_mode_enabled || client.uid == 0 || client.gid == 0);
 }
 
 bool isOpenClass(unsigned storage_class)
@@ -115,8 +133,8 @@ bool isDatabaseOperationPermittedByConnectionid(unsigned command, DBREQUEST& req
     if (reads && isOpenClass(request.storage_class)) return true;
 
     const LOGIN login = loginOfConnection(connection);
-    if (login.uid == -1 || login.gid == -1) return false;
-    if (login.uid == 0 || login.gid == 0) return true;
+    if (!isAdmitted(login)) return false;
+    if (mayDoAll(login)) return true;
     const auto permitted = [&](unsigned wanted) {
         const std::optional<DBASEFILEINFO> info = KXGetDBFINFO(request.id);
         return info && isOperationPermitted(info->ownership, login.uid, login.gid, wanted);
@@ -132,6 +150,7 @@ bool isDatabaseOperationPermittedByConnectionid(unsigned command, DBREQUEST& req
     case KXLP_DELETE_ITEM:
     case KXLP_RENAME_ITEM: return permitted(PERMISSION_WRITE | PERMISSION_EXECUTE);
     case KXLP_ADD_ITEM: {
+        if (isOpenClass(request.storage_class)) return false;      // who makes the first list of groups gives himself every right
         const std::optional<USERACCOUNT> user = GetUserWithUID(login.uid);
         return user && UserHasAccessOfType(*user, request.storage_class == TYPE_DRAXELFRAME ? ACCESS_DRAXEL : ACCESS_NEW_ITEMS);
     }
@@ -153,7 +172,7 @@ int setOwnerByConnectionid(OWNERSHIP& owner, int connection)
     const LOGIN login = loginOfConnection(connection);
     if (!login.connected) return -1;
     if (login.uid == -1 || login.gid == -1) {
-        KXLogMessageWithLine("security", __LINE__, __func__, LOG_LEVEL_ERROR, "Nobody logged in");
+        KXLOG(LOG_LEVEL_ERROR, "Nobody logged in");
         return -1;
     }
     const std::optional<USERACCOUNT> user = GetUserWithUID(login.uid);

@@ -14,6 +14,7 @@
 std::mutex& userListMutex();
 
 std::optional<USERACCOUNT> GetUserWithUID(int uid);
+std::optional<USERACCOUNT> GetUserWithName(const std::string& name);
 std::vector<USERGROUP> GetGroupsForUser(const USERACCOUNT& user);
 bool UserHasAccessOfType(const USERACCOUNT& user, int access_type);
 int  setUserPassword(const USERACCOUNT& user, const std::string& digest);   // 0, or -1
@@ -24,6 +25,8 @@ bool isOperationPermitted(const std::optional<OWNERSHIP>& owner, int uid, int gi
 // What a client may know of. J4 clients see J4 items and jobs, the others see the rest; settings of the whole server are open to
 // everybody, before a login too.
 struct LOGIN;
+bool isAdmitted(const LOGIN& client);      // logged in, or secure mode is off
+bool mayDoAll(const LOGIN& client);        // a superuser, or secure mode is off
 bool isOpenClass(unsigned storage_class);
 bool seesItem(const LOGIN& client, const DBASEFILEINFO& item);
 bool mayReadItem(const LOGIN& client, const DBASEFILEINFO& item);

@@ -5,26 +5,28 @@
 #include "kxlib/net/remote.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
-#include "kxlib/threads/pool.h"
+#include "programs/ovserver/clients/client_list.h"
 #include "programs/ovserver/clients/cmdport.h"
 #include "programs/ovserver/inputs/inputs.h"
 #include "programs/ovserver/notifications/notify.h"
 #include "programs/ovserver/output/chart_print.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/output/status_monitor.h"
+#include "programs/ovserver/polling/polling.h"
 #include "programs/ovserver/queues/spool.h"
 #include "programs/ovserver/scheduler/scheduler.h"
+#include "shared/daemon/daemon.h"
 #include "shared/daemon/download_extras.h"
-#include "programs/ovserver/polling/polling.h"
 #include "shared/render/process.h"
 
 void ovserver_shutdown()
 {
+    const bool asked_for = server_shutting_down;       // else the start has failed, and its error stays the last line
     KXAbort(server_shutting_down);
     const std::string product = KXGetOEMInfo().value_or(OEMINFO()).product;
-    KXLOG(LOG_LEVEL_SERVER, "%s shutting down", product.c_str());
+    if (!product.empty()) KXLOG(LOG_LEVEL_SERVER, "%s shutting down", product.c_str());
 
-    reportAllMissingDownloadExtras();
+    if (asked_for) reportAllMissingDownloadExtras();
 
     // Producers before consumers: a woken manager finds its queue stopped and its flag set.
     for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_IMAGE, QUEUE_ASSET, QUEUE_RENDER, QUEUE_AUTODETECT}) KXJobSetQueueState(queue, false);
@@ -39,13 +41,13 @@ void ovserver_shutdown()
     bookPoller().look();
     KXStopNotification();
     KXStopInputs();
-    KXCloseClientPorts();
-    threadpoolAbort();
-    threadpoolWait(std::chrono::hours(1));   // the timer ends it before
+    wakeBroadcasts();
+    endAllTasks();
 
+    KXCloseClientPorts();
     KXDestroyStatusMonitors();
     KXShutdownJobQueue();
     KXDBFlushCache();
     KXCloseDB();
-    KXLOG(LOG_LEVEL_SERVER, "%s successfully shutdown", product.c_str());
+    if (!product.empty()) KXLOG(LOG_LEVEL_SERVER, "%s successfully shutdown", product.c_str());
 }

@@ -1,7 +1,6 @@
 #include "programs/ovserver/startup.h"
 
 #include "kxapp/files.h"
-#include "kxlib/items/client.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/plugins/table.h"
@@ -112,13 +111,19 @@ int applySettings()
         const std::vector<DBASEFILEINFO> items = KXGetDBListNonPacket(one_item_class);
         for (std::size_t i = 1; i < items.size(); ++i) KXDeleteDBFile(items[i].id);
     }
-    performServerSideBroadcastProcessing(KXLP_CHANGE_SYSTEMSETTINGS);
-    return 0;
+    return applySystemSettings();
 }
 
 int trimLog()
 {
     LogErrorTrimLogfile(logKeepTime());
+    return 0;
+}
+
+int KXInitialiseBookfilters()
+{
+    bookfilters.directory = "lib/bookfilters";
+    bookfilters.infos = KXGetBookfilterList(bookfilters.directory);
     return 0;
 }
 
@@ -145,23 +150,27 @@ constexpr STARTSTEP steps[] = {
     {2, "Trimming log file", trimLog},
     {-1, nullptr, KXInitialiseGetServerID, "cannot initialise server id"},
     {-1, nullptr, measureSpeed},
+    {4, "Initialising CMS engine"},          // its tables are made on first use
     {4, "Getting list of available printer drivers", KXInitialisePrinters, "cannot initialise printer plugins"},
     {5, "Getting list of available input drivers", KXInitialiseInputFilters, "cannot initialise input plugins"},
+    {5, "Getting list of available book drivers", KXInitialiseBookfilters},
     {6, "Getting list of available destination drivers", KXInitialiseDestinations, "cannot initialise destination plugins"},
     {7, "Getting list of available rendering effect drivers", KXInitialiseRenderEffects, "cannot initialise rendering plugins"},
     {-1, nullptr, KXPerformAnyPostInstallStuff, "post installation scripts failed", not_in_safe_mode},
     {8, "Verifying database integrity", startJobQueue, "cannot initialise job queue"},
     {-1, nullptr, KXInitialiseCmdPorts, "cannot initialise client protocol"},
     {-1, nullptr, KXInitialiseNotification, "cannot initialise client notifications"},
+    {9, "Initialising rendering engine", applySystemSettings},     // upgrades may have changed them
     {9, "Initialising job scheduler", KXInitialiseJobScheduler, "cannot initialise job scheduler"},
     {-1, nullptr, KXStartCluster, "cannot initialise job scheduler"},
     {9, "Initialising print server", KXInitialiseIPPPorts, "cannot initialise print server", not_in_safe_mode},
+    {9, "Initialising SQL subsystem", nullptr, nullptr, not_in_safe_mode},     // a history is opened by who uses it
     {9, "Initialising web server", KXInitialiseHttpdPorts, "cannot initialise web server", not_in_safe_mode},
     {9, "Starting inputs", KXStartQueueManagers, "cannot initialise inputs", not_in_safe_mode},
     {-1, nullptr, KXStartInputs, "cannot initialise inputs", not_in_safe_mode},
     {-1, nullptr, KXStartPolling, "cannot initialise inputs", not_in_safe_mode},
     {9, "Starting outputs", KXInitialiseOutputs, "cannot initialise outputs", not_in_safe_mode},
-    {-1, nullptr, KXStartDiscovery, "cannot initialise discovery"},
+    {-1, nullptr, KXServeClients, "cannot initialise client protocol"},
     {-1, nullptr, outputSpeed},
     {10, "Initialisation complete"},
 };

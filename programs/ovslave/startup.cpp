@@ -121,8 +121,7 @@ void ovslave_shutdown()
     KXAbort(server_shutting_down);
     reportAllMissingDownloadExtras();
     cancelAllJobs();
-    threadpoolAbort();
-    threadpoolWait(std::chrono::hours(1));   // the timer ends it before
+    endAllTasks();
     dropKept(std::chrono::seconds(0));
     KXShutdownJobQueue();
     KXDBFlushCache();

@@ -5,6 +5,8 @@
 #include "kxlib/log/log.h"
 #include "kxlib/raster/imaging_settings.h"
 #include "kxlib/store/store.h"
+#include "kxlib/threads/parallel.h"
+#include "kxlib/threads/pool.h"
 #include "libs/libovserver/benchmark.h"
 #include "libs/libovserver/server_lock.h"
 #include "shared/render/process.h"
@@ -17,6 +19,7 @@
 #include <cstring>
 #include <ctime>
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <sys/eventfd.h>
 #include <sys/resource.h>
@@ -42,6 +45,18 @@ void ovserver_cleanup(int)
     const std::uint64_t one = 1;
     if (::write(stop_asked, &one, sizeof one) < 0) {}   // it is readable already
     errno = error;
+}
+
+void raiseFileLimit()
+{
+    constexpr rlim_t wanted = 4096;
+    rlimit limit{};
+    if (::getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
+    const rlim_t target = std::min(limit.rlim_max, wanted);
+    if (target <= limit.rlim_cur) return;
+    limit.rlim_cur = target;
+    if (::setrlimit(RLIMIT_NOFILE, &limit) != 0)
+        KXLOG(LOG_LEVEL_WARNING, "Cannot increase maximum number of file descriptors to %d leaving at default", static_cast<int>(target));
 }
 
 int takeLock(const DAEMON& daemon)
@@ -91,7 +106,6 @@ int enterDaemon(const DAEMON& daemon, int argc, char** argv)
     appendToDYLDSearchPath("local/lib", argv);
 
     stop_asked = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-    ::setenv("AVAHI_COMPAT_NOWARN", "1", 0);
     struct sigaction stop{};
     stop.sa_handler = ovserver_cleanup;
     stop.sa_flags = SA_RESTART;
@@ -143,12 +157,12 @@ void runMainLoop(const DAEMON& daemon)
     KXAbort(server_shutting_down);     // the handler only set it: now every wait on it ends
 }
 
-// Ends the process with exit code 0 when a stop takes longer than 30 seconds.
+// Ends the process when its ending takes longer than 30 seconds.
 class SHUTDOWNTIMER {
 public:
-    SHUTDOWNTIMER()
-        : thread_([this] {
-              if (!stopped_.wait(std::chrono::seconds(30))) ::_exit(EXITCODE_STOPPED);
+    explicit SHUTDOWNTIMER(int exitcode)
+        : thread_([this, exitcode] {
+              if (!stopped_.wait(std::chrono::seconds(30))) ::_exit(exitcode);
           }) {}
     ~SHUTDOWNTIMER()
     {
@@ -162,19 +176,6 @@ private:
 };
 
 }  // namespace
-
-int raiseFileLimit()
-{
-    constexpr rlim_t wanted = 4096;
-    rlimit limit{};
-    if (::getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur >= wanted) return 0;
-    const rlim_t target = std::min(limit.rlim_max, wanted);
-    if (target <= limit.rlim_cur) return 0;
-    limit.rlim_cur = target;
-    if (::setrlimit(RLIMIT_NOFILE, &limit) != 0)
-        KXLOG(LOG_LEVEL_WARNING, "Cannot increase maximum number of file descriptors to %d leaving at default", static_cast<int>(target));
-    return 0;
-}
 
 void outputLine(const char* name, const char* value)
 {
@@ -244,15 +245,24 @@ void applyRenderSettings(const SYSTEMSETTINGS& settings)
     setImagingSettings(settings);
 }
 
+void endAllTasks()
+{
+    do threadpoolAbort();                  // again: a task may have started another one before it saw its flag
+    while (!threadpoolWait(std::chrono::milliseconds(50)));
+}
+
 int runDaemon(const DAEMON& daemon, int argc, char** argv)
 {
     if (const int exitcode = enterDaemon(daemon, argc, argv)) return exitcode;
+    std::optional<KXWORKERS> workers(std::in_place);
     const bool started = runStartSteps(daemon.steps) == 0;
     if (started && !server_shutting_down) outputProgress(-1, nullptr);
     if (started) runMainLoop(daemon);
-    const SHUTDOWNTIMER timer;
+    const int exitcode = started ? EXITCODE_STOPPED : EXITCODE_FAILED;
+    const SHUTDOWNTIMER timer(exitcode);
     daemon.shutdown();
+    workers.reset();
     if (started || runningAsSlave()) lock.removeFile();      // one that the server leaves tells of a crash or a failed start
     KXStopLibrary();
-    return started ? EXITCODE_STOPPED : EXITCODE_FAILED;
+    return exitcode;
 }

@@ -48,7 +48,8 @@ int KXInitialiseGetServerID();
 int KXInitialisePrinters();
 int KXInitialiseInputFilters();
 int KXInitialiseRenderEffects();
-int raiseFileLimit();
+
+void endAllTasks();                  // of a shutdown: aborts them and waits; afterwards what they used may be destroyed
 
 struct SYSTEMSETTINGS;
 void applyRenderSettings(const SYSTEMSETTINGS& settings);    // to the steps of jobs; at start and after every change

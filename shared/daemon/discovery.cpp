@@ -13,6 +13,7 @@
 
 #include <array>
 #include <cstring>
+#include <mutex>
 #include <netdb.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
@@ -25,18 +26,30 @@ void drawBroadcastId()
     while (broadcastid == 0) broadcastid = KX_random64();
 }
 
+static std::string reachableName(const std::string& node_name)
+{
+    addrinfo wanted{}, *found = nullptr;
+    wanted.ai_family = AF_INET;
+    if (::getaddrinfo(node_name.c_str(), nullptr, &wanted, &found) != 0) return node_name.ends_with(".local") ? node_name : node_name + ".local";
+    ::freeaddrinfo(found);
+    return node_name;
+}
+
+// The name service can take seconds, and every login asks: it is asked again only when the machine has got another name.
 std::string getHostname()
 {
     utsname system{};
     if (::uname(&system) != 0) return "Unknown";
-    const std::string name = system.nodename;
-    addrinfo wanted{}, *found = nullptr;
-    wanted.ai_family = AF_INET;
-    if (::getaddrinfo(name.c_str(), nullptr, &wanted, &found) == 0) {
-        ::freeaddrinfo(found);
-        return name;
+    static std::mutex mutex;
+    static std::string node_name, host_name;
+    {
+        const std::lock_guard lock(mutex);
+        if (node_name == system.nodename) return host_name;
     }
-    return name.size() >= 6 && name.compare(name.size() - 6, 6, ".local") == 0 ? name : name + ".local";
+    const std::string found = reachableName(system.nodename);
+    const std::lock_guard lock(mutex);
+    node_name = system.nodename;
+    return host_name = found;
 }
 
 PRODUCTINFO KXGetProductInfo()
@@ -96,7 +109,8 @@ void BroadcastThread(unsigned port, ABORTFLAG& abort, PRODUCTINFO (*describe)())
             if (!one.revents) continue;
             const ssize_t got = ::recvfrom(one.fd, datagram, sizeof datagram, 0, reinterpret_cast<sockaddr*>(&sender), &size);
             if (got <= 0 || !KXIsDiscoveryRequest({datagram, static_cast<std::size_t>(got)})) continue;
-            const auto answer = KXPacketBytes({.request_id = 1, .header_word = 2, .command = KXLP_GET_PRODUCT_INFO, .items = {PACKETITEM::make<TYPE_PRODUCTINFO>({describe()})}});
+            const auto answer = KXPacketBytes({.request_id = 1, .header_word = 2, .command = KXLP_GET_PRODUCT_INFO,
+                                               .items = {PACKETITEM::make<TYPE_PRODUCTINFO>({describe()})}});
             ::sendto(one.fd, answer.data(), answer.size(), 0, reinterpret_cast<const sockaddr*>(&sender), size);
         }
     }

@@ -4,6 +4,7 @@
 #include "kxlib/items/codec.h"
 #include "kxlib/net/commands.h"
 #include "kxlib/net/socket.h"
+#include "kxlib/threads/pool.h"
 
 #include <algorithm>
 #include <cstring>
@@ -157,7 +158,7 @@ std::optional<PRODUCTINFO> KX_getProductInfo(const std::string& host, unsigned p
     const std::vector<unsigned char> question = KXPacketBytes({.request_id = 1, .command = KXLP_GET_PRODUCT_INFO});
     std::vector<unsigned char> answer(2048);
     if (KX_send(socket, question.data(), question.size(), atMost) == 0) {
-        const int got = KX_recv(socket, answer.data(), answer.size(), atMost);
+        const int got = KX_recv(socket, answer.data(), answer.size(), atMost, threadpoolOwnAbortFlag());
         std::span<const unsigned char> rest(answer.data(), static_cast<std::size_t>(std::max(0, got)));
         std::optional<HEADER> header = readHeader(rest);
         if (header && header->length == rest.size() - header_size) {

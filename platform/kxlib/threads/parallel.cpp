@@ -245,6 +245,17 @@ int KXRunPipeline(std::size_t blocks, const std::function<bool(std::size_t)>& fi
     return blocks ? PIPELINE(blocks, fill, steps).run() : 0;
 }
 
+struct KXWORKERS::STATE {
+    tbb::task_scheduler_handle scheduler{tbb::attach{}};
+};
+
+KXWORKERS::KXWORKERS() : state_(new STATE) {}
+
+KXWORKERS::~KXWORKERS()
+{
+    tbb::finalize(state_->scheduler, std::nothrow);    // not while a thread that has used them still lives
+}
+
 struct KXCORELIMIT::STATE {
     tbb::global_control control;
 };

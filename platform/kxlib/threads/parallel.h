@@ -47,6 +47,17 @@ template <class Block> int KXPipeline(std::span<Block> blocks, const std::functi
     return KXRunPipeline(blocks.size(), [&](std::size_t i) { return fill(blocks[i]); }, raw);
 }
 
+// While it lives, the threads that do this work stay between jobs; at its end they have ended. For a program's main thread.
+class KXWORKERS {
+public:
+    KXWORKERS();
+    ~KXWORKERS();
+
+private:
+    struct STATE;
+    std::unique_ptr<STATE> state_;
+};
+
 class KXCORELIMIT {                                    // while it lives, the calls above use at most so many cores: for measuring
 public:
     explicit KXCORELIMIT(unsigned cores);

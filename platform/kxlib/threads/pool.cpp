@@ -54,8 +54,16 @@ struct KXTASKLIST {
     }
 };
 
+static thread_local const ABORTFLAG* own_abort_flag = nullptr;
+
+const ABORTFLAG* threadpoolOwnAbortFlag()
+{
+    return own_abort_flag;
+}
+
 static void runBody(std::function<void(ABORTFLAG&)>& body, ABORTFLAG& abort)
 {
+    own_abort_flag = &abort;
     try {
         body(abort);
     } catch (const std::bad_alloc&) {

@@ -23,5 +23,7 @@ private:
     std::shared_ptr<STATE> state_;
 };
 std::optional<KXTASK> threadpoolExecute(std::function<void(ABORTFLAG& abort)> body);   // empty: no thread to be had
+// The flag of the task that the calling thread runs, or null: for a wait behind an interface that hands no flag down.
+const ABORTFLAG* threadpoolOwnAbortFlag();
 void threadpoolAbort();                                // every task; doesn't wait
 bool threadpoolWait(std::chrono::milliseconds atMost); // true: no task runs any more

@@ -1,9 +1,40 @@
 #include "programs/ovserver/clients/client_list.h"
 
+#include "kxlib/net/rpc.h"
+#include "kxlib/net/socket.h"
+
+#include <ctime>
+
 CMDPORTINFO& cmdportinfo()
 {
     static CMDPORTINFO* const info = new CMDPORTINFO;
     return *info;
+}
+
+std::shared_ptr<CMDCONNECTION> addConnection(const KXPEER& peer)
+{
+    const auto connection = std::make_shared<CMDCONNECTION>();
+    connection->socket = peer.socket;
+    connection->client = {.address = peer.address, .hostname = KXPeerHostName(peer), .port = static_cast<std::uint16_t>(peer.port),
+                          .connected = std::time(nullptr)};
+    CMDPORTINFO& info = cmdportinfo();
+    const std::unique_lock lock(info.lock);
+    connection->client.id = info.next_id++;
+    info.connections.push_back(connection);
+    return connection;
+}
+
+void CmdPortCleanup(const std::shared_ptr<CMDCONNECTION>& connection)
+{
+    {
+        CMDPORTINFO& info = cmdportinfo();
+        const std::unique_lock lock(info.lock);
+        info.connections.remove(connection);
+        info.detached.remove(connection);
+        for (KXRPC* const rpc : connection->rpc_connections) rpc->Abort();
+    }
+    const std::lock_guard sending(connection->send_mutex);
+    KX_closesocket(connection->socket);
 }
 
 std::shared_ptr<CMDCONNECTION> findConnection(int id)
@@ -18,20 +49,19 @@ std::shared_ptr<CMDCONNECTION> findConnection(int id)
 
 void wakeBroadcasts()
 {
-    CMDPORTINFO& info = cmdportinfo();
-    {
-        const std::lock_guard lock(info.wake_mutex);
-        info.wake = true;
-    }
-    info.wake_condition.notify_one();
+    cmdportinfo().wake.post();
 }
 
 LOGIN loginOfConnection(int id)
 {
     const std::shared_ptr<CMDCONNECTION> connection = findConnection(id);
-    if (!connection) return {};
+    return connection ? lockedLoginOf(*connection) : LOGIN();
+}
+
+LOGIN lockedLoginOf(const CMDCONNECTION& connection)
+{
     const std::shared_lock lock(cmdportinfo().lock);
-    return loginOf(*connection);
+    return loginOf(connection);
 }
 
 LOGIN loginOf(const CMDCONNECTION& connection)

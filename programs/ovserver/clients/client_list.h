@@ -6,7 +6,6 @@
 #include "kxlib/threads/abort.h"
 
 #include <chrono>
-#include <condition_variable>
 #include <list>
 #include <memory>
 #include <mutex>
@@ -15,6 +14,7 @@
 #include <vector>
 
 class KXRPC;
+struct KXPEER;
 
 struct LOGIN {                         // who asks, as far as the server knows
     bool connected = false;
@@ -27,12 +27,13 @@ struct CMDCONNECTION {
     int uid = -1, gid = -1;
     std::vector<KXRPC*> rpc_connections;
     int socket = -1;
-    ABORTFLAG* abort = nullptr;        // of the task that serves it
 
     std::mutex send_mutex;             // one packet at a time on the socket; the next three too
     unsigned next_push = 1;
     std::string unsent;                // the rest of a push that the socket hasn't taken yet
     std::chrono::steady_clock::time_point taken;       // when it last took something
+
+    std::atomic<bool> push_due = false;                // who lets the send mutex go sees to it
 
     std::mutex pending_mutex;          // what the client is still to be told
     CHANGERECORD changes;
@@ -44,14 +45,16 @@ struct CMDPORTINFO {
     std::shared_mutex lock;            // over the two lists
     std::list<std::shared_ptr<CMDCONNECTION>> connections, detached;
     int next_id = 1;
-    std::mutex wake_mutex;
-    std::condition_variable wake_condition;
-    bool wake = false;
+    std::atomic<bool> open = false;    // until then the start changes items, and nobody reacts or is told
+    KXEVENT wake;                      // there is something to push
 };
 CMDPORTINFO& cmdportinfo();            // lives as long as the process
 
+std::shared_ptr<CMDCONNECTION> addConnection(const KXPEER& peer);        // it takes the socket
+void CmdPortCleanup(const std::shared_ptr<CMDCONNECTION>& connection);   // takes it off the list, aborts its RPC connections, closes it
 std::shared_ptr<CMDCONNECTION> findConnection(int id);   // or null
 void wakeBroadcasts();
 
 LOGIN loginOfConnection(int id);
+LOGIN lockedLoginOf(const CMDCONNECTION& connection);    // takes the list's lock
 LOGIN loginOf(const CMDCONNECTION& connection);          // the caller holds the list's lock

@@ -1,6 +1,6 @@
 #pragma once
-// The port for client programs: one task listens, one serves each client, one tells them what has changed.
+// The port of client programs. For the main thread; 0, or -1.
 
-int  KXInitialiseCmdPorts();           // 0, or -1: the port is taken or no thread is to be had
-int  KXStartDiscovery();               // answers who looks for servers; always 0
-void KXCloseClientPorts();             // returns when the last client's task has ended
+int  KXInitialiseCmdPorts();   // opens it; from here on changes are told
+int  KXServeClients();         // the last step of the start: who has connected before waits until all that he can ask for is there
+void KXCloseClientPorts();     // after its tasks have ended

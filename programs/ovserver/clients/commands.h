@@ -16,6 +16,8 @@ struct REQUEST {
     LOGIN login = {};
     DBREQUEST db = {};                 // the first one of the packet; its class is that of the stored item
     std::optional<DBASEFILEINFO> info = {};   // of that item; a client never gets here with one that it doesn't see
+    std::shared_ptr<const KXJOB> job = {};    // the one that a command with the right JOB_READ is about
+    bool broken = false;               // its document stopped coming, so nothing further can be read
 
     // The first item of that type, or null.
     template <unsigned Type> const ItemOf<Type>* item() const
@@ -48,8 +50,8 @@ enum COMMANDRIGHT {
     ANYBODY, LOGGED_IN, SUPERUSER,
     ITEM_RULE,                         // isDatabaseOperationPermittedByConnectionid
     ITEM_READ, ITEM_WRITE, ITEM_RUN,   // on the stored item that the DBREQUEST names; the handler finds one
-    JOB_READ,                          // on the job that the JOBREQUEST names
-    HANDLER_DECIDES                    // for each element of a list
+    JOB_READ,                          // on the job that the JOBREQUEST names; the handler finds one
+    HANDLER_DECIDES                    // logged in; the rest for each thing that the request names
 };
 struct COMMAND {
     unsigned number;

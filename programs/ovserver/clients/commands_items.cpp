@@ -24,7 +24,7 @@ namespace {
 
 bool maySeeSecrets(const REQUEST& request, const DBASEFILEINFO& info)
 {
-    if (info.storage_class == TYPE_USERACCOUNT) return !secure_mode_enabled || request.login.uid == 0 || request.login.gid == 0;
+    if (info.storage_class == TYPE_USERACCOUNT) return mayDoAll(request.login);
     return isOperationPermitted(info.ownership, request.login.uid, request.login.gid, PERMISSION_WRITE);
 }
 
@@ -116,6 +116,21 @@ void beforeDeleting(int id, unsigned storage_class)
     }
 }
 
+// The server reads, changes and deletes plug-in settings and poll lists for whoever may do so with the item that names them.
+// So nobody may make an item name one that he can't change himself.
+bool namesOnlyOwnParts(const REQUEST& request, const PACKETITEM& item, int stored_id)
+{
+    if (mayDoAll(request.login)) return true;
+    const std::shared_ptr<const PACKETITEM> stored = KXPeekDBItem(stored_id);
+    const std::vector<PACKETREFERENCE> before = stored ? stored->references() : std::vector<PACKETREFERENCE>();
+    return std::ranges::all_of(item.references(), [&](const PACKETREFERENCE& part) {
+        if (part.type != TYPE_USERGUI && part.type != TYPE_POLLEDJOB && part.type != TYPE_POLLCACHEENTRY && part.type != TYPE_BOOK) return true;
+        if (std::ranges::find(before, part.key, &PACKETREFERENCE::key) != before.end()) return true;
+        const std::optional<DBASEFILEINFO> info = KXGetDBFINFO(KXDBFindIdFromKey(part.key));
+        return info && mayDoWithItem(request, *info, PERMISSION_READ | PERMISSION_WRITE);
+    });
+}
+
 // The item that a request brings, of the class that it must have.
 PACKETITEM* broughtItem(REQUEST& request, unsigned storage_class)
 {
@@ -148,6 +163,7 @@ REPLY putItem(REQUEST& request)
 {
     PACKETITEM* const item = broughtItem(request, request.db.storage_class);
     if (!item || !request.info) return refused();
+    if (!namesOnlyOwnParts(request, *item, request.db.id)) return refused(KXLP_ERR_PERMISSION);
     const bool was_polled = isPolled(request.db.id);
     const auto old_media = KXPeekDBFile<TYPE_MEDIASETUP>(request.db.id);
     {
@@ -173,8 +189,8 @@ REPLY addItem(REQUEST& request)
     const PACKETITEM* const item = broughtItem(request, request.db.storage_class);
     OWNERSHIP owner;
     if (!item || request.db.name.empty() || setOwnerByConnectionid(owner, request.id()) != 0) return refused();
-    constexpr unsigned one_item_classes[] = {TYPE_USERACCOUNT, TYPE_USERGROUP, TYPE_HOSTTOUSER};   // the first item is the whole list
-    if (std::ranges::find(one_item_classes, item->type()) != std::end(one_item_classes) && KXGetFirstDBFileId(item->type()) > 0) return refused();
+    if (!namesOnlyOwnParts(request, *item, 0)) return refused(KXLP_ERR_PERMISSION);
+    if (isOpenClass(item->type()) && KXGetFirstDBFileId(item->type()) > 0) return refused();       // the server has one of each
     std::optional<DBASEFILEINFO> info;
     if (request.login.j4 && !isOpenClass(item->type())) {
         {
@@ -195,7 +211,9 @@ REPLY addItem(REQUEST& request)
 REPLY deleteItem(REQUEST& request)
 {
     if (!request.info) return refused();
-    beforeDeleting(request.db.id, request.info->storage_class);
+    const unsigned storage_class = request.info->storage_class;
+    if (storage_class == TYPE_SYSTEMSETTINGS || storage_class == TYPE_OEMINFO) return refused();   // it wouldn't start again
+    beforeDeleting(request.db.id, storage_class);
     return KXDeleteDBFile(request.db.id) == 0 ? REPLY{} : refused();
 }
 
@@ -216,7 +234,8 @@ REPLY changeMask(REQUEST& request)
 
 REPLY listSublistNames(REQUEST& request)
 {
-    if (request.info && !mayReadItem(request.login, *request.info)) return refused(KXLP_ERR_PERMISSION);
+    if (!request.info) return refused();
+    if (!mayReadItem(request.login, *request.info)) return refused(KXLP_ERR_PERMISSION);
     const std::optional<PACKETITEM> item = KXGetDBFile(request.db.id);
     if (!item) return refused();
     std::vector<PATHENTRY> names;

@@ -2,6 +2,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
 #include "kxlib/net/packet.h"
 #include "kxlib/raster/ovimg.h"
 #include "kxlib/raster/thumbnail.h"
@@ -34,23 +35,20 @@ REPLY listJobs(REQUEST& request)
 
 REPLY getJob(REQUEST& request)
 {
-    const JOBREQUEST* const asked = request.item<TYPE_JOBREQUEST>();
-    const auto job = asked ? KXJobFindByJobIDReadonly(asked->job_id) : nullptr;
-    if (!job) return refused();
-    KXJOB copy = *job;
+    KXJOB copy = *request.job;
     dropHiddenSetups(request, copy);
     return data<TYPE_KXJOB>(std::move(copy));
 }
 
 REPLY getThumbnail(REQUEST& request)
 {
-    const JOBREQUEST* const asked = request.item<TYPE_JOBREQUEST>();
-    const auto job = asked ? KXJobFindByJobIDReadonly(asked->job_id) : nullptr;
-    const std::string path = !job ? "" : asked->value == 1 ? job->rendered_preview : job->imaged_preview;
+    const KXJOB& job = *request.job;
+    const std::string& path = request.item<TYPE_JOBREQUEST>()->value == 1 ? job.rendered_preview : job.imaged_preview;
     const std::unique_ptr<OVIMG> preview = path.empty() ? nullptr : OVIMG_Open(path);
     if (!preview) return refused();
     const OVIMGHEADER& header = OVIMG_Header(*preview);
-    THUMBNAIL thumbnail{.job_id = job->id, .width = header.width, .height = header.height};
+    if (header.bits != 8 || OVIMG_Planes(header) != 3) return refused();       // a render node may have sent anything
+    THUMBNAIL thumbnail{.job_id = job.id, .width = header.width, .height = header.height};
     std::vector<std::uint8_t> planes(3 * std::size_t(header.width)), pixels(planes.size() * header.height);
     for (unsigned y = 0; y < header.height; ++y) {
         if (OVIMG_ReadScanline(*preview, planes.data(), y) != 0) return refused();
@@ -83,17 +81,18 @@ template <class Take> REPLY submit(REQUEST& request, std::uint64_t size, Take ta
         !mayUseKeys(request, {asked.pagesetup_key, asked.media_key, asked.jobticket_key}))
         return refused(KXLP_ERR_PERMISSION);
 
-    const std::string name = std::filesystem::path(MakeValidFilename(asked.name)).filename();
+    const std::string name = MakeValidFilename(asked.name);
     const std::string path = GetScratchFile(KXGetVariables()->spool_dir + '/' + name, "");
     if (path.empty()) return refused();
-    KXJOB job = makeIncomingJob(StripTrailingFileExtensions(name), CmdPortGetAndAllocateOriginatorString(request.id(), ""), path, size, asked.pagesetup_key, owner);
+    const std::string source = CmdPortGetAndAllocateOriginatorString(request.id(), "");
+    KXJOB job = makeIncomingJob(StripTrailingFileExtensions(name), source, path, size, asked.pagesetup_key, owner);
     job.copies = asked.copies ? asked.copies : KXGetCopiesForPagesetup(asked.pagesetup_key);
     job.media_key = asked.media_key;
     job.jobticket_key = asked.jobticket_key;
     job.flags = (asked.flags & ~unsigned(JOB_J4)) | KXGetJobFlagsForPagesetup(asked.pagesetup_key) | (request.login.j4 ? unsigned(JOB_J4) : 0u);
     job.flags2 = asked.flags2 | KXGetJobFlags2ForPagesetup(asked.pagesetup_key);
     if (KXJobAddToQueue(job) != 0) {
-        std::filesystem::remove(path);
+        std::remove(path.c_str());
         return refused();
     }
     if (take(path) != 0 || KXJobPushNextQueue(job.id) != 0) {
@@ -110,7 +109,10 @@ REPLY submitJob(REQUEST& request)
         KXFILE file = KX_fopen(path, "wb");
         const std::uint64_t size = *std::exchange(request.packet.file_size, std::nullopt);
         const int result = KXReadPacketFile(request.connection->socket, size, file.get(), request.abort);
-        return KX_fclose(file) == 0 ? result : -1;
+        request.broken = result != 0 && !(file && std::ferror(file.get()));      // after a full disk the rest was still read
+        const bool written = file && KX_fclose(file) == 0;
+        if (!written) KXLOG(LOG_LEVEL_ERROR, "Cannot write spool file %s", path.c_str());
+        return written ? result : -1;
     });
 }
 

@@ -131,7 +131,8 @@ REPLY testDestination(REQUEST& request)
     const auto test = module ? KXDllSymbol<decltype(DestinationTest)>(module.get(), "DestinationTest") : nullptr;
     if (!test) return refused();
     std::string message;
-    if (test(*destination, message) != 0 && message.empty()) message = "The destination can't be reached";
+    if (test(*destination, message) == 0) message.clear();
+    else if (message.empty()) message = "The destination can't be reached";
     return data<TYPE_PATHENTRY>({message});
 }
 

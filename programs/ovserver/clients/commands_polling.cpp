@@ -1,20 +1,27 @@
 // Remote sources: visit one now, or hold all visits back.
+#include "kxlib/items/input.h"
+#include "kxlib/store/store.h"
 #include "programs/ovserver/clients/commands.h"
 #include "programs/ovserver/inputs/inputs.h"
 #include "programs/ovserver/polling/polling.h"
-
-#include "kxlib/items/input.h"
 
 namespace {
 
 REPLY pollNow(REQUEST& request, unsigned storage_class, POLLER& poller)
 {
-    if (!request.info || request.info->storage_class != storage_class) return refused();
+    if (request.info->storage_class != storage_class) return refused();
     poller.addRequest(request.db.id, POLL_MANUAL, true, true);
     return {};
 }
 REPLY pollInput(REQUEST& request) { return pollNow(request, TYPE_INPUTFILTER, inputPoller()); }
 REPLY pollBook(REQUEST& request) { return pollNow(request, TYPE_BOOKFILTER, bookPoller()); }
+
+REPLY testBook(REQUEST& request)
+{
+    const auto filter = KXPeekDBFile<TYPE_BOOKFILTER>(request.db.id);
+    const std::optional<std::string> wrong = filter ? testBookfilter(*filter) : std::nullopt;
+    return wrong ? data<TYPE_PATHENTRY>({*wrong}) : refused();
+}
 
 REPLY lockPolling(REQUEST& request)
 {
@@ -34,6 +41,7 @@ REPLY lockBookPolling(REQUEST& request)
 std::span<const COMMAND> pollingCommands()
 {
     static constexpr COMMAND commands[] = {
+        {KXLP_TEST_BOOKFILTER, ITEM_RUN, testBook},
         {KXLP_POLL_INPUT, ITEM_RUN, pollInput},
         {KXLP_POLL_BOOKFILTER, ITEM_RUN, pollBook},
         {KXLP_LOCK_POLLING, SUPERUSER, lockPolling},

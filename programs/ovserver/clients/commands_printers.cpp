@@ -28,7 +28,7 @@ REPLY printerStatus(REQUEST& request)
 template <class Add> REPLY addMaintenance(REQUEST& request, Add add)
 {
     OWNERSHIP owner;
-    if (!request.info || request.info->storage_class != TYPE_PRINTER || request.db.value < 0 || setOwnerByConnectionid(owner, request.id()) != 0) return refused();
+    if (request.info->storage_class != TYPE_PRINTER || request.db.value < 0 || setOwnerByConnectionid(owner, request.id()) != 0) return refused();
     return add(request.db.id, static_cast<unsigned>(request.db.value), owner) == 0 ? REPLY{} : refused();
 }
 

@@ -1,7 +1,7 @@
 // Login, and what a client asks about the server as a whole.
+#define KX_LOG_SOURCE "security"
 #include "kxlib/files/files.h"
 #include "kxlib/log/log.h"
-#include "kxlib/store/store.h"
 #include "kxlib/system/crypto.h"
 #include "kxlib/system/start.h"
 #include "kxlib/system/text.h"
@@ -33,17 +33,6 @@ bool passwordFits(USERACCOUNT user, const std::string& password)
     return true;
 }
 
-std::optional<USERACCOUNT> findUser(int uid, const std::string& name)
-{
-    if (uid >= 0) return GetUserWithUID(uid);
-    const int id = KXGetFirstDBFileId(TYPE_USERACCOUNT);
-    const auto users = id > 0 ? KXPeekDBFile<TYPE_USERACCOUNT>(id) : nullptr;
-    if (users)
-        for (const USERACCOUNT& user : *users)
-            if (user.name == name) return user;
-    return std::nullopt;
-}
-
 REPLY getSessionId(REQUEST&) { return data<TYPE_INTVALUE>({++serversessionidinfo}); }
 REPLY getServerId(REQUEST&) { return data<TYPE_PATHENTRY>({KXHex64(serverid)}); }
 REPLY getProductInfo(REQUEST&) { return data<TYPE_PRODUCTINFO>({KXGetProductInfo()}); }
@@ -73,7 +62,7 @@ REPLY ProcessLogin(REQUEST& request)
     if (!anonymous) {
         const std::optional<std::string> password =
             KXDecodePassword({reinterpret_cast<const char*>(request.db.data.data()), request.db.data.size()}, broadcastid);
-        user = findUser(request.db.id, request.db.name);
+        user = request.db.id >= 0 ? GetUserWithUID(request.db.id) : GetUserWithName(request.db.name);
         if (!user || !password || !passwordFits(*user, *password)) {
             KX_sleepCancelAllowed(std::chrono::seconds(1), &request.abort);
             return refused(KXLP_ERR_PERMISSION);

@@ -3,7 +3,6 @@
 #include "kxlib/store/store.h"
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/clients/commands.h"
-#include "programs/ovserver/reactions.h"
 #include "programs/ovserver/security.h"
 #include "programs/ovserver/upkeep/database_check.h"
 
@@ -32,7 +31,6 @@ REPLY checkBackups(REQUEST&)
 
 REPLY listBackups(REQUEST& request)
 {
-    if (!request.info) return refused();
     return dataList<TYPE_DBASEFILEINFO>(backupfs_getDBItemVersions(request.info->key, request.info->storage_class));
 }
 
@@ -46,8 +44,7 @@ std::optional<DBASEFILEINFO> backedUpVersion(const DBASEFILEINFO& named)   // ve
 
 bool mayUndelete(const LOGIN& login, const DBASEFILEINFO& version)
 {
-    if (!secure_mode_enabled || login.uid == 0 || login.gid == 0) return true;
-    return login.uid > 0 && version.ownership.value_or(OWNERSHIP()).uid == login.uid;
+    return mayDoAll(login) || version.ownership.value_or(OWNERSHIP()).uid == login.uid;
 }
 
 REPLY undeleteItems(REQUEST& request)

@@ -47,7 +47,7 @@ bool mayUseKeys(const REQUEST& request, std::initializer_list<KXKEY_ELEMENT> key
 
 void dropHiddenSetups(const REQUEST& request, KXJOB& job)
 {
-    if (!secure_mode_enabled || request.login.uid == 0 || request.login.gid == 0) return;
+    if (mayDoAll(request.login)) return;
     // Who might read a set-up that has been removed is no longer known.
     const auto readable = [&](KXKEY_ELEMENT key) { return !key.isSet() || (KXDBFindIdFromKey(key) > 0 && mayUseKeys(request, {key})); };
     const KXKEY_ELEMENT media = mediaKeyOfJob(job);
@@ -57,41 +57,57 @@ void dropHiddenSetups(const REQUEST& request, KXJOB& job)
     if (!readable(job.pagesetup_key) || !readable(media) || !readable(ticket)) job.pagesetup.reset();   // it has taken both in
 }
 
-static bool mayDo(const COMMAND& command, REQUEST& request)
+// 0, or the error that the request is answered with.
+static int objection(const COMMAND& command, REQUEST& request)
 {
-    const auto onItem = [&](unsigned wanted) { return request.info ? mayDoWithItem(request, *request.info, wanted) : !secure_mode_enabled; };
+    const auto unless = [](bool permitted) { return permitted ? 0 : int{KXLP_ERR_PERMISSION}; };
+    const auto onItem = [&](unsigned wanted) {
+        if (!request.info) return mayDoAll(request.login) ? int{KXLP_ERR_FAILED} : int{KXLP_ERR_PERMISSION};
+        const bool of_its_class = request.db.storage_class == 0 || request.db.storage_class == request.info->storage_class;
+        return unless(of_its_class && mayDoWithItem(request, *request.info, wanted));
+    };
     switch (command.right) {
-    case ANYBODY:
-    case HANDLER_DECIDES: return true;
-    case LOGGED_IN: return !secure_mode_enabled || request.login.uid >= 0;
-    case SUPERUSER: return !secure_mode_enabled || request.login.uid == 0 || request.login.gid == 0;
-    case ITEM_RULE: return isDatabaseOperationPermittedByConnectionid(command.number, request.db, request.id());
+    case ANYBODY: return 0;
+    case HANDLER_DECIDES:
+    case LOGGED_IN: return unless(isAdmitted(request.login));
+    case SUPERUSER: return unless(mayDoAll(request.login));
+    case ITEM_RULE: return unless(isDatabaseOperationPermittedByConnectionid(command.number, request.db, request.id()));
     case ITEM_READ: return onItem(PERMISSION_READ);
     case ITEM_WRITE: return onItem(PERMISSION_WRITE);
     case ITEM_RUN: return onItem(PERMISSION_EXECUTE);
     case JOB_READ: {
         const JOBREQUEST* const asked = request.item<TYPE_JOBREQUEST>();
-        const auto job = asked ? KXJobFindByJobIDReadonly(asked->job_id) : nullptr;
-        return !job || mayDoWithJob(request, *job, PERMISSION_READ);
+        if (!asked) return KXLP_ERR_BAD_PACKET;
+        request.job = KXJobFindByJobIDReadonly(asked->job_id);
+        if (request.job) return unless(mayDoWithJob(request, *request.job, PERMISSION_READ));
+        return isAdmitted(request.login) ? KXLP_ERR_FAILED : KXLP_ERR_PERMISSION;
     }
     }
-    return false;
+    return KXLP_ERR_PERMISSION;
+}
+
+static void findNamedItem(REQUEST& request)
+{
+    DBREQUEST& db = request.db;
+    if (db.id < 1 && db.key.isSet()) db.id = KXDBFindIdFromKey(db.key, db.storage_class);
+    if (db.id > 0) request.info = KXGetDBFINFO(db.id);
 }
 
 REPLY answerRequest(REQUEST& request)
 {
     const COMMAND* const command = findCommand(request.packet.command);
     if (!command) return refused(KXLP_ERR_UNKNOWN_COMMAND);
+    request.login = lockedLoginOf(*request.connection);
     if (const DBREQUEST* const db = request.item<TYPE_DBREQUEST>()) request.db = *db;
-    if (request.db.id < 1 && request.db.key.isSet()) request.db.id = KXDBFindIdFromKey(request.db.key, request.db.storage_class);
-    request.login = loginOfConnection(request.id());
-    if (request.db.id > 0) request.info = KXGetDBFINFO(request.db.id);
+    if (command->right != ANYBODY) findNamedItem(request);         // the id of a login is a user's
     if (request.info && !seesItem(request.login, *request.info)) return refused();
     try {
-        if (!mayDo(*command, request)) return refused(KXLP_ERR_PERMISSION);
-        return command->run(request);
+        const int error = objection(*command, request);
+        return error ? refused(error) : command->run(request);
     } catch (const std::bad_alloc&) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot allocate memory");
-        return refused();
+    } catch (const std::exception& error) {
+        KXLOG(LOG_LEVEL_ERROR, "Command %u of a client failed: %s", command->number, error.what());
     }
+    return refused();
 }

@@ -82,7 +82,7 @@ std::string pluginOfItem(unsigned kind, int item_id)
     }
 }
 
-// Copied items share their settings until one of them is changed by its plug-in.
+// An item that a client has copied may name the settings of the original.
 bool isShared(KXKEYTO<TYPE_USERGUI> key)
 {
     int users = 0;

@@ -2,12 +2,9 @@
 
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/net/commands.h"
-#include "kxlib/net/rpc.h"
 #include "kxlib/net/socket.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/clients/broadcast.h"
-#include "programs/ovserver/clients/log_sessions.h"
-#include "programs/ovserver/polling/polling.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/security.h"
 #include "shared/render/process.h"
@@ -24,6 +21,8 @@ thread_local int quiet = 0;
 
 constexpr auto longest_stall = 90s;
 
+bool broadcasting() { return cmdportinfo().open && !server_shutting_down; }
+
 template <class Id> void addOnce(std::vector<Id>& ids, Id id)
 {
     const auto place = std::lower_bound(ids.begin(), ids.end(), id);
@@ -33,7 +32,7 @@ template <class Id> void addOnce(std::vector<Id>& ids, Id id)
 // Adds to what each client is still to be told that `concerns` says is concerned.
 template <class Concerns, class Add> void tellClients(Concerns concerns, Add add)
 {
-    if (server_shutting_down || quiet) return;
+    if (!broadcasting() || quiet) return;
     CMDPORTINFO& info = cmdportinfo();
     bool told = false;
     {
@@ -60,14 +59,14 @@ template <class Concerns> void tellJob(unsigned id, Concerns concerns)
 void tellQueuedJob(unsigned id)
 {
     const auto job = KXJobFindByJobIDReadonly(id);
-    tellJob(id, [&](const LOGIN& client) { return !job || mayReadJob(client, job->ownership, job->flags); });
+    tellJob(id, [&](const LOGIN& client) { return job ? mayReadJob(client, job->ownership, job->flags) : isAdmitted(client); });
 }
 
 void tellItem(int id, unsigned storage_class, ITEMEVENT event, std::vector<int> CHANGERECORD::*list)
 {
     const std::optional<DBASEFILEINFO> info = event == ITEM_REMOVED ? std::nullopt : KXGetDBFINFO(id);
     const auto concerns = [&](const LOGIN& client) {
-        return info ? mayReadItem(client, *info) : !secure_mode_enabled || client.uid >= 0 || isOpenClass(storage_class);
+        return info ? mayReadItem(client, *info) : isAdmitted(client) || isOpenClass(storage_class);
     };
     tellClients(concerns, [&](CHANGERECORD& changes) {
         changes.mask |= changeBit(storage_class);
@@ -77,7 +76,7 @@ void tellItem(int id, unsigned storage_class, ITEMEVENT event, std::vector<int> 
 
 void itemChanged(int id, unsigned storage_class, ITEMEVENT event, std::vector<int> CHANGERECORD::*list)
 {
-    if (id < 1 || server_shutting_down) return;
+    if (id < 1 || !broadcasting()) return;
     tellItem(id, storage_class, event, list);
     reactToItem(id, storage_class, event);
     performServerSideBroadcastProcessing(changeBit(storage_class));
@@ -85,7 +84,7 @@ void itemChanged(int id, unsigned storage_class, ITEMEVENT event, std::vector<in
 
 void tellPrinter(std::uint64_t bit, std::vector<int> CHANGERECORD::*list, int printer_id)
 {
-    tellClients([](const LOGIN&) { return true; }, [&](CHANGERECORD& changes) {
+    tellClients(isAdmitted, [&](CHANGERECORD& changes) {
         changes.mask |= bit;
         addOnce(changes.*list, printer_id);
     });
@@ -110,37 +109,45 @@ bool flush(CMDCONNECTION& connection)
 
 void addPush(CMDCONNECTION& connection, unsigned command, std::vector<PACKETITEM> items)
 {
-    if (items.empty()) return;
     const std::vector<unsigned char> bytes =
         KXPacketBytes({.request_id = connection.next_push, .header_word = 2, .command = command, .items = std::move(items), .file_size = {}});
     connection.next_push += 2;
     connection.unsent.append(bytes.begin(), bytes.end());
 }
 
+// Makes packets of what has gathered. Under the send mutex.
+void addPendingPushes(CMDCONNECTION& connection, const LOGIN& login)
+{
+    CHANGERECORD changes;
+    std::vector<CLIENTMESSAGE> messages;
+    std::vector<LOGMESSAGE> log;
+    {
+        const std::lock_guard pending(connection.pending_mutex);
+        std::swap(changes, connection.changes);
+        messages.swap(connection.messages);
+        log.swap(connection.log);
+    }
+    if (!isAdmitted(login)) log.clear();               // secure mode began during its session
+    if (!(changes == CHANGERECORD())) addPush(connection, KXLP_PUSH_CHANGES, {PACKETITEM::make<TYPE_CHANGERECORD>(std::move(changes))});
+    std::vector<PACKETITEM> items;
+    for (CLIENTMESSAGE& message : messages) items.push_back(PACKETITEM::make<TYPE_CLIENTMESSAGE>(std::move(message)));
+    for (LOGMESSAGE& message : log) items.push_back(PACKETITEM::make<TYPE_LOGMESSAGE>(std::move(message)));
+    if (!items.empty()) addPush(connection, KXLP_PUSH_MESSAGES, std::move(items));
+}
+
 enum PUSHED { NOTHING, TOLD, STALLED };
 
 PUSHED pushTo(CMDCONNECTION& connection)
 {
+    const LOGIN login = lockedLoginOf(connection);
+    connection.push_due = true;
     const std::unique_lock sending(connection.send_mutex, std::try_to_lock);
-    if (!sending.owns_lock()) return STALLED;          // a reply is on its way
+    if (!sending.owns_lock()) return STALLED;          // a reply is on its way, and the push follows it
+    connection.push_due = false;
     if (connection.socket < 0) return NOTHING;
     const bool stalled = !connection.unsent.empty();
     if (!stalled) {
-        CHANGERECORD changes;
-        std::vector<CLIENTMESSAGE> messages;
-        std::vector<LOGMESSAGE> log;
-        {
-            const std::lock_guard pending(connection.pending_mutex);
-            std::swap(changes, connection.changes);
-            messages.swap(connection.messages);
-            log.swap(connection.log);
-        }
-        std::vector<PACKETITEM> items;
-        if (!(changes == CHANGERECORD())) items.push_back(PACKETITEM::make<TYPE_CHANGERECORD>(std::move(changes)));
-        addPush(connection, KXLP_PUSH_CHANGES, std::exchange(items, {}));
-        for (CLIENTMESSAGE& message : messages) items.push_back(PACKETITEM::make<TYPE_CLIENTMESSAGE>(std::move(message)));
-        for (LOGMESSAGE& message : log) items.push_back(PACKETITEM::make<TYPE_LOGMESSAGE>(std::move(message)));
-        addPush(connection, KXLP_PUSH_MESSAGES, std::move(items));
+        addPendingPushes(connection, login);
         if (connection.unsent.empty()) return NOTHING;
         connection.taken = std::chrono::steady_clock::now();
     }
@@ -150,6 +157,17 @@ PUSHED pushTo(CMDCONNECTION& connection)
         return NOTHING;
     }
     return stalled || !connection.unsent.empty() ? STALLED : TOLD;
+}
+
+int sendReply(CMDCONNECTION& connection, const KXPACKET& reply, const ABORTFLAG& abort)
+{
+    const std::lock_guard sending(connection.send_mutex);
+    std::string& unsent = connection.unsent;
+    if (!unsent.empty()) {
+        if (const int result = KX_send(connection.socket, unsent.data(), unsent.size(), longest_stall, &abort)) return result;
+        unsent.clear();
+    }
+    return KXWritePacket(connection.socket, reply, abort);
 }
 
 }  // namespace
@@ -163,19 +181,12 @@ void CmdPortBroadcastThread(ABORTFLAG& abort)
 {
     CMDPORTINFO& info = cmdportinfo();
     bool stalled = false;                  // a client could not be told everything
-    while (abort == 0) {
-        {
-            std::unique_lock lock(info.wake_mutex);
-            const auto due = [&] { return info.wake || abort != 0; };
-            if (stalled) info.wake_condition.wait_for(lock, 200ms, due);
-            else info.wake_condition.wait(lock, due);
-            info.wake = false;
-        }
+    while (!server_shutting_down) {
+        info.wake.wait(stalled ? 200ms : std::chrono::milliseconds::max());
         // Changes come in swarms: wait for the rest of one.
         for (int waits = 0; waits < 3; ++waits) {
             if (KX_sleepCancelAllowed(50ms, &abort)) return;
-            const std::lock_guard lock(info.wake_mutex);
-            if (!std::exchange(info.wake, false)) break;
+            if (!info.wake.wait(0ms)) break;
         }
         std::vector<std::shared_ptr<CMDCONNECTION>> connections;
         {
@@ -197,39 +208,21 @@ void CmdPortBroadcastThread(ABORTFLAG& abort)
 
 int CmdPortReply(CMDCONNECTION& connection, const KXPACKET& reply, const ABORTFLAG& abort)
 {
-    const std::lock_guard sending(connection.send_mutex);
-    if (!connection.unsent.empty()) {
-        if (const int result = KX_send(connection.socket, connection.unsent.data(), connection.unsent.size(), longest_stall, &abort)) return result;
-        connection.unsent.clear();
-    }
-    return KXWritePacket(connection.socket, reply, abort);
-}
-
-void CmdPortCleanup(const std::shared_ptr<CMDCONNECTION>& connection)
-{
-    releasePollingLocks(connection->client.id);
-    {
-        CMDPORTINFO& info = cmdportinfo();
-        const std::unique_lock lock(info.lock);
-        info.connections.remove(connection);
-        info.detached.remove(connection);
-        for (KXRPC* const rpc : connection->rpc_connections) rpc->Abort();
-    }
-    endLogSessions(connection->client.id);
-    const std::lock_guard sending(connection->send_mutex);
-    KX_closesocket(connection->socket);
+    const int result = sendReply(connection, reply, abort);
+    if (result == 0 && connection.push_due && pushTo(connection) == STALLED) wakeBroadcasts();
+    return result;
 }
 
 void CmdBroadcastChange(std::uint64_t mask)
 {
-    if (server_shutting_down) return;
+    if (!broadcasting()) return;
     performServerSideBroadcastProcessing(mask);
     tellClients([](const LOGIN&) { return true; }, [mask](CHANGERECORD& changes) { changes.mask |= mask; });
 }
 
 void CmdBroadcastKXJobChanged(unsigned job, const OWNERSHIP* owner, unsigned flags)
 {
-    if (job == 0 || server_shutting_down) return;
+    if (job == 0) return;
     if (!owner) return tellQueuedJob(job);
     const std::optional<OWNERSHIP> of(*owner);
     tellJob(job, [&](const LOGIN& client) { return mayReadJob(client, of, flags); });
@@ -250,7 +243,7 @@ void CmdBroadcastDBItemRenamed(int id, unsigned storage_class) { itemChanged(id,
 
 void CmdPortSendMessage(int connection, const std::string& text)
 {
-    if (server_shutting_down) return;
+    if (!broadcasting()) return;
     const std::shared_ptr<CMDCONNECTION> to = findConnection(connection);
     if (!to) return;
     {

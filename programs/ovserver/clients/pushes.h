@@ -6,9 +6,8 @@
 #include "kxlib/threads/abort.h"
 #include "programs/ovserver/clients/client_list.h"
 
-void CmdPortBroadcastThread(ABORTFLAG& abort);
+void CmdPortBroadcastThread(ABORTFLAG& abort);         // a shutdown wakes it with wakeBroadcasts
 int  CmdPortReply(CMDCONNECTION& connection, const KXPACKET& reply, const ABORTFLAG& abort);   // negative: the client is gone or doesn't read
-void CmdPortCleanup(const std::shared_ptr<CMDCONNECTION>& connection);   // takes it off the list, ends all that hangs on it and closes it
 
 // While it lives, item changes made by this thread are not told to clients. The server itself still reacts to them.
 class QUIETCHANGES {

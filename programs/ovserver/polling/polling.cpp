@@ -160,8 +160,6 @@ POLLER& bookPoller()
 
 int KXStartPolling()
 {
-    bookfilters.directory = "lib/bookfilters";
-    bookfilters.infos = KXGetBookfilterList(bookfilters.directory);
     return inputPoller().start() == 0 && bookPoller().start() == 0 ? 0 : -1;
 }
 
@@ -169,6 +167,19 @@ void releasePollingLocks(int connection)
 {
     bookPoller().unlock(connection);
     if (inputPoller().unlock(connection)) KXInputsReleased();
+}
+
+std::optional<std::string> testBookfilter(const BOOKFILTER& filter)
+{
+    const std::string path = bookfilters.directory + '/' + filter.plugin_file_name;
+    const std::unique_ptr<void, void (*)(void*)> plugin(bookfilters.find(filter.plugin_file_name) ? KXDllOpen(path) : nullptr, KXDllClose);
+    const auto test = plugin ? KXDllSymbol<decltype(BookfilterTestPoll)>(plugin.get(), "BookfilterTestPoll") : nullptr;
+    if (!test) return std::nullopt;
+    const std::unique_ptr<REMOTESESSION> session = openSession(filter);
+    if (!session) return "The source can't be reached";
+    std::string message;
+    if (test(KXGetSystemSettings().value_or(SYSTEMSETTINGS()), *session, filter, message) == 0) return "";
+    return message.empty() ? "The source can't be polled" : message;
 }
 
 void BookfilterInvalidateJobQueueAndCache(int id, bool deleted)
