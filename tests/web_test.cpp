@@ -98,12 +98,12 @@ TEST(Web, textsStayTextOnEveryPage)
     ASSERT_EQ(shop.jobs(QUEUE_PRINT, 1).size(), 1u);
 
     const std::string list = get(shop, "/printers");
-    const std::size_t link = list.find("printer?");
+    const std::size_t link = list.find("printers?");
     const struct { std::string path; std::vector<std::string> holds; } pages[] = {
         {"/", {"Job " + shown, "User " + shown, "Printer " + shown, "Waiting to print", "Test &lt;server&gt;"}},
         {"/printers", {"Printer " + shown}},
         {'/' + list.substr(link, list.find('"', link) - link), {"Job " + shown}},
-        {"/printer?" + script, {"Illegal printer specified"}},
+        {"/printers?" + script, {"Illegal printer specified"}},
         {"/log?60" + script, {"Job " + shown}},
         {"/server", {"&lt;script&gt;</td>", "Test &lt;server&gt; version"}},
         {'/' + script, {shown}},

@@ -1,5 +1,5 @@
 // The jobs that were finished in one month: "#2026-11", or this month.
-const byId = id => document.getElementById(id);
+const mostRows = 1000;
 const number = (value, digits) => value.toLocaleString(undefined, {minimumFractionDigits: digits, maximumFractionDigits: digits});
 const duration = seconds => [seconds / 3600, seconds / 60 % 60, seconds % 60].map(part => String(Math.floor(part)).padStart(2, "0")).join(":");
 
@@ -19,16 +19,29 @@ async function show() {
     download.download = `jobs${link(month).replace("#", "-")}.${download.textContent}`;
   }
   const columns = "done_time,jobname,output,media,width,height,copies_printed,inkweight,print_time";
-  const jobs = (await (await fetch(`api/jobstats.json?${period}&units=cm&columns=${columns}`)).json()).data.reverse();
+  const hash = location.hash;
+  const jobs = await fetch(`api/jobstats.json?${period}&units=cm&columns=${columns}`)
+    .then(answer => answer.json()).then(report => report.data.reverse()).catch(() => null);
+  if (hash === location.hash) list(jobs);      // else another month is wanted by now
+}
 
+function noteOn(jobs) {
+  if (!jobs) return "The history can't be read.";
+  if (jobs.length === 0) return "No finished jobs were recorded. Recording is switched on in the system settings.";
+  return jobs.length > mostRows ? `The last ${number(mostRows, 0)} are listed.` : "";
+}
+
+function list(jobs) {
+  byId("note").textContent = noteOn(jobs);
+  byId("jobs").hidden = byId("totals").hidden = byId("downloads").hidden = !jobs?.length;
+  if (!jobs) return;
   const sum = value => jobs.reduce((total, job) => total + value(job), 0);
-  byId("totals").textContent = jobs.length === 0 ? "No finished jobs were recorded. Recording is switched on in the system settings." :
-    `${number(jobs.length, 0)} jobs, ${number(sum(job => job.width * job.height * job.copies_printed) / 1e4, 1)} m² printed, ` +
-    `${number(sum(job => job.inkweight), 0)} g ink`;
-  byId("jobs").hidden = jobs.length === 0;
-  byId("jobs").tBodies[0].replaceChildren(...jobs.slice(0, 1000).map(job => {
+  showTotals([[number(jobs.length, 0), "jobs"], [number(sum(job => job.width * job.height * job.copies_printed) / 1e4, 1), "m² printed"],
+              [number(sum(job => job.inkweight), 1), "g of ink"], [duration(sum(job => job.print_time)), "printing time"]]);
+  byId("jobs").querySelector("tbody").replaceChildren(...jobs.slice(0, mostRows).map(job => {
+    const finished = new Date(job.done_time * 1000).toLocaleString(undefined, {day: "numeric", month: "short", hour: "numeric", minute: "2-digit"});
     const row = document.createElement("tr");
-    for (const text of [new Date(job.done_time * 1000).toLocaleString(), job.jobname, job.output, job.media,
+    for (const text of [finished, job.jobname, job.output, job.media,
                         `${number(job.width, 1)} × ${number(job.height, 1)} cm`, job.copies_printed, `${number(job.inkweight, 1)} g`, duration(job.print_time)])
       row.insertCell().textContent = text ?? "";
     return row;

@@ -1,29 +1,84 @@
-// Keeps the marked parts of a page up to date, and marks jobs that failed or are in work.
-function mark(part) {
+// Keeps the marked parts of a page up to date and makes the server's tables easier to read. Without scripts all is there, too.
+const byId = id => document.getElementById(id);
+
+function element(tag, ...content) {
+  const made = document.createElement(tag);
+  made.append(...content);
+  return made;
+}
+
+// totals: [figure, what it counts, class]
+function showTotals(totals) {
+  byId("totals")?.replaceChildren(...totals.map(([figure, label, kind = ""]) =>
+    Object.assign(element("div", element("b", figure), label), {className: kind})));
+}
+
+function markJobs(part) {
+  const counts = {working: 0, waiting: 0, held: 0, failed: 0, ready: 0};
   for (const row of part.querySelectorAll("tr.JBEV, tr.JBOD")) {
-    const percent = row.cells[3], status = row.cells[4].textContent;
-    row.classList.toggle("failed", status.startsWith("Failed"));
-    row.classList.toggle("working", /^(\w+ing)( \(Asset\))?$/.test(status));
-    percent.style.setProperty("--done", percent.textContent + "%");
+    const first = row.cells[4].textContent.split(" ")[0];
+    const kind = {Waiting: "waiting", Held: "held", Failed: "failed", Available: "ready"}[first] ?? "working";
+    ++counts[kind];
+    row.classList.add(kind);
+    row.cells[3].style.setProperty("--done", row.cells[3].textContent + "%");
+  }
+  const labels = {working: "in work", waiting: "waiting", held: "held", failed: "failed"};
+  showTotals(Object.entries(labels).map(([kind, label]) => [counts[kind], label, counts[kind] ? kind : ""]));
+}
+
+function filterLog(part) {
+  const wanted = byId("filter").value.toLowerCase();
+  for (const row of part.querySelectorAll("tr:has(td.msg)")) row.hidden = !row.textContent.toLowerCase().includes(wanted);
+}
+
+function newestFirst(part) {
+  const rows = part.querySelector("tbody");
+  for (const row of [...part.querySelectorAll("tr:has(td.msg)")].reverse()) rows.append(row);
+  filterLog(part);
+}
+
+function listPlugins(part) {
+  for (const lines of part.querySelectorAll("p")) {
+    const texts = [...lines.childNodes].map(node => node.textContent.trim()).filter(Boolean);
+    lines.replaceWith(element("ul", ...texts.map(text => {
+      const [, name, version] = /^(.*?)( Rev .*)?$/.exec(text);
+      return element("li", name, element("small", version ?? ""));
+    })));
   }
 }
 
+function prepare(part) {
+  if (part.matches(".queues")) markJobs(part);
+  if (part.matches(".log")) newestFirst(part);
+}
+
+let answered = new Date();
 async function refresh(part, number) {
   if (document.hidden || !getSelection().isCollapsed) return;
-  const answer = await fetch(location.href);
-  if (!answer.ok) return;
-  const page = new DOMParser().parseFromString(await answer.text(), "text/html");
-  const fresh = page.querySelectorAll("[data-refresh]")[number];
-  mark(fresh);
-  if (fresh.innerHTML !== part.innerHTML) part.innerHTML = fresh.innerHTML;
+  try {
+    const answer = await fetch(location.href, {signal: AbortSignal.timeout(10000)});
+    const page = new DOMParser().parseFromString(await answer.text(), "text/html");
+    const fresh = page.querySelectorAll("[data-refresh]")[number];
+    prepare(fresh);
+    if (fresh.innerHTML !== part.innerHTML) part.replaceChildren(...fresh.childNodes);
+    answered = new Date();
+    byId("silent").hidden = true;
+  } catch {
+    byId("silent").textContent = `The server doesn't answer. This is how things stood at ${answered.toLocaleTimeString()}.`;
+    byId("silent").hidden = false;
+  }
 }
 
 document.querySelectorAll("[data-refresh]").forEach((part, number) => {
-  mark(part);
-  const again = () => refresh(part, number).catch(() => {}).finally(() => setTimeout(again, part.dataset.refresh * 1000));
-  setTimeout(again, part.dataset.refresh * 1000);
+  prepare(part);
+  const later = () => setTimeout(() => refresh(part, number).then(later), part.dataset.refresh * 1000);
+  later();
 });
+document.querySelectorAll(".plugins").forEach(listPlugins);
+byId("filter")?.addEventListener("input", () => filterLog(document.querySelector(".log")));
+document.title = `${document.querySelector("h1")?.textContent ?? "Status"} – ${document.title}`;
 
-for (const link of document.querySelectorAll("nav a, .choices a"))
-  if (link.href === location.href || (link.matches("nav a") && location.pathname === "/" && link.pathname === "/index"))
+const here = location.pathname === "/" ? "/index" : location.pathname;
+for (const link of document.querySelectorAll("a[href]"))
+  if (link.pathname === here && (link.matches("nav a") || (link.search && link.search === (location.search || "?5"))))
     link.setAttribute("aria-current", "page");

@@ -50,6 +50,7 @@ public:
         if (error) reference_ = nullptr;
         if (error && !isNameTaken(error))
             KXLOG(LOG_LEVEL_ERROR, "%s error while registering zeroconf service %s", zeroconfErrorToString(error).c_str(), name.c_str());
+        if (error == kDNSServiceErr_Unknown) KXLOG(LOG_LEVEL_WARNING, "Printers are announced only while avahi-daemon runs");
         return error;
     }
     int readReply()
