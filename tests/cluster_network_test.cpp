@@ -2,6 +2,8 @@
 #include "cluster.h"
 #include "hosts.h"
 
+#include "shared/daemon/rpc_service.h"
+
 #include <csignal>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -122,4 +124,19 @@ TEST_F(ClusterNetwork, whatANodeHasIsNotSentAgain)
     });
     EXPECT_EQ(bytesOfAJob() / large, 1u) << "a new item";
     EXPECT_LT(bytesOfAJob(), large / 10);
+}
+
+TEST_F(ClusterNetwork, aNodeServesOnlyThePeersOfItsList)
+{
+    const NETWORK::HOST& stranger = network.addHost();
+    EXPECT_EQ(node->end(SIGTERM), 0);
+    std::ofstream(node->root / "etc/kx.conf", std::ios::app) << "rpc_peers = 10.77.0.1\n";
+    host->on([&] { switchOn(*node); });
+    const auto answers = [&] {
+        const auto rpc = KXRPC::connect(host->address, node->port + 3, soon);
+        unsigned word = 0;
+        return rpc && rpc->WriteCall(SLAVEPROC_PING) == 0 && rpc->WriteFlush() == 0 && rpc->ReadULong(word) == 0;
+    };
+    EXPECT_TRUE(answers());
+    stranger.on([&] { EXPECT_FALSE(answers()); });
 }

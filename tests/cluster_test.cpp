@@ -153,6 +153,19 @@ TEST(Cluster, aNodeTellsTheServerManagerItsSteps)
     EXPECT_EQ(answer->port, node.port + 3);
 }
 
+TEST(Cluster, theListLosesWhatIsNoNodeAndTellsOfAMissingPool)
+{
+    INSTALLATION master(itemsWith({{1}}));
+    master.start();
+    change<TYPE_PRODUCTINFO>(master, [](std::vector<PRODUCTINFO>& nodes) {
+        nodes.back().pool_key = KXKEY_ELEMENT{1, 1};
+        nodes.push_back({.product = "Kelvaro Orvane", .host = "a.server.invalid"});
+    });
+    EXPECT_TRUE(logs(master, "Could not load slave pagesetup pool, disabling slave 127.0.0.1"));
+    const std::string list = master.client("show productinfo SlaveConfig");
+    EXPECT_TRUE(list.find("127.0.0.1") != list.npos && list.find("a.server") == list.npos) << list;
+}
+
 TEST(Cluster, whatAKilledNodeLeavesIsDoneElsewhere)
 {
     const std::string book = longDocument(3);

@@ -106,7 +106,8 @@ TEST_F(Mdns, servicesAreSeenFromOutsideUntilTheyAreWithdrawn)
     EXPECT_TRUE(until([&] { return kxmDNSDeregisterServiceDone(context, office) == 1; }));
     EXPECT_EQ(kxmDNSFreeService(context, office), 0);
     EXPECT_TRUE(until([&] { return !seenOutside("Office"); }));
-    EXPECT_TRUE(seenOutside("Cellar"));
+    ASSERT_EQ(std::system("PATH=$PATH:/usr/sbin; ip address del 10.77.0.1/24 dev switch && ip address add 10.77.0.9/24 dev switch"), 0);
+    EXPECT_TRUE(until([&] { return seenOutside(";10.77.0.9;9101;", "-rtp"); })) << "the other one stays, at the machine's new address";
 
     KX_mDNSDeinit(std::exchange(context, nullptr));
     EXPECT_TRUE(until([&] { return !seenOutside("Cellar"); }));
@@ -142,6 +143,20 @@ TEST_F(Mdns, findsAndResolvesTheServicesOfOthers)
     EXPECT_TRUE(until([&] { return kxmDNSGetAvailableServices(context, types, false).size() == 1; }));
     EXPECT_EQ(nobody.get(), -1);
     EXPECT_TRUE(logged("Failed to resolve Nobody"));
+}
+
+TEST_F(Mdns, worksBesideTheNameServiceOfItsMachine)
+{
+    KXMDNS* beside = nullptr;
+    outside->on([&] { beside = KX_mDNSInit(); });
+    ASSERT_TRUE(beside);
+    ASSERT_TRUE(kxmDNSRegisterService(beside, "Beside", raw, 9100, nullptr, 0));
+    std::string host;
+    int port = 0;
+    EXPECT_TRUE(until([&] { return kxmDNSResolveService(context, "Beside", raw, nullptr, host, port) == 0; }));
+    EXPECT_EQ(host, outside->address);
+    EXPECT_TRUE(until([&] { return seenOutside("Beside"); }));
+    KX_mDNSDeinit(beside);
 }
 
 TEST_F(Mdns, refusesWhatCannotBeAnnounced)

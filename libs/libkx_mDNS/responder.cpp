@@ -3,25 +3,10 @@
 #include "kxlib/log/log.h"
 #include "libs/libovserver/bonjour.h"
 
-#include <avahi-common/alternative.h>
 #include <avahi-common/error.h>
-#include <avahi-common/malloc.h>
 #include <avahi-core/log.h>
 
 namespace {
-
-// Services name their host, so they are announced only while its name is settled.
-void serverChanged(AvahiServer* server, AvahiServerState state, void* data)
-{
-    for (KXMDNSSERVICE& service : static_cast<KXMDNS*>(data)->services) {
-        if (!service.group) continue;
-        avahi_s_entry_group_reset(service.group.get());
-        if (state == AVAHI_SERVER_RUNNING) publishService(server, service);
-    }
-    if (state != AVAHI_SERVER_COLLISION) return;
-    const OWNED<char, avahi_free> other(avahi_alternative_host_name(avahi_server_get_host_name(server)));
-    if (other) avahi_server_set_host_name(server, other.get());
-}
 
 int startServer(KXMDNS& context)
 {
@@ -30,12 +15,13 @@ int startServer(KXMDNS& context)
     AvahiServerConfig configuration;
     avahi_server_config_init(&configuration);
     configuration.disallow_other_stacks = 0;
-    configuration.publish_hinfo = configuration.publish_workstation = configuration.publish_domain = 0;
+    configuration.publish_addresses = configuration.publish_hinfo = configuration.publish_workstation = configuration.publish_domain = 0;
     configuration.enable_wide_area = 0;
     int error = AVAHI_OK;
-    context.server.reset(avahi_server_new(avahi_simple_poll_get(context.poll.get()), &configuration, serverChanged, &context, &error));
+    context.server.reset(avahi_server_new(avahi_simple_poll_get(context.poll.get()), &configuration, nullptr, nullptr, &error));
     avahi_server_config_free(&configuration);
-    return context.server ? AVAHI_OK : error;
+    if (!context.server) return error;
+    return publishHost(context) == 0 ? AVAHI_OK : AVAHI_ERR_OS;
 }
 
 // The event loop's sleep, which the core ends itself when another thread gives it work.

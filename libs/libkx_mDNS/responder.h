@@ -12,6 +12,7 @@
 #include <list>
 #include <memory>
 #include <optional>
+#include <set>
 
 template <auto Free> struct FREEWITH {
     template <class Object> void operator()(Object* object) const { Free(object); }
@@ -30,13 +31,22 @@ struct KXMDNSSERVICE {
     std::optional<std::chrono::steady_clock::time_point> gone_at;      // set when it is withdrawn: when the network will have heard
 };
 
+using ADDRESSES = std::set<std::pair<AvahiIfIndex, std::uint32_t>>;    // IPv4, in network byte order
+
 struct KXMDNS {
+    ~KXMDNS();
     OWNED<AvahiSimplePoll, avahi_simple_poll_free> poll;
     OWNED<AvahiServer, avahi_server_free> server;
     std::vector<BROWSER> background;                                   // keep printers in the cache
+    std::string host_name;                                             // without ".local"
+    bool host_settled = false;                                         // nobody else on the network has it
+    ADDRESSES addresses;
+    int address_news = -1;                                             // readable when they may have changed
+    OWNED<AvahiSEntryGroup, avahi_s_entry_group_free> host_group;
     std::list<KXMDNSSERVICE> services;
     std::optional<KXTASK> event_loop;
 };
 
 bool isInitialised(const KXMDNS* context);                             // logs when it isn't
-void publishService(AvahiServer* server, KXMDNSSERVICE& service);      // with the host name that the server has now
+int  publishHost(KXMDNS& context);
+void publishService(KXMDNS& context, KXMDNSSERVICE& service);          // once the host is settled

@@ -32,14 +32,15 @@ bool hasUsableName(const char* name, const char* type)
 }
 
 // 0, or the error of the core.
-int beginRegistration(AvahiServer* server, KXMDNSSERVICE& service, const void* txt, std::size_t txt_length)
+int beginRegistration(KXMDNS& context, KXMDNSSERVICE& service, const void* txt, std::size_t txt_length)
 {
+    AvahiServer* const server = context.server.get();
     AvahiStringList* strings = nullptr;
     if (txt && txt_length > 0 && avahi_string_list_parse(txt, txt_length, &strings) != 0) return AVAHI_ERR_INVALID_RDATA;
     service.txt.reset(strings);
     service.group.reset(avahi_s_entry_group_new(server, groupChanged, &service));
     if (!service.group) return avahi_server_errno(server);
-    if (avahi_server_get_state(server) == AVAHI_SERVER_RUNNING) publishService(server, service);
+    if (context.host_settled) publishService(context, service);
     return 0;
 }
 
@@ -57,10 +58,11 @@ void forget(KXMDNS& context, const KXMDNSSERVICE& service)
 
 }  // namespace
 
-void publishService(AvahiServer* server, KXMDNSSERVICE& service)
+void publishService(KXMDNS& context, KXMDNSSERVICE& service)
 {
-    int error = avahi_server_add_service_strlst(server, service.group.get(), AVAHI_IF_UNSPEC, AVAHI_PROTO_UNSPEC, AvahiPublishFlags(),
-                                                service.name.c_str(), service.type.c_str(), "local", nullptr, service.port, service.txt.get());
+    const std::string host = context.host_name + ".local";
+    int error = avahi_server_add_service_strlst(context.server.get(), service.group.get(), AVAHI_IF_UNSPEC, AVAHI_PROTO_UNSPEC, AvahiPublishFlags(),
+                                                service.name.c_str(), service.type.c_str(), "local", host.c_str(), service.port, service.txt.get());
     if (!error) error = avahi_s_entry_group_commit(service.group.get());
     if (error) service.status = error == AVAHI_ERR_COLLISION ? MDNS_NAME_CONFLICT : error;
 }
@@ -70,7 +72,7 @@ KXMDNSSERVICE* kxmDNSRegisterService(KXMDNS* context, const char* name, const ch
     if (!isInitialised(context) || port < 1 || port > 65535 || !name || !type || !hasUsableName(name, type)) return nullptr;
     const PLATFORMLOCK lock;
     KXMDNSSERVICE& service = context->services.emplace_back(KXMDNSSERVICE{.name = name, .type = type, .port = static_cast<std::uint16_t>(port)});
-    if (const int error = beginRegistration(context->server.get(), service, txt, txt_length)) {
+    if (const int error = beginRegistration(*context, service, txt, txt_length)) {
         KXLOG(LOG_LEVEL_ERROR, "Could not register service %s,%s, error = %d", name, type, error);
     } else {
         lock.waitUntil(CLOCK::now() + longest_registration, [&] { return service.status != MDNS_NOT_REPORTED; });
