@@ -52,7 +52,8 @@ int profiledLine(const COLOURSPACEOBJECT& object, const SCANLINEBUF& from, const
 
 template <class Sample> void greyOfRgb(const SCANLINEBUF& rgb, void* to)
 {
-    const auto *r = reinterpret_cast<const Sample*>(rgb.plane(0)), *g = reinterpret_cast<const Sample*>(rgb.plane(1)), *b = reinterpret_cast<const Sample*>(rgb.plane(2));
+    const auto* const r = reinterpret_cast<const Sample*>(rgb.pixels);
+    const Sample *const g = r + rgb.width, *const b = g + rgb.width;
     Sample* const grey = static_cast<Sample*>(to);
     for (unsigned x = 0; x < rgb.width; ++x) grey[x] = static_cast<Sample>((306u * r[x] + 601u * g[x] + 117u * b[x]) / 1024);
 }
@@ -72,6 +73,12 @@ void plainLine(const COLOURSPACEOBJECT& object, const SCANLINEBUF& from, const S
     } else {
         copyPlanes(to, from, object.source_channels);
     }
+}
+
+int paintPlates(const COLOURSPACEOBJECT& object, const std::uint8_t* plates, const SCANLINEBUF& colours)
+{
+    const std::size_t plane = colours.bytes_per_plane_line();
+    return KX_PlatesRendererPaint(*object.plate_renderer, object.destination_colourspace, colours.pixels, plane, plates, plane, colours.width);
 }
 
 // Behind four planes of CMYK a line may hold a second set of colours, ready for the printer.
@@ -98,7 +105,8 @@ const std::uint8_t* deviceSpots(const COLOURSPACEOBJECT& object, const SCANLINEB
     const std::uint8_t* const spots = input.plane(object.source_channels - object.device_spots);
     if (std::none_of(object.spot_luts.begin(), object.spot_luts.end(), [](const void* table) { return table; })) return spots;
     std::uint8_t* const changed = scratch.bytes(object.device_spots * plane);
-    for (unsigned i = 0; i < object.device_spots; ++i) applyLUT(spots + i * plane, changed + i * plane, input.width, object.spot_luts[i], object.bits);
+    for (unsigned i = 0; i < object.device_spots; ++i)
+        applyLUT(spots + i * plane, changed + i * plane, input.width, object.spot_luts[i], object.bits);
     return changed;
 }
 
@@ -122,31 +130,46 @@ int sixColours(const COLOURSPACEOBJECT& object, SCANLINEBUF colours, SCANLINEBUF
     return 0;
 }
 
+// Each channel through its curve into its plane.
+void throughCurves(const COLOURSPACEOBJECT& object, const SCANLINEBUF& from, const SCANLINEBUF& to, bool black_first)
+{
+    for (unsigned i = 0; i < to.channels; ++i) {
+        const unsigned place = black_first && i < 4 && to.channels >= 4 ? (i + 1) % 4 : i;
+        applyLUT(from.plane(i), to.plane(place), to.width, i < object.channel_luts.size() ? object.channel_luts[i] : nullptr, object.bits);
+    }
+}
+
+// The printer has a plane for each channel; further ones stay empty.
+void printChannels(const COLOURSPACEOBJECT& object, const SCANLINEBUF& colours, SCANLINEBUF output)
+{
+    output.channels = std::min(colours.channels, object.planes);
+    throughCurves(object, colours, output, object.kcmy);
+    std::memset(output.plane(output.channels), 0, (object.planes + object.extra_planes - output.channels) * output.bytes_per_plane_line());
+}
+
+int separate(const COLOURSPACEOBJECT& object, const SCANLINEBUF& colours, const SCANLINEBUF& output, const std::uint8_t* spots)
+{
+    const bool black_first = object.kcmy && object.six_colour;       // the other separations take CMYK and place black themselves
+    SCRATCH scratch;
+    SCANLINEBUF line = colours;
+    if (object.hasCurves() || black_first) {
+        line = workLine(scratch, object, output, colours.channels);
+        throughCurves(object, colours, line, black_first);
+    }
+    if (object.six_colour) return sixColours(object, line, output);
+    if (object.custom_seps) {
+        if (colourSepsConvert(*object.custom_seps, line.pixels, output.pixels, output.width, spots)) return -1;
+        line = output;
+    }
+    return object.driver_seps ? object.driver->OutputDriverColourSepsConvert(object.driver_seps, line.pixels, output.pixels, output.width, spots) : 0;
+}
+
 }   // namespace
 
 int ColourSpaceDeviceChain(const COLOURSPACEOBJECT& object, const SCANLINEBUF& colours, const SCANLINEBUF& output, const std::uint8_t* spots)
 {
-    const bool separates = object.separates();
-    const bool black_first = object.kcmy && !object.driver_seps && !object.custom_seps;       // a separation finds its inks itself
-    SCRATCH scratch;
-    SCANLINEBUF line = colours;
-    if (!separates || object.hasCurves() || black_first) {
-        if (separates) line = workLine(scratch, object, output, colours.channels);
-        else line = output, line.channels = std::min(colours.channels, object.planes);
-        for (unsigned i = 0; i < line.channels; ++i) {
-            const unsigned place = black_first && i < 4 && line.channels >= 4 ? (i + 1) % 4 : i;
-            applyLUT(colours.plane(i), line.plane(place), line.width, i < object.channel_luts.size() ? object.channel_luts[i] : nullptr, object.bits);
-        }
-        if (!separates) {
-            const std::size_t done = line.bytes_per_line();
-            std::memset(output.pixels + done, 0, (object.planes + object.extra_planes) * output.bytes_per_plane_line() - done);
-        }
-    }
-    if (object.six_colour && sixColours(object, line, output)) return -1;
-    if (object.custom_seps && colourSepsConvert(*object.custom_seps, line.pixels, output.pixels, output.width, spots)) return -1;
-    if (object.driver_seps && object.driver->OutputDriverColourSepsConvert(object.driver_seps, object.custom_seps ? output.pixels : line.pixels, output.pixels,
-                                                                           output.width, spots))
-        return -1;
+    if (!object.separates()) printChannels(object, colours, output);
+    else if (separate(object, colours, output, spots)) return -1;
     if (object.ink_limiter) InkLimitConvertBuffer(*object.ink_limiter, output.pixels, output.pixels, output.width);
     return 0;
 }
@@ -162,18 +185,18 @@ int ColourSpaceConvertToLight(const COLOURSPACEOBJECT& object, const SCANLINEBUF
     if (object.tables && !chart) return throughTables(object, input, output);
     SCRATCH scratch;
     const SCANLINEBUF colours = workLine(scratch, object, output, object.channels);
-    const std::size_t plane = colours.bytes_per_plane_line();
     if (chart) {
         std::memset(colours.pixels, 255, colours.bytes_per_line());
         if (chartLine(object, colours, line)) return -1;
     } else if (object.plate_renderer) {
-        if (KX_PlatesRendererPaint(*object.plate_renderer, object.destination_colourspace, colours.pixels, plane, input.pixels, plane, colours.width)) return -1;
+        if (paintPlates(object, input.pixels, colours)) return -1;
     } else if (object.transform) {
         if (profiledLine(object, input, colours)) return -1;
     } else {
         plainLine(object, input, colours);
     }
-    if (object.destination_colourspace == CS_BLACK && (chart || (object.transform && !object.plate_renderer))) bufNegative(colours.pixels, colours.pixels, plane);
+    const bool is_lightness = chart || (object.transform && !object.plate_renderer);
+    if (object.destination_colourspace == CS_BLACK && is_lightness) bufNegative(colours.pixels, colours.pixels, colours.bytes_per_line());
     return ColourSpaceDeviceChain(object, colours, output, nullptr);
 }
 
@@ -199,9 +222,7 @@ int ColourSpaceConvertToInks(const COLOURSPACEOBJECT& object, const SCANLINEBUF&
         colours.channels = given;
     }
     if (!chart && object.plate_renderer) {
-        const std::size_t plane = colours.bytes_per_plane_line();
-        if (KX_PlatesRendererPaint(*object.plate_renderer, object.destination_colourspace, colours.pixels, plane, input.plane(object.profile_channels), plane, colours.width))
-            return -1;
+        if (paintPlates(object, input.plane(object.profile_channels), colours)) return -1;
     } else if (!chart && hasSecondSet(object.source_colourspace)) {
         mergeSecondSet(object, input, colours);
     }

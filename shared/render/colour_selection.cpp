@@ -124,8 +124,10 @@ public:
         if (!checkTarget() || (embedded_ && !adoptEmbeddedProfile())) return nullptr;
         if (!press_path_.empty()) object_->source_signature = ICCColourspaceFromFile(press_path_);
         if (!output_path_.empty()) object_->output_signature = ICCColourspaceFromFile(output_path_);
-        if (!makePlateRenderer() || !openDriver() || !makeSeparations() || !mergeDriverTables() || !makeTransform(*row) || !limitInk()) return nullptr;
-        if (stage_.paper_profile->bands.size() > object_->planes) object_->extra_planes = static_cast<unsigned>(stage_.paper_profile->bands.size()) - object_->planes;
+        if (!makePlateRenderer() || !openDriver() || !makeSeparations() || !mergeDriverTables()) return nullptr;
+        if ((needsTransform(*row) && !makeTransform(*row)) || !limitInk()) return nullptr;
+        const auto printed = static_cast<unsigned>(stage_.paper_profile->bands.size());
+        object_->extra_planes = printed - std::min(printed, object_->planes);
         return std::move(object_);
     }
 
@@ -141,10 +143,11 @@ private:
         if (name.empty()) return;
         if (!embedded_ && (!(pagesetup_.options2 & OPTION2_CALCHECK_CHART) || haveDevicecolourCalcheckChart(pagesetup_)))
             if (const auto link = GetICCProfileInfoFromFile(name))
-                devicelink_ = !chart_job_ && fitsDevicelink(link->colourspace, source_, false) && fitsDevicelink(link->output_colourspace, destination_, true);
+                devicelink_ = !chart_job_ && fitsDevicelink(link->colourspace, source_, false) &&
+                              fitsDevicelink(link->output_colourspace, destination_, true);
         if (!devicelink_)
-            KXLOG(LOG_LEVEL_WARNING, "Warning: You have an devicelink profile selected in your media, however it does not match the job so the individual icc "
-                                     "profiles from the jobticket and media were used");
+            KXLOG(LOG_LEVEL_WARNING, "Warning: You have an devicelink profile selected in your media, however it does not match the job "
+                                     "so the individual icc profiles from the jobticket and media were used");
     }
 
     void describe()
@@ -157,15 +160,17 @@ private:
         object.media_key = pagesetup_.media_key;
         object.source_colourspace = source_;
         object.destination_colourspace = destination_;
-        object.convert = destination_ == CS_RGB || destination_ == CS_GREY || destination_ == CS_BLACK ? ColourSpaceConvertToLight : ColourSpaceConvertToInks;
+        object.convert = LIGHT & 1u << destination_ ? ColourSpaceConvertToLight : ColourSpaceConvertToInks;
         object.source_channels = producer_.channels - scanlinebufHaveAlpha(producer_.output);
         object.device_spots = static_cast<unsigned>(stage_.device_spots.size());
         plates_ = object.source_channels - object.device_spots;
-        object.channels = destination_ == CS_SIX_COLOUR ? 4 : numberofBandsFromColourSpaceAndPaperprofile(destination_, object.colourspace_paper_profile);
+        object.channels = numberofBandsFromColourSpaceAndPaperprofile(destination_, object.colourspace_paper_profile);
+        if (destination_ == CS_SIX_COLOUR) object.channels = 4;          // the driver makes six of them
 
-        const bool single = destination_ == CS_BLACK || destination_ == CS_GREY;
-        object.profile_channels = single ? 1 : source_ == CS_RGB_SEPARATIONS ? 3 : numChannelsICCProfile(devicelink_ ? pagesetup_.devicelink_profile : pagesetup_.press_profile);
-        intent_ = static_cast<int>(source_ == CS_BLACK || source_ == CS_RGB || source_ == CS_GREY ? pagesetup_.intent_rgb : pagesetup_.intent);
+        if (destination_ == CS_BLACK || destination_ == CS_GREY) object.profile_channels = 1;
+        else if (source_ == CS_RGB_SEPARATIONS) object.profile_channels = 3;
+        else object.profile_channels = numChannelsICCProfile(devicelink_ ? pagesetup_.devicelink_profile : pagesetup_.press_profile);
+        intent_ = static_cast<int>(LIGHT & 1u << source_ ? pagesetup_.intent_rgb : pagesetup_.intent);
         object.icc_intent = toIccIntent(intent_);
         rgb_path_ = iccPath(pagesetup_.rgb_profile);
         press_path_ = iccPath(pagesetup_.press_profile);
@@ -213,14 +218,17 @@ private:
             KXLOG(LOG_LEVEL_ERROR, "Number of input seps is different to the colour list");
             return false;
         }
-        PLATESREQUEST request{.rgb_profile = rgb_path_, .press_profile = press_path_, .output_profile = output_path_, .intent = object_->icc_intent, .bits = object_->bits,
+        PLATESREQUEST request{.rgb_profile = rgb_path_, .press_profile = press_path_, .output_profile = output_path_,
+                              .intent = object_->icc_intent, .bits = object_->bits,
                               .retain_black = retainBlackFromPagesetup(pagesetup_), .black_point = (pagesetup_.options2 & OPTION2_BLACK_POINT) != 0,
-                              .rgb_plates = source_ == CS_RGB_SEPARATIONS, .paint_over = !all, .white_point = ICCTweakGetWhitepointUsingKey(pagesetup_.icc_tweak_key)};
+                              .rgb_plates = source_ == CS_RGB_SEPARATIONS, .paint_over = !all,
+                              .white_point = ICCTweakGetWhitepointUsingKey(pagesetup_.icc_tweak_key)};
         request.colours.assign(producer_.colours.begin() + (all ? 0 : std::min(plates_, object_->profile_channels)), producer_.colours.end());
         if (all && !request.rgb_plates && !findPressInks(request.press_inks)) return false;
         if (!loadDotgainCurves(request)) return false;
         // It paints as many planes as the output profile has channels.
-        if (numActualsChannelsFromIccColourspace(object_->output_signature) == object_->channels) object_->plate_renderer = KX_PlatesRendererInitCMYKCOLOUR(request);
+        if (numActualsChannelsFromIccColourspace(object_->output_signature) == object_->channels)
+            object_->plate_renderer = KX_PlatesRendererInitCMYKCOLOUR(request);
         if (!object_->plate_renderer) KXLOG(LOG_LEVEL_ERROR, "Cannot create spot colour renderer");
         return object_->plate_renderer != nullptr;
     }
@@ -250,7 +258,7 @@ private:
             KXLOG(LOG_LEVEL_ERROR, "No 6 colour callbacks found in printer driver");
             return false;
         }
-        object_->six_colour = object_->driver->OutputDriverInit6Colour(pagesetup_, CS_CMYK, CS_SIX_COLOUR);
+        if (object_->planes >= 6) object_->six_colour = object_->driver->OutputDriverInit6Colour(pagesetup_, CS_CMYK, CS_SIX_COLOUR);
         if (!object_->six_colour) KXLOG(LOG_LEVEL_ERROR, "Failed to initialise 6 colour transform");
         return object_->six_colour != nullptr;
     }
@@ -258,29 +266,36 @@ private:
     // The stage's paper profile is that of its output: the driver's own where it separates, else the host's.
     bool makeSeparations()
     {
-        COLOURSPACEOBJECT& object = *object_;
-        const PRINTERDRIVEROBJECT& driver = *object.driver;
-        const bool takes_ncolour = driver.info->flags & OUTPUTDRIVER_NCOLOUR_SEPS, custom = object.paper_profile.flags & PAPERPROFILE_CUSTOM_SEPARATION;
-        if (!stage_.paper_profile) stage_.paper_profile = object.paper_profile;
+        if (!stage_.paper_profile) stage_.paper_profile = object_->paper_profile;
         if (!(job_.flags & JOB_NO_SEPARATIONS)) {
-            if (custom) {
-                object.custom_seps = colourSepsInitFromPaperprofile(object.colourspace_paper_profile, object.paper_profile, object.bits, stage_.device_spots);
-                if (!object.custom_seps) {
-                    KXLOG(LOG_LEVEL_ERROR, "Failed to initialise custom colour separation");
-                    return false;
-                }
-            }
-            if (driver.OutputDriverColourSepsInit && (!custom || takes_ncolour)) {
-                object.driver_seps = driver.OutputDriverColourSepsInit(custom ? CS_NCOLOUR : separationSource(takes_ncolour), pagesetup_, object.bits, stage_.device_spots, stage_.paper_profile);
-                if (!object.driver_seps || !stage_.paper_profile) {
-                    KXLOG(LOG_LEVEL_ERROR, "Failed to initialise printer dll colour transform, dst colourspace was %s", colourspaceHumanReadableName(destination_));
-                    return false;
-                }
-            }
+            const bool custom = object_->paper_profile.flags & PAPERPROFILE_CUSTOM_SEPARATION;
+            const bool takes_ncolour = object_->driver->info->flags & OUTPUTDRIVER_NCOLOUR_SEPS;
+            if (custom && !makeCustomSeparation()) return false;
+            if ((!custom || takes_ncolour) && !makeDriverSeparation(custom ? CS_NCOLOUR : separationSource(takes_ncolour))) return false;
         }
-        UpdatePaperProfileForContoneDevices(*stage_.paper_profile, *driver.info, object.bits);
-        // These were asked for their profile alone.
-        if (object.driver_seps && (destination_ == CS_RGB || destination_ == CS_SIX_COLOUR)) driver.OutputDriverColourSepsFree(std::exchange(object.driver_seps, nullptr));
+        UpdatePaperProfileForContoneDevices(*stage_.paper_profile, *object_->driver->info, object_->bits);
+        return true;
+    }
+    bool makeCustomSeparation()
+    {
+        COLOURSPACEOBJECT& object = *object_;
+        object.custom_seps = colourSepsInitFromPaperprofile(object.colourspace_paper_profile, object.paper_profile, object.bits, stage_.device_spots);
+        if (!object.custom_seps) KXLOG(LOG_LEVEL_ERROR, "Failed to initialise custom colour separation");
+        return object.custom_seps != nullptr;
+    }
+    bool makeDriverSeparation(SERVER_COLOURSPACE from)
+    {
+        const PRINTERDRIVEROBJECT& driver = *object_->driver;
+        if (!driver.OutputDriverColourSepsInit) return true;
+        ColourSepsInfo*& seps = object_->driver_seps;
+        seps = driver.OutputDriverColourSepsInit(from, pagesetup_, object_->bits, stage_.device_spots, stage_.paper_profile);
+        if (!seps || !stage_.paper_profile) {
+            KXLOG(LOG_LEVEL_ERROR, "Failed to initialise printer dll colour transform, dst colourspace was %s",
+                  colourspaceHumanReadableName(destination_));
+            return false;
+        }
+        // For these it was asked for its profile alone.
+        if (destination_ == CS_RGB || destination_ == CS_SIX_COLOUR) driver.OutputDriverColourSepsFree(std::exchange(seps, nullptr));
         return true;
     }
     SERVER_COLOURSPACE separationSource(bool takes_ncolour) const
@@ -311,7 +326,8 @@ private:
         static constexpr unsigned of_inks[] = {0, 1, 2, 3, 8, 9}, of_black[] = {3};
         std::span<const unsigned> tables;
         if (destination_ == CS_BLACK || destination_ == CS_GREY) tables = of_black;
-        else if (destination_ == CS_RGB || destination_ == CS_CMYK || destination_ == CS_HEXACHROME) tables = std::span(of_inks).first(object.channels);
+        else if (destination_ == CS_RGB || destination_ == CS_CMYK || destination_ == CS_HEXACHROME)
+            tables = std::span(of_inks).first(object.channels);
         for (std::size_t i = 0; i < std::min(tables.size(), object.channel_luts.size()); ++i) {
             const auto& table = object.driver_luts[tables[i]];
             if (mergeLUTs(object.curves[i], {.table = {table.begin(), table.end()}}, 8)) return false;
@@ -320,40 +336,48 @@ private:
         return true;
     }
 
+    bool needsTransform(const SOURCEROW& row) const
+    {
+        if (source_ == CS_HEXACHROME || source_ == CS_CMYKRGB) return false;
+        if (row.only_managed & 1u << destination_) return pagesetup_.options2 & OPTION2_COLOUR_MANAGEMENT;
+        const bool plates = source_ == CS_SEPARATIONS || source_ == CS_RGB_SEPARATIONS;
+        return !plates || !chart_flags_ || destination_ == CS_SIX_COLOUR;
+    }
+
+    unsigned sourceSignature(const SOURCEROW& row) const
+    {
+        if (source_ != CS_SEPARATIONS) return row.signature;
+        if (paintsAll()) return object_->source_signature;
+        return embedded_ && object_->profile_channels == plates_ ? embedded_signature_ : nclrSignature(object_->profile_channels);
+    }
+
+    // The way through a source profile and the printer's, where no device link leads it.
+    bool addProfiles(CMSREQUEST& request, const SOURCEROW& row)
+    {
+        COLOURSPACEOBJECT& object = *object_;
+        request.destination_profile = output_path_;
+        request.black_point = pagesetup_.options2 & OPTION2_BLACK_POINT;
+        if (destination_ == CS_NCOLOUR && numActualsChannelsFromIccColourspace(object.output_signature) == object.channels)
+            request.destination = object.output_signature;
+
+        const bool press = row.profile == SOURCEROW::PRESS;
+        if (row.profile != SOURCEROW::NONE) request.source_profile = press ? press_path_ : rgb_path_;
+        if (request.source_profile.empty()) return true;
+        object.source_signature = ICCColourspaceFromFile(request.source_profile);
+        // Grey pages come with the profile of RGB ones, as a rule: their grey is the one that three equal channels make.
+        object.grey_as_rgb = request.source == cmsSigGrayData && object.source_signature == cmsSigRgbData;
+        if (chart_job_ || object.grey_as_rgb) request.source = object.source_signature;
+        if (!pagesetup_.icc_tweak_key.isSet()) return true;
+        return addTweaks(request, embedded_ ? embedded_path_ : press ? pagesetup_.press_profile : pagesetup_.rgb_profile);
+    }
+
     bool makeTransform(const SOURCEROW& row)
     {
         COLOURSPACEOBJECT& object = *object_;
-        const bool plates = source_ == CS_SEPARATIONS || source_ == CS_RGB_SEPARATIONS;
-        if (source_ == destination_ && (source_ == CS_HEXACHROME || source_ == CS_CMYKRGB)) return true;
-        if (row.only_managed & 1u << destination_ && !(pagesetup_.options2 & OPTION2_COLOUR_MANAGEMENT)) return true;
-        if (plates && chart_flags_ && destination_ != CS_SIX_COLOUR) return true;
-
-        const bool press = row.profile == SOURCEROW::PRESS;
-        const std::string profile = row.profile == SOURCEROW::NONE ? "" : press ? press_path_ : rgb_path_;
-        CMSREQUEST request{.source = row.signature, .destination = signatureOf(destination_, object.channels), .intent = object.icc_intent, .bits = object.bits,
-                           .retain_black = retainBlackFromPagesetup(pagesetup_)};
-        if (source_ == CS_SEPARATIONS) {
-            if (paintsAll()) request.source = object.source_signature;
-            else if (embedded_ && object.profile_channels == plates_) request.source = embedded_signature_;
-            else request.source = nclrSignature(object.profile_channels);
-        }
-        if (devicelink_) {
-            request.devicelink_profile = iccPath(pagesetup_.devicelink_profile);
-        } else {
-            if (!profile.empty()) object.source_signature = ICCColourspaceFromFile(profile);
-            if (destination_ == CS_NCOLOUR && numActualsChannelsFromIccColourspace(request.destination) == numActualsChannelsFromIccColourspace(object.output_signature))
-                request.destination = object.output_signature;
-            if (!profile.empty() && chart_job_) request.source = object.source_signature;
-            // Grey pages come with the profile of RGB ones, as a rule: their grey is the one that three equal channels make.
-            object.grey_as_rgb = request.source == cmsSigGrayData && object.source_signature == cmsSigRgbData && !profile.empty();
-            if (object.grey_as_rgb) request.source = cmsSigRgbData;
-            request.source_profile = profile;
-            request.destination_profile = output_path_;
-            request.black_point = pagesetup_.options2 & OPTION2_BLACK_POINT;
-            if (!profile.empty() && pagesetup_.icc_tweak_key.isSet() &&
-                !addTweaks(request, embedded_ ? embedded_path_ : press ? pagesetup_.press_profile : pagesetup_.rgb_profile))
-                return false;
-        }
+        CMSREQUEST request{.source = sourceSignature(row), .destination = signatureOf(destination_, object.channels),
+                           .intent = object.icc_intent, .bits = object.bits, .retain_black = retainBlackFromPagesetup(pagesetup_)};
+        if (devicelink_) request.devicelink_profile = iccPath(pagesetup_.devicelink_profile);
+        else if (!addProfiles(request, row)) return false;
         const bool reads_plates = !chart_job_ && !object.grey_as_rgb && !(object.plate_renderer && paintsAll());
         if (const unsigned read = numActualsChannelsFromIccColourspace(request.source); reads_plates && read > plates_) {
             KXLOG(LOG_LEVEL_ERROR, "The page has %u plates, its profile has %u", plates_, read);

@@ -92,7 +92,8 @@ std::unique_ptr<COLOURSPACEOBJECT> CreateDefaultColourSpaceObject(const RENDEROB
     const bool begins_with_cmyk = space != CS_BLACK && space != CS_GREY && space != CS_RGB && space != CS_NCOLOUR;
     object->kcmy = begins_with_cmyk && !(job.flags & JOB_NO_SEPARATIONS) && !planes.empty() && planes.front().band_type == BAND_BLACK;
 
-    for (const PAPERPROFILEBAND& band : object->colourspace_paper_profile.bands) object->curves.push_back({.name = band.name, .band_type = band.band_type});
+    for (const PAPERPROFILEBAND& band : object->colourspace_paper_profile.bands)
+        object->curves.push_back({.name = band.name, .band_type = band.band_type});
     if (KXMergeLUT(*object, pagesetup.second_separation_table_key) || KXMergeLUT(*object, pagesetup.first_separation_table_key)) return nullptr;
     object->curves.reserve(object->curves.size() + stage.device_spots.size());
     for (KXDOTGAINCURVE& curve : object->curves) object->channel_luts.push_back(curveTable(curve, bits));

@@ -314,6 +314,17 @@ TEST_F(Colours, profilesLinksAndTweaksAreFollowed)
     many.press_profile = "6.icc";
     EXPECT_LE(compare(convert(page(CS_SEPARATIONS, 6, 8), many, six), exactly("6.icc", "cmyk.icc", six)).mean, 0.6) << "plates of a multicolour profile";
 
+    RENDEROBJECT with_white = page(CS_CMYK, 5, 8);
+    with_white.colours.pop_back();
+    with_white.device_spots = {{.name = "White", .band_type = BAND_WHITE}};
+    const std::vector<KXCOMBOCOLOUR> press = {{.name = "Cyan"}, {.name = "Magenta"}, {.name = "Yellow"}, {.name = "Black"}, {.name = "Red"}, {.name = "Blue"}};
+    many.press_inks_key = KXPutNewDBFile<TYPE_KXCOMBOCOLOUR>("press", press)->key;
+    KXJOB job;
+    const auto sorted = NColourShufflePlatesInit(with_white, job, many, nullptr);
+    ASSERT_TRUE(sorted) << lastError();
+    EXPECT_EQ(sorted->channels, 7u);
+    EXPECT_LE(compare(convert(*sorted, many, six), exactly("6.icc", "cmyk.icc", six)).mean, 0.6) << "a CMYK page for that press";
+
     PLANES as_rgb = grey;
     for (int i = 0; i < 2; ++i) as_rgb.insert(as_rgb.end(), grey.begin(), grey.end());
     EXPECT_LE(compare(convert(page(CS_GREY, 1, 8), setup(CS_CMYK), grey), exactly("rgb.icc", "cmyk.icc", as_rgb)).mean, 0.6) << "grey page, RGB profile";
@@ -447,6 +458,17 @@ TEST_F(Colours, planesFollowThePrinter)
     }
     EXPECT_TRUE(convert(page(CS_CMYK, 4, 16), setup(CS_CMYK, "kcmy"), {}).empty());
     EXPECT_EQ(lastError(), "This printer driver is only supported when using 8 bit per pixel processing");
+}
+
+// A paper profile with a separation of its own prints the channels of N-colour with the inks of their hue, light ones too.
+TEST_F(Colours, aPaperProfileMayBringItsSeparation)
+{
+    PAGESETUP pagesetup = setup(CS_NCOLOUR);
+    PAPERPROFILE own{.flags = PAPERPROFILE_CUSTOM_SEPARATION};
+    for (const BANDTYPE ink : {BAND_BLACK, BAND_CYAN, BAND_LIGHT_CYAN, BAND_MAGENTA, BAND_YELLOW}) own.bands.push_back({.bits = 8, .levels = 256, .band_type = ink});
+    pagesetup.paper_profile_key = KXPutNewDBFile<TYPE_PAPERPROFILE>("own", own)->key;
+    const PLANES ours = convert(page(CS_SEPARATIONS, 4, 8), pagesetup, solid({10, 89, 30, 40}), {.flags = JOB_ICC_TARGET});
+    EXPECT_LE(compare(ours, solid({10, 0, 255, 30, 40})).mean, 0.5) << lastError();
 }
 
 TEST_F(Colours, whiteLiesFullyUnderTheFaintestTint)

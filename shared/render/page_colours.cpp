@@ -4,12 +4,20 @@
 #include "kxlib/colour/spaces.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
+#include "shared/render/printer_driver.h"
 
 KXSHAREDBYTES embeddedProfile(const RENDEROBJECT& page, const PAGESETUP& pagesetup, SERVER_COLOURSPACE colourspace)
 {
     if (!(page.flags & RENDER_EMBEDDED_PROFILE) || !(pagesetup.options3 & OPTION3_EMBEDDED_ICC) || !page.input_page) return {};
     const KXSHAREDBYTES& profile = page.input_page->icc_profile;
     return profile && ICCProfileCompatibleWithColourspaceMembased(*profile, colourspace) ? profile : KXSHAREDBYTES();
+}
+
+std::optional<PAPERPROFILE> paperProfileOf(const RENDEROBJECT& page, PAGESETUP& pagesetup)
+{
+    if (page.paper_profile) return page.paper_profile;
+    const auto driver = CreatePrinterDriverObject(pagesetup);
+    return driver ? GetPaperProfileFromOutputDriver(*driver, pagesetup, false, page.output.bits) : std::nullopt;
 }
 
 bool loadDotgainCurves(PLATESREQUEST& request)

@@ -7,7 +7,10 @@ class LineEffect final : public PURESTAGE {
 public:
     using EFFECT = int (*)(SCANLINEBUF& to, const SCANLINEBUF& from, unsigned line);
     LineEffect(EFFECT effect, const RENDEROBJECT& producer) : effect_(effect) { CopyRenderPipelineParameters(*this, producer); }
-    int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) const override { return only_looks ? 0 : effect_(output, input, line); }
+    int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) const override
+    {
+        return only_looks ? 0 : effect_(output, input, line);
+    }
 
 private:
     EFFECT effect_;
@@ -21,15 +24,15 @@ std::unique_ptr<RENDEROBJECT> convertDepth(const RENDEROBJECT& producer, unsigne
     return stage;
 }
 
+template <void Effect(SCANLINEBUF& to, const SCANLINEBUF& from)> int neverFails(SCANLINEBUF& to, const SCANLINEBUF& from, unsigned)
+{
+    Effect(to, from);
+    return 0;
+}
+
 }   // namespace
 
 STAGE_INIT(convertTo16BitInit) { return convertDepth(producer, 16, producer.output.bits != 16); }
 STAGE_INIT(convertTo8BitInit) { return convertDepth(producer, 8, producer.output.bits > 8); }
-STAGE_INIT(negativeInit)
-{
-    return std::make_unique<LineEffect>([](SCANLINEBUF& to, const SCANLINEBUF& from, unsigned) { return scanlinebufNegativeTo_KeepAlpha(to, from), 0; }, producer);
-}
-STAGE_INIT(mirrorInit)
-{
-    return std::make_unique<LineEffect>([](SCANLINEBUF& to, const SCANLINEBUF& from, unsigned) { return scanlinebufMirrorTo(to, from), 0; }, producer);
-}
+STAGE_INIT(negativeInit) { return std::make_unique<LineEffect>(neverFails<scanlinebufNegativeTo_KeepAlpha>, producer); }
+STAGE_INIT(mirrorInit) { return std::make_unique<LineEffect>(neverFails<scanlinebufMirrorTo>, producer); }

@@ -2,7 +2,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/raster/inkusage.h"
-#include "shared/render/printer_driver.h"
+#include "shared/render/page_colours.h"
 #include "shared/render/stages.h"
 
 namespace {
@@ -27,12 +27,11 @@ public:
         } else if (isDraxelScreenprintSJOB(job_)) {
             if (input_page) colours_ = KXPageToColourList(*input_page);
         } else {
-            profile_ = paper_profile;
-            if (!profile_)
-                if (const auto driver = CreatePrinterDriverObject(pagesetup)) profile_ = GetPaperProfileFromOutputDriver(*driver, pagesetup, false, input.bits);
+            profile_ = paperProfileOf(*this, pagesetup);
             if (!profile_) return false;
             if (profile_->bands.size() != colour_channels) {
-                KXLOG(LOG_LEVEL_ERROR, "Number of plates in paper profile(%zu) is different to the number of plates in pipeline(%u)", profile_->bands.size(), colour_channels);
+                KXLOG(LOG_LEVEL_ERROR, "Number of plates in paper profile(%zu) is different to the number of plates in pipeline(%u)",
+                      profile_->bands.size(), colour_channels);
                 return false;
             }
             colours_ = PaperprofileToColourList(*profile_);

@@ -23,7 +23,7 @@ public:
         }
         const unsigned bands = scanlinebufColours(input);
         if (profile->bands.size() != bands) {
-            KXLOG(LOG_LEVEL_ERROR, "Inconsistency, source bands = %d, paperprofile bands = %d", static_cast<int>(bands), static_cast<int>(profile->bands.size()));
+            KXLOG(LOG_LEVEL_ERROR, "Inconsistency, source bands = %u, paperprofile bands = %zu", bands, profile->bands.size());
             return false;
         }
         only_looks = true;               // unless an ink is limited

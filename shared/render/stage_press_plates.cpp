@@ -1,5 +1,6 @@
 #include "kxlib/colour/icc.h"
 #include "kxlib/colour/lists.h"
+#include "kxlib/colour/spaces.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
 #include "shared/render/stages.h"
@@ -9,7 +10,7 @@
 
 namespace {
 
-// Puts the plates of a page into the order of the press inks; further plates follow them.
+// Puts the plates of a page into the order of the press inks; further plates follow them, device spots last.
 class PressPlates final : public PURESTAGE {
 public:
     int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned) const override
@@ -22,22 +23,21 @@ public:
         return scanlinebufHaveAlpha(input) ? scanlinebufCopyAlpha(output, input) : 0;
     }
 
-    // The document's own colours stay as they are.
-    bool isPlain(const KXJOB& job, const PAGESETUP& pagesetup, bool& failed) const
+    // Pages of light, and those that bring a usual profile of their own, are not made of press inks.
+    bool open(const KXJOB& job, const PAGESETUP& pagesetup)
     {
-        if (flags & RENDER_EMBEDDED_PROFILE && pagesetup.options3 & OPTION3_EMBEDDED_ICC && !(job.flags & JOB_ICC_TARGET) && input_page && input_page->icc_profile) {
+        only_looks = colourspace == CS_BLACK || isAdditiveColourspace(colourspace);
+        const bool embedded = flags & RENDER_EMBEDDED_PROFILE && input_page && input_page->icc_profile;
+        if (embedded && pagesetup.options3 & OPTION3_EMBEDDED_ICC && !(job.flags & JOB_ICC_TARGET)) {
             const auto header = ICCReadHeaderFromProfileMembased(*input_page->icc_profile);
-            if (!header) {
-                KXLOG(LOG_LEVEL_ERROR, "Failed to open embedded icc profile");
-                failed = true;
-                return false;
-            }
+            if (!header) return fails("Failed to open embedded icc profile");
             const std::string_view space(reinterpret_cast<const char*>(header->data()) + 16, 4);
-            if (space == "CMYK" || space == "GRAY" || space == "RGB ") return true;
+            if (space == "CMYK" || space == "GRAY" || space == "RGB ") only_looks = true;
         }
-        return colourspace == CS_BLACK || colourspace == CS_RGB || colourspace == CS_LAB || colourspace == CS_GREY;
+        return only_looks || sort(pagesetup);
     }
 
+private:
     bool sort(const PAGESETUP& pagesetup)
     {
         const std::string& profile = pagesetup.devicelink_profile.empty() ? pagesetup.press_profile : pagesetup.devicelink_profile;
@@ -46,11 +46,12 @@ public:
         std::vector<KXCOMBOCOLOUR> press;
         if (!pressInks(pagesetup, profile, press)) return false;
         if (press.size() != inks) {
-            KXLOG(LOG_LEVEL_ERROR, "Press ICC profile %s has %u plates and press inkset has %zu plates", pagesetup.press_profile.c_str(), inks, press.size());
+            KXLOG(LOG_LEVEL_ERROR, "Press ICC profile %s has %u plates and press inkset has %zu plates",
+                  pagesetup.press_profile.c_str(), inks, press.size());
             return false;
         }
         if (colours.empty()) return fails("Cannot get list of plates");
-        if (colours.size() != colour_channels) {
+        if (colours.size() + device_spots.size() != colour_channels) {
             KXLOG(LOG_LEVEL_ERROR, "Number of plates from producer (%u) and displaylist (%zu) differ", colour_channels, colours.size());
             return false;
         }
@@ -59,7 +60,7 @@ public:
         for (const KXCOMBOCOLOUR& ink : press) sorted.push_back(KXCOMBOCOLOURToCMYKCOLOUR(ink));
         plates_.assign(inks, -1);
         for (unsigned plate = 0; plate < colours.size(); ++plate) {
-            const auto same = std::find_if(press.begin(), press.end(), [&](const KXCOMBOCOLOUR& ink) { return isSameInkName(ink.name, colours[plate].name); });
+            const auto same = std::ranges::find_if(press, [&](const KXCOMBOCOLOUR& ink) { return isSameInkName(ink.name, colours[plate].name); });
             if (same == press.end()) {
                 colours[plate].channel = static_cast<unsigned>(SEP_EXTRA + plates_.size() - inks);
                 sorted.push_back(colours[plate]);
@@ -73,13 +74,14 @@ public:
             }
             place = static_cast<int>(plate);
         }
+        for (auto spot = static_cast<unsigned>(colours.size()); spot < colour_channels; ++spot) plates_.push_back(static_cast<int>(spot));
         colours = std::move(sorted);
+        colourspace = output.colourspace = CS_SEPARATIONS;       // also where the page came as CMYK
         colour_channels = static_cast<unsigned>(plates_.size());
         channels = output.channels = colour_channels + scanlinebufHaveAlpha(input);
         return true;
     }
 
-private:
     static bool fails(const char* message)
     {
         KXLOG(LOG_LEVEL_ERROR, "%s", message);
@@ -96,7 +98,8 @@ private:
         if (inks.empty())
             if (const auto info = GetICCProfileInfoFromFile(profile)) inks = info->colorants;
         if (inks.empty())
-            return fails("You have selected a multicolour ICC profile as your input profile but have not defined the press inks in the icc profile or using the swatcheditor");
+            return fails("You have selected a multicolour ICC profile as your input profile "
+                         "but have not defined the press inks in the icc profile or using the swatcheditor");
         std::erase_if(inks, [](const KXCOMBOCOLOUR& ink) { return ink.flags & COLOUR_NOT_PRESS; });
         return true;
     }
@@ -110,7 +113,5 @@ STAGE_INIT(NColourShufflePlatesInit)
 {
     auto stage = std::make_unique<PressPlates>();
     CopyRenderPipelineParameters(*stage, producer);
-    bool failed = false;
-    stage->only_looks = stage->isPlain(job, pagesetup, failed);
-    return !failed && (stage->only_looks || stage->sort(pagesetup)) ? std::move(stage) : nullptr;
+    return stage->open(job, pagesetup) ? std::move(stage) : nullptr;
 }

@@ -6,6 +6,7 @@
 #include "kxlib/store/store.h"
 #include "kxlib/threads/parallel.h"
 #include "shared/render/halftone.h"
+#include "shared/render/page_colours.h"
 #include "shared/render/printer_driver.h"
 #include "shared/render/stages.h"
 #include "shared/render/threshold_matrix.h"
@@ -74,13 +75,6 @@ bool takesDots(const PAGESETUP& pagesetup)
     return info && info->flags & OUTPUTDRIVER_SCREENED;
 }
 
-std::optional<PAPERPROFILE> paperProfile(const RENDEROBJECT& page, PAGESETUP& pagesetup)
-{
-    if (page.paper_profile) return page.paper_profile;
-    const auto driver = CreatePrinterDriverObject(pagesetup);
-    return driver ? GetPaperProfileFromOutputDriver(*driver, pagesetup, false, page.output.bits) : std::nullopt;
-}
-
 // The band that prints a single separation: the first one that is chosen for screen printing.
 std::size_t chosenBand(const PAPERPROFILE& profile, unsigned mask)
 {
@@ -115,7 +109,7 @@ PLATES makeScreens(const RENDEROBJECT& page, PAGESETUP& pagesetup, bool contone)
         return {};
     }
     if (!page.colour_channels) return failed("Job contains no data, it has 0 plates");
-    const std::optional<PAPERPROFILE> profile = paperProfile(page, pagesetup);
+    const std::optional<PAPERPROFILE> profile = paperProfileOf(page, pagesetup);
     if (!profile) return {};
     if (profile->bands.size() < page.colour_channels) return failed("Number of plates in paper profile is less than number of plates in pipeline");
     const auto table = profile->separation_table_key.isSet() ? KXGetDBFileUsingKey(profile->separation_table_key) : SEPARATIONTABLE();

@@ -48,7 +48,7 @@ public:
         const unsigned mask = pagesetup.screenprint_mask;
         if (dots_ ? !chooseDots(pagesetup, mask) : !chooseChannels(pagesetup, mask)) return false;
         if (printed_.empty()) return fails("Job contains no data, it has 0 plates");
-        if (std::find(printed_.begin(), printed_.end(), true) == printed_.end()) return fails("At least one channel must be on for screen printing mode");
+        if (std::ranges::count(printed_, true) == 0) return fails("At least one channel must be on for screen printing mode");
         output.channels = static_cast<unsigned>(printed_.size());
         output.flags = 0;
         output.colourspace = colourspace = pagesetup.colourspace;
@@ -76,8 +76,7 @@ private:
     // A plate prints with its single size of dot.
     bool chooseDots(PAGESETUP& pagesetup, unsigned mask)
     {
-        if (!paper_profile)
-            if (const auto driver = CreatePrinterDriverObject(pagesetup)) paper_profile = GetPaperProfileFromOutputDriver(*driver, pagesetup, false, input.bits);
+        paper_profile = paperProfileOf(*this, pagesetup);
         if (!paper_profile) return false;
         const std::vector<PAPERPROFILEBAND>& bands = paper_profile->bands;
         for (std::size_t i = 0; i < bands.size() && !mask; ++i)

@@ -6,6 +6,7 @@
 #include "kxlib/output/driverobject.h"
 #include "kxlib/output/paperprofile.h"
 #include "kxlib/plugins/output_driver.h"
+#include "kxlib/store/store.h"
 
 #include <algorithm>
 #include <cstring>
@@ -30,6 +31,7 @@ int OutputDriverPutCustomData(int, USERGUI&) { return -1; }
 
 std::optional<PAPERPROFILE> OutputDriverGetPaperProfile(const PAGESETUP& pagesetup)
 {
+    if (pagesetup.paper_profile_key.isSet()) return KXGetDBFileUsingKey(pagesetup.paper_profile_key);
     std::vector<BANDTYPE> inks;
     for (unsigned i = 0; i < NumberofBandsFromColourSpace(pagesetup.colourspace); ++i) inks.push_back(bandTypeFromColourspaceAndChannel(pagesetup.colourspace, i));
     if (pagesetup.colourspace == CS_NCOLOUR) {           // as many as the profile has
