@@ -280,10 +280,23 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
         {"another plug-in", "settings destination 'Folder prints' Folder=out", {}, {"kxclient"}},
         {"a destination", "test 'Folder prints'", {"out is no folder"}},
         {"and back", "settings destination 'Folder prints' Folder=prints", {}, {"kxclient"}},
+        {"names, not keys", "show pagesetup", {"\"printer_key\": \"SC-P9500\""}, {"\"copies\""}},
+        {"all fields", "show --all pagesetup SC-P9500", {"\"copies\": 0"}},
+        {"a copy", "copy media " + media + " Matte", {"Matte"}, {"kxclient"}},
+        {"not twice", "copy media " + media + " Matte", {"There is another item named \"Matte\""}},
+        {"its settings", "settings media Matte 'Paper thickness=Default'", {}, {"kxclient"}},
+        {"are its own", "settings media " + media, {"Paper thickness              Custom"}},
+        {"which", "show media", {"Which one? `kxclient items media`"}},
+        {"a set-up for it", "copy pagesetup SC-P9500 Posters", {"Posters"}, {"kxclient"}},
+        {"fields", "set pagesetup Posters media_key=Matte copies=3 options2-=0x1002 options2+=512 x_scale=0.5 measuring_file_name=7 printer_key=", {}, {"kxclient"}},
+        {"set", "show pagesetup Posters", {"\"media_key\": \"Matte\"", "\"copies\": 3", "\"options2\": 513", "\"x_scale\": 0.5", "\"7\"", "\"intent\": 1"}, {"printer_key"}},
+        {"no such field", "set system slots=3", {"slots: there is no such field"}},
+        {"no such item", "set pagesetup Posters media_key=Glossy", {"There is no Media \"Glossy\""}},
+        {"no such option", "jobs --all", {"\"jobs\" has no option --all"}},
         {"remove", "remove media " + media, {"brings it back"}},
         {"removed", "settings media " + media, {"There is no Media"}},
         {"a wrong class", "items printesr", {"There is no class of items named \"printesr\""}},
-        {"a wrong command", "prnit x", {"There is no command \"prnit\""}},
+        {"a wrong command", "prnit x", {"There is no command \"prnit\"; did you mean print?"}},
         {"too few words", "cancel", {"Usage: kxclient cancel NUMBER...|QUEUE"}},
         {"help", "help settings", {"kxclient settings media Luster"}},
         {"a missing file", "print nothing.pdf", {"Can't read nothing.pdf: No such file"}},
@@ -307,6 +320,31 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
     EXPECT_NE(printed.find("how it looks: "), std::string::npos) << printed;
     const std::string failed = server.client("print '" + (server.root / "bin/kxclient").string() + "'");
     EXPECT_NE(failed.find("kxclient failed"), std::string::npos) << failed;
+    EXPECT_EQ(server.end(SIGTERM), 0);
+}
+
+TEST(CommandLine, setsUpUsersAndLogsThemIn)
+{
+    INSTALLATION server(plotter);
+    server.start();
+    for (const char* password : {"first", "second", "third"}) std::ofstream(server.root / password) << password << '\n';
+    const auto typing = [&](const char* password) { return " < '" + (server.root / password).string() + "'"; };
+    const std::string address = " --server=127.0.0.1:" + std::to_string(server.port);
+    const struct { std::string command, says; } lines[] = {
+        {"adduser berta" + typing("second"), ""},
+        {"secure on", "kxclient: Nobody could change anything any more; first `kxclient adduser NAME --superuser`\n"},
+        {"adduser anna --superuser" + typing("first"), ""},
+        {"password berta" + typing("third"), ""},
+        {"secure on", ""},
+        {"secure" + address, "on\n"},
+        {"jobs", "kxclient: The server doesn't permit this; --user NAME logs in\n"},
+        {"jobs --user berta" + typing("second"), "kxclient: Wrong user name or password\n"},
+        {"jobs --user berta" + typing("third"), ""},
+        {"--user berta secure off" + typing("third"), "kxclient: The server doesn't permit this to berta\n"},
+        {"--user anna secure off" + typing("first"), ""},
+        {"jobs", ""},
+    };
+    for (const auto& line : lines) EXPECT_EQ(server.client(line.command), line.says) << line.command;
     EXPECT_EQ(server.end(SIGTERM), 0);
 }
 

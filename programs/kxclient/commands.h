@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+class QJsonValue;
+
 using ARGUMENTS = std::vector<std::string>;
 
 struct CLIENTCOMMAND {
@@ -15,7 +17,8 @@ struct CLIENTCOMMAND {
     const char* help;                      // one line
     std::size_t fewest, most;              // arguments; most 0: none
     int (*run)(SERVERCONNECTION& server, ARGUMENTS arguments);     // the exit code
-    const char* details = "";              // what else its user must know
+    const char* details = "";              // what else its user must know; it takes the options that stand here as "    --name "
+    int (*run_alone)() = nullptr;          // instead of `run`: it needs no server
 };
 inline constexpr std::size_t any_number = ~std::size_t(0);
 struct COMMANDGROUP {
@@ -25,6 +28,7 @@ struct COMMANDGROUP {
 std::span<const CLIENTCOMMAND> jobCommands();
 std::span<const CLIENTCOMMAND> printerCommands();
 std::span<const CLIENTCOMMAND> itemCommands();
+std::span<const CLIENTCOMMAND> userCommands();
 std::span<const CLIENTCOMMAND> serverCommands();
 
 // ---- what they share
@@ -41,9 +45,10 @@ bool takeFlag(ARGUMENTS& arguments, const std::string& name);      // "--name", 
 std::string takeOption(ARGUMENTS& arguments, const std::string& name);   // "--name VALUE"; empty without it
 std::string readPassword(const char* prompt);          // from the terminal, without showing it; or a line of standard input
 
+std::string classWord(unsigned storage_class);         // what to type for it
 unsigned classNamed(const std::string& text);          // "pagesetup", "Pagesetup" and "11" name the same class
 std::vector<DBASEFILEINFO> itemsOf(SERVERCONNECTION& server, unsigned storage_class);
-DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const std::string& name);   // by name or id
+DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const std::string& name);   // by name or id; empty: the only one
 template <unsigned Type> ItemOf<Type> itemOf(SERVERCONNECTION& server, int id)
 {
     return server.askFor<Type>(KXLP_GET_ITEM, one<TYPE_DBREQUEST>({.storage_class = Type, .id = id}));
@@ -52,10 +57,13 @@ template <unsigned Type> ItemOf<Type> itemOf(SERVERCONNECTION& server, KXKEYTO<T
 {
     return server.askFor<Type>(KXLP_GET_ITEM, one<TYPE_DBREQUEST>({.storage_class = Type, .key = key}));
 }
-void printJson(const PACKETITEM& item, bool compact = false);
+template <unsigned Type> void storeItem(SERVERCONNECTION& server, int id, ItemOf<Type> item)
+{
+    server.ask(KXLP_PUT_ITEM, {PACKETITEM::make<TYPE_DBREQUEST>({.id = id}), PACKETITEM::make<Type>(std::move(item))});
+}
+void printJson(const QJsonValue& json, bool compact = false);
+void flushOutput();                        // throws when nobody takes it, or the disk is full
 
 std::optional<KXJOB> getJob(SERVERCONNECTION& server, unsigned id);      // empty: it is gone, or not to be seen
 std::vector<unsigned> jobsOf(SERVERCONNECTION& server, int queue);
 std::string jobLine(const KXJOB& job);
-
-std::string ownInstallation();             // from the program's own path

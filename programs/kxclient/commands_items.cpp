@@ -1,6 +1,7 @@
 // Stored items: whatever the server knows of printers, paper, set-ups, users.
 #include "kxlib/items/json.h"
 #include "kxlib/system/text.h"
+#include "kxlib/usergui/usergui.h"
 #include "programs/kxclient/commands.h"
 
 #include <QJsonArray>
@@ -11,67 +12,167 @@
 #include <fstream>
 #include <iostream>
 #include <iterator>
+#include <unistd.h>
 
 namespace {
 
-int listClasses(SERVERCONNECTION&, ARGUMENTS)
+int listClasses()
 {
     for (unsigned type = 1; type <= TYPE_CONNECTEDCLIENT; ++type)
-        if (const char* const name = storageclassHumanReadableName(type); *name) std::printf("%3u  %s\n", type, name);
+        if (const char* const name = storageclassHumanReadableName(type); *name) std::printf("%3u  %-22s %s\n", type, classWord(type).c_str(), name);
     return 0;
 }
 
+void printItemLine(const DBASEFILEINFO& info) { std::printf("%5d  %s\n", info.id, info.name.c_str()); }
+
 int listItems(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
-    for (const DBASEFILEINFO& info : itemsOf(server, classNamed(arguments[0]))) std::printf("%5d  %s\n", info.id, info.name.c_str());
+    for (const DBASEFILEINFO& info : itemsOf(server, classNamed(arguments[0]))) printItemLine(info);
     return 0;
+}
+
+PACKETITEM contentOf(SERVERCONNECTION& server, const DBASEFILEINFO& info)
+{
+    return server.ask(KXLP_GET_ITEM, one<TYPE_DBREQUEST>({.id = info.id})).at(0);
+}
+
+DBASEFILEINFO storeNew(SERVERCONNECTION& server, const std::string& name, PACKETITEM item)
+{
+    const DBREQUEST request{.storage_class = item.type(), .name = name};
+    return server.askFor<TYPE_DBASEFILEINFO>(KXLP_ADD_ITEM, {PACKETITEM::make<TYPE_DBREQUEST>(request), std::move(item)});
+}
+
+void store(SERVERCONNECTION& server, const DBASEFILEINFO& info, PACKETITEM item)
+{
+    server.ask(KXLP_PUT_ITEM, {PACKETITEM::make<TYPE_DBREQUEST>({.id = info.id}), std::move(item)});
+}
+
+void checkNameIsFree(SERVERCONNECTION& server, unsigned storage_class, const std::string& name)
+{
+    if (name.empty()) throw USAGEERROR("An item needs a name");
+    if (std::ranges::count(itemsOf(server, storage_class), name, &DBASEFILEINFO::name) > 0)
+        throw SERVERERROR("There is another item named \"" + name + '"');
+}
+
+std::string keyText(KXKEY_ELEMENT key) { return KXHex64(std::uint64_t{key.high} << 32 | key.low); }
+bool isKeyText(const std::string& text) { return text.size() == 16 && text.find_first_not_of("0123456789abcdefABCDEF") == text.npos; }
+
+// Where a name says the same as the key; else empty.
+std::string nameForKey(SERVERCONNECTION& server, unsigned storage_class, KXKEY_ELEMENT key)
+{
+    try {
+        const std::vector<DBASEFILEINFO> items = itemsOf(server, storage_class);
+        const auto item = std::ranges::find(items, key, &DBASEFILEINFO::key);
+        if (item != items.end() && !isKeyText(item->name) && std::ranges::count(items, item->name, &DBASEFILEINFO::name) == 1) return item->name;
+    } catch (const SERVERERROR& error) {
+        if (!error.code) throw;
+    }
+    return {};
 }
 
 int showItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
-    const unsigned storage_class = classNamed(arguments[0]);
-    const int id = findItem(server, storage_class, arguments[1]).id;
-    for (const PACKETITEM& item : server.ask(KXLP_GET_ITEM, one<TYPE_DBREQUEST>({.storage_class = storage_class, .id = id}))) printJson(item);
+    const bool all = takeFlag(arguments, "--all");
+    if (arguments.empty() || arguments.size() > 2) throw USAGEERROR("A class and a name are needed");
+    const DBASEFILEINFO info = findItem(server, classNamed(arguments[0]), arguments.size() > 1 ? arguments[1] : "");
+    const auto name_of = [&](unsigned storage_class, KXKEY_ELEMENT key) { return nameForKey(server, storage_class, key); };
+    printJson(toJson(contentOf(server, info), {all, name_of}));
     return 0;
 }
 
+PACKETITEM itemOfJson(SERVERCONNECTION& server, unsigned storage_class, const QJsonValue& json)
+{
+    std::string error;
+    const auto key_of = [&](unsigned of_class, const std::string& name) { return name.empty() ? KXKEY_ELEMENT() : findItem(server, of_class, name).key; };
+    std::optional<PACKETITEM> item = fromJson(storage_class, json, error, key_of);
+    if (!item) throw SERVERERROR("Not understood: " + error + (error.ends_with("no such field") ? "; `kxclient show --all` names them" : ""));
+    return std::move(*item);
+}
+
+// From the file that the third argument names, else from standard input.
 PACKETITEM readItem(SERVERCONNECTION& server, unsigned storage_class, const ARGUMENTS& arguments)
 {
+    const bool from_file = arguments.size() > 2 && arguments[2] != "-";
     std::ifstream file;
-    if (arguments.size() > 2) file.open(arguments[2]);
-    std::istream& in = arguments.size() > 2 ? file : std::cin;
+    if (from_file) file.open(arguments[2]);
+    else if (::isatty(STDIN_FILENO)) std::fputs("Type the item as JSON; Ctrl-D ends it.\n", stderr);
+    std::istream& in = from_file ? file : std::cin;
     if (!in) throw SERVERERROR("Can't read " + arguments[2] + ": " + std::strerror(errno));
     const std::string text(std::istreambuf_iterator<char>(in), {});
     QJsonParseError wrong{};
     const QJsonDocument json = QJsonDocument::fromJson(QByteArray::fromStdString(text), &wrong);
-    if (wrong.error != QJsonParseError::NoError) throw SERVERERROR("This is no JSON: " + wrong.errorString().toStdString() + " at byte " + std::to_string(wrong.offset));
-    std::string error;
-    const auto key_of = [&](unsigned of_class, const std::string& name) {
-        for (const DBASEFILEINFO& info : itemsOf(server, of_class))
-            if (info.name == name) return info.key;
-        return KXKEY_ELEMENT();
-    };
-    std::optional<PACKETITEM> item = fromJson(storage_class, json.isArray() ? QJsonValue(json.array()) : QJsonValue(json.object()), error, key_of);
-    if (!item) throw SERVERERROR("Not understood: " + error);
-    return std::move(*item);
+    if (wrong.error != QJsonParseError::NoError) {
+        const auto line = 1 + std::ranges::count(text.substr(0, static_cast<std::size_t>(wrong.offset)), '\n');
+        throw SERVERERROR("This is no JSON: " + wrong.errorString().toStdString() + " in line " + std::to_string(line));
+    }
+    return itemOfJson(server, storage_class, json.isArray() ? QJsonValue(json.array()) : QJsonValue(json.object()));
 }
 
 int addItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const unsigned storage_class = classNamed(arguments[0]);
-    std::vector<PACKETITEM> request = one<TYPE_DBREQUEST>({.storage_class = storage_class, .name = arguments[1]});
-    request.push_back(readItem(server, storage_class, arguments));
-    const DBASEFILEINFO info = server.askFor<TYPE_DBASEFILEINFO>(KXLP_ADD_ITEM, std::move(request));
-    std::printf("%5d  %s\n", info.id, info.name.c_str());
+    checkNameIsFree(server, storage_class, arguments[1]);
+    printItemLine(storeNew(server, arguments[1], readItem(server, storage_class, arguments)));
     return 0;
 }
 
 int changeItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
-    const unsigned storage_class = classNamed(arguments[0]);
-    std::vector<PACKETITEM> request = one<TYPE_DBREQUEST>({.storage_class = storage_class, .id = findItem(server, storage_class, arguments[1]).id});
-    request.push_back(readItem(server, storage_class, arguments));
-    server.ask(KXLP_PUT_ITEM, std::move(request));
+    const DBASEFILEINFO info = findItem(server, classNamed(arguments[0]), arguments[1]);
+    store(server, info, readItem(server, info.storage_class, arguments));
+    return 0;
+}
+
+// "FIELD=VALUE", "FIELD+=BITS" or "FIELD-=BITS". The field's present value tells a text from the rest.
+void assign(QJsonObject& fields, const std::string& assignment)
+{
+    const std::size_t equals = assignment.find('=');
+    if (equals == 0 || equals == std::string::npos) throw USAGEERROR("\"" + assignment + "\" is no FIELD=VALUE");
+    const char sign = assignment[equals - 1];
+    const bool bits = sign == '+' || sign == '-';
+    const QString name = QString::fromStdString(assignment.substr(0, equals - bits)), text = QString::fromStdString(assignment.substr(equals + 1));
+    const QJsonValue present = fields.value(name);
+    bool whole = false;
+    const qint64 number = text.toLongLong(&whole, text.startsWith("0x") ? 16 : 10);
+    if (bits) {
+        if (!whole || (!present.isDouble() && !present.isUndefined())) throw USAGEERROR("\"" + assignment + "\": only numbers have bits");
+        const auto before = static_cast<qint64>(present.toDouble());
+        fields[name] = sign == '+' ? before | number : before & ~number;
+    } else if (present.isString()) {
+        fields[name] = text.isEmpty() && name.endsWith("key") ? QString(16, '0') : text;
+    } else if (whole) {
+        fields[name] = number;
+    } else {
+        const QJsonArray parsed = QJsonDocument::fromJson('[' + text.toUtf8() + ']').array();
+        fields[name] = parsed.size() == 1 ? parsed[0] : text;
+    }
+}
+
+int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    const bool named = arguments[1].find('=') == std::string::npos;
+    if (named && arguments.size() == 2) throw USAGEERROR("A FIELD=VALUE is needed");
+    const DBASEFILEINFO info = findItem(server, classNamed(arguments[0]), named ? arguments[1] : "");
+    const QJsonValue json = toJson(contentOf(server, info), {.all_fields = true});
+    if (!json.isObject()) throw USAGEERROR("This item is a list; `kxclient change` replaces it");
+    QJsonObject fields = json.toObject();
+    for (std::size_t i = 1 + named; i < arguments.size(); ++i) assign(fields, arguments[i]);
+    store(server, info, itemOfJson(server, info.storage_class, fields));
+    return 0;
+}
+
+// The copy gets plug-in settings of its own, so that changing them leaves the original alone, and no lists of earlier polls.
+int copyItem(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    const DBASEFILEINFO info = findItem(server, classNamed(arguments[0]), arguments[1]);
+    const std::string& name = arguments[2];
+    checkNameIsFree(server, info.storage_class, name);
+    const auto key_in_copy = [&](unsigned storage_class, KXKEY_ELEMENT key) {
+        if (storage_class == TYPE_POLLEDJOB || storage_class == TYPE_POLLCACHEENTRY || storage_class == TYPE_BOOK) return keyText({});
+        if (storage_class != TYPE_USERGUI) return keyText(key);
+        return keyText(storeNew(server, name, PACKETITEM::make<TYPE_USERGUI>(itemOf(server, KXKEYTO<TYPE_USERGUI>(key)))).key);
+    };
+    printItemLine(storeNew(server, name, itemOfJson(server, info.storage_class, toJson(contentOf(server, info), {.name_of = key_in_copy}))));
     return 0;
 }
 
@@ -79,20 +180,17 @@ int renameItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const unsigned storage_class = classNamed(arguments[0]);
     const int id = findItem(server, storage_class, arguments[1]).id;
-    for (const DBASEFILEINFO& info : itemsOf(server, storage_class))
-        if (info.name == arguments[2] && info.id != id) throw SERVERERROR("There is another item of that name");
+    checkNameIsFree(server, storage_class, arguments[2]);
     server.ask(KXLP_RENAME_ITEM, one<TYPE_DBREQUEST>({.storage_class = storage_class, .id = id, .name = arguments[2]}));
     return 0;
 }
-
-std::string keyText(KXKEY_ELEMENT key) { return KXHex64(std::uint64_t{key.high} << 32 | key.low); }
 
 int removeItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const unsigned storage_class = classNamed(arguments[0]);
     const DBASEFILEINFO info = findItem(server, storage_class, arguments[1]);
     server.ask(KXLP_DELETE_ITEM, one<TYPE_DBREQUEST>({.storage_class = storage_class, .id = info.id}));
-    std::printf("Removed. `kxclient restore %u %s` brings it back.\n", storage_class, keyText(info.key).c_str());
+    std::printf("Removed. `kxclient restore %s %s` brings it back.\n", classWord(storage_class).c_str(), keyText(info.key).c_str());
     return 0;
 }
 
@@ -120,23 +218,24 @@ int restoreItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     DBASEFILEINFO wanted{.storage_class = classNamed(arguments[0])};
     const std::string& name = arguments[1];
-    if (name.size() == 16 && name.find_first_not_of("0123456789abcdefABCDEF") == name.npos) {     // the key of a removed one
+    if (isKeyText(name)) {                 // the key of a removed one
         const std::uint64_t key = std::stoull(name, nullptr, 16);
         wanted.key = {static_cast<unsigned>(key), static_cast<unsigned>(key >> 32)};
     } else {
         wanted.key = findItem(server, wanted.storage_class, name).key;
     }
     if (arguments.size() > 2) wanted.version = std::strtoull(arguments[2].c_str(), nullptr, 10);
+    if (arguments.size() > 2 && wanted.version == 0) throw USAGEERROR("\"" + arguments[2] + "\" is no version; `kxclient versions` lists them");
     const auto restored = server.askForAll<TYPE_DBASEFILEINFO>(KXLP_UNDELETE_ITEMS, one<TYPE_DBASEFILEINFO>(wanted));
     if (restored.empty()) throw SERVERERROR("There is no such version");
-    std::printf("%5d  %s\n", restored[0].id, restored[0].name.c_str());
+    printItemLine(restored[0]);
     return 0;
 }
 
 int checkItems(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const bool backups = takeFlag(arguments, "--backups");
-    if (!arguments.empty()) throw USAGEERROR("There is no option " + arguments[0]);
+    if (!arguments.empty()) throw USAGEERROR("All items are checked; `kxclient repair` takes a single one");
     server.ask(backups ? KXLP_CHECK_BACKUPS : KXLP_CHECK_DATABASE, one<TYPE_DBREQUEST>({}));
     std::puts("The check has begun. The server's log tells what it finds.");
     return 0;
@@ -168,9 +267,16 @@ int repairItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 std::span<const CLIENTCOMMAND> itemCommands()
 {
     static constexpr CLIENTCOMMAND commands[] = {
-        {"classes", "", "the classes of stored items", 0, 0, listClasses},
+        {"classes", "", "the classes of stored items", 0, 0, nullptr, "", listClasses},
         {"items", "CLASS", "the items of a class", 1, 1, listItems, "CLASS is a name or number of `kxclient classes`. Items have a number and a name; each command takes either."},
-        {"show", "CLASS NAME", "an item as JSON", 2, 2, showItem, "Fields that have their usual value are left out."},
+        {"show", "CLASS [NAME]", "an item as JSON", 1, 3, showItem,
+         "The only item of a class needs no name: `kxclient show system`.\n"
+         "    --all           also the fields that have their usual value"},
+        {"set", "CLASS [NAME] FIELD=VALUE...", "changes fields of an item", 2, any_number, setFields,
+         "A value is a text, a number, another item's name or JSON. += and -= set and clear bits.\n"
+         "    kxclient set pagesetup Posters copies=2 media_key=Luster\n"
+         "    kxclient set system render_slots=4 options+=0x100"},
+        {"copy", "CLASS NAME NEWNAME", "a new item like another one", 3, 3, copyItem, "It gets plug-in settings of its own."},
         {"add", "CLASS NAME [FILE]", "stores a new item from JSON", 2, 3, addItem,
          "Without a file it is read from standard input. Where a field names another item, that item's name will do:\n"
          "    echo '{\"printer_key\": \"SC-P9500\", \"media_key\": \"Luster\"}' | kxclient add pagesetup Posters"},
@@ -186,7 +292,7 @@ std::span<const CLIENTCOMMAND> itemCommands()
          "Those that are damaged, that name a missing item or profile, and those without a driver, a printer or a destination."},
         {"repair", "CLASS NAME", "brings back from the backup what an item lacks", 2, 2, repairItem},
         {"check", "[--backups]", "checks and repairs all items, as each start does", 0, 1, checkItems,
-         "With --backups the backup itself is checked, and what is damaged in it is removed."},
+         "    --backups       checks the backup itself, and removes what is damaged in it"},
     };
     return commands;
 }

@@ -1,5 +1,6 @@
 // Handing in, watching and steering jobs.
 #include "kxlib/items/job.h"
+#include "kxlib/items/json.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/raster/thumbnail.h"
@@ -9,12 +10,14 @@
 #include "programs/kxclient/commands.h"
 
 #include <algorithm>
+#include <cstring>
 #include <filesystem>
 #include <iterator>
 #include <lz4.h>
 #include <map>
 #include <png.h>
 #include <set>
+#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -75,7 +78,7 @@ int showJob(SERVERCONNECTION& server, ARGUMENTS arguments)
     const std::optional<KXJOB> job = getJob(server, static_cast<unsigned>(number(arguments[0], "job number")));
     if (!job) throw SERVERERROR("There is no job " + arguments[0]);
     if (json) {
-        printJson(PACKETITEM::make<TYPE_KXJOB>(*job));
+        printJson(toJson(PACKETITEM::make<TYPE_KXJOB>(*job)));
         return 0;
     }
     const auto line = [](const char* what, const std::string& value) {
@@ -83,7 +86,8 @@ int showJob(SERVERCONNECTION& server, ARGUMENTS arguments)
     };
     const auto nameOfSetKey = [&](KXKEY_ELEMENT key) { return key.isSet() ? nameOfKey(server, key) : std::string(); };
     line("Name", job->name);
-    line("Queue", std::string(nameOf(job->queue)) + ", " + statusOf(*job) + (ended(*job) ? "" : ", " + std::to_string(job->percent) + " %"));
+    line("Queue", nameOf(job->queue));
+    line("Status", statusOf(*job) + (ended(*job) ? "" : ", " + std::to_string(job->percent) + " %"));
     line("From", job->source);
     line("Page set-up", nameOfSetKey(job->pagesetup_key));
     line("Media", nameOfSetKey(job->media_key.isSet() || !job->pagesetup ? job->media_key : job->pagesetup->media_key));
@@ -124,8 +128,16 @@ int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
 
 int setStatus(SERVERCONNECTION& server, const ARGUMENTS& arguments, JOBSTATUS status)
 {
-    server.ask(KXLP_SET_JOB_STATUS, {PACKETITEM::make<TYPE_JOBIDLIST>(jobsNamed(server, arguments)), PACKETITEM::make<TYPE_INTVALUE>({static_cast<int>(status)})});
-    return 0;
+    const JOBIDLIST jobs = jobsNamed(server, arguments);
+    server.ask(KXLP_SET_JOB_STATUS, {PACKETITEM::make<TYPE_JOBIDLIST>(jobs), PACKETITEM::make<TYPE_INTVALUE>({static_cast<int>(status)})});
+    int exitcode = 0;
+    for (const unsigned id : jobs.ids) {
+        const std::optional<KXJOB> job = status == JOBSTATUS_HELD ? getJob(server, id) : std::nullopt;
+        if (!job || (job->status == JOBSTATUS_HELD && !ended(*job))) continue;
+        std::fprintf(stderr, "kxclient: job %u isn't held: it %s\n", id, ended(*job) ? "has ended" : "was being worked on");
+        exitcode = 1;
+    }
+    return exitcode;
 }
 int holdJobs(SERVERCONNECTION& server, ARGUMENTS arguments) { return setStatus(server, arguments, JOBSTATUS_HELD); }
 int releaseJobs(SERVERCONNECTION& server, ARGUMENTS arguments) { return setStatus(server, arguments, JOBSTATUS_WAITING); }
@@ -134,10 +146,12 @@ void savePicture(SERVERCONNECTION& server, unsigned id, const std::string& file)
 {
     const THUMBNAIL preview = server.askFor<TYPE_THUMBNAIL>(KXLP_GET_JOB_THUMBNAIL, one<TYPE_JOBREQUEST>({.job_id = id, .value = 1}));
     std::vector<std::uint8_t> pixels(3 * std::size_t(preview.width) * preview.height);
+    const auto wanted = std::ssize(pixels);
     if (!preview.compressed) pixels = preview.data;
-    else if (LZ4_decompress_safe(reinterpret_cast<const char*>(preview.data.data()), reinterpret_cast<char*>(pixels.data()), static_cast<int>(preview.data.size()),
-                                 static_cast<int>(pixels.size())) != static_cast<int>(pixels.size()))
-        throw SERVERERROR("The preview is damaged");
+    const auto size = !preview.compressed ? std::ssize(pixels)
+                                          : LZ4_decompress_safe(reinterpret_cast<const char*>(preview.data.data()), reinterpret_cast<char*>(pixels.data()),
+                                                                static_cast<int>(preview.data.size()), static_cast<int>(wanted));
+    if (size != wanted) throw SERVERERROR("The preview is damaged");
     for (std::size_t y = 0; y < preview.height; ++y)
         for (std::size_t x = 3; x < 3 * std::size_t(preview.width); ++x) {
             const std::size_t at = y * 3 * preview.width + x;
@@ -217,6 +231,25 @@ private:
     std::set<unsigned> others_;
 };
 
+// Says once where the document stands when none of its jobs has been worked on for a while: its printer is off, for example.
+void waitForEnd(SERVERCONNECTION& server, DOCUMENT& document)
+{
+    using namespace std::chrono_literals;
+    auto worked_on = std::chrono::steady_clock::now();
+    for (bool told = false; !document.update(server);) {
+        const auto now = std::chrono::steady_clock::now();
+        for (const auto& [id, job] : document.jobs)
+            if (job.status == JOBSTATUS_ACTIVE && !ended(job)) worked_on = now;
+        for (const auto& [id, job] : document.jobs) {
+            if (told || now - worked_on < 5s || ended(job)) continue;
+            std::fprintf(stderr, "%s: job %u is %s in the %s queue; Ctrl-C leaves it there\n", document.file.c_str(), id, statusOf(job), nameOf(job.queue));
+            told = true;
+        }
+        server.nextPush(500ms);            // whatever has changed
+        while (server.nextPush(0ms)) {}
+    }
+}
+
 // Where the destination "folder" has put the job's print file; empty for other destinations and another machine's folders.
 fs::path deliveredFile(SERVERCONNECTION& server, const KXJOB& job)
 {
@@ -283,8 +316,8 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
         return 0;
     }
     if (arguments.empty()) throw USAGEERROR("A file is needed");
-    for (const std::string& file : arguments)
-        if (file.starts_with("--")) throw USAGEERROR("There is no option " + file);
+    for (const std::string& file : arguments)          // before the first is printed
+        if (!test && ::access(file.c_str(), R_OK) != 0) throw SERVERERROR("Can't read " + file + ": " + std::strerror(errno));
     JOBREQUEST request{.pagesetup_key = pagesetupFor(server, to).key};
     if (!copies.empty()) request.copies = static_cast<unsigned>(number(copies, "number of copies"));
     if (!media.empty()) request.media_key = findItem(server, TYPE_MEDIASETUP, media).key;
@@ -301,7 +334,7 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
     bool printed = true;
     for (DOCUMENT& document : documents) {
         if (!wait) break;
-        while (!document.update(server)) server.nextPush(std::chrono::milliseconds(500));    // whatever has changed
+        waitForEnd(server, document);
         for (const auto& [id, job] : document.jobs) printed = report(server, document.file, job, document.gone.contains(id)) && printed;
     }
     return printed ? 0 : 1;

@@ -85,7 +85,7 @@ int switchPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
     PRINTER printer = itemOf<TYPE_PRINTER>(server, id);
     if (arguments[1] == "on") printer.flags |= PRINTER_ENABLED;
     else printer.flags &= ~unsigned(PRINTER_ENABLED);
-    server.ask(KXLP_PUT_ITEM, {PACKETITEM::make<TYPE_DBREQUEST>({.id = id}), PACKETITEM::make<TYPE_PRINTER>(printer)});
+    storeItem<TYPE_PRINTER>(server, id, printer);
     return 0;
 }
 

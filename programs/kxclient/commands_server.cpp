@@ -1,12 +1,11 @@
-// The server itself: what it is, its log, its changes and its users.
+// The server itself: what it is, its log and its changes.
 #include "kxlib/items/job.h"
+#include "kxlib/items/json.h"
 #include "kxlib/items/server.h"
-#include "kxlib/items/user.h"
-#include "kxlib/system/crypto.h"
 #include "kxlib/system/text.h"
 #include "programs/kxclient/commands.h"
 
-#include <algorithm>
+#include <unistd.h>
 
 namespace {
 
@@ -14,9 +13,12 @@ int showServer(SERVERCONNECTION& server, ARGUMENTS)
 {
     const std::vector<PRODUCTINFO> product = server.askFor<TYPE_PRODUCTINFO>(KXLP_GET_PRODUCT_INFO);
     const std::string id = server.askFor<TYPE_PATHENTRY>(KXLP_GET_SERVER_ID).path;
-    for (const PRODUCTINFO& info : product)
-        std::printf("%-12s %s\n%-12s %s\n%-12s %s, port %u\n%-12s %s, %u processors, speed %.2f\n%-12s %s\n", "Product", info.product.c_str(), "Version", info.version.c_str(),
-                    "Host", info.host.c_str(), info.port, "Machine", info.os.c_str(), info.cpus, info.speed, "Server id", id.c_str());
+    for (const PRODUCTINFO& info : product) {
+        std::printf("%-12s %s\n%-12s %s\n", "Product", info.product.c_str(), "Version", info.version.c_str());
+        std::printf("%-12s %s, port %u\n", "Host", info.host.c_str(), info.port);
+        std::printf("%-12s %s, %u processors, speed %.2f\n", "Machine", info.os.c_str(), info.cpus, info.speed);
+    }
+    std::printf("%-12s %s\n", "Server id", id.c_str());
     const DISKSPACEINFO disk = server.askFor<TYPE_DISKSPACEINFO>(KXLP_GET_DISK_SPACE);
     const auto show = [](const char* what, std::uint64_t free, std::uint64_t total) {
         std::printf("%-12s %.1f of %.1f GB free\n", what, static_cast<double>(free) / 1e9, static_cast<double>(total) / 1e9);
@@ -48,19 +50,25 @@ void printChange(SERVERCONNECTION& server, const CHANGERECORD& changes)
     for (const int id : changes.items_removed) std::printf("removed item %d\n", id);
 }
 
+void sayThatItGoesOn()
+{
+    if (::isatty(STDERR_FILENO)) std::fputs("What happens from now on; Ctrl-C ends it.\n", stderr);
+}
+
 int watch(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const bool json = takeFlag(arguments, "--json");
-    if (!arguments.empty()) throw USAGEERROR("There is no option " + arguments[0]);
+    if (!arguments.empty()) throw USAGEERROR("All changes are told; there is nothing to name");
+    sayThatItGoesOn();
     for (;;) {
         const std::optional<KXPACKET> push = server.nextPush(std::chrono::hours(1));
         if (!push) continue;
         for (const PACKETITEM& item : push->items) {
-            if (json) printJson(item, true);
+            if (json) printJson(toJson(item), true);
             else if (const CHANGERECORD* const changes = item.get<TYPE_CHANGERECORD>()) printChange(server, *changes);
             else if (const CLIENTMESSAGE* const message = item.get<TYPE_CLIENTMESSAGE>()) std::printf("%s\n", message->text.c_str());
         }
-        std::fflush(stdout);
+        flushOutput();
     }
 }
 
@@ -68,35 +76,26 @@ int followLog(SERVERCONNECTION& server, ARGUMENTS)
 {
     const INTVALUE session = server.askFor<TYPE_INTVALUE>(KXLP_GET_SESSION_ID);
     server.ask(KXLP_START_LOG_SESSION, one<TYPE_DBREQUEST>({.value = session.value}));
+    sayThatItGoesOn();
     constexpr const char* levels[] = {"", "", "error", "warning", "server", "job", "detail"};
     for (;;) {
         const std::optional<KXPACKET> push = server.nextPush(std::chrono::hours(1));
         if (!push) continue;
         for (const PACKETITEM& item : push->items)
-            if (const LOGMESSAGE* const line = item.get<TYPE_LOGMESSAGE>())
-                std::printf("%s  %-7s  %s\n", KX_ctime(line->time).c_str(), line->level >= 0 && line->level < std::ssize(levels) ? levels[line->level] : "", line->text.c_str());
-        std::fflush(stdout);
+            if (const LOGMESSAGE* const line = item.get<TYPE_LOGMESSAGE>()) {
+                const char* const level = line->level >= 0 && line->level < std::ssize(levels) ? levels[line->level] : "";
+                std::printf("%s  %-7s  %s\n", KX_ctime(line->time).c_str(), level, line->text.c_str());
+            }
+        flushOutput();
     }
-}
-
-int setPassword(SERVERCONNECTION& server, ARGUMENTS arguments)
-{
-    const std::vector<DBASEFILEINFO> lists = itemsOf(server, TYPE_USERACCOUNT);
-    if (lists.empty()) throw SERVERERROR("The server has no users");
-    std::vector<USERACCOUNT> users = itemOf<TYPE_USERACCOUNT>(server, lists[0].id);
-    const auto user = std::ranges::find(users, arguments[0], &USERACCOUNT::name);
-    if (user == users.end()) throw SERVERERROR("There is no user \"" + arguments[0] + "\"");
-    const std::string password = readPassword("New password: ");
-    if (readPassword("Once more: ") != password) throw SERVERERROR("The two differ; nothing was changed");
-    user->password_digest = sha256Hex(password);
-    server.ask(KXLP_PUT_ITEM, {PACKETITEM::make<TYPE_DBREQUEST>({.id = lists[0].id}), PACKETITEM::make<TYPE_USERACCOUNT>(users)});
-    return 0;
 }
 
 int listProfiles(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
-    const std::string directory = arguments.empty() ? "" : arguments[0];
-    for (const ICCPROFILEINFO& profile : server.askForAll<TYPE_ICCPROFILEINFO>(KXLP_LIST_ICC_PROFILES, one<TYPE_DBREQUEST>({.name = directory}))) std::puts(profile.name.c_str());
+    if (arguments.empty()) arguments = {"", "match", "monitors", "printers"};
+    for (const std::string& directory : arguments)
+        for (const ICCPROFILEINFO& profile : server.askForAll<TYPE_ICCPROFILEINFO>(KXLP_LIST_ICC_PROFILES, one<TYPE_DBREQUEST>({.name = directory})))
+            std::puts(profile.name.c_str());
     return 0;
 }
 
@@ -108,8 +107,7 @@ std::span<const CLIENTCOMMAND> serverCommands()
         {"server", "", "what the server is, and the room on its disks", 0, 0, showServer},
         {"log", "", "follows the server's log", 0, 0, followLog},
         {"watch", "", "tells of each change of jobs, printers and items", 0, 1, watch, "    --json          the server's own records, a line each"},
-        {"password", "USER", "gives a user a new password", 1, 1, setPassword},
-        {"profiles", "[DIRECTORY]", "the ICC profiles", 0, 1, listProfiles, "Directories: monitors, printers, match."},
+        {"profiles", "[DIRECTORY]", "the ICC profiles, as set-ups name them", 0, 1, listProfiles, "Directories: monitors, printers, match."},
     };
     return commands;
 }

@@ -10,7 +10,7 @@
 
 SERVERCONNECTION::SERVERCONNECTION(const std::string& host, unsigned port) : socket_(KX_connect(host, port, 1, std::chrono::seconds(10)))
 {
-    if (socket_ < 0) throw SERVERERROR("No server answers on " + host + " port " + std::to_string(port));
+    if (socket_ < 0) throw SERVERERROR("No server answers on " + host + " port " + std::to_string(port) + "; is it running?");
 }
 
 SERVERCONNECTION::~SERVERCONNECTION()

@@ -8,16 +8,10 @@
 #include <algorithm>
 #include <cctype>
 #include <charconv>
-#include <filesystem>
+#include <cstring>
 #include <iostream>
 #include <termios.h>
 #include <unistd.h>
-
-std::string ownInstallation()
-{
-    std::error_code error;
-    return std::filesystem::read_symlink("/proc/self/exe", error).parent_path().parent_path();
-}
 
 int number(const std::string& text, const char* what)
 {
@@ -61,6 +55,19 @@ std::string readPassword(const char* prompt)
     return password;
 }
 
+std::string classWord(unsigned storage_class)
+{
+    constexpr struct { unsigned storage_class; const char* word; } short_words[] = {
+        {TYPE_PRINTER, "printer"}, {TYPE_DESTINATION, "destination"}, {TYPE_PAGESETUPPOOL, "pool"}, {TYPE_JOBTICKET, "ticket"},
+        {TYPE_SYSTEMSETTINGS, "system"}, {TYPE_PRODUCTINFO, "cluster"},
+    };
+    for (const auto& row : short_words)
+        if (row.storage_class == storage_class) return row.word;
+    std::string word = storageclassHumanReadableName(storage_class);
+    for (char& c : word) c = c == ' ' ? '-' : static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
+    return word;
+}
+
 unsigned classNamed(const std::string& text)
 {
     const auto plain = [](std::string name) {
@@ -71,8 +78,9 @@ unsigned classNamed(const std::string& text)
     const std::string wanted = plain(text);
     if (const unsigned named = storageclassNamed(wanted)) return named;
     for (unsigned type = 1; type <= TYPE_CONNECTEDCLIENT; ++type) {
-        const std::string shown = plain(storageclassHumanReadableName(type));
-        if (!shown.empty() && (wanted == shown || wanted == shown + 'S' || text == std::to_string(type))) return type;
+        if (!*storageclassHumanReadableName(type)) continue;
+        for (const std::string& name : {plain(classWord(type)), plain(storageclassHumanReadableName(type)), std::to_string(type)})
+            if (wanted == name || wanted == name + 'S' || wanted + 'S' == name) return type;
     }
     throw USAGEERROR("There is no class of items named \"" + text + "\"; `kxclient classes` lists them");
 }
@@ -85,19 +93,31 @@ std::vector<DBASEFILEINFO> itemsOf(SERVERCONNECTION& server, unsigned storage_cl
 DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const std::string& name)
 {
     std::vector<DBASEFILEINFO> items = itemsOf(server, storage_class);
+    const std::string kind = storageclassHumanReadableName(storage_class), listing = "`kxclient items " + classWord(storage_class) + '`';
+    if (name.empty()) {
+        if (items.size() == 1) return std::move(items[0]);
+        if (items.empty()) throw SERVERERROR("There is no item of the class " + kind);
+        throw USAGEERROR("Which one? " + listing + " lists them");
+    }
+    if (std::ranges::count(items, name, &DBASEFILEINFO::name) > 1)
+        throw SERVERERROR("Several items are named \"" + name + "\"; " + listing + " tells their numbers");
     auto found = std::ranges::find(items, name, &DBASEFILEINFO::name);
     if (found == items.end()) found = std::ranges::find_if(items, [&](const DBASEFILEINFO& info) { return std::to_string(info.id) == name; });
     if (found != items.end()) return std::move(*found);
-    std::string text = std::string("There is no ") + storageclassHumanReadableName(storage_class) + " \"" + name + "\"";
+    std::string text = "There is no " + kind + " \"" + name + "\"";
     if (items.size() == 1) text += "; the only one is \"" + items[0].name + "\"";
-    else if (!items.empty()) text += "; `kxclient items " + std::to_string(storage_class) + "` lists them";
+    else if (!items.empty()) text += "; " + listing + " lists them";
     throw SERVERERROR(text);
 }
 
-void printJson(const PACKETITEM& item, bool compact)
+void printJson(const QJsonValue& json, bool compact)
 {
-    const QJsonValue json = toJson(item);
     const QJsonDocument document = json.isArray() ? QJsonDocument(json.toArray()) : QJsonDocument(json.toObject());
     std::fputs(document.toJson(compact ? QJsonDocument::Compact : QJsonDocument::Indented).constData(), stdout);
     if (compact) std::fputc('\n', stdout);
+}
+
+void flushOutput()
+{
+    if (std::fflush(stdout) != 0 || std::ferror(stdout)) throw SERVERERROR(std::string("Can't write the output: ") + std::strerror(errno));
 }

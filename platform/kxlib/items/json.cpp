@@ -22,33 +22,42 @@ struct FIELDS {                                        // where a record's field
     template <class T> void operator()(const char*, const T& field) { places.push_back(&field); }
 };
 
-template <class T> QJsonValue written(const T& value);
+template <class T> QJsonValue written(const T& value, const JSONSTYLE& style);
+
+template <unsigned Class> std::string nameOf(const KXKEYTO<Class>& key, const JSONSTYLE& style)
+{
+    return style.name_of && key.isSet() ? style.name_of(Class, key) : std::string();
+}
+std::string nameOf(const KXKEY_ELEMENT&, const JSONSTYLE&) { return {}; }      // it may be of any class
 
 struct WRITER {
     const FIELDS& defaults;
+    const JSONSTYLE& style;
     QJsonObject object = {};
     std::size_t at = 0;
 
     template <class T> void operator()(const char* name, const T& field)
     {
-        if (!(field == *static_cast<const T*>(defaults.places[at++]))) object.insert(QLatin1String(name), written(field));
+        const bool usual = field == *static_cast<const T*>(defaults.places[at++]);
+        if (!usual || style.all_fields) object.insert(QLatin1String(name), written(field, style));
     }
 };
 
-template <class T> QJsonValue written(const T& value)
+template <class T> QJsonValue written(const T& value, const JSONSTYLE& style)
 {
     if constexpr (codec::isKey<T>) {
-        return QString::asprintf("%08x%08x", value.high, value.low);
+        const std::string name = nameOf(value, style);
+        return name.empty() ? QString::asprintf("%08x%08x", value.high, value.low) : text(name);
     } else if constexpr (codec::isText<T>) {
         return text(value);
     } else if constexpr (codec::isBytes<T>) {
         return QString::fromLatin1(QByteArray(reinterpret_cast<const char*>(value.data()), static_cast<int>(value.size())).toBase64());
     } else if constexpr (codec::isVector<T> || codec::isArray<T>) {
         QJsonArray list;
-        for (const auto& element : value) list.append(written(element));
+        for (const auto& element : value) list.append(written(element, style));
         return list;
     } else if constexpr (codec::isOptional<T> || codec::isAttached<T>) {
-        return value ? written(*value) : QJsonValue();
+        return value ? written(*value, style) : QJsonValue();
     } else if constexpr (std::is_same_v<T, bool> || std::is_same_v<T, double>) {
         return value;
     } else if constexpr (std::is_enum_v<T>) {
@@ -60,7 +69,7 @@ template <class T> QJsonValue written(const T& value)
         static const T fresh{};
         FIELDS defaults;
         T::fields(fresh, defaults);
-        WRITER writer{defaults};
+        WRITER writer{defaults, style};
         T::fields(value, writer);
         return writer.object;
     }
@@ -178,7 +187,7 @@ struct READER {
 };
 
 struct JSONENTRY {
-    QJsonValue (*write)(const PACKETITEM&) = nullptr;
+    QJsonValue (*write)(const PACKETITEM&, const JSONSTYLE&) = nullptr;
     std::optional<PACKETITEM> (*read)(const QJsonValue&, READER&) = nullptr;
 };
 
@@ -186,7 +195,7 @@ template <std::size_t Type> constexpr JSONENTRY entryOf()
 {
     if constexpr (requires { typename ITEMTYPE<Type>::type; }) {
         return {
-            .write = [](const PACKETITEM& item) { return written(*item.get<Type>()); },
+            .write = [](const PACKETITEM& item, const JSONSTYLE& style) { return written(*item.get<Type>(), style); },
             .read = [](const QJsonValue& json, READER& reader) -> std::optional<PACKETITEM> {
                 ItemOf<Type> item{};
                 if (!reader.read(json, item)) return std::nullopt;
@@ -204,9 +213,9 @@ constexpr auto entries = []<std::size_t... Type>(std::index_sequence<Type...>) {
 
 }  // namespace
 
-QJsonValue toJson(const PACKETITEM& item)
+QJsonValue toJson(const PACKETITEM& item, const JSONSTYLE& style)
 {
-    return item.type() ? entries[item.type()].write(item) : QJsonValue();
+    return item.type() ? entries[item.type()].write(item, style) : QJsonValue();
 }
 
 std::optional<PACKETITEM> fromJson(unsigned type, const QJsonValue& json, std::string& error, const KEYOF& key_of)

@@ -11,7 +11,11 @@
 #include <optional>
 #include <string>
 
-QJsonValue toJson(const PACKETITEM& item);
+struct JSONSTYLE {
+    bool all_fields = false;               // those at their defaults too
+    std::function<std::string(unsigned storage_class, KXKEY_ELEMENT key)> name_of = {};   // an empty name leaves the key's digits
+};
+QJsonValue toJson(const PACKETITEM& item, const JSONSTYLE& style = {});
 
 // Empty with an error that names the field and what is wrong with it: unknown, of another kind, no such item.
 std::optional<PACKETITEM> fromJson(unsigned type, const QJsonValue& json, std::string& error,

@@ -4,6 +4,7 @@
 #include "kxlib/files/stream.h"
 #include "kxlib/items/input.h"
 #include "kxlib/items/user.h"
+#include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/clients/commands.h"
@@ -190,7 +191,10 @@ REPLY addItem(REQUEST& request)
     OWNERSHIP owner;
     if (!item || request.db.name.empty() || setOwnerByConnectionid(owner, request.id()) != 0) return refused();
     if (!namesOnlyOwnParts(request, *item, 0)) return refused(KXLP_ERR_PERMISSION);
-    if (isOpenClass(item->type()) && KXGetFirstDBFileId(item->type()) > 0) return refused();       // the server has one of each
+    if (isOpenClass(item->type()) && KXGetFirstDBFileId(item->type()) > 0) {
+        KXLOG(LOG_LEVEL_WARNING, "There can be only one item of the class %s", storageclassHumanReadableName(item->type()));
+        return refused();
+    }
     std::optional<DBASEFILEINFO> info;
     if (request.login.j4 && !isOpenClass(item->type())) {
         {
@@ -212,7 +216,10 @@ REPLY deleteItem(REQUEST& request)
 {
     if (!request.info) return refused();
     const unsigned storage_class = request.info->storage_class;
-    if (storage_class == TYPE_SYSTEMSETTINGS || storage_class == TYPE_OEMINFO) return refused();   // it wouldn't start again
+    if (storage_class == TYPE_SYSTEMSETTINGS || storage_class == TYPE_OEMINFO) {
+        KXLOG(LOG_LEVEL_WARNING, "The server can't do without %s", request.info->name.c_str());
+        return refused();
+    }
     beforeDeleting(request.db.id, storage_class);
     return KXDeleteDBFile(request.db.id) == 0 ? REPLY{} : refused();
 }

@@ -1,0 +1,182 @@
+#include "programs/kxclient/command_line.h"
+
+#include "kxlib/system/start.h"
+#include "programs/kxclient/commands.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+
+namespace {
+
+enum : int { DONE = 0, NOT_DONE = 1, CALLED_WRONGLY = 2 };
+
+std::vector<COMMANDGROUP> groups()
+{
+    return {{"Jobs", jobCommands()}, {"Printers", printerCommands()}, {"Stored items", itemCommands()}, {"Users", userCommands()},
+            {"Server", serverCommands()}};
+}
+
+std::string callOf(const CLIENTCOMMAND& command)
+{
+    return command.name + (*command.arguments ? ' ' + std::string(command.arguments) : "");
+}
+
+void printHelp(FILE* to)
+{
+    std::fputs("Usage: kxclient [OPTION...] COMMAND [ARGUMENT...]\n", to);
+    for (const COMMANDGROUP& group : groups()) {
+        std::fprintf(to, "\n%s\n", group.title);
+        for (const CLIENTCOMMAND& command : group.commands) std::fprintf(to, "  %-39s %s\n", callOf(command).c_str(), command.help);
+    }
+    std::fputs("\nOptions\n"
+               "  --server HOST[:PORT]                    asks this server\n"
+               "  --installation DIRECTORY                asks the server of that installation; else of the client's own\n"
+               "  --user NAME                             logs in; KXCLIENT_USER and KXCLIENT_PASSWORD spare the typing\n"
+               "\n`kxclient help COMMAND` tells more of a command. Exit codes: 0 done, 1 not done, 2 called wrongly.\n", to);
+}
+
+void printHelp(const CLIENTCOMMAND& command)
+{
+    std::printf("Usage: kxclient %s\n\n%c%s.\n", callOf(command).c_str(), std::toupper(static_cast<unsigned char>(command.help[0])), command.help + 1);
+    if (*command.details) std::printf("\n%s\n", command.details);
+}
+
+// Begun, with letters swapped, or with one too many at its end.
+bool mayMean(const std::string& typed, const std::string& name)
+{
+    return (typed.size() > 1 && name.starts_with(typed)) || std::ranges::is_permutation(typed, name) || typed.substr(0, typed.size() - 1) == name;
+}
+
+const CLIENTCOMMAND& commandNamed(const std::string& name)
+{
+    std::string similar;
+    for (const COMMANDGROUP& group : groups())
+        for (const CLIENTCOMMAND& command : group.commands) {
+            if (name == command.name) return command;
+            if (mayMean(name, command.name)) similar += (similar.empty() ? "" : " or ") + std::string(command.name);
+        }
+    throw USAGEERROR("There is no command \"" + name + "\"; " + (similar.empty() ? "`kxclient help` lists them" : "did you mean " + similar + '?'));
+}
+
+bool hasOption(const CLIENTCOMMAND& command, const std::string& option)
+{
+    return std::string_view(command.details).find("    " + option + ' ') != std::string_view::npos;
+}
+
+// "--name=value" is "--name value".
+ARGUMENTS withValuesApart(const ARGUMENTS& arguments)
+{
+    ARGUMENTS apart;
+    for (const std::string& argument : arguments) {
+        const std::size_t equals = argument.starts_with("--") ? argument.find('=') : std::string::npos;
+        apart.push_back(argument.substr(0, equals));
+        if (equals != std::string::npos) apart.push_back(argument.substr(equals + 1));
+    }
+    return apart;
+}
+
+struct ADDRESS {
+    std::string host = "localhost";
+    unsigned port = SERVERVARIABLES().port;
+};
+
+// "host", "host:port", "[IPv6]:port"; several colons without brackets are an IPv6 address as a whole.
+ADDRESS addressIn(const std::string& text)
+{
+    ADDRESS address{text};
+    const std::size_t colon = text.rfind(':');
+    if (colon != std::string::npos && colon > 0 && (text.find(':') == colon || text[colon - 1] == ']')) {
+        address = {text.substr(0, colon), static_cast<unsigned>(number(text.substr(colon + 1), "port"))};
+        if (address.port < 1 || address.port > 65535) throw USAGEERROR("\"" + text.substr(colon + 1) + "\" is no port");
+    }
+    if (address.host.starts_with('[') && address.host.ends_with(']')) address.host = address.host.substr(1, address.host.size() - 2);
+    return address;
+}
+
+ADDRESS addressOfInstallation(std::string directory)
+{
+    std::error_code error;
+    if (directory.empty()) directory = std::filesystem::read_symlink("/proc/self/exe", error).parent_path().parent_path();
+    const std::string configuration = directory + "/etc/kx.conf";
+    if (!std::filesystem::exists(configuration, error))
+        throw SERVERERROR("No server has run in " + directory + "; start bin/ovserver there, or name one with --server");
+    if (KXReadConfiguration(configuration) != 0) throw SERVERERROR("Can't read " + configuration);
+    return {.port = KXGetVariables()->port};
+}
+
+void logIn(SERVERCONNECTION& server, const std::string& user)
+{
+    const char* const given = std::getenv("KXCLIENT_PASSWORD");
+    const std::string password = given ? given : readPassword("Password: ");
+    try {
+        server.login(user, password);
+    } catch (const SERVERERROR& error) {
+        throw error.code == KXLP_ERR_PERMISSION ? SERVERERROR("Wrong user name or password") : error;
+    }
+}
+
+int run(ARGUMENTS arguments)
+{
+    const std::string installation = takeOption(arguments, "--installation"), server = takeOption(arguments, "--server");
+    std::string user = takeOption(arguments, "--user");
+    if (const char* const usual = std::getenv("KXCLIENT_USER"); usual && user.empty()) user = usual;
+    bool help = takeFlag(arguments, "--help") | takeFlag(arguments, "-h");
+    if (!arguments.empty() && arguments[0] == "help") {
+        help = true;
+        arguments.erase(arguments.begin());
+    }
+    if (arguments.empty()) {
+        printHelp(help ? stdout : stderr);
+        return help ? DONE : CALLED_WRONGLY;
+    }
+    if (arguments[0].starts_with('-')) throw USAGEERROR("There is no option " + arguments[0] + "; `kxclient help` lists them");
+    const CLIENTCOMMAND& command = commandNamed(arguments[0]);
+    if (help) {
+        printHelp(command);
+        return DONE;
+    }
+    arguments.erase(arguments.begin());
+    for (const std::string& argument : arguments)
+        if (argument.starts_with("--") && !hasOption(command, argument))
+            throw USAGEERROR("\"" + std::string(command.name) + "\" has no option " + argument + "; see `kxclient help " + command.name + '`');
+    if (arguments.size() < command.fewest || arguments.size() > command.most) {
+        std::fprintf(stderr, "Usage: kxclient %s\n", callOf(command).c_str());
+        return CALLED_WRONGLY;
+    }
+    if (command.run_alone) return command.run_alone();
+
+    const ADDRESS address = server.empty() ? addressOfInstallation(installation) : addressIn(server);
+    SERVERCONNECTION connection(address.host, address.port);
+    if (!user.empty()) logIn(connection, user);
+    try {
+        return command.run(connection, std::move(arguments));
+    } catch (const SERVERERROR& error) {
+        if (error.code == KXLP_ERR_PERMISSION) throw SERVERERROR(error.what() + (user.empty() ? "; --user NAME logs in" : " to " + user));
+        if (error.code == KXLP_ERR_FAILED) throw SERVERERROR(error.what() + std::string("; its log may say why"));
+        throw;
+    }
+}
+
+}  // namespace
+
+int kxclient(std::vector<std::string> arguments)
+{
+    KXStartLibrary(KXROLE_TOOL);
+    const auto failed = [](const char* text, int exitcode) {
+        std::fflush(stdout);
+        std::fprintf(stderr, "kxclient: %s\n", text);
+        return exitcode;
+    };
+    try {
+        const int exitcode = run(withValuesApart(arguments));
+        flushOutput();
+        return exitcode;
+    } catch (const USAGEERROR& error) {
+        return failed(error.what(), CALLED_WRONGLY);
+    } catch (const std::exception& error) {
+        return failed(error.what(), NOT_DONE);
+    }
+}
