@@ -376,9 +376,20 @@ TEST(Clients, haveChartsPrintedAndMeasured)
     EXPECT_EQ(page.calcheck_chart->patches.size(), 2u);
     page.calcheck_results = {{.date = 1, .score = 98}};
     page.files = {{.path = "/etc/passwd"}};
+    const int settings = client.askFor<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {one<TYPE_DBREQUEST>({.storage_class = TYPE_SYSTEMSETTINGS})}).id;
+    client.ask(KXLP_PUT_ITEM, {one<TYPE_DBREQUEST>({.id = settings}), one<TYPE_SYSTEMSETTINGS>({.options = SETTING_CALCHECK_HISTORY})});
+    ASSERT_TRUE(waitUntil([&] { return client.askFor<TYPE_KXJOB>(KXLP_GET_JOB, {wanted}).queue == QUEUE_DONE; }));
     EXPECT_EQ(errorOf(client, KXLP_SET_JOB_CALCHECK_RESULTS, {listed, one<TYPE_RIPJOBPAGE>(page)}), 0);
     EXPECT_EQ(chartPage().calcheck_results.at(0).score, 98);
     EXPECT_TRUE(chartPage().files.empty()) << "a client's path in the server's record";
+
+    const auto history = [&] { return client.askForAll<TYPE_JOBCALCHECKROW>(KXLP_GET_JOB_CALCHECK_HISTORY, {one<TYPE_DATERANGE>({1, 1})}); };
+    ASSERT_EQ(history().size(), 1u);
+    EXPECT_EQ(history()[0].score, 98);
+    const PACKETITEM row = one<TYPE_JOBIDLIST>({{static_cast<unsigned>(history()[0].id)}});
+    EXPECT_EQ(client.askFor<TYPE_KXJOB>(KXLP_GET_CALCHECK_HISTORY_JOBS, {row}).id, id);
+    client.ask(KXLP_DELETE_JOB_CALCHECK_HISTORY, {row});
+    EXPECT_TRUE(history().empty());
 
     pagesetup.measuring_file_name = "none.so";
     const unsigned failed = print();

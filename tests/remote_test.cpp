@@ -48,9 +48,9 @@ protected:
         }, 60s);
         return jobs;
     }
-    int addSource(const std::string& address)
+    void addSource(const std::string& address)
     {
-        return shop.add<TYPE_INPUTFILTER>("Source", {.address = address, .flags = INPUTFILTER_POLLED, .plugin_file_name = "ftp_source.so", .poll_interval = 1}).id;
+        shop.add<TYPE_INPUTFILTER>("Source", {.address = address, .flags = INPUTFILTER_POLLED, .plugin_file_name = "ftp_source.so", .poll_interval = 1});
     }
 
     FTPSERVER ftp{fs::temp_directory_path() / ("remote_test_" + std::to_string(::getpid())), 200000};

@@ -3,10 +3,16 @@
 #include "kxlib/items/input.h"
 #include "kxlib/log/log.h"
 #include "kxlib/system/text.h"
+#include "programs/ovserver/queues/failed_job.h"
 #include "shared/render/process.h"
 
 #include <algorithm>
 #include <ctime>
+
+bool isPollDue(std::int64_t last_poll, unsigned stored_interval, unsigned flags)
+{
+    return flags & POLL_MANUAL || last_poll == 0 || std::time(nullptr) >= last_poll + pollInterval(stored_interval);
+}
 
 bool POLLER::unlock(int connection)
 {
@@ -78,17 +84,11 @@ void POLLER::startRequests()
         if (std::any_of(requests_.begin(), requests_.end(), blocks)) continue;
         request->running = true;
         const auto poll = [this, request, id = request->id, flags = request->flags](ABORTFLAG&) {
-            const auto remove = [&] {
+            guardStep([&] { kind_.poll(id, flags); });
+            {
                 const std::lock_guard changing(mutex_);
                 requests_.erase(request);
-            };
-            try {
-                kind_.poll(id, flags);
-            } catch (...) {
-                remove();
-                throw;
             }
-            remove();
             changed_.post();
         };
         if (!threadpoolExecute(poll)) request->running = false;

@@ -20,6 +20,9 @@ struct POLLEDSOURCE {
     bool extra_polls = false;          // two manual polls with each automatic one
 };
 
+inline unsigned pollInterval(unsigned stored) { return stored ? stored : 60; }   // seconds
+bool isPollDue(std::int64_t last_poll, unsigned stored_interval, unsigned flags);   // a manual one always is
+
 class POLLER {
 public:
     struct KIND {
