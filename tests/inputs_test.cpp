@@ -210,27 +210,31 @@ TEST(DnsSd, printersAreSeenWhileTheyArePublished)
     for (const std::string& name : {own, alike + "1", alike + "2"}) shop.publish(name, INPUT_BONJOUR);
     rival.publish(own, INPUT_BONJOUR_TOO);                 // a second server on the machine, with the same name
 
-    // The names of a service, and the addresses of printers.
-    const auto browsed = [&](const std::string& type) {
-        return shell("avahi-browse -pt " + type + " | grep -F 'Proof\\032" + std::to_string(shop.port) + "' | cut -d';' -f4 | sort -u").output;
-    };
-    const auto found = [&](const SHOP& server) { return shell("ippfind -T 1 _ipp._tcp,_universal --port " + std::to_string(server.ipp_port) + " | sort -u").output; };
+    // A line for each service of this test, and one for each printer's address. Both programs listen for a while.
+    std::string seen;
     const auto announced = [&](std::size_t printers) {
-        return waitUntil([&] { return countOf(browsed("_ipp._tcp"), "\n") == printers && browsed("_pdl-datastream._tcp") == browsed("_ipp._tcp"); }, 30s);
+        const std::string number = std::to_string(shop.port);
+        const std::string browse = "(avahi-browse -ptrk _ipp._tcp & avahi-browse -ptrk _pdl-datastream._tcp) | grep -F 'Proof\\032" + number + "' | grep ^= | cut -d';' -f4,5,9";
+        const std::string find = "ippfind -T 1 _ipp._tcp,_universal --path Proof_" + number;
+        return waitUntil([&] {
+            seen = shell("(" + browse + " & " + find + ") | sort -u").output;
+            return countOf(seen, ";_ipp._tcp;") == printers && countOf(seen, ";_pdl-datastream._tcp;") == printers && countOf(seen, "ipp://") == printers;
+        }, 60s);
     };
-    ASSERT_TRUE(announced(4)) << browsed("_ipp._tcp") << shop.log() << rival.log();
-    const std::string queue = "/printers/Proof_" + std::to_string(shop.port);
-    EXPECT_TRUE(waitUntil([&] { return countOf(found(shop), queue) == 3 && countOf(found(rival), queue + '\n') == 1; }, 30s)) << found(shop) << found(rival);
+    const auto address = [&](const SHOP& server) { return ':' + std::to_string(server.ipp_port) + "/printers/Proof_" + std::to_string(shop.port); };
+    ASSERT_TRUE(announced(4)) << seen << shop.log() << rival.log();
+    EXPECT_EQ(countOf(seen, address(shop)), 3u) << seen;
+    EXPECT_EQ(countOf(seen, address(rival) + '\n'), 1u) << seen;
 
     // The raw port is a free one, which only the announcement tells.
-    const std::string raw = shell("avahi-browse -ptr _pdl-datastream._tcp | grep -F 'Proof\\032" + std::to_string(shop.port) + "x' | grep -m1 ^= | cut -d';' -f9").output;
-    TALK(static_cast<unsigned>(std::stoul(raw))).send("plot");
+    const std::string raw = "x;_pdl-datastream._tcp;";
+    TALK(static_cast<unsigned>(std::stoul(seen.substr(seen.find(raw) + raw.size())))).send("plot");
     EXPECT_EQ(shop.jobs(QUEUE_PRINT, 1).size(), 1u);
 
     shop.change<TYPE_PAGESETUP>(alike + "1", [](PAGESETUP& pagesetup) { pagesetup.options2 = 0; });
     EXPECT_EQ(rival.end(SIGTERM), 0);
-    EXPECT_TRUE(announced(2)) << browsed("_ipp._tcp");
-    EXPECT_EQ(countOf(found(shop), "x1\n") + countOf(found(rival), queue), 0u);
+    EXPECT_TRUE(announced(2)) << seen;
+    EXPECT_EQ(countOf(seen, "x1\n") + countOf(seen, address(rival)), 0u) << seen;
 }
 
 TEST(Smb, printsIntoTheRightInputAlsoWhenNamesBeginAlike)
