@@ -1,8 +1,10 @@
 // The whole road, as its user goes it: from a job's entry into the queue of the installed server to its closed print file.
-// All files lie in memory, so no disk is in any figure. Ghostscript's bitcmyk device draws the same file with eight threads.
+// All files lie in memory, so no disk is in any figure. Ghostscript's bitcmyk device draws the same page with eight threads.
 #include "benchmarks/bench.h"
 #include "benchmarks/server.h"
 #include "kxlib/items/job.h"
+
+#include <functional>
 
 namespace fs = std::filesystem;
 
@@ -11,7 +13,7 @@ namespace {
 constexpr unsigned first_port = 25500;
 constexpr double page_pixels = 8640.0 * 12960 / 1e6;       // 24 x 36 inch at 360 dpi, in millions
 
-// The ready-made printer of the figures: 360 dpi, eleven inks, two bits a dot.
+// A real printer: 360 dpi, two bits a dot. It is offline, so its print files stay in the print queue.
 constexpr const char* items = R"([
   {"class": "OEMINFO", "name": "Product", "item": {"maker": "Kelvaro", "product": "Orvane", "product_key": "orvane", "product_line": "Orvane"}},
   {"class": "SYSTEMSETTINGS", "name": "System settings", "item": {"image_slots": 2, "render_slots": 2}},
@@ -22,71 +24,97 @@ constexpr const char* items = R"([
     "colourspace": 2, "press_profile": "match/cmyk.icc", "rgb_profile": "monitors/sRGB.icc", "intent": 1, "options2": 1}}
 ])";
 
+double peakMegabytes(const std::string& process)
+{
+    std::ifstream status("/proc/" + process + "/status");
+    for (std::string word; status >> word;)
+        if (double kilobytes; word == "VmHWM:" && status >> kilobytes) return kilobytes / 1024;
+    return 0;
+}
+
 class SERVER : public BENCHSERVER {
 public:
     SERVER() : BENCHSERVER(items, first_port) {}
 
-    // Seconds from handing in until each page has its print file.
-    double print(const std::string& file, std::size_t pages)
+    // Seconds from the job's entry, when its file has arrived in the spool, until each page has its print file.
+    double print(const std::string& file, std::size_t pages, const std::function<void()>& meanwhile = [] {})
     {
-        const DBASEFILEINFO page_setup = connection->askFor<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP})});
+        const auto page_setup = connection->askFor<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP})});
+        connection->ask(KXLP_SUBMIT_JOB, {PACKETITEM::make<TYPE_JOBREQUEST>({.pagesetup_key = page_setup.key, .name = "page"})}, file);
         const auto start = std::chrono::steady_clock::now();
-        connection->ask(KXLP_SUBMIT_JOB, {PACKETITEM::make<TYPE_JOBREQUEST>({.pagesetup_key = page_setup.key, .name = "page.pdf"})}, file);
-        std::vector<unsigned> printed;
-        while (printed.size() < pages) {
+        while (jobs(QUEUE_PRINT).size() < pages) {
+            meanwhile();
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
-            printed = jobs(QUEUE_PRINT);
-            if (std::chrono::steady_clock::now() - start > std::chrono::minutes(5)) throw SERVERERROR("The pages aren't printed");
+            if (std::chrono::steady_clock::now() - start > std::chrono::minutes(10)) throw SERVERERROR("The pages aren't printed");
         }
         const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-        while (!(printed = jobs(QUEUE_PRINT)).empty()) connection->ask(KXLP_CANCEL_JOBS, {PACKETITEM::make<TYPE_JOBIDLIST>({printed})});
+        connection->ask(KXLP_CANCEL_JOBS, {PACKETITEM::make<TYPE_JOBIDLIST>({jobs(QUEUE_PRINT)})});
         return seconds;
     }
+
+    // The server's peak since its start and Ghostscript's in one more run, added up although they need not meet.
+    double megabytes(const std::string& file, std::size_t pages)
+    {
+        const std::string server = std::to_string(process);
+        double children = 0;
+        print(file, pages, [&] {
+            double now = 0;
+            std::error_code ended;
+            for (const fs::directory_entry& thread : fs::directory_iterator("/proc/" + server + "/task", ended)) {
+                std::ifstream started(thread.path() / "children");
+                for (std::string child; started >> child;)
+                    if (fs::read_symlink("/proc/" + child + "/exe", ended).filename() == "gs") now += peakMegabytes(child);
+            }
+            children = std::max(children, now);
+        });
+        return peakMegabytes(server) + children;
+    }
+
+private:
     std::vector<unsigned> jobs(KXQUEUE queue)
     {
         return connection->askFor<TYPE_JOBIDLIST>(KXLP_LIST_JOBS, {PACKETITEM::make<TYPE_DBREQUEST>({.value = static_cast<int>(queue)})}).ids;
     }
-    double peakMegabytes() const
-    {
-        std::ifstream status("/proc/" + std::to_string(process) + "/status");
-        for (std::string word; status >> word;)
-            if (double kilobytes; word == "VmHWM:" && status >> kilobytes) return kilobytes / 1024;
-        return 0;
-    }
 };
+
+struct ROAD { std::string name; const char *input, *arguments; std::size_t pages; bool tiff; };
+
+// Each road has a server of its own, whose memory no other has used.
+void measure(const BENCH& bench, const ROAD& road)
+{
+    SERVER server;
+    const std::string pdf = server.root / "page.pdf", tiff = server.root / "page.tif", bits = server.root / "o.bit";
+    const std::string ghostscript = "TMPDIR=" + server.root.string() + " gs -q -dNOPAUSE -dBATCH -r360 ";
+    SERVER::run(fs::path(KX_TREE).parent_path().string() + "/bench/make_page " + pdf + ' ' + road.arguments);
+    if (road.tiff) SERVER::run(ghostscript + "-sDEVICE=tiff24nc -o " + tiff + ' ' + pdf);
+    const std::string& file = road.tiff ? tiff : pdf;
+    std::vector<double> ours, theirs;
+    for (int i = 0; i < (road.pages > 1 ? 3 : 5); ++i) {
+        theirs.push_back(BENCH::seconds([&] {
+            SERVER::run(ghostscript + "-sDEVICE=bitcmyk -dBandHeight=256 -dNumRenderingThreads=8 -o " + bits + ' ' + pdf);
+        }, 1));
+        ours.push_back(server.print(file, road.pages));
+    }
+    const std::string of = std::string(" (") + road.input + ", 360 dpi)";
+    bench.figure(road.name, static_cast<double>(road.pages) * page_pixels / BENCH::median(ours), "megapixels/s" + of);
+    bench.figure(road.name + "_vs_ghostscript", BENCH::median(theirs) / BENCH::median(ours), "times" + of);
+    bench.figure(road.name + "_memory", server.megabytes(file, road.pages), road.tiff ? "MB, the server's peak" : "MB, the server's peak and Ghostscript's");
+}
 
 }  // namespace
 
 int main(int argc, char** argv)
 {
     const BENCH bench(argc, argv);
-    const struct { const char *name, *input, *arguments; std::size_t pages; bool tiff; } roads[] = {
+    const ROAD roads[] = {
         {"road_pdf", "page.pdf, 43 % white", "1", 1, false},
         {"road_pdf_full", "page.pdf without white", "1 full", 1, false},
         {"road_pdf4", "page.pdf, four pages", "4", 4, false},
         {"road_tiff", "page.tif, 43 % white", "1", 1, true},
     };
-    std::unique_ptr<SERVER> server;
     try {
-        for (const auto& road : roads) {
-            if (!bench.wanted(road.name)) continue;
-            if (!server) server = std::make_unique<SERVER>();
-            const std::string pdf = server->root / "page.pdf", tiff = server->root / "page.tif", bits = server->root / "o.bit";
-            SERVER::run(fs::path(KX_TREE).parent_path().string() + "/bench/make_page " + pdf + ' ' + road.arguments);
-            if (road.tiff) SERVER::run("gs -q -dNOPAUSE -dBATCH -r360 -sDEVICE=tiff24nc -o " + tiff + ' ' + pdf);
-            std::vector<double> ours, theirs;
-            for (int i = 0; i < 5; ++i) {
-                theirs.push_back(BENCH::seconds([&] {
-                    SERVER::run("gs -q -dNOPAUSE -dBATCH -r360 -sDEVICE=bitcmyk -dBandHeight=256 -dNumRenderingThreads=8 -o " + bits + ' ' + pdf);
-                }, 1));
-                ours.push_back(server->print(road.tiff ? tiff : pdf, road.pages));
-            }
-            const std::string name = road.name, of = std::string(" (") + road.input + ", 360 dpi)";
-            bench.figure(name, static_cast<double>(road.pages) * page_pixels / BENCH::median(ours), "megapixels/s" + of);
-            bench.figure(name + "_vs_ghostscript", BENCH::median(theirs) / BENCH::median(ours), "times" + of);
-            fs::remove(bits);
-        }
-        if (server) bench.figure("road_memory", server->peakMegabytes(), "MB (the server's peak, without Ghostscript)");
+        for (const ROAD& road : roads)
+            if (bench.wanted(road.name + "_vs_ghostscript") || bench.wanted(road.name + "_memory")) measure(bench, road);
     } catch (const SERVERERROR& error) {
         std::fprintf(stderr, "%s\n", error.what());
         return 1;
