@@ -10,6 +10,8 @@
 
 #include <charconv>
 #include <linux/sockios.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <vector>
@@ -47,41 +49,48 @@ ADDRESS addressOf(const std::string& text)
 
 struct CONNECTION {
     int socket;
-    ~CONNECTION() { KX_closesocket(socket); }
+    bool whole = true;
+    ~CONNECTION()
+    {
+        // What a broken-off delivery has left in our buffers must not reach the printer after all: it is sent again, or not wanted.
+        const linger drop{.l_onoff = 1, .l_linger = 0};
+        if (!whole && socket >= 0)
+            ::setsockopt(socket, SOL_SOCKET, SO_LINGER, &drop, sizeof drop);
+        KX_closesocket(socket);
+    }
 };
 
 // Takes what the printer says, since unread answers would break the connection at its end. True: it has closed its side.
-bool hearAnswers(int socket, std::chrono::milliseconds atMost, const ABORTFLAG& abort)
+bool hearAnswers(int socket, std::chrono::milliseconds atMost)
 {
-    char answer[4096];
-    int size = 0;
-    while ((size = KX_recv(socket, answer, sizeof answer, atMost, &abort)) > 0)
-        atMost = 0ms;
-    return size < 0;
+    char answer[64 << 10];
+    return KX_recv(socket, answer, sizeof answer, atMost) < 0;
 }
 
-// False: the connection broke before the printer had everything.
+// False: the connection broke or was stopped before the printer had everything.
 bool waitUntilReceived(int socket, const ABORTFLAG& abort)
 {
+    using CLOCK = std::chrono::steady_clock;
     ::shutdown(socket, SHUT_WR);
-    for (int quiet = 0; quiet < 50; ) {      // many printers close only when they have read all, some never
-        int waiting = 0, error = 0;
-        socklen_t size = sizeof error;
-        const bool known = ::ioctl(socket, SIOCOUTQ, &waiting) == 0;
-        const bool closed = hearAnswers(socket, 100ms, abort);
-        if (abort != 0)
+    bool closed = false;
+    for (int after_stop = 0; ; after_stop += abort != 0) {
+        int unconfirmed = 0;
+        if (::ioctl(socket, SIOCOUTQ, &unconfirmed) != 0 || unconfirmed == 0)
+            break;
+        tcp_info state{};
+        socklen_t size = sizeof state;
+        if (::getsockopt(socket, IPPROTO_TCP, TCP_INFO, &state, &size) != 0 || state.tcpi_state == TCP_CLOSE)
+            return ::ioctl(socket, SIOCOUTQ, &unconfirmed) == 0 && unconfirmed <= 1;   // our closing counts as a byte
+        if (after_stop == 25)            // half a second for what is on the wire, so that a stop doesn't print it twice
             return false;
-        if (known && waiting > 0) {
-            if (::getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &size) != 0 || error != 0)
-                return false;
-            if (closed && KX_sleepCancelAllowed(100ms, &abort))
-                return false;
-            continue;
-        }
         if (closed)
-            return true;
-        ++quiet;
+            KX_sleepCancelAllowed(20ms, nullptr);
+        else
+            closed = hearAnswers(socket, 20ms);
     }
+    // Many printers close only when they have read all, some never.
+    for (const auto end = CLOCK::now() + 5s; !closed && abort == 0 && CLOCK::now() < end; )
+        closed = hearAnswers(socket, 100ms);
     return true;
 }
 
@@ -96,26 +105,27 @@ int deliver(const KXJOB& job, const DESTINATION* destination, const ABORTFLAG& a
         return -1;
     }
     const ADDRESS address = addressOf(destination->address);
-    const CONNECTION printer{KX_connect(address.host, address.port, 1, 30s, &abort)};
+    CONNECTION printer{.socket = KX_connect(address.host, address.port, SOCK_STREAM, 30s, &abort), .whole = false};
     if (printer.socket < 0) {
-        KXLOG(LOG_LEVEL_WARNING, "Cannot connect to %s port %u, job %s waits", address.host.c_str(), address.port, job.name.c_str());
+        if (abort == 0)
+            KXLOG(LOG_LEVEL_WARNING, "Cannot connect to %s port %u, job %s waits", address.host.c_str(), address.port, job.name.c_str());
         return 1;
     }
     std::vector<char> block(256 << 10);
-    for (std::size_t size; (size = std::fread(block.data(), 1, block.size(), file.get())) > 0; ) {
-        hearAnswers(printer.socket, 0ms, abort);
+    bool sent = true;
+    for (std::size_t size; sent && (size = std::fread(block.data(), 1, block.size(), file.get())) > 0; ) {
+        hearAnswers(printer.socket, 0ms);
         // Without a limit: a printer that is out of paper takes nothing for hours, and starting again would print twice.
-        if (KX_send(printer.socket, block.data(), size, std::chrono::milliseconds::max(), &abort) < 0) {
-            if (abort == 0)
-                KXLOG(LOG_LEVEL_WARNING, "%s ended the connection, job %s is sent again", address.host.c_str(), job.name.c_str());
-            return 1;
-        }
+        sent = KX_send(printer.socket, block.data(), size, std::chrono::milliseconds::max(), &abort) >= 0;
     }
     if (std::ferror(file.get())) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot read print file %s", path.c_str());
         return -1;
     }
-    return waitUntilReceived(printer.socket, abort) ? 0 : 1;
+    printer.whole = sent && waitUntilReceived(printer.socket, abort);
+    if (!printer.whole && abort == 0)
+        KXLOG(LOG_LEVEL_WARNING, "%s ended the connection, job %s is sent again", address.host.c_str(), job.name.c_str());
+    return printer.whole ? 0 : 1;
 }
 
 } // namespace
@@ -133,7 +143,7 @@ int DestinationPrintJob(int, KXJOB& job, const DESTINATION* destination, const A
 int DestinationTest(const DESTINATION& destination, std::string& message)
 {
     const ADDRESS address = addressOf(destination.address);
-    const CONNECTION printer{KX_connect(address.host, address.port, 1, 5s, threadpoolOwnAbortFlag())};
+    const CONNECTION printer{KX_connect(address.host, address.port, SOCK_STREAM, 5s, threadpoolOwnAbortFlag())};
     if (printer.socket >= 0)
         return 0;
     message = "No printer answers at " + address.host + ", port " + std::to_string(address.port) + ".";

@@ -65,12 +65,15 @@ bool FolderWatch::read()
         for (ssize_t at = 0; at < size;) {
             const auto& event = *reinterpret_cast<const inotify_event*>(buffer + at);
             at += static_cast<ssize_t>(sizeof event + event.len);
+            if (event.mask & IN_Q_OVERFLOW) watch(folder_);        // new subfolders may have gone untold
             const auto folder = watched_.find(event.wd);
             if (folder == watched_.end()) continue;
             if (event.mask & IN_IGNORED) watched_.erase(folder);
             // Files may lie in a new subfolder before its watch does, so it counts as a change of its own.
             else if (event.mask & IN_ISDIR && event.mask & (IN_CREATE | IN_MOVED_TO)) watch(folder->second + '/' + event.name);
-            else if (event.mask & IN_MOVE_SELF) inotify_rm_watch(descriptor_, event.wd);
+            // One that was renamed inside the folder stands here under its new name already.
+            else if (event.mask & IN_MOVE_SELF && inotify_add_watch(descriptor_, folder->second.c_str(), events) != event.wd)
+                inotify_rm_watch(descriptor_, event.wd);
         }
     }
     return any;

@@ -22,6 +22,12 @@ TEST(FolderWatch, tellsOfChangesInNewSubfoldersAndOfAFolderThatCameBack)
     std::ofstream(folder / "a/b/file") << "x";
     EXPECT_TRUE(watch->wait(60s, nullptr));
 
+    fs::rename(folder / "a", folder / "renamed");
+    EXPECT_TRUE(watch->wait(60s, nullptr));
+    while (watch->wait(50ms, nullptr)) {}
+    std::ofstream(folder / "renamed/file") << "x";
+    EXPECT_TRUE(watch->wait(60s, nullptr));
+
     fs::rename(folder, folder.string() + ".away");
     EXPECT_TRUE(watch->wait(60s, nullptr));
     fs::create_directories(folder);

@@ -187,6 +187,7 @@ RESULT imageDocument(KXJOB& job, JOBSLOT& slot)
         KXLOG(LOG_LEVEL_JOB, "%s time: %s for job %s ", asset ? "Asset generation" : "Imaging", elapsed.c_str(), job.name.c_str());
         if (!next) return DONE;
         job = std::move(*next);
+        if (slot.before_next_page) slot.before_next_page(slot.abort_flag);
     }
 }
 

@@ -17,7 +17,8 @@
 
 namespace {
 
-constexpr std::size_t AHEAD = 24 << 20;  // bytes of lines that are decoded at a time, twice
+// Bytes of lines that are decoded at a time, twice: few enough to stay in the cache, unless each reader needs more for one strip.
+constexpr std::size_t LEAST_AHEAD = 4 << 20, MOST_AHEAD = 24 << 20;
 constexpr unsigned MOST_READERS = 8, MOST_PLANES = 64;
 
 int logError(TIFF*, void*, const char*, const char* format, va_list arguments)
@@ -168,8 +169,12 @@ public:
         ahead_.wait();
         TIFF* const file = readers_[0].get();
         do {
-            if (begun_ && !TIFFReadDirectory(file))
+            if (begun_ && TIFFLastDirectory(file))
                 return 1;
+            if (begun_ && !TIFFReadDirectory(file)) {
+                KXLOG(LOG_LEVEL_ERROR, "The file names a further picture, which can't be read");
+                return -1;
+            }
             begun_ = true;
         } while (field<std::uint32_t>(file, TIFFTAG_SUBFILETYPE, 0) & (FILETYPE_REDUCEDIMAGE | FILETYPE_MASK));
         picture = {};
@@ -335,8 +340,9 @@ private:
     {
         line_ = 0;
         const std::size_t block = layout_.rowSize() * (layout_.planes ? layout_.samples : 1) * layout_.rows;
-        in_blocks_ = layout_.tiles || block <= AHEAD / 4;
-        const std::size_t group = std::max<std::size_t>(1, AHEAD / (format_.bytes_per_line() * layout_.rows));
+        in_blocks_ = layout_.tiles || block <= MOST_AHEAD / 4;
+        const std::size_t decoded = format_.bytes_per_line() * layout_.rows;
+        const std::size_t group = std::max<std::size_t>(1, std::clamp(MOST_READERS * decoded, LEAST_AHEAD, MOST_AHEAD) / decoded);
         group_lines_ = unsigned(std::min<std::size_t>(group * layout_.rows, (layout_.height + layout_.rows - 1) / layout_.rows * std::size_t{layout_.rows}));
         const unsigned readers = in_blocks_ ? std::min(MOST_READERS, group_lines_ / layout_.rows) : layout_.planes ? layout_.samples : 1;
         readers_.erase(readers_.begin() + 1, readers_.end());

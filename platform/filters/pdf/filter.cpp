@@ -25,6 +25,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr unsigned ICC_CMYK = 0x434D594B, ICC_RGB = 0x52474220;    // "CMYK" and "RGB " in a profile's header
+
 // ---- scratch directories -------------------------------------------------------------------------------------------
 
 // A job's own directory. It is locked while the job lives, so the next start knows what a crash has left behind.
@@ -107,6 +109,7 @@ struct READER {
         run.last = last;
         run.spots = true;
         if (!pages.empty()) {
+            run.counted = true;
             run.spots = pages[next - 1].spots;
             double widest = 0;
             for (run.last = next - 1; run.last < last && pages[run.last].spots == run.spots; ++run.last)
@@ -144,11 +147,11 @@ void usePressProfile(READER& reader, const PAGESETUP& pagesetup)
     const SERVERVARIABLES& server = *KXGetVariables();
     const std::string press = pagesetup.press_profile.empty() ? std::string() : iccPath(pagesetup.press_profile);
     const std::string standard = server.icc_match_dir + "/" + server.match_profile;
-    const bool usable = !press.empty() && ICCColourspaceFromFile(press) == 0x434D594B;   // "CMYK"
+    const bool usable = !press.empty() && ICCColourspaceFromFile(press) == ICC_CMYK;
     if (!reader.directory.link(usable ? press : standard, drawing.press_profile))
         drawing.press_profile.clear();
     const std::string rgb = pagesetup.rgb_profile.empty() ? std::string() : iccPath(pagesetup.rgb_profile);
-    if (rgb.empty() || ICCColourspaceFromFile(rgb) != 0x52474220 || !reader.directory.link(rgb, drawing.rgb_profile))   // "RGB "
+    if (rgb.empty() || ICCColourspaceFromFile(rgb) != ICC_RGB || !reader.directory.link(rgb, drawing.rgb_profile))
         drawing.rgb_profile.clear();
     drawing.intent = toIccIntent(int(pagesetup.intent_rgb));
     drawing.black_point = pagesetup.options2 & OPTION2_BLACK_POINT;
@@ -197,7 +200,10 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, const InputFilterObject& ob
         KXLOG(LOG_LEVEL_ERROR, "Cannot open %s", path.c_str());
         return nullptr;
     }
-    reader->directory.link(besideThisPlugin("pdf.preload"), "preload");
+    if (const std::string preload = besideThisPlugin("pdf.preload"); !reader->directory.link(preload, "preload")) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot open %s", preload.c_str());
+        return nullptr;
+    }
     usePressProfile(*reader, pagesetup);
     if (reader->more() && !(reader->drawer = reader->startRun()))
         return nullptr;
@@ -276,6 +282,7 @@ int InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned)
         return result;
     });
 }
+
 void InputFilterClose(void* handle)
 {
     delete static_cast<READER*>(handle);

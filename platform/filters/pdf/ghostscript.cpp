@@ -16,6 +16,8 @@ namespace {
 
 constexpr unsigned MAX_SPOTS = 60;       // the default of 10 would turn further ones into CMYK
 constexpr std::size_t BAND_MEMORY = 120 << 20;
+constexpr std::size_t MOST_MESSAGES = 200;   // of each kind that wait for their page
+constexpr unsigned THE_END = ~0u;        // the page of what is logged only when the drawing fails
 
 // Says each page's size before its first byte: the plain 16-bit device writes nothing but pixels.
 constexpr const char* ANNOUNCE_PAGES =
@@ -82,16 +84,23 @@ void swapBytes(std::uint8_t* samples, std::size_t count)
         words[i] = std::uint16_t(words[i] << 8 | words[i] >> 8);
 }
 
-bool startsWith(std::string_view text, std::string_view start) { return text.substr(0, start.size()) == start; }
+bool startsWithOneOf(std::string_view text, std::initializer_list<std::string_view> starts)
+{
+    return std::ranges::any_of(starts, [text](std::string_view start) { return text.starts_with(start); });
+}
+
+bool holdsOneOf(std::string_view text, std::initializer_list<std::string_view> words)
+{
+    return std::ranges::any_of(words, [text](std::string_view word) { return text.find(word) != text.npos; });
+}
 
 } // namespace
 
 std::unique_ptr<GHOSTSCRIPT> GHOSTSCRIPT::start(const DRAWING& drawing, const ABORTFLAG* abort)
 {
-    KXPROGRAM program{.path = "gs", .arguments = arguments(drawing), .environment = {"TMPDIR=" + drawing.directory, "GS_OPTIONS="},
-                      .directory = drawing.directory, .pixels = 1};
-    if (drawing.spots)
-        program.environment.push_back("LD_PRELOAD=./preload");
+    const KXPROGRAM program{.path = "gs", .arguments = arguments(drawing),
+                            .environment = {"TMPDIR=" + drawing.directory, "GS_OPTIONS=", "LD_PRELOAD=./preload"},
+                            .directory = drawing.directory, .pixels = 1};
     auto drawer = std::make_unique<GHOSTSCRIPT>();
     drawer->drawing_ = drawing;
     drawer->abort_ = abort;
@@ -136,15 +145,12 @@ const std::uint8_t* GHOSTSCRIPT::need(std::size_t bytes)
 
 void GHOSTSCRIPT::readMessages()
 {
-    char text[4096];
-    for (;;) {
-        const ssize_t got = ::read(child_->errors(), text, sizeof text);
-        if (got == 0)
-            messages_ended_ = true;
-        if (got <= 0)
-            break;
+    char text[64 << 10];                 // all that the pipe holds, and no more: a document may talk without end
+    const ssize_t got = ::read(child_->errors(), text, sizeof text);
+    if (got == 0)
+        messages_ended_ = true;
+    if (got > 0)
         unfinished_.append(text, std::size_t(got));
-    }
     std::size_t from = 0;
     for (std::size_t end; (end = unfinished_.find('\n', from)) != std::string::npos; from = end + 1)
         understand(unfinished_.substr(from, end - from));
@@ -165,26 +171,32 @@ void GHOSTSCRIPT::understand(const std::string& line)
         return;
     }
     const std::size_t text = line.find_first_not_of(" \t");
-    if (text == std::string::npos || messages_.size() > 200)
+    if (text == std::string::npos)
         return;
+    unsigned page = begun_ + holdsOneOf(line, {"Couldn't get page info", "page not found", "Couldn't initialise file"});
     int level = LOG_LEVEL_WARNING;
-    unsigned page = begun_;
-    for (const char* not_begun : {"Couldn't get page info", "page not found", "Couldn't initialise file"})
-        if (line.find(not_begun) != std::string::npos)
-            page = begun_ + 1;
-    if (line.find("**** Error") != std::string::npos || startsWith(line, "Error: ")) {
+    closing_ |= startsWithOneOf(line, {"The following", "Operand stack:"});   // lists that repeat it, and the interpreter's state
+    if (holdsOneOf(line, {"**** Error"}) || line.starts_with("Error: ")) {
         level = LOG_LEVEL_ERROR;
-        failed_.insert(page);
-    } else {
-        for (const char* greeting : {"GPL Ghostscript 10.0.0", "Copyright", "This software", "see the file", "Processing pages", "Loading font"})
-            if (startsWith(line, greeting))
-                level = LOG_LEVEL_DETAIL;
-        for (const char* closing : {"The following", "Operand stack:"})   // lists that repeat it, and the interpreter's state
-            closing_ |= startsWith(line, closing);
-        if (closing_)
-            level = LOG_LEVEL_DETAIL;
+        if (drawing_.postscript)         // it names no pages, and an error ends it: the pages before are whole
+            page = THE_END;
+        else
+            failed_.insert(page);
+    } else if (closing_ || startsWithOneOf(line, {"GPL Ghostscript 10.0.0", "Copyright", "This software", "see the file", "Processing pages", "Loading font"})) {
+        level = LOG_LEVEL_DETAIL;
     }
-    messages_.push_back({page, level, line.substr(text)});
+    if (std::size_t(std::ranges::count(messages_, level, &MESSAGE::level)) < MOST_MESSAGES)
+        messages_.push_back({page, level, line.substr(text)});
+}
+
+int GHOSTSCRIPT::fail(unsigned page, const char* what)
+{
+    if (abort_ && *abort_)
+        return -1;
+    readMessages();
+    logMessages(THE_END);
+    KXLOG(LOG_LEVEL_ERROR, "Page %u %s", page, what);
+    return -1;
 }
 
 void GHOSTSCRIPT::logMessages(unsigned page)
@@ -193,6 +205,31 @@ void GHOSTSCRIPT::logMessages(unsigned page)
     for (auto one = messages_.begin(); one != later; ++one)
         KXLOG(one->level, "%s", one->text.c_str());
     messages_.erase(messages_.begin(), later);
+}
+
+// Ghostscript has gone on to other pages, and what it says of those stays out.
+int GHOSTSCRIPT::pageFailed()
+{
+    logMessages(page_);
+    KXLOG(LOG_LEVEL_ERROR, "Page %u can't be drawn", page_);
+    return -1;
+}
+
+int GHOSTSCRIPT::finish()
+{
+    while (!messages_ended_) {
+        pollfd pipe{child_->errors(), POLLIN, 0};
+        if ((abort_ && *abort_) || KXPoll({&pipe, 1}, std::chrono::milliseconds::max(), abort_) < 0)
+            return -1;
+        readMessages();
+    }
+    const std::optional<int> result = child_->wait(std::chrono::seconds(10), abort_);
+    const bool complete = drawing_.postscript || page_ >= (drawing_.counted ? drawing_.last : drawing_.first);
+    if (result == 0 && complete && failed_.upper_bound(page_) == failed_.end())
+        return 1;
+    if (result > 128 && !(abort_ && *abort_))
+        KXLOG(LOG_LEVEL_ERROR, "Ghostscript was ended by signal %d", *result - 128);
+    return fail(page_ + 1, "can't be drawn");
 }
 
 int GHOSTSCRIPT::nextPage(DRAWNPAGE& page)
@@ -204,37 +241,15 @@ int GHOSTSCRIPT::nextPage(DRAWNPAGE& page)
         take(size);
     }
     page = {};
-    const bool more = need(1) != nullptr;
-    if (abort_ && *abort_)
-        return -1;
-    if (more)
-        readMessages();                  // what was said before the page's first byte is here by now
-    if (!more) {
-        while (!messages_ended_) {
-            pollfd pipe{child_->errors(), POLLIN, 0};
-            if (KXPoll({&pipe, 1}, std::chrono::milliseconds::max(), abort_) < 0)
-                return -1;
-            readMessages();
-        }
-        const std::optional<int> result = child_->wait(std::chrono::seconds(10), abort_);
-        const bool complete = drawing_.last ? page_ >= drawing_.last : page_ >= drawing_.first;
-        const bool good = result == 0 && failed_.upper_bound(page_) == failed_.end() && (complete || drawing_.postscript);
-        if (good)
-            return 1;
-        logMessages(~0u);
-        KXLOG(LOG_LEVEL_ERROR, "Page %u can't be drawn", page_ + 1);
-        return -1;
-    }
+    if (!need(1))
+        return finish();
+    readMessages();                      // what was said before the page's first byte is here by now
     page.number = ++page_;
     logMessages(page_);
-    if (failed_.count(page_)) {
-        KXLOG(LOG_LEVEL_ERROR, "Page %u can't be drawn", page_);
-        return -1;
-    }
-    if ((drawing_.spots ? readPsdHead(page) : drawing_.bits == 16 ? readPlainHead(page) : readPamHead(page)) != 0) {
-        KXLOG(LOG_LEVEL_ERROR, "Page %u came without its size", page_);
-        return -1;
-    }
+    if (failed_.contains(page_))
+        return pageFailed();
+    if ((drawing_.spots ? readPsdHead(page) : drawing_.bits == 16 ? readPlainHead(page) : readPamHead(page)) != 0)
+        return fail(page_, "came without its size");
     width_ = page.width;
     lines_left_ = page.height;
     return 0;
@@ -318,25 +333,18 @@ int GHOSTSCRIPT::readLine(const SCANLINEBUF& to)
 {
     const std::size_t plane = std::size_t{width_} * drawing_.bits / 8, size = plane * planes_;
     const std::uint8_t* from = lines_left_ ? need(size) : nullptr;
-    if (!from) {
-        if (!abort_ || !*abort_) {
-            readMessages();
-            logMessages(~0u);
-            KXLOG(LOG_LEVEL_ERROR, "Page %u is incomplete", page_);
-        }
-        return -1;
-    }
+    if (!from)
+        return fail(page_, "is incomplete");
     const std::size_t wanted = std::min(size, to.bytes_per_line());
-    if (drawing_.spots) {
+    if (drawing_.spots)
         bufNegative(from, to.pixels, wanted);
-        if (drawing_.bits == 16)
-            swapBytes(to.pixels, wanted / 2);
-    } else {
+    else
         KX_pixelToInterleavedLine(from, to.pixels, width_, 1, 4, drawing_.bits);
-        if (drawing_.bits == 16)
-            swapBytes(to.pixels, wanted / 2);
-    }
+    if (drawing_.bits == 16)
+        swapBytes(to.pixels, wanted / 2);
     take(size);
-    --lines_left_;
-    return 0;
+    if (--lines_left_)
+        return 0;
+    readMessages();                      // after an error in the middle of a page, the rest of its bytes were the next one's
+    return failed_.contains(page_) ? pageFailed() : 0;
 }

@@ -12,13 +12,14 @@
 #include <vector>
 
 struct DRAWING {
-    std::string directory;               // of the job's own; the document and its profiles lie there under these names:
+    std::string directory;               // of the job's own; the document, its profiles and "preload" lie there
     std::string document = "document", press_profile = "press.icc", rgb_profile = "rgb.icc";   // empty profile: Ghostscript's own
     bool     postscript = false, eps = false;
     bool     spots = false;              // a plate for each spot colour
     unsigned bits = 8;
     double   x_resolution = 0, y_resolution = 0;
     unsigned first = 1, last = 0;        // pages; 0 = to the end
+    bool     counted = false;            // the document is known to have the last page
     unsigned widest = 0;                 // page in pixels, as far as known: limits the memory of a band
     unsigned intent = 0;                 // ICC, of colours that are converted into the press profile
     bool     black_point = false;
@@ -44,7 +45,10 @@ private:
     void take(std::size_t bytes) { begin_ += bytes; }
     void readMessages();
     void understand(const std::string& line);
-    void logMessages(unsigned page);
+    void logMessages(unsigned page);     // up to that one
+    int  finish();                       // after the last byte: 1, or -1 when pages are missing
+    int  fail(unsigned page, const char* what);    // both log and give -1
+    int  pageFailed();
     int  readPamHead(DRAWNPAGE& page);
     int  readPsdHead(DRAWNPAGE& page);
     int  readPlainHead(DRAWNPAGE& page);

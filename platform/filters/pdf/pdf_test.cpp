@@ -176,6 +176,34 @@ TEST_F(PdfFilter, convertsRgbThroughTheProfilesOfThePageSetup)
     EXPECT_NE(greens[0], greens[1]);
 }
 
+// Ghostscript converts areas one by one, pictures by lines, and groups by planes; its devices ask for 8 or 16 bits.
+TEST_F(PdfFilter, givesAnRgbColourTheSameInksHoweverItIsDrawn)
+{
+    const std::vector<std::string> objects{
+        "<</Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB/Length 6>>\nstream\n\x21\xCB\x7E\xFF\xFF\xFF\nendstream",
+        "[/Separation/Unused/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]"};
+    const std::string drawing = "/G gs 0.129412 0.796078 0.494118 rg 0 0 2 4 re f q 4 0 0 4 2 0 cm /P Do Q";
+    const std::string picture = "/Resources<</XObject<</P 3 0 R>>", opaque = "/ExtGState<</G<<>>>>>>";
+    const std::vector<PAGE> document{
+        {picture + opaque, drawing},
+        {picture + "/ColorSpace<</S 4 0 R>>" + opaque, drawing},
+        {picture + "/ExtGState<</G<</BM/Darken>>>>>>/Group<</S/Transparency/CS/DeviceRGB>>", drawing},
+    };
+    for (const unsigned scale : {1, 257}) {
+        pagesetup.options3 = scale > 1 ? unsigned(OPTION3_16BIT) : 0;
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(pdf(document), pages), 1);
+        const PIXEL area = pages[0].at(0, 0);
+        EXPECT_GT(area.values[0], 100 * scale);
+        for (const DRAWN& page : pages)
+            for (unsigned ink = 0; ink < 4; ++ink) {
+                EXPECT_NEAR(page.at(0, 0).values[ink], area.values[ink], scale) << "page " << page.page.page_number;
+                EXPECT_NEAR(page.at(3, 0).values[ink], area.values[ink], scale) << "page " << page.page.page_number;
+                EXPECT_EQ(page.at(5, 0).values[ink], 0u) << "white, page " << page.page.page_number;
+            }
+    }
+}
+
 TEST_F(PdfFilter, drawsPostScript)
 {
     const std::string two = "<</PageSize[8 4]>>setpagedevice 0.2 0.4 0.6 0.1 setcmykcolor 0 0 8 4 rectfill showpage "
@@ -209,6 +237,8 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
         {"nothing in it", "%PDF-1.4\nnothing", -1, 0, "**** Error"},
         {"locked", locked, -3, 0, "requires a password"},
         {"mistake", "%!PS\n<</PageSize[8 4]>>setpagedevice showpage hello\n", -1, 1, "/undefined in hello"},
+        {"mistake after much talk", "%!PS\n9999{(talk)=}repeat hello\n", -1, 0, "/undefined in hello"},
+        {"reads a file", "%!PS\n(/etc/passwd)(r)file showpage\n", -1, 0, "/invalidfileaccess"},
         {"another kind of file", "hello", -2, 0, ""},
     };
     unsigned number = 1000;

@@ -12,9 +12,11 @@
 #include "programs/ovserver/inputs/incoming_job.h"
 #include "shared/render/process.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <charconv>
 #include <cstring>
+#include <fcntl.h>
 #include <filesystem>
 #include <mutex>
 #include <strings.h>
@@ -29,6 +31,7 @@ namespace {
 constexpr auto rest = 9s;                      // unchanged for longer than this
 constexpr std::int64_t empty_folder_stays = 20;
 constexpr auto scan_without_events = 15s;      // network drives tell of no changes
+constexpr int deepest = 32;                    // subfolders in subfolders
 constexpr std::string_view taken_prefix = ".taken-";
 
 struct SERVED {                                // folders that have a task, so that no two work on one
@@ -38,14 +41,64 @@ struct SERVED {                                // folders that have a task, so t
 
 bool isLitter(const std::string& name)         // what desktops leave behind
 {
-    return name.starts_with("._") || name == ".DS_Store" || strncasecmp(name.c_str(), "Thumbs.db", 9) == 0;
+    return name.starts_with("._") || name.starts_with(".DS_Store") || strncasecmp(name.c_str(), "Thumbs.db", 9) == 0;
 }
 
-bool isFree(const std::string& path)           // nobody has it open
+// A subfolder, reached without following a link and held open. Everybody may write in a drop folder, and so could put a link in the
+// place of a subfolder between a scan and what follows from it.
+class SUBFOLDER {
+public:
+    SUBFOLDER(const std::string& folder, const fs::path& below) : descriptor_(::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC))
+    {
+        for (const fs::path& name : below)
+            if (descriptor_ >= 0) ::close(std::exchange(descriptor_, ::openat(descriptor_, name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)));
+    }
+    ~SUBFOLDER() { if (descriptor_ >= 0) ::close(descriptor_); }
+    SUBFOLDER(const SUBFOLDER&) = delete;
+
+    fs::path path() const { return "/proc/self/fd/" + std::to_string(descriptor_); }   // leads nowhere when it can't be opened
+
+private:
+    int descriptor_;
+};
+
+// It is still the file that the scan saw, and nobody has it open.
+bool isReady(const fs::path& path, std::uint64_t size, std::int64_t modified_time)
 {
     const int descriptor = kxopen_excl(path);
-    if (descriptor >= 0) ::close(descriptor);
-    return descriptor >= 0;
+    if (descriptor < 0) return false;
+    struct stat now;
+    const bool same = ::fstat(descriptor, &now) == 0 && S_ISREG(now.st_mode) && static_cast<std::uint64_t>(now.st_size) == size && now.st_mtime == modified_time;
+    ::close(descriptor);
+    return same;
+}
+
+// Out of the scans' sight first, so that a kill while it is copied can't queue it a second time.
+std::error_code moveToOtherDisk(const fs::path& path, const std::string& spool_path, unsigned job_id)
+{
+    const fs::path name = std::string(taken_prefix) + std::to_string(job_id), directory = path.parent_path() / name;
+    if (::mkdir(directory.c_str(), 0700) != 0) return {errno, std::generic_category()};
+    const SUBFOLDER taken(path.parent_path(), name);
+    const fs::path held = taken.path() / path.filename();
+    std::error_code error, ignored;
+    fs::rename(path, held, error);
+    if (!error && (!fs::is_regular_file(fs::symlink_status(held, ignored)) || KX_CopyFile(held, spool_path) != 0)) {
+        fs::rename(held, path, ignored);
+        error = std::make_error_code(std::errc::io_error);
+    }
+    if (!error) fs::remove(held, ignored);
+    ::rmdir(directory.c_str());
+    return error;
+}
+
+std::error_code moveToSpool(const fs::path& path, const std::string& spool_path, unsigned job_id)
+{
+    std::error_code error;
+    fs::rename(path, spool_path, error);
+    if (error == std::errc::cross_device_link) return moveToOtherDisk(path, spool_path, job_id);
+    if (error || fs::is_regular_file(fs::symlink_status(spool_path, error))) return error;
+    fs::remove_all(spool_path, error);       // a link took the file's place at the last moment
+    return std::make_error_code(std::errc::too_many_symbolic_link_levels);
 }
 
 void serve(const std::shared_ptr<const KXINPUT>& input, const std::string& folder, ABORTFLAG& abort)
@@ -132,24 +185,25 @@ void DROPFOLDER::putBackInterrupted()
 {
     std::error_code error;
     std::vector<fs::path> interrupted;
-    for (fs::recursive_directory_iterator entry(folder_, error), end; !error && entry != end; entry.increment(error))
-        if (entry->path().filename().string().starts_with(taken_prefix) && entry->is_directory()) interrupted.push_back(entry->path());
-    for (const fs::path& taken : interrupted) {
-        const std::string number = taken.filename().string().substr(taken_prefix.size());
+    for (fs::recursive_directory_iterator entry(folder_, fs::directory_options::skip_permission_denied, error), end; !error && entry != end; entry.increment(error))
+        if (entry->path().filename().string().starts_with(taken_prefix)) interrupted.push_back(entry->path().lexically_relative(folder_));
+    for (const fs::path& name : interrupted) {
+        const SUBFOLDER taken(folder_, name), parent(folder_, name.parent_path());
+        const std::string number = name.filename().string().substr(taken_prefix.size());
         unsigned id = 0;
         std::from_chars(number.data(), number.data() + number.size(), id);
-        if (!KXJobFindByJobIDReadonly(id))
-            for (const DIRENTRY& entry : KXGetDirList(taken.string())) {
-                fs::path back = taken.parent_path() / entry.name;
-                if (fs::exists(back, error)) back = taken.parent_path() / (number + '_' + entry.name);   // dropped again since
-                fs::rename(taken / entry.name, back, error);
-                if (error) KXLOG(LOG_LEVEL_ERROR, "Cannot put %s back: %s", back.c_str(), error.message().c_str());
-                if (error) return;
-            }
-        fs::remove_all(taken, error);
+        for (const DIRENTRY& entry : KXGetDirList(taken.path())) {
+            fs::path back = parent.path() / entry.name;
+            if (fs::exists(back, error)) back = parent.path() / (number + '_' + entry.name);   // dropped again since
+            if (KXJobFindByJobIDReadonly(id)) fs::remove(taken.path() / entry.name, error);
+            else fs::rename(taken.path() / entry.name, back, error);
+            if (error) KXLOG(LOG_LEVEL_ERROR, "Cannot put %s/%s/%s back: %s", folder_.c_str(), name.c_str(), entry.name.c_str(), error.message().c_str());
+        }
+        ::rmdir((parent.path() / name.filename()).c_str());
     }
 }
 
+// All files are looked at before any is taken, which may last: `now` must be the time at which they were seen.
 DROPFOLDER::CLOCK::time_point DROPFOLDER::pass(CLOCK::time_point now)
 {
     ++pass_;
@@ -157,13 +211,27 @@ DROPFOLDER::CLOCK::time_point DROPFOLDER::pass(CLOCK::time_point now)
     next_ = CLOCK::time_point::max();
     scan("", now);
     std::erase_if(files_, [this](const auto& file) { return file.second.pass != pass_; });
+    for (auto place = files_.begin(); place != files_.end();) {
+        auto& [name, file] = *place;
+        if (now - file.last_change > rest) {
+            if (!refused_ && !abort_ && take(name, file)) {
+                if (name.find('/') != name.npos) due(now + 1s);   // the subfolder may be empty now
+                place = files_.erase(place);
+                continue;
+            }
+            file.last_change = now;
+        }
+        if (file.size) due(file.last_change + rest + 1ms);
+        ++place;
+    }
     return next_;
 }
 
 void DROPFOLDER::scan(const std::string& prefix, CLOCK::time_point now)
 {
+    const SUBFOLDER here(folder_, fs::path(prefix).parent_path());
     const std::string folder = folder_ + '/' + prefix;
-    const std::vector<DIRENTRY> entries = KXGetDirList(folder);
+    const std::vector<DIRENTRY> entries = KXGetDirList(here.path());
     if (!prefix.empty() && entries.empty()) {
         struct stat status;
         if (::stat(folder.c_str(), &status) != 0) return;
@@ -174,12 +242,12 @@ void DROPFOLDER::scan(const std::string& prefix, CLOCK::time_point now)
     }
     for (const DIRENTRY& entry : entries) {
         const std::string name = prefix + entry.name;
-        const std::string path = folder_ + '/' + name;
+        const fs::path path = here.path() / entry.name;
         std::error_code error;
         if (isLitter(entry.name) && !S_ISDIR(entry.mode)) fs::remove(path, error);
         else if (entry.name.starts_with(".AppleDouble")) fs::remove_all(path, error);
         else if (entry.name.starts_with('.')) continue;
-        else if (S_ISDIR(entry.mode)) scan(name + '/', now);
+        else if (S_ISDIR(entry.mode) && std::ranges::count(name, '/') < deepest) scan(name + '/', now);
         else if (S_ISREG(entry.mode)) look(name, entry, now);
     }
 }
@@ -194,21 +262,19 @@ void DROPFOLDER::look(const std::string& name, const DIRENTRY& entry, CLOCK::tim
         file.size = entry.size;
         file.modified_time = entry.modified_time;
         file.last_change = now;
-    } else if (now - file.last_change > rest) {
-        if (!refused_ && !abort_ && isFree(folder_ + '/' + name) && take(name, file)) {
-            files_.erase(place);
-            if (name.find('/') != name.npos) due(now + 1s);   // the subfolder may be empty now
-            return;
-        }
-        file.last_change = now;
     }
-    if (file.size) due(file.last_change + rest + 1ms);
 }
 
 // True: the file is gone from the folder, and its job is on its way or failed for a reason that it carries.
-bool DROPFOLDER::take(const std::string& name, const TRACKED& file)
+bool DROPFOLDER::take(const std::string& name, TRACKED& file)
 {
-    const std::string path = folder_ + '/' + name;
+    const SUBFOLDER parent(folder_, fs::path(name).parent_path());
+    const fs::path path = parent.path() / fs::path(name).filename();
+    if (!isReady(path, file.size, file.modified_time)) {
+        if (::access(path.c_str(), R_OK) != 0 && errno == EACCES && !std::exchange(file.unreadable, true))
+            KXLOG(LOG_LEVEL_ERROR, "Cannot read %s/%s: %s", folder_.c_str(), name.c_str(), std::strerror(EACCES));
+        return false;
+    }
     const std::string spool_path = GetScratchFile(KXGetVariables()->spool_dir + "/drop/file", ".drp");
     refused_ = spool_path.empty();
     if (refused_) return false;
@@ -235,27 +301,11 @@ bool DROPFOLDER::take(const std::string& name, const TRACKED& file)
         return false;
     }
 
-    std::error_code error;
-    fs::rename(path, spool_path, error);
-    if (error == std::errc::cross_device_link) {
-        // Out of the scans' sight first, so that a kill while it is copied can't queue it a second time.
-        const fs::path taken = fs::path(path).parent_path() / (std::string(taken_prefix) + std::to_string(id));
-        const fs::path held = taken / fs::path(path).filename();
-        fs::create_directory(taken, error);
-        if (!error) fs::rename(path, held, error);
-        if (!error && KX_CopyFile(held.string(), spool_path) != 0) {
-            fs::rename(held, path, error);
-            error = std::make_error_code(std::errc::io_error);
-        }
-        std::error_code ignored;
-        if (!error) fs::remove(held, ignored);
-        fs::remove(taken, ignored);
-    }
-    if (error) {
-        KXLOG(LOG_LEVEL_ERROR, "Failed to move %s to %s: %s", path.c_str(), spool_path.c_str(), error.message().c_str());
+    if (const std::error_code error = moveToSpool(path, spool_path, id)) {
+        KXLOG(LOG_LEVEL_ERROR, "Failed to move %s/%s to %s: %s", folder_.c_str(), name.c_str(), spool_path.c_str(), error.message().c_str());
         KXJobRemove(id);
         return false;
     }
-    if (result == 0) KXJobPushNextQueue(id);
+    if (result == 0 && KXJobPushNextQueue(id) != 0 && !KXJobFindByJobIDReadonly(id)) ::unlink(spool_path.c_str());   // cancelled meanwhile
     return true;
 }

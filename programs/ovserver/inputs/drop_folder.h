@@ -35,10 +35,11 @@ private:
         std::int64_t modified_time = 0;
         CLOCK::time_point first_seen, last_change;
         unsigned pass = 0;                   // the last one that saw it
+        bool unreadable = false;             // and the log has said so
     };
     void scan(const std::string& prefix, CLOCK::time_point now);
     void look(const std::string& name, const DIRENTRY& entry, CLOCK::time_point now);
-    bool take(const std::string& name, const TRACKED& file);
+    bool take(const std::string& name, TRACKED& file);
     void due(CLOCK::time_point time) { next_ = std::min(next_, time); }
 
     const std::shared_ptr<const KXINPUT> input_;

@@ -59,15 +59,19 @@ TEST_F(Output, printersWithOneDestinationShareAMonitor)
     ASSERT_TRUE(getPrinterStatus(printers[1])) << "told before the monitor was returned";
     EXPECT_EQ(getPrinterStatus(printers[1])->printer_id, printers[1]);
 
-    for (const int id : {printers[0], printers[1]}) {
-        EXPECT_EQ(content("destroyed"), "") << "another printer still uses it";
-        PRINTER off = *KXGetDBFileUsingId<TYPE_PRINTER>(id);
-        off.flags = 0;
-        KXPutDBFileUsingId<TYPE_PRINTER>(id, off);
+    const auto change = [](int id, unsigned flags) {
+        PRINTER printer = *KXGetDBFileUsingId<TYPE_PRINTER>(id);
+        printer.flags = flags;
+        KXPutDBFileUsingId<TYPE_PRINTER>(id, printer);
         KXUpdateStatusMonitors();
-        EXPECT_TRUE(until([&] { return !findStatusMonitor(id); }));
-    }
-    EXPECT_TRUE(until([&] { return !content("destroyed").empty(); }));
+        return until([&] { return (findStatusMonitor(id) != nullptr) == (flags != 0); });
+    };
+    EXPECT_TRUE(change(printers[1], 0));
+    EXPECT_EQ(content("destroyed"), "") << "another printer still uses it";
+    EXPECT_TRUE(change(printers[1], PRINTER_ENABLED | PRINTER_STATUS_MONITOR));
+    EXPECT_TRUE(change(printers[0], 0));
+    EXPECT_TRUE(until([&] { return content("destroyed") == std::to_string(printers[0]) + '\n'; }));
+    EXPECT_TRUE(until([&] { return getPrinterStatus(printers[1]).has_value(); })) << "from a monitor that reports under its own id";
     EXPECT_TRUE(findStatusMonitor(printers[2]));
 }
 

@@ -27,7 +27,7 @@
 namespace {
 
 constexpr auto retry = std::chrono::seconds(30);
-enum OUTCOME { DELIVERED, FAILED, STOPPED, LEFT };   // LEFT: the job is somebody else's by now
+enum OUTCOME { DELIVERED, FAILED, STOPPED, LATER, LEFT };   // LEFT: the job is somebody else's by now
 
 // The module that delivers a job, loaded for as long as the object lives.
 struct DELIVERY {
@@ -35,6 +35,7 @@ struct DELIVERY {
     std::unique_ptr<void, CLOSE> module;
     decltype(DestinationPrintJob)* print = nullptr;
     std::optional<DESTINATION> destination;          // none: the driver knows where to
+    bool by_driver = true;
 };
 
 bool load(DELIVERY& delivery, const std::string& directory, const std::string& file_name)
@@ -63,6 +64,7 @@ bool chooseDelivery(const PRINTER& printer, const KXJOB& job, DELIVERY& delivery
         KXLOG(LOG_LEVEL_ERROR, "There is no destination plug-in %s", delivery.destination->plugin_file_name.c_str());
         return false;
     }
+    delivery.by_driver = false;
     return load(delivery, kxdestinations.directory, info->file_name);
 }
 
@@ -96,21 +98,17 @@ OUTCOME deliver(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG&
 {
     const unsigned copies = std::max(job.copies, 1u);
     while (job.copies_printed < copies) {
+        if (abort) return STOPPED;
         const int result = deliverCopy(printer_id, job, delivery, abort);
-        if (abort) return STOPPED;           // drivers also answer 0 when they were stopped
-        if (result == -1) return FAILED;
-        if (result == 0) {
-            ++job.copies_printed;
-            job.percent = job.copies_printed * 100 / copies;
-            const bool gone = KXJobUpdate(job.id, job) != 0;
-            if (log_printed_jobs_enabled) logPrintedCopy(printer_id, job, copies);
-            if (const auto use = insertMediaUse(job)) notifyMediaUse(mediaKeyOfJob(job), use->before, use->after);
-            if (gone) return LEFT;
-            continue;
-        }
-        if (KXJobSetStatus(job.id, JOBSTATUS_WAITING) != 0) return LEFT;
-        if (KX_sleepCancelAllowed(retry, &abort)) return STOPPED;
-        if (KXJobSetStatus(job.id, JOBSTATUS_ACTIVE) != 0) return LEFT;
+        // Drivers also answer 0 when they were stopped. A destination's 0 holds: the printer has that copy and must not get it again.
+        if (abort && (result != 0 || delivery.by_driver)) return STOPPED;
+        if (result != 0) return result == -1 ? FAILED : LATER;
+        ++job.copies_printed;
+        job.percent = static_cast<unsigned>(job.copies_printed * std::uint64_t{100} / copies);
+        const bool gone = KXJobUpdate(job.id, job) != 0;
+        if (log_printed_jobs_enabled) logPrintedCopy(printer_id, job, copies);
+        if (const auto use = insertMediaUse(job)) notifyMediaUse(mediaKeyOfJob(job), use->before, use->after);
+        if (gone) return LEFT;
     }
     return DELIVERED;
 }
@@ -129,11 +127,18 @@ void judgePrinter(int printer_id, const KXJOB& job)
     notifyCalcheckFailed(job);
 }
 
+void endCancelled(unsigned id)
+{
+    KXJobChange(id, [](KXJOB& job) { job.percent = 0; });
+    KXJobPushToDoneQueue(id);
+}
+
 void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t start, ABORTFLAG& abort)
 {
     const unsigned id = job.id;
     job.status = JOBSTATUS_ACTIVE;
     job.submit_time = start;
+    job.log.clear();
     if (job.pagesetup_key.isSet())
         if (const auto pagesetup = KXGetDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key)) attachPagesetupAndMediaToKXJOB(job, *pagesetup);
     KXJobUpdate(id, job);
@@ -155,10 +160,12 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t s
         failJob(job, start);
         break;
     case STOPPED:
-        job.status = JOBSTATUS_WAITING;
-        job.percent = 0;
-        KXJobUpdate(id, job);
-        if (!server_shutting_down) KXJobPushToDoneQueue(id);
+        if (server_shutting_down) KXJobSetStatus(id, JOBSTATUS_WAITING);
+        else endCancelled(id);
+        break;
+    case LATER:                              // the next try reads printer, destination and queue afresh
+        KXJobSetStatus(id, JOBSTATUS_WAITING);
+        if (KX_sleepCancelAllowed(retry, &abort) && !server_shutting_down) endCancelled(id);
         break;
     case LEFT:
         break;
@@ -180,7 +187,7 @@ void KXOutputThread(OUTPUTTHREAD& self, ABORTFLAG& abort)
         const std::shared_ptr<const KXJOB> job = KXJobGetNextJob(QUEUE_PRINT, printer_id);
         if (!job) break;
         works_on(job->id);
-        if (!abort && KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) == 0) {
+        if (KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) == 0) {
             const KXLOGJOB logging(job->id);
             const std::int64_t start = std::time(nullptr);
             KXJOB copy = *job;

@@ -60,8 +60,11 @@ void removeOutputDriverStatusMonitor(int printer_id)
     const std::lock_guard lock(outputinfo.lock);
     const auto monitor = std::ranges::find_if(outputinfo.monitors, [=](const auto& m) { return has(m->printer_ids, printer_id); });
     if (monitor == outputinfo.monitors.end()) return;
-    std::erase((*monitor)->printer_ids, printer_id);
-    if (!(*monitor)->printer_ids.empty()) return;
+    // It reports under the id of its first printer, so it ends with that one, and the others get a new one.
+    if ((*monitor)->printer_ids.front() != printer_id) {
+        std::erase((*monitor)->printer_ids, printer_id);
+        return;
+    }
     gone = std::move(*monitor);
     outputinfo.monitors.erase(monitor);
 }
@@ -132,7 +135,7 @@ struct UPDATES {
 
 void updateStatusMonitors()
 {
-    std::vector<int> ids;                          // of printers with a monitor, and of those that may want one
+    std::vector<int> ids;                          // of printers with a monitor, each one's first before its others, and of the rest
     {
         const std::shared_lock lock(outputinfo.lock);
         for (const auto& monitor : outputinfo.monitors) ids.insert(ids.end(), monitor->printer_ids.begin(), monitor->printer_ids.end());

@@ -20,7 +20,7 @@ struct MANAGER {
 const MANAGER managers[] = {
     {QUEUE_IMAGE,      KXScheduleNextJob, "Could not add queue listener, jobs will not image"},
     {QUEUE_RENDER,     KXScheduleNextJob, "Could not add queue listener, jobs will not render"},
-    {QUEUE_ASSET,      KXScheduleNextJob, "Could not add queue listener, jobs will not become assets"},
+    {QUEUE_ASSET,      KXScheduleNextJob, "Could not add queue listener, assets will not be generated"},
     {QUEUE_ASSET,      layOutNextAsset,   "Could not add queue listener, jobs will not be laid out"},
     {QUEUE_AUTODETECT, autodetectNextJob, "Could not add queue listener, jobs will not autodetect"},
     {QUEUE_SPOOL,      spoolNextJob,      "Could not add queue listener, jobs will not spool"},
@@ -35,7 +35,7 @@ void serve(const MANAGER& manager)
         return;
     }
     while (!server_shutting_down)
-        if (manager.next(manager.queue) != 1) changed.wait(std::chrono::seconds(10));   // a disk that was full tells nobody
+        if (manager.next(manager.queue) != 1) changed.wait(std::chrono::seconds(2));    // a disk that has room again tells nobody
     KXJOBRemoveQueueListener(listener);
 }
 

@@ -1,14 +1,13 @@
 #include "programs/ovserver/scheduler/scheduler.h"
 
-#include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/system/machine.h"
-#include "kxlib/system/start.h"
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/queues/failed_job.h"
+#include "programs/ovserver/scheduler/disk_room.h"
 #include "shared/render/image_job.h"
 #include "shared/render/printer_driver.h"
 #include "shared/render/process.h"
@@ -90,8 +89,13 @@ void runJob(const JOBKIND& kind, JOBSLOT& slot, KXJOB job)
         kind.cleanup(job);
         result = kind.run(job, slot);
     });
-    if (ended && result == 0) return;
     const KXLOGJOB page(job.id);             // the page of a document that failed
+    if (ranOutOfRoom(job, result != 0, start)) {
+        KXLOG(LOG_LEVEL_WARNING, "Job %s waits for room on the disk", job.name.c_str());
+        KXJobSetStatus(job.id, JOBSTATUS_WAITING);
+        return;
+    }
+    if (ended && result == 0) return;
     KXLOG(LOG_LEVEL_ERROR, kind.failure, job.name.c_str());
     ended ? reportFailedJob(job, start) : failJob(job, start);
 }
@@ -139,19 +143,6 @@ int place(JOBKIND& kind, const std::shared_ptr<const KXJOB>& job)
         lock.lock();
     }
     return 0;
-}
-
-// Imaging begins only while there is room for what follows, so that pages imaged before can still be rendered and printed.
-bool hasRoomForImaging()
-{
-    constexpr std::int64_t least = 150 << 20;
-    static std::atomic<bool> waiting = false;
-    const std::string& directory = KXGetVariables()->print_dir;
-    if (GetFreeDiskSpace(directory) < least) KXJobMakeRoom(least);
-    const bool room = GetFreeDiskSpace(directory) >= least;
-    if (!room && !waiting) KXLOG(LOG_LEVEL_WARNING, "The disk of %s is full, jobs wait for room", directory.c_str());
-    waiting = !room;
-    return room;
 }
 
 // Some drivers take imaged pages as they are: the imaged page becomes the page to print.
@@ -213,6 +204,7 @@ int KXInitialiseJobScheduler()
     local_server.product.node_name = local_server.product.host = "localhost";
     local_server.product.node_flags = NODE_ENABLED | NODE_IMAGE | NODE_RENDER | NODE_ASSET;
     for (const JOBKIND& kind : kinds) (local_server.*kind.slots).slots.resize(2 * processors);
+    for (JOBSLOT& slot : local_server.image.slots) slot.before_next_page = waitForRoomToImage;
     local_server.image.limit = local_server.asset.limit = std::min(settings.image_slots, 2 * processors);
     local_server.render.limit = std::min(settings.render_slots, 2 * processors);
     return 0;
@@ -229,7 +221,7 @@ int KXScheduleNextJob(KXQUEUE queue)
         if (!hasFreeSlot(*kind, local_server) && std::ranges::none_of(slave_list, free)) return 0;
     }
     const std::shared_ptr<const KXJOB> job = KXJobGetNextJob(queue);
-    if (!job || (queue == QUEUE_IMAGE && !hasRoomForImaging())) return 0;
+    if (!job || !hasRoomForStep(queue)) return 0;
     if (queue != QUEUE_RENDER || !printsImagedPages(*job)) return place(*kind, job);
     if (KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) == 0) skipRendering(*job);
     return 1;

@@ -1,0 +1,129 @@
+#include "programs/ovserver/inputs/drop_folder.h"
+
+#include "kxlib/files/files.h"
+#include "shared/render/testing/installation.h"
+
+#include <sys/stat.h>
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+// The folder's clock is the test's, so nothing here waits.
+class DropFolderPasses : public Installation {
+protected:
+    void SetUp() override
+    {
+        Installation::SetUp();
+        PAGESETUP setup = pagesetup("contone");
+        setup.options2 = OPTION2_FILENAME_OPTIONS;
+        const auto stored = KXPutNewDBFile<TYPE_PAGESETUP>("Posters", setup);
+        input = std::make_shared<KXINPUT>(KXINPUT{.name = "Posters", .item_id = stored->id, .key = stored->key});
+        serve(root / "hot");
+    }
+    void TearDown() override
+    {
+        fs::remove_all(folder);
+        Installation::TearDown();
+    }
+    void serve(const fs::path& path)
+    {
+        fs::create_directories(folder = path);
+        files = std::make_unique<DROPFOLDER>(input, folder, abort);
+    }
+    void drop(const fs::path& name, const std::string& content = "content") const
+    {
+        fs::create_directories((folder / name).parent_path());
+        std::ofstream(folder / name, std::ios::app) << content;
+    }
+    // The names of the jobs that the pass at that time makes.
+    std::string takenAt(std::chrono::milliseconds time)
+    {
+        files->pass(DROPFOLDER::CLOCK::time_point(time));
+        const auto jobs = KXJobGetGenericQueue(QUEUE_AUTODETECT);
+        std::string names;
+        for (; seen < jobs.size(); ++seen) names += (last = jobs[seen])->name + ';';
+        return names;
+    }
+
+    std::shared_ptr<KXINPUT> input;
+    fs::path folder;
+    ABORTFLAG abort = 0;
+    std::unique_ptr<DROPFOLDER> files;
+    std::size_t seen = 0;
+    std::shared_ptr<const KXJOB> last;
+};
+
+TEST_F(DropFolderPasses, takeAFileOnceItHasRestedAndIsClosed)
+{
+    drop("quiet.pdf");
+    drop("growing.pdf");
+    drop("empty.pdf", "");
+    std::ofstream open(folder / "open.pdf");
+    open << "half" << std::flush;
+    EXPECT_EQ(takenAt(0s), "");
+    drop("growing.pdf");
+    EXPECT_EQ(takenAt(9s), "");
+    EXPECT_EQ(takenAt(9001ms), "quiet;");
+    EXPECT_EQ(last->source, "Posters DropFolder");
+    EXPECT_EQ(fs::file_size(last->input_pages[0].received_files[0].path), 7u);
+    EXPECT_EQ(takenAt(18001ms), "growing;");
+    EXPECT_EQ(last->receive_time, 9);
+    EXPECT_EQ(takenAt(60s), "");
+    open.close();
+    EXPECT_EQ(takenAt(61s), "") << "each refusal begins its rest again";
+    EXPECT_EQ(takenAt(70s), "open;");
+    EXPECT_EQ(KXGetDirList(folder).size(), 1u) << "the empty one stays";
+}
+
+TEST_F(DropFolderPasses, enterSubfoldersRemoveLitterAndFollowNoLink)
+{
+    fs::create_directory("outside");
+    std::ofstream("outside/secret.pdf") << "not dropped";
+    fs::create_symlink(root / "outside/secret.pdf", folder / "link.pdf");
+    for (const char* name : {"linked", ".taken-7"}) fs::create_directory_symlink(root / "outside", folder / name);
+    ::mkfifo((folder / "pipe.pdf").c_str(), 0600);
+    for (const char* name : {"a/b/deep.pdf", ".hidden.pdf", ".DS_Store", "._deep.pdf", "a/THUMBS.DB", ".AppleDouble/deep.pdf"}) drop(name);
+    files->putBackInterrupted();
+    takenAt(0s);
+    EXPECT_EQ(takenAt(10s), "deep;");
+    EXPECT_TRUE(fs::exists("outside/secret.pdf"));
+    takenAt(11s);
+    EXPECT_TRUE(fs::exists(folder / "a/b")) << "somebody may be about to fill it";
+    for (const char* empty : {"a/b", "a"}) {
+        fs::last_write_time(folder / empty, fs::file_time_type::clock::now() - 21s);
+        takenAt(12s);
+    }
+    std::string left;
+    for (const DIRENTRY& entry : KXGetDirList(folder)) left += entry.name + ' ';
+    EXPECT_EQ(left, ".hidden.pdf .taken-7 link.pdf linked pipe.pdf ");
+}
+
+TEST_F(DropFolderPasses, readMediaAndJobTicketFromTheName)
+{
+    const KXKEY_ELEMENT media = KXPutNewDBFile<TYPE_MEDIASETUP>("Gloss 2.5", {})->key, ticket = KXPutNewDBFile<TYPE_JOBTICKET>("Rush", {})->key;
+    drop("Poster#jobticket=Rush#media=Gloss 2.5.pdf");
+    drop("Banner#media=Canvas.pdf");
+    drop("Flag#jobticket=Slow.pdf");
+    takenAt(0s);
+    ASSERT_EQ(takenAt(10s), "Poster;");
+    EXPECT_EQ(last->media_key, media);
+    EXPECT_EQ(last->jobticket_key, ticket);
+    std::string failed;
+    for (const auto& job : KXJobGetGenericQueue(QUEUE_SPOOL))
+        if (job->status == JOBSTATUS_FAILED) failed += job->name + ": " + job->log.at(0).text + ';';
+    EXPECT_EQ(failed, "Banner: Cannot find media Canvas;Flag: Cannot find jobticket Slow;");
+}
+
+TEST_F(DropFolderPasses, copyFromAnotherDiskAndUndoWhatAKillInterrupted)
+{
+    serve("/dev/shm/" + root.filename().string());
+    ASSERT_EQ(KXJobAddToQueue({.name = "arrived", .id = 4711, .status = JOBSTATUS_WAITING, .queue = QUEUE_IMAGE}), 0);
+    drop(".taken-4711/arrived.pdf");
+    drop("sub/.taken-4712/interrupted.pdf");
+    files->putBackInterrupted();
+    takenAt(0s);
+    EXPECT_EQ(takenAt(10s), "interrupted;");
+    EXPECT_EQ(fs::file_size(last->input_pages[0].received_files[0].path), 7u);
+    EXPECT_TRUE(fs::is_empty(folder / "sub"));
+    EXPECT_EQ(KXGetDirList(folder).size(), 1u);
+}
