@@ -17,7 +17,7 @@ namespace {
 constexpr unsigned MAX_SPOTS = 60;       // the default of 10 would turn further ones into CMYK
 constexpr std::size_t BAND_MEMORY = 120 << 20;
 constexpr std::size_t MOST_MESSAGES = 200;   // of each kind that wait for their page
-constexpr unsigned THE_END = ~0u;        // the page of what is logged only when the drawing fails
+constexpr unsigned THE_END = ~0u;        // the page of what is logged only when the drawing ends
 
 // Says each page's size before its first byte: the plain 16-bit device writes nothing but pixels.
 constexpr const char* ANNOUNCE_PAGES =
@@ -175,7 +175,7 @@ void GHOSTSCRIPT::understand(const std::string& line)
         return;
     unsigned page = begun_ + holdsOneOf(line, {"Couldn't get page info", "page not found", "Couldn't initialise file"});
     int level = LOG_LEVEL_WARNING;
-    closing_ |= startsWithOneOf(line, {"The following", "Operand stack:"});   // lists that repeat it, and the interpreter's state
+    closing_ |= startsWithOneOf(line, {"The following warnings", "   **** This file had errors", "Operand stack:"});   // trifles, advice, inner state
     if (holdsOneOf(line, {"**** Error"}) || line.starts_with("Error: ")) {
         level = LOG_LEVEL_ERROR;
         if (drawing_.postscript)         // it names no pages, and an error ends it: the pages before are whole
@@ -225,8 +225,10 @@ int GHOSTSCRIPT::finish()
     }
     const std::optional<int> result = child_->wait(std::chrono::seconds(10), abort_);
     const bool complete = drawing_.postscript || page_ >= (drawing_.counted ? drawing_.last : drawing_.first);
-    if (result == 0 && complete && failed_.upper_bound(page_) == failed_.end())
+    if (result == 0 && complete && failed_.upper_bound(page_) == failed_.end()) {
+        logMessages(THE_END);            // what it has repaired or left out, which it tells only now
         return 1;
+    }
     if (result > 128 && !(abort_ && *abort_))
         KXLOG(LOG_LEVEL_ERROR, "Ghostscript was ended by signal %d", *result - 128);
     return fail(page_ + 1, "can't be drawn");

@@ -192,7 +192,7 @@ TEST_F(PdfFilter, givesAnRgbColourTheSameInksHoweverItIsDrawn)
     for (const unsigned scale : {1, 257}) {
         pagesetup.options3 = scale > 1 ? unsigned(OPTION3_16BIT) : 0;
         std::vector<DRAWN> pages;
-        ASSERT_EQ(draw(pdf(document), pages), 1);
+        ASSERT_EQ(draw(pdf(document, objects), pages), 1);
         const PIXEL area = pages[0].at(0, 0);
         EXPECT_GT(area.values[0], 100 * scale);
         for (const DRAWN& page : pages)

@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -27,6 +28,7 @@ bool claims(const std::string& file_name, KXJOB& job)
         return false;
     }
     const auto autodetect = KXDllSymbol<decltype(InputFilterAutodetectJobtype)>(handle, "InputFilterAutodetectJobtype");
+    if (!autodetect) KXLOG(LOG_LEVEL_ERROR, "Could not resolve AutoDetectJobtye for %s", file_name.c_str());
     job.autodetect_error = 0;
     const bool claimed = autodetect && autodetect(job) != 0;
     KXDllClose(handle);
@@ -62,10 +64,8 @@ int moveOn(KXJOB& job)
     return 0;
 }
 
-void autodetect(KXJOB job)
+void autodetect(KXJOB& job, std::int64_t start)
 {
-    const KXLOGJOB logging(job.id);
-    const std::int64_t start = std::time(nullptr);
     job.status = JOBSTATUS_ACTIVE;
     job.inputfilter_file_name = findInputFilter(job);
     if (job.inputfilter_file_name.empty()) {
@@ -92,8 +92,17 @@ void autodetect(KXJOB job)
 
 int autodetectNextJob(KXQUEUE queue)
 {
+    if (kxinputfilters.infos.empty()) {      // every document would count as a plot file
+        static std::once_flag told;
+        std::call_once(told, [] { KXLOG(LOG_LEVEL_WARNING, "No inputfilters are available, jobs will not autodetect"); });
+        return 0;
+    }
     const std::shared_ptr<const KXJOB> job = KXJobGetNextJob(queue);
     if (!job) return 0;
-    if (KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) == 0) autodetect(*job);
+    if (KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) != 0) return 1;
+    const KXLOGJOB logging(job->id);
+    const std::int64_t start = std::time(nullptr);
+    KXJOB copy = *job;
+    if (!guardStep([&] { autodetect(copy, start); })) failJob(copy, start);
     return 1;
 }

@@ -1,0 +1,338 @@
+// From the hot folder to the printer, with things going wrong on the way.
+#include "installation.h"
+
+#include "kxlib/items/job.h"
+#include "kxlib/net/socket.h"
+#include "programs/kxclient/connection.h"
+
+#include <algorithm>
+#include <csignal>
+#include <fstream>
+#include <gmock/gmock.h>
+#include <map>
+#include <sys/mount.h>
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+
+namespace {
+
+// Files of no known kind go to the printer as they are. Nothing listens where the printer "Remote" is at first.
+const std::string items = R"([
+  {"class": "OEMINFO", "name": "Product", "item": {"maker": "M", "product": "Test server", "product_key": "test", "product_line": "T"}},
+  {"class": "SYSTEMSETTINGS", "name": "System settings", "item": {"image_slots": 2, "render_slots": 2, "options": 41248}},
+  {"class": "USERGUI", "name": "Folder options", "item": {"gadgets": [{"kind": 7, "id": 1, "text_value": "prints"}]}},
+  {"class": "DESTINATION", "name": "Folder", "item": {"plugin_file_name": "folder.so", "settings_key": "Folder options"}},
+  {"class": "DESTINATION", "name": "Socket", "item": {"plugin_file_name": "rawsocket.so", "address": "127.0.0.1:1"}},
+  {"class": "PRINTER", "name": "Local", "item": {"flags": 4, "destination_key": "Folder", "driver_file_name": "vez-adevi-va-r9000.so"}},
+  {"class": "PRINTER", "name": "Remote", "item": {"flags": 4, "destination_key": "Socket"}},
+  {"class": "MEDIASETUP", "name": "Paper", "item": {"driver_file_name": "vez-adevi-va-r9000.so", "x_resolution": 360, "y_resolution": 360,
+    "colourspace": 2, "output_profile": "printers/printer.icc", "screening_method": 7}},
+  {"class": "MEDIASETUP", "name": "Fine", "item": {"driver_file_name": "vez-adevi-va-r9000.so", "x_resolution": 720, "y_resolution": 720,
+    "colourspace": 2, "output_profile": "printers/printer.icc", "screening_method": 7}},
+  {"class": "JOBTICKET", "name": "Paper white", "item": {"press_profile": "match/cmyk.icc", "rgb_profile": "monitors/sRGB.icc", "intent": 3, "intent_rgb": 3}},
+  {"class": "PAGESETUP", "name": "Local", "item": {"printer_key": "Local", "media_key": "Paper", "x_resolution": 360, "y_resolution": 360,
+    "colourspace": 2, "press_profile": "match/cmyk.icc", "rgb_profile": "monitors/sRGB.icc", "options2": 4098}},
+  {"class": "PAGESETUP", "name": "Remote", "item": {"printer_key": "Remote", "media_key": "Paper"}}
+])";
+
+// A document of small pages.
+std::string pdf(int pages)
+{
+    std::string text = "%PDF-1.4\n", kids;
+    std::vector<std::size_t> offsets;
+    const auto object = [&](const std::string& content) {
+        offsets.push_back(text.size());
+        text += std::to_string(offsets.size()) + " 0 obj\n" + content + "\nendobj\n";
+    };
+    for (int i = 0; i < pages; ++i) kids += std::to_string(3 + 2 * i) + " 0 R ";
+    object("<</Type/Catalog/Pages 2 0 R>>");
+    object("<</Type/Pages/Count " + std::to_string(pages) + "/Kids[" + kids + "]>>");
+    for (int i = 0; i < pages; ++i) {
+        const std::string ink = "0 1 0 0 k 10 10 " + std::to_string(10 + i) + " 50 re f";
+        object("<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 72]/Contents " + std::to_string(4 + 2 * i) + " 0 R>>");
+        object("<</Length " + std::to_string(ink.size()) + ">>stream\n" + ink + "\nendstream");
+    }
+    const std::size_t table = text.size();
+    text += "xref\n0 " + std::to_string(offsets.size() + 1) + "\n0000000000 65535 f \n";
+    for (const std::size_t offset : offsets) {
+        char line[24];
+        std::snprintf(line, sizeof line, "%010zu 00000 n \n", offset);
+        text += line;
+    }
+    return text + "trailer<</Size " + std::to_string(offsets.size() + 1) + "/Root 1 0 R>>\nstartxref\n" + std::to_string(table) + "\n%%EOF\n";
+}
+
+class Road : public testing::Test {
+protected:
+    void start()
+    {
+        server.start();
+        connection = std::make_unique<SERVERCONNECTION>("127.0.0.1", server.port);
+        ASSERT_TRUE(waitUntil([&] { return fs::is_directory(hot); }));
+    }
+    void restart(int signal)
+    {
+        EXPECT_EQ(server.end(signal, 25s), signal == SIGKILL ? 128 + SIGKILL : 0);
+        start();
+    }
+
+    // Past the nine seconds of the hot folder. The job's number.
+    unsigned submit(const std::string& pagesetup, const std::string& name, const std::string& content, unsigned copies = 0)
+    {
+        std::ofstream(server.root / "document", std::ios::binary) << content;
+        const auto all = connection->askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP})});
+        const JOBREQUEST request{.pagesetup_key = std::ranges::find(all, pagesetup, &DBASEFILEINFO::name)->key, .name = name, .copies = copies};
+        return static_cast<unsigned>(connection->askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, {PACKETITEM::make<TYPE_JOBREQUEST>(request)}, server.root / "document").value);
+    }
+    void command(const std::string& what, unsigned id) const { EXPECT_EQ(server.client(what + ' ' + std::to_string(id)), ""); }
+
+    std::vector<unsigned> ids(KXQUEUE queue)
+    {
+        return connection->askFor<TYPE_JOBIDLIST>(KXLP_LIST_JOBS, {PACKETITEM::make<TYPE_DBREQUEST>({.value = static_cast<int>(queue)})}).ids;
+    }
+    KXJOB job(unsigned id) { return connection->askFor<TYPE_KXJOB>(KXLP_GET_JOB, {PACKETITEM::make<TYPE_JOBREQUEST>({.job_id = id})}); }
+    bool reaches(unsigned id, KXQUEUE queue, JOBSTATUS status)
+    {
+        return waitUntil([&] {
+            const KXJOB now = job(id);
+            return now.queue == queue && now.status == status;
+        });
+    }
+    bool logs(const std::string& words) const { return waitUntil([&] { return server.log().find(words) != std::string::npos; }); }
+
+    // How often each job was printed, by its name.
+    std::map<std::string, int> printed() const
+    {
+        std::map<std::string, int> names;
+        std::error_code error;
+        for (const auto& entry : fs::directory_iterator(prints, error)) {
+            const std::string name = entry.path().stem().string();
+            if (entry.path().extension() != ".part") ++names[name.substr(0, name.find('_'))];
+        }
+        return names;
+    }
+    void expectEachOnce(std::size_t count)
+    {
+        EXPECT_TRUE(waitUntil([&] { return ids(QUEUE_DONE).size() >= count; }, 300s));
+        EXPECT_EQ(server.end(SIGTERM), 0);
+        const auto names = printed();
+        EXPECT_EQ(names.size(), count);
+        for (const auto& [name, times] : names) EXPECT_EQ(times, 1) << name;
+    }
+
+    // Those that work for this server, or did.
+    std::size_t ghostscripts() const
+    {
+        std::size_t count = 0;
+        std::error_code ended;
+        for (const auto& process : fs::directory_iterator("/proc"))
+            count += fs::read_symlink(process.path() / "exe", ended).filename() == "gs" &&
+                     fs::read_symlink(process.path() / "cwd", ended).string().starts_with(fs::canonical(server.root).string() + '/');
+        return count;
+    }
+
+    INSTALLATION server{items};
+    const fs::path hot = server.root / "drop/Local", prints = server.root / "prints";
+    std::unique_ptr<SERVERCONNECTION> connection;
+};
+
+std::size_t filesIn(const fs::path& folder)
+{
+    return static_cast<std::size_t>(std::distance(fs::directory_iterator(folder), fs::directory_iterator()));
+}
+
+// All that comes over the next connection.
+std::string receive(KXLISTENER& printer)
+{
+    const ABORTFLAG abort = 0;
+    auto peer = printer.accept(2min, abort);
+    if (!peer) return "nothing";
+    std::string received;
+    char data[1 << 16];
+    for (int size; (size = KX_recv(peer->socket, data, sizeof data, 1min)) > 0;) received.append(data, static_cast<std::size_t>(size));
+    KX_closesocket(peer->socket);
+    return received;
+}
+
+void moveRemotePrinter(const INSTALLATION& server, const KXLISTENER& to)
+{
+    std::ofstream(server.root / "moved.json") << R"({"plugin_file_name": "rawsocket.so", "address": "127.0.0.1:)" << to.port() << "\"}";
+    EXPECT_EQ(server.client("change destination Socket '" + (server.root / "moved.json").string() + "'"), "");
+}
+
+}  // namespace
+
+// Every twentieth is drawn and rendered; ./bench road_thousand has that done to all.
+TEST_F(Road, printsAThousandDroppedFilesOnceThroughKillsAndStops)
+{
+    constexpr std::size_t count = 1000;
+    start();
+    for (std::size_t i = 0; i < count; ++i) server.drop("Local", "file" + std::to_string(i) + ".dat", i % 20 ? "content " + std::to_string(i) : pdf(1));
+    ASSERT_TRUE(waitUntil([&] { return filesIn(hot) < count; }));
+    restart(SIGKILL);
+    ASSERT_TRUE(waitUntil([&] { return filesIn(hot) == 0; }));
+    for (const int signal : {SIGKILL, SIGTERM, SIGKILL}) {
+        const std::size_t enough = std::min(count, ids(QUEUE_DONE).size() + 10);
+        ASSERT_TRUE(waitUntil([&] { return ids(QUEUE_DONE).size() >= enough; }));
+        restart(signal);
+    }
+    expectEachOnce(count);
+    for (const auto& entry : fs::directory_iterator(prints)) {
+        const std::string name = entry.path().stem().string(), number = name.substr(4, name.find('_') - 4);
+        EXPECT_TRUE(std::stoi(number) % 20 ? contentOf(entry) == "content " + number : entry.path().extension() == ".ep2") << name;
+    }
+}
+
+TEST_F(Road, takesOptionsFromFileNames)
+{
+    start();
+    server.drop("Local", "copies#copies=3.pdf", pdf(1));
+    server.drop("Local", "turned#rotate.pdf", pdf(1));
+    server.drop("Local", "some#pages=2-3.pdf", pdf(4));
+    server.drop("Local", "fine#media=Fine.pdf", pdf(1));
+    const std::string green = "%!PS\n<</PageSize[100 72]>>setpagedevice 0.4 0.7 0.5 setrgbcolor 0 0 50 50 rectfill showpage\n";
+    server.drop("Local", "green.ps", green);
+    server.drop("Local", "ticket#jobticket=Paper white.ps", green);
+    ASSERT_TRUE(waitUntil([&] { return ids(QUEUE_DONE).size() == 7; }));
+    std::map<std::string, std::pair<unsigned, unsigned>> sizes;
+    std::map<std::string, std::vector<CMYKCOLOUR>> inks;
+    for (const unsigned id : ids(QUEUE_DONE)) {
+        const KXJOB done = job(id);
+        for (const RIPJOBPAGE& page : done.output_pages)
+            if (page.type == PAGE_PRINT) sizes[done.name] = {page.width, page.height};
+            else if (page.type == PAGE_IMAGED_INK) inks[done.name] = page.colours;
+    }
+    const decltype(sizes) expected{{"copies", {500, 360}}, {"turned", {360, 500}}, {"some page 2", {500, 360}}, {"some page 3", {500, 360}},
+                                   {"fine", {1000, 720}}, {"green", {500, 360}}, {"ticket", {500, 360}}};
+    EXPECT_EQ(sizes, expected);
+    EXPECT_EQ(printed().at("copies"), 3);
+    EXPECT_EQ(inks.at("copies"), inks.at("turned"));
+    EXPECT_NE(inks.at("green"), inks.at("ticket")) << "the ticket has another rendering intent";
+}
+
+TEST_F(Road, goesOnInTheMiddleOfADocument)
+{
+    constexpr std::size_t pages = 150;
+    start();
+    submit("Local", "book", pdf(pages));
+    for (const int signal : {SIGTERM, SIGKILL, SIGINT, SIGKILL}) {
+        const std::size_t enough = ids(QUEUE_DONE).size() + 2;
+        ASSERT_TRUE(waitUntil([&] { return ids(QUEUE_DONE).size() >= std::min(enough, pages); }));
+        restart(signal);
+    }
+    expectEachOnce(pages);
+}
+
+TEST_F(Road, fillsItsSlotsHoldsCancelsAndTriesAgain)
+{
+    const std::string endless = "%!PS\n{} loop\n";
+    start();
+    const unsigned first = submit("Local", "first", endless), second = submit("Local", "second", endless);
+    const unsigned held = submit("Local", "held", pdf(1)), broken = submit("Local", "broken", "%!PS\nhello\n");
+    ASSERT_TRUE(waitUntil([&] { return ghostscripts() == 2; }));
+    ASSERT_TRUE(reaches(broken, QUEUE_IMAGE, JOBSTATUS_WAITING)) << "both slots are taken";
+    command("hold", held);
+    command("cancel", first);
+    ASSERT_TRUE(reaches(broken, QUEUE_IMAGE, JOBSTATUS_FAILED));
+    EXPECT_THAT(server.client("job " + std::to_string(broken)), HasSubstr("/undefined in hello"));
+    EXPECT_EQ(ids(QUEUE_IMAGE), (std::vector{second, held, broken}));
+    EXPECT_EQ(ghostscripts(), 1u);
+
+    server.end(SIGKILL);
+    EXPECT_TRUE(waitUntil([&] { return ghostscripts() == 0; })) << "it ends with the server";
+    start();
+    EXPECT_TRUE(reaches(second, QUEUE_IMAGE, JOBSTATUS_ACTIVE));
+    EXPECT_EQ(job(held).status, JOBSTATUS_HELD);
+    std::ofstream(server.root / job(broken).input_pages.at(0).received_files.at(0).path) << "%!PS\n<</PageSize[72 72]>>setpagedevice showpage\n";
+    command("release", held);
+    command("release", broken);
+    expectEachOnce(2);
+    EXPECT_EQ(ghostscripts(), 0u);
+}
+
+TEST_F(Road, waitsForAPrinterThatIsOffAndFindsItAtItsNewAddress)
+{
+    start();
+    const unsigned cancelled = submit("Remote", "cancelled", "never printed"), held = submit("Remote", "held", "not yet");
+    ASSERT_TRUE(logs("job cancelled waits"));
+    command("cancel", cancelled);
+    EXPECT_TRUE(reaches(cancelled, QUEUE_DONE, JOBSTATUS_WAITING));
+    ASSERT_TRUE(logs("job held waits"));
+    ASSERT_TRUE(reaches(held, QUEUE_PRINT, JOBSTATUS_WAITING));
+    command("hold", held);
+    restart(SIGTERM);
+    EXPECT_EQ(job(held).status, JOBSTATUS_HELD);
+
+    submit("Remote", "first", "one", 2);
+    submit("Remote", "second", "two");
+    ASSERT_TRUE(logs("job first waits"));
+    KXLISTENER printer;
+    ASSERT_EQ(printer.open(0, 5), 0);
+    moveRemotePrinter(server, printer);
+    for (const char* expected : {"one", "one", "two"}) EXPECT_EQ(receive(printer), expected);
+    EXPECT_TRUE(waitUntil([&] { return ids(QUEUE_PRINT) == std::vector{held}; }));
+}
+
+TEST_F(Road, isHeldUpByNoSlowPrinterAndSendsNothingTwiceAfterAStop)
+{
+    start();
+    KXLISTENER printer;
+    ASSERT_EQ(printer.open(0, 5), 0);
+    moveRemotePrinter(server, printer);
+    const std::string large(64 << 20, 'x');
+    const unsigned slow = submit("Remote", "slow", large);
+    ASSERT_TRUE(reaches(slow, QUEUE_PRINT, JOBSTATUS_ACTIVE));
+    EXPECT_TRUE(reaches(submit("Local", "other", pdf(1)), QUEUE_DONE, JOBSTATUS_WAITING));
+    EXPECT_EQ(job(slow).queue, QUEUE_PRINT);
+    EXPECT_TRUE(receive(printer) == large);
+
+    // This printer takes everything and keeps the connection, so the server is still with it when it is stopped.
+    const unsigned taken = submit("Remote", "taken", "all of it");
+    auto peer = printer.accept(2min, ABORTFLAG(0));
+    ASSERT_TRUE(peer);
+    for (char data[100]; KX_recv(peer->socket, data, sizeof data, 1min) > 0;) {}
+    restart(SIGTERM);
+    KX_closesocket(peer->socket);
+    EXPECT_EQ(job(taken).queue, QUEUE_DONE);
+}
+
+// Needs a disk of its own, so only a test run by root sees it.
+TEST_F(Road, waitsForRoomOnAFullDisk)
+{
+    const struct DISK {
+        const fs::path path;
+        ~DISK() { ::umount2(path.c_str(), MNT_DETACH); }
+    } disk{server.root / "raster"};
+    fs::create_directories(disk.path);
+    if (::mount("tmpfs", disk.path.c_str(), "tmpfs", 0, "size=200m") != 0) GTEST_SKIP() << "no right to mount a disk";
+    const auto fill = [&] {
+        const std::string block(1 << 16, 'x');
+        for (std::ofstream other(disk.path / "other data"); other << block;) {}
+    };
+    start();
+    // The disk fills up while the first is imaged: its page comes once its own file has grown.
+    const unsigned caught = submit("Local", "caught",
+        "%!PS\n<</PageSize[72 72]>>setpagedevice {(document) status pop pop pop exch pop 1000 gt {exit} if} loop showpage\n");
+    ASSERT_TRUE(waitUntil([&] { return ghostscripts() == 1; }));
+    fill();
+    std::ofstream(server.root / job(caught).input_pages.at(0).received_files.at(0).path, std::ios::app) << std::string(1000, ' ');
+    ASSERT_TRUE(logs("Job caught waits for room"));
+    EXPECT_THAT(server.log(), HasSubstr("No space left"));
+    const unsigned later = submit("Local", "later", pdf(1));
+    EXPECT_TRUE(logs("jobs wait for room"));
+    for (const unsigned id : {caught, later}) EXPECT_TRUE(reaches(id, QUEUE_IMAGE, JOBSTATUS_WAITING));
+    fs::remove(disk.path / "other data");
+    expectEachOnce(2);
+}
+
+TEST_F(Road, hotFoldersFollowTheirPagesetup)
+{
+    start();
+    EXPECT_EQ(server.client("rename pagesetup Local Posters"), "");
+    EXPECT_TRUE(waitUntil([&] { return fs::exists(server.root / "drop/Posters") && !fs::exists(hot); }));
+    std::ofstream(server.root / "off.json") << R"({"printer_key": "Local", "media_key": "Paper"})";
+    EXPECT_EQ(server.client("change pagesetup Posters '" + (server.root / "off.json").string() + "'"), "");
+    EXPECT_TRUE(waitUntil([&] { return !fs::exists(server.root / "drop/Posters"); }));
+}
