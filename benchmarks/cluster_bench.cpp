@@ -4,6 +4,7 @@
 #include "kxlib/items/job.h"
 #include "kxlib/system/process.h"
 
+#include <iostream>
 #include <list>
 #include <sched.h>
 
@@ -81,6 +82,10 @@ private:
 class MASTER : public BENCHSERVER {
 public:
     explicit MASTER(unsigned nodes) : BENCHSERVER(items(nodes).c_str(), first_port) {}
+    ~MASTER()
+    {
+        if (std::uncaught_exceptions()) std::cerr << std::ifstream(root / "ovserver.log").rdbuf();
+    }
 
     std::string makePage() const
     {
@@ -164,9 +169,13 @@ double megabytesASecond()
 double secondsToJoin()
 {
     MASTER master(1);
-    master.submit(master.makePage());
-    const NODE node(0);
-    return BENCH::seconds([&] { waitUntil("the node's first job", [&] { return !fs::is_empty(node.root / "spool"); }); }, 1);
+    writeLargeDocument(master.root / "blank.pdf", 0);
+    master.submit(master.root / "blank.pdf");
+    const auto switchOn = [&] {
+        const NODE node(0);
+        master.waitForPrints(1);
+    };
+    return BENCH::seconds(switchOn, 1);
 }
 
 }  // namespace
@@ -183,7 +192,7 @@ int main(int argc, char** argv)
             bench.figure("cluster_nodes_four_vs_one", four / one, "times");
         }
         if (bench.wanted("cluster_transfer")) bench.figure("cluster_transfer", megabytesASecond(), "MB/s (a job of 1 GB to its node, over loopback)");
-        if (bench.wanted("cluster_join")) bench.figure("cluster_join", secondsToJoin(), "s (at most, from switching a listed node on to its first job)");
+        if (bench.wanted("cluster_join")) bench.figure("cluster_join", secondsToJoin(), "s (at most, from switching a listed node on to its first print)");
     } catch (const SERVERERROR& error) {
         std::fprintf(stderr, "%s\n", error.what());
         return 1;

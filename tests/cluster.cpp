@@ -84,7 +84,8 @@ std::vector<KXJOB> jobsIn(const INSTALLATION& server, KXQUEUE queue)
 PRINTS takePrints(const INSTALLATION& server)
 {
     EXPECT_TRUE(waitUntil([&] {
-        for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST, QUEUE_PRINT}) {     // along the way
+        for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_ASSET, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST,
+                                    QUEUE_RENDER, QUEUE_PRINT}) {      // along the way; the sheet of a template is rendered again
             const std::vector<KXJOB> jobs = jobsIn(server, queue);
             if (jobs.empty()) continue;
             if (queue == QUEUE_NEST) server.client("flush SC-P9500");

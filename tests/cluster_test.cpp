@@ -69,6 +69,17 @@ void useSheets(const INSTALLATION& server)
     });
 }
 
+void useTemplate(const INSTALLATION& server)
+{
+    const std::vector<DRAXELFRAME> frames{{.width = 3, .height = 3}, {.x = 4, .width = 3, .height = 3, .rotation = DRAXEL_90}};
+    const KXKEY_ELEMENT key = add<TYPE_DRAXELFRAME>(server, "Two frames", frames);
+    change<TYPE_JOBTICKET>(server, [&](JOBTICKET& ticket) {
+        ticket.flags |= JOBTICKET_DRAXEL;
+        ticket.draxel_template_key = key;
+    });
+    change<TYPE_SYSTEMSETTINGS>(server, [](SYSTEMSETTINGS& settings) { settings.image_slots = 1; });       // assets are made at home
+}
+
 // Screen printing takes one size of dot.
 void usePlates(const INSTALLATION& server)
 {
@@ -101,6 +112,7 @@ TEST(Cluster, aNodePrintsTheSameBytesWhateverIsChanged)
         {"a check chart", useChart},
         {"a job ticket", useTicket},
         {"pages that share a sheet", useSheets},
+        {"a page in the frames of a template", useTemplate},
     };
     INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}})), alone(itemsWith({}, 2));
     for (const char* const profile : {"match/cmyk.icc", "printers/printer.icc"})

@@ -82,7 +82,8 @@ int takePages(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& calls)
               queued.node_name.c_str());
         if (next) id = next->id;
     }
-    if (queued.inputfilter_key.isSet() && queued.flags & JOB_DELETE_INPUT_FILES) {
+    const bool document_ended = !queued.draxel_frame;  // the job of a frame takes one page, and other frames take the same
+    if (document_ended && queued.inputfilter_key.isSet() && queued.flags & JOB_DELETE_INPUT_FILES) {
         std::vector<RIPJOBPAGE> input = queued.input_pages;
         KXJobPageRemoveFilesForDeleteJob(input);
     }
