@@ -40,7 +40,8 @@ void printHelp(FILE* to)
 
 void printHelp(const CLIENTCOMMAND& command)
 {
-    std::printf("Usage: kxclient %s\n\n%c%s.\n", callOf(command).c_str(), std::toupper(static_cast<unsigned char>(command.help[0])), command.help + 1);
+    std::printf("Usage: kxclient %s\n\n", callOf(command).c_str());
+    std::printf("%c%s.\n", std::toupper(static_cast<unsigned char>(command.help[0])), command.help + 1);
     if (*command.details) std::printf("\n%s\n", command.details);
 }
 

@@ -61,6 +61,9 @@ template <unsigned Type> void storeItem(SERVERCONNECTION& server, int id, ItemOf
 {
     server.ask(KXLP_PUT_ITEM, {PACKETITEM::make<TYPE_DBREQUEST>({.id = id}), PACKETITEM::make<Type>(std::move(item))});
 }
+std::string nameOfKey(SERVERCONNECTION& server, KXKEY_ELEMENT key);      // empty for an unset one
+
+void printField(const char* what, const std::string& value);             // a line, unless the value is empty
 void printJson(const QJsonValue& json, bool compact = false);
 void flushOutput();                        // throws when nobody takes it, or the disk is full
 

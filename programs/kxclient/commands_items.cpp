@@ -58,7 +58,7 @@ std::string keyText(KXKEY_ELEMENT key) { return KXHex64(std::uint64_t{key.high} 
 bool isKeyText(const std::string& text) { return text.size() == 16 && text.find_first_not_of("0123456789abcdefABCDEF") == text.npos; }
 
 // Where a name says the same as the key; else empty.
-std::string nameForKey(SERVERCONNECTION& server, unsigned storage_class, KXKEY_ELEMENT key)
+std::string uniqueNameOf(SERVERCONNECTION& server, unsigned storage_class, KXKEY_ELEMENT key)
 {
     try {
         const std::vector<DBASEFILEINFO> items = itemsOf(server, storage_class);
@@ -75,7 +75,7 @@ int showItem(SERVERCONNECTION& server, ARGUMENTS arguments)
     const bool all = takeFlag(arguments, "--all");
     if (arguments.empty() || arguments.size() > 2) throw USAGEERROR("A class and a name are needed");
     const DBASEFILEINFO info = findItem(server, classNamed(arguments[0]), arguments.size() > 1 ? arguments[1] : "");
-    const auto name_of = [&](unsigned storage_class, KXKEY_ELEMENT key) { return nameForKey(server, storage_class, key); };
+    const auto name_of = [&](unsigned storage_class, KXKEY_ELEMENT key) { return uniqueNameOf(server, storage_class, key); };
     printJson(toJson(contentOf(server, info), {all, name_of}));
     return 0;
 }
@@ -83,7 +83,9 @@ int showItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 PACKETITEM itemOfJson(SERVERCONNECTION& server, unsigned storage_class, const QJsonValue& json)
 {
     std::string error;
-    const auto key_of = [&](unsigned of_class, const std::string& name) { return name.empty() ? KXKEY_ELEMENT() : findItem(server, of_class, name).key; };
+    const auto key_of = [&](unsigned of_class, const std::string& name) {
+        return name.empty() ? KXKEY_ELEMENT() : findItem(server, of_class, name).key;
+    };
     std::optional<PACKETITEM> item = fromJson(storage_class, json, error, key_of);
     if (!item) throw SERVERERROR("Not understood: " + error + (error.ends_with("no such field") ? "; `kxclient show --all` names them" : ""));
     return std::move(*item);
@@ -200,7 +202,8 @@ int changeMask(SERVERCONNECTION& server, ARGUMENTS arguments)
     char* end = nullptr;
     const long mask = std::strtol(arguments[2].c_str(), &end, 8);
     if (arguments[2].empty() || *end || mask < 0 || mask > 0777) throw USAGEERROR("\"" + arguments[2] + "\" is no mask; 740 is one");
-    server.ask(KXLP_CHMOD_ITEM, one<TYPE_DBREQUEST>({.storage_class = storage_class, .id = findItem(server, storage_class, arguments[1]).id, .value = static_cast<int>(mask)}));
+    const int id = findItem(server, storage_class, arguments[1]).id;
+    server.ask(KXLP_CHMOD_ITEM, one<TYPE_DBREQUEST>({.id = id, .value = static_cast<int>(mask)}));
     return 0;
 }
 
@@ -208,9 +211,11 @@ int listVersions(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const unsigned storage_class = classNamed(arguments[0]);
     const int id = findItem(server, storage_class, arguments[1]).id;
-    const auto versions = server.askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEM_BACKUPS, one<TYPE_DBREQUEST>({.storage_class = storage_class, .id = id}));
-    for (const DBASEFILEINFO& version : versions)      // versions count microseconds
-        std::printf("%llu  %s  %s\n", static_cast<unsigned long long>(version.version), KX_ctime(static_cast<std::int64_t>(version.version / 1000000)).c_str(), version.name.c_str());
+    const auto versions = server.askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEM_BACKUPS, one<TYPE_DBREQUEST>({.id = id}));
+    for (const DBASEFILEINFO& version : versions) {
+        const std::string time = KX_ctime(static_cast<std::int64_t>(version.version / 1000000));       // versions count microseconds
+        std::printf("%s  %s  %s\n", std::to_string(version.version).c_str(), time.c_str(), version.name.c_str());
+    }
     return 0;
 }
 
@@ -268,7 +273,8 @@ std::span<const CLIENTCOMMAND> itemCommands()
 {
     static constexpr CLIENTCOMMAND commands[] = {
         {"classes", "", "the classes of stored items", 0, 0, nullptr, "", listClasses},
-        {"items", "CLASS", "the items of a class", 1, 1, listItems, "CLASS is a name or number of `kxclient classes`. Items have a number and a name; each command takes either."},
+        {"items", "CLASS", "the items of a class", 1, 1, listItems,
+         "CLASS is a name or number of `kxclient classes`. Items have a number and a name; each command takes either."},
         {"show", "CLASS [NAME]", "an item as JSON", 1, 3, showItem,
          "The only item of a class needs no name: `kxclient show system`.\n"
          "    --all           also the fields that have their usual value"},
@@ -287,7 +293,8 @@ std::span<const CLIENTCOMMAND> itemCommands()
          "Three digits as for files: owner, group, others; 4 reads, 2 changes, 1 uses. It counts in secure mode."},
         {"remove", "CLASS NAME", "removes an item", 2, 2, removeItem},
         {"versions", "CLASS NAME", "earlier contents of an item", 2, 2, listVersions},
-        {"restore", "CLASS NAME [VERSION]", "brings an earlier content back, or a removed item", 2, 3, restoreItem, "Without a version the last one."},
+        {"restore", "CLASS NAME [VERSION]", "brings an earlier content back, or a removed item", 2, 3, restoreItem,
+         "Without a version the last one."},
         {"broken", "[CLASS]", "the items that need repair", 0, 1, listBroken,
          "Those that are damaged, that name a missing item or profile, and those without a driver, a printer or a destination."},
         {"repair", "CLASS NAME", "brings back from the backup what an item lacks", 2, 2, repairItem},

@@ -25,8 +25,9 @@ namespace {
 
 // In the order of a job's way: who reads the queues in this order misses no job that moves on meanwhile.
 constexpr struct { KXQUEUE queue; const char* name; } queues[] = {
-    {QUEUE_SPOOL, "spool"}, {QUEUE_AUTODETECT, "autodetect"}, {QUEUE_IMAGE, "image"}, {QUEUE_ASSET, "asset"}, {QUEUE_RENDER, "render"}, {QUEUE_NEST, "nest"},
-    {QUEUE_DUPLEX, "duplex"}, {QUEUE_PRINT, "print"}, {QUEUE_NESTED, "nested"}, {QUEUE_DUPLEXED, "duplexed"}, {QUEUE_DONE, "done"},
+    {QUEUE_SPOOL, "spool"}, {QUEUE_AUTODETECT, "autodetect"}, {QUEUE_IMAGE, "image"}, {QUEUE_ASSET, "asset"},
+    {QUEUE_RENDER, "render"}, {QUEUE_NEST, "nest"}, {QUEUE_DUPLEX, "duplex"}, {QUEUE_PRINT, "print"},
+    {QUEUE_NESTED, "nested"}, {QUEUE_DUPLEXED, "duplexed"}, {QUEUE_DONE, "done"},
 };
 
 const char* nameOf(KXQUEUE queue)
@@ -62,15 +63,6 @@ int listJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
     return 0;
 }
 
-std::string nameOfKey(SERVERCONNECTION& server, KXKEY_ELEMENT key)
-{
-    try {
-        return server.askFor<TYPE_DBASEFILEINFO>(KXLP_GET_ITEM_INFO, one<TYPE_DBREQUEST>({.key = key})).name;
-    } catch (const SERVERERROR&) {
-        return "(gone)";
-    }
-}
-
 int showJob(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const bool json = takeFlag(arguments, "--json");
@@ -81,25 +73,22 @@ int showJob(SERVERCONNECTION& server, ARGUMENTS arguments)
         printJson(toJson(PACKETITEM::make<TYPE_KXJOB>(*job)));
         return 0;
     }
-    const auto line = [](const char* what, const std::string& value) {
-        if (!value.empty()) std::printf("%-12s %s\n", what, value.c_str());
-    };
-    const auto nameOfSetKey = [&](KXKEY_ELEMENT key) { return key.isSet() ? nameOfKey(server, key) : std::string(); };
-    line("Name", job->name);
-    line("Queue", nameOf(job->queue));
-    line("Status", statusOf(*job) + (ended(*job) ? "" : ", " + std::to_string(job->percent) + " %"));
-    line("From", job->source);
-    line("Page set-up", nameOfSetKey(job->pagesetup_key));
-    line("Media", nameOfSetKey(job->media_key.isSet() || !job->pagesetup ? job->media_key : job->pagesetup->media_key));
-    line("Copies", std::to_string(std::max(1u, job->copies)) + (job->copies_printed ? ", " + std::to_string(job->copies_printed) + " printed" : ""));
-    if (const RIPJOBPAGE* page = KXFindRipJobPageOfType(job->output_pages, PAGE_PRINT); page && page->width && page->x_resolution > 0 && page->y_resolution > 0) {
+    printField("Name", job->name);
+    printField("Queue", nameOf(job->queue));
+    printField("Status", statusOf(*job) + (ended(*job) ? "" : ", " + std::to_string(job->percent) + " %"));
+    printField("From", job->source);
+    printField("Page set-up", nameOfKey(server, job->pagesetup_key));
+    printField("Media", nameOfKey(server, job->media_key.isSet() || !job->pagesetup ? job->media_key : job->pagesetup->media_key));
+    printField("Copies", std::to_string(std::max(1u, job->copies)) + (job->copies_printed ? ", " + std::to_string(job->copies_printed) + " printed" : ""));
+    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job->output_pages, PAGE_PRINT);
+    if (page && page->width && page->x_resolution > 0 && page->y_resolution > 0) {
         char text[100];
-        std::snprintf(text, sizeof text, "%.1f x %.1f mm, %.0f x %.0f dpi", page->width / page->x_resolution * 25.4, page->height / page->y_resolution * 25.4,
-                      page->x_resolution, page->y_resolution);
-        line("Page", text);
+        std::snprintf(text, sizeof text, "%.1f x %.1f mm, %.0f x %.0f dpi", page->width / page->x_resolution * 25.4,
+                      page->height / page->y_resolution * 25.4, page->x_resolution, page->y_resolution);
+        printField("Page", text);
     }
-    if (job->done_time) line("Ended", KX_ctime(job->done_time));
-    for (const LOGMESSAGE& message : job->log) line(&message == &job->log.front() ? "Messages" : "", message.text);
+    if (ended(*job) && job->done_time) printField("Ended", KX_ctime(job->done_time));
+    for (const LOGMESSAGE& message : job->log) printField(&message == &job->log.front() ? "Messages" : "", message.text);
     return 0;
 }
 
@@ -142,21 +131,27 @@ int setStatus(SERVERCONNECTION& server, const ARGUMENTS& arguments, JOBSTATUS st
 int holdJobs(SERVERCONNECTION& server, ARGUMENTS arguments) { return setStatus(server, arguments, JOBSTATUS_HELD); }
 int releaseJobs(SERVERCONNECTION& server, ARGUMENTS arguments) { return setStatus(server, arguments, JOBSTATUS_WAITING); }
 
+// RGB. Each sample travels as its difference from the one to its left.
+std::vector<std::uint8_t> pixelsOf(const THUMBNAIL& preview)
+{
+    const std::size_t line = 3 * std::size_t{preview.width}, size = line * preview.height;
+    std::vector<std::uint8_t> pixels = preview.data;
+    if (preview.compressed) {
+        pixels.resize(size);
+        const int got = LZ4_decompress_safe(reinterpret_cast<const char*>(preview.data.data()), reinterpret_cast<char*>(pixels.data()),
+                                            static_cast<int>(preview.data.size()), static_cast<int>(size));
+        pixels.resize(static_cast<std::size_t>(std::max(0, got)));
+    }
+    if (pixels.size() != size) throw SERVERERROR("The preview is damaged");
+    for (std::size_t first = 0; first < size; first += line)
+        for (std::size_t at = first + 3; at < first + line; ++at) pixels[at] = static_cast<std::uint8_t>(pixels[at] + pixels[at - 3]);
+    return pixels;
+}
+
 void savePicture(SERVERCONNECTION& server, unsigned id, const std::string& file)
 {
     const THUMBNAIL preview = server.askFor<TYPE_THUMBNAIL>(KXLP_GET_JOB_THUMBNAIL, one<TYPE_JOBREQUEST>({.job_id = id, .value = 1}));
-    std::vector<std::uint8_t> pixels(3 * std::size_t(preview.width) * preview.height);
-    const auto wanted = std::ssize(pixels);
-    if (!preview.compressed) pixels = preview.data;
-    const auto size = !preview.compressed ? std::ssize(pixels)
-                                          : LZ4_decompress_safe(reinterpret_cast<const char*>(preview.data.data()), reinterpret_cast<char*>(pixels.data()),
-                                                                static_cast<int>(preview.data.size()), static_cast<int>(wanted));
-    if (size != wanted) throw SERVERERROR("The preview is damaged");
-    for (std::size_t y = 0; y < preview.height; ++y)
-        for (std::size_t x = 3; x < 3 * std::size_t(preview.width); ++x) {
-            const std::size_t at = y * 3 * preview.width + x;
-            pixels[at] = static_cast<std::uint8_t>(pixels[at] + pixels[at - 3]);
-        }
+    const std::vector<std::uint8_t> pixels = pixelsOf(preview);
     png_image image{};
     image.version = PNG_IMAGE_VERSION;
     image.width = preview.width;
@@ -242,7 +237,8 @@ void waitForEnd(SERVERCONNECTION& server, DOCUMENT& document)
             if (job.status == JOBSTATUS_ACTIVE && !ended(job)) worked_on = now;
         for (const auto& [id, job] : document.jobs) {
             if (told || now - worked_on < 5s || ended(job)) continue;
-            std::fprintf(stderr, "%s: job %u is %s in the %s queue; Ctrl-C leaves it there\n", document.file.c_str(), id, statusOf(job), nameOf(job.queue));
+            std::fprintf(stderr, "%s: job %u is %s in the %s queue; Ctrl-C leaves it there\n",
+                         document.file.c_str(), id, statusOf(job), nameOf(job.queue));
             told = true;
         }
         server.nextPush(500ms);            // whatever has changed
@@ -326,7 +322,8 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
     std::vector<DOCUMENT> documents;
     for (const std::string& file : arguments) {
         request.name = test ? file : fs::path(file).filename().string();
-        const INTVALUE id = server.askFor<TYPE_INTVALUE>(test ? KXLP_SUBMIT_TEST_PRINT : KXLP_SUBMIT_JOB, one<TYPE_JOBREQUEST>(request), test ? std::string() : file);
+        const INTVALUE id = test ? server.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_TEST_PRINT, one<TYPE_JOBREQUEST>(request))
+                                 : server.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, one<TYPE_JOBREQUEST>(request), file);
         std::printf("%s: job %d\n", file.c_str(), id.value);
         if (std::optional<KXJOB> job = getJob(server, static_cast<unsigned>(id.value))) documents.emplace_back(file, std::move(*job));
     }

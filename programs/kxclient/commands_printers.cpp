@@ -18,8 +18,8 @@ namespace {
 
 const char* stateName(PRINTERSTATE state)
 {
-    constexpr const char* names[] = {"unknown", "ready", "error", "processing", "waiting", "stopped", "drying", "cleaning", "needs media", "loading", "adjusting",
-                                     "starting", "sleeping", "scanning", "printing", "heating"};
+    constexpr const char* names[] = {"unknown", "ready", "error", "processing", "waiting", "stopped", "drying", "cleaning",
+                                     "needs media", "loading", "adjusting", "starting", "sleeping", "scanning", "printing", "heating"};
     return state < std::size(names) ? names[state] : "unknown";
 }
 
@@ -44,7 +44,32 @@ int listPrinters(SERVERCONNECTION& server, ARGUMENTS)
 std::vector<OUTPUTDRIVERINFO> driverOf(SERVERCONNECTION& server, const PRINTER& printer)
 {
     if (printer.driver_file_name.empty()) return {};
-    return server.askForAll<TYPE_OUTPUTDRIVERINFO>(KXLP_GET_PLUGIN_INFO, one<TYPE_PLUGINREQUEST>({.kind = TYPE_OUTPUTDRIVERINFO, .plugin_file_name = printer.driver_file_name}));
+    const PLUGINREQUEST driver{.kind = TYPE_OUTPUTDRIVERINFO, .plugin_file_name = printer.driver_file_name};
+    try {
+        return server.askForAll<TYPE_OUTPUTDRIVERINFO>(KXLP_GET_PLUGIN_INFO, one<TYPE_PLUGINREQUEST>(driver));
+    } catch (const SERVERERROR& error) {
+        if (error.code != KXLP_ERR_FAILED) throw;
+        throw SERVERERROR("The printer's driver " + printer.driver_file_name + " isn't installed; `kxclient plugins drivers` lists those that are");
+    }
+}
+
+void printLevels(const char* what, const std::vector<PRINTERINKINFO>& parts, std::span<const char* const> states)
+{
+    for (const PRINTERINKINFO& part : parts)
+        std::printf("%-12s %s, %.0f %%%s\n", what, part.name.c_str(), part.level, part.state < states.size() ? states[part.state] : "");
+}
+
+void printStatus(const PRINTERSTATUS& status)
+{
+    printField("Prints", status.jobname);
+    for (const auto& [what, lines] : {std::pair{"Error", &status.errors}, {"Warning", &status.warnings}, {"", &status.infos}})
+        for (const PRINTERSTATUSLINE& line : *lines) printField(what, line.text);
+    constexpr const char* ink_states[] = {"", ", low", ", empty", ", level unknown", ", to be replaced"};
+    constexpr const char* tank_states[] = {"", ", almost full", ", full", ", state unknown", ", to be replaced"};
+    printLevels("Ink", status.inks, ink_states);
+    printLevels("Tank", status.tanks, tank_states);
+    for (const PRINTERHEATERINFO& heater : status.heaters)
+        std::printf("%-12s %s, %.0f degrees%s\n", "Heater", heater.name.c_str(), heater.temperature, heater.on ? "" : ", off");
 }
 
 int showPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -52,22 +77,12 @@ int showPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
     const DBASEFILEINFO info = findItem(server, TYPE_PRINTER, arguments[0]);
     const PRINTER printer = itemOf<TYPE_PRINTER>(server, info.id);
     const std::optional<PRINTERSTATUS> status = statusOf(server, info.id);
-    std::printf("%-12s %s\n%-12s %s\n", "Name", info.name.c_str(), "State", stateOf(printer, status).c_str());
-    for (const OUTPUTDRIVERINFO& driver : driverOf(server, printer)) std::printf("%-12s %s, version %s\n", "Driver", driver.display_name.c_str(), driver.version.c_str());
-    if (printer.destination_key.isSet())
-        std::printf("%-12s %s\n", "Prints to", server.askFor<TYPE_DBASEFILEINFO>(KXLP_GET_ITEM_INFO, one<TYPE_DBREQUEST>({.key = printer.destination_key})).name.c_str());
-    if (!status) {
-        if (printer.flags & PRINTER_STATUS_MONITOR) std::printf("%-12s nothing yet\n", "It says");
-        return 0;
-    }
-    if (!status->jobname.empty()) std::printf("%-12s %s\n", "Prints", status->jobname.c_str());
-    for (const auto& [what, lines] : {std::pair{"Error", &status->errors}, {"Warning", &status->warnings}, {"", &status->infos}})
-        for (const PRINTERSTATUSLINE& line : *lines) std::printf("%-12s %s\n", what, line.text.c_str());
-    constexpr const char* ink_states[] = {"", ", low", ", empty", ", level unknown", ", to be replaced"};
-    constexpr const char* tank_states[] = {"", ", almost full", ", full", ", state unknown", ", to be replaced"};
-    for (const PRINTERINKINFO& ink : status->inks) std::printf("%-12s %s, %.0f %%%s\n", "Ink", ink.name.c_str(), ink.level, ink.state < std::size(ink_states) ? ink_states[ink.state] : "");
-    for (const PRINTERINKINFO& tank : status->tanks) std::printf("%-12s %s, %.0f %%%s\n", "Tank", tank.name.c_str(), tank.level, tank.state < std::size(tank_states) ? tank_states[tank.state] : "");
-    for (const PRINTERHEATERINFO& heater : status->heaters) std::printf("%-12s %s, %.0f degrees%s\n", "Heater", heater.name.c_str(), heater.temperature, heater.on ? "" : ", off");
+    printField("Name", info.name);
+    printField("State", stateOf(printer, status));
+    printField("Prints to", nameOfKey(server, printer.destination_key));
+    for (const OUTPUTDRIVERINFO& driver : driverOf(server, printer)) printField("Driver", driver.display_name + ", version " + driver.version);
+    if (status) printStatus(*status);
+    else if (printer.flags & PRINTER_STATUS_MONITOR) printField("It says", "nothing yet");
     return 0;
 }
 
@@ -99,7 +114,8 @@ int maintain(SERVERCONNECTION& server, ARGUMENTS arguments)
         if (driver.flags & OUTPUTDRIVER_NOZZLE_CHECK)
             for (const char* name : {"Print head clean", "Nozzle check print", "Automatic nozzle check"})
                 functions.push_back({name, KXLP_RUN_NOZZLE_CHECK, static_cast<int>(functions.size())});
-        for (std::size_t i = 0; i < driver.printer_functions.size(); ++i) functions.push_back({driver.printer_functions[i], KXLP_RUN_PRINTER_FUNCTION, static_cast<int>(i)});
+        for (std::size_t i = 0; i < driver.printer_functions.size(); ++i)
+            functions.push_back({driver.printer_functions[i], KXLP_RUN_PRINTER_FUNCTION, static_cast<int>(i)});
     }
     if (arguments.size() == 1) {
         if (functions.empty()) std::puts("The printer's driver offers nothing");
@@ -107,7 +123,8 @@ int maintain(SERVERCONNECTION& server, ARGUMENTS arguments)
         return 0;
     }
     const auto chosen = std::ranges::find(functions, arguments[1], &FUNCTION::name);
-    if (chosen == functions.end()) throw SERVERERROR("The printer has no function \"" + arguments[1] + "\"; `kxclient maintain` with its name alone lists them");
+    if (chosen == functions.end())
+        throw SERVERERROR("The printer has no function \"" + arguments[1] + "\"; `kxclient maintain` with its name alone lists them");
     server.ask(chosen->command, one<TYPE_DBREQUEST>({.id = id, .value = chosen->value}));
     return 0;
 }
@@ -123,11 +140,11 @@ int testDestination(SERVERCONNECTION& server, ARGUMENTS arguments)
 int listPlugins(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     constexpr struct { const char* name; unsigned kind; } kinds[] = {
-        {"drivers", TYPE_OUTPUTDRIVERINFO}, {"filters", TYPE_INPUTFILTERINFO}, {"destinations", TYPE_DESTINATIONINFO}, {"effects", TYPE_RENDEREFFECTINFO},
-        {"bookfilters", TYPE_BOOKFILTERINFO},
+        {"drivers", TYPE_OUTPUTDRIVERINFO}, {"filters", TYPE_INPUTFILTERINFO}, {"destinations", TYPE_DESTINATIONINFO},
+        {"effects", TYPE_RENDEREFFECTINFO}, {"bookfilters", TYPE_BOOKFILTERINFO},
     };
     const auto kind = std::ranges::find_if(kinds, [&](const auto& row) { return arguments[0] == row.name; });
-    if (kind == std::end(kinds)) throw USAGEERROR("There are no plug-ins named \"" + arguments[0] + "\"");
+    if (kind == std::end(kinds)) throw USAGEERROR("There are no plug-ins named \"" + arguments[0] + "\"; see `kxclient help plugins`");
     for (const PLUGINENTRY& plugin : server.askForAll<TYPE_PLUGINENTRY>(KXLP_LIST_PLUGINS, one<TYPE_PLUGINREQUEST>({.kind = kind->kind})))
         std::printf("%-36s %s\n", plugin.file_name.c_str(), plugin.text.c_str());
     return 0;
@@ -183,7 +200,8 @@ std::string valueOf(const SETTING& setting)
     const USERGUIGADGET& gadget = setting.gadget;
     const std::string unit = gadget.unit.empty() ? "" : ' ' + gadget.unit;
     switch (gadget.kind) {
-    case UG_CHOICE: return gadget.value >= 0 && gadget.value < std::ssize(gadget.choices) ? gadget.choices[static_cast<std::size_t>(gadget.value)] : "";
+    case UG_CHOICE:
+        return gadget.value >= 0 && gadget.value < std::ssize(gadget.choices) ? gadget.choices[static_cast<std::size_t>(gadget.value)] : "";
     case UG_MULTINONEX: return gadget.value >> setting.box & 1 ? "on" : "off";
     case UG_INTEGER: return std::to_string(gadget.value) + unit;
     case UG_FLOAT: return numberText(gadget.float_value) + unit;
@@ -198,9 +216,12 @@ std::string possibleValues(const SETTING& setting)
     std::string text;
     if (gadget.kind == UG_CHOICE)
         for (const std::string& choice : gadget.choices) text += (text.empty() ? "" : " | ") + choice;
-    else if (gadget.kind == UG_INTEGER && gadget.minimum < gadget.maximum) text = std::to_string(gadget.minimum) + " to " + std::to_string(gadget.maximum);
-    else if (gadget.kind == UG_FLOAT && gadget.float_minimum < gadget.float_maximum) text = numberText(gadget.float_minimum) + " to " + numberText(gadget.float_maximum);
-    else if (gadget.kind == UG_MULTINONEX) text = "on | off";
+    else if (gadget.kind == UG_INTEGER && gadget.minimum < gadget.maximum)
+        text = std::to_string(gadget.minimum) + " to " + std::to_string(gadget.maximum);
+    else if (gadget.kind == UG_FLOAT && gadget.float_minimum < gadget.float_maximum)
+        text = numberText(gadget.float_minimum) + " to " + numberText(gadget.float_maximum);
+    else if (gadget.kind == UG_MULTINONEX)
+        text = "on | off";
     return text;
 }
 
@@ -213,7 +234,8 @@ void setValue(const SETTING& setting, const std::string& value)
     };
     const auto read = [&](auto number, auto minimum, auto maximum) {
         const auto end = std::from_chars(value.data(), value.data() + value.size(), number);
-        if (end.ec != std::errc() || end.ptr != value.data() + value.size() || (minimum < maximum && (number < minimum || number > maximum))) refuse();
+        if (end.ec != std::errc() || end.ptr != value.data() + value.size()) refuse();
+        if (minimum < maximum && !(number >= minimum && number <= maximum)) refuse();
         return number;
     };
     switch (gadget.kind) {
@@ -259,7 +281,8 @@ int settings(SERVERCONNECTION& server, ARGUMENTS arguments)
         if (commands.get == KXLP_GET_DRIVER_CUSTOM_DATA) {
             DBREQUEST request = *item.get<TYPE_DBREQUEST>();
             if (storage_class == TYPE_MEDIASETUP) request.value = static_cast<int>(itemOf<TYPE_MEDIASETUP>(server, request.id).colourspace);
-            gui = server.askFor<TYPE_USERGUI>(KXLP_UPDATE_DRIVER_CUSTOM_DATA, {PACKETITEM::make<TYPE_DBREQUEST>(request), PACKETITEM::make<TYPE_USERGUI>(gui)});
+            gui = server.askFor<TYPE_USERGUI>(KXLP_UPDATE_DRIVER_CUSTOM_DATA,
+                                              {PACKETITEM::make<TYPE_DBREQUEST>(request), PACKETITEM::make<TYPE_USERGUI>(gui)});
         }
     }
     if (arguments.size() > 2) {
@@ -270,7 +293,8 @@ int settings(SERVERCONNECTION& server, ARGUMENTS arguments)
     if (all.empty()) std::puts("There are no settings");
     for (const SETTING& setting : all) {
         const std::string possible = possibleValues(setting);
-        std::printf("%-28s %-24s%s%s%s\n", setting.label().c_str(), valueOf(setting).c_str(), possible.empty() ? "" : " (", possible.c_str(), possible.empty() ? "" : ")");
+        if (possible.empty()) std::printf("%-28s %s\n", setting.label().c_str(), valueOf(setting).c_str());
+        else std::printf("%-28s %-24s (%s)\n", setting.label().c_str(), valueOf(setting).c_str(), possible.c_str());
     }
     return 0;
 }
@@ -283,7 +307,8 @@ std::span<const CLIENTCOMMAND> printerCommands()
         {"printers", "", "the printers and what they do", 0, 0, listPrinters},
         {"printer", "NAME", "what a printer says: messages, ink, tanks", 1, 1, showPrinter},
         {"switch", "PRINTER on|off", "lets a printer take its jobs, or keeps them waiting", 2, 2, switchPrinter},
-        {"maintain", "PRINTER [FUNCTION]", "nozzle checks, cleaning and the like", 1, 2, maintain, "Without a function it lists what the printer offers."},
+        {"maintain", "PRINTER [FUNCTION]", "nozzle checks, cleaning and the like", 1, 2, maintain,
+         "Without a function it lists what the printer offers."},
         {"flush", "PRINTER", "prints pages that wait to share a sheet", 1, 1, flushPrinter},
         {"settings", "CLASS NAME [LABEL=VALUE...]", "shows or changes what a plug-in can be told", 2, any_number, settings,
          "For printers, media, pagesetups, destinations, input filters and book filters:\n"

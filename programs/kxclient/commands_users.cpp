@@ -86,7 +86,8 @@ int secureMode(SERVERCONNECTION& server, ARGUMENTS arguments)
 std::span<const CLIENTCOMMAND> userCommands()
 {
     static constexpr CLIENTCOMMAND commands[] = {
-        {"users", "", "who can log in", 0, 0, listUsers, "Groups, rights and mail are fields of the list: `kxclient show users --all`, `kxclient change users`."},
+        {"users", "", "who can log in", 0, 0, listUsers,
+         "Groups, rights and mail are fields of the list: `kxclient show users --all`, `kxclient change users`."},
         {"adduser", "NAME", "a new user, who may print", 1, 2, addUser,
          "The password is read from the terminal, or is a line of standard input.\n"
          "    --superuser     who may do everything"},

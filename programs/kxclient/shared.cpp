@@ -110,6 +110,21 @@ DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const s
     throw SERVERERROR(text);
 }
 
+std::string nameOfKey(SERVERCONNECTION& server, KXKEY_ELEMENT key)
+{
+    try {
+        return key.isSet() ? server.askFor<TYPE_DBASEFILEINFO>(KXLP_GET_ITEM_INFO, one<TYPE_DBREQUEST>({.key = key})).name : "";
+    } catch (const SERVERERROR& error) {
+        if (!error.code) throw;
+        return "(gone, or not to be seen)";
+    }
+}
+
+void printField(const char* what, const std::string& value)
+{
+    if (!value.empty()) std::printf("%-12s %s\n", what, value.c_str());
+}
+
 void printJson(const QJsonValue& json, bool compact)
 {
     const QJsonDocument document = json.isArray() ? QJsonDocument(json.toArray()) : QJsonDocument(json.toObject());

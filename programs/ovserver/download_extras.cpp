@@ -12,7 +12,8 @@
 
 static void tellClient(int connection)
 {
-    constexpr const char* text = "A mediasetup requires additional software to be installed. Please run the Software Update Application on the server to install them";
+    constexpr const char* text = "A mediasetup requires additional software to be installed. "
+                                 "Please run the Software Update Application on the server to install them";
     static std::atomic<std::time_t> last_download_extras_notification_time = 0;
     const std::time_t now = std::time(nullptr);
     std::time_t last = last_download_extras_notification_time;

@@ -114,7 +114,8 @@ bool seesItem(const LOGIN& client, const DBASEFILEINFO& item)
 
 bool mayReadItem(const LOGIN& client, const DBASEFILEINFO& item)
 {
-    return isOpenClass(item.storage_class) || (seesItem(client, item) && isOperationPermitted(item.ownership, client.uid, client.gid, PERMISSION_READ));
+    if (isOpenClass(item.storage_class)) return true;
+    return seesItem(client, item) && isOperationPermitted(item.ownership, client.uid, client.gid, PERMISSION_READ);
 }
 
 bool mayReadJob(const LOGIN& client, const std::optional<OWNERSHIP>& owner, unsigned job_flags)

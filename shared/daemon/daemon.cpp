@@ -222,7 +222,7 @@ int measureSpeed()
         return 0;
     }
     outputProgress(3, "Calculating server speed");
-    KXLOG(LOG_LEVEL_SERVER, runningAsSlave() ? "Done calculating cluster speed KXmips = %.2f" : "Done calculating server speed, KXmips = %.2f", KXOVmips());
+    KXLOG(LOG_LEVEL_SERVER, "Done calculating %s KXmips = %.2f", runningAsSlave() ? "cluster speed" : "server speed,", KXOVmips());
     return 0;
 }
 

@@ -30,7 +30,6 @@ void CmdPortCleanup(const std::shared_ptr<CMDCONNECTION>& connection)
         CMDPORTINFO& info = cmdportinfo();
         const std::unique_lock lock(info.lock);
         info.connections.remove(connection);
-        info.detached.remove(connection);
         for (KXRPC* const rpc : connection->rpc_connections) rpc->Abort();
     }
     const std::lock_guard sending(connection->send_mutex);
@@ -41,9 +40,8 @@ std::shared_ptr<CMDCONNECTION> findConnection(int id)
 {
     CMDPORTINFO& info = cmdportinfo();
     const std::shared_lock lock(info.lock);
-    for (const auto* const list : {&info.connections, &info.detached})
-        for (const auto& connection : *list)
-            if (connection->client.id == id) return connection;
+    for (const auto& connection : info.connections)
+        if (connection->client.id == id) return connection;
     return nullptr;
 }
 

@@ -42,8 +42,8 @@ struct CMDCONNECTION {
 };
 
 struct CMDPORTINFO {
-    std::shared_mutex lock;            // over the two lists
-    std::list<std::shared_ptr<CMDCONNECTION>> connections, detached;
+    std::shared_mutex lock;            // over the next two
+    std::list<std::shared_ptr<CMDCONNECTION>> connections;
     int next_id = 1;
     std::atomic<bool> open = false;    // until then the start changes items, and nobody reacts or is told
     KXEVENT wake;                      // there is something to push

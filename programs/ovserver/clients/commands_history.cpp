@@ -20,7 +20,8 @@ template <unsigned Type, class History, auto Select> REPLY listRows(REQUEST& req
 }
 
 // The wanted rows on which the client holds that right; the others go to `refused_rows`.
-std::vector<unsigned> permittedRows(const REQUEST& request, SqlDB& history, const std::vector<unsigned>& ids, unsigned right, std::vector<unsigned>* refused_rows = nullptr)
+std::vector<unsigned> permittedRows(const REQUEST& request, SqlDB& history, const std::vector<unsigned>& ids, unsigned right,
+                                    std::vector<unsigned>* refused_rows = nullptr)
 {
     const std::vector<OWNERSHIP> owners = history.getOwnershipsForRowIDs(ids);
     std::vector<unsigned> permitted;
@@ -60,8 +61,10 @@ std::span<const COMMAND> historyCommands()
 {
     static constexpr COMMAND commands[] = {
         {KXLP_LIST_NOTIFY_EVENTS, ANYBODY, listNotifyEvents},
-        {KXLP_GET_JOB_CALCHECK_HISTORY, HANDLER_DECIDES, listRows<TYPE_JOBCALCHECKROW, JobCalcheckHistoryDB, &JobCalcheckHistoryDB::selectJobCalcheckHistory>},
-        {KXLP_GET_MEDIA_CALCHECK_HISTORY, HANDLER_DECIDES, listRows<TYPE_MEDIACALCHECKROW, MediaCalcheckHistoryDB, &MediaCalcheckHistoryDB::selectMediaCalcheckHistory>},
+        {KXLP_GET_JOB_CALCHECK_HISTORY, HANDLER_DECIDES,
+         listRows<TYPE_JOBCALCHECKROW, JobCalcheckHistoryDB, &JobCalcheckHistoryDB::selectJobCalcheckHistory>},
+        {KXLP_GET_MEDIA_CALCHECK_HISTORY, HANDLER_DECIDES,
+         listRows<TYPE_MEDIACALCHECKROW, MediaCalcheckHistoryDB, &MediaCalcheckHistoryDB::selectMediaCalcheckHistory>},
         {KXLP_GET_CALCHECK_HISTORY_JOBS, HANDLER_DECIDES, getItems<JobCalcheckHistoryDB, &JobCalcheckHistoryDB::getKXJOBsForRowIDs>},
         {KXLP_GET_CALCHECK_HISTORY_MEDIAS, HANDLER_DECIDES, getItems<MediaCalcheckHistoryDB, &MediaCalcheckHistoryDB::getMediasForRowIDs>},
         {KXLP_DELETE_JOB_CALCHECK_HISTORY, HANDLER_DECIDES, deleteRows<JobCalcheckHistoryDB>},

@@ -36,7 +36,9 @@ REPLY runFunction(REQUEST& request) { return addMaintenance(request, addPrinterF
 
 REPLY runNozzleCheck(REQUEST& request)
 {
-    return addMaintenance(request, [](int printer, unsigned kind, const OWNERSHIP& owner) { return addPrinterNozzleCheckJob(printer, static_cast<MAINTENANCEKIND>(kind), owner); });
+    return addMaintenance(request, [](int printer, unsigned kind, const OWNERSHIP& owner) {
+        return addPrinterNozzleCheckJob(printer, static_cast<MAINTENANCEKIND>(kind), owner);
+    });
 }
 
 REPLY runItem(REQUEST& request)
@@ -56,7 +58,8 @@ REPLY printChart(REQUEST& request)
     const std::optional<DBASEFILEINFO> printer = stored ? KXGetDBFINFO(stored->printer_id) : std::nullopt;
     OWNERSHIP owner;
     if (!printer) return refused();
-    if (!mayDoWithItem(request, *printer, PERMISSION_EXECUTE) || !mayUseKeys(request, {wish->media_key, given->media_key, wish->jobticket_key, given->jobticket_key}) ||
+    if (!mayDoWithItem(request, *printer, PERMISSION_EXECUTE) ||
+        !mayUseKeys(request, {wish->media_key, given->media_key, wish->jobticket_key, given->jobticket_key}) ||
         setOwnerByConnectionid(owner, request.id()) != 0)
         return refused(KXLP_ERR_PERMISSION);
 

@@ -1,3 +1,4 @@
+#define KX_LOG_SOURCE "customdata"
 #include "programs/ovserver/clients/plugin_settings.h"
 
 #include "kxlib/items/output.h"
@@ -60,7 +61,8 @@ PLUGINSETTINGS loadKind(const KIND& kind, const std::string& path, int item_id)
     else if (get) plugin.fresh = [get] { return get(0); };
     if (item_id < 1) return plugin;
     if (get) plugin.stored = [get, item_id] { return get(item_id); };
-    if (const auto put = find<int(int, USERGUI&)>(plugin.module, path, kind.put)) plugin.put = [put, item_id](USERGUI& gui) { return put(item_id, gui); };
+    if (const auto put = find<int(int, USERGUI&)>(plugin.module, path, kind.put))
+        plugin.put = [put, item_id](USERGUI& gui) { return put(item_id, gui); };
     const auto update = kind.update ? KXDllSymbol<int(int, USERGUI&, int)>(plugin.module.get(), kind.update) : nullptr;
     if (update) plugin.update = [update, item_id](USERGUI& gui, int colourspace) { return update(item_id, gui, colourspace); };
     return plugin;
@@ -86,7 +88,9 @@ std::string pluginOfItem(unsigned kind, int item_id)
 bool isShared(KXKEYTO<TYPE_USERGUI> key)
 {
     int users = 0;
-    for (const unsigned storage_class : {TYPE_PAGESETUP, TYPE_PRINTER, TYPE_DESTINATION, TYPE_INPUTFILTER, TYPE_MEDIASETUP, TYPE_BOOKFILTER, TYPE_JOBTICKET})
+    constexpr unsigned classes[] = {TYPE_PAGESETUP, TYPE_PRINTER, TYPE_DESTINATION, TYPE_INPUTFILTER, TYPE_MEDIASETUP, TYPE_BOOKFILTER,
+                                    TYPE_JOBTICKET};
+    for (const unsigned storage_class : classes)
         for (const DBASEFILEINFO& info : KXGetDBListNonPacket(storage_class))
             if (const auto item = KXPeekDBItem(info.id, storage_class))
                 users += std::ranges::any_of(item->references(), [&](const PACKETREFERENCE& r) { return r.type == TYPE_USERGUI && r.key == key; });
@@ -148,7 +152,7 @@ std::optional<KXKEYTO<TYPE_USERGUI>> getCustomDataKXKEYForItem(int item_id)
     const unsigned storage_class = item_id > 0 ? KXGetPackettypeFromId(item_id) : 0;
     const std::shared_ptr<const PACKETITEM> item = storage_class ? KXPeekDBItem(item_id) : nullptr;
     if (!item) {
-        if (storage_class) KXLogMessageWithLine("customdata", __LINE__, __func__, LOG_LEVEL_ERROR, "Cannot load item, id = %d, type = %x", item_id, storage_class);
+        if (storage_class) KXLOG(LOG_LEVEL_ERROR, "Cannot load item, id = %d, type = %x", item_id, storage_class);
         return std::nullopt;
     }
     if (const auto* const pagesetup = item->get<TYPE_PAGESETUP>()) return pagesetup->driver_options_key;
@@ -156,7 +160,7 @@ std::optional<KXKEYTO<TYPE_USERGUI>> getCustomDataKXKEYForItem(int item_id)
     if (const auto* const filter = item->get<TYPE_INPUTFILTER>()) return filter->settings_key;
     if (const auto* const media = item->get<TYPE_MEDIASETUP>()) return media->driver_options_key;
     if (const auto* const filter = item->get<TYPE_BOOKFILTER>()) return filter->settings_key;
-    KXLogMessageWithLine("customdata", __LINE__, __func__, LOG_LEVEL_ERROR, "Unhandled item of type %x requested", storage_class);
+    KXLOG(LOG_LEVEL_ERROR, "Unhandled item of type %x requested", storage_class);
     return KXKEYTO<TYPE_USERGUI>();
 }
 

@@ -239,8 +239,7 @@ int removeProfile(KXRPC& peer)
 void detach(KXRPC& peer)
 {
     const std::unique_lock lock(cmdportinfo().lock);
-    for (auto* const list : {&cmdportinfo().connections, &cmdportinfo().detached})
-        for (const auto& connection : *list) std::erase(connection->rpc_connections, &peer);
+    for (const auto& connection : cmdportinfo().connections) std::erase(connection->rpc_connections, &peer);
     peer.attached_id = 0;
 }
 
