@@ -1,6 +1,8 @@
 #pragma once
 // What must be known of a PDF before it is drawn, and the form of it that keeps CMYK values through the drawing.
 
+#include "kxlib/threads/abort.h"
+
 #include <optional>
 #include <string>
 #include <vector>
@@ -14,7 +16,7 @@ struct PDFDOCUMENT {
     bool needs_password = false;
 };
 
-// Empty: it can't be read this way; Ghostscript may still repair and draw it.
+// inspector: the program pdf.inspect. Empty: stopped, or it can't be read this way; Ghostscript may still repair and draw it.
 // Colours that the drawing would convert from CMYK to CMYK are plain ones in `exact`, a new file that is only written when
 // there are any.
-std::optional<PDFDOCUMENT> readPdf(const std::string& path, const std::string& exact);
+std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::string& path, const std::string& exact, const ABORTFLAG* abort);

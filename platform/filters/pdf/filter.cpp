@@ -161,7 +161,7 @@ std::string besideThisPlugin(const char* name)
 {
     Dl_info info{};
     ::dladdr(reinterpret_cast<void*>(&besideThisPlugin), &info);
-    return fs::path(info.dli_fname ? info.dli_fname : "").replace_filename(name);
+    return fs::absolute(fs::path(info.dli_fname ? info.dli_fname : "").replace_filename(name));
 }
 
 READER* openReader(KXJOB& job, PAGESETUP& pagesetup, const InputFilterObject& object, double x_resolution, double y_resolution)
@@ -185,7 +185,7 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, const InputFilterObject& ob
     reader->next = range.first;
     reader->last = range.last;
     if (!drawing.postscript) {
-        const std::optional<PDFDOCUMENT> document = readPdf(path, drawing.directory + "/" + drawing.document);
+        const std::optional<PDFDOCUMENT> document = readPdf(besideThisPlugin("pdf.inspect"), path, drawing.directory + "/" + drawing.document, object.abort);
         if (document && document->needs_password) {
             KXLOG(LOG_LEVEL_ERROR, "%s requires a password", job.name.c_str());
             return nullptr;

@@ -254,6 +254,23 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
     }
 }
 
+// A page tree so deep that libqpdf runs out of stack.
+TEST_F(PdfFilter, outlivesAHostileDocument)
+{
+    std::vector<std::string> chain;
+    for (unsigned number = 3; number < 60000; ++number)
+        chain.push_back("<</Type/Pages/Count 1/Kids[" + std::to_string(number + 1) + " 0 R]>>");
+    std::string document = pdf({{"", ""}}, chain);
+    document.replace(document.find("Kids[60000"), 10, "Kids[    3");
+    std::jthread stopper([&](const std::stop_token& ended) {   // Ghostscript may take its time over it
+        for (int i = 0; i < 200 && !ended.stop_requested(); ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        KXAbort(abort);
+    });
+    std::vector<DRAWN> pages;
+    EXPECT_NE(draw(document, pages), -2);
+}
+
 TEST_F(PdfFilter, stopsAtOnceAndLeavesNothingBehind)
 {
     const auto directories = [] { return std::distance(fs::directory_iterator("tmp"), fs::directory_iterator()); };
