@@ -14,7 +14,7 @@ using CLOCK = std::chrono::steady_clock;
 
 namespace {
 
-constexpr unsigned first_port = 25700, cores_of_a_node = 2;
+constexpr unsigned first_port = 25800, cores_of_a_node = 2;
 
 unsigned portOfNode(unsigned index) { return first_port + 10 * (index + 1); }
 
