@@ -1,5 +1,5 @@
 #pragma once
-// lcms2 for the other files of this folder: opened profiles, and conversions of single colours that no table rounds.
+// lcms2 for this library's own files: opened profiles, and conversions of single colours that no table rounds.
 
 #include "kxlib/colour/transform.h"
 

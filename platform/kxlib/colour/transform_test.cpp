@@ -5,6 +5,7 @@
 #include "kxlib/raster/kernels.h"
 #include "kxlib/threads/parallel.h"
 
+#include <algorithm>
 #include <cmath>
 #include <gtest/gtest.h>
 #include <lcms2.h>
@@ -69,7 +70,7 @@ std::string makeProfile(unsigned inks, cmsColorSpaceSignature space, bool link =
         cmsPipelineFree(steps);
     };
     if (link) {
-        add(cmsSigAToB0Tag, inks, 4, 9, fromLab, 4);
+        add(cmsSigAToB0Tag, inks, 4, inks > 5 ? 5 : 9, fromLab, 4);
     } else {
         add(cmsSigAToB0Tag, inks, 3, inks > 5 ? 5 : 9, toLab, inks);
         add(cmsSigBToA0Tag, 3, inks, 17, fromLab, inks);
@@ -80,9 +81,29 @@ std::string makeProfile(unsigned inks, cmsColorSpaceSignature space, bool link =
     return path;
 }
 
+// The device link that lcms2's own tool makes of two profiles.
+std::string makeLink(const std::string& from, const std::string& to)
+{
+    made.push_back(scratch + "_linked" + std::to_string(made.size()) + ".icc");
+    EXPECT_EQ(std::system(("linkicc -t1 -o " + made.back() + ' ' + from + ' ' + to + " >/dev/null 2>&1").c_str()), 0);
+    return made.back();
+}
+
+// Argyll's lookup tool, relative colorimetric: forwards to L*a*b*, or backwards from there.
+std::vector<double> askArgyll(const std::string& profile, char direction, const std::vector<double>& colour)
+{
+    std::string command = "echo";
+    for (const double value : colour) command += ' ' + std::to_string(value);
+    FILE* const answer = popen((command + " | xicclu -v0 -ir -pl -f" + direction + ' ' + profile).c_str(), "r");
+    std::vector<double> values;
+    for (double value; std::fscanf(answer, "%lf", &value) == 1;) values.push_back(value);
+    pclose(answer);
+    return values;
+}
+
 struct PAIR {
     const char* what;
-    std::string from, to;
+    std::string from, to;                      // a device link stands alone
     cmsUInt32Number from_format, to_format;
     unsigned from_signature, to_signature;
 };
@@ -90,7 +111,8 @@ struct PAIR {
 // What lcms2 answers without any shortcut.
 std::vector<std::uint16_t> exactly(const PAIR& pair, unsigned intent, const std::vector<std::uint16_t>& planes, unsigned pixels)
 {
-    const cmsHPROFILE from = pair.from.empty() ? cmsCreateLab4Profile(nullptr) : cmsOpenProfileFromFile(pair.from.c_str(), "r"), to = cmsOpenProfileFromFile(pair.to.c_str(), "r");
+    const cmsHPROFILE from = pair.from.empty() ? cmsCreateLab4Profile(nullptr) : cmsOpenProfileFromFile(pair.from.c_str(), "r");
+    const cmsHPROFILE to = pair.to.empty() ? nullptr : cmsOpenProfileFromFile(pair.to.c_str(), "r");
     const cmsHTRANSFORM transform = cmsCreateTransform(from, pair.from_format, to, pair.to_format, intent, cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE);
     const unsigned inputs = T_CHANNELS(pair.from_format), outputs = T_CHANNELS(pair.to_format);
     std::vector<std::uint16_t> answer(std::size_t{pixels} * outputs);
@@ -102,7 +124,7 @@ std::vector<std::uint16_t> exactly(const PAIR& pair, unsigned intent, const std:
     }
     cmsDeleteTransform(transform);
     cmsCloseProfile(from);
-    cmsCloseProfile(to);
+    if (to) cmsCloseProfile(to);
     return answer;
 }
 
@@ -154,6 +176,10 @@ TEST(Transform, isAsExactAsPromised)
         {"grey to CMYK", grey, cmyk, TYPE_GRAY_16, TYPE_CMYK_16, cmsSigGrayData, cmsSigCmykData},
         {"CMYK to RGB", cmyk, rgb, TYPE_CMYK_16, TYPE_RGB_16, cmsSigCmykData, cmsSigRgbData},
         {"CMYK to CMYK", makeProfile(4, cmsSigCmykData), cmyk, TYPE_CMYK_16, TYPE_CMYK_16, cmsSigCmykData, cmsSigCmykData},
+        {"a press to a simple CMYK", cmyk, system_profiles + "ghostscript/ps_cmyk.icc", TYPE_CMYK_16, TYPE_CMYK_16, cmsSigCmykData, cmsSigCmykData},
+        {"a link from RGB", makeLink(rgb, cmyk), "", TYPE_RGB_16, TYPE_CMYK_16, cmsSigRgbData, cmsSigCmykData},
+        {"a link from CMYK", makeLink(cmyk, cmyk), "", TYPE_CMYK_16, TYPE_CMYK_16, cmsSigCmykData, cmsSigCmykData},
+        {"a link from 6 inks", makeProfile(6, cmsSig6colorData, true), "", TYPE_CMYK6_16, TYPE_CMYK_16, cmsSig6colorData, cmsSigCmykData},
         {"L*a*b* to CMYK", "", cmyk, TYPE_Lab_16, TYPE_CMYK_16, cmsSigLabData, cmsSigCmykData},
         {"RGB to 6 inks", rgb, makeProfile(6, cmsSig6colorData), TYPE_RGB_16, TYPE_CMYK6_16, cmsSigRgbData, cmsSigMCH6Data},
         {"6 inks to CMYK", makeProfile(6, cmsSig6colorData), cmyk, TYPE_CMYK6_16, TYPE_CMYK_16, cmsSig6colorData, cmsSigCmykData},
@@ -162,7 +188,9 @@ TEST(Transform, isAsExactAsPromised)
     constexpr unsigned pixels = 30000;
     for (const PAIR& pair : pairs)
         for (const unsigned bits : {8u, 16u}) {
-            const auto cms = KXCMSInit({.source = pair.from_signature, .destination = pair.to_signature, .source_profile = pair.from, .destination_profile = pair.to, .bits = bits});
+            CMSREQUEST request{.source = pair.from_signature, .destination = pair.to_signature, .destination_profile = pair.to, .bits = bits};
+            (pair.to.empty() ? request.devicelink_profile : request.source_profile) = pair.from;
+            const auto cms = KXCMSInit(request);
             ASSERT_TRUE(cms) << pair.what;
             const unsigned inputs = T_CHANNELS(pair.from_format), outputs = T_CHANNELS(pair.to_format);
             for (const unsigned top : {256u, 64u}) {
@@ -182,17 +210,20 @@ TEST(Transform, isAsExactAsPromised)
 
 TEST(Transform, agreesWithArgyll)
 {
-    // Expected: argyll's xicclu through the same two tables, relative colorimetric.
-    const struct { double rgb[3], cmyk[4]; } cases[] = {
-        {{1, 1, 1}, {0, 0, 0, 0}}, {{0, 0, 0}, {0.746, 0.680, 0.653, 0.900}}, {{1, 0, 0}, {0, 1, 1, 0}}, {{0, 0.6, 0.2}, {0.879, 0.143, 1, 0.033}},
-        {{0.2, 0.3, 0.8}, {0.877, 0.780, 0, 0}}, {{0.5, 0.5, 0.5}, {0.526, 0.453, 0.453, 0.098}}, {{0.9, 0.75, 0.6}, {0.092, 0.266, 0.433, 0}}, {{0.1, 0.08, 0.06}, {0.700, 0.679, 0.694, 0.873}}};
-    const auto cms = KXCMSInit({.source = cmsSigRgbData, .destination = cmsSigCmykData, .source_profile = rgb, .destination_profile = cmyk, .bits = 16});
-    ASSERT_TRUE(cms);
-    for (const auto& c : cases) {
-        std::uint16_t from[3], to[4];
-        for (int i = 0; i < 3; ++i) from[i] = static_cast<std::uint16_t>(c.rgb[i] * 65535);
+    const std::vector<double> cases[] = {{1, 1, 1}, {0, 0, 0}, {1, 0, 0}, {0, 0.6, 0.2}, {0.2, 0.3, 0.8}, {0.5, 0.5, 0.5}, {0.9, 0.75, 0.6}, {0.1, 0.08, 0.06},
+                                         {0, 0, 0, 0}, {0.2, 0.5, 0.1, 0}, {0.4, 0.3, 0.7, 0.2}, {0, 0, 0, 0.6}};
+    for (const std::vector<double>& colour : cases) {
+        const bool light = colour.size() == 3;
+        const std::string &source = light ? rgb : cmyk, &destination = light ? cmyk : rgb;
+        const auto cms = KXCMSInit({.source = light ? cmsSigRgbData : cmsSigCmykData, .destination = light ? cmsSigCmykData : cmsSigRgbData,
+                                    .source_profile = source, .destination_profile = destination, .bits = 16});
+        ASSERT_TRUE(cms);
+        std::uint16_t from[4], to[4];
+        std::ranges::transform(colour, from, [](double value) { return static_cast<std::uint16_t>(value * 65535); });
         ASSERT_EQ(KXCMSConvert(*cms, from, to, 1), 0);
-        for (int i = 0; i < 4; ++i) EXPECT_NEAR(to[i] / 65535.0, c.cmyk[i], 0.015) << c.rgb[0] << ' ' << c.rgb[1] << ' ' << c.rgb[2] << ", ink " << i;
+        const std::vector<double> expected = askArgyll(destination, 'b', askArgyll(source, 'f', colour));
+        ASSERT_EQ(expected.size(), light ? 4u : 3u);
+        for (std::size_t i = 0; i < expected.size(); ++i) EXPECT_NEAR(to[i] / 65535.0, expected[i], 0.015) << testing::PrintToString(colour) << ", channel " << i;
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include "kxlib/colour/icc.h"
 #include "kxlib/colour/lists.h"
+#include "kxlib/colour/profile.h"
 #include "kxlib/draw/checkchart.h"
 #include "kxlib/log/log.h"
 
@@ -187,19 +188,17 @@ int CheckchartAppendSpotsFromKXJOB(CALCHECKCHART& chart, const KXJOB& job, const
 
 void CheckchartToRelative(CALCHECKCHART& chart, const std::string& output_profile)
 {
-    const cmsHPROFILE profile = cmsOpenProfileFromFile(iccPath(output_profile).c_str(), "r");
-    const auto* const white = profile ? static_cast<const cmsCIEXYZ*>(cmsReadTag(profile, cmsSigMediaWhitePointTag)) : nullptr;
-    if (white && white->X > 0 && white->Y > 0 && white->Z > 0)
-        for (KXCOMBOCOLOUR& patch : chart.patches) {
-            cmsCIELab lab = labOf(patch);
-            cmsCIEXYZ xyz;
-            cmsLab2XYZ(nullptr, &xyz, &lab);
-            xyz = {xyz.X * cmsD50_XYZ()->X / white->X, xyz.Y / white->Y, xyz.Z * cmsD50_XYZ()->Z / white->Z};
-            cmsXYZ2Lab(nullptr, &lab, &xyz);
-            patch.L = std::min(lab.L, 100.);
-            patch.a = lab.a;
-            patch.b = lab.b;
-        }
-    if (profile)
-        cmsCloseProfile(profile);
+    const PROFILEPOINTER profile = output_profile.empty() ? nullptr : openProfile(iccPath(output_profile));
+    const auto* const white = profile ? static_cast<const cmsCIEXYZ*>(cmsReadTag(profile->handle, cmsSigMediaWhitePointTag)) : nullptr;
+    if (!white || white->X <= 0 || white->Y <= 0 || white->Z <= 0)
+        return;
+    for (KXCOMBOCOLOUR& patch : chart.patches) {
+        cmsCIELab lab = labOf(patch);
+        cmsCIEXYZ xyz;
+        cmsLab2XYZ(nullptr, &xyz, &lab);
+        cmsXYZ2Lab(white, &lab, &xyz);
+        patch.L = std::min(lab.L, 100.);
+        patch.a = lab.a;
+        patch.b = lab.b;
+    }
 }

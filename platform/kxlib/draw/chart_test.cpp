@@ -108,6 +108,48 @@ TEST(Painter, shapesTextAndExtents)
     EXPECT_EQ(line[letter.width() / 2], 0);
 }
 
+TEST(Painter, arrowsAndCropMarks)
+{
+    const std::uint8_t ink[] = {1};
+    const auto picture = [](const KXPAINTER& painter) {
+        const PAINTERRASTER raster(painter, 1, 1, {});
+        std::string text;
+        BYTES line(raster.width());
+        for (unsigned y = 0; y < raster.height(); ++y, text += '|') {
+            raster.readLine(line.data(), y);
+            for (const std::uint8_t dot : line) text += dot ? '#' : '.';
+        }
+        return text;
+    };
+    KXPAINTER left({""}), up({""}), marks({""});
+    left.drawArrowLeft(ink, 0, 0, 18, 1);
+    EXPECT_EQ(picture(left), "...#..............|##################|...#..............|");
+    up.drawArrowUp(ink, 0, 0, 18, 1);
+    EXPECT_TRUE(picture(up).starts_with(".#.|.#.|.#.|###|.#.|.#.|")) << picture(up);
+    marks.drawFilledRectangle(ink, 0, 0, 2, 1);
+    marks.drawInnerCropmarks(ink, 1, 1.5, 3.5, 2.5, 1);
+    EXPECT_EQ(picture(marks), "..#....#..|..........|#........#|....##....|#........#|..........|..#....#..|");
+}
+
+TEST(Chart, theFooterStandsBelowAllElse)
+{
+    const auto frame = CHARTFRAME::create({{}}, false);
+    frame->bar(0, 0, 25.4, 25.4);
+    frame->footer("Heron", 25.4, 18);
+    double left, top, right, bottom;
+    frame->painter().calculatePageExtents(left, top, right, bottom);
+    EXPECT_NEAR(bottom, 1 + 36 / 72., 0.01) << "its base line";
+    EXPECT_GT(right, 1 + frame->painter().textWidth("Heron 2000-01-01", 18));
+}
+
+TEST(CheckChart, theLabelKeepsItsSizeWhateverItSays)
+{
+    const CALCHECKRESULTS results{.delta_e = CALCHECKDELTAS{.gray = 1e20}, .instrument = std::string(300, 'W')};
+    const auto label = CheckchartLabelInit({.name = std::string(300, 'W')}, results, {}, 254, 254);
+    EXPECT_EQ(label->width(), 1300u);
+    EXPECT_EQ(label->height(), 380u);
+}
+
 TEST(CheckChart, judgesMeasurements)
 {
     const CALCHECKCHART chart = getDefaultCheckchart();

@@ -108,17 +108,21 @@ std::unique_ptr<CHECKCHARTLABEL> CheckchartLabelInit(const CALCHECKCHART& chart,
     KXPAINTER label({"Grey"});
     label.drawFilledRectangle(white, 0, 0, width, height);
     label.drawRectangle(black, 0.01, 0.01, width - 0.02, height - 0.02, 0.01);
-    const auto text = [&](double x, double line, const std::string& what, double size = 7) { label.drawText(what, black, x, 0.17 + line * 0.135, size); };
+    const auto fitted = [&](std::string what, double size, double room) {
+        while (!what.empty() && label.textWidth(what, size) > room)
+            what.pop_back();
+        return what;
+    };
+    const auto text = [&](double x, double line, const std::string& what, double size = 7) {
+        label.drawText(fitted(what, size, width - inset - x), black, x, 0.17 + line * 0.135, size);
+    };
     const auto number = [](double value) {
         char digits[32];
         std::snprintf(digits, sizeof digits, "%.2f", value);
         return std::string(digits);
     };
-    std::string name = chart.name;
-    while (!name.empty() && label.textWidth(name, 9) > 3.4)
-        name.pop_back();
-    text(inset, 0, name, 9);
-    text(inset, 1, KX_ctime(results.date).substr(0, 16) + "   " + results.instrument + "   Score " + number(results.score) + " %");
+    text(inset, 0, fitted(chart.name.substr(0, 200), 9, 3.4), 9);
+    text(inset, 1, KX_ctime(results.date).substr(0, 16) + "   " + fitted(results.instrument.substr(0, 200), 7, 2) + "   Score " + number(results.score) + " %");
     const bool passes = calcheckPasses(results);
     label.drawText(passes ? "PASS" : "FAIL", black, width - inset - label.textWidth(passes ? "PASS" : "FAIL", 20), 0.3, 20);
 

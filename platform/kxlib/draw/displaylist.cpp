@@ -200,8 +200,8 @@ int KXDisplayListInit(DISPLAYLIST& list, const PAPERPROFILE* colourspace_profile
     }
     if (!main)
         return 0;
-    list.x_resolution = positive(list.x_resolution, main->page.x_resolution);
-    list.y_resolution = positive(list.y_resolution, main->page.y_resolution > 0 ? main->page.y_resolution : list.x_resolution);
+    list.x_resolution = positive(list.x_resolution, positive(main->page.x_resolution, 72));
+    list.y_resolution = positive(list.y_resolution, positive(main->page.y_resolution, list.x_resolution));
     for (DISPLAYITEM& item : list.items) {
         if (item.kind != DISPLAYITEM::READER)
             continue;

@@ -42,8 +42,12 @@ public:
         whole.pixels = scratch.bytes(whole.bytes_per_line());
         if (const int result = from_->read(whole, line + top_))
             return result;
-        for (unsigned plane = 0; plane < format.channels; ++plane)
-            std::memcpy(to.plane(plane), whole.plane(plane) + std::size_t{left_} * format.bits / 8, to.bytes_per_plane_line());
+        const std::size_t bytes = to.bytes_per_plane_line();
+        for (unsigned plane = 0; plane < format.channels; ++plane) {
+            std::memcpy(to.plane(plane), whole.plane(plane) + std::size_t{left_} * format.bits / 8, bytes);
+            if (format.bits == 1 && format.width % 8)        // dots that are cut off must not stay in the spare bits
+                to.plane(plane)[bytes - 1] &= std::uint8_t(0xFF00 >> format.width % 8);
+        }
         return 0;
     }
 

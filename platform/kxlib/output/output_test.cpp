@@ -1,6 +1,11 @@
+#include "kxlib/jobs/jobs.h"
 #include "kxlib/output/driverobject.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/output/paperprofile.h"
 #include "kxlib/output/printerstatus.h"
+#include "kxlib/raster/ovimg.h"
+#include "kxlib/raster/thumbnail.h"
+#include "kxlib/system/start.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -146,6 +151,14 @@ TEST_F(Output, aNewCartridgeIsNotLowForever)
     EXPECT_EQ(processWarningcodePrinterstatus(status, 3, warnings), 1);
     ASSERT_EQ(status.warnings.size(), 1u);
     EXPECT_EQ(status.warnings[0].text, "100 % full");
+    processErrorcodePrinterstatus(status, 1, warnings);
+    appendErrorPrinterstatus(status, 7, LINE_MEDIA, "Jam");
+    processInfocodePrinterstatus(status, 1, warnings);
+    appendInfoPrinterstatus(status, 8, LINE_INK, "%s");
+    appendWarningPrinterstatus(status, 9, LINE_INK, "Old");
+    EXPECT_EQ(status.errors, (std::vector<PRINTERSTATUSLINE>{{1, LINE_GENERAL, "Ink is low"}, {7, LINE_MEDIA, "Jam"}}));
+    EXPECT_EQ(status.infos, (std::vector<PRINTERSTATUSLINE>{{1, LINE_GENERAL, "Ink is low"}, {8, LINE_INK, "%s"}}));
+    EXPECT_EQ(status.warnings.back().code, 9u);
     updateInkStatePrinterstatus(status, "MK", BAND_BLACK, INK_LOW);
     updateTankStatePrinterstatus(status, 0, INK_EMPTY);
     updateTankStatePrinterstatus(status, 1, INK_EMPTY);
@@ -157,4 +170,45 @@ TEST_F(Output, aNewCartridgeIsNotLowForever)
     EXPECT_EQ(status.inks.size(), 2u);
     EXPECT_EQ(status.inks[1].state, INK_OK);
     EXPECT_EQ(status.tanks[0].state, INK_OK);
+}
+
+TEST_F(Output, findsTheBandsOfAProfile)
+{
+    auto profile = CreateDefaultPaperProfileFromPagesetup({.colourspace = CS_HEXACHROME}, 2, 4);
+    ASSERT_TRUE(profile);
+    EXPECT_EQ(findBandindexInPaperprofile(*profile, BAND_ORANGE), 4);
+    EXPECT_EQ(findBandInPaperprofile(*profile, BAND_GREEN), &profile->bands[5]);
+    EXPECT_EQ(findBandindexInPaperprofile(*profile, BAND_WHITE), -1);
+    EXPECT_EQ(findBandInPaperprofile(*profile, BAND_WHITE), nullptr);
+}
+
+TEST_F(Output, driversAskAboutTheJobThatTheyPrint)
+{
+    std::filesystem::create_directory("etc");
+    std::filesystem::create_directory("lib");
+    KXCreateDefaultConfigFile("etc/kx.conf");
+    KXReadConfiguration("etc/kx.conf");
+    ASSERT_EQ(KXInitialiseJobQueue({}), 0);
+    auto preview = OVIMG_Create("imaged.ovg", {.width = 1, .height = 1, .image_type = OVIMG_TYPE_RGB});
+    const std::uint8_t orange[] = {250, 120, 10};
+    OVIMG_WriteScanline(*preview, orange, 0);
+    ASSERT_EQ(OVIMG_Close(std::move(preview)), 0);
+
+    const unsigned plain = 1, with_chart = 2;
+    KXJOB job{.name = "Poster"};
+    job.id = plain;
+    job.queue = QUEUE_RENDER;
+    ASSERT_EQ(KXJobAddToQueue(job), 0);
+    job.id = with_chart;
+    job.output_pages = {{.type = PAGE_CALCHECK}};
+    job.imaged_preview = "imaged.ovg";
+    job.rendered_preview = "lost.ovg";
+    ASSERT_EQ(KXJobAddToQueue(job), 0);
+    EXPECT_FALSE(isCalcheckChartAttachedToJobById(plain));
+    EXPECT_TRUE(isCalcheckChartAttachedToJobById(with_chart));
+    EXPECT_TRUE(generateBMPFromJobid(plain, true, 4, 4).empty());
+    const auto bitmap = generateBMPFromJobid(with_chart, true, 4, 4);
+    KXShutdownJobQueue();
+    ASSERT_EQ(bitmap.size(), 54u + 4 * 4 * 3) << "the other preview, since the rendered one is missing";
+    EXPECT_EQ(bitmap.back(), 250);
 }

@@ -1,5 +1,7 @@
 #include "kxlib/raster/ovimg.h"
 
+#include "kxlib/raster/ovimg_format.h"
+
 #include <gtest/gtest.h>
 
 #include <csignal>
@@ -317,6 +319,32 @@ TEST_F(Ovimg, readersSeeWhatWasFlushed)
     writer.reset();
     EXPECT_LT(OVIMG_CropFileToFile(path("b"), path("c"), 0, 0, 10, 10), 0);
     EXPECT_FALSE(std::filesystem::exists(path("c")));
+}
+
+TEST_F(Ovimg, refusesFilesBeyondItsLimits)
+{
+    const OVIMGHEADER header{.width = 2000, .height = 100, .image_type = OVIMG_TYPE_CMYK, .tiled = true};
+    const struct { const char* what; void (*change)(OVIMGDIRECTORY&); } cases[] = {
+        {"", [](OVIMGDIRECTORY&) {}},
+        {"too wide", [](OVIMGDIRECTORY& d) { d.header.width = d.levels[0].width = (1 << 20) + 1; }},
+        {"more lines than tiles", [](OVIMGDIRECTORY& d) { d.header.height = d.levels[0].height = 1 << 24; }},
+        {"too many planes", [](OVIMGDIRECTORY& d) { d.header.colour_count = 0xFFFFFFFF; }},
+        {"12 bits", [](OVIMGDIRECTORY& d) { d.header.bits = 12; }},
+        {"a long text", [](OVIMGDIRECTORY& d) { d.header.software.assign(70'000, 'x'); }},
+        {"tiles without a width", [](OVIMGDIRECTORY& d) { d.levels[0].tile_width = 0; }},
+        {"a row of tiles of 2 GiB", [](OVIMGDIRECTORY& d) { d.header.bits = 16; d.levels[0].tile_width = 1 << 20; d.levels[0].tile_height = 256; }},
+        {"a start outside the first tile", [](OVIMGDIRECTORY& d) { d.levels[0].first_x = 1024; }},
+        {"a tile outside the file", [](OVIMGDIRECTORY& d) { d.levels[0].tiles[0] = {~0ULL - 5, 100, OVIMGTILE::PACKED}; }},
+        {"a plain tile of another size", [](OVIMGDIRECTORY& d) { d.levels[0].tiles[0] = {0, 10, OVIMGTILE::RAW}; }},
+        {"a level that is no half", [](OVIMGDIRECTORY& d) { d.levels.push_back(d.levels[0]); }},
+    };
+    for (const auto& c : cases) {
+        OVIMGDIRECTORY directory{header, {}, {*ovimgLevel(header.width, header.height, 8, 4, true)}};
+        directory.levels[0].lines = header.height;
+        c.change(directory);
+        ASSERT_EQ(OVIMGFILE(path("a"), OVIMGFILE::CREATE).writeDirectory(directory, true), 0);
+        EXPECT_EQ(OVIMG_Open(path("a")) != nullptr, !*c.what) << c.what;
+    }
 }
 
 // Damaged files are refused or read with an error, but never harm the process: run it under the address sanitizer.

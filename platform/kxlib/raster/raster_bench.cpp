@@ -1,9 +1,11 @@
 #include "benchmarks/bench.h"
+#include "kxlib/draw/line_source.h"
 #include "kxlib/raster/inkusage.h"
 #include "kxlib/raster/kernels.h"
 #include "kxlib/raster/ovimg.h"
 #include "kxlib/raster/resample.h"
 #include "kxlib/raster/screening.h"
+#include "kxlib/threads/parallel.h"
 
 #include <cmath>
 #include <filesystem>
@@ -67,25 +69,30 @@ void writeTiff(const std::vector<std::uint8_t>& bits, unsigned width, unsigned l
     TIFFClose(tiff);
 }
 
+// As the pipeline does it: a matrix line by line, error diffusion in blocks with its plates side by side.
 void screening(const BENCH& bench, const SCANLINEBUF& page)
 {
-    const double megapixels = double(page.width) * page.lines / 1e6;
-    const struct { const char* name; int method; unsigned bits; } cases[] = {{"screen_threshold", 8, 1}, {"screen_threshold_2bit", 8, 2}, {"screen_diffusion", 3, 1}, {"screen_diffusion_2bit", 3, 2}};
-    const unsigned lines = 16;                 // at a time
+    const struct { const char* name; int method; std::uint16_t bits; double coverage; bool all_cores; } cases[] = {
+        {"screen_threshold", 8, 1}, {"screen_threshold_2bit", 8, 2},
+        {"screen_diffusion", 3, 1}, {"screen_diffusion_2bit", 3, 2}, {"screen_diffusion_2bit_limited", 3, 2, 83}, {"screen_diffusion_plates", 3, 1, 0, true}};
+    constexpr unsigned block = 16;
     const std::size_t row = page.width / 4;
-    std::vector<std::uint8_t> out(row * lines);
+    std::vector<std::uint8_t> out(row * block * 4);
     for (const auto& c : cases) {
         if (!bench.wanted(c.name)) continue;
         std::vector<std::unique_ptr<SCREENINGOBJECT>> plates;
         for (const double angle : {15, 75, 0, 45})
-            plates.push_back(CreateScreeningObject({.method = c.method, .width = page.width, .band = {.bits = static_cast<std::uint16_t>(c.bits)}, .x_resolution = 720, .y_resolution = 720, .ruling = 90, .angle = angle}));
+            plates.push_back(CreateScreeningObject({.method = c.method, .width = page.width, .band = {.bits = c.bits, .maximum_coverage = c.coverage},
+                                                    .x_resolution = 720, .y_resolution = 720, .ruling = 90, .angle = angle}));
+        const unsigned lines = c.method == 3 ? block : 1;
         const double seconds = BENCH::seconds([&] {
-            for (unsigned y = 0; c.method != 3 && y < page.lines; ++y)         // as the pipeline does: line by line, but error diffusion in blocks
-                for (unsigned channel = 0; channel < 4; ++channel) plates[channel]->screen(page.line(y).plane(channel), out.data(), y);
-            for (unsigned y = 0; c.method == 3 && y < page.lines; y += lines)
-                for (unsigned channel = 0; channel < 4; ++channel) plates[channel]->screenBlock(page.line(y).plane(channel), page.bytes_per_line(), out.data(), row, y, lines);
+            for (unsigned y = 0; y < page.lines; y += lines)
+                KXParallelFor(4, c.all_cores ? 1 : 4, [&](std::size_t ink, std::size_t end) {
+                    for (; ink < end; ++ink)
+                        plates[ink]->screenBlock(page.line(y).plane(static_cast<unsigned>(ink)), page.bytes_per_line(), &out[ink * row * block], row, y, lines);
+                });
         });
-        bench.figure(c.name, megapixels / seconds, "megapixels of CMYK a second, one thread");
+        bench.figure(c.name, double(page.width) * page.lines / 1e6 / seconds, std::string("megapixels of CMYK a second, ") + (c.all_cores ? "a core a plate" : "one thread"));
     }
 }
 
@@ -116,33 +123,43 @@ void bits(const BENCH& bench, const SCANLINEBUF& page)
     }
 }
 
-void pageFiles(const BENCH& bench, const SCANLINEBUF& page)
+// Seconds; the old file goes before the clock starts.
+double writePage(const std::string& path, const SCANLINEBUF& page, unsigned compression, bool mipmaps)
 {
+    std::filesystem::remove(path);
+    return BENCH::seconds([&] {
+        auto image = OVIMG_Create(path, {.width = page.width, .height = page.lines, .compression = compression, .image_type = OVIMG_TYPE_CMYK, .tiled = true, .mipmaps = mipmaps});
+        for (unsigned y = 0; image && y < page.lines; y += 8) {
+            SCANLINEBUF block = page.line(y);
+            block.lines = 8;
+            OVIMG_WriteScanlineSB(*image, block, y);
+        }
+        if (OVIMG_Close(std::move(image)) != 0) std::exit(1);
+    }, 1);
+}
+
+void pageFiles(const BENCH& bench)
+{
+    const struct { std::string suffix; unsigned compression; bool mipmaps; } cases[] = {
+        {"", OVIMG_COMPRESS_NORMAL, false}, {"_mipmaps", OVIMG_COMPRESS_NORMAL, true}, {"_quick", OVIMG_COMPRESS_QUICK, false}};
     const std::string path = std::filesystem::temp_directory_path() / ("bench." + std::to_string(::getpid()) + ".ovg");
-    const double gigabytes = static_cast<double>(page.bytes_per_line() * page.lines) / 1e9;
-    const struct { const char* suffix; unsigned compression; } cases[] = {{"", OVIMG_COMPRESS_NORMAL}, {"_quick", OVIMG_COMPRESS_QUICK}};
+    std::unique_ptr<SCANLINEBUF> page;
     for (const auto& c : cases) {
-        const std::string write = std::string("ovimg_write") + c.suffix, read = std::string("ovimg_read") + c.suffix;
-        if (!bench.wanted(write) && !bench.wanted(read)) continue;
-        const double writing = BENCH::seconds([&] {
-            auto image = OVIMG_Create(path, {.width = page.width, .height = page.lines, .compression = c.compression, .image_type = OVIMG_TYPE_CMYK, .tiled = true});
-            SCANLINEBUF block = page;
-            for (block.lines = 8; image && block.pixels < page.pixels + page.bytes_per_line() * page.lines; block.pixels += 8 * page.bytes_per_line())
-                OVIMG_WriteScanlineSB(*image, block, static_cast<unsigned>((block.pixels - page.pixels) / page.bytes_per_line()));
-            if (OVIMG_Close(std::move(image)) != 0) std::puts("the page could not be written");
-        }, 5);
-        const auto lines = scanlinebufAlloc({.width = page.width, .channels = 4, .lines = 8});
+        if (!bench.wanted("ovimg_write" + c.suffix) && !bench.wanted("ovimg_read" + c.suffix) && !bench.wanted("ovimg_size" + c.suffix)) continue;
+        if (!page) page = photograph(16384, 8192);
+        const double gigabytes = static_cast<double>(page->bytes_per_line() * page->lines) / 1e9;
+        std::vector<double> writing;
+        for (int i = 0; i < 5; ++i) writing.push_back(writePage(path, *page, c.compression, c.mipmaps));
+        bench.figure("ovimg_write" + c.suffix, gigabytes / BENCH::median(writing), "GB of samples a second, all cores");
+        if (c.mipmaps) continue;
+        const auto lines = scanlinebufAlloc({.width = page->width, .channels = 4, .lines = 8});
         const double reading = BENCH::seconds([&] {
             const auto image = OVIMG_Open(path);
-            for (unsigned y = 0; image && y < page.lines; y += 8) OVIMG_ReadScanlineSB(*image, *lines, y);
+            for (unsigned y = 0; y < page->lines; y += 8)
+                if (!image || OVIMG_ReadScanlineSB(*image, *lines, y) != 0) std::exit(1);
         }, 5);
-        bench.figure(write, gigabytes / writing, "GB of samples a second, all cores");
-        bench.figure(read, gigabytes / reading, "GB of samples a second, all cores");
-        bench.figure("ovimg_size" + std::string(c.suffix), static_cast<double>(std::filesystem::file_size(path)) / 1e9 / gigabytes, "of the samples");
-    }
-    if (bench.wanted("ovimg_mipmaps")) {
-        const double seconds = BENCH::seconds([&] { OVIMG_GenerateMipmapsForFile(path); }, 1);
-        bench.figure("ovimg_mipmaps", gigabytes / seconds, "GB of samples a second, all cores");
+        bench.figure("ovimg_read" + c.suffix, gigabytes / reading, "GB of samples a second, all cores");
+        bench.figure("ovimg_size" + c.suffix, static_cast<double>(std::filesystem::file_size(path)) / 1e9 / gigabytes, "of the samples");
     }
     std::filesystem::remove(path);
 }
@@ -150,33 +167,30 @@ void pageFiles(const BENCH& bench, const SCANLINEBUF& page)
 void lines(const BENCH& bench, const SCANLINEBUF& page)
 {
     const double megapixels = double(page.width) * page.lines / 1e6;
-    const struct { const char* name; unsigned width, height; } smaller[] = {
-        {"resample_preview", 512, 384},
-        {"resample_print_preview", page.width * 196 / 600, page.lines * 196 / 600},
-    };
-    for (const auto& each : smaller) {
-        if (!bench.wanted(each.name)) continue;
+    const struct { const char* name; double scale; unsigned bits; } sizes[] = {
+        {"resample_preview", 1 / 16., 8}, {"resample_print_preview", 196 / 600., 8}, {"resample_enlarge", 2.4, 8}, {"resample_enlarge_16", 2.4, 16}};
+    for (const auto& size : sizes) {
+        if (!bench.wanted(size.name)) continue;
+        const auto width = static_cast<unsigned>(page.width * size.scale), height = static_cast<unsigned>(page.lines * size.scale);
+        const auto out = scanlinebufAlloc({.width = width, .bits = size.bits, .channels = 4});
         const double seconds = BENCH::seconds([&] {
-            const auto resampler = resampleInit({.source_width = page.width, .source_height = page.lines, .width = each.width, .height = each.height, .format = {.channels = 4}});
-            const auto out = scanlinebufAlloc({.width = each.width, .channels = 4});
+            const auto resampler = resampleInit({.source_width = page.width, .source_height = page.lines, .width = width, .height = height, .format = *out});
             for (unsigned y = 0; y < page.lines; ++y) {
                 resampler->put(page.line(y), y);
-                resampler->get(*out);
+                while (resampler->get(*out)) {}
             }
-        });
-        bench.figure(each.name, megapixels / seconds, "megapixels of CMYK a second, one thread");
+        }, 3);
+        bench.figure(size.name, std::max(megapixels, double(width) * height / 1e6) / seconds, "megapixels of the larger CMYK picture a second, one thread");
     }
-    if (bench.wanted("resample_third")) {
+    const struct { const char* name; double degrees; } turns[] = {{"turn_90", 90}, {"turn_180", 180}, {"turn_30", 30}};
+    for (const auto& turn : turns) {
+        if (!bench.wanted(turn.name)) continue;
         const double seconds = BENCH::seconds([&] {
-            const unsigned width = page.width * 3 / 10, height = page.lines * 3 / 10;
-            const auto resampler = resampleInit({.source_width = page.width, .source_height = page.lines, .width = width, .height = height, .format = {.channels = 4}});
-            const auto out = scanlinebufAlloc({.width = width, .channels = 4});
-            for (unsigned y = 0; y < page.lines; ++y) {
-                resampler->put(page.line(y), y);
-                resampler->get(*out);
-            }
-        });
-        bench.figure("resample_third", megapixels / seconds, "megapixels of CMYK a second, one thread");
+            const auto turned = turnLines(readLines(page.line(0), page.lines, [&](SCANLINEBUF& to, unsigned y) { return scanlinebufCopy(to, page.line(y)); }), turn.degrees);
+            const auto out = scanlinebufAlloc(turned->format);
+            for (unsigned y = 0; y < turned->height; ++y) turned->read(*out, y);
+        }, 3);
+        bench.figure(turn.name, megapixels / seconds, "megapixels of CMYK a second, all cores");
     }
     if (bench.wanted("ink_usage")) {
         INKUSAGE usage(std::vector<CMYKCOLOUR>(4), nullptr);
@@ -195,6 +209,5 @@ int main(int argc, char** argv)
         bits(bench, *page);
         lines(bench, *page);
     }
-    for (const char* figure : {"ovimg_write_quick", "ovimg_read_quick", "ovimg_mipmaps"})
-        if (bench.wanted(figure)) return pageFiles(bench, *photograph(16384, 8192)), 0;
+    pageFiles(bench);
 }

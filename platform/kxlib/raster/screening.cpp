@@ -3,6 +3,7 @@
 #include "kxlib/colour/lut.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/kernel_table.h"
+#include "kxlib/raster/scanlinebuf.h"
 #include "kxlib/raster/screen_matrix.h"
 #include "kxlib/raster/scratch.h"
 
@@ -242,8 +243,16 @@ private:
                 const std::uint32_t mixed = (line + i + 1) * 0x9E3779B1U + ink_ * 0x85EBCA6BU;
                 job.seeds[i] = static_cast<u16>(mixed >> 16 ^ mixed >> 3);
             }
-            kxKernels.diffuse(job);
+            if (std::all_of(job.in, job.in + job.lines, [&](const u8* samples) { return isBlank(samples); })) leaveBlank(job);
+            else kxKernels.diffuse(job);
         }
+    }
+
+    bool isBlank(const u8* samples) const { return scanlinebufIsBlank({.width = width_, .pixels = const_cast<u8*>(samples)}); }
+    void leaveBlank(const KXDIFFUSION& job)    // as the kernel would: errors end on bare paper
+    {
+        for (unsigned i = 0; i < job.lines; ++i) std::memset(job.out[i], 0, job.planes * job.plane);
+        std::fill(errors_.begin(), errors_.end(), std::int16_t{0});
     }
 
     const unsigned ink_;                       // each has its own noise, or equal tones would print dot on dot

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <complex>
 #include <vector>
@@ -86,6 +87,68 @@ TEST(Screening, aMatrixHoldsBackOnlyDotsOfOneSize)
             const double ink = std::accumulate(codes.begin(), codes.end(), 0.0) / 1024 / ((1 << bits) - 1);
             EXPECT_NEAR(ink, bits == 1 ? std::pow(tone / 255., 2) : tone / 255., 0.01) << bits << " bits, tone " << tone;
         }
+}
+
+TEST(Screening, tonesOf16BitsLieBetweenThoseOf8)
+{
+    for (const int method : {3, 8}) {
+        const auto screen = CreateScreeningObject({.method = method, .width = 800, .bits = 16, .band = band(1), .x_resolution = 720, .y_resolution = 720, .ruling = 53, .angle = 15});
+        const auto share = [&](unsigned tone) {
+            const std::vector<std::uint16_t> in(800, static_cast<std::uint16_t>(tone));
+            double dots = 0;
+            for (unsigned y = 0; y < 800; ++y) {
+                std::uint8_t out[100];
+                screen->screen(in.data(), out, y);
+                for (const std::uint8_t byte : out) dots += std::popcount(byte);
+            }
+            return dots;
+        };
+        const double low = share(20 * 257), high = share(21 * 257);
+        EXPECT_NEAR((share(20 * 257 + 64) - low) / (high - low), 0.25, 0.08) << "method " << method;
+    }
+}
+
+// A cell that is skipped or used twice where the matrix repeats shows as a stripe: the blurred page is then uneven.
+TEST(Screening, matricesJoinWithoutSeams)
+{
+    const struct { double ruling, angle; } screens[] = {{53, 15}, {60, 22.5}, {71, 75}};
+    constexpr unsigned size = 1500;
+    for (const auto& screen : screens) {
+        const auto codes = printed({.method = 8, .width = size, .band = band(1), .x_resolution = 720, .y_resolution = 720, .ruling = screen.ruling, .angle = screen.angle}, 90, size);
+        const double spread = 0.8 * 720 / screen.ruling;           // of a blur that hides the dots themselves
+        const int reach = static_cast<int>(4 * spread);
+        std::vector<double> bell;
+        for (int i = -reach; i <= reach; ++i) bell.push_back(std::exp(-i * i / (2 * spread * spread)) / (spread * std::sqrt(2 * M_PI)));
+        double worst = 0;
+        for (unsigned top = 0; top + bell.size() < size; top += 13)
+            for (unsigned left = 0; left + bell.size() < size; left += 13) {
+                double tone = 0;
+                for (unsigned y = 0; y < bell.size(); ++y) tone += bell[y] * std::inner_product(bell.begin(), bell.end(), &codes[(top + y) * size + left], 0.0);
+                worst = std::max(worst, std::abs(tone * 255 - 90));
+            }
+        EXPECT_LT(worst, 2.5) << "levels of 255; " << screen.ruling << " at " << screen.angle;
+    }
+}
+
+TEST(Screening, diffusedInksOfOneToneDoNotLieOnEachOther)
+{
+    SCREENREQUEST request{.method = 3, .width = 400, .band = band(1)};
+    request.band.band_type = BAND_CYAN;
+    const auto cyan = printed(request, 64, 200);
+    request.band.band_type = BAND_MAGENTA;
+    const auto magenta = printed(request, 64, 200);
+    EXPECT_NEAR(std::inner_product(cyan.begin(), cyan.end(), magenta.begin(), 0.0) / static_cast<double>(cyan.size()), 0.25 * 0.25, 0.02);
+}
+
+TEST(Screening, diffusionGivesTheSameBytesInBlocksAndAcrossBlankLines)
+{
+    const SCREENREQUEST request{.method = 3, .width = 600, .band = band(2)};
+    BYTES in(600 * 70), single(150 * 70, 0xAA), blocks = single;
+    for (std::size_t i = 0; i < in.size(); ++i) in[i] = i / 600 % 23 < 3 ? 0 : static_cast<std::uint8_t>(i % 600 / 3);
+    const auto screen = CreateScreeningObject(request);
+    for (unsigned y = 0; y < 70; ++y) screen->screen(&in[600 * y], &single[150 * y], y);
+    CreateScreeningObject(request)->screenBlock(in.data(), 600, blocks.data(), 150, 0, 70);
+    EXPECT_TRUE(single == blocks);
 }
 
 TEST(Screening, pureScreensKnowNoOrder)

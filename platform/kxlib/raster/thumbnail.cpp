@@ -157,6 +157,7 @@ std::vector<std::uint8_t> generateBMPFromJobid(unsigned job_id, bool rendered, u
     const auto job = KXJobFindByJobIDReadonly(job_id);
     if (!job) return {};
     const std::string &asked = rendered ? job->rendered_preview : job->imaged_preview, &other = rendered ? job->imaged_preview : job->rendered_preview;
-    const std::string& path = asked.empty() ? other : asked;
-    return path.empty() ? std::vector<std::uint8_t>() : previewToBMP(path, box_width, box_height);
+    for (const std::string* path : {&asked, &other})
+        if (auto file = path->empty() ? std::vector<std::uint8_t>() : previewToBMP(*path, box_width, box_height); !file.empty()) return file;
+    return {};
 }

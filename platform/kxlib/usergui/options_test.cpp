@@ -1,7 +1,14 @@
+#include "kxlib/items/json.h"
+#include "kxlib/items/output.h"
+#include "kxlib/store/store.h"
 #include "kxlib/usergui/options.h"
 #include "kxlib/usergui/settings.h"
 
+#include <QJsonArray>
+#include <QJsonObject>
+#include <filesystem>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 namespace {
 
@@ -110,4 +117,65 @@ TEST(Options, takesOverStoredValues)
         EXPECT_EQ(gadget.float_value, c.float_value) << c.what;
         EXPECT_EQ(gadget.text_value, c.text) << c.what;
     }
+}
+
+TEST(Options, areDecodedWithAnAnswerForWhatIsMissingOrOutside)
+{
+    USERGUI options = buildOptions("Heron", 1, rows);
+    EXPECT_EQ(options.title, "Heron options");
+    EXPECT_EQ(optionChoice(&options, 1, 3, -1, -2), 2);
+    EXPECT_EQ(optionChoice(&options, 1, 2, -1, -2), -2);
+    EXPECT_EQ(optionChoice(&options, 7, 3, -1, -2), -1);
+    EXPECT_EQ(optionChoice(nullptr, 1, 3, -1, -2), -1);
+    EXPECT_EQ(optionText(&options, 1), "Blue");
+    options.gadgets[0].value = -1;
+    EXPECT_EQ(optionChoice(&options, 1, 3, -1, -2), -2);
+    EXPECT_EQ(optionText(&options, 1), "");
+}
+
+// As a client does it: it gets the options of a printer as JSON, changes values and sends them back.
+TEST(Options, areReadEditedAndStoredThroughJson)
+{
+    const std::filesystem::path folder = testing::TempDir() + "options_test_" + std::to_string(::getpid());
+    std::filesystem::create_directories(folder / "lib");
+    std::filesystem::current_path(folder);
+    ASSERT_EQ(KXInitDB("lib/defaultkx", KXDB_OWNER, {}), 0);
+    const int printer = KXPutNewDBFile<TYPE_PRINTER>("Heron", {})->id;
+    EXPECT_FALSE(KXOutputDriverGetCustomData(printer));
+    EXPECT_EQ(KXOutputDriverPutCustomData(0, {}), -1);
+    ASSERT_EQ(KXOutputDriverPutCustomData(printer, buildOptions("Heron", 1, rows)), 0);
+    const auto key = KXGetDBFileUsingId<TYPE_PRINTER>(printer)->driver_options_key;
+
+    QJsonObject json = toJson(PACKETITEM::make<TYPE_USERGUI>(*KXOutputDriverGetCustomData(printer))).toObject();
+    QJsonArray gadgets = json["gadgets"].toArray();
+    EXPECT_EQ(gadgets[0].toObject()["choices"].toArray(), (QJsonArray{"Red", "Green", "Blue"}));
+    const auto edit = [&](int place, const char* field, const QJsonValue& value) {
+        QJsonObject gadget = gadgets[place].toObject();
+        gadget[field] = value;
+        gadgets[place] = gadget;
+    };
+    edit(0, "value", 1);
+    edit(1, "value", 9);
+    edit(2, "float_value", 0.25);
+    edit(3, "value", 3);
+    edit(4, "text_value", "Süd");
+    json["gadgets"] = gadgets;
+    std::string error;
+    const auto edited = fromJson(TYPE_USERGUI, json, error, {});
+    ASSERT_TRUE(edited) << error;
+    ASSERT_EQ(KXOutputDriverPutCustomData(printer, *edited->get<TYPE_USERGUI>()), 0);
+
+    KXCloseDB();
+    ASSERT_EQ(KXInitDB("lib/defaultkx", KXDB_OWNER, {}), 0);
+    const auto stored = KXOutputDriverGetCustomData(printer);
+    ASSERT_TRUE(stored);
+    EXPECT_EQ(optionText(&*stored, 1), "Green");
+    EXPECT_EQ(optionValue(&*stored, 2, 0), 9);
+    EXPECT_EQ(optionFloat(&*stored, 3, 0), 0.25);
+    EXPECT_EQ(optionValue(&*stored, 4, 0), 3);
+    EXPECT_EQ(optionText(&*stored, 5), "Süd");
+    EXPECT_EQ(KXGetDBFileUsingId<TYPE_PRINTER>(printer)->driver_options_key, key) << "they are still the same item";
+    KXCloseDB();
+    std::filesystem::current_path("/");
+    std::filesystem::remove_all(folder);
 }
