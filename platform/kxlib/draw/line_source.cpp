@@ -111,25 +111,27 @@ public:
 private:
     template <class Sample> void look(SCANLINEBUF& to, unsigned line, unsigned x, unsigned end) const
     {
-        const SCANLINEBUF& page = page_->all();
+        const auto* const page = reinterpret_cast<const Sample*>(page_->all().pixels);
+        const int width = int(width_), lines = int(height_);
+        const unsigned planes = format.channels;
+        const std::ptrdiff_t next_line = std::ptrdiff_t{width} * planes;
         const double down = line + 0.5 - height / 2.;
         for (; x < end; ++x) {
+            // Counted from one pixel outside the page, so that cutting off a fraction rounds down.
             const double across = x + 0.5 - format.width / 2.;
-            const double from_x = across * cos_ + down * sin_ + width_ / 2. - 0.5, from_y = down * cos_ - across * sin_ + height_ / 2. - 0.5;
-            const int left = int(std::floor(from_x)), top = int(std::floor(from_y));
-            if (left < -1 || top < -1 || left >= int(width_) || top >= int(height_))
+            const double from_x = across * cos_ + down * sin_ + width / 2. + 0.5, from_y = down * cos_ - across * sin_ + lines / 2. + 0.5;
+            if (from_x < 0 || from_y < 0 || from_x >= width + 1 || from_y >= lines + 1)
                 continue;
-            const double right = from_x - left, below = from_y - top;
-            const double shares[] = {(1 - right) * (1 - below), right * (1 - below), (1 - right) * below, right * below};
-            for (unsigned plane = 0; plane < format.channels; ++plane) {
-                Sample* const sample = reinterpret_cast<Sample*>(to.plane(plane)) + x;
-                double sum = 0.5;
-                for (int i = 0; i < 4; ++i) {
-                    const int column = left + i % 2, row = top + i / 2;
-                    const bool inside = column >= 0 && row >= 0 && column < int(width_) && row < int(height_);
-                    sum += shares[i] * (inside ? reinterpret_cast<const Sample*>(page.line(unsigned(row)).plane(plane))[column] : *sample);
-                }
-                *sample = Sample(sum);
+            const int right = int(from_x), lower = int(from_y);
+            const float right_share = float(from_x - right), lower_share = float(from_y - lower);
+            const bool inside = right > 0 && lower > 0 && right < width && lower < lines;
+            Sample* sample = reinterpret_cast<Sample*>(to.pixels) + x;
+            for (std::ptrdiff_t plane = 0; plane < planes; ++plane, sample += format.width) {
+                const auto at = [&](int column, int row) -> float {
+                    return inside || (column >= 0 && row >= 0 && column < width && row < lines) ? page[row * next_line + plane * width + column] : *sample;
+                };
+                const auto along = [&](int row) { return at(right - 1, row) * (1 - right_share) + at(right, row) * right_share; };
+                *sample = Sample(along(lower - 1) * (1 - lower_share) + along(lower) * lower_share + 0.5F);
             }
         }
     }

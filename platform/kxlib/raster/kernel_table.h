@@ -10,6 +10,9 @@
 // A screened plate has up to 7 bit planes: three inks of two bits in one band have 6.
 constexpr unsigned kx_most_planes = 7, kx_most_levels = 1U << kx_most_planes;
 
+// Kernels that do little with a line ask for their input so many bytes early: it comes from memory, or from another core.
+constexpr unsigned kx_fetch_ahead = 2048;
+
 // Up to 16 lines of error diffusion that run in one direction. All lines are arrays of samples or bits in page order; the
 // errors alone stand in the direction of the run.
 struct KXDIFFUSION {

@@ -38,7 +38,10 @@ template <unsigned Levels, unsigned Planes> void thresholdOf(const KXTHRESHOLDS&
         cell = cell + 32 < period ? cell + 32 : cell + 32 - period;
     };
     unsigned x = 0;
-    for (; x + 32 <= width; x += 32) screen(load(in + x), bit_planes + x / 8, 4);
+    for (; x + 32 <= width; x += 32) {
+        __builtin_prefetch(in + x + kx_fetch_ahead);
+        screen(load(in + x), bit_planes + x / 8, 4);
+    }
     if (x == width) return;
     u8 rest[32] = {};
     __builtin_memcpy(rest, in + x, width - x);
@@ -205,6 +208,7 @@ void pixelsToThree(const u8* pixels, u8* planes, std::size_t width)
 {
     std::size_t x = 0;
     for (; x + 16 <= width; x += 16) {
+        __builtin_prefetch(pixels + 3 * x + kx_fetch_ahead);
         const __m128i from[3] = {load16(pixels + 3 * x), load16(pixels + 3 * x + 16), load16(pixels + 3 * x + 32)};
         for (unsigned plane = 0; plane < 3; ++plane) store16(planes + plane * width + x, select(from, masks.to_planes[plane]));
     }
@@ -265,6 +269,7 @@ template <bool Add> void weighted(const u8* samples, u16 weight, u16* sums, std:
     const __m256i weights = _mm256_set1_epi16(static_cast<short>(weight));
     std::size_t x = 0;
     for (; x + 16 <= count; x += 16) {
+        __builtin_prefetch(samples + x + kx_fetch_ahead);
         const __m256i parts = _mm256_mullo_epi16(_mm256_cvtepu8_epi16(load16(samples + x)), weights);
         store(sums + x, Add ? _mm256_add_epi16(load(sums + x), parts) : parts);
     }
@@ -308,7 +313,11 @@ void halve(const u8* above, const u8* below, u8* means, std::size_t count)
         return _mm256_mulhrs_epi16(_mm256_add_epi16(_mm256_maddubs_epi16(load(above + 2 * x), ones), _mm256_maddubs_epi16(load(below + 2 * x), ones)), quarter);
     };
     std::size_t x = 0;
-    for (; x + 32 <= count; x += 32) store(means + x, _mm256_permute4x64_epi64(_mm256_packus_epi16(sixteen(x), sixteen(x + 16)), 0xD8));
+    for (; x + 32 <= count; x += 32) {
+        __builtin_prefetch(above + 2 * x + kx_fetch_ahead);
+        __builtin_prefetch(below + 2 * x + kx_fetch_ahead);
+        store(means + x, _mm256_permute4x64_epi64(_mm256_packus_epi16(sixteen(x), sixteen(x + 16)), 0xD8));
+    }
     kxPlainKernels.halve(above + 2 * x, below + 2 * x, means + x, count - x);
 }
 

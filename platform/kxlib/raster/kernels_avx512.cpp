@@ -36,7 +36,10 @@ template <unsigned Levels, unsigned Planes> void thresholdOf(const KXTHRESHOLDS&
         cell = cell + 64 < period ? cell + 64 : cell + 64 - period;
     };
     unsigned x = 0;
-    for (; x + 64 <= width; x += 64) screen(_mm512_loadu_si512(in + x), bit_planes + x / 8, 8);
+    for (; x + 64 <= width; x += 64) {
+        __builtin_prefetch(in + x + kx_fetch_ahead);
+        screen(_mm512_loadu_si512(in + x), bit_planes + x / 8, 8);
+    }
     if (x < width) screen(_mm512_maskz_loadu_epi8((u64{1} << (width - x)) - 1, in + x), bit_planes + x / 8, (width - x + 7) / 8);
 }
 void threshold(const KXTHRESHOLDS& job, const u8* in, u8* bit_planes, unsigned width)

@@ -34,53 +34,70 @@ template <class Sample> void addLine(const SCANLINEBUF& line, bool with_alpha, f
 
 template <class Sample> void store(const float* __restrict from, Sample* __restrict to, unsigned width)
 {
-    for (unsigned x = 0; x < width; ++x) to[x] = static_cast<Sample>(std::min(std::max(from[x], 0.0F) * full<Sample> + 0.5F, full<Sample>));
+    for (unsigned x = 0; x < width; ++x) to[x] = static_cast<Sample>(std::min(static_cast<int>(from[x] * full<Sample> + 0.5F), static_cast<int>(full<Sample>)));
 }
+
+// Taps 0: `most` of them.
+template <unsigned Taps> void weigh(const float* sums, const unsigned* first, const float* weights, unsigned most, unsigned step, float* __restrict to, unsigned width)
+{
+    for (unsigned x = 0; x < width; ++x, weights += step) {
+        float sum = 0;
+        for (unsigned i = 0; i < (Taps ? Taps : most); ++i) sum += sums[first[x] + i] * weights[i];
+        to[x] = sum;
+    }
+}
+
+// The weights of the samples from `first` on for an output around `centre`.
+std::vector<float> weightsAround(double centre, double width, unsigned source, unsigned& first)
+{
+    if (width <= 1) {                                  // between the two nearest centres
+        const double place = std::clamp(centre - 0.5, 0.0, source - 1.0);
+        first = static_cast<unsigned>(place);
+        const float second = static_cast<float>(place - first);
+        return second > 0 ? std::vector<float>{1 - second, second} : std::vector<float>{1};
+    }
+    const double low = std::max(0.0, centre - width / 2), high = std::min<double>(source, centre + width / 2);
+    first = static_cast<unsigned>(low);
+    std::vector<float> weights;                        // by the area that the output covers
+    for (unsigned x = first; x < source && x < high; ++x) {
+        const double part = std::min(x + 1.0, high) - std::max<double>(x, low);
+        if (part > 1e-6 * width || weights.empty()) weights.push_back(static_cast<float>(part / (high - low)));
+    }
+    return weights;
+}
+
+bool needsPremultiplying(const SCANLINEBUF& line) { return scanlinebufHaveAlpha(line) && !(line.flags & 0x100); }
 
 } // namespace
 
-RESAMPLER::FILTER::FILTER(unsigned source, unsigned target, double blur, bool single) : outputs(target)
+RESAMPLER::FILTER::FILTER(unsigned source, unsigned target, double blur, bool single) : first(target), count(target)
 {
     const double scale = double(source) / target;
-    const double width = std::max(scale, blur);
+    std::vector<std::vector<float>> all(target, {1});
     for (unsigned i = 0; i < target; ++i) {
         const double centre = (i + 0.5) * scale;
-        SHARE& share = outputs[i];
-        if (single) {
-            share = {std::min(source - 1, static_cast<unsigned>(centre)), {1}};
-        } else if (width > 1) {                        // the area that the output covers
-            const double low = std::max(0.0, centre - width / 2), high = std::min<double>(source, centre + width / 2);
-            share.first = static_cast<unsigned>(low);
-            for (unsigned x = share.first; x < source && x < high; ++x) {
-                const double part = std::min(x + 1.0, high) - std::max<double>(x, low);
-                if (part > 1e-6 * width || share.weights.empty()) share.weights.push_back(static_cast<float>(part / (high - low)));
-            }
-        } else {                                       // between the two nearest centres
-            const double place = std::clamp(centre - 0.5, 0.0, source - 1.0);
-            share.first = static_cast<unsigned>(place);
-            const float second = static_cast<float>(place - share.first);
-            share.weights = second > 0 ? std::vector<float>{1 - second, second} : std::vector<float>{1};
-        }
+        if (single) first[i] = std::min(source - 1, static_cast<unsigned>(centre));
+        else all[i] = weightsAround(centre, std::max(scale, blur), source, first[i]);
+        count[i] = static_cast<unsigned>(all[i].size());
+        most = std::max(most, count[i]);
+    }
+    if (most > taps) taps = (most + 7) / 8 * 8;
+    weights.resize(std::size_t{target} * taps);
+    parts.resize(weights.size());
+    for (std::size_t i = 0; i < target; ++i) {
         double sum = 0;
-        for (const float weight : share.weights) {
+        for (unsigned tap = 0; tap < count[i]; ++tap) {
             const long before = std::lround(sum * 256);
-            share.parts.push_back(static_cast<std::int16_t>(std::lround(std::min(1.0, sum += weight) * 256) - before));
+            sum += weights[i * taps + tap] = all[i][tap];
+            parts[i * taps + tap] = static_cast<std::int16_t>(std::lround(sum * 256) - before);
         }
     }
 }
 
 RESAMPLER::RESAMPLER(const SETUP& setup)
-    : setup_(setup), columns_(setup.source_width, setup.width, setup.blur, false), rows_(setup.source_height, setup.height, setup.blur, setup.quick)
+    : setup_(setup), columns_(setup.source_width, setup.width, setup.blur, false), rows_(setup.source_height, setup.height, setup.blur, setup.quick),
+      whole_numbers_(setup.format.bits == 8 && !needsPremultiplying(setup.format))
 {
-    if (setup.format.bits != 8 || (scanlinebufHaveAlpha(setup.format) && !(setup.format.flags & 0x100))) return;
-    std::size_t most = 1;
-    for (const FILTER::SHARE& share : columns_.outputs) most = std::max(most, share.parts.size());
-    taps_ = most <= 4 ? 4 : static_cast<unsigned>((most + 7) / 8 * 8);
-    weights_.resize(columns_.outputs.size() * taps_);
-    for (std::size_t x = 0; x < columns_.outputs.size(); ++x) {
-        firsts_.push_back(columns_.outputs[x].first);
-        std::copy(columns_.outputs[x].parts.begin(), columns_.outputs[x].parts.end(), weights_.begin() + static_cast<std::ptrdiff_t>(x * taps_));
-    }
 }
 
 std::unique_ptr<RESAMPLER> resampleInit(const RESAMPLER::SETUP& setup)
@@ -92,44 +109,40 @@ std::unique_ptr<RESAMPLER> resampleInit(const RESAMPLER::SETUP& setup)
 bool RESAMPLER::needs(unsigned line) const
 {
     if (!setup_.quick) return line < setup_.source_height;
-    const auto found = std::lower_bound(rows_.outputs.begin(), rows_.outputs.end(), line, [](const FILTER::SHARE& share, unsigned wanted) { return share.first < wanted; });
-    return found != rows_.outputs.end() && found->first == line;
+    return std::binary_search(rows_.first.begin(), rows_.first.end(), line);
 }
 
 int RESAMPLER::put(const SCANLINEBUF& line, unsigned number)
 {
     if (line.width != setup_.source_width || line.channels != setup_.format.channels || number < next_in_) return -1;
     next_in_ = number + 1;
-    for (; begun_ < rows_.outputs.size() && rows_.outputs[begun_].first <= number; ++begun_) {
+    for (; begun_ < setup_.height && rows_.first[begun_] <= number; ++begun_) {
         ROW row;
         if (!spare_.empty()) {
             row = std::move(spare_.back());
             spare_.pop_back();
         }
         row.number = begun_;
-        const std::size_t samples = std::size_t{line.width} * line.channels;
-        if (taps_) row.whole_sums.resize(samples + taps_ + KXWEIGHTS::spare);
-        else row.sums.assign(samples, 0);
+        const std::size_t sums = std::size_t{line.width} * line.channels + columns_.taps + KXWEIGHTS::spare;
+        if (whole_numbers_) row.whole_sums.resize(sums);
+        else row.sums.assign(sums, 0);
         waiting_.push_back(std::move(row));
     }
     SCRATCH scratch;
     SCANLINEBUF source = line.line(0);
-    if (line.bits == 1 || (line.bits == 16 && taps_)) {
+    if (line.bits == 1 || (line.bits == 16 && whole_numbers_)) {
         source.bits = 8;
         source.pixels = scratch.bytes(source.bytes_per_line());
         scanlinebufCopy(source, line, number);
     }
-    const bool with_alpha = scanlinebufHaveAlpha(source) && !(source.flags & 0x100);
     for (ROW& row : waiting_) {
-        const FILTER::SHARE& share = rows_.outputs[row.number];
-        if (number < share.first || number - share.first >= share.weights.size()) continue;
-        if (taps_) {
-            const auto part = static_cast<std::uint16_t>(share.parts[number - share.first]);
-            (number == share.first ? kxKernels.setWeighted : kxKernels.addWeighted)(source.pixels, part, row.whole_sums.data(), source.bytes_per_line());
-            continue;
-        }
-        const float weight = share.weights[number - share.first];
-        source.bits == 16 ? addLine<std::uint16_t>(source, with_alpha, row.sums.data(), weight) : addLine<std::uint8_t>(source, with_alpha, row.sums.data(), weight);
+        const unsigned tap = number - rows_.first[row.number];
+        if (tap >= rows_.count[row.number]) continue;
+        const std::size_t place = std::size_t{row.number} * rows_.taps + tap;
+        if (whole_numbers_)
+            (tap ? kxKernels.addWeighted : kxKernels.setWeighted)(source.pixels, rows_.parts[place], row.whole_sums.data(), source.bytes_per_line());
+        else
+            (source.bits == 16 ? addLine<std::uint16_t> : addLine<std::uint8_t>)(source, needsPremultiplying(source), row.sums.data(), rows_.weights[place]);
     }
     return 0;
 }
@@ -138,30 +151,23 @@ void RESAMPLER::filter(const ROW& row, SCANLINEBUF& result) const
 {
     SCRATCH scratch;
     const unsigned width = result.width, channels = result.channels;
-    if (taps_) {
+    const std::size_t source_width = setup_.source_width;
+    if (whole_numbers_) {
         for (unsigned channel = 0; channel < channels; ++channel)
-            kxKernels.weigh(row.whole_sums.data() + std::size_t{channel} * setup_.source_width, {taps_, firsts_.data(), weights_.data()}, result.plane(channel), width);
+            kxKernels.weigh(&row.whole_sums[channel * source_width], {columns_.taps, columns_.first.data(), columns_.parts.data()}, result.plane(channel), width);
         return;
     }
     float* const line = reinterpret_cast<float*>(scratch.bytes(std::size_t{width} * channels * sizeof(float)));
-    for (unsigned channel = 0; channel < channels; ++channel) {
-        const float* from = row.sums.data() + std::size_t{channel} * setup_.source_width;
-        float* to = line + std::size_t{channel} * width;
-        for (unsigned x = 0; x < width; ++x) {
-            const FILTER::SHARE& share = columns_.outputs[x];
-            const float *sample = from + share.first, *weight = share.weights.data();
-            float sum = 0;
-            for (std::size_t i = 0; i < share.weights.size(); ++i) sum += sample[i] * weight[i];
-            to[x] = sum;
-        }
-    }
-    if (scanlinebufHaveAlpha(result) && !(result.flags & 0x100)) {
+    for (std::size_t channel = 0; channel < channels; ++channel)
+        (columns_.most == 2 ? weigh<2> : weigh<0>)(&row.sums[channel * source_width], columns_.first.data(), columns_.weights.data(), columns_.most, columns_.taps,
+                                                   line + channel * width, width);
+    if (needsPremultiplying(result)) {
         const float* opaque = line + std::size_t{channels - 1} * width;
         const float fill = result.fill ? 1 : 0;
         for (unsigned channel = 0; channel + 1 < channels; ++channel)
             for (unsigned x = 0; x < width; ++x) {
                 float& sample = line[std::size_t{channel} * width + x];
-                sample = opaque[x] > 1e-5F ? sample / opaque[x] : fill;
+                sample = opaque[x] > 1e-5F ? std::min(sample / opaque[x], 1.0F) : fill;
             }
     }
     result.bits == 16 ? store(line, reinterpret_cast<std::uint16_t*>(result.pixels), width * channels) : store(line, result.pixels, width * channels);
@@ -169,9 +175,7 @@ void RESAMPLER::filter(const ROW& row, SCANLINEBUF& result) const
 
 bool RESAMPLER::get(SCANLINEBUF& out)
 {
-    if (waiting_.empty()) return false;
-    const FILTER::SHARE& lines = rows_.outputs[next_out_];
-    if (next_in_ < lines.first + lines.weights.size()) return false;
+    if (waiting_.empty() || next_in_ < rows_.first[next_out_] + rows_.count[next_out_]) return false;
 
     SCRATCH scratch;
     SCANLINEBUF result = setup_.format;

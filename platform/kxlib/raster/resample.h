@@ -26,18 +26,18 @@ public:
 
 private:
     struct FILTER {                      // what one direction's outputs take from the source
-        struct SHARE { unsigned first = 0; std::vector<float> weights; std::vector<std::int16_t> parts; };   // of the source's samples
-        std::vector<SHARE> outputs;                                         // from `first` on; their sum is 1, and 256
         FILTER(unsigned source, unsigned target, double blur, bool single);
+        std::vector<unsigned> first, count;        // of each output: the samples that it is made of
+        unsigned most = 1, taps = 4;               // the largest count; the distance from an output's weights to the next one's
+        std::vector<float> weights;                // those of an output add up to 1
+        std::vector<std::int16_t> parts;           // the same, of 256
     };
     struct ROW { unsigned number = 0; std::vector<float> sums; std::vector<std::uint16_t> whole_sums; };   // an output line before its columns are made
     void filter(const ROW& row, SCANLINEBUF& result) const;
 
     SETUP setup_;
     FILTER columns_, rows_;
-    unsigned taps_ = 0;                  // bytes without alpha are added up as whole numbers, so many for each output; else 0
-    std::vector<unsigned> firsts_;
-    std::vector<std::int16_t> weights_;
+    bool whole_numbers_;                 // bytes need no fractions, unless they must be premultiplied
     std::vector<ROW> waiting_, spare_;   // begun, in order; given back
     unsigned next_in_ = 0, next_out_ = 0, begun_ = 0;
 };

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
 #include <vector>
 
 namespace {
@@ -41,6 +42,21 @@ TEST(Resample, sizes)
         EXPECT_EQ(resampled({.source_width = 4, .source_height = 4, .width = c.width, .height = c.height, .format = {}, .quick = c.quick, .blur = c.blur},
                             {.width = 4, .lines = 4, .pixels = pixels.data()}), c.expected) << c.what;
     EXPECT_FALSE(resampleInit({.source_width = 4, .source_height = 4, .width = 0, .height = 4}));
+}
+
+// Bytes are added up as whole numbers by the kernels, words as fractions.
+TEST(Resample, bothDepthsGiveTheSamePicture)
+{
+    const auto source = scanlinebufAlloc({.width = 400, .channels = 2, .lines = 40});
+    std::mt19937 random(1);
+    for (unsigned i = 0; i < 400 * 2 * 40; ++i) source->pixels[i] = static_cast<std::uint8_t>(random());
+    for (const unsigned width : {977, 399, 218, 100, 99, 31}) {
+        RESAMPLER::SETUP setup{.source_width = 400, .source_height = 40, .width = width, .height = width / 10, .format = {.channels = 2}};
+        const BYTES narrow = resampled(setup, *source);
+        setup.format.bits = 16;
+        const BYTES wide = resampled(setup, *source);
+        for (std::size_t i = 0; i < narrow.size(); ++i) ASSERT_NEAR(narrow[i], (wide[2 * i] | wide[2 * i + 1] << 8) / 257., 1.6) << "sample " << i << " of width " << width;
+    }
 }
 
 TEST(Resample, transparentPixelsDoNotColourTheirNeighbours)
