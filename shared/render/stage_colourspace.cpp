@@ -62,7 +62,7 @@ public:
         output.channels = channels;
         output.colourspace = colourspace;
         output.fill = fillcharFromColourspace(colourspace);
-        divides_alpha_ = input.flags & 0x100 && isAdditiveColourspace(producer.colourspace) != isAdditiveColourspace(colourspace);
+        divides_alpha_ = input.flags & SCANLINE_PREMULTIPLIED && isAdditiveColourspace(producer.colourspace) != isAdditiveColourspace(colourspace);
         return ColourSpaceMakeTables(*object_) == 0;
     }
 

@@ -207,7 +207,7 @@ private:
                 KXLOG(LOG_LEVEL_ERROR, "Encountered mutliple alpha channels");
                 return -1;
             }
-            page_line_.flags = file.flags & PAGEFILE_ALPHA_KIND ? 0x180 : 0x80;
+            page_line_.flags = file.flags & PAGEFILE_ALPHA_KIND ? SCANLINE_PREMULTIPLIED_ALPHA : SCANLINE_ALPHA;
             ++channels;
         }
         colour_channels = channels - (page_line_.flags != 0);

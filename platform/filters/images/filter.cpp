@@ -83,7 +83,7 @@ int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
     else
         describeColourspace(page, picture.type, colours, picture.format.bits);
     if (scanlinebufHaveAlpha(picture.format))
-        page.files[0].flags = picture.format.flags & 0x100 ? PAGEFILE_ALPHA | PAGEFILE_ALPHA_KIND : PAGEFILE_ALPHA;
+        page.files[0].flags = picture.format.flags & SCANLINE_PREMULTIPLIED ? PAGEFILE_ALPHA | PAGEFILE_ALPHA_KIND : PAGEFILE_ALPHA;
     if (!picture.icc_profile.empty()) {
         page.icc_profile = KXSHAREDBYTES(std::move(picture.icc_profile));
         page.flags |= PAGEFLAG_ICC_EMBEDDED;

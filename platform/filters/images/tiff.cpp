@@ -274,7 +274,7 @@ private:
         for (unsigned i = 0; i < extras && layout.alpha < 0; ++i)
             if (kinds[i] == EXTRASAMPLE_ASSOCALPHA || kinds[i] == EXTRASAMPLE_UNASSALPHA) {
                 layout.alpha = int(colours + i);
-                picture.format.flags = kinds[i] == EXTRASAMPLE_ASSOCALPHA ? 0x180 : 0x80;
+                picture.format.flags = kinds[i] == EXTRASAMPLE_ASSOCALPHA ? SCANLINE_PREMULTIPLIED_ALPHA : SCANLINE_ALPHA;
             }
         switch (layout.photometric) {
         case PHOTOMETRIC_MINISWHITE:

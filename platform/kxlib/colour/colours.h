@@ -30,7 +30,7 @@ struct CMYKCOLOUR {                      // type 2: one plate of a page, in plat
     unsigned      channel = SEP_NONE;    // SEPTYPE
     unsigned      flags   = 0;           // COLOURFLAGS
     KXKEYTO<TYPE_KXDOTGAINCURVE> dotgain_key;
-    BANDTYPE      band_type = BAND_UNKNOWN;  // the ink, drivers compare device spots with 8, 19, 25, 29, 30
+    BANDTYPE      band_type = BAND_UNKNOWN;  // the ink; drivers find device spots by it
     std::array<std::uint16_t, 4> device{}; // CMYK: K, C, M, Y; RGB: unused, R, G, B
     double        L = 0, a = 0, b = 0;
     unsigned      tint = 0;              // percent; 0 and 100 are solid
@@ -86,7 +86,7 @@ struct ICCTWEAK {                        // one intent's correction, in L*a*b* u
 };
 struct ICCTWEAKSET {                     // type 50, stored
     ICCFILE source_profile, destination_profile;        // the pair that it was made for
-    std::array<ICCTWEAK, 3> tweaks;      // server intents 0, 1, 2; intent 3 uses tweaks and the white point
+    std::array<ICCTWEAK, 3> tweaks;      // server intents 0, 1, 2; intent 3 uses the second and the white point
     std::array<double, 3>   white_point{};              // counts when any value is above 0
     KX_FIELDS(ICCTWEAKSET, source_profile, destination_profile, tweaks, white_point)
 };

@@ -104,64 +104,72 @@ COLUMNS columnsOf(cmsHANDLE text)
     return columns;
 }
 
+KXCOMBOCOLOUR colourOfRow(cmsHANDLE text, const COLUMNS& columns, int row)
+{
+    KXCOMBOCOLOUR colour{.flags = COLOUR_LAB};
+    if (const char* name = columns.name >= 0 ? cmsIT8GetDataRowCol(text, row, columns.name) : nullptr) colour.name = name;
+    if (columns.hasLab()) {
+        colour.L = cmsIT8GetDataRowColDbl(text, row, columns.lab[0]);
+        colour.a = cmsIT8GetDataRowColDbl(text, row, columns.lab[1]);
+        colour.b = cmsIT8GetDataRowColDbl(text, row, columns.lab[2]);
+    }
+    if (columns.spectrum.empty()) return colour;
+    SPECTROMEASUREMENT& measured = colour.measurements.emplace_back();
+    measured.flags = SPECTRO_HAS_SPECTRUM;
+    measured.first_wavelength = columns.spectrum[0].first;
+    measured.wavelength_step = columns.step();
+    for (const auto& [wavelength, column] : columns.spectrum) measured.values.push_back(cmsIT8GetDataRowColDbl(text, row, column));
+    return colour;
+}
+
+// Reflectances come as fractions or as percentages.
+void spectraToFractions(std::vector<KXCOMBOCOLOUR>& colours)
+{
+    const auto above = [](const KXCOMBOCOLOUR& colour) { return std::ranges::max(colour.measurements[0].values) > 5; };
+    if (std::ranges::none_of(colours, above)) return;
+    for (KXCOMBOCOLOUR& colour : colours)
+        for (double& value : colour.measurements[0].values) value /= 100;
+}
+
+bool labFromSpectrum(KXCOMBOCOLOUR& colour)
+{
+    const SPECTROMEASUREMENT& measured = colour.measurements[0];
+    double lab[3];
+    if (!KXCMS_spectralToLab(measured.values, static_cast<int>(measured.first_wavelength), static_cast<int>(measured.wavelength_step), lab)) {
+        KXLOG(LOG_LEVEL_ERROR, "The spectra from %g nm in steps of %g nm can't be used", measured.first_wavelength, measured.wavelength_step);
+        return false;
+    }
+    colour.L = lab[0];
+    colour.a = lab[1];
+    colour.b = lab[2];
+    return true;
+}
+
 }
 
 std::vector<KXCOMBOCOLOUR> CgatsToKXCOMBOCOLOUR(std::string_view text, unsigned patches)
 {
-    std::vector<KXCOMBOCOLOUR> colours;
     std::string copy(text);                             // lcms2 wants it to be writable
-    const cmsHANDLE file = text.empty() ? nullptr : cmsIT8LoadFromMem(lcmsContext(), copy.data(), static_cast<cmsUInt32Number>(copy.size()));
+    const std::unique_ptr<void, decltype(&cmsIT8Free)> file(
+        copy.empty() ? nullptr : cmsIT8LoadFromMem(lcmsContext(), copy.data(), static_cast<cmsUInt32Number>(copy.size())), cmsIT8Free);
     if (!file) {
         KXLOG(LOG_LEVEL_ERROR, "The measurements are no CGATS text");
+        return {};
+    }
+    for (cmsUInt32Number table = 0; table < cmsIT8TableCount(file.get()); ++table) {
+        cmsIT8SetTable(file.get(), table);
+        const COLUMNS columns = columnsOf(file.get());
+        const double sets = cmsIT8GetPropertyDbl(file.get(), "NUMBER_OF_SETS");
+        if ((!columns.hasLab() && columns.spectrum.empty()) || !(sets >= 1)) continue;
+        std::vector<KXCOMBOCOLOUR> colours;
+        for (int row = 0; row < sets && colours.size() <= patches; ++row) colours.push_back(colourOfRow(file.get(), columns, row));
+        if (!columns.spectrum.empty()) spectraToFractions(colours);
+        for (KXCOMBOCOLOUR& colour : colours)
+            if (!columns.hasLab() && !labFromSpectrum(colour)) return {};
         return colours;
     }
-    for (cmsUInt32Number table = 0; table < cmsIT8TableCount(file) && colours.empty(); ++table) {
-        cmsIT8SetTable(file, table);
-        const COLUMNS columns = columnsOf(file);
-        if (!columns.hasLab() && columns.spectrum.empty()) continue;
-        const int sets = static_cast<int>(cmsIT8GetPropertyDbl(file, "NUMBER_OF_SETS"));
-        for (int row = 0; row < sets && colours.size() <= patches; ++row) {
-            KXCOMBOCOLOUR colour{.flags = COLOUR_LAB};
-            if (columns.name >= 0)
-                if (const char* name = cmsIT8GetDataRowCol(file, row, columns.name)) colour.name = name;
-            SPECTROMEASUREMENT measured{.flags = SPECTRO_HAS_SPECTRUM};
-            for (const auto& [wavelength, column] : columns.spectrum) measured.values.push_back(cmsIT8GetDataRowColDbl(file, row, column));
-            if (!measured.values.empty()) {
-                measured.first_wavelength = columns.spectrum[0].first;
-                measured.wavelength_step = columns.step();
-            }
-            colours.push_back(std::move(colour));
-            colours.back().measurements.push_back(std::move(measured));
-            if (columns.hasLab()) {
-                colours.back().L = cmsIT8GetDataRowColDbl(file, row, columns.lab[0]);
-                colours.back().a = cmsIT8GetDataRowColDbl(file, row, columns.lab[1]);
-                colours.back().b = cmsIT8GetDataRowColDbl(file, row, columns.lab[2]);
-            }
-        }
-        // Reflectances come as fractions or as percentages.
-        double largest = 0;
-        for (const KXCOMBOCOLOUR& colour : colours)
-            for (const double value : colour.measurements[0].values) largest = std::max(largest, value);
-        for (KXCOMBOCOLOUR& colour : colours) {
-            SPECTROMEASUREMENT& measured = colour.measurements[0];
-            if (measured.values.empty()) {
-                colour.measurements.clear();
-                continue;
-            }
-            for (double& value : measured.values) value /= largest > 5 ? 100 : 1;
-            double lab[3] = {};
-            if (!columns.hasLab() && KXCMS_spectralToLab(measured.values, static_cast<int>(measured.first_wavelength), static_cast<int>(measured.wavelength_step), lab)) {
-                colour.L = lab[0], colour.a = lab[1], colour.b = lab[2];
-            } else if (!columns.hasLab()) {
-                KXLOG(LOG_LEVEL_ERROR, "The spectra from %g nm in steps of %g nm can't be used", measured.first_wavelength, measured.wavelength_step);
-                cmsIT8Free(file);
-                return {};
-            }
-        }
-    }
-    cmsIT8Free(file);
-    if (colours.empty()) KXLOG(LOG_LEVEL_ERROR, "The measurements have neither L*a*b* values nor spectra");
-    return colours;
+    KXLOG(LOG_LEVEL_ERROR, "The measurements have neither L*a*b* values nor spectra");
+    return {};
 }
 
 double KXCMS_ColourDiff_DeltaE(const double lab1[3], const double lab2[3])

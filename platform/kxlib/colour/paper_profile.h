@@ -19,13 +19,13 @@ enum PAPERPROFILEBANDFLAGS : std::uint8_t {
 struct PAPERPROFILEBAND {                // type 53: one plate
     std::uint16_t bits = 0;              // 1, 2 or 4 halftoned; 8 or 16 contone
     std::uint16_t levels = 0;            // tone levels, paper included
-    double ink_limit = 100.0;            // the first carried, nobody reads it
+    double ink_limit = 100.0;            // carried, nobody reads it
     std::vector<double> tone_values;     // ink of each level, 0 to 1
     std::vector<std::uint16_t> dot_values; // output code of each level: 0, 1; 0, 1, 2, 3; 0, 1, 3 for three levels
     BANDTYPE    band_type = BAND_UNKNOWN;
     std::uint8_t flags = 0;              // PAPERBAND_
     std::string name;                    // empty: the band type's name
-    double      maximum_coverage = 100.0;    // percent, 0 and 100 limit nothing
+    double      maximum_coverage = 100.0;    // percent; 0 and 100 limit nothing
     double      scale_factor = 1.6;      // drivers set 1.0
     int         scale_mode = 3;          // carried
     std::string custom_name;             // the user's name, wins over name

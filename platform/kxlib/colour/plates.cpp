@@ -14,19 +14,18 @@
 #include <algorithm>
 #include <cstring>
 
-struct PAINT {                       // one plate that is painted by itself
-    unsigned plate = 0;
-    std::vector<double> solid;       // of each output channel, 0 to 1
-};
 class PLATESRENDERER {
 public:
+    struct PAINT {                   // one plate that is painted by itself
+        unsigned plate = 0;
+        std::vector<double> solid;   // of each output channel, 0 to 1
+    };
     unsigned bits = 8, outputs = 0, inputs = 0;     // inputs: channels that go through the transform together
     bool light_plates = false, light_output = false, paint_over = false, adds = false;
     std::vector<KXDOTGAINCURVE> curves;
     std::vector<const void*> tables;                // of each plate; null: as it is
     std::vector<int> together;                      // the plate of each input, -1: none
     std::unique_ptr<KXCMS> transform;
-    std::vector<std::uint16_t> paper;               // where nothing goes through the transform
     std::vector<PAINT> paints;
 };
 void std::default_delete<PLATESRENDERER>::operator()(PLATESRENDERER* renderer) const { delete renderer; }
@@ -84,44 +83,67 @@ template <class Sample> void paint(Sample* __restrict to, const Sample* __restri
     }
 }
 
+// A piece of a line, short enough to stay in the cache while all plates go over it. Distances between planes are samples.
+template <class Sample> struct PIECE {
+    const Sample* from;
+    std::size_t from_plane;
+    Sample* to;
+    std::size_t to_plane;
+    unsigned width;
+};
+
+// The process plates through their profile, or bare paper.
+template <class Sample> int paintGround(const PLATESRENDERER& renderer, const PIECE<Sample>& piece)
+{
+    const unsigned width = piece.width;
+    if (!renderer.transform) {
+        for (unsigned k = 0; k < renderer.outputs; ++k) std::fill_n(piece.to + k * piece.to_plane, width, static_cast<Sample>(renderer.light_output ? -1 : 0));
+        return 0;
+    }
+    SCRATCH scratch;
+    auto* const inputs = reinterpret_cast<Sample*>(scratch.bytes(std::size_t{width} * renderer.inputs * sizeof(Sample)));
+    auto* const answers = reinterpret_cast<Sample*>(scratch.bytes(std::size_t{width} * renderer.outputs * sizeof(Sample)));
+    for (unsigned i = 0; i < renderer.inputs; ++i) {
+        Sample* const plane = inputs + std::size_t{i} * width;
+        const int number = renderer.together[i];
+        const Sample* const plate = number < 0 ? nullptr : coverage(renderer, number, piece.from + number * piece.from_plane, plane, width);
+        if (!plate) std::fill_n(plane, width, Sample{0});
+        else if (plate != plane) std::copy_n(plate, width, plane);
+        if (renderer.light_plates) bufNegative(plane, plane, width * sizeof(Sample));
+    }
+    if (KXCMSConvert(*renderer.transform, inputs, answers, width) != 0) return -1;
+    for (unsigned k = 0; k < renderer.outputs; ++k) std::copy_n(answers + std::size_t{k} * width, width, piece.to + k * piece.to_plane);
+    return 0;
+}
+
+template <class Sample> void paintSpots(const PLATESRENDERER& renderer, bool negative, const PIECE<Sample>& piece)
+{
+    constexpr float full = static_cast<Sample>(-1);
+    const bool light = renderer.light_output && !negative;
+    SCRATCH scratch;
+    auto* const memory = reinterpret_cast<Sample*>(scratch.bytes(piece.width * sizeof(Sample)));
+    for (const PLATESRENDERER::PAINT& spot : renderer.paints) {
+        const Sample* const plate = coverage(renderer, spot.plate, piece.from + spot.plate * piece.from_plane, memory, piece.width);
+        for (unsigned k = 0; plate && k < renderer.outputs; ++k) {
+            Sample* const channel = piece.to + k * piece.to_plane;
+            const float solid = static_cast<float>(negative ? 1 - spot.solid[k] : spot.solid[k]);
+            if (light && solid != 1) paint(channel, plate, piece.width, 0, (solid - 1) / full);
+            if (!light && solid != 0) paint(channel, plate, piece.width, solid, renderer.adds ? 0 : -solid / full);
+        }
+    }
+}
+
 template <class Sample>
 int paintLine(const PLATESRENDERER& renderer, bool negative, Sample* to, std::size_t to_plane, const Sample* from, std::size_t from_plane, unsigned pixels)
 {
-    constexpr float full = static_cast<Sample>(-1);
-    constexpr unsigned block = 1024;
-    SCRATCH scratch;
-    auto* const memory = reinterpret_cast<Sample*>(scratch.bytes(block * sizeof(Sample)));
-    auto* const inputs = reinterpret_cast<Sample*>(scratch.bytes(std::size_t{block} * std::max(renderer.inputs, 1u) * sizeof(Sample)));
-    auto* const answers = reinterpret_cast<Sample*>(scratch.bytes(std::size_t{block} * renderer.outputs * sizeof(Sample)));
-    const bool light = renderer.light_output && !negative;
-    for (unsigned first = 0; first < pixels; first += block) {
-        const unsigned width = std::min(block, pixels - first);
+    constexpr unsigned longest = 1024;
+    for (unsigned first = 0; first < pixels; first += longest) {
+        const PIECE<Sample> piece{from + first, from_plane, to + first, to_plane, std::min(longest, pixels - first)};
         if (!renderer.paint_over) {
-            if (renderer.transform) {
-                for (unsigned i = 0; i < renderer.inputs; ++i) {
-                    Sample* const plane = inputs + std::size_t{i} * width;
-                    const Sample* plate = renderer.together[i] < 0 ? nullptr : coverage(renderer, static_cast<unsigned>(renderer.together[i]),
-                                                                                        from + static_cast<unsigned>(renderer.together[i]) * from_plane + first, memory, width);
-                    if (plate) std::copy_n(plate, width, plane);
-                    else std::fill_n(plane, width, Sample{0});
-                    if (renderer.light_plates) bufNegative(plane, plane, width * sizeof(Sample));
-                }
-                if (KXCMSConvert(*renderer.transform, inputs, answers, width) != 0) return -1;
-            }
-            for (unsigned k = 0; k < renderer.outputs; ++k) {
-                Sample* const channel = to + k * to_plane + first;
-                if (renderer.transform) std::copy_n(answers + std::size_t{k} * width, width, channel);
-                else std::fill_n(channel, width, static_cast<Sample>(sizeof(Sample) == 2 ? renderer.paper[k] : to8bit(renderer.paper[k])));
-                if (negative) bufNegative(channel, channel, width * sizeof(Sample));
-            }
+            if (paintGround(renderer, piece) != 0) return -1;
+            for (unsigned k = 0; negative && k < renderer.outputs; ++k) bufNegative(piece.to + k * to_plane, piece.to + k * to_plane, piece.width * sizeof(Sample));
         }
-        for (const PAINT& one : renderer.paints) {
-            const Sample* plate = coverage(renderer, one.plate, from + one.plate * from_plane + first, memory, width);
-            for (unsigned k = 0; plate && k < renderer.outputs; ++k) {
-                const float solid = static_cast<float>(negative ? 1 - one.solid[k] : one.solid[k]), b = light ? solid - 1 : renderer.adds ? 0 : -solid;
-                if (light ? b != 0 : solid != 0) paint(to + k * to_plane + first, plate, width, light ? 0 : solid, b / full);
-            }
-        }
+        paintSpots(renderer, negative, piece);
     }
     return 0;
 }
@@ -204,7 +226,6 @@ std::unique_ptr<PLATESRENDERER> KX_PlatesRendererInitCMYKCOLOUR(const PLATESREQU
 
     std::vector<bool> painted(request.colours.size(), true);
     const std::string& input = request.rgb_plates ? request.rgb_profile : request.press_profile;
-    renderer->paper.assign(renderer->outputs, renderer->light_output ? 65535 : 0);
     if (!request.paint_over && !input.empty()) {
         const unsigned signature = ICCColourspaceFromFile(input);
         renderer->inputs = numActualsChannelsFromIccColourspace(signature);

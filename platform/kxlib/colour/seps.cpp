@@ -8,15 +8,14 @@
 #include <cmath>
 #include <cstring>
 
-// One plate: the channel that it prints, through its curve, and the device spots that come on top.
-struct PLATE {
-    int channel = -1;
-    KXDOTGAINCURVE curve;
-    const void* table = nullptr;
-    std::vector<unsigned> spots;
-};
 class COLOURSEPS {
 public:
+    struct PLATE {           // the channel that it prints, through its curve, and the device spots that come on top
+        int channel = -1;
+        KXDOTGAINCURVE curve;
+        const void* table = nullptr;
+        std::vector<unsigned> spots;
+    };
     unsigned bits = 8, channels = 0;
     std::vector<PLATE> plates;
 };
@@ -175,7 +174,7 @@ int colourSepsConvert(const COLOURSEPS& seps, const void* from, void* to, unsign
         std::memcpy(copy, from, plane * seps.channels);
         source = copy;
     }
-    for (const PLATE& plate : seps.plates) {
+    for (const COLOURSEPS::PLATE& plate : seps.plates) {
         if (plate.channel >= 0) applyLUT(source + plane * static_cast<unsigned>(plate.channel), destination, pixels, plate.table, seps.bits);
         else std::memset(destination, 0, plane);
         if (spot_planes)

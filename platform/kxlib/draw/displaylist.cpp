@@ -43,7 +43,7 @@ SCANLINEBUF lineFormat(const RIPJOBPAGE& page)
                     : format.bits == 1 ? std::accumulate(page.bits.begin(), page.bits.end(), 0u)
                                        : unsigned(page.bits.size());
     if (!page.files.empty() && (page.files[0].flags & PAGEFILE_ALPHA)) {
-        format.flags |= page.files[0].flags & PAGEFILE_ALPHA_KIND ? 0x180 : 0x80;
+        format.flags |= page.files[0].flags & PAGEFILE_ALPHA_KIND ? SCANLINE_PREMULTIPLIED_ALPHA : SCANLINE_ALPHA;
         ++format.channels;
     }
     return format;

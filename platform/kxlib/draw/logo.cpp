@@ -41,7 +41,7 @@ std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const PAGESETUP
     auto result = std::make_unique<LOGOPICTURE>();
     const bool ink = page.colourspace != CS_RGB && page.colourspace != CS_GREY && page.colourspace != CS_BLACK && page.colourspace != CS_RGB_SEPARATIONS;
     const unsigned colours = page.colourspace == CS_GREY || page.colourspace == CS_BLACK ? 1 : ink ? 4 : 3;
-    result->line_ = {.width = unsigned(picture.width()), .channels = colours + 1, .flags = 0x80, .lines = unsigned(picture.height())};
+    result->line_ = {.width = unsigned(picture.width()), .channels = colours + 1, .flags = SCANLINE_ALPHA, .lines = unsigned(picture.height())};
     result->pixels_.resize(result->line_.bytes_per_line() * result->line_.lines);
     result->line_.pixels = result->pixels_.data();
     std::unique_ptr<KXCMS> transform;

@@ -94,8 +94,8 @@ int ovsepsInput_InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP&, Inp
     PAGEFILE file{.path = reader.path, .plates = plateTypes(header, page.colours)};
     if (file.plates.empty())
         file.plates.assign(colourPlanes(header), {SEP_BLACK, SEP_BLACK});
-    if (header.alpha_flags & 0x80)
-        file.flags = header.alpha_flags & 0x100 ? PAGEFILE_ALPHA | PAGEFILE_ALPHA_KIND : PAGEFILE_ALPHA;
+    if (header.alpha_flags & SCANLINE_ALPHA)
+        file.flags = header.alpha_flags & SCANLINE_PREMULTIPLIED ? PAGEFILE_ALPHA | PAGEFILE_ALPHA_KIND : PAGEFILE_ALPHA;
     page.files = {std::move(file)};
     if (header.icc_profile) {
         page.icc_profile = header.icc_profile;

@@ -6,7 +6,7 @@
 #include <string_view>
 
 // Clears the lines and sets every ink and tank to INK_OK (else "low" would outlive a new cartridge); keeps the lists, names
-// levels.
+// and levels.
 void resetPrinterstatus(PRINTERSTATUS&);
 
 // 0; the text is never a format.

@@ -7,11 +7,49 @@
 #include "kxlib/raster/screening.h"
 
 #include <algorithm>
-#include <array>
 
-static void both(const std::uint8_t* one, const std::uint8_t* other, std::uint8_t* to, std::size_t bytes)
+namespace {
+
+// Pixels of full scale that the samples of a plane add up to.
+double sumOf(const SCANLINEBUF& line, unsigned plane)
 {
-    for (std::size_t x = 0; x < bytes; ++x) to[x] = one[x] & other[x];
+    const std::uint8_t* const samples = line.plane(plane);
+    if (line.bits == 1) return static_cast<double>(kxKernels.countBits(samples, line.bytes_per_plane_line()));
+    if (line.bits == 16) return static_cast<double>(kxKernels.sumWords(reinterpret_cast<const std::uint16_t*>(samples), line.width)) / 65535;
+    return static_cast<double>(kxKernels.sumBytes(samples, line.width)) / 255;
+}
+
+// Counts the pixels that have all bits of a set, for each set that adds bits from `next` on to `set`. `common` marks those of `set`.
+void countSets(const std::uint8_t* planes, std::size_t bytes, unsigned bits, unsigned next, unsigned set, const std::uint8_t* common, double* pixels)
+{
+    SCRATCH scratch;
+    std::uint8_t* __restrict const both = common ? scratch.bytes(bytes) : nullptr;
+    for (unsigned bit = next; bit < bits; ++bit) {
+        const std::uint8_t* marked = planes + bit * bytes;
+        if (common) {
+            for (std::size_t x = 0; x < bytes; ++x) both[x] = common[x] & marked[x];
+            marked = both;
+        }
+        const std::uint64_t count = kxKernels.countBits(marked, bytes);
+        pixels[set | 1U << bit] = static_cast<double>(count);
+        if (count && bit + 1 < bits) countSets(planes, bytes, bits, bit + 1, set | 1U << bit, marked, pixels);
+    }
+}
+
+} // namespace
+
+double INKUSAGE::PLATE::inkOf(const std::uint8_t* planes, std::size_t bytes) const
+{
+    const unsigned sets = 1U << bits;
+    double pixels[kx_most_levels];
+    std::fill_n(pixels, sets, 0.0);
+    countSets(planes, bytes, bits, 0, 0, nullptr, pixels);
+    for (unsigned bit = 1; bit < sets; bit *= 2)               // now those that have no other bits: the pixels of that code
+        for (unsigned set = 0; set < sets; ++set)
+            if (!(set & bit)) pixels[set] -= pixels[set | bit];
+    double ink = 0;
+    for (std::size_t level = 1; level < codes.size(); ++level) ink += tones[level] * pixels[codes[level]];
+    return ink;
 }
 
 INKUSAGE::INKUSAGE(std::vector<CMYKCOLOUR> plates, const PAPERPROFILE* screened) : colours_(std::move(plates)), full_(colours_.size())
@@ -31,41 +69,15 @@ int INKUSAGE::add(const SCANLINEBUF& block)
         KXLOG(LOG_LEVEL_ERROR, "%u planes on a line of %zu colours", scanlinebufColours(block), colours_.size());
         return -1;
     }
-    SCRATCH scratch;
-    const std::size_t bytes = block.bytes_per_plane_line();
-    std::uint8_t* const dots = scratch.bytes(bytes);
     for (unsigned y = 0; y < block.lines; ++y) {
         const SCANLINEBUF line = block.line(y);
-        unsigned first = 0;
-        for (std::size_t i = 0; i < colours_.size(); ++i) {
-            if (!screened) {
-                const std::uint8_t* samples = line.plane(static_cast<unsigned>(i));
-                const double sum = line.bits == 1    ? static_cast<double>(kxKernels.countBits(samples, bytes))
-                                   : line.bits == 16 ? static_cast<double>(kxKernels.sumWords(reinterpret_cast<const std::uint16_t*>(samples), line.width)) / 65535
-                                                     : static_cast<double>(kxKernels.sumBytes(samples, line.width)) / 255;
-                full_[i] += line.fill ? line.width - sum : sum;
-                continue;
+        for (unsigned i = 0, first = 0; i < colours_.size(); ++i) {
+            if (screened) {
+                full_[i] += plates_[i].inkOf(line.plane(first), line.bytes_per_plane_line());
+                first += plates_[i].bits;
+            } else {
+                full_[i] += line.fill ? line.width - sumOf(line, i) : sumOf(line, i);
             }
-            const PLATE& plate = plates_[i];
-            // Pixels that have all bits of a set, then those that have no others.
-            const unsigned sets = 1U << plate.bits;
-            std::array<double, kx_most_levels> pixels;
-            pixels[0] = 0;
-            for (unsigned set = 1; set < sets; ++set) {
-                const std::uint8_t* common = nullptr;
-                for (unsigned bit = 0; bit < plate.bits; ++bit) {
-                    if (!(set >> bit & 1)) continue;
-                    const std::uint8_t* const plane = line.plane(first + bit);
-                    if (common) both(common, plane, dots, bytes);
-                    common = common ? dots : plane;
-                }
-                pixels[set] = static_cast<double>(kxKernels.countBits(common, bytes));
-            }
-            for (unsigned bit = 1; bit < sets; bit *= 2)
-                for (unsigned set = 0; set < sets; ++set)
-                    if (!(set & bit)) pixels[set] -= pixels[set | bit];
-            for (std::size_t level = 1; level < plate.codes.size(); ++level) full_[i] += plate.tones[level] * pixels[plate.codes[level] & (sets - 1)];
-            first += plate.bits;
         }
     }
     return 0;

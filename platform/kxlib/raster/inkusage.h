@@ -17,7 +17,12 @@ public:
     std::vector<CMYKCOLOUR> colours(double x_resolution, double y_resolution) const;
 
 private:
-    struct PLATE { unsigned bits = 8; std::vector<unsigned> codes; std::vector<double> tones; };    // dots of a screened plate
+    struct PLATE {                           // dots of a screened plate
+        unsigned bits = 1;
+        std::vector<unsigned> codes;
+        std::vector<double> tones;
+        double inkOf(const std::uint8_t* planes, std::size_t bytes) const;     // in pixels of full coverage; `bytes` of each bit plane
+    };
     std::vector<CMYKCOLOUR> colours_;
     std::vector<PLATE> plates_;              // empty for contone lines
     std::vector<double> full_;               // pixels of full coverage, of each plate

@@ -38,3 +38,20 @@ TEST(InkUsage, gramsOfEveryPlate)
         EXPECT_NEAR(page.colours[1].ink_usage, c.gold * 0.01, 1e-6) << c.what;
     }
 }
+
+TEST(InkUsage, eachDotCountsAsItsLevelSays)
+{
+    constexpr unsigned width = 1001;
+    const PAPERPROFILE profile{.bands = {{.bits = 4, .levels = 5, .tone_values = {0, 0.1, 0.35, 0.5, 1}, .dot_values = {0, 8, 5, 11, 15}}}};
+    const PAPERPROFILEBAND& band = profile.bands[0];
+    const auto line = scanlinebufAlloc({.width = width, .bits = 1, .channels = 4});
+    double expected = 0;
+    for (unsigned x = 0; x < width; ++x) {
+        const unsigned level = x * x / 7 % 5;
+        expected += band.tone_values[level];
+        for (unsigned plane = 0; plane < 4; ++plane) line->plane(plane)[x / 8] |= static_cast<std::uint8_t>((band.dot_values[level] >> plane & 1) << (7 - x % 8));
+    }
+    INKUSAGE usage(std::vector<CMYKCOLOUR>(1), &profile);
+    ASSERT_EQ(usage.add(*line), 0);
+    EXPECT_NEAR(usage.colours(0.0254, 0.0254)[0].ink_usage, 10 * expected, 1e-6) << "a pixel is a square metre";
+}

@@ -58,7 +58,7 @@ struct OVIMGHEADER {
     std::string publication, section;
     unsigned page_number = 0;    // 0 = none
     unsigned input_flag = 0;    // INPUTFILTER_MARKS_PAGES of the filter that made the page
-    unsigned alpha_flags = 0;    // the line buffer's flags & 0x180
+    unsigned alpha_flags = 0;    // SCANLINE_ALPHA and SCANLINE_PREMULTIPLIED of the lines
     bool tiled = false;    // not a field: the writer makes a tiled file
     bool mipmaps = false;    // not a field: the writer makes the smaller levels on its way, far cheaper than afterwards
 };
@@ -71,8 +71,7 @@ SERVER_COLOURSPACE colourspaceFromOVIMGImagetype(OVIMGTYPE);
 OVIMGHEADER ovimgHeader(const KXJOB&, const std::string& software, unsigned width, unsigned height, double x_resolution,
                         double y_resolution, bool preview);
 
-class OVIMG;                          // an open file: reader or writer
-template <> struct std::default_delete<OVIMG> { void operator()(OVIMG*) const; };
+KX_OPAQUE(OVIMG);                     // an open file: reader or writer
 
 // Null after logging when the header contradicts itself or the file cannot be made.
 std::unique_ptr<OVIMG> OVIMG_Create(const std::string& path, const OVIMGHEADER&);

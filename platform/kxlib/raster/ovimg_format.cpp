@@ -262,7 +262,7 @@ const char* readLevel(IN& in, OVIMGLEVEL& level, unsigned bits, unsigned planes,
 
 unsigned OVIMG_Planes(const OVIMGHEADER& header)
 {
-    std::uint64_t planes = header.alpha_flags & 0x80 ? 1 : 0;
+    std::uint64_t planes = header.alpha_flags & SCANLINE_ALPHA ? 1 : 0;
     if (!header.plate_bits.empty()) {
         for (const unsigned bits : header.plate_bits) planes += bits;
     } else if (header.colour_count) {
@@ -281,7 +281,7 @@ const char* ovimgFault(const OVIMGHEADER& header)
     if (!header.plate_bits.empty() && header.bits != 1) return "its plates have bits, its samples too";
     if (header.planar != 1) return "its samples are not in planes";
     const unsigned planes = OVIMG_Planes(header);
-    if (planes < (header.alpha_flags & 0x80 ? 2U : 1U)) return "it has no planes";
+    if (planes < (header.alpha_flags & SCANLINE_ALPHA ? 2U : 1U)) return "it has no planes";
     if (planes > most_planes || header.colours.size() > most_colours) return "it has too many planes";
     for (const std::string* text : {&header.software, &header.document_name, &header.publication, &header.section})
         if (text->size() > longest_text) return "a text is too long";

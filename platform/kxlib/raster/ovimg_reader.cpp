@@ -73,7 +73,7 @@ void OVIMGREADER::lookForMore(unsigned line)
 
 std::uint8_t OVIMGREADER::empty(unsigned plane) const
 {
-    const bool alpha = header_.alpha_flags & 0x80 && plane + 1 == planes_;
+    const bool alpha = header_.alpha_flags & SCANLINE_ALPHA && plane + 1 == planes_;
     return alpha ? 0 : static_cast<std::uint8_t>(OVIMG_Format(header_).fill);
 }
 

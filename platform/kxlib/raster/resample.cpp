@@ -66,7 +66,7 @@ std::vector<float> weightsAround(double centre, double width, unsigned source, u
     return weights;
 }
 
-bool needsPremultiplying(const SCANLINEBUF& line) { return scanlinebufHaveAlpha(line) && !(line.flags & 0x100); }
+bool needsPremultiplying(const SCANLINEBUF& line) { return scanlinebufHaveAlpha(line) && !(line.flags & SCANLINE_PREMULTIPLIED); }
 
 } // namespace
 

@@ -55,9 +55,17 @@ void widen(const u8* __restrict from, u16* __restrict to, unsigned width)
 {
     for (unsigned x = 0; x < width; ++x) to[x] = static_cast<u16>(from[x] * 257);
 }
+// The eight samples of each byte of dots.
+template <class Sample> constexpr auto dots = [] {
+    std::array<std::array<Sample, 8>, 256> table{};
+    for (unsigned byte = 0; byte < 256; ++byte)
+        for (unsigned i = 0; i < 8; ++i) table[byte][i] = static_cast<Sample>(-(byte >> (7 - i) & 1));
+    return table;
+}();
 template <class Sample> void fromBits(const u8* __restrict from, Sample* __restrict to, unsigned width)
 {
-    for (unsigned x = 0; x < width; ++x) to[x] = static_cast<Sample>(-((from[x / 8] >> (7 - x % 8)) & 1));
+    for (; width >= 8; width -= 8, to += 8) std::memcpy(to, dots<Sample>[*from++].data(), 8 * sizeof(Sample));
+    if (width) std::memcpy(to, dots<Sample>[*from].data(), width * sizeof(Sample));
 }
 // Set from half scale on.
 template <class Sample> void toBits(const Sample* __restrict from, u8* __restrict to, unsigned width)
@@ -83,14 +91,13 @@ void copyPlane(const void* from, unsigned from_bits, void* to, unsigned to_bits,
     const u16* from16 = static_cast<const u16*>(from);
     u8* to8 = static_cast<u8*>(to);
     u16* to16 = static_cast<u16*>(to);
-    if (from_bits == to_bits)
-        from_bits == 1 ? copyBits(from8, to8, width) : static_cast<void>(std::memmove(to, from, std::size_t{width} * from_bits / 8));
-    else if (from_bits == 16)
-        to_bits == 1 ? toBits(from16, to8, width) : pattern ? reduceDithered(from16, to8, width, pattern) : reduce(from16, to8, width);
-    else if (from_bits == 8)
-        to_bits == 1 ? toBits(from8, to8, width) : widen(from8, to16, width);
-    else
-        to_bits == 8 ? fromBits(from8, to8, width) : fromBits(from8, to16, width);
+    if (from_bits == 1 && to_bits == 1) copyBits(from8, to8, width);
+    else if (from_bits == to_bits) std::memmove(to, from, std::size_t{width} * from_bits / 8);
+    else if (from_bits == 1) to_bits == 8 ? fromBits(from8, to8, width) : fromBits(from8, to16, width);
+    else if (to_bits == 1) from_bits == 8 ? toBits(from8, to8, width) : toBits(from16, to8, width);
+    else if (to_bits == 16) widen(from8, to16, width);
+    else if (pattern) reduceDithered(from16, to8, width, pattern);
+    else reduce(from16, to8, width);
 }
 
 template <class Sample> void mirror(const Sample* __restrict from, Sample* __restrict to, unsigned width)
@@ -258,7 +265,7 @@ void scanlinebufMirrorTo(SCANLINEBUF& to, const SCANLINEBUF& from)
 
 void scanlinebufPremultiplyAlpha(SCANLINEBUF& block)
 {
-    if (!scanlinebufHaveAlpha(block) || block.flags & 0x100) return;
+    if (!scanlinebufHaveAlpha(block) || block.flags & SCANLINE_PREMULTIPLIED) return;
     for (unsigned y = 0; y < block.lines; ++y) {
         const SCANLINEBUF line = block.line(y);
         u8* alpha = line.plane(line.channels - 1);
@@ -269,12 +276,12 @@ void scanlinebufPremultiplyAlpha(SCANLINEBUF& block)
             else for (std::size_t i = 0; i < line.bytes_per_plane_line(); ++i) colour[i] &= alpha[i];
         }
     }
-    block.flags |= 0x100;
+    block.flags |= SCANLINE_PREMULTIPLIED;
 }
 
 void scanlinebufUnpremultiplyAlpha(SCANLINEBUF& block)
 {
-    if (!scanlinebufHaveAlpha(block) || !(block.flags & 0x100)) return;
+    if (!scanlinebufHaveAlpha(block) || !(block.flags & SCANLINE_PREMULTIPLIED)) return;
     const u8 fill = static_cast<u8>(block.fill);
     for (unsigned y = 0; y < block.lines; ++y) {
         const SCANLINEBUF line = block.line(y);
@@ -289,14 +296,14 @@ void scanlinebufUnpremultiplyAlpha(SCANLINEBUF& block)
             }
         }
     }
-    block.flags &= ~0x100U;
+    block.flags &= ~SCANLINE_PREMULTIPLIED;
 }
 
 int scanlinebufCompose(SCANLINEBUF& onto, const SCANLINEBUF& from)
 {
     if (!scanlinebufHaveAlpha(from) || onto.channels + 1 != from.channels || onto.bits != from.bits) return -1;
     const unsigned width = std::min(onto.width, from.width);
-    const bool premultiplied = from.flags & 0x100;
+    const bool premultiplied = from.flags & SCANLINE_PREMULTIPLIED;
     for (unsigned y = 0; y < std::min(onto.lines, from.lines); ++y) {
         const SCANLINEBUF source = from.line(y), destination = onto.line(y);
         u8* alpha = source.plane(from.channels - 1);

@@ -10,13 +10,17 @@
 #include <cstdint>
 #include <memory>
 
+constexpr unsigned SCANLINE_ALPHA = 0x80;              // the last plane is alpha
+constexpr unsigned SCANLINE_PREMULTIPLIED = 0x100;     // the colours are multiplied by it
+constexpr unsigned SCANLINE_PREMULTIPLIED_ALPHA = SCANLINE_ALPHA | SCANLINE_PREMULTIPLIED;
+
 // One line, or a block of lines one after the other. Set up in place over any pixels, or owner of its own.
 // A copy is another view of the same pixels.
 struct SCANLINEBUF {
     unsigned width = 0, bits = 8;             // bits a sample: 1, 8, 16
     unsigned channels = 1;                    // planes, alpha included
     unsigned fill = 0;                        // byte of an empty colour sample: 0 or 255
-    unsigned flags = 0;  // 0x80: the last plane is alpha; 0x100: the colours are premultiplied by it
+    unsigned flags = 0;                       // SCANLINE_
     SERVER_COLOURSPACE colourspace = CS_BLACK;
     unsigned lines = 1;
     std::uint8_t* pixels = nullptr;
@@ -36,8 +40,8 @@ struct SCANLINEBUF {
 // Pixels of its own in that format: 64-byte aligned, 64 spare bytes behind them, cleared.
 std::unique_ptr<SCANLINEBUF> scanlinebufAlloc(SCANLINEBUF format);
 
-inline bool scanlinebufHaveAlpha(const SCANLINEBUF& line) { return line.flags & 0x80; }
-inline unsigned scanlinebuf_OVIMGAlphaFlags(const SCANLINEBUF& line) { return line.flags & 0x180; }   // the file's alpha_flags
+inline bool scanlinebufHaveAlpha(const SCANLINEBUF& line) { return line.flags & SCANLINE_ALPHA; }
+inline unsigned scanlinebuf_OVIMGAlphaFlags(const SCANLINEBUF& line) { return line.flags & SCANLINE_PREMULTIPLIED_ALPHA; }   // the file's alpha_flags
 inline unsigned scanlinebufColours(const SCANLINEBUF& line) { return line.channels - (scanlinebufHaveAlpha(line) ? 1 : 0); }   // planes without alpha
 
 // Colour to the fill value, alpha to 0.
@@ -59,7 +63,7 @@ void scanlinebufNegativeTo_KeepAlpha(SCANLINEBUF& to, const SCANLINEBUF& from);
 void scanlinebufMirrorTo(SCANLINEBUF& to, const SCANLINEBUF& from);
 inline void scanlinebufNegative(SCANLINEBUF& line) { scanlinebufNegativeTo_KeepAlpha(line, line); }
 
-// Do nothing when flag 0x100 already says so; alpha 0 gives the fill value.
+// Do nothing when SCANLINE_PREMULTIPLIED already says so; alpha 0 gives the fill value.
 void scanlinebufPremultiplyAlpha(SCANLINEBUF&);
 void scanlinebufUnpremultiplyAlpha(SCANLINEBUF&);
 

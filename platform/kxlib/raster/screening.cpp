@@ -88,8 +88,8 @@ public:
             }
             dots(samples, bits, first + done, count);
             for (unsigned i = 0; i < count && contone_; ++i) {
-                u8* const line = target + (done + i) * to;
-                bits_ == 16 ? widen(bits[i], reinterpret_cast<u16*>(line)) : widen(bits[i], line);
+                SCANLINEBUF line{.width = width_, .bits = bits_, .pixels = target + (done + i) * to};
+                scanlinebufCopy(line, {.width = width_, .bits = 1, .pixels = bits[i]});
             }
         }
     }
@@ -113,10 +113,6 @@ private:
             to[x] = static_cast<u8>((raised - (raised >> 8)) >> 8);        // by 257
         }
         return to;
-    }
-    template <class Sample> void widen(const u8* __restrict bits, Sample* __restrict to) const
-    {
-        for (unsigned x = 0; x < width_; ++x) to[x] = static_cast<Sample>(-((bits[x / 8] >> (7 - x % 8)) & 1));
     }
     const unsigned bits_;
     const bool contone_;

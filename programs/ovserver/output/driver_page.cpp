@@ -69,7 +69,7 @@ void DRIVERPAGE::describeLines()
     SCANLINEBUF stored = format;
     if (const unsigned flags = page.files.at(0).flags; flags & PAGEFILE_ALPHA) {
         ++stored.channels;
-        stored.flags = flags & PAGEFILE_ALPHA_KIND ? 0x180 : 0x80;
+        stored.flags = flags & PAGEFILE_ALPHA_KIND ? SCANLINE_PREMULTIPLIED_ALPHA : SCANLINE_ALPHA;
         flat_ = scanlinebufAlloc(format);
     }
     line_ = scanlinebufAlloc(stored);
