@@ -56,6 +56,7 @@ std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::stri
         }
         std::getline(lines, rest);
         document.needs_password |= word == "password";
+        document.is_cut |= word == "cut";
         if (word == "warning")
             KXLOG(LOG_LEVEL_WARNING, "CMYK colours with a profile of their own may change:%s", rest.c_str());
     }

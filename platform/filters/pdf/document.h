@@ -14,6 +14,7 @@ struct PDFPAGE {
 struct PDFDOCUMENT {
     std::vector<PDFPAGE> pages;
     bool needs_password = false;
+    bool is_cut = false;                 // Ghostscript would draw what is left without a word: pages without their fonts or pictures
 };
 
 // inspector: the program pdf.inspect. Empty: stopped, or it can't be read this way; Ghostscript may still repair and draw it.

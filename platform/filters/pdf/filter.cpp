@@ -186,8 +186,8 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, const InputFilterObject& ob
     reader->last = range.last;
     if (!drawing.postscript) {
         const std::optional<PDFDOCUMENT> document = readPdf(besideThisPlugin("pdf.inspect"), path, drawing.directory + "/" + drawing.document, object.abort);
-        if (document && document->needs_password) {
-            KXLOG(LOG_LEVEL_ERROR, "%s requires a password", job.name.c_str());
+        if (document && (document->needs_password || document->is_cut)) {
+            KXLOG(LOG_LEVEL_ERROR, "%s %s", job.name.c_str(), document->is_cut ? "is incomplete: the end of the file is missing" : "requires a password");
             return nullptr;
         }
         if (document) {

@@ -25,6 +25,11 @@ constexpr const char* ANNOUNCE_PAGES =
     " (%stderr) (w) file exch 1 index (@page) writestring"
     " { 1 index ( ) writestring 20 string cvs 1 index exch writestring } forall dup (\\n) writestring flushfile } if } >> setpagedevice";
 
+// When an EPS file's comments name spot colours, Ghostscript sets the device up once more and forgets where the picture's corner is.
+constexpr const char* KEEP_EPS_CORNER =
+    "<< /Install { currentpagedevice /SeparationColorNames get length 0 gt { [ systemdict /EPSBoundingBoxString get cvx exec ]"
+    " dup length 4 eq { aload pop pop pop neg exch neg exch translate } { pop } ifelse } if } >> setpagedevice";
+
 std::string number(double value)
 {
     char text[32];
@@ -65,6 +70,8 @@ std::vector<std::string> arguments(const DRAWING& drawing)
         list.push_back("-dMaxSpots=" + std::to_string(MAX_SPOTS));
         list.push_back(drawing.bits == 16 ? "-sDEVICE=psdcmyk16" : "-sDEVICE=psdcmyk");
         list.push_back("-sOutputFile=%pipe%page%d");   // the preloaded library writes to standard output
+        if (drawing.eps)
+            list.insert(list.end(), {"-c", KEEP_EPS_CORNER, "-f"});
     } else if (drawing.bits == 16) {
         list.insert(list.end(), {"-sDEVICE=bitcmyk", "-dGrayValues=65536", "-sOutputFile=-", "-c", ANNOUNCE_PAGES, "-f"});
     } else {

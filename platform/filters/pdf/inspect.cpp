@@ -2,6 +2,7 @@
 // beyond any stack, memory or time. It answers in lines:
 //   page SPOTS WIDTH      for each page
 //   password              it can't be read without one
+//   cut                   it is damaged and lacks its end
 //   warning TEXT          EXACT is needed, but can't be written
 //   error TEXT            it can't be read; the exit code is 1
 
@@ -14,6 +15,7 @@
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <iostream>
 #include <map>
 
@@ -252,6 +254,14 @@ private:
     bool cmyk_ = false;
 };
 
+// The end of a PDF file has a mark, which some programs follow with a little more.
+bool lacksEnd(const char* path)
+{
+    std::ifstream file(path, std::ios::binary | std::ios::ate);
+    file.seekg(-std::min<std::streamoff>(file.tellg(), 64 << 10), std::ios::end);
+    return file && std::string(std::istreambuf_iterator<char>(file), {}).find("%%EOF") == std::string::npos;
+}
+
 double pageWidth(QPDFObjectHandle page)
 {
     QPDFObjectHandle box = page.getKey("/CropBox");
@@ -284,10 +294,11 @@ void write(QPDF& pdf, const std::string& path)
     }
 }
 
-void inspect(const char* path, const char* exact)
+void inspect(const char* path, const char* exact, bool cut)
 {
     QPDF pdf;
     pdf.setSuppressWarnings(true);
+    pdf.setAttemptRecovery(!cut);
     pdf.processFile(path);
     QPDFPageDocumentHelper pages(pdf);
     pages.pushInheritedAttributesToPage();
@@ -305,14 +316,16 @@ int main(int argc, char** argv)
 {
     if (argc != 3)
         return 2;
+    const bool cut = lacksEnd(argv[1]);
     try {
-        inspect(argv[1], argv[2]);
+        inspect(argv[1], argv[2], cut);
     } catch (const std::exception& error) {
         const auto* const known = dynamic_cast<const QPDFExc*>(&error);
-        if (!known || known->getErrorCode() != qpdf_e_password) {
+        const bool locked = known && known->getErrorCode() == qpdf_e_password;
+        if (!locked && !cut) {
             say("error", error);
             return 1;
         }
-        std::cout << "password\n";
+        std::cout << (locked ? "password\n" : "cut\n");
     }
 }

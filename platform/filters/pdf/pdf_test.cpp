@@ -212,6 +212,8 @@ TEST_F(PdfFilter, drawsPostScript)
         {"plain", "%!PS\n" + two, 51, 2, 8},
         {"from a printer port", "\x1B%-12345X@PJL JOB\n@PJL ENTER LANGUAGE=POSTSCRIPT\n%!PS\n" + two + "\x1B%-12345X", 51, 2, 8},
         {"picture", "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 10 10 15 12\n0.2 0.4 0.6 0.1 setcmykcolor 10 10 36 18 rectfill\n", 52, 1, 5},
+        {"picture that names spots", "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 10 10 15 12\n%%DocumentCustomColors: (Gold)\n%%EndComments\n"
+                                     "0.2 0.4 0.6 0.1 setcmykcolor 10 10 1 2 rectfill\n", 52, 1, 5},
     };
     for (const auto& c : cases) {
         std::vector<DRAWN> pages;
@@ -219,7 +221,9 @@ TEST_F(PdfFilter, drawsPostScript)
         EXPECT_EQ(job.type, c.type) << c.what;
         ASSERT_EQ(pages.size(), c.pages) << c.what;
         EXPECT_EQ(pages[0].page.width, c.width) << c.what;
-        EXPECT_EQ(pages[0].at(0, 0), (PIXEL{{51, 102, 153, 25}})) << c.what;
+        PIXEL corner = pages[0].at(0, 0);
+        corner.values.resize(4);
+        EXPECT_EQ(corner, (PIXEL{{51, 102, 153, 25}})) << c.what;
         if (c.pages == 2) {
             EXPECT_EQ(pages[1].page.colours.at(4).name, "Gold") << c.what;
             EXPECT_EQ(pages[1].at(0, 0), (PIXEL{{0, 0, 0, 0, 255}})) << c.what;
@@ -233,8 +237,10 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
     const std::string locked = whole.substr(0, whole.rfind("/Root")) + "/Encrypt<</Filter/Standard/V 1/R 2/P -4/O<" + std::string(64, '4') + ">/U<" +
                                std::string(64, '5') + ">>>/ID[<00><00>]" + whole.substr(whole.rfind("/Root"));
     const struct { const char* what; std::string file; int result; std::size_t pages; const char* message; } cases[] = {
-        {"cut", whole.substr(0, whole.size() - 3000), -1, 1, "Page drawing error"},
-        {"nothing in it", "%PDF-1.4\nnothing", -1, 0, "**** Error"},
+        {"a piece is lost", whole.substr(0, whole.size() - 3000) + "\n%%EOF\n", -1, 1, "Page drawing error"},
+        {"cut", whole.substr(0, whole.size() - 3000), -3, 0, "the end of the file is missing"},
+        {"only the last mark is missing", whole.substr(0, whole.size() - 6), 1, 2, ""},
+        {"nothing in it", "%PDF-1.4\nnothing\n%%EOF", -1, 0, "**** Error"},
         {"locked", locked, -3, 0, "requires a password"},
         {"mistake", "%!PS\n<</PageSize[8 4]>>setpagedevice showpage hello\n", -1, 1, "/undefined in hello"},
         {"mistake after much talk", "%!PS\n9999{(talk)=}repeat hello\n", -1, 0, "/undefined in hello"},

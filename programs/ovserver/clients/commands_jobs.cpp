@@ -47,12 +47,19 @@ REPLY getThumbnail(REQUEST& request)
     const std::unique_ptr<OVIMG> preview = path.empty() ? nullptr : OVIMG_Open(path);
     if (!preview) return refused();
     const OVIMGHEADER& header = OVIMG_Header(*preview);
-    if (header.bits != 8 || OVIMG_Planes(header) != 3) return refused();       // a render node may have sent anything
+    const SCANLINEBUF format = OVIMG_Format(header);
+    if (format.bits != 8 || scanlinebufColours(format) != 3) return refused();         // a render node may have sent anything
     THUMBNAIL thumbnail{.job_id = job.id, .width = header.width, .height = header.height};
-    std::vector<std::uint8_t> planes(3 * std::size_t(header.width)), pixels(planes.size() * header.height);
+    const auto stored = scanlinebufAlloc(format), on_paper = scanlinebufAlloc({.width = header.width, .channels = 3, .fill = 255});
+    const std::size_t line_bytes = on_paper->bytes_per_line();
+    std::vector<std::uint8_t> pixels(line_bytes * header.height);
     for (unsigned y = 0; y < header.height; ++y) {
-        if (OVIMG_ReadScanline(*preview, planes.data(), y) != 0) return refused();
-        std::uint8_t* to = pixels.data() + y * planes.size();
+        if (OVIMG_ReadScanline(*preview, stored->pixels, y) != 0) return refused();
+        const bool transparent = scanlinebufHaveAlpha(format);
+        scanlinebufClear(*on_paper);
+        if (transparent && scanlinebufCompose(*on_paper, *stored) != 0) return refused();
+        const std::uint8_t* const planes = (transparent ? on_paper : stored)->pixels;
+        std::uint8_t* to = pixels.data() + y * line_bytes;
         std::uint8_t before[3] = {};
         for (unsigned x = 0; x < header.width; ++x)
             for (unsigned channel = 0; channel < 3; ++channel) {
