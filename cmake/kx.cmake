@@ -13,7 +13,7 @@ set(KX_FAST -O3)
 if(KX_SANITIZE)
     set(CMAKE_CXX_FLAGS_RELEASE "-O1 -g1")     # compiles sooner, and reports name the right lines
     set(KX_FAST -O1)
-    add_compile_options(-fsanitize=${KX_SANITIZE} -fno-omit-frame-pointer)
+    add_compile_options(-fsanitize=${KX_SANITIZE} -fno-omit-frame-pointer -Wno-maybe-uninitialized)   # GCC 12 misreads its own checks
     add_link_options(-fsanitize=${KX_SANITIZE})
 endif()
 
