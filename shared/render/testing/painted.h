@@ -30,7 +30,7 @@ struct PAINTEDPAGE {
             return;
         }
         for (unsigned channel = 0; channel < line.channels; ++channel)
-            for (unsigned x = 0; x < line.width; ++x)
+            for (unsigned x = 0; x < std::min<std::size_t>(line.width, line.bytes_per_plane_line()); ++x)
                 line.plane(channel)[x] = channel + 1 == line.channels && line.flags ? 128 : static_cast<std::uint8_t>(x * (channel + 1) + y + 31 * number);
     }
 };
