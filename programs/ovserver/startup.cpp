@@ -28,10 +28,11 @@
 
 #include <QGuiApplication>
 #include <QLocale>
+#include <memory>
 
 namespace {
 
-QGuiApplication* app = nullptr;              // never deleted: Qt's own globals go before ours
+std::unique_ptr<QGuiApplication> app;
 
 std::int64_t logKeepTime()
 {
@@ -58,7 +59,7 @@ int startQt()
         qputenv("QT_BEARER_POLL_TIMEOUT", "-1");
     }
     if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "offscreen");   // a daemon has no display
-    if (!app) app = new QGuiApplication(argc, argv);
+    app = std::make_unique<QGuiApplication>(argc, argv);
     QLocale::setDefault(QLocale::system());
     KXCodecStartup();
     return 0;
@@ -139,6 +140,12 @@ int startJobQueue()
     return KXInitialiseJobQueue({CmdBroadcastQueueChanged, CmdBroadcastKXJobChanged, CmdBroadcastJobsChanged});
 }
 
+void shutDown()
+{
+    ovserver_shutdown();
+    app.reset();                             // while Qt's own globals are still there
+}
+
 constexpr bool not_in_safe_mode = false;
 constexpr STARTSTEP steps[] = {
     {0, "Initialisation started", tellSafeMode},
@@ -179,5 +186,5 @@ constexpr STARTSTEP steps[] = {
 
 int ovserver(int argc, char** argv)
 {
-    return runDaemon({"ovserver", KXROLE_SERVER, steps, logKeepTime, [] { KXJobMakeRoom(); }, ovserver_shutdown}, argc, argv);
+    return runDaemon({"ovserver", KXROLE_SERVER, steps, logKeepTime, [] { KXJobMakeRoom(); }, shutDown}, argc, argv);
 }

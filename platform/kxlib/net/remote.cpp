@@ -94,7 +94,7 @@ struct REMOTESESSION::STATE {
         std::string coded = url + '/';
         for (std::size_t from = 0; from <= path.size();) {
             const std::size_t slash = std::min(path.find('/', from), path.size());
-            if (char* const part = curl_easy_escape(handle.get(), path.data() + from, static_cast<int>(slash - from)); part && slash > from) {
+            if (char* const part = curl_easy_escape(handle.get(), path.substr(from, slash - from).c_str(), 0)) {
                 coded += part;
                 curl_free(part);
             }
