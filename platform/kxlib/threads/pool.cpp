@@ -113,8 +113,11 @@ bool KXTASK::running() const
 
 void KXTASK::join()
 {
-    std::unique_lock lock(state_->mutex);
-    state_->condition.wait(lock, [this] { return !state_->running; });
+    {
+        std::unique_lock lock(state_->mutex);
+        state_->condition.wait(lock, [this] { return !state_->running; });
+    }
+    KXTASKLIST::get().joinEnded();
 }
 
 void threadpoolAbort()
