@@ -2,6 +2,7 @@
 
 #include "kxlib/log/log.h"
 #include "kxlib/system/random.h"
+#include "kxlib/threads/pool.h"
 
 #include <algorithm>
 #include <array>
@@ -187,13 +188,13 @@ void KX_closesocket(int& socket)
 
 std::string KX_ResolveTCPIPHostName(const std::string& host)
 {
-    const ADDRESSES addresses = resolve(host, 0, SOCK_STREAM, std::chrono::milliseconds::max(), nullptr);
+    const ADDRESSES addresses = resolve(host, 0, SOCK_STREAM, std::chrono::milliseconds::max(), threadpoolOwnAbortFlag());
     return addresses ? numericAddress(addresses->ai_addr, addresses->ai_addrlen) : std::string();
 }
 
 std::string KXPeerHostName(const KXPEER& peer)
 {
-    const std::string name = lookUp(1s, nullptr, [address = addressesOf(peer.address, 0, SOCK_STREAM, AI_NUMERICHOST)] {
+    const std::string name = lookUp(1s, threadpoolOwnAbortFlag(), [address = addressesOf(peer.address, 0, SOCK_STREAM, AI_NUMERICHOST)] {
         char found[NI_MAXHOST];
         const bool named = address && ::getnameinfo(address->ai_addr, address->ai_addrlen, found, sizeof found, nullptr, 0, NI_NAMEREQD) == 0;
         return std::string(named ? found : "");

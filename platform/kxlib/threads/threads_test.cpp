@@ -41,6 +41,7 @@ TEST(Abort, endsEveryWaitAtOnce)
         {"accept", [&](ABORTFLAG& abort) { return !listener.accept(1h, abort); }},
         {"connect", [&](ABORTFLAG& abort) { return KX_connect("127.0.0.1", full.port(), SOCK_STREAM, 1h, &abort) == KX_ABORTED; }},
         {"look up a name", [&](ABORTFLAG& abort) { return KX_connect(unanswered_name, 80, SOCK_STREAM, 1h, &abort) == KX_ABORTED; }},
+        {"resolve in a task", [&](ABORTFLAG&) { return KX_ResolveTCPIPHostName(unanswered_name).empty(); }},
         {"receive", [&](ABORTFLAG& abort) { return KX_recv(silent, &byte, 1, 1h, &abort) == KX_ABORTED; }},
         {"send", [&](ABORTFLAG& abort) { return KX_send(silent, much.data(), much.size(), 1h, &abort) == KX_ABORTED; }},
         {"a child's end", [&](ABORTFLAG& abort) { return !child->wait(1h, &abort); }},
