@@ -19,6 +19,7 @@
 #include <cstring>
 #include <ctime>
 #include <filesystem>
+#include <malloc.h>
 #include <optional>
 #include <string>
 #include <sys/eventfd.h>
@@ -91,6 +92,8 @@ int enterDaemon(const DAEMON& daemon, int argc, char** argv)
         delete_database = !started_from_manager && argc > 2 && std::strcmp(argv[2], "-deletedb") == 0;
     }
     ::umask(2);
+    // Each heap keeps what a page took from it. With one for every thread the daemon soon holds twice the memory that a page needs.
+    ::mallopt(M_ARENA_MAX, 2);
     ::setenv("AVAHI_COMPAT_NOWARN", "1", 0);     // the DNS-SD library would warn of itself on standard error
 
     // Absolute: a restart with our own libraries begins in another directory.
