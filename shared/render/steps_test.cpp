@@ -1,6 +1,7 @@
 // Documents on their road: imaged page by page, rendered, written by an output driver.
 
 #include "kxlib/files/files.h"
+#include "kxlib/items/input.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/ovimg.h"
 #include "shared/render/image_job.h"
@@ -178,6 +179,30 @@ TEST_F(Steps, pagesAreReadAsTheSetupAsks)
     unknown.type = 1;
     EXPECT_LT(image(unknown), 0);
     EXPECT_EQ(GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 60, unknown.id).front().text, "Do not know how to process job unknown");
+}
+
+// The set-up's negative, the filter's own and that of the page each turn the page once, whoever does it.
+TEST_F(Steps, aFilterTakesTheNegativeOver)
+{
+    PAGESETUP negative = pagesetup("contone");
+    negative.options1 |= OPTION1_NEGATIVE;
+    KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], negative);
+    const struct { const char* name; bool stored; unsigned filter_flags, page_flags; bool inverted; } cases[] = {
+        {"by the pipeline", false, 0, 0, true},
+        {"by the filter", true, 0, 0, true},
+        {"against the filter's own", true, INPUTFILTER_INVERT, 0, false},
+        {"against the page's", true, 0, PAGEFLAG_INVERT, false},
+        {"against both", true, INPUTFILTER_INVERT, PAGEFLAG_INVERT, true},
+    };
+    for (const auto& c : cases) {
+        KXJOB job = document(c.name, "4 1\n");
+        if (c.stored) job.inputfilter_key = KXPutNewDBFile<TYPE_INPUTFILTER>(c.name, {.flags = c.filter_flags})->key;
+        job.input_pages[0].flags = c.page_flags;
+        ASSERT_EQ(image(job), 0) << c.name;
+        std::uint8_t line[4 * 4];
+        OVIMG_ReadScanline(*OVIMG_Open(KXJobGetGenericQueue(QUEUE_RENDER).back()->output_pages.at(0).files.at(0).path), line, 0);
+        EXPECT_EQ(line[0], c.inverted ? 255 - 31 : 31) << c.name;
+    }
 }
 
 // Blank margins go while the page is imaged, and its thumbnail follows.

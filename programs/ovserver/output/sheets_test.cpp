@@ -213,8 +213,8 @@ TEST_F(Sheets, frontAndBackMeetInOneJob)
     KXJOB rendering{.name = "page 4", .id = AllocateJobNo(), .status = JOBSTATUS_ACTIVE, .queue = QUEUE_RENDER, .pagesetup_key = pagesetups["pages"]};
     rendering.input_pages = {{.received_files = {{.path = "spool/book"}}}};
     ASSERT_EQ(KXJobAddToQueue(rendering), 0);
-    add({"book", 8, 3, 'a'}, "pages", QUEUE_DUPLEX, "book");
-    add({"page 2", 7, 2, 'b'}, "pages", QUEUE_DUPLEX, "book");
+    add({"book", 8, 3, 'a', 1, 1}, "pages", QUEUE_DUPLEX, "book");
+    add({"page 2", 7, 2, 'b', 1, 2}, "pages", QUEUE_DUPLEX, "book");
     add({"other", 5, 1, 'x', 2}, "pages", QUEUE_DUPLEX);
     KXOutputForceDuplexingJob(printer("pages"), OUTPUT_WHAT_WAITS);
     ASSERT_TRUE(until([] { return !KXJobGetGenericQueue(QUEUE_PRINT).empty(); }));
@@ -225,9 +225,9 @@ TEST_F(Sheets, frontAndBackMeetInOneJob)
     PRINTER ejects = *KXGetDBFileUsingId<TYPE_PRINTER>(printer("pages"));
     ejects.flags |= PRINTER_EJECT_SHEET;
     KXPutDBFileUsingId<TYPE_PRINTER>(printer("pages"), ejects);
-    add({"page 3", 8, 3, 'c'}, "pages", QUEUE_DUPLEX, "book");
+    add({"page 3", 8, 3, 'c', 1, 3}, "pages", QUEUE_DUPLEX, "book");
     KXJobRemove(rendering.id, false);
-    add({"page 4", 8, 1, 'd'}, "pages", QUEUE_DUPLEX, "book");
+    add({"page 4", 8, 1, 'd', 1, 4}, "pages", QUEUE_DUPLEX, "book");
     ASSERT_TRUE(until([] { return KXJobGetGenericQueue(QUEUE_PRINT).size() == 2; }));
     EXPECT_EQ(printed(*KXJobGetGenericQueue(QUEUE_PRINT)[1]),
               "front 8x3 book and 3 more:aaa\nback 7x2 book and 3 more:bb\nfront 8x3 book and 3 more:ccc\nback 8x1 book and 3 more:d\nfront 8x1 Blank page:\n");

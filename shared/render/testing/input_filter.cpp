@@ -21,17 +21,19 @@ struct DOCUMENT {
     unsigned first = 1, last = 0xFFFF, page = 0;
     PAINTEDPAGE now;
     const ABORTFLAG* abort = nullptr;
+    bool inverts = false;
 };
 
 }   // namespace
 
-std::optional<INPUTFILTERINFO> InputFilterGetInfo() { return INPUTFILTERINFO{.display_name = "Painted", .version = "1", .flags = INPUTFILTER_MARKS_PAGES, .job_types = {PAINTED_DOCUMENT}}; }
+std::optional<INPUTFILTERINFO> InputFilterGetInfo() { return INPUTFILTERINFO{.display_name = "Painted", .version = "1", .flags = INPUTFILTER_MARKS_PAGES | INPUTFILTER_NEGATIVE, .job_types = {PAINTED_DOCUMENT}}; }
 
-void* InputFilterOpen(KXJOB& job, PAGESETUP&, INPUTFILTER*, InputFilterObject& object, double, double)
+void* InputFilterOpen(KXJOB& job, PAGESETUP&, INPUTFILTER* settings, InputFilterObject& object, double, double)
 {
     auto document = std::make_unique<DOCUMENT>();
     document->file.open(job.input_pages.at(0).received_files.at(0).path);
     document->abort = object.abort;
+    document->inverts = settings && settings->flags & INPUTFILTER_INVERT;
     if (job.flags2 & JOB2_PAGE_RANGE) {
         document->first = job.input_pages[0].page_number >> 16;
         document->last = job.input_pages[0].page_number & 0xFFFF;
@@ -72,6 +74,7 @@ int InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned number)
         return -1;
     }
     document.now.paint(line, number);
+    if (document.inverts) scanlinebufNegative(line);
     return 0;
 }
 
