@@ -11,6 +11,12 @@
 #include <array>
 #include <arpa/inet.h>
 #include <dns_sd.h>
+#include <mutex>
+
+#ifdef __SANITIZE_THREAD__
+// libdbus takes its own locks in both orders when a connection is made and when it is ended; see `connecting`.
+extern "C" const char* __tsan_default_suppressions() { return "deadlock:libdbus-1.so"; }
+#endif
 
 namespace {
 
@@ -32,6 +38,8 @@ std::string zeroconfErrorToString(int code)
     return "Unknown errorcode " + std::to_string(code);
 }
 
+std::mutex connecting;                     // each service has a connection to the name service: one is made or ended at a time
+
 // One service, announced while this lives. Functions answer 0 or a DNS-SD error, which is logged unless the name is taken.
 class SERVICE {
 public:
@@ -39,12 +47,14 @@ public:
     SERVICE(const SERVICE&) = delete;
     ~SERVICE()
     {
+        const std::lock_guard lock(connecting);
         if (reference_) DNSServiceRefDeallocate(reference_);
     }
 
     int zeroconfRegisterService(const std::string& name, const char* type, unsigned port, const std::string& txt)
     {
         name_ = name;
+        const std::lock_guard lock(connecting);
         const int error = DNSServiceRegister(&reference_, 0, 0, name.c_str(), type, nullptr, nullptr, htons(static_cast<std::uint16_t>(port)),
                                              static_cast<std::uint16_t>(txt.size()), txt.empty() ? nullptr : txt.data(), zeroconf_register_reply, this);
         if (error) reference_ = nullptr;

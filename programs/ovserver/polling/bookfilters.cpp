@@ -86,9 +86,13 @@ void KXPollBookfilter(const SYSTEMSETTINGS& settings, DBASEFILEINFO info, BOOKFI
     }
     if (status_changed) KXLOG(LOG_LEVEL_JOB, "Book: %s JOB Status Changed", info.name.c_str());
 
-    if (KXPutDBFileUsingKey<TYPE_BOOK>(filter.booklist_key, books) != 0) KXLOG(LOG_LEVEL_ERROR, "Could not store booklist for %s", info.name.c_str());
     std::optional<BOOKFILTER> stored = KXGetDBFileUsingId<TYPE_BOOKFILTER>(info.id);
-    if (!stored) return KXLOG(LOG_LEVEL_ERROR, "Unable to load bookfilter %s to save polltime", info.name.c_str());
+    if (!stored) {                         // deleted meanwhile, perhaps before its list was made
+        KXDeleteDBFileUsingKey(filter.booklist_key, TYPE_BOOK);
+        return KXLOG(LOG_LEVEL_ERROR, "Unable to load bookfilter %s to save polltime", info.name.c_str());
+    }
+    if (!(*stored == filter)) return bookPoller().addRequest(info.id, 0, false, true);     // changed meanwhile: these are the former source's books
+    if (KXPutDBFileUsingKey<TYPE_BOOK>(filter.booklist_key, books) != 0) KXLOG(LOG_LEVEL_ERROR, "Could not store booklist for %s", info.name.c_str());
     stored->last_poll = std::time(nullptr);
     if (KXPutDBFileUsingId<TYPE_BOOKFILTER>(info.id, *stored) != 0) KXLOG(LOG_LEVEL_ERROR, "Unable to save polltime for bookfilter %s", info.name.c_str());
     if (logs) KXLOG(LOG_LEVEL_JOB, "Finished poll of Book %s elapsed time: %s", info.name.c_str(), ElapsedTime(std::time(nullptr) - start).c_str());
@@ -137,9 +141,8 @@ void BookfilterInvalidateJobQueueAndCache(int id, bool deleted)
     if (filter->booklist_key.isSet()) {
         const int result = deleted ? KXDeleteDBFileUsingKey(filter->booklist_key, TYPE_BOOK) : KXPutDBFileUsingKey<TYPE_BOOK>(filter->booklist_key, {});
         if (result != 0) KXLOG(LOG_LEVEL_WARNING, "Warning: failed to %s jobqueue for bookfilter %s", deleted ? "delete" : "clear", info->name.c_str());
-        if (deleted) filter->booklist_key = {};
     }
-    filter->last_poll = 0;
-    if (KXPutDBFileUsingId<TYPE_BOOKFILTER>(id, *filter) != 0) KXLOG(LOG_LEVEL_ERROR, "Failed to save bookfilter %s", info->name.c_str());
+    filter->last_poll = 0;                 // not of one that is about to go: its poll would make a new list
+    if (!deleted && KXPutDBFileUsingId<TYPE_BOOKFILTER>(id, *filter) != 0) KXLOG(LOG_LEVEL_ERROR, "Failed to save bookfilter %s", info->name.c_str());
     CmdBroadcastChange(KXLP_CHANGE_BOOKLISTS);
 }
