@@ -64,9 +64,10 @@ struct KXKERNELS {
     void (*twoPlanes)(const std::uint8_t* planes, std::uint8_t* pixels, std::size_t bytes);
     void (*fourPlanes)(const std::uint8_t* planes, std::uint8_t* pixels, std::size_t bytes);
 
-    // Three planes of bytes, one behind the other, to pixels and back.
+    // Three or four planes of bytes, one behind the other, to pixels and back.
     void (*threeToPixels)(const std::uint8_t* planes, std::uint8_t* pixels, std::size_t width);
     void (*pixelsToThree)(const std::uint8_t* pixels, std::uint8_t* planes, std::size_t width);
+    void (*pixelsToFour)(const std::uint8_t* pixels, std::uint8_t* planes, std::size_t width);
 
     void (*diffuse)(const KXDIFFUSION&);
 

@@ -152,6 +152,7 @@ template <class Sample> void toPlanes(const Sample* pixels, Sample* planes, std:
 {
     if (count == 1) std::memcpy(planes, pixels, width * sizeof(Sample));
     else if (count == 3 && sizeof(Sample) == 1) kxKernels.pixelsToThree(reinterpret_cast<const u8*>(pixels), reinterpret_cast<u8*>(planes), width);
+    else if (count == 4 && sizeof(Sample) == 1) kxKernels.pixelsToFour(reinterpret_cast<const u8*>(pixels), reinterpret_cast<u8*>(planes), width);
     else if (count == 3) spread<Sample, 3>(pixels, planes, width);
     else if (count == 4) spread<Sample, 4>(pixels, planes, width);
     else
@@ -168,7 +169,7 @@ template <class Line> void eachLine(const void* from, void* to, unsigned lines, 
 }
 
 constexpr KXKERNELS plain{.threshold = threshold, .packBits = packBits, .twoPlanes = twoPlanes, .fourPlanes = fourPlanes,
-                          .threeToPixels = gather<u8, 3, 3>, .pixelsToThree = spread<u8, 3>, .diffuse = kxDiffuse,
+                          .threeToPixels = gather<u8, 3, 3>, .pixelsToThree = spread<u8, 3>, .pixelsToFour = spread<u8, 4>, .diffuse = kxDiffuse,
                           .countBits = countBits, .sumBytes = sum<u8>, .sumWords = sum<u16>,
                           .setWeighted = weighted<false>, .addWeighted = weighted<true>, .weigh = weigh, .halve = halve};
 

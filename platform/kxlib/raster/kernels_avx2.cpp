@@ -216,6 +216,26 @@ void pixelsToThree(const u8* pixels, u8* planes, std::size_t width)
         for (unsigned i = 0; i < 3; ++i) planes[i * width + x] = pixels[3 * x + i];
 }
 
+void pixelsToFour(const u8* pixels, u8* planes, std::size_t width)
+{
+    const __m256i by_planes = _mm256_broadcastsi128_si256(_mm_setr_epi8(0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15));
+    const __m256i in_order = _mm256_setr_epi32(0, 4, 1, 5, 2, 6, 3, 7);
+    std::size_t x = 0;
+    for (; x + 32 <= width; x += 32) {
+        __m256i eight[4];                      // pixels; each half with a double word of each plane
+        for (unsigned i = 0; i < 4; ++i) {
+            __builtin_prefetch(pixels + 4 * x + 32 * i + kx_fetch_ahead);
+            eight[i] = _mm256_shuffle_epi8(load(pixels + 4 * x + 32 * i), by_planes);
+        }
+        const __m256i a = _mm256_unpacklo_epi32(eight[0], eight[1]), b = _mm256_unpacklo_epi32(eight[2], eight[3]);
+        const __m256i c = _mm256_unpackhi_epi32(eight[0], eight[1]), d = _mm256_unpackhi_epi32(eight[2], eight[3]);
+        const __m256i sorted[4] = {_mm256_unpacklo_epi64(a, b), _mm256_unpackhi_epi64(a, b), _mm256_unpacklo_epi64(c, d), _mm256_unpackhi_epi64(c, d)};
+        for (unsigned plane = 0; plane < 4; ++plane) store(planes + plane * width + x, _mm256_permutevar8x32_epi32(sorted[plane], in_order));
+    }
+    for (; x < width; ++x)
+        for (unsigned i = 0; i < 4; ++i) planes[i * width + x] = pixels[4 * x + i];
+}
+
 inline std::uint64_t total(__m256i four)
 {
     alignas(32) std::uint64_t parts[4];
@@ -338,7 +358,7 @@ void kxWeighAvx2(const u16* sums, const KXWEIGHTS& job, u8* samples, std::size_t
 void kxAddAvx2(KXKERNELS& kernels)
 {
     kernels = {.threshold = threshold, .packBits = packBits, .twoPlanes = twoPlanes, .fourPlanes = fourPlanes,
-               .threeToPixels = threeToPixels, .pixelsToThree = pixelsToThree, .diffuse = kxDiffuseAvx2,
+               .threeToPixels = threeToPixels, .pixelsToThree = pixelsToThree, .pixelsToFour = pixelsToFour, .diffuse = kxDiffuseAvx2,
                .countBits = countBits, .sumBytes = sumBytes, .sumWords = sumWords,
                .setWeighted = weighted<false>, .addWeighted = weighted<true>, .weigh = kxWeighAvx2, .halve = halve};
 }

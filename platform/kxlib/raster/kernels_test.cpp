@@ -138,6 +138,7 @@ TEST(Kernels, fasterFormsGiveTheSameBytes)
             check("fourPlanes", 4 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.fourPlanes(in.data(), to, length); });
             check("threeToPixels", 3 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.threeToPixels(from, to, length); });
             check("pixelsToThree", 3 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.pixelsToThree(from, to, length); });
+            check("pixelsToFour", 4 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.pixelsToFour(from, to, length); });
             check("setWeighted", 2 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.setWeighted(from, 77, reinterpret_cast<std::uint16_t*>(to), length); });
             check("addWeighted", 2 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.addWeighted(from, 77, reinterpret_cast<std::uint16_t*>(to), length); });
             for (const unsigned taps : {4, 16}) {
