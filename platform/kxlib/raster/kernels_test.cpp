@@ -164,7 +164,8 @@ TEST(Kernels, fasterFormsGiveTheSameBytes)
 TEST(Kernels, diffusesAllLinesAsOneByOne)
 {
     std::mt19937 random(4);
-    std::vector<std::int16_t> tones(256);
+    std::vector<std::int16_t> tones(256), curved(256);
+    for (int i = 0; i < 256; ++i) curved[static_cast<std::size_t>(i)] = static_cast<std::int16_t>(i * i / 8);
     for (int i = 0; i < 256; ++i) tones[static_cast<std::size_t>(i)] = static_cast<std::int16_t>((i * 8192 + 127) / 255);
     const struct { unsigned levels, planes; std::vector<std::int16_t> level_tones; BYTES codes; } cases[] = {
         {2, 1, {0, 8192}, {0, 1}}, {2, 2, {0, 8192}, {0, 3}}, {3, 2, {0, 3000, 8192}, {0, 1, 3}}, {4, 2, {0, 2000, 5000, 8192}, {0, 1, 2, 3}},
@@ -182,7 +183,7 @@ TEST(Kernels, diffusesAllLinesAsOneByOne)
                     for (int form = 0; form < 2; ++form) {
                         out[form].assign(plane * c.planes * lines + 8, 0x5A);
                         errors[form] = first;
-                        KXDIFFUSION job{.width = width, .lines = lines, .backwards = lines == 3, .plane = plane, .noise = 3000, .tones = tones.data(),
+                        KXDIFFUSION job{.width = width, .lines = lines, .backwards = lines == 3, .plane = plane, .noise = 3000, .tones = (c.levels % 2 ? curved : tones).data(),
                                         .levels = c.levels, .planes = c.planes, .errors = errors[form].data(), .work = work.data()};
                         std::copy(c.level_tones.begin(), c.level_tones.end(), job.level_tones);
                         std::copy(c.codes.begin(), c.codes.end(), job.codes);

@@ -113,7 +113,11 @@ void bits(const BENCH& bench, const SCANLINEBUF& page)
     }
     if (bench.wanted("bitshuffle")) {
         // A line at a time, as drivers do; the copy moves as many bytes.
-        const auto lineByLine = [&](auto work) { return BENCH::seconds([&] { for (std::size_t at = 0; at + 4 * row <= screened.size(); at += 4 * row) work(screened.data() + at, to.data() + at); }); };
+        const auto lineByLine = [&](auto work) {
+            return BENCH::seconds([&] {
+                for (std::size_t at = 0; at + 4 * row <= screened.size(); at += 4 * row) work(screened.data() + at, to.data() + at);
+            }, 201);                           // a run is shorter than a millisecond
+        };
         const double copy = lineByLine([&](const std::uint8_t* from, std::uint8_t* target) { std::memcpy(target, from, 4 * row); });
         const double two = lineByLine([&](const std::uint8_t* from, std::uint8_t* target) { bitShuffleLineToPixel2bpp(from, target, 2 * row); });
         const double four = lineByLine([&](const std::uint8_t* from, std::uint8_t* target) { bitShuffleLineToPixel4bpp(from, target, row); });
