@@ -36,7 +36,7 @@ class SERVER : public BENCHSERVER {
 public:
     SERVER() : BENCHSERVER(items, first_port) {}
 
-    // Seconds from the job's entry, when its file has arrived in the spool, until each page has its print file.
+    // Seconds from the job's entry, which follows the last write to its spool file, until each page has its print file.
     double print(const std::string& file, std::size_t pages, const std::function<void()>& meanwhile = [] {})
     {
         const auto page_setup = connection->askFor<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP})});
@@ -47,7 +47,9 @@ public:
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
             if (std::chrono::steady_clock::now() - start > std::chrono::minutes(10)) throw SERVERERROR("The pages aren't printed");
         }
-        const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+        const auto end = fs::file_time_type::clock::now();
+        const auto job = connection->askFor<TYPE_KXJOB>(KXLP_GET_JOB, {PACKETITEM::make<TYPE_JOBREQUEST>({.job_id = jobs(QUEUE_PRINT).front()})});
+        const double seconds = std::chrono::duration<double>(end - fs::last_write_time(root / job.input_pages.at(0).received_files.at(0).path)).count();
         connection->ask(KXLP_CANCEL_JOBS, {PACKETITEM::make<TYPE_JOBIDLIST>({jobs(QUEUE_PRINT)})});
         return seconds;
     }
