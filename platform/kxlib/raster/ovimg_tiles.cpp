@@ -88,6 +88,21 @@ void pad(const OVIMGPIXELS& pixels, const OVIMGLEVEL& level, unsigned bits)
     for (unsigned y = pixels.height; y < level.tile_height; ++y) std::memcpy(pixels.samples + y * line, pixels.samples + (y - 1) * line, line);
 }
 
+// As in a photograph: hardly any sample is like its neighbours. The quick compression finds only repetitions, and would look in vain.
+bool isGrainy(const OVIMGPIXELS& pixels, std::size_t line, unsigned sample_bytes)
+{
+    const unsigned bytes = (pixels.width - 1) * sample_bytes;
+    unsigned looked = 0, like_left = 0, like_above = 0;
+    for (unsigned y = 1; y < pixels.height; y += 7, looked += bytes) {
+        const u8 *const here = pixels.samples + y * line + sample_bytes, *const left = here - sample_bytes, *const above = here - line;
+        for (std::size_t x = 0; x < bytes; ++x) {
+            like_left += here[x] == left[x];
+            like_above += here[x] == above[x];
+        }
+    }
+    return 3 * std::max(like_left, like_above) < looked;
+}
+
 } // namespace
 
 std::span<const u8> ovimgPack(const OVIMGPIXELS& pixels, const OVIMGLEVEL& level, unsigned bits, unsigned compression, u8* packed, OVIMGTILE& tile)
@@ -99,6 +114,11 @@ std::span<const u8> ovimgPack(const OVIMGPIXELS& pixels, const OVIMGLEVEL& level
         return {};
     }
     const bool quick = compression == OVIMG_COMPRESS_QUICK;
+    const OVIMGTILE raw{.length = static_cast<std::uint32_t>(size), .coding = OVIMGTILE::RAW};
+    if (quick && bits > 1 && isGrainy(pixels, line, bits / 8)) {
+        tile = raw;
+        return {pixels.samples, size};
+    }
     SCRATCH scratch;
     u8* source = pixels.samples;
     tile = {.coding = OVIMGTILE::PACKED};
@@ -109,7 +129,7 @@ std::span<const u8> ovimgPack(const OVIMGPIXELS& pixels, const OVIMGLEVEL& level
     }
     tile.length = static_cast<std::uint32_t>(compress(source, size, quick ? -3 : 1, packed, size - 1));
     if (tile.length) return {packed, tile.length};
-    tile = {.length = static_cast<std::uint32_t>(size), .coding = OVIMGTILE::RAW};
+    tile = raw;
     return {pixels.samples, size};
 }
 
