@@ -17,6 +17,29 @@ int writePrintData(FILE* file, std::string_view bytes) { return resultOf(std::fw
 
 int checkPrintFile(FILE* file) { return resultOf(std::fflush(file) == 0 && !std::ferror(file)); }
 
+int WRITEBEHIND::passOn(FILE* file)
+{
+    constexpr std::size_t enough = 2 << 20;
+    if (collected_.size() < enough)
+        return 0;
+    writing_.wait();
+    if (result_ != 0)
+        return result_;
+    passed_.swap(collected_);
+    collected_.clear();
+    writing_.run([this, file] { result_ = writePrintData(file, passed_); });
+    return 0;
+}
+
+int WRITEBEHIND::finish(FILE* file)
+{
+    writing_.wait();
+    if (result_ == 0)
+        result_ = writePrintData(file, collected_);
+    collected_.clear();
+    return result_;
+}
+
 int writeMaintenanceFile(const std::string& path, std::string_view bytes, const char* failure)
 {
     KXFILE file = KX_fopen(path, "wb");

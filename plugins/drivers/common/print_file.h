@@ -2,6 +2,7 @@
 // Writing print files and the files of maintenance jobs. An int is 0 or, after logging why, -1.
 
 #include "kxlib/log/log.h"
+#include "kxlib/threads/parallel.h"
 
 #include <cstdio>
 #include <span>
@@ -12,6 +13,20 @@ int writePrintData(FILE* file, std::string_view bytes);
 
 // A stream keeps its first error, so this tells of all bytes that were written unchecked. Each Close ends with it.
 int checkPrintFile(FILE* file);
+
+// Collects a page's bytes and writes them on another core, since a file takes them no faster than the driver makes them.
+// For one thread. Nothing else may be written to the file until `finish`, and the file must outlive the object.
+class WRITEBEHIND {
+public:
+    std::string& bytes() { return collected_; }        // to append to
+    int passOn(FILE* file);                            // now and then; tells of an earlier write that has failed
+    int finish(FILE* file);                            // all is in the stream
+
+private:
+    std::string collected_, passed_;
+    int result_ = 0;
+    KXTASKGROUP writing_;                              // last: it ends before what it uses
+};
 
 // `failure` is logged when the file can't be made.
 int writeMaintenanceFile(const std::string& path, std::string_view bytes, const char* failure);

@@ -1,6 +1,5 @@
 #include "plugins/drivers/escp2/common/bands.h"
 
-#include "plugins/drivers/common/print_file.h"
 #include "plugins/drivers/escp2/common/stream.h"
 
 using namespace std::string_view_literals;
@@ -23,29 +22,24 @@ int BANDWRITER::writeLine(const std::uint8_t* line, FILE* file)
 {
     if (!bands_.add(line))
         return 0;
-    for (std::size_t plane = 0; plane < colour_ids_.size(); ++plane) {
-        writePlane(plane, file);
-        if (std::ferror(file)) {
-            KXLOG(LOG_LEVEL_ERROR, "Error writing band %zu to file, Disk full?", plane);
-            return -1;
-        }
-    }
-    return writePrintData(file, MOVE_DOWN);
+    for (std::size_t plane = 0; plane < colour_ids_.size(); ++plane) writePlane(plane);
+    out_.bytes() += MOVE_DOWN;
+    return out_.passOn(file);
 }
 
-void BANDWRITER::writePlane(std::size_t plane, FILE* file)
+void BANDWRITER::writePlane(std::size_t plane)
 {
     const PACKEDBANDS::BYTES rows = bands_.rows(plane);
     if (rows.empty())
         return;
-    std::string head{'\x1B', 'i', char(colour_ids_[plane]), char(compression_), char(bits_)};      // too short to allocate
-    putNumber(head, std::uint32_t(bands_.bytesPerRow(plane)), 2);
-    putNumber(head, ROWS, 2);
+    std::string& to = out_.bytes();
+    to += {'\x1B', 'i', char(colour_ids_[plane]), char(compression_), char(bits_)};
+    putNumber(to, std::uint32_t(bands_.bytesPerRow(plane)), 2);
+    putNumber(to, ROWS, 2);
     if (compression_ == PACKED_ROWS_WITH_LENGTH) {
-        putNumber(head, 0, 1);
-        putNumber(head, std::uint32_t(rows.size()), 4);
+        putNumber(to, 0, 1);
+        putNumber(to, std::uint32_t(rows.size()), 4);
     }
-    std::fwrite(head.data(), 1, head.size(), file);
-    std::fwrite(rows.data(), 1, rows.size(), file);
-    std::fputc('\r', file);
+    to.append(reinterpret_cast<const char*>(rows.data()), rows.size());
+    to += '\r';
 }

@@ -2,6 +2,7 @@
 // The image of an ESC/P2 stream: bands of 16 lines, in which each plane with ink is one command of PackBits rows.
 
 #include "plugins/drivers/common/bands.h"
+#include "plugins/drivers/common/print_file.h"
 #include "plugins/drivers/escp2/common/model.h"
 
 #include <cstdio>
@@ -14,12 +15,14 @@ public:
     BANDWRITER(const MODEL& model, const PRINTMODE& mode, std::vector<std::uint8_t> colour_ids, unsigned bytes_per_bit_plane, unsigned height);
     std::size_t bytesPerLine() const { return bands_.bytesPerLine(); }
     int writeLine(const std::uint8_t* line, FILE* file);   // -1: not all could be written
+    int finish(FILE* file) { return out_.finish(file); }   // before anything else goes into the file
 
 private:
-    void writePlane(std::size_t plane, FILE* file);
+    void writePlane(std::size_t plane);
 
     const COMPRESSION compression_;
     const unsigned bits_;
     const std::vector<std::uint8_t> colour_ids_;
     PACKEDBANDS bands_;
+    WRITEBEHIND out_;
 };

@@ -156,8 +156,8 @@ int beginPage(OutputDriverObject& object)
     if (planes.empty())
         return -1;
 
-    auto printing = std::make_unique<PRINTING>(makePage(model, settings, *mode, object),
-                                               BANDWRITER(model, *mode, planes, object.bytes_per_plane_line, object.height));
+    std::unique_ptr<PRINTING> printing(new PRINTING{makePage(model, settings, *mode, object),
+                                                    BANDWRITER(model, *mode, planes, object.bytes_per_plane_line, object.height)});
     if (printing->bands.bytesPerLine() != object.bytes_per_line) {
         KXLOG(LOG_LEVEL_ERROR, "Lines have %u bytes, the printer wants %zu", object.bytes_per_line, printing->bands.bytesPerLine());
         return -1;
@@ -171,7 +171,10 @@ int beginPage(OutputDriverObject& object)
 int endPage(OutputDriverObject& object)
 {
     FILE* const file = object.files.front().get();
-    return writePrintData(file, makeCommands(printingOf(object).page, model.trailer)) == 0 ? checkPrintFile(file) : -1;
+    PRINTING& printing = printingOf(object);
+    if (printing.bands.finish(file) != 0 || writePrintData(file, makeCommands(printing.page, model.trailer)) != 0)
+        return -1;
+    return checkPrintFile(file);
 }
 
 } // namespace
