@@ -21,7 +21,7 @@ constexpr const char* items = R"([
   {"class": "MEDIASETUP", "name": "Paper", "item": {"driver_file_name": "vez-adevi-va-r9000.so", "x_resolution": 360, "y_resolution": 360,
     "colourspace": 2, "output_profile": "printers/printer.icc", "screening_method": 7}},
   {"class": "PAGESETUP", "name": "Page", "item": {"printer_key": "Printer", "media_key": "Paper", "x_resolution": 360, "y_resolution": 360,
-    "colourspace": 2, "press_profile": "match/cmyk.icc", "rgb_profile": "monitors/sRGB.icc", "intent": 1, "options2": 1}}
+    "colourspace": 2, "press_profile": "match/cmyk.icc", "rgb_profile": "monitors/sRGB.icc", "intent": 1, "options2": 3}}
 ])";
 
 double peakMegabytes(const std::string& process)
@@ -54,25 +54,27 @@ public:
         return seconds;
     }
 
+    // The peak of the Ghostscript that runs now.
+    double ghostscriptMegabytes() const
+    {
+        double sum = 0;
+        std::error_code ended;
+        for (const fs::directory_entry& thread : fs::directory_iterator("/proc/" + std::to_string(process) + "/task", ended)) {
+            std::ifstream started(thread.path() / "children");
+            for (std::string child; started >> child;)
+                if (fs::read_symlink("/proc/" + child + "/exe", ended).filename() == "gs") sum += peakMegabytes(child);
+        }
+        return sum;
+    }
+
     // The server's peak since its start and Ghostscript's in one more run, added up although they need not meet.
     double megabytes(const std::string& file, std::size_t pages)
     {
-        const std::string server = std::to_string(process);
-        double children = 0;
-        print(file, pages, [&] {
-            double now = 0;
-            std::error_code ended;
-            for (const fs::directory_entry& thread : fs::directory_iterator("/proc/" + server + "/task", ended)) {
-                std::ifstream started(thread.path() / "children");
-                for (std::string child; started >> child;)
-                    if (fs::read_symlink("/proc/" + child + "/exe", ended).filename() == "gs") now += peakMegabytes(child);
-            }
-            children = std::max(children, now);
-        });
-        return peakMegabytes(server) + children;
+        double ghostscript = 0;
+        print(file, pages, [&] { ghostscript = std::max(ghostscript, ghostscriptMegabytes()); });
+        return peakMegabytes(std::to_string(process)) + ghostscript;
     }
 
-private:
     std::vector<unsigned> jobs(KXQUEUE queue)
     {
         return connection->askFor<TYPE_JOBIDLIST>(KXLP_LIST_JOBS, {PACKETITEM::make<TYPE_DBREQUEST>({.value = static_cast<int>(queue)})}).ids;
@@ -103,6 +105,48 @@ void measure(const BENCH& bench, const ROAD& road)
     bench.figure(road.name + "_memory", server.megabytes(file, road.pages), road.tiff ? "MB, the server's peak" : "MB, the server's peak and Ghostscript's");
 }
 
+// Pages of 2 x 2 inch, each with a text and a colour of its own.
+void makeBook(const std::string& pdf, unsigned pages)
+{
+    SERVER::run("gs -q -sDEVICE=pdfwrite -g1440x1440 -o " + pdf + " -c '/Times-Roman 40 selectfont 1 1 " + std::to_string(pages) +
+                " {dup 500 div 0.4 0.7 setrgbcolor 9 9 126 60 rectfill 9 90 moveto 9 string cvs show showpage} for'");
+}
+
+void measureLongDocument(const BENCH& bench)
+{
+    SERVER server;
+    const std::string pdf = server.root / "book.pdf";
+    makeBook(pdf, 500);
+    double ghostscript = 0, early = 0;
+    const auto peak = [&] { return peakMegabytes(std::to_string(server.process)) + ghostscript; };
+    const double seconds = server.print(pdf, 500, [&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        ghostscript = std::max(ghostscript, server.ghostscriptMegabytes());
+        if (early == 0 && server.jobs(QUEUE_PRINT).size() >= 100) early = peak();
+    });
+    bench.figure("road_pdf500", 500 / seconds, "pages/s (2 x 2 inch, 360 dpi)");
+    bench.figure("road_pdf500_memory", peak(), "MB, the server's peak and Ghostscript's");
+    bench.figure("road_pdf500_growth", peak() - early, "MB of that from page 100 to page 500");
+}
+
+// From the first file that leaves the hot folder to the last print file.
+void measureManyFiles(const BENCH& bench)
+{
+    constexpr std::size_t count = 1000;
+    SERVER server;
+    const fs::path pdf = server.root / "page.pdf", folder = server.root / "drop/Page";
+    makeBook(pdf, 1);
+    for (std::size_t i = 0; i < count; ++i) fs::copy_file(pdf, folder / (std::to_string(i) + ".pdf"));
+    const auto giving_up = std::chrono::steady_clock::now() + std::chrono::minutes(15);
+    const auto waitFor = [&](const auto& done) {
+        for (; !done(); std::this_thread::sleep_for(std::chrono::milliseconds(20)))
+            if (std::chrono::steady_clock::now() > giving_up) throw SERVERERROR("The files aren't printed");
+    };
+    waitFor([&] { return !fs::exists(folder / "0.pdf"); });
+    const double seconds = BENCH::seconds([&] { waitFor([&] { return server.jobs(QUEUE_PRINT).size() == count; }); }, 1);
+    bench.figure("road_thousand", count / seconds, "jobs/s (1,000 PDF files of 2 x 2 inch dropped at once)");
+}
+
 }  // namespace
 
 int main(int argc, char** argv)
@@ -117,6 +161,8 @@ int main(int argc, char** argv)
     try {
         for (const ROAD& road : roads)
             if (bench.wanted(road.name + "_vs_ghostscript") || bench.wanted(road.name + "_memory")) measure(bench, road);
+        if (bench.wanted("road_pdf500_memory") || bench.wanted("road_pdf500_growth")) measureLongDocument(bench);
+        if (bench.wanted("road_thousand")) measureManyFiles(bench);
     } catch (const SERVERERROR& error) {
         std::fprintf(stderr, "%s\n", error.what());
         return 1;

@@ -164,7 +164,7 @@ void moveRemotePrinter(const INSTALLATION& server, const KXLISTENER& to)
 
 }  // namespace
 
-// Every twentieth is drawn and rendered; ./bench road_thousand has that done to all.
+// Every twentieth is drawn and rendered.
 TEST_F(Road, printsAThousandDroppedFilesOnceThroughKillsAndStops)
 {
     constexpr std::size_t count = 1000;

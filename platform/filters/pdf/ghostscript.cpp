@@ -48,6 +48,7 @@ std::vector<std::string> arguments(const DRAWING& drawing)
     std::vector<std::string> list{
         "-dNOPAUSE", "-dBATCH", "-dSAFER",
         "-sstdout=%stderr",              // what a document prints stays out of the pixels
+        "-sOutputFile=%pipe%page%d",     // the preloaded library writes to standard output
         "-r" + number(drawing.x_resolution) + "x" + number(drawing.y_resolution),
         "-dBandHeight=" + std::to_string(bandHeight(drawing)),
         "-dNumRenderingThreads=" + std::to_string(std::min(KX_numberOfLogicalCPUS(), 8u)),
@@ -69,13 +70,12 @@ std::vector<std::string> arguments(const DRAWING& drawing)
     if (drawing.spots) {
         list.push_back("-dMaxSpots=" + std::to_string(MAX_SPOTS));
         list.push_back(drawing.bits == 16 ? "-sDEVICE=psdcmyk16" : "-sDEVICE=psdcmyk");
-        list.push_back("-sOutputFile=%pipe%page%d");   // the preloaded library writes to standard output
         if (drawing.eps)
             list.insert(list.end(), {"-c", KEEP_EPS_CORNER, "-f"});
     } else if (drawing.bits == 16) {
-        list.insert(list.end(), {"-sDEVICE=bitcmyk", "-dGrayValues=65536", "-sOutputFile=-", "-c", ANNOUNCE_PAGES, "-f"});
+        list.insert(list.end(), {"-sDEVICE=bitcmyk", "-dGrayValues=65536", "-c", ANNOUNCE_PAGES, "-f"});
     } else {
-        list.insert(list.end(), {"-sDEVICE=pamcmyk32", "-sOutputFile=-"});
+        list.push_back("-sDEVICE=pamcmyk32");
     }
     list.push_back(drawing.document);
     return list;

@@ -41,6 +41,7 @@ double speed(const std::vector<std::uint8_t>& lines, FILE* sink)
     const double seconds = BENCH::seconds([&] {
         BANDWRITER bands(model, mode, std::vector<std::uint8_t>(planes / mode.bits, 1), plane_bytes, height);
         for (unsigned y = 0; y < height; ++y) bands.writeLine(&lines[std::size_t(y) * planes * plane_bytes], sink);
+        bands.finish(sink);
     });
     return 8.0 * double(lines.size()) / seconds / 1e6;
 }
