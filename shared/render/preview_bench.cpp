@@ -50,7 +50,7 @@ private:
     const fs::path root_ = "/dev/shm/kx_preview_bench_" + std::to_string(::getpid());
 };
 
-struct TIMES { std::vector<double> imaging, rendering, both; };
+struct TIMES { std::vector<double> imaging, rendering; };
 
 // Seconds; negative: the page failed.
 double runStep(std::span<const STAGEROW> rows, bool with_previews, KXJOB& job, PAGESETUP pagesetup)
@@ -84,7 +84,6 @@ bool printPage(bool with_previews, TIMES& times)
     cleanupImageJobPages(job);
     times.imaging.push_back(imaging);
     times.rendering.push_back(rendering);
-    times.both.push_back(imaging + rendering);
     return rendering >= 0;
 }
 
@@ -100,9 +99,10 @@ int main(int argc, char** argv)
     for (int run = 0; run < 7; ++run)
         if (!printPage(true, with) || !printPage(false, without)) return 1;
 
-    const auto share = [&](std::vector<double> TIMES::* step) { return 100 * (1 - BENCH::median(without.*step) / BENCH::median(with.*step)); };
-    bench.figure("previews_page_time", BENCH::median(with.both), "s (page.pdf, 24 x 36 inch at 600 dpi, previews of 196 dpi)");
-    bench.figure("previews_and_ink_of_page_time", share(&TIMES::both), "%");
-    bench.figure("previews_and_ink_of_imaging", share(&TIMES::imaging), "% of that step's time");
-    bench.figure("previews_and_ink_of_rendering", share(&TIMES::rendering), "% of that step's time");
+    // Imaging waits for Ghostscript and varies by more than a thumbnail costs; such a gain must not hide what rendering loses.
+    const auto cost = [&](std::vector<double> TIMES::* step) { return std::max(0.0, BENCH::median(with.*step) - BENCH::median(without.*step)); };
+    const double rendering = BENCH::median(with.rendering), page = BENCH::median(with.imaging) + rendering;
+    bench.figure("previews_page_time", page, "s (page.pdf, 24 x 36 inch at 600 dpi, previews of 196 dpi)");
+    bench.figure("previews_and_ink_of_page_time", 100 * (cost(&TIMES::imaging) + cost(&TIMES::rendering)) / page, "%");
+    bench.figure("previews_and_ink_of_rendering", 100 * cost(&TIMES::rendering) / rendering, "% of that step's time");
 }
