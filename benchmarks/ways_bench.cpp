@@ -72,6 +72,13 @@ public:
         if (::clock_getcpuclockid(process, &clock) != 0 || ::clock_gettime(clock, &time) != 0) throw SERVERERROR("The server is gone");
         return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e9;
     }
+    // Cores that it keeps busy during the next three seconds.
+    double load() const
+    {
+        const double before = processorSeconds();
+        std::this_thread::sleep_for(3s);
+        return (processorSeconds() - before) / 3;
+    }
 };
 
 // Asks for the page of all queues a thousand times a second while it lives, ten at a time, as ten browsers would.
@@ -132,30 +139,24 @@ void restart(const BENCH& bench, SERVER& server)
 void crowd(const BENCH& bench, SERVER& server)
 {
     await("an idle server", [&] { return server.jobs(QUEUE_SPOOL).empty(); });
-    const auto load = [&] {
-        const double before = server.processorSeconds();
-        std::this_thread::sleep_for(3s);
-        return (server.processorSeconds() - before) / 3 * 100;
-    };
-    const double idle = load();
+    const double idle = server.load();
     std::list<TALK> clients;
     const double seconds = BENCH::seconds([&] {
         for (int i = 0; i < 500; ++i) clients.emplace_back(raw_ports[0]);
         await("500 jobs", [&] { return server.jobs(QUEUE_SPOOL).size() == 500; });
     }, 1);
     bench.figure("input_500_connect", seconds * 1e3, "ms (until each has its job)");
-    bench.figure("input_500_silent", load() - idle, "% of a core");
+    bench.figure("input_500_silent", (server.load() - idle) * 100, "% of a core");
     clients.clear();
     await("an idle server", [&] { return server.jobs(QUEUE_SPOOL).empty(); });
 }
 
 void browsersBesideAPage(const BENCH& bench, SERVER& server)
 {
-    const double before = server.processorSeconds();
+    const double idle = server.load();
     BROWSERS alone;
-    std::this_thread::sleep_for(2s);
-    const double requests = 2 * alone.stop();
-    bench.figure("web_request", (server.processorSeconds() - before) / requests * 1e6, "µs of processor time (the page of all queues)");
+    const double busy = server.load();
+    bench.figure("web_request", (busy - idle) / alone.stop() * 1e6, "µs of processor time (the page of all queues)");
 
     const std::string pdf = server.root / "page.pdf", tiff = server.root / "page.tif";
     SERVER::run(std::filesystem::path(KX_TREE).parent_path().string() + "/bench/make_page " + pdf + " 1");
@@ -164,7 +165,7 @@ void browsersBesideAPage(const BENCH& bench, SERVER& server)
     const auto print = [&] { return server.secondsUntilQueued([&] { server.connection->ask(KXLP_SUBMIT_JOB, {PACKETITEM::make<TYPE_JOBREQUEST>(job)}, tiff); }, 1); };
     print();
     std::vector<double> longer, rates;
-    for (const auto end = CLOCK::now() + 60s; longer.size() < 41 && CLOCK::now() < end;) {     // in pairs, since a machine's speed drifts
+    for (const auto end = CLOCK::now() + 55s; longer.size() < 41 && CLOCK::now() < end;) {     // in pairs, since a machine's speed drifts
         const double quiet = print();
         BROWSERS browsers;
         longer.push_back((print() / quiet - 1) * 100);
