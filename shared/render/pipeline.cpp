@@ -295,15 +295,21 @@ class BLOCKDRIVER {
 public:
     BLOCKDRIVER(std::span<const LINK> head, std::span<const LINK> rest, const ABORTFLAG& abort)
         : head_(head), rest_(rest), abort_(abort), loop_(head, abort), source_(*head.back().stage),
-          height_(source_.height), widest_(source_.output.bytes_per_line())
+          height_(source_.height), carried_(source_.output.bytes_per_line())
     {
         unsigned together = 1;
+        std::size_t written = 0;
         for (const LINK& link : rest) {
             height_ = std::max(height_, link.stage->height);         // a stage may add lines below those of its producer
             widest_ = std::max(widest_, link.stage->output.bytes_per_line());
-            if (link.ordered) together = std::max(together, link.ordered->block_lines);
+            if (link.ordered) {          // it takes a block from the stages before and gives one
+                together = std::max(together, link.ordered->block_lines);
+                carried_ = std::max({carried_, written, link.stage->output.bytes_per_line()});
+            }
+            if (link.writes()) written = link.stage->output.bytes_per_line();
         }
-        const auto fitting = static_cast<unsigned>(std::min<std::size_t>(block_bytes / std::max<std::size_t>(1, widest_), 64));
+        carried_ = std::max(carried_, written);
+        const auto fitting = static_cast<unsigned>(std::min<std::size_t>(block_bytes / std::max<std::size_t>(1, carried_), 64));
         lines_ = std::max(together, fitting - fitting % together);
     }
 
@@ -327,7 +333,7 @@ private:
 
     std::vector<BLOCK> makeBlocks() const
     {
-        const std::size_t bytes = std::max<std::size_t>(1, lines_ * widest_);
+        const std::size_t bytes = std::max<std::size_t>(1, lines_ * carried_);
         const std::size_t affordable = std::clamp(all_blocks_bytes / (2 * bytes), fewest_blocks, mostBlocks());
         std::vector<BLOCK> blocks(std::min<std::size_t>(affordable, (height_ + lines_ - 1) / lines_));
         for (std::size_t i = 0; i < blocks.size(); ++i) {
@@ -379,7 +385,8 @@ private:
     LINELOOP loop_;
     const RENDEROBJECT& source_;         // the last stage of the head
     unsigned height_;
-    std::size_t widest_;                 // bytes of a line
+    std::size_t carried_;                // bytes of the widest line in a block
+    std::size_t widest_ = 0;             // and of any: those between stages of one step stay in the worker's own memory
     unsigned lines_ = 1;                 // of a block
     unsigned filled_ = 0;
     int fill_result_ = 0;
