@@ -167,10 +167,11 @@ bool allBytes(const u8* bytes, std::size_t count, u8 value)
 
 std::unique_ptr<SCANLINEBUF> scanlinebufAlloc(SCANLINEBUF format)
 {
-    constexpr std::align_val_t alignment{64};
+    // Aligned here: asked for aligned memory, glibc can't give a freed buffer to the next page, and the heap grows with each.
+    constexpr std::size_t alignment = 64;
     const std::size_t size = format.bytes_per_line() * format.lines + 64;
-    format.memory = {static_cast<u8*>(::operator new(size, alignment)), [](u8* memory) { ::operator delete(memory, alignment); }};
-    format.pixels = format.memory.get();
+    format.memory = {new u8[size + alignment], [](u8* memory) { delete[] memory; }};
+    format.pixels = format.memory.get() + -reinterpret_cast<std::uintptr_t>(format.memory.get()) % alignment;
     std::memset(format.pixels + size - 64, 0, 64);
     scanlinebufClear(format);
     return std::make_unique<SCANLINEBUF>(std::move(format));
