@@ -69,6 +69,7 @@ int RENDERPIPELINE::initPage(KXJOB& job, PAGESETUP& pagesetup)
         std::unique_ptr<RENDEROBJECT> stage = row->init(*producer, job, pagesetup,
             same == earlier_rows.end() ? nullptr : std::move(earlier[same - earlier_rows.begin()]));
         if (!stage) return -1;
+        stage->name = row->name;
 
         if (!pagesetup.screening_method) followDepth(*stage);
         producer = stage.get();

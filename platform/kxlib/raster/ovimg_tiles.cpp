@@ -5,7 +5,9 @@
 
 #include <algorithm>
 #include <cstring>
+#include <emmintrin.h>
 #include <memory>
+#define ZSTD_STATIC_LINKING_ONLY           // for the name of one parameter
 #include <zstd.h>
 
 namespace {
@@ -22,10 +24,17 @@ template <class Context, Context* (*create)(), std::size_t (*destroy)(Context*)>
     return own.get();
 }
 
+// Zstandard's levels. It looks for repetitions and then gives frequent bytes short codes; the lowest level all but skips the first.
+enum METHOD { REPETITIONS_ONLY = -3, CODES_ONLY = -1000, BOTH = 1 };
+
 // The length in `packed`; 0 when that would be more than `most`.
-std::size_t compress(const u8* from, std::size_t size, int level, u8* packed, std::size_t most)
+std::size_t compress(const u8* from, std::size_t size, METHOD method, u8* packed, std::size_t most)
 {
-    const std::size_t length = ZSTD_compressCCtx(context<ZSTD_CCtx, ZSTD_createCCtx, ZSTD_freeCCtx>(), packed, most, from, size, level);
+    ZSTD_CCtx* const packer = context<ZSTD_CCtx, ZSTD_createCCtx, ZSTD_freeCCtx>();
+    ZSTD_CCtx_reset(packer, ZSTD_reset_session_only);
+    ZSTD_CCtx_setParameter(packer, ZSTD_c_compressionLevel, method);
+    ZSTD_CCtx_setParameter(packer, ZSTD_c_literalCompressionMode, method == REPETITIONS_ONLY ? ZSTD_ps_disable : ZSTD_ps_enable);
+    const std::size_t length = ZSTD_compress2(packer, packed, most, from, size);
     return ZSTD_isError(length) ? 0 : length;
 }
 
@@ -46,25 +55,28 @@ template <class Sample> void differences(const u8* from, u8* to, unsigned width)
     for (unsigned x = 1; x < width; ++x) target[x] = static_cast<Sample>(source[x] - source[x - 1]);
 }
 
-// Four lines at a time, since each sample waits for the one before. In place: single bytes are stored fast only where the cache has them.
-template <class Sample> void sums(u8* lines, std::size_t stride, unsigned width, unsigned height)
+template <int bytes, class Vector> Vector shifted(Vector samples) { return Vector(_mm_slli_si128(__m128i(samples), bytes)); }
+
+// In place. A sample would wait for the one before, so those of a vector are added up in steps of 1, 2, 4 and 8 places.
+template <class Sample> void sums(u8* line, unsigned width)
 {
-    const auto line = [&](unsigned y) { return reinterpret_cast<Sample*>(lines + y * stride); };
-    unsigned y = 0;
-    for (; y + 4 <= height; y += 4) {
-        Sample *__restrict a = line(y), *__restrict b = line(y + 1), *__restrict c = line(y + 2), *__restrict d = line(y + 3);
-        Sample one = 0, two = 0, three = 0, four = 0;
-        for (unsigned x = 0; x < width; ++x) {
-            a[x] = one = static_cast<Sample>(one + a[x]);
-            b[x] = two = static_cast<Sample>(two + b[x]);
-            c[x] = three = static_cast<Sample>(three + c[x]);
-            d[x] = four = static_cast<Sample>(four + d[x]);
-        }
+    using VECTOR [[gnu::vector_size(16)]] = Sample;
+    constexpr unsigned lanes = 16 / sizeof(Sample);
+    Sample* const samples = reinterpret_cast<Sample*>(line);
+    Sample before = 0;
+    unsigned x = 0;
+    for (; x + lanes <= width; x += lanes) {
+        VECTOR some;
+        std::memcpy(&some, samples + x, sizeof some);
+        if constexpr (sizeof(Sample) == 1) some += shifted<1>(some);
+        some += shifted<2>(some);
+        some += shifted<4>(some);
+        some += shifted<8>(some);
+        const VECTOR all = some + before;
+        std::memcpy(samples + x, &all, sizeof all);
+        before = static_cast<Sample>(before + some[lanes - 1]);
     }
-    for (; y < height; ++y) {
-        Sample sum = 0;
-        for (unsigned x = 0; x < width; ++x) line(y)[x] = sum = static_cast<Sample>(sum + line(y)[x]);
-    }
+    for (; x < width; ++x) samples[x] = before = static_cast<Sample>(before + samples[x]);
 }
 
 template <class Sample> void repeatLast(u8* line, unsigned from, unsigned to)
@@ -88,7 +100,7 @@ void pad(const OVIMGPIXELS& pixels, const OVIMGLEVEL& level, unsigned bits)
     for (unsigned y = pixels.height; y < level.tile_height; ++y) std::memcpy(pixels.samples + y * line, pixels.samples + (y - 1) * line, line);
 }
 
-// As in a photograph: hardly any sample is like its neighbours. The quick compression finds only repetitions, and would look in vain.
+// As in a photograph: too few samples are like their neighbours for repetitions to be worth the search.
 bool isGrainy(const OVIMGPIXELS& pixels, std::size_t line, unsigned sample_bytes)
 {
     const unsigned bytes = (pixels.width - 1) * sample_bytes;
@@ -100,7 +112,7 @@ bool isGrainy(const OVIMGPIXELS& pixels, std::size_t line, unsigned sample_bytes
             like_above += here[x] == above[x];
         }
     }
-    return 3 * std::max(like_left, like_above) < looked;
+    return 2 * std::max(like_left, like_above) < looked;
 }
 
 } // namespace
@@ -114,22 +126,18 @@ std::span<const u8> ovimgPack(const OVIMGPIXELS& pixels, const OVIMGLEVEL& level
         return {};
     }
     const bool quick = compression == OVIMG_COMPRESS_QUICK;
-    const OVIMGTILE raw{.length = static_cast<std::uint32_t>(size), .coding = OVIMGTILE::RAW};
-    if (quick && bits > 1 && isGrainy(pixels, line, bits / 8)) {
-        tile = raw;
-        return {pixels.samples, size};
-    }
+    const METHOD method = !quick ? BOTH : bits > 1 && isGrainy(pixels, line, bits / 8) ? CODES_ONLY : REPETITIONS_ONLY;
     SCRATCH scratch;
     u8* source = pixels.samples;
     tile = {.coding = OVIMGTILE::PACKED};
-    if (bits > 1 && !quick) {
+    if (bits > 1 && method != REPETITIONS_ONLY) {
         tile.coding = OVIMGTILE::PACKED_DIFFERENCES;
         source = scratch.bytes(size);
         for (std::size_t at = 0; at < size; at += line) (bits == 8 ? differences<u8> : differences<u16>)(pixels.samples + at, source + at, level.tile_width);
     }
-    tile.length = static_cast<std::uint32_t>(compress(source, size, quick ? -3 : 1, packed, size - 1));
+    tile.length = static_cast<std::uint32_t>(compress(source, size, method, packed, size - 1));
     if (tile.length) return {packed, tile.length};
-    tile = raw;
+    tile = {.length = static_cast<std::uint32_t>(size), .coding = OVIMGTILE::RAW};
     return {pixels.samples, size};
 }
 
@@ -142,7 +150,8 @@ int ovimgUnpack(const OVIMGFILE& file, const OVIMGTILE& tile, const OVIMGLEVEL& 
     u8* const packed = scratch.bytes(tile.length);
     if (file.read(tile.place, packed, tile.length) != 0) return -1;
     if (ZSTD_decompressDCtx(context<ZSTD_DCtx, ZSTD_createDCtx, ZSTD_freeDCtx>(), samples, size, packed, tile.length) != size) return -1;
-    if (tile.coding == OVIMGTILE::PACKED_DIFFERENCES) (bits == 8 ? sums<u8> : sums<u16>)(samples, level.lineBytes(bits), level.tile_width, level.tile_height);
+    if (tile.coding == OVIMGTILE::PACKED_DIFFERENCES)
+        for (std::size_t at = 0; at < size; at += level.lineBytes(bits)) (bits == 8 ? sums<u8> : sums<u16>)(samples + at, level.tile_width);
     return 0;
 }
 

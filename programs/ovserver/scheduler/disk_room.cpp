@@ -15,7 +15,7 @@
 namespace {
 
 constexpr std::int64_t reserve = 150 << 20;  // bytes; with less a disk counts as full
-constexpr unsigned most_tries = 3;           // on a disk that isn't full afterwards: the page is too large for it
+constexpr unsigned most_tries = 4;           // on a disk that isn't full afterwards: the page is too large for it
 
 std::atomic<bool> rendering_ran_out = false;
 std::atomic<std::time_t> warned = 0;
@@ -75,11 +75,14 @@ bool ranOutOfRoom(const KXJOB& job, bool failed, std::int64_t start)
 {
     const bool full = failed && directoryWithLessThan(reserve);
     const bool was_full = failed && std::ranges::any_of(GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, std::time(nullptr) - start + 1, job.id), tellsOfFullDisk);
-    const std::lock_guard lock(tries_mutex);
-    if (!full && (!was_full || ++tries[job.id] >= most_tries)) {
-        tries.erase(job.id);
-        return false;
+    {
+        const std::lock_guard lock(tries_mutex);
+        if (!full && (!was_full || ++tries[job.id] >= most_tries)) {
+            tries.erase(job.id);
+            return false;
+        }
     }
+    KXJobMakeRoom(2 * static_cast<std::uint64_t>(GetFreeDiskSpace(KXGetVariables()->print_dir)));   // what is free now was too little
     if (job.queue == QUEUE_RENDER) rendering_ran_out = true;
     return true;
 }
