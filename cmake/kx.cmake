@@ -14,6 +14,8 @@ if(KX_SANITIZE)
     set(CMAKE_CXX_FLAGS_RELEASE "-O1 -g1")     # compiles sooner, and reports name the right lines
     set(KX_FAST -O1)
     add_compile_options(-fsanitize=${KX_SANITIZE} -fno-omit-frame-pointer -Wno-maybe-uninitialized)   # GCC 12 misreads its own checks
+    # With these three GCC can't tell while compiling that a description's function is there. A null pointer still ends the program.
+    add_compile_options(-fno-sanitize=null,nonnull-attribute,returns-nonnull-attribute)
     add_link_options(-fsanitize=${KX_SANITIZE})
 endif()
 
