@@ -13,6 +13,8 @@
 
 namespace {
 
+constexpr unsigned first_patience = 3000, longest_patience = 60'000;   // milliseconds
+
 ADDRESSES ownAddresses()
 {
     ADDRESSES addresses;
@@ -35,6 +37,17 @@ void publishAddresses(KXMDNS& context)
                                  (context.host_name + ".local").c_str(), &address);
     }
     avahi_s_entry_group_commit(context.host_group.get());
+    timeval then;
+    avahi_simple_poll_get(context.poll.get())->timeout_update(context.host_check, avahi_elapse_time(&then, context.host_patience, 0));
+}
+
+// When an interface goes while the core asks there for the name, as it does with a new address, the core waits for it for ever.
+void checkHost(AvahiTimeout*, void* data)
+{
+    KXMDNS& context = *static_cast<KXMDNS*>(data);
+    const bool stuck = avahi_s_entry_group_get_state(context.host_group.get()) == AVAHI_ENTRY_GROUP_REGISTERING;
+    context.host_patience = stuck ? std::min(2 * context.host_patience, longest_patience) : first_patience;
+    if (stuck) publishAddresses(context);
 }
 
 // Services name their host, so they are announced when its name is settled, and anew when it had to take another.
@@ -70,9 +83,12 @@ int publishHost(KXMDNS& context)
     const sockaddr_nl wanted{.nl_family = AF_NETLINK, .nl_groups = RTMGRP_IPV4_IFADDR};
     context.address_news = ::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, NETLINK_ROUTE);
     if (::bind(context.address_news, reinterpret_cast<const sockaddr*>(&wanted), sizeof wanted) != 0) return -1;
-    const AvahiPoll* const poll = avahi_simple_poll_get(context.poll.get());       // which frees the watch
+    const AvahiPoll* const poll = avahi_simple_poll_get(context.poll.get());       // which frees the timer and the watch
+    context.host_check = poll->timeout_new(poll, nullptr, checkHost, &context);
+    context.host_patience = first_patience;
     context.host_group.reset(avahi_s_entry_group_new(context.server.get(), hostChanged, &context));
-    if (!context.host_group || !poll->watch_new(poll, context.address_news, AVAHI_WATCH_IN, addressesChanged, &context)) return -1;
+    if (!context.host_check || !context.host_group) return -1;
+    if (!poll->watch_new(poll, context.address_news, AVAHI_WATCH_IN, addressesChanged, &context)) return -1;
     context.host_name = avahi_server_get_host_name(context.server.get());
     context.addresses = ownAddresses();
     publishAddresses(context);

@@ -31,7 +31,9 @@ int sleepWithoutLock(pollfd* descriptors, unsigned count, int milliseconds, void
     mDNSPlatformUnlock(nullptr);
     const int ready = KXPoll({descriptors, count}, atMost, static_cast<const ABORTFLAG*>(abort));
     mDNSPlatformLock(nullptr);
-    return std::max(ready, 0);
+    if (ready > 0) return ready;
+    for (pollfd& each : std::span(descriptors, count)) each.revents = 0;       // the core would read where it read last, and block
+    return 0;
 }
 
 void runEventLoop(AvahiSimplePoll* poll, ABORTFLAG& abort)

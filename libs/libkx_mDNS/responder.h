@@ -40,6 +40,8 @@ struct KXMDNS {
     std::vector<BROWSER> background;                                   // keep printers in the cache
     std::string host_name;                                             // without ".local"
     bool host_settled = false;                                         // nobody else on the network has it
+    AvahiTimeout* host_check = nullptr;                                // whether its announcement has come to an end
+    unsigned host_patience = 0;                                        // until then, in milliseconds
     ADDRESSES addresses;
     int address_news = -1;                                             // readable when they may have changed
     OWNED<AvahiSEntryGroup, avahi_s_entry_group_free> host_group;
