@@ -218,7 +218,8 @@ int KXScheduleNextJob(KXQUEUE queue)
     {
         const std::lock_guard lock(kind->lock);
         const auto free = [&](const auto& node) { return hasFreeSlot(*kind, *node); };
-        if (!hasFreeSlot(*kind, local_server) && std::ranges::none_of(slave_list, free)) return 0;
+        // Nodes make no assets, and they go offline without that kind's lock.
+        if (!hasFreeSlot(*kind, local_server) && (queue == QUEUE_ASSET || std::ranges::none_of(slave_list, free))) return 0;
     }
     const std::shared_ptr<const KXJOB> job = KXJobGetNextJob(queue);
     if (!job || !hasRoomForStep(queue)) return 0;
