@@ -67,14 +67,6 @@ public:
         return sum;
     }
 
-    // The server's peak since its start and Ghostscript's in one more run, added up although they need not meet.
-    double megabytes(const std::string& file, std::size_t pages)
-    {
-        double ghostscript = 0;
-        print(file, pages, [&] { ghostscript = std::max(ghostscript, ghostscriptMegabytes()); });
-        return peakMegabytes(std::to_string(process)) + ghostscript;
-    }
-
     std::vector<unsigned> jobs(KXQUEUE queue)
     {
         return connection->askFor<TYPE_JOBIDLIST>(KXLP_LIST_JOBS, {PACKETITEM::make<TYPE_DBREQUEST>({.value = static_cast<int>(queue)})}).ids;
@@ -102,7 +94,12 @@ void measure(const BENCH& bench, const ROAD& road)
     const std::string of = std::string(" (") + road.input + ", 360 dpi)";
     bench.figure(road.name, static_cast<double>(road.pages) * page_pixels / BENCH::median(ours), "megapixels/s" + of);
     bench.figure(road.name + "_vs_ghostscript", BENCH::median(theirs) / BENCH::median(ours), "times" + of);
-    bench.figure(road.name + "_memory", server.megabytes(file, road.pages), road.tiff ? "MB, the server's peak" : "MB, the server's peak and Ghostscript's");
+
+    // The server's peak over all runs and Ghostscript's in one more, added up although they need not meet.
+    double drawing = 0;
+    server.print(file, road.pages, [&] { drawing = std::max(drawing, server.ghostscriptMegabytes()); });
+    bench.figure(road.name + "_memory", peakMegabytes(std::to_string(server.process)) + drawing,
+                 "MB at the peak, " + std::to_string(int(drawing)) + " of them Ghostscript's");
 }
 
 // Pages of 2 x 2 inch, each with a text and a colour of its own.
