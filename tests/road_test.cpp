@@ -10,6 +10,7 @@
 #include <fstream>
 #include <gmock/gmock.h>
 #include <map>
+#include <set>
 #include <sys/mount.h>
 
 namespace fs = std::filesystem;
@@ -250,6 +251,21 @@ TEST_F(Road, fillsItsSlotsHoldsCancelsAndTriesAgain)
     command("release", broken);
     expectEachOnce(2);
     EXPECT_EQ(ghostscripts(), 0u);
+}
+
+TEST_F(Road, cancelsAJobInTheMomentThatItLeavesItsSlot)
+{
+    start();
+    EXPECT_EQ(server.client("switch Local off"), "");
+    submit("Local", "book", pdf(40));
+    const auto giving_up = std::chrono::steady_clock::now() + 2min;
+    std::set<unsigned> cancelled;
+    while (cancelled.size() < 40 && std::chrono::steady_clock::now() < giving_up)
+        for (const unsigned id : ids(QUEUE_PRINT)) {
+            ASSERT_TRUE(cancelled.insert(id).second) << "job " << id << " is still there";
+            connection->ask(KXLP_CANCEL_JOBS, {PACKETITEM::make<TYPE_JOBIDLIST>({{id}})});
+        }
+    EXPECT_EQ(cancelled.size(), 40u);
 }
 
 TEST_F(Road, waitsForAPrinterThatIsOffAndFindsItAtItsNewAddress)

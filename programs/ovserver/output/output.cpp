@@ -69,6 +69,8 @@ bool KXCancelPrintingJob(unsigned job_id)
     if (cancelSheetOf(job_id)) return true;
     const auto thread = std::ranges::find_if(outputinfo.printing, [=](const OUTPUTTHREAD& t) { return t.job_id == job_id; });
     if (thread == outputinfo.printing.end()) return false;
+    const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(job_id);
+    if (job && (job->queue != QUEUE_PRINT || job->status == JOBSTATUS_FAILED)) return false;   // its thread is done with it
     thread->task->abort();
     return true;
 }

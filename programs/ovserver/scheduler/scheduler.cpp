@@ -72,6 +72,14 @@ JOBSLOT* appendJobToNode(const JOBKIND& kind, CLUSTERNODE& node, unsigned job_id
     return &*slot;
 }
 
+void freeSlotLocked(SLAVESLOTS& table, JOBSLOT& slot)
+{
+    slot.job_id = 0;
+    slot.current_id = 0;
+    slot.connection = nullptr;
+    --table.running;
+}
+
 bool takesPagesetup(const CLUSTERNODE& node, KXKEY_ELEMENT pagesetup)
 {
     if (!node.product.pool_key.isSet()) return true;
@@ -100,11 +108,15 @@ void runJob(const JOBKIND& kind, JOBSLOT& slot, KXJOB job)
     ended ? reportFailedJob(job, start) : failJob(job, start);
 }
 
-bool submitToLocal(const JOBKIND& kind, JOBSLOT& slot, const std::shared_ptr<const KXJOB>& job)
+bool submitToLocal(JOBKIND& kind, JOBSLOT& slot, const std::shared_ptr<const KXJOB>& job)
 {
     const auto task = threadpoolExecute([&kind, &slot, job](ABORTFLAG&) {
         runJob(kind, slot, *job);
-        removeJobFromNode(local_server, kind.queue, job->id);
+        {
+            const std::lock_guard lock(kind.lock);
+            freeSlotLocked(local_server.*kind.slots, slot);    // not by the job's id: one that waits again may have a second slot by now
+        }
+        KXJOBNotifyQueueListeners(kind.queue);
     });
     return task.has_value();
 }
@@ -188,10 +200,7 @@ void removeJobFromNode(CLUSTERNODE& node, KXQUEUE queue, unsigned job_id)
         SLAVESLOTS& table = node.*kind.slots;
         const auto slot = std::ranges::find(table.slots, job_id, &JOBSLOT::job_id);
         if (slot == table.slots.end()) return;
-        slot->job_id = 0;
-        slot->current_id = 0;
-        slot->connection = nullptr;
-        --table.running;
+        freeSlotLocked(table, *slot);
     }
     KXJOBNotifyQueueListeners(queue);
 }
@@ -232,6 +241,9 @@ bool KXCancelLocalJob(unsigned job_id)
 {
     for (JOBKIND& kind : kinds) {
         const std::lock_guard lock(kind.lock);
+        // A job that has moved on or failed stays in its slot while the step tidies up, which would heed no cancel.
+        const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(job_id);
+        if (job && (job->queue != kind.queue || job->status != JOBSTATUS_ACTIVE)) continue;
         for (JOBSLOT& slot : (local_server.*kind.slots).slots)
             if (slot.job_id != 0 && slot.current_id == job_id) {     // the slot's first job may have moved on, as a page of its own
                 KXAbort(slot.abort_flag);
