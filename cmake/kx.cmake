@@ -71,14 +71,21 @@ add_library(kx_interface OBJECT ${CMAKE_BINARY_DIR}/kx_interface.cpp)
 target_compile_options(kx_interface PRIVATE --param=asan-globals=0)     # every plug-in has one: the address sanitizer takes that for a mistake
 
 # One loadable module: only its entry points are visible.
+function(kx_add_module name directory)
+    add_library(${name} MODULE ${ARGN} $<TARGET_OBJECTS:kx_interface>)
+    set_target_properties(${name} PROPERTIES PREFIX "" CXX_VISIBILITY_PRESET hidden VISIBILITY_INLINES_HIDDEN ON
+        LIBRARY_OUTPUT_DIRECTORY ${directory})
+    target_link_options(${name} PRIVATE -Wl,--version-script=${PROJECT_SOURCE_DIR}/cmake/plugin.map -Wl,--no-undefined)
+    target_link_libraries(${name} PRIVATE kxlib)
+endfunction()
+
+# One that is installed.
 function(kx_add_plugin name folder)
     cmake_parse_arguments(ARG "" "" "LINK" ${ARGN})
-    add_library(${name} MODULE ${ARG_UNPARSED_ARGUMENTS} $<TARGET_OBJECTS:kx_interface>)
-    set_target_properties(${name} PROPERTIES PREFIX "" CXX_VISIBILITY_PRESET hidden VISIBILITY_INLINES_HIDDEN ON
-        LIBRARY_OUTPUT_DIRECTORY ${KX_TREE}/${folder} INSTALL_RPATH "$ORIGIN/../../local/lib")
+    kx_add_module(${name} ${KX_TREE}/${folder} ${ARG_UNPARSED_ARGUMENTS})
+    set_target_properties(${name} PROPERTIES INSTALL_RPATH "$ORIGIN/../../local/lib")
     target_compile_options(${name} PRIVATE ${KX_FAST})
-    target_link_options(${name} PRIVATE -Wl,--version-script=${PROJECT_SOURCE_DIR}/cmake/plugin.map -Wl,--no-undefined)
-    target_link_libraries(${name} PRIVATE kxlib ${ARG_LINK})
+    target_link_libraries(${name} PRIVATE ${ARG_LINK})
     install(TARGETS ${name} LIBRARY DESTINATION ${folder})
     add_dependencies(system ${name})
     set_property(GLOBAL APPEND PROPERTY KX_PLUGINS ${name})
@@ -107,6 +114,11 @@ function(add_book_filter name)
     kx_add_plugin(${name} lib/bookfilters ${ARGN})
 endfunction()
 
+# A plug-in that only tests load, in a folder below theirs.
+function(add_test_plugin name folder)
+    kx_add_module(${name} ${CMAKE_BINARY_DIR}/tests/${folder} ${ARGN})
+endfunction()
+
 # Unit tests of one folder: one program, run by ctest.
 #   kx_tests(items FILES codec_test.cpp LINK kxlib)
 function(kx_tests name)
@@ -120,7 +132,8 @@ function(kx_tests name)
     add_executable(test_${name} ${ARG_FILES})
     set_target_properties(test_${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
     target_link_libraries(test_${name} PRIVATE ${ARG_LINK} GTest::gtest GTest::gtest_main)
-    target_compile_options(test_${name} PRIVATE -Wno-maybe-uninitialized)   # GCC 12 is wrong about tables of records
+    target_compile_options(test_${name} PRIVATE -Wno-maybe-uninitialized    # GCC 12 is wrong about tables of records
+                                                $<$<CONFIG:Release>:-Og>)   # tests are most of the build's time
     target_compile_definitions(test_${name} PRIVATE KX_TREE="${KX_TREE}" KX_SOURCE="${PROJECT_SOURCE_DIR}")
     if(ARG_DEPENDS)
         add_dependencies(test_${name} ${ARG_DEPENDS})

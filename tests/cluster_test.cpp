@@ -188,7 +188,7 @@ TEST(Cluster, whatAKilledNodeLeavesIsDoneElsewhere)
     switchOn(node);
     master.start();
     print(master, book);
-    worksOnAJob(node);
+    ASSERT_TRUE(waitUntil([&] { return master.client("jobs").find("page 1") != std::string::npos; }));     // its files are on record
     EXPECT_EQ(node.end(SIGKILL), 128 + SIGKILL);
     change<TYPE_SYSTEMSETTINGS>(master, [](SYSTEMSETTINGS& settings) { settings.image_slots = settings.render_slots = 2; });
     EXPECT_TRUE(takePrints(master) == expected);
