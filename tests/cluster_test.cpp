@@ -188,7 +188,8 @@ TEST(Cluster, whatAKilledNodeLeavesIsDoneElsewhere)
     switchOn(node);
     master.start();
     print(master, book);
-    ASSERT_TRUE(waitUntil([&] { return master.client("jobs").find("page 1") != std::string::npos; }));     // its files are on record
+    const auto hasProgress = [](const KXJOB& job) { return job.percent > 0; };     // by then its files are on record
+    ASSERT_TRUE(waitUntil([&] { return std::ranges::any_of(jobsIn(master, QUEUE_IMAGE), hasProgress); }));
     EXPECT_EQ(node.end(SIGKILL), 128 + SIGKILL);
     change<TYPE_SYSTEMSETTINGS>(master, [](SYSTEMSETTINGS& settings) { settings.image_slots = settings.render_slots = 2; });
     EXPECT_TRUE(takePrints(master) == expected);

@@ -136,4 +136,8 @@ public:
         conf.close();
         start({.path = "/usr/sbin/smbd", .arguments = {"--foreground", "--no-process-group", "-s", directory / "smb.conf"}});
     }
+    ~SMBSERVER()                         // its helpers for printing have left its process group
+    {
+        [[maybe_unused]] const int none_found = std::system(("pkill -KILL -f -- '[-]-configfile=" + directory.string() + "/'").c_str());
+    }
 };
