@@ -3,6 +3,7 @@
 
 #include "kxlib/colour/colours.h"
 
+#include <algorithm>
 #include <csignal>
 #include <fstream>
 #include <gtest/gtest.h>
