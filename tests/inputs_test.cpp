@@ -227,8 +227,10 @@ TEST(DnsSd, printersAreSeenWhileTheyArePublished)
     EXPECT_EQ(countOf(seen, address(rival) + '\n'), 1u) << seen;
 
     // The raw port is a free one, which only the announcement tells.
-    const std::string raw = "x;_pdl-datastream._tcp;";
-    TALK(static_cast<unsigned>(std::stoul(seen.substr(seen.find(raw) + raw.size())))).send("plot");
+    const std::string raw = ";_pdl-datastream._tcp;";
+    const std::size_t announcement = seen.find(raw, seen.find("xxx"));      // either long name may have got a number
+    ASSERT_NE(announcement, seen.npos) << seen;
+    TALK(static_cast<unsigned>(std::stoul(seen.substr(announcement + raw.size())))).send("plot");
     EXPECT_EQ(shop.jobs(QUEUE_PRINT, 1).size(), 1u);
 
     shop.change<TYPE_PAGESETUP>(alike + "1", [](PAGESETUP& pagesetup) { pagesetup.options2 = 0; });
