@@ -1,6 +1,6 @@
 # How each kind of module is built. A folder's CMakeLists.txt names its files; everything else stands here.
 
-add_compile_options(-Wall -Wextra -Wno-missing-field-initializers -Werror -fno-semantic-interposition)
+add_compile_options(-fPIC -Wall -Wextra -Wno-missing-field-initializers -Werror -fno-semantic-interposition)
 add_compile_definitions(QT_NO_KEYWORDS)
 include_directories(${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/platform)
 
@@ -26,6 +26,27 @@ set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${KX_TREE}/local/lib)
 
 # What an installation needs; tests and benchmarks come with `all`.
 add_custom_target(system)
+
+# Reading the standard library's headers is a quarter of compiling a file, so they are read once, and once more with the tests' own.
+function(kx_precompile name)
+    file(CONFIGURE OUTPUT ${name}.cpp CONTENT "")
+    add_library(${name} OBJECT ${CMAKE_BINARY_DIR}/${name}.cpp)
+    target_precompile_headers(${name} PRIVATE <algorithm> <array> <atomic> <chrono> <cmath> <condition_variable> <filesystem> <functional>
+                              <map> <memory> <mutex> <optional> <span> <string> <thread> <vector> ${ARGN})
+endfunction()
+set(KX_TEST_OPTIONS -Wno-maybe-uninitialized    # GCC 12 is wrong about tables of records
+                    $<$<CONFIG:Release>:-Og>)   # else tests are most of the build's time
+kx_precompile(standard_headers)
+kx_precompile(test_headers <fstream> <gtest/gtest.h>)
+target_compile_options(test_headers PRIVATE ${KX_TEST_OPTIONS})
+target_link_libraries(test_headers PRIVATE GTest::gtest)
+
+# For libraries of many files.
+function(kx_use_standard_headers)
+    foreach(target ${ARGN})
+        target_precompile_headers(${target} REUSE_FROM standard_headers)
+    endforeach()
+endfunction()
 
 # Folders that exist; each is one module or one family of plug-ins.
 function(kx_add_folders)
@@ -132,8 +153,8 @@ function(kx_tests name)
     add_executable(test_${name} ${ARG_FILES})
     set_target_properties(test_${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
     target_link_libraries(test_${name} PRIVATE ${ARG_LINK} GTest::gtest GTest::gtest_main)
-    target_compile_options(test_${name} PRIVATE -Wno-maybe-uninitialized    # GCC 12 is wrong about tables of records
-                                                $<$<CONFIG:Release>:-Og>)   # tests are most of the build's time
+    target_compile_options(test_${name} PRIVATE ${KX_TEST_OPTIONS})
+    target_precompile_headers(test_${name} REUSE_FROM test_headers)
     target_compile_definitions(test_${name} PRIVATE KX_TREE="${KX_TREE}" KX_SOURCE="${PROJECT_SOURCE_DIR}")
     if(ARG_DEPENDS)
         add_dependencies(test_${name} ${ARG_DEPENDS})
