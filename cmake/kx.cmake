@@ -28,6 +28,9 @@ set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${KX_TREE}/local/lib)
 add_custom_target(system)
 
 # Reading the standard library's headers is a quarter of compiling a file, so they are read once, and once more with the tests' own.
+if(KX_SANITIZE OR CMAKE_BUILD_TYPE STREQUAL Debug)
+    set(CMAKE_DISABLE_PRECOMPILE_HEADERS ON)   # there some files are optimised and others not
+endif()
 function(kx_precompile name)
     file(CONFIGURE OUTPUT ${name}.cpp CONTENT "")
     add_library(${name} OBJECT ${CMAKE_BINARY_DIR}/${name}.cpp)
