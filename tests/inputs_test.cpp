@@ -210,14 +210,17 @@ TEST(DnsSd, printersAreSeenWhileTheyArePublished)
     for (const std::string& name : {own, alike + "1", alike + "2"}) shop.publish(name, INPUT_BONJOUR);
     rival.publish(own, INPUT_BONJOUR_TOO);                 // a second server on the machine, with the same name
 
-    // A line for each service of this test, and one for each printer's address. Both programs listen for a while.
+    // A line for each service of this test, and one for each printer's address. The programs listen for a while, and each
+    // has a pipe of its own, or their lines would be cut into each other.
     std::string seen;
     const auto announced = [&](std::size_t printers) {
         const std::string number = std::to_string(shop.port);
-        const std::string browse = "(avahi-browse -ptrk _ipp._tcp & avahi-browse -ptrk _pdl-datastream._tcp) | grep -F 'Proof\\032" + number + "' | grep ^= | cut -d';' -f4,5,9";
+        const auto browse = [&](const std::string& type) {
+            return "avahi-browse -ptrk " + type + " | grep -F 'Proof\\032" + number + "' | grep ^= | cut -d';' -f4,5,9 & ";
+        };
         const std::string find = "ippfind -T 1 _ipp._tcp,_universal --path Proof_" + number;
         return waitUntil([&] {
-            seen = shell("(" + browse + " & " + find + ") | sort -u").output;
+            seen = shell("(" + browse("_ipp._tcp") + browse("_pdl-datastream._tcp") + find + " | sort) | sort -u").output;
             return countOf(seen, ";_ipp._tcp;") == printers && countOf(seen, ";_pdl-datastream._tcp;") == printers && countOf(seen, "ipp://") == printers;
         }, 60s);
     };
@@ -227,11 +230,15 @@ TEST(DnsSd, printersAreSeenWhileTheyArePublished)
     EXPECT_EQ(countOf(seen, address(rival) + '\n'), 1u) << seen;
 
     // The raw port is a free one, which only the announcement tells.
-    const std::string raw = ";_pdl-datastream._tcp;";
-    const std::size_t announcement = seen.find(raw, seen.find("xxx"));      // either long name may have got a number
-    ASSERT_NE(announcement, seen.npos) << seen;
-    TALK(static_cast<unsigned>(std::stoul(seen.substr(announcement + raw.size())))).send("plot");
-    EXPECT_EQ(shop.jobs(QUEUE_PRINT, 1).size(), 1u);
+    const auto printsToAnnouncedPort = [&] {
+        const std::string raw = ";_pdl-datastream._tcp;";
+        const std::size_t announcement = seen.find(raw, seen.find("xxx"));      // either long name may have got a number
+        if (announcement != seen.npos && TALK(static_cast<unsigned>(std::atoi(&seen[announcement + raw.size()]))).send("plot")) return true;
+        std::cout << "No raw port answers:\n" << seen;
+        return false;
+    };
+    ASSERT_TRUE(waitUntil([&] { return printsToAnnouncedPort() || (announced(4) && printsToAnnouncedPort()); }, 30s));
+    EXPECT_EQ(shop.jobs(QUEUE_PRINT, 1).size(), 1u) << seen;
 
     shop.change<TYPE_PAGESETUP>(alike + "1", [](PAGESETUP& pagesetup) { pagesetup.options2 = 0; });
     EXPECT_EQ(rival.end(SIGTERM), 0);
