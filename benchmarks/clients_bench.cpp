@@ -1,8 +1,8 @@
 // What the server does for its clients, on this machine's own network.
 #include "benchmarks/bench.h"
 #include "benchmarks/server.h"
-#include "tests/client_load.h"
-#include "tests/requests.h"
+#include "tests/support/client_load.h"
+#include "tests/support/requests.h"
 
 #include <atomic>
 #include <sys/wait.h>

@@ -4,8 +4,8 @@
 #include "benchmarks/rod.h"
 #include "filters/common/job_file.h"
 #include "kxlib/raster/kernels.h"
-#include "shared/render/stages.h"
-#include "shared/render/testing/installation.h"
+#include "shared/render/stages/stages.h"
+#include "tests/support/render_fixture.h"
 
 #include <cstdlib>
 #include <thread>

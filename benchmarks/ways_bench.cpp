@@ -3,7 +3,7 @@
 #include "benchmarks/bench.h"
 #include "benchmarks/server.h"
 #include "kxlib/items/job.h"
-#include "tests/talk.h"
+#include "tests/support/talk.h"
 
 #include <atomic>
 #include <list>

@@ -1,6 +1,6 @@
 // The server as client programs meet it.
-#include "installation.h"
-#include "requests.h"
+#include "tests/support/installation.h"
+#include "tests/support/requests.h"
 
 #include "kxlib/items/input.h"
 #include "kxlib/items/job.h"

@@ -1,6 +1,6 @@
 // A server and a render node on hosts of their own, with a switch between them.
-#include "cluster.h"
-#include "hosts.h"
+#include "tests/support/cluster.h"
+#include "tests/support/hosts.h"
 
 #include "shared/daemon/rpc_service.h"
 

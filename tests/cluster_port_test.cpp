@@ -1,5 +1,5 @@
 // What the cluster port gives to tools and takes from them, and what a job's connection gives to a node.
-#include "cluster.h"
+#include "tests/support/cluster.h"
 
 #include "kxlib/system/crypto.h"
 #include "shared/daemon/rpc_service.h"

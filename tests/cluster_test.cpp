@@ -1,5 +1,5 @@
 // Servers and render nodes, several of them on this machine.
-#include "cluster.h"
+#include "tests/support/cluster.h"
 
 #include "kxlib/colour/colours.h"
 

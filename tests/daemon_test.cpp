@@ -1,7 +1,7 @@
 // The life of the daemon: how it starts, what it tells the server manager, and how it ends.
-#include "client_load.h"
-#include "installation.h"
-#include "requests.h"
+#include "tests/support/client_load.h"
+#include "tests/support/installation.h"
+#include "tests/support/requests.h"
 
 #include "kxlib/net/socket.h"
 

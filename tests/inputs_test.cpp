@@ -1,8 +1,8 @@
 // Printing by the programs that shops use: each is the real one from Debian, and started here.
-#include "avahi.h"
-#include "peers.h"
-#include "shop.h"
-#include "talk.h"
+#include "tests/support/avahi.h"
+#include "tests/support/peers.h"
+#include "tests/support/shop.h"
+#include "tests/support/talk.h"
 
 #include <csignal>
 #include <gtest/gtest.h>

@@ -1,5 +1,5 @@
 // A fresh installation as it is laid out, and how it keeps its disk usable.
-#include "installation.h"
+#include "tests/support/installation.h"
 
 #include "kxlib/plugins/loader.h"
 

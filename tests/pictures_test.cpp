@@ -1,6 +1,6 @@
 // The picture of a printed page, as the client saves it beside the print file.
 
-#include "installation.h"
+#include "tests/support/installation.h"
 
 #include <csignal>
 #include <cstdlib>

@@ -1,7 +1,7 @@
 // Every command of the client protocol: asked properly, and damaged. `./test --asan protocol` runs this with a daemon that tells
 // of every wrong access.
-#include "installation.h"
-#include "requests.h"
+#include "tests/support/installation.h"
+#include "tests/support/requests.h"
 
 #include "kxlib/net/socket.h"
 #include "kxlib/system/crypto.h"

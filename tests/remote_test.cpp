@@ -1,6 +1,6 @@
 // Sources that the server visits by itself, on a real FTP server.
-#include "peers.h"
-#include "shop.h"
+#include "tests/support/peers.h"
+#include "tests/support/shop.h"
 
 #include "kxlib/items/input.h"
 

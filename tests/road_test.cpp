@@ -1,5 +1,5 @@
 // From the hot folder to the printer, with things going wrong on the way.
-#include "installation.h"
+#include "tests/support/installation.h"
 
 #include "kxlib/items/job.h"
 #include "kxlib/net/socket.h"

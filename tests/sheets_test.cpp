@@ -1,6 +1,6 @@
 // Nesting, duplexing and Draxel templates in the installed server, from PostScript to the printer's file.
 
-#include "installation.h"
+#include "tests/support/installation.h"
 
 #include <algorithm>
 #include <csignal>

@@ -1,5 +1,5 @@
 // What a start of the server repairs and upgrades, and what clients can ask of that.
-#include "installation.h"
+#include "tests/support/installation.h"
 
 #include "kxlib/store/sqlite.h"
 

@@ -1,7 +1,7 @@
 // The web server as browsers and scripts meet it, the histories, and the mails that the server sends.
-#include "peers.h"
-#include "shop.h"
-#include "talk.h"
+#include "tests/support/peers.h"
+#include "tests/support/shop.h"
+#include "tests/support/talk.h"
 
 #include "kxlib/items/client.h"
 #include "kxlib/items/output.h"

@@ -3,7 +3,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/system/process.h"
 #include "libs/libkx_mDNS/kx_mdns.h"
-#include "tests/hosts.h"
+#include "tests/support/hosts.h"
 
 #include <algorithm>
 #include <array>

@@ -3,7 +3,7 @@
 #include "kxlib/store/store.h"
 #include "kxlib/usergui/usergui.h"
 #include "libs/libovserver/bonjour.h"
-#include "tests/avahi.h"
+#include "tests/support/avahi.h"
 
 #include <arpa/inet.h>
 #include <gtest/gtest.h>

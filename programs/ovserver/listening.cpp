@@ -1,6 +1,6 @@
 #include "programs/ovserver/listening.h"
 
-#include "shared/render/process.h"
+#include "shared/render/job/process.h"
 
 #include <sys/socket.h>
 

@@ -3,9 +3,9 @@
 #include "programs/ovserver/inputs/ipp.h"
 #include "programs/ovserver/inputs/tcp_port.h"
 #include "programs/ovserver/web/httpd.h"
-#include "shared/render/process.h"
-#include "shared/render/testing/installation.h"
-#include "tests/talk.h"
+#include "shared/render/job/process.h"
+#include "tests/support/render_fixture.h"
+#include "tests/support/talk.h"
 
 using namespace std::chrono_literals;
 

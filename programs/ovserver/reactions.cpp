@@ -6,7 +6,7 @@
 #include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
 #include "kxlib/threads/pool.h"
-#include "programs/ovserver/cluster.h"
+#include "programs/ovserver/cluster/cluster.h"
 #include "programs/ovserver/download_extras.h"
 #include "programs/ovserver/inputs/inputs.h"
 #include "programs/ovserver/output/output.h"

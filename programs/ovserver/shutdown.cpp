@@ -17,7 +17,7 @@
 #include "programs/ovserver/scheduler/scheduler.h"
 #include "shared/daemon/daemon.h"
 #include "shared/daemon/download_extras.h"
-#include "shared/render/process.h"
+#include "shared/render/job/process.h"
 
 void ovserver_shutdown()
 {

@@ -10,7 +10,7 @@
 #include "libs/libovserver/database.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/clients/cmdport.h"
-#include "programs/ovserver/cluster.h"
+#include "programs/ovserver/cluster/cluster.h"
 #include "programs/ovserver/inputs/inputs.h"
 #include "programs/ovserver/inputs/ipp.h"
 #include "programs/ovserver/notifications/notify.h"
@@ -24,7 +24,7 @@
 #include "programs/ovserver/upkeep/upgrades.h"
 #include "programs/ovserver/web/httpd.h"
 #include "shared/daemon/daemon.h"
-#include "shared/render/process.h"
+#include "shared/render/job/process.h"
 
 #include <QGuiApplication>
 #include <QLocale>

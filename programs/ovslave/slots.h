@@ -3,7 +3,7 @@
 // Any thread may call.
 
 #include "kxlib/items/job.h"
-#include "shared/render/slots.h"
+#include "shared/render/job/slots.h"
 
 #include <memory>
 

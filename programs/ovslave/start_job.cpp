@@ -7,9 +7,9 @@
 #include "programs/ovslave/fetched.h"
 #include "programs/ovslave/master.h"
 #include "programs/ovslave/slots.h"
-#include "shared/render/image_job.h"
-#include "shared/render/process.h"
-#include "shared/render/render_job.h"
+#include "shared/render/steps/image_job.h"
+#include "shared/render/job/process.h"
+#include "shared/render/steps/render_job.h"
 
 #include <algorithm>
 #include <ctime>

@@ -14,7 +14,7 @@
 #include "shared/daemon/discovery.h"
 #include "shared/daemon/download_extras.h"
 #include "shared/daemon/rpc_service.h"
-#include "shared/render/process.h"
+#include "shared/render/job/process.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "kxlib/threads/pool.h"
 #include "libs/libovserver/benchmark.h"
 #include "libs/libovserver/server_lock.h"
-#include "shared/render/process.h"
+#include "shared/render/job/process.h"
 
 #include <algorithm>
 #include <cerrno>

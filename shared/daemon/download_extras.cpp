@@ -4,7 +4,7 @@
 #include "kxlib/output/driverobject.h"
 #include "kxlib/store/store.h"
 #include "shared/daemon/daemon.h"
-#include "shared/render/printer_driver.h"
+#include "shared/render/hosts/printer_driver.h"
 
 #include <filesystem>
 

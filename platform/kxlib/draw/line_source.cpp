@@ -1,4 +1,4 @@
-#include "line_source.h"
+#include "kxlib/draw/line_source.h"
 
 #include "kxlib/draw/quarter_turn.h"
 #include "kxlib/log/log.h"

@@ -1,4 +1,4 @@
-#include "logo.h"
+#include "kxlib/draw/logo.h"
 
 #include "kxlib/colour/icc.h"
 #include "kxlib/colour/transform.h"

@@ -1,4 +1,4 @@
-#include "page_planes.h"
+#include "kxlib/draw/page_planes.h"
 
 #include "kxlib/colour/icc.h"
 #include "kxlib/colour/lists.h"

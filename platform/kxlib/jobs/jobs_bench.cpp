@@ -3,7 +3,7 @@
 #include "benchmarks/bench.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/system/start.h"
-#include "tests/killed_writers.h"
+#include "tests/support/killed_writers.h"
 
 #include <filesystem>
 #include <fstream>

@@ -5,7 +5,7 @@
 #include "kxlib/store/sqlite.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
-#include "tests/killed_writers.h"
+#include "tests/support/killed_writers.h"
 
 #include <filesystem>
 #include <fstream>

@@ -5,7 +5,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/net/mail.h"
 #include "kxlib/net/remote.h"
-#include "tests/peers.h"
+#include "tests/support/peers.h"
 
 #include <algorithm>
 #include <ctime>

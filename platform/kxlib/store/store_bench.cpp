@@ -1,7 +1,7 @@
 #include "benchmarks/bench.h"
 #include "kxlib/items/setup.h"
 #include "kxlib/store/backup.h"
-#include "tests/killed_writers.h"
+#include "tests/support/killed_writers.h"
 
 #include <filesystem>
 #include <fstream>

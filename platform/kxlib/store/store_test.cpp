@@ -9,7 +9,7 @@
 #include "kxlib/store/setups.h"
 #include "kxlib/store/sqlite.h"
 #include "kxlib/usergui/usergui.h"
-#include "tests/killed_writers.h"
+#include "tests/support/killed_writers.h"
 
 #include <atomic>
 #include <filesystem>

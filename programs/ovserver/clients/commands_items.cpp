@@ -15,7 +15,7 @@
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/security.h"
 #include "programs/ovserver/web/sqldb_calcheck.h"
-#include "shared/render/input_filters.h"
+#include "shared/render/hosts/input_filters.h"
 
 #include <algorithm>
 #include <filesystem>

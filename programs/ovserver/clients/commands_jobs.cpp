@@ -11,7 +11,7 @@
 #include "kxlib/system/start.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/clients/commands.h"
-#include "programs/ovserver/cluster.h"
+#include "programs/ovserver/cluster/cluster.h"
 #include "programs/ovserver/inputs/incoming_job.h"
 #include "programs/ovserver/output/chart_print.h"
 #include "programs/ovserver/output/output.h"

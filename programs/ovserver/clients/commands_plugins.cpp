@@ -10,8 +10,8 @@
 #include "programs/ovserver/clients/commands.h"
 #include "programs/ovserver/clients/plugin_settings.h"
 #include "programs/ovserver/security.h"
-#include "shared/render/plugin_list.h"
-#include "shared/render/printer_driver.h"
+#include "shared/render/hosts/plugin_list.h"
+#include "shared/render/hosts/printer_driver.h"
 
 #include <algorithm>
 

@@ -2,7 +2,7 @@
 
 #include "kxlib/log/log.h"
 #include "programs/ovserver/clients/client_list.h"
-#include "shared/render/process.h"
+#include "shared/render/job/process.h"
 
 #include <algorithm>
 

@@ -8,7 +8,7 @@
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/store.h"
 #include "kxlib/usergui/settings.h"
-#include "shared/render/printer_driver.h"
+#include "shared/render/hosts/printer_driver.h"
 
 #include <algorithm>
 #include <filesystem>

@@ -7,7 +7,7 @@
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/security.h"
-#include "shared/render/process.h"
+#include "shared/render/job/process.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -4,12 +4,12 @@
 #include "kxlib/log/log.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/threads/pool.h"
-#include "programs/ovserver/cluster.h"
+#include "programs/ovserver/cluster/cluster.h"
 #include "programs/ovserver/cluster/node_results.h"
 #include "programs/ovserver/queues/failed_job.h"
 #include "programs/ovserver/scheduler/scheduler.h"
-#include "shared/render/job_step.h"
-#include "shared/render/process.h"
+#include "shared/render/job/job_step.h"
+#include "shared/render/job/process.h"
 
 #include <algorithm>
 #include <ctime>

@@ -6,7 +6,7 @@
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/output/output.h"
-#include "shared/render/job_step.h"
+#include "shared/render/job/job_step.h"
 
 #include <algorithm>
 

@@ -6,7 +6,7 @@
 #include "kxlib/store/store.h"
 #include "kxlib/system/machine.h"
 #include "kxlib/threads/pool.h"
-#include "programs/ovserver/cluster.h"
+#include "programs/ovserver/cluster/cluster.h"
 #include "programs/ovserver/scheduler/scheduler.h"
 #include "shared/daemon/rpc_service.h"
 

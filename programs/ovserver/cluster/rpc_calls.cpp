@@ -10,7 +10,7 @@
 #include "kxlib/system/text.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/clients/client_list.h"
-#include "programs/ovserver/cluster.h"
+#include "programs/ovserver/cluster/cluster.h"
 #include "programs/ovserver/inputs/incoming_job.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/scheduler/scheduler.h"

@@ -10,7 +10,7 @@
 #include "kxlib/system/start.h"
 #include "programs/ovserver/inputs/filename_options.h"
 #include "programs/ovserver/inputs/incoming_job.h"
-#include "shared/render/process.h"
+#include "shared/render/job/process.h"
 
 #include <algorithm>
 #include <cerrno>

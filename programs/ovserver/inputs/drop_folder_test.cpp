@@ -1,7 +1,7 @@
 #include "programs/ovserver/inputs/drop_folder.h"
 
 #include "kxlib/files/files.h"
-#include "shared/render/testing/installation.h"
+#include "tests/support/render_fixture.h"
 
 #include <sys/stat.h>
 

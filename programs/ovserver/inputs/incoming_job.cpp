@@ -6,7 +6,7 @@
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/inputs/inputs.h"
-#include "shared/render/process.h"
+#include "shared/render/job/process.h"
 
 KXJOB makeIncomingJob(const std::string& name, const std::string& source, const std::string& spool_path, std::uint64_t size,
                       KXKEY_ELEMENT pagesetup, const OWNERSHIP& owner)

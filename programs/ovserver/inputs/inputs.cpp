@@ -9,7 +9,7 @@
 #include "programs/ovserver/inputs/tcp_port.h"
 #include "programs/ovserver/inputs/zeroconf.h"
 #include "programs/ovserver/polling/polling.h"
-#include "shared/render/process.h"
+#include "shared/render/job/process.h"
 
 #include <algorithm>
 #include <charconv>

@@ -1,7 +1,7 @@
 #include "programs/ovserver/inputs/inputs.h"
 
-#include "shared/render/process.h"
-#include "shared/render/testing/installation.h"
+#include "shared/render/job/process.h"
+#include "tests/support/render_fixture.h"
 
 #include <thread>
 

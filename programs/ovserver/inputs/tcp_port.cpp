@@ -7,7 +7,7 @@
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/inputs/incoming_job.h"
 #include "programs/ovserver/listening.h"
-#include "shared/render/process.h"
+#include "shared/render/job/process.h"
 
 #include <array>
 #include <ctime>

@@ -11,7 +11,7 @@
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/security.h"
 #include "shared/daemon/discovery.h"
-#include "shared/render/process.h"
+#include "shared/render/job/process.h"
 
 #include <algorithm>
 

@@ -5,9 +5,9 @@
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/web/sqldb_jobstats.h"
-#include "shared/render/process.h"
-#include "shared/render/testing/installation.h"
-#include "tests/peers.h"
+#include "shared/render/job/process.h"
+#include "tests/support/render_fixture.h"
+#include "tests/support/peers.h"
 
 using namespace std::chrono_literals;
 

@@ -5,8 +5,8 @@
 #include "kxlib/store/store.h"
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/queues/failed_job.h"
-#include "shared/render/process.h"
-#include "shared/render/render_job.h"
+#include "shared/render/job/process.h"
+#include "shared/render/steps/render_job.h"
 
 #include <algorithm>
 #include <array>

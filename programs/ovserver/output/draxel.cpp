@@ -4,8 +4,8 @@
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/queues/failed_job.h"
-#include "shared/render/job_pagesetup.h"
-#include "shared/render/job_step.h"
+#include "shared/render/job/job_pagesetup.h"
+#include "shared/render/job/job_step.h"
 
 #include <algorithm>
 #include <ctime>

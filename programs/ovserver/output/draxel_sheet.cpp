@@ -5,7 +5,7 @@
 #include "kxlib/system/start.h"
 #include "programs/ovserver/output/draxel.h"
 #include "programs/ovserver/output/sheets.h"
-#include "shared/render/job_step.h"
+#include "shared/render/job/job_step.h"
 
 #include <algorithm>
 #include <set>

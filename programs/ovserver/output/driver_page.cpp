@@ -5,7 +5,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/store.h"
-#include "shared/render/input_filters.h"
+#include "shared/render/hosts/input_filters.h"
 
 #include <cstring>
 #include <numeric>

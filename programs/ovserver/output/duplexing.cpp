@@ -6,7 +6,7 @@
 #include "kxlib/store/store.h"
 #include "programs/ovserver/output/driver_page.h"
 #include "programs/ovserver/output/sheets.h"
-#include "shared/render/printer_driver.h"
+#include "shared/render/hosts/printer_driver.h"
 
 #include <algorithm>
 #include <array>

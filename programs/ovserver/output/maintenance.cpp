@@ -6,7 +6,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
-#include "shared/render/printer_driver.h"
+#include "shared/render/hosts/printer_driver.h"
 
 #include <algorithm>
 #include <ctime>

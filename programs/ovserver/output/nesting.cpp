@@ -5,9 +5,9 @@
 #include "kxlib/store/store.h"
 #include "programs/ovserver/output/driver_page.h"
 #include "programs/ovserver/output/sheets.h"
-#include "shared/render/preview.h"
-#include "shared/render/printer_driver.h"
-#include "shared/render/stages.h"
+#include "shared/render/previews/preview.h"
+#include "shared/render/hosts/printer_driver.h"
+#include "shared/render/stages/stages.h"
 
 #include <algorithm>
 #include <cmath>

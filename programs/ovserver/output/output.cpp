@@ -6,7 +6,7 @@
 #include "kxlib/store/store.h"
 #include "programs/ovserver/output/output_thread.h"
 #include "programs/ovserver/output/status_monitor.h"
-#include "shared/render/process.h"
+#include "shared/render/job/process.h"
 
 #include <algorithm>
 

@@ -2,8 +2,8 @@
 
 #include "programs/ovserver/output/output_thread.h"
 #include "programs/ovserver/output/status_monitor.h"
-#include "shared/render/process.h"
-#include "shared/render/testing/installation.h"
+#include "shared/render/job/process.h"
+#include "tests/support/render_fixture.h"
 
 #include <sstream>
 #include <thread>

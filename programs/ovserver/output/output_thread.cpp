@@ -17,8 +17,8 @@
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/web/sqldb_calcheck.h"
 #include "programs/ovserver/web/sqldb_jobstats.h"
-#include "shared/render/process.h"
-#include "shared/render/render_job.h"
+#include "shared/render/job/process.h"
+#include "shared/render/steps/render_job.h"
 
 #include <algorithm>
 #include <ctime>

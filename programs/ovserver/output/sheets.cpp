@@ -8,7 +8,7 @@
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/output/output_thread.h"
 #include "programs/ovserver/queues/failed_job.h"
-#include "shared/render/process.h"
+#include "shared/render/job/process.h"
 
 #include <algorithm>
 #include <ctime>

@@ -9,7 +9,7 @@
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/output/output_thread.h"
 #include "programs/ovserver/queues/failed_job.h"
-#include "shared/render/process.h"
+#include "shared/render/job/process.h"
 
 #include <algorithm>
 #include <atomic>

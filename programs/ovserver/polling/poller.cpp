@@ -4,7 +4,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/system/text.h"
 #include "programs/ovserver/queues/failed_job.h"
-#include "shared/render/process.h"
+#include "shared/render/job/process.h"
 
 #include <algorithm>
 #include <ctime>

@@ -1,7 +1,7 @@
 #include "programs/ovserver/polling/poller.h"
 
 #include "kxlib/items/input.h"
-#include "shared/render/process.h"
+#include "shared/render/job/process.h"
 
 #include <algorithm>
 #include <ctime>

@@ -9,7 +9,7 @@
 #include "kxlib/store/setups.h"
 #include "programs/ovserver/output/draxel.h"
 #include "programs/ovserver/queues/failed_job.h"
-#include "shared/render/process.h"
+#include "shared/render/job/process.h"
 
 #include <algorithm>
 #include <ctime>

@@ -2,7 +2,7 @@
 
 #include "kxlib/log/log.h"
 #include "programs/ovserver/notifications/notify.h"
-#include "shared/render/render_job.h"
+#include "shared/render/steps/render_job.h"
 
 #include <new>
 

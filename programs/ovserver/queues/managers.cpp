@@ -7,7 +7,7 @@
 #include "programs/ovserver/queues/autodetect.h"
 #include "programs/ovserver/queues/spool.h"
 #include "programs/ovserver/scheduler/scheduler.h"
-#include "shared/render/process.h"
+#include "shared/render/job/process.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
 #include "programs/ovserver/queues/failed_job.h"
-#include "shared/render/process.h"
+#include "shared/render/job/process.h"
 
 #include <algorithm>
 #include <ctime>

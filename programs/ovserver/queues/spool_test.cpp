@@ -1,8 +1,8 @@
 #include "programs/ovserver/queues/spool.h"
 
 #include "kxlib/items/input.h"
-#include "shared/render/testing/installation.h"
-#include "tests/peers.h"
+#include "tests/support/render_fixture.h"
+#include "tests/support/peers.h"
 
 class Spool : public Installation {};
 

@@ -8,10 +8,10 @@
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/queues/failed_job.h"
 #include "programs/ovserver/scheduler/disk_room.h"
-#include "shared/render/image_job.h"
-#include "shared/render/printer_driver.h"
-#include "shared/render/process.h"
-#include "shared/render/render_job.h"
+#include "shared/render/steps/image_job.h"
+#include "shared/render/hosts/printer_driver.h"
+#include "shared/render/job/process.h"
+#include "shared/render/steps/render_job.h"
 
 #include <algorithm>
 #include <ctime>

@@ -3,7 +3,7 @@
 // when a slot for it is free somewhere.
 
 #include "kxlib/items/job.h"
-#include "programs/ovserver/cluster.h"
+#include "programs/ovserver/cluster/cluster.h"
 
 #include <functional>
 #include <list>

@@ -1,6 +1,6 @@
 #include "programs/ovserver/scheduler/scheduler.h"
 
-#include "shared/render/testing/installation.h"
+#include "tests/support/render_fixture.h"
 
 class Scheduler : public Installation {};
 

@@ -1,7 +1,7 @@
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/web/sqldb_calcheck.h"
 #include "programs/ovserver/web/sqldb_jobstats.h"
-#include "shared/render/testing/installation.h"
+#include "tests/support/render_fixture.h"
 
 #include <algorithm>
 

@@ -10,9 +10,9 @@
 #include "kxlib/system/text.h"
 #include "programs/ovserver/web/httpd_answer.h"
 #include "shared/daemon/discovery.h"
-#include "shared/render/input_filters.h"
-#include "shared/render/plugin_list.h"
-#include "shared/render/printer_driver.h"
+#include "shared/render/hosts/input_filters.h"
+#include "shared/render/hosts/plugin_list.h"
+#include "shared/render/hosts/printer_driver.h"
 
 #include <algorithm>
 #include <array>

@@ -1,5 +1,5 @@
 #include "programs/ovserver/web/httpd.h"
-#include "shared/render/testing/installation.h"
+#include "tests/support/render_fixture.h"
 
 class StatusPages : public Installation {
 protected:

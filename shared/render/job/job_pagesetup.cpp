@@ -1,0 +1,60 @@
+#include "shared/render/job/job_pagesetup.h"
+
+static double orOne(double scale) { return scale > 0 ? scale : 1; }
+
+PAGESCALE scaleOf(const PAGESETUP& pagesetup)
+{
+    const PAGESCALING scaling = scalingOf(pagesetup);
+    PAGESCALE scale{orOne(pagesetup.x_scale), orOne(pagesetup.y_scale)};
+    if (scaling == SCALING_X || scaling == SCALING_XY) scale.x *= orOne(pagesetup.x_factor);
+    if (scaling == SCALING_Y || scaling == SCALING_XY) scale.y *= orOne(pagesetup.y_factor);
+    return scale;
+}
+
+PAGESCALE imagingScaleOf(const PAGESETUP& pagesetup)
+{
+    const PAGESCALING scaling = scalingOf(pagesetup);
+    const PAGESCALE scale = scaleOf(pagesetup);
+    if (scaling != SCALING_FIT_WIDTH && scaling != SCALING_FIT_HEIGHT && scaling != SCALING_DRAXEL) return scale;
+    return {scale.x * orOne(pagesetup.x_factor), scale.y * orOne(pagesetup.y_factor)};
+}
+
+PAGEROTATION rotationOf(const PAGESETUP& pagesetup) { return static_cast<PAGEROTATION>((pagesetup.options1 & OPTION1_ROTATION) >> 6); }
+PAGESCALING scalingOf(const PAGESETUP& pagesetup) { return static_cast<PAGESCALING>((pagesetup.options1 & OPTION1_SCALING) >> 2); }
+void setRotation(PAGESETUP& pagesetup, PAGEROTATION rotation) { pagesetup.options1 = (pagesetup.options1 & ~OPTION1_ROTATION) | rotation << 6; }
+void setScaling(PAGESETUP& pagesetup, PAGESCALING scaling) { pagesetup.options1 = (pagesetup.options1 & ~OPTION1_SCALING) | scaling << 2; }
+void clearScales(PAGESETUP& pagesetup) { pagesetup.x_factor = pagesetup.y_factor = pagesetup.x_scale = pagesetup.y_scale = 1; }
+
+void clearColourAdjustments(PAGESETUP& pagesetup)
+{
+    pagesetup.first_separation_table_key = pagesetup.second_separation_table_key = {};
+    pagesetup.icc_tweak_key = {};
+    pagesetup.replace_colours_key = pagesetup.imaging_replace_colours_key = {};
+    pagesetup.colour_adjustment_key = {};
+    pagesetup.special_colours_key = {};
+    pagesetup.dotgain_black_key = pagesetup.dotgain_spot_key = {};
+    pagesetup.dotgain_cyan_key = pagesetup.dotgain_magenta_key = pagesetup.dotgain_yellow_key = pagesetup.dotgain_grey_key = {};
+}
+
+void nameRightAngle(DRAXELFRAME& frame)
+{
+    if (frame.rotation != DRAXEL_FREE) return;
+    if (frame.angle == 0) frame.rotation = DRAXEL_0;
+    else if (frame.angle == 90) frame.rotation = DRAXEL_90;
+    else if (frame.angle == 180) frame.rotation = DRAXEL_180;
+    else if (frame.angle == 270) frame.rotation = DRAXEL_270;
+}
+
+void turnLikeFrame(PAGESETUP& pagesetup, DRAXELFRAME& frame)
+{
+    nameRightAngle(frame);
+    if (frame.rotation == DRAXEL_FREE) pagesetup.rotation_angle = frame.angle;
+    switch (frame.rotation) {
+    case DRAXEL_90: return setRotation(pagesetup, ROTATION_90);
+    case DRAXEL_180: return setRotation(pagesetup, ROTATION_180);
+    case DRAXEL_270: return setRotation(pagesetup, ROTATION_270);
+    case DRAXEL_FIT: return setRotation(pagesetup, ROTATION_FIT);
+    case DRAXEL_FREE: return setRotation(pagesetup, ROTATION_FREE);
+    default: return setRotation(pagesetup, ROTATION_NONE);
+    }
+}

@@ -1,0 +1,183 @@
+#include "shared/render/job/job_step.h"
+
+#include "kxlib/colour/icc.h"
+#include "kxlib/files/files.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/output/driverobject.h"
+#include "kxlib/plugins/loader.h"
+#include "kxlib/store/setups.h"
+#include "kxlib/store/store.h"
+#include "shared/render/hosts/printer_driver.h"
+#include "shared/render/job/process.h"
+
+#include <cmath>
+#include <ctime>
+#include <filesystem>
+#include <initializer_list>
+
+ABORTFLAG server_shutting_down = 0;
+std::atomic<int>  interpolator_static = 0;
+std::atomic<bool> use_sbm_3_4_merging_static = false;
+std::atomic<bool> jobtickets_are_immutable_static = true;
+std::atomic<bool> screening_pipeline_dump_static = false;
+std::atomic<bool> colourspace_pipeline_dump_static = false;
+RENDERSLAVEHOOKS render_slave;
+
+static void writeBack(KXJOB& job)
+{
+    job.process_time = std::time(nullptr) - job.submit_time;
+    KXJobUpdate(job.id, job);
+    if (render_slave) render_slave.job_updated(job);
+}
+
+void updateJobStep(KXJOB& job, unsigned percent)
+{
+    job.percent = percent;
+    job.flags &= ~JOB_SECOND_PHASE;
+    writeBack(job);
+}
+
+void stopJobStep(KXJOB& job)
+{
+    job.status = JOBSTATUS_WAITING;
+    updateJobStep(job, 0);
+}
+
+void failJobStep(KXJOB& job)
+{
+    job.status = JOBSTATUS_FAILED;
+    updateJobStep(job, 0);
+}
+
+void AddErrorMessagesToKXJOBAndUpdate(KXJOB& job, std::int64_t start)
+{
+    job.log = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - start, job.id);
+    KXJobUpdate(job.id, job);
+}
+
+int KXUpdateJobProgress(KXJOB& job, double value)
+{
+    constexpr double least_step = 7, second_phase = 200, at_once = 1000;
+    const bool forced = value >= at_once;
+    if (forced) value -= at_once;
+    else if (value >= second_phase ? value - job.percent < second_phase + least_step : std::fabs(value - job.percent) < least_step) return 0;
+
+    job.process_time = std::time(nullptr) - job.submit_time;
+    if (value >= second_phase) {
+        value -= second_phase;
+        job.flags |= JOB_SECOND_PHASE;
+    } else {
+        job.flags &= ~JOB_SECOND_PHASE;
+    }
+    job.percent = static_cast<unsigned>(value + 0.5);
+    if (forced) writeBack(job);
+    else {
+        KXJobSetPercentageProcessTimeAndFlags(job.id, job.percent, job.process_time, job.flags);
+        if (render_slave) render_slave.job_updated(job);
+    }
+    return 0;
+}
+
+// The queue of a render slave holds jobs under their masters' ids, so its own begin far above those.
+unsigned newJobId()
+{
+    for (;;) {
+        const unsigned id = AllocateJobNo() | (render_slave ? 1u << 30 : 0);
+        if (!KXJobFindByJobIDReadonly(id)) return id;
+    }
+}
+
+void recountJobSize(KXJOB& job)
+{
+    job.size = 0;
+    for (RIPJOBPAGE& page : job.output_pages) {
+        page.size = 0;
+        for (PAGEFILE& file : page.files) {
+            std::error_code missing;
+            if (const auto size = std::filesystem::file_size(file.path, missing); !missing) file.size = size;
+            page.size += file.size;
+        }
+        job.size += page.size;
+    }
+}
+
+static void cleanup(KXJOB& job, std::string& preview, std::initializer_list<RIPJOBPAGETYPE> types)
+{
+    std::error_code ignored;
+    if (!preview.empty()) std::filesystem::remove(preview, ignored);
+    preview.clear();
+    std::erase_if(job.output_pages, [&](RIPJOBPAGE& page) {
+        if (std::find(types.begin(), types.end(), page.type) == types.end()) return false;
+        KXJobPageRemoveFiles(page);
+        return true;
+    });
+    recountJobSize(job);
+}
+
+void cleanupImageJobPages(KXJOB& job) { cleanup(job, job.imaged_preview, {PAGE_IMAGED, PAGE_IMAGED_INK}); }
+
+void cleanupRenderJobPages(KXJOB& job)
+{
+    cleanup(job, job.rendered_preview, {PAGE_PRINT, PAGE_NEST, PAGE_DUPLEX, PAGE_PRINT_PREVIEW, PAGE_RENDERED, PAGE_RENDERED_INFO, PAGE_RENDERED_INK,
+                                        PAGE_CALCHECK, PAGE_DUMP_CONTONE, PAGE_DUMP_SCREENED});
+}
+
+int updateEmbeddedICCInfoForPage(RIPJOBPAGE& page, SERVER_COLOURSPACE colourspace)
+{
+    if (!page.icc_profile || page.icc_profile->empty() || !ICCProfileCompatibleWithColourspaceMembased(*page.icc_profile, colourspace)) return 0;
+    if (!ICCReadHeaderFromProfileMembased(*page.icc_profile)) {
+        KXLOG(LOG_LEVEL_ERROR, "Error while checking embed ICC profile");
+        return -1;
+    }
+    page.flags |= PAGEFLAG_ICC_EMBEDDED;
+    page.icc_profile_name = iccDescription(*page.icc_profile);
+    return 0;
+}
+
+// The options that the driver keeps for the media set-up. Nodes have no access to the item that holds them.
+static std::optional<USERGUI> driverCustomData(const MEDIASETUP& media, KXKEYTO<TYPE_MEDIASETUP> key)
+{
+    const int item_id = KXDBFindIdFromKey(key, TYPE_MEDIASETUP);
+    const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByDllname(media.driver_file_name);
+    if (!item_id) KXLOG(LOG_LEVEL_ERROR, "Cannot find item id = %d", item_id);
+    if (!item_id || !info || !(info->flags & OUTPUTDRIVER_CUSTOM_DATA)) return {};
+
+    const auto path = getOutputdriverDllnameFromItemid(item_id);
+    const std::unique_ptr<void, decltype(&KXDllClose)> driver(path && !path->empty() ? KXDllOpen(*path) : nullptr, &KXDllClose);
+    if (!driver) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot load printer %s", media.driver_file_name.c_str());
+        return {};
+    }
+    const auto get = KXDllSymbol<decltype(::OutputDriverGetCustomData)>(driver.get(), "OutputDriverGetCustomData");
+    if (!get) KXLOG(LOG_LEVEL_ERROR, "Cannot find OutputDriverGetCustomData in %s", path->c_str());
+    return get ? get(item_id) : std::nullopt;
+}
+
+void attachPagesetupAndMediaToKXJOB(KXJOB& job, const PAGESETUP& pagesetup)
+{
+    PAGESETUP copy = pagesetup;
+    if (job.media_key.isSet()) copy.media_key = job.media_key;
+    const KXKEYTO<TYPE_MEDIASETUP> key = copy.media_key;
+    job.pagesetup = std::move(copy);
+    job.media.reset();
+    if (!key.isSet()) return;
+
+    auto media = KXGetDBFileUsingKey(key);
+    if (!media) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot load requested mediasetup");
+        return;
+    }
+    if (loadHardwareMarginsIntoMedia(*media)) return;
+    if (job.queue != QUEUE_IMAGE) media->driver_custom_data = driverCustomData(*media, key);
+    media->calcheck_charts.clear();
+    media->calcheck_results.clear();
+    job.media = std::move(*media);
+}
+
+void beginJobStep(KXJOB& job, const PAGESETUP& pagesetup)
+{
+    job.log.clear();
+    attachPagesetupAndMediaToKXJOB(job, pagesetup);
+    if (!render_slave) job.submit_time = std::time(nullptr);
+}

@@ -1,0 +1,341 @@
+#include "shared/render/previews/preview.h"
+
+#include "kxlib/colour/icc.h"
+#include "kxlib/colour/lists.h"
+#include "kxlib/colour/spaces.h"
+#include "kxlib/files/files.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/output/pagesetup.h"
+#include "kxlib/raster/imaging_settings.h"
+#include "kxlib/raster/inkusage.h"
+#include "kxlib/raster/kernels.h"
+#include "kxlib/raster/scratch.h"
+#include "kxlib/store/settings.h"
+#include "kxlib/system/start.h"
+#include "shared/render/colour/page_colours.h"
+
+#include <algorithm>
+#include <cstring>
+#include <filesystem>
+#include <lcms2.h>
+
+PREVIEWSIZE thumbnailSize(unsigned width, unsigned height, double x_resolution, double y_resolution)
+{
+    const bool known = x_resolution > 0 && y_resolution > 0;
+    const double x_shape = known ? std::max(1.0, y_resolution / x_resolution) : 1, y_shape = known ? std::max(1.0, x_resolution / y_resolution) : 1;
+    const double scale = std::min(512 / (width * x_shape), 384 / (height * y_shape));
+    // A side that fills the box must not lose its last pixel to a rounding error.
+    const auto pixels = [](double size) { return std::max(1u, static_cast<unsigned>(size + 1e-6)); };
+    return {pixels(scale * width * x_shape), pixels(scale * height * y_shape), x_resolution * scale * x_shape, y_resolution * scale * y_shape};
+}
+
+static void addInks(std::vector<CMYKCOLOUR>& colours, SERVER_COLOURSPACE space)
+{
+    for (unsigned i = 0; i < NumberofBandsFromColourSpace(space); ++i)
+        colours.push_back(KXBandTypeToColour(bandTypeFromColourspaceAndChannel(space, i)).value_or(CMYKCOLOUR{}));
+}
+
+// On the screen a device spot is a colour like any other; its curve is the printer's.
+static void showPlainly(CMYKCOLOUR& colour)
+{
+    colour.flags &= ~COLOUR_DEVICE_SPOT;
+    colour.dotgain_key = {};
+}
+
+static void addDeviceSpots(std::vector<CMYKCOLOUR>& colours, const RENDEROBJECT& page)
+{
+    for (const CMYKCOLOUR& spot : page.device_spots) showPlainly(colours.emplace_back(spot));
+}
+
+static std::optional<PREVIEWPLATES> separatedPlates(const RENDEROBJECT& page, bool as_black)
+{
+    if (as_black || page.colours.empty()) {
+        if (page.colour_channels == 1) return PREVIEWPLATES{.colourspace = CS_BLACK};
+        KXLOG(LOG_LEVEL_ERROR, "Encountered multiple separations. Not supported");
+        return std::nullopt;
+    }
+    PREVIEWPLATES plates{.colourspace = page.colourspace, .colours = page.colours};
+    if (!page.device_spots.empty()) std::ranges::for_each(plates.colours, showPlainly);
+    if (plates.colours.size() < page.colour_channels) addDeviceSpots(plates.colours, page);
+    return plates;
+}
+
+// Process inks come first, the others count on from the first extra plate.
+static std::optional<PREVIEWPLATES> inkPlates(const RENDEROBJECT& page, SERVER_COLOURSPACE joined)
+{
+    PREVIEWPLATES plates{.colourspace = joined, .two_sets = joined != page.colourspace};
+    if (joined == CS_CMYK && page.device_spots.empty()) return plates;
+    if (joined != CS_CMYKNCOLOUR) addInks(plates.colours, joined);
+    else if (page.colourspace_paper_profile) plates.colours = PaperprofileToColourList(*page.colourspace_paper_profile);
+    if (plates.colours.empty()) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot retrieve colours for plate");
+        return std::nullopt;
+    }
+    addDeviceSpots(plates.colours, page);
+    for (unsigned i = 4; i < plates.colours.size(); ++i) plates.colours[i].channel = SEP_EXTRA + i - 4;
+    return plates;
+}
+
+std::optional<PREVIEWPLATES> previewPlates(const RENDEROBJECT& page, bool as_black)
+{
+    switch (page.colourspace) {
+    case CS_BLACK: case CS_GREY: case CS_RGB: case CS_LAB: return PREVIEWPLATES{.colourspace = page.colourspace};
+    case CS_CMYK: case CS_CMYK_AND_CMYK:                   return inkPlates(page, CS_CMYK);
+    case CS_HEXACHROME: case CS_CMYK_AND_HEXACHROME:       return inkPlates(page, CS_HEXACHROME);
+    case CS_CMYKRGB: case CS_CMYK_AND_CMYKRGB:             return inkPlates(page, CS_CMYKRGB);
+    case CS_CMYKNCOLOUR: case CS_CMYK_AND_NCOLOUR:         return inkPlates(page, CS_CMYKNCOLOUR);
+    case CS_SEPARATIONS: case CS_RGB_SEPARATIONS:          return separatedPlates(page, as_black);
+    default:
+        KXLOG(LOG_LEVEL_ERROR, "Unknown colourspace %s encountered", colourspaceHumanReadableName(page.colourspace));
+        return std::nullopt;
+    }
+}
+
+// The profile that shows CMYK: the document's, unless that has other inks.
+static std::string cmykProfile(const PAGESETUP& pagesetup)
+{
+    const std::string server = "match/" + KXGetVariables()->match_profile;
+    const std::string wanted = pagesetup.press_profile.empty() ? server : pagesetup.press_profile;
+    if (!isMulticolourICCProfile(wanted)) return iccPath(wanted);
+    const auto settings = KXGetSystemSettings();
+    std::error_code ignored;
+    if (settings && !settings->match_profile.empty())
+        if (const std::string path = iccPath(settings->match_profile); std::filesystem::exists(path, ignored)) return path;
+    return iccPath(server);
+}
+
+static std::string monitorProfile() { return iccPath("monitors/sRGB.icc"); }
+
+// For RGB with a profile of its own, CMYK and L*a*b*.
+static std::unique_ptr<KXCMS> transformToScreen(SERVER_COLOURSPACE colourspace, const PAGESETUP& pagesetup, const std::string& embedded)
+{
+    CMSREQUEST request{.destination = cmsSigRgbData, .destination_profile = monitorProfile()};
+    if (colourspace == CS_CMYK) {
+        request.source = cmsSigCmykData;
+        request.source_profile = cmykProfile(pagesetup);
+        request.intent = INTENT_RELATIVE_COLORIMETRIC;
+    } else {
+        request.source = colourspace == CS_LAB ? cmsSigLabData : cmsSigRgbData;
+        request.source_profile = embedded;
+        request.intent = toIccIntent(static_cast<int>(colourspace == CS_LAB ? pagesetup.intent : pagesetup.intent_rgb));
+    }
+    auto transform = KXCMSInit(request);
+    if (!transform) KXLOG(LOG_LEVEL_ERROR, colourspace == CS_CMYK ? "CMS initialisation failed" : "Cannot initialise CMS");
+    return transform;
+}
+
+static std::unique_ptr<PLATESRENDERER> platesToScreen(const PREVIEWPLATES& plates, const PAGESETUP& pagesetup, const std::string& embedded)
+{
+    PLATESREQUEST request{.colours = plates.colours, .press_profile = cmykProfile(pagesetup), .output_profile = monitorProfile(),
+                          .intent = toIccIntent(static_cast<int>(pagesetup.intent)), .rgb_plates = plates.colourspace == CS_RGB_SEPARATIONS};
+    if (request.rgb_plates) request.rgb_profile = embedded.empty() ? monitorProfile() : embedded;
+    for (CMYKCOLOUR& colour : request.colours)
+        if (colour.flags & COLOUR_NCOLOUR) colour.flags = (colour.flags & ~COLOUR_NCOLOUR) | COLOUR_LAB;
+    return loadDotgainCurves(request) ? KX_PlatesRendererInitCMYKCOLOUR(request) : nullptr;
+}
+
+std::unique_ptr<SCREENCOLOURS> SCREENCOLOURS::create(const PREVIEWPLATES& plates, const PAGESETUP& pagesetup, std::span<const std::uint8_t> profile)
+{
+    std::unique_ptr<SCREENCOLOURS> screen(new SCREENCOLOURS);
+    screen->colourspace_ = plates.colourspace;
+    const bool plain = plates.colourspace == CS_BLACK || plates.colourspace == CS_GREY || plates.colourspace == CS_RGB;
+    if (plain && profile.empty()) return screen;
+
+    const std::string embedded = profile.empty() ? "" : ICCSaveScractchFileProfileMembased(profile);
+    if (!profile.empty() && embedded.empty()) return nullptr;
+    if (plates.colours.empty()) screen->transform_ = transformToScreen(plates.colourspace, pagesetup, embedded);
+    else screen->plates_ = platesToScreen(plates, pagesetup, embedded);
+    std::error_code ignored;
+    if (!embedded.empty()) std::filesystem::remove(embedded, ignored);
+    return screen->transform_ || screen->plates_ ? std::move(screen) : nullptr;
+}
+
+int SCREENCOLOURS::convertColours(const SCANLINEBUF& line, SCANLINEBUF& rgb) const
+{
+    const std::size_t plane = line.bytes_per_plane_line();
+    if (transform_) return KXCMSConvert(*transform_, line.pixels, rgb.pixels, line.width);
+    if (plates_) return KX_PlatesRendererPaint(*plates_, CS_RGB, rgb.pixels, plane, line.pixels, plane, line.width);
+    for (unsigned channel = 0; channel < 3; ++channel)
+        if (colourspace_ == CS_BLACK) bufNegative(line.pixels, rgb.plane(channel), plane);
+        else std::memcpy(rgb.plane(channel), line.plane(colourspace_ == CS_RGB ? channel : 0), plane);
+    return 0;
+}
+
+int SCREENCOLOURS::convert(const SCANLINEBUF& line, SCANLINEBUF& rgb) const
+{
+    if (!scanlinebufHaveAlpha(line)) return convertColours(line, rgb);
+    // Premultiplied ink fades to paper, premultiplied light to black: the colours are converted without their alpha.
+    SCRATCH scratch;
+    SCANLINEBUF straight = line, result = rgb;
+    straight.pixels = scratch.bytes(line.bytes_per_line());
+    std::memcpy(straight.pixels, line.pixels, line.bytes_per_line());
+    scanlinebufUnpremultiplyAlpha(straight);
+    result.flags = straight.flags;
+    if (convertColours(straight, result) || scanlinebufCopyAlpha(result, straight)) return -1;
+    if (result.flags != rgb.flags) scanlinebufPremultiplyAlpha(result);
+    return 0;
+}
+
+std::unique_ptr<PREVIEWFILE> PREVIEWFILE::create(const std::string& path, const OVIMGHEADER& header, const SCANLINEBUF& format, unsigned height,
+                                                 const PREVIEWPLATES& plates, std::unique_ptr<SCREENCOLOURS> screen)
+{
+    std::unique_ptr<PREVIEWFILE> preview(new PREVIEWFILE);
+    SCANLINEBUF row = format;
+    row.bits = 8;
+    preview->is_thumbnail_ = !header.tiled;
+    constexpr unsigned enough_lines = 8;     // for a row of a thumbnail: more of them don't make it smoother
+    if (preview->is_thumbnail_) preview->line_step_ = std::max(1u, height / header.height / enough_lines);
+    preview->resampler_ = resampleInit({.source_width = format.width, .source_height = (height - 1) / preview->line_step_ + 1,
+                                        .width = header.width, .height = header.height, .format = row, .quick = imagingSettings().quick_preview});
+    if (!preview->resampler_) {
+        KXLOG(LOG_LEVEL_ERROR, "cannot set up resampling");
+        return nullptr;
+    }
+    row.width = header.width;
+    preview->row_ = scanlinebufAlloc(row);
+    preview->two_sets_ = plates.two_sets;
+    if (screen) preview->rgb_ = scanlinebufAlloc(OVIMG_Format(header));
+    preview->screen_ = std::move(screen);
+    preview->file_ = OVIMG_Create(path, header);
+    if (!preview->file_) {
+        KXLOG(LOG_LEVEL_ERROR, "cannot create preview file %s", path.c_str());
+        return nullptr;
+    }
+    return preview;
+}
+
+int PREVIEWFILE::put(const SCANLINEBUF& lines, unsigned first)
+{
+    for (unsigned i = 0; i < lines.lines; ++i) {
+        const unsigned number = (first + i) / line_step_;
+        if ((first + i) % line_step_ || !resampler_->needs(number)) continue;
+        if (resampler_->put(lines.line(i), number)) return -1;
+        while (resampler_->get(*row_))
+            if (writeRow()) return -1;
+    }
+    return 0;
+}
+
+int PREVIEWFILE::writeRow()
+{
+    SCANLINEBUF row = row_->line(0);
+    if (two_sets_) {
+        const std::size_t set = 4 * row.bytes_per_plane_line();
+        mergeSubtractiveBuffersUsingMasks(row.pixels, row.pixels + set, nullptr, nullptr, row.width, 8, 4, row.bytes_per_plane_line());
+        std::memmove(row.pixels + set, row.pixels + 2 * set, row.bytes_per_line() - 2 * set);
+        row.channels -= 4;
+    }
+    if (smaller && smaller->put(row, rows_)) return -1;
+    if (screen_) {
+        if (screen_->convert(row, *rgb_)) return -1;
+        row = rgb_->line(0);
+    }
+    const unsigned number = rows_++;
+    if (OVIMG_WriteScanlineSB(*file_, row, number)) {
+        KXLOG(LOG_LEVEL_ERROR, "Error occured while writing %s", is_thumbnail_ ? "thumbnail file" : "printPreview");
+        return -1;
+    }
+    return is_thumbnail_ && number % 16 == 0 ? OVIMG_Flush(*file_) : 0;
+}
+
+int PREVIEWFILE::close() { return smaller && smaller->close() ? -1 : OVIMG_Close(std::move(file_)); }
+
+SCANLINEBUF PREVIEWFILE::rowFormat() const
+{
+    SCANLINEBUF format = row_->line(0);
+    if (two_sets_) format.channels -= 4;
+    return format;
+}
+
+unsigned PREVIEWFILE::height() const { return OVIMG_Header(*file_).height; }
+
+static constexpr const char* software = "Kelvaro Orvane Preview Pipeline";
+
+OVIMGHEADER thumbnailHeader(const KXJOB& job, const PREVIEWSIZE& size, unsigned alpha_flags)
+{
+    OVIMGHEADER header = ovimgHeader(job, software, size.width, size.height, size.x_resolution, size.y_resolution, true);
+    header.image_type = OVIMG_TYPE_RGB;
+    header.alpha_flags = alpha_flags;
+    return header;
+}
+
+OVIMGHEADER printPreviewHeader(const KXJOB& job, const PREVIEWSIZE& size, unsigned alpha_flags)
+{
+    OVIMGHEADER header = ovimgHeader(job, software, size.width, size.height, size.x_resolution, size.y_resolution, false);
+    header.alpha_flags = alpha_flags;
+    header.mipmaps = imagingSettings().mipmaps;
+    return header;
+}
+
+std::string newThumbnail(KXJOB& job, bool rendered)
+{
+    std::string& name = rendered ? job.rendered_preview : job.imaged_preview;
+    std::error_code ignored;
+    if (!name.empty()) std::filesystem::remove(name, ignored);
+    return name = GetScratchFile(KXGetVariables()->print_dir + "/preview", ".ovg");
+}
+
+// What the planes of a file are. Empty after logging.
+static std::optional<PREVIEWPLATES> platesOfFile(const OVIMGHEADER& header)
+{
+    RENDEROBJECT page;
+    page.colourspace = colourspaceFromOVIMGImagetype(header.image_type);
+    page.colours = header.colours;
+    page.colour_channels = scanlinebufColours(OVIMG_Format(header));
+    if (page.colourspace == CS_SIX_COLOUR || (page.colourspace == CS_SEPARATIONS && header.image_type != OVIMG_TYPE_SEPARATIONS)) {
+        KXLOG(LOG_LEVEL_ERROR, "Unsupported imagetype %d encountered", static_cast<int>(header.image_type));
+        return std::nullopt;
+    }
+    // Print previews of a press with many inks have the image type of separated RGB.
+    const auto is_light = [](const CMYKCOLOUR& colour) { return colour.channel >= SEP_RED && colour.channel <= SEP_BLUE; };
+    if (page.colourspace == CS_RGB_SEPARATIONS && std::ranges::none_of(page.colours, is_light)) page.colourspace = CS_SEPARATIONS;
+    return previewPlates(page, false);
+}
+
+static int generatePreview(KXJOB& job, const PAGESETUP& pagesetup, const RIPJOBPAGE& page, bool rendered, bool count_ink)
+{
+    const std::string path = newThumbnail(job, rendered), &from = page.files.front().path;
+    auto source = path.empty() ? nullptr : OVIMG_Open(from);
+    if (!source) return -1;
+    const OVIMGHEADER whole = OVIMG_Header(*source);
+    const PREVIEWSIZE size = thumbnailSize(whole.width, whole.height, whole.x_resolution, whole.y_resolution);
+    if (!count_ink && !(source = OVIMG_Open(from, 2 * size.width))) return -1;         // a smaller level of the file will do
+    SCANLINEBUF format = OVIMG_Format(OVIMG_Header(*source));
+    const unsigned height = OVIMG_Header(*source).height;
+
+    const auto plates = platesOfFile(whole);
+    auto screen = plates ? SCREENCOLOURS::create(*plates, pagesetup) : nullptr;
+    if (!screen) return -1;
+    const auto preview = PREVIEWFILE::create(path, thumbnailHeader(job, size, whole.alpha_flags), format, height, *plates, std::move(screen));
+    if (!preview) return -1;
+
+    INKUSAGE ink(KXPageToColourList(page), nullptr);
+    format.lines = 16;
+    const auto lines = scanlinebufAlloc(format);
+    for (unsigned first = 0; first < height; first += lines->lines) {
+        lines->lines = std::min(lines->lines, height - first);
+        if (OVIMG_ReadScanlineSB(*source, *lines, first) || (count_ink && ink.add(*lines)) || preview->put(*lines, first)) {
+            KXLOG(LOG_LEVEL_ERROR, "Error occured while generating thumbnail file");
+            return -1;
+        }
+    }
+    if (preview->close()) return -1;
+    if (!count_ink) return 0;
+    const RIPJOBPAGETYPE type = rendered ? PAGE_RENDERED_INK : PAGE_IMAGED_INK;
+    return updateInkUsageOfPagetypeForKXJOB(job, ink, type, whole.width, height, whole.x_resolution, whole.y_resolution);
+}
+
+int KXGeneratePreview(KXJOB& job, const PAGESETUP& pagesetup, bool rendered, bool count_ink)
+{
+    const RIPJOBPAGE* page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
+    if (!page || page->files.empty()) page = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT_PREVIEW);
+    if (!page || page->files.empty()) {
+        KXLOG(LOG_LEVEL_ERROR, "job %s contains no imaged pages", job.name.c_str());
+        return -1;
+    }
+    if (!generatePreview(job, pagesetup, *page, rendered, count_ink)) return 0;
+    std::error_code ignored;
+    std::filesystem::remove(rendered ? job.rendered_preview : job.imaged_preview, ignored);
+    return -1;
+}

@@ -1,0 +1,258 @@
+#include "kxlib/colour/icc.h"
+#include "kxlib/colour/lists.h"
+#include "kxlib/colour/spaces.h"
+#include "kxlib/draw/checkchart.h"
+#include "kxlib/draw/displaylist.h"
+#include "kxlib/files/files.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/output/pagesetup.h"
+#include "kxlib/store/store.h"
+#include "kxlib/system/start.h"
+#include "shared/render/job/job_pagesetup.h"
+#include "shared/render/job/job_step.h"
+#include "shared/render/hosts/printer_driver.h"
+#include "shared/render/stages/stages.h"
+
+#include <algorithm>
+#include <filesystem>
+
+namespace {
+
+class ComposedPage final : public ORDEREDSTAGE {
+public:
+    int ReadScanline(const SCANLINEBUF&, SCANLINEBUF& output, unsigned line) override { return KXDisplayListReadScanline(list, output, line); }
+    int ReadBlock(const SCANLINEBUF&, SCANLINEBUF& output, unsigned first) override { return KXDisplayListReadScanline(list, output, first); }
+
+    DISPLAYLIST list;
+};
+
+// The colour-space stage draws a chart of L*a*b* colours below its page. A job that is that chart has nothing above it.
+class NoPage final : public ORDEREDSTAGE {
+public:
+    int ReadScanline(const SCANLINEBUF&, SCANLINEBUF& output, unsigned) override
+    {
+        scanlinebufClear(output);
+        return 0;
+    }
+};
+
+bool hasMulticolourProfile(const PAGESETUP& pagesetup)
+{
+    return isMulticolourICCProfile(pagesetup.press_profile) || isMulticolourICCProfile(pagesetup.devicelink_profile);
+}
+
+// The frames of a Draxel sheet have passed the colour stage; those for screen printing keep the document's plates.
+bool holdsPrinterInks(const KXJOB& job, const PAGESETUP& pagesetup) { return isDraxelNestedKXJOB(job) && !(pagesetup.options2 & OPTION2_SCREENPRINT); }
+
+DISPLAYITEM& addItem(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetup)
+{
+    DISPLAYITEM& item = list.items.emplace_back();
+    item.job = job;
+    item.job.inputfilter_key = {};
+    item.pagesetup = pagesetup;
+    item.pagesetup.screening_method = 0;
+    return item;
+}
+
+int addImagedPage(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetup)
+{
+    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
+    if (!page || page->files.empty()) {
+        KXLOG(LOG_LEVEL_ERROR, "job %s contains no imaged pages", job.name.c_str());
+        return -1;
+    }
+    DISPLAYITEM& item = addItem(list, job, pagesetup);
+    // What imaging has scaled already is not scaled again.
+    item.pagesetup.x_scale = scaleOf(pagesetup).x / (page->x_scale > 0 ? page->x_scale : 1);
+    item.pagesetup.y_scale = scaleOf(pagesetup).y / (page->y_scale > 0 ? page->y_scale : 1);
+    item.pagesetup.x_factor = item.pagesetup.y_factor = 1;
+    if (!(pagesetup.options2 & OPTION2_TRIM)) item.crop = {pagesetup.crop_left, pagesetup.crop_top, pagesetup.crop_right, pagesetup.crop_bottom};
+    if (holdsPrinterInks(job, pagesetup)) item.pagesetup.device_spots.clear();     // their plates stand where the printer has them
+    item.open = ovsepsInput_InputFilterOpen;
+    item.getNextPageInfo = ovsepsInput_InputFilterGetNextPageInfo;
+    item.readScanline = ovsepsInput_InputFilterReadScanline;
+    item.close = ovsepsInput_InputFilterClose;
+    return 0;
+}
+
+void addChart(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetup)
+{
+    DISPLAYITEM& item = addItem(list, job, pagesetup);
+    item.chart = true;
+    item.open = calcheckChart_InputFilterOpen;
+    item.getNextPageInfo = calcheckChart_InputFilterGetNextPageInfo;
+    item.readScanline = calcheckChart_InputFilterReadScanline;
+    item.close = calcheckChart_InputFilterClose;
+}
+
+// The chart's place on the page, for whoever measures it.
+int listChart(KXJOB& job, const PAGESETUP& pagesetup, const ComposedPage& stage, const DISPLAYITEM& item, CALCHECKCHART chart)
+{
+    if (!chart.patches_per_row) chart.patches_per_row = 16;
+    if (chart.name.empty()) KXDBFindIdFromKey(pagesetup.chart_key, TYPE_CALCHECKCHART, &chart.name);
+    if (!isCalcheckChart(job) && pagesetup.options3 & OPTION3_CHART_JOB_SPOTS && CheckchartAppendSpotsFromKXJOB(chart, job, pagesetup)) {
+        KXLOG(LOG_LEVEL_ERROR, "Failed to update Calcheck chart with job spot colours");
+        return -1;
+    }
+    RIPJOBPAGE& page = job.output_pages.emplace_back(pageOfStage(stage, PAGE_CALCHECK));
+    page.page_number = stage.page_sequence;
+    page.y_position = item.y;
+    page.width = item.width;
+    page.height = item.height;
+    if (pagesetup.measuring_file_name == "printer.so") page.flags |= PAGEFLAG_MEASURED_BY_PRINTER;
+    page.calcheck_chart = std::move(chart);
+    return 0;
+}
+
+// The icon that stands for a job without an imaged page.
+void giveChartPreview(KXJOB& job)
+{
+    const char* const icon = "lib/icons/internal.ov";
+    std::error_code ignored;
+    if (!job.imaged_preview.empty() || !std::filesystem::exists(icon, ignored)) return;
+    const std::string preview = GetScratchFile(KXGetVariables()->print_dir + "/preview", ".ovg");
+    if (!preview.empty() && !KX_CopyFile(icon, preview)) job.imaged_preview = preview;
+}
+
+void listRenderedPage(KXJOB& job, const RENDEROBJECT& stage)
+{
+    RIPJOBPAGE& page = job.output_pages.emplace_back(pageOfStage(stage, PAGE_RENDERED_INFO));
+    page.page_number = stage.page_sequence;
+    page.colours = stage.colours;
+    if (page.colours.empty()) return;
+    PAGEFILE& file = page.files.emplace_back();
+    for (const CMYKCOLOUR& colour : page.colours) file.plates.push_back({colour.channel, colour.channel});
+}
+
+// Channels, colours and device spots, as the display list found them.
+int describeColours(ComposedPage& stage, const KXJOB& job, const PAGESETUP& pagesetup)
+{
+    const DISPLAYLIST& list = stage.list;
+    const DISPLAYITEM& main = list.items.front();
+    stage.colourspace = list.format.colourspace;
+    stage.colour_channels = list.plates + list.device_spot_plates;
+    stage.channels = stage.colour_channels + scanlinebufHaveAlpha(list.format);
+    stage.colours = KXPageToColourList(main.page);
+    const bool keeps_plates = hasMulticolourProfile(pagesetup) || job.flags & (JOB_NO_SEPARATIONS | JOB_ICC_TARGET);
+    if (stage.colourspace == CS_SEPARATIONS) {
+        if (list.plates != 1 && !keeps_plates && !isDraxelNestedKXJOB(job) && !isDraxelScreenprintSJOB(job) && pagesetup.colourspace != CS_RGB) {
+            KXLOG(LOG_LEVEL_ERROR, "Unsupported separated colourspace encountered, numplates = %u", list.plates);
+            return -1;
+        }
+        if (list.device_spot_plates) identifyDeviceSpotColours(stage.colours, pagesetup.device_spots);
+    }
+    if (list.device_spot_plates) {
+        stage.device_spots = extractDeviceSpotColours(stage.colours, pagesetup.device_spots);
+        if (stage.device_spots.size() != list.device_spot_plates) {
+            KXLOG(LOG_LEVEL_ERROR, "Could not extract device spot colour list from job, got %u plates, expected %u",
+                  static_cast<unsigned>(stage.device_spots.size()), list.device_spot_plates);
+            return -1;
+        }
+    }
+    if (stage.colourspace == CS_SEPARATIONS && !keeps_plates) stage.colourspace = fundamentalServerColourspace(main.page);
+    stage.separation_type = list.plates == 1 && list.format.colourspace == CS_SEPARATIONS ? main.separation_type : static_cast<unsigned>(SEP_NONE);
+
+    for (std::size_t i = 1; i < list.bits_per_plate.size(); ++i)
+        if (list.bits_per_plate[i] != list.bits_per_plate[0]) {
+            KXLOG(LOG_LEVEL_ERROR, "All planes must have the same bpp, plate 0 = %u bpp, plate %u = %u bpp", list.bits_per_plate[0],
+                  static_cast<unsigned>(i), list.bits_per_plate[i]);
+            return -1;
+        }
+    return 0;
+}
+
+// A chart of device colours is part of the page; one of L*a*b* colours is not, and leaves `chart` empty.
+int loadDeviceChart(const PAGESETUP& pagesetup, std::optional<CALCHECKCHART>& chart)
+{
+    if (!(pagesetup.options2 & OPTION2_CALCHECK_CHART) || pagesetup.measuring_file_name.empty() || !pagesetup.chart_key.isSet()) return 0;
+    chart = KXGetDBFileUsingKey(pagesetup.chart_key);
+    if (!chart) {
+        KXLOG(LOG_LEVEL_ERROR, "Failed to load requested Calcheck chart");
+        return -1;
+    }
+    if (!(chart->flags & CALCHECK_DEVICE_COLOURS)) chart.reset();
+    return 0;
+}
+
+std::unique_ptr<RENDEROBJECT> noPage(const RENDEROBJECT& source, const PAGESETUP& pagesetup)
+{
+    auto none = std::make_unique<NoPage>();
+    CopyRenderPipelineParameters(*none, source);
+    none->width = none->height = none->output.width = 1;
+    none->x_resolution = pagesetup.x_resolution;
+    none->y_resolution = pagesetup.y_resolution;
+    none->colourspace = none->output.colourspace = CS_CMYK;
+    none->channels = none->colour_channels = none->output.channels = 4;
+    return none;
+}
+
+int compose(ComposedPage& stage, const KXJOB& job, const PAGESETUP& pagesetup, const std::optional<CALCHECKCHART>& chart)
+{
+    DISPLAYLIST& list = stage.list;
+    list.x_resolution = pagesetup.x_resolution;
+    list.y_resolution = pagesetup.y_resolution;
+    list.abort = stage.abort_flag;
+    list.keep_plates = hasMulticolourProfile(pagesetup) || isDraxelNestedKXJOB(job) || isDraxelScreenprintSJOB(job) ||
+                       job.flags & (JOB_NO_SEPARATIONS | JOB_ICC_TARGET) || pagesetup.options2 & OPTION2_SCREENPRINT ||
+                       pagesetup.colourspace == CS_RGB || (chart && chart->flags & CALCHECK_NCOLOUR);
+    if (!isCalcheckChart(job) && addImagedPage(list, job, pagesetup)) return -1;
+    if (chart) addChart(list, job, pagesetup);
+    if (pagesetup.options2 & OPTION2_LOGO && pagesetup.logo) addItem(list, job, pagesetup).kind = DISPLAYITEM::LOGO_PICTURE;
+    if (KXDisplayListInit(list, stage.colourspace_paper_profile ? &*stage.colourspace_paper_profile : nullptr)) return -1;
+    if (list.format.width && list.height) return 0;
+    KXLOG(LOG_LEVEL_ERROR, "%s", list.format.width ? "Zero height page aborted" : "Zero width page aborted");
+    return -1;
+}
+
+int describePage(ComposedPage& stage, const KXJOB& job, PAGESETUP& pagesetup)
+{
+    DISPLAYLIST& list = stage.list;
+    DISPLAYITEM& main = list.items.front();
+    stage.output = list.format;
+    stage.width = list.format.width;
+    stage.height = list.height;
+    stage.x_resolution = list.x_resolution;
+    stage.y_resolution = list.y_resolution;
+    stage.input_page = &main.page;
+    stage.placement = {.x_offset = static_cast<double>(main.x - list.left), .y_offset = static_cast<double>(main.y - list.top),
+                       .x_extent = main.page.width / list.x_resolution, .y_extent = main.page.height / list.y_resolution,
+                       .crop_left = main.crop[0], .crop_right = main.crop[2], .crop_top = main.crop[1], .crop_bottom = main.crop[3]};
+    if (describeColours(stage, job, pagesetup)) return -1;
+    if (holdsPrinterInks(job, pagesetup)) {
+        const auto driver = CreatePrinterDriverObject(pagesetup);
+        if (!driver || !(stage.paper_profile = paperProfileOfPlates(*driver, pagesetup, list.format.bits, stage.colours))) return -1;
+        stage.intent = main.page.intent;
+    }
+    if (!(main.page.flags & PAGEFLAG_ICC_EMBEDDED)) return 0;
+    stage.flags |= RENDER_EMBEDDED_PROFILE;
+    return updateEmbeddedICCInfoForPage(main.page, stage.colourspace);
+}
+
+}   // namespace
+
+STAGE_INIT(ovsepsInputInit)
+{
+    auto stage = std::make_unique<ComposedPage>();
+    CopyRenderPipelineParameters(*stage, producer);
+    if (earlier) return stage;           // an imaged page has exactly one page
+    stage->page_sequence = 1;
+    if (!job.copies) job.copies = std::max(1u, pagesetup.copies);
+    stage->copies = job.copies;
+    if (pagesetup.colourspace == CS_CMYKNCOLOUR && !(stage->colourspace_paper_profile = getColourspacePaperProfileForPagesetup(pagesetup))) {
+        KXLOG(LOG_LEVEL_ERROR, "Failed to retrieve paperprofile for CMYK+Ncolour colourspace");
+        return nullptr;
+    }
+
+    std::optional<CALCHECKCHART> chart;
+    if (loadDeviceChart(pagesetup, chart)) return nullptr;
+    if (isCalcheckChart(job) && !chart) {
+        giveChartPreview(job);
+        return noPage(*stage, pagesetup);
+    }
+    if (compose(*stage, job, pagesetup, chart) || describePage(*stage, job, pagesetup)) return nullptr;
+    for (const DISPLAYITEM& item : stage->list.items)
+        if (item.chart && listChart(job, pagesetup, *stage, item, *chart)) return nullptr;
+    listRenderedPage(job, *stage);
+    return stage;
+}

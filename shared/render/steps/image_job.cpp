@@ -1,0 +1,225 @@
+#include "shared/render/steps/image_job.h"
+
+#include "kxlib/files/files.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/output/pagesetup.h"
+#include "kxlib/store/settings.h"
+#include "kxlib/store/setups.h"
+#include "kxlib/store/store.h"
+#include "kxlib/system/start.h"
+#include "kxlib/system/text.h"
+#include "shared/render/job/job_pagesetup.h"
+#include "shared/render/job/job_step.h"
+#include "shared/render/hosts/printer_driver.h"
+#include "shared/render/job/process.h"
+#include "shared/render/stages/tables.h"
+
+#include <algorithm>
+#include <ctime>
+#include <new>
+
+namespace {
+
+// Imaging leaves colours and layout to rendering: what only that needs is taken out of the copy.
+void prepareForImaging(PAGESETUP& pagesetup, const KXJOB& job)
+{
+    const auto replace_colours_key = pagesetup.replace_colours_key;
+    clearColourAdjustments(pagesetup);
+    pagesetup.imaging_replace_colours_key = replace_colours_key;
+    pagesetup.screening_method = 0;
+    pagesetup.options1 &= ~OPTION1_RETAIN_BLACK;
+    pagesetup.options2 &= ~OPTION2_COLOUR_MANAGEMENT;
+    pagesetup.options3 &= ~(OPTION3_EMBEDDED_ICC | OPTION3_COLOUR_ADJUSTMENT);
+
+    if (job.origin_key.isSet()) {
+        setScaling(pagesetup, SCALING_NONE);
+        setRotation(pagesetup, ROTATION_NONE);
+        clearScales(pagesetup);
+    }
+    if (job.flags & JOB_ICC_TARGET || isCalcheckChart(job)) {
+        pagesetup.x_factor = pagesetup.y_factor = 1;
+        setScaling(pagesetup, SCALING_NONE);
+        pagesetup.options2 &= ~OPTION2_TRIM;
+    }
+}
+
+// The page is made to fit its frame on the sheet.
+void prepareForFrame(PAGESETUP& pagesetup, DRAXELFRAME& frame)
+{
+    setScaling(pagesetup, SCALING_DRAXEL);
+    turnLikeFrame(pagesetup, frame);
+    clearScales(pagesetup);
+    pagesetup.x_factor = frame.x_scale;
+    pagesetup.y_factor = frame.y_scale;
+    if (frame.swap && (frame.rotation == DRAXEL_90 || frame.rotation == DRAXEL_270)) std::swap(pagesetup.x_factor, pagesetup.y_factor);
+    pagesetup.options1 &= ~(OPTION1_LAYOUT_A | OPTION1_LAYOUT_B);
+    pagesetup.options2 &= ~(OPTION2_LOGO | OPTION2_TRIM);
+}
+
+// The set-up that the job is imaged with, merged and prepared. Empty: it failed.
+std::optional<PAGESETUP> imagingPagesetup(KXJOB& job)
+{
+    const auto failed = [&job](const char* what) {
+        KXLOG(LOG_LEVEL_ERROR, "Unable to %s for job %s", what, job.name.c_str());
+        return std::nullopt;
+    };
+    if (jobtickets_are_immutable_static && loadJobticketIntoKXJOB(job)) return failed("resolve jobticket");
+    std::optional<PAGESETUP> pagesetup = KXGetDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key);
+    if (!pagesetup) return failed("get pagesetup");
+    if (!job.copies) job.copies = std::max(1u, pagesetup->copies);
+    pagesetup->key = job.pagesetup_key;
+    pagesetup->options3 &= ~OPTION3_JOBTICKET_MERGED;
+    if (loadJobticketIntoPagesetupUsingKXJOB(*pagesetup, job)) return failed("load jobticket");
+    if (job.flags & JOB_ROTATE_90) setRotation(*pagesetup, ROTATION_90);
+    pagesetup->options3 &= ~OPTION3_MEDIA_MERGED;
+    if (loadMediaIntoPagesetupUsingKXJOB(*pagesetup, job)) return failed("load Media setup");
+    if (GetResolutionFromOutputDriver(*pagesetup)) return failed("get printer");
+    if (job.publication_name.empty() && pagesetup->options2 & OPTION2_PUBLICATION) {
+        job.publication_name = job.name + "_" + std::to_string(AllocateUniqueNumber());
+        job.publication_hash = StringHash(job.publication_name);
+        updateJobStep(job, 0);
+    }
+    prepareForImaging(*pagesetup, job);
+    if (job.draxel_frame) prepareForFrame(*pagesetup, *job.draxel_frame);
+    return pagesetup;
+}
+
+// Images for layouts keep their own colours and a fixed, low resolution; no set-up of a user counts.
+PAGESETUP assetPagesetup()
+{
+    const SYSTEMSETTINGS settings = KXGetSystemSettings().value_or(SYSTEMSETTINGS());
+    const SERVERVARIABLES& variables = *KXGetVariables();
+    const auto profile = [](const ICCFILE& chosen, const char* directory, const std::string& usual) { return chosen.empty() ? ICCFILE(directory + usual) : chosen; };
+    PAGESETUP pagesetup;
+    pagesetup.x_resolution = pagesetup.y_resolution = 96;
+    pagesetup.colourspace = CS_CMYK;
+    pagesetup.plain_option = 1;
+    pagesetup.intent = pagesetup.intent_rgb = 1;
+    pagesetup.press_profile = profile(settings.match_profile, "match/", variables.match_profile);
+    pagesetup.rgb_profile = profile(settings.rgb_profile, "monitors/", variables.monitor_profile);
+    pagesetup.output_profile = profile(settings.printer_profile, "printers/", variables.printer_profile);
+    pagesetup.options3 = OPTION3_MEDIA_MERGED | OPTION3_ASSET;
+    return pagesetup;
+}
+
+std::string pageName(const std::string& document, unsigned page) { return document + " page " + std::to_string(page); }
+
+// The job of the document's next page, which this step images itself.
+KXJOB nextPageJob(const KXJOB& job, unsigned page)
+{
+    KXJOB next = job;
+    next.id = newJobId();
+    next.status = JOBSTATUS_ACTIVE;
+    if (job.queue == QUEUE_ASSET && !job.origin_id) next.origin_id = job.id;
+    next.submit_time = std::time(nullptr);
+    next.percent = 0;
+    next.process_time = next.done_time = 0;
+    next.image_time = 0;
+    next.output_pages.clear();
+    next.imaged_preview.clear();
+    next.document_page = page;
+    next.name = pageName(job.document_name, page);
+    return next;
+}
+
+// The imaged page leaves for the next queue, and the job for the page after it comes in, in one step: nothing is lost or done twice.
+int moveOn(KXJOB& job, const std::optional<KXJOB>& next)
+{
+    updateJobStep(job, 100);
+    if (KXJobPushNextQueue(job.id, next)) return -1;
+    return next && render_slave ? std::min(0, render_slave.job_added(job.id, next->id)) : 0;
+}
+
+// An asset that is to be printed is on its way to a template, whose frames are imaged from the document.
+bool isImagedAgain(const KXJOB& job) { return job.queue == QUEUE_ASSET && job.pagesetup_key.isSet(); }
+
+enum RESULT { DONE, NO_PAGE, CANCELLED, FAILED };
+
+// One page: the chain, then times and sizes.
+RESULT imagePage(RENDERPIPELINE& pipeline, KXJOB& job, PAGESETUP& pagesetup, JOBSLOT& slot, unsigned page)
+{
+    const int made = pipeline.initPage(job, pagesetup);
+    if (slot.abort_flag) return CANCELLED;
+    if (made) return made > 0 ? NO_PAGE : FAILED;
+    if (const unsigned number = pipeline.stages.front()->page_number) job.name = pageName(job.document_name, number);
+    updateJobStep(job, 0);
+
+    if (const int result = pipeline.runPage(job)) return result > 0 ? CANCELLED : FAILED;
+    recountJobSize(job);
+    job.done_time = std::time(nullptr);
+    job.image_time = static_cast<int>(job.done_time - job.submit_time);
+    const bool numbered = !job.publication_name.empty() || job.flags2 & JOB2_DUPLEX;      // the number tells front from back
+    RIPJOBPAGE* const imaged = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
+    if (numbered && imaged && !imaged->page_number) imaged->page_number = page;
+    return DONE;
+}
+
+RESULT imageDocument(KXJOB& job, JOBSLOT& slot)
+{
+    const bool asset = job.queue == QUEUE_ASSET;
+    auto pagesetup = asset ? assetPagesetup() : imagingPagesetup(job);
+    if (!pagesetup) return FAILED;
+    RENDERPIPELINE pipeline(asset ? asset_pipeline : imaging_pipeline, job, *pagesetup, slot.abort_flag);
+    beginJobStep(job, *pagesetup);
+    const bool goes_on = job.document_page > 1;          // where a stop or a failure left it
+    if (job.document_name.empty()) job.document_name = job.name;
+
+    const SERVER_COLOURSPACE colourspace = pagesetup->colourspace;
+    for (unsigned page = std::max(1u, job.document_page), first = page;; ++page) {
+        const KXLOGJOB log(job.id);
+        pagesetup->colourspace = colourspace;
+        const RESULT result = imagePage(pipeline, job, *pagesetup, slot, page);
+        if (result == NO_PAGE && page == first && !goes_on) {
+            KXLOG(LOG_LEVEL_ERROR, "Job %s contains no pages", job.name.c_str());
+            return FAILED;
+        }
+        if (result != DONE) return result;
+
+        std::optional<KXJOB> next;
+        if (!job.draxel_frame) next = nextPageJob(job, page + 1);
+        const std::string elapsed = ElapsedTime(std::time(nullptr) - job.submit_time);
+        if (next) slot.current_id = next->id;            // before this page leaves: to cancel it there must not end the document
+        if (moveOn(job, next)) {
+            KXLOG(LOG_LEVEL_ERROR, "Cannot add job %s to queue", next ? next->name.c_str() : job.name.c_str());
+            return FAILED;
+        }
+        KXLOG(LOG_LEVEL_JOB, "%s time: %s for job %s ", asset ? "Asset generation" : "Imaging", elapsed.c_str(), job.name.c_str());
+        if (!next) return DONE;
+        job = std::move(*next);
+        if (slot.before_next_page) slot.before_next_page(slot.abort_flag);
+    }
+}
+
+}   // namespace
+
+int ImageJob(KXJOB& job, JOBSLOT& slot)
+{
+    RESULT result = FAILED;
+    try {
+        result = imageDocument(job, slot);
+    } catch (const std::bad_alloc&) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot allocate memory");
+    }
+    switch (result) {
+    case DONE:
+        return 0;
+    case NO_PAGE:                        // the job was made for a page that did not come
+        if (job.inputfilter_key.isSet() && job.flags & JOB_DELETE_INPUT_FILES && !isImagedAgain(job)) KXJobPageRemoveFilesForDeleteJob(job.input_pages);
+        KXJobRemove(job.id);
+        return 0;
+    case CANCELLED:
+        cleanupImageJobPages(job);
+        if (server_shutting_down) {
+            stopJobStep(job);
+            return 0;
+        }
+        KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job.name.c_str());
+        KXJobRemove(job.id);
+        return 0;
+    default:
+        cleanupImageJobPages(job);
+        failJobStep(job);
+        return -1;
+    }
+}

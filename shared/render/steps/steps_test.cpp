@@ -1,0 +1,509 @@
+// Documents on their road: imaged page by page, rendered, written by an output driver.
+
+#include "kxlib/files/files.h"
+#include "kxlib/items/input.h"
+#include "kxlib/log/log.h"
+#include "kxlib/raster/ovimg.h"
+#include "shared/render/steps/image_job.h"
+#include "shared/render/job/process.h"
+#include "shared/render/steps/render_job.h"
+#include "shared/render/stages/stages.h"
+#include "shared/render/stages/tables.h"
+#include "tests/support/render_fixture.h"
+#include "shared/render/testing/painted.h"
+
+#include <csignal>
+#include <functional>
+#include <numeric>
+#include <sys/resource.h>
+#include <thread>
+
+namespace {
+
+class Steps : public Installation {
+protected:
+    KXJOB document(const std::string& name, const std::string& pages)
+    {
+        const std::string path = "spool/" + name;
+        std::ofstream(path) << pages;
+        KXJOB job{.name = name, .id = AllocateJobNo(), .type = PAINTED_DOCUMENT, .status = JOBSTATUS_ACTIVE, .queue = QUEUE_IMAGE, .pagesetup_key = pagesetups["contone"]};
+        job.submit_time = std::time(nullptr);
+        job.input_pages = {{.received_files = {{.path = path, .size = pages.size()}}}};
+        EXPECT_EQ(KXJobAddToQueue(job), 0);
+        return job;
+    }
+    int image(KXJOB job) { return slot.job_id = job.id, slot.abort_flag = 0, ImageJob(job, slot); }
+
+    // The jobs of a queue as "name status".
+    static std::vector<std::string> jobs(KXQUEUE queue)
+    {
+        std::vector<std::string> list;
+        for (const auto& job : KXJobGetGenericQueue(queue)) list.push_back(job->name + " " + std::to_string(job->status));
+        return list;
+    }
+    using LIST = std::vector<std::string>;
+
+    static std::vector<std::uint8_t> painted(const std::string& description, unsigned page, unsigned channels = 4)
+    {
+        const PAINTEDPAGE painter(description, page);
+        SCANLINEBUF format;
+        format.width = painter.width;
+        format.channels = channels;
+        format.lines = painter.height;
+        const auto all = scanlinebufAlloc(format);
+        for (unsigned y = 0; y < painter.height; ++y) {
+            SCANLINEBUF line = all->line(y);
+            painter.paint(line, y);
+        }
+        return {all->pixels, all->pixels + all->bytes_per_line() * painter.height};
+    }
+    static std::vector<std::uint8_t> content(const std::string& path)
+    {
+        std::ifstream file(path, std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+
+    JOBSLOT slot;
+};
+
+}   // namespace
+
+TEST_F(Steps, aDocumentBecomesAJobAPage)
+{
+    EXPECT_EQ(image(document("atlas", "50 40\n70 30\n20 90\n")), 0);
+    EXPECT_EQ(jobs(QUEUE_IMAGE), LIST{});
+    EXPECT_EQ(jobs(QUEUE_RENDER), (LIST{"atlas 1", "atlas page 2 1", "atlas page 3 1"}));
+    const auto second = KXJobGetGenericQueue(QUEUE_RENDER)[1];
+    const RIPJOBPAGE& page = second->output_pages.at(0);
+    EXPECT_EQ(page.width, 70u);
+    EXPECT_EQ(page.height, 30u);
+    EXPECT_TRUE(page.flags & PAGEFLAG_MARKED);
+    EXPECT_EQ(second->copies, 1u);
+    EXPECT_EQ(second->document_page, 0u) << "imaging it again begins with its own document";
+    const auto file = OVIMG_Open(page.files.at(0).path);
+    ASSERT_TRUE(file);
+    std::vector<std::uint8_t> pixels(70 * 4 * 30);
+    for (unsigned y = 0; y < 30; ++y) OVIMG_ReadScanline(*file, &pixels[y * 70 * 4], y);
+    EXPECT_EQ(pixels, painted("70 30", 2));
+}
+
+TEST_F(Steps, aPageReachesTheDriverLineByLine)
+{
+    ASSERT_EQ(image(document("poster", "90 300\n")), 0);
+    KXJOB job = *KXJobGetNextJob(QUEUE_RENDER);
+    ABORTFLAG abort = 0;
+    ASSERT_EQ(RenderJob(job, abort), 0);
+    EXPECT_EQ(jobs(QUEUE_PRINT), LIST{"poster 1"});
+    const auto printed = KXJobGetGenericQueue(QUEUE_PRINT).at(0);
+    auto pages = printed->output_pages;
+    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(pages, PAGE_PRINT);
+    ASSERT_TRUE(page);
+    EXPECT_EQ(page->width, 90u);
+    EXPECT_EQ(content(page->files.at(0).path), painted("90 300", 1));
+    EXPECT_EQ(page->files[0].size, 90u * 4 * 300);
+    EXPECT_EQ(printFiles().size(), 5u) << "the imaged page, the print file, its preview and two thumbnails";
+}
+
+TEST_F(Steps, progressIsWrittenInSteps)
+{
+    const struct { double value; unsigned percent; bool second_phase; } cases[] = {
+        {55, 50, false}, {57, 57, false}, {43, 43, false},
+        {250, 50, false},                // a second phase counts from its first seven percent above the stored ones on
+        {257, 57, true}, {1250, 50, true}, {1020, 20, false},
+    };
+    for (const auto& c : cases) {
+        KXJOB job;
+        job.percent = 50;
+        KXUpdateJobProgress(job, c.value);
+        EXPECT_EQ(job.percent, c.percent) << c.value;
+        EXPECT_EQ((job.flags & JOB_SECOND_PHASE) != 0, c.second_phase) << c.value;
+    }
+}
+
+TEST_F(Steps, jobsCarryTheirSetups)
+{
+    KXJOB job;
+    job.queue = QUEUE_IMAGE;
+    attachPagesetupAndMediaToKXJOB(job, pagesetup("contone"));
+    ASSERT_TRUE(job.media);
+    EXPECT_EQ(job.media->driver_file_name, "contone.so");
+    EXPECT_FALSE(job.media->driver_custom_data) << "imaging doesn't ask the driver";
+    job.queue = QUEUE_RENDER;
+    attachPagesetupAndMediaToKXJOB(job, pagesetup("contone"));
+    ASSERT_TRUE(job.media->driver_custom_data);
+    EXPECT_EQ(job.media->driver_custom_data->title, "Contone options");
+
+    job.media_key = pagesetup("dots").media_key;
+    attachPagesetupAndMediaToKXJOB(job, pagesetup("contone"));
+    EXPECT_EQ(job.media->driver_file_name, "dots.so") << "the job's own media set-up wins";
+    EXPECT_EQ(job.pagesetup->media_key, job.media_key);
+    job.media_key = KXKEY_ELEMENT{7, 7};
+    attachPagesetupAndMediaToKXJOB(job, pagesetup("contone"));
+    EXPECT_FALSE(job.media);
+    EXPECT_TRUE(job.pagesetup);
+}
+
+TEST_F(Steps, pagesAreReadAsTheSetupAsks)
+{
+    const struct { const char *name, *page; unsigned antialiasing, options1, width, planes, alpha; const char* message; } cases[] = {
+        {"plain", "120 60\n", 0, 0, 120, 4, 0, ""},
+        {"smoothed", "120 60\n", 3, 0, 120, 4, 0, ""},
+        {"transparent", "120 60 alpha\n", 0, 0, 120, 5, 0x80, ""},
+        {"flattened", "120 60 alpha\n", 0, OPTION1_COMPOSE_ALPHA, 120, 4, 0, ""},
+        {"grey", "120 60 grey\n", 0, 0, 120, 1, 0, ""},
+        {"spots", "120 60 separations\n", 0, 0, 120, 2, 0, ""},
+        {"uneven", "120 60 uneven\n", 0, 0, 0, 0, 0, "All planes must have the same bpp, plate 0 = 8 bpp, plate 1 = 16 bpp"},
+        {"empty", "0 60\n", 0, 0, 0, 0, 0, "Zero width page aborted"},
+    };
+    for (const auto& c : cases) {
+        PAGESETUP asked = pagesetup("contone");
+        asked.antialiasing = static_cast<unsigned short>(c.antialiasing);
+        asked.options1 |= c.options1;
+        KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], asked);
+        KXJOB job = document(c.name, c.page);
+        ASSERT_EQ(image(job) == 0, c.width > 0) << c.name;
+        if (!c.width) {
+            const auto messages = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 60, job.id);
+            ASSERT_FALSE(messages.empty()) << c.name;
+            EXPECT_EQ(messages.front().text, c.message);
+            continue;
+        }
+        const auto imaged = KXJobGetGenericQueue(QUEUE_RENDER).back();
+        const auto file = OVIMG_Open(imaged->output_pages.at(0).files.at(0).path);
+        ASSERT_TRUE(file) << c.name;
+        EXPECT_EQ(OVIMG_Header(*file).width, c.width) << c.name;
+        EXPECT_EQ(OVIMG_Header(*file).alpha_flags, c.alpha) << c.name;
+        EXPECT_EQ(OVIMG_Format(OVIMG_Header(*file)).channels, c.planes) << c.name;
+    }
+    KXJOB unknown = document("unknown", "1 1\n");
+    unknown.type = 1;
+    EXPECT_LT(image(unknown), 0);
+    EXPECT_EQ(GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 60, unknown.id).front().text, "Do not know how to process job unknown");
+}
+
+// The set-up's negative, the filter's own and that of the page each turn the page once, whoever does it.
+TEST_F(Steps, aFilterTakesTheNegativeOver)
+{
+    PAGESETUP negative = pagesetup("contone");
+    negative.options1 |= OPTION1_NEGATIVE;
+    KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], negative);
+    const struct { const char* name; bool stored; unsigned filter_flags, page_flags; bool inverted; } cases[] = {
+        {"by the pipeline", false, 0, 0, true},
+        {"by the filter", true, 0, 0, true},
+        {"against the filter's own", true, INPUTFILTER_INVERT, 0, false},
+        {"against the page's", true, 0, PAGEFLAG_INVERT, false},
+        {"against both", true, INPUTFILTER_INVERT, PAGEFLAG_INVERT, true},
+    };
+    for (const auto& c : cases) {
+        KXJOB job = document(c.name, "4 1\n");
+        if (c.stored) job.inputfilter_key = KXPutNewDBFile<TYPE_INPUTFILTER>(c.name, {.flags = c.filter_flags})->key;
+        job.input_pages[0].flags = c.page_flags;
+        ASSERT_EQ(image(job), 0) << c.name;
+        std::uint8_t line[4 * 4];
+        OVIMG_ReadScanline(*OVIMG_Open(KXJobGetGenericQueue(QUEUE_RENDER).back()->output_pages.at(0).files.at(0).path), line, 0);
+        EXPECT_EQ(line[0], c.inverted ? 255 - 31 : 31) << c.name;
+    }
+}
+
+// Blank margins go while the page is imaged, and its thumbnail follows.
+TEST_F(Steps, blankMarginsAreTrimmed)
+{
+    PAGESETUP trims = pagesetup("contone");
+    trims.options2 |= OPTION2_TRIM;
+    trims.crop_left = 0.1;
+    KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], trims);
+    const struct { const char *name, *page; unsigned width, height; } cases[] = {
+        {"framed", "200 100 margins\n", 200 - 30 - 40, 100 - 10 - 20},
+        {"cut", "200 100\n", 190, 100},
+        {"blank", "200 100 blank\n", 200, 100},
+    };
+    for (const auto& c : cases) {
+        ASSERT_EQ(image(document(c.name, c.page)), 0);
+        const auto job = KXJobGetGenericQueue(QUEUE_RENDER).back();
+        auto pages = job->output_pages;
+        const RIPJOBPAGE* const page = KXFindRipJobPageOfType(pages, PAGE_IMAGED);
+        ASSERT_TRUE(page) << c.name;
+        EXPECT_EQ(page->width, c.width) << c.name;
+        EXPECT_EQ(page->height, c.height) << c.name;
+        EXPECT_EQ(OVIMG_Header(*OVIMG_Open(page->files[0].path)).width, c.width) << c.name;
+        EXPECT_TRUE(std::filesystem::exists(job->imaged_preview)) << c.name;
+    }
+}
+
+TEST_F(Steps, screenPrintingRendersAJobAPlate)
+{
+    PAGESETUP plates = pagesetup("contone");
+    plates.options2 |= OPTION2_SCREENPRINT;
+    KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], plates);
+    ASSERT_EQ(image(document("shirt", "200 100 margins\n")), 0);
+    KXJOB job = *KXJobGetNextJob(QUEUE_RENDER);
+    ABORTFLAG abort = 0;
+    EXPECT_EQ(RenderJob(job, abort), 0);
+    const std::string id = "_" + std::to_string(job.id);
+    EXPECT_EQ(jobs(QUEUE_RENDER), (LIST{"shirt (Magenta)" + id + " 1", "shirt (Yellow)" + id + " 1"})) << "the plates with ink";
+    EXPECT_EQ(jobs(QUEUE_DONE), LIST{"shirt 1"});
+    const auto part = KXJobGetNextJob(QUEUE_RENDER);
+    EXPECT_TRUE(part->flags & JOB_SEPARATED);
+    const auto file = OVIMG_Open(part->output_pages.at(0).files.at(0).path);
+    ASSERT_TRUE(file);
+    std::vector<std::uint8_t> line(200);
+    EXPECT_EQ(OVIMG_ReadScanline(*file, line.data(), 50), 0);
+    EXPECT_EQ(line[30], 1);
+}
+
+// Such a page waits as the driver will get it. One that didn't complete leaves nothing.
+TEST_F(Steps, pagesForSheetsWaitInFiles)
+{
+    PAGESETUP nests = pagesetup("contone");
+    nests.options3 |= OPTION3_NESTING;
+    KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], nests);
+    const struct { const char *name, *pagesetup; RIPJOBPAGETYPE type; KXQUEUE queue; } cases[] = {
+        {"part/of a sheet", "contone", PAGE_NEST, QUEUE_NEST}, {"side", "pages", PAGE_DUPLEX, QUEUE_DUPLEX},
+    };
+    for (const auto& c : cases) {
+        ASSERT_EQ(image(document(MakeValidFilename(c.name), "90 300\n")), 0);
+        KXJOB job = *KXJobGetNextJob(QUEUE_RENDER);
+        job.name = c.name;
+        job.pagesetup_key = pagesetups[c.pagesetup];
+        job.flags2 |= JOB2_DUPLEX;
+        KXJobUpdate(job.id, job);
+        ABORTFLAG abort = 0;
+        {
+            KXJOB cancelled = job;
+            if (c.type == PAGE_NEST) cancelled.flags |= JOB_NEST;
+            PAGESETUP with = pagesetup(c.pagesetup);
+            RENDERPIPELINE pipeline(rendering_pipeline, cancelled, with, abort);
+            ASSERT_EQ(pipeline.initPage(cancelled, with), 0) << c.name;
+            const std::string path = KXFindRipJobPageOfType(cancelled.output_pages, c.type)->files.at(0).path;
+            abort = 1;
+            EXPECT_EQ(pipeline.runPage(cancelled), 1) << c.name;
+            pipeline.stages.clear();
+            EXPECT_FALSE(KXFindRipJobPageOfType(cancelled.output_pages, c.type)) << c.name;
+            EXPECT_FALSE(std::filesystem::exists(path)) << c.name;
+        }
+        abort = 0;
+        ASSERT_EQ(RenderJob(job, abort), 0) << c.name;
+        EXPECT_EQ(jobs(c.queue), LIST{std::string(c.name) + " 1"});
+        const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, c.type);
+        ASSERT_TRUE(page) << c.name;
+        EXPECT_EQ(page->files.at(0).plates.at(0).code, unsigned(SEP_CMYK));
+        const auto file = OVIMG_Open(page->files[0].path);
+        ASSERT_TRUE(file) << c.name;
+        EXPECT_EQ(OVIMG_Header(*file).image_type, OVIMG_TYPE_CMYK);
+        std::vector<std::uint8_t> pixels(90 * 4 * 300);
+        for (unsigned y = 0; y < 300; ++y) OVIMG_ReadScanline(*file, &pixels[y * 90 * 4], y);
+        EXPECT_EQ(pixels, painted("90 300", 1));
+    }
+}
+
+TEST_F(Steps, linesCanBeDumpedOnTheirWay)
+{
+    ASSERT_EQ(image(document("poster", "90 300\n")), 0);
+    KXJOB job = *KXJobGetNextJob(QUEUE_RENDER);
+    ABORTFLAG abort = 0;
+    colourspace_pipeline_dump_static = true;
+    EXPECT_EQ(RenderJob(job, abort), 0);
+    colourspace_pipeline_dump_static = false;
+    const RIPJOBPAGE* const dump = KXFindRipJobPageOfType(job.output_pages, PAGE_DUMP_CONTONE);
+    ASSERT_TRUE(dump);
+    const auto file = OVIMG_Open(dump->files.at(0).path);
+    ASSERT_TRUE(file);
+    EXPECT_EQ(OVIMG_Header(*file).colours.size(), 4u);
+    std::vector<std::uint8_t> pixels(90 * 4 * 300);
+    for (unsigned y = 0; y < 300; ++y) OVIMG_ReadScanline(*file, &pixels[y * 90 * 4], y);
+    EXPECT_EQ(pixels, painted("90 300", 1));
+}
+
+TEST_F(Steps, planesFollowTheDriversInks)
+{
+    RENDEROBJECT producer;
+    producer.output.width = 8;
+    producer.output.bits = 1;
+    producer.output.channels = 22;
+    KXJOB job;
+    PAGESETUP profiled = pagesetup("eleven");
+    profiled.paper_profile_key = KXKEY_ELEMENT{1, 1};
+    profiled.options3 |= OPTION3_MEDIA_MERGED;
+    const auto stage = NColourShuffleInit(producer, job, profiled, nullptr);
+    ASSERT_TRUE(stage);
+    std::uint8_t in[22], out[22];
+    std::iota(in, in + 22, 0);
+    SCANLINEBUF from = producer.output, to = producer.output;
+    from.pixels = in;
+    to.pixels = out;
+    EXPECT_EQ(dynamic_cast<PURESTAGE&>(*stage).ReadScanline(from, to, 0), 0);
+    for (unsigned ink = 0; ink < 11; ++ink) {
+        EXPECT_EQ(out[2 * ink], 20 - 2 * ink);
+        EXPECT_EQ(out[2 * ink + 1], 21 - 2 * ink);
+    }
+    EXPECT_EQ(stage->paper_profile->bands.front().band_type, BAND_CYAN);
+}
+
+TEST_F(Steps, failuresLeaveTheJobWithItsMessagesAndNoFiles)
+{
+    const struct { const char *name, *pages, *message; } imaging[] = {
+        {"damaged line", "50 300 broken=200\n", "Page 1 is damaged"},
+        {"no page", "", "Job no page contains no pages"},
+        {"bad second page", "50 40\n50 40 nopage\n", ""},
+    };
+    for (const auto& c : imaging) {
+        const std::int64_t start = std::time(nullptr);
+        KXJOB job = document(c.name, c.pages);
+        slot.abort_flag = 0;
+        EXPECT_LT(ImageJob(job, slot), 0) << c.name;
+        AddErrorMessagesToKXJOBAndUpdate(job, start);
+        const auto failed = KXJobFindByJobIDReadonly(job.id);
+        ASSERT_TRUE(failed) << c.name;
+        EXPECT_EQ(failed->status, JOBSTATUS_FAILED) << c.name;
+        EXPECT_TRUE(failed->output_pages.empty()) << c.name;
+        EXPECT_TRUE(std::filesystem::exists(failed->input_pages.at(0).received_files.at(0).path)) << c.name;
+        if (*c.message) {
+            ASSERT_FALSE(failed->log.empty()) << c.name;
+            EXPECT_EQ(failed->log.front().text, c.message);
+        }
+    }
+    EXPECT_EQ(jobs(QUEUE_RENDER), LIST{"bad second page 1"}) << "its first page";
+    EXPECT_EQ(printFiles().size(), 2u);
+
+    for (const char* name : {"init fails", "line 0 fails", "line 250 fails", "close fails"}) {
+        ASSERT_EQ(image(document(name, "50 300\n")), 0);
+        KXJOB job = *KXJobGetGenericQueue(QUEUE_RENDER).back();
+        ABORTFLAG abort = 0;
+        EXPECT_EQ(RenderJob(job, abort), -1) << name;
+        EXPECT_EQ(KXJobFindByJobIDReadonly(job.id)->status, JOBSTATUS_FAILED) << name;
+        EXPECT_FALSE(KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)) << name;
+        EXPECT_TRUE(KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED)) << name;
+    }
+    EXPECT_EQ(printFiles().size(), 10u) << "imaged pages and their thumbnails alone";
+}
+
+// A cancelled job goes, a stopped one waits with its files and goes on where it was.
+TEST_F(Steps, cancelAndStopEndADocumentAtItsPage)
+{
+    for (const bool stop : {false, true}) {
+        const std::string name = stop ? "stopped" : "cancelled";
+        KXJOB job = document(name, "50 40\n50 40 slow\n60 40\n");
+        const std::string received = job.input_pages[0].received_files[0].path;
+        slot.job_id = job.id;
+        slot.current_id = job.id;
+        slot.abort_flag = 0;
+        std::thread user([&] {
+            while (slot.current_id == slot.job_id) std::this_thread::yield();
+            server_shutting_down = stop;
+            KXAbort(slot.abort_flag);
+        });
+        EXPECT_EQ(ImageJob(job, slot), 0);
+        user.join();
+        server_shutting_down = 0;
+        EXPECT_EQ(jobs(QUEUE_IMAGE), stop ? LIST{"stopped page 2 1"} : LIST{});
+        EXPECT_EQ(jobs(QUEUE_RENDER).size(), stop ? 2u : 1u);
+        EXPECT_TRUE(std::filesystem::exists(received)) << "the first page's job names it";
+    }
+    EXPECT_EQ(printFiles().size(), 4u);
+
+    std::ofstream("spool/stopped") << "50 40\n50 40\n60 40\n";
+    KXJOB job = *KXJobGetNextJob(QUEUE_IMAGE);
+    EXPECT_EQ(image(job), 0);
+    EXPECT_EQ(jobs(QUEUE_IMAGE), LIST{});
+    EXPECT_EQ(jobs(QUEUE_RENDER), (LIST{"cancelled 1", "stopped 1", "stopped page 2 1", "stopped page 3 1"}));
+    EXPECT_EQ(KXJobGetGenericQueue(QUEUE_RENDER).back()->output_pages.at(0).width, 60u);
+}
+
+TEST_F(Steps, cancelAndStopEndARenderWithoutItsFiles)
+{
+    const struct { const char* name; bool stop; unsigned flags; KXQUEUE queue; std::size_t files; } cases[] = {
+        {"slow, cancelled", false, 0, QUEUE_DONE, 2},                // its imaged page and thumbnail
+        {"slow, stopped", true, 0, QUEUE_RENDER, 2},
+        {"slow, not to be kept", false, JOB_J4, KXQUEUE(), 0},
+    };
+    for (const auto& c : cases) {
+        ASSERT_EQ(image(document(c.name, "8 60000\n")), 0);
+        KXJOB job = *KXJobGetNextJob(QUEUE_RENDER);
+        job.status = JOBSTATUS_ACTIVE;
+        job.flags |= c.flags;
+        ABORTFLAG abort = 0;
+        std::thread user([&, id = job.id] {
+            while (!KXFindRipJobPageOfType(KXJobFindByJobIDReadonly(id)->output_pages, PAGE_PRINT)) std::this_thread::yield();
+            server_shutting_down = c.stop;
+            KXAbort(abort);
+        });
+        EXPECT_EQ(RenderJob(job, abort), 0) << c.name;
+        user.join();
+        server_shutting_down = 0;
+        const auto left = KXJobFindByJobIDReadonly(job.id);
+        EXPECT_EQ(left ? left->queue : KXQUEUE(), c.queue) << c.name;
+        EXPECT_TRUE(!left || (left->status == JOBSTATUS_WAITING && left->percent == 0)) << c.name;
+        EXPECT_EQ(printFiles().size(), c.files) << c.name;
+        KXJobRemove(job.id);
+    }
+}
+
+// No file may grow beyond a size: that of the imaged page does, then that of the driver, at its last flush.
+TEST_F(Steps, aFullDiskIsNoSuccess)
+{
+    const auto withRoomFor = [](rlim_t bytes, const std::function<int()>& step) {
+        rlimit usual{};
+        ::getrlimit(RLIMIT_FSIZE, &usual);
+        const rlimit small{bytes, usual.rlim_max};
+        const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+        ::setrlimit(RLIMIT_FSIZE, &small);
+        const int result = step();
+        ::setrlimit(RLIMIT_FSIZE, &usual);
+        std::signal(SIGXFSZ, handler);
+        return result;
+    };
+    std::ofstream("etc/disable_imaged_preview");
+    std::ofstream("etc/disable_rendered_preview");
+    const KXJOB received = document("poster", "90 300\n90 300\n");
+    EXPECT_LT(withRoomFor(100, [&] { return image(received); }), 0);
+    EXPECT_EQ(jobs(QUEUE_IMAGE), LIST{"poster 3"});
+    EXPECT_EQ(printFiles().size(), 0u);
+
+    ASSERT_EQ(image(received), 0);
+    KXJOB job = *KXJobGetNextJob(QUEUE_RENDER);
+    ABORTFLAG abort = 0;
+    EXPECT_LT(withRoomFor(90 * 4 * 300 - 1, [&] { return RenderJob(job, abort); }), 0);
+    EXPECT_EQ(jobs(QUEUE_RENDER), (LIST{"poster 3", "poster page 2 1"}));
+    EXPECT_EQ(printFiles().size(), 2u) << "the two imaged pages";
+}
+
+TEST_F(Steps, screeningMustSuitTheDriver)
+{
+    const struct { const char* driver; int method; unsigned simulated; const char* message; } cases[] = {
+        {"dots", 8, 0, ""},
+        {"contone", 0, 8, ""},
+        {"dots", 0, 8, "Media is configured for no screening, however device requires screened output for job page"},
+        {"contone", 8, 0, "Media is configured for screening, however device requires contone output for job page"},
+    };
+    for (const auto& c : cases) {
+        ASSERT_EQ(image(document("page", "50 40\n")), 0);
+        KXJOB job = *KXJobGetGenericQueue(QUEUE_RENDER).back();
+        PAGESETUP asked = pagesetup(c.driver);
+        asked.options3 |= OPTION3_JOBTICKET_MERGED | OPTION3_MEDIA_MERGED;
+        asked.screening_method = c.method;
+        asked.simulated_screening_method = c.simulated;
+        ABORTFLAG abort = 0;
+        EXPECT_EQ(RenderJob(job, abort, asked), *c.message ? -1 : 0) << c.driver << ' ' << c.method;
+        const auto messages = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 60, job.id);
+        EXPECT_TRUE(!*c.message || (!messages.empty() && messages.back().text == c.message)) << c.message;
+    }
+}
+
+// An image for layouts needs no page set-up. Its pages stay where they are, available, and name the first one.
+TEST_F(Steps, assetsStayAvailable)
+{
+    KXJOB job = document("plan", "50 40\n70 30\n");
+    KXJobRemove(job.id, false);
+    job.id = AllocateJobNo();
+    job.queue = QUEUE_ASSET;
+    job.pagesetup_key = {};
+    const unsigned first = job.id;
+    ASSERT_EQ(KXJobAddToQueue(job), 0);
+    EXPECT_EQ(image(job), 0);
+    EXPECT_EQ(jobs(QUEUE_ASSET), (LIST{"plan 5", "plan page 2 5"}));
+    for (const auto& page : KXJobGetGenericQueue(QUEUE_ASSET)) {
+        EXPECT_EQ(page->origin_id, page->id == first ? 0 : first);
+        EXPECT_TRUE(std::filesystem::exists(page->imaged_preview));
+        EXPECT_EQ(page->output_pages.size(), 1u);
+    }
+}

@@ -1,0 +1,133 @@
+#include "tests/support/cluster.h"
+
+#include <algorithm>
+#include <csignal>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <regex>
+
+namespace fs = std::filesystem;
+
+std::string itemsWith(const std::vector<NODEENTRY>& nodes, int own_slots)
+{
+    std::string list = R"({"host": "localhost", "node_flags": 31})";
+    for (const NODEENTRY& node : nodes) {
+        const std::string slots = std::to_string(node.slots);
+        list += R"(, {"product": "Kelvaro Orvane Cluster Node", "node_name": "node", "cpus": 2, "node_flags": 7, "host": ")" + node.host +
+                R"(", "port": )" + std::to_string(node.port + 3) + R"(, "image_limit": )" + slots + R"(, "render_limit": )" + slots + "}";
+    }
+    std::string text = contentOf(fs::path(KX_SOURCE) / "install/defaults/items.json");
+    text = std::regex_replace(text, std::regex(R"(_slots": \d+)"), R"(_slots": )" + std::to_string(own_slots));
+    return text.insert(text.rfind(']'), R"(, {"class": "PRODUCTINFO", "name": "SlaveConfig", "item": [)" + list + "]}");
+}
+
+std::string document(const std::vector<std::string>& pages, int size)
+{
+    std::string text = "%PDF-1.4\n", kids;
+    std::vector<std::size_t> offsets;
+    const auto object = [&](const std::string& content) {
+        offsets.push_back(text.size());
+        text += std::to_string(offsets.size()) + " 0 obj\n" + content + "\nendobj\n";
+    };
+    for (std::size_t i = 0; i < pages.size(); ++i) kids += std::to_string(3 + 2 * i) + " 0 R ";
+    object("<</Type/Catalog/Pages 2 0 R>>");
+    object("<</Type/Pages/Count " + std::to_string(pages.size()) + "/Kids[" + kids + "]>>");
+    for (std::size_t i = 0; i < pages.size(); ++i) {
+        const std::string edge = std::to_string(size);
+        object("<</Type/Page/Parent 2 0 R/MediaBox[0 0 " + edge + ' ' + edge + "]/Contents " + std::to_string(4 + 2 * i) + " 0 R>>");
+        object("<</Length " + std::to_string(pages[i].size()) + ">>stream\n" + pages[i] + "\nendstream");
+    }
+    const std::size_t table = text.size();
+    text += "xref\n0 " + std::to_string(offsets.size() + 1) + "\n0000000000 65535 f \n";
+    for (const std::size_t offset : offsets) {
+        char line[24];
+        std::snprintf(line, sizeof line, "%010zu 00000 n \n", offset);
+        text += line;
+    }
+    return text + "trailer<</Size " + std::to_string(offsets.size() + 1) + "/Root 1 0 R>>\nstartxref\n" + std::to_string(table) + "\n%%EOF\n";
+}
+
+std::string longDocument(int pages)
+{
+    std::vector<std::string> bars;
+    for (int i = 1; i <= pages; ++i) bars.push_back("0 1 0 0 k 10 10 " + std::to_string(100 * i) + " 50 re f");
+    return document(bars, 800);
+}
+
+DBASEFILEINFO firstItem(SERVERCONNECTION& server, unsigned storage_class)
+{
+    return server.askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = storage_class})}).at(0);
+}
+
+unsigned print(const INSTALLATION& server, const std::string& content)
+{
+    const std::string name = "poster.pdf";             // print data may hold it
+    std::ofstream(server.root / name) << content;
+    SERVERCONNECTION connection("127.0.0.1", server.port);
+    const JOBREQUEST request{.pagesetup_key = firstItem(connection, TYPE_PAGESETUP).key, .name = name};
+    return static_cast<unsigned>(connection.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, {PACKETITEM::make<TYPE_JOBREQUEST>(request)}, server.root / name).value);
+}
+
+std::vector<KXJOB> jobsIn(const INSTALLATION& server, KXQUEUE queue)
+{
+    SERVERCONNECTION connection("127.0.0.1", server.port);
+    std::vector<KXJOB> jobs;
+    const JOBIDLIST list = connection.askFor<TYPE_JOBIDLIST>(KXLP_LIST_JOBS, {PACKETITEM::make<TYPE_DBREQUEST>({.value = static_cast<int>(queue)})});
+    for (const unsigned id : list.ids) {
+        try {
+            jobs.push_back(connection.askFor<TYPE_KXJOB>(KXLP_GET_JOB, {PACKETITEM::make<TYPE_JOBREQUEST>({.job_id = id})}));
+        } catch (const SERVERERROR&) {}                // it has ended since
+    }
+    return jobs;
+}
+
+PRINTS takePrints(const INSTALLATION& server)
+{
+    EXPECT_TRUE(waitUntil([&] {
+        for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_ASSET, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST,
+                                    QUEUE_RENDER, QUEUE_PRINT}) {      // along the way; the sheet of a template is rendered again
+            const std::vector<KXJOB> jobs = jobsIn(server, queue);
+            if (jobs.empty()) continue;
+            if (queue == QUEUE_NEST) server.client("flush SC-P9500");
+            if (jobs.front().status != JOBSTATUS_FAILED) return false;
+            ADD_FAILURE() << server.client("job " + std::to_string(jobs.front().id));
+            server.client("cancel " + std::to_string(jobs.front().id));
+        }
+        return true;
+    }));
+    PRINTS contents;
+    std::error_code error;
+    for (const auto& entry : fs::directory_iterator(server.root / "prints", error)) {
+        contents.push_back(contentOf(entry));
+        fs::remove(entry);
+    }
+    std::ranges::sort(contents);
+    return contents;
+}
+
+PRINTS printedAlone(const std::string& content)
+{
+    INSTALLATION alone(itemsWith({}, 2));
+    alone.start();
+    print(alone, content);
+    return takePrints(alone);
+}
+
+bool hasLogged(const INSTALLATION& daemon, const std::string& text) { return daemon.log().find(text) != std::string::npos; }
+bool logs(const INSTALLATION& daemon, const std::string& text) { return waitUntil([&] { return hasLogged(daemon, text); }); }
+
+bool holdsNoFiles(const INSTALLATION& node)
+{
+    return fs::is_empty(node.root / "raster") && fs::is_empty(node.root / "spool");
+}
+
+void askOfflineNodes(const INSTALLATION& server)
+{
+    change<TYPE_PRODUCTINFO>(server, [](std::vector<PRODUCTINFO>& nodes) { ++nodes.front().speed; });
+}
+
+void switchOn(INSTALLATION& node)
+{
+    node.start();
+    ASSERT_TRUE(waitUntil([&] { return KX_getProductInfo("127.0.0.1", node.port + 3, std::chrono::seconds(1)).has_value(); }));
+}
