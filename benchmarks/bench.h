@@ -16,7 +16,8 @@ public:
     // Ask before preparing what a figure needs.
     bool wanted(const std::string& name) const
     {
-        return words_.empty() || std::any_of(words_.begin(), words_.end(), [&](const std::string& word) { return name.find(word) != name.npos; });
+        return words_.empty() || std::any_of(words_.begin(), words_.end(),
+                                             [&](const std::string& word) { return name.find(word) != name.npos; });
     }
     void figure(const std::string& name, double value, const std::string& unit) const
     {

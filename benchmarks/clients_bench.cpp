@@ -38,7 +38,7 @@ double commandsPerSecond(unsigned port, int media, unsigned clients)
 // Milliseconds from a change until the last of the clients has heard of it.
 double changeHeard(BENCHSERVER& server, std::vector<std::unique_ptr<SERVERCONNECTION>>& clients)
 {
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));     // the first change after a quiet time
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));  // the first change after a quiet time
     const auto start = std::chrono::steady_clock::now();
     add(*server.connection, "New", one<TYPE_MEDIASETUP>({}));
     for (const auto& client : clients)
@@ -51,21 +51,24 @@ std::vector<std::unique_ptr<SERVERCONNECTION>> connectClients(unsigned port)
     std::vector<std::unique_ptr<SERVERCONNECTION>> clients;
     for (int i = 0; i < 200; ++i) {
         clients.push_back(std::make_unique<SERVERCONNECTION>("127.0.0.1", port));
-        clients.back()->ask(KXLP_GET_SESSION_ID);      // answered: it is on the server's list
+        clients.back()->ask(KXLP_GET_SESSION_ID);  // answered: it is on the server's list
     }
     return clients;
 }
 
-// Milliseconds from SIGTERM until the process has ended, while it images and renders large pages beside the small ones of the load.
+// Milliseconds from SIGTERM until the process has ended, while it images and renders large pages beside the small ones
+// of the load.
 double stopUnderLoad(int round)
 {
     std::ifstream file(KX_SOURCE "/install/defaults/items.json");
     BENCHSERVER server(std::string(std::istreambuf_iterator<char>(file), {}).c_str(), 28100);
     const auto clients = connectClients(server.port);
     const std::string poster = server.root / "poster.ps";
-    std::ofstream(poster) << "%!PS\n<</PageSize[1684 2384]>>setpagedevice 3 {.2 .5 .7 0 setcmykcolor clippath fill showpage} repeat\n";
+    std::ofstream(poster)
+        << "%!PS\n<</PageSize[1684 2384]>>setpagedevice 3 {.2 .5 .7 0 setcmykcolor clippath fill showpage} repeat\n";
     const KXKEY_ELEMENT pagesetup = itemNamed(*server.connection, TYPE_PAGESETUP, "SC-P9500").key;
-    server.connection->ask(KXLP_SUBMIT_JOB, {one<TYPE_JOBREQUEST>({.pagesetup_key = pagesetup, .name = "poster.ps"})}, poster);
+    server.connection->ask(KXLP_SUBMIT_JOB, {one<TYPE_JOBREQUEST>({.pagesetup_key = pagesetup, .name = "poster.ps"})},
+                           poster);
     const CLIENTLOAD load(server.port, server.root);
     std::this_thread::sleep_for(std::chrono::milliseconds(500 + 700 * round));
 
@@ -84,7 +87,8 @@ void measureClients(const BENCH& bench)
     BENCHSERVER server(items, 28100);
     const int media = itemNamed(*server.connection, TYPE_MEDIASETUP, "Paper").id;
     if (bench.wanted("client_commands")) {
-        bench.figure("client_commands", commandsPerSecond(server.port, media, 8), "a second (8 clients read a stored item)");
+        bench.figure("client_commands", commandsPerSecond(server.port, media, 8),
+                     "a second (8 clients read a stored item)");
         bench.figure("client_commands_one", commandsPerSecond(server.port, media, 1), "a second (one client)");
         bench.figure("client_commands_many", commandsPerSecond(server.port, media, 200), "a second (200 clients)");
     }

@@ -33,8 +33,9 @@ std::string items(unsigned nodes)
 {
     std::string list = R"({"host": "localhost", "node_flags": 31})";
     for (unsigned i = 0; i < nodes; ++i)
-        list += R"(, {"product": "Kelvaro Orvane Cluster Node", "host": "127.0.0.1", "cpus": 2, "image_limit": 2, "render_limit": 2, "node_flags": 7, "port": )" +
-                std::to_string(portOfNode(i) + 3) + "}";
+        list +=
+            R"(, {"product": "Kelvaro Orvane Cluster Node", "host": "127.0.0.1", "cpus": 2, "image_limit": 2, "render_limit": 2, "node_flags": 7, "port": )" +
+            std::to_string(portOfNode(i) + 3) + "}";
     return R"([
       {"class": "OEMINFO", "name": "Product", "item": {"maker": "Kelvaro", "product": "Kelvaro Orvane", "product_key": "orvane", "product_line": "Orvane"}},
       {"class": "SYSTEMSETTINGS", "name": "System settings", "item": {"image_slots": 0, "render_slots": 0}},
@@ -43,7 +44,8 @@ std::string items(unsigned nodes)
         "colourspace": 2, "output_profile": "printers/printer.icc", "screening_method": 7}},
       {"class": "PAGESETUP", "name": "Page", "item": {"printer_key": "Printer", "media_key": "Paper", "x_resolution": 360, "y_resolution": 360,
         "colourspace": 2, "press_profile": "match/cmyk.icc", "rgb_profile": "monitors/sRGB.icc", "intent": 1, "options2": 1}},
-      {"class": "PRODUCTINFO", "name": "SlaveConfig", "item": [)" + list + "]}]";
+      {"class": "PRODUCTINFO", "name": "SlaveConfig", "item": [)" +
+           list + "]}]";
 }
 
 template <class Done> void waitUntil(const char* what, Done done)
@@ -57,15 +59,20 @@ template <class Done> void waitUntil(const char* what, Done done)
 
 class NODE {
 public:
-    explicit NODE(unsigned index) : root("/dev/shm/orvane-bench-" + std::to_string(::getpid()) + "-node" + std::to_string(index))
+    explicit NODE(unsigned index)
+        : root("/dev/shm/orvane-bench-" + std::to_string(::getpid()) + "-node" + std::to_string(index))
     {
-        BENCHSERVER::run("cmake --install '" + fs::path(KX_TREE).parent_path().string() + "' --prefix '" + root.string() + "' >/dev/null");
+        BENCHSERVER::run("cmake --install '" + fs::path(KX_TREE).parent_path().string() + "' --prefix '" +
+                         root.string() + "' >/dev/null");
         fs::create_directories(root / "etc");
         std::ofstream(root / "etc/kx.conf") << "port = " << portOfNode(index) << '\n';
         const std::vector<unsigned> cores = usableCores();
-        const auto core = [&](unsigned i) { return std::to_string(cores[(index * cores_of_a_node + i) % cores.size()]); };
+        const auto core = [&](unsigned i) {
+            return std::to_string(cores[(index * cores_of_a_node + i) % cores.size()]);
+        };
         const char* const command = R"(exec setpriv --pdeathsig TERM taskset -c $0 "$1" 2>/dev/null)";
-        process_ = KXCHILD::start({.path = "sh", .arguments = {"-c", command, core(0) + ',' + core(1), root / "bin/ovslave"}});
+        process_ =
+            KXCHILD::start({.path = "sh", .arguments = {"-c", command, core(0) + ',' + core(1), root / "bin/ovslave"}});
         waitUntil("a node", [&] { return KX_getProductInfo("127.0.0.1", portOfNode(index) + 3, 1s).has_value(); });
     }
     ~NODE()
@@ -94,16 +101,22 @@ public:
     }
     void submit(const std::string& file)
     {
-        const auto setup = connection->askFor<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP})});
-        connection->ask(KXLP_SUBMIT_JOB, {PACKETITEM::make<TYPE_JOBREQUEST>({.pagesetup_key = setup.key, .name = "page.pdf"})}, file);
+        const auto setup = connection->askFor<TYPE_DBASEFILEINFO>(
+            KXLP_LIST_ITEMS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP})});
+        connection->ask(KXLP_SUBMIT_JOB,
+                        {PACKETITEM::make<TYPE_JOBREQUEST>({.pagesetup_key = setup.key, .name = "page.pdf"})}, file);
     }
     // Print files are thrown away as they come.
     void waitForPrints(std::size_t count)
     {
         waitUntil("prints", [&] {
-            const auto ready = connection->askFor<TYPE_JOBIDLIST>(KXLP_LIST_JOBS, {PACKETITEM::make<TYPE_DBREQUEST>({.value = QUEUE_PRINT})});
+            const auto ready = connection->askFor<TYPE_JOBIDLIST>(
+                KXLP_LIST_JOBS, {PACKETITEM::make<TYPE_DBREQUEST>({.value = QUEUE_PRINT})});
             if (ready.ids.empty()) std::this_thread::sleep_for(20ms);
-            else count -= ready.ids.size() - connection->askFor<TYPE_JOBIDLIST>(KXLP_CANCEL_JOBS, {PACKETITEM::make<TYPE_JOBIDLIST>(ready)}).ids.size();
+            else
+                count -= ready.ids.size() -
+                         connection->askFor<TYPE_JOBIDLIST>(KXLP_CANCEL_JOBS, {PACKETITEM::make<TYPE_JOBIDLIST>(ready)})
+                             .ids.size();
             return count == 0;
         });
     }
@@ -130,7 +143,8 @@ void writeLargeDocument(const std::string& path, std::streamoff bytes)
     std::ofstream file(path);
     std::string table = "xref\n0 5\n0000000000 65535 f \n";
     const std::string objects[] = {"<</Type/Catalog/Pages 2 0 R>>endobj", "<</Type/Pages/Count 1/Kids[3 0 R]>>endobj",
-                                   "<</Type/Page/Parent 2 0 R/MediaBox[0 0 720 720]>>endobj", "<</Length " + std::to_string(bytes) + ">>stream"};
+                                   "<</Type/Page/Parent 2 0 R/MediaBox[0 0 720 720]>>endobj",
+                                   "<</Length " + std::to_string(bytes) + ">>stream"};
     file << "%PDF-1.4\n";
     for (int number = 1; const std::string& object : objects) {
         table += std::to_string(10'000'000'000 + file.tellp()).substr(1) + " 00000 n \n";
@@ -151,8 +165,12 @@ double megabytesASecond()
     const std::uintmax_t size = fs::file_size(file);
     const auto nodeHas = [&](bool whole) {
         std::error_code gone;
-        for (fs::recursive_directory_iterator entry(node.root / "spool", gone), end; !gone && entry != end; entry.increment(gone))
-            if (entry->path().extension() == ".part" ? !whole : whole && entry->is_regular_file(gone) && entry->file_size(gone) == size) return true;
+        for (fs::recursive_directory_iterator entry(node.root / "spool", gone), end; !gone && entry != end;
+             entry.increment(gone))
+            if (entry->path().extension() == ".part"
+                    ? !whole
+                    : whole && entry->is_regular_file(gone) && entry->file_size(gone) == size)
+                return true;
         return false;
     };
     std::vector<double> times;
@@ -185,14 +203,18 @@ int main(int argc, char** argv)
     const BENCH bench(argc, argv);
     try {
         if (bench.wanted("cluster_nodes_four_vs_one")) {
-            const std::string of = " (page.pdf, 43 % white, 360 dpi; nodes of two cores on a machine of " + std::to_string(usableCores().size()) + ")";
+            const std::string of = " (page.pdf, 43 % white, 360 dpi; nodes of two cores on a machine of " +
+                                   std::to_string(usableCores().size()) + ")";
             const double one = pagesAMinute(1), four = pagesAMinute(4);
             bench.figure("cluster_nodes_one", one, "pages/min" + of);
             bench.figure("cluster_nodes_four", four, "pages/min" + of);
             bench.figure("cluster_nodes_four_vs_one", four / one, "times");
         }
-        if (bench.wanted("cluster_transfer")) bench.figure("cluster_transfer", megabytesASecond(), "MB/s (a job of 1 GB to its node, over loopback)");
-        if (bench.wanted("cluster_join")) bench.figure("cluster_join", secondsToJoin(), "s (at most, from switching a listed node on to its first print)");
+        if (bench.wanted("cluster_transfer"))
+            bench.figure("cluster_transfer", megabytesASecond(), "MB/s (a job of 1 GB to its node, over loopback)");
+        if (bench.wanted("cluster_join"))
+            bench.figure("cluster_join", secondsToJoin(),
+                         "s (at most, from switching a listed node on to its first print)");
     } catch (const SERVERERROR& error) {
         std::fprintf(stderr, "%s\n", error.what());
         return 1;

@@ -1,5 +1,6 @@
-// The whole road, as its user goes it: from a job's entry into the queue of the installed server to its closed print file.
-// All files lie in memory, so no disk is in any figure. Ghostscript's bitcmyk device draws the same page with eight threads.
+// The whole road, as its user goes it: from a job's entry into the queue of the installed server to its closed print
+// file. All files lie in memory, so no disk is in any figure. Ghostscript's bitcmyk device draws the same page with
+// eight threads.
 #include "benchmarks/bench.h"
 #include "benchmarks/server.h"
 #include "kxlib/items/job.h"
@@ -11,7 +12,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr unsigned first_port = 25500;
-constexpr double page_pixels = 8640.0 * 12960 / 1e6;       // 24 x 36 inch at 360 dpi, in millions
+constexpr double page_pixels = 8640.0 * 12960 / 1e6;  // 24 x 36 inch at 360 dpi, in millions
 
 // A real printer: 360 dpi, two bits a dot. It is offline, so its print files stay in the print queue.
 constexpr const char* items = R"([
@@ -37,19 +38,26 @@ public:
     SERVER() : BENCHSERVER(items, first_port) {}
 
     // Seconds from the job's entry, which follows the last write to its spool file, until each page has its print file.
-    double print(const std::string& file, std::size_t pages, const std::function<void()>& meanwhile = [] {})
+    double print(
+        const std::string& file, std::size_t pages, const std::function<void()>& meanwhile = [] {})
     {
-        const auto page_setup = connection->askFor<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP})});
-        connection->ask(KXLP_SUBMIT_JOB, {PACKETITEM::make<TYPE_JOBREQUEST>({.pagesetup_key = page_setup.key, .name = "page"})}, file);
+        const auto page_setup = connection->askFor<TYPE_DBASEFILEINFO>(
+            KXLP_LIST_ITEMS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP})});
+        connection->ask(KXLP_SUBMIT_JOB,
+                        {PACKETITEM::make<TYPE_JOBREQUEST>({.pagesetup_key = page_setup.key, .name = "page"})}, file);
         const auto start = std::chrono::steady_clock::now();
         while (jobs(QUEUE_PRINT).size() < pages) {
             meanwhile();
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
-            if (std::chrono::steady_clock::now() - start > std::chrono::minutes(10)) throw SERVERERROR("The pages aren't printed");
+            if (std::chrono::steady_clock::now() - start > std::chrono::minutes(10))
+                throw SERVERERROR("The pages aren't printed");
         }
         const auto end = fs::file_time_type::clock::now();
-        const auto job = connection->askFor<TYPE_KXJOB>(KXLP_GET_JOB, {PACKETITEM::make<TYPE_JOBREQUEST>({.job_id = jobs(QUEUE_PRINT).front()})});
-        const double seconds = std::chrono::duration<double>(end - fs::last_write_time(root / job.input_pages.at(0).received_files.at(0).path)).count();
+        const auto job = connection->askFor<TYPE_KXJOB>(
+            KXLP_GET_JOB, {PACKETITEM::make<TYPE_JOBREQUEST>({.job_id = jobs(QUEUE_PRINT).front()})});
+        const double seconds = std::chrono::duration<double>(
+                                   end - fs::last_write_time(root / job.input_pages.at(0).received_files.at(0).path))
+                                   .count();
         connection->ask(KXLP_CANCEL_JOBS, {PACKETITEM::make<TYPE_JOBIDLIST>({jobs(QUEUE_PRINT)})});
         return seconds;
     }
@@ -59,7 +67,8 @@ public:
     {
         double sum = 0;
         std::error_code ended;
-        for (const fs::directory_entry& thread : fs::directory_iterator("/proc/" + std::to_string(process) + "/task", ended)) {
+        for (const fs::directory_entry& thread :
+             fs::directory_iterator("/proc/" + std::to_string(process) + "/task", ended)) {
             std::ifstream started(thread.path() / "children");
             for (std::string child; started >> child;)
                 if (fs::read_symlink("/proc/" + child + "/exe", ended).filename() == "gs") sum += peakMegabytes(child);
@@ -69,11 +78,19 @@ public:
 
     std::vector<unsigned> jobs(KXQUEUE queue)
     {
-        return connection->askFor<TYPE_JOBIDLIST>(KXLP_LIST_JOBS, {PACKETITEM::make<TYPE_DBREQUEST>({.value = static_cast<int>(queue)})}).ids;
+        return connection
+            ->askFor<TYPE_JOBIDLIST>(KXLP_LIST_JOBS,
+                                     {PACKETITEM::make<TYPE_DBREQUEST>({.value = static_cast<int>(queue)})})
+            .ids;
     }
 };
 
-struct ROAD { std::string name; const char *input, *arguments; std::size_t pages; bool tiff; };
+struct ROAD {
+    std::string name;
+    const char *input, *arguments;
+    std::size_t pages;
+    bool tiff;
+};
 
 // Each road has a server of its own, whose memory no other has used.
 void measure(const BENCH& bench, const ROAD& road)
@@ -86,9 +103,12 @@ void measure(const BENCH& bench, const ROAD& road)
     const std::string& file = road.tiff ? tiff : pdf;
     std::vector<double> ours, theirs;
     for (int i = 0; i < (road.pages > 1 ? 3 : 5); ++i) {
-        theirs.push_back(BENCH::seconds([&] {
-            SERVER::run(ghostscript + "-sDEVICE=bitcmyk -dBandHeight=256 -dNumRenderingThreads=8 -o " + bits + ' ' + pdf);
-        }, 1));
+        theirs.push_back(BENCH::seconds(
+            [&] {
+                SERVER::run(ghostscript + "-sDEVICE=bitcmyk -dBandHeight=256 -dNumRenderingThreads=8 -o " + bits + ' ' +
+                            pdf);
+            },
+            1));
         ours.push_back(server.print(file, road.pages));
     }
     const std::string of = std::string(" (") + road.input + ", 360 dpi)";
@@ -105,7 +125,8 @@ void measure(const BENCH& bench, const ROAD& road)
 // Pages of 2 x 2 inch, each with a text and a colour of its own.
 void makeBook(const std::string& pdf, unsigned pages)
 {
-    SERVER::run("gs -q -sDEVICE=pdfwrite -g1440x1440 -o " + pdf + " -c '/Times-Roman 40 selectfont 1 1 " + std::to_string(pages) +
+    SERVER::run("gs -q -sDEVICE=pdfwrite -g1440x1440 -o " + pdf + " -c '/Times-Roman 40 selectfont 1 1 " +
+                std::to_string(pages) +
                 " {dup 500 div 0.4 0.7 setrgbcolor 9 9 126 60 rectfill 9 90 moveto 9 string cvs show showpage} for'");
 }
 
@@ -140,7 +161,8 @@ void measureManyFiles(const BENCH& bench)
             if (std::chrono::steady_clock::now() > giving_up) throw SERVERERROR("The files aren't printed");
     };
     waitFor([&] { return !fs::exists(folder / "0.pdf"); });
-    const double seconds = BENCH::seconds([&] { waitFor([&] { return server.jobs(QUEUE_PRINT).size() == count; }); }, 1);
+    const double seconds =
+        BENCH::seconds([&] { waitFor([&] { return server.jobs(QUEUE_PRINT).size() == count; }); }, 1);
     bench.figure("road_thousand", count / seconds, "jobs/s (1,000 PDF files of 2 x 2 inch dropped at once)");
 }
 
@@ -157,7 +179,8 @@ int main(int argc, char** argv)
     };
     try {
         for (const ROAD& road : roads)
-            if (bench.wanted(road.name + "_vs_ghostscript") || bench.wanted(road.name + "_memory")) measure(bench, road);
+            if (bench.wanted(road.name + "_vs_ghostscript") || bench.wanted(road.name + "_memory"))
+                measure(bench, road);
         if (bench.wanted("road_pdf500_memory") || bench.wanted("road_pdf500_growth")) measureLongDocument(bench);
         if (bench.wanted("road_thousand")) measureManyFiles(bench);
     } catch (const SERVERERROR& error) {

@@ -21,7 +21,8 @@ public:
         const std::string build = std::filesystem::path(KX_TREE).parent_path();
         run("cmake --install '" + build + "' --prefix '" + root.string() + "' >/dev/null");
         std::filesystem::create_directories(root / "etc");
-        std::ofstream(root / "etc/kx.conf") << "port = " << port << "\nhttp_port = " << port + 5 << "\nipp_port = " << port + 6 << '\n';
+        std::ofstream(root / "etc/kx.conf")
+            << "port = " << port << "\nhttp_port = " << port + 5 << "\nipp_port = " << port + 6 << '\n';
         std::ofstream(root / "lib/defaults/items.json") << items;
         process = ::fork();
         if (process == 0) {
@@ -38,13 +39,14 @@ public:
                 if (tries > 300) throw;
             }
         }
-        std::this_thread::sleep_for(std::chrono::seconds(2));      // the queues start after the client port
+        std::this_thread::sleep_for(std::chrono::seconds(2));  // the queues start after the client port
     }
     ~BENCHSERVER()
     {
         connection.reset();
         ::kill(process, SIGTERM);
-        run("while kill -0 " + std::to_string(process) + " 2>/dev/null && ! grep -q ') Z' /proc/" + std::to_string(process) + "/stat; do sleep 0.1; done");
+        run("while kill -0 " + std::to_string(process) + " 2>/dev/null && ! grep -q ') Z' /proc/" +
+            std::to_string(process) + "/stat; do sleep 0.1; done");
         std::filesystem::remove_all(root);
     }
     BENCHSERVER(const BENCHSERVER&) = delete;

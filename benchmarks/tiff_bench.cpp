@@ -1,5 +1,5 @@
-// The raster half of the road through the system's own stages: TIFF file, colours, screen, packed planes in a file. Beside it a rod that does
-// only that. All files lie in memory.
+// The raster half of the road through the system's own stages: TIFF file, colours, screen, packed planes in a file.
+// Beside it a rod that does only that. All files lie in memory.
 #include "benchmarks/bench.h"
 #include "benchmarks/rod.h"
 #include "filters/common/job_file.h"
@@ -19,7 +19,8 @@ struct Pack final : PURESTAGE {
         std::uint8_t* to = output.pixels + 4;
         for (unsigned i = 0; i < input.channels; ++i) {
             const std::size_t length = KXPackbits_Compress(input.plane(i), to + 3, input.bytes_per_plane_line());
-            to[0] = static_cast<std::uint8_t>(i), to[1] = static_cast<std::uint8_t>(length), to[2] = static_cast<std::uint8_t>(length >> 8);
+            to[0] = static_cast<std::uint8_t>(i), to[1] = static_cast<std::uint8_t>(length),
+            to[2] = static_cast<std::uint8_t>(length >> 8);
             to += length + 3;
         }
         const auto all = static_cast<std::uint32_t>(to - output.pixels - 4);
@@ -66,12 +67,14 @@ public:
     }
     ~ROAD() override { TearDown(); }
 
-    // Seconds from the file to its planes. The rod builds its table in every run; so that no cache helps us, each run's profile
-    // has another byte where its header is free.
+    // Seconds from the file to its planes. The rod builds its table in every run; so that no cache helps us, each run's
+    // profile has another byte where its header is free.
     double run(int number)
     {
         std::filesystem::copy_file("lib/icc/monitors/sRGB.icc", "lib/icc/" + profileName(number));
-        std::fstream("lib/icc/" + profileName(number), std::ios::in | std::ios::out | std::ios::binary).seekp(127).put(static_cast<char>(number));
+        std::fstream("lib/icc/" + profileName(number), std::ios::in | std::ios::out | std::ios::binary)
+            .seekp(127)
+            .put(static_cast<char>(number));
 
         const auto start = std::chrono::steady_clock::now();
         PAGESETUP setup = pagesetup("onebit");
@@ -84,8 +87,11 @@ public:
         KXJOB job{.name = "page", .type = JOBTYPE_TIFF};
         job.input_pages = {{.received_files = {{.path = "page.tif"}}}};
         constexpr auto always = [](const KXJOB&, const PAGESETUP&) { return 1; };
-        const STAGEROW rows[] = {{ifilterInit, always, "ifilter"}, {colourspaceInit, always, "colourspace"}, {screeningInit, always, "screening"},
-                                 {packInit, always, "pack"}, {writeInit, always, "write"}};
+        const STAGEROW rows[] = {{ifilterInit, always, "ifilter"},
+                                 {colourspaceInit, always, "colourspace"},
+                                 {screeningInit, always, "screening"},
+                                 {packInit, always, "pack"},
+                                 {writeInit, always, "write"}};
         ABORTFLAG abort = 0;
         RENDERPIPELINE pipeline(rows, job, setup, abort);
         if (pipeline.initPage(job, setup)) std::exit(1);
@@ -93,14 +99,14 @@ public:
         if (pipeline.runPage(job)) std::exit(1);
         return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     }
-    double started = 0;                  // seconds until the first line
+    double started = 0;  // seconds until the first line
 
 private:
     void TestBody() override {}
     static std::string profileName(int number) { return "rgb" + std::to_string(number) + ".icc"; }
 };
 
-}   // namespace
+}  // namespace
 
 int main(int argc, char** argv)
 {
@@ -108,13 +114,15 @@ int main(int argc, char** argv)
     if (!bench.wanted("render_tiff_vs_rod_table") && !bench.wanted("render_tiff_start")) return 0;
     ::setenv("TMPDIR", "/dev/shm", 1);
     ROAD road;
-    const std::string draw = KX_TREE "/../bench/make_page page.pdf && gs -q -dNOPAUSE -dBATCH -r360 -sDEVICE=tiff24nc -dMaxStripSize=3317760 -o page.tif page.pdf";
+    const std::string draw = KX_TREE
+        "/../bench/make_page page.pdf && gs -q -dNOPAUSE -dBATCH -r360 -sDEVICE=tiff24nc -dMaxStripSize=3317760 -o page.tif page.pdf";
     if (std::system(draw.c_str())) return 1;
     constexpr double pixels = 8640.0 * 12960 / 1e6;
     road.run(0);
     bench.figure("render_tiff_start", road.started * 1000, "ms until the first line of a new set-up's first page");
     const auto rod = [](RODCOLOURS colours) {
-        return runRod("page.tif", "lib/icc/monitors/sRGB.icc", "lib/icc/match/cmyk.icc", "rod.prn", std::thread::hardware_concurrency(), colours);
+        return runRod("page.tif", "lib/icc/monitors/sRGB.icc", "lib/icc/match/cmyk.icc", "rod.prn",
+                      std::thread::hardware_concurrency(), colours);
     };
     std::vector<double> ours, lcms, table;
     for (int i = 0; i < 9; ++i) {
@@ -123,7 +131,9 @@ int main(int argc, char** argv)
         ours.push_back(road.run(i + 1));
     }
     const double seconds = BENCH::median(ours);
-    bench.figure("render_tiff", pixels / seconds, "Mpx/s from a TIFF file to screened planes, with the building of its table");
+    bench.figure("render_tiff", pixels / seconds,
+                 "Mpx/s from a TIFF file to screened planes, with the building of its table");
     bench.figure("render_tiff_vs_rod", BENCH::median(lcms) / seconds, "times as fast as a bare loop over lcms2");
-    bench.figure("render_tiff_vs_rod_table", BENCH::median(table) / seconds, "times as fast as that loop with a table of its own");
+    bench.figure("render_tiff_vs_rod_table", BENCH::median(table) / seconds,
+                 "times as fast as that loop with a table of its own");
 }

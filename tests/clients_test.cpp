@@ -43,88 +43,256 @@ TEST(Clients, readAndChangeOnlyWhatTheyMay)
         if (!user.empty()) client->login(user, user + "'s");
         return client;
     };
-    // Who owns what. Anna and Berta are colleagues; Carl is of another group and a member of theirs; Dora belongs nowhere.
+    // Who owns what. Anna and Berta are colleagues; Carl is of another group and a member of theirs; Dora belongs
+    // nowhere.
     enum : int { ANNA = 10, BERTA, CARL, DORA };
     const auto digest = [](const std::string& user) { return sha256Hex(user + "'s"); };
     auto chief = connect("");
-    const DBASEFILEINFO users = add(*chief, "Users", one<TYPE_USERACCOUNT>({
-        {.uid = 0, .gid = 0, .name = "root", .password_digest = digest("root")},
-        {.uid = ANNA, .gid = 1, .name = "anna", .password_digest = md5Hex("anna's"), .access_types = {ACCESS_NEW_ITEMS}, .mask = 0740},
-        {.uid = BERTA, .gid = 1, .name = "berta", .password_digest = digest("berta")},
-        {.uid = CARL, .gid = 2, .name = "carl", .password_digest = digest("carl")},
-        {.uid = DORA, .gid = 3, .name = "dora", .password_digest = digest("dora"), .access_types = {ACCESS_NEW_ITEMS}}}));
+    const DBASEFILEINFO users =
+        add(*chief, "Users",
+            one<TYPE_USERACCOUNT>({{.uid = 0, .gid = 0, .name = "root", .password_digest = digest("root")},
+                                   {.uid = ANNA,
+                                    .gid = 1,
+                                    .name = "anna",
+                                    .password_digest = md5Hex("anna's"),
+                                    .access_types = {ACCESS_NEW_ITEMS},
+                                    .mask = 0740},
+                                   {.uid = BERTA, .gid = 1, .name = "berta", .password_digest = digest("berta")},
+                                   {.uid = CARL, .gid = 2, .name = "carl", .password_digest = digest("carl")},
+                                   {.uid = DORA,
+                                    .gid = 3,
+                                    .name = "dora",
+                                    .password_digest = digest("dora"),
+                                    .access_types = {ACCESS_NEW_ITEMS}}}));
     add(*chief, "Groups", one<TYPE_USERGROUP>({{.gid = 1, .name = "Printers", .members = {CARL}}}));
     const auto follower = connect("");
     follower->ask(KXLP_START_LOG_SESSION, {one<TYPE_DBREQUEST>({.value = 1})});
-    const DBASEFILEINFO settings = chief->askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {one<TYPE_DBREQUEST>({.storage_class = TYPE_SYSTEMSETTINGS})}).at(0);
-    SYSTEMSETTINGS secure = chief->askFor<TYPE_SYSTEMSETTINGS>(KXLP_GET_ITEM, {one<TYPE_DBREQUEST>({.id = settings.id})});
+    const DBASEFILEINFO settings =
+        chief
+            ->askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS,
+                                            {one<TYPE_DBREQUEST>({.storage_class = TYPE_SYSTEMSETTINGS})})
+            .at(0);
+    SYSTEMSETTINGS secure =
+        chief->askFor<TYPE_SYSTEMSETTINGS>(KXLP_GET_ITEM, {one<TYPE_DBREQUEST>({.id = settings.id})});
     secure.options |= SETTING_SECURE_MODE;
-    ASSERT_EQ(errorOf(*chief, KXLP_PUT_ITEM, {one<TYPE_DBREQUEST>({.id = settings.id}), one<TYPE_SYSTEMSETTINGS>(secure)}), 0);
-    EXPECT_EQ(errorOf(*chief, KXLP_LOGIN, {one<TYPE_DBREQUEST>({.id = -1, .name = "root"})}), KXLP_ERR_PERMISSION) << "no password";
+    ASSERT_EQ(
+        errorOf(*chief, KXLP_PUT_ITEM, {one<TYPE_DBREQUEST>({.id = settings.id}), one<TYPE_SYSTEMSETTINGS>(secure)}),
+        0);
+    EXPECT_EQ(errorOf(*chief, KXLP_LOGIN, {one<TYPE_DBREQUEST>({.id = -1, .name = "root"})}), KXLP_ERR_PERMISSION)
+        << "no password";
 
-    auto anna = connect("anna"), berta = connect("berta"), carl = connect("carl"), dora = connect("dora"), nobody = connect(""), root = connect("root");
-    const DBASEFILEINFO media = add(*anna, "Secret paper", one<TYPE_MEDIASETUP>({.sheet_width = 42}));                     // mask 0740
-    const DBASEFILEINFO source = add(*dora, "Source", one<TYPE_INPUTFILTER>({.user_name = "u", .password = "secret"}));   // mask 0774
-    const KXKEY_ELEMENT plots = root->askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {one<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP})}).at(0).key;
+    auto anna = connect("anna"), berta = connect("berta"), carl = connect("carl"), dora = connect("dora"),
+         nobody = connect(""), root = connect("root");
+    const DBASEFILEINFO media = add(*anna, "Secret paper", one<TYPE_MEDIASETUP>({.sheet_width = 42}));  // mask 0740
+    // mask 0774
+    const DBASEFILEINFO source = add(*dora, "Source", one<TYPE_INPUTFILTER>({.user_name = "u", .password = "secret"}));
+    const KXKEY_ELEMENT plots =
+        root->askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {one<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP})})
+            .at(0)
+            .key;
     const std::string file = server.root / "plot.dat";
     std::ofstream(file) << "plot";
     chief->login("root", "root's");
-    const INTVALUE job = anna->askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, {one<TYPE_JOBREQUEST>({.pagesetup_key = plots, .name = "plot.dat", .media_key = media.key})}, file);
+    const INTVALUE job = anna->askFor<TYPE_INTVALUE>(
+        KXLP_SUBMIT_JOB, {one<TYPE_JOBREQUEST>({.pagesetup_key = plots, .name = "plot.dat", .media_key = media.key})},
+        file);
 
     // A page set-up lets Dora print on Anna's paper, but not look at it.
-    const DBASEFILEINFO printer = root->askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {one<TYPE_DBREQUEST>({.storage_class = TYPE_PRINTER})}).at(0);
-    const KXKEY_ELEMENT open_setup = add(*root, "Open", one<TYPE_PAGESETUP>({.printer_key = printer.key, .options2 = 4096, .media_key = media.key})).key;
-    const INTVALUE doras = dora->askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, {one<TYPE_JOBREQUEST>({.pagesetup_key = open_setup, .name = "plot.dat"})}, file);
+    const DBASEFILEINFO printer =
+        root->askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {one<TYPE_DBREQUEST>({.storage_class = TYPE_PRINTER})})
+            .at(0);
+    const KXKEY_ELEMENT open_setup =
+        add(*root, "Open", one<TYPE_PAGESETUP>({.printer_key = printer.key, .options2 = 4096, .media_key = media.key}))
+            .key;
+    const INTVALUE doras = dora->askFor<TYPE_INTVALUE>(
+        KXLP_SUBMIT_JOB, {one<TYPE_JOBREQUEST>({.pagesetup_key = open_setup, .name = "plot.dat"})}, file);
     const auto copiesIn = [&](SERVERCONNECTION& client) {
-        const KXJOB seen = client.askFor<TYPE_KXJOB>(KXLP_GET_JOB, {one<TYPE_JOBREQUEST>({.job_id = unsigned(doras.value)})});
+        const KXJOB seen =
+            client.askFor<TYPE_KXJOB>(KXLP_GET_JOB, {one<TYPE_JOBREQUEST>({.job_id = unsigned(doras.value)})});
         return int(bool(seen.media)) + int(bool(seen.pagesetup));
     };
     EXPECT_TRUE(waitUntil([&] { return copiesIn(*root) == 2; }, 10s));
     EXPECT_EQ(copiesIn(*dora), 0);
 
     constexpr int refused = KXLP_ERR_PERMISSION;
-    const PACKETITEM borrowing = one<TYPE_DESTINATION>({.plugin_file_name = "folder.so", .settings_key = itemNamed(*root, TYPE_USERGUI, "Folder options").key});
+    const PACKETITEM borrowing = one<TYPE_DESTINATION>(
+        {.plugin_file_name = "folder.so", .settings_key = itemNamed(*root, TYPE_USERGUI, "Folder options").key});
     const int own_destination = add(*dora, "Dora's", one<TYPE_DESTINATION>({.plugin_file_name = "folder.so"})).id;
-    const auto item = [](unsigned storage_class, int id, int value = 0) { return one<TYPE_DBREQUEST>({.storage_class = storage_class, .id = id, .value = value}); };
-    const PACKETITEM new_media = one<TYPE_MEDIASETUP>({.sheet_width = 1}), new_users = one<TYPE_USERACCOUNT>({{.uid = DORA, .gid = 0, .name = "dora"}});
-    const PACKETITEM wanted_job = one<TYPE_JOBREQUEST>({.job_id = unsigned(job.value)}), wanted_jobs = one<TYPE_JOBIDLIST>({{unsigned(job.value)}});
-    const struct { const char* what; unsigned command; std::vector<PACKETITEM> items; int anna, berta, carl, dora, nobody; std::string file = {}; } cases[] = {
+    const auto item = [](unsigned storage_class, int id, int value = 0) {
+        return one<TYPE_DBREQUEST>({.storage_class = storage_class, .id = id, .value = value});
+    };
+    const PACKETITEM new_media = one<TYPE_MEDIASETUP>({.sheet_width = 1}),
+                     new_users = one<TYPE_USERACCOUNT>({{.uid = DORA, .gid = 0, .name = "dora"}});
+    const PACKETITEM wanted_job = one<TYPE_JOBREQUEST>({.job_id = unsigned(job.value)}),
+                     wanted_jobs = one<TYPE_JOBIDLIST>({{unsigned(job.value)}});
+    const struct {
+        const char* what;
+        unsigned command;
+        std::vector<PACKETITEM> items;
+        int anna, berta, carl, dora, nobody;
+        std::string file = {};
+    } cases[] = {
         {"read", KXLP_GET_ITEM, {item(0, media.id)}, 0, 0, 0, refused, refused},
         {"read by key", KXLP_GET_ITEM, {one<TYPE_DBREQUEST>({.key = media.key})}, 0, 0, 0, refused, refused},
-        {"read as an open class", KXLP_GET_ITEM, {item(TYPE_USERACCOUNT, media.id)}, refused, refused, refused, refused, refused},
+        {"read as an open class",
+         KXLP_GET_ITEM,
+         {item(TYPE_USERACCOUNT, media.id)},
+         refused,
+         refused,
+         refused,
+         refused,
+         refused},
         {"describe", KXLP_GET_ITEM_INFO, {item(0, media.id)}, 0, 0, 0, refused, refused},
         {"names inside", KXLP_LIST_SUBLIST_NAMES, {item(0, media.id)}, 0, 0, 0, refused, refused},
         {"its settings", KXLP_GET_CUSTOM_DATA_INFO, {item(0, media.id)}, 0, 0, 0, refused, refused},
         {"its old versions", KXLP_LIST_ITEM_BACKUPS, {item(0, media.id)}, 0, 0, 0, refused, refused},
         {"read its job", KXLP_GET_JOB, {wanted_job}, 0, 0, 0, refused, refused},
-        {"print with it", KXLP_SUBMIT_JOB, {one<TYPE_JOBREQUEST>({.pagesetup_key = plots, .name = "a", .media_key = media.key})}, 0, 0, 0, refused, refused, file},
+        {"print with it",
+         KXLP_SUBMIT_JOB,
+         {one<TYPE_JOBREQUEST>({.pagesetup_key = plots, .name = "a", .media_key = media.key})},
+         0,
+         0,
+         0,
+         refused,
+         refused,
+         file},
         {"change", KXLP_PUT_ITEM, {item(0, media.id), new_media}, 0, refused, refused, refused, refused},
         {"change quietly", KXLP_PUT_ITEM_QUIET, {item(0, media.id), new_media}, 0, refused, refused, refused, refused},
-        {"change as an open class", KXLP_PUT_ITEM, {item(TYPE_SYSTEMSETTINGS, media.id), new_media}, refused, refused, refused, refused, refused},
-        {"put another class there", KXLP_PUT_ITEM, {item(0, media.id), new_users}, KXLP_ERR_FAILED, refused, refused, refused, refused},
-        {"change its settings", KXLP_PUT_DRIVER_CUSTOM_DATA, {item(0, media.id), one<TYPE_USERGUI>({})}, KXLP_ERR_FAILED, refused, refused, refused, refused},
-        {"rename", KXLP_RENAME_ITEM, {one<TYPE_DBREQUEST>({.id = media.id, .name = "Paper 2"})}, 0, refused, refused, refused, refused},
+        {"change as an open class",
+         KXLP_PUT_ITEM,
+         {item(TYPE_SYSTEMSETTINGS, media.id), new_media},
+         refused,
+         refused,
+         refused,
+         refused,
+         refused},
+        {"put another class there",
+         KXLP_PUT_ITEM,
+         {item(0, media.id), new_users},
+         KXLP_ERR_FAILED,
+         refused,
+         refused,
+         refused,
+         refused},
+        {"change its settings",
+         KXLP_PUT_DRIVER_CUSTOM_DATA,
+         {item(0, media.id), one<TYPE_USERGUI>({})},
+         KXLP_ERR_FAILED,
+         refused,
+         refused,
+         refused,
+         refused},
+        {"rename",
+         KXLP_RENAME_ITEM,
+         {one<TYPE_DBREQUEST>({.id = media.id, .name = "Paper 2"})},
+         0,
+         refused,
+         refused,
+         refused,
+         refused},
         {"change the mask", KXLP_CHMOD_ITEM, {item(0, media.id, 0740)}, 0, refused, refused, refused, refused},
-        {"hold the job", KXLP_SET_JOB_STATUS, {wanted_jobs, one<TYPE_INTVALUE>({JOBSTATUS_HELD})}, 0, refused, refused, refused, refused},
-        {"change the system", KXLP_PUT_ITEM, {item(0, settings.id), one<TYPE_SYSTEMSETTINGS>({})}, refused, refused, refused, refused, refused},
-        {"become superuser", KXLP_PUT_ITEM, {item(0, users.id), new_users}, refused, refused, refused, refused, refused},
-        {"add an item", KXLP_ADD_ITEM, {one<TYPE_DBREQUEST>({.name = "New"}), new_media}, KXLP_ERR_FAILED, refused, refused, KXLP_ERR_FAILED, refused},
-        {"add second users", KXLP_ADD_ITEM, {one<TYPE_DBREQUEST>({.storage_class = TYPE_USERACCOUNT, .name = "U"}), new_users}, refused, refused, refused, refused, refused},
-        {"add the server's first host map", KXLP_ADD_ITEM, {one<TYPE_DBREQUEST>({.storage_class = TYPE_HOSTTOUSER, .name = "H"}), one<TYPE_HOSTTOUSER>({{"pc", 0}})},
-         refused, refused, refused, refused, refused},
-        {"reach another's settings by a new item", KXLP_ADD_ITEM, {one<TYPE_DBREQUEST>({.storage_class = TYPE_DESTINATION, .name = "D"}), borrowing},
-         refused, refused, refused, refused, refused},
-        {"and by an own one", KXLP_PUT_ITEM, {item(0, own_destination), borrowing}, refused, refused, refused, refused, refused},
-        {"its settings as another class", KXLP_GET_CUSTOM_DATA_INFO, {item(TYPE_PRINTER, media.id)}, refused, refused, refused, refused, refused},
-        {"repair, named as one's own", KXLP_REPAIR_ITEMS, {one<TYPE_DBASEFILEINFO>({.ownership = OWNERSHIP{DORA, 3, 0777}, .id = media.id})}, 0, refused, refused, refused, refused},
+        {"hold the job",
+         KXLP_SET_JOB_STATUS,
+         {wanted_jobs, one<TYPE_INTVALUE>({JOBSTATUS_HELD})},
+         0,
+         refused,
+         refused,
+         refused,
+         refused},
+        {"change the system",
+         KXLP_PUT_ITEM,
+         {item(0, settings.id), one<TYPE_SYSTEMSETTINGS>({})},
+         refused,
+         refused,
+         refused,
+         refused,
+         refused},
+        {"become superuser",
+         KXLP_PUT_ITEM,
+         {item(0, users.id), new_users},
+         refused,
+         refused,
+         refused,
+         refused,
+         refused},
+        {"add an item",
+         KXLP_ADD_ITEM,
+         {one<TYPE_DBREQUEST>({.name = "New"}), new_media},
+         KXLP_ERR_FAILED,
+         refused,
+         refused,
+         KXLP_ERR_FAILED,
+         refused},
+        {"add second users",
+         KXLP_ADD_ITEM,
+         {one<TYPE_DBREQUEST>({.storage_class = TYPE_USERACCOUNT, .name = "U"}), new_users},
+         refused,
+         refused,
+         refused,
+         refused,
+         refused},
+        {"add the server's first host map",
+         KXLP_ADD_ITEM,
+         {one<TYPE_DBREQUEST>({.storage_class = TYPE_HOSTTOUSER, .name = "H"}), one<TYPE_HOSTTOUSER>({{"pc", 0}})},
+         refused,
+         refused,
+         refused,
+         refused,
+         refused},
+        {"reach another's settings by a new item",
+         KXLP_ADD_ITEM,
+         {one<TYPE_DBREQUEST>({.storage_class = TYPE_DESTINATION, .name = "D"}), borrowing},
+         refused,
+         refused,
+         refused,
+         refused,
+         refused},
+        {"and by an own one",
+         KXLP_PUT_ITEM,
+         {item(0, own_destination), borrowing},
+         refused,
+         refused,
+         refused,
+         refused,
+         refused},
+        {"its settings as another class",
+         KXLP_GET_CUSTOM_DATA_INFO,
+         {item(TYPE_PRINTER, media.id)},
+         refused,
+         refused,
+         refused,
+         refused,
+         refused},
+        {"repair, named as one's own",
+         KXLP_REPAIR_ITEMS,
+         {one<TYPE_DBASEFILEINFO>({.ownership = OWNERSHIP{DORA, 3, 0777}, .id = media.id})},
+         0,
+         refused,
+         refused,
+         refused,
+         refused},
         {"list what is broken", KXLP_LIST_BROKEN_ITEMS, {item(0, 0)}, 0, 0, 0, 0, refused},
         {"check the items", KXLP_CHECK_DATABASE, {item(0, 0)}, refused, refused, refused, refused, refused},
         {"check the backups", KXLP_CHECK_BACKUPS, {item(0, 0)}, refused, refused, refused, refused, refused},
         {"run the printer", KXLP_RUN_NOZZLE_CHECK, {item(0, printer.id)}, refused, refused, refused, refused, refused},
         {"read the settings", KXLP_GET_ITEM, {item(0, settings.id)}, 0, 0, 0, 0, 0},
         {"list jobs", KXLP_LIST_JOBS, {item(0, 0, QUEUE_DONE)}, 0, 0, 0, 0, refused},
-        {"follow the log", KXLP_END_LOG_SESSION, {item(0, 0, 7)}, KXLP_ERR_FAILED, KXLP_ERR_FAILED, KXLP_ERR_FAILED, KXLP_ERR_FAILED, refused},
-        {"leave the profiles", KXLP_GET_ICC_PROFILE, {one<TYPE_DBREQUEST>({.name = "../../etc/serverid"})}, KXLP_ERR_FAILED, KXLP_ERR_FAILED, KXLP_ERR_FAILED, KXLP_ERR_FAILED, refused},
+        {"follow the log",
+         KXLP_END_LOG_SESSION,
+         {item(0, 0, 7)},
+         KXLP_ERR_FAILED,
+         KXLP_ERR_FAILED,
+         KXLP_ERR_FAILED,
+         KXLP_ERR_FAILED,
+         refused},
+        {"leave the profiles",
+         KXLP_GET_ICC_PROFILE,
+         {one<TYPE_DBREQUEST>({.name = "../../etc/serverid"})},
+         KXLP_ERR_FAILED,
+         KXLP_ERR_FAILED,
+         KXLP_ERR_FAILED,
+         KXLP_ERR_FAILED,
+         refused},
         {"delete", KXLP_DELETE_ITEM, {item(0, media.id)}, 0, refused, refused, refused, refused},
     };
     for (const auto& c : cases) {
@@ -138,16 +306,25 @@ TEST(Clients, readAndChangeOnlyWhatTheyMay)
     // Every command but those of the session needs a login.
     for (unsigned command = 4; command <= 183; ++command) {
         if (command == KXLP_LOGIN) continue;
-        const bool open = command == KXLP_GET_SESSION_ID || command == KXLP_GET_PRODUCT_INFO || (command >= KXLP_GET_SERVER_ID && command <= KXLP_LIST_NOTIFY_EVENTS);
-        const int error = errorOf(*nobody, command, {item(0, printer.id, 1), wanted_job, wanted_jobs, one<TYPE_DATERANGE>({}), one<TYPE_PLUGINREQUEST>({})});
-        if (error != KXLP_ERR_UNKNOWN_COMMAND) { EXPECT_EQ(error, open ? 0 : refused) << "command " << command; }
+        const bool open = command == KXLP_GET_SESSION_ID || command == KXLP_GET_PRODUCT_INFO ||
+                          (command >= KXLP_GET_SERVER_ID && command <= KXLP_LIST_NOTIFY_EVENTS);
+        const int error = errorOf(
+            *nobody, command,
+            {item(0, printer.id, 1), wanted_job, wanted_jobs, one<TYPE_DATERANGE>({}), one<TYPE_PLUGINREQUEST>({})});
+        if (error != KXLP_ERR_UNKNOWN_COMMAND) {
+            EXPECT_EQ(error, open ? 0 : refused) << "command " << command;
+        }
     }
-    root->ask(KXLP_GET_CUSTOM_DATA_INFO, {item(0, printer.id)});      // logs a line
+    root->ask(KXLP_GET_CUSTOM_DATA_INFO, {item(0, printer.id)});  // logs a line
     root->ask(KXLP_PUT_ITEM, {item(0, settings.id), one<TYPE_SYSTEMSETTINGS>(secure)});
     while (const std::optional<KXPACKET> push = follower->nextPush(1s))
         for (const PACKETITEM& told : push->items) {
-            if (const LOGMESSAGE* const line = told.get<TYPE_LOGMESSAGE>()) { EXPECT_EQ(line->text.find("Unhandled"), std::string::npos) << "a session from before secure mode"; }
-            if (const CHANGERECORD* const changes = told.get<TYPE_CHANGERECORD>()) { EXPECT_TRUE(changes->jobs.empty() && std::ranges::count(changes->items_added, media.id) == 0); }
+            if (const LOGMESSAGE* const line = told.get<TYPE_LOGMESSAGE>()) {
+                EXPECT_EQ(line->text.find("Unhandled"), std::string::npos) << "a session from before secure mode";
+            }
+            if (const CHANGERECORD* const changes = told.get<TYPE_CHANGERECORD>()) {
+                EXPECT_TRUE(changes->jobs.empty() && std::ranges::count(changes->items_added, media.id) == 0);
+            }
         }
 
     const auto digests = [&](SERVERCONNECTION& client) {
@@ -157,10 +334,14 @@ TEST(Clients, readAndChangeOnlyWhatTheyMay)
     EXPECT_EQ(digests(*anna), 0);
     EXPECT_EQ(digests(*nobody), 0);
     EXPECT_EQ(digests(*root), 5);
-    const auto password = [&](SERVERCONNECTION& client) { return client.askFor<TYPE_INPUTFILTER>(KXLP_GET_ITEM, {one<TYPE_DBREQUEST>({.id = source.id})}).password; };
+    const auto password = [&](SERVERCONNECTION& client) {
+        return client.askFor<TYPE_INPUTFILTER>(KXLP_GET_ITEM, {one<TYPE_DBREQUEST>({.id = source.id})}).password;
+    };
     EXPECT_EQ(password(*anna), "");
     EXPECT_EQ(password(*dora), "secret");
-    ASSERT_EQ(errorOf(*dora, KXLP_PUT_ITEM, {one<TYPE_DBREQUEST>({.id = source.id}), one<TYPE_INPUTFILTER>({.user_name = "v"})}), 0);
+    ASSERT_EQ(errorOf(*dora, KXLP_PUT_ITEM,
+                      {one<TYPE_DBREQUEST>({.id = source.id}), one<TYPE_INPUTFILTER>({.user_name = "v"})}),
+              0);
     EXPECT_EQ(password(*dora), "secret") << "an empty one keeps it";
     const auto list = root->askFor<TYPE_USERACCOUNT>(KXLP_GET_ITEM, {one<TYPE_DBREQUEST>({.id = users.id})});
     EXPECT_EQ(list.at(1).password_digest, digest("anna")) << "the old digest was replaced";
@@ -196,7 +377,7 @@ TEST(Clients, areToldOfEveryChangeWhateverOthersDo)
     std::vector<std::unique_ptr<SERVERCONNECTION>> clients;
     for (int i = 0; i < 200; ++i) {
         clients.push_back(std::make_unique<SERVERCONNECTION>("localhost", server.port));
-        clients.back()->ask(KXLP_GET_SESSION_ID);      // answered: it is on the server's list
+        clients.back()->ask(KXLP_GET_SESSION_ID);  // answered: it is on the server's list
     }
     const auto silent = [&] {
         const int socket = KX_connect("localhost", server.port, SOCK_STREAM, 10s);
@@ -205,12 +386,21 @@ TEST(Clients, areToldOfEveryChangeWhateverOthersDo)
         return socket;
     };
     int deaf = silent(), listener = silent();
-    const std::vector<unsigned char> question = KXPacketBytes({.request_id = 2, .command = KXLP_GET_ITEM, .items = {one<TYPE_DBREQUEST>({.storage_class = TYPE_SYSTEMSETTINGS, .id = 2})}});
+    const std::vector<unsigned char> question =
+        KXPacketBytes({.request_id = 2,
+                       .command = KXLP_GET_ITEM,
+                       .items = {one<TYPE_DBREQUEST>({.storage_class = TYPE_SYSTEMSETTINGS, .id = 2})}});
     while (KX_send(deaf, question.data(), question.size(), 200ms) == 0) {}
-    const std::vector<unsigned char> follow = KXPacketBytes({.request_id = 2, .command = KXLP_START_LOG_SESSION, .items = {one<TYPE_DBREQUEST>({.value = 1})}});
+    const std::vector<unsigned char> follow = KXPacketBytes(
+        {.request_id = 2, .command = KXLP_START_LOG_SESSION, .items = {one<TYPE_DBREQUEST>({.value = 1})}});
     ASSERT_EQ(KX_send(listener, follow.data(), follow.size(), 10s), 0);
-    const int printer = clients[0]->askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {one<TYPE_DBREQUEST>({.storage_class = TYPE_PRINTER})}).at(0).id;
-    for (int i = 0; i < 60000; ++i) clients[0]->ask(KXLP_GET_CUSTOM_DATA_INFO, {one<TYPE_DBREQUEST>({.id = printer})});   // each logs a line
+    const int printer =
+        clients[0]
+            ->askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {one<TYPE_DBREQUEST>({.storage_class = TYPE_PRINTER})})
+            .at(0)
+            .id;
+    // each logs a line
+    for (int i = 0; i < 60000; ++i) clients[0]->ask(KXLP_GET_CUSTOM_DATA_INFO, {one<TYPE_DBREQUEST>({.id = printer})});
 
     for (int round = 0; round < 3; ++round) {
         const int id = add(*clients[0], "Paper " + std::to_string(round), one<TYPE_MEDIASETUP>({})).id;
@@ -236,17 +426,24 @@ TEST(Clients, hearOfFurtherChangesTogetherAndOfQuietOnesNot)
     INSTALLATION server(plotter);
     server.start();
     SERVERCONNECTION client("localhost", server.port);
-    const int settings = itemNamed(client, TYPE_SYSTEMSETTINGS, "System settings").id, paper = itemNamed(client, TYPE_MEDIASETUP, "Paper").id;
+    const int settings = itemNamed(client, TYPE_SYSTEMSETTINGS, "System settings").id,
+              paper = itemNamed(client, TYPE_MEDIASETUP, "Paper").id;
     const auto nextChanges = [&] { return *client.nextPush(30s).value().items.at(0).get<TYPE_CHANGERECORD>(); };
     const auto start = std::chrono::steady_clock::now();
-    client.ask(KXLP_PUT_ITEM, {one<TYPE_DBREQUEST>({.id = settings}), one<TYPE_SYSTEMSETTINGS>({.broadcast_pacing = 3})});
+    client.ask(KXLP_PUT_ITEM,
+               {one<TYPE_DBREQUEST>({.id = settings}), one<TYPE_SYSTEMSETTINGS>({.broadcast_pacing = 3})});
     while (std::ranges::count(nextChanges().items_changed, settings) == 0) {}
 
     client.ask(KXLP_PUT_ITEM_QUIET, {one<TYPE_DBREQUEST>({.id = paper}), one<TYPE_MEDIASETUP>({.sheet_width = 1})});
-    const int first = add(client, "First", one<TYPE_MEDIASETUP>({})).id, second = add(client, "Second", one<TYPE_MEDIASETUP>({})).id;
-    for (const char* name : {"Third", "Fourth"}) client.ask(KXLP_RENAME_ITEM, {one<TYPE_DBREQUEST>({.id = first, .name = name})});
+    const int first = add(client, "First", one<TYPE_MEDIASETUP>({})).id,
+              second = add(client, "Second", one<TYPE_MEDIASETUP>({})).id;
+    for (const char* name : {"Third", "Fourth"})
+        client.ask(KXLP_RENAME_ITEM, {one<TYPE_DBREQUEST>({.id = first, .name = name})});
     client.ask(KXLP_DELETE_ITEM, {one<TYPE_DBREQUEST>({.id = second})});
-    const CHANGERECORD expected{.mask = KXLP_CHANGE_MEDIASETUPS, .items_added = {first, second}, .items_removed = {second}, .items_renamed = {first}};
+    const CHANGERECORD expected{.mask = KXLP_CHANGE_MEDIASETUPS,
+                                .items_added = {first, second},
+                                .items_removed = {second},
+                                .items_renamed = {first}};
     EXPECT_TRUE(nextChanges() == expected);
     EXPECT_GE(std::chrono::steady_clock::now() - start, 3s);
     EXPECT_EQ(server.end(SIGTERM), 0);
@@ -258,7 +455,11 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
     INSTALLATION server;
     server.start();
     const std::string media = "'Luster paper, 600 dpi'";
-    const struct { const char* what; std::string command; std::vector<std::string> says, never = {}; } lines[] = {
+    const struct {
+        const char* what;
+        std::string command;
+        std::vector<std::string> says, never = {};
+    } lines[] = {
         {"printers", "printers", {"on", "SC-P9500"}},
         {"a printer off", "switch SC-P9500 off", {}, {"kxclient"}},
         {"upkeep", "maintain SC-P9500", {"Nozzle check print", "Head Clean"}},
@@ -266,16 +467,23 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
         {"it waits once", "maintain SC-P9500 'Head Clean'", {}, {"kxclient"}},
         {"a nozzle check, in front", "maintain SC-P9500 'Nozzle check print'", {}, {"kxclient"}},
         {"no such function", "maintain SC-P9500 Coffee", {"no function \"Coffee\""}},
-        {"the queue", "jobs print", {"1  print      waiting     0 %  Head Clean\n", "2  print      waiting     0 %  Nozzle check print\n"}, {"3  print"}},
+        {"the queue",
+         "jobs print",
+         {"1  print      waiting     0 %  Head Clean\n", "2  print      waiting     0 %  Nozzle check print\n"},
+         {"3  print"}},
         {"hold a queue", "hold print", {}, {"kxclient"}},
         {"held", "jobs print", {"held"}, {"waiting"}},
         {"on again", "switch SC-P9500 on", {}, {"kxclient"}},
         {"release one", "release 2", {}, {"kxclient"}},
         {"cancel the other", "cancel 1", {}, {"kxclient"}},
-        {"settings by their labels", "settings media " + media, {"Print mode", "Quality - 6 pass (", "Media Type", "| "}},
+        {"settings by their labels",
+         "settings media " + media,
+         {"Print mode", "Quality - 6 pass (", "Media Type", "| "}},
         {"change one", "settings media " + media + " 'Paper thickness=Custom'", {}, {"kxclient"}},
         {"changed", "settings media " + media, {"Paper thickness              Custom"}},
-        {"not a choice", "settings media " + media + " 'Paper thickness=Huge'", {"\"Paper thickness\" can't be \"Huge\"; it can be Default | "}},
+        {"not a choice",
+         "settings media " + media + " 'Paper thickness=Huge'",
+         {"\"Paper thickness\" can't be \"Huge\"; it can be Default | "}},
         {"not a setting", "settings media " + media + " Colour=red", {"There is no setting \"Colour\""}},
         {"another plug-in", "settings destination 'Folder prints' Folder=out", {}, {"kxclient"}},
         {"a destination", "test 'Folder prints'", {"out is no folder"}},
@@ -288,8 +496,15 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
         {"are its own", "settings media " + media, {"Paper thickness              Custom"}},
         {"which", "show media", {"Which one? `kxclient items media`"}},
         {"a set-up for it", "copy pagesetup SC-P9500 Posters", {"Posters"}, {"kxclient"}},
-        {"fields", "set pagesetup Posters media_key=Matte copies=3 options2-=0x1002 options2+=512 x_scale=0.5 measuring_file_name=7 printer_key=", {}, {"kxclient"}},
-        {"set", "show pagesetup Posters", {"\"media_key\": \"Matte\"", "\"copies\": 3", "\"options2\": 513", "\"x_scale\": 0.5", "\"7\"", "\"intent\": 1"}, {"printer_key"}},
+        {"fields",
+         "set pagesetup Posters media_key=Matte copies=3 options2-=0x1002 options2+=512 x_scale=0.5 measuring_file_name=7 printer_key=",
+         {},
+         {"kxclient"}},
+        {"set",
+         "show pagesetup Posters",
+         {"\"media_key\": \"Matte\"", "\"copies\": 3", "\"options2\": 513", "\"x_scale\": 0.5", "\"7\"",
+          "\"intent\": 1"},
+         {"printer_key"}},
         {"no such field", "set system slots=3", {"slots: there is no such field"}},
         {"no such item", "set pagesetup Posters media_key=Glossy", {"There is no Media \"Glossy\""}},
         {"no such option", "jobs --all", {"\"jobs\" has no option --all"}},
@@ -305,15 +520,18 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
     std::string removed;
     for (const auto& line : lines) {
         const std::string said = server.client(line.command);
-        for (const std::string& text : line.says) EXPECT_NE(said.find(text), std::string::npos) << line.what << ": " << said;
-        for (const std::string& text : line.never) EXPECT_EQ(said.find(text), std::string::npos) << line.what << ": " << said;
+        for (const std::string& text : line.says)
+            EXPECT_NE(said.find(text), std::string::npos) << line.what << ": " << said;
+        for (const std::string& text : line.never)
+            EXPECT_EQ(said.find(text), std::string::npos) << line.what << ": " << said;
         if (line.command.starts_with("remove")) removed = said;
     }
     // "Removed. `kxclient restore 76 0123...` brings it back."
     const std::size_t from = removed.find("restore"), to = removed.find('`', from);
     ASSERT_NE(to, std::string::npos);
     EXPECT_NE(server.client(removed.substr(from, to - from)).find("Luster"), std::string::npos);
-    EXPECT_NE(server.client("settings media " + media).find("Paper thickness              Custom"), std::string::npos) << "its settings came back, too";
+    EXPECT_NE(server.client("settings media " + media).find("Paper thickness              Custom"), std::string::npos)
+        << "its settings came back, too";
 
     const std::string printed = server.client("print --test welcome.pdf");
     EXPECT_NE(printed.find("welcome is printed: "), std::string::npos) << printed;
@@ -330,7 +548,9 @@ TEST(CommandLine, setsUpUsersAndLogsThemIn)
     for (const char* password : {"first", "second", "third"}) std::ofstream(server.root / password) << password << '\n';
     const auto typing = [&](const char* password) { return " < '" + (server.root / password).string() + "'"; };
     const std::string address = " --server=127.0.0.1:" + std::to_string(server.port);
-    const struct { std::string command, says; } lines[] = {
+    const struct {
+        std::string command, says;
+    } lines[] = {
         {"adduser berta" + typing("second"), ""},
         {"secure on", "kxclient: Nobody could change anything any more; first `kxclient adduser NAME --superuser`\n"},
         {"adduser anna --superuser" + typing("first"), ""},
@@ -352,21 +572,34 @@ TEST(Clients, haveChartsPrintedAndMeasured)
 {
     INSTALLATION server;
     fs::create_directories(server.root / "lib/readers");
-    fs::copy_file(fs::path(KX_TREE).parent_path() / "tests/lib/readers/test_instrument.so", server.root / "lib/readers/test_instrument.so");
+    fs::copy_file(fs::path(KX_TREE).parent_path() / "tests/lib/readers/test_instrument.so",
+                  server.root / "lib/readers/test_instrument.so");
     server.start();
     SERVERCONNECTION client("localhost", server.port);
-    const DBASEFILEINFO setup = client.askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {one<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP})}).at(0);
+    const DBASEFILEINFO setup =
+        client.askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {one<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP})})
+            .at(0);
     PAGESETUP pagesetup = client.askFor<TYPE_PAGESETUP>(KXLP_GET_ITEM, {one<TYPE_DBREQUEST>({.id = setup.id})});
     pagesetup.key = setup.key;
     pagesetup.measuring_file_name = "test_instrument.so";
-    const CALCHECKCHART chart{.name = "Two patches", .patches_per_row = 2, .patches = {{.name = "paper", .flags = COLOUR_LAB, .L = 95}, {.name = "grey", .flags = COLOUR_LAB, .L = 50}}};
+    const CALCHECKCHART chart{
+        .name = "Two patches",
+        .patches_per_row = 2,
+        .patches = {{.name = "paper", .flags = COLOUR_LAB, .L = 95}, {.name = "grey", .flags = COLOUR_LAB, .L = 50}}};
     const auto print = [&] {
-        return unsigned(client.askFor<TYPE_INTVALUE>(KXLP_PRINT_CALCHECK_CHART, {one<TYPE_PAGESETUP>(pagesetup), one<TYPE_KXJOB>({.name = "Strip"}), one<TYPE_CALCHECKCHART>(chart)}).value);
+        return unsigned(client
+                            .askFor<TYPE_INTVALUE>(KXLP_PRINT_CALCHECK_CHART,
+                                                   {one<TYPE_PAGESETUP>(pagesetup), one<TYPE_KXJOB>({.name = "Strip"}),
+                                                    one<TYPE_CALCHECKCHART>(chart)})
+                            .value);
     };
     const unsigned id = print();
     const PACKETITEM wanted = one<TYPE_JOBREQUEST>({.job_id = id}), listed = one<TYPE_JOBIDLIST>({{id}});
-    ASSERT_TRUE(waitUntil([&] { return fs::exists(server.root / "prints" / ("Strip_" + std::to_string(id) + ".ep2")); })) << server.log();
-    EXPECT_TRUE(waitUntil([&] { return namesOf(client, TYPE_CALCHECKCHART).empty(); })) << "the chart was for this print alone";
+    ASSERT_TRUE(waitUntil([&] {
+        return fs::exists(server.root / "prints" / ("Strip_" + std::to_string(id) + ".ep2"));
+    })) << server.log();
+    EXPECT_TRUE(waitUntil([&] { return namesOf(client, TYPE_CALCHECKCHART).empty(); }))
+        << "the chart was for this print alone";
 
     const auto chartPage = [&] {
         const KXJOB job = client.askFor<TYPE_KXJOB>(KXLP_GET_JOB, {wanted});
@@ -376,14 +609,20 @@ TEST(Clients, haveChartsPrintedAndMeasured)
     EXPECT_EQ(page.calcheck_chart->patches.size(), 2u);
     page.calcheck_results = {{.date = 1, .score = 98}};
     page.files = {{.path = "/etc/passwd"}};
-    const int settings = client.askFor<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {one<TYPE_DBREQUEST>({.storage_class = TYPE_SYSTEMSETTINGS})}).id;
-    client.ask(KXLP_PUT_ITEM, {one<TYPE_DBREQUEST>({.id = settings}), one<TYPE_SYSTEMSETTINGS>({.options = SETTING_CALCHECK_HISTORY})});
+    const int settings =
+        client
+            .askFor<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {one<TYPE_DBREQUEST>({.storage_class = TYPE_SYSTEMSETTINGS})})
+            .id;
+    client.ask(KXLP_PUT_ITEM, {one<TYPE_DBREQUEST>({.id = settings}),
+                               one<TYPE_SYSTEMSETTINGS>({.options = SETTING_CALCHECK_HISTORY})});
     ASSERT_TRUE(waitUntil([&] { return client.askFor<TYPE_KXJOB>(KXLP_GET_JOB, {wanted}).queue == QUEUE_DONE; }));
     EXPECT_EQ(errorOf(client, KXLP_SET_JOB_CALCHECK_RESULTS, {listed, one<TYPE_RIPJOBPAGE>(page)}), 0);
     EXPECT_EQ(chartPage().calcheck_results.at(0).score, 98);
     EXPECT_TRUE(chartPage().files.empty()) << "a client's path in the server's record";
 
-    const auto history = [&] { return client.askForAll<TYPE_JOBCALCHECKROW>(KXLP_GET_JOB_CALCHECK_HISTORY, {one<TYPE_DATERANGE>({1, 1})}); };
+    const auto history = [&] {
+        return client.askForAll<TYPE_JOBCALCHECKROW>(KXLP_GET_JOB_CALCHECK_HISTORY, {one<TYPE_DATERANGE>({1, 1})});
+    };
     ASSERT_EQ(history().size(), 1u);
     EXPECT_EQ(history()[0].score, 98);
     const PACKETITEM row = one<TYPE_JOBIDLIST>({{static_cast<unsigned>(history()[0].id)}});
@@ -394,6 +633,7 @@ TEST(Clients, haveChartsPrintedAndMeasured)
     pagesetup.measuring_file_name = "none.so";
     const unsigned failed = print();
     EXPECT_TRUE(waitUntil([&] { return server.log().find("Job Strip failed to render") != std::string::npos; }));
-    EXPECT_TRUE(waitUntil([&] { return errorOf(client, KXLP_GET_JOB, {one<TYPE_JOBREQUEST>({.job_id = failed})}) == KXLP_ERR_FAILED; }));
+    EXPECT_TRUE(waitUntil(
+        [&] { return errorOf(client, KXLP_GET_JOB, {one<TYPE_JOBREQUEST>({.job_id = failed})}) == KXLP_ERR_FAILED; }));
     EXPECT_EQ(server.end(SIGTERM), 0);
 }

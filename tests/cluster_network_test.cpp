@@ -42,13 +42,14 @@ protected:
     {
         return waitUntil([&] {
             std::error_code gone;
-            for (fs::recursive_directory_iterator entry(directory, gone), end; !gone && entry != end; entry.increment(gone))
+            for (fs::recursive_directory_iterator entry(directory, gone), end; !gone && entry != end;
+                 entry.increment(gone))
                 if (entry->path().extension() == ".part" && entry->file_size(gone) > 100'000 && !gone) return true;
             return false;
         });
     }
 
-    static constexpr auto soon = 30s;                  // six seconds on a quiet machine; left to itself, TCP takes 90 or 900
+    static constexpr auto soon = 30s;  // six seconds on a quiet machine; left to itself, TCP takes 90 or 900
     NETWORK network;
     const NETWORK::HOST* host = nullptr;
     std::optional<INSTALLATION> node, master;
@@ -62,7 +63,8 @@ TEST_F(ClusterNetwork, aPulledPlugIsNoticedSoonAndHoldsNothingUp)
     print(*master, book);
     ASSERT_TRUE(waitUntil([&] { return !fs::is_empty(node->root / "raster"); }));
     const auto noticed = pullPlug([&] {
-        change<TYPE_SYSTEMSETTINGS>(*master, [](SYSTEMSETTINGS& settings) { settings.image_slots = settings.render_slots = 1; });
+        change<TYPE_SYSTEMSETTINGS>(*master,
+                                    [](SYSTEMSETTINGS& settings) { settings.image_slots = settings.render_slots = 1; });
         print(*master, poster);
     });
     EXPECT_LT(noticed, soon);
@@ -84,7 +86,10 @@ TEST_F(ClusterNetwork, aBrokenTransferIsDoneAgain)
     const PRINTS expected = takePrints(*master);
     ASSERT_EQ(expected.size(), 1u);
 
-    const struct { const char* what; fs::path to; } transfers[] = {{"of the document", node->root / "spool"}, {"of the print file", master->root / "raster"}};
+    const struct {
+        const char* what;
+        fs::path to;
+    } transfers[] = {{"of the document", node->root / "spool"}, {"of the print file", master->root / "raster"}};
     for (const auto& [what, to] : transfers) {
         fs::resize_file(master->root / "ovserver.log", 0);
         host->limitTo("16mbit");
@@ -95,7 +100,7 @@ TEST_F(ClusterNetwork, aBrokenTransferIsDoneAgain)
         host->limitTo("10gbit");
         host->plugIn();
         EXPECT_TRUE(waitUntil([&] {
-            askOfflineNodes(*master);                  // in case it was asked before the plug was in
+            askOfflineNodes(*master);  // in case it was asked before the plug was in
             return !fs::is_empty(master->root / "prints");
         })) << what;
         EXPECT_TRUE(takePrints(*master) == expected) << what;
@@ -105,7 +110,7 @@ TEST_F(ClusterNetwork, aBrokenTransferIsDoneAgain)
 
 TEST_F(ClusterNetwork, whatANodeHasIsNotSentAgain)
 {
-    constexpr std::size_t large = 2 << 20;             // beside all else that a job sends
+    constexpr std::size_t large = 2 << 20;  // beside all else that a job sends
     const auto bytesOfAJob = [&] {
         const std::uint64_t before = host->bytesReceived();
         print(*master, document({magenta_bar}, 72));

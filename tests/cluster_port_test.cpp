@@ -50,7 +50,9 @@ struct FALSENODE {
     {
         unsigned procedure = 0, reserved = 0;
         PACKETITEM settings, item;
-        EXPECT_EQ(master.ReadULong(procedure) || master.ReadULong(reserved) || master.ReadPacketable(settings) || master.ReadPacketable(item), 0);
+        EXPECT_EQ(master.ReadULong(procedure) || master.ReadULong(reserved) || master.ReadPacketable(settings) ||
+                      master.ReadPacketable(item),
+                  0);
         job = *item.get<TYPE_KXJOB>();
         master.WriteRPC(RPC_OK);
         master.WriteFlush();
@@ -82,12 +84,15 @@ TEST(ClusterPort, givesAndTakesOnlyWhatItMay)
     fs::create_symlink(server.root / "etc/serverid", server.root / "spool/link");
     EXPECT_EQ(ask(*rpc, SLAVEPROC_GET_FILE, {"spool/given"}), RPC_OK);
     EXPECT_EQ(rpc->GetFile(server.root / "got"), 0);
-    for (const char* const path : {"spool/link", "etc/serverid", "spool/../etc/serverid", "lib/defaultkx.dbd/items.db", "/etc/passwd", "spool/missing", ""})
+    for (const char* const path : {"spool/link", "etc/serverid", "spool/../etc/serverid", "lib/defaultkx.dbd/items.db",
+                                   "/etc/passwd", "spool/missing", ""})
         EXPECT_EQ(ask(*rpc, SLAVEPROC_GET_FILE, {path}), RPC_ERROR) << path;
-    for (const char* const path : {"etc/serverid", "lib/icc/../../etc/serverid", "lib/icc/", "lib/icc", "lib/icc/missing.icc"})
+    for (const char* const path :
+         {"etc/serverid", "lib/icc/../../etc/serverid", "lib/icc/", "lib/icc", "lib/icc/missing.icc"})
         EXPECT_EQ(ask(*rpc, SLAVEPROC_RM_FILE, {path}), RPC_ERROR) << path;
     fs::create_directory_symlink(server.root / "etc", server.root / "lib/icc/link");
-    for (const char* const path : {"etc/new.icc", "lib/icc/../new.icc", "lib/icc/link/below/new.icc", "lib/icc/match", "lib/icc/"})
+    for (const char* const path :
+         {"etc/new.icc", "lib/icc/../new.icc", "lib/icc/link/below/new.icc", "lib/icc/match", "lib/icc/"})
         EXPECT_EQ(ask(*rpc, SLAVEPROC_PUT_ICC_PROFILE, {path, "new.icc"}), RPC_ERROR) << path;
     EXPECT_FALSE(fs::exists(server.root / "etc/below"));
     EXPECT_EQ(ask(*rpc, SLAVEPROC_PUT_ICC_PROFILE, {"lib/icc/mine/new.icc", "new.icc"}), RPC_OK);
@@ -112,8 +117,12 @@ TEST(ClusterPort, inSecureModeOnlyToolsOfAUserHandDocumentsIn)
 {
     std::string text = itemsWith({}, 1);
     const std::size_t options = text.find("\"options\": ");
-    text.replace(options, text.find(',', options) - options, "\"options\": " + std::to_string(SETTING_SECURE_MODE | SETTING_FIXED_JOBTICKETS));
-    text.insert(text.rfind(']'), R"(, {"class": "USERACCOUNT", "name": "Users", "item": [{"uid": 0, "gid": 0, "name": "root", "password_digest": ")" + sha256Hex("secret") + R"("}]})");
+    text.replace(options, text.find(',', options) - options,
+                 "\"options\": " + std::to_string(SETTING_SECURE_MODE | SETTING_FIXED_JOBTICKETS));
+    text.insert(
+        text.rfind(']'),
+        R"(, {"class": "USERACCOUNT", "name": "Users", "item": [{"uid": 0, "gid": 0, "name": "root", "password_digest": ")" +
+            sha256Hex("secret") + R"("}]})");
     INSTALLATION server(text);
     server.start();
     SERVERCONNECTION client("127.0.0.1", server.port);
@@ -127,7 +136,7 @@ TEST(ClusterPort, inSecureModeOnlyToolsOfAUserHandDocumentsIn)
         rpc.WriteCall(SLAVEPROC_SUBMIT_FILE_AS_PUBLICATION_RETURN_JOBID);
         rpc.WriteString(file);
         for (const KXKEY_ELEMENT key : {pagesetup, KXKEY_ELEMENT(), KXKEY_ELEMENT()}) rpc.WriteKXKEY(key);
-        rpc.WriteULong(0);                             // no job ticket follows
+        rpc.WriteULong(0);  // no job ticket follows
         rpc.WriteULong(1);
         rpc.WriteKXKEY({});
         rpc.WriteLong(0);
@@ -152,22 +161,29 @@ TEST(ClusterPort, inSecureModeOnlyToolsOfAUserHandDocumentsIn)
     EXPECT_TRUE(waitUntil([&] { return fs::exists(server.root / "prints") && !fs::is_empty(server.root / "prints"); }));
 
     // The calls that change anything, for a tool whose client hasn't logged in.
-    for (const unsigned procedure : {SLAVEPROC_SUBMIT_FILE, SLAVEPROC_PUT_ICC_PROFILE, SLAVEPROC_SUBMIT_FILE_AS_PUBLICATION, SLAVEPROC_RM_FILE,
-                                     SLAVEPROC_CREATE_ASSET_FROM_FILE}) {
+    for (const unsigned procedure :
+         {SLAVEPROC_SUBMIT_FILE, SLAVEPROC_PUT_ICC_PROFILE, SLAVEPROC_SUBMIT_FILE_AS_PUBLICATION, SLAVEPROC_RM_FILE,
+          SLAVEPROC_CREATE_ASSET_FROM_FILE}) {
         const auto tool = KXRPC::connect("127.0.0.1", server.port + 3);
         ASSERT_TRUE(attach(*tool, ""));
         EXPECT_EQ(ask(*tool, procedure, {"lib/icc/match/cmyk.icc", "cmyk.icc"}), RPC_ERROR) << procedure;
     }
     const std::string log = server.log();
-    EXPECT_EQ(std::ranges::distance(std::views::split(log, "Cannot retrieve login info"sv)), 1 + 6) << "one for each refusal";
+    EXPECT_EQ(std::ranges::distance(std::views::split(log, "Cannot retrieve login info"sv)), 1 + 6)
+        << "one for each refusal";
 }
 
 TEST(ClusterPort, answersWithAllPagesOfAnAsset)
 {
     INSTALLATION server(itemsWith({}, 1));
     server.start();
-    const struct { const char* what; std::string content; std::size_t pages; } cases[] = {
-        {"many pages", longDocument(40), 40}, {"no pages", "%PDF-1.4\nand nothing more", 0},
+    const struct {
+        const char* what;
+        std::string content;
+        std::size_t pages;
+    } cases[] = {
+        {"many pages", longDocument(40), 40},
+        {"no pages", "%PDF-1.4\nand nothing more", 0},
     };
     const auto rpc = KXRPC::connect("127.0.0.1", server.port + 3);
     for (const auto& c : cases) {
@@ -187,8 +203,9 @@ TEST(ClusterPort, aNodeGetsOnlyWhatItsJobNeedsAndCannotLoseIt)
     ASSERT_EQ(listener.open(0, 5), 0);
     INSTALLATION server(itemsWith({{listener.port() - 3}}));
     server.start();
-    ASSERT_TRUE(logs(server, "has gone offline"));     // the test answers no discovery
-    change<TYPE_PRODUCTINFO>(server, [](std::vector<PRODUCTINFO>& nodes) { nodes.back().node_flags |= NODE_STARTS_ONLINE; });
+    ASSERT_TRUE(logs(server, "has gone offline"));  // the test answers no discovery
+    change<TYPE_PRODUCTINFO>(server,
+                             [](std::vector<PRODUCTINFO>& nodes) { nodes.back().node_flags |= NODE_STARTS_ONLINE; });
     SERVERCONNECTION client("127.0.0.1", server.port);
     const KXKEY_ELEMENT other = add<TYPE_JOBTICKET>(server, "Of other jobs", {});
     std::ofstream(server.root / "spool/other") << "of another job";
@@ -204,13 +221,15 @@ TEST(ClusterPort, aNodeGetsOnlyWhatItsJobNeedsAndCannotLoseIt)
     EXPECT_EQ(node.askForItem(TYPE_PAGESETUP, node.job.pagesetup_key, digest), RPC_OK);
     EXPECT_TRUE(node.master.ReadPacketable(item) == 0 && item.type() == 0) << "it has that one";
     EXPECT_EQ(node.askForItem(TYPE_JOBTICKET, other), RPC_ERROR);
-    EXPECT_EQ(node.askForItem(TYPE_DESTINATION, firstItem(client, TYPE_DESTINATION).key), RPC_ERROR) << "the printer names it";
+    EXPECT_EQ(node.askForItem(TYPE_DESTINATION, firstItem(client, TYPE_DESTINATION).key), RPC_ERROR)
+        << "the printer names it";
     for (const unsigned procedure : {SLAVEPROC_GET_FILE, SLAVEPROC_GET_FILE_DIGEST})
-        for (const char* const path : {"spool/other", "etc/serverid", "lib/icc/printers/printer.icc", "lib/icc/match/../../../etc/serverid"})
+        for (const char* const path :
+             {"spool/other", "etc/serverid", "lib/icc/printers/printer.icc", "lib/icc/match/../../../etc/serverid"})
             EXPECT_EQ(ask(node.master, procedure, {path}), RPC_ERROR) << path;
     EXPECT_EQ(ask(node.master, SLAVEPROC_GET_FILE_DIGEST, {"lib/icc/match/cmyk.icc"}), RPC_OK);
 
-    node.master.WriteCall(SLAVEPROC_CANCEL_JOB);       // which nobody has asked for
+    node.master.WriteCall(SLAVEPROC_CANCEL_JOB);  // which nobody has asked for
     node.master.WriteULong(node.job.id);
     node.master.WriteULong(QUEUE_IMAGE);
     EXPECT_EQ(answerOf(node.master), RPC_OK);
@@ -225,7 +244,8 @@ TEST(ClusterPort, aNodeGetsOnlyWhatItsJobNeedsAndCannotLoseIt)
     again.master.WritePacketable(PACKETITEM::make<TYPE_KXJOB>(again.job));
     EXPECT_EQ(answerOf(again.master), RPC_ERROR);
 
-    EXPECT_TRUE(waitUntil([&] { return jobsIn(server, QUEUE_IMAGE).at(0).status == JOBSTATUS_FAILED; })) << "it has been lost twice";
+    EXPECT_TRUE(waitUntil([&] { return jobsIn(server, QUEUE_IMAGE).at(0).status == JOBSTATUS_FAILED; }))
+        << "it has been lost twice";
     EXPECT_TRUE(fs::exists(server.root / input) && fs::exists(server.root / "spool/other"));
     EXPECT_TRUE(fs::is_empty(server.root / "raster"));
 }

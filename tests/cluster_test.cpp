@@ -56,7 +56,8 @@ void useChart(const INSTALLATION& server)
 
 void useTicket(const INSTALLATION& server)
 {
-    const JOBTICKET ticket{.press_profile = "match/cmyk.icc", .rgb_profile = "monitors/sRGB.icc", .options2 = OPTION2_COLOUR_MANAGEMENT};
+    const JOBTICKET ticket{
+        .press_profile = "match/cmyk.icc", .rgb_profile = "monitors/sRGB.icc", .options2 = OPTION2_COLOUR_MANAGEMENT};
     const KXKEY_ELEMENT key = add<TYPE_JOBTICKET>(server, "Plain", ticket);
     change<TYPE_PAGESETUP>(server, [&](PAGESETUP& setup) { setup.jobticket_key = key; });
 }
@@ -72,21 +73,25 @@ void useSheets(const INSTALLATION& server)
 
 void useTemplate(const INSTALLATION& server)
 {
-    const std::vector<DRAXELFRAME> frames{{.width = 3, .height = 3}, {.x = 4, .width = 3, .height = 3, .rotation = DRAXEL_90}};
+    const std::vector<DRAXELFRAME> frames{{.width = 3, .height = 3},
+                                          {.x = 4, .width = 3, .height = 3, .rotation = DRAXEL_90}};
     const KXKEY_ELEMENT key = add<TYPE_DRAXELFRAME>(server, "Two frames", frames);
     change<TYPE_JOBTICKET>(server, [&](JOBTICKET& ticket) {
         ticket.flags |= JOBTICKET_DRAXEL;
         ticket.draxel_template_key = key;
     });
-    change<TYPE_SYSTEMSETTINGS>(server, [](SYSTEMSETTINGS& settings) { settings.image_slots = 1; });       // assets are made at home
+    // assets are made at home
+    change<TYPE_SYSTEMSETTINGS>(server, [](SYSTEMSETTINGS& settings) { settings.image_slots = 1; });
 }
 
 // Screen printing takes one size of dot.
 void usePlates(const INSTALLATION& server)
 {
-    PAPERPROFILE profile{.driver_file_name = "drv-epson-sc-p9500.so", .colourspace = CS_CMYK, .x_resolution = 600, .y_resolution = 600};
+    PAPERPROFILE profile{
+        .driver_file_name = "drv-epson-sc-p9500.so", .colourspace = CS_CMYK, .x_resolution = 600, .y_resolution = 600};
     for (const BANDTYPE ink : {BAND_BLACK, BAND_CYAN, BAND_MAGENTA, BAND_YELLOW})
-        profile.bands.push_back({.bits = 2, .levels = 2, .tone_values = {0, 1}, .dot_values = {0, 3}, .band_type = ink});
+        profile.bands.push_back(
+            {.bits = 2, .levels = 2, .tone_values = {0, 1}, .dot_values = {0, 3}, .band_type = ink});
     const KXKEY_ELEMENT key = add<TYPE_PAPERPROFILE>(server, "Large dots", profile);
     change<TYPE_MEDIASETUP>(server, [&](MEDIASETUP& media) { media.paper_profile_key = key; });
     change<TYPE_PAGESETUP>(server, [](PAGESETUP& setup) { setup.options2 |= OPTION2_SCREENPRINT; });
@@ -100,11 +105,16 @@ void useNoPlates(const INSTALLATION& server)
 
 }  // namespace
 
-// One change after the other, on a server with a node and on one without: the node never works with what it has had before.
+// One change after the other, on a server with a node and on one without: the node never works with what it has had
+// before.
 TEST(Cluster, aNodePrintsTheSameBytesWhateverIsChanged)
 {
-    const struct { const char* what; std::function<void(const INSTALLATION&)> change; } cases[] = {
-        {"a job for each plate", usePlates},           // first: their names hold the job's number, which is still the same on both
+    const struct {
+        const char* what;
+        std::function<void(const INSTALLATION&)> change;
+    } cases[] = {
+        // first: their names hold the job's number, which is still the same on both
+        {"a job for each plate", usePlates},
         {"the server's profiles, not the node's", useNoPlates},
         {"a curve", [](const INSTALLATION& server) { useCurve(server, 60); }},
         {"a logo", [](const INSTALLATION& server) { useLogo(server, "255 0 0 0 0 255"); }},
@@ -120,7 +130,8 @@ TEST(Cluster, aNodePrintsTheSameBytesWhateverIsChanged)
         std::ofstream(node.root / "lib/icc" / profile) << "another one with the same name";
     for (const INSTALLATION* const daemon : {&node, &alone, &master}) {
         fs::create_directories(daemon->root / "lib/readers");
-        fs::copy(fs::path(KX_TREE).parent_path() / "tests/lib/readers/test_instrument.so", daemon->root / "lib/readers");
+        fs::copy(fs::path(KX_TREE).parent_path() / "tests/lib/readers/test_instrument.so",
+                 daemon->root / "lib/readers");
     }
     switchOn(node);
     alone.start();
@@ -156,7 +167,8 @@ TEST(Cluster, aNodeTellsTheServerManagerItsSteps)
     INSTALLATION node({}, "ovslave");
     EXPECT_EQ(progress(node.start()), "0 1 2 3 4 4 5 7 8 9 speed 10 -1 ");
     std::optional<PRODUCTINFO> answer;
-    waitUntil([&] { return (answer = KX_getProductInfo("127.0.0.1", node.port + 3, std::chrono::seconds(1))).has_value(); });
+    waitUntil(
+        [&] { return (answer = KX_getProductInfo("127.0.0.1", node.port + 3, std::chrono::seconds(1))).has_value(); });
     EXPECT_EQ(WEXITSTATUS(std::system((node.root / "bin/ovserver").c_str())), 1) << "the installation is the node's";
     EXPECT_EQ(node.end(SIGTERM), 0);
     EXPECT_EQ(progress(node.start({"-safe", "etc/kx.conf"})), "0 1 2 4 4 5 7 8 9 speed 10 -1 ");
@@ -189,10 +201,11 @@ TEST(Cluster, whatAKilledNodeLeavesIsDoneElsewhere)
     switchOn(node);
     master.start();
     print(master, book);
-    const auto hasProgress = [](const KXJOB& job) { return job.percent > 0; };     // by then its files are on record
+    const auto hasProgress = [](const KXJOB& job) { return job.percent > 0; };  // by then its files are on record
     ASSERT_TRUE(waitUntil([&] { return std::ranges::any_of(jobsIn(master, QUEUE_IMAGE), hasProgress); }));
     EXPECT_EQ(node.end(SIGKILL), 128 + SIGKILL);
-    change<TYPE_SYSTEMSETTINGS>(master, [](SYSTEMSETTINGS& settings) { settings.image_slots = settings.render_slots = 2; });
+    change<TYPE_SYSTEMSETTINGS>(master,
+                                [](SYSTEMSETTINGS& settings) { settings.image_slots = settings.render_slots = 2; });
     EXPECT_TRUE(takePrints(master) == expected);
     EXPECT_TRUE(hasLogged(master, lost_text));
     switchOn(node);
@@ -251,10 +264,12 @@ TEST(Cluster, aJobThatFailsOnItsNodeKeepsItsFileAndSaysWhy)
     INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
     switchOn(node);
     master.start();
-    fs::rename(master.root / "lib/icc/printers/printer.icc", master.root / "away.icc");        // the node has one of that name
+    // the node has one of that name
+    fs::rename(master.root / "lib/icc/printers/printer.icc", master.root / "away.icc");
     const unsigned job = print(master, document({magenta_bar}));
     ASSERT_TRUE(logs(master, "Job poster failed to render on node node"));
-    EXPECT_TRUE(waitUntil([&] { return master.client("job " + std::to_string(job)).find("printer.icc") != std::string::npos; }));
+    EXPECT_TRUE(waitUntil(
+        [&] { return master.client("job " + std::to_string(job)).find("printer.icc") != std::string::npos; }));
     fs::rename(master.root / "away.icc", master.root / "lib/icc/printers/printer.icc");
     master.client("release " + std::to_string(job));
     EXPECT_EQ(takePrints(master).size(), 1u);
@@ -268,7 +283,8 @@ TEST(Cluster, aNodeKeepsTheFilesAndItemsOfTwoServersApart)
     first.start();
     EXPECT_EQ(first.end(SIGTERM), 0);
     for (const auto& entry : fs::directory_iterator(first.root / "lib"))
-        if (entry.path().extension().string().starts_with(".db")) fs::copy(entry, second.root / "lib" / entry.path().filename(), fs::copy_options::recursive);
+        if (entry.path().extension().string().starts_with(".db"))
+            fs::copy(entry, second.root / "lib" / entry.path().filename(), fs::copy_options::recursive);
     first.start();
     second.start();
     useCurve(second, 50);
@@ -277,7 +293,7 @@ TEST(Cluster, aNodeKeepsTheFilesAndItemsOfTwoServersApart)
     const INSTALLATION* const servers[] = {&first, &second};
     constexpr std::size_t times = 4;
     PRINTS expected[2];
-    for (const int i : {0, 1}) {                       // one server at a time
+    for (const int i : {0, 1}) {  // one server at a time
         print(*servers[i], documents[i]);
         for (const std::string& page : takePrints(*servers[i])) expected[i].insert(expected[i].end(), times, page);
     }
@@ -298,7 +314,8 @@ TEST(Cluster, serverAndNodeMayShareTheirDirectories)
     for (const char* const name : {"/spool", "/raster", "/tmp"}) fs::create_directories(shared + name);
     for (const INSTALLATION* const daemon : {&node, &master})
         std::ofstream(daemon->root / "etc/kx.conf", std::ios::app)
-            << "spool_directory = " << shared << "/spool\nprint_directory = " << shared << "/raster\nproduction_temp_directory = " << shared << "/tmp\n";
+            << "spool_directory = " << shared << "/spool\nprint_directory = " << shared
+            << "/raster\nproduction_temp_directory = " << shared << "/tmp\n";
     master.start();
     std::ofstream(shared + "/raster/page.part") << "the server is writing it";
     switchOn(node);
@@ -321,7 +338,7 @@ TEST(Cluster, aFullNodeLeavesJobsToOthers)
     if (::mount("tmpfs", disk.path.c_str(), "tmpfs", 0, "size=100m") != 0) GTEST_SKIP() << "no right to mount a disk";
     switchOn(node);
     master.start();
-    EXPECT_TRUE(waitUntil([&] {                        // the first ones may come before the server has found its node
+    EXPECT_TRUE(waitUntil([&] {  // the first ones may come before the server has found its node
         print(master, document({magenta_bar}));
         EXPECT_EQ(takePrints(master).size(), 1u);
         return hasLogged(node, "Not enough free raster disk space for job poster to process");

@@ -15,14 +15,32 @@ using namespace std::chrono_literals;
 
 namespace {
 
-struct PROGRESS { int step; const char* status; bool in_safe_mode = true; };
+struct PROGRESS {
+    int step;
+    const char* status;
+    bool in_safe_mode = true;
+};
 constexpr PROGRESS progress[] = {
-    {0, "Initialisation started"}, {1, nullptr}, {2, "Trimming log file"}, {3, "Calculating server speed", false}, {4, "Initialising CMS engine"},
-    {4, "Getting list of available printer drivers"}, {5, "Getting list of available input drivers"}, {5, "Getting list of available book drivers"},
-    {6, "Getting list of available destination drivers"}, {7, "Getting list of available rendering effect drivers"},
-    {8, "Verifying database integrity"}, {9, "Initialising rendering engine"}, {9, "Initialising job scheduler"},
-    {9, "Initialising print server", false}, {9, "Initialising SQL subsystem", false}, {9, "Initialising web server", false},
-    {9, "Starting inputs", false}, {9, "Starting outputs", false}, {10, "Initialisation complete"}, {-1, nullptr},
+    {0, "Initialisation started"},
+    {1, nullptr},
+    {2, "Trimming log file"},
+    {3, "Calculating server speed", false},
+    {4, "Initialising CMS engine"},
+    {4, "Getting list of available printer drivers"},
+    {5, "Getting list of available input drivers"},
+    {5, "Getting list of available book drivers"},
+    {6, "Getting list of available destination drivers"},
+    {7, "Getting list of available rendering effect drivers"},
+    {8, "Verifying database integrity"},
+    {9, "Initialising rendering engine"},
+    {9, "Initialising job scheduler"},
+    {9, "Initialising print server", false},
+    {9, "Initialising SQL subsystem", false},
+    {9, "Initialising web server", false},
+    {9, "Starting inputs", false},
+    {9, "Starting outputs", false},
+    {10, "Initialisation complete"},
+    {-1, nullptr},
 };
 
 std::vector<std::string> linesOfAStart(bool safe, double speed)
@@ -53,7 +71,12 @@ TEST(Daemon, startsInEachMode)
 {
     INSTALLATION server;
     const fs::path lock = server.root / "lock/ovserver.lock";
-    const struct { const char* what; std::vector<std::string> arguments; bool managed, safe; int signal; } modes[] = {
+    const struct {
+        const char* what;
+        std::vector<std::string> arguments;
+        bool managed, safe;
+        int signal;
+    } modes[] = {
         {"by the server manager", {"etc/kx.conf"}, true, false, SIGTERM},
         {"in safe mode by the server manager", {"-safe", "etc/kx.conf"}, true, true, SIGINT},
         {"by hand", {}, false, false, SIGHUP},
@@ -66,8 +89,11 @@ TEST(Daemon, startsInEachMode)
         const std::vector<std::string> lines = server.start(mode.arguments);
         SERVERCONNECTION client("localhost", server.port);
         const double speed = client.askFor<TYPE_PRODUCTINFO>(KXLP_GET_PRODUCT_INFO).at(0).speed;
-        if (mode.safe || !mode.managed) { EXPECT_EQ(speed, mode.safe ? 0 : 20); }
-        else { EXPECT_NE(speed, 20); }
+        if (mode.safe || !mode.managed) {
+            EXPECT_EQ(speed, mode.safe ? 0 : 20);
+        } else {
+            EXPECT_NE(speed, 20);
+        }
         EXPECT_EQ(lines, mode.managed ? linesOfAStart(mode.safe, mode.safe ? 20 : speed) : std::vector<std::string>());
         EXPECT_EQ(listens(server.port + 6), !mode.safe) << "IPP";
         EXPECT_EQ(contentOf(lock), std::to_string(server.process()) + '\n');
@@ -84,7 +110,8 @@ TEST(Daemon, refusesASecondStartAndOutlivesACrash)
     INSTALLATION server;
     const fs::path lock = server.root / "lock/ovserver.lock";
     server.start();
-    FILE* const second = ::popen(("cd / && '" + (server.root / "bin/ovserver").string() + "' etc/kx.conf").c_str(), "r");
+    FILE* const second =
+        ::popen(("cd / && '" + (server.root / "bin/ovserver").string() + "' etc/kx.conf").c_str(), "r");
     char line[200] = "";
     EXPECT_TRUE(std::fgets(line, sizeof line, second));
     EXPECT_STREQ(line, "<error = server already running, exiting>\n");
@@ -94,7 +121,7 @@ TEST(Daemon, refusesASecondStartAndOutlivesACrash)
 
     EXPECT_EQ(server.end(SIGKILL), 128 + SIGKILL);
     EXPECT_EQ(contentOf(lock), first) << "it tells of the crash";
-    std::ofstream(server.root / "etc/serverid") << "123456789abcdef";      // a digit is missing
+    std::ofstream(server.root / "etc/serverid") << "123456789abcdef";  // a digit is missing
     EXPECT_EQ(server.start().back(), "<progress = -1>");
     EXPECT_EQ(contentOf(server.root / "etc/serverid").size(), 16u);
     EXPECT_EQ(server.end(SIGTERM), 0);
@@ -103,12 +130,20 @@ TEST(Daemon, refusesASecondStartAndOutlivesACrash)
 TEST(Daemon, saysWhyItCannotStart)
 {
     KXLISTENER other_program;
-    const struct { const char* error; std::function<void(const INSTALLATION&)> spoil; } cases[] = {
-        {"server already running, exiting", [](const INSTALLATION& s) { fs::create_directories(s.root / "lock/ovserver.lock"); }},
-        {"cannot change to installation directory", [](const INSTALLATION& s) { std::ofstream(s.root / "etc/kx.conf") << "installation_root = /dev/null/x\n"; }},
-        {"error initialising database", [](const INSTALLATION& s) { std::ofstream(s.root / "etc/kx.conf") << "item_database = /dev/null/x\n"; }},
-        {"software distribution is damaged", [](const INSTALLATION& s) { std::ofstream(s.root / "lib/defaults/items.json") << "[]"; }},
-        {"cannot initialise server id", [](const INSTALLATION& s) { fs::create_directories(s.root / "etc/serverid/x"); }},
+    const struct {
+        const char* error;
+        std::function<void(const INSTALLATION&)> spoil;
+    } cases[] = {
+        {"server already running, exiting",
+         [](const INSTALLATION& s) { fs::create_directories(s.root / "lock/ovserver.lock"); }},
+        {"cannot change to installation directory",
+         [](const INSTALLATION& s) { std::ofstream(s.root / "etc/kx.conf") << "installation_root = /dev/null/x\n"; }},
+        {"error initialising database",
+         [](const INSTALLATION& s) { std::ofstream(s.root / "etc/kx.conf") << "item_database = /dev/null/x\n"; }},
+        {"software distribution is damaged",
+         [](const INSTALLATION& s) { std::ofstream(s.root / "lib/defaults/items.json") << "[]"; }},
+        {"cannot initialise server id",
+         [](const INSTALLATION& s) { fs::create_directories(s.root / "etc/serverid/x"); }},
         {"cannot initialise client protocol", [&](const INSTALLATION& s) { other_program.open(s.port, 1); }},
     };
     for (const auto& c : cases) {
@@ -127,9 +162,9 @@ TEST(Daemon, stopsCleanlyUnderLoad)
     INSTALLATION server;
     for (unsigned round = 0; round < testRounds(4); ++round) {
         SCOPED_TRACE("round " + std::to_string(round));
-        server.start({});                              // by hand: measuring the speed takes long under a sanitizer
+        server.start({});  // by hand: measuring the speed takes long under a sanitizer
         const CLIENTLOAD load(server.port, server.root);
-        const unsigned prints = round % 4 * 3;         // the first stop meets a load that just begins
+        const unsigned prints = round % 4 * 3;  // the first stop meets a load that just begins
         ASSERT_TRUE(waitUntil([&] { return load.printed() >= prints; }, 300s)) << server.client("jobs");
         std::this_thread::sleep_for(round * 37ms % 400ms);
         const std::size_t logged = server.log().size();

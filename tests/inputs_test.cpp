@@ -17,7 +17,9 @@ using namespace std::string_literals;
 
 namespace {
 
-#define EXPECT_RUNS(COMMAND) if (const SHELLRESULT result = shell(COMMAND); result.status != 0) ADD_FAILURE() << (COMMAND) << '\n' << result.output
+#define EXPECT_RUNS(COMMAND)                                           \
+    if (const SHELLRESULT result = shell(COMMAND); result.status != 0) \
+    ADD_FAILURE() << (COMMAND) << '\n' << result.output
 
 // Of no known kind, and no part of it like another.
 std::string plot(std::size_t size)
@@ -37,29 +39,40 @@ std::string write(const fs::path& path, const std::string& content)
 std::string backend(const std::string& uri, const std::string& title)
 {
     const std::string name = uri.substr(0, uri.find(':'));
-    return "env DEVICE_URI=" + shellWord(uri) + " CONTENT_TYPE=application/octet-stream FINAL_CONTENT_TYPE=application/octet-stream timeout 60 "
-           "/usr/lib/cups/backend/" + name + " 1 anna " + shellWord(title) + " 1 '' 3>/dev/null 4</dev/null ";
+    return "env DEVICE_URI=" + shellWord(uri) +
+           " CONTENT_TYPE=application/octet-stream FINAL_CONTENT_TYPE=application/octet-stream timeout 60 "
+           "/usr/lib/cups/backend/" +
+           name + " 1 anna " + shellWord(title) + " 1 '' 3>/dev/null 4</dev/null ";
 }
 
-std::string ippUri(const SHOP& shop, const std::string& queue) { return "ipp://127.0.0.1:" + std::to_string(shop.ipp_port) + "/printers/" + queue; }
+std::string ippUri(const SHOP& shop, const std::string& queue)
+{
+    return "ipp://127.0.0.1:" + std::to_string(shop.ipp_port) + "/printers/" + queue;
+}
 
 std::string ippAttribute(char tag, const std::string& name, const std::string& value)
 {
-    const auto sized = [](const std::string& text) { return std::string{static_cast<char>(text.size() >> 8), static_cast<char>(text.size())} + text; };
+    const auto sized = [](const std::string& text) {
+        return std::string{static_cast<char>(text.size() >> 8), static_cast<char>(text.size())} + text;
+    };
     return tag + sized(name) + sized(value);
 }
 
 std::string ippRequest(char operation, const std::string& attributes)
 {
-    return "\1\1\0"s + operation + "\0\0\0\7\1"s + ippAttribute(0x47, "attributes-charset", "utf-8") + ippAttribute(0x48, "attributes-natural-language", "en") +
-           attributes + '\3';
+    return "\1\1\0"s + operation + "\0\0\0\7\1"s + ippAttribute(0x47, "attributes-charset", "utf-8") +
+           ippAttribute(0x48, "attributes-natural-language", "en") + attributes + '\3';
 }
 
-std::string printJob(const std::string& queue, const std::string& more = {}) { return ippRequest(2, ippAttribute(0x45, "printer-uri", "ipp://a/printers/" + queue) + more); }
+std::string printJob(const std::string& queue, const std::string& more = {})
+{
+    return ippRequest(2, ippAttribute(0x45, "printer-uri", "ipp://a/printers/" + queue) + more);
+}
 
 std::string postHead(const std::string& path, std::uint64_t length, const std::string& type = "application/ipp")
 {
-    return "POST " + path + " HTTP/1.1\r\nContent-Type: " + type + "\r\nContent-Length: " + std::to_string(length) + "\r\n\r\n";
+    return "POST " + path + " HTTP/1.1\r\nContent-Type: " + type + "\r\nContent-Length: " + std::to_string(length) +
+           "\r\n\r\n";
 }
 
 std::string post(const std::string& path, const std::string& body) { return postHead(path, body.size()) + body; }
@@ -79,7 +92,8 @@ long statusOfProcess(int process, const std::string& field)
 
 std::size_t spooledFiles(const SHOP& shop)
 {
-    return static_cast<std::size_t>(std::ranges::count_if(fs::recursive_directory_iterator(shop.root / "spool"), [](const auto& entry) { return entry.is_regular_file(); }));
+    return static_cast<std::size_t>(std::ranges::count_if(fs::recursive_directory_iterator(shop.root / "spool"),
+                                                          [](const auto& entry) { return entry.is_regular_file(); }));
 }
 
 }  // namespace
@@ -93,7 +107,8 @@ TEST(RawPort, netcatAndCupsPrint)
     EXPECT_RUNS(netcat + "/dev/null");
     EXPECT_RUNS(netcat + write(shop.root / "stray", "POST /printers/x HTTP/1.1\r\nHost: x\r\n\r\n"));
     EXPECT_RUNS(netcat + write(shop.root / "large", large));
-    EXPECT_RUNS(backend("socket://127.0.0.1:" + std::to_string(port), "Poster") + write(shop.root / "page.ps", SHOP::small_page));
+    EXPECT_RUNS(backend("socket://127.0.0.1:" + std::to_string(port), "Poster") +
+                write(shop.root / "page.ps", SHOP::small_page));
 
     const std::vector<KXJOB> jobs = shop.jobs(QUEUE_PRINT, 2);
     ASSERT_EQ(jobs.size(), 2u) << shop.log();
@@ -116,14 +131,17 @@ TEST(Ipp, passesTheTestsOfIpptool)
 {
     SHOP shop;
     shop.publish("Größe A3", INPUT_DROP_FOLDER1);
-    const std::string uri = ippUri(shop, "Gr%C3%B6%C3%9Fe%20A3"), tool = "ipptool -tv -f " + write(shop.root / "page.ps", SHOP::small_page) + ' ';
+    const std::string uri = ippUri(shop, "Gr%C3%B6%C3%9Fe%20A3"),
+                      tool = "ipptool -tv -f " + write(shop.root / "page.ps", SHOP::small_page) + ' ';
     EXPECT_RUNS(tool + uri + " get-printer-attributes.test validate-job.test print-job.test");
     const std::vector<KXJOB> jobs = shop.jobs(QUEUE_PRINT, 1);
     ASSERT_EQ(jobs.size(), 1u) << shop.log();
     const SHELLRESULT job = shell(tool + uri + "/17 get-job-attributes.test");
     EXPECT_EQ(job.status, 0) << job.output;
     EXPECT_NE(job.output.find("job-id (integer) = 17"), std::string::npos) << job.output;
-    EXPECT_NE(shell(tool + uri + " get-printer-attributes.test").output.find(':' + std::to_string(shop.ipp_port) + "/printers/Gr%C3%B6%C3%9Fe%20A3\n"), std::string::npos);
+    EXPECT_NE(shell(tool + uri + " get-printer-attributes.test")
+                  .output.find(':' + std::to_string(shop.ipp_port) + "/printers/Gr%C3%B6%C3%9Fe%20A3\n"),
+              std::string::npos);
 
     TALK browser(shop.ipp_port);
     browser.send("GET / HTTP/1.1\r\n\r\nGET /printers/x.PPD HTTP/1.1\r\n\r\n");
@@ -134,7 +152,8 @@ TEST(Ipp, cupsPrintsFilesAndStreams)
 {
     SHOP shop;
     shop.publish("Proof A3", INPUT_DROP_FOLDER1);
-    const std::string document = plot(3000000), file = write(shop.root / "plot", document), uri = ippUri(shop, "Proof_A3");
+    const std::string document = plot(3000000), file = write(shop.root / "plot", document),
+                      uri = ippUri(shop, "Proof_A3");
     EXPECT_RUNS(backend(uri, "Poster.plt") + file);
     const SHELLRESULT piped = shell("cat " + file + " | " + backend(uri, "Piped"));
     EXPECT_EQ(piped.status, 0) << piped.output;
@@ -157,18 +176,27 @@ TEST(Ipp, cupsPrintsFilesAndStreams)
 
 TEST(Ipp, refusesWhatItCannotTake)
 {
-    const auto before = std::signal(SIGXFSZ, SIG_IGN);     // the server inherits it, so its writes fail as on a full disk
+    const auto before = std::signal(SIGXFSZ, SIG_IGN);  // the server inherits it, so its writes fail as on a full disk
     SHOP shop;
     std::signal(SIGXFSZ, before);
     shop.publish("P", INPUT_DROP_FOLDER1);
     const rlimit room{8 << 20, 8 << 20};
     ASSERT_EQ(::prlimit(shop.process(), RLIMIT_FSIZE, &room, nullptr), 0);
 
-    const std::string job = printJob("P"), chunked = "POST /P HTTP/1.1\r\nContent-Type: application/ipp\r\nTransfer-Encoding: chunked\r\n\r\n";
-    const auto chunk = [](const std::string& data) { return (std::ostringstream() << std::hex << data.size()).str() + "\r\n" + data + "\r\n"; };
-    const std::string named = printJob("P", ippAttribute(0x36, "job-name", "\0\2de\0\6Plakat"s) + ippAttribute(0x21, "copies", "\0\0\0\3"s) +
-                                            ippAttribute(0x41, "long", std::string(60000, 'x')));
-    const struct { const char* what; std::string request; std::vector<int> statuses; } cases[] = {
+    const std::string job = printJob("P"),
+                      chunked =
+                          "POST /P HTTP/1.1\r\nContent-Type: application/ipp\r\nTransfer-Encoding: chunked\r\n\r\n";
+    const auto chunk = [](const std::string& data) {
+        return (std::ostringstream() << std::hex << data.size()).str() + "\r\n" + data + "\r\n";
+    };
+    const std::string named =
+        printJob("P", ippAttribute(0x36, "job-name", "\0\2de\0\6Plakat"s) + ippAttribute(0x21, "copies", "\0\0\0\3"s) +
+                          ippAttribute(0x41, "long", std::string(60000, 'x')));
+    const struct {
+        const char* what;
+        std::string request;
+        std::vector<int> statuses;
+    } cases[] = {
         {"two chunks", chunked + chunk(named + "first ") + chunk("second") + "0\r\nTrailer: x\r\n\r\n", {0}},
         {"no document, twice", post("/", job) + post("/printers/P", job), {0, 0}},
         {"no room, and the connection goes on", post("/", job + plot(9 << 20)) + post("/", job), {0x0500, 0}},
@@ -208,23 +236,30 @@ TEST(DnsSd, printersAreSeenWhileTheyArePublished)
     SHOP shop, rival;
     const std::string own = "Proof " + std::to_string(shop.port), alike = own + std::string(60, 'x');
     for (const std::string& name : {own, alike + "1", alike + "2"}) shop.publish(name, INPUT_BONJOUR);
-    rival.publish(own, INPUT_BONJOUR_TOO);                 // a second server on the machine, with the same name
+    rival.publish(own, INPUT_BONJOUR_TOO);  // a second server on the machine, with the same name
 
-    // A line for each service of this test, and one for each printer's address. The programs listen for a while, and each
-    // has a pipe of its own, or their lines would be cut into each other.
+    // A line for each service of this test, and one for each printer's address. The programs listen for a while, and
+    // each has a pipe of its own, or their lines would be cut into each other.
     std::string seen;
     const auto announced = [&](std::size_t printers) {
         const std::string number = std::to_string(shop.port);
         const auto browse = [&](const std::string& type) {
-            return "avahi-browse -ptrk " + type + " | grep -F 'Proof\\032" + number + "' | grep ^= | cut -d';' -f4,5,9 & ";
+            return "avahi-browse -ptrk " + type + " | grep -F 'Proof\\032" + number +
+                   "' | grep ^= | cut -d';' -f4,5,9 & ";
         };
         const std::string find = "ippfind -T 1 _ipp._tcp,_universal --path Proof_" + number;
-        return waitUntil([&] {
-            seen = shell("(" + browse("_ipp._tcp") + browse("_pdl-datastream._tcp") + find + " | sort) | sort -u").output;
-            return countOf(seen, ";_ipp._tcp;") == printers && countOf(seen, ";_pdl-datastream._tcp;") == printers && countOf(seen, "ipp://") == printers;
-        }, 60s);
+        return waitUntil(
+            [&] {
+                seen = shell("(" + browse("_ipp._tcp") + browse("_pdl-datastream._tcp") + find + " | sort) | sort -u")
+                           .output;
+                return countOf(seen, ";_ipp._tcp;") == printers &&
+                       countOf(seen, ";_pdl-datastream._tcp;") == printers && countOf(seen, "ipp://") == printers;
+            },
+            60s);
     };
-    const auto address = [&](const SHOP& server) { return ':' + std::to_string(server.ipp_port) + "/printers/Proof_" + std::to_string(shop.port); };
+    const auto address = [&](const SHOP& server) {
+        return ':' + std::to_string(server.ipp_port) + "/printers/Proof_" + std::to_string(shop.port);
+    };
     ASSERT_TRUE(announced(4)) << seen << shop.log() << rival.log();
     EXPECT_EQ(countOf(seen, address(shop)), 3u) << seen;
     EXPECT_EQ(countOf(seen, address(rival) + '\n'), 1u) << seen;
@@ -232,8 +267,10 @@ TEST(DnsSd, printersAreSeenWhileTheyArePublished)
     // The raw port is a free one, which only the announcement tells.
     const auto printsToAnnouncedPort = [&] {
         const std::string raw = ";_pdl-datastream._tcp;";
-        const std::size_t announcement = seen.find(raw, seen.find("xxx"));      // either long name may have got a number
-        if (announcement != seen.npos && TALK(static_cast<unsigned>(std::atoi(&seen[announcement + raw.size()]))).send("plot")) return true;
+        const std::size_t announcement = seen.find(raw, seen.find("xxx"));  // either long name may have got a number
+        if (announcement != seen.npos &&
+            TALK(static_cast<unsigned>(std::atoi(&seen[announcement + raw.size()]))).send("plot"))
+            return true;
         std::cout << "No raw port answers:\n" << seen;
         return false;
     };
@@ -250,11 +287,16 @@ TEST(Smb, printsIntoTheRightInputAlsoWhenNamesBeginAlike)
 {
     if (::getuid() != 0) GTEST_SKIP() << "smbd takes on its guest's identity, which only root may";
     const fs::path open_to_guests = fs::temp_directory_path() / ("smb_test_" + std::to_string(::getpid()));
-    SHOP shop(SETTING_PLOT_UNDETECTED | SETTING_NO_ASSET_DROP,
-              [&](SHOP& fresh) { std::ofstream(fresh.root / "etc/kx.conf", std::ios::app) << "drop_directory = " << (open_to_guests / "drop").string() << '\n'; });
-    const struct { const char *input, *share; } cases[] = {
-        {"Large Format Proofs", "Large_Forma_"}, {"Large Format Posters", "Large_Form2_"}, {"LARGE FORMAT", "LARGE_FORM3_"},
-        {"it's [100%] \\", "it's__100___"}, {"Größe;Übermaß", "Größe_Überm_"},
+    SHOP shop(SETTING_PLOT_UNDETECTED | SETTING_NO_ASSET_DROP, [&](SHOP& fresh) {
+        std::ofstream(fresh.root / "etc/kx.conf", std::ios::app)
+            << "drop_directory = " << (open_to_guests / "drop").string() << '\n';
+    });
+    const struct {
+        const char *input, *share;
+    } cases[] = {
+        {"Large Format Proofs", "Large_Forma_"}, {"Large Format Posters", "Large_Form2_"},
+        {"LARGE FORMAT", "LARGE_FORM3_"},        {"it's [100%] \\", "it's__100___"},
+        {"Größe;Übermaß", "Größe_Überm_"},
     };
     std::map<std::string, KXKEY_ELEMENT> keys;
     for (const auto& c : cases) keys[c.share] = shop.publish(c.input, INPUT_SAMBA).key;
@@ -266,7 +308,8 @@ TEST(Smb, printsIntoTheRightInputAlsoWhenNamesBeginAlike)
     {
         const SMBSERVER samba(open_to_guests / "samba", shares);
         for (const auto& c : cases)
-            EXPECT_RUNS("smbclient -N -p " + std::to_string(samba.port) + ' ' + shellWord("//127.0.0.1/"s + c.share) + " -c 'print -' <" + write(shop.root / "plot", c.share));
+            EXPECT_RUNS("smbclient -N -p " + std::to_string(samba.port) + ' ' + shellWord("//127.0.0.1/"s + c.share) +
+                        " -c 'print -' <" + write(shop.root / "plot", c.share));
     }
     const std::vector<KXJOB> jobs = shop.jobs(QUEUE_PRINT, std::size(cases));
     EXPECT_EQ(jobs.size(), std::size(cases)) << shop.log();
@@ -274,7 +317,8 @@ TEST(Smb, printsIntoTheRightInputAlsoWhenNamesBeginAlike)
 
     shop.change<TYPE_PAGESETUP>(cases[0].input, [](PAGESETUP& pagesetup) { pagesetup.options2 = 0; });
     EXPECT_TRUE(waitUntil([&] { return countOf(contentOf(shares), "Proofs") == 0; }));
-    EXPECT_EQ(countOf(contentOf(shares), "[Large_Form2_]\ncomment = Large Format Posters\n"), 1u) << "the others keep their names";
+    EXPECT_EQ(countOf(contentOf(shares), "[Large_Form2_]\ncomment = Large Format Posters\n"), 1u)
+        << "the others keep their names";
     shop.end(SIGTERM);
     fs::remove_all(open_to_guests);
 }
@@ -283,7 +327,8 @@ TEST(Restart, disturbsNoOtherInputAndLosesNoJob)
 {
     SHOP shop;
     const unsigned steady_port = shop.port + 7, ports[] = {shop.port + 8, shop.port + 9};
-    const DBASEFILEINFO steady = shop.publish("Steady", INPUT_TCP, steady_port), moving = shop.publish("Moving", INPUT_TCP | INPUT_SAMBA, ports[0]);
+    const DBASEFILEINFO steady = shop.publish("Steady", INPUT_TCP, steady_port),
+                        moving = shop.publish("Moving", INPUT_TCP | INPUT_SAMBA, ports[0]);
     TALK raw(ports[0]), ipp(shop.ipp_port);
     raw.send("raw, before ");
     ipp.send(postHead("/Moving", printJob("Moving").size() + 21) + printJob("Moving") + "IPP, before ");
@@ -329,7 +374,8 @@ TEST(Crowd, fiveHundredConnectionsAtOnceOnEachPort)
     shop.publish("P", INPUT_TCP, shop.port + 7);
     const long threads = statusOfProcess(shop.process(), "Threads:");
     std::list<TALK> raw, ipp;
-    for (std::size_t i = 0; i < crowd; ++i) ASSERT_TRUE(raw.emplace_back(shop.port + 7).connected() && ipp.emplace_back(shop.ipp_port).connected());
+    for (std::size_t i = 0; i < crowd; ++i)
+        ASSERT_TRUE(raw.emplace_back(shop.port + 7).connected() && ipp.emplace_back(shop.ipp_port).connected());
     EXPECT_TRUE(waitUntil([&] { return shop.ids(QUEUE_SPOOL).size() == crowd; })) << "all are served side by side";
 
     std::set<std::string> documents;

@@ -15,7 +15,7 @@ using testing::Not;
 
 namespace {
 
-std::string printWelcome(const INSTALLATION& server)   // what the client says once it is delivered
+std::string printWelcome(const INSTALLATION& server)  // what the client says once it is delivered
 {
     return server.client("print '" + (server.root / "lib/testprints/welcome.pdf").string() + "'");
 }
@@ -26,8 +26,10 @@ TEST(Installation, severalRunSideBySideWithTheirOwnData)
 {
     INSTALLATION first({}, "ovserver-compat"), second, node({}, "ovslave-compat");
     // The base port is all that has to differ.
-    std::ofstream(second.root / "etc/kx.conf") << "port = " << second.port << "\nhttp_port = " << first.port + 5 << "\nipp_port = " << first.port + 6;
-    for (INSTALLATION* const one : {&first, &second, &node}) EXPECT_THAT(one->start(), testing::Contains("<progress = -1>")) << one->program;
+    std::ofstream(second.root / "etc/kx.conf")
+        << "port = " << second.port << "\nhttp_port = " << first.port + 5 << "\nipp_port = " << first.port + 6;
+    for (INSTALLATION* const one : {&first, &second, &node})
+        EXPECT_THAT(one->start(), testing::Contains("<progress = -1>")) << one->program;
     EXPECT_NE(contentOf(first.root / "etc/serverid"), contentOf(second.root / "etc/serverid"));
     EXPECT_THAT(contentOf(first.root / "etc/kx.conf"), HasSubstr("spool_directory = spool\n"));
     EXPECT_THAT(first.client("server"), HasSubstr("Kelvaro Orvane"));
@@ -68,12 +70,14 @@ TEST(Installation, finishedJobsGiveWayAndPrintingGoesOn)
     const DISK disk{server.root / "disk"};
     fs::create_directories(disk.path);
     if (::mount("tmpfs", disk.path.c_str(), "tmpfs", 0, "size=280m") != 0) GTEST_SKIP() << "no right to mount a disk";
-    std::ofstream(server.root / "etc/kx.conf", std::ios::app) << "spool_directory = disk/spool\nprint_directory = disk/raster\nitem_database = disk/kx\n";
+    std::ofstream(server.root / "etc/kx.conf", std::ios::app)
+        << "spool_directory = disk/spool\nprint_directory = disk/raster\nitem_database = disk/kx\n";
 
     // Each job keeps its document, so together they need one and a half times the disk.
     fs::path document = server.root / "heavy.ps";
     std::ofstream file(document);
-    file << "%!PS\n<</PageSize [72 72]>> setpagedevice 10 10 50 50 rectfill showpage\ncurrentfile closefile\n" << std::flush;
+    file << "%!PS\n<</PageSize [72 72]>> setpagedevice 10 10 50 50 rectfill showpage\ncurrentfile closefile\n"
+         << std::flush;
     fs::resize_file(document, 30 << 20);
     server.start();
     for (int number = 1; number <= 14; ++number) {
@@ -84,7 +88,8 @@ TEST(Installation, finishedJobsGiveWayAndPrintingGoesOn)
     }
     const std::string log = server.log();
     EXPECT_THAT(log, HasSubstr("Removed finished job poster2 to free disk space"));
-    EXPECT_LT(log.find("Removed finished job poster1 "), log.find("Removed finished job poster2 ")) << "the oldest first";
+    EXPECT_LT(log.find("Removed finished job poster1 "), log.find("Removed finished job poster2 "))
+        << "the oldest first";
     EXPECT_THAT(server.client("jobs done"), HasSubstr("poster14"));
     EXPECT_EQ(server.end(SIGTERM), 0);
 }

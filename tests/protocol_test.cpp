@@ -1,5 +1,5 @@
-// Every command of the client protocol: asked properly, and damaged. `./test --asan protocol` runs this with a daemon that tells
-// of every wrong access.
+// Every command of the client protocol: asked properly, and damaged. `./test --asan protocol` runs this with a daemon
+// that tells of every wrong access.
 #include "tests/support/installation.h"
 #include "tests/support/requests.h"
 
@@ -20,7 +20,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr const char* small_page = "%!PS\n<</PageSize[36 36]>>setpagedevice 0 0 1 0 setcmykcolor 9 9 18 18 rectfill showpage\n";
+constexpr const char* small_page =
+    "%!PS\n<</PageSize[36 36]>>setpagedevice 0 0 1 0 setcmykcolor 9 9 18 18 rectfill showpage\n";
 
 // The installation that the system comes with, and a plug-in for the kinds that it lacks.
 struct SERVERWITHPLUGINS : INSTALLATION {
@@ -38,15 +39,17 @@ struct SERVERWITHPLUGINS : INSTALLATION {
 struct EXAMPLE {
     unsigned command;
     std::vector<PACKETITEM> items;
-    unsigned answer = 0;                   // type of the reply's items; 0: it has none
+    unsigned answer = 0;  // type of the reply's items; 0: it has none
     int error = 0;
 };
 
 // A request of each command, about items that are stored for them and a job that has been printed.
 std::vector<EXAMPLE> examples(SERVERCONNECTION& client, const std::string& page)
 {
-    const DBASEFILEINFO setup = itemNamed(client, TYPE_PAGESETUP, "SC-P9500"), media = itemNamed(client, TYPE_MEDIASETUP, "Luster paper, 600 dpi"),
-                        printer = itemNamed(client, TYPE_PRINTER, "SC-P9500"), folder = itemNamed(client, TYPE_DESTINATION, "Folder prints");
+    const DBASEFILEINFO setup = itemNamed(client, TYPE_PAGESETUP, "SC-P9500"),
+                        media = itemNamed(client, TYPE_MEDIASETUP, "Luster paper, 600 dpi"),
+                        printer = itemNamed(client, TYPE_PRINTER, "SC-P9500"),
+                        folder = itemNamed(client, TYPE_DESTINATION, "Folder prints");
     const PACKETITEM wish = one<TYPE_JOBREQUEST>({.pagesetup_key = setup.key, .name = "page.ps"});
     const auto job = static_cast<unsigned>(client.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, {wish}, page).value);
     const PACKETITEM of_job = one<TYPE_JOBREQUEST>({.job_id = job, .value = 1}), jobs = one<TYPE_JOBIDLIST>({{job}});
@@ -57,11 +60,16 @@ std::vector<EXAMPLE> examples(SERVERCONNECTION& client, const std::string& page)
                         effects = add(client, "Effects", one<TYPE_PAGESETUP>({.render_effects = {{"pages.so"}}})),
                         colours = add(client, "Colours", one<TYPE_KXCOMBOCOLOUR>({{.name = "Red"}})),
                         spare = add(client, "Spare", one<TYPE_JOBTICKET>({}));
-    const auto about = [](const DBASEFILEINFO& item, int value = 0) { return one<TYPE_DBREQUEST>({.id = item.id, .value = value}); };
-    const auto plugin = [](unsigned kind, const char* name) { return one<TYPE_PLUGINREQUEST>({.kind = kind, .plugin_file_name = name}); };
+    const auto about = [](const DBASEFILEINFO& item, int value = 0) {
+        return one<TYPE_DBREQUEST>({.id = item.id, .value = value});
+    };
+    const auto plugin = [](unsigned kind, const char* name) {
+        return one<TYPE_PLUGINREQUEST>({.kind = kind, .plugin_file_name = name});
+    };
     const auto value = [](int value) { return one<TYPE_DBREQUEST>({.value = value}); };
     const auto stored = [&](const DBASEFILEINFO& item) { return client.ask(KXLP_GET_ITEM, {about(item)}).at(0); };
-    const PACKETITEM nothing = value(0), driver = plugin(TYPE_OUTPUTDRIVERINFO, "drv-epson-sc-p9500.so"), all_times = one<TYPE_DATERANGE>({});
+    const PACKETITEM nothing = value(0), driver = plugin(TYPE_OUTPUTDRIVERINFO, "drv-epson-sc-p9500.so"),
+                     all_times = one<TYPE_DATERANGE>({});
     const PACKETITEM driver_settings = client.ask(KXLP_GET_DRIVER_CUSTOM_DATA, {about(media)}).at(0);
     const PACKETITEM folder_settings = client.ask(KXLP_GET_DESTINATION_CUSTOM_DATA, {about(folder)}).at(0);
     const PACKETITEM pages = one<TYPE_USERGUI>({.version = 2, .gadgets = {{.kind = UG_INTEGER, .id = 1, .value = 8}}});
@@ -80,13 +88,17 @@ std::vector<EXAMPLE> examples(SERVERCONNECTION& client, const std::string& page)
         {KXLP_GET_ITEM_INFO, {about(setup)}, TYPE_DBASEFILEINFO},
         {KXLP_PUT_ITEM, {about(setup), stored(setup)}},
         {KXLP_PUT_ITEM_QUIET, {about(media), stored(media)}},
-        {KXLP_ADD_ITEM, {one<TYPE_DBREQUEST>({.storage_class = TYPE_MEDIASETUP, .name = "Copy"}), stored(media)}, TYPE_DBASEFILEINFO},
+        {KXLP_ADD_ITEM,
+         {one<TYPE_DBREQUEST>({.storage_class = TYPE_MEDIASETUP, .name = "Copy"}), stored(media)},
+         TYPE_DBASEFILEINFO},
         {KXLP_RENAME_ITEM, {one<TYPE_DBREQUEST>({.id = spare.id, .name = "Ticket"})}},
         {KXLP_CHMOD_ITEM, {about(spare, 0700)}},
         {KXLP_PUT_ITEM, {about(spare), one<TYPE_JOBTICKET>({.intent = 1})}},
         {KXLP_LIST_ITEM_BACKUPS, {about(spare)}, TYPE_DBASEFILEINFO},
         {KXLP_DELETE_ITEM, {about(spare)}},
-        {KXLP_UNDELETE_ITEMS, {one<TYPE_DBASEFILEINFO>({.storage_class = TYPE_JOBTICKET, .key = spare.key})}, TYPE_DBASEFILEINFO},
+        {KXLP_UNDELETE_ITEMS,
+         {one<TYPE_DBASEFILEINFO>({.storage_class = TYPE_JOBTICKET, .key = spare.key})},
+         TYPE_DBASEFILEINFO},
         {KXLP_LIST_SUBLIST_NAMES, {about(colours)}, TYPE_PATHENTRY},
         {KXLP_GET_CUSTOM_DATA_INFO, {about(media)}, TYPE_DBASEFILEINFO},
         {KXLP_CHECK_DATABASE, {nothing}},
@@ -109,7 +121,9 @@ std::vector<EXAMPLE> examples(SERVERCONNECTION& client, const std::string& page)
         {KXLP_GET_PRINTER_STATUS, {about(printer)}},
         {KXLP_RUN_PRINTER_FUNCTION, {about(printer)}},
         {KXLP_RUN_NOZZLE_CHECK, {about(printer, 1)}},
-        {KXLP_PRINT_CALCHECK_CHART, {one<TYPE_PAGESETUP>({.key = setup.key}), one<TYPE_KXJOB>({}), one<TYPE_CALCHECKCHART>({})}, TYPE_INTVALUE},
+        {KXLP_PRINT_CALCHECK_CHART,
+         {one<TYPE_PAGESETUP>({.key = setup.key}), one<TYPE_KXJOB>({}), one<TYPE_CALCHECKCHART>({})},
+         TYPE_INTVALUE},
 
         {KXLP_LIST_PLUGINS, {plugin(TYPE_BOOKFILTERINFO, "")}, TYPE_PLUGINENTRY},
         {KXLP_GET_PLUGIN_INFO, {driver}, TYPE_OUTPUTDRIVERINFO},
@@ -159,9 +173,11 @@ std::vector<KXPACKET> repliesTo(unsigned port, const std::vector<unsigned char>&
     const ABORTFLAG never = 0;
     for (KXPACKET packet;;) {
         pollfd ready{socket, POLLIN, 0};
-        if (KXPoll({&ready, 1}, 60s, nullptr) <= 0) throw SERVERERROR("The server neither answers nor closes the connection");
+        if (KXPoll({&ready, 1}, 60s, nullptr) <= 0)
+            throw SERVERERROR("The server neither answers nor closes the connection");
         if (KXReadPacket(socket, packet, ~std::uint64_t{0}, never) != 0) break;
-        if (packet.command != KXLP_PUSH_CHANGES && packet.command != KXLP_PUSH_MESSAGES) replies.push_back(std::move(packet));
+        if (packet.command != KXLP_PUSH_CHANGES && packet.command != KXLP_PUSH_MESSAGES)
+            replies.push_back(std::move(packet));
     }
     KX_closesocket(socket);
     return replies;
@@ -170,8 +186,12 @@ std::vector<KXPACKET> repliesTo(unsigned port, const std::vector<unsigned char>&
 std::vector<unsigned char> bytesOf(unsigned command, std::vector<PACKETITEM> items, unsigned request_id = 2)
 {
     const std::string document = command == KXLP_SUBMIT_JOB ? "no known kind" : "";
-    std::vector<unsigned char> bytes = KXPacketBytes({.request_id = request_id, .header_word = 9, .command = command, .items = std::move(items),
-                                                      .file_size = document.empty() ? std::nullopt : std::optional(document.size())});
+    std::vector<unsigned char> bytes =
+        KXPacketBytes({.request_id = request_id,
+                       .header_word = 9,
+                       .command = command,
+                       .items = std::move(items),
+                       .file_size = document.empty() ? std::nullopt : std::optional(document.size())});
     bytes.insert(bytes.end(), document.begin(), document.end());
     return bytes;
 }
@@ -188,12 +208,14 @@ public:
         if (below(8) == 0) request.items.erase(request.items.begin() + static_cast<long>(below(request.items.size())));
         if (below(8) == 0) request.items.push_back(example().items.back());
         std::vector<unsigned char> bytes = bytesOf(request.command, std::move(request.items));
-        constexpr std::size_t framing = 24 + 12 + 4;   // damage behind it mostly leaves a packet, whose values reach the handler
+        // damage behind it mostly leaves a packet, whose values reach the handler
+        constexpr std::size_t framing = 24 + 12 + 4;
         constexpr unsigned char edges[] = {0, 1, 0x7f, 0x80, 0xff};
         const std::size_t first = bytes.size() > framing && below(4) != 0 ? framing : 0;
         for (std::size_t n = below(4); n > 0; --n) {
             const std::size_t at = first + below(bytes.size() - first);
-            if (at < 12 || at > 15) bytes[at] = below(2) ? edges[below(5)] : static_cast<unsigned char>(random_());    // it stays that command
+            // it stays that command
+            if (at < 12 || at > 15) bytes[at] = below(2) ? edges[below(5)] : static_cast<unsigned char>(random_());
         }
         if (below(16) == 0) bytes.resize(below(bytes.size()));
         return bytes;
@@ -217,7 +239,8 @@ TEST(Protocol, answersEveryCommand)
     for (const EXAMPLE& example : examples(client, server.page)) {
         asked.insert(example.command);
         try {
-            const std::vector<PACKETITEM> reply = client.ask(example.command, example.items, example.command == KXLP_SUBMIT_JOB ? server.page : "");
+            const std::vector<PACKETITEM> reply =
+                client.ask(example.command, example.items, example.command == KXLP_SUBMIT_JOB ? server.page : "");
             EXPECT_EQ(reply.empty() ? 0 : reply[0].type(), example.answer) << "command " << example.command;
             EXPECT_EQ(example.error, 0) << "command " << example.command;
         } catch (const SERVERERROR& error) {
@@ -225,17 +248,22 @@ TEST(Protocol, answersEveryCommand)
         }
     }
     for (unsigned command = 0; command < 200; ++command)
-        if (!asked.contains(command)) { EXPECT_EQ(errorOf(client, command, {}), KXLP_ERR_UNKNOWN_COMMAND) << "no example of command " << command; }
+        if (!asked.contains(command)) {
+            EXPECT_EQ(errorOf(client, command, {}), KXLP_ERR_UNKNOWN_COMMAND) << "no example of command " << command;
+        }
 
     const std::optional<PRODUCTINFO> discovered = KX_getProductInfo("localhost", server.port, 30s);
     ASSERT_TRUE(discovered);
     EXPECT_TRUE(*discovered == client.askFor<TYPE_PRODUCTINFO>(KXLP_GET_PRODUCT_INFO).at(0));
     EXPECT_EQ(discovered->port, server.port);
     EXPECT_EQ(client.askFor<TYPE_PATHENTRY>(KXLP_GET_SERVER_ID).path, contentOf(server.root / "etc/serverid"));
-    for (const auto& [storage_class, name] : {std::pair{TYPE_OEMINFO, "Product"}, {TYPE_SYSTEMSETTINGS, "System settings"}}) {
-        const PACKETITEM needed = one<TYPE_DBREQUEST>({.id = itemNamed(client, storage_class, name).id, .name = "Second"});
+    for (const auto& [storage_class, name] :
+         {std::pair{TYPE_OEMINFO, "Product"}, {TYPE_SYSTEMSETTINGS, "System settings"}}) {
+        const PACKETITEM needed =
+            one<TYPE_DBREQUEST>({.id = itemNamed(client, storage_class, name).id, .name = "Second"});
         EXPECT_EQ(errorOf(client, KXLP_DELETE_ITEM, {needed}), KXLP_ERR_FAILED) << name;
-        EXPECT_EQ(errorOf(client, KXLP_ADD_ITEM, {needed, client.ask(KXLP_GET_ITEM, {needed}).at(0)}), KXLP_ERR_FAILED) << name;
+        EXPECT_EQ(errorOf(client, KXLP_ADD_ITEM, {needed, client.ask(KXLP_GET_ITEM, {needed}).at(0)}), KXLP_ERR_FAILED)
+            << name;
     }
     EXPECT_EQ(server.end(SIGTERM), 0);
 }
@@ -245,7 +273,10 @@ TEST(Protocol, keepsTheSettingsOfPluginsWithTheirItems)
     SERVERWITHPLUGINS server;
     server.start();
     SERVERCONNECTION client("localhost", server.port);
-    const auto pages = [](int value, int version = 2) { return one<TYPE_USERGUI>({.version = version, .gadgets = {{.kind = UG_INTEGER, .id = 1, .label = "Pages", .value = value}}}); };
+    const auto pages = [](int value, int version = 2) {
+        return one<TYPE_USERGUI>(
+            {.version = version, .gadgets = {{.kind = UG_INTEGER, .id = 1, .label = "Pages", .value = value}}});
+    };
     const auto settingsStored = [&] { return std::ranges::count(namesOf(client, TYPE_USERGUI), "Books"); };
     const int id = add(client, "Books", one<TYPE_BOOKFILTER>({.plugin_file_name = "pages.so"})).id;
     const PACKETITEM books = one<TYPE_DBREQUEST>({.id = id});
@@ -273,11 +304,13 @@ TEST(Protocol, keepsTheSettingsOfPluginsWithTheirItems)
         std::optional<KXPEER> peer = source.accept(60s, done);
         if (!peer) return;
         std::string answer = "220 Books\r\n";
-        for (char line[256]; KX_send(peer->socket, answer.data(), answer.size(), 60s) == 0 && KX_recv(peer->socket, line, sizeof line, 60s, &done) > 0;)
+        for (char line[256]; KX_send(peer->socket, answer.data(), answer.size(), 60s) == 0 &&
+                             KX_recv(peer->socket, line, sizeof line, 60s, &done) > 0;)
             answer = line[0] == 'U' ? "230 Welcome\r\n" : line[0] == 'P' ? "257 \"/\"\r\n" : "221 Bye\r\n";
         KX_closesocket(peer->socket);
     });
-    filter = {.address = "127.0.0.1:" + std::to_string(source.port()), .user_name = "anna", .plugin_file_name = "pages.so"};
+    filter = {
+        .address = "127.0.0.1:" + std::to_string(source.port()), .user_name = "anna", .plugin_file_name = "pages.so"};
     client.ask(KXLP_PUT_ITEM, {books, one<TYPE_BOOKFILTER>(filter)});
     EXPECT_EQ(client.askFor<TYPE_PATHENTRY>(KXLP_TEST_BOOKFILTER, {books}).path, "No books for anna");
     KXAbort(done);
@@ -288,7 +321,8 @@ TEST(Protocol, keepsTheSettingsOfPluginsWithTheirItems)
     EXPECT_EQ(settingsStored(), 0);
     EXPECT_EQ(errorOf(client, KXLP_GET_CUSTOM_DATA_INFO, {books}), KXLP_ERR_FAILED);
 
-    const PACKETITEM effect = one<TYPE_EFFECTREQUEST>({"pages.so", add(client, "Effects", one<TYPE_PAGESETUP>({.render_effects = {{"pages.so"}}})).id});
+    const PACKETITEM effect = one<TYPE_EFFECTREQUEST>(
+        {"pages.so", add(client, "Effects", one<TYPE_PAGESETUP>({.render_effects = {{"pages.so"}}})).id});
     client.ask(KXLP_PUT_EFFECT_SETTINGS, {effect, pages(32)});
     EXPECT_EQ(errorOf(client, KXLP_PUT_EFFECT_SETTINGS, {effect, pages(-1)}), KXLP_ERR_SETTINGS_REFUSED);
     EXPECT_EQ(client.askFor<TYPE_USERGUI>(KXLP_GET_EFFECT_SETTINGS, {effect}).gadgets.at(0).value, 32);
@@ -306,7 +340,12 @@ TEST(Protocol, tellsWhatIsWrongWithAPacket)
         bytes[at] = byte;
         return bytes;
     };
-    const struct { const char* what; std::vector<unsigned char> bytes; int error; bool goes_on; } cases[] = {
+    const struct {
+        const char* what;
+        std::vector<unsigned char> bytes;
+        int error;
+        bool goes_on;
+    } cases[] = {
         {"no request id", bytesOf(KXLP_GET_SESSION_ID, {nothing}, 0), KXLP_ERR_BAD_PACKET, true},
         {"no body", bytesOf(KXLP_GET_SESSION_ID, {}), KXLP_ERR_BAD_PACKET, true},
         {"the number of a push", bytesOf(KXLP_PUSH_CHANGES, {nothing}), KXLP_ERR_UNKNOWN_COMMAND, true},
@@ -329,7 +368,8 @@ TEST(Protocol, tellsWhatIsWrongWithAPacket)
     EXPECT_EQ(server.end(SIGTERM), 0);
 }
 
-// Damaged items are stored in safe mode only: a server that works would take their folders and page sizes at their word.
+// Damaged items are stored in safe mode only: a server that works would take their folders and page sizes at their
+// word.
 TEST(Protocol, survivesDamagedPackets)
 {
     const unsigned packets = 1500 * testRounds(1), seed = testRounds(1);
@@ -339,14 +379,18 @@ TEST(Protocol, survivesDamagedPackets)
     {
         SERVERCONNECTION client("localhost", server.port);
         all = examples(client, server.page);
-        for (unsigned type : {TYPE_PRINTER, TYPE_DESTINATION, TYPE_INPUTFILTER, TYPE_BOOKFILTER, TYPE_JOBTICKET, TYPE_KXCOMBOCOLOUR, TYPE_USERGUI}) {
-            const PACKETITEM item = one<TYPE_DBREQUEST>({.id = itemNamed(client, type, namesOf(client, type).at(0)).id});
-            if (type != TYPE_BOOKFILTER) all.push_back({KXLP_PUT_ITEM, {item, client.ask(KXLP_GET_ITEM, {item}).at(0)}});
+        for (unsigned type : {TYPE_PRINTER, TYPE_DESTINATION, TYPE_INPUTFILTER, TYPE_BOOKFILTER, TYPE_JOBTICKET,
+                              TYPE_KXCOMBOCOLOUR, TYPE_USERGUI}) {
+            const PACKETITEM item =
+                one<TYPE_DBREQUEST>({.id = itemNamed(client, type, namesOf(client, type).at(0)).id});
+            if (type != TYPE_BOOKFILTER)
+                all.push_back({KXLP_PUT_ITEM, {item, client.ask(KXLP_GET_ITEM, {item}).at(0)}});
         }
     }
     std::vector<EXAMPLE> harmless = all;
     std::erase_if(harmless, [](const EXAMPLE& e) {
-        constexpr unsigned storing[] = {KXLP_PUT_ITEM, KXLP_PUT_ITEM_QUIET, KXLP_ADD_ITEM, KXLP_PUT_DRIVER_CUSTOM_DATA, KXLP_PUT_DESTINATION_CUSTOM_DATA};
+        constexpr unsigned storing[] = {KXLP_PUT_ITEM, KXLP_PUT_ITEM_QUIET, KXLP_ADD_ITEM, KXLP_PUT_DRIVER_CUSTOM_DATA,
+                                        KXLP_PUT_DESTINATION_CUSTOM_DATA};
         return std::ranges::count(storing, e.command) > 0;
     });
     const auto run = [&](const char* mode, const std::vector<EXAMPLE>& examples, unsigned count) {
@@ -356,7 +400,8 @@ TEST(Protocol, survivesDamagedPackets)
             const std::vector<KXPACKET> replies = repliesTo(server.port, damage.next());
             if (!replies.empty()) ++(replies[0].command == KXLP_REPLY_ERROR ? refused : done);
         }
-        std::printf("%s: %u packets, %u done, %u refused, the rest ended their connections\n", mode, count, done, refused);
+        std::printf("%s: %u packets, %u done, %u refused, the rest ended their connections\n", mode, count, done,
+                    refused);
         EXPECT_GT(refused, count / 10) << mode;
         EXPECT_GT(done, count / 50) << mode;
 
@@ -375,9 +420,11 @@ TEST(Protocol, survivesDamagedPackets)
     run("safe mode", all, packets);
 
     SERVERCONNECTION client("localhost", server.port);
-    add(client, "Users", one<TYPE_USERACCOUNT>({{.uid = 77, .gid = 0, .name = "root", .password_digest = sha256Hex("root's")}}));
+    add(client, "Users",
+        one<TYPE_USERACCOUNT>({{.uid = 77, .gid = 0, .name = "root", .password_digest = sha256Hex("root's")}}));
     const int settings = itemNamed(client, TYPE_SYSTEMSETTINGS, namesOf(client, TYPE_SYSTEMSETTINGS).at(0)).id;
-    client.ask(KXLP_PUT_ITEM, {one<TYPE_DBREQUEST>({.id = settings}), one<TYPE_SYSTEMSETTINGS>({.options = SETTING_SECURE_MODE})});
+    client.ask(KXLP_PUT_ITEM,
+               {one<TYPE_DBREQUEST>({.id = settings}), one<TYPE_SYSTEMSETTINGS>({.options = SETTING_SECURE_MODE})});
     run("secure mode", all, packets / 4);
     EXPECT_EQ(server.end(SIGTERM), 0);
 }

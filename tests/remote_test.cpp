@@ -38,19 +38,26 @@ protected:
     std::map<std::string, KXJOB> settled(std::size_t awaited)
     {
         std::map<std::string, KXJOB> jobs;
-        waitUntil([&] {
-            try {
-                for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_ASSET})
-                    for (const KXJOB& job : shop.jobs(queue))
-                        if (job.status == JOBSTATUS_AVAILABLE || (job.status == JOBSTATUS_FAILED && !job.log.empty())) jobs[job.name] = job;
-            } catch (const SERVERERROR&) {}                // it has moved on meanwhile
-            return jobs.size() >= awaited;
-        }, 60s);
+        waitUntil(
+            [&] {
+                try {
+                    for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_ASSET})
+                        for (const KXJOB& job : shop.jobs(queue))
+                            if (job.status == JOBSTATUS_AVAILABLE ||
+                                (job.status == JOBSTATUS_FAILED && !job.log.empty()))
+                                jobs[job.name] = job;
+                } catch (const SERVERERROR&) {
+                }  // it has moved on meanwhile
+                return jobs.size() >= awaited;
+            },
+            60s);
         return jobs;
     }
     void addSource(const std::string& address)
     {
-        shop.add<TYPE_INPUTFILTER>("Source", {.address = address, .flags = INPUTFILTER_POLLED, .plugin_file_name = "ftp_source.so", .poll_interval = 1});
+        shop.add<TYPE_INPUTFILTER>(
+            "Source",
+            {.address = address, .flags = INPUTFILTER_POLLED, .plugin_file_name = "ftp_source.so", .poll_interval = 1});
     }
 
     FTPSERVER ftp{fs::temp_directory_path() / ("remote_test_" + std::to_string(::getpid())), 200000};
@@ -68,22 +75,24 @@ TEST_F(Remote, fetchesEachFileOnceAndNoneFromAHostilePath)
     EXPECT_EQ(jobs["page one.ps"].status, JOBSTATUS_AVAILABLE) << shop.log();
     EXPECT_EQ(shop.documentOf(jobs["what?*.plt"]), "plot");
     EXPECT_EQ(jobs["hostile.list"].queue, QUEUE_SPOOL);
-    EXPECT_EQ(shell("find " + shellWord(shop.root.parent_path()) + " -maxdepth 4 -name escaped 2>/dev/null").output, "");
+    EXPECT_EQ(shell("find " + shellWord(shop.root.parent_path()) + " -maxdepth 4 -name escaped 2>/dev/null").output,
+              "");
     EXPECT_EQ(commands("CWD .."), 0u);
 
-    EXPECT_EQ(shop.end(SIGTERM), 0);                       // what was fetched is remembered
+    EXPECT_EQ(shop.end(SIGTERM), 0);  // what was fetched is remembered
     offer("later.plt", "later");
     shop.start();
     shop.connection = std::make_unique<SERVERCONNECTION>("127.0.0.1", shop.port);
     EXPECT_EQ(settled(4).size(), 4u) << shop.log();
     const std::size_t polls = commands("LIST");
     EXPECT_TRUE(waitUntil([&] { return commands("LIST") >= polls + 2; })) << "polls go on at their interval";
-    for (const char* const file : {"page one.ps", "what?*.plt", "hostile.list", "later.plt"}) EXPECT_EQ(commands(std::string("RETR ") + file), 1u) << file;
+    for (const char* const file : {"page one.ps", "what?*.plt", "hostile.list", "later.plt"})
+        EXPECT_EQ(commands(std::string("RETR ") + file), 1u) << file;
 }
 
 TEST_F(Remote, aConnectionThatDropsIsTriedAgain)
 {
-    const std::string document(600000, 'x');               // takes three seconds
+    const std::string document(600000, 'x');  // takes three seconds
     offer("large.plt", document);
     addSource(ftp.address);
     ASSERT_TRUE(waitUntil([&] { return commands("RETR large.plt") == 1; })) << shop.log();
@@ -112,18 +121,23 @@ TEST_F(Remote, bookListsFollowTheirSource)
 {
     const auto books = [&] { return shop.get<TYPE_BOOK>("Shelf").size(); };
     offer("first", "");
-    const int id = shop.add<TYPE_BOOKFILTER>("Shelf", {.address = ftp.address, .flags = BOOKFILTER_ENABLED | BOOKFILTER_LOG_POLLS,
-                                                       .plugin_file_name = "ftp_source.so", .poll_interval = 3600}).id;
+    const int id = shop.add<TYPE_BOOKFILTER>("Shelf", {.address = ftp.address,
+                                                       .flags = BOOKFILTER_ENABLED | BOOKFILTER_LOG_POLLS,
+                                                       .plugin_file_name = "ftp_source.so",
+                                                       .poll_interval = 3600})
+                       .id;
     ASSERT_TRUE(waitUntil([&] { return shop.get<TYPE_BOOKFILTER>("Shelf").last_poll != 0; })) << shop.log();
     EXPECT_EQ(books(), 1u);
 
     offer("second", "");
     shop.connection->ask(KXLP_POLL_BOOKFILTER, {SHOP::request({.id = id})});
-    EXPECT_TRUE(waitUntil([&] { return books() == 2 && countOf(shop.log(), "Finished poll of Book Shelf") == 2; })) << "a client needn't wait for the interval";
+    EXPECT_TRUE(waitUntil([&] { return books() == 2 && countOf(shop.log(), "Finished poll of Book Shelf") == 2; }))
+        << "a client needn't wait for the interval";
 
     offer("third", "");
     shop.change<TYPE_BOOKFILTER>("Shelf", [](BOOKFILTER& filter) { filter.nice = 1; });
-    EXPECT_TRUE(waitUntil([&] { return books() == 3 && countOf(shop.log(), "Finished poll of Book Shelf") == 3; })) << "a change makes it due";
+    EXPECT_TRUE(waitUntil([&] { return books() == 3 && countOf(shop.log(), "Finished poll of Book Shelf") == 3; }))
+        << "a change makes it due";
     shop.connection->ask(KXLP_DELETE_ITEM, {SHOP::request({.id = id})});
     EXPECT_THROW(books(), SERVERERROR);
 }

@@ -62,7 +62,8 @@ std::string pdf(int pages)
         std::snprintf(line, sizeof line, "%010zu 00000 n \n", offset);
         text += line;
     }
-    return text + "trailer<</Size " + std::to_string(offsets.size() + 1) + "/Root 1 0 R>>\nstartxref\n" + std::to_string(table) + "\n%%EOF\n";
+    return text + "trailer<</Size " + std::to_string(offsets.size() + 1) + "/Root 1 0 R>>\nstartxref\n" +
+           std::to_string(table) + "\n%%EOF\n";
 }
 
 class Road : public testing::Test {
@@ -80,20 +81,37 @@ protected:
     }
 
     // Past the nine seconds of the hot folder. The job's number.
-    unsigned submit(const std::string& pagesetup, const std::string& name, const std::string& content, unsigned copies = 0)
+    unsigned submit(const std::string& pagesetup, const std::string& name, const std::string& content,
+                    unsigned copies = 0)
     {
         std::ofstream(server.root / "document", std::ios::binary) << content;
-        const auto all = connection->askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP})});
-        const JOBREQUEST request{.pagesetup_key = std::ranges::find(all, pagesetup, &DBASEFILEINFO::name)->key, .name = name, .copies = copies};
-        return static_cast<unsigned>(connection->askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, {PACKETITEM::make<TYPE_JOBREQUEST>(request)}, server.root / "document").value);
+        const auto all = connection->askForAll<TYPE_DBASEFILEINFO>(
+            KXLP_LIST_ITEMS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP})});
+        const JOBREQUEST request{.pagesetup_key = std::ranges::find(all, pagesetup, &DBASEFILEINFO::name)->key,
+                                 .name = name,
+                                 .copies = copies};
+        return static_cast<unsigned>(connection
+                                         ->askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB,
+                                                                 {PACKETITEM::make<TYPE_JOBREQUEST>(request)},
+                                                                 server.root / "document")
+                                         .value);
     }
-    void command(const std::string& what, unsigned id) const { EXPECT_EQ(server.client(what + ' ' + std::to_string(id)), ""); }
+    void command(const std::string& what, unsigned id) const
+    {
+        EXPECT_EQ(server.client(what + ' ' + std::to_string(id)), "");
+    }
 
     std::vector<unsigned> ids(KXQUEUE queue)
     {
-        return connection->askFor<TYPE_JOBIDLIST>(KXLP_LIST_JOBS, {PACKETITEM::make<TYPE_DBREQUEST>({.value = static_cast<int>(queue)})}).ids;
+        return connection
+            ->askFor<TYPE_JOBIDLIST>(KXLP_LIST_JOBS,
+                                     {PACKETITEM::make<TYPE_DBREQUEST>({.value = static_cast<int>(queue)})})
+            .ids;
     }
-    KXJOB job(unsigned id) { return connection->askFor<TYPE_KXJOB>(KXLP_GET_JOB, {PACKETITEM::make<TYPE_JOBREQUEST>({.job_id = id})}); }
+    KXJOB job(unsigned id)
+    {
+        return connection->askFor<TYPE_KXJOB>(KXLP_GET_JOB, {PACKETITEM::make<TYPE_JOBREQUEST>({.job_id = id})});
+    }
     bool reaches(unsigned id, KXQUEUE queue, JOBSTATUS status)
     {
         return waitUntil([&] {
@@ -101,7 +119,10 @@ protected:
             return now.queue == queue && now.status == status;
         });
     }
-    bool logs(const std::string& words) const { return waitUntil([&] { return server.log().find(words) != std::string::npos; }); }
+    bool logs(const std::string& words) const
+    {
+        return waitUntil([&] { return server.log().find(words) != std::string::npos; });
+    }
 
     // How often each job was printed, by its name.
     std::map<std::string, int> printed() const
@@ -130,7 +151,9 @@ protected:
         std::error_code ended;
         for (const auto& process : fs::directory_iterator("/proc"))
             count += fs::read_symlink(process.path() / "exe", ended).filename() == "gs" &&
-                     fs::read_symlink(process.path() / "cwd", ended).string().starts_with(fs::canonical(server.root).string() + '/');
+                     fs::read_symlink(process.path() / "cwd", ended)
+                         .string()
+                         .starts_with(fs::canonical(server.root).string() + '/');
         return count;
     }
 
@@ -152,14 +175,16 @@ std::string receive(KXLISTENER& printer)
     if (!peer) return "nothing";
     std::string received;
     char data[1 << 16];
-    for (int size; (size = KX_recv(peer->socket, data, sizeof data, 1min)) > 0;) received.append(data, static_cast<std::size_t>(size));
+    for (int size; (size = KX_recv(peer->socket, data, sizeof data, 1min)) > 0;)
+        received.append(data, static_cast<std::size_t>(size));
     KX_closesocket(peer->socket);
     return received;
 }
 
 void moveRemotePrinter(const INSTALLATION& server, const KXLISTENER& to)
 {
-    std::ofstream(server.root / "moved.json") << R"({"plugin_file_name": "rawsocket.so", "address": "127.0.0.1:)" << to.port() << "\"}";
+    std::ofstream(server.root / "moved.json")
+        << R"({"plugin_file_name": "rawsocket.so", "address": "127.0.0.1:)" << to.port() << "\"}";
     EXPECT_EQ(server.client("change destination Socket '" + (server.root / "moved.json").string() + "'"), "");
 }
 
@@ -170,7 +195,8 @@ TEST_F(Road, printsAThousandDroppedFilesOnceThroughKillsAndStops)
 {
     constexpr std::size_t count = 1000;
     start();
-    for (std::size_t i = 0; i < count; ++i) server.drop("Local", "file" + std::to_string(i) + ".dat", i % 20 ? "content " + std::to_string(i) : pdf(1));
+    for (std::size_t i = 0; i < count; ++i)
+        server.drop("Local", "file" + std::to_string(i) + ".dat", i % 20 ? "content " + std::to_string(i) : pdf(1));
     ASSERT_TRUE(waitUntil([&] { return filesIn(hot) < count; }));
     restart(SIGKILL);
     ASSERT_TRUE(waitUntil([&] { return filesIn(hot) == 0; }));
@@ -182,7 +208,9 @@ TEST_F(Road, printsAThousandDroppedFilesOnceThroughKillsAndStops)
     expectEachOnce(count);
     for (const auto& entry : fs::directory_iterator(prints)) {
         const std::string name = entry.path().stem().string(), number = name.substr(4, name.find('_') - 4);
-        EXPECT_TRUE(std::stoi(number) % 20 ? contentOf(entry) == "content " + number : entry.path().extension() == ".ep2") << name;
+        EXPECT_TRUE(std::stoi(number) % 20 ? contentOf(entry) == "content " + number
+                                           : entry.path().extension() == ".ep2")
+            << name;
     }
 }
 
@@ -193,7 +221,8 @@ TEST_F(Road, takesOptionsFromFileNames)
     server.drop("Local", "turned#rotate.pdf", pdf(1));
     server.drop("Local", "some#pages=2-3.pdf", pdf(4));
     server.drop("Local", "fine#media=Fine.pdf", pdf(1));
-    const std::string green = "%!PS\n<</PageSize[100 72]>>setpagedevice 0.4 0.7 0.5 setrgbcolor 0 0 50 50 rectfill showpage\n";
+    const std::string green =
+        "%!PS\n<</PageSize[100 72]>>setpagedevice 0.4 0.7 0.5 setrgbcolor 0 0 50 50 rectfill showpage\n";
     server.drop("Local", "green.ps", green);
     server.drop("Local", "ticket#jobticket=Paper white.ps", green);
     ASSERT_TRUE(waitUntil([&] { return ids(QUEUE_DONE).size() == 7; }));
@@ -205,8 +234,9 @@ TEST_F(Road, takesOptionsFromFileNames)
             if (page.type == PAGE_PRINT) sizes[done.name] = {page.width, page.height};
             else if (page.type == PAGE_IMAGED_INK) inks[done.name] = page.colours;
     }
-    const decltype(sizes) expected{{"copies", {500, 360}}, {"turned", {360, 500}}, {"some page 2", {500, 360}}, {"some page 3", {500, 360}},
-                                   {"fine", {1000, 720}}, {"green", {500, 360}}, {"ticket", {500, 360}}};
+    const decltype(sizes) expected{{"copies", {500, 360}},      {"turned", {360, 500}}, {"some page 2", {500, 360}},
+                                   {"some page 3", {500, 360}}, {"fine", {1000, 720}},  {"green", {500, 360}},
+                                   {"ticket", {500, 360}}};
     EXPECT_EQ(sizes, expected);
     EXPECT_EQ(printed().at("copies"), 3);
     EXPECT_EQ(inks.at("copies"), inks.at("turned"));
@@ -246,7 +276,8 @@ TEST_F(Road, fillsItsSlotsHoldsCancelsAndTriesAgain)
     start();
     EXPECT_TRUE(reaches(second, QUEUE_IMAGE, JOBSTATUS_ACTIVE));
     EXPECT_EQ(job(held).status, JOBSTATUS_HELD);
-    std::ofstream(server.root / job(broken).input_pages.at(0).received_files.at(0).path) << "%!PS\n<</PageSize[72 72]>>setpagedevice showpage\n";
+    std::ofstream(server.root / job(broken).input_pages.at(0).received_files.at(0).path)
+        << "%!PS\n<</PageSize[72 72]>>setpagedevice showpage\n";
     command("release", held);
     command("release", broken);
     expectEachOnce(2);
@@ -271,7 +302,8 @@ TEST_F(Road, cancelsAJobInTheMomentThatItLeavesItsSlot)
 TEST_F(Road, waitsForAPrinterThatIsOffAndFindsItAtItsNewAddress)
 {
     start();
-    const unsigned cancelled = submit("Remote", "cancelled", "never printed"), held = submit("Remote", "held", "not yet");
+    const unsigned cancelled = submit("Remote", "cancelled", "never printed"),
+                   held = submit("Remote", "held", "not yet");
     ASSERT_TRUE(logs("job cancelled waits"));
     command("cancel", cancelled);
     EXPECT_TRUE(reaches(cancelled, QUEUE_DONE, JOBSTATUS_WAITING));
@@ -329,11 +361,13 @@ TEST_F(Road, waitsForRoomOnAFullDisk)
     };
     start();
     // The disk fills up while the first is imaged: its page comes once its own file has grown.
-    const unsigned caught = submit("Local", "caught",
+    const unsigned caught = submit(
+        "Local", "caught",
         "%!PS\n<</PageSize[72 72]>>setpagedevice {(document) status pop pop pop exch pop 1000 gt {exit} if} loop showpage\n");
     ASSERT_TRUE(waitUntil([&] { return ghostscripts() == 1; }));
     fill();
-    std::ofstream(server.root / job(caught).input_pages.at(0).received_files.at(0).path, std::ios::app) << std::string(1000, ' ');
+    std::ofstream(server.root / job(caught).input_pages.at(0).received_files.at(0).path, std::ios::app)
+        << std::string(1000, ' ');
     ASSERT_TRUE(logs("Job caught waits for room"));
     EXPECT_THAT(server.log(), HasSubstr("No space left"));
     const unsigned later = submit("Local", "later", pdf(1));

@@ -45,11 +45,13 @@ protected:
     void SetUp() override
     {
         for (const char* driver : {"contone.so", "pages.so"})
-            fs::copy_file(fs::path(KX_TREE).parent_path() / "tests/drivers" / driver, server.root / "lib/drivers" / driver);
+            fs::copy_file(fs::path(KX_TREE).parent_path() / "tests/drivers" / driver,
+                          server.root / "lib/drivers" / driver);
         server.start();
     }
 
-    // Pages of 1 x 0.5 inches, 4 x 2 pixels, with the left half in one ink and the right in another: "CM" is a page of cyan and magenta.
+    // Pages of 1 x 0.5 inches, 4 x 2 pixels, with the left half in one ink and the right in another: "CM" is a page of
+    // cyan and magenta.
     void print(const std::string& name, const std::vector<std::string>& pages, const std::string& options) const
     {
         std::ofstream file(server.root / name);
@@ -129,8 +131,10 @@ TEST_F(SheetServer, pagesShareASheetAlsoAcrossARestart)
 TEST_F(SheetServer, aDocumentIsPrintedOnBothSides)
 {
     print("book.ps", {"CM", "MM", "MC", "CC"}, "--to Duplex");
-    const std::string name = " 4x2 book and 3 more:", cyan = "\xFF\xFF\n", none("\0\0\n", 3);     // the first sample of each line
-    EXPECT_EQ(prints(1), TEXTS{"front" + name + cyan + "back" + name + none + "front" + name + none + "back" + name + cyan});
+    // the first sample of each line
+    const std::string name = " 4x2 book and 3 more:", cyan = "\xFF\xFF\n", none("\0\0\n", 3);
+    EXPECT_EQ(prints(1),
+              TEXTS{"front" + name + cyan + "back" + name + none + "front" + name + none + "back" + name + cyan});
 }
 
 TEST_F(SheetServer, aPageIsDrawnAtTheScaleOfItsSetup)
@@ -141,13 +145,13 @@ TEST_F(SheetServer, aPageIsDrawnAtTheScaleOfItsSetup)
 
 TEST_F(SheetServer, eachPageStandsInEveryFrameOfATemplate)
 {
-    const std::string sheet = "CCMM.MMCC.CC/"         // as it is, upside down, turned to fit
+    const std::string sheet = "CCMM.MMCC.CC/"  // as it is, upside down, turned to fit
                               "CCMM.MMCC.CC/"
                               "..........MM/"
-                              "CCCCMMMM..MM/"         // twice as wide
+                              "CCCCMMMM..MM/"  // twice as wide
                               "CCCCMMMM..../"
                               "............/"
-                              "CM..CCMM..../"         // cut by its frame, in the middle of its frame
+                              "CM..CCMM..../"  // cut by its frame, in the middle of its frame
                               "CM..CCMM..../";
     std::string second = sheet;
     std::ranges::replace(second, 'C', 'Y');
@@ -157,7 +161,8 @@ TEST_F(SheetServer, eachPageStandsInEveryFrameOfATemplate)
 
     for (const int signal : {SIGTERM, SIGKILL}) {
         print("interrupted.ps", {"CM", "YM"}, "--to Plain --ticket Labels");
-        ASSERT_TRUE(waitUntil([&] { return server.client("jobs spool").empty() && server.client("jobs autodetect").empty(); }));
+        ASSERT_TRUE(
+            waitUntil([&] { return server.client("jobs spool").empty() && server.client("jobs autodetect").empty(); }));
         server.end(signal);
         server.start();
         EXPECT_EQ(pictures(2, 12), (TEXTS{sheet, second})) << "signal " << signal;
@@ -168,7 +173,8 @@ TEST_F(SheetServer, aTemplateThatCantBeUsedFailsTheJob)
 {
     print("spoiled.ps", {"CM"}, "--to Plain --ticket Spoiled");
     ASSERT_TRUE(listed("autodetect", "failed"));
-    EXPECT_NE(server.client("job 1").find("Selected Draxel Template contains invalid frame types for job spoiled"), std::string::npos);
+    EXPECT_NE(server.client("job 1").find("Selected Draxel Template contains invalid frame types for job spoiled"),
+              std::string::npos);
 
     print("large.ps", {"CM"}, "--to Plain --media Sheet --ticket Labels");
     ASSERT_TRUE(listed("nest", "failed"));

@@ -27,7 +27,8 @@ std::string stock(const INSTALLATION& server)
 {
     SQLCONNECTION store;
     store.open(server.root / store_file);
-    SQLSTATEMENT items = store.prepare("SELECT printf('%d %d %d %s %d %d %d %s', id, class, key, name, uid, gid, mask, hex(record)) FROM items ORDER BY id");
+    SQLSTATEMENT items = store.prepare(
+        "SELECT printf('%d %d %d %s %d %d %d %s', id, class, key, name, uid, gid, mask, hex(record)) FROM items ORDER BY id");
     std::string text;
     while (items.row()) text += items.text(0) + '\n';
     for (const char* const profile : {"printers/printer.icc", "match/cmyk.icc", "monitors/sRGB.icc"})
@@ -62,26 +63,41 @@ TEST(Upkeep, aDamagedStoreIsRepairedAtTheStart)
 {
     INSTALLATION server;
     EXPECT_THAT(start(server), Not(HasSubstr("restore")));
-    ASSERT_EQ(server.end(SIGTERM), 0);                 // the daily copy is made
+    ASSERT_EQ(server.end(SIGTERM), 0);  // the daily copy is made
     const std::string whole = stock(server);
     const fs::path store = server.root / store_file, icc = server.root / "lib/icc";
 
     const char* const replaced = "The item store was restored from its copy";
-    const struct { const char* what; std::function<void()> damage; const char* logged; } cases[] = {
+    const struct {
+        const char* what;
+        std::function<void()> damage;
+        const char* logged;
+    } cases[] = {
         {"a lost printer, its destination and that one's settings",
-         [&] { sql(server, "DELETE FROM items WHERE class = 15 OR name = 'Folder prints'"); }, "Pagesetup SC-P9500 has missing Output, attempting"},
-        {"a lost page set-up, which nothing names", [&] { sql(server, "DELETE FROM items WHERE class = 11"); }, "Restored lost Pagesetup SC-P9500"},
+         [&] { sql(server, "DELETE FROM items WHERE class = 15 OR name = 'Folder prints'"); },
+         "Pagesetup SC-P9500 has missing Output, attempting"},
+        {"a lost page set-up, which nothing names", [&] { sql(server, "DELETE FROM items WHERE class = 11"); },
+         "Restored lost Pagesetup SC-P9500"},
         {"a garbled page set-up", [&] { sql(server, "UPDATE items SET record = x'ffffffff00' WHERE class = 11"); },
          "Restored damaged Pagesetup SC-P9500 from rolling backup"},
-        {"driver options cut short", [&] { sql(server, "UPDATE items SET record = substr(record, 1, 30) WHERE class = 26 AND name LIKE 'Luster%'"); },
+        {"driver options cut short",
+         [&] {
+             sql(server, "UPDATE items SET record = substr(record, 1, 30) WHERE class = 26 AND name LIKE 'Luster%'");
+         },
          "Restored damaged Plug-in settings from rolling backup"},
-        {"empty system settings", [&] { sql(server, "UPDATE items SET record = x'' WHERE class = 29"); }, "Restored damaged System settings"},
-        {"a media set-up of another class", [&] { sql(server, "UPDATE items SET class = 77 WHERE class = 76"); }, "Restored missing Media"},
-        {"a lost item whose versions are garbled", [&] { sql(server, "UPDATE versions SET record = x'ff'; DELETE FROM items WHERE class = 76"); },
+        {"empty system settings", [&] { sql(server, "UPDATE items SET record = x'' WHERE class = 29"); },
+         "Restored damaged System settings"},
+        {"a media set-up of another class", [&] { sql(server, "UPDATE items SET class = 77 WHERE class = 76"); },
+         "Restored missing Media"},
+        {"a lost item whose versions are garbled",
+         [&] { sql(server, "UPDATE versions SET record = x'ff'; DELETE FROM items WHERE class = 76"); },
          "Removing a damaged backup"},
-        {"a lost profile", [&] { fs::remove(icc / "printers/printer.icc"); }, "Restored missing ICC Profile lib/icc/printers/printer.icc"},
-        {"a profile cut short", [&] { fs::resize_file(icc / "match/cmyk.icc", 5000); }, "Restored damaged ICC Profile lib/icc/match/cmyk.icc"},
-        {"a profile overwritten", [&] { overwrite(icc / "monitors/sRGB.icc", 0, 200); }, "Restored damaged ICC Profile lib/icc/monitors/sRGB.icc"},
+        {"a lost profile", [&] { fs::remove(icc / "printers/printer.icc"); },
+         "Restored missing ICC Profile lib/icc/printers/printer.icc"},
+        {"a profile cut short", [&] { fs::resize_file(icc / "match/cmyk.icc", 5000); },
+         "Restored damaged ICC Profile lib/icc/match/cmyk.icc"},
+        {"a profile overwritten", [&] { overwrite(icc / "monitors/sRGB.icc", 0, 200); },
+         "Restored damaged ICC Profile lib/icc/monitors/sRGB.icc"},
         {"pages of the store overwritten", [&] { overwrite(store, 4096, 12000); }, replaced},
         {"its header overwritten", [&] { overwrite(store, 0, 100); }, replaced},
         {"the store cut short", [&] { fs::resize_file(store, 6000); }, replaced},
@@ -104,7 +120,8 @@ TEST(Upkeep, aDamagedStoreIsRepairedAtTheStart)
 
     start(server);
     server.client("print '" + (server.root / "lib/testprints/welcome.pdf").string() + "'");
-    EXPECT_TRUE(waitUntil([&] { return server.client("jobs done").find("welcome") != std::string::npos; })) << "it prints again";
+    EXPECT_TRUE(waitUntil([&] { return server.client("jobs done").find("welcome") != std::string::npos; }))
+        << "it prints again";
     EXPECT_EQ(server.end(SIGTERM), 0);
 }
 
@@ -112,7 +129,7 @@ TEST(Upkeep, clientsFindAndRepairWhatIsBroken)
 {
     INSTALLATION server;
     start(server);
-    server.client("remove media 'Luster paper, 600 dpi'");     // its driver options go with it
+    server.client("remove media 'Luster paper, 600 dpi'");  // its driver options go with it
     EXPECT_THAT(server.client("broken"), HasSubstr("Pagesetup"));
     EXPECT_EQ(server.client("broken output"), "");
     EXPECT_EQ(server.client("repair pagesetup SC-P9500"), "");
@@ -123,14 +140,18 @@ TEST(Upkeep, clientsFindAndRepairWhatIsBroken)
     server.client("check");
     EXPECT_TRUE(waitUntil([&] { return server.client("broken").empty(); }));
 
-    const struct { const char *storage_class, *content, *logged; } hopeless[] = {
+    const struct {
+        const char *storage_class, *content, *logged;
+    } hopeless[] = {
         {"output", R"({"destination_key": "Folder prints"})", "no driver selected for Output New"},
         {"output", R"({"driver_file_name": "heron.so"})", "Output New does not point to an Output destination"},
         {"pagesetup", "{}", "Pagesetup New does not point to an Output"},
         {"pagesetup", R"({"printer_key": "0000000100000001"})", "Failed to restore missing Output from backup"},
         {"inputfilter", "{}", "no driver selected for Input filter New"},
-        {"jobticket", R"({"rgb_profile": "camera.icc"})", "Failed to restore missing ICC Profile lib/icc/camera.icc from backup"},
-        {"jobticket", R"({"rgb_profile": "../../etc/kx.conf"})", "Job ticket New names ICC Profile ../../etc/kx.conf, which lies outside"},
+        {"jobticket", R"({"rgb_profile": "camera.icc"})",
+         "Failed to restore missing ICC Profile lib/icc/camera.icc from backup"},
+        {"jobticket", R"({"rgb_profile": "../../etc/kx.conf"})",
+         "Job ticket New names ICC Profile ../../etc/kx.conf, which lies outside"},
     };
     for (const auto& c : hopeless) {
         const std::string item = std::string(c.storage_class) + " New";
@@ -146,7 +167,8 @@ TEST(Upkeep, upgradesRunAtTheStartUntilTheyAreDone)
 {
     INSTALLATION server;
     start(server);
-    server.client("add pagesetup Old" + json(server, R"({"printer_key": "SC-P9500", "x_resolution": 600, "version": 1})"));
+    server.client("add pagesetup Old" +
+                  json(server, R"({"printer_key": "SC-P9500", "x_resolution": 600, "version": 1})"));
     ASSERT_EQ(server.end(SIGTERM), 0);
     const fs::path todo = server.root / "lib/postinstall/upgradestodo";
     const std::string lines = "upgrade v3 to v4\nupgrade v5.4 to v6\n";
@@ -165,7 +187,7 @@ TEST(Upkeep, upgradesRunAtTheStartUntilTheyAreDone)
     sql(server, "DROP TRIGGER no_room");
     EXPECT_THAT(run({"etc/kx.conf"}), HasSubstr("Performing: upgrade v5.4 to v6"));
 
-    std::ofstream(todo) << lines;                      // as a second update of the installation would
+    std::ofstream(todo) << lines;  // as a second update of the installation would
     EXPECT_THAT(start(server), Not(HasSubstr("Performing")));
     EXPECT_THAT(server.client("show media Old"), HasSubstr("\"x_resolution\": 600"));
     EXPECT_THAT(server.client("items jobticket"), HasSubstr("Old"));

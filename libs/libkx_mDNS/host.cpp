@@ -1,5 +1,5 @@
-// The name and the addresses of this machine. The core would announce them itself, but with records from address to name: beside
-// a name service that calls the machine otherwise, those collide whatever name is tried.
+// The name and the addresses of this machine. The core would announce them itself, but with records from address to
+// name: beside a name service that calls the machine otherwise, those collide whatever name is tried.
 #include "libs/libkx_mDNS/responder.h"
 
 #include <avahi-common/alternative.h>
@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr unsigned first_patience = 3000, longest_patience = 60'000;   // milliseconds
+constexpr unsigned first_patience = 3000, longest_patience = 60'000;  // milliseconds
 
 ADDRESSES ownAddresses()
 {
@@ -22,8 +22,10 @@ ADDRESSES ownAddresses()
     if (::getifaddrs(&first) != 0) return addresses;
     const OWNED<ifaddrs, freeifaddrs> list(first);
     for (const ifaddrs* each = first; each; each = each->ifa_next) {
-        const unsigned interface = each->ifa_addr && each->ifa_addr->sa_family == AF_INET ? ::if_nametoindex(each->ifa_name) : 0;
-        if (interface) addresses.emplace(interface, reinterpret_cast<const sockaddr_in*>(each->ifa_addr)->sin_addr.s_addr);
+        const unsigned interface =
+            each->ifa_addr && each->ifa_addr->sa_family == AF_INET ? ::if_nametoindex(each->ifa_name) : 0;
+        if (interface)
+            addresses.emplace(interface, reinterpret_cast<const sockaddr_in*>(each->ifa_addr)->sin_addr.s_addr);
     }
     return addresses;
 }
@@ -33,15 +35,17 @@ void publishAddresses(KXMDNS& context)
     avahi_s_entry_group_reset(context.host_group.get());
     for (const auto& [interface, number] : context.addresses) {
         AvahiAddress address{.proto = AVAHI_PROTO_INET, .data = {.ipv4 = {number}}};
-        avahi_server_add_address(context.server.get(), context.host_group.get(), interface, AVAHI_PROTO_UNSPEC, AVAHI_PUBLISH_NO_REVERSE,
-                                 (context.host_name + ".local").c_str(), &address);
+        avahi_server_add_address(context.server.get(), context.host_group.get(), interface, AVAHI_PROTO_UNSPEC,
+                                 AVAHI_PUBLISH_NO_REVERSE, (context.host_name + ".local").c_str(), &address);
     }
     avahi_s_entry_group_commit(context.host_group.get());
     timeval then;
-    avahi_simple_poll_get(context.poll.get())->timeout_update(context.host_check, avahi_elapse_time(&then, context.host_patience, 0));
+    avahi_simple_poll_get(context.poll.get())
+        ->timeout_update(context.host_check, avahi_elapse_time(&then, context.host_patience, 0));
 }
 
-// When an interface goes while the core asks there for the name, as it does with a new address, the core waits for it for ever.
+// When an interface goes while the core asks there for the name, as it does with a new address, the core waits for it
+// for ever.
 void checkHost(AvahiTimeout*, void* data)
 {
     KXMDNS& context = *static_cast<KXMDNS*>(data);
@@ -83,7 +87,7 @@ int publishHost(KXMDNS& context)
     const sockaddr_nl wanted{.nl_family = AF_NETLINK, .nl_groups = RTMGRP_IPV4_IFADDR};
     context.address_news = ::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, NETLINK_ROUTE);
     if (::bind(context.address_news, reinterpret_cast<const sockaddr*>(&wanted), sizeof wanted) != 0) return -1;
-    const AvahiPoll* const poll = avahi_simple_poll_get(context.poll.get());       // which frees the timer and the watch
+    const AvahiPoll* const poll = avahi_simple_poll_get(context.poll.get());  // which frees the timer and the watch
     context.host_check = poll->timeout_new(poll, nullptr, checkHost, &context);
     context.host_patience = first_patience;
     context.host_group.reset(avahi_s_entry_group_new(context.server.get(), hostChanged, &context));

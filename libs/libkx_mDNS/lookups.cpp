@@ -36,7 +36,8 @@ std::string domainText(const char* name)
 
 // A service is seen once for each interface and protocol, and has gone when it has gone from all.
 struct SIGHTINGS {
-    std::map<std::tuple<std::string, std::string, std::string>, std::set<std::pair<AvahiIfIndex, AvahiProtocol>>> places;
+    std::map<std::tuple<std::string, std::string, std::string>, std::set<std::pair<AvahiIfIndex, AvahiProtocol>>>
+        places;
     unsigned answers = 0;
 
     std::vector<BONJOURINFO> services() const
@@ -53,8 +54,8 @@ struct SIGHTINGS {
     }
 };
 
-void browsed(AvahiSServiceBrowser*, AvahiIfIndex interface, AvahiProtocol protocol, AvahiBrowserEvent event, const char* name, const char* type,
-             const char* domain, AvahiLookupResultFlags, void* data)
+void browsed(AvahiSServiceBrowser*, AvahiIfIndex interface, AvahiProtocol protocol, AvahiBrowserEvent event,
+             const char* name, const char* type, const char* domain, AvahiLookupResultFlags, void* data)
 {
     if (event != AVAHI_BROWSER_NEW && event != AVAHI_BROWSER_REMOVE) return;
     SIGHTINGS& seen = *static_cast<SIGHTINGS*>(data);
@@ -69,8 +70,9 @@ std::vector<BONJOURINFO> browse(const PLATFORMLOCK& lock, AvahiServer* server, s
     SIGHTINGS seen;
     std::vector<BROWSER> browsers;
     for (const char* const type : types) {
-        if (type) browsers.emplace_back(avahi_s_service_browser_new(server, AVAHI_IF_UNSPEC, AVAHI_PROTO_UNSPEC, type, "local",
-                                                                    AVAHI_LOOKUP_USE_MULTICAST, browsed, &seen));
+        if (type)
+            browsers.emplace_back(avahi_s_service_browser_new(server, AVAHI_IF_UNSPEC, AVAHI_PROTO_UNSPEC, type,
+                                                              "local", AVAHI_LOOKUP_USE_MULTICAST, browsed, &seen));
         if (type && browsers.back()) continue;
         KXLOG(LOG_LEVEL_ERROR, "Zeroconf error = %d", avahi_server_errno(server));
         return {};
@@ -85,8 +87,9 @@ std::vector<BONJOURINFO> browse(const PLATFORMLOCK& lock, AvahiServer* server, s
 
 bool isResolved(const BONJOURINFO& service) { return !service.host.empty() && service.port != 0; }
 
-void resolved(AvahiSServiceResolver*, AvahiIfIndex, AvahiProtocol, AvahiResolverEvent event, const char*, const char*, const char*, const char*,
-              const AvahiAddress* address, std::uint16_t port, AvahiStringList* txt, AvahiLookupResultFlags, void* data)
+void resolved(AvahiSServiceResolver*, AvahiIfIndex, AvahiProtocol, AvahiResolverEvent event, const char*, const char*,
+              const char*, const char*, const AvahiAddress* address, std::uint16_t port, AvahiStringList* txt,
+              AvahiLookupResultFlags, void* data)
 {
     constexpr unsigned highest_network = 253;
     if (event != AVAHI_RESOLVER_FOUND || !address || address->proto != AVAHI_PROTO_INET) return;
@@ -105,12 +108,15 @@ void resolveAll(const PLATFORMLOCK& lock, AvahiServer* server, std::span<BONJOUR
     std::vector<OWNED<AvahiSServiceResolver, avahi_s_service_resolver_free>> resolvers;
     std::vector<const BONJOURINFO*> asked;
     for (BONJOURINFO& service : services) {
-        resolvers.emplace_back(avahi_s_service_resolver_new(server, AVAHI_IF_UNSPEC, AVAHI_PROTO_UNSPEC, service.name.c_str(), service.type.c_str(),
-                                                            service.domain.c_str(), AVAHI_PROTO_INET, AVAHI_LOOKUP_USE_MULTICAST, resolved, &service));
+        resolvers.emplace_back(avahi_s_service_resolver_new(
+            server, AVAHI_IF_UNSPEC, AVAHI_PROTO_UNSPEC, service.name.c_str(), service.type.c_str(),
+            service.domain.c_str(), AVAHI_PROTO_INET, AVAHI_LOOKUP_USE_MULTICAST, resolved, &service));
         if (resolvers.back()) asked.push_back(&service);
         else KXLOG(LOG_LEVEL_ERROR, "Failed to start resolve process for %s", service.name.c_str());
     }
-    lock.waitUntil(CLOCK::now() + longest_resolve, [&] { return std::ranges::none_of(asked, [](const BONJOURINFO* each) { return each->host.empty(); }); });
+    lock.waitUntil(CLOCK::now() + longest_resolve, [&] {
+        return std::ranges::none_of(asked, [](const BONJOURINFO* each) { return each->host.empty(); });
+    });
 }
 
 }  // namespace
@@ -123,12 +129,15 @@ std::vector<BONJOURINFO> kxmDNSGetAvailableServices(KXMDNS* context, std::span<c
     if (!resolve) return services;
     resolveAll(lock, context->server.get(), services);
     for (const BONJOURINFO& service : services)
-        if (!isResolved(service)) KXLOG(LOG_LEVEL_ERROR, "Failed to resolve %s, %s, %s", service.name.c_str(), service.type.c_str(), service.domain.c_str());
+        if (!isResolved(service))
+            KXLOG(LOG_LEVEL_ERROR, "Failed to resolve %s, %s, %s", service.name.c_str(), service.type.c_str(),
+                  service.domain.c_str());
     std::erase_if(services, std::not_fn(isResolved));
     return services;
 }
 
-int kxmDNSResolveService(KXMDNS* context, const char* name, const char* type, const char* domain, std::string& host, int& port)
+int kxmDNSResolveService(KXMDNS* context, const char* name, const char* type, const char* domain, std::string& host,
+                         int& port)
 {
     host.clear();
     port = 0;

@@ -32,7 +32,8 @@ bool until(const std::function<bool()>& done)
 
 bool logged(const std::string& text)
 {
-    return std::ranges::any_of(GetErrorMessagesWithBacklog(600), [&](const LOGMESSAGE& each) { return each.module == "kx_mdns" && each.text == text; });
+    return std::ranges::any_of(GetErrorMessagesWithBacklog(600),
+                               [&](const LOGMESSAGE& each) { return each.module == "kx_mdns" && each.text == text; });
 }
 
 class Mdns : public testing::Test {
@@ -41,15 +42,23 @@ protected:
     {
         if (!network.works()) GTEST_SKIP() << NETWORK::missing;
         fs::create_directories(directory);
-        std::ofstream(directory / "bus.conf") << "<busconfig><type>system</type><listen>" << bus << "</listen><auth>EXTERNAL</auth>"
-            "<policy context=\"default\"><allow send_destination=\"*\"/><allow receive_sender=\"*\"/><allow own=\"*\"/></policy></busconfig>";
-        std::ofstream(directory / "avahi.conf") << "[server]\nallow-interfaces=eth0\nuse-ipv6=no\n[publish]\npublish-workstation=no\n";
+        std::ofstream(directory / "bus.conf")
+            << "<busconfig><type>system</type><listen>" << bus
+            << "</listen><auth>EXTERNAL</auth>"
+               "<policy context=\"default\"><allow send_destination=\"*\"/><allow receive_sender=\"*\"/><allow own=\"*\"/></policy></busconfig>";
+        std::ofstream(directory / "avahi.conf")
+            << "[server]\nallow-interfaces=eth0\nuse-ipv6=no\n[publish]\npublish-workstation=no\n";
         outside = &network.addHost();
         message_bus = startOutside("dbus-daemon", {"--config-file=" + (directory / "bus.conf").string(), "--nofork"});
         ASSERT_TRUE(until([&] { return fs::exists(directory / "bus"); }));
-        name_service = startOutside("unshare", {"--mount", "sh", "-c", "mount -t tmpfs none /run && exec avahi-daemon -f \"$0\" --no-drop-root --no-chroot --no-rlimits",
-                                                directory / "avahi.conf"});       // with a /run of its own, beside the machine's
-        ASSERT_TRUE(until([&] { return ask("avahi-resolve -a " + outside->address).find(".local") != std::string::npos; }));
+        // with a /run of its own, beside the machine's
+        name_service = startOutside(
+            "unshare",
+            {"--mount", "sh", "-c",
+             "mount -t tmpfs none /run && exec avahi-daemon -f \"$0\" --no-drop-root --no-chroot --no-rlimits",
+             directory / "avahi.conf"});
+        ASSERT_TRUE(
+            until([&] { return ask("avahi-resolve -a " + outside->address).find(".local") != std::string::npos; }));
         context = KX_mDNSInit();
         ASSERT_TRUE(context);
     }
@@ -63,7 +72,10 @@ protected:
     std::unique_ptr<KXCHILD> startOutside(const std::string& program, const std::vector<std::string>& arguments) const
     {
         std::unique_ptr<KXCHILD> child;
-        outside->on([&] { child = KXCHILD::start({.path = program, .arguments = arguments, .environment = {"DBUS_SYSTEM_BUS_ADDRESS=" + bus}}); });
+        outside->on([&] {
+            child = KXCHILD::start(
+                {.path = program, .arguments = arguments, .environment = {"DBUS_SYSTEM_BUS_ADDRESS=" + bus}});
+        });
         return child;
     }
     std::string ask(const std::string& command) const
@@ -95,7 +107,9 @@ TEST_F(Mdns, servicesAreSeenFromOutsideUntilTheyAreWithdrawn)
     KXMDNSSERVICE* const office = kxmDNSRegisterService(context, "Office 2.1", raw, 9100, txt.data(), txt.size());
     ASSERT_TRUE(office);
     ASSERT_TRUE(kxmDNSRegisterService(context, "Cellar", raw, 9101, nullptr, 0));
-    EXPECT_TRUE(until([&] { return seenOutside(R"(;10.77.0.1;9100;"ty=Heron" "txtvers=1")", "-rtp") && seenOutside("Cellar"); })) << ask("avahi-browse -artp");
+    EXPECT_TRUE(until([&] {
+        return seenOutside(R"(;10.77.0.1;9100;"ty=Heron" "txtvers=1")", "-rtp") && seenOutside("Cellar");
+    })) << ask("avahi-browse -artp");
     EXPECT_TRUE(seenOutside("Office\\0322\\.1;"));
 
     EXPECT_EQ(kxmDNSDeregisterQueued(context, office), 0);
@@ -106,8 +120,12 @@ TEST_F(Mdns, servicesAreSeenFromOutsideUntilTheyAreWithdrawn)
     EXPECT_TRUE(until([&] { return kxmDNSDeregisterServiceDone(context, office) == 1; }));
     EXPECT_EQ(kxmDNSFreeService(context, office), 0);
     EXPECT_TRUE(until([&] { return !seenOutside("Office"); }));
-    ASSERT_EQ(std::system("PATH=$PATH:/usr/sbin; ip address del 10.77.0.1/24 dev switch && ip address add 10.77.0.9/24 dev switch"), 0);
-    EXPECT_TRUE(until([&] { return seenOutside(";10.77.0.9;9101;", "-rtp"); })) << "the other one stays, at the machine's new address";
+    ASSERT_EQ(
+        std::system(
+            "PATH=$PATH:/usr/sbin; ip address del 10.77.0.1/24 dev switch && ip address add 10.77.0.9/24 dev switch"),
+        0);
+    EXPECT_TRUE(until([&] { return seenOutside(";10.77.0.9;9101;", "-rtp"); }))
+        << "the other one stays, at the machine's new address";
 
     KX_mDNSDeinit(std::exchange(context, nullptr));
     EXPECT_TRUE(until([&] { return !seenOutside("Cellar"); }));
@@ -121,7 +139,8 @@ TEST_F(Mdns, findsAndResolvesTheServicesOfOthers)
     std::vector<BONJOURINFO> found;
     ASSERT_TRUE(until([&] { return (found = kxmDNSGetAvailableServices(context, types, true)).size() == 2; }));
     const auto described = [](const BONJOURINFO& s) {
-        return s.display_name + '|' + s.type + '|' + s.host + ':' + std::to_string(s.port) + '|' + std::string(s.txt.begin(), s.txt.end()).c_str();
+        return s.display_name + '|' + s.type + '|' + s.host + ':' + std::to_string(s.port) + '|' +
+               std::string(s.txt.begin(), s.txt.end()).c_str();
     };
     EXPECT_EQ(described(found[0]), "alpha.1 [lpr].local.|_printer._tcp.|10.77.0.2:515|");
     EXPECT_EQ(described(found[1]), "Bravo [tcp].local.|_pdl-datastream._tcp.|10.77.0.2:9100|\x09note=hall");
@@ -162,13 +181,16 @@ TEST_F(Mdns, worksBesideTheNameServiceOfItsMachine)
 TEST_F(Mdns, refusesWhatCannotBeAnnounced)
 {
     const std::string too_long(64, 'n');
-    const struct { std::string name, type, txt, message; } cases[] = {
+    const struct {
+        std::string name, type, txt, message;
+    } cases[] = {
         {too_long, raw, "", "Bad name " + too_long},
         {"Office", "printer", "", "Bad reg type printer"},
         {"Office", raw, "\x09short", "Could not register service Office,_pdl-datastream._tcp, error = -46"},
     };
     for (const auto& c : cases) {
-        EXPECT_FALSE(kxmDNSRegisterService(context, c.name.c_str(), c.type.c_str(), 9100, c.txt.data(), c.txt.size())) << c.message;
+        EXPECT_FALSE(kxmDNSRegisterService(context, c.name.c_str(), c.type.c_str(), 9100, c.txt.data(), c.txt.size()))
+            << c.message;
         EXPECT_TRUE(logged(c.message)) << c.message;
     }
     EXPECT_FALSE(kxmDNSRegisterService(context, "Office", raw, 0, nullptr, 0));

@@ -13,7 +13,7 @@ namespace {
 
 std::mutex mutex;
 std::condition_variable round_ended;
-std::atomic<pid_t> mutex_lock_thread = 0;    // 0 = free
+std::atomic<pid_t> mutex_lock_thread = 0;  // 0 = free
 unsigned mutex_lock_count = 0;
 
 }  // namespace

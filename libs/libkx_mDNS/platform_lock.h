@@ -9,8 +9,12 @@ struct PLATFORMLOCK {
     PLATFORMLOCK(const PLATFORMLOCK&) = delete;
     ~PLATFORMLOCK();
 
-    // The lock is free meanwhile, however often this thread holds it. `done` is asked with it, after each round of an event loop.
+    // The lock is free meanwhile, however often this thread holds it. `done` is asked with it, after each round of an
+    // event loop.
     bool waitUntil(std::chrono::steady_clock::time_point end, const std::function<bool()>& done) const;
-    void sleepUntil(std::chrono::steady_clock::time_point end) const { waitUntil(end, [] { return false; }); }
+    void sleepUntil(std::chrono::steady_clock::time_point end) const
+    {
+        waitUntil(end, [] { return false; });
+    }
     void wakeWaiters() const;
 };

@@ -15,10 +15,12 @@ int startServer(KXMDNS& context)
     AvahiServerConfig configuration;
     avahi_server_config_init(&configuration);
     configuration.disallow_other_stacks = 0;
-    configuration.publish_addresses = configuration.publish_hinfo = configuration.publish_workstation = configuration.publish_domain = 0;
+    configuration.publish_addresses = configuration.publish_hinfo = configuration.publish_workstation =
+        configuration.publish_domain = 0;
     configuration.enable_wide_area = 0;
     int error = AVAHI_OK;
-    context.server.reset(avahi_server_new(avahi_simple_poll_get(context.poll.get()), &configuration, nullptr, nullptr, &error));
+    context.server.reset(
+        avahi_server_new(avahi_simple_poll_get(context.poll.get()), &configuration, nullptr, nullptr, &error));
     avahi_server_config_free(&configuration);
     if (!context.server) return error;
     return publishHost(context) == 0 ? AVAHI_OK : AVAHI_ERR_OS;
@@ -32,7 +34,8 @@ int sleepWithoutLock(pollfd* descriptors, unsigned count, int milliseconds, void
     const int ready = KXPoll({descriptors, count}, atMost, static_cast<const ABORTFLAG*>(abort));
     mDNSPlatformLock(nullptr);
     if (ready > 0) return ready;
-    for (pollfd& each : std::span(descriptors, count)) each.revents = 0;       // the core would read where it read last, and block
+    // the core would read where it read last, and block
+    for (pollfd& each : std::span(descriptors, count)) each.revents = 0;
     return 0;
 }
 
@@ -45,7 +48,8 @@ void runEventLoop(AvahiSimplePoll* poll, ABORTFLAG& abort)
 
 int start_mDNSEventLoopThread(KXMDNS& context)
 {
-    context.event_loop = threadpoolExecute([poll = context.poll.get()](ABORTFLAG& abort) { runEventLoop(poll, abort); });
+    context.event_loop =
+        threadpoolExecute([poll = context.poll.get()](ABORTFLAG& abort) { runEventLoop(poll, abort); });
     if (context.event_loop) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Cannot launch mDNS event loop thread");
     return -1;
@@ -54,8 +58,9 @@ int start_mDNSEventLoopThread(KXMDNS& context)
 void startBackgroundBrowsers(KXMDNS& context)
 {
     for (const char* const type : {BONJOUR_RAW, BONJOUR_LPR}) {
-        BROWSER browser(avahi_s_service_browser_new(context.server.get(), AVAHI_IF_UNSPEC, AVAHI_PROTO_UNSPEC, type, "local",
-                                                    AVAHI_LOOKUP_USE_MULTICAST, [](auto...) {}, nullptr));
+        BROWSER browser(avahi_s_service_browser_new(
+            context.server.get(), AVAHI_IF_UNSPEC, AVAHI_PROTO_UNSPEC, type, "local", AVAHI_LOOKUP_USE_MULTICAST,
+            [](auto...) {}, nullptr));
         if (browser) context.background.push_back(std::move(browser));
         else KXLOG(LOG_LEVEL_ERROR, "Could not launch background browser task");
     }
@@ -88,5 +93,5 @@ void KX_mDNSDeinit(KXMDNS* context)
     context->event_loop->abort();
     context->event_loop->join();
     const PLATFORMLOCK lock;
-    delete context;                          // the server's last act is to send what is queued, the services' goodbyes among it
+    delete context;  // the server's last act is to send what is queued, the services' goodbyes among it
 }

@@ -11,7 +11,7 @@ using CLOCK = std::chrono::steady_clock;
 namespace {
 
 constexpr auto longest_registration = 10s;
-constexpr auto goodbye_time = 200ms;         // the core sends what it has to say within 120 ms, and doesn't tell when
+constexpr auto goodbye_time = 200ms;  // the core sends what it has to say within 120 ms, and doesn't tell when
 
 void groupChanged(AvahiServer* server, AvahiSEntryGroup*, AvahiEntryGroupState state, void* data)
 {
@@ -26,7 +26,8 @@ bool hasUsableName(const char* name, const char* type)
     char whole[AVAHI_DOMAIN_NAME_MAX];
     if (!avahi_is_valid_service_name(name)) KXLOG(LOG_LEVEL_ERROR, "Bad name %s", name);
     else if (!avahi_is_valid_service_type_strict(type)) KXLOG(LOG_LEVEL_ERROR, "Bad reg type %s", type);
-    else if (avahi_service_name_join(whole, sizeof whole, name, type, "local") != 0) KXLOG(LOG_LEVEL_ERROR, "Could not construct service name");
+    else if (avahi_service_name_join(whole, sizeof whole, name, type, "local") != 0)
+        KXLOG(LOG_LEVEL_ERROR, "Could not construct service name");
     else return true;
     return false;
 }
@@ -36,7 +37,8 @@ int beginRegistration(KXMDNS& context, KXMDNSSERVICE& service, const void* txt, 
 {
     AvahiServer* const server = context.server.get();
     AvahiStringList* strings = nullptr;
-    if (txt && txt_length > 0 && avahi_string_list_parse(txt, txt_length, &strings) != 0) return AVAHI_ERR_INVALID_RDATA;
+    if (txt && txt_length > 0 && avahi_string_list_parse(txt, txt_length, &strings) != 0)
+        return AVAHI_ERR_INVALID_RDATA;
     service.txt.reset(strings);
     service.group.reset(avahi_s_entry_group_new(server, groupChanged, &service));
     if (!service.group) return avahi_server_errno(server);
@@ -61,23 +63,28 @@ void forget(KXMDNS& context, const KXMDNSSERVICE& service)
 void publishService(KXMDNS& context, KXMDNSSERVICE& service)
 {
     const std::string host = context.host_name + ".local";
-    int error = avahi_server_add_service_strlst(context.server.get(), service.group.get(), AVAHI_IF_UNSPEC, AVAHI_PROTO_UNSPEC, AvahiPublishFlags(),
-                                                service.name.c_str(), service.type.c_str(), "local", host.c_str(), service.port, service.txt.get());
+    int error = avahi_server_add_service_strlst(
+        context.server.get(), service.group.get(), AVAHI_IF_UNSPEC, AVAHI_PROTO_UNSPEC, AvahiPublishFlags(),
+        service.name.c_str(), service.type.c_str(), "local", host.c_str(), service.port, service.txt.get());
     if (!error) error = avahi_s_entry_group_commit(service.group.get());
     if (error) service.status = error == AVAHI_ERR_COLLISION ? MDNS_NAME_CONFLICT : error;
 }
 
-KXMDNSSERVICE* kxmDNSRegisterService(KXMDNS* context, const char* name, const char* type, int port, const void* txt, std::size_t txt_length)
+KXMDNSSERVICE* kxmDNSRegisterService(KXMDNS* context, const char* name, const char* type, int port, const void* txt,
+                                     std::size_t txt_length)
 {
-    if (!isInitialised(context) || port < 1 || port > 65535 || !name || !type || !hasUsableName(name, type)) return nullptr;
+    if (!isInitialised(context) || port < 1 || port > 65535 || !name || !type || !hasUsableName(name, type))
+        return nullptr;
     const PLATFORMLOCK lock;
-    KXMDNSSERVICE& service = context->services.emplace_back(KXMDNSSERVICE{.name = name, .type = type, .port = static_cast<std::uint16_t>(port)});
+    KXMDNSSERVICE& service = context->services.emplace_back(
+        KXMDNSSERVICE{.name = name, .type = type, .port = static_cast<std::uint16_t>(port)});
     if (const int error = beginRegistration(*context, service, txt, txt_length)) {
         KXLOG(LOG_LEVEL_ERROR, "Could not register service %s,%s, error = %d", name, type, error);
     } else {
         lock.waitUntil(CLOCK::now() + longest_registration, [&] { return service.status != MDNS_NOT_REPORTED; });
         if (service.status == MDNS_REGISTERED) return &service;
-        if (service.status == MDNS_NAME_CONFLICT) KXLOG(LOG_LEVEL_ERROR, "Name already exists while trying to register service %s,%s", name, type);
+        if (service.status == MDNS_NAME_CONFLICT)
+            KXLOG(LOG_LEVEL_ERROR, "Name already exists while trying to register service %s,%s", name, type);
         else KXLOG(LOG_LEVEL_ERROR, "Error %d while trying to register service %s,%s", service.status, name, type);
     }
     forget(*context, service);

@@ -20,7 +20,7 @@ std::atomic<double> themips = -1;
 std::vector<std::uint8_t> randomBytes(std::size_t size)
 {
     std::vector<std::uint8_t> bytes(size);
-    std::mt19937 engine(1);            // the figure measures the work, not the system's random source
+    std::mt19937 engine(1);  // the figure measures the work, not the system's random source
     for (std::uint8_t& byte : bytes) byte = static_cast<std::uint8_t>(engine());
     return bytes;
 }
@@ -29,7 +29,8 @@ std::vector<std::uint8_t> randomBytes(std::size_t size)
 constexpr unsigned descreen_lines = 3276;
 std::unique_ptr<RESAMPLER> descreener()
 {
-    return resampleInit({.source_width = 8192, .source_height = 16384, .width = 1638, .height = descreen_lines, .blur = 720.0 / 75.0});
+    return resampleInit(
+        {.source_width = 8192, .source_height = 16384, .width = 1638, .height = descreen_lines, .blur = 720.0 / 75.0});
 }
 
 void DescreenBench()
@@ -49,8 +50,12 @@ void ICCBench()
 {
     const std::string profile = "lib/icc/" + KXGetVariables()->match_profile;
     constexpr unsigned cmyk = 0x434D594B, pixels = 8192;
-    const auto transform = KXCMSInit({.source = cmyk, .destination = cmyk, .source_profile = profile, .destination_profile = profile,
-                                      .planar = false, .benchmark = true});
+    const auto transform = KXCMSInit({.source = cmyk,
+                                      .destination = cmyk,
+                                      .source_profile = profile,
+                                      .destination_profile = profile,
+                                      .planar = false,
+                                      .benchmark = true});
     if (!transform) return;
     const std::vector<std::uint8_t> from = randomBytes(4 * pixels);
     std::vector<std::uint8_t> to(from.size());
@@ -59,9 +64,17 @@ void ICCBench()
 
 std::unique_ptr<SCREENINGOBJECT> stochasticScreen()
 {
-    return CreateScreeningObject({.method = 3, .width = 16384, .bits = 8, .dot_shape = 3,
-                                  .band = {.bits = 1, .levels = 2, .tone_values = {0.0, 2.0}, .dot_values = {0, 1}, .band_type = BANDTYPE(4)},
-                                  .x_resolution = 720, .y_resolution = 720, .ruling = 85, .angle = 45, .parameter = 2});
+    return CreateScreeningObject(
+        {.method = 3,
+         .width = 16384,
+         .bits = 8,
+         .dot_shape = 3,
+         .band = {.bits = 1, .levels = 2, .tone_values = {0.0, 2.0}, .dot_values = {0, 1}, .band_type = BANDTYPE(4)},
+         .x_resolution = 720,
+         .y_resolution = 720,
+         .ruling = 85,
+         .angle = 45,
+         .parameter = 2});
 }
 
 void StochBench()
@@ -80,7 +93,7 @@ double KXOVmips()
     static std::mutex measuring;
     const std::lock_guard lock(measuring);
     if (themips >= 0) return themips;
-    stochasticScreen();                // tables that are made once don't count
+    stochasticScreen();  // tables that are made once don't count
     descreener();
     const auto start = std::chrono::steady_clock::now();
     std::vector<std::jthread> threads;
@@ -92,7 +105,4 @@ double KXOVmips()
     return themips = 1000.0 / std::max(time.count(), 1e-3);
 }
 
-double KXFakeOVmips()
-{
-    return themips = 20.0;
-}
+double KXFakeOVmips() { return themips = 20.0; }

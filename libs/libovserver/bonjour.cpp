@@ -14,12 +14,16 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr struct { const char *type, *short_form; } services[] = {
+constexpr struct {
+    const char *type, *short_form;
+} services[] = {
     {BONJOUR_RAW, "tcp"},
     {BONJOUR_LPR, "lpr"},
 };
 
-struct RELEASE { void operator()(DNSServiceRef ref) const { DNSServiceRefDeallocate(ref); } };
+struct RELEASE {
+    void operator()(DNSServiceRef ref) const { DNSServiceRefDeallocate(ref); }
+};
 using SERVICEREF = std::unique_ptr<std::remove_pointer_t<DNSServiceRef>, RELEASE>;
 
 // Lets the answers in until `done` or nothing has come for the given time. False: the service can't be asked any more.
@@ -35,8 +39,8 @@ template <class Done> bool process(const SERVICEREF& ref, std::chrono::milliseco
     return true;
 }
 
-void resolved(DNSServiceRef, DNSServiceFlags, std::uint32_t, DNSServiceErrorType error, const char*, const char* host, std::uint16_t port,
-              std::uint16_t size, const unsigned char* txt, void* context)
+void resolved(DNSServiceRef, DNSServiceFlags, std::uint32_t, DNSServiceErrorType error, const char*, const char* host,
+              std::uint16_t port, std::uint16_t size, const unsigned char* txt, void* context)
 {
     if (error != kDNSServiceErr_NoError || !context) return;
     BONJOURINFO& service = *static_cast<BONJOURINFO*>(context);
@@ -50,8 +54,8 @@ bool resolve(BONJOURINFO& service, std::chrono::milliseconds atMost)
 {
     const auto found = [&] { return !service.host.empty() && service.port != 0; };
     DNSServiceRef started = nullptr;
-    if (DNSServiceResolve(&started, 0, 0, service.name.c_str(), service.type.c_str(), service.domain.c_str(), resolved, &service)
-        != kDNSServiceErr_NoError) {
+    if (DNSServiceResolve(&started, 0, 0, service.name.c_str(), service.type.c_str(), service.domain.c_str(), resolved,
+                          &service) != kDNSServiceErr_NoError) {
         KXLOG(LOG_LEVEL_ERROR, "Failed to start resolve process for %s", service.name.c_str());
         return false;
     }
@@ -60,11 +64,12 @@ bool resolve(BONJOURINFO& service, std::chrono::milliseconds atMost)
     return found();
 }
 
-void answered(DNSServiceRef, DNSServiceFlags, std::uint32_t, DNSServiceErrorType error, const char*, std::uint16_t type, std::uint16_t,
-              std::uint16_t size, const void* data, std::uint32_t, void* context)
+void answered(DNSServiceRef, DNSServiceFlags, std::uint32_t, DNSServiceErrorType error, const char*, std::uint16_t type,
+              std::uint16_t, std::uint16_t size, const void* data, std::uint32_t, void* context)
 {
     char text[INET_ADDRSTRLEN];
-    if (error == kDNSServiceErr_NoError && type == kDNSServiceType_A && size == 4 && inet_ntop(AF_INET, data, text, sizeof text))
+    if (error == kDNSServiceErr_NoError && type == kDNSServiceType_A && size == 4 &&
+        inet_ntop(AF_INET, data, text, sizeof text))
         *static_cast<std::string*>(context) = text;
 }
 
@@ -73,8 +78,8 @@ struct BROWSE {
     bool answered = false;
 };
 
-void browsed(DNSServiceRef, DNSServiceFlags flags, std::uint32_t, DNSServiceErrorType error, const char* name, const char* type,
-             const char* domain, void* context)
+void browsed(DNSServiceRef, DNSServiceFlags flags, std::uint32_t, DNSServiceErrorType error, const char* name,
+             const char* type, const char* domain, void* context)
 {
     BROWSE& browse = *static_cast<BROWSE*>(context);
     browse.answered = true;
@@ -93,7 +98,8 @@ void browsed(DNSServiceRef, DNSServiceFlags flags, std::uint32_t, DNSServiceErro
     BONJOURINFO service{.name = name, .type = type, .domain = domain};
     service.display_name = bonjourDisplayName(service);
     found.insert(std::upper_bound(found.begin(), found.end(), service,
-                                  [](const auto& a, const auto& b) { return KXLessNoCase(a.name, b.name); }), std::move(service));
+                                  [](const auto& a, const auto& b) { return KXLessNoCase(a.name, b.name); }),
+                 std::move(service));
 }
 
 }  // namespace
@@ -118,11 +124,13 @@ int resolveAddressAndPortFromBonjourName(const std::string& display_name, std::s
     const std::string type = display_name.substr(first, close - first);
     for (const auto& known : services)
         if (type == known.short_form)
-            return resolveBonjourService(display_name.substr(0, open - 1), known.type, display_name.substr(domain), host, port);
+            return resolveBonjourService(display_name.substr(0, open - 1), known.type, display_name.substr(domain),
+                                         host, port);
     return -1;
 }
 
-int resolveBonjourService(const std::string& name, const std::string& type, const std::string& domain, std::string& host, int& port)
+int resolveBonjourService(const std::string& name, const std::string& type, const std::string& domain,
+                          std::string& host, int& port)
 {
     BONJOURINFO service{.name = name, .type = type, .domain = domain};
     const bool found = resolve(service, 10s);
@@ -135,7 +143,8 @@ std::string resolveLocalHostName(const std::string& host)
 {
     std::string address;
     DNSServiceRef started = nullptr;
-    if (DNSServiceQueryRecord(&started, 0, 0, host.c_str(), kDNSServiceType_A, kDNSServiceClass_IN, answered, &address) == kDNSServiceErr_NoError)
+    if (DNSServiceQueryRecord(&started, 0, 0, host.c_str(), kDNSServiceType_A, kDNSServiceClass_IN, answered,
+                              &address) == kDNSServiceErr_NoError)
         process(SERVICEREF(started), 3s, [&] { return !address.empty(); });
     return address;
 }

@@ -19,7 +19,8 @@ static std::optional<DESTINATION> destinationOfPrinter(int printer_id)
     }
     std::optional<DESTINATION> destination = KXGetDBFileUsingKey(printer->destination_key);
     if (!destination)
-        KXLOG(LOG_LEVEL_ERROR, "Cannot load destination with key %x %x", printer->destination_key.low, printer->destination_key.high);
+        KXLOG(LOG_LEVEL_ERROR, "Cannot load destination with key %x %x", printer->destination_key.low,
+              printer->destination_key.high);
     return destination;
 }
 
@@ -65,10 +66,11 @@ int extractTCPIPAddressAndPortFromBonjourDestination(const DESTINATION& destinat
     const std::optional<USERGUI> settings = KXGetDBFileUsingKey(destination.settings_key);
     if (!settings) return -1;
     const auto service = std::ranges::find(settings->gadgets, 1u, &USERGUIGADGET::id);
-    if (service == settings->gadgets.end() || service->value < 0 || service->value >= std::ssize(service->choices)) return -1;
+    if (service == settings->gadgets.end() || service->value < 0 || service->value >= std::ssize(service->choices))
+        return -1;
     std::string host;
     if (resolveAddressAndPortFromBonjourName(service->choices[service->value], host, port) != 0) return -1;
-    address = resolveLocalHostName(host);              // not every machine's resolver knows ".local" names
+    address = resolveLocalHostName(host);  // not every machine's resolver knows ".local" names
     if (address.empty()) address = KX_ResolveTCPIPHostName(host);
     return port != 0 && !address.empty() ? 0 : -1;
 }

@@ -1,6 +1,7 @@
 #pragma once
-// Where printers are on the network. A printer hands its print files to a destination, which names how they are delivered and the
-// address. Any thread; a destination that is found by its service name blocks for up to 10 seconds. Failures are logged here.
+// Where printers are on the network. A printer hands its print files to a destination, which names how they are
+// delivered and the address. Any thread; a destination that is found by its service name blocks for up to 10 seconds.
+// Failures are logged here.
 
 #include "kxlib/items/output.h"
 
@@ -12,4 +13,5 @@ bool isNetworkDestinationFromPrinterid(int printer_id);
 // The host name or numeric address of the printer. -1 and an empty address: it isn't on the network, or not found.
 int extractTCPIPAddressFromDestination(const DESTINATION& destination, std::string& address);
 int extractTCPIPAddressFromPrinterid(int printer_id, std::string& address);
-int extractTCPIPAddressAndPortFromBonjourDestination(const DESTINATION& destination, std::string& address, int& port);   // numeric
+// numeric
+int extractTCPIPAddressAndPortFromBonjourDestination(const DESTINATION& destination, std::string& address, int& port);

@@ -16,7 +16,8 @@ namespace fs = std::filesystem;
 static bool pathNames(const char* path, int descriptor)
 {
     struct stat named, open;
-    return ::stat(path, &named) == 0 && ::fstat(descriptor, &open) == 0 && named.st_ino == open.st_ino && named.st_dev == open.st_dev;
+    return ::stat(path, &named) == 0 && ::fstat(descriptor, &open) == 0 && named.st_ino == open.st_ino &&
+           named.st_dev == open.st_dev;
 }
 
 SERVERLOCK::~SERVERLOCK()

@@ -2,22 +2,24 @@
 // One daemon for each installation: a server or a render slave holds "lock/ovserver.lock" for its whole life.
 // Paths count from the working directory, which is the installation.
 
-// The lock of this process. The file is open once in a process, since closing another descriptor of it could drop the lock.
+// The lock of this process. The file is open once in a process, since closing another descriptor of it could drop the
+// lock.
 class SERVERLOCK {
 public:
     static constexpr const char* path = "lock/ovserver.lock";
-    enum RESULT { TAKEN, HELD, FAILED };   // HELD: another process has it. FAILED: the file can't be opened, errno says why
+    // HELD: another process has it. FAILED: the file can't be opened, errno says why
+    enum RESULT { TAKEN, HELD, FAILED };
     SERVERLOCK() = default;
     SERVERLOCK(const SERVERLOCK&) = delete;
-    ~SERVERLOCK();                         // gives the lock up; the file stays
+    ~SERVERLOCK();  // gives the lock up; the file stays
 
     RESULT take();
-    int  writeProcessId();                 // 0, or -1
-    void removeFile();                     // a stop: removes the file while it is locked, then gives the lock up
+    int writeProcessId();  // 0, or -1
+    void removeFile();     // a stop: removes the file while it is locked, then gives the lock up
 
 private:
     int descriptor_ = -1;
 };
 
-bool isServerRunning();                    // in another process; removes the file that a crash left. True when it can't be told
-void createEssentialServerDirectories();   // those that a fresh installation lacks; nothing outside an installation
+bool isServerRunning();  // in another process; removes the file that a crash left. True when it can't be told
+void createEssentialServerDirectories();  // those that a fresh installation lacks; nothing outside an installation

@@ -66,5 +66,6 @@ TEST_F(ServerLock, directoriesOnlyInAnInstallation)
     EXPECT_TRUE(fs::is_empty("."));
     fs::create_directory("bin");
     createEssentialServerDirectories();
-    for (const char* name : {"lock", "drop", "etc", "raster", "spool", "tmp"}) EXPECT_TRUE(fs::is_directory(name)) << name;
+    for (const char* name : {"lock", "drop", "etc", "raster", "spool", "tmp"})
+        EXPECT_TRUE(fs::is_directory(name)) << name;
 }

@@ -42,7 +42,7 @@ protected:
     ABORTFLAG abort{0};
 };
 
-} // namespace
+}  // namespace
 
 TEST_F(Destinations, rawSocketDeliversEverythingOnce)
 {
@@ -53,9 +53,9 @@ TEST_F(Destinations, rawSocketDeliversEverythingOnce)
     std::thread printer([&] {
         auto peer = listener.accept(std::chrono::seconds(60), abort);
         ASSERT_TRUE(peer);
-        KX_send(peer->socket, "status", 6, std::chrono::seconds(10));   // an answer that nobody waits for
+        KX_send(peer->socket, "status", 6, std::chrono::seconds(10));  // an answer that nobody waits for
         std::string block(100'000, '\0');
-        for (int size; (size = KX_recv(peer->socket, block.data(), block.size(), std::chrono::seconds(60))) > 0; )
+        for (int size; (size = KX_recv(peer->socket, block.data(), block.size(), std::chrono::seconds(60))) > 0;)
             received.append(block, 0, std::size_t(size));
         KX_closesocket(peer->socket);
     });
@@ -78,7 +78,7 @@ TEST_F(Destinations, rawSocketStopsInTheMiddle)
 {
     const MODULE module("rawsocket.so");
     KXLISTENER listener;
-    ASSERT_EQ(listener.open(0, 1), 0);           // never reads
+    ASSERT_EQ(listener.open(0, 1), 0);  // never reads
     std::ofstream(folder + "/print.prn", std::ios::binary) << std::string(50'000'000, 'x');
     std::thread stopper([&] {
         std::this_thread::sleep_for(std::chrono::milliseconds(300));
@@ -96,10 +96,13 @@ TEST_F(Destinations, folderKeepsOneFileForEachCopy)
     ASSERT_TRUE(stored);
     EXPECT_EQ(module.print(job, *KXGetDBFileUsingId<TYPE_DESTINATION>(stored->id), abort), -1) << "no folder is chosen";
 
-    auto settings = KXDllSymbol<decltype(DestinationGetCustomData)>(module.handle, "DestinationGetCustomData")(stored->id);
+    auto settings =
+        KXDllSymbol<decltype(DestinationGetCustomData)>(module.handle, "DestinationGetCustomData")(stored->id);
     ASSERT_TRUE(settings);
     settings->gadgets.at(0).text_value = folder + "/out";
-    ASSERT_EQ(KXDllSymbol<decltype(DestinationPutCustomData)>(module.handle, "DestinationPutCustomData")(stored->id, *settings), 0);
+    ASSERT_EQ(KXDllSymbol<decltype(DestinationPutCustomData)>(module.handle, "DestinationPutCustomData")(stored->id,
+                                                                                                         *settings),
+              0);
     const DESTINATION destination = *KXGetDBFileUsingId<TYPE_DESTINATION>(stored->id);
     EXPECT_EQ(module.print(job, destination, abort), 0);
     EXPECT_EQ(module.print(job, destination, abort), 0) << "delivered again after a kill";

@@ -29,16 +29,14 @@ std::string folderOf(const DESTINATION& destination)
 std::string nameOfCopy(const KXJOB& job, const std::string& print_file)
 {
     std::string name = MakeValidFilename(job.name).append("_").append(std::to_string(job.id));
-    if (job.copies_printed > 0)
-        name.append("_").append(std::to_string(job.copies_printed + 1));
+    if (job.copies_printed > 0) name.append("_").append(std::to_string(job.copies_printed + 1));
     return name + fs::path(print_file).extension().string();
 }
 
 int deliver(const KXJOB& job, const DESTINATION* destination)
 {
     const std::string file = printFileOf(job), folder = destination ? folderOf(*destination) : std::string();
-    if (file.empty())
-        return -1;
+    if (file.empty()) return -1;
     if (folder.empty()) {
         KXLOG(LOG_LEVEL_ERROR, "The destination names no folder");
         return -1;
@@ -49,13 +47,12 @@ int deliver(const KXJOB& job, const DESTINATION* destination)
         return -1;
     }
     fs::create_directories(folder, error);
-    if (error)
-        KXLOG(LOG_LEVEL_ERROR, "Cannot make folder %s: %s", folder.c_str(), error.message().c_str());
+    if (error) KXLOG(LOG_LEVEL_ERROR, "Cannot make folder %s: %s", folder.c_str(), error.message().c_str());
     // A full or unreachable disk comes back: the job waits.
     return !error && KX_CopyFile(file, folder + "/" + nameOfCopy(job, file)) == 0 ? 0 : 1;
 }
 
-} // namespace
+}  // namespace
 
 std::optional<DESTINATIONINFO> DestinationGetInfo()
 {
@@ -71,14 +68,10 @@ int DestinationTest(const DESTINATION& destination, std::string& message)
 {
     const std::string folder = folderOf(destination);
     std::error_code error;
-    if (folder.empty())
-        message = "No folder is chosen.";
-    else if (!fs::is_directory(folder, error))
-        message = folder + " is no folder.";
-    else if (::access(folder.c_str(), W_OK | X_OK) != 0)
-        message = "Files can't be written to " + folder + ".";
-    else
-        return 0;
+    if (folder.empty()) message = "No folder is chosen.";
+    else if (!fs::is_directory(folder, error)) message = folder + " is no folder.";
+    else if (::access(folder.c_str(), W_OK | X_OK) != 0) message = "Files can't be written to " + folder + ".";
+    else return 0;
     return -1;
 }
 
@@ -90,4 +83,7 @@ std::optional<USERGUI> DestinationGetCustomData(int item_id)
     return stored ? stored : DestinationGetNewCustomData();
 }
 
-int DestinationPutCustomData(int item_id, const USERGUI& settings) { return KXOutputDriverPutCustomData(item_id, settings); }
+int DestinationPutCustomData(int item_id, const USERGUI& settings)
+{
+    return KXOutputDriverPutCustomData(item_id, settings);
+}

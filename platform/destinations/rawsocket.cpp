@@ -20,7 +20,10 @@ namespace {
 
 using namespace std::chrono_literals;
 
-struct ADDRESS { std::string host; unsigned port = 9100; };
+struct ADDRESS {
+    std::string host;
+    unsigned port = 9100;
+};
 
 // "host", "host:port", "[v6]:port"; more than one colon without brackets is an IPv6 address as a whole.
 ADDRESS addressOf(const std::string& text)
@@ -30,19 +33,16 @@ ADDRESS addressOf(const std::string& text)
     const bool brackets = !text.empty() && text.front() == '[' && text.find(']') != text.npos;
     if (brackets) {
         address.host = text.substr(1, text.find(']') - 1);
-        if (colon < text.find(']'))
-            colon = text.npos;
+        if (colon < text.find(']')) colon = text.npos;
     } else if (colon != text.npos && text.find(':') != colon) {
         return address;
     }
-    if (colon == text.npos)
-        return address;
+    if (colon == text.npos) return address;
     unsigned port = 0;
     const auto [end, error] = std::from_chars(text.data() + colon + 1, text.data() + text.size(), port);
     if (error == std::errc() && end == text.data() + text.size() && port >= 1 && port <= 65535) {
         address.port = port;
-        if (!brackets)
-            address.host = text.substr(0, colon);
+        if (!brackets) address.host = text.substr(0, colon);
     }
     return address;
 }
@@ -52,15 +52,16 @@ struct CONNECTION {
     bool whole = true;
     ~CONNECTION()
     {
-        // What a broken-off delivery has left in our buffers must not reach the printer after all: it is sent again, or not wanted.
+        // What a broken-off delivery has left in our buffers must not reach the printer after all: it is sent again, or
+        // not wanted.
         const linger drop{.l_onoff = 1, .l_linger = 0};
-        if (!whole && socket >= 0)
-            ::setsockopt(socket, SOL_SOCKET, SO_LINGER, &drop, sizeof drop);
+        if (!whole && socket >= 0) ::setsockopt(socket, SOL_SOCKET, SO_LINGER, &drop, sizeof drop);
         KX_closesocket(socket);
     }
 };
 
-// Takes what the printer says, since unread answers would break the connection at its end. True: it has closed its side.
+// Takes what the printer says, since unread answers would break the connection at its end. True: it has closed its
+// side.
 bool hearAnswers(int socket, std::chrono::milliseconds atMost)
 {
     char answer[64 << 10];
@@ -73,23 +74,20 @@ bool waitUntilReceived(int socket, const ABORTFLAG& abort)
     using CLOCK = std::chrono::steady_clock;
     ::shutdown(socket, SHUT_WR);
     bool closed = false;
-    for (int after_stop = 0; ; after_stop += abort != 0) {
+    for (int after_stop = 0;; after_stop += abort != 0) {
         int unconfirmed = 0;
-        if (::ioctl(socket, SIOCOUTQ, &unconfirmed) != 0 || unconfirmed == 0)
-            break;
+        if (::ioctl(socket, SIOCOUTQ, &unconfirmed) != 0 || unconfirmed == 0) break;
         tcp_info state{};
         socklen_t size = sizeof state;
         if (::getsockopt(socket, IPPROTO_TCP, TCP_INFO, &state, &size) != 0 || state.tcpi_state == TCP_CLOSE)
-            return ::ioctl(socket, SIOCOUTQ, &unconfirmed) == 0 && unconfirmed <= 1;   // our closing counts as a byte
-        if (after_stop == 25)            // half a second for what is on the wire, so that a stop doesn't print it twice
+            return ::ioctl(socket, SIOCOUTQ, &unconfirmed) == 0 && unconfirmed <= 1;  // our closing counts as a byte
+        if (after_stop == 25)  // half a second for what is on the wire, so that a stop doesn't print it twice
             return false;
-        if (closed)
-            KX_sleepCancelAllowed(20ms, nullptr);
-        else
-            closed = hearAnswers(socket, 20ms);
+        if (closed) KX_sleepCancelAllowed(20ms, nullptr);
+        else closed = hearAnswers(socket, 20ms);
     }
     // Many printers close only when they have read all, some never.
-    for (const auto end = CLOCK::now() + 5s; !closed && abort == 0 && CLOCK::now() < end; )
+    for (const auto end = CLOCK::now() + 5s; !closed && abort == 0 && CLOCK::now() < end;)
         closed = hearAnswers(socket, 100ms);
     return true;
 }
@@ -97,8 +95,7 @@ bool waitUntilReceived(int socket, const ABORTFLAG& abort)
 int deliver(const KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort)
 {
     const std::string path = printFileOf(job);
-    if (path.empty() || !destination)
-        return -1;
+    if (path.empty() || !destination) return -1;
     const KXFILE file = KX_fopen(path, "rb");
     if (!file) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot read print file %s", path.c_str());
@@ -108,14 +105,16 @@ int deliver(const KXJOB& job, const DESTINATION* destination, const ABORTFLAG& a
     CONNECTION printer{.socket = KX_connect(address.host, address.port, SOCK_STREAM, 30s, &abort), .whole = false};
     if (printer.socket < 0) {
         if (abort == 0)
-            KXLOG(LOG_LEVEL_WARNING, "Cannot connect to %s port %u, job %s waits", address.host.c_str(), address.port, job.name.c_str());
+            KXLOG(LOG_LEVEL_WARNING, "Cannot connect to %s port %u, job %s waits", address.host.c_str(), address.port,
+                  job.name.c_str());
         return 1;
     }
     std::vector<char> block(256 << 10);
     bool sent = true;
-    for (std::size_t size; sent && (size = std::fread(block.data(), 1, block.size(), file.get())) > 0; ) {
+    for (std::size_t size; sent && (size = std::fread(block.data(), 1, block.size(), file.get())) > 0;) {
         hearAnswers(printer.socket, 0ms);
-        // Without a limit: a printer that is out of paper takes nothing for hours, and starting again would print twice.
+        // Without a limit: a printer that is out of paper takes nothing for hours, and starting again would print
+        // twice.
         sent = KX_send(printer.socket, block.data(), size, std::chrono::milliseconds::max(), &abort) >= 0;
     }
     if (std::ferror(file.get())) {
@@ -124,11 +123,12 @@ int deliver(const KXJOB& job, const DESTINATION* destination, const ABORTFLAG& a
     }
     printer.whole = sent && waitUntilReceived(printer.socket, abort);
     if (!printer.whole && abort == 0)
-        KXLOG(LOG_LEVEL_WARNING, "%s ended the connection, job %s is sent again", address.host.c_str(), job.name.c_str());
+        KXLOG(LOG_LEVEL_WARNING, "%s ended the connection, job %s is sent again", address.host.c_str(),
+              job.name.c_str());
     return printer.whole ? 0 : 1;
 }
 
-} // namespace
+}  // namespace
 
 std::optional<DESTINATIONINFO> DestinationGetInfo()
 {
@@ -144,8 +144,7 @@ int DestinationTest(const DESTINATION& destination, std::string& message)
 {
     const ADDRESS address = addressOf(destination.address);
     const CONNECTION printer{KX_connect(address.host, address.port, SOCK_STREAM, 5s, threadpoolOwnAbortFlag())};
-    if (printer.socket >= 0)
-        return 0;
+    if (printer.socket >= 0) return 0;
     message = "No printer answers at " + address.host + ", port " + std::to_string(address.port) + ".";
     return -1;
 }

@@ -1,6 +1,7 @@
 #pragma once
-// Makers' kits are modules that lie inside the installation and are loaded when they are first asked for. Each folder here
-// has the interface of one. Records are little-endian and zero-filled; a number in a comment is a size or an offset.
+// Makers' kits are modules that lie inside the installation and are loaded when they are first asked for. Each folder
+// here has the interface of one. Records are little-endian and zero-filled; a number in a comment is a size or an
+// offset.
 
 #include <string>
 

@@ -5,12 +5,14 @@
 
 #include <cstdint>
 
-using WEEKDAYS = unsigned;   // bit 0 Monday ... bit 6 Sunday
+using WEEKDAYS = unsigned;  // bit 0 Monday ... bit 6 Sunday
 namespace Calc {
 unsigned setMultiDayFrequency(unsigned word, WEEKDAYS days);
 unsigned ensureMultiDayFrequency(unsigned word);
-bool configuredTimeHasArrived(std::int64_t last, unsigned frequency, unsigned number,
-                              unsigned hour, unsigned minute, unsigned second);
+bool configuredTimeHasArrived(std::int64_t last, unsigned frequency, unsigned number, unsigned hour, unsigned minute,
+                              unsigned second);
 double convert(double value, OV_UNITS from, OV_UNITS to);
+}  // namespace Calc
+namespace PacketableUtil {
+WEEKDAYS getDaysFromBits(unsigned word);
 }
-namespace PacketableUtil { WEEKDAYS getDaysFromBits(unsigned word); }

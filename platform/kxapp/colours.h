@@ -9,25 +9,26 @@
 #include <string>
 #include <vector>
 
-namespace SwatchImporter {   // name and name hash are set; empty parts stay zero
+namespace SwatchImporter {  // name and name hash are set; empty parts stay zero
 KXCOMBOCOLOUR getComboLAB(const std::string& name, double L, double a, double b);
 KXCOMBOCOLOUR getComboCMYKFromPercent(const std::string& name, double c, double m, double y, double k, bool sixteenBit);
 KXCOMBOCOLOUR getComboRGB(const std::string& name, unsigned r, unsigned g, unsigned b, bool sixteenBit);
 KXCOMBOCOLOUR getComboNColour(const std::string& name, std::vector<std::uint16_t> values, bool sixteenBit);
-}
+}  // namespace SwatchImporter
 namespace KXCOMBOCOLOUR_CC {
-bool isCMYK(const KXCOMBOCOLOUR&), isLab(const KXCOMBOCOLOUR&), isRGB(const KXCOMBOCOLOUR&), isNColour(const KXCOMBOCOLOUR&);
-bool is16bit(const KXCOMBOCOLOUR&), isHeader(const KXCOMBOCOLOUR&);         // header: a spot ink with tints on substrate
+bool isCMYK(const KXCOMBOCOLOUR&), isLab(const KXCOMBOCOLOUR&), isRGB(const KXCOMBOCOLOUR&),
+    isNColour(const KXCOMBOCOLOUR&);
+bool is16bit(const KXCOMBOCOLOUR&), isHeader(const KXCOMBOCOLOUR&);  // header: a spot ink with tints on substrate
 unsigned countCMYK(std::span<const KXCOMBOCOLOUR>), countLab(std::span<const KXCOMBOCOLOUR>);
 unsigned countRGB(std::span<const KXCOMBOCOLOUR>), countNColour(std::span<const KXCOMBOCOLOUR>);
-bool allMeasured(std::span<const KXCOMBOCOLOUR>);           // false for an empty list
+bool allMeasured(std::span<const KXCOMBOCOLOUR>);  // false for an empty list
 bool allMeasuredSpectral(std::span<const KXCOMBOCOLOUR>);
-void ensure16bit(KXCOMBOCOLOUR&);                           // 8-bit channels x 257, sets COLOUR_16BIT
-void setLabMultiTintName(KXCOMBOCOLOUR& tint, const std::string& ink);   // "<ink> <tint>%", hash follows
-}
+void ensure16bit(KXCOMBOCOLOUR&);                                       // 8-bit channels x 257, sets COLOUR_16BIT
+void setLabMultiTintName(KXCOMBOCOLOUR& tint, const std::string& ink);  // "<ink> <tint>%", hash follows
+}  // namespace KXCOMBOCOLOUR_CC
 namespace KXColourUtil {
 std::uint64_t encodeCMYK16bitFromPercent(double c, double m, double y, double k);
-std::uint64_t encodeRGB(unsigned r, unsigned g, unsigned b, bool sixteenBit = false);   // low byte (16 bits) of each
-std::array<double, 4>   decodeCMYKToPercent(std::uint64_t value, bool sixteenBit);
-std::array<unsigned, 3> decodeRGB(std::uint64_t value, bool sixteenBit);                // decodeRed, decodeGreen, decodeBlue
-}
+std::uint64_t encodeRGB(unsigned r, unsigned g, unsigned b, bool sixteenBit = false);  // low byte (16 bits) of each
+std::array<double, 4> decodeCMYKToPercent(std::uint64_t value, bool sixteenBit);
+std::array<unsigned, 3> decodeRGB(std::uint64_t value, bool sixteenBit);  // decodeRed, decodeGreen, decodeBlue
+}  // namespace KXColourUtil

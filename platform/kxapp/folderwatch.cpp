@@ -13,8 +13,8 @@ namespace {
 
 using std::chrono::steady_clock;
 constexpr auto latency = std::chrono::seconds(2);
-constexpr std::uint32_t events = IN_CREATE | IN_MODIFY | IN_CLOSE_WRITE | IN_MOVED_FROM | IN_MOVED_TO | IN_DELETE | IN_ATTRIB
-    | IN_DELETE_SELF | IN_MOVE_SELF | IN_ONLYDIR;
+constexpr std::uint32_t events = IN_CREATE | IN_MODIFY | IN_CLOSE_WRITE | IN_MOVED_FROM | IN_MOVED_TO | IN_DELETE |
+                                 IN_ATTRIB | IN_DELETE_SELF | IN_MOVE_SELF | IN_ONLYDIR;
 
 std::chrono::milliseconds untilThen(steady_clock::time_point then)
 {
@@ -35,10 +35,7 @@ std::unique_ptr<FolderWatch> FolderWatch::open(const std::string& folder)
     return made->watch(folder) ? std::move(made) : nullptr;
 }
 
-FolderWatch::~FolderWatch()
-{
-    ::close(descriptor_);
-}
+FolderWatch::~FolderWatch() { ::close(descriptor_); }
 
 bool FolderWatch::watch(const std::string& folder)
 {
@@ -49,9 +46,11 @@ bool FolderWatch::watch(const std::string& folder)
     }
     watched_[id] = folder;
     std::error_code error;
-    for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+    for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
+         entry.increment(error)) {
         std::error_code none;
-        if (entry->is_directory(none) && !entry->is_symlink(none) && !watch(entry->path().string()) && errno == ENOSPC) return false;
+        if (entry->is_directory(none) && !entry->is_symlink(none) && !watch(entry->path().string()) && errno == ENOSPC)
+            return false;
     }
     return true;
 }
@@ -65,14 +64,16 @@ bool FolderWatch::read()
         for (ssize_t at = 0; at < size;) {
             const auto& event = *reinterpret_cast<const inotify_event*>(buffer + at);
             at += static_cast<ssize_t>(sizeof event + event.len);
-            if (event.mask & IN_Q_OVERFLOW) watch(folder_);        // new subfolders may have gone untold
+            if (event.mask & IN_Q_OVERFLOW) watch(folder_);  // new subfolders may have gone untold
             const auto folder = watched_.find(event.wd);
             if (folder == watched_.end()) continue;
             if (event.mask & IN_IGNORED) watched_.erase(folder);
             // Files may lie in a new subfolder before its watch does, so it counts as a change of its own.
-            else if (event.mask & IN_ISDIR && event.mask & (IN_CREATE | IN_MOVED_TO)) watch(folder->second + '/' + event.name);
+            else if (event.mask & IN_ISDIR && event.mask & (IN_CREATE | IN_MOVED_TO))
+                watch(folder->second + '/' + event.name);
             // One that was renamed inside the folder stands here under its new name already.
-            else if (event.mask & IN_MOVE_SELF && inotify_add_watch(descriptor_, folder->second.c_str(), events) != event.wd)
+            else if (event.mask & IN_MOVE_SELF &&
+                     inotify_add_watch(descriptor_, folder->second.c_str(), events) != event.wd)
                 inotify_rm_watch(descriptor_, event.wd);
         }
     }
@@ -85,7 +86,8 @@ bool FolderWatch::wait(std::chrono::milliseconds atMost, const ABORTFLAG* abort)
     for (;;) {
         // A folder that was deleted or moved away is watched again once it is back.
         std::error_code error;
-        const bool lost = std::none_of(watched_.begin(), watched_.end(), [&](const auto& w) { return w.second == folder_; });
+        const bool lost =
+            std::none_of(watched_.begin(), watched_.end(), [&](const auto& w) { return w.second == folder_; });
         if (lost && std::filesystem::is_directory(folder_, error)) changed_ = watch(folder_) || changed_;
 
         const auto now = steady_clock::now();

@@ -36,7 +36,10 @@ TEST(FolderWatch, tellsOfChangesInNewSubfoldersAndOfAFolderThatCameBack)
     EXPECT_TRUE(watch->wait(60s, nullptr));
 
     ABORTFLAG abort = 0;
-    std::thread stopper([&] { std::this_thread::sleep_for(50ms); KXAbort(abort); });
+    std::thread stopper([&] {
+        std::this_thread::sleep_for(50ms);
+        KXAbort(abort);
+    });
     EXPECT_FALSE(watch->wait(std::chrono::hours(1), &abort));
     stopper.join();
     fs::remove_all(folder);

@@ -14,18 +14,21 @@
 class SwatchimportPlugin {
 public:
     virtual ~SwatchimportPlugin();
-    virtual std::vector<KXCOMBOCOLOUR> import(const std::string& path, bool deviceValuesFirst, unsigned) = 0;   // empty: none
+    // empty: none
+    virtual std::vector<KXCOMBOCOLOUR> import(const std::string& path, bool deviceValuesFirst, unsigned) = 0;
     virtual bool canImport(const std::string& path, unsigned) = 0;
-    virtual std::vector<KXCOMBOCOLOUR> import(std::span<const std::byte> data, bool, unsigned);   // through a scratch file
+    // through a scratch file
+    virtual std::vector<KXCOMBOCOLOUR> import(std::span<const std::byte> data, bool, unsigned);
     virtual bool canImport(std::span<const std::byte> data, unsigned);
     virtual std::string name() = 0;
-    virtual std::string extension();          // "txt"
+    virtual std::string extension();  // "txt"
 };
-class SwatchexportPlugin {                    // 0, -1, -2 for an unsupported colour space
+class SwatchexportPlugin {  // 0, -1, -2 for an unsupported colour space
 public:
     virtual ~SwatchexportPlugin();
+    // ICC signature; 16 channels: 'GCLR'
     virtual int exportColours(const std::string& path, const SPECTROPHOTOMETERINFO*, const std::vector<KXCOMBOCOLOUR>&,
-                              unsigned signature, bool extended, const std::string& name);   // ICC signature; 16 channels: 'GCLR'
+                              unsigned signature, bool extended, const std::string& name);
     virtual int exportChart(const std::string& path, const CALCHECKCHART*, const CALCHECKRESULTS*);
     virtual int exportColours(std::ostream&, const SPECTROPHOTOMETERINFO*, const std::vector<KXCOMBOCOLOUR>&,
                               unsigned signature, bool extended, const std::string& name) = 0;
@@ -33,5 +36,5 @@ public:
     virtual std::string name() = 0;
     virtual std::string extension() = 0;
 };
-KX_PLUGIN SwatchimportPlugin* kxSwatchimportPlugin();   // each module exports one of the two
+KX_PLUGIN SwatchimportPlugin* kxSwatchimportPlugin();  // each module exports one of the two
 KX_PLUGIN SwatchexportPlugin* kxSwatchexportPlugin();

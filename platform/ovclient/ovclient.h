@@ -5,7 +5,16 @@
 #include <QProgressDialog>
 #include <QString>
 
-namespace OVGlobals { QString kxclientFont(); }                       // empty
-namespace PacketTypeInfo { QString getDisplayName(int itemType); }
-namespace GUIUtil { int updateProgressDialog(QProgressDialog*, int value); }   // repaints; -1 once the user has cancelled
-namespace KXErrorKit { void popDialog(QWidget* parent, const QString& routine, const QString& message, QMessageBox::Icon); }
+namespace OVGlobals {
+QString kxclientFont();
+}  // namespace OVGlobals
+namespace PacketTypeInfo {
+QString getDisplayName(int itemType);
+}
+// repaints; -1 once the user has cancelled
+namespace GUIUtil {
+int updateProgressDialog(QProgressDialog*, int value);
+}
+namespace KXErrorKit {
+void popDialog(QWidget* parent, const QString& routine, const QString& message, QMessageBox::Icon);
+}

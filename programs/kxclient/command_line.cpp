@@ -15,7 +15,10 @@ enum : int { DONE = 0, NOT_DONE = 1, CALLED_WRONGLY = 2 };
 
 std::vector<COMMANDGROUP> groups()
 {
-    return {{"Jobs", jobCommands()}, {"Printers", printerCommands()}, {"Stored items", itemCommands()}, {"Users", userCommands()},
+    return {{"Jobs", jobCommands()},
+            {"Printers", printerCommands()},
+            {"Stored items", itemCommands()},
+            {"Users", userCommands()},
             {"Server", serverCommands()}};
 }
 
@@ -29,13 +32,16 @@ void printHelp(FILE* to)
     std::fputs("Usage: kxclient [OPTION...] COMMAND [ARGUMENT...]\n", to);
     for (const COMMANDGROUP& group : groups()) {
         std::fprintf(to, "\n%s\n", group.title);
-        for (const CLIENTCOMMAND& command : group.commands) std::fprintf(to, "  %-39s %s\n", callOf(command).c_str(), command.help);
+        for (const CLIENTCOMMAND& command : group.commands)
+            std::fprintf(to, "  %-39s %s\n", callOf(command).c_str(), command.help);
     }
-    std::fputs("\nOptions\n"
-               "  --server HOST[:PORT]                    asks this server\n"
-               "  --installation DIRECTORY                asks the server of that installation; else of the client's own\n"
-               "  --user NAME                             logs in; KXCLIENT_USER and KXCLIENT_PASSWORD spare the typing\n"
-               "\n`kxclient help COMMAND` tells more of a command. Exit codes: 0 done, 1 not done, 2 called wrongly.\n", to);
+    std::fputs(
+        "\nOptions\n"
+        "  --server HOST[:PORT]                    asks this server\n"
+        "  --installation DIRECTORY                asks the server of that installation; else of the client's own\n"
+        "  --user NAME                             logs in; KXCLIENT_USER and KXCLIENT_PASSWORD spare the typing\n"
+        "\n`kxclient help COMMAND` tells more of a command. Exit codes: 0 done, 1 not done, 2 called wrongly.\n",
+        to);
 }
 
 void printHelp(const CLIENTCOMMAND& command)
@@ -48,7 +54,8 @@ void printHelp(const CLIENTCOMMAND& command)
 // Begun, with letters swapped, or with one too many at its end.
 bool mayMean(const std::string& typed, const std::string& name)
 {
-    return (typed.size() > 1 && name.starts_with(typed)) || std::ranges::is_permutation(typed, name) || typed.substr(0, typed.size() - 1) == name;
+    return (typed.size() > 1 && name.starts_with(typed)) || std::ranges::is_permutation(typed, name) ||
+           typed.substr(0, typed.size() - 1) == name;
 }
 
 const CLIENTCOMMAND& commandNamed(const std::string& name)
@@ -59,7 +66,8 @@ const CLIENTCOMMAND& commandNamed(const std::string& name)
             if (name == command.name) return command;
             if (mayMean(name, command.name)) similar += (similar.empty() ? "" : " or ") + std::string(command.name);
         }
-    throw USAGEERROR("There is no command \"" + name + "\"; " + (similar.empty() ? "`kxclient help` lists them" : "did you mean " + similar + '?'));
+    throw USAGEERROR("There is no command \"" + name + "\"; " +
+                     (similar.empty() ? "`kxclient help` lists them" : "did you mean " + similar + '?'));
 }
 
 bool hasOption(const CLIENTCOMMAND& command, const std::string& option)
@@ -93,17 +101,20 @@ ADDRESS addressIn(const std::string& text)
         address = {text.substr(0, colon), static_cast<unsigned>(number(text.substr(colon + 1), "port"))};
         if (address.port < 1 || address.port > 65535) throw USAGEERROR("\"" + text.substr(colon + 1) + "\" is no port");
     }
-    if (address.host.starts_with('[') && address.host.ends_with(']')) address.host = address.host.substr(1, address.host.size() - 2);
+    if (address.host.starts_with('[') && address.host.ends_with(']'))
+        address.host = address.host.substr(1, address.host.size() - 2);
     return address;
 }
 
 ADDRESS addressOfInstallation(std::string directory)
 {
     std::error_code error;
-    if (directory.empty()) directory = std::filesystem::read_symlink("/proc/self/exe", error).parent_path().parent_path();
+    if (directory.empty())
+        directory = std::filesystem::read_symlink("/proc/self/exe", error).parent_path().parent_path();
     const std::string configuration = directory + "/etc/kx.conf";
     if (!std::filesystem::exists(configuration, error))
-        throw SERVERERROR("No server has run in " + directory + "; start bin/ovserver there, or name one with --server");
+        throw SERVERERROR("No server has run in " + directory +
+                          "; start bin/ovserver there, or name one with --server");
     if (KXReadConfiguration(configuration) != 0) throw SERVERERROR("Can't read " + configuration);
     return {.port = KXGetVariables()->port};
 }
@@ -121,7 +132,8 @@ void logIn(SERVERCONNECTION& server, const std::string& user)
 
 int run(ARGUMENTS arguments)
 {
-    const std::string installation = takeOption(arguments, "--installation"), server = takeOption(arguments, "--server");
+    const std::string installation = takeOption(arguments, "--installation"),
+                      server = takeOption(arguments, "--server");
     std::string user = takeOption(arguments, "--user");
     if (const char* const usual = std::getenv("KXCLIENT_USER"); usual && user.empty()) user = usual;
     bool help = takeFlag(arguments, "--help") | takeFlag(arguments, "-h");
@@ -133,7 +145,8 @@ int run(ARGUMENTS arguments)
         printHelp(help ? stdout : stderr);
         return help ? DONE : CALLED_WRONGLY;
     }
-    if (arguments[0].starts_with('-')) throw USAGEERROR("There is no option " + arguments[0] + "; `kxclient help` lists them");
+    if (arguments[0].starts_with('-'))
+        throw USAGEERROR("There is no option " + arguments[0] + "; `kxclient help` lists them");
     const CLIENTCOMMAND& command = commandNamed(arguments[0]);
     if (help) {
         printHelp(command);
@@ -142,7 +155,8 @@ int run(ARGUMENTS arguments)
     arguments.erase(arguments.begin());
     for (const std::string& argument : arguments)
         if (argument.starts_with("--") && !hasOption(command, argument))
-            throw USAGEERROR("\"" + std::string(command.name) + "\" has no option " + argument + "; see `kxclient help " + command.name + '`');
+            throw USAGEERROR("\"" + std::string(command.name) + "\" has no option " + argument +
+                             "; see `kxclient help " + command.name + '`');
     if (arguments.size() < command.fewest || arguments.size() > command.most) {
         std::fprintf(stderr, "Usage: kxclient %s\n", callOf(command).c_str());
         return CALLED_WRONGLY;
@@ -155,7 +169,8 @@ int run(ARGUMENTS arguments)
     try {
         return command.run(connection, std::move(arguments));
     } catch (const SERVERERROR& error) {
-        if (error.code == KXLP_ERR_PERMISSION) throw SERVERERROR(error.what() + (user.empty() ? "; --user NAME logs in" : " to " + user));
+        if (error.code == KXLP_ERR_PERMISSION)
+            throw SERVERERROR(error.what() + (user.empty() ? "; --user NAME logs in" : " to " + user));
         if (error.code == KXLP_ERR_FAILED) throw SERVERERROR(error.what() + std::string("; its log may say why"));
         throw;
     }

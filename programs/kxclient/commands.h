@@ -14,11 +14,11 @@ using ARGUMENTS = std::vector<std::string>;
 struct CLIENTCOMMAND {
     const char* name;
     const char* arguments;
-    const char* help;                      // one line
-    std::size_t fewest, most;              // arguments; most 0: none
-    int (*run)(SERVERCONNECTION& server, ARGUMENTS arguments);     // the exit code
-    const char* details = "";              // what else its user must know; it takes the options that stand here as "    --name "
-    int (*run_alone)() = nullptr;          // instead of `run`: it needs no server
+    const char* help;                                           // one line
+    std::size_t fewest, most;                                   // arguments; most 0: none
+    int (*run)(SERVERCONNECTION& server, ARGUMENTS arguments);  // the exit code
+    const char* details = "";  // what else its user must know; it takes the options that stand here as "    --name "
+    int (*run_alone)() = nullptr;  // instead of `run`: it needs no server
 };
 inline constexpr std::size_t any_number = ~std::size_t(0);
 struct COMMANDGROUP {
@@ -33,22 +33,26 @@ std::span<const CLIENTCOMMAND> serverCommands();
 
 // ---- what they share
 
-class USAGEERROR : public std::runtime_error {         // the command was called wrongly
+class USAGEERROR : public std::runtime_error {  // the command was called wrongly
 public:
     using std::runtime_error::runtime_error;
 };
 
-template <unsigned Type> std::vector<PACKETITEM> one(ItemOf<Type> item) { return {PACKETITEM::make<Type>(std::move(item))}; }
+template <unsigned Type> std::vector<PACKETITEM> one(ItemOf<Type> item)
+{
+    return {PACKETITEM::make<Type>(std::move(item))};
+}
 
-int  number(const std::string& text, const char* what);            // 0 or more
-bool takeFlag(ARGUMENTS& arguments, const std::string& name);      // "--name", wherever it stands
-std::string takeOption(ARGUMENTS& arguments, const std::string& name);   // "--name VALUE"; empty without it
-std::string readPassword(const char* prompt);          // from the terminal, without showing it; or a line of standard input
+int number(const std::string& text, const char* what);                  // 0 or more
+bool takeFlag(ARGUMENTS& arguments, const std::string& name);           // "--name", wherever it stands
+std::string takeOption(ARGUMENTS& arguments, const std::string& name);  // "--name VALUE"; empty without it
+std::string readPassword(const char* prompt);  // from the terminal, without showing it; or a line of standard input
 
-std::string classWord(unsigned storage_class);         // what to type for it
-unsigned classNamed(const std::string& text);          // "pagesetup", "Pagesetup" and "11" name the same class
+std::string classWord(unsigned storage_class);  // what to type for it
+unsigned classNamed(const std::string& text);   // "pagesetup", "Pagesetup" and "11" name the same class
 std::vector<DBASEFILEINFO> itemsOf(SERVERCONNECTION& server, unsigned storage_class);
-DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const std::string& name);   // by name or id; empty: the only one
+// by name or id; empty: the only one
+DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const std::string& name);
 template <unsigned Type> ItemOf<Type> itemOf(SERVERCONNECTION& server, int id)
 {
     return server.askFor<Type>(KXLP_GET_ITEM, one<TYPE_DBREQUEST>({.storage_class = Type, .id = id}));
@@ -61,12 +65,12 @@ template <unsigned Type> void storeItem(SERVERCONNECTION& server, int id, ItemOf
 {
     server.ask(KXLP_PUT_ITEM, {PACKETITEM::make<TYPE_DBREQUEST>({.id = id}), PACKETITEM::make<Type>(std::move(item))});
 }
-std::string nameOfKey(SERVERCONNECTION& server, KXKEY_ELEMENT key);      // empty for an unset one
+std::string nameOfKey(SERVERCONNECTION& server, KXKEY_ELEMENT key);  // empty for an unset one
 
-void printField(const char* what, const std::string& value);             // a line, unless the value is empty
+void printField(const char* what, const std::string& value);  // a line, unless the value is empty
 void printJson(const QJsonValue& json, bool compact = false);
-void flushOutput();                        // throws when nobody takes it, or the disk is full
+void flushOutput();  // throws when nobody takes it, or the disk is full
 
-std::optional<KXJOB> getJob(SERVERCONNECTION& server, unsigned id);      // empty: it is gone, or not to be seen
+std::optional<KXJOB> getJob(SERVERCONNECTION& server, unsigned id);  // empty: it is gone, or not to be seen
 std::vector<unsigned> jobsOf(SERVERCONNECTION& server, int queue);
 std::string jobLine(const KXJOB& job);

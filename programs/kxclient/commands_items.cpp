@@ -19,7 +19,8 @@ namespace {
 int listClasses()
 {
     for (unsigned type = 1; type <= TYPE_CONNECTEDCLIENT; ++type)
-        if (const char* const name = storageclassHumanReadableName(type); *name) std::printf("%3u  %-22s %s\n", type, classWord(type).c_str(), name);
+        if (const char* const name = storageclassHumanReadableName(type); *name)
+            std::printf("%3u  %-22s %s\n", type, classWord(type).c_str(), name);
     return 0;
 }
 
@@ -39,7 +40,8 @@ PACKETITEM contentOf(SERVERCONNECTION& server, const DBASEFILEINFO& info)
 DBASEFILEINFO storeNew(SERVERCONNECTION& server, const std::string& name, PACKETITEM item)
 {
     const DBREQUEST request{.storage_class = item.type(), .name = name};
-    return server.askFor<TYPE_DBASEFILEINFO>(KXLP_ADD_ITEM, {PACKETITEM::make<TYPE_DBREQUEST>(request), std::move(item)});
+    return server.askFor<TYPE_DBASEFILEINFO>(KXLP_ADD_ITEM,
+                                             {PACKETITEM::make<TYPE_DBREQUEST>(request), std::move(item)});
 }
 
 void store(SERVERCONNECTION& server, const DBASEFILEINFO& info, PACKETITEM item)
@@ -55,7 +57,10 @@ void checkNameIsFree(SERVERCONNECTION& server, unsigned storage_class, const std
 }
 
 std::string keyText(KXKEY_ELEMENT key) { return KXHex64(std::uint64_t{key.high} << 32 | key.low); }
-bool isKeyText(const std::string& text) { return text.size() == 16 && text.find_first_not_of("0123456789abcdefABCDEF") == text.npos; }
+bool isKeyText(const std::string& text)
+{
+    return text.size() == 16 && text.find_first_not_of("0123456789abcdefABCDEF") == text.npos;
+}
 
 // Where a name says the same as the key; else empty.
 std::string uniqueNameOf(SERVERCONNECTION& server, unsigned storage_class, KXKEY_ELEMENT key)
@@ -63,7 +68,9 @@ std::string uniqueNameOf(SERVERCONNECTION& server, unsigned storage_class, KXKEY
     try {
         const std::vector<DBASEFILEINFO> items = itemsOf(server, storage_class);
         const auto item = std::ranges::find(items, key, &DBASEFILEINFO::key);
-        if (item != items.end() && !isKeyText(item->name) && std::ranges::count(items, item->name, &DBASEFILEINFO::name) == 1) return item->name;
+        if (item != items.end() && !isKeyText(item->name) &&
+            std::ranges::count(items, item->name, &DBASEFILEINFO::name) == 1)
+            return item->name;
     } catch (const SERVERERROR& error) {
         if (!error.code) throw;
     }
@@ -75,7 +82,9 @@ int showItem(SERVERCONNECTION& server, ARGUMENTS arguments)
     const bool all = takeFlag(arguments, "--all");
     if (arguments.empty() || arguments.size() > 2) throw USAGEERROR("A class and a name are needed");
     const DBASEFILEINFO info = findItem(server, classNamed(arguments[0]), arguments.size() > 1 ? arguments[1] : "");
-    const auto name_of = [&](unsigned storage_class, KXKEY_ELEMENT key) { return uniqueNameOf(server, storage_class, key); };
+    const auto name_of = [&](unsigned storage_class, KXKEY_ELEMENT key) {
+        return uniqueNameOf(server, storage_class, key);
+    };
     printJson(toJson(contentOf(server, info), {all, name_of}));
     return 0;
 }
@@ -87,7 +96,9 @@ PACKETITEM itemOfJson(SERVERCONNECTION& server, unsigned storage_class, const QJ
         return name.empty() ? KXKEY_ELEMENT() : findItem(server, of_class, name).key;
     };
     std::optional<PACKETITEM> item = fromJson(storage_class, json, error, key_of);
-    if (!item) throw SERVERERROR("Not understood: " + error + (error.ends_with("no such field") ? "; `kxclient show --all` names them" : ""));
+    if (!item)
+        throw SERVERERROR("Not understood: " + error +
+                          (error.ends_with("no such field") ? "; `kxclient show --all` names them" : ""));
     return std::move(*item);
 }
 
@@ -132,12 +143,14 @@ void assign(QJsonObject& fields, const std::string& assignment)
     if (equals == 0 || equals == std::string::npos) throw USAGEERROR("\"" + assignment + "\" is no FIELD=VALUE");
     const char sign = assignment[equals - 1];
     const bool bits = sign == '+' || sign == '-';
-    const QString name = QString::fromStdString(assignment.substr(0, equals - bits)), text = QString::fromStdString(assignment.substr(equals + 1));
+    const QString name = QString::fromStdString(assignment.substr(0, equals - bits)),
+                  text = QString::fromStdString(assignment.substr(equals + 1));
     const QJsonValue present = fields.value(name);
     bool whole = false;
     const qint64 number = text.toLongLong(&whole, text.startsWith("0x") ? 16 : 10);
     if (bits) {
-        if (!whole || (!present.isDouble() && !present.isUndefined())) throw USAGEERROR("\"" + assignment + "\": only numbers have bits");
+        if (!whole || (!present.isDouble() && !present.isUndefined()))
+            throw USAGEERROR("\"" + assignment + "\": only numbers have bits");
         const auto before = static_cast<qint64>(present.toDouble());
         fields[name] = sign == '+' ? before | number : before & ~number;
     } else if (present.isString()) {
@@ -163,18 +176,23 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
     return 0;
 }
 
-// The copy gets plug-in settings of its own, so that changing them leaves the original alone, and no lists of earlier polls.
+// The copy gets plug-in settings of its own, so that changing them leaves the original alone, and no lists of earlier
+// polls.
 int copyItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const DBASEFILEINFO info = findItem(server, classNamed(arguments[0]), arguments[1]);
     const std::string& name = arguments[2];
     checkNameIsFree(server, info.storage_class, name);
     const auto key_in_copy = [&](unsigned storage_class, KXKEY_ELEMENT key) {
-        if (storage_class == TYPE_POLLEDJOB || storage_class == TYPE_POLLCACHEENTRY || storage_class == TYPE_BOOK) return keyText({});
+        if (storage_class == TYPE_POLLEDJOB || storage_class == TYPE_POLLCACHEENTRY || storage_class == TYPE_BOOK)
+            return keyText({});
         if (storage_class != TYPE_USERGUI) return keyText(key);
-        return keyText(storeNew(server, name, PACKETITEM::make<TYPE_USERGUI>(itemOf(server, KXKEYTO<TYPE_USERGUI>(key)))).key);
+        return keyText(
+            storeNew(server, name, PACKETITEM::make<TYPE_USERGUI>(itemOf(server, KXKEYTO<TYPE_USERGUI>(key)))).key);
     };
-    printItemLine(storeNew(server, name, itemOfJson(server, info.storage_class, toJson(contentOf(server, info), {.name_of = key_in_copy}))));
+    printItemLine(
+        storeNew(server, name,
+                 itemOfJson(server, info.storage_class, toJson(contentOf(server, info), {.name_of = key_in_copy}))));
     return 0;
 }
 
@@ -192,7 +210,8 @@ int removeItem(SERVERCONNECTION& server, ARGUMENTS arguments)
     const unsigned storage_class = classNamed(arguments[0]);
     const DBASEFILEINFO info = findItem(server, storage_class, arguments[1]);
     server.ask(KXLP_DELETE_ITEM, one<TYPE_DBREQUEST>({.storage_class = storage_class, .id = info.id}));
-    std::printf("Removed. `kxclient restore %s %s` brings it back.\n", classWord(storage_class).c_str(), keyText(info.key).c_str());
+    std::printf("Removed. `kxclient restore %s %s` brings it back.\n", classWord(storage_class).c_str(),
+                keyText(info.key).c_str());
     return 0;
 }
 
@@ -201,7 +220,8 @@ int changeMask(SERVERCONNECTION& server, ARGUMENTS arguments)
     const unsigned storage_class = classNamed(arguments[0]);
     char* end = nullptr;
     const long mask = std::strtol(arguments[2].c_str(), &end, 8);
-    if (arguments[2].empty() || *end || mask < 0 || mask > 0777) throw USAGEERROR("\"" + arguments[2] + "\" is no mask; 740 is one");
+    if (arguments[2].empty() || *end || mask < 0 || mask > 0777)
+        throw USAGEERROR("\"" + arguments[2] + "\" is no mask; 740 is one");
     const int id = findItem(server, storage_class, arguments[1]).id;
     server.ask(KXLP_CHMOD_ITEM, one<TYPE_DBREQUEST>({.id = id, .value = static_cast<int>(mask)}));
     return 0;
@@ -213,7 +233,8 @@ int listVersions(SERVERCONNECTION& server, ARGUMENTS arguments)
     const int id = findItem(server, storage_class, arguments[1]).id;
     const auto versions = server.askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEM_BACKUPS, one<TYPE_DBREQUEST>({.id = id}));
     for (const DBASEFILEINFO& version : versions) {
-        const std::string time = KX_ctime(static_cast<std::int64_t>(version.version / 1000000));       // versions count microseconds
+        // versions count microseconds
+        const std::string time = KX_ctime(static_cast<std::int64_t>(version.version / 1000000));
         std::printf("%s  %s  %s\n", std::to_string(version.version).c_str(), time.c_str(), version.name.c_str());
     }
     return 0;
@@ -223,14 +244,15 @@ int restoreItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     DBASEFILEINFO wanted{.storage_class = classNamed(arguments[0])};
     const std::string& name = arguments[1];
-    if (isKeyText(name)) {                 // the key of a removed one
+    if (isKeyText(name)) {  // the key of a removed one
         const std::uint64_t key = std::stoull(name, nullptr, 16);
         wanted.key = {static_cast<unsigned>(key), static_cast<unsigned>(key >> 32)};
     } else {
         wanted.key = findItem(server, wanted.storage_class, name).key;
     }
     if (arguments.size() > 2) wanted.version = std::strtoull(arguments[2].c_str(), nullptr, 10);
-    if (arguments.size() > 2 && wanted.version == 0) throw USAGEERROR("\"" + arguments[2] + "\" is no version; `kxclient versions` lists them");
+    if (arguments.size() > 2 && wanted.version == 0)
+        throw USAGEERROR("\"" + arguments[2] + "\" is no version; `kxclient versions` lists them");
     const auto restored = server.askForAll<TYPE_DBASEFILEINFO>(KXLP_UNDELETE_ITEMS, one<TYPE_DBASEFILEINFO>(wanted));
     if (restored.empty()) throw SERVERERROR("There is no such version");
     printItemLine(restored[0]);
@@ -248,7 +270,8 @@ int checkItems(SERVERCONNECTION& server, ARGUMENTS arguments)
 
 std::vector<DBASEFILEINFO> brokenItems(SERVERCONNECTION& server, unsigned storage_class)
 {
-    return server.askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_BROKEN_ITEMS, one<TYPE_DBREQUEST>({.storage_class = storage_class}));
+    return server.askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_BROKEN_ITEMS,
+                                                one<TYPE_DBREQUEST>({.storage_class = storage_class}));
 }
 
 int listBroken(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -282,7 +305,8 @@ std::span<const CLIENTCOMMAND> itemCommands()
          "A value is a text, a number, another item's name or JSON. += and -= set and clear bits.\n"
          "    kxclient set pagesetup Posters copies=2 media_key=Luster\n"
          "    kxclient set system render_slots=4 options+=0x100"},
-        {"copy", "CLASS NAME NEWNAME", "a new item like another one", 3, 3, copyItem, "It gets plug-in settings of its own."},
+        {"copy", "CLASS NAME NEWNAME", "a new item like another one", 3, 3, copyItem,
+         "It gets plug-in settings of its own."},
         {"add", "CLASS NAME [FILE]", "stores a new item from JSON", 2, 3, addItem,
          "Without a file it is read from standard input. Where a field names another item, that item's name will do:\n"
          "    echo '{\"printer_key\": \"SC-P9500\", \"media_key\": \"Luster\"}' | kxclient add pagesetup Posters"},

@@ -24,10 +24,16 @@ namespace fs = std::filesystem;
 namespace {
 
 // In the order of a job's way: who reads the queues in this order misses no job that moves on meanwhile.
-constexpr struct { KXQUEUE queue; const char* name; } queues[] = {
-    {QUEUE_SPOOL, "spool"}, {QUEUE_AUTODETECT, "autodetect"}, {QUEUE_IMAGE, "image"}, {QUEUE_ASSET, "asset"},
-    {QUEUE_RENDER, "render"}, {QUEUE_NEST, "nest"}, {QUEUE_DUPLEX, "duplex"}, {QUEUE_PRINT, "print"},
-    {QUEUE_NESTED, "nested"}, {QUEUE_DUPLEXED, "duplexed"}, {QUEUE_DONE, "done"},
+constexpr struct {
+    KXQUEUE queue;
+    const char* name;
+} queues[] = {
+    {QUEUE_SPOOL, "spool"},   {QUEUE_AUTODETECT, "autodetect"},
+    {QUEUE_IMAGE, "image"},   {QUEUE_ASSET, "asset"},
+    {QUEUE_RENDER, "render"}, {QUEUE_NEST, "nest"},
+    {QUEUE_DUPLEX, "duplex"}, {QUEUE_PRINT, "print"},
+    {QUEUE_NESTED, "nested"}, {QUEUE_DUPLEXED, "duplexed"},
+    {QUEUE_DONE, "done"},
 };
 
 const char* nameOf(KXQUEUE queue)
@@ -36,18 +42,22 @@ const char* nameOf(KXQUEUE queue)
     return found == std::end(queues) ? "?" : found->name;
 }
 
-int queueNamed(const std::string& name)      // 0: there is none
+int queueNamed(const std::string& name)  // 0: there is none
 {
     const auto found = std::ranges::find_if(queues, [&](const auto& row) { return name == row.name; });
     return found == std::end(queues) ? 0 : static_cast<int>(found->queue);
 }
 
-bool ended(const KXJOB& job) { return job.queue == QUEUE_DONE || job.queue == QUEUE_NESTED || job.queue == QUEUE_DUPLEXED; }
+bool ended(const KXJOB& job)
+{
+    return job.queue == QUEUE_DONE || job.queue == QUEUE_NESTED || job.queue == QUEUE_DUPLEXED;
+}
 
 const char* statusOf(const KXJOB& job)
 {
     constexpr const char* names[] = {"active", "waiting", "held", "failed", "waiting for media", "available"};
-    if (ended(job)) return job.queue == QUEUE_DONE && job.percent == 0 && job.copies_printed == 0 ? "cancelled" : "done";
+    if (ended(job))
+        return job.queue == QUEUE_DONE && job.percent == 0 && job.copies_printed == 0 ? "cancelled" : "done";
     return job.status < std::size(names) ? names[job.status] : "?";
 }
 
@@ -78,8 +88,10 @@ int showJob(SERVERCONNECTION& server, ARGUMENTS arguments)
     printField("Status", statusOf(*job) + (ended(*job) ? "" : ", " + std::to_string(job->percent) + " %"));
     printField("From", job->source);
     printField("Page set-up", nameOfKey(server, job->pagesetup_key));
-    printField("Media", nameOfKey(server, job->media_key.isSet() || !job->pagesetup ? job->media_key : job->pagesetup->media_key));
-    printField("Copies", std::to_string(std::max(1u, job->copies)) + (job->copies_printed ? ", " + std::to_string(job->copies_printed) + " printed" : ""));
+    printField("Media", nameOfKey(server, job->media_key.isSet() || !job->pagesetup ? job->media_key
+                                                                                    : job->pagesetup->media_key));
+    printField("Copies", std::to_string(std::max(1u, job->copies)) +
+                             (job->copies_printed ? ", " + std::to_string(job->copies_printed) + " printed" : ""));
     const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job->output_pages, PAGE_PRINT);
     if (page && page->width && page->x_resolution > 0 && page->y_resolution > 0) {
         char text[100];
@@ -88,7 +100,8 @@ int showJob(SERVERCONNECTION& server, ARGUMENTS arguments)
         printField("Page", text);
     }
     if (ended(*job) && job->done_time) printField("Ended", KX_ctime(job->done_time));
-    for (const LOGMESSAGE& message : job->log) printField(&message == &job->log.front() ? "Messages" : "", message.text);
+    for (const LOGMESSAGE& message : job->log)
+        printField(&message == &job->log.front() ? "Messages" : "", message.text);
     return 0;
 }
 
@@ -110,7 +123,8 @@ JOBIDLIST jobsNamed(SERVERCONNECTION& server, const ARGUMENTS& arguments)
 
 int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
-    const JOBIDLIST left = server.askFor<TYPE_JOBIDLIST>(KXLP_CANCEL_JOBS, one<TYPE_JOBIDLIST>(jobsNamed(server, arguments)));
+    const JOBIDLIST left =
+        server.askFor<TYPE_JOBIDLIST>(KXLP_CANCEL_JOBS, one<TYPE_JOBIDLIST>(jobsNamed(server, arguments)));
     for (const unsigned id : left.ids) std::fprintf(stderr, "kxclient: job %u wasn't cancelled\n", id);
     return left.ids.empty() ? 0 : 1;
 }
@@ -118,18 +132,23 @@ int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
 int setStatus(SERVERCONNECTION& server, const ARGUMENTS& arguments, JOBSTATUS status)
 {
     const JOBIDLIST jobs = jobsNamed(server, arguments);
-    server.ask(KXLP_SET_JOB_STATUS, {PACKETITEM::make<TYPE_JOBIDLIST>(jobs), PACKETITEM::make<TYPE_INTVALUE>({static_cast<int>(status)})});
+    server.ask(KXLP_SET_JOB_STATUS,
+               {PACKETITEM::make<TYPE_JOBIDLIST>(jobs), PACKETITEM::make<TYPE_INTVALUE>({static_cast<int>(status)})});
     int exitcode = 0;
     for (const unsigned id : jobs.ids) {
         const std::optional<KXJOB> job = status == JOBSTATUS_HELD ? getJob(server, id) : std::nullopt;
         if (!job || (job->status == JOBSTATUS_HELD && !ended(*job))) continue;
-        std::fprintf(stderr, "kxclient: job %u isn't held: it %s\n", id, ended(*job) ? "has ended" : "was being worked on");
+        std::fprintf(stderr, "kxclient: job %u isn't held: it %s\n", id,
+                     ended(*job) ? "has ended" : "was being worked on");
         exitcode = 1;
     }
     return exitcode;
 }
 int holdJobs(SERVERCONNECTION& server, ARGUMENTS arguments) { return setStatus(server, arguments, JOBSTATUS_HELD); }
-int releaseJobs(SERVERCONNECTION& server, ARGUMENTS arguments) { return setStatus(server, arguments, JOBSTATUS_WAITING); }
+int releaseJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    return setStatus(server, arguments, JOBSTATUS_WAITING);
+}
 
 // RGB. Each sample travels as its difference from the one to its left.
 std::vector<std::uint8_t> pixelsOf(const THUMBNAIL& preview)
@@ -138,26 +157,30 @@ std::vector<std::uint8_t> pixelsOf(const THUMBNAIL& preview)
     std::vector<std::uint8_t> pixels = preview.data;
     if (preview.compressed) {
         pixels.resize(size);
-        const int got = LZ4_decompress_safe(reinterpret_cast<const char*>(preview.data.data()), reinterpret_cast<char*>(pixels.data()),
+        const int got = LZ4_decompress_safe(reinterpret_cast<const char*>(preview.data.data()),
+                                            reinterpret_cast<char*>(pixels.data()),
                                             static_cast<int>(preview.data.size()), static_cast<int>(size));
         pixels.resize(static_cast<std::size_t>(std::max(0, got)));
     }
     if (pixels.size() != size) throw SERVERERROR("The preview is damaged");
     for (std::size_t first = 0; first < size; first += line)
-        for (std::size_t at = first + 3; at < first + line; ++at) pixels[at] = static_cast<std::uint8_t>(pixels[at] + pixels[at - 3]);
+        for (std::size_t at = first + 3; at < first + line; ++at)
+            pixels[at] = static_cast<std::uint8_t>(pixels[at] + pixels[at - 3]);
     return pixels;
 }
 
 void savePicture(SERVERCONNECTION& server, unsigned id, const std::string& file)
 {
-    const THUMBNAIL preview = server.askFor<TYPE_THUMBNAIL>(KXLP_GET_JOB_THUMBNAIL, one<TYPE_JOBREQUEST>({.job_id = id, .value = 1}));
+    const THUMBNAIL preview =
+        server.askFor<TYPE_THUMBNAIL>(KXLP_GET_JOB_THUMBNAIL, one<TYPE_JOBREQUEST>({.job_id = id, .value = 1}));
     const std::vector<std::uint8_t> pixels = pixelsOf(preview);
     png_image image{};
     image.version = PNG_IMAGE_VERSION;
     image.width = preview.width;
     image.height = preview.height;
     image.format = PNG_FORMAT_RGB;
-    if (!png_image_write_to_file(&image, file.c_str(), 0, pixels.data(), 0, nullptr)) throw SERVERERROR("Can't write " + file + ": " + image.message);
+    if (!png_image_write_to_file(&image, file.c_str(), 0, pixels.data(), 0, nullptr))
+        throw SERVERERROR("Can't write " + file + ": " + image.message);
 }
 
 int savePreview(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -165,7 +188,8 @@ int savePreview(SERVERCONNECTION& server, ARGUMENTS arguments)
     const unsigned id = static_cast<unsigned>(number(arguments[0], "job number"));
     const std::optional<KXJOB> job = getJob(server, id);
     if (!job) throw SERVERERROR("There is no job " + arguments[0]);
-    if (job->rendered_preview.empty()) throw SERVERERROR("Job " + arguments[0] + " has no preview" + (ended(*job) ? "" : " yet"));
+    if (job->rendered_preview.empty())
+        throw SERVERERROR("Job " + arguments[0] + " has no preview" + (ended(*job) ? "" : " yet"));
     savePicture(server, id, arguments[1]);
     return 0;
 }
@@ -174,13 +198,18 @@ int savePreview(SERVERCONNECTION& server, ARGUMENTS arguments)
 
 std::string receivedFile(const KXJOB& job)
 {
-    return job.input_pages.empty() || job.input_pages[0].received_files.empty() ? std::string() : job.input_pages[0].received_files[0].path;
+    return job.input_pages.empty() || job.input_pages[0].received_files.empty()
+               ? std::string()
+               : job.input_pages[0].received_files[0].path;
 }
 
 // The jobs that come of one document: each page becomes a job of its own, and all name the same received file.
 class DOCUMENT {
 public:
-    DOCUMENT(std::string file, KXJOB job) : file(std::move(file)), received_(receivedFile(job)) { jobs[job.id] = std::move(job); }
+    DOCUMENT(std::string file, KXJOB job) : file(std::move(file)), received_(receivedFile(job))
+    {
+        jobs[job.id] = std::move(job);
+    }
 
     // True: each has come to its end, and no further one has appeared meanwhile.
     bool update(SERVERCONNECTION& server)
@@ -207,10 +236,10 @@ public:
 
     std::string file;
     std::map<unsigned, KXJOB> jobs;
-    std::set<unsigned> gone;                           // removed from the server before their end was seen
+    std::set<unsigned> gone;  // removed from the server before their end was seen
 
 private:
-    bool findPages(SERVERCONNECTION& server)           // true: there are new ones
+    bool findPages(SERVERCONNECTION& server)  // true: there are new ones
     {
         const std::size_t known = jobs.size();
         for (const auto& row : queues)
@@ -226,7 +255,8 @@ private:
     std::set<unsigned> others_;
 };
 
-// Says once where the document stands when none of its jobs has been worked on for a while: its printer is off, for example.
+// Says once where the document stands when none of its jobs has been worked on for a while: its printer is off, for
+// example.
 void waitForEnd(SERVERCONNECTION& server, DOCUMENT& document)
 {
     using namespace std::chrono_literals;
@@ -237,27 +267,33 @@ void waitForEnd(SERVERCONNECTION& server, DOCUMENT& document)
             if (job.status == JOBSTATUS_ACTIVE && !ended(job)) worked_on = now;
         for (const auto& [id, job] : document.jobs) {
             if (told || now - worked_on < 5s || ended(job)) continue;
-            std::fprintf(stderr, "%s: job %u is %s in the %s queue; Ctrl-C leaves it there\n",
-                         document.file.c_str(), id, statusOf(job), nameOf(job.queue));
+            std::fprintf(stderr, "%s: job %u is %s in the %s queue; Ctrl-C leaves it there\n", document.file.c_str(),
+                         id, statusOf(job), nameOf(job.queue));
             told = true;
         }
-        server.nextPush(500ms);            // whatever has changed
+        server.nextPush(500ms);  // whatever has changed
         while (server.nextPush(0ms)) {}
     }
 }
 
-// Where the destination "folder" has put the job's print file; empty for other destinations and another machine's folders.
+// Where the destination "folder" has put the job's print file; empty for other destinations and another machine's
+// folders.
 fs::path deliveredFile(SERVERCONNECTION& server, const KXJOB& job)
 {
     try {
-        const PRINTER printer = itemOf(server, itemOf<TYPE_PAGESETUP>(server, KXKEYTO<TYPE_PAGESETUP>(job.pagesetup_key)).printer_key);
+        const PRINTER printer =
+            itemOf(server, itemOf<TYPE_PAGESETUP>(server, KXKEYTO<TYPE_PAGESETUP>(job.pagesetup_key)).printer_key);
         const DESTINATION destination = itemOf(server, printer.destination_key);
         if (destination.plugin_file_name != "folder.so") return {};
         const USERGUI settings = itemOf(server, destination.settings_key);
         std::error_code error;
-        for (const auto& entry : fs::directory_iterator(fs::path(KXGetVariables()->root) / optionText(&settings, 1), error))
-            if (entry.path().stem().string().ends_with("_" + std::to_string(job.id)) && entry.path().extension() != ".png") return entry.path();
-    } catch (const SERVERERROR&) {}
+        for (const auto& entry :
+             fs::directory_iterator(fs::path(KXGetVariables()->root) / optionText(&settings, 1), error))
+            if (entry.path().stem().string().ends_with("_" + std::to_string(job.id)) &&
+                entry.path().extension() != ".png")
+                return entry.path();
+    } catch (const SERVERERROR&) {
+    }
     return {};
 }
 
@@ -298,22 +334,25 @@ DBASEFILEINFO pagesetupFor(SERVERCONNECTION& server, const std::string& name)
         if (!name.empty() && pool.name == name) return std::move(pool);
     if (!name.empty()) return findItem(server, TYPE_PAGESETUP, name);
     if (setups.empty()) throw SERVERERROR("The server has no page set-up to print with");
-    if (setups.size() > 1) std::fprintf(stderr, "kxclient: printing to %s; --to chooses another page set-up\n", setups[0].name.c_str());
+    if (setups.size() > 1)
+        std::fprintf(stderr, "kxclient: printing to %s; --to chooses another page set-up\n", setups[0].name.c_str());
     return std::move(setups[0]);
 }
 
 int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
-    const std::string to = takeOption(arguments, "--to"), copies = takeOption(arguments, "--copies"), media = takeOption(arguments, "--media"),
-                      ticket = takeOption(arguments, "--ticket");
+    const std::string to = takeOption(arguments, "--to"), copies = takeOption(arguments, "--copies"),
+                      media = takeOption(arguments, "--media"), ticket = takeOption(arguments, "--ticket");
     const bool test = takeFlag(arguments, "--test"), wait = !takeFlag(arguments, "--no-wait");
     if (test && arguments.empty()) {
-        for (const PATHENTRY& name : server.askForAll<TYPE_PATHENTRY>(KXLP_LIST_TEST_PRINTS)) std::puts(name.path.c_str());
+        for (const PATHENTRY& name : server.askForAll<TYPE_PATHENTRY>(KXLP_LIST_TEST_PRINTS))
+            std::puts(name.path.c_str());
         return 0;
     }
     if (arguments.empty()) throw USAGEERROR("A file is needed");
-    for (const std::string& file : arguments)          // before the first is printed
-        if (!test && ::access(file.c_str(), R_OK) != 0) throw SERVERERROR("Can't read " + file + ": " + std::strerror(errno));
+    for (const std::string& file : arguments)  // before the first is printed
+        if (!test && ::access(file.c_str(), R_OK) != 0)
+            throw SERVERERROR("Can't read " + file + ": " + std::strerror(errno));
     JOBREQUEST request{.pagesetup_key = pagesetupFor(server, to).key};
     if (!copies.empty()) request.copies = static_cast<unsigned>(number(copies, "number of copies"));
     if (!media.empty()) request.media_key = findItem(server, TYPE_MEDIASETUP, media).key;
@@ -325,14 +364,16 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
         const INTVALUE id = test ? server.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_TEST_PRINT, one<TYPE_JOBREQUEST>(request))
                                  : server.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, one<TYPE_JOBREQUEST>(request), file);
         std::printf("%s: job %d\n", file.c_str(), id.value);
-        if (std::optional<KXJOB> job = getJob(server, static_cast<unsigned>(id.value))) documents.emplace_back(file, std::move(*job));
+        if (std::optional<KXJOB> job = getJob(server, static_cast<unsigned>(id.value)))
+            documents.emplace_back(file, std::move(*job));
     }
     std::fflush(stdout);
     bool printed = true;
     for (DOCUMENT& document : documents) {
         if (!wait) break;
         waitForEnd(server, document);
-        for (const auto& [id, job] : document.jobs) printed = report(server, document.file, job, document.gone.contains(id)) && printed;
+        for (const auto& [id, job] : document.jobs)
+            printed = report(server, document.file, job, document.gone.contains(id)) && printed;
     }
     return printed ? 0 : 1;
 }
@@ -344,7 +385,7 @@ std::optional<KXJOB> getJob(SERVERCONNECTION& server, unsigned id)
     try {
         return server.askFor<TYPE_KXJOB>(KXLP_GET_JOB, one<TYPE_JOBREQUEST>({.job_id = id}));
     } catch (const SERVERERROR& error) {
-        if (!error.code) throw;                        // the connection broke
+        if (!error.code) throw;  // the connection broke
         return std::nullopt;
     }
 }
@@ -376,8 +417,10 @@ std::span<const CLIENTCOMMAND> jobCommands()
          "A line holds number, queue, status, progress and name."},
         {"job", "NUMBER", "a job, and why it failed", 1, 2, showJob, "    --json          all that is known of it"},
         {"preview", "NUMBER FILE.png", "saves a picture of what is printed", 2, 2, savePreview},
-        {"cancel", "NUMBER...|QUEUE", "ends jobs", 1, any_number, cancelJobs, "A queue's name means all its jobs: `kxclient cancel done` tidies up."},
-        {"hold", "NUMBER...|QUEUE", "keeps jobs where they are", 1, any_number, holdJobs, "A job that is being worked on isn't held."},
+        {"cancel", "NUMBER...|QUEUE", "ends jobs", 1, any_number, cancelJobs,
+         "A queue's name means all its jobs: `kxclient cancel done` tidies up."},
+        {"hold", "NUMBER...|QUEUE", "keeps jobs where they are", 1, any_number, holdJobs,
+         "A job that is being worked on isn't held."},
         {"release", "NUMBER...|QUEUE", "lets held jobs go on, and failed ones try again", 1, any_number, releaseJobs},
     };
     return commands;

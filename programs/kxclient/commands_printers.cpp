@@ -18,14 +18,16 @@ namespace {
 
 const char* stateName(PRINTERSTATE state)
 {
-    constexpr const char* names[] = {"unknown", "ready", "error", "processing", "waiting", "stopped", "drying", "cleaning",
-                                     "needs media", "loading", "adjusting", "starting", "sleeping", "scanning", "printing", "heating"};
+    constexpr const char* names[] = {"unknown",  "ready",    "error",       "processing", "waiting",   "stopped",
+                                     "drying",   "cleaning", "needs media", "loading",    "adjusting", "starting",
+                                     "sleeping", "scanning", "printing",    "heating"};
     return state < std::size(names) ? names[state] : "unknown";
 }
 
 std::optional<PRINTERSTATUS> statusOf(SERVERCONNECTION& server, int printer)
 {
-    std::vector<PRINTERSTATUS> status = server.askForAll<TYPE_PRINTERSTATUS>(KXLP_GET_PRINTER_STATUS, one<TYPE_DBREQUEST>({.id = printer}));
+    std::vector<PRINTERSTATUS> status =
+        server.askForAll<TYPE_PRINTERSTATUS>(KXLP_GET_PRINTER_STATUS, one<TYPE_DBREQUEST>({.id = printer}));
     return status.empty() ? std::nullopt : std::optional(std::move(status[0]));
 }
 
@@ -37,7 +39,9 @@ std::string stateOf(const PRINTER& printer, const std::optional<PRINTERSTATUS>& 
 int listPrinters(SERVERCONNECTION& server, ARGUMENTS)
 {
     for (const DBASEFILEINFO& info : itemsOf(server, TYPE_PRINTER))
-        std::printf("%5d  %-10s %s\n", info.id, stateOf(itemOf<TYPE_PRINTER>(server, info.id), statusOf(server, info.id)).c_str(), info.name.c_str());
+        std::printf("%5d  %-10s %s\n", info.id,
+                    stateOf(itemOf<TYPE_PRINTER>(server, info.id), statusOf(server, info.id)).c_str(),
+                    info.name.c_str());
     return 0;
 }
 
@@ -49,27 +53,31 @@ std::vector<OUTPUTDRIVERINFO> driverOf(SERVERCONNECTION& server, const PRINTER& 
         return server.askForAll<TYPE_OUTPUTDRIVERINFO>(KXLP_GET_PLUGIN_INFO, one<TYPE_PLUGINREQUEST>(driver));
     } catch (const SERVERERROR& error) {
         if (error.code != KXLP_ERR_FAILED) throw;
-        throw SERVERERROR("The printer's driver " + printer.driver_file_name + " isn't installed; `kxclient plugins drivers` lists those that are");
+        throw SERVERERROR("The printer's driver " + printer.driver_file_name +
+                          " isn't installed; `kxclient plugins drivers` lists those that are");
     }
 }
 
 void printLevels(const char* what, const std::vector<PRINTERINKINFO>& parts, std::span<const char* const> states)
 {
     for (const PRINTERINKINFO& part : parts)
-        std::printf("%-12s %s, %.0f %%%s\n", what, part.name.c_str(), part.level, part.state < states.size() ? states[part.state] : "");
+        std::printf("%-12s %s, %.0f %%%s\n", what, part.name.c_str(), part.level,
+                    part.state < states.size() ? states[part.state] : "");
 }
 
 void printStatus(const PRINTERSTATUS& status)
 {
     printField("Prints", status.jobname);
-    for (const auto& [what, lines] : {std::pair{"Error", &status.errors}, {"Warning", &status.warnings}, {"", &status.infos}})
+    for (const auto& [what, lines] :
+         {std::pair{"Error", &status.errors}, {"Warning", &status.warnings}, {"", &status.infos}})
         for (const PRINTERSTATUSLINE& line : *lines) printField(what, line.text);
     constexpr const char* ink_states[] = {"", ", low", ", empty", ", level unknown", ", to be replaced"};
     constexpr const char* tank_states[] = {"", ", almost full", ", full", ", state unknown", ", to be replaced"};
     printLevels("Ink", status.inks, ink_states);
     printLevels("Tank", status.tanks, tank_states);
     for (const PRINTERHEATERINFO& heater : status.heaters)
-        std::printf("%-12s %s, %.0f degrees%s\n", "Heater", heater.name.c_str(), heater.temperature, heater.on ? "" : ", off");
+        std::printf("%-12s %s, %.0f degrees%s\n", "Heater", heater.name.c_str(), heater.temperature,
+                    heater.on ? "" : ", off");
 }
 
 int showPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -80,7 +88,8 @@ int showPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
     printField("Name", info.name);
     printField("State", stateOf(printer, status));
     printField("Prints to", nameOfKey(server, printer.destination_key));
-    for (const OUTPUTDRIVERINFO& driver : driverOf(server, printer)) printField("Driver", driver.display_name + ", version " + driver.version);
+    for (const OUTPUTDRIVERINFO& driver : driverOf(server, printer))
+        printField("Driver", driver.display_name + ", version " + driver.version);
     if (status) printStatus(*status);
     else if (printer.flags & PRINTER_STATUS_MONITOR) printField("It says", "nothing yet");
     return 0;
@@ -108,7 +117,11 @@ int switchPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
 int maintain(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const int id = findItem(server, TYPE_PRINTER, arguments[0]).id;
-    struct FUNCTION { std::string name; unsigned command; int value; };
+    struct FUNCTION {
+        std::string name;
+        unsigned command;
+        int value;
+    };
     std::vector<FUNCTION> functions;
     for (const OUTPUTDRIVERINFO& driver : driverOf(server, itemOf<TYPE_PRINTER>(server, id))) {
         if (driver.flags & OUTPUTDRIVER_NOZZLE_CHECK)
@@ -124,7 +137,8 @@ int maintain(SERVERCONNECTION& server, ARGUMENTS arguments)
     }
     const auto chosen = std::ranges::find(functions, arguments[1], &FUNCTION::name);
     if (chosen == functions.end())
-        throw SERVERERROR("The printer has no function \"" + arguments[1] + "\"; `kxclient maintain` with its name alone lists them");
+        throw SERVERERROR("The printer has no function \"" + arguments[1] +
+                          "\"; `kxclient maintain` with its name alone lists them");
     server.ask(chosen->command, one<TYPE_DBREQUEST>({.id = id, .value = chosen->value}));
     return 0;
 }
@@ -132,27 +146,36 @@ int maintain(SERVERCONNECTION& server, ARGUMENTS arguments)
 int testDestination(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const int id = findItem(server, TYPE_DESTINATION, arguments[0]).id;
-    const std::string wrong = server.askFor<TYPE_PATHENTRY>(KXLP_TEST_DESTINATION, one<TYPE_DBREQUEST>({.id = id})).path;
+    const std::string wrong =
+        server.askFor<TYPE_PATHENTRY>(KXLP_TEST_DESTINATION, one<TYPE_DBREQUEST>({.id = id})).path;
     std::puts(wrong.empty() ? "It can be reached" : wrong.c_str());
     return wrong.empty() ? 0 : 1;
 }
 
 int listPlugins(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
-    constexpr struct { const char* name; unsigned kind; } kinds[] = {
-        {"drivers", TYPE_OUTPUTDRIVERINFO}, {"filters", TYPE_INPUTFILTERINFO}, {"destinations", TYPE_DESTINATIONINFO},
-        {"effects", TYPE_RENDEREFFECTINFO}, {"bookfilters", TYPE_BOOKFILTERINFO},
+    constexpr struct {
+        const char* name;
+        unsigned kind;
+    } kinds[] = {
+        {"drivers", TYPE_OUTPUTDRIVERINFO},     {"filters", TYPE_INPUTFILTERINFO},
+        {"destinations", TYPE_DESTINATIONINFO}, {"effects", TYPE_RENDEREFFECTINFO},
+        {"bookfilters", TYPE_BOOKFILTERINFO},
     };
     const auto kind = std::ranges::find_if(kinds, [&](const auto& row) { return arguments[0] == row.name; });
-    if (kind == std::end(kinds)) throw USAGEERROR("There are no plug-ins named \"" + arguments[0] + "\"; see `kxclient help plugins`");
-    for (const PLUGINENTRY& plugin : server.askForAll<TYPE_PLUGINENTRY>(KXLP_LIST_PLUGINS, one<TYPE_PLUGINREQUEST>({.kind = kind->kind})))
+    if (kind == std::end(kinds))
+        throw USAGEERROR("There are no plug-ins named \"" + arguments[0] + "\"; see `kxclient help plugins`");
+    for (const PLUGINENTRY& plugin :
+         server.askForAll<TYPE_PLUGINENTRY>(KXLP_LIST_PLUGINS, one<TYPE_PLUGINREQUEST>({.kind = kind->kind})))
         std::printf("%-36s %s\n", plugin.file_name.c_str(), plugin.text.c_str());
     return 0;
 }
 
 // ---- settings by their labels
 
-struct SETTINGSCOMMANDS { unsigned storage_class, get, put; };
+struct SETTINGSCOMMANDS {
+    unsigned storage_class, get, put;
+};
 constexpr SETTINGSCOMMANDS settings_commands[] = {
     {TYPE_PRINTER, KXLP_GET_DRIVER_CUSTOM_DATA, KXLP_PUT_DRIVER_CUSTOM_DATA},
     {TYPE_MEDIASETUP, KXLP_GET_DRIVER_CUSTOM_DATA, KXLP_PUT_DRIVER_CUSTOM_DATA},
@@ -172,7 +195,7 @@ const SETTINGSCOMMANDS& settingsCommandsOf(unsigned storage_class)
 // What a user sees of a gadget: check boxes are settings of their own.
 struct SETTING {
     USERGUIGADGET& gadget;
-    int box = -1;                                      // index of a check box
+    int box = -1;  // index of a check box
     const std::string& label() const { return box < 0 ? gadget.label : gadget.choices[static_cast<std::size_t>(box)]; }
 };
 
@@ -182,8 +205,7 @@ std::vector<SETTING> settingsIn(USERGUI& gui)
     for (USERGUIGADGET& gadget : gui.gadgets) {
         if (gadget.kind == UG_MULTINONEX)
             for (int box = 0; box < static_cast<int>(gadget.choices.size()); ++box) settings.push_back({gadget, box});
-        else if (gadget.kind != UG_SEPARATOR && gadget.kind != UG_DATA)
-            settings.push_back({gadget});
+        else if (gadget.kind != UG_SEPARATOR && gadget.kind != UG_DATA) settings.push_back({gadget});
     }
     return settings;
 }
@@ -201,7 +223,9 @@ std::string valueOf(const SETTING& setting)
     const std::string unit = gadget.unit.empty() ? "" : ' ' + gadget.unit;
     switch (gadget.kind) {
     case UG_CHOICE:
-        return gadget.value >= 0 && gadget.value < std::ssize(gadget.choices) ? gadget.choices[static_cast<std::size_t>(gadget.value)] : "";
+        return gadget.value >= 0 && gadget.value < std::ssize(gadget.choices)
+                   ? gadget.choices[static_cast<std::size_t>(gadget.value)]
+                   : "";
     case UG_MULTINONEX: return gadget.value >> setting.box & 1 ? "on" : "off";
     case UG_INTEGER: return std::to_string(gadget.value) + unit;
     case UG_FLOAT: return numberText(gadget.float_value) + unit;
@@ -220,8 +244,7 @@ std::string possibleValues(const SETTING& setting)
         text = std::to_string(gadget.minimum) + " to " + std::to_string(gadget.maximum);
     else if (gadget.kind == UG_FLOAT && gadget.float_minimum < gadget.float_maximum)
         text = numberText(gadget.float_minimum) + " to " + numberText(gadget.float_maximum);
-    else if (gadget.kind == UG_MULTINONEX)
-        text = "on | off";
+    else if (gadget.kind == UG_MULTINONEX) text = "on | off";
     return text;
 }
 
@@ -230,7 +253,8 @@ void setValue(const SETTING& setting, const std::string& value)
     USERGUIGADGET& gadget = setting.gadget;
     const auto refuse = [&] {
         const std::string possible = possibleValues(setting);
-        throw SERVERERROR("\"" + setting.label() + "\" can't be \"" + value + "\"" + (possible.empty() ? "" : "; it can be " + possible));
+        throw SERVERERROR("\"" + setting.label() + "\" can't be \"" + value + "\"" +
+                          (possible.empty() ? "" : "; it can be " + possible));
     };
     const auto read = [&](auto number, auto minimum, auto maximum) {
         const auto end = std::from_chars(value.data(), value.data() + value.size(), number);
@@ -280,9 +304,11 @@ int settings(SERVERCONNECTION& server, ARGUMENTS arguments)
         // Others may depend on it.
         if (commands.get == KXLP_GET_DRIVER_CUSTOM_DATA) {
             DBREQUEST request = *item.get<TYPE_DBREQUEST>();
-            if (storage_class == TYPE_MEDIASETUP) request.value = static_cast<int>(itemOf<TYPE_MEDIASETUP>(server, request.id).colourspace);
-            gui = server.askFor<TYPE_USERGUI>(KXLP_UPDATE_DRIVER_CUSTOM_DATA,
-                                              {PACKETITEM::make<TYPE_DBREQUEST>(request), PACKETITEM::make<TYPE_USERGUI>(gui)});
+            if (storage_class == TYPE_MEDIASETUP)
+                request.value = static_cast<int>(itemOf<TYPE_MEDIASETUP>(server, request.id).colourspace);
+            gui =
+                server.askFor<TYPE_USERGUI>(KXLP_UPDATE_DRIVER_CUSTOM_DATA, {PACKETITEM::make<TYPE_DBREQUEST>(request),
+                                                                             PACKETITEM::make<TYPE_USERGUI>(gui)});
         }
     }
     if (arguments.size() > 2) {
@@ -310,13 +336,15 @@ std::span<const CLIENTCOMMAND> printerCommands()
         {"maintain", "PRINTER [FUNCTION]", "nozzle checks, cleaning and the like", 1, 2, maintain,
          "Without a function it lists what the printer offers."},
         {"flush", "PRINTER", "prints pages that wait to share a sheet", 1, 1, flushPrinter},
-        {"settings", "CLASS NAME [LABEL=VALUE...]", "shows or changes what a plug-in can be told", 2, any_number, settings,
+        {"settings", "CLASS NAME [LABEL=VALUE...]", "shows or changes what a plug-in can be told", 2, any_number,
+         settings,
          "For printers, media, pagesetups, destinations, input filters and book filters:\n"
          "    kxclient settings media Luster\n"
          "    kxclient settings media Luster \"Print mode=Quality\"\n"
          "Several are set in the order given, since one can decide what another offers."},
         {"test", "DESTINATION", "whether a destination can be reached", 1, 1, testDestination},
-        {"plugins", "KIND", "what is installed", 1, 1, listPlugins, "Kinds: drivers, filters, destinations, effects, bookfilters."},
+        {"plugins", "KIND", "what is installed", 1, 1, listPlugins,
+         "Kinds: drivers, filters, destinations, effects, bookfilters."},
     };
     return commands;
 }

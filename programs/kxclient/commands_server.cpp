@@ -21,7 +21,8 @@ int showServer(SERVERCONNECTION& server, ARGUMENTS)
     std::printf("%-12s %s\n", "Server id", id.c_str());
     const DISKSPACEINFO disk = server.askFor<TYPE_DISKSPACEINFO>(KXLP_GET_DISK_SPACE);
     const auto show = [](const char* what, std::uint64_t free, std::uint64_t total) {
-        std::printf("%-12s %.1f of %.1f GB free\n", what, static_cast<double>(free) / 1e9, static_cast<double>(total) / 1e9);
+        std::printf("%-12s %.1f of %.1f GB free\n", what, static_cast<double>(free) / 1e9,
+                    static_cast<double>(total) / 1e9);
     };
     show("Spool disk", disk.spool_free, disk.spool_total);
     show("Print disk", disk.print_free, disk.print_total);
@@ -36,14 +37,21 @@ void printChange(SERVERCONNECTION& server, const CHANGERECORD& changes)
         if (job) std::printf("job %s\n", jobLine(*job).c_str());
         else std::printf("job %7u  gone\n", id);
     }
-    const struct { const char* what; const std::vector<int>& ids; } lists[] = {
-        {"added", changes.items_added}, {"changed", changes.items_changed}, {"renamed", changes.items_renamed}, {"printer", changes.printer_status},
+    const struct {
+        const char* what;
+        const std::vector<int>& ids;
+    } lists[] = {
+        {"added", changes.items_added},
+        {"changed", changes.items_changed},
+        {"renamed", changes.items_renamed},
+        {"printer", changes.printer_status},
     };
     for (const auto& list : lists)
-        for (const int id : list.ids)
-            try {
-                const DBASEFILEINFO info = server.askFor<TYPE_DBASEFILEINFO>(KXLP_GET_ITEM_INFO, one<TYPE_DBREQUEST>({.id = id}));
-                std::printf("%s %s %d \"%s\"\n", list.what, storageclassHumanReadableName(info.storage_class), id, info.name.c_str());
+        for (const int id : list.ids) try {
+                const DBASEFILEINFO info =
+                    server.askFor<TYPE_DBASEFILEINFO>(KXLP_GET_ITEM_INFO, one<TYPE_DBREQUEST>({.id = id}));
+                std::printf("%s %s %d \"%s\"\n", list.what, storageclassHumanReadableName(info.storage_class), id,
+                            info.name.c_str());
             } catch (const SERVERERROR& error) {
                 if (!error.code) throw;
             }
@@ -66,7 +74,8 @@ int watch(SERVERCONNECTION& server, ARGUMENTS arguments)
         for (const PACKETITEM& item : push->items) {
             if (json) printJson(toJson(item), true);
             else if (const CHANGERECORD* const changes = item.get<TYPE_CHANGERECORD>()) printChange(server, *changes);
-            else if (const CLIENTMESSAGE* const message = item.get<TYPE_CLIENTMESSAGE>()) std::printf("%s\n", message->text.c_str());
+            else if (const CLIENTMESSAGE* const message = item.get<TYPE_CLIENTMESSAGE>())
+                std::printf("%s\n", message->text.c_str());
         }
         flushOutput();
     }
@@ -83,7 +92,8 @@ int followLog(SERVERCONNECTION& server, ARGUMENTS)
         if (!push) continue;
         for (const PACKETITEM& item : push->items)
             if (const LOGMESSAGE* const line = item.get<TYPE_LOGMESSAGE>()) {
-                const char* const level = line->level >= 0 && line->level < std::ssize(levels) ? levels[line->level] : "";
+                const char* const level =
+                    line->level >= 0 && line->level < std::ssize(levels) ? levels[line->level] : "";
                 std::printf("%s  %-7s  %s\n", KX_ctime(line->time).c_str(), level, line->text.c_str());
             }
         flushOutput();
@@ -94,7 +104,8 @@ int listProfiles(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     if (arguments.empty()) arguments = {"", "match", "monitors", "printers"};
     for (const std::string& directory : arguments)
-        for (const ICCPROFILEINFO& profile : server.askForAll<TYPE_ICCPROFILEINFO>(KXLP_LIST_ICC_PROFILES, one<TYPE_DBREQUEST>({.name = directory})))
+        for (const ICCPROFILEINFO& profile :
+             server.askForAll<TYPE_ICCPROFILEINFO>(KXLP_LIST_ICC_PROFILES, one<TYPE_DBREQUEST>({.name = directory})))
             std::puts(profile.name.c_str());
     return 0;
 }
@@ -106,8 +117,10 @@ std::span<const CLIENTCOMMAND> serverCommands()
     static constexpr CLIENTCOMMAND commands[] = {
         {"server", "", "what the server is, and the room on its disks", 0, 0, showServer},
         {"log", "", "follows the server's log", 0, 0, followLog},
-        {"watch", "", "tells of each change of jobs, printers and items", 0, 1, watch, "    --json          the server's own records, a line each"},
-        {"profiles", "[DIRECTORY]", "the ICC profiles, as set-ups name them", 0, 1, listProfiles, "Directories: monitors, printers, match."},
+        {"watch", "", "tells of each change of jobs, printers and items", 0, 1, watch,
+         "    --json          the server's own records, a line each"},
+        {"profiles", "[DIRECTORY]", "the ICC profiles, as set-ups name them", 0, 1, listProfiles,
+         "Directories: monitors, printers, match."},
     };
     return commands;
 }

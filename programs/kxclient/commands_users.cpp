@@ -12,7 +12,7 @@ namespace {
 constexpr int first_uid = 100, usual_gid = 100;
 
 struct USERLIST {
-    int id = 0;                            // of the stored item; 0: there is none yet
+    int id = 0;  // of the stored item; 0: there is none yet
     std::vector<USERACCOUNT> users = {};
 };
 
@@ -28,14 +28,16 @@ std::string newPasswordDigest()
 {
     const std::string password = readPassword("New password: ");
     if (password.empty()) throw SERVERERROR("The password is empty; nothing was changed");
-    if (::isatty(STDIN_FILENO) && readPassword("Once more: ") != password) throw SERVERERROR("The two differ; nothing was changed");
+    if (::isatty(STDIN_FILENO) && readPassword("Once more: ") != password)
+        throw SERVERERROR("The two differ; nothing was changed");
     return sha256Hex(password);
 }
 
 int listUsers(SERVERCONNECTION& server, ARGUMENTS)
 {
     for (const USERACCOUNT& user : readUsers(server).users)
-        std::printf("%5d  %-20s %s\n", user.uid, user.name.c_str(), isSuperuser(user) ? "superuser" : ("group " + std::to_string(user.gid)).c_str());
+        std::printf("%5d  %-20s %s\n", user.uid, user.name.c_str(),
+                    isSuperuser(user) ? "superuser" : ("group " + std::to_string(user.gid)).c_str());
     return 0;
 }
 
@@ -44,13 +46,17 @@ int addUser(SERVERCONNECTION& server, ARGUMENTS arguments)
     const bool superuser = takeFlag(arguments, "--superuser");
     if (arguments.size() != 1 || arguments[0].empty()) throw USAGEERROR("One name is needed");
     USERLIST list = readUsers(server);
-    if (std::ranges::count(list.users, arguments[0], &USERACCOUNT::name) > 0) throw SERVERERROR("There is a user \"" + arguments[0] + "\" already");
+    if (std::ranges::count(list.users, arguments[0], &USERACCOUNT::name) > 0)
+        throw SERVERERROR("There is a user \"" + arguments[0] + "\" already");
     int uid = first_uid;
     for (const USERACCOUNT& user : list.users) uid = std::max(uid, user.uid + 1);
-    list.users.push_back({.uid = uid, .gid = superuser ? 0 : usual_gid, .name = arguments[0], .password_digest = newPasswordDigest()});
+    list.users.push_back(
+        {.uid = uid, .gid = superuser ? 0 : usual_gid, .name = arguments[0], .password_digest = newPasswordDigest()});
     if (list.id) storeItem<TYPE_USERACCOUNT>(server, list.id, list.users);
-    else server.ask(KXLP_ADD_ITEM, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_USERACCOUNT, .name = "Users"}),
-                                    PACKETITEM::make<TYPE_USERACCOUNT>(list.users)});
+    else
+        server.ask(KXLP_ADD_ITEM,
+                   {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_USERACCOUNT, .name = "Users"}),
+                    PACKETITEM::make<TYPE_USERACCOUNT>(list.users)});
     return 0;
 }
 
@@ -91,7 +97,8 @@ std::span<const CLIENTCOMMAND> userCommands()
         {"adduser", "NAME", "a new user, who may print", 1, 2, addUser,
          "The password is read from the terminal, or is a line of standard input.\n"
          "    --superuser     who may do everything"},
-        {"password", "USER", "gives a user a new password", 1, 1, setPassword, "It is read from the terminal, or is a line of standard input."},
+        {"password", "USER", "gives a user a new password", 1, 1, setPassword,
+         "It is read from the terminal, or is a line of standard input."},
         {"secure", "[on|off]", "whether clients must log in", 0, 1, secureMode},
     };
     return commands;

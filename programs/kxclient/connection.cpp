@@ -8,20 +8,20 @@
 #include <cstring>
 #include <filesystem>
 
-SERVERCONNECTION::SERVERCONNECTION(const std::string& host, unsigned port) : socket_(KX_connect(host, port, 1, std::chrono::seconds(10)))
+SERVERCONNECTION::SERVERCONNECTION(const std::string& host, unsigned port)
+    : socket_(KX_connect(host, port, 1, std::chrono::seconds(10)))
 {
-    if (socket_ < 0) throw SERVERERROR("No server answers on " + host + " port " + std::to_string(port) + "; is it running?");
+    if (socket_ < 0)
+        throw SERVERERROR("No server answers on " + host + " port " + std::to_string(port) + "; is it running?");
 }
 
-SERVERCONNECTION::~SERVERCONNECTION()
-{
-    KX_closesocket(socket_);
-}
+SERVERCONNECTION::~SERVERCONNECTION() { KX_closesocket(socket_); }
 
 KXPACKET SERVERCONNECTION::read()
 {
     KXPACKET packet;
-    if (KXReadPacket(socket_, packet, ~std::uint64_t(0), abort_) != 0) throw SERVERERROR("The server has closed the connection");
+    if (KXReadPacket(socket_, packet, ~std::uint64_t(0), abort_) != 0)
+        throw SERVERERROR("The server has closed the connection");
     return packet;
 }
 
@@ -38,7 +38,8 @@ std::vector<PACKETITEM> SERVERCONNECTION::ask(unsigned command, std::vector<PACK
         request.file_size = std::filesystem::file_size(file, error);
         if (error) throw SERVERERROR("Can't read " + file + ": " + error.message());
     }
-    if (KXWritePacket(socket_, request, abort_) != 0 || (document && KXWritePacketFile(socket_, *request.file_size, document.get(), abort_) != 0))
+    if (KXWritePacket(socket_, request, abort_) != 0 ||
+        (document && KXWritePacketFile(socket_, *request.file_size, document.get(), abort_) != 0))
         throw SERVERERROR("The server has closed the connection");
     for (;;) {
         KXPACKET packet = read();
@@ -61,14 +62,15 @@ std::vector<PACKETITEM> SERVERCONNECTION::ask(unsigned command, std::vector<PACK
 
 void SERVERCONNECTION::login(const std::string& user, const std::string& password, bool j4)
 {
-    if (user.empty()) {                                // the mark alone
+    if (user.empty()) {  // the mark alone
         ask(KXLP_LOGIN, {PACKETITEM::make<TYPE_DBREQUEST>({.id = -1, .value = j4})});
         return;
     }
     const std::vector<PRODUCTINFO> product = askFor<TYPE_PRODUCTINFO>(KXLP_GET_PRODUCT_INFO);
     if (product.empty()) throw SERVERERROR("The server doesn't say who it is");
     const std::string encoded = KXEncodePassword(password, product[0].broadcast_id);
-    ask(KXLP_LOGIN, {PACKETITEM::make<TYPE_DBREQUEST>({.id = -1, .name = user, .value = j4, .data = {encoded.begin(), encoded.end()}})});
+    ask(KXLP_LOGIN, {PACKETITEM::make<TYPE_DBREQUEST>(
+                        {.id = -1, .name = user, .value = j4, .data = {encoded.begin(), encoded.end()}})});
 }
 
 std::optional<KXPACKET> SERVERCONNECTION::nextPush(std::chrono::milliseconds atMost)

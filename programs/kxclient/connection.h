@@ -11,10 +11,10 @@
 #include <string>
 #include <vector>
 
-class SERVERERROR : public std::runtime_error {        // the text tells the user what is wrong
+class SERVERERROR : public std::runtime_error {  // the text tells the user what is wrong
 public:
     explicit SERVERERROR(const std::string& text, int code = 0) : std::runtime_error(text), code(code) {}
-    const int code;                                    // KXLP_ERR_; 0: the server has refused nothing
+    const int code;  // KXLP_ERR_; 0: the server has refused nothing
 };
 
 class SERVERCONNECTION {
@@ -29,7 +29,8 @@ public:
     std::vector<PACKETITEM> ask(unsigned command, std::vector<PACKETITEM> items = {}, const std::string& file = {});
 
     // The one item, or all, of a reply.
-    template <unsigned Type> ItemOf<Type> askFor(unsigned command, std::vector<PACKETITEM> items = {}, const std::string& file = {})
+    template <unsigned Type>
+    ItemOf<Type> askFor(unsigned command, std::vector<PACKETITEM> items = {}, const std::string& file = {})
     {
         for (PACKETITEM& item : ask(command, std::move(items), file))
             if (ItemOf<Type>* const found = item.get<Type>()) return std::move(*found);
@@ -43,7 +44,7 @@ public:
         return all;
     }
 
-    std::optional<KXPACKET> nextPush(std::chrono::milliseconds atMost);   // empty: nothing came in the time
+    std::optional<KXPACKET> nextPush(std::chrono::milliseconds atMost);  // empty: nothing came in the time
 
 private:
     KXPACKET read();

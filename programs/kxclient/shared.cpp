@@ -17,14 +17,12 @@ int number(const std::string& text, const char* what)
 {
     int value = 0;
     const auto read = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (read.ec != std::errc() || read.ptr != text.data() + text.size() || value < 0) throw USAGEERROR("\"" + text + "\" is no " + what);
+    if (read.ec != std::errc() || read.ptr != text.data() + text.size() || value < 0)
+        throw USAGEERROR("\"" + text + "\" is no " + what);
     return value;
 }
 
-bool takeFlag(ARGUMENTS& arguments, const std::string& name)
-{
-    return std::erase(arguments, name) > 0;
-}
+bool takeFlag(ARGUMENTS& arguments, const std::string& name) { return std::erase(arguments, name) > 0; }
 
 std::string takeOption(ARGUMENTS& arguments, const std::string& name)
 {
@@ -57,9 +55,12 @@ std::string readPassword(const char* prompt)
 
 std::string classWord(unsigned storage_class)
 {
-    constexpr struct { unsigned storage_class; const char* word; } short_words[] = {
-        {TYPE_PRINTER, "printer"}, {TYPE_DESTINATION, "destination"}, {TYPE_PAGESETUPPOOL, "pool"}, {TYPE_JOBTICKET, "ticket"},
-        {TYPE_SYSTEMSETTINGS, "system"}, {TYPE_PRODUCTINFO, "cluster"},
+    constexpr struct {
+        unsigned storage_class;
+        const char* word;
+    } short_words[] = {
+        {TYPE_PRINTER, "printer"},  {TYPE_DESTINATION, "destination"}, {TYPE_PAGESETUPPOOL, "pool"},
+        {TYPE_JOBTICKET, "ticket"}, {TYPE_SYSTEMSETTINGS, "system"},   {TYPE_PRODUCTINFO, "cluster"},
     };
     for (const auto& row : short_words)
         if (row.storage_class == storage_class) return row.word;
@@ -72,14 +73,16 @@ unsigned classNamed(const std::string& text)
 {
     const auto plain = [](std::string name) {
         std::erase_if(name, [](char c) { return !std::isalnum(static_cast<unsigned char>(c)); });
-        std::transform(name.begin(), name.end(), name.begin(), [](unsigned char c) { return static_cast<char>(std::toupper(c)); });
+        std::transform(name.begin(), name.end(), name.begin(),
+                       [](unsigned char c) { return static_cast<char>(std::toupper(c)); });
         return name;
     };
     const std::string wanted = plain(text);
     if (const unsigned named = storageclassNamed(wanted)) return named;
     for (unsigned type = 1; type <= TYPE_CONNECTEDCLIENT; ++type) {
         if (!*storageclassHumanReadableName(type)) continue;
-        for (const std::string& name : {plain(classWord(type)), plain(storageclassHumanReadableName(type)), std::to_string(type)})
+        for (const std::string& name :
+             {plain(classWord(type)), plain(storageclassHumanReadableName(type)), std::to_string(type)})
             if (wanted == name || wanted == name + 'S' || wanted + 'S' == name) return type;
     }
     throw USAGEERROR("There is no class of items named \"" + text + "\"; `kxclient classes` lists them");
@@ -93,7 +96,8 @@ std::vector<DBASEFILEINFO> itemsOf(SERVERCONNECTION& server, unsigned storage_cl
 DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const std::string& name)
 {
     std::vector<DBASEFILEINFO> items = itemsOf(server, storage_class);
-    const std::string kind = storageclassHumanReadableName(storage_class), listing = "`kxclient items " + classWord(storage_class) + '`';
+    const std::string kind = storageclassHumanReadableName(storage_class),
+                      listing = "`kxclient items " + classWord(storage_class) + '`';
     if (name.empty()) {
         if (items.size() == 1) return std::move(items[0]);
         if (items.empty()) throw SERVERERROR("There is no item of the class " + kind);
@@ -102,7 +106,8 @@ DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const s
     if (std::ranges::count(items, name, &DBASEFILEINFO::name) > 1)
         throw SERVERERROR("Several items are named \"" + name + "\"; " + listing + " tells their numbers");
     auto found = std::ranges::find(items, name, &DBASEFILEINFO::name);
-    if (found == items.end()) found = std::ranges::find_if(items, [&](const DBASEFILEINFO& info) { return std::to_string(info.id) == name; });
+    if (found == items.end())
+        found = std::ranges::find_if(items, [&](const DBASEFILEINFO& info) { return std::to_string(info.id) == name; });
     if (found != items.end()) return std::move(*found);
     std::string text = "There is no " + kind + " \"" + name + "\"";
     if (items.size() == 1) text += "; the only one is \"" + items[0].name + "\"";
@@ -113,7 +118,9 @@ DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const s
 std::string nameOfKey(SERVERCONNECTION& server, KXKEY_ELEMENT key)
 {
     try {
-        return key.isSet() ? server.askFor<TYPE_DBASEFILEINFO>(KXLP_GET_ITEM_INFO, one<TYPE_DBREQUEST>({.key = key})).name : "";
+        return key.isSet()
+                   ? server.askFor<TYPE_DBASEFILEINFO>(KXLP_GET_ITEM_INFO, one<TYPE_DBREQUEST>({.key = key})).name
+                   : "";
     } catch (const SERVERERROR& error) {
         if (!error.code) throw;
         return "(gone, or not to be seen)";
@@ -134,5 +141,6 @@ void printJson(const QJsonValue& json, bool compact)
 
 void flushOutput()
 {
-    if (std::fflush(stdout) != 0 || std::ferror(stdout)) throw SERVERERROR(std::string("Can't write the output: ") + std::strerror(errno));
+    if (std::fflush(stdout) != 0 || std::ferror(stdout))
+        throw SERVERERROR(std::string("Can't write the output: ") + std::strerror(errno));
 }

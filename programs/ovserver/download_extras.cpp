@@ -17,7 +17,8 @@ static void tellClient(int connection)
     static std::atomic<std::time_t> last_download_extras_notification_time = 0;
     const std::time_t now = std::time(nullptr);
     std::time_t last = last_download_extras_notification_time;
-    if (now - last > 60 && last_download_extras_notification_time.compare_exchange_strong(last, now)) CmdPortSendMessage(connection, text);
+    if (now - last > 60 && last_download_extras_notification_time.compare_exchange_strong(last, now))
+        CmdPortSendMessage(connection, text);
     KXLOG(LOG_LEVEL_SERVER, "%s", text);
 }
 

@@ -3,7 +3,10 @@
 
 #include "kxlib/items/job.h"
 
-struct JOBNAMES { std::string pagesetup, media, output; };     // empty: there is none
+// empty: there is none
+struct JOBNAMES {
+    std::string pagesetup, media, output;
+};
 JOBNAMES namesForJob(const KXJOB& job);
 
-KXKEYTO<TYPE_MEDIASETUP> mediaKeyOfJob(const KXJOB& job);      // its own, else its page set-up's
+KXKEYTO<TYPE_MEDIASETUP> mediaKeyOfJob(const KXJOB& job);  // its own, else its page set-up's

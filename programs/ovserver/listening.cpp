@@ -14,11 +14,14 @@ struct CONNECTION {
 };
 
 // False: none came in the time.
-bool serveNext(KXLISTENER& listener, const CONNECTIONBODY& serve, std::chrono::milliseconds atMost, const ABORTFLAG& abort)
+bool serveNext(KXLISTENER& listener, const CONNECTIONBODY& serve, std::chrono::milliseconds atMost,
+               const ABORTFLAG& abort)
 {
     std::optional<KXPEER> peer = listener.accept(atMost, abort);
     if (!peer) return false;
-    threadpoolExecute([serve, connection = std::make_shared<CONNECTION>(std::move(*peer))](ABORTFLAG& stop) { serve(connection->peer, stop); });
+    threadpoolExecute([serve, connection = std::make_shared<CONNECTION>(std::move(*peer))](ABORTFLAG& stop) {
+        serve(connection->peer, stop);
+    });
     return true;
 }
 
@@ -38,5 +41,6 @@ void discardRest(const KXPEER& peer, const ABORTFLAG& abort)
     ::shutdown(peer.socket, SHUT_WR);
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
     char rest[16384];
-    while (std::chrono::steady_clock::now() < end && KX_recv(peer.socket, rest, sizeof rest, std::chrono::milliseconds(100), &abort) >= 0) {}
+    while (std::chrono::steady_clock::now() < end &&
+           KX_recv(peer.socket, rest, sizeof rest, std::chrono::milliseconds(100), &abort) >= 0) {}
 }

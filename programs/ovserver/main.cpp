@@ -1,6 +1,3 @@
 #include "programs/ovserver/startup.h"
 
-int main(int argc, char** argv)
-{
-    return ovserver(argc, argv);
-}
+int main(int argc, char** argv) { return ovserver(argc, argv); }

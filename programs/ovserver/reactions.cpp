@@ -21,10 +21,10 @@ std::atomic<int> cmdport_broadcast_pacing_secs = 2;
 
 int applySystemSettings()
 {
-    static std::mutex applying;            // of two changes at once the later one stays
+    static std::mutex applying;  // of two changes at once the later one stays
     const std::lock_guard one_at_a_time(applying);
     const std::optional<SYSTEMSETTINGS> stored = KXGetSystemSettings();
-    if (!stored) return 0;                 // all stays as it is, secure mode too
+    if (!stored) return 0;  // all stays as it is, secure mode too
     const SYSTEMSETTINGS& settings = *stored;
     const auto on = [&](unsigned option) { return (settings.options & option) != 0; };
     const bool users = KXGetFirstDBFileId(TYPE_USERACCOUNT) > 0;

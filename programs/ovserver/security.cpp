@@ -53,7 +53,8 @@ bool UserHasAccessOfType(const USERACCOUNT& user, int access_type)
 {
     if (user.uid == 0 || user.gid == 0 || holds(user.access_types, access_type)) return true;
     const std::vector<USERGROUP> groups = GetGroupsForUser(user);
-    return std::any_of(groups.begin(), groups.end(), [&](const USERGROUP& g) { return g.gid == 0 || holds(g.access_types, access_type); });
+    return std::any_of(groups.begin(), groups.end(),
+                       [&](const USERGROUP& g) { return g.gid == 0 || holds(g.access_types, access_type); });
 }
 
 int setUserPassword(const USERACCOUNT& user, const std::string& digest)
@@ -67,7 +68,8 @@ int setUserPassword(const USERACCOUNT& user, const std::string& digest)
         KXLOG(LOG_LEVEL_WARNING, "Failed to load user database.");
         return -1;
     }
-    const auto stored = std::find_if(users->begin(), users->end(), [&](const USERACCOUNT& u) { return u.name == user.name; });
+    const auto stored =
+        std::find_if(users->begin(), users->end(), [&](const USERACCOUNT& u) { return u.name == user.name; });
     if (stored == users->end()) return -1;
     stored->password_digest = digest;
     if (KXPutDBFileUsingId<TYPE_USERACCOUNT>(id, *users) == 0) return 0;
@@ -91,10 +93,7 @@ bool isOperationPermitted(const std::optional<OWNERSHIP>& owner, int uid, int gi
     return std::any_of(groups.begin(), groups.end(), [&](const USERGROUP& group) { return group.gid == item.gid; });
 }
 
-bool isAdmitted(const LOGIN& client)
-{
-    return !secure_mode_enabled || (client.uid != -1 && client.gid != -1);
-}
+bool isAdmitted(const LOGIN& client) { return !secure_mode_enabled || (client.uid != -1 && client.gid != -1); }
 
 bool mayDoAll(const LOGIN& client)
 {
@@ -103,7 +102,8 @@ bool mayDoAll(const LOGIN& client)
 
 bool isOpenClass(unsigned storage_class)
 {
-    constexpr unsigned open[] = {TYPE_PRODUCTINFO, TYPE_SYSTEMSETTINGS, TYPE_OEMINFO, TYPE_USERACCOUNT, TYPE_USERGROUP, TYPE_HOSTTOUSER};
+    constexpr unsigned open[] = {TYPE_PRODUCTINFO, TYPE_SYSTEMSETTINGS, TYPE_OEMINFO,
+                                 TYPE_USERACCOUNT, TYPE_USERGROUP,      TYPE_HOSTTOUSER};
     return holds(open, storage_class);
 }
 
@@ -120,7 +120,8 @@ bool mayReadItem(const LOGIN& client, const DBASEFILEINFO& item)
 
 bool mayReadJob(const LOGIN& client, const std::optional<OWNERSHIP>& owner, unsigned job_flags)
 {
-    return ((job_flags & JOB_J4) != 0) == client.j4 && isOperationPermitted(owner, client.uid, client.gid, PERMISSION_READ);
+    return ((job_flags & JOB_J4) != 0) == client.j4 &&
+           isOperationPermitted(owner, client.uid, client.gid, PERMISSION_READ);
 }
 
 bool isDatabaseOperationPermittedByConnectionid(unsigned command, DBREQUEST& request, int connection)
@@ -142,7 +143,7 @@ bool isDatabaseOperationPermittedByConnectionid(unsigned command, DBREQUEST& req
     };
     switch (command) {
     case KXLP_LIST_ITEMS:
-    case KXLP_LIST_SUBLIST_NAMES: return true;         // the lists hold only what may be read
+    case KXLP_LIST_SUBLIST_NAMES: return true;  // the lists hold only what may be read
     case KXLP_GET_ITEM:
     case KXLP_GET_ITEM_INFO: return permitted(PERMISSION_READ);
     case KXLP_RUN_ITEM: return permitted(PERMISSION_EXECUTE);
@@ -151,9 +152,11 @@ bool isDatabaseOperationPermittedByConnectionid(unsigned command, DBREQUEST& req
     case KXLP_DELETE_ITEM:
     case KXLP_RENAME_ITEM: return permitted(PERMISSION_WRITE | PERMISSION_EXECUTE);
     case KXLP_ADD_ITEM: {
-        if (isOpenClass(request.storage_class)) return false;      // who makes the first list of groups gives himself every right
+        // who makes the first list of groups gives himself every right
+        if (isOpenClass(request.storage_class)) return false;
         const std::optional<USERACCOUNT> user = GetUserWithUID(login.uid);
-        return user && UserHasAccessOfType(*user, request.storage_class == TYPE_DRAXELFRAME ? ACCESS_DRAXEL : ACCESS_NEW_ITEMS);
+        return user &&
+               UserHasAccessOfType(*user, request.storage_class == TYPE_DRAXELFRAME ? ACCESS_DRAXEL : ACCESS_NEW_ITEMS);
     }
     case KXLP_CHMOD_ITEM: {
         const std::optional<DBASEFILEINFO> info = KXGetDBFINFO(request.id);

@@ -17,23 +17,25 @@ std::optional<USERACCOUNT> GetUserWithUID(int uid);
 std::optional<USERACCOUNT> GetUserWithName(const std::string& name);
 std::vector<USERGROUP> GetGroupsForUser(const USERACCOUNT& user);
 bool UserHasAccessOfType(const USERACCOUNT& user, int access_type);
-int  setUserPassword(const USERACCOUNT& user, const std::string& digest);   // 0, or -1
+int setUserPassword(const USERACCOUNT& user, const std::string& digest);  // 0, or -1
 
-// wanted: PERMISSION_ bits. A missing ownership counts as the default one; uid and gid are -1 while nobody is logged in.
+// wanted: PERMISSION_ bits. A missing ownership counts as the default one; uid and gid are -1 while nobody is logged
+// in.
 bool isOperationPermitted(const std::optional<OWNERSHIP>& owner, int uid, int gid, unsigned wanted);
 
-// What a client may know of. J4 clients see J4 items and jobs, the others see the rest; settings of the whole server are open to
-// everybody, before a login too.
+// What a client may know of. J4 clients see J4 items and jobs, the others see the rest; settings of the whole server
+// are open to everybody, before a login too.
 struct LOGIN;
-bool isAdmitted(const LOGIN& client);      // logged in, or secure mode is off
-bool mayDoAll(const LOGIN& client);        // a superuser, or secure mode is off
+bool isAdmitted(const LOGIN& client);  // logged in, or secure mode is off
+bool mayDoAll(const LOGIN& client);    // a superuser, or secure mode is off
 bool isOpenClass(unsigned storage_class);
 bool seesItem(const LOGIN& client, const DBASEFILEINFO& item);
 bool mayReadItem(const LOGIN& client, const DBASEFILEINFO& item);
 bool mayReadJob(const LOGIN& client, const std::optional<OWNERSHIP>& owner, unsigned job_flags);
 
-// May this connection do what the command asks of the stored item? The class always comes from the item's id: it is entered
-// into the request, and a request that names another class is refused.
+// May this connection do what the command asks of the stored item? The class always comes from the item's id: it is
+// entered into the request, and a request that names another class is refused.
 bool isDatabaseOperationPermittedByConnectionid(unsigned command, DBREQUEST& request, int connection);
 
-int  setOwnerByConnectionid(OWNERSHIP& owner, int connection);   // connection 0: the server itself. 0, or -1: nobody is logged in
+// connection 0: the server itself. 0, or -1: nobody is logged in
+int setOwnerByConnectionid(OWNERSHIP& owner, int connection);

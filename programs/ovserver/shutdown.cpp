@@ -21,7 +21,7 @@
 
 void ovserver_shutdown()
 {
-    const bool asked_for = server_shutting_down;       // else the start has failed, and its error stays the last line
+    const bool asked_for = server_shutting_down;  // else the start has failed, and its error stays the last line
     KXAbort(server_shutting_down);
     const std::string product = KXGetOEMInfo().value_or(OEMINFO()).product;
     if (!product.empty()) KXLOG(LOG_LEVEL_SERVER, "%s shutting down", product.c_str());
@@ -29,7 +29,8 @@ void ovserver_shutdown()
     if (asked_for) reportAllMissingDownloadExtras();
 
     // Producers before consumers: a woken manager finds its queue stopped and its flag set.
-    for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_IMAGE, QUEUE_ASSET, QUEUE_RENDER, QUEUE_AUTODETECT}) KXJobSetQueueState(queue, false);
+    for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_IMAGE, QUEUE_ASSET, QUEUE_RENDER, QUEUE_AUTODETECT})
+        KXJobSetQueueState(queue, false);
     KXStopLocalJobs();
     KXStopTransfers();
     KXStopRemoteSessions();

@@ -42,7 +42,8 @@ std::int64_t logKeepTime()
 
 void logFromQt(QtMsgType type, const QMessageLogContext&, const QString& text)
 {
-    KXLOG(type == QtCriticalMsg || type == QtFatalMsg ? LOG_LEVEL_ERROR : LOG_LEVEL_DETAIL, "%s", text.toUtf8().constData());
+    KXLOG(type == QtCriticalMsg || type == QtFatalMsg ? LOG_LEVEL_ERROR : LOG_LEVEL_DETAIL, "%s",
+          text.toUtf8().constData());
 }
 
 int startQt()
@@ -58,7 +59,8 @@ int startQt()
         QCoreApplication::setLibraryPaths({QString::fromStdString(plugins)});
         qputenv("QT_BEARER_POLL_TIMEOUT", "-1");
     }
-    if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "offscreen");   // a daemon has no display
+    // a daemon has no display
+    if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "offscreen");
     app = std::make_unique<QGuiApplication>(argc, argv);
     QLocale::setDefault(QLocale::system());
     KXCodecStartup();
@@ -69,7 +71,8 @@ int openDatabase()
 {
     if (!safemode) backupfs_setEnabled(true);
     if (InitialiseDatabase(false, KXDB_OWNER,
-                           {CmdBroadcastDBItemAdded, CmdBroadcastDBItemChanged, CmdBroadcastDBItemRemoved, CmdBroadcastDBItemRenamed}) != 0)
+                           {CmdBroadcastDBItemAdded, CmdBroadcastDBItemChanged, CmdBroadcastDBItemRemoved,
+                            CmdBroadcastDBItemRenamed}) != 0)
         return -1;
     if (safemode) return 0;
     backupfs_fsck();
@@ -83,7 +86,8 @@ int openDatabase()
 int checkDistribution()
 {
     const OEMINFO info = KXGetOEMInfo().value_or(OEMINFO());
-    if (!info.maker.empty() && !info.product.empty() && !info.product_key.empty() && !info.product_line.empty()) return 0;
+    if (!info.maker.empty() && !info.product.empty() && !info.product_key.empty() && !info.product_line.empty())
+        return 0;
     KXLOG(LOG_LEVEL_ERROR, "Software distribution is damaged Please contact your software supplier for help");
     return -1;
 }
@@ -143,7 +147,7 @@ int startJobQueue()
 void shutDown()
 {
     ovserver_shutdown();
-    app.reset();                             // while Qt's own globals are still there
+    app.reset();  // while Qt's own globals are still there
 }
 
 constexpr bool not_in_safe_mode = false;
@@ -157,21 +161,23 @@ constexpr STARTSTEP steps[] = {
     {2, "Trimming log file", trimLog},
     {-1, nullptr, KXInitialiseGetServerID, "cannot initialise server id"},
     {-1, nullptr, measureSpeed},
-    {4, "Initialising CMS engine"},          // its tables are made on first use
+    {4, "Initialising CMS engine"},  // its tables are made on first use
     {4, "Getting list of available printer drivers", KXInitialisePrinters, "cannot initialise printer plugins"},
     {5, "Getting list of available input drivers", KXInitialiseInputFilters, "cannot initialise input plugins"},
     {5, "Getting list of available book drivers", KXInitialiseBookfilters},
-    {6, "Getting list of available destination drivers", KXInitialiseDestinations, "cannot initialise destination plugins"},
-    {7, "Getting list of available rendering effect drivers", KXInitialiseRenderEffects, "cannot initialise rendering plugins"},
+    {6, "Getting list of available destination drivers", KXInitialiseDestinations,
+     "cannot initialise destination plugins"},
+    {7, "Getting list of available rendering effect drivers", KXInitialiseRenderEffects,
+     "cannot initialise rendering plugins"},
     {-1, nullptr, KXPerformAnyPostInstallStuff, "post installation scripts failed", not_in_safe_mode},
     {8, "Verifying database integrity", startJobQueue, "cannot initialise job queue"},
     {-1, nullptr, KXInitialiseCmdPorts, "cannot initialise client protocol"},
     {-1, nullptr, KXInitialiseNotification, "cannot initialise client notifications"},
-    {9, "Initialising rendering engine", applySystemSettings},     // upgrades may have changed them
+    {9, "Initialising rendering engine", applySystemSettings},  // upgrades may have changed them
     {9, "Initialising job scheduler", KXInitialiseJobScheduler, "cannot initialise job scheduler"},
     {-1, nullptr, KXStartCluster, "cannot initialise job scheduler"},
     {9, "Initialising print server", KXInitialiseIPPPorts, "cannot initialise print server", not_in_safe_mode},
-    {9, "Initialising SQL subsystem", nullptr, nullptr, not_in_safe_mode},     // a history is opened by who uses it
+    {9, "Initialising SQL subsystem", nullptr, nullptr, not_in_safe_mode},  // a history is opened by who uses it
     {9, "Initialising web server", KXInitialiseHttpdPorts, "cannot initialise web server", not_in_safe_mode},
     {9, "Starting inputs", KXStartQueueManagers, "cannot initialise inputs", not_in_safe_mode},
     {-1, nullptr, KXStartInputs, "cannot initialise inputs", not_in_safe_mode},

@@ -53,10 +53,12 @@ void FETCHED::localise(PACKETITEM& item)
 void FETCHED::restoreProfileNames(PACKETITEM& item) const
 {
     for (ICCFILE* const profile : profilesOf(item))
-        if (const std::string path = keyOf(kept_names_, *profile); path.starts_with(master_icc_)) *profile = path.substr(master_icc_.size());
+        if (const std::string path = keyOf(kept_names_, *profile); path.starts_with(master_icc_))
+            *profile = path.substr(master_icc_.size());
 }
 
-// The job's items, and all that they name. One that the master lacks is missed by the step that wants it, as it would be there.
+// The job's items, and all that they name. One that the master lacks is missed by the step that wants it, as it would
+// be there.
 JOBITEMS FETCHED::fetchItems(KXJOB& job)
 {
     std::vector<ITEMNAME> wanted = itemsNamedBy(PACKETITEM::make<TYPE_KXJOB>(job));

@@ -50,7 +50,8 @@ KEPTFILES::~KEPTFILES()
 
 std::string KEPTFILES::use(MASTER& master, const std::string& master_path)
 {
-    const std::string file_name = MakeValidFilename(master_path.starts_with("lib/icc/") ? master_path.substr(8) : master_path);
+    const std::string file_name =
+        MakeValidFilename(master_path.starts_with("lib/icc/") ? master_path.substr(8) : master_path);
     for (int tries = 0; tries < 2 && master.reachable(); ++tries) {
         const std::optional<std::string> digest = master.fileDigest(master_path);
         if (!digest) return master.reachable() ? directory / ("missing_" + file_name) : "";
@@ -60,8 +61,10 @@ std::string KEPTFILES::use(MASTER& master, const std::string& master_path)
     return {};
 }
 
-// Of the jobs that want a file one fetches it, and when that fails, the next. A transfer ends with its connection, so does the wait.
-int KEPTFILES::fetchOnce(MASTER& master, const std::string& master_path, const std::string& name, const std::string& digest)
+// Of the jobs that want a file one fetches it, and when that fails, the next. A transfer ends with its connection, so
+// does the wait.
+int KEPTFILES::fetchOnce(MASTER& master, const std::string& master_path, const std::string& name,
+                         const std::string& digest)
 {
     std::unique_lock lock(slave_file_reference_mutex);
     KEPTFILE& file = slave_file_reference[name];

@@ -15,23 +15,24 @@ namespace {
 using CLOCK = std::chrono::steady_clock;
 
 struct KEPTITEM {
-    MASTER::COPIES copies;                             // as masters have sent it
-    std::optional<NAMEDITEM> own;                      // what the store held before the first job changed it
+    MASTER::COPIES copies;         // as masters have sent it
+    std::optional<NAMEDITEM> own;  // what the store held before the first job changed it
     unsigned uses = 0;
     CLOCK::time_point last_use;
 };
 constexpr std::size_t most_copies = 8;
 
-std::mutex database_mutex;                             // for all below, and for changes of the store
+std::mutex database_mutex;  // for all below, and for changes of the store
 std::condition_variable turn_changed;
 std::map<ITEMNAME, KEPTITEM> kept;
-std::list<const KEPTITEMS*> waiting;                   // in the order of their coming
+std::list<const KEPTITEMS*> waiting;  // in the order of their coming
 unsigned running_jobs = 0;
 
 NAMEDITEM stored(const ITEMNAME& which)
 {
     NAMEDITEM item;
-    if (const int id = KXDBFindIdFromKey(which.key, which.type, &item.name)) item.content = KXGetDBFile(id).value_or(PACKETITEM());
+    if (const int id = KXDBFindIdFromKey(which.key, which.type, &item.name))
+        item.content = KXGetDBFile(id).value_or(PACKETITEM());
     return item;
 }
 
@@ -43,17 +44,21 @@ int store(const ITEMNAME& which, const NAMEDITEM& item)
     int result = 0;
     if (item.content.type() == 0) result = KXDeleteDBFile(id);
     else if (id == 0) result = KXPutNewDBFileWithKey(item.name, item.content, which.key);
-    else result = KXPutDBFileUsingId(id, item.content) || (item.name != before.name && KXRenameDBFile(id, item.name)) ? -1 : 0;
-    if (result) KXLOG(LOG_LEVEL_ERROR, "could not save dbitem key: %x %x type: %u", which.key.low, which.key.high, which.type);
+    else
+        result = KXPutDBFileUsingId(id, item.content) || (item.name != before.name && KXRenameDBFile(id, item.name))
+                     ? -1
+                     : 0;
+    if (result)
+        KXLOG(LOG_LEVEL_ERROR, "could not save dbitem key: %x %x type: %u", which.key.low, which.key.high, which.type);
     return result;
 }
 
 auto whatStepsRead(const SYSTEMSETTINGS& settings)
 {
-    constexpr unsigned options = SETTING_QUICK_PREVIEW | SETTING_OLD_MERGING | SETTING_MAP_WHITE | SETTING_DITHER | SETTING_FIXED_JOBTICKETS |
-                                 SETTING_DUMP_SCREENING | SETTING_DUMP_COLOURSPACE;
-    return std::tuple(settings.options & options, settings.interpolator, settings.max_preview_resolution, std::string(settings.match_profile),
-                      settings.preview_compression, settings.multiresolution);
+    constexpr unsigned options = SETTING_QUICK_PREVIEW | SETTING_OLD_MERGING | SETTING_MAP_WHITE | SETTING_DITHER |
+                                 SETTING_FIXED_JOBTICKETS | SETTING_DUMP_SCREENING | SETTING_DUMP_COLOURSPACE;
+    return std::tuple(settings.options & options, settings.interpolator, settings.max_preview_resolution,
+                      std::string(settings.match_profile), settings.preview_compression, settings.multiresolution);
 }
 
 bool disturbsRunningJobs(const JOBITEMS& items, const SYSTEMSETTINGS& settings)
@@ -87,7 +92,8 @@ int KEPTITEMS::use(const JOBITEMS& items, const SYSTEMSETTINGS& settings, const 
 {
     std::unique_lock lock(database_mutex);
     waiting.push_back(this);
-    turn_changed.wait(lock, [&] { return abort || (waiting.front() == this && !disturbsRunningJobs(items, settings)); });
+    turn_changed.wait(lock,
+                      [&] { return abort || (waiting.front() == this && !disturbsRunningJobs(items, settings)); });
     waiting.remove(this);
     turn_changed.notify_all();
     if (abort) return -1;
@@ -111,7 +117,7 @@ int KEPTITEMS::use(const JOBITEMS& items, const SYSTEMSETTINGS& settings, const 
 KEPTITEMS::~KEPTITEMS()
 {
     const std::lock_guard lock(database_mutex);
-    waiting.remove(this);                              // after an exception
+    waiting.remove(this);  // after an exception
     if (running_) --running_jobs;
     for (const ITEMNAME& name : used_) {
         KEPTITEM& entry = kept.at(name);

@@ -1,6 +1,3 @@
 #include "programs/ovslave/startup.h"
 
-int main(int argc, char** argv)
-{
-    return ovslave(argc, argv);
-}
+int main(int argc, char** argv) { return ovslave(argc, argv); }

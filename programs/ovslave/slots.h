@@ -10,14 +10,17 @@
 void KXInitialiseSlots();
 
 // A slot stands for its job's number, too: until it is given back, no other master's job of that number is taken.
-struct GIVEBACKSLOT { void operator()(JOBSLOT* slot) const; };
+struct GIVEBACKSLOT {
+    void operator()(JOBSLOT* slot) const;
+};
 using TAKENSLOT = std::unique_ptr<JOBSLOT, GIVEBACKSLOT>;
 // Null: all are taken, or the number is, or no job of that queue runs here. The connection must outlive the slot's use.
 TAKENSLOT takeSlot(KXQUEUE queue, unsigned job_id, KXRPC& connection);
 
-bool cancelJob(KXQUEUE queue, unsigned job_id);        // false: no slot works on it
-void cancelAllJobs();                                  // and no more are taken
+bool cancelJob(KXQUEUE queue, unsigned job_id);  // false: no slot works on it
+void cancelAllJobs();                            // and no more are taken
 
-int  appendJobIdToSlave(unsigned parent_id, unsigned id);      // the slot's job has made a further one. -1: no slot works on the parent
-JOBSLOT* slotOf(unsigned job_id);                      // that works on the job or made it, or null. For the thread of that job
+// the slot's job has made a further one. -1: no slot works on the parent
+int appendJobIdToSlave(unsigned parent_id, unsigned id);
+JOBSLOT* slotOf(unsigned job_id);  // that works on the job or made it, or null. For the thread of that job
 bool belongsTo(const JOBSLOT& slot, unsigned job_id);  // for the thread of that slot's job

@@ -20,7 +20,8 @@ namespace {
 template <unsigned Type> std::optional<ItemOf<Type>> readArgument(KXRPC& connection, const char* what)
 {
     PACKETITEM item;
-    if (connection.ReadPacketable(item) || item.type() == 0) KXLOG(LOG_LEVEL_ERROR, "Could not read %s from master", what);
+    if (connection.ReadPacketable(item) || item.type() == 0)
+        KXLOG(LOG_LEVEL_ERROR, "Could not read %s from master", what);
     else if (item.type() != Type) KXLOG(LOG_LEVEL_ERROR, "Expected type %u got %u instead", Type, item.type());
     else return std::move(*item.get<Type>());
     return std::nullopt;
@@ -78,7 +79,9 @@ KXJOB workingCopy(const KXJOB& job)
 class NODEJOB {
 public:
     NODEJOB(KXRPC& connection, TAKENSLOT slot, const KXJOB& received)
-        : slot_(std::move(slot)), id_(received.id), master_(connection), job_(workingCopy(received)) {}
+        : slot_(std::move(slot)), id_(received.id), master_(connection), job_(workingCopy(received))
+    {
+    }
     ~NODEJOB()
     {
         for (const auto& job : jobsOfSlot()) KXJobRemove(job->id, false);
@@ -114,7 +117,7 @@ private:
     // Sends what the step made and gives the record with the paths that the files have there.
     std::optional<KXJOB> sendFiles(KXJOB job)
     {
-        job.input_pages.clear();                       // the master has these three
+        job.input_pages.clear();  // the master has these three
         job.jobticket.reset();
         job.media.reset();
         eachAttachedItem(job, [this](PACKETITEM& item) { fetched_.restoreProfileNames(item); });
@@ -139,21 +142,24 @@ private:
 
     int reportFailure()
     {
-        KXLOG(LOG_LEVEL_ERROR, job_.queue == QUEUE_RENDER ? "Job %s failed to render" : "Job %s failed to image", job_.name.c_str());
+        KXLOG(LOG_LEVEL_ERROR, job_.queue == QUEUE_RENDER ? "Job %s failed to render" : "Job %s failed to image",
+              job_.name.c_str());
         KXJOB report{.name = job_.name, .id = id_, .status = JOBSTATUS_FAILED, .queue = job_.queue};
-        for (const unsigned id : std::set<unsigned, std::greater<>>{job_.id, id_})     // a further page logs under its own number
-            for (LOGMESSAGE& message : GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - start_, id))
+        // a further page logs under its own number
+        for (const unsigned id : std::set<unsigned, std::greater<>>{job_.id, id_})
+            for (LOGMESSAGE& message :
+                 GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - start_, id))
                 report.log.push_back(std::move(message));
         master_.tell(SLAVEPROC_JOB_UPDATE, report);
         return master_.tell(SLAVEPROC_JOB_FAILED, {id_});
     }
 
-    const TAKENSLOT slot_;                             // given back last
+    const TAKENSLOT slot_;  // given back last
     const unsigned id_;
     const std::int64_t start_ = std::time(nullptr);
     MASTER master_;
     FETCHED fetched_{master_};
-    KXJOB job_;                                        // that the step works on: in the end a document's last page
+    KXJOB job_;  // that the step works on: in the end a document's last page
 };
 
 // The master hears how far the job is; its record there stays what it was until the job has ended.
@@ -161,17 +167,20 @@ void KXSlaveJobUpdate(const KXJOB& job)
 {
     JOBSLOT* const slot = slotOf(job.id);
     if (!slot || slot->abort_flag) return;
-    const KXJOB progress{.name = job.name, .id = slot->job_id, .status = job.status, .queue = job.queue, .percent = job.percent,
-                         .process_time = job.process_time, .flags = job.flags};
-    if (MASTER(*slot->connection).tell(SLAVEPROC_JOB_UPDATE, progress) < 0) KXAbort(slot->abort_flag);     // nobody waits for it any more
+    const KXJOB progress{.name = job.name,
+                         .id = slot->job_id,
+                         .status = job.status,
+                         .queue = job.queue,
+                         .percent = job.percent,
+                         .process_time = job.process_time,
+                         .flags = job.flags};
+    // nobody waits for it any more
+    if (MASTER(*slot->connection).tell(SLAVEPROC_JOB_UPDATE, progress) < 0) KXAbort(slot->abort_flag);
 }
 
 }  // namespace
 
-void KXInitialiseJobReports()
-{
-    render_slave = {.job_updated = KXSlaveJobUpdate, .job_added = appendJobIdToSlave};
-}
+void KXInitialiseJobReports() { render_slave = {.job_updated = KXSlaveJobUpdate, .job_added = appendJobIdToSlave}; }
 
 int processStartJob(KXRPC& connection)
 {

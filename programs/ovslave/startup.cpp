@@ -28,10 +28,18 @@ int applySettings()
 
 int openDatabase()
 {
-    return InitialiseDatabase(delete_database, KXDB_OWNER, {
-        .added = [](int id, unsigned storage_class) { if (storage_class == TYPE_MEDIASETUP && started_from_manager) reportMissingDownloadExtras(id); },
-        .changed = [](int, unsigned storage_class) { if (storage_class == TYPE_SYSTEMSETTINGS) applySettings(); },
-        .removed = {}, .renamed = {}});
+    return InitialiseDatabase(delete_database, KXDB_OWNER,
+                              {.added =
+                                   [](int id, unsigned storage_class) {
+                                       if (storage_class == TYPE_MEDIASETUP && started_from_manager)
+                                           reportMissingDownloadExtras(id);
+                                   },
+                               .changed =
+                                   [](int, unsigned storage_class) {
+                                       if (storage_class == TYPE_SYSTEMSETTINGS) applySettings();
+                                   },
+                               .removed = {},
+                               .renamed = {}});
 }
 
 int trimLog()
@@ -74,17 +82,19 @@ int KXInitialiseSlave()
     const RPCPROCEDURES procedures{
         {SLAVEPROC_START_JOB, [](KXRPC& peer, const ABORTFLAG&) { return processStartJob(peer); }},
         {SLAVEPROC_CANCEL_JOB, [](KXRPC& peer, const ABORTFLAG&) { return cancelCall(peer); }},
-        {SLAVEPROC_JOB_DONE, [](KXRPC& peer, const ABORTFLAG&) {
-            peer.WriteRPC(RPC_OK);
-            return -1;
-        }},
+        {SLAVEPROC_JOB_DONE,
+         [](KXRPC& peer, const ABORTFLAG&) {
+             peer.WriteRPC(RPC_OK);
+             return -1;
+         }},
     };
     const auto failed = [](const char* what) {
         KXLOG(LOG_LEVEL_ERROR, "Could not launch %s", what);
         return -1;
     };
     if (startRPCService(procedures)) return failed("SlaveRPCThread");
-    if (!threadpoolExecute([](ABORTFLAG& abort) { BroadcastThread(clusterPort(), abort, nodeInfo); })) return failed("BroadcastThread");
+    if (!threadpoolExecute([](ABORTFLAG& abort) { BroadcastThread(clusterPort(), abort, nodeInfo); }))
+        return failed("BroadcastThread");
     return 0;
 }
 

@@ -36,15 +36,15 @@ bool started_from_manager = false;
 namespace {
 
 std::string configuration_file;
-SERVERLOCK& lock = *new SERVERLOCK;    // held to the very end
-int stop_asked = -1;                   // descriptor that wakes the main loop
+SERVERLOCK& lock = *new SERVERLOCK;  // held to the very end
+int stop_asked = -1;                 // descriptor that wakes the main loop
 
 void ovserver_cleanup(int)
 {
     const int error = errno;
     server_shutting_down = 1;
     const std::uint64_t one = 1;
-    if (::write(stop_asked, &one, sizeof one) < 0) {}   // it is readable already
+    if (::write(stop_asked, &one, sizeof one) < 0) {}  // it is readable already
     errno = error;
 }
 
@@ -57,7 +57,8 @@ void raiseFileLimit()
     if (target <= limit.rlim_cur) return;
     limit.rlim_cur = target;
     if (::setrlimit(RLIMIT_NOFILE, &limit) != 0)
-        KXLOG(LOG_LEVEL_WARNING, "Cannot increase maximum number of file descriptors to %d leaving at default", static_cast<int>(target));
+        KXLOG(LOG_LEVEL_WARNING, "Cannot increase maximum number of file descriptors to %d leaving at default",
+              static_cast<int>(target));
 }
 
 int takeLock(const DAEMON& daemon)
@@ -73,8 +74,7 @@ int takeLock(const DAEMON& daemon)
     case SERVERLOCK::HELD:
         KXLOG(LOG_LEVEL_ERROR, "%s already running. exiting", daemon.name);
         return failed(EXITCODE_LOCKED);
-    case SERVERLOCK::TAKEN:
-        break;
+    case SERVERLOCK::TAKEN: break;
     }
     if (lock.writeProcessId() == 0) return 0;
     KXLOG(LOG_LEVEL_ERROR, "error writing to lock file %s", SERVERLOCK::path);
@@ -92,9 +92,10 @@ int enterDaemon(const DAEMON& daemon, int argc, char** argv)
         delete_database = !started_from_manager && argc > 2 && std::strcmp(argv[2], "-deletedb") == 0;
     }
     ::umask(2);
-    // Each heap keeps what a page took from it. With one for every thread the daemon soon holds twice the memory that a page needs.
+    // Each heap keeps what a page took from it. With one for every thread the daemon soon holds twice the memory that a
+    // page needs.
     ::mallopt(M_ARENA_MAX, 2);
-    ::setenv("AVAHI_COMPAT_NOWARN", "1", 0);     // the DNS-SD library would warn of itself on standard error
+    ::setenv("AVAHI_COMPAT_NOWARN", "1", 0);  // the DNS-SD library would warn of itself on standard error
 
     // Absolute: a restart with our own libraries begins in another directory.
     std::error_code error;
@@ -109,7 +110,7 @@ int enterDaemon(const DAEMON& daemon, int argc, char** argv)
     appendToDYLDSearchPath("local/lib", argv);
 
     stop_asked = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-    struct sigaction stop{};
+    struct sigaction stop {};
     stop.sa_handler = ovserver_cleanup;
     stop.sa_flags = SA_RESTART;
     for (const int signal : {SIGHUP, SIGINT, SIGTERM}) ::sigaction(signal, &stop, nullptr);
@@ -138,7 +139,7 @@ void runMainLoop(const DAEMON& daemon)
 {
     std::time_t last_check = std::time(nullptr), last_trim = last_check, last_flush = last_check;
     while (!server_shutting_down) {
-        while (::waitpid(0, nullptr, WNOHANG) > 0) {}   // those that KXCHILD started are in groups of their own
+        while (::waitpid(0, nullptr, WNOHANG) > 0) {}  // those that KXCHILD started are in groups of their own
         const std::time_t now = std::time(nullptr);
         if (now - last_check >= 3600) {
             const std::int64_t keep = daemon.log_keep_time();
@@ -157,7 +158,7 @@ void runMainLoop(const DAEMON& daemon)
         pollfd stop{stop_asked, POLLIN, 0};
         ::poll(&stop, 1, 30'000);
     }
-    KXAbort(server_shutting_down);     // the handler only set it: now every wait on it ends
+    KXAbort(server_shutting_down);  // the handler only set it: now every wait on it ends
 }
 
 // Ends the process when its ending takes longer than 30 seconds.
@@ -166,7 +167,9 @@ public:
     explicit SHUTDOWNTIMER(int exitcode)
         : thread_([this, exitcode] {
               if (!stopped_.wait(std::chrono::seconds(30))) ::_exit(exitcode);
-          }) {}
+          })
+    {
+    }
     ~SHUTDOWNTIMER()
     {
         stopped_.post();
@@ -194,10 +197,7 @@ void outputProgress(int step, const char* text)
     if (text) KXLOG(LOG_LEVEL_SERVER, "%s", text);
 }
 
-void outputErrorMessage(const char* text)
-{
-    outputLine("error", text);
-}
+void outputErrorMessage(const char* text) { outputLine("error", text); }
 
 int readConfiguration()
 {
@@ -225,7 +225,8 @@ int measureSpeed()
         return 0;
     }
     outputProgress(3, "Calculating server speed");
-    KXLOG(LOG_LEVEL_SERVER, "Done calculating %s KXmips = %.2f", runningAsSlave() ? "cluster speed" : "server speed,", KXOVmips());
+    KXLOG(LOG_LEVEL_SERVER, "Done calculating %s KXmips = %.2f", runningAsSlave() ? "cluster speed" : "server speed,",
+          KXOVmips());
     return 0;
 }
 
@@ -250,7 +251,7 @@ void applyRenderSettings(const SYSTEMSETTINGS& settings)
 
 void endAllTasks()
 {
-    do threadpoolAbort();                  // again: a task may have started another one before it saw its flag
+    do threadpoolAbort();  // again: a task may have started another one before it saw its flag
     while (!threadpoolWait(std::chrono::milliseconds(50)));
 }
 
@@ -265,7 +266,8 @@ int runDaemon(const DAEMON& daemon, int argc, char** argv)
     const SHUTDOWNTIMER timer(exitcode);
     daemon.shutdown();
     workers.reset();
-    if (started || runningAsSlave()) lock.removeFile();      // one that the server leaves tells of a crash or a failed start
+    // one that the server leaves tells of a crash or a failed start
+    if (started || runningAsSlave()) lock.removeFile();
     KXStopLibrary();
     return exitcode;
 }

@@ -9,39 +9,41 @@
 
 enum : int { EXITCODE_STOPPED = 0, EXITCODE_LOCKED = 1, EXITCODE_FAILED = 10 };
 
-extern bool safemode;                // "-safe" is the first argument
-extern bool delete_database;         // "-deletedb" is the second one, and the server manager didn't start us
-extern bool started_from_manager;    // the last argument names a configuration file; the server manager reads our standard output
-extern std::uint64_t serverid;       // of this installation, never 0 once it is known
+extern bool safemode;         // "-safe" is the first argument
+extern bool delete_database;  // "-deletedb" is the second one, and the server manager didn't start us
+// the last argument names a configuration file; the server manager reads our standard output
+extern bool started_from_manager;
+extern std::uint64_t serverid;  // of this installation, never 0 once it is known
 
 // Lines for the server manager; nothing is written without one. A null text leaves its line out.
-void outputProgress(int step, const char* text);       // the text is logged in every case
+void outputProgress(int step, const char* text);  // the text is logged in every case
 void outputErrorMessage(const char* text);
 void outputLine(const char* name, const char* value);  // "<name = value>"
 
 struct STARTSTEP {
-    int progress = -1;               // -1: belongs to the step before
+    int progress = -1;  // -1: belongs to the step before
     const char* status = nullptr;
-    int (*run)() = nullptr;          // negative: the start fails
+    int (*run)() = nullptr;  // negative: the start fails
     const char* error = nullptr;
     bool in_safe_mode = true;
 };
 
 struct DAEMON {
-    const char* name;                // in messages and of the log file
+    const char* name;  // in messages and of the log file
     KXROLE role;
     std::span<const STARTSTEP> steps;
-    std::int64_t (*log_keep_time)(); // seconds
-    void (*housekeeping)();          // every 30 seconds
-    void (*shutdown)();              // ends what the steps began; what never began is passed over
+    std::int64_t (*log_keep_time)();  // seconds
+    void (*housekeeping)();           // every 30 seconds
+    void (*shutdown)();               // ends what the steps began; what never began is passed over
 };
-// The whole life of a daemon, to its exit code: reads the arguments, enters the installation, starts the core library, takes the
-// installation's lock, runs the steps in order until one fails, works until a stop is asked for, and ends in 30 seconds at most.
+// The whole life of a daemon, to its exit code: reads the arguments, enters the installation, starts the core library,
+// takes the installation's lock, runs the steps in order until one fails, works until a stop is asked for, and ends in
+// 30 seconds at most.
 int runDaemon(const DAEMON& daemon, int argc, char** argv);
 
 // Steps that both have.
 int tellSafeMode();
-int readConfiguration();             // and makes the configured installation the working directory
+int readConfiguration();  // and makes the configured installation the working directory
 int measureSpeed();
 int outputSpeed();
 int KXInitialiseGetServerID();
@@ -49,7 +51,7 @@ int KXInitialisePrinters();
 int KXInitialiseInputFilters();
 int KXInitialiseRenderEffects();
 
-void endAllTasks();                  // of a shutdown: aborts them and waits; afterwards what they used may be destroyed
+void endAllTasks();  // of a shutdown: aborts them and waits; afterwards what they used may be destroyed
 
 struct SYSTEMSETTINGS;
-void applyRenderSettings(const SYSTEMSETTINGS& settings);    // to the steps of jobs; at start and after every change
+void applyRenderSettings(const SYSTEMSETTINGS& settings);  // to the steps of jobs; at start and after every change

@@ -30,12 +30,14 @@ static std::string reachableName(const std::string& node_name)
 {
     addrinfo wanted{}, *found = nullptr;
     wanted.ai_family = AF_INET;
-    if (::getaddrinfo(node_name.c_str(), nullptr, &wanted, &found) != 0) return node_name.ends_with(".local") ? node_name : node_name + ".local";
+    if (::getaddrinfo(node_name.c_str(), nullptr, &wanted, &found) != 0)
+        return node_name.ends_with(".local") ? node_name : node_name + ".local";
     ::freeaddrinfo(found);
     return node_name;
 }
 
-// The name service can take seconds, and every login asks: it is asked again only when the machine has got another name.
+// The name service can take seconds, and every login asks: it is asked again only when the machine has got another
+// name.
 std::string getHostname()
 {
     utsname system{};
@@ -107,9 +109,12 @@ void BroadcastThread(unsigned port, ABORTFLAG& abort, PRODUCTINFO (*describe)())
             sockaddr_storage sender{};
             socklen_t size = sizeof sender;
             if (!one.revents) continue;
-            const ssize_t got = ::recvfrom(one.fd, datagram, sizeof datagram, 0, reinterpret_cast<sockaddr*>(&sender), &size);
+            const ssize_t got =
+                ::recvfrom(one.fd, datagram, sizeof datagram, 0, reinterpret_cast<sockaddr*>(&sender), &size);
             if (got <= 0 || !KXIsDiscoveryRequest({datagram, static_cast<std::size_t>(got)})) continue;
-            const auto answer = KXPacketBytes({.request_id = 1, .header_word = 2, .command = KXLP_GET_PRODUCT_INFO,
+            const auto answer = KXPacketBytes({.request_id = 1,
+                                               .header_word = 2,
+                                               .command = KXLP_GET_PRODUCT_INFO,
                                                .items = {PACKETITEM::make<TYPE_PRODUCTINFO>({describe()})}});
             ::sendto(one.fd, answer.data(), answer.size(), 0, reinterpret_cast<const sockaddr*>(&sender), size);
         }

@@ -8,10 +8,10 @@
 #include <cstdint>
 #include <string>
 
-extern std::atomic<std::uint64_t> broadcastid;         // of this run, in every answer; logins need it
+extern std::atomic<std::uint64_t> broadcastid;  // of this run, in every answer; logins need it
 void drawBroadcastId();
 
-std::string getHostname();                             // "Unknown" when it can't be read
+std::string getHostname();  // "Unknown" when it can't be read
 PRODUCTINFO KXGetProductInfo();
 
 // Answers discovery datagrams on a UDP port until it is aborted. A render slave changes its product name.

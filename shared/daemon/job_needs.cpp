@@ -12,10 +12,12 @@
 namespace {
 
 constexpr unsigned needed_classes[] = {
-    TYPE_PAGESETUP, TYPE_PRINTER, TYPE_KXCOMBOCOLOUR, TYPE_INPUTFILTER, TYPE_USERGUI, TYPE_REPLACECOLOURS, TYPE_SEPARATIONTABLE,
-    TYPE_COLOURADJUSTMENT, TYPE_ICCTWEAKSET, TYPE_PAPERPROFILE, TYPE_KXDOTGAINCURVE, TYPE_CALCHECKCHART, TYPE_MEDIASETUP, TYPE_JOBTICKET};
+    TYPE_PAGESETUP,      TYPE_PRINTER,         TYPE_KXCOMBOCOLOUR,    TYPE_INPUTFILTER, TYPE_USERGUI,
+    TYPE_REPLACECOLOURS, TYPE_SEPARATIONTABLE, TYPE_COLOURADJUSTMENT, TYPE_ICCTWEAKSET, TYPE_PAPERPROFILE,
+    TYPE_KXDOTGAINCURVE, TYPE_CALCHECKCHART,   TYPE_MEDIASETUP,       TYPE_JOBTICKET};
 
-template <unsigned Type> void changeAttached(KXATTACHED<ItemOf<Type>>& copy, const std::function<void(PACKETITEM&)>& change)
+template <unsigned Type>
+void changeAttached(KXATTACHED<ItemOf<Type>>& copy, const std::function<void(PACKETITEM&)>& change)
 {
     if (!copy) return;
     PACKETITEM item = PACKETITEM::make<Type>(*copy);
@@ -30,7 +32,9 @@ std::vector<ITEMNAME> itemsNamedBy(const PACKETITEM& item)
     std::vector<ITEMNAME> names;
     if (const KXJOB* const job = item.get<TYPE_KXJOB>()) names.push_back({TYPE_PAGESETUP, job->pagesetup_key});
     for (const PACKETREFERENCE& reference : item.references()) names.push_back({reference.type, reference.key});
-    std::erase_if(names, [](const ITEMNAME& name) { return !name.key.isSet() || std::ranges::count(needed_classes, name.type) == 0; });
+    std::erase_if(names, [](const ITEMNAME& name) {
+        return !name.key.isSet() || std::ranges::count(needed_classes, name.type) == 0;
+    });
     return names;
 }
 
@@ -41,8 +45,10 @@ std::vector<ICCFILE*> profilesOf(PACKETITEM& item)
         fields = {&setup->press_profile, &setup->rgb_profile, &setup->output_profile, &setup->devicelink_profile};
     if (auto* const media = item.get<TYPE_MEDIASETUP>()) fields = {&media->output_profile, &media->devicelink_profile};
     if (auto* const ticket = item.get<TYPE_JOBTICKET>()) fields = {&ticket->press_profile, &ticket->rgb_profile};
-    if (auto* const tweaks = item.get<TYPE_ICCTWEAKSET>()) fields = {&tweaks->source_profile, &tweaks->destination_profile};
-    if (auto* const settings = item.get<TYPE_SYSTEMSETTINGS>()) fields.push_back(&settings->match_profile);     // for previews
+    if (auto* const tweaks = item.get<TYPE_ICCTWEAKSET>())
+        fields = {&tweaks->source_profile, &tweaks->destination_profile};
+    // for previews
+    if (auto* const settings = item.get<TYPE_SYSTEMSETTINGS>()) fields.push_back(&settings->match_profile);
     std::erase_if(fields, [](const ICCFILE* name) { return name->empty(); });
     return fields;
 }
@@ -88,6 +94,7 @@ std::optional<std::string> digestOfFile(const std::string& path)
     const KXFILE file = std::filesystem::is_regular_file(path, error) ? KX_fopen(path, "rb") : nullptr;
     if (!file) return std::nullopt;
     std::string block(256 << 10, '\0'), digests;
-    while (const std::size_t got = std::fread(block.data(), 1, block.size(), file.get())) digests += sha256Hex({block.data(), got});
+    while (const std::size_t got = std::fread(block.data(), 1, block.size(), file.get()))
+        digests += sha256Hex({block.data(), got});
     return std::ferror(file.get()) ? std::nullopt : std::optional(sha256Hex(digests));
 }

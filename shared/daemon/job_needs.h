@@ -1,5 +1,6 @@
 #pragma once
-// What a job takes along to a render node. The node fetches by these rules, and by the same ones the master gives nothing else.
+// What a job takes along to a render node. The node fetches by these rules, and by the same ones the master gives
+// nothing else.
 
 #include "kxlib/items/job.h"
 #include "kxlib/items/packet.h"
@@ -14,7 +15,8 @@ struct ITEMNAME {
     KXKEY_ELEMENT key;
     auto operator<=>(const ITEMNAME&) const = default;
 };
-// The stored items that an item names, of the classes that steps read: none of users, and no destinations with their passwords.
+// The stored items that an item names, of the classes that steps read: none of users, and no destinations with their
+// passwords.
 std::vector<ITEMNAME> itemsNamedBy(const PACKETITEM& item);
 
 // The fields of an item that name a file which steps read. Empty ones are left out.
@@ -23,8 +25,8 @@ std::string* logoOf(PACKETITEM& item);
 
 // Calls `change` with the job's own copies of job ticket, page set-up and media set-up.
 void eachAttachedItem(KXJOB& job, const std::function<void(PACKETITEM& item)>& change);
-std::vector<std::string*> pathsOf(KXJOB& job);         // of previews and of the files of all pages
+std::vector<std::string*> pathsOf(KXJOB& job);  // of previews and of the files of all pages
 
 // By these a node knows that what it has is what the master has.
 std::string digestOf(const PACKETITEM& item);
-std::optional<std::string> digestOfFile(const std::string& path);      // empty: it can't be read
+std::optional<std::string> digestOfFile(const std::string& path);  // empty: it can't be read

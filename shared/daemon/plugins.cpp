@@ -28,7 +28,8 @@ int KXInitialiseRenderEffects()
     rendereffects.directory = "lib/effects";
     std::error_code error;
     if (!std::filesystem::is_directory(rendereffects.directory, error)) {
-        KXLOG(LOG_LEVEL_WARNING, "Cannot retrieve directory for %s. There will be no effects available", rendereffects.directory.c_str());
+        KXLOG(LOG_LEVEL_WARNING, "Cannot retrieve directory for %s. There will be no effects available",
+              rendereffects.directory.c_str());
         return 0;
     }
     rendereffects.infos = KXGetPluginList<RENDEREFFECTINFO>(rendereffects.directory, "RenderEffectGetInfo");

@@ -19,8 +19,8 @@ namespace {
 bool isInWorkDirectories(const std::string& path)
 {
     const SERVERVARIABLES& v = *KXGetVariables();
-    const std::array open{v.spool_dir, v.print_dir, v.drop_dir, v.temp_dir,
-                          std::string("lib/icc"), v.icc_monitor_dir, v.icc_printer_dir, v.icc_match_dir};
+    const std::array open{v.spool_dir,       v.print_dir,       v.drop_dir,     v.temp_dir, std::string("lib/icc"),
+                          v.icc_monitor_dir, v.icc_printer_dir, v.icc_match_dir};
     return !KXResolveInside(path, open).empty();
 }
 
@@ -34,7 +34,8 @@ int logError(KXRPC& peer)
 {
     unsigned level = 0;
     std::string module, routine, text;
-    if (peer.ReadULong(level) || peer.ReadString(module) || peer.ReadString(routine) || peer.ReadString(text)) return -1;
+    if (peer.ReadULong(level) || peer.ReadString(module) || peer.ReadString(routine) || peer.ReadString(text))
+        return -1;
     LogError(module, routine, static_cast<int>(std::clamp<unsigned>(level, LOG_LEVEL_ERROR, LOG_LEVEL_DETAIL)), text);
     return peer.WriteRPC(RPC_OK);
 }
@@ -53,10 +54,11 @@ RPCPROCEDURES commonProcedures()
     return {
         {SLAVEPROC_GET_SPEED, [](KXRPC& peer, const ABORTFLAG&) { return getSpeed(peer); }},
         {SLAVEPROC_GET_FILE, [](KXRPC& peer, const ABORTFLAG&) { return SlaveProcGetFile(peer, isInWorkDirectories); }},
-        {SLAVEPROC_PUT_FILE, [](KXRPC& peer, const ABORTFLAG&) {
-            std::string target;
-            return SlaveProcPutFile(peer, target);
-        }},
+        {SLAVEPROC_PUT_FILE,
+         [](KXRPC& peer, const ABORTFLAG&) {
+             std::string target;
+             return SlaveProcPutFile(peer, target);
+         }},
         {SLAVEPROC_GET_PATH, [](KXRPC& peer, const ABORTFLAG&) { return SlaveProcGetPath(peer); }},
         {SLAVEPROC_LOG_ERROR, [](KXRPC& peer, const ABORTFLAG&) { return logError(peer); }},
         {SLAVEPROC_LOCK_VARIABLES, lockVariables},
@@ -101,7 +103,8 @@ void ServerRPCThread(const std::shared_ptr<RPCSERVICE>& service, ABORTFLAG& abor
         std::optional<KXPEER> peer = service->listener.accept(std::chrono::seconds(300), abort);
         if (!peer) continue;
         if (KXPeerAllowed(*peer)) {
-            if (threadpoolExecute([service, peer = *peer](ABORTFLAG& stop) { ServerRPCHandler(*service, peer, stop); })) continue;
+            if (threadpoolExecute([service, peer = *peer](ABORTFLAG& stop) { ServerRPCHandler(*service, peer, stop); }))
+                continue;
             KXLOG(LOG_LEVEL_ERROR, "Could not launch slaveport thread");
         }
         KX_closesocket(peer->socket);
@@ -119,7 +122,7 @@ int runProcedure(const RPCPROCEDURE& procedure, KXRPC& peer, const ABORTFLAG& ab
     } catch (const std::exception& error) {
         KXLOG(LOG_LEVEL_ERROR, "%s", error.what());
     }
-    peer.Abort();                            // half an answer is none
+    peer.Abort();  // half an answer is none
     return -1;
 }
 
@@ -172,14 +175,16 @@ void serveCalls(KXRPC& peer, const RPCPROCEDURES& procedures, const ABORTFLAG& a
     RPCHEADER header;
     while (abort >= 0 && peer.ReadHeader(header) == 0) {
         if (header.datatype != RPC_CALL) {
-            KXLOG(LOG_LEVEL_ERROR, "got unknown RPC request, datatype = %u, length = %u, skipping", header.datatype, header.length);
+            KXLOG(LOG_LEVEL_ERROR, "got unknown RPC request, datatype = %u, length = %u, skipping", header.datatype,
+                  header.length);
             return;
         }
         unsigned number = 0;
         if (peer.ReadULong(number)) return;
         const auto procedure = std::ranges::find(procedures, number, &RPCPROCEDURE::number);
         if (procedure == procedures.end())
-            KXLOG(LOG_LEVEL_ERROR, "Unknown RPC request, datatype = %u, length = %u, procnum = %u", header.datatype, header.length, number);
+            KXLOG(LOG_LEVEL_ERROR, "Unknown RPC request, datatype = %u, length = %u, procnum = %u", header.datatype,
+                  header.length, number);
         const int result = procedure == procedures.end() ? 0 : runProcedure(*procedure, peer, abort);
         if (peer.WriteFlush() || result < 0) return;
     }
@@ -187,7 +192,7 @@ void serveCalls(KXRPC& peer, const RPCPROCEDURES& procedures, const ABORTFLAG& a
 
 int startRPCService(const RPCPROCEDURES& own, const std::function<void(KXRPC& peer)>& ended)
 {
-    constexpr int backlog = 64;              // a master connects for all slots of a node at once
+    constexpr int backlog = 64;  // a master connects for all slots of a node at once
     const auto service = std::make_shared<RPCSERVICE>();
     service->procedures = own;
     for (RPCPROCEDURE& common : commonProcedures()) service->procedures.push_back(std::move(common));

@@ -34,7 +34,8 @@ int KXInitialiseGetServerID()
     while (!serverid) serverid = KX_random64();
     KXREPLACEFILE file(path);
     const std::string text = KXHex64(serverid);
-    if (file.stream() && std::fwrite(text.data(), 1, text.size(), file.stream()) == text.size() && file.commit() == 0) return 0;
+    if (file.stream() && std::fwrite(text.data(), 1, text.size(), file.stream()) == text.size() && file.commit() == 0)
+        return 0;
     KXLOG(LOG_LEVEL_ERROR, "Cannot open file %s for write", path.c_str());
     return -1;
 }

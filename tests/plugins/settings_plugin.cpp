@@ -6,7 +6,9 @@
 
 static USERGUI layout()
 {
-    return {.title = "Test options", .version = 2, .gadgets = {{.kind = UG_INTEGER, .id = 1, .label = "Pages", .value = 4}}};
+    return {.title = "Test options",
+            .version = 2,
+            .gadgets = {{.kind = UG_INTEGER, .id = 1, .label = "Pages", .value = 4}}};
 }
 
 static bool usable(const USERGUI& settings) { return !settings.gadgets.empty() && settings.gadgets[0].value >= 0; }
@@ -31,7 +33,10 @@ std::optional<RENDEREFFECTINFO> RenderEffectGetInfo()
     return RENDEREFFECTINFO{.display_name = "Pages", .version = "1", .flags = RENDEREFFECT_SETTINGS};
 }
 
-std::optional<USERGUI> RenderEffectGetCustomData(KXKEYTO<TYPE_USERGUI> key) { return key.isSet() ? KXGetDBFileUsingKey(key) : layout(); }
+std::optional<USERGUI> RenderEffectGetCustomData(KXKEYTO<TYPE_USERGUI> key)
+{
+    return key.isSet() ? KXGetDBFileUsingKey(key) : layout();
+}
 
 int RenderEffectPutCustomData(KXKEYTO<TYPE_USERGUI> key, const USERGUI& settings)
 {

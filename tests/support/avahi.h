@@ -1,6 +1,6 @@
 #pragma once
-// The machine's name service. Where none runs, the test's own: avahi-daemon on the loopback interface, with a message bus that
-// nobody else uses.
+// The machine's name service. Where none runs, the test's own: avahi-daemon on the loopback interface, with a message
+// bus that nobody else uses.
 
 #include "kxlib/system/process.h"
 #include "kxlib/threads/abort.h"
@@ -19,19 +19,26 @@ class AVAHIDAEMON {
 public:
     AVAHIDAEMON() : lock_(::open("/tmp/avahi_test.lock", O_RDWR | O_CREAT | O_CLOEXEC, 0666))
     {
-        ::flock(lock_, LOCK_EX);             // one runs on a machine at a time
+        ::flock(lock_, LOCK_EX);  // one runs on a machine at a time
         ::setenv("AVAHI_COMPAT_NOWARN", "1", 1);
         // Asked by another process, since this one would keep the first address of the bus that it tries.
         if (std::system("avahi-browse -t _test._tcp >/dev/null 2>&1") == 0) return;
         std::filesystem::create_directories(directory_);
         const std::string bus = "unix:path=" + (directory_ / "bus").string();
-        std::ofstream(directory_ / "bus.conf") << "<busconfig><type>system</type><listen>" << bus << "</listen><auth>EXTERNAL</auth>"
-            "<policy context=\"default\"><allow send_destination=\"*\"/><allow receive_sender=\"*\"/><allow own=\"*\"/></policy></busconfig>";
-        std::ofstream(directory_ / "avahi.conf") << "[server]\nallow-interfaces=lo\nuse-ipv6=no\n[publish]\npublish-workstation=no\n";
+        std::ofstream(directory_ / "bus.conf")
+            << "<busconfig><type>system</type><listen>" << bus
+            << "</listen><auth>EXTERNAL</auth>"
+               "<policy context=\"default\"><allow send_destination=\"*\"/><allow receive_sender=\"*\"/><allow own=\"*\"/></policy></busconfig>";
+        std::ofstream(directory_ / "avahi.conf")
+            << "[server]\nallow-interfaces=lo\nuse-ipv6=no\n[publish]\npublish-workstation=no\n";
         ::setenv("DBUS_SYSTEM_BUS_ADDRESS", bus.c_str(), 1);
-        bus_ = KXCHILD::start({.path = "dbus-daemon", .arguments = {"--config-file=" + (directory_ / "bus.conf").string(), "--nofork"}});
-        for (int i = 0; i < 100 && !std::filesystem::exists(directory_ / "bus"); ++i) KX_sleepCancelAllowed(std::chrono::milliseconds(50), nullptr);
-        daemon_ = KXCHILD::start({.path = "avahi-daemon", .arguments = {"-f", directory_ / "avahi.conf", "--no-drop-root", "--no-chroot", "--no-rlimits"}});
+        bus_ = KXCHILD::start(
+            {.path = "dbus-daemon", .arguments = {"--config-file=" + (directory_ / "bus.conf").string(), "--nofork"}});
+        for (int i = 0; i < 100 && !std::filesystem::exists(directory_ / "bus"); ++i)
+            KX_sleepCancelAllowed(std::chrono::milliseconds(50), nullptr);
+        daemon_ = KXCHILD::start(
+            {.path = "avahi-daemon",
+             .arguments = {"-f", directory_ / "avahi.conf", "--no-drop-root", "--no-chroot", "--no-rlimits"}});
         for (int i = 0; i < 100 && !works(); ++i) KX_sleepCancelAllowed(std::chrono::milliseconds(50), nullptr);
     }
     ~AVAHIDAEMON()
@@ -41,16 +48,18 @@ public:
         std::filesystem::remove_all(directory_);
         ::close(lock_);
     }
-    static bool works()                      // false: it isn't installed, or this user may not run it
+    static bool works()  // false: it isn't installed, or this user may not run it
     {
         DNSServiceRef ref = nullptr;
-        const bool answers = DNSServiceBrowse(&ref, 0, 0, "_test._tcp", nullptr, [](auto...) {}, nullptr) == kDNSServiceErr_NoError;
+        const bool answers = DNSServiceBrowse(
+                                 &ref, 0, 0, "_test._tcp", nullptr, [](auto...) {}, nullptr) == kDNSServiceErr_NoError;
         if (answers) DNSServiceRefDeallocate(ref);
         return answers;
     }
 
 private:
     const int lock_;
-    const std::filesystem::path directory_ = std::filesystem::temp_directory_path() / ("avahi_test_" + std::to_string(::getpid()));
+    const std::filesystem::path directory_ =
+        std::filesystem::temp_directory_path() / ("avahi_test_" + std::to_string(::getpid()));
     std::unique_ptr<KXCHILD> bus_, daemon_;
 };

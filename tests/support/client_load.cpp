@@ -14,7 +14,7 @@ namespace {
 
 constexpr const char* three_pages = "%!PS\n<</PageSize[72 48]>>setpagedevice\n"
                                     "3 {0 .5 1 0 setcmykcolor 9 9 54 30 rectfill showpage} repeat\n";
-constexpr unsigned most_jobs = 12;         // on their way; more would only wait
+constexpr unsigned most_jobs = 12;  // on their way; more would only wait
 
 void writeImage(const std::filesystem::path& path)
 {
@@ -28,7 +28,9 @@ std::vector<unsigned> jobsIn(SERVERCONNECTION& client, std::initializer_list<KXQ
 {
     std::vector<unsigned> ids;
     for (const KXQUEUE queue : queues)
-        for (const unsigned id : client.askFor<TYPE_JOBIDLIST>(KXLP_LIST_JOBS, {one<TYPE_DBREQUEST>({.value = static_cast<int>(queue)})}).ids)
+        for (const unsigned id :
+             client.askFor<TYPE_JOBIDLIST>(KXLP_LIST_JOBS, {one<TYPE_DBREQUEST>({.value = static_cast<int>(queue)})})
+                 .ids)
             ids.push_back(id);
     return ids;
 }
@@ -67,7 +69,8 @@ CLIENTLOAD::CLIENTLOAD(unsigned port, const std::filesystem::path& folder) : por
     repeat(60, [this](SERVERCONNECTION& client, unsigned turn) { edit(client, turn); });
     repeat(30, [this](SERVERCONNECTION&, unsigned turn) { visit(turn); });
     repeat(100, [](SERVERCONNECTION& client, unsigned) {
-        const PACKETITEM session = one<TYPE_DBREQUEST>({.value = client.askFor<TYPE_INTVALUE>(KXLP_GET_SESSION_ID).value});
+        const PACKETITEM session =
+            one<TYPE_DBREQUEST>({.value = client.askFor<TYPE_INTVALUE>(KXLP_GET_SESSION_ID).value});
         client.ask(KXLP_START_LOG_SESSION, {session});
         client.nextPush(200ms);
         client.ask(KXLP_END_LOG_SESSION, {session});
@@ -92,12 +95,15 @@ void CLIENTLOAD::prepare()
         from_port.options2 |= INPUT_TCP;
         from_port.tcp_port = port_ + 8;
         add(client, "Port", one<TYPE_PAGESETUP>(from_port));
-        MEDIASETUP sheets = client.askFor<TYPE_MEDIASETUP>(KXLP_GET_ITEM, {one<TYPE_DBREQUEST>({.key = nested.media_key})});
+        MEDIASETUP sheets =
+            client.askFor<TYPE_MEDIASETUP>(KXLP_GET_ITEM, {one<TYPE_DBREQUEST>({.key = nested.media_key})});
         sheets.sheet_width = sheets.sheet_height = 3;
         nested.media_key = add(client, "Sheets", one<TYPE_MEDIASETUP>(sheets)).key;
         nested.options3 |= OPTION3_NESTING;
         add(client, "Nested", one<TYPE_PAGESETUP>(nested));
-        add(client, "Silent", one<TYPE_DESTINATION>({.plugin_file_name = "rawsocket.so", .address = "127.0.0.1:" + std::to_string(port_ + 9)}));
+        add(client, "Silent",
+            one<TYPE_DESTINATION>(
+                {.plugin_file_name = "rawsocket.so", .address = "127.0.0.1:" + std::to_string(port_ + 9)}));
     }
     for (const char* name : {"Port", "Nested"}) pagesetups_.push_back(itemNamed(client, TYPE_PAGESETUP, name));
     client.ask(KXLP_CANCEL_JOBS, {one<TYPE_JOBIDLIST>({jobsIn(client, {QUEUE_DONE})})});
@@ -112,12 +118,13 @@ void CLIENTLOAD::repeat(int pause, std::function<void(SERVERCONNECTION&, unsigne
                 try {
                     step(client, turn);
                 } catch (const SERVERERROR& error) {
-                    if (!error.code) throw;            // refusals come with the load: a job has gone meanwhile
+                    if (!error.code) throw;  // refusals come with the load: a job has gone meanwhile
                 }
                 while (client.nextPush(0ms)) {}
                 std::this_thread::sleep_for(std::chrono::milliseconds(pause));
             }
-        } catch (const SERVERERROR&) {}                // the server is gone
+        } catch (const SERVERERROR&) {
+        }  // the server is gone
     });
 }
 
@@ -126,7 +133,8 @@ void CLIENTLOAD::submit(SERVERCONNECTION& client, unsigned turn)
     if (jobsOnTheirWay(client).size() >= most_jobs) return;
     if (turn % 5 == 4) return exchange(port_ + 8, three_pages);
     const char* const name = turn % 2 ? "pages.ps" : "image.png";
-    client.ask(KXLP_SUBMIT_JOB, {one<TYPE_JOBREQUEST>({.pagesetup_key = pagesetups_[turn % 3].key, .name = name})}, folder_ / name);
+    client.ask(KXLP_SUBMIT_JOB, {one<TYPE_JOBREQUEST>({.pagesetup_key = pagesetups_[turn % 3].key, .name = name})},
+               folder_ / name);
 }
 
 void CLIENTLOAD::steer(SERVERCONNECTION& client, unsigned turn)
@@ -142,28 +150,39 @@ void CLIENTLOAD::steer(SERVERCONNECTION& client, unsigned turn)
     const PACKETITEM chosen = one<TYPE_JOBIDLIST>({{ids[turn / 2 % ids.size()]}});
     if (turn % 20 == 19) client.ask(KXLP_CANCEL_JOBS, {chosen});
     if (turn % 4 == 0) client.ask(KXLP_SET_JOB_STATUS, {chosen, one<TYPE_INTVALUE>({JOBSTATUS_HELD})});
-    if (turn % 4 == 1) client.ask(KXLP_SET_JOB_STATUS, {one<TYPE_JOBIDLIST>({ids}), one<TYPE_INTVALUE>({JOBSTATUS_WAITING})});
+    if (turn % 4 == 1)
+        client.ask(KXLP_SET_JOB_STATUS, {one<TYPE_JOBIDLIST>({ids}), one<TYPE_INTVALUE>({JOBSTATUS_WAITING})});
 }
 
 void CLIENTLOAD::edit(SERVERCONNECTION& client, unsigned turn)
 {
-    const auto about = [&](unsigned storage_class, const char* name) { return one<TYPE_DBREQUEST>({.id = itemNamed(client, storage_class, name).id}); };
+    const auto about = [&](unsigned storage_class, const char* name) {
+        return one<TYPE_DBREQUEST>({.id = itemNamed(client, storage_class, name).id});
+    };
     const bool odd = turn / 8 % 2;
     switch (turn % 8) {
     case 0:
-        return changeItem<TYPE_SYSTEMSETTINGS>(client, itemNamed(client, TYPE_SYSTEMSETTINGS, "System settings").id, [&](SYSTEMSETTINGS& settings) {
-            settings.options ^= SETTING_DITHER | SETTING_LOG_PRINTED_JOBS;
-            settings.render_slots = odd ? 2 : 3;
-            settings.broadcast_pacing = 0;
-        });
-    case 1: return changeItem<TYPE_PAGESETUP>(client, pagesetups_[1].id, [](PAGESETUP& setup) { setup.options2 ^= INPUT_DROP_FOLDER1; });
-    case 2: return changeItem<TYPE_PRINTER>(client, itemNamed(client, TYPE_PRINTER, "SC-P9500").id, [](PRINTER& printer) { printer.flags ^= PRINTER_STATUS_MONITOR; });
+        return changeItem<TYPE_SYSTEMSETTINGS>(client, itemNamed(client, TYPE_SYSTEMSETTINGS, "System settings").id,
+                                               [&](SYSTEMSETTINGS& settings) {
+                                                   settings.options ^= SETTING_DITHER | SETTING_LOG_PRINTED_JOBS;
+                                                   settings.render_slots = odd ? 2 : 3;
+                                                   settings.broadcast_pacing = 0;
+                                               });
+    case 1:
+        return changeItem<TYPE_PAGESETUP>(client, pagesetups_[1].id,
+                                          [](PAGESETUP& setup) { setup.options2 ^= INPUT_DROP_FOLDER1; });
+    case 2:
+        return changeItem<TYPE_PRINTER>(client, itemNamed(client, TYPE_PRINTER, "SC-P9500").id,
+                                        [](PRINTER& printer) { printer.flags ^= PRINTER_STATUS_MONITOR; });
     case 3: {
         const PACKETITEM media = about(TYPE_MEDIASETUP, "Sheets");
         client.ask(KXLP_PUT_DRIVER_CUSTOM_DATA, {media, client.ask(KXLP_GET_DRIVER_CUSTOM_DATA, {media}).at(0)});
         return;
     }
-    case 4: client.ask(KXLP_DELETE_ITEM, {one<TYPE_DBREQUEST>({.id = add(client, "Passing", one<TYPE_MEDIASETUP>({})).id})}); return;
+    case 4:
+        client.ask(KXLP_DELETE_ITEM,
+                   {one<TYPE_DBREQUEST>({.id = add(client, "Passing", one<TYPE_MEDIASETUP>({})).id})});
+        return;
     case 5: client.ask(odd ? KXLP_RUN_ITEM : KXLP_RUN_NOZZLE_CHECK, {about(TYPE_PRINTER, "SC-P9500")}); return;
     case 6: client.ask(KXLP_TEST_DESTINATION, {about(TYPE_DESTINATION, "Silent")}); return;
     default: client.ask(odd ? KXLP_CHECK_BACKUPS : KXLP_CHECK_DATABASE);
@@ -182,10 +201,20 @@ void CLIENTLOAD::visit(unsigned turn)
 // On every port a peer that has begun and says no more.
 void CLIENTLOAD::stall()
 {
-    const std::vector<unsigned char> submission = KXPacketBytes(
-        {.request_id = 2, .command = KXLP_SUBMIT_JOB, .items = {one<TYPE_JOBREQUEST>({.pagesetup_key = pagesetups_[0].key, .name = "half"})}, .file_size = 1000});
-    const struct { unsigned port; std::string text; } peers[] = {
-        {port_, {submission.begin(), submission.end()}}, {port_, "KXLP"}, {port_ + 3, ""}, {port_ + 5, "GET /"}, {port_ + 6, "POST /"},
+    const std::vector<unsigned char> submission =
+        KXPacketBytes({.request_id = 2,
+                       .command = KXLP_SUBMIT_JOB,
+                       .items = {one<TYPE_JOBREQUEST>({.pagesetup_key = pagesetups_[0].key, .name = "half"})},
+                       .file_size = 1000});
+    const struct {
+        unsigned port;
+        std::string text;
+    } peers[] = {
+        {port_, {submission.begin(), submission.end()}},
+        {port_, "KXLP"},
+        {port_ + 3, ""},
+        {port_ + 5, "GET /"},
+        {port_ + 6, "POST /"},
     };
     for (const auto& peer : peers) {
         stalled_.push_back(KX_connect("127.0.0.1", peer.port, SOCK_STREAM, 5s));

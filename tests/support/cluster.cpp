@@ -13,8 +13,10 @@ std::string itemsWith(const std::vector<NODEENTRY>& nodes, int own_slots)
     std::string list = R"({"host": "localhost", "node_flags": 31})";
     for (const NODEENTRY& node : nodes) {
         const std::string slots = std::to_string(node.slots);
-        list += R"(, {"product": "Kelvaro Orvane Cluster Node", "node_name": "node", "cpus": 2, "node_flags": 7, "host": ")" + node.host +
-                R"(", "port": )" + std::to_string(node.port + 3) + R"(, "image_limit": )" + slots + R"(, "render_limit": )" + slots + "}";
+        list +=
+            R"(, {"product": "Kelvaro Orvane Cluster Node", "node_name": "node", "cpus": 2, "node_flags": 7, "host": ")" +
+            node.host + R"(", "port": )" + std::to_string(node.port + 3) + R"(, "image_limit": )" + slots +
+            R"(, "render_limit": )" + slots + "}";
     }
     std::string text = contentOf(fs::path(KX_SOURCE) / "install/defaults/items.json");
     text = std::regex_replace(text, std::regex(R"(_slots": \d+)"), R"(_slots": )" + std::to_string(own_slots));
@@ -34,7 +36,8 @@ std::string document(const std::vector<std::string>& pages, int size)
     object("<</Type/Pages/Count " + std::to_string(pages.size()) + "/Kids[" + kids + "]>>");
     for (std::size_t i = 0; i < pages.size(); ++i) {
         const std::string edge = std::to_string(size);
-        object("<</Type/Page/Parent 2 0 R/MediaBox[0 0 " + edge + ' ' + edge + "]/Contents " + std::to_string(4 + 2 * i) + " 0 R>>");
+        object("<</Type/Page/Parent 2 0 R/MediaBox[0 0 " + edge + ' ' + edge + "]/Contents " +
+               std::to_string(4 + 2 * i) + " 0 R>>");
         object("<</Length " + std::to_string(pages[i].size()) + ">>stream\n" + pages[i] + "\nendstream");
     }
     const std::size_t table = text.size();
@@ -44,7 +47,8 @@ std::string document(const std::vector<std::string>& pages, int size)
         std::snprintf(line, sizeof line, "%010zu 00000 n \n", offset);
         text += line;
     }
-    return text + "trailer<</Size " + std::to_string(offsets.size() + 1) + "/Root 1 0 R>>\nstartxref\n" + std::to_string(table) + "\n%%EOF\n";
+    return text + "trailer<</Size " + std::to_string(offsets.size() + 1) + "/Root 1 0 R>>\nstartxref\n" +
+           std::to_string(table) + "\n%%EOF\n";
 }
 
 std::string longDocument(int pages)
@@ -56,36 +60,46 @@ std::string longDocument(int pages)
 
 DBASEFILEINFO firstItem(SERVERCONNECTION& server, unsigned storage_class)
 {
-    return server.askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = storage_class})}).at(0);
+    return server
+        .askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS,
+                                       {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = storage_class})})
+        .at(0);
 }
 
 unsigned print(const INSTALLATION& server, const std::string& content)
 {
-    const std::string name = "poster.pdf";             // print data may hold it
+    const std::string name = "poster.pdf";  // print data may hold it
     std::ofstream(server.root / name) << content;
     SERVERCONNECTION connection("127.0.0.1", server.port);
     const JOBREQUEST request{.pagesetup_key = firstItem(connection, TYPE_PAGESETUP).key, .name = name};
-    return static_cast<unsigned>(connection.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, {PACKETITEM::make<TYPE_JOBREQUEST>(request)}, server.root / name).value);
+    return static_cast<unsigned>(
+        connection
+            .askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, {PACKETITEM::make<TYPE_JOBREQUEST>(request)}, server.root / name)
+            .value);
 }
 
 std::vector<KXJOB> jobsIn(const INSTALLATION& server, KXQUEUE queue)
 {
     SERVERCONNECTION connection("127.0.0.1", server.port);
     std::vector<KXJOB> jobs;
-    const JOBIDLIST list = connection.askFor<TYPE_JOBIDLIST>(KXLP_LIST_JOBS, {PACKETITEM::make<TYPE_DBREQUEST>({.value = static_cast<int>(queue)})});
+    const JOBIDLIST list = connection.askFor<TYPE_JOBIDLIST>(
+        KXLP_LIST_JOBS, {PACKETITEM::make<TYPE_DBREQUEST>({.value = static_cast<int>(queue)})});
     for (const unsigned id : list.ids) {
         try {
-            jobs.push_back(connection.askFor<TYPE_KXJOB>(KXLP_GET_JOB, {PACKETITEM::make<TYPE_JOBREQUEST>({.job_id = id})}));
-        } catch (const SERVERERROR&) {}                // it has ended since
+            jobs.push_back(
+                connection.askFor<TYPE_KXJOB>(KXLP_GET_JOB, {PACKETITEM::make<TYPE_JOBREQUEST>({.job_id = id})}));
+        } catch (const SERVERERROR&) {
+        }  // it has ended since
     }
     return jobs;
 }
 
 PRINTS takePrints(const INSTALLATION& server)
 {
+    // along the way; the sheet of a template is rendered again
     EXPECT_TRUE(waitUntil([&] {
         for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_ASSET, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST,
-                                    QUEUE_RENDER, QUEUE_PRINT}) {      // along the way; the sheet of a template is rendered again
+                                    QUEUE_RENDER, QUEUE_PRINT}) {
             const std::vector<KXJOB> jobs = jobsIn(server, queue);
             if (jobs.empty()) continue;
             if (queue == QUEUE_NEST) server.client("flush SC-P9500");
@@ -113,8 +127,14 @@ PRINTS printedAlone(const std::string& content)
     return takePrints(alone);
 }
 
-bool hasLogged(const INSTALLATION& daemon, const std::string& text) { return daemon.log().find(text) != std::string::npos; }
-bool logs(const INSTALLATION& daemon, const std::string& text) { return waitUntil([&] { return hasLogged(daemon, text); }); }
+bool hasLogged(const INSTALLATION& daemon, const std::string& text)
+{
+    return daemon.log().find(text) != std::string::npos;
+}
+bool logs(const INSTALLATION& daemon, const std::string& text)
+{
+    return waitUntil([&] { return hasLogged(daemon, text); });
+}
 
 bool holdsNoFiles(const INSTALLATION& node)
 {
@@ -129,5 +149,6 @@ void askOfflineNodes(const INSTALLATION& server)
 void switchOn(INSTALLATION& node)
 {
     node.start();
-    ASSERT_TRUE(waitUntil([&] { return KX_getProductInfo("127.0.0.1", node.port + 3, std::chrono::seconds(1)).has_value(); }));
+    ASSERT_TRUE(
+        waitUntil([&] { return KX_getProductInfo("127.0.0.1", node.port + 3, std::chrono::seconds(1)).has_value(); }));
 }

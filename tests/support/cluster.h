@@ -7,27 +7,29 @@
 #include "programs/kxclient/connection.h"
 
 struct NODEENTRY {
-    unsigned port;                           // the first of its installation
+    unsigned port;  // the first of its installation
     std::string host = "127.0.0.1";
-    unsigned slots = 2;                      // of each kind
+    unsigned slots = 2;  // of each kind
 };
-// Default items with the ready-made printer. The server itself works last, and without slots of its own it leaves all work to its nodes.
+// Default items with the ready-made printer. The server itself works last, and without slots of its own it leaves all
+// work to its nodes.
 std::string itemsWith(const std::vector<NODEENTRY>& nodes, int own_slots = 0);
 
-std::string document(const std::vector<std::string>& pages, int size = 200);       // a page for each text of drawing commands
-std::string longDocument(int pages);         // enough work to be interrupted, and no two pages alike
+// a page for each text of drawing commands
+std::string document(const std::vector<std::string>& pages, int size = 200);
+std::string longDocument(int pages);  // enough work to be interrupted, and no two pages alike
 inline const std::string magenta_bar = "0 1 0 0 k 10 10 100 50 re f", cyan_bar = "1 0 0 0 k 10 10 50 100 re f";
 inline const std::string lost_text = "Slave either crashed or was stopped by user";
 
-using PRINTS = std::vector<std::string>;     // contents of print files, sorted
-unsigned print(const INSTALLATION& server, const std::string& content); // the number of its job
-PRINTS takePrints(const INSTALLATION& server);         // when no job is on its way any more; a failed one fails the test
-PRINTS printedAlone(const std::string& content);       // by a server without nodes
+using PRINTS = std::vector<std::string>;                                 // contents of print files, sorted
+unsigned print(const INSTALLATION& server, const std::string& content);  // the number of its job
+PRINTS takePrints(const INSTALLATION& server);    // when no job is on its way any more; a failed one fails the test
+PRINTS printedAlone(const std::string& content);  // by a server without nodes
 
 std::vector<KXJOB> jobsIn(const INSTALLATION& server, KXQUEUE queue);
-bool logs(const INSTALLATION& daemon, const std::string& text);        // waits for it
+bool logs(const INSTALLATION& daemon, const std::string& text);  // waits for it
 bool hasLogged(const INSTALLATION& daemon, const std::string& text);
-bool holdsNoFiles(const INSTALLATION& node);           // of jobs
+bool holdsNoFiles(const INSTALLATION& node);  // of jobs
 
 DBASEFILEINFO firstItem(SERVERCONNECTION& server, unsigned storage_class);
 
@@ -41,12 +43,15 @@ template <unsigned Class> void change(const INSTALLATION& server, const std::fun
     connection.ask(KXLP_PUT_ITEM, {which, PACKETITEM::make<Class>(item)});
 }
 
-template <unsigned Class> KXKEY_ELEMENT add(const INSTALLATION& server, const std::string& name, const ItemOf<Class>& item)
+template <unsigned Class>
+KXKEY_ELEMENT add(const INSTALLATION& server, const std::string& name, const ItemOf<Class>& item)
 {
     const PACKETITEM request = PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = Class, .name = name});
-    return SERVERCONNECTION("127.0.0.1", server.port).askFor<TYPE_DBASEFILEINFO>(KXLP_ADD_ITEM, {request, PACKETITEM::make<Class>(item)}).key;
+    return SERVERCONNECTION("127.0.0.1", server.port)
+        .askFor<TYPE_DBASEFILEINFO>(KXLP_ADD_ITEM, {request, PACKETITEM::make<Class>(item)})
+        .key;
 }
 
-void switchOn(INSTALLATION& node);                     // returns when it answers those who look for it
+void switchOn(INSTALLATION& node);  // returns when it answers those who look for it
 // Offline nodes are asked every two minutes, and whenever their list is stored.
 void askOfflineNodes(const INSTALLATION& server);

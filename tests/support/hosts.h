@@ -1,6 +1,7 @@
 #pragma once
-// A network of the test's own: a switch, and hosts that are plugged into it. Each is a network namespace without a name, so nothing
-// of it outlives the test. While it exists, the thread that made it, and all that this starts, is the host 10.77.0.1.
+// A network of the test's own: a switch, and hosts that are plugged into it. Each is a network namespace without a
+// name, so nothing of it outlives the test. While it exists, the thread that made it, and all that this starts, is the
+// host 10.77.0.1.
 
 #include <cstdint>
 #include <cstdlib>
@@ -14,7 +15,10 @@
 
 class NETWORK {
     static int here() { return ::open("/proc/thread-self/ns/net", O_RDONLY | O_CLOEXEC); }
-    static bool succeeds(const std::string& command) { return std::system(("PATH=$PATH:/usr/sbin:/sbin; " + command).c_str()) == 0; }
+    static bool succeeds(const std::string& command)
+    {
+        return std::system(("PATH=$PATH:/usr/sbin:/sbin; " + command).c_str()) == 0;
+    }
     static void run(const std::string& command)
     {
         if (!succeeds(command)) throw std::runtime_error("failed: " + command);
@@ -23,7 +27,8 @@ class NETWORK {
 public:
     class HOST {
     public:
-        HOST(int number, int network) : address("10.77.0." + std::to_string(number)), port_("port" + std::to_string(number)), network_(network)
+        HOST(int number, int network)
+            : address("10.77.0." + std::to_string(number)), port_("port" + std::to_string(number)), network_(network)
         {
             if (::unshare(CLONE_NEWNET) != 0) throw std::runtime_error("cannot make a host");
             own_ = here();
@@ -75,14 +80,16 @@ public:
         int own_ = -1;
     };
 
-    static constexpr const char* missing = "network namespaces can't be had here: they need root, and the package iproute2";
+    static constexpr const char* missing =
+        "network namespaces can't be had here: they need root, and the package iproute2";
 
     NETWORK()
     {
         if (::unshare(CLONE_NEWNET) != 0) return;
         network_ = here();
-        works_ = succeeds("ip link set lo up && ip link add name switch type bridge mcast_snooping 0 && "
-                          "ip link set switch address 02:00:00:00:77:01 && ip address add 10.77.0.1/24 dev switch && ip link set switch up");
+        works_ = succeeds(
+            "ip link set lo up && ip link add name switch type bridge mcast_snooping 0 && "
+            "ip link set switch address 02:00:00:00:77:01 && ip address add 10.77.0.1/24 dev switch && ip link set switch up");
     }
     NETWORK(const NETWORK&) = delete;
     ~NETWORK()

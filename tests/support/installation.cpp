@@ -22,7 +22,7 @@ namespace {
 bool reserve(unsigned port)
 {
     sockaddr_un name{.sun_family = AF_UNIX};
-    std::snprintf(name.sun_path + 1, sizeof name.sun_path - 1, "orvane test ports %u", port);      // abstract: no file
+    std::snprintf(name.sun_path + 1, sizeof name.sun_path - 1, "orvane test ports %u", port);  // abstract: no file
     const int socket = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
     if (::bind(socket, reinterpret_cast<sockaddr*>(&name), sizeof name) == 0) return true;
     ::close(socket);
@@ -53,7 +53,8 @@ fs::path scratchDirectory()
 {
     static int made = 0;
     const std::string test = testing::UnitTest::GetInstance()->current_test_info()->name();
-    return fs::path(KX_TREE).parent_path() / "scratch" / (std::to_string(getpid()) + '_' + test + (made++ ? '_' + std::to_string(made) : ""));
+    return fs::path(KX_TREE).parent_path() / "scratch" /
+           (std::to_string(getpid()) + '_' + test + (made++ ? '_' + std::to_string(made) : ""));
 }
 
 }  // namespace
@@ -62,10 +63,12 @@ INSTALLATION::INSTALLATION(const std::string& items, const std::string& program)
     : program(program), root(scratchDirectory()), port(freePorts())
 {
     fs::remove_all(root);
-    const std::string install = "cmake --install '" + fs::path(KX_TREE).parent_path().string() + "' --prefix '" + root.string() + "' >/dev/null";
+    const std::string install = "cmake --install '" + fs::path(KX_TREE).parent_path().string() + "' --prefix '" +
+                                root.string() + "' >/dev/null";
     if (std::system(install.c_str()) != 0) throw std::runtime_error("cannot install");
     fs::create_directories(root / "etc");
-    std::ofstream(root / "etc/kx.conf") << "port = " << port << "\nhttp_port = " << port + 5 << "\nipp_port = " << port + 6 << '\n';
+    std::ofstream(root / "etc/kx.conf") << "port = " << port << "\nhttp_port = " << port + 5
+                                        << "\nipp_port = " << port + 6 << '\n';
     if (!items.empty()) std::ofstream(root / "lib/defaults/items.json") << items;
 }
 
@@ -92,7 +95,7 @@ std::vector<std::string> INSTALLATION::start(const std::vector<std::string>& arg
     }
     ::close(output[1]);
     std::vector<std::string> lines(1);
-    if (arguments.empty() || arguments.back().starts_with('-')) {      // without a server manager only the log tells
+    if (arguments.empty() || arguments.back().starts_with('-')) {  // without a server manager only the log tells
         EXPECT_TRUE(waitUntil([&] { return log().find("Initialisation complete", logged) != std::string::npos; }));
         ::fcntl(output[0], F_SETFL, O_NONBLOCK);
     }
@@ -143,10 +146,7 @@ void INSTALLATION::drop(const std::string& folder, const std::string& name, cons
     std::ofstream(root / "drop" / folder / name, std::ios::binary) << content;
 }
 
-std::string INSTALLATION::log() const
-{
-    return contentOf(root / (program + ".log"));
-}
+std::string INSTALLATION::log() const { return contentOf(root / (program + ".log")); }
 
 std::string contentOf(const fs::path& file)
 {

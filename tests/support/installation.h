@@ -1,5 +1,6 @@
 #pragma once
-// A fresh installation in a scratch directory, with ports of its own and items that a test chooses, and the daemon in it.
+// A fresh installation in a scratch directory, with ports of its own and items that a test chooses, and the daemon in
+// it.
 
 #include <chrono>
 #include <filesystem>
@@ -12,21 +13,21 @@ public:
     // items: the default items as JSON; empty: those that the system comes with.
     // program: "ovslave" makes it a render node.
     explicit INSTALLATION(const std::string& items = {}, const std::string& program = "ovserver");
-    ~INSTALLATION();                        // kills the server; keeps the directory when the test has failed
+    ~INSTALLATION();  // kills the server; keeps the directory when the test has failed
     INSTALLATION(const INSTALLATION&) = delete;
 
     const std::string program;
     const std::filesystem::path root;
-    const unsigned port;                    // the first of ten that are free
+    const unsigned port;  // the first of ten that are free
 
     // Starts the server as the server manager does and returns what it wrote until it was ready or ended.
     std::vector<std::string> start(const std::vector<std::string>& arguments = {"etc/kx.conf"});
-    int  end(int signal, std::chrono::seconds atMost = std::chrono::seconds(60));   // exit code, or 128 + signal
-    int  process() const { return process_; }
+    int end(int signal, std::chrono::seconds atMost = std::chrono::seconds(60));  // exit code, or 128 + signal
+    int process() const { return process_; }
 
-    std::string client(const std::string& arguments) const;   // what kxclient says
+    std::string client(const std::string& arguments) const;  // what kxclient says
     void drop(const std::string& folder, const std::string& name, const std::string& content) const;
-    std::string log() const;                // all that the server has logged
+    std::string log() const;  // all that the server has logged
 
 private:
     int process_ = -1;
@@ -34,4 +35,4 @@ private:
 
 std::string contentOf(const std::filesystem::path& file);
 bool waitUntil(const std::function<bool()>& done, std::chrono::seconds atMost = std::chrono::seconds(120));
-unsigned testRounds(unsigned usual);        // of a test that repeats itself; KX_TEST_ROUNDS asks for more
+unsigned testRounds(unsigned usual);  // of a test that repeats itself; KX_TEST_ROUNDS asks for more

@@ -1,6 +1,7 @@
 #pragma once
-// For tests and benchmarks: a process changes items or jobs and tells each change before and after its call. It is killed at
-// any moment; what it told as done must be there afterwards, and whole. Run in an installation directory with nothing open.
+// For tests and benchmarks: a process changes items or jobs and tells each change before and after its call. It is
+// killed at any moment; what it told as done must be there afterwards, and whole. Run in an installation directory with
+// nothing open.
 
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/store/store.h"
@@ -19,7 +20,7 @@ class KILLEDWRITER {
 public:
     virtual ~KILLEDWRITER() = default;
 
-    std::string run()                                  // one kill. What was lost, else an empty text
+    std::string run()  // one kill. What was lost, else an empty text
     {
         const std::optional<CHANGE> interrupted = writeUntilKilled();
         if (!interrupted) return "the writer failed";
@@ -28,22 +29,26 @@ public:
         for (auto& [id, told] : states_) {
             const int is = stateOf(id);
             if (is != told && !(id == interrupted->id && is == interrupted->state))
-                lost += std::to_string(id) + " is in state " + std::to_string(is) + ", not " + std::to_string(told) + "\n";
+                lost +=
+                    std::to_string(id) + " is in state " + std::to_string(is) + ", not " + std::to_string(told) + "\n";
             told = is;
         }
         close();
         return lost;
     }
-    int stored() const { return static_cast<int>(std::ranges::count_if(states_, [](const auto& known) { return known.second != gone; })); }
+    int stored() const
+    {
+        return static_cast<int>(std::ranges::count_if(states_, [](const auto& known) { return known.second != gone; }));
+    }
 
 protected:
     static constexpr int gone = 0, not_whole = -1;
     virtual bool open() = 0;
     virtual void close() = 0;
-    virtual int  stateOf(int id) = 0;
-    virtual void write(int round) = 0;                 // in the process that is killed, with rounds from 1
+    virtual int stateOf(int id) = 0;
+    virtual void write(int round) = 0;  // in the process that is killed, with rounds from 1
 
-    template <class Call> void change(int id, int state, Call call)        // call() answers 0
+    template <class Call> void change(int id, int state, Call call)  // call() answers 0
     {
         tell({id, state, false});
         if (call() != 0) ::_exit(1);
@@ -52,13 +57,15 @@ protected:
     int unusedId() const { return states_.empty() ? 1 : states_.rbegin()->first + 1; }
 
 private:
-    struct CHANGE { int id = 0, state = gone, done = false; };
+    struct CHANGE {
+        int id = 0, state = gone, done = false;
+    };
 
     void tell(const CHANGE& change) const
     {
         if (::write(pipe_[1], &change, sizeof change) != sizeof change) ::_exit(1);
     }
-    std::optional<CHANGE> writeUntilKilled()           // the change that it was at
+    std::optional<CHANGE> writeUntilKilled()  // the change that it was at
     {
         if (::pipe(pipe_) != 0) return std::nullopt;
         const pid_t child = ::fork();
@@ -74,7 +81,7 @@ private:
             if (last.done) states_[last.id] = last.state;
             return true;
         };
-        while (listen() && !last.done) {}              // it works
+        while (listen() && !last.done) {}  // it works
         ::usleep(std::uniform_int_distribution<unsigned>(0, 15000)(random_));
         int status = 0;
         if (child > 0) ::kill(child, SIGKILL);
@@ -93,7 +100,9 @@ class KILLEDITEMWRITER : public KILLEDWRITER {
     static KXKEYTO<TYPE_USERGUI> keyOf(int id) { return KXKEY_ELEMENT{static_cast<unsigned>(id), 1}; }
     static USERGUI content(int state)
     {
-        USERGUI item{.title = std::string(static_cast<std::size_t>(state * 997 % 5000), static_cast<char>('a' + state % 26)), .version = state};
+        USERGUI item{.title =
+                         std::string(static_cast<std::size_t>(state * 997 % 5000), static_cast<char>('a' + state % 26)),
+                     .version = state};
         item.gadgets.resize(static_cast<std::size_t>(state % 5));
         return item;
     }
@@ -116,7 +125,7 @@ class KILLEDITEMWRITER : public KILLEDWRITER {
 
 class KILLEDJOBWRITER : public KILLEDWRITER {
     enum { ADDED = 1, UPDATED, MOVED };
-    static std::vector<RIPJOBPAGE> pagesOf(int id, bool updated)           // some jobs share their profile
+    static std::vector<RIPJOBPAGE> pagesOf(int id, bool updated)  // some jobs share their profile
     {
         return {{.icc_profile = std::vector<unsigned char>(20000, static_cast<unsigned char>(id / 4 + updated))}};
     }
@@ -127,7 +136,8 @@ class KILLEDJOBWRITER : public KILLEDWRITER {
         const auto job = KXJobFindByJobIDReadonly(static_cast<unsigned>(id));
         if (!job) return gone;
         const bool updated = job->name == "updated";
-        if (job->status != JOBSTATUS_WAITING || job->input_pages != pagesOf(id, updated)) return not_whole;    // it was active
+        // it was active
+        if (job->status != JOBSTATUS_WAITING || job->input_pages != pagesOf(id, updated)) return not_whole;
         return !updated ? ADDED : job->queue == QUEUE_IMAGE ? UPDATED : MOVED;
     }
     void write(int round) override

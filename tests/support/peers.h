@@ -1,6 +1,6 @@
 #pragma once
-// Programs from Debian that tests talk to. Servers listen on the loopback interface, keep their files in a directory that the
-// test names and end with their object.
+// Programs from Debian that tests talk to. Servers listen on the loopback interface, keep their files in a directory
+// that the test names and end with their object.
 
 #include "kxlib/net/socket.h"
 #include "kxlib/system/process.h"
@@ -16,7 +16,7 @@
 
 struct SHELLRESULT {
     int status;
-    std::string output;                      // and errors
+    std::string output;  // and errors
 };
 
 inline SHELLRESULT shell(const std::string& command)
@@ -50,7 +50,10 @@ public:
     void stop() { server_.reset(); }
 
 protected:
-    explicit PEERSERVER(std::filesystem::path own) : directory(std::move(own)) { std::filesystem::create_directories(directory); }
+    explicit PEERSERVER(std::filesystem::path own) : directory(std::move(own))
+    {
+        std::filesystem::create_directories(directory);
+    }
 
     // Returns when it answers; throws when it isn't installed or doesn't come up.
     void start(const KXPROGRAM& program)
@@ -85,15 +88,18 @@ public:
             std::filesystem::permissions(made, std::filesystem::perms(0755));
         }
         std::ofstream(directory / "vsftpd.conf")
-            << "listen=YES\nbackground=NO\nlisten_address=127.0.0.1\nlisten_port=" << port << "\nanonymous_enable=YES\nlocal_enable=NO\n"
-            << "seccomp_sandbox=NO\nisolate=NO\nisolate_network=NO\nanon_root=" << files.string() << "\nanon_max_rate=" << bytes_a_second
+            << "listen=YES\nbackground=NO\nlisten_address=127.0.0.1\nlisten_port=" << port
+            << "\nanonymous_enable=YES\nlocal_enable=NO\n"
+            << "seccomp_sandbox=NO\nisolate=NO\nisolate_network=NO\nanon_root=" << files.string()
+            << "\nanon_max_rate=" << bytes_a_second
             << "\nxferlog_enable=YES\nlog_ftp_protocol=YES\nvsftpd_log_file=" << log.string()
-            << "\nsecure_chroot_dir=" << (directory / "empty").string() << (::getuid() == 0 ? "\n" : "\nrun_as_launching_user=YES\n");
+            << "\nsecure_chroot_dir=" << (directory / "empty").string()
+            << (::getuid() == 0 ? "\n" : "\nrun_as_launching_user=YES\n");
         start();
     }
     void start() { PEERSERVER::start({.path = "/usr/sbin/vsftpd", .arguments = {directory / "vsftpd.conf"}}); }
 
-    const std::filesystem::path files = directory / "files", log = directory / "log";   // the log holds every command
+    const std::filesystem::path files = directory / "files", log = directory / "log";  // the log holds every command
 };
 
 // aiosmtpd, which keeps every mail.
@@ -101,16 +107,21 @@ class MAILSERVER : public PEERSERVER {
 public:
     explicit MAILSERVER(std::filesystem::path own) : PEERSERVER(std::move(own))
     {
-        start({.path = "/usr/bin/python3", .arguments = {"-m", "aiosmtpd", "-n", "-l", address, "-c", "aiosmtpd.handlers.Mailbox", directory / "box"}});
+        start({.path = "/usr/bin/python3",
+               .arguments = {"-m", "aiosmtpd", "-n", "-l", address, "-c", "aiosmtpd.handlers.Mailbox",
+                             directory / "box"}});
     }
 
-    // Waits for so many mails and takes all out of the box: "recipient: subject" and the text of each, as Python's parser reads
-    // them. A mail that it finds fault with ends the text with its complaint.
+    // Waits for so many mails and takes all out of the box: "recipient: subject" and the text of each, as Python's
+    // parser reads them. A mail that it finds fault with ends the text with its complaint.
     std::string take(std::size_t wanted) const
     {
         const std::filesystem::path box = directory / "box/new";
-        const auto arrived = [&] { return static_cast<std::size_t>(std::distance(std::filesystem::directory_iterator(box), {})); };
-        for (int i = 0; i < 3000 && arrived() < wanted; ++i) KX_sleepCancelAllowed(std::chrono::milliseconds(20), nullptr);
+        const auto arrived = [&] {
+            return static_cast<std::size_t>(std::distance(std::filesystem::directory_iterator(box), {}));
+        };
+        for (int i = 0; i < 3000 && arrived() < wanted; ++i)
+            KX_sleepCancelAllowed(std::chrono::milliseconds(20), nullptr);
         constexpr const char* reader = R"(
 import email, email.policy, glob, os, sys
 for path in sorted(glob.glob(sys.argv[1] + "/*")):
@@ -128,16 +139,21 @@ public:
     SMBSERVER(std::filesystem::path own, const std::filesystem::path& shares) : PEERSERVER(std::move(own))
     {
         std::ofstream conf(directory / "smb.conf");
-        conf << "[global]\nsmb ports = " << port << "\ninterfaces = lo\nbind interfaces only = yes\nmap to guest = Bad User\nprinting = bsd\n"
-             << "printcap name = /dev/null\nload printers = no\ndisable spoolss = yes\nlog file = " << (directory / "log").string() << '\n';
-        for (const char* const kind : {"lock directory", "state directory", "cache directory", "pid directory", "ncalrpc dir", "private dir"})
+        conf << "[global]\nsmb ports = " << port
+             << "\ninterfaces = lo\nbind interfaces only = yes\nmap to guest = Bad User\nprinting = bsd\n"
+             << "printcap name = /dev/null\nload printers = no\ndisable spoolss = yes\nlog file = "
+             << (directory / "log").string() << '\n';
+        for (const char* const kind :
+             {"lock directory", "state directory", "cache directory", "pid directory", "ncalrpc dir", "private dir"})
             conf << kind << " = " << directory.string() << '\n';
         conf << "include = " << shares.string() << '\n';
         conf.close();
-        start({.path = "/usr/sbin/smbd", .arguments = {"--foreground", "--no-process-group", "-s", directory / "smb.conf"}});
+        start({.path = "/usr/sbin/smbd",
+               .arguments = {"--foreground", "--no-process-group", "-s", directory / "smb.conf"}});
     }
-    ~SMBSERVER()                         // its helpers for printing have left its process group
+    ~SMBSERVER()  // its helpers for printing have left its process group
     {
-        [[maybe_unused]] const int none_found = std::system(("pkill -KILL -f -- '[-]-configfile=" + directory.string() + "/'").c_str());
+        [[maybe_unused]] const int none_found =
+            std::system(("pkill -KILL -f -- '[-]-configfile=" + directory.string() + "/'").c_str());
     }
 };

@@ -1,6 +1,6 @@
 #pragma once
-// A scratch installation with item store, job queue and the test plug-ins. One printer for each driver, with a page set-up and
-// a media set-up of the same name.
+// A scratch installation with item store, job queue and the test plug-ins. One printer for each driver, with a page
+// set-up and a media set-up of the same name.
 
 #include "kxlib/items/output.h"
 #include "kxlib/items/setup.h"
@@ -24,11 +24,13 @@ class Installation : public testing::Test {
 protected:
     void SetUp() override
     {
-        const std::filesystem::path plugins = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / "tests";
+        const std::filesystem::path plugins =
+            std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / "tests";
         root = std::filesystem::temp_directory_path() / ("render_test_" + std::to_string(::getpid()));
         std::filesystem::create_directories(root / "etc");
         const std::filesystem::path profiles = "/usr/share/color/icc/ghostscript";
-        for (const auto& [name, from] : {std::pair("match/cmyk.icc", "default_cmyk.icc"), std::pair("monitors/sRGB.icc", "default_rgb.icc")}) {
+        for (const auto& [name, from] :
+             {std::pair("match/cmyk.icc", "default_cmyk.icc"), std::pair("monitors/sRGB.icc", "default_rgb.icc")}) {
             const std::filesystem::path to = root / "lib/icc" / name;
             std::filesystem::create_directories(to.parent_path());
             std::filesystem::create_symlink(profiles / from, to);
@@ -43,8 +45,12 @@ protected:
         for (const OUTPUTDRIVERINFO& info : kxdrivers.infos) {
             const std::string name = info.file_name.substr(0, info.file_name.find('.'));
             const int screening = info.flags & OUTPUTDRIVER_SCREENED ? 8 : 0;
-            const auto printer = KXPutNewDBFile<TYPE_PRINTER>(name, {.flags = PRINTER_ENABLED, .driver_file_name = info.file_name});
-            const auto media = KXPutNewDBFile<TYPE_MEDIASETUP>(name, {.driver_file_name = info.file_name, .x_resolution = 100, .colourspace = CS_CMYK, .screening_method = screening});
+            const auto printer =
+                KXPutNewDBFile<TYPE_PRINTER>(name, {.flags = PRINTER_ENABLED, .driver_file_name = info.file_name});
+            const auto media = KXPutNewDBFile<TYPE_MEDIASETUP>(name, {.driver_file_name = info.file_name,
+                                                                      .x_resolution = 100,
+                                                                      .colourspace = CS_CMYK,
+                                                                      .screening_method = screening});
             PAGESETUP pagesetup;
             pagesetup.x_resolution = 100;
             pagesetup.colourspace = CS_CMYK;
@@ -75,11 +81,12 @@ protected:
     static std::set<std::string> printFiles()
     {
         std::set<std::string> files;
-        for (const auto& entry : std::filesystem::directory_iterator(KXGetVariables()->print_dir)) files.insert(entry.path().filename());
+        for (const auto& entry : std::filesystem::directory_iterator(KXGetVariables()->print_dir))
+            files.insert(entry.path().filename());
         return files;
     }
 
-    const char* drivers = "drivers";     // their folder
+    const char* drivers = "drivers";  // their folder
     std::filesystem::path root;
     std::map<std::string, KXKEY_ELEMENT> pagesetups;
 };

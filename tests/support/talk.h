@@ -34,7 +34,10 @@ public:
             buffer_.append(bytes, static_cast<std::size_t>(size));
         }
     }
-    static std::string bodyOf(const std::string& answer) { return answer.empty() ? answer : answer.substr(answer.find("\r\n\r\n") + 4); }
+    static std::string bodyOf(const std::string& answer)
+    {
+        return answer.empty() ? answer : answer.substr(answer.find("\r\n\r\n") + 4);
+    }
 
     // Whether the other side closes the connection in that time, without a word.
     bool dropped(std::chrono::milliseconds atMost = patience) const

@@ -16,8 +16,7 @@ struct PIXEL {
 };
 inline std::ostream& operator<<(std::ostream& out, const PIXEL& pixel)
 {
-    for (const unsigned value : pixel.values)
-        out << value << ' ';
+    for (const unsigned value : pixel.values) out << value << ' ';
     return out;
 }
 
@@ -28,7 +27,8 @@ struct DRAWN {
     {
         PIXEL pixel;
         for (unsigned p = 0; p < lines.at(y)->channels; ++p)
-            pixel.values.push_back(lines[y]->bits == 16 ? reinterpret_cast<std::uint16_t*>(lines[y]->plane(p))[x] : lines[y]->plane(p)[x]);
+            pixel.values.push_back(lines[y]->bits == 16 ? reinterpret_cast<std::uint16_t*>(lines[y]->plane(p))[x]
+                                                        : lines[y]->plane(p)[x]);
         return pixel;
     }
 };
@@ -55,31 +55,31 @@ protected:
     {
         std::ofstream(file, std::ios::binary) << content;
         job.name = "test";
-        if (job.input_pages.empty())
-            job.input_pages.emplace_back();
+        if (job.input_pages.empty()) job.input_pages.emplace_back();
         job.input_pages[0].received_files = {PAGEFILE{.path = file}};
-        if (!filter.bind<decltype(InputFilterAutodetectJobtype)>("InputFilterAutodetectJobtype")(job))
-            return -2;
+        if (!filter.bind<decltype(InputFilterAutodetectJobtype)>("InputFilterAutodetectJobtype")(job)) return -2;
         InputFilterObject object;
         object.abort = &abort;
-        void* const handle = filter.bind<decltype(InputFilterOpen)>("InputFilterOpen")(job, pagesetup, nullptr, object, x_resolution, y_resolution);
-        if (!handle)
-            return -3;
+        void* const handle = filter.bind<decltype(InputFilterOpen)>("InputFilterOpen")(job, pagesetup, nullptr, object,
+                                                                                       x_resolution, y_resolution);
+        if (!handle) return -3;
         int result = 0;
         for (;;) {
             DRAWN drawn;
-            result = filter.bind<decltype(InputFilterGetNextPageInfo)>("InputFilterGetNextPageInfo")(handle, job, pagesetup, object, drawn.page);
-            if (result != 0)
-                break;
+            result = filter.bind<decltype(InputFilterGetNextPageInfo)>("InputFilterGetNextPageInfo")(
+                handle, job, pagesetup, object, drawn.page);
+            if (result != 0) break;
             const bool alpha = drawn.page.files.at(0).flags & PAGEFILE_ALPHA;
-            const SCANLINEBUF format{.width = drawn.page.width, .bits = drawn.page.bits.at(0), .channels = unsigned(drawn.page.bits.size()) + alpha,
+            const SCANLINEBUF format{.width = drawn.page.width,
+                                     .bits = drawn.page.bits.at(0),
+                                     .channels = unsigned(drawn.page.bits.size()) + alpha,
                                      .flags = alpha ? 0x80u : 0};
             for (unsigned y = 0; y < drawn.page.height && result == 0; ++y) {
                 drawn.lines.push_back(scanlinebufAlloc(format));
-                result = filter.bind<decltype(InputFilterReadScanline)>("InputFilterReadScanline")(handle, *drawn.lines.back(), y);
+                result = filter.bind<decltype(InputFilterReadScanline)>("InputFilterReadScanline")(
+                    handle, *drawn.lines.back(), y);
             }
-            if (result != 0)
-                break;
+            if (result != 0) break;
             pages.push_back(std::move(drawn));
         }
         filter.bind<decltype(InputFilterClose)>("InputFilterClose")(handle);

@@ -8,8 +8,12 @@
 
 // Job types that the system's own filters announce.
 enum : unsigned {
-    JOBTYPE_PDF = 50, JOBTYPE_POSTSCRIPT = 51, JOBTYPE_EPS = 52,
-    JOBTYPE_TIFF = 53, JOBTYPE_JPEG = 54, JOBTYPE_PNG = 55,
+    JOBTYPE_PDF = 50,
+    JOBTYPE_POSTSCRIPT = 51,
+    JOBTYPE_EPS = 52,
+    JOBTYPE_TIFF = 53,
+    JOBTYPE_JPEG = 54,
+    JOBTYPE_PNG = 55,
     JOBTYPE_OVIMG = 56
 };
 
@@ -17,34 +21,37 @@ inline std::string receivedFile(const KXJOB& job)
 {
     for (const RIPJOBPAGE& page : job.input_pages)
         for (const auto* files : {&page.received_files, &page.files})
-            if (!files->empty())
-                return files->front().path;
+            if (!files->empty()) return files->front().path;
     return {};
 }
 
 // The answer of autodetection: non-zero when the file is of one of our types.
 inline int claim(KXJOB& job, unsigned type)
 {
-    if (type != JOBTYPE_UNKNOWN)
-        job.type = type;
+    if (type != JOBTYPE_UNKNOWN) job.type = type;
     return type != JOBTYPE_UNKNOWN;
 }
 
-struct PAGERANGE { unsigned first = 1, last = 0; };   // 0 = to the end
+// 0 = to the end
+struct PAGERANGE {
+    unsigned first = 1, last = 0;
+};
 
 // The job's page number is one page, or first * 65536 + last.
 inline PAGERANGE pagesOfJob(const KXJOB& job)
 {
-    const unsigned range = job.flags2 & JOB2_PAGE_RANGE && !job.input_pages.empty() ? job.input_pages[0].page_number : 0;
+    const unsigned range =
+        job.flags2 & JOB2_PAGE_RANGE && !job.input_pages.empty() ? job.input_pages[0].page_number : 0;
     return range ? PAGERANGE{std::max(1u, range >> 16 ? range >> 16 : range), range & 0xFFFF} : PAGERANGE{};
 }
 
-// A page that is turned by a quarter later is drawn with the two resolutions exchanged. Its description keeps them as they
-// were asked for: the host exchanges them there.
+// A page that is turned by a quarter later is drawn with the two resolutions exchanged. Its description keeps them as
+// they were asked for: the host exchanges them there.
 inline void exchangeForTurning(const PAGESETUP& pagesetup, double& x_resolution, double& y_resolution)
 {
     const unsigned rotation = (pagesetup.options1 & OPTION1_ROTATION) >> 6;
-    if (pagesetup.options2 & OPTION2_SWAP_RESOLUTION && (rotation == ROTATION_AUTO || rotation == ROTATION_90 || rotation == ROTATION_270))
+    if (pagesetup.options2 & OPTION2_SWAP_RESOLUTION &&
+        (rotation == ROTATION_AUTO || rotation == ROTATION_90 || rotation == ROTATION_270))
         std::swap(x_resolution, y_resolution);
 }
 
@@ -54,8 +61,7 @@ inline void describePlates(RIPJOBPAGE& page, std::vector<CMYKCOLOUR> colours, un
     PAGEFILE file;
     unsigned further = SEP_EXTRA;
     for (CMYKCOLOUR& colour : colours) {
-        if (colour.band_type < BAND_CYAN || colour.band_type > BAND_BLACK)
-            colour.channel = further++;
+        if (colour.band_type < BAND_CYAN || colour.band_type > BAND_BLACK) colour.channel = further++;
         file.plates.push_back({colour.channel, colour.channel});
     }
     page.bits.assign(colours.size(), bits);

@@ -21,10 +21,8 @@ unsigned typeOfFile(const std::string& path)
     char start[8] = {};
     std::ifstream(path, std::ios::binary).read(start, sizeof start);
     for (const char* tiff : {"II*\0", "MM\0*", "II+\0", "MM\0+"})
-        if (std::memcmp(start, tiff, 4) == 0)
-            return JOBTYPE_TIFF;
-    if (std::memcmp(start, "\xFF\xD8\xFF", 3) == 0)
-        return JOBTYPE_JPEG;
+        if (std::memcmp(start, tiff, 4) == 0) return JOBTYPE_TIFF;
+    if (std::memcmp(start, "\xFF\xD8\xFF", 3) == 0) return JOBTYPE_JPEG;
     return std::memcmp(start, "\x89PNG\r\n\x1A\n", 8) == 0 ? unsigned(JOBTYPE_PNG) : unsigned(JOBTYPE_UNKNOWN);
 }
 
@@ -34,7 +32,7 @@ struct READER {
     unsigned number = 0;
     double x_resolution = 0, y_resolution = 0;
     PICTURE picture;
-    std::unique_ptr<RESAMPLER> scaler;   // null: the picture has the page's resolution
+    std::unique_ptr<RESAMPLER> scaler;  // null: the picture has the page's resolution
 };
 
 // Pixels at the page's resolution.
@@ -52,25 +50,26 @@ READER* openReader(const KXJOB& job, const PAGESETUP& pagesetup, double x_resolu
     reader->x_resolution = x_resolution;
     reader->y_resolution = y_resolution;
     exchangeForTurning(pagesetup, reader->x_resolution, reader->y_resolution);
-    reader->file = job.type == JOBTYPE_TIFF ? openTiff(path) : job.type == JOBTYPE_JPEG ? openJpeg(path) : openPng(path);
+    reader->file = job.type == JOBTYPE_TIFF   ? openTiff(path)
+                   : job.type == JOBTYPE_JPEG ? openJpeg(path)
+                                              : openPng(path);
     return reader->file ? reader.release() : nullptr;
 }
 
 int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
 {
-    if (reader.range.last && reader.number >= reader.range.last)
-        return 1;
+    if (reader.range.last && reader.number >= reader.range.last) return 1;
     PICTURE& picture = reader.picture;
     do {
-        if (const int result = reader.file->next(picture))
-            return result;
+        if (const int result = reader.file->next(picture)) return result;
     } while (++reader.number < reader.range.first);
 
     page = {};
     page.width = scaled(picture.format.width, picture.x_resolution, reader.x_resolution);
     page.height = scaled(picture.height, picture.y_resolution, reader.y_resolution);
     if (page.width > WIDEST_PICTURE || page.height > HIGHEST_PICTURE) {
-        KXLOG(LOG_LEVEL_ERROR, "The picture is too large: %u x %u pixels at the page's resolution", page.width, page.height);
+        KXLOG(LOG_LEVEL_ERROR, "The picture is too large: %u x %u pixels at the page's resolution", page.width,
+              page.height);
         return -1;
     }
     page.x_resolution = reader.x_resolution;
@@ -78,12 +77,11 @@ int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
     exchangeForTurning(pagesetup, page.x_resolution, page.y_resolution);
     page.page_number = reader.number;
     const unsigned colours = scanlinebufColours(picture.format);
-    if (picture.type == SEP_NONE)
-        describePlates(page, picture.colours, picture.format.bits);
-    else
-        describeColourspace(page, picture.type, colours, picture.format.bits);
+    if (picture.type == SEP_NONE) describePlates(page, picture.colours, picture.format.bits);
+    else describeColourspace(page, picture.type, colours, picture.format.bits);
     if (scanlinebufHaveAlpha(picture.format))
-        page.files[0].flags = picture.format.flags & SCANLINE_PREMULTIPLIED ? PAGEFILE_ALPHA | PAGEFILE_ALPHA_KIND : PAGEFILE_ALPHA;
+        page.files[0].flags =
+            picture.format.flags & SCANLINE_PREMULTIPLIED ? PAGEFILE_ALPHA | PAGEFILE_ALPHA_KIND : PAGEFILE_ALPHA;
     if (!picture.icc_profile.empty()) {
         page.icc_profile = KXSHAREDBYTES(std::move(picture.icc_profile));
         page.flags |= PAGEFLAG_ICC_EMBEDDED;
@@ -91,16 +89,20 @@ int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
     picture.format.fill = picture.type == SEP_NONE || picture.type == SEP_CMYK ? 0 : 255;
     reader.scaler.reset();
     if (page.width != picture.format.width || page.height != picture.height)
-        reader.scaler = resampleInit({.source_width = picture.format.width, .source_height = picture.height,
-                                      .width = page.width, .height = page.height, .format = picture.format});
+        reader.scaler = resampleInit({.source_width = picture.format.width,
+                                      .source_height = picture.height,
+                                      .width = page.width,
+                                      .height = page.height,
+                                      .format = picture.format});
     return 0;
 }
 
-} // namespace
+}  // namespace
 
 std::optional<INPUTFILTERINFO> InputFilterGetInfo()
 {
-    return INPUTFILTERINFO{.display_name = "TIFF, JPEG and PNG", .version = "1.0", .job_types = {JOBTYPE_TIFF, JOBTYPE_JPEG, JOBTYPE_PNG}};
+    return INPUTFILTERINFO{
+        .display_name = "TIFF, JPEG and PNG", .version = "1.0", .job_types = {JOBTYPE_TIFF, JOBTYPE_JPEG, JOBTYPE_PNG}};
 }
 
 int InputFilterAutodetectJobtype(KXJOB& job)
@@ -108,7 +110,8 @@ int InputFilterAutodetectJobtype(KXJOB& job)
     return guarded(0, [&] { return claim(job, typeOfFile(receivedFile(job))); });
 }
 
-void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER*, InputFilterObject&, double x_resolution, double y_resolution)
+void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER*, InputFilterObject&, double x_resolution,
+                      double y_resolution)
 {
     return guarded<void*>(nullptr, [&] { return openReader(job, pagesetup, x_resolution, y_resolution); });
 }
@@ -122,9 +125,9 @@ int InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned)
 {
     return guarded(-1, [&] {
         READER& reader = *static_cast<READER*>(handle);
-        if (!reader.scaler)
-            return reader.file->readLine(line);
-        return resampleGetNextScanline(*reader.scaler, line, [&](SCANLINEBUF& to, unsigned) { return reader.file->readLine(to); });
+        if (!reader.scaler) return reader.file->readLine(line);
+        return resampleGetNextScanline(*reader.scaler, line,
+                                       [&](SCANLINEBUF& to, unsigned) { return reader.file->readLine(to); });
     });
 }
 

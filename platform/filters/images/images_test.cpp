@@ -23,15 +23,15 @@ std::string contentOf(const std::string& path)
     return content;
 }
 
-struct KIND {                            // of a TIFF file
+struct KIND {  // of a TIFF file
     const char* what;
     unsigned photometric, samples, bits;
     const char* mode = "w";
     unsigned compression = COMPRESSION_NONE;
     bool tiles = false, planes = false;
-    unsigned width = 21, height = 70;    // beyond the first tiles and strips
+    unsigned width = 21, height = 70;  // beyond the first tiles and strips
     std::string inks = {};
-    unsigned extra = 0xFFFF;             // meaning of a last sample
+    unsigned extra = 0xFFFF;  // meaning of a last sample
     SERVER_COLOURSPACE colourspace = CS_RGB;
     // What comes out of a sample with that value; the value itself where there is none.
     unsigned (*expected)(unsigned value, unsigned sample) = nullptr;
@@ -64,12 +64,12 @@ std::string tiffFile(const KIND& kind)
         TIFFSetField(file, TIFFTAG_EXTRASAMPLES, 1, &extra);
     }
     std::vector<std::uint16_t> map(3 * 16);
-    for (unsigned i = 0; i < map.size(); ++i)
-        map[i] = std::uint16_t(i * 1285);
-    if (kind.photometric == PHOTOMETRIC_PALETTE)
-        TIFFSetField(file, TIFFTAG_COLORMAP, &map[0], &map[16], &map[32]);
+    for (unsigned i = 0; i < map.size(); ++i) map[i] = std::uint16_t(i * 1285);
+    if (kind.photometric == PHOTOMETRIC_PALETTE) TIFFSetField(file, TIFFTAG_COLORMAP, &map[0], &map[16], &map[32]);
 
-    const unsigned block_width = kind.tiles ? 16 : kind.width, block_height = kind.tiles ? 16 : kind.height > 1000 ? kind.height : 7;
+    const unsigned block_width = kind.tiles ? 16 : kind.width, block_height = kind.tiles           ? 16
+                                                                              : kind.height > 1000 ? kind.height
+                                                                                                   : 7;
     if (kind.tiles) {
         TIFFSetField(file, TIFFTAG_TILEWIDTH, block_width);
         TIFFSetField(file, TIFFTAG_TILELENGTH, block_height);
@@ -88,10 +88,12 @@ std::string tiffFile(const KIND& kind)
                         if (kind.bits == 16)
                             reinterpret_cast<std::uint16_t*>(block.data() + j * row)[i] = std::uint16_t(value);
                         else
-                            block[j * row + i * kind.bits / 8] |= std::uint8_t(value << (8 - kind.bits - i * kind.bits % 8));
+                            block[j * row + i * kind.bits / 8] |=
+                                std::uint8_t(value << (8 - kind.bits - i * kind.bits % 8));
                     }
                 if (kind.tiles)
-                    TIFFWriteEncodedTile(file, TIFFComputeTile(file, x, y, 0, std::uint16_t(plane)), block.data(), tmsize_t(block.size()));
+                    TIFFWriteEncodedTile(file, TIFFComputeTile(file, x, y, 0, std::uint16_t(plane)), block.data(),
+                                         tmsize_t(block.size()));
                 else
                     TIFFWriteEncodedStrip(file, TIFFComputeStrip(file, y, std::uint16_t(plane)), block.data(),
                                           tmsize_t(row * std::min(block_height, kind.height - y)));
@@ -117,14 +119,13 @@ std::string jpegFile(unsigned components, J_COLOR_SPACE space, unsigned density,
     info.density_unit = 1;
     info.X_density = info.Y_density = std::uint16_t(density);
     jpeg_start_compress(&info, TRUE);
-    if (components == 4) {               // no density in these: cameras and editors note it elsewhere
+    if (components == 4) {  // no density in these: cameras and editors note it elsewhere
         JOCTET notes[] = "Exif\0\0MM\0*\0\0\0\x08\0\x01\x01\x1A\0\x05\0\0\0\x01\0\0\0\x16\0\0\0\0\0\0\0\0\0\0\0\x01";
         notes[6 + 25] = JOCTET(density);
         jpeg_write_marker(&info, JPEG_APP0 + 1, notes, sizeof notes - 1);
     }
     std::vector<JSAMPLE> row(64 * components, JSAMPLE(value));
-    for (JSAMPROW one = row.data(); info.next_scanline < 64; )
-        jpeg_write_scanlines(&info, &one, 1);
+    for (JSAMPROW one = row.data(); info.next_scanline < 64;) jpeg_write_scanlines(&info, &one, 1);
     jpeg_finish_compress(&info);
     jpeg_destroy_compress(&info);
     std::fclose(file);
@@ -139,14 +140,13 @@ std::string pngFile(int type, int bits, int interlace, unsigned samples)
     png_infop info = png_create_info_struct(png);
     png_init_io(png, file);
     png_set_IHDR(png, info, 16, 16, bits, type, interlace, PNG_COMPRESSION_TYPE_BASE, PNG_FILTER_TYPE_BASE);
-    png_set_pHYs(png, info, 2835, 2835, PNG_RESOLUTION_METER);   // 72 dpi
+    png_set_pHYs(png, info, 2835, 2835, PNG_RESOLUTION_METER);  // 72 dpi
     png_write_info(png, info);
     std::vector<std::vector<png_byte>> rows(16);
     std::vector<png_bytep> pointers;
     for (unsigned y = 0; y < 16; ++y) {
         for (unsigned i = 0; i < 16 * samples; ++i)
-            for (int byte = 0; byte < bits / 8; ++byte)
-                rows[y].push_back(png_byte(byte + 10 * y + i));
+            for (int byte = 0; byte < bits / 8; ++byte) rows[y].push_back(png_byte(byte + 10 * y + i));
         pointers.push_back(rows[y].data());
     }
     png_write_image(png, pointers.data());
@@ -156,7 +156,7 @@ std::string pngFile(int type, int bits, int interlace, unsigned samples)
     return contentOf(path);
 }
 
-} // namespace
+}  // namespace
 
 TEST_F(ImageFilter, readsEveryKindOfTiff)
 {
@@ -165,19 +165,56 @@ TEST_F(ImageFilter, readsEveryKindOfTiff)
         {"plain", PHOTOMETRIC_RGB, 3, 8},
         {"planes apart, deflated", PHOTOMETRIC_RGB, 3, 8, "w", COMPRESSION_ADOBE_DEFLATE, false, true},
         {"large form, other byte order, 16 bits, LZW", PHOTOMETRIC_RGB, 3, 16, "w8b", COMPRESSION_LZW},
-        {.what = "CMYK in tiles", .photometric = PHOTOMETRIC_SEPARATED, .samples = 4, .bits = 8, .tiles = true, .colourspace = CS_CMYK},
-        {.what = "planes of tiles", .photometric = PHOTOMETRIC_SEPARATED, .samples = 4, .bits = 16, .compression = COMPRESSION_PACKBITS,
-         .tiles = true, .planes = true, .colourspace = CS_CMYK},
-        {.what = "named inks", .photometric = PHOTOMETRIC_SEPARATED, .samples = 5, .bits = 8,
-         .inks = std::string("Cyan\0Magenta\0Yellow\0Black\0Orange\0", 33), .colourspace = CS_SEPARATIONS},
-        {.what = "line art", .photometric = PHOTOMETRIC_MINISWHITE, .samples = 1, .bits = 1, .compression = COMPRESSION_CCITTFAX4,
-         .colourspace = CS_GREY, .expected = [](unsigned value, unsigned) { return value ? 0u : 255u; }},
-        {.what = "palette", .photometric = PHOTOMETRIC_PALETTE, .samples = 1, .bits = 4,
+        {.what = "CMYK in tiles",
+         .photometric = PHOTOMETRIC_SEPARATED,
+         .samples = 4,
+         .bits = 8,
+         .tiles = true,
+         .colourspace = CS_CMYK},
+        {.what = "planes of tiles",
+         .photometric = PHOTOMETRIC_SEPARATED,
+         .samples = 4,
+         .bits = 16,
+         .compression = COMPRESSION_PACKBITS,
+         .tiles = true,
+         .planes = true,
+         .colourspace = CS_CMYK},
+        {.what = "named inks",
+         .photometric = PHOTOMETRIC_SEPARATED,
+         .samples = 5,
+         .bits = 8,
+         .inks = std::string("Cyan\0Magenta\0Yellow\0Black\0Orange\0", 33),
+         .colourspace = CS_SEPARATIONS},
+        {.what = "line art",
+         .photometric = PHOTOMETRIC_MINISWHITE,
+         .samples = 1,
+         .bits = 1,
+         .compression = COMPRESSION_CCITTFAX4,
+         .colourspace = CS_GREY,
+         .expected = [](unsigned value, unsigned) { return value ? 0u : 255u; }},
+        {.what = "palette",
+         .photometric = PHOTOMETRIC_PALETTE,
+         .samples = 1,
+         .bits = 4,
          .expected = [](unsigned value, unsigned sample) { return (16 * sample + value) * 1285 >> 8; }},
-        {.what = "L*a*b*", .photometric = PHOTOMETRIC_CIELAB, .samples = 3, .bits = 8, .colourspace = CS_LAB, .expected = half},
+        {.what = "L*a*b*",
+         .photometric = PHOTOMETRIC_CIELAB,
+         .samples = 3,
+         .bits = 8,
+         .colourspace = CS_LAB,
+         .expected = half},
         {.what = "alpha", .photometric = PHOTOMETRIC_RGB, .samples = 4, .bits = 8, .extra = EXTRASAMPLE_UNASSALPHA},
-        {.what = "a sample without a meaning", .photometric = PHOTOMETRIC_RGB, .samples = 4, .bits = 8, .extra = EXTRASAMPLE_UNSPECIFIED},
-        {.what = "one large strip", .photometric = PHOTOMETRIC_RGB, .samples = 3, .bits = 8, .width = 1500, .height = 1600},
+        {.what = "a sample without a meaning",
+         .photometric = PHOTOMETRIC_RGB,
+         .samples = 4,
+         .bits = 8,
+         .extra = EXTRASAMPLE_UNSPECIFIED},
+        {.what = "one large strip",
+         .photometric = PHOTOMETRIC_RGB,
+         .samples = 3,
+         .bits = 8,
+         .width = 1500,
+         .height = 1600},
     };
     for (const KIND& kind : kinds) {
         std::vector<DRAWN> pages;
@@ -187,7 +224,9 @@ TEST_F(ImageFilter, readsEveryKindOfTiff)
         ASSERT_EQ(pages[0].page.width, kind.width) << kind.what;
         ASSERT_EQ(pages[0].page.height, kind.height) << kind.what;
         const unsigned planes = pages[0].lines[0]->channels;
-        EXPECT_EQ(planes, kind.photometric == PHOTOMETRIC_PALETTE || kind.extra == EXTRASAMPLE_UNSPECIFIED ? 3 : kind.samples) << kind.what;
+        EXPECT_EQ(planes,
+                  kind.photometric == PHOTOMETRIC_PALETTE || kind.extra == EXTRASAMPLE_UNSPECIFIED ? 3 : kind.samples)
+            << kind.what;
         unsigned wrong = 0;
         for (unsigned y = 0; y < kind.height; y += kind.height / 35)
             for (unsigned x = 0; x < kind.width; ++x)
@@ -204,12 +243,22 @@ TEST_F(ImageFilter, readsEveryKindOfTiff)
 
 TEST_F(ImageFilter, readsJpegAndPng)
 {
-    const struct { const char* what; std::string file; SERVER_COLOURSPACE colourspace; unsigned width; PIXEL pixel; } cases[] = {
+    const struct {
+        const char* what;
+        std::string file;
+        SERVER_COLOURSPACE colourspace;
+        unsigned width;
+        PIXEL pixel;
+    } cases[] = {
         {"grey at twice the page's resolution", jpegFile(1, JCS_GRAYSCALE, 144, 77), CS_GREY, 32, {{77}}},
         {"colours", jpegFile(3, JCS_RGB, 72, 200), CS_RGB, 64, {{200, 200, 200}}},
         {"inks, which are stored inverted", jpegFile(4, JCS_CMYK, 36, 155), CS_CMYK, 128, {{100, 100, 100, 100}}},
         {"png", pngFile(PNG_COLOR_TYPE_RGB, 8, PNG_INTERLACE_NONE, 3), CS_RGB, 16, {{53, 54, 55}}},
-        {"interlaced, with alpha", pngFile(PNG_COLOR_TYPE_RGB_ALPHA, 8, PNG_INTERLACE_ADAM7, 4), CS_RGB, 16, {{54, 55, 56, 57}}},
+        {"interlaced, with alpha",
+         pngFile(PNG_COLOR_TYPE_RGB_ALPHA, 8, PNG_INTERLACE_ADAM7, 4),
+         CS_RGB,
+         16,
+         {{54, 55, 56, 57}}},
         {"16 bits", pngFile(PNG_COLOR_TYPE_GRAY, 16, PNG_INTERLACE_NONE, 1), CS_GREY, 16, {{51 * 256 + 52}}},
     };
     for (const auto& c : cases) {

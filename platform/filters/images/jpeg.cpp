@@ -29,15 +29,13 @@ struct ERRORS : jpeg_error_mgr {
 void hear(j_common_ptr info, int level)
 {
     const int code = info->err->msg_code;
-    if (level < 0 && (code == JWRN_JPEG_EOF || code == JWRN_HIT_MARKER || code == JWRN_MUST_RESYNC))
-        leave(info);
+    if (level < 0 && (code == JWRN_JPEG_EOF || code == JWRN_HIT_MARKER || code == JWRN_MUST_RESYNC)) leave(info);
 }
 
 // Dots per inch as cameras and editors note them, in a small TIFF directory.
 void cameraResolution(std::span<const std::uint8_t> data, double& x, double& y)
 {
-    if (data.size() < 14 || (data[0] != 'I' && data[0] != 'M'))
-        return;
+    if (data.size() < 14 || (data[0] != 'I' && data[0] != 'M')) return;
     const auto number = [&](std::size_t at, unsigned count) {
         std::uint32_t value = 0;
         for (unsigned i = 0; i < count && at + count <= data.size(); ++i)
@@ -50,8 +48,7 @@ void cameraResolution(std::span<const std::uint8_t> data, double& x, double& y)
         const std::size_t entry = directory + 2 + 12 * i, tag = number(entry, 2), place = number(entry + 8, 4);
         if (tag == 0x11A || tag == 0x11B)
             found[tag - 0x11A] = number(place, 4) / double(std::max(1u, number(place + 4, 4)));
-        if (tag == 0x128 && number(entry + 8, 2) == 3)
-            inch = 2.54;
+        if (tag == 0x128 && number(entry + 8, 2) == 3) inch = 2.54;
     }
     if (found[0] > 0) {
         x = found[0] * inch;
@@ -74,8 +71,7 @@ public:
 
     int next(PICTURE& picture) override
     {
-        if (begun_)
-            return 1;
+        if (begun_) return 1;
         begun_ = true;
         unsigned char* profile = nullptr;
         unsigned size = 0;
@@ -118,30 +114,26 @@ public:
             return -1;
         }
         KX_pixelToInterleavedLine(row, to.pixels, info_.output_width, 1, unsigned(info_.output_components), 8);
-        if (inverted_)
-            bufNegative(to.pixels, to.pixels, to.bytes_per_line());
+        if (inverted_) bufNegative(to.pixels, to.pixels, to.bytes_per_line());
         return 0;
     }
 
 private:
     int start(unsigned char** profile, unsigned* size)
     {
-        if (setjmp(errors_.back))
-            return -1;
+        if (setjmp(errors_.back)) return -1;
         jpeg_stdio_src(&info_, file_.get());
         for (const int marker : {1, 2, 13})  // camera's notes, profile, editor's notes
             jpeg_save_markers(&info_, JPEG_APP0 + marker, 0xFFFF);
         jpeg_read_header(&info_, TRUE);
         jpeg_read_icc_profile(&info_, profile, size);
-        if (info_.jpeg_color_space == JCS_YCCK)
-            info_.out_color_space = JCS_CMYK;
+        if (info_.jpeg_color_space == JCS_YCCK) info_.out_color_space = JCS_CMYK;
         jpeg_start_decompress(&info_);
         return 0;
     }
     int read(JSAMPROW row)
     {
-        if (setjmp(errors_.back))
-            return -1;
+        if (setjmp(errors_.back)) return -1;
         return jpeg_read_scanlines(&info_, &row, 1) == 1 ? 0 : -1;
     }
 
@@ -151,13 +143,12 @@ private:
     bool begun_ = false, inverted_ = false;
 };
 
-} // namespace
+}  // namespace
 
 std::unique_ptr<PICTUREFILE> openJpeg(const std::string& path)
 {
     KXFILE file = KX_fopen(path, "rb");
-    if (file)
-        return std::make_unique<JPEGFILE>(std::move(file));
+    if (file) return std::make_unique<JPEGFILE>(std::move(file));
     KXLOG(LOG_LEVEL_ERROR, "Cannot open %s", path.c_str());
     return nullptr;
 }

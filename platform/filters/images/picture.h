@@ -10,10 +10,10 @@
 #include <vector>
 
 struct PICTURE {
-    SCANLINEBUF format;                  // of a line, alpha included; without pixels
+    SCANLINEBUF format;  // of a line, alpha included; without pixels
     unsigned height = 0;
-    double x_resolution = 0, y_resolution = 0;   // dots per inch; 0: the file names none
-    SEPTYPE type = SEP_RGB;              // SEP_NONE: separations, one plate for each of `colours`
+    double x_resolution = 0, y_resolution = 0;  // dots per inch; 0: the file names none
+    SEPTYPE type = SEP_RGB;                     // SEP_NONE: separations, one plate for each of `colours`
     std::vector<CMYKCOLOUR> colours;
     std::vector<unsigned char> icc_profile;
 };
@@ -21,16 +21,17 @@ struct PICTURE {
 class PICTUREFILE {
 public:
     virtual ~PICTUREFILE() = default;
-    virtual int next(PICTURE&) = 0;      // 0 a picture, 1 no further one, -1 a failure that was logged
-    virtual int readLine(SCANLINEBUF& to) = 0;   // the next one; non-zero: it is missing or damaged
+    virtual int next(PICTURE&) = 0;             // 0 a picture, 1 no further one, -1 a failure that was logged
+    virtual int readLine(SCANLINEBUF& to) = 0;  // the next one; non-zero: it is missing or damaged
 };
-std::unique_ptr<PICTUREFILE> openTiff(const std::string& path);   // null after logging
+std::unique_ptr<PICTUREFILE> openTiff(const std::string& path);  // null after logging
 std::unique_ptr<PICTUREFILE> openJpeg(const std::string& path);
 std::unique_ptr<PICTUREFILE> openPng(const std::string& path);
 
-constexpr unsigned WIDEST_PICTURE = 1 << 20;       // pixels, as in imaged-page files
+constexpr unsigned WIDEST_PICTURE = 1 << 20;  // pixels, as in imaged-page files
 constexpr unsigned HIGHEST_PICTURE = 1 << 24;
 
 // What image editors note in the files of other formats: blocks "8BIM", id, name, length, data.
-std::span<const std::uint8_t> editorBlock(std::span<const std::uint8_t> blocks, unsigned id);   // empty when there is none
+// empty when there is none
+std::span<const std::uint8_t> editorBlock(std::span<const std::uint8_t> blocks, unsigned id);
 std::uint32_t bigEndian(const std::uint8_t* bytes, unsigned count);

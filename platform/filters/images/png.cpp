@@ -22,14 +22,14 @@ public:
 
     int next(PICTURE& picture) override
     {
-        if (begun_)
-            return 1;
+        if (begun_) return 1;
         begun_ = true;
-        if (start() != 0)
-            return fail();
+        if (start() != 0) return fail();
         const unsigned channels = png_get_channels(png_, info_);
         const bool alpha = png_get_color_type(png_, info_) & PNG_COLOR_MASK_ALPHA;
-        picture.format = {.width = png_get_image_width(png_, info_), .bits = png_get_bit_depth(png_, info_), .channels = channels,
+        picture.format = {.width = png_get_image_width(png_, info_),
+                          .bits = png_get_bit_depth(png_, info_),
+                          .channels = channels,
                           .flags = alpha ? 0x80u : 0};
         format_ = picture.format;
         picture.height = png_get_image_height(png_, info_);
@@ -49,8 +49,7 @@ public:
         if (passes_ > 1) {
             row_.resize(rowSize());
             whole_ = KX_ImageBufInit(format_, picture.height);
-            if (!whole_ || readAll(picture.height) != 0)
-                return fail();
+            if (!whole_ || readAll(picture.height) != 0) return fail();
         }
         return 0;
     }
@@ -59,8 +58,7 @@ public:
     {
         SCRATCH scratch;
         std::uint8_t* const row = scratch.bytes(rowSize());
-        if (whole_ ? whole_->getRows(unsigned(line_), 1, row) : readRow(row))
-            return fail();
+        if (whole_ ? whole_->getRows(unsigned(line_), 1, row) : readRow(row)) return fail();
         ++line_;
         KX_pixelToInterleavedLine(row, to.pixels, format_.width, 1, format_.channels, format_.bits);
         return 0;
@@ -82,28 +80,25 @@ private:
 
     int start()
     {
-        if (setjmp(back_))
-            return -1;
+        if (setjmp(back_)) return -1;
         png_init_io(png_, file_.get());
         png_set_user_limits(png_, WIDEST_PICTURE, HIGHEST_PICTURE);
         png_read_info(png_, info_);
         png_set_expand(png_);
-        png_set_swap(png_);              // 16 bits in host order
+        png_set_swap(png_);  // 16 bits in host order
         passes_ = png_set_interlace_handling(png_);
         png_read_update_info(png_, info_);
         return 0;
     }
     int readRow(png_bytep row)
     {
-        if (setjmp(back_))
-            return -1;
+        if (setjmp(back_)) return -1;
         png_read_row(png_, row, nullptr);
         return 0;
     }
     int readAll(unsigned height)
     {
-        if (setjmp(back_))
-            return -1;
+        if (setjmp(back_)) return -1;
         for (int pass = 0; pass < passes_; ++pass)
             for (unsigned y = 0; y < height; ++y) {
                 whole_->getRows(y, 1, row_.data());
@@ -119,20 +114,19 @@ private:
     std::jmp_buf back_;
     char text_[120] = "no room for it";
     SCANLINEBUF format_;
-    std::unique_ptr<KX_IMAGEBUF> whole_; // of an interlaced picture, which comes in several passes
+    std::unique_ptr<KX_IMAGEBUF> whole_;  // of an interlaced picture, which comes in several passes
     std::vector<std::uint8_t> row_;
     std::size_t line_ = 0;
     int passes_ = 1;
     bool begun_ = false;
 };
 
-} // namespace
+}  // namespace
 
 std::unique_ptr<PICTUREFILE> openPng(const std::string& path)
 {
     KXFILE file = KX_fopen(path, "rb");
-    if (file)
-        return std::make_unique<PNGFILE>(std::move(file));
+    if (file) return std::make_unique<PNGFILE>(std::move(file));
     KXLOG(LOG_LEVEL_ERROR, "Cannot open %s", path.c_str());
     return nullptr;
 }

@@ -17,16 +17,21 @@ int InputFilterAutodetectJobtype(KXJOB& job)
     return guarded(0, [&] {
         char start[8] = {};
         std::ifstream(receivedFile(job), std::ios::binary).read(start, sizeof start);
-        return claim(job, std::memcmp(start, "OVIMG\r\n\x1A", sizeof start) == 0 ? unsigned(JOBTYPE_OVIMG) : unsigned(JOBTYPE_UNKNOWN));
+        return claim(job, std::memcmp(start, "OVIMG\r\n\x1A", sizeof start) == 0 ? unsigned(JOBTYPE_OVIMG)
+                                                                                 : unsigned(JOBTYPE_UNKNOWN));
     });
 }
 
-void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER* filter, InputFilterObject& object, double x_resolution, double y_resolution)
+void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER* filter, InputFilterObject& object,
+                      double x_resolution, double y_resolution)
 {
-    return guarded<void*>(nullptr, [&] { return ovsepsInput_InputFilterOpen(job, pagesetup, filter, object, x_resolution, y_resolution); });
+    return guarded<void*>(nullptr, [&] {
+        return ovsepsInput_InputFilterOpen(job, pagesetup, filter, object, x_resolution, y_resolution);
+    });
 }
 
-int InputFilterGetNextPageInfo(void* handle, KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, RIPJOBPAGE& page)
+int InputFilterGetNextPageInfo(void* handle, KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object,
+                               RIPJOBPAGE& page)
 {
     return guarded(-1, [&] { return ovsepsInput_InputFilterGetNextPageInfo(handle, job, pagesetup, object, page); });
 }

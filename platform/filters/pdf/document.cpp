@@ -13,33 +13,28 @@ namespace {
 std::optional<std::string> answerOf(const KXPROGRAM& program, const ABORTFLAG* abort)
 {
     const std::unique_ptr<KXCHILD> child = KXCHILD::start(program);
-    if (!child)
-        return std::nullopt;
+    if (!child) return std::nullopt;
     std::string answer;
     pollfd pipes[] = {{child->output(), POLLIN, 0}, {child->errors(), POLLIN, 0}};
     while (pipes[0].fd >= 0) {
-        if (KXPoll(pipes, std::chrono::milliseconds::max(), abort) < 0)
-            return std::nullopt;
+        if (KXPoll(pipes, std::chrono::milliseconds::max(), abort) < 0) return std::nullopt;
         for (pollfd& pipe : pipes) {
             char text[4096];
             const ssize_t got = pipe.revents ? ::read(pipe.fd, text, sizeof text) : -1;
-            if (got == 0)
-                pipe.fd = -1;
-            if (got > 0 && &pipe == pipes)
-                answer.append(text, std::size_t(got));
+            if (got == 0) pipe.fd = -1;
+            if (got > 0 && &pipe == pipes) answer.append(text, std::size_t(got));
         }
     }
     const std::optional<int> result = child->wait(std::chrono::milliseconds::max(), abort);
-    if (result == 0)
-        return answer;
-    if (result)
-        KXLOG(LOG_LEVEL_DETAIL, "%s ended with %d: %.300s", program.path.c_str(), *result, answer.c_str());
+    if (result == 0) return answer;
+    if (result) KXLOG(LOG_LEVEL_DETAIL, "%s ended with %d: %.300s", program.path.c_str(), *result, answer.c_str());
     return std::nullopt;
 }
 
-} // namespace
+}  // namespace
 
-std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::string& path, const std::string& exact, const ABORTFLAG* abort)
+std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::string& path, const std::string& exact,
+                                   const ABORTFLAG* abort)
 {
     const std::optional<std::string> answer = answerOf({.path = inspector, .arguments = {path, exact}}, abort);
     if (!answer) {
@@ -49,7 +44,7 @@ std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::stri
     PDFDOCUMENT document;
     std::istringstream lines(*answer);
     lines.imbue(std::locale::classic());
-    for (std::string word, rest; lines >> word; ) {
+    for (std::string word, rest; lines >> word;) {
         if (word == "page") {
             PDFPAGE& page = document.pages.emplace_back();
             lines >> page.spots >> page.width;

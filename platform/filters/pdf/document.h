@@ -8,16 +8,17 @@
 #include <vector>
 
 struct PDFPAGE {
-    bool   spots = false;                // uses inks beside cyan, magenta, yellow and black
-    double width = 0;                    // inches, as it will be drawn
+    bool spots = false;  // uses inks beside cyan, magenta, yellow and black
+    double width = 0;    // inches, as it will be drawn
 };
 struct PDFDOCUMENT {
     std::vector<PDFPAGE> pages;
     bool needs_password = false;
-    bool is_cut = false;                 // Ghostscript would draw what is left without a word: pages without their fonts or pictures
+    bool is_cut = false;  // Ghostscript would draw what is left without a word: pages without their fonts or pictures
 };
 
-// inspector: the program pdf.inspect. Empty: stopped, or it can't be read this way; Ghostscript may still repair and draw it.
-// Colours that the drawing would convert from CMYK to CMYK are plain ones in `exact`, a new file that is only written when
-// there are any.
-std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::string& path, const std::string& exact, const ABORTFLAG* abort);
+// inspector: the program pdf.inspect. Empty: stopped, or it can't be read this way; Ghostscript may still repair and
+// draw it. Colours that the drawing would convert from CMYK to CMYK are plain ones in `exact`, a new file that is only
+// written when there are any.
+std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::string& path, const std::string& exact,
+                                   const ABORTFLAG* abort);

@@ -25,7 +25,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr unsigned ICC_CMYK = 0x434D594B, ICC_RGB = 0x52474220;    // "CMYK" and "RGB " in a profile's header
+constexpr unsigned ICC_CMYK = 0x434D594B, ICC_RGB = 0x52474220;  // "CMYK" and "RGB " in a profile's header
 
 // ---- scratch directories -------------------------------------------------------------------------------------------
 
@@ -37,10 +37,8 @@ public:
         for (int tries = 0; tries < 3; ++tries) {
             path_ = GetScratchDirectory(fs::absolute(KXGetVariables()->temp_dir).string() + "/drawing", ".job");
             lock_ = path_.empty() ? -1 : ::open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-            if (lock_ >= 0 && LockFileNonBlocking_KX(lock_) == 0)
-                return;
-            if (lock_ >= 0)
-                ::close(lock_);
+            if (lock_ >= 0 && LockFileNonBlocking_KX(lock_) == 0) return;
+            if (lock_ >= 0) ::close(lock_);
             lock_ = -1;
         }
     }
@@ -61,8 +59,7 @@ public:
     {
         std::error_code error;
         const fs::path file = fs::canonical(target, error);
-        if (!error)
-            fs::create_symlink(file, path_ + "/" + name, error);
+        if (!error) fs::create_symlink(file, path_ + "/" + name, error);
         return !error;
     }
 
@@ -76,14 +73,11 @@ void removeLeftDirectories()
     std::error_code error;
     for (const fs::directory_entry& entry : fs::directory_iterator(KXGetVariables()->temp_dir, error)) {
         const std::string name = entry.path().filename();
-        if (name.rfind("drawing_", 0) != 0 || entry.path().extension() != ".job")
-            continue;
+        if (name.rfind("drawing_", 0) != 0 || entry.path().extension() != ".job") continue;
         const int lock = ::open(entry.path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW);
-        if (lock < 0)
-            continue;
+        if (lock < 0) continue;
         std::error_code ignored;
-        if (LockFileNonBlocking_KX(lock) == 0)
-            fs::remove_all(entry.path(), ignored);
+        if (LockFileNonBlocking_KX(lock) == 0) fs::remove_all(entry.path(), ignored);
         ::close(lock);
     }
 }
@@ -92,9 +86,9 @@ void removeLeftDirectories()
 
 struct READER {
     JOBDIRECTORY directory;
-    DRAWING drawing;                     // what all runs of the job share
-    std::vector<PDFPAGE> pages;          // none: PostScript, or a PDF that only Ghostscript can repair
-    unsigned next = 1, last = 0;         // page that no process draws yet; last page, 0 = as many as come
+    DRAWING drawing;              // what all runs of the job share
+    std::vector<PDFPAGE> pages;   // none: PostScript, or a PDF that only Ghostscript can repair
+    unsigned next = 1, last = 0;  // page that no process draws yet; last page, 0 = as many as come
     bool all_started = false;
     std::unique_ptr<GHOSTSCRIPT> drawer, following;
     const ABORTFLAG* abort = nullptr;
@@ -129,12 +123,10 @@ unsigned typeOfFile(const std::string& path)
     std::ifstream file(path, std::ios::binary);
     file.read(head.data(), std::streamsize(head.size()));
     head.resize(std::size_t(file.gcount()));
-    if (head.rfind("\xC5\xD0\xD3\xC6", 0) == 0)
-        return JOBTYPE_EPS;              // PostScript with a preview picture
+    if (head.rfind("\xC5\xD0\xD3\xC6", 0) == 0) return JOBTYPE_EPS;  // PostScript with a preview picture
     const std::size_t pdf = head.find("%PDF-"), postscript = head.find("%!");
     const bool commands = head.rfind("\x1B%-12345X", 0) == 0;
-    if (pdf != head.npos && pdf < postscript && (pdf < 1024 || commands))
-        return JOBTYPE_PDF;
+    if (pdf != head.npos && pdf < postscript && (pdf < 1024 || commands)) return JOBTYPE_PDF;
     if (postscript == head.npos || (!commands && head.find_first_not_of("\x04\r\n\t ") != postscript))
         return JOBTYPE_UNKNOWN;
     const std::string first = head.substr(postscript, head.find_first_of("\r\n", postscript) - postscript);
@@ -148,8 +140,7 @@ void usePressProfile(READER& reader, const PAGESETUP& pagesetup)
     const std::string press = pagesetup.press_profile.empty() ? std::string() : iccPath(pagesetup.press_profile);
     const std::string standard = server.icc_match_dir + "/" + server.match_profile;
     const bool usable = !press.empty() && ICCColourspaceFromFile(press) == ICC_CMYK;
-    if (!reader.directory.link(usable ? press : standard, drawing.press_profile))
-        drawing.press_profile.clear();
+    if (!reader.directory.link(usable ? press : standard, drawing.press_profile)) drawing.press_profile.clear();
     const std::string rgb = pagesetup.rgb_profile.empty() ? std::string() : iccPath(pagesetup.rgb_profile);
     if (rgb.empty() || ICCColourspaceFromFile(rgb) != ICC_RGB || !reader.directory.link(rgb, drawing.rgb_profile))
         drawing.rgb_profile.clear();
@@ -164,7 +155,8 @@ std::string besideThisPlugin(const char* name)
     return fs::absolute(fs::path(info.dli_fname ? info.dli_fname : "").replace_filename(name));
 }
 
-READER* openReader(KXJOB& job, PAGESETUP& pagesetup, const InputFilterObject& object, double x_resolution, double y_resolution)
+READER* openReader(KXJOB& job, PAGESETUP& pagesetup, const InputFilterObject& object, double x_resolution,
+                   double y_resolution)
 {
     const std::string path = receivedFile(job);
     auto reader = std::make_unique<READER>();
@@ -185,9 +177,11 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, const InputFilterObject& ob
     reader->next = range.first;
     reader->last = range.last;
     if (!drawing.postscript) {
-        const std::optional<PDFDOCUMENT> document = readPdf(besideThisPlugin("pdf.inspect"), path, drawing.directory + "/" + drawing.document, object.abort);
+        const std::optional<PDFDOCUMENT> document =
+            readPdf(besideThisPlugin("pdf.inspect"), path, drawing.directory + "/" + drawing.document, object.abort);
         if (document && (document->needs_password || document->is_cut)) {
-            KXLOG(LOG_LEVEL_ERROR, "%s %s", job.name.c_str(), document->is_cut ? "is incomplete: the end of the file is missing" : "requires a password");
+            KXLOG(LOG_LEVEL_ERROR, "%s %s", job.name.c_str(),
+                  document->is_cut ? "is incomplete: the end of the file is missing" : "requires a password");
             return nullptr;
         }
         if (document) {
@@ -205,8 +199,7 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, const InputFilterObject& ob
         return nullptr;
     }
     usePressProfile(*reader, pagesetup);
-    if (reader->more() && !(reader->drawer = reader->startRun()))
-        return nullptr;
+    if (reader->more() && !(reader->drawer = reader->startRun())) return nullptr;
     return reader.release();
 }
 
@@ -216,11 +209,9 @@ int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
     int result = 1;
     while (reader.drawer && (result = reader.drawer->nextPage(drawn)) == 1) {
         reader.drawer = std::move(reader.following);
-        if (!reader.drawer && reader.more() && !(reader.drawer = reader.startRun()))
-            return -1;
+        if (!reader.drawer && reader.more() && !(reader.drawer = reader.startRun())) return -1;
     }
-    if (result != 0)
-        return result;
+    if (result != 0) return result;
     page = {};
     page.width = drawn.width;
     page.height = drawn.height;
@@ -240,7 +231,7 @@ int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
     return 0;
 }
 
-} // namespace
+}  // namespace
 
 int KXplugin_init()
 {
@@ -252,7 +243,8 @@ int KXplugin_init()
 
 std::optional<INPUTFILTERINFO> InputFilterGetInfo()
 {
-    return INPUTFILTERINFO{.display_name = "PDF and PostScript", .version = "1.0",
+    return INPUTFILTERINFO{.display_name = "PDF and PostScript",
+                           .version = "1.0",
                            .job_types = {JOBTYPE_PDF, JOBTYPE_POSTSCRIPT, JOBTYPE_EPS}};
 }
 
@@ -261,7 +253,8 @@ int InputFilterAutodetectJobtype(KXJOB& job)
     return guarded(0, [&] { return claim(job, typeOfFile(receivedFile(job))); });
 }
 
-void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER*, InputFilterObject& object, double x_resolution, double y_resolution)
+void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER*, InputFilterObject& object, double x_resolution,
+                      double y_resolution)
 {
     return guarded<void*>(nullptr, [&] { return openReader(job, pagesetup, object, x_resolution, y_resolution); });
 }
@@ -283,10 +276,7 @@ int InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned)
     });
 }
 
-void InputFilterClose(void* handle)
-{
-    delete static_cast<READER*>(handle);
-}
+void InputFilterClose(void* handle) { delete static_cast<READER*>(handle); }
 
 std::optional<USERGUI> InputFilterGetNewCustomData() { return USERGUI{.title = "PDF and PostScript options"}; }
 std::optional<USERGUI> InputFilterGetCustomData(int) { return InputFilterGetNewCustomData(); }

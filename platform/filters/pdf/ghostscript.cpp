@@ -14,10 +14,10 @@
 
 namespace {
 
-constexpr unsigned MAX_SPOTS = 60;       // the default of 10 would turn further ones into CMYK
+constexpr unsigned MAX_SPOTS = 60;  // the default of 10 would turn further ones into CMYK
 constexpr std::size_t BAND_MEMORY = 120 << 20;
-constexpr std::size_t MOST_MESSAGES = 200;   // of each kind that wait for their page
-constexpr unsigned THE_END = ~0u;        // the page of what is logged only when the drawing ends
+constexpr std::size_t MOST_MESSAGES = 200;  // of each kind that wait for their page
+constexpr unsigned THE_END = ~0u;           // the page of what is logged only when the drawing ends
 
 // Says each page's size before its first byte: the plain 16-bit device writes nothing but pixels.
 constexpr const char* ANNOUNCE_PAGES =
@@ -25,7 +25,8 @@ constexpr const char* ANNOUNCE_PAGES =
     " (%stderr) (w) file exch 1 index (@page) writestring"
     " { 1 index ( ) writestring 20 string cvs 1 index exch writestring } forall dup (\\n) writestring flushfile } if } >> setpagedevice";
 
-// When an EPS file's comments name spot colours, Ghostscript sets the device up once more and forgets where the picture's corner is.
+// When an EPS file's comments name spot colours, Ghostscript sets the device up once more and forgets where the
+// picture's corner is.
 constexpr const char* KEEP_EPS_CORNER =
     "<< /Install { currentpagedevice /SeparationColorNames get length 0 gt { [ systemdict /EPSBoundingBoxString get cvx exec ]"
     " dup length 4 eq { aload pop pop pop neg exch neg exch translate } { pop } ifelse } if } >> setpagedevice";
@@ -46,32 +47,30 @@ unsigned bandHeight(const DRAWING& drawing)
 std::vector<std::string> arguments(const DRAWING& drawing)
 {
     std::vector<std::string> list{
-        "-dNOPAUSE", "-dBATCH", "-dSAFER",
-        "-sstdout=%stderr",              // what a document prints stays out of the pixels
-        "-sOutputFile=%pipe%page%d",     // the preloaded library writes to standard output
+        "-dNOPAUSE",
+        "-dBATCH",
+        "-dSAFER",
+        "-sstdout=%stderr",           // what a document prints stays out of the pixels
+        "-sOutputFile=%pipe%page%d",  // the preloaded library writes to standard output
         "-r" + number(drawing.x_resolution) + "x" + number(drawing.y_resolution),
         "-dBandHeight=" + std::to_string(bandHeight(drawing)),
         "-dNumRenderingThreads=" + std::to_string(std::min(KX_numberOfLogicalCPUS(), 8u)),
-        "-dUseCropBox", "-dRenderIntent=" + std::to_string(drawing.intent),
-        drawing.black_point ? "-dBlackPtComp=1" : "-dBlackPtComp=0",   // without a word it is on
+        "-dUseCropBox",
+        "-dRenderIntent=" + std::to_string(drawing.intent),
+        drawing.black_point ? "-dBlackPtComp=1" : "-dBlackPtComp=0",  // without a word it is on
     };
-    if (!drawing.press_profile.empty()) {   // one profile on both sides: CMYK stays as it is
+    if (!drawing.press_profile.empty()) {  // one profile on both sides: CMYK stays as it is
         list.push_back("-sOutputICCProfile=" + drawing.press_profile);
         list.push_back("-sDefaultCMYKProfile=" + drawing.press_profile);
     }
-    if (!drawing.rgb_profile.empty())
-        list.push_back("-sDefaultRGBProfile=" + drawing.rgb_profile);
-    if (drawing.eps)
-        list.push_back("-dEPSCrop");
-    if (drawing.first > 1)
-        list.push_back("-dFirstPage=" + std::to_string(drawing.first));
-    if (drawing.last)
-        list.push_back("-dLastPage=" + std::to_string(drawing.last));
+    if (!drawing.rgb_profile.empty()) list.push_back("-sDefaultRGBProfile=" + drawing.rgb_profile);
+    if (drawing.eps) list.push_back("-dEPSCrop");
+    if (drawing.first > 1) list.push_back("-dFirstPage=" + std::to_string(drawing.first));
+    if (drawing.last) list.push_back("-dLastPage=" + std::to_string(drawing.last));
     if (drawing.spots) {
         list.push_back("-dMaxSpots=" + std::to_string(MAX_SPOTS));
         list.push_back(drawing.bits == 16 ? "-sDEVICE=psdcmyk16" : "-sDEVICE=psdcmyk");
-        if (drawing.eps)
-            list.insert(list.end(), {"-c", KEEP_EPS_CORNER, "-f"});
+        if (drawing.eps) list.insert(list.end(), {"-c", KEEP_EPS_CORNER, "-f"});
     } else if (drawing.bits == 16) {
         list.insert(list.end(), {"-sDEVICE=bitcmyk", "-dGrayValues=65536", "-c", ANNOUNCE_PAGES, "-f"});
     } else {
@@ -87,8 +86,7 @@ unsigned big32(const std::uint8_t* bytes) { return big16(bytes) << 16 | big16(by
 void swapBytes(std::uint8_t* samples, std::size_t count)
 {
     auto* words = reinterpret_cast<std::uint16_t*>(samples);
-    for (std::size_t i = 0; i < count; ++i)
-        words[i] = std::uint16_t(words[i] << 8 | words[i] >> 8);
+    for (std::size_t i = 0; i < count; ++i) words[i] = std::uint16_t(words[i] << 8 | words[i] >> 8);
 }
 
 bool startsWithOneOf(std::string_view text, std::initializer_list<std::string_view> starts)
@@ -101,21 +99,21 @@ bool holdsOneOf(std::string_view text, std::initializer_list<std::string_view> w
     return std::ranges::any_of(words, [text](std::string_view word) { return text.find(word) != text.npos; });
 }
 
-} // namespace
+}  // namespace
 
 std::unique_ptr<GHOSTSCRIPT> GHOSTSCRIPT::start(const DRAWING& drawing, const ABORTFLAG* abort)
 {
-    const KXPROGRAM program{.path = "gs", .arguments = arguments(drawing),
+    const KXPROGRAM program{.path = "gs",
+                            .arguments = arguments(drawing),
                             .environment = {"TMPDIR=" + drawing.directory, "GS_OPTIONS=", "LD_PRELOAD=./preload"},
-                            .directory = drawing.directory, .pixels = 1};
+                            .directory = drawing.directory,
+                            .pixels = 1};
     auto drawer = std::make_unique<GHOSTSCRIPT>();
     drawer->drawing_ = drawing;
     drawer->abort_ = abort;
     drawer->child_ = KXCHILD::start(program);
-    if (!drawer->child_)
-        return nullptr;
-    for (const int pipe : {drawer->child_->pixels(), drawer->child_->errors()})
-        ::fcntl(pipe, F_SETFL, O_NONBLOCK);
+    if (!drawer->child_) return nullptr;
+    for (const int pipe : {drawer->child_->pixels(), drawer->child_->errors()}) ::fcntl(pipe, F_SETFL, O_NONBLOCK);
     ::fcntl(drawer->child_->pixels(), F_SETPIPE_SZ, 1 << 20);
     drawer->begun_ = drawing.first - 1;
     drawer->page_ = drawing.first - 1;
@@ -125,13 +123,11 @@ std::unique_ptr<GHOSTSCRIPT> GHOSTSCRIPT::start(const DRAWING& drawing, const AB
 
 const std::uint8_t* GHOSTSCRIPT::need(std::size_t bytes)
 {
-    if (end_ - begin_ >= bytes)
-        return buffer_.data() + begin_;
+    if (end_ - begin_ >= bytes) return buffer_.data() + begin_;
     std::memmove(buffer_.data(), buffer_.data() + begin_, end_ - begin_);
     end_ -= begin_;
     begin_ = 0;
-    if (buffer_.size() < bytes)
-        buffer_.resize(bytes);
+    if (buffer_.size() < bytes) buffer_.resize(bytes);
     while (end_ < bytes && !pipe_ended_) {
         const ssize_t got = ::read(child_->pixels(), buffer_.data() + end_, buffer_.size() - end_);
         if (got > 0) {
@@ -140,8 +136,7 @@ const std::uint8_t* GHOSTSCRIPT::need(std::size_t bytes)
             pipe_ended_ = true;
         } else if (errno == EAGAIN) {
             pollfd pipes[] = {{child_->pixels(), POLLIN, 0}, {messages_ended_ ? -1 : child_->errors(), POLLIN, 0}};
-            if (KXPoll(pipes, std::chrono::milliseconds::max(), abort_) < 0)
-                return nullptr;
+            if (KXPoll(pipes, std::chrono::milliseconds::max(), abort_) < 0) return nullptr;
             readMessages();
         } else if (errno != EINTR) {
             pipe_ended_ = true;
@@ -152,18 +147,15 @@ const std::uint8_t* GHOSTSCRIPT::need(std::size_t bytes)
 
 void GHOSTSCRIPT::readMessages()
 {
-    char text[64 << 10];                 // all that the pipe holds, and no more: a document may talk without end
+    char text[64 << 10];  // all that the pipe holds, and no more: a document may talk without end
     const ssize_t got = ::read(child_->errors(), text, sizeof text);
-    if (got == 0)
-        messages_ended_ = true;
-    if (got > 0)
-        unfinished_.append(text, std::size_t(got));
+    if (got == 0) messages_ended_ = true;
+    if (got > 0) unfinished_.append(text, std::size_t(got));
     std::size_t from = 0;
     for (std::size_t end; (end = unfinished_.find('\n', from)) != std::string::npos; from = end + 1)
         understand(unfinished_.substr(from, end - from));
     unfinished_.erase(0, from);
-    if (messages_ended_ || unfinished_.size() > 4096)
-        understand(std::exchange(unfinished_, {}));
+    if (messages_ended_ || unfinished_.size() > 4096) understand(std::exchange(unfinished_, {}));
 }
 
 void GHOSTSCRIPT::understand(const std::string& line)
@@ -178,18 +170,18 @@ void GHOSTSCRIPT::understand(const std::string& line)
         return;
     }
     const std::size_t text = line.find_first_not_of(" \t");
-    if (text == std::string::npos)
-        return;
+    if (text == std::string::npos) return;
     unsigned page = begun_ + holdsOneOf(line, {"Couldn't get page info", "page not found", "Couldn't initialise file"});
     int level = LOG_LEVEL_WARNING;
-    closing_ |= startsWithOneOf(line, {"The following warnings", "   **** This file had errors", "Operand stack:"});   // trifles, advice, inner state
+    // trifles, advice, inner state
+    closing_ |= startsWithOneOf(line, {"The following warnings", "   **** This file had errors", "Operand stack:"});
     if (holdsOneOf(line, {"**** Error"}) || line.starts_with("Error: ")) {
         level = LOG_LEVEL_ERROR;
-        if (drawing_.postscript)         // it names no pages, and an error ends it: the pages before are whole
+        if (drawing_.postscript)  // it names no pages, and an error ends it: the pages before are whole
             page = THE_END;
-        else
-            failed_.insert(page);
-    } else if (closing_ || startsWithOneOf(line, {"GPL Ghostscript 10.0.0", "Copyright", "This software", "see the file", "Processing pages", "Loading font"})) {
+        else failed_.insert(page);
+    } else if (closing_ || startsWithOneOf(line, {"GPL Ghostscript 10.0.0", "Copyright", "This software",
+                                                  "see the file", "Processing pages", "Loading font"})) {
         level = LOG_LEVEL_DETAIL;
     }
     if (std::size_t(std::ranges::count(messages_, level, &MESSAGE::level)) < MOST_MESSAGES)
@@ -198,8 +190,7 @@ void GHOSTSCRIPT::understand(const std::string& line)
 
 int GHOSTSCRIPT::fail(unsigned page, const char* what)
 {
-    if (abort_ && *abort_)
-        return -1;
+    if (abort_ && *abort_) return -1;
     readMessages();
     logMessages(THE_END);
     KXLOG(LOG_LEVEL_ERROR, "Page %u %s", page, what);
@@ -208,9 +199,9 @@ int GHOSTSCRIPT::fail(unsigned page, const char* what)
 
 void GHOSTSCRIPT::logMessages(unsigned page)
 {
-    const auto later = std::stable_partition(messages_.begin(), messages_.end(), [&](const MESSAGE& one) { return one.page <= page; });
-    for (auto one = messages_.begin(); one != later; ++one)
-        KXLOG(one->level, "%s", one->text.c_str());
+    const auto later =
+        std::stable_partition(messages_.begin(), messages_.end(), [&](const MESSAGE& one) { return one.page <= page; });
+    for (auto one = messages_.begin(); one != later; ++one) KXLOG(one->level, "%s", one->text.c_str());
     messages_.erase(messages_.begin(), later);
 }
 
@@ -226,14 +217,13 @@ int GHOSTSCRIPT::finish()
 {
     while (!messages_ended_) {
         pollfd pipe{child_->errors(), POLLIN, 0};
-        if ((abort_ && *abort_) || KXPoll({&pipe, 1}, std::chrono::milliseconds::max(), abort_) < 0)
-            return -1;
+        if ((abort_ && *abort_) || KXPoll({&pipe, 1}, std::chrono::milliseconds::max(), abort_) < 0) return -1;
         readMessages();
     }
     const std::optional<int> result = child_->wait(std::chrono::seconds(10), abort_);
     const bool complete = drawing_.postscript || page_ >= (drawing_.counted ? drawing_.last : drawing_.first);
     if (result == 0 && complete && failed_.upper_bound(page_) == failed_.end()) {
-        logMessages(THE_END);            // what it has repaired or left out, which it tells only now
+        logMessages(THE_END);  // what it has repaired or left out, which it tells only now
         return 1;
     }
     if (result > 128 && !(abort_ && *abort_))
@@ -245,18 +235,15 @@ int GHOSTSCRIPT::nextPage(DRAWNPAGE& page)
 {
     for (; lines_left_; --lines_left_) {
         const std::size_t size = std::size_t{width_} * planes_ * drawing_.bits / 8;
-        if (!need(size))
-            return -1;
+        if (!need(size)) return -1;
         take(size);
     }
     page = {};
-    if (!need(1))
-        return finish();
-    readMessages();                      // what was said before the page's first byte is here by now
+    if (!need(1)) return finish();
+    readMessages();  // what was said before the page's first byte is here by now
     page.number = ++page_;
     logMessages(page_);
-    if (failed_.contains(page_))
-        return pageFailed();
+    if (failed_.contains(page_)) return pageFailed();
     if ((drawing_.spots ? readPsdHead(page) : drawing_.bits == 16 ? readPlainHead(page) : readPamHead(page)) != 0)
         return fail(page_, "came without its size");
     width_ = page.width;
@@ -267,15 +254,13 @@ int GHOSTSCRIPT::nextPage(DRAWNPAGE& page)
 int GHOSTSCRIPT::readPamHead(DRAWNPAGE& page)
 {
     planes_ = 4;
-    for (std::string line; line != "ENDHDR"; ) {
+    for (std::string line; line != "ENDHDR";) {
         line.clear();
         for (;;) {
             const std::uint8_t* byte = need(1);
-            if (!byte || line.size() > 200)
-                return -1;
+            if (!byte || line.size() > 200) return -1;
             take(1);
-            if (*byte == '\n')
-                break;
+            if (*byte == '\n') break;
             line += char(*byte);
         }
         std::sscanf(line.c_str(), "WIDTH %u", &page.width);
@@ -287,8 +272,7 @@ int GHOSTSCRIPT::readPamHead(DRAWNPAGE& page)
 int GHOSTSCRIPT::readPlainHead(DRAWNPAGE& page)
 {
     planes_ = 4;
-    if (sizes_.empty())
-        return -1;
+    if (sizes_.empty()) return -1;
     std::tie(page.width, page.height) = sizes_.front();
     sizes_.erase(sizes_.begin());
     return page.width && page.height ? 0 : -1;
@@ -298,42 +282,40 @@ int GHOSTSCRIPT::readPlainHead(DRAWNPAGE& page)
 int GHOSTSCRIPT::readPsdHead(DRAWNPAGE& page)
 {
     const std::uint8_t* head = need(26);
-    if (!head || std::memcmp(head, "8BPS", 4) != 0)
-        return -1;
+    if (!head || std::memcmp(head, "8BPS", 4) != 0) return -1;
     planes_ = big16(head + 12);
     page.height = big32(head + 14);
     page.width = big32(head + 18);
     take(26);
     for (int block = 0; block < 3; ++block) {
         const std::uint8_t* length = need(4);
-        if (!length)
-            return -1;
+        if (!length) return -1;
         const std::size_t size = big32(length);
         take(4);
-        if (size > 64 << 20)             // holds the press profile
+        if (size > 64 << 20)  // holds the press profile
             return -1;
         const std::uint8_t* data = need(size);
-        if (!data)
-            return -1;
-        for (std::size_t at = 0; block == 1 && at + 12 <= size; ) {
+        if (!data) return -1;
+        for (std::size_t at = 0; block == 1 && at + 12 <= size;) {
             const unsigned id = big16(data + at + 4);
             const std::size_t length = big32(data + at + 8);
             const std::uint8_t* resource = data + at + 12;
-            if (length > size - at - 12)
-                return -1;
+            if (length > size - at - 12) return -1;
             if (id == 1006)
-                for (std::size_t i = 0; i < length && resource[i] && i + 1 + resource[i] <= length; i += 1 + resource[i])
-                    page.spots.push_back({.name = std::string(reinterpret_cast<const char*>(resource) + i + 1, resource[i])});
-            if (id == 1007)              // 14 bytes a spot; C, M, Y, K from the third on, 65535 = no ink
+                for (std::size_t i = 0; i < length && resource[i] && i + 1 + resource[i] <= length;
+                     i += 1 + resource[i])
+                    page.spots.push_back(
+                        {.name = std::string(reinterpret_cast<const char*>(resource) + i + 1, resource[i])});
+            if (id == 1007)  // 14 bytes a spot; C, M, Y, K from the third on, 65535 = no ink
                 for (std::size_t i = 0; i < page.spots.size() && 14 * (i + 1) <= length; ++i)
                     for (unsigned c = 0; c < 4; ++c)
-                        page.spots[i].device[(c + 1) % 4] = to8bit(std::uint16_t(65535 - big16(resource + 14 * i + 2 + 2 * c)));
+                        page.spots[i].device[(c + 1) % 4] =
+                            to8bit(std::uint16_t(65535 - big16(resource + 14 * i + 2 + 2 * c)));
             at += 12 + length + length % 2;
         }
         take(size);
     }
-    if (!need(2))
-        return -1;
+    if (!need(2)) return -1;
     take(2);
     return page.width && page.height && planes_ >= 4 + page.spots.size() ? 0 : -1;
 }
@@ -342,18 +324,13 @@ int GHOSTSCRIPT::readLine(const SCANLINEBUF& to)
 {
     const std::size_t plane = std::size_t{width_} * drawing_.bits / 8, size = plane * planes_;
     const std::uint8_t* from = lines_left_ ? need(size) : nullptr;
-    if (!from)
-        return fail(page_, "is incomplete");
+    if (!from) return fail(page_, "is incomplete");
     const std::size_t wanted = std::min(size, to.bytes_per_line());
-    if (drawing_.spots)
-        bufNegative(from, to.pixels, wanted);
-    else
-        KX_pixelToInterleavedLine(from, to.pixels, width_, 1, 4, drawing_.bits);
-    if (drawing_.bits == 16)
-        swapBytes(to.pixels, wanted / 2);
+    if (drawing_.spots) bufNegative(from, to.pixels, wanted);
+    else KX_pixelToInterleavedLine(from, to.pixels, width_, 1, 4, drawing_.bits);
+    if (drawing_.bits == 16) swapBytes(to.pixels, wanted / 2);
     take(size);
-    if (--lines_left_)
-        return 0;
-    readMessages();                      // after an error in the middle of a page, the rest of its bytes were the next one's
+    if (--lines_left_) return 0;
+    readMessages();  // after an error in the middle of a page, the rest of its bytes were the next one's
     return failed_.contains(page_) ? pageFailed() : 0;
 }

@@ -12,46 +12,52 @@
 #include <vector>
 
 struct DRAWING {
-    std::string directory;               // of the job's own; the document, its profiles and "preload" lie there
-    std::string document = "document", press_profile = "press.icc", rgb_profile = "rgb.icc";   // empty profile: Ghostscript's own
-    bool     postscript = false, eps = false;
-    bool     spots = false;              // a plate for each spot colour
+    std::string directory;  // of the job's own; the document, its profiles and "preload" lie there
+    // empty profile: Ghostscript's own
+    std::string document = "document", press_profile = "press.icc", rgb_profile = "rgb.icc";
+    bool postscript = false, eps = false;
+    bool spots = false;  // a plate for each spot colour
     unsigned bits = 8;
-    double   x_resolution = 0, y_resolution = 0;
-    unsigned first = 1, last = 0;        // pages; 0 = to the end
-    bool     counted = false;            // the document is known to have the last page
-    unsigned widest = 0;                 // page in pixels, as far as known: limits the memory of a band
-    unsigned intent = 0;                 // ICC, of colours that are converted into the press profile
-    bool     black_point = false;
+    double x_resolution = 0, y_resolution = 0;
+    unsigned first = 1, last = 0;  // pages; 0 = to the end
+    bool counted = false;          // the document is known to have the last page
+    unsigned widest = 0;           // page in pixels, as far as known: limits the memory of a band
+    unsigned intent = 0;           // ICC, of colours that are converted into the press profile
+    bool black_point = false;
 };
 
 struct DRAWNPAGE {
     unsigned number = 0, width = 0, height = 0;
-    std::vector<CMYKCOLOUR> spots;       // their plates follow C, M, Y, K
+    std::vector<CMYKCOLOUR> spots;  // their plates follow C, M, Y, K
 };
 
 class GHOSTSCRIPT {
 public:
-    static std::unique_ptr<GHOSTSCRIPT> start(const DRAWING& drawing, const ABORTFLAG* abort);   // null after logging
+    static std::unique_ptr<GHOSTSCRIPT> start(const DRAWING& drawing, const ABORTFLAG* abort);  // null after logging
 
     // Waits for the next page's size. 0 a page, 1 no further one, -1 a failure, logged with Ghostscript's own words.
     int nextPage(DRAWNPAGE& page);
-    int readLine(const SCANLINEBUF& to);   // the lines one after the other
-    bool finished() const { return !lines_left_ && drawing_.last && page_ == drawing_.last; }   // with its last page
+    int readLine(const SCANLINEBUF& to);  // the lines one after the other
+    bool finished() const { return !lines_left_ && drawing_.last && page_ == drawing_.last; }  // with its last page
 
 private:
-    struct MESSAGE { unsigned page; int level; std::string text; };
-    const std::uint8_t* need(std::size_t bytes);   // so many of them from the pipe, valid until the next call; null: they don't come
+    struct MESSAGE {
+        unsigned page;
+        int level;
+        std::string text;
+    };
+    // so many of them from the pipe, valid until the next call; null: they don't come
+    const std::uint8_t* need(std::size_t bytes);
     void take(std::size_t bytes) { begin_ += bytes; }
     void readMessages();
     void understand(const std::string& line);
-    void logMessages(unsigned page);     // up to that one
-    int  finish();                       // after the last byte: 1, or -1 when pages are missing
-    int  fail(unsigned page, const char* what);    // both log and give -1
-    int  pageFailed();
-    int  readPamHead(DRAWNPAGE& page);
-    int  readPsdHead(DRAWNPAGE& page);
-    int  readPlainHead(DRAWNPAGE& page);
+    void logMessages(unsigned page);            // up to that one
+    int finish();                               // after the last byte: 1, or -1 when pages are missing
+    int fail(unsigned page, const char* what);  // both log and give -1
+    int pageFailed();
+    int readPamHead(DRAWNPAGE& page);
+    int readPsdHead(DRAWNPAGE& page);
+    int readPlainHead(DRAWNPAGE& page);
 
     DRAWING drawing_;
     const ABORTFLAG* abort_ = nullptr;
@@ -59,7 +65,7 @@ private:
     std::vector<std::uint8_t> buffer_;
     std::size_t begin_ = 0, end_ = 0;
     bool pipe_ended_ = false, messages_ended_ = false;
-    unsigned page_ = 0;                  // that is being delivered
+    unsigned page_ = 0;  // that is being delivered
     unsigned width_ = 0, planes_ = 0, lines_left_ = 0;
 
     // Ghostscript is ahead of the lines: what it says belongs to the page that it has begun.
@@ -68,5 +74,5 @@ private:
     bool closing_ = false;
     std::vector<MESSAGE> messages_;
     std::set<unsigned> failed_;
-    std::vector<std::pair<unsigned, unsigned>> sizes_;   // announced, not yet taken (16 bits without spots)
+    std::vector<std::pair<unsigned, unsigned>> sizes_;  // announced, not yet taken (16 bits without spots)
 };

@@ -1,5 +1,5 @@
-// pdf.inspect DOCUMENT EXACT: the program behind readPdf. It is a process of its own because a hostile document can take libqpdf
-// beyond any stack, memory or time. It answers in lines:
+// pdf.inspect DOCUMENT EXACT: the program behind readPdf. It is a process of its own because a hostile document can
+// take libqpdf beyond any stack, memory or time. It answers in lines:
 //   page SPOTS WIDTH      for each page
 //   password              it can't be read without one
 //   cut                   it is damaged and lacks its end
@@ -21,7 +21,7 @@
 
 namespace {
 
-constexpr int DEEPEST = 40;              // forms in forms
+constexpr int DEEPEST = 40;  // forms in forms
 
 // Looks for numbers followed by the operator k or K, which sets a CMYK colour.
 class CMYKFINDER : public Pipeline {
@@ -32,14 +32,10 @@ public:
         for (std::size_t i = 0; i < size; ++i) {
             const unsigned char c = data[i];
             const bool blank = std::strchr(" \t\r\n", c) != nullptr;
-            if (blank && state_ == OPERATOR)
-                found = true;
-            if ((c >= '0' && c <= '9') || c == '.')
-                state_ = NUMBER;
-            else if (blank)
-                state_ = state_ == NUMBER || state_ == AFTER_NUMBER ? AFTER_NUMBER : OTHER;
-            else
-                state_ = (c == 'k' || c == 'K') && state_ == AFTER_NUMBER ? OPERATOR : OTHER;
+            if (blank && state_ == OPERATOR) found = true;
+            if ((c >= '0' && c <= '9') || c == '.') state_ = NUMBER;
+            else if (blank) state_ = state_ == NUMBER || state_ == AFTER_NUMBER ? AFTER_NUMBER : OTHER;
+            else state_ = (c == 'k' || c == 'K') && state_ == AFTER_NUMBER ? OPERATOR : OTHER;
         }
     }
     void finish() override {}
@@ -58,7 +54,7 @@ bool isProcessInk(const std::string& name)
 // Walks everything that pages draw with. Each object is visited once, whatever number of pages share it.
 class WALK {
 public:
-    bool spots(QPDFObjectHandle page)    // what the page inherits is already in the page itself
+    bool spots(QPDFObjectHandle page)  // what the page inherits is already in the page itself
     {
         const bool found = resources(page.getKey("/Resources"), 0);
         group(page);
@@ -76,8 +72,7 @@ public:
     // Groups that blend in another colour space change the CMYK values in them. Pages without any stay as they are.
     void finish()
     {
-        if (groups_.empty())
-            return;
+        if (groups_.empty()) return;
         for (std::size_t i = 0; !cmyk_ && i < contents_.size(); ++i) {
             CMYKFINDER finder;
             contents_[i].pipeStreamData(&finder, 0, qpdf_dl_generalized, true);
@@ -95,21 +90,18 @@ public:
 private:
     bool appearance(QPDFObjectHandle look)
     {
-        if (look.isStream())
-            return form(look, 0, false);
+        if (look.isStream()) return form(look, 0, false);
         bool found = false;
         if (look.isDictionary())
             for (const std::string& key : look.getKeys())
-                if (look.getKey(key).isStream())
-                    found |= form(look.getKey(key), 0, false);
+                if (look.getKey(key).isStream()) found |= form(look.getKey(key), 0, false);
         return found;
     }
 
     bool form(QPDFObjectHandle stream, int depth, bool mask)
     {
         return once(stream, [&] {
-            if (!mask)
-                group(stream.getDict());
+            if (!mask) group(stream.getDict());
             content(stream);
             return resources(stream.getDict().getKey("/Resources"), depth + 1);
         });
@@ -117,8 +109,7 @@ private:
 
     template <class Look> bool once(QPDFObjectHandle object, const Look& look)
     {
-        if (!object.isIndirect())
-            return look();
+        if (!object.isIndirect()) return look();
         const auto [place, fresh] = seen_.try_emplace(object.getObjGen(), false);
         if (fresh) {
             const bool found = look();
@@ -131,26 +122,21 @@ private:
     void group(QPDFObjectHandle owner)
     {
         QPDFObjectHandle group = owner.getKey("/Group");
-        if (!group.isDictionary() || !group.getKey("/S").isNameAndEquals("/Transparency"))
-            return;
+        if (!group.isDictionary() || !group.getKey("/S").isNameAndEquals("/Transparency")) return;
         QPDFObjectHandle space = group.getKey("/CS");
-        if (!space.isNull() && !space.isNameAndEquals("/DeviceCMYK"))
-            groups_.push_back(group);
+        if (!space.isNull() && !space.isNameAndEquals("/DeviceCMYK")) groups_.push_back(group);
     }
 
     void content(QPDFObjectHandle streams)
     {
-        if (streams.isStream())
-            contents_.push_back(streams);
+        if (streams.isStream()) contents_.push_back(streams);
         for (int i = 0; streams.isArray() && i < streams.getArrayNItems(); ++i)
-            if (streams.getArrayItem(i).isStream())
-                contents_.push_back(streams.getArrayItem(i));
+            if (streams.getArrayItem(i).isStream()) contents_.push_back(streams.getArrayItem(i));
     }
 
     bool resources(QPDFObjectHandle all, int depth)
     {
-        if (!all.isDictionary() || depth > DEEPEST)
-            return false;
+        if (!all.isDictionary() || depth > DEEPEST) return false;
         return once(all, [&] {
             bool found = false;
             QPDFObjectHandle spaces = all.getKey("/ColorSpace");
@@ -159,26 +145,21 @@ private:
                     spaces.removeKey("/DefaultCMYK");
                     changed = true;
                 }
-                for (const std::string& key : spaces.getKeys())
-                    found |= spaceOf(spaces, key);
+                for (const std::string& key : spaces.getKeys()) found |= spaceOf(spaces, key);
             }
             each(all.getKey("/XObject"), [&](QPDFObjectHandle object) {
-                if (!object.isStream())
-                    return;
-                if (object.getDict().getKey("/Subtype").isNameAndEquals("/Form"))
-                    found |= form(object, depth, false);
-                else
-                    found |= once(object, [&] { return spaceOf(object.getDict(), "/ColorSpace"); });
+                if (!object.isStream()) return;
+                if (object.getDict().getKey("/Subtype").isNameAndEquals("/Form")) found |= form(object, depth, false);
+                else found |= once(object, [&] { return spaceOf(object.getDict(), "/ColorSpace"); });
             });
             each(all.getKey("/Shading"), [&](QPDFObjectHandle shading) { found |= shadingSpace(shading); });
             each(all.getKey("/Pattern"), [&](QPDFObjectHandle pattern) {
-                if (pattern.isStream())
-                    found |= form(pattern, depth, false);
-                else if (pattern.isDictionary())
-                    found |= shadingSpace(pattern.getKey("/Shading"));
+                if (pattern.isStream()) found |= form(pattern, depth, false);
+                else if (pattern.isDictionary()) found |= shadingSpace(pattern.getKey("/Shading"));
             });
             each(all.getKey("/ExtGState"), [&](QPDFObjectHandle state) {
-                if (state.isDictionary() && state.getKey("/SMask").isDictionary() && state.getKey("/SMask").getKey("/G").isStream())
+                if (state.isDictionary() && state.getKey("/SMask").isDictionary() &&
+                    state.getKey("/SMask").getKey("/G").isStream())
                     form(state.getKey("/SMask").getKey("/G"), depth, true);
             });
             each(all.getKey("/Font"), [&](QPDFObjectHandle font) {
@@ -192,14 +173,12 @@ private:
     template <class Look> static void each(QPDFObjectHandle dictionary, const Look& look)
     {
         if (dictionary.isDictionary())
-            for (const std::string& key : dictionary.getKeys())
-                look(dictionary.getKey(key));
+            for (const std::string& key : dictionary.getKeys()) look(dictionary.getKey(key));
     }
 
     bool shadingSpace(QPDFObjectHandle shading)
     {
-        if (!shading.isDictionary() && !shading.isStream())
-            return false;
+        if (!shading.isDictionary() && !shading.isStream()) return false;
         return once(shading, [&] { return spaceOf(shading.isStream() ? shading.getDict() : shading, "/ColorSpace"); });
     }
 
@@ -217,14 +196,13 @@ private:
     // True: `space` is now a plain one that must take the old one's place.
     bool exact(QPDFObjectHandle& space, bool& spots, int depth)
     {
-        if (space.isNameAndEquals("/DeviceCMYK"))
-            cmyk_ = true;
-        if (!space.isArray() || space.getArrayNItems() < 2 || depth > 4)
-            return false;
+        if (space.isNameAndEquals("/DeviceCMYK")) cmyk_ = true;
+        if (!space.isArray() || space.getArrayNItems() < 2 || depth > 4) return false;
         QPDFObjectHandle kind = space.getArrayItem(0);
         if (kind.isNameAndEquals("/ICCBased")) {
             QPDFObjectHandle profile = space.getArrayItem(1);
-            if (!profile.isStream() || !profile.getDict().getKey("/N").isInteger() || profile.getDict().getKey("/N").getIntValue() != 4)
+            if (!profile.isStream() || !profile.getDict().getKey("/N").isInteger() ||
+                profile.getDict().getKey("/N").getIntValue() != 4)
                 return false;
             cmyk_ = true;
             space = QPDFObjectHandle::newName("/DeviceCMYK");
@@ -233,8 +211,7 @@ private:
         int inner = 1;
         if (kind.isNameAndEquals("/Separation") || kind.isNameAndEquals("/DeviceN")) {
             QPDFObjectHandle names = space.getArrayItem(1);
-            if (names.isName())
-                spots |= !isProcessInk(names.getName());
+            if (names.isName()) spots |= !isProcessInk(names.getName());
             for (int i = 0; names.isArray() && i < names.getArrayNItems(); ++i)
                 spots |= names.getArrayItem(i).isName() && !isProcessInk(names.getArrayItem(i).getName());
             inner = 2;
@@ -249,7 +226,7 @@ private:
         return false;
     }
 
-    std::map<QPDFObjGen, bool> seen_;    // and whether it leads to a spot colour
+    std::map<QPDFObjGen, bool> seen_;  // and whether it leads to a spot colour
     std::vector<QPDFObjectHandle> groups_, contents_;
     bool cmyk_ = false;
 };
@@ -265,10 +242,8 @@ bool lacksEnd(const char* path)
 double pageWidth(QPDFObjectHandle page)
 {
     QPDFObjectHandle box = page.getKey("/CropBox");
-    if (!box.isRectangle())
-        box = page.getKey("/MediaBox");
-    if (!box.isRectangle())
-        return 0;
+    if (!box.isRectangle()) box = page.getKey("/MediaBox");
+    if (!box.isRectangle()) return 0;
     const QPDFObjectHandle::Rectangle r = box.getArrayAsRectangle();
     const int turned = page.getKey("/Rotate").isInteger() ? page.getKey("/Rotate").getIntValueAsInt() : 0;
     const double unit = page.getKey("/UserUnit").isNumber() ? page.getKey("/UserUnit").getNumericValue() : 1;
@@ -288,7 +263,7 @@ void write(QPDF& pdf, const std::string& path)
         writer.setStreamDataMode(qpdf_s_preserve);
         writer.setPreserveEncryption(false);
         writer.write();
-    } catch (const std::exception& error) {   // the original will do
+    } catch (const std::exception& error) {  // the original will do
         say("warning", error);
         std::filesystem::remove(path);
     }
@@ -306,16 +281,14 @@ void inspect(const char* path, const char* exact, bool cut)
     for (const QPDFPageObjectHelper& page : pages.getAllPages())
         std::cout << "page " << walk.spots(page.getObjectHandle()) << ' ' << pageWidth(page.getObjectHandle()) << '\n';
     walk.finish();
-    if (walk.changed)
-        write(pdf, exact);
+    if (walk.changed) write(pdf, exact);
 }
 
-} // namespace
+}  // namespace
 
 int main(int argc, char** argv)
 {
-    if (argc != 3)
-        return 2;
+    if (argc != 3) return 2;
     const bool cut = lacksEnd(argv[1]);
     try {
         inspect(argv[1], argv[2], cut);

@@ -16,7 +16,9 @@ protected:
 };
 
 // Objects 1 and 2 are catalogue and page tree; `extra` begins with object 3, then come the pages and their contents.
-struct PAGE { std::string attributes, content; };
+struct PAGE {
+    std::string attributes, content;
+};
 std::string pdf(const std::vector<PAGE>& pages, const std::vector<std::string>& extra = {})
 {
     std::vector<std::string> objects{"<</Type/Catalog/Pages 2 0 R>>", ""};
@@ -26,7 +28,8 @@ std::string pdf(const std::vector<PAGE>& pages, const std::vector<std::string>& 
         const std::string number = std::to_string(objects.size() + 1), content = std::to_string(objects.size() + 2);
         kids += number + " 0 R ";
         objects.push_back("<</Type/Page/Parent 2 0 R" + page.attributes + "/Contents " + content + " 0 R>>");
-        objects.push_back("<</Length " + std::to_string(page.content.size()) + ">>\nstream\n" + page.content + "\nendstream");
+        objects.push_back("<</Length " + std::to_string(page.content.size()) + ">>\nstream\n" + page.content +
+                          "\nendstream");
     }
     objects[1] = "<</Type/Pages/Count " + std::to_string(pages.size()) + "/MediaBox[0 0 8 4]/Kids[" + kids + "]>>";
     std::string file = "%PDF-1.6\n", table;
@@ -37,10 +40,11 @@ std::string pdf(const std::vector<PAGE>& pages, const std::vector<std::string>& 
         file += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
     }
     const std::string count = std::to_string(objects.size() + 1), place = std::to_string(file.size());
-    return file + "xref\n0 " + count + "\n0000000000 65535 f \n" + table + "trailer\n<</Size " + count + "/Root 1 0 R>>\nstartxref\n" + place + "\n%%EOF\n";
+    return file + "xref\n0 " + count + "\n0000000000 65535 f \n" + table + "trailer\n<</Size " + count +
+           "/Root 1 0 R>>\nstartxref\n" + place + "\n%%EOF\n";
 }
 
-} // namespace
+}  // namespace
 
 TEST_F(PdfFilter, keepsCmykValues)
 {
@@ -59,15 +63,19 @@ TEST_F(PdfFilter, keepsCmykValues)
 
 TEST_F(PdfFilter, givesSpotColoursPlatesOfTheirOwn)
 {
-    const std::string spots = "/Resources<</ColorSpace<</S[/Separation/PANTONE#20Red 3 0 R 4 0 R]>>/ExtGState<</O<</OP true/op true/OPM 1>>>>>>";
-    const std::vector<std::string> objects{"/DeviceCMYK", "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 1 0.8 0]>>"};
+    const std::string spots =
+        "/Resources<</ColorSpace<</S[/Separation/PANTONE#20Red 3 0 R 4 0 R]>>/ExtGState<</O<</OP true/op true/OPM 1>>>>>>";
+    const std::vector<std::string> objects{"/DeviceCMYK",
+                                           "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 1 0.8 0]>>"};
     // cyan, and half of it under a spot that overprints
     const std::string drawing = "1 0 0 0 k 0 0 8 4 re f /O gs /S cs 0.5 scn 0 0 4 4 re f";
     for (const unsigned bits : {8, 16}) {
         pagesetup.options3 = bits == 16 ? unsigned(OPTION3_16BIT) : 0;
         const unsigned full = bits == 16 ? 65535 : 255;
         std::vector<DRAWN> pages;
-        ASSERT_EQ(draw(pdf({{"", "0 0 0 1 k 0 0 4 4 re f"}, {spots, drawing}, {"", "0 1 0 0 k 0 0 4 4 re f"}}, objects), pages), 1);
+        ASSERT_EQ(draw(pdf({{"", "0 0 0 1 k 0 0 4 4 re f"}, {spots, drawing}, {"", "0 1 0 0 k 0 0 4 4 re f"}}, objects),
+                       pages),
+                  1);
         ASSERT_EQ(pages.size(), 3u);
         EXPECT_EQ(canonicalServerColourspace(pages[0].page.files[0]), CS_CMYK);
         EXPECT_EQ(pages[0].at(0, 0), (PIXEL{{0, 0, 0, full}}));
@@ -93,12 +101,16 @@ TEST_F(PdfFilter, givesSpotColoursPlatesOfTheirOwn)
 TEST_F(PdfFilter, drawsThePagesAskedForInTheirOwnShape)
 {
     const std::vector<PAGE> document{
-        {"/CropBox[2 0 8 4]", "1 0 0 0 k 2 0 1 4 re f"},                      // the left column of what is seen
-        {"/CropBox[2 0 8 4]/Rotate 90", "1 0 0 0 k 2 0 1 4 re f"},            // turned clockwise: the top line
+        {"/CropBox[2 0 8 4]", "1 0 0 0 k 2 0 1 4 re f"},            // the left column of what is seen
+        {"/CropBox[2 0 8 4]/Rotate 90", "1 0 0 0 k 2 0 1 4 re f"},  // turned clockwise: the top line
         {"/UserUnit 2", "1 0 0 0 k 0 0 8 4 re f"},
         {"", ""},
     };
-    const struct { const char* what; unsigned flags2, range; std::vector<unsigned> numbers; } cases[] = {
+    const struct {
+        const char* what;
+        unsigned flags2, range;
+        std::vector<unsigned> numbers;
+    } cases[] = {
         {"all", 0, 3, {1, 2, 3, 4}},
         {"one", JOB2_PAGE_RANGE, 2, {2}},
         {"some", JOB2_PAGE_RANGE, (2 << 16) + 3, {2, 3}},
@@ -111,8 +123,7 @@ TEST_F(PdfFilter, drawsThePagesAskedForInTheirOwnShape)
         std::vector<DRAWN> pages;
         EXPECT_EQ(draw(pdf(document), pages), 1) << c.what;
         std::vector<unsigned> numbers;
-        for (const DRAWN& one : pages)
-            numbers.push_back(one.page.page_number);
+        for (const DRAWN& one : pages) numbers.push_back(one.page.page_number);
         EXPECT_EQ(numbers, c.numbers) << c.what;
         if (numbers.size() == 4) {
             EXPECT_EQ(pages[0].page.width, 6u);
@@ -135,13 +146,19 @@ TEST_F(PdfFilter, keepsCmykThroughProfilesAndGroups)
     const std::string picture(4, '\x40');
     const std::vector<std::string> objects{
         "<</N 4/Length " + std::to_string(profile.size()) + ">>\nstream\n" + profile + "\nendstream",
-        "<</Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace[/ICCBased 3 0 R]/Length 4>>\nstream\n" + picture + "\nendstream",
+        "<</Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace[/ICCBased 3 0 R]/Length 4>>\nstream\n" +
+            picture + "\nendstream",
         "<</Type/XObject/Subtype/Form/BBox[0 0 8 4]/Group<</S/Transparency/CS/DeviceRGB/I true>>/Length 39>>\nstream\n"
         "0.2 0.4 0.6 0.1 k  0 0 8 4 re  f       \nendstream",
     };
-    const std::string resources = "/Resources<</ColorSpace<</I[/ICCBased 3 0 R]>>/XObject<</P 4 0 R/F 5 0 R>>/ExtGState<</G<</ca 0.999>>>>>>";
+    const std::string resources =
+        "/Resources<</ColorSpace<</I[/ICCBased 3 0 R]>>/XObject<</P 4 0 R/F 5 0 R>>/ExtGState<</G<</ca 0.999>>>>>>";
     std::vector<DRAWN> pages;
-    ASSERT_EQ(draw(pdf({{resources + "/Group<</S/Transparency/CS/DeviceRGB>>", "/F Do q 2 0 0 4 0 0 cm /P Do Q /I cs 0.2 0.4 0.6 0.2 sc 2 0 2 4 re f"}}, objects), pages), 1);
+    ASSERT_EQ(draw(pdf({{resources + "/Group<</S/Transparency/CS/DeviceRGB>>",
+                         "/F Do q 2 0 0 4 0 0 cm /P Do Q /I cs 0.2 0.4 0.6 0.2 sc 2 0 2 4 re f"}},
+                       objects),
+                   pages),
+              1);
     EXPECT_EQ(pages[0].at(0, 0), (PIXEL{{64, 64, 64, 64}})) << "picture with a profile";
     EXPECT_EQ(pages[0].at(3, 0), (PIXEL{{51, 102, 153, 51}})) << "area with a profile";
     EXPECT_EQ(pages[0].at(6, 0), (PIXEL{{51, 102, 153, 25}})) << "group that blends in RGB";
@@ -162,8 +179,10 @@ TEST_F(PdfFilter, convertsRgbThroughTheProfilesOfThePageSetup)
         ASSERT_EQ(draw(pdf({{"", "0 0.8 0.2 rg 0 0 8 4 re f"}}), pages), 1);
         greens.push_back(pages[0].at(0, 0));
 
-        const cmsHPROFILE from = cmsOpenProfileFromFile((folder + name).c_str(), "r"), to = cmsOpenProfileFromFile((folder + "default_cmyk.icc").c_str(), "r");
-        const cmsHTRANSFORM transform = cmsCreateTransform(from, TYPE_RGB_8, to, TYPE_CMYK_8, INTENT_RELATIVE_COLORIMETRIC, 0);
+        const cmsHPROFILE from = cmsOpenProfileFromFile((folder + name).c_str(), "r"),
+                          to = cmsOpenProfileFromFile((folder + "default_cmyk.icc").c_str(), "r");
+        const cmsHTRANSFORM transform =
+            cmsCreateTransform(from, TYPE_RGB_8, to, TYPE_CMYK_8, INTENT_RELATIVE_COLORIMETRIC, 0);
         const std::uint8_t rgb[] = {0, 204, 51};
         std::uint8_t cmyk[4];
         cmsDoTransform(transform, rgb, cmyk, 1);
@@ -206,14 +225,26 @@ TEST_F(PdfFilter, givesAnRgbColourTheSameInksHoweverItIsDrawn)
 
 TEST_F(PdfFilter, drawsPostScript)
 {
-    const std::string two = "<</PageSize[8 4]>>setpagedevice 0.2 0.4 0.6 0.1 setcmykcolor 0 0 8 4 rectfill showpage "
-                            "<</PageSize[6 4]>>setpagedevice [/Separation(Gold)/DeviceCMYK{0 exch dup 0}]setcolorspace 1 setcolor 0 0 8 4 rectfill showpage\n";
-    const struct { const char* what; std::string file; unsigned type; std::size_t pages; unsigned width; } cases[] = {
+    const std::string two =
+        "<</PageSize[8 4]>>setpagedevice 0.2 0.4 0.6 0.1 setcmykcolor 0 0 8 4 rectfill showpage "
+        "<</PageSize[6 4]>>setpagedevice [/Separation(Gold)/DeviceCMYK{0 exch dup 0}]setcolorspace 1 setcolor 0 0 8 4 rectfill showpage\n";
+    const struct {
+        const char* what;
+        std::string file;
+        unsigned type;
+        std::size_t pages;
+        unsigned width;
+    } cases[] = {
         {"plain", "%!PS\n" + two, 51, 2, 8},
-        {"from a printer port", "\x1B%-12345X@PJL JOB\n@PJL ENTER LANGUAGE=POSTSCRIPT\n%!PS\n" + two + "\x1B%-12345X", 51, 2, 8},
-        {"picture", "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 10 10 15 12\n0.2 0.4 0.6 0.1 setcmykcolor 10 10 36 18 rectfill\n", 52, 1, 5},
-        {"picture that names spots", "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 10 10 15 12\n%%DocumentCustomColors: (Gold)\n%%EndComments\n"
-                                     "0.2 0.4 0.6 0.1 setcmykcolor 10 10 1 2 rectfill\n", 52, 1, 5},
+        {"from a printer port", "\x1B%-12345X@PJL JOB\n@PJL ENTER LANGUAGE=POSTSCRIPT\n%!PS\n" + two + "\x1B%-12345X",
+         51, 2, 8},
+        {"picture",
+         "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 10 10 15 12\n0.2 0.4 0.6 0.1 setcmykcolor 10 10 36 18 rectfill\n", 52,
+         1, 5},
+        {"picture that names spots",
+         "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 10 10 15 12\n%%DocumentCustomColors: (Gold)\n%%EndComments\n"
+         "0.2 0.4 0.6 0.1 setcmykcolor 10 10 1 2 rectfill\n",
+         52, 1, 5},
     };
     for (const auto& c : cases) {
         std::vector<DRAWN> pages;
@@ -233,10 +264,18 @@ TEST_F(PdfFilter, drawsPostScript)
 
 TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
 {
-    const std::string whole = pdf({{"", "0 0 0 1 k 0 0 4 4 re f"}, {"", "0 0 0 1 k 0 0 4 4 re f " + std::string(6000, ' ')}});
-    const std::string locked = whole.substr(0, whole.rfind("/Root")) + "/Encrypt<</Filter/Standard/V 1/R 2/P -4/O<" + std::string(64, '4') + ">/U<" +
-                               std::string(64, '5') + ">>>/ID[<00><00>]" + whole.substr(whole.rfind("/Root"));
-    const struct { const char* what; std::string file; int result; std::size_t pages; const char* message; } cases[] = {
+    const std::string whole =
+        pdf({{"", "0 0 0 1 k 0 0 4 4 re f"}, {"", "0 0 0 1 k 0 0 4 4 re f " + std::string(6000, ' ')}});
+    const std::string locked = whole.substr(0, whole.rfind("/Root")) + "/Encrypt<</Filter/Standard/V 1/R 2/P -4/O<" +
+                               std::string(64, '4') + ">/U<" + std::string(64, '5') + ">>>/ID[<00><00>]" +
+                               whole.substr(whole.rfind("/Root"));
+    const struct {
+        const char* what;
+        std::string file;
+        int result;
+        std::size_t pages;
+        const char* message;
+    } cases[] = {
         {"a piece is lost", whole.substr(0, whole.size() - 3000) + "\n%%EOF\n", -1, 1, "Page drawing error"},
         {"cut", whole.substr(0, whole.size() - 3000), -3, 0, "the end of the file is missing"},
         {"only the last mark is missing", whole.substr(0, whole.size() - 6), 1, 2, ""},
@@ -268,7 +307,7 @@ TEST_F(PdfFilter, outlivesAHostileDocument)
         chain.push_back("<</Type/Pages/Count 1/Kids[" + std::to_string(number + 1) + " 0 R]>>");
     std::string document = pdf({{"", ""}}, chain);
     document.replace(document.find("Kids[60000"), 10, "Kids[    3");
-    std::jthread stopper([&](const std::stop_token& ended) {   // Ghostscript may take its time over it
+    std::jthread stopper([&](const std::stop_token& ended) {  // Ghostscript may take its time over it
         for (int i = 0; i < 200 && !ended.stop_requested(); ++i)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
         KXAbort(abort);
@@ -280,7 +319,7 @@ TEST_F(PdfFilter, outlivesAHostileDocument)
 TEST_F(PdfFilter, stopsAtOnceAndLeavesNothingBehind)
 {
     const auto directories = [] { return std::distance(fs::directory_iterator("tmp"), fs::directory_iterator()); };
-    fs::create_directory("tmp/drawing_1.job");               // a crash left it
+    fs::create_directory("tmp/drawing_1.job");  // a crash left it
     std::ofstream("tmp/drawing_1.job/document") << "old";
     KXDllClose(filter.module);
     filter.module = KXDllOpen(KX_TREE "/lib/inputfilters/pdf.so");
@@ -292,14 +331,17 @@ TEST_F(PdfFilter, stopsAtOnceAndLeavesNothingBehind)
     InputFilterObject object;
     object.abort = &abort;
     RIPJOBPAGE page;
-    void* const handle = filter.bind<decltype(InputFilterOpen)>("InputFilterOpen")(job, pagesetup, nullptr, object, 72, 72);
+    void* const handle =
+        filter.bind<decltype(InputFilterOpen)>("InputFilterOpen")(job, pagesetup, nullptr, object, 72, 72);
     ASSERT_TRUE(handle);
     EXPECT_EQ(directories(), 1);
     std::thread stopper([&] {
         std::this_thread::sleep_for(std::chrono::milliseconds(200));
         KXAbort(abort);
     });
-    EXPECT_EQ(filter.bind<decltype(InputFilterGetNextPageInfo)>("InputFilterGetNextPageInfo")(handle, job, pagesetup, object, page), -1);
+    EXPECT_EQ(filter.bind<decltype(InputFilterGetNextPageInfo)>("InputFilterGetNextPageInfo")(handle, job, pagesetup,
+                                                                                              object, page),
+              -1);
     stopper.join();
     filter.bind<decltype(InputFilterClose)>("InputFilterClose")(handle);
     EXPECT_EQ(directories(), 0);

@@ -4,54 +4,113 @@
 #include <cstddef>
 #include <cstdint>
 
-struct _RECT           { std::int32_t left, top, right, bottom; };
-struct tagBANDBMP      { std::uint32_t bytesPerLine, zero; const void* data; };                       // 16
-struct tagOSDEP3       { std::uint32_t zero[3]; };                                                    // 12
-struct tagTPINFOSTRUCT { std::uint32_t one, zero; };                                                  // 8
-using EMODULEWRITE = bool (*)(void* context, char* data, unsigned length);                            // false: not all written
-struct tagOPTION       { const char* module2; const char* module3; std::uint32_t kind; EMODULEWRITE write; void* context; };   // 40: 0, 8, 16, 24, 32
-struct tag_CalibDataReq_1 { std::uint32_t one; const char* tool; std::uint32_t one2; const char* address; const char* folder; };   // 40: 0, 8, 16, 24, 32
-struct tagBORDERLESS   { std::uint32_t code /* 0x00020001 */, zero[2]; };                             // 12
-struct tagABWPINFO     { std::int32_t one, x, y, gamma, brightness, contrast, shadow, highlight, density, highlightPoint; };   // 40
-struct tagPATHINFO {                              // 80
-    std::uint32_t version; const char* module5; std::uint64_t r1; const char* module4;                // 0, 8, 24
-    std::uint64_t r2[4]; const char* address; const char* folder;                                     // 64, 72
+struct _RECT {
+    std::int32_t left, top, right, bottom;
 };
-struct tagMEDIAADJUST {                           // 128; a field counts only with its bit in the mask
-    std::uint16_t version; std::uint32_t mask, inkDuty;                                               // 0, 4, 8 (0x1)
-    std::uint16_t feed, dryPerPass, thickness, suction, r1[2];                                        // 12 (0x2), 14 (0x4), 16 (0x8), 18 (0x10)
-    std::uint16_t dryTime, platenGap, r2[2], rollTension, r3[9];                                      // 24 (0x40), 26 (0x80), 32 (0x400)
-    std::uint32_t channelDuty[16]; std::uint8_t r4[12];                                               // 52 (0x100000)
+// 16
+struct tagBANDBMP {
+    std::uint32_t bytesPerLine, zero;
+    const void* data;
 };
-struct EMODULETEXT { const void* data; std::uint32_t length; };
-struct tagJOBINFO {                               // 144
-    std::uint16_t version; EMODULETEXT one, application, document, host;                              // 0, 8, 24, 40, 56
-    std::uint32_t jobId; EMODULETEXT maker, system, paper, output;                                    // 72, 80, 96, 112, 128
+// 12
+struct tagOSDEP3 {
+    std::uint32_t zero[3];
 };
-struct _tagPRTSTRUCT3 {                           // 232
-    std::uint16_t version; std::uint32_t format, output, xdpi, ydpi, modeXdpi, modeYdpi;              // 0, 4, 8, 12, 16, 20, 24
-    std::uint32_t paperWidth, paperLength, width, length, width2, length2, top, bottom;               // 28, 32, 36, 40, 44, 48, 52, 56
-    std::uint32_t media, bits, r1, modeFlags, jobFlags, r2, source, sheet;                            // 60, 64, 72, 76, 84, 88
-    std::uint16_t allOnes; std::uint32_t r3[2], output2;                                              // 92, 104
-    tagBORDERLESS* borderless; std::uint64_t r4[2]; tagMEDIAADJUST* adjust; tagJOBINFO* job;          // 112, 136, 144
-    std::uint64_t r5[3]; std::uint32_t extra; const char* module1; tagPATHINFO* paths;                // 176, 184, 192
-    std::uint64_t r6[2]; void* bandBuffer; std::uint32_t identifier;                                  // 216, 224
+// 8
+struct tagTPINFOSTRUCT {
+    std::uint32_t one, zero;
 };
-struct tagHTSTRUCT3 {                             // 112
-    std::uint16_t version; std::uint32_t colour, zero, page, r1[6], intent, r2[11];                   // 0, 4, 8, 12, 40
-    tagABWPINFO* abwp; std::uint64_t r3[2];                                                           // 88
+using EMODULEWRITE = bool (*)(void* context, char* data, unsigned length);  // false: not all written
+// 40: 0, 8, 16, 24, 32
+struct tagOPTION {
+    const char* module2;
+    const char* module3;
+    std::uint32_t kind;
+    EMODULEWRITE write;
+    void* context;
 };
-struct EMODULEFUNCTIONS {   // exports as named; 0 success; GetCalibData and GetInkAmount optional, one of the two bands required
+// 40: 0, 8, 16, 24, 32
+struct tag_CalibDataReq_1 {
+    std::uint32_t one;
+    const char* tool;
+    std::uint32_t one2;
+    const char* address;
+    const char* folder;
+};
+// 12
+struct tagBORDERLESS {
+    std::uint32_t code /* 0x00020001 */, zero[2];
+};
+// 40
+struct tagABWPINFO {
+    std::int32_t one, x, y, gamma, brightness, contrast, shadow, highlight, density, highlightPoint;
+};
+struct tagPATHINFO {  // 80
+    std::uint32_t version;
+    const char* module5;
+    std::uint64_t r1;
+    const char* module4;  // 0, 8, 24
+    std::uint64_t r2[4];
+    const char* address;
+    const char* folder;  // 64, 72
+};
+struct tagMEDIAADJUST {  // 128; a field counts only with its bit in the mask
+    std::uint16_t version;
+    std::uint32_t mask, inkDuty;                                  // 0, 4, 8 (0x1)
+    std::uint16_t feed, dryPerPass, thickness, suction, r1[2];    // 12 (0x2), 14 (0x4), 16 (0x8), 18 (0x10)
+    std::uint16_t dryTime, platenGap, r2[2], rollTension, r3[9];  // 24 (0x40), 26 (0x80), 32 (0x400)
+    std::uint32_t channelDuty[16];
+    std::uint8_t r4[12];  // 52 (0x100000)
+};
+struct EMODULETEXT {
+    const void* data;
+    std::uint32_t length;
+};
+struct tagJOBINFO {  // 144
+    std::uint16_t version;
+    EMODULETEXT one, application, document, host;  // 0, 8, 24, 40, 56
+    std::uint32_t jobId;
+    EMODULETEXT maker, system, paper, output;  // 72, 80, 96, 112, 128
+};
+struct _tagPRTSTRUCT3 {  // 232
+    std::uint16_t version;
+    std::uint32_t format, output, xdpi, ydpi, modeXdpi, modeYdpi;  // 0, 4, 8, 12, 16, 20, 24
+    // 28, 32, 36, 40, 44, 48, 52, 56
+    std::uint32_t paperWidth, paperLength, width, length, width2, length2, top, bottom;
+    std::uint32_t media, bits, r1, modeFlags, jobFlags, r2, source, sheet;  // 60, 64, 72, 76, 84, 88
+    std::uint16_t allOnes;
+    std::uint32_t r3[2], output2;  // 92, 104
+    tagBORDERLESS* borderless;
+    std::uint64_t r4[2];
+    tagMEDIAADJUST* adjust;
+    tagJOBINFO* job;  // 112, 136, 144
+    std::uint64_t r5[3];
+    std::uint32_t extra;
+    const char* module1;
+    tagPATHINFO* paths;  // 176, 184, 192
+    std::uint64_t r6[2];
+    void* bandBuffer;
+    std::uint32_t identifier;  // 216, 224
+};
+struct tagHTSTRUCT3 {  // 112
+    std::uint16_t version;
+    std::uint32_t colour, zero, page, r1[6], intent, r2[11];  // 0, 4, 8, 12, 40
+    tagABWPINFO* abwp;
+    std::uint64_t r3[2];  // 88
+};
+// exports as named; 0 success; GetCalibData and GetInkAmount optional, one of the two bands required
+struct EMODULEFUNCTIONS {
     std::int32_t (*InitJob)(void** job, _tagPRTSTRUCT3*, tagOPTION*);
     std::int32_t (*InitPage)(void* job, tagHTSTRUCT3*);
-    std::int32_t (*BandOut)(void* job, const _RECT* band, tagBANDBMP* first, tagBANDBMP* second, const _RECT* page, tagOSDEP3*);
-    std::int32_t (*TerminatePage)(void* job);                                                         // never called
+    std::int32_t (*BandOut)(void* job, const _RECT* band, tagBANDBMP* first, tagBANDBMP* second, const _RECT* page,
+                            tagOSDEP3*);
+    std::int32_t (*TerminatePage)(void* job);  // never called
     std::int32_t (*DestroyJob)(void* job);
-    std::int32_t (*ResetJob)(void** job, _tagPRTSTRUCT3*, tagOPTION*);                                // never called
+    std::int32_t (*ResetJob)(void** job, _tagPRTSTRUCT3*, tagOPTION*);  // never called
     std::int32_t (*TerminatePageEx)(void* job, tagTPINFOSTRUCT*);
-    std::int32_t (*BandOut2)(void* job, int bands, void** data, tagOSDEP3*);                          // never called
+    std::int32_t (*BandOut2)(void* job, int bands, void** data, tagOSDEP3*);  // never called
     std::int32_t (*GetCalibData)(tag_CalibDataReq_1*, const char* xioPlugin);
-    std::int32_t (*GetInkAmount)(void* job, std::uint32_t* amounts);                                  // never called
+    std::int32_t (*GetInkAmount)(void* job, std::uint32_t* amounts);  // never called
 };
 
 static_assert(sizeof(tagBANDBMP) == 16);

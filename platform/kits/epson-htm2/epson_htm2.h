@@ -1,29 +1,61 @@
 #pragma once
-// Epson's halftone modules. CreateInstance, StartJob; for each page StartPage, BandOut every 64 lines, EndPage; EndJob, DeleteInstance.
+// Epson's halftone modules. CreateInstance, StartJob; for each page StartPage, BandOut every 64 lines, EndPage; EndJob,
+// DeleteInstance.
 
 #include <cstddef>
 #include <cstdint>
 
-struct tagEPHR_GROUP_INFO   { std::int32_t inks; const std::int32_t* inkset; std::int32_t indexes; const std::int32_t* index; };  // 32: 0, 8, 16, 24
-struct tagEPHR_BASE_INFO    { std::int32_t zero, paperWidth, paperLength, groups; const tagEPHR_GROUP_INFO* group; std::uint8_t rest[16]; };  // 40
-struct tagEPHR_IMAGE_INFO   { std::int32_t xdpi, ydpi, width, height, cspace, inks; const std::int32_t* inkset; std::int32_t bytesPerPixel, zero; };  // 40
-struct tagEPHR_CONVERT_INFO { std::int32_t index, inks; const std::int32_t* inkset; std::int32_t reprod; std::uint8_t rest[12]; };  // 32
-struct tagEPHR_AREA_INFO    { std::int32_t left, top, right, bottom; std::uint8_t ones[16]; };                  // 32
-struct tagEPHR_BANDBMP_INFO { const void* data; std::uint32_t bytesPerLine, zero; };                            // 16
+// 32: 0, 8, 16, 24
+struct tagEPHR_GROUP_INFO {
+    std::int32_t inks;
+    const std::int32_t* inkset;
+    std::int32_t indexes;
+    const std::int32_t* index;
+};
+// 40
+struct tagEPHR_BASE_INFO {
+    std::int32_t zero, paperWidth, paperLength, groups;
+    const tagEPHR_GROUP_INFO* group;
+    std::uint8_t rest[16];
+};
+// 40
+struct tagEPHR_IMAGE_INFO {
+    std::int32_t xdpi, ydpi, width, height, cspace, inks;
+    const std::int32_t* inkset;
+    std::int32_t bytesPerPixel, zero;
+};
+// 32
+struct tagEPHR_CONVERT_INFO {
+    std::int32_t index, inks;
+    const std::int32_t* inkset;
+    std::int32_t reprod;
+    std::uint8_t rest[12];
+};
+// 32
+struct tagEPHR_AREA_INFO {
+    std::int32_t left, top, right, bottom;
+    std::uint8_t ones[16];
+};
+// 16
+struct tagEPHR_BANDBMP_INFO {
+    const void* data;
+    std::uint32_t bytesPerLine, zero;
+};
 using EPHR_PARAM_ID = std::int32_t;
-using EPHRWRITE = int (*)(void* user, signed char* data, int length);             // 1: all written, 0: not
+using EPHRWRITE = int (*)(void* user, signed char* data, int length);  // 1: all written, 0: not
 
-struct HTM2FUNCTIONS {   // exports "EPHR_" + name; 0 success
-    int (*CreateInstance)(void** instance, const char* settingsPath, EPHRWRITE, void* user);      // user may be null
+struct HTM2FUNCTIONS {  // exports "EPHR_" + name; 0 success
+    int (*CreateInstance)(void** instance, const char* settingsPath, EPHRWRITE, void* user);  // user may be null
     int (*DeleteInstance)(void* instance);
     int (*StartJob)(void* instance);
     int (*EndJob)(void* instance);
-    int (*StartPage)(void* instance, tagEPHR_BASE_INFO*, int images, tagEPHR_IMAGE_INFO*, int converts, tagEPHR_CONVERT_INFO*);
-    int (*EndPage)(void* instance, int value);                                    // 1 from Close, 0 given up
+    int (*StartPage)(void* instance, tagEPHR_BASE_INFO*, int images, tagEPHR_IMAGE_INFO*, int converts,
+                     tagEPHR_CONVERT_INFO*);
+    int (*EndPage)(void* instance, int value);  // 1 from Close, 0 given up
     int (*BandOut)(void* instance, unsigned one, tagEPHR_AREA_INFO*, int bitmaps, tagEPHR_BANDBMP_INFO*);
     int (*SetValue)(void* instance, EPHR_PARAM_ID, const void* data, int count);
-    int (*GetValue)(void* instance, EPHR_PARAM_ID, void* data, int* count);       // in: capacity, out: number
-    int (*EnumPmIndex)(void* instance, int* indices, int* count);                 // null: only the count
+    int (*GetValue)(void* instance, EPHR_PARAM_ID, void* data, int* count);  // in: capacity, out: number
+    int (*EnumPmIndex)(void* instance, int* indices, int* count);            // null: only the count
     int (*EnumPmInfoID)(void* instance, EPHR_PARAM_ID* ids, int* count);
     int (*GetPmInfoValue)(void* instance, int printmode, EPHR_PARAM_ID, void* values, int* count);
     // optional, bound and never called: CreateInstance2, BandOut2, StartRepeatMode, DoRepeat, EndRepeatMode

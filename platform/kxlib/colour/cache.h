@@ -31,7 +31,8 @@ public:
             entry->thing = make();
             const std::lock_guard lock(mutex_);
             if (entry->thing) entry->bytes = entry->thing->bytes;
-            else if (const auto found = entries_.find(key); found != entries_.end() && found->second == entry) entries_.erase(found);
+            else if (const auto found = entries_.find(key); found != entries_.end() && found->second == entry)
+                entries_.erase(found);
             trim(entry);
         }
         return entry->thing;
@@ -41,7 +42,7 @@ private:
     struct ENTRY {
         std::mutex mutex;
         std::shared_ptr<const Thing> thing;
-        std::size_t   bytes = 0;            // 0 while it is made
+        std::size_t bytes = 0;  // 0 while it is made
         std::uint64_t used = 0;
     };
 
@@ -52,7 +53,9 @@ private:
         while (all > limit_) {
             auto oldest = entries_.end();
             for (auto i = entries_.begin(); i != entries_.end(); ++i)
-                if (i->second != newest && i->second->bytes && (oldest == entries_.end() || i->second->used < oldest->second->used)) oldest = i;
+                if (i->second != newest && i->second->bytes &&
+                    (oldest == entries_.end() || i->second->used < oldest->second->used))
+                    oldest = i;
             if (oldest == entries_.end()) return;
             all -= oldest->second->bytes;
             entries_.erase(oldest);

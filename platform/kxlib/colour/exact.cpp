@@ -25,24 +25,31 @@ bool fits(unsigned asked, unsigned found)
         return signature == cmsSigCmykData || signature >> 8 == 0x4D4348 || (signature & 0xFFFFFF) == 0x434C52;
     };
     const unsigned channels = numActualsChannelsFromIccColourspace(found);
-    return channels > 0 && channels < 16 && (asked == found || (isInks(asked) && isInks(found) && numActualsChannelsFromIccColourspace(asked) == channels));
+    return channels > 0 && channels < 16 &&
+           (asked == found ||
+            (isInks(asked) && isInks(found) && numActualsChannelsFromIccColourspace(asked) == channels));
 }
 
 cmsUInt32Number formatOf(unsigned signature)
 {
-    return static_cast<cmsUInt32Number>(COLORSPACE_SH(_cmsLCMScolorSpace(static_cast<cmsColorSpaceSignature>(signature)))) |
+    return static_cast<cmsUInt32Number>(
+               COLORSPACE_SH(_cmsLCMScolorSpace(static_cast<cmsColorSpaceSignature>(signature)))) |
            CHANNELS_SH(numActualsChannelsFromIccColourspace(signature)) | BYTES_SH(2);
 }
 
-bool isWhiteInk(unsigned signature) { return signature != cmsSigGrayData && signature != cmsSigRgbData && signature != cmsSigLabData; }
+bool isWhiteInk(unsigned signature)
+{
+    return signature != cmsSigGrayData && signature != cmsSigRgbData && signature != cmsSigLabData;
+}
 
 std::vector<std::uint16_t> whiteOf(unsigned signature)
 {
     if (signature == cmsSigLabData) return {65535, 128 * 257, 128 * 257};
-    return std::vector<std::uint16_t>(numActualsChannelsFromIccColourspace(signature), isWhiteInk(signature) ? 0 : 65535);
+    return std::vector<std::uint16_t>(numActualsChannelsFromIccColourspace(signature),
+                                      isWhiteInk(signature) ? 0 : 65535);
 }
 
-}
+}  // namespace
 
 EXACTTRANSFORM::LINKS::~LINKS()
 {
@@ -57,17 +64,20 @@ std::unique_ptr<EXACTTRANSFORM> EXACTTRANSFORM::make(const CMSREQUEST& request)
         auto link = openProfile(request.devicelink_profile);
         return link ? make(request, std::move(link), nullptr) : nullptr;
     }
-    auto source = request.source == cmsSigLabData && request.source_profile.empty() ? labProfile() : openProfile(request.source_profile);
+    auto source = request.source == cmsSigLabData && request.source_profile.empty()
+                      ? labProfile()
+                      : openProfile(request.source_profile);
     auto destination = source ? openProfile(request.destination_profile) : nullptr;
     return destination ? make(request, std::move(source), std::move(destination)) : nullptr;
 }
 
-std::unique_ptr<EXACTTRANSFORM> EXACTTRANSFORM::make(const CMSREQUEST& request, PROFILEPOINTER source, PROFILEPOINTER destination)
+std::unique_ptr<EXACTTRANSFORM> EXACTTRANSFORM::make(const CMSREQUEST& request, PROFILEPOINTER source,
+                                                     PROFILEPOINTER destination)
 {
     const unsigned from = source->colourspace, to = destination ? destination->colourspace : source->connection;
     if (!fits(request.source, from) || !fits(request.destination, to)) {
-        KXLOG(LOG_LEVEL_ERROR, "The ICC profiles lead from '%s' to '%s', not from '%s' to '%s'", text(from).c_str(), text(to).c_str(),
-              text(request.source).c_str(), text(request.destination).c_str());
+        KXLOG(LOG_LEVEL_ERROR, "The ICC profiles lead from '%s' to '%s', not from '%s' to '%s'", text(from).c_str(),
+              text(to).c_str(), text(request.source).c_str(), text(request.destination).c_str());
         return nullptr;
     }
     if (!destination && source->device_class != cmsSigLinkClass) {
@@ -81,7 +91,9 @@ std::unique_ptr<EXACTTRANSFORM> EXACTTRANSFORM::make(const CMSREQUEST& request, 
     made->destination_ = std::move(destination);
     made->inputs_ = numActualsChannelsFromIccColourspace(from);
     made->outputs_ = numActualsChannelsFromIccColourspace(to);
-    const bool white = made->request_.intent == absolute && std::any_of(request.white_point.begin(), request.white_point.end(), [](double v) { return v > 0; });
+    const bool white =
+        made->request_.intent == absolute &&
+        std::any_of(request.white_point.begin(), request.white_point.end(), [](double v) { return v > 0; });
     if (!white) made->request_.white_point = {};
     made->tweaked_ = made->destination_ && (white || request.tweak != ICCTWEAK{});
     made->map_white_ = made->destination_ && imagingSettings().map_white;
@@ -95,8 +107,9 @@ std::string EXACTTRANSFORM::key() const
     const ICCTWEAK& t = request_.tweak;
     const auto& w = request_.white_point;
     char numbers[512];
-    std::snprintf(numbers, sizeof numbers, " %u %d%d%d %a %a %a %a %a %a %a %a", request_.intent, request_.retain_black, request_.black_point, map_white_,
-                  t.lightness, t.contrast, t.chroma, t.a_shift, t.b_shift, w[0], w[1], w[2]);
+    std::snprintf(numbers, sizeof numbers, " %u %d%d%d %a %a %a %a %a %a %a %a", request_.intent, request_.retain_black,
+                  request_.black_point, map_white_, t.lightness, t.contrast, t.chroma, t.a_shift, t.b_shift, w[0], w[1],
+                  w[2]);
     return source_->digest + ' ' + (destination_ ? destination_->digest : "link") + numbers;
 }
 
@@ -104,9 +117,13 @@ unsigned EXACTTRANSFORM::ownPoints() const
 {
     constexpr cmsTagSignature tables[] = {cmsSigAToB0Tag, cmsSigAToB1Tag, cmsSigAToB2Tag, cmsSigAToB1Tag};
     for (const cmsTagSignature tag : {tables[request_.intent], cmsSigAToB0Tag}) {
-        const auto* steps = cmsIsTag(source_->handle, tag) ? static_cast<const cmsPipeline*>(cmsReadTag(source_->handle, tag)) : nullptr;
-        for (const cmsStage* stage = steps ? cmsPipelineGetPtrToFirstStage(steps) : nullptr; stage; stage = cmsStageNext(stage))
-            if (cmsStageType(stage) == cmsSigCLutElemType) return static_cast<const _cmsStageCLutData*>(cmsStageData(stage))->Params->nSamples[0];
+        const auto* steps = cmsIsTag(source_->handle, tag)
+                                ? static_cast<const cmsPipeline*>(cmsReadTag(source_->handle, tag))
+                                : nullptr;
+        for (const cmsStage* stage = steps ? cmsPipelineGetPtrToFirstStage(steps) : nullptr; stage;
+             stage = cmsStageNext(stage))
+            if (cmsStageType(stage) == cmsSigCLutElemType)
+                return static_cast<const _cmsStageCLutData*>(cmsStageData(stage))->Params->nSamples[0];
     }
     return 0;
 }
@@ -114,29 +131,39 @@ unsigned EXACTTRANSFORM::ownPoints() const
 void EXACTTRANSFORM::link() const
 {
     const cmsContext context = lcmsContext();
-    const cmsUInt32Number flags = cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE | (request_.black_point ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0);
+    const cmsUInt32Number flags =
+        cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE | (request_.black_point ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0);
     const cmsUInt32Number from = formatOf(source_->colourspace);
     if (!destination_) {
         cmsHPROFILE only[] = {source_->handle};
-        links_.whole = cmsCreateMultiprofileTransformTHR(context, only, 1, from, formatOf(source_->connection), request_.intent, flags);
+        links_.whole = cmsCreateMultiprofileTransformTHR(context, only, 1, from, formatOf(source_->connection),
+                                                         request_.intent, flags);
         links_.usable = links_.whole;
         return;
     }
     const cmsUInt32Number to = formatOf(destination_->colourspace);
     if (tweaked_) {
         const PROFILEPOINTER lab = labProfile();
-        const bool own_white = request_.white_point[0] > 0 || request_.white_point[1] > 0 || request_.white_point[2] > 0;
-        links_.to_lab = cmsCreateTransformTHR(context, source_->handle, from, lab->handle, TYPE_Lab_DBL, request_.intent, flags);
-        links_.from_lab = cmsCreateTransformTHR(context, lab->handle, TYPE_Lab_DBL, destination_->handle, to, own_white ? unsigned{INTENT_RELATIVE_COLORIMETRIC} : request_.intent, flags);
+        const bool own_white =
+            request_.white_point[0] > 0 || request_.white_point[1] > 0 || request_.white_point[2] > 0;
+        links_.to_lab =
+            cmsCreateTransformTHR(context, source_->handle, from, lab->handle, TYPE_Lab_DBL, request_.intent, flags);
+        links_.from_lab =
+            cmsCreateTransformTHR(context, lab->handle, TYPE_Lab_DBL, destination_->handle, to,
+                                  own_white ? unsigned{INTENT_RELATIVE_COLORIMETRIC} : request_.intent, flags);
         links_.usable = links_.to_lab && links_.from_lab;
     } else {
-        links_.whole = cmsCreateTransformTHR(context, source_->handle, from, destination_->handle, to, request_.intent, flags);
+        links_.whole =
+            cmsCreateTransformTHR(context, source_->handle, from, destination_->handle, to, request_.intent, flags);
         links_.usable = links_.whole;
     }
-    if (request_.retain_black && source_->colourspace == cmsSigCmykData && destination_->colourspace == cmsSigCmykData) {
-        constexpr cmsUInt32Number keeping[] = {INTENT_PRESERVE_K_ONLY_PERCEPTUAL, INTENT_PRESERVE_K_ONLY_RELATIVE_COLORIMETRIC,
-                                               INTENT_PRESERVE_K_ONLY_SATURATION, INTENT_PRESERVE_K_ONLY_RELATIVE_COLORIMETRIC};
-        links_.black = cmsCreateTransformTHR(context, source_->handle, from, destination_->handle, to, keeping[request_.intent], flags);
+    if (request_.retain_black && source_->colourspace == cmsSigCmykData &&
+        destination_->colourspace == cmsSigCmykData) {
+        constexpr cmsUInt32Number keeping[] = {
+            INTENT_PRESERVE_K_ONLY_PERCEPTUAL, INTENT_PRESERVE_K_ONLY_RELATIVE_COLORIMETRIC,
+            INTENT_PRESERVE_K_ONLY_SATURATION, INTENT_PRESERVE_K_ONLY_RELATIVE_COLORIMETRIC};
+        links_.black = cmsCreateTransformTHR(context, source_->handle, from, destination_->handle, to,
+                                             keeping[request_.intent], flags);
         links_.usable = links_.usable && links_.black;
     }
     if (map_white_) {
@@ -161,7 +188,7 @@ void EXACTTRANSFORM::run(const std::uint16_t* from, std::uint16_t* to, unsigned 
             lab.L = std::clamp(50 + (lab.L - 50) * (1 + t.contrast / 100) + t.lightness, 0.0, 100.0);
             lab.a = lab.a * (1 + t.chroma / 100) + t.a_shift;
             lab.b = lab.b * (1 + t.chroma / 100) + t.b_shift;
-            if (own_white) {                    // what was measured, as seen beside this paper
+            if (own_white) {  // what was measured, as seen beside this paper
                 cmsCIEXYZ xyz;
                 cmsLab2XYZ(nullptr, &xyz, &lab);
                 xyz.X *= cmsD50_XYZ()->X / white.X;
@@ -180,7 +207,8 @@ void EXACTTRANSFORM::run(const std::uint16_t* from, std::uint16_t* to, unsigned 
             cmsDoTransform(links_.black, colour, answer, 1);
             answer[0] = answer[1] = answer[2] = 0;
         }
-        if (!links_.white_from.empty() && std::equal(links_.white_from.begin(), links_.white_from.end(), colour)) std::copy(links_.white_to.begin(), links_.white_to.end(), answer);
+        if (!links_.white_from.empty() && std::equal(links_.white_from.begin(), links_.white_from.end(), colour))
+            std::copy(links_.white_to.begin(), links_.white_to.end(), answer);
     }
 }
 

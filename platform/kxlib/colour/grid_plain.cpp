@@ -9,7 +9,8 @@ namespace {
 // The grid's linear inputs come after that: each doubles the nodes.
 // Inputs 0: known at run time.
 template <class Sample, unsigned Inputs>
-void line(const GRID& grid, const void* from_planes, std::size_t from_plane, void* to_planes, std::size_t to_plane, unsigned width)
+void line(const GRID& grid, const void* from_planes, std::size_t from_plane, void* to_planes, std::size_t to_plane,
+          unsigned width)
 {
     constexpr bool wide = sizeof(Sample) == 2;
     constexpr int weight_bits = wide ? weightBits16 : weightBits8, shift = wide ? weight_bits : weight_bits + 7;
@@ -32,14 +33,15 @@ void line(const GRID& grid, const void* from_planes, std::size_t from_plane, voi
         }
         std::copy(colour, colour + inputs, before);
 
-        std::uint32_t parts[16], linear[mostLinear];      // way to the next point, and below it the number of the input
+        std::uint32_t parts[16], linear[mostLinear];  // way to the next point, and below it the number of the input
         const std::int16_t* node = grid.nodes;
         unsigned sorted = 0;
         for (unsigned i = 0; i < inputs; ++i) {
             std::uint32_t part;
             if constexpr (wide) {
                 const unsigned cell = grid.cells[(colour[i] - (colour[i] >> 8)) >> 8];
-                part = (static_cast<std::uint32_t>(colour[i] - grid.starts[cell]) * grid.scales[cell] + scale_half) >> grid.scale_shift;
+                part = (static_cast<std::uint32_t>(colour[i] - grid.starts[cell]) * grid.scales[cell] + scale_half) >>
+                       grid.scale_shift;
                 node += std::size_t{cell} * grid.strides[i];
             } else {
                 part = grid.ways[colour[i]] & 0xffff;
@@ -67,7 +69,8 @@ void line(const GRID& grid, const void* from_planes, std::size_t from_plane, voi
         if constexpr (wide && !Inputs)
             for (unsigned i = 0; i < grid.linear; ++i, count *= 2)
                 for (unsigned k = 0; k < count; ++k) {
-                    const int further = (weights[k] * static_cast<int>(linear[i]) + (1 << (weightBits16 - 1))) >> weightBits16;
+                    const int further =
+                        (weights[k] * static_cast<int>(linear[i]) + (1 << (weightBits16 - 1))) >> weightBits16;
                     nodes[count + k] = nodes[k] + grid.strides[i];
                     weights[count + k] = further;
                     weights[k] -= further;
@@ -86,7 +89,9 @@ void line(const GRID& grid, const void* from_planes, std::size_t from_plane, voi
 template <class Sample>
 void anyLine(const GRID& grid, const void* from, std::size_t from_plane, void* to, std::size_t to_plane, unsigned width)
 {
-    (grid.inputs == 3 ? line<Sample, 3> : grid.inputs == 4 ? line<Sample, 4> : line<Sample, 0>)(grid, from, from_plane, to, to_plane, width);
+    (grid.inputs == 3   ? line<Sample, 3>
+     : grid.inputs == 4 ? line<Sample, 4>
+                        : line<Sample, 0>)(grid, from, from_plane, to, to_plane, width);
 }
 
 void lookUp(const std::uint8_t* from, std::uint8_t* to, std::size_t count, const std::uint8_t* __restrict table)
@@ -94,6 +99,6 @@ void lookUp(const std::uint8_t* from, std::uint8_t* to, std::size_t count, const
     for (std::size_t x = 0; x < count; ++x) to[x] = table[from[x]];
 }
 
-}
+}  // namespace
 
 const GRIDKERNELS gridPlain{"plain", anyLine<std::uint8_t>, anyLine<std::uint16_t>, lookUp};

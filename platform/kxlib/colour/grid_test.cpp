@@ -28,13 +28,14 @@ std::vector<std::uint8_t> lineOf(unsigned inputs, unsigned bits, unsigned width)
     std::mt19937 random(inputs * 100 + bits);
     std::vector<std::uint8_t> line(std::size_t{inputs} * width * bits / 8);
     for (auto& byte : line) byte = static_cast<std::uint8_t>(random() % 6 ? random() : random() % 2 * 255);
-    const std::size_t plane = line.size() / inputs;          // and long runs of one colour, as on a page
+    const std::size_t plane = line.size() / inputs;  // and long runs of one colour, as on a page
     for (unsigned i = 0; i < inputs; ++i)
-        for (std::size_t x = plane / 4 & ~1u; x < plane * 3 / 4; ++x) line[i * plane + x] = static_cast<std::uint8_t>(200 + i);
+        for (std::size_t x = plane / 4 & ~1u; x < plane * 3 / 4; ++x)
+            line[i * plane + x] = static_cast<std::uint8_t>(200 + i);
     return line;
 }
 
-}
+}  // namespace
 
 TEST(Grid, allKernelsGiveTheSameBytes)
 {
@@ -42,17 +43,26 @@ TEST(Grid, allKernelsGiveTheSameBytes)
         for (const unsigned outputs : {1u, 3u, 4u, 7u, 18u})
             for (const unsigned bits : {8u, 16u}) {
                 const unsigned linear = bits == 16 && inputs > 4 && outputs % 2 ? std::min(inputs - 3, mostLinear) : 0;
-                const unsigned points = fittingPoints(inputs, outputs, inputs < 4 ? 33 : inputs < 6 ? 9 : 3), width = 1003, sample = bits / 8;
-                const auto grid = makeGrid(inputs, outputs, points, bits,
-                                           [&](const auto* from, auto* to, unsigned pixels) { return mix(from, to, pixels, inputs, outputs); }, linear);
+                const unsigned points = fittingPoints(inputs, outputs,
+                                                      inputs < 4   ? 33
+                                                      : inputs < 6 ? 9
+                                                                   : 3),
+                               width = 1003, sample = bits / 8;
+                const auto grid = makeGrid(
+                    inputs, outputs, points, bits,
+                    [&](const auto* from, auto* to, unsigned pixels) { return mix(from, to, pixels, inputs, outputs); },
+                    linear);
                 ASSERT_TRUE(grid);
                 const auto from = lineOf(inputs, bits, width);
                 std::vector<std::uint8_t> expected(std::size_t{outputs} * width * sample);
-                (bits == 8 ? gridPlain.line8 : gridPlain.line16)(*grid, from.data(), width * sample, expected.data(), width * sample, width);
+                (bits == 8 ? gridPlain.line8 : gridPlain.line16)(*grid, from.data(), width * sample, expected.data(),
+                                                                 width * sample, width);
                 for (const GRIDKERNELS& kernels : gridKernels()) {
                     std::vector<std::uint8_t> answer(expected.size() + 1, 0xaa);
-                    (bits == 8 ? kernels.line8 : kernels.line16)(*grid, from.data(), width * sample, answer.data(), width * sample, width);
-                    EXPECT_EQ(std::memcmp(answer.data(), expected.data(), expected.size()), 0) << kernels.name << ' ' << inputs << " to " << outputs << ", " << bits << " bits";
+                    (bits == 8 ? kernels.line8 : kernels.line16)(*grid, from.data(), width * sample, answer.data(),
+                                                                 width * sample, width);
+                    EXPECT_EQ(std::memcmp(answer.data(), expected.data(), expected.size()), 0)
+                        << kernels.name << ' ' << inputs << " to " << outputs << ", " << bits << " bits";
                     EXPECT_EQ(answer.back(), 0xaa) << kernels.name;
                 }
             }
@@ -67,30 +77,38 @@ TEST(Grid, lookingUpGivesTheSameBytes)
         for (const std::size_t count : {0u, 1u, 63u, 64u, 65u, 999u}) {
             auto line = from;
             kernels.look_up(line.data(), line.data(), count, table.data());
-            for (std::size_t i = 0; i < line.size(); ++i) ASSERT_EQ(line[i], i < count ? table[from[i]] : from[i]) << kernels.name << ", " << i << " of " << count;
+            for (std::size_t i = 0; i < line.size(); ++i)
+                ASSERT_EQ(line[i], i < count ? table[from[i]] : from[i])
+                    << kernels.name << ", " << i << " of " << count;
         }
 }
 
 TEST(Grid, anIdentityGivesEveryValueBack)
 {
     for (const unsigned points : {2u, 3u, 9u, 17u, 33u, 49u, 256u}) {
-        const auto table = TableInterpolatorInit(2, 2, points, 8, [](const void* from, void* to, unsigned pixels) {
-            std::memcpy(to, from, pixels * 2);
-            return 0;
-        }, "identity", 0);
+        const auto table = TableInterpolatorInit(
+            2, 2, points, 8,
+            [](const void* from, void* to, unsigned pixels) {
+                std::memcpy(to, from, pixels * 2);
+                return 0;
+            },
+            "identity", 0);
         ASSERT_TRUE(table);
         std::vector<std::uint8_t> from(2 * 65536);
-        for (unsigned i = 0; i < 65536; ++i) from[i] = static_cast<std::uint8_t>(i), from[65536 + i] = static_cast<std::uint8_t>(i >> 8);
+        for (unsigned i = 0; i < 65536; ++i)
+            from[i] = static_cast<std::uint8_t>(i), from[65536 + i] = static_cast<std::uint8_t>(i >> 8);
         auto line = from;
-        EXPECT_EQ(TableInterpolatorConvertRect(*table, line.data(), 65536, line.data(), 65536, 65536), 0);    // in place
+        EXPECT_EQ(TableInterpolatorConvertRect(*table, line.data(), 65536, line.data(), 65536, 65536), 0);  // in place
         EXPECT_EQ(line, from) << points;
     }
 }
 
 TEST(Grid, tablesStayWithinTheirLimit)
 {
-    const struct { unsigned inputs, outputs, asked, points; } cases[] = {
-        {3, 4, 49, 49}, {4, 4, 33, 33}, {6, 8, 9, 9}, {8, 8, 9, 7}, {10, 10, 9, 4}, {12, 12, 9, 3}, {16, 16, 9, 0}, {4, 4, 255, 17}};
+    const struct {
+        unsigned inputs, outputs, asked, points;
+    } cases[] = {{3, 4, 49, 49}, {4, 4, 33, 33}, {6, 8, 9, 9},   {8, 8, 9, 7},
+                 {10, 10, 9, 4}, {12, 12, 9, 3}, {16, 16, 9, 0}, {4, 4, 255, 17}};
     for (const auto& c : cases) {
         EXPECT_EQ(fittingPoints(c.inputs, c.outputs, c.asked), c.points) << c.inputs;
         EXPECT_EQ(TableInterpolatorFits(c.inputs, c.outputs, 8), c.points != 0) << c.inputs;
@@ -102,11 +120,14 @@ TEST(Grid, tablesAreMadeAgainWhenTheirContentChanges)
     std::atomic<int> made = 0;
     const auto ask = [&](const char* key, std::uint64_t content, int result) {
         made = 0;
-        const auto table = TableInterpolatorInit(1, 1, 2, 8, [&](const void*, void* to, unsigned pixels) {
-            ++made;
-            std::memset(to, 0, pixels);
-            return result;
-        }, key, content);
+        const auto table = TableInterpolatorInit(
+            1, 1, 2, 8,
+            [&](const void*, void* to, unsigned pixels) {
+                ++made;
+                std::memset(to, 0, pixels);
+                return result;
+            },
+            key, content);
         EXPECT_EQ(!table, result != 0);
         return made > 0;
     };

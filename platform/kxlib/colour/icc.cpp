@@ -34,16 +34,20 @@ std::string pathOf(const std::string& profile)
 // What a file said when its size and time were those.
 unsigned rememberedColourspace(const std::string& path)
 {
-    struct KNOWN { off_t size; timespec time; unsigned colourspace; };
+    struct KNOWN {
+        off_t size;
+        timespec time;
+        unsigned colourspace;
+    };
     static std::mutex mutex;
     static std::map<std::string, KNOWN> files;
-    struct stat now{};
+    struct stat now {};
     if (path.empty() || stat(path.c_str(), &now) != 0) return unreadable;
     {
         const std::lock_guard lock(mutex);
         const auto found = files.find(path);
-        if (found != files.end() && found->second.size == now.st_size && found->second.time.tv_sec == now.st_mtim.tv_sec &&
-            found->second.time.tv_nsec == now.st_mtim.tv_nsec)
+        if (found != files.end() && found->second.size == now.st_size &&
+            found->second.time.tv_sec == now.st_mtim.tv_sec && found->second.time.tv_nsec == now.st_mtim.tv_nsec)
             return found->second.colourspace;
     }
     const auto profile = openProfile(path);
@@ -71,9 +75,13 @@ PROFILEPOINTER describedProfile(cmsHPROFILE handle, std::string digest)
     return profile;
 }
 
-bool isNclr(unsigned signature) { return numActualsChannelsFromIccColourspace(signature) && ((signature & 0xFFFFFF) == 0x434C52 || signature >> 8 == 0x4D4348); }
-
+bool isNclr(unsigned signature)
+{
+    return numActualsChannelsFromIccColourspace(signature) &&
+           ((signature & 0xFFFFFF) == 0x434C52 || signature >> 8 == 0x4D4348);
 }
+
+}  // namespace
 
 cmsContext lcmsContext()
 {
@@ -89,8 +97,10 @@ PROFILE::~PROFILE() { cmsCloseProfile(handle); }
 
 PROFILEPOINTER openProfile(std::span<const std::uint8_t> bytes)
 {
-    if (bytes.size() < 132 || bytes.size() > largestProfile || std::memcmp(bytes.data() + 36, "acsp", 4) != 0) return nullptr;
-    const cmsHPROFILE handle = cmsOpenProfileFromMemTHR(lcmsContext(), bytes.data(), static_cast<cmsUInt32Number>(bytes.size()));
+    if (bytes.size() < 132 || bytes.size() > largestProfile || std::memcmp(bytes.data() + 36, "acsp", 4) != 0)
+        return nullptr;
+    const cmsHPROFILE handle =
+        cmsOpenProfileFromMemTHR(lcmsContext(), bytes.data(), static_cast<cmsUInt32Number>(bytes.size()));
     if (!handle) return nullptr;
     return describedProfile(handle, sha256Hex({reinterpret_cast<const char*>(bytes.data()), bytes.size()}));
 }
@@ -102,12 +112,13 @@ PROFILEPOINTER openProfile(const std::string& path)
         KXLOG(LOG_LEVEL_ERROR, "Cannot open ICC profile %s: %s", path.c_str(), std::strerror(errno));
         return nullptr;
     }
-    struct stat status{};
+    struct stat status {};
     std::vector<std::uint8_t> bytes;
     if (fstat(file, &status) == 0 && S_ISREG(status.st_mode) && status.st_size <= static_cast<off_t>(largestProfile)) {
         bytes.resize(static_cast<std::size_t>(status.st_size));
         std::size_t have = 0;
-        for (ssize_t got; have < bytes.size() && (got = read(file, bytes.data() + have, bytes.size() - have)) > 0;) have += static_cast<std::size_t>(got);
+        for (ssize_t got; have < bytes.size() && (got = read(file, bytes.data() + have, bytes.size() - have)) > 0;)
+            have += static_cast<std::size_t>(got);
         bytes.resize(have);
     }
     close(file);
@@ -153,8 +164,11 @@ std::optional<ICCPROFILEINFO> GetICCProfileInfoFromFile(const std::string& name)
     const std::string path = pathOf(name);
     const auto profile = path.empty() ? nullptr : openProfile(path);
     if (!profile) return std::nullopt;
-    ICCPROFILEINFO info{.name = name, .description = describe(*profile), .device_class = profile->device_class,
-                        .colourspace = profile->colourspace, .output_colourspace = profile->connection};
+    ICCPROFILEINFO info{.name = name,
+                        .description = describe(*profile),
+                        .device_class = profile->device_class,
+                        .colourspace = profile->colourspace,
+                        .output_colourspace = profile->connection};
     const auto* inks = static_cast<const cmsNAMEDCOLORLIST*>(cmsReadTag(profile->handle, cmsSigColorantTableTag));
     for (cmsUInt32Number i = 0; inks && i < cmsNamedColorCount(inks); ++i) {
         char text[256] = {};
@@ -166,7 +180,7 @@ std::optional<ICCPROFILEINFO> GetICCProfileInfoFromFile(const std::string& name)
             cmsXYZEncoded2Float(&xyz, encoded);
             cmsXYZ2Lab(nullptr, &lab, &xyz);
         } else {
-            cmsLabEncoded2FloatV2(&lab, encoded);      // the tag keeps the older encoding in every version
+            cmsLabEncoded2FloatV2(&lab, encoded);  // the tag keeps the older encoding in every version
         }
         info.colorants.push_back({.name = text, .flags = COLOUR_LAB, .L = lab.L, .a = lab.a, .b = lab.b});
     }
@@ -175,7 +189,10 @@ std::optional<ICCPROFILEINFO> GetICCProfileInfoFromFile(const std::string& name)
 
 unsigned ICCColourspaceFromFile(const std::string& path) { return rememberedColourspace(path); }
 
-unsigned numChannelsICCProfile(const std::string& profile) { return numActualsChannelsFromIccColourspace(rememberedColourspace(pathOf(profile))); }
+unsigned numChannelsICCProfile(const std::string& profile)
+{
+    return numActualsChannelsFromIccColourspace(rememberedColourspace(pathOf(profile)));
+}
 
 bool isMulticolourICCProfile(const std::string& profile)
 {
@@ -187,10 +204,14 @@ unsigned numActualsChannelsFromIccColourspace(unsigned signature)
 {
     switch (signature) {
     case cmsSigGrayData: return 1;
-    case cmsSigRgbData: case cmsSigLabData: return 3;
+    case cmsSigRgbData:
+    case cmsSigLabData: return 3;
     case cmsSigCmykData: return 4;
     }
-    const unsigned digit = signature >> 8 == 0x4D4348 ? signature & 255 : (signature & 0xFFFFFF) == 0x434C52 ? signature >> 24 : 0;    // MCHn, nCLR
+    // MCHn, nCLR
+    const unsigned digit = signature >> 8 == 0x4D4348           ? signature & 255
+                           : (signature & 0xFFFFFF) == 0x434C52 ? signature >> 24
+                                                                : 0;
     if (digit >= '1' && digit <= '9') return digit - '0';
     return digit >= 'A' && digit <= 'G' ? digit - 'A' + 10 : 0;
 }
@@ -207,14 +228,19 @@ bool ICCProfileCompatibleWithColourspaceMembased(std::span<const std::uint8_t> b
     if (!profile) return false;
     const unsigned signature = profile->colourspace, channels = numActualsChannelsFromIccColourspace(signature);
     switch (space) {
-    case CS_BLACK: case CS_GREY: return signature == cmsSigGrayData;
-    case CS_RGB: case CS_RGB_SEPARATIONS: return signature == cmsSigRgbData;
-    case CS_CMYK: case CS_SIX_COLOUR: case CS_CMYK_AND_CMYK: return signature == cmsSigCmykData;
+    case CS_BLACK:
+    case CS_GREY: return signature == cmsSigGrayData;
+    case CS_RGB:
+    case CS_RGB_SEPARATIONS: return signature == cmsSigRgbData;
+    case CS_CMYK:
+    case CS_SIX_COLOUR:
+    case CS_CMYK_AND_CMYK: return signature == cmsSigCmykData;
     case CS_HEXACHROME: return isNclr(signature) && channels == 6;
     case CS_CMYKRGB: return isNclr(signature) && channels == 7;
     case CS_LAB: return signature == cmsSigLabData;
     case CS_SEPARATIONS: return signature == cmsSigCmykData || isNclr(signature);
-    case CS_NCOLOUR: case CS_CMYKNCOLOUR: return isNclr(signature);
+    case CS_NCOLOUR:
+    case CS_CMYKNCOLOUR: return isNclr(signature);
     default: return false;
     }
 }

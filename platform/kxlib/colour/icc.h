@@ -20,8 +20,8 @@ std::optional<ICCPROFILEINFO> GetICCProfileInfoFromFile(const std::string& profi
 // The data's signature, 0xFFFFFFFF when unreadable.
 unsigned ICCColourspaceFromFile(const std::string& path);
 
-// Name or path; 0 and false for a bad one. Multicolour: more than 4 channels, or a space of so many inks. What a file said
-// is remembered by its size and time.
+// Name or path; 0 and false for a bad one. Multicolour: more than 4 channels, or a space of so many inks. What a file
+// said is remembered by its size and time.
 unsigned numChannelsICCProfile(const std::string& profile);
 bool isMulticolourICCProfile(const std::string& profile);
 

@@ -7,7 +7,8 @@
 
 namespace {
 
-const std::string profiles = "/usr/share/color/icc/ghostscript/", cmyk = profiles + "default_cmyk.icc", rgb = profiles + "default_rgb.icc", grey = profiles + "default_gray.icc";
+const std::string profiles = "/usr/share/color/icc/ghostscript/", cmyk = profiles + "default_cmyk.icc",
+                  rgb = profiles + "default_rgb.icc", grey = profiles + "default_gray.icc";
 
 std::vector<std::uint8_t> bytesOf(const std::string& path)
 {
@@ -15,24 +16,41 @@ std::vector<std::uint8_t> bytesOf(const std::string& path)
     return {std::istreambuf_iterator<char>(in), {}};
 }
 
-}
+}  // namespace
 
 TEST(Icc, namesStayBelowTheirFolder)
 {
-    const struct { std::string name; bool allowed; } cases[] = {
-        {"sRGB.icc", true}, {"printers/a b.icc", true}, {"a..b/c.icc", true}, {"", false}, {"/etc/passwd", false}, {"..", false},
-        {"../x", false}, {"a/../../x", false}, {"a/..", false}, {"a\nb", false}, {std::string("a\0b", 3), false}};
+    const struct {
+        std::string name;
+        bool allowed;
+    } cases[] = {{"sRGB.icc", true}, {"printers/a b.icc", true},     {"a..b/c.icc", true},
+                 {"", false},        {"/etc/passwd", false},         {"..", false},
+                 {"../x", false},    {"a/../../x", false},           {"a/..", false},
+                 {"a\nb", false},    {std::string("a\0b", 3), false}};
     for (const auto& c : cases) EXPECT_EQ(!iccPath(c.name).empty(), c.allowed) << c.name;
     EXPECT_TRUE(iccPath("match/cmyk.icc").ends_with("lib/icc/match/cmyk.icc"));
 }
 
 TEST(Icc, signaturesAndChannels)
 {
-    const struct { unsigned signature, channels; } cases[] = {
-        {cmsSigGrayData, 1}, {cmsSigRgbData, 3}, {cmsSigLabData, 3}, {cmsSigCmykData, 4}, {cmsSigMCH6Data, 6}, {cmsSigMCHFData, 15},
-        {cmsSig1colorData, 1}, {cmsSig15colorData, 15}, {0x47434C52, 16}, {0x48434C52, 0}, {0, 0}, {0xFFFFFFFF, 0}};
-    for (const auto& c : cases) EXPECT_EQ(numActualsChannelsFromIccColourspace(c.signature), c.channels) << std::hex << c.signature;
-    for (unsigned channels = 1; channels <= 16; ++channels) EXPECT_EQ(numActualsChannelsFromIccColourspace(nclrSignature(channels)), channels);
+    const struct {
+        unsigned signature, channels;
+    } cases[] = {{cmsSigGrayData, 1},
+                 {cmsSigRgbData, 3},
+                 {cmsSigLabData, 3},
+                 {cmsSigCmykData, 4},
+                 {cmsSigMCH6Data, 6},
+                 {cmsSigMCHFData, 15},
+                 {cmsSig1colorData, 1},
+                 {cmsSig15colorData, 15},
+                 {0x47434C52, 16},
+                 {0x48434C52, 0},
+                 {0, 0},
+                 {0xFFFFFFFF, 0}};
+    for (const auto& c : cases)
+        EXPECT_EQ(numActualsChannelsFromIccColourspace(c.signature), c.channels) << std::hex << c.signature;
+    for (unsigned channels = 1; channels <= 16; ++channels)
+        EXPECT_EQ(numActualsChannelsFromIccColourspace(nclrSignature(channels)), channels);
     EXPECT_EQ(nclrSignature(0), 0xFFFFFFFF);
     EXPECT_EQ(nclrSignature(17), 0xFFFFFFFF);
 }
@@ -49,8 +67,12 @@ TEST(Icc, readsProfilesAndRefusesOthers)
     const auto bytes = bytesOf(cmyk);
     EXPECT_FALSE(iccDescription(bytes).empty());
     EXPECT_EQ(ICCReadHeaderFromProfileMembased(bytes)->at(36), 'a');
-    const struct { SERVER_COLOURSPACE space; bool fits; } cases[] = {{CS_CMYK, true}, {CS_SEPARATIONS, true}, {CS_RGB, false}, {CS_HEXACHROME, false}, {CS_NCOLOUR, false}};
-    for (const auto& c : cases) EXPECT_EQ(ICCProfileCompatibleWithColourspaceMembased(bytes, c.space), c.fits) << c.space;
+    const struct {
+        SERVER_COLOURSPACE space;
+        bool fits;
+    } cases[] = {{CS_CMYK, true}, {CS_SEPARATIONS, true}, {CS_RGB, false}, {CS_HEXACHROME, false}, {CS_NCOLOUR, false}};
+    for (const auto& c : cases)
+        EXPECT_EQ(ICCProfileCompatibleWithColourspaceMembased(bytes, c.space), c.fits) << c.space;
 
     const std::string copy = ICCSaveScractchFileProfileMembased(bytes);
     EXPECT_EQ(bytesOf(copy), bytes);
@@ -63,7 +85,7 @@ TEST(Icc, readsProfilesAndRefusesOthers)
     for (const std::size_t length : {std::size_t{0}, std::size_t{127}, std::size_t{200}, std::size_t{5000}}) {
         const std::span<const std::uint8_t> part(bytes.data(), length);
         EXPECT_TRUE(length >= 132 || !ICCReadHeaderFromProfileMembased(part));
-        iccDescription(part);                       // whatever it says, it stays inside the bytes
+        iccDescription(part);  // whatever it says, it stays inside the bytes
     }
 }
 

@@ -8,16 +8,17 @@
 class INKLIMIT {
 public:
     unsigned bits = 8;
-    std::vector<bool>  counts;       // of each plate: a process ink
-    std::vector<bool>  black;
-    float first = 0;                 // full tones allowed where one ink stands alone
-    std::vector<float> steps;        // and how many more with each further ink
+    std::vector<bool> counts;  // of each plate: a process ink
+    std::vector<bool> black;
+    float first = 0;           // full tones allowed where one ink stands alone
+    std::vector<float> steps;  // and how many more with each further ink
 };
 void std::default_delete<INKLIMIT>::operator()(INKLIMIT* limit) const { delete limit; }
 
 namespace {
 
-template <class Sample> [[gnu::always_inline]] inline void limitLine(const INKLIMIT& limit, const void* from_, void* to_, std::size_t pixels)
+template <class Sample>
+[[gnu::always_inline]] inline void limitLine(const INKLIMIT& limit, const void* from_, void* to_, std::size_t pixels)
 {
     constexpr unsigned block = 512;
     constexpr float full = static_cast<Sample>(-1);
@@ -64,7 +65,8 @@ template <class Sample> [[gnu::always_inline]] inline void limitLine(const INKLI
                 continue;
             }
             const float* part = limit.black[plate] ? black_part : others_part;
-            for (unsigned x = 0; x < width; ++x) answer[x] = static_cast<Sample>(static_cast<int>(static_cast<float>(plane[x]) * part[x]));
+            for (unsigned x = 0; x < width; ++x)
+                answer[x] = static_cast<Sample>(static_cast<int>(static_cast<float>(plane[x]) * part[x]));
         }
     }
 }
@@ -72,20 +74,23 @@ template <class Sample> [[gnu::always_inline]] inline void limitLine(const INKLI
 // The same loops for wider registers; without fused operations, so the bytes are the same.
 [[gnu::target("avx2")]] void limitAvx2(const INKLIMIT& limit, const void* from, void* to, unsigned pixels)
 {
-    limit.bits == 16 ? limitLine<std::uint16_t>(limit, from, to, pixels) : limitLine<std::uint8_t>(limit, from, to, pixels);
+    limit.bits == 16 ? limitLine<std::uint16_t>(limit, from, to, pixels)
+                     : limitLine<std::uint8_t>(limit, from, to, pixels);
 }
 
-}
+}  // namespace
 
 void InkLimitConvertBufferPlain(const INKLIMIT& limit, const void* from, void* to, unsigned pixels)
 {
-    limit.bits == 16 ? limitLine<std::uint16_t>(limit, from, to, pixels) : limitLine<std::uint8_t>(limit, from, to, pixels);
+    limit.bits == 16 ? limitLine<std::uint16_t>(limit, from, to, pixels)
+                     : limitLine<std::uint8_t>(limit, from, to, pixels);
 }
 
 std::unique_ptr<INKLIMIT> InkLimitInit(const PAPERPROFILE& profile, unsigned bits)
 {
     if ((bits != 8 && bits != 16) || profile.bands.empty() || profile.ink_limits.empty()) {
-        KXLOG(LOG_LEVEL_ERROR, "The paper profile has %zu inks and %zu ink limits for %u bits", profile.bands.size(), profile.ink_limits.size(), bits);
+        KXLOG(LOG_LEVEL_ERROR, "The paper profile has %zu inks and %zu ink limits for %u bits", profile.bands.size(),
+              profile.ink_limits.size(), bits);
         return nullptr;
     }
     std::unique_ptr<INKLIMIT> limit(new INKLIMIT);
@@ -95,7 +100,8 @@ std::unique_ptr<INKLIMIT> InkLimitInit(const PAPERPROFILE& profile, unsigned bit
         limit->black.push_back(band.band_type == BAND_BLACK);
     }
     limit->first = static_cast<float>(profile.ink_limits[0] / 100);
-    for (std::size_t i = 1; i < profile.ink_limits.size(); ++i) limit->steps.push_back(static_cast<float>((profile.ink_limits[i] - profile.ink_limits[i - 1]) / 100));
+    for (std::size_t i = 1; i < profile.ink_limits.size(); ++i)
+        limit->steps.push_back(static_cast<float>((profile.ink_limits[i] - profile.ink_limits[i - 1]) / 100));
     return limit;
 }
 

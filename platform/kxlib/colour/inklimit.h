@@ -11,6 +11,8 @@
 #include <memory>
 
 KX_OPAQUE(INKLIMIT);
-std::unique_ptr<INKLIMIT> InkLimitInit(const PAPERPROFILE&, unsigned bits);          // null after logging
-void InkLimitConvertBuffer(const INKLIMIT&, const void* from, void* to, unsigned pixels);   // any thread; may be one buffer
-void InkLimitConvertBufferPlain(const INKLIMIT&, const void* from, void* to, unsigned pixels);     // the form for any processor; the same bytes
+std::unique_ptr<INKLIMIT> InkLimitInit(const PAPERPROFILE&, unsigned bits);  // null after logging
+// any thread; may be one buffer
+void InkLimitConvertBuffer(const INKLIMIT&, const void* from, void* to, unsigned pixels);
+// the form for any processor; the same bytes
+void InkLimitConvertBufferPlain(const INKLIMIT&, const void* from, void* to, unsigned pixels);

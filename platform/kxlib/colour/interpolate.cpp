@@ -13,8 +13,9 @@ public:
 };
 void std::default_delete<TABLEINTERPOLATOR>::operator()(TABLEINTERPOLATOR* table) const { delete table; }
 
-std::unique_ptr<TABLEINTERPOLATOR> TableInterpolatorInit(unsigned inputs, unsigned outputs, unsigned grid, unsigned bits, const CHAIN& chain,
-                                                         const std::string& key, std::uint64_t content)
+std::unique_ptr<TABLEINTERPOLATOR> TableInterpolatorInit(unsigned inputs, unsigned outputs, unsigned grid,
+                                                         unsigned bits, const CHAIN& chain, const std::string& key,
+                                                         std::uint64_t content)
 {
     const unsigned points = fittingPoints(inputs, outputs, grid);
     if (!points || (bits != 8 && bits != 16)) {
@@ -32,16 +33,21 @@ std::unique_ptr<TABLEINTERPOLATOR> TableInterpolatorInit(unsigned inputs, unsign
     };
     const auto make = [&] { return makeGrid(inputs, outputs, points, bits, sample); };
     std::string name = "table " + std::to_string(inputs);
-    for (const std::uint64_t number : {std::uint64_t{outputs}, std::uint64_t{points}, std::uint64_t{bits}, content}) name += ' ' + std::to_string(number);
+    for (const std::uint64_t number : {std::uint64_t{outputs}, std::uint64_t{points}, std::uint64_t{bits}, content})
+        name += ' ' + std::to_string(number);
     std::shared_ptr<const GRID> table = cachedGrid(name + ' ' + key, make);
     if (!table) return nullptr;
     return std::unique_ptr<TABLEINTERPOLATOR>(new TABLEINTERPOLATOR{std::move(table)});
 }
 
-int TableInterpolatorConvertRect(const TABLEINTERPOLATOR& table, const void* from, std::size_t from_plane, void* to, std::size_t to_plane, unsigned width)
+int TableInterpolatorConvertRect(const TABLEINTERPOLATOR& table, const void* from, std::size_t from_plane, void* to,
+                                 std::size_t to_plane, unsigned width)
 {
     convertLine(*table.grid, from, from_plane, to, to_plane, width);
     return 0;
 }
 
-bool TableInterpolatorFits(unsigned inputs, unsigned outputs, unsigned) { return fittingPoints(inputs, outputs, 17) != 0; }
+bool TableInterpolatorFits(unsigned inputs, unsigned outputs, unsigned)
+{
+    return fittingPoints(inputs, outputs, 17) != 0;
+}

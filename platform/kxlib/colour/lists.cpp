@@ -11,9 +11,9 @@
 namespace {
 
 struct INK {
-    BANDTYPE    type;
+    BANDTYPE type;
     const char* name;
-    double      L, a, b;       // of its usual solid on white paper
+    double L, a, b;  // of its usual solid on white paper
 };
 constexpr INK inks[] = {
     {BAND_CYAN, "Cyan", 55, -37, -50},
@@ -56,13 +56,14 @@ public:
     }
 
 private:
-    bool     seen_[BAND_BLACK + 1] = {};
+    bool seen_[BAND_BLACK + 1] = {};
     unsigned further_ = SEP_EXTRA;
 };
 
 CMYKCOLOUR colourOf(BANDTYPE type, NUMBERS& numbers)
 {
-    CMYKCOLOUR colour = KXBandTypeToColour(type).value_or(CMYKCOLOUR{.name = "Unknown", .flags = COLOUR_LAB, .band_type = type, .L = 100});
+    CMYKCOLOUR colour = KXBandTypeToColour(type).value_or(
+        CMYKCOLOUR{.name = "Unknown", .flags = COLOUR_LAB, .band_type = type, .L = 100});
     colour.channel = numbers.next(type);
     return colour;
 }
@@ -102,7 +103,7 @@ const CMYKCOLOUR* deviceSpot(const CMYKCOLOUR& colour, const std::vector<CMYKCOL
     return nullptr;
 }
 
-}
+}  // namespace
 
 bool isSameInkName(const std::string& a, const std::string& b)
 {
@@ -116,7 +117,11 @@ std::optional<CMYKCOLOUR> KXBandTypeToColour(BANDTYPE type)
         if (ink.type == type)
             return CMYKCOLOUR{.name = ink.name,
                               .channel = type <= BAND_BLACK ? SEP_CYAN + (type - BAND_CYAN) : unsigned{SEP_EXTRA},
-                              .flags = COLOUR_LAB, .band_type = type, .L = ink.L, .a = ink.a, .b = ink.b};
+                              .flags = COLOUR_LAB,
+                              .band_type = type,
+                              .L = ink.L,
+                              .a = ink.a,
+                              .b = ink.b};
     return std::nullopt;
 }
 
@@ -138,7 +143,8 @@ std::vector<CMYKCOLOUR> KXPageToColourList(const RIPJOBPAGE& page)
     std::vector<CMYKCOLOUR> colours;
     NUMBERS numbers;
     for (const PAGEFILE& file : page.files) {
-        const SERVER_COLOURSPACE space = file.plates.size() == 1 ? spaceOfWholeFile(file.plates[0].code) : CS_SEPARATIONS;
+        const SERVER_COLOURSPACE space =
+            file.plates.size() == 1 ? spaceOfWholeFile(file.plates[0].code) : CS_SEPARATIONS;
         for (unsigned channel = 0; channel < NumberofBandsFromColourSpace(space); ++channel)
             colours.push_back(colourOf(bandTypeFromColourspaceAndChannel(space, channel), numbers));
         if (space == CS_SEPARATIONS)
@@ -149,11 +155,19 @@ std::vector<CMYKCOLOUR> KXPageToColourList(const RIPJOBPAGE& page)
 
 CMYKCOLOUR KXCOMBOCOLOURToCMYKCOLOUR(const KXCOMBOCOLOUR& combo)
 {
-    CMYKCOLOUR colour{.name = combo.name, .channel = SEP_EXTRA, .flags = combo.flags, .dotgain_key = combo.dotgain_key,
-                      .L = combo.L, .a = combo.a, .b = combo.b, .tint = combo.tint, .ncolour = combo.ncolour};
+    CMYKCOLOUR colour{.name = combo.name,
+                      .channel = SEP_EXTRA,
+                      .flags = combo.flags,
+                      .dotgain_key = combo.dotgain_key,
+                      .L = combo.L,
+                      .a = combo.a,
+                      .b = combo.b,
+                      .tint = combo.tint,
+                      .ncolour = combo.ncolour};
     const bool wide = combo.flags & COLOUR_16BIT;
     const auto value = [&](unsigned from_below) {
-        return static_cast<std::uint16_t>(wide ? combo.device >> (16 * from_below) : combo.device >> (8 * from_below) & 255);
+        return static_cast<std::uint16_t>(wide ? combo.device >> (16 * from_below)
+                                               : combo.device >> (8 * from_below) & 255);
     };
     if (combo.flags & COLOUR_RGB) colour.device = {0, value(2), value(1), value(0)};
     else if (!(combo.flags & (COLOUR_LAB | COLOUR_NCOLOUR))) colour.device = {value(0), value(3), value(2), value(1)};
@@ -163,21 +177,29 @@ CMYKCOLOUR KXCOMBOCOLOURToCMYKCOLOUR(const KXCOMBOCOLOUR& combo)
 void KXComboColourToRgb(KXCOMBOCOLOUR& colour)
 {
     const unsigned shift = colour.flags & COLOUR_16BIT ? 16 : 8, top = (1u << shift) - 1;
-    const auto value = [&](unsigned from_below) { return static_cast<std::uint16_t>(((colour.device >> (shift * from_below)) & top) * (shift == 16 ? 1 : 257)); };
+    const auto value = [&](unsigned from_below) {
+        return static_cast<std::uint16_t>(((colour.device >> (shift * from_below)) & top) * (shift == 16 ? 1 : 257));
+    };
     std::uint16_t rgb[3] = {value(2), value(1), value(0)};
     if (colour.flags & (COLOUR_LAB | COLOUR_NCOLOUR) || colour.L != 0 || colour.a != 0 || colour.b != 0) {
-        static const auto from_lab = EXACTTRANSFORM::make({.source = cmsSigLabData, .destination = cmsSigRgbData}, labProfile(), srgbProfile());
-        const auto code = [](double part) { return static_cast<std::uint16_t>(std::lround(std::clamp(part, 0.0, 1.0) * 65535)); };
+        static const auto from_lab =
+            EXACTTRANSFORM::make({.source = cmsSigLabData, .destination = cmsSigRgbData}, labProfile(), srgbProfile());
+        const auto code = [](double part) {
+            return static_cast<std::uint16_t>(std::lround(std::clamp(part, 0.0, 1.0) * 65535));
+        };
         const std::uint16_t lab[3] = {code(colour.L / 100), code((colour.a + 128) / 255), code((colour.b + 128) / 255)};
         from_lab->convert(lab, rgb, 1);
     } else if (!(colour.flags & COLOUR_RGB)) {
         static const auto from_cmyk = [] {
             auto profile = openProfile(defaultMatchProfile());
-            return profile ? EXACTTRANSFORM::make({.source = cmsSigCmykData, .destination = cmsSigRgbData}, std::move(profile), srgbProfile()) : nullptr;
+            return profile ? EXACTTRANSFORM::make({.source = cmsSigCmykData, .destination = cmsSigRgbData},
+                                                  std::move(profile), srgbProfile())
+                           : nullptr;
         }();
         const std::uint16_t cmyk[4] = {value(3), value(2), value(1), value(0)};
         if (!from_cmyk || from_cmyk->convert(cmyk, rgb, 1) != 0)
-            for (int i = 0; i < 3; ++i) rgb[i] = static_cast<std::uint16_t>((65535 - cmyk[i]) * (65535u - cmyk[3]) / 65535);
+            for (int i = 0; i < 3; ++i)
+                rgb[i] = static_cast<std::uint16_t>((65535 - cmyk[i]) * (65535u - cmyk[3]) / 65535);
     }
     colour.display_rgb = 0;
     for (const std::uint16_t v : rgb) colour.display_rgb = colour.display_rgb << 8 | to8bit(v);
@@ -186,8 +208,10 @@ void KXComboColourToRgb(KXCOMBOCOLOUR& colour)
 SERVER_COLOURSPACE canonicalServerColourspace(const PAGEFILE& file)
 {
     const auto& plates = file.plates;
-    if (plates.size() == 1 && spaceOfWholeFile(plates[0].code) != CS_SEPARATIONS) return spaceOfWholeFile(plates[0].code);
-    if (plates.size() == 4 && plates[0].code == SEP_CYAN && plates[1].code == SEP_MAGENTA && plates[2].code == SEP_YELLOW && plates[3].code == SEP_BLACK)
+    if (plates.size() == 1 && spaceOfWholeFile(plates[0].code) != CS_SEPARATIONS)
+        return spaceOfWholeFile(plates[0].code);
+    if (plates.size() == 4 && plates[0].code == SEP_CYAN && plates[1].code == SEP_MAGENTA &&
+        plates[2].code == SEP_YELLOW && plates[3].code == SEP_BLACK)
         return CS_CMYK;
     const auto light = [](const PAGEFILETYPE& plate) { return plate.code >= SEP_RED && plate.code <= SEP_BLUE; };
     return std::any_of(plates.begin(), plates.end(), light) ? CS_RGB_SEPARATIONS : CS_SEPARATIONS;
@@ -208,9 +232,9 @@ SERVER_COLOURSPACE fundamentalServerColourspace(const RIPJOBPAGE& page)
 void RIPJOBPAGEToRgb(RIPJOBPAGE& page)
 {
     for (const CMYKCOLOUR& colour : page.colours)
-        if (colour.channel >= SEP_CYAN && colour.channel <= SEP_BLACK) return;      // its red is an ink
+        if (colour.channel >= SEP_CYAN && colour.channel <= SEP_BLACK) return;  // its red is an ink
     const std::pair<const char*, unsigned> lights[] = {{"Red", SEP_RED}, {"Green", SEP_GREEN}, {"Blue", SEP_BLUE}};
-    std::size_t plate = 0;              // the page's colours follow its plates through all files
+    std::size_t plate = 0;  // the page's colours follow its plates through all files
     const auto rename = [&](CMYKCOLOUR& colour, PAGEFILETYPE* type) {
         for (const auto& [name, number] : lights)
             if (isSameInkName(colour.name, name)) {
@@ -234,10 +258,12 @@ void identifyDeviceSpotColours(std::vector<CMYKCOLOUR>& colours, const std::vect
         }
 }
 
-std::vector<CMYKCOLOUR> extractDeviceSpotColours(std::vector<CMYKCOLOUR>& colours, const std::vector<CMYKCOLOUR>& device_spots)
+std::vector<CMYKCOLOUR> extractDeviceSpotColours(std::vector<CMYKCOLOUR>& colours,
+                                                 const std::vector<CMYKCOLOUR>& device_spots)
 {
     identifyDeviceSpotColours(colours, device_spots);
-    const auto spots = std::stable_partition(colours.begin(), colours.end(), [&](const CMYKCOLOUR& colour) { return !deviceSpot(colour, device_spots); });
+    const auto spots = std::stable_partition(
+        colours.begin(), colours.end(), [&](const CMYKCOLOUR& colour) { return !deviceSpot(colour, device_spots); });
     std::vector<CMYKCOLOUR> moved(std::make_move_iterator(spots), std::make_move_iterator(colours.end()));
     colours.erase(spots, colours.end());
     return moved;

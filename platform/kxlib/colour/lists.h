@@ -7,9 +7,10 @@
 #include <optional>
 #include <vector>
 
-bool isSameInkName(const std::string& a, const std::string& b);    // any case, trailing blanks aside
+bool isSameInkName(const std::string& a, const std::string& b);  // any case, trailing blanks aside
 
-// The ink's usual name and solid. Its plate number is SEP_EXTRA unless it is cyan, magenta, yellow or black. Empty: no ink.
+// The ink's usual name and solid. Its plate number is SEP_EXTRA unless it is cyan, magenta, yellow or black. Empty: no
+// ink.
 std::optional<CMYKCOLOUR> KXBandTypeToColour(BANDTYPE);
 
 // One colour a band, in order, by the user's name for it, its own or the ink's. Further plates count on from SEP_EXTRA.
@@ -18,7 +19,7 @@ std::vector<CMYKCOLOUR> PaperprofileToColourList(const PAPERPROFILE&);
 // The page's colours, else made from its plate types.
 std::vector<CMYKCOLOUR> KXPageToColourList(const RIPJOBPAGE&);
 
-CMYKCOLOUR KXCOMBOCOLOURToCMYKCOLOUR(const KXCOMBOCOLOUR&);        // as plate SEP_EXTRA
+CMYKCOLOUR KXCOMBOCOLOURToCMYKCOLOUR(const KXCOMBOCOLOUR&);  // as plate SEP_EXTRA
 
 // Fills display_rgb: from L*a*b* when there is one, RGB as it is, CMYK through the server's match profile.
 void KXComboColourToRgb(KXCOMBOCOLOUR&);

@@ -6,12 +6,19 @@
 TEST(ColourLists, platesOfAProfileAreNumberedByPlace)
 {
     PAPERPROFILE profile;
-    for (const BANDTYPE type : {BAND_BLACK, BAND_CYAN, BAND_LIGHT_CYAN, BAND_BLACK, BAND_WHITE}) profile.bands.push_back({.band_type = type});
+    for (const BANDTYPE type : {BAND_BLACK, BAND_CYAN, BAND_LIGHT_CYAN, BAND_BLACK, BAND_WHITE})
+        profile.bands.push_back({.band_type = type});
     profile.bands[3].name = "Matte Black";
     profile.bands[4].name = "White";
     profile.bands[4].custom_name = "Opaque";
-    const struct { const char* name; unsigned channel; } expected[] = {
-        {"Black", SEP_BLACK}, {"Cyan", SEP_CYAN}, {"Light Cyan", SEP_EXTRA}, {"Matte Black", SEP_EXTRA + 1}, {"Opaque", SEP_EXTRA + 2}};
+    const struct {
+        const char* name;
+        unsigned channel;
+    } expected[] = {{"Black", SEP_BLACK},
+                    {"Cyan", SEP_CYAN},
+                    {"Light Cyan", SEP_EXTRA},
+                    {"Matte Black", SEP_EXTRA + 1},
+                    {"Opaque", SEP_EXTRA + 2}};
     const auto colours = PaperprofileToColourList(profile);
     ASSERT_EQ(colours.size(), std::size(expected));
     for (std::size_t i = 0; i < colours.size(); ++i) {
@@ -22,10 +29,20 @@ TEST(ColourLists, platesOfAProfileAreNumberedByPlace)
 
 TEST(ColourLists, plateTypesTellTheColourSpace)
 {
-    const struct { std::vector<unsigned> plates; SERVER_COLOURSPACE space; } cases[] = {
-        {{SEP_CMYK}, CS_CMYK}, {{SEP_RGB}, CS_RGB}, {{SEP_GREY}, CS_GREY}, {{SEP_HEXACHROME}, CS_HEXACHROME}, {{SEP_BLACK}, CS_BLACK},
-        {{SEP_LAB}, CS_LAB}, {{SEP_CMYKRGB}, CS_CMYKRGB}, {{SEP_CYAN, SEP_MAGENTA, SEP_YELLOW, SEP_BLACK}, CS_CMYK},
-        {{SEP_BLACK, SEP_CYAN, SEP_MAGENTA, SEP_YELLOW}, CS_SEPARATIONS}, {{SEP_EXTRA, SEP_GREEN}, CS_RGB_SEPARATIONS}, {{SEP_EXTRA}, CS_SEPARATIONS}};
+    const struct {
+        std::vector<unsigned> plates;
+        SERVER_COLOURSPACE space;
+    } cases[] = {{{SEP_CMYK}, CS_CMYK},
+                 {{SEP_RGB}, CS_RGB},
+                 {{SEP_GREY}, CS_GREY},
+                 {{SEP_HEXACHROME}, CS_HEXACHROME},
+                 {{SEP_BLACK}, CS_BLACK},
+                 {{SEP_LAB}, CS_LAB},
+                 {{SEP_CMYKRGB}, CS_CMYKRGB},
+                 {{SEP_CYAN, SEP_MAGENTA, SEP_YELLOW, SEP_BLACK}, CS_CMYK},
+                 {{SEP_BLACK, SEP_CYAN, SEP_MAGENTA, SEP_YELLOW}, CS_SEPARATIONS},
+                 {{SEP_EXTRA, SEP_GREEN}, CS_RGB_SEPARATIONS},
+                 {{SEP_EXTRA}, CS_SEPARATIONS}};
     for (const auto& c : cases) {
         PAGEFILE file;
         for (const unsigned plate : c.plates) file.plates.push_back({plate, plate});
@@ -35,7 +52,9 @@ TEST(ColourLists, plateTypesTellTheColourSpace)
         page.colours = KXPageToColourList(page);
         const unsigned channels = NumberofBandsFromColourSpace(c.space);
         EXPECT_EQ(page.colours.size(), channels ? channels : c.plates.size()) << c.plates[0];
-        if (channels && c.space != CS_LAB) { EXPECT_EQ(fundamentalServerColourspace(page), c.space) << c.plates[0]; }
+        if (channels && c.space != CS_LAB) {
+            EXPECT_EQ(fundamentalServerColourspace(page), c.space) << c.plates[0];
+        }
     }
 }
 
@@ -45,7 +64,8 @@ TEST(ColourLists, deviceSpotsAreFoundByName)
     colours[0].name = "white  ";
     colours[1].name = "Reflex";
     colours[2].name = "GLOSS";
-    const std::vector<CMYKCOLOUR> spots{{.name = "Gloss", .band_type = BAND_CLEAR}, {.name = "White", .band_type = BAND_WHITE}};
+    const std::vector<CMYKCOLOUR> spots{{.name = "Gloss", .band_type = BAND_CLEAR},
+                                        {.name = "White", .band_type = BAND_WHITE}};
     const auto moved = extractDeviceSpotColours(colours, spots);
     ASSERT_EQ(moved.size(), 2u);
     EXPECT_EQ(moved[0].band_type, BAND_WHITE);
@@ -57,7 +77,11 @@ TEST(ColourLists, deviceSpotsAreFoundByName)
 
 TEST(ColourLists, displayColours)
 {
-    const struct { const char* what; KXCOMBOCOLOUR colour; unsigned rgb; } cases[] = {
+    const struct {
+        const char* what;
+        KXCOMBOCOLOUR colour;
+        unsigned rgb;
+    } cases[] = {
         {"paper", {.flags = COLOUR_LAB, .L = 100}, 0xffffff},
         {"black", {.flags = COLOUR_LAB}, 0x000000},
         {"red", {.flags = COLOUR_LAB, .L = 54.29, .a = 80.81, .b = 69.89}, 0xff0000},

@@ -25,21 +25,24 @@ void widen(KXDOTGAINCURVE& curve)
 {
     curve.table16.resize(65536);
     for (unsigned v = 0; v < 65536; ++v) {
-        const unsigned i = v / 257, rest = v % 257, low = curve.table[i] * 257u, high = curve.table[std::min(i + 1, 255u)] * 257u;
+        const unsigned i = v / 257, rest = v % 257, low = curve.table[i] * 257u,
+                       high = curve.table[std::min(i + 1, 255u)] * 257u;
         curve.table16[v] = static_cast<std::uint16_t>((low * (257 - rest) + high * rest + 128) / 257);
     }
 }
 
-}
+}  // namespace
 
 void applyLUT(const void* from, void* to, unsigned pixels, const void* table, unsigned bits)
 {
     if (!table) {
         if (from != to) std::memmove(to, from, std::size_t{pixels} * (bits == 16 ? 2 : 1));
     } else if (bits == 16) {
-        apply(static_cast<const std::uint16_t*>(from), static_cast<std::uint16_t*>(to), pixels, static_cast<const std::uint16_t*>(table));
+        apply(static_cast<const std::uint16_t*>(from), static_cast<std::uint16_t*>(to), pixels,
+              static_cast<const std::uint16_t*>(table));
     } else {
-        fastestKernels().look_up(static_cast<const std::uint8_t*>(from), static_cast<std::uint8_t*>(to), pixels, static_cast<const std::uint8_t*>(table));
+        fastestKernels().look_up(static_cast<const std::uint8_t*>(from), static_cast<std::uint8_t*>(to), pixels,
+                                 static_cast<const std::uint8_t*>(table));
     }
 }
 
@@ -55,7 +58,8 @@ const void* curveTable(KXDOTGAINCURVE& curve, unsigned bits)
     if (curve.table.size() != 256) {
         if (curve.table16.size() != 65536) return nullptr;
         curve.table.resize(256);
-        for (unsigned v = 0; v < 256; ++v) curve.table[v] = static_cast<std::uint8_t>((curve.table16[v * 257] + 128) / 257);
+        for (unsigned v = 0; v < 256; ++v)
+            curve.table[v] = static_cast<std::uint8_t>((curve.table16[v * 257] + 128) / 257);
     }
     return isIdentity(curve.table) ? nullptr : curve.table.data();
 }
@@ -69,7 +73,7 @@ int mergeLUTs(KXDOTGAINCURVE& first, const KXDOTGAINCURVE& then, unsigned bits)
     KXDOTGAINCURVE second = then;
     const void* const table = curveTable(second, bits);
     if (!table) return 0;
-    if (!curveTable(first, bits)) {     // the identity, or nothing at all
+    if (!curveTable(first, bits)) {  // the identity, or nothing at all
         if (bits == 16) first.table16 = second.table16;
         else first.table = second.table;
     } else if (bits == 16) {
@@ -77,7 +81,7 @@ int mergeLUTs(KXDOTGAINCURVE& first, const KXDOTGAINCURVE& then, unsigned bits)
     } else {
         apply(first.table.data(), first.table.data(), 256, second.table.data());
     }
-    (bits == 16 ? first.table.clear() : first.table16.clear());     // it would tell of the curve before
+    (bits == 16 ? first.table.clear() : first.table16.clear());  // it would tell of the curve before
     return 0;
 }
 

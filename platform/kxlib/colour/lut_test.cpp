@@ -16,7 +16,7 @@ TEST(Lut, curvesKeepTheirEndsAtBothDepths)
     ASSERT_NE(wide, nullptr);
     EXPECT_EQ(wide[0], 0);
     EXPECT_EQ(wide[65535], 128 * 257);
-    EXPECT_EQ(wide[257 * 100 + 128], 50 * 257 + 128);    // between two entries
+    EXPECT_EQ(wide[257 * 100 + 128], 50 * 257 + 128);  // between two entries
 }
 
 TEST(Lut, mergingAppliesTheFirstCurveFirst)

@@ -16,15 +16,15 @@
 
 class PLATESRENDERER {
 public:
-    struct PAINT {                   // one plate that is painted by itself
+    struct PAINT {  // one plate that is painted by itself
         unsigned plate = 0;
-        std::vector<double> solid;   // of each output channel, 0 to 1
+        std::vector<double> solid;  // of each output channel, 0 to 1
     };
-    unsigned bits = 8, outputs = 0, inputs = 0;     // inputs: channels that go through the transform together
+    unsigned bits = 8, outputs = 0, inputs = 0;  // inputs: channels that go through the transform together
     bool light_plates = false, light_output = false, paint_over = false, adds = false;
     std::vector<KXDOTGAINCURVE> curves;
-    std::vector<const void*> tables;                // of each plate; null: as it is
-    std::vector<int> together;                      // the plate of each input, -1: none
+    std::vector<const void*> tables;  // of each plate; null: as it is
+    std::vector<int> together;        // the plate of each input, -1: none
     std::unique_ptr<KXCMS> transform;
     std::vector<PAINT> paints;
 };
@@ -32,7 +32,8 @@ void std::default_delete<PLATESRENDERER>::operator()(PLATESRENDERER* renderer) c
 
 namespace {
 
-constexpr BANDTYPE process[] = {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK}, lights[] = {BAND_RED, BAND_RGB_GREEN, BAND_BLUE};
+constexpr BANDTYPE process[] = {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK},
+                   lights[] = {BAND_RED, BAND_RGB_GREEN, BAND_BLUE};
 
 // Which plates go through the profile together: for each of its channels the plate, or -1.
 std::optional<std::vector<int>> platesOfProfile(const PLATESREQUEST& request, unsigned channels)
@@ -43,21 +44,25 @@ std::optional<std::vector<int>> platesOfProfile(const PLATESREQUEST& request, un
     const std::span<const BANDTYPE> types = request.rgb_plates ? std::span<const BANDTYPE>(lights) : process;
     const bool by_name = !request.rgb_plates && !inks.empty();
     if ((by_name ? inks.size() : types.size()) != channels) {
-        KXLOG(LOG_LEVEL_ERROR, "The input profile has %u channels, its inks are %zu", channels, by_name ? inks.size() : types.size());
+        KXLOG(LOG_LEVEL_ERROR, "The input profile has %u channels, its inks are %zu", channels,
+              by_name ? inks.size() : types.size());
         return std::nullopt;
     }
     for (unsigned channel = 0; channel < channels; ++channel)
         for (std::size_t plate = 0; plate < request.colours.size() && plates[channel] < 0; ++plate) {
             const CMYKCOLOUR& colour = request.colours[plate];
             if (by_name ? isSameInkName(colour.name, inks[channel].name)
-                        : colour.band_type == types[channel] || (colour.band_type == BAND_UNKNOWN && colour.channel == KXBandTypeToSepType(types[channel])))
+                        : colour.band_type == types[channel] || (colour.band_type == BAND_UNKNOWN &&
+                                                                 colour.channel == KXBandTypeToSepType(types[channel])))
                 plates[channel] = static_cast<int>(plate);
         }
     return plates;
 }
 
 // The first `width` samples of the plate as coverage, with its dot gain; null when they are all empty.
-template <class Sample> const Sample* coverage(const PLATESRENDERER& renderer, unsigned plate, const Sample* from, Sample* memory, unsigned width)
+template <class Sample>
+const Sample* coverage(const PLATESRENDERER& renderer, unsigned plate, const Sample* from, Sample* memory,
+                       unsigned width)
 {
     const Sample empty = renderer.light_plates ? static_cast<Sample>(-1) : 0;
     Sample any = 0;
@@ -74,7 +79,8 @@ template <class Sample> const Sample* coverage(const PLATESRENDERER& renderer, u
 }
 
 // A channel changes by t (a + b c), c being what it holds and t the plate's coverage.
-template <class Sample> void paint(Sample* __restrict to, const Sample* __restrict plate, unsigned width, float a, float b)
+template <class Sample>
+void paint(Sample* __restrict to, const Sample* __restrict plate, unsigned width, float a, float b)
 {
     constexpr float full = static_cast<Sample>(-1);
     for (unsigned x = 0; x < width; ++x) {
@@ -83,7 +89,8 @@ template <class Sample> void paint(Sample* __restrict to, const Sample* __restri
     }
 }
 
-// A piece of a line, short enough to stay in the cache while all plates go over it. Distances between planes are samples.
+// A piece of a line, short enough to stay in the cache while all plates go over it. Distances between planes are
+// samples.
 template <class Sample> struct PIECE {
     const Sample* from;
     std::size_t from_plane;
@@ -97,22 +104,27 @@ template <class Sample> int paintGround(const PLATESRENDERER& renderer, const PI
 {
     const unsigned width = piece.width;
     if (!renderer.transform) {
-        for (unsigned k = 0; k < renderer.outputs; ++k) std::fill_n(piece.to + k * piece.to_plane, width, static_cast<Sample>(renderer.light_output ? -1 : 0));
+        for (unsigned k = 0; k < renderer.outputs; ++k)
+            std::fill_n(piece.to + k * piece.to_plane, width, static_cast<Sample>(renderer.light_output ? -1 : 0));
         return 0;
     }
     SCRATCH scratch;
-    auto* const inputs = reinterpret_cast<Sample*>(scratch.bytes(std::size_t{width} * renderer.inputs * sizeof(Sample)));
-    auto* const answers = reinterpret_cast<Sample*>(scratch.bytes(std::size_t{width} * renderer.outputs * sizeof(Sample)));
+    auto* const inputs =
+        reinterpret_cast<Sample*>(scratch.bytes(std::size_t{width} * renderer.inputs * sizeof(Sample)));
+    auto* const answers =
+        reinterpret_cast<Sample*>(scratch.bytes(std::size_t{width} * renderer.outputs * sizeof(Sample)));
     for (unsigned i = 0; i < renderer.inputs; ++i) {
         Sample* const plane = inputs + std::size_t{i} * width;
         const int number = renderer.together[i];
-        const Sample* const plate = number < 0 ? nullptr : coverage(renderer, number, piece.from + number * piece.from_plane, plane, width);
+        const Sample* const plate =
+            number < 0 ? nullptr : coverage(renderer, number, piece.from + number * piece.from_plane, plane, width);
         if (!plate) std::fill_n(plane, width, Sample{0});
         else if (plate != plane) std::copy_n(plate, width, plane);
         if (renderer.light_plates) bufNegative(plane, plane, width * sizeof(Sample));
     }
     if (KXCMSConvert(*renderer.transform, inputs, answers, width) != 0) return -1;
-    for (unsigned k = 0; k < renderer.outputs; ++k) std::copy_n(answers + std::size_t{k} * width, width, piece.to + k * piece.to_plane);
+    for (unsigned k = 0; k < renderer.outputs; ++k)
+        std::copy_n(answers + std::size_t{k} * width, width, piece.to + k * piece.to_plane);
     return 0;
 }
 
@@ -123,7 +135,8 @@ template <class Sample> void paintSpots(const PLATESRENDERER& renderer, bool neg
     SCRATCH scratch;
     auto* const memory = reinterpret_cast<Sample*>(scratch.bytes(piece.width * sizeof(Sample)));
     for (const PLATESRENDERER::PAINT& spot : renderer.paints) {
-        const Sample* const plate = coverage(renderer, spot.plate, piece.from + spot.plate * piece.from_plane, memory, piece.width);
+        const Sample* const plate =
+            coverage(renderer, spot.plate, piece.from + spot.plate * piece.from_plane, memory, piece.width);
         for (unsigned k = 0; plate && k < renderer.outputs; ++k) {
             Sample* const channel = piece.to + k * piece.to_plane;
             const float solid = static_cast<float>(negative ? 1 - spot.solid[k] : spot.solid[k]);
@@ -134,21 +147,25 @@ template <class Sample> void paintSpots(const PLATESRENDERER& renderer, bool neg
 }
 
 template <class Sample>
-int paintLine(const PLATESRENDERER& renderer, bool negative, Sample* to, std::size_t to_plane, const Sample* from, std::size_t from_plane, unsigned pixels)
+int paintLine(const PLATESRENDERER& renderer, bool negative, Sample* to, std::size_t to_plane, const Sample* from,
+              std::size_t from_plane, unsigned pixels)
 {
     constexpr unsigned longest = 1024;
     for (unsigned first = 0; first < pixels; first += longest) {
         const PIECE<Sample> piece{from + first, from_plane, to + first, to_plane, std::min(longest, pixels - first)};
         if (!renderer.paint_over) {
             if (paintGround(renderer, piece) != 0) return -1;
-            for (unsigned k = 0; negative && k < renderer.outputs; ++k) bufNegative(piece.to + k * to_plane, piece.to + k * to_plane, piece.width * sizeof(Sample));
+            for (unsigned k = 0; negative && k < renderer.outputs; ++k)
+                bufNegative(piece.to + k * to_plane, piece.to + k * to_plane, piece.width * sizeof(Sample));
         }
         paintSpots(renderer, negative, piece);
     }
     return 0;
 }
 
-template <class Sample> void merge(Sample* to, const Sample* second, const std::uint8_t* mask1, const std::uint8_t* mask2, unsigned pixels, unsigned channels, std::size_t plane)
+template <class Sample>
+void merge(Sample* to, const Sample* second, const std::uint8_t* mask1, const std::uint8_t* mask2, unsigned pixels,
+           unsigned channels, std::size_t plane)
 {
     constexpr std::uint32_t full = static_cast<Sample>(-1);
     for (unsigned k = 0; k < channels; ++k, to += plane, second += plane)
@@ -166,36 +183,46 @@ public:
     std::vector<double> of(const CMYKCOLOUR& colour)
     {
         const bool to_cmyk = output_->colourspace == cmsSigCmykData;
-        if (to_cmyk && colour.band_type >= BAND_CYAN && colour.band_type <= BAND_BLACK) {       // the output's own ink
+        if (to_cmyk && colour.band_type >= BAND_CYAN && colour.band_type <= BAND_BLACK) {  // the output's own ink
             std::vector<double> solid(4);
             solid[colour.band_type - BAND_CYAN] = 1;
             return solid;
         }
         const double top = colour.flags & COLOUR_16BIT ? 65535 : 255;
-        const std::array<double, 4> cmyk{colour.device[1] / top, colour.device[2] / top, colour.device[3] / top, colour.device[0] / top};
-        const bool has_lab = colour.flags & (COLOUR_LAB | COLOUR_NCOLOUR) || colour.L != 0 || colour.a != 0 || colour.b != 0;
-        if (!has_lab && colour.flags & COLOUR_RGB) return convert(rgb_, cmsSigRgbData, request_.rgb_profile, std::span(cmyk).first(3));
+        const std::array<double, 4> cmyk{colour.device[1] / top, colour.device[2] / top, colour.device[3] / top,
+                                         colour.device[0] / top};
+        const bool has_lab =
+            colour.flags & (COLOUR_LAB | COLOUR_NCOLOUR) || colour.L != 0 || colour.a != 0 || colour.b != 0;
+        if (!has_lab && colour.flags & COLOUR_RGB)
+            return convert(rgb_, cmsSigRgbData, request_.rgb_profile, std::span(cmyk).first(3));
         if (!has_lab && cmyk != std::array<double, 4>{}) {
             if (to_cmyk && request_.press_profile.empty()) return {cmyk.begin(), cmyk.end()};
             const bool usable = ICCColourspaceFromFile(request_.press_profile) == cmsSigCmykData;
             return convert(cmyk_, cmsSigCmykData, usable ? request_.press_profile : defaultMatchProfile(), cmyk);
         }
         const CMYKCOLOUR usual = has_lab ? colour : KXBandTypeToColour(colour.band_type).value_or(colour);
-        return convert(lab_, cmsSigLabData, {}, std::array{usual.L / 100, (usual.a + 128) / 255, (usual.b + 128) / 255});
+        return convert(lab_, cmsSigLabData, {},
+                       std::array{usual.L / 100, (usual.a + 128) / 255, (usual.b + 128) / 255});
     }
 
 private:
-    std::vector<double> convert(std::unique_ptr<EXACTTRANSFORM>& transform, unsigned source, const std::string& profile, std::span<const double> colour)
+    std::vector<double> convert(std::unique_ptr<EXACTTRANSFORM>& transform, unsigned source, const std::string& profile,
+                                std::span<const double> colour)
     {
         if (!transform) {
             auto from = source == cmsSigLabData ? labProfile() : profile.empty() ? srgbProfile() : openProfile(profile);
             if (!from) return {};
-            transform = EXACTTRANSFORM::make({.source = source, .destination = output_->colourspace, .intent = request_.intent, .black_point = request_.black_point,
-                                              .white_point = request_.white_point}, std::move(from), output_);
+            transform = EXACTTRANSFORM::make({.source = source,
+                                              .destination = output_->colourspace,
+                                              .intent = request_.intent,
+                                              .black_point = request_.black_point,
+                                              .white_point = request_.white_point},
+                                             std::move(from), output_);
             if (!transform) return {};
         }
         std::uint16_t from[4], to[16];
-        for (std::size_t i = 0; i < colour.size(); ++i) from[i] = static_cast<std::uint16_t>(std::clamp(colour[i], 0.0, 1.0) * 65535 + 0.5);
+        for (std::size_t i = 0; i < colour.size(); ++i)
+            from[i] = static_cast<std::uint16_t>(std::clamp(colour[i], 0.0, 1.0) * 65535 + 0.5);
         if (transform->convert(from, to, 1) != 0) return {};
         std::vector<double> solid;
         for (unsigned k = 0; k < transform->outputs(); ++k) solid.push_back(to[k] / 65535.0);
@@ -207,7 +234,7 @@ private:
     std::unique_ptr<EXACTTRANSFORM> lab_, rgb_, cmyk_;
 };
 
-}
+}  // namespace
 
 std::unique_ptr<PLATESRENDERER> KX_PlatesRendererInitCMYKCOLOUR(const PLATESREQUEST& request)
 {
@@ -232,8 +259,14 @@ std::unique_ptr<PLATESRENDERER> KX_PlatesRendererInitCMYKCOLOUR(const PLATESREQU
         auto together = platesOfProfile(request, renderer->inputs);
         if (!together) return nullptr;
         renderer->together = std::move(*together);
-        renderer->transform = KXCMSInit({.source = signature, .destination = output->colourspace, .source_profile = input, .destination_profile = request.output_profile,
-                                         .intent = request.intent, .bits = request.bits, .retain_black = request.retain_black, .black_point = request.black_point,
+        renderer->transform = KXCMSInit({.source = signature,
+                                         .destination = output->colourspace,
+                                         .source_profile = input,
+                                         .destination_profile = request.output_profile,
+                                         .intent = request.intent,
+                                         .bits = request.bits,
+                                         .retain_black = request.retain_black,
+                                         .black_point = request.black_point,
                                          .white_point = request.white_point});
         if (!renderer->transform) return nullptr;
         for (const int plate : renderer->together)
@@ -249,12 +282,15 @@ std::unique_ptr<PLATESRENDERER> KX_PlatesRendererInitCMYKCOLOUR(const PLATESREQU
     return renderer;
 }
 
-int KX_PlatesRendererPaint(const PLATESRENDERER& renderer, SERVER_COLOURSPACE space, void* to, std::size_t to_plane, const void* from, std::size_t from_plane, unsigned pixels)
+int KX_PlatesRendererPaint(const PLATESRENDERER& renderer, SERVER_COLOURSPACE space, void* to, std::size_t to_plane,
+                           const void* from, std::size_t from_plane, unsigned pixels)
 {
-    const bool negative = space == CS_BLACK && renderer.light_output;       // grey is lightness, black is ink
+    const bool negative = space == CS_BLACK && renderer.light_output;  // grey is lightness, black is ink
     if (renderer.bits == 16)
-        return paintLine(renderer, negative, static_cast<std::uint16_t*>(to), to_plane / 2, static_cast<const std::uint16_t*>(from), from_plane / 2, pixels);
-    return paintLine(renderer, negative, static_cast<std::uint8_t*>(to), to_plane, static_cast<const std::uint8_t*>(from), from_plane, pixels);
+        return paintLine(renderer, negative, static_cast<std::uint16_t*>(to), to_plane / 2,
+                         static_cast<const std::uint16_t*>(from), from_plane / 2, pixels);
+    return paintLine(renderer, negative, static_cast<std::uint8_t*>(to), to_plane,
+                     static_cast<const std::uint8_t*>(from), from_plane, pixels);
 }
 
 void KXCalculateAlphaChannel(const void* planes, std::uint8_t* mask, unsigned channels, unsigned pixels, unsigned bits)
@@ -263,12 +299,21 @@ void KXCalculateAlphaChannel(const void* planes, std::uint8_t* mask, unsigned ch
     for (unsigned k = 0; k < channels; ++k)
         for (unsigned x = 0; x < pixels; ++x) {
             const std::size_t i = std::size_t{k} * pixels + x;
-            mask[x] |= (bits == 16 ? static_cast<const std::uint16_t*>(planes)[i] : static_cast<const std::uint8_t*>(planes)[i]) ? 255 : 0;
+            mask[x] |= (bits == 16 ? static_cast<const std::uint16_t*>(planes)[i]
+                                   : static_cast<const std::uint8_t*>(planes)[i])
+                           ? 255
+                           : 0;
         }
 }
 
-void mergeSubtractiveBuffersUsingMasks(void* to, const void* second, const std::uint8_t* mask1, const std::uint8_t* mask2, unsigned pixels, unsigned bits, unsigned channels, std::size_t plane)
+void mergeSubtractiveBuffersUsingMasks(void* to, const void* second, const std::uint8_t* mask1,
+                                       const std::uint8_t* mask2, unsigned pixels, unsigned bits, unsigned channels,
+                                       std::size_t plane)
 {
-    if (bits == 16) merge(static_cast<std::uint16_t*>(to), static_cast<const std::uint16_t*>(second), mask1, mask2, pixels, channels, plane / 2);
-    else merge(static_cast<std::uint8_t*>(to), static_cast<const std::uint8_t*>(second), mask1, mask2, pixels, channels, plane);
+    if (bits == 16)
+        merge(static_cast<std::uint16_t*>(to), static_cast<const std::uint16_t*>(second), mask1, mask2, pixels,
+              channels, plane / 2);
+    else
+        merge(static_cast<std::uint8_t*>(to), static_cast<const std::uint8_t*>(second), mask1, mask2, pixels, channels,
+              plane);
 }

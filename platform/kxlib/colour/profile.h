@@ -11,22 +11,22 @@
 #include <string>
 #include <vector>
 
-cmsContext lcmsContext();              // logs what lcms2 complains of
+cmsContext lcmsContext();  // logs what lcms2 complains of
 
 struct PROFILE {
     explicit PROFILE(cmsHPROFILE opened) : handle(opened) {}
     PROFILE(const PROFILE&) = delete;
     ~PROFILE();
     const cmsHPROFILE handle;
-    unsigned colourspace = 0, connection = 0, device_class = 0;     // ICC signatures
-    std::string digest;                // of its bytes
+    unsigned colourspace = 0, connection = 0, device_class = 0;  // ICC signatures
+    std::string digest;                                          // of its bytes
 };
 using PROFILEPOINTER = std::shared_ptr<const PROFILE>;
-PROFILEPOINTER openProfile(std::span<const std::uint8_t> bytes);    // null when it is none, or larger than 16 MiB
-PROFILEPOINTER openProfile(const std::string& path);                // logs its failure
-std::string defaultMatchProfile();                                  // path of the server's CMYK profile
+PROFILEPOINTER openProfile(std::span<const std::uint8_t> bytes);  // null when it is none, or larger than 16 MiB
+PROFILEPOINTER openProfile(const std::string& path);              // logs its failure
+std::string defaultMatchProfile();                                // path of the server's CMYK profile
 PROFILEPOINTER srgbProfile();
-PROFILEPOINTER labProfile();                                        // L*a*b* itself, in the 16-bit codes of version 4
+PROFILEPOINTER labProfile();  // L*a*b* itself, in the 16-bit codes of version 4
 
 // What a request describes, colour by colour and with 16 bits, whatever its own depth. Any thread may use it.
 class EXACTTRANSFORM {
@@ -35,29 +35,30 @@ public:
     static std::unique_ptr<EXACTTRANSFORM> make(const CMSREQUEST&);
     static std::unique_ptr<EXACTTRANSFORM> make(const CMSREQUEST&, PROFILEPOINTER source, PROFILEPOINTER destination);
     ~EXACTTRANSFORM();
-    int convert(const std::uint16_t* from, std::uint16_t* to, unsigned pixels) const;    // planes; -1: lcms2 can't link the profiles
+    // planes; -1: lcms2 can't link the profiles
+    int convert(const std::uint16_t* from, std::uint16_t* to, unsigned pixels) const;
 
     unsigned inputs() const { return inputs_; }
     unsigned outputs() const { return outputs_; }
     const PROFILEPOINTER& source() const { return source_; }
     const PROFILEPOINTER& destination() const { return destination_; }
-    bool isIdentity() const;           // the same profile on both sides, and no wish that changes colours
-    unsigned ownPoints() const;        // of the source profile's table; 0: it has none
-    std::string key() const;           // says all that the answers depend on
+    bool isIdentity() const;     // the same profile on both sides, and no wish that changes colours
+    unsigned ownPoints() const;  // of the source profile's table; 0: it has none
+    std::string key() const;     // says all that the answers depend on
 
 private:
     struct LINKS {
         ~LINKS();
         cmsHTRANSFORM whole = nullptr, to_lab = nullptr, from_lab = nullptr, black = nullptr;
         bool usable = false;
-        std::vector<std::uint16_t> white_from, white_to;    // set when white is mapped
+        std::vector<std::uint16_t> white_from, white_to;  // set when white is mapped
     };
     EXACTTRANSFORM() = default;
     void link() const;
-    void run(const std::uint16_t* from, std::uint16_t* to, unsigned pixels) const;       // pixels, not planes
+    void run(const std::uint16_t* from, std::uint16_t* to, unsigned pixels) const;  // pixels, not planes
 
     CMSREQUEST request_;
-    PROFILEPOINTER source_, destination_;       // a device link is the source alone
+    PROFILEPOINTER source_, destination_;  // a device link is the source alone
     unsigned inputs_ = 0, outputs_ = 0;
     bool tweaked_ = false, map_white_ = false;
     mutable std::once_flag once_;

@@ -10,7 +10,7 @@
 
 class COLOURSEPS {
 public:
-    struct PLATE {           // the channel that it prints, through its curve, and the device spots that come on top
+    struct PLATE {  // the channel that it prints, through its curve, and the device spots that come on top
         int channel = -1;
         KXDOTGAINCURVE curve;
         const void* table = nullptr;
@@ -23,9 +23,9 @@ void std::default_delete<COLOURSEPS>::operator()(COLOURSEPS* seps) const { delet
 
 namespace {
 
-struct HUE {                 // the ink whose channel prints it, and how much of that ink its solid stands for
+struct HUE {  // the ink whose channel prints it, and how much of that ink its solid stands for
     BANDTYPE main;
-    double   strength;
+    double strength;
 };
 HUE hueOf(BANDTYPE type)
 {
@@ -39,8 +39,8 @@ HUE hueOf(BANDTYPE type)
     }
 }
 
-// The part of one ink in a channel that several inks print: full where its own strength is reached, nothing from the next
-// stronger one's on. Together they give the channel's tone.
+// The part of one ink in a channel that several inks print: full where its own strength is reached, nothing from the
+// next stronger one's on. Together they give the channel's tone.
 KXDOTGAINCURVE partOf(double ink, std::vector<double> all, unsigned bits)
 {
     KXDOTGAINCURVE curve;
@@ -83,11 +83,12 @@ void fromInks(void* plate_, const void* inks_, unsigned count, unsigned pixels, 
     const Sample* __restrict inks = static_cast<const Sample*>(inks_);
     std::fill_n(plate, pixels, static_cast<Sample>(count && !Heaviest ? full<Sample> : 0));
     for (unsigned i = 0; i < count; ++i, inks += pixels)
-        for (unsigned x = 0; x < pixels; ++x) plate[x] = Heaviest ? std::max(plate[x], inks[x]) : std::min(plate[x], inks[x]);
+        for (unsigned x = 0; x < pixels; ++x)
+            plate[x] = Heaviest ? std::max(plate[x], inks[x]) : std::min(plate[x], inks[x]);
     for (unsigned x = 0; x < pixels; ++x) plate[x] = static_cast<Sample>(finish(plate[x]));
 }
 
-}
+}  // namespace
 
 SEPARATIONTABLE createSepTableFromPaperprofile(const PAPERPROFILE& profile, unsigned bits)
 {
@@ -106,7 +107,8 @@ SEPARATIONTABLE createSepTableFromPaperprofile(const PAPERPROFILE& profile, unsi
 
 int findAndCopySeparationCurve(const SEPARATIONTABLE& table, BANDTYPE type, KXDOTGAINCURVE& to)
 {
-    const auto found = std::find_if(table.curves.begin(), table.curves.end(), [&](const KXDOTGAINCURVE& curve) { return curve.band_type == type; });
+    const auto found = std::find_if(table.curves.begin(), table.curves.end(),
+                                    [&](const KXDOTGAINCURVE& curve) { return curve.band_type == type; });
     if (found == table.curves.end()) return 1;
     to = *found;
     return 0;
@@ -115,15 +117,18 @@ int findAndCopySeparationCurve(const SEPARATIONTABLE& table, BANDTYPE type, KXDO
 bool EnsureCurveHasListofKXDOTGAINCURVE(const SEPARATIONTABLE& table)
 {
     const auto usable = [](const KXDOTGAINCURVE& curve) {
-        return (curve.table.size() == 256 && (curve.table16.empty() || curve.table16.size() == 65536)) || (curve.table.empty() && curve.table16.size() == 65536);
+        return (curve.table.size() == 256 && (curve.table16.empty() || curve.table16.size() == 65536)) ||
+               (curve.table.empty() && curve.table16.size() == 65536);
     };
     return !table.curves.empty() && std::all_of(table.curves.begin(), table.curves.end(), usable);
 }
 
-std::unique_ptr<COLOURSEPS> colourSepsInitFromPaperprofile(const PAPERPROFILE& colourspace, const PAPERPROFILE& printer, unsigned bits, const std::vector<CMYKCOLOUR>& device_spots)
+std::unique_ptr<COLOURSEPS> colourSepsInitFromPaperprofile(const PAPERPROFILE& colourspace, const PAPERPROFILE& printer,
+                                                           unsigned bits, const std::vector<CMYKCOLOUR>& device_spots)
 {
     if ((bits != 8 && bits != 16) || colourspace.bands.empty() || printer.bands.empty()) {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot separate %zu channels of %u bits into %zu inks", colourspace.bands.size(), bits, printer.bands.size());
+        KXLOG(LOG_LEVEL_ERROR, "Cannot separate %zu channels of %u bits into %zu inks", colourspace.bands.size(), bits,
+              printer.bands.size());
         return nullptr;
     }
     std::unique_ptr<COLOURSEPS> seps(new COLOURSEPS);
@@ -153,12 +158,14 @@ std::unique_ptr<COLOURSEPS> colourSepsInitFromPaperprofile(const PAPERPROFILE& c
                 strengths.push_back(hue.strength);
             }
         }
-        for (const std::size_t plate : sharing) seps->plates[plate].curve = partOf(hueOf(printer.bands[plate].band_type).strength, strengths, bits);
+        for (const std::size_t plate : sharing)
+            seps->plates[plate].curve = partOf(hueOf(printer.bands[plate].band_type).strength, strengths, bits);
     }
     for (std::size_t plate = 0; plate < printer.bands.size(); ++plate) {
         seps->plates[plate].table = curveTable(seps->plates[plate].curve, bits);
         for (std::size_t spot = 0; spot < device_spots.size(); ++spot)
-            if (device_spots[spot].band_type == printer.bands[plate].band_type) seps->plates[plate].spots.push_back(static_cast<unsigned>(spot));
+            if (device_spots[spot].band_type == printer.bands[plate].band_type)
+                seps->plates[plate].spots.push_back(static_cast<unsigned>(spot));
     }
     return seps;
 }
@@ -175,10 +182,14 @@ int colourSepsConvert(const COLOURSEPS& seps, const void* from, void* to, unsign
         source = copy;
     }
     for (const COLOURSEPS::PLATE& plate : seps.plates) {
-        if (plate.channel >= 0) applyLUT(source + plane * static_cast<unsigned>(plate.channel), destination, pixels, plate.table, seps.bits);
+        if (plate.channel >= 0)
+            applyLUT(source + plane * static_cast<unsigned>(plate.channel), destination, pixels, plate.table,
+                     seps.bits);
         else std::memset(destination, 0, plane);
         if (spot_planes)
-            for (const unsigned spot : plate.spots) KX_SpotColoursOverPrintToBuffer(destination, static_cast<const std::uint8_t*>(spot_planes) + plane * spot, pixels, seps.bits);
+            for (const unsigned spot : plate.spots)
+                KX_SpotColoursOverPrintToBuffer(
+                    destination, static_cast<const std::uint8_t*>(spot_planes) + plane * spot, pixels, seps.bits);
         destination += plane;
     }
     return 0;
@@ -192,18 +203,22 @@ void KX_SpotColoursOverPrintToBuffer(void* plate, const void* spot, unsigned pix
 
 void autogenerateWhitePlateForClearMedia(void* plate, const void* inks, unsigned count, unsigned pixels, unsigned bits)
 {
-    if (bits == 16) fromInks<std::uint16_t, true>(plate, inks, count, pixels, [](unsigned ink) { return ink ? 65535 : 0; });
+    if (bits == 16)
+        fromInks<std::uint16_t, true>(plate, inks, count, pixels, [](unsigned ink) { return ink ? 65535 : 0; });
     else fromInks<std::uint8_t, true>(plate, inks, count, pixels, [](unsigned ink) { return ink ? 255 : 0; });
 }
 
 void autogenerateWhitePlateForOpaqueMedia(void* plate, const void* inks, unsigned count, unsigned pixels, unsigned bits)
 {
-    if (bits == 16) fromInks<std::uint16_t, false>(plate, inks, count, pixels, [](unsigned ink) { return 65535 - ink; });
+    if (bits == 16)
+        fromInks<std::uint16_t, false>(plate, inks, count, pixels, [](unsigned ink) { return 65535 - ink; });
     else fromInks<std::uint8_t, false>(plate, inks, count, pixels, [](unsigned ink) { return 255 - ink; });
 }
 
 void autogenerateClearCoatingPlate(void* plate, const void* inks, unsigned count, unsigned pixels, unsigned bits)
 {
-    if (bits == 16) fromInks<std::uint16_t, true>(plate, inks, count, pixels, [](unsigned ink) { return ink ? 65535 - ink / 2 : 0; });
+    if (bits == 16)
+        fromInks<std::uint16_t, true>(plate, inks, count, pixels,
+                                      [](unsigned ink) { return ink ? 65535 - ink / 2 : 0; });
     else fromInks<std::uint8_t, true>(plate, inks, count, pixels, [](unsigned ink) { return ink ? 255 - ink / 2 : 0; });
 }

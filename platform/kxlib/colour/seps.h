@@ -11,20 +11,26 @@
 // A curve for each band. The light inks of a hue print its light tones: an ink is full where the tone reaches its own
 // strength, and gone where it reaches that of the next stronger one.
 SEPARATIONTABLE createSepTableFromPaperprofile(const PAPERPROFILE&, unsigned bits);
-int  findAndCopySeparationCurve(const SEPARATIONTABLE&, BANDTYPE, KXDOTGAINCURVE& to);      // 1: it has none (callers add the results up)
-bool EnsureCurveHasListofKXDOTGAINCURVE(const SEPARATIONTABLE&);                            // true: there are curves, all of the right length
+// 1: it has none (callers add the results up)
+int findAndCopySeparationCurve(const SEPARATIONTABLE&, BANDTYPE, KXDOTGAINCURVE& to);
+bool EnsureCurveHasListofKXDOTGAINCURVE(const SEPARATIONTABLE&);  // true: there are curves, all of the right length
 
-// Each channel prints the plate of its own ink, and by the curves above the lighter inks of its hue that have no channel.
-// Device spots go over the plate of their type. A plate without a source stays empty. Null after logging.
+// Each channel prints the plate of its own ink, and by the curves above the lighter inks of its hue that have no
+// channel. Device spots go over the plate of their type. A plate without a source stays empty. Null after logging.
 KX_OPAQUE(COLOURSEPS);
-std::unique_ptr<COLOURSEPS> colourSepsInitFromPaperprofile(const PAPERPROFILE& colourspace, const PAPERPROFILE& printer, unsigned bits,
-                                                           const std::vector<CMYKCOLOUR>& device_spots);
+std::unique_ptr<COLOURSEPS> colourSepsInitFromPaperprofile(const PAPERPROFILE& colourspace, const PAPERPROFILE& printer,
+                                                           unsigned bits, const std::vector<CMYKCOLOUR>& device_spots);
 // `spot_planes`: one a device spot, or null. Any thread; source and destination may be one buffer.
 int colourSepsConvert(const COLOURSEPS&, const void* from, void* to, unsigned pixels, const void* spot_planes);
 
-void KX_SpotColoursOverPrintToBuffer(void* plate, const void* spot, unsigned pixels, unsigned bits);    // 1 - (1 - a)(1 - b)
+// 1 - (1 - a)(1 - b)
+void KX_SpotColoursOverPrintToBuffer(void* plate, const void* spot, unsigned pixels, unsigned bits);
 
 // From `count` planes of ink that follow each other.
-void autogenerateWhitePlateForClearMedia(void* plate, const void* inks, unsigned count, unsigned pixels, unsigned bits);     // full where any ink lies
-void autogenerateWhitePlateForOpaqueMedia(void* plate, const void* inks, unsigned count, unsigned pixels, unsigned bits);    // full less the smallest ink: also in place of the paper
-void autogenerateClearCoatingPlate(void* plate, const void* inks, unsigned count, unsigned pixels, unsigned bits);           // full less half the heaviest ink, none on bare paper
+// full where any ink lies
+void autogenerateWhitePlateForClearMedia(void* plate, const void* inks, unsigned count, unsigned pixels, unsigned bits);
+// full less the smallest ink: also in place of the paper
+void autogenerateWhitePlateForOpaqueMedia(void* plate, const void* inks, unsigned count, unsigned pixels,
+                                          unsigned bits);
+// full less half the heaviest ink, none on bare paper
+void autogenerateClearCoatingPlate(void* plate, const void* inks, unsigned count, unsigned pixels, unsigned bits);

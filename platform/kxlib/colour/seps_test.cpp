@@ -32,23 +32,30 @@ LINE narrowed(const std::vector<std::uint16_t>& line)
     return narrow;
 }
 
-}
+}  // namespace
 
 TEST(Separation, lightInksTakeOverTheLightTones)
 {
-    const auto table = createSepTableFromPaperprofile(profileOf({BAND_BLACK, BAND_GREY, BAND_LIGHT_GREY, BAND_YELLOW}), 8);
+    const auto table =
+        createSepTableFromPaperprofile(profileOf({BAND_BLACK, BAND_GREY, BAND_LIGHT_GREY, BAND_YELLOW}), 8);
     ASSERT_TRUE(EnsureCurveHasListofKXDOTGAINCURVE(table));
-    const struct { BANDTYPE ink; unsigned tone, printed; } cases[] = {
-        {BAND_LIGHT_GREY, 0, 0}, {BAND_LIGHT_GREY, 51, 255}, {BAND_LIGHT_GREY, 115, 0}, {BAND_LIGHT_GREY, 255, 0},
-        {BAND_GREY, 51, 0}, {BAND_GREY, 115, 255}, {BAND_GREY, 255, 0}, {BAND_BLACK, 114, 0}, {BAND_BLACK, 255, 255},
-        {BAND_YELLOW, 77, 77}};
+    const struct {
+        BANDTYPE ink;
+        unsigned tone, printed;
+    } cases[] = {{BAND_LIGHT_GREY, 0, 0},   {BAND_LIGHT_GREY, 51, 255}, {BAND_LIGHT_GREY, 115, 0},
+                 {BAND_LIGHT_GREY, 255, 0}, {BAND_GREY, 51, 0},         {BAND_GREY, 115, 255},
+                 {BAND_GREY, 255, 0},       {BAND_BLACK, 114, 0},       {BAND_BLACK, 255, 255},
+                 {BAND_YELLOW, 77, 77}};
     for (const auto& c : cases) {
         KXDOTGAINCURVE curve;
         ASSERT_EQ(findAndCopySeparationCurve(table, c.ink, curve), 0);
         EXPECT_EQ(curve.table[c.tone], c.printed) << c.ink << " at " << c.tone;
     }
-    for (unsigned tone = 0; tone < 256; ++tone)       // together they print the tone
-        EXPECT_NEAR(table.curves[0].table[tone] + 0.45 * table.curves[1].table[tone] + 0.2 * table.curves[2].table[tone], tone, 1) << tone;
+    for (unsigned tone = 0; tone < 256; ++tone)  // together they print the tone
+        EXPECT_NEAR(table.curves[0].table[tone] + 0.45 * table.curves[1].table[tone] +
+                        0.2 * table.curves[2].table[tone],
+                    tone, 1)
+            << tone;
     KXDOTGAINCURVE curve;
     EXPECT_EQ(findAndCopySeparationCurve(table, BAND_CYAN, curve), 1);
     EXPECT_FALSE(EnsureCurveHasListofKXDOTGAINCURVE(createSepTableFromPaperprofile({}, 8)));
@@ -57,27 +64,65 @@ TEST(Separation, lightInksTakeOverTheLightTones)
 TEST(Separation, channelsFindTheirInks)
 {
     const CMYKCOLOUR white{.band_type = BAND_WHITE}, gloss{.band_type = BAND_CLEAR};
-    const struct { const char* what; PAPERPROFILE from, to; std::vector<CMYKCOLOUR> spots; LINE line, spot_planes, expected; } cases[] = {
-        {"K first", profileOf({BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK}), profileOf({BAND_BLACK, BAND_CYAN, BAND_MAGENTA, BAND_YELLOW}), {},
-         {1, 2, 3, 4}, {}, {4, 1, 2, 3}},
-        {"light ink from its hue", profileOf({BAND_CYAN}), profileOf({BAND_LIGHT_CYAN, BAND_CYAN}), {}, {255}, {}, {0, 255}},
-        {"light ink with a channel of its own", profileOf({BAND_CYAN, BAND_LIGHT_CYAN}), profileOf({BAND_LIGHT_CYAN, BAND_CYAN}), {}, {10, 200}, {}, {200, 10}},
+    const struct {
+        const char* what;
+        PAPERPROFILE from, to;
+        std::vector<CMYKCOLOUR> spots;
+        LINE line, spot_planes, expected;
+    } cases[] = {
+        {"K first",
+         profileOf({BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK}),
+         profileOf({BAND_BLACK, BAND_CYAN, BAND_MAGENTA, BAND_YELLOW}),
+         {},
+         {1, 2, 3, 4},
+         {},
+         {4, 1, 2, 3}},
+        {"light ink from its hue",
+         profileOf({BAND_CYAN}),
+         profileOf({BAND_LIGHT_CYAN, BAND_CYAN}),
+         {},
+         {255},
+         {},
+         {0, 255}},
+        {"light ink with a channel of its own",
+         profileOf({BAND_CYAN, BAND_LIGHT_CYAN}),
+         profileOf({BAND_LIGHT_CYAN, BAND_CYAN}),
+         {},
+         {10, 200},
+         {},
+         {200, 10}},
         {"no source for orange", profileOf({BAND_BLACK}), profileOf({BAND_ORANGE, BAND_BLACK}), {}, {9}, {}, {0, 9}},
-        {"two inks of one type", profileOf({BAND_UNKNOWN, BAND_UNKNOWN}), profileOf({BAND_UNKNOWN, BAND_UNKNOWN}), {}, {7, 8}, {}, {7, 8}},
-        {"spots over each other", profileOf({BAND_BLACK}), profileOf({BAND_BLACK, BAND_WHITE}), {white, gloss, white}, {5}, {128, 90, 128}, {5, 192}},
+        {"two inks of one type",
+         profileOf({BAND_UNKNOWN, BAND_UNKNOWN}),
+         profileOf({BAND_UNKNOWN, BAND_UNKNOWN}),
+         {},
+         {7, 8},
+         {},
+         {7, 8}},
+        {"spots over each other",
+         profileOf({BAND_BLACK}),
+         profileOf({BAND_BLACK, BAND_WHITE}),
+         {white, gloss, white},
+         {5},
+         {128, 90, 128},
+         {5, 192}},
     };
     for (const auto& c : cases) {
         const auto seps = colourSepsInitFromPaperprofile(c.from, c.to, 8, c.spots);
         ASSERT_TRUE(seps) << c.what;
         LINE answer(c.expected.size());
         std::copy(c.line.begin(), c.line.end(), answer.begin());
-        EXPECT_EQ(colourSepsConvert(*seps, answer.data(), answer.data(), 1, c.spot_planes.empty() ? nullptr : c.spot_planes.data()), 0);    // in place
+        // in place
+        EXPECT_EQ(colourSepsConvert(*seps, answer.data(), answer.data(), 1,
+                                    c.spot_planes.empty() ? nullptr : c.spot_planes.data()),
+                  0);
         EXPECT_EQ(answer, c.expected) << c.what;
 
         const auto wide = colourSepsInitFromPaperprofile(c.from, c.to, 16, c.spots);
         const auto line = widened(c.line), spots = widened(c.spot_planes);
         std::vector<std::uint16_t> wide_answer(c.expected.size());
-        EXPECT_EQ(colourSepsConvert(*wide, line.data(), wide_answer.data(), 1, spots.empty() ? nullptr : spots.data()), 0);
+        EXPECT_EQ(colourSepsConvert(*wide, line.data(), wide_answer.data(), 1, spots.empty() ? nullptr : spots.data()),
+                  0);
         EXPECT_EQ(narrowed(wide_answer), c.expected) << c.what << ", 16 bits";
     }
 }
@@ -85,7 +130,11 @@ TEST(Separation, channelsFindTheirInks)
 TEST(Separation, whiteAndClearPlatesFollowTheInks)
 {
     const LINE inks{0, 10, 255, 0, /* second plane */ 0, 30, 255, 200};
-    const struct { const char* what; void (*make)(void*, const void*, unsigned, unsigned, unsigned); LINE expected; } cases[] = {
+    const struct {
+        const char* what;
+        void (*make)(void*, const void*, unsigned, unsigned, unsigned);
+        LINE expected;
+    } cases[] = {
         {"clear media", autogenerateWhitePlateForClearMedia, {0, 255, 255, 255}},
         {"opaque media", autogenerateWhitePlateForOpaqueMedia, {255, 245, 0, 255}},
         {"coating", autogenerateClearCoatingPlate, {0, 240, 128, 155}},
@@ -104,7 +153,10 @@ TEST(InkLimit, shrinksTheColoursBeforeTheBlack)
 {
     PAPERPROFILE profile = profileOf({BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_WHITE});
     profile.ink_limits = {100, 150, 200, 200, 200};
-    const struct { const char* what; LINE ink, expected; } cases[] = {
+    const struct {
+        const char* what;
+        LINE ink, expected;
+    } cases[] = {
         {"an ink alone", {255, 0, 0, 0, 255}, {255, 0, 0, 0, 255}},
         {"two full inks: 150 %", {255, 255, 0, 0, 9}, {191, 191, 0, 0, 9}},
         {"one and a half: 125 %", {254, 127, 0, 0, 0}, {212, 106, 0, 0, 0}},
@@ -118,9 +170,11 @@ TEST(InkLimit, shrinksTheColoursBeforeTheBlack)
         for (const auto& c : cases) {
             LINE answer = c.ink;
             auto wide = widened(c.ink);
-            InkLimitConvertBuffer(*limit, bits == 8 ? static_cast<void*>(answer.data()) : wide.data(), bits == 8 ? static_cast<void*>(answer.data()) : wide.data(), 1);
+            InkLimitConvertBuffer(*limit, bits == 8 ? static_cast<void*>(answer.data()) : wide.data(),
+                                  bits == 8 ? static_cast<void*>(answer.data()) : wide.data(), 1);
             if (bits == 16) answer = narrowed(wide);
-            for (std::size_t i = 0; i < answer.size(); ++i) EXPECT_NEAR(answer[i], c.expected[i], bits == 16) << c.what << ", ink " << i << ", " << bits << " bits";
+            for (std::size_t i = 0; i < answer.size(); ++i)
+                EXPECT_NEAR(answer[i], c.expected[i], bits == 16) << c.what << ", ink " << i << ", " << bits << " bits";
         }
     }
     std::vector<std::uint16_t> inks(5 * 2003), fast(inks.size()), plain(inks.size());
@@ -132,7 +186,7 @@ TEST(InkLimit, shrinksTheColoursBeforeTheBlack)
         EXPECT_EQ(fast, plain) << bits << " bits";
     }
 
-    profile.ink_limits = {50};                      // not even one ink may be full
+    profile.ink_limits = {50};  // not even one ink may be full
     LINE black{0, 0, 0, 255, 0};
     InkLimitConvertBuffer(*InkLimitInit(profile, 8), black.data(), black.data(), 1);
     EXPECT_EQ(black[3], 127);

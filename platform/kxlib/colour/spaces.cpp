@@ -7,29 +7,51 @@ namespace {
 
 struct SPACE {
     SERVER_COLOURSPACE number;
-    const char*        name;
-    bool               additive;
-    unsigned           channels;      // 0: as many as the profile or the job has
-    BANDTYPE           bands[11];
+    const char* name;
+    bool additive;
+    unsigned channels;  // 0: as many as the profile or the job has
+    BANDTYPE bands[11];
 };
 constexpr SPACE spaces[] = {
     {CS_BLACK, "Black", false, 1, {BAND_BLACK}},
     {CS_RGB, "RGB", true, 3, {BAND_RED, BAND_RGB_GREEN, BAND_BLUE}},
     {CS_CMYK, "CMYK", false, 4, {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK}},
     {CS_LAB, "L*a*b*", true, 3, {BAND_L, BAND_A, BAND_B}},
-    {CS_SIX_COLOUR, "Six colour", false, 6, {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_LIGHT_CYAN, BAND_LIGHT_MAGENTA}},
-    {CS_HEXACHROME, "Hexachrome", false, 6, {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_ORANGE, BAND_GREEN}},
+    {CS_SIX_COLOUR,
+     "Six colour",
+     false,
+     6,
+     {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_LIGHT_CYAN, BAND_LIGHT_MAGENTA}},
+    {CS_HEXACHROME,
+     "Hexachrome",
+     false,
+     6,
+     {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_ORANGE, BAND_GREEN}},
     {CS_SEPARATIONS, "Separations", false, 0, {}},
-    {CS_CMYK_AND_CMYK, "CMYK + CMYK", false, 8,
+    {CS_CMYK_AND_CMYK,
+     "CMYK + CMYK",
+     false,
+     8,
      {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK}},
     {CS_NCOLOUR, "N-colour", false, 0, {}},
-    {CS_CMYKRGB, "CMYKRGB", false, 7,
+    {CS_CMYKRGB,
+     "CMYKRGB",
+     false,
+     7,
      {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_RED, BAND_RGB_GREEN, BAND_BLUE}},
-    {CS_CMYK_AND_HEXACHROME, "CMYK + Hexachrome", false, 10,
-     {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_ORANGE, BAND_GREEN}},
+    {CS_CMYK_AND_HEXACHROME,
+     "CMYK + Hexachrome",
+     false,
+     10,
+     {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_ORANGE,
+      BAND_GREEN}},
     {CS_GREY, "Grey", true, 1, {BAND_GREYSCALE}},
-    {CS_CMYK_AND_CMYKRGB, "CMYK + CMYKRGB", false, 11,
-     {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_RED, BAND_RGB_GREEN, BAND_BLUE}},
+    {CS_CMYK_AND_CMYKRGB,
+     "CMYK + CMYKRGB",
+     false,
+     11,
+     {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_RED,
+      BAND_RGB_GREEN, BAND_BLUE}},
     {CS_CMYKNCOLOUR, "CMYK + N-colour", false, 0, {}},
     {CS_CMYK_AND_NCOLOUR, "CMYK + N-colour set", false, 0, {}},
     {CS_RGB_SEPARATIONS, "RGB separations", true, 0, {}},
@@ -44,7 +66,7 @@ const SPACE& find(SERVER_COLOURSPACE number)
     return unknown;
 }
 
-}
+}  // namespace
 
 unsigned NumberofBandsFromColourSpace(SERVER_COLOURSPACE space) { return find(space).channels; }
 const char* colourspaceHumanReadableName(SERVER_COLOURSPACE space) { return find(space).name; }
@@ -66,11 +88,16 @@ unsigned numberofBandsFromColourSpaceAndPaperprofile(SERVER_COLOURSPACE space, c
 unsigned KXBandTypeToSepType(BANDTYPE type)
 {
     switch (type) {
-    case BAND_CYAN: case BAND_LIGHT_CYAN: return SEP_CYAN;
-    case BAND_MAGENTA: case BAND_LIGHT_MAGENTA: return SEP_MAGENTA;
+    case BAND_CYAN:
+    case BAND_LIGHT_CYAN: return SEP_CYAN;
+    case BAND_MAGENTA:
+    case BAND_LIGHT_MAGENTA: return SEP_MAGENTA;
     case BAND_YELLOW: return SEP_YELLOW;
     case BAND_BLACK: return SEP_BLACK;
-    case BAND_GREY: case BAND_LIGHT_GREY: case BAND_GREYSCALE: case BAND_PALE_GREY: return SEP_GREY;
+    case BAND_GREY:
+    case BAND_LIGHT_GREY:
+    case BAND_GREYSCALE:
+    case BAND_PALE_GREY: return SEP_GREY;
     case BAND_RED: return SEP_RED;
     case BAND_RGB_GREEN: return SEP_GREEN;
     case BAND_BLUE: return SEP_BLUE;

@@ -13,21 +13,22 @@
 class KXCMS {
 public:
     CMSREQUEST request;
-    unsigned   inputs = 0, outputs = 0;
-    std::shared_ptr<const GRID> inks;           // from more than four inks to L*a*b*, or through a device link
-    std::shared_ptr<const GRID> grid;           // the rest of the way; without both, colours stay as they are
-    PROFILEPOINTER destination;                 // null for a device link
+    unsigned inputs = 0, outputs = 0;
+    std::shared_ptr<const GRID> inks;  // from more than four inks to L*a*b*, or through a device link
+    std::shared_ptr<const GRID> grid;  // the rest of the way; without both, colours stay as they are
+    PROFILEPOINTER destination;        // null for a device link
     std::string content;
     mutable std::once_flag once;
-    mutable std::unique_ptr<EXACTTRANSFORM> chart;      // from L*a*b*, when a chart asks for it
+    mutable std::unique_ptr<EXACTTRANSFORM> chart;  // from L*a*b*, when a chart asks for it
 };
 void std::default_delete<KXCMS>::operator()(KXCMS* cms) const { delete cms; }
 
 namespace {
 
-constexpr unsigned labPoints = 129;             // most of L*a*b* lies outside any device
+constexpr unsigned labPoints = 129;  // most of L*a*b* lies outside any device
 
-std::shared_ptr<const GRID> tableOf(const EXACTTRANSFORM& exact, unsigned points, unsigned bits, unsigned linear, bool cached)
+std::shared_ptr<const GRID> tableOf(const EXACTTRANSFORM& exact, unsigned points, unsigned bits, unsigned linear,
+                                    bool cached)
 {
     points = fittingPoints(exact.inputs(), exact.outputs(), points);
     if (!points) {
@@ -35,8 +36,12 @@ std::shared_ptr<const GRID> tableOf(const EXACTTRANSFORM& exact, unsigned points
         return nullptr;
     }
     const auto make = [&] {
-        return makeGrid(exact.inputs(), exact.outputs(), points, bits,
-                        [&](const std::uint16_t* from, std::uint16_t* to, unsigned pixels) { return exact.convert(from, to, pixels); }, linear);
+        return makeGrid(
+            exact.inputs(), exact.outputs(), points, bits,
+            [&](const std::uint16_t* from, std::uint16_t* to, unsigned pixels) {
+                return exact.convert(from, to, pixels);
+            },
+            linear);
     };
     return cached ? cachedGrid("icc " + std::to_string(bits) + ' ' + exact.key(), make) : make();
 }
@@ -65,8 +70,10 @@ void convertPlanes(const KXCMS& cms, const void* from, void* to, unsigned pixels
         const unsigned width = std::min(block, pixels - first);
         for (std::size_t i = 0; i < cms.inputs; ++i)
             for (unsigned x = 0; x < width; ++x)
-                inks[i * block + x] = bits == 16 ? static_cast<const std::uint16_t*>(from)[i * pixels + first + x]
-                                                 : static_cast<std::uint16_t>(static_cast<const std::uint8_t*>(from)[i * pixels + first + x] * 257);
+                inks[i * block + x] = bits == 16
+                                          ? static_cast<const std::uint16_t*>(from)[i * pixels + first + x]
+                                          : static_cast<std::uint16_t>(
+                                                static_cast<const std::uint8_t*>(from)[i * pixels + first + x] * 257);
         convertLine(*cms.inks, inks, sizeof inks / 16, lab, sizeof lab / 16, width);
         if (cms.grid) convertLine(*cms.grid, lab, sizeof lab / 16, answer, sizeof answer / 16, width);
         const std::uint16_t* last = cms.grid ? answer : lab;
@@ -77,7 +84,7 @@ void convertPlanes(const KXCMS& cms, const void* from, void* to, unsigned pixels
     }
 }
 
-}
+}  // namespace
 
 std::unique_ptr<KXCMS> KXCMSInit(const CMSREQUEST& request)
 {
@@ -97,10 +104,16 @@ std::unique_ptr<KXCMS> KXCMSInit(const CMSREQUEST& request)
     if (exact->isIdentity() && cached) return cms;
 
     if (cms->inputs <= 4) {
-        cms->grid = tableOf(*exact, cms->inputs == 1 ? 256 : cms->inputs == 4 ? 33 : request.source == cmsSigLabData ? labPoints : 57, request.bits, 0, cached);
+        cms->grid = tableOf(*exact,
+                            cms->inputs == 1                  ? 256
+                            : cms->inputs == 4                ? 33
+                            : request.source == cmsSigLabData ? labPoints
+                                                              : 57,
+                            request.bits, 0, cached);
         return cms->grid ? std::move(cms) : nullptr;
     }
-    // So many inks leave few points to each. The way to L*a*b* is straight enough for that, the way on to a device isn't.
+    // So many inks leave few points to each. The way to L*a*b* is straight enough for that, the way on to a device
+    // isn't.
     const unsigned linear = std::min(cms->inputs - 3, mostLinear);
     if (!cms->destination) {
         cms->inks = tableOf(*exact, pointsForInks(*exact), 16, linear, cached);
@@ -110,7 +123,8 @@ std::unique_ptr<KXCMS> KXCMSInit(const CMSREQUEST& request)
     to_lab.destination = from_lab.source = cmsSigLabData;
     to_lab.tweak = {};
     to_lab.white_point = {};
-    const auto first = EXACTTRANSFORM::make(to_lab, exact->source(), labProfile()), second = EXACTTRANSFORM::make(from_lab, labProfile(), exact->destination());
+    const auto first = EXACTTRANSFORM::make(to_lab, exact->source(), labProfile()),
+               second = EXACTTRANSFORM::make(from_lab, labProfile(), exact->destination());
     if (!first || !second) return nullptr;
     cms->inks = tableOf(*first, pointsForInks(*first), 16, linear, cached);
     cms->grid = tableOf(*second, labPoints, 16, 0, cached);
@@ -132,9 +146,11 @@ int KXCMSConvert(const KXCMS& cms, const void* from, void* to, unsigned pixels)
     alignas(64) std::uint16_t planes[16 * block], answers[16 * block];
     for (unsigned x = 0; x < pixels; x += block) {
         const unsigned width = std::min(block, pixels - x);
-        KX_pixelToInterleavedLine(static_cast<const std::uint8_t*>(from) + x * cms.inputs * sample, planes, width, 1, cms.inputs, cms.request.bits);
+        KX_pixelToInterleavedLine(static_cast<const std::uint8_t*>(from) + x * cms.inputs * sample, planes, width, 1,
+                                  cms.inputs, cms.request.bits);
         convertPlanes(cms, planes, answers, width);
-        KX_interleavedLineToPixel(answers, static_cast<std::uint8_t*>(to) + x * cms.outputs * sample, width, 1, cms.outputs, cms.request.bits);
+        KX_interleavedLineToPixel(answers, static_cast<std::uint8_t*>(to) + x * cms.outputs * sample, width, 1,
+                                  cms.outputs, cms.request.bits);
     }
     return 0;
 }
@@ -159,11 +175,12 @@ int KXCMSLabToLine(const KXCMS& cms, const unsigned* lab, unsigned width, void* 
         return -1;
     }
     std::uint16_t answer[16];
-    const unsigned* before = nullptr;           // patches are wide: one conversion does for many pixels
+    const unsigned* before = nullptr;  // patches are wide: one conversion does for many pixels
     for (unsigned x = 0; x < std::min(width, pixels); ++x, lab += 3) {
         if (!lab[0]) continue;
         if (!before || !std::equal(lab, lab + 3, before)) {
-            const std::uint16_t colour[3] = {static_cast<std::uint16_t>(lab[0]), static_cast<std::uint16_t>(lab[1]), static_cast<std::uint16_t>(lab[2])};
+            const std::uint16_t colour[3] = {static_cast<std::uint16_t>(lab[0]), static_cast<std::uint16_t>(lab[1]),
+                                             static_cast<std::uint16_t>(lab[2])};
             if (cms.chart->convert(colour, answer, 1) != 0) return -1;
             before = lab;
         }

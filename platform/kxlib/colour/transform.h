@@ -8,16 +8,20 @@
 #include <string>
 
 struct CMSREQUEST {
-    unsigned source = 0, destination = 0;  // ICC signatures; 0xFFFFFFFF fails
+    unsigned source = 0, destination = 0;                       // ICC signatures; 0xFFFFFFFF fails
     std::string source_profile = {}, destination_profile = {};  // paths; 'Lab ' has no source profile
-    std::string devicelink_profile = {};  // in place of the two
-    unsigned intent = 1, bits = 8;  // ICC intent; 8 or 16 on both sides
-    bool retain_black = false, black_point = false;        // black alone stays black alone; black point compensation
-    bool planar = true, benchmark = false;  // benchmark: made anew, and computed even where the colours stay as they are
-    ICCTWEAK tweak = {}; std::array<double, 3> white_point = {};     // white_point: L*a*b* of the paper, for the absolute intent
+    std::string devicelink_profile = {};                        // in place of the two
+    unsigned intent = 1, bits = 8;                              // ICC intent; 8 or 16 on both sides
+    bool retain_black = false, black_point = false;  // black alone stays black alone; black point compensation
+    // benchmark: made anew, and computed even where the colours stay as they are
+    bool planar = true, benchmark = false;
+    // white_point: L*a*b* of the paper, for the absolute intent
+    ICCTWEAK tweak = {};
+    std::array<double, 3> white_point = {};
 };
 
-// Made once, then only read: any thread may convert lines with it. Tables are kept and found again by the profiles' content.
+// Made once, then only read: any thread may convert lines with it. Tables are kept and found again by the profiles'
+// content.
 KX_OPAQUE(KXCMS);
 
 // Null after logging: a profile can't be read, or doesn't fit its signature (CMYK fits 4CLR, MCHn fits nCLR).
@@ -30,7 +34,7 @@ int KXCMSLabToLine(const KXCMS&, const unsigned* lab, unsigned width, void* to, 
 
 // For a table that carries on where this one ends: its points an axis (0: none of its own, or several in a row), and a
 // text that names all that its answers depend on.
-unsigned KXCMSGridPoints(const KXCMS&);              // with as many it is most exact
+unsigned KXCMSGridPoints(const KXCMS&);  // with as many it is most exact
 const std::string& KXCMSContent(const KXCMS&);
 
 // Zeros for an unset key.

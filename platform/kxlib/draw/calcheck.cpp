@@ -13,7 +13,9 @@
 
 namespace {
 
-struct LABCOLOUR { double L, a, b; };
+struct LABCOLOUR {
+    double L, a, b;
+};
 constexpr LABCOLOUR paper{95, 0, -2};
 
 LABCOLOUR tintOf(const LABCOLOUR& solid, double share)
@@ -24,8 +26,9 @@ LABCOLOUR tintOf(const LABCOLOUR& solid, double share)
         cmsLab2XYZ(nullptr, &xyz, &lab);
         return xyz;
     };
-    const cmsCIEXYZ ground = xyz(paper), full = xyz(solid);    // dots and paper between them add up as light
-    const cmsCIEXYZ mixed{full.X * share + ground.X * (1 - share), full.Y * share + ground.Y * (1 - share), full.Z * share + ground.Z * (1 - share)};
+    const cmsCIEXYZ ground = xyz(paper), full = xyz(solid);  // dots and paper between them add up as light
+    const cmsCIEXYZ mixed{full.X * share + ground.X * (1 - share), full.Y * share + ground.Y * (1 - share),
+                          full.Z * share + ground.Z * (1 - share)};
     cmsCIELab lab;
     cmsXYZ2Lab(nullptr, &lab, &mixed);
     return {lab.L, lab.a, lab.b};
@@ -50,19 +53,20 @@ double deltaHue(const cmsCIELab& a, const cmsCIELab& b)
 }
 
 // What a patch shows, by its colour: a chart doesn't say.
-double CALCHECKDELTAS::* kindOf(const cmsCIELab& lab)
+double CALCHECKDELTAS::*kindOf(const cmsCIELab& lab)
 {
     if (std::hypot(lab.a, lab.b) < 8)
         return lab.L > 88 ? &CALCHECKDELTAS::paper : lab.L < 25 ? &CALCHECKDELTAS::black : &CALCHECKDELTAS::gray;
     const double hue = std::fmod(std::atan2(lab.b, lab.a) * 180 / M_PI + 360, 360);
-    const std::pair<double, double CALCHECKDELTAS::*> inks[] = {{233, &CALCHECKDELTAS::cyan}, {356, &CALCHECKDELTAS::magenta}, {94, &CALCHECKDELTAS::yellow}};
+    const std::pair<double, double CALCHECKDELTAS::*> inks[] = {
+        {233, &CALCHECKDELTAS::cyan}, {356, &CALCHECKDELTAS::magenta}, {94, &CALCHECKDELTAS::yellow}};
     for (const auto& [ink, kind] : inks)
-        if (const double apart = std::abs(hue - ink); std::min(apart, 360 - apart) < 15)
-            return kind;
+        if (const double apart = std::abs(hue - ink); std::min(apart, 360 - apart) < 15) return kind;
     return nullptr;
 }
 
-template <class Delta> CALCHECKDELTAS deltasOf(const CALCHECKCHART& chart, const std::vector<KXCOMBOCOLOUR>& measured, const Delta& delta)
+template <class Delta>
+CALCHECKDELTAS deltasOf(const CALCHECKCHART& chart, const std::vector<KXCOMBOCOLOUR>& measured, const Delta& delta)
 {
     CALCHECKDELTAS deltas;
     std::vector<std::pair<double CALCHECKDELTAS::*, unsigned>> counts;
@@ -76,15 +80,14 @@ template <class Delta> CALCHECKDELTAS deltasOf(const CALCHECKCHART& chart, const
         if (const auto kind = kindOf(wanted)) {
             deltas.*kind += value;
             auto count = std::find_if(counts.begin(), counts.end(), [&](const auto& one) { return one.first == kind; });
-            if (count == counts.end())
-                count = counts.insert(count, {kind, 0});
+            if (count == counts.end()) count = counts.insert(count, {kind, 0});
             ++count->second;
         }
     }
-    for (const auto& [kind, count] : counts)
-        deltas.*kind /= count;
+    for (const auto& [kind, count] : counts) deltas.*kind /= count;
     deltas.average = sum / double(measured.size());
-    deltas.standard_deviation = std::sqrt(std::max(0., squares / double(measured.size()) - deltas.average * deltas.average));
+    deltas.standard_deviation =
+        std::sqrt(std::max(0., squares / double(measured.size()) - deltas.average * deltas.average));
     return deltas;
 }
 
@@ -95,16 +98,20 @@ void tolerate(CALCHECKDELTAS& deltas, double paper_patch, double average, double
     deltas.maximum_tolerance = single;
 }
 
-} // namespace
+}  // namespace
 
-std::optional<CALCHECKRESULTS> calcheckResults(const CALCHECKCHART& chart, const std::vector<KXCOMBOCOLOUR>& measured, std::string_view instrument,
-                                               SPECTRO_ILLUMINATION_CONDITION condition)
+std::optional<CALCHECKRESULTS> calcheckResults(const CALCHECKCHART& chart, const std::vector<KXCOMBOCOLOUR>& measured,
+                                               std::string_view instrument, SPECTRO_ILLUMINATION_CONDITION condition)
 {
     if (measured.empty() || measured.size() != chart.patches.size()) {
-        KXLOG(LOG_LEVEL_ERROR, "The chart %s has %zu patches, %zu were measured", chart.name.c_str(), chart.patches.size(), measured.size());
+        KXLOG(LOG_LEVEL_ERROR, "The chart %s has %zu patches, %zu were measured", chart.name.c_str(),
+              chart.patches.size(), measured.size());
         return std::nullopt;
     }
-    CALCHECKRESULTS results{.date = std::time(nullptr), .measured = measured, .instrument = std::string(instrument), .condition = condition};
+    CALCHECKRESULTS results{.date = std::time(nullptr),
+                            .measured = measured,
+                            .instrument = std::string(instrument),
+                            .condition = condition};
     const auto difference = [&](const cmsCIELab& a, const cmsCIELab& b) { return deltaE(chart.deltae_type, a, b); };
     results.delta_e = deltasOf(chart, measured, difference);
     const bool old = chart.deltae_type == DELTAE_1976;
@@ -122,8 +129,9 @@ std::optional<CALCHECKRESULTS> calcheckResults(const CALCHECKCHART& chart, const
 
 std::array<bool, 6> hasPatchTypes(const CALCHECKCHART& chart)
 {
-    constexpr double CALCHECKDELTAS::* kinds[] = {&CALCHECKDELTAS::cyan, &CALCHECKDELTAS::magenta, &CALCHECKDELTAS::yellow,
-                                                  &CALCHECKDELTAS::black, &CALCHECKDELTAS::gray, &CALCHECKDELTAS::paper};
+    constexpr double CALCHECKDELTAS::*kinds[] = {&CALCHECKDELTAS::cyan,   &CALCHECKDELTAS::magenta,
+                                                 &CALCHECKDELTAS::yellow, &CALCHECKDELTAS::black,
+                                                 &CALCHECKDELTAS::gray,   &CALCHECKDELTAS::paper};
     std::array<bool, 6> has{};
     for (const KXCOMBOCOLOUR& patch : chart.patches) {
         const auto kind = kindOf(labOf(patch));
@@ -135,14 +143,14 @@ std::array<bool, 6> hasPatchTypes(const CALCHECKCHART& chart)
 bool calcheckDeltaPasses(const CALCHECKDELTAS& deltas)
 {
     const auto within = [](double value, double tolerance) { return tolerance <= 0 || value <= tolerance; };
-    return within(deltas.paper, deltas.paper_tolerance) && within(deltas.average, deltas.average_tolerance) && within(deltas.maximum, deltas.maximum_tolerance);
+    return within(deltas.paper, deltas.paper_tolerance) && within(deltas.average, deltas.average_tolerance) &&
+           within(deltas.maximum, deltas.maximum_tolerance);
 }
 
 bool calcheckPasses(const CALCHECKRESULTS& results)
 {
     for (const auto* deltas : {&results.delta_e, &results.delta_h, &results.delta_ch})
-        if (*deltas && !calcheckDeltaPasses(**deltas))
-            return false;
+        if (*deltas && !calcheckDeltaPasses(**deltas)) return false;
     return true;
 }
 
@@ -152,35 +160,34 @@ CALCHECKCHART getDefaultCheckchart()
     const auto add = [&](const std::string& name, const LABCOLOUR& colour) {
         chart.patches.push_back({.name = name, .flags = COLOUR_LAB, .L = colour.L, .a = colour.a, .b = colour.b});
     };
-    const std::pair<const char*, LABCOLOUR> solids[] = {{"Cyan", {54, -36, -49}}, {"Magenta", {46, 72, -5}}, {"Yellow", {87, -6, 90}}, {"Black", {16, 0, 0}},
-                                                        {"Red", {46, 67, 47}}, {"Green", {49, -66, 24}}, {"Blue", {24, 16, -45}}};
+    const std::pair<const char*, LABCOLOUR> solids[] = {
+        {"Cyan", {54, -36, -49}}, {"Magenta", {46, 72, -5}}, {"Yellow", {87, -6, 90}}, {"Black", {16, 0, 0}},
+        {"Red", {46, 67, 47}},    {"Green", {49, -66, 24}},  {"Blue", {24, 16, -45}}};
     add("Paper", paper);
     for (const auto& [name, solid] : solids)
         for (const int tint : {100, 75, 50, 25, 10})
             add(std::string(name) + " " + std::to_string(tint), tintOf(solid, tint / 100.));
-    for (int step = 0; step < 12; ++step)
-        add("Grey " + std::to_string(step + 1), {90 - step * 6., 0, -2 + step / 6.});
+    for (int step = 0; step < 12; ++step) add("Grey " + std::to_string(step + 1), {90 - step * 6., 0, -2 + step / 6.});
     return chart;
 }
 
 int CheckchartAppendSpotsFromKXJOB(CALCHECKCHART& chart, const KXJOB& job, const PAGESETUP&)
 {
-    const auto page = std::find_if(job.output_pages.begin(), job.output_pages.end(), [](const RIPJOBPAGE& each) { return each.type == PAGE_IMAGED; });
-    if (page == job.output_pages.end())
-        return 0;
+    const auto page = std::find_if(job.output_pages.begin(), job.output_pages.end(),
+                                   [](const RIPJOBPAGE& each) { return each.type == PAGE_IMAGED; });
+    if (page == job.output_pages.end()) return 0;
     for (const CMYKCOLOUR& spot : page->colours) {
         if (spot.channel < SEP_EXTRA || spot.flags & COLOUR_DEVICE_SPOT || (spot.L == 0 && spot.a == 0 && spot.b == 0))
             continue;
-        if (std::any_of(chart.patches.begin(), chart.patches.end(), [&](const KXCOMBOCOLOUR& patch) { return isSameInkName(patch.name, spot.name); }))
+        if (std::any_of(chart.patches.begin(), chart.patches.end(),
+                        [&](const KXCOMBOCOLOUR& patch) { return isSameInkName(patch.name, spot.name); }))
             continue;
         const unsigned bits = spot.flags & COLOUR_16BIT ? 16 : 8;
-        KXCOMBOCOLOUR patch{.name = spot.name, .flags = spot.flags & COLOUR_16BIT, .L = spot.L, .a = spot.a, .b = spot.b};
-        for (const unsigned ink : {1, 2, 3, 0})
-            patch.device = patch.device << bits | spot.device[ink];
-        if (!(chart.flags & CALCHECK_DEVICE_COLOURS))
-            patch.flags |= COLOUR_LAB;
-        else if (!(chart.flags & CALCHECK_CMYK) || !patch.device)
-            continue;                    // it has no such colour
+        KXCOMBOCOLOUR patch{
+            .name = spot.name, .flags = spot.flags & COLOUR_16BIT, .L = spot.L, .a = spot.a, .b = spot.b};
+        for (const unsigned ink : {1, 2, 3, 0}) patch.device = patch.device << bits | spot.device[ink];
+        if (!(chart.flags & CALCHECK_DEVICE_COLOURS)) patch.flags |= COLOUR_LAB;
+        else if (!(chart.flags & CALCHECK_CMYK) || !patch.device) continue;  // it has no such colour
         chart.patches.push_back(std::move(patch));
     }
     return 0;
@@ -189,9 +196,9 @@ int CheckchartAppendSpotsFromKXJOB(CALCHECKCHART& chart, const KXJOB& job, const
 void CheckchartToRelative(CALCHECKCHART& chart, const std::string& output_profile)
 {
     const PROFILEPOINTER profile = output_profile.empty() ? nullptr : openProfile(iccPath(output_profile));
-    const auto* const white = profile ? static_cast<const cmsCIEXYZ*>(cmsReadTag(profile->handle, cmsSigMediaWhitePointTag)) : nullptr;
-    if (!white || white->X <= 0 || white->Y <= 0 || white->Z <= 0)
-        return;
+    const auto* const white =
+        profile ? static_cast<const cmsCIEXYZ*>(cmsReadTag(profile->handle, cmsSigMediaWhitePointTag)) : nullptr;
+    if (!white || white->X <= 0 || white->Y <= 0 || white->Z <= 0) return;
     for (KXCOMBOCOLOUR& patch : chart.patches) {
         cmsCIELab lab = labOf(patch);
         cmsCIEXYZ xyz;

@@ -24,27 +24,56 @@ std::array<BYTES, 3> painted(const std::vector<KXCOMBOCOLOUR>& colours, bool one
     raster.readLine(line.data(), 0);
     std::array<BYTES, 3> pixels;
     for (unsigned x = 0; x < 3; ++x)
-        for (std::size_t plane = 0; plane < planes; ++plane)
-            pixels[x].push_back(line[3 * plane + x]);
+        for (std::size_t plane = 0; plane < planes; ++plane) pixels[x].push_back(line[3 * plane + x]);
     return pixels;
 }
 
-} // namespace
+}  // namespace
 
 TEST(Chart, theFirstColourDecidesWhatPatchesAreMadeOf)
 {
     const KXCOMBOCOLOUR dark{.flags = COLOUR_NCOLOUR, .L = 10, .ncolour = {1, 2, 3, 4, 250}};
-    const struct { const char* what; std::vector<KXCOMBOCOLOUR> colours; bool one_plane; BYTES patch, black, paper; } cases[] = {
+    const struct {
+        const char* what;
+        std::vector<KXCOMBOCOLOUR> colours;
+        bool one_plane;
+        BYTES patch, black, paper;
+    } cases[] = {
         {"half tint", {{.tint = 50}}, true, {127}, {255}, {0}},
         {"solid tint", {{.tint = 100}}, true, {255}, {255}, {0}},
         {"no tint", {{}}, true, {255}, {255}, {0}},
-        {"L*a*b* white", {{.flags = COLOUR_LAB, .L = 100}}, false, {0xFF, 0xFF, 0x80, 0x80, 0x80, 0x80}, {0, 1, 0x80, 0x80, 0x80, 0x80}, {0xFF, 0xFF, 0x80, 0x80, 0x80, 0x80}},
-        {"L*a*b* black isn't nothing", {{.flags = COLOUR_LAB, .a = 127, .b = -128}}, false, {0, 1, 0xFF, 0xFF, 0, 0}, {0, 1, 0x80, 0x80, 0x80, 0x80}, {0xFF, 0xFF, 0x80, 0x80, 0x80, 0x80}},
+        {"L*a*b* white",
+         {{.flags = COLOUR_LAB, .L = 100}},
+         false,
+         {0xFF, 0xFF, 0x80, 0x80, 0x80, 0x80},
+         {0, 1, 0x80, 0x80, 0x80, 0x80},
+         {0xFF, 0xFF, 0x80, 0x80, 0x80, 0x80}},
+        {"L*a*b* black isn't nothing",
+         {{.flags = COLOUR_LAB, .a = 127, .b = -128}},
+         false,
+         {0, 1, 0xFF, 0xFF, 0, 0},
+         {0, 1, 0x80, 0x80, 0x80, 0x80},
+         {0xFF, 0xFF, 0x80, 0x80, 0x80, 0x80}},
         {"RGB", {{.flags = COLOUR_RGB, .device = 0x102030}}, false, {0x10, 0x20, 0x30}, {0, 0, 0}, {255, 255, 255}},
-        {"RGB, 16 bits", {{.flags = COLOUR_RGB | COLOUR_16BIT, .device = 0x1010'8080'FFFF}}, false, {0x10, 0x80, 0xFF}, {0, 0, 0}, {255, 255, 255}},
+        {"RGB, 16 bits",
+         {{.flags = COLOUR_RGB | COLOUR_16BIT, .device = 0x1010'8080'FFFF}},
+         false,
+         {0x10, 0x80, 0xFF},
+         {0, 0, 0},
+         {255, 255, 255}},
         {"CMYK", {{.device = 0x10203040}}, false, {0x10, 0x20, 0x30, 0x40}, {0, 0, 0, 255}, {0, 0, 0, 0}},
-        {"five inks, the darkest is the pen", {{.flags = COLOUR_NCOLOUR, .L = 90, .ncolour = {9, 8, 7}}, dark}, false, {9, 8, 7}, {1, 2, 3}, {255, 255, 255}},
-        {"five inks without L*", {{.flags = COLOUR_NCOLOUR, .ncolour = {9, 8, 7, 6, 5}}}, false, {9, 8, 7, 6, 5}, {0, 0, 0, 255, 0}, {0, 0, 0, 0, 0}},
+        {"five inks, the darkest is the pen",
+         {{.flags = COLOUR_NCOLOUR, .L = 90, .ncolour = {9, 8, 7}}, dark},
+         false,
+         {9, 8, 7},
+         {1, 2, 3},
+         {255, 255, 255}},
+        {"five inks without L*",
+         {{.flags = COLOUR_NCOLOUR, .ncolour = {9, 8, 7, 6, 5}}},
+         false,
+         {9, 8, 7, 6, 5},
+         {0, 0, 0, 255, 0},
+         {0, 0, 0, 0, 0}},
     };
     for (const auto& c : cases) {
         const auto pixels = painted(c.colours, c.one_plane);
@@ -57,8 +86,14 @@ TEST(Chart, theFirstColourDecidesWhatPatchesAreMadeOf)
 
 TEST(Chart, rows)
 {
-    const struct { std::size_t colours; unsigned wanted, maximum; bool two; unsigned row; } cases[] = {
-        {100, 0, 70, false, 16}, {100, 90, 70, false, 70}, {17, 0, 70, true, 15}, {48, 16, 70, true, 16}, {7, 6, 70, true, 5}, {3, 2, 30, true, 0}, {2, 16, 30, true, 16}, {5, 1, 30, true, 0},
+    const struct {
+        std::size_t colours;
+        unsigned wanted, maximum;
+        bool two;
+        unsigned row;
+    } cases[] = {
+        {100, 0, 70, false, 16}, {100, 90, 70, false, 70}, {17, 0, 70, true, 15}, {48, 16, 70, true, 16},
+        {7, 6, 70, true, 5},     {3, 2, 30, true, 0},      {2, 16, 30, true, 16}, {5, 1, 30, true, 0},
     };
     for (const auto& c : cases)
         EXPECT_EQ(chartPatchesPerRow(c.colours, c.wanted, c.maximum, c.two), c.row) << c.colours << " in " << c.wanted;
@@ -160,7 +195,7 @@ TEST(CheckChart, judgesMeasurements)
     EXPECT_TRUE(calcheckPasses(*judge()));
     EXPECT_EQ(judge()->score, 100);
 
-    measured[1].L += 12;                       // solid cyan
+    measured[1].L += 12;  // solid cyan
     const auto results = judge();
     EXPECT_FALSE(calcheckPasses(*results));
     EXPECT_NEAR(results->score, 100 * 47 / 48., 1e-9);
@@ -174,7 +209,8 @@ TEST(CheckChart, judgesMeasurements)
 TEST(CheckChart, labelGoesIntoTheBlackPlane)
 {
     const CALCHECKCHART chart = getDefaultCheckchart();
-    const auto label = CheckchartLabelInit(chart, *calcheckResults(chart, chart.patches, "Heron", SPECTRO_M1), {}, 360, 180);
+    const auto label =
+        CheckchartLabelInit(chart, *calcheckResults(chart, chart.patches, "Heron", SPECTRO_M1), {}, 360, 180);
     EXPECT_LE(label->width(), 1843u);
     EXPECT_LE(label->height(), 270u);
     unsigned black = 0;
@@ -186,7 +222,13 @@ TEST(CheckChart, labelGoesIntoTheBlackPlane)
     EXPECT_GT(black, 5000u);
 
     const std::uint8_t line[] = {0, 255, 100, 200};
-    const struct { const char* what; SERVER_COLOURSPACE colourspace; bool screened; unsigned bits; BYTES bytes; } cases[] = {
+    const struct {
+        const char* what;
+        SERVER_COLOURSPACE colourspace;
+        bool screened;
+        unsigned bits;
+        BYTES bytes;
+    } cases[] = {
         {"ink", CS_CMYK, false, 8, {255, 0, 155, 55, 9, 9, 9, 9, 9, 9, 9, 9}},
         {"ink, 16 bits", CS_CMYK, false, 16, {255, 255, 0, 0, 155, 155, 55, 55, 9, 9, 9, 9}},
         {"light", CS_RGB, false, 8, {0, 255, 100, 200, 0, 255, 100, 200, 0, 255, 100, 200}},

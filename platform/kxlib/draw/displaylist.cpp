@@ -24,8 +24,7 @@ struct DISPLAYSOURCE {
     ~DISPLAYSOURCE()
     {
         lines.reset();
-        if (handle)
-            close(handle);
+        if (handle) close(handle);
     }
 };
 
@@ -39,9 +38,9 @@ SCANLINEBUF lineFormat(const RIPJOBPAGE& page)
     format.bits = page.bits.empty() ? 8 : page.bits[0] < 8 ? 1 : page.bits[0];
     format.colourspace = page.files.empty() ? CS_SEPARATIONS : canonicalServerColourspace(page.files[0]);
     format.fill = fillcharFromColourspace(format.colourspace);
-    format.channels = page.bits.empty() ? std::max(1u, NumberofBandsFromColourSpace(format.colourspace))
-                    : format.bits == 1 ? std::accumulate(page.bits.begin(), page.bits.end(), 0u)
-                                       : unsigned(page.bits.size());
+    format.channels = page.bits.empty()  ? std::max(1u, NumberofBandsFromColourSpace(format.colourspace))
+                      : format.bits == 1 ? std::accumulate(page.bits.begin(), page.bits.end(), 0u)
+                                         : unsigned(page.bits.size());
     if (!page.files.empty() && (page.files[0].flags & PAGEFILE_ALPHA)) {
         format.flags |= page.files[0].flags & PAGEFILE_ALPHA_KIND ? SCANLINE_PREMULTIPLIED_ALPHA : SCANLINE_ALPHA;
         ++format.channels;
@@ -49,7 +48,10 @@ SCANLINEBUF lineFormat(const RIPJOBPAGE& page)
     return format;
 }
 
-unsigned pixels(double inches, double resolution) { return unsigned(std::clamp(std::round(inches * resolution), 0., 1e9)); }
+unsigned pixels(double inches, double resolution)
+{
+    return unsigned(std::clamp(std::round(inches * resolution), 0., 1e9));
+}
 
 // Clockwise. A page that is turned as it fits lies upright, or like the area that it is to fill.
 double turnOf(const PAGESETUP& pagesetup, double width, double height)
@@ -60,7 +62,9 @@ double turnOf(const PAGESETUP& pagesetup, double width, double height)
     case ROTATION_270: return 270;
     case ROTATION_FREE: return pagesetup.rotation_angle;
     case ROTATION_AUTO: return width > height ? 90 : 0;
-    case ROTATION_FIT: return pagesetup.image_width > 0 && (width > height) != (pagesetup.image_width > pagesetup.image_height) ? 90 : 0;
+    case ROTATION_FIT:
+        return pagesetup.image_width > 0 && (width > height) != (pagesetup.image_width > pagesetup.image_height) ? 90
+                                                                                                                 : 0;
     default: return 0;
     }
 }
@@ -75,12 +79,15 @@ int openItem(const DISPLAYLIST& list, DISPLAYITEM& item)
     source->object.abort = list.abort;
     source->close = item.close;
     source->handle = item.open(item.job, item.pagesetup, nullptr, source->object, list.x_resolution, list.y_resolution);
-    if (!source->handle || item.getNextPageInfo(source->handle, item.job, item.pagesetup, source->object, item.page) != 0)
+    if (!source->handle ||
+        item.getNextPageInfo(source->handle, item.job, item.pagesetup, source->object, item.page) != 0)
         return -1;
     if (item.page.files.size() == 1 && item.page.files[0].plates.size() == 1)
         item.separation_type = item.page.files[0].plates[0].code;
-    const auto read = [read = item.readScanline, handle = source->handle, abort = list.abort](SCANLINEBUF& to, unsigned line) {
-        return abort && *abort ? -1 : read(handle, to, line);      // a page that is turned is read whole, which takes a while
+    const auto read = [read = item.readScanline, handle = source->handle, abort = list.abort](SCANLINEBUF& to,
+                                                                                              unsigned line) {
+        // a page that is turned is read whole, which takes a while
+        return abort && *abort ? -1 : read(handle, to, line);
     };
     source->lines = readLines(lineFormat(item.page), item.page.height, read);
     item.source = std::move(source);
@@ -91,32 +98,31 @@ int openItem(const DISPLAYLIST& list, DISPLAYITEM& item)
 int shapeItem(const DISPLAYLIST& list, DISPLAYITEM& item)
 {
     const PAGESETUP& pagesetup = item.pagesetup;
-    const double own_x = positive(item.page.x_resolution, list.x_resolution), own_y = positive(item.page.y_resolution, list.y_resolution);
+    const double own_x = positive(item.page.x_resolution, list.x_resolution),
+                 own_y = positive(item.page.y_resolution, list.y_resolution);
     LINESOURCEPTR& lines = item.source->lines;
-    lines = cropLines(std::move(lines), pixels(item.crop[0], own_x), pixels(item.crop[1], own_y), pixels(item.crop[2], own_x), pixels(item.crop[3], own_y));
-    double width = lines->format.width / own_x * positive(pagesetup.x_scale, 1), height = lines->height / own_y * positive(pagesetup.y_scale, 1);
+    lines = cropLines(std::move(lines), pixels(item.crop[0], own_x), pixels(item.crop[1], own_y),
+                      pixels(item.crop[2], own_x), pixels(item.crop[3], own_y));
+    double width = lines->format.width / own_x * positive(pagesetup.x_scale, 1),
+           height = lines->height / own_y * positive(pagesetup.y_scale, 1);
     const double turn = turnOf(pagesetup, width, height);
-    if (std::fmod(turn, 90) != 0) {      // needs pixels as wide as high
+    if (std::fmod(turn, 90) != 0) {  // needs pixels as wide as high
         const double square = std::max(list.x_resolution, list.y_resolution);
         lines = scaleLines(std::move(lines), std::max(1u, pixels(width, square)), std::max(1u, pixels(height, square)));
-        if (lines)
-            lines = turnLines(std::move(lines), turn);
-        if (!lines)
-            return -1;
+        if (lines) lines = turnLines(std::move(lines), turn);
+        if (!lines) return -1;
         width = lines->format.width / square;
         height = lines->height / square;
     } else {
         lines = turnLines(std::move(lines), turn);
-        if (!lines)
-            return -1;
-        if (std::fmod(turn, 180) != 0)
-            std::swap(width, height);
+        if (!lines) return -1;
+        if (std::fmod(turn, 180) != 0) std::swap(width, height);
     }
     width = positive(pagesetup.image_width, width);
     height = positive(pagesetup.image_height, height);
-    lines = scaleLines(std::move(lines), std::max(1u, pixels(width, list.x_resolution)), std::max(1u, pixels(height, list.y_resolution)));
-    if (!lines)
-        return -1;
+    lines = scaleLines(std::move(lines), std::max(1u, pixels(width, list.x_resolution)),
+                       std::max(1u, pixels(height, list.y_resolution)));
+    if (!lines) return -1;
     item.width = lines->format.width;
     item.height = lines->height;
     if (!item.chart) {
@@ -128,12 +134,11 @@ int shapeItem(const DISPLAYLIST& list, DISPLAYITEM& item)
 
 int addLogo(const DISPLAYLIST& list, DISPLAYITEM& item)
 {
-    if (!item.pagesetup.logo || item.pagesetup.logo->path.empty())
-        return 0;
+    if (!item.pagesetup.logo || item.pagesetup.logo->path.empty()) return 0;
     auto source = std::make_shared<DISPLAYSOURCE>();
-    source->logo = LOGOPICTURE::load(*item.pagesetup.logo, item.pagesetup, list.format, list.x_resolution, list.y_resolution);
-    if (!source->logo)
-        return -1;
+    source->logo =
+        LOGOPICTURE::load(*item.pagesetup.logo, item.pagesetup, list.format, list.x_resolution, list.y_resolution);
+    if (!source->logo) return -1;
     item.width = source->logo->width();
     item.height = source->logo->height();
     item.x = int(std::lround(item.pagesetup.logo->x * list.x_resolution));
@@ -151,8 +156,7 @@ int placeLines(const DISPLAYITEM& item, SCANLINEBUF& page, unsigned first, unsig
     if (whole && !planes) {
         for (unsigned i = 0; i < page.lines; ++i) {
             SCANLINEBUF line = page.line(i);
-            if (const int result = source.read(line, first + i))
-                return result;
+            if (const int result = source.read(line, first + i)) return result;
         }
         return 0;
     }
@@ -162,8 +166,7 @@ int placeLines(const DISPLAYITEM& item, SCANLINEBUF& page, unsigned first, unsig
     raw.pixels = scratch.bytes(raw.bytes_per_line() * raw.lines);
     for (unsigned i = 0; i < page.lines; ++i) {
         SCANLINEBUF line = raw.line(i);
-        if (const int result = source.read(line, first + i))
-            return result;
+        if (const int result = source.read(line, first + i)) return result;
     }
     std::atomic<int> result = 0;
     KXParallelFor(page.lines, 4, [&](std::size_t i, std::size_t end) {
@@ -174,41 +177,36 @@ int placeLines(const DISPLAYITEM& item, SCANLINEBUF& page, unsigned first, unsig
                 SCANLINEBUF converted = planes->format;
                 converted.width = line.width;
                 converted.pixels = whole ? to.pixels : own.bytes(converted.bytes_per_line());
-                if (const int failed = planes->convert(line, converted))
-                    result = failed;
+                if (const int failed = planes->convert(line, converted)) result = failed;
                 line = converted;
             }
             for (unsigned plane = 0; !whole && plane < std::min(to.channels, line.channels); ++plane)
-                std::memcpy(to.plane(plane) + std::size_t{x} * to.bits / 8, line.plane(plane), line.bytes_per_plane_line());
+                std::memcpy(to.plane(plane) + std::size_t{x} * to.bits / 8, line.plane(plane),
+                            line.bytes_per_plane_line());
         }
     });
     return result;
 }
 
-} // namespace
+}  // namespace
 
 int KXDisplayListInit(DISPLAYLIST& list, const PAPERPROFILE* colourspace_profile)
 {
     DISPLAYITEM* main = nullptr;
     for (DISPLAYITEM& item : list.items) {
-        if (item.kind != DISPLAYITEM::READER)
-            continue;
-        if (openItem(list, item) != 0)
-            return -1;
-        if (!main || main->chart)
-            main = &item;
+        if (item.kind != DISPLAYITEM::READER) continue;
+        if (openItem(list, item) != 0) return -1;
+        if (!main || main->chart) main = &item;
     }
-    if (!main)
-        return 0;
+    if (!main) return 0;
     list.x_resolution = positive(list.x_resolution, positive(main->page.x_resolution, 72));
     list.y_resolution = positive(list.y_resolution, positive(main->page.y_resolution, list.x_resolution));
     for (DISPLAYITEM& item : list.items) {
-        if (item.kind != DISPLAYITEM::READER)
-            continue;
+        if (item.kind != DISPLAYITEM::READER) continue;
         DISPLAYSOURCE& source = *item.source;
-        source.planes = PAGEPLANES::make(item.page, source.lines->format, item.pagesetup, colourspace_profile, list.keep_plates || item.chart);
-        if (!source.planes || shapeItem(list, item) != 0)
-            return -1;
+        source.planes = PAGEPLANES::make(item.page, source.lines->format, item.pagesetup, colourspace_profile,
+                                         list.keep_plates || item.chart);
+        if (!source.planes || shapeItem(list, item) != 0) return -1;
     }
     const PAGEPLANES& planes = *main->source->planes;
     list.format = planes.format;
@@ -216,10 +214,11 @@ int KXDisplayListInit(DISPLAYLIST& list, const PAPERPROFILE* colourspace_profile
     list.device_spot_plates = planes.device_spots;
     list.bits_per_plate = main->page.bits;
     for (DISPLAYITEM& item : list.items) {
-        if (item.kind == DISPLAYITEM::LOGO_PICTURE && addLogo(list, item) != 0)
-            return -1;
-        if (item.chart && (item.source->planes->plates != planes.plates || item.source->planes->format.bits != planes.format.bits)) {
-            KXLOG(LOG_LEVEL_ERROR, "A chart of %u planes doesn't fit a page of %u", item.source->planes->plates, planes.plates);
+        if (item.kind == DISPLAYITEM::LOGO_PICTURE && addLogo(list, item) != 0) return -1;
+        if (item.chart &&
+            (item.source->planes->plates != planes.plates || item.source->planes->format.bits != planes.format.bits)) {
+            KXLOG(LOG_LEVEL_ERROR, "A chart of %u planes doesn't fit a page of %u", item.source->planes->plates,
+                  planes.plates);
             return -1;
         }
     }
@@ -228,10 +227,8 @@ int KXDisplayListInit(DISPLAYLIST& list, const PAPERPROFILE* colourspace_profile
     int left = 0, top = 0, right = 0, bottom = 0;
     for (const bool charts : {false, true})
         for (DISPLAYITEM& item : list.items) {
-            if (!item.source || item.chart != charts)
-                continue;
-            if (charts)
-                item.y = bottom;
+            if (!item.source || item.chart != charts) continue;
+            if (charts) item.y = bottom;
             left = std::min(left, item.x);
             top = std::min(top, item.y);
             right = std::max(right, item.x + int(item.width));
@@ -242,8 +239,7 @@ int KXDisplayListInit(DISPLAYLIST& list, const PAPERPROFILE* colourspace_profile
     list.left = left;
     list.top = top;
     for (DISPLAYITEM& item : list.items)
-        if (item.source && item.source->planes && !item.source->planes->changes())
-            item.source->planes.reset();
+        if (item.source && item.source->planes && !item.source->planes->changes()) item.source->planes.reset();
     return 0;
 }
 
@@ -252,22 +248,17 @@ int KXDisplayListReadScanline(DISPLAYLIST& list, SCANLINEBUF& to, unsigned line)
     const bool covered = std::any_of(list.items.begin(), list.items.end(), [&](const DISPLAYITEM& item) {
         return item.source && item.source->lines && item.width == list.format.width && item.height == list.height;
     });
-    if (!covered)
-        scanlinebufClear(to);
+    if (!covered) scanlinebufClear(to);
     for (const DISPLAYITEM& item : list.items) {
-        if (!item.source)
-            continue;
+        if (!item.source) continue;
         const int start = item.y - list.top, end = start + int(item.height);
         const int first = std::max(int(line), start), last = std::min(int(line + to.lines), end);
-        if (first >= last)
-            continue;
+        if (first >= last) continue;
         SCANLINEBUF lines = to.line(unsigned(first) - line);
         lines.lines = unsigned(last - first);
         const unsigned x = unsigned(item.x - list.left), from = unsigned(first - start);
-        if (item.source->logo)
-            item.source->logo->paint(lines, x, from);
-        else if (const int result = placeLines(item, lines, from, x))
-            return result;
+        if (item.source->logo) item.source->logo->paint(lines, x, from);
+        else if (const int result = placeLines(item, lines, from, x)) return result;
     }
     return 0;
 }

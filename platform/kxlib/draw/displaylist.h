@@ -13,41 +13,49 @@
 #include <memory>
 #include <vector>
 
-struct DISPLAYSOURCE;                    // an item's opened reader, and what turns its lines into those of the page
+struct DISPLAYSOURCE;  // an item's opened reader, and what turns its lines into those of the page
 
 struct DISPLAYITEM {
     enum { READER = 1, BLANK = 2, LOGO_PICTURE = 4 } kind = READER;
-    KXJOB job; PAGESETUP pagesetup;      // own copies; the set-up gives scale, rotation, place and size
-    decltype(&::InputFilterOpen)            open = nullptr;            // of a READER, all four
+    KXJOB job;
+    PAGESETUP pagesetup;                          // own copies; the set-up gives scale, rotation, place and size
+    decltype(&::InputFilterOpen) open = nullptr;  // of a READER, all four
     decltype(&::InputFilterGetNextPageInfo) getNextPageInfo = nullptr;
-    decltype(&::InputFilterReadScanline)    readScanline = nullptr;
-    decltype(&::InputFilterClose)           close = nullptr;
-    std::array<double, 4> crop{};        // left, top, right, bottom; inches of the item before it is turned
-    bool chart = false;                  // stands below all else, at x 0
+    decltype(&::InputFilterReadScanline) readScanline = nullptr;
+    decltype(&::InputFilterClose) close = nullptr;
+    std::array<double, 4> crop{};  // left, top, right, bottom; inches of the item before it is turned
+    bool chart = false;            // stands below all else, at x 0
 
     // Answers of Init. `page` describes the planes that the list delivers; place and size are pixels of the page.
-    RIPJOBPAGE page; int x = 0, y = 0; unsigned width = 0, height = 0, separation_type = SEP_NONE;
+    RIPJOBPAGE page;
+    int x = 0, y = 0;
+    unsigned width = 0, height = 0, separation_type = SEP_NONE;
     std::shared_ptr<DISPLAYSOURCE> source;
 };
 
 struct DISPLAYLIST {
-    bool keep_plates = false;            // hand separated plates on as they are
-    double x_resolution = 0, y_resolution = 0;   // 0: those of the first item
+    bool keep_plates = false;                   // hand separated plates on as they are
+    double x_resolution = 0, y_resolution = 0;  // 0: those of the first item
     const ABORTFLAG* abort = nullptr;
     std::vector<DISPLAYITEM> items;
 
     // Answers of Init: one line, alpha included; `plates` are the colour planes without device spots, which come last.
     // The page begins at its corner or where an item lies beyond it, at `left` and `top`.
-    SCANLINEBUF format; unsigned height = 0, plates = 0, device_spot_plates = 0; std::vector<unsigned> bits_per_plate;
+    SCANLINEBUF format;
+    unsigned height = 0, plates = 0, device_spot_plates = 0;
+    std::vector<unsigned> bits_per_plate;
     int left = 0, top = 0;
 };
-int KXDisplayListInit(DISPLAYLIST&, const PAPERPROFILE* colourspace_profile);   // the profile: inks of CS_CMYKNCOLOUR, else null
+// the profile: inks of CS_CMYKNCOLOUR, else null
+int KXDisplayListInit(DISPLAYLIST&, const PAPERPROFILE* colourspace_profile);
 int KXDisplayListReadScanline(DISPLAYLIST&, SCANLINEBUF& to, unsigned line);  // ordered; line or block
 
 // Imaged-page files as pages: the job's imaged, nested or duplex page, else the file that it was received with.
 void* ovsepsInput_InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER* filter, InputFilterObject& object,
                                   double x_resolution, double y_resolution);
-int   ovsepsInput_InputFilterGetNextPageInfo(void* handle, KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, RIPJOBPAGE& page);
-int   ovsepsInput_InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned number);
-void  ovsepsInput_InputFilterClose(void* handle);
-unsigned ovsepsInput_InputFilterGetScreenPrintingSepType(void* handle);   // the `channel` of a single plate's colour, else 0
+int ovsepsInput_InputFilterGetNextPageInfo(void* handle, KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object,
+                                           RIPJOBPAGE& page);
+int ovsepsInput_InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned number);
+void ovsepsInput_InputFilterClose(void* handle);
+// the `channel` of a single plate's colour, else 0
+unsigned ovsepsInput_InputFilterGetScreenPrintingSepType(void* handle);

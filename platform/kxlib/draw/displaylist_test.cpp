@@ -14,14 +14,16 @@
 
 namespace {
 
-struct PAGEFOLDER {                      // one an open test, and profiles
+struct PAGEFOLDER {  // one an open test, and profiles
     std::string path = "displaylist." + std::to_string(getpid());
     PAGEFOLDER()
     {
         std::filesystem::create_directory(path);
         std::filesystem::create_directories("lib/icc");
-        for (const auto& [profile, name] : {std::pair{"default_cmyk.icc", "displaylist.icc"}, std::pair{"default_rgb.icc", "displaylist_rgb.icc"}})
-            std::filesystem::copy_file(std::string("/usr/share/color/icc/ghostscript/") + profile, std::string("lib/icc/") + name,
+        for (const auto& [profile, name] :
+             {std::pair{"default_cmyk.icc", "displaylist.icc"}, std::pair{"default_rgb.icc", "displaylist_rgb.icc"}})
+            std::filesystem::copy_file(std::string("/usr/share/color/icc/ghostscript/") + profile,
+                                       std::string("lib/icc/") + name,
                                        std::filesystem::copy_options::overwrite_existing);
     }
     ~PAGEFOLDER() { std::filesystem::remove_all(path); }
@@ -35,8 +37,7 @@ std::string imagedPage(const PAGEFOLDER& folder, OVIMGHEADER header)
     std::vector<std::uint8_t> line(header.width * header.colour_count);
     for (unsigned y = 0; y < header.height; ++y) {
         for (unsigned p = 0; p < header.colour_count; ++p)
-            for (unsigned x = 0; x < header.width; ++x)
-                line[p * header.width + x] = std::uint8_t(40 * p + 10 * y + x);
+            for (unsigned x = 0; x < header.width; ++x) line[p * header.width + x] = std::uint8_t(40 * p + 10 * y + x);
         OVIMG_WriteScanline(*file, line.data(), y);
     }
     EXPECT_EQ(OVIMG_Close(std::move(file)), 0);
@@ -54,13 +55,17 @@ DISPLAYITEM pageItem(const std::string& path)
     return item;
 }
 
-} // namespace
+}  // namespace
 
 TEST(DisplayList, readsAnImagedPageAtItsOwnSize)
 {
     PAGEFOLDER folder;
-    const std::string path = imagedPage(folder, {.width = 5, .height = 4, .image_type = OVIMG_TYPE_CMYK,
-                                                 .x_resolution = 360, .y_resolution = 180, .colour_count = 4});
+    const std::string path = imagedPage(folder, {.width = 5,
+                                                 .height = 4,
+                                                 .image_type = OVIMG_TYPE_CMYK,
+                                                 .x_resolution = 360,
+                                                 .y_resolution = 180,
+                                                 .colour_count = 4});
     DISPLAYLIST list{.x_resolution = 360, .y_resolution = 180};
     list.items.push_back(pageItem(path));
     ASSERT_EQ(KXDisplayListInit(list, nullptr), 0);
@@ -85,21 +90,23 @@ std::vector<std::string> linesOf(DISPLAYLIST& list, unsigned plane = 0)
     for (unsigned y = 0; y < list.height; ++y) {
         EXPECT_EQ(KXDisplayListReadScanline(list, *line, y), 0);
         std::string& text = lines.emplace_back();
-        for (unsigned x = 0; x < list.format.width; ++x)
-            text += (x ? " " : "") + std::to_string(line->plane(plane)[x]);
+        for (unsigned x = 0; x < list.format.width; ++x) text += (x ? " " : "") + std::to_string(line->plane(plane)[x]);
     }
     return lines;
 }
 
-} // namespace
+}  // namespace
 
 TEST(DisplayList, aSinglePlateTellsItsSeparation)
 {
     PAGEFOLDER folder;
     const CMYKCOLOUR magenta = *KXBandTypeToColour(BAND_MAGENTA);
     for (const unsigned plates : {1, 2}) {
-        DISPLAYITEM item = pageItem(imagedPage(folder, {.width = 5, .height = 4, .image_type = OVIMG_TYPE_SEPARATIONS,
-                                                        .colours = std::vector(plates, magenta), .colour_count = plates}));
+        DISPLAYITEM item = pageItem(imagedPage(folder, {.width = 5,
+                                                        .height = 4,
+                                                        .image_type = OVIMG_TYPE_SEPARATIONS,
+                                                        .colours = std::vector(plates, magenta),
+                                                        .colour_count = plates}));
         InputFilterObject object;
         void* const reader = item.open(item.job, item.pagesetup, nullptr, object, 72, 72);
         ASSERT_TRUE(reader);
@@ -112,7 +119,12 @@ TEST(DisplayList, shapesAndPlacesAPage)
 {
     PAGEFOLDER folder;
     // 3 x 2 pixels at 10 dpi: 0 1 2 / 10 11 12
-    const std::string path = imagedPage(folder, {.width = 3, .height = 2, .image_type = OVIMG_TYPE_CMYK, .x_resolution = 10, .y_resolution = 10, .colour_count = 4});
+    const std::string path = imagedPage(folder, {.width = 3,
+                                                 .height = 2,
+                                                 .image_type = OVIMG_TYPE_CMYK,
+                                                 .x_resolution = 10,
+                                                 .y_resolution = 10,
+                                                 .colour_count = 4});
     const auto rotation = [](unsigned number) { return number << 6; };
     struct CASE {
         const char* what;
@@ -169,7 +181,8 @@ TEST(DisplayList, turnsLargerPagesByQuarters)
                 paint(line, [&](unsigned x, unsigned plane) { return sample(x, y, plane); });
                 return 0;
             };
-            const LINESOURCEPTR turned = turnLines(readLines({.width = width, .bits = bits, .channels = 2}, height, page), degrees);
+            const LINESOURCEPTR turned =
+                turnLines(readLines({.width = width, .bits = bits, .channels = 2}, height, page), degrees);
             ASSERT_TRUE(turned);
             ASSERT_EQ(turned->height, degrees == 180 ? height : width);
             const auto got = scanlinebufAlloc(turned->format), expected = scanlinebufAlloc(turned->format);
@@ -179,7 +192,8 @@ TEST(DisplayList, turnsLargerPagesByQuarters)
                     return degrees == 90 ? sample(y, height - 1 - x, plane) : sample(width - 1 - y, x, plane);
                 });
                 ASSERT_EQ(turned->read(*got, y), 0);
-                ASSERT_EQ(std::memcmp(got->pixels, expected->pixels, got->bytes_per_line()), 0) << bits << " bits, " << degrees << ", line " << y;
+                ASSERT_EQ(std::memcmp(got->pixels, expected->pixels, got->bytes_per_line()), 0)
+                    << bits << " bits, " << degrees << ", line " << y;
             }
         }
 }
@@ -187,7 +201,12 @@ TEST(DisplayList, turnsLargerPagesByQuarters)
 TEST(DisplayList, turnsByAnyAngle)
 {
     PAGEFOLDER folder;
-    const std::string path = imagedPage(folder, {.width = 20, .height = 10, .image_type = OVIMG_TYPE_RGB, .x_resolution = 10, .y_resolution = 10, .colour_count = 3});
+    const std::string path = imagedPage(folder, {.width = 20,
+                                                 .height = 10,
+                                                 .image_type = OVIMG_TYPE_RGB,
+                                                 .x_resolution = 10,
+                                                 .y_resolution = 10,
+                                                 .colour_count = 3});
     DISPLAYLIST list{.x_resolution = 10, .y_resolution = 10};
     DISPLAYITEM& item = list.items.emplace_back(pageItem(path));
     item.pagesetup.options1 = ROTATION_FREE << 6;
@@ -196,8 +215,7 @@ TEST(DisplayList, turnsByAnyAngle)
     EXPECT_EQ(list.format.width, 22u);
     EXPECT_EQ(list.height, 22u);
     const std::unique_ptr<SCANLINEBUF> line = scanlinebufAlloc(list.format);
-    for (unsigned y = 0; y < 11; ++y)
-        ASSERT_EQ(KXDisplayListReadScanline(list, *line, y), 0);
+    for (unsigned y = 0; y < 11; ++y) ASSERT_EQ(KXDisplayListReadScanline(list, *line, y), 0);
     EXPECT_EQ(line->plane(0)[0], 255) << "paper";
     EXPECT_NEAR(line->plane(0)[10], 54, 14) << "the middle stays in the middle";
 }
@@ -206,32 +224,54 @@ TEST(DisplayList, choosesThePlanesOfSeparations)
 {
     PAGEFOLDER folder;
     const auto ink = [](BANDTYPE type) { return *KXBandTypeToColour(type); };
-    const CMYKCOLOUR gold{.name = "Gold", .channel = SEP_EXTRA, .device = {0, 0, 51, 255}}, white{.name = "White", .channel = SEP_EXTRA + 1};
+    const CMYKCOLOUR gold{.name = "Gold", .channel = SEP_EXTRA, .device = {0, 0, 51, 255}},
+        white{.name = "White", .channel = SEP_EXTRA + 1};
     struct CASE {
         const char* what;
         std::vector<CMYKCOLOUR> colours;
         bool keep;
         SERVER_COLOURSPACE colourspace;
-        std::vector<unsigned> first_pixels;      // of each plane; those of the page are 0, 40, 80 ...
+        std::vector<unsigned> first_pixels;  // of each plane; those of the page are 0, 40, 80 ...
         unsigned device_spots = 0;
     };
     const CASE cases[] = {
-        {"process plates", {ink(BAND_CYAN), ink(BAND_MAGENTA), ink(BAND_YELLOW), ink(BAND_BLACK)}, false, CS_CMYK, {0, 40, 80, 120}},
+        {"process plates",
+         {ink(BAND_CYAN), ink(BAND_MAGENTA), ink(BAND_YELLOW), ink(BAND_BLACK)},
+         false,
+         CS_CMYK,
+         {0, 40, 80, 120}},
         {"as they are", {ink(BAND_CYAN), ink(BAND_BLACK), gold}, true, CS_SEPARATIONS, {0, 40, 80}},
         // 80 of 255 gold: magenta + 80 x 0.2, yellow + 80 of what is left
         {"spot painted, plates missing", {ink(BAND_CYAN), ink(BAND_BLACK), gold}, false, CS_CMYK, {0, 16, 80, 40}},
-        {"the printer's white", {white, ink(BAND_CYAN), ink(BAND_MAGENTA), ink(BAND_YELLOW), ink(BAND_BLACK)}, false, CS_CMYK, {40, 80, 120, 160, 0}, 1},
+        {"the printer's white",
+         {white, ink(BAND_CYAN), ink(BAND_MAGENTA), ink(BAND_YELLOW), ink(BAND_BLACK)},
+         false,
+         CS_CMYK,
+         {40, 80, 120, 160, 0},
+         1},
         {"one plate", {gold}, false, CS_SEPARATIONS, {0}},
         // 160 of 255 silver, which the set-up gives as 20 % magenta and solid black of the printer
-        {"a spot in the printer's own inks", {ink(BAND_CYAN), ink(BAND_MAGENTA), ink(BAND_YELLOW), ink(BAND_BLACK), {.name = "Silver", .channel = SEP_EXTRA}},
-         false, CS_CMYK_AND_CMYK, {0, 40, 80, 120, 0, 32, 0, 160}},
+        {"a spot in the printer's own inks",
+         {ink(BAND_CYAN),
+          ink(BAND_MAGENTA),
+          ink(BAND_YELLOW),
+          ink(BAND_BLACK),
+          {.name = "Silver", .channel = SEP_EXTRA}},
+         false,
+         CS_CMYK_AND_CMYK,
+         {0, 40, 80, 120, 0, 32, 0, 160}},
     };
     ASSERT_EQ(KXInitDB(folder.path + "/items", KXDB_OWNER, {}), 0);
     const auto special = KXPutNewDBFile<TYPE_KXCOMBOCOLOUR>("Colours", {{.name = "SILVER ", .device = 0x003300FF}});
     ASSERT_TRUE(special);
     for (const CASE& c : cases) {
-        const std::string path = imagedPage(folder, {.width = 2, .height = 1, .image_type = OVIMG_TYPE_SEPARATIONS, .x_resolution = 10, .y_resolution = 10,
-                                                     .colours = c.colours, .colour_count = unsigned(c.colours.size())});
+        const std::string path = imagedPage(folder, {.width = 2,
+                                                     .height = 1,
+                                                     .image_type = OVIMG_TYPE_SEPARATIONS,
+                                                     .x_resolution = 10,
+                                                     .y_resolution = 10,
+                                                     .colours = c.colours,
+                                                     .colour_count = unsigned(c.colours.size())});
         DISPLAYLIST list{.keep_plates = c.keep, .x_resolution = 10, .y_resolution = 10};
         DISPLAYITEM& item = list.items.emplace_back(pageItem(path));
         item.pagesetup.device_spots = {{.name = "white", .band_type = BAND_WHITE}};
@@ -255,10 +295,18 @@ TEST(DisplayList, putsAChartBelowAndALogoOnThePage)
 {
     PAGEFOLDER folder;
     ASSERT_EQ(KXInitDB(folder.path + "/items", KXDB_OWNER, {}), 0);
-    const CALCHECKCHART chart{.name = "Three", .flags = CALCHECK_CMYK, .patches_per_row = 2, .patches = {{.device = 0x01020304}, {.device = 0x11121314}, {.device = 0x21222324}}};
+    const CALCHECKCHART chart{.name = "Three",
+                              .flags = CALCHECK_CMYK,
+                              .patches_per_row = 2,
+                              .patches = {{.device = 0x01020304}, {.device = 0x11121314}, {.device = 0x21222324}}};
     const auto stored = KXPutNewDBFile<TYPE_CALCHECKCHART>("Three", chart);
     ASSERT_TRUE(stored);
-    const std::string path = imagedPage(folder, {.width = 3, .height = 2, .image_type = OVIMG_TYPE_CMYK, .x_resolution = 1, .y_resolution = 1, .colour_count = 4});
+    const std::string path = imagedPage(folder, {.width = 3,
+                                                 .height = 2,
+                                                 .image_type = OVIMG_TYPE_CMYK,
+                                                 .x_resolution = 1,
+                                                 .y_resolution = 1,
+                                                 .colour_count = 4});
     QImage white(1, 1, QImage::Format_RGB32);
     white.fill(Qt::white);
     ASSERT_TRUE(white.save(QString::fromStdString(folder.path + "/logo.png")));

@@ -16,7 +16,8 @@ namespace {
 
 class READ final : public LINESOURCE {
 public:
-    READ(const SCANLINEBUF& line, unsigned lines, std::function<int(SCANLINEBUF&, unsigned)> read) : read_(std::move(read))
+    READ(const SCANLINEBUF& line, unsigned lines, std::function<int(SCANLINEBUF&, unsigned)> read)
+        : read_(std::move(read))
     {
         format = line;
         height = lines;
@@ -29,7 +30,8 @@ private:
 
 class CROP final : public LINESOURCE {
 public:
-    CROP(LINESOURCEPTR from, unsigned left, unsigned top, unsigned width, unsigned lines) : from_(std::move(from)), left_(left), top_(top)
+    CROP(LINESOURCEPTR from, unsigned left, unsigned top, unsigned width, unsigned lines)
+        : from_(std::move(from)), left_(left), top_(top)
     {
         format = from_->format;
         format.width = width;
@@ -40,12 +42,11 @@ public:
         SCRATCH scratch;
         SCANLINEBUF whole = from_->format;
         whole.pixels = scratch.bytes(whole.bytes_per_line());
-        if (const int result = from_->read(whole, line + top_))
-            return result;
+        if (const int result = from_->read(whole, line + top_)) return result;
         const std::size_t bytes = to.bytes_per_plane_line();
         for (unsigned plane = 0; plane < format.channels; ++plane) {
             std::memcpy(to.plane(plane), whole.plane(plane) + std::size_t{left_} * format.bits / 8, bytes);
-            if (format.bits == 1 && format.width % 8)        // dots that are cut off must not stay in the spare bits
+            if (format.bits == 1 && format.width % 8)  // dots that are cut off must not stay in the spare bits
                 to.plane(plane)[bytes - 1] &= std::uint8_t(0xFF00 >> format.width % 8);
         }
         return 0;
@@ -63,11 +64,16 @@ public:
         format = from_->format;
         format.width = width;
         height = lines;
-        scaler_ = resampleInit({.source_width = from_->format.width, .source_height = from_->height, .width = width, .height = lines, .format = format});
+        scaler_ = resampleInit({.source_width = from_->format.width,
+                                .source_height = from_->height,
+                                .width = width,
+                                .height = lines,
+                                .format = format});
     }
     int read(SCANLINEBUF& to, unsigned) override
     {
-        return resampleGetNextScanline(*scaler_, to, [this](SCANLINEBUF& line, unsigned number) { return from_->read(line, number); });
+        return resampleGetNextScanline(
+            *scaler_, to, [this](SCANLINEBUF& line, unsigned number) { return from_->read(line, number); });
     }
 
 private:
@@ -90,12 +96,10 @@ public:
     int fill(LINESOURCE& from)
     {
         page_ = KX_ImageBufInit(from.format, from.height);
-        if (!page_)
-            return -1;
+        if (!page_) return -1;
         for (unsigned y = 0; y < from.height; ++y) {
             SCANLINEBUF line = page_->all().line(y);
-            if (const int result = from.read(line, y))
-                return result;
+            if (const int result = from.read(line, y)) return result;
         }
         return 0;
     }
@@ -103,7 +107,8 @@ public:
     {
         scanlinebufClear(to);
         KXParallelFor(format.width, 1024, [&](std::size_t x, std::size_t end) {
-            format.bits == 16 ? look<std::uint16_t>(to, line, unsigned(x), unsigned(end)) : look<std::uint8_t>(to, line, unsigned(x), unsigned(end));
+            format.bits == 16 ? look<std::uint16_t>(to, line, unsigned(x), unsigned(end))
+                              : look<std::uint8_t>(to, line, unsigned(x), unsigned(end));
         });
         return 0;
     }
@@ -119,18 +124,22 @@ private:
         for (; x < end; ++x) {
             // Counted from one pixel outside the page, so that cutting off a fraction rounds down.
             const double across = x + 0.5 - format.width / 2.;
-            const double from_x = across * cos_ + down * sin_ + width / 2. + 0.5, from_y = down * cos_ - across * sin_ + lines / 2. + 0.5;
-            if (from_x < 0 || from_y < 0 || from_x >= width + 1 || from_y >= lines + 1)
-                continue;
+            const double from_x = across * cos_ + down * sin_ + width / 2. + 0.5,
+                         from_y = down * cos_ - across * sin_ + lines / 2. + 0.5;
+            if (from_x < 0 || from_y < 0 || from_x >= width + 1 || from_y >= lines + 1) continue;
             const int right = int(from_x), lower = int(from_y);
             const float right_share = float(from_x - right), lower_share = float(from_y - lower);
             const bool inside = right > 0 && lower > 0 && right < width && lower < lines;
             Sample* sample = reinterpret_cast<Sample*>(to.pixels) + x;
             for (std::ptrdiff_t plane = 0; plane < planes; ++plane, sample += format.width) {
                 const auto at = [&](int column, int row) -> float {
-                    return inside || (column >= 0 && row >= 0 && column < width && row < lines) ? page[row * next_line + plane * width + column] : *sample;
+                    return inside || (column >= 0 && row >= 0 && column < width && row < lines)
+                               ? page[row * next_line + plane * width + column]
+                               : *sample;
                 };
-                const auto along = [&](int row) { return at(right - 1, row) * (1 - right_share) + at(right, row) * right_share; };
+                const auto along = [&](int row) {
+                    return at(right - 1, row) * (1 - right_share) + at(right, row) * right_share;
+                };
                 *sample = Sample(along(lower - 1) * (1 - lower_share) + along(lower) * lower_share + 0.5F);
             }
         }
@@ -141,7 +150,7 @@ private:
     std::unique_ptr<KX_IMAGEBUF> page_;
 };
 
-} // namespace
+}  // namespace
 
 LINESOURCEPTR readLines(const SCANLINEBUF& format, unsigned height, std::function<int(SCANLINEBUF&, unsigned)> read)
 {
@@ -150,14 +159,10 @@ LINESOURCEPTR readLines(const SCANLINEBUF& format, unsigned height, std::functio
 
 LINESOURCEPTR cropLines(LINESOURCEPTR from, unsigned left, unsigned top, unsigned right, unsigned bottom)
 {
-    if (from->format.bits < 8)
-        left = left / 8 * 8;             // whole bytes of dots
-    if (std::uint64_t{left} + right >= from->format.width)
-        left = right = 0;
-    if (std::uint64_t{top} + bottom >= from->height)
-        top = bottom = 0;
-    if (!left && !top && !right && !bottom)
-        return from;
+    if (from->format.bits < 8) left = left / 8 * 8;  // whole bytes of dots
+    if (std::uint64_t{left} + right >= from->format.width) left = right = 0;
+    if (std::uint64_t{top} + bottom >= from->height) top = bottom = 0;
+    if (!left && !top && !right && !bottom) return from;
     const unsigned width = from->format.width - left - right, height = from->height - top - bottom;
     return std::make_unique<CROP>(std::move(from), left, top, width, height);
 }
@@ -165,24 +170,21 @@ LINESOURCEPTR cropLines(LINESOURCEPTR from, unsigned left, unsigned top, unsigne
 LINESOURCEPTR turnLines(LINESOURCEPTR from, double degrees)
 {
     degrees = std::fmod(std::fmod(degrees, 360) + 360, 360);
-    if (degrees == 0)
-        return from;
+    if (degrees == 0) return from;
     if (from->format.bits < 8 && degrees != 180) {
         KXLOG(LOG_LEVEL_ERROR, "A screened page can't be turned by %g degrees", degrees);
         return nullptr;
     }
-    if (std::fmod(degrees, 90) == 0)
-        return turnByQuarters(*from, unsigned(degrees / 90));
+    if (std::fmod(degrees, 90) == 0) return turnByQuarters(*from, unsigned(degrees / 90));
     auto slanted = std::make_unique<SLANT>(*from, degrees);
     return slanted->fill(*from) == 0 ? std::move(slanted) : nullptr;
 }
 
 LINESOURCEPTR scaleLines(LINESOURCEPTR from, unsigned width, unsigned height)
 {
-    if (width == from->format.width && height == from->height)
-        return from;
-    if (from->format.bits >= 8)
-        return std::make_unique<SCALE>(std::move(from), width, height);
-    KXLOG(LOG_LEVEL_ERROR, "A screened page can't be scaled from %u x %u to %u x %u pixels", from->format.width, from->height, width, height);
+    if (width == from->format.width && height == from->height) return from;
+    if (from->format.bits >= 8) return std::make_unique<SCALE>(std::move(from), width, height);
+    KXLOG(LOG_LEVEL_ERROR, "A screened page can't be scaled from %u x %u to %u x %u pixels", from->format.width,
+          from->height, width, height);
     return nullptr;
 }

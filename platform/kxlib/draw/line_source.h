@@ -10,8 +10,8 @@
 class LINESOURCE {
 public:
     virtual ~LINESOURCE() = default;
-    virtual int read(SCANLINEBUF& to, unsigned line) = 0;   // one line in `format`
-    SCANLINEBUF format;                  // without pixels
+    virtual int read(SCANLINEBUF& to, unsigned line) = 0;  // one line in `format`
+    SCANLINEBUF format;                                    // without pixels
     unsigned height = 0;
 };
 using LINESOURCEPTR = std::unique_ptr<LINESOURCE>;
@@ -21,8 +21,8 @@ LINESOURCEPTR readLines(const SCANLINEBUF& format, unsigned height, std::functio
 // Pixels that go at each side. What would leave nothing in a direction is ignored there.
 LINESOURCEPTR cropLines(LINESOURCEPTR from, unsigned left, unsigned top, unsigned right, unsigned bottom);
 
-// Clockwise by 90, 180 or 270 degrees, or by any other angle on a larger page of empty pixels. Keeps the whole page in a file
-// without a name. Null after logging: there is no room for it, or dots of a screened page would be turned.
+// Clockwise by 90, 180 or 270 degrees, or by any other angle on a larger page of empty pixels. Keeps the whole page in
+// a file without a name. Null after logging: there is no room for it, or dots of a screened page would be turned.
 LINESOURCEPTR turnLines(LINESOURCEPTR from, double degrees);
 
-LINESOURCEPTR scaleLines(LINESOURCEPTR from, unsigned width, unsigned height);   // null: screened pages can't be scaled
+LINESOURCEPTR scaleLines(LINESOURCEPTR from, unsigned width, unsigned height);  // null: screened pages can't be scaled

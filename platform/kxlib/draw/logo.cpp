@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr unsigned RGB = 0x52474220, CMYK = 0x434D594B;    // "RGB ", "CMYK"
+constexpr unsigned RGB = 0x52474220, CMYK = 0x434D594B;  // "RGB ", "CMYK"
 
 std::string profileOf(const std::string& chosen, unsigned signature, const std::string& otherwise)
 {
@@ -22,9 +22,10 @@ std::string profileOf(const std::string& chosen, unsigned signature, const std::
     return ICCColourspaceFromFile(path) == signature ? path : otherwise;
 }
 
-} // namespace
+}  // namespace
 
-std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const PAGESETUP& pagesetup, const SCANLINEBUF& page, double x_resolution, double y_resolution)
+std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const PAGESETUP& pagesetup, const SCANLINEBUF& page,
+                                               double x_resolution, double y_resolution)
 {
     QImage picture(QString::fromStdString(logo.path));
     if (picture.isNull() || page.bits < 8) {
@@ -35,23 +36,30 @@ std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const PAGESETUP
     const double own_height = picture.height() / (picture.dotsPerMeterY() > 0 ? picture.dotsPerMeterY() * 0.0254 : 72);
     const double width = logo.width > 0 ? logo.width : own_width, height = logo.height > 0 ? logo.height : own_height;
     picture = picture.convertToFormat(QImage::Format_RGBA8888)
-                  .scaled(std::clamp(int(std::lround(width * x_resolution)), 1, 30000), std::clamp(int(std::lround(height * y_resolution)), 1, 30000),
-                          Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+                  .scaled(std::clamp(int(std::lround(width * x_resolution)), 1, 30000),
+                          std::clamp(int(std::lround(height * y_resolution)), 1, 30000), Qt::IgnoreAspectRatio,
+                          Qt::SmoothTransformation);
 
     auto result = std::make_unique<LOGOPICTURE>();
-    const bool ink = page.colourspace != CS_RGB && page.colourspace != CS_GREY && page.colourspace != CS_BLACK && page.colourspace != CS_RGB_SEPARATIONS;
+    const bool ink = page.colourspace != CS_RGB && page.colourspace != CS_GREY && page.colourspace != CS_BLACK &&
+                     page.colourspace != CS_RGB_SEPARATIONS;
     const unsigned colours = page.colourspace == CS_GREY || page.colourspace == CS_BLACK ? 1 : ink ? 4 : 3;
-    result->line_ = {.width = unsigned(picture.width()), .channels = colours + 1, .flags = SCANLINE_ALPHA, .lines = unsigned(picture.height())};
+    result->line_ = {.width = unsigned(picture.width()),
+                     .channels = colours + 1,
+                     .flags = SCANLINE_ALPHA,
+                     .lines = unsigned(picture.height())};
     result->pixels_.resize(result->line_.bytes_per_line() * result->line_.lines);
     result->line_.pixels = result->pixels_.data();
     std::unique_ptr<KXCMS> transform;
     if (ink) {
         const SERVERVARIABLES& server = *KXGetVariables();
-        transform = KXCMSInit({.source = RGB, .destination = CMYK,
-                               .source_profile = profileOf(pagesetup.rgb_profile, RGB, server.icc_monitor_dir + "/" + server.monitor_profile),
-                               .destination_profile = profileOf(pagesetup.press_profile, CMYK, server.icc_match_dir + "/" + server.match_profile)});
-        if (!transform)
-            return nullptr;
+        transform = KXCMSInit({.source = RGB,
+                               .destination = CMYK,
+                               .source_profile = profileOf(pagesetup.rgb_profile, RGB,
+                                                           server.icc_monitor_dir + "/" + server.monitor_profile),
+                               .destination_profile = profileOf(pagesetup.press_profile, CMYK,
+                                                                server.icc_match_dir + "/" + server.match_profile)});
+        if (!transform) return nullptr;
     }
     SCRATCH scratch;
     std::uint8_t* const rgb = scratch.bytes(std::size_t{result->line_.width} * 3);
@@ -60,14 +68,11 @@ std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const PAGESETUP
         const std::uint8_t* const row = picture.constScanLine(int(y));
         const unsigned width = line.width;
         for (unsigned x = 0; x < width; ++x) {
-            for (unsigned c = 0; c < 3; ++c)
-                rgb[c * width + x] = row[4 * x + c];
+            for (unsigned c = 0; c < 3; ++c) rgb[c * width + x] = row[4 * x + c];
             line.plane(colours)[x] = row[4 * x + 3];
         }
-        if (ink)
-            KXCMSConvert(*transform, rgb, line.pixels, width);
-        else if (colours == 3)
-            std::memcpy(line.pixels, rgb, std::size_t{width} * 3);
+        if (ink) KXCMSConvert(*transform, rgb, line.pixels, width);
+        else if (colours == 3) std::memcpy(line.pixels, rgb, std::size_t{width} * 3);
         else
             for (unsigned x = 0; x < width; ++x) {
                 const unsigned light = (rgb[x] * 77 + rgb[width + x] * 151 + rgb[2 * width + x] * 28) >> 8;
@@ -84,18 +89,18 @@ void LOGOPICTURE::paint(SCANLINEBUF& lines, unsigned x, unsigned first) const
         const SCANLINEBUF to = lines.line(i), from = line_.line(first + i);
         const std::uint8_t* const alpha = from.plane(colours);
         for (unsigned plane = 0; plane < to.channels; ++plane) {
-            const bool opaque = scanlinebufHaveAlpha(to) && plane + 1 == to.channels;    // the page's own alpha
-            const std::uint8_t* const colour = plane < colours ? from.plane(plane) : nullptr;   // no ink in further planes
+            const bool opaque = scanlinebufHaveAlpha(to) && plane + 1 == to.channels;  // the page's own alpha
+            // no ink in further planes
+            const std::uint8_t* const colour = plane < colours ? from.plane(plane) : nullptr;
             const auto blend = [&](auto* samples, unsigned full) {
                 for (unsigned p = 0; p < from.width; ++p) {
                     const unsigned value = opaque ? full : colour ? colour[p] * (full / 255) : 0;
-                    samples[p] = std::remove_reference_t<decltype(samples[p])>((std::uint64_t{value} * alpha[p] + std::uint64_t{samples[p]} * (255 - alpha[p]) + 127) / 255);
+                    samples[p] = std::remove_reference_t<decltype(samples[p])>(
+                        (std::uint64_t{value} * alpha[p] + std::uint64_t{samples[p]} * (255 - alpha[p]) + 127) / 255);
                 }
             };
-            if (to.bits == 16)
-                blend(reinterpret_cast<std::uint16_t*>(to.plane(plane)) + x, 65535);
-            else
-                blend(to.plane(plane) + x, 255);
+            if (to.bits == 16) blend(reinterpret_cast<std::uint16_t*>(to.plane(plane)) + x, 65535);
+            else blend(to.plane(plane) + x, 255);
         }
     }
 }

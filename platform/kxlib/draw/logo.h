@@ -9,12 +9,14 @@
 // A picture in the colours and at the resolution of a page, painted over its lines.
 class LOGOPICTURE {
 public:
-    static std::unique_ptr<LOGOPICTURE> load(const LOGO&, const PAGESETUP&, const SCANLINEBUF& page, double x_resolution, double y_resolution);   // null after logging
+    // null after logging
+    static std::unique_ptr<LOGOPICTURE> load(const LOGO&, const PAGESETUP&, const SCANLINEBUF& page,
+                                             double x_resolution, double y_resolution);
     unsigned width() const { return line_.width; }
     unsigned height() const { return line_.lines; }
     void paint(SCANLINEBUF& lines, unsigned x, unsigned first) const;
 
 private:
-    SCANLINEBUF line_;                   // all lines; the last plane is alpha
+    SCANLINEBUF line_;  // all lines; the last plane is alpha
     std::vector<std::uint8_t> pixels_;
 };

@@ -10,7 +10,7 @@ namespace {
 
 struct READER {
     std::unique_ptr<OVIMG> image;
-    RIPJOBPAGE page;                     // as the job describes it
+    RIPJOBPAGE page;  // as the job describes it
     std::string path;
     bool given = false;
 };
@@ -40,18 +40,17 @@ RIPJOBPAGE pageOfJob(const KXJOB& job, std::string& path)
 std::vector<PAGEFILETYPE> plateTypes(const OVIMGHEADER& header, const std::vector<CMYKCOLOUR>& colours)
 {
     switch (header.image_type) {
-    case OVIMG_TYPE_GREY:       return {{SEP_GREY, SEP_GREY}};
-    case OVIMG_TYPE_RGB:        return {{SEP_RGB, SEP_RGB}};
-    case OVIMG_TYPE_CMYK:       return {{SEP_CMYK, SEP_CMYK}};
+    case OVIMG_TYPE_GREY: return {{SEP_GREY, SEP_GREY}};
+    case OVIMG_TYPE_RGB: return {{SEP_RGB, SEP_RGB}};
+    case OVIMG_TYPE_CMYK: return {{SEP_CMYK, SEP_CMYK}};
     case OVIMG_TYPE_HEXACHROME: return {{SEP_HEXACHROME, SEP_HEXACHROME}};
-    case OVIMG_TYPE_CMYKRGB:    return {{SEP_CMYKRGB, SEP_CMYKRGB}};
-    case OVIMG_TYPE_LAB:        return {{SEP_LAB, SEP_LAB}};
-    case OVIMG_TYPE_BLACK:      return {{SEP_BLACK, SEP_BLACK}};
+    case OVIMG_TYPE_CMYKRGB: return {{SEP_CMYKRGB, SEP_CMYKRGB}};
+    case OVIMG_TYPE_LAB: return {{SEP_LAB, SEP_LAB}};
+    case OVIMG_TYPE_BLACK: return {{SEP_BLACK, SEP_BLACK}};
     default: break;
     }
     std::vector<PAGEFILETYPE> types;
-    for (const CMYKCOLOUR& colour : colours)
-        types.push_back({colour.channel, colour.channel});
+    for (const CMYKCOLOUR& colour : colours) types.push_back({colour.channel, colour.channel});
     return types;
 }
 
@@ -60,7 +59,7 @@ unsigned colourPlanes(const OVIMGHEADER& header)
     return header.plate_bits.empty() ? scanlinebufColours(OVIMG_Format(header)) : unsigned(header.plate_bits.size());
 }
 
-} // namespace
+}  // namespace
 
 void* ovsepsInput_InputFilterOpen(KXJOB& job, PAGESETUP&, INPUTFILTER*, InputFilterObject&, double, double)
 {
@@ -77,8 +76,7 @@ void* ovsepsInput_InputFilterOpen(KXJOB& job, PAGESETUP&, INPUTFILTER*, InputFil
 int ovsepsInput_InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP&, InputFilterObject&, RIPJOBPAGE& page)
 {
     READER& reader = *static_cast<READER*>(handle);
-    if (reader.given)
-        return 1;                        // an imaged-page file holds one page
+    if (reader.given) return 1;  // an imaged-page file holds one page
     reader.given = true;
     const OVIMGHEADER& header = OVIMG_Header(*reader.image);
     page = reader.page;
@@ -86,24 +84,21 @@ int ovsepsInput_InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP&, Inp
     page.height = header.height;
     page.x_resolution = header.x_resolution;
     page.y_resolution = header.y_resolution > 0 ? header.y_resolution : header.x_resolution;
-    if (!header.colours.empty())
-        page.colours = header.colours;
+    if (!header.colours.empty()) page.colours = header.colours;
     page.bits = header.plate_bits;
-    if (page.bits.empty())
-        page.bits.assign(colourPlanes(header), header.bits);
+    if (page.bits.empty()) page.bits.assign(colourPlanes(header), header.bits);
     PAGEFILE file{.path = reader.path, .plates = plateTypes(header, page.colours)};
-    if (file.plates.empty())
-        file.plates.assign(colourPlanes(header), {SEP_BLACK, SEP_BLACK});
+    if (file.plates.empty()) file.plates.assign(colourPlanes(header), {SEP_BLACK, SEP_BLACK});
     if (header.alpha_flags & SCANLINE_ALPHA)
-        file.flags = header.alpha_flags & SCANLINE_PREMULTIPLIED ? PAGEFILE_ALPHA | PAGEFILE_ALPHA_KIND : PAGEFILE_ALPHA;
+        file.flags =
+            header.alpha_flags & SCANLINE_PREMULTIPLIED ? PAGEFILE_ALPHA | PAGEFILE_ALPHA_KIND : PAGEFILE_ALPHA;
     page.files = {std::move(file)};
     if (header.icc_profile) {
         page.icc_profile = header.icc_profile;
         page.flags |= PAGEFLAG_ICC_EMBEDDED;
     }
     page.intent = header.intent;
-    if (header.page_number)
-        page.page_number = header.page_number;
+    if (header.page_number) page.page_number = header.page_number;
     return 0;
 }
 
@@ -112,10 +107,7 @@ int ovsepsInput_InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigne
     return OVIMG_ReadScanlineSB(*static_cast<READER*>(handle)->image, line, number);
 }
 
-void ovsepsInput_InputFilterClose(void* handle)
-{
-    delete static_cast<READER*>(handle);
-}
+void ovsepsInput_InputFilterClose(void* handle) { delete static_cast<READER*>(handle); }
 
 unsigned ovsepsInput_InputFilterGetScreenPrintingSepType(void* handle)
 {

@@ -32,45 +32,46 @@ std::string pressProfile(const PAGESETUP& pagesetup)
 {
     const std::string chosen = pagesetup.press_profile.empty() ? std::string() : iccPath(pagesetup.press_profile);
     const SERVERVARIABLES& server = *KXGetVariables();
-    return ICCColourspaceFromFile(chosen) == 0x434D594B ? chosen : server.icc_match_dir + "/" + server.match_profile;   // "CMYK"
+    // "CMYK"
+    return ICCColourspaceFromFile(chosen) == 0x434D594B ? chosen : server.icc_match_dir + "/" + server.match_profile;
 }
 
 // Where the plate lies over what is there, both are seen.
-template <class Sample> void paintOver(Sample* __restrict to, const Sample* __restrict plate, unsigned width, float solid)
+template <class Sample>
+void paintOver(Sample* __restrict to, const Sample* __restrict plate, unsigned width, float solid)
 {
     constexpr float full = Sample(-1);
     for (unsigned x = 0; solid > 0 && x < width; ++x)
         to[x] = Sample(to[x] + plate[x] * solid * (1 - to[x] / full) + 0.5f);
 }
 
-} // namespace
+}  // namespace
 
 // The colours that the set-up gives to plates by their name; first those that replace a plate, name and all.
 void PAGEPLANES::defineSpots(std::vector<PLATE>& plates, const PAGESETUP& pagesetup)
 {
     const auto replacing = KXGetDBFileUsingKey(pagesetup.replace_colours_key);
     const auto known = KXGetDBFileUsingKey(pagesetup.special_colours_key);
-    const auto take = [](PLATE& plate, const std::optional<std::vector<KXCOMBOCOLOUR>>& colours, std::string KXCOMBOCOLOUR::* name) {
-        if (!colours)
-            return;
-        const auto colour = std::find_if(colours->begin(), colours->end(), [&](const KXCOMBOCOLOUR& each) { return isSameInkName(each.*name, plate.colour.name); });
-        if (colour == colours->end())
-            return;
+    const auto take = [](PLATE& plate, const std::optional<std::vector<KXCOMBOCOLOUR>>& colours,
+                         std::string KXCOMBOCOLOUR::*name) {
+        if (!colours) return;
+        const auto colour = std::find_if(colours->begin(), colours->end(), [&](const KXCOMBOCOLOUR& each) {
+            return isSameInkName(each.*name, plate.colour.name);
+        });
+        if (colour == colours->end()) return;
         const CMYKCOLOUR before = std::exchange(plate.colour, KXCOMBOCOLOURToCMYKCOLOUR(*colour));
         plate.colour.channel = before.channel;
-        if (!plate.colour.dotgain_key.isSet())
-            plate.colour.dotgain_key = before.dotgain_key;
+        if (!plate.colour.dotgain_key.isSet()) plate.colour.dotgain_key = before.dotgain_key;
         plate.printer_inks = !(colour->flags & (COLOUR_LAB | COLOUR_RGB));
     };
     for (PLATE& plate : plates) {
         take(plate, replacing, &KXCOMBOCOLOUR::source_name);
-        if (plate.colour.channel >= SEP_EXTRA)
-            take(plate, known, &KXCOMBOCOLOUR::name);
+        if (plate.colour.channel >= SEP_EXTRA) take(plate, known, &KXCOMBOCOLOUR::name);
     }
 }
 
-std::unique_ptr<PAGEPLANES> PAGEPLANES::make(RIPJOBPAGE& page, const SCANLINEBUF& line, const PAGESETUP& pagesetup, const PAPERPROFILE* colourspace_profile,
-                                             bool keep_plates)
+std::unique_ptr<PAGEPLANES> PAGEPLANES::make(RIPJOBPAGE& page, const SCANLINEBUF& line, const PAGESETUP& pagesetup,
+                                             const PAPERPROFILE* colourspace_profile, bool keep_plates)
 {
     auto planes = std::make_unique<PAGEPLANES>();
     planes->format = line;
@@ -81,11 +82,9 @@ std::unique_ptr<PAGEPLANES> PAGEPLANES::make(RIPJOBPAGE& page, const SCANLINEBUF
     std::vector<PLATE> all, painted;
     for (unsigned i = 0; i < planes->plates; ++i)
         all.push_back({i, i < colours.size() ? std::move(colours[i]) : CMYKCOLOUR{}});
-    if (separations)
-        defineSpots(all, pagesetup);
+    if (separations) defineSpots(all, pagesetup);
     for (PLATE& plate : all)
-        if (!plate.colour.dotgain_key.isSet())
-            plate.colour.dotgain_key = dotgainOf(pagesetup, plate.colour.band_type);
+        if (!plate.colour.dotgain_key.isSet()) plate.colour.dotgain_key = dotgainOf(pagesetup, plate.colour.band_type);
     if (separations) {
         const auto device = std::stable_partition(all.begin(), all.end(), [&](const PLATE& plate) {
             std::vector<CMYKCOLOUR> one{plate.colour};
@@ -112,22 +111,19 @@ std::unique_ptr<PAGEPLANES> PAGEPLANES::make(RIPJOBPAGE& page, const SCANLINEBUF
     for (unsigned i = 0; i < all.size(); ++i) {
         planes->from_.push_back(all[i].plane);
         planes->tables_.push_back(nullptr);
-        if (i >= planes->plates || line.bits < 8 || space == CS_SEPARATIONS || isAdditiveColourspace(space))
-            continue;
+        if (i >= planes->plates || line.bits < 8 || space == CS_SEPARATIONS || isAdditiveColourspace(space)) continue;
         if (auto curve = KXGetDBFileUsingKey(std::exchange(all[i].colour.dotgain_key, {}))) {
             planes->curves_[i] = std::move(*curve);
             planes->tables_[i] = curveTable(planes->curves_[i], line.bits);
         }
     }
-    if (!painted.empty() && planes->paint(painted, pagesetup) != 0)
-        return nullptr;
+    if (!painted.empty() && planes->paint(painted, pagesetup) != 0) return nullptr;
     if (scanlinebufHaveAlpha(line)) {
         planes->from_.push_back(line.channels - 1);
         planes->tables_.push_back(nullptr);
     }
     planes->format.channels = unsigned(planes->from_.size());
-    if (separations)
-        describe(page, all, line.bits);
+    if (separations) describe(page, all, line.bits);
     return planes;
 }
 
@@ -140,8 +136,7 @@ int PAGEPLANES::paint(const std::vector<PLATE>& spots, const PAGESETUP& pagesetu
         request.dotgain.push_back(KXGetDBFileUsingKey(spot.colour.dotgain_key).value_or(KXDOTGAINCURVE{}));
     }
     painter_ = KX_PlatesRendererInitCMYKCOLOUR(request);
-    if (painter_)
-        return 0;
+    if (painter_) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Cannot create spot colour renderer");
     return -1;
 }
@@ -149,8 +144,7 @@ int PAGEPLANES::paint(const std::vector<PLATE>& spots, const PAGESETUP& pagesetu
 SERVER_COLOURSPACE PAGEPLANES::spaceOf(const std::vector<PLATE>& plates)
 {
     RIPJOBPAGE page;
-    for (const PLATE& plate : plates)
-        page.colours.push_back(plate.colour);
+    for (const PLATE& plate : plates) page.colours.push_back(plate.colour);
     return fundamentalServerColourspace(page);
 }
 
@@ -162,26 +156,31 @@ std::vector<PAGEPLANES::PLATE> PAGEPLANES::takeSpots(std::vector<PLATE>& plates)
         process.push_back({NO_PLANE, KXBandTypeToColour(ink).value_or(CMYKCOLOUR{})});
     for (PLATE& plate : plates) {
         const unsigned ink = plate.colour.band_type - BAND_CYAN;
-        if (ink < process.size() && process[ink].plane == NO_PLANE)
-            process[ink] = std::move(plate);
-        else
-            spots.push_back(std::move(plate));
+        if (ink < process.size() && process[ink].plane == NO_PLANE) process[ink] = std::move(plate);
+        else spots.push_back(std::move(plate));
     }
     plates = std::move(process);
     return spots;
 }
 
-void PAGEPLANES::addSecondSet(std::vector<PLATE>& plates, std::vector<PLATE>& spots, const PAGESETUP& pagesetup, const PAPERPROFILE* colourspace_profile)
+void PAGEPLANES::addSecondSet(std::vector<PLATE>& plates, std::vector<PLATE>& spots, const PAGESETUP& pagesetup,
+                              const PAPERPROFILE* colourspace_profile)
 {
-    std::vector<CMYKCOLOUR> inks;        // of the printer's colour space
+    std::vector<CMYKCOLOUR> inks;  // of the printer's colour space
     SERVER_COLOURSPACE both = CS_CMYK_AND_CMYK, second = CS_CMYK;
     switch (pagesetup.colourspace) {
-    case CS_CMYK: case CS_SIX_COLOUR: break;
-    case CS_HEXACHROME: both = CS_CMYK_AND_HEXACHROME; second = CS_HEXACHROME; break;
-    case CS_CMYKRGB: both = CS_CMYK_AND_CMYKRGB; second = CS_CMYKRGB; break;
+    case CS_CMYK:
+    case CS_SIX_COLOUR: break;
+    case CS_HEXACHROME:
+        both = CS_CMYK_AND_HEXACHROME;
+        second = CS_HEXACHROME;
+        break;
+    case CS_CMYKRGB:
+        both = CS_CMYK_AND_CMYKRGB;
+        second = CS_CMYKRGB;
+        break;
     case CS_CMYKNCOLOUR:
-        if (!colourspace_profile)
-            return;
+        if (!colourspace_profile) return;
         both = CS_CMYK_AND_NCOLOUR;
         inks = PaperprofileToColourList(*colourspace_profile);
         break;
@@ -190,7 +189,8 @@ void PAGEPLANES::addSecondSet(std::vector<PLATE>& plates, std::vector<PLATE>& sp
     for (unsigned i = 0; both != CS_CMYK_AND_NCOLOUR && i < NumberofBandsFromColourSpace(second); ++i)
         inks.push_back(KXBandTypeToColour(bandTypeFromColourspaceAndChannel(second, i)).value_or(CMYKCOLOUR{}));
 
-    const auto own = std::stable_partition(spots.begin(), spots.end(), [](const PLATE& spot) { return !spot.printer_inks; });
+    const auto own =
+        std::stable_partition(spots.begin(), spots.end(), [](const PLATE& spot) { return !spot.printer_inks; });
     for (auto spot = own; spot != spots.end(); ++spot) {
         const CMYKCOLOUR& colour = spot->colour;
         const float full = colour.flags & COLOUR_16BIT ? 65535 : 255;
@@ -199,14 +199,12 @@ void PAGEPLANES::addSecondSet(std::vector<PLATE>& plates, std::vector<PLATE>& sp
             if (colour.flags & COLOUR_NCOLOUR)
                 paint.solid[i] = i < colour.ncolour.size() ? float(colour.ncolour[i]) / full : 0;
             else if (inks[i].band_type >= BAND_CYAN && inks[i].band_type <= BAND_BLACK)
-                paint.solid[i] = float(colour.device[inks[i].band_type % 4]) / full;   // K, C, M, Y
+                paint.solid[i] = float(colour.device[inks[i].band_type % 4]) / full;  // K, C, M, Y
         second_.push_back(std::move(paint));
     }
     spots.erase(own, spots.end());
-    if (second_.empty())
-        return;
-    for (CMYKCOLOUR& ink : inks)
-        plates.push_back({NO_PLANE, std::move(ink)});
+    if (second_.empty()) return;
+    for (CMYKCOLOUR& ink : inks) plates.push_back({NO_PLANE, std::move(ink)});
     format.colourspace = both;
 }
 
@@ -219,15 +217,13 @@ void PAGEPLANES::describe(RIPJOBPAGE& page, const std::vector<PLATE>& plates, un
         types.push_back({plate.colour.channel, plate.colour.channel});
     }
     page.bits.assign(plates.size(), bits);
-    if (!page.files.empty())
-        page.files[0].plates = std::move(types);
+    if (!page.files.empty()) page.files[0].plates = std::move(types);
 }
 
 bool PAGEPLANES::changes() const
 {
     bool same = from_.size() == source_.channels && painted_.empty() && second_.empty();
-    for (unsigned i = 0; same && i < from_.size(); ++i)
-        same = from_[i] == i && !tables_[i];
+    for (unsigned i = 0; same && i < from_.size(); ++i) same = from_[i] == i && !tables_[i];
     return !same;
 }
 
@@ -235,21 +231,17 @@ int PAGEPLANES::convert(const SCANLINEBUF& from, SCANLINEBUF& to) const
 {
     const std::size_t plane = from.bytes_per_plane_line();
     for (unsigned i = 0; i < from_.size(); ++i)
-        if (from_[i] == NO_PLANE)
-            std::memset(to.plane(i), 0, plane);
-        else
-            applyLUT(from.plane(from_[i]), to.plane(i), from.width, tables_[i], from.bits);
+        if (from_[i] == NO_PLANE) std::memset(to.plane(i), 0, plane);
+        else applyLUT(from.plane(from_[i]), to.plane(i), from.width, tables_[i], from.bits);
     for (const SECONDPAINT& paint : second_)
         for (unsigned i = 0; i < paint.solid.size(); ++i)
             if (from.bits == 16)
-                paintOver(reinterpret_cast<std::uint16_t*>(to.plane(4 + i)), reinterpret_cast<const std::uint16_t*>(from.plane(paint.plane)), from.width, paint.solid[i]);
-            else
-                paintOver(to.plane(4 + i), from.plane(paint.plane), from.width, paint.solid[i]);
-    if (painted_.empty())
-        return 0;
+                paintOver(reinterpret_cast<std::uint16_t*>(to.plane(4 + i)),
+                          reinterpret_cast<const std::uint16_t*>(from.plane(paint.plane)), from.width, paint.solid[i]);
+            else paintOver(to.plane(4 + i), from.plane(paint.plane), from.width, paint.solid[i]);
+    if (painted_.empty()) return 0;
     SCRATCH scratch;
     std::uint8_t* const spots = scratch.bytes(plane * painted_.size());
-    for (std::size_t i = 0; i < painted_.size(); ++i)
-        std::memcpy(spots + i * plane, from.plane(painted_[i]), plane);
+    for (std::size_t i = 0; i < painted_.size(); ++i) std::memcpy(spots + i * plane, from.plane(painted_[i]), plane);
     return KX_PlatesRendererPaint(*painter_, CS_CMYK, to.pixels, plane, spots, plane, from.width);
 }

@@ -19,18 +19,16 @@ struct FONT {
     FT_Face face = nullptr;
     FONT()
     {
-        if (FT_Init_FreeType(&library) != 0)
-            return;
+        if (FT_Init_FreeType(&library) != 0) return;
         for (const char* file : {"lib/fonts/DejaVuSans.ttf", "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"})
-            if (FT_New_Face(library, file, 0, &face) == 0)
-                return;
+            if (FT_New_Face(library, file, 0, &face) == 0) return;
         KXLOG(LOG_LEVEL_ERROR, "Cannot open the font lib/fonts/DejaVuSans.ttf, charts have no text");
     }
 };
 
 FONT& font()
 {
-    static FONT* const one = new FONT;   // never destroyed: threads may outlive main
+    static FONT* const one = new FONT;  // never destroyed: threads may outlive main
     return *one;
 }
 
@@ -45,8 +43,7 @@ unsigned nextCharacter(std::string_view& text)
         text = {};
         return first;
     }
-    for (std::size_t i = 1; i < length; ++i)
-        character = character << 6 | (byte(i) & 0x3F);
+    for (std::size_t i = 1; i < length; ++i) character = character << 6 | (byte(i) & 0x3F);
     text.remove_prefix(length);
     return character;
 }
@@ -56,8 +53,7 @@ template <class Each> double layOut(FT_Face face, std::string_view text, double 
 {
     double place = 0;
     while (face && !text.empty()) {
-        if (FT_Load_Char(face, nextCharacter(text), FT_LOAD_NO_SCALE | FT_LOAD_NO_BITMAP) != 0)
-            continue;
+        if (FT_Load_Char(face, nextCharacter(text), FT_LOAD_NO_SCALE | FT_LOAD_NO_BITMAP) != 0) continue;
         each(place);
         place += double(face->glyph->advance.x);
     }
@@ -67,11 +63,10 @@ template <class Each> double layOut(FT_Face face, std::string_view text, double 
 // As eight straight pieces: finer than any printed dot of a text.
 template <class Outline, class Curve> void addCurve(Outline& outline, const Curve& curve)
 {
-    for (int i = 1; i <= 8; ++i)
-        outline.push_back(curve(i / 8.));
+    for (int i = 1; i <= 8; ++i) outline.push_back(curve(i / 8.));
 }
 
-} // namespace
+}  // namespace
 
 KXPAINTER::KXPAINTER(std::vector<std::string> planes) : planes_(std::move(planes)) {}
 
@@ -91,17 +86,20 @@ void KXPAINTER::drawFilledRectangle(PEN pen, double x, double y, double width, d
 void KXPAINTER::drawRectangle(PEN pen, double x, double y, double width, double height, double line_width)
 {
     const double half = line_width / 2, right = x + width, bottom = y + height;
-    fill(pen, {{{x - half, y - half}, {right + half, y - half}, {right + half, bottom + half}, {x - half, bottom + half}},
-               {{x + half, y + half}, {x + half, bottom - half}, {right - half, bottom - half}, {right - half, y + half}}});
+    fill(pen,
+         {{{x - half, y - half}, {right + half, y - half}, {right + half, bottom + half}, {x - half, bottom + half}},
+          {{x + half, y + half}, {x + half, bottom - half}, {right - half, bottom - half}, {right - half, y + half}}});
 }
 
 void KXPAINTER::drawLine(PEN pen, double x1, double y1, double x2, double y2, double line_width)
 {
     const double length = std::hypot(x2 - x1, y2 - y1);
-    if (length == 0)
-        return;
+    if (length == 0) return;
     const double across_x = (y1 - y2) / length * line_width / 2, across_y = (x2 - x1) / length * line_width / 2;
-    fill(pen, {{{x1 + across_x, y1 + across_y}, {x2 + across_x, y2 + across_y}, {x2 - across_x, y2 - across_y}, {x1 - across_x, y1 - across_y}}});
+    fill(pen, {{{x1 + across_x, y1 + across_y},
+                {x2 + across_x, y2 + across_y},
+                {x2 - across_x, y2 - across_y},
+                {x1 - across_x, y1 - across_y}}});
 }
 
 void KXPAINTER::drawArrowLeft(PEN pen, double x, double y, double length, double line_width)
@@ -122,8 +120,7 @@ void KXPAINTER::drawText(std::string_view text, PEN pen, double x, double y, dou
 {
     FONT& fonts = font();
     const std::lock_guard lock(fonts.lock);
-    if (!fonts.face)
-        return;
+    if (!fonts.face) return;
     struct OUTLINES {
         std::vector<std::vector<POINT>> all;
         double x, y, scale;
@@ -131,8 +128,16 @@ void KXPAINTER::drawText(std::string_view text, PEN pen, double x, double y, dou
         POINT last() const { return all.back().back(); }
     } outlines{{}, x, y, points / 72 / fonts.face->units_per_EM};
     const FT_Outline_Funcs calls{
-        [](const FT_Vector* to, void* user) { auto& o = *static_cast<OUTLINES*>(user); o.all.push_back({o.at(*to)}); return 0; },
-        [](const FT_Vector* to, void* user) { auto& o = *static_cast<OUTLINES*>(user); o.all.back().push_back(o.at(*to)); return 0; },
+        [](const FT_Vector* to, void* user) {
+            auto& o = *static_cast<OUTLINES*>(user);
+            o.all.push_back({o.at(*to)});
+            return 0;
+        },
+        [](const FT_Vector* to, void* user) {
+            auto& o = *static_cast<OUTLINES*>(user);
+            o.all.back().push_back(o.at(*to));
+            return 0;
+        },
         [](const FT_Vector* control, const FT_Vector* to, void* user) {
             auto& o = *static_cast<OUTLINES*>(user);
             const POINT a = o.last(), b = o.at(*control), c = o.at(*to);
@@ -151,13 +156,13 @@ void KXPAINTER::drawText(std::string_view text, PEN pen, double x, double y, dou
             });
             return 0;
         },
-        0, 0};
+        0,
+        0};
     layOut(fonts.face, text, points, [&](double place) {
         outlines.all.clear();
         outlines.x = x + place * outlines.scale;
         FT_Outline_Decompose(&fonts.face->glyph->outline, &calls, &outlines);
-        if (!outlines.all.empty())
-            fill(pen, std::move(outlines.all));
+        if (!outlines.all.empty()) fill(pen, std::move(outlines.all));
     });
 }
 
@@ -180,8 +185,7 @@ void KXPAINTER::calculatePageExtents(double& left, double& top, double& right, d
                 top = std::min(top, point.y);
                 bottom = std::max(bottom, point.y);
             }
-    if (left > right)
-        left = top = right = bottom = 0;
+    if (left > right) left = top = right = bottom = 0;
 }
 
 void KXPAINTER::translateOriginToXY(double x, double y)
@@ -196,20 +200,23 @@ void KXPAINTER::translateOriginToXY(double x, double y)
             }
 }
 
-void KXPAINTER::drawInnerCropmarks(PEN pen, double length, double offset, double margin_x, double margin_y, double line_width)
+void KXPAINTER::drawInnerCropmarks(PEN pen, double length, double offset, double margin_x, double margin_y,
+                                   double line_width)
 {
     double left, top, right, bottom;
     calculatePageExtents(left, top, right, bottom);
     for (const bool at_right : {false, true})
         for (const bool at_bottom : {false, true}) {
-            const double x = at_right ? right + margin_x : left - margin_x, y = at_bottom ? bottom + margin_y : top - margin_y;
+            const double x = at_right ? right + margin_x : left - margin_x,
+                         y = at_bottom ? bottom + margin_y : top - margin_y;
             const double inwards_x = at_right ? -1 : 1, inwards_y = at_bottom ? -1 : 1;
             drawLine(pen, x + inwards_x * offset, y, x + inwards_x * (offset + length), y, line_width);
             drawLine(pen, x, y + inwards_y * offset, x, y + inwards_y * (offset + length), line_width);
         }
 }
 
-PAINTERRASTER::PAINTERRASTER(const KXPAINTER& painter, double xdpi, double ydpi, PEN background) : background_(background.begin(), background.end())
+PAINTERRASTER::PAINTERRASTER(const KXPAINTER& painter, double xdpi, double ydpi, PEN background)
+    : background_(background.begin(), background.end())
 {
     background_.resize(painter.planes_.size());
     double left, top, right, bottom;
@@ -221,17 +228,17 @@ PAINTERRASTER::PAINTERRASTER(const KXPAINTER& painter, double xdpi, double ydpi,
         for (const auto& outline : drawn.outlines)
             for (std::size_t i = 0; i < outline.size(); ++i) {
                 const KXPAINTER::POINT &from = outline[i], &to = outline[(i + 1) % outline.size()];
-                const double x1 = (from.x - left) * xdpi, y1 = (from.y - top) * ydpi, x2 = (to.x - left) * xdpi, y2 = (to.y - top) * ydpi;
-                const unsigned first = unsigned(std::ceil(std::min(y1, y2) - 0.5)), end = unsigned(std::ceil(std::max(y1, y2) - 0.5));
-                if (first == end)
-                    continue;            // between the middles of two lines
+                const double x1 = (from.x - left) * xdpi, y1 = (from.y - top) * ydpi, x2 = (to.x - left) * xdpi,
+                             y2 = (to.y - top) * ydpi;
+                const unsigned first = unsigned(std::ceil(std::min(y1, y2) - 0.5)),
+                               end = unsigned(std::ceil(std::max(y1, y2) - 0.5));
+                if (first == end) continue;  // between the middles of two lines
                 const double slope = (x2 - x1) / (y2 - y1);
                 shape.edges.push_back(y1 < y2 ? EDGE{y1, y2, x1, slope, 1} : EDGE{y2, y1, x2, slope, -1});
                 shape.first = std::min(shape.first, first);
                 shape.end = std::max(shape.end, end);
             }
-        if (shape.first < shape.end)
-            shapes_.push_back(std::move(shape));
+        if (shape.first < shape.end) shapes_.push_back(std::move(shape));
     }
 }
 
@@ -239,12 +246,14 @@ void PAINTERRASTER::readLine(std::uint8_t* planes, unsigned line) const
 {
     for (std::size_t plane = 0; plane < background_.size(); ++plane)
         std::memset(planes + plane * width_, background_[plane], width_);
-    struct CROSSING { double x; int turn; };
+    struct CROSSING {
+        double x;
+        int turn;
+    };
     static thread_local std::vector<CROSSING> crossings;
     const double middle = line + 0.5;
     for (const SHAPE& shape : shapes_) {
-        if (line < shape.first || line >= shape.end)
-            continue;
+        if (line < shape.first || line >= shape.end) continue;
         crossings.clear();
         for (const EDGE& edge : shape.edges)
             if (edge.top <= middle && middle < edge.bottom)
@@ -253,7 +262,9 @@ void PAINTERRASTER::readLine(std::uint8_t* planes, unsigned line) const
         int inside = 0;
         for (std::size_t i = 0; i + 1 < crossings.size(); ++i) {
             inside += crossings[i].turn;
-            const auto pixel = [this](double x) { return unsigned(std::clamp(std::ceil(x - 0.5), 0., double(width_))); };
+            const auto pixel = [this](double x) {
+                return unsigned(std::clamp(std::ceil(x - 0.5), 0., double(width_)));
+            };
             const unsigned first = pixel(crossings[i].x), end = pixel(crossings[i + 1].x);
             if (inside && first < end)
                 for (std::size_t plane = 0; plane < shape.pen.size(); ++plane)

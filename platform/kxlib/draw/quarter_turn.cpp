@@ -31,8 +31,14 @@ public:
         if (file_ >= 0) ::close(file_);
     }
     explicit operator bool() const { return file_ >= 0; }
-    int write(const std::uint8_t* bytes, std::size_t count, std::uint64_t place) const { return transfer(::pwrite, bytes, count, place); }
-    int read(std::uint8_t* bytes, std::size_t count, std::uint64_t place) const { return transfer(::pread, bytes, count, place); }
+    int write(const std::uint8_t* bytes, std::size_t count, std::uint64_t place) const
+    {
+        return transfer(::pwrite, bytes, count, place);
+    }
+    int read(std::uint8_t* bytes, std::size_t count, std::uint64_t place) const
+    {
+        return transfer(::pread, bytes, count, place);
+    }
 
 private:
     template <class Call, class Byte> int transfer(Call call, Byte* bytes, std::size_t count, std::uint64_t place) const
@@ -46,7 +52,8 @@ private:
     }
     static int failed(int error)
     {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot keep a turned page in %s: %s", getOSTempDirectory().c_str(), std::strerror(error));
+        KXLOG(LOG_LEVEL_ERROR, "Cannot keep a turned page in %s: %s", getOSTempDirectory().c_str(),
+              std::strerror(error));
         return -1;
     }
     int file_ = -1;
@@ -60,7 +67,8 @@ public:
         height = from.height;
         line_ = scanlinebufAlloc(format);
         for (unsigned y = 0; y < height; ++y)
-            if (!file_ || from.read(*line_, y) || file_.write(line_->pixels, format.bytes_per_line(), place(y))) return -1;
+            if (!file_ || from.read(*line_, y) || file_.write(line_->pixels, format.bytes_per_line(), place(y)))
+                return -1;
         return 0;
     }
     int read(SCANLINEBUF& to, unsigned line) override
@@ -77,8 +85,8 @@ private:
     std::unique_ptr<SCANLINEBUF> line_;
 };
 
-// A strip of the page's lines becomes some columns of the turned page. The file holds strip after strip, each as a narrow page of its
-// own, so it is written from start to end, and a band of turned lines is one piece of every strip.
+// A strip of the page's lines becomes some columns of the turned page. The file holds strip after strip, each as a
+// narrow page of its own, so it is written from start to end, and a band of turned lines is one piece of every strip.
 class QUARTERTURN final : public LINESOURCE {
 public:
     explicit QUARTERTURN(bool clockwise) : clockwise_(clockwise) {}
@@ -101,12 +109,14 @@ public:
                 if (from.read(line, number * strip_lines + i)) return -1;
             }
             KXParallelFor(height, 1024, [&](std::size_t x, std::size_t end) {
-                format.bits == 16 ? turn<std::uint16_t>(*strip, turned.data(), x, end) : turn<std::uint8_t>(*strip, turned.data(), x, end);
+                format.bits == 16 ? turn<std::uint16_t>(*strip, turned.data(), x, end)
+                                  : turn<std::uint8_t>(*strip, turned.data(), x, end);
             });
             if (file_.write(turned.data(), turned.size(), place(number, 0))) return -1;
         }
         shape = format;
-        band_lines_ = shape.lines = static_cast<unsigned>(std::clamp<std::size_t>(band_bytes / format.bytes_per_line(), 16, 256));
+        band_lines_ = shape.lines =
+            static_cast<unsigned>(std::clamp<std::size_t>(band_bytes / format.bytes_per_line(), 16, 256));
         band_ = scanlinebufAlloc(shape);
         band_->lines = 0;
         return 0;
@@ -125,16 +135,21 @@ private:
 
     unsigned strips() const { return (format.width + strip_lines - 1) / strip_lines; }
     unsigned linesOfStrip(unsigned number) const { return std::min(strip_lines, format.width - number * strip_lines); }
-    std::uint64_t place(unsigned strip, unsigned line) const { return (std::uint64_t{strip} * height + line) * format.channels * piece_; }
+    std::uint64_t place(unsigned strip, unsigned line) const
+    {
+        return (std::uint64_t{strip} * height + line) * format.channels * piece_;
+    }
 
     // The strip's columns from `first` to `end`.
-    template <class Sample> void turn(const SCANLINEBUF& strip, std::uint8_t* turned, std::size_t first, std::size_t end) const
+    template <class Sample>
+    void turn(const SCANLINEBUF& strip, std::uint8_t* turned, std::size_t first, std::size_t end) const
     {
         const std::size_t down = strip.bytes_per_line() / sizeof(Sample);
         for (unsigned plane = 0; plane < strip.channels; ++plane)
             for (std::size_t x = first; x < end; ++x) {
                 const Sample* __restrict from = reinterpret_cast<const Sample*>(strip.plane(plane)) + x;
-                Sample* __restrict to = reinterpret_cast<Sample*>(turned + place(0, unsigned(clockwise_ ? x : height - 1 - x)) + plane * piece_);
+                Sample* __restrict to = reinterpret_cast<Sample*>(
+                    turned + place(0, unsigned(clockwise_ ? x : height - 1 - x)) + plane * piece_);
                 for (unsigned i = 0; i < strip_lines; ++i) to[i] = from[i * down];
             }
     }
@@ -157,23 +172,27 @@ private:
         const std::size_t bytes = place(0, band_->lines), sample = format.bytes_per_sample();
         std::uint8_t* from = scratch.bytes(bytes);
         if (file_.read(from, bytes, place(number, band_first_))) return -1;
-        const std::size_t columns = linesOfStrip(number), x = clockwise_ ? format.width - number * strip_lines - columns : number * strip_lines;
+        const std::size_t columns = linesOfStrip(number),
+                          x = clockwise_ ? format.width - number * strip_lines - columns : number * strip_lines;
         const std::size_t plane = format.bytes_per_plane_line(), planes = std::size_t{band_->lines} * format.channels;
-        for (std::size_t i = 0; i < planes; ++i, from += piece_) std::memcpy(band_->pixels + i * plane + x * sample, from, columns * sample);
+        for (std::size_t i = 0; i < planes; ++i, from += piece_)
+            std::memcpy(band_->pixels + i * plane + x * sample, from, columns * sample);
         return 0;
     }
 
     const bool clockwise_;
     NAMELESSFILE file_;
-    std::size_t piece_ = 0;              // bytes that a strip has of one plane of a turned line
+    std::size_t piece_ = 0;  // bytes that a strip has of one plane of a turned line
     std::unique_ptr<SCANLINEBUF> band_;
     unsigned band_first_ = 0, band_lines_ = 0;
 };
 
-} // namespace
+}  // namespace
 
 LINESOURCEPTR turnByQuarters(LINESOURCE& from, unsigned quarters)
 {
-    const auto filled = [&from](auto turned) -> LINESOURCEPTR { return turned->fill(from) == 0 ? std::move(turned) : nullptr; };
+    const auto filled = [&from](auto turned) -> LINESOURCEPTR {
+        return turned->fill(from) == 0 ? std::move(turned) : nullptr;
+    };
     return quarters == 2 ? filled(std::make_unique<HALFTURN>()) : filled(std::make_unique<QUARTERTURN>(quarters == 1));
 }

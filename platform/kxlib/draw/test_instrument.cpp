@@ -5,8 +5,10 @@
 
 std::optional<SPECTROPHOTOMETERINFO> SpectrophotometerGetInfo() { return SPECTROPHOTOMETERINFO{"Heron", "1"}; }
 
-std::unique_ptr<KXPAINTER> SpectrophotometerGetComboColourChart(const USERGUI*, const std::vector<KXCOMBOCOLOUR>& colours, unsigned patches_per_row,
-                                                                SPECTROREADMODE, bool one_plane)
+std::unique_ptr<KXPAINTER> SpectrophotometerGetComboColourChart(const USERGUI*,
+                                                                const std::vector<KXCOMBOCOLOUR>& colours,
+                                                                unsigned patches_per_row, SPECTROREADMODE,
+                                                                bool one_plane)
 {
     const auto frame = CHARTFRAME::create(colours, one_plane);
     for (unsigned i = 0; frame && i < colours.size(); ++i)

@@ -35,7 +35,9 @@ public:
         const std::lock_guard lock(mutex_);
         if (next_ == end_ && !take()) {
             // Without its file a number from the clock still differs from those of this process and most likely others.
-            next_ = static_cast<unsigned>((::getpid() * 1009u + static_cast<unsigned>(std::time(nullptr)) * 100u) % highest) + 1;
+            next_ = static_cast<unsigned>((::getpid() * 1009u + static_cast<unsigned>(std::time(nullptr)) * 100u) %
+                                          highest) +
+                    1;
             end_ = next_ + amount;
         }
         return next_++;
@@ -103,10 +105,7 @@ template <class Make> std::string makeScratch(const std::string& base, const std
     return {};
 }
 
-bool isControl(char c)
-{
-    return static_cast<unsigned char>(c) < 0x20 || c == 0x7f;
-}
+bool isControl(char c) { return static_cast<unsigned char>(c) < 0x20 || c == 0x7f; }
 
 }  // namespace
 
@@ -158,9 +157,10 @@ std::string KXResolveInside(const std::string& path, std::span<const std::string
     if (path.empty() || path.find('\0') != std::string::npos) return {};
     std::error_code error;
     fs::path real = fs::canonical(path, error);
-    if (error) {                           // a file that is yet to be made counts by its directory
+    if (error) {  // a file that is yet to be made counts by its directory
         const fs::path wanted(path);
-        if (fs::symlink_status(wanted, error).type() != fs::file_type::not_found || !isPlainFileName(wanted.filename())) return {};
+        if (fs::symlink_status(wanted, error).type() != fs::file_type::not_found || !isPlainFileName(wanted.filename()))
+            return {};
         real = fs::canonical(wanted.has_parent_path() ? wanted.parent_path() : fs::path("."), error);
         if (error) return {};
         real /= wanted.filename();
@@ -178,12 +178,15 @@ std::string StripTrailingFileExtensions(std::string name)
 {
     const auto strip = [&name](auto fits) {
         const std::size_t dot = name.rfind('.');
-        if (dot == std::string::npos || dot == 0 || name[dot - 1] == '/' || !fits(std::string_view(name).substr(dot + 1))) return false;
+        if (dot == std::string::npos || dot == 0 || name[dot - 1] == '/' ||
+            !fits(std::string_view(name).substr(dot + 1)))
+            return false;
         name.resize(dot);
         return true;
     };
     const auto isExtension = [](std::string_view text) {
-        return text.size() >= 1 && text.size() <= 5 && std::all_of(text.begin(), text.end(), [](unsigned char c) { return std::isalnum(c); }) &&
+        return text.size() >= 1 && text.size() <= 5 &&
+               std::all_of(text.begin(), text.end(), [](unsigned char c) { return std::isalnum(c); }) &&
                std::any_of(text.begin(), text.end(), [](unsigned char c) { return std::isalpha(c); });
     };
     if (strip(isExtension)) strip([](std::string_view text) { return text == "tar"; });
@@ -198,8 +201,13 @@ std::vector<DIRENTRY> KXGetDirList(const std::string& directory)
     while (const dirent* entry = ::readdir(open.get())) {
         const std::string name = entry->d_name;
         struct stat info;
-        if (name == "." || name == ".." || ::fstatat(::dirfd(open.get()), entry->d_name, &info, AT_SYMLINK_NOFOLLOW) != 0) continue;
-        entries.push_back({.name = name, .mode = info.st_mode, .size = static_cast<std::uint64_t>(info.st_size), .modified_time = info.st_mtime});
+        if (name == "." || name == ".." ||
+            ::fstatat(::dirfd(open.get()), entry->d_name, &info, AT_SYMLINK_NOFOLLOW) != 0)
+            continue;
+        entries.push_back({.name = name,
+                           .mode = info.st_mode,
+                           .size = static_cast<std::uint64_t>(info.st_size),
+                           .modified_time = info.st_mtime});
     }
     std::sort(entries.begin(), entries.end(), [](const DIRENTRY& a, const DIRENTRY& b) { return a.name < b.name; });
     return entries;
@@ -221,8 +229,9 @@ bool isPathOnNetworkDrive(const std::string& path)
 {
     struct statfs info;
     if (::statfs(path.c_str(), &info) != 0) return false;
-    constexpr std::array<unsigned, 7> network{NFS_SUPER_MAGIC, SMB_SUPER_MAGIC, 0xff534d42 /* cifs */, 0xfe534d42 /* smb2 */,
-                                              AFS_SUPER_MAGIC, V9FS_MAGIC, 0x65735546 /* fuse */};
+    constexpr std::array<unsigned, 7> network{
+        NFS_SUPER_MAGIC, SMB_SUPER_MAGIC, 0xff534d42 /* cifs */, 0xfe534d42 /* smb2 */, AFS_SUPER_MAGIC,
+        V9FS_MAGIC,      0x65735546 /* fuse */};
     return std::find(network.begin(), network.end(), static_cast<unsigned>(info.f_type)) != network.end();
 }
 
@@ -235,15 +244,12 @@ int kxopen_excl(const std::string& path)
         ::fcntl(file, F_SETLEASE, F_UNLCK);
         return file;
     }
-    if (errno != EAGAIN && ::flock(file, LOCK_EX | LOCK_NB) == 0) return file;   // this user may not lease it
+    if (errno != EAGAIN && ::flock(file, LOCK_EX | LOCK_NB) == 0) return file;  // this user may not lease it
     ::close(file);
     return -1;
 }
 
-int LockFileNonBlocking_KX(int descriptor)
-{
-    return ::flock(descriptor, LOCK_EX | LOCK_NB);
-}
+int LockFileNonBlocking_KX(int descriptor) { return ::flock(descriptor, LOCK_EX | LOCK_NB); }
 
 int KX_CopyFile(const std::string& source, const std::string& destination)
 {

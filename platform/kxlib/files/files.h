@@ -10,22 +10,24 @@
 #include <vector>
 
 // Numbers from 1 to 2^31 - 1 that never repeat, also over restarts and between processes.
-unsigned    AllocateUniqueNumber();                    // etc/mktmp.seq
-unsigned    AllocateJobNo();                           // etc/jobid.seq
+unsigned AllocateUniqueNumber();  // etc/mktmp.seq
+unsigned AllocateJobNo();         // etc/jobid.seq
 
 // "<base>_<number><extension>", made exclusively; a missing folder on the way is made. Empty text: it can't be made.
 std::string GetScratchFile(const std::string& base, const std::string& extension);
 std::string GetScratchDirectory(const std::string& base, const std::string& extension);
 
-std::string MakeValidFilename(const std::string& name);            // one harmless component, always the same for a name; never empty
-bool        isPlainFileName(const std::string& name);              // not empty, no slash, backslash or control character, not "." or ".."
-std::string KXResolveInside(const std::string& path, std::span<const std::string> directories);   // canonical path below one of them, or empty text
-std::string StripTrailingFileExtensions(std::string name);         // the last one and a ".tar" before it, never the whole name
+// one harmless component, always the same for a name; never empty
+std::string MakeValidFilename(const std::string& name);
+bool isPlainFileName(const std::string& name);  // not empty, no slash, backslash or control character, not "." or ".."
+// canonical path below one of them, or empty text
+std::string KXResolveInside(const std::string& path, std::span<const std::string> directories);
+std::string StripTrailingFileExtensions(std::string name);  // the last one and a ".tar" before it, never the whole name
 std::vector<DIRENTRY> KXGetDirList(const std::string& directory);  // by name, without "." and "..", links not followed
-std::int64_t GetFreeDiskSpace(const std::string& path);            // bytes that this user may fill; 0 when it can't be read
-std::int64_t GetTotalDiskSpace(const std::string& path);           // 0 when it can't be read
+std::int64_t GetFreeDiskSpace(const std::string& path);   // bytes that this user may fill; 0 when it can't be read
+std::int64_t GetTotalDiskSpace(const std::string& path);  // 0 when it can't be read
 bool isPathOnNetworkDrive(const std::string& path);
-int  kxopen_excl(const std::string& path);                         // descriptor; -1 while somebody has the file open
-int  LockFileNonBlocking_KX(int descriptor);                       // the lock belongs to the open file, so no child keeps it
-int  KX_CopyFile(const std::string& source, const std::string& destination);   // whole or not at all
-std::string getOSTempDirectory();                                  // TMPDIR, else "/tmp"
+int kxopen_excl(const std::string& path);    // descriptor; -1 while somebody has the file open
+int LockFileNonBlocking_KX(int descriptor);  // the lock belongs to the open file, so no child keeps it
+int KX_CopyFile(const std::string& source, const std::string& destination);  // whole or not at all
+std::string getOSTempDirectory();                                            // TMPDIR, else "/tmp"

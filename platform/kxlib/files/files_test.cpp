@@ -32,7 +32,10 @@ protected:
 
 TEST_F(Files, namesBecomeHarmless)
 {
-    const struct { const char *name, *valid, *stripped; bool plain; } cases[] = {
+    const struct {
+        const char *name, *valid, *stripped;
+        bool plain;
+    } cases[] = {
         {"poster.pdf", "poster.pdf", "poster", true},
         {"a/../b.tar.gz", "a_.._b.tar.gz", "a/../b", false},
         {"..", "_.", "..", false},
@@ -59,10 +62,22 @@ TEST_F(Files, pathsStayInside)
     std::ofstream("in/sub/file") << "x";
     const std::string endless = "in/" + std::string(5000, 'x');
     const std::string allowed[] = {"in"};
-    const struct { const char* path; bool inside; } cases[] = {
-        {"in/sub/file", true}, {"in/sub/new", true}, {"in/sub/../../in2/new", false}, {"in/out/passwd", false},
-        {"in/out/new", false}, {"in", false}, {"in2/new", false}, {"in/missing/new", false}, {"in/sub/..", false}, {"", false},
-        {"in/loop/new", false}, {endless.c_str(), false},
+    const struct {
+        const char* path;
+        bool inside;
+    } cases[] = {
+        {"in/sub/file", true},
+        {"in/sub/new", true},
+        {"in/sub/../../in2/new", false},
+        {"in/out/passwd", false},
+        {"in/out/new", false},
+        {"in", false},
+        {"in2/new", false},
+        {"in/missing/new", false},
+        {"in/sub/..", false},
+        {"", false},
+        {"in/loop/new", false},
+        {endless.c_str(), false},
     };
     for (const auto& c : cases) EXPECT_EQ(!KXResolveInside(c.path, allowed).empty(), c.inside) << c.path;
 }

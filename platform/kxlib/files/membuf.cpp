@@ -44,10 +44,7 @@ std::uint8_t* KXMEMBUF::prepare(std::size_t size)
     return bytes_.data() + prepared_;
 }
 
-void KXMEMBUF::commit(std::size_t size)
-{
-    bytes_.resize(prepared_ + size);
-}
+void KXMEMBUF::commit(std::size_t size) { bytes_.resize(prepared_ + size); }
 
 int KXMEMBUF::appendFromFile(std::FILE* file, std::size_t size)
 {
@@ -91,10 +88,7 @@ int KXMEMBUF::getUShort(std::uint16_t& value) { return getNumber(*this, value); 
 int KXMEMBUF::getULong(std::uint32_t& value) { return getNumber(*this, value); }
 int KXMEMBUF::getULongLong(std::uint64_t& value) { return getNumber(*this, value); }
 
-int KXMEMBUF::getc()
-{
-    return readSize() ? bytes_[read_++] : -1;
-}
+int KXMEMBUF::getc() { return readSize() ? bytes_[read_++] : -1; }
 
 int KXMEMBUF::getLine(std::string& line, std::size_t longest)
 {

@@ -8,44 +8,44 @@
 #include <string>
 #include <vector>
 
-struct DBREQUEST {                // generic request
-    unsigned      storage_class = 0;   // 0 = filled in from the id
-    int           id = 0;
-    std::string   name;
-    int           value = 0;      // mask, index, queue, switch: as the command says
+struct DBREQUEST {               // generic request
+    unsigned storage_class = 0;  // 0 = filled in from the id
+    int id = 0;
+    std::string name;
+    int value = 0;  // mask, index, queue, switch: as the command says
     KXKEY_ELEMENT key;
     std::vector<unsigned char> data;
     KX_FIELDS(DBREQUEST, storage_class, id, name, value, key, data)
 };
 struct JOBREQUEST {
-    unsigned      job_id = 0;
-    int           value = 0;
+    unsigned job_id = 0;
+    int value = 0;
     KXKEY_ELEMENT pagesetup_key;  // a page set-up or a pool
-    std::string   name;           // file name
-    unsigned      copies = 0;
+    std::string name;             // file name
+    unsigned copies = 0;
     KXKEYTO<TYPE_MEDIASETUP> media_key;
     KXKEYTO<TYPE_JOBTICKET> jobticket_key;
-    unsigned      flags = 0, flags2 = 0;   // JOB_, JOB2_
+    unsigned flags = 0, flags2 = 0;  // JOB_, JOB2_
     KX_FIELDS(JOBREQUEST, job_id, value, pagesetup_key, name, copies, media_key, jobticket_key, flags, flags2)
 };
 struct PLUGINREQUEST {
-    unsigned      kind = 0;       // type of the plug-in's description: 12, 18, 22, 63, 69, 84
-    std::string   plugin_file_name;
-    int           item_id = 0;    // or an item whose plug-in is meant
+    unsigned kind = 0;  // type of the plug-in's description: 12, 18, 22, 63, 69, 84
+    std::string plugin_file_name;
+    int item_id = 0;  // or an item whose plug-in is meant
     KX_FIELDS(PLUGINREQUEST, kind, plugin_file_name, item_id)
 };
-struct EFFECTREQUEST {            // settings of a render effect
-    std::string   plugin_file_name;
-    int           pagesetup_id = 0;
+struct EFFECTREQUEST {  // settings of a render effect
+    std::string plugin_file_name;
+    int pagesetup_id = 0;
     KX_FIELDS(EFFECTREQUEST, plugin_file_name, pagesetup_id)
 };
-struct PATHENTRY {                // path or name; also the file entry of the render pre-processors
-    std::string   path;
-    unsigned      number = 0;     // page, tile or colour key
+struct PATHENTRY {  // path or name; also the file entry of the render pre-processors
+    std::string path;
+    unsigned number = 0;  // page, tile or colour key
     KX_FIELDS(PATHENTRY, path, number)
 };
 struct INTVALUE {
-    int           value = 0;
+    int value = 0;
     KX_FIELDS(INTVALUE, value)
 };
 struct JOBIDLIST {
@@ -55,56 +55,56 @@ struct JOBIDLIST {
 struct DATERANGE {
     std::int64_t from = 0, to = 0;
     KX_FIELDS(DATERANGE, from, to)
-};   // 0 or less = open
+};  // 0 or less = open
 struct DISKSPACEINFO {
     std::uint64_t spool_free = 0, spool_total = 0, print_free = 0, print_total = 0;
     KX_FIELDS(DISKSPACEINFO, spool_free, spool_total, print_free, print_total)
 };
 struct CLIENTMESSAGE {
-    int           connection_id = 0;
-    std::string   text;
+    int connection_id = 0;
+    std::string text;
     KX_FIELDS(CLIENTMESSAGE, connection_id, text)
 };
-struct CONNECTEDCLIENT {          // for SLAVEPROC_LIST_CLIENTS and KXRPCclient::clientlist
-    int           id = 0;         // connection id, from 1
-    std::string   address, hostname, username, nickname;   // address: numeric
+struct CONNECTEDCLIENT {                                // for SLAVEPROC_LIST_CLIENTS and KXRPCclient::clientlist
+    int id = 0;                                         // connection id, from 1
+    std::string address, hostname, username, nickname;  // address: numeric
     std::uint16_t port = 0;
-    std::int64_t  connected = 0;
-    bool          j4 = false;
+    std::int64_t connected = 0;
+    bool j4 = false;
     KX_FIELDS(CONNECTEDCLIENT, id, address, hostname, username, nickname, port, connected, j4)
 };
 
-struct MEDIACALCHECKROW {         // history rows
-    unsigned     id = 0;          // row id
-    OWNERSHIP    ownership;       // of the media set-up when the row was written
-    std::string  media_name, driver_name;
+struct MEDIACALCHECKROW {  // history rows
+    unsigned id = 0;       // row id
+    OWNERSHIP ownership;   // of the media set-up when the row was written
+    std::string media_name, driver_name;
     std::int64_t calcheck_date = 0;
-    std::string  chart_name;
-    double       score = 0;
-    bool         pass = false;
-    DELTAETYPE   deltae_type = DELTAE_1976;
-    CALCHECKDELTAS delta_e, delta_h, delta_ch;   // without tolerances; NULL reads as 0
+    std::string chart_name;
+    double score = 0;
+    bool pass = false;
+    DELTAETYPE deltae_type = DELTAE_1976;
+    CALCHECKDELTAS delta_e, delta_h, delta_ch;  // without tolerances; NULL reads as 0
     KX_FIELDS(MEDIACALCHECKROW, id, ownership, media_name, driver_name, calcheck_date, chart_name, score, pass,
               deltae_type, delta_e, delta_h, delta_ch)
 };
 struct JOBCALCHECKROW {
-    unsigned     id = 0;
-    OWNERSHIP    ownership;
-    unsigned     job_id = 0;
-    std::string  job_name;
+    unsigned id = 0;
+    OWNERSHIP ownership;
+    unsigned job_id = 0;
+    std::string job_name;
     std::int64_t job_date = 0;
-    std::string  pagesetup, media, jobticket, output;   // names
+    std::string pagesetup, media, jobticket, output;  // names
     std::int64_t calcheck_date = 0;
-    std::string  chart_name;
-    double       score = 0;
-    bool         pass = false;
-    DELTAETYPE   deltae_type = DELTAE_1976;
+    std::string chart_name;
+    double score = 0;
+    bool pass = false;
+    DELTAETYPE deltae_type = DELTAE_1976;
     CALCHECKDELTAS delta_e, delta_h, delta_ch;
     KX_FIELDS(JOBCALCHECKROW, id, ownership, job_id, job_name, job_date, pagesetup, media, jobticket, output,
               calcheck_date, chart_name, score, pass, deltae_type, delta_e, delta_h, delta_ch)
 };
 
-enum : std::uint64_t {             // CHANGERECORD::mask
+enum : std::uint64_t {  // CHANGERECORD::mask
     KXLP_CHANGE_QUEUES = 0x1,
     KXLP_CHANGE_JOBS = 0x2,
     KXLP_CHANGE_PRINTER_STATUS = 0x4,
@@ -183,11 +183,11 @@ constexpr std::uint64_t changeBit(unsigned storage_class)
     }
 }
 
-struct CHANGERECORD {             // one push of changes
-    std::uint64_t mask = 0;       // KXLP_CHANGE_
-    std::vector<int>      print_queues, printer_status;   // printer ids, 0 = every printer
+struct CHANGERECORD {                               // one push of changes
+    std::uint64_t mask = 0;                         // KXLP_CHANGE_
+    std::vector<int> print_queues, printer_status;  // printer ids, 0 = every printer
     std::vector<unsigned> jobs;
-    std::vector<int>      items_added, items_changed, items_removed, items_renamed;
+    std::vector<int> items_added, items_changed, items_removed, items_renamed;
     KX_FIELDS(CHANGERECORD, mask, print_queues, printer_status, jobs, items_added, items_changed, items_removed,
               items_renamed)
 };

@@ -40,14 +40,19 @@ private:
 
 // For one of several items of a peer's message. Empty: damaged, no such type, or no room.
 class PACKETITEM;
-std::optional<PACKETITEM> MakeItemFromPacketData(unsigned type, std::span<const unsigned char> bytes, KXDECODEROOM& room);
+std::optional<PACKETITEM> MakeItemFromPacketData(unsigned type, std::span<const unsigned char> bytes,
+                                                 KXDECODEROOM& room);
 
 namespace codec {
 
 struct NOVISIT {
     template <class T> void operator()(const char*, T&) const {}
 };
-template <class T> concept RECORD = requires(T& record, NOVISIT visit) { T::fields(record, visit); };
+template <class T>
+concept RECORD = requires(T& record, NOVISIT visit)
+{
+    T::fields(record, visit);
+};
 
 template <class T> constexpr bool isVector = false;
 template <class T> constexpr bool isVector<std::vector<T>> = true;
@@ -61,7 +66,7 @@ template <class T> constexpr bool isBytes = std::is_same_v<T, std::vector<std::u
 template <class T> constexpr bool isText = std::is_base_of_v<std::string, T>;
 template <class T> constexpr bool isKey = std::is_base_of_v<KXKEY_ELEMENT, T>;
 
-struct INSIDE {};                                      // attached copies are written where they stand
+struct INSIDE {};  // attached copies are written where they stand
 
 template <class Digest> class ENCODER {
 public:
@@ -134,7 +139,7 @@ public:
     {
         room.grant(bytes.size());
     }
-    template <class T> bool getWhole(T& value)         // false: damaged
+    template <class T> bool getWhole(T& value)  // false: damaged
     {
         if (take(sizeof value)) get(value);
         return !damaged_ && at_ == end_;
@@ -142,7 +147,7 @@ public:
 
     template <class T> void operator()(const char*, T& field)
     {
-        if (at_ != end_ && !damaged_) get(field);      // a record of an older program ends early
+        if (at_ != end_ && !damaged_) get(field);  // a record of an older program ends early
     }
 
     template <class T> void get(T& value)
@@ -198,7 +203,7 @@ public:
             if (++depth_ > 16) return fail();
             const std::uint8_t* const outer = std::exchange(end_, at_ + size);
             T::fields(value, *this);
-            if (!damaged_) at_ = end_;                 // fields that this program doesn't know
+            if (!damaged_) at_ = end_;  // fields that this program doesn't know
             end_ = outer;
             --depth_;
         }
@@ -251,7 +256,8 @@ private:
 }  // namespace codec
 
 // For the job queue, which stores equal attached copies once. KXDIGEST digest(const KXATTACHED<T>&) gives what stands
-// for a copy; bool find(const KXDIGEST&, KXATTACHED<T>&) fetches it, false: it is gone, and the record counts as damaged.
+// for a copy; bool find(const KXDIGEST&, KXATTACHED<T>&) fetches it, false: it is gone, and the record counts as
+// damaged.
 template <class Record, class Digest> void encode(const Record& record, KXMEMBUF& out, Digest&& digest)
 {
     codec::ENCODER<std::remove_reference_t<Digest>> encoder(digest);
@@ -269,4 +275,7 @@ template <class Record, class Find> int decode(std::span<const unsigned char> by
 
 // -1: damaged, and the record stays as it was. Nothing is allocated beyond what the bytes can hold.
 template <class Record> void encode(const Record& record, KXMEMBUF& out) { encode(record, out, codec::INSIDE{}); }
-template <class Record> int decode(std::span<const unsigned char> bytes, Record& record) { return decode(bytes, record, codec::INSIDE{}); }
+template <class Record> int decode(std::span<const unsigned char> bytes, Record& record)
+{
+    return decode(bytes, record, codec::INSIDE{});
+}

@@ -15,13 +15,14 @@
 #define KX_EXPAND3(...) KX_EXPAND2(KX_EXPAND2(KX_EXPAND2(KX_EXPAND2(__VA_ARGS__))))
 #define KX_EXPAND2(...) KX_EXPAND1(KX_EXPAND1(KX_EXPAND1(KX_EXPAND1(__VA_ARGS__))))
 #define KX_EXPAND1(...) __VA_ARGS__
-#define KX_VISIT_EACH(field, ...) visit(#field, record.field); __VA_OPT__(KX_VISIT_AGAIN KX_PARENS (__VA_ARGS__))
+#define KX_VISIT_EACH(field, ...) \
+    visit(#field, record.field);  \
+    __VA_OPT__(KX_VISIT_AGAIN KX_PARENS(__VA_ARGS__))
 #define KX_VISIT_AGAIN() KX_VISIT_EACH
 
-#define KX_FIELDS(RECORD, ...)                                          \
-    template <class Record, class Visitor>                              \
-    static constexpr void fields(Record& record, Visitor&& visit)       \
-    {                                                                   \
-        KX_EXPAND(KX_VISIT_EACH(__VA_ARGS__))                           \
-    }                                                                   \
+#define KX_FIELDS(RECORD, ...)                                                                           \
+    template <class Record, class Visitor> static constexpr void fields(Record& record, Visitor&& visit) \
+    {                                                                                                    \
+        KX_EXPAND(KX_VISIT_EACH(__VA_ARGS__))                                                            \
+    }                                                                                                    \
     bool operator==(const RECORD&) const = default;

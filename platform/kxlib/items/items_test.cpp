@@ -12,10 +12,7 @@
 namespace {
 
 std::mt19937 engine(7);
-unsigned upTo(unsigned highest)
-{
-    return static_cast<unsigned>(engine() % (highest + 1));
-}
+unsigned upTo(unsigned highest) { return static_cast<unsigned>(engine() % (highest + 1)); }
 
 // Fills every field; lists hold one to three elements, but few levels of them.
 struct FILL {
@@ -55,7 +52,7 @@ struct FILL {
     }
 };
 
-struct FIELDENDS {                                     // where each field ends in the bytes
+struct FIELDENDS {  // where each field ends in the bytes
     codec::ENCODER<codec::INSIDE>& encoder;
     std::vector<std::size_t>& ends;
     template <class T> void operator()(const char*, const T& field) const
@@ -68,7 +65,7 @@ struct PLACES {
     std::vector<void*>& places;
     template <class T> void operator()(const char*, T& field) const { places.push_back(&field); }
 };
-struct DEFAULTSFROM {                                  // gives the fields from that one on their defaults
+struct DEFAULTSFROM {  // gives the fields from that one on their defaults
     std::size_t first;
     const std::vector<void*>& defaults;
     std::size_t& at;
@@ -103,7 +100,9 @@ template <class Record> void grows(const Record& record)
         Record expected = record, read{};
         std::size_t at = 0;
         Record::fields(expected, DEFAULTSFROM{kept, defaults, at});
-        ASSERT_EQ(decode(withLength({fields.begin(), fields.begin() + static_cast<std::ptrdiff_t>(ends[kept])}), read), 0) << "field " << kept;
+        ASSERT_EQ(decode(withLength({fields.begin(), fields.begin() + static_cast<std::ptrdiff_t>(ends[kept])}), read),
+                  0)
+            << "field " << kept;
         EXPECT_TRUE(read == expected) << "field " << kept;
     }
     fields.insert(fields.end(), {1, 2, 3});
@@ -131,8 +130,9 @@ template <unsigned Type> void holds()
         const std::size_t cut = upTo(static_cast<unsigned>(bytes.size()) - 1);
         EXPECT_FALSE(MakeItemFromPacketData(Type, std::span(bytes).first(cut))) << cut;
         auto changed = bytes;
-        for (unsigned changes = 1 + upTo(3); changes > 0; --changes) changed[upTo(static_cast<unsigned>(bytes.size()) - 1)] = static_cast<std::uint8_t>(engine());
-        if (const auto other = MakeItemFromPacketData(Type, changed)) {      // what is still a record is a usable one
+        for (unsigned changes = 1 + upTo(3); changes > 0; --changes)
+            changed[upTo(static_cast<unsigned>(bytes.size()) - 1)] = static_cast<std::uint8_t>(engine());
+        if (const auto other = MakeItemFromPacketData(Type, changed)) {  // what is still a record is a usable one
             KXMEMBUF again;
             MakePacketDataFromItem(*other, again);
             EXPECT_TRUE(MakeItemFromPacketData(Type, {again.ptr(), again.size()}));
@@ -157,7 +157,8 @@ template <std::size_t Type> void holdsWhenThere()
 
 TEST(Items, everyTypeIsBytesAndBack)
 {
-    [&]<std::size_t... Type>(std::index_sequence<Type...>) { (holdsWhenThere<Type>(), ...); }(std::make_index_sequence<TYPE_CONNECTEDCLIENT + 1>());
+    [&]<std::size_t... Type>(std::index_sequence<Type...>) { (holdsWhenThere<Type>(), ...); }
+    (std::make_index_sequence<TYPE_CONNECTEDCLIENT + 1>());
     EXPECT_FALSE(MakeItemFromPacketData(10, {}));
     EXPECT_FALSE(MakeItemFromPacketData(0x80000000, {}));
 }
@@ -174,7 +175,8 @@ TEST(Items, smallInputNeverTakesMuchMemory)
     for (unsigned deep = 1; deep <= 17; ++deep) {
         KXMEMBUF bytes;
         encode(frames, bytes);
-        EXPECT_EQ(MakeItemFromPacketData(TYPE_DRAXELFRAME, {bytes.ptr(), bytes.size()}).has_value(), deep <= 16) << deep;
+        EXPECT_EQ(MakeItemFromPacketData(TYPE_DRAXELFRAME, {bytes.ptr(), bytes.size()}).has_value(), deep <= 16)
+            << deep;
         std::vector<DRAXELFRAME> outer(1);
         outer[0].content = std::move(frames);
         frames = std::move(outer);
@@ -186,7 +188,7 @@ TEST(Items, referencesComeFromKeysAndProfiles)
     PAGESETUP pagesetup;
     pagesetup.key = KXKEY_ELEMENT{1, 2};
     pagesetup.rgb_profile = "sRGB.icc";
-    pagesetup.media_key = KXKEY_ELEMENT{0, 3};                               // names nothing
+    pagesetup.media_key = KXKEY_ELEMENT{0, 3};  // names nothing
     pagesetup.render_effects = {{.plugin_file_name = "blur.so", .settings_key = KXKEY_ELEMENT{4, 5}}};
     pagesetup.device_spots.resize(1);
     pagesetup.device_spots[0].dotgain_key = KXKEY_ELEMENT{6, 7};
@@ -203,7 +205,9 @@ TEST(Items, jsonNamesItemsAndItsErrors)
     const auto key_of = [](unsigned storage_class, const std::string& name) {
         return storage_class == TYPE_PRINTER && name == "Heron" ? KXKEY_ELEMENT{1, 2} : KXKEY_ELEMENT{};
     };
-    const struct { const char *json, *error; } cases[] = {
+    const struct {
+        const char *json, *error;
+    } cases[] = {
         {R"({"printer_key": "Heron", "logo": {"path": "a.png"}, "halftones": [{"ruling": 60}]})", ""},
         {R"({"printer_key": "Egret"})", "printer_key: there is no Output \"Egret\""},
         {R"({"halftones": [{}, {"rulling": 60}]})", "halftones[1].rulling: there is no such field"},
@@ -214,7 +218,8 @@ TEST(Items, jsonNamesItemsAndItsErrors)
     for (const auto& c : cases) {
         std::string error;
         const QJsonDocument document = QJsonDocument::fromJson(c.json);
-        const auto item = fromJson(TYPE_PAGESETUP, document.isArray() ? QJsonValue(document.array()) : document.object(), error, key_of);
+        const auto item = fromJson(
+            TYPE_PAGESETUP, document.isArray() ? QJsonValue(document.array()) : document.object(), error, key_of);
         EXPECT_EQ(error, c.error);
         EXPECT_EQ(item.has_value(), error.empty());
         if (item) {

@@ -10,14 +10,11 @@
 
 namespace {
 
-constexpr double largest_whole = 9007199254740992;     // 2^53: up to here a JSON number is exact
+constexpr double largest_whole = 9007199254740992;  // 2^53: up to here a JSON number is exact
 
-QString text(const std::string& text)
-{
-    return QString::fromStdString(text);
-}
+QString text(const std::string& text) { return QString::fromStdString(text); }
 
-struct FIELDS {                                        // where a record's fields lie
+struct FIELDS {  // where a record's fields lie
     std::vector<const void*> places;
     template <class T> void operator()(const char*, const T& field) { places.push_back(&field); }
 };
@@ -28,7 +25,7 @@ template <unsigned Class> std::string nameOf(const KXKEYTO<Class>& key, const JS
 {
     return style.name_of && key.isSet() ? style.name_of(Class, key) : std::string();
 }
-std::string nameOf(const KXKEY_ELEMENT&, const JSONSTYLE&) { return {}; }      // it may be of any class
+std::string nameOf(const KXKEY_ELEMENT&, const JSONSTYLE&) { return {}; }  // it may be of any class
 
 struct WRITER {
     const FIELDS& defaults;
@@ -51,7 +48,8 @@ template <class T> QJsonValue written(const T& value, const JSONSTYLE& style)
     } else if constexpr (codec::isText<T>) {
         return text(value);
     } else if constexpr (codec::isBytes<T>) {
-        return QString::fromLatin1(QByteArray(reinterpret_cast<const char*>(value.data()), static_cast<int>(value.size())).toBase64());
+        return QString::fromLatin1(
+            QByteArray(reinterpret_cast<const char*>(value.data()), static_cast<int>(value.size())).toBase64());
     } else if constexpr (codec::isVector<T> || codec::isArray<T>) {
         QJsonArray list;
         for (const auto& element : value) list.append(written(element, style));
@@ -114,7 +112,8 @@ struct READER {
     template <unsigned Class> bool named(const std::string& name, KXKEYTO<Class>& key)
     {
         key = key_of ? key_of(Class, name) : KXKEY_ELEMENT{};
-        return key.isSet() || fail(std::string("there is no ") + storageclassHumanReadableName(Class) + " \"" + name + "\"");
+        return key.isSet() ||
+               fail(std::string("there is no ") + storageclassHumanReadableName(Class) + " \"" + name + "\"");
     }
     bool named(const std::string&, KXKEY_ELEMENT&) { return fail("not a key of 16 hexadecimal digits"); }
 
@@ -132,14 +131,17 @@ struct READER {
             value = T(json.toString().toStdString());
             return json.isString() || fail("not a text");
         } else if constexpr (codec::isBytes<T>) {
-            const auto bytes = QByteArray::fromBase64Encoding(json.toString().toLatin1(), QByteArray::AbortOnBase64DecodingErrors);
+            const auto bytes =
+                QByteArray::fromBase64Encoding(json.toString().toLatin1(), QByteArray::AbortOnBase64DecodingErrors);
             value.assign(bytes.decoded.begin(), bytes.decoded.end());
             return (json.isString() && bytes) || fail("not Base64");
         } else if constexpr (codec::isVector<T>) {
             value.resize(static_cast<std::size_t>(json.toArray().size()));
             return json.isArray() ? elements(json.toArray(), value) : fail("not a list");
         } else if constexpr (codec::isArray<T>) {
-            return json.isArray() && json.toArray().size() <= static_cast<int>(value.size()) ? elements(json.toArray(), value) : fail("not a list of " + std::to_string(value.size()));
+            return json.isArray() && json.toArray().size() <= static_cast<int>(value.size())
+                       ? elements(json.toArray(), value)
+                       : fail("not a list of " + std::to_string(value.size()));
         } else if constexpr (codec::isOptional<T>) {
             if (!json.isNull()) return read(json, value.emplace());
             value.reset();
@@ -162,10 +164,12 @@ struct READER {
             return good;
         } else if constexpr (std::is_integral_v<T>) {
             std::string digits = json.toString().toStdString();
-            if (json.isDouble() && std::abs(json.toDouble()) < largest_whole && std::trunc(json.toDouble()) == json.toDouble())
+            if (json.isDouble() && std::abs(json.toDouble()) < largest_whole &&
+                std::trunc(json.toDouble()) == json.toDouble())
                 digits = std::to_string(static_cast<std::int64_t>(json.toDouble()));
             const auto end = std::from_chars(digits.data(), digits.data() + digits.size(), value);
-            return (end.ec == std::errc() && end.ptr == digits.data() + digits.size()) || fail("not a whole number in its range");
+            return (end.ec == std::errc() && end.ptr == digits.data() + digits.size()) ||
+                   fail("not a whole number in its range");
         } else {
             if (!json.isObject()) return fail("not an object");
             const QJsonObject fields = json.toObject();
@@ -207,9 +211,11 @@ template <std::size_t Type> constexpr JSONENTRY entryOf()
     }
 }
 
-constexpr auto entries = []<std::size_t... Type>(std::index_sequence<Type...>) {
+constexpr auto entries = []<std::size_t... Type>(std::index_sequence<Type...>)
+{
     return std::array{entryOf<Type>()...};
-}(std::make_index_sequence<TYPE_CONNECTEDCLIENT + 1>());
+}
+(std::make_index_sequence<TYPE_CONNECTEDCLIENT + 1>());
 
 }  // namespace
 

@@ -10,7 +10,7 @@ namespace {
 
 // What is done with an item whose type is known only by its number.
 struct TYPEENTRY {
-    void* (*copy)(const void*) = nullptr;              // null: no such type
+    void* (*copy)(const void*) = nullptr;  // null: no such type
     void (*destroy)(void*) = nullptr;
     bool (*equal)(const void*, const void*) = nullptr;
     void (*encode)(const void*, KXMEMBUF&) = nullptr;
@@ -54,15 +54,20 @@ template <std::size_t Type> constexpr TYPEENTRY entryOf()
         return {
             .copy = [](const void* from) -> void* { return new ITEM(*static_cast<const ITEM*>(from)); },
             .destroy = [](void* old) { delete static_cast<ITEM*>(old); },
-            .equal = [](const void* a, const void* b) { return *static_cast<const ITEM*>(a) == *static_cast<const ITEM*>(b); },
+            .equal = [](const void* a,
+                        const void* b) { return *static_cast<const ITEM*>(a) == *static_cast<const ITEM*>(b); },
             .encode = [](const void* from, KXMEMBUF& out) { encode(*static_cast<const ITEM*>(from), out); },
-            .decode = [](std::span<const unsigned char> bytes, KXDECODEROOM& room) {
-                std::optional item = PACKETITEM::make<Type>({});
-                codec::INSIDE inside;
-                if (!codec::DECODER(bytes, inside, room).getWhole(*item->template get<Type>())) item.reset();
-                return item;
-            },
-            .references = [](const void* in, std::vector<PACKETREFERENCE>& found) { REFERENCES{found}.visit(*static_cast<const ITEM*>(in)); },
+            .decode =
+                [](std::span<const unsigned char> bytes, KXDECODEROOM& room) {
+                    std::optional item = PACKETITEM::make<Type>({});
+                    codec::INSIDE inside;
+                    if (!codec::DECODER(bytes, inside, room).getWhole(*item->template get<Type>())) item.reset();
+                    return item;
+                },
+            .references =
+                [](const void* in, std::vector<PACKETREFERENCE>& found) {
+                    REFERENCES{found}.visit(*static_cast<const ITEM*>(in));
+                },
             .list = codec::isVector<ITEM>,
         };
     } else {
@@ -70,17 +75,23 @@ template <std::size_t Type> constexpr TYPEENTRY entryOf()
     }
 }
 
-constexpr auto entries = []<std::size_t... Type>(std::index_sequence<Type...>) {
-    return std::array{entryOf<Type>()...};
-}(std::make_index_sequence<TYPE_CONNECTEDCLIENT + 1>());
-
-const TYPEENTRY& entry(unsigned type)
+constexpr auto entries = []<std::size_t... Type>(std::index_sequence<Type...>)
 {
-    return entries[type < entries.size() ? type : 0];
+    return std::array{entryOf<Type>()...};
 }
+(std::make_index_sequence<TYPE_CONNECTEDCLIENT + 1>());
 
-#define STORED(NAME, SHOWN) {TYPE_##NAME, #NAME, SHOWN}
-constexpr struct { unsigned storage_class; const char* name; const char* shown; } names[] = {
+const TYPEENTRY& entry(unsigned type) { return entries[type < entries.size() ? type : 0]; }
+
+#define STORED(NAME, SHOWN)       \
+    {                             \
+        TYPE_##NAME, #NAME, SHOWN \
+    }
+constexpr struct {
+    unsigned storage_class;
+    const char* name;
+    const char* shown;
+} names[] = {
     STORED(POLLEDJOB, "Polled job list"),
     STORED(PAGESETUP, "Pagesetup"),
     STORED(PRINTER, "Output"),
@@ -117,7 +128,10 @@ constexpr struct { unsigned storage_class; const char* name; const char* shown; 
 
 }  // namespace
 
-PACKETITEM::PACKETITEM(const PACKETITEM& other) : type_(other.type_), item_(other.item_ ? entry(type_).copy(other.item_) : nullptr) {}
+PACKETITEM::PACKETITEM(const PACKETITEM& other)
+    : type_(other.type_), item_(other.item_ ? entry(type_).copy(other.item_) : nullptr)
+{
+}
 
 PACKETITEM::~PACKETITEM()
 {
@@ -147,15 +161,13 @@ std::optional<PACKETITEM> MakeItemFromPacketData(unsigned type, std::span<const 
     return MakeItemFromPacketData(type, bytes, room);
 }
 
-std::optional<PACKETITEM> MakeItemFromPacketData(unsigned type, std::span<const unsigned char> bytes, KXDECODEROOM& room)
+std::optional<PACKETITEM> MakeItemFromPacketData(unsigned type, std::span<const unsigned char> bytes,
+                                                 KXDECODEROOM& room)
 {
     return entry(type).decode ? entry(type).decode(bytes, room) : std::nullopt;
 }
 
-unsigned storageclassFlags(unsigned storage_class)
-{
-    return entry(storage_class).list ? unsigned{CLASS_LIST} : 0;
-}
+unsigned storageclassFlags(unsigned storage_class) { return entry(storage_class).list ? unsigned{CLASS_LIST} : 0; }
 
 const char* storageclassHumanReadableName(unsigned storage_class)
 {

@@ -10,13 +10,16 @@
 #include <utility>
 #include <vector>
 
-class KXMEMBUF;                                        // files/membuf.h
+class KXMEMBUF;  // files/membuf.h
 
-class PACKETITEM {                                     // an item whose type is known only at run time; a value
+class PACKETITEM {  // an item whose type is known only at run time; a value
 public:
     PACKETITEM() = default;
     PACKETITEM(const PACKETITEM& other);
-    PACKETITEM(PACKETITEM&& other) noexcept : type_(std::exchange(other.type_, 0)), item_(std::exchange(other.item_, nullptr)) {}
+    PACKETITEM(PACKETITEM&& other)
+    noexcept : type_(std::exchange(other.type_, 0)), item_(std::exchange(other.item_, nullptr))
+    {
+    }
     PACKETITEM& operator=(PACKETITEM other) noexcept
     {
         std::swap(type_, other.type_);
@@ -25,11 +28,18 @@ public:
     }
     ~PACKETITEM();
 
-    template <unsigned Type> static PACKETITEM make(ItemOf<Type> item) { return {Type, new ItemOf<Type>(std::move(item))}; }
-    unsigned type() const { return type_; }            // 0 = holds nothing
+    template <unsigned Type> static PACKETITEM make(ItemOf<Type> item)
+    {
+        return {Type, new ItemOf<Type>(std::move(item))};
+    }
+    unsigned type() const { return type_; }  // 0 = holds nothing
     template <unsigned Type> ItemOf<Type>* get() { return type_ == Type ? static_cast<ItemOf<Type>*>(item_) : nullptr; }
-    template <unsigned Type> const ItemOf<Type>* get() const { return type_ == Type ? static_cast<const ItemOf<Type>*>(item_) : nullptr; }
-    std::vector<PACKETREFERENCE> references() const;   // set keys (KXKEYTO) and profile names (ICCFILE); not those of attached copies
+    template <unsigned Type> const ItemOf<Type>* get() const
+    {
+        return type_ == Type ? static_cast<const ItemOf<Type>*>(item_) : nullptr;
+    }
+    // set keys (KXKEYTO) and profile names (ICCFILE); not those of attached copies
+    std::vector<PACKETREFERENCE> references() const;
     bool operator==(const PACKETITEM& other) const;
 
 private:
@@ -40,7 +50,8 @@ private:
     void* item_ = nullptr;
 };
 void MakePacketDataFromItem(const PACKETITEM& item, KXMEMBUF& out);
-std::optional<PACKETITEM> MakeItemFromPacketData(unsigned type, std::span<const unsigned char> bytes);   // empty: damaged, or no such type
+// empty: damaged, or no such type
+std::optional<PACKETITEM> MakeItemFromPacketData(unsigned type, std::span<const unsigned char> bytes);
 
-unsigned    storageclassFlags(unsigned storage_class);             // CLASS_LIST or 0
-const char* storageclassHumanReadableName(unsigned storage_class); // "" for a type that is not stored
+unsigned storageclassFlags(unsigned storage_class);                 // CLASS_LIST or 0
+const char* storageclassHumanReadableName(unsigned storage_class);  // "" for a type that is not stored

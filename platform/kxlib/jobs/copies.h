@@ -23,7 +23,8 @@ public:
         {
             const std::lock_guard lock(mutex_);
             const auto known = table.digests.find(copy.shared().get());
-            if (known != table.digests.end() && table.copies[known->second].lock() == copy.shared()) return known->second;
+            if (known != table.digests.end() && table.copies[known->second].lock() == copy.shared())
+                return known->second;
         }
         KXMEMBUF bytes;
         encode(*copy, bytes);
@@ -56,7 +57,7 @@ public:
 private:
     template <class T> struct TABLE {
         std::map<KXDIGEST, std::weak_ptr<const T>> copies;
-        std::unordered_map<const T*, KXDIGEST> digests;    // counts only while `copies` holds that very object
+        std::unordered_map<const T*, KXDIGEST> digests;  // counts only while `copies` holds that very object
         std::size_t enough = 256;
 
         void tidy()

@@ -20,7 +20,7 @@ KXDIGEST sha256(const KXMEMBUF& bytes)
 namespace {
 
 constexpr std::int64_t reserve_size = 16 << 20;
-constexpr int log_pages = 1000;            // 4 MB; what a start after a kill reads again
+constexpr int log_pages = 1000;  // 4 MB; what a start after a kill reads again
 
 constexpr const char* schema = R"(
 CREATE TABLE IF NOT EXISTS jobs (
@@ -34,7 +34,7 @@ CREATE TABLE IF NOT EXISTS uses  (digest BLOB PRIMARY KEY, uses INTEGER NOT NULL
 PRAGMA journal_size_limit = 67108864;
 PRAGMA user_version = 1)";
 
-using DIGESTS = std::vector<KXDIGEST>;     // sorted, each once
+using DIGESTS = std::vector<KXDIGEST>;  // sorted, each once
 
 DIGESTS sorted(DIGESTS digests)
 {
@@ -51,28 +51,30 @@ struct JOBFILE::STATE {
 
     // Each connection has statements of its own, which end before it. Declared in that order.
     SQLCONNECTION writer;
-    SQLSTATEMENT put_job, put_record, remove_job, remove_record, old_record, use, unuse, forget_use, put_use, put_blob, remove_blob;
+    SQLSTATEMENT put_job, put_record, remove_job, remove_record, old_record, use, unuse, forget_use, put_use, put_blob,
+        remove_blob;
 
     std::mutex reading;
     SQLCONNECTION reader;
     SQLSTATEMENT record, blob;
 
     std::mutex moving;
-    SQLCONNECTION mover;                   // moves the write-ahead log into the file, which waits for the disk
-    std::atomic<int> pages = 0;            // in the log
+    SQLCONNECTION mover;         // moves the write-ahead log into the file, which waits for the disk
+    std::atomic<int> pages = 0;  // in the log
 
-    bool failing = false;                  // said already
+    bool failing = false;  // said already
 
-    bool reserved = false;                 // the file that keeps space in reserve is there
+    bool reserved = false;  // the file that keeps space in reserve is there
 
     int begin();
     int rows(std::vector<JOBROW>& rows);
-    DIGESTS storedCopies(unsigned id);     // that the job's record names as it is on disk
+    DIGESTS storedCopies(unsigned id);  // that the job's record names as it is on disk
     bool write(unsigned id, const JOBCHANGE& change);
     bool writeRecord(unsigned id, const KXJOB& job);
-    bool writeUses(const DIGESTS& before, const DIGESTS& after, const std::map<KXDIGEST, std::function<void(KXMEMBUF&)>>& bytes);
+    bool writeUses(const DIGESTS& before, const DIGESTS& after,
+                   const std::map<KXDIGEST, std::function<void(KXMEMBUF&)>>& bytes);
     int writeAll(const std::map<unsigned, JOBCHANGE>& changes);
-    bool makeReserve();                    // false: no room for it
+    bool makeReserve();  // false: no room for it
     bool releaseReserve();
     void end();
 };
@@ -90,11 +92,16 @@ int JOBFILE::STATE::begin()
         return SQLITE_CANTOPEN;
     }
     version = {};
-    if ((result = writer.run(schema)) != SQLITE_OK || (result = reader.open(path)) != SQLITE_OK || (result = mover.open(path)) != SQLITE_OK) return result;
-    sqlite3_wal_hook(writer.get(), [](void* pages, sqlite3*, const char*, int count) {
-        *static_cast<std::atomic<int>*>(pages) = count;
-        return SQLITE_OK;
-    }, &pages);
+    if ((result = writer.run(schema)) != SQLITE_OK || (result = reader.open(path)) != SQLITE_OK ||
+        (result = mover.open(path)) != SQLITE_OK)
+        return result;
+    sqlite3_wal_hook(
+        writer.get(),
+        [](void* pages, sqlite3*, const char*, int count) {
+            *static_cast<std::atomic<int>*>(pages) = count;
+            return SQLITE_OK;
+        },
+        &pages);
     put_job = writer.prepare("REPLACE INTO jobs VALUES (?,?,?,?,?,?,?,?,?,?,?)");
     put_record = writer.prepare("REPLACE INTO records VALUES (?,?)");
     remove_job = writer.prepare("DELETE FROM jobs WHERE id=?");
@@ -116,18 +123,23 @@ int JOBFILE::STATE::rows(std::vector<JOBROW>& rows)
     SQLSTATEMENT all = writer.prepare("SELECT * FROM jobs ORDER BY queue, position");
     int result;
     while ((result = all.step()) == SQLITE_ROW)
-        rows.push_back({.id = static_cast<unsigned>(all.number(0)), .queue = static_cast<KXQUEUE>(all.number(1)), .position = all.number(2),
-                        .status = static_cast<JOBSTATUS>(all.number(3)), .printer = static_cast<int>(all.number(4)),
+        rows.push_back({.id = static_cast<unsigned>(all.number(0)),
+                        .queue = static_cast<KXQUEUE>(all.number(1)),
+                        .position = all.number(2),
+                        .status = static_cast<JOBSTATUS>(all.number(3)),
+                        .printer = static_cast<int>(all.number(4)),
                         .flags = static_cast<unsigned>(all.number(5)),
-                        .owner = {static_cast<int>(all.number(6)), static_cast<int>(all.number(7)), static_cast<unsigned>(all.number(8))},
-                        .done = all.number(9), .received = all.text(10)});
+                        .owner = {static_cast<int>(all.number(6)), static_cast<int>(all.number(7)),
+                                  static_cast<unsigned>(all.number(8))},
+                        .done = all.number(9),
+                        .received = all.text(10)});
     return result;
 }
 
 void JOBFILE::STATE::end()
 {
-    for (SQLSTATEMENT* statement : {&put_job, &put_record, &remove_job, &remove_record, &old_record, &use, &unuse, &forget_use, &put_use,
-                                    &put_blob, &remove_blob, &record, &blob})
+    for (SQLSTATEMENT* statement : {&put_job, &put_record, &remove_job, &remove_record, &old_record, &use, &unuse,
+                                    &forget_use, &put_use, &put_blob, &remove_blob, &record, &blob})
         *statement = {};
     reader.close();
     mover.close();
@@ -143,10 +155,12 @@ int JOBFILE::open(const std::string& path, std::vector<JOBROW>& rows)
     if (result == SQLITE_OK) result = s.rows(rows);
     if ((result & 0xff) == SQLITE_CORRUPT || (result & 0xff) == SQLITE_NOTADB) {
         const std::string aside = path + ".damaged-" + std::to_string(std::time(nullptr));
-        KXLOG(LOG_LEVEL_ERROR, "Job queue %s is damaged and was moved to %s. The queues are empty", path.c_str(), aside.c_str());
+        KXLOG(LOG_LEVEL_ERROR, "Job queue %s is damaged and was moved to %s. The queues are empty", path.c_str(),
+              aside.c_str());
         s.end();
         rows.clear();
-        for (const char* companion : {"", "-wal", "-shm"}) std::rename((path + companion).c_str(), (aside + companion).c_str());
+        for (const char* companion : {"", "-wal", "-shm"})
+            std::rename((path + companion).c_str(), (aside + companion).c_str());
         result = s.begin();
         if (result == SQLITE_OK) result = SQLITE_DONE;
     }
@@ -178,7 +192,8 @@ DIGESTS JOBFILE::STATE::storedCopies(unsigned id)
     return sorted(std::move(digests));
 }
 
-bool JOBFILE::STATE::writeUses(const DIGESTS& before, const DIGESTS& after, const std::map<KXDIGEST, std::function<void(KXMEMBUF&)>>& bytes)
+bool JOBFILE::STATE::writeUses(const DIGESTS& before, const DIGESTS& after,
+                               const std::map<KXDIGEST, std::function<void(KXMEMBUF&)>>& bytes)
 {
     DIGESTS changed;
     std::ranges::set_difference(after, before, std::back_inserter(changed));
@@ -188,7 +203,8 @@ bool JOBFILE::STATE::writeUses(const DIGESTS& before, const DIGESTS& after, cons
         KXMEMBUF buffer;
         bytes.at(digest)(buffer);
         const std::span content(buffer.ptr(), buffer.size());
-        if (put_blob.with(digest, content).run() != SQLITE_DONE || put_use.with(digest).run() != SQLITE_DONE) return false;
+        if (put_blob.with(digest, content).run() != SQLITE_DONE || put_use.with(digest).run() != SQLITE_DONE)
+            return false;
     }
     changed.clear();
     std::ranges::set_difference(before, after, std::back_inserter(changed));
@@ -211,7 +227,8 @@ bool JOBFILE::STATE::writeRecord(unsigned id, const KXJOB& job)
         return digest;
     });
     const std::span content(buffer.ptr(), buffer.size());
-    return writeUses(storedCopies(id), sorted(std::move(after)), bytes) && put_record.with(id, content).run() == SQLITE_DONE;
+    return writeUses(storedCopies(id), sorted(std::move(after)), bytes) &&
+           put_record.with(id, content).run() == SQLITE_DONE;
 }
 
 bool JOBFILE::STATE::write(unsigned id, const JOBCHANGE& change)
@@ -219,10 +236,13 @@ bool JOBFILE::STATE::write(unsigned id, const JOBCHANGE& change)
     if (change.row) {
         const JOBROW& row = *change.row;
         if (change.record && !writeRecord(id, *change.record)) return false;
-        return put_job.with(id, row.queue, row.position, row.status, row.printer, row.flags, row.owner.uid, row.owner.gid, row.owner.mask, row.done, row.received)
+        return put_job
+                   .with(id, row.queue, row.position, row.status, row.printer, row.flags, row.owner.uid, row.owner.gid,
+                         row.owner.mask, row.done, row.received)
                    .run() == SQLITE_DONE;
     }
-    return writeUses(storedCopies(id), {}, {}) && remove_record.with(id).run() == SQLITE_DONE && remove_job.with(id).run() == SQLITE_DONE;
+    return writeUses(storedCopies(id), {}, {}) && remove_record.with(id).run() == SQLITE_DONE &&
+           remove_job.with(id).run() == SQLITE_DONE;
 }
 
 int JOBFILE::STATE::writeAll(const std::map<unsigned, JOBCHANGE>& changes)
@@ -238,7 +258,8 @@ bool JOBFILE::write(const std::map<unsigned, JOBCHANGE>& changes, bool must_not_
 {
     int result = must_not_fail || state_->makeReserve() ? state_->writeAll(changes) : SQLITE_FULL;
     if (result != SQLITE_OK && must_not_fail && state_->releaseReserve()) result = state_->writeAll(changes);
-    if (result != SQLITE_OK && !state_->failing) KXLOG(LOG_LEVEL_ERROR, "Cannot write job queue %s: %s", state_->path.c_str(), sqlite3_errstr(result));
+    if (result != SQLITE_OK && !state_->failing)
+        KXLOG(LOG_LEVEL_ERROR, "Cannot write job queue %s: %s", state_->path.c_str(), sqlite3_errstr(result));
     state_->failing = result != SQLITE_OK;
     return result == SQLITE_OK;
 }
@@ -250,16 +271,17 @@ std::shared_ptr<KXJOB> JOBFILE::read(unsigned id)
     // Not make_shared: its memory would stay as long as a weak pointer.
     std::shared_ptr<KXJOB> job(new KXJOB);
     // The record's statement is open until the copies are there, so all is from one moment.
-    const bool good = s.record.with(id).row() && decode(s.record.bytes(0), *job, [&]<class T>(const KXDIGEST& digest, KXATTACHED<T>& copy) {
-        if (s.copies.find(digest, copy)) return true;
-        const std::shared_ptr<T> read(new T);
-        const bool whole = s.blob.with(digest).row() && decode(s.blob.bytes(0), *read) == 0;
-        s.blob.reset();
-        if (!whole) return false;
-        copy = KXATTACHED<T>(std::shared_ptr<const T>(read));
-        s.copies.keep(digest, copy);
-        return true;
-    }) == 0;
+    const bool good = s.record.with(id).row() &&
+                      decode(s.record.bytes(0), *job, [&]<class T>(const KXDIGEST& digest, KXATTACHED<T>& copy) {
+                          if (s.copies.find(digest, copy)) return true;
+                          const std::shared_ptr<T> read(new T);
+                          const bool whole = s.blob.with(digest).row() && decode(s.blob.bytes(0), *read) == 0;
+                          s.blob.reset();
+                          if (!whole) return false;
+                          copy = KXATTACHED<T>(std::shared_ptr<const T>(read));
+                          s.copies.keep(digest, copy);
+                          return true;
+                      }) == 0;
     s.record.reset();
     return good ? job : nullptr;
 }
@@ -286,10 +308,7 @@ void JOBFILE::tidy()
     sqlite3_wal_checkpoint_v2(s.mover.get(), nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
 }
 
-void JOBFILE::renewReserve()
-{
-    state_->makeReserve();
-}
+void JOBFILE::renewReserve() { state_->makeReserve(); }
 
 bool JOBFILE::STATE::makeReserve()
 {

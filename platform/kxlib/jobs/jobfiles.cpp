@@ -22,7 +22,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr const char* scratch_directory = ".job";      // ending of GetScratchDirectory's names for jobs
+constexpr const char* scratch_directory = ".job";  // ending of GetScratchDirectory's names for jobs
 
 std::string inside(const std::string& path)
 {
@@ -33,7 +33,8 @@ std::string inside(const std::string& path)
 void deleteFile(const std::string& path)
 {
     std::error_code error;
-    if (!fs::remove(path, error) && error) KXLOG(LOG_LEVEL_WARNING, "Cannot remove %s: %s", path.c_str(), error.message().c_str());
+    if (!fs::remove(path, error) && error)
+        KXLOG(LOG_LEVEL_WARNING, "Cannot remove %s: %s", path.c_str(), error.message().c_str());
 }
 
 template <class Take> void eachFile(const RIPJOBPAGE& page, Take take)
@@ -50,10 +51,10 @@ void forgetFiles(RIPJOBPAGE& page)
     page.size = 0;
 }
 
-std::map<std::string, int> directory_locks;            // descriptors, by path
+std::map<std::string, int> directory_locks;  // descriptors, by path
 
-// False: the daemon of another installation works in that directory too, and what looks left over may be its work. From here on
-// others hear the same of us.
+// False: the daemon of another installation works in that directory too, and what looks left over may be its work. From
+// here on others hear the same of us.
 bool isOursAlone(const std::string& directory)
 {
     std::error_code error;
@@ -65,24 +66,30 @@ bool isOursAlone(const std::string& directory)
     return alone;
 }
 
-struct LEFTOVERS {                                     // what goes besides half-written files
+struct LEFTOVERS {  // what goes besides half-written files
     bool empty_files = false, scratch = false, in_folders = false;
 };
 
 // These directories hold the files of all finished jobs, so the disk is asked only about the few that might go.
-void removeLeftoversIn(const std::string& directory, LEFTOVERS kinds, const std::function<bool(const std::string& name)>& named)
+void removeLeftoversIn(const std::string& directory, LEFTOVERS kinds,
+                       const std::function<bool(const std::string& name)>& named)
 {
-    const std::unique_ptr<DIR, int (*)(DIR*)> listing(::opendir(directory.c_str()), [](DIR* open) { return ::closedir(open); });
+    const std::unique_ptr<DIR, int (*)(DIR*)> listing(::opendir(directory.c_str()),
+                                                      [](DIR* open) { return ::closedir(open); });
     std::error_code error;
     while (const dirent* const entry = listing ? ::readdir(listing.get()) : nullptr) {
         const std::string name = entry->d_name;
         if (name == "." || name == "..") continue;
         const auto path = [&] { return directory + '/' + name; };
-        const bool folder = entry->d_type == DT_UNKNOWN ? fs::is_directory(fs::symlink_status(path(), error)) : entry->d_type == DT_DIR;
+        const bool folder =
+            entry->d_type == DT_UNKNOWN ? fs::is_directory(fs::symlink_status(path(), error)) : entry->d_type == DT_DIR;
         bool left = false;
-        if (!folder) left = name.ends_with(".part") || (kinds.empty_files && !named(name) && fs::file_size(path(), error) == 0);
+        if (!folder)
+            left = name.ends_with(".part") || (kinds.empty_files && !named(name) && fs::file_size(path(), error) == 0);
         else if (name.ends_with(scratch_directory)) left = kinds.scratch;
-        else if (kinds.in_folders) removeLeftoversIn(path(), {.empty_files = kinds.empty_files, .in_folders = true}, named);   // of a way in
+        // of a way in
+        else if (kinds.in_folders)
+            removeLeftoversIn(path(), {.empty_files = kinds.empty_files, .in_folders = true}, named);
         if (left && !named(name)) fs::remove_all(path(), error);
     }
 }
@@ -153,7 +160,8 @@ void KXJobPageRemoveFilesForDeleteJob(std::vector<RIPJOBPAGE>& pages)
 void removeLeftovers(const std::function<bool(const std::string& name)>& named)
 {
     const SERVERVARIABLES& v = *KXGetVariables();
-    if (isOursAlone(v.spool_dir)) removeLeftoversIn(v.spool_dir, {.empty_files = true, .scratch = true, .in_folders = true}, named);
+    if (isOursAlone(v.spool_dir))
+        removeLeftoversIn(v.spool_dir, {.empty_files = true, .scratch = true, .in_folders = true}, named);
     if (isOursAlone(v.print_dir)) removeLeftoversIn(v.print_dir, {}, named);
     if (isOursAlone(v.temp_dir)) removeLeftoversIn(v.temp_dir, {.scratch = true}, named);
 }

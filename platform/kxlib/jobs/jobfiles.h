@@ -10,9 +10,9 @@
 // What a removal of the job deletes: output files and previews, with `input` also what it received.
 std::vector<std::string> deletableFiles(const KXJOB& job, bool input);
 void deleteFiles(const std::vector<std::string>& paths);
-const PAGEFILE* receivedFile(const KXJOB& job);        // the first one, or null
+const PAGEFILE* receivedFile(const KXJOB& job);  // the first one, or null
 
-// Removes half-written files, empty spool files and scratch directories. `named`: a job names a file of that name, or one
-// in a directory of that name.
+// Removes half-written files, empty spool files and scratch directories. `named`: a job names a file of that name, or
+// one in a directory of that name.
 void removeLeftovers(const std::function<bool(const std::string& name)>& named);
-void leaveWorkDirectories();                           // from removeLeftovers until then, no other daemon removes any there
+void leaveWorkDirectories();  // from removeLeftovers until then, no other daemon removes any there

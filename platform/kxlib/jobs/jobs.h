@@ -3,7 +3,8 @@
 // change a copy and hand that back.
 //
 // Any thread may call any function. What a call has changed is on disk when it returns, so a restart resumes where the
-// daemon stopped; progress alone is not written. Callbacks and listeners hear of a change when the queue's locks are free.
+// daemon stopped; progress alone is not written. Callbacks and listeners hear of a change when the queue's locks are
+// free.
 
 #include "kxlib/items/job.h"
 #include "kxlib/threads/abort.h"
@@ -15,68 +16,71 @@
 #include <string>
 #include <vector>
 
-struct KXJOBCALLBACKS {                                // may be empty
-    std::function<void(KXQUEUE queue, int printer_id)> queue_changed;      // its list; printer 0 = every printer
+struct KXJOBCALLBACKS {                                                // may be empty
+    std::function<void(KXQUEUE queue, int printer_id)> queue_changed;  // its list; printer 0 = every printer
     std::function<void(unsigned id, const OWNERSHIP* owner, unsigned flags)> job_changed;
-    std::function<void(const std::vector<unsigned>& ids)> jobs_changed;    // several at once
+    std::function<void(const std::vector<unsigned>& ids)> jobs_changed;  // several at once
 };
 
-// Loads the queues of "<item database>.jobs". Jobs that a stop or a crash interrupted are waiting again, and what a crash
-// left of files that no job names is removed. The item store must be open. -1: the file can't be used.
-int  KXInitialiseJobQueue(KXJOBCALLBACKS callbacks);
-void KXShutdownJobQueue();                             // later calls fail softly
+// Loads the queues of "<item database>.jobs". Jobs that a stop or a crash interrupted are waiting again, and what a
+// crash left of files that no job names is removed. The item store must be open. -1: the file can't be used.
+int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks);
+void KXShutdownJobQueue();  // later calls fail softly
 
 // -1: not taken: no space, no such queue, or the id is there.
-int  KXJobAddToQueue(KXJOB job, bool front = false);
+int KXJobAddToQueue(KXJOB job, bool front = false);
 // From here on a change is never refused for want of space: on a full disk it holds in memory and is written later.
-int  KXJobUpdate(unsigned id, KXJOB job);              // keeps queue and place; -1: the job is gone
+int KXJobUpdate(unsigned id, KXJOB job);  // keeps queue and place; -1: the job is gone
 // For a short change that no other may cross; no callback tells of it. `change` runs under the queue's lock: it does no
 // input or output and takes no other lock. -1: the job is gone.
-int  KXJobChange(unsigned id, const std::function<void(KXJOB& job)>& change);
-int  KXJobSetStatus(unsigned id, JOBSTATUS status);    // -1: gone; for JOBSTATUS_ACTIVE also when it no longer waits
+int KXJobChange(unsigned id, const std::function<void(KXJOB& job)>& change);
+int KXJobSetStatus(unsigned id, JOBSTATUS status);     // -1: gone; for JOBSTATUS_ACTIVE also when it no longer waits
 void KXJobSetPercentage(unsigned id, double percent);  // cut to 0 to 100
 void KXJobSetPercentageProcessTimeAndFlags(unsigned id, unsigned percent, std::int64_t process_time, unsigned flags);
 
-// Moves the job on along its route; it arrives waiting, at the end. With a further job: adds that in the same step, so that
-// a kill leaves both or neither done. Finished jobs make room for what the next step writes. On a render slave jobs stay
-// where they are. -1: gone, or the further job's id is there.
-int  KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further = {});
-// Several jobs have become one: they move on and the joint one is added, all in one step. `rest`, of which something is still to
-// be done, is updated in it. -1: one of them is gone, or the joint one's id is there; nothing has changed.
-int  KXJobJoin(const std::vector<unsigned>& ids, KXJOB joined, std::optional<KXJOB> rest = {});
-// One job has become several: it goes to the done queue and they are added, all in one step. On a render slave it stays where it is.
-// -1: it is gone, or one of their ids is there; nothing has changed.
-int  KXJobSplit(unsigned id, std::vector<KXJOB> parts);
-int  KXJobPushToDoneQueue(unsigned id);
-int  KXJobPlotPushToPrintQueue(unsigned id);           // as a plot file; -1 also without a received file or a printer
-int  KXJobRemove(unsigned id, bool input_files = true);    // with its files; a received file goes with the last job that names it
-void KXJobMakeRoom(std::uint64_t bytes = 0);           // removes finished jobs, the oldest first, while a disk lacks that room
+// Moves the job on along its route; it arrives waiting, at the end. With a further job: adds that in the same step, so
+// that a kill leaves both or neither done. Finished jobs make room for what the next step writes. On a render slave
+// jobs stay where they are. -1: gone, or the further job's id is there.
+int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further = {});
+// Several jobs have become one: they move on and the joint one is added, all in one step. `rest`, of which something is
+// still to be done, is updated in it. -1: one of them is gone, or the joint one's id is there; nothing has changed.
+int KXJobJoin(const std::vector<unsigned>& ids, KXJOB joined, std::optional<KXJOB> rest = {});
+// One job has become several: it goes to the done queue and they are added, all in one step. On a render slave it stays
+// where it is. -1: it is gone, or one of their ids is there; nothing has changed.
+int KXJobSplit(unsigned id, std::vector<KXJOB> parts);
+int KXJobPushToDoneQueue(unsigned id);
+int KXJobPlotPushToPrintQueue(unsigned id);  // as a plot file; -1 also without a received file or a printer
+// with its files; a received file goes with the last job that names it
+int KXJobRemove(unsigned id, bool input_files = true);
+void KXJobMakeRoom(std::uint64_t bytes = 0);  // removes finished jobs, the oldest first, while a disk lacks that room
 void KXJobSetQueueState(KXQUEUE queue, bool running);  // a stopped queue gives no next job; at first all run
 
-// The first waiting job of a running queue, or null. It changes nothing: a job that finds no slot stays where it is. The
-// queue's one taker takes it with KXJobSetStatus(id, JOBSTATUS_ACTIVE) and after -1 asks for the next.
+// The first waiting job of a running queue, or null. It changes nothing: a job that finds no slot stays where it is.
+// The queue's one taker takes it with KXJobSetStatus(id, JOBSTATUS_ACTIVE) and after -1 asks for the next.
 std::shared_ptr<const KXJOB> KXJobGetNextJob(KXQUEUE queue, int printer_id = 0);
-bool KXJobWaiting(KXQUEUE queue, int printer_id);      // KXJobGetNextJob would give one
-std::shared_ptr<const KXJOB> KXJobFindByJobIDReadonly(unsigned id);                        // or null
-std::vector<std::shared_ptr<const KXJOB>> KXJobGetGenericQueue(KXQUEUE queue);             // in queue order
+bool KXJobWaiting(KXQUEUE queue, int printer_id);                               // KXJobGetNextJob would give one
+std::shared_ptr<const KXJOB> KXJobFindByJobIDReadonly(unsigned id);             // or null
+std::vector<std::shared_ptr<const KXJOB>> KXJobGetGenericQueue(KXQUEUE queue);  // in queue order
 std::vector<std::shared_ptr<const KXJOB>> KXJobGetPrintQueue(int printer_id);
 // Those with that J4 flag whose owner passes.
-std::vector<unsigned> KXJobGetQueueAsJobids(KXQUEUE queue, bool j4, const std::function<bool(const OWNERSHIP&)>& allowed = {});
-int  KXJobPrinterId(const KXJOB& job);                 // its own, else its page set-up's; 0 = none
+std::vector<unsigned> KXJobGetQueueAsJobids(KXQUEUE queue, bool j4,
+                                            const std::function<bool(const OWNERSHIP&)>& allowed = {});
+int KXJobPrinterId(const KXJOB& job);  // its own, else its page set-up's; 0 = none
 
-// Posts the event whenever jobs enter or leave the queue or change their status. The event must live until it is removed.
-int  KXJOBAddQueueListener(KXQUEUE queue, KXEVENT& event);             // id above 0
+// Posts the event whenever jobs enter or leave the queue or change their status. The event must live until it is
+// removed.
+int KXJOBAddQueueListener(KXQUEUE queue, KXEVENT& event);  // id above 0
 void KXJOBRemoveQueueListener(int id);
 void KXJOBNotifyQueueListeners(KXQUEUE queue);
-void KXJobSystemsettingsChanged();                     // wakes every listener
+void KXJobSystemsettingsChanged();  // wakes every listener
 
-RIPJOBPAGE* KXFindRipJobPageOfType(std::vector<RIPJOBPAGE>& pages, RIPJOBPAGETYPE type);   // first one or null
+RIPJOBPAGE* KXFindRipJobPageOfType(std::vector<RIPJOBPAGE>& pages, RIPJOBPAGETYPE type);  // first one or null
 const RIPJOBPAGE* KXFindRipJobPageOfType(const std::vector<RIPJOBPAGE>& pages, RIPJOBPAGETYPE type);
 
-// Deleting files. Paths count only below the spool, print, production-temporary and drop directories, since a record can
-// name those of another machine. The records forget what was deleted.
-void KXCleanupJobInputPages(KXJOB& job);               // received files that no job in the queues names
+// Deleting files. Paths count only below the spool, print, production-temporary and drop directories, since a record
+// can name those of another machine. The records forget what was deleted.
+void KXCleanupJobInputPages(KXJOB& job);  // received files that no job in the queues names
 void KXJobPageRemoveFiles(RIPJOBPAGE& page);
-void KXJobPageRemoveFilesForDeleteJob(std::vector<RIPJOBPAGE>& pages);     // for JOB_DELETE_INPUT_FILES: wherever they lie
+void KXJobPageRemoveFilesForDeleteJob(std::vector<RIPJOBPAGE>& pages);  // for JOB_DELETE_INPUT_FILES: wherever they lie
 
-std::string ElapsedTime(std::int64_t seconds);         // "%02d:%02d:%02d", from a day on "%02d days %02d:%02d:%02d"
+std::string ElapsedTime(std::int64_t seconds);  // "%02d:%02d:%02d", from a day on "%02d days %02d:%02d:%02d"

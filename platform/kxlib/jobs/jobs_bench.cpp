@@ -1,4 +1,5 @@
-// A queue of 100,000 jobs as they are: page set-up and media set-up attached, four output pages, a thousand with a profile.
+// A queue of 100,000 jobs as they are: page set-up and media set-up attached, four output pages, a thousand with a
+// profile.
 
 #include "benchmarks/bench.h"
 #include "kxlib/jobs/jobs.h"
@@ -18,9 +19,14 @@ constexpr unsigned amount = 100000;
 
 KXJOB realJob(unsigned id)
 {
-    KXJOB job{.name = "poster " + std::to_string(id), .id = id, .status = JOBSTATUS_WAITING, .queue = id % 10 ? QUEUE_DONE : QUEUE_RENDER, .pagesetup_key = {1, 1}};
+    KXJOB job{.name = "poster " + std::to_string(id),
+              .id = id,
+              .status = JOBSTATUS_WAITING,
+              .queue = id % 10 ? QUEUE_DONE : QUEUE_RENDER,
+              .pagesetup_key = {1, 1}};
     job.pagesetup = PAGESETUP{.copies = id % 50};
-    job.media = MEDIASETUP{.driver_file_name = "sc_p9500.so", .sheet_width = id % 50 + 1.0, .device_spots = std::vector<CMYKCOLOUR>(8)};
+    job.media = MEDIASETUP{
+        .driver_file_name = "sc_p9500.so", .sheet_width = id % 50 + 1.0, .device_spots = std::vector<CMYKCOLOUR>(8)};
     job.input_pages = {{.received_files = {{.path = "spool/poster_" + std::to_string(id) + ".pdf", .size = 1 << 20}}}};
     if (id % 100 == 0) {
         std::vector<unsigned char> profile(500000);
@@ -28,8 +34,14 @@ KXJOB realJob(unsigned id)
         job.input_pages[0].icc_profile = std::move(profile);
     }
     for (const RIPJOBPAGETYPE type : {PAGE_IMAGED, PAGE_PRINT, PAGE_IMAGED_INK, PAGE_RENDERED_INK})
-        job.output_pages.push_back({.width = 10000, .height = 20000, .type = type, .files = {{.path = "raster/poster_" + std::to_string(id) + '.' + std::to_string(type), .plates = std::vector<PAGEFILETYPE>(4)}},
-                                    .colours = std::vector<CMYKCOLOUR>(8), .bits = std::vector<unsigned>(8, 8)});
+        job.output_pages.push_back(
+            {.width = 10000,
+             .height = 20000,
+             .type = type,
+             .files = {{.path = "raster/poster_" + std::to_string(id) + '.' + std::to_string(type),
+                        .plates = std::vector<PAGEFILETYPE>(4)}},
+             .colours = std::vector<CMYKCOLOUR>(8),
+             .bits = std::vector<unsigned>(8, 8)});
     return job;
 }
 
@@ -60,40 +72,51 @@ void fill(const BENCH& bench)
 {
     if (::fork() == 0) {
         if (KXInitialiseJobQueue({}) != 0) ::_exit(1);
-        const double added = BENCH::seconds([] {
-            for (unsigned id = 1; id <= amount; ++id) KXJobAddToQueue(realJob(id));
-        }, 1);
+        const double added = BENCH::seconds(
+            [] {
+                for (unsigned id = 1; id <= amount; ++id) KXJobAddToQueue(realJob(id));
+            },
+            1);
         bench.figure("jobs_add", amount / added, "jobs/s");
         makeFiles();
-        ::_exit(0);                                    // without a shutdown, like a kill
+        ::_exit(0);  // without a shutdown, like a kill
     }
     ::wait(nullptr);
 }
 
 template <class Call> double microsecondsEach(unsigned times, Call call)
 {
-    return 1e6 / times * BENCH::seconds([&] {
-        for (unsigned i = 1; i <= times; ++i) call(i);
-    }, 1);
+    return 1e6 / times *
+           BENCH::seconds(
+               [&] {
+                   for (unsigned i = 1; i <= times; ++i) call(i);
+               },
+               1);
 }
 
 bool measureRestart(const BENCH& bench)
 {
     fill(bench);
     std::size_t found = 0;
-    const double restart = BENCH::seconds([&] {
-        KXInitialiseJobQueue({});
-        for (const KXQUEUE queue : {QUEUE_RENDER, QUEUE_DONE}) found += KXJobGetQueueAsJobids(queue, false).size();
-        found += KXJobGetNextJob(QUEUE_RENDER) != nullptr;
-    }, 1);
+    const double restart = BENCH::seconds(
+        [&] {
+            KXInitialiseJobQueue({});
+            for (const KXQUEUE queue : {QUEUE_RENDER, QUEUE_DONE}) found += KXJobGetQueueAsJobids(queue, false).size();
+            found += KXJobGetNextJob(QUEUE_RENDER) != nullptr;
+        },
+        1);
     if (found != amount + 1) return false;
     bench.figure("jobs_restart_100000", restart, "s");
-    bench.figure("jobs_restart_100000_list", BENCH::seconds([] { KXJobGetQueueAsJobids(QUEUE_DONE, false); }) * 1e3, "ms");
+    bench.figure("jobs_restart_100000_list", BENCH::seconds([] { KXJobGetQueueAsJobids(QUEUE_DONE, false); }) * 1e3,
+                 "ms");
     bench.figure("jobs_restart_100000_first_read", microsecondsEach(amount, KXJobFindByJobIDReadonly), "us");
-    bench.figure("jobs_restart_100000_memory", usedMegabytes(), "MB");     // with each record asked for once
-    bench.figure("jobs_restart_100000_progress", microsecondsEach(amount, [](unsigned i) { KXJobSetPercentage(10, i % 100); }), "us");
-    bench.figure("jobs_restart_100000_next", microsecondsEach(amount, [](unsigned) { KXJobGetNextJob(QUEUE_RENDER); }), "us");
-    bench.figure("jobs_restart_100000_move", microsecondsEach(1000, [](unsigned i) { KXJobPushToDoneQueue(10 * i); }), "us");
+    bench.figure("jobs_restart_100000_memory", usedMegabytes(), "MB");  // with each record asked for once
+    bench.figure("jobs_restart_100000_progress",
+                 microsecondsEach(amount, [](unsigned i) { KXJobSetPercentage(10, i % 100); }), "us");
+    bench.figure("jobs_restart_100000_next", microsecondsEach(amount, [](unsigned) { KXJobGetNextJob(QUEUE_RENDER); }),
+                 "us");
+    bench.figure("jobs_restart_100000_move", microsecondsEach(1000, [](unsigned i) { KXJobPushToDoneQueue(10 * i); }),
+                 "us");
 
     // On a disk that stays too full, where no finished job has files left; the first call finds that out.
     constexpr std::uint64_t too_much = std::uint64_t{1} << 60;
@@ -102,7 +125,8 @@ bool measureRestart(const BENCH& bench)
         fs::create_directory(directory);
     }
     KXJobMakeRoom(too_much);
-    bench.figure("jobs_restart_100000_make_room", microsecondsEach(1000, [](unsigned) { KXJobMakeRoom(too_much); }), "us");
+    bench.figure("jobs_restart_100000_make_room", microsecondsEach(1000, [](unsigned) { KXJobMakeRoom(too_much); }),
+                 "us");
     KXShutdownJobQueue();
     return true;
 }

@@ -67,7 +67,14 @@ static KXJOB withFile(KXJOB job, const std::string& path, std::uint64_t size)
 
 TEST_F(Jobs, followTheirRoute)
 {
-    const struct { const char* what; KXQUEUE from; std::vector<RIPJOBPAGETYPE> pages; unsigned flags; bool pagesetup; KXQUEUE to; } cases[] = {
+    const struct {
+        const char* what;
+        KXQUEUE from;
+        std::vector<RIPJOBPAGETYPE> pages;
+        unsigned flags;
+        bool pagesetup;
+        KXQUEUE to;
+    } cases[] = {
         {"received", QUEUE_SPOOL, {}, 0, true, QUEUE_AUTODETECT},
         {"known", QUEUE_AUTODETECT, {}, 0, true, QUEUE_IMAGE},
         {"asset", QUEUE_AUTODETECT, {}, JOB_ASSET, true, QUEUE_ASSET},
@@ -112,7 +119,10 @@ TEST_F(Jobs, ofAPoolGoToThePrinterWithTheLeastToDo)
 {
     ASSERT_EQ(KXInitDB(KXGetVariables()->database_path, KXDB_OWNER, {}), 0);
     PAGESETUPPOOL pool;
-    const struct { bool enabled; int jobs; } printers[] = {{false, 0}, {true, 2}, {true, 1}, {true, 1}};
+    const struct {
+        bool enabled;
+        int jobs;
+    } printers[] = {{false, 0}, {true, 2}, {true, 1}, {true, 1}};
     unsigned id = 0;
     for (const auto& p : printers) {
         const auto printer = KXPutNewDBFile<TYPE_PRINTER>("printer", {.flags = p.enabled ? PRINTER_ENABLED : 0u});
@@ -166,7 +176,8 @@ TEST_F(Jobs, areTakenInOrderByPrinterAndOnce)
     EXPECT_EQ(idsOf(KXJobGetGenericQueue(QUEUE_PRINT)), (std::vector<unsigned>{4, 1, 2, 3}));
     EXPECT_EQ(KXJobFindByJobIDReadonly(1)->status, JOBSTATUS_WAITING) << "a stop is no cancel";
     EXPECT_EQ(KXJobFindByJobIDReadonly(3)->status, JOBSTATUS_HELD);
-    EXPECT_EQ(KXJobGetQueueAsJobids(QUEUE_PRINT, false, [](const OWNERSHIP& owner) { return owner.uid == 5; }).size(), 0u);
+    EXPECT_EQ(KXJobGetQueueAsJobids(QUEUE_PRINT, false, [](const OWNERSHIP& owner) { return owner.uid == 5; }).size(),
+              0u);
     EXPECT_EQ(KXJobGetQueueAsJobids(QUEUE_PRINT, false).size(), 4u);
     EXPECT_EQ(KXJobGetQueueAsJobids(QUEUE_PRINT, true).size(), 0u);
 }
@@ -201,13 +212,18 @@ TEST_F(Jobs, callbacksHearOfEachChangeWithoutALock)
     std::vector<std::string> heard;
     KXShutdownJobQueue();
     KXInitialiseJobQueue({
-        .queue_changed = [&](KXQUEUE queue, int printer) { heard.push_back("queue " + std::to_string(queue) + " " + std::to_string(printer)); },
-        .job_changed = [&](unsigned id, const OWNERSHIP* owner, unsigned) {
-            heard.push_back("job " + std::to_string(id) + " of " + std::to_string(owner->uid));
-            KXJobWaiting(QUEUE_PRINT, 0);
-            if (id == 1) KXJobSetStatus(2, JOBSTATUS_HELD);
-        },
-        .jobs_changed = [&](const std::vector<unsigned>& ids) { heard.push_back(std::to_string(ids.size()) + " jobs"); },
+        .queue_changed =
+            [&](KXQUEUE queue, int printer) {
+                heard.push_back("queue " + std::to_string(queue) + " " + std::to_string(printer));
+            },
+        .job_changed =
+            [&](unsigned id, const OWNERSHIP* owner, unsigned) {
+                heard.push_back("job " + std::to_string(id) + " of " + std::to_string(owner->uid));
+                KXJobWaiting(QUEUE_PRINT, 0);
+                if (id == 1) KXJobSetStatus(2, JOBSTATUS_HELD);
+            },
+        .jobs_changed =
+            [&](const std::vector<unsigned>& ids) { heard.push_back(std::to_string(ids.size()) + " jobs"); },
     });
     KXJOB job = jobIn(QUEUE_PRINT, 1);
     job.ownership = OWNERSHIP{.uid = 5};
@@ -233,7 +249,8 @@ TEST_F(Jobs, equalAttachedCopiesAreKeptOnce)
         ASSERT_EQ(KXJobAddToQueue(job), 0);
     }
     restart();
-    const auto first = KXJobFindByJobIDReadonly(1), second = KXJobFindByJobIDReadonly(2), third = KXJobFindByJobIDReadonly(3);
+    const auto first = KXJobFindByJobIDReadonly(1), second = KXJobFindByJobIDReadonly(2),
+               third = KXJobFindByJobIDReadonly(3);
     EXPECT_EQ(first->pagesetup->copies, 2u);
     EXPECT_EQ(first->pagesetup.shared(), second->pagesetup.shared());
     EXPECT_EQ(first->input_pages[0].icc_profile.shared(), third->input_pages[0].icc_profile.shared());
@@ -253,7 +270,15 @@ TEST_F(Jobs, equalAttachedCopiesAreKeptOnce)
 
 TEST_F(Jobs, receivedFilesDecideWhatGoesOnAfterACrash)
 {
-    const struct { const char* what; JOBSTATUS status; int received; std::uint64_t size; bool polled; std::optional<KXQUEUE> queue; JOBSTATUS then; } cases[] = {
+    const struct {
+        const char* what;
+        JOBSTATUS status;
+        int received;
+        std::uint64_t size;
+        bool polled;
+        std::optional<KXQUEUE> queue;
+        JOBSTATUS then;
+    } cases[] = {
         {"complete", JOBSTATUS_ACTIVE, 10, 10, false, QUEUE_AUTODETECT, JOBSTATUS_WAITING},
         {"half", JOBSTATUS_ACTIVE, 5, 10, false, QUEUE_SPOOL, JOBSTATUS_FAILED},
         {"of unknown size", JOBSTATUS_ACTIVE, 5, 0, false, QUEUE_SPOOL, JOBSTATUS_FAILED},
@@ -290,9 +315,14 @@ TEST_F(Jobs, leftoversOfACrashGo)
     KXJobAddToQueue(withFile(jobIn(QUEUE_IMAGE, 1), file("spool/ripjob_1.job/page.tif"), 7));
     KXJobAddToQueue(withFile(jobIn(QUEUE_IMAGE, 2), file("spool/named", ""), 0));
     KXJobAddToQueue(withFile(jobIn(QUEUE_IMAGE, 3), file("spool/upload.part"), 7));
-    const char* const stay[] = {"spool/ripjob_1.job/page.tif", "spool/named", "spool/upload.part", "spool/full", "raster/empty", "raster/poster.job/band"};
-    const char* const go[] = {"spool/empty", "spool/drop/file_3", "spool/x.part", "raster/page.prn.part", "tmp/gs_4.job/half", "spool/ripjob_2.job/other.tif"};
-    for (const char* const path : {"raster/poster.job/band", "spool/full", "spool/x.part", "raster/page.prn.part", "tmp/gs_4.job/half", "spool/ripjob_2.job/other.tif"}) file(path);
+    const char* const stay[] = {
+        "spool/ripjob_1.job/page.tif", "spool/named", "spool/upload.part", "spool/full", "raster/empty",
+        "raster/poster.job/band"};
+    const char* const go[] = {"spool/empty",          "spool/drop/file_3", "spool/x.part",
+                              "raster/page.prn.part", "tmp/gs_4.job/half", "spool/ripjob_2.job/other.tif"};
+    for (const char* const path : {"raster/poster.job/band", "spool/full", "spool/x.part", "raster/page.prn.part",
+                                   "tmp/gs_4.job/half", "spool/ripjob_2.job/other.tif"})
+        file(path);
     file("spool/empty", "");
     file("spool/drop/file_3", "");
     file("raster/empty", "");
@@ -308,7 +338,8 @@ TEST_F(Jobs, filesGoWithTheLastJobThatNamesThem)
     file(outside / "foreign.pdf");
     KXJOB one = withFile(jobIn(QUEUE_PRINT, 1), file("spool/ripjob_1.job/sub/doc.pdf"), 7);
     one.imaged_preview = file("spool/preview");
-    one.output_pages = {{.type = PAGE_PRINT, .files = {{.path = file("raster/page1.prn")}}}, {.files = {{.path = outside / "foreign.pdf"}}}};
+    one.output_pages = {{.type = PAGE_PRINT, .files = {{.path = file("raster/page1.prn")}}},
+                        {.files = {{.path = outside / "foreign.pdf"}}}};
     KXJobAddToQueue(one);
     KXJOB two = withFile(jobIn(QUEUE_IMAGE, 2), "spool/ripjob_1.job/sub/doc.pdf", 7);
     KXJobAddToQueue(two);
@@ -354,7 +385,7 @@ TEST_F(Jobs, manyThreadsMoveThem)
     std::atomic<unsigned> taken = 0;
     std::atomic<bool> end = false;
     std::vector<std::thread> takers, others;
-    for (const KXQUEUE queue : queues)                 // each queue has one taker
+    for (const KXQUEUE queue : queues)  // each queue has one taker
         takers.emplace_back([&, queue] {
             KXEVENT changed;
             const int listener = KXJOBAddQueueListener(queue, changed);
@@ -380,7 +411,8 @@ TEST_F(Jobs, manyThreadsMoveThem)
     others.emplace_back([&] {
         while (!end)
             for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER, QUEUE_PRINT, QUEUE_DONE})
-                for (const auto& job : KXJobGetGenericQueue(queue)) EXPECT_EQ(job->name, "job " + std::to_string(job->id));
+                for (const auto& job : KXJobGetGenericQueue(queue))
+                    EXPECT_EQ(job->name, "job " + std::to_string(job->id));
     });
     others.emplace_back([&] {
         while (!end)
@@ -411,7 +443,13 @@ TEST_F(Jobs, surviveAKillAtAnyMoment)
 TEST_F(Jobs, finishedOnesGoByAgeAndForRoom)
 {
     const std::int64_t now = std::time(nullptr), day = 86400;
-    const struct { const char* what; KXQUEUE queue; int age; const char* received; bool stays_by_age, stays_for_room; } cases[] = {
+    const struct {
+        const char* what;
+        KXQUEUE queue;
+        int age;
+        const char* received;
+        bool stays_by_age, stays_for_room;
+    } cases[] = {
         {"old", QUEUE_DONE, 4, "spool/old", false, false},
         {"old, but still to be printed", QUEUE_PRINT, 4, "spool/waiting", true, true},
         {"without files", QUEUE_DONE, 2, nullptr, true, true},
@@ -462,7 +500,8 @@ TEST_F(Jobs, aDamagedFileCostsNoMoreThanWhatIsDamaged)
 TEST_F(Jobs, goOnWithAFullDisk)
 {
     KXShutdownJobQueue();
-    if (::mount("tmpfs", root.c_str(), "tmpfs", 0, "size=60m") != 0) GTEST_SKIP() << "no file system can be mounted here";
+    if (::mount("tmpfs", root.c_str(), "tmpfs", 0, "size=60m") != 0)
+        GTEST_SKIP() << "no file system can be mounted here";
     fs::current_path(root);
     for (const char* const directory : {"spool", "raster", "lib"}) fs::create_directory(directory);
     ASSERT_EQ(KXInitialiseJobQueue({}), 0);

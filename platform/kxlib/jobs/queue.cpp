@@ -25,25 +25,34 @@ constexpr std::array finished_queues{QUEUE_DONE, QUEUE_NESTED, QUEUE_DUPLEXED};
 constexpr std::array working_queues{QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_PRINT, QUEUE_NEST, QUEUE_DUPLEX};
 
 bool isFinished(KXQUEUE queue) { return std::ranges::find(finished_queues, queue) != finished_queues.end(); }
-bool isInWork(const JOBROW& row) { return row.status <= JOBSTATUS_WAITING && std::ranges::count(working_queues, row.queue) > 0; }
+bool isInWork(const JOBROW& row)
+{
+    return row.status <= JOBSTATUS_WAITING && std::ranges::count(working_queues, row.queue) > 0;
+}
 bool isQueue(KXQUEUE queue) { return queue >= QUEUE_SPOOL && queue <= QUEUE_ASSET; }
 
 struct ENTRY {
     JOBROW row;
-    std::shared_ptr<const KXJOB> record;       // once it was asked for; not for finished jobs
-    std::weak_ptr<const KXJOB> lent;           // the same, as long as anybody holds it
-    bool outdated = false;                     // the record doesn't show the row or the progress yet
-    unsigned version = 0;                      // counts the records on disk
-    std::optional<unsigned> percent;           // told since the record was written
+    std::shared_ptr<const KXJOB> record;  // once it was asked for; not for finished jobs
+    std::weak_ptr<const KXJOB> lent;      // the same, as long as anybody holds it
+    bool outdated = false;                // the record doesn't show the row or the progress yet
+    unsigned version = 0;                 // counts the records on disk
+    std::optional<unsigned> percent;      // told since the record was written
     std::optional<std::int64_t> process_time;
 };
 
 // Jobs in queue order, those of one printer and those of all.
 class ORDER {
 public:
-    void add(const JOBROW& row) { each(row, [this](const PLACE& place) { places_.insert(place); }); }
-    void remove(const JOBROW& row) { each(row, [this](const PLACE& place) { places_.erase(place); }); }
-    unsigned first(KXQUEUE queue, int printer, std::int64_t from = before_all_jobs) const      // 0 = none
+    void add(const JOBROW& row)
+    {
+        each(row, [this](const PLACE& place) { places_.insert(place); });
+    }
+    void remove(const JOBROW& row)
+    {
+        each(row, [this](const PLACE& place) { places_.erase(place); });
+    }
+    unsigned first(KXQUEUE queue, int printer, std::int64_t from = before_all_jobs) const  // 0 = none
     {
         const auto place = places_.lower_bound({queue, printer, from, 0});
         return place != places_.end() && place->queue == queue && place->printer == printer ? place->id : 0;
@@ -80,20 +89,23 @@ struct JOBQUEUE {
     std::mutex changing;
     JOBFILE file;
     bool open = false;
-    std::int64_t first = 0, last = 0;          // positions given so far
-    CHANGES unwritten;                         // on a full disk
+    std::int64_t first = 0, last = 0;  // positions given so far
+    CHANGES unwritten;                 // on a full disk
 
     // Held for moments, never while a disk works.
     std::mutex mutex;
     std::unordered_map<unsigned, ENTRY> jobs;
     ORDER all, waiting;
-    std::unordered_map<std::string, unsigned> received;    // how many jobs name the file
-    std::unordered_map<int, std::size_t> in_work;          // how many wait or are active, by printer
+    std::unordered_map<std::string, unsigned> received;  // how many jobs name the file
+    std::unordered_map<int, std::size_t> in_work;        // how many wait or are active, by printer
     std::array<bool, QUEUE_ASSET + 1> stopped{};
     std::shared_ptr<const KXJOBCALLBACKS> callbacks;
 
     std::mutex listeners_mutex;
-    struct LISTENER { KXQUEUE queue; KXEVENT* event; };
+    struct LISTENER {
+        KXQUEUE queue;
+        KXEVENT* event;
+    };
     std::map<int, LISTENER> listeners;
     int last_listener = 0;
 };
@@ -107,7 +119,11 @@ JOBQUEUE& queues()
 
 // What callbacks and listeners hear of a change.
 struct NEWS {
-    struct JOB { unsigned id; OWNERSHIP owner; unsigned flags; };
+    struct JOB {
+        unsigned id;
+        OWNERSHIP owner;
+        unsigned flags;
+    };
     std::vector<JOB> jobs;
     std::set<std::pair<KXQUEUE, int>> lists;
     std::set<KXQUEUE> wake;
@@ -173,7 +189,7 @@ void keep(JOBQUEUE& q, ENTRY& entry, const std::shared_ptr<const KXJOB>& record)
     entry.record = !isFinished(entry.row.queue) || !q.unwritten.empty() ? record : nullptr;
 }
 
-std::shared_ptr<const KXJOB> shown(JOBQUEUE& q, ENTRY& entry)          // null: the record must be read
+std::shared_ptr<const KXJOB> shown(JOBQUEUE& q, ENTRY& entry)  // null: the record must be read
 {
     std::shared_ptr<const KXJOB> record = entry.lent.lock();
     if (!record || !entry.outdated) return record;
@@ -207,7 +223,7 @@ std::shared_ptr<const KXJOB> recordOf(unsigned id)
         const auto found = q.jobs.find(id);
         if (found == q.jobs.end()) return nullptr;
         ENTRY& entry = found->second;
-        if (entry.version != version) continue;            // changed meanwhile
+        if (entry.version != version) continue;  // changed meanwhile
         if (auto other = shown(q, entry)) return other;
         if (!record) {
             KXLOG(LOG_LEVEL_ERROR, "The record of job %u is damaged", id);
@@ -305,13 +321,14 @@ std::shared_ptr<const KXJOB> ownRecord(KXJOB job, const JOBROW& row)
 JOBCHANGE entering(KXJOB job, bool front)
 {
     JOBQUEUE& q = queues();
-    JOBROW row{.id = job.id, .queue = job.queue, .position = front ? --q.first : ++q.last, .printer = KXJobPrinterId(job)};
+    JOBROW row{
+        .id = job.id, .queue = job.queue, .position = front ? --q.first : ++q.last, .printer = KXJobPrinterId(job)};
     takeOver(row, job);
     std::shared_ptr<const KXJOB> record = ownRecord(std::move(job), row);
     return {.row = std::move(row), .record = std::move(record)};
 }
 
-std::optional<JOBCHANGE> updated(unsigned id, KXJOB job)               // empty: the job is gone
+std::optional<JOBCHANGE> updated(unsigned id, KXJOB job)  // empty: the job is gone
 {
     std::optional<JOBROW> row = rowOf(id);
     if (!row) return {};
@@ -331,7 +348,7 @@ KXKEY_ELEMENT memberFor(const PAGESETUPPOOL& pool)
 {
     JOBQUEUE& q = queues();
     KXKEY_ELEMENT best;
-    std::pair<bool, std::size_t> least{true, std::numeric_limits<std::size_t>::max()};     // disabled, jobs
+    std::pair<bool, std::size_t> least{true, std::numeric_limits<std::size_t>::max()};  // disabled, jobs
     for (const PAGESETUPREF& member : pool.members) {
         const std::optional<PAGESETUPREF> ref = findPagesetupRef(member.key);
         if (!ref) continue;
@@ -353,7 +370,11 @@ KXQUEUE nextQueue(const KXJOB& job)
     case QUEUE_SPOOL: return QUEUE_AUTODETECT;
     case QUEUE_AUTODETECT: return job.flags & JOB_ASSET || !job.pagesetup_key.isSet() ? QUEUE_ASSET : QUEUE_IMAGE;
     case QUEUE_IMAGE: return QUEUE_RENDER;
-    case QUEUE_RENDER: return has(PAGE_PRINT) ? QUEUE_PRINT : has(PAGE_NEST) ? QUEUE_NEST : has(PAGE_DUPLEX) ? QUEUE_DUPLEX : QUEUE_DONE;
+    case QUEUE_RENDER:
+        return has(PAGE_PRINT)    ? QUEUE_PRINT
+               : has(PAGE_NEST)   ? QUEUE_NEST
+               : has(PAGE_DUPLEX) ? QUEUE_DUPLEX
+                                  : QUEUE_DONE;
     case QUEUE_PRINT: return QUEUE_DONE;
     case QUEUE_NEST: return QUEUE_NESTED;
     case QUEUE_DUPLEX: return QUEUE_DUPLEXED;
@@ -400,7 +421,7 @@ JOBCHANGE movedOn(const KXJOB& job)
                 return moved(job, queue, std::move(copy));
             }
         }
-    if (job.queue == QUEUE_IMAGE && !job.document_name.empty()) {        // it is a page of its own now
+    if (job.queue == QUEUE_IMAGE && !job.document_name.empty()) {  // it is a page of its own now
         KXJOB copy = job;
         copy.document_name.clear();
         copy.document_page = 0;
@@ -446,14 +467,14 @@ void resume(const std::vector<JOBROW>& rows, NEWS& news)
             continue;
         }
         const std::shared_ptr<const KXJOB> job = recordOf(row.id);
-        if (job->inputfilter_key.isSet()) {                // its files are fetched again
+        if (job->inputfilter_key.isSet()) {  // its files are fetched again
             if (row.status == JOBSTATUS_ACTIVE) again[row.id].row = row;
             continue;
         }
         const PAGEFILE* const file = receivedFile(*job);
         std::error_code error;
         const std::uintmax_t size = file ? std::filesystem::file_size(file->path, error) : 0;
-        if (!file || error || size == 0) remove(row.id, true, news);           // whoever sent it still has it
+        if (!file || error || size == 0) remove(row.id, true, news);  // whoever sent it still has it
         else if (row.status != JOBSTATUS_ACTIVE) continue;
         else if (size == file->size) commit({{row.id, movedOn(*job)}}, news);
         else fail(*job, news);
@@ -626,7 +647,7 @@ int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further)
         }
         return commit(std::move(changes), news);
     });
-    if (needed > 0) KXJobMakeRoom(needed);             // the main loop would come too late on a busy day
+    if (needed > 0) KXJobMakeRoom(needed);  // the main loop would come too late on a busy day
     return result;
 }
 
@@ -656,7 +677,10 @@ int KXJobSplit(unsigned id, std::vector<KXJOB> parts)
 {
     return change([&](NEWS& news) {
         const std::shared_ptr<const KXJOB> job = recordOf(id);
-        if (!job || std::ranges::any_of(parts, [](const KXJOB& part) { return part.id == 0 || !isQueue(part.queue) || rowOf(part.id); })) return -1;
+        if (!job || std::ranges::any_of(parts, [](const KXJOB& part) {
+                return part.id == 0 || !isQueue(part.queue) || rowOf(part.id);
+            }))
+            return -1;
         CHANGES changes;
         if (!runningAsSlave()) changes[id] = moved(*job, QUEUE_DONE);
         for (KXJOB& part : parts) {
@@ -720,9 +744,9 @@ std::vector<unsigned> jobsFinishedBefore(std::int64_t time)
 bool removeFinishedJob(unsigned id)
 {
     return change([&](NEWS& news) {
-        const std::optional<JOBROW> row = rowOf(id);
-        return row && isFinished(row->queue) ? remove(id, true, news) : -1;
-    }) == 0;
+               const std::optional<JOBROW> row = rowOf(id);
+               return row && isFinished(row->queue) ? remove(id, true, news) : -1;
+           }) == 0;
 }
 
 void catchUpAfterFullDisk()
@@ -767,22 +791,17 @@ bool KXJobWaiting(KXQUEUE queue, int printer_id)
     return isQueue(queue) && !q.stopped[queue] && q.waiting.first(queue, printer_id) != 0;
 }
 
-std::shared_ptr<const KXJOB> KXJobFindByJobIDReadonly(unsigned id)
-{
-    return recordOf(id);
-}
+std::shared_ptr<const KXJOB> KXJobFindByJobIDReadonly(unsigned id) { return recordOf(id); }
 
-std::vector<std::shared_ptr<const KXJOB>> KXJobGetGenericQueue(KXQUEUE queue)
-{
-    return recordsOf(queue, 0);
-}
+std::vector<std::shared_ptr<const KXJOB>> KXJobGetGenericQueue(KXQUEUE queue) { return recordsOf(queue, 0); }
 
 std::vector<std::shared_ptr<const KXJOB>> KXJobGetPrintQueue(int printer_id)
 {
     return recordsOf(QUEUE_PRINT, printer_id);
 }
 
-std::vector<unsigned> KXJobGetQueueAsJobids(KXQUEUE queue, bool j4, const std::function<bool(const OWNERSHIP&)>& allowed)
+std::vector<unsigned> KXJobGetQueueAsJobids(KXQUEUE queue, bool j4,
+                                            const std::function<bool(const OWNERSHIP&)>& allowed)
 {
     JOBQUEUE& q = queues();
     std::vector<std::pair<unsigned, OWNERSHIP>> jobs;
@@ -853,7 +872,7 @@ void KXCleanupJobInputPages(KXJOB& job)
 {
     JOBQUEUE& q = queues();
     const PAGEFILE* const file = receivedFile(job);
-    const std::lock_guard lock(q.changing);                // nobody names it meanwhile
+    const std::lock_guard lock(q.changing);  // nobody names it meanwhile
     {
         const std::lock_guard inner(q.mutex);
         if (!file || q.received.contains(file->path)) return;
@@ -866,7 +885,7 @@ std::string ElapsedTime(std::int64_t seconds)
     const std::int64_t days = seconds / 86400, rest = seconds % 86400;
     char text[64];
     const int length = days != 0 ? std::snprintf(text, sizeof text, "%02d days ", static_cast<int>(days)) : 0;
-    std::snprintf(text + length, sizeof text - static_cast<std::size_t>(length), "%02d:%02d:%02d", static_cast<int>(rest / 3600),
-                  static_cast<int>(rest / 60 % 60), static_cast<int>(rest % 60));
+    std::snprintf(text + length, sizeof text - static_cast<std::size_t>(length), "%02d:%02d:%02d",
+                  static_cast<int>(rest / 3600), static_cast<int>(rest / 60 % 60), static_cast<int>(rest % 60));
     return text;
 }

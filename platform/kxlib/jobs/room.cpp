@@ -1,5 +1,5 @@
-// Finished jobs stay as long as there is room. A busy server therefore runs with its disks at their limit, and each new page
-// comes through here: it must cost little however many jobs there are.
+// Finished jobs stay as long as there is room. A busy server therefore runs with its disks at their limit, and each new
+// page comes through here: it must cost little however many jobs there are.
 #include "kxlib/jobs/room.h"
 
 #include "kxlib/files/files.h"
@@ -52,7 +52,8 @@ void removeOlderThan(unsigned days)
 {
     for (const unsigned id : jobsFinishedBefore(std::time(nullptr) - std::int64_t{86400} * days)) {
         const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(id);
-        if (job && removeFinishedJob(id)) KXLOG(LOG_LEVEL_SERVER, "Removed finished job %s after %u days", job->name.c_str(), days);
+        if (job && removeFinishedJob(id))
+            KXLOG(LOG_LEVEL_SERVER, "Removed finished job %s after %u days", job->name.c_str(), days);
     }
 }
 
@@ -61,17 +62,15 @@ void removeOlderThan(unsigned days)
 void KXJobMakeRoom(std::uint64_t bytes)
 {
     const SERVERVARIABLES& variables = *KXGetVariables();
-    if (variables.keep_finished_days > 0 && bytes == 0) removeOlderThan(variables.keep_finished_days);     // the main loop's call
+    // the main loop's call
+    if (variables.keep_finished_days > 0 && bytes == 0) removeOlderThan(variables.keep_finished_days);
     const auto makeRoom = [&] {
         makeRoomOn(variables.spool_dir, bytes, spool_searched);
         makeRoomOn(variables.print_dir, bytes, print_searched);
     };
     makeRoom();
     catchUpAfterFullDisk();
-    makeRoom();                                        // that may have taken some of it
+    makeRoom();  // that may have taken some of it
 }
 
-void forgetSearchForRoom()
-{
-    spool_searched = print_searched = before_all_jobs;
-}
+void forgetSearchForRoom() { spool_searched = print_searched = before_all_jobs; }

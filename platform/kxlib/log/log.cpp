@@ -25,12 +25,12 @@ constexpr std::size_t backlog_size = 20000;
 struct LISTENER {
     int id;
     std::function<void(const LOGMESSAGE&)> hear;
-    std::shared_mutex delivering;          // shared while it hears a message
+    std::shared_mutex delivering;  // shared while it hears a message
     std::atomic<bool> gone = false;
 };
 
 struct LOGSTATE {
-    std::mutex mutex;                      // backlog and file
+    std::mutex mutex;  // backlog and file
     std::deque<std::shared_ptr<const LOGMESSAGE>> backlog;
     std::string path;
     int file = -1;
@@ -50,10 +50,7 @@ std::atomic<unsigned> highest_level = 5;
 thread_local unsigned current_job = 0;
 thread_local bool in_listener = false;
 
-std::int64_t now()
-{
-    return std::time(nullptr);
-}
+std::int64_t now() { return std::time(nullptr); }
 
 std::string logLine(const LOGMESSAGE& message)
 {
@@ -62,18 +59,18 @@ std::string logLine(const LOGMESSAGE& message)
     const std::time_t seconds = message.time;
     localtime_r(&seconds, &local);
     std::strftime(time, sizeof time, "%Y-%m-%d %H:%M:%S %z", &local);
-    return std::string(time) + ' ' + std::to_string(message.level) + ' ' + message.module + ' ' + message.routine + ' ' + message.text + '\n';
+    return std::string(time) + ' ' + std::to_string(message.level) + ' ' + message.module + ' ' + message.routine +
+           ' ' + message.text + '\n';
 }
 
-int openLog(const std::string& path)
-{
-    return ::open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0660);
-}
+int openLog(const std::string& path) { return ::open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0660); }
 
 void deliver(LOGMESSAGE message)
 {
-    for (std::string* const text : {&message.module, &message.routine, &message.text})     // all three of a relayed line are a peer's
-        std::ranges::replace_if(*text, [](unsigned char c) { return c < 0x20 || c == 0x7f; }, ' ');
+    // all three of a relayed line are a peer's
+    for (std::string* const text : {&message.module, &message.routine, &message.text})
+        std::ranges::replace_if(
+            *text, [](unsigned char c) { return c < 0x20 || c == 0x7f; }, ' ');
     const std::string line = logLine(message);
     const auto kept = std::make_shared<const LOGMESSAGE>(std::move(message));
     LOGSTATE& log = state();
@@ -82,7 +79,7 @@ void deliver(LOGMESSAGE message)
         log.backlog.push_back(kept);
         if (log.backlog.size() > backlog_size) log.backlog.pop_front();
         const int to = log.file >= 0 ? log.file : STDERR_FILENO;
-        if (::write(to, line.data(), line.size()) < 0) {}    // there is nowhere to tell it
+        if (::write(to, line.data(), line.size()) < 0) {}  // there is nowhere to tell it
     }
     if (in_listener) return;
     std::vector<std::shared_ptr<LISTENER>> listeners;
@@ -111,7 +108,12 @@ void KXLogMessageWithLine(const char* source, int, const char* routine, int leve
     std::vsnprintf(text.data(), text.size() + 1, format, again);
     va_end(again);
     va_end(arguments);
-    deliver({.module = source, .routine = routine, .text = std::move(text), .time = now(), .level = level, .job_id = current_job});
+    deliver({.module = source,
+             .routine = routine,
+             .text = std::move(text),
+             .time = now(),
+             .level = level,
+             .job_id = current_job});
     errno = error;
 }
 
@@ -121,10 +123,7 @@ void LogError(const std::string& module, const std::string& routine, int level, 
     deliver({.module = module, .routine = routine, .text = text, .time = now(), .level = level, .job_id = current_job});
 }
 
-void LogErrorSetLoglevel(unsigned highest)
-{
-    highest_level = highest;
-}
+void LogErrorSetLoglevel(unsigned highest) { highest_level = highest; }
 
 int LogErrorLogtofile(const std::string& path)
 {
@@ -178,20 +177,11 @@ void LogErrorTrimLogfile(std::int64_t seconds)
     log.file = file;
 }
 
-KXLOGJOB::KXLOGJOB(unsigned job_id) : before_(current_job)
-{
-    current_job = job_id;
-}
+KXLOGJOB::KXLOGJOB(unsigned job_id) : before_(current_job) { current_job = job_id; }
 
-KXLOGJOB::~KXLOGJOB()
-{
-    current_job = before_;
-}
+KXLOGJOB::~KXLOGJOB() { current_job = before_; }
 
-unsigned KXLOGJOB::current()
-{
-    return current_job;
-}
+unsigned KXLOGJOB::current() { return current_job; }
 
 static std::vector<LOGMESSAGE> fromBacklog(int level, std::int64_t seconds, const unsigned* job_id)
 {
@@ -200,7 +190,8 @@ static std::vector<LOGMESSAGE> fromBacklog(int level, std::int64_t seconds, cons
     std::vector<LOGMESSAGE> found;
     const std::lock_guard lock(log.mutex);
     for (const auto& message : log.backlog)
-        if (message->level <= level && message->time >= from && (!job_id || message->job_id == *job_id)) found.push_back(*message);
+        if (message->level <= level && message->time >= from && (!job_id || message->job_id == *job_id))
+            found.push_back(*message);
     return found;
 }
 
@@ -231,12 +222,13 @@ void LogErrorRemoveClient(int id)
     std::shared_ptr<LISTENER> removed;
     {
         const std::lock_guard lock(log.listeners_mutex);
-        const auto found = std::find_if(log.listeners.begin(), log.listeners.end(), [id](const auto& l) { return l->id == id; });
+        const auto found =
+            std::find_if(log.listeners.begin(), log.listeners.end(), [id](const auto& l) { return l->id == id; });
         if (found == log.listeners.end()) return;
         removed = *found;
         log.listeners.erase(found);
     }
     removed->gone = true;
-    if (in_listener) return;               // called by a listener: waiting for itself would last for ever
+    if (in_listener) return;  // called by a listener: waiting for itself would last for ever
     const std::unique_lock wait(removed->delivering);
 }

@@ -8,12 +8,18 @@
 #include <string_view>
 #include <vector>
 
-struct LOGMESSAGE;                                     // kxlib/items/job.h
+struct LOGMESSAGE;  // kxlib/items/job.h
 
-enum : int { LOG_LEVEL_ERROR = 2, LOG_LEVEL_WARNING = 3, LOG_LEVEL_SERVER = 4, LOG_LEVEL_JOB = 5, LOG_LEVEL_DETAIL = 6 };
+enum : int {
+    LOG_LEVEL_ERROR = 2,
+    LOG_LEVEL_WARNING = 3,
+    LOG_LEVEL_SERVER = 4,
+    LOG_LEVEL_JOB = 5,
+    LOG_LEVEL_DETAIL = 6
+};
 
-[[gnu::format(printf, 5, 6)]]
-void KXLogMessageWithLine(const char* source, int line, const char* routine, int level, const char* format, ...);
+[[gnu::format(printf, 5, 6)]] void KXLogMessageWithLine(const char* source, int line, const char* routine, int level,
+                                                        const char* format, ...);
 
 // The file's name without folder and extension. A file that logs under another name defines it before the include.
 #ifndef KX_LOG_SOURCE
@@ -33,10 +39,11 @@ template <KXSOURCENAME Name> constexpr const char* kxSourceName = Name.text;
 #endif
 #define KXLOG(level, ...) KXLogMessageWithLine(KX_LOG_SOURCE, __LINE__, __func__, level, __VA_ARGS__)
 
-void LogError(const std::string& module, const std::string& routine, int level, const std::string& text);   // relayed line
+// relayed line
+void LogError(const std::string& module, const std::string& routine, int level, const std::string& text);
 void LogErrorSetLoglevel(unsigned highest);
-int  LogErrorLogtofile(const std::string& path);       // each message is one line, and one write
-void LogErrorTrimLogfile(std::int64_t seconds);        // drops older lines
+int LogErrorLogtofile(const std::string& path);  // each message is one line, and one write
+void LogErrorTrimLogfile(std::int64_t seconds);  // drops older lines
 
 // Until it goes, this thread and the tasks that it starts log for that job.
 class KXLOGJOB {
@@ -44,17 +51,18 @@ public:
     explicit KXLOGJOB(unsigned job_id);
     ~KXLOGJOB();
     KXLOGJOB(const KXLOGJOB&) = delete;
-    static unsigned current();                         // 0 = none; task starters hand it on
+    static unsigned current();  // 0 = none; task starters hand it on
 
 private:
     unsigned before_;
 };
 
 // From the last 20,000 messages of this process, oldest first. Level n means n and every smaller number.
-std::vector<LOGMESSAGE> GetErrorMessagesOfLevelWithBacklog(int level, std::int64_t seconds, unsigned job_id);   // of that job
+// of that job
+std::vector<LOGMESSAGE> GetErrorMessagesOfLevelWithBacklog(int level, std::int64_t seconds, unsigned job_id);
 std::vector<LOGMESSAGE> GetErrorMessagesWithBacklog(std::int64_t seconds);
 
 // The listener runs on the thread that logged, may take its own locks, and doesn't hear what it logs itself.
 // Removing returns after a delivery that is under way on another thread.
-int  LogErrorAddClient(std::function<void(const LOGMESSAGE&)> listener);   // id above 0
+int LogErrorAddClient(std::function<void(const LOGMESSAGE&)> listener);  // id above 0
 void LogErrorRemoveClient(int id);

@@ -78,7 +78,10 @@ enum KXLPCOMMAND : unsigned {
     KXLP_GET_ITEM_INFO = 158,
 };
 enum : unsigned { KXLP_REPLY_OK = 1, KXLP_REPLY_ERROR = 2, KXLP_REPLY_DATA = 8 };
-enum : int {                          // INTVALUE of an error reply
-    KXLP_ERR_BAD_PACKET = 8, KXLP_ERR_SETTINGS_REFUSED = 11, KXLP_ERR_FAILED = 13, KXLP_ERR_UNKNOWN_COMMAND = 14,
+enum : int {  // INTVALUE of an error reply
+    KXLP_ERR_BAD_PACKET = 8,
+    KXLP_ERR_SETTINGS_REFUSED = 11,
+    KXLP_ERR_FAILED = 13,
+    KXLP_ERR_UNKNOWN_COMMAND = 14,
     KXLP_ERR_PERMISSION = 42
 };

@@ -44,7 +44,8 @@ std::string subjectLine(const std::string& subject)
     std::string line;
     for (std::size_t from = 0; from < text.size();) {
         std::size_t size = std::min<std::size_t>(39, text.size() - from);
-        while (from + size < text.size() && size > 1 && (static_cast<unsigned char>(text[from + size]) & 0xc0) == 0x80) --size;
+        while (from + size < text.size() && size > 1 && (static_cast<unsigned char>(text[from + size]) & 0xc0) == 0x80)
+            --size;
         line += (from ? "\r\n =?UTF-8?B?" : "=?UTF-8?B?") + base64(std::string_view(text).substr(from, size)) + "?=";
         from += size;
     }
@@ -61,13 +62,15 @@ std::string bodyLines(const std::string& body)
     return lines;
 }
 
-std::string message(const std::string& sender, const std::string& recipient, const std::string& subject, const std::string& body)
+std::string message(const std::string& sender, const std::string& recipient, const std::string& subject,
+                    const std::string& body)
 {
     const std::size_t at = sender.rfind('@');
-    return "Date: " + QDateTime::currentDateTime().toString(Qt::RFC2822Date).toStdString() +
-           "\r\nFrom: " + sender + "\r\nTo: " + recipient + "\r\nSubject: " + subjectLine(subject) +
-           "\r\nMessage-ID: <" + KX_UUIDgen() + (at == sender.npos ? "@localhost>" : sender.substr(at)) +
-           "\r\nMIME-Version: 1.0\r\nContent-Type: text/plain; charset=utf-8\r\nContent-Transfer-Encoding: base64\r\n\r\n" + bodyLines(body);
+    return "Date: " + QDateTime::currentDateTime().toString(Qt::RFC2822Date).toStdString() + "\r\nFrom: " + sender +
+           "\r\nTo: " + recipient + "\r\nSubject: " + subjectLine(subject) + "\r\nMessage-ID: <" + KX_UUIDgen() +
+           (at == sender.npos ? "@localhost>" : sender.substr(at)) +
+           "\r\nMIME-Version: 1.0\r\nContent-Type: text/plain; charset=utf-8\r\nContent-Transfer-Encoding: base64\r\n\r\n" +
+           bodyLines(body);
 }
 
 std::size_t give(char* to, std::size_t size, std::size_t count, void* left)
@@ -79,18 +82,22 @@ std::size_t give(char* to, std::size_t size, std::size_t count, void* left)
     return part;
 }
 
-int isAborted(void* abort, curl_off_t, curl_off_t, curl_off_t, curl_off_t) { return *static_cast<const ABORTFLAG*>(abort) != 0; }
+int isAborted(void* abort, curl_off_t, curl_off_t, curl_off_t, curl_off_t)
+{
+    return *static_cast<const ABORTFLAG*>(abort) != 0;
+}
 
 }  // namespace
 
-int mailSend(const std::string& server, const std::string& sender, const std::string& recipient, const std::string& subject,
-             const std::string& body, const ABORTFLAG* abort)
+int mailSend(const std::string& server, const std::string& sender, const std::string& recipient,
+             const std::string& subject, const std::string& body, const ABORTFLAG* abort)
 {
     const CURLHANDLE handle = newTransfer("smtp");
     if (!handle) return -1;
     const std::string from = address(sender), to = address(recipient), text = message(from, to, subject, body);
     std::string_view left = text;
-    const std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> recipients(curl_slist_append(nullptr, to.c_str()), curl_slist_free_all);
+    const std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> recipients(curl_slist_append(nullptr, to.c_str()),
+                                                                                 curl_slist_free_all);
     curl_easy_setopt(handle.get(), CURLOPT_URL, urlOf("smtp", server).c_str());
     curl_easy_setopt(handle.get(), CURLOPT_TIMEOUT, 30L);
     curl_easy_setopt(handle.get(), CURLOPT_MAIL_FROM, from.c_str());
@@ -105,6 +112,7 @@ int mailSend(const std::string& server, const std::string& sender, const std::st
     }
     const CURLcode result = curl_easy_perform(handle.get());
     if (result == CURLE_OK) return 0;
-    KXLOG(LOG_LEVEL_ERROR, "Cannot send mail to %s through %s: %s", recipient.c_str(), server.c_str(), curl_easy_strerror(result));
+    KXLOG(LOG_LEVEL_ERROR, "Cannot send mail to %s through %s: %s", recipient.c_str(), server.c_str(),
+          curl_easy_strerror(result));
     return -1;
 }

@@ -55,7 +55,7 @@ template <class Read> int readItems(KXPACKET& packet, std::uint64_t length, std:
         buffer.getULongLong(size);
         if (size > length) return KX_FAILED;
         if (type == 0) {
-            if (size != length) return KX_FAILED;      // a file comes last
+            if (size != length) return KX_FAILED;  // a file comes last
             packet.file_size = size;
             return 0;
         }
@@ -63,7 +63,8 @@ template <class Read> int readItems(KXPACKET& packet, std::uint64_t length, std:
         limit -= size + sizeof head;
         bytes.clear();
         for (std::size_t done = 0; done < size; done = bytes.size()) {
-            bytes.resize(std::min<std::size_t>(size, std::max<std::size_t>(2 * done, 4096)));      // grows with what has arrived
+            // grows with what has arrived
+            bytes.resize(std::min<std::size_t>(size, std::max<std::size_t>(2 * done, 4096)));
             if (const int result = read(bytes.data() + done, bytes.size() - done)) return result;
         }
         length -= size;
@@ -94,10 +95,12 @@ int KXReadPacketFile(int socket, std::uint64_t size, FILE* to, const ABORTFLAG& 
     std::vector<char> block(1 << 18);
     bool written = true;
     while (size > 0) {
-        const int got = KX_recv(socket, block.data(), std::min<std::uint64_t>(size, block.size()), longest_pause, &abort);
+        const int got =
+            KX_recv(socket, block.data(), std::min<std::uint64_t>(size, block.size()), longest_pause, &abort);
         if (got <= 0) return got < 0 ? got : KX_FAILED;
         // After a full disk the rest is still read, so that the sender gets its answer.
-        written = written && (!to || std::fwrite(block.data(), 1, static_cast<std::size_t>(got), to) == static_cast<std::size_t>(got));
+        written = written && (!to || std::fwrite(block.data(), 1, static_cast<std::size_t>(got), to) ==
+                                         static_cast<std::size_t>(got));
         size -= static_cast<std::uint64_t>(got);
     }
     return written ? 0 : KX_FAILED;
@@ -147,7 +150,8 @@ int KXWritePacketFile(int socket, std::uint64_t size, FILE* from, const ABORTFLA
 bool KXIsDiscoveryRequest(std::span<const unsigned char> datagram)
 {
     const std::optional<HEADER> header = readHeader(datagram);
-    return header && datagram.size() == header_size && header->packet.command == KXLP_GET_PRODUCT_INFO && header->length == 0;
+    return header && datagram.size() == header_size && header->packet.command == KXLP_GET_PRODUCT_INFO &&
+           header->length == 0;
 }
 
 std::optional<PRODUCTINFO> KX_getProductInfo(const std::string& host, unsigned port, std::chrono::seconds atMost)
@@ -170,7 +174,8 @@ std::optional<PRODUCTINFO> KX_getProductInfo(const std::string& host, unsigned p
                 return 0;
             };
             if (readItems(header->packet, header->length, largest_item, read) == 0 && !header->packet.items.empty())
-                if (const auto* const infos = header->packet.items[0].get<TYPE_PRODUCTINFO>(); infos && !infos->empty()) info = infos->front();
+                if (const auto* const infos = header->packet.items[0].get<TYPE_PRODUCTINFO>(); infos && !infos->empty())
+                    info = infos->front();
         }
     }
     KX_closesocket(socket);

@@ -18,16 +18,17 @@
 struct KXPACKET {
     unsigned request_id = 0, header_word = 0, command = 0;
     std::vector<PACKETITEM> items;
-    std::optional<std::uint64_t> file_size;            // a file's content follows on the socket: still unread, or for the sender to write next
+    // a file's content follows on the socket: still unread, or for the sender to write next
+    std::optional<std::uint64_t> file_size;
 };
 
 // Waits for the next packet for as long as it takes; once it has begun, 90 seconds without a byte end it.
 // `limit`: bytes of the body without its file. 0; KX_CLOSED; KX_ABORTED; KX_FAILED: not a packet.
 int KXReadPacket(int socket, KXPACKET& packet, std::uint64_t limit, const ABORTFLAG& abort);
-int KXReadPacketFile(int socket, std::uint64_t size, FILE* to, const ABORTFLAG& abort);   // null: throws it away
-int KXWritePacket(int socket, const KXPACKET& packet, const ABORTFLAG& abort);   // 90 seconds at most
+int KXReadPacketFile(int socket, std::uint64_t size, FILE* to, const ABORTFLAG& abort);  // null: throws it away
+int KXWritePacket(int socket, const KXPACKET& packet, const ABORTFLAG& abort);           // 90 seconds at most
 int KXWritePacketFile(int socket, std::uint64_t size, FILE* from, const ABORTFLAG& abort);
 
 bool KXIsDiscoveryRequest(std::span<const unsigned char> datagram);
-std::vector<unsigned char> KXPacketBytes(const KXPACKET& packet);   // as one datagram
+std::vector<unsigned char> KXPacketBytes(const KXPACKET& packet);  // as one datagram
 std::optional<PRODUCTINFO> KX_getProductInfo(const std::string& host, unsigned port, std::chrono::seconds atMost);

@@ -9,7 +9,7 @@
 
 static thread_local std::size_t largest_allocation = 0;
 
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)      // they bring their own
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they bring their own
 [[gnu::noinline]] void* operator new(std::size_t size)
 {
     largest_allocation = std::max(largest_allocation, size);
@@ -54,10 +54,19 @@ TEST_F(Packet, carriesItemsAndAFile)
 
 TEST_F(Packet, whatIsNoPacketIsRefused)
 {
-    const std::vector<unsigned char> good = KXPacketBytes({.request_id = 1, .command = 4, .items = {PACKETITEM::make<TYPE_DBREQUEST>({.name = "x"})}});
-    const struct { const char* what; std::size_t at; unsigned char value; } cases[] = {
-        {"magic", 0, 'x'}, {"body shorter than its item", 23, 20}, {"item longer than the body", 35, 255},
-        {"item of many gigabytes", 29, 1}, {"unknown type", 27, 200}, {"body shorter than an item's head", 23, 3},
+    const std::vector<unsigned char> good =
+        KXPacketBytes({.request_id = 1, .command = 4, .items = {PACKETITEM::make<TYPE_DBREQUEST>({.name = "x"})}});
+    const struct {
+        const char* what;
+        std::size_t at;
+        unsigned char value;
+    } cases[] = {
+        {"magic", 0, 'x'},
+        {"body shorter than its item", 23, 20},
+        {"item longer than the body", 35, 255},
+        {"item of many gigabytes", 29, 1},
+        {"unknown type", 27, 200},
+        {"body shorter than an item's head", 23, 3},
     };
     for (const auto& c : cases) {
         int pair[2];

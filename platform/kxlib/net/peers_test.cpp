@@ -35,7 +35,9 @@ TEST_F(Peers, mailArrivesAsItWasWritten)
 {
     MAILSERVER server(directory);
     const std::string long_text = std::string(1200, 'x');
-    const struct { std::string subject, body, read; } cases[] = {
+    const struct {
+        std::string subject, body, read;
+    } cases[] = {
         {"Größe\r\nX-Injected: yes", "Zeile ü\n.\nend", "GrößeX-Injected: yes\nZeile ü\n.\nend"},
         {"Плакат для весенней ярмарки, 春のポスター 🎨", "", "Плакат для весенней ярмарки, 春のポスター 🎨\n"},
         {"=?UTF-8?B?b3RoZXI=?=", "", "=?UTF-8?B?b3RoZXI=?=\n"},
@@ -72,7 +74,8 @@ TEST_F(Peers, filesAreListedAndFetchedWhole)
     EXPECT_EQ(entries[2].name, "poster #1 50%.tif");
     EXPECT_EQ(entries[2].size, 300000u);
     const std::int64_t now = std::time(nullptr);
-    EXPECT_NEAR(static_cast<double>(entries[2].modified_time), static_cast<double>(now), 15 * 3600.0) << "in the server's zone";
+    EXPECT_NEAR(static_cast<double>(entries[2].modified_time), static_cast<double>(now), 15 * 3600.0)
+        << "in the server's zone";
     EXPECT_NEAR(static_cast<double>(entries[1].modified_time), static_cast<double>(now - 400 * 86400), 2 * 86400.0);
     EXPECT_EQ(session->list("jobs today/empty", entries), 0);
     EXPECT_TRUE(entries.empty());
@@ -84,7 +87,7 @@ TEST_F(Peers, filesAreListedAndFetchedWhole)
     EXPECT_EQ(session->get("jobs today/missing.tif", directory / "missing.tif", nullptr), -1);
     EXPECT_FALSE(fs::exists(directory / "missing.tif") || fs::exists(directory / "missing.tif.part"));
 
-    session->setNice(1 << 13);                         // a kilobyte a second
+    session->setNice(1 << 13);  // a kilobyte a second
     ABORTFLAG abort = 0;
     std::thread stops([&] {
         std::this_thread::sleep_for(300ms);
@@ -97,5 +100,6 @@ TEST_F(Peers, filesAreListedAndFetchedWhole)
     EXPECT_EQ(session->get("jobs today/old.tif", directory / "old.tif", nullptr), 0) << "the session goes on";
 
     EXPECT_FALSE(FtpOpen(server.address, "operator", "secret"));
-    for (const LOGMESSAGE& message : GetErrorMessagesWithBacklog(600)) EXPECT_EQ(message.text.find("secret"), std::string::npos);
+    for (const LOGMESSAGE& message : GetErrorMessagesWithBacklog(600))
+        EXPECT_EQ(message.text.find("secret"), std::string::npos);
 }

@@ -43,7 +43,7 @@ public:
     }
 
 private:
-    CURLM* multi_;                                     // keeps the connection
+    CURLM* multi_;  // keeps the connection
 };
 
 // "Dec 26 08:00", "Dec 26 2025" or "12-26-25 08:00AM", as lists give it. 0: unknown.
@@ -53,15 +53,18 @@ std::int64_t timeOf(const std::string& text)
     std::tm today{}, time{};
     gmtime_r(&now, &today);
     char half = 0;
-    if (std::sscanf(text.c_str(), "%d-%d-%d %d:%d%c", &time.tm_mon, &time.tm_mday, &time.tm_year, &time.tm_hour, &time.tm_min, &half) == 6) {
+    if (std::sscanf(text.c_str(), "%d-%d-%d %d:%d%c", &time.tm_mon, &time.tm_mday, &time.tm_year, &time.tm_hour,
+                    &time.tm_min, &half) == 6) {
         time.tm_mon -= 1;
         time.tm_year += time.tm_year < 70 ? 100 : 0;
         time.tm_hour = time.tm_hour % 12 + (half == 'P' ? 12 : 0);
         return ::timegm(&time);
     }
-    const auto inYear = [&text](int year) { return std::max<std::int64_t>(0, curl_getdate((text + " " + std::to_string(year)).c_str(), nullptr)); };
+    const auto inYear = [&text](int year) {
+        return std::max<std::int64_t>(0, curl_getdate((text + " " + std::to_string(year)).c_str(), nullptr));
+    };
     if (text.find(':') == text.npos) return std::max<std::int64_t>(0, curl_getdate(text.c_str(), nullptr));
-    const std::int64_t this_year = inYear(1900 + today.tm_year);       // without a year: within the last twelve months
+    const std::int64_t this_year = inYear(1900 + today.tm_year);  // without a year: within the last twelve months
     return this_year > now + 86400 ? inYear(1899 + today.tm_year) : this_year;
 }
 
@@ -71,8 +74,10 @@ long takeEntry(const void* information, void* entries, int)
     const bool directory = file.filetype == CURLFILETYPE_DIRECTORY;
     if (isPlainFileName(file.filename) && (directory || file.filetype == CURLFILETYPE_FILE))
         static_cast<std::vector<DIRENTRY>*>(entries)->push_back(
-            {.name = file.filename, .mode = (directory ? S_IFDIR : S_IFREG) | (file.flags & CURLFINFOFLAG_KNOWN_PERM ? file.perm : 0u),
-             .size = static_cast<std::uint64_t>(std::max<curl_off_t>(0, file.size)), .modified_time = file.strings.time ? timeOf(file.strings.time) : 0});
+            {.name = file.filename,
+             .mode = (directory ? S_IFDIR : S_IFREG) | (file.flags & CURLFINFOFLAG_KNOWN_PERM ? file.perm : 0u),
+             .size = static_cast<std::uint64_t>(std::max<curl_off_t>(0, file.size)),
+             .modified_time = file.strings.time ? timeOf(file.strings.time) : 0});
     return CURL_CHUNK_BGN_FUNC_SKIP;
 }
 
@@ -108,7 +113,9 @@ struct REMOTESESSION::STATE {
     {
         const CURLcode result = driver.run(handle.get(), abort);
         if (result == CURLE_OK || result == also_good) return 0;
-        if (!isAborted(abort)) KXLOG(LOG_LEVEL_ERROR, "Cannot %s %s on %s: %s", what, path.c_str(), host.c_str(), curl_easy_strerror(result));
+        if (!isAborted(abort))
+            KXLOG(LOG_LEVEL_ERROR, "Cannot %s %s on %s: %s", what, path.c_str(), host.c_str(),
+                  curl_easy_strerror(result));
         return -1;
     }
 };
@@ -154,7 +161,7 @@ int REMOTESESSION::list(const std::string& directory, std::vector<DIRENTRY>& ent
     curl_easy_setopt(handle, CURLOPT_WILDCARDMATCH, 1L);
     curl_easy_setopt(handle, CURLOPT_CHUNK_BGN_FUNCTION, takeEntry);
     curl_easy_setopt(handle, CURLOPT_CHUNK_DATA, &entries);
-    const int result = state_->run("list", directory, nullptr, CURLE_REMOTE_FILE_NOT_FOUND);   // nothing is in it
+    const int result = state_->run("list", directory, nullptr, CURLE_REMOTE_FILE_NOT_FOUND);  // nothing is in it
     curl_easy_setopt(handle, CURLOPT_WILDCARDMATCH, 0L);
     return result;
 }
@@ -171,13 +178,11 @@ int REMOTESESSION::get(const std::string& remote_path, const std::string& local_
 
 void REMOTESESSION::setNice(int nice)
 {
-    curl_easy_setopt(state_->handle.get(), CURLOPT_MAX_RECV_SPEED_LARGE, static_cast<curl_off_t>(nice > 0 ? (8 << 20) / nice : 0));
+    curl_easy_setopt(state_->handle.get(), CURLOPT_MAX_RECV_SPEED_LARGE,
+                     static_cast<curl_off_t>(nice > 0 ? (8 << 20) / nice : 0));
 }
 
-void KXStopRemoteSessions()
-{
-    sessions_stopped = true;
-}
+void KXStopRemoteSessions() { sessions_stopped = true; }
 
 int FtpGetFiles(REMOTESESSION& session, const std::string& remote_dir, const std::string& local_dir,
                 const std::string& remote_name, const std::string& local_name, const ABORTFLAG* abort)
@@ -190,7 +195,8 @@ int FtpGetFiles(REMOTESESSION& session, const std::string& remote_dir, const std
 int KXPollInputFilter(const SYSTEMSETTINGS& settings, const DBASEFILEINFO& info, INPUTFILTER& filter, unsigned& options)
 {
     const char* const plugin = filter.plugin_file_name.c_str();
-    void* const handle = kxinputfilters.find(filter.plugin_file_name) ? KXDllOpen(kxinputfilters.directory + "/" + plugin) : nullptr;
+    void* const handle =
+        kxinputfilters.find(filter.plugin_file_name) ? KXDllOpen(kxinputfilters.directory + "/" + plugin) : nullptr;
     const auto poll = handle ? KXDllSymbol<decltype(InputFilterPoll)>(handle, "InputFilterPoll") : nullptr;
     if (!poll) KXLOG(LOG_LEVEL_ERROR, "Input filter %s can't poll %s", plugin, info.name.c_str());
     const int result = poll ? poll(settings, info, filter, options) : -1;
@@ -204,17 +210,24 @@ int KXPollInputFilter(const SYSTEMSETTINGS& settings, const DBASEFILEINFO& info,
     bool queued = false;
     for (POLLEDJOB& polled : jobs) {
         if (polled.job_id != 0) continue;
-        KXJOB job{.ownership = info.ownership, .name = polled.name, .id = AllocateJobNo(), .status = JOBSTATUS_WAITING, .queue = QUEUE_SPOOL,
-                  .inputfilter_key = info.key, .size = polled.size, .source = polled.owner.empty() ? info.name : polled.owner,
+        KXJOB job{.ownership = info.ownership,
+                  .name = polled.name,
+                  .id = AllocateJobNo(),
+                  .status = JOBSTATUS_WAITING,
+                  .queue = QUEUE_SPOOL,
+                  .inputfilter_key = info.key,
+                  .size = polled.size,
+                  .source = polled.owner.empty() ? info.name : polled.owner,
                   .input_pages = {{.size = polled.size, .received_files = polled.files}}};
         if (filter.flags & INPUTFILTER_IN_PLACE) job.flags |= JOB_FILES_IN_PLACE;
         const unsigned id = job.id;
-        if (KXJobAddToQueue(std::move(job)) != 0) break;           // no room: the next poll tries again
+        if (KXJobAddToQueue(std::move(job)) != 0) break;  // no room: the next poll tries again
         polled.job_id = id;
         queued = true;
     }
     if (queued) {
-        if (KXPutDBFileUsingKey(filter.joblist_key, jobs) != 0) KXLOG(LOG_LEVEL_ERROR, "Cannot note which jobs of %s are queued", info.name.c_str());
+        if (KXPutDBFileUsingKey(filter.joblist_key, jobs) != 0)
+            KXLOG(LOG_LEVEL_ERROR, "Cannot note which jobs of %s are queued", info.name.c_str());
         options &= ~POLL_UNCHANGED;
     }
 

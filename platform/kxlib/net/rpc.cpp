@@ -24,12 +24,12 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr std::size_t longest_frame = (64 << 20) + (64 << 10), longest_string = 1023, block = 1 << 20;
-constexpr std::uint64_t unreadable = ~std::uint64_t{0};    // size of a file that the sender can't read
+constexpr std::uint64_t unreadable = ~std::uint64_t{0};  // size of a file that the sender can't read
 constexpr auto longest_send = 90s;
-constexpr int longest_silence = 5;                         // seconds
+constexpr int longest_silence = 5;  // seconds
 
-// Something has been sent to the machine again and again, and nothing has come from it. A program that doesn't read for a while is
-// not silent: its machine answers for it.
+// Something has been sent to the machine again and again, and nothing has come from it. A program that doesn't read for
+// a while is not silent: its machine answers for it.
 bool isSilent(int socket)
 {
     tcp_info info{};
@@ -96,8 +96,10 @@ bool KXPeerAllowed(const KXPEER& peer)
     socklen_t size = sizeof own;
     char text[INET6_ADDRSTRLEN] = "";
     if (::getsockname(peer.socket, reinterpret_cast<sockaddr*>(&own), &size) != 0) return false;
-    if (own.ss_family == AF_INET) ::inet_ntop(AF_INET, &reinterpret_cast<sockaddr_in&>(own).sin_addr, text, sizeof text);
-    else if (own.ss_family == AF_INET6) ::inet_ntop(AF_INET6, &reinterpret_cast<sockaddr_in6&>(own).sin6_addr, text, sizeof text);
+    if (own.ss_family == AF_INET)
+        ::inet_ntop(AF_INET, &reinterpret_cast<sockaddr_in&>(own).sin_addr, text, sizeof text);
+    else if (own.ss_family == AF_INET6)
+        ::inet_ntop(AF_INET6, &reinterpret_cast<sockaddr_in6&>(own).sin6_addr, text, sizeof text);
     return addressBytes(text) == address;
 }
 
@@ -111,10 +113,7 @@ std::unique_ptr<KXRPC> KXRPC::connect(const std::string& host, unsigned port, st
 
 KXRPC::KXRPC(KXPEER peer, ABORTFLAG& abort) : peer_(std::move(peer)), abort_(abort) {}
 
-KXRPC::~KXRPC()
-{
-    KX_closesocket(peer_.socket);
-}
+KXRPC::~KXRPC() { KX_closesocket(peer_.socket); }
 
 int KXRPC::end()
 {
@@ -125,17 +124,20 @@ int KXRPC::end()
 void KXRPC::Abort()
 {
     alive_ = false;
-    ::shutdown(peer_.socket, SHUT_RDWR);               // ends every wait on it
+    ::shutdown(peer_.socket, SHUT_RDWR);  // ends every wait on it
 }
 
 void KXRPC::watchPeer()
 {
-    const struct { int option, value; } probes[] = {{TCP_KEEPIDLE, 1}, {TCP_KEEPINTVL, 1}, {TCP_KEEPCNT, longest_silence}};
+    const struct {
+        int option, value;
+    } probes[] = {{TCP_KEEPIDLE, 1}, {TCP_KEEPINTVL, 1}, {TCP_KEEPCNT, longest_silence}};
     for (const auto& [option, value] : probes) ::setsockopt(peer_.socket, IPPROTO_TCP, option, &value, sizeof value);
     watched_ = true;
 }
 
-// Calls `move(bytes that are left)`, which answers as send and recv do, until none are left. `atMost`: of a wait in between.
+// Calls `move(bytes that are left)`, which answers as send and recv do, until none are left. `atMost`: of a wait in
+// between.
 template <class Move> int KXRPC::transfer(std::uint64_t size, short event, std::chrono::milliseconds atMost, Move move)
 {
     std::chrono::milliseconds patience = atMost;
@@ -160,7 +162,8 @@ template <class Move> int KXRPC::transfer(std::uint64_t size, short event, std::
 int KXRPC::receive(void* to, std::size_t size, std::chrono::milliseconds atMost)
 {
     char* const end = static_cast<char*>(to) + size;
-    return transfer(size, POLLIN, atMost, [&](std::size_t left) { return ::recv(peer_.socket, end - left, left, MSG_DONTWAIT); });
+    return transfer(size, POLLIN, atMost,
+                    [&](std::size_t left) { return ::recv(peer_.socket, end - left, left, MSG_DONTWAIT); });
 }
 
 int KXRPC::receiveInto(int file, std::uint64_t size)
@@ -180,7 +183,8 @@ int KXRPC::readFrame(std::chrono::milliseconds atMost)
     open_ = false;
     in_.clear();
     std::uint32_t words[2];
-    if (receive(words, 1, atMost) != 0 || receive(reinterpret_cast<char*>(words) + 1, sizeof words - 1, timeout_) != 0) return -1;
+    if (receive(words, 1, atMost) != 0 || receive(reinterpret_cast<char*>(words) + 1, sizeof words - 1, timeout_) != 0)
+        return -1;
     header_ = {ntohl(words[0]), ntohl(words[1])};
     if (header_.length > longest_frame) {
         KXLOG(LOG_LEVEL_ERROR, "%s sent a call that is too long", peer_.address.c_str());
@@ -196,10 +200,7 @@ int KXRPC::readFrame(std::chrono::milliseconds atMost)
     return 0;
 }
 
-bool KXRPC::open()
-{
-    return open_ || readFrame(timeout_) == 0;
-}
+bool KXRPC::open() { return open_ || readFrame(timeout_) == 0; }
 
 int KXRPC::ReadHeader(RPCHEADER& header)
 {
@@ -208,10 +209,7 @@ int KXRPC::ReadHeader(RPCHEADER& header)
     return 0;
 }
 
-int KXRPC::ReadULong(unsigned& value)
-{
-    return open() ? in_.getULong(value) : -1;
-}
+int KXRPC::ReadULong(unsigned& value) { return open() ? in_.getULong(value) : -1; }
 
 int KXRPC::ReadLong(int& value)
 {
@@ -262,10 +260,11 @@ int KXRPC::GetFile(const std::string& to)
     }
     const std::string directory = std::filesystem::path(to).parent_path();
     if (size > static_cast<std::uint64_t>(GetFreeDiskSpace(directory.empty() ? "." : directory))) {
-        KXLOG(LOG_LEVEL_ERROR, "No space for %s, which has %llu bytes", to.c_str(), static_cast<unsigned long long>(size));
+        KXLOG(LOG_LEVEL_ERROR, "No space for %s, which has %llu bytes", to.c_str(),
+              static_cast<unsigned long long>(size));
         return end();
     }
-    std::string beside = to + ".XXXXXX.part";              // of this transfer alone, whoever else sends that name
+    std::string beside = to + ".XXXXXX.part";  // of this transfer alone, whoever else sends that name
     const int file = ::mkostemps(beside.data(), std::strlen(".part"), O_CLOEXEC);
     if (file >= 0) {
         ::fchmod(file, 0660);
@@ -295,10 +294,7 @@ int KXRPC::WriteULong(unsigned value)
     return alive_ ? 0 : -1;
 }
 
-int KXRPC::WriteLong(int value)
-{
-    return WriteULong(static_cast<unsigned>(value));
-}
+int KXRPC::WriteLong(int value) { return WriteULong(static_cast<unsigned>(value)); }
 
 int KXRPC::WriteKXKEY(KXKEY_ELEMENT key)
 {
@@ -339,7 +335,7 @@ int KXRPC::sendFrame(unsigned datatype, const KXMEMBUF& content)
 int KXRPC::WriteFlush()
 {
     if (out_.size() == 0) return alive_ ? 0 : -1;
-    open_ = false;                                     // what comes next is another frame
+    open_ = false;  // what comes next is another frame
     const KXMEMBUF frame = std::exchange(out_, {});
     if (frame.size() > longest_frame) {
         KXLOG(LOG_LEVEL_ERROR, "A message to %s is too long", peer_.address.c_str());
@@ -364,7 +360,8 @@ int KXRPC::WriteFile(const std::string& from)
         return -1;
     }
     return transfer(size, POLLOUT, longest_send, [&](std::uint64_t left) {
-        const ssize_t sent = ::sendfile(peer_.socket, ::fileno(file.get()), nullptr, std::min<std::uint64_t>(left, 8 * block));
+        const ssize_t sent =
+            ::sendfile(peer_.socket, ::fileno(file.get()), nullptr, std::min<std::uint64_t>(left, 8 * block));
         if (sent == 0) KXLOG(LOG_LEVEL_ERROR, "File %s ended early", from.c_str());
         return sent;
     });

@@ -47,7 +47,8 @@ TEST_F(Rpc, carriesACallAndItsAnswerWithAFile)
         PACKETITEM got, none = item;
         ASSERT_EQ(server->ReadHeader(header), 0);
         EXPECT_EQ(header.datatype, RPC_CALL);
-        EXPECT_EQ(server->ReadULong(number) + server->ReadLong(less) + server->ReadString(text) + server->ReadKXKEY(key), 0);
+        EXPECT_EQ(
+            server->ReadULong(number) + server->ReadLong(less) + server->ReadString(text) + server->ReadKXKEY(key), 0);
         EXPECT_EQ(server->ReadPacketable(got) + server->ReadPacketable(none), 0);
         EXPECT_EQ(number, 20u);
         EXPECT_EQ(less, -5);
@@ -59,7 +60,7 @@ TEST_F(Rpc, carriesACallAndItsAnswerWithAFile)
         server->WriteRPC(RPC_OK);
         server->WriteFile(directory / "sent");
         server->WriteFile(directory / "missing");
-        server->WriteLong(77);                         // a result after the file
+        server->WriteLong(77);  // a result after the file
         server->WriteFlush();
         ASSERT_EQ(server->ReadHeader(header), 0);
         ASSERT_EQ(server->ReadHeader(header), 0) << "a call that nobody reads is passed over";
@@ -101,14 +102,34 @@ TEST_F(Rpc, damagedFramesEndItAndTakeNoMemory)
         for (const unsigned word : words) bytes.putULong(word);
         return bytes;
     };
-    const auto string = [](KXRPC& rpc) { std::string text; return rpc.ReadString(text); };
-    const auto item = [](KXRPC& rpc) { PACKETITEM item; return rpc.ReadPacketable(item); };
-    const auto number = [](KXRPC& rpc) { unsigned value; return rpc.ReadULong(value); };
+    const auto string = [](KXRPC& rpc) {
+        std::string text;
+        return rpc.ReadString(text);
+    };
+    const auto item = [](KXRPC& rpc) {
+        PACKETITEM item;
+        return rpc.ReadPacketable(item);
+    };
+    const auto number = [](KXRPC& rpc) {
+        unsigned value;
+        return rpc.ReadULong(value);
+    };
     const auto getFile = [this](KXRPC& rpc) { return rpc.GetFile(directory / "got"); };
-    const struct { const char* what; KXMEMBUF bytes; std::function<int(KXRPC&)> read; bool alive; } cases[] = {
+    const struct {
+        const char* what;
+        KXMEMBUF bytes;
+        std::function<int(KXRPC&)> read;
+        bool alive;
+    } cases[] = {
         {"frame of 4 GB", frame(8, 0xffffffff, {1}), number, false},
         {"longest frame, cut", frame(8, 64 << 20, {1}), number, false},
-        {"cut head", [] { KXMEMBUF bytes; bytes.putULong(8); return bytes; }(), number, false},
+        {"cut head",
+         [] {
+             KXMEMBUF bytes;
+             bytes.putULong(8);
+             return bytes;
+         }(),
+         number, false},
         {"string beyond the frame", frame(8, 8, {100, 0}), string, true},
         {"string of 4 GB", frame(8, 8, {0xffffffff, 0}), string, true},
         {"item of many gigabytes", frame(8, 16, {TYPE_JOBREQUEST, 0xffff, 0, 0}), item, true},
@@ -158,7 +179,10 @@ TEST_F(Rpc, aStopEndsEachWait)
 TEST(RpcPeers, onlyThoseOfTheListMayCall)
 {
     auto& variables = const_cast<SERVERVARIABLES&>(*KXGetVariables());
-    const struct { const char *list, *peer; bool allowed; } cases[] = {
+    const struct {
+        const char *list, *peer;
+        bool allowed;
+    } cases[] = {
         {"", "203.0.113.9", true},
         {"192.0.2.0/24 2001:db8::/32", "192.0.2.77", true},
         {"192.0.2.0/24 2001:db8::/32", "192.0.3.77", false},

@@ -25,9 +25,10 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 using ADDRESSES = std::shared_ptr<addrinfo>;
 
-// A look-up can't be ended, and without a name server it takes long. So it has a thread of its own, which is left to itself
-// when the time is over or the flag is set; then the answer is empty.
-template <class Look> auto lookUp(std::chrono::milliseconds atMost, const ABORTFLAG* abort, Look look) -> decltype(look())
+// A look-up can't be ended, and without a name server it takes long. So it has a thread of its own, which is left to
+// itself when the time is over or the flag is set; then the answer is empty.
+template <class Look>
+auto lookUp(std::chrono::milliseconds atMost, const ABORTFLAG* abort, Look look) -> decltype(look())
 {
     struct LOOKUP {
         std::promise<decltype(look())> answer;
@@ -49,7 +50,7 @@ template <class Look> auto lookUp(std::chrono::milliseconds atMost, const ABORTF
     return KXPoll({&answered, 1}, atMost, abort) > 0 ? answer.get() : decltype(look()){};
 }
 
-ADDRESSES addressesOf(const std::string& host, unsigned port, int kind, int flags)     // or null
+ADDRESSES addressesOf(const std::string& host, unsigned port, int kind, int flags)  // or null
 {
     addrinfo wanted{}, *found = nullptr;
     wanted.ai_socktype = kind;
@@ -58,7 +59,8 @@ ADDRESSES addressesOf(const std::string& host, unsigned port, int kind, int flag
     return {found, ::freeaddrinfo};
 }
 
-ADDRESSES resolve(const std::string& host, unsigned port, int kind, std::chrono::milliseconds atMost, const ABORTFLAG* abort)
+ADDRESSES resolve(const std::string& host, unsigned port, int kind, std::chrono::milliseconds atMost,
+                  const ABORTFLAG* abort)
 {
     if (ADDRESSES numeric = addressesOf(host, port, kind, AI_NUMERICHOST)) return numeric;
     return lookUp(atMost, abort, [=] { return addressesOf(host, port, kind, AI_ADDRCONFIG); });
@@ -67,7 +69,8 @@ ADDRESSES resolve(const std::string& host, unsigned port, int kind, std::chrono:
 std::string numericAddress(const sockaddr* address, socklen_t size, unsigned* port = nullptr)
 {
     char host[NI_MAXHOST], service[NI_MAXSERV];
-    if (::getnameinfo(address, size, host, sizeof host, service, sizeof service, NI_NUMERICHOST | NI_NUMERICSERV) != 0) return {};
+    if (::getnameinfo(address, size, host, sizeof host, service, sizeof service, NI_NUMERICHOST | NI_NUMERICSERV) != 0)
+        return {};
     if (port) *port = static_cast<unsigned>(std::strtoul(service, nullptr, 10));
     const std::string text = host;
     return text.rfind("::ffff:", 0) == 0 && text.find('.') != std::string::npos ? text.substr(7) : text;
@@ -75,18 +78,17 @@ std::string numericAddress(const sockaddr* address, socklen_t size, unsigned* po
 
 void setStreamOptions(int socket)
 {
-    const auto set = [socket](int level, int option, int value) { ::setsockopt(socket, level, option, &value, sizeof value); };
+    const auto set = [socket](int level, int option, int value) {
+        ::setsockopt(socket, level, option, &value, sizeof value);
+    };
     set(IPPROTO_TCP, TCP_NODELAY, 1);
-    set(SOL_SOCKET, SO_KEEPALIVE, 1);      // a dead machine is noticed within 90 seconds
+    set(SOL_SOCKET, SO_KEEPALIVE, 1);  // a dead machine is noticed within 90 seconds
     set(IPPROTO_TCP, TCP_KEEPIDLE, 45);
     set(IPPROTO_TCP, TCP_KEEPINTVL, 15);
     set(IPPROTO_TCP, TCP_KEEPCNT, 3);
 }
 
-int reasonOf(int error)
-{
-    return error == EPIPE || error == ECONNRESET ? KX_CLOSED : KX_FAILED;
-}
+int reasonOf(int error) { return error == EPIPE || error == ECONNRESET ? KX_CLOSED : KX_FAILED; }
 
 int timedOut()
 {
@@ -96,7 +98,8 @@ int timedOut()
 
 int connectTo(const addrinfo& address, std::chrono::milliseconds atMost, const ABORTFLAG* abort)
 {
-    const int socket = ::socket(address.ai_family, address.ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, address.ai_protocol);
+    const int socket =
+        ::socket(address.ai_family, address.ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, address.ai_protocol);
     if (socket < 0) return KX_FAILED;
     int error = ::connect(socket, address.ai_addr, address.ai_addrlen) == 0 ? 0 : errno;
     int ready = 1;
@@ -123,7 +126,7 @@ int KX_connect(const std::string& host, unsigned port, int kind, std::chrono::se
     const Clock::time_point end = Clock::now() + atMost;
     const ADDRESSES addresses = resolve(host, port, kind, atMost, abort);
     if (abort && abort->load() != 0) return KX_ABORTED;
-    errno = EHOSTUNREACH;                  // unless an address tells better
+    errno = EHOSTUNREACH;  // unless an address tells better
     for (const addrinfo* address = addresses.get(); address; address = address->ai_next) {
         // An address that doesn't answer leaves time for the next, which may be of the other family.
         const auto left = std::max(std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()), 0ms);
@@ -188,17 +191,20 @@ void KX_closesocket(int& socket)
 
 std::string KX_ResolveTCPIPHostName(const std::string& host)
 {
-    const ADDRESSES addresses = resolve(host, 0, SOCK_STREAM, std::chrono::milliseconds::max(), threadpoolOwnAbortFlag());
+    const ADDRESSES addresses =
+        resolve(host, 0, SOCK_STREAM, std::chrono::milliseconds::max(), threadpoolOwnAbortFlag());
     return addresses ? numericAddress(addresses->ai_addr, addresses->ai_addrlen) : std::string();
 }
 
 std::string KXPeerHostName(const KXPEER& peer)
 {
-    const std::string name = lookUp(1s, threadpoolOwnAbortFlag(), [address = addressesOf(peer.address, 0, SOCK_STREAM, AI_NUMERICHOST)] {
-        char found[NI_MAXHOST];
-        const bool named = address && ::getnameinfo(address->ai_addr, address->ai_addrlen, found, sizeof found, nullptr, 0, NI_NAMEREQD) == 0;
-        return std::string(named ? found : "");
-    });
+    const std::string name =
+        lookUp(1s, threadpoolOwnAbortFlag(), [address = addressesOf(peer.address, 0, SOCK_STREAM, AI_NUMERICHOST)] {
+            char found[NI_MAXHOST];
+            const bool named = address && ::getnameinfo(address->ai_addr, address->ai_addrlen, found, sizeof found,
+                                                        nullptr, 0, NI_NAMEREQD) == 0;
+            return std::string(named ? found : "");
+        });
     return name.empty() ? peer.address : name;
 }
 
@@ -216,8 +222,10 @@ static int listenOn(int family, unsigned port, int backlog)
     address6.sin6_family = AF_INET6;
     address6.sin6_port = htons(static_cast<std::uint16_t>(port));
     const bool four = family == AF_INET;
-    const auto* const address = four ? reinterpret_cast<const sockaddr*>(&address4) : reinterpret_cast<const sockaddr*>(&address6);
-    if (::bind(socket, address, four ? sizeof address4 : sizeof address6) == 0 && ::listen(socket, backlog) == 0) return socket;
+    const auto* const address =
+        four ? reinterpret_cast<const sockaddr*>(&address4) : reinterpret_cast<const sockaddr*>(&address6);
+    if (::bind(socket, address, four ? sizeof address4 : sizeof address6) == 0 && ::listen(socket, backlog) == 0)
+        return socket;
     const int error = errno;
     ::close(socket);
     errno = error;
@@ -245,9 +253,10 @@ int KXLISTENER::open(unsigned port, int backlog)
 
 std::optional<KXPEER> KXLISTENER::accept(std::chrono::milliseconds atMost, const ABORTFLAG& abort)
 {
-    std::array<pollfd, 2> listening{{{socket4_, POLLIN, 0}, {socket6_, POLLIN, 0}}};    // poll passes over a closed one
+    std::array<pollfd, 2> listening{{{socket4_, POLLIN, 0}, {socket6_, POLLIN, 0}}};  // poll passes over a closed one
     if (KXPoll(listening, atMost, &abort) <= 0) return std::nullopt;
-    if (listening[0].revents && listening[1].revents && KX_random32() & 1) std::swap(listening[0], listening[1]);   // no family starves
+    // no family starves
+    if (listening[0].revents && listening[1].revents && KX_random32() & 1) std::swap(listening[0], listening[1]);
     for (const pollfd& one : listening) {
         if (!one.revents) continue;
         sockaddr_storage address{};
@@ -257,7 +266,7 @@ std::optional<KXPEER> KXLISTENER::accept(std::chrono::milliseconds atMost, const
         if (peer.socket < 0) {
             if (errno == EMFILE || errno == ENFILE) {
                 KXLOG(LOG_LEVEL_ERROR, "Cannot accept a connection on port %u: %s", port_, std::strerror(errno));
-                KX_sleepCancelAllowed(100ms, &abort);   // until others have closed theirs
+                KX_sleepCancelAllowed(100ms, &abort);  // until others have closed theirs
             }
             continue;
         }

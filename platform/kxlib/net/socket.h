@@ -10,26 +10,39 @@
 
 enum : int { KX_CLOSED = -1, KX_FAILED = -2, KX_ABORTED = -3 };
 
-int  KX_connect(const std::string& host, unsigned port, int kind, std::chrono::seconds atMost, const ABORTFLAG* abort = nullptr);   // 1 stream, 2 datagram; descriptor or negative
-int  KX_recv(int socket, void* buffer, std::size_t size, std::chrono::milliseconds atMost, const ABORTFLAG* abort = nullptr);   // bytes of one read; 0: nothing came in the time; or a reason
-int  KX_recvAll(int socket, void* buffer, std::size_t size, std::chrono::milliseconds atMost, const ABORTFLAG* abort = nullptr);   // exactly so many: 0, or a reason
-int  KX_send(int socket, const void* data, std::size_t size, std::chrono::milliseconds atMost, const ABORTFLAG* abort = nullptr);   // all of it: 0, or a reason
-void KX_closesocket(int& socket);                      // makes it -1
-std::string KX_ResolveTCPIPHostName(const std::string& host);   // numeric address text; empty: doesn't resolve. Blocks
+// 1 stream, 2 datagram; descriptor or negative
+int KX_connect(const std::string& host, unsigned port, int kind, std::chrono::seconds atMost,
+               const ABORTFLAG* abort = nullptr);
+// bytes of one read; 0: nothing came in the time; or a reason
+int KX_recv(int socket, void* buffer, std::size_t size, std::chrono::milliseconds atMost,
+            const ABORTFLAG* abort = nullptr);
+// exactly so many: 0, or a reason
+int KX_recvAll(int socket, void* buffer, std::size_t size, std::chrono::milliseconds atMost,
+               const ABORTFLAG* abort = nullptr);
+// all of it: 0, or a reason
+int KX_send(int socket, const void* data, std::size_t size, std::chrono::milliseconds atMost,
+            const ABORTFLAG* abort = nullptr);
+void KX_closesocket(int& socket);                              // makes it -1
+std::string KX_ResolveTCPIPHostName(const std::string& host);  // numeric address text; empty: doesn't resolve. Blocks
 
-struct KXPEER { int socket = -1; std::string address; unsigned port = 0; };   // address: numeric; an IPv4 peer without "::ffff:"
-std::string KXPeerHostName(const KXPEER& peer);        // by look-up, else the address; a second at most
+// address: numeric; an IPv4 peer without "::ffff:"
+struct KXPEER {
+    int socket = -1;
+    std::string address;
+    unsigned port = 0;
+};
+std::string KXPeerHostName(const KXPEER& peer);  // by look-up, else the address; a second at most
 
-class KXLISTENER {                                     // raw ports, client port, RPC port, IPP, web server
+class KXLISTENER {  // raw ports, client port, RPC port, IPP, web server
 public:
     KXLISTENER() = default;
     KXLISTENER(const KXLISTENER&) = delete;
     ~KXLISTENER() { close(); }
-    int      open(unsigned port, int backlog);         // 0 = any free port; IPv6 on the same port where there is one
+    int open(unsigned port, int backlog);  // 0 = any free port; IPv6 on the same port where there is one
     unsigned port() const { return port_; }
-    bool     ipv6() const { return socket6_ >= 0; }    // false: callers log their warning
+    bool ipv6() const { return socket6_ >= 0; }  // false: callers log their warning
     std::optional<KXPEER> accept(std::chrono::milliseconds atMost, const ABORTFLAG& abort);
-    void     close();
+    void close();
 
 private:
     int socket4_ = -1, socket6_ = -1;

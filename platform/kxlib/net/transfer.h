@@ -5,7 +5,9 @@
 #include <memory>
 #include <string>
 
-struct CURLCLOSE { void operator()(CURL* handle) const { curl_easy_cleanup(handle); } };
+struct CURLCLOSE {
+    void operator()(CURL* handle) const { curl_easy_cleanup(handle); }
+};
 using CURLHANDLE = std::unique_ptr<CURL, CURLCLOSE>;
 
 // For that protocol alone, past every proxy; connecting takes 30 seconds at most, and so does a pause. Null: no memory.

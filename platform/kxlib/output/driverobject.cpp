@@ -23,12 +23,11 @@ void setLineSizes(OutputDriverObject& object)
 void removeFiles(OutputDriverObject& object)
 {
     object.files.clear();
-    for (const std::string& name : object.file_names)
-        ::unlink(name.c_str());
+    for (const std::string& name : object.file_names) ::unlink(name.c_str());
     object.file_names.clear();
 }
 
-} // namespace
+}  // namespace
 
 OutputDriverObject::~OutputDriverObject() { removeFiles(*this); }
 
@@ -42,9 +41,10 @@ std::size_t OutputDriverPlaneOffset(const OutputDriverObject& object, unsigned p
     return offset;
 }
 
-std::unique_ptr<OutputDriverObject> CreateOutputDriverObject(const PAPERPROFILE& profile, const PAGESETUP& pagesetup, const KXJOB& job,
-                                                             unsigned width, unsigned height, SERVER_COLOURSPACE colourspace,
-                                                             double xdpi, double ydpi, int intent, int imaging_model,
+std::unique_ptr<OutputDriverObject> CreateOutputDriverObject(const PAPERPROFILE& profile, const PAGESETUP& pagesetup,
+                                                             const KXJOB& job, unsigned width, unsigned height,
+                                                             SERVER_COLOURSPACE colourspace, double xdpi, double ydpi,
+                                                             int intent, int imaging_model,
                                                              const std::string& extension)
 {
     std::unique_ptr<OutputDriverObject> object(new OutputDriverObject{});
@@ -55,13 +55,12 @@ std::unique_ptr<OutputDriverObject> CreateOutputDriverObject(const PAPERPROFILE&
     object->pagesetup = pagesetup;
     object->paper_profile = profile;
     object->planes = unsigned(profile.bands.size());
-    for (const PAPERPROFILEBAND& band : profile.bands)
-        object->bits_per_plane.push_back(band.bits);
+    for (const PAPERPROFILEBAND& band : profile.bands) object->bits_per_plane.push_back(band.bits);
     object->job_id = job.id;
     object->imaging_model = imaging_model;
     object->extension = extension;
-    if (OutputDriverUpdateDimensions(*object, width, height, xdpi, ydpi) != 0
-        || AddOutputDriverScratchFile(*object, job.name, extension) != 0)
+    if (OutputDriverUpdateDimensions(*object, width, height, xdpi, ydpi) != 0 ||
+        AddOutputDriverScratchFile(*object, job.name, extension) != 0)
         return nullptr;
     return object;
 }
@@ -85,11 +84,11 @@ int AddOutputDriverScratchFile(OutputDriverObject& object, const std::string& ba
     return AddOutputDriverScratchFileWithDir(object, base, suffix, "");
 }
 
-int AddOutputDriverScratchFileWithDir(OutputDriverObject& object, const std::string& base, const std::string& suffix, const std::string& directory)
+int AddOutputDriverScratchFileWithDir(OutputDriverObject& object, const std::string& base, const std::string& suffix,
+                                      const std::string& directory)
 {
     std::string path = KXGetVariables()->print_dir + "/";
-    if (!directory.empty())
-        path += MakeValidFilename(directory) + "/";
+    if (!directory.empty()) path += MakeValidFilename(directory) + "/";
     path = GetScratchFile(path + MakeValidFilename(base), suffix);
     if (path.empty()) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot create print file for %s", base.c_str());
@@ -126,8 +125,7 @@ int OutputDriverUpdateKXJOB(OutputDriverObject& object, KXJOB& job)
 {
     int result = 0;
     for (KXFILE& file : object.files)
-        if (file && KX_fclose(file) != 0)
-            result = -1;
+        if (file && KX_fclose(file) != 0) result = -1;
     object.files.clear();
     if (result != 0) {
         KXLOG(LOG_LEVEL_ERROR, "Error writing to file, Disk full?");
@@ -157,6 +155,5 @@ int OutputDriverUpdateKXJOB(OutputDriverObject& object, KXJOB& job)
 
 void DestroyOutputDriverObject(std::unique_ptr<OutputDriverObject> object, bool remove_files)
 {
-    if (object && !remove_files)
-        object->file_names.clear();
+    if (object && !remove_files) object->file_names.clear();
 }

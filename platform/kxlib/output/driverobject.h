@@ -10,8 +10,9 @@
 
 // Copies all it is given. The profile's bands give planes and bits: 8 and more are contone, fewer are bit planes of
 // (width + 7) / 8 bytes. file_names[0] exists from here on. Null: no file could be made, or the page has no size.
-std::unique_ptr<OutputDriverObject> CreateOutputDriverObject(const PAPERPROFILE&, const PAGESETUP&, const KXJOB&, unsigned width, unsigned height,
-                                                             SERVER_COLOURSPACE, double xdpi, double ydpi, int intent, int imaging_model,
+std::unique_ptr<OutputDriverObject> CreateOutputDriverObject(const PAPERPROFILE&, const PAGESETUP&, const KXJOB&,
+                                                             unsigned width, unsigned height, SERVER_COLOURSPACE,
+                                                             double xdpi, double ydpi, int intent, int imaging_model,
                                                              const std::string& extension);
 
 // Unique files in the print directory; names become one safe component. Open opens them for writing, or a new one with
@@ -19,7 +20,7 @@ std::unique_ptr<OutputDriverObject> CreateOutputDriverObject(const PAPERPROFILE&
 int OpenOutputDriverScratchFiles(OutputDriverObject&);
 int AddOutputDriverScratchFile(OutputDriverObject&, const std::string& base, const std::string& suffix);
 int AddOutputDriverScratchFileWithDir(OutputDriverObject&, const std::string& base, const std::string& suffix,
-                                      const std::string& directory);        // below the print directory
+                                      const std::string& directory);  // below the print directory
 int FreeAllOutputDriverScratchFiles(OutputDriverObject&);
 
 // Where a plane begins in the line that a driver gets, in bytes; also right when planes differ in depth. The number of
@@ -42,5 +43,6 @@ std::vector<OUTPUTDRIVERINFO> KXGetOutputDriverList(const std::string& directory
 // From kxdrivers; null when unknown. Only these files are ever loaded as drivers.
 const OUTPUTDRIVERINFO* GetOutputDriverInfoByDllname(const std::string& file_name);
 
-// Asks the media set-up's driver, when that reports margins. MEDIA_MARGINS_CHANGED tells whether they differ from before.
+// Asks the media set-up's driver, when that reports margins. MEDIA_MARGINS_CHANGED tells whether they differ from
+// before.
 int loadHardwareMarginsIntoMedia(MEDIASETUP&);

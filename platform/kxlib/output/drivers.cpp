@@ -16,23 +16,23 @@ const OUTPUTDRIVERINFO* GetOutputDriverInfoByDllname(const std::string& file_nam
 int loadHardwareMarginsIntoMedia(MEDIASETUP& media)
 {
     const auto margins = [&media] {
-        return std::tuple(media.hardware_margin_left, media.hardware_margin_top, media.hardware_margin_right, media.hardware_margin_bottom);
+        return std::tuple(media.hardware_margin_left, media.hardware_margin_top, media.hardware_margin_right,
+                          media.hardware_margin_bottom);
     };
     media.flags &= ~MEDIA_MARGINS_CHANGED;
     const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByDllname(media.driver_file_name);
-    if (!info || !(info->flags & OUTPUTDRIVER_HARDWARE_MARGINS))
-        return 0;
+    if (!info || !(info->flags & OUTPUTDRIVER_HARDWARE_MARGINS)) return 0;
 
-    const std::unique_ptr<void, void (*)(void*)> driver(KXDllOpen(kxdrivers.directory + "/" + info->file_name), KXDllClose);
-    if (!driver)
-        return -1;
-    const auto get_margins = KXDllSymbol<decltype(OutputDriverGetHardwareMargins)>(driver.get(), "OutputDriverGetHardwareMargins");
+    const std::unique_ptr<void, void (*)(void*)> driver(KXDllOpen(kxdrivers.directory + "/" + info->file_name),
+                                                        KXDllClose);
+    if (!driver) return -1;
+    const auto get_margins =
+        KXDllSymbol<decltype(OutputDriverGetHardwareMargins)>(driver.get(), "OutputDriverGetHardwareMargins");
     const auto before = margins();
     if (!get_margins || get_margins(media) != 0) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot get hardware margins from %s", info->file_name.c_str());
         return -1;
     }
-    if (margins() != before)
-        media.flags |= MEDIA_MARGINS_CHANGED;
+    if (margins() != before) media.flags |= MEDIA_MARGINS_CHANGED;
     return 0;
 }

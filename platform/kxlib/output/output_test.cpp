@@ -16,7 +16,8 @@ namespace {
 PAPERPROFILE profileOf(std::initializer_list<unsigned> bits)
 {
     PAPERPROFILE profile;
-    for (const unsigned b : bits) profile.bands.push_back({.bits = std::uint16_t(b), .band_type = BANDTYPE(profile.bands.size() + 1)});
+    for (const unsigned b : bits)
+        profile.bands.push_back({.bits = std::uint16_t(b), .band_type = BANDTYPE(profile.bands.size() + 1)});
     return profile;
 }
 
@@ -32,20 +33,28 @@ protected:
         std::filesystem::current_path("/");
         std::filesystem::remove_all(folder_);
     }
-    static std::size_t filesLeft() { return std::size_t(std::distance(std::filesystem::directory_iterator("raster"), {})); }
+    static std::size_t filesLeft()
+    {
+        return std::size_t(std::distance(std::filesystem::directory_iterator("raster"), {}));
+    }
     static std::unique_ptr<OutputDriverObject> makeObject(const PAPERPROFILE& profile, unsigned width = 10)
     {
-        return CreateOutputDriverObject(profile, {}, KXJOB{.name = "../a/b"}, width, 5, CS_CMYK, 600, 300, 1, 3, ".prn");
+        return CreateOutputDriverObject(profile, {}, KXJOB{.name = "../a/b"}, width, 5, CS_CMYK, 600, 300, 1, 3,
+                                        ".prn");
     }
     const std::string folder_ = testing::TempDir() + "output_test_" + std::to_string(::getpid());
 };
 
-} // namespace
+}  // namespace
 
 TEST_F(Output, linesAreLaidOutByThePlanesOfTheProfile)
 {
-    const struct { std::initializer_list<unsigned> bits; unsigned plane_line, stride, line; std::size_t last; } cases[] = {
-        {{1, 1, 1, 1}, 2, 2, 8, 6}, {{2, 2, 2, 2}, 2, 4, 16, 12}, {{8, 8, 8, 8}, 10, 10, 40, 30},
+    const struct {
+        std::initializer_list<unsigned> bits;
+        unsigned plane_line, stride, line;
+        std::size_t last;
+    } cases[] = {
+        {{1, 1, 1, 1}, 2, 2, 8, 6},         {{2, 2, 2, 2}, 2, 4, 16, 12}, {{8, 8, 8, 8}, 10, 10, 40, 30},
         {{16, 16, 16, 16}, 10, 20, 80, 60}, {{4, 4, 2, 6}, 2, 8, 32, 20},
     };
     for (const auto& c : cases) {
@@ -107,7 +116,9 @@ TEST_F(Output, fillsInWhatAPaperProfileLacks)
     profile.driver_file_name = "heron.so";
     profile.bands[1].levels = 3;
     profile.bands[1].dot_values = {0, 1, 3};
-    RepairPaperProfile(profile, MEDIASETUP{.driver_file_name = "swan.so", .x_resolution = 720, .y_resolution = 0, .colourspace = CS_CMYK});
+    RepairPaperProfile(
+        profile,
+        MEDIASETUP{.driver_file_name = "swan.so", .x_resolution = 720, .y_resolution = 0, .colourspace = CS_CMYK});
     EXPECT_EQ(profile.driver_file_name, "heron.so");
     EXPECT_EQ(profile.colourspace, CS_CMYK);
     EXPECT_EQ(profile.y_resolution, 720);
@@ -121,10 +132,15 @@ TEST_F(Output, fillsInWhatAPaperProfileLacks)
 TEST_F(Output, makesAProfileForEachColourSpace)
 {
     PAPERPROFILE printer;
-    for (const BANDTYPE type : {BAND_LIGHT_CYAN, BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_GREY, BAND_BLACK, BAND_ORANGE, BAND_WHITE, BAND_VIOLET})
+    for (const BANDTYPE type : {BAND_LIGHT_CYAN, BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_GREY, BAND_BLACK,
+                                BAND_ORANGE, BAND_WHITE, BAND_VIOLET})
         printer.bands.push_back({.band_type = type});
     using TYPES = std::vector<BANDTYPE>;
-    const struct { SERVER_COLOURSPACE colourspace; const PAPERPROFILE* printer; TYPES types; } cases[] = {
+    const struct {
+        SERVER_COLOURSPACE colourspace;
+        const PAPERPROFILE* printer;
+        TYPES types;
+    } cases[] = {
         {CS_BLACK, nullptr, {BAND_BLACK}},
         {CS_CMYK, nullptr, {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK}},
         {CS_RGB, nullptr, {BAND_RED, BAND_RGB_GREEN, BAND_BLUE}},
@@ -146,7 +162,8 @@ TEST_F(Output, makesAProfileForEachColourSpace)
 TEST_F(Output, aNewCartridgeIsNotLowForever)
 {
     constexpr STATUSCODEENTRY warnings[] = {{1, 0, "Ink is low"}, {2, 0, "100 % full"}};
-    PRINTERSTATUS status{.inks = {{.name = "PK", .colour = BAND_BLACK}, {.name = "MK", .colour = BAND_BLACK}}, .tanks = {{}}};
+    PRINTERSTATUS status{.inks = {{.name = "PK", .colour = BAND_BLACK}, {.name = "MK", .colour = BAND_BLACK}},
+                         .tanks = {{}}};
     EXPECT_EQ(processWarningcodePrinterstatus(status, 2, warnings), 0);
     EXPECT_EQ(processWarningcodePrinterstatus(status, 3, warnings), 1);
     ASSERT_EQ(status.warnings.size(), 1u);

@@ -17,8 +17,7 @@ bool pagesetupWillScreen(const PAGESETUP& pagesetup)
 
 bool haveDevicecolourCalcheckChart(const PAGESETUP& pagesetup)
 {
-    if (!pagesetup.chart_key.isSet())
-        return false;
+    if (!pagesetup.chart_key.isSet()) return false;
     const auto chart = KXGetDBFileUsingKey<TYPE_CALCHECKCHART>(pagesetup.chart_key);
     return chart && (chart->flags & CALCHECK_DEVICE_COLOURS);
 }
@@ -33,9 +32,8 @@ bool isDraxelScreenprintSJOB(const KXJOB& job) { return job.flags2 & JOB2_DRAXEL
 bool isCalcheckChartAttachedToJobById(unsigned id)
 {
     const std::shared_ptr<const KXJOB> job = id != 0 ? KXJobFindByJobIDReadonly(id) : nullptr;
-    return job
-        && (std::ranges::find(job->output_pages, PAGE_CALCHECK, &RIPJOBPAGE::type) != job->output_pages.end()
-            || (job->pagesetup && (job->pagesetup->options2 & OPTION2_CALCHECK_CHART)));
+    return job && (std::ranges::find(job->output_pages, PAGE_CALCHECK, &RIPJOBPAGE::type) != job->output_pages.end() ||
+                   (job->pagesetup && (job->pagesetup->options2 & OPTION2_CALCHECK_CHART)));
 }
 
 bool screenedSourceKXJOB(const KXJOB& job)

@@ -4,13 +4,13 @@
 #include "kxlib/items/job.h"
 #include "kxlib/items/setup.h"
 
-bool pagesetupSimulatesScreening(const PAGESETUP&);   // screening method 0 and a simulated one set
-bool pagesetupWillScreen(const PAGESETUP&);           // that, or a method set
+bool pagesetupSimulatesScreening(const PAGESETUP&);  // screening method 0 and a simulated one set
+bool pagesetupWillScreen(const PAGESETUP&);          // that, or a method set
 bool haveDevicecolourCalcheckChart(const PAGESETUP&);
 bool retainBlackFromPagesetup(const PAGESETUP&);
 bool isCalcheckChart(const KXJOB&);
 bool isDraxelKXJOB(const KXJOB&);
 bool isDraxelNestedKXJOB(const KXJOB&);
 bool isDraxelScreenprintSJOB(const KXJOB&);
-bool isCalcheckChartAttachedToJobById(unsigned id);   // false for 0
-bool screenedSourceKXJOB(const KXJOB&);               // the imaged page has fewer than 8 bits a plate
+bool isCalcheckChartAttachedToJobById(unsigned id);  // false for 0
+bool screenedSourceKXJOB(const KXJOB&);              // the imaged page has fewer than 8 bits a plate

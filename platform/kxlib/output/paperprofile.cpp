@@ -13,9 +13,20 @@ namespace {
 // Inks that carry colour of their own: no lighter or grey form of another ink, nothing laid under or over the print.
 bool isColourInk(const PAPERPROFILEBAND& band)
 {
-    static constexpr BANDTYPE others[] = {BAND_UNKNOWN, BAND_WHITE, BAND_LIGHT_CYAN, BAND_LIGHT_MAGENTA, BAND_GREY, BAND_LIGHT_GREY,
-                                          BAND_CLEAR, BAND_METALLIC, BAND_PALE_GREY, BAND_FLUORESCENT_PINK, BAND_FLUORESCENT_YELLOW,
-                                          BAND_OPTIMISER, BAND_MAINTENANCE_LIQUID, BAND_NEON_PINK};
+    static constexpr BANDTYPE others[] = {BAND_UNKNOWN,
+                                          BAND_WHITE,
+                                          BAND_LIGHT_CYAN,
+                                          BAND_LIGHT_MAGENTA,
+                                          BAND_GREY,
+                                          BAND_LIGHT_GREY,
+                                          BAND_CLEAR,
+                                          BAND_METALLIC,
+                                          BAND_PALE_GREY,
+                                          BAND_FLUORESCENT_PINK,
+                                          BAND_FLUORESCENT_YELLOW,
+                                          BAND_OPTIMISER,
+                                          BAND_MAINTENANCE_LIQUID,
+                                          BAND_NEON_PINK};
     return !(band.flags & PAPERBAND_SPECIAL) && std::ranges::find(others, band.band_type) == std::end(others);
 }
 
@@ -23,10 +34,8 @@ bool isProcessInk(BANDTYPE type) { return type >= BAND_CYAN && type <= BAND_BLAC
 
 void repairBand(PAPERPROFILEBAND& band)
 {
-    if (band.bits >= 8)
-        return;
-    if (band.levels == 0)
-        band.levels = std::uint16_t(1u << band.bits);
+    if (band.bits >= 8) return;
+    if (band.levels == 0) band.levels = std::uint16_t(1u << band.bits);
     if (band.tone_values.size() != band.levels) {
         band.tone_values.resize(band.levels);
         for (unsigned level = 0; level < band.levels; ++level)
@@ -38,22 +47,17 @@ void repairBand(PAPERPROFILEBAND& band)
     }
 }
 
-void repair(PAPERPROFILE& profile, const std::string& driver_file_name, SERVER_COLOURSPACE colourspace, double x_resolution,
-            double y_resolution, KXKEYTO<TYPE_USERGUI> options_key)
+void repair(PAPERPROFILE& profile, const std::string& driver_file_name, SERVER_COLOURSPACE colourspace,
+            double x_resolution, double y_resolution, KXKEYTO<TYPE_USERGUI> options_key)
 {
-    if (profile.driver_file_name.empty())
-        profile.driver_file_name = driver_file_name;
-    if (profile.colourspace == CS_BLACK)
-        profile.colourspace = colourspace;
-    if (!(profile.x_resolution > 0))
-        profile.x_resolution = x_resolution;
-    if (!(profile.y_resolution > 0))
-        profile.y_resolution = y_resolution > 0 ? y_resolution : profile.x_resolution;
+    if (profile.driver_file_name.empty()) profile.driver_file_name = driver_file_name;
+    if (profile.colourspace == CS_BLACK) profile.colourspace = colourspace;
+    if (!(profile.x_resolution > 0)) profile.x_resolution = x_resolution;
+    if (!(profile.y_resolution > 0)) profile.y_resolution = y_resolution > 0 ? y_resolution : profile.x_resolution;
     if (!profile.driver_options && options_key.isSet())
         profile.driver_options = KXGetDBFileUsingKey<TYPE_USERGUI>(options_key);
     EnsurePaperProfileHasLInklimitArray(profile);
-    for (PAPERPROFILEBAND& band : profile.bands)
-        repairBand(band);
+    for (PAPERPROFILEBAND& band : profile.bands) repairBand(band);
 }
 
 std::string driverOfPagesetup(const PAGESETUP& pagesetup)
@@ -67,19 +71,19 @@ std::string driverOfPagesetup(const PAGESETUP& pagesetup)
     return "";
 }
 
-} // namespace
+}  // namespace
 
 void RepairPaperProfile(PAPERPROFILE& profile, const MEDIASETUP& media)
 {
-    if (!profile.driver_options && media.driver_custom_data)
-        profile.driver_options = media.driver_custom_data;
-    repair(profile, media.driver_file_name, media.colourspace, media.x_resolution, media.y_resolution, media.driver_options_key);
+    if (!profile.driver_options && media.driver_custom_data) profile.driver_options = media.driver_custom_data;
+    repair(profile, media.driver_file_name, media.colourspace, media.x_resolution, media.y_resolution,
+           media.driver_options_key);
 }
 
 void RepairPaperProfileUsingPagesetup(PAPERPROFILE& profile, const PAGESETUP& pagesetup)
 {
-    repair(profile, profile.driver_file_name.empty() ? driverOfPagesetup(pagesetup) : "", pagesetup.colourspace, pagesetup.x_resolution,
-           pagesetup.y_resolution, pagesetup.driver_options_key);
+    repair(profile, profile.driver_file_name.empty() ? driverOfPagesetup(pagesetup) : "", pagesetup.colourspace,
+           pagesetup.x_resolution, pagesetup.y_resolution, pagesetup.driver_options_key);
 }
 
 void EnsurePaperProfileHasLInklimitArray(PAPERPROFILE& profile)
@@ -88,15 +92,13 @@ void EnsurePaperProfileHasLInklimitArray(PAPERPROFILE& profile)
         profile.ink_limits.push_back(100.0 * double(inks + 1));
 }
 
-std::optional<PAPERPROFILE> defaultColourspacePaperProfileFromPagesetup(const PAGESETUP& pagesetup, unsigned bits, unsigned levels,
-                                                                        const PAPERPROFILE* printer)
+std::optional<PAPERPROFILE> defaultColourspacePaperProfileFromPagesetup(const PAGESETUP& pagesetup, unsigned bits,
+                                                                        unsigned levels, const PAPERPROFILE* printer)
 {
     std::vector<BANDTYPE> types;
     switch (pagesetup.colourspace) {
     case CS_SEPARATIONS:
-    case CS_RGB_SEPARATIONS:
-        types = {BAND_BLACK};
-        break;
+    case CS_RGB_SEPARATIONS: types = {BAND_BLACK}; break;
     case CS_CMYKNCOLOUR:
     case CS_NCOLOUR:
         if (pagesetup.colourspace == CS_CMYKNCOLOUR || !printer)
@@ -114,20 +116,23 @@ std::optional<PAPERPROFILE> defaultColourspacePaperProfileFromPagesetup(const PA
     PAPERPROFILE profile;
     profile.colourspace = pagesetup.colourspace;
     for (const BANDTYPE type : types)
-        profile.bands.push_back({.bits = std::uint16_t(bits), .levels = std::uint16_t(levels), .band_type = type, .flags = PAPERBAND_HOST_DEFAULT});
+        profile.bands.push_back({.bits = std::uint16_t(bits),
+                                 .levels = std::uint16_t(levels),
+                                 .band_type = type,
+                                 .flags = PAPERBAND_HOST_DEFAULT});
     RepairPaperProfileUsingPagesetup(profile, pagesetup);
     return profile;
 }
 
-std::optional<PAPERPROFILE> CreateDefaultPaperProfileFromPagesetup(const PAGESETUP& pagesetup, unsigned bits, unsigned levels)
+std::optional<PAPERPROFILE> CreateDefaultPaperProfileFromPagesetup(const PAGESETUP& pagesetup, unsigned bits,
+                                                                   unsigned levels)
 {
     return defaultColourspacePaperProfileFromPagesetup(pagesetup, bits, levels, nullptr);
 }
 
 void UpdatePaperProfileForContoneDevices(PAPERPROFILE& profile, const OUTPUTDRIVERINFO& info, unsigned bits)
 {
-    if (info.flags & OUTPUTDRIVER_SCREENED)
-        return;
+    if (info.flags & OUTPUTDRIVER_SCREENED) return;
     for (PAPERPROFILEBAND& band : profile.bands) {
         band.bits = std::uint16_t(bits);
         band.levels = 2;

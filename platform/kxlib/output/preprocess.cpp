@@ -22,22 +22,26 @@ static bool isBlank(const OVIMG& image, unsigned plane)
     return true;
 }
 
-std::vector<PATHENTRY> AutoSeparateFile(const std::string& imaged_page, KXJOB& job, const PAGESETUP&, const std::string& print_directory,
-                                        const ABORTFLAG& abort, const std::function<int(KXJOB&, double)>& progress)
+std::vector<PATHENTRY> AutoSeparateFile(const std::string& imaged_page, KXJOB& job, const PAGESETUP&,
+                                        const std::string& print_directory, const ABORTFLAG& abort,
+                                        const std::function<int(KXJOB&, double)>& progress)
 {
     const auto image = OVIMG_Open(imaged_page);
     const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
     if (!image || !page) return {};
     const std::vector<CMYKCOLOUR> colours = KXPageToColourList(*page);
     OVIMGHEADER header = OVIMG_Header(*image);
-    header.image_type = isAdditiveColourspace(colourspaceFromOVIMGImagetype(header.image_type)) ? OVIMG_TYPE_NCOLOUR : OVIMG_TYPE_SEPARATIONS;
+    header.image_type = isAdditiveColourspace(colourspaceFromOVIMGImagetype(header.image_type))
+                            ? OVIMG_TYPE_NCOLOUR
+                            : OVIMG_TYPE_SEPARATIONS;
     header.colour_count = 1;
     header.alpha_flags = 0;
     header.icc_profile.reset();
 
     std::vector<PATHENTRY> files;
     const auto add = [&](unsigned plane) {
-        PATHENTRY& file = files.emplace_back(PATHENTRY{.path = GetScratchFile(print_directory + "/separation", ".ovg"), .number = static_cast<unsigned>(files.size()) + 1});
+        PATHENTRY& file = files.emplace_back(PATHENTRY{.path = GetScratchFile(print_directory + "/separation", ".ovg"),
+                                                       .number = static_cast<unsigned>(files.size()) + 1});
         header.colours = {colours[plane]};
         return !file.path.empty() && OVIMG_CopyPlanes(imaged_page, file.path, {plane}, header) == 0;
     };

@@ -13,7 +13,8 @@
 // Screen printing takes single plates: 1 when the job's page has more.
 int AutoSeparateCheckIfKXJobWillSeparate(const KXJOB&, const PAGESETUP&);
 
-// A new file for each plate that isn't blank, numbered from 1, with its colour in the header. A page without any ink gives its first plate.
-// Empty: it failed or was aborted, and left no file.
-std::vector<PATHENTRY> AutoSeparateFile(const std::string& imaged_page, KXJOB& job, const PAGESETUP&, const std::string& print_directory,
-                                        const ABORTFLAG& abort, const std::function<int(KXJOB&, double)>& progress);
+// A new file for each plate that isn't blank, numbered from 1, with its colour in the header. A page without any ink
+// gives its first plate. Empty: it failed or was aborted, and left no file.
+std::vector<PATHENTRY> AutoSeparateFile(const std::string& imaged_page, KXJOB& job, const PAGESETUP&,
+                                        const std::string& print_directory, const ABORTFLAG& abort,
+                                        const std::function<int(KXJOB&, double)>& progress);

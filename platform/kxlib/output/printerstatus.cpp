@@ -21,24 +21,23 @@ bool isNamed(const PRINTERINKINFO& ink, std::string_view name, BANDTYPE colour)
     return ink.colour == colour && (name.empty() || ink.name == name);
 }
 
-} // namespace
+}  // namespace
 
 void resetPrinterstatus(PRINTERSTATUS& status)
 {
     status.infos.clear();
     status.warnings.clear();
     status.errors.clear();
-    for (PRINTERINKINFO& ink : status.inks)
-        ink.state = INK_OK;
-    for (PRINTERINKINFO& tank : status.tanks)
-        tank.state = INK_OK;
+    for (PRINTERINKINFO& ink : status.inks) ink.state = INK_OK;
+    for (PRINTERINKINFO& tank : status.tanks) tank.state = INK_OK;
 }
 
 int appendInfoPrinterstatus(PRINTERSTATUS& status, unsigned code, PRINTERLINECATEGORY category, std::string_view text)
 {
     return append(status.infos, code, category, text);
 }
-int appendWarningPrinterstatus(PRINTERSTATUS& status, unsigned code, PRINTERLINECATEGORY category, std::string_view text)
+int appendWarningPrinterstatus(PRINTERSTATUS& status, unsigned code, PRINTERLINECATEGORY category,
+                               std::string_view text)
 {
     return append(status.warnings, code, category, text);
 }
@@ -63,14 +62,12 @@ int processInfocodePrinterstatus(PRINTERSTATUS& status, unsigned code, std::span
 void updateInkStatePrinterstatus(PRINTERSTATUS& status, std::string_view name, BANDTYPE colour, PRINTERINKSTATE state)
 {
     for (PRINTERINKINFO& ink : status.inks)
-        if (isNamed(ink, name, colour))
-            ink.state = state;
+        if (isNamed(ink, name, colour)) ink.state = state;
 }
 
 void updateTankStatePrinterstatus(PRINTERSTATUS& status, unsigned index, PRINTERINKSTATE state)
 {
-    if (index < status.tanks.size())
-        status.tanks[index].state = state;
+    if (index < status.tanks.size()) status.tanks[index].state = state;
 }
 
 bool hasInkPrinterstatus(const PRINTERSTATUS& status, std::string_view name, BANDTYPE colour)

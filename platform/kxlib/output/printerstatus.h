@@ -5,8 +5,8 @@
 #include <span>
 #include <string_view>
 
-// Clears the lines and sets every ink and tank to INK_OK (else "low" would outlive a new cartridge); keeps the lists, names
-// and levels.
+// Clears the lines and sets every ink and tank to INK_OK (else "low" would outlive a new cartridge); keeps the lists,
+// names and levels.
 void resetPrinterstatus(PRINTERSTATUS&);
 
 // 0; the text is never a format.

@@ -10,11 +10,14 @@
 #include <string>
 #include <vector>
 
-class REMOTESESSION;                     // net/remote.h
+class REMOTESESSION;  // net/remote.h
 KX_PLUGIN std::optional<BOOKFILTERINFO> BookfilterGetInfo();
-KX_PLUGIN std::vector<BOOK> BookfilterPoll(const SYSTEMSETTINGS& settings, REMOTESESSION& session, const BOOKFILTER& filter,
-                                           std::vector<BOOK>& current, const DBASEFILEINFO& info, unsigned flags, bool& status_changed);
-KX_PLUGIN int  BookfilterTestPoll(const SYSTEMSETTINGS& settings, REMOTESESSION& session, const BOOKFILTER& filter, std::string& message);   // optional
+KX_PLUGIN std::vector<BOOK> BookfilterPoll(const SYSTEMSETTINGS& settings, REMOTESESSION& session,
+                                           const BOOKFILTER& filter, std::vector<BOOK>& current,
+                                           const DBASEFILEINFO& info, unsigned flags, bool& status_changed);
+// optional
+KX_PLUGIN int BookfilterTestPoll(const SYSTEMSETTINGS& settings, REMOTESESSION& session, const BOOKFILTER& filter,
+                                 std::string& message);
 KX_PLUGIN std::optional<USERGUI> BookfilterGetCustomData(int item_id);
 KX_PLUGIN std::optional<USERGUI> BookfilterGetNewCustomData();
-KX_PLUGIN int  BookfilterPutCustomData(int item_id, const USERGUI& settings);
+KX_PLUGIN int BookfilterPutCustomData(int item_id, const USERGUI& settings);

@@ -11,9 +11,11 @@
 #include <string>
 
 KX_PLUGIN std::optional<DESTINATIONINFO> DestinationGetInfo();
-KX_PLUGIN int  DestinationPrintJob(int printer_id, KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort);
-KX_PLUGIN std::string DestinationKey(const DESTINATION& destination);     // optional; equal for destinations that reach the same printer
-KX_PLUGIN int  DestinationTest(const DESTINATION& destination, std::string& message);     // 0, or a text that says what is wrong
+KX_PLUGIN int DestinationPrintJob(int printer_id, KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort);
+// optional; equal for destinations that reach the same printer
+KX_PLUGIN std::string DestinationKey(const DESTINATION& destination);
+// 0, or a text that says what is wrong
+KX_PLUGIN int DestinationTest(const DESTINATION& destination, std::string& message);
 KX_PLUGIN std::optional<USERGUI> DestinationGetCustomData(int item_id);
 KX_PLUGIN std::optional<USERGUI> DestinationGetNewCustomData();
-KX_PLUGIN int  DestinationPutCustomData(int item_id, const USERGUI& settings);
+KX_PLUGIN int DestinationPutCustomData(int item_id, const USERGUI& settings);

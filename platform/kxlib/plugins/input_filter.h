@@ -16,25 +16,28 @@ struct InputFilterObject;
 KX_PLUGIN std::optional<INPUTFILTERINFO> InputFilterGetInfo();
 KX_PLUGIN void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER* filter, InputFilterObject& object,
                                 double x_resolution, double y_resolution);
-KX_PLUGIN int   InputFilterGetNextPageInfo(void* handle, KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, RIPJOBPAGE& page);
-KX_PLUGIN int   InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned number);
-KX_PLUGIN void  InputFilterClose(void* handle);
-KX_PLUGIN int   InputFilterAutodetectJobtype(KXJOB& job);                 // optional
+KX_PLUGIN int InputFilterGetNextPageInfo(void* handle, KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object,
+                                         RIPJOBPAGE& page);
+KX_PLUGIN int InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned number);
+KX_PLUGIN void InputFilterClose(void* handle);
+KX_PLUGIN int InputFilterAutodetectJobtype(KXJOB& job);  // optional
 KX_PLUGIN std::optional<USERGUI> InputFilterGetCustomData(int item_id);
 KX_PLUGIN std::optional<USERGUI> InputFilterGetNewCustomData();
-KX_PLUGIN int   InputFilterPutCustomData(int item_id, const USERGUI& settings);
-KX_PLUGIN int   InputFilterPoll(const SYSTEMSETTINGS& settings, const DBASEFILEINFO& info, INPUTFILTER& filter, unsigned& options); // optional; called by KXPollInputFilter
+KX_PLUGIN int InputFilterPutCustomData(int item_id, const USERGUI& settings);
+// optional; called by KXPollInputFilter
+KX_PLUGIN int InputFilterPoll(const SYSTEMSETTINGS& settings, const DBASEFILEINFO& info, INPUTFILTER& filter,
+                              unsigned& options);
 
-struct InputFilterObject {               // one opened input filter; the host's, lent to the plug-in
-    double x_resolution = 0, y_resolution = 0;          // times antialias
-    double antialias = 1;                // 1 to 4
+struct InputFilterObject {                      // one opened input filter; the host's, lent to the plug-in
+    double x_resolution = 0, y_resolution = 0;  // times antialias
+    double antialias = 1;                       // 1 to 4
     std::string path;
-    void*  handle = nullptr;
-    std::optional<INPUTFILTER> filter;   // the job's stored input filter
-    unsigned flags = 0;                  // of its INPUTFILTERINFO
-    const ABORTFLAG* abort = nullptr;    // every wait inside the plug-in ends with it
-    decltype(&::InputFilterOpen)            InputFilterOpen = nullptr;
+    void* handle = nullptr;
+    std::optional<INPUTFILTER> filter;  // the job's stored input filter
+    unsigned flags = 0;                 // of its INPUTFILTERINFO
+    const ABORTFLAG* abort = nullptr;   // every wait inside the plug-in ends with it
+    decltype(&::InputFilterOpen) InputFilterOpen = nullptr;
     decltype(&::InputFilterGetNextPageInfo) InputFilterGetNextPageInfo = nullptr;
-    decltype(&::InputFilterReadScanline)    InputFilterReadScanline = nullptr;
-    decltype(&::InputFilterClose)           InputFilterClose = nullptr;
+    decltype(&::InputFilterReadScanline) InputFilterReadScanline = nullptr;
+    decltype(&::InputFilterClose) InputFilterClose = nullptr;
 };

@@ -40,7 +40,8 @@ TEST(Loader, listsWhatFitsAndRefusesTheRest)
     EXPECT_EQ(infos[0].file_name, "heron.so");
     EXPECT_EQ(infos[1].file_name, "swan.so");
     int refused = 0;
-    for (const LOGMESSAGE& message : GetErrorMessagesWithBacklog(60)) refused += message.text.ends_with("was built for another version");
+    for (const LOGMESSAGE& message : GetErrorMessagesWithBacklog(60))
+        refused += message.text.ends_with("was built for another version");
     EXPECT_EQ(refused, 2) << "no digest, and another one";
     EXPECT_TRUE(KXGetDestinationList("nowhere").empty());
 

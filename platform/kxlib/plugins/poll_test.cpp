@@ -13,7 +13,8 @@ namespace fs = std::filesystem;
 TEST(Poll, queuesEachNewJobOnce)
 {
     kxinputfilters = {.directory = fs::absolute("plugins"), .infos = {{.file_name = "swan.so"}}};
-    const fs::path before = fs::current_path(), root = fs::temp_directory_path() / ("poll_test_" + std::to_string(::getpid()));
+    const fs::path before = fs::current_path(),
+                   root = fs::temp_directory_path() / ("poll_test_" + std::to_string(::getpid()));
     fs::create_directories(root / "etc");
     fs::create_directories(root / "lib");
     fs::current_path(root);

@@ -7,11 +7,11 @@
 #include <optional>
 
 PLUGINTABLE<OUTPUTDRIVERINFO> kxdrivers;
-PLUGINTABLE<INPUTFILTERINFO>  kxinputfilters;
-PLUGINTABLE<DESTINATIONINFO>  kxdestinations;
+PLUGINTABLE<INPUTFILTERINFO> kxinputfilters;
+PLUGINTABLE<DESTINATIONINFO> kxdestinations;
 PLUGINTABLE<RENDEREFFECTINFO> rendereffects;
-PLUGINTABLE<BOOKFILTERINFO>   bookfilters;
-PLUGINTABLE<REMOTEFSINFO>     remotefs_dll_infos;
+PLUGINTABLE<BOOKFILTERINFO> bookfilters;
+PLUGINTABLE<REMOTEFSINFO> remotefs_dll_infos;
 
 template <class Info> std::vector<Info> KXGetPluginList(const std::string& directory, const char* get_info)
 {
@@ -50,10 +50,7 @@ std::vector<BOOKFILTERINFO> KXGetBookfilterList(const std::string& directory)
     return KXGetPluginList<BOOKFILTERINFO>(directory, "BookfilterGetInfo");
 }
 
-std::vector<REMOTEFSINFO> KXGetRemotefsPluginList(const std::string&)
-{
-    return {};
-}
+std::vector<REMOTEFSINFO> KXGetRemotefsPluginList(const std::string&) { return {}; }
 
 const INPUTFILTERINFO* GetInputfilterInfoByJobtype(unsigned type)
 {

@@ -10,25 +10,25 @@
 template <class Info> struct PLUGINTABLE {
     std::string directory;
     std::vector<Info> infos;
-    const Info* find(const std::string& file_name) const   // null: not in the table, never to be loaded
+    const Info* find(const std::string& file_name) const  // null: not in the table, never to be loaded
     {
         const auto found = std::ranges::find(infos, file_name, &Info::file_name);
         return found == infos.end() || file_name.empty() ? nullptr : &*found;
     }
 };
 extern PLUGINTABLE<OUTPUTDRIVERINFO> kxdrivers;
-extern PLUGINTABLE<INPUTFILTERINFO>  kxinputfilters;
-extern PLUGINTABLE<DESTINATIONINFO>  kxdestinations;
+extern PLUGINTABLE<INPUTFILTERINFO> kxinputfilters;
+extern PLUGINTABLE<DESTINATIONINFO> kxdestinations;
 extern PLUGINTABLE<RENDEREFFECTINFO> rendereffects;
-extern PLUGINTABLE<BOOKFILTERINFO>   bookfilters;
-extern PLUGINTABLE<REMOTEFSINFO>     remotefs_dll_infos;
+extern PLUGINTABLE<BOOKFILTERINFO> bookfilters;
+extern PLUGINTABLE<REMOTEFSINFO> remotefs_dll_infos;
 
-// The descriptions of the ".so" files of a directory, in the order of names. `get_info` is the entry point that gives one.
-// A module that fails is logged and left out; a missing directory gives an empty list.
+// The descriptions of the ".so" files of a directory, in the order of names. `get_info` is the entry point that gives
+// one. A module that fails is logged and left out; a missing directory gives an empty list.
 template <class Info> std::vector<Info> KXGetPluginList(const std::string& directory, const char* get_info);
 
-std::vector<INPUTFILTERINFO>  KXGetInputFilterList(const std::string& directory);
-std::vector<DESTINATIONINFO>  KXGetDestinationList(const std::string& directory);
-std::vector<BOOKFILTERINFO>   KXGetBookfilterList(const std::string& directory);
-std::vector<REMOTEFSINFO>     KXGetRemotefsPluginList(const std::string& directory);   // always empty
-const INPUTFILTERINFO* GetInputfilterInfoByJobtype(unsigned type);                    // or null
+std::vector<INPUTFILTERINFO> KXGetInputFilterList(const std::string& directory);
+std::vector<DESTINATIONINFO> KXGetDestinationList(const std::string& directory);
+std::vector<BOOKFILTERINFO> KXGetBookfilterList(const std::string& directory);
+std::vector<REMOTEFSINFO> KXGetRemotefsPluginList(const std::string& directory);  // always empty
+const INPUTFILTERINFO* GetInputfilterInfoByJobtype(unsigned type);                // or null

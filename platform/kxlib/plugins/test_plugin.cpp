@@ -1,4 +1,5 @@
-// For tests: a destination whose family shares all but the name, and an input filter that sees one job more with each poll.
+// For tests: a destination whose family shares all but the name, and an input filter that sees one job more with each
+// poll.
 #include "kxlib/plugins/destination.h"
 #include "kxlib/plugins/input_filter.h"
 #include "kxlib/store/store.h"
@@ -17,10 +18,7 @@ int KXplugin_init()
     return ++opened == 1 ? 0 : 1;
 }
 
-void KXplugin_cleanup()
-{
-    --opened;
-}
+void KXplugin_cleanup() { --opened; }
 
 std::optional<DESTINATIONINFO> DestinationGetInfo()
 {
@@ -30,7 +28,8 @@ std::optional<DESTINATIONINFO> DestinationGetInfo()
 int InputFilterPoll(const SYSTEMSETTINGS&, const DBASEFILEINFO&, INPUTFILTER& filter, unsigned&)
 {
     std::vector<POLLEDJOB> jobs = KXGetDBFileUsingKey(filter.joblist_key).value_or(std::vector<POLLEDJOB>{});
-    jobs.push_back({.name = "remote " + std::to_string(jobs.size() + 1), .size = 5, .files = {{.path = "/out/a.tif", .size = 5}}});
+    jobs.push_back(
+        {.name = "remote " + std::to_string(jobs.size() + 1), .size = 5, .files = {{.path = "/out/a.tif", .size = 5}}});
     if (!filter.joblist_key.isSet()) filter.joblist_key = KXPutNewDBFile<TYPE_POLLEDJOB>("jobs", jobs)->key;
     else KXPutDBFileUsingKey(filter.joblist_key, jobs);
     return 0;

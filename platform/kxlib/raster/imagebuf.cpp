@@ -32,7 +32,8 @@ public:
         }
         SCANLINEBUF to = all_.line(0);
         to.pixels = static_cast<std::uint8_t*>(rows);
-        for (unsigned i = 0; i < count; ++i, to.pixels += to.bytes_per_line()) scanlinebufMirrorTo(to, all_.line(all_.lines - 1 - first - i));
+        for (unsigned i = 0; i < count; ++i, to.pixels += to.bytes_per_line())
+            scanlinebufMirrorTo(to, all_.line(all_.lines - 1 - first - i));
         return 0;
     }
     void rotate180() override { turned_ = !turned_; }
@@ -44,7 +45,7 @@ private:
     bool turned_ = false;
 };
 
-} // namespace
+}  // namespace
 
 std::unique_ptr<KX_IMAGEBUF> KX_ImageBufInit(const SCANLINEBUF& format, unsigned height)
 {
@@ -57,13 +58,15 @@ std::unique_ptr<KX_IMAGEBUF> KX_ImageBufInit(const SCANLINEBUF& format, unsigned
     if (file >= 0) ::unlink(path.c_str());
     // The space is taken now: a full disk found later, through the mapping, would end the process.
     const int error = file < 0 ? errno : ::posix_fallocate(file, 0, static_cast<off_t>(size));
-    void* const memory = file < 0 || error ? MAP_FAILED : ::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+    void* const memory =
+        file < 0 || error ? MAP_FAILED : ::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
     if (file >= 0) ::close(file);
     if (memory == MAP_FAILED) {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot keep a side of %u x %u pixels: %s", all.width, height, std::strerror(error ? error : errno));
+        KXLOG(LOG_LEVEL_ERROR, "Cannot keep a side of %u x %u pixels: %s", all.width, height,
+              std::strerror(error ? error : errno));
         return nullptr;
     }
     all.pixels = static_cast<std::uint8_t*>(memory);
-    if (all.fill || scanlinebufHaveAlpha(all)) scanlinebufClear(all);          // else the file's zeros will do
+    if (all.fill || scanlinebufHaveAlpha(all)) scanlinebufClear(all);  // else the file's zeros will do
     return std::make_unique<MAPPED>(all, size);
 }

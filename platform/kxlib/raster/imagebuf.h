@@ -8,10 +8,11 @@
 class KX_IMAGEBUF {
 public:
     virtual ~KX_IMAGEBUF() = default;
-    virtual int putRows(unsigned first, unsigned count, const void* rows) = 0;       // -1: outside
+    virtual int putRows(unsigned first, unsigned count, const void* rows) = 0;  // -1: outside
     virtual int getRows(unsigned first, unsigned count, void* rows) = 0;
-    virtual void rotate180() = 0;                         // only noted: rows are turned when read
-    virtual const SCANLINEBUF& all() const = 0;           // the pixels themselves, as put: for whoever writes columns
+    virtual void rotate180() = 0;                // only noted: rows are turned when read
+    virtual const SCANLINEBUF& all() const = 0;  // the pixels themselves, as put: for whoever writes columns
 };
-std::unique_ptr<KX_IMAGEBUF> KX_ImageBufInit(const SCANLINEBUF& format, unsigned height);   // null after logging: no space
+// null after logging: no space
+std::unique_ptr<KX_IMAGEBUF> KX_ImageBufInit(const SCANLINEBUF& format, unsigned height);
 constexpr unsigned KX_ImageBufDefaultTileHeight() { return 64; }

@@ -8,7 +8,7 @@ namespace {
 std::atomic<unsigned> options{0};
 std::atomic<int> compression{0}, multiresolution{1};
 std::atomic<double> max_preview_resolution{IMAGINGSETTINGS().max_preview_resolution};
-}
+}  // namespace
 
 void setImagingSettings(const SYSTEMSETTINGS& settings)
 {
@@ -21,6 +21,11 @@ void setImagingSettings(const SYSTEMSETTINGS& settings)
 IMAGINGSETTINGS imagingSettings()
 {
     const unsigned set = options;
-    return {(set & SETTING_OLD_MERGING) != 0, (set & SETTING_MAP_WHITE) != 0, (set & SETTING_DITHER) != 0,
-            multiresolution != 0, compression, (set & SETTING_QUICK_PREVIEW) != 0, max_preview_resolution};
+    return {(set & SETTING_OLD_MERGING) != 0,
+            (set & SETTING_MAP_WHITE) != 0,
+            (set & SETTING_DITHER) != 0,
+            multiresolution != 0,
+            compression,
+            (set & SETTING_QUICK_PREVIEW) != 0,
+            max_preview_resolution};
 }

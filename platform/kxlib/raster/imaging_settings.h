@@ -6,12 +6,12 @@ struct SYSTEMSETTINGS;
 void setImagingSettings(const SYSTEMSETTINGS&);
 
 struct IMAGINGSETTINGS {
-    bool old_merging = false;      // older merging of spot-colour plates
-    bool map_white   = false;      // source white to paper white
-    bool dither      = false;      // when reducing to 8 bits
-    bool mipmaps     = true;       // smaller levels in imaged-page files
-    int  compression = 0;          // of previews; 0 = quick
-    bool quick_preview = false;    // one source line for each line of a preview
-    double max_preview_resolution = 196;   // of print previews; below 2: as the page
+    bool old_merging = false;             // older merging of spot-colour plates
+    bool map_white = false;               // source white to paper white
+    bool dither = false;                  // when reducing to 8 bits
+    bool mipmaps = true;                  // smaller levels in imaged-page files
+    int compression = 0;                  // of previews; 0 = quick
+    bool quick_preview = false;           // one source line for each line of a preview
+    double max_preview_resolution = 196;  // of print previews; below 2: as the page
 };
 IMAGINGSETTINGS imagingSettings();

@@ -15,12 +15,16 @@ double sumOf(const SCANLINEBUF& line, unsigned plane)
 {
     const std::uint8_t* const samples = line.plane(plane);
     if (line.bits == 1) return static_cast<double>(kxKernels.countBits(samples, line.bytes_per_plane_line()));
-    if (line.bits == 16) return static_cast<double>(kxKernels.sumWords(reinterpret_cast<const std::uint16_t*>(samples), line.width)) / 65535;
+    if (line.bits == 16)
+        return static_cast<double>(kxKernels.sumWords(reinterpret_cast<const std::uint16_t*>(samples), line.width)) /
+               65535;
     return static_cast<double>(kxKernels.sumBytes(samples, line.width)) / 255;
 }
 
-// Counts the pixels that have all bits of a set, for each set that adds bits from `next` on to `set`. `common` marks those of `set`.
-void countSets(const std::uint8_t* planes, std::size_t bytes, unsigned bits, unsigned next, unsigned set, const std::uint8_t* common, double* pixels)
+// Counts the pixels that have all bits of a set, for each set that adds bits from `next` on to `set`. `common` marks
+// those of `set`.
+void countSets(const std::uint8_t* planes, std::size_t bytes, unsigned bits, unsigned next, unsigned set,
+               const std::uint8_t* common, double* pixels)
 {
     SCRATCH scratch;
     std::uint8_t* __restrict const both = common ? scratch.bytes(bytes) : nullptr;
@@ -36,7 +40,7 @@ void countSets(const std::uint8_t* planes, std::size_t bytes, unsigned bits, uns
     }
 }
 
-} // namespace
+}  // namespace
 
 double INKUSAGE::PLATE::inkOf(const std::uint8_t* planes, std::size_t bytes) const
 {
@@ -44,7 +48,7 @@ double INKUSAGE::PLATE::inkOf(const std::uint8_t* planes, std::size_t bytes) con
     double pixels[kx_most_levels];
     std::fill_n(pixels, sets, 0.0);
     countSets(planes, bytes, bits, 0, 0, nullptr, pixels);
-    for (unsigned bit = 1; bit < sets; bit *= 2)               // now those that have no other bits: the pixels of that code
+    for (unsigned bit = 1; bit < sets; bit *= 2)  // now those that have no other bits: the pixels of that code
         for (unsigned set = 0; set < sets; ++set)
             if (!(set & bit)) pixels[set] -= pixels[set | bit];
     double ink = 0;
@@ -52,11 +56,13 @@ double INKUSAGE::PLATE::inkOf(const std::uint8_t* planes, std::size_t bytes) con
     return ink;
 }
 
-INKUSAGE::INKUSAGE(std::vector<CMYKCOLOUR> plates, const PAPERPROFILE* screened) : colours_(std::move(plates)), full_(colours_.size())
+INKUSAGE::INKUSAGE(std::vector<CMYKCOLOUR> plates, const PAPERPROFILE* screened)
+    : colours_(std::move(plates)), full_(colours_.size())
 {
     if (!screened) return;
     for (const PAPERPROFILEBAND& band : screened->bands)
-        if (const auto dots = GeneratePixelThresholdsAndDensities(band)) plates_.push_back({band.bits, dots->patterns, dots->densities});
+        if (const auto dots = GeneratePixelThresholdsAndDensities(band))
+            plates_.push_back({band.bits, dots->patterns, dots->densities});
 }
 
 int INKUSAGE::add(const SCANLINEBUF& block)
@@ -92,22 +98,31 @@ std::vector<CMYKCOLOUR> INKUSAGE::colours(double x_resolution, double y_resoluti
 {
     constexpr double square_metres = 0.0254 * 0.0254, grams = 10;
     std::vector<CMYKCOLOUR> result = colours_;
-    const double pixels = x_resolution > 0 && y_resolution > 0 ? x_resolution * y_resolution : 0;        // a square inch
-    for (std::size_t i = 0; i < result.size(); ++i) result[i].ink_usage = pixels > 0 ? full_[i] / pixels * square_metres * grams : 0;
+    const double pixels = x_resolution > 0 && y_resolution > 0 ? x_resolution * y_resolution : 0;  // a square inch
+    for (std::size_t i = 0; i < result.size(); ++i)
+        result[i].ink_usage = pixels > 0 ? full_[i] / pixels * square_metres * grams : 0;
     return result;
 }
 
-int updateInkUsageOfPagetypeForKXJOB(KXJOB& job, const INKUSAGE& usage, RIPJOBPAGETYPE type, unsigned width, unsigned height, double x_resolution, double y_resolution)
+int updateInkUsageOfPagetypeForKXJOB(KXJOB& job, const INKUSAGE& usage, RIPJOBPAGETYPE type, unsigned width,
+                                     unsigned height, double x_resolution, double y_resolution)
 {
-    RIPJOBPAGE page{.width = width, .height = height, .x_resolution = x_resolution, .y_resolution = y_resolution, .type = type,
+    RIPJOBPAGE page{.width = width,
+                    .height = height,
+                    .x_resolution = x_resolution,
+                    .y_resolution = y_resolution,
+                    .type = type,
                     .colours = usage.colours(x_resolution, y_resolution)};
-    const auto old = std::find_if(job.output_pages.begin(), job.output_pages.end(), [&](const RIPJOBPAGE& each) { return each.type == type; });
+    const auto old = std::find_if(job.output_pages.begin(), job.output_pages.end(),
+                                  [&](const RIPJOBPAGE& each) { return each.type == type; });
     if (old != job.output_pages.end()) *old = std::move(page);
     else job.output_pages.push_back(std::move(page));
     return 0;
 }
 
-int updateInkUsagePageForKXJOB(KXJOB& job, const INKUSAGE& usage, unsigned width, unsigned height, double x_resolution, double y_resolution)
+int updateInkUsagePageForKXJOB(KXJOB& job, const INKUSAGE& usage, unsigned width, unsigned height, double x_resolution,
+                               double y_resolution)
 {
-    return updateInkUsageOfPagetypeForKXJOB(job, usage, job.queue == QUEUE_IMAGE ? PAGE_IMAGED_INK : PAGE_RENDERED_INK, width, height, x_resolution, y_resolution);
+    return updateInkUsageOfPagetypeForKXJOB(job, usage, job.queue == QUEUE_IMAGE ? PAGE_IMAGED_INK : PAGE_RENDERED_INK,
+                                            width, height, x_resolution, y_resolution);
 }

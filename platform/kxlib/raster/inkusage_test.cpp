@@ -10,17 +10,35 @@ TEST(InkUsage, gramsOfEveryPlate)
 {
     // Ten lines of 1000 pixels; at 254 x 25.4 dpi they cover 100 x 10 mm and take 10 mg at full coverage.
     const std::vector<CMYKCOLOUR> plates{{.name = "Cyan"}, {.name = "Gold"}};
-    const PAPERPROFILE profile{.bands = {{.bits = 2, .levels = 3, .tone_values = {0, 0.5, 1}, .dot_values = {0, 1, 3}}, {.bits = 1, .levels = 2, .tone_values = {0, 1}, .dot_values = {0, 1}}}};
-    const struct { const char* what; SCANLINEBUF format; bool screened; std::vector<int> planes; double cyan, gold; } cases[] = {
-        {"contone with alpha", {.width = 1000, .channels = 3, .flags = 0x80, .lines = 10}, false, {0x33, 0xFF, 0xFF}, 0.2, 1},
+    const PAPERPROFILE profile{.bands = {{.bits = 2, .levels = 3, .tone_values = {0, 0.5, 1}, .dot_values = {0, 1, 3}},
+                                         {.bits = 1, .levels = 2, .tone_values = {0, 1}, .dot_values = {0, 1}}}};
+    const struct {
+        const char* what;
+        SCANLINEBUF format;
+        bool screened;
+        std::vector<int> planes;
+        double cyan, gold;
+    } cases[] = {
+        {"contone with alpha",
+         {.width = 1000, .channels = 3, .flags = 0x80, .lines = 10},
+         false,
+         {0x33, 0xFF, 0xFF},
+         0.2,
+         1},
         {"16 bits", {.width = 1000, .bits = 16, .channels = 2, .lines = 10}, false, {0xFF, 0x33}, 1, 0.2},
         {"light", {.width = 1000, .channels = 2, .fill = 255, .lines = 10}, false, {0x33, 0xFF}, 0.8, 0},
-        {"small and large dots", {.width = 1000, .bits = 1, .channels = 3, .lines = 10}, true, {0xF0, 0xC0, 0xFF}, 0.375, 1},
+        {"small and large dots",
+         {.width = 1000, .bits = 1, .channels = 3, .lines = 10},
+         true,
+         {0xF0, 0xC0, 0xFF},
+         0.375,
+         1},
     };
     for (const auto& c : cases) {
         const auto lines = scanlinebufAlloc(c.format);
         for (unsigned y = 0; y < 10; ++y)
-            for (unsigned i = 0; i < c.format.channels; ++i) std::memset(lines->line(y).plane(i), c.planes[i], lines->bytes_per_plane_line());
+            for (unsigned i = 0; i < c.format.channels; ++i)
+                std::memset(lines->line(y).plane(i), c.planes[i], lines->bytes_per_plane_line());
         INKUSAGE usage(plates, c.screened ? &profile : nullptr), worker(plates, c.screened ? &profile : nullptr);
         SCANLINEBUF half = *lines;
         half.lines = 5;
@@ -42,14 +60,17 @@ TEST(InkUsage, gramsOfEveryPlate)
 TEST(InkUsage, eachDotCountsAsItsLevelSays)
 {
     constexpr unsigned width = 1001;
-    const PAPERPROFILE profile{.bands = {{.bits = 4, .levels = 5, .tone_values = {0, 0.1, 0.35, 0.5, 1}, .dot_values = {0, 8, 5, 11, 15}}}};
+    const PAPERPROFILE profile{
+        .bands = {{.bits = 4, .levels = 5, .tone_values = {0, 0.1, 0.35, 0.5, 1}, .dot_values = {0, 8, 5, 11, 15}}}};
     const PAPERPROFILEBAND& band = profile.bands[0];
     const auto line = scanlinebufAlloc({.width = width, .bits = 1, .channels = 4});
     double expected = 0;
     for (unsigned x = 0; x < width; ++x) {
         const unsigned level = x * x / 7 % 5;
         expected += band.tone_values[level];
-        for (unsigned plane = 0; plane < 4; ++plane) line->plane(plane)[x / 8] |= static_cast<std::uint8_t>((band.dot_values[level] >> plane & 1) << (7 - x % 8));
+        for (unsigned plane = 0; plane < 4; ++plane)
+            line->plane(plane)[x / 8] |=
+                static_cast<std::uint8_t>((band.dot_values[level] >> plane & 1) << (7 - x % 8));
     }
     INKUSAGE usage(std::vector<CMYKCOLOUR>(1), &profile);
     ASSERT_EQ(usage.add(*line), 0);

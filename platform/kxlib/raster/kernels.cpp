@@ -19,10 +19,12 @@ void threshold(const KXTHRESHOLDS& job, const u8* in, u8* bit_planes, unsigned w
         unsigned bytes[kx_most_planes] = {};
         for (unsigned i = 0; i < 8 && x + i < width; ++i) {
             unsigned code = 0;
-            for (unsigned level = 0; level < job.levels; ++level) code = in[x + i] > cells[level * next_level + i] ? job.codes[level] : code;
+            for (unsigned level = 0; level < job.levels; ++level)
+                code = in[x + i] > cells[level * next_level + i] ? job.codes[level] : code;
             for (unsigned plane = 0; plane < job.planes; ++plane) bytes[plane] |= (code >> plane & 1) << (7 - i);
         }
-        for (unsigned plane = 0; plane < job.planes; ++plane) bit_planes[plane * next_plane + x / 8] = static_cast<u8>(bytes[plane]);
+        for (unsigned plane = 0; plane < job.planes; ++plane)
+            bit_planes[plane * next_plane + x / 8] = static_cast<u8>(bytes[plane]);
     }
 }
 
@@ -31,7 +33,7 @@ std::size_t packBits(const u8* at, u8* to, std::size_t length)
     constexpr std::size_t longest = 128;
     const u8* const end = at + length;
     u8* out = to;
-    u8* literal = nullptr;                     // the length byte of the open one
+    u8* literal = nullptr;  // the length byte of the open one
     while (at < end) {
         const std::size_t most = std::min<std::size_t>(longest, static_cast<std::size_t>(end - at));
         std::size_t run = 1;
@@ -75,7 +77,8 @@ void twoPlanes(const u8* __restrict planes, u8* __restrict pixels, std::size_t b
 void fourPlanes(const u8* __restrict planes, u8* __restrict pixels, std::size_t bytes)
 {
     for (std::size_t i = 0; i < bytes; ++i) {
-        const unsigned odd = woven(planes[3 * bytes + i], planes[bytes + i]), even = woven(planes[2 * bytes + i], planes[i]);
+        const unsigned odd = woven(planes[3 * bytes + i], planes[bytes + i]),
+                       even = woven(planes[2 * bytes + i], planes[i]);
         const unsigned first = woven(odd >> 8, even >> 8), second = woven(odd & 0xFF, even & 0xFF);
         pixels[4 * i] = static_cast<u8>(first >> 8);
         pixels[4 * i + 1] = static_cast<u8>(first);
@@ -85,12 +88,14 @@ void fourPlanes(const u8* __restrict planes, u8* __restrict pixels, std::size_t 
 }
 
 // Planes to pixels of `Count` samples; what has no plane is 0.
-template <class Sample, unsigned Planes, unsigned Count> void gather(const Sample* __restrict planes, Sample* __restrict pixels, std::size_t width)
+template <class Sample, unsigned Planes, unsigned Count>
+void gather(const Sample* __restrict planes, Sample* __restrict pixels, std::size_t width)
 {
     for (std::size_t x = 0; x < width; ++x)
         for (unsigned i = 0; i < Count; ++i) pixels[x * Count + i] = i < Planes ? planes[i * width + x] : 0;
 }
-template <class Sample, unsigned Count> void spread(const Sample* __restrict pixels, Sample* __restrict planes, std::size_t width)
+template <class Sample, unsigned Count>
+void spread(const Sample* __restrict pixels, Sample* __restrict planes, std::size_t width)
 {
     for (std::size_t x = 0; x < width; ++x)
         for (unsigned i = 0; i < Count; ++i) planes[i * width + x] = pixels[x * Count + i];
@@ -111,7 +116,7 @@ std::uint64_t countBits(const u8* bytes, std::size_t count)
 template <class Sample> std::uint64_t sum(const Sample* __restrict samples, std::size_t count)
 {
     std::uint64_t all = 0;
-    for (std::size_t at = 0; at < count; at += 65536) {        // 32 bits hold the sum of so many
+    for (std::size_t at = 0; at < count; at += 65536) {  // 32 bits hold the sum of so many
         std::uint32_t part = 0;
         for (std::size_t i = at; i < std::min(count, at + 65536); ++i) part += samples[i];
         all += part;
@@ -126,14 +131,16 @@ template <bool Add> void weighted(const u8* __restrict samples, u16 weight, u16*
 
 void halve(const u8* __restrict above, const u8* __restrict below, u8* __restrict means, std::size_t count)
 {
-    for (std::size_t x = 0; x < count; ++x) means[x] = static_cast<u8>((above[2 * x] + above[2 * x + 1] + below[2 * x] + below[2 * x + 1] + 2) / 4);
+    for (std::size_t x = 0; x < count; ++x)
+        means[x] = static_cast<u8>((above[2 * x] + above[2 * x + 1] + below[2 * x] + below[2 * x + 1] + 2) / 4);
 }
 
 void weigh(const u16* sums, const KXWEIGHTS& job, u8* samples, std::size_t count)
 {
     for (std::size_t x = 0; x < count; ++x) {
         std::uint32_t sum = 32768;
-        for (unsigned i = 0; i < job.taps; ++i) sum += static_cast<std::uint32_t>(sums[job.first[x] + i] * job.weights[x * job.taps + i]);
+        for (unsigned i = 0; i < job.taps; ++i)
+            sum += static_cast<std::uint32_t>(sums[job.first[x] + i] * job.weights[x * job.taps + i]);
         samples[x] = static_cast<u8>(sum >> 16);
     }
 }
@@ -141,7 +148,8 @@ void weigh(const u16* sums, const KXWEIGHTS& job, u8* samples, std::size_t count
 template <class Sample> void toPixels(const Sample* planes, Sample* pixels, std::size_t width, unsigned count)
 {
     if (count == 1) std::memcpy(pixels, planes, width * sizeof(Sample));
-    else if (count == 3 && sizeof(Sample) == 1) kxKernels.threeToPixels(reinterpret_cast<const u8*>(planes), reinterpret_cast<u8*>(pixels), width);
+    else if (count == 3 && sizeof(Sample) == 1)
+        kxKernels.threeToPixels(reinterpret_cast<const u8*>(planes), reinterpret_cast<u8*>(pixels), width);
     else if (count == 3) gather<Sample, 3, 3>(planes, pixels, width);
     else if (count == 4) gather<Sample, 4, 4>(planes, pixels, width);
     else
@@ -151,8 +159,10 @@ template <class Sample> void toPixels(const Sample* planes, Sample* pixels, std:
 template <class Sample> void toPlanes(const Sample* pixels, Sample* planes, std::size_t width, unsigned count)
 {
     if (count == 1) std::memcpy(planes, pixels, width * sizeof(Sample));
-    else if (count == 3 && sizeof(Sample) == 1) kxKernels.pixelsToThree(reinterpret_cast<const u8*>(pixels), reinterpret_cast<u8*>(planes), width);
-    else if (count == 4 && sizeof(Sample) == 1) kxKernels.pixelsToFour(reinterpret_cast<const u8*>(pixels), reinterpret_cast<u8*>(planes), width);
+    else if (count == 3 && sizeof(Sample) == 1)
+        kxKernels.pixelsToThree(reinterpret_cast<const u8*>(pixels), reinterpret_cast<u8*>(planes), width);
+    else if (count == 4 && sizeof(Sample) == 1)
+        kxKernels.pixelsToFour(reinterpret_cast<const u8*>(pixels), reinterpret_cast<u8*>(planes), width);
     else if (count == 3) spread<Sample, 3>(pixels, planes, width);
     else if (count == 4) spread<Sample, 4>(pixels, planes, width);
     else
@@ -161,19 +171,32 @@ template <class Sample> void toPlanes(const Sample* pixels, Sample* planes, std:
 }
 
 // Calls line(from, to) for each line, with samples of that depth.
-template <class Line> void eachLine(const void* from, void* to, unsigned lines, std::size_t from_samples, std::size_t to_samples, unsigned bits, Line line)
+template <class Line>
+void eachLine(const void* from, void* to, unsigned lines, std::size_t from_samples, std::size_t to_samples,
+              unsigned bits, Line line)
 {
     for (unsigned y = 0; y < lines; ++y)
         if (bits == 16) line(static_cast<const u16*>(from) + y * from_samples, static_cast<u16*>(to) + y * to_samples);
         else line(static_cast<const u8*>(from) + y * from_samples, static_cast<u8*>(to) + y * to_samples);
 }
 
-constexpr KXKERNELS plain{.threshold = threshold, .packBits = packBits, .twoPlanes = twoPlanes, .fourPlanes = fourPlanes,
-                          .threeToPixels = gather<u8, 3, 3>, .pixelsToThree = spread<u8, 3>, .pixelsToFour = spread<u8, 4>, .diffuse = kxDiffuse,
-                          .countBits = countBits, .sumBytes = sum<u8>, .sumWords = sum<u16>,
-                          .setWeighted = weighted<false>, .addWeighted = weighted<true>, .weigh = weigh, .halve = halve};
+constexpr KXKERNELS plain{.threshold = threshold,
+                          .packBits = packBits,
+                          .twoPlanes = twoPlanes,
+                          .fourPlanes = fourPlanes,
+                          .threeToPixels = gather<u8, 3, 3>,
+                          .pixelsToThree = spread<u8, 3>,
+                          .pixelsToFour = spread<u8, 4>,
+                          .diffuse = kxDiffuse,
+                          .countBits = countBits,
+                          .sumBytes = sum<u8>,
+                          .sumWords = sum<u16>,
+                          .setWeighted = weighted<false>,
+                          .addWeighted = weighted<true>,
+                          .weigh = weigh,
+                          .halve = halve};
 
-} // namespace
+}  // namespace
 
 constinit const KXKERNELS kxPlainKernels = plain;
 constinit KXKERNELS kxKernels = plain;
@@ -203,19 +226,24 @@ void bufNegative(const void* from, void* to, std::size_t bytes)
     for (std::size_t i = 0; i < bytes; ++i) destination[i] = static_cast<u8>(~source[i]);
 }
 
-void KX_interleavedLineToPixel(const void* planes, void* pixels, unsigned width, unsigned lines, unsigned count, unsigned bits)
+void KX_interleavedLineToPixel(const void* planes, void* pixels, unsigned width, unsigned lines, unsigned count,
+                               unsigned bits)
 {
-    eachLine(planes, pixels, lines, std::size_t{width} * count, std::size_t{width} * count, bits, [&](auto* from, auto* to) { toPixels(from, to, width, count); });
+    eachLine(planes, pixels, lines, std::size_t{width} * count, std::size_t{width} * count, bits,
+             [&](auto* from, auto* to) { toPixels(from, to, width, count); });
 }
 
-void KX_pixelToInterleavedLine(const void* pixels, void* planes, unsigned width, unsigned lines, unsigned count, unsigned bits)
+void KX_pixelToInterleavedLine(const void* pixels, void* planes, unsigned width, unsigned lines, unsigned count,
+                               unsigned bits)
 {
-    eachLine(pixels, planes, lines, std::size_t{width} * count, std::size_t{width} * count, bits, [&](auto* from, auto* to) { toPlanes(from, to, width, count); });
+    eachLine(pixels, planes, lines, std::size_t{width} * count, std::size_t{width} * count, bits,
+             [&](auto* from, auto* to) { toPlanes(from, to, width, count); });
 }
 
 void KX_interleavedLineToRGBA(const void* planes, void* pixels, unsigned width, unsigned lines, unsigned bits)
 {
-    eachLine(planes, pixels, lines, std::size_t{width} * 3, std::size_t{width} * 4, bits, [&]<class Sample>(const Sample* from, Sample* to) { gather<Sample, 3, 4>(from, to, width); });
+    eachLine(planes, pixels, lines, std::size_t{width} * 3, std::size_t{width} * 4, bits,
+             [&]<class Sample>(const Sample* from, Sample* to) { gather<Sample, 3, 4>(from, to, width); });
 }
 
 void bitShuffleLineToPixel2bpp(const void* planes, void* pixels, std::size_t bytes_per_bit_plane)
@@ -238,7 +266,7 @@ void thresholdLine(const u8* in, u8* out, unsigned width, const u8* thresholds, 
     SCRATCH scratch;
     KXTHRESHOLDS job{.period = (KXTHRESHOLDS::overlap + row_length - 1) / row_length * row_length};
     const unsigned count = job.period + KXTHRESHOLDS::overlap;
-    u8* const cells = scratch.bytes(count);            // "at least" the threshold is above the one before
+    u8* const cells = scratch.bytes(count);  // "at least" the threshold is above the one before
     for (unsigned i = 0; i < row_length; ++i) cells[i] = static_cast<u8>(std::max<u8>(thresholds[i], 1) - 1);
     for (unsigned i = row_length; i < count; ++i) cells[i] = cells[i - row_length];
     job.cells = cells;

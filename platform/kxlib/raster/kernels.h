@@ -10,10 +10,12 @@ constexpr std::uint8_t to8bit(std::uint16_t sample) { return static_cast<std::ui
 void bufNegative(const void* from, void* to, std::size_t bytes);
 
 // `count` planes `width` samples apart, each line with its own planes; 8 or 16 bits; not in place.
-void KX_interleavedLineToPixel(const void* planes, void* pixels, unsigned width, unsigned lines, unsigned count, unsigned bits);
+void KX_interleavedLineToPixel(const void* planes, void* pixels, unsigned width, unsigned lines, unsigned count,
+                               unsigned bits);
 
 // The way back, for filters whose library or process gives pixels.
-void KX_pixelToInterleavedLine(const void* pixels, void* planes, unsigned width, unsigned lines, unsigned count, unsigned bits);
+void KX_pixelToInterleavedLine(const void* pixels, void* planes, unsigned width, unsigned lines, unsigned count,
+                               unsigned bits);
 
 // Fourth sample 0.
 void KX_interleavedLineToRGBA(const void* planes, void* pixels, unsigned width, unsigned lines, unsigned bits);
@@ -27,4 +29,5 @@ void bitShuffleLineToPixel4bpp(const void* planes, void* pixels, std::size_t byt
 std::size_t KXPackbits_Compress(const void* row, void* to, std::size_t length);
 
 // Bit set when the sample is not 0 and at least the threshold; the row repeats.
-void thresholdLine(const std::uint8_t* in, std::uint8_t* out, unsigned width, const std::uint8_t* thresholds, unsigned row_length);
+void thresholdLine(const std::uint8_t* in, std::uint8_t* out, unsigned width, const std::uint8_t* thresholds,
+                   unsigned row_length);

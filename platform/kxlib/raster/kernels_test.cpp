@@ -33,7 +33,7 @@ BYTES unpacked(const BYTES& from)
     return row;
 }
 
-} // namespace
+}  // namespace
 
 TEST(Kernels, samplesBecomeTheNearestOf255Steps)
 {
@@ -48,14 +48,17 @@ TEST(Kernels, bitPlanesBecomePackedPixels)
     bitShuffleLineToPixel2bpp(planes2.data(), pixels.data(), 2);
     EXPECT_EQ(pixels, (BYTES{0x1B, 0x00, 0xD0, 0x00}));
 
-    const BYTES planes4{0x55, 0x33, 0x0F, 0x80};      // the pixels 8 1 2 3 4 5 6 7, less the 8's other bits
+    const BYTES planes4{0x55, 0x33, 0x0F, 0x80};  // the pixels 8 1 2 3 4 5 6 7, less the 8's other bits
     bitShuffleLineToPixel4bpp(planes4.data(), pixels.data(), 1);
     EXPECT_EQ(pixels, (BYTES{0x81, 0x23, 0x45, 0x67}));
 }
 
 TEST(Kernels, packBitsRows)
 {
-    const struct { const char* what; BYTES row, expected; } cases[] = {
+    const struct {
+        const char* what;
+        BYTES row, expected;
+    } cases[] = {
         {"nothing", {}, {}},
         {"a pair is a repeat when no literal is open", {1, 1, 2, 3}, {0xFF, 1, 1, 2, 3}},
         {"and a part of one that is", {1, 2, 2, 3}, {3, 1, 2, 2, 3}},
@@ -82,8 +85,9 @@ TEST(Kernels, planesAndPixelsAndBack)
             BYTES planes(std::size_t{width} * lines * count * bytes), pixels(planes.size()), back(planes.size());
             for (auto& byte : planes) byte = static_cast<std::uint8_t>(random());
             KX_interleavedLineToPixel(planes.data(), pixels.data(), width, lines, count, bits);
-            for (unsigned i = 0; i < count * bytes; ++i)       // the second pixel of the second line
-                EXPECT_EQ(pixels[(width + 1) * count * bytes + i], planes[((count + i / bytes) * width + 1) * bytes + i % bytes]);
+            for (unsigned i = 0; i < count * bytes; ++i)  // the second pixel of the second line
+                EXPECT_EQ(pixels[(width + 1) * count * bytes + i],
+                          planes[((count + i / bytes) * width + 1) * bytes + i % bytes]);
             KX_pixelToInterleavedLine(pixels.data(), back.data(), width, lines, count, bits);
             EXPECT_EQ(back, planes) << count << " planes of " << bits << " bits";
         }
@@ -95,7 +99,7 @@ TEST(Kernels, planesAndPixelsAndBack)
 
 TEST(Kernels, thresholds)
 {
-    const BYTES in{0, 1, 2, 3, 255, 2, 0, 9, 3, 4}, thresholds{0, 3, 2};   // an empty sample never prints
+    const BYTES in{0, 1, 2, 3, 255, 2, 0, 9, 3, 4}, thresholds{0, 3, 2};  // an empty sample never prints
     BYTES out(2, 0xAA);
     thresholdLine(in.data(), out.data(), 10, thresholds.data(), 3);
     EXPECT_EQ(out, (BYTES{0b00111101, 0b11000000}));
@@ -111,36 +115,51 @@ TEST(Kernels, fasterFormsGiveTheSameBytes)
         for (std::size_t length = 0; length < 700; length += length < 150 ? 1 : 37) {
             const unsigned values = 1U << random() % 9;
             BYTES in(4 * length + 3);
-            for (std::size_t i = 0; i < in.size(); ++i) in[i] = random() % 3 && i ? in[i - 1] : static_cast<std::uint8_t>(random() % values);
-            const std::uint8_t* from = in.data() + random() % 4;       // at odd places too
+            for (std::size_t i = 0; i < in.size(); ++i)
+                in[i] = random() % 3 && i ? in[i - 1] : static_cast<std::uint8_t>(random() % values);
+            const std::uint8_t* from = in.data() + random() % 4;  // at odd places too
             const auto check = [&](const char* what, std::size_t size, auto run) {
                 BYTES a(size + 64, 0x5A), b = a;
                 run(plain, a.data());
                 run(fast, b.data());
                 ASSERT_EQ(a, b) << what << ", length " << length << ", processor " << processor;
             };
-            for (KXTHRESHOLDS job : {KXTHRESHOLDS{}, {.levels = 3, .planes = 2, .codes = {1, 2, 3}}, {.levels = 2, .planes = 4, .codes = {8, 7}}}) {
+            for (KXTHRESHOLDS job : {KXTHRESHOLDS{},
+                                     {.levels = 3, .planes = 2, .codes = {1, 2, 3}},
+                                     {.levels = 2, .planes = 4, .codes = {8, 7}}}) {
                 job.period = 64 + random() % 200;
                 job.start = random() % job.period;
                 BYTES cells;
                 for (unsigned level = 0; level < job.levels; ++level)
                     for (unsigned x = 0; x < job.period + KXTHRESHOLDS::overlap; ++x)
-                        cells.push_back(x < job.period ? static_cast<std::uint8_t>(random() % values) : cells[cells.size() - job.period]);
+                        cells.push_back(x < job.period ? static_cast<std::uint8_t>(random() % values)
+                                                       : cells[cells.size() - job.period]);
                 job.cells = cells.data();
-                check("threshold", job.planes * ((length + 7) / 8), [&](const KXKERNELS& k, std::uint8_t* to) { k.threshold(job, from, to, static_cast<unsigned>(length)); });
+                check("threshold", job.planes * ((length + 7) / 8), [&](const KXKERNELS& k, std::uint8_t* to) {
+                    k.threshold(job, from, to, static_cast<unsigned>(length));
+                });
             }
             check("packBits", length + length / 128 + 1, [&](const KXKERNELS& k, std::uint8_t* to) {
                 const std::size_t size = k.packBits(from, to, length);
                 ASSERT_LE(size, length + length / 128 + 1);
                 std::fill(to + size, to + length + length / 128 + 1, std::uint8_t{0x5A});
             });
-            check("twoPlanes", 2 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.twoPlanes(from, to, length); });
-            check("fourPlanes", 4 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.fourPlanes(in.data(), to, length); });
-            check("threeToPixels", 3 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.threeToPixels(from, to, length); });
-            check("pixelsToThree", 3 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.pixelsToThree(from, to, length); });
-            check("pixelsToFour", 4 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.pixelsToFour(from, to, length); });
-            check("setWeighted", 2 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.setWeighted(from, 77, reinterpret_cast<std::uint16_t*>(to), length); });
-            check("addWeighted", 2 * length, [&](const KXKERNELS& k, std::uint8_t* to) { k.addWeighted(from, 77, reinterpret_cast<std::uint16_t*>(to), length); });
+            check("twoPlanes", 2 * length,
+                  [&](const KXKERNELS& k, std::uint8_t* to) { k.twoPlanes(from, to, length); });
+            check("fourPlanes", 4 * length,
+                  [&](const KXKERNELS& k, std::uint8_t* to) { k.fourPlanes(in.data(), to, length); });
+            check("threeToPixels", 3 * length,
+                  [&](const KXKERNELS& k, std::uint8_t* to) { k.threeToPixels(from, to, length); });
+            check("pixelsToThree", 3 * length,
+                  [&](const KXKERNELS& k, std::uint8_t* to) { k.pixelsToThree(from, to, length); });
+            check("pixelsToFour", 4 * length,
+                  [&](const KXKERNELS& k, std::uint8_t* to) { k.pixelsToFour(from, to, length); });
+            check("setWeighted", 2 * length, [&](const KXKERNELS& k, std::uint8_t* to) {
+                k.setWeighted(from, 77, reinterpret_cast<std::uint16_t*>(to), length);
+            });
+            check("addWeighted", 2 * length, [&](const KXKERNELS& k, std::uint8_t* to) {
+                k.addWeighted(from, 77, reinterpret_cast<std::uint16_t*>(to), length);
+            });
             for (const unsigned taps : {4, 16}) {
                 std::vector<std::uint16_t> sums(length * taps + KXWEIGHTS::spare);
                 std::vector<unsigned> first(length);
@@ -150,9 +169,12 @@ TEST(Kernels, fasterFormsGiveTheSameBytes)
                     first[i] = i ? first[i - 1] + (length % 2 ? taps : random() % (taps + 1)) : 0;
                     for (int part = 0; part < 256; ++part) ++weights[taps * i + random() % taps];
                 }
-                check("weigh", length, [&](const KXKERNELS& k, std::uint8_t* to) { k.weigh(sums.data(), {taps, first.data(), weights.data()}, to, length); });
+                check("weigh", length, [&](const KXKERNELS& k, std::uint8_t* to) {
+                    k.weigh(sums.data(), {taps, first.data(), weights.data()}, to, length);
+                });
             }
-            check("halve", length, [&](const KXKERNELS& k, std::uint8_t* to) { k.halve(from, from + 2 * length, to, length); });
+            check("halve", length,
+                  [&](const KXKERNELS& k, std::uint8_t* to) { k.halve(from, from + 2 * length, to, length); });
             EXPECT_EQ(fast.countBits(from, length), plain.countBits(from, length));
             EXPECT_EQ(fast.sumBytes(from, length), plain.sumBytes(from, length));
             const auto* words = reinterpret_cast<const std::uint16_t*>(in.data());
@@ -166,25 +188,43 @@ TEST(Kernels, diffusesAllLinesAsOneByOne)
     std::mt19937 random(4);
     std::vector<std::int16_t> tones(256), curved(256);
     for (int i = 0; i < 256; ++i) curved[static_cast<std::size_t>(i)] = static_cast<std::int16_t>(i * i / 8);
-    for (int i = 0; i < 256; ++i) tones[static_cast<std::size_t>(i)] = static_cast<std::int16_t>((i * 8192 + 127) / 255);
-    const struct { unsigned levels, planes; std::vector<std::int16_t> level_tones; BYTES codes; } cases[] = {
-        {2, 1, {0, 8192}, {0, 1}}, {2, 2, {0, 8192}, {0, 3}}, {3, 2, {0, 3000, 8192}, {0, 1, 3}}, {4, 2, {0, 2000, 5000, 8192}, {0, 1, 2, 3}},
-        {7, 4, {0, 500, 1000, 2000, 3500, 6000, 8192}, {0, 1, 2, 4, 8, 9, 15}}};
+    for (int i = 0; i < 256; ++i)
+        tones[static_cast<std::size_t>(i)] = static_cast<std::int16_t>((i * 8192 + 127) / 255);
+    const struct {
+        unsigned levels, planes;
+        std::vector<std::int16_t> level_tones;
+        BYTES codes;
+    } cases[] = {{2, 1, {0, 8192}, {0, 1}},
+                 {2, 2, {0, 8192}, {0, 3}},
+                 {3, 2, {0, 3000, 8192}, {0, 1, 3}},
+                 {4, 2, {0, 2000, 5000, 8192}, {0, 1, 2, 3}},
+                 {7, 4, {0, 500, 1000, 2000, 3500, 6000, 8192}, {0, 1, 2, 4, 8, 9, 15}}};
     for (int processor = KX_AVX2; processor <= kxProcessor(); ++processor)
         for (const auto& c : cases)
             for (const unsigned width : {1, 2, 7, 16, 61, 300, 1000})
                 for (const unsigned lines : {1, 3, 16}) {
                     const std::size_t plane = (width + 7) / 8;
                     BYTES in(width * lines), out[2];
-                    for (std::size_t i = 0; i < in.size(); ++i) in[i] = random() % 50 && i ? in[i - 1] : static_cast<std::uint8_t>(random() % 4 ? random() : random() % 2 * 255);
+                    for (std::size_t i = 0; i < in.size(); ++i)
+                        in[i] = random() % 50 && i
+                                    ? in[i - 1]
+                                    : static_cast<std::uint8_t>(random() % 4 ? random() : random() % 2 * 255);
                     std::vector<std::int16_t> first(width + KXDIFFUSION::spare), errors[2];
                     for (unsigned x = 0; x < width; ++x) first[x] = static_cast<std::int16_t>(random() % 4000) - 2000;
                     std::vector<std::uint16_t> work((width + KXDIFFUSION::spare) * c.planes);
                     for (int form = 0; form < 2; ++form) {
                         out[form].assign(plane * c.planes * lines + 8, 0x5A);
                         errors[form] = first;
-                        KXDIFFUSION job{.width = width, .lines = lines, .backwards = lines == 3, .plane = plane, .noise = 3000, .tones = (c.levels % 2 ? curved : tones).data(),
-                                        .levels = c.levels, .planes = c.planes, .errors = errors[form].data(), .work = work.data()};
+                        KXDIFFUSION job{.width = width,
+                                        .lines = lines,
+                                        .backwards = lines == 3,
+                                        .plane = plane,
+                                        .noise = 3000,
+                                        .tones = (c.levels % 2 ? curved : tones).data(),
+                                        .levels = c.levels,
+                                        .planes = c.planes,
+                                        .errors = errors[form].data(),
+                                        .work = work.data()};
                         std::copy(c.level_tones.begin(), c.level_tones.end(), job.level_tones);
                         std::copy(c.codes.begin(), c.codes.end(), job.codes);
                         for (unsigned i = 0; i < lines; ++i) {

@@ -12,13 +12,16 @@
 
 struct PAGEWRITER {
     PAGEWRITER(const std::string& path, const OVIMGHEADER& header, std::vector<OVIMGLEVEL> levels)
-        : file(path, OVIMGFILE::CREATE), directory{header, {}, std::move(levels)}, lines(file, directory.levels, directory.header) {}
+        : file(path, OVIMGFILE::CREATE), directory{header, {}, std::move(levels)},
+          lines(file, directory.levels, directory.header)
+    {
+    }
     OVIMGFILE file;
     OVIMGDIRECTORY directory;
     OVIMGWRITER lines;
 };
 
-class OVIMG {                                          // one of the two
+class OVIMG {  // one of the two
 public:
     std::unique_ptr<PAGEWRITER> writer;
     std::unique_ptr<OVIMGREADER> reader;
@@ -45,26 +48,39 @@ SERVER_COLOURSPACE colourspaceFromOVIMGImagetype(OVIMGTYPE type)
 SCANLINEBUF OVIMG_Format(const OVIMGHEADER& header)
 {
     const SERVER_COLOURSPACE colourspace = colourspaceFromOVIMGImagetype(header.image_type);
-    return {.width = header.width, .bits = header.bits, .channels = OVIMG_Planes(header),
+    return {.width = header.width,
+            .bits = header.bits,
+            .channels = OVIMG_Planes(header),
             .fill = header.plate_bits.empty() ? fillcharFromColourspace(colourspace) : 0U,
-            .flags = header.alpha_flags, .colourspace = colourspace};
+            .flags = header.alpha_flags,
+            .colourspace = colourspace};
 }
 
-OVIMGHEADER ovimgHeader(const KXJOB& job, const std::string& software, unsigned width, unsigned height, double x_resolution, double y_resolution, bool preview)
+OVIMGHEADER ovimgHeader(const KXJOB& job, const std::string& software, unsigned width, unsigned height,
+                        double x_resolution, double y_resolution, bool preview)
 {
     const IMAGINGSETTINGS settings = imagingSettings();
     const bool quick = settings.compression == 0;
-    return {.width = width, .height = height,
-            .compression = quick ? OVIMG_COMPRESS_QUICK : preview ? OVIMG_COMPRESS_PREVIEW : OVIMG_COMPRESS_NORMAL,
-            .x_resolution = x_resolution, .y_resolution = y_resolution, .software = software, .document_name = job.name,
-            .publication = preview ? "" : job.publication_name, .section = preview ? "" : job.section_name,
-            .tiled = !preview, .mipmaps = !preview && settings.mipmaps};
+    return {.width = width,
+            .height = height,
+            .compression = quick     ? OVIMG_COMPRESS_QUICK
+                           : preview ? OVIMG_COMPRESS_PREVIEW
+                                     : OVIMG_COMPRESS_NORMAL,
+            .x_resolution = x_resolution,
+            .y_resolution = y_resolution,
+            .software = software,
+            .document_name = job.name,
+            .publication = preview ? "" : job.publication_name,
+            .section = preview ? "" : job.section_name,
+            .tiled = !preview,
+            .mipmaps = !preview && settings.mipmaps};
 }
 
 std::unique_ptr<OVIMG> OVIMG_Create(const std::string& path, const OVIMGHEADER& header)
 {
     const char* fault = ovimgFault(header);
-    auto level = fault ? std::nullopt : ovimgLevel(header.width, header.height, header.bits, OVIMG_Planes(header), header.tiled);
+    auto level =
+        fault ? std::nullopt : ovimgLevel(header.width, header.height, header.bits, OVIMG_Planes(header), header.tiled);
     if (!level) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot create imaged page %s: %s", path.c_str(), fault ? fault : "it is too large");
         return nullptr;
@@ -73,20 +89,25 @@ std::unique_ptr<OVIMG> OVIMG_Create(const std::string& path, const OVIMGHEADER& 
     levels.insert(levels.begin(), std::move(*level));
     auto image = std::make_unique<OVIMG>();
     image->writer = std::make_unique<PAGEWRITER>(path, header, std::move(levels));
-    if (!image->writer->file.good() || image->writer->file.writeDirectory(image->writer->directory, false) != 0) return nullptr;
+    if (!image->writer->file.good() || image->writer->file.writeDirectory(image->writer->directory, false) != 0)
+        return nullptr;
     return image;
 }
 
-const OVIMGHEADER& OVIMG_Header(const OVIMG& image) { return image.writer ? image.writer->directory.header : image.reader->header(); }
+const OVIMGHEADER& OVIMG_Header(const OVIMG& image)
+{
+    return image.writer ? image.writer->directory.header : image.reader->header();
+}
 
 int OVIMG_WriteScanlineSB(OVIMG& image, const SCANLINEBUF& lines, unsigned line)
 {
     if (!image.writer) return -1;
     const OVIMGHEADER& header = image.writer->directory.header;
     const unsigned next = image.writer->directory.levels[0].lines;
-    if (lines.width != header.width || lines.bits != header.bits || lines.channels != OVIMG_Planes(header) || line != next || lines.lines > header.height - next) {
-        KXLOG(LOG_LEVEL_ERROR, "Imaged page %s: line %u of %u pixels, %u planes and %u bits doesn't fit", image.writer->file.path().c_str(), line,
-              lines.width, lines.channels, lines.bits);
+    if (lines.width != header.width || lines.bits != header.bits || lines.channels != OVIMG_Planes(header) ||
+        line != next || lines.lines > header.height - next) {
+        KXLOG(LOG_LEVEL_ERROR, "Imaged page %s: line %u of %u pixels, %u planes and %u bits doesn't fit",
+              image.writer->file.path().c_str(), line, lines.width, lines.channels, lines.bits);
         return -1;
     }
     if (!image.writer->file.good()) return -1;
@@ -149,11 +170,13 @@ int OVIMG_ReadScanline(OVIMG& image, void* to, unsigned line)
 
 int OVIMG_ReadPlane(OVIMG& image, unsigned plane, void* to, unsigned line)
 {
-    if (!image.reader || line >= image.reader->header().height || plane >= OVIMG_Planes(image.reader->header())) return -1;
+    if (!image.reader || line >= image.reader->header().height || plane >= OVIMG_Planes(image.reader->header()))
+        return -1;
     return image.reader->readPlane(plane, line, static_cast<std::uint8_t*>(to));
 }
 
 bool OVIMG_PlaneIsBlank(const OVIMG& image, unsigned plane, unsigned line)
 {
-    return image.reader && line < image.reader->header().height && plane < OVIMG_Planes(image.reader->header()) && image.reader->planeIsBlank(plane, line);
+    return image.reader && line < image.reader->header().height && plane < OVIMG_Planes(image.reader->header()) &&
+           image.reader->planeIsBlank(plane, line);
 }

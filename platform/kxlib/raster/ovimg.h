@@ -12,13 +12,21 @@
 #include <vector>
 
 enum OVIMGTYPE : unsigned {
-    OVIMG_TYPE_UNKNOWN = 0, OVIMG_TYPE_GREY = 1, OVIMG_TYPE_RGB = 2, OVIMG_TYPE_CMYK = 3, OVIMG_TYPE_SEPARATIONS = 4,
-    OVIMG_TYPE_SIX_COLOUR = 6, OVIMG_TYPE_HEXACHROME = 7, OVIMG_TYPE_CMYKRGB = 8, OVIMG_TYPE_LAB = 9, OVIMG_TYPE_BLACK = 10,
-    OVIMG_TYPE_NCOLOUR = 11           // plates of an RGB document or of a multicolour profile
+    OVIMG_TYPE_UNKNOWN = 0,
+    OVIMG_TYPE_GREY = 1,
+    OVIMG_TYPE_RGB = 2,
+    OVIMG_TYPE_CMYK = 3,
+    OVIMG_TYPE_SEPARATIONS = 4,
+    OVIMG_TYPE_SIX_COLOUR = 6,
+    OVIMG_TYPE_HEXACHROME = 7,
+    OVIMG_TYPE_CMYKRGB = 8,
+    OVIMG_TYPE_LAB = 9,
+    OVIMG_TYPE_BLACK = 10,
+    OVIMG_TYPE_NCOLOUR = 11  // plates of an RGB document or of a multicolour profile
 };
 enum : unsigned { OVIMG_COMPRESS_QUICK = 8, OVIMG_COMPRESS_NORMAL = 10, OVIMG_COMPRESS_PREVIEW = 13 };
 
-enum OVIMGFIELD : unsigned {          // numbers of the header's fields in the file
+enum OVIMGFIELD : unsigned {  // numbers of the header's fields in the file
     OVIMG_WIDTH = 1,
     OVIMG_HEIGHT = 2,
     OVIMG_COMPRESSION = 3,
@@ -42,36 +50,36 @@ enum OVIMGFIELD : unsigned {          // numbers of the header's fields in the f
 };
 
 struct OVIMGHEADER {
-    unsigned width = 0, height = 0;    // pixels, lines
+    unsigned width = 0, height = 0;  // pixels, lines
     unsigned compression = OVIMG_COMPRESS_NORMAL;
     OVIMGTYPE image_type = OVIMG_TYPE_UNKNOWN;
-    double x_resolution = 0, y_resolution = 0;    // dpi
-    unsigned planar = 1;    // always 1: plane after plane
+    double x_resolution = 0, y_resolution = 0;  // dpi
+    unsigned planar = 1;                        // always 1: plane after plane
     std::string software;
-    std::string document_name;    // the job's name
-    unsigned bits = 8;    // per sample: 1, 8, 16
-    std::vector<unsigned> plate_bits, plate_levels;    // screened pages only
-    std::vector<CMYKCOLOUR> colours;    // the plates' colours
-    unsigned colour_count = 0;    // planes without alpha
-    KXSHAREDBYTES icc_profile;    // embedded profile
+    std::string document_name;                       // the job's name
+    unsigned bits = 8;                               // per sample: 1, 8, 16
+    std::vector<unsigned> plate_bits, plate_levels;  // screened pages only
+    std::vector<CMYKCOLOUR> colours;                 // the plates' colours
+    unsigned colour_count = 0;                       // planes without alpha
+    KXSHAREDBYTES icc_profile;                       // embedded profile
     int intent = -1;
     std::string publication, section;
-    unsigned page_number = 0;    // 0 = none
-    unsigned input_flag = 0;    // INPUTFILTER_MARKS_PAGES of the filter that made the page
-    unsigned alpha_flags = 0;    // SCANLINE_ALPHA and SCANLINE_PREMULTIPLIED of the lines
-    bool tiled = false;    // not a field: the writer makes a tiled file
-    bool mipmaps = false;    // not a field: the writer makes the smaller levels on its way, far cheaper than afterwards
+    unsigned page_number = 0;  // 0 = none
+    unsigned input_flag = 0;   // INPUTFILTER_MARKS_PAGES of the filter that made the page
+    unsigned alpha_flags = 0;  // SCANLINE_ALPHA and SCANLINE_PREMULTIPLIED of the lines
+    bool tiled = false;        // not a field: the writer makes a tiled file
+    bool mipmaps = false;  // not a field: the writer makes the smaller levels on its way, far cheaper than afterwards
 };
 
-unsigned OVIMG_Planes(const OVIMGHEADER&);         // of a line, alpha included; bit planes of screened pages
-SCANLINEBUF OVIMG_Format(const OVIMGHEADER&);      // of its lines, without pixels
+unsigned OVIMG_Planes(const OVIMGHEADER&);     // of a line, alpha included; bit planes of screened pages
+SCANLINEBUF OVIMG_Format(const OVIMGHEADER&);  // of its lines, without pixels
 SERVER_COLOURSPACE colourspaceFromOVIMGImagetype(OVIMGTYPE);
 
 // What every writer sets alike, with the compression and, unless it is a preview, the mipmaps of the system settings.
 OVIMGHEADER ovimgHeader(const KXJOB&, const std::string& software, unsigned width, unsigned height, double x_resolution,
                         double y_resolution, bool preview);
 
-KX_OPAQUE(OVIMG);                     // an open file: reader or writer
+KX_OPAQUE(OVIMG);  // an open file: reader or writer
 
 // Null after logging when the header contradicts itself or the file cannot be made.
 std::unique_ptr<OVIMG> OVIMG_Create(const std::string& path, const OVIMGHEADER&);
@@ -88,8 +96,8 @@ int OVIMG_Flush(OVIMG&);
 // leaves the file marked unfinished.
 int OVIMG_Close(std::unique_ptr<OVIMG>);
 
-// For reading, also a growing file. With a width: the smallest level at least that wide. OVIMG_Header gives that level's
-// size and resolution.
+// For reading, also a growing file. With a width: the smallest level at least that wide. OVIMG_Header gives that
+// level's size and resolution.
 std::unique_ptr<OVIMG> OVIMG_Open(const std::string& path, unsigned smallest_width = 0);
 const OVIMGHEADER& OVIMG_Header(const OVIMG&);
 
@@ -104,10 +112,12 @@ bool OVIMG_PlaneIsBlank(const OVIMG&, unsigned plane, unsigned line);
 
 // All fields kept; compressed tiles are copied as they are and the origin is noted, so trimming costs a file copy at
 // most. On failure nothing stays.
-int OVIMG_CropFileToFile(const std::string& from, const std::string& to, unsigned x, unsigned y, unsigned width, unsigned height);
+int OVIMG_CropFileToFile(const std::string& from, const std::string& to, unsigned x, unsigned y, unsigned width,
+                         unsigned height);
 
 // The same for a choice of planes.
-int OVIMG_CopyPlanes(const std::string& from, const std::string& to, const std::vector<unsigned>& planes, const OVIMGHEADER&);
+int OVIMG_CopyPlanes(const std::string& from, const std::string& to, const std::vector<unsigned>& planes,
+                     const OVIMGHEADER&);
 
 // Adds the levels to a closed file; 0 at once when it has them or holds 1-bit data.
 int OVIMG_GenerateMipmapsForFile(const std::string& path);

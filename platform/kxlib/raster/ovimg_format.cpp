@@ -28,9 +28,10 @@ using u64 = std::uint64_t;
 
 constexpr char magic[8] = {'O', 'V', 'I', 'M', 'G', '\r', '\n', 0x1A};
 constexpr u32 state_finished = 1, state_tiled = 2;
-constexpr unsigned widest = 1U << 20, highest = 1U << 24, most_planes = 128, most_fields = 256, most_colours = 128, most_levels = 24,
-                   highest_tile = 256;
-constexpr std::size_t largest_directory = 64U << 20, longest_text = 64U << 10, largest_profile = 16U << 20, largest_row = 1U << 30;
+constexpr unsigned widest = 1U << 20, highest = 1U << 24, most_planes = 128, most_fields = 256, most_colours = 128,
+                   most_levels = 24, highest_tile = 256;
+constexpr std::size_t largest_directory = 64U << 20, longest_text = 64U << 10, largest_profile = 16U << 20,
+                      largest_row = 1U << 30;
 
 struct START {
     char magic[8];
@@ -43,14 +44,20 @@ struct START {
 };
 static_assert(sizeof(START) == 64);
 
-u32 crcOf(const void* data, std::size_t size) { return static_cast<u32>(crc32_z(0, static_cast<const Bytef*>(data), size)); }
+u32 crcOf(const void* data, std::size_t size)
+{
+    return static_cast<u32>(crc32_z(0, static_cast<const Bytef*>(data), size));
+}
 
 enum KIND : u16 { NUMBER = 1, REAL = 2, TEXT = 3, BYTES = 4, PAIRS = 5, RECORDS = 6 };
 
 class OUT {
 public:
     template <class Number> void number(Number value) { add(&value, sizeof value); }
-    void add(const void* data, std::size_t size) { bytes.insert(bytes.end(), static_cast<const u8*>(data), static_cast<const u8*>(data) + size); }
+    void add(const void* data, std::size_t size)
+    {
+        bytes.insert(bytes.end(), static_cast<const u8*>(data), static_cast<const u8*>(data) + size);
+    }
     void field(u16 id, u16 kind, const void* data, std::size_t size)
     {
         number(id);
@@ -59,9 +66,18 @@ public:
         add(data, size);
         ++fields;
     }
-    void number(u16 id, u32 value, u32 missing) { if (value != missing) field(id, NUMBER, &value, sizeof value); }
-    void real(u16 id, double value) { if (value != 0) field(id, REAL, &value, sizeof value); }
-    void text(u16 id, const std::string& value) { if (!value.empty()) field(id, TEXT, value.data(), value.size()); }
+    void number(u16 id, u32 value, u32 missing)
+    {
+        if (value != missing) field(id, NUMBER, &value, sizeof value);
+    }
+    void real(u16 id, double value)
+    {
+        if (value != 0) field(id, REAL, &value, sizeof value);
+    }
+    void text(u16 id, const std::string& value)
+    {
+        if (!value.empty()) field(id, TEXT, value.data(), value.size());
+    }
 
     std::vector<u8> bytes;
     u16 fields = 0;
@@ -71,7 +87,7 @@ std::vector<u8> encoded(const OVIMGDIRECTORY& directory)
 {
     const OVIMGHEADER& header = directory.header;
     OUT out;
-    out.number(u16{0});                                // number of fields
+    out.number(u16{0});  // number of fields
     out.number(OVIMG_WIDTH, header.width, 0);
     out.number(OVIMG_HEIGHT, header.height, 0);
     out.number(OVIMG_COMPRESSION, header.compression, OVIMG_COMPRESS_NORMAL);
@@ -92,7 +108,8 @@ std::vector<u8> encoded(const OVIMGDIRECTORY& directory)
     }
     if (!header.colours.empty()) {
         KXMEMBUF records;
-        for (const CMYKCOLOUR& colour : header.colours) MakePacketDataFromItem(PACKETITEM::make<TYPE_CMYKCOLOUR>(colour), records);
+        for (const CMYKCOLOUR& colour : header.colours)
+            MakePacketDataFromItem(PACKETITEM::make<TYPE_CMYKCOLOUR>(colour), records);
         out.field(OVIMG_COLOURS, RECORDS, records.ptr(), records.size());
     }
     out.number(OVIMG_COLOURCOUNT, header.colour_count, 0);
@@ -106,11 +123,14 @@ std::vector<u8> encoded(const OVIMGDIRECTORY& directory)
     for (const auto& field : directory.unknown) out.field(field.id, field.kind, field.data.data(), field.data.size());
     std::memcpy(out.bytes.data(), &out.fields, sizeof out.fields);
 
-    const std::span<const OVIMGLEVEL> levels(directory.levels.begin(), std::find_if(directory.levels.begin() + 1, directory.levels.end(),
-                                                                                   [](const OVIMGLEVEL& level) { return level.lines < level.height; }));
+    const std::span<const OVIMGLEVEL> levels(
+        directory.levels.begin(), std::find_if(directory.levels.begin() + 1, directory.levels.end(),
+                                               [](const OVIMGLEVEL& level) { return level.lines < level.height; }));
     out.number(static_cast<u16>(levels.size()));
     for (const OVIMGLEVEL& level : levels) {
-        for (const u32 value : {level.width, level.height, level.tile_width, level.tile_height, level.first_x, level.first_y, level.lines}) out.number(value);
+        for (const u32 value : {level.width, level.height, level.tile_width, level.tile_height, level.first_x,
+                                level.first_y, level.lines})
+            out.number(value);
         out.bytes.reserve(out.bytes.size() + level.tiles.size() * 16);
         for (const OVIMGTILE& tile : level.tiles) {
             out.number(tile.place);
@@ -130,7 +150,7 @@ public:
         if (!bytes.empty()) std::memcpy(&value, bytes.data(), sizeof value);
         return !bytes.empty();
     }
-    std::span<const u8> take(std::size_t size)         // empty when too few are left
+    std::span<const u8> take(std::size_t size)  // empty when too few are left
     {
         if (size > left_.size()) return {};
         const auto taken = left_.first(size);
@@ -145,9 +165,10 @@ private:
 
 const char* readColours(std::span<const u8> data, std::vector<CMYKCOLOUR>& colours)
 {
-    while (!data.empty()) {                            // each record begins with the length of its rest, highest byte first
+    while (!data.empty()) {  // each record begins with the length of its rest, highest byte first
         if (data.size() < 4 || colours.size() == most_colours) return "a colour list is damaged";
-        const std::size_t size = 4 + (std::size_t{data[0]} << 24 | std::size_t{data[1]} << 16 | std::size_t{data[2]} << 8 | data[3]);
+        const std::size_t size =
+            4 + (std::size_t{data[0]} << 24 | std::size_t{data[1]} << 16 | std::size_t{data[2]} << 8 | data[3]);
         if (size > data.size()) return "a colour list is damaged";
         const auto item = MakeItemFromPacketData(TYPE_CMYKCOLOUR, data.first(size));
         if (!item) return "a colour is damaged";
@@ -226,17 +247,21 @@ const char* readField(OVIMGDIRECTORY& directory, u16 id, u16 kind, std::span<con
 // Everything that a reader computes from the level's numbers must hold before its tiles are read.
 const char* levelFault(const OVIMGLEVEL& level, unsigned bits, unsigned planes)
 {
-    if (!level.width || level.width > widest || !level.height || level.height > highest) return "the size is outside its limits";
-    if (!level.tile_width || level.tile_width > widest || !level.tile_height || level.tile_height > highest_tile) return "the tiles' size is outside its limits";
+    if (!level.width || level.width > widest || !level.height || level.height > highest)
+        return "the size is outside its limits";
+    if (!level.tile_width || level.tile_width > widest || !level.tile_height || level.tile_height > highest_tile)
+        return "the tiles' size is outside its limits";
     if (bits == 1 && level.tile_width % 8) return "the tiles' width is odd";
-    if (level.first_x >= level.tile_width || level.first_y >= level.tile_height || level.lines > level.height) return "the first tile lies outside";
+    if (level.first_x >= level.tile_width || level.first_y >= level.tile_height || level.lines > level.height)
+        return "the first tile lies outside";
     if (u64{level.columns()} * level.tileBytes(bits) * planes > largest_row) return "a row of tiles is too large";
     return nullptr;
 }
 
 const char* readLevel(IN& in, OVIMGLEVEL& level, unsigned bits, unsigned planes, u64 file_size)
 {
-    for (unsigned* value : {&level.width, &level.height, &level.tile_width, &level.tile_height, &level.first_x, &level.first_y, &level.lines})
+    for (unsigned* value : {&level.width, &level.height, &level.tile_width, &level.tile_height, &level.first_x,
+                            &level.first_y, &level.lines})
         if (!in.number(*value)) return "it ends early";
     if (const char* fault = levelFault(level, bits, planes)) return fault;
     const u64 count = u64{level.rows()} * level.columns() * planes;
@@ -252,13 +277,14 @@ const char* readLevel(IN& in, OVIMGLEVEL& level, unsigned bits, unsigned planes,
         bool sound = coding <= (bits == 1 ? OVIMGTILE::PACKED : OVIMGTILE::PACKED_DIFFERENCES);
         if (coding == OVIMGTILE::CONSTANT) sound = tile.place < u64{1} << bits;
         if (coding == OVIMGTILE::RAW) sound = tile.length == tile_size;
-        if (coding >= OVIMGTILE::RAW) sound = sound && tile.length && tile.place <= file_size && tile.length <= file_size - tile.place;
+        if (coding >= OVIMGTILE::RAW)
+            sound = sound && tile.length && tile.place <= file_size && tile.length <= file_size - tile.place;
         if (!sound) return "a tile lies outside the file";
     }
     return nullptr;
 }
 
-} // namespace
+}  // namespace
 
 unsigned OVIMG_Planes(const OVIMGHEADER& header)
 {
@@ -276,7 +302,8 @@ unsigned OVIMG_Planes(const OVIMGHEADER& header)
 
 const char* ovimgFault(const OVIMGHEADER& header)
 {
-    if (!header.width || header.width > widest || !header.height || header.height > highest) return "the size is outside its limits";
+    if (!header.width || header.width > widest || !header.height || header.height > highest)
+        return "the size is outside its limits";
     if (header.bits != 1 && header.bits != 8 && header.bits != 16) return "it has neither 1, 8 nor 16 bits a sample";
     if (!header.plate_bits.empty() && header.bits != 1) return "its plates have bits, its samples too";
     if (header.planar != 1) return "its samples are not in planes";
@@ -302,9 +329,10 @@ std::optional<OVIMGLEVEL> ovimgLevel(unsigned width, unsigned height, unsigned b
 
 std::vector<OVIMGLEVEL> ovimgSmallerLevels(const OVIMGHEADER& header)
 {
-    constexpr unsigned smallest = 256;                 // longer side of the last level
+    constexpr unsigned smallest = 256;  // longer side of the last level
     std::vector<OVIMGLEVEL> levels;
-    for (unsigned width = header.width, height = header.height; header.bits > 1 && std::max(width, height) > smallest;) {
+    for (unsigned width = header.width, height = header.height;
+         header.bits > 1 && std::max(width, height) > smallest;) {
         width = (width + 1) / 2;
         height = (height + 1) / 2;
         auto level = ovimgLevel(width, height, header.bits, OVIMG_Planes(header), header.tiled);
@@ -316,7 +344,12 @@ std::vector<OVIMGLEVEL> ovimgSmallerLevels(const OVIMGHEADER& header)
 
 OVIMGFILE::OVIMGFILE(std::string path, MODE mode) : path_(std::move(path))
 {
-    descriptor_ = ::open(path_.c_str(), (mode == READ ? O_RDONLY : mode == EXTEND ? O_RDWR : O_RDWR | O_CREAT | O_TRUNC) | O_CLOEXEC, 0666);
+    descriptor_ = ::open(path_.c_str(),
+                         (mode == READ     ? O_RDONLY
+                          : mode == EXTEND ? O_RDWR
+                                           : O_RDWR | O_CREAT | O_TRUNC) |
+                             O_CLOEXEC,
+                         0666);
     if (descriptor_ < 0) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot open imaged page %s: %s", path_.c_str(), std::strerror(errno));
         return;
@@ -325,12 +358,16 @@ OVIMGFILE::OVIMGFILE(std::string path, MODE mode) : path_(std::move(path))
     if (mode == EXTEND) end_ = static_cast<u64>(::lseek(descriptor_, 0, SEEK_END));
 }
 
-OVIMGFILE::~OVIMGFILE() { if (descriptor_ >= 0) ::close(descriptor_); }
+OVIMGFILE::~OVIMGFILE()
+{
+    if (descriptor_ >= 0) ::close(descriptor_);
+}
 
 void OVIMGFILE::fail(const char* what)
 {
     const int error = errno;
-    if (!failed_.exchange(true)) KXLOG(LOG_LEVEL_ERROR, "Cannot %s imaged page %s: %s", what, path_.c_str(), std::strerror(error));
+    if (!failed_.exchange(true))
+        KXLOG(LOG_LEVEL_ERROR, "Cannot %s imaged page %s: %s", what, path_.c_str(), std::strerror(error));
 }
 
 // In as few calls as may be: file systems take a megabyte at once twice as fast as its tiles one by one.
@@ -340,7 +377,9 @@ bool OVIMGFILE::writeAt(u64 place, std::span<const std::span<const u8>> parts)
     for (const std::span<const u8> part : parts)
         if (!part.empty()) all.push_back({const_cast<u8*>(part.data()), part.size()});
     for (std::span<iovec> left = all; !left.empty() && !failed_;) {
-        const ssize_t written = ::pwritev(descriptor_, left.data(), static_cast<int>(std::min<std::size_t>(left.size(), IOV_MAX)), static_cast<off_t>(place));
+        const ssize_t written =
+            ::pwritev(descriptor_, left.data(), static_cast<int>(std::min<std::size_t>(left.size(), IOV_MAX)),
+                      static_cast<off_t>(place));
         if (written < 0 && errno == EINTR) continue;
         if (written <= 0) {
             if (written == 0) errno = ENOSPC;
@@ -383,7 +422,7 @@ u64 OVIMGFILE::appendFrom(const OVIMGFILE& from, u64 place, u64 size)
     const u64 start = std::exchange(end_, end_ + size);
     off_t source = static_cast<off_t>(place), target = static_cast<off_t>(start);
     u64 left = size;
-    while (left) {                                     // shares the blocks where the file system can
+    while (left) {  // shares the blocks where the file system can
         const ssize_t count = ::copy_file_range(from.descriptor_, &source, descriptor_, &target, left, 0);
         if (count < 0 && errno == EINTR) continue;
         if (count <= 0) break;
@@ -435,19 +474,23 @@ int OVIMGFILE::close()
 const char* OVIMGFILE::parse(OVIMGDIRECTORY& directory, bool& finished) const
 {
     START start{};
-    for (int attempt = 0;; ++attempt) {                // its writer may be changing the start
-        if (read(0, &start, sizeof start) != 0 || std::memcmp(start.magic, magic, sizeof magic) != 0) return "it is none";
+    for (int attempt = 0;; ++attempt) {  // its writer may be changing the start
+        if (read(0, &start, sizeof start) != 0 || std::memcmp(start.magic, magic, sizeof magic) != 0)
+            return "it is none";
         if (start.crc == crcOf(&start, offsetof(START, crc))) break;
         if (attempt == 10) return "its start is damaged";
         ::usleep(100);
     }
     if (start.version != 1) return "a newer version made it";
-    struct stat status{};
+    struct stat status {};
     if (::fstat(descriptor_, &status) != 0) return "it can't be read";
     const u64 size = static_cast<u64>(status.st_size);
-    if (start.size != sizeof start || start.length > largest_directory || start.place > size || start.length > size - start.place) return "its directory lies outside";
+    if (start.size != sizeof start || start.length > largest_directory || start.place > size ||
+        start.length > size - start.place)
+        return "its directory lies outside";
     std::vector<u8> bytes(start.length);
-    if (read(start.place, bytes.data(), bytes.size()) != 0 || crcOf(bytes.data(), bytes.size()) != start.directory_crc) return "its directory is damaged";
+    if (read(start.place, bytes.data(), bytes.size()) != 0 || crcOf(bytes.data(), bytes.size()) != start.directory_crc)
+        return "its directory is damaged";
 
     IN in(bytes);
     u16 fields = 0, levels = 0;

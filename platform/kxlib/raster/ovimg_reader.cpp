@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr std::size_t most_ahead = 32U << 20;          // bytes, but at least one row
+constexpr std::size_t most_ahead = 32U << 20;  // bytes, but at least one row
 
 // `width` pixels from pixel `first` on; the spare bits become 0.
 void copyBits(const std::uint8_t* from, unsigned first, std::uint8_t* to, unsigned width)
@@ -22,7 +22,8 @@ void copyBits(const std::uint8_t* from, unsigned first, std::uint8_t* to, unsign
         std::memcpy(to, from, bytes);
     } else {
         const std::size_t both = (shift + width + 7) / 8 - 1;  // bytes that have another behind them
-        for (std::size_t i = 0; i < both; ++i) to[i] = static_cast<std::uint8_t>(from[i] << shift | from[i + 1] >> (8 - shift));
+        for (std::size_t i = 0; i < both; ++i)
+            to[i] = static_cast<std::uint8_t>(from[i] << shift | from[i + 1] >> (8 - shift));
         if (both < bytes) to[both] = static_cast<std::uint8_t>(from[both] << shift);
     }
     if (width % 8) to[bytes - 1] &= static_cast<std::uint8_t>(0xFF00 >> (width % 8));
@@ -30,11 +31,12 @@ void copyBits(const std::uint8_t* from, unsigned first, std::uint8_t* to, unsign
 
 void fill(std::uint8_t* to, std::size_t bytes, unsigned sample, unsigned bits)
 {
-    if (bits == 16 && sample % 257) std::fill_n(reinterpret_cast<std::uint16_t*>(to), bytes / 2, static_cast<std::uint16_t>(sample));
+    if (bits == 16 && sample % 257)
+        std::fill_n(reinterpret_cast<std::uint16_t*>(to), bytes / 2, static_cast<std::uint16_t>(sample));
     else std::memset(to, static_cast<std::uint8_t>(bits == 1 ? sample * 255 : sample), bytes);
 }
 
-} // namespace
+}  // namespace
 
 OVIMGREADER::OVIMGREADER(const std::string& path, unsigned smallest_width) : file_(path, OVIMGFILE::READ)
 {
@@ -64,9 +66,12 @@ void OVIMGREADER::lookForMore(unsigned line)
     auto directory = file_.readDirectory(finished_);
     if (!directory) return;
     OVIMGLEVEL& grown = directory->levels[0];
-    const auto layout = [](const OVIMGLEVEL& level) { return std::tie(level.width, level.height, level.tile_width, level.tile_height, level.first_x, level.first_y); };
-    if (layout(grown) != layout(*level_) || OVIMG_Planes(directory->header) != planes_ || directory->header.bits != header_.bits)
-        return;                                        // another page was written into the file
+    const auto layout = [](const OVIMGLEVEL& level) {
+        return std::tie(level.width, level.height, level.tile_width, level.tile_height, level.first_x, level.first_y);
+    };
+    if (layout(grown) != layout(*level_) || OVIMG_Planes(directory->header) != planes_ ||
+        directory->header.bits != header_.bits)
+        return;  // another page was written into the file
     rows_.clear();
     *level_ = std::move(grown);
 }
@@ -84,7 +89,8 @@ void OVIMGREADER::unpack(ROW& row, unsigned plane, unsigned column)
     std::memset(to, empty(plane), tile_bytes_);
     row.damaged[plane] = true;
     if (!logged_.exchange(true))
-        KXLOG(LOG_LEVEL_ERROR, "Cannot read imaged page %s: it is damaged near line %u", file_.path().c_str(), row.number * level_->tile_height);
+        KXLOG(LOG_LEVEL_ERROR, "Cannot read imaged page %s: it is damaged near line %u", file_.path().c_str(),
+              row.number * level_->tile_height);
 }
 
 OVIMGREADER::ROW& OVIMGREADER::begin(unsigned number, unsigned first_plane, unsigned planes)
@@ -97,7 +103,8 @@ OVIMGREADER::ROW& OVIMGREADER::begin(unsigned number, unsigned first_plane, unsi
             row->damaged = std::make_unique<std::atomic<bool>[]>(planes_);
             found = rows_.insert(rows_.end(), std::move(row));
         } else {
-            found = std::min_element(rows_.begin(), rows_.end(), [](const auto& a, const auto& b) { return a->used < b->used; });
+            found = std::min_element(rows_.begin(), rows_.end(),
+                                     [](const auto& a, const auto& b) { return a->used < b->used; });
             (*found)->waiting.clear();
             (*found)->tasks.wait();
         }
@@ -133,7 +140,8 @@ const OVIMGREADER::ROW& OVIMGREADER::row(unsigned line, unsigned first_plane, un
     ROW& wanted = begin(number, first_plane, planes);
     if (wanted.ready) {
         // A few tiles with each line: all of a row at once would keep every core from what is done with the lines.
-        const auto next = std::find_if(rows_.begin(), rows_.end(), [](const auto& row) { return !row->waiting.empty(); });
+        const auto next =
+            std::find_if(rows_.begin(), rows_.end(), [](const auto& row) { return !row->waiting.empty(); });
         if (next != rows_.end()) start(**next, 2 * columns_ * planes / level_->tile_height + 1);
         return wanted;
     }
@@ -152,15 +160,19 @@ const OVIMGREADER::ROW& OVIMGREADER::row(unsigned line, unsigned first_plane, un
 }
 
 // Bytes of a line, counted from the left edge of its first tile.
-void OVIMGREADER::copyBytes(const ROW& row, unsigned plane, unsigned line, std::size_t first, std::size_t count, std::uint8_t* to) const
+void OVIMGREADER::copyBytes(const ROW& row, unsigned plane, unsigned line, std::size_t first, std::size_t count,
+                            std::uint8_t* to) const
 {
-    const std::size_t tile_line = level_->lineBytes(header_.bits), line_start = (level_->first_y + line) % level_->tile_height * tile_line;
+    const std::size_t tile_line = level_->lineBytes(header_.bits),
+                      line_start = (level_->first_y + line) % level_->tile_height * tile_line;
     const OVIMGTILE* const tiles = &tile(row.number, plane, 0);
     for (unsigned column = 0; count; ++column, first = 0) {
         const OVIMGTILE& own = tiles[column];
         const std::size_t bytes = std::min(count, tile_line - first);
         if (own.coding >= OVIMGTILE::RAW) std::memcpy(to, samples(row, plane, column) + line_start + first, bytes);
-        else fill(to, bytes, own.coding == OVIMGTILE::CONSTANT ? static_cast<unsigned>(own.place) : emptySample(plane), header_.bits);
+        else
+            fill(to, bytes, own.coding == OVIMGTILE::CONSTANT ? static_cast<unsigned>(own.place) : emptySample(plane),
+                 header_.bits);
         to += bytes;
         count -= bytes;
     }
@@ -168,7 +180,8 @@ void OVIMGREADER::copyBytes(const ROW& row, unsigned plane, unsigned line, std::
 
 void OVIMGREADER::copy(const ROW& row, unsigned plane, unsigned line, std::uint8_t* to) const
 {
-    if (header_.bits > 1) return copyBytes(row, plane, line, std::size_t{level_->first_x} * header_.bits / 8, plane_, to);
+    if (header_.bits > 1)
+        return copyBytes(row, plane, line, std::size_t{level_->first_x} * header_.bits / 8, plane_, to);
     SCRATCH scratch;
     const std::size_t bytes = (std::size_t{level_->first_x} + header_.width + 7) / 8;
     std::uint8_t* const whole = scratch.bytes(bytes);
@@ -211,7 +224,7 @@ bool OVIMGREADER::planeIsBlank(unsigned plane, unsigned line)
 {
     lookForMore(line);
     if (line >= level_->lines) return true;
-    bool known = true;                                 // from the directory alone
+    bool known = true;  // from the directory alone
     for (unsigned column = 0; column < columns_; ++column) {
         const OVIMGTILE& own = tile((level_->first_y + line) / level_->tile_height, plane, column);
         if (own.coding == OVIMGTILE::CONSTANT && own.place != emptySample(plane)) return false;
@@ -219,6 +232,7 @@ bool OVIMGREADER::planeIsBlank(unsigned plane, unsigned line)
     }
     if (known) return true;
     SCRATCH scratch;
-    const SCANLINEBUF one{.width = header_.width, .bits = header_.bits, .fill = empty(plane), .pixels = scratch.bytes(plane_)};
+    const SCANLINEBUF one{
+        .width = header_.width, .bits = header_.bits, .fill = empty(plane), .pixels = scratch.bytes(plane_)};
     return readPlane(plane, line, one.pixels) == 0 && scanlinebufIsBlank(one);
 }

@@ -23,7 +23,8 @@ protected:
     Ovimg() { std::filesystem::create_directory(folder); }
     ~Ovimg() override { std::filesystem::remove_all(folder); }
     std::string path(const char* name) const { return folder / name; }
-    const std::filesystem::path folder = std::filesystem::temp_directory_path() / ("ovimg_test." + std::to_string(::getpid()));
+    const std::filesystem::path folder =
+        std::filesystem::temp_directory_path() / ("ovimg_test." + std::to_string(::getpid()));
 };
 
 // Noise on the left, a ramp, blank lines at the top and a blank last plane.
@@ -39,7 +40,8 @@ std::unique_ptr<SCANLINEBUF> picture(const OVIMGHEADER& header)
         for (std::size_t x = 0; x < plane * (line.channels - 1); ++x)
             line.pixels[x] = static_cast<std::uint8_t>(x % plane < plane / 3 ? random() : x / 5 + y);
         if (line.bits == 1 && line.width % 8)
-            for (unsigned channel = 0; channel + 1 < line.channels; ++channel) line.plane(channel)[plane - 1] &= static_cast<std::uint8_t>(0xFF00 >> (line.width % 8));
+            for (unsigned channel = 0; channel + 1 < line.channels; ++channel)
+                line.plane(channel)[plane - 1] &= static_cast<std::uint8_t>(0xFF00 >> (line.width % 8));
     }
     return all;
 }
@@ -86,7 +88,8 @@ std::unique_ptr<SCANLINEBUF> halved(const SCANLINEBUF& all)
             for (unsigned x = 0; x < half->width; ++x) {
                 unsigned sum = 2;
                 for (unsigned i = 0; i < 4; ++i) {
-                    const std::uint8_t* const at = all.line(std::min(2 * y + i / 2, all.lines - 1)).plane(plane) + size * std::min(2 * x + i % 2, all.width - 1);
+                    const std::uint8_t* const at = all.line(std::min(2 * y + i / 2, all.lines - 1)).plane(plane) +
+                                                   size * std::min(2 * x + i % 2, all.width - 1);
                     sum += size == 2 ? at[0] | at[1] << 8 : at[0];
                 }
                 sum /= 4;
@@ -95,15 +98,31 @@ std::unique_ptr<SCANLINEBUF> halved(const SCANLINEBUF& all)
     return half;
 }
 
-const struct { const char* what; OVIMGHEADER header; } pages[] = {
+const struct {
+    const char* what;
+    OVIMGHEADER header;
+} pages[] = {
     {"CMYK", {.width = 2500, .height = 150, .image_type = OVIMG_TYPE_CMYK, .tiled = true}},
-    {"quick RGB with alpha", {.width = 1031, .height = 65, .compression = OVIMG_COMPRESS_QUICK, .image_type = OVIMG_TYPE_RGB, .alpha_flags = 0x80, .tiled = true}},
+    {"quick RGB with alpha",
+     {.width = 1031,
+      .height = 65,
+      .compression = OVIMG_COMPRESS_QUICK,
+      .image_type = OVIMG_TYPE_RGB,
+      .alpha_flags = 0x80,
+      .tiled = true}},
     {"16 bits, not tiled", {.width = 700, .height = 33, .image_type = OVIMG_TYPE_CMYK, .bits = 16}},
-    {"screened", {.width = 9001, .height = 70, .image_type = OVIMG_TYPE_SEPARATIONS, .bits = 1, .plate_bits = {2, 1}, .plate_levels = {3, 2}, .tiled = true}},
+    {"screened",
+     {.width = 9001,
+      .height = 70,
+      .image_type = OVIMG_TYPE_SEPARATIONS,
+      .bits = 1,
+      .plate_bits = {2, 1},
+      .plate_levels = {3, 2},
+      .tiled = true}},
     {"small", {.width = 3, .height = 1, .image_type = OVIMG_TYPE_RGB, .tiled = true}},
 };
 
-} // namespace
+}  // namespace
 
 TEST_F(Ovimg, linesComeBack)
 {
@@ -116,10 +135,11 @@ TEST_F(Ovimg, linesComeBack)
         auto image = OVIMG_Open(path("a"));
         ASSERT_TRUE(image) << page.what;
         SCANLINEBUF line = *scanlinebufAlloc(all->line(0));
-        for (unsigned y = all->lines; y-- > 0;) {      // upwards, and a single plane each
+        for (unsigned y = all->lines; y-- > 0;) {  // upwards, and a single plane each
             const unsigned plane = y % all->channels;
             ASSERT_EQ(OVIMG_ReadPlane(*image, plane, line.pixels, y), 0);
-            ASSERT_EQ(std::memcmp(line.pixels, all->line(y).plane(plane), all->bytes_per_plane_line()), 0) << page.what << ", line " << y;
+            ASSERT_EQ(std::memcmp(line.pixels, all->line(y).plane(plane), all->bytes_per_plane_line()), 0)
+                << page.what << ", line " << y;
         }
         EXPECT_TRUE(OVIMG_PlaneIsBlank(*image, all->channels - 1, all->lines - 1)) << page.what;
         EXPECT_EQ(OVIMG_PlaneIsBlank(*image, 0, all->lines - 1), false) << page.what;
@@ -128,11 +148,25 @@ TEST_F(Ovimg, linesComeBack)
 
 TEST_F(Ovimg, headerComesBack)
 {
-    OVIMGHEADER header{.width = 5, .height = 4, .compression = OVIMG_COMPRESS_PREVIEW, .image_type = OVIMG_TYPE_SEPARATIONS,
-                       .x_resolution = 720, .y_resolution = 359.5, .software = "Test", .document_name = "Plakat äöü",
-                       .colours = {{.name = "Cyan", .channel = SEP_CYAN, .L = 55.5}, {.name = "Gold", .ncolour = {1, 2}}}, .colour_count = 2,
-                       .icc_profile = KXSHAREDBYTES(std::vector<unsigned char>{1, 2, 3}), .intent = 2, .publication = "Times", .section = "A",
-                       .page_number = 7, .input_flag = 1, .alpha_flags = 0x180, .tiled = true};
+    OVIMGHEADER header{
+        .width = 5,
+        .height = 4,
+        .compression = OVIMG_COMPRESS_PREVIEW,
+        .image_type = OVIMG_TYPE_SEPARATIONS,
+        .x_resolution = 720,
+        .y_resolution = 359.5,
+        .software = "Test",
+        .document_name = "Plakat äöü",
+        .colours = {{.name = "Cyan", .channel = SEP_CYAN, .L = 55.5}, {.name = "Gold", .ncolour = {1, 2}}},
+        .colour_count = 2,
+        .icc_profile = KXSHAREDBYTES(std::vector<unsigned char>{1, 2, 3}),
+        .intent = 2,
+        .publication = "Times",
+        .section = "A",
+        .page_number = 7,
+        .input_flag = 1,
+        .alpha_flags = 0x180,
+        .tiled = true};
     write(path("a"), header, *picture(header));
     const auto image = OVIMG_Open(path("a"));
     ASSERT_TRUE(image);
@@ -163,9 +197,12 @@ TEST_F(Ovimg, cropsAndPlanesAreTheSameLines)
         const auto all = picture(page.header);
         write(path("a"), page.header, *all);
         std::string from = path("a");
-        const struct { unsigned x, y, width, height; } crops[] = {{page.header.width / 3, page.header.height / 2, page.header.width - page.header.width / 3, page.header.height - page.header.height / 2},
-                                                                  {5, 3, page.header.width / 4, 20}};
-        unsigned left = 0, top = 0;                    // of a crop of a crop
+        const struct {
+            unsigned x, y, width, height;
+        } crops[] = {{page.header.width / 3, page.header.height / 2, page.header.width - page.header.width / 3,
+                      page.header.height - page.header.height / 2},
+                     {5, 3, page.header.width / 4, 20}};
+        unsigned left = 0, top = 0;  // of a crop of a crop
         for (const auto& crop : crops) {
             if (page.header.height < 30) continue;
             const std::string to = from + "x";
@@ -184,7 +221,8 @@ TEST_F(Ovimg, cropsAndPlanesAreTheSameLines)
                     for (unsigned x = 0; x < crop.width; ++x) {
                         const std::uint8_t *a = part.line(y).plane(channel), *b = all->line(top + y).plane(channel);
                         const unsigned bits = all->bits, bx = left + x;
-                        const bool same = bits == 1 ? (a[x / 8] << x % 8 & 0x80) == (b[bx / 8] << bx % 8 & 0x80) : std::memcmp(a + x * bits / 8, b + bx * bits / 8, bits / 8) == 0;
+                        const bool same = bits == 1 ? (a[x / 8] << x % 8 & 0x80) == (b[bx / 8] << bx % 8 & 0x80)
+                                                    : std::memcmp(a + x * bits / 8, b + bx * bits / 8, bits / 8) == 0;
                         ASSERT_TRUE(same) << page.what << ", pixel " << x << ", " << y;
                     }
             from = to;
@@ -206,7 +244,12 @@ TEST_F(Ovimg, cropsAndPlanesAreTheSameLines)
 
 TEST_F(Ovimg, levelsHalveThePage)
 {
-    const OVIMGHEADER header{.width = 1025, .height = 301, .image_type = OVIMG_TYPE_RGB, .x_resolution = 1025, .y_resolution = 301, .tiled = true};
+    const OVIMGHEADER header{.width = 1025,
+                             .height = 301,
+                             .image_type = OVIMG_TYPE_RGB,
+                             .x_resolution = 1025,
+                             .y_resolution = 301,
+                             .tiled = true};
     const auto all = picture(header);
     write(path("a"), header, *all);
     ASSERT_EQ(OVIMG_GenerateMipmapsForFile(path("a")), 0);
@@ -215,7 +258,9 @@ TEST_F(Ovimg, levelsHalveThePage)
     EXPECT_EQ(std::filesystem::file_size(path("a")), size) << "made once only";
     EXPECT_EQ(read(path("a")), bytes(*all));
 
-    const struct { unsigned asked, width, height; } cases[] = {{2000, 1025, 301}, {513, 513, 151}, {300, 513, 151}, {1, 129, 38}};
+    const struct {
+        unsigned asked, width, height;
+    } cases[] = {{2000, 1025, 301}, {513, 513, 151}, {300, 513, 151}, {1, 129, 38}};
     for (const auto& c : cases) {
         const auto image = OVIMG_Open(path("a"), c.asked);
         ASSERT_TRUE(image);
@@ -238,7 +283,12 @@ TEST_F(Ovimg, levelsHalveThePage)
 TEST_F(Ovimg, everyLevelIsTheMeanOfTheOneBefore)
 {
     const OVIMGHEADER headers[] = {{.width = 4301, .height = 1103, .image_type = OVIMG_TYPE_RGB, .tiled = true},
-                                   {.width = 1100, .height = 513, .compression = OVIMG_COMPRESS_QUICK, .image_type = OVIMG_TYPE_CMYK, .bits = 16, .tiled = true},
+                                   {.width = 1100,
+                                    .height = 513,
+                                    .compression = OVIMG_COMPRESS_QUICK,
+                                    .image_type = OVIMG_TYPE_CMYK,
+                                    .bits = 16,
+                                    .tiled = true},
                                    {.width = 1, .height = 700, .image_type = OVIMG_TYPE_RGB},
                                    {.width = 2051, .height = 49, .image_type = OVIMG_TYPE_RGB}};
     for (OVIMGHEADER header : headers)
@@ -248,20 +298,25 @@ TEST_F(Ovimg, everyLevelIsTheMeanOfTheOneBefore)
             auto writer = OVIMG_Create(path("a"), header);
             for (unsigned y = 0; y < header.height; ++y) {
                 ASSERT_EQ(OVIMG_WriteScanline(*writer, larger->line(y).pixels, y), 0);
-                if (y % 300 == 40) { ASSERT_EQ(OVIMG_Flush(*writer), 0); }
+                if (y % 300 == 40) {
+                    ASSERT_EQ(OVIMG_Flush(*writer), 0);
+                }
             }
             ASSERT_EQ(OVIMG_Close(std::move(writer)), 0);
-            if (!on_the_way) { ASSERT_EQ(OVIMG_GenerateMipmapsForFile(path("a")), 0); }
+            if (!on_the_way) {
+                ASSERT_EQ(OVIMG_GenerateMipmapsForFile(path("a")), 0);
+            }
             ASSERT_EQ(read(path("a")), bytes(*larger));
 
             while (std::max(larger->width, larger->lines) > 256) {
                 larger = halved(*larger);
                 const auto image = OVIMG_Open(path("a"), larger->width);
-                if (header.width == 1 && larger->lines > 256) continue;        // all are as wide: the last one is opened
+                if (header.width == 1 && larger->lines > 256) continue;  // all are as wide: the last one is opened
                 ASSERT_EQ(OVIMG_Header(*image).height, larger->lines);
                 const auto found = scanlinebufAlloc(*larger);
                 ASSERT_EQ(OVIMG_ReadScanlineSB(*image, *found, 0), 0);
-                ASSERT_TRUE(bytes(*found) == bytes(*larger)) << larger->width << " of " << header.width << (on_the_way ? ", on the way" : ", afterwards");
+                ASSERT_TRUE(bytes(*found) == bytes(*larger))
+                    << larger->width << " of " << header.width << (on_the_way ? ", on the way" : ", afterwards");
             }
         }
 }
@@ -274,22 +329,29 @@ TEST_F(Ovimg, blankPaperCostsItsDirectoryAndTrimmingTheTilesThatStay)
     const auto page = scanlinebufAlloc(format);
     write(path("a"), header, *page);
     const std::uintmax_t directory = 16 * 3 * 4 * 10 + 200;
-    EXPECT_LT(std::filesystem::file_size(path("a")), 2 * directory);           // the first one tells of no lines
+    EXPECT_LT(std::filesystem::file_size(path("a")), 2 * directory);  // the first one tells of no lines
 
     std::mt19937 random(1);
-    std::generate_n(page->pixels, page->bytes_per_line() * page->lines, [&] { return static_cast<std::uint8_t>(random()); });
+    std::generate_n(page->pixels, page->bytes_per_line() * page->lines,
+                    [&] { return static_cast<std::uint8_t>(random()); });
     write(path("a"), header, *page);
     ASSERT_EQ(OVIMG_CropFileToFile(path("a"), path("b"), 1030, 70, 10, 10), 0);
-    EXPECT_NEAR(static_cast<double>(std::filesystem::file_size(path("b"))), 3 * 1024 * 64, 300) << "one whole tile of each plane";
+    EXPECT_NEAR(static_cast<double>(std::filesystem::file_size(path("b"))), 3 * 1024 * 64, 300)
+        << "one whole tile of each plane";
 }
 
 TEST_F(Ovimg, readersSeeWhatWasFlushed)
 {
-    OVIMGHEADER header{.width = 1500, .height = 200, .image_type = OVIMG_TYPE_RGB, .alpha_flags = 0x80, .tiled = true, .mipmaps = true};
+    OVIMGHEADER header{.width = 1500,
+                       .height = 200,
+                       .image_type = OVIMG_TYPE_RGB,
+                       .alpha_flags = 0x80,
+                       .tiled = true,
+                       .mipmaps = true};
     const auto all = picture(header);
     auto writer = OVIMG_Create(path("a"), header);
     ASSERT_TRUE(writer);
-    auto reader = OVIMG_Open(path("a"), 100);          // it stays with the level that it found
+    auto reader = OVIMG_Open(path("a"), 100);  // it stays with the level that it found
     ASSERT_TRUE(reader);
     const auto line = scanlinebufAlloc(all->line(0));
     const BYTES empty = bytes(*line);
@@ -314,7 +376,7 @@ TEST_F(Ovimg, readersSeeWhatWasFlushed)
     EXPECT_STREQ(seen(199), "whole");
     EXPECT_EQ(read(path("a")), bytes(*all));
 
-    writer = OVIMG_Create(path("b"), header);          // this one goes away before its end
+    writer = OVIMG_Create(path("b"), header);  // this one goes away before its end
     ASSERT_EQ(OVIMG_WriteScanlineSB(*writer, *all, 0), 0);
     writer.reset();
     EXPECT_LT(OVIMG_CropFileToFile(path("b"), path("c"), 0, 0, 10, 10), 0);
@@ -324,7 +386,10 @@ TEST_F(Ovimg, readersSeeWhatWasFlushed)
 TEST_F(Ovimg, refusesFilesBeyondItsLimits)
 {
     const OVIMGHEADER header{.width = 2000, .height = 100, .image_type = OVIMG_TYPE_CMYK, .tiled = true};
-    const struct { const char* what; void (*change)(OVIMGDIRECTORY&); } cases[] = {
+    const struct {
+        const char* what;
+        void (*change)(OVIMGDIRECTORY&);
+    } cases[] = {
         {"", [](OVIMGDIRECTORY&) {}},
         {"too wide", [](OVIMGDIRECTORY& d) { d.header.width = d.levels[0].width = (1 << 20) + 1; }},
         {"more lines than tiles", [](OVIMGDIRECTORY& d) { d.header.height = d.levels[0].height = 1 << 24; }},
@@ -332,10 +397,21 @@ TEST_F(Ovimg, refusesFilesBeyondItsLimits)
         {"12 bits", [](OVIMGDIRECTORY& d) { d.header.bits = 12; }},
         {"a long text", [](OVIMGDIRECTORY& d) { d.header.software.assign(70'000, 'x'); }},
         {"tiles without a width", [](OVIMGDIRECTORY& d) { d.levels[0].tile_width = 0; }},
-        {"a row of tiles of 2 GiB", [](OVIMGDIRECTORY& d) { d.header.bits = 16; d.levels[0].tile_width = 1 << 20; d.levels[0].tile_height = 256; }},
+        {"a row of tiles of 2 GiB",
+         [](OVIMGDIRECTORY& d) {
+             d.header.bits = 16;
+             d.levels[0].tile_width = 1 << 20;
+             d.levels[0].tile_height = 256;
+         }},
         {"a start outside the first tile", [](OVIMGDIRECTORY& d) { d.levels[0].first_x = 1024; }},
-        {"a tile outside the file", [](OVIMGDIRECTORY& d) { d.levels[0].tiles[0] = {~0ULL - 5, 100, OVIMGTILE::PACKED}; }},
-        {"a plain tile of another size", [](OVIMGDIRECTORY& d) { d.levels[0].tiles[0] = {0, 10, OVIMGTILE::RAW}; }},
+        {"a tile outside the file",
+         [](OVIMGDIRECTORY& d) {
+             d.levels[0].tiles[0] = {~0ULL - 5, 100, OVIMGTILE::PACKED};
+         }},
+        {"a plain tile of another size",
+         [](OVIMGDIRECTORY& d) {
+             d.levels[0].tiles[0] = {0, 10, OVIMGTILE::RAW};
+         }},
         {"a level that is no half", [](OVIMGDIRECTORY& d) { d.levels.push_back(d.levels[0]); }},
     };
     for (const auto& c : cases) {
@@ -358,7 +434,8 @@ TEST_F(Ovimg, damagedFiles)
         write(path("a"), header, *picture(header));
         ASSERT_EQ(OVIMG_GenerateMipmapsForFile(path("a")), 0);
         BYTES whole(std::filesystem::file_size(path("a")));
-        std::ifstream(path("a"), std::ios::binary).read(reinterpret_cast<char*>(whole.data()), static_cast<std::streamsize>(whole.size()));
+        std::ifstream(path("a"), std::ios::binary)
+            .read(reinterpret_cast<char*>(whole.data()), static_cast<std::streamsize>(whole.size()));
         std::uint64_t place = 0;
         std::uint32_t length = 0;
         std::memcpy(&place, &whole[16], 8);
@@ -372,12 +449,13 @@ TEST_F(Ovimg, damagedFiles)
                 file[at] = static_cast<std::uint8_t>(random() % 3 ? random() : random() % 2 * 255);
             }
             if (random() % 8 == 0) file.resize(random() % file.size());
-            if (round % 5 && place + length <= file.size()) {                  // with checksums that are right
+            if (round % 5 && place + length <= file.size()) {  // with checksums that are right
                 const auto put = [&](std::size_t at, uLong crc) { std::memcpy(&file[at], &crc, 4); };
                 put(28, crc32(0, &file[place], length));
                 put(60, crc32(0, file.data(), 60));
             }
-            std::ofstream(path("b"), std::ios::binary).write(reinterpret_cast<const char*>(file.data()), static_cast<std::streamsize>(file.size()));
+            std::ofstream(path("b"), std::ios::binary)
+                .write(reinterpret_cast<const char*>(file.data()), static_cast<std::streamsize>(file.size()));
             for (const unsigned width : {0, 300}) {
                 const auto image = OVIMG_Open(path("b"), width);
                 if (!image) continue;
@@ -395,24 +473,27 @@ TEST_F(Ovimg, damagedFiles)
 
 TEST_F(Ovimg, aKilledWriterLeavesWhatItFlushed)
 {
-    GTEST_FLAG_SET(death_test_style, "threadsafe");    // runs the test anew in a process of its own
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // runs the test anew in a process of its own
     ::setenv("KX_TEST_KILLED", path("killed").c_str(), 0);
     const std::string killed = ::getenv("KX_TEST_KILLED");
     const OVIMGHEADER header{.width = 3000, .height = 500, .image_type = OVIMG_TYPE_CMYK, .tiled = true};
     const auto all = picture(header);
-    EXPECT_EXIT({
-        auto writer = OVIMG_Create(killed, header);
-        SCANLINEBUF block = *all;
-        block.lines = 300;
-        OVIMG_WriteScanlineSB(*writer, block, 0);
-        OVIMG_Flush(*writer);
-        block = all->line(300);
-        block.lines = 150;
-        OVIMG_WriteScanlineSB(*writer, block, 300);
-        ::raise(SIGKILL);
-    }, testing::KilledBySignal(SIGKILL), "");
+    EXPECT_EXIT(
+        {
+            auto writer = OVIMG_Create(killed, header);
+            SCANLINEBUF block = *all;
+            block.lines = 300;
+            OVIMG_WriteScanlineSB(*writer, block, 0);
+            OVIMG_Flush(*writer);
+            block = all->line(300);
+            block.lines = 150;
+            OVIMG_WriteScanlineSB(*writer, block, 300);
+            ::raise(SIGKILL);
+        },
+        testing::KilledBySignal(SIGKILL), "");
     BYTES expected = bytes(*all);
-    std::fill(expected.begin() + static_cast<std::ptrdiff_t>(300 * all->bytes_per_line()), expected.end(), std::uint8_t{0});
+    std::fill(expected.begin() + static_cast<std::ptrdiff_t>(300 * all->bytes_per_line()), expected.end(),
+              std::uint8_t{0});
     EXPECT_EQ(read(killed), expected);
     ::unsetenv("KX_TEST_KILLED");
 }
@@ -424,7 +505,7 @@ TEST_F(Ovimg, aFullDiskFailsTheFile)
     const auto all = picture(pages[0].header);
     rlimit before{};
     ::getrlimit(RLIMIT_FSIZE, &before);
-    const rlimit little{100'000, before.rlim_max};     // bytes of a file; more is an error like that of a full disk
+    const rlimit little{100'000, before.rlim_max};  // bytes of a file; more is an error like that of a full disk
     const auto old = std::signal(SIGXFSZ, SIG_IGN);
     ::setrlimit(RLIMIT_FSIZE, &little);
     auto image = OVIMG_Create(path("a"), pages[0].header);

@@ -9,9 +9,10 @@ struct OVIMGPIXELS {
     unsigned width = 0, height = 0;
 };
 
-// Pads the samples to the full tile and sets coding and length, or a constant's value. Gives the bytes to store: the samples
-// themselves, or the start of `packed`, which has room for a tile.
-std::span<const std::uint8_t> ovimgPack(const OVIMGPIXELS&, const OVIMGLEVEL&, unsigned bits, unsigned compression, std::uint8_t* packed, OVIMGTILE&);
+// Pads the samples to the full tile and sets coding and length, or a constant's value. Gives the bytes to store: the
+// samples themselves, or the start of `packed`, which has room for a tile.
+std::span<const std::uint8_t> ovimgPack(const OVIMGPIXELS&, const OVIMGLEVEL&, unsigned bits, unsigned compression,
+                                        std::uint8_t* packed, OVIMGTILE&);
 
 // The samples of a tile that has data in the file. -1: it can't be read, or does not unpack to exactly its size.
 int ovimgUnpack(const OVIMGFILE&, const OVIMGTILE&, const OVIMGLEVEL&, unsigned bits, std::uint8_t* samples);

@@ -9,19 +9,24 @@ namespace {
 
 using u8 = std::uint8_t;
 
-constexpr std::size_t most_waiting = 48U << 20;        // bytes of samples; a single row may have more
-constexpr std::size_t most_rows = 6;                   // enough to keep the cores busy, and few enough for their cache
+constexpr std::size_t most_waiting = 48U << 20;  // bytes of samples; a single row may have more
+constexpr std::size_t most_rows = 6;             // enough to keep the cores busy, and few enough for their cache
 constexpr unsigned tiles_a_task = 4;
 
-bool allAre(u8 byte, const u8* bytes, std::size_t count) { return bytes[0] == byte && std::memcmp(bytes, bytes + 1, count - 1) == 0; }
+bool allAre(u8 byte, const u8* bytes, std::size_t count)
+{
+    return bytes[0] == byte && std::memcmp(bytes, bytes + 1, count - 1) == 0;
+}
 
-} // namespace
+}  // namespace
 
 // A row of tiles, by planes and then columns.
 struct OVIMGWRITER::ROW {
     ROW(OVIMGLEVEL& level, unsigned bits, unsigned planes)
         : level(level), count(level.columns() * planes), tile_bytes(level.tileBytes(bits)),
-          memory(std::make_unique_for_overwrite<u8[]>(2 * tile_bytes * count)), blank(count), stored(count) {}
+          memory(std::make_unique_for_overwrite<u8[]>(2 * tile_bytes * count)), blank(count), stored(count)
+    {
+    }
 
     u8* samples(unsigned tile) const { return memory.get() + tile * tile_bytes; }
     u8* packed(unsigned tile) const { return samples(count + tile); }
@@ -31,19 +36,20 @@ struct OVIMGWRITER::ROW {
     unsigned height() const { return std::min(level.tile_height, level.height - number * level.tile_height); }
 
     OVIMGLEVEL& level;
-    const unsigned count;                              // of tiles
+    const unsigned count;  // of tiles
     const std::size_t tile_bytes;
     const std::unique_ptr<u8[]> memory;
     unsigned number = 0, lines = 0;
-    std::vector<std::optional<u8>> blank;              // a tile with nothing but 0 or 255 so far has no samples yet
-    ROW* smaller = nullptr;                            // the row that this one fills half of
-    std::vector<std::span<const u8>> stored;           // what goes into the file
-    std::atomic<unsigned> taken = 0, done = 0;         // tiles
-    KXTASKGROUP tasks;                                 // last: it waits for them
+    std::vector<std::optional<u8>> blank;       // a tile with nothing but 0 or 255 so far has no samples yet
+    ROW* smaller = nullptr;                     // the row that this one fills half of
+    std::vector<std::span<const u8>> stored;    // what goes into the file
+    std::atomic<unsigned> taken = 0, done = 0;  // tiles
+    KXTASKGROUP tasks;                          // last: it waits for them
 };
 
 OVIMGWRITER::OVIMGWRITER(OVIMGFILE& file, std::span<OVIMGLEVEL> levels, const OVIMGHEADER& header)
-    : file_(file), bits_(header.bits), planes_(OVIMG_Planes(header)), compression_(header.compression), levels_(levels.size())
+    : file_(file), bits_(header.bits), planes_(OVIMG_Planes(header)), compression_(header.compression),
+      levels_(levels.size())
 {
     for (std::size_t i = 0; i < levels.size(); ++i) levels_[i].tiles = &levels[i];
     const std::size_t row_bytes = levels[0].tileBytes(bits_) * levels[0].columns() * planes_;
@@ -52,7 +58,7 @@ OVIMGWRITER::OVIMGWRITER(OVIMGFILE& file, std::span<OVIMGLEVEL> levels, const OV
 
 OVIMGWRITER::~OVIMGWRITER()
 {
-    for (LEVEL& level : levels_) level.packing.clear();        // their tasks write to rows of the next level
+    for (LEVEL& level : levels_) level.packing.clear();  // their tasks write to rows of the next level
 }
 
 OVIMGWRITER::ROW& OVIMGWRITER::beginRow(std::size_t level, unsigned number)
@@ -86,7 +92,8 @@ void OVIMGWRITER::write(const u8* lines, unsigned count)
 
 void OVIMGWRITER::take(ROW& row, const u8* lines, unsigned count)
 {
-    const std::size_t plane_bytes = (std::size_t{row.level.width} * bits_ + 7) / 8, tile_line = row.level.lineBytes(bits_);
+    const std::size_t plane_bytes = (std::size_t{row.level.width} * bits_ + 7) / 8,
+                      tile_line = row.level.lineBytes(bits_);
     for (; count; --count, ++row.lines)
         for (unsigned plane = 0, tile = 0; plane < planes_; ++plane, lines += plane_bytes)
             for (std::size_t at = 0; at < plane_bytes; at += tile_line, ++tile) {
@@ -107,7 +114,8 @@ void OVIMGWRITER::startFullRow(std::size_t level)
 {
     LEVEL& own = levels_[level];
     ROW& row = *own.filling.front();
-    if (level + 1 < levels_.size()) row.smaller = row.number % 2 ? levels_[level + 1].filling.back().get() : &beginRow(level + 1, row.number / 2);
+    if (level + 1 < levels_.size())
+        row.smaller = row.number % 2 ? levels_[level + 1].filling.back().get() : &beginRow(level + 1, row.number / 2);
     own.packing.push_back(std::move(own.filling.front()));
     own.filling.pop_front();
     if (level) own.tiles->lines += row.lines;
@@ -130,7 +138,7 @@ void OVIMGWRITER::flush()
     for (std::size_t level = 0; level < levels_.size(); ++level)
         while (!levels_[level].packing.empty()) endOldestRow(level);
     if (levels_[0].filling.empty()) return;
-    ROW& begun = *levels_[0].filling.front();          // it is written again when it is full
+    ROW& begun = *levels_[0].filling.front();  // it is written again when it is full
     start(begun);
     begun.tasks.wait();
 }
@@ -139,7 +147,8 @@ void OVIMGWRITER::start(ROW& row)
 {
     row.taken = row.done = 0;
     const auto with_samples = static_cast<unsigned>(std::count(row.blank.begin(), row.blank.end(), std::nullopt));
-    for (unsigned task = 0; task <= with_samples / tiles_a_task; ++task) row.tasks.run([this, &row] { packTiles(row); });
+    for (unsigned task = 0; task <= with_samples / tiles_a_task; ++task)
+        row.tasks.run([this, &row] { packTiles(row); });
 }
 
 void OVIMGWRITER::packTiles(ROW& row)
@@ -150,7 +159,8 @@ void OVIMGWRITER::packTiles(ROW& row)
             row.entry(tile) = {.place = *blank ? (1U << bits_) - 1 : 0, .coding = OVIMGTILE::CONSTANT};
             row.stored[tile] = {};
         } else {
-            row.stored[tile] = ovimgPack({row.samples(tile), row.width(tile), row.lines}, row.level, bits_, compression_, row.packed(tile), row.entry(tile));
+            row.stored[tile] = ovimgPack({row.samples(tile), row.width(tile), row.lines}, row.level, bits_,
+                                         compression_, row.packed(tile), row.entry(tile));
         }
         if (++row.done == row.count) store(row);
     }
@@ -162,7 +172,8 @@ void OVIMGWRITER::halveTile(const ROW& row, unsigned tile) const
     const unsigned x = row.left(tile) / 2, y = row.number % 2 * half.tile_height / 2, width = row.width(tile);
     const unsigned plane = tile / row.level.columns(), sample_bytes = bits_ / 8;
     const std::size_t from_line = row.level.lineBytes(bits_), to_line = half.lineBytes(bits_);
-    u8* to = row.smaller->samples(plane * half.columns() + x / half.tile_width) + y * to_line + x % half.tile_width * sample_bytes;
+    u8* to = row.smaller->samples(plane * half.columns() + x / half.tile_width) + y * to_line +
+             x % half.tile_width * sample_bytes;
     for (unsigned line = 0; line < row.lines; line += 2, to += to_line) {
         const u8* const above = row.samples(tile) + line * from_line;
         if (row.blank[tile]) std::memset(to, *row.blank[tile], (width + 1) / 2 * sample_bytes);

@@ -14,7 +14,9 @@ template <class Sample> void add(const Sample* __restrict from, float* __restric
 {
     for (std::size_t x = 0; x < count; ++x) sums[x] += weight * from[x];
 }
-template <class Sample> void addWithAlpha(const Sample* __restrict from, const Sample* __restrict alpha, float* __restrict sums, std::size_t count, float weight)
+template <class Sample>
+void addWithAlpha(const Sample* __restrict from, const Sample* __restrict alpha, float* __restrict sums,
+                  std::size_t count, float weight)
 {
     for (std::size_t x = 0; x < count; ++x) sums[x] += weight * from[x] * alpha[x];
 }
@@ -28,17 +30,22 @@ template <class Sample> void addLine(const SCANLINEBUF& line, bool with_alpha, f
         add(samples, sums, width * line.channels, weight);
         return;
     }
-    for (std::size_t i = 0; i < colours; ++i) addWithAlpha(samples + i * width, samples + colours * width, sums + i * width, width, weight / full<Sample>);
+    for (std::size_t i = 0; i < colours; ++i)
+        addWithAlpha(samples + i * width, samples + colours * width, sums + i * width, width, weight / full<Sample>);
     add(samples + colours * width, sums + colours * width, width, weight);
 }
 
 template <class Sample> void store(const float* __restrict from, Sample* __restrict to, unsigned width)
 {
-    for (unsigned x = 0; x < width; ++x) to[x] = static_cast<Sample>(std::min(static_cast<int>(from[x] * full<Sample> + 0.5F), static_cast<int>(full<Sample>)));
+    for (unsigned x = 0; x < width; ++x)
+        to[x] = static_cast<Sample>(
+            std::min(static_cast<int>(from[x] * full<Sample> + 0.5F), static_cast<int>(full<Sample>)));
 }
 
 // Taps 0: `most` of them.
-template <unsigned Taps> void weigh(const float* sums, const unsigned* first, const float* weights, unsigned most, unsigned step, float* __restrict to, unsigned width)
+template <unsigned Taps>
+void weigh(const float* sums, const unsigned* first, const float* weights, unsigned most, unsigned step,
+           float* __restrict to, unsigned width)
 {
     for (unsigned x = 0; x < width; ++x, weights += step) {
         float sum = 0;
@@ -50,7 +57,7 @@ template <unsigned Taps> void weigh(const float* sums, const unsigned* first, co
 // The weights of the samples from `first` on for an output around `centre`.
 std::vector<float> weightsAround(double centre, double width, unsigned source, unsigned& first)
 {
-    if (width <= 1) {                                  // between the two nearest centres
+    if (width <= 1) {  // between the two nearest centres
         const double place = std::clamp(centre - 0.5, 0.0, source - 1.0);
         first = static_cast<unsigned>(place);
         const float second = static_cast<float>(place - first);
@@ -58,7 +65,7 @@ std::vector<float> weightsAround(double centre, double width, unsigned source, u
     }
     const double low = std::max(0.0, centre - width / 2), high = std::min<double>(source, centre + width / 2);
     first = static_cast<unsigned>(low);
-    std::vector<float> weights;                        // by the area that the output covers
+    std::vector<float> weights;  // by the area that the output covers
     for (unsigned x = first; x < source && x < high; ++x) {
         const double part = std::min(x + 1.0, high) - std::max<double>(x, low);
         if (part > 1e-6 * width || weights.empty()) weights.push_back(static_cast<float>(part / (high - low)));
@@ -66,9 +73,12 @@ std::vector<float> weightsAround(double centre, double width, unsigned source, u
     return weights;
 }
 
-bool needsPremultiplying(const SCANLINEBUF& line) { return scanlinebufHaveAlpha(line) && !(line.flags & SCANLINE_PREMULTIPLIED); }
+bool needsPremultiplying(const SCANLINEBUF& line)
+{
+    return scanlinebufHaveAlpha(line) && !(line.flags & SCANLINE_PREMULTIPLIED);
+}
 
-} // namespace
+}  // namespace
 
 RESAMPLER::FILTER::FILTER(unsigned source, unsigned target, double blur, bool single) : first(target), count(target)
 {
@@ -95,14 +105,16 @@ RESAMPLER::FILTER::FILTER(unsigned source, unsigned target, double blur, bool si
 }
 
 RESAMPLER::RESAMPLER(const SETUP& setup)
-    : setup_(setup), columns_(setup.source_width, setup.width, setup.blur, false), rows_(setup.source_height, setup.height, setup.blur, setup.quick),
+    : setup_(setup), columns_(setup.source_width, setup.width, setup.blur, false),
+      rows_(setup.source_height, setup.height, setup.blur, setup.quick),
       whole_numbers_(setup.format.bits == 8 && !needsPremultiplying(setup.format))
 {
 }
 
 std::unique_ptr<RESAMPLER> resampleInit(const RESAMPLER::SETUP& setup)
 {
-    if (!setup.source_width || !setup.source_height || !setup.width || !setup.height || !setup.format.channels) return nullptr;
+    if (!setup.source_width || !setup.source_height || !setup.width || !setup.height || !setup.format.channels)
+        return nullptr;
     return std::make_unique<RESAMPLER>(setup);
 }
 
@@ -140,9 +152,11 @@ int RESAMPLER::put(const SCANLINEBUF& line, unsigned number)
         if (tap >= rows_.count[row.number]) continue;
         const std::size_t place = std::size_t{row.number} * rows_.taps + tap;
         if (whole_numbers_)
-            (tap ? kxKernels.addWeighted : kxKernels.setWeighted)(source.pixels, rows_.parts[place], row.whole_sums.data(), source.bytes_per_line());
+            (tap ? kxKernels.addWeighted : kxKernels.setWeighted)(source.pixels, rows_.parts[place],
+                                                                  row.whole_sums.data(), source.bytes_per_line());
         else
-            (source.bits == 16 ? addLine<std::uint16_t> : addLine<std::uint8_t>)(source, needsPremultiplying(source), row.sums.data(), rows_.weights[place]);
+            (source.bits == 16 ? addLine<std::uint16_t> : addLine<std::uint8_t>)(source, needsPremultiplying(source),
+                                                                                 row.sums.data(), rows_.weights[place]);
     }
     return 0;
 }
@@ -154,12 +168,15 @@ void RESAMPLER::filter(const ROW& row, SCANLINEBUF& result) const
     const std::size_t source_width = setup_.source_width;
     if (whole_numbers_) {
         for (unsigned channel = 0; channel < channels; ++channel)
-            kxKernels.weigh(&row.whole_sums[channel * source_width], {columns_.taps, columns_.first.data(), columns_.parts.data()}, result.plane(channel), width);
+            kxKernels.weigh(&row.whole_sums[channel * source_width],
+                            {columns_.taps, columns_.first.data(), columns_.parts.data()}, result.plane(channel),
+                            width);
         return;
     }
     float* const line = reinterpret_cast<float*>(scratch.bytes(std::size_t{width} * channels * sizeof(float)));
     for (std::size_t channel = 0; channel < channels; ++channel)
-        (columns_.most == 2 ? weigh<2> : weigh<0>)(&row.sums[channel * source_width], columns_.first.data(), columns_.weights.data(), columns_.most, columns_.taps,
+        (columns_.most == 2 ? weigh<2> : weigh<0>)(&row.sums[channel * source_width], columns_.first.data(),
+                                                   columns_.weights.data(), columns_.most, columns_.taps,
                                                    line + channel * width, width);
     if (needsPremultiplying(result)) {
         const float* opaque = line + std::size_t{channels - 1} * width;
@@ -170,7 +187,8 @@ void RESAMPLER::filter(const ROW& row, SCANLINEBUF& result) const
                 sample = opaque[x] > 1e-5F ? std::min(sample / opaque[x], 1.0F) : fill;
             }
     }
-    result.bits == 16 ? store(line, reinterpret_cast<std::uint16_t*>(result.pixels), width * channels) : store(line, result.pixels, width * channels);
+    result.bits == 16 ? store(line, reinterpret_cast<std::uint16_t*>(result.pixels), width * channels)
+                      : store(line, result.pixels, width * channels);
 }
 
 bool RESAMPLER::get(SCANLINEBUF& out)
@@ -181,7 +199,8 @@ bool RESAMPLER::get(SCANLINEBUF& out)
     SCANLINEBUF result = setup_.format;
     result.width = setup_.width;
     result.lines = 1;
-    const bool direct = out.bits == result.bits && out.width == result.width && out.channels == result.channels && out.bits != 1;
+    const bool direct =
+        out.bits == result.bits && out.width == result.width && out.channels == result.channels && out.bits != 1;
     if (result.bits == 1) result.bits = 8;
     result.pixels = direct ? out.pixels : scratch.bytes(result.bytes_per_line());
     filter(waiting_.front(), result);
@@ -210,4 +229,7 @@ int RESAMPLER::pull(SCANLINEBUF& out, const READLINE& read)
     return 0;
 }
 
-int resampleGetNextScanline(RESAMPLER& resampler, SCANLINEBUF& out, const READLINE& read) { return resampler.pull(out, read); }
+int resampleGetNextScanline(RESAMPLER& resampler, SCANLINEBUF& out, const READLINE& read)
+{
+    return resampler.pull(out, read);
+}

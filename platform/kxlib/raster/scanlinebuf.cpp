@@ -56,7 +56,8 @@ void widen(const u8* __restrict from, u16* __restrict to, unsigned width)
     for (unsigned x = 0; x < width; ++x) to[x] = static_cast<u16>(from[x] * 257);
 }
 // The eight samples of each byte of dots.
-template <class Sample> constexpr auto dots = [] {
+template <class Sample>
+constexpr auto dots = [] {
     std::array<std::array<Sample, 8>, 256> table{};
     for (unsigned byte = 0; byte < 256; ++byte)
         for (unsigned i = 0; i < 8; ++i) table[byte][i] = static_cast<Sample>(-(byte >> (7 - i) & 1));
@@ -107,7 +108,7 @@ template <class Sample> void mirror(const Sample* __restrict from, Sample* __res
 void mirrorBits(const u8* __restrict from, u8* __restrict to, unsigned width)
 {
     const unsigned bytes = (width + 7) / 8, spare = bytes * 8 - width;
-    unsigned carry = 0;                        // of the turned line, `spare` bits too far to the right
+    unsigned carry = 0;  // of the turned line, `spare` bits too far to the right
     for (unsigned i = 0; i < bytes; ++i) {
         unsigned byte = from[bytes - 1 - i];
         byte = (byte & 0x0F) << 4 | byte >> 4;
@@ -120,14 +121,23 @@ void mirrorBits(const u8* __restrict from, u8* __restrict to, unsigned width)
 }
 
 // a * b / full scale, rounded.
-u32 part(u32 a, u8 b) { const u32 product = a * b + 128; return (product + (product >> 8)) >> 8; }
-u32 part(u32 a, u16 b) { const u32 product = a * b + 32768; return (product + (product >> 16)) >> 16; }
+u32 part(u32 a, u8 b)
+{
+    const u32 product = a * b + 128;
+    return (product + (product >> 8)) >> 8;
+}
+u32 part(u32 a, u16 b)
+{
+    const u32 product = a * b + 32768;
+    return (product + (product >> 16)) >> 16;
+}
 
 template <class Sample> void premultiply(Sample* __restrict colour, const Sample* __restrict alpha, unsigned width)
 {
     for (unsigned x = 0; x < width; ++x) colour[x] = static_cast<Sample>(part(u32{colour[x]}, alpha[x]));
 }
-template <class Sample> void unpremultiply(Sample* __restrict colour, const Sample* __restrict alpha, unsigned width, Sample fill)
+template <class Sample>
+void unpremultiply(Sample* __restrict colour, const Sample* __restrict alpha, unsigned width, Sample fill)
 {
     constexpr float full = static_cast<Sample>(~Sample{0});
     for (unsigned x = 0; x < width; ++x) {
@@ -136,12 +146,14 @@ template <class Sample> void unpremultiply(Sample* __restrict colour, const Samp
     }
 }
 template <class Sample>
-void compose(Sample* __restrict onto, const Sample* __restrict colour, const Sample* __restrict alpha, unsigned width, bool premultiplied)
+void compose(Sample* __restrict onto, const Sample* __restrict colour, const Sample* __restrict alpha, unsigned width,
+             bool premultiplied)
 {
     constexpr u32 full = static_cast<Sample>(~Sample{0});
     if (premultiplied)
         for (unsigned x = 0; x < width; ++x)
-            onto[x] = static_cast<Sample>(std::min(colour[x] + part(u32{onto[x]}, static_cast<Sample>(~alpha[x])), full));
+            onto[x] =
+                static_cast<Sample>(std::min(colour[x] + part(u32{onto[x]}, static_cast<Sample>(~alpha[x])), full));
     else
         for (unsigned x = 0; x < width; ++x) {
             const u32 both = part(u32{colour[x]}, alpha[x]) + part(u32{onto[x]}, static_cast<Sample>(~alpha[x]));
@@ -153,7 +165,7 @@ template <class Sample> Sample* samples(u8* plane) { return reinterpret_cast<Sam
 
 bool allBytes(const u8* bytes, std::size_t count, u8 value)
 {
-    constexpr std::size_t step = 4096;         // between two looks at the result
+    constexpr std::size_t step = 4096;  // between two looks at the result
     for (std::size_t at = 0; at < count; at += step) {
         const std::size_t end = std::min(count, at + step);
         u8 different = 0;
@@ -163,11 +175,12 @@ bool allBytes(const u8* bytes, std::size_t count, u8 value)
     return true;
 }
 
-} // namespace
+}  // namespace
 
 std::unique_ptr<SCANLINEBUF> scanlinebufAlloc(SCANLINEBUF format)
 {
-    // Aligned here: asked for aligned memory, glibc can't give a freed buffer to the next page, and the heap grows with each.
+    // Aligned here: asked for aligned memory, glibc can't give a freed buffer to the next page, and the heap grows with
+    // each.
     constexpr std::size_t alignment = 64;
     const std::size_t size = format.bytes_per_line() * format.lines + 64;
     format.memory = {new u8[size + alignment], [](u8* memory) { delete[] memory; }};
@@ -185,7 +198,8 @@ void scanlinebufClear(SCANLINEBUF& line)
         u8* at = line.pixels + y * line.bytes_per_line();
         std::memset(at, static_cast<int>(line.fill), plane * colours);
         if (line.bits == 1 && line.fill)
-            for (unsigned channel = 1; channel <= colours; ++channel) at[channel * plane - 1] &= lastByteMask(line.width);
+            for (unsigned channel = 1; channel <= colours; ++channel)
+                at[channel * plane - 1] &= lastByteMask(line.width);
         if (colours < line.channels) std::memset(at + plane * colours, 0, plane);
     }
 }
@@ -243,8 +257,10 @@ void scanlinebufNegativeTo_KeepAlpha(SCANLINEBUF& to, const SCANLINEBUF& from)
         u8* destination = to.pixels + y * to.bytes_per_line();
         bufNegative(source, destination, plane * colours);
         if (from.bits == 1)
-            for (unsigned channel = 1; channel <= colours; ++channel) destination[channel * plane - 1] &= lastByteMask(from.width);
-        if (colours < from.channels && source != destination) std::memcpy(destination + plane * colours, source + plane * colours, plane);
+            for (unsigned channel = 1; channel <= colours; ++channel)
+                destination[channel * plane - 1] &= lastByteMask(from.width);
+        if (colours < from.channels && source != destination)
+            std::memcpy(destination + plane * colours, source + plane * colours, plane);
     }
 }
 
@@ -274,7 +290,8 @@ void scanlinebufPremultiplyAlpha(SCANLINEBUF& block)
             u8* colour = line.plane(channel);
             if (line.bits == 8) premultiply(colour, alpha, line.width);
             else if (line.bits == 16) premultiply(samples<u16>(colour), samples<u16>(alpha), line.width);
-            else for (std::size_t i = 0; i < line.bytes_per_plane_line(); ++i) colour[i] &= alpha[i];
+            else
+                for (std::size_t i = 0; i < line.bytes_per_plane_line(); ++i) colour[i] &= alpha[i];
         }
     }
     block.flags |= SCANLINE_PREMULTIPLIED;
@@ -290,9 +307,11 @@ void scanlinebufUnpremultiplyAlpha(SCANLINEBUF& block)
         for (unsigned channel = 0; channel + 1 < line.channels; ++channel) {
             u8* colour = line.plane(channel);
             if (line.bits == 8) unpremultiply(colour, alpha, line.width, fill);
-            else if (line.bits == 16) unpremultiply(samples<u16>(colour), samples<u16>(alpha), line.width, static_cast<u16>(fill * 257));
+            else if (line.bits == 16)
+                unpremultiply(samples<u16>(colour), samples<u16>(alpha), line.width, static_cast<u16>(fill * 257));
             else {
-                for (std::size_t i = 0; i < line.bytes_per_plane_line(); ++i) colour[i] = static_cast<u8>((colour[i] & alpha[i]) | (fill & ~alpha[i]));
+                for (std::size_t i = 0; i < line.bytes_per_plane_line(); ++i)
+                    colour[i] = static_cast<u8>((colour[i] & alpha[i]) | (fill & ~alpha[i]));
                 colour[line.bytes_per_plane_line() - 1] &= lastByteMask(line.width);
             }
         }
@@ -312,8 +331,11 @@ int scanlinebufCompose(SCANLINEBUF& onto, const SCANLINEBUF& from)
             u8* colour = source.plane(channel);
             u8* to = destination.plane(channel);
             if (from.bits == 8) compose(to, colour, alpha, width, premultiplied);
-            else if (from.bits == 16) compose(samples<u16>(to), samples<u16>(colour), samples<u16>(alpha), width, premultiplied);
-            else for (unsigned i = 0; i < (width + 7) / 8; ++i) to[i] = static_cast<u8>((colour[i] & alpha[i]) | (to[i] & ~alpha[i]));
+            else if (from.bits == 16)
+                compose(samples<u16>(to), samples<u16>(colour), samples<u16>(alpha), width, premultiplied);
+            else
+                for (unsigned i = 0; i < (width + 7) / 8; ++i)
+                    to[i] = static_cast<u8>((colour[i] & alpha[i]) | (to[i] & ~alpha[i]));
         }
     }
     return 0;
@@ -331,7 +353,9 @@ bool scanlinebufIsBlank(const SCANLINEBUF& block)
             continue;
         }
         for (unsigned channel = 0; channel < colours; ++channel)
-            if (!allBytes(line + channel * plane, plane - 1, fill) || line[(channel + 1) * plane - 1] != lastByteMask(block.width)) return false;
+            if (!allBytes(line + channel * plane, plane - 1, fill) ||
+                line[(channel + 1) * plane - 1] != lastByteMask(block.width))
+                return false;
     }
     return true;
 }

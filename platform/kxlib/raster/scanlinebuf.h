@@ -10,28 +10,28 @@
 #include <cstdint>
 #include <memory>
 
-constexpr unsigned SCANLINE_ALPHA = 0x80;              // the last plane is alpha
-constexpr unsigned SCANLINE_PREMULTIPLIED = 0x100;     // the colours are multiplied by it
+constexpr unsigned SCANLINE_ALPHA = 0x80;           // the last plane is alpha
+constexpr unsigned SCANLINE_PREMULTIPLIED = 0x100;  // the colours are multiplied by it
 constexpr unsigned SCANLINE_PREMULTIPLIED_ALPHA = SCANLINE_ALPHA | SCANLINE_PREMULTIPLIED;
 
 // One line, or a block of lines one after the other. Set up in place over any pixels, or owner of its own.
 // A copy is another view of the same pixels.
 struct SCANLINEBUF {
-    unsigned width = 0, bits = 8;             // bits a sample: 1, 8, 16
-    unsigned channels = 1;                    // planes, alpha included
-    unsigned fill = 0;                        // byte of an empty colour sample: 0 or 255
-    unsigned flags = 0;                       // SCANLINE_
+    unsigned width = 0, bits = 8;  // bits a sample: 1, 8, 16
+    unsigned channels = 1;         // planes, alpha included
+    unsigned fill = 0;             // byte of an empty colour sample: 0 or 255
+    unsigned flags = 0;            // SCANLINE_
     SERVER_COLOURSPACE colourspace = CS_BLACK;
     unsigned lines = 1;
     std::uint8_t* pixels = nullptr;
-    std::shared_ptr<std::uint8_t[]> memory = {};   // only where the pixels are its own
+    std::shared_ptr<std::uint8_t[]> memory = {};  // only where the pixels are its own
 
     unsigned bytes_per_sample() const { return bits == 16 ? 2 : 1; }
     std::size_t bytes_per_plane_line() const { return (std::size_t{width} * bits + 7) / 8; }
     std::size_t bytes_per_pixel() const { return std::size_t{bytes_per_sample()} * channels; }
     std::size_t bytes_per_line() const { return bytes_per_plane_line() * channels; }
     std::uint8_t* plane(unsigned channel) const { return pixels + channel * bytes_per_plane_line(); }
-    SCANLINEBUF line(unsigned number) const   // a view, which lives as long as the pixels do
+    SCANLINEBUF line(unsigned number) const  // a view, which lives as long as the pixels do
     {
         return {width, bits, channels, fill, flags, colourspace, 1, pixels + number * bytes_per_line()};
     }
@@ -41,8 +41,16 @@ struct SCANLINEBUF {
 std::unique_ptr<SCANLINEBUF> scanlinebufAlloc(SCANLINEBUF format);
 
 inline bool scanlinebufHaveAlpha(const SCANLINEBUF& line) { return line.flags & SCANLINE_ALPHA; }
-inline unsigned scanlinebuf_OVIMGAlphaFlags(const SCANLINEBUF& line) { return line.flags & SCANLINE_PREMULTIPLIED_ALPHA; }   // the file's alpha_flags
-inline unsigned scanlinebufColours(const SCANLINEBUF& line) { return line.channels - (scanlinebufHaveAlpha(line) ? 1 : 0); }   // planes without alpha
+// the file's alpha_flags
+inline unsigned scanlinebuf_OVIMGAlphaFlags(const SCANLINEBUF& line)
+{
+    return line.flags & SCANLINE_PREMULTIPLIED_ALPHA;
+}
+// planes without alpha
+inline unsigned scanlinebufColours(const SCANLINEBUF& line)
+{
+    return line.channels - (scanlinebufHaveAlpha(line) ? 1 : 0);
+}
 
 // Colour to the fill value, alpha to 0.
 void scanlinebufClear(SCANLINEBUF&);

@@ -24,7 +24,7 @@ std::unique_ptr<SCANLINEBUF> filled(SCANLINEBUF format, const BYTES& pixels)
     return line;
 }
 
-} // namespace
+}  // namespace
 
 TEST(Scratch, scopesNestAndKeepTheirBytes)
 {
@@ -42,16 +42,24 @@ TEST(Scratch, scopesNestAndKeepTheirBytes)
         EXPECT_EQ(std::accumulate(a, a + 300'000, 0), 300'000);
         EXPECT_EQ(reinterpret_cast<std::uintptr_t>(b) % 64, 0U);
         if (round == 1) first = a;
-        if (round == 2) { EXPECT_EQ(a, first) << "allocated again"; }
+        if (round == 2) {
+            EXPECT_EQ(a, first) << "allocated again";
+        }
     }
 }
 
 TEST(Scanlinebuf, emptyLines)
 {
-    const struct { const char* what; SCANLINEBUF format; BYTES expected; } cases[] = {
+    const struct {
+        const char* what;
+        SCANLINEBUF format;
+        BYTES expected;
+    } cases[] = {
         {"ink", {.width = 3, .channels = 2}, BYTES(6, 0)},
         {"light with alpha", {.width = 2, .channels = 2, .fill = 255, .flags = 0x80}, {255, 255, 0, 0}},
-        {"light of 16 bits", {.width = 1, .bits = 16, .channels = 2, .fill = 255, .flags = 0x80, .lines = 2}, {255, 255, 0, 0, 255, 255, 0, 0}},
+        {"light of 16 bits",
+         {.width = 1, .bits = 16, .channels = 2, .fill = 255, .flags = 0x80, .lines = 2},
+         {255, 255, 0, 0, 255, 255, 0, 0}},
         {"spare bits stay 0", {.width = 10, .bits = 1, .channels = 2, .fill = 255}, {0xFF, 0xC0, 0xFF, 0xC0}},
     };
     for (const auto& c : cases) {
@@ -73,7 +81,8 @@ TEST(Scanlinebuf, copiesBetweenDepths)
         setImagingSettings({.options = dither ? SETTING_DITHER : 0U});
         EXPECT_EQ(scanlinebufCopy(*to16, *from8), 0);
         EXPECT_EQ(scanlinebufCopy(*back, *to16, 3), 0);
-        EXPECT_EQ(bytes(*back), (BYTES{0, 1, 127, 128, 254, 255, 0, 0, 200, 255})) << "whole steps come back, the rest stays";
+        EXPECT_EQ(bytes(*back), (BYTES{0, 1, 127, 128, 254, 255, 0, 0, 200, 255}))
+            << "whole steps come back, the rest stays";
     }
     EXPECT_EQ(scanlinebufCopy(*bits, *to16), 0);
     EXPECT_EQ(bytes(*bits), (BYTES{0b00011100, 0x80}));
@@ -99,10 +108,22 @@ TEST(Scanlinebuf, copiesBetweenDepths)
 
 TEST(Scanlinebuf, turnsAndInverts)
 {
-    const struct { const char* what; SCANLINEBUF format; BYTES line, mirror, negative; } cases[] = {
-        {"8 bits", {.width = 3, .channels = 2, .flags = 0x80}, {1, 2, 3, 7, 8, 9}, {3, 2, 1, 9, 8, 7}, {254, 253, 252, 7, 8, 9}},
+    const struct {
+        const char* what;
+        SCANLINEBUF format;
+        BYTES line, mirror, negative;
+    } cases[] = {
+        {"8 bits",
+         {.width = 3, .channels = 2, .flags = 0x80},
+         {1, 2, 3, 7, 8, 9},
+         {3, 2, 1, 9, 8, 7},
+         {254, 253, 252, 7, 8, 9}},
         {"16 bits", {.width = 2, .bits = 16}, {1, 2, 3, 4}, {3, 4, 1, 2}, {254, 253, 252, 251}},
-        {"1 bit", {.width = 10, .bits = 1}, {0b11010000, 0b01000000}, {0b10000010, 0b11000000}, {0b00101111, 0b10000000}},
+        {"1 bit",
+         {.width = 10, .bits = 1},
+         {0b11010000, 0b01000000},
+         {0b10000010, 0b11000000},
+         {0b00101111, 0b10000000}},
     };
     for (const auto& c : cases) {
         auto line = filled(c.format, c.line);

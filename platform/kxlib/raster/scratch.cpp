@@ -37,7 +37,7 @@ public:
         block = to_block;
         used = to_used;
         if (block || used || blocks_.size() < 2) return;
-        least_ = 0;                        // made by the next one who takes: a destructor can't fail
+        least_ = 0;  // made by the next one who takes: a destructor can't fail
         for (const BLOCK& each : blocks_) least_ += each.size;
         release();
     }
@@ -48,21 +48,21 @@ private:
     void add(std::size_t size)
     {
         blocks_.reserve(blocks_.size() + 1);
-        blocks_.push_back({static_cast<std::uint8_t*>(::operator new(size, std::align_val_t{alignment})), size});
+        blocks_.push_back({static_cast<std::uint8_t*>(::operator new (size, std::align_val_t{alignment})), size});
     }
     void release()
     {
-        for (const BLOCK& each : blocks_) ::operator delete(each.memory, std::align_val_t{alignment});
+        for (const BLOCK& each : blocks_) ::operator delete (each.memory, std::align_val_t{alignment});
         blocks_.clear();
     }
 
     std::vector<BLOCK> blocks_;
-    std::size_t least_ = smallest_block;       // bytes of the next block
+    std::size_t least_ = smallest_block;  // bytes of the next block
 };
 
 thread_local STACK stack;
 
-} // namespace
+}  // namespace
 
 SCRATCH::SCRATCH() : block_(stack.block), used_(stack.used) {}
 SCRATCH::~SCRATCH() { stack.giveBack(block_, used_); }

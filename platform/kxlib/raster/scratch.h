@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-class SCRATCH {              // taken in a scope and given back at its end, scopes may nest
+class SCRATCH {  // taken in a scope and given back at its end, scopes may nest
 public:
     SCRATCH();
     ~SCRATCH();
@@ -12,5 +12,5 @@ public:
     std::uint8_t* bytes(std::size_t);  // 64-byte aligned, undefined content; after the first lines nothing is allocated
 
 private:
-    std::size_t block_, used_;         // where the thread's memory stood
+    std::size_t block_, used_;  // where the thread's memory stood
 };

@@ -13,11 +13,16 @@ namespace {
 
 constexpr long most_cells = 512 * 512;
 
-struct VECTOR { long x = 0, y = 0; };
+struct VECTOR {
+    long x = 0, y = 0;
+};
 long area(VECTOR a, VECTOR b) { return std::labs(a.x * b.y - a.y * b.x); }
 
 // A square of n x n dots, its corners on whole pixels.
-struct SQUARE { VECTOR right, down; long dots = 0; };
+struct SQUARE {
+    VECTOR right, down;
+    long dots = 0;
+};
 
 // The smallest square whose rounded corners keep ruling and angle, with enough pixels for all tones.
 SQUARE fitSquare(double x_size, double y_size, double angle)
@@ -28,11 +33,15 @@ SQUARE fitSquare(double x_size, double y_size, double angle)
     SQUARE best;
     double best_error = 1e9;
     for (long n = 1; n <= 512; ++n) {
-        const SQUARE one{{std::lround(n * x_size * c), std::lround(-n * y_size * s)}, {std::lround(n * x_size * s), std::lround(n * y_size * c)}, n};
+        const SQUARE one{{std::lround(n * x_size * c), std::lround(-n * y_size * s)},
+                         {std::lround(n * x_size * s), std::lround(n * y_size * c)},
+                         n};
         const long pixels = area(one.right, one.down);
         if (pixels > most_cells && best.dots) break;
         if (pixels == 0) continue;
-        const auto error = [&](VECTOR corner, double x, double y) { return std::hypot((corner.x - n * x_size * x) / x_size, (corner.y - n * y_size * y) / y_size) / n; };
+        const auto error = [&](VECTOR corner, double x, double y) {
+            return std::hypot((corner.x - n * x_size * x) / x_size, (corner.y - n * y_size * y) / y_size) / n;
+        };
         const double worst = std::max(error(one.right, c, -s), error(one.down, s, c));
         if (worst < best_error || (worst < good && area(best.right, best.down) < enough)) {
             best = one;
@@ -58,9 +67,12 @@ double spot(unsigned shape, double x, double y)
     }
 }
 
-SCREENMATRIX makeClusteredDots(double x_resolution, double y_resolution, double ruling, double angle, unsigned dot_shape)
+SCREENMATRIX makeClusteredDots(double x_resolution, double y_resolution, double ruling, double angle,
+                               unsigned dot_shape)
 {
-    const double x_size = std::clamp(x_resolution / ruling, 1.0, 256.0), y_size = std::clamp(y_resolution / ruling, 1.0, 256.0);   // of a dot, in pixels
+    // of a dot, in pixels
+    const double x_size = std::clamp(x_resolution / ruling, 1.0, 256.0),
+                 y_size = std::clamp(y_resolution / ruling, 1.0, 256.0);
     const SQUARE square = fitSquare(x_size, y_size, angle * std::numbers::pi / 180);
     const VECTOR a = square.right, b = square.down;
     const long pixels = area(a, b);
@@ -70,7 +82,7 @@ SCREENMATRIX makeClusteredDots(double x_resolution, double y_resolution, double 
     matrix.height = static_cast<unsigned>(std::gcd(std::labs(a.y), std::labs(b.y)));
     matrix.width = static_cast<unsigned>(pixels / matrix.height);
     const long width = matrix.width;
-    for (long i = 0, found = 0; !found && i <= std::labs(b.y) + 1; ++i) {     // i * a + j * b goes down by one rectangle
+    for (long i = 0, found = 0; !found && i <= std::labs(b.y) + 1; ++i) {  // i * a + j * b goes down by one rectangle
         for (const long sign : {1L, -1L}) {
             const long rest = matrix.height - sign * i * a.y;
             if (b.y == 0 ? rest != 0 : rest % b.y != 0) continue;
@@ -81,18 +93,25 @@ SCREENMATRIX makeClusteredDots(double x_resolution, double y_resolution, double 
         }
     }
 
-    struct PIXEL { double order; unsigned dot, cell; };
+    struct PIXEL {
+        double order;
+        unsigned dot, cell;
+    };
     std::vector<PIXEL> order(static_cast<std::size_t>(pixels));
     const double determinant = static_cast<double>(a.x * b.y - a.y * b.x) / static_cast<double>(square.dots);
     for (unsigned y = 0, cell = 0; y < matrix.height; ++y)
         for (unsigned x = 0; x < matrix.width; ++x, ++cell) {
             const double px = x + 0.5, py = y + 0.5;
-            const double u = (px * b.y - py * b.x) / determinant, v = (py * a.x - px * a.y) / determinant;      // in dots
+            const double u = (px * b.y - py * b.x) / determinant, v = (py * a.x - px * a.y) / determinant;  // in dots
             const double column = std::round(u), row = std::round(v);
-            const auto wrap = [&](double value) { return static_cast<unsigned>(std::fmod(std::fmod(value, square.dots) + square.dots, square.dots)); };
-            // Of pixels as far from the centre the upper left one comes first in every dot, also in those that the matrix cuts.
+            const auto wrap = [&](double value) {
+                return static_cast<unsigned>(std::fmod(std::fmod(value, square.dots) + square.dots, square.dots));
+            };
+            // Of pixels as far from the centre the upper left one comes first in every dot, also in those that the
+            // matrix cuts.
             const double turn = 1e-6 * (3 * (v - row) + (u - column));
-            order[cell] = {spot(dot_shape, 2 * (u - column), 2 * (v - row)) + turn, wrap(row) * static_cast<unsigned>(square.dots) + wrap(column), cell};
+            order[cell] = {spot(dot_shape, 2 * (u - column), 2 * (v - row)) + turn,
+                           wrap(row) * static_cast<unsigned>(square.dots) + wrap(column), cell};
         }
 
     // All dots grow alike: each gets its next pixel in turn, and the turns are spread over the square.
@@ -108,26 +127,30 @@ SCREENMATRIX makeClusteredDots(double x_resolution, double y_resolution, double 
         const double count = static_cast<double>(last - first);
         for (double i = turn; first != last; ++first, ++i) first->order = i / count;
     }
-    std::sort(order.begin(), order.end(), [](const PIXEL& p, const PIXEL& q) { return p.order != q.order ? p.order < q.order : p.cell < q.cell; });
+    std::sort(order.begin(), order.end(),
+              [](const PIXEL& p, const PIXEL& q) { return p.order != q.order ? p.order < q.order : p.cell < q.cell; });
     matrix.cells.resize(order.size());
-    for (std::size_t i = 0; i < order.size(); ++i) matrix.cells[order[i].cell] = static_cast<std::uint8_t>(1 + i * 255 / order.size());
+    for (std::size_t i = 0; i < order.size(); ++i)
+        matrix.cells[order[i].cell] = static_cast<std::uint8_t>(1 + i * 255 / order.size());
     return matrix;
 }
 
-} // namespace
+}  // namespace
 
-std::shared_ptr<const SCREENMATRIX> clusteredDots(double x_resolution, double y_resolution, double ruling, double angle, unsigned dot_shape)
+std::shared_ptr<const SCREENMATRIX> clusteredDots(double x_resolution, double y_resolution, double ruling, double angle,
+                                                  unsigned dot_shape)
 {
     using KEY = std::tuple<double, double, double, double, unsigned>;
-    constexpr std::size_t most = 24;           // of at most 256 KB each
-    static std::mutex mutex;                   // held while one is made, so that it is made once
+    constexpr std::size_t most = 24;  // of at most 256 KB each
+    static std::mutex mutex;          // held while one is made, so that it is made once
     static std::deque<std::pair<KEY, std::shared_ptr<const SCREENMATRIX>>> kept;
 
     const KEY key{x_resolution, y_resolution, ruling, angle, dot_shape};
     const std::lock_guard lock(mutex);
     const auto found = std::find_if(kept.begin(), kept.end(), [&](const auto& each) { return each.first == key; });
     if (found != kept.end()) return found->second;
-    kept.emplace_front(key, std::make_shared<const SCREENMATRIX>(makeClusteredDots(x_resolution, y_resolution, ruling, angle, dot_shape)));
+    kept.emplace_front(key, std::make_shared<const SCREENMATRIX>(
+                                makeClusteredDots(x_resolution, y_resolution, ruling, angle, dot_shape)));
     if (kept.size() > most) kept.pop_back();
     return kept.front().second;
 }

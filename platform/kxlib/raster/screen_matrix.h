@@ -14,7 +14,8 @@ struct SCREENMATRIX {
     unsigned start(unsigned line) const { return static_cast<unsigned>(std::uint64_t{line / height} * shift % width); }
 };
 
-// Each threshold equally often. Clustered dots at that many lines an inch and degrees, for pixels that need not be square. Dot shapes: 0 round,
-// 1 ellipse, 2 square, 3 and any other number round with squares at half tone, 4 diamond, 5 line.
-// The last ones are kept, since every page and plate asks anew.
-std::shared_ptr<const SCREENMATRIX> clusteredDots(double x_resolution, double y_resolution, double ruling, double angle, unsigned dot_shape);
+// Each threshold equally often. Clustered dots at that many lines an inch and degrees, for pixels that need not be
+// square. Dot shapes: 0 round, 1 ellipse, 2 square, 3 and any other number round with squares at half tone, 4 diamond,
+// 5 line. The last ones are kept, since every page and plate asks anew.
+std::shared_ptr<const SCREENMATRIX> clusteredDots(double x_resolution, double y_resolution, double ruling, double angle,
+                                                  unsigned dot_shape);

@@ -19,7 +19,7 @@ namespace {
 struct PICTURE {
     unsigned width = 0, height = 0;
     double x_resolution = 0, y_resolution = 0;
-    std::vector<std::uint8_t> pixels;          // RGB, 3 bytes each
+    std::vector<std::uint8_t> pixels;  // RGB, 3 bytes each
 };
 
 // The preview in the size that fits the box; a line that can't be read is white. No pixels: it is not to be opened.
@@ -36,7 +36,7 @@ PICTURE fitted(const std::string& path, unsigned box_width, unsigned box_height)
     picture.width = std::max(1U, static_cast<unsigned>(std::lround(width * scale)));
     picture.height = std::max(1U, static_cast<unsigned>(std::lround(height * scale)));
 
-    const auto image = OVIMG_Open(path, picture.width);        // the smallest level that has enough
+    const auto image = OVIMG_Open(path, picture.width);  // the smallest level that has enough
     if (!image) return picture;
     const OVIMGHEADER& header = OVIMG_Header(*image);
     picture.x_resolution = header.x_resolution * picture.width / header.width;
@@ -47,7 +47,11 @@ PICTURE fitted(const std::string& path, unsigned box_width, unsigned box_height)
         return picture;
     }
     format.bits = 8;
-    const auto resampler = resampleInit({.source_width = header.width, .source_height = header.height, .width = picture.width, .height = picture.height, .format = format});
+    const auto resampler = resampleInit({.source_width = header.width,
+                                         .source_height = header.height,
+                                         .width = picture.width,
+                                         .height = picture.height,
+                                         .format = format});
     format.width = picture.width;
     const auto line = scanlinebufAlloc(format);
     const auto white = scanlinebufAlloc({.width = picture.width, .channels = 3, .fill = 255});
@@ -56,17 +60,21 @@ PICTURE fitted(const std::string& path, unsigned box_width, unsigned box_height)
         SCANLINEBUF paper = white->line(0);
         scanlinebufClear(paper);
         const int result = resampleGetNextScanline(*resampler, *line, [&](SCANLINEBUF& source, unsigned number) {
-            if (OVIMG_ReadScanlineSB(*image, source, number) != 0) std::memset(source.pixels, 0xFF, source.bytes_per_line());
+            if (OVIMG_ReadScanlineSB(*image, source, number) != 0)
+                std::memset(source.pixels, 0xFF, source.bytes_per_line());
             return 0;
         });
-        if (result == 0 && (scanlinebufHaveAlpha(*line) ? scanlinebufCompose(paper, *line) : scanlinebufCopy(paper, *line)) != 0) scanlinebufClear(paper);
-        KX_interleavedLineToPixel(paper.pixels, picture.pixels.data() + std::size_t{y} * picture.width * 3, picture.width, 1, 3, 8);
+        if (result == 0 &&
+            (scanlinebufHaveAlpha(*line) ? scanlinebufCompose(paper, *line) : scanlinebufCopy(paper, *line)) != 0)
+            scanlinebufClear(paper);
+        KX_interleavedLineToPixel(paper.pixels, picture.pixels.data() + std::size_t{y} * picture.width * 3,
+                                  picture.width, 1, 3, 8);
     }
     return picture;
 }
 
 struct JPEGERROR {
-    jpeg_error_mgr manager;                    // first: the library hands out its address
+    jpeg_error_mgr manager;  // first: the library hands out its address
     std::jmp_buf back;
     char text[JMSG_LENGTH_MAX];
 };
@@ -95,12 +103,13 @@ bool compress(const PICTURE& picture, JPEGERROR& error, unsigned char** memory, 
     info.in_color_space = JCS_RGB;
     jpeg_set_defaults(&info);
     jpeg_set_quality(&info, 70, TRUE);
-    info.density_unit = 1;                     // dots per inch
+    info.density_unit = 1;  // dots per inch
     info.X_density = static_cast<UINT16>(picture.x_resolution + 0.5);
     info.Y_density = static_cast<UINT16>(picture.y_resolution + 0.5);
     jpeg_start_compress(&info, TRUE);
     while (info.next_scanline < info.image_height) {
-        JSAMPROW row = const_cast<JSAMPROW>(picture.pixels.data()) + static_cast<std::size_t>(info.next_scanline) * picture.width * 3;
+        JSAMPROW row = const_cast<JSAMPROW>(picture.pixels.data()) +
+                       static_cast<std::size_t>(info.next_scanline) * picture.width * 3;
         jpeg_write_scanlines(&info, &row, 1);
     }
     jpeg_finish_compress(&info);
@@ -108,7 +117,7 @@ bool compress(const PICTURE& picture, JPEGERROR& error, unsigned char** memory, 
     return true;
 }
 
-} // namespace
+}  // namespace
 
 std::vector<std::uint8_t> previewToJpeg(const std::string& path, unsigned box_width, unsigned box_height)
 {
@@ -139,16 +148,18 @@ std::vector<std::uint8_t> previewToBMP(const std::string& path, unsigned box_wid
     file[1] = 'M';
     number(2, file.size());
     number(10, start);
-    number(14, 40);                            // size of the rest of the header
+    number(14, 40);  // size of the rest of the header
     number(18, picture.width);
     number(22, picture.height);
-    number(26, 1 | 24 << 16);                  // one plane, 24 bits
+    number(26, 1 | 24 << 16);  // one plane, 24 bits
     number(34, row * picture.height);
     number(38, perMetre(picture.x_resolution));
     number(42, perMetre(picture.y_resolution));
-    for (unsigned y = 0; y < picture.height; ++y)      // from the lowest row up; blue first
+    for (unsigned y = 0; y < picture.height; ++y)  // from the lowest row up; blue first
         for (std::size_t x = 0; x < picture.width; ++x)
-            for (unsigned i = 0; i < 3; ++i) file[start + (picture.height - 1 - y) * row + 3 * x + i] = picture.pixels[(std::size_t{y} * picture.width + x) * 3 + 2 - i];
+            for (unsigned i = 0; i < 3; ++i)
+                file[start + (picture.height - 1 - y) * row + 3 * x + i] =
+                    picture.pixels[(std::size_t{y} * picture.width + x) * 3 + 2 - i];
     return file;
 }
 
@@ -156,8 +167,11 @@ std::vector<std::uint8_t> generateBMPFromJobid(unsigned job_id, bool rendered, u
 {
     const auto job = KXJobFindByJobIDReadonly(job_id);
     if (!job) return {};
-    const std::string &asked = rendered ? job->rendered_preview : job->imaged_preview, &other = rendered ? job->imaged_preview : job->rendered_preview;
+    const std::string &asked = rendered ? job->rendered_preview : job->imaged_preview,
+                      &other = rendered ? job->imaged_preview : job->rendered_preview;
     for (const std::string* path : {&asked, &other})
-        if (auto file = path->empty() ? std::vector<std::uint8_t>() : previewToBMP(*path, box_width, box_height); !file.empty()) return file;
+        if (auto file = path->empty() ? std::vector<std::uint8_t>() : previewToBMP(*path, box_width, box_height);
+            !file.empty())
+            return file;
     return {};
 }

@@ -14,7 +14,12 @@ TEST(Thumbnail, previewsFitTheirBox)
 {
     // A red half above a half that is clear.
     const std::string path = std::filesystem::temp_directory_path() / ("thumbnail_test." + std::to_string(::getpid()));
-    const OVIMGHEADER header{.width = 300, .height = 150, .image_type = OVIMG_TYPE_RGB, .x_resolution = 96, .y_resolution = 96, .alpha_flags = 0x80};
+    const OVIMGHEADER header{.width = 300,
+                             .height = 150,
+                             .image_type = OVIMG_TYPE_RGB,
+                             .x_resolution = 96,
+                             .y_resolution = 96,
+                             .alpha_flags = 0x80};
     auto image = OVIMG_Create(path, header);
     for (unsigned y = 0; y < 150; ++y) {
         std::vector<std::uint8_t> line(1200);
@@ -24,7 +29,9 @@ TEST(Thumbnail, previewsFitTheirBox)
     }
     ASSERT_EQ(OVIMG_Close(std::move(image)), 0);
 
-    const struct { unsigned box_width, box_height, width, height, density; } cases[] = {{54, 54, 54, 27, 17}, {1200, 1800, 1200, 600, 384}, {1, 1, 1, 1, 0}};
+    const struct {
+        unsigned box_width, box_height, width, height, density;
+    } cases[] = {{54, 54, 54, 27, 17}, {1200, 1800, 1200, 600, 384}, {1, 1, 1, 1, 0}};
     for (const auto& c : cases) {
         const auto jpeg = previewToJpeg(path, c.box_width, c.box_height);
         ASSERT_FALSE(jpeg.empty());

@@ -19,7 +19,7 @@ namespace {
 
 constexpr const char* icc_directory = "lib/icc";
 constexpr const char* icc_copies = "lib/backups/icc";
-constexpr std::int64_t day = 86'400'000'000;           // microseconds, as versions are
+constexpr std::int64_t day = 86'400'000'000;  // microseconds, as versions are
 
 std::int64_t now()
 {
@@ -50,7 +50,8 @@ bool isCopyOf(const std::string& copy, const std::string& path)
     const fs::file_time_type time = fs::last_write_time(path, error);
     if (time == fs::last_write_time(copy, error)) return true;
     std::ifstream first(copy, std::ios::binary), second(path, std::ios::binary);
-    if (!std::equal(std::istreambuf_iterator<char>(first), {}, std::istreambuf_iterator<char>(second), {})) return false;
+    if (!std::equal(std::istreambuf_iterator<char>(first), {}, std::istreambuf_iterator<char>(second), {}))
+        return false;
     fs::last_write_time(copy, time, error);
     return true;
 }
@@ -58,14 +59,18 @@ bool isCopyOf(const std::string& copy, const std::string& path)
 void saveProfile(SQLCONNECTION& connection, const std::string& below, bool deleted)
 {
     const std::string path = std::string(icc_directory) + "/" + below;
-    if (!isWholeICCProfile(path)) return;              // it must not take the place of a good copy
-    SQLSTATEMENT newest = connection.prepare("SELECT version, file FROM profiles WHERE path = ? ORDER BY version DESC LIMIT 1");
+    if (!isWholeICCProfile(path)) return;  // it must not take the place of a good copy
+    SQLSTATEMENT newest =
+        connection.prepare("SELECT version, file FROM profiles WHERE path = ? ORDER BY version DESC LIMIT 1");
     const std::int64_t version = newest.with(below).row() ? newest.number(0) : 0;
     std::string file = version ? newest.text(1) : "";
     newest.reset();
     if (version && isCopyOf(std::string(icc_copies) + "/" + file, path)) {
-        connection.prepare("UPDATE profiles SET deleted = ?3, version = iif(?3, ?4, version) WHERE path = ?1 AND version = ?2")
-            .with(below, version, deleted, now()).run();
+        connection
+            .prepare(
+                "UPDATE profiles SET deleted = ?3, version = iif(?3, ?4, version) WHERE path = ?1 AND version = ?2")
+            .with(below, version, deleted, now())
+            .run();
         return;
     }
     const std::int64_t time = std::max(now(), version + 1);
@@ -73,13 +78,15 @@ void saveProfile(SQLCONNECTION& connection, const std::string& below, bool delet
     fs::create_directories(icc_copies, error);
     std::string copy;
     do {
-        file = KXHex64(static_cast<std::uint64_t>(time)) + "_" + std::to_string(AllocateUniqueNumber()) + fs::path(below).extension().string();
+        file = KXHex64(static_cast<std::uint64_t>(time)) + "_" + std::to_string(AllocateUniqueNumber()) +
+               fs::path(below).extension().string();
         copy = std::string(icc_copies) + "/" + file;
     } while (fs::exists(copy, error));
     const fs::file_time_type written = fs::last_write_time(path, error);
     if (KX_CopyFile(path, copy) != 0) return;
     fs::last_write_time(copy, written, error);
-    if (connection.prepare("INSERT INTO profiles VALUES (?, ?, ?, ?)").with(below, time, file, deleted).run() != SQLITE_DONE) {
+    if (connection.prepare("INSERT INTO profiles VALUES (?, ?, ?, ?)").with(below, time, file, deleted).run() !=
+        SQLITE_DONE) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot back up ICC profile %s: %s", path.c_str(), connection.error());
         fs::remove(copy, error);
     }
@@ -94,7 +101,8 @@ void copyStore(SQLCONNECTION& from)
     const std::string beside = std::string(store_copy) + ".part";
     fs::create_directories(fs::path(store_copy).parent_path(), error);
     fs::remove(beside, error);
-    if (to.open(beside) == SQLITE_OK && to.run("PRAGMA journal_mode = DELETE") == SQLITE_OK) {   // all of it lies in the one file
+    // all of it lies in the one file
+    if (to.open(beside) == SQLITE_OK && to.run("PRAGMA journal_mode = DELETE") == SQLITE_OK) {
         sqlite3_backup* const backup = sqlite3_backup_init(to.get(), "main", from.get(), "main");
         sqlite3_backup_step(backup, -1);
         problem = sqlite3_backup_finish(backup) == SQLITE_OK ? checkDatabase(to, "quick_check") : to.error();
@@ -104,7 +112,8 @@ void copyStore(SQLCONNECTION& from)
     to.close();
     if (problem.empty()) fs::rename(beside, store_copy, error);
     if (problem.empty() && !error) return;
-    KXLOG(LOG_LEVEL_ERROR, "Cannot copy the item store to %s: %s", store_copy, problem.empty() ? error.message().c_str() : problem.c_str());
+    KXLOG(LOG_LEVEL_ERROR, "Cannot copy the item store to %s: %s", store_copy,
+          problem.empty() ? error.message().c_str() : problem.c_str());
     fs::remove(beside, error);
 }
 
@@ -115,17 +124,19 @@ struct VERSION {
 };
 
 // The versions without those that stored items have now.
-constexpr const char* old_versions = "(SELECT * FROM versions WHERE version IS NOT (SELECT version FROM items WHERE key = versions.key))";
+constexpr const char* old_versions =
+    "(SELECT * FROM versions WHERE version IS NOT (SELECT version FROM items WHERE key = versions.key))";
 
 // The newest one of that table that can be read; with a version other than 0 that one alone.
-std::optional<VERSION> findVersion(SQLCONNECTION& connection, const std::string& table, KXKEY_ELEMENT key, unsigned storage_class,
-                                   std::uint64_t version)
+std::optional<VERSION> findVersion(SQLCONNECTION& connection, const std::string& table, KXKEY_ELEMENT key,
+                                   unsigned storage_class, std::uint64_t version)
 {
     const std::string text = "SELECT id, class, key, name, flags, uid, gid, mask, version, record FROM " + table +
                              " WHERE key = ? AND class = ? AND ? IN (0, version) ORDER BY version DESC";
     SQLSTATEMENT rows = connection.prepare(text.c_str());
     for (rows.with(keyNumber(key), storage_class, version); rows.row();)
-        if (auto item = MakeItemFromPacketData(storage_class, rows.bytes(9))) return VERSION{storedInfo(rows), std::move(*item)};
+        if (auto item = MakeItemFromPacketData(storage_class, rows.bytes(9)))
+            return VERSION{storedInfo(rows), std::move(*item)};
     return std::nullopt;
 }
 
@@ -135,7 +146,9 @@ std::optional<VERSION> findInDailyCopy(KXKEY_ELEMENT key, unsigned storage_class
     SQLCONNECTION copy;
     std::error_code error;
     if (!isBackedUp(storage_class) || !fs::exists(store_copy, error)) return std::nullopt;
-    return copy.open(store_copy, "PRAGMA query_only = 1") == SQLITE_OK ? findVersion(copy, "items", key, storage_class, 0) : std::nullopt;
+    return copy.open(store_copy, "PRAGMA query_only = 1") == SQLITE_OK
+               ? findVersion(copy, "items", key, storage_class, 0)
+               : std::nullopt;
 }
 
 int restore(const VERSION& old)
@@ -156,7 +169,8 @@ int restore(const VERSION& old)
             ON CONFLICT (key) DO UPDATE SET class = ?2, name = ?4, flags = ?5, uid = ?6, gid = ?7, mask = ?8, version = ?9, record = ?10
             RETURNING id)");
         const OWNERSHIP& owner = *info.ownership;
-        put.with(info.id, info.storage_class, key, info.name, info.flags, owner.uid, owner.gid, owner.mask, itemStore().nextVersion(), record);
+        put.with(info.id, info.storage_class, key, info.name, info.flags, owner.uid, owner.gid, owner.mask,
+                 itemStore().nextVersion(), record);
         const int id = put.row() ? static_cast<int>(put.number(0)) : 0;
         put.reset();
         return itemStore().done(sql, id, there ? ITEMSTORE::CHANGED : ITEMSTORE::ADDED);
@@ -178,22 +192,17 @@ void KXDBFlushCache()
     if (itemStore().trim) backupfs_trim();
 }
 
-void backupfs_setEnabled(bool on)
-{
-    itemStore().backup = on;
-}
+void backupfs_setEnabled(bool on) { itemStore().backup = on; }
 
-void backupfs_setTrimEnabled(bool on)
-{
-    itemStore().trim = on;
-}
+void backupfs_setTrimEnabled(bool on) { itemStore().trim = on; }
 
 void backupfs_trim()
 {
     SQLCONNECTION connection;
     if (!open(connection)) return;
     // A version was in force until the next one came; a deleted item's last one has the time of its deletion.
-    connection.prepare(R"(
+    connection
+        .prepare(R"(
         DELETE FROM versions WHERE (key, version) IN (SELECT key, version FROM (
             SELECT key, version, deleted, row_number() OVER newest AS place, lag(version) OVER newest AS next,
                    (SELECT version FROM items WHERE items.key = versions.key) AS current
@@ -201,13 +210,15 @@ void backupfs_trim()
         WHERE CASE WHEN current IS NOT NULL THEN place > 10 AND coalesce(next, current) < ?1
                    WHEN place > 1 THEN next < ?1
                    ELSE deleted AND version < ?2 END))")
-        .with(now() - 7 * day, now() - 90 * day).run();
+        .with(now() - 7 * day, now() - 90 * day)
+        .run();
     SQLSTATEMENT profiles = connection.prepare(R"(
         DELETE FROM profiles WHERE (path, version) IN (SELECT path, version FROM (
             SELECT path, version, lag(version, 1, iif(deleted, version, NULL)) OVER (PARTITION BY path ORDER BY version DESC) AS until FROM profiles)
         WHERE until < ?) RETURNING file)");
     std::error_code error;
-    for (profiles.with(now() - 90 * day); profiles.row();) fs::remove(std::string(icc_copies) + "/" + profiles.text(0), error);
+    for (profiles.with(now() - 90 * day); profiles.row();)
+        fs::remove(std::string(icc_copies) + "/" + profiles.text(0), error);
 }
 
 void backupfs_fsck()
@@ -251,8 +262,8 @@ std::vector<DBASEFILEINFO> backupfs_getDBItemVersions(KXKEY_ELEMENT key, unsigne
     std::vector<DBASEFILEINFO> found;
     SQLCONNECTION connection;
     if (!open(connection)) return found;
-    const std::string text = std::string("SELECT id, class, key, name, flags, uid, gid, mask, version FROM ") + old_versions +
-                             " WHERE key = ? AND class = ? ORDER BY version";
+    const std::string text = std::string("SELECT id, class, key, name, flags, uid, gid, mask, version FROM ") +
+                             old_versions + " WHERE key = ? AND class = ? ORDER BY version";
     SQLSTATEMENT versions = connection.prepare(text.c_str());
     for (versions.with(keyNumber(key), storage_class); versions.row();) found.push_back(storedInfo(versions));
     return found;
@@ -264,8 +275,9 @@ std::vector<DBASEFILEINFO> backupfs_getLostDBItems()
     SQLCONNECTION connection;
     if (!open(connection)) return lost;
     // Beside max() SQLite takes the other columns from the row that has it.
-    SQLSTATEMENT last = connection.prepare("SELECT id, class, key, name, flags, uid, gid, mask, max(version), deleted FROM versions "
-                                           "WHERE key NOT IN (SELECT key FROM items) GROUP BY key");
+    SQLSTATEMENT last =
+        connection.prepare("SELECT id, class, key, name, flags, uid, gid, mask, max(version), deleted FROM versions "
+                           "WHERE key NOT IN (SELECT key FROM items) GROUP BY key");
     while (last.row())
         if (!last.number(9)) lost.push_back(storedInfo(last));
     return lost;
@@ -314,7 +326,8 @@ int backupfs_restoreICCProfile(const std::string& path)
     std::error_code error;
     fs::create_directories(fs::path(to).parent_path(), error);
     const std::string copy = std::string(icc_copies) + "/" + newest.text(0);
-    if (fs::exists(to, error)) KX_CopyFile(to, std::string(icc_copies) + "/" + fs::path(to).filename().string() + ".damaged");
+    if (fs::exists(to, error))
+        KX_CopyFile(to, std::string(icc_copies) + "/" + fs::path(to).filename().string() + ".damaged");
     return KX_CopyFile(copy, to);
 }
 

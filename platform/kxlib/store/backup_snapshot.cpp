@@ -20,7 +20,8 @@ int createSnapshotBackup(std::span<const std::string> items)
     if (fs::exists(snapshot, error) && restoreSnapshotBackup(items) != 0) return -1;
     fs::create_directory(snapshot, error);
     std::vector<std::string> there;
-    std::ranges::copy_if(items, std::back_inserter(there), [&](const std::string& item) { return fs::exists(item, error); });
+    std::ranges::copy_if(items, std::back_inserter(there),
+                         [&](const std::string& item) { return fs::exists(item, error); });
     KXREPLACEFILE list(snapshot_list);
     if (!list.stream()) return -1;
     for (const std::string& item : there) std::fprintf(list.stream(), "%s\n", item.c_str());
@@ -44,11 +45,11 @@ int restoreSnapshotBackup(std::span<const std::string> items)
     std::vector<std::string> there;
     std::ifstream list(snapshot_list);
     for (std::string line; std::getline(list, line);) there.push_back(line);
-    if (!list.is_open()) return removeSnapshotBackup(items);             // it broke off before anything was moved
+    if (!list.is_open()) return removeSnapshotBackup(items);  // it broke off before anything was moved
     for (const std::string& item : items) {
         const fs::path aside = fs::path(snapshot) / item;
         const bool listed = std::ranges::find(there, item) != there.end();
-        if (listed && !fs::exists(aside, error)) continue;               // it never went, or is back
+        if (listed && !fs::exists(aside, error)) continue;  // it never went, or is back
         fs::remove_all(item, error);
         if (listed) fs::rename(aside, item, error);
         if (!error) continue;

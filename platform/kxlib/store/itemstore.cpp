@@ -26,9 +26,9 @@
 
 namespace {
 
-constexpr int format = 1;                              // of the header and of the tables
-constexpr std::size_t cache_limit = std::size_t{32} << 20;    // bytes as stored; records take more
-constexpr std::int64_t look_interval = 100'000'000;    // nanoseconds
+constexpr int format = 1;                                   // of the header and of the tables
+constexpr std::size_t cache_limit = std::size_t{32} << 20;  // bytes as stored; records take more
+constexpr std::int64_t look_interval = 100'000'000;         // nanoseconds
 
 constexpr const char* tables = R"(
 CREATE TABLE items (
@@ -56,10 +56,7 @@ CREATE TABLE profiles (                          -- ICC profiles: path below lib
 PRAGMA user_version = 1;
 )";
 
-std::int64_t steadyNow()
-{
-    return std::chrono::steady_clock::now().time_since_epoch().count();
-}
+std::int64_t steadyNow() { return std::chrono::steady_clock::now().time_since_epoch().count(); }
 
 std::vector<std::uint8_t> bytesOf(const PACKETITEM& item)
 {
@@ -79,7 +76,8 @@ bool onlyPollTime(std::span<const std::uint8_t> stored, const PACKETITEM& item)
 {
     if (item.type() != TYPE_INPUTFILTER && item.type() != TYPE_BOOKFILTER) return false;
     const auto before = MakeItemFromPacketData(item.type(), stored);
-    return before && (item.type() == TYPE_INPUTFILTER ? samePolled<TYPE_INPUTFILTER>(*before, item) : samePolled<TYPE_BOOKFILTER>(*before, item));
+    return before && (item.type() == TYPE_INPUTFILTER ? samePolled<TYPE_INPUTFILTER>(*before, item)
+                                                      : samePolled<TYPE_BOOKFILTER>(*before, item));
 }
 
 // "<base>.dbh", locked while a store is opened: one program at a time makes or repairs it.
@@ -101,11 +99,15 @@ public:
         }
         usable_ = true;
         const std::string line = "kxdb " + std::to_string(format) + " " + KXHex64(KX_random64()) + "\n";
-        if (::ftruncate(file_, 0) != 0 || ::pwrite(file_, line.data(), line.size(), 0) != static_cast<ssize_t>(line.size()))
+        if (::ftruncate(file_, 0) != 0 ||
+            ::pwrite(file_, line.data(), line.size(), 0) != static_cast<ssize_t>(line.size()))
             KXLOG(LOG_LEVEL_ERROR, "Error writing to %s: %s", path.c_str(), std::strerror(errno));
     }
     HEADER(const HEADER&) = delete;
-    ~HEADER() { if (file_ >= 0) ::close(file_); }
+    ~HEADER()
+    {
+        if (file_ >= 0) ::close(file_);
+    }
     bool usable() const { return usable_; }
 
 private:
@@ -117,7 +119,7 @@ private:
 
 ITEMSTORE& itemStore()
 {
-    static ITEMSTORE* const store = new ITEMSTORE;     // never destroyed: threads may read until the process is gone
+    static ITEMSTORE* const store = new ITEMSTORE;  // never destroyed: threads may read until the process is gone
     return *store;
 }
 
@@ -132,7 +134,8 @@ DBASEFILEINFO storedInfo(const SQLSTATEMENT& row)
 {
     const auto key = static_cast<std::uint64_t>(row.number(2));
     return {
-        .ownership = OWNERSHIP{static_cast<int>(row.number(5)), static_cast<int>(row.number(6)), static_cast<unsigned>(row.number(7))},
+        .ownership = OWNERSHIP{static_cast<int>(row.number(5)), static_cast<int>(row.number(6)),
+                               static_cast<unsigned>(row.number(7))},
         .storage_class = static_cast<unsigned>(row.number(1)),
         .flags = static_cast<unsigned>(row.number(4)),
         .id = static_cast<int>(row.number(0)),
@@ -154,15 +157,18 @@ std::vector<DEFAULTITEM> defaultItems()
     constexpr const char* path = "lib/defaults/items.json";
     QFile file(path);
     QJsonParseError damage;
-    const QJsonDocument document = file.open(QIODevice::ReadOnly) ? QJsonDocument::fromJson(file.readAll(), &damage) : QJsonDocument();
+    const QJsonDocument document =
+        file.open(QIODevice::ReadOnly) ? QJsonDocument::fromJson(file.readAll(), &damage) : QJsonDocument();
     if (!document.isArray()) {
-        KXLOG(LOG_LEVEL_WARNING, "Cannot read %s: %s", path, file.isOpen() ? damage.errorString().toUtf8().data() : std::strerror(errno));
+        KXLOG(LOG_LEVEL_WARNING, "Cannot read %s: %s", path,
+              file.isOpen() ? damage.errorString().toUtf8().data() : std::strerror(errno));
         return {};
     }
     // They name each other in any order.
     std::map<std::pair<unsigned, std::string>, KXKEY_ELEMENT> keys;
     const auto place = [](const QJsonValue& entry) {
-        return std::pair(storageclassNamed(entry["class"].toString().toStdString()), entry["name"].toString().toStdString());
+        return std::pair(storageclassNamed(entry["class"].toString().toStdString()),
+                         entry["name"].toString().toStdString());
     };
     const QJsonArray list = document.array();
     for (const QJsonValue& entry : list) keys[place(entry)] = newKey();
@@ -186,7 +192,8 @@ std::vector<DEFAULTITEM> defaultItems()
 const ITEMSTORE::ROW* ITEMSTORE::INDEX::row(int id, unsigned storage_class) const
 {
     const auto found = rows.find(id);
-    return found == rows.end() || (storage_class && found->second.info.storage_class != storage_class) ? nullptr : &found->second;
+    return found == rows.end() || (storage_class && found->second.info.storage_class != storage_class) ? nullptr
+                                                                                                       : &found->second;
 }
 
 const ITEMSTORE::ROW* ITEMSTORE::INDEX::row(KXKEY_ELEMENT key, unsigned storage_class) const
@@ -198,7 +205,9 @@ const ITEMSTORE::ROW* ITEMSTORE::INDEX::row(KXKEY_ELEMENT key, unsigned storage_
 void ITEMSTORE::INDEX::insert(ROW row)
 {
     const int id = row.info.id;
-    if (const ROW* const before = this->row(id); before && before->info.storage_class != row.info.storage_class) erase(id);   // a repair
+    // a repair
+    if (const ROW* const before = this->row(id); before && before->info.storage_class != row.info.storage_class)
+        erase(id);
     keys[keyNumber(row.info.key)] = id;
     std::vector<int>& ids = classes[row.info.storage_class];
     const auto place = std::lower_bound(ids.begin(), ids.end(), id);
@@ -218,19 +227,19 @@ void ITEMSTORE::INDEX::erase(int id)
 // ---- Opening
 
 ITEMSTORE::SQL::SQL(SQLCONNECTION& connection)
-    : on(connection),
-      begin(on.prepare("BEGIN IMMEDIATE")),
-      commit(on.prepare("COMMIT")),
+    : on(connection), begin(on.prepare("BEGIN IMMEDIATE")), commit(on.prepare("COMMIT")),
       data_version(on.prepare("PRAGMA data_version")),
       one(on.prepare("SELECT id, class, key, name, flags, uid, gid, mask, version FROM items WHERE id = ?")),
       find(on.prepare("SELECT id, class, uses FROM items WHERE key = ?")),
       record(on.prepare("SELECT class, version, record FROM items WHERE id = ?")),
-      insert(on.prepare("INSERT INTO items (class, key, name, uid, gid, mask, version, record) VALUES (?, ?, ?, ?, ?, ?, ?, ?) RETURNING id")),
+      insert(on.prepare(
+          "INSERT INTO items (class, key, name, uid, gid, mask, version, record) VALUES (?, ?, ?, ?, ?, ?, ?, ?) RETURNING id")),
       update(on.prepare("UPDATE items SET record = ?2, version = max(?3, version + 1) WHERE id = ?1")),
       // A version's record is written once, so a row that is damaged later doesn't pass that on.
-      keep(on.prepare("INSERT INTO versions SELECT key, iif(?2, ?3, version), id, class, name, flags, uid, gid, mask, ?2, record FROM items "
-                      "WHERE id = ?1 AND class NOT IN (3, 24, 86) "            // see isBackedUp
-                      "ON CONFLICT DO UPDATE SET name = excluded.name, flags = excluded.flags, uid = excluded.uid, gid = excluded.gid, mask = excluded.mask")),
+      keep(on.prepare(
+          "INSERT INTO versions SELECT key, iif(?2, ?3, version), id, class, name, flags, uid, gid, mask, ?2, record FROM items "
+          "WHERE id = ?1 AND class NOT IN (3, 24, 86) "  // see isBackedUp
+          "ON CONFLICT DO UPDATE SET name = excluded.name, flags = excluded.flags, uid = excluded.uid, gid = excluded.gid, mask = excluded.mask")),
       unkeep(on.prepare("DELETE FROM versions WHERE (key, version) IN (SELECT key, version FROM items WHERE id = ?)")),
       bury(on.prepare("UPDATE versions SET deleted = 1 WHERE key IN (SELECT key FROM items WHERE id = ?)")),
       remove(on.prepare("DELETE FROM items WHERE id = ?")),
@@ -349,7 +358,8 @@ bool ITEMSTORE::moveAside()
         aside = path_ + ".damaged-" + std::to_string(number);
     for (const char* companion : {"-wal", "-shm"}) std::filesystem::rename(path_ + companion, aside + companion, error);
     std::filesystem::rename(path_, aside, error);
-    if (error) KXLOG(LOG_LEVEL_ERROR, "Cannot move the damaged item store %s: %s", path_.c_str(), error.message().c_str());
+    if (error)
+        KXLOG(LOG_LEVEL_ERROR, "Cannot move the damaged item store %s: %s", path_.c_str(), error.message().c_str());
     else KXLOG(LOG_LEVEL_ERROR, "The item store is damaged. It was moved to %s", aside.c_str());
     return !error;
 }
@@ -373,7 +383,8 @@ bool ITEMSTORE::load()
     sql_->data_version.reset();
     INDEX index;
     std::size_t cached = 0;
-    SQLSTATEMENT all = connection_.prepare("SELECT id, class, key, name, flags, uid, gid, mask, version FROM items ORDER BY id");
+    SQLSTATEMENT all =
+        connection_.prepare("SELECT id, class, key, name, flags, uid, gid, mask, version FROM items ORDER BY id");
     int result;
     while ((result = all.step()) == SQLITE_ROW) {
         ROW row{.info = storedInfo(all)};
@@ -404,10 +415,10 @@ void ITEMSTORE::refresh()
     if (path_.empty()) return;
     next_look_ = mode_ == KXDB_OWNER ? steadyNow() + look_interval : 0;
 
-    int moved = 0;                                     // a restore or a repair has put another file in its place
+    int moved = 0;  // a restore or a repair has put another file in its place
     if (sql_ && mode_ == KXDB_READER) sqlite3_file_control(connection_.get(), "main", SQLITE_FCNTL_HAS_MOVED, &moved);
     if (!sql_ || moved) {
-        const HEADER header(header_);                  // waits until that one is complete
+        const HEADER header(header_);  // waits until that one is complete
         if (!header.usable() || openDatabase(REFUSE) != SOUND) sql_.reset();
         return;
     }
@@ -463,7 +474,9 @@ std::string ITEMSTORE::path() const
 std::int64_t ITEMSTORE::nextVersion()
 {
     const auto now = std::chrono::system_clock::now().time_since_epoch();
-    return last_version_ = std::max(last_version_ + 1, static_cast<std::int64_t>(std::chrono::duration_cast<std::chrono::microseconds>(now).count()));
+    return last_version_ =
+               std::max(last_version_ + 1,
+                        static_cast<std::int64_t>(std::chrono::duration_cast<std::chrono::microseconds>(now).count()));
 }
 
 bool ITEMSTORE::keep(SQL& sql, int id, bool deleted)
@@ -486,10 +499,13 @@ bool ITEMSTORE::replace(SQL& sql, int id, const PACKETITEM& item)
     return ready && sql.update.with(id, bytes, nextVersion()).run() == SQLITE_DONE;
 }
 
-int ITEMSTORE::insert(SQL& sql, KXKEY_ELEMENT key, const std::string& name, const PACKETITEM& item, const OWNERSHIP& owner)
+int ITEMSTORE::insert(SQL& sql, KXKEY_ELEMENT key, const std::string& name, const PACKETITEM& item,
+                      const OWNERSHIP& owner)
 {
     const std::vector<std::uint8_t> bytes = bytesOf(item);
-    const bool good = sql.insert.with(item.type(), keyNumber(key), name, owner.uid, owner.gid, owner.mask, nextVersion(), bytes).row();
+    const bool good =
+        sql.insert.with(item.type(), keyNumber(key), name, owner.uid, owner.gid, owner.mask, nextVersion(), bytes)
+            .row();
     const int id = good ? static_cast<int>(sql.insert.number(0)) : 0;
     sql.insert.reset();
     return id;
@@ -507,7 +523,8 @@ ITEMSTORE::DONE ITEMSTORE::remove(SQL& sql, int id)
 {
     DONE gone = done(sql, id, REMOVED);
     // Its last version tells that it wasn't lost, also while no new versions are kept.
-    const bool noted = backup ? sql.unkeep.with(id).run() == SQLITE_DONE && keep(sql, id, true) : sql.bury.with(id).run() == SQLITE_DONE;
+    const bool noted = backup ? sql.unkeep.with(id).run() == SQLITE_DONE && keep(sql, id, true)
+                              : sql.bury.with(id).run() == SQLITE_DONE;
     return noted && sql.remove.with(id).run() == SQLITE_DONE ? gone : DONE{};
 }
 
@@ -529,7 +546,8 @@ void ITEMSTORE::follow(const DONE& done)
 
 void ITEMSTORE::tell(const DONE& done, const KXDBCALLBACKS& callbacks)
 {
-    const std::function<void(int, unsigned)>* const listeners[] = {nullptr, &callbacks.added, &callbacks.changed, &callbacks.removed, &callbacks.renamed};
+    const std::function<void(int, unsigned)>* const listeners[] = {nullptr, &callbacks.added, &callbacks.changed,
+                                                                   &callbacks.removed, &callbacks.renamed};
     const auto* const listener = listeners[done.event];
     if (listener && *listener) (*listener)(done.info.id, done.info.storage_class);
 }

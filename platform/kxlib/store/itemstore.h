@@ -14,14 +14,15 @@
 #include <unordered_map>
 #include <vector>
 
-inline constexpr const char* store_copy = "lib/backups/items.sqlite";   // made once a day
+inline constexpr const char* store_copy = "lib/backups/items.sqlite";  // made once a day
 
 struct DEFAULTITEM {
     KXKEY_ELEMENT key;
     std::string name;
     PACKETITEM item;
 };
-std::vector<DEFAULTITEM> defaultItems();               // of "lib/defaults/items.json", with fresh keys; what is wrong there is logged
+// of "lib/defaults/items.json", with fresh keys; what is wrong there is logged
+std::vector<DEFAULTITEM> defaultItems();
 
 // Job lists, poll caches and book lists are not: they are fetched again.
 inline bool isBackedUp(unsigned storage_class)
@@ -30,7 +31,10 @@ inline bool isBackedUp(unsigned storage_class)
 }
 
 KXKEY_ELEMENT newKey();
-inline std::int64_t keyNumber(KXKEY_ELEMENT key) { return static_cast<std::int64_t>(std::uint64_t{key.high} << 32 | key.low); }
+inline std::int64_t keyNumber(KXKEY_ELEMENT key)
+{
+    return static_cast<std::int64_t>(std::uint64_t{key.high} << 32 | key.low);
+}
 
 // By "integrity_check" or "quick_check": empty when the database is sound, else what is wrong.
 std::string checkDatabase(SQLCONNECTION& connection, const char* check);
@@ -41,35 +45,35 @@ class ITEMSTORE {
 public:
     struct ROW {
         DBASEFILEINFO info;
-        std::shared_ptr<const PACKETITEM> item;        // null until it is asked for
-        std::size_t size = 0;                          // of its bytes
+        std::shared_ptr<const PACKETITEM> item;  // null until it is asked for
+        std::size_t size = 0;                    // of its bytes
     };
     struct INDEX {
         std::unordered_map<int, ROW> rows;
-        std::unordered_map<std::int64_t, int> keys;    // ids
-        std::unordered_map<unsigned, std::vector<int>> classes;   // ids, ascending
+        std::unordered_map<std::int64_t, int> keys;              // ids
+        std::unordered_map<unsigned, std::vector<int>> classes;  // ids, ascending
 
-        const ROW* row(int id, unsigned storage_class = 0) const;   // or null
+        const ROW* row(int id, unsigned storage_class = 0) const;  // or null
         const ROW* row(KXKEY_ELEMENT key, unsigned storage_class = 0) const;
         void insert(ROW row);
         void erase(int id);
     };
     enum EVENT { NOTHING, ADDED, CHANGED, REMOVED, RENAMED };
-    struct DONE {                                      // info.id 0: it failed, or there is no such item
+    struct DONE {  // info.id 0: it failed, or there is no such item
         EVENT event = NOTHING;
         DBASEFILEINFO info = {};
     };
 
-    int  open(const std::string& base_path, KXDBMODE mode, KXDBCALLBACKS callbacks);
+    int open(const std::string& base_path, KXDBMODE mode, KXDBCALLBACKS callbacks);
     void close();
 
-    template <class Read> auto look(const Read& read)          // read(index) under the shared lock
+    template <class Read> auto look(const Read& read)  // read(index) under the shared lock
     {
         refresh();
         const std::shared_lock lock(index_lock_);
         return read(static_cast<const INDEX&>(index_));
     }
-    template <class Id> std::shared_ptr<const PACKETITEM> item(Id id, unsigned storage_class)   // id or key
+    template <class Id> std::shared_ptr<const PACKETITEM> item(Id id, unsigned storage_class)  // id or key
     {
         int missing = 0;
         auto cached = look([&](const INDEX& index) {
@@ -83,9 +87,11 @@ public:
     struct SQL {
         explicit SQL(SQLCONNECTION& connection);
         SQLCONNECTION& on;
-        SQLSTATEMENT begin, commit, data_version, one, find, record, insert, update, keep, unkeep, bury, remove, uses, rename, own, mark;
+        SQLSTATEMENT begin, commit, data_version, one, find, record, insert, update, keep, unkeep, bury, remove, uses,
+            rename, own, mark;
     };
-    // One transaction that changes one item. change(sql) says what it did; then the index follows, and the callback runs.
+    // One transaction that changes one item. change(sql) says what it did; then the index follows, and the callback
+    // runs.
     template <class Change> std::optional<DBASEFILEINFO> write(const Change& change)
     {
         DONE done;
@@ -100,15 +106,17 @@ public:
         return std::move(done.info);
     }
     // For `change`.
-    DONE done(SQL& sql, int id, EVENT event);          // the row as it is now
+    DONE done(SQL& sql, int id, EVENT event);  // the row as it is now
     bool replace(SQL& sql, int id, const PACKETITEM& item);
-    int  insert(SQL& sql, KXKEY_ELEMENT key, const std::string& name, const PACKETITEM& item, const OWNERSHIP& owner = {});   // its id
+    // its id
+    int insert(SQL& sql, KXKEY_ELEMENT key, const std::string& name, const PACKETITEM& item,
+               const OWNERSHIP& owner = {});
     DONE remove(SQL& sql, int id);
-    bool keep(SQL& sql, int id, bool deleted);         // the row as it is, into the rolling backup
+    bool keep(SQL& sql, int id, bool deleted);  // the row as it is, into the rolling backup
     std::int64_t nextVersion();
 
     bool isOpen() const { return next_look_ != INT64_MAX; }
-    std::string path() const;                          // of the database; empty without an open store
+    std::string path() const;  // of the database; empty without an open store
 
     std::atomic<bool> backup = false, trim = false;
 
@@ -129,9 +137,9 @@ private:
     STATE replaceDamaged();
     bool moveAside();
     void closeLocked();
-    int  make();
+    int make();
     void renewProduct();
-    bool load();                                       // false: the rows can't be read, and what is known stays
+    bool load();  // false: the rows can't be read, and what is known stays
     void refresh();
     std::shared_ptr<const PACKETITEM> fetch(int id);
     void follow(const DONE& done);
@@ -142,15 +150,15 @@ private:
     std::string path_, header_;
     KXDBMODE mode_ = KXDB_READER;
     SQLCONNECTION connection_;
-    std::optional<SQL> sql_;                           // set while the store is open
-    std::int64_t seen_ = 0;                            // data_version: changes by other connections
+    std::optional<SQL> sql_;  // set while the store is open
+    std::int64_t seen_ = 0;   // data_version: changes by other connections
     std::int64_t last_version_ = 0;
     std::shared_ptr<const KXDBCALLBACKS> callbacks_;
 
     std::shared_mutex index_lock_;
     INDEX index_;
-    std::size_t cached_ = 0;                           // bytes of the records in memory
-    std::atomic<std::int64_t> next_look_{INT64_MAX};   // for changes of others, in nanoseconds of the steady clock
+    std::size_t cached_ = 0;                          // bytes of the records in memory
+    std::atomic<std::int64_t> next_look_{INT64_MAX};  // for changes of others, in nanoseconds of the steady clock
 };
 ITEMSTORE& itemStore();
-DBASEFILEINFO storedInfo(const SQLSTATEMENT& row);     // id, class, key, name, flags, uid, gid, mask, version
+DBASEFILEINFO storedInfo(const SQLSTATEMENT& row);  // id, class, key, name, flags, uid, gid, mask, version

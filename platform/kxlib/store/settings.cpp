@@ -16,15 +16,9 @@ int KXPutSystemSettings(const SYSTEMSETTINGS& settings)
     return KXPutNewDBFile<TYPE_SYSTEMSETTINGS>("System settings", settings) ? 0 : -1;
 }
 
-std::optional<OEMINFO> KXGetOEMInfo()
-{
-    return KXGetDBFileUsingId<TYPE_OEMINFO>(KXGetFirstDBFileId(TYPE_OEMINFO));
-}
+std::optional<OEMINFO> KXGetOEMInfo() { return KXGetDBFileUsingId<TYPE_OEMINFO>(KXGetFirstDBFileId(TYPE_OEMINFO)); }
 
-OWNERSHIP createOwnershipUsingSystemSettings()
-{
-    return KXGetSystemSettings().value_or(SYSTEMSETTINGS{}).ownership;
-}
+OWNERSHIP createOwnershipUsingSystemSettings() { return KXGetSystemSettings().value_or(SYSTEMSETTINGS{}).ownership; }
 
 OWNERSHIP createOwnershipUsingDBId(int id)
 {

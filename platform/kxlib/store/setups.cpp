@@ -33,7 +33,8 @@ template <class From, class To> void copyFields(const From& from, To& to)
     PLACES places;
     From::fields(from, places);
     std::erase_if(places.all, [](const PLACE& place) {
-        return place.name == "version" || place.name == "flags" || place.name == "options1" || place.name == "options2" || place.name == "options3";
+        return place.name == "version" || place.name == "flags" || place.name == "options1" ||
+               place.name == "options2" || place.name == "options3";
     });
     To::fields(to, TAKE{places.all});
 }
@@ -66,7 +67,8 @@ int mergeMedia(PAGESETUP& copy, const MEDIASETUP& media)
 // Of a pool, its first member.
 PAGESETUP chosenPagesetup(KXKEY_ELEMENT key)
 {
-    if (const auto pool = KXGetDBFileUsingKey(KXKEYTO<TYPE_PAGESETUPPOOL>(key)); pool && !pool->members.empty()) key = pool->members.front().key;
+    if (const auto pool = KXGetDBFileUsingKey(KXKEYTO<TYPE_PAGESETUPPOOL>(key)); pool && !pool->members.empty())
+        key = pool->members.front().key;
     return KXGetDBFileUsingKey(KXKEYTO<TYPE_PAGESETUP>(key)).value_or(PAGESETUP{});
 }
 
@@ -79,13 +81,16 @@ std::optional<PAGESETUPREF> findPagesetupRef(KXKEY_ELEMENT key)
     if (!pagesetup) return std::nullopt;
     PAGESETUPREF ref{.key = key, .options2 = pagesetup->options2};
     ref.printer_id = KXDBFindIdFromKey(pagesetup->printer_key, TYPE_PRINTER);
-    if (const auto printer = ref.printer_id ? KXPeekDBFile<TYPE_PRINTER>(ref.printer_id) : nullptr) ref.driver_file_name = printer->driver_file_name;
+    if (const auto printer = ref.printer_id ? KXPeekDBFile<TYPE_PRINTER>(ref.printer_id) : nullptr)
+        ref.driver_file_name = printer->driver_file_name;
     return ref;
 }
 
 int loadJobticketIntoPagesetupUsingKXJOB(PAGESETUP& copy, const KXJOB& job)
 {
-    if (!job.jobticket) return loadJobticketIntoPagesetupUsingKey(copy, job.jobticket_key.isSet() ? job.jobticket_key : copy.jobticket_key);
+    if (!job.jobticket)
+        return loadJobticketIntoPagesetupUsingKey(copy,
+                                                  job.jobticket_key.isSet() ? job.jobticket_key : copy.jobticket_key);
     return copy.options3 & OPTION3_JOBTICKET_MERGED ? 0 : mergeJobticket(copy, *job.jobticket);
 }
 
@@ -117,7 +122,8 @@ int loadJobticketIntoKXJOB(KXJOB& job)
 {
     if (job.jobticket) return 0;
     KXKEYTO<TYPE_JOBTICKET> key = job.jobticket_key;
-    if (!key.isSet()) key = job.pagesetup ? job.pagesetup->jobticket_key : chosenPagesetup(job.pagesetup_key).jobticket_key;
+    if (!key.isSet())
+        key = job.pagesetup ? job.pagesetup->jobticket_key : chosenPagesetup(job.pagesetup_key).jobticket_key;
     if (!key.isSet()) return 0;
     auto ticket = getJobticketUsingKey(key);
     if (!ticket) return -1;
@@ -130,10 +136,7 @@ std::optional<JOBTICKET> getJobticketUsingKey(KXKEYTO<TYPE_JOBTICKET> key)
     return key.isSet() ? KXGetDBFileUsingKey(key) : createDefaultJobticket();
 }
 
-JOBTICKET createDefaultJobticket()
-{
-    return {.flags = JOBTICKET_DEFAULT};
-}
+JOBTICKET createDefaultJobticket() { return {.flags = JOBTICKET_DEFAULT}; }
 
 JOBTICKET createJobticketFromPagesetup(const PAGESETUP& pagesetup)
 {
@@ -147,7 +150,8 @@ MEDIASETUP createMediaFromPagesetup(const PAGESETUP& pagesetup)
 {
     MEDIASETUP media;
     copyFields(pagesetup, media);
-    if (const auto printer = KXGetDBFileUsingKey(pagesetup.printer_key)) media.driver_file_name = printer->driver_file_name;
+    if (const auto printer = KXGetDBFileUsingKey(pagesetup.printer_key))
+        media.driver_file_name = printer->driver_file_name;
     return media;
 }
 
@@ -181,10 +185,11 @@ int extractPrinterConfigFromPrinterid(int printer_id, const std::function<int(KX
         const auto media = pagesetup ? KXGetDBFileUsingKey(pagesetup->media_key) : std::nullopt;
         if (media) return decode(media->driver_options_key);
     }
-    if (driver_file_name.empty()) return -1;           // no page set-up prints there
+    if (driver_file_name.empty()) return -1;  // no page set-up prints there
     for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_MEDIASETUP)) {
         const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(item.id);
-        if (media && media->driver_file_name == driver_file_name && media->driver_options_key.isSet()) return decode(media->driver_options_key);
+        if (media && media->driver_file_name == driver_file_name && media->driver_options_key.isSet())
+            return decode(media->driver_options_key);
     }
     return -1;
 }

@@ -1,5 +1,6 @@
 #pragma once
-// Thin classes over SQLite for the item store, the job queue and the histories. One thread at a time for a connection and its statements.
+// Thin classes over SQLite for the item store, the job queue and the histories. One thread at a time for a connection
+// and its statements.
 
 #include <cstdint>
 #include <fcntl.h>
@@ -11,10 +12,13 @@
 #include <unistd.h>
 #include <utility>
 
-class SQLSTATEMENT {                                   // prepared once, run often
+class SQLSTATEMENT {  // prepared once, run often
 public:
     SQLSTATEMENT() = default;
-    SQLSTATEMENT(sqlite3* database, const char* text) { sqlite3_prepare_v3(database, text, -1, SQLITE_PREPARE_PERSISTENT, &statement_, nullptr); }
+    SQLSTATEMENT(sqlite3* database, const char* text)
+    {
+        sqlite3_prepare_v3(database, text, -1, SQLITE_PREPARE_PERSISTENT, &statement_, nullptr);
+    }
     SQLSTATEMENT(SQLSTATEMENT&& other) noexcept : statement_(std::exchange(other.statement_, nullptr)) {}
     SQLSTATEMENT& operator=(SQLSTATEMENT&& other) noexcept
     {
@@ -40,15 +44,17 @@ public:
             sqlite3_bind_double(statement_, place, value);
         } else if constexpr (std::is_convertible_v<const Value&, std::string_view>) {
             const std::string_view text = value;
-            sqlite3_bind_text64(statement_, place, text.data() ? text.data() : "", text.size(), SQLITE_STATIC, SQLITE_UTF8);
+            sqlite3_bind_text64(statement_, place, text.data() ? text.data() : "", text.size(), SQLITE_STATIC,
+                                SQLITE_UTF8);
         } else {
             const std::span<const std::uint8_t> bytes = value;
-            sqlite3_bind_blob64(statement_, place, bytes.data() ? bytes.data() : static_cast<const void*>(""), bytes.size(), SQLITE_STATIC);
+            sqlite3_bind_blob64(statement_, place, bytes.data() ? bytes.data() : static_cast<const void*>(""),
+                                bytes.size(), SQLITE_STATIC);
         }
     }
-    int step() { return sqlite3_step(statement_); }    // SQLITE_ROW, SQLITE_DONE or an error
+    int step() { return sqlite3_step(statement_); }  // SQLITE_ROW, SQLITE_DONE or an error
     bool row() { return step() == SQLITE_ROW; }
-    int run()                                          // SQLITE_DONE or an error; the statement holds no lock afterwards
+    int run()  // SQLITE_DONE or an error; the statement holds no lock afterwards
     {
         const int result = step();
         sqlite3_reset(statement_);
@@ -58,8 +64,9 @@ public:
 
     std::int64_t number(int column) const { return sqlite3_column_int64(statement_, column); }
     double real(int column) const { return sqlite3_column_double(statement_, column); }
-    int type(int column) const { return sqlite3_column_type(statement_, column); }   // SQLITE_INTEGER and so on, of this row's value
-    std::span<const std::uint8_t> bytes(int column) const // valid until the next step
+    // SQLITE_INTEGER and so on, of this row's value
+    int type(int column) const { return sqlite3_column_type(statement_, column); }
+    std::span<const std::uint8_t> bytes(int column) const  // valid until the next step
     {
         const auto* data = static_cast<const std::uint8_t*>(sqlite3_column_blob(statement_, column));
         return {data, static_cast<std::size_t>(sqlite3_column_bytes(statement_, column))};
@@ -84,14 +91,18 @@ public:
     int open(const std::string& path, const char* journal = "PRAGMA journal_mode = WAL")
     {
         close();
-        // SQLite's own file would be readable by everybody. An existing one isn't touched: a close would drop other connections' locks.
+        // SQLite's own file would be readable by everybody. An existing one isn't touched: a close would drop other
+        // connections' locks.
         const int file = ::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0660);
         if (file >= 0) ::close(file);
-        const int result = sqlite3_open_v2(path.c_str(), &database_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
+        const int result =
+            sqlite3_open_v2(path.c_str(), &database_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
         sqlite3_extended_result_codes(database_, 1);
-        return result == SQLITE_OK ? run(("PRAGMA busy_timeout = 10000; PRAGMA synchronous = NORMAL; " + std::string(journal)).c_str()) : result;
+        return result == SQLITE_OK
+                   ? run(("PRAGMA busy_timeout = 10000; PRAGMA synchronous = NORMAL; " + std::string(journal)).c_str())
+                   : result;
     }
-    void close()                                       // after the last of its statements
+    void close()  // after the last of its statements
     {
         sqlite3_close_v2(database_);
         database_ = nullptr;

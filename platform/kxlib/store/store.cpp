@@ -8,10 +8,7 @@ using DONE = ITEMSTORE::DONE;
 using INDEX = ITEMSTORE::INDEX;
 using SQL = ITEMSTORE::SQL;
 
-template <class Change> int write(const Change& change)
-{
-    return itemStore().write(change) ? 0 : -1;
-}
+template <class Change> int write(const Change& change) { return itemStore().write(change) ? 0 : -1; }
 
 struct FOUND {
     int id = 0;
@@ -41,10 +38,7 @@ int KXInitDB(const std::string& base_path, KXDBMODE mode, KXDBCALLBACKS callback
     return itemStore().open(base_path, mode, std::move(callbacks));
 }
 
-void KXCloseDB()
-{
-    itemStore().close();
-}
+void KXCloseDB() { itemStore().close(); }
 
 std::vector<DBASEFILEINFO> KXGetDBListNonPacket(unsigned storage_class)
 {
@@ -101,10 +95,7 @@ KXKEY_ELEMENT KXDBFindKeyFromId(int id)
     });
 }
 
-bool KXDBFileExists(KXKEY_ELEMENT key, unsigned storage_class)
-{
-    return KXDBFindIdFromKey(key, storage_class) != 0;
-}
+bool KXDBFileExists(KXKEY_ELEMENT key, unsigned storage_class) { return KXDBFindIdFromKey(key, storage_class) != 0; }
 
 unsigned KXGetPackettypeFromId(int id)
 {
@@ -114,10 +105,7 @@ unsigned KXGetPackettypeFromId(int id)
     });
 }
 
-unsigned KXGetPackettypeFromKey(KXKEY_ELEMENT key)
-{
-    return KXGetPackettypeFromId(KXDBFindIdFromKey(key));
-}
+unsigned KXGetPackettypeFromKey(KXKEY_ELEMENT key) { return KXGetPackettypeFromId(KXDBFindIdFromKey(key)); }
 
 bool isJ4DBFile(int id)
 {
@@ -150,32 +138,32 @@ std::optional<DBASEFILEINFO> KXPutNewDBFile(const std::string& name, const PACKE
     });
 }
 
-int KXPutDBFileUsingId(int id, const PACKETITEM& item)
-{
-    return replace(id, {}, item);
-}
+int KXPutDBFileUsingId(int id, const PACKETITEM& item) { return replace(id, {}, item); }
 
-int KXPutDBFileUsingKey(KXKEY_ELEMENT key, const PACKETITEM& item)
-{
-    return replace(0, key, item);
-}
+int KXPutDBFileUsingKey(KXKEY_ELEMENT key, const PACKETITEM& item) { return replace(0, key, item); }
 
 int KXRenameDBFile(int id, const std::string& name)
 {
-    return write([&](SQL& sql) { return sql.rename.with(id, name).run() == SQLITE_DONE ? itemStore().done(sql, id, ITEMSTORE::RENAMED) : DONE{}; });
+    return write([&](SQL& sql) {
+        return sql.rename.with(id, name).run() == SQLITE_DONE ? itemStore().done(sql, id, ITEMSTORE::RENAMED) : DONE{};
+    });
 }
 
 int KXSetDBFileOwnership(int id, const OWNERSHIP& owner)
 {
     return write([&](SQL& sql) {
-        return sql.own.with(id, owner.uid, owner.gid, owner.mask).run() == SQLITE_DONE ? itemStore().done(sql, id, ITEMSTORE::CHANGED) : DONE{};
+        return sql.own.with(id, owner.uid, owner.gid, owner.mask).run() == SQLITE_DONE
+                   ? itemStore().done(sql, id, ITEMSTORE::CHANGED)
+                   : DONE{};
     });
 }
 
 int KXSetJ4DBFile(int id, bool j4)
 {
     return write([&](SQL& sql) {
-        return sql.mark.with(id, j4 ? DBFILE_J4 : 0u, DBFILE_J4).run() == SQLITE_DONE ? itemStore().done(sql, id, ITEMSTORE::CHANGED) : DONE{};
+        return sql.mark.with(id, j4 ? DBFILE_J4 : 0u, DBFILE_J4).run() == SQLITE_DONE
+                   ? itemStore().done(sql, id, ITEMSTORE::CHANGED)
+                   : DONE{};
     });
 }
 
@@ -210,6 +198,7 @@ int KXDeleteDBFileUsingKey(KXKEY_ELEMENT key, unsigned storage_class)
     return write([&](SQL& sql) {
         const FOUND found = find(sql, key, storage_class);
         if (found.uses <= 1) return itemStore().remove(sql, found.id);
-        return sql.uses.with(found.id, -1).run() == SQLITE_DONE ? itemStore().done(sql, found.id, ITEMSTORE::NOTHING) : DONE{};
+        return sql.uses.with(found.id, -1).run() == SQLITE_DONE ? itemStore().done(sql, found.id, ITEMSTORE::NOTHING)
+                                                                : DONE{};
     });
 }

@@ -16,7 +16,7 @@ int main(int argc, char** argv)
     fs::create_directories(root / "lib/defaults");
     fs::current_path(root);
     std::ofstream("lib/defaults/items.json") << "[]";
-    backupfs_setEnabled(true);                         // as in the server
+    backupfs_setEnabled(true);  // as in the server
     int status = 0;
 
     if (bench.wanted("store_kills_lost")) {
@@ -33,14 +33,19 @@ int main(int argc, char** argv)
         KXInitDB("lib/kx", KXDB_OWNER, {});
         constexpr int amount = 10000;
         std::vector<KXKEYTO<TYPE_PAGESETUP>> keys;
-        const double written = BENCH::seconds([&] {
-            for (int i = 0; i < amount; ++i) keys.push_back(KXPutNewDBFile<TYPE_PAGESETUP>("Page set-up " + std::to_string(i), {.copies = 2})->key);
-        }, 1);
+        const double written = BENCH::seconds(
+            [&] {
+                for (int i = 0; i < amount; ++i)
+                    keys.push_back(
+                        KXPutNewDBFile<TYPE_PAGESETUP>("Page set-up " + std::to_string(i), {.copies = 2})->key);
+            },
+            1);
         bench.figure("store_write", written / amount * 1e6, "us");
 
         unsigned found = 0;
         const auto readAll = [&] {
-            for (const auto& key : keys) found += KXPeekDBItemUsingKey(key, TYPE_PAGESETUP)->get<TYPE_PAGESETUP>()->copies;
+            for (const auto& key : keys)
+                found += KXPeekDBItemUsingKey(key, TYPE_PAGESETUP)->get<TYPE_PAGESETUP>()->copies;
         };
         bench.figure("store_first_read", BENCH::seconds(readAll, 1) / amount * 1e6, "us");
         bench.figure("store_cached_read", BENCH::seconds(readAll) / amount * 1e6, "us");
@@ -52,7 +57,10 @@ int main(int argc, char** argv)
                 });
         });
         bench.figure("store_cached_read_4_threads", together / amount * 1e6, "us");
-        bench.figure("store_list_10000", BENCH::seconds([&] { found += static_cast<unsigned>(KXGetDBListNonPacket(TYPE_PAGESETUP).size()); }) * 1e3, "ms");
+        bench.figure(
+            "store_list_10000",
+            BENCH::seconds([&] { found += static_cast<unsigned>(KXGetDBListNonPacket(TYPE_PAGESETUP).size()); }) * 1e3,
+            "ms");
         KXCloseDB();
         bench.figure("store_open_10000", BENCH::seconds([] { KXInitDB("lib/kx", KXDB_OWNER, {}); }) * 1e3, "ms");
         KXCloseDB();

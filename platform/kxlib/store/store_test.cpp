@@ -24,7 +24,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-class Store : public testing::Test {                   // in an installation directory of its own
+class Store : public testing::Test {  // in an installation directory of its own
 protected:
     void SetUp() override
     {
@@ -46,10 +46,13 @@ protected:
         fs::remove_all(root_);
     }
     static void write(const std::string& path, const std::string& text) { std::ofstream(path) << text; }
-    static int open(KXDBMODE mode = KXDB_OWNER, KXDBCALLBACKS callbacks = {}) { return KXInitDB("lib/defaultkx", mode, std::move(callbacks)); }
+    static int open(KXDBMODE mode = KXDB_OWNER, KXDBCALLBACKS callbacks = {})
+    {
+        return KXInitDB("lib/defaultkx", mode, std::move(callbacks));
+    }
 
     static int newItem(int version) { return KXPutNewDBFile<TYPE_USERGUI>("Options", {.version = version})->id; }
-    static int stored(int id)                          // its version, -1: no item
+    static int stored(int id)  // its version, -1: no item
     {
         const auto item = KXPeekDBFile<TYPE_USERGUI>(id);
         return item ? item->version : -1;
@@ -69,7 +72,8 @@ protected:
     static std::size_t setAside()
     {
         std::size_t count = 0;
-        for (const auto& entry : fs::directory_iterator("lib/defaultkx.dbd")) count += entry.path().string().find("damaged") != std::string::npos;
+        for (const auto& entry : fs::directory_iterator("lib/defaultkx.dbd"))
+            count += entry.path().string().find("damaged") != std::string::npos;
         return count;
     }
 
@@ -101,10 +105,11 @@ TEST_F(Store, itemsAreFoundByIdKeyAndName)
     const auto hear = [&](const char* what) {
         return [&heard, what](int id, unsigned) {
             heard += what;
-            KXGetDBFINFO(id);                          // a listener may use the store
+            KXGetDBFINFO(id);  // a listener may use the store
         };
     };
-    ASSERT_EQ(open(KXDB_OWNER, {.added = hear("a"), .changed = hear("c"), .removed = hear("r"), .renamed = hear("n")}), 0);
+    ASSERT_EQ(open(KXDB_OWNER, {.added = hear("a"), .changed = hear("c"), .removed = hear("r"), .renamed = hear("n")}),
+              0);
     const auto info = KXPutNewDBFile<TYPE_USERGUI>("Options", {.title = "first"}, {.uid = 7, .gid = 8, .mask = 0600});
     ASSERT_TRUE(info);
     const KXKEYTO<TYPE_USERGUI> key = info->key;
@@ -129,7 +134,8 @@ TEST_F(Store, itemsAreFoundByIdKeyAndName)
     EXPECT_EQ(KXPutDBFileUsingKey(key, {}), -1);
     EXPECT_FALSE(KXGetDBFileUsingKey(key));
     EXPECT_GT(KXPutNewDBFile<TYPE_USERGUI>("Next", {})->id, info->id);
-    EXPECT_EQ(heard, "acnc" "ra");
+    EXPECT_EQ(heard, "acnc"
+                     "ra");
 }
 
 TEST_F(Store, aRenderSlaveCountsUses)
@@ -164,9 +170,12 @@ TEST_F(Store, processesSeeEachOthersChanges)
     ::close(ask[0]);
     const auto seen = [&](int id) {
         int version = -2;
-        return ::write(ask[1], &id, sizeof id) == sizeof id && ::read(answer[0], &version, sizeof version) == sizeof version ? version : -2;
+        return ::write(ask[1], &id, sizeof id) == sizeof id &&
+                       ::read(answer[0], &version, sizeof version) == sizeof version
+                   ? version
+                   : -2;
     };
-    ASSERT_EQ(open(), 0);                              // one of the two makes the store
+    ASSERT_EQ(open(), 0);  // one of the two makes the store
     const int id = newItem(1);
     EXPECT_EQ(seen(id), 1);
     KXPutDBFileUsingId<TYPE_USERGUI>(id, {.version = 2});
@@ -206,7 +215,7 @@ TEST_F(Store, twoProcessesWriteAtOnce)
     ::waitpid(child, &status, 0);
     EXPECT_EQ(status, 0);
     const auto all = [] { return KXGetDBListNonPacket(TYPE_USERGUI); };
-    std::this_thread::sleep_for(std::chrono::milliseconds(101));       // an owner looks for the changes of others that often
+    std::this_thread::sleep_for(std::chrono::milliseconds(101));  // an owner looks for the changes of others that often
     EXPECT_EQ(all().size(), 2u * each);
     for (const DBASEFILEINFO& info : all()) EXPECT_EQ(stored(info.id), info.id);
     EXPECT_EQ(KXGetDBListNonPacket(TYPE_PAGESETUP).size(), 1u) << "one of them made the store";
@@ -247,27 +256,32 @@ TEST_F(Store, survivesAKillAtAnyMoment)
 TEST_F(Store, aFullDiskFailsTheCallAlone)
 {
     fs::create_directory("small");
-    if (::mount("none", "small", "tmpfs", 0, "size=1m") != 0) GTEST_SKIP() << "a small file system can't be mounted here";
+    if (::mount("none", "small", "tmpfs", 0, "size=1m") != 0)
+        GTEST_SKIP() << "a small file system can't be mounted here";
     ASSERT_EQ(KXInitDB("small/kx", KXDB_OWNER, {}), 0);
     std::vector<int> ids;
-    while (const auto info = KXPutNewDBFile<TYPE_USERGUI>("Options", {.title = std::string(20000, 'x'), .version = 1})) ids.push_back(info->id);
+    while (const auto info = KXPutNewDBFile<TYPE_USERGUI>("Options", {.title = std::string(20000, 'x'), .version = 1}))
+        ids.push_back(info->id);
     EXPECT_GT(ids.size(), 5u);
     EXPECT_EQ(KXPutDBFileUsingId<TYPE_USERGUI>(ids[0], {.title = std::string(200000, 'x'), .version = 2}), -1);
     EXPECT_EQ(KXGetDBListNonPacket(TYPE_USERGUI).size(), ids.size());
     ASSERT_EQ(KXInitDB("small/kx", KXDB_OWNER, {}), 0);
     for (const int id : ids) EXPECT_EQ(stored(id), 1);
     ASSERT_EQ(::mount("none", "small", "tmpfs", MS_REMOUNT, "size=4m"), 0);
-    EXPECT_EQ(KXPutDBFileUsingId<TYPE_USERGUI>(ids[0], {.title = std::string(200000, 'x'), .version = 2}), 0) << "with room it goes on";
+    EXPECT_EQ(KXPutDBFileUsingId<TYPE_USERGUI>(ids[0], {.title = std::string(200000, 'x'), .version = 2}), 0)
+        << "with room it goes on";
 }
 
 TEST_F(Store, keepsOldVersions)
 {
     std::string heard;
-    ASSERT_EQ(open(KXDB_OWNER, {.added = [&](int, unsigned) { heard += "a"; }, .changed = [&](int, unsigned) { heard += "c"; }}), 0);
+    ASSERT_EQ(open(KXDB_OWNER,
+                   {.added = [&](int, unsigned) { heard += "a"; }, .changed = [&](int, unsigned) { heard += "c"; }}),
+              0);
     const int id = newItem(1);
     const KXKEY_ELEMENT key = KXDBFindKeyFromId(id);
     KXPutDBFileUsingId<TYPE_USERGUI>(id, {.version = 2});
-    KXPutDBFileUsingId<TYPE_USERGUI>(id, {.version = 2});          // nothing new
+    KXPutDBFileUsingId<TYPE_USERGUI>(id, {.version = 2});  // nothing new
     const auto versions = backupfs_getDBItemVersions(key, TYPE_USERGUI);
     ASSERT_EQ(versions.size(), 1u);
     EXPECT_EQ(backupfs_restoreDBItemAll(key, TYPE_USERGUI), 0);
@@ -280,7 +294,11 @@ TEST_F(Store, keepsOldVersions)
     EXPECT_EQ(KXGetDBFINFO(id)->name, "Options");
     EXPECT_TRUE(isJ4DBFile(id));
     EXPECT_EQ(backupfs_restoreDBItemAll(key, TYPE_USERGUI, versions[0].version), 0);
-    EXPECT_EQ(heard, "acc" "c" "c" "a" "c");
+    EXPECT_EQ(heard, "acc"
+                     "c"
+                     "c"
+                     "a"
+                     "c");
 
     // Polling alone is no change.
     const auto input = KXPutNewDBFile<TYPE_INPUTFILTER>("Agency", {.address = "a"});
@@ -300,7 +318,8 @@ TEST_F(Store, trimsOldVersions)
     KXDeleteDBFile(deleted);
     KXDeleteDBFile(gone);
     const auto age = [](int id, int days) {
-        const std::string by = " SET version = version - " + std::to_string(days) + " * 86400000000 WHERE id = " + std::to_string(id);
+        const std::string by =
+            " SET version = version - " + std::to_string(days) + " * 86400000000 WHERE id = " + std::to_string(id);
         sql("UPDATE versions" + by);
         sql("UPDATE items" + by);
     };
@@ -309,7 +328,8 @@ TEST_F(Store, trimsOldVersions)
     age(gone, 100);
     backupfs_trim();
     const std::size_t expected[] = {10, 1, 0, 15};
-    for (int i = 0; i < 4; ++i) EXPECT_EQ(backupfs_getDBItemVersions(keys[static_cast<std::size_t>(i)], TYPE_USERGUI).size(), expected[i]) << i;
+    for (int i = 0; i < 4; ++i)
+        EXPECT_EQ(backupfs_getDBItemVersions(keys[static_cast<std::size_t>(i)], TYPE_USERGUI).size(), expected[i]) << i;
 }
 
 TEST_F(Store, aDamagedStoreIsReplacedAndKept)
@@ -318,7 +338,7 @@ TEST_F(Store, aDamagedStoreIsReplacedAndKept)
     const int id = newItem(1);
     KXDBFlushCache();
     KXPutDBFileUsingId<TYPE_USERGUI>(id, {.version = 2});
-    KXDBFlushCache();                                  // the copy is a day's
+    KXDBFlushCache();  // the copy is a day's
     KXCloseDB();
     damage();
     ASSERT_EQ(open(), 0);
@@ -338,7 +358,8 @@ TEST_F(Store, aLostItemComesBackAsItWasLastSeen)
 {
     ASSERT_EQ(open(), 0);
     const auto where = [](int id) { return " WHERE id = " + std::to_string(id) + ";"; };
-    const int only_copied = newItem(1), changed = newItem(1), garbled = newItem(1), displaced = newItem(1), deleted = newItem(1), quietly = newItem(1);
+    const int only_copied = newItem(1), changed = newItem(1), garbled = newItem(1), displaced = newItem(1),
+              deleted = newItem(1), quietly = newItem(1);
     KXDBFlushCache();
     const int recent = newItem(1);
     for (const int id : {changed, garbled, deleted}) KXPutDBFileUsingId<TYPE_USERGUI>(id, {.version = 2});
@@ -348,8 +369,10 @@ TEST_F(Store, aLostItemComesBackAsItWasLastSeen)
     KXDeleteDBFile(quietly);
     backupfs_setEnabled(true);
     const std::vector<DBASEFILEINFO> items = KXGetDBListNonPacket(TYPE_USERGUI);
-    sql("UPDATE items SET record = x'ff'" + where(garbled) + "UPDATE items SET key = 0x100000001, record = x'00000000'" + where(displaced));
-    sql("DELETE FROM versions" + where(only_copied) + "UPDATE versions SET record = x'ff' WHERE deleted AND id = " + std::to_string(deleted));
+    sql("UPDATE items SET record = x'ff'" + where(garbled) +
+        "UPDATE items SET key = 0x100000001, record = x'00000000'" + where(displaced));
+    sql("DELETE FROM versions" + where(only_copied) +
+        "UPDATE versions SET record = x'ff' WHERE deleted AND id = " + std::to_string(deleted));
     for (const int id : {only_copied, changed, recent}) sql("DELETE FROM items" + where(id));
     sql("UPDATE versions SET version = version - 100 * 86400000000" + where(recent));
     ASSERT_EQ(open(), 0);
@@ -388,7 +411,9 @@ TEST_F(Store, profilesComeBack)
     ASSERT_EQ(open(), 0);
     fs::create_directories("lib/icc/printers");
     const std::string path = "lib/icc/printers/heron.icc";
-    const auto profile = [](const std::string& text) { return std::string("\0\0\0\x80", 4).append(32, ' ').append("acsp").append(88, ' ') + text; };
+    const auto profile = [](const std::string& text) {
+        return std::string("\0\0\0\x80", 4).append(32, ' ').append("acsp").append(88, ' ') + text;
+    };
     const auto content = [&] {
         std::ifstream file(path);
         return std::string(std::istreambuf_iterator<char>(file), {});
@@ -438,7 +463,11 @@ TEST_F(Store, setupsMergeForAJob)
     const KXKEYTO<TYPE_MEDIASETUP> media_key = KXPutNewDBFile<TYPE_MEDIASETUP>("Film", media)->key;
     media.x_resolution = 360;
     const JOBTICKET ticket{.version = 9, .rgb_profile = "camera.icc", .options2 = OPTION2_BLACK_POINT | OPTION2_TRIM};
-    const PAGESETUP stored{.x_resolution = 100, .rgb_profile = "sRGB.icc", .options2 = OPTION2_LOGO | OPTION2_TRIM, .media_key = media_key, .version = 1.1};
+    const PAGESETUP stored{.x_resolution = 100,
+                           .rgb_profile = "sRGB.icc",
+                           .options2 = OPTION2_LOGO | OPTION2_TRIM,
+                           .media_key = media_key,
+                           .version = 1.1};
 
     PAGESETUP copy = stored;
     EXPECT_EQ(loadJobticketIntoPagesetupUsingKXJOB(copy, {}), 0);

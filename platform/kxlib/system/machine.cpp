@@ -45,7 +45,9 @@ static std::string valueFrom(const char* path, const std::string& name, char sep
     std::string line;
     while (std::getline(in, line)) {
         const std::size_t at = line.find(separator);
-        if (at == std::string::npos || line.compare(0, name.size(), name) != 0 || line.find_first_not_of(" \t", name.size()) != at) continue;
+        if (at == std::string::npos || line.compare(0, name.size(), name) != 0 ||
+            line.find_first_not_of(" \t", name.size()) != at)
+            continue;
         const std::size_t first = line.find_first_not_of(" \"", at + 1);
         return first == std::string::npos ? "" : line.substr(first, line.find_last_not_of(" \"") - first + 1);
     }
@@ -61,7 +63,8 @@ PRODUCTINFO KXGetOSInfo()
     if (info.os_name.empty()) info.os_name = system.sysname;
     info.os = valueFrom("/etc/os-release", "PRETTY_NAME", '=');
     if (info.os.empty()) info.os = std::string(system.sysname) + ' ' + system.release;
-    std::sscanf(valueFrom("/etc/os-release", "VERSION_ID", '=').c_str(), "%d.%d.%d", &info.os_major, &info.os_minor, &info.os_patch);
+    std::sscanf(valueFrom("/etc/os-release", "VERSION_ID", '=').c_str(), "%d.%d.%d", &info.os_major, &info.os_minor,
+                &info.os_patch);
     info.processor = valueFrom("/proc/cpuinfo", "model name", ':');
     if (info.processor.empty()) info.processor = system.machine;
     info.cpus = KX_numberOfCPUS();

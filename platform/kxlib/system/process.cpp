@@ -51,7 +51,8 @@ std::unique_ptr<KXCHILD> KXCHILD::start(const KXPROGRAM& program)
     for (char** inherited = environ; *inherited; ++inherited) {
         const std::size_t name = std::strcspn(*inherited, "=") + 1;
         bool replaced = false;
-        for (const std::string& value : program.environment) replaced = replaced || value.compare(0, name, *inherited, name) == 0;
+        for (const std::string& value : program.environment)
+            replaced = replaced || value.compare(0, name, *inherited, name) == 0;
         if (!replaced) environment.push_back(*inherited);
     }
     environment.push_back(nullptr);
@@ -64,7 +65,8 @@ std::unique_ptr<KXCHILD> KXCHILD::start(const KXPROGRAM& program)
     ::posix_spawn_file_actions_adddup2(&files, output.write, STDOUT_FILENO);
     ::posix_spawn_file_actions_adddup2(&files, errors.write, STDERR_FILENO);
     if (program.pixels >= 0) ::posix_spawn_file_actions_adddup2(&files, pixels.write, program.pixels);
-    for (int descriptor = STDERR_FILENO + 1; descriptor < program.pixels; ++descriptor) ::posix_spawn_file_actions_addclose(&files, descriptor);
+    for (int descriptor = STDERR_FILENO + 1; descriptor < program.pixels; ++descriptor)
+        ::posix_spawn_file_actions_addclose(&files, descriptor);
     ::posix_spawn_file_actions_addclosefrom_np(&files, std::max(program.pixels, STDERR_FILENO) + 1);
     if (!program.directory.empty()) ::posix_spawn_file_actions_addchdir_np(&files, program.directory.c_str());
     sigset_t none, standard;
@@ -76,7 +78,8 @@ std::unique_ptr<KXCHILD> KXCHILD::start(const KXPROGRAM& program)
     ::posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
 
     std::unique_ptr<KXCHILD> child(new KXCHILD);
-    const int error = ::posix_spawnp(&child->process_, program.path.c_str(), &files, &attributes, arguments.data(), environment.data());
+    const int error = ::posix_spawnp(&child->process_, program.path.c_str(), &files, &attributes, arguments.data(),
+                                     environment.data());
     ::posix_spawn_file_actions_destroy(&files);
     ::posix_spawnattr_destroy(&attributes);
     if (error != 0) {
@@ -85,7 +88,7 @@ std::unique_ptr<KXCHILD> KXCHILD::start(const KXPROGRAM& program)
         return nullptr;
     }
     child->ended_ = static_cast<int>(::syscall(SYS_pidfd_open, child->process_, 0));
-    if (child->ended_ < 0) {               // nobody could wait for it
+    if (child->ended_ < 0) {  // nobody could wait for it
         KXLOG(LOG_LEVEL_ERROR, "Cannot start %s: %s", program.path.c_str(), std::strerror(errno));
         ::kill(-child->process_, SIGKILL);
         ::waitpid(std::exchange(child->process_, -1), nullptr, 0);
@@ -125,6 +128,6 @@ void KXCHILD::stop()
             wait(std::chrono::milliseconds::max(), nullptr);
         }
     }
-    ::kill(-process_, SIGKILL);            // what it started itself
+    ::kill(-process_, SIGKILL);  // what it started itself
     process_ = -1;
 }

@@ -11,28 +11,31 @@
 #include <vector>
 
 struct KXPROGRAM {
-    std::string path;                                  // absolute, or found on PATH when it holds no slash; never a shell
+    std::string path;  // absolute, or found on PATH when it holds no slash; never a shell
     std::vector<std::string> arguments = {};
-    std::vector<std::string> environment = {};         // "NAME=value", beside what is inherited
-    std::string directory = {};                        // to run in; empty: this process's own
-    int pixels = -1;                                   // descriptor number in the child that `pixels()` reads; -1: none
+    std::vector<std::string> environment = {};  // "NAME=value", beside what is inherited
+    std::string directory = {};                 // to run in; empty: this process's own
+    int pixels = -1;                            // descriptor number in the child that `pixels()` reads; -1: none
 };
 
-// Runs in a process group of its own and is stopped when the object goes. Only its pipes reach the child; its input is empty.
+// Runs in a process group of its own and is stopped when the object goes. Only its pipes reach the child; its input is
+// empty.
 class KXCHILD {
 public:
-    static std::unique_ptr<KXCHILD> start(const KXPROGRAM& program);   // null: it can't be started, logged with the reason
+    // null: it can't be started, logged with the reason
+    static std::unique_ptr<KXCHILD> start(const KXPROGRAM& program);
     ~KXCHILD();
-    int output() const { return output_; }             // read ends of its pipes, for KXPoll
+    int output() const { return output_; }  // read ends of its pipes, for KXPoll
     int errors() const { return errors_; }
     int pixels() const { return pixels_; }
-    std::optional<int> wait(std::chrono::milliseconds atMost, const ABORTFLAG* abort);   // exit code, 128 + signal; empty: still running
-    void stop();                                       // SIGTERM to the group, SIGKILL after 2 seconds; reaps it
+    // exit code, 128 + signal; empty: still running
+    std::optional<int> wait(std::chrono::milliseconds atMost, const ABORTFLAG* abort);
+    void stop();  // SIGTERM to the group, SIGKILL after 2 seconds; reaps it
 
 private:
     KXCHILD() = default;
     pid_t process_ = -1;
-    int ended_ = -1;                                   // readable once the process has ended
+    int ended_ = -1;  // readable once the process has ended
     int output_ = -1, errors_ = -1, pixels_ = -1;
     std::optional<int> result_;
 };

@@ -32,7 +32,7 @@ std::vector<std::string> getSerialPortNames()
     for (const char* const kind : {"ttyUSB", "ttyACM"})
         for (const std::string& name : namesIn("/dev", kind))
             if (std::find(devices.begin(), devices.end(), name) == devices.end()) names.push_back(name);
-    for (const std::string& name : namesIn("/dev", "ttyS"))    // most of these names have no device behind them
+    for (const std::string& name : namesIn("/dev", "ttyS"))  // most of these names have no device behind them
         if (fs::exists("/sys/class/tty/" + fs::path(name).filename().string() + "/device/driver", error)) {
             const int port = ::open(name.c_str(), O_RDWR | O_NOCTTY | O_NONBLOCK | O_CLOEXEC);
             termios settings;
@@ -44,9 +44,12 @@ std::vector<std::string> getSerialPortNames()
 
 static speed_t speedOf(int baud)
 {
-    constexpr struct { int baud; speed_t speed; } speeds[] = {
-        {300, B300}, {1200, B1200}, {2400, B2400}, {4800, B4800}, {9600, B9600}, {19200, B19200}, {38400, B38400},
-        {57600, B57600}, {115200, B115200}, {230400, B230400}, {460800, B460800}, {921600, B921600},
+    constexpr struct {
+        int baud;
+        speed_t speed;
+    } speeds[] = {
+        {300, B300},     {1200, B1200},   {2400, B2400},     {4800, B4800},     {9600, B9600},     {19200, B19200},
+        {38400, B38400}, {57600, B57600}, {115200, B115200}, {230400, B230400}, {460800, B460800}, {921600, B921600},
     };
     for (const auto& s : speeds)
         if (s.baud == baud) return s.speed;

@@ -29,7 +29,9 @@ SERVERVARIABLES& variables()
 
 struct VARIABLE {
     const char* name;
-    std::variant<std::string SERVERVARIABLES::*, std::uint16_t SERVERVARIABLES::*, unsigned SERVERVARIABLES::*, double SERVERVARIABLES::*> field;
+    std::variant<std::string SERVERVARIABLES::*, std::uint16_t SERVERVARIABLES::*, unsigned SERVERVARIABLES::*,
+                 double SERVERVARIABLES::*>
+        field;
 };
 const VARIABLE all_variables[] = {
     {"installation_root", &SERVERVARIABLES::root},
@@ -60,41 +62,46 @@ const VARIABLE all_variables[] = {
 std::string trimmed(std::string_view text)
 {
     const std::size_t first = text.find_first_not_of(" \t\r");
-    return first == text.npos ? std::string() : std::string(text.substr(first, text.find_last_not_of(" \t\r") - first + 1));
+    return first == text.npos ? std::string()
+                              : std::string(text.substr(first, text.find_last_not_of(" \t\r") - first + 1));
 }
 
 std::string valueText(const SERVERVARIABLES& from, const VARIABLE& variable)
 {
-    return std::visit([&](auto field) -> std::string {
-        if constexpr (std::is_same_v<decltype(field), std::string SERVERVARIABLES::*>) return from.*field;
-        else if constexpr (std::is_same_v<decltype(field), double SERVERVARIABLES::*>) {
-            if (from.*field < 0) return {};
-            char text[40];
-            return {text, std::to_chars(text, text + sizeof text, from.*field).ptr};
-        } else return std::to_string(from.*field);
-    }, variable.field);
+    return std::visit(
+        [&](auto field) -> std::string {
+            if constexpr (std::is_same_v<decltype(field), std::string SERVERVARIABLES::*>) return from.*field;
+            else if constexpr (std::is_same_v<decltype(field), double SERVERVARIABLES::*>) {
+                if (from.*field < 0) return {};
+                char text[40];
+                return {text, std::to_chars(text, text + sizeof text, from.*field).ptr};
+            } else return std::to_string(from.*field);
+        },
+        variable.field);
 }
 
 bool setValue(SERVERVARIABLES& to, const VARIABLE& variable, const std::string& value)
 {
-    return std::visit([&](auto field) {
-        if constexpr (std::is_same_v<decltype(field), std::string SERVERVARIABLES::*>) {
-            // Without a spool directory, for one, its files would lie in the root of the file system.
-            if (value.empty() && !(SERVERVARIABLES().*field).empty()) return false;
-            to.*field = value;
-            return true;
-        } else {
-            auto number = to.*field;
-            if (std::is_same_v<decltype(number), double> && value.empty()) return true;
-            const char* const end = value.data() + value.size();
-            const auto read = std::from_chars(value.data(), end, number);
-            // A port takes its neighbours with it: + 4 is the highest that is derived.
-            if (read.ec != std::errc() || read.ptr != end || number < 0) return false;
-            if (std::is_same_v<decltype(number), std::uint16_t> && (number == 0 || number > 65531)) return false;
-            to.*field = number;
-            return true;
-        }
-    }, variable.field);
+    return std::visit(
+        [&](auto field) {
+            if constexpr (std::is_same_v<decltype(field), std::string SERVERVARIABLES::*>) {
+                // Without a spool directory, for one, its files would lie in the root of the file system.
+                if (value.empty() && !(SERVERVARIABLES().*field).empty()) return false;
+                to.*field = value;
+                return true;
+            } else {
+                auto number = to.*field;
+                if (std::is_same_v<decltype(number), double> && value.empty()) return true;
+                const char* const end = value.data() + value.size();
+                const auto read = std::from_chars(value.data(), end, number);
+                // A port takes its neighbours with it: + 4 is the highest that is derived.
+                if (read.ec != std::errc() || read.ptr != end || number < 0) return false;
+                if (std::is_same_v<decltype(number), std::uint16_t> && (number == 0 || number > 65531)) return false;
+                to.*field = number;
+                return true;
+            }
+        },
+        variable.field);
 }
 
 std::string ownInstallation()
@@ -110,32 +117,20 @@ void KXStartLibrary(KXROLE role)
     program_role = role;
     std::setlocale(LC_NUMERIC, "C");
     std::signal(SIGPIPE, SIG_IGN);
-    std::signal(SIGIO, SIG_IGN);           // a broken file lease must not end the process
+    std::signal(SIGIO, SIG_IGN);  // a broken file lease must not end the process
     if (role == KXROLE_SERVER) LogErrorLogtofile(ownInstallation() + "/ovserver.log");
     if (role == KXROLE_SLAVE) LogErrorLogtofile(ownInstallation() + "/ovslave.log");
 }
 
-void KXCodecStartup()
-{
-    std::setlocale(LC_NUMERIC, "C");
-}
+void KXCodecStartup() { std::setlocale(LC_NUMERIC, "C"); }
 
 void KXStopLibrary() {}
 
-bool runningAsServer()
-{
-    return program_role == KXROLE_SERVER;
-}
+bool runningAsServer() { return program_role == KXROLE_SERVER; }
 
-bool runningAsSlave()
-{
-    return program_role == KXROLE_SLAVE;
-}
+bool runningAsSlave() { return program_role == KXROLE_SLAVE; }
 
-const SERVERVARIABLES* KXGetVariables()
-{
-    return &variables();
-}
+const SERVERVARIABLES* KXGetVariables() { return &variables(); }
 
 int KXCreateDefaultConfigFile(const std::string& path)
 {
@@ -143,7 +138,9 @@ int KXCreateDefaultConfigFile(const std::string& path)
     fs::create_directories(fs::path(path).parent_path(), error);
     KXREPLACEFILE file(path);
     if (!file.stream()) return -1;
-    std::fputs("# Settings of this installation. Relative paths count from its root, the directory above this file's.\n", file.stream());
+    std::fputs(
+        "# Settings of this installation. Relative paths count from its root, the directory above this file's.\n",
+        file.stream());
     const SERVERVARIABLES defaults;
     for (const VARIABLE& variable : all_variables)
         if (std::strcmp(variable.name, "installation_root") != 0)
@@ -172,13 +169,17 @@ int KXReadConfiguration(const std::string& path)
         const std::size_t equals = text.find('=');
         const std::string name = trimmed(std::string_view(text).substr(0, equals));
         const std::string value = equals == std::string::npos ? "" : trimmed(std::string_view(text).substr(equals + 1));
-        const auto known = std::find_if(std::begin(all_variables), std::end(all_variables), [&](const VARIABLE& v) { return name == v.name; });
-        if (known == std::end(all_variables)) KXLOG(LOG_LEVEL_WARNING, "Unknown name %s in %s", name.c_str(), path.c_str());
-        else if (!setValue(all, *known, value)) KXLOG(LOG_LEVEL_WARNING, "Value of %s in %s is out of range: %s", name.c_str(), path.c_str(), value.c_str());
+        const auto known = std::find_if(std::begin(all_variables), std::end(all_variables),
+                                        [&](const VARIABLE& v) { return name == v.name; });
+        if (known == std::end(all_variables))
+            KXLOG(LOG_LEVEL_WARNING, "Unknown name %s in %s", name.c_str(), path.c_str());
+        else if (!setValue(all, *known, value))
+            KXLOG(LOG_LEVEL_WARNING, "Value of %s in %s is out of range: %s", name.c_str(), path.c_str(),
+                  value.c_str());
         seen.insert(name);
     }
     in.close();
-    all.root = all.root.empty() ? above : above / all.root;    // absolute, since the daemon changes its directory
+    all.root = all.root.empty() ? above : above / all.root;  // absolute, since the daemon changes its directory
 
     std::string missing;
     const SERVERVARIABLES defaults;

@@ -6,13 +6,14 @@
 #include <string>
 
 enum KXROLE : int { KXROLE_TOOL, KXROLE_SERVER, KXROLE_SLAVE, KXROLE_MANAGER };
-void KXStartLibrary(KXROLE role);                      // first call of main; logging works from here
-void KXCodecStartup();                                 // after the Qt application object, which takes over the user's number format
-void KXStopLibrary();                                  // last call
-bool runningAsServer();                                // KXROLE_SERVER
-bool runningAsSlave();                                 // KXROLE_SLAVE
+void KXStartLibrary(KXROLE role);  // first call of main; logging works from here
+void KXCodecStartup();             // after the Qt application object, which takes over the user's number format
+void KXStopLibrary();              // last call
+bool runningAsServer();            // KXROLE_SERVER
+bool runningAsSlave();             // KXROLE_SLAVE
 
 // etc/kx.conf: UTF-8 text, one "name = value" a line, "#" begins a comment line.
-const SERVERVARIABLES* KXGetVariables();               // never null, fixed after KXReadConfiguration
-int  KXCreateDefaultConfigFile(const std::string& path);
-int  KXReadConfiguration(const std::string& path);     // appends what the file lacks, makes the work directories; -1: unreadable, the defaults hold
+const SERVERVARIABLES* KXGetVariables();  // never null, fixed after KXReadConfiguration
+int KXCreateDefaultConfigFile(const std::string& path);
+// appends what the file lacks, makes the work directories; -1: unreadable, the defaults hold
+int KXReadConfiguration(const std::string& path);

@@ -26,8 +26,12 @@ static std::string readAll(int descriptor)
 
 TEST(Process, givesItsPipesAndItsExitCode)
 {
-    const auto child = KXCHILD::start({.path = "sh", .arguments = {"-c", "echo out $COLOUR; echo err >&2; echo pixels >&7; pwd; exit 3"},
-                                       .environment = {"COLOUR=cyan"}, .directory = "/usr", .pixels = 7});
+    const auto child =
+        KXCHILD::start({.path = "sh",
+                        .arguments = {"-c", "echo out $COLOUR; echo err >&2; echo pixels >&7; pwd; exit 3"},
+                        .environment = {"COLOUR=cyan"},
+                        .directory = "/usr",
+                        .pixels = 7});
     ASSERT_TRUE(child);
     EXPECT_EQ(readAll(child->output()), "out cyan\n/usr\n");
     EXPECT_EQ(readAll(child->errors()), "err\n");
@@ -38,7 +42,8 @@ TEST(Process, givesItsPipesAndItsExitCode)
 
 TEST(Process, inheritsNoOtherDescriptor)
 {
-    const int below = ::dup(STDERR_FILENO), above = ::fcntl(STDERR_FILENO, F_DUPFD, 40);     // as a careless library opens them
+    // as a careless library opens them
+    const int below = ::dup(STDERR_FILENO), above = ::fcntl(STDERR_FILENO, F_DUPFD, 40);
     const auto child = KXCHILD::start({.path = "sh", .arguments = {"-c", "ls /proc/$$/fd; true"}, .pixels = 30});
     EXPECT_EQ(readAll(child->output()), "0\n1\n2\n30\n");
     ::close(below);
@@ -68,7 +73,8 @@ TEST(Configuration, keepsTheFileAndAddsWhatIsMissing)
 {
     const fs::path root = fs::path(testing::TempDir()) / ("conf" + std::to_string(::getpid()));
     fs::create_directories(root / "etc");
-    std::ofstream(root / "etc/kx.conf") << "# ours\nport = 6100\n spool_directory=queue files \nhttp_port = 99999\ndrop_directory =\nfree_space_reserve = 2.5";
+    std::ofstream(root / "etc/kx.conf")
+        << "# ours\nport = 6100\n spool_directory=queue files \nhttp_port = 99999\ndrop_directory =\nfree_space_reserve = 2.5";
     ASSERT_EQ(KXReadConfiguration(root / "etc/kx.conf"), 0);
     const SERVERVARIABLES* const all = KXGetVariables();
     EXPECT_EQ(all->port, 6100);

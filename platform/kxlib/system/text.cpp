@@ -7,7 +7,7 @@
 std::uint32_t StringHash(std::string_view text)
 {
     if (text.empty()) return 0;
-    std::uint32_t hash = 2166136261u;      // FNV-1a
+    std::uint32_t hash = 2166136261u;  // FNV-1a
     for (const char c : text) hash = (hash ^ static_cast<unsigned char>(c)) * 16777619u;
     return hash;
 }
@@ -19,10 +19,7 @@ std::string KXHex64(std::uint64_t value)
     return text;
 }
 
-bool KXLessNoCase(const std::string& a, const std::string& b)
-{
-    return ::strcasecmp(a.c_str(), b.c_str()) < 0;
-}
+bool KXLessNoCase(const std::string& a, const std::string& b) { return ::strcasecmp(a.c_str(), b.c_str()) < 0; }
 
 std::string KX_ctime(std::int64_t time)
 {
@@ -34,7 +31,4 @@ std::string KX_ctime(std::int64_t time)
     return text;
 }
 
-void stripTrailingSpaces(std::string& text)
-{
-    text.erase(text.find_last_not_of(' ') + 1);
-}
+void stripTrailingSpaces(std::string& text) { text.erase(text.find_last_not_of(' ') + 1); }

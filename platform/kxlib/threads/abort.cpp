@@ -14,18 +14,23 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr auto unheard = 250ms;            // how late a plain store into a flag may be seen
+constexpr auto unheard = 250ms;  // how late a plain store into a flag may be seen
 
 // Which threads wait on which flag. Split, so that unrelated waits rarely meet.
 struct WAITERS {
-    struct ENTRY { const ABORTFLAG* flag; int descriptor; bool posted = false; };
+    struct ENTRY {
+        const ABORTFLAG* flag;
+        int descriptor;
+        bool posted = false;
+    };
     std::mutex mutex;
     std::vector<ENTRY> entries;
 };
 
 WAITERS& waitersOf(const ABORTFLAG* flag)
 {
-    static std::array<WAITERS, 16>* const all = new std::array<WAITERS, 16>;   // never destroyed: threads may outlive main
+    // never destroyed: threads may outlive main
+    static std::array<WAITERS, 16>* const all = new std::array<WAITERS, 16>;
     return (*all)[(reinterpret_cast<std::uintptr_t>(flag) >> 6) % all->size()];
 }
 
@@ -38,7 +43,7 @@ struct WAKER {
 void forgetPosts(int descriptor)
 {
     std::uint64_t posts;
-    if (::read(descriptor, &posts, sizeof posts) < 0) {}   // there were none
+    if (::read(descriptor, &posts, sizeof posts) < 0) {}  // there were none
 }
 
 class LISTED {
@@ -53,8 +58,9 @@ public:
         bool posted = false;
         {
             const std::lock_guard lock(waiters_.mutex);
-            const auto own = std::find_if(waiters_.entries.begin(), waiters_.entries.end(),
-                                          [this](const auto& e) { return e.flag == flag_ && e.descriptor == descriptor_; });
+            const auto own = std::find_if(waiters_.entries.begin(), waiters_.entries.end(), [this](const auto& e) {
+                return e.flag == flag_ && e.descriptor == descriptor_;
+            });
             posted = own->posted;
             *own = waiters_.entries.back();
             waiters_.entries.pop_back();
@@ -79,7 +85,7 @@ void KXAbort(ABORTFLAG& flag, int value)
         if (entry.flag == &flag) {
             entry.posted = true;
             const std::uint64_t one = 1;
-            if (::write(entry.descriptor, &one, sizeof one) < 0) {}    // full means that it is awake already
+            if (::write(entry.descriptor, &one, sizeof one) < 0) {}  // full means that it is awake already
         }
 }
 
@@ -95,16 +101,18 @@ int KXPoll(std::span<pollfd> descriptors, std::chrono::milliseconds atMost, cons
         many.resize(descriptors.size() + 1);
         all = many.data();
     }
-    const std::optional<LISTED> listed = abort ? std::optional<LISTED>(std::in_place, abort, waker.descriptor) : std::nullopt;
+    const std::optional<LISTED> listed =
+        abort ? std::optional<LISTED>(std::in_place, abort, waker.descriptor) : std::nullopt;
     for (;;) {
         if (abort && abort->load() != 0) return -1;
         std::copy(descriptors.begin(), descriptors.end(), all);
         all[descriptors.size()] = {waker.descriptor, POLLIN, 0};
-        auto left = forever ? std::chrono::milliseconds(1h) : std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now());
+        auto left =
+            forever ? std::chrono::milliseconds(1h) : std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now());
         left = std::clamp(left, 0ms, abort ? std::chrono::milliseconds(unheard) : std::chrono::milliseconds(1h));
         const int ready = ::poll(all, descriptors.size() + 1, static_cast<int>(left.count()));
         if (abort && abort->load() != 0) return -1;
-        if (ready > 0 && all[descriptors.size()].revents) forgetPosts(waker.descriptor);   // the flag was cleared again
+        if (ready > 0 && all[descriptors.size()].revents) forgetPosts(waker.descriptor);  // the flag was cleared again
         int own = 0;
         for (std::size_t i = 0; i < descriptors.size(); ++i) {
             descriptors[i].revents = ready > 0 ? all[i].revents : 0;
@@ -123,7 +131,7 @@ bool KX_sleepCancelAllowed(std::chrono::milliseconds time, const ABORTFLAG* abor
 
 void KXEVENT::post()
 {
-    const std::lock_guard lock(mutex_);    // to the end: a waiter that has seen the post may destroy the event
+    const std::lock_guard lock(mutex_);  // to the end: a waiter that has seen the post may destroy the event
     posted_ = true;
     condition_.notify_one();
 }

@@ -14,8 +14,8 @@
 #include <oneapi/tbb/task_group.h>
 #include <utility>
 
-// The thread sanitizer doesn't see what Debian's oneTBB orders, so that is announced here. This file itself is compiled without it:
-// oneTBB's headers read a task before the task can announce anything.
+// The thread sanitizer doesn't see what Debian's oneTBB orders, so that is announced here. This file itself is compiled
+// without it: oneTBB's headers read a task before the task can announce anything.
 #ifdef KX_ANNOUNCE_ORDER
 extern "C" void __tsan_acquire(void* address);
 extern "C" void __tsan_release(void* address);
@@ -28,7 +28,7 @@ static void acquired(const void*) {}
 
 void KXParallelForRange(std::size_t count, std::size_t grain, const std::function<void(std::size_t, std::size_t)>& body)
 {
-    char start = 0, end = 0;               // addresses that stand for the beginning and the end of the loop
+    char start = 0, end = 0;  // addresses that stand for the beginning and the end of the loop
     const unsigned job = KXLOGJOB::current();
     released(&start);
     tbb::this_task_arena::isolate([&] {
@@ -48,9 +48,9 @@ struct KXTASKGROUP::STATE {
     std::condition_variable changed;
     std::deque<std::function<void()>> waiting;
     unsigned running = 0;
-    std::exception_ptr error;              // the first one
+    std::exception_ptr error;  // the first one
 
-    bool runOne()                          // false: no task waits
+    bool runOne()  // false: no task waits
     {
         std::unique_lock lock(mutex);
         if (waiting.empty()) return false;
@@ -64,7 +64,7 @@ struct KXTASKGROUP::STATE {
         } catch (...) {
             failure = std::current_exception();
         }
-        task = nullptr;                    // what it captured goes before the group counts as ended
+        task = nullptr;  // what it captured goes before the group counts as ended
         lock.lock();
         if (!error) error = failure;
         if (--running == 0) changed.notify_all();
@@ -72,7 +72,13 @@ struct KXTASKGROUP::STATE {
     }
 };
 
-KXTASKGROUP::KXTASKGROUP() : state_(new STATE, [](STATE* state) { acquired(state); delete state; }) {}
+KXTASKGROUP::KXTASKGROUP()
+    : state_(new STATE, [](STATE* state) {
+          acquired(state);
+          delete state;
+      })
+{
+}
 
 KXTASKGROUP::~KXTASKGROUP()
 {
@@ -116,8 +122,9 @@ void KXTASKGROUP::wait()
 
 namespace {
 
-// The blocks of a pipeline on their way. Whoever has done an ordered step goes on with the next block that waits for it and leaves the rest
-// of its own to others. So the slowest ordered step, which sets the speed, doesn't wait for a core to come free.
+// The blocks of a pipeline on their way. Whoever has done an ordered step goes on with the next block that waits for it
+// and leaves the rest of its own to others. So the slowest ordered step, which sets the speed, doesn't wait for a core
+// to come free.
 class PIPELINE {
 public:
     PIPELINE(std::size_t blocks, const std::function<bool(std::size_t)>& fill, std::span<const KXRAWSTEP> steps)
@@ -140,9 +147,9 @@ public:
 
 private:
     static constexpr std::size_t none = ~std::size_t(0);
-    struct ORDER {                         // of an ordered step
+    struct ORDER {  // of an ordered step
         std::mutex mutex;
-        std::size_t next = 0;              // number of the block whose turn it is
+        std::size_t next = 0;  // number of the block whose turn it is
         bool busy = false;
         std::vector<std::size_t> waiting;  // blocks that have arrived, by number
     };
@@ -191,7 +198,7 @@ private:
             {
                 const std::lock_guard lock(order.mutex);
                 order.waiting[numbers_[block] % order.waiting.size()] = block;
-                if (order.busy || numbers_[block] != order.next) return;       // whoever has the step takes it along
+                if (order.busy || numbers_[block] != order.next) return;  // whoever has the step takes it along
                 order.busy = true;
             }
             while (true) {
@@ -228,17 +235,17 @@ private:
     const std::span<const KXRAWSTEP> steps_;
     const unsigned job_ = KXLOGJOB::current();
     std::atomic<int> result_ = 0;
-    std::vector<std::size_t> numbers_;     // of the blocks, in the order in which they were filled
-    std::vector<char> marks_;              // addresses that stand for the blocks
+    std::vector<std::size_t> numbers_;  // of the blocks, in the order in which they were filled
+    std::vector<char> marks_;           // addresses that stand for the blocks
     std::vector<ORDER> orders_;
-    std::mutex mutex_;                     // over the next three
+    std::mutex mutex_;  // over the next three
     std::vector<std::size_t> free_;
     bool filling_ = true, ended_ = false;
     std::size_t filled_ = 0;
     tbb::task_group group_;
 };
 
-} // namespace
+}  // namespace
 
 int KXRunPipeline(std::size_t blocks, const std::function<bool(std::size_t)>& fill, std::span<const KXRAWSTEP> steps)
 {
@@ -253,7 +260,7 @@ KXWORKERS::KXWORKERS() : state_(new STATE) {}
 
 KXWORKERS::~KXWORKERS()
 {
-    tbb::finalize(state_->scheduler, std::nothrow);    // not while a thread that has used them still lives
+    tbb::finalize(state_->scheduler, std::nothrow);  // not while a thread that has used them still lives
 }
 
 struct KXCORELIMIT::STATE {

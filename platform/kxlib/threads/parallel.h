@@ -8,7 +8,8 @@
 #include <span>
 #include <vector>
 
-void KXParallelForRange(std::size_t count, std::size_t grain, const std::function<void(std::size_t first, std::size_t end)>& body);
+void KXParallelForRange(std::size_t count, std::size_t grain,
+                        const std::function<void(std::size_t first, std::size_t end)>& body);
 
 // body(first, end), at least `grain` at a time.
 template <class Body> void KXParallelFor(std::size_t count, std::size_t grain, const Body& body)
@@ -20,10 +21,10 @@ template <class Body> void KXParallelFor(std::size_t count, std::size_t grain, c
     KXParallelForRange(count, grain, std::cref(body));
 }
 
-class KXTASKGROUP {                                    // tasks with a completion; any thread may wait, one at a time
+class KXTASKGROUP {  // tasks with a completion; any thread may wait, one at a time
 public:
     KXTASKGROUP();
-    ~KXTASKGROUP();                                    // waits
+    ~KXTASKGROUP();  // waits
     void run(std::function<void()> task);
     void wait();
 
@@ -33,21 +34,33 @@ private:
 };
 
 // A step of a pipeline. Ordered steps see the blocks in the order in which they were filled, one at a time.
-template <class Block> struct KXSTEP { bool ordered = false; std::function<int(Block& block)> run = {}; };   // non-zero ends the run
+// non-zero ends the run
+template <class Block> struct KXSTEP {
+    bool ordered = false;
+    std::function<int(Block& block)> run = {};
+};
 
-struct KXRAWSTEP { bool ordered = false; std::function<int(std::size_t block)> run = {}; };
-int KXRunPipeline(std::size_t blocks, const std::function<bool(std::size_t block)>& fill, std::span<const KXRAWSTEP> steps);
+struct KXRAWSTEP {
+    bool ordered = false;
+    std::function<int(std::size_t block)> run = {};
+};
+int KXRunPipeline(std::size_t blocks, const std::function<bool(std::size_t block)>& fill,
+                  std::span<const KXRAWSTEP> steps);
 
 // Keeps at most `blocks` in work. `fill` loads the next one, in order, until it answers false. The result is 0 or the
 // first non-zero one, after which no step begins.
-template <class Block> int KXPipeline(std::span<Block> blocks, const std::function<bool(Block&)>& fill, std::span<const KXSTEP<Block>> steps)
+template <class Block>
+int KXPipeline(std::span<Block> blocks, const std::function<bool(Block&)>& fill, std::span<const KXSTEP<Block>> steps)
 {
     std::vector<KXRAWSTEP> raw;
-    for (const KXSTEP<Block>& step : steps) raw.push_back({step.ordered, [&step, blocks](std::size_t i) { return step.run(blocks[i]); }});
-    return KXRunPipeline(blocks.size(), [&](std::size_t i) { return fill(blocks[i]); }, raw);
+    for (const KXSTEP<Block>& step : steps)
+        raw.push_back({step.ordered, [&step, blocks](std::size_t i) { return step.run(blocks[i]); }});
+    return KXRunPipeline(
+        blocks.size(), [&](std::size_t i) { return fill(blocks[i]); }, raw);
 }
 
-// While it lives, the threads that do this work stay between jobs; at its end they have ended. For a program's main thread.
+// While it lives, the threads that do this work stay between jobs; at its end they have ended. For a program's main
+// thread.
 class KXWORKERS {
 public:
     KXWORKERS();
@@ -58,7 +71,7 @@ private:
     std::unique_ptr<STATE> state_;
 };
 
-class KXCORELIMIT {                                    // while it lives, the calls above use at most so many cores: for measuring
+class KXCORELIMIT {  // while it lives, the calls above use at most so many cores: for measuring
 public:
     explicit KXCORELIMIT(unsigned cores);
     ~KXCORELIMIT();

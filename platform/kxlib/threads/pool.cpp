@@ -21,9 +21,9 @@ struct KXTASK::STATE {
 struct KXTASKLIST {
     std::mutex mutex;
     std::condition_variable condition;
-    std::list<std::shared_ptr<KXTASK::STATE>> tasks;   // that run
-    std::vector<std::thread> ended;                    // their threads, still to be joined
-    bool aborting = false;                             // until the last task has ended: one that starts meanwhile is aborted too
+    std::list<std::shared_ptr<KXTASK::STATE>> tasks;  // that run
+    std::vector<std::thread> ended;                   // their threads, still to be joined
+    bool aborting = false;  // until the last task has ended: one that starts meanwhile is aborted too
 
     static KXTASKLIST& get()
     {
@@ -56,10 +56,7 @@ struct KXTASKLIST {
 
 static thread_local const ABORTFLAG* own_abort_flag = nullptr;
 
-const ABORTFLAG* threadpoolOwnAbortFlag()
-{
-    return own_abort_flag;
-}
+const ABORTFLAG* threadpoolOwnAbortFlag() { return own_abort_flag; }
 
 static void runBody(std::function<void(ABORTFLAG&)>& body, ABORTFLAG& abort)
 {
@@ -82,16 +79,17 @@ std::optional<KXTASK> threadpoolExecute(std::function<void(ABORTFLAG& abort)> bo
     task.state_ = std::make_shared<KXTASK::STATE>();
     KXTASKLIST& list = KXTASKLIST::get();
     list.joinEnded();
-    const std::lock_guard lock(list.mutex);            // a task that ends at once finds its thread in place
+    const std::lock_guard lock(list.mutex);  // a task that ends at once finds its thread in place
     if (list.aborting) task.state_->abort = -1;
     try {
-        task.state_->thread = std::thread([state = task.state_, job = KXLOGJOB::current(), body = std::move(body)]() mutable {
-            {
-                const KXLOGJOB log(job);
-                runBody(body, state->abort);
-            }
-            KXTASKLIST::get().end(state);
-        });
+        task.state_->thread =
+            std::thread([state = task.state_, job = KXLOGJOB::current(), body = std::move(body)]() mutable {
+                {
+                    const KXLOGJOB log(job);
+                    runBody(body, state->abort);
+                }
+                KXTASKLIST::get().end(state);
+            });
     } catch (const std::system_error& error) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot start a thread: %s", error.what());
         return std::nullopt;
@@ -100,10 +98,7 @@ std::optional<KXTASK> threadpoolExecute(std::function<void(ABORTFLAG& abort)> bo
     return task;
 }
 
-void KXTASK::abort()
-{
-    KXAbort(state_->abort, -1);
-}
+void KXTASK::abort() { KXAbort(state_->abort, -1); }
 
 bool KXTASK::running() const
 {

@@ -10,11 +10,11 @@
 #include <memory>
 #include <optional>
 
-class KXTASK {                                         // handle of a task; copies name the same one
+class KXTASK {  // handle of a task; copies name the same one
 public:
     void abort();
     bool running() const;
-    void join();                                       // returns when it has ended, and what it captured is gone
+    void join();  // returns when it has ended, and what it captured is gone
 
 private:
     friend std::optional<KXTASK> threadpoolExecute(std::function<void(ABORTFLAG& abort)> body);
@@ -22,8 +22,8 @@ private:
     friend struct KXTASKLIST;
     std::shared_ptr<STATE> state_;
 };
-std::optional<KXTASK> threadpoolExecute(std::function<void(ABORTFLAG& abort)> body);   // empty: no thread to be had
+std::optional<KXTASK> threadpoolExecute(std::function<void(ABORTFLAG& abort)> body);  // empty: no thread to be had
 // The flag of the task that the calling thread runs, or null: for a wait behind an interface that hands no flag down.
 const ABORTFLAG* threadpoolOwnAbortFlag();
-void threadpoolAbort();                                // every task; doesn't wait
-bool threadpoolWait(std::chrono::milliseconds atMost); // true: no task runs any more
+void threadpoolAbort();                                 // every task; doesn't wait
+bool threadpoolWait(std::chrono::milliseconds atMost);  // true: no task runs any more

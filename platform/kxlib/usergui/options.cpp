@@ -27,9 +27,12 @@ USERGUIGADGET makeGadget(const OPTIONROW& row, unsigned position)
     return gadget;
 }
 
-bool isChosen(const USERGUIGADGET& gadget) { return gadget.value >= 0 && std::size_t(gadget.value) < gadget.choices.size(); }
+bool isChosen(const USERGUIGADGET& gadget)
+{
+    return gadget.value >= 0 && std::size_t(gadget.value) < gadget.choices.size();
+}
 
-} // namespace
+}  // namespace
 
 USERGUI buildOptions(const std::string& display_name, int version, std::span<const OPTIONROW> rows)
 {
@@ -37,14 +40,14 @@ USERGUI buildOptions(const std::string& display_name, int version, std::span<con
     options.title = display_name + " options";
     options.version = version;
     options.gadgets.reserve(rows.size());
-    for (const OPTIONROW& row : rows)
-        appendOption(options, row);
+    for (const OPTIONROW& row : rows) appendOption(options, row);
     return options;
 }
 
 void appendOption(USERGUI& options, const OPTIONROW& row)
 {
-    options.gadgets.push_back(makeGadget(row, row.position >= 0 ? unsigned(row.position) : unsigned(options.gadgets.size())));
+    options.gadgets.push_back(
+        makeGadget(row, row.position >= 0 ? unsigned(row.position) : unsigned(options.gadgets.size())));
 }
 
 int optionValue(const USERGUI* options, unsigned id, int missing)
@@ -56,8 +59,7 @@ int optionValue(const USERGUI* options, unsigned id, int missing)
 int optionChoice(const USERGUI* options, unsigned id, int count, int missing, int outside)
 {
     const USERGUIGADGET* const gadget = KXUserGuiFindGadget(id, options);
-    if (!gadget)
-        return missing;
+    if (!gadget) return missing;
     return gadget->value >= 0 && gadget->value < count ? gadget->value : outside;
 }
 
@@ -70,10 +72,8 @@ double optionFloat(const USERGUI* options, unsigned id, double missing)
 std::string optionText(const USERGUI* options, unsigned id)
 {
     const USERGUIGADGET* const gadget = KXUserGuiFindGadget(id, options);
-    if (!gadget)
-        return "";
-    if (gadget->kind == UG_CHOICE)
-        return isChosen(*gadget) ? gadget->choices[std::size_t(gadget->value)] : "";
+    if (!gadget) return "";
+    if (gadget->kind == UG_CHOICE) return isChosen(*gadget) ? gadget->choices[std::size_t(gadget->value)] : "";
     return gadget->text_value;
 }
 
@@ -82,8 +82,7 @@ OPTIONEDITOR::OPTIONEDITOR(USERGUI& options, int& position) : options_(options),
 bool OPTIONEDITOR::after(unsigned anchor)
 {
     const int position = KXUserGuiPositionAfterGadget(anchor, options_);
-    if (position < 0)
-        return false;
+    if (position < 0) return false;
     position_ = position;
     return true;
 }
@@ -112,8 +111,7 @@ USERGUIGADGET& OPTIONEDITOR::keep(const OPTIONROW& row)
 {
     auto& gadgets = options_.gadgets;
     auto found = std::ranges::find(gadgets, row.id, &USERGUIGADGET::id);
-    if (found == gadgets.end())
-        found = gadgets.insert(gadgets.end(), makeGadget(row, unsigned(position_++)));
+    if (found == gadgets.end()) found = gadgets.insert(gadgets.end(), makeGadget(row, unsigned(position_++)));
     found->flags = GADGET_MAINTAINED;
     return *found;
 }
@@ -121,8 +119,7 @@ USERGUIGADGET& OPTIONEDITOR::keep(const OPTIONROW& row)
 void OPTIONEDITOR::remove(unsigned id)
 {
     const auto found = std::ranges::find(options_.gadgets, id, &USERGUIGADGET::id);
-    if (found != options_.gadgets.end())
-        options_.gadgets.erase(found);
+    if (found != options_.gadgets.end()) options_.gadgets.erase(found);
 }
 
 void refillChoices(USERGUIGADGET& gadget, std::vector<std::string> choices, int fallback, LOST lost, bool first_match)
@@ -131,12 +128,9 @@ void refillChoices(USERGUIGADGET& gadget, std::vector<std::string> choices, int 
     if (isChosen(gadget)) {
         const std::string& old = gadget.choices[std::size_t(gadget.value)];
         for (int i = 0; i < int(choices.size()) && !(first_match && selected >= 0); ++i)
-            if (choices[std::size_t(i)] == old)
-                selected = i;
+            if (choices[std::size_t(i)] == old) selected = i;
     }
     gadget.choices = std::move(choices);
-    if (selected >= 0)
-        gadget.value = selected;
-    else if (lost == LOST::USE_FALLBACK || !isChosen(gadget))
-        gadget.value = fallback;
+    if (selected >= 0) gadget.value = selected;
+    else if (lost == LOST::USE_FALLBACK || !isChosen(gadget)) gadget.value = fallback;
 }

@@ -7,24 +7,25 @@
 #include <string>
 #include <vector>
 
-struct OPTIONROW {                       // constexpr, one a gadget
+struct OPTIONROW {  // constexpr, one a gadget
     USERGUIKIND kind = UG_CHOICE;
-    unsigned    id = 0;
+    unsigned id = 0;
     const char* label = "";
     std::span<const char* const> choices = {};
-    int         value = 0;
+    int value = 0;
     USERGUIDISPLAY display = UGD_NONE;
-    int         minimum = 0, maximum = 0, step = 0;
-    double      float_value = 0, float_minimum = 0, float_maximum = 0, float_step = 0;
+    int minimum = 0, maximum = 0, step = 0;
+    double float_value = 0, float_minimum = 0, float_maximum = 0, float_step = 0;
     const char* unit = "";
-    int         position = -1;           // -1: its place in the list; a given one is kept even when it repeats
+    int position = -1;  // -1: its place in the list; a given one is kept even when it repeats
 };
 USERGUI buildOptions(const std::string& display_name, int version, std::span<const OPTIONROW>);  // title "%s options"
 void appendOption(USERGUI&, const OPTIONROW&);
 
 // What is stored, by gadget id. `missing` is the answer without such a gadget, also for a null record.
 int optionValue(const USERGUI*, unsigned id, int missing);
-int optionChoice(const USERGUI*, unsigned id, int count, int missing, int outside);  // within 0 to count - 1, else `outside`
+// within 0 to count - 1, else `outside`
+int optionChoice(const USERGUI*, unsigned id, int count, int missing, int outside);
 double optionFloat(const USERGUI*, unsigned id, double missing);
 std::string optionText(const USERGUI*, unsigned id);  // the chosen choice, or the text value; "" when none
 
@@ -43,7 +44,7 @@ public:
     // One that is there stays where it is; a missing one goes to the end of the list.
     USERGUIGADGET& keep(const OPTIONROW&);
 
-    void remove(unsigned id);            // absent is no error
+    void remove(unsigned id);  // absent is no error
 
 private:
     USERGUI& options_;
@@ -53,4 +54,5 @@ private:
 // New choices, with the text of the old selection selected: of several equal ones the last, or the first. When no new
 // choice has that text, the number stays if there is such a choice, else it is `fallback`; or it is `fallback` at once.
 enum class LOST { KEEP_INDEX, USE_FALLBACK };
-void refillChoices(USERGUIGADGET&, std::vector<std::string> choices, int fallback, LOST = LOST::KEEP_INDEX, bool first_match = false);
+void refillChoices(USERGUIGADGET&, std::vector<std::string> choices, int fallback, LOST = LOST::KEEP_INDEX,
+                   bool first_match = false);

@@ -29,7 +29,7 @@ std::string ids(const USERGUI& options)
     return text;
 }
 
-} // namespace
+}  // namespace
 
 TEST(Options, placesGadgetsThatDependOnOthers)
 {
@@ -39,14 +39,56 @@ TEST(Options, placesGadgetsThatDependOnOthers)
         const char* ids;
         int position, counter;
     } cases[] = {
-        {"new, behind its anchor", [](OPTIONEDITOR& e) { e.after(2); e.place(further); }, "129345", 2, 3},
-        {"new, without an anchor", [](OPTIONEDITOR& e) { EXPECT_FALSE(e.after(7)); e.place(further); }, "123459", 5, 6},
-        {"moved forward", [](OPTIONEDITOR& e) { e.place(further); e.after(1); e.place(further); }, "192345", 1, 2},
-        {"moved back, to the place that the counter names", [](OPTIONEDITOR& e) { e.after(1); e.place(further); e.after(3); e.place(further); }, "123495", 4, 5},
-        {"stays", [](OPTIONEDITOR& e) { e.after(1); e.place(further); e.after(1); e.place(further); }, "192345", 1, 2},
-        {"kept where it is", [](OPTIONEDITOR& e) { e.after(1); e.place(further); e.keep(further); }, "192345", 1, 2},
+        {"new, behind its anchor",
+         [](OPTIONEDITOR& e) {
+             e.after(2);
+             e.place(further);
+         },
+         "129345", 2, 3},
+        {"new, without an anchor",
+         [](OPTIONEDITOR& e) {
+             EXPECT_FALSE(e.after(7));
+             e.place(further);
+         },
+         "123459", 5, 6},
+        {"moved forward",
+         [](OPTIONEDITOR& e) {
+             e.place(further);
+             e.after(1);
+             e.place(further);
+         },
+         "192345", 1, 2},
+        {"moved back, to the place that the counter names",
+         [](OPTIONEDITOR& e) {
+             e.after(1);
+             e.place(further);
+             e.after(3);
+             e.place(further);
+         },
+         "123495", 4, 5},
+        {"stays",
+         [](OPTIONEDITOR& e) {
+             e.after(1);
+             e.place(further);
+             e.after(1);
+             e.place(further);
+         },
+         "192345", 1, 2},
+        {"kept where it is",
+         [](OPTIONEDITOR& e) {
+             e.after(1);
+             e.place(further);
+             e.keep(further);
+         },
+         "192345", 1, 2},
         {"missing, so at the end", [](OPTIONEDITOR& e) { e.keep(further); }, "123459", 5, 6},
-        {"removed", [](OPTIONEDITOR& e) { e.place(further); e.remove(9); e.remove(9); }, "12345", -1, 6},
+        {"removed",
+         [](OPTIONEDITOR& e) {
+             e.place(further);
+             e.remove(9);
+             e.remove(9);
+         },
+         "12345", -1, 6},
     };
     for (const auto& c : cases) {
         USERGUI options = buildOptions("Heron", 1, rows);
@@ -98,15 +140,30 @@ TEST(Options, takesOverStoredValues)
         double float_value;
         const char* text;
     } cases[] = {
-        {"choice by text", 1, [](USERGUIGADGET& g) { g.choices = {"Green"}; g.value = 0; }, 1, 0, ""},
-        {"choice by number", 1, [](USERGUIGADGET& g) { g.choices = {"Mauve"}; g.value = 0; }, 0, 0, ""},
+        {"choice by text", 1,
+         [](USERGUIGADGET& g) {
+             g.choices = {"Green"};
+             g.value = 0;
+         },
+         1, 0, ""},
+        {"choice by number", 1,
+         [](USERGUIGADGET& g) {
+             g.choices = {"Mauve"};
+             g.value = 0;
+         },
+         0, 0, ""},
         {"choice outside", 1, [](USERGUIGADGET& g) { g.value = 7; }, 2, 0, ""},
         {"integer", 2, [](USERGUIGADGET& g) { g.value = 7; }, 7, 0, ""},
         {"integer beyond its limits", 2, [](USERGUIGADGET& g) { g.value = 70; }, 10, 0, ""},
         {"decimal beyond its limits", 3, [](USERGUIGADGET& g) { g.float_value = -4; }, 0, 0, ""},
         {"boxes that are gone", 4, [](USERGUIGADGET& g) { g.value = 6; }, 2, 0, ""},
         {"text", 5, [](USERGUIGADGET& g) { g.text_value = "host"; }, 0, 0, "host"},
-        {"another kind", 2, [](USERGUIGADGET& g) { g.kind = UG_CHOICE; g.value = 7; }, 5, 0, ""},
+        {"another kind", 2,
+         [](USERGUIGADGET& g) {
+             g.kind = UG_CHOICE;
+             g.value = 7;
+         },
+         5, 0, ""},
     };
     for (const auto& c : cases) {
         USERGUI fresh = buildOptions("Heron", 2, rows), stored = buildOptions("Heron", 1, rows);

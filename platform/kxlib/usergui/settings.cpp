@@ -11,7 +11,9 @@ template <class Number> Number keepWithin(Number value, Number minimum, Number m
 
 void copyChoice(USERGUIGADGET& fresh, const USERGUIGADGET& stored)
 {
-    const auto in_range = [](int value, const std::vector<std::string>& choices) { return value >= 0 && std::size_t(value) < choices.size(); };
+    const auto in_range = [](int value, const std::vector<std::string>& choices) {
+        return value >= 0 && std::size_t(value) < choices.size();
+    };
     if (in_range(stored.value, stored.choices)) {
         const auto same = std::ranges::find(fresh.choices, stored.choices[std::size_t(stored.value)]);
         if (same != fresh.choices.end()) {
@@ -19,16 +21,14 @@ void copyChoice(USERGUIGADGET& fresh, const USERGUIGADGET& stored)
             return;
         }
     }
-    if (in_range(stored.value, fresh.choices))
-        fresh.value = stored.value;
+    if (in_range(stored.value, fresh.choices)) fresh.value = stored.value;
 }
 
-} // namespace
+}  // namespace
 
 const USERGUIGADGET* KXUserGuiFindGadget(unsigned id, const USERGUI* options)
 {
-    if (!options)
-        return nullptr;
+    if (!options) return nullptr;
     const auto found = std::ranges::find(options->gadgets, id, &USERGUIGADGET::id);
     return found == options->gadgets.end() ? nullptr : &*found;
 }
@@ -48,13 +48,16 @@ void KXUserGuiCopySettings(USERGUI& fresh, const USERGUI& stored)
 {
     for (USERGUIGADGET& gadget : fresh.gadgets) {
         const USERGUIGADGET* const old = KXUserGuiFindGadget(gadget.id, &stored);
-        if (!old || old->kind != gadget.kind)
-            continue;
+        if (!old || old->kind != gadget.kind) continue;
         switch (gadget.kind) {
         case UG_CHOICE: copyChoice(gadget, *old); break;
-        case UG_MULTINONEX: gadget.value = old->value & ((1 << std::min<std::size_t>(gadget.choices.size(), 30)) - 1); break;
+        case UG_MULTINONEX:
+            gadget.value = old->value & ((1 << std::min<std::size_t>(gadget.choices.size(), 30)) - 1);
+            break;
         case UG_INTEGER: gadget.value = keepWithin(old->value, gadget.minimum, gadget.maximum); break;
-        case UG_FLOAT: gadget.float_value = keepWithin(old->float_value, gadget.float_minimum, gadget.float_maximum); break;
+        case UG_FLOAT:
+            gadget.float_value = keepWithin(old->float_value, gadget.float_minimum, gadget.float_maximum);
+            break;
         case UG_TEXT:
         case UG_FILE:
         case UG_DATA: gadget.text_value = old->text_value; break;

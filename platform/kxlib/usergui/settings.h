@@ -16,8 +16,8 @@ int KXUserGuiPositionAfterGadget(unsigned id, const USERGUI&);
 // the fresh limits.
 void KXUserGuiCopySettings(USERGUI& fresh, const USERGUI& stored);
 
-// The options that a page set-up, printer or media set-up names by key, or the settings that a destination, input filter
-// or book filter does; empty for id 0 and where none are stored. Put makes that item under the item's name when there is
-// none and enters its key; -1 for id 0.
+// The options that a page set-up, printer or media set-up names by key, or the settings that a destination, input
+// filter or book filter does; empty for id 0 and where none are stored. Put makes that item under the item's name when
+// there is none and enters its key; -1 for id 0.
 std::optional<USERGUI> KXOutputDriverGetCustomData(int item_id);
 int KXOutputDriverPutCustomData(int item_id, const USERGUI&);

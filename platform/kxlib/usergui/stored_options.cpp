@@ -9,13 +9,12 @@
 
 namespace {
 
-// Page set-ups, printers and media set-ups name their driver's options by key, the others the settings of their plug-in.
+// Page set-ups, printers and media set-ups name their driver's options by key, the others the settings of their
+// plug-in.
 template <class Item> auto& keyIn(Item& item)
 {
-    if constexpr (requires { item.driver_options_key; })
-        return item.driver_options_key;
-    else
-        return item.settings_key;
+    if constexpr (requires { item.driver_options_key; }) return item.driver_options_key;
+    else return item.settings_key;
 }
 
 // Calls `body` with the item and its id, of whatever class it is; -1 for an item without settings.
@@ -23,8 +22,7 @@ template <class Body> int withItem(int item_id, const Body& body)
 {
     const auto of = [&]<unsigned Type>(std::integral_constant<unsigned, Type>) {
         auto item = KXGetDBFileUsingId<Type>(item_id);
-        if (!item)
-            return -1;
+        if (!item) return -1;
         const KXKEY_ELEMENT before = keyIn(*item);
         body(keyIn(*item));
         return before == keyIn(*item) ? 0 : KXPutDBFileUsingId<Type>(item_id, *item);
@@ -40,7 +38,7 @@ template <class Body> int withItem(int item_id, const Body& body)
     }
 }
 
-} // namespace
+}  // namespace
 
 std::optional<USERGUI> KXOutputDriverGetCustomData(int item_id)
 {
@@ -56,8 +54,7 @@ int KXOutputDriverPutCustomData(int item_id, const USERGUI& options)
         KXLOG(LOG_LEVEL_ERROR, "Cannot store options: item %d has none", item_id);
         return -1;
     }
-    if (key.isSet() && KXDBFileExists(key, TYPE_USERGUI))
-        return KXPutDBFileUsingKey<TYPE_USERGUI>(key, options);
+    if (key.isSet() && KXDBFileExists(key, TYPE_USERGUI)) return KXPutDBFileUsingKey<TYPE_USERGUI>(key, options);
 
     const auto owner = KXGetDBFINFO(item_id);
     const auto made = KXPutNewDBFile<TYPE_USERGUI>(owner ? owner->name : options.title, options,

@@ -21,7 +21,7 @@ void mediumToLargeDots(std::span<std::uint8_t> pixels)
     for (std::uint8_t& four : pixels) four = std::uint8_t(four | (four >> 1 & 0x55));
 }
 
-} // namespace
+}  // namespace
 
 PACKEDBANDS::PACKEDBANDS(BANDLAYOUT layout) : layout_(std::move(layout))
 {
@@ -40,8 +40,7 @@ bool PACKEDBANDS::add(const std::uint8_t* line)
 {
     const std::size_t rows = lines_++ % layout_.rows + 1;
     std::memcpy(&held_[(rows - 1) * line_bytes_], line, line_bytes_);
-    if (rows < layout_.rows && lines_ != layout_.height)
-        return false;
+    if (rows < layout_.rows && lines_ != layout_.height) return false;
 
     std::fill(held_.begin() + std::ptrdiff_t(rows * line_bytes_), held_.end(), std::uint8_t(0));
     KXParallelFor(planes_.size(), 1, [this](std::size_t first, std::size_t end) {
@@ -50,7 +49,10 @@ bool PACKEDBANDS::add(const std::uint8_t* line)
     return true;
 }
 
-PACKEDBANDS::BYTES PACKEDBANDS::rows(std::size_t plane) const { return BYTES(planes_[plane].packed).first(planes_[plane].starts.back()); }
+PACKEDBANDS::BYTES PACKEDBANDS::rows(std::size_t plane) const
+{
+    return BYTES(planes_[plane].packed).first(planes_[plane].starts.back());
+}
 
 PACKEDBANDS::BYTES PACKEDBANDS::row(std::size_t plane, unsigned row) const
 {
@@ -61,26 +63,25 @@ PACKEDBANDS::BYTES PACKEDBANDS::row(std::size_t plane, unsigned row) const
 bool PACKEDBANDS::isBlank(const PLANE& plane) const
 {
     for (unsigned row = 0; row < layout_.rows; ++row)
-        if (!isZero(&held_[row * line_bytes_ + plane.offset], plane.pixels.size()))
-            return false;
+        if (!isZero(&held_[row * line_bytes_ + plane.offset], plane.pixels.size())) return false;
     return true;
 }
 
 const std::uint8_t* PACKEDBANDS::pixelsOf(PLANE& plane, unsigned row) const
 {
     const std::uint8_t* const bit_planes = &held_[row * line_bytes_ + plane.offset];
-    if (plane.bits == 1)
-        return bit_planes;
-    (plane.bits == 2 ? bitShuffleLineToPixel2bpp : bitShuffleLineToPixel4bpp)(bit_planes, plane.pixels.data(), layout_.bytes_per_bit_plane);
-    if (plane.bits == 2 && layout_.large_dots_only)
-        mediumToLargeDots(plane.pixels);
+    if (plane.bits == 1) return bit_planes;
+    (plane.bits == 2 ? bitShuffleLineToPixel2bpp : bitShuffleLineToPixel4bpp)(bit_planes, plane.pixels.data(),
+                                                                              layout_.bytes_per_bit_plane);
+    if (plane.bits == 2 && layout_.large_dots_only) mediumToLargeDots(plane.pixels);
     return plane.pixels.data();
 }
 
 void PACKEDBANDS::pack(PLANE& plane) const
 {
-    if (isBlank(plane))
-        return void(std::ranges::fill(plane.starts, 0));
+    if (isBlank(plane)) return void(std::ranges::fill(plane.starts, 0));
     for (unsigned row = 0; row < layout_.rows; ++row)
-        plane.starts[row + 1] = plane.starts[row] + KXPackbits_Compress(pixelsOf(plane, row), &plane.packed[plane.starts[row]], plane.pixels.size());
+        plane.starts[row + 1] =
+            plane.starts[row] +
+            KXPackbits_Compress(pixelsOf(plane, row), &plane.packed[plane.starts[row]], plane.pixels.size());
 }

@@ -20,5 +20,6 @@ TEST(Bands, packEachPlaneAtItsOwnDepth)
 
     ASSERT_TRUE(bands.add(blank)) << "the page's last line";
     for (std::size_t plane = 0; plane < 4; ++plane)
-        EXPECT_TRUE(bands.rows(plane).empty() && bands.row(plane, 1).empty()) << "rows of the band before are left in plane " << plane;
+        EXPECT_TRUE(bands.rows(plane).empty() && bands.row(plane, 1).empty())
+            << "rows of the band before are left in plane " << plane;
 }

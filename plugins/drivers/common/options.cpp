@@ -14,19 +14,20 @@ bool isOffered(int value, const DRIVEROPTION& option)
 double decodeChoice(int value, const DRIVEROPTION& option)
 {
     if (!isOffered(value, option)) {
-        if (option.outside != DRIVEROPTION::AS_DEFAULT)
-            return option.outside;
+        if (option.outside != DRIVEROPTION::AS_DEFAULT) return option.outside;
         value = option.row.value;
     }
     return option.codes.empty() ? value : option.codes[std::size_t(value)];
 }
 
-double keepWithin(double value, double lowest, double highest) { return lowest < highest ? std::clamp(value, lowest, highest) : value; }
+double keepWithin(double value, double lowest, double highest)
+{
+    return lowest < highest ? std::clamp(value, lowest, highest) : value;
+}
 
 double decode(const USERGUIGADGET* gadget, const DRIVEROPTION& option)
 {
-    if (!gadget && option.missing != DRIVEROPTION::AS_DEFAULT)
-        return option.missing;
+    if (!gadget && option.missing != DRIVEROPTION::AS_DEFAULT) return option.missing;
     const OPTIONROW& row = option.row;
     const int value = gadget ? gadget->value : row.value;
     switch (row.kind) {
@@ -34,13 +35,14 @@ double decode(const USERGUIGADGET* gadget, const DRIVEROPTION& option)
     case UG_MULTINONEX: return value != 0;
     case UG_INTEGER: return keepWithin(value, row.minimum, row.maximum);
     case UG_FLOAT:
-        return keepWithin(keepWithin(gadget ? gadget->float_value : row.float_value, row.float_minimum, row.float_maximum), option.lowest,
-                          option.highest);
+        return keepWithin(
+            keepWithin(gadget ? gadget->float_value : row.float_value, row.float_minimum, row.float_maximum),
+            option.lowest, option.highest);
     default: return 0;
     }
 }
 
-} // namespace
+}  // namespace
 
 SETTINGS decodeOptions(const USERGUI* options, std::span<const DRIVEROPTION> table)
 {
@@ -59,8 +61,7 @@ SETTINGS decodeOptions(KXKEYTO<TYPE_USERGUI> stored, std::span<const DRIVEROPTIO
 
 USERGUI storedOrDefaultOptions(int item_id, const std::string& title, int version, std::span<const DRIVEROPTION> table)
 {
-    if (std::optional<USERGUI> stored = KXOutputDriverGetCustomData(item_id))
-        return std::move(*stored);
+    if (std::optional<USERGUI> stored = KXOutputDriverGetCustomData(item_id)) return std::move(*stored);
     USERGUI options{.title = title, .version = version};
     for (const DRIVEROPTION& option : table)
         if (!option.conditional) appendOption(options, option.row);

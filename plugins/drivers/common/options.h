@@ -29,39 +29,83 @@ template <class Row, std::size_t Count> constexpr std::array<const char*, Count>
 struct DRIVEROPTION {
     static constexpr int AS_DEFAULT = INT_MIN;
     OPTIONROW row;
-    int  setting = -1;                   // where the decoded value goes, a number of the family's; -1: nowhere
-    int  missing = AS_DEFAULT;           // decoded value without a gadget; else that of the default
-    int  outside = AS_DEFAULT;           // and for a stored choice that the table lacks
-    std::span<const std::uint8_t> codes = {};   // the printer's code for each choice; else the choice itself
-    double lowest = 0, highest = 0;      // what the printer takes where that is less than what clients may enter
-    bool conditional = false;            // made by the driver's refresh only
+    int setting = -1;                          // where the decoded value goes, a number of the family's; -1: nowhere
+    int missing = AS_DEFAULT;                  // decoded value without a gadget; else that of the default
+    int outside = AS_DEFAULT;                  // and for a stored choice that the table lacks
+    std::span<const std::uint8_t> codes = {};  // the printer's code for each choice; else the choice itself
+    double lowest = 0, highest = 0;            // what the printer takes where that is less than what clients may enter
+    bool conditional = false;                  // made by the driver's refresh only
 
-    constexpr DRIVEROPTION at(int position) const { auto o = *this; o.row.position = position; return o; }
+    constexpr DRIVEROPTION at(int position) const
+    {
+        auto o = *this;
+        o.row.position = position;
+        return o;
+    }
     constexpr DRIVEROPTION coded(std::span<const std::uint8_t> list, int otherwise) const
     {
-        auto o = *this; o.codes = list; o.missing = o.outside = otherwise; return o;
+        auto o = *this;
+        o.codes = list;
+        o.missing = o.outside = otherwise;
+        return o;
     }
-    constexpr DRIVEROPTION otherwise(int value) const { auto o = *this; o.outside = value; return o; }
-    constexpr DRIVEROPTION within(double low, double high) const { auto o = *this; o.lowest = low; o.highest = high; return o; }
-    constexpr DRIVEROPTION onDemand() const { auto o = *this; o.conditional = true; return o; }
+    constexpr DRIVEROPTION otherwise(int value) const
+    {
+        auto o = *this;
+        o.outside = value;
+        return o;
+    }
+    constexpr DRIVEROPTION within(double low, double high) const
+    {
+        auto o = *this;
+        o.lowest = low;
+        o.highest = high;
+        return o;
+    }
+    constexpr DRIVEROPTION onDemand() const
+    {
+        auto o = *this;
+        o.conditional = true;
+        return o;
+    }
 };
-constexpr DRIVEROPTION choice(unsigned id, const char* label, std::span<const char* const> choices, int value, int setting = -1, USERGUIDISPLAY display = UGD_NONE)
+constexpr DRIVEROPTION choice(unsigned id, const char* label, std::span<const char* const> choices, int value,
+                              int setting = -1, USERGUIDISPLAY display = UGD_NONE)
 {
-    return {.row = {.kind = UG_CHOICE, .id = id, .label = label, .choices = choices, .value = value, .display = display}, .setting = setting};
+    return {
+        .row = {.kind = UG_CHOICE, .id = id, .label = label, .choices = choices, .value = value, .display = display},
+        .setting = setting};
 }
-constexpr DRIVEROPTION integer(unsigned id, const char* label, int minimum, int maximum, int value, int setting = -1, USERGUIDISPLAY display = UGD_NONE)
+constexpr DRIVEROPTION integer(unsigned id, const char* label, int minimum, int maximum, int value, int setting = -1,
+                               USERGUIDISPLAY display = UGD_NONE)
 {
-    return {.row = {.kind = UG_INTEGER, .id = id, .label = label, .value = value, .display = display, .minimum = minimum, .maximum = maximum}, .setting = setting};
+    return {.row = {.kind = UG_INTEGER,
+                    .id = id,
+                    .label = label,
+                    .value = value,
+                    .display = display,
+                    .minimum = minimum,
+                    .maximum = maximum},
+            .setting = setting};
 }
-constexpr DRIVEROPTION decimal(unsigned id, const char* label, double minimum, double maximum, double value, int setting = -1,
-                               USERGUIDISPLAY display = UGD_NONE, const char* unit = "")
+constexpr DRIVEROPTION decimal(unsigned id, const char* label, double minimum, double maximum, double value,
+                               int setting = -1, USERGUIDISPLAY display = UGD_NONE, const char* unit = "")
 {
-    return {.row = {.kind = UG_FLOAT, .id = id, .label = label, .display = display, .float_value = value, .float_minimum = minimum,
-                    .float_maximum = maximum, .unit = unit}, .setting = setting};
+    return {.row = {.kind = UG_FLOAT,
+                    .id = id,
+                    .label = label,
+                    .display = display,
+                    .float_value = value,
+                    .float_minimum = minimum,
+                    .float_maximum = maximum,
+                    .unit = unit},
+            .setting = setting};
 }
-constexpr DRIVEROPTION box(unsigned id, std::span<const char* const> caption, int value, int setting = -1, USERGUIDISPLAY display = UGD_NONE)
+constexpr DRIVEROPTION box(unsigned id, std::span<const char* const> caption, int value, int setting = -1,
+                           USERGUIDISPLAY display = UGD_NONE)
 {
-    return {.row = {.kind = UG_MULTINONEX, .id = id, .choices = caption, .value = value, .display = display}, .setting = setting};
+    return {.row = {.kind = UG_MULTINONEX, .id = id, .choices = caption, .value = value, .display = display},
+            .setting = setting};
 }
 constexpr DRIVEROPTION separator(unsigned id) { return {.row = {.kind = UG_SEPARATOR, .id = id}}; }
 
@@ -82,4 +126,4 @@ SETTINGS decodeOptions(KXKEYTO<TYPE_USERGUI> stored, std::span<const DRIVEROPTIO
 
 // What is stored for an item, else the defaults of the table.
 USERGUI storedOrDefaultOptions(int item_id, const std::string& title, int version, std::span<const DRIVEROPTION> table);
-const DRIVEROPTION& findOption(std::span<const DRIVEROPTION> table, int setting);      // which must be there
+const DRIVEROPTION& findOption(std::span<const DRIVEROPTION> table, int setting);  // which must be there

@@ -12,9 +12,10 @@ namespace {
 // Empty when the profile fits.
 std::string objectionTo(const PAPERPROFILE& profile, const PAGESETUP& pagesetup, const PROFILESOURCE& source)
 {
-    const auto error = [](const char* reason, const char* advice) { return std::string("Error: selected paper profile ") + reason + ". " + advice; };
-    if (profile.bands.empty())
-        return error("seems to be damaged", source.advice);
+    const auto error = [](const char* reason, const char* advice) {
+        return std::string("Error: selected paper profile ") + reason + ". " + advice;
+    };
+    if (profile.bands.empty()) return error("seems to be damaged", source.advice);
     if (profile.driver_file_name != source.driver_file_name)
         return error("is for a different printer driver", source.advice);
     if (profile.x_resolution != pagesetup.x_resolution || profile.y_resolution != pagesetup.y_resolution)
@@ -39,7 +40,7 @@ std::optional<PAPERPROFILE> builtInProfile(const PAGESETUP& pagesetup, const PRO
     return profile;
 }
 
-} // namespace
+}  // namespace
 
 bool isUsedOn(SERVER_COLOURSPACE page, INKUSE use)
 {
@@ -55,8 +56,7 @@ bool isUsedOn(SERVER_COLOURSPACE page, INKUSE use)
 
 std::optional<PAPERPROFILE> choosePaperProfile(const PAGESETUP& pagesetup, const PROFILESOURCE& source)
 {
-    if (!pagesetup.paper_profile_key.isSet())
-        return builtInProfile(pagesetup, source);
+    if (!pagesetup.paper_profile_key.isSet()) return builtInProfile(pagesetup, source);
     if (std::ranges::find(source.colourspaces, pagesetup.colourspace) == source.colourspaces.end()) {
         KXLOG(LOG_LEVEL_ERROR, "Unsupported colourspace %s", colourspaceHumanReadableName(pagesetup.colourspace));
         return std::nullopt;
@@ -67,8 +67,7 @@ std::optional<PAPERPROFILE> choosePaperProfile(const PAGESETUP& pagesetup, const
         return builtInProfile(pagesetup, source);
     }
     const std::string objection = objectionTo(*profile, pagesetup, source);
-    if (objection.empty())
-        return profile;
+    if (objection.empty()) return profile;
     KXLOG(LOG_LEVEL_ERROR, "%s", objection.c_str());
     return std::nullopt;
 }

@@ -1,6 +1,6 @@
 #pragma once
-// The paper profile of a page set-up: the stored one that it names, which was made for one driver, one resolution and one
-// ink set; else the driver's built-in one.
+// The paper profile of a page set-up: the stored one that it names, which was made for one driver, one resolution and
+// one ink set; else the driver's built-in one.
 
 #include "kxlib/items/setup.h"
 
@@ -14,10 +14,10 @@ bool isUsedOn(SERVER_COLOURSPACE page, INKUSE use);
 
 struct PROFILESOURCE {
     const char* driver_file_name = "";
-    std::span<const SERVER_COLOURSPACE> colourspaces = {};         // of page set-ups that may name a profile
+    std::span<const SERVER_COLOURSPACE> colourspaces = {};  // of page set-ups that may name a profile
     const char* advice = "Please change it in the media editor";
-    const char* colourspace_advice = advice;                       // null: a profile for another colour space will do
-    bool complete_dots = false;                                    // its first band must have a dot value for each level
+    const char* colourspace_advice = advice;  // null: a profile for another colour space will do
+    bool complete_dots = false;               // its first band must have a dot value for each level
     // The message that speaks against the options that the profile was made with; null: nothing does.
     std::function<const char*(const USERGUI* made_with)> objection = {};
     // The bands and limits of the built-in profile; the rest is taken from the page set-up.

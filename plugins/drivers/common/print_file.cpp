@@ -6,25 +6,25 @@ namespace {
 
 int resultOf(bool written)
 {
-    if (!written)
-        KXLOG(LOG_LEVEL_ERROR, "Error writing to file, Disk full?");
+    if (!written) KXLOG(LOG_LEVEL_ERROR, "Error writing to file, Disk full?");
     return written ? 0 : -1;
 }
 
-} // namespace
+}  // namespace
 
-int writePrintData(FILE* file, std::string_view bytes) { return resultOf(std::fwrite(bytes.data(), 1, bytes.size(), file) == bytes.size()); }
+int writePrintData(FILE* file, std::string_view bytes)
+{
+    return resultOf(std::fwrite(bytes.data(), 1, bytes.size(), file) == bytes.size());
+}
 
 int checkPrintFile(FILE* file) { return resultOf(std::fflush(file) == 0 && !std::ferror(file)); }
 
 int WRITEBEHIND::passOn(FILE* file)
 {
     constexpr std::size_t enough = 2 << 20;
-    if (collected_.size() < enough)
-        return 0;
+    if (collected_.size() < enough) return 0;
     writing_.wait();
-    if (result_ != 0)
-        return result_;
+    if (result_ != 0) return result_;
     passed_.swap(collected_);
     collected_.clear();
     writing_.run([this, file] { result_ = writePrintData(file, passed_); });
@@ -34,8 +34,7 @@ int WRITEBEHIND::passOn(FILE* file)
 int WRITEBEHIND::finish(FILE* file)
 {
     writing_.wait();
-    if (result_ == 0)
-        result_ = writePrintData(file, collected_);
+    if (result_ == 0) result_ = writePrintData(file, collected_);
     collected_.clear();
     return result_;
 }

@@ -14,18 +14,18 @@ int writePrintData(FILE* file, std::string_view bytes);
 // A stream keeps its first error, so this tells of all bytes that were written unchecked. Each Close ends with it.
 int checkPrintFile(FILE* file);
 
-// Collects a page's bytes and writes them on another core, since a file takes them no faster than the driver makes them.
-// For one thread. Nothing else may be written to the file until `finish`, and the file must outlive the object.
+// Collects a page's bytes and writes them on another core, since a file takes them no faster than the driver makes
+// them. For one thread. Nothing else may be written to the file until `finish`, and the file must outlive the object.
 class WRITEBEHIND {
 public:
-    std::string& bytes() { return collected_; }        // to append to
-    int passOn(FILE* file);                            // now and then; tells of an earlier write that has failed
-    int finish(FILE* file);                            // all is in the stream
+    std::string& bytes() { return collected_; }  // to append to
+    int passOn(FILE* file);                      // now and then; tells of an earlier write that has failed
+    int finish(FILE* file);                      // all is in the stream
 
 private:
     std::string collected_, passed_;
     int result_ = 0;
-    KXTASKGROUP writing_;                              // last: it ends before what it uses
+    KXTASKGROUP writing_;  // last: it ends before what it uses
 };
 
 // `failure` is logged when the file can't be made.
@@ -34,8 +34,7 @@ int writeMaintenanceFile(const std::string& path, std::string_view bytes, const 
 // The row of a driver's table that a client has picked, or null after logging.
 template <class Function> const Function* findPrinterFunction(std::span<const Function> functions, unsigned index)
 {
-    if (index < functions.size())
-        return &functions[index];
+    if (index < functions.size()) return &functions[index];
     KXLOG(LOG_LEVEL_ERROR, "Requested function with id %u is not currently implemented", index);
     return nullptr;
 }

@@ -17,8 +17,7 @@ bool isAccepted(const SEPARATIONREQUEST& request)
         KXLOG(LOG_LEVEL_ERROR, "%s %s", request.refusal, colourspaceHumanReadableName(request.source));
     else if (request.source == CS_BLACK && request.pagesetup.colourspace != CS_BLACK)
         KXLOG(LOG_LEVEL_ERROR, "Gray not supported");
-    else
-        return true;
+    else return true;
     return false;
 }
 
@@ -28,8 +27,7 @@ std::vector<ColourSepsInfo::PLATE> takePlates(const SEPARATIONREQUEST& request, 
     std::vector<ColourSepsInfo::PLATE> plates;
     for (; !profile.bands.empty(); profile.bands.pop_back()) {
         const auto wanted = std::ranges::find(request.plates, profile.bands.back().band_type, &GENERATEDPLATE::band);
-        if (wanted == request.plates.end())
-            break;
+        if (wanted == request.plates.end()) break;
         ColourSepsInfo::PLATE plate{.generation = wanted->generation};
         for (unsigned spot = 0; spot < request.device_spots.size(); ++spot)
             if (request.device_spots[spot].band_type == wanted->band) plate.spots.push_back(spot);
@@ -43,7 +41,8 @@ std::unique_ptr<COLOURSEPS> separateInto(const PAPERPROFILE& inks, const SEPARAT
     PAGESETUP source = request.pagesetup;
     source.colourspace = request.source;
     const auto channels = defaultColourspacePaperProfileFromPagesetup(source, request.bits, 256, &inks);
-    auto seps = channels ? colourSepsInitFromPaperprofile(*channels, inks, request.bits, request.device_spots) : nullptr;
+    auto seps =
+        channels ? colourSepsInitFromPaperprofile(*channels, inks, request.bits, request.device_spots) : nullptr;
     if (!seps) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot generate separation table");
         return nullptr;
@@ -56,7 +55,8 @@ std::unique_ptr<COLOURSEPS> separateInto(const PAPERPROFILE& inks, const SEPARAT
     return seps;
 }
 
-void generate(PLATEGENERATION generation, std::uint8_t* plate, const std::uint8_t* inks, const ColourSepsInfo& info, unsigned pixels)
+void generate(PLATEGENERATION generation, std::uint8_t* plate, const std::uint8_t* inks, const ColourSepsInfo& info,
+              unsigned pixels)
 {
     switch (generation) {
     case PLATE_FOR_CLEAR_MEDIA: return autogenerateWhitePlateForClearMedia(plate, inks, info.inks, pixels, info.bits);
@@ -66,14 +66,13 @@ void generate(PLATEGENERATION generation, std::uint8_t* plate, const std::uint8_
     }
 }
 
-} // namespace
+}  // namespace
 
 std::unique_ptr<ColourSepsInfo> makeSeparation(const SEPARATIONREQUEST& request, std::optional<PAPERPROFILE>& profile)
 {
     profile.reset();
     std::optional<PAPERPROFILE> printer = isAccepted(request) ? request.printer() : std::nullopt;
-    if (!printer)
-        return nullptr;
+    if (!printer) return nullptr;
 
     PAPERPROFILE inks = *printer;
     auto info = std::make_unique<ColourSepsInfo>();
@@ -81,28 +80,26 @@ std::unique_ptr<ColourSepsInfo> makeSeparation(const SEPARATIONREQUEST& request,
     info->bits = request.bits;
     info->inks = unsigned(inks.bands.size());
     info->no_colour = request.source != CS_BLACK && request.pagesetup.colourspace == CS_BLACK;
-    if (request.source != CS_NCOLOUR && !info->no_colour && !(info->seps = separateInto(inks, request)))
-        return nullptr;
+    if (request.source != CS_NCOLOUR && !info->no_colour && !(info->seps = separateInto(inks, request))) return nullptr;
     profile = std::move(printer);
     return info;
 }
 
-int convertSeparation(const ColourSepsInfo* info, const std::uint8_t* source, std::uint8_t* destination, unsigned pixels, const std::uint8_t* spot_planes)
+int convertSeparation(const ColourSepsInfo* info, const std::uint8_t* source, std::uint8_t* destination,
+                      unsigned pixels, const std::uint8_t* spot_planes)
 {
-    if (!info || info->no_colour)
-        return -1;
+    if (!info || info->no_colour) return -1;
     const std::size_t plane_bytes = std::size_t(pixels) * info->bits / 8;
-    if (info->seps && colourSepsConvert(*info->seps, source, destination, pixels, spot_planes) != 0)
-        return -1;
-    if (!info->seps && source != destination)
-        std::memcpy(destination, source, plane_bytes * info->inks);
+    if (info->seps && colourSepsConvert(*info->seps, source, destination, pixels, spot_planes) != 0) return -1;
+    if (!info->seps && source != destination) std::memcpy(destination, source, plane_bytes * info->inks);
 
     std::uint8_t* to = destination + plane_bytes * info->inks;
     for (const ColourSepsInfo::PLATE& plate : info->plates) {
         const bool from_spots = spot_planes && !plate.spots.empty();
         generate(from_spots ? PLATE_NONE : plate.generation, to, destination, *info, pixels);
         if (from_spots)
-            for (const unsigned spot : plate.spots) KX_SpotColoursOverPrintToBuffer(to, spot_planes + plane_bytes * spot, pixels, info->bits);
+            for (const unsigned spot : plate.spots)
+                KX_SpotColoursOverPrintToBuffer(to, spot_planes + plane_bytes * spot, pixels, info->bits);
         to += plane_bytes;
     }
     return 0;

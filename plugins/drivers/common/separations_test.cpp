@@ -7,8 +7,8 @@ namespace {
 using Bytes = std::vector<std::uint8_t>;
 
 // Empty: refused.
-Bytes separate(SERVER_COLOURSPACE source, const std::vector<BANDTYPE>& bands, std::vector<GENERATEDPLATE> plates, const Bytes& line,
-               const std::vector<BANDTYPE>& spots = {}, const Bytes& spot_planes = {})
+Bytes separate(SERVER_COLOURSPACE source, const std::vector<BANDTYPE>& bands, std::vector<GENERATEDPLATE> plates,
+               const Bytes& line, const std::vector<BANDTYPE>& spots = {}, const Bytes& spot_planes = {})
 {
     constexpr unsigned pixels = 2;
     const SERVER_COLOURSPACE sources[] = {CS_CMYK, CS_NCOLOUR};
@@ -19,30 +19,51 @@ Bytes separate(SERVER_COLOURSPACE source, const std::vector<BANDTYPE>& bands, st
     for (const BANDTYPE band : spots) device_spots.emplace_back().band_type = band;
 
     std::optional<PAPERPROFILE> profile;
-    const auto info = makeSeparation({.source = source, .pagesetup = pagesetup, .device_spots = device_spots, .sources = sources,
-                                      .plates = std::move(plates), .printer = [&] { return printer; }}, profile);
+    const auto info = makeSeparation({.source = source,
+                                      .pagesetup = pagesetup,
+                                      .device_spots = device_spots,
+                                      .sources = sources,
+                                      .plates = std::move(plates),
+                                      .printer = [&] { return printer; }},
+                                     profile);
     EXPECT_EQ(profile, info ? std::optional(printer) : std::nullopt);
     Bytes inks(bands.size() * pixels, 0x77);
-    return convertSeparation(info.get(), line.data(), inks.data(), pixels, spots.empty() ? nullptr : spot_planes.data()) == 0 ? inks : Bytes();
+    return convertSeparation(info.get(), line.data(), inks.data(), pixels,
+                             spots.empty() ? nullptr : spot_planes.data()) == 0
+               ? inks
+               : Bytes();
 }
 
-} // namespace
+}  // namespace
 
 TEST(Separations, whiteAndClearPlatesFollowTheInks)
 {
     const std::vector bands{BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_WHITE, BAND_CLEAR};
-    const Bytes line{0, 40, 0, 60, 0, 80, 0, 100};         // bare paper, and a colour
-    const struct { const char* what; PLATEGENERATION white, clear; std::vector<BANDTYPE> spots; Bytes spot_planes, plates; } cases[] = {
+    const Bytes line{0, 40, 0, 60, 0, 80, 0, 100};  // bare paper, and a colour
+    const struct {
+        const char* what;
+        PLATEGENERATION white, clear;
+        std::vector<BANDTYPE> spots;
+        Bytes spot_planes, plates;
+    } cases[] = {
         {"full and empty", PLATE_FILL, PLATE_NONE, {}, {}, {255, 255, 0, 0}},
         {"from the inks, not from the white", PLATE_FILL, PLATE_FOR_CLEAR_MEDIA, {}, {}, {255, 255, 0, 255}},
         {"ground and coat", PLATE_FOR_OPAQUE_MEDIA, PLATE_CLEAR_COATING, {}, {}, {255, 215, 0, 205}},
-        {"the page's own white", PLATE_FILL, PLATE_FILL, {BAND_WHITE, BAND_ORANGE, BAND_WHITE}, {10, 51, 99, 99, 0, 51}, {10, 92, 255, 255}},
+        {"the page's own white",
+         PLATE_FILL,
+         PLATE_FILL,
+         {BAND_WHITE, BAND_ORANGE, BAND_WHITE},
+         {10, 51, 99, 99, 0, 51},
+         {10, 92, 255, 255}},
     };
     for (const SERVER_COLOURSPACE source : {CS_CMYK, CS_NCOLOUR})
         for (const auto& c : cases) {
             Bytes expected = line;
             expected.insert(expected.end(), c.plates.begin(), c.plates.end());
-            EXPECT_EQ(separate(source, bands, {{BAND_WHITE, c.white}, {BAND_CLEAR, c.clear}}, line, c.spots, c.spot_planes), expected) << c.what;
+            EXPECT_EQ(
+                separate(source, bands, {{BAND_WHITE, c.white}, {BAND_CLEAR, c.clear}}, line, c.spots, c.spot_planes),
+                expected)
+                << c.what;
         }
 }
 

@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-void CmdBroadcastChange(std::uint64_t mask);           // KXLP_CHANGE_
+void CmdBroadcastChange(std::uint64_t mask);  // KXLP_CHANGE_
 
 // Callbacks of the job queue. Null ownership: read from the queue.
 void CmdBroadcastKXJobChanged(unsigned job, const OWNERSHIP* owner, unsigned flags);

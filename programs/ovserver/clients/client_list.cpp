@@ -15,7 +15,9 @@ std::shared_ptr<CMDCONNECTION> addConnection(const KXPEER& peer)
 {
     const auto connection = std::make_shared<CMDCONNECTION>();
     connection->socket = peer.socket;
-    connection->client = {.address = peer.address, .hostname = KXPeerHostName(peer), .port = static_cast<std::uint16_t>(peer.port),
+    connection->client = {.address = peer.address,
+                          .hostname = KXPeerHostName(peer),
+                          .port = static_cast<std::uint16_t>(peer.port),
                           .connected = std::time(nullptr)};
     CMDPORTINFO& info = cmdportinfo();
     const std::unique_lock lock(info.lock);
@@ -45,10 +47,7 @@ std::shared_ptr<CMDCONNECTION> findConnection(int id)
     return nullptr;
 }
 
-void wakeBroadcasts()
-{
-    cmdportinfo().wake.post();
-}
+void wakeBroadcasts() { cmdportinfo().wake.post(); }
 
 LOGIN loginOfConnection(int id)
 {
@@ -62,7 +61,4 @@ LOGIN lockedLoginOf(const CMDCONNECTION& connection)
     return loginOf(connection);
 }
 
-LOGIN loginOf(const CMDCONNECTION& connection)
-{
-    return {true, connection.uid, connection.gid, connection.client.j4};
-}
+LOGIN loginOf(const CMDCONNECTION& connection) { return {true, connection.uid, connection.gid, connection.client.j4}; }

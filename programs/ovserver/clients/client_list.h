@@ -16,45 +16,46 @@
 class KXRPC;
 struct KXPEER;
 
-struct LOGIN {                         // who asks, as far as the server knows
+struct LOGIN {  // who asks, as far as the server knows
     bool connected = false;
-    int uid = -1, gid = -1;            // -1 while nobody is logged in
+    int uid = -1, gid = -1;  // -1 while nobody is logged in
     bool j4 = false;
 };
 
 struct CMDCONNECTION {
-    CONNECTEDCLIENT client;            // this and the next two: under the list's lock
+    CONNECTEDCLIENT client;  // this and the next two: under the list's lock
     int uid = -1, gid = -1;
     std::vector<KXRPC*> rpc_connections;
     int socket = -1;
 
-    std::mutex send_mutex;             // one packet at a time on the socket; the next three too
+    std::mutex send_mutex;  // one packet at a time on the socket; the next three too
     unsigned next_push = 1;
-    std::string unsent;                // the rest of a push that the socket hasn't taken yet
-    std::chrono::steady_clock::time_point taken;       // when it last took something
+    std::string unsent;                           // the rest of a push that the socket hasn't taken yet
+    std::chrono::steady_clock::time_point taken;  // when it last took something
 
-    std::atomic<bool> push_due = false;                // who lets the send mutex go sees to it
+    std::atomic<bool> push_due = false;  // who lets the send mutex go sees to it
 
-    std::mutex pending_mutex;          // what the client is still to be told
+    std::mutex pending_mutex;  // what the client is still to be told
     CHANGERECORD changes;
     std::vector<CLIENTMESSAGE> messages;
     std::vector<LOGMESSAGE> log;
 };
 
 struct CMDPORTINFO {
-    std::shared_mutex lock;            // over the next two
+    std::shared_mutex lock;  // over the next two
     std::list<std::shared_ptr<CMDCONNECTION>> connections;
     int next_id = 1;
-    std::atomic<bool> open = false;    // until then the start changes items, and nobody reacts or is told
-    KXEVENT wake;                      // there is something to push
+    std::atomic<bool> open = false;  // until then the start changes items, and nobody reacts or is told
+    KXEVENT wake;                    // there is something to push
 };
-CMDPORTINFO& cmdportinfo();            // lives as long as the process
+CMDPORTINFO& cmdportinfo();  // lives as long as the process
 
-std::shared_ptr<CMDCONNECTION> addConnection(const KXPEER& peer);        // it takes the socket
-void CmdPortCleanup(const std::shared_ptr<CMDCONNECTION>& connection);   // takes it off the list, aborts its RPC connections, closes it
-std::shared_ptr<CMDCONNECTION> findConnection(int id);   // or null
+std::shared_ptr<CMDCONNECTION> addConnection(const KXPEER& peer);  // it takes the socket
+// takes it off the list, aborts its RPC connections, closes it
+void CmdPortCleanup(const std::shared_ptr<CMDCONNECTION>& connection);
+std::shared_ptr<CMDCONNECTION> findConnection(int id);  // or null
 void wakeBroadcasts();
 
 LOGIN loginOfConnection(int id);
-LOGIN lockedLoginOf(const CMDCONNECTION& connection);    // takes the list's lock
-LOGIN loginOf(const CMDCONNECTION& connection);          // the caller holds the list's lock
+LOGIN lockedLoginOf(const CMDCONNECTION& connection);  // takes the list's lock
+LOGIN loginOf(const CMDCONNECTION& connection);        // the caller holds the list's lock

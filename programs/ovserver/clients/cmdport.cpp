@@ -23,17 +23,21 @@ int serveRequest(const std::shared_ptr<CMDCONNECTION>& connection, const ABORTFL
 {
     REQUEST request{.connection = connection, .packet = {}, .abort = abort};
     KXPACKET& packet = request.packet;
-    const std::uint64_t limit = secure_mode_enabled && lockedLoginOf(*connection).uid < 0 ? largest_before_login : largest_request;
+    const std::uint64_t limit =
+        secure_mode_enabled && lockedLoginOf(*connection).uid < 0 ? largest_before_login : largest_request;
     const auto send = [&](REPLY reply) {
-        return CmdPortReply(*connection, {packet.request_id, packet.header_word, reply.code, std::move(reply.items), {}}, abort);
+        return CmdPortReply(*connection,
+                            {packet.request_id, packet.header_word, reply.code, std::move(reply.items), {}}, abort);
     };
     if (const int result = KXReadPacket(connection->socket, packet, limit, abort)) {
         if (result == KX_FAILED) send(refused(KXLP_ERR_BAD_PACKET));
         return result;
     }
-    REPLY reply = packet.request_id == 0 || packet.items.empty() ? refused(KXLP_ERR_BAD_PACKET) : answerRequest(request);
+    REPLY reply =
+        packet.request_id == 0 || packet.items.empty() ? refused(KXLP_ERR_BAD_PACKET) : answerRequest(request);
     if (request.broken) return -1;
-    if (packet.file_size && KXReadPacketFile(connection->socket, *packet.file_size, nullptr, abort) != 0) return -1;   // nobody took it
+    // nobody took it
+    if (packet.file_size && KXReadPacketFile(connection->socket, *packet.file_size, nullptr, abort) != 0) return -1;
     return send(std::move(reply));
 }
 
@@ -56,7 +60,8 @@ void CmdPortThread(ABORTFLAG& abort)
     while (abort == 0) {
         std::optional<KXPEER> peer = listener.accept(std::chrono::milliseconds::max(), abort);
         if (!peer) continue;
-        if (!threadpoolExecute([peer = *peer](ABORTFLAG& ending) { serveClient(peer, ending); })) KX_closesocket(peer->socket);
+        if (!threadpoolExecute([peer = *peer](ABORTFLAG& ending) { serveClient(peer, ending); }))
+            KX_closesocket(peer->socket);
     }
 }
 
@@ -76,12 +81,9 @@ int KXInitialiseCmdPorts()
 
 int KXServeClients()
 {
-    drawBroadcastId();                     // before the first login, which needs it
+    drawBroadcastId();  // before the first login, which needs it
     const auto discovery = [](ABORTFLAG& abort) { BroadcastThread(KXGetVariables()->port, abort); };
     return threadpoolExecute(CmdPortThread) && threadpoolExecute(discovery) ? 0 : -1;
 }
 
-void KXCloseClientPorts()
-{
-    listener.close();
-}
+void KXCloseClientPorts() { listener.close(); }

@@ -1,5 +1,6 @@
 #pragma once
-// The commands of the client protocol: number, right needed, handler. The dispatcher looks up, checks the right and answers.
+// The commands of the client protocol: number, right needed, handler. The dispatcher looks up, checks the right and
+// answers.
 
 #include "kxlib/net/commands.h"
 #include "kxlib/net/packet.h"
@@ -14,10 +15,10 @@ struct REQUEST {
     KXPACKET packet;
     const ABORTFLAG& abort;
     LOGIN login = {};
-    DBREQUEST db = {};                 // the first one of the packet; its class is that of the stored item
-    std::optional<DBASEFILEINFO> info = {};   // of that item; a client never gets here with one that it doesn't see
-    std::shared_ptr<const KXJOB> job = {};    // the one that a command with the right JOB_READ is about
-    bool broken = false;               // its document stopped coming, so nothing further can be read
+    DBREQUEST db = {};                       // the first one of the packet; its class is that of the stored item
+    std::optional<DBASEFILEINFO> info = {};  // of that item; a client never gets here with one that it doesn't see
+    std::shared_ptr<const KXJOB> job = {};   // the one that a command with the right JOB_READ is about
+    bool broken = false;                     // its document stopped coming, so nothing further can be read
 
     // The first item of that type, or null.
     template <unsigned Type> const ItemOf<Type>* item() const
@@ -47,11 +48,15 @@ template <unsigned Type> REPLY dataList(std::vector<ItemOf<Type>> items)
 }
 
 enum COMMANDRIGHT {
-    ANYBODY, LOGGED_IN, SUPERUSER,
-    ITEM_RULE,                         // isDatabaseOperationPermittedByConnectionid
-    ITEM_READ, ITEM_WRITE, ITEM_RUN,   // on the stored item that the DBREQUEST names; the handler finds one
-    JOB_READ,                          // on the job that the JOBREQUEST names; the handler finds one
-    HANDLER_DECIDES                    // logged in; the rest for each thing that the request names
+    ANYBODY,
+    LOGGED_IN,
+    SUPERUSER,
+    ITEM_RULE,  // isDatabaseOperationPermittedByConnectionid
+    ITEM_READ,
+    ITEM_WRITE,
+    ITEM_RUN,        // on the stored item that the DBREQUEST names; the handler finds one
+    JOB_READ,        // on the job that the JOBREQUEST names; the handler finds one
+    HANDLER_DECIDES  // logged in; the rest for each thing that the request names
 };
 struct COMMAND {
     unsigned number;
@@ -67,10 +72,11 @@ std::span<const COMMAND> printerCommands();
 std::span<const COMMAND> historyCommands();
 std::span<const COMMAND> upkeepCommands();
 
-bool mayDoWithItem(const REQUEST& request, const DBASEFILEINFO& info, unsigned wanted);   // PERMISSION_; false also for one that it doesn't see
+// PERMISSION_; false also for one that it doesn't see
+bool mayDoWithItem(const REQUEST& request, const DBASEFILEINFO& info, unsigned wanted);
 bool mayDoWithJob(const REQUEST& request, const KXJOB& job, unsigned wanted);
 // A job carries copies of the media set-up and job ticket that it is printed with: each must be readable, or unset.
 bool mayUseKeys(const REQUEST& request, std::initializer_list<KXKEY_ELEMENT> keys);
-void dropHiddenSetups(const REQUEST& request, KXJOB& job);     // those that the client may not read
+void dropHiddenSetups(const REQUEST& request, KXJOB& job);  // those that the client may not read
 
 REPLY answerRequest(REQUEST& request);

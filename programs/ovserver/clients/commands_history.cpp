@@ -15,13 +15,15 @@ template <unsigned Type, class History, auto Select> REPLY listRows(REQUEST& req
     History history;
     if (!history.open()) return refused();
     auto rows = (history.*Select)(*range);
-    std::erase_if(rows, [&](const auto& row) { return !isOperationPermitted(row.ownership, request.login.uid, request.login.gid, PERMISSION_READ); });
+    std::erase_if(rows, [&](const auto& row) {
+        return !isOperationPermitted(row.ownership, request.login.uid, request.login.gid, PERMISSION_READ);
+    });
     return dataList<Type>(std::move(rows));
 }
 
 // The wanted rows on which the client holds that right; the others go to `refused_rows`.
-std::vector<unsigned> permittedRows(const REQUEST& request, SqlDB& history, const std::vector<unsigned>& ids, unsigned right,
-                                    std::vector<unsigned>* refused_rows = nullptr)
+std::vector<unsigned> permittedRows(const REQUEST& request, SqlDB& history, const std::vector<unsigned>& ids,
+                                    unsigned right, std::vector<unsigned>* refused_rows = nullptr)
 {
     const std::vector<OWNERSHIP> owners = history.getOwnershipsForRowIDs(ids);
     std::vector<unsigned> permitted;
@@ -50,7 +52,8 @@ template <class History> REPLY deleteRows(REQUEST& request)
     History history;
     if (!history.open()) return refused();
     JOBIDLIST left;
-    const std::vector<unsigned> ids = permittedRows(request, history, rows->ids, PERMISSION_WRITE | PERMISSION_EXECUTE, &left.ids);
+    const std::vector<unsigned> ids =
+        permittedRows(request, history, rows->ids, PERMISSION_WRITE | PERMISSION_EXECUTE, &left.ids);
     if (!history.deleteRowsWithRowIDs(ids)) left = *rows;
     return data<TYPE_JOBIDLIST>(std::move(left));
 }
@@ -65,8 +68,10 @@ std::span<const COMMAND> historyCommands()
          listRows<TYPE_JOBCALCHECKROW, JobCalcheckHistoryDB, &JobCalcheckHistoryDB::selectJobCalcheckHistory>},
         {KXLP_GET_MEDIA_CALCHECK_HISTORY, HANDLER_DECIDES,
          listRows<TYPE_MEDIACALCHECKROW, MediaCalcheckHistoryDB, &MediaCalcheckHistoryDB::selectMediaCalcheckHistory>},
-        {KXLP_GET_CALCHECK_HISTORY_JOBS, HANDLER_DECIDES, getItems<JobCalcheckHistoryDB, &JobCalcheckHistoryDB::getKXJOBsForRowIDs>},
-        {KXLP_GET_CALCHECK_HISTORY_MEDIAS, HANDLER_DECIDES, getItems<MediaCalcheckHistoryDB, &MediaCalcheckHistoryDB::getMediasForRowIDs>},
+        {KXLP_GET_CALCHECK_HISTORY_JOBS, HANDLER_DECIDES,
+         getItems<JobCalcheckHistoryDB, &JobCalcheckHistoryDB::getKXJOBsForRowIDs>},
+        {KXLP_GET_CALCHECK_HISTORY_MEDIAS, HANDLER_DECIDES,
+         getItems<MediaCalcheckHistoryDB, &MediaCalcheckHistoryDB::getMediasForRowIDs>},
         {KXLP_DELETE_JOB_CALCHECK_HISTORY, HANDLER_DECIDES, deleteRows<JobCalcheckHistoryDB>},
         {KXLP_DELETE_MEDIA_CALCHECK_HISTORY, HANDLER_DECIDES, deleteRows<MediaCalcheckHistoryDB>},
     };

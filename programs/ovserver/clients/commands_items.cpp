@@ -45,7 +45,8 @@ void keepSecrets(PACKETITEM& item, int id)
         const auto stored = KXPeekDBFile<TYPE_USERACCOUNT>(id);
         if (!stored) return;
         for (USERACCOUNT& user : *users) {
-            const auto old = std::find_if(stored->begin(), stored->end(), [&](const USERACCOUNT& u) { return u.uid == user.uid; });
+            const auto old =
+                std::find_if(stored->begin(), stored->end(), [&](const USERACCOUNT& u) { return u.uid == user.uid; });
             if (user.password_digest.empty() && old != stored->end()) user.password_digest = old->password_digest;
         }
     }
@@ -117,15 +118,17 @@ void beforeDeleting(int id, unsigned storage_class)
     }
 }
 
-// The server reads, changes and deletes plug-in settings and poll lists for whoever may do so with the item that names them.
-// So nobody may make an item name one that he can't change himself.
+// The server reads, changes and deletes plug-in settings and poll lists for whoever may do so with the item that names
+// them. So nobody may make an item name one that he can't change himself.
 bool namesOnlyOwnParts(const REQUEST& request, const PACKETITEM& item, int stored_id)
 {
     if (mayDoAll(request.login)) return true;
     const std::shared_ptr<const PACKETITEM> stored = KXPeekDBItem(stored_id);
     const std::vector<PACKETREFERENCE> before = stored ? stored->references() : std::vector<PACKETREFERENCE>();
     return std::ranges::all_of(item.references(), [&](const PACKETREFERENCE& part) {
-        if (part.type != TYPE_USERGUI && part.type != TYPE_POLLEDJOB && part.type != TYPE_POLLCACHEENTRY && part.type != TYPE_BOOK) return true;
+        if (part.type != TYPE_USERGUI && part.type != TYPE_POLLEDJOB && part.type != TYPE_POLLCACHEENTRY &&
+            part.type != TYPE_BOOK)
+            return true;
         if (std::ranges::find(before, part.key, &PACKETREFERENCE::key) != before.end()) return true;
         const std::optional<DBASEFILEINFO> info = KXGetDBFINFO(KXDBFindIdFromKey(part.key));
         return info && mayDoWithItem(request, *info, PERMISSION_READ | PERMISSION_WRITE);
@@ -155,10 +158,7 @@ REPLY getItem(REQUEST& request)
     return {KXLP_REPLY_DATA, {std::move(*item)}};
 }
 
-REPLY getItemInfo(REQUEST& request)
-{
-    return request.info ? data<TYPE_DBASEFILEINFO>(*request.info) : refused();
-}
+REPLY getItemInfo(REQUEST& request) { return request.info ? data<TYPE_DBASEFILEINFO>(*request.info) : refused(); }
 
 REPLY putItem(REQUEST& request)
 {
@@ -192,7 +192,8 @@ REPLY addItem(REQUEST& request)
     if (!item || request.db.name.empty() || setOwnerByConnectionid(owner, request.id()) != 0) return refused();
     if (!namesOnlyOwnParts(request, *item, 0)) return refused(KXLP_ERR_PERMISSION);
     if (isOpenClass(item->type()) && KXGetFirstDBFileId(item->type()) > 0) {
-        KXLOG(LOG_LEVEL_WARNING, "There can be only one item of the class %s", storageclassHumanReadableName(item->type()));
+        KXLOG(LOG_LEVEL_WARNING, "There can be only one item of the class %s",
+              storageclassHumanReadableName(item->type()));
         return refused();
     }
     std::optional<DBASEFILEINFO> info;

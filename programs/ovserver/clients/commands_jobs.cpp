@@ -28,9 +28,12 @@ namespace {
 
 REPLY listJobs(REQUEST& request)
 {
-    const auto readable = [&](const OWNERSHIP& owner) { return isOperationPermitted(owner, request.login.uid, request.login.gid, PERMISSION_READ); };
+    const auto readable = [&](const OWNERSHIP& owner) {
+        return isOperationPermitted(owner, request.login.uid, request.login.gid, PERMISSION_READ);
+    };
     if (request.db.value < 1 || request.db.value > static_cast<int>(QUEUE_ASSET)) return refused();
-    return data<TYPE_JOBIDLIST>({KXJobGetQueueAsJobids(static_cast<KXQUEUE>(request.db.value), request.login.j4, readable)});
+    return data<TYPE_JOBIDLIST>(
+        {KXJobGetQueueAsJobids(static_cast<KXQUEUE>(request.db.value), request.login.j4, readable)});
 }
 
 REPLY getJob(REQUEST& request)
@@ -48,9 +51,10 @@ REPLY getThumbnail(REQUEST& request)
     if (!preview) return refused();
     const OVIMGHEADER& header = OVIMG_Header(*preview);
     const SCANLINEBUF format = OVIMG_Format(header);
-    if (format.bits != 8 || scanlinebufColours(format) != 3) return refused();         // a render node may have sent anything
+    if (format.bits != 8 || scanlinebufColours(format) != 3) return refused();  // a render node may have sent anything
     THUMBNAIL thumbnail{.job_id = job.id, .width = header.width, .height = header.height};
-    const auto stored = scanlinebufAlloc(format), on_paper = scanlinebufAlloc({.width = header.width, .channels = 3, .fill = 255});
+    const auto stored = scanlinebufAlloc(format),
+               on_paper = scanlinebufAlloc({.width = header.width, .channels = 3, .fill = 255});
     const std::size_t line_bytes = on_paper->bytes_per_line();
     std::vector<std::uint8_t> pixels(line_bytes * header.height);
     for (unsigned y = 0; y < header.height; ++y) {
@@ -68,15 +72,17 @@ REPLY getThumbnail(REQUEST& request)
             }
     }
     thumbnail.data.resize(pixels.size());
-    const int size = LZ4_compress_fast(reinterpret_cast<const char*>(pixels.data()), reinterpret_cast<char*>(thumbnail.data.data()),
-                                       static_cast<int>(pixels.size()), static_cast<int>(pixels.size()), 5);
+    const int size =
+        LZ4_compress_fast(reinterpret_cast<const char*>(pixels.data()), reinterpret_cast<char*>(thumbnail.data.data()),
+                          static_cast<int>(pixels.size()), static_cast<int>(pixels.size()), 5);
     thumbnail.compressed = size > 0;
     if (size > 0) thumbnail.data.resize(static_cast<std::size_t>(size));
     else thumbnail.data = std::move(pixels);
     return data<TYPE_THUMBNAIL>(std::move(thumbnail));
 }
 
-// `take` fills the spool file; the reply follows the last step, so a client that got an id has handed its document over.
+// `take` fills the spool file; the reply follows the last step, so a client that got an id has handed its document
+// over.
 template <class Take> REPLY submit(REQUEST& request, std::uint64_t size, Take take)
 {
     const JOBREQUEST& asked = *request.item<TYPE_JOBREQUEST>();
@@ -96,7 +102,8 @@ template <class Take> REPLY submit(REQUEST& request, std::uint64_t size, Take ta
     job.copies = asked.copies ? asked.copies : KXGetCopiesForPagesetup(asked.pagesetup_key);
     job.media_key = asked.media_key;
     job.jobticket_key = asked.jobticket_key;
-    job.flags = (asked.flags & ~unsigned(JOB_J4)) | KXGetJobFlagsForPagesetup(asked.pagesetup_key) | (request.login.j4 ? unsigned(JOB_J4) : 0u);
+    job.flags = (asked.flags & ~unsigned(JOB_J4)) | KXGetJobFlagsForPagesetup(asked.pagesetup_key) |
+                (request.login.j4 ? unsigned(JOB_J4) : 0u);
     job.flags2 = asked.flags2 | KXGetJobFlags2ForPagesetup(asked.pagesetup_key);
     if (KXJobAddToQueue(job) != 0) {
         std::remove(path.c_str());
@@ -116,7 +123,8 @@ REPLY submitJob(REQUEST& request)
         KXFILE file = KX_fopen(path, "wb");
         const std::uint64_t size = *std::exchange(request.packet.file_size, std::nullopt);
         const int result = KXReadPacketFile(request.connection->socket, size, file.get(), request.abort);
-        request.broken = result != 0 && !(file && std::ferror(file.get()));      // after a full disk the rest was still read
+        // after a full disk the rest was still read
+        request.broken = result != 0 && !(file && std::ferror(file.get()));
         const bool written = file && KX_fclose(file) == 0;
         if (!written) KXLOG(LOG_LEVEL_ERROR, "Cannot write spool file %s", path.c_str());
         return written ? result : -1;
@@ -151,11 +159,11 @@ bool cancelJob(unsigned id, const ABORTFLAG& abort)
         bool taken = false;
         const int found = KXJobChange(id, [&](KXJOB& job) {
             taken = job.status == JOBSTATUS_ACTIVE && job.queue != QUEUE_SPOOL && job.queue != QUEUE_AUTODETECT;
-            if (job.status == JOBSTATUS_WAITING) job.status = JOBSTATUS_HELD;      // so that nobody takes it now
+            if (job.status == JOBSTATUS_WAITING) job.status = JOBSTATUS_HELD;  // so that nobody takes it now
         });
-        if (found != 0) return true;       // it has ended
+        if (found != 0) return true;  // it has ended
         if (!taken) break;
-        if (KX_sleepCancelAllowed(std::chrono::milliseconds(10), &abort)) return false;   // between two steps
+        if (KX_sleepCancelAllowed(std::chrono::milliseconds(10), &abort)) return false;  // between two steps
     }
     return KXJobRemove(id) == 0;
 }
@@ -167,7 +175,8 @@ REPLY cancelJobs(REQUEST& request)
     JOBIDLIST left;
     for (const unsigned id : asked->ids) {
         const auto job = KXJobFindByJobIDReadonly(id);
-        if (job && (!mayDoWithJob(request, *job, PERMISSION_WRITE) || !cancelJob(id, request.abort))) left.ids.push_back(id);
+        if (job && (!mayDoWithJob(request, *job, PERMISSION_WRITE) || !cancelJob(id, request.abort)))
+            left.ids.push_back(id);
     }
     return data<TYPE_JOBIDLIST>(std::move(left));
 }
@@ -176,7 +185,8 @@ REPLY setJobStatus(REQUEST& request)
 {
     const JOBIDLIST* const asked = request.item<TYPE_JOBIDLIST>();
     const INTVALUE* const status = request.item<TYPE_INTVALUE>();
-    if (!asked || !status || (status->value != JOBSTATUS_WAITING && status->value != JOBSTATUS_HELD)) return refused(KXLP_ERR_BAD_PACKET);
+    if (!asked || !status || (status->value != JOBSTATUS_WAITING && status->value != JOBSTATUS_HELD))
+        return refused(KXLP_ERR_BAD_PACKET);
     for (const unsigned id : asked->ids) {
         const auto job = KXJobFindByJobIDReadonly(id);
         if (job && !mayDoWithJob(request, *job, PERMISSION_WRITE)) return refused(KXLP_ERR_PERMISSION);
@@ -185,7 +195,8 @@ REPLY setJobStatus(REQUEST& request)
         KXQUEUE queue = QUEUE_SPOOL;
         const int found = KXJobChange(id, [&](KXJOB& job) {
             queue = job.queue;
-            if (job.status != JOBSTATUS_ACTIVE) job.status = static_cast<JOBSTATUS>(status->value);   // an active job is left alone
+            // an active job is left alone
+            if (job.status != JOBSTATUS_ACTIVE) job.status = static_cast<JOBSTATUS>(status->value);
         });
         if (found == 0) KXJOBNotifyQueueListeners(queue);
     }

@@ -35,7 +35,8 @@ REPLY listPlugins(REQUEST& request)
 {
     const PLUGINREQUEST* const asked = request.item<TYPE_PLUGINREQUEST>();
     if (!asked) return refused(KXLP_ERR_BAD_PACKET);
-    return withTable(asked->kind, [](auto, const auto& table) { return dataList<TYPE_PLUGINENTRY>(pluginList(table.infos)); });
+    return withTable(asked->kind,
+                     [](auto, const auto& table) { return dataList<TYPE_PLUGINENTRY>(pluginList(table.infos)); });
 }
 
 REPLY getPluginInfo(REQUEST& request)
@@ -51,28 +52,36 @@ REPLY getPluginInfo(REQUEST& request)
 unsigned kindOf(unsigned command)
 {
     switch (command) {
-    case KXLP_GET_INPUTFILTER_CUSTOM_DATA: case KXLP_GET_NEW_INPUTFILTER_CUSTOM_DATA: case KXLP_PUT_INPUTFILTER_CUSTOM_DATA:
-        return TYPE_INPUTFILTERINFO;
-    case KXLP_GET_DESTINATION_CUSTOM_DATA: case KXLP_GET_NEW_DESTINATION_CUSTOM_DATA: case KXLP_PUT_DESTINATION_CUSTOM_DATA:
-        return TYPE_DESTINATIONINFO;
-    case KXLP_GET_BOOKFILTER_CUSTOM_DATA: case KXLP_GET_NEW_BOOKFILTER_CUSTOM_DATA: case KXLP_PUT_BOOKFILTER_CUSTOM_DATA:
-        return TYPE_BOOKFILTERINFO;
+    case KXLP_GET_INPUTFILTER_CUSTOM_DATA:
+    case KXLP_GET_NEW_INPUTFILTER_CUSTOM_DATA:
+    case KXLP_PUT_INPUTFILTER_CUSTOM_DATA: return TYPE_INPUTFILTERINFO;
+    case KXLP_GET_DESTINATION_CUSTOM_DATA:
+    case KXLP_GET_NEW_DESTINATION_CUSTOM_DATA:
+    case KXLP_PUT_DESTINATION_CUSTOM_DATA: return TYPE_DESTINATIONINFO;
+    case KXLP_GET_BOOKFILTER_CUSTOM_DATA:
+    case KXLP_GET_NEW_BOOKFILTER_CUSTOM_DATA:
+    case KXLP_PUT_BOOKFILTER_CUSTOM_DATA: return TYPE_BOOKFILTERINFO;
     default: return TYPE_OUTPUTDRIVERINFO;
     }
 }
 
 REPLY settings(std::optional<USERGUI> gui) { return gui ? data<TYPE_USERGUI>(std::move(*gui)) : refused(); }
 
-REPLY getSettings(REQUEST& request) { return settings(currentSettings(settingsOfItem(kindOf(request.packet.command), request.db.id))); }
+REPLY getSettings(REQUEST& request)
+{
+    return settings(currentSettings(settingsOfItem(kindOf(request.packet.command), request.db.id)));
+}
 
 REPLY getNewSettings(REQUEST& request)
 {
     const PLUGINREQUEST* const asked = request.item<TYPE_PLUGINREQUEST>();
     if (!asked) return refused(KXLP_ERR_BAD_PACKET);
     const unsigned kind = kindOf(request.packet.command);
-    if (!asked->plugin_file_name.empty()) return settings(currentSettings(settingsOfPlugin(kind, asked->plugin_file_name)));
+    if (!asked->plugin_file_name.empty())
+        return settings(currentSettings(settingsOfPlugin(kind, asked->plugin_file_name)));
     const std::optional<DBASEFILEINFO> info = KXGetDBFINFO(asked->item_id);
-    if (!info || !mayDoWithItem(request, *info, PERMISSION_READ)) return refused(info ? KXLP_ERR_PERMISSION : KXLP_ERR_FAILED);
+    if (!info || !mayDoWithItem(request, *info, PERMISSION_READ))
+        return refused(info ? KXLP_ERR_PERMISSION : KXLP_ERR_FAILED);
     PLUGINSETTINGS plugin = settingsOfItem(kind, asked->item_id);
     plugin.stored = nullptr;
     return settings(currentSettings(plugin));
@@ -148,15 +157,18 @@ REPLY effectSettings(REQUEST& request)
     auto pagesetup = KXGetDBFileUsingId<TYPE_PAGESETUP>(asked->pagesetup_id);
     if (!info || !pagesetup) return refused();
     if (!mayDoWithItem(request, *info, store ? PERMISSION_WRITE : PERMISSION_READ)) return refused(KXLP_ERR_PERMISSION);
-    const auto effect = std::ranges::find(pagesetup->render_effects, asked->plugin_file_name, &RENDEREFFECT::plugin_file_name);
+    const auto effect =
+        std::ranges::find(pagesetup->render_effects, asked->plugin_file_name, &RENDEREFFECT::plugin_file_name);
     const bool listed = effect != pagesetup->render_effects.end();
-    if (!store) return settings(currentSettings(settingsOfEffect(asked->plugin_file_name, listed ? effect->settings_key : KXKEYTO<TYPE_USERGUI>())));
+    if (!store)
+        return settings(currentSettings(
+            settingsOfEffect(asked->plugin_file_name, listed ? effect->settings_key : KXKEYTO<TYPE_USERGUI>())));
 
     const USERGUI* const given = request.item<TYPE_USERGUI>();
     if (!given) return refused(KXLP_ERR_BAD_PACKET);
     if (!listed) return refused();
     USERGUI gui = *given;
-    if (!KXDBFileExists(effect->settings_key, TYPE_USERGUI)) {         // the plug-in stores into an item that is there
+    if (!KXDBFileExists(effect->settings_key, TYPE_USERGUI)) {  // the plug-in stores into an item that is there
         const auto made = KXPutNewDBFile<TYPE_USERGUI>(info->name, gui, info->ownership.value_or(OWNERSHIP()));
         if (!made) return refused();
         effect->settings_key = made->key;

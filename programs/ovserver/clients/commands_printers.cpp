@@ -28,7 +28,9 @@ REPLY printerStatus(REQUEST& request)
 template <class Add> REPLY addMaintenance(REQUEST& request, Add add)
 {
     OWNERSHIP owner;
-    if (request.info->storage_class != TYPE_PRINTER || request.db.value < 0 || setOwnerByConnectionid(owner, request.id()) != 0) return refused();
+    if (request.info->storage_class != TYPE_PRINTER || request.db.value < 0 ||
+        setOwnerByConnectionid(owner, request.id()) != 0)
+        return refused();
     return add(request.db.id, static_cast<unsigned>(request.db.value), owner) == 0 ? REPLY{} : refused();
 }
 
@@ -43,12 +45,14 @@ REPLY runNozzleCheck(REQUEST& request)
 
 REPLY runItem(REQUEST& request)
 {
-    if (!request.info || request.info->storage_class != TYPE_PRINTER || request.db.value < 0 || request.db.value > 1) return refused();
+    if (!request.info || request.info->storage_class != TYPE_PRINTER || request.db.value < 0 || request.db.value > 1)
+        return refused();
     const auto force = request.db.value ? KXOutputForceDuplexingJob : KXOutputForceNestingJob;
     return force(request.db.id, OUTPUT_WHAT_WAITS) == 0 ? REPLY{} : refused();
 }
 
-// The client gives the page set-up to print with and says how; the job itself is the server's, so that it names no file.
+// The client gives the page set-up to print with and says how; the job itself is the server's, so that it names no
+// file.
 REPLY printChart(REQUEST& request)
 {
     const PAGESETUP* const given = request.item<TYPE_PAGESETUP>();
@@ -64,10 +68,11 @@ REPLY printChart(REQUEST& request)
         return refused(KXLP_ERR_PERMISSION);
 
     CHARTPRINT print{.pagesetup = *given};
-    print.pagesetup->printer_key = printer->key;       // the one that was asked for the right
+    print.pagesetup->printer_key = printer->key;  // the one that was asked for the right
     print.pagesetup->options2 |= OPTION2_CALCHECK_CHART;
     if (const CALCHECKCHART* const chart = request.item<TYPE_CALCHECKCHART>()) {
-        const auto made = KXPutNewDBFile<TYPE_CALCHECKCHART>(chart->name.empty() ? "Calcheck strip" : chart->name, *chart, owner);
+        const auto made =
+            KXPutNewDBFile<TYPE_CALCHECKCHART>(chart->name.empty() ? "Calcheck strip" : chart->name, *chart, owner);
         if (!made) return refused();
         print.chart_key = made->key;
         print.pagesetup->chart_key = made->key;
@@ -85,7 +90,8 @@ REPLY printChart(REQUEST& request)
     job.colour_adjustment_key = wish->colour_adjustment_key;
     job.copies = std::max(1u, wish->copies);
     job.comment = wish->comment;
-    job.flags = (wish->flags & (JOB_ICC_TARGET | JOB_NO_INLINE_LABEL | JOB_NO_SEPARATIONS)) | (request.login.j4 ? unsigned(JOB_J4) : 0u);
+    job.flags = (wish->flags & (JOB_ICC_TARGET | JOB_NO_INLINE_LABEL | JOB_NO_SEPARATIONS)) |
+                (request.login.j4 ? unsigned(JOB_J4) : 0u);
     job.flags2 = JOB2_CALCHECK_CHART;
     const unsigned id = job.id;
     if (KXJobAddToQueue(job) != 0) {
@@ -109,7 +115,7 @@ REPLY setCalcheckResults(REQUEST& request)
         bool replaced = false;
         KXJobChange(id, [&](KXJOB& job) {
             if (RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_CALCHECK)) {
-                page->calcheck_chart = results->calcheck_chart;          // place and files stay the server's
+                page->calcheck_chart = results->calcheck_chart;  // place and files stay the server's
                 page->calcheck_results = results->calcheck_results;
                 replaced = true;
             }

@@ -18,13 +18,15 @@ std::atomic<int> serversessionidinfo = 0;
 
 bool passwordFits(USERACCOUNT user, const std::string& password)
 {
-    if (user.password_digest.empty()) {                // counts as the empty password
+    if (user.password_digest.empty()) {  // counts as the empty password
         user.password_digest = sha256Hex("");
         setUserPassword(user, user.password_digest);
     }
     const bool old = user.password_digest.size() == 32;
     const std::string digest = old ? md5Hex(password) : sha256Hex(password);
-    if (digest.size() != user.password_digest.size() || CRYPTO_memcmp(digest.data(), user.password_digest.data(), digest.size()) != 0) return false;
+    if (digest.size() != user.password_digest.size() ||
+        CRYPTO_memcmp(digest.data(), user.password_digest.data(), digest.size()) != 0)
+        return false;
     if (old) {
         KXLOG(LOG_LEVEL_JOB, "Automatically upgrading old style password for user %s", user.name.c_str());
         if (setUserPassword(user, sha256Hex(password)) != 0)
@@ -41,7 +43,9 @@ REPLY listAccessTypes(REQUEST&)
 {
     std::vector<ACCESSTYPE> types;
     for (int code = 1; code <= 27; ++code) {
-        const std::string name = code == ACCESS_DRAXEL ? "Draxel" : code == ACCESS_NEW_ITEMS ? "New items" : "Module " + std::to_string(code);
+        const std::string name = code == ACCESS_DRAXEL      ? "Draxel"
+                                 : code == ACCESS_NEW_ITEMS ? "New items"
+                                                            : "Module " + std::to_string(code);
         types.push_back({code, name, name});
     }
     return dataList<TYPE_ACCESSTYPE>(std::move(types));
@@ -51,17 +55,18 @@ REPLY getDiskSpace(REQUEST&)
 {
     const SERVERVARIABLES* const variables = KXGetVariables();
     const auto bytes = [](std::int64_t number) { return static_cast<std::uint64_t>(number); };
-    return data<TYPE_DISKSPACEINFO>({bytes(GetFreeDiskSpace(variables->spool_dir)), bytes(GetTotalDiskSpace(variables->spool_dir)),
-                                     bytes(GetFreeDiskSpace(variables->print_dir)), bytes(GetTotalDiskSpace(variables->print_dir))});
+    return data<TYPE_DISKSPACEINFO>(
+        {bytes(GetFreeDiskSpace(variables->spool_dir)), bytes(GetTotalDiskSpace(variables->spool_dir)),
+         bytes(GetFreeDiskSpace(variables->print_dir)), bytes(GetTotalDiskSpace(variables->print_dir))});
 }
 
 REPLY ProcessLogin(REQUEST& request)
 {
-    const bool anonymous = request.db.id < 0 && request.db.name.empty();   // sets nickname and J4 mark only
+    const bool anonymous = request.db.id < 0 && request.db.name.empty();  // sets nickname and J4 mark only
     std::optional<USERACCOUNT> user;
     if (!anonymous) {
-        const std::optional<std::string> password =
-            KXDecodePassword({reinterpret_cast<const char*>(request.db.data.data()), request.db.data.size()}, broadcastid);
+        const std::optional<std::string> password = KXDecodePassword(
+            {reinterpret_cast<const char*>(request.db.data.data()), request.db.data.size()}, broadcastid);
         user = request.db.id >= 0 ? GetUserWithUID(request.db.id) : GetUserWithName(request.db.name);
         if (!user || !password || !passwordFits(*user, *password)) {
             KX_sleepCancelAllowed(std::chrono::seconds(1), &request.abort);

@@ -34,7 +34,7 @@ REPLY listBackups(REQUEST& request)
     return dataList<TYPE_DBASEFILEINFO>(backupfs_getDBItemVersions(request.info->key, request.info->storage_class));
 }
 
-std::optional<DBASEFILEINFO> backedUpVersion(const DBASEFILEINFO& named)   // version 0: the last one
+std::optional<DBASEFILEINFO> backedUpVersion(const DBASEFILEINFO& named)  // version 0: the last one
 {
     const std::vector<DBASEFILEINFO> versions = backupfs_getDBItemVersions(named.key, named.storage_class);
     if (named.version == 0) return versions.empty() ? std::nullopt : std::optional(versions.back());
@@ -58,7 +58,8 @@ REPLY undeleteItems(REQUEST& request)
     }
     for (const DBASEFILEINFO& version : versions) {
         if (backupfs_restoreDBItemAll(version.key, version.storage_class, version.version) != 0) continue;
-        if (auto info = KXGetDBFINFO(KXDBFindIdFromKey(version.key, version.storage_class))) restored.push_back(std::move(*info));
+        if (auto info = KXGetDBFINFO(KXDBFindIdFromKey(version.key, version.storage_class)))
+            restored.push_back(std::move(*info));
     }
     for (const DBASEFILEINFO& info : restored) database_fsckDBItem(info);  // its plug-in settings went with it, for one
     return dataList<TYPE_DBASEFILEINFO>(std::move(restored));
@@ -92,12 +93,9 @@ REPLY listBrokenItems(REQUEST& request)
 std::span<const COMMAND> upkeepCommands()
 {
     static constexpr COMMAND commands[] = {
-        {KXLP_CHECK_DATABASE, SUPERUSER, checkDatabase},
-        {KXLP_CHECK_BACKUPS, SUPERUSER, checkBackups},
-        {KXLP_LIST_ITEM_BACKUPS, ITEM_READ, listBackups},
-        {KXLP_UNDELETE_ITEMS, LOGGED_IN, undeleteItems},
-        {KXLP_REPAIR_ITEMS, LOGGED_IN, repairItems},
-        {KXLP_LIST_BROKEN_ITEMS, LOGGED_IN, listBrokenItems},
+        {KXLP_CHECK_DATABASE, SUPERUSER, checkDatabase},  {KXLP_CHECK_BACKUPS, SUPERUSER, checkBackups},
+        {KXLP_LIST_ITEM_BACKUPS, ITEM_READ, listBackups}, {KXLP_UNDELETE_ITEMS, LOGGED_IN, undeleteItems},
+        {KXLP_REPAIR_ITEMS, LOGGED_IN, repairItems},      {KXLP_LIST_BROKEN_ITEMS, LOGGED_IN, listBrokenItems},
     };
     return commands;
 }

@@ -10,17 +10,14 @@
 #include <array>
 #include <new>
 
-REPLY refused(int error)
-{
-    return {KXLP_REPLY_ERROR, {PACKETITEM::make<TYPE_INTVALUE>({error})}};
-}
+REPLY refused(int error) { return {KXLP_REPLY_ERROR, {PACKETITEM::make<TYPE_INTVALUE>({error})}}; }
 
 static const COMMAND* findCommand(unsigned number)
 {
     static const auto table = [] {
         std::array<const COMMAND*, 184> rows{};
-        for (const auto& commands : {sessionCommands(), itemCommands(), jobCommands(), pluginCommands(), pollingCommands(), printerCommands(),
-                                     historyCommands(), upkeepCommands()})
+        for (const auto& commands : {sessionCommands(), itemCommands(), jobCommands(), pluginCommands(),
+                                     pollingCommands(), printerCommands(), historyCommands(), upkeepCommands()})
             for (const COMMAND& command : commands) rows[command.number] = &command;
         return rows;
     }();
@@ -29,12 +26,14 @@ static const COMMAND* findCommand(unsigned number)
 
 bool mayDoWithItem(const REQUEST& request, const DBASEFILEINFO& info, unsigned wanted)
 {
-    return seesItem(request.login, info) && isOperationPermitted(info.ownership, request.login.uid, request.login.gid, wanted);
+    return seesItem(request.login, info) &&
+           isOperationPermitted(info.ownership, request.login.uid, request.login.gid, wanted);
 }
 
 bool mayDoWithJob(const REQUEST& request, const KXJOB& job, unsigned wanted)
 {
-    return ((job.flags & JOB_J4) != 0) == request.login.j4 && isOperationPermitted(job.ownership, request.login.uid, request.login.gid, wanted);
+    return ((job.flags & JOB_J4) != 0) == request.login.j4 &&
+           isOperationPermitted(job.ownership, request.login.uid, request.login.gid, wanted);
 }
 
 bool mayUseKeys(const REQUEST& request, std::initializer_list<KXKEY_ELEMENT> keys)
@@ -49,12 +48,16 @@ void dropHiddenSetups(const REQUEST& request, KXJOB& job)
 {
     if (mayDoAll(request.login)) return;
     // Who might read a set-up that has been removed is no longer known.
-    const auto readable = [&](KXKEY_ELEMENT key) { return !key.isSet() || (KXDBFindIdFromKey(key) > 0 && mayUseKeys(request, {key})); };
+    const auto readable = [&](KXKEY_ELEMENT key) {
+        return !key.isSet() || (KXDBFindIdFromKey(key) > 0 && mayUseKeys(request, {key}));
+    };
     const KXKEY_ELEMENT media = mediaKeyOfJob(job);
-    const KXKEY_ELEMENT ticket = job.jobticket_key.isSet() || !job.pagesetup ? job.jobticket_key : job.pagesetup->jobticket_key;
+    const KXKEY_ELEMENT ticket =
+        job.jobticket_key.isSet() || !job.pagesetup ? job.jobticket_key : job.pagesetup->jobticket_key;
     if (!readable(media)) job.media.reset();
     if (!readable(ticket)) job.jobticket.reset();
-    if (!readable(job.pagesetup_key) || !readable(media) || !readable(ticket)) job.pagesetup.reset();   // it has taken both in
+    // it has taken both in
+    if (!readable(job.pagesetup_key) || !readable(media) || !readable(ticket)) job.pagesetup.reset();
 }
 
 // 0, or the error that the request is answered with.
@@ -63,7 +66,8 @@ static int objection(const COMMAND& command, REQUEST& request)
     const auto unless = [](bool permitted) { return permitted ? 0 : int{KXLP_ERR_PERMISSION}; };
     const auto onItem = [&](unsigned wanted) {
         if (!request.info) return mayDoAll(request.login) ? int{KXLP_ERR_FAILED} : int{KXLP_ERR_PERMISSION};
-        const bool of_its_class = request.db.storage_class == 0 || request.db.storage_class == request.info->storage_class;
+        const bool of_its_class =
+            request.db.storage_class == 0 || request.db.storage_class == request.info->storage_class;
         return unless(of_its_class && mayDoWithItem(request, *request.info, wanted));
     };
     switch (command.right) {
@@ -99,7 +103,7 @@ REPLY answerRequest(REQUEST& request)
     if (!command) return refused(KXLP_ERR_UNKNOWN_COMMAND);
     request.login = lockedLoginOf(*request.connection);
     if (const DBREQUEST* const db = request.item<TYPE_DBREQUEST>()) request.db = *db;
-    if (command->right != ANYBODY) findNamedItem(request);         // the id of a login is a user's
+    if (command->right != ANYBODY) findNamedItem(request);  // the id of a login is a user's
     if (request.info && !seesItem(request.login, *request.info)) return refused();
     try {
         const int error = objection(*command, request);

@@ -8,8 +8,10 @@
 
 namespace {
 
-struct LOGSESSION { int connection, session, listener; };
-std::mutex sessions_mutex;                 // never held while a listener is added or removed: both may wait for one that runs
+struct LOGSESSION {
+    int connection, session, listener;
+};
+std::mutex sessions_mutex;  // never held while a listener is added or removed: both may wait for one that runs
 std::vector<LOGSESSION> sessions;
 
 constexpr std::size_t most_lines = 20000;  // for a client that reads too slowly: the oldest go
@@ -24,7 +26,7 @@ void ServerPushLogMessage(CMDCONNECTION& to, LOGMESSAGE message)
         if (to.log.size() >= most_lines) to.log.erase(to.log.begin(), to.log.begin() + most_lines / 10);
         to.log.push_back(std::move(message));
     }
-    if (first) wakeBroadcasts();           // one wake-up does for all lines until they are sent
+    if (first) wakeBroadcasts();  // one wake-up does for all lines until they are sent
 }
 
 template <class Ended> int endSessions(Ended ended)
@@ -32,7 +34,8 @@ template <class Ended> int endSessions(Ended ended)
     std::vector<LOGSESSION> gone;
     {
         const std::lock_guard lock(sessions_mutex);
-        const auto rest = std::partition(sessions.begin(), sessions.end(), [&](const LOGSESSION& s) { return !ended(s); });
+        const auto rest =
+            std::partition(sessions.begin(), sessions.end(), [&](const LOGSESSION& s) { return !ended(s); });
         gone.assign(rest, sessions.end());
         sessions.erase(rest, sessions.end());
     }

@@ -25,15 +25,15 @@ template <class Info> std::string pathOf(const PLUGINTABLE<Info>& table, const s
 struct KIND {
     unsigned type;
     std::string (*path)(const std::string& file_name);
-    const char *get, *fresh, *put, *update;            // fresh null: `get` with id 0
+    const char *get, *fresh, *put, *update;  // fresh null: `get` with id 0
 };
 constexpr KIND kinds[] = {
-    {TYPE_OUTPUTDRIVERINFO, [](const std::string& name) { return pathOf(kxdrivers, name); }, "OutputDriverGetCustomData", nullptr,
-     "OutputDriverPutCustomData", "OutputDriverUpdateCustomData"},
-    {TYPE_INPUTFILTERINFO, [](const std::string& name) { return pathOf(kxinputfilters, name); }, "InputFilterGetCustomData",
-     "InputFilterGetNewCustomData", "InputFilterPutCustomData", nullptr},
-    {TYPE_DESTINATIONINFO, [](const std::string& name) { return pathOf(kxdestinations, name); }, "DestinationGetCustomData",
-     "DestinationGetNewCustomData", "DestinationPutCustomData", nullptr},
+    {TYPE_OUTPUTDRIVERINFO, [](const std::string& name) { return pathOf(kxdrivers, name); },
+     "OutputDriverGetCustomData", nullptr, "OutputDriverPutCustomData", "OutputDriverUpdateCustomData"},
+    {TYPE_INPUTFILTERINFO, [](const std::string& name) { return pathOf(kxinputfilters, name); },
+     "InputFilterGetCustomData", "InputFilterGetNewCustomData", "InputFilterPutCustomData", nullptr},
+    {TYPE_DESTINATIONINFO, [](const std::string& name) { return pathOf(kxdestinations, name); },
+     "DestinationGetCustomData", "DestinationGetNewCustomData", "DestinationPutCustomData", nullptr},
     {TYPE_BOOKFILTERINFO, [](const std::string& name) { return pathOf(bookfilters, name); }, "BookfilterGetCustomData",
      "BookfilterGetNewCustomData", "BookfilterPutCustomData", nullptr},
 };
@@ -64,7 +64,8 @@ PLUGINSETTINGS loadKind(const KIND& kind, const std::string& path, int item_id)
     if (const auto put = find<int(int, USERGUI&)>(plugin.module, path, kind.put))
         plugin.put = [put, item_id](USERGUI& gui) { return put(item_id, gui); };
     const auto update = kind.update ? KXDllSymbol<int(int, USERGUI&, int)>(plugin.module.get(), kind.update) : nullptr;
-    if (update) plugin.update = [update, item_id](USERGUI& gui, int colourspace) { return update(item_id, gui, colourspace); };
+    if (update)
+        plugin.update = [update, item_id](USERGUI& gui, int colourspace) { return update(item_id, gui, colourspace); };
     return plugin;
 }
 
@@ -76,7 +77,8 @@ std::string pluginOfItem(unsigned kind, int item_id)
         return item ? item->plugin_file_name : std::string();
     };
     switch (kind) {
-    case TYPE_OUTPUTDRIVERINFO: return std::filesystem::path(getOutputdriverDllnameFromItemid(item_id).value_or("")).filename();
+    case TYPE_OUTPUTDRIVERINFO:
+        return std::filesystem::path(getOutputdriverDllnameFromItemid(item_id).value_or("")).filename();
     case TYPE_INPUTFILTERINFO: return of.operator()<TYPE_INPUTFILTER>();
     case TYPE_DESTINATIONINFO: return of.operator()<TYPE_DESTINATION>();
     case TYPE_BOOKFILTERINFO: return of.operator()<TYPE_BOOKFILTER>();
@@ -88,12 +90,14 @@ std::string pluginOfItem(unsigned kind, int item_id)
 bool isShared(KXKEYTO<TYPE_USERGUI> key)
 {
     int users = 0;
-    constexpr unsigned classes[] = {TYPE_PAGESETUP, TYPE_PRINTER, TYPE_DESTINATION, TYPE_INPUTFILTER, TYPE_MEDIASETUP, TYPE_BOOKFILTER,
-                                    TYPE_JOBTICKET};
+    constexpr unsigned classes[] = {TYPE_PAGESETUP,  TYPE_PRINTER,    TYPE_DESTINATION, TYPE_INPUTFILTER,
+                                    TYPE_MEDIASETUP, TYPE_BOOKFILTER, TYPE_JOBTICKET};
     for (const unsigned storage_class : classes)
         for (const DBASEFILEINFO& info : KXGetDBListNonPacket(storage_class))
             if (const auto item = KXPeekDBItem(info.id, storage_class))
-                users += std::ranges::any_of(item->references(), [&](const PACKETREFERENCE& r) { return r.type == TYPE_USERGUI && r.key == key; });
+                users += std::ranges::any_of(item->references(), [&](const PACKETREFERENCE& r) {
+                    return r.type == TYPE_USERGUI && r.key == key;
+                });
     return users > 1;
 }
 
@@ -117,7 +121,8 @@ PLUGINSETTINGS settingsOfPlugin(unsigned type, const std::string& file_name)
 PLUGINSETTINGS settingsOfItem(unsigned type, int item_id)
 {
     const auto kind = std::ranges::find(kinds, type, &KIND::type);
-    return kind == std::end(kinds) ? PLUGINSETTINGS() : loadKind(*kind, kind->path(pluginOfItem(type, item_id)), item_id);
+    return kind == std::end(kinds) ? PLUGINSETTINGS()
+                                   : loadKind(*kind, kind->path(pluginOfItem(type, item_id)), item_id);
 }
 
 PLUGINSETTINGS settingsOfEffect(const std::string& file_name, KXKEYTO<TYPE_USERGUI> key)
@@ -127,21 +132,25 @@ PLUGINSETTINGS settingsOfEffect(const std::string& file_name, KXKEYTO<TYPE_USERG
     const std::string path = rendereffects.directory + '/' + info->file_name;
     PLUGINSETTINGS plugin{.module = load(path)};
     if (!plugin.module) return plugin;
-    if (const auto get = find<std::optional<USERGUI>(KXKEYTO<TYPE_USERGUI>)>(plugin.module, path, "RenderEffectGetCustomData")) {
+    if (const auto get =
+            find<std::optional<USERGUI>(KXKEYTO<TYPE_USERGUI>)>(plugin.module, path, "RenderEffectGetCustomData")) {
         plugin.fresh = [get] { return get({}); };
         if (key.isSet()) plugin.stored = [get, key] { return get(key); };
     }
-    if (const auto put = find<int(KXKEYTO<TYPE_USERGUI>, const USERGUI&)>(plugin.module, path, "RenderEffectPutCustomData"))
+    if (const auto put =
+            find<int(KXKEYTO<TYPE_USERGUI>, const USERGUI&)>(plugin.module, path, "RenderEffectPutCustomData"))
         plugin.put = [put, key](USERGUI& gui) { return put(key, gui); };
     return plugin;
 }
 
 std::optional<USERGUI> currentSettings(const PLUGINSETTINGS& plugin)
 {
-    std::optional<USERGUI> fresh = plugin.fresh ? plugin.fresh() : std::nullopt, stored = plugin.stored ? plugin.stored() : std::nullopt;
+    std::optional<USERGUI> fresh = plugin.fresh ? plugin.fresh() : std::nullopt,
+                           stored = plugin.stored ? plugin.stored() : std::nullopt;
     if (!stored) return fresh;
     // Settings that somebody wrote by hand may hold values alone.
-    const bool whole = std::ranges::none_of(stored->gadgets, [](const USERGUIGADGET& g) { return g.kind == UG_CHOICE && g.choices.empty(); });
+    const bool whole = std::ranges::none_of(
+        stored->gadgets, [](const USERGUIGADGET& g) { return g.kind == UG_CHOICE && g.choices.empty(); });
     if (!fresh || (fresh->version == stored->version && whole)) return stored;
     KXUserGuiCopySettings(*fresh, *stored);
     return fresh;
@@ -164,9 +173,18 @@ std::optional<KXKEYTO<TYPE_USERGUI>> getCustomDataKXKEYForItem(int item_id)
     return KXKEYTO<TYPE_USERGUI>();
 }
 
-void MediasetupInvalidateCustomData(MEDIASETUP& media) { invalidate(media.driver_options_key, "Failed to delete printer custom %s"); }
-void InputfilterInvalidateCustomData(INPUTFILTER& filter) { invalidate(filter.settings_key, "Failed to delete custom data %s"); }
-void BookfilterInvalidateCustomData(BOOKFILTER& filter) { invalidate(filter.settings_key, "Failed to delete custom data %s"); }
+void MediasetupInvalidateCustomData(MEDIASETUP& media)
+{
+    invalidate(media.driver_options_key, "Failed to delete printer custom %s");
+}
+void InputfilterInvalidateCustomData(INPUTFILTER& filter)
+{
+    invalidate(filter.settings_key, "Failed to delete custom data %s");
+}
+void BookfilterInvalidateCustomData(BOOKFILTER& filter)
+{
+    invalidate(filter.settings_key, "Failed to delete custom data %s");
+}
 
 void storeHardwareMargins(int media_id)
 {

@@ -1,6 +1,6 @@
 #pragma once
-// The settings of plug-ins, whatever their kind. They are stored as items of their own, and the item that uses the plug-in names
-// them by key. Every call loads the plug-in; failures are logged here.
+// The settings of plug-ins, whatever their kind. They are stored as items of their own, and the item that uses the
+// plug-in names them by key. Every call loads the plug-in; failures are logged here.
 
 #include "kxlib/items/input.h"
 #include "kxlib/items/setup.h"
@@ -10,7 +10,7 @@
 #include <optional>
 #include <string>
 
-struct PLUGINSETTINGS {                    // a loaded plug-in; what it doesn't offer is empty
+struct PLUGINSETTINGS {  // a loaded plug-in; what it doesn't offer is empty
     std::shared_ptr<void> module;
     std::function<std::optional<USERGUI>()> fresh, stored;
     std::function<int(USERGUI&)> put;
@@ -32,4 +32,4 @@ void MediasetupInvalidateCustomData(MEDIASETUP& media);
 void InputfilterInvalidateCustomData(INPUTFILTER& filter);
 void BookfilterInvalidateCustomData(BOOKFILTER& filter);
 
-void storeHardwareMargins(int media_id);   // asks the driver, and stores the media set-up when they have changed
+void storeHardwareMargins(int media_id);  // asks the driver, and stores the media set-up when they have changed

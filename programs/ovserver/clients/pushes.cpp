@@ -59,7 +59,9 @@ template <class Concerns> void tellJob(unsigned id, Concerns concerns)
 void tellQueuedJob(unsigned id)
 {
     const auto job = KXJobFindByJobIDReadonly(id);
-    tellJob(id, [&](const LOGIN& client) { return job ? mayReadJob(client, job->ownership, job->flags) : isAdmitted(client); });
+    tellJob(id, [&](const LOGIN& client) {
+        return job ? mayReadJob(client, job->ownership, job->flags) : isAdmitted(client);
+    });
 }
 
 void tellItem(int id, unsigned storage_class, ITEMEVENT event, std::vector<int> CHANGERECORD::*list)
@@ -90,7 +92,8 @@ void tellPrinter(std::uint64_t bit, std::vector<int> CHANGERECORD::*list, int pr
     });
 }
 
-// Gives the socket what it takes at once. False: the client is gone, or has taken nothing for too long. Under the send mutex.
+// Gives the socket what it takes at once. False: the client is gone, or has taken nothing for too long. Under the send
+// mutex.
 bool flush(CMDCONNECTION& connection)
 {
     std::string& unsent = connection.unsent;
@@ -109,8 +112,11 @@ bool flush(CMDCONNECTION& connection)
 
 void addPush(CMDCONNECTION& connection, unsigned command, std::vector<PACKETITEM> items)
 {
-    const std::vector<unsigned char> bytes =
-        KXPacketBytes({.request_id = connection.next_push, .header_word = 2, .command = command, .items = std::move(items), .file_size = {}});
+    const std::vector<unsigned char> bytes = KXPacketBytes({.request_id = connection.next_push,
+                                                            .header_word = 2,
+                                                            .command = command,
+                                                            .items = std::move(items),
+                                                            .file_size = {}});
     connection.next_push += 2;
     connection.unsent.append(bytes.begin(), bytes.end());
 }
@@ -127,8 +133,9 @@ void addPendingPushes(CMDCONNECTION& connection, const LOGIN& login)
         messages.swap(connection.messages);
         log.swap(connection.log);
     }
-    if (!isAdmitted(login)) log.clear();               // secure mode began during its session
-    if (!(changes == CHANGERECORD())) addPush(connection, KXLP_PUSH_CHANGES, {PACKETITEM::make<TYPE_CHANGERECORD>(std::move(changes))});
+    if (!isAdmitted(login)) log.clear();  // secure mode began during its session
+    if (!(changes == CHANGERECORD()))
+        addPush(connection, KXLP_PUSH_CHANGES, {PACKETITEM::make<TYPE_CHANGERECORD>(std::move(changes))});
     std::vector<PACKETITEM> items;
     for (CLIENTMESSAGE& message : messages) items.push_back(PACKETITEM::make<TYPE_CLIENTMESSAGE>(std::move(message)));
     for (LOGMESSAGE& message : log) items.push_back(PACKETITEM::make<TYPE_LOGMESSAGE>(std::move(message)));
@@ -142,7 +149,7 @@ PUSHED pushTo(CMDCONNECTION& connection)
     const LOGIN login = lockedLoginOf(connection);
     connection.push_due = true;
     const std::unique_lock sending(connection.send_mutex, std::try_to_lock);
-    if (!sending.owns_lock()) return STALLED;          // a reply is on its way, and the push follows it
+    if (!sending.owns_lock()) return STALLED;  // a reply is on its way, and the push follows it
     connection.push_due = false;
     if (connection.socket < 0) return NOTHING;
     const bool stalled = !connection.unsent.empty();
@@ -152,7 +159,7 @@ PUSHED pushTo(CMDCONNECTION& connection)
         connection.taken = std::chrono::steady_clock::now();
     }
     if (!flush(connection)) {
-        ::shutdown(connection.socket, SHUT_RDWR);      // its own task sees that and ends
+        ::shutdown(connection.socket, SHUT_RDWR);  // its own task sees that and ends
         connection.unsent.clear();
         return NOTHING;
     }
@@ -164,7 +171,8 @@ int sendReply(CMDCONNECTION& connection, const KXPACKET& reply, const ABORTFLAG&
     const std::lock_guard sending(connection.send_mutex);
     std::string& unsent = connection.unsent;
     if (!unsent.empty()) {
-        if (const int result = KX_send(connection.socket, unsent.data(), unsent.size(), longest_stall, &abort)) return result;
+        if (const int result = KX_send(connection.socket, unsent.data(), unsent.size(), longest_stall, &abort))
+            return result;
         unsent.clear();
     }
     return KXWritePacket(connection.socket, reply, abort);
@@ -172,7 +180,10 @@ int sendReply(CMDCONNECTION& connection, const KXPACKET& reply, const ABORTFLAG&
 
 }  // namespace
 
-void tellOfAddedItem(int id, unsigned storage_class) { tellItem(id, storage_class, ITEM_ADDED, &CHANGERECORD::items_added); }
+void tellOfAddedItem(int id, unsigned storage_class)
+{
+    tellItem(id, storage_class, ITEM_ADDED, &CHANGERECORD::items_added);
+}
 
 QUIETCHANGES::QUIETCHANGES() { ++quiet; }
 QUIETCHANGES::~QUIETCHANGES() { --quiet; }
@@ -180,7 +191,7 @@ QUIETCHANGES::~QUIETCHANGES() { --quiet; }
 void CmdPortBroadcastThread(ABORTFLAG& abort)
 {
     CMDPORTINFO& info = cmdportinfo();
-    bool stalled = false;                  // a client could not be told everything
+    bool stalled = false;  // a client could not be told everything
     while (!server_shutting_down) {
         info.wake.wait(stalled ? 200ms : std::chrono::milliseconds::max());
         // Changes come in swarms: wait for the rest of one.
@@ -233,13 +244,31 @@ void CmdBroadcastJobsChanged(const std::vector<unsigned>& jobs)
     for (const unsigned id : jobs) tellQueuedJob(id);
 }
 
-void CmdBroadcastQueueChanged(KXQUEUE, int printer_id) { tellPrinter(KXLP_CHANGE_QUEUES, &CHANGERECORD::print_queues, printer_id); }
-void CmdBroadcastPrinterStatusChanged(int printer_id) { tellPrinter(KXLP_CHANGE_PRINTER_STATUS, &CHANGERECORD::printer_status, printer_id); }
+void CmdBroadcastQueueChanged(KXQUEUE, int printer_id)
+{
+    tellPrinter(KXLP_CHANGE_QUEUES, &CHANGERECORD::print_queues, printer_id);
+}
+void CmdBroadcastPrinterStatusChanged(int printer_id)
+{
+    tellPrinter(KXLP_CHANGE_PRINTER_STATUS, &CHANGERECORD::printer_status, printer_id);
+}
 
-void CmdBroadcastDBItemAdded(int id, unsigned storage_class) { itemChanged(id, storage_class, ITEM_ADDED, &CHANGERECORD::items_added); }
-void CmdBroadcastDBItemChanged(int id, unsigned storage_class) { itemChanged(id, storage_class, ITEM_CHANGED, &CHANGERECORD::items_changed); }
-void CmdBroadcastDBItemRemoved(int id, unsigned storage_class) { itemChanged(id, storage_class, ITEM_REMOVED, &CHANGERECORD::items_removed); }
-void CmdBroadcastDBItemRenamed(int id, unsigned storage_class) { itemChanged(id, storage_class, ITEM_RENAMED, &CHANGERECORD::items_renamed); }
+void CmdBroadcastDBItemAdded(int id, unsigned storage_class)
+{
+    itemChanged(id, storage_class, ITEM_ADDED, &CHANGERECORD::items_added);
+}
+void CmdBroadcastDBItemChanged(int id, unsigned storage_class)
+{
+    itemChanged(id, storage_class, ITEM_CHANGED, &CHANGERECORD::items_changed);
+}
+void CmdBroadcastDBItemRemoved(int id, unsigned storage_class)
+{
+    itemChanged(id, storage_class, ITEM_REMOVED, &CHANGERECORD::items_removed);
+}
+void CmdBroadcastDBItemRenamed(int id, unsigned storage_class)
+{
+    itemChanged(id, storage_class, ITEM_RENAMED, &CHANGERECORD::items_renamed);
+}
 
 void CmdPortSendMessage(int connection, const std::string& text)
 {

@@ -1,13 +1,14 @@
 #pragma once
-// What clients are told without asking: changes, messages and log lines. They gather until the client takes them, changed ids
-// once each. Pushes never wait for a socket, so a client that doesn't read holds up nobody.
+// What clients are told without asking: changes, messages and log lines. They gather until the client takes them,
+// changed ids once each. Pushes never wait for a socket, so a client that doesn't read holds up nobody.
 
 #include "kxlib/net/packet.h"
 #include "kxlib/threads/abort.h"
 #include "programs/ovserver/clients/client_list.h"
 
-void CmdPortBroadcastThread(ABORTFLAG& abort);         // a shutdown wakes it with wakeBroadcasts
-int  CmdPortReply(CMDCONNECTION& connection, const KXPACKET& reply, const ABORTFLAG& abort);   // negative: the client is gone or doesn't read
+void CmdPortBroadcastThread(ABORTFLAG& abort);  // a shutdown wakes it with wakeBroadcasts
+// negative: the client is gone or doesn't read
+int CmdPortReply(CMDCONNECTION& connection, const KXPACKET& reply, const ABORTFLAG& abort);
 
 // While it lives, item changes made by this thread are not told to clients. The server itself still reacts to them.
 class QUIETCHANGES {
@@ -16,4 +17,4 @@ public:
     ~QUIETCHANGES();
     QUIETCHANGES(const QUIETCHANGES&) = delete;
 };
-void tellOfAddedItem(int id, unsigned storage_class);   // afterwards, when it is complete
+void tellOfAddedItem(int id, unsigned storage_class);  // afterwards, when it is complete

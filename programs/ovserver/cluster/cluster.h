@@ -8,24 +8,24 @@
 #include <cstdint>
 #include <memory>
 
-struct CLUSTERNODE {                           // `local_server`, and std::list<std::shared_ptr<CLUSTERNODE>> `slave_list`
-    PRODUCTINFO  product;
-    SLAVESLOTS   image, render, asset;
+struct CLUSTERNODE {  // `local_server`, and std::list<std::shared_ptr<CLUSTERNODE>> `slave_list`
+    PRODUCTINFO product;
+    SLAVESLOTS image, render, asset;
     std::int64_t online_since = 0;
-    bool         online = false;
+    bool online = false;
 };
 
 unsigned clusterPortOf(const PRODUCTINFO& node);
-const std::string& nodeNameOf(const PRODUCTINFO& node);        // its host when it has no name
+const std::string& nodeNameOf(const PRODUCTINFO& node);  // its host when it has no name
 
-int  KXStartCluster();                         // a step of the start: the list of nodes, and the port that nodes and tools call
+int KXStartCluster();  // a step of the start: the list of nodes, and the port that nodes and tools call
 
-// Makes the list anew from the stored configuration. Jobs on nodes keep their slots. `force`: every node counts as offline
-// until it has answered. Offline nodes are asked at once.
+// Makes the list anew from the stored configuration. Jobs on nodes keep their slots. `force`: every node counts as
+// offline until it has answered. Offline nodes are asked at once.
 void KXFetchAndUpdateSlaveList(bool force);
-void probeOfflineClusterNodes();               // once in 120 seconds; it doesn't wait for the answers
+void probeOfflineClusterNodes();  // once in 120 seconds; it doesn't wait for the answers
 
-// Gives a job, whose slot on the node is taken, to that node. False: no thread can be had. All else happens in a task: the job is
-// done there and moves on, or it is waiting again.
+// Gives a job, whose slot on the node is taken, to that node. False: no thread can be had. All else happens in a task:
+// the job is done there and moves on, or it is waiting again.
 bool SubmitJobToSlave(const std::shared_ptr<CLUSTERNODE>& node, const KXJOB& job);
-int  CancelJobOnSlave(unsigned job_id, KXQUEUE queue);     // 0: the job ends; -1: no node works on it
+int CancelJobOnSlave(unsigned job_id, KXQUEUE queue);  // 0: the job ends; -1: no node works on it

@@ -58,20 +58,22 @@ void NODECALLS::serve(KXRPC& node, const ABORTFLAG& abort)
     const auto call = [this](int (NODECALLS::*run)(KXRPC&)) {
         return [this, run](KXRPC& peer, const ABORTFLAG&) { return (this->*run)(peer); };
     };
-    serveCalls(node, {
-        {SLAVEPROC_JOB_UPDATE,       call(&NODECALLS::jobUpdate)},
-        {SLAVEPROC_GET_DBITEM,       call(&NODECALLS::getItem)},
-        {SLAVEPROC_JOB_FAILED,       call(&NODECALLS::jobFailed)},
-        {SLAVEPROC_CANCEL_JOB,       call(&NODECALLS::jobCancelled)},
-        {SLAVEPROC_GET_FILE,         call(&NODECALLS::getFile)},
-        {SLAVEPROC_PUT_FILE,         call(&NODECALLS::putFile)},
-        {SLAVEPROC_BROADCAST_CHANGE, broadcastChange},
-        {SLAVEPROC_JOB_DONE,         call(&NODECALLS::jobDone)},
-        {SLAVEPROC_JOB_FINALISE,     call(&NODECALLS::finalise)},
-        {SLAVEPROC_GET_PATH,         [](KXRPC& peer, const ABORTFLAG&) { return SlaveProcGetPath(peer); }},
-        {SLAVEPROC_NOOP,             [](KXRPC&, const ABORTFLAG&) { return 0; }},
-        {SLAVEPROC_GET_FILE_DIGEST,  call(&NODECALLS::getFileDigest)},
-    }, abort);
+    serveCalls(node,
+               {
+                   {SLAVEPROC_JOB_UPDATE, call(&NODECALLS::jobUpdate)},
+                   {SLAVEPROC_GET_DBITEM, call(&NODECALLS::getItem)},
+                   {SLAVEPROC_JOB_FAILED, call(&NODECALLS::jobFailed)},
+                   {SLAVEPROC_CANCEL_JOB, call(&NODECALLS::jobCancelled)},
+                   {SLAVEPROC_GET_FILE, call(&NODECALLS::getFile)},
+                   {SLAVEPROC_PUT_FILE, call(&NODECALLS::putFile)},
+                   {SLAVEPROC_BROADCAST_CHANGE, broadcastChange},
+                   {SLAVEPROC_JOB_DONE, call(&NODECALLS::jobDone)},
+                   {SLAVEPROC_JOB_FINALISE, call(&NODECALLS::finalise)},
+                   {SLAVEPROC_GET_PATH, [](KXRPC& peer, const ABORTFLAG&) { return SlaveProcGetPath(peer); }},
+                   {SLAVEPROC_NOOP, [](KXRPC&, const ABORTFLAG&) { return 0; }},
+                   {SLAVEPROC_GET_FILE_DIGEST, call(&NODECALLS::getFileDigest)},
+               },
+               abort);
 }
 
 void NODECALLS::allowWhatIsNamedBy(PACKETITEM item)
@@ -82,8 +84,8 @@ void NODECALLS::allowWhatIsNamedBy(PACKETITEM item)
     if (const std::string* const logo = logoOf(item)) item_files_.insert(*logo);
 }
 
-// After the key the node may list the digests of the copies that it has. When one of them is ours, an empty item stands for it,
-// and that digest follows the name.
+// After the key the node may list the digests of the copies that it has. When one of them is ours, an empty item stands
+// for it, and that digest follows the name.
 int NODECALLS::getItem(KXRPC& node)
 {
     ITEMNAME wanted;
@@ -133,7 +135,8 @@ int NODECALLS::jobUpdate(KXRPC& node)
     const std::optional<KXJOB> job = readJob(node);
     if (!job) return refuseAndEnd(node);
     if (job->id == job_.id) {
-        for (const LOGMESSAGE& message : job->log) LogError(message.module, message.routine, message.level, message.text);
+        for (const LOGMESSAGE& message : job->log)
+            LogError(message.module, message.routine, message.level, message.text);
         const unsigned flags = (job_.flags & ~JOB_SECOND_PHASE) | (job->flags & JOB_SECOND_PHASE);
         KXJobSetPercentageProcessTimeAndFlags(job_.id, std::min(job->percent, 100u), job->process_time, flags);
     }

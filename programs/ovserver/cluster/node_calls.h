@@ -1,7 +1,7 @@
 #pragma once
-// What a render node asks of its master while it works on one job, and what it reports. It gets only what that job needs: the files
-// that the job names, the items that the job names or an item that was given before, and their profiles and logos.
-// Nothing here changes the job but its progress, so the node may go at any moment.
+// What a render node asks of its master while it works on one job, and what it reports. It gets only what that job
+// needs: the files that the job names, the items that the job names or an item that was given before, and their
+// profiles and logos. Nothing here changes the job but its progress, so the node may go at any moment.
 
 #include "shared/daemon/job_needs.h"
 #include "shared/daemon/rpc_service.h"
@@ -14,15 +14,15 @@ class NODECALLS {
 public:
     NODECALLS(KXJOB job, const PACKETITEM& settings);  // as they were sent to the node
     NODECALLS(const NODECALLS&) = delete;
-    ~NODECALLS();                                      // removes the node's files that nobody has kept
+    ~NODECALLS();  // removes the node's files that nobody has kept
 
-    void serve(KXRPC& node, const ABORTFLAG& abort);   // until the node is done or gone
-    void keepFilesOf(KXJOB result);                    // they belong to a job of the queue now
+    void serve(KXRPC& node, const ABORTFLAG& abort);  // until the node is done or gone
+    void keepFilesOf(KXJOB result);                   // they belong to a job of the queue now
 
     struct REPORT {
-        bool done = false;                             // the node has had its last word
+        bool done = false;  // the node has had its last word
         bool failed = false, cancelled = false;
-        std::vector<KXJOB> results;                    // every path in them is a file that the node has sent or got
+        std::vector<KXJOB> results;  // every path in them is a file that the node has sent or got
     };
     const REPORT& report() const { return report_; }
 
@@ -43,6 +43,6 @@ private:
     KXJOB job_;
     std::set<ITEMNAME> items_;
     std::set<std::string> job_files_, item_files_;
-    std::set<std::string> received_;                   // that no job names yet
+    std::set<std::string> received_;  // that no job names yet
     REPORT report_;
 };

@@ -1,5 +1,5 @@
-// Jobs on render nodes. One task gives a job to a node, answers what the node asks for it, and at the end moves it on as if it had
-// run here. Until then the job's record and files stay as they were, so a node may go at any moment.
+// Jobs on render nodes. One task gives a job to a node, answers what the node asks for it, and at the end moves it on
+// as if it had run here. Until then the job's record and files stay as they were, so a node may go at any moment.
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/settings.h"
@@ -20,14 +20,14 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto passed_over_for = 2s;                   // a node that refused or lost a job: others have the first chance
+constexpr auto passed_over_for = 2s;  // a node that refused or lost a job: others have the first chance
 constexpr const char* lost_text = "Slave either crashed or was stopped by user";
 
 // Where a cancel finds a job, also on a node that is no longer listed.
 struct CANCELPOINT {
     KXQUEUE queue;
     PRODUCTINFO node;
-    KXRPC* connection = nullptr;                       // while the node works on the job
+    KXRPC* connection = nullptr;  // while the node works on the job
     bool cancelled = false;
 };
 std::mutex cancel_mutex;
@@ -90,7 +90,7 @@ private:
 
     OUTCOME work(ABORTFLAG& abort)
     {
-        isRender() ? cleanupRenderJobPages(job_) : cleanupImageJobPages(job_);     // what an earlier run left
+        isRender() ? cleanupRenderJobPages(job_) : cleanupImageJobPages(job_);  // what an earlier run left
         job_.status = JOBSTATUS_ACTIVE;
         job_.node_name.clear();
         const int socket = KX_connect(product().host, clusterPortOf(product()), SOCK_STREAM, 5s, &abort);
@@ -100,7 +100,8 @@ private:
 
         KXJOB sent = job_;
         sent.node_name = nodeName();
-        const PACKETITEM settings = PACKETITEM::make<TYPE_SYSTEMSETTINGS>(KXGetSystemSettings().value_or(SYSTEMSETTINGS()));
+        const PACKETITEM settings =
+            PACKETITEM::make<TYPE_SYSTEMSETTINGS>(KXGetSystemSettings().value_or(SYSTEMSETTINGS()));
         unsigned answer = 0;
         if (offer(settings, sent, answer)) return UNREACHABLE;
         if (answer != RPC_OK) {
@@ -108,14 +109,16 @@ private:
             if (connection_->WriteFlush() == 0) connection_->ReadULong(answer);
             return REFUSED;
         }
-        if (KXJobUpdate(sent.id, sent) || !beginCancelling()) return DONE;         // the user was faster; the node sees us go
-        KXLOG(LOG_LEVEL_SERVER, isRender() ? "Rendering job %s sent to node %s" : "Imaging job %s sent to node %s", job_.name.c_str(), nodeName());
+        if (KXJobUpdate(sent.id, sent) || !beginCancelling()) return DONE;  // the user was faster; the node sees us go
+        KXLOG(LOG_LEVEL_SERVER, isRender() ? "Rendering job %s sent to node %s" : "Imaging job %s sent to node %s",
+              job_.name.c_str(), nodeName());
 
         connection_->setTimeout(120s);
         calls_.emplace(std::move(sent), settings);
         calls_->serve(*connection_, abort);
         const NODECALLS::REPORT& report = calls_->report();
-        // A cancel that didn't come from here, as from another master whose job had the same number, must not cost the job.
+        // A cancel that didn't come from here, as from another master whose job had the same number, must not cost the
+        // job.
         if (!report.done || report.cancelled) return LOST;
         return report.failed ? FAILED : DONE;
     }
@@ -162,7 +165,8 @@ private:
             node_->image.closed_until = node_->render.closed_until = std::chrono::steady_clock::now() + passed_over_for;
             if (offline) was_online = std::exchange(node_->online, false);
         }
-        if (was_online && !server_shutting_down) KXLOG(LOG_LEVEL_SERVER, "Cluster Node %s has gone offline", nodeName());
+        if (was_online && !server_shutting_down)
+            KXLOG(LOG_LEVEL_SERVER, "Cluster Node %s has gone offline", nodeName());
     }
 
     void waitAgain()
@@ -180,7 +184,8 @@ private:
 
     void fail()
     {
-        KXLOG(LOG_LEVEL_ERROR, isRender() ? "Job %s failed to render on node %s" : "Job %s failed to image on node %s", job_.name.c_str(), nodeName());
+        KXLOG(LOG_LEVEL_ERROR, isRender() ? "Job %s failed to render on node %s" : "Job %s failed to image on node %s",
+              job_.name.c_str(), nodeName());
         failJob(job_, start_);
     }
 
@@ -195,11 +200,11 @@ private:
     }
 
     const std::shared_ptr<CLUSTERNODE> node_;
-    KXJOB job_;                                        // as it is without the node
+    KXJOB job_;  // as it is without the node
     const std::int64_t start_ = std::time(nullptr);
     std::shared_ptr<CANCELPOINT> cancel_;
     std::optional<KXRPC> connection_;
-    std::optional<NODECALLS> calls_;                   // once the node has taken the job
+    std::optional<NODECALLS> calls_;  // once the node has taken the job
 };
 
 }  // namespace
@@ -216,7 +221,7 @@ int CancelJobOnSlave(unsigned job_id, KXQUEUE queue)
     const auto found = cancel_points.find(job_id);
     if (found == cancel_points.end() || found->second->queue != queue) return -1;
     const std::shared_ptr<CANCELPOINT> point = found->second;
-    point->cancelled = true;                           // counts also when the node has gone or hasn't begun
+    point->cancelled = true;  // counts also when the node has gone or hasn't begun
     if (!point->connection) return 0;
     lock.unlock();
     if (askToCancel(point->node, job_id, queue) == 0) return 0;

@@ -27,8 +27,8 @@ std::optional<PAGESETUP> mergedPagesetup(const KXJOB& job)
     return pagesetup;
 }
 
-// The node's record, with all that the node has no say in. Its page set-up is the one that the step has worked with, since
-// nesting and duplexing go on with that.
+// The node's record, with all that the node has no say in. Its page set-up is the one that the step has worked with,
+// since nesting and duplexing go on with that.
 KXJOB resultOf(KXJOB made, unsigned id, const KXJOB& queued, const PAGESETUP& ours)
 {
     made.id = id;
@@ -64,8 +64,8 @@ KXJOB jobWaitingForPage(KXJOB document, const KXJOB& page)
     return document;
 }
 
-// Page by page, as imaging here does it: the job for the page after it comes in with the same step by which a page leaves, so a
-// kill in between loses and doubles nothing.
+// Page by page, as imaging here does it: the job for the page after it comes in with the same step by which a page
+// leaves, so a kill in between loses and doubles nothing.
 int takePages(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& calls)
 {
     const std::vector<KXJOB>& pages = calls.report().results;
@@ -75,19 +75,20 @@ int takePages(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& calls)
         const KXJOB page = resultOf(pages[i], id, queued, pagesetup);
         std::optional<KXJOB> next;
         if (i + 1 < pages.size()) next = jobWaitingForPage(queued, pages[i + 1]);
-        if (KXJobUpdate(id, page)) return 0;           // removed meanwhile, and the rest of the document with it
+        if (KXJobUpdate(id, page)) return 0;  // removed meanwhile, and the rest of the document with it
         calls.keepFilesOf(page);
         if (KXJobPushNextQueue(id, next)) return 0;
-        KXLOG(LOG_LEVEL_JOB, "Imaging time: %s for job %s on node %s", ElapsedTime(page.image_time).c_str(), page.name.c_str(),
-              queued.node_name.c_str());
+        KXLOG(LOG_LEVEL_JOB, "Imaging time: %s for job %s on node %s", ElapsedTime(page.image_time).c_str(),
+              page.name.c_str(), queued.node_name.c_str());
         if (next) id = next->id;
     }
-    const bool document_ended = !queued.draxel_frame;  // the job of a frame takes one page, and other frames take the same
+    // the job of a frame takes one page, and other frames take the same
+    const bool document_ended = !queued.draxel_frame;
     if (document_ended && queued.inputfilter_key.isSet() && queued.flags & JOB_DELETE_INPUT_FILES) {
         std::vector<RIPJOBPAGE> input = queued.input_pages;
         KXJobPageRemoveFilesForDeleteJob(input);
     }
-    if (pages.empty()) KXJobRemove(queued.id);         // it was made for a page that did not come
+    if (pages.empty()) KXJobRemove(queued.id);  // it was made for a page that did not come
     return 0;
 }
 
@@ -116,15 +117,15 @@ int takeRendered(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& cal
     if (results.empty() || takeParts(queued, pagesetup, calls)) return -1;
     const auto own = std::ranges::find(results, queued.id, &KXJOB::id);
     if (own == results.end()) {
-        KXJobRemove(queued.id);                        // its parts stand for it
+        KXJobRemove(queued.id);  // its parts stand for it
         return 0;
     }
     KXJOB job = resultOf(*own, queued.id, queued, pagesetup);
     job.imaged_preview = queued.imaged_preview;
-    if (KXJobUpdate(job.id, job)) return 0;            // removed meanwhile
+    if (KXJobUpdate(job.id, job)) return 0;  // removed meanwhile
     calls.keepFilesOf(job);
-    KXLOG(LOG_LEVEL_JOB, "Rendering time: %s for job %s on node %s", ElapsedTime(job.render_time).c_str(), job.name.c_str(),
-          queued.node_name.c_str());
+    KXLOG(LOG_LEVEL_JOB, "Rendering time: %s for job %s on node %s", ElapsedTime(job.render_time).c_str(),
+          job.name.c_str(), queued.node_name.c_str());
     const bool prints = std::ranges::any_of(job.output_pages, [](const RIPJOBPAGE& page) {
         return page.type == PAGE_PRINT || page.type == PAGE_NEST || page.type == PAGE_DUPLEX;
     });
@@ -138,8 +139,9 @@ int takeRendered(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& cal
 int takeNodeResults(unsigned job_id, NODECALLS& calls)
 {
     const std::shared_ptr<const KXJOB> queued = KXJobFindByJobIDReadonly(job_id);
-    if (!queued) return 0;                             // removed meanwhile; the files go with `calls`
+    if (!queued) return 0;  // removed meanwhile; the files go with `calls`
     const std::optional<PAGESETUP> pagesetup = mergedPagesetup(*queued);
     if (!pagesetup) return -1;
-    return queued->queue == QUEUE_RENDER ? takeRendered(*queued, *pagesetup, calls) : takePages(*queued, *pagesetup, calls);
+    return queued->queue == QUEUE_RENDER ? takeRendered(*queued, *pagesetup, calls)
+                                         : takePages(*queued, *pagesetup, calls);
 }

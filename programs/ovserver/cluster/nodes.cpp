@@ -30,12 +30,15 @@ bool isLocal(const PRODUCTINFO& entry) { return entry.host == "localhost"; }
 std::vector<PRODUCTINFO> readConfiguredNodes()
 {
     if (KXGetFirstDBFileId(TYPE_PRODUCTINFO) == 0)
-        KXPutNewDBFile<TYPE_PRODUCTINFO>(configuration, {{.host = "localhost", .node_flags = NODE_ENABLED | NODE_IMAGE | NODE_RENDER | NODE_STARTS_ONLINE}});
+        KXPutNewDBFile<TYPE_PRODUCTINFO>(
+            configuration,
+            {{.host = "localhost", .node_flags = NODE_ENABLED | NODE_IMAGE | NODE_RENDER | NODE_STARTS_ONLINE}});
     const int id = KXDBFindIdFromName(TYPE_PRODUCTINFO, configuration);
     std::vector<PRODUCTINFO> entries = KXGetDBFileUsingId<TYPE_PRODUCTINFO>(id).value_or(std::vector<PRODUCTINFO>());
     const std::string expected = expectedProduct();
     if (expected.empty()) return entries;
-    if (std::erase_if(entries, [&](const PRODUCTINFO& entry) { return !isLocal(entry) && entry.product != expected; }) > 0)
+    if (std::erase_if(entries, [&](const PRODUCTINFO& entry) { return !isLocal(entry) && entry.product != expected; }) >
+        0)
         KXPutDBFileUsingId<TYPE_PRODUCTINFO>(id, entries);
     return entries;
 }
@@ -62,10 +65,14 @@ class ALLSCHEDULERLOCKS {
 void setLimits(CLUSTERNODE& node)
 {
     const unsigned most = 2 * std::clamp(node.product.cpus, 1u, 4096u);
-    const struct { SLAVESLOTS& table; unsigned limit; } kinds[] = {
-        {node.image, node.product.image_limit}, {node.render, node.product.render_limit}, {node.asset, node.product.asset_limit}};
+    const struct {
+        SLAVESLOTS& table;
+        unsigned limit;
+    } kinds[] = {{node.image, node.product.image_limit},
+                 {node.render, node.product.render_limit},
+                 {node.asset, node.product.asset_limit}};
     for (const auto& [table, limit] : kinds) {
-        if (table.slots.empty()) table.slots.resize(most);       // once: jobs hold them
+        if (table.slots.empty()) table.slots.resize(most);  // once: jobs hold them
         table.limit = std::min({std::max(1u, limit), most, static_cast<unsigned>(table.slots.size())});
     }
 }
@@ -89,7 +96,8 @@ std::atomic<CLOCK::time_point> last_slave_offline_check = CLOCK::now() - between
 // At the start those are logged that don't answer, later those that do.
 void probe(CLUSTERNODE& node, const PRODUCTINFO& entry, bool at_start)
 {
-    const std::optional<PRODUCTINFO> answer = KX_getProductInfo(entry.host, clusterPortOf(entry), std::chrono::seconds(2));
+    const std::optional<PRODUCTINFO> answer =
+        KX_getProductInfo(entry.host, clusterPortOf(entry), std::chrono::seconds(2));
     if (!answer || answer->product != expectedProduct()) {
         if (at_start) KXLOG(LOG_LEVEL_SERVER, "Cluster Node %s has gone offline", nodeNameOf(entry).c_str());
         return;
@@ -132,15 +140,17 @@ void listNodes(std::vector<PRODUCTINFO> entries, bool all_offline)
         setLimits(*node);
         slave_list.push_back(node);
     }
-    slave_list.sort([](const auto& a, const auto& b) { return std::floor(a->product.speed + 0.5) > std::floor(b->product.speed + 0.5); });
+    slave_list.sort([](const auto& a, const auto& b) {
+        return std::floor(a->product.speed + 0.5) > std::floor(b->product.speed + 0.5);
+    });
 }
 
 }  // namespace
 
 void KXFetchAndUpdateSlaveList(bool force)
 {
-    static std::mutex reloading;               // the last change of the configuration is the one that stays
-    static bool started = false;               // the start makes the first list
+    static std::mutex reloading;  // the last change of the configuration is the one that stays
+    static bool started = false;  // the start makes the first list
     const std::lock_guard one_at_a_time(reloading);
     started = started || force;
     if (!started) return;
@@ -154,7 +164,7 @@ void KXFetchAndUpdateSlaveList(bool force)
         local_server.image.limit = local_server.asset.limit = std::min(settings.image_slots, most);
         local_server.render.limit = std::min(settings.render_slots, most);
     }
-    probeNow(force);                           // who has just changed the list shouldn't wait for the next round
+    probeNow(force);  // who has just changed the list shouldn't wait for the next round
     wakeSchedulers();
 }
 

@@ -61,12 +61,15 @@ int readArguments(KXRPC& peer, FORM form, std::string& file, KXJOB& job)
         return 0;
     }
     unsigned has_ticket = 0;
-    if (peer.ReadKXKEY(job.pagesetup_key) || peer.ReadKXKEY(job.media_key) || peer.ReadKXKEY(job.jobticket_key) || peer.ReadULong(has_ticket)) return -1;
+    if (peer.ReadKXKEY(job.pagesetup_key) || peer.ReadKXKEY(job.media_key) || peer.ReadKXKEY(job.jobticket_key) ||
+        peer.ReadULong(has_ticket))
+        return -1;
     if (has_ticket) {
         PACKETITEM ticket;
         if (peer.ReadPacketable(ticket)) return -1;
         if (ticket.type() != TYPE_JOBTICKET) {
-            KXLOG(LOG_LEVEL_ERROR, "Received item but it was not a jobticket, it was of type %x instead.", ticket.type());
+            KXLOG(LOG_LEVEL_ERROR, "Received item but it was not a jobticket, it was of type %x instead.",
+                  ticket.type());
             return -1;
         }
         job.jobticket = std::move(*ticket.get<TYPE_JOBTICKET>());
@@ -85,10 +88,12 @@ int readArguments(KXRPC& peer, FORM form, std::string& file, KXJOB& job)
     return peer.ReadULong(job.flags) || peer.ReadULong(job.flags2) ? -1 : 0;
 }
 
-KXJOB jobAskedFor(const KXJOB& asked, int connection, const std::string& file, const std::string& spool_path, const OWNERSHIP& owner)
+KXJOB jobAskedFor(const KXJOB& asked, int connection, const std::string& file, const std::string& spool_path,
+                  const OWNERSHIP& owner)
 {
     const std::string name = StripTrailingFileExtensions(file.substr(file.rfind('/') + 1));
-    KXJOB job = makeIncomingJob(name, CmdPortGetAndAllocateOriginatorString(connection, file), spool_path, 0, asked.pagesetup_key, owner);
+    KXJOB job = makeIncomingJob(name, CmdPortGetAndAllocateOriginatorString(connection, file), spool_path, 0,
+                                asked.pagesetup_key, owner);
     job.copies = asked.copies;
     job.media_key = asked.media_key;
     job.jobticket_key = asked.jobticket_key;
@@ -113,7 +118,8 @@ int submitFile(KXRPC& peer, FORM form, unsigned& id)
     if (readArguments(peer, form, file, asked)) return refuse(peer);
     const unsigned target = KXGetPackettypeFromKey(asked.pagesetup_key);
     if (!(asked.flags & JOB_ASSET) && target != TYPE_PAGESETUP && target != TYPE_PAGESETUPPOOL) return refuse(peer);
-    if (!mayUse(peer, {asked.pagesetup_key, asked.media_key, asked.jobticket_key})) return refuse(peer, "Nobody who may use the pagesetup is logged in");
+    if (!mayUse(peer, {asked.pagesetup_key, asked.media_key, asked.jobticket_key}))
+        return refuse(peer, "Nobody who may use the pagesetup is logged in");
 
     const std::string path = GetScratchFile(KXGetVariables()->spool_dir + "/submit", ".spl");
     if (path.empty()) return refuse(peer);
@@ -179,7 +185,8 @@ int createAsset(KXRPC& peer, const ABORTFLAG& abort)
     unsigned id = 0;
     if (submitFile(peer, ASSET, id)) return -1;
     while (const auto job = KXJobFindByJobIDReadonly(id)) {
-        if (job->status == JOBSTATUS_HELD || job->status == JOBSTATUS_FAILED || job->status == JOBSTATUS_WAITING_MEDIA) return peer.WriteLong(0);
+        if (job->status == JOBSTATUS_HELD || job->status == JOBSTATUS_FAILED || job->status == JOBSTATUS_WAITING_MEDIA)
+            return peer.WriteLong(0);
         if (job->queue == QUEUE_ASSET && job->status == JOBSTATUS_AVAILABLE) break;
         if (!waitASecond(peer, abort)) return -1;
     }
@@ -199,7 +206,7 @@ std::string profilePath(const std::string& path, bool make_directory)
     if (!path.starts_with("lib/icc/") || normal.generic_string() != path || !normal.has_filename()) return {};
     std::error_code error;
     const fs::path inside = fs::weakly_canonical(normal, error).lexically_relative(fs::canonical(root, error));
-    if (inside.empty() || *inside.begin() == ".." || inside == ".") return {};        // by a link
+    if (inside.empty() || *inside.begin() == ".." || inside == ".") return {};  // by a link
     if (make_directory) fs::create_directories(normal.parent_path(), error);
     return fs::is_directory(normal.parent_path(), error) && !fs::is_directory(normal, error) ? path : std::string();
 }
@@ -229,7 +236,9 @@ int removeProfile(KXRPC& peer)
     if (ownerFor(peer, owner)) return refuse(peer, "Cannot retrieve login info");
     const std::string path = profilePath(target, false);
     std::error_code error;
-    if (path.empty()) KXLOG(LOG_LEVEL_WARNING, "Client attempted to delete file that is not in the icc directory. File was %s", target.c_str());
+    if (path.empty())
+        KXLOG(LOG_LEVEL_WARNING, "Client attempted to delete file that is not in the icc directory. File was %s",
+              target.c_str());
     const bool there = !path.empty() && fs::is_regular_file(path, error);
     if (there) backupfs_saveICCProfile(path, true);
     peer.WriteRPC(there && fs::remove(path, error) ? RPC_OK : RPC_ERROR);
@@ -270,7 +279,8 @@ int listClients(KXRPC& peer)
     }
     peer.WriteRPC(RPC_OK);
     peer.WriteULong(static_cast<unsigned>(clients.size()));
-    for (CONNECTEDCLIENT& client : clients) peer.WritePacketable(PACKETITEM::make<TYPE_CONNECTEDCLIENT>(std::move(client)));
+    for (CONNECTEDCLIENT& client : clients)
+        peer.WritePacketable(PACKETITEM::make<TYPE_CONNECTEDCLIENT>(std::move(client)));
     return 0;
 }
 

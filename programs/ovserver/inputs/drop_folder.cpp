@@ -28,35 +28,42 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto rest = 9s;                      // unchanged for longer than this
+constexpr auto rest = 9s;  // unchanged for longer than this
 constexpr std::int64_t empty_folder_stays = 20;
-constexpr auto scan_without_events = 15s;      // network drives tell of no changes
-constexpr int deepest = 32;                    // subfolders in subfolders
+constexpr auto scan_without_events = 15s;  // network drives tell of no changes
+constexpr int deepest = 32;                // subfolders in subfolders
 constexpr std::string_view taken_prefix = ".taken-";
 
-struct SERVED {                                // folders that have a task, so that no two work on one
+struct SERVED {  // folders that have a task, so that no two work on one
     std::mutex mutex;
-    std::map<std::string, int> folders;        // with the id of the item whose it is
+    std::map<std::string, int> folders;  // with the id of the item whose it is
 } served;
 
-bool isLitter(const std::string& name)         // what desktops leave behind
+bool isLitter(const std::string& name)  // what desktops leave behind
 {
     return name.starts_with("._") || name.starts_with(".DS_Store") || strncasecmp(name.c_str(), "Thumbs.db", 9) == 0;
 }
 
-// A subfolder, reached without following a link and held open. Everybody may write in a drop folder, and so could put a link in the
-// place of a subfolder between a scan and what follows from it.
+// A subfolder, reached without following a link and held open. Everybody may write in a drop folder, and so could put a
+// link in the place of a subfolder between a scan and what follows from it.
 class SUBFOLDER {
 public:
-    SUBFOLDER(const std::string& folder, const fs::path& below) : descriptor_(::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC))
+    SUBFOLDER(const std::string& folder, const fs::path& below)
+        : descriptor_(::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC))
     {
         for (const fs::path& name : below)
-            if (descriptor_ >= 0) ::close(std::exchange(descriptor_, ::openat(descriptor_, name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)));
+            if (descriptor_ >= 0)
+                ::close(std::exchange(
+                    descriptor_, ::openat(descriptor_, name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)));
     }
-    ~SUBFOLDER() { if (descriptor_ >= 0) ::close(descriptor_); }
+    ~SUBFOLDER()
+    {
+        if (descriptor_ >= 0) ::close(descriptor_);
+    }
     SUBFOLDER(const SUBFOLDER&) = delete;
 
-    fs::path path() const { return "/proc/self/fd/" + std::to_string(descriptor_); }   // leads nowhere when it can't be opened
+    // leads nowhere when it can't be opened
+    fs::path path() const { return "/proc/self/fd/" + std::to_string(descriptor_); }
 
 private:
     int descriptor_;
@@ -68,7 +75,8 @@ bool isReady(const fs::path& path, std::uint64_t size, std::int64_t modified_tim
     const int descriptor = kxopen_excl(path);
     if (descriptor < 0) return false;
     struct stat now;
-    const bool same = ::fstat(descriptor, &now) == 0 && S_ISREG(now.st_mode) && static_cast<std::uint64_t>(now.st_size) == size && now.st_mtime == modified_time;
+    const bool same = ::fstat(descriptor, &now) == 0 && S_ISREG(now.st_mode) &&
+                      static_cast<std::uint64_t>(now.st_size) == size && now.st_mtime == modified_time;
     ::close(descriptor);
     return same;
 }
@@ -97,7 +105,7 @@ std::error_code moveToSpool(const fs::path& path, const std::string& spool_path,
     fs::rename(path, spool_path, error);
     if (error == std::errc::cross_device_link) return moveToOtherDisk(path, spool_path, job_id);
     if (error || fs::is_regular_file(fs::symlink_status(spool_path, error))) return error;
-    fs::remove_all(spool_path, error);       // a link took the file's place at the last moment
+    fs::remove_all(spool_path, error);  // a link took the file's place at the last moment
     return std::make_error_code(std::errc::too_many_symbolic_link_levels);
 }
 
@@ -110,7 +118,9 @@ void serve(const std::shared_ptr<const KXINPUT>& input, const std::string& folde
         auto next = files.pass(DROPFOLDER::CLOCK::now());
         if (!watch) next = std::min(next, DROPFOLDER::CLOCK::now() + scan_without_events);
         const bool for_ever = next == DROPFOLDER::CLOCK::time_point::max();
-        const auto time = for_ever ? std::chrono::hours(24 * 365) : std::max(0ms, std::chrono::ceil<std::chrono::milliseconds>(next - DROPFOLDER::CLOCK::now()));
+        const auto time =
+            for_ever ? std::chrono::hours(24 * 365)
+                     : std::max(0ms, std::chrono::ceil<std::chrono::milliseconds>(next - DROPFOLDER::CLOCK::now()));
         if (watch) watch->wait(time, &abort);
         else KX_sleepCancelAllowed(time, &abort);
     }
@@ -120,7 +130,8 @@ void serve(const std::shared_ptr<const KXINPUT>& input, const std::string& folde
 
 std::string dropFolderPath(const KXINPUT& input)
 {
-    return input.drop_folder.empty() ? KXGetVariables()->drop_dir + '/' + MakeValidFilename(input.name) : input.drop_folder;
+    return input.drop_folder.empty() ? KXGetVariables()->drop_dir + '/' + MakeValidFilename(input.name)
+                                     : input.drop_folder;
 }
 
 bool isDropFolderServed(const KXINPUT& input)
@@ -138,9 +149,10 @@ int DropFolderAdd(const std::shared_ptr<KXINPUT>& input)
     std::error_code error;
     if (!fs::is_directory(folder, error)) {
         fs::create_directories(folder, error);
-        if (!error) fs::permissions(folder, fs::perms::all, error);   // everybody may drop files
+        if (!error) fs::permissions(folder, fs::perms::all, error);  // everybody may drop files
         if (error) {
-            KXLOG(LOG_LEVEL_ERROR, "Could not create folder %s for pagesetup %s: %s", folder.c_str(), input->name.c_str(), error.message().c_str());
+            KXLOG(LOG_LEVEL_ERROR, "Could not create folder %s for pagesetup %s: %s", folder.c_str(),
+                  input->name.c_str(), error.message().c_str());
             return -1;
         }
     }
@@ -148,7 +160,8 @@ int DropFolderAdd(const std::shared_ptr<KXINPUT>& input)
     {
         const std::lock_guard lock(served.mutex);
         if (!served.folders.emplace(real, input->item_id).second) {
-            KXLOG(LOG_LEVEL_WARNING, "Folder %s belongs to another input, %s gets no files from it", folder.c_str(), input->name.c_str());
+            KXLOG(LOG_LEVEL_WARNING, "Folder %s belongs to another input, %s gets no files from it", folder.c_str(),
+                  input->name.c_str());
             return -1;
         }
     }
@@ -178,15 +191,17 @@ void DropFolderTidy(const KXINPUT& input)
     std::error_code error;
     const std::string real = fs::canonical(folder, error).string();
     const std::lock_guard lock(served.mutex);
-    if (!served.folders.contains(real)) ::rmdir(folder.c_str());   // only when it is empty
+    if (!served.folders.contains(real)) ::rmdir(folder.c_str());  // only when it is empty
 }
 
 void DROPFOLDER::putBackInterrupted()
 {
     std::error_code error;
     std::vector<fs::path> interrupted;
-    for (fs::recursive_directory_iterator entry(folder_, fs::directory_options::skip_permission_denied, error), end; !error && entry != end; entry.increment(error))
-        if (entry->path().filename().string().starts_with(taken_prefix)) interrupted.push_back(entry->path().lexically_relative(folder_));
+    for (fs::recursive_directory_iterator entry(folder_, fs::directory_options::skip_permission_denied, error), end;
+         !error && entry != end; entry.increment(error))
+        if (entry->path().filename().string().starts_with(taken_prefix))
+            interrupted.push_back(entry->path().lexically_relative(folder_));
     for (const fs::path& name : interrupted) {
         const SUBFOLDER taken(folder_, name), parent(folder_, name.parent_path());
         const std::string number = name.filename().string().substr(taken_prefix.size());
@@ -194,10 +209,12 @@ void DROPFOLDER::putBackInterrupted()
         std::from_chars(number.data(), number.data() + number.size(), id);
         for (const DIRENTRY& entry : KXGetDirList(taken.path())) {
             fs::path back = parent.path() / entry.name;
-            if (fs::exists(back, error)) back = parent.path() / (number + '_' + entry.name);   // dropped again since
+            if (fs::exists(back, error)) back = parent.path() / (number + '_' + entry.name);  // dropped again since
             if (KXJobFindByJobIDReadonly(id)) fs::remove(taken.path() / entry.name, error);
             else fs::rename(taken.path() / entry.name, back, error);
-            if (error) KXLOG(LOG_LEVEL_ERROR, "Cannot put %s/%s/%s back: %s", folder_.c_str(), name.c_str(), entry.name.c_str(), error.message().c_str());
+            if (error)
+                KXLOG(LOG_LEVEL_ERROR, "Cannot put %s/%s/%s back: %s", folder_.c_str(), name.c_str(),
+                      entry.name.c_str(), error.message().c_str());
         }
         ::rmdir((parent.path() / name.filename()).c_str());
     }
@@ -215,7 +232,7 @@ DROPFOLDER::CLOCK::time_point DROPFOLDER::pass(CLOCK::time_point now)
         auto& [name, file] = *place;
         if (now - file.last_change > rest) {
             if (!refused_ && !abort_ && take(name, file)) {
-                if (name.find('/') != name.npos) due(now + 1s);   // the subfolder may be empty now
+                if (name.find('/') != name.npos) due(now + 1s);  // the subfolder may be empty now
                 place = files_.erase(place);
                 continue;
             }
@@ -279,7 +296,8 @@ bool DROPFOLDER::take(const std::string& name, TRACKED& file)
     refused_ = spool_path.empty();
     if (refused_) return false;
 
-    KXJOB job = makeIncomingJob(*input_, StripTrailingFileExtensions(fs::path(name).filename().string()), input_->name + " DropFolder", spool_path, file.size);
+    KXJOB job = makeIncomingJob(*input_, StripTrailingFileExtensions(fs::path(name).filename().string()),
+                                input_->name + " DropFolder", spool_path, file.size);
     const KXLOGJOB logging(job.id);
     const std::int64_t start = std::time(nullptr);
     job.receive_time = std::chrono::duration_cast<std::chrono::seconds>(file.last_change - file.first_seen).count();
@@ -302,10 +320,12 @@ bool DROPFOLDER::take(const std::string& name, TRACKED& file)
     }
 
     if (const std::error_code error = moveToSpool(path, spool_path, id)) {
-        KXLOG(LOG_LEVEL_ERROR, "Failed to move %s/%s to %s: %s", folder_.c_str(), name.c_str(), spool_path.c_str(), error.message().c_str());
+        KXLOG(LOG_LEVEL_ERROR, "Failed to move %s/%s to %s: %s", folder_.c_str(), name.c_str(), spool_path.c_str(),
+              error.message().c_str());
         KXJobRemove(id);
         return false;
     }
-    if (result == 0 && KXJobPushNextQueue(id) != 0 && !KXJobFindByJobIDReadonly(id)) ::unlink(spool_path.c_str());   // cancelled meanwhile
+    // cancelled meanwhile
+    if (result == 0 && KXJobPushNextQueue(id) != 0 && !KXJobFindByJobIDReadonly(id)) ::unlink(spool_path.c_str());
     return true;
 }

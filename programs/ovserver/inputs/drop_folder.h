@@ -1,7 +1,8 @@
 #pragma once
-// A drop folder turns the files that users copy into a directory into jobs of one page set-up. A file is taken once it has
-// rested for 9 seconds and nobody has it open. What happens in between is safe against a kill: the job stands in the spool queue
-// before its file moves there, and a file whose job never got that far lies in the folder again after the next start.
+// A drop folder turns the files that users copy into a directory into jobs of one page set-up. A file is taken once it
+// has rested for 9 seconds and nobody has it open. What happens in between is safe against a kill: the job stands in
+// the spool queue before its file moves there, and a file whose job never got that far lies in the folder again after
+// the next start.
 
 #include "programs/ovserver/inputs/inputs.h"
 
@@ -13,20 +14,23 @@
 
 struct DIRENTRY;
 
-int  DropFolderAdd(const std::shared_ptr<KXINPUT>& input);
-void DropFolderTidy(const KXINPUT& input);   // removes a default folder that is empty and that no input serves any more
+int DropFolderAdd(const std::shared_ptr<KXINPUT>& input);
+void DropFolderTidy(const KXINPUT& input);  // removes a default folder that is empty and that no input serves any more
 std::string dropFolderPath(const KXINPUT& input);
-bool isDropFolderServed(const KXINPUT& input);   // for this input's item
+bool isDropFolderServed(const KXINPUT& input);  // for this input's item
 
 // The files of one drop folder, seen and not yet taken. Used by one thread.
 class DROPFOLDER {
 public:
     using CLOCK = std::chrono::steady_clock;
     DROPFOLDER(std::shared_ptr<const KXINPUT> input, std::string folder, const ABORTFLAG& abort)
-        : input_(std::move(input)), folder_(std::move(folder)), abort_(abort) {}
+        : input_(std::move(input)), folder_(std::move(folder)), abort_(abort)
+    {
+    }
 
-    void putBackInterrupted();               // files that a kill caught on their way to another file system
-    // Looks at every file and takes those that have rested. Gives the time when the next look is due without a change in the folder.
+    void putBackInterrupted();  // files that a kill caught on their way to another file system
+    // Looks at every file and takes those that have rested. Gives the time when the next look is due without a change
+    // in the folder.
     CLOCK::time_point pass(CLOCK::time_point now);
 
 private:
@@ -34,8 +38,8 @@ private:
         std::uint64_t size = 0;
         std::int64_t modified_time = 0;
         CLOCK::time_point first_seen, last_change;
-        unsigned pass = 0;                   // the last one that saw it
-        bool unreadable = false;             // and the log has said so
+        unsigned pass = 0;        // the last one that saw it
+        bool unreadable = false;  // and the log has said so
     };
     void scan(const std::string& prefix, CLOCK::time_point now);
     void look(const std::string& name, const DIRENTRY& entry, CLOCK::time_point now);
@@ -45,8 +49,8 @@ private:
     const std::shared_ptr<const KXINPUT> input_;
     const std::string folder_;
     const ABORTFLAG& abort_;
-    std::map<std::string, TRACKED> files_;   // by path below the folder
+    std::map<std::string, TRACKED> files_;  // by path below the folder
     unsigned pass_ = 0;
-    bool refused_ = false;                   // the spool takes no job, so the other files wait as well
+    bool refused_ = false;  // the spool takes no job, so the other files wait as well
     CLOCK::time_point next_;
 };

@@ -82,7 +82,9 @@ TEST_F(DropFolderPasses, enterSubfoldersRemoveLitterAndFollowNoLink)
     fs::create_symlink(root / "outside/secret.pdf", folder / "link.pdf");
     for (const char* name : {"linked", ".taken-7"}) fs::create_directory_symlink(root / "outside", folder / name);
     ::mkfifo((folder / "pipe.pdf").c_str(), 0600);
-    for (const char* name : {"a/b/deep.pdf", ".hidden.pdf", ".DS_Store", "._deep.pdf", "a/THUMBS.DB", ".AppleDouble/deep.pdf"}) drop(name);
+    for (const char* name :
+         {"a/b/deep.pdf", ".hidden.pdf", ".DS_Store", "._deep.pdf", "a/THUMBS.DB", ".AppleDouble/deep.pdf"})
+        drop(name);
     files->putBackInterrupted();
     takenAt(0s);
     EXPECT_EQ(takenAt(10s), "deep;");
@@ -100,7 +102,8 @@ TEST_F(DropFolderPasses, enterSubfoldersRemoveLitterAndFollowNoLink)
 
 TEST_F(DropFolderPasses, readMediaAndJobTicketFromTheName)
 {
-    const KXKEY_ELEMENT media = KXPutNewDBFile<TYPE_MEDIASETUP>("Gloss 2.5", {})->key, ticket = KXPutNewDBFile<TYPE_JOBTICKET>("Rush", {})->key;
+    const KXKEY_ELEMENT media = KXPutNewDBFile<TYPE_MEDIASETUP>("Gloss 2.5", {})->key,
+                        ticket = KXPutNewDBFile<TYPE_JOBTICKET>("Rush", {})->key;
     drop("Poster#jobticket=Rush#media=Gloss 2.5.pdf");
     drop("Banner#media=Canvas.pdf");
     drop("Flag#jobticket=Slow.pdf");

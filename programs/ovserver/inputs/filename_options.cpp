@@ -54,6 +54,7 @@ template <unsigned Class> int setItem(KXKEYTO<Class>& key, std::string_view name
 int setMedia(KXJOB& job, std::string_view name) { return setItem(job.media_key, name, "media"); }
 int setJobticket(KXJOB& job, std::string_view name) { return setItem(job.jobticket_key, name, "jobticket"); }
 
+// clang-format off
 constexpr struct { std::string_view name; int (*set)(KXJOB& job, std::string_view value); } options[] = {
     {"copies=",    setCopies},
     {"rotate",     setRotation},
@@ -61,6 +62,7 @@ constexpr struct { std::string_view name; int (*set)(KXJOB& job, std::string_vie
     {"media=",     setMedia},
     {"jobticket=", setJobticket},
 };
+// clang-format on
 
 }  // namespace
 

@@ -6,6 +6,7 @@
 
 TEST(FilenameOptions, areReadFromTheName)
 {
+    // clang-format off
     const struct { const char *file, *name; unsigned copies; bool rotated; unsigned pages; } cases[] = {
         {"poster",                       "poster",              1, false, 0},
         {"poster#copies=3#rotate",       "poster",              3, true,  0},
@@ -18,6 +19,7 @@ TEST(FilenameOptions, areReadFromTheName)
         {"poster#colour=red#rotated",    "poster",              1, true,  0},
         {"#copies=2",                    "#copies=2",           2, false, 0},
     };
+    // clang-format on
     for (const auto& c : cases) {
         KXJOB job{.name = c.file, .input_pages = {{}}, .copies = 1};
         EXPECT_EQ(parseFilenameMetadata(job), 0) << c.file;

@@ -8,8 +8,8 @@
 #include "programs/ovserver/inputs/inputs.h"
 #include "shared/render/job/process.h"
 
-KXJOB makeIncomingJob(const std::string& name, const std::string& source, const std::string& spool_path, std::uint64_t size,
-                      KXKEY_ELEMENT pagesetup, const OWNERSHIP& owner)
+KXJOB makeIncomingJob(const std::string& name, const std::string& source, const std::string& spool_path,
+                      std::uint64_t size, KXKEY_ELEMENT pagesetup, const OWNERSHIP& owner)
 {
     KXJOB job;
     job.ownership = owner;
@@ -22,7 +22,8 @@ KXJOB makeIncomingJob(const std::string& name, const std::string& source, const 
     return job;
 }
 
-KXJOB makeIncomingJob(const KXINPUT& input, const std::string& name, const std::string& source, const std::string& spool_path, std::uint64_t size)
+KXJOB makeIncomingJob(const KXINPUT& input, const std::string& name, const std::string& source,
+                      const std::string& spool_path, std::uint64_t size)
 {
     if (input.key == ASSETDROP_KEY) {
         KXJOB job = makeIncomingJob(name, source, spool_path, size, {}, createOwnershipUsingSystemSettings());

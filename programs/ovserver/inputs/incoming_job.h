@@ -8,14 +8,16 @@
 
 struct KXINPUT;
 
-// A job as it enters the spool queue: active, with a new id and one received file. The caller adds copies, keys and flags,
-// calls KXJobAddToQueue, takes the data in and calls KXJobPushNextQueue.
-// size: of the whole file. Where it isn't known before the data: 0, and the caller sets it (job and PAGEFILE) when all has arrived.
-KXJOB makeIncomingJob(const std::string& name, const std::string& source, const std::string& spool_path, std::uint64_t size,
-                      KXKEY_ELEMENT pagesetup, const OWNERSHIP& owner);
+// A job as it enters the spool queue: active, with a new id and one received file. The caller adds copies, keys and
+// flags, calls KXJobAddToQueue, takes the data in and calls KXJobPushNextQueue. size: of the whole file. Where it isn't
+// known before the data: 0, and the caller sets it (job and PAGEFILE) when all has arrived.
+KXJOB makeIncomingJob(const std::string& name, const std::string& source, const std::string& spool_path,
+                      std::uint64_t size, KXKEY_ELEMENT pagesetup, const OWNERSHIP& owner);
 
-// The same for a published input, with the owner, flags and copies of its page set-up or pool; the asset drop's jobs are assets.
-KXJOB makeIncomingJob(const KXINPUT& input, const std::string& name, const std::string& source, const std::string& spool_path, std::uint64_t size);
+// The same for a published input, with the owner, flags and copies of its page set-up or pool; the asset drop's jobs
+// are assets.
+KXJOB makeIncomingJob(const KXINPUT& input, const std::string& name, const std::string& source,
+                      const std::string& spool_path, std::uint64_t size);
 
 // While job tickets are immutable a job carries the one that it came in with. -1 after logging: it can't be read.
 int fixJobTicket(KXJOB& job);

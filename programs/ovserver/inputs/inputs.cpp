@@ -23,10 +23,14 @@ namespace {
 bool sameFolder(const KXINPUT& published, const KXINPUT& wanted)
 {
     std::error_code error;
-    return published.name == wanted.name && published.drop_folder == wanted.drop_folder && std::filesystem::is_directory(dropFolderPath(wanted), error);
+    return published.name == wanted.name && published.drop_folder == wanted.drop_folder &&
+           std::filesystem::is_directory(dropFolderPath(wanted), error);
 }
 bool samePort(const KXINPUT& published, const KXINPUT& wanted) { return published.port == wanted.port; }
-bool sameNameAndPort(const KXINPUT& published, const KXINPUT& wanted) { return published.name == wanted.name && samePort(published, wanted); }
+bool sameNameAndPort(const KXINPUT& published, const KXINPUT& wanted)
+{
+    return published.name == wanted.name && samePort(published, wanted);
+}
 
 // A share stands on the item's drop folder and a Bonjour printer on its port, so those come first.
 const INPUTKIND kxinput_table[] = {
@@ -36,16 +40,19 @@ const INPUTKIND kxinput_table[] = {
     {INPUT_BONJOUR, ZeroconfPrinterAdd, nullptr, sameNameAndPort},
 };
 
-const INPUTKIND& kindOf(const KXINPUT& input) { return *std::ranges::find(kxinput_table, input.kind, &INPUTKIND::kind); }
+const INPUTKIND& kindOf(const KXINPUT& input)
+{
+    return *std::ranges::find(kxinput_table, input.kind, &INPUTKIND::kind);
+}
 
 using INPUTS = std::vector<std::shared_ptr<KXINPUT>>;
 
 struct INPUTSINFO {
     std::atomic<bool> started = false;
-    std::mutex restart_mutex;          // held for a whole restart
+    std::mutex restart_mutex;  // held for a whole restart
     std::atomic<bool> restart_pending = false, restart_held_back = false, restarting = false;
     std::shared_mutex lock;
-    INPUTS inputs;                     // published; replaced under both locks, when a restart ends
+    INPUTS inputs;  // published; replaced under both locks, when a restart ends
 } inputsinfo;
 
 // What an item asks of the inputs, the same for page set-ups and pools.
@@ -70,7 +77,10 @@ PUBLICATION ofAssetDrop()
     const std::optional<SYSTEMSETTINGS> settings = KXGetSystemSettings();
     if (!settings || settings->options & SETTING_NO_ASSET_DROP) return {};
     const SERVERVARIABLES* const variables = KXGetVariables();
-    return {{.name = "asset drop", .key = ASSETDROP_KEY}, INPUT_DROP_FOLDER | INPUT_TCP | INPUT_BONJOUR, variables->port + 4u, variables->asset_drop_dir};
+    return {{.name = "asset drop", .key = ASSETDROP_KEY},
+            INPUT_DROP_FOLDER | INPUT_TCP | INPUT_BONJOUR,
+            variables->port + 4u,
+            variables->asset_drop_dir};
 }
 
 PUBLICATION ofPagesetup(const DBASEFILEINFO& item)
@@ -109,8 +119,12 @@ INPUTS wantedInputs()
         completeKinds(wanted);
         for (const INPUTKIND& kind : kxinput_table)
             if (kind.kind & wanted.kinds)
-                inputs.push_back(std::make_shared<KXINPUT>(KXINPUT{.name = wanted.item.name, .kind = kind.kind, .item_id = wanted.item.id, .port = wanted.port,
-                                                                   .key = wanted.item.key, .drop_folder = wanted.drop_folder}));
+                inputs.push_back(std::make_shared<KXINPUT>(KXINPUT{.name = wanted.item.name,
+                                                                   .kind = kind.kind,
+                                                                   .item_id = wanted.item.id,
+                                                                   .port = wanted.port,
+                                                                   .key = wanted.item.key,
+                                                                   .drop_folder = wanted.drop_folder}));
     };
     want(ofAssetDrop());
     for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PAGESETUP)) want(ofPagesetup(item));
@@ -131,7 +145,8 @@ void stop(const INPUTS& inputs)
 // Takes the published input that does the wanted one's work out of the list. False: there is none.
 bool takeOver(KXINPUT& wanted, INPUTS& published)
 {
-    const auto found = std::ranges::find_if(published, [&](const auto& input) { return input->key == wanted.key && input->kind == wanted.kind; });
+    const auto found = std::ranges::find_if(
+        published, [&](const auto& input) { return input->key == wanted.key && input->kind == wanted.kind; });
     if (found == published.end()) return false;
     const KXINPUT& input = **found;
     if ((input.task && !input.task->running()) || !kindOf(input).fits(input, wanted)) return false;
@@ -181,7 +196,7 @@ void KXRestartInputs()
 {
     if (inputPoller().locked()) {
         inputsinfo.restart_held_back = true;
-        if (inputPoller().locked()) return;    // else the lock ended between the two lines
+        if (inputPoller().locked()) return;  // else the lock ended between the two lines
     }
     if (!inputsinfo.started || server_shutting_down || inputsinfo.restart_pending.exchange(true)) return;
     if (!threadpoolExecute(restartInputs)) inputsinfo.restart_pending = false;
@@ -204,7 +219,8 @@ void KXInputsItemChanged(int id, unsigned storage_class)
     };
     const auto isPublished = [&] {
         const std::shared_lock lock(inputsinfo.lock);
-        return std::any_of(inputsinfo.inputs.begin(), inputsinfo.inputs.end(), [&](const auto& input) { return input->item_id == id; });
+        return std::any_of(inputsinfo.inputs.begin(), inputsinfo.inputs.end(),
+                           [&](const auto& input) { return input->item_id == id; });
     };
     // A restart under way may be about to publish the item as it was.
     if (inputsinfo.restarting || isPublished() || asksForInputs()) KXRestartInputs();

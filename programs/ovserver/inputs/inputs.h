@@ -1,6 +1,6 @@
 #pragma once
-// The ways in which page set-ups and page set-up pools receive jobs: drop folders and the like. An input is published when its
-// item asks for it; a change restarts only the inputs that it concerns. Any thread may call any function here.
+// The ways in which page set-ups and page set-up pools receive jobs: drop folders and the like. An input is published
+// when its item asks for it; a change restarts only the inputs that it concerns. Any thread may call any function here.
 
 #include "kxlib/items/setup.h"
 #include "kxlib/threads/pool.h"
@@ -9,31 +9,33 @@
 #include <optional>
 #include <string>
 
-constexpr KXKEY_ELEMENT ASSETDROP_KEY{11, 0};          // stands for a page set-up's key in the asset drop
+constexpr KXKEY_ELEMENT ASSETDROP_KEY{11, 0};  // stands for a page set-up's key in the asset drop
 
-struct KXINPUT {                       // one published input; its task keeps it alive
-    std::string  name;                 // the page set-up's, or "asset drop"
-    unsigned     kind = 0;             // INPUT_ mask of its row in kxinput_table
-    int          item_id = 0;
-    unsigned     port = 0;             // 0 = any free port
-    KXKEY_ELEMENT key;                 // page set-up or pool, or ASSETDROP_KEY
-    std::string  drop_folder;          // empty = the default folder
-    std::optional<KXTASK> task;        // serves it, where the kind needs one
+struct KXINPUT {        // one published input; its task keeps it alive
+    std::string name;   // the page set-up's, or "asset drop"
+    unsigned kind = 0;  // INPUT_ mask of its row in kxinput_table
+    int item_id = 0;
+    unsigned port = 0;           // 0 = any free port
+    KXKEY_ELEMENT key;           // page set-up or pool, or ASSETDROP_KEY
+    std::string drop_folder;     // empty = the default folder
+    std::optional<KXTASK> task;  // serves it, where the kind needs one
 };
 
 struct INPUTKIND {
-    unsigned kind;                                      // INPUT_ mask: any of these bits asks for it
-    int    (*add)(const std::shared_ptr<KXINPUT>&);     // starts it; negative: it can't be published
-    void   (*remove)(KXINPUT&);                         // after its task has ended; may be null
-    bool   (*fits)(const KXINPUT& published, const KXINPUT& wanted);   // of one item: it can go on as it is
+    unsigned kind;                                                  // INPUT_ mask: any of these bits asks for it
+    int (*add)(const std::shared_ptr<KXINPUT>&);                    // starts it; negative: it can't be published
+    void (*remove)(KXINPUT&);                                       // after its task has ended; may be null
+    bool (*fits)(const KXINPUT& published, const KXINPUT& wanted);  // of one item: it can go on as it is
 };
 
-int  KXStartInputs();                  // before it nothing is published; always 0
+int KXStartInputs();  // before it nothing is published; always 0
 // Brings the inputs in line with what the item store asks for. Returns at once; the work is a task's.
 void KXRestartInputs();
-void KXInputsReleased();               // a client's lock on polling has ended: the restart that it held back begins
-void KXInputsItemChanged(int id, unsigned storage_class);   // a page set-up or pool was added, changed, renamed or removed
-void KXStopInputs();                   // returns when no input takes anything any more
+void KXInputsReleased();  // a client's lock on polling has ended: the restart that it held back begins
+// a page set-up or pool was added, changed, renamed or removed
+void KXInputsItemChanged(int id, unsigned storage_class);
+void KXStopInputs();  // returns when no input takes anything any more
 
-// The published input whose name fits a queue name: "%20" and "_" count as blanks, ".ppd" at the end is left out. Null: none.
+// The published input whose name fits a queue name: "%20" and "_" count as blanks, ".ppd" at the end is left out. Null:
+// none.
 std::shared_ptr<const KXINPUT> getInputFromName(const std::string& name);

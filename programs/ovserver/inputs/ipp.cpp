@@ -44,7 +44,7 @@ std::shared_ptr<const KXINPUT> findPrinter(std::string queue)
 
 void appendIPPJobGroup(IPPREPLY& reply, const IPPREQUEST& request)
 {
-    constexpr int completed = 9;                           // handed over: what follows is the server's
+    constexpr int completed = 9;  // handed over: what follows is the server's
     reply.group(IPP_GROUP_JOB);
     reply.text(IPP_URI, "job-uri", request.printer_uri + '/' + std::to_string(request.job_id));
     reply.number(IPP_INTEGER, "job-id", request.job_id);
@@ -88,8 +88,10 @@ int submit_ipp_data_as_job(IPPCONNECTION& connection, const IPPREQUEST& request,
     if (!size) return withoutJob(-1);
     if (*size == 0) return withoutJob(static_cast<int>(AllocateJobNo()));
 
-    const std::string name = request.job_name.empty() ? "Incoming.. no name yet" : StripTrailingFileExtensions(request.job_name);
-    const std::string source = request.user_name.empty() ? request.printer_uri : request.user_name + " on " + KXPeerHostName(connection.peer);
+    const std::string name =
+        request.job_name.empty() ? "Incoming.. no name yet" : StripTrailingFileExtensions(request.job_name);
+    const std::string source =
+        request.user_name.empty() ? request.printer_uri : request.user_name + " on " + KXPeerHostName(connection.peer);
     KXJOB job = makeIncomingJob(input, name, source, path, *size);
     const unsigned id = job.id;
     const KXLOGJOB logging(id);
@@ -112,16 +114,10 @@ IPPREPLY performOperation(IPPCONNECTION& connection, IPPREQUEST& request, const 
         request.job_id = input ? submit_ipp_data_as_job(connection, request, *input) : -1;
         if (request.job_id < 0) return {request, IPP_INTERNAL_ERROR};
         [[fallthrough]];
-    case IPP_GET_JOB_ATTRIBUTES:
-        appendIPPJobGroup(reply, request);
-        return reply;
-    case IPP_GET_PRINTER_ATTRIBUTES:
-        appendIPPPrinterGroup(reply, request, input);
-        return reply;
-    case IPP_VALIDATE_JOB:
-        return reply;
-    default:
-        return {request, IPP_NOT_SUPPORTED};
+    case IPP_GET_JOB_ATTRIBUTES: appendIPPJobGroup(reply, request); return reply;
+    case IPP_GET_PRINTER_ATTRIBUTES: appendIPPPrinterGroup(reply, request, input); return reply;
+    case IPP_VALIDATE_JOB: return reply;
+    default: return {request, IPP_NOT_SUPPORTED};
     }
 }
 
@@ -129,19 +125,22 @@ IPPREPLY performOperation(IPPCONNECTION& connection, IPPREQUEST& request, const 
 bool IPP_ProcessRequest(IPPCONNECTION& connection, std::shared_ptr<const KXINPUT> input)
 {
     IPPREQUEST request;
-    if (!readIPPRequest(request, [&](void* to, std::size_t size) { return connection.readAll(to, size); })) return false;
+    if (!readIPPRequest(request, [&](void* to, std::size_t size) { return connection.readAll(to, size); }))
+        return false;
     if (request.printer_uri.empty() && !request.job_uri.empty()) {
         request.printer_uri = request.job_uri;
         request.job_id = cutJobNumber(request.printer_uri);
     }
-    if (request.printer_uri.empty() && (request.operation == IPP_PRINT_JOB || request.operation == IPP_GET_JOB_ATTRIBUTES)) {
+    if (request.printer_uri.empty() &&
+        (request.operation == IPP_PRINT_JOB || request.operation == IPP_GET_JOB_ATTRIBUTES)) {
         KXLOG(LOG_LEVEL_ERROR, "Missing printer URI");
         return false;
     }
     if (!input && !request.printer_uri.empty()) {
         if (const std::size_t at = request.printer_uri.find(printers); at != std::string::npos)
             input = getInputFromName(request.printer_uri.substr(at + printers.size()));
-        if (!input) KXLOG(LOG_LEVEL_ERROR, "Failed to extract pagesetup key from printer URI %s", request.printer_uri.c_str());
+        if (!input)
+            KXLOG(LOG_LEVEL_ERROR, "Failed to extract pagesetup key from printer URI %s", request.printer_uri.c_str());
     }
     IPPREPLY reply = performOperation(connection, request, input.get());
     return connection.skipBody() && connection.reply("application/ipp", reply.end());
@@ -151,7 +150,9 @@ bool IPP_ProcessRequest(IPPCONNECTION& connection, std::shared_ptr<const KXINPUT
 
 bool servePost(IPPCONNECTION& connection, const IPPHEAD& head)
 {
-    const std::string queue = head.path.substr(head.path.starts_with(printers) ? printers.size() : head.path.starts_with('/') ? 1 : 0);
+    const std::string queue = head.path.substr(head.path.starts_with(printers) ? printers.size()
+                                               : head.path.starts_with('/')    ? 1
+                                                                               : 0);
     const std::shared_ptr<const KXINPUT> input = queue.empty() ? nullptr : findPrinter(queue);
     if (!input && !queue.empty()) {
         KXLOG(LOG_LEVEL_ERROR, "Non existent printer %s requested", queue.c_str());
@@ -172,14 +173,14 @@ bool servePost(IPPCONNECTION& connection, const IPPHEAD& head)
 
 bool serveGet(const IPPCONNECTION& connection, const IPPHEAD& head)
 {
-    if (!::strcasestr(head.path.c_str(), ".ppd")) return true;             // nothing else gets an answer
+    if (!::strcasestr(head.path.c_str(), ".ppd")) return true;  // nothing else gets an answer
     const KXFILE file = KX_fopen("lib/PPDs/unix/halvren.ppd", "rb");
     if (!file) {
         KXLOG(LOG_LEVEL_ERROR, "Failed to fetch PPD file");
         return false;
     }
     KXMEMBUF text;
-    text.appendFromFile(file.get(), 16 << 20);                             // as far as it goes
+    text.appendFromFile(file.get(), 16 << 20);  // as far as it goes
     return connection.reply("application/vnd.cups-ppd", text);
 }
 
@@ -188,7 +189,8 @@ bool serveRequest(IPPCONNECTION& connection, const IPPHEAD& head)
     if (head.method == "POST") return servePost(connection, head);
     if (head.method == "GET") return serveGet(connection, head);
     constexpr std::string_view others[] = {"PUT", "DELETE", "TRACE", "OPTIONS", "HEAD"};
-    if (std::ranges::count(others, head.method)) KXLOG(LOG_LEVEL_ERROR, "Unsupported operation %s encountered", head.method.c_str());
+    if (std::ranges::count(others, head.method))
+        KXLOG(LOG_LEVEL_ERROR, "Unsupported operation %s encountered", head.method.c_str());
     else KXLOG(LOG_LEVEL_ERROR, "Bad operation [%s]", head.method.c_str());
     return connection.refuse(head.method);
 }
@@ -202,20 +204,19 @@ void IPP_Handle_Client_Connection(const KXPEER& peer, const ABORTFLAG& abort)
 
 }  // namespace
 
-unsigned IPPPort()
-{
-    return port_in_use;
-}
+unsigned IPPPort() { return port_in_use; }
 
 int KXInitialiseIPPPorts()
 {
     const auto listener = std::make_shared<KXLISTENER>();
-    const bool open = listener->open(KXGetVariables()->ipp_port, listening_backlog) == 0 || listener->open(0, listening_backlog) == 0;
+    const bool open =
+        listener->open(KXGetVariables()->ipp_port, listening_backlog) == 0 || listener->open(0, listening_backlog) == 0;
     if (!open || !serveConnections(listener, IPP_Handle_Client_Connection)) {
         KXLOG(LOG_LEVEL_WARNING, "Could not allocate socket, Internet Printing Protocol disabled");
         return 0;
     }
-    if (!listener->ipv6()) KXLOG(LOG_LEVEL_WARNING, "Unable to publish ipV6 socket, ipV6 Internet Printing Protocol disabled");
+    if (!listener->ipv6())
+        KXLOG(LOG_LEVEL_WARNING, "Unable to publish ipV6 socket, ipV6 Internet Printing Protocol disabled");
     port_in_use = listener->port();
     return 0;
 }

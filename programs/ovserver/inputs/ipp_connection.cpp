@@ -16,7 +16,7 @@ static std::chrono::milliseconds longestPause() { return 5 * idle_client_time; }
 
 bool IPPCONNECTION::fill(std::chrono::milliseconds atMost)
 {
-    constexpr std::size_t block_size = 4096;               // for heads and attributes; a document goes past the buffer
+    constexpr std::size_t block_size = 4096;  // for heads and attributes; a document goes past the buffer
     buffer_.shiftLeft();
     const int got = KX_recv(peer.socket, buffer_.prepare(block_size), block_size, atMost, &abort_);
     buffer_.commit(static_cast<std::size_t>(std::max(0, got)));
@@ -37,7 +37,8 @@ bool IPPCONNECTION::readFields(IPPHEAD& head)
     for (std::string field; line(field, idle_client_time);) {
         if (field.empty()) return true;
         const std::size_t end = std::min(field.size(), field.find_first_of(": \t"));
-        const std::string name = field.substr(0, end), value = field.substr(std::min(field.size(), field.find_first_not_of(": \t", end)));
+        const std::string name = field.substr(0, end),
+                          value = field.substr(std::min(field.size(), field.find_first_not_of(": \t", end)));
         if (same(name, "Content-Type")) head.content_type = value;
         if (same(name, "Content-Length")) std::from_chars(value.data(), value.data() + value.size(), head.length);
         if (same(name, "Transfer-Encoding")) head.chunked = same(value, "chunked");
@@ -71,10 +72,10 @@ bool IPPCONNECTION::nextChunk()
     if (!more_chunks_) return false;
     std::string text;
     bool sound = true;
-    while (sound && text.empty()) sound = line(text, longestPause());      // the chunk before has a line end
+    while (sound && text.empty()) sound = line(text, longestPause());  // the chunk before has a line end
     sound = sound && std::from_chars(text.data(), text.data() + text.size(), left_, 16).ec == std::errc();
     if (sound && left_ > 0) return true;
-    while (sound && !text.empty()) sound = line(text, idle_client_time);   // trailers
+    while (sound && !text.empty()) sound = line(text, idle_client_time);  // trailers
     if (!sound) KXLOG(LOG_LEVEL_ERROR, "Error decoding chunked data");
     more_chunks_ = false;
     broken_ = !sound;
@@ -122,9 +123,12 @@ bool IPPCONNECTION::send(std::string_view text) const
 
 bool IPPCONNECTION::reply(const char* content_type, const KXMEMBUF& body) const
 {
-    const std::string date = QLocale::c().toString(QDateTime::currentDateTimeUtc(), u"ddd, dd MMM yyyy hh:mm:ss 'GMT'").toStdString();
-    std::string answer = "HTTP/1.1 200 OK\r\nDate: " + date + "\r\nConnection: Keep-Alive\r\nKeep-Alive: timeout=30\r\nContent-Language: en_US\r\n"
-                         "Content-Type: " + content_type + "\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n";
+    const std::string date =
+        QLocale::c().toString(QDateTime::currentDateTimeUtc(), u"ddd, dd MMM yyyy hh:mm:ss 'GMT'").toStdString();
+    std::string answer = "HTTP/1.1 200 OK\r\nDate: " + date +
+                         "\r\nConnection: Keep-Alive\r\nKeep-Alive: timeout=30\r\nContent-Language: en_US\r\n"
+                         "Content-Type: " +
+                         content_type + "\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n";
     return send(answer.append(body.ptr(), body.ptr() + body.size()));
 }
 

@@ -13,7 +13,7 @@ struct IPPHEAD {
     std::string method, path, content_type;
     std::uint64_t length = 0;
     bool chunked = false;
-    bool waits = false;                    // for "100 Continue" before it sends the body
+    bool waits = false;  // for "100 Continue" before it sends the body
 };
 
 class IPPCONNECTION {
@@ -23,15 +23,15 @@ public:
     std::optional<IPPHEAD> nextRequest();  // empty: the connection is closed, silent for too long or stopped
 
     // The body of that request.
-    std::size_t read(void* to, std::size_t size);          // up to so many bytes; 0: the end, or broken()
+    std::size_t read(void* to, std::size_t size);  // up to so many bytes; 0: the end, or broken()
     bool readAll(void* to, std::size_t size);
-    bool skipBody();                                       // false: broken()
+    bool skipBody();  // false: broken()
     bool broken() const { return broken_; }
 
     // False: the connection has ended.
     bool send(std::string_view text) const;
     bool reply(const char* content_type, const KXMEMBUF& body) const;
-    bool refuse(const std::string& method) const;          // "400 Bad Request"; always false
+    bool refuse(const std::string& method) const;  // "400 Bad Request"; always false
 
     const KXPEER& peer;
 
@@ -42,7 +42,7 @@ private:
     bool nextChunk();
 
     const ABORTFLAG& abort_;
-    KXMEMBUF buffer_;                      // what has come and isn't read yet
-    std::uint64_t left_ = 0;               // of the body, or of its chunk
+    KXMEMBUF buffer_;         // what has come and isn't read yet
+    std::uint64_t left_ = 0;  // of the body, or of its chunk
     bool more_chunks_ = false, broken_ = false;
 };

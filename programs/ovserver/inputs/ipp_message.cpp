@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-constexpr std::size_t longest_request = 16 << 20;      // attributes without the document
+constexpr std::size_t longest_request = 16 << 20;  // attributes without the document
 
 // Two lengths of 16 bits, each before its text: the language and the name.
 static std::string withoutLanguage(const std::string& value)
@@ -60,10 +60,10 @@ bool readIPPRequest(IPPREQUEST& request, const std::function<bool(void* to, std:
     request.version = static_cast<std::uint16_t>(version);
     request.operation = static_cast<std::uint16_t>(operation);
 
-    std::string name, value, of;               // `of`: the attribute that a value without a name belongs to
+    std::string name, value, of;  // `of`: the attribute that a value without a name belongs to
     while (number(1, tag)) {
         if (tag == IPP_END) return true;
-        if (tag < 0x10) continue;              // a group begins
+        if (tag < 0x10) continue;  // a group begins
         if (!text(name) || !text(value)) return false;
         if (!name.empty()) of = name;
         takeAttribute(request, tag, of, value);

@@ -10,12 +10,30 @@
 #include <string_view>
 #include <vector>
 
-enum : std::uint8_t {                      // tags
-    IPP_GROUP_OPERATION = 1, IPP_GROUP_JOB = 2, IPP_END = 3, IPP_GROUP_PRINTER = 4,
-    IPP_INTEGER = 0x21, IPP_BOOLEAN = 0x22, IPP_ENUM = 0x23, IPP_RANGE = 0x33, IPP_NAME_WITH_LANGUAGE = 0x36,
-    IPP_TEXT = 0x41, IPP_NAME = 0x42, IPP_KEYWORD = 0x44, IPP_URI = 0x45, IPP_CHARSET = 0x47, IPP_LANGUAGE = 0x48, IPP_MIMETYPE = 0x49
+enum : std::uint8_t {  // tags
+    IPP_GROUP_OPERATION = 1,
+    IPP_GROUP_JOB = 2,
+    IPP_END = 3,
+    IPP_GROUP_PRINTER = 4,
+    IPP_INTEGER = 0x21,
+    IPP_BOOLEAN = 0x22,
+    IPP_ENUM = 0x23,
+    IPP_RANGE = 0x33,
+    IPP_NAME_WITH_LANGUAGE = 0x36,
+    IPP_TEXT = 0x41,
+    IPP_NAME = 0x42,
+    IPP_KEYWORD = 0x44,
+    IPP_URI = 0x45,
+    IPP_CHARSET = 0x47,
+    IPP_LANGUAGE = 0x48,
+    IPP_MIMETYPE = 0x49
 };
-enum IPPOPERATION : unsigned { IPP_PRINT_JOB = 2, IPP_VALIDATE_JOB = 4, IPP_GET_JOB_ATTRIBUTES = 9, IPP_GET_PRINTER_ATTRIBUTES = 11 };
+enum IPPOPERATION : unsigned {
+    IPP_PRINT_JOB = 2,
+    IPP_VALIDATE_JOB = 4,
+    IPP_GET_JOB_ATTRIBUTES = 9,
+    IPP_GET_PRINTER_ATTRIBUTES = 11
+};
 enum : unsigned { IPP_OK = 0, IPP_BAD_REQUEST = 0x0400, IPP_INTERNAL_ERROR = 0x0500, IPP_NOT_SUPPORTED = 0x0501 };
 
 struct IPPREQUEST {
@@ -24,7 +42,7 @@ struct IPPREQUEST {
     std::string charset = "utf-8", language = "en";
     std::string printer_uri, job_uri, job_name, user_name;
     int job_id = 0, copies = 0, media_sheets = 0;
-    std::vector<std::string> requested;    // attributes; empty: all
+    std::vector<std::string> requested;  // attributes; empty: all
 };
 
 // Reads up to the end of the attributes; what follows is the document. `read` gives exactly so many bytes, or false.
@@ -42,7 +60,7 @@ public:
     void number(std::uint8_t tag, std::string_view name, int value) { numbers(tag, name, {value}); }
     void boolean(std::string_view name, bool value);
     void range(std::string_view name, int lower, int upper);
-    void sheetSize(std::string_view name, int width, int height);      // a collection; hundredths of a millimetre
+    void sheetSize(std::string_view name, int width, int height);  // a collection; hundredths of a millimetre
     const KXMEMBUF& end();
 
 private:

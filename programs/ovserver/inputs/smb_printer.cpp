@@ -18,7 +18,7 @@ struct SHARE {
     std::string name, comment, folder;
 };
 std::mutex smb_mutex;
-std::vector<SHARE> shares;                 // each keeps its name while it is published
+std::vector<SHARE> shares;  // each keeps its name while it is published
 
 // What can stand behind "=": a line end would begin another setting, and a backslash before one would swallow the next.
 std::string oneLine(std::string text)
@@ -45,10 +45,13 @@ std::string freeShareNameLocked(const std::string& name)
 {
     const auto taken = [](const std::string& share) {
         const QString wanted = QString::fromStdString(share);
-        return std::ranges::any_of(shares, [&](const SHARE& other) { return wanted.compare(QString::fromStdString(other.name), Qt::CaseInsensitive) == 0; });
+        return std::ranges::any_of(shares, [&](const SHARE& other) {
+            return wanted.compare(QString::fromStdString(other.name), Qt::CaseInsensitive) == 0;
+        });
     };
     std::string share = shareName(name, 11) + '_';
-    for (int number = 2; taken(share); ++number) share = shareName(name, 11 - std::to_string(number).size()) + std::to_string(number) + '_';
+    for (int number = 2; taken(share); ++number)
+        share = shareName(name, 11 - std::to_string(number).size()) + std::to_string(number) + '_';
     return share;
 }
 
@@ -68,7 +71,9 @@ std::string quotedForShell(const std::string& text)
 // False: the SMB server would read another path. It replaces "%" and a letter, and makes one blank of several.
 bool canBeShared(const std::string& folder)
 {
-    const auto changes = [](unsigned char a, unsigned char b) { return (a == '%' && (std::isalpha(b) || b == '$')) || (a == ' ' && b == ' '); };
+    const auto changes = [](unsigned char a, unsigned char b) {
+        return (a == '%' && (std::isalpha(b) || b == '$')) || (a == ' ' && b == ' ');
+    };
     return oneLine(folder) == folder && std::ranges::adjacent_find(folder, changes) == folder.end();
 }
 
@@ -80,7 +85,8 @@ void writeSection(FILE* file, const SHARE& share, const std::string& settings)
 
 void SMBConfigDisk(FILE* file, const std::string& directory, const char* name)
 {
-    writeSection(file, {0, shareName(name, 12), name, absolute(directory)}, "read only = no\nlocking = yes\ncreate mask = 0777\n");
+    writeSection(file, {0, shareName(name, 12), name, absolute(directory)},
+                 "read only = no\nlocking = yes\ncreate mask = 0777\n");
 }
 
 }  // namespace
@@ -98,8 +104,10 @@ int SMBUpdateConfFile()
     SMBConfigDisk(file.stream(), variables->icc_monitor_dir, "ICC monitors");
     SMBConfigDisk(file.stream(), variables->icc_printer_dir, "ICC printer");
     SMBConfigDisk(file.stream(), variables->icc_match_dir, "ICC match");
-    for (const SHARE& share : shares)      // the SMB server puts the spooled file in place of %s
-        writeSection(file.stream(), share, "print ok = yes\nprint command = chmod 777 '%s'\nlpq command = ls -l " + quotedForShell(share.folder) + '\n');
+    for (const SHARE& share : shares)  // the SMB server puts the spooled file in place of %s
+        writeSection(file.stream(), share,
+                     "print ok = yes\nprint command = chmod 777 '%s'\nlpq command = ls -l " +
+                         quotedForShell(share.folder) + '\n');
     return file.commit();
 }
 
@@ -111,7 +119,8 @@ int SMBAddPrinter(const std::shared_ptr<KXINPUT>& input)
         return -1;
     }
     if (!canBeShared(folder)) {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot share %s: an SMB server can't be told of the folder %s", input->name.c_str(), folder.c_str());
+        KXLOG(LOG_LEVEL_ERROR, "Cannot share %s: an SMB server can't be told of the folder %s", input->name.c_str(),
+              folder.c_str());
         return -1;
     }
     const std::lock_guard lock(smb_mutex);

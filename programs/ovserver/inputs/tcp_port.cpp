@@ -19,7 +19,7 @@
 namespace {
 
 std::mutex ports_mutex;
-std::map<int, unsigned> ports;             // in use, by database id
+std::map<int, unsigned> ports;  // in use, by database id
 
 // A browser or an IPP client on the wrong port: its request is no document.
 bool isHttpRequest(std::string_view block)
@@ -40,7 +40,8 @@ int receive(const KXPEER& peer, KXFILE& file, const KXJOB& job, std::uint64_t& s
         if (got <= 0) return got == KX_CLOSED ? 0 : got;
         const std::string_view data(block.data(), static_cast<std::size_t>(got));
         if (size == 0 && isHttpRequest(data)) return KX_FAILED;
-        if (std::fwrite(data.data(), 1, data.size(), file.get()) != data.size()) return KX_FAILED;   // the close tells of it
+        // the close tells of it
+        if (std::fwrite(data.data(), 1, data.size(), file.get()) != data.size()) return KX_FAILED;
         size += data.size();
         if (told != 0 && size - told < bytes_between_news) continue;
         told = size;
@@ -71,7 +72,7 @@ void TcpipPortInputProcessRequest(const KXINPUT& input, const KXPEER& peer, cons
     }
     std::uint64_t size = 0;
     const int result = receive(peer, file, job, size, abort);
-    if (result == KX_ABORTED && server_shutting_down) return;      // the next start tells that its data is incomplete
+    if (result == KX_ABORTED && server_shutting_down) return;  // the next start tells that its data is incomplete
     const bool written = KX_fclose(file) == 0;
     if (!written) KXLOG(LOG_LEVEL_ERROR, "Error writing to scratch file for jobid %u", job.id);
     if (result != 0 || size == 0 || !written) {
@@ -90,7 +91,9 @@ void TcpipPortInputProcessRequest(const KXINPUT& input, const KXPEER& peer, cons
 int TcpipPortAdd(const std::shared_ptr<KXINPUT>& input)
 {
     if (input->port == KXGetVariables()->port) {
-        KXLOG(LOG_LEVEL_ERROR, "port %u cannot be used for pagesetup %s as it is used by the server for communication with the GUI", input->port, input->name.c_str());
+        KXLOG(LOG_LEVEL_ERROR,
+              "port %u cannot be used for pagesetup %s as it is used by the server for communication with the GUI",
+              input->port, input->name.c_str());
         return -1;
     }
     const auto listener = std::make_shared<KXLISTENER>();
@@ -99,7 +102,8 @@ int TcpipPortAdd(const std::shared_ptr<KXINPUT>& input)
         return -1;
     }
     if (!listener->ipv6())
-        KXLOG(LOG_LEVEL_ERROR, "Cannot publish ipV6 socket %u for pagesetup %s. ipV6 will be unavailable", listener->port(), input->name.c_str());
+        KXLOG(LOG_LEVEL_ERROR, "Cannot publish ipV6 socket %u for pagesetup %s. ipV6 will be unavailable",
+              listener->port(), input->name.c_str());
     input->task = serveConnections(listener, [served = *input](const KXPEER& peer, const ABORTFLAG& abort) {
         TcpipPortInputProcessRequest(served, peer, abort);
     });

@@ -4,6 +4,6 @@
 
 #include "programs/ovserver/inputs/inputs.h"
 
-int  TcpipPortAdd(const std::shared_ptr<KXINPUT>& input);
-unsigned TcpipPortOf(int item_id);       // the port in use of a page set-up or pool; 0 = none
+int TcpipPortAdd(const std::shared_ptr<KXINPUT>& input);
+unsigned TcpipPortOf(int item_id);  // the port in use of a page set-up or pool; 0 = none
 void TcpipPortRemove(KXINPUT& input);

@@ -24,23 +24,50 @@ using namespace std::chrono_literals;
 
 std::string zeroconfErrorToString(int code)
 {
-    constexpr struct { int code; const char* text; } texts[] = {
-        {-65538, "No such name"}, {-65539, "No memory"}, {-65540, "Bad parameter"}, {-65541, "Bad reference"}, {-65542, "Bad state"},
-        {-65543, "Bad flags"}, {-65544, "Unsupported"}, {-65545, "Not initialised"}, {-65547, "Already registered"}, {-65548, "Name conflict"},
-        {-65549, "Invalid"}, {-65550, "Firewall"}, {-65551, "Incompatible"}, {-65552, "Bad interface"}, {-65553, "Connection refused"},
-        {-65554, "No such record"}, {-65555, "No authorisation"}, {-65556, "No such key"}, {-65557, "NAT Traversal failed"}, {-65558, "Double NAT"},
-        {-65559, "Bad time"}, {-65560, "Bad signature"}, {-65561, "Bad key"}, {-65562, "Transient"}, {-65563, "Service not running"},
-        {-65564, "Unsupported NAT port mapping"}, {-65565, "NAT port mappping is disabled"}, {-65566, "No router configured"},
-        {-65567, "Polling mode"}, {-65568, "Timeout"},
+    constexpr struct {
+        int code;
+        const char* text;
+    } texts[] = {
+        {-65538, "No such name"},
+        {-65539, "No memory"},
+        {-65540, "Bad parameter"},
+        {-65541, "Bad reference"},
+        {-65542, "Bad state"},
+        {-65543, "Bad flags"},
+        {-65544, "Unsupported"},
+        {-65545, "Not initialised"},
+        {-65547, "Already registered"},
+        {-65548, "Name conflict"},
+        {-65549, "Invalid"},
+        {-65550, "Firewall"},
+        {-65551, "Incompatible"},
+        {-65552, "Bad interface"},
+        {-65553, "Connection refused"},
+        {-65554, "No such record"},
+        {-65555, "No authorisation"},
+        {-65556, "No such key"},
+        {-65557, "NAT Traversal failed"},
+        {-65558, "Double NAT"},
+        {-65559, "Bad time"},
+        {-65560, "Bad signature"},
+        {-65561, "Bad key"},
+        {-65562, "Transient"},
+        {-65563, "Service not running"},
+        {-65564, "Unsupported NAT port mapping"},
+        {-65565, "NAT port mappping is disabled"},
+        {-65566, "No router configured"},
+        {-65567, "Polling mode"},
+        {-65568, "Timeout"},
     };
     for (const auto& row : texts)
         if (row.code == code) return row.text;
     return "Unknown errorcode " + std::to_string(code);
 }
 
-std::mutex connecting;                     // each service has a connection to the name service: one is made or ended at a time
+std::mutex connecting;  // each service has a connection to the name service: one is made or ended at a time
 
-// One service, announced while this lives. Functions answer 0 or a DNS-SD error, which is logged unless the name is taken.
+// One service, announced while this lives. Functions answer 0 or a DNS-SD error, which is logged unless the name is
+// taken.
 class SERVICE {
 public:
     SERVICE() = default;
@@ -55,30 +82,39 @@ public:
     {
         name_ = name;
         const std::lock_guard lock(connecting);
-        const int error = DNSServiceRegister(&reference_, 0, 0, name.c_str(), type, nullptr, nullptr, htons(static_cast<std::uint16_t>(port)),
-                                             static_cast<std::uint16_t>(txt.size()), txt.empty() ? nullptr : txt.data(), zeroconf_register_reply, this);
+        const int error = DNSServiceRegister(
+            &reference_, 0, 0, name.c_str(), type, nullptr, nullptr, htons(static_cast<std::uint16_t>(port)),
+            static_cast<std::uint16_t>(txt.size()), txt.empty() ? nullptr : txt.data(), zeroconf_register_reply, this);
         if (error) reference_ = nullptr;
         if (error && !isNameTaken(error))
-            KXLOG(LOG_LEVEL_ERROR, "%s error while registering zeroconf service %s", zeroconfErrorToString(error).c_str(), name.c_str());
-        if (error == kDNSServiceErr_Unknown) KXLOG(LOG_LEVEL_WARNING, "Printers are announced only while avahi-daemon runs");
+            KXLOG(LOG_LEVEL_ERROR, "%s error while registering zeroconf service %s",
+                  zeroconfErrorToString(error).c_str(), name.c_str());
+        if (error == kDNSServiceErr_Unknown)
+            KXLOG(LOG_LEVEL_WARNING, "Printers are announced only while avahi-daemon runs");
         return error;
     }
     int readReply()
     {
         const int error = DNSServiceProcessResult(reference_);
         if (error)
-            KXLOG(LOG_LEVEL_ERROR, "%s error while processing responses for registration of zeroconf service %s", zeroconfErrorToString(error).c_str(), name_.c_str());
+            KXLOG(LOG_LEVEL_ERROR, "%s error while processing responses for registration of zeroconf service %s",
+                  zeroconfErrorToString(error).c_str(), name_.c_str());
         return error ? error : reply_.value_or(0);
     }
-    int  socket() const { return DNSServiceRefSockFD(reference_); }
+    int socket() const { return DNSServiceRefSockFD(reference_); }
     bool answered() const { return reply_.has_value(); }
-    static bool isNameTaken(int error) { return error == kDNSServiceErr_NameConflict || error == kDNSServiceErr_AlreadyRegistered; }
+    static bool isNameTaken(int error)
+    {
+        return error == kDNSServiceErr_NameConflict || error == kDNSServiceErr_AlreadyRegistered;
+    }
 
 private:
-    static void zeroconf_register_reply(DNSServiceRef, DNSServiceFlags, DNSServiceErrorType error, const char* name, const char* type, const char*, void* context)
+    static void zeroconf_register_reply(DNSServiceRef, DNSServiceFlags, DNSServiceErrorType error, const char* name,
+                                        const char* type, const char*, void* context)
     {
         if (error && !isNameTaken(error))
-            KXLOG(LOG_LEVEL_ERROR, "Error %d while registering zeroconf service for %s:%s", error, name ? name : "", type ? type : "");
+            KXLOG(LOG_LEVEL_ERROR, "Error %d while registering zeroconf service for %s:%s", error, name ? name : "",
+                  type ? type : "");
         static_cast<SERVICE*>(context)->reply_ = error;
     }
 
@@ -87,8 +123,8 @@ private:
     std::optional<int> reply_;
 };
 
-// Reads replies until an error or an abort. A name that another machine claims, now or later, is changed by the name service,
-// but only while somebody reads.
+// Reads replies until an error or an abort. A name that another machine claims, now or later, is changed by the name
+// service, but only while somebody reads.
 int keepAnnounced(SERVICE& raw, SERVICE& ipp, const ABORTFLAG& abort)
 {
     for (;;) {
@@ -111,8 +147,20 @@ std::string zeroconfGenerateTXTRecord(std::string queue)
     if (!oem) return {};
     std::ranges::replace(queue, ' ', '_');
     const std::string entries[] = {
-        "txtvers=1", "qtotal=1", "rp=printers/" + queue, "ty=" + oem->product + " 9.1", "product=(" + oem->product + ")", "note=" + oem->product,
-        "priority=0", "printer-type=0xf04e", "printer-state=3", "Transparent=T", "Binary=T", "Color=T", "Copies=T", "URF=none",
+        "txtvers=1",
+        "qtotal=1",
+        "rp=printers/" + queue,
+        "ty=" + oem->product + " 9.1",
+        "product=(" + oem->product + ")",
+        "note=" + oem->product,
+        "priority=0",
+        "printer-type=0xf04e",
+        "printer-state=3",
+        "Transparent=T",
+        "Binary=T",
+        "Color=T",
+        "Copies=T",
+        "URF=none",
         "pdl=application/octet-stream,application/pdf,application/postscript,image/urf,image/jpeg,image/png"};
     std::string record;
     for (const std::string& entry : entries) {
@@ -126,7 +174,8 @@ std::string zeroconfGenerateTXTRecord(std::string queue)
     return record;
 }
 
-// Both services or none. On this machine a name is taken by a second server, or by an input whose long name begins alike.
+// Both services or none. On this machine a name is taken by a second server, or by an input whose long name begins
+// alike.
 void announce(const std::string& input_name, unsigned raw_port, const ABORTFLAG& abort)
 {
     const std::string txt = zeroconfGenerateTXTRecord(input_name);
@@ -135,20 +184,24 @@ void announce(const std::string& input_name, unsigned raw_port, const ABORTFLAG&
         SERVICE raw, ipp;
         int error = raw.zeroconfRegisterService(name, "_pdl-datastream._tcp", raw_port, {});
         if (!error) error = ipp.zeroconfRegisterService(name, "_ipp._tcp,_universal", IPPPort(), txt);
-        if (!error && attempt > 1) KXLOG(LOG_LEVEL_WARNING, "The name of printer %s is taken, so it is announced as %s", input_name.c_str(), name.c_str());
+        if (!error && attempt > 1)
+            KXLOG(LOG_LEVEL_WARNING, "The name of printer %s is taken, so it is announced as %s", input_name.c_str(),
+                  name.c_str());
         if (!error) error = keepAnnounced(raw, ipp, abort);
         if (!SERVICE::isNameTaken(error)) return;
     }
-    KXLOG(LOG_LEVEL_ERROR, "%s error while registering zeroconf service %s", zeroconfErrorToString(kDNSServiceErr_NameConflict).c_str(), input_name.c_str());
+    KXLOG(LOG_LEVEL_ERROR, "%s error while registering zeroconf service %s",
+          zeroconfErrorToString(kDNSServiceErr_NameConflict).c_str(), input_name.c_str());
 }
 
 }  // namespace
 
 std::string zeroconfInstanceName(const std::string& input_name, int attempt)
 {
-    const std::string name = input_name + " @ " + getHostname(), number = attempt > 1 ? " (" + std::to_string(attempt) + ')' : "";
+    const std::string name = input_name + " @ " + getHostname(),
+                      number = attempt > 1 ? " (" + std::to_string(attempt) + ')' : "";
     std::size_t size = std::min(name.size(), 63 - number.size());
-    while (size > 0 && (static_cast<unsigned char>(name[size]) & 0xc0) == 0x80) --size;   // between two characters
+    while (size > 0 && (static_cast<unsigned char>(name[size]) & 0xc0) == 0x80) --size;  // between two characters
     return name.substr(0, size) + number;
 }
 
@@ -156,9 +209,11 @@ int ZeroconfPrinterAdd(const std::shared_ptr<KXINPUT>& input)
 {
     const unsigned raw_port = TcpipPortOf(input->item_id);
     if (raw_port == 0 || IPPPort() == 0) {
-        KXLOG(LOG_LEVEL_ERROR, "Invalid port %u requested for service %s", 0u, zeroconfInstanceName(input->name).c_str());
+        KXLOG(LOG_LEVEL_ERROR, "Invalid port %u requested for service %s", 0u,
+              zeroconfInstanceName(input->name).c_str());
         return -1;
     }
-    input->task = threadpoolExecute([name = input->name, raw_port](ABORTFLAG& abort) { announce(name, raw_port, abort); });
+    input->task =
+        threadpoolExecute([name = input->name, raw_port](ABORTFLAG& abort) { announce(name, raw_port, abort); });
     return input->task ? 0 : -1;
 }

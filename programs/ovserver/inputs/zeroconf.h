@@ -1,5 +1,6 @@
 #pragma once
-// Printers that computers on the local network find by themselves (DNS-SD): each announces its raw TCP port and the IPP service.
+// Printers that computers on the local network find by themselves (DNS-SD): each announces its raw TCP port and the IPP
+// service.
 
 #include "programs/ovserver/inputs/inputs.h"
 

@@ -17,7 +17,9 @@
 
 namespace {
 
-struct NOTIFICATION { std::string recipient, subject, body; };
+struct NOTIFICATION {
+    std::string recipient, subject, body;
+};
 struct NOTIFICATIONINFO {
     std::mutex mutex;
     std::vector<NOTIFICATION> mails;
@@ -33,11 +35,14 @@ void NotificationThread(ABORTFLAG&)
             const std::lock_guard lock(notificationinfo.mutex);
             mails.swap(notificationinfo.mails);
         }
-        const SYSTEMSETTINGS settings = mails.empty() ? SYSTEMSETTINGS() : KXGetSystemSettings().value_or(SYSTEMSETTINGS());
+        const SYSTEMSETTINGS settings =
+            mails.empty() ? SYSTEMSETTINGS() : KXGetSystemSettings().value_or(SYSTEMSETTINGS());
         const std::string& server = settings.mail_server;
-        const std::string sender = settings.mail_sender.empty() ? "nobody@" + server.substr(0, server.rfind(':')) : settings.mail_sender;
+        const std::string sender =
+            settings.mail_sender.empty() ? "nobody@" + server.substr(0, server.rfind(':')) : settings.mail_sender;
         for (const NOTIFICATION& mail : mails)
-            if (!server_shutting_down && !server.empty()) mailSend(server, sender, mail.recipient, mail.subject, mail.body, &server_shutting_down);
+            if (!server_shutting_down && !server.empty())
+                mailSend(server, sender, mail.recipient, mail.subject, mail.body, &server_shutting_down);
         if (mails.empty()) notificationinfo.changed.wait();
     }
 }
@@ -53,20 +58,26 @@ void addNotification(const std::string& recipient, const std::string& subject, c
 }
 
 // One mail for each user who asked for the event and holds that right on what the message is about.
-void tellUsers(int event, const std::optional<OWNERSHIP>& owner, unsigned right, const std::string& subject, std::string body)
+void tellUsers(int event, const std::optional<OWNERSHIP>& owner, unsigned right, const std::string& subject,
+               std::string body)
 {
     body += "\nYou are receiving this message because you have requested notification of these events. "
             "If you no longer wish to receive these notifications, ask your administrator to turn them off "
             "using the Kelvaro Client user administration tool. Using this tool requires administrative rights.\n";
-    if (const std::optional<OEMINFO> product = KXGetOEMInfo()) body += "\nRegards,\n\n" + product->product + ' ' + KXGetProductInfo().version + '\n';
+    if (const std::optional<OEMINFO> product = KXGetOEMInfo())
+        body += "\nRegards,\n\n" + product->product + ' ' + KXGetProductInfo().version + '\n';
     const auto users = KXPeekDBFile<TYPE_USERACCOUNT>(KXGetFirstDBFileId(TYPE_USERACCOUNT));
     if (!users) return;
     for (const USERACCOUNT& user : *users)
-        if (!user.email.empty() && std::ranges::find(user.events, event) != user.events.end() && isOperationPermitted(owner, user.uid, user.gid, right))
+        if (!user.email.empty() && std::ranges::find(user.events, event) != user.events.end() &&
+            isOperationPermitted(owner, user.uid, user.gid, right))
             addNotification(user.email, subject, body);
 }
 
-std::string line(const char* what, const std::string& name) { return name.empty() ? "" : std::string(what) + ": " + name + '\n'; }
+std::string line(const char* what, const std::string& name)
+{
+    return name.empty() ? "" : std::string(what) + ": " + name + '\n';
+}
 
 std::string describe(const KXJOB& job)
 {
@@ -75,30 +86,37 @@ std::string describe(const KXJOB& job)
     return '\n' + line("Media", names.media) + line("Pagesetup", names.pagesetup) + line("Output", names.output);
 }
 
-constexpr struct { KXQUEUE queue; const char* doing; int event; } failures[] = {
-    {QUEUE_SPOOL, "spooling", NOTIFY_JOB_SPOOL_FAILED}, {QUEUE_IMAGE, "imaging", NOTIFY_JOB_IMAGE_FAILED},
-    {QUEUE_PRINT, "printing", NOTIFY_JOB_PRINT_FAILED}, {QUEUE_AUTODETECT, "autodetecting", NOTIFY_JOB_AUTODETECT_FAILED},
-    {QUEUE_RENDER, "rendering", NOTIFY_JOB_RENDER_FAILED}, {QUEUE_ASSET, "asset", NOTIFY_JOB_ASSET_FAILED}};
+constexpr struct {
+    KXQUEUE queue;
+    const char* doing;
+    int event;
+} failures[] = {{QUEUE_SPOOL, "spooling", NOTIFY_JOB_SPOOL_FAILED},
+                {QUEUE_IMAGE, "imaging", NOTIFY_JOB_IMAGE_FAILED},
+                {QUEUE_PRINT, "printing", NOTIFY_JOB_PRINT_FAILED},
+                {QUEUE_AUTODETECT, "autodetecting", NOTIFY_JOB_AUTODETECT_FAILED},
+                {QUEUE_RENDER, "rendering", NOTIFY_JOB_RENDER_FAILED},
+                {QUEUE_ASSET, "asset", NOTIFY_JOB_ASSET_FAILED}};
 
-constexpr struct { double used; int event; } media_thresholds[] = {
-    {100, NOTIFY_MEDIA_NONE}, {95, NOTIFY_MEDIA_5}, {90, NOTIFY_MEDIA_10}, {75, NOTIFY_MEDIA_25}, {50, NOTIFY_MEDIA_50}};
+constexpr struct {
+    double used;
+    int event;
+} media_thresholds[] = {{100, NOTIFY_MEDIA_NONE},
+                        {95, NOTIFY_MEDIA_5},
+                        {90, NOTIFY_MEDIA_10},
+                        {75, NOTIFY_MEDIA_25},
+                        {50, NOTIFY_MEDIA_50}};
 
 }  // namespace
 
-int KXInitialiseNotification()
-{
-    return threadpoolExecute(NotificationThread) ? 0 : -1;
-}
+int KXInitialiseNotification() { return threadpoolExecute(NotificationThread) ? 0 : -1; }
 
-void KXStopNotification()
-{
-    notificationinfo.changed.post();
-}
+void KXStopNotification() { notificationinfo.changed.post(); }
 
 std::vector<NOTIFYEVENT> notificationEvents()
 {
     return {{NOTIFY_JOB_SPOOL_FAILED, "Job Spooling Failed", "A job has failed to spool."},
-            {NOTIFY_JOB_AUTODETECT_FAILED, "Job Autodetection Failed", "The kind of data contained in a job could not be determined."},
+            {NOTIFY_JOB_AUTODETECT_FAILED, "Job Autodetection Failed",
+             "The kind of data contained in a job could not be determined."},
             {NOTIFY_JOB_IMAGE_FAILED, "Job Imaging Failed", "A job has failed to image."},
             {NOTIFY_JOB_RENDER_FAILED, "Job Rendering Failed", "A job has failed to render."},
             {NOTIFY_JOB_PRINT_FAILED, "Job Printing Failed", "A job has failed to print."},
@@ -109,8 +127,10 @@ std::vector<NOTIFYEVENT> notificationEvents()
             {NOTIFY_MEDIA_5, "5% Media Remaining", "There is 5% media remaining."},
             {NOTIFY_MEDIA_NONE, "No Media Remaining", "There is no media remaining."},
             {NOTIFY_JOB_ASSET_FAILED, "Job Asset Processing Failed", "An asset job has failed to process."},
-            {NOTIFY_CALCHECK_FAILED, "Automatic Calcheck Failed", "Automatic Calcheck of printer using the built-in spectrophotometer has failed."},
-            {NOTIFY_UPDATES_AVAILABLE, "Software Updates Available", "There are software updates available for the server."},
+            {NOTIFY_CALCHECK_FAILED, "Automatic Calcheck Failed",
+             "Automatic Calcheck of printer using the built-in spectrophotometer has failed."},
+            {NOTIFY_UPDATES_AVAILABLE, "Software Updates Available",
+             "There are software updates available for the server."},
             {NOTIFY_JOB_PRINTED, "Job Printing Completed", "A job has finished printing."}};
 }
 
@@ -135,17 +155,20 @@ void notifyJobDone(const KXJOB& job)
 
 void notifyMediaUse(KXKEYTO<TYPE_MEDIASETUP> media, double before, double after)
 {
-    const auto crossed = std::ranges::find_if(media_thresholds, [&](const auto& one) { return before < one.used && after >= one.used; });
+    const auto crossed =
+        std::ranges::find_if(media_thresholds, [&](const auto& one) { return before < one.used && after >= one.used; });
     if (!notification_mode_enabled || crossed == std::end(media_thresholds)) return;
     const std::optional<DBASEFILEINFO> info = KXGetDBFINFO(KXDBFindIdFromKey(media, TYPE_MEDIASETUP));
     if (!info) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot load requested media");
         return;
     }
-    const std::string left = "Supplies for media " + info->name + " are at " + std::to_string(static_cast<int>(100.5 - after)) + " percent";
+    const std::string left =
+        "Supplies for media " + info->name + " are at " + std::to_string(static_cast<int>(100.5 - after)) + " percent";
     const bool out = after >= 100;
     tellUsers(crossed->event, info->ownership, PERMISSION_READ, out ? "Out of media " + info->name : left,
-              out ? "Supplies for media " + info->name + " have been exhausted and you need to order some more if you have not already done so.\n"
+              out ? "Supplies for media " + info->name +
+                        " have been exhausted and you need to order some more if you have not already done so.\n"
                   : left + " and will run out soon.\n");
 }
 
@@ -153,15 +176,18 @@ void notifyCalcheckFailed(const KXJOB& job)
 {
     if (!notification_mode_enabled) return;
     const JOBNAMES names = namesForJob(job);
-    std::string body = "Automatic Calcheck has failed and the printer has been taken offline\nHere is some information relating to the event\n\n";
+    std::string body =
+        "Automatic Calcheck has failed and the printer has been taken offline\nHere is some information relating to the event\n\n";
     const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_CALCHECK);
     if (page && !page->calcheck_results.empty()) {
         char score[80];
         std::snprintf(score, sizeof score, "Score: %.2f\n", page->calcheck_results.front().score);
         body += score;
     }
-    if (job.pagesetup_key.isSet()) body += line("Media", names.media) + line("Output", names.output) + line("Pagesetup", names.pagesetup);
+    if (job.pagesetup_key.isSet())
+        body += line("Media", names.media) + line("Output", names.output) + line("Pagesetup", names.pagesetup);
     tellUsers(NOTIFY_CALCHECK_FAILED, job.ownership, PERMISSION_WRITE,
-              names.output.empty() ? "Automatic Calcheck of a printer has failed" : "Automatic Calcheck failed on printer " + names.output,
+              names.output.empty() ? "Automatic Calcheck of a printer has failed"
+                                   : "Automatic Calcheck failed on printer " + names.output,
               body + "Use either the Tavrolin Media editor or the Plenvista module for more detailed information\n");
 }

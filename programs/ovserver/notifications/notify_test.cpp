@@ -17,7 +17,8 @@ protected:
     {
         Installation::SetUp();
         server.emplace(root / "mail");
-        KXPutNewDBFile<TYPE_OEMINFO>("Product", {.maker = "M", .product = "Test server", .product_key = "t", .product_line = "T"});
+        KXPutNewDBFile<TYPE_OEMINFO>("Product",
+                                     {.maker = "M", .product = "Test server", .product_key = "t", .product_line = "T"});
         SYSTEMSETTINGS settings = *KXGetSystemSettings();
         settings.options |= SETTING_SECURE_MODE;
         settings.mail_server = server->address;
@@ -25,9 +26,11 @@ protected:
         std::vector<int> all;
         for (const NOTIFYEVENT& event : notificationEvents()) all.push_back(event.code);
         const auto user = [](int uid, const std::string& name, std::vector<int> events) {
-            return USERACCOUNT{.uid = uid, .gid = uid, .name = name, .email = name + "@example.com", .events = std::move(events)};
+            return USERACCOUNT{
+                .uid = uid, .gid = uid, .name = name, .email = name + "@example.com", .events = std::move(events)};
         };
-        std::vector<USERACCOUNT> users{user(1, "owner", all), user(2, "stranger", all), user(3, "chief", {NOTIFY_JOB_PRINTED}), user(4, "nowhere", all)};
+        std::vector<USERACCOUNT> users{user(1, "owner", all), user(2, "stranger", all),
+                                       user(3, "chief", {NOTIFY_JOB_PRINTED}), user(4, "nowhere", all)};
         users[2].gid = 0;
         users[3].email.clear();
         KXPutNewDBFile<TYPE_USERACCOUNT>("Users", users);
@@ -53,17 +56,24 @@ protected:
 
 TEST_F(Notifications, reachThoseWhoAskedAndMay)
 {
-    KXJOB job{.ownership = OWNERSHIP{1, 1, 0744}, .name = "Plakat\nTo: x@example.com größer", .id = 7, .queue = QUEUE_RENDER, .pagesetup_key = pagesetups.begin()->second,
+    KXJOB job{.ownership = OWNERSHIP{1, 1, 0744},
+              .name = "Plakat\nTo: x@example.com größer",
+              .id = 7,
+              .queue = QUEUE_RENDER,
+              .pagesetup_key = pagesetups.begin()->second,
               .log = {{.module = "stage", .routine = "run", .text = "Tinte fehlt für %s"}}};
     notifyJobFailed(job);
     const std::string failed = mails(1);
-    EXPECT_EQ(countOf(failed, "owner@example.com: PlakatTo: x@example.com größer has failed rendering\n"), 1u) << failed;
+    EXPECT_EQ(countOf(failed, "owner@example.com: PlakatTo: x@example.com größer has failed rendering\n"), 1u)
+        << failed;
     EXPECT_EQ(countOf(failed, "@example.com: "), 1u) << "nobody else may change it\n" << failed;
-    for (const std::string& line : {std::string(" has failed while rendering.\n"), "\nMedia: " + pagesetups.begin()->first + "\nPagesetup: ", std::string("stage [run] Tinte fehlt für %s\n"), std::string("Regards,\n\nTest server 9.1")})
+    for (const std::string& line :
+         {std::string(" has failed while rendering.\n"), "\nMedia: " + pagesetups.begin()->first + "\nPagesetup: ",
+          std::string("stage [run] Tinte fehlt für %s\n"), std::string("Regards,\n\nTest server 9.1")})
         EXPECT_EQ(countOf(failed, line), 1u) << line << failed;
 
     job.queue = QUEUE_NEST;
-    notifyJobFailed(job);                                  // tells nobody
+    notifyJobFailed(job);  // tells nobody
     job.queue = QUEUE_DONE;
     notifyJobDone(job);
     const std::string done = mails(2);
@@ -73,8 +83,11 @@ TEST_F(Notifications, reachThoseWhoAskedAndMay)
 
 TEST_F(Notifications, tellOfMediaThatRunsLowOnce)
 {
-    const auto media = KXPutNewDBFile<TYPE_MEDIASETUP>("Canvas", {.supply_length = 100, .supply_since = 1000}, {1, 1, 0740});
-    KXJOB job{.id = 7, .output_pages = {{.height = 720, .y_resolution = 36, .type = PAGE_PRINT}}, .media_key = media->key};       // 20 inches
+    const auto media =
+        KXPutNewDBFile<TYPE_MEDIASETUP>("Canvas", {.supply_length = 100, .supply_since = 1000}, {1, 1, 0740});
+    // 20 inches
+    KXJOB job{
+        .id = 7, .output_pages = {{.height = 720, .y_resolution = 36, .type = PAGE_PRINT}}, .media_key = media->key};
     const auto print = [&](int copies) {
         for (int i = 0; i < copies; ++i) {
             const std::optional<MEDIAUSE> use = insertMediaUse(job);
@@ -82,8 +95,14 @@ TEST_F(Notifications, tellOfMediaThatRunsLowOnce)
             notifyMediaUse(media->key, use->before, use->after);
         }
     };
-    const struct { int copies; const char* subject; } cases[] = {{2, ""}, {1, "Supplies for media Canvas are at 40 percent\n"}, {1, "Supplies for media Canvas are at 20 percent\n"},
-                                                                 {1, "Out of media Canvas\n"}, {1, ""}};
+    const struct {
+        int copies;
+        const char* subject;
+    } cases[] = {{2, ""},
+                 {1, "Supplies for media Canvas are at 40 percent\n"},
+                 {1, "Supplies for media Canvas are at 20 percent\n"},
+                 {1, "Out of media Canvas\n"},
+                 {1, ""}};
     for (const auto& c : cases) {
         print(c.copies);
         const std::string text = mails(*c.subject ? 1 : 0);
@@ -101,8 +120,11 @@ TEST_F(Notifications, tellOfMediaThatRunsLowOnce)
 TEST_F(Notifications, tellOfAPrinterThatFailedItsCheck)
 {
     const auto& [name, key] = *pagesetups.begin();
-    notifyCalcheckFailed({.ownership = OWNERSHIP{1, 1, 0744}, .pagesetup_key = key, .output_pages = {{.type = PAGE_CALCHECK, .calcheck_results = {{.score = 61.257}}}}});
+    notifyCalcheckFailed({.ownership = OWNERSHIP{1, 1, 0744},
+                          .pagesetup_key = key,
+                          .output_pages = {{.type = PAGE_CALCHECK, .calcheck_results = {{.score = 61.257}}}}});
     const std::string text = mails(1);
     EXPECT_TRUE(text.starts_with("owner@example.com: Automatic Calcheck failed on printer " + name + '\n')) << text;
-    EXPECT_EQ(countOf(text, "\nScore: 61.26\nMedia: " + name + "\nOutput: " + name + "\nPagesetup: " + name + '\n'), 1u) << text;
+    EXPECT_EQ(countOf(text, "\nScore: 61.26\nMedia: " + name + "\nOutput: " + name + "\nPagesetup: " + name + '\n'), 1u)
+        << text;
 }

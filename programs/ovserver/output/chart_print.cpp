@@ -16,7 +16,7 @@
 namespace {
 
 struct MEASURINGSLOT {
-    unsigned job_id = 0;                       // 0 = free
+    unsigned job_id = 0;  // 0 = free
     ABORTFLAG abort = 0;
 };
 std::mutex embedded_spectro_mutex;

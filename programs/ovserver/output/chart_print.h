@@ -1,6 +1,6 @@
 #pragma once
-// Calibration charts that a client has printed and measured. They are rendered at once, beside the render queue. A fixed number
-// of measuring slots holds their abort flags; a chart that finds none free ends only with the server.
+// Calibration charts that a client has printed and measured. They are rendered at once, beside the render queue. A
+// fixed number of measuring slots holds their abort flags; a chart that finds none free ends only with the server.
 
 #include "kxlib/items/job.h"
 
@@ -9,10 +9,10 @@
 struct CHARTPRINT {
     std::optional<PAGESETUP> pagesetup;
     KXJOB job;
-    KXKEYTO<TYPE_CALCHECKCHART> chart_key;     // temporary chart item; unset = none
-    int   slot = -1;                           // measuring slot, -1 = none
+    KXKEYTO<TYPE_CALCHECKCHART> chart_key;  // temporary chart item; unset = none
+    int slot = -1;                          // measuring slot, -1 = none
 };
 
-int  KXPrintChart(CHARTPRINT print);           // 0, or -1: no thread is to be had. The job stands in the render queue, active
-bool KXCancelChart(unsigned job_id);           // false: it holds no slot
-void KXStopCharts();                           // a stop
+int KXPrintChart(CHARTPRINT print);   // 0, or -1: no thread is to be had. The job stands in the render queue, active
+bool KXCancelChart(unsigned job_id);  // false: it holds no slot
+void KXStopCharts();                  // a stop

@@ -15,7 +15,8 @@ namespace {
 
 bool holdsJob(const DRAXELFRAME& frame)
 {
-    return !(frame.flags & DRAXEL_SKIPPED) && (frame.content.empty() || !(frame.content.front().flags & DRAXEL_SKIPPED));
+    return !(frame.flags & DRAXEL_SKIPPED) &&
+           (frame.content.empty() || !(frame.content.front().flags & DRAXEL_SKIPPED));
 }
 
 bool spoilsTemplate(const DRAXELFRAME& frame)
@@ -27,12 +28,13 @@ bool spoilsTemplate(const DRAXELFRAME& frame)
 // Assets that tools hand in have no page set-up.
 bool waitsForLayout(const KXJOB& asset)
 {
-    return asset.status == JOBSTATUS_AVAILABLE && asset.pagesetup_key.isSet() && asset.jobticket && asksForDraxelTemplate(*asset.jobticket);
+    return asset.status == JOBSTATUS_AVAILABLE && asset.pagesetup_key.isSet() && asset.jobticket &&
+           asksForDraxelTemplate(*asset.jobticket);
 }
 
 KXJOB frameJob(const KXJOB& asset, const DRAXELFRAME& frame)
 {
-    KXJOB job = asset;                   // its document, and the page to begin with
+    KXJOB job = asset;  // its document, and the page to begin with
     job.id = newJobId();
     job.origin_id = asset.id;
     job.queue = QUEUE_IMAGE;
@@ -52,20 +54,26 @@ int layOut(const KXJOB& asset)
 {
     std::vector<KXJOB> jobs;
     for (const DRAXELFRAME& frame : draxelFramesFor(asset, *asset.jobticket))
-        if (std::ranges::none_of(jobs, [&](const KXJOB& job) { return showPageAlike(*job.draxel_frame, frame); })) jobs.push_back(frameJob(asset, frame));
+        if (std::ranges::none_of(jobs, [&](const KXJOB& job) { return showPageAlike(*job.draxel_frame, frame); }))
+            jobs.push_back(frameJob(asset, frame));
     return jobs.empty() ? -1 : KXJobSplit(asset.id, std::move(jobs));
 }
 
 }  // namespace
 
-bool asksForDraxelTemplate(const JOBTICKET& ticket) { return ticket.flags & JOBTICKET_DRAXEL && ticket.draxel_template_key.isSet(); }
+bool asksForDraxelTemplate(const JOBTICKET& ticket)
+{
+    return ticket.flags & JOBTICKET_DRAXEL && ticket.draxel_template_key.isSet();
+}
 
 std::vector<DRAXELFRAME> draxelFramesFor(const KXJOB& job, const JOBTICKET& ticket)
 {
-    std::vector<DRAXELFRAME> frames = KXGetDBFileUsingKey(ticket.draxel_template_key).value_or(std::vector<DRAXELFRAME>());
+    std::vector<DRAXELFRAME> frames =
+        KXGetDBFileUsingKey(ticket.draxel_template_key).value_or(std::vector<DRAXELFRAME>());
     if (std::ranges::any_of(frames, spoilsTemplate)) frames.clear();
     std::erase_if(frames, std::not_fn(holdsJob));
-    if (frames.empty()) KXLOG(LOG_LEVEL_ERROR, "Selected Draxel Template contains invalid frame types for job %s", job.name.c_str());
+    if (frames.empty())
+        KXLOG(LOG_LEVEL_ERROR, "Selected Draxel Template contains invalid frame types for job %s", job.name.c_str());
     return frames;
 }
 
@@ -82,9 +90,10 @@ int jobConvertToDraxelJob(KXJOB& job, const JOBTICKET& ticket)
 {
     if (draxelFramesFor(job, ticket).empty()) return -1;
     job.flags |= JOB_ASSET;
-    job.jobticket = ticket;              // the later steps find the template there
-    if (!job.copies)                     // an asset is imaged without the page set-up
-        if (const auto pagesetup = KXGetDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key)) job.copies = pagesetup->copies;
+    job.jobticket = ticket;  // the later steps find the template there
+    if (!job.copies)         // an asset is imaged without the page set-up
+        if (const auto pagesetup = KXGetDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key))
+            job.copies = pagesetup->copies;
     KXJobUpdate(job.id, job);
     KXJobPushNextQueue(job.id);
     return 0;

@@ -2,7 +2,8 @@
 // Jobs whose ticket names a Draxel template: each page of the document gets a sheet, and stands there in every frame.
 //
 //   1. The document becomes an asset, a job a page.
-//   2. An available page gives way to frame jobs, one for each turn and scale that the frames ask for. They image the page anew, at
+//   2. An available page gives way to frame jobs, one for each turn and scale that the frames ask for. They image the
+//   page anew, at
 //      the printer's resolution, and wait in the nest queue with their colours converted.
 //   3. When all have come they are put together into one imaged page, which is screened and printed.
 //
@@ -19,5 +20,6 @@ std::vector<DRAXELFRAME> draxelFramesFor(const KXJOB& job, const JOBTICKET& tick
 // One frame job serves both.
 bool showPageAlike(DRAXELFRAME a, DRAXELFRAME b);
 
-int jobConvertToDraxelJob(KXJOB& job, const JOBTICKET& ticket);    // step 1, for an active job of the autodetect queue. -1: the caller fails it
-int layOutNextAsset(KXQUEUE queue);                                // step 2, for a manager of the asset queue. 1: there was one
+// step 1, for an active job of the autodetect queue. -1: the caller fails it
+int jobConvertToDraxelJob(KXJOB& job, const JOBTICKET& ticket);
+int layOutNextAsset(KXQUEUE queue);  // step 2, for a manager of the asset queue. 1: there was one

@@ -14,7 +14,8 @@ namespace {
 
 const RIPJOBPAGE& pageOf(const KXJOB& job) { return *KXFindRipJobPageOfType(job.output_pages, PAGE_NEST); }
 
-// Where a page lies in one direction: in the middle of its frame, which cuts off what hangs over. A frame without a size has the page's.
+// Where a page lies in one direction: in the middle of its frame, which cuts off what hangs over. A frame without a
+// size has the page's.
 struct STRETCH {
     STRETCH(double frame_start, double frame_size, double resolution, unsigned page)
     {
@@ -25,14 +26,17 @@ struct STRETCH {
         on_page = (page - count) / 2;
         frame_end = start + size;
     }
-    unsigned on_sheet, on_page, count, frame_end;      // pixels
+    unsigned on_sheet, on_page, count, frame_end;  // pixels
 };
 
 // A frame with its page. The page's file is open only while the sheet's lines cross it.
 class PLACEDPAGE {
 public:
     PLACEDPAGE(const DRAXELFRAME& frame, const RIPJOBPAGE& page)
-        : across(frame.x, frame.width, page.x_resolution, page.width), down(frame.y, frame.height, page.y_resolution, page.height), page_(page) {}
+        : across(frame.x, frame.width, page.x_resolution, page.width),
+          down(frame.y, frame.height, page.y_resolution, page.height), page_(page)
+    {
+    }
 
     int paint(const SCANLINEBUF& line, unsigned y)
     {
@@ -41,7 +45,8 @@ public:
         if (OVIMG_ReadScanlineSB(*file_, *line_, down.on_page + y - down.on_sheet)) return -1;
         const std::size_t sample = line.bytes_per_sample();
         for (unsigned plane = 0; plane < line.channels; ++plane)
-            std::copy_n(line_->plane(plane) + across.on_page * sample, across.count * sample, line.plane(plane) + across.on_sheet * sample);
+            std::copy_n(line_->plane(plane) + across.on_page * sample, across.count * sample,
+                        line.plane(plane) + across.on_sheet * sample);
         if (y + 1 == down.on_sheet + down.count) {
             file_.reset();
             line_.reset();
@@ -57,7 +62,9 @@ private:
         file_ = OVIMG_Open(page_.files[0].path);
         if (!file_) return false;
         line_ = scanlinebufAlloc(OVIMG_Format(OVIMG_Header(*file_)));
-        if (line_->width == page_.width && line_->channels == sheet.channels && line_->bits == sheet.bits && sheet.bits >= 8) return true;
+        if (line_->width == page_.width && line_->channels == sheet.channels && line_->bits == sheet.bits &&
+            sheet.bits >= 8)
+            return true;
         KXLOG(LOG_LEVEL_ERROR, "The page in %s doesn't go with the others of its sheet", page_.files[0].path.c_str());
         return false;
     }
@@ -67,7 +74,8 @@ private:
     std::unique_ptr<SCANLINEBUF> line_;
 };
 
-// The frame jobs of one page. The job that they become is rendered from an imaged page whose colours are converted already.
+// The frame jobs of one page. The job that they become is rendered from an imaged page whose colours are converted
+// already.
 class DraxelSheet final : public JOINEDJOB {
 public:
     int make(KXJOB& job, ABORTFLAG& abort) override
@@ -102,9 +110,12 @@ private:
     {
         const KXJOB& first = *sources[0];
         for (const DRAXELFRAME& frame : draxelFramesFor(first, first.jobticket ? *first.jobticket : JOBTICKET())) {
-            const auto source = std::ranges::find_if(sources, [&](const auto& job) { return showPageAlike(*job->draxel_frame, frame); });
+            const auto source = std::ranges::find_if(
+                sources, [&](const auto& job) { return showPageAlike(*job->draxel_frame, frame); });
             if (source == sources.end()) {
-                KXLOG(LOG_LEVEL_ERROR, "Job %s has no page for one of its frames: that was cancelled, or the template has changed", first.name.c_str());
+                KXLOG(LOG_LEVEL_ERROR,
+                      "Job %s has no page for one of its frames: that was cancelled, or the template has changed",
+                      first.name.c_str());
                 return false;
             }
             placed_.emplace_back(frame, pageOf(**source));
@@ -124,8 +135,8 @@ private:
         sheet.width = size.width;
         sheet.height = size.height;
         if (needed.width <= size.width && needed.height <= size.height) return true;
-        KXLOG(LOG_LEVEL_ERROR, "The frames of job %s take %u x %u pixels, the sheet has %u x %u", sources[0]->name.c_str(), needed.width, needed.height,
-              size.width, size.height);
+        KXLOG(LOG_LEVEL_ERROR, "The frames of job %s take %u x %u pixels, the sheet has %u x %u",
+              sources[0]->name.c_str(), needed.width, needed.height, size.width, size.height);
         return false;
     }
 
@@ -151,9 +162,10 @@ private:
 std::set<unsigned> incompleteSheets()
 {
     std::set<unsigned> assets;
-    for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST})    // in the order of the road: no job slips by
+    for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST})  // in the order of the road: no job slips by
         for (const auto& job : KXJobGetGenericQueue(queue))
-            if (job->draxel_frame && (queue != QUEUE_NEST || job->status != JOBSTATUS_WAITING)) assets.insert(job->origin_id);
+            if (job->draxel_frame && (queue != QUEUE_NEST || job->status != JOBSTATUS_WAITING))
+                assets.insert(job->origin_id);
     return assets;
 }
 
@@ -169,11 +181,12 @@ std::unique_ptr<JOINEDJOB> nextDraxelSheet(int printer_id)
     const auto candidates = waitingFrames();
     if (candidates.empty()) return nullptr;
     const std::set<unsigned> incomplete = incompleteSheets();
-    const auto first = std::ranges::find_if(candidates, [&](const auto& job) { return !incomplete.contains(job->origin_id); });
+    const auto first =
+        std::ranges::find_if(candidates, [&](const auto& job) { return !incomplete.contains(job->origin_id); });
     if (first == candidates.end()) return nullptr;
 
     auto sheet = std::make_unique<DraxelSheet>();
-    for (const auto& job : waitingFrames())            // anew: the last ones may have come meanwhile
+    for (const auto& job : waitingFrames())  // anew: the last ones may have come meanwhile
         if (job->origin_id == (*first)->origin_id) sheet->sources.push_back(job);
     return sheet->sources.empty() ? nullptr : std::move(sheet);
 }

@@ -32,7 +32,8 @@ std::unique_ptr<DRIVERPAGE> DRIVERPAGE::open(const KXJOB& job, RIPJOBPAGETYPE ty
     auto pagesetup = renderedPagesetup(job);
     const INPUTFILTERINFO* const info = kxinputfilters.find("ovimg.so");
     if (!wanted || !pagesetup || !info) {
-        KXLOG(LOG_LEVEL_ERROR, info ? "job %s contains no imaged pages" : "Nothing here reads the pages of job %s", job.name.c_str());
+        KXLOG(LOG_LEVEL_ERROR, info ? "job %s contains no imaged pages" : "Nothing here reads the pages of job %s",
+              job.name.c_str());
         return nullptr;
     }
     std::unique_ptr<DRIVERPAGE> self(new DRIVERPAGE);
@@ -63,7 +64,8 @@ void DRIVERPAGE::describeLines()
     format.width = page.width;
     format.colourspace = pagesetup_.colourspace;
     format.bits = dots ? 1 : page.bits.empty() ? 8 : page.bits[0];
-    format.channels = dots ? std::accumulate(page.bits.begin(), page.bits.end(), 0u) : static_cast<unsigned>(page.bits.size());
+    format.channels =
+        dots ? std::accumulate(page.bits.begin(), page.bits.end(), 0u) : static_cast<unsigned>(page.bits.size());
     format.fill = dots ? 0u : fillcharFromColourspace(format.colourspace);
 
     SCANLINEBUF stored = format;
@@ -90,6 +92,7 @@ int DRIVERPAGE::read(SCANLINEBUF& to)
         }
     }
     const SCANLINEBUF& from = flat_ ? *flat_ : *line_;
-    for (unsigned channel = 0; channel < format.channels; ++channel) std::memcpy(to.plane(channel), from.plane(channel), format.bytes_per_plane_line());
+    for (unsigned channel = 0; channel < format.channels; ++channel)
+        std::memcpy(to.plane(channel), from.plane(channel), format.bytes_per_plane_line());
     return 0;
 }

@@ -9,7 +9,7 @@
 // A page of a job, read through the filter of imaged pages. One thread at a time.
 class DRIVERPAGE {
 public:
-    static std::unique_ptr<DRIVERPAGE> open(const KXJOB& job, RIPJOBPAGETYPE type);    // null after logging
+    static std::unique_ptr<DRIVERPAGE> open(const KXJOB& job, RIPJOBPAGETYPE type);  // null after logging
     DRIVERPAGE(const DRIVERPAGE&) = delete;
     ~DRIVERPAGE();
 
@@ -17,7 +17,7 @@ public:
     int read(SCANLINEBUF& to);
 
     RIPJOBPAGE page;
-    SCANLINEBUF format;                  // of its lines, without alpha
+    SCANLINEBUF format;  // of its lines, without alpha
 
 private:
     DRIVERPAGE() = default;

@@ -39,9 +39,11 @@ public:
         sources = std::move(pages);
         const auto number = [](const SOURCE& job) { return pageOf(*job).page_number; };
         std::ranges::sort(sources, {}, number);
-        // A page keeps its side when one before it is missing. Pages whose numbers say nothing follow each other as they were made.
+        // A page keeps its side when one before it is missing. Pages whose numbers say nothing follow each other as
+        // they were made.
         const unsigned first = firstPageNumber(*sources[0]);
-        const bool numbered = number(sources[0]) >= first && std::ranges::adjacent_find(sources, {}, number) == sources.end();
+        const bool numbered =
+            number(sources[0]) >= first && std::ranges::adjacent_find(sources, {}, number) == sources.end();
         if (!numbered) std::ranges::sort(sources, {}, [](const SOURCE& job) { return job->id; });
         for (unsigned i = 0; i < sources.size(); ++i) {
             const unsigned place = numbered ? number(sources[i]) - first : i;
@@ -64,8 +66,9 @@ public:
         const auto profile = paperProfileOfPlates(*driver_, *pagesetup, first->format.bits, first->page.colours);
         if (!profile) return -1;
         const RIPJOBPAGE& page = first->page;
-        driver_->object = CreateOutputDriverObject(*profile, *pagesetup, job, page.width, page.height, first->format.colourspace, page.x_resolution,
-                                                   page.y_resolution, page.intent, driver_->OutputDriverGetImagingModel(), driver_->info->extension);
+        driver_->object = CreateOutputDriverObject(
+            *profile, *pagesetup, job, page.width, page.height, first->format.colourspace, page.x_resolution,
+            page.y_resolution, page.intent, driver_->OutputDriverGetImagingModel(), driver_->info->extension);
         if (!driver_->object) return failed("Cannot create printer driver instance");
         if (driver_->OutputDriverBeginJob(*driver_->object)) return failed("OutputDriverBeginJob failed");
         noteFiles(driver_->object->file_names);
@@ -113,10 +116,12 @@ private:
         OutputDriverObject& object = *driver_->object;
         const auto page = DRIVERPAGE::open(source, PAGE_DUPLEX);
         if (!page) return -1;
-        if (OutputDriverUpdateDimensions(object, page->page.width, page->page.height, page->page.x_resolution, page->page.y_resolution))
+        if (OutputDriverUpdateDimensions(object, page->page.width, page->page.height, page->page.x_resolution,
+                                         page->page.y_resolution))
             return failed("Updating job dimensions failed");
         if (page->format.bytes_per_line() != object.bytes_per_line) {
-            KXLOG(LOG_LEVEL_ERROR, "The printer driver takes lines of %u bytes, the page has %u", object.bytes_per_line, static_cast<unsigned>(page->format.bytes_per_line()));
+            KXLOG(LOG_LEVEL_ERROR, "The printer driver takes lines of %u bytes, the page has %u", object.bytes_per_line,
+                  static_cast<unsigned>(page->format.bytes_per_line()));
             return -1;
         }
         object.colourspace = page->format.colourspace;
@@ -132,7 +137,7 @@ private:
         return driver_->OutputDriverEndPage(object) ? failed("OutputDriverEndPage failed") : 0;
     }
 
-    std::map<unsigned, std::array<SOURCE, 2>> leaves_;         // front and back; null: there is no such page
+    std::map<unsigned, std::array<SOURCE, 2>> leaves_;  // front and back; null: there is no such page
     std::unique_ptr<PRINTERDRIVEROBJECT> driver_;
 };
 

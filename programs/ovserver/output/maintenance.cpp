@@ -23,11 +23,13 @@ static std::unique_ptr<PRINTERDRIVEROBJECT> driverOf(int printer_id)
     return CreatePrinterDriverObjectUsingDll(nullptr, printer->driver_file_name);
 }
 
-template <class Make> static int addJob(int printer_id, const std::string& name, const char* file_name, const OWNERSHIP& owner, Make make)
+template <class Make>
+static int addJob(int printer_id, const std::string& name, const char* file_name, const OWNERSHIP& owner, Make make)
 {
     const auto waiting = KXJobGetPrintQueue(printer_id);
     if (std::ranges::any_of(waiting, [&](const auto& job) { return job->name == name; })) {
-        KXLOG(LOG_LEVEL_WARNING, "Printer %s already contains a job named %s", KXGetDBFINFO(printer_id).value_or(DBASEFILEINFO()).name.c_str(), name.c_str());
+        KXLOG(LOG_LEVEL_WARNING, "Printer %s already contains a job named %s",
+              KXGetDBFINFO(printer_id).value_or(DBASEFILEINFO()).name.c_str(), name.c_str());
         return 0;
     }
     const std::string path = GetScratchFile(KXGetVariables()->print_dir + '/' + file_name, "");
@@ -66,8 +68,9 @@ int addPrinterNozzleCheckJob(int printer_id, MAINTENANCEKIND kind, const OWNERSH
         KXLOG(LOG_LEVEL_ERROR, "missing callback from printer dll");
         return -1;
     }
-    return addJob(printer_id, names[kind], "nozzle_check", owner,
-                  [&](const std::string& path) { return driver->OutputDriverCreateNozzleCheckJob(printer_id, path, kind); });
+    return addJob(printer_id, names[kind], "nozzle_check", owner, [&](const std::string& path) {
+        return driver->OutputDriverCreateNozzleCheckJob(printer_id, path, kind);
+    });
 }
 
 int addPrinterFunctionJob(int printer_id, unsigned index, const OWNERSHIP& owner)
@@ -78,6 +81,7 @@ int addPrinterFunctionJob(int printer_id, unsigned index, const OWNERSHIP& owner
         KXLOG(LOG_LEVEL_ERROR, "missing callback from printer dll");
         return -1;
     }
-    return addJob(printer_id, driver->info->printer_functions[index], "printer_function", owner,
-                  [&](const std::string& path) { return driver->OutputDriverCreatePrinterFunctionJob(printer_id, path, index); });
+    return addJob(
+        printer_id, driver->info->printer_functions[index], "printer_function", owner,
+        [&](const std::string& path) { return driver->OutputDriverCreatePrinterFunctionJob(printer_id, path, index); });
 }

@@ -22,8 +22,9 @@ bool shareSheet(const KXJOB& a, const KXJOB& b)
 {
     const RIPJOBPAGE &page = pageOf(a), &other = pageOf(b);
     const auto colourspace = [](const KXJOB& job) { return job.pagesetup ? job.pagesetup->colourspace : CS_BLACK; };
-    return mediaOf(a) == mediaOf(b) && page.x_resolution == other.x_resolution && page.y_resolution == other.y_resolution &&
-           colourspace(a) == colourspace(b) && page.files[0].plates == other.files[0].plates && page.bits == other.bits &&
+    return mediaOf(a) == mediaOf(b) && page.x_resolution == other.x_resolution &&
+           page.y_resolution == other.y_resolution && colourspace(a) == colourspace(b) &&
+           page.files[0].plates == other.files[0].plates && page.bits == other.bits &&
            (a.flags & JOB_J4) == (b.flags & JOB_J4);
 }
 
@@ -67,7 +68,8 @@ public:
     {
         if (!takes(*sources[0])) {
             const RIPJOBPAGE& page = pageOf(*sources[0]);
-            KXLOG(LOG_LEVEL_ERROR, "Job %s has %u x %u pixels, the sheet %u x %u", sources[0]->name.c_str(), page.width, page.height, width_, height_);
+            KXLOG(LOG_LEVEL_ERROR, "Job %s has %u x %u pixels, the sheet %u x %u", sources[0]->name.c_str(), page.width,
+                  page.height, width_, height_);
             return -1;
         }
         auto pagesetup = renderedPagesetup(*sources[0]);
@@ -90,7 +92,8 @@ public:
         const std::unique_ptr<RENDEROBJECT> printer = printerInit(lines, job, *pagesetup, nullptr);
         if (!printer) return -1;
         std::vector<std::string> paths;
-        for (const PAGEFILE& file : KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->files) paths.push_back(file.path);
+        for (const PAGEFILE& file : KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->files)
+            paths.push_back(file.path);
         noteFiles(paths);
         if (writePages(static_cast<ORDEREDSTAGE&>(*printer), lines.output, abort) || printer->PostPage()) return -1;
         job.size = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->size;
@@ -134,28 +137,37 @@ private:
     void drawPreview(KXJOB& job, const RENDEROBJECT& sheet) const
     {
         const PREVIEWSIZE size = thumbnailSize(width_, height_, sheet.x_resolution, sheet.y_resolution);
-        const auto picture = scanlinebufAlloc({.width = size.width, .channels = 3, .fill = 255, .colourspace = CS_RGB, .lines = size.height});
+        const auto picture = scanlinebufAlloc(
+            {.width = size.width, .channels = 3, .fill = 255, .colourspace = CS_RGB, .lines = size.height});
         scanlinebufClear(*picture);
         const double scale = double(size.height) / height_;
         unsigned drawn = 0, y = 0;
         for (std::size_t i = 0; i < sources.size(); ++i)
             for (unsigned copy = 0; copy < copies_[i]; ++copy) {
                 const RIPJOBPAGE& page = pageOf(*sources[i]);
-                const unsigned top = static_cast<unsigned>(y * scale), width = static_cast<unsigned>(std::lround(double(page.width) * size.width / width_));
+                const unsigned top = static_cast<unsigned>(y * scale),
+                               width = static_cast<unsigned>(std::lround(double(page.width) * size.width / width_));
                 y += page.height;
-                drawn += drawPage(*picture, sources[i]->rendered_preview, top, std::min(width, size.width), static_cast<unsigned>(y * scale) - top);
+                drawn += drawPage(*picture, sources[i]->rendered_preview, top, std::min(width, size.width),
+                                  static_cast<unsigned>(y * scale) - top);
             }
         if (!drawn) return;
         auto file = OVIMG_Create(newThumbnail(job, true), thumbnailHeader(job, size, 0));
-        if (!file || OVIMG_WriteScanlineSB(*file, *picture, 0) || OVIMG_Close(std::move(file))) KXLOG(LOG_LEVEL_WARNING, "Error occured while generating thumbnail file");
+        if (!file || OVIMG_WriteScanlineSB(*file, *picture, 0) || OVIMG_Close(std::move(file)))
+            KXLOG(LOG_LEVEL_WARNING, "Error occured while generating thumbnail file");
     }
 
-    static bool drawPage(const SCANLINEBUF& picture, const std::string& thumbnail, unsigned top, unsigned width, unsigned height)
+    static bool drawPage(const SCANLINEBUF& picture, const std::string& thumbnail, unsigned top, unsigned width,
+                         unsigned height)
     {
         const auto file = thumbnail.empty() ? nullptr : OVIMG_Open(thumbnail);
         if (!file || !width || !height) return false;
         SCANLINEBUF format = OVIMG_Format(OVIMG_Header(*file));
-        const auto resampler = resampleInit({.source_width = format.width, .source_height = OVIMG_Header(*file).height, .width = width, .height = height, .format = format});
+        const auto resampler = resampleInit({.source_width = format.width,
+                                             .source_height = OVIMG_Header(*file).height,
+                                             .width = width,
+                                             .height = height,
+                                             .format = format});
         format.width = width;
         const auto line = scanlinebufAlloc(format);
         SCANLINEBUF flat = format;
@@ -163,18 +175,22 @@ private:
         flat.flags = 0;
         const auto opaque = scanlinebufAlloc(flat);
         for (unsigned y = 0; resampler && y < height && top + y < picture.lines; ++y) {
-            if (resampler->pull(*line, [&](SCANLINEBUF& to, unsigned number) { return OVIMG_ReadScanlineSB(*file, to, number); })) return false;
+            if (resampler->pull(
+                    *line, [&](SCANLINEBUF& to, unsigned number) { return OVIMG_ReadScanlineSB(*file, to, number); }))
+                return false;
             scanlinebufClear(*opaque);
-            if (scanlinebufHaveAlpha(*line) ? scanlinebufCompose(*opaque, *line) : scanlinebufCopy(*opaque, *line)) return false;
+            if (scanlinebufHaveAlpha(*line) ? scanlinebufCompose(*opaque, *line) : scanlinebufCopy(*opaque, *line))
+                return false;
             const SCANLINEBUF to = picture.line(top + y);
-            for (unsigned channel = 0; channel < 3; ++channel) std::copy_n(opaque->plane(channel), width, to.plane(channel));
+            for (unsigned channel = 0; channel < 3; ++channel)
+                std::copy_n(opaque->plane(channel), width, to.plane(channel));
         }
         return true;
     }
 
     bool fixed_ = false;
-    unsigned width_ = 0, height_ = 0, used_ = 0;       // pixels
-    std::vector<unsigned> copies_;                     // of each source on this sheet
+    unsigned width_ = 0, height_ = 0, used_ = 0;  // pixels
+    std::vector<unsigned> copies_;                // of each source on this sheet
 };
 
 }  // namespace
@@ -185,13 +201,17 @@ unsigned pixelsOnSheet(double inches, double resolution)
     return pixels > 0 ? static_cast<unsigned>(std::min(pixels, double{1 << 30})) : 0;
 }
 
-KXKEYTO<TYPE_MEDIASETUP> mediaOf(const KXJOB& job) { return job.media_key.isSet() || !job.pagesetup ? job.media_key : job.pagesetup->media_key; }
+KXKEYTO<TYPE_MEDIASETUP> mediaOf(const KXJOB& job)
+{
+    return job.media_key.isSet() || !job.pagesetup ? job.media_key : job.pagesetup->media_key;
+}
 
 std::optional<SHEETSIZE> mediaSheetSize(const KXJOB& job)
 {
     const auto media = KXGetDBFileUsingKey(mediaOf(job));
     if (!media || !(media->sheet_width > 0) || !(media->sheet_height > 0)) return {};
-    return SHEETSIZE{pixelsOnSheet(media->sheet_width, pageOf(job).x_resolution), pixelsOnSheet(media->sheet_height, pageOf(job).y_resolution)};
+    return SHEETSIZE{pixelsOnSheet(media->sheet_width, pageOf(job).x_resolution),
+                     pixelsOnSheet(media->sheet_height, pageOf(job).y_resolution)};
 }
 
 std::unique_ptr<JOINEDJOB> nextSheet(int printer_id, bool all)
@@ -201,11 +221,13 @@ std::unique_ptr<JOINEDJOB> nextSheet(int printer_id, bool all)
     std::erase_if(waiting, [](const auto& job) { return job->draxel_frame.has_value(); });
     while (!waiting.empty()) {
         const auto first = waiting.front();
-        const auto others = std::ranges::stable_partition(waiting, [&](const auto& job) { return job == first || shareSheet(*first, *job); });
+        const auto others = std::ranges::stable_partition(
+            waiting, [&](const auto& job) { return job == first || shareSheet(*first, *job); });
         const std::span alike(waiting.begin(), others.begin());
         auto sheet = std::make_unique<Sheet>(*first);
-        if (const auto large = std::ranges::find_if_not(alike, [&](const auto& job) { return sheet->takes(*job); }); large != alike.end()) {
-            sheet->sources = {*large};   // fits on no sheet: it fails alone
+        if (const auto large = std::ranges::find_if_not(alike, [&](const auto& job) { return sheet->takes(*job); });
+            large != alike.end()) {
+            sheet->sources = {*large};  // fits on no sheet: it fails alone
             return sheet;
         }
         const bool room_left = std::ranges::all_of(alike, [&](const auto& job) { return sheet->add(job); });

@@ -14,13 +14,14 @@ OUTPUTINFO outputinfo;
 
 namespace {
 
-std::atomic<bool> started = false;           // never in safe mode
+std::atomic<bool> started = false;  // never in safe mode
 
 void startPrinting(int printer_id)
 {
     const std::lock_guard lock(outputinfo.lock);
-    if (server_shutting_down) return;        // the running threads have been told already
-    if (std::ranges::any_of(outputinfo.printing, [=](const OUTPUTTHREAD& t) { return t.printer_id == printer_id; })) return;
+    if (server_shutting_down) return;  // the running threads have been told already
+    if (std::ranges::any_of(outputinfo.printing, [=](const OUTPUTTHREAD& t) { return t.printer_id == printer_id; }))
+        return;
     OUTPUTTHREAD& thread = outputinfo.printing.emplace_back();
     thread.printer_id = printer_id;
     thread.task = threadpoolExecute([&thread](ABORTFLAG& abort) { KXOutputThread(thread, abort); });
@@ -38,7 +39,8 @@ void KXOutputQueueManager()
     while (!server_shutting_down) {
         for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PRINTER)) {
             const auto printer = KXPeekDBFile<TYPE_PRINTER>(item.id);
-            if (printer && printer->flags & PRINTER_ENABLED && KXJobWaiting(QUEUE_PRINT, item.id)) startPrinting(item.id);
+            if (printer && printer->flags & PRINTER_ENABLED && KXJobWaiting(QUEUE_PRINT, item.id))
+                startPrinting(item.id);
         }
         startSheets();
         changed.wait();
@@ -53,7 +55,10 @@ int KXInitialiseOutputs()
     started = true;
     removeUnfinishedSheets();
     KXUpdateStatusMonitors();
-    return threadpoolExecute([](ABORTFLAG&) { KXOutputQueueManager(); }) && threadpoolExecute(KXDuplexingAndNestingManager) ? 0 : -1;
+    return threadpoolExecute([](ABORTFLAG&) { KXOutputQueueManager(); }) &&
+                   threadpoolExecute(KXDuplexingAndNestingManager)
+               ? 0
+               : -1;
 }
 
 void KXOutputsItemChanged()
@@ -67,10 +72,12 @@ bool KXCancelPrintingJob(unsigned job_id)
 {
     const std::lock_guard lock(outputinfo.lock);
     if (cancelSheetOf(job_id)) return true;
-    const auto thread = std::ranges::find_if(outputinfo.printing, [=](const OUTPUTTHREAD& t) { return t.job_id == job_id; });
+    const auto thread =
+        std::ranges::find_if(outputinfo.printing, [=](const OUTPUTTHREAD& t) { return t.job_id == job_id; });
     if (thread == outputinfo.printing.end()) return false;
     const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(job_id);
-    if (job && (job->queue != QUEUE_PRINT || job->status == JOBSTATUS_FAILED)) return false;   // its thread is done with it
+    // its thread is done with it
+    if (job && (job->queue != QUEUE_PRINT || job->status == JOBSTATUS_FAILED)) return false;
     thread->task->abort();
     return true;
 }

@@ -16,11 +16,14 @@ protected:
         Installation::SetUp();
         kxdestinations = {KX_TREE "/lib/destinations", {{.file_name = "rawsocket.so"}}};
         const auto destination = [](const char* address) {
-            return KXPutNewDBFile<TYPE_DESTINATION>(address, {.plugin_file_name = "rawsocket.so", .address = address})->key;
+            return KXPutNewDBFile<TYPE_DESTINATION>(address, {.plugin_file_name = "rawsocket.so", .address = address})
+                ->key;
         };
         const KXKEY_ELEMENT first = destination("192.0.2.1"), second = destination("192.0.2.2");
         for (const KXKEY_ELEMENT& key : {first, first, second}) {
-            const PRINTER printer{.flags = PRINTER_ENABLED | PRINTER_STATUS_MONITOR, .destination_key = key, .driver_file_name = "monitored.so"};
+            const PRINTER printer{.flags = PRINTER_ENABLED | PRINTER_STATUS_MONITOR,
+                                  .destination_key = key,
+                                  .driver_file_name = "monitored.so"};
             printers.push_back(KXPutNewDBFile<TYPE_PRINTER>("printer", printer)->id);
         }
     }
@@ -71,14 +74,20 @@ TEST_F(Output, printersWithOneDestinationShareAMonitor)
     EXPECT_TRUE(change(printers[1], PRINTER_ENABLED | PRINTER_STATUS_MONITOR));
     EXPECT_TRUE(change(printers[0], 0));
     EXPECT_TRUE(until([&] { return content("destroyed") == std::to_string(printers[0]) + '\n'; }));
-    EXPECT_TRUE(until([&] { return getPrinterStatus(printers[1]).has_value(); })) << "from a monitor that reports under its own id";
+    EXPECT_TRUE(until([&] { return getPrinterStatus(printers[1]).has_value(); }))
+        << "from a monitor that reports under its own id";
     EXPECT_TRUE(findStatusMonitor(printers[2]));
 }
 
 TEST_F(Output, deliversCopiesOnceAlsoAfterARestart)
 {
-    KXJOB job{.name = "poster", .id = 7, .status = JOBSTATUS_WAITING, .queue = QUEUE_PRINT, .copies = 3, .printer_id = printers[0]};
-    job.copies_printed = 1;                  // delivered before the server was killed
+    KXJOB job{.name = "poster",
+              .id = 7,
+              .status = JOBSTATUS_WAITING,
+              .queue = QUEUE_PRINT,
+              .copies = 3,
+              .printer_id = printers[0]};
+    job.copies_printed = 1;  // delivered before the server was killed
     ASSERT_EQ(KXJobAddToQueue(job), 0);
     ASSERT_EQ(KXInitialiseOutputs(), 0);
     EXPECT_TRUE(until([] { return KXJobFindByJobIDReadonly(7)->queue == QUEUE_DONE; }));

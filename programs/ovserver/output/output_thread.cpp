@@ -27,21 +27,24 @@
 namespace {
 
 constexpr auto retry = std::chrono::seconds(30);
-enum OUTCOME { DELIVERED, FAILED, STOPPED, LATER, LEFT };   // LEFT: the job is somebody else's by now
+enum OUTCOME { DELIVERED, FAILED, STOPPED, LATER, LEFT };  // LEFT: the job is somebody else's by now
 
 // The module that delivers a job, loaded for as long as the object lives.
 struct DELIVERY {
-    struct CLOSE { void operator()(void* handle) const { KXDllClose(handle); } };
+    struct CLOSE {
+        void operator()(void* handle) const { KXDllClose(handle); }
+    };
     std::unique_ptr<void, CLOSE> module;
     decltype(DestinationPrintJob)* print = nullptr;
-    std::optional<DESTINATION> destination;          // none: the driver knows where to
+    std::optional<DESTINATION> destination;  // none: the driver knows where to
     bool by_driver = true;
 };
 
 bool load(DELIVERY& delivery, const std::string& directory, const std::string& file_name)
 {
     delivery.module.reset(KXDllOpen(directory + '/' + file_name));
-    if (delivery.module) delivery.print = KXDllSymbol<decltype(DestinationPrintJob)>(delivery.module.get(), "DestinationPrintJob");
+    if (delivery.module)
+        delivery.print = KXDllSymbol<decltype(DestinationPrintJob)>(delivery.module.get(), "DestinationPrintJob");
     if (!delivery.print) KXLOG(LOG_LEVEL_ERROR, "Cannot get dll address for DestinationPrintJob");
     return delivery.print != nullptr;
 }
@@ -49,7 +52,8 @@ bool load(DELIVERY& delivery, const std::string& directory, const std::string& f
 bool chooseDelivery(const PRINTER& printer, const KXJOB& job, DELIVERY& delivery)
 {
     const OUTPUTDRIVERINFO* const driver = GetOutputDriverInfoByDllname(printer.driver_file_name);
-    if (driver && driver->flags & OUTPUTDRIVER_DELIVERS_PRINT) return load(delivery, kxdrivers.directory, driver->file_name);
+    if (driver && driver->flags & OUTPUTDRIVER_DELIVERS_PRINT)
+        return load(delivery, kxdrivers.directory, driver->file_name);
 
     delivery.destination = KXGetDBFileUsingKey(printer.destination_key);
     if (!delivery.destination) {
@@ -71,16 +75,19 @@ bool chooseDelivery(const PRINTER& printer, const KXJOB& job, DELIVERY& delivery
 std::string userName(int uid)
 {
     if (const auto users = KXPeekDBFile<TYPE_USERACCOUNT>(KXGetFirstDBFileId(TYPE_USERACCOUNT)))
-        if (const auto user = std::ranges::find(*users, uid, &USERACCOUNT::uid); user != users->end()) return user->name;
+        if (const auto user = std::ranges::find(*users, uid, &USERACCOUNT::uid); user != users->end())
+            return user->name;
     return std::to_string(uid);
 }
 
 void logPrintedCopy(int printer_id, const KXJOB& job, unsigned copies)
 {
-    const RIPJOBPAGE none, *const printed = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT), &page = printed ? *printed : none;
+    const RIPJOBPAGE none, *const printed = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT),
+                                  &page = printed ? *printed : none;
     const auto inches = [](unsigned pixels, double resolution) { return resolution > 0 ? pixels / resolution : 0.0; };
-    KXLOG(LOG_LEVEL_JOB, "Printed job %s (%d) copy %u of %u on %s for user %s, %.2f x %.2f inches, %lld bytes", job.name.c_str(),
-          static_cast<int>(job.id), job.copies_printed, copies, KXGetDBFINFO(printer_id).value_or(DBASEFILEINFO()).name.c_str(),
+    KXLOG(LOG_LEVEL_JOB, "Printed job %s (%d) copy %u of %u on %s for user %s, %.2f x %.2f inches, %lld bytes",
+          job.name.c_str(), static_cast<int>(job.id), job.copies_printed, copies,
+          KXGetDBFINFO(printer_id).value_or(DBASEFILEINFO()).name.c_str(),
           userName(job.ownership.value_or(OWNERSHIP()).uid).c_str(), inches(page.width, page.x_resolution),
           inches(page.height, page.y_resolution), static_cast<long long>(page.size));
 }
@@ -100,7 +107,8 @@ OUTCOME deliver(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG&
     while (job.copies_printed < copies) {
         if (abort) return STOPPED;
         const int result = deliverCopy(printer_id, job, delivery, abort);
-        // Drivers also answer 0 when they were stopped. A destination's 0 holds: the printer has that copy and must not get it again.
+        // Drivers also answer 0 when they were stopped. A destination's 0 holds: the printer has that copy and must not
+        // get it again.
         if (abort && (result != 0 || delivery.by_driver)) return STOPPED;
         if (result != 0) return result == -1 ? FAILED : LATER;
         ++job.copies_printed;
@@ -113,11 +121,15 @@ OUTCOME deliver(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG&
     return DELIVERED;
 }
 
-// A chart that the printer has measured itself judges it: one that fails prints no further job until somebody has seen to it.
+// A chart that the printer has measured itself judges it: one that fails prints no further job until somebody has seen
+// to it.
 void judgePrinter(int printer_id, const KXJOB& job)
 {
-    const RIPJOBPAGE* const check = isCalcheckChart(job) ? KXFindRipJobPageOfType(job.output_pages, PAGE_CALCHECK) : nullptr;
-    if (!check || !(check->flags & PAGEFLAG_MEASURED_BY_PRINTER) || !check->calcheck_chart || check->calcheck_results.empty()) return;
+    const RIPJOBPAGE* const check =
+        isCalcheckChart(job) ? KXFindRipJobPageOfType(job.output_pages, PAGE_CALCHECK) : nullptr;
+    if (!check || !(check->flags & PAGEFLAG_MEASURED_BY_PRINTER) || !check->calcheck_chart ||
+        check->calcheck_results.empty())
+        return;
     const CALCHECKRESULTS& results = check->calcheck_results.front();
     insertCalcheckForMedia(mediaKeyOfJob(job), *check->calcheck_chart, results);
     auto printer = calcheckPasses(results) ? std::nullopt : KXGetDBFileUsingId<TYPE_PRINTER>(printer_id);
@@ -140,7 +152,8 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t s
     job.submit_time = start;
     job.log.clear();
     if (job.pagesetup_key.isSet())
-        if (const auto pagesetup = KXGetDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key)) attachPagesetupAndMediaToKXJOB(job, *pagesetup);
+        if (const auto pagesetup = KXGetDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key))
+            attachPagesetupAndMediaToKXJOB(job, *pagesetup);
     KXJobUpdate(id, job);
 
     DELIVERY delivery;
@@ -156,19 +169,16 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t s
         KXJobPushNextQueue(id);
         notifyJobDone(job);
         break;
-    case FAILED:
-        failJob(job, start);
-        break;
+    case FAILED: failJob(job, start); break;
     case STOPPED:
         if (server_shutting_down) KXJobSetStatus(id, JOBSTATUS_WAITING);
         else endCancelled(id);
         break;
-    case LATER:                              // the next try reads printer, destination and queue afresh
+    case LATER:  // the next try reads printer, destination and queue afresh
         KXJobSetStatus(id, JOBSTATUS_WAITING);
         if (KX_sleepCancelAllowed(retry, &abort) && !server_shutting_down) endCancelled(id);
         break;
-    case LEFT:
-        break;
+    case LEFT: break;
     }
 }
 

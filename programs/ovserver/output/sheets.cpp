@@ -18,7 +18,7 @@
 namespace {
 
 constexpr std::chrono::seconds longest_wait(180);
-constexpr RIPJOBPAGETYPE noted_files = PAGE_RENDERED;          // no step makes such a page
+constexpr RIPJOBPAGETYPE noted_files = PAGE_RENDERED;  // no step makes such a page
 
 KXEVENT manager_woken;
 
@@ -79,7 +79,9 @@ void removeFiles(KXJOB& job)
 
 void forgetNotedFiles(unsigned job_id)
 {
-    KXJobChange(job_id, [](KXJOB& job) { std::erase_if(job.output_pages, [](const RIPJOBPAGE& page) { return page.type == noted_files; }); });
+    KXJobChange(job_id, [](KXJOB& job) {
+        std::erase_if(job.output_pages, [](const RIPJOBPAGE& page) { return page.type == noted_files; });
+    });
 }
 
 int queueJoined(const JOINEDJOB& joined, KXJOB job)
@@ -102,7 +104,8 @@ int queueJoined(const JOINEDJOB& joined, KXJOB job)
 
 void failSources(const JOINEDJOB& joined, unsigned joined_id, std::int64_t start)
 {
-    const std::vector<LOGMESSAGE> messages = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - start, joined_id);
+    const std::vector<LOGMESSAGE> messages =
+        GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - start, joined_id);
     for (const auto& source : joined.sources) {
         KXJOB job = *source;
         job.status = JOBSTATUS_FAILED;
@@ -121,7 +124,7 @@ bool makeJoinedJob(JOINEDJOB& joined, ABORTFLAG& abort)
     int result = -1;
     guardStep([&] { result = joined.make(job, abort); });
     forgetNotedFiles(joined.sources.front()->id);
-    const bool aborted = abort;                                // read once: a later abort finds the job queued
+    const bool aborted = abort;  // read once: a later abort finds the job queued
     if (!aborted && result == 0 && queueJoined(joined, job) == 0) return true;
     removeFiles(job);
     if (!aborted) failSources(joined, job.id, start);
@@ -131,7 +134,7 @@ bool makeJoinedJob(JOINEDJOB& joined, ABORTFLAG& abort)
 void join(JOINEDJOB& joined, SHEETWORK& self, ABORTFLAG& abort)
 {
     {
-        const std::lock_guard lock(outputinfo.lock);           // from here on a cancel of these jobs finds this thread
+        const std::lock_guard lock(outputinfo.lock);  // from here on a cancel of these jobs finds this thread
         for (const auto& source : joined.sources) self.job_ids.push_back(source->id);
     }
     std::vector<unsigned> taken;
@@ -158,7 +161,8 @@ void work(const KIND& kind, SHEETWORK& self, ABORTFLAG& abort)
             if (abort || !self.asked) {
                 all = all || self.all;
                 cancelled = self.cancelled_ids.size();
-                for (const unsigned id : self.cancelled_ids) KXJobPushToDoneQueue(id);     // before another thread can take them
+                // before another thread can take them
+                for (const unsigned id : self.cancelled_ids) KXJobPushToDoneQueue(id);
                 (outputinfo.*kind.work).remove_if([&](const SHEETWORK& each) { return &each == &self; });
                 break;
             }
@@ -169,7 +173,8 @@ void work(const KIND& kind, SHEETWORK& self, ABORTFLAG& abort)
             while (const auto joined = abort ? nullptr : kind.next(printer_id, all)) join(*joined, self, abort);
         });
     }
-    if (cancelled && !server_shutting_down) ask(kind, printer_id, all ? unsigned(OUTPUT_WHAT_WAITS) : 0u);     // the others go on
+    // the others go on
+    if (cancelled && !server_shutting_down) ask(kind, printer_id, all ? unsigned(OUTPUT_WHAT_WAITS) : 0u);
 }
 
 // For each printer with waiting jobs: what is complete, and with `overdue` all of it when one has waited long enough.
@@ -238,10 +243,11 @@ std::vector<std::shared_ptr<const KXJOB>> jobsWaitingFor(int printer_id, KXQUEUE
 void startSheets()
 {
     const std::lock_guard lock(outputinfo.lock);
-    if (server_shutting_down) return;          // the running threads have been told already
+    if (server_shutting_down) return;  // the running threads have been told already
     for (const KIND* const kind : kinds)
         for (SHEETWORK& each : outputinfo.*kind->work)
-            if (!each.task) each.task = threadpoolExecute([kind, &each](ABORTFLAG& abort) { work(*kind, each, abort); });
+            if (!each.task)
+                each.task = threadpoolExecute([kind, &each](ABORTFLAG& abort) { work(*kind, each, abort); });
 }
 
 bool cancelSheetOf(unsigned job_id)
@@ -264,12 +270,13 @@ void stopSheets()
     manager_woken.post();
 }
 
-// Its first look is for what waited at the last stop. A document is also complete when its last page job turns out to have no page,
-// fails or is cancelled, so it listens to the queues before.
+// Its first look is for what waited at the last stop. A document is also complete when its last page job turns out to
+// have no page, fails or is cancelled, so it listens to the queues before.
 void KXDuplexingAndNestingManager(ABORTFLAG& abort)
 {
     using CLOCK = std::chrono::steady_clock;
-    const int listeners[] = {KXJOBAddQueueListener(QUEUE_IMAGE, manager_woken), KXJOBAddQueueListener(QUEUE_RENDER, manager_woken)};
+    const int listeners[] = {KXJOBAddQueueListener(QUEUE_IMAGE, manager_woken),
+                             KXJOBAddQueueListener(QUEUE_RENDER, manager_woken)};
     for (CLOCK::time_point next_look; !abort && !server_shutting_down;) {
         if (CLOCK::now() >= next_look) {
             for (const KIND* const kind : kinds) askForWaiting(*kind, true);

@@ -1,6 +1,6 @@
 #pragma once
-// Jobs that are printed together: pages that share a sheet, and the front and back sides of a document. They wait in queues
-// of their own until they are complete, or until somebody says that what waits is to be printed.
+// Jobs that are printed together: pages that share a sheet, and the front and back sides of a document. They wait in
+// queues of their own until they are complete, or until somebody says that what waits is to be printed.
 
 #include "kxlib/items/job.h"
 #include "kxlib/threads/pool.h"
@@ -12,10 +12,10 @@
 
 // What is asked of a printer, and the thread that does it. Guarded by the lock of outputinfo.
 struct SHEETWORK {
-    int  printer_id = 0;
-    bool asked = false, all = false;           // since the thread looked last; all: incomplete ones too
-    std::vector<unsigned> job_ids;             // that it works on
-    std::vector<unsigned> cancelled_ids;       // some of them
+    int printer_id = 0;
+    bool asked = false, all = false;      // since the thread looked last; all: incomplete ones too
+    std::vector<unsigned> job_ids;        // that it works on
+    std::vector<unsigned> cancelled_ids;  // some of them
     std::optional<KXTASK> task;
 };
 
@@ -28,12 +28,13 @@ public:
     virtual int make(KXJOB& job, ABORTFLAG& abort) = 0;
 
     std::vector<std::shared_ptr<const KXJOB>> sources;
-    unsigned copies_left_out = 0;              // of the last source: it goes on waiting for the next sheet
+    unsigned copies_left_out = 0;  // of the last source: it goes on waiting for the next sheet
 
 protected:
-    // No job in the queues names the new files yet. The first source does so meanwhile, for the start after a kill to remove them.
+    // No job in the queues names the new files yet. The first source does so meanwhile, for the start after a kill to
+    // remove them.
     void noteFiles(const std::vector<std::string>& paths) const;
-    void reportProgress(unsigned done, unsigned all);          // as that of the sources; may be called for every line
+    void reportProgress(unsigned done, unsigned all);  // as that of the sources; may be called for every line
 
 private:
     unsigned percent_ = 0;
@@ -44,16 +45,20 @@ std::unique_ptr<JOINEDJOB> nextSheet(int printer_id, bool all);
 std::unique_ptr<JOINEDJOB> nextDuplexJob(int printer_id, bool all);
 std::unique_ptr<JOINEDJOB> nextDraxelSheet(int printer_id);
 
-struct SHEETSIZE { unsigned width = 0, height = 0; };          // pixels
-std::optional<SHEETSIZE> mediaSheetSize(const KXJOB& job);     // for a job with a page for nesting. Empty: its media set-up gives none
+// pixels
+struct SHEETSIZE {
+    unsigned width = 0, height = 0;
+};
+// for a job with a page for nesting. Empty: its media set-up gives none
+std::optional<SHEETSIZE> mediaSheetSize(const KXJOB& job);
 KXKEYTO<TYPE_MEDIASETUP> mediaOf(const KXJOB& job);
-unsigned pixelsOnSheet(double inches, double resolution);      // 0 to 2^30
+unsigned pixelsOnSheet(double inches, double resolution);  // 0 to 2^30
 
 // A printer's waiting jobs of that queue, in order.
 std::vector<std::shared_ptr<const KXJOB>> jobsWaitingFor(int printer_id, KXQUEUE queue, RIPJOBPAGETYPE type);
 
-void removeUnfinishedSheets();             // what a kill left; before any thread is started
-void startSheets();                        // the threads that were asked for; the queue manager calls it
-bool cancelSheetOf(unsigned job_id);       // these two with the lock of outputinfo held
+void removeUnfinishedSheets();        // what a kill left; before any thread is started
+void startSheets();                   // the threads that were asked for; the queue manager calls it
+bool cancelSheetOf(unsigned job_id);  // these two with the lock of outputinfo held
 void stopSheets();
-void KXDuplexingAndNestingManager(ABORTFLAG& abort);       // nothing waits for ever
+void KXDuplexingAndNestingManager(ABORTFLAG& abort);  // nothing waits for ever

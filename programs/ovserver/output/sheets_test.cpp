@@ -11,7 +11,12 @@
 
 namespace {
 
-struct PAGE { const char* name; unsigned width, height; char paint; unsigned copies = 1, number = 0; };
+struct PAGE {
+    const char* name;
+    unsigned width, height;
+    char paint;
+    unsigned copies = 1, number = 0;
+};
 
 // Pages as rendering leaves them, of one colour each. Nothing is delivered: the printers have no destination.
 class Sheets : public Installation {
@@ -34,13 +39,18 @@ protected:
         KXJOBNotifyQueueListeners(QUEUE_PRINT);
         threadpoolAbort();
         EXPECT_TRUE(threadpoolWait(std::chrono::minutes(1)));
-        outputinfo.nesting.clear();      // questions that no thread took any more
+        outputinfo.nesting.clear();  // questions that no thread took any more
         outputinfo.duplexing.clear();
         server_shutting_down = 0;
     }
     unsigned add(const PAGE& page, const std::string& driver, KXQUEUE queue, const std::string& document = "")
     {
-        KXJOB job{.name = page.name, .id = AllocateJobNo(), .status = JOBSTATUS_WAITING, .queue = queue, .pagesetup_key = pagesetups[driver], .copies = page.copies};
+        KXJOB job{.name = page.name,
+                  .id = AllocateJobNo(),
+                  .status = JOBSTATUS_WAITING,
+                  .queue = queue,
+                  .pagesetup_key = pagesetups[driver],
+                  .copies = page.copies};
         PAGESETUP rendered = pagesetup(driver);
         rendered.options3 |= OPTION3_MEDIA_MERGED | OPTION3_JOBTICKET_MERGED;
         job.pagesetup = rendered;
@@ -54,8 +64,13 @@ protected:
         const std::vector<std::uint8_t> line(page.width * 4, static_cast<std::uint8_t>(page.paint));
         for (unsigned y = 0; y < page.height; ++y) OVIMG_WriteScanline(*file, line.data(), y);
         EXPECT_EQ(OVIMG_Close(std::move(file)), 0);
-        job.output_pages = {{.width = page.width, .height = page.height, .x_resolution = 100, .y_resolution = 100, .type = queue == QUEUE_NEST ? PAGE_NEST : PAGE_DUPLEX,
-                             .page_number = page.number, .files = {{.path = path, .plates = {{SEP_CMYK, SEP_CMYK}}}}}};
+        job.output_pages = {{.width = page.width,
+                             .height = page.height,
+                             .x_resolution = 100,
+                             .y_resolution = 100,
+                             .type = queue == QUEUE_NEST ? PAGE_NEST : PAGE_DUPLEX,
+                             .page_number = page.number,
+                             .files = {{.path = path, .plates = {{SEP_CMYK, SEP_CMYK}}}}}};
         EXPECT_EQ(KXJobAddToQueue(job), 0);
         KXOutputJobRendered(job.id);
         return job.id;
@@ -82,7 +97,8 @@ protected:
     static std::string names(KXQUEUE queue)
     {
         std::string names;
-        for (const auto& job : KXJobGetGenericQueue(queue)) names += job->name + ' ' + std::to_string(job->status) + "; ";
+        for (const auto& job : KXJobGetGenericQueue(queue))
+            names += job->name + ' ' + std::to_string(job->status) + "; ";
         return names;
     }
     static std::string printed(const KXJOB& job)
@@ -149,9 +165,12 @@ TEST_F(Sheets, failuresAndStopsLeaveTheJobsAsTheyWere)
     KXOutputForceNestingJob(printer("contone"), OUTPUT_WHAT_WAITS);
     ASSERT_TRUE(until([=] { return KXJobFindByJobIDReadonly(other)->status == JOBSTATUS_ACTIVE; }));
     EXPECT_TRUE(KXCancelPrintingJob(cancelled));
-    ASSERT_TRUE(until([=] { return KXJobFindByJobIDReadonly(cancelled_too)->queue == QUEUE_DONE || KXCancelPrintingJob(cancelled_too); }));
+    ASSERT_TRUE(until([=] {
+        return KXJobFindByJobIDReadonly(cancelled_too)->queue == QUEUE_DONE || KXCancelPrintingJob(cancelled_too);
+    }));
     EXPECT_TRUE(until([] { return names(QUEUE_DONE) == "slow 1; slow, short 1; "; })) << names(QUEUE_DONE);
-    EXPECT_TRUE(until([=] { return KXJobFindByJobIDReadonly(other)->status == JOBSTATUS_ACTIVE; })) << "it goes on without the other";
+    EXPECT_TRUE(until([=] { return KXJobFindByJobIDReadonly(other)->status == JOBSTATUS_ACTIVE; }))
+        << "it goes on without the other";
     stop();
     EXPECT_EQ(KXJobFindByJobIDReadonly(other)->status, JOBSTATUS_WAITING);
     EXPECT_EQ(KXJobFindByJobIDReadonly(other)->queue, QUEUE_NEST);
@@ -159,7 +178,8 @@ TEST_F(Sheets, failuresAndStopsLeaveTheJobsAsTheyWere)
     EXPECT_EQ(printFiles(), files);
 }
 
-// The server is killed while it writes a sheet: here the queue keeps the record of that moment, and the file comes back.
+// The server is killed while it writes a sheet: here the queue keeps the record of that moment, and the file comes
+// back.
 TEST_F(Sheets, aStartRemovesTheSheetThatAKillLeft)
 {
     const unsigned id = add({"slow", 20, 60000, 'a'}, "contone", QUEUE_NEST);
@@ -181,7 +201,8 @@ TEST_F(Sheets, aStartRemovesTheSheetThatAKillLeft)
 
 TEST_F(Sheets, nothingIncompleteWaitsForEver)
 {
-    const unsigned overdue[] = {add({"a", 20, 3, 'a'}, "contone", QUEUE_NEST), add({"front", 5, 1, 'f'}, "pages", QUEUE_DUPLEX)};
+    const unsigned overdue[] = {add({"a", 20, 3, 'a'}, "contone", QUEUE_NEST),
+                                add({"front", 5, 1, 'f'}, "pages", QUEUE_DUPLEX)};
     add({"fresh", 20, 3, 'b'}, "levels", QUEUE_NEST);
     stop();
     for (const unsigned id : overdue) KXJobChange(id, [](KXJOB& job) { job.done_time -= 180; });
@@ -198,7 +219,7 @@ TEST_F(Sheets, pagesKeepTheirSideWhenOneIsMissing)
     add({"4", 1, 1, 'd', 1, 4}, "pages", QUEUE_DUPLEX, "book");
     add({"3", 1, 1, 'c', 1, 3}, "pages", QUEUE_DUPLEX, "book");
     ASSERT_TRUE(until(idle));
-    KXJobRemove(next.id, false);         // there was no such page, and nobody asks again
+    KXJobRemove(next.id, false);  // there was no such page, and nobody asks again
     ASSERT_TRUE(until([] { return KXJobGetGenericQueue(QUEUE_PRINT).size() == 1; }));
     EXPECT_EQ(printed(*KXJobGetGenericQueue(QUEUE_PRINT)[0]), "front 1x1 3 and 1 more:c\nback 1x1 3 and 1 more:d\n");
 
@@ -210,7 +231,11 @@ TEST_F(Sheets, pagesKeepTheirSideWhenOneIsMissing)
 
 TEST_F(Sheets, frontAndBackMeetInOneJob)
 {
-    KXJOB rendering{.name = "page 4", .id = AllocateJobNo(), .status = JOBSTATUS_ACTIVE, .queue = QUEUE_RENDER, .pagesetup_key = pagesetups["pages"]};
+    KXJOB rendering{.name = "page 4",
+                    .id = AllocateJobNo(),
+                    .status = JOBSTATUS_ACTIVE,
+                    .queue = QUEUE_RENDER,
+                    .pagesetup_key = pagesetups["pages"]};
     rendering.input_pages = {{.received_files = {{.path = "spool/book"}}}};
     ASSERT_EQ(KXJobAddToQueue(rendering), 0);
     add({"book", 8, 3, 'a', 1, 1}, "pages", QUEUE_DUPLEX, "book");
@@ -229,7 +254,8 @@ TEST_F(Sheets, frontAndBackMeetInOneJob)
     KXJobRemove(rendering.id, false);
     add({"page 4", 8, 1, 'd', 1, 4}, "pages", QUEUE_DUPLEX, "book");
     ASSERT_TRUE(until([] { return KXJobGetGenericQueue(QUEUE_PRINT).size() == 2; }));
-    EXPECT_EQ(printed(*KXJobGetGenericQueue(QUEUE_PRINT)[1]),
-              "front 8x3 book and 3 more:aaa\nback 7x2 book and 3 more:bb\nfront 8x3 book and 3 more:ccc\nback 8x1 book and 3 more:d\nfront 8x1 Blank page:\n");
+    EXPECT_EQ(
+        printed(*KXJobGetGenericQueue(QUEUE_PRINT)[1]),
+        "front 8x3 book and 3 more:aaa\nback 7x2 book and 3 more:bb\nfront 8x3 book and 3 more:ccc\nback 8x1 book and 3 more:d\nfront 8x1 Blank page:\n");
     EXPECT_EQ(names(QUEUE_DUPLEXED), "other 1; book 1; page 2 1; page 3 1; page 4 1; ");
 }

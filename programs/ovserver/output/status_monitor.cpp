@@ -17,10 +17,7 @@
 
 namespace {
 
-bool has(const std::vector<int>& ids, int id)
-{
-    return std::ranges::find(ids, id) != ids.end();
-}
+bool has(const std::vector<int>& ids, int id) { return std::ranges::find(ids, id) != ids.end(); }
 
 // On the monitor's own thread.
 int updateOutputDriverStatusFromMonitor(int printer_id, const PRINTERSTATUS& status)
@@ -28,7 +25,8 @@ int updateOutputDriverStatusFromMonitor(int printer_id, const PRINTERSTATUS& sta
     std::vector<int> sharing;
     {
         const std::lock_guard lock(outputinfo.lock);
-        const auto monitor = std::ranges::find_if(outputinfo.monitors, [=](const auto& m) { return has(m->printer_ids, printer_id); });
+        const auto monitor =
+            std::ranges::find_if(outputinfo.monitors, [=](const auto& m) { return has(m->printer_ids, printer_id); });
         if (monitor == outputinfo.monitors.end()) return -1;
         if ((*monitor)->status == status) return 0;
         (*monitor)->status = status;
@@ -51,14 +49,16 @@ std::string sharingKey(const PRINTER& printer)
     }
     if (!key.empty()) return key;
     const KXKEY_ELEMENT settings = destination->settings_key;
-    return info->file_name + ' ' + destination->address + ' ' + std::to_string(settings.high) + ' ' + std::to_string(settings.low);
+    return info->file_name + ' ' + destination->address + ' ' + std::to_string(settings.high) + ' ' +
+           std::to_string(settings.low);
 }
 
 void removeOutputDriverStatusMonitor(int printer_id)
 {
-    std::shared_ptr<OUTPUTMONITOR> gone;           // ends without the lock, which its thread may wait for
+    std::shared_ptr<OUTPUTMONITOR> gone;  // ends without the lock, which its thread may wait for
     const std::lock_guard lock(outputinfo.lock);
-    const auto monitor = std::ranges::find_if(outputinfo.monitors, [=](const auto& m) { return has(m->printer_ids, printer_id); });
+    const auto monitor =
+        std::ranges::find_if(outputinfo.monitors, [=](const auto& m) { return has(m->printer_ids, printer_id); });
     if (monitor == outputinfo.monitors.end()) return;
     // It reports under the id of its first printer, so it ends with that one, and the others get a new one.
     if ((*monitor)->printer_ids.front() != printer_id) {
@@ -80,10 +80,14 @@ void allocateOutputDriverStatusMonitor(int printer_id, const std::string& driver
         KXLOG(LOG_LEVEL_ERROR, "Cannot load dll %s", driver.c_str());
         return;
     }
-    const auto create = KXDllSymbol<decltype(OutputDriverStatusMonitorCreate)>(monitor->module, "OutputDriverStatusMonitorCreate");
-    monitor->destroy = KXDllSymbol<decltype(OutputDriverStatusMonitorDestroy)>(monitor->module, "OutputDriverStatusMonitorDestroy");
-    monitor->job_start = KXDllSymbol<decltype(OutputDriverStatusMonitorJobStart)>(monitor->module, "OutputDriverStatusMonitorJobStart");
-    monitor->job_end = KXDllSymbol<decltype(OutputDriverStatusMonitorJobEnd)>(monitor->module, "OutputDriverStatusMonitorJobEnd");
+    const auto create =
+        KXDllSymbol<decltype(OutputDriverStatusMonitorCreate)>(monitor->module, "OutputDriverStatusMonitorCreate");
+    monitor->destroy =
+        KXDllSymbol<decltype(OutputDriverStatusMonitorDestroy)>(monitor->module, "OutputDriverStatusMonitorDestroy");
+    monitor->job_start =
+        KXDllSymbol<decltype(OutputDriverStatusMonitorJobStart)>(monitor->module, "OutputDriverStatusMonitorJobStart");
+    monitor->job_end =
+        KXDllSymbol<decltype(OutputDriverStatusMonitorJobEnd)>(monitor->module, "OutputDriverStatusMonitorJobEnd");
     if (!create || !monitor->destroy || !monitor->job_start || !monitor->job_end) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot resolve functions in dll %s", driver.c_str());
         return;
@@ -94,7 +98,7 @@ void allocateOutputDriverStatusMonitor(int printer_id, const std::string& driver
         outputinfo.monitors.push_back(monitor);
     }
     void* const handle = create(printer_id, updateOutputDriverStatusFromMonitor, nullptr);
-    if (!handle) removeOutputDriverStatusMonitor(printer_id);      // not a network destination
+    if (!handle) removeOutputDriverStatusMonitor(printer_id);  // not a network destination
     const std::lock_guard lock(outputinfo.lock);
     monitor->handle = handle;
 }
@@ -116,7 +120,8 @@ void updateStatusMonitor(int printer_id)
     const auto printer = KXGetDBFileUsingId<TYPE_PRINTER>(printer_id);
     const OUTPUTDRIVERINFO* const driver = printer ? GetOutputDriverInfoByDllname(printer->driver_file_name) : nullptr;
     std::string destination;
-    if (driver && (printer->flags & asks) == asks && driver->flags & OUTPUTDRIVER_STATUS_MONITOR && printer->destination_key.isSet()) {
+    if (driver && (printer->flags & asks) == asks && driver->flags & OUTPUTDRIVER_STATUS_MONITOR &&
+        printer->destination_key.isSet()) {
         destination = sharingKey(*printer);
         if (destination.empty()) KXLOG(LOG_LEVEL_ERROR, "Cannot find destination for printer");
     }
@@ -135,10 +140,11 @@ struct UPDATES {
 
 void updateStatusMonitors()
 {
-    std::vector<int> ids;                          // of printers with a monitor, each one's first before its others, and of the rest
+    std::vector<int> ids;  // of printers with a monitor, each one's first before its others, and of the rest
     {
         const std::shared_lock lock(outputinfo.lock);
-        for (const auto& monitor : outputinfo.monitors) ids.insert(ids.end(), monitor->printer_ids.begin(), monitor->printer_ids.end());
+        for (const auto& monitor : outputinfo.monitors)
+            ids.insert(ids.end(), monitor->printer_ids.begin(), monitor->printer_ids.end());
     }
     for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PRINTER))
         if (!has(ids, item.id)) ids.push_back(item.id);
@@ -180,16 +186,16 @@ void KXUpdateStatusMonitors()
     updates.wanted = true;
     if (updates.running || server_shutting_down) return;
     updates.running = threadpoolExecute([](ABORTFLAG&) {
-        for (;;) {
-            {
-                const std::lock_guard again(updates.mutex);
-                updates.running = updates.wanted && !server_shutting_down;
-                if (!updates.running) return;
-                updates.wanted = false;
-            }
-            guardStep(updateStatusMonitors);
-        }
-    }).has_value();
+                          for (;;) {
+                              {
+                                  const std::lock_guard again(updates.mutex);
+                                  updates.running = updates.wanted && !server_shutting_down;
+                                  if (!updates.running) return;
+                                  updates.wanted = false;
+                              }
+                              guardStep(updateStatusMonitors);
+                          }
+                      }).has_value();
 }
 
 void KXDestroyStatusMonitors()

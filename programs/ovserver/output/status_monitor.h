@@ -1,5 +1,6 @@
 #pragma once
-// What printers on the network say of themselves. Their drivers watch them; printers with the same destination share one monitor.
+// What printers on the network say of themselves. Their drivers watch them; printers with the same destination share
+// one monitor.
 
 #include "kxlib/plugins/output_driver.h"
 
@@ -16,19 +17,19 @@ struct OUTPUTMONITOR {
 
     void* module = nullptr;
     void* handle = nullptr;
-    decltype(OutputDriverStatusMonitorDestroy)*  destroy = nullptr;
+    decltype(OutputDriverStatusMonitorDestroy)* destroy = nullptr;
     decltype(OutputDriverStatusMonitorJobStart)* job_start = nullptr;
-    decltype(OutputDriverStatusMonitorJobEnd)*   job_end = nullptr;
-    std::string driver, destination;   // equal ones are shared
+    decltype(OutputDriverStatusMonitorJobEnd)* job_end = nullptr;
+    std::string driver, destination;  // equal ones are shared
     // guarded by the lock of outputinfo
     std::vector<int> printer_ids;
     std::optional<PRINTERSTATUS> status;
 };
 
-std::shared_ptr<OUTPUTMONITOR> findStatusMonitor(int printer_id);     // or null
-std::optional<PRINTERSTATUS> getPrinterStatus(int printer_id);        // the last that it told
+std::shared_ptr<OUTPUTMONITOR> findStatusMonitor(int printer_id);  // or null
+std::optional<PRINTERSTATUS> getPrinterStatus(int printer_id);     // the last that it told
 
 // Gives each stored printer the monitor that it asks for and takes those away that none asks for any more.
 // Returns at once; one task does the work.
 void KXUpdateStatusMonitors();
-void KXDestroyStatusMonitors();        // at a stop, when no task runs any more
+void KXDestroyStatusMonitors();  // at a stop, when no task runs any more

@@ -21,7 +21,8 @@ std::vector<POLLEDSOURCE> polledBooks()
         const auto filter = KXPeekDBFile<TYPE_BOOKFILTER>(info.id);
         if (!filter) KXLOG(LOG_LEVEL_ERROR, "Unable to get Book config for %s", info.name.c_str());
         else if (filter->flags & BOOKFILTER_ENABLED && !filter->plugin_file_name.empty())
-            sources.push_back({info.id, info.name, filter->last_poll, pollInterval(filter->poll_interval), (filter->flags & BOOKFILTER_EXTRA_POLLS) != 0});
+            sources.push_back({info.id, info.name, filter->last_poll, pollInterval(filter->poll_interval),
+                               (filter->flags & BOOKFILTER_EXTRA_POLLS) != 0});
     }
     return sources;
 }
@@ -58,7 +59,9 @@ std::unique_ptr<REMOTESESSION> openSession(const BOOKFILTER& filter)
         if (!session) KXLOG(LOG_LEVEL_ERROR, "Failed To Open agent Connection IP: %s", filter.agent_host.c_str());
     } else {
         session = FtpOpen(filter.address, filter.user_name, filter.password);
-        if (!session) KXLOG(LOG_LEVEL_ERROR, "Failed To Open Ftp Connection IP: %s username: %s", filter.address.c_str(), filter.user_name.empty() ? "<NULL>" : filter.user_name.c_str());
+        if (!session)
+            KXLOG(LOG_LEVEL_ERROR, "Failed To Open Ftp Connection IP: %s username: %s", filter.address.c_str(),
+                  filter.user_name.empty() ? "<NULL>" : filter.user_name.c_str());
     }
     if (session) session->setNice(filter.nice);
     return session;
@@ -69,7 +72,9 @@ void KXPollBookfilter(const SYSTEMSETTINGS& settings, DBASEFILEINFO info, BOOKFI
     const std::int64_t start = std::time(nullptr);
     if (info.name.empty()) info.name = "NO NAME";
     const bool logs = filter.flags & BOOKFILTER_LOG_POLLS;
-    if (logs) KXLOG(LOG_LEVEL_JOB, "Starting %s poll of bookfilter %s", flags & POLL_MANUAL ? "manual" : "automatic", info.name.c_str());
+    if (logs)
+        KXLOG(LOG_LEVEL_JOB, "Starting %s poll of bookfilter %s", flags & POLL_MANUAL ? "manual" : "automatic",
+              info.name.c_str());
     std::optional<std::vector<BOOK>> current = bookListOf(info, filter);
     const std::unique_ptr<REMOTESESSION> session = current ? openSession(filter) : nullptr;
     if (!session) return;
@@ -78,7 +83,8 @@ void KXPollBookfilter(const SYSTEMSETTINGS& settings, DBASEFILEINFO info, BOOKFI
     std::vector<BOOK> books;
     const std::string path = bookfilters.directory + '/' + filter.plugin_file_name;
     {
-        const std::unique_ptr<void, void (*)(void*)> plugin(bookfilters.find(filter.plugin_file_name) ? KXDllOpen(path) : nullptr, KXDllClose);
+        const std::unique_ptr<void, void (*)(void*)> plugin(
+            bookfilters.find(filter.plugin_file_name) ? KXDllOpen(path) : nullptr, KXDllClose);
         if (!plugin) return KXLOG(LOG_LEVEL_ERROR, "Could not load DLL %s", path.c_str());
         const auto poll = KXDllSymbol<decltype(BookfilterPoll)>(plugin.get(), "BookfilterPoll");
         if (!poll) return KXLOG(LOG_LEVEL_ERROR, "Could not resolve BookfilterPoll for %s", path.c_str());
@@ -87,15 +93,20 @@ void KXPollBookfilter(const SYSTEMSETTINGS& settings, DBASEFILEINFO info, BOOKFI
     if (status_changed) KXLOG(LOG_LEVEL_JOB, "Book: %s JOB Status Changed", info.name.c_str());
 
     std::optional<BOOKFILTER> stored = KXGetDBFileUsingId<TYPE_BOOKFILTER>(info.id);
-    if (!stored) {                         // deleted meanwhile, perhaps before its list was made
+    if (!stored) {  // deleted meanwhile, perhaps before its list was made
         KXDeleteDBFileUsingKey(filter.booklist_key, TYPE_BOOK);
         return KXLOG(LOG_LEVEL_ERROR, "Unable to load bookfilter %s to save polltime", info.name.c_str());
     }
-    if (!(*stored == filter)) return bookPoller().addRequest(info.id, 0, false, true);     // changed meanwhile: these are the former source's books
-    if (KXPutDBFileUsingKey<TYPE_BOOK>(filter.booklist_key, books) != 0) KXLOG(LOG_LEVEL_ERROR, "Could not store booklist for %s", info.name.c_str());
+    // changed meanwhile: these are the former source's books
+    if (!(*stored == filter)) return bookPoller().addRequest(info.id, 0, false, true);
+    if (KXPutDBFileUsingKey<TYPE_BOOK>(filter.booklist_key, books) != 0)
+        KXLOG(LOG_LEVEL_ERROR, "Could not store booklist for %s", info.name.c_str());
     stored->last_poll = std::time(nullptr);
-    if (KXPutDBFileUsingId<TYPE_BOOKFILTER>(info.id, *stored) != 0) KXLOG(LOG_LEVEL_ERROR, "Unable to save polltime for bookfilter %s", info.name.c_str());
-    if (logs) KXLOG(LOG_LEVEL_JOB, "Finished poll of Book %s elapsed time: %s", info.name.c_str(), ElapsedTime(std::time(nullptr) - start).c_str());
+    if (KXPutDBFileUsingId<TYPE_BOOKFILTER>(info.id, *stored) != 0)
+        KXLOG(LOG_LEVEL_ERROR, "Unable to save polltime for bookfilter %s", info.name.c_str());
+    if (logs)
+        KXLOG(LOG_LEVEL_JOB, "Finished poll of Book %s elapsed time: %s", info.name.c_str(),
+              ElapsedTime(std::time(nullptr) - start).c_str());
     if (status_changed) CmdBroadcastChange(KXLP_CHANGE_BOOKLISTS);
 }
 
@@ -107,7 +118,8 @@ void pollBook(int id, unsigned flags)
     if (!info) return KXLOG(LOG_LEVEL_ERROR, "Could Not Find bookfilter With ID: %d", id);
     const std::optional<BOOKFILTER> filter = KXGetDBFileUsingId<TYPE_BOOKFILTER>(id);
     if (!filter) return KXLOG(LOG_LEVEL_ERROR, "Unable to get Book config for %s aborting poll", info->name.c_str());
-    if (filter->flags & BOOKFILTER_ENABLED && !filter->plugin_file_name.empty() && isPollDue(filter->last_poll, filter->poll_interval, flags))
+    if (filter->flags & BOOKFILTER_ENABLED && !filter->plugin_file_name.empty() &&
+        isPollDue(filter->last_poll, filter->poll_interval, flags))
         KXPollBookfilter(*settings, *info, *filter, flags);
 }
 
@@ -122,7 +134,8 @@ POLLER& bookPoller()
 std::optional<std::string> testBookfilter(const BOOKFILTER& filter)
 {
     const std::string path = bookfilters.directory + '/' + filter.plugin_file_name;
-    const std::unique_ptr<void, void (*)(void*)> plugin(bookfilters.find(filter.plugin_file_name) ? KXDllOpen(path) : nullptr, KXDllClose);
+    const std::unique_ptr<void, void (*)(void*)> plugin(
+        bookfilters.find(filter.plugin_file_name) ? KXDllOpen(path) : nullptr, KXDllClose);
     const auto test = plugin ? KXDllSymbol<decltype(BookfilterTestPoll)>(plugin.get(), "BookfilterTestPoll") : nullptr;
     if (!test) return std::nullopt;
     const std::unique_ptr<REMOTESESSION> session = openSession(filter);
@@ -139,10 +152,14 @@ void BookfilterInvalidateJobQueueAndCache(int id, bool deleted)
     std::optional<BOOKFILTER> filter = KXGetDBFileUsingId<TYPE_BOOKFILTER>(id);
     if (!filter) return KXLOG(LOG_LEVEL_ERROR, "Cannot load bookfilter id = %d", id);
     if (filter->booklist_key.isSet()) {
-        const int result = deleted ? KXDeleteDBFileUsingKey(filter->booklist_key, TYPE_BOOK) : KXPutDBFileUsingKey<TYPE_BOOK>(filter->booklist_key, {});
-        if (result != 0) KXLOG(LOG_LEVEL_WARNING, "Warning: failed to %s jobqueue for bookfilter %s", deleted ? "delete" : "clear", info->name.c_str());
+        const int result = deleted ? KXDeleteDBFileUsingKey(filter->booklist_key, TYPE_BOOK)
+                                   : KXPutDBFileUsingKey<TYPE_BOOK>(filter->booklist_key, {});
+        if (result != 0)
+            KXLOG(LOG_LEVEL_WARNING, "Warning: failed to %s jobqueue for bookfilter %s", deleted ? "delete" : "clear",
+                  info->name.c_str());
     }
-    filter->last_poll = 0;                 // not of one that is about to go: its poll would make a new list
-    if (!deleted && KXPutDBFileUsingId<TYPE_BOOKFILTER>(id, *filter) != 0) KXLOG(LOG_LEVEL_ERROR, "Failed to save bookfilter %s", info->name.c_str());
+    filter->last_poll = 0;  // not of one that is about to go: its poll would make a new list
+    if (!deleted && KXPutDBFileUsingId<TYPE_BOOKFILTER>(id, *filter) != 0)
+        KXLOG(LOG_LEVEL_ERROR, "Failed to save bookfilter %s", info->name.c_str());
     CmdBroadcastChange(KXLP_CHANGE_BOOKLISTS);
 }

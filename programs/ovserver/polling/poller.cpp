@@ -17,7 +17,9 @@ bool isPollDue(std::int64_t last_poll, unsigned stored_interval, unsigned flags)
 bool POLLER::unlock(int connection)
 {
     int locked_by = locked_by_;
-    if (locked_by == 0 || (connection != 0 && connection != locked_by) || !locked_by_.compare_exchange_strong(locked_by, 0)) return false;
+    if (locked_by == 0 || (connection != 0 && connection != locked_by) ||
+        !locked_by_.compare_exchange_strong(locked_by, 0))
+        return false;
     look();
     return true;
 }
@@ -25,7 +27,7 @@ bool POLLER::unlock(int connection)
 int POLLER::start()
 {
     const auto manage = [this](ABORTFLAG& abort) {
-        std::int64_t next = 0;             // A source whose poll fails isn't due again before its interval is over.
+        std::int64_t next = 0;  // A source whose poll fails isn't due again before its interval is over.
         while (abort == 0 && !server_shutting_down) {
             const std::int64_t now = std::time(nullptr);
             if (!locked()) {
@@ -43,14 +45,19 @@ void POLLER::addRequest(int id, unsigned flags, bool dump, bool wake)
     const std::vector<POLLEDSOURCE> sources = dump ? kind_.sources() : std::vector<POLLEDSOURCE>();
     {
         const std::lock_guard lock(mutex_);
-        if (std::count_if(requests_.begin(), requests_.end(), [&](const REQUEST& r) { return r.id == id && r.flags == flags; }) >= 3) return;
+        if (std::count_if(requests_.begin(), requests_.end(),
+                          [&](const REQUEST& r) { return r.id == id && r.flags == flags; }) >= 3)
+            return;
         requests_.push_back({id, flags, std::time(nullptr)});
         if (dump) KXLOG(LOG_LEVEL_JOB, "Dump of %s polling queue:", kind_.queue);
         for (const REQUEST& request : requests_) {
             if (!dump) break;
-            const auto source = std::find_if(sources.begin(), sources.end(), [&](const POLLEDSOURCE& s) { return s.id == request.id; });
-            KXLOG(LOG_LEVEL_JOB, "%s: %s %s poll %s. Added : %s", kind_.source, source == sources.end() || source->name.empty() ? "<NULL NAME>" : source->name.c_str(),
-                  request.flags & POLL_MANUAL ? "Manual" : "Automatic", request.running ? "Running" : "Waiting", KX_ctime(request.added).c_str());
+            const auto source =
+                std::find_if(sources.begin(), sources.end(), [&](const POLLEDSOURCE& s) { return s.id == request.id; });
+            KXLOG(LOG_LEVEL_JOB, "%s: %s %s poll %s. Added : %s", kind_.source,
+                  source == sources.end() || source->name.empty() ? "<NULL NAME>" : source->name.c_str(),
+                  request.flags & POLL_MANUAL ? "Manual" : "Automatic", request.running ? "Running" : "Waiting",
+                  KX_ctime(request.added).c_str());
         }
     }
     if (wake) changed_.post();
@@ -68,7 +75,8 @@ std::int64_t POLLER::addAutomaticRequests(std::int64_t now)
         next = std::min<std::int64_t>(next, now + source.interval);
         {
             const std::lock_guard lock(mutex_);
-            if (std::any_of(requests_.begin(), requests_.end(), [&](const REQUEST& r) { return r.id == source.id; })) continue;
+            if (std::any_of(requests_.begin(), requests_.end(), [&](const REQUEST& r) { return r.id == source.id; }))
+                continue;
         }
         addRequest(source.id, 0, false, false);
         for (int i = 0; source.extra_polls && i < 2; ++i) addRequest(source.id, POLL_MANUAL, false, false);
@@ -80,7 +88,9 @@ void POLLER::startRequests()
 {
     const std::lock_guard lock(mutex_);
     for (auto request = requests_.begin(); request != requests_.end(); ++request) {
-        const auto blocks = [&](const REQUEST& other) { return other.running && (kind_.one_at_a_time || other.id == request->id); };
+        const auto blocks = [&](const REQUEST& other) {
+            return other.running && (kind_.one_at_a_time || other.id == request->id);
+        };
         if (std::any_of(requests_.begin(), requests_.end(), blocks)) continue;
         request->running = true;
         const auto poll = [this, request, id = request->id, flags = request->flags](ABORTFLAG&) {

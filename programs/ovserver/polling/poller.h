@@ -1,6 +1,6 @@
 #pragma once
-// Visits remote sources of one kind, each at its own interval and whenever a client asks for it. One task decides what is due,
-// a task of its own runs each poll. Requests that wait while polling is locked stay in the list.
+// Visits remote sources of one kind, each at its own interval and whenever a client asks for it. One task decides what
+// is due, a task of its own runs each poll. Requests that wait while polling is locked stay in the list.
 
 #include "kxlib/threads/pool.h"
 
@@ -15,37 +15,47 @@
 struct POLLEDSOURCE {
     int id = 0;
     std::string name;
-    std::int64_t last_poll = 0;        // 0 = never, which makes it due
+    std::int64_t last_poll = 0;  // 0 = never, which makes it due
     unsigned interval = 60;
-    bool extra_polls = false;          // two manual polls with each automatic one
+    bool extra_polls = false;  // two manual polls with each automatic one
 };
 
-inline unsigned pollInterval(unsigned stored) { return stored ? stored : 60; }   // seconds
-bool isPollDue(std::int64_t last_poll, unsigned stored_interval, unsigned flags);   // a manual one always is
+inline unsigned pollInterval(unsigned stored) { return stored ? stored : 60; }     // seconds
+bool isPollDue(std::int64_t last_poll, unsigned stored_interval, unsigned flags);  // a manual one always is
 
 class POLLER {
 public:
     struct KIND {
-        const char* queue;             // of its requests, in the log
+        const char* queue;  // of its requests, in the log
         const char* source;
-        bool one_at_a_time;            // whatever the source; else one at a time for each
-        std::vector<POLLEDSOURCE> (*sources)();        // those that are to be polled
-        void (*poll)(int id, unsigned flags);          // POLL_
+        bool one_at_a_time;                      // whatever the source; else one at a time for each
+        std::vector<POLLEDSOURCE> (*sources)();  // those that are to be polled
+        void (*poll)(int id, unsigned flags);    // POLL_
     };
     explicit POLLER(const KIND& kind) : kind_(kind) {}
 
-    int  start();                      // 0, or -1: no thread is to be had
+    int start();  // 0, or -1: no thread is to be had
     // A fourth request of the same kind for a source is dropped. `dump` logs the list, `wake` has it looked at now.
     void addRequest(int id, unsigned flags, bool dump, bool wake);
-    void look() { look_ = true; changed_.post(); }         // the sources have changed, or a stop has begun
+    // the sources have changed, or a stop has begun
+    void look()
+    {
+        look_ = true;
+        changed_.post();
+    }
 
-    void lock(int connection) { locked_by_ = connection; }     // for a client, which may go
-    bool unlock(int connection = 0);   // 0: whoever locked it. True: it was locked
+    void lock(int connection) { locked_by_ = connection; }  // for a client, which may go
+    bool unlock(int connection = 0);                        // 0: whoever locked it. True: it was locked
     bool locked() const { return locked_by_ != 0; }
 
 private:
-    struct REQUEST { int id; unsigned flags; std::int64_t added; bool running = false; };
-    std::int64_t addAutomaticRequests(std::int64_t now);   // seconds until the next one is due
+    struct REQUEST {
+        int id;
+        unsigned flags;
+        std::int64_t added;
+        bool running = false;
+    };
+    std::int64_t addAutomaticRequests(std::int64_t now);  // seconds until the next one is due
     void startRequests();
 
     const KIND kind_;

@@ -12,7 +12,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-std::vector<POLLEDSOURCE> sources;         // set before a poller starts
+std::vector<POLLEDSOURCE> sources;  // set before a poller starts
 std::mutex mutex;
 std::vector<std::pair<int, unsigned>> polls;
 std::atomic<int> at_once = 0, most_at_once = 0;
@@ -32,7 +32,8 @@ void poll(int id, unsigned flags)
 std::size_t polled(int id)
 {
     const std::lock_guard lock(mutex);
-    return static_cast<std::size_t>(std::count_if(polls.begin(), polls.end(), [&](const auto& p) { return p.first == id; }));
+    return static_cast<std::size_t>(
+        std::count_if(polls.begin(), polls.end(), [&](const auto& p) { return p.first == id; }));
 }
 
 template <class Condition> bool soon(Condition condition)
@@ -62,12 +63,15 @@ TEST_P(Polling, visitsWhatIsDueAndWhatClientsAskFor)
     go_on = false;
     most_at_once = 0;
     const std::int64_t now = std::time(nullptr);
-    sources = {{.id = 1, .name = "never polled"}, {.id = 2, .name = "just polled", .last_poll = now}, {.id = 3, .name = "due", .last_poll = now - 100, .extra_polls = true}};
+    sources = {{.id = 1, .name = "never polled"},
+               {.id = 2, .name = "just polled", .last_poll = now},
+               {.id = 3, .name = "due", .last_poll = now - 100, .extra_polls = true}};
     ASSERT_EQ(poller.start(), 0);
     ASSERT_TRUE(soon([] { return polled(1) == 1; }));
     for (int i = 0; i < 5; ++i) poller.addRequest(2, POLL_MANUAL, false, true);
     go_on = true;
-    EXPECT_TRUE(soon([] { return polled(2) == 3 && polled(3) == 3; })) << "a fourth request is dropped; an automatic poll brings two manual ones";
+    EXPECT_TRUE(soon([] { return polled(2) == 3 && polled(3) == 3; }))
+        << "a fourth request is dropped; an automatic poll brings two manual ones";
     EXPECT_EQ(polled(1), 1u);
     EXPECT_EQ(most_at_once > 1, !GetParam());
 }
@@ -87,4 +91,5 @@ TEST_P(Polling, aLockHoldsRequestsBack)
     EXPECT_TRUE(soon([] { return polled(5) == 1; }));
 }
 
-INSTANTIATE_TEST_SUITE_P(Kinds, Polling, testing::Bool(), [](const auto& one) { return one.param ? "oneAtATime" : "sideBySide"; });
+INSTANTIATE_TEST_SUITE_P(Kinds, Polling, testing::Bool(),
+                         [](const auto& one) { return one.param ? "oneAtATime" : "sideBySide"; });

@@ -16,7 +16,8 @@ std::vector<POLLEDSOURCE> polledInputs()
         const auto filter = KXPeekDBFile<TYPE_INPUTFILTER>(info.id);
         if (!filter) KXLOG(LOG_LEVEL_ERROR, "Unable to get RIP config for %s", info.name.c_str());
         else if (filter->flags & INPUTFILTER_POLLED && !filter->plugin_file_name.empty())
-            sources.push_back({info.id, info.name, filter->last_poll, pollInterval(filter->poll_interval), (filter->flags & INPUTFILTER_EXTRA_POLLS) != 0});
+            sources.push_back({info.id, info.name, filter->last_poll, pollInterval(filter->poll_interval),
+                               (filter->flags & INPUTFILTER_EXTRA_POLLS) != 0});
     }
     return sources;
 }
@@ -29,7 +30,9 @@ void pollInput(int id, unsigned flags)
     if (!info) return KXLOG(LOG_LEVEL_ERROR, "Could Not Find inputFilter With ID: %d", id);
     std::optional<INPUTFILTER> filter = KXGetDBFileUsingId<TYPE_INPUTFILTER>(id);
     if (!filter) return KXLOG(LOG_LEVEL_ERROR, "Unable to get RIP config for %s aborting poll", info->name.c_str());
-    if (!(filter->flags & INPUTFILTER_POLLED) || filter->plugin_file_name.empty() || !isPollDue(filter->last_poll, filter->poll_interval, flags)) return;
+    if (!(filter->flags & INPUTFILTER_POLLED) || filter->plugin_file_name.empty() ||
+        !isPollDue(filter->last_poll, filter->poll_interval, flags))
+        return;
     unsigned options = flags | (filter->flags & INPUTFILTER_FULL_POLL ? unsigned(POLL_FULL) : 0u);
     KXPollInputFilter(*settings, *info, *filter, options);
     if (!(options & POLL_UNCHANGED)) CmdBroadcastChange(KXLP_CHANGE_POLLED_JOBS);
@@ -44,10 +47,7 @@ POLLER& inputPoller()
     return *poller;
 }
 
-int KXStartPolling()
-{
-    return inputPoller().start() == 0 && bookPoller().start() == 0 ? 0 : -1;
-}
+int KXStartPolling() { return inputPoller().start() == 0 && bookPoller().start() == 0 ? 0 : -1; }
 
 void releasePollingLocks(int connection)
 {

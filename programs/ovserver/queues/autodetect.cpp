@@ -35,7 +35,8 @@ bool claims(const std::string& file_name, KXJOB& job)
     return claimed;
 }
 
-// The input filter that claims the job; empty: none does. The last winner is asked first, since jobs come in runs of one kind.
+// The input filter that claims the job; empty: none does. The last winner is asked first, since jobs come in runs of
+// one kind.
 std::string findInputFilter(KXJOB& job)
 {
     static std::vector<std::string> order = [] {
@@ -43,7 +44,8 @@ std::string findInputFilter(KXJOB& job)
         for (const INPUTFILTERINFO& info : kxinputfilters.infos) names.push_back(info.file_name);
         return names;
     }();
-    const auto found = std::find_if(order.begin(), order.end(), [&](const std::string& name) { return claims(name, job); });
+    const auto found =
+        std::find_if(order.begin(), order.end(), [&](const std::string& name) { return claims(name, job); });
     if (found == order.end()) return {};
     std::rotate(order.begin(), found, found + 1);
     return order.front();
@@ -53,7 +55,8 @@ std::string findInputFilter(KXJOB& job)
 int moveOn(KXJOB& job)
 {
     if (!isDraxelKXJOB(job) && !isDraxelNestedKXJOB(job)) {
-        const std::optional<JOBTICKET> ticket = job.jobticket ? *job.jobticket : getJobticketUsingKey(job.jobticket_key);
+        const std::optional<JOBTICKET> ticket =
+            job.jobticket ? *job.jobticket : getJobticketUsingKey(job.jobticket_key);
         if (!ticket) {
             KXLOG(LOG_LEVEL_ERROR, "Unable to resolve jobticket for job %s", job.name.c_str());
             return -1;
@@ -92,9 +95,10 @@ void autodetect(KXJOB& job, std::int64_t start)
 
 int autodetectNextJob(KXQUEUE queue)
 {
-    if (kxinputfilters.infos.empty()) {      // every document would count as a plot file
+    if (kxinputfilters.infos.empty()) {  // every document would count as a plot file
         static std::once_flag told;
-        std::call_once(told, [] { KXLOG(LOG_LEVEL_WARNING, "No inputfilters are available, jobs will not autodetect"); });
+        std::call_once(told,
+                       [] { KXLOG(LOG_LEVEL_WARNING, "No inputfilters are available, jobs will not autodetect"); });
         return 0;
     }
     const std::shared_ptr<const KXJOB> job = KXJobGetNextJob(queue);

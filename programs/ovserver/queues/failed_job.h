@@ -5,7 +5,8 @@
 #include <cstdint>
 #include <functional>
 
-// Ends a step as failed: the job keeps its place and its files and gets the messages that its step logged since `start`.
+// Ends a step as failed: the job keeps its place and its files and gets the messages that its step logged since
+// `start`.
 void failJob(KXJOB& job, std::int64_t start);
 // For a step that has marked the job as failed itself.
 void reportFailedJob(KXJOB& job, std::int64_t start);

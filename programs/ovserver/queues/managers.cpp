@@ -13,10 +13,11 @@ namespace {
 
 struct MANAGER {
     KXQUEUE queue;
-    int (*next)(KXQUEUE queue);        // 1: it took a job
+    int (*next)(KXQUEUE queue);  // 1: it took a job
     const char* failure;
 };
 
+// clang-format off
 const MANAGER managers[] = {
     {QUEUE_IMAGE,      KXScheduleNextJob, "Could not add queue listener, jobs will not image"},
     {QUEUE_RENDER,     KXScheduleNextJob, "Could not add queue listener, jobs will not render"},
@@ -25,6 +26,7 @@ const MANAGER managers[] = {
     {QUEUE_AUTODETECT, autodetectNextJob, "Could not add queue listener, jobs will not autodetect"},
     {QUEUE_SPOOL,      spoolNextJob,      "Could not add queue listener, jobs will not spool"},
 };
+// clang-format on
 
 void serve(const MANAGER& manager)
 {
@@ -34,8 +36,9 @@ void serve(const MANAGER& manager)
         KXLOG(LOG_LEVEL_ERROR, "%s", manager.failure);
         return;
     }
+    // a disk that has room again tells nobody
     while (!server_shutting_down)
-        if (manager.next(manager.queue) != 1) changed.wait(std::chrono::seconds(2));    // a disk that has room again tells nobody
+        if (manager.next(manager.queue) != 1) changed.wait(std::chrono::seconds(2));
     KXJOBRemoveQueueListener(listener);
 }
 

@@ -22,7 +22,7 @@ constexpr std::int64_t reserve = 150 << 20;  // bytes that stay free
 constexpr auto until_there_is_room = std::chrono::seconds(60);
 
 struct TRANSFER {
-    std::mutex mutex;                        // over the id; a cancel ends this job's transfer and no other
+    std::mutex mutex;  // over the id; a cancel ends this job's transfer and no other
     unsigned job_id = 0;
     ABORTFLAG abort = 0;
 } transfer;
@@ -31,7 +31,8 @@ struct TRANSFER {
 fs::path localPath(const std::string& remote)
 {
     fs::path local;
-    for (std::size_t at = remote.find_first_not_of('/'), end; at != remote.npos; at = end == remote.npos ? end : end + 1) {
+    for (std::size_t at = remote.find_first_not_of('/'), end; at != remote.npos;
+         at = end == remote.npos ? end : end + 1) {
         end = remote.find('/', at);
         std::string part = remote.substr(at, end == remote.npos ? end : end - at);
         if (!isPlainFileName(part)) return {};
@@ -42,12 +43,16 @@ fs::path localPath(const std::string& remote)
     return local;
 }
 
-struct PROGRESS { std::uint64_t bytes = 0; std::int64_t start = 0; };
+struct PROGRESS {
+    std::uint64_t bytes = 0;
+    std::int64_t start = 0;
+};
 
-int KXTransferFiles(REMOTESESSION& session, const fs::path& directory, std::vector<PAGEFILE>& files, KXJOB& job, PROGRESS& progress)
+int KXTransferFiles(REMOTESESSION& session, const fs::path& directory, std::vector<PAGEFILE>& files, KXJOB& job,
+                    PROGRESS& progress)
 {
     constexpr int attempts = 3;
-    constexpr auto before_last_attempt = std::chrono::seconds(2);      // a source that is restarting gets the time
+    constexpr auto before_last_attempt = std::chrono::seconds(2);  // a source that is restarting gets the time
     for (PAGEFILE& file : files) {
         const fs::path remote = file.path, below = localPath(file.path), local = directory / below;
         if (below.empty()) {
@@ -63,13 +68,14 @@ int KXTransferFiles(REMOTESESSION& session, const fs::path& directory, std::vect
                 return -1;
             }
             if (attempt > 1 && KX_sleepCancelAllowed(before_last_attempt, &transfer.abort)) return 0;
-            FtpGetFiles(session, remote.parent_path().string(), local.parent_path().string(), remote.filename().string(),
-                        local.filename().string(), &transfer.abort);
+            FtpGetFiles(session, remote.parent_path().string(), local.parent_path().string(),
+                        remote.filename().string(), local.filename().string(), &transfer.abort);
         }
         file.path = local.string();
         progress.bytes += file.size;
         job.receive_time = std::time(nullptr) - progress.start;
-        KXJobSetPercentage(job.id, job.size ? 100.0 * static_cast<double>(progress.bytes) / static_cast<double>(job.size) : 0);
+        KXJobSetPercentage(job.id,
+                           job.size ? 100.0 * static_cast<double>(progress.bytes) / static_cast<double>(job.size) : 0);
     }
     return 0;
 }
@@ -85,8 +91,11 @@ std::unique_ptr<REMOTESESSION> openSession(const INPUTFILTER& source)
         if (!session) KXLOG(LOG_LEVEL_ERROR, "Failed To Open connection to agent on %s", source.agent_host.c_str());
     } else {
         session = FtpOpen(source.address, source.user_name, source.password);
-        if (!session && source.user_name.empty()) KXLOG(LOG_LEVEL_ERROR, "Failed To Open Ftp Connection IP: %s", source.address.c_str());
-        else if (!session) KXLOG(LOG_LEVEL_ERROR, "Failed To Open Ftp Connection IP: %s username: %s", source.address.c_str(), source.user_name.c_str());
+        if (!session && source.user_name.empty())
+            KXLOG(LOG_LEVEL_ERROR, "Failed To Open Ftp Connection IP: %s", source.address.c_str());
+        else if (!session)
+            KXLOG(LOG_LEVEL_ERROR, "Failed To Open Ftp Connection IP: %s username: %s", source.address.c_str(),
+                  source.user_name.c_str());
     }
     if (session) session->setNice(source.nice);
     return session;
@@ -147,7 +156,8 @@ void spool(const KXJOB& queued, std::string& directory)
     const std::optional<INPUTFILTER> source = sourceOf(job);
     if (!source) return failJob(job, start);
 
-    const bool here = !(source->flags & INPUTFILTER_AGENT) && (source->address == "127.0.0.1" || source->address == "localhost");
+    const bool here =
+        !(source->flags & INPUTFILTER_AGENT) && (source->address == "127.0.0.1" || source->address == "localhost");
     constexpr unsigned in_place = INPUTFILTER_DELETE_SOURCE | INPUTFILTER_IN_PLACE;
     if (here && (source->flags & in_place) == in_place && job.flags & JOB_FILES_IN_PLACE) {
         job.flags |= JOB_DELETE_INPUT_FILES;
@@ -156,7 +166,7 @@ void spool(const KXJOB& queued, std::string& directory)
         KX_sleepCancelAllowed(until_there_is_room, &server_shutting_down);
         return;
     } else if (fetch(*source, job, start, directory) != 0 && !transfer.abort) {
-        job = queued;                        // with the paths at the source, for another try
+        job = queued;  // with the paths at the source, for another try
         return failJob(job, start);
     }
     if (transfer.abort) {
@@ -167,7 +177,7 @@ void spool(const KXJOB& queued, std::string& directory)
     job.receive_time = std::time(nullptr) - start;
     job.percent = 100;
     if (KXJobUpdate(job.id, job) != 0) return;
-    directory.clear();                       // the job's from here on
+    directory.clear();  // the job's from here on
     KXJobPushNextQueue(job.id);
 }
 

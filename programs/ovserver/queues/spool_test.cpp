@@ -11,15 +11,25 @@ TEST_F(Spool, fetchesWholeJobsOrNothing)
     const FTPSERVER server(root / "ftp");
     std::filesystem::create_directories(server.files / "my jobs");
     std::ofstream(server.files / "my jobs/poster.tif") << "poster";
-    const KXKEYTO<TYPE_INPUTFILTER> source = KXPutNewDBFile<TYPE_INPUTFILTER>("source", {.address = server.address})->key;
-    const struct { const char *what, *further; JOBSTATUS status; KXQUEUE queue; } cases[] = {
+    const KXKEYTO<TYPE_INPUTFILTER> source =
+        KXPutNewDBFile<TYPE_INPUTFILTER>("source", {.address = server.address})->key;
+    const struct {
+        const char *what, *further;
+        JOBSTATUS status;
+        KXQUEUE queue;
+    } cases[] = {
         {"whole", "", JOBSTATUS_WAITING, QUEUE_AUTODETECT},
         {"a file is missing", "/my jobs/missing.tif", JOBSTATUS_FAILED, QUEUE_SPOOL},
         {"a path leaves the directory", "/my jobs/../../../etc/passwd", JOBSTATUS_FAILED, QUEUE_SPOOL},
     };
     unsigned id = 0;
     for (const auto& c : cases) {
-        KXJOB job{.name = c.what, .id = ++id, .status = JOBSTATUS_WAITING, .queue = QUEUE_SPOOL, .pagesetup_key = pagesetups.at("contone"), .inputfilter_key = source};
+        KXJOB job{.name = c.what,
+                  .id = ++id,
+                  .status = JOBSTATUS_WAITING,
+                  .queue = QUEUE_SPOOL,
+                  .pagesetup_key = pagesetups.at("contone"),
+                  .inputfilter_key = source};
         RIPJOBPAGE& page = job.input_pages.emplace_back();
         page.received_files.push_back({.path = "/my jobs/poster.tif", .size = 6});
         if (*c.further) page.further_files.push_back({.path = c.further, .size = 6});

@@ -20,14 +20,16 @@ constexpr unsigned most_tries = 4;           // on a disk that isn't full afterw
 std::atomic<bool> rendering_ran_out = false;
 std::atomic<std::time_t> warned = 0;
 std::mutex tries_mutex;
-std::map<unsigned, unsigned> tries;          // by job
+std::map<unsigned, unsigned> tries;  // by job
 
 // Where pages are written, and where Ghostscript keeps what it has read of them. Null: both have that room.
 const std::string* directoryWithLessThan(std::int64_t bytes)
 {
     const SERVERVARIABLES& server = *KXGetVariables();
     if (GetFreeDiskSpace(server.print_dir) < bytes) return &server.print_dir;
-    return GetFreeDiskSpace(server.temp_dir) < reserve && GetTotalDiskSpace(server.temp_dir) > 2 * reserve ? &server.temp_dir : nullptr;
+    return GetFreeDiskSpace(server.temp_dir) < reserve && GetTotalDiskSpace(server.temp_dir) > 2 * reserve
+               ? &server.temp_dir
+               : nullptr;
 }
 
 bool hasRoom(std::int64_t bytes)
@@ -74,7 +76,10 @@ void waitForRoomToImage(const ABORTFLAG& abort)
 bool ranOutOfRoom(const KXJOB& job, bool failed, std::int64_t start)
 {
     const bool full = failed && directoryWithLessThan(reserve);
-    const bool was_full = failed && std::ranges::any_of(GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, std::time(nullptr) - start + 1, job.id), tellsOfFullDisk);
+    const bool was_full =
+        failed &&
+        std::ranges::any_of(GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, std::time(nullptr) - start + 1, job.id),
+                            tellsOfFullDisk);
     {
         const std::lock_guard lock(tries_mutex);
         if (!full && (!was_full || ++tries[job.id] >= most_tries)) {
@@ -82,7 +87,8 @@ bool ranOutOfRoom(const KXJOB& job, bool failed, std::int64_t start)
             return false;
         }
     }
-    KXJobMakeRoom(2 * static_cast<std::uint64_t>(GetFreeDiskSpace(KXGetVariables()->print_dir)));   // what is free now was too little
+    // what is free now was too little
+    KXJobMakeRoom(2 * static_cast<std::uint64_t>(GetFreeDiskSpace(KXGetVariables()->print_dir)));
     if (job.queue == QUEUE_RENDER) rendering_ran_out = true;
     return true;
 }

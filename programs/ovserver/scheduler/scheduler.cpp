@@ -26,14 +26,13 @@ struct JOBKIND {
     KXQUEUE queue;
     unsigned node_flag;
     SLAVESLOTS CLUSTERNODE::*slots;
-    void (*cleanup)(KXJOB& job);             // what an earlier run left
-    int  (*run)(KXJOB& job, JOBSLOT& slot);  // 0, or negative: the job is marked as failed
+    void (*cleanup)(KXJOB& job);            // what an earlier run left
+    int (*run)(KXJOB& job, JOBSLOT& slot);  // 0, or negative: the job is marked as failed
     const char* failure;
     std::mutex lock = {};
 };
 JOBKIND kinds[] = {
-    {QUEUE_IMAGE, NODE_IMAGE, &CLUSTERNODE::image, cleanupImageJobPages, ImageJob,
-     "Job %s failed to image"},
+    {QUEUE_IMAGE, NODE_IMAGE, &CLUSTERNODE::image, cleanupImageJobPages, ImageJob, "Job %s failed to image"},
     {QUEUE_RENDER, NODE_RENDER, &CLUSTERNODE::render, cleanupRenderJobPages,
      [](KXJOB& job, JOBSLOT& slot) {
          const int result = RenderJob(job, slot.abort_flag);
@@ -41,13 +40,13 @@ JOBKIND kinds[] = {
          return result;
      },
      "Job %s failed to render"},
-    {QUEUE_ASSET, NODE_ASSET, &CLUSTERNODE::asset, cleanupImageJobPages, ImageJob,
-     "Job %s failed to generate asset"},
+    {QUEUE_ASSET, NODE_ASSET, &CLUSTERNODE::asset, cleanupImageJobPages, ImageJob, "Job %s failed to generate asset"},
 };
 
 JOBKIND* kindOf(KXQUEUE queue)
 {
-    const auto kind = std::find_if(std::begin(kinds), std::end(kinds), [queue](const JOBKIND& k) { return k.queue == queue; });
+    const auto kind =
+        std::find_if(std::begin(kinds), std::end(kinds), [queue](const JOBKIND& k) { return k.queue == queue; });
     return kind == std::end(kinds) ? nullptr : kind;
 }
 
@@ -63,7 +62,8 @@ bool hasFreeSlot(const JOBKIND& kind, const CLUSTERNODE& node)
 JOBSLOT* appendJobToNode(const JOBKIND& kind, CLUSTERNODE& node, unsigned job_id)
 {
     SLAVESLOTS& table = node.*kind.slots;
-    const auto slot = std::find_if(table.slots.begin(), table.slots.end(), [](const JOBSLOT& s) { return s.job_id == 0; });
+    const auto slot =
+        std::find_if(table.slots.begin(), table.slots.end(), [](const JOBSLOT& s) { return s.job_id == 0; });
     if (!hasFreeSlot(kind, node) || slot == table.slots.end()) return nullptr;
     slot->job_id = job_id;
     slot->current_id = job_id;
@@ -83,7 +83,8 @@ void freeSlotLocked(SLAVESLOTS& table, JOBSLOT& slot)
 bool takesPagesetup(const CLUSTERNODE& node, KXKEY_ELEMENT pagesetup)
 {
     if (!node.product.pool_key.isSet()) return true;
-    return std::ranges::any_of(node.product.members, [&](const PAGESETUPREF& member) { return member.key == pagesetup; });
+    return std::ranges::any_of(node.product.members,
+                               [&](const PAGESETUPREF& member) { return member.key == pagesetup; });
 }
 
 void runJob(const JOBKIND& kind, JOBSLOT& slot, KXJOB job)
@@ -97,7 +98,7 @@ void runJob(const JOBKIND& kind, JOBSLOT& slot, KXJOB job)
         kind.cleanup(job);
         result = kind.run(job, slot);
     });
-    const KXLOGJOB page(job.id);             // the page of a document that failed
+    const KXLOGJOB page(job.id);  // the page of a document that failed
     if (ranOutOfRoom(job, result != 0, start)) {
         KXLOG(LOG_LEVEL_WARNING, "Job %s waits for room on the disk", job.name.c_str());
         KXJobSetStatus(job.id, JOBSTATUS_WAITING);
@@ -114,7 +115,8 @@ bool submitToLocal(JOBKIND& kind, JOBSLOT& slot, const std::shared_ptr<const KXJ
         runJob(kind, slot, *job);
         {
             const std::lock_guard lock(kind.lock);
-            freeSlotLocked(local_server.*kind.slots, slot);    // not by the job's id: one that waits again may have a second slot by now
+            // not by the job's id: one that waits again may have a second slot by now
+            freeSlotLocked(local_server.*kind.slots, slot);
         }
         KXJOBNotifyQueueListeners(kind.queue);
     });
@@ -141,15 +143,16 @@ int place(JOBKIND& kind, const std::shared_ptr<const KXJOB>& job)
         if (server_shutting_down) return 0;  // the slots in use have been told already
         JOBSLOT* const slot = appendJobToNode(kind, *node, job->id);
         if (!slot) continue;
-        lock.unlock();                       // the slot is ours, and the node may take its time
+        lock.unlock();  // the slot is ours, and the node may take its time
         const bool local = node.get() == &local_server;
         // Active only now that a cancel finds the job in its slot.
         if (KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) != 0) {
             removeJobFromNode(*node, kind.queue, job->id);
-            return 1;                        // cancelled or held a moment ago
+            return 1;  // cancelled or held a moment ago
         }
         if (local ? submitToLocal(kind, *slot, job) : cluster_calls.submit(node, *job)) return 1;
-        KX_sleepCancelAllowed(std::chrono::seconds(1), &server_shutting_down);   // the job calls for a machine again at once
+        // the job calls for a machine again at once
+        KX_sleepCancelAllowed(std::chrono::seconds(1), &server_shutting_down);
         KXJobSetStatus(job->id, JOBSTATUS_WAITING);
         removeJobFromNode(*node, kind.queue, job->id);
         lock.lock();
@@ -169,7 +172,8 @@ void skipRendering(KXJOB job)
 {
     const KXLOGJOB logging(job.id);
     const std::int64_t start = std::time(nullptr);
-    if (const auto old = std::ranges::find(job.output_pages, PAGE_PRINT, &RIPJOBPAGE::type); old != job.output_pages.end())
+    if (const auto old = std::ranges::find(job.output_pages, PAGE_PRINT, &RIPJOBPAGE::type);
+        old != job.output_pages.end())
         job.output_pages.erase(old);
     const RIPJOBPAGE* const imaged = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
     if (!imaged || imaged->files.empty() || imaged->files.front().path.empty()) {
@@ -187,10 +191,7 @@ void skipRendering(KXJOB job)
 
 }  // namespace
 
-std::mutex& jobschedulerLock(KXQUEUE queue)
-{
-    return kindOf(queue)->lock;
-}
+std::mutex& jobschedulerLock(KXQUEUE queue) { return kindOf(queue)->lock; }
 
 void removeJobFromNode(CLUSTERNODE& node, KXQUEUE queue, unsigned job_id)
 {
@@ -228,7 +229,8 @@ int KXScheduleNextJob(KXQUEUE queue)
         const std::lock_guard lock(kind->lock);
         const auto free = [&](const auto& node) { return hasFreeSlot(*kind, *node); };
         // Nodes make no assets, and they go offline without that kind's lock.
-        if (!hasFreeSlot(*kind, local_server) && (queue == QUEUE_ASSET || std::ranges::none_of(slave_list, free))) return 0;
+        if (!hasFreeSlot(*kind, local_server) && (queue == QUEUE_ASSET || std::ranges::none_of(slave_list, free)))
+            return 0;
     }
     const std::shared_ptr<const KXJOB> job = KXJobGetNextJob(queue);
     if (!job || !hasRoomForStep(queue)) return 0;
@@ -244,8 +246,9 @@ bool KXCancelLocalJob(unsigned job_id)
         // A job that has moved on or failed stays in its slot while the step tidies up, which would heed no cancel.
         const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(job_id);
         if (job && (job->queue != kind.queue || job->status != JOBSTATUS_ACTIVE)) continue;
+        // the slot's first job may have moved on, as a page of its own
         for (JOBSLOT& slot : (local_server.*kind.slots).slots)
-            if (slot.job_id != 0 && slot.current_id == job_id) {     // the slot's first job may have moved on, as a page of its own
+            if (slot.job_id != 0 && slot.current_id == job_id) {
                 KXAbort(slot.abort_flag);
                 return true;
             }

@@ -1,6 +1,6 @@
 #pragma once
-// Decides where the next job of the image, render or asset queue runs: on this machine or on a render node. A job is taken only
-// when a slot for it is free somewhere.
+// Decides where the next job of the image, render or asset queue runs: on this machine or on a render node. A job is
+// taken only when a slot for it is free somewhere.
 
 #include "kxlib/items/job.h"
 #include "programs/ovserver/cluster/cluster.h"
@@ -10,20 +10,21 @@
 #include <memory>
 #include <mutex>
 
-int  KXInitialiseJobScheduler();             // always 0
-int  KXScheduleNextJob(KXQUEUE queue);       // 1: it took a job (placed, moved on or failed it); 0: no slot or no job
-bool KXCancelLocalJob(unsigned job_id);      // false: no local slot works on it
-void KXStopLocalJobs();                      // a stop: every job in work ends and is waiting again
+int KXInitialiseJobScheduler();          // always 0
+int KXScheduleNextJob(KXQUEUE queue);    // 1: it took a job (placed, moved on or failed it); 0: no slot or no job
+bool KXCancelLocalJob(unsigned job_id);  // false: no local slot works on it
+void KXStopLocalJobs();                  // a stop: every job in work ends and is waiting again
 
-// For the cluster master. The slots of one kind, on every machine, belong to that kind's lock; the list to all locks, taken in
-// the order image, render, asset. No call of the network under a lock.
+// For the cluster master. The slots of one kind, on every machine, belong to that kind's lock; the list to all locks,
+// taken in the order image, render, asset. No call of the network under a lock.
 extern CLUSTERNODE local_server;
-extern std::list<std::shared_ptr<CLUSTERNODE>> slave_list;           // fastest first
+extern std::list<std::shared_ptr<CLUSTERNODE>> slave_list;  // fastest first
 std::mutex& jobschedulerLock(KXQUEUE queue);
-void removeJobFromNode(CLUSTERNODE& node, KXQUEUE queue, unsigned job_id);   // frees its slot and takes the next job
+void removeJobFromNode(CLUSTERNODE& node, KXQUEUE queue, unsigned job_id);  // frees its slot and takes the next job
 
-struct CLUSTERCALLS {                        // set before the first node is listed
-    std::function<void()> probe_offline;     // looks whether nodes are back; called often
-    std::function<bool(const std::shared_ptr<CLUSTERNODE>& node, const KXJOB& job)> submit;   // false: it doesn't take the job
+struct CLUSTERCALLS {                     // set before the first node is listed
+    std::function<void()> probe_offline;  // looks whether nodes are back; called often
+    // false: it doesn't take the job
+    std::function<bool(const std::shared_ptr<CLUSTERNODE>& node, const KXJOB& job)> submit;
 };
 extern CLUSTERCALLS cluster_calls;

@@ -31,12 +31,13 @@ TEST_F(Scheduler, asksMachinesInOrder)
     };
     const auto fast = node("fast", {}), slow = node("slow", {}), banners = node("banners", banner);
     fast->image.limit = slow->image.limit = 1;
-    local_server.product.node_flags = NODE_ENABLED | NODE_LOCAL_LAST;   // it takes no image jobs itself
+    local_server.product.node_flags = NODE_ENABLED | NODE_LOCAL_LAST;  // it takes no image jobs itself
 
     unsigned id = 0;
     const auto next = [&](KXKEY_ELEMENT pagesetup, KXQUEUE queue = QUEUE_IMAGE) {
         taken.clear();
-        KXJobAddToQueue({.name = "job", .id = ++id, .status = JOBSTATUS_WAITING, .queue = queue, .pagesetup_key = pagesetup});
+        KXJobAddToQueue(
+            {.name = "job", .id = ++id, .status = JOBSTATUS_WAITING, .queue = queue, .pagesetup_key = pagesetup});
         KXScheduleNextJob(queue);
         return taken;
     };

@@ -1,4 +1,5 @@
-// A driver that watches its printer: the job in work stands in the status, and the end of a monitor in the file "destroyed".
+// A driver that watches its printer: the job in work stands in the status, and the end of a monitor in the file
+// "destroyed".
 #include "kxlib/plugins/output_driver.h"
 
 #include <fstream>
@@ -16,18 +17,19 @@ static void tell(void* handle, const std::string& job)
 
 std::optional<OUTPUTDRIVERINFO> OutputDriverGetInfo()
 {
-    return OUTPUTDRIVERINFO{.display_name = "Monitored", .flags = OUTPUTDRIVER_STATUS_MONITOR | OUTPUTDRIVER_DELIVERS_PRINT};
+    return OUTPUTDRIVERINFO{.display_name = "Monitored",
+                            .flags = OUTPUTDRIVER_STATUS_MONITOR | OUTPUTDRIVER_DELIVERS_PRINT};
 }
 
 void* OutputDriverStatusMonitorCreate(int printer_id, PRINTERSTATUSCALLBACK callback, ABORTFLAG*)
 {
     MONITOR* const monitor = new MONITOR{printer_id, callback};
-    tell(monitor, "");                       // before it is returned
+    tell(monitor, "");  // before it is returned
     return monitor;
 }
 void OutputDriverStatusMonitorDestroy(void* monitor)
 {
-    tell(monitor, "destroyed");              // nobody listens any more, and nobody waits for this thread with a lock
+    tell(monitor, "destroyed");  // nobody listens any more, and nobody waits for this thread with a lock
     std::ofstream("destroyed", std::ios::app) << static_cast<MONITOR*>(monitor)->printer_id << '\n';
     delete static_cast<MONITOR*>(monitor);
 }

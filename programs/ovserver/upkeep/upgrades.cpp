@@ -21,8 +21,8 @@ constexpr const char* done_path = "lib/postinstall/upgradesdone";
 
 // Each step below answers whether all its work is saved, and may run again after a failure or a kill.
 
-// change(info, item) edits a copy of each item of the class; false: it couldn't. A damaged item is passed over, since no later
-// try would read it either. `what` is the class's name in messages.
+// change(info, item) edits a copy of each item of the class; false: it couldn't. A damaged item is passed over, since
+// no later try would read it either. `what` is the class's name in messages.
 template <unsigned Class, class Change> bool upgradeEach(const char* what, Change change)
 {
     bool complete = true;
@@ -74,9 +74,13 @@ template <unsigned Class, class Fits> KXKEY_ELEMENT findEqual(const ItemOf<Class
 KXKEY_ELEMENT createMediasetupForPagesetup(const DBASEFILEINFO& info, const PAGESETUP& pagesetup)
 {
     const MEDIASETUP media = createMediaFromPagesetup(pagesetup);
-    const auto namesake = [&](const DBASEFILEINFO& other) { return other.name == info.name && other.ownership == info.ownership; };
-    if (const KXKEY_ELEMENT of_last_try = findEqual<TYPE_MEDIASETUP>(media, namesake); of_last_try.isSet()) return of_last_try;
-    if (const auto added = KXPutNewDBFile<TYPE_MEDIASETUP>(info.name, media, info.ownership.value_or(OWNERSHIP()))) return added->key;
+    const auto namesake = [&](const DBASEFILEINFO& other) {
+        return other.name == info.name && other.ownership == info.ownership;
+    };
+    if (const KXKEY_ELEMENT of_last_try = findEqual<TYPE_MEDIASETUP>(media, namesake); of_last_try.isSet())
+        return of_last_try;
+    if (const auto added = KXPutNewDBFile<TYPE_MEDIASETUP>(info.name, media, info.ownership.value_or(OWNERSHIP())))
+        return added->key;
     KXLOG(LOG_LEVEL_ERROR, "Could not save new media configuration");
     return {};
 }
@@ -103,7 +107,8 @@ bool upgradeV3ToV4()
         pagesetup.media_key = createMediasetupForPagesetup(info, pagesetup);
         unloadMediaFromPagesetup(pagesetup);
         // Version 3 had one curve for all process inks.
-        pagesetup.dotgain_cyan_key = pagesetup.dotgain_magenta_key = pagesetup.dotgain_yellow_key = pagesetup.dotgain_black_key;
+        pagesetup.dotgain_cyan_key = pagesetup.dotgain_magenta_key = pagesetup.dotgain_yellow_key =
+            pagesetup.dotgain_black_key;
         return pagesetup.media_key.isSet();
     });
 }
@@ -113,8 +118,10 @@ bool upgradeV3ToV4()
 bool upgradeV4ToV5()
 {
     return upgradeEach<TYPE_PAGESETUP>("pagesetup", [](const DBASEFILEINFO&, PAGESETUP& pagesetup) {
-        if (pagesetup.options1 & OPTION1_LAYOUT_A && pagesetup.layout_a <= 0) pagesetup.layout_a = pagesetup.old_layout_a;
-        if (pagesetup.options1 & OPTION1_LAYOUT_B && pagesetup.layout_b <= 0) pagesetup.layout_b = pagesetup.old_layout_b;
+        if (pagesetup.options1 & OPTION1_LAYOUT_A && pagesetup.layout_a <= 0)
+            pagesetup.layout_a = pagesetup.old_layout_a;
+        if (pagesetup.options1 & OPTION1_LAYOUT_B && pagesetup.layout_b <= 0)
+            pagesetup.layout_b = pagesetup.old_layout_b;
         return true;
     });
 }
@@ -172,7 +179,8 @@ bool upgradeJ4PrintersV5_4ToV6()
 {
     return upgradeEach<TYPE_PRINTER>("outputdriver", [](const DBASEFILEINFO& info, PRINTER& printer) {
         const OUTPUTDRIVERINFO* const driver = GetOutputDriverInfoByDllname(printer.driver_file_name);
-        if (info.flags & DBFILE_J4 && driver && driver->flags & OUTPUTDRIVER_STATUS_MONITOR) printer.flags |= PRINTER_STATUS_MONITOR;
+        if (info.flags & DBFILE_J4 && driver && driver->flags & OUTPUTDRIVER_STATUS_MONITOR)
+            printer.flags |= PRINTER_STATUS_MONITOR;
         return true;
     });
 }
@@ -199,16 +207,20 @@ bool upgradeV5_4ToV6()
 
 // ---- Which of them run
 
-constexpr struct UPGRADE { const char* name; bool (*run)(); } upgrades[] = {
+constexpr struct UPGRADE {
+    const char* name;
+    bool (*run)();
+} upgrades[] = {
     {"upgrade v3 to v4", upgradeV3ToV4},
     {"upgrade v4 to v5", upgradeV4ToV5},
     {"upgrade v5 to v5.3", upgradeV5ToV5_3},
     {"upgrade v5.4 to v6", upgradeV5_4ToV6},
 };
 
-const UPGRADE* upgradeNamed(const std::string& line)   // or null
+const UPGRADE* upgradeNamed(const std::string& line)  // or null
 {
-    const auto found = std::ranges::find_if(upgrades, [&](const UPGRADE& upgrade) { return ::strcasecmp(upgrade.name, line.c_str()) == 0; });
+    const auto found = std::ranges::find_if(
+        upgrades, [&](const UPGRADE& upgrade) { return ::strcasecmp(upgrade.name, line.c_str()) == 0; });
     return found == std::end(upgrades) ? nullptr : found;
 }
 
@@ -242,7 +254,7 @@ int KXPerformAnyPostInstallStuff()
         const UPGRADE* const upgrade = upgradeNamed(*line);
         if (!upgrade || std::ranges::count(done, *line) > 0) continue;
         KXLOG(LOG_LEVEL_SERVER, "Performing: %s", line->c_str());
-        if (!upgrade->run()) {                         // the later ones count on its work
+        if (!upgrade->run()) {  // the later ones count on its work
             KXLOG(LOG_LEVEL_WARNING, "%s is not complete and will be tried again at the next start", line->c_str());
             break;
         }

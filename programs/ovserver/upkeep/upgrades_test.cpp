@@ -20,9 +20,11 @@ class Upgrades : public testing::Test {
 protected:
     void SetUp() override
     {
-        for (const char* const directory : {"lib/postinstall", "lib/defaults", "lib/destinations"}) fs::create_directories(root_ / directory);
+        for (const char* const directory : {"lib/postinstall", "lib/defaults", "lib/destinations"})
+            fs::create_directories(root_ / directory);
         fs::current_path(root_);
-        std::ofstream("lib/defaults/items.json") << R"([{"class": "OEMINFO", "name": "Product", "item": {"product": "Quenta"}}])";
+        std::ofstream("lib/defaults/items.json")
+            << R"([{"class": "OEMINFO", "name": "Product", "item": {"product": "Quenta"}}])";
         ASSERT_EQ(KXInitDB("lib/kx", KXDB_OWNER, {}), 0);
         listener_ = LogErrorAddClient([this](const LOGMESSAGE& message) { log_ += message.text + '\n'; });
     }
@@ -33,7 +35,7 @@ protected:
         fs::current_path("/");
         fs::remove_all(root_);
     }
-    std::string start(const char* todo = nullptr)      // what it logs
+    std::string start(const char* todo = nullptr)  // what it logs
     {
         if (todo) std::ofstream("lib/postinstall/upgradestodo") << todo;
         log_.clear();
@@ -74,19 +76,37 @@ TEST_F(Upgrades, eachRunsOnce)
     EXPECT_EQ(start("Upgrade V4 to V5\r\nupgrade v9 to v10\nUpgrade V4 to V5\nupgrade v3 to v4"),
               "Performing: Upgrade V4 to V5\nPerforming: upgrade v3 to v4\n");
     EXPECT_EQ(lines("upgradestodo"), "");
-    EXPECT_EQ(start("upgrade v3 to v4\nupgrade v4 to v5\n"), "Performing: upgrade v4 to v5\n") << "what is done is compared exactly";
+    EXPECT_EQ(start("upgrade v3 to v4\nupgrade v4 to v5\n"), "Performing: upgrade v4 to v5\n")
+        << "what is done is compared exactly";
     EXPECT_EQ(lines("upgradesdone"), "Upgrade V4 to V5\nupgrade v3 to v4\nupgrade v4 to v5\n");
 }
 
 TEST_F(Upgrades, aPagesetupOfVersion3PrintsAsBefore)
 {
-    const KXKEY_ELEMENT printer = KXPutNewDBFile<TYPE_PRINTER>("Heron", {.driver_file_name = "heron.so"})->key, curve{3, 4};
-    const PAGESETUP old{.x_resolution = 720, .colourspace = CS_CMYK, .screening_method = 7, .dot_shape = 2, .printer_key = printer,
-                        .options1 = OPTION1_LAYOUT_A | OPTION1_RETAIN_BLACK, .old_layout_a = 1.5, .old_layout_b = 2.5,
-                        .press_profile = "press.icc", .output_profile = "film.icc", .intent = 1, .options2 = OPTION2_BLACK_POINT | OPTION2_TRIM,
-                        .driver_options_key = KXKEY_ELEMENT{1, 2}, .y_resolution = 360, .dotgain_black_key = curve,
-                        .halftones = {{.ruling = 60}}, .version = 1.0};
-    const PAGESETUP current{.x_resolution = 300, .options1 = OPTION1_LAYOUT_B, .old_layout_b = 1, .media_key = KXKEY_ELEMENT{5, 6}, .layout_b = 2};
+    const KXKEY_ELEMENT printer = KXPutNewDBFile<TYPE_PRINTER>("Heron", {.driver_file_name = "heron.so"})->key,
+                        curve{3, 4};
+    const PAGESETUP old{.x_resolution = 720,
+                        .colourspace = CS_CMYK,
+                        .screening_method = 7,
+                        .dot_shape = 2,
+                        .printer_key = printer,
+                        .options1 = OPTION1_LAYOUT_A | OPTION1_RETAIN_BLACK,
+                        .old_layout_a = 1.5,
+                        .old_layout_b = 2.5,
+                        .press_profile = "press.icc",
+                        .output_profile = "film.icc",
+                        .intent = 1,
+                        .options2 = OPTION2_BLACK_POINT | OPTION2_TRIM,
+                        .driver_options_key = KXKEY_ELEMENT{1, 2},
+                        .y_resolution = 360,
+                        .dotgain_black_key = curve,
+                        .halftones = {{.ruling = 60}},
+                        .version = 1.0};
+    const PAGESETUP current{.x_resolution = 300,
+                            .options1 = OPTION1_LAYOUT_B,
+                            .old_layout_b = 1,
+                            .media_key = KXKEY_ELEMENT{5, 6},
+                            .layout_b = 2};
     const int id = add("Film", old), current_id = add("Current", current);
     start("upgrade v3 to v4\nupgrade v4 to v5\nupgrade v5.4 to v6\n");
     EXPECT_TRUE(stored(current_id) == current);
@@ -108,12 +128,20 @@ TEST_F(Upgrades, aPagesetupOfVersion3PrintsAsBefore)
 
 TEST_F(Upgrades, equalJobSettingsShareATicket)
 {
-    const struct { const char* name; unsigned intent; bool j4; const char* ticket; } cases[] = {
-        {"first", 1, false, "first"}, {"the same", 1, false, "first"}, {"other intent", 2, false, "other intent"}, {"marked", 1, true, "marked"}};
+    const struct {
+        const char* name;
+        unsigned intent;
+        bool j4;
+        const char* ticket;
+    } cases[] = {{"first", 1, false, "first"},
+                 {"the same", 1, false, "first"},
+                 {"other intent", 2, false, "other intent"},
+                 {"marked", 1, true, "marked"}};
     for (const auto& c : cases) add(c.name, {.intent = c.intent, .version = 1.0, .copies = c.name[0] + 0u}, c.j4);
     start("upgrade v5.4 to v6\n");
     for (const auto& c : cases) {
-        const DBASEFILEINFO ticket = KXGetDBFINFO(KXDBFindIdFromKey(stored(KXDBFindIdFromName(TYPE_PAGESETUP, c.name)).jobticket_key)).value();
+        const DBASEFILEINFO ticket =
+            KXGetDBFINFO(KXDBFindIdFromKey(stored(KXDBFindIdFromName(TYPE_PAGESETUP, c.name)).jobticket_key)).value();
         EXPECT_EQ(ticket.name, c.ticket) << c.name;
         EXPECT_EQ(isJ4DBFile(ticket.id), c.j4) << c.name;
     }
@@ -123,7 +151,10 @@ TEST_F(Upgrades, settingsPrintersAndColoursFollow)
 {
     kxdrivers.infos = {{.file_name = "plain.so"}, {.file_name = "talks.so"}};
     kxdrivers.infos[1].flags = OUTPUTDRIVER_STATUS_MONITOR;
-    const struct { const char* driver; bool j4, monitored; } printers[] = {
+    const struct {
+        const char* driver;
+        bool j4, monitored;
+    } printers[] = {
         {"talks.so", true, true}, {"talks.so", false, false}, {"plain.so", true, false}, {"gone.so", true, false}};
     std::vector<int> ids;
     for (const auto& p : printers) {
@@ -134,11 +165,14 @@ TEST_F(Upgrades, settingsPrintersAndColoursFollow)
     const int specials = KXPutNewDBFile<TYPE_KXCOMBOCOLOUR>("Specials", colours)->id;
     const int replacements = KXPutNewDBFile<TYPE_REPLACECOLOURS>("Replacements", colours)->id;
     KXPutSystemSettings({.options = SETTING_DITHER, .broadcast_pacing = 0, .multiresolution = 0});
-    for (const char* const name : {"pap.so", "epson-xio.so", "folder.so"}) std::ofstream("lib/destinations/" + std::string(name));
+    for (const char* const name : {"pap.so", "epson-xio.so", "folder.so"})
+        std::ofstream("lib/destinations/" + std::string(name));
 
     start("upgrade v5 to v5.3\nupgrade v5.4 to v6\n");
-    EXPECT_TRUE(KXGetSystemSettings() == (SYSTEMSETTINGS{.options = SETTING_DITHER | SETTING_FIXED_JOBTICKETS, .broadcast_pacing = 2}));
-    for (std::size_t i = 0; i < ids.size(); ++i) EXPECT_EQ(KXPeekDBFile<TYPE_PRINTER>(ids[i])->flags != 0, printers[i].monitored) << i;
+    EXPECT_TRUE(KXGetSystemSettings() ==
+                (SYSTEMSETTINGS{.options = SETTING_DITHER | SETTING_FIXED_JOBTICKETS, .broadcast_pacing = 2}));
+    for (std::size_t i = 0; i < ids.size(); ++i)
+        EXPECT_EQ(KXPeekDBFile<TYPE_PRINTER>(ids[i])->flags != 0, printers[i].monitored) << i;
     const std::vector<KXCOMBOCOLOUR> cleared{{.flags = COLOUR_LAB}, {.flags = COLOUR_KNOCKOUT}};
     EXPECT_TRUE(KXGetDBFileUsingId<TYPE_KXCOMBOCOLOUR>(specials) == cleared);
     EXPECT_TRUE(KXGetDBFileUsingId<TYPE_REPLACECOLOURS>(replacements) == cleared);

@@ -16,7 +16,9 @@ protected:
         std::string text;
         char* error = nullptr;
         const auto append = [](void* to, int columns, char** values, char**) {
-            for (int i = 0; i < columns; ++i) *static_cast<std::string*>(to) += std::string(values[i] ? values[i] : "NULL") + (i + 1 < columns ? "|" : "\n");
+            for (int i = 0; i < columns; ++i)
+                *static_cast<std::string*>(to) +=
+                    std::string(values[i] ? values[i] : "NULL") + (i + 1 < columns ? "|" : "\n");
             return 0;
         };
         EXPECT_EQ(sqlite3_exec(database, statements.c_str(), append, &text, &error), SQLITE_OK) << (error ? error : "");
@@ -27,13 +29,18 @@ protected:
 
 TEST_F(History, olderFilesAreBroughtUpToDateWithoutLoss)
 {
-    std::string columns = "id INTEGER PRIMARY KEY NOT NULL,uid INTEGER NOT NULL,gid INTEGER NOT NULL,pmask INTEGER NOT NULL,medianame TEXT NOT NULL,"
-                          "drivername TEXT NOT NULL,calcheckdate INTEGER NOT NULL,chartname TEXT NOT NULL,score REAL NOT NULL,pass INTEGER NOT NULL,detype INTEGER NOT NULL";
+    std::string columns =
+        "id INTEGER PRIMARY KEY NOT NULL,uid INTEGER NOT NULL,gid INTEGER NOT NULL,pmask INTEGER NOT NULL,medianame TEXT NOT NULL,"
+        "drivername TEXT NOT NULL,calcheckdate INTEGER NOT NULL,chartname TEXT NOT NULL,score REAL NOT NULL,pass INTEGER NOT NULL,detype INTEGER NOT NULL";
     for (const char* const prefix : {"de_", "dh_", "dc_"})
-        for (const char* const suffix : {"cyan", "magenta", "yellow", "black", "gray", "paper", "average", "max", "sdev"}) columns += std::string(",") + prefix + suffix + " REAL";
-    sql("calcheck.db", "create table medias (" + columns + ",mediapk BLOB NOT NULL);"
-                       "insert into medias(id,uid,gid,pmask,medianame,drivername,calcheckdate,chartname,score,pass,detype,de_cyan,dc_sdev,mediapk) "
-                       "values(5,1,2,'none','Canvas','D',1000,'C',99.5,1,3,0.5,1.25,'x'),(9,0,0,484,'Film','D',2000,'C',50,0,3,4,null,'y');");
+        for (const char* const suffix :
+             {"cyan", "magenta", "yellow", "black", "gray", "paper", "average", "max", "sdev"})
+            columns += std::string(",") + prefix + suffix + " REAL";
+    sql("calcheck.db",
+        "create table medias (" + columns +
+            ",mediapk BLOB NOT NULL);"
+            "insert into medias(id,uid,gid,pmask,medianame,drivername,calcheckdate,chartname,score,pass,detype,de_cyan,dc_sdev,mediapk) "
+            "values(5,1,2,'none','Canvas','D',1000,'C',99.5,1,3,0.5,1.25,'x'),(9,0,0,484,'Film','D',2000,'C',50,0,3,4,null,'y');");
     {
         MediaCalcheckHistoryDB history;
         ASSERT_TRUE(history.open());
@@ -43,8 +50,12 @@ TEST_F(History, olderFilesAreBroughtUpToDateWithoutLoss)
         EXPECT_EQ(rows[0].delta_e.cyan, 0.5);
         EXPECT_EQ(rows[0].delta_ch.standard_deviation, 1.25) << "its column was renamed";
         EXPECT_TRUE(rows[0].pass);
-        const struct { DATERANGE range; std::size_t rows; } ranges[] = {{{1000, 0}, 2}, {{1001, 0}, 1}, {{0, 1999}, 1}, {{-1, 2000}, 2}, {{2001, 3000}, 0}};
-        for (const auto& one : ranges) EXPECT_EQ(history.selectMediaCalcheckHistory(one.range).size(), one.rows) << one.range.from;
+        const struct {
+            DATERANGE range;
+            std::size_t rows;
+        } ranges[] = {{{1000, 0}, 2}, {{1001, 0}, 1}, {{0, 1999}, 1}, {{-1, 2000}, 2}, {{2001, 3000}, 0}};
+        for (const auto& one : ranges)
+            EXPECT_EQ(history.selectMediaCalcheckHistory(one.range).size(), one.rows) << one.range.from;
 
         const std::vector<OWNERSHIP> owners = history.getOwnershipsForRowIDs({9, 7, 5});
         ASSERT_EQ(owners.size(), 3u) << "callers pair them with their ids";
@@ -53,15 +64,20 @@ TEST_F(History, olderFilesAreBroughtUpToDateWithoutLoss)
         EXPECT_EQ(owners[2].mask, 0774u);
         EXPECT_TRUE(history.deleteRowsWithRowIDs({9, 7}));
     }
-    EXPECT_EQ(sql("calcheck.db", "select table_name,version from table_versions; select id from medias; select count(*) from sqlite_master where name like '%trash%'"), "medias|0.1\n5\n0\n");
+    EXPECT_EQ(
+        sql("calcheck.db",
+            "select table_name,version from table_versions; select id from medias; select count(*) from sqlite_master where name like '%trash%'"),
+        "medias|0.1\n5\n0\n");
     EXPECT_EQ(std::filesystem::status(root / "lib/databases/calcheck.db").permissions(), std::filesystem::perms(0664));
 }
 
 TEST_F(History, newColumnsGetNeutralValuesAndAFailedRebuildLosesNothing)
 {
     const std::string columns = "(id INTEGER PRIMARY KEY NOT NULL, jobid INTEGER, done_time INTEGER, jobname TEXT)";
-    for (const bool damaged : {true, false}) {             // a job without a name has no place in the new table
-        sql("jobstats.db", "drop table if exists jobstats; create table jobstats " + columns + "; insert into jobstats values(1,7,1000,'old'),(2,8,2000," + (damaged ? "null)" : "'new')"));
+    for (const bool damaged : {true, false}) {  // a job without a name has no place in the new table
+        sql("jobstats.db", "drop table if exists jobstats; create table jobstats " + columns +
+                               "; insert into jobstats values(1,7,1000,'old'),(2,8,2000," +
+                               (damaged ? "null)" : "'new')"));
         JobStatsDB history;
         EXPECT_TRUE(history.open());
         SQLSTATEMENT row = history.selectJobStats({"jobname"}, 7, 0, 0);
@@ -75,22 +91,35 @@ TEST_F(History, newColumnsGetNeutralValuesAndAFailedRebuildLosesNothing)
 
 TEST_F(History, keepsChecksWithTheirRecords)
 {
-    const auto patch = [](double L, double a, double b) { return KXCOMBOCOLOUR{.flags = COLOUR_LAB, .L = L, .a = a, .b = b}; };
+    const auto patch = [](double L, double a, double b) {
+        return KXCOMBOCOLOUR{.flags = COLOUR_LAB, .L = L, .a = a, .b = b};
+    };
     RIPJOBPAGE check{.type = PAGE_CALCHECK};
-    check.calcheck_chart = CALCHECKCHART{.name = "Solids", .deltae_type = DELTAE_2000, .patches = {patch(55, -37, -50), patch(95, 0, -2)}};       // cyan, paper
-    check.calcheck_results = {{.date = 5000, .score = 87.5, .delta_e = CALCHECKDELTAS{.cyan = 7, .average = 4, .average_tolerance = 3}}};
-    KXJOB job{.ownership = OWNERSHIP{1, 2, 0740}, .name = "Proof", .id = 7, .done_time = 6000, .pagesetup_key = pagesetups.begin()->second, .output_pages = {check}};
-    SQLDBInsertCalcheckForKXJob(job);                      // switched off
+    // cyan, paper
+    check.calcheck_chart =
+        CALCHECKCHART{.name = "Solids", .deltae_type = DELTAE_2000, .patches = {patch(55, -37, -50), patch(95, 0, -2)}};
+    check.calcheck_results = {
+        {.date = 5000, .score = 87.5, .delta_e = CALCHECKDELTAS{.cyan = 7, .average = 4, .average_tolerance = 3}}};
+    KXJOB job{.ownership = OWNERSHIP{1, 2, 0740},
+              .name = "Proof",
+              .id = 7,
+              .done_time = 6000,
+              .pagesetup_key = pagesetups.begin()->second,
+              .output_pages = {check}};
+    SQLDBInsertCalcheckForKXJob(job);  // switched off
     calcheck_history_on_static = true;
     SQLDBInsertCalcheckForKXJob({.name = "no chart"});
     SQLDBInsertCalcheckForKXJob(job);
     job.id = 8;
     SQLDBInsertCalcheckForKXJob(job);
-    insertCalcheckForMedia(pagesetup(pagesetups.begin()->first).media_key, *check.calcheck_chart, check.calcheck_results[0]);
+    insertCalcheckForMedia(pagesetup(pagesetups.begin()->first).media_key, *check.calcheck_chart,
+                           check.calcheck_results[0]);
     calcheck_history_on_static = false;
 
-    EXPECT_EQ(sql("calcheck.db", "select jobid,jobname,pagesetup,jobticket,pass,de_cyan,de_magenta,de_average,dh_average from jobs"),
-              "7|Proof|" + pagesetups.begin()->first + "|Default|0|7.0|NULL|4.0|NULL\n8|Proof|" + pagesetups.begin()->first + "|Default|0|7.0|NULL|4.0|NULL\n");
+    EXPECT_EQ(sql("calcheck.db",
+                  "select jobid,jobname,pagesetup,jobticket,pass,de_cyan,de_magenta,de_average,dh_average from jobs"),
+              "7|Proof|" + pagesetups.begin()->first + "|Default|0|7.0|NULL|4.0|NULL\n8|Proof|" +
+                  pagesetups.begin()->first + "|Default|0|7.0|NULL|4.0|NULL\n");
     {
         JobCalcheckHistoryDB history;
         ASSERT_TRUE(history.open());

@@ -32,10 +32,7 @@ std::string_view cut(std::string_view& text, const char* ends)
     return part;
 }
 
-void trimLeft(std::string_view& text)
-{
-    text.remove_prefix(std::min(text.size(), text.find_first_not_of(" \t")));
-}
+void trimLeft(std::string_view& text) { text.remove_prefix(std::min(text.size(), text.find_first_not_of(" \t"))); }
 
 // Where the request ends that the text begins with: behind its empty line.
 std::size_t endOfRequest(std::string_view text)
@@ -47,8 +44,8 @@ std::size_t endOfRequest(std::string_view text)
     return text.npos;
 }
 
-// The next request, up to its empty line. One that is too long, or hasn't ended 10 seconds after its first byte, is taken as it is.
-// Empty: the connection is closed, idle for too long or stopped.
+// The next request, up to its empty line. One that is too long, or hasn't ended 10 seconds after its first byte, is
+// taken as it is. Empty: the connection is closed, idle for too long or stopped.
 std::string receiveRequest(int socket, std::string& buffer, const ABORTFLAG& abort)
 {
     using CLOCK = std::chrono::steady_clock;
@@ -71,7 +68,7 @@ std::string receiveRequest(int socket, std::string& buffer, const ABORTFLAG& abo
 
 bool sendAnswer(int socket, HttpAnswer answer, const ABORTFLAG& abort)
 {
-    if (answer.body.size() < 65536) answer.header += std::exchange(answer.body, {});      // one packet where it can be
+    if (answer.body.size() < 65536) answer.header += std::exchange(answer.body, {});  // one packet where it can be
     return KX_send(socket, answer.header.data(), answer.header.size(), 90s, &abort) == 0 &&
            KX_send(socket, answer.body.data(), answer.body.size(), 90s, &abort) == 0;
 }
@@ -83,9 +80,9 @@ void HttpdPortProcessRequest(const KXPEER& peer, const ABORTFLAG& abort)
             if (!sendAnswer(peer.socket, answerHttpRequest(*request), abort)) return;
         } else {
             std::puts("failed to decode request");
-            buffer.clear();                    // what follows may be the request's body
+            buffer.clear();  // what follows may be the request's body
         }
-        if (text.size() >= longest_request) return discardRest(peer, abort);              // its rest would be read as another one
+        if (text.size() >= longest_request) return discardRest(peer, abort);  // its rest would be read as another one
     }
 }
 
@@ -148,7 +145,7 @@ std::optional<HttpRequest> readHttpRequest(std::string_view text)
 {
     std::optional<HttpRequest> request;
     while (!text.empty()) {
-        if (text.find_first_of("\r\n") == text.npos) break;        // a line without its end
+        if (text.find_first_of("\r\n") == text.npos) break;  // a line without its end
         std::string_view line = cut(text, "\r\n");
         trimLeft(line);
         if (line.empty()) continue;
@@ -178,8 +175,9 @@ HttpAnswer answerHttpRequest(const HttpRequest& request)
     const std::string name = request.path.substr(std::min(request.path.find_first_not_of('/'), request.path.size()));
     if (climbs(name) || name.find('\0') != name.npos) return notFound(name);
     const std::string path = KXGetVariables()->root + "/lib/htdocs/" + (name.empty() ? "index" : name);
-    constexpr std::pair<const char*, const char*> files[] = {
-        {".png", "image/png"}, {".jpg", "image/jpeg"}, {".gif", "image/gif"}, {".css", "text/css"}, {".js", "text/javascript"}, {".ico", "text/plain"}};
+    constexpr std::pair<const char*, const char*> files[] = {{".png", "image/png"},      {".jpg", "image/jpeg"},
+                                                             {".gif", "image/gif"},      {".css", "text/css"},
+                                                             {".js", "text/javascript"}, {".ico", "text/plain"}};
     for (const auto& [ending, type] : files) {
         if (!name.ends_with(ending)) continue;
         std::optional<std::string> content = contentOf(path);
@@ -188,19 +186,23 @@ HttpAnswer answerHttpRequest(const HttpRequest& request)
     return answerWithPage(path, name, request);
 }
 
-HttpAnswer httpdAnswer(const std::string& status, const char* type, std::string body, const char* first, const std::string& last)
+HttpAnswer httpdAnswer(const std::string& status, const char* type, std::string body, const char* first,
+                       const std::string& last)
 {
     std::string header;
-    Httpd_sprintf(header, "HTTP/1.1 %s\r\n%sContent-Length: %zu\r\nContent-Type: %s\r\n%s\r\n", status.c_str(), first, body.size(), type, last.c_str());
+    Httpd_sprintf(header, "HTTP/1.1 %s\r\n%sContent-Length: %zu\r\nContent-Type: %s\r\n%s\r\n", status.c_str(), first,
+                  body.size(), type, last.c_str());
     return {std::move(header), std::move(body)};
 }
 
 HttpAnswer httpErrorPage(const std::string& status, const char* kind, const std::string& name)
 {
     std::string body;
-    Httpd_sprintf(body, "<!DOCTYPE HTML PUBLIC \"-//W3C//DTD HTML 4.0 Transitional//EN\">\n<html>\n<head>\n<title>%s</title>\n</head>\n"
-                        "<body bgcolor=\"#ffffff\">\nThe requested %s %s was not found on this server\n</body>\n</html>\n",
-                  status.c_str(), kind, Httpd_EscapeHtml(name).c_str());
+    Httpd_sprintf(
+        body,
+        "<!DOCTYPE HTML PUBLIC \"-//W3C//DTD HTML 4.0 Transitional//EN\">\n<html>\n<head>\n<title>%s</title>\n</head>\n"
+        "<body bgcolor=\"#ffffff\">\nThe requested %s %s was not found on this server\n</body>\n</html>\n",
+        status.c_str(), kind, Httpd_EscapeHtml(name).c_str());
     return httpdAnswer(status, html_type, std::move(body));
 }
 
@@ -222,7 +224,7 @@ void Httpd_sprintf(std::string& body, const char* format, ...)
 
 void Httpd_ProcessHtmlWithTagReplacement(std::string_view rest, const HttpRequest& request, std::string& body)
 {
-    const auto nextLine = [&] {                // blank lines vanish, long ones are cut
+    const auto nextLine = [&] {  // blank lines vanish, long ones are cut
         rest.remove_prefix(std::min(rest.size(), rest.find_first_not_of("\r\n")));
         std::string_view line = rest.substr(0, 1023);
         line = line.substr(0, line.find('\n'));
@@ -231,7 +233,8 @@ void Httpd_ProcessHtmlWithTagReplacement(std::string_view rest, const HttpReques
         return line;
     };
     for (std::string_view line = nextLine(); !line.empty(); line = nextLine()) {
-        if (const OVWEBTAG* const tag = findWebTag(line)) tag->write(request, body, std::string(tag->takes_next_line ? nextLine() : ""));
+        if (const OVWEBTAG* const tag = findWebTag(line))
+            tag->write(request, body, std::string(tag->takes_next_line ? nextLine() : ""));
         else (body += line) += '\n';
     }
 }
@@ -240,7 +243,8 @@ std::string Httpd_EscapeHtml(std::string_view text)
 {
     std::string escaped;
     for (const char c : text) {
-        if (escaped.size() >= 1024 - 6 && ((c & 0xc0) != 0x80 || escaped.size() >= 1023)) break;   // between two characters
+        // between two characters
+        if (escaped.size() >= 1024 - 6 && ((c & 0xc0) != 0x80 || escaped.size() >= 1023)) break;
         switch (c) {
         case '"': escaped += "&quot;"; break;
         case '&': escaped += "&amp;"; break;

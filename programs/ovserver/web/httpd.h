@@ -1,12 +1,12 @@
 #pragma once
-// The web server: status pages made of the templates in lib/htdocs, files from there, and the statistics of finished jobs.
-// It answers GET alone and changes nothing.
+// The web server: status pages made of the templates in lib/htdocs, files from there, and the statistics of finished
+// jobs. It answers GET alone and changes nothing.
 
 #include <optional>
 #include <string>
 #include <string_view>
 
-int KXInitialiseHttpdPorts();                  // 0, or -1. Its tasks end with the others
+int KXInitialiseHttpdPorts();  // 0, or -1. Its tasks end with the others
 
 struct HttpRequest {
     std::string path;
@@ -15,7 +15,9 @@ struct HttpRequest {
 // The request that the text begins with, read up to its empty line. None: no line of it is a GET.
 std::optional<HttpRequest> readHttpRequest(std::string_view text);
 
-struct HttpAnswer { std::string header, body; };
+struct HttpAnswer {
+    std::string header, body;
+};
 HttpAnswer answerHttpRequest(const HttpRequest& request);
 // A page that says that the requested "page" or "operation" of that name was not found.
 HttpAnswer httpErrorPage(const std::string& status, const char* kind, const std::string& name);

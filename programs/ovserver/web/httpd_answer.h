@@ -13,13 +13,14 @@ void Httpd_ProcessHtmlWithTagReplacement(std::string_view text, const HttpReques
 
 using HTTPDTAG = void (*)(const HttpRequest& request, std::string& body, const std::string& next_line);
 struct OVWEBTAG {
-    std::string_view text;                     // of the whole line
+    std::string_view text;  // of the whole line
     HTTPDTAG write;
-    bool takes_next_line = false;              // the template's next line is an argument and isn't copied
+    bool takes_next_line = false;  // the template's next line is an argument and isn't copied
 };
-const OVWEBTAG* findWebTag(std::string_view line);             // or null
+const OVWEBTAG* findWebTag(std::string_view line);  // or null
 
 constexpr const char* html_type = "text/html; charset=utf8";
 // `first` and `last`: further fields before the length and after the type, each with its line end.
-HttpAnswer httpdAnswer(const std::string& status, const char* type, std::string body, const char* first = "", const std::string& last = {});
-HttpAnswer answerApiRequest(const HttpRequest& request);       // below "/api"
+HttpAnswer httpdAnswer(const std::string& status, const char* type, std::string body, const char* first = "",
+                       const std::string& last = {});
+HttpAnswer answerApiRequest(const HttpRequest& request);  // below "/api"

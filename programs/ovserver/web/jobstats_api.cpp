@@ -16,8 +16,12 @@ namespace {
 constexpr std::string_view document = "jobstats.jobstats.db";
 constexpr std::string_view path_begin = "/api/jobstats.";
 
-struct LENGTHUNIT { const char* name; double per_inch; };
-constexpr LENGTHUNIT units[] = {{"mm", 25.4}, {"in", 1}, {"cm", 2.54}, {"pt", 72}, {"pc", 6}, {"m", 0.0254}, {"ft", 1. / 12}};
+struct LENGTHUNIT {
+    const char* name;
+    double per_inch;
+};
+constexpr LENGTHUNIT units[] = {{"mm", 25.4}, {"in", 1},     {"cm", 2.54},   {"pt", 72},
+                                {"pc", 6},    {"m", 0.0254}, {"ft", 1. / 12}};
 
 struct ASKED {
     int job_id = -1;
@@ -79,7 +83,7 @@ const ESCAPES json_escapes = [] {
 }();
 const ESCAPES xml_escapes = [] {
     ESCAPES escapes{};
-    std::fill_n(escapes.begin(), 0x20, " ");               // XML has no way to write most of them
+    std::fill_n(escapes.begin(), 0x20, " ");  // XML has no way to write most of them
     escapes['\t'] = "&#x9;";
     escapes['\n'] = "&#xa;";
     escapes['\r'] = "&#xd;";
@@ -109,7 +113,7 @@ void appendCsv(std::string& to, std::string_view text)
 }
 
 struct ROWS {
-    std::vector<std::string> names;            // of the fields; the last may be the unit of the lengths
+    std::vector<std::string> names;  // of the fields; the last may be the unit of the lengths
     std::vector<bool> lengths;
     bool has_unit = false;
     LENGTHUNIT unit;
@@ -141,7 +145,7 @@ struct ROWS {
             else write(SQLITE_NULL, "");
         } else if (type == SQLITE_NULL) {
             write(type, "");
-        } else {                           // other programs may have written the file, and any bytes
+        } else {  // other programs may have written the file, and any bytes
             const auto bytes = row.bytes(column);
             const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
             if (isAscii(text)) write(SQLITE_TEXT, text);
@@ -152,8 +156,11 @@ struct ROWS {
 
 std::string asJson(ROWS& rows, const std::string& self)
 {
-    const std::size_t type = rows.names.size();            // a member of each row, beside its fields
-    struct MEMBER { std::string name; std::size_t field; };
+    const std::size_t type = rows.names.size();  // a member of each row, beside its fields
+    struct MEMBER {
+        std::string name;
+        std::size_t field;
+    };
     std::vector<MEMBER> members;
     for (std::size_t i = 0; i < type; ++i) members.push_back({'"' + rows.names[i] + "\":", i});
     members.push_back({"\"type\":", type});
@@ -165,10 +172,11 @@ std::string asJson(ROWS& rows, const std::string& self)
         for (const MEMBER& member : members) {
             (body += std::exchange(before, ',')) += member.name;
             if (member.field == type) ((body += '"') += document) += '"';
-            else rows.field(member.field, [&](int kind, std::string_view text) {
-                if (kind == SQLITE_TEXT) appendQuoted(body, text, json_escapes);
-                else body += kind == SQLITE_NULL ? "null" : text;
-            });
+            else
+                rows.field(member.field, [&](int kind, std::string_view text) {
+                    if (kind == SQLITE_TEXT) appendQuoted(body, text, json_escapes);
+                    else body += kind == SQLITE_NULL ? "null" : text;
+                });
         }
         body += '}';
     }
@@ -225,20 +233,28 @@ HttpAnswer apiError(const HttpRequest& request, int status, const std::string& t
 {
     std::string body = "{\"links\":{\"self\":";
     appendQuoted(body, self(request), json_escapes);
-    return apiAnswer(std::to_string(status) + ' ' + title, body + "},\"errors\":[{\"status\":\"" + std::to_string(status) + "\",\"title\":\"" + title + "\"}]}");
+    return apiAnswer(std::to_string(status) + ' ' + title, body + "},\"errors\":[{\"status\":\"" +
+                                                               std::to_string(status) + "\",\"title\":\"" + title +
+                                                               "\"}]}");
 }
 
-bool sameNoCase(std::string_view a, std::string_view b) { return a.size() == b.size() && ::strncasecmp(a.data(), b.data(), a.size()) == 0; }
+bool sameNoCase(std::string_view a, std::string_view b)
+{
+    return a.size() == b.size() && ::strncasecmp(a.data(), b.data(), a.size()) == 0;
+}
 
 }  // namespace
 
 HttpAnswer answerApiRequest(const HttpRequest& request)
 {
-    if (request.content_type && !sameNoCase(*request.content_type, "text/html; charset=utf8")) return apiError(request, 415, "Unsupported Media Type");
+    if (request.content_type && !sameNoCase(*request.content_type, "text/html; charset=utf8"))
+        return apiError(request, 415, "Unsupported Media Type");
     const std::string_view path = request.path;
     if (!sameNoCase(path.substr(0, path_begin.size()), path_begin)) return apiError(request, 404, "Not Found");
-    constexpr std::pair<const char*, std::string (*)(ROWS&, const std::string&)> formats[] = {{"json", asJson}, {"xml", asXml}, {"csv", asCsv}};
-    const auto format = std::ranges::find_if(formats, [&](const auto& one) { return sameNoCase(path.substr(path_begin.size()), one.first); });
+    constexpr std::pair<const char*, std::string (*)(ROWS&, const std::string&)> formats[] = {
+        {"json", asJson}, {"xml", asXml}, {"csv", asCsv}};
+    const auto format = std::ranges::find_if(
+        formats, [&](const auto& one) { return sameNoCase(path.substr(path_begin.size()), one.first); });
     if (format == std::end(formats)) return apiError(request, 400, "Bad Request");
 
     const ASKED asked = readQuery(request.query.value_or(""));
@@ -246,12 +262,14 @@ HttpAnswer answerApiRequest(const HttpRequest& request)
     {
         JobStatsDB history;
         if (!history.open()) return apiError(request, 500, "Internal Server Error");
-        ROWS rows{.names = asked.columns, .unit = asked.unit, .row = history.selectJobStats(asked.columns, asked.job_id, asked.from, asked.to)};
+        ROWS rows{.names = asked.columns,
+                  .unit = asked.unit,
+                  .row = history.selectJobStats(asked.columns, asked.job_id, asked.from, asked.to)};
         for (const std::string& name : rows.names) rows.lengths.push_back(name == "width" || name == "height");
         rows.has_unit = std::ranges::find(rows.lengths, true) != rows.lengths.end();
         if (rows.has_unit) rows.names.push_back("units");
         body = format->second(rows, "http://" + self(request));
-        if (history.failed()) {            // some of the rows would pass for all
+        if (history.failed()) {  // some of the rows would pass for all
             KXLOG(LOG_LEVEL_ERROR, "Error: text [%s]", history.error().c_str());
             return apiError(request, 500, "Internal Server Error");
         }

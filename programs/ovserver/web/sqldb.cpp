@@ -36,8 +36,10 @@ std::string definitions(std::span<const SQLCOLUMN> columns)
     return joined(parts);
 }
 
-constexpr SQLCOLUMN version_columns[] = {
-    {"id", "INTEGER PRIMARY KEY NOT NULL"}, {"table_name", "TEXT NOT NULL"}, {"version", "REAL NOT NULL"}, {"flags", "INTEGER NOT NULL"}};
+constexpr SQLCOLUMN version_columns[] = {{"id", "INTEGER PRIMARY KEY NOT NULL"},
+                                         {"table_name", "TEXT NOT NULL"},
+                                         {"version", "REAL NOT NULL"},
+                                         {"flags", "INTEGER NOT NULL"}};
 
 std::string indexName(const SQLTABLE& table) { return std::string(table.name) + "_searched"; }
 
@@ -69,7 +71,8 @@ bool SqlDB::open()
 
     if (!exists(table_.name)) return makeTable();
     if (storedVersion() < table_.version) upgradeTable();
-    else if (!exists(indexName(table_))) run(makeIndex(table_), "Error creating index");   // files of older servers have none
+    // files of older servers have none
+    else if (!exists(indexName(table_))) run(makeIndex(table_), "Error creating index");
     return true;
 }
 
@@ -106,17 +109,23 @@ static std::string recordVersion(const SQLTABLE& table)
     char version[40];
     std::snprintf(version, sizeof version, "%g", table.version);
     const std::string name = '\'' + std::string(table.name) + '\'';
-    return "create table if not exists table_versions (" + definitions(version_columns) + ");"
-           "delete from table_versions where table_name=" + name + ";"
-           "insert into table_versions values(null," + name + ',' + version + ",0);";
+    return "create table if not exists table_versions (" + definitions(version_columns) +
+           ");"
+           "delete from table_versions where table_name=" +
+           name +
+           ";"
+           "insert into table_versions values(null," +
+           name + ',' + version + ",0);";
 }
 
 bool SqlDB::makeTable()
 {
     const std::string name = table_.name;
     if (!run("begin immediate;", "Error beginning transaction") ||
-        !run("create table if not exists " + name + " (" + definitions(table_.columns) + ");" + makeIndex(table_), "Error creating table") ||
-        !run(recordVersion(table_), "Error setting created table version") || !run("commit;", "Error committing transaction"))
+        !run("create table if not exists " + name + " (" + definitions(table_.columns) + ");" + makeIndex(table_),
+             "Error creating table") ||
+        !run(recordVersion(table_), "Error setting created table version") ||
+        !run("commit;", "Error committing transaction"))
         return false;
     KXLOG(LOG_LEVEL_SERVER, "Successfully create table \"%s\" of version: %f", table_.name, storedVersion());
     return true;
@@ -126,27 +135,31 @@ void SqlDB::upgradeTable()
 {
     const std::string name = table_.name, old = name + "_trash";
     std::vector<std::string> stored, from, to;
-    for (SQLSTATEMENT column = database_.prepare(("pragma table_info(" + name + ')').c_str()); column.row();) stored.push_back(column.text(1));
+    for (SQLSTATEMENT column = database_.prepare(("pragma table_info(" + name + ')').c_str()); column.row();)
+        stored.push_back(column.text(1));
     const auto had = [&](const char* column) { return std::ranges::find(stored, column) != stored.end(); };
     for (const SQLCOLUMN& column : table_.columns) {
-        const auto renamed = std::ranges::find_if(table_.renamed, [&](const SQLRENAMED& one) { return one.now == std::string_view(column.name) && had(one.before); });
+        const auto renamed = std::ranges::find_if(table_.renamed, [&](const SQLRENAMED& one) {
+            return one.now == std::string_view(column.name) && had(one.before);
+        });
         const std::string_view type = column.type;
         if (had(column.name)) from.push_back(column.name);
         else if (renamed != table_.renamed.end()) from.push_back(renamed->before);
         else if (!type.ends_with("NOT NULL")) continue;
-        else from.push_back(type.starts_with("TEXT") ? "''" : type.starts_with("BLOB") ? "x''" : "0");      // older rows don't know it
+        // older rows don't know it
+        else from.push_back(type.starts_with("TEXT") ? "''" : type.starts_with("BLOB") ? "x''" : "0");
         to.push_back(column.name);
     }
-    const std::string steps[] = {
-        "begin immediate;",
-        "drop index if exists " + indexName(table_) + ';',
-        "alter table " + name + " rename to " + old + ';',
-        "create table " + name + " (" + definitions(table_.columns) + ");",
-        "insert into " + name + " (" + joined(to) + ") select " + joined(from) + " from " + old + ';',
-        "drop table " + old + ';',
-        makeIndex(table_) + recordVersion(table_),
-        "commit;",
-        "vacuum;"};
+    const std::string steps[] = {"begin immediate;",
+                                 "drop index if exists " + indexName(table_) + ';',
+                                 "alter table " + name + " rename to " + old + ';',
+                                 "create table " + name + " (" + definitions(table_.columns) + ");",
+                                 "insert into " + name + " (" + joined(to) + ") select " + joined(from) + " from " +
+                                     old + ';',
+                                 "drop table " + old + ';',
+                                 makeIndex(table_) + recordVersion(table_),
+                                 "commit;",
+                                 "vacuum;"};
     for (const std::string& step : steps)
         if (!run(step, "Error")) return;
     KXLOG(LOG_LEVEL_SERVER, "Successfully upgraded table \"%s\" to version: %f", table_.name, storedVersion());
@@ -159,21 +172,26 @@ bool SqlDB::insert(std::span<const SQLFIELD> row)
         columns.push_back(field.column);
         places.push_back("?");
     }
-    SQLSTATEMENT statement = database_.prepare(("insert into " + std::string(table_.name) + '(' + joined(columns) + ") values(" + joined(places) + ')').c_str());
-    std::vector<std::string> texts(row.size());        // SQLite reads them until the statement has run
+    SQLSTATEMENT statement = database_.prepare(
+        ("insert into " + std::string(table_.name) + '(' + joined(columns) + ") values(" + joined(places) + ')')
+            .c_str());
+    std::vector<std::string> texts(row.size());  // SQLite reads them until the statement has run
     for (std::size_t i = 0; i < row.size(); ++i)
-        std::visit([&](const auto& value) {
-            using Value = std::decay_t<decltype(value)>;
-            const int place = static_cast<int>(i) + 1;
-            if constexpr (std::is_same_v<Value, std::string>) statement.bind(place, texts[i] = validText(value));
-            else if constexpr (!std::is_same_v<Value, std::monostate>) statement.bind(place, value);
-        }, row[i].value);
+        std::visit(
+            [&](const auto& value) {
+                using Value = std::decay_t<decltype(value)>;
+                const int place = static_cast<int>(i) + 1;
+                if constexpr (std::is_same_v<Value, std::string>) statement.bind(place, texts[i] = validText(value));
+                else if constexpr (!std::is_same_v<Value, std::monostate>) statement.bind(place, value);
+            },
+            row[i].value);
     return statement.run() == SQLITE_DONE;
 }
 
 SQLSTATEMENT SqlDB::select(const std::string& columns, const std::string& condition)
 {
-    const std::string statement = "select " + columns + " from " + table_.name + (condition.empty() ? "" : " where " + condition);
+    const std::string statement =
+        "select " + columns + " from " + table_.name + (condition.empty() ? "" : " where " + condition);
     SQLSTATEMENT prepared = database_.prepare(statement.c_str());
     if (sqlite3_errcode(database_.get()) != SQLITE_OK) KXLOG(LOG_LEVEL_ERROR, "[%s]", database_.error());
     return prepared;
@@ -200,7 +218,8 @@ std::vector<OWNERSHIP> SqlDB::getOwnershipsForRowIDs(const std::vector<unsigned>
             continue;
         }
         const bool number = row.type(2) == SQLITE_INTEGER;
-        owners.push_back({static_cast<int>(row.number(0)), static_cast<int>(row.number(1)), number ? static_cast<unsigned>(row.number(2)) : 0774});
+        owners.push_back({static_cast<int>(row.number(0)), static_cast<int>(row.number(1)),
+                          number ? static_cast<unsigned>(row.number(2)) : 0774});
     }
     return owners;
 }
@@ -213,7 +232,8 @@ std::vector<PACKETITEM> SqlDB::itemsOfRows(const std::vector<unsigned>& ids, con
         if (!row.with(id).row()) continue;
         const auto packed = row.bytes(0);
         const QByteArray bytes = qUncompress(packed.data(), static_cast<int>(packed.size()));
-        if (auto item = MakeItemFromPacketData(type, {reinterpret_cast<const std::uint8_t*>(bytes.data()), static_cast<std::size_t>(bytes.size())}))
+        if (auto item = MakeItemFromPacketData(
+                type, {reinterpret_cast<const std::uint8_t*>(bytes.data()), static_cast<std::size_t>(bytes.size())}))
             items.push_back(std::move(*item));
     }
     return items;
@@ -227,10 +247,7 @@ std::vector<std::uint8_t> packItem(const PACKETITEM& item)
     return {packed.begin(), packed.end()};
 }
 
-SQLVALUE textOrNull(const std::string& text)
-{
-    return text.empty() ? SQLVALUE() : SQLVALUE(text);
-}
+SQLVALUE textOrNull(const std::string& text) { return text.empty() ? SQLVALUE() : SQLVALUE(text); }
 
 bool isAscii(std::string_view text)
 {
@@ -241,5 +258,7 @@ std::string validText(std::string_view text)
 {
     if (isAscii(text)) return std::string(text);
     QString decoded = QString::fromUtf8(text.data(), static_cast<int>(text.size()));
-    return decoded.replace(QChar(0xfffe), QChar::ReplacementCharacter).replace(QChar(0xffff), QChar::ReplacementCharacter).toStdString();
+    return decoded.replace(QChar(0xfffe), QChar::ReplacementCharacter)
+        .replace(QChar(0xffff), QChar::ReplacementCharacter)
+        .toStdString();
 }

@@ -11,18 +11,27 @@
 #include <variant>
 #include <vector>
 
-struct SQLCOLUMN { const char* name; const char* type; };
-struct SQLRENAMED { const char* before; const char* now; };
+struct SQLCOLUMN {
+    const char* name;
+    const char* type;
+};
+struct SQLRENAMED {
+    const char* before;
+    const char* now;
+};
 struct SQLTABLE {
     const char* file;
     const char* name;
-    double version;                            // of these columns: a stored table of a lower one is rebuilt with them
-    std::span<const SQLCOLUMN> columns;        // id, uid, gid and pmask are the first
-    const char* searched;                      // columns that rows are looked for by
+    double version;                      // of these columns: a stored table of a lower one is rebuilt with them
+    std::span<const SQLCOLUMN> columns;  // id, uid, gid and pmask are the first
+    const char* searched;                // columns that rows are looked for by
     std::span<const SQLRENAMED> renamed = {};
 };
 using SQLVALUE = std::variant<std::monostate, std::int64_t, double, std::string, std::vector<std::uint8_t>>;
-struct SQLFIELD { const char* column; SQLVALUE value; };
+struct SQLFIELD {
+    const char* column;
+    SQLVALUE value;
+};
 
 // A table in use. From its making to its end no other thread has an object of the same file, so a thread makes one at a
 // time and does no long work meanwhile. Nothing but open() is called before that has succeeded.
@@ -34,9 +43,9 @@ public:
     // used as far as its columns go; the next call tries again. False, after logging: there is no table.
     bool open();
 
-    bool insert(std::span<const SQLFIELD> row);            // columns that it doesn't name are NULL. False: see error()
+    bool insert(std::span<const SQLFIELD> row);  // columns that it doesn't name are NULL. False: see error()
     SQLSTATEMENT select(const std::string& columns, const std::string& condition = {});
-    bool failed() const;                                   // the last statement, or the last step to a row
+    bool failed() const;  // the last statement, or the last step to a row
     std::string error() const { return database_.error(); }
 
     bool deleteRowsWithRowIDs(const std::vector<unsigned>& ids);
@@ -58,8 +67,8 @@ private:
     SQLCONNECTION database_;
 };
 
-std::vector<std::uint8_t> packItem(const PACKETITEM& item);   // as a table keeps it
-SQLVALUE textOrNull(const std::string& text);              // an empty text is NULL
+std::vector<std::uint8_t> packItem(const PACKETITEM& item);  // as a table keeps it
+SQLVALUE textOrNull(const std::string& text);                // an empty text is NULL
 
 bool isAscii(std::string_view text);
-std::string validText(std::string_view text);              // UTF-8 that XML can hold: what is no character becomes U+FFFD
+std::string validText(std::string_view text);  // UTF-8 that XML can hold: what is no character becomes U+FFFD

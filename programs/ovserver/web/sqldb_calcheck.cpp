@@ -11,35 +11,58 @@
 
 namespace {
 
-#define DELTA_COLUMNS(prefix)                                                                                                            \
-    {prefix "cyan", "REAL"}, {prefix "magenta", "REAL"}, {prefix "yellow", "REAL"}, {prefix "black", "REAL"}, {prefix "gray", "REAL"},   \
-        {prefix "paper", "REAL"}, {prefix "average", "REAL"}, {prefix "max", "REAL"}, {prefix "sdev", "REAL"}
-#define CHECK_COLUMNS                                                                                                                    \
-    {"calcheckdate", "INTEGER NOT NULL"}, {"chartname", "TEXT NOT NULL"}, {"score", "REAL NOT NULL"}, {"pass", "INTEGER NOT NULL"},      \
-        {"detype", "INTEGER NOT NULL"}, DELTA_COLUMNS("de_"), DELTA_COLUMNS("dh_"), DELTA_COLUMNS("dCh_")
-#define OWNER_COLUMNS                                                                                                                    \
-    {"id", "INTEGER PRIMARY KEY NOT NULL"}, {"uid", "INTEGER NOT NULL"}, {"gid", "INTEGER NOT NULL"}, {"pmask", "INTEGER NOT NULL"}
+#define DELTA_COLUMNS(prefix)                                                                                  \
+    {prefix "cyan", "REAL"}, {prefix "magenta", "REAL"}, {prefix "yellow", "REAL"}, {prefix "black", "REAL"},  \
+        {prefix "gray", "REAL"}, {prefix "paper", "REAL"}, {prefix "average", "REAL"}, {prefix "max", "REAL"}, \
+    {                                                                                                          \
+        prefix "sdev", "REAL"                                                                                  \
+    }
+#define CHECK_COLUMNS                                                                                             \
+    {"calcheckdate", "INTEGER NOT NULL"}, {"chartname", "TEXT NOT NULL"}, {"score", "REAL NOT NULL"},             \
+        {"pass", "INTEGER NOT NULL"}, {"detype", "INTEGER NOT NULL"}, DELTA_COLUMNS("de_"), DELTA_COLUMNS("dh_"), \
+        DELTA_COLUMNS("dCh_")
+#define OWNER_COLUMNS                                                                                 \
+    {"id", "INTEGER PRIMARY KEY NOT NULL"}, {"uid", "INTEGER NOT NULL"}, {"gid", "INTEGER NOT NULL"}, \
+    {                                                                                                 \
+        "pmask", "INTEGER NOT NULL"                                                                   \
+    }
 
 // In the order of the columns; the first six are there when the chart has such patches.
-constexpr double CALCHECKDELTAS::* statistics[] = {
-    &CALCHECKDELTAS::cyan, &CALCHECKDELTAS::magenta, &CALCHECKDELTAS::yellow, &CALCHECKDELTAS::black, &CALCHECKDELTAS::gray,
-    &CALCHECKDELTAS::paper, &CALCHECKDELTAS::average, &CALCHECKDELTAS::maximum, &CALCHECKDELTAS::standard_deviation};
+constexpr double CALCHECKDELTAS::*statistics[] = {
+    &CALCHECKDELTAS::cyan,    &CALCHECKDELTAS::magenta, &CALCHECKDELTAS::yellow,
+    &CALCHECKDELTAS::black,   &CALCHECKDELTAS::gray,    &CALCHECKDELTAS::paper,
+    &CALCHECKDELTAS::average, &CALCHECKDELTAS::maximum, &CALCHECKDELTAS::standard_deviation};
 constexpr SQLCOLUMN delta_columns[] = {DELTA_COLUMNS("de_"), DELTA_COLUMNS("dh_"), DELTA_COLUMNS("dCh_")};
 
-constexpr SQLRENAMED renamed[] = {{"dc_cyan", "dCh_cyan"}, {"dc_magenta", "dCh_magenta"}, {"dc_yellow", "dCh_yellow"},
-                                  {"dc_black", "dCh_black"}, {"dc_gray", "dCh_gray"}, {"dc_paper", "dCh_paper"},
-                                  {"dc_average", "dCh_average"}, {"dc_max", "dCh_max"}, {"dc_sdev", "dCh_sdev"}};
-constexpr SQLCOLUMN media_columns[] = {OWNER_COLUMNS, {"medianame", "TEXT NOT NULL"}, {"drivername", "TEXT NOT NULL"}, CHECK_COLUMNS, {"mediapk", "BLOB NOT NULL"}};
+constexpr SQLRENAMED renamed[] = {
+    {"dc_cyan", "dCh_cyan"},       {"dc_magenta", "dCh_magenta"}, {"dc_yellow", "dCh_yellow"},
+    {"dc_black", "dCh_black"},     {"dc_gray", "dCh_gray"},       {"dc_paper", "dCh_paper"},
+    {"dc_average", "dCh_average"}, {"dc_max", "dCh_max"},         {"dc_sdev", "dCh_sdev"}};
+constexpr SQLCOLUMN media_columns[] = {OWNER_COLUMNS,
+                                       {"medianame", "TEXT NOT NULL"},
+                                       {"drivername", "TEXT NOT NULL"},
+                                       CHECK_COLUMNS,
+                                       {"mediapk", "BLOB NOT NULL"}};
 constexpr SQLTABLE media_table{"calcheck.db", "medias", 0.1, media_columns, "calcheckdate", renamed};
-constexpr SQLCOLUMN job_columns[] = {
-    OWNER_COLUMNS, {"jobid", "INTEGER NOT NULL"}, {"jobname", "TEXT NOT NULL"}, {"jobdate", "INTEGER NOT NULL"}, {"pagesetup", "TEXT"},
-    {"media", "TEXT"}, {"jobticket", "TEXT"}, {"output", "TEXT"}, CHECK_COLUMNS, {"jobpk", "BLOB NOT NULL"}};
+constexpr SQLCOLUMN job_columns[] = {OWNER_COLUMNS,
+                                     {"jobid", "INTEGER NOT NULL"},
+                                     {"jobname", "TEXT NOT NULL"},
+                                     {"jobdate", "INTEGER NOT NULL"},
+                                     {"pagesetup", "TEXT"},
+                                     {"media", "TEXT"},
+                                     {"jobticket", "TEXT"},
+                                     {"output", "TEXT"},
+                                     CHECK_COLUMNS,
+                                     {"jobpk", "BLOB NOT NULL"}};
 constexpr SQLTABLE job_table{"calcheck.db", "jobs", 0.1, job_columns, "calcheckdate", renamed};
 
 void appendCheck(std::vector<SQLFIELD>& row, const CALCHECKCHART& chart, const CALCHECKRESULTS& results)
 {
-    row.insert(row.end(), {{"calcheckdate", results.date}, {"chartname", chart.name}, {"score", results.score},
-                           {"pass", calcheckPasses(results)}, {"detype", static_cast<int>(chart.deltae_type)}});
+    row.insert(row.end(), {{"calcheckdate", results.date},
+                           {"chartname", chart.name},
+                           {"score", results.score},
+                           {"pass", calcheckPasses(results)},
+                           {"detype", static_cast<int>(chart.deltae_type)}});
     const auto has = hasPatchTypes(chart);
     const SQLCOLUMN* column = delta_columns;
     for (const auto* deltas : {&results.delta_e, &results.delta_h, &results.delta_ch})
@@ -86,7 +109,8 @@ private:
 SQLSTATEMENT selectRange(SqlDB& history, std::span<const SQLCOLUMN> columns, const DATERANGE& range)
 {
     std::string names, condition = "1";
-    for (const SQLCOLUMN& column : columns.first(columns.size() - 1)) names += (names.empty() ? "" : ",") + std::string(column.name);
+    for (const SQLCOLUMN& column : columns.first(columns.size() - 1))
+        names += (names.empty() ? "" : ",") + std::string(column.name);
     if (range.from > 0) condition += " and calcheckdate>=" + std::to_string(range.from);
     if (range.to > 0) condition += " and calcheckdate<=" + std::to_string(range.to);
     return history.select(names, condition + " order by id");
@@ -136,30 +160,38 @@ void SQLDBInsertCalcheckForKXJob(const KXJOB& job)
         return;
     }
     const JOBNAMES names = namesForJob(job);
-    std::vector<SQLFIELD> row{
-        {"jobid", job.id}, {"jobname", job.name}, {"jobdate", job.done_time}, {"pagesetup", textOrNull(names.pagesetup)},
-        {"media", textOrNull(names.media)}, {"jobticket", jobticketName(job)}, {"output", textOrNull(names.output)},
-        {"jobpk", packItem(PACKETITEM::make<TYPE_KXJOB>(job))}};
+    std::vector<SQLFIELD> row{{"jobid", job.id},
+                              {"jobname", job.name},
+                              {"jobdate", job.done_time},
+                              {"pagesetup", textOrNull(names.pagesetup)},
+                              {"media", textOrNull(names.media)},
+                              {"jobticket", jobticketName(job)},
+                              {"output", textOrNull(names.output)},
+                              {"jobpk", packItem(PACKETITEM::make<TYPE_KXJOB>(job))}};
     appendOwner(row, job.ownership);
     appendCheck(row, *page->calcheck_chart, page->calcheck_results.front());
     JobCalcheckHistoryDB history;
     if (history.open() && !history.insert(row))
-        KXLOG(LOG_LEVEL_ERROR, "Error inserting calcheck for jobid \"%d\" [ %s ]", static_cast<int>(job.id), history.error().c_str());
+        KXLOG(LOG_LEVEL_ERROR, "Error inserting calcheck for jobid \"%d\" [ %s ]", static_cast<int>(job.id),
+              history.error().c_str());
 }
 
 void insertCalcheckForMedia(KXKEYTO<TYPE_MEDIASETUP> key, const CALCHECKCHART& chart, const CALCHECKRESULTS& results)
 {
-    const std::optional<DBASEFILEINFO> info = calcheck_history_on_static ? KXGetDBFINFO(KXDBFindIdFromKey(key, TYPE_MEDIASETUP)) : std::nullopt;
+    const std::optional<DBASEFILEINFO> info =
+        calcheck_history_on_static ? KXGetDBFINFO(KXDBFindIdFromKey(key, TYPE_MEDIASETUP)) : std::nullopt;
     std::optional<MEDIASETUP> media = info ? KXGetDBFileUsingKey(key) : std::nullopt;
     if (!media) return;
     media->calcheck_charts = {chart};
     media->calcheck_results = {results};
     const OUTPUTDRIVERINFO* const driver = kxdrivers.find(media->driver_file_name);
-    std::vector<SQLFIELD> row{{"medianame", info->name}, {"drivername", driver ? driver->display_name : media->driver_file_name},
+    std::vector<SQLFIELD> row{{"medianame", info->name},
+                              {"drivername", driver ? driver->display_name : media->driver_file_name},
                               {"mediapk", packItem(PACKETITEM::make<TYPE_MEDIASETUP>(*media))}};
     appendOwner(row, info->ownership);
     appendCheck(row, chart, results);
     MediaCalcheckHistoryDB history;
     if (history.open() && !history.insert(row))
-        KXLOG(LOG_LEVEL_ERROR, "Error inserting calcheck for media \"%s\" [ %s ]", info->name.c_str(), history.error().c_str());
+        KXLOG(LOG_LEVEL_ERROR, "Error inserting calcheck for media \"%s\" [ %s ]", info->name.c_str(),
+              history.error().c_str());
 }

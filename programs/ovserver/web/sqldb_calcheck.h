@@ -9,16 +9,22 @@ class MediaCalcheckHistoryDB : public SqlDB {
 public:
     MediaCalcheckHistoryDB();
     std::vector<MEDIACALCHECKROW> selectMediaCalcheckHistory(const DATERANGE& range);
-    std::vector<PACKETITEM> getMediasForRowIDs(const std::vector<unsigned>& ids) { return itemsOfRows(ids, "mediapk", TYPE_MEDIASETUP); }
+    std::vector<PACKETITEM> getMediasForRowIDs(const std::vector<unsigned>& ids)
+    {
+        return itemsOfRows(ids, "mediapk", TYPE_MEDIASETUP);
+    }
 };
 
 class JobCalcheckHistoryDB : public SqlDB {
 public:
     JobCalcheckHistoryDB();
     std::vector<JOBCALCHECKROW> selectJobCalcheckHistory(const DATERANGE& range);
-    std::vector<PACKETITEM> getKXJOBsForRowIDs(const std::vector<unsigned>& ids) { return itemsOfRows(ids, "jobpk", TYPE_KXJOB); }
+    std::vector<PACKETITEM> getKXJOBsForRowIDs(const std::vector<unsigned>& ids)
+    {
+        return itemsOfRows(ids, "jobpk", TYPE_KXJOB);
+    }
 };
 
 // Both do nothing while the history is switched off.
-void SQLDBInsertCalcheckForKXJob(const KXJOB& job);            // when it was printed with a chart that has been measured
+void SQLDBInsertCalcheckForKXJob(const KXJOB& job);  // when it was printed with a chart that has been measured
 void insertCalcheckForMedia(KXKEYTO<TYPE_MEDIASETUP> media, const CALCHECKCHART& chart, const CALCHECKRESULTS& results);

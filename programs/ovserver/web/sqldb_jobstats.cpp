@@ -10,19 +10,38 @@
 
 namespace {
 
-constexpr SQLCOLUMN job_columns[] = {
-    {"id", "INTEGER PRIMARY KEY NOT NULL"}, {"uid", "INTEGER NOT NULL"}, {"gid", "INTEGER NOT NULL"}, {"pmask", "INTEGER NOT NULL"},
-    {"jobid", "INTEGER NOT NULL"}, {"jobname", "TEXT NOT NULL"}, {"submit_time", "INTEGER NOT NULL"}, {"receive_time", "INTEGER NOT NULL"},
-    {"process_time", "INTEGER NOT NULL"}, {"done_time", "INTEGER NOT NULL"}, {"size", "INTEGER NOT NULL"}, {"image_time", "INTEGER NOT NULL"},
-    {"render_time", "INTEGER NOT NULL"}, {"print_time", "INTEGER NOT NULL"}, {"copies_printed", "INTEGER DEFAULT 0"}, {"pagesetup", "TEXT"},
-    {"media", "TEXT"}, {"jobticket", "TEXT"}, {"output", "TEXT"}, {"wres", "REAL"}, {"hres", "REAL"}, {"width", "REAL"}, {"height", "REAL"},
-    {"inkweight", "REAL"}, {"comment", "TEXT"}, {"jobpk", "BLOB NOT NULL"}};
+constexpr SQLCOLUMN job_columns[] = {{"id", "INTEGER PRIMARY KEY NOT NULL"},
+                                     {"uid", "INTEGER NOT NULL"},
+                                     {"gid", "INTEGER NOT NULL"},
+                                     {"pmask", "INTEGER NOT NULL"},
+                                     {"jobid", "INTEGER NOT NULL"},
+                                     {"jobname", "TEXT NOT NULL"},
+                                     {"submit_time", "INTEGER NOT NULL"},
+                                     {"receive_time", "INTEGER NOT NULL"},
+                                     {"process_time", "INTEGER NOT NULL"},
+                                     {"done_time", "INTEGER NOT NULL"},
+                                     {"size", "INTEGER NOT NULL"},
+                                     {"image_time", "INTEGER NOT NULL"},
+                                     {"render_time", "INTEGER NOT NULL"},
+                                     {"print_time", "INTEGER NOT NULL"},
+                                     {"copies_printed", "INTEGER DEFAULT 0"},
+                                     {"pagesetup", "TEXT"},
+                                     {"media", "TEXT"},
+                                     {"jobticket", "TEXT"},
+                                     {"output", "TEXT"},
+                                     {"wres", "REAL"},
+                                     {"hres", "REAL"},
+                                     {"width", "REAL"},
+                                     {"height", "REAL"},
+                                     {"inkweight", "REAL"},
+                                     {"comment", "TEXT"},
+                                     {"jobpk", "BLOB NOT NULL"}};
 constexpr SQLTABLE job_table{"jobstats.db", "jobstats", 0.2, job_columns, "done_time"};
 
 constexpr SQLCOLUMN media_columns[] = {
-    {"id", "INTEGER PRIMARY KEY NOT NULL"}, {"uid", "INTEGER NOT NULL"}, {"gid", "INTEGER NOT NULL"}, {"pmask", "INTEGER NOT NULL"},
-    {"media_low", "INTEGER NOT NULL"}, {"media_high", "INTEGER NOT NULL"}, {"jobid", "INTEGER NOT NULL"}, {"done_time", "INTEGER NOT NULL"},
-    {"length", "REAL NOT NULL"}};
+    {"id", "INTEGER PRIMARY KEY NOT NULL"}, {"uid", "INTEGER NOT NULL"},       {"gid", "INTEGER NOT NULL"},
+    {"pmask", "INTEGER NOT NULL"},          {"media_low", "INTEGER NOT NULL"}, {"media_high", "INTEGER NOT NULL"},
+    {"jobid", "INTEGER NOT NULL"},          {"done_time", "INTEGER NOT NULL"}, {"length", "REAL NOT NULL"}};
 constexpr SQLTABLE media_table{"jobstats.db", "mediause", 0.1, media_columns, "media_low,media_high,done_time"};
 
 // The page that says how large a finished job is.
@@ -67,7 +86,8 @@ std::vector<std::string> JobStatsDB::columns()
     return names;
 }
 
-SQLSTATEMENT JobStatsDB::selectJobStats(const std::vector<std::string>& columns, int job_id, std::int64_t from, std::int64_t to)
+SQLSTATEMENT JobStatsDB::selectJobStats(const std::vector<std::string>& columns, int job_id, std::int64_t from,
+                                        std::int64_t to)
 {
     std::string names, condition = "1";
     for (const std::string& column : columns) names += (names.empty() ? "" : ",") + column;
@@ -82,22 +102,35 @@ void insertJobStats(const KXJOB& job)
     const OWNERSHIP owner = job.ownership.value_or(OWNERSHIP());
     const RIPJOBPAGE& page = finishedPage(job);
     const JOBNAMES names = namesForJob(job);
-    const SQLFIELD row[] = {
-        {"uid", owner.uid}, {"gid", owner.gid}, {"pmask", owner.mask},
-        {"jobid", job.id}, {"jobname", job.name},
-        {"submit_time", job.submit_time}, {"receive_time", job.receive_time}, {"process_time", job.process_time}, {"done_time", job.done_time},
-        {"size", static_cast<std::int64_t>(job.size)},
-        {"image_time", job.image_time}, {"render_time", job.render_time}, {"print_time", job.print_time},
-        {"copies_printed", job.copies_printed},
-        {"pagesetup", textOrNull(names.pagesetup)}, {"media", textOrNull(names.media)},
-        {"jobticket", jobticketName(job)}, {"output", textOrNull(names.output)},
-        {"wres", page.x_resolution}, {"hres", page.y_resolution},
-        {"width", inches(page.width, page.x_resolution)}, {"height", inches(page.height, page.y_resolution)},
-        {"inkweight", inkWeight(job)}, {"comment", textOrNull(job.comment)},
-        {"jobpk", packItem(PACKETITEM::make<TYPE_KXJOB>(job))}};
+    const SQLFIELD row[] = {{"uid", owner.uid},
+                            {"gid", owner.gid},
+                            {"pmask", owner.mask},
+                            {"jobid", job.id},
+                            {"jobname", job.name},
+                            {"submit_time", job.submit_time},
+                            {"receive_time", job.receive_time},
+                            {"process_time", job.process_time},
+                            {"done_time", job.done_time},
+                            {"size", static_cast<std::int64_t>(job.size)},
+                            {"image_time", job.image_time},
+                            {"render_time", job.render_time},
+                            {"print_time", job.print_time},
+                            {"copies_printed", job.copies_printed},
+                            {"pagesetup", textOrNull(names.pagesetup)},
+                            {"media", textOrNull(names.media)},
+                            {"jobticket", jobticketName(job)},
+                            {"output", textOrNull(names.output)},
+                            {"wres", page.x_resolution},
+                            {"hres", page.y_resolution},
+                            {"width", inches(page.width, page.x_resolution)},
+                            {"height", inches(page.height, page.y_resolution)},
+                            {"inkweight", inkWeight(job)},
+                            {"comment", textOrNull(job.comment)},
+                            {"jobpk", packItem(PACKETITEM::make<TYPE_KXJOB>(job))}};
     JobStatsDB history;
     if (history.open() && !history.insert(row))
-        KXLOG(LOG_LEVEL_ERROR, "Error inserting jobstats for jobid \"%d\" [ %s ]", static_cast<int>(job.id), history.error().c_str());
+        KXLOG(LOG_LEVEL_ERROR, "Error inserting jobstats for jobid \"%d\" [ %s ]", static_cast<int>(job.id),
+              history.error().c_str());
 }
 
 std::optional<MEDIAUSE> insertMediaUse(const KXJOB& job)
@@ -110,14 +143,20 @@ std::optional<MEDIAUSE> insertMediaUse(const KXJOB& job)
     const OWNERSHIP owner = job.ownership.value_or(OWNERSHIP());
     const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT);
     const double length = page ? inches(page->height, page->y_resolution) : 0;
-    const SQLFIELD row[] = {
-        {"uid", owner.uid}, {"gid", owner.gid}, {"pmask", owner.mask}, {"media_low", key.low}, {"media_high", key.high},
-        {"jobid", job.id}, {"done_time", std::time(nullptr)}, {"length", length}};
+    const SQLFIELD row[] = {{"uid", owner.uid},
+                            {"gid", owner.gid},
+                            {"pmask", owner.mask},
+                            {"media_low", key.low},
+                            {"media_high", key.high},
+                            {"jobid", job.id},
+                            {"done_time", std::time(nullptr)},
+                            {"length", length}};
 
     SqlDB history(media_table);
     if (!history.open()) return std::nullopt;
     if (!history.insert(row)) {
-        KXLOG(LOG_LEVEL_ERROR, "Error inserting media use for jobid \"%d\" [ %s ]", static_cast<int>(job.id), history.error().c_str());
+        KXLOG(LOG_LEVEL_ERROR, "Error inserting media use for jobid \"%d\" [ %s ]", static_cast<int>(job.id),
+              history.error().c_str());
         return std::nullopt;
     }
     SQLSTATEMENT used = history.select("total(length)", "media_low=? and media_high=? and done_time>=?");

@@ -26,7 +26,11 @@ std::string escaped(std::string_view text) { return Httpd_EscapeHtml(text); }
 
 // ---- queues
 
-struct QUEUEWORDS { std::array<const char*, 6> by_status; const char* rotating; };   // null: as waiting
+// null: as waiting
+struct QUEUEWORDS {
+    std::array<const char*, 6> by_status;
+    const char* rotating;
+};
 
 const QUEUEWORDS& wordsOf(KXQUEUE queue)
 {
@@ -34,15 +38,18 @@ const QUEUEWORDS& wordsOf(KXQUEUE queue)
         {},
         {{"Spooling", "Waiting to spool", "Held (Spooling)", "Failed (Spooling)"}},
         {{"Imaging", "Waiting to image", "Held (Imaging)", "Failed (Imaging)"}, "Rotating"},
-        {{"Printing", "Waiting to print", "Held (Printing)", "Failed (Printing)", "Waiting for correct media (Printing)"}},
+        {{"Printing", "Waiting to print", "Held (Printing)", "Failed (Printing)",
+          "Waiting for correct media (Printing)"}},
         {{"Done", "Done", "Done", "Done"}},
         {{"Autodetecting", "Waiting to autodetect", "Held (Autodetecting)", "Failed (Autodetecting)"}},
         {{"Nesting", "Waiting to nest", "Held (Nesting)", "Failed (Nesting)", "Waiting for correct media (Nesting)"}},
         {{"Nested", "Nested", "Nested", "Nested"}},
         {{"Rendering", "Waiting to render", "Held (Rendering)", "Failed (Rendering)"}, "Rotating"},
-        {{"Duplexing", "Waiting to duplex", "Heldd (Duplexing)", "Failed (Duplexing)", "Waiting for correct media (Duplexing)"}},
+        {{"Duplexing", "Waiting to duplex", "Heldd (Duplexing)", "Failed (Duplexing)",
+          "Waiting for correct media (Duplexing)"}},
         {{"Duplexed", "Duplexed", "Duplexed", "Duplexed"}},
-        {{"Creating (Asset)", "Waiting (Asset)", "Held (Asset)", "Failed (Asset)", "Waiting (Asset)", "Available (Asset)"}},
+        {{"Creating (Asset)", "Waiting (Asset)", "Held (Asset)", "Failed (Asset)", "Waiting (Asset)",
+          "Available (Asset)"}},
     };
     return words[queue];
 }
@@ -76,13 +83,15 @@ void Httpd_ProcessQueue(std::string& body, const std::string& queue, const JOBLI
         Httpd_sprintf(body, "<tr class=\"QIDL\"><td colspan=\"5\">%s: Idle</td></tr>\n", title.c_str());
     } else {
         Httpd_sprintf(body, "<tr class=\"QNM\"><td colspan=\"5\">%s</td></tr>\n", title.c_str());
-        body += "<tr class=\"QHDR\"> <td>Name</td> <td>Size</td> <td>Source</td> <td>Percent done</td> <td>Status</td> </tr>\n";
+        body +=
+            "<tr class=\"QHDR\"> <td>Name</td> <td>Size</td> <td>Source</td> <td>Percent done</td> <td>Status</td> </tr>\n";
         for (std::size_t i = 0; i < jobs.size(); ++i) {
             const KXJOB& job = *jobs[i];
             if (job.queue < QUEUE_SPOOL || job.queue > QUEUE_ASSET) continue;
             const bool finished = job.queue == QUEUE_DONE || job.queue == QUEUE_NESTED || job.queue == QUEUE_DUPLEXED;
-            Httpd_sprintf(body, "<tr class=\"%s\"> <td>%s</td> <td>%s</td> <td>%s</td> <td>%d</td> <td>%s</td> </tr>\n", i % 2 ? "JBOD" : "JBEV",
-                          escaped(job.name).c_str(), Httpd_SizeToString(static_cast<double>(job.size)).c_str(), escaped(job.source).c_str(),
+            Httpd_sprintf(body, "<tr class=\"%s\"> <td>%s</td> <td>%s</td> <td>%s</td> <td>%d</td> <td>%s</td> </tr>\n",
+                          i % 2 ? "JBOD" : "JBEV", escaped(job.name).c_str(),
+                          Httpd_SizeToString(static_cast<double>(job.size)).c_str(), escaped(job.source).c_str(),
                           finished ? 100 : static_cast<int>(job.percent), statusWord(job));
         }
     }
@@ -91,15 +100,19 @@ void Httpd_ProcessQueue(std::string& body, const std::string& queue, const JOBLI
 
 template <KXQUEUE Queue> void writeQueue(const HttpRequest&, std::string& body, const std::string&)
 {
-    const char* const title = Queue == QUEUE_ASSET ? "Asset" : Queue == QUEUE_IMAGE ? "Image" : Queue == QUEUE_RENDER ? "Render"
-                            : Queue == QUEUE_SPOOL ? "Spool" : "Autodetect";
+    const char* const title = Queue == QUEUE_ASSET    ? "Asset"
+                              : Queue == QUEUE_IMAGE  ? "Image"
+                              : Queue == QUEUE_RENDER ? "Render"
+                              : Queue == QUEUE_SPOOL  ? "Spool"
+                                                      : "Autodetect";
     Httpd_ProcessQueue(body, title, KXJobGetGenericQueue(Queue));
 }
 
 void Httpd_ProcessPrintQueues(const HttpRequest& request, std::string& body, const std::string&)
 {
     if (!request.query) {
-        for (const DBASEFILEINFO& printer : KXGetDBListNonPacket(TYPE_PRINTER)) Httpd_ProcessQueue(body, printer.name, KXJobGetPrintQueue(printer.id));
+        for (const DBASEFILEINFO& printer : KXGetDBListNonPacket(TYPE_PRINTER))
+            Httpd_ProcessQueue(body, printer.name, KXJobGetPrintQueue(printer.id));
         return;
     }
     KXKEY_ELEMENT key;
@@ -112,8 +125,8 @@ void Httpd_ProcessPrintQueues(const HttpRequest& request, std::string& body, con
 
 void Httpd_ProcessAllQueues(const HttpRequest& request, std::string& body, const std::string& line)
 {
-    for (const HTTPDTAG write : {writeQueue<QUEUE_AUTODETECT>, writeQueue<QUEUE_SPOOL>, writeQueue<QUEUE_ASSET>, writeQueue<QUEUE_IMAGE>, writeQueue<QUEUE_RENDER>,
-                                 Httpd_ProcessPrintQueues})
+    for (const HTTPDTAG write : {writeQueue<QUEUE_AUTODETECT>, writeQueue<QUEUE_SPOOL>, writeQueue<QUEUE_ASSET>,
+                                 writeQueue<QUEUE_IMAGE>, writeQueue<QUEUE_RENDER>, Httpd_ProcessPrintQueues})
         write(request, body, line);
 }
 
@@ -123,7 +136,8 @@ void Httpd_ProcessPrinterList(const HttpRequest&, std::string& body, const std::
     const std::string target = line.size() >= 8 && line.size() <= 255 ? line.substr(4, line.size() - 7) : "";
     body += "<h2>Available printers:</h2>\n<ul>\n";
     for (const DBASEFILEINFO& printer : KXGetDBListNonPacket(TYPE_PRINTER))
-        Httpd_sprintf(body, "<li><a href=\"%s?%x&%x\">%s</a></li>\n", target.c_str(), printer.key.high, printer.key.low, escaped(printer.name).c_str());
+        Httpd_sprintf(body, "<li><a href=\"%s?%x&%x\">%s</a></li>\n", target.c_str(), printer.key.high, printer.key.low,
+                      escaped(printer.name).c_str());
     body += "</ul>\n";
 }
 
@@ -138,34 +152,48 @@ void Httpd_ProcessServerLog(const HttpRequest& request, std::string& body, const
         Httpd_sprintf(body, "No messages were generated in the last %u minutes", static_cast<unsigned>(minutes));
         return;
     }
-    body += "<table border=\"0\" cellpadding=\"3\" cellspacing=\"1\">\n<tr>\n<td class=\"hln\">Line</td>\n<td class=\"hmod\">Module</td>\n"
-            "<td class=\"hrout\">Routine</td>\n<td class=\"hdate\">Date</td>\n<td class=\"hmsg\">Message</td>\n</tr>\n";
+    body +=
+        "<table border=\"0\" cellpadding=\"3\" cellspacing=\"1\">\n<tr>\n<td class=\"hln\">Line</td>\n<td class=\"hmod\">Module</td>\n"
+        "<td class=\"hrout\">Routine</td>\n<td class=\"hdate\">Date</td>\n<td class=\"hmsg\">Message</td>\n</tr>\n";
     unsigned number = 0;
     for (const LOGMESSAGE& message : messages)
-        Httpd_sprintf(body, "<tr>\n<td class=\"ln\">%u</td>\n<td class=\"mod\">%s</td>\n<td class=\"rout\">%s</td>\n<td class=\"date\">%s</td>\n<td class=\"msg\">%s</td>\n</tr>\n",
-                      ++number, escaped(message.module).c_str(), escaped(message.routine).c_str(), KX_ctime(message.time).c_str(), escaped(message.text).c_str());
+        Httpd_sprintf(
+            body,
+            "<tr>\n<td class=\"ln\">%u</td>\n<td class=\"mod\">%s</td>\n<td class=\"rout\">%s</td>\n<td class=\"date\">%s</td>\n<td class=\"msg\">%s</td>\n</tr>\n",
+            ++number, escaped(message.module).c_str(), escaped(message.routine).c_str(), KX_ctime(message.time).c_str(),
+            escaped(message.text).c_str());
     Httpd_sprintf(body, "</table>\n<span class=\"msg\">\nTotal of %u messages.<br>\n</span>\n", number);
 }
 
 void Httpd_OutputDiskUsageRow(std::string& body, const char* name, const std::string& path, double used, double total)
 {
     const double percent = used / total * 100;
-    const char* const colour = percent >= 90 ? "red" : "blu";          // also for a volume that can't be read
+    const char* const colour = percent >= 90 ? "red" : "blu";  // also for a volume that can't be read
     const double width = total > 0 ? 1.37 * percent + 1 : 1;
-    Httpd_sprintf(body, "<tr class=\"BRTXT\">\n<td class=\"BRNM\">%s</td>\n<td><img src=\"images/bar_L_%s.gif\" width=\"6\" height=\"20\">", name, colour);
-    Httpd_sprintf(body, "<img src=\"images/bar_M_%s.gif\" width=\"%u\" height=\"20\"><img src=\"images/bar_R_%s.gif\" width=\"12\" height=\"20\"></td>\n",
-                  colour, static_cast<unsigned>(width + 0.5), colour);
-    Httpd_sprintf(body, "<td>%s</td>\n<td>%s</td>\n<td>%s</td>\n</tr>\n", Httpd_SizeToString(used).c_str(), Httpd_SizeToString(total).c_str(), escaped(path).c_str());
+    Httpd_sprintf(
+        body,
+        "<tr class=\"BRTXT\">\n<td class=\"BRNM\">%s</td>\n<td><img src=\"images/bar_L_%s.gif\" width=\"6\" height=\"20\">",
+        name, colour);
+    Httpd_sprintf(
+        body,
+        "<img src=\"images/bar_M_%s.gif\" width=\"%u\" height=\"20\"><img src=\"images/bar_R_%s.gif\" width=\"12\" height=\"20\"></td>\n",
+        colour, static_cast<unsigned>(width + 0.5), colour);
+    Httpd_sprintf(body, "<td>%s</td>\n<td>%s</td>\n<td>%s</td>\n</tr>\n", Httpd_SizeToString(used).c_str(),
+                  Httpd_SizeToString(total).c_str(), escaped(path).c_str());
 }
 
 void Httpd_ProcessDiskUsage(const HttpRequest&, std::string& body, const std::string&)
 {
     const SERVERVARIABLES& variables = *KXGetVariables();
     const char* const temporary = std::getenv("TEMP");
-    body += "<table><tr><td bgcolor=\"#ccccff\">\n<table border=\"0\" cellpadding=\"3\" cellspacing=\"1\">\n"
-            "<tr class=\"BRHD\"><td>Disk</td><td><img src=\"images/spc.gif\" width=\"156\" height=\"1\"></td><td>Used<br><td>Total<br></td><td>Path</td></tr>\n";
-    const std::pair<const char*, std::string> volumes[] = {{"Spool", variables.spool_dir}, {"Print", variables.print_dir}, {"ProdTemp", variables.temp_dir},
-                                                           {"OSTemp", temporary ? temporary : "/tmp"}, {"Drop", variables.drop_dir}};
+    body +=
+        "<table><tr><td bgcolor=\"#ccccff\">\n<table border=\"0\" cellpadding=\"3\" cellspacing=\"1\">\n"
+        "<tr class=\"BRHD\"><td>Disk</td><td><img src=\"images/spc.gif\" width=\"156\" height=\"1\"></td><td>Used<br><td>Total<br></td><td>Path</td></tr>\n";
+    const std::pair<const char*, std::string> volumes[] = {{"Spool", variables.spool_dir},
+                                                           {"Print", variables.print_dir},
+                                                           {"ProdTemp", variables.temp_dir},
+                                                           {"OSTemp", temporary ? temporary : "/tmp"},
+                                                           {"Drop", variables.drop_dir}};
     for (const auto& [name, path] : volumes) {
         const double total = static_cast<double>(GetTotalDiskSpace(path));
         Httpd_OutputDiskUsageRow(body, name, path, total - static_cast<double>(GetFreeDiskSpace(path)), total);
@@ -176,11 +204,13 @@ void Httpd_ProcessDiskUsage(const HttpRequest&, std::string& body, const std::st
 // "August 02 2024 16:25:24"
 std::string buildTime()
 {
-    constexpr const char* months[] = {"January", "February", "March", "April", "May", "June", "July", "August", "September", "October", "November", "December"};
-    const std::string date = __DATE__;                                 // "Aug  2 2024"
+    constexpr const char* months[] = {"January", "February", "March",     "April",   "May",      "June",
+                                      "July",    "August",   "September", "October", "November", "December"};
+    const std::string date = __DATE__;  // "Aug  2 2024"
     std::string text;
     for (const char* const month : months)
-        if (date.starts_with(std::string_view(month, 3))) Httpd_sprintf(text, "%s %02d %s %s", month, std::atoi(date.c_str() + 4), date.c_str() + 7, __TIME__);
+        if (date.starts_with(std::string_view(month, 3)))
+            Httpd_sprintf(text, "%s %02d %s %s", month, std::atoi(date.c_str() + 4), date.c_str() + 7, __TIME__);
     return text;
 }
 
@@ -191,14 +221,18 @@ void Httpd_ProcessProductInfo(const HttpRequest&, std::string& body, const std::
         return;
     }
     const PRODUCTINFO info = KXGetProductInfo();
-    Httpd_sprintf(body, "ProductName: %s version %s<br>\nProduct Created: %s<br>\nHostname: %s<br>\nOperating system: %s<br>\n", escaped(info.product).c_str(),
-                  escaped(info.version).c_str(), buildTime().c_str(), escaped(info.host).c_str(), escaped(info.os).c_str());
+    Httpd_sprintf(
+        body, "ProductName: %s version %s<br>\nProduct Created: %s<br>\nHostname: %s<br>\nOperating system: %s<br>\n",
+        escaped(info.product).c_str(), escaped(info.version).c_str(), buildTime().c_str(), escaped(info.host).c_str(),
+        escaped(info.os).c_str());
 }
 
 void Httpd_ProcessLicenses(const HttpRequest&, std::string& body, const std::string&)
 {
     const std::pair<const char*, std::vector<PLUGINENTRY>> kinds[] = {
-        {"Printers", GetOutputDriverInfoList()}, {"Inputfilters", GetInputFilterInfoList()}, {"Destinations", pluginList(kxdestinations.infos)}};
+        {"Printers", GetOutputDriverInfoList()},
+        {"Inputfilters", GetInputFilterInfoList()},
+        {"Destinations", pluginList(kxdestinations.infos)}};
     for (const auto& [title, plugins] : kinds) {
         Httpd_sprintf(body, "<h3>Available %s</h3>\n<p>\n", title);
         for (const PLUGINENTRY& plugin : plugins) Httpd_sprintf(body, "%s<br>\n", escaped(plugin.text).c_str());
@@ -213,26 +247,24 @@ void Httpd_ProcessProductLogo(const HttpRequest&, std::string& body, const std::
 {
     std::string name = productName();
     std::ranges::replace(name, ' ', '_');
-    if (!name.empty()) Httpd_sprintf(body, "<img src=\"images/%s.jpg\" width=\"600\" height=\"60\" border=\"0\">", escaped(name).c_str());
+    if (!name.empty())
+        Httpd_sprintf(body, "<img src=\"images/%s.jpg\" width=\"600\" height=\"60\" border=\"0\">",
+                      escaped(name).c_str());
 }
 
-void Httpd_ProcessProductName(const HttpRequest&, std::string& body, const std::string&) { body += escaped(productName()); }
+void Httpd_ProcessProductName(const HttpRequest&, std::string& body, const std::string&)
+{
+    body += escaped(productName());
+}
 
 constexpr OVWEBTAG ovwebtags[] = {
-    {"<!--OVWEB_QAST-->", writeQueue<QUEUE_ASSET>},
-    {"<!--OVWEB_QIMG-->", writeQueue<QUEUE_IMAGE>},
-    {"<!--OVWEB_QRND-->", writeQueue<QUEUE_RENDER>},
-    {"<!--OVWEB_QSPL-->", writeQueue<QUEUE_SPOOL>},
-    {"<!--OVWEB_QAUTO-->", writeQueue<QUEUE_AUTODETECT>},
-    {"<!--OVWEB_QPRT-->", Httpd_ProcessPrintQueues},
-    {"<!--OVWEB_QALL-->", Httpd_ProcessAllQueues},
-    {"<!--OVWEB_LPRT-->", Httpd_ProcessPrinterList, true},
-    {"<!--OVWEB_LOG-->", Httpd_ProcessServerLog},
-    {"<!--OVWEB_SIDISK-->", Httpd_ProcessDiskUsage},
-    {"<!--OVWEB_SIPROD-->", Httpd_ProcessProductInfo},
-    {"<!--OVWEB_SILIC-->", Httpd_ProcessLicenses},
-    {"<!--OVWEB_PRODLOGO-->", Httpd_ProcessProductLogo},
-    {"<!--OVWEB_PRODNAME-->", Httpd_ProcessProductName},
+    {"<!--OVWEB_QAST-->", writeQueue<QUEUE_ASSET>},       {"<!--OVWEB_QIMG-->", writeQueue<QUEUE_IMAGE>},
+    {"<!--OVWEB_QRND-->", writeQueue<QUEUE_RENDER>},      {"<!--OVWEB_QSPL-->", writeQueue<QUEUE_SPOOL>},
+    {"<!--OVWEB_QAUTO-->", writeQueue<QUEUE_AUTODETECT>}, {"<!--OVWEB_QPRT-->", Httpd_ProcessPrintQueues},
+    {"<!--OVWEB_QALL-->", Httpd_ProcessAllQueues},        {"<!--OVWEB_LPRT-->", Httpd_ProcessPrinterList, true},
+    {"<!--OVWEB_LOG-->", Httpd_ProcessServerLog},         {"<!--OVWEB_SIDISK-->", Httpd_ProcessDiskUsage},
+    {"<!--OVWEB_SIPROD-->", Httpd_ProcessProductInfo},    {"<!--OVWEB_SILIC-->", Httpd_ProcessLicenses},
+    {"<!--OVWEB_PRODLOGO-->", Httpd_ProcessProductLogo},  {"<!--OVWEB_PRODNAME-->", Httpd_ProcessProductName},
 };
 
 }  // namespace

@@ -17,16 +17,26 @@ TEST_F(StatusPages, areMadeOfTheLinesOfTheirTemplates)
     EXPECT_EQ(page(std::string(1030, 'x')), std::string(1023, 'x') + "\nxxxxxxx\n");
     std::ofstream("lib/htdocs/own/OVWEB_footer") << "foot";
     const std::string list = page("<!--OVWEB_LPRT-->\n<!--queue-->\n");
-    EXPECT_TRUE(list.starts_with("<h2>Available printers:</h2>\n<ul>\n<li><a href=\"queue?") && list.ends_with("</ul>\nfoot\n")) << list;
+    EXPECT_TRUE(list.starts_with("<h2>Available printers:</h2>\n<ul>\n<li><a href=\"queue?") &&
+                list.ends_with("</ul>\nfoot\n"))
+        << list;
 }
 
 TEST_F(StatusPages, tellWhatEachJobDoes)
 {
-    const struct { KXQUEUE queue; JOBSTATUS status; unsigned flags; std::uint64_t size; const char* cells; } cases[] = {
+    const struct {
+        KXQUEUE queue;
+        JOBSTATUS status;
+        unsigned flags;
+        std::uint64_t size;
+        const char* cells;
+    } cases[] = {
         {QUEUE_SPOOL, JOBSTATUS_FAILED, 0, 999, "999B</td> <td>anna</td> <td>37</td> <td>Failed (Spooling)<"},
         {QUEUE_IMAGE, JOBSTATUS(4), 0, 1000, "1.00KB</td> <td>anna</td> <td>37</td> <td>Waiting to image<"},
-        {QUEUE_RENDER, JOBSTATUS_ACTIVE, JOB_SECOND_PHASE, 1536000, "1.54MB</td> <td>anna</td> <td>37</td> <td>Rotating<"},
-        {QUEUE_ASSET, JOBSTATUS_AVAILABLE, 0, 5000000000, "5.00GB</td> <td>anna</td> <td>37</td> <td>Available (Asset)<"},
+        {QUEUE_RENDER, JOBSTATUS_ACTIVE, JOB_SECOND_PHASE, 1536000,
+         "1.54MB</td> <td>anna</td> <td>37</td> <td>Rotating<"},
+        {QUEUE_ASSET, JOBSTATUS_AVAILABLE, 0, 5000000000,
+         "5.00GB</td> <td>anna</td> <td>37</td> <td>Available (Asset)<"},
     };
     unsigned id = 0;
     for (const auto& c : cases) {

@@ -55,7 +55,8 @@ template <class Sample> void greyOfRgb(const SCANLINEBUF& rgb, void* to)
     const auto* const r = reinterpret_cast<const Sample*>(rgb.pixels);
     const Sample *const g = r + rgb.width, *const b = g + rgb.width;
     Sample* const grey = static_cast<Sample*>(to);
-    for (unsigned x = 0; x < rgb.width; ++x) grey[x] = static_cast<Sample>((306u * r[x] + 601u * g[x] + 117u * b[x]) / 1024);
+    for (unsigned x = 0; x < rgb.width; ++x)
+        grey[x] = static_cast<Sample>((306u * r[x] + 601u * g[x] + 117u * b[x]) / 1024);
 }
 
 // Between grey, black and RGB without a profile. Whatever else comes has the planes already.
@@ -78,23 +79,27 @@ void plainLine(const COLOURSPACEOBJECT& object, const SCANLINEBUF& from, const S
 int paintPlates(const COLOURSPACEOBJECT& object, const std::uint8_t* plates, const SCANLINEBUF& colours)
 {
     const std::size_t plane = colours.bytes_per_plane_line();
-    return KX_PlatesRendererPaint(*object.plate_renderer, object.destination_colourspace, colours.pixels, plane, plates, plane, colours.width);
+    return KX_PlatesRendererPaint(*object.plate_renderer, object.destination_colourspace, colours.pixels, plane, plates,
+                                  plane, colours.width);
 }
 
 // Behind four planes of CMYK a line may hold a second set of colours, ready for the printer.
 void mergeSecondSet(const COLOURSPACEOBJECT& object, const SCANLINEBUF& input, const SCANLINEBUF& colours)
 {
-    const unsigned channels = object.source_colourspace == CS_CMYK_AND_CMYK ? 4 : object.channels, pixels = colours.width;
+    const unsigned channels = object.source_colourspace == CS_CMYK_AND_CMYK ? 4 : object.channels,
+                   pixels = colours.width;
     const std::uint8_t* const second = input.pixels + 4 * colours.bytes_per_plane_line();
     SCRATCH scratch;
     std::uint8_t *first_mask = nullptr, *second_mask = nullptr;
-    if (object.transform && object.icc_intent == 3 && !object.merge_without_masks) {    // it prints the tint of another paper
+    // it prints the tint of another paper
+    if (object.transform && object.icc_intent == 3 && !object.merge_without_masks) {
         first_mask = scratch.bytes(pixels);
         second_mask = scratch.bytes(pixels);
         KXCalculateAlphaChannel(input.pixels, first_mask, 4, pixels, object.bits);
         KXCalculateAlphaChannel(second, second_mask, channels, pixels, object.bits);
     }
-    mergeSubtractiveBuffersUsingMasks(colours.pixels, second, first_mask, second_mask, pixels, object.bits, channels, colours.bytes_per_plane_line());
+    mergeSubtractiveBuffersUsingMasks(colours.pixels, second, first_mask, second_mask, pixels, object.bits, channels,
+                                      colours.bytes_per_plane_line());
 }
 
 // The planes of the page's device spots, which stand last in a line; null: it has none.
@@ -103,7 +108,8 @@ const std::uint8_t* deviceSpots(const COLOURSPACEOBJECT& object, const SCANLINEB
     if (!object.device_spots) return nullptr;
     const std::size_t plane = input.bytes_per_plane_line();
     const std::uint8_t* const spots = input.plane(object.source_channels - object.device_spots);
-    if (std::none_of(object.spot_luts.begin(), object.spot_luts.end(), [](const void* table) { return table; })) return spots;
+    if (std::none_of(object.spot_luts.begin(), object.spot_luts.end(), [](const void* table) { return table; }))
+        return spots;
     std::uint8_t* const changed = scratch.bytes(object.device_spots * plane);
     for (unsigned i = 0; i < object.device_spots; ++i)
         applyLUT(spots + i * plane, changed + i * plane, input.width, object.spot_luts[i], object.bits);
@@ -120,13 +126,19 @@ int sixColours(const COLOURSPACEOBJECT& object, SCANLINEBUF colours, SCANLINEBUF
         inks.channels = output.channels = 6;
         cmyk.pixels = scratch.bytes(cmyk.bytes_per_line());
         inks.pixels = scratch.bytes(inks.bytes_per_line());
-        return scanlinebufCopy(cmyk, colours) || object.driver->OutputDriverConvert6Colour(object.six_colour, cmyk.pixels, inks.pixels, inks.width) ||
-               scanlinebufCopy(output, inks) ? -1 : 0;
+        return scanlinebufCopy(cmyk, colours) ||
+                       object.driver->OutputDriverConvert6Colour(object.six_colour, cmyk.pixels, inks.pixels,
+                                                                 inks.width) ||
+                       scanlinebufCopy(output, inks)
+                   ? -1
+                   : 0;
     }
-    if (object.driver->OutputDriverConvert6Colour(object.six_colour, colours.pixels, output.pixels, output.width)) return -1;
+    if (object.driver->OutputDriverConvert6Colour(object.six_colour, colours.pixels, output.pixels, output.width))
+        return -1;
     constexpr unsigned black_first[] = {3, 0, 1, 2, 4, 5};
     for (unsigned i = 0; object.driver_luts_active && i < 6; ++i)
-        applyLUT(output.plane(i), output.plane(i), output.width, object.driver_luts[object.kcmy ? black_first[i] : i].data(), 8);
+        applyLUT(output.plane(i), output.plane(i), output.width,
+                 object.driver_luts[object.kcmy ? black_first[i] : i].data(), 8);
     return 0;
 }
 
@@ -135,7 +147,8 @@ void throughCurves(const COLOURSPACEOBJECT& object, const SCANLINEBUF& from, con
 {
     for (unsigned i = 0; i < to.channels; ++i) {
         const unsigned place = black_first && i < 4 && to.channels >= 4 ? (i + 1) % 4 : i;
-        applyLUT(from.plane(i), to.plane(place), to.width, i < object.channel_luts.size() ? object.channel_luts[i] : nullptr, object.bits);
+        applyLUT(from.plane(i), to.plane(place), to.width,
+                 i < object.channel_luts.size() ? object.channel_luts[i] : nullptr, object.bits);
     }
 }
 
@@ -144,12 +157,15 @@ void printChannels(const COLOURSPACEOBJECT& object, const SCANLINEBUF& colours, 
 {
     output.channels = std::min(colours.channels, object.planes);
     throughCurves(object, colours, output, object.kcmy);
-    std::memset(output.plane(output.channels), 0, (object.planes + object.extra_planes - output.channels) * output.bytes_per_plane_line());
+    std::memset(output.plane(output.channels), 0,
+                (object.planes + object.extra_planes - output.channels) * output.bytes_per_plane_line());
 }
 
-int separate(const COLOURSPACEOBJECT& object, const SCANLINEBUF& colours, const SCANLINEBUF& output, const std::uint8_t* spots)
+int separate(const COLOURSPACEOBJECT& object, const SCANLINEBUF& colours, const SCANLINEBUF& output,
+             const std::uint8_t* spots)
 {
-    const bool black_first = object.kcmy && object.six_colour;       // the other separations take CMYK and place black themselves
+    // the other separations take CMYK and place black themselves
+    const bool black_first = object.kcmy && object.six_colour;
     SCRATCH scratch;
     SCANLINEBUF line = colours;
     if (object.hasCurves() || black_first) {
@@ -161,12 +177,15 @@ int separate(const COLOURSPACEOBJECT& object, const SCANLINEBUF& colours, const 
         if (colourSepsConvert(*object.custom_seps, line.pixels, output.pixels, output.width, spots)) return -1;
         line = output;
     }
-    return object.driver_seps ? object.driver->OutputDriverColourSepsConvert(object.driver_seps, line.pixels, output.pixels, output.width, spots) : 0;
+    return object.driver_seps ? object.driver->OutputDriverColourSepsConvert(object.driver_seps, line.pixels,
+                                                                             output.pixels, output.width, spots)
+                              : 0;
 }
 
-}   // namespace
+}  // namespace
 
-int ColourSpaceDeviceChain(const COLOURSPACEOBJECT& object, const SCANLINEBUF& colours, const SCANLINEBUF& output, const std::uint8_t* spots)
+int ColourSpaceDeviceChain(const COLOURSPACEOBJECT& object, const SCANLINEBUF& colours, const SCANLINEBUF& output,
+                           const std::uint8_t* spots)
 {
     if (!object.separates()) printChannels(object, colours, output);
     else if (separate(object, colours, output, spots)) return -1;
@@ -176,10 +195,12 @@ int ColourSpaceDeviceChain(const COLOURSPACEOBJECT& object, const SCANLINEBUF& c
 
 static int throughTables(const COLOURSPACEOBJECT& object, const SCANLINEBUF& from, const SCANLINEBUF& to)
 {
-    return TableInterpolatorConvertRect(*object.tables, from.pixels, from.bytes_per_plane_line(), to.pixels, to.bytes_per_plane_line(), to.width);
+    return TableInterpolatorConvertRect(*object.tables, from.pixels, from.bytes_per_plane_line(), to.pixels,
+                                        to.bytes_per_plane_line(), to.width);
 }
 
-int ColourSpaceConvertToLight(const COLOURSPACEOBJECT& object, const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line)
+int ColourSpaceConvertToLight(const COLOURSPACEOBJECT& object, const SCANLINEBUF& input, SCANLINEBUF& output,
+                              unsigned line)
 {
     const bool chart = object.isChartLine(line);
     if (object.tables && !chart) return throughTables(object, input, output);
@@ -196,11 +217,13 @@ int ColourSpaceConvertToLight(const COLOURSPACEOBJECT& object, const SCANLINEBUF
         plainLine(object, input, colours);
     }
     const bool is_lightness = chart || (object.transform && !object.plate_renderer);
-    if (object.destination_colourspace == CS_BLACK && is_lightness) bufNegative(colours.pixels, colours.pixels, colours.bytes_per_line());
+    if (object.destination_colourspace == CS_BLACK && is_lightness)
+        bufNegative(colours.pixels, colours.pixels, colours.bytes_per_line());
     return ColourSpaceDeviceChain(object, colours, output, nullptr);
 }
 
-int ColourSpaceConvertToInks(const COLOURSPACEOBJECT& object, const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line)
+int ColourSpaceConvertToInks(const COLOURSPACEOBJECT& object, const SCANLINEBUF& input, SCANLINEBUF& output,
+                             unsigned line)
 {
     const bool chart = object.isChartLine(line);
     if (object.tables_from_source && object.tables && !chart) return throughTables(object, input, output);

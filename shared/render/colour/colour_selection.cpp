@@ -26,18 +26,21 @@ constexpr unsigned to(std::initializer_list<SERVER_COLOURSPACE> spaces)
     for (const SERVER_COLOURSPACE space : spaces) bits |= 1u << space;
     return bits;
 }
-constexpr unsigned ANY = to({CS_BLACK, CS_RGB, CS_CMYK, CS_SIX_COLOUR, CS_HEXACHROME, CS_NCOLOUR, CS_CMYKRGB, CS_GREY, CS_CMYKNCOLOUR});
+constexpr unsigned ANY =
+    to({CS_BLACK, CS_RGB, CS_CMYK, CS_SIX_COLOUR, CS_HEXACHROME, CS_NCOLOUR, CS_CMYKRGB, CS_GREY, CS_CMYKNCOLOUR});
 constexpr unsigned LIGHT = to({CS_BLACK, CS_RGB, CS_GREY});
 
-// Which colour spaces a page can be printed in. Between like ones only colour management converts; others have a transform always.
+// Which colour spaces a page can be printed in. Between like ones only colour management converts; others have a
+// transform always.
 struct SOURCEROW {
     SERVER_COLOURSPACE source;
-    unsigned signature;                  // of the transform's side; of plates it follows from their number
+    unsigned signature;  // of the transform's side; of plates it follows from their number
     enum { NONE, RGB_SIDE, PRESS } profile;
-    unsigned destinations;               // bit of each
-    unsigned only_managed;               // of these, those that need the colour-management option
-    const char* refusal;                 // of other destinations; null: "Unknown dst colourspace"
+    unsigned destinations;  // bit of each
+    unsigned only_managed;  // of these, those that need the colour-management option
+    const char* refusal;    // of other destinations; null: "Unknown dst colourspace"
 };
+// clang-format off
 constexpr SOURCEROW sources[] = {
     {CS_BLACK,               cmsSigGrayData, SOURCEROW::RGB_SIDE, ANY, LIGHT, nullptr},
     {CS_GREY,                cmsSigGrayData, SOURCEROW::RGB_SIDE, ANY, LIGHT, nullptr},
@@ -54,29 +57,35 @@ constexpr SOURCEROW sources[] = {
     {CS_CMYK_AND_CMYKRGB,    cmsSigCmykData, SOURCEROW::PRESS,    to({CS_CMYKRGB}), 0, "Encounterd CMYK + CMYKRGB input when output is not CMYKRGB"},
     {CS_CMYK_AND_NCOLOUR,    cmsSigCmykData, SOURCEROW::PRESS,    to({CS_CMYKNCOLOUR}), 0, "Encounterd CMYK+Ncolour input when output is not CMYK+Ncolour"},
 };
+// clang-format on
 
 // The row of a source and whether it leads to the destination; null after logging.
 const SOURCEROW* findRow(SERVER_COLOURSPACE source, SERVER_COLOURSPACE destination)
 {
-    const auto row = std::find_if(std::begin(sources), std::end(sources), [&](const SOURCEROW& each) { return each.source == source; });
+    const auto row = std::find_if(std::begin(sources), std::end(sources),
+                                  [&](const SOURCEROW& each) { return each.source == source; });
     if (row == std::end(sources)) {
         KXLOG(LOG_LEVEL_ERROR, "Unknown src colourspace %s", colourspaceHumanReadableName(source));
         return nullptr;
     }
     if (destination <= CS_CMYKNCOLOUR && row->destinations & 1u << destination) return row;
     if (row->refusal) KXLOG(LOG_LEVEL_ERROR, "%s", row->refusal);
-    else KXLOG(LOG_LEVEL_ERROR, "Unknown dst colourspace %s->%s", colourspaceHumanReadableName(source), colourspaceHumanReadableName(destination));
+    else
+        KXLOG(LOG_LEVEL_ERROR, "Unknown dst colourspace %s->%s", colourspaceHumanReadableName(source),
+              colourspaceHumanReadableName(destination));
     return nullptr;
 }
 
 unsigned signatureOf(SERVER_COLOURSPACE destination, unsigned bands)
 {
     switch (destination) {
-    case CS_BLACK: case CS_GREY: return cmsSigGrayData;
+    case CS_BLACK:
+    case CS_GREY: return cmsSigGrayData;
     case CS_RGB: return cmsSigRgbData;
     case CS_HEXACHROME: return cmsSigMCH6Data;
     case CS_CMYKRGB: return cmsSig7colorData;
-    case CS_NCOLOUR: case CS_CMYKNCOLOUR: return nclrSignature(bands);
+    case CS_NCOLOUR:
+    case CS_CMYKNCOLOUR: return nclrSignature(bands);
     default: return cmsSigCmykData;
     }
 }
@@ -86,15 +95,23 @@ bool fitsDevicelink(unsigned signature, SERVER_COLOURSPACE space, bool output)
 {
     const bool six = signature == cmsSig6colorData || signature == cmsSigMCH6Data;
     switch (space) {
-    case CS_BLACK: case CS_GREY: return signature == cmsSigGrayData;
+    case CS_BLACK:
+    case CS_GREY: return signature == cmsSigGrayData;
     case CS_RGB: return signature == cmsSigRgbData;
-    case CS_CMYK: case CS_SIX_COLOUR: case CS_CMYK_AND_CMYK: return signature == cmsSigCmykData;
+    case CS_CMYK:
+    case CS_SIX_COLOUR:
+    case CS_CMYK_AND_CMYK: return signature == cmsSigCmykData;
     case CS_HEXACHROME: return six;
     case CS_CMYKRGB: return signature == cmsSig7colorData;
     case CS_CMYK_AND_HEXACHROME: return output ? six : signature == cmsSigCmykData;
     case CS_CMYK_AND_CMYKRGB: return signature == (output ? unsigned{cmsSig7colorData} : unsigned{cmsSigCmykData});
-    case CS_SEPARATIONS: case CS_NCOLOUR: case CS_CMYKNCOLOUR: case CS_CMYK_AND_NCOLOUR: case CS_RGB_SEPARATIONS:
-        return signature == cmsSigCmykData || signature == cmsSigMCH6Data || signature == nclrSignature(numActualsChannelsFromIccColourspace(signature));
+    case CS_SEPARATIONS:
+    case CS_NCOLOUR:
+    case CS_CMYKNCOLOUR:
+    case CS_CMYK_AND_NCOLOUR:
+    case CS_RGB_SEPARATIONS:
+        return signature == cmsSigCmykData || signature == cmsSigMCH6Data ||
+               signature == nclrSignature(numActualsChannelsFromIccColourspace(signature));
     default: return false;
     }
 }
@@ -102,14 +119,14 @@ bool fitsDevicelink(unsigned signature, SERVER_COLOURSPACE space, bool output)
 class SELECTION {
 public:
     SELECTION(RENDEROBJECT& stage, const RENDEROBJECT& producer, const KXJOB& job, PAGESETUP& pagesetup)
-        : stage_(stage), producer_(producer), job_(job), pagesetup_(pagesetup), source_(producer.colourspace), destination_(pagesetup.colourspace),
-          chart_flags_(job.flags & (JOB_ICC_TARGET | JOB_NO_SEPARATIONS)),
+        : stage_(stage), producer_(producer), job_(job), pagesetup_(pagesetup), source_(producer.colourspace),
+          destination_(pagesetup.colourspace), chart_flags_(job.flags & (JOB_ICC_TARGET | JOB_NO_SEPARATIONS)),
           chart_job_(isCalcheckChart(job) && !haveDevicecolourCalcheckChart(pagesetup))
     {
     }
     ~SELECTION()
     {
-        if (!embedded_path_.empty()) ::unlink(embedded_path_.c_str());     // whoever uses the profile has read it
+        if (!embedded_path_.empty()) ::unlink(embedded_path_.c_str());  // whoever uses the profile has read it
     }
 
     std::unique_ptr<COLOURSPACEOBJECT> make()
@@ -134,20 +151,23 @@ public:
 private:
     bool wantsEmbeddedProfile() const
     {
-        return !(job_.flags & JOB_ICC_TARGET) && embeddedProfile(stage_, pagesetup_, hasSecondSet(source_) ? CS_CMYK : source_);
+        return !(job_.flags & JOB_ICC_TARGET) &&
+               embeddedProfile(stage_, pagesetup_, hasSecondSet(source_) ? CS_CMYK : source_);
     }
 
     void chooseDevicelink()
     {
         const std::string& name = pagesetup_.devicelink_profile;
         if (name.empty()) return;
-        if (!embedded_ && (!(pagesetup_.options2 & OPTION2_CALCHECK_CHART) || haveDevicecolourCalcheckChart(pagesetup_)))
+        if (!embedded_ &&
+            (!(pagesetup_.options2 & OPTION2_CALCHECK_CHART) || haveDevicecolourCalcheckChart(pagesetup_)))
             if (const auto link = GetICCProfileInfoFromFile(name))
                 devicelink_ = !chart_job_ && fitsDevicelink(link->colourspace, source_, false) &&
                               fitsDevicelink(link->output_colourspace, destination_, true);
         if (!devicelink_)
-            KXLOG(LOG_LEVEL_WARNING, "Warning: You have an devicelink profile selected in your media, however it does not match the job "
-                                     "so the individual icc profiles from the jobticket and media were used");
+            KXLOG(LOG_LEVEL_WARNING,
+                  "Warning: You have an devicelink profile selected in your media, however it does not match the job "
+                  "so the individual icc profiles from the jobticket and media were used");
     }
 
     void describe()
@@ -165,11 +185,13 @@ private:
         object.device_spots = static_cast<unsigned>(stage_.device_spots.size());
         plates_ = object.source_channels - object.device_spots;
         object.channels = numberofBandsFromColourSpaceAndPaperprofile(destination_, object.colourspace_paper_profile);
-        if (destination_ == CS_SIX_COLOUR) object.channels = 4;          // the driver makes six of them
+        if (destination_ == CS_SIX_COLOUR) object.channels = 4;  // the driver makes six of them
 
         if (destination_ == CS_BLACK || destination_ == CS_GREY) object.profile_channels = 1;
         else if (source_ == CS_RGB_SEPARATIONS) object.profile_channels = 3;
-        else object.profile_channels = numChannelsICCProfile(devicelink_ ? pagesetup_.devicelink_profile : pagesetup_.press_profile);
+        else
+            object.profile_channels =
+                numChannelsICCProfile(devicelink_ ? pagesetup_.devicelink_profile : pagesetup_.press_profile);
         intent_ = static_cast<int>(LIGHT & 1u << source_ ? pagesetup_.intent_rgb : pagesetup_.intent);
         object.icc_intent = toIccIntent(intent_);
         rgb_path_ = iccPath(pagesetup_.rgb_profile);
@@ -181,7 +203,8 @@ private:
     bool checkTarget() const
     {
         if (chart_flags_ != JOB_ICC_TARGET) return true;
-        const unsigned wanted = numberofBandsFromColourSpaceAndPaperprofile(CS_NCOLOUR, object_->colourspace_paper_profile);
+        const unsigned wanted =
+            numberofBandsFromColourSpaceAndPaperprofile(CS_NCOLOUR, object_->colourspace_paper_profile);
         if (plates_ == wanted) return true;
         KXLOG(LOG_LEVEL_ERROR, "Submitted ICC target has %u channels, printer requires %u channels", plates_, wanted);
         return false;
@@ -196,18 +219,21 @@ private:
             return false;
         }
         embedded_signature_ = 0;
-        for (const std::uint8_t byte : std::span(*header).subspan(16, 4)) embedded_signature_ = embedded_signature_ << 8 | byte;
+        for (const std::uint8_t byte : std::span(*header).subspan(16, 4))
+            embedded_signature_ = embedded_signature_ << 8 | byte;
         object_->profile_channels = numActualsChannelsFromIccColourspace(embedded_signature_);
         embedded_path_ = ICCSaveScractchFileProfileMembased(profile);
         if (embedded_path_.empty()) return false;
         pagesetup_.options2 |= OPTION2_COLOUR_MANAGEMENT;
         stage_.flags |= RENDER_PROFILE_USED;
-        const bool rgb_side = source_ == CS_BLACK || source_ == CS_RGB || source_ == CS_GREY || source_ == CS_RGB_SEPARATIONS;
+        const bool rgb_side =
+            source_ == CS_BLACK || source_ == CS_RGB || source_ == CS_GREY || source_ == CS_RGB_SEPARATIONS;
         (rgb_side ? rgb_path_ : press_path_) = embedded_path_;
         return true;
     }
 
-    // Spot colours among separated plates. In light or black alone the renderer paints every plate, in inks those behind the profile's.
+    // Spot colours among separated plates. In light or black alone the renderer paints every plate, in inks those
+    // behind the profile's.
     bool paintsAll() const { return isAdditiveColourspace(destination_) || destination_ == CS_BLACK; }
     bool makePlateRenderer()
     {
@@ -218,12 +244,18 @@ private:
             KXLOG(LOG_LEVEL_ERROR, "Number of input seps is different to the colour list");
             return false;
         }
-        PLATESREQUEST request{.rgb_profile = rgb_path_, .press_profile = press_path_, .output_profile = output_path_,
-                              .intent = object_->icc_intent, .bits = object_->bits,
-                              .retain_black = retainBlackFromPagesetup(pagesetup_), .black_point = (pagesetup_.options2 & OPTION2_BLACK_POINT) != 0,
-                              .rgb_plates = source_ == CS_RGB_SEPARATIONS, .paint_over = !all,
+        PLATESREQUEST request{.rgb_profile = rgb_path_,
+                              .press_profile = press_path_,
+                              .output_profile = output_path_,
+                              .intent = object_->icc_intent,
+                              .bits = object_->bits,
+                              .retain_black = retainBlackFromPagesetup(pagesetup_),
+                              .black_point = (pagesetup_.options2 & OPTION2_BLACK_POINT) != 0,
+                              .rgb_plates = source_ == CS_RGB_SEPARATIONS,
+                              .paint_over = !all,
                               .white_point = ICCTweakGetWhitepointUsingKey(pagesetup_.icc_tweak_key)};
-        request.colours.assign(producer_.colours.begin() + (all ? 0 : std::min(plates_, object_->profile_channels)), producer_.colours.end());
+        request.colours.assign(producer_.colours.begin() + (all ? 0 : std::min(plates_, object_->profile_channels)),
+                               producer_.colours.end());
         if (all && !request.rgb_plates && !findPressInks(request.press_inks)) return false;
         if (!loadDotgainCurves(request)) return false;
         // It paints as many planes as the output profile has channels.
@@ -258,7 +290,8 @@ private:
             KXLOG(LOG_LEVEL_ERROR, "No 6 colour callbacks found in printer driver");
             return false;
         }
-        if (object_->planes >= 6) object_->six_colour = object_->driver->OutputDriverInit6Colour(pagesetup_, CS_CMYK, CS_SIX_COLOUR);
+        if (object_->planes >= 6)
+            object_->six_colour = object_->driver->OutputDriverInit6Colour(pagesetup_, CS_CMYK, CS_SIX_COLOUR);
         if (!object_->six_colour) KXLOG(LOG_LEVEL_ERROR, "Failed to initialise 6 colour transform");
         return object_->six_colour != nullptr;
     }
@@ -271,7 +304,9 @@ private:
             const bool custom = object_->paper_profile.flags & PAPERPROFILE_CUSTOM_SEPARATION;
             const bool takes_ncolour = object_->driver->info->flags & OUTPUTDRIVER_NCOLOUR_SEPS;
             if (custom && !makeCustomSeparation()) return false;
-            if ((!custom || takes_ncolour) && !makeDriverSeparation(custom ? CS_NCOLOUR : separationSource(takes_ncolour))) return false;
+            if ((!custom || takes_ncolour) &&
+                !makeDriverSeparation(custom ? CS_NCOLOUR : separationSource(takes_ncolour)))
+                return false;
         }
         UpdatePaperProfileForContoneDevices(*stage_.paper_profile, *object_->driver->info, object_->bits);
         return true;
@@ -279,7 +314,8 @@ private:
     bool makeCustomSeparation()
     {
         COLOURSPACEOBJECT& object = *object_;
-        object.custom_seps = colourSepsInitFromPaperprofile(object.colourspace_paper_profile, object.paper_profile, object.bits, stage_.device_spots);
+        object.custom_seps = colourSepsInitFromPaperprofile(object.colourspace_paper_profile, object.paper_profile,
+                                                            object.bits, stage_.device_spots);
         if (!object.custom_seps) KXLOG(LOG_LEVEL_ERROR, "Failed to initialise custom colour separation");
         return object.custom_seps != nullptr;
     }
@@ -288,20 +324,26 @@ private:
         const PRINTERDRIVEROBJECT& driver = *object_->driver;
         if (!driver.OutputDriverColourSepsInit) return true;
         ColourSepsInfo*& seps = object_->driver_seps;
-        seps = driver.OutputDriverColourSepsInit(from, pagesetup_, object_->bits, stage_.device_spots, stage_.paper_profile);
+        seps = driver.OutputDriverColourSepsInit(from, pagesetup_, object_->bits, stage_.device_spots,
+                                                 stage_.paper_profile);
         if (!seps || !stage_.paper_profile) {
             KXLOG(LOG_LEVEL_ERROR, "Failed to initialise printer dll colour transform, dst colourspace was %s",
                   colourspaceHumanReadableName(destination_));
             return false;
         }
         // For these it was asked for its profile alone.
-        if (destination_ == CS_RGB || destination_ == CS_SIX_COLOUR) driver.OutputDriverColourSepsFree(std::exchange(seps, nullptr));
+        if (destination_ == CS_RGB || destination_ == CS_SIX_COLOUR)
+            driver.OutputDriverColourSepsFree(std::exchange(seps, nullptr));
         return true;
     }
     SERVER_COLOURSPACE separationSource(bool takes_ncolour) const
     {
         switch (destination_) {
-        case CS_BLACK: case CS_HEXACHROME: case CS_CMYKRGB: case CS_GREY: case CS_CMYKNCOLOUR: return destination_;
+        case CS_BLACK:
+        case CS_HEXACHROME:
+        case CS_CMYKRGB:
+        case CS_GREY:
+        case CS_CMYKNCOLOUR: return destination_;
         case CS_NCOLOUR: return takes_ncolour ? CS_NCOLOUR : CS_CMYK;
         default: return CS_CMYK;
         }
@@ -348,7 +390,8 @@ private:
     {
         if (source_ != CS_SEPARATIONS) return row.signature;
         if (paintsAll()) return object_->source_signature;
-        return embedded_ && object_->profile_channels == plates_ ? embedded_signature_ : nclrSignature(object_->profile_channels);
+        return embedded_ && object_->profile_channels == plates_ ? embedded_signature_
+                                                                 : nclrSignature(object_->profile_channels);
     }
 
     // The way through a source profile and the printer's, where no device link leads it.
@@ -357,29 +400,37 @@ private:
         COLOURSPACEOBJECT& object = *object_;
         request.destination_profile = output_path_;
         request.black_point = pagesetup_.options2 & OPTION2_BLACK_POINT;
-        if (destination_ == CS_NCOLOUR && numActualsChannelsFromIccColourspace(object.output_signature) == object.channels)
+        if (destination_ == CS_NCOLOUR &&
+            numActualsChannelsFromIccColourspace(object.output_signature) == object.channels)
             request.destination = object.output_signature;
 
         const bool press = row.profile == SOURCEROW::PRESS;
         if (row.profile != SOURCEROW::NONE) request.source_profile = press ? press_path_ : rgb_path_;
         if (request.source_profile.empty()) return true;
         object.source_signature = ICCColourspaceFromFile(request.source_profile);
-        // Grey pages come with the profile of RGB ones, as a rule: their grey is the one that three equal channels make.
+        // Grey pages come with the profile of RGB ones, as a rule: their grey is the one that three equal channels
+        // make.
         object.grey_as_rgb = request.source == cmsSigGrayData && object.source_signature == cmsSigRgbData;
         if (chart_job_ || object.grey_as_rgb) request.source = object.source_signature;
         if (!pagesetup_.icc_tweak_key.isSet()) return true;
-        return addTweaks(request, embedded_ ? embedded_path_ : press ? pagesetup_.press_profile : pagesetup_.rgb_profile);
+        return addTweaks(request, embedded_ ? embedded_path_
+                                  : press   ? pagesetup_.press_profile
+                                            : pagesetup_.rgb_profile);
     }
 
     bool makeTransform(const SOURCEROW& row)
     {
         COLOURSPACEOBJECT& object = *object_;
-        CMSREQUEST request{.source = sourceSignature(row), .destination = signatureOf(destination_, object.channels),
-                           .intent = object.icc_intent, .bits = object.bits, .retain_black = retainBlackFromPagesetup(pagesetup_)};
+        CMSREQUEST request{.source = sourceSignature(row),
+                           .destination = signatureOf(destination_, object.channels),
+                           .intent = object.icc_intent,
+                           .bits = object.bits,
+                           .retain_black = retainBlackFromPagesetup(pagesetup_)};
         if (devicelink_) request.devicelink_profile = iccPath(pagesetup_.devicelink_profile);
         else if (!addProfiles(request, row)) return false;
         const bool reads_plates = !chart_job_ && !object.grey_as_rgb && !(object.plate_renderer && paintsAll());
-        if (const unsigned read = numActualsChannelsFromIccColourspace(request.source); reads_plates && read > plates_) {
+        if (const unsigned read = numActualsChannelsFromIccColourspace(request.source);
+            reads_plates && read > plates_) {
             KXLOG(LOG_LEVEL_ERROR, "The page has %u plates, its profile has %u", plates_, read);
             return false;
         }
@@ -397,7 +448,8 @@ private:
             return false;
         }
         if (set->source_profile != source || set->destination_profile != pagesetup_.output_profile) {
-            KXLOG(LOG_LEVEL_ERROR, "Selected tweak set is for %s -> %s", set->source_profile.c_str(), set->destination_profile.c_str());
+            KXLOG(LOG_LEVEL_ERROR, "Selected tweak set is for %s -> %s", set->source_profile.c_str(),
+                  set->destination_profile.c_str());
             KXLOG(LOG_LEVEL_ERROR, "You are using %s -> %s", source.c_str(), pagesetup_.output_profile.c_str());
             return false;
         }
@@ -413,11 +465,14 @@ private:
     bool limitInk()
     {
         COLOURSPACEOBJECT& object = *object_;
-        constexpr unsigned limited = to({CS_CMYK, CS_SIX_COLOUR, CS_HEXACHROME, CS_NCOLOUR, CS_CMYKRGB, CS_CMYKNCOLOUR});
+        constexpr unsigned limited =
+            to({CS_CMYK, CS_SIX_COLOUR, CS_HEXACHROME, CS_NCOLOUR, CS_CMYKRGB, CS_CMYKNCOLOUR});
         if (job_.flags & JOB_NO_SEPARATIONS || !(limited & 1u << destination_)) return true;
         const PAPERPROFILE& profile = object.paper_profile;
         double all = 0;
-        if (std::all_of(profile.ink_limits.begin(), profile.ink_limits.end(), [&](double limit) { return limit == (all += 100); })) return true;
+        if (std::all_of(profile.ink_limits.begin(), profile.ink_limits.end(),
+                        [&](double limit) { return limit == (all += 100); }))
+            return true;
         object.ink_limiter = InkLimitInit(profile, object.bits);
         if (profile.ink_limit_mode == 4 && profile.ink_limit_parameter < 1) object.tables_allowed = false;
         return object.ink_limiter != nullptr;
@@ -430,17 +485,18 @@ private:
     const SERVER_COLOURSPACE source_, destination_;
     const unsigned chart_flags_;
     const bool chart_job_;
-    unsigned plates_ = 0;                // of the source, without those of device spots
-    int  intent_ = 0;                    // as page set-ups count them
+    unsigned plates_ = 0;  // of the source, without those of device spots
+    int intent_ = 0;       // as page set-ups count them
     bool embedded_ = false, devicelink_ = false;
     unsigned embedded_signature_ = NO_SIGNATURE;
     std::string rgb_path_, press_path_, output_path_, embedded_path_;
     std::unique_ptr<COLOURSPACEOBJECT> object_;
 };
 
-}   // namespace
+}  // namespace
 
-std::unique_ptr<COLOURSPACEOBJECT> CreateColourSpaceObject(RENDEROBJECT& stage, const RENDEROBJECT& producer, const KXJOB& job, PAGESETUP& pagesetup)
+std::unique_ptr<COLOURSPACEOBJECT> CreateColourSpaceObject(RENDEROBJECT& stage, const RENDEROBJECT& producer,
+                                                           const KXJOB& job, PAGESETUP& pagesetup)
 {
     return SELECTION(stage, producer, job, pagesetup).make();
 }

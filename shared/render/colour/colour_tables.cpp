@@ -8,9 +8,13 @@ std::string calculateCacheKeyForColourSpaceObject(const COLOURSPACEOBJECT& objec
 {
     KXMEMBUF key;
     if (object.driver) key.puts(object.driver->info->file_name);
-    key.printf("%x%x%x%x%x%x%.2f%.2f", object.bits, object.profile_channels, object.planes, object.extra_planes, static_cast<unsigned>(object.kcmy),
-               static_cast<unsigned>(object.destination_colourspace), object.x_resolution, object.y_resolution);
-    const struct { KXKEY_ELEMENT key; unsigned storage_class; } items[] = {
+    key.printf("%x%x%x%x%x%x%.2f%.2f", object.bits, object.profile_channels, object.planes, object.extra_planes,
+               static_cast<unsigned>(object.kcmy), static_cast<unsigned>(object.destination_colourspace),
+               object.x_resolution, object.y_resolution);
+    const struct {
+        KXKEY_ELEMENT key;
+        unsigned storage_class;
+    } items[] = {
         {object.media_key, TYPE_MEDIASETUP},
         {object.driver_options_key, TYPE_USERGUI},
         {object.paper_profile_key, TYPE_PAPERPROFILE},
@@ -25,15 +29,16 @@ std::string calculateCacheKeyForColourSpaceObject(const COLOURSPACEOBJECT& objec
     return {reinterpret_cast<const char*>(key.readPtr()), key.readSize()};
 }
 
-// Digest of what a table depends on beside its key: the steps that this page takes, what the items held when they were read, the driver's
-// version, the profiles.
+// Digest of what a table depends on beside its key: the steps that this page takes, what the items held when they were
+// read, the driver's version, the profiles.
 static std::uint64_t contentOf(const COLOURSPACEOBJECT& object)
 {
     KXMEMBUF content;
-    for (const bool step : {object.tables_from_source, object.six_colour != nullptr, object.driver_seps != nullptr, object.custom_seps != nullptr,
-                            object.ink_limiter != nullptr})
+    for (const bool step : {object.tables_from_source, object.six_colour != nullptr, object.driver_seps != nullptr,
+                            object.custom_seps != nullptr, object.ink_limiter != nullptr})
         content.putc(step);
-    content.printf("%u %u %s ", static_cast<unsigned>(object.source_colourspace), object.channels, object.driver->info->version.c_str());
+    content.printf("%u %u %s ", static_cast<unsigned>(object.source_colourspace), object.channels,
+                   object.driver->info->version.c_str());
     if (object.tables_from_source) content.puts(KXCMSContent(*object.transform));
     for (const PAPERPROFILE* profile : {&object.paper_profile, &object.colourspace_paper_profile})
         MakePacketDataFromItem(PACKETITEM::make<TYPE_PAPERPROFILE>(*profile), content);
@@ -47,16 +52,21 @@ static std::uint64_t contentOf(const COLOURSPACEOBJECT& object)
 
 static SCANLINEBUF lineOf(const COLOURSPACEOBJECT& object, const void* pixels, unsigned width, unsigned channels)
 {
-    return {.width = width, .bits = object.bits, .channels = channels, .pixels = static_cast<std::uint8_t*>(const_cast<void*>(pixels))};
+    return {.width = width,
+            .bits = object.bits,
+            .channels = channels,
+            .pixels = static_cast<std::uint8_t*>(const_cast<void*>(pixels))};
 }
 
-// White or varnish that a driver lays wherever there is ink begins at once with the faintest tint. A table would fade it in.
+// White or varnish that a driver lays wherever there is ink begins at once with the faintest tint. A table would fade
+// it in.
 static bool makesSpecialInks(const COLOURSPACEOBJECT& object)
 {
     if (!object.driver_seps) return false;
     const auto inks = scanlinebufAlloc(lineOf(object, nullptr, 1, object.planes));
     const std::vector<std::uint16_t> half_tones(object.channels, 0x8080);
-    if (ColourSpaceDeviceChain(object, lineOf(object, half_tones.data(), 1, object.channels), *inks, nullptr)) return true;
+    if (ColourSpaceDeviceChain(object, lineOf(object, half_tones.data(), 1, object.channels), *inks, nullptr))
+        return true;
     for (unsigned i = 0; i < object.planes; ++i) {
         const bool printed = inks->plane(i)[inks->bytes_per_sample() - 1] != 0;
         if (printed && object.paper_profile.bands[i].flags & PAPERBAND_SPECIAL) return true;
@@ -72,14 +82,18 @@ static unsigned pointsFromSource(const COLOURSPACEOBJECT& object)
     return only_transform && (has_chain || object.grey_as_rgb) ? KXCMSGridPoints(*object.transform) : 0;
 }
 
-// The same for the device chain alone. Of its steps only the ink limit is slower than a table; with more than four channels a table
-// is hardly faster, and too coarse for the curves.
-static unsigned pointsOfDeviceChain(const COLOURSPACEOBJECT& object) { return object.ink_limiter && object.channels <= 4 ? 33 : 0; }
+// The same for the device chain alone. Of its steps only the ink limit is slower than a table; with more than four
+// channels a table is hardly faster, and too coarse for the curves.
+static unsigned pointsOfDeviceChain(const COLOURSPACEOBJECT& object)
+{
+    return object.ink_limiter && object.channels <= 4 ? 33 : 0;
+}
 
 int ColourSpaceMakeTables(COLOURSPACEOBJECT& object)
 {
     const bool only_chart = object.isChartLine(0);
-    if (!object.tables_allowed || object.device_spots || object.extra_planes || only_chart || makesSpecialInks(object)) return 0;
+    if (!object.tables_allowed || object.device_spots || object.extra_planes || only_chart || makesSpecialInks(object))
+        return 0;
 
     const bool from_source = object.tables_from_source = pointsFromSource(object) != 0;
     const unsigned inputs = from_source ? object.source_channels : object.channels;
@@ -89,12 +103,13 @@ int ColourSpaceMakeTables(COLOURSPACEOBJECT& object)
     const auto chain = [&](const void* from, void* to, unsigned pixels) {
         const SCANLINEBUF input = lineOf(object, from, pixels, inputs);
         SCANLINEBUF output = lineOf(object, to, pixels, object.planes);
-        return from_source ? object.convert(object, input, output, 0) : ColourSpaceDeviceChain(object, input, output, nullptr);
+        return from_source ? object.convert(object, input, output, 0)
+                           : ColourSpaceDeviceChain(object, input, output, nullptr);
     };
     object.tables = TableInterpolatorInit(inputs, object.planes, inputs == 1 ? 256 : points, object.bits, chain,
                                           calculateCacheKeyForColourSpaceObject(object), contentOf(object));
     if (!object.tables) return -1;
-    if (from_source && object.chart) return 0;           // its lines still go step by step
+    if (from_source && object.chart) return 0;  // its lines still go step by step
     if (from_source) object.transform.reset();
     object.dropDeviceChain();
     return 0;

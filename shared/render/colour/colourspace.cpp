@@ -27,7 +27,8 @@ bool COLOURSPACEOBJECT::hasCurves() const
 
 bool hasSecondSet(SERVER_COLOURSPACE source)
 {
-    return source == CS_CMYK_AND_CMYK || source == CS_CMYK_AND_HEXACHROME || source == CS_CMYK_AND_CMYKRGB || source == CS_CMYK_AND_NCOLOUR;
+    return source == CS_CMYK_AND_CMYK || source == CS_CMYK_AND_HEXACHROME || source == CS_CMYK_AND_CMYKRGB ||
+           source == CS_CMYK_AND_NCOLOUR;
 }
 
 int KXMergeLUT(COLOURSPACEOBJECT& object, KXKEYTO<TYPE_SEPARATIONTABLE> key)
@@ -66,7 +67,8 @@ static int loadSpotCurves(COLOURSPACEOBJECT& object, const std::vector<CMYKCOLOU
     return 0;
 }
 
-std::unique_ptr<COLOURSPACEOBJECT> CreateDefaultColourSpaceObject(const RENDEROBJECT& stage, const KXJOB& job, PAGESETUP& pagesetup, unsigned bits)
+std::unique_ptr<COLOURSPACEOBJECT> CreateDefaultColourSpaceObject(const RENDEROBJECT& stage, const KXJOB& job,
+                                                                  PAGESETUP& pagesetup, unsigned bits)
 {
     if (bits != 8 && bits != 16) {
         KXLOG(LOG_LEVEL_ERROR, "unsupported bit depth of %u encountered", bits);
@@ -80,7 +82,8 @@ std::unique_ptr<COLOURSPACEOBJECT> CreateDefaultColourSpaceObject(const RENDEROB
 
     auto printer = GetPaperProfileForPagesetup(pagesetup);
     if (!printer) return nullptr;
-    auto colours = stage.colourspace_paper_profile ? stage.colourspace_paper_profile : getColourspacePaperProfileForPagesetup(pagesetup);
+    auto colours = stage.colourspace_paper_profile ? stage.colourspace_paper_profile
+                                                   : getColourspacePaperProfileForPagesetup(pagesetup);
     if (!colours) return nullptr;
     sortCustomPaperProfileChannels(*colours);
     object->paper_profile = std::move(*printer);
@@ -90,11 +93,14 @@ std::unique_ptr<COLOURSPACEOBJECT> CreateDefaultColourSpaceObject(const RENDEROB
     // The channels of N-colour stand in the printer's order already.
     const SERVER_COLOURSPACE space = pagesetup.colourspace;
     const bool begins_with_cmyk = space != CS_BLACK && space != CS_GREY && space != CS_RGB && space != CS_NCOLOUR;
-    object->kcmy = begins_with_cmyk && !(job.flags & JOB_NO_SEPARATIONS) && !planes.empty() && planes.front().band_type == BAND_BLACK;
+    object->kcmy = begins_with_cmyk && !(job.flags & JOB_NO_SEPARATIONS) && !planes.empty() &&
+                   planes.front().band_type == BAND_BLACK;
 
     for (const PAPERPROFILEBAND& band : object->colourspace_paper_profile.bands)
         object->curves.push_back({.name = band.name, .band_type = band.band_type});
-    if (KXMergeLUT(*object, pagesetup.second_separation_table_key) || KXMergeLUT(*object, pagesetup.first_separation_table_key)) return nullptr;
+    if (KXMergeLUT(*object, pagesetup.second_separation_table_key) ||
+        KXMergeLUT(*object, pagesetup.first_separation_table_key))
+        return nullptr;
     object->curves.reserve(object->curves.size() + stage.device_spots.size());
     for (KXDOTGAINCURVE& curve : object->curves) object->channel_luts.push_back(curveTable(curve, bits));
     return loadSpotCurves(*object, stage.device_spots) ? nullptr : std::move(object);

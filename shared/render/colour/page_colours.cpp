@@ -8,7 +8,8 @@
 
 KXSHAREDBYTES embeddedProfile(const RENDEROBJECT& page, const PAGESETUP& pagesetup, SERVER_COLOURSPACE colourspace)
 {
-    if (!(page.flags & RENDER_EMBEDDED_PROFILE) || !(pagesetup.options3 & OPTION3_EMBEDDED_ICC) || !page.input_page) return {};
+    if (!(page.flags & RENDER_EMBEDDED_PROFILE) || !(pagesetup.options3 & OPTION3_EMBEDDED_ICC) || !page.input_page)
+        return {};
     const KXSHAREDBYTES& profile = page.input_page->icc_profile;
     return profile && ICCProfileCompatibleWithColourspaceMembased(*profile, colourspace) ? profile : KXSHAREDBYTES();
 }
@@ -37,8 +38,10 @@ bool loadDotgainCurves(PLATESREQUEST& request)
 
 bool isSingleSeparation(const RENDEROBJECT& page)
 {
-    if (page.colourspace != CS_SEPARATIONS && page.colourspace != CS_BLACK) {      // the black plate alone is a colour space of its own
-        KXLOG(LOG_LEVEL_ERROR, "Expected separated colourspace but got %s instead", colourspaceHumanReadableName(page.colourspace));
+    // the black plate alone is a colour space of its own
+    if (page.colourspace != CS_SEPARATIONS && page.colourspace != CS_BLACK) {
+        KXLOG(LOG_LEVEL_ERROR, "Expected separated colourspace but got %s instead",
+              colourspaceHumanReadableName(page.colourspace));
         return false;
     }
     if (page.colour_channels != 1) {

@@ -4,7 +4,8 @@
 #include "kxlib/colour/plates.h"
 #include "shared/render/pipeline/stage.h"
 
-// The profile that the document brings, when the set-up honours it and it describes lines of that colour space; else null.
+// The profile that the document brings, when the set-up honours it and it describes lines of that colour space; else
+// null.
 KXSHAREDBYTES embeddedProfile(const RENDEROBJECT& page, const PAGESETUP& pagesetup, SERVER_COLOURSPACE colourspace);
 
 // That of the page's lines: the one that an earlier stage has left, else the driver's. Empty after logging.

@@ -14,13 +14,15 @@ namespace {
 std::set<std::string> exportedBy(const std::string& path)
 {
     std::set<std::string> names;
-    const std::unique_ptr<FILE, int (*)(FILE*)> nm(::popen(("nm -D --defined-only --format=just-symbols '" + path + "'").c_str(), "r"), ::pclose);
+    const std::unique_ptr<FILE, int (*)(FILE*)> nm(
+        ::popen(("nm -D --defined-only --format=just-symbols '" + path + "'").c_str(), "r"), ::pclose);
     char line[256];
-    while (nm && std::fgets(line, sizeof line, nm.get())) names.insert(std::string(line).substr(0, std::string(line).find('\n')));
+    while (nm && std::fgets(line, sizeof line, nm.get()))
+        names.insert(std::string(line).substr(0, std::string(line).find('\n')));
     return names;
 }
 
-}   // namespace
+}  // namespace
 
 TEST(OutputDrivers, exportWhatTheirFlagsPromise)
 {
@@ -29,27 +31,38 @@ TEST(OutputDrivers, exportWhatTheirFlagsPromise)
     ASSERT_FALSE(kxdrivers.infos.empty());
     for (const OUTPUTDRIVERINFO& info : kxdrivers.infos) {
         const auto has = [&info](unsigned flags) { return (info.flags & flags) == flags; };
-        const struct { bool promised; std::vector<const char*> names; } entries[] = {
-            {true, {"kx_interface", "OutputDriverGetInfo", "OutputDriverInit", "OutputDriverWriteScanline", "OutputDriverClose", "OutputDriverCleanup",
-                    "OutputDriverGetImagingModel", "OutputDriverGetCustomData", "OutputDriverPutCustomData"}},
-            {has(OUTPUTDRIVER_SIX_COLOUR), {"OutputDriverInit6Colour", "OutputDriverConvert6Colour", "OutputDriverFree6Colour"}},
+        const struct {
+            bool promised;
+            std::vector<const char*> names;
+        } entries[] = {
+            {true,
+             {"kx_interface", "OutputDriverGetInfo", "OutputDriverInit", "OutputDriverWriteScanline",
+              "OutputDriverClose", "OutputDriverCleanup", "OutputDriverGetImagingModel", "OutputDriverGetCustomData",
+              "OutputDriverPutCustomData"}},
+            {has(OUTPUTDRIVER_SIX_COLOUR),
+             {"OutputDriverInit6Colour", "OutputDriverConvert6Colour", "OutputDriverFree6Colour"}},
             {has(OUTPUTDRIVER_SCREENED | OUTPUTDRIVER_SCREEN_LEVELS), {"OutputDriverGetScreenLevels"}},
             {has(OUTPUTDRIVER_PAPER_PROFILE), {"OutputDriverGetPaperProfile"}},
             {has(OUTPUTDRIVER_RESOLUTION), {"OutputDriverGetResolution"}},
             {has(OUTPUTDRIVER_LUTS), {"OutputDriverGetLuts"}},
-            {has(OUTPUTDRIVER_PAGE_API), {"OutputDriverBeginJob", "OutputDriverBeginFrontPage", "OutputDriverBeginBackPage", "OutputDriverEndPage", "OutputDriverEndJob"}},
-            {has(OUTPUTDRIVER_COLOUR_SEPS), {"OutputDriverColourSepsInit", "OutputDriverColourSepsConvert", "OutputDriverColourSepsFree"}},
+            {has(OUTPUTDRIVER_PAGE_API),
+             {"OutputDriverBeginJob", "OutputDriverBeginFrontPage", "OutputDriverBeginBackPage", "OutputDriverEndPage",
+              "OutputDriverEndJob"}},
+            {has(OUTPUTDRIVER_COLOUR_SEPS),
+             {"OutputDriverColourSepsInit", "OutputDriverColourSepsConvert", "OutputDriverColourSepsFree"}},
             {has(OUTPUTDRIVER_NOZZLE_CHECK), {"OutputDriverCreateNozzleCheckJob"}},
             {!info.printer_functions.empty(), {"OutputDriverCreatePrinterFunctionJob"}},
             {has(OUTPUTDRIVER_DOWNLOAD_EXTRAS), {"OutputDriverDownloadExtrasPath"}},
             {has(OUTPUTDRIVER_HARDWARE_MARGINS), {"OutputDriverGetHardwareMargins"}},
-            {has(OUTPUTDRIVER_STATUS_MONITOR), {"OutputDriverStatusMonitorCreate", "OutputDriverStatusMonitorDestroy", "OutputDriverStatusMonitorJobStart",
-                                                "OutputDriverStatusMonitorJobEnd"}},
+            {has(OUTPUTDRIVER_STATUS_MONITOR),
+             {"OutputDriverStatusMonitorCreate", "OutputDriverStatusMonitorDestroy",
+              "OutputDriverStatusMonitorJobStart", "OutputDriverStatusMonitorJobEnd"}},
             {has(OUTPUTDRIVER_DELIVERS_PRINT) || has(OUTPUTDRIVER_MEASURES_CHARTS), {"DestinationPrintJob"}},
         };
         const std::set<std::string> exported = exportedBy(directory + "/" + info.file_name);
         for (const auto& entry : entries)
-            for (const char* name : entry.names) EXPECT_EQ(exported.count(name) > 0, entry.promised) << info.file_name << ' ' << name;
+            for (const char* name : entry.names)
+                EXPECT_EQ(exported.count(name) > 0, entry.promised) << info.file_name << ' ' << name;
         EXPECT_TRUE(CreatePrinterDriverObjectUsingDll(nullptr, info.file_name)) << info.file_name;
     }
 }

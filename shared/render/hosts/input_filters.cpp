@@ -28,7 +28,8 @@ template <unsigned Class> static void drop(KXKEYTO<Class> key, bool remove, cons
 {
     if (!key.isSet()) return;
     if (remove ? KXDeleteDBFileUsingKey(key, Class) : KXPutDBFileUsingKey(key, ItemOf<Class>{}))
-        KXLOG(LOG_LEVEL_WARNING, "Warning: failed to %s %s for inputfilter %s", remove ? "delete" : "clear", what, name.c_str());
+        KXLOG(LOG_LEVEL_WARNING, "Warning: failed to %s %s for inputfilter %s", remove ? "delete" : "clear", what,
+              name.c_str());
 }
 
 int InputFilterInvalidateJobQueueAndCache(int inputfilter_id, bool remove)
@@ -45,7 +46,7 @@ int InputFilterInvalidateJobQueueAndCache(int inputfilter_id, bool remove)
     }
     drop(filter->joblist_key, remove, "jobqueue", info->name);
     drop(filter->pollcache_key, remove, "pollcache", info->name);
-    if (remove) return 0;                  // stored once more it would be due, and its jobs would all be new
+    if (remove) return 0;  // stored once more it would be due, and its jobs would all be new
     filter->last_poll = 0;
     if (KXPutDBFileUsingId<TYPE_INPUTFILTER>(inputfilter_id, *filter)) {
         KXLOG(LOG_LEVEL_ERROR, "Failed to save inputfilter %s", info->name.c_str());

@@ -5,9 +5,10 @@
 
 #include <vector>
 
-std::vector<PLUGINENTRY> GetInputFilterInfoList();     // "%s Rev %s" of each, ordered without regard to case
+std::vector<PLUGINENTRY> GetInputFilterInfoList();  // "%s Rev %s" of each, ordered without regard to case
 
-// Loads the plug-in and binds the entry points that read pages. False after logging; the caller closes object.handle in either case.
+// Loads the plug-in and binds the entry points that read pages. False after logging; the caller closes object.handle in
+// either case.
 bool loadInputFilter(InputFilterObject& object, const INPUTFILTERINFO& info);
 
 // A stored input filter has changed, or is about to go: what its polls have gathered is dropped.

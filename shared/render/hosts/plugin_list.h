@@ -10,7 +10,9 @@
 template <class Info> std::vector<PLUGINENTRY> pluginList(const std::vector<Info>& infos)
 {
     std::vector<PLUGINENTRY> list;
-    for (const Info& info : infos) list.push_back({.text = info.display_name + " Rev " + info.version, .file_name = info.file_name});
-    std::stable_sort(list.begin(), list.end(), [](const PLUGINENTRY& a, const PLUGINENTRY& b) { return KXLessNoCase(a.text, b.text); });
+    for (const Info& info : infos)
+        list.push_back({.text = info.display_name + " Rev " + info.version, .file_name = info.file_name});
+    std::stable_sort(list.begin(), list.end(),
+                     [](const PLUGINENTRY& a, const PLUGINENTRY& b) { return KXLessNoCase(a.text, b.text); });
     return list;
 }

@@ -28,12 +28,13 @@ bool driversKnown()
 bool bindAll(PRINTERDRIVEROBJECT& driver, PAGESETUP* pagesetup)
 {
 #define BIND(NAME) bindEntry(driver.handle, driver.NAME, #NAME)
-    if (!BIND(OutputDriverInit) || !BIND(OutputDriverClose) || !BIND(OutputDriverWriteScanline) || !BIND(OutputDriverCleanup) ||
-        !BIND(OutputDriverGetImagingModel))
+    if (!BIND(OutputDriverInit) || !BIND(OutputDriverClose) || !BIND(OutputDriverWriteScanline) ||
+        !BIND(OutputDriverCleanup) || !BIND(OutputDriverGetImagingModel))
         return false;
 
     const auto has = [flags = driver.info->flags](unsigned wanted) { return (flags & wanted) == wanted; };
-    if (has(OUTPUTDRIVER_SIX_COLOUR) && !(BIND(OutputDriverInit6Colour) && BIND(OutputDriverConvert6Colour) && BIND(OutputDriverFree6Colour)))
+    if (has(OUTPUTDRIVER_SIX_COLOUR) &&
+        !(BIND(OutputDriverInit6Colour) && BIND(OutputDriverConvert6Colour) && BIND(OutputDriverFree6Colour)))
         return false;
     if (has(OUTPUTDRIVER_SCREENED | OUTPUTDRIVER_SCREEN_LEVELS) && !BIND(OutputDriverGetScreenLevels)) return false;
     if (has(OUTPUTDRIVER_PAPER_PROFILE) && !BIND(OutputDriverGetPaperProfile)) return false;
@@ -46,8 +47,9 @@ bool bindAll(PRINTERDRIVEROBJECT& driver, PAGESETUP* pagesetup)
         }
     }
     if (has(OUTPUTDRIVER_LUTS) && !BIND(OutputDriverGetLuts)) return false;
-    if (has(OUTPUTDRIVER_PAGE_API) && !(BIND(OutputDriverBeginJob) && BIND(OutputDriverBeginFrontPage) && BIND(OutputDriverBeginBackPage) &&
-                                        BIND(OutputDriverEndPage) && BIND(OutputDriverEndJob)))
+    if (has(OUTPUTDRIVER_PAGE_API) &&
+        !(BIND(OutputDriverBeginJob) && BIND(OutputDriverBeginFrontPage) && BIND(OutputDriverBeginBackPage) &&
+          BIND(OutputDriverEndPage) && BIND(OutputDriverEndJob)))
         return false;
     if (has(OUTPUTDRIVER_COLOUR_SEPS) &&
         !(BIND(OutputDriverColourSepsInit) && BIND(OutputDriverColourSepsConvert) && BIND(OutputDriverColourSepsFree)))
@@ -65,13 +67,15 @@ void squareWhenUnset(PAGESETUP& pagesetup)
 
 bool mergeSetups(PAGESETUP& pagesetup)
 {
-    if (!(pagesetup.options3 & OPTION3_JOBTICKET_MERGED) && loadJobticketIntoPagesetupUsingKey(pagesetup, pagesetup.jobticket_key)) return false;
+    if (!(pagesetup.options3 & OPTION3_JOBTICKET_MERGED) &&
+        loadJobticketIntoPagesetupUsingKey(pagesetup, pagesetup.jobticket_key))
+        return false;
     return pagesetup.options3 & OPTION3_MEDIA_MERGED || !loadMediaIntoPagesetupUsingKey(pagesetup, pagesetup.media_key);
 }
 
 bool isStored(const PAGESETUP& pagesetup) { return pagesetup.key.isSet() && !pagesetup.edited; }
 
-}   // namespace
+}  // namespace
 
 void PRINTERDRIVEROBJECT::cleanup()
 {
@@ -85,7 +89,8 @@ PRINTERDRIVEROBJECT::~PRINTERDRIVEROBJECT()
     if (handle) KXDllClose(handle);
 }
 
-std::unique_ptr<PRINTERDRIVEROBJECT> CreatePrinterDriverObjectUsingDll(PAGESETUP* pagesetup, const std::string& file_name)
+std::unique_ptr<PRINTERDRIVEROBJECT> CreatePrinterDriverObjectUsingDll(PAGESETUP* pagesetup,
+                                                                       const std::string& file_name)
 {
     if (!driversKnown()) return nullptr;
     auto driver = std::make_unique<PRINTERDRIVEROBJECT>();
@@ -143,7 +148,8 @@ void GetResolutionFromOutputDriverUsingMediasetup(MEDIASETUP& media)
 }
 
 // Made from the driver's description alone.
-static PAPERPROFILE defaultPaperProfile(const PRINTERDRIVEROBJECT& driver, const PAGESETUP& pagesetup, const MEDIASETUP& media, unsigned bits)
+static PAPERPROFILE defaultPaperProfile(const PRINTERDRIVEROBJECT& driver, const PAGESETUP& pagesetup,
+                                        const MEDIASETUP& media, unsigned bits)
 {
     PAPERPROFILE profile;
     profile.colourspace = pagesetup.colourspace;
@@ -169,8 +175,8 @@ static PAPERPROFILE defaultPaperProfile(const PRINTERDRIVEROBJECT& driver, const
     return profile;
 }
 
-std::optional<PAPERPROFILE> GetPaperProfileFromOutputDriver(PRINTERDRIVEROBJECT& driver, PAGESETUP& pagesetup, bool separations, unsigned bits,
-                                                            bool contone)
+std::optional<PAPERPROFILE> GetPaperProfileFromOutputDriver(PRINTERDRIVEROBJECT& driver, PAGESETUP& pagesetup,
+                                                            bool separations, unsigned bits, bool contone)
 {
     if (!mergeSetups(pagesetup)) return {};
     const auto media = KXGetDBFileUsingKey(pagesetup.media_key);
@@ -192,7 +198,8 @@ std::optional<PAPERPROFILE> GetPaperProfileFromOutputDriver(PRINTERDRIVEROBJECT&
 
     if (separations && driver.OutputDriverColourSepsInit && !(pagesetup.options2 & OPTION2_SCREENPRINT)) {
         const bool ncolour = pagesetup.colourspace == CS_NCOLOUR && driver.info->flags & OUTPUTDRIVER_NCOLOUR_SEPS;
-        ColourSepsInfo* const seps = driver.OutputDriverColourSepsInit(ncolour ? CS_NCOLOUR : CS_CMYK, pagesetup, 8, {}, profile);
+        ColourSepsInfo* const seps =
+            driver.OutputDriverColourSepsInit(ncolour ? CS_NCOLOUR : CS_CMYK, pagesetup, 8, {}, profile);
         if (seps) driver.OutputDriverColourSepsFree(seps);
         if (!seps || !profile) {
             KXLOG(LOG_LEVEL_ERROR, "Could not setup seps transform in printer driver");
@@ -203,7 +210,8 @@ std::optional<PAPERPROFILE> GetPaperProfileFromOutputDriver(PRINTERDRIVEROBJECT&
     return profile;
 }
 
-std::optional<PAPERPROFILE> paperProfileOfPlates(PRINTERDRIVEROBJECT& driver, PAGESETUP& pagesetup, unsigned bits, const std::vector<CMYKCOLOUR>& plates)
+std::optional<PAPERPROFILE> paperProfileOfPlates(PRINTERDRIVEROBJECT& driver, PAGESETUP& pagesetup, unsigned bits,
+                                                 const std::vector<CMYKCOLOUR>& plates)
 {
     auto profile = GetPaperProfileFromOutputDriver(driver, pagesetup, true, bits);
     if (!profile || plates.size() != profile->bands.size()) return profile;
@@ -220,7 +228,8 @@ std::optional<PAPERPROFILE> paperProfileOfPlates(PRINTERDRIVEROBJECT& driver, PA
 
 std::optional<PAPERPROFILE> GetPaperProfileForPagesetup(PAGESETUP& pagesetup)
 {
-    if (!mergeSetups(pagesetup)) return {};      // first: the media set-up holds the options by which the driver chooses the resolution
+    // first: the media set-up holds the options by which the driver chooses the resolution
+    if (!mergeSetups(pagesetup)) return {};
     const auto driver = CreatePrinterDriverObject(pagesetup);
     return driver ? GetPaperProfileFromOutputDriver(*driver, pagesetup, false, 8) : std::nullopt;
 }
@@ -230,10 +239,12 @@ std::optional<PAPERPROFILE> getColourspacePaperProfileForPagesetup(PAGESETUP& pa
     const unsigned bits = pagesetup.screening_method ? 1 : 8, levels = pagesetup.screening_method ? 2 : 256;
     if (pagesetup.colourspace == CS_CMYKNCOLOUR || pagesetup.colourspace == CS_NCOLOUR) {
         auto printer = GetPaperProfileForPagesetup(pagesetup);
-        if (!printer || (pagesetup.colourspace == CS_NCOLOUR && !(printer->flags & PAPERPROFILE_CUSTOM_SEPARATION))) return printer;
+        if (!printer || (pagesetup.colourspace == CS_NCOLOUR && !(printer->flags & PAPERPROFILE_CUSTOM_SEPARATION)))
+            return printer;
         return defaultColourspacePaperProfileFromPagesetup(pagesetup, bits, levels, &*printer);
     }
-    if (!(pagesetup.options2 & OPTION2_SCREENPRINT)) return defaultColourspacePaperProfileFromPagesetup(pagesetup, bits, levels, nullptr);
+    if (!(pagesetup.options2 & OPTION2_SCREENPRINT))
+        return defaultColourspacePaperProfileFromPagesetup(pagesetup, bits, levels, nullptr);
     PAGESETUP black = pagesetup;
     black.colourspace = CS_BLACK;
     return defaultColourspacePaperProfileFromPagesetup(black, bits, levels, nullptr);
@@ -241,7 +252,8 @@ std::optional<PAPERPROFILE> getColourspacePaperProfileForPagesetup(PAGESETUP& pa
 
 const OUTPUTDRIVERINFO* GetOutputDriverInfoByPagesetupKey(KXKEY_ELEMENT pagesetup)
 {
-    if (const auto reference = findPagesetupRef(pagesetup)) return GetOutputDriverInfoByDllname(reference->driver_file_name);
+    if (const auto reference = findPagesetupRef(pagesetup))
+        return GetOutputDriverInfoByDllname(reference->driver_file_name);
     KXLOG(LOG_LEVEL_ERROR, "Cannot find pagesetup");
     return nullptr;
 }
@@ -256,7 +268,8 @@ std::optional<std::string> getOutputdriverDllnameFromItemid(int item_id)
     std::string file_name;
     switch (KXGetPackettypeFromId(item_id)) {
     case TYPE_PAGESETUP:
-        if (const auto reference = findPagesetupRef(KXDBFindKeyFromId(item_id))) file_name = reference->driver_file_name;
+        if (const auto reference = findPagesetupRef(KXDBFindKeyFromId(item_id)))
+            file_name = reference->driver_file_name;
         else {
             KXLOG(LOG_LEVEL_ERROR, "Cannot find pagesetup id = %d", item_id);
             return {};
@@ -276,15 +289,15 @@ std::optional<std::string> getOutputdriverDllnameFromItemid(int item_id)
             return {};
         }
         break;
-    default:
-        return {};
+    default: return {};
     }
     const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByDllname(file_name);
     return info ? kxdrivers.directory + "/" + info->file_name : "";
 }
 
-int printerGetBPPandScreenlevels(PRINTERDRIVEROBJECT& driver, PAGESETUP& pagesetup, unsigned plates, const PAPERPROFILE* profile,
-                                 std::vector<unsigned>& bits, std::vector<unsigned>& levels)
+int printerGetBPPandScreenlevels(PRINTERDRIVEROBJECT& driver, PAGESETUP& pagesetup, unsigned plates,
+                                 const PAPERPROFILE* profile, std::vector<unsigned>& bits,
+                                 std::vector<unsigned>& levels)
 {
     std::optional<PAPERPROFILE> own;
     if (!profile) {

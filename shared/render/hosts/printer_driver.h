@@ -17,64 +17,69 @@ struct PRINTERDRIVEROBJECT {
     PRINTERDRIVEROBJECT(const PRINTERDRIVEROBJECT&) = delete;
     PRINTERDRIVEROBJECT& operator=(const PRINTERDRIVEROBJECT&) = delete;
     ~PRINTERDRIVEROBJECT();
-    void cleanup();                      // OutputDriverCleanup, when the driver holds state for the current page
+    void cleanup();  // OutputDriverCleanup, when the driver holds state for the current page
 
-    double x_resolution = 0, y_resolution = 0;          // the page set-up's, once the driver has had its say
+    double x_resolution = 0, y_resolution = 0;  // the page set-up's, once the driver has had its say
     std::string path;
-    void*  handle = nullptr;
-    const OUTPUTDRIVERINFO* info = nullptr;             // the driver table's
-    std::unique_ptr<OutputDriverObject> object;         // the current page
+    void* handle = nullptr;
+    const OUTPUTDRIVERINFO* info = nullptr;      // the driver table's
+    std::unique_ptr<OutputDriverObject> object;  // the current page
 
-    decltype(&::OutputDriverInit)             OutputDriverInit = nullptr;
-    decltype(&::OutputDriverClose)            OutputDriverClose = nullptr;
-    decltype(&::OutputDriverWriteScanline)    OutputDriverWriteScanline = nullptr;
-    decltype(&::OutputDriverCleanup)          OutputDriverCleanup = nullptr;
-    decltype(&::OutputDriverGetImagingModel)  OutputDriverGetImagingModel = nullptr;
+    decltype(&::OutputDriverInit) OutputDriverInit = nullptr;
+    decltype(&::OutputDriverClose) OutputDriverClose = nullptr;
+    decltype(&::OutputDriverWriteScanline) OutputDriverWriteScanline = nullptr;
+    decltype(&::OutputDriverCleanup) OutputDriverCleanup = nullptr;
+    decltype(&::OutputDriverGetImagingModel) OutputDriverGetImagingModel = nullptr;
 
-    decltype(&::OutputDriverInit6Colour)      OutputDriverInit6Colour = nullptr;
-    decltype(&::OutputDriverConvert6Colour)   OutputDriverConvert6Colour = nullptr;
-    decltype(&::OutputDriverFree6Colour)      OutputDriverFree6Colour = nullptr;
-    decltype(&::OutputDriverGetScreenLevels)  OutputDriverGetScreenLevels = nullptr;
-    decltype(&::OutputDriverGetPaperProfile)  OutputDriverGetPaperProfile = nullptr;
-    decltype(&::OutputDriverGetLuts)          OutputDriverGetLuts = nullptr;
-    decltype(&::OutputDriverBeginJob)         OutputDriverBeginJob = nullptr;
-    decltype(&::OutputDriverBeginFrontPage)   OutputDriverBeginFrontPage = nullptr;
-    decltype(&::OutputDriverBeginBackPage)    OutputDriverBeginBackPage = nullptr;
-    decltype(&::OutputDriverEndPage)          OutputDriverEndPage = nullptr;
-    decltype(&::OutputDriverEndJob)           OutputDriverEndJob = nullptr;
-    decltype(&::OutputDriverColourSepsInit)   OutputDriverColourSepsInit = nullptr;
+    decltype(&::OutputDriverInit6Colour) OutputDriverInit6Colour = nullptr;
+    decltype(&::OutputDriverConvert6Colour) OutputDriverConvert6Colour = nullptr;
+    decltype(&::OutputDriverFree6Colour) OutputDriverFree6Colour = nullptr;
+    decltype(&::OutputDriverGetScreenLevels) OutputDriverGetScreenLevels = nullptr;
+    decltype(&::OutputDriverGetPaperProfile) OutputDriverGetPaperProfile = nullptr;
+    decltype(&::OutputDriverGetLuts) OutputDriverGetLuts = nullptr;
+    decltype(&::OutputDriverBeginJob) OutputDriverBeginJob = nullptr;
+    decltype(&::OutputDriverBeginFrontPage) OutputDriverBeginFrontPage = nullptr;
+    decltype(&::OutputDriverBeginBackPage) OutputDriverBeginBackPage = nullptr;
+    decltype(&::OutputDriverEndPage) OutputDriverEndPage = nullptr;
+    decltype(&::OutputDriverEndJob) OutputDriverEndJob = nullptr;
+    decltype(&::OutputDriverColourSepsInit) OutputDriverColourSepsInit = nullptr;
     decltype(&::OutputDriverColourSepsConvert) OutputDriverColourSepsConvert = nullptr;
-    decltype(&::OutputDriverColourSepsFree)   OutputDriverColourSepsFree = nullptr;
-    decltype(&::OutputDriverCreateNozzleCheckJob)     OutputDriverCreateNozzleCheckJob = nullptr;
+    decltype(&::OutputDriverColourSepsFree) OutputDriverColourSepsFree = nullptr;
+    decltype(&::OutputDriverCreateNozzleCheckJob) OutputDriverCreateNozzleCheckJob = nullptr;
     decltype(&::OutputDriverCreatePrinterFunctionJob) OutputDriverCreatePrinterFunctionJob = nullptr;
-    decltype(&::OutputDriverDownloadExtrasPath)       OutputDriverDownloadExtrasPath = nullptr;
+    decltype(&::OutputDriverDownloadExtrasPath) OutputDriverDownloadExtrasPath = nullptr;
 };
 
 // Null: not in the driver table, not loadable, or an entry point that its flags promise is missing.
 // With a page set-up, a driver whose options decide the resolution writes it there.
-std::unique_ptr<PRINTERDRIVEROBJECT> CreatePrinterDriverObjectUsingDll(PAGESETUP* pagesetup, const std::string& file_name);
-std::unique_ptr<PRINTERDRIVEROBJECT> CreatePrinterDriverObject(PAGESETUP& pagesetup);     // the driver of its printer
+std::unique_ptr<PRINTERDRIVEROBJECT> CreatePrinterDriverObjectUsingDll(PAGESETUP* pagesetup,
+                                                                       const std::string& file_name);
+std::unique_ptr<PRINTERDRIVEROBJECT> CreatePrinterDriverObject(PAGESETUP& pagesetup);  // the driver of its printer
 
-int  GetResolutionFromOutputDriver(PAGESETUP& pagesetup);
-void GetResolutionFromOutputDriverUsingMediasetup(MEDIASETUP& media);      // changes nothing when it fails
+int GetResolutionFromOutputDriver(PAGESETUP& pagesetup);
+void GetResolutionFromOutputDriverUsingMediasetup(MEDIASETUP& media);  // changes nothing when it fails
 
-// The paper profile that shapes rendering: the driver's, else one made from its description. Merges job ticket and media set-up
-// into the page set-up, unless that has been done.
-// `separations`: asks the driver's colour separation too, which may put its own profile in place.
-// `contone`: a contone driver's bands all get `bits`.
-std::optional<PAPERPROFILE> GetPaperProfileFromOutputDriver(PRINTERDRIVEROBJECT& driver, PAGESETUP& pagesetup, bool separations, unsigned bits,
-                                                            bool contone = true);
-// For a page whose colours were converted earlier: the driver's inks, in the order of the page's plates where those name them.
-std::optional<PAPERPROFILE> paperProfileOfPlates(PRINTERDRIVEROBJECT& driver, PAGESETUP& pagesetup, unsigned bits, const std::vector<CMYKCOLOUR>& plates);
+// The paper profile that shapes rendering: the driver's, else one made from its description. Merges job ticket and
+// media set-up into the page set-up, unless that has been done. `separations`: asks the driver's colour separation too,
+// which may put its own profile in place. `contone`: a contone driver's bands all get `bits`.
+std::optional<PAPERPROFILE> GetPaperProfileFromOutputDriver(PRINTERDRIVEROBJECT& driver, PAGESETUP& pagesetup,
+                                                            bool separations, unsigned bits, bool contone = true);
+// For a page whose colours were converted earlier: the driver's inks, in the order of the page's plates where those
+// name them.
+std::optional<PAPERPROFILE> paperProfileOfPlates(PRINTERDRIVEROBJECT& driver, PAGESETUP& pagesetup, unsigned bits,
+                                                 const std::vector<CMYKCOLOUR>& plates);
 std::optional<PAPERPROFILE> GetPaperProfileForPagesetup(PAGESETUP& pagesetup);
-std::optional<PAPERPROFILE> getColourspacePaperProfileForPagesetup(PAGESETUP& pagesetup);  // of the pipeline's working colour space
+// of the pipeline's working colour space
+std::optional<PAPERPROFILE> getColourspacePaperProfileForPagesetup(PAGESETUP& pagesetup);
 
-const OUTPUTDRIVERINFO* GetOutputDriverInfoByPagesetupKey(KXKEY_ELEMENT pagesetup);       // or null
-std::vector<PLUGINENTRY> GetOutputDriverInfoList();    // "%s Rev %s" of each, ordered without regard to case
+const OUTPUTDRIVERINFO* GetOutputDriverInfoByPagesetupKey(KXKEY_ELEMENT pagesetup);  // or null
+std::vector<PLUGINENTRY> GetOutputDriverInfoList();  // "%s Rev %s" of each, ordered without regard to case
 
-// The path of the driver of a page set-up, printer or media set-up; empty text: it names none, or an unknown one. Empty optional: no such item.
+// The path of the driver of a page set-up, printer or media set-up; empty text: it names none, or an unknown one. Empty
+// optional: no such item.
 std::optional<std::string> getOutputdriverDllnameFromItemid(int item_id);
 
 // Bits and tone levels of the first `plates` plates. -1: the profile has fewer.
-int printerGetBPPandScreenlevels(PRINTERDRIVEROBJECT& driver, PAGESETUP& pagesetup, unsigned plates, const PAPERPROFILE* profile,
-                                 std::vector<unsigned>& bits, std::vector<unsigned>& levels);
+int printerGetBPPandScreenlevels(PRINTERDRIVEROBJECT& driver, PAGESETUP& pagesetup, unsigned plates,
+                                 const PAPERPROFILE* profile, std::vector<unsigned>& bits,
+                                 std::vector<unsigned>& levels);

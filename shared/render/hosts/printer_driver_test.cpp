@@ -14,14 +14,18 @@ protected:
     }
 };
 
-}   // namespace
+}  // namespace
 
 TEST_F(PrinterDriver, isBoundByWhatItPromises)
 {
-    const struct { const char* file; bool usable; bool levels; } cases[] = {
+    const struct {
+        const char* file;
+        bool usable;
+        bool levels;
+    } cases[] = {
         {"contone.so", true, false},
         {"dots.so", true, true},
-        {"levels.so", true, false},      // screen levels count only for drivers that take dots
+        {"levels.so", true, false},  // screen levels count only for drivers that take dots
         {"half.so", false, false},
         {"unknown.so", false, false},
         {"../drivers/contone.so", false, false},
@@ -54,7 +58,12 @@ TEST_F(PrinterDriver, choosesTheResolution)
 
 TEST_F(PrinterDriver, getsAPaperProfileMadeFromItsDescription)
 {
-    const struct { const char* pagesetup; unsigned bits; int band_bits, levels; BANDTYPE third; } cases[] = {
+    const struct {
+        const char* pagesetup;
+        unsigned bits;
+        int band_bits, levels;
+        BANDTYPE third;
+    } cases[] = {
         {"contone", 8, 8, 2, BAND_YELLOW},
         {"contone", 16, 16, 2, BAND_YELLOW},
         {"dots", 8, 2, 4, BAND_UNKNOWN},
@@ -77,7 +86,8 @@ TEST_F(PrinterDriver, getsAPaperProfileMadeFromItsDescription)
 
 TEST_F(PrinterDriver, isFoundForAnyItemThatNamesIt)
 {
-    const int media = KXDBFindIdFromName(TYPE_MEDIASETUP, "contone"), printer = KXDBFindIdFromName(TYPE_PRINTER, "contone");
+    const int media = KXDBFindIdFromName(TYPE_MEDIASETUP, "contone"),
+              printer = KXDBFindIdFromName(TYPE_PRINTER, "contone");
     const std::string path = kxdrivers.directory + "/contone.so";
     EXPECT_EQ(getOutputdriverDllnameFromItemid(media), path);
     EXPECT_EQ(getOutputdriverDllnameFromItemid(printer), path);

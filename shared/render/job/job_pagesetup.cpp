@@ -19,11 +19,26 @@ PAGESCALE imagingScaleOf(const PAGESETUP& pagesetup)
     return {scale.x * orOne(pagesetup.x_factor), scale.y * orOne(pagesetup.y_factor)};
 }
 
-PAGEROTATION rotationOf(const PAGESETUP& pagesetup) { return static_cast<PAGEROTATION>((pagesetup.options1 & OPTION1_ROTATION) >> 6); }
-PAGESCALING scalingOf(const PAGESETUP& pagesetup) { return static_cast<PAGESCALING>((pagesetup.options1 & OPTION1_SCALING) >> 2); }
-void setRotation(PAGESETUP& pagesetup, PAGEROTATION rotation) { pagesetup.options1 = (pagesetup.options1 & ~OPTION1_ROTATION) | rotation << 6; }
-void setScaling(PAGESETUP& pagesetup, PAGESCALING scaling) { pagesetup.options1 = (pagesetup.options1 & ~OPTION1_SCALING) | scaling << 2; }
-void clearScales(PAGESETUP& pagesetup) { pagesetup.x_factor = pagesetup.y_factor = pagesetup.x_scale = pagesetup.y_scale = 1; }
+PAGEROTATION rotationOf(const PAGESETUP& pagesetup)
+{
+    return static_cast<PAGEROTATION>((pagesetup.options1 & OPTION1_ROTATION) >> 6);
+}
+PAGESCALING scalingOf(const PAGESETUP& pagesetup)
+{
+    return static_cast<PAGESCALING>((pagesetup.options1 & OPTION1_SCALING) >> 2);
+}
+void setRotation(PAGESETUP& pagesetup, PAGEROTATION rotation)
+{
+    pagesetup.options1 = (pagesetup.options1 & ~OPTION1_ROTATION) | rotation << 6;
+}
+void setScaling(PAGESETUP& pagesetup, PAGESCALING scaling)
+{
+    pagesetup.options1 = (pagesetup.options1 & ~OPTION1_SCALING) | scaling << 2;
+}
+void clearScales(PAGESETUP& pagesetup)
+{
+    pagesetup.x_factor = pagesetup.y_factor = pagesetup.x_scale = pagesetup.y_scale = 1;
+}
 
 void clearColourAdjustments(PAGESETUP& pagesetup)
 {
@@ -33,7 +48,8 @@ void clearColourAdjustments(PAGESETUP& pagesetup)
     pagesetup.colour_adjustment_key = {};
     pagesetup.special_colours_key = {};
     pagesetup.dotgain_black_key = pagesetup.dotgain_spot_key = {};
-    pagesetup.dotgain_cyan_key = pagesetup.dotgain_magenta_key = pagesetup.dotgain_yellow_key = pagesetup.dotgain_grey_key = {};
+    pagesetup.dotgain_cyan_key = pagesetup.dotgain_magenta_key = pagesetup.dotgain_yellow_key =
+        pagesetup.dotgain_grey_key = {};
 }
 
 void nameRightAngle(DRAXELFRAME& frame)

@@ -4,15 +4,20 @@
 #include "kxlib/draw/draxel.h"
 #include "kxlib/items/setup.h"
 
-struct PAGESCALE { double x = 1, y = 1; };                // along the page's own sides, before it is turned
-PAGESCALE scaleOf(const PAGESETUP& pagesetup);            // what an imaged page remembers, so that rendering makes up for a change
-PAGESCALE imagingScaleOf(const PAGESETUP& pagesetup);     // also the factors that fit a page to a size, which imaging alone applies
+// along the page's own sides, before it is turned
+struct PAGESCALE {
+    double x = 1, y = 1;
+};
+// what an imaged page remembers, so that rendering makes up for a change
+PAGESCALE scaleOf(const PAGESETUP& pagesetup);
+// also the factors that fit a page to a size, which imaging alone applies
+PAGESCALE imagingScaleOf(const PAGESETUP& pagesetup);
 
 PAGEROTATION rotationOf(const PAGESETUP& pagesetup);
 PAGESCALING scalingOf(const PAGESETUP& pagesetup);
 void setRotation(PAGESETUP& pagesetup, PAGEROTATION rotation);
 void setScaling(PAGESETUP& pagesetup, PAGESCALING scaling);
-void clearScales(PAGESETUP& pagesetup);                   // extra factors and scales
+void clearScales(PAGESETUP& pagesetup);  // extra factors and scales
 void clearColourAdjustments(PAGESETUP& pagesetup);
-void nameRightAngle(DRAXELFRAME& frame);                  // a free angle that is a right one becomes that
-void turnLikeFrame(PAGESETUP& pagesetup, DRAXELFRAME& frame);   // names the frame's right angle too
+void nameRightAngle(DRAXELFRAME& frame);                       // a free angle that is a right one becomes that
+void turnLikeFrame(PAGESETUP& pagesetup, DRAXELFRAME& frame);  // names the frame's right angle too

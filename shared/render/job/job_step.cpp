@@ -17,7 +17,7 @@
 #include <initializer_list>
 
 ABORTFLAG server_shutting_down = 0;
-std::atomic<int>  interpolator_static = 0;
+std::atomic<int> interpolator_static = 0;
 std::atomic<bool> use_sbm_3_4_merging_static = false;
 std::atomic<bool> jobtickets_are_immutable_static = true;
 std::atomic<bool> screening_pipeline_dump_static = false;
@@ -61,7 +61,9 @@ int KXUpdateJobProgress(KXJOB& job, double value)
     constexpr double least_step = 7, second_phase = 200, at_once = 1000;
     const bool forced = value >= at_once;
     if (forced) value -= at_once;
-    else if (value >= second_phase ? value - job.percent < second_phase + least_step : std::fabs(value - job.percent) < least_step) return 0;
+    else if (value >= second_phase ? value - job.percent < second_phase + least_step
+                                   : std::fabs(value - job.percent) < least_step)
+        return 0;
 
     job.process_time = std::time(nullptr) - job.submit_time;
     if (value >= second_phase) {
@@ -119,13 +121,16 @@ void cleanupImageJobPages(KXJOB& job) { cleanup(job, job.imaged_preview, {PAGE_I
 
 void cleanupRenderJobPages(KXJOB& job)
 {
-    cleanup(job, job.rendered_preview, {PAGE_PRINT, PAGE_NEST, PAGE_DUPLEX, PAGE_PRINT_PREVIEW, PAGE_RENDERED, PAGE_RENDERED_INFO, PAGE_RENDERED_INK,
-                                        PAGE_CALCHECK, PAGE_DUMP_CONTONE, PAGE_DUMP_SCREENED});
+    cleanup(job, job.rendered_preview,
+            {PAGE_PRINT, PAGE_NEST, PAGE_DUPLEX, PAGE_PRINT_PREVIEW, PAGE_RENDERED, PAGE_RENDERED_INFO,
+             PAGE_RENDERED_INK, PAGE_CALCHECK, PAGE_DUMP_CONTONE, PAGE_DUMP_SCREENED});
 }
 
 int updateEmbeddedICCInfoForPage(RIPJOBPAGE& page, SERVER_COLOURSPACE colourspace)
 {
-    if (!page.icc_profile || page.icc_profile->empty() || !ICCProfileCompatibleWithColourspaceMembased(*page.icc_profile, colourspace)) return 0;
+    if (!page.icc_profile || page.icc_profile->empty() ||
+        !ICCProfileCompatibleWithColourspaceMembased(*page.icc_profile, colourspace))
+        return 0;
     if (!ICCReadHeaderFromProfileMembased(*page.icc_profile)) {
         KXLOG(LOG_LEVEL_ERROR, "Error while checking embed ICC profile");
         return -1;
@@ -144,7 +149,8 @@ static std::optional<USERGUI> driverCustomData(const MEDIASETUP& media, KXKEYTO<
     if (!item_id || !info || !(info->flags & OUTPUTDRIVER_CUSTOM_DATA)) return {};
 
     const auto path = getOutputdriverDllnameFromItemid(item_id);
-    const std::unique_ptr<void, decltype(&KXDllClose)> driver(path && !path->empty() ? KXDllOpen(*path) : nullptr, &KXDllClose);
+    const std::unique_ptr<void, decltype(&KXDllClose)> driver(path && !path->empty() ? KXDllOpen(*path) : nullptr,
+                                                              &KXDllClose);
     if (!driver) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot load printer %s", media.driver_file_name.c_str());
         return {};

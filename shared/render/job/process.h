@@ -7,19 +7,21 @@
 #include <atomic>
 #include <functional>
 
-extern ABORTFLAG server_shutting_down;   // a step that is aborted while it is set leaves its job waiting, with its files
+extern ABORTFLAG server_shutting_down;  // a step that is aborted while it is set leaves its job waiting, with its files
 
 // Copies of system settings, renewed at start and whenever the settings change.
-extern std::atomic<int>  interpolator_static;
+extern std::atomic<int> interpolator_static;
 extern std::atomic<bool> use_sbm_3_4_merging_static;
 extern std::atomic<bool> jobtickets_are_immutable_static;
 extern std::atomic<bool> screening_pipeline_dump_static;
 extern std::atomic<bool> colourspace_pipeline_dump_static;
 
-// A render slave reports to its master, which moves the jobs on. It fills this before its first job; in the server it stays empty.
+// A render slave reports to its master, which moves the jobs on. It fills this before its first job; in the server it
+// stays empty.
 struct RENDERSLAVEHOOKS {
-    std::function<void(const KXJOB& job)> job_updated;                 // the record as it was just written back
-    std::function<int(unsigned parent_id, unsigned id)> job_added;     // the step made a further job; negative fails the step
+    std::function<void(const KXJOB& job)> job_updated;  // the record as it was just written back
+    // the step made a further job; negative fails the step
+    std::function<int(unsigned parent_id, unsigned id)> job_added;
     explicit operator bool() const { return static_cast<bool>(job_updated); }
 };
 extern RENDERSLAVEHOOKS render_slave;

@@ -30,7 +30,8 @@ RIPJOBPAGE pageOfStage(const RENDEROBJECT& stage, RIPJOBPAGETYPE type)
 
 void describeRenderedPage(RIPJOBPAGE& page, const RENDEROBJECT& stage, const KXJOB& job)
 {
-    if (const RIPJOBPAGE* const imaged = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED)) page.page_number = imaged->page_number;
+    if (const RIPJOBPAGE* const imaged = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED))
+        page.page_number = imaged->page_number;
     if (stage.flags & RENDER_PROFILE_USED && stage.input_page) {
         page.flags |= PAGEFLAG_ICC_USED;
         page.icc_profile_name = stage.input_page->icc_profile_name;
@@ -47,7 +48,8 @@ static void followDepth(RENDEROBJECT& stage)
     }
 }
 
-RENDERPIPELINE::RENDERPIPELINE(std::span<const STAGEROW> table, const KXJOB& job, const PAGESETUP& pagesetup, ABORTFLAG& abort)
+RENDERPIPELINE::RENDERPIPELINE(std::span<const STAGEROW> table, const KXJOB& job, const PAGESETUP& pagesetup,
+                               ABORTFLAG& abort)
     : abort_(abort)
 {
     for (const STAGEROW& row : table)
@@ -63,11 +65,12 @@ int RENDERPIPELINE::initPage(KXJOB& job, PAGESETUP& pagesetup)
     source.abort_flag = &abort_;
     const RENDEROBJECT* producer = &source;
     for (const STAGEROW* row : rows_) {
-        if (!row->required(job, pagesetup)) continue;    // an input filter may have taken an option over
+        if (!row->required(job, pagesetup)) continue;  // an input filter may have taken an option over
         const auto same = std::find(earlier_rows.begin(), earlier_rows.end(), row);
         source.name = row->name;
-        std::unique_ptr<RENDEROBJECT> stage = row->init(*producer, job, pagesetup,
-            same == earlier_rows.end() ? nullptr : std::move(earlier[same - earlier_rows.begin()]));
+        std::unique_ptr<RENDEROBJECT> stage =
+            row->init(*producer, job, pagesetup,
+                      same == earlier_rows.end() ? nullptr : std::move(earlier[same - earlier_rows.begin()]));
         if (!stage) return -1;
         stage->name = row->name;
 
@@ -94,9 +97,9 @@ struct LINK {
     // 0, 1 (no line yet) or negative after logging.
     int read(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line, std::size_t block) const
     {
-        const int result = pure ? pure->ReadScanline(input, output, line)
-                         : ordered ? ordered->ReadScanline(input, output, line)
-                                   : (*parts)[block]->add(input, line);
+        const int result = pure      ? pure->ReadScanline(input, output, line)
+                           : ordered ? ordered->ReadScanline(input, output, line)
+                                     : (*parts)[block]->add(input, line);
         return checked(result, line);
     }
     int readBlock(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned first) const
@@ -108,7 +111,8 @@ struct LINK {
     int checked(int result, unsigned line) const
     {
         if (result == 0 || (result > 0 && stage->may_wait)) return result;
-        if (!*stage->abort_flag) KXLOG(LOG_LEVEL_ERROR, "failed to readscanline %d from %s", static_cast<int>(line), stage->name.c_str());
+        if (!*stage->abort_flag)
+            KXLOG(LOG_LEVEL_ERROR, "failed to readscanline %d from %s", static_cast<int>(line), stage->name.c_str());
         return -1;
     }
     bool writes() const { return !parts && !stage->only_looks; }
@@ -152,7 +156,8 @@ public:
         }
     }
 
-    // The next line of the last stage. 0: it is in `to`, unless that has no pixels; 1: there is none; negative: a stage failed.
+    // The next line of the last stage. 0: it is in `to`, unless that has no pixels; 1: there is none; negative: a stage
+    // failed.
     int next(const SCANLINEBUF& to)
     {
         while (pass_ < passes_) {
@@ -161,8 +166,10 @@ public:
             for (std::size_t i = 0; i < links_.size(); ++i) {
                 const RENDEROBJECT& stage = *links_[i].stage;
                 PLACE& place = places_[i];
-                SCANLINEBUF output = !links_[i].writes() ? input
-                                   : view(stage.output, i == last_writer_ && to.pixels ? to.pixels : place.memory->pixels);
+                SCANLINEBUF output =
+                    !links_[i].writes()
+                        ? input
+                        : view(stage.output, i == last_writer_ && to.pixels ? to.pixels : place.memory->pixels);
                 given = false;
                 if (static_cast<int>(place.visits++) + least_offset_ < stage.y_offset || place.lines == stage.height) {
                     if (links_[i].writes()) scanlinebufClear(output);
@@ -193,7 +200,7 @@ private:
     struct PLACE {
         std::unique_ptr<SCANLINEBUF> memory;
         unsigned visits = 0, lines = 0;
-        unsigned asked = 0;              // for lines after the source's last
+        unsigned asked = 0;  // for lines after the source's last
     };
     std::span<const LINK> links_;
     const ABORTFLAG& abort_;
@@ -268,10 +275,13 @@ int runOrdered(const LINK& link, BLOCK& block)
 class PROGRESS {
 public:
     PROGRESS(KXJOB& job, double y_resolution, unsigned height)
-        : job_(job), interval_(static_cast<unsigned>(std::clamp(y_resolution, 1.0, 1e6))), height_(height) {}
+        : job_(job), interval_(static_cast<unsigned>(std::clamp(y_resolution, 1.0, 1e6))), height_(height)
+    {
+    }
     void add(unsigned lines)
     {
-        if (!done_ || done_ / interval_ != (done_ + lines) / interval_) KXUpdateJobProgress(job_, (done_ + lines) * 100.0 / height_);
+        if (!done_ || done_ / interval_ != (done_ + lines) / interval_)
+            KXUpdateJobProgress(job_, (done_ + lines) * 100.0 / height_);
         done_ += lines;
     }
     unsigned done() const { return done_; }
@@ -291,7 +301,8 @@ int checkComplete(const RENDEROBJECT& stage, unsigned lines)
 
 std::size_t mostBlocks() { return 2 * std::max(1u, std::thread::hardware_concurrency()) + 2; }
 
-// Carries blocks of lines through the stages on all cores. `head`, at least the source, fills them; `rest` is all that follows.
+// Carries blocks of lines through the stages on all cores. `head`, at least the source, fills them; `rest` is all that
+// follows.
 class BLOCKDRIVER {
 public:
     BLOCKDRIVER(std::span<const LINK> head, std::span<const LINK> rest, const ABORTFLAG& abort)
@@ -301,16 +312,17 @@ public:
         unsigned together = 1;
         std::size_t written = 0;
         for (const LINK& link : rest) {
-            height_ = std::max(height_, link.stage->height);         // a stage may add lines below those of its producer
+            height_ = std::max(height_, link.stage->height);  // a stage may add lines below those of its producer
             widest_ = std::max(widest_, link.stage->output.bytes_per_line());
-            if (link.ordered) {          // it takes a block from the stages before and gives one
+            if (link.ordered) {  // it takes a block from the stages before and gives one
                 together = std::max(together, link.ordered->block_lines);
                 carried_ = std::max({carried_, written, link.stage->output.bytes_per_line()});
             }
             if (link.writes()) written = link.stage->output.bytes_per_line();
         }
         carried_ = std::max(carried_, written);
-        const auto fitting = static_cast<unsigned>(std::min<std::size_t>(block_bytes / std::max<std::size_t>(1, carried_), 64));
+        const auto fitting =
+            static_cast<unsigned>(std::min<std::size_t>(block_bytes / std::max<std::size_t>(1, carried_), 64));
         lines_ = std::max(together, fitting - fitting % together);
     }
 
@@ -320,16 +332,18 @@ public:
         std::vector<KXSTEP<BLOCK>> steps = makeSteps();
         PROGRESS progress(job, head_.front().stage->y_resolution, height_);
         steps.push_back({.ordered = true, .run = [&progress](BLOCK& block) {
-            progress.add(block.lines.lines);
-            return 0;
-        }});
-        const int result = KXPipeline<BLOCK>(blocks, [this](BLOCK& block) { return fill(block); }, steps);
+                             progress.add(block.lines.lines);
+                             return 0;
+                         }});
+        const int result = KXPipeline<BLOCK>(
+            blocks, [this](BLOCK& block) { return fill(block); }, steps);
         return result ? result : fill_result_;
     }
 
 private:
-    static constexpr std::size_t block_bytes = 256 << 10;            // stays in a core's cache
-    static constexpr std::size_t all_blocks_bytes = 160 << 20;       // very wide lines get fewer blocks, however many cores there are
+    static constexpr std::size_t block_bytes = 256 << 10;  // stays in a core's cache
+    // very wide lines get fewer blocks, however many cores there are
+    static constexpr std::size_t all_blocks_bytes = 160 << 20;
     static constexpr std::size_t fewest_blocks = 4;
 
     std::vector<BLOCK> makeBlocks() const
@@ -350,11 +364,12 @@ private:
         std::vector<KXSTEP<BLOCK>> steps;
         for (auto first = rest_.begin(); first != rest_.end();) {
             const bool ordered = first->ordered;
-            const auto end = ordered ? first + 1 : std::find_if(first, rest_.end(), [](const LINK& link) { return link.ordered; });
+            const auto end =
+                ordered ? first + 1 : std::find_if(first, rest_.end(), [](const LINK& link) { return link.ordered; });
             steps.push_back({.ordered = ordered, .run = [this, ordered, run = std::span(first, end)](BLOCK& block) {
-                if (abort_) return CANCELLED;
-                return ordered ? runOrdered(run[0], block) : runLinks(run, block, widest_);
-            }});
+                                 if (abort_) return CANCELLED;
+                                 return ordered ? runOrdered(run[0], block) : runLinks(run, block, widest_);
+                             }});
             first = end;
         }
         return steps;
@@ -377,18 +392,19 @@ private:
     {
         if (head_.size() == 1 && head_[0].ordered) return head_[0].readBlock({}, lines, first);
         for (unsigned i = 0; i < lines.lines; ++i)
-            if (const int result = loop_.next(lines.line(i))) return result < 0 ? result : checkComplete(source_, first + i);
+            if (const int result = loop_.next(lines.line(i)))
+                return result < 0 ? result : checkComplete(source_, first + i);
         return 0;
     }
 
     const std::span<const LINK> head_, rest_;
     const ABORTFLAG& abort_;
     LINELOOP loop_;
-    const RENDEROBJECT& source_;         // the last stage of the head
+    const RENDEROBJECT& source_;  // the last stage of the head
     unsigned height_;
-    std::size_t carried_;                // bytes of the widest line in a block
-    std::size_t widest_ = 0;             // and of any: those between stages of one step stay in the worker's own memory
-    unsigned lines_ = 1;                 // of a block
+    std::size_t carried_;     // bytes of the widest line in a block
+    std::size_t widest_ = 0;  // and of any: those between stages of one step stay in the worker's own memory
+    unsigned lines_ = 1;      // of a block
     unsigned filled_ = 0;
     int fill_result_ = 0;
 };
@@ -403,7 +419,7 @@ int runLineByLine(std::span<const LINK> links, KXJOB& job, const ABORTFLAG& abor
     return result < 0 ? result : checkComplete(last, progress.done());
 }
 
-}   // namespace
+}  // namespace
 
 int RENDERPIPELINE::runLines(KXJOB& job)
 {
@@ -412,7 +428,8 @@ int RENDERPIPELINE::runLines(KXJOB& job)
     parts_.resize(stages.size());
     for (std::size_t i = 0; i < stages.size(); ++i) {
         RENDEROBJECT* const stage = stages[i].get();
-        links.push_back({.stage = stage, .pure = dynamic_cast<PURESTAGE*>(stage), .ordered = dynamic_cast<ORDEREDSTAGE*>(stage)});
+        links.push_back(
+            {.stage = stage, .pure = dynamic_cast<PURESTAGE*>(stage), .ordered = dynamic_cast<ORDEREDSTAGE*>(stage)});
         if (const auto* sum = dynamic_cast<SUMSTAGE*>(stage)) {
             std::generate_n(std::back_inserter(parts_[i]), mostBlocks(), [sum] { return sum->createPart(); });
             links.back().parts = &parts_[i];
@@ -424,7 +441,8 @@ int RENDERPIPELINE::runLines(KXJOB& job)
     for (std::size_t i = 1; i < stages.size(); ++i)
         if (line_by_line || stages[i]->may_wait || stages[i]->y_offset != stages[i - 1]->y_offset) single = i + 1;
     const std::span<const LINK> all(links);
-    return single == all.size() ? runLineByLine(all, job, abort_) : BLOCKDRIVER(all.first(single), all.subspan(single), abort_).run(job);
+    return single == all.size() ? runLineByLine(all, job, abort_)
+                                : BLOCKDRIVER(all.first(single), all.subspan(single), abort_).run(job);
 }
 
 int RENDERPIPELINE::runPage(KXJOB& job)

@@ -15,11 +15,11 @@ int always(const KXJOB&, const PAGESETUP&) { return 1; }
 
 struct OUTCOME {
     int result = 0;
-    std::vector<std::uint8_t> bytes;     // every line that the last stage saw
+    std::vector<std::uint8_t> bytes;  // every line that the last stage saw
     std::uint64_t sum = 0;
     bool operator==(const OUTCOME&) const = default;
 };
-OUTCOME outcome;                         // of the chain that runs
+OUTCOME outcome;  // of the chain that runs
 
 // Two planes with a line's own pattern.
 struct Source final : ORDEREDSTAGE {
@@ -27,12 +27,14 @@ struct Source final : ORDEREDSTAGE {
     {
         EXPECT_EQ(line, next_++);
         for (unsigned channel = 0; channel < 2; ++channel)
-            for (unsigned x = 0; x < output.width; ++x) output.plane(channel)[x] = static_cast<std::uint8_t>(1 + x * (channel + 3) + line * 7);
+            for (unsigned x = 0; x < output.width; ++x)
+                output.plane(channel)[x] = static_cast<std::uint8_t>(1 + x * (channel + 3) + line * 7);
         return 0;
     }
     unsigned next_ = 0;
 };
-template <unsigned Height> STAGEINIT source = [](const RENDEROBJECT& producer, KXJOB&, PAGESETUP&, std::unique_ptr<RENDEROBJECT> earlier) {
+template <unsigned Height>
+STAGEINIT source = [](const RENDEROBJECT& producer, KXJOB&, PAGESETUP&, std::unique_ptr<RENDEROBJECT> earlier) {
     auto stage = std::make_unique<Source>();
     CopyRenderPipelineParameters(*stage, producer);
     stage->width = stage->output.width = WIDTH;
@@ -42,7 +44,8 @@ template <unsigned Height> STAGEINIT source = [](const RENDEROBJECT& producer, K
     return std::unique_ptr<RENDEROBJECT>(std::move(stage));
 };
 
-template <class Stage> STAGEINIT plain = [](const RENDEROBJECT& producer, KXJOB&, PAGESETUP&, std::unique_ptr<RENDEROBJECT>) {
+template <class Stage>
+STAGEINIT plain = [](const RENDEROBJECT& producer, KXJOB&, PAGESETUP&, std::unique_ptr<RENDEROBJECT>) {
     auto stage = std::make_unique<Stage>();
     CopyRenderPipelineParameters(*stage, producer);
     stage->change();
@@ -57,17 +60,22 @@ struct Tint final : PURESTAGE {
         return 0;
     }
 };
-struct Chart final : PURESTAGE {         // adds lines below the page
+struct Chart final : PURESTAGE {  // adds lines below the page
     void change() { height += 90; }
     int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) const override
     {
-        for (std::size_t i = 0; i < input.bytes_per_line(); ++i) output.pixels[i] = static_cast<std::uint8_t>(line < HEIGHT ? 255 - input.pixels[i] : line + i + input.pixels[i]);
+        for (std::size_t i = 0; i < input.bytes_per_line(); ++i)
+            output.pixels[i] =
+                static_cast<std::uint8_t>(line < HEIGHT ? 255 - input.pixels[i] : line + i + input.pixels[i]);
         return 0;
     }
 };
 struct SixteenBits final : PURESTAGE {
     void change() { output.bits = 16; }
-    int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned) const override { return scanlinebufCopy(output, input); }
+    int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned) const override
+    {
+        return scanlinebufCopy(output, input);
+    }
 };
 struct ThirdPlane final : PURESTAGE {
     void change() { output.channels = 3; }
@@ -78,11 +86,12 @@ struct ThirdPlane final : PURESTAGE {
         return 0;
     }
 };
-struct Carry final : ORDEREDSTAGE {      // like error diffusion: a line depends on all before it
+struct Carry final : ORDEREDSTAGE {  // like error diffusion: a line depends on all before it
     void change() {}
     int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned) override
     {
-        for (std::size_t i = 0; i < input.bytes_per_line(); ++i) carried_ = output.pixels[i] = static_cast<std::uint8_t>(input.pixels[i] + carried_ / 2);
+        for (std::size_t i = 0; i < input.bytes_per_line(); ++i)
+            carried_ = output.pixels[i] = static_cast<std::uint8_t>(input.pixels[i] + carried_ / 2);
         return 0;
     }
     unsigned carried_ = 0;
@@ -104,7 +113,7 @@ struct Total final : SUMSTAGE {
         return 0;
     }
 };
-struct Margin final : ORDEREDSTAGE {     // two lines above the page, two below
+struct Margin final : ORDEREDSTAGE {  // two lines above the page, two below
     void change() { height += 4, y_offset = -2; }
     int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) override
     {
@@ -113,7 +122,7 @@ struct Margin final : ORDEREDSTAGE {     // two lines above the page, two below
         return 0;
     }
 };
-struct Halve final : ORDEREDSTAGE {      // two lines become one
+struct Halve final : ORDEREDSTAGE {  // two lines become one
     void change() { height = (height + 1) / 2, may_wait = true; }
     int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned) override
     {
@@ -166,10 +175,11 @@ OUTCOME run(const std::vector<STAGEINIT>& stages, bool line_by_line)
     return outcome;
 }
 
-}   // namespace
+}  // namespace
 
 TEST(Pipeline, blocksGiveTheSameBytesAsSingleLines)
 {
+    // clang-format off
     const struct { const char* what; std::vector<STAGEINIT> stages; int result; std::size_t bytes; } cases[] = {
         {"no stage between",       {source<HEIGHT>, plain<Sink>}, 0, HEIGHT * WIDTH * 2},
         {"pure",                   {source<HEIGHT>, plain<Tint>, plain<ThirdPlane>, plain<Total>, plain<Sink>}, 0, HEIGHT * WIDTH * 3},
@@ -181,6 +191,7 @@ TEST(Pipeline, blocksGiveTheSameBytesAsSingleLines)
         {"one line",               {source<1>, plain<Tint>, plain<Carry>, plain<Sink>}, 0, WIDTH * 2},
         {"never a line",           {source<HEIGHT>, plain<NeverReady>, plain<Sink>}, -1, 0},
     };
+    // clang-format on
     for (const auto& c : cases) {
         const OUTCOME blocks = run(c.stages, false), lines = run(c.stages, true);
         EXPECT_EQ(blocks.result, c.result) << c.what;
@@ -202,7 +213,8 @@ TEST(Pipeline, endsOnFailureAndCancel)
 // An effect with two lines more on both sides: the page's lines stand in the middle, empty ones around them.
 TEST(Pipeline, producersWaitForAStageThatRunsAhead)
 {
-    const OUTCOME page = run({source<10>, plain<Sink>}, false), framed = run({source<10>, plain<Margin>, plain<Sink>}, false);
+    const OUTCOME page = run({source<10>, plain<Sink>}, false),
+                  framed = run({source<10>, plain<Margin>, plain<Sink>}, false);
     const std::size_t line = WIDTH * 2;
     ASSERT_EQ(framed.bytes.size(), 14 * line);
     for (unsigned i = 0; i < 14; ++i) {

@@ -23,11 +23,13 @@
 PREVIEWSIZE thumbnailSize(unsigned width, unsigned height, double x_resolution, double y_resolution)
 {
     const bool known = x_resolution > 0 && y_resolution > 0;
-    const double x_shape = known ? std::max(1.0, y_resolution / x_resolution) : 1, y_shape = known ? std::max(1.0, x_resolution / y_resolution) : 1;
+    const double x_shape = known ? std::max(1.0, y_resolution / x_resolution) : 1,
+                 y_shape = known ? std::max(1.0, x_resolution / y_resolution) : 1;
     const double scale = std::min(512 / (width * x_shape), 384 / (height * y_shape));
     // A side that fills the box must not lose its last pixel to a rounding error.
     const auto pixels = [](double size) { return std::max(1u, static_cast<unsigned>(size + 1e-6)); };
-    return {pixels(scale * width * x_shape), pixels(scale * height * y_shape), x_resolution * scale * x_shape, y_resolution * scale * y_shape};
+    return {pixels(scale * width * x_shape), pixels(scale * height * y_shape), x_resolution * scale * x_shape,
+            y_resolution * scale * y_shape};
 }
 
 static void addInks(std::vector<CMYKCOLOUR>& colours, SERVER_COLOURSPACE space)
@@ -80,12 +82,20 @@ static std::optional<PREVIEWPLATES> inkPlates(const RENDEROBJECT& page, SERVER_C
 std::optional<PREVIEWPLATES> previewPlates(const RENDEROBJECT& page, bool as_black)
 {
     switch (page.colourspace) {
-    case CS_BLACK: case CS_GREY: case CS_RGB: case CS_LAB: return PREVIEWPLATES{.colourspace = page.colourspace};
-    case CS_CMYK: case CS_CMYK_AND_CMYK:                   return inkPlates(page, CS_CMYK);
-    case CS_HEXACHROME: case CS_CMYK_AND_HEXACHROME:       return inkPlates(page, CS_HEXACHROME);
-    case CS_CMYKRGB: case CS_CMYK_AND_CMYKRGB:             return inkPlates(page, CS_CMYKRGB);
-    case CS_CMYKNCOLOUR: case CS_CMYK_AND_NCOLOUR:         return inkPlates(page, CS_CMYKNCOLOUR);
-    case CS_SEPARATIONS: case CS_RGB_SEPARATIONS:          return separatedPlates(page, as_black);
+    case CS_BLACK:
+    case CS_GREY:
+    case CS_RGB:
+    case CS_LAB: return PREVIEWPLATES{.colourspace = page.colourspace};
+    case CS_CMYK:
+    case CS_CMYK_AND_CMYK: return inkPlates(page, CS_CMYK);
+    case CS_HEXACHROME:
+    case CS_CMYK_AND_HEXACHROME: return inkPlates(page, CS_HEXACHROME);
+    case CS_CMYKRGB:
+    case CS_CMYK_AND_CMYKRGB: return inkPlates(page, CS_CMYKRGB);
+    case CS_CMYKNCOLOUR:
+    case CS_CMYK_AND_NCOLOUR: return inkPlates(page, CS_CMYKNCOLOUR);
+    case CS_SEPARATIONS:
+    case CS_RGB_SEPARATIONS: return separatedPlates(page, as_black);
     default:
         KXLOG(LOG_LEVEL_ERROR, "Unknown colourspace %s encountered", colourspaceHumanReadableName(page.colourspace));
         return std::nullopt;
@@ -101,14 +111,16 @@ static std::string cmykProfile(const PAGESETUP& pagesetup)
     const auto settings = KXGetSystemSettings();
     std::error_code ignored;
     if (settings && !settings->match_profile.empty())
-        if (const std::string path = iccPath(settings->match_profile); std::filesystem::exists(path, ignored)) return path;
+        if (const std::string path = iccPath(settings->match_profile); std::filesystem::exists(path, ignored))
+            return path;
     return iccPath(server);
 }
 
 static std::string monitorProfile() { return iccPath("monitors/sRGB.icc"); }
 
 // For RGB with a profile of its own, CMYK and L*a*b*.
-static std::unique_ptr<KXCMS> transformToScreen(SERVER_COLOURSPACE colourspace, const PAGESETUP& pagesetup, const std::string& embedded)
+static std::unique_ptr<KXCMS> transformToScreen(SERVER_COLOURSPACE colourspace, const PAGESETUP& pagesetup,
+                                                const std::string& embedded)
 {
     CMSREQUEST request{.destination = cmsSigRgbData, .destination_profile = monitorProfile()};
     if (colourspace == CS_CMYK) {
@@ -121,21 +133,27 @@ static std::unique_ptr<KXCMS> transformToScreen(SERVER_COLOURSPACE colourspace, 
         request.intent = toIccIntent(static_cast<int>(colourspace == CS_LAB ? pagesetup.intent : pagesetup.intent_rgb));
     }
     auto transform = KXCMSInit(request);
-    if (!transform) KXLOG(LOG_LEVEL_ERROR, colourspace == CS_CMYK ? "CMS initialisation failed" : "Cannot initialise CMS");
+    if (!transform)
+        KXLOG(LOG_LEVEL_ERROR, colourspace == CS_CMYK ? "CMS initialisation failed" : "Cannot initialise CMS");
     return transform;
 }
 
-static std::unique_ptr<PLATESRENDERER> platesToScreen(const PREVIEWPLATES& plates, const PAGESETUP& pagesetup, const std::string& embedded)
+static std::unique_ptr<PLATESRENDERER> platesToScreen(const PREVIEWPLATES& plates, const PAGESETUP& pagesetup,
+                                                      const std::string& embedded)
 {
-    PLATESREQUEST request{.colours = plates.colours, .press_profile = cmykProfile(pagesetup), .output_profile = monitorProfile(),
-                          .intent = toIccIntent(static_cast<int>(pagesetup.intent)), .rgb_plates = plates.colourspace == CS_RGB_SEPARATIONS};
+    PLATESREQUEST request{.colours = plates.colours,
+                          .press_profile = cmykProfile(pagesetup),
+                          .output_profile = monitorProfile(),
+                          .intent = toIccIntent(static_cast<int>(pagesetup.intent)),
+                          .rgb_plates = plates.colourspace == CS_RGB_SEPARATIONS};
     if (request.rgb_plates) request.rgb_profile = embedded.empty() ? monitorProfile() : embedded;
     for (CMYKCOLOUR& colour : request.colours)
         if (colour.flags & COLOUR_NCOLOUR) colour.flags = (colour.flags & ~COLOUR_NCOLOUR) | COLOUR_LAB;
     return loadDotgainCurves(request) ? KX_PlatesRendererInitCMYKCOLOUR(request) : nullptr;
 }
 
-std::unique_ptr<SCREENCOLOURS> SCREENCOLOURS::create(const PREVIEWPLATES& plates, const PAGESETUP& pagesetup, std::span<const std::uint8_t> profile)
+std::unique_ptr<SCREENCOLOURS> SCREENCOLOURS::create(const PREVIEWPLATES& plates, const PAGESETUP& pagesetup,
+                                                     std::span<const std::uint8_t> profile)
 {
     std::unique_ptr<SCREENCOLOURS> screen(new SCREENCOLOURS);
     screen->colourspace_ = plates.colourspace;
@@ -177,17 +195,22 @@ int SCREENCOLOURS::convert(const SCANLINEBUF& line, SCANLINEBUF& rgb) const
     return 0;
 }
 
-std::unique_ptr<PREVIEWFILE> PREVIEWFILE::create(const std::string& path, const OVIMGHEADER& header, const SCANLINEBUF& format, unsigned height,
+std::unique_ptr<PREVIEWFILE> PREVIEWFILE::create(const std::string& path, const OVIMGHEADER& header,
+                                                 const SCANLINEBUF& format, unsigned height,
                                                  const PREVIEWPLATES& plates, std::unique_ptr<SCREENCOLOURS> screen)
 {
     std::unique_ptr<PREVIEWFILE> preview(new PREVIEWFILE);
     SCANLINEBUF row = format;
     row.bits = 8;
     preview->is_thumbnail_ = !header.tiled;
-    constexpr unsigned enough_lines = 8;     // for a row of a thumbnail: more of them don't make it smoother
+    constexpr unsigned enough_lines = 8;  // for a row of a thumbnail: more of them don't make it smoother
     if (preview->is_thumbnail_) preview->line_step_ = std::max(1u, height / header.height / enough_lines);
-    preview->resampler_ = resampleInit({.source_width = format.width, .source_height = (height - 1) / preview->line_step_ + 1,
-                                        .width = header.width, .height = header.height, .format = row, .quick = imagingSettings().quick_preview});
+    preview->resampler_ = resampleInit({.source_width = format.width,
+                                        .source_height = (height - 1) / preview->line_step_ + 1,
+                                        .width = header.width,
+                                        .height = header.height,
+                                        .format = row,
+                                        .quick = imagingSettings().quick_preview});
     if (!preview->resampler_) {
         KXLOG(LOG_LEVEL_ERROR, "cannot set up resampling");
         return nullptr;
@@ -222,7 +245,8 @@ int PREVIEWFILE::writeRow()
     SCANLINEBUF row = row_->line(0);
     if (two_sets_) {
         const std::size_t set = 4 * row.bytes_per_plane_line();
-        mergeSubtractiveBuffersUsingMasks(row.pixels, row.pixels + set, nullptr, nullptr, row.width, 8, 4, row.bytes_per_plane_line());
+        mergeSubtractiveBuffersUsingMasks(row.pixels, row.pixels + set, nullptr, nullptr, row.width, 8, 4,
+                                          row.bytes_per_plane_line());
         std::memmove(row.pixels + set, row.pixels + 2 * set, row.bytes_per_line() - 2 * set);
         row.channels -= 4;
     }
@@ -254,7 +278,8 @@ static constexpr const char* software = "Kelvaro Orvane Preview Pipeline";
 
 OVIMGHEADER thumbnailHeader(const KXJOB& job, const PREVIEWSIZE& size, unsigned alpha_flags)
 {
-    OVIMGHEADER header = ovimgHeader(job, software, size.width, size.height, size.x_resolution, size.y_resolution, true);
+    OVIMGHEADER header =
+        ovimgHeader(job, software, size.width, size.height, size.x_resolution, size.y_resolution, true);
     header.image_type = OVIMG_TYPE_RGB;
     header.alpha_flags = alpha_flags;
     return header;
@@ -262,7 +287,8 @@ OVIMGHEADER thumbnailHeader(const KXJOB& job, const PREVIEWSIZE& size, unsigned 
 
 OVIMGHEADER printPreviewHeader(const KXJOB& job, const PREVIEWSIZE& size, unsigned alpha_flags)
 {
-    OVIMGHEADER header = ovimgHeader(job, software, size.width, size.height, size.x_resolution, size.y_resolution, false);
+    OVIMGHEADER header =
+        ovimgHeader(job, software, size.width, size.height, size.x_resolution, size.y_resolution, false);
     header.alpha_flags = alpha_flags;
     header.mipmaps = imagingSettings().mipmaps;
     return header;
@@ -283,31 +309,37 @@ static std::optional<PREVIEWPLATES> platesOfFile(const OVIMGHEADER& header)
     page.colourspace = colourspaceFromOVIMGImagetype(header.image_type);
     page.colours = header.colours;
     page.colour_channels = scanlinebufColours(OVIMG_Format(header));
-    if (page.colourspace == CS_SIX_COLOUR || (page.colourspace == CS_SEPARATIONS && header.image_type != OVIMG_TYPE_SEPARATIONS)) {
+    if (page.colourspace == CS_SIX_COLOUR ||
+        (page.colourspace == CS_SEPARATIONS && header.image_type != OVIMG_TYPE_SEPARATIONS)) {
         KXLOG(LOG_LEVEL_ERROR, "Unsupported imagetype %d encountered", static_cast<int>(header.image_type));
         return std::nullopt;
     }
     // Print previews of a press with many inks have the image type of separated RGB.
-    const auto is_light = [](const CMYKCOLOUR& colour) { return colour.channel >= SEP_RED && colour.channel <= SEP_BLUE; };
-    if (page.colourspace == CS_RGB_SEPARATIONS && std::ranges::none_of(page.colours, is_light)) page.colourspace = CS_SEPARATIONS;
+    const auto is_light = [](const CMYKCOLOUR& colour) {
+        return colour.channel >= SEP_RED && colour.channel <= SEP_BLUE;
+    };
+    if (page.colourspace == CS_RGB_SEPARATIONS && std::ranges::none_of(page.colours, is_light))
+        page.colourspace = CS_SEPARATIONS;
     return previewPlates(page, false);
 }
 
-static int generatePreview(KXJOB& job, const PAGESETUP& pagesetup, const RIPJOBPAGE& page, bool rendered, bool count_ink)
+static int generatePreview(KXJOB& job, const PAGESETUP& pagesetup, const RIPJOBPAGE& page, bool rendered,
+                           bool count_ink)
 {
     const std::string path = newThumbnail(job, rendered), &from = page.files.front().path;
     auto source = path.empty() ? nullptr : OVIMG_Open(from);
     if (!source) return -1;
     const OVIMGHEADER whole = OVIMG_Header(*source);
     const PREVIEWSIZE size = thumbnailSize(whole.width, whole.height, whole.x_resolution, whole.y_resolution);
-    if (!count_ink && !(source = OVIMG_Open(from, 2 * size.width))) return -1;         // a smaller level of the file will do
+    if (!count_ink && !(source = OVIMG_Open(from, 2 * size.width))) return -1;  // a smaller level of the file will do
     SCANLINEBUF format = OVIMG_Format(OVIMG_Header(*source));
     const unsigned height = OVIMG_Header(*source).height;
 
     const auto plates = platesOfFile(whole);
     auto screen = plates ? SCREENCOLOURS::create(*plates, pagesetup) : nullptr;
     if (!screen) return -1;
-    const auto preview = PREVIEWFILE::create(path, thumbnailHeader(job, size, whole.alpha_flags), format, height, *plates, std::move(screen));
+    const auto preview = PREVIEWFILE::create(path, thumbnailHeader(job, size, whole.alpha_flags), format, height,
+                                             *plates, std::move(screen));
     if (!preview) return -1;
 
     INKUSAGE ink(KXPageToColourList(page), nullptr);
@@ -315,7 +347,8 @@ static int generatePreview(KXJOB& job, const PAGESETUP& pagesetup, const RIPJOBP
     const auto lines = scanlinebufAlloc(format);
     for (unsigned first = 0; first < height; first += lines->lines) {
         lines->lines = std::min(lines->lines, height - first);
-        if (OVIMG_ReadScanlineSB(*source, *lines, first) || (count_ink && ink.add(*lines)) || preview->put(*lines, first)) {
+        if (OVIMG_ReadScanlineSB(*source, *lines, first) || (count_ink && ink.add(*lines)) ||
+            preview->put(*lines, first)) {
             KXLOG(LOG_LEVEL_ERROR, "Error occured while generating thumbnail file");
             return -1;
         }
@@ -323,7 +356,8 @@ static int generatePreview(KXJOB& job, const PAGESETUP& pagesetup, const RIPJOBP
     if (preview->close()) return -1;
     if (!count_ink) return 0;
     const RIPJOBPAGETYPE type = rendered ? PAGE_RENDERED_INK : PAGE_IMAGED_INK;
-    return updateInkUsageOfPagetypeForKXJOB(job, ink, type, whole.width, height, whole.x_resolution, whole.y_resolution);
+    return updateInkUsageOfPagetypeForKXJOB(job, ink, type, whole.width, height, whole.x_resolution,
+                                            whole.y_resolution);
 }
 
 int KXGeneratePreview(KXJOB& job, const PAGESETUP& pagesetup, bool rendered, bool count_ink)

@@ -7,13 +7,17 @@
 #include "kxlib/raster/resample.h"
 #include "shared/render/pipeline/stage.h"
 
-struct PREVIEWSIZE { unsigned width = 1, height = 1; double x_resolution = 0, y_resolution = 0; };
-PREVIEWSIZE thumbnailSize(unsigned width, unsigned height, double x_resolution, double y_resolution);   // fits 512 x 384 square pixels
+struct PREVIEWSIZE {
+    unsigned width = 1, height = 1;
+    double x_resolution = 0, y_resolution = 0;
+};
+// fits 512 x 384 square pixels
+PREVIEWSIZE thumbnailSize(unsigned width, unsigned height, double x_resolution, double y_resolution);
 
 // What the planes of a page's lines are, once a second set of CMYK plates is joined with the first.
 struct PREVIEWPLATES {
     SERVER_COLOURSPACE colourspace = CS_BLACK;
-    std::vector<CMYKCOLOUR> colours;     // one a plate; empty where the colour space says it all
+    std::vector<CMYKCOLOUR> colours;  // one a plate; empty where the colour space says it all
     bool two_sets = false;
 };
 // Empty after logging: these plates can't be shown. `as_black`: a single plate counts as black, whatever its colour.
@@ -23,7 +27,8 @@ std::optional<PREVIEWPLATES> previewPlates(const RENDEROBJECT& page, bool as_bla
 class SCREENCOLOURS {
 public:
     // `profile`: embedded in an RGB document, or empty. Null after logging.
-    static std::unique_ptr<SCREENCOLOURS> create(const PREVIEWPLATES& plates, const PAGESETUP& pagesetup, std::span<const std::uint8_t> profile = {});
+    static std::unique_ptr<SCREENCOLOURS> create(const PREVIEWPLATES& plates, const PAGESETUP& pagesetup,
+                                                 std::span<const std::uint8_t> profile = {});
     int convert(const SCANLINEBUF& line, SCANLINEBUF& rgb) const;
 
 private:
@@ -38,14 +43,15 @@ private:
 class PREVIEWFILE {
 public:
     // `format`: of the lines. Without `screen` the file keeps the page's plates. Null after logging.
-    static std::unique_ptr<PREVIEWFILE> create(const std::string& path, const OVIMGHEADER& header, const SCANLINEBUF& format, unsigned height,
-                                               const PREVIEWPLATES& plates, std::unique_ptr<SCREENCOLOURS> screen);
+    static std::unique_ptr<PREVIEWFILE> create(const std::string& path, const OVIMGHEADER& header,
+                                               const SCANLINEBUF& format, unsigned height, const PREVIEWPLATES& plates,
+                                               std::unique_ptr<SCREENCOLOURS> screen);
     int put(const SCANLINEBUF& lines, unsigned first);
     int close();
-    SCANLINEBUF rowFormat() const;       // of the smaller lines, before they are turned into RGB
+    SCANLINEBUF rowFormat() const;  // of the smaller lines, before they are turned into RGB
     unsigned height() const;
 
-    std::unique_ptr<PREVIEWFILE> smaller;    // made from those lines
+    std::unique_ptr<PREVIEWFILE> smaller;  // made from those lines
 
 private:
     PREVIEWFILE() = default;
@@ -56,13 +62,14 @@ private:
     std::unique_ptr<SCREENCOLOURS> screen_;
     std::unique_ptr<SCANLINEBUF> row_, rgb_;
     bool two_sets_ = false;
-    bool is_thumbnail_ = false;          // clients watch it grow
-    unsigned line_step_ = 1;             // one of so many lines is looked at
+    bool is_thumbnail_ = false;  // clients watch it grow
+    unsigned line_step_ = 1;     // one of so many lines is looked at
     unsigned rows_ = 0;
 };
 
 OVIMGHEADER thumbnailHeader(const KXJOB& job, const PREVIEWSIZE& size, unsigned alpha_flags);
-OVIMGHEADER printPreviewHeader(const KXJOB& job, const PREVIEWSIZE& size, unsigned alpha_flags);      // without the image type
+// without the image type
+OVIMGHEADER printPreviewHeader(const KXJOB& job, const PREVIEWSIZE& size, unsigned alpha_flags);
 
 // The place for a job's thumbnail: a new file, which the job names in place of an older one.
 std::string newThumbnail(KXJOB& job, bool rendered);

@@ -1,5 +1,5 @@
-// What previews and ink totals add to a page on its way from a PDF file to the print file of the ready-made printer: the page is imaged
-// and rendered with and without their stages, turn by turn. All files lie in memory.
+// What previews and ink totals add to a page on its way from a PDF file to the print file of the ready-made printer:
+// the page is imaged and rendered with and without their stages, turn by turn. All files lie in memory.
 #include "benchmarks/bench.h"
 #include "filters/common/job_file.h"
 #include "kxlib/files/files.h"
@@ -28,7 +28,8 @@ public:
         const fs::path build = fs::path(KX_TREE).parent_path();
         fs::create_directories(root_ / "etc");
         fs::current_path(root_);
-        const std::string install = "cmake --install '" + build.string() + "' --prefix . >/dev/null && '" + build.string() + "/bench/make_page' page.pdf";
+        const std::string install = "cmake --install '" + build.string() + "' --prefix . >/dev/null && '" +
+                                    build.string() + "/bench/make_page' page.pdf";
         if (std::system(install.c_str()) != 0) return;
         KXStartLibrary(KXROLE_SERVER);
         KXCreateDefaultConfigFile("etc/kx.conf");
@@ -50,20 +51,26 @@ private:
     const fs::path root_ = "/dev/shm/kx_preview_bench_" + std::to_string(::getpid());
 };
 
-struct TIMES { std::vector<double> imaging, rendering; };
+struct TIMES {
+    std::vector<double> imaging, rendering;
+};
 
 // Seconds; negative: the page failed.
 double runStep(std::span<const STAGEROW> rows, bool with_previews, KXJOB& job, PAGESETUP pagesetup)
 {
     std::vector<STAGEROW> table(rows.begin(), rows.end());
     if (!with_previews)
-        std::erase_if(table, [](const STAGEROW& row) { return row.init == previewInit || row.init == printPreviewInit || row.init == calculateInkUsageInit; });
+        std::erase_if(table, [](const STAGEROW& row) {
+            return row.init == previewInit || row.init == printPreviewInit || row.init == calculateInkUsageInit;
+        });
     ABORTFLAG abort = 0;
     bool failed = false;
-    const double seconds = BENCH::seconds([&] {
-        RENDERPIPELINE pipeline(table, job, pagesetup, abort);
-        failed = pipeline.initPage(job, pagesetup) || pipeline.runPage(job);
-    }, 1);
+    const double seconds = BENCH::seconds(
+        [&] {
+            RENDERPIPELINE pipeline(table, job, pagesetup, abort);
+            failed = pipeline.initPage(job, pagesetup) || pipeline.runPage(job);
+        },
+        1);
     return failed ? -1 : seconds;
 }
 
@@ -87,7 +94,7 @@ bool printPage(bool with_previews, TIMES& times)
     return rendering >= 0;
 }
 
-}   // namespace
+}  // namespace
 
 int main(int argc, char** argv)
 {
@@ -99,8 +106,11 @@ int main(int argc, char** argv)
     for (int run = 0; run < 7; ++run)
         if (!printPage(true, with) || !printPage(false, without)) return 1;
 
-    // Imaging waits for Ghostscript and varies by more than a thumbnail costs; such a gain must not hide what rendering loses.
-    const auto cost = [&](std::vector<double> TIMES::* step) { return std::max(0.0, BENCH::median(with.*step) - BENCH::median(without.*step)); };
+    // Imaging waits for Ghostscript and varies by more than a thumbnail costs; such a gain must not hide what rendering
+    // loses.
+    const auto cost = [&](std::vector<double> TIMES::*step) {
+        return std::max(0.0, BENCH::median(with.*step) - BENCH::median(without.*step));
+    };
     const double rendering = BENCH::median(with.rendering), page = BENCH::median(with.imaging) + rendering;
     bench.figure("previews_page_time", page, "s (page.pdf, 24 x 36 inch at 600 dpi, previews of 196 dpi)");
     bench.figure("previews_and_ink_of_page_time", 100 * (cost(&TIMES::imaging) + cost(&TIMES::rendering)) / page, "%");

@@ -11,7 +11,7 @@
 
 namespace {
 
-using SAMPLES = std::vector<int>;        // of a pixel, 8 bits
+using SAMPLES = std::vector<int>;  // of a pixel, 8 bits
 
 struct PICTURE {
     explicit PICTURE(const std::string& path)
@@ -27,7 +27,8 @@ struct PICTURE {
     SAMPLES at(unsigned x, unsigned y) const
     {
         SAMPLES pixel;
-        for (unsigned channel = 0; channel < lines->channels; ++channel) pixel.push_back(lines->line(y).plane(channel)[x]);
+        for (unsigned channel = 0; channel < lines->channels; ++channel)
+            pixel.push_back(lines->line(y).plane(channel)[x]);
         return pixel;
     }
     // Two pixels from the middle of the page, so that a blurred or shifted edge shows.
@@ -41,8 +42,10 @@ struct PICTURE {
 
 testing::AssertionResult near(const SAMPLES& ours, const SAMPLES& wanted)
 {
-    if (std::ranges::equal(ours, wanted, [](int a, int b) { return std::abs(a - b) <= 3; })) return testing::AssertionSuccess();
-    return testing::AssertionFailure() << testing::PrintToString(ours) << " instead of " << testing::PrintToString(wanted);
+    if (std::ranges::equal(ours, wanted, [](int a, int b) { return std::abs(a - b) <= 3; }))
+        return testing::AssertionSuccess();
+    return testing::AssertionFailure() << testing::PrintToString(ours) << " instead of "
+                                       << testing::PrintToString(wanted);
 }
 
 // On the screen, as lcms2 says. Without a profile the colour is L*a*b*.
@@ -51,7 +54,8 @@ SAMPLES shown(const char* profile, std::vector<std::uint8_t> colour)
     const cmsHPROFILE from = profile ? cmsOpenProfileFromFile(profile, "r") : cmsCreateLab4Profile(nullptr);
     const cmsHPROFILE to = cmsOpenProfileFromFile("lib/icc/monitors/sRGB.icc", "r");
     const cmsUInt32Number format = !profile ? TYPE_Lab_8 : colour.size() == 4 ? TYPE_CMYK_8 : TYPE_RGB_8;
-    const cmsHTRANSFORM transform = cmsCreateTransform(from, format, to, TYPE_RGB_8, INTENT_RELATIVE_COLORIMETRIC, cmsFLAGS_NOOPTIMIZE);
+    const cmsHTRANSFORM transform =
+        cmsCreateTransform(from, format, to, TYPE_RGB_8, INTENT_RELATIVE_COLORIMETRIC, cmsFLAGS_NOOPTIMIZE);
     std::uint8_t rgb[3];
     cmsDoTransform(transform, colour.data(), rgb, 1);
     cmsDeleteTransform(transform);
@@ -79,12 +83,16 @@ protected:
         setup.intent = setup.intent_rgb = 1;
     }
 
-    static RENDEROBJECT page(SERVER_COLOURSPACE colourspace, std::size_t channels, unsigned width = 1200, unsigned height = 600, double resolution = 392)
+    static RENDEROBJECT page(SERVER_COLOURSPACE colourspace, std::size_t channels, unsigned width = 1200,
+                             unsigned height = 600, double resolution = 392)
     {
         RENDEROBJECT made;
         made.colourspace = colourspace;
         made.channels = made.colour_channels = static_cast<unsigned>(channels);
-        made.output = {.width = width, .channels = made.channels, .fill = fillcharFromColourspace(colourspace), .colourspace = colourspace};
+        made.output = {.width = width,
+                       .channels = made.channels,
+                       .fill = fillcharFromColourspace(colourspace),
+                       .colourspace = colourspace};
         made.width = width;
         made.height = height;
         made.x_resolution = made.y_resolution = resolution;
@@ -126,15 +134,17 @@ protected:
     KXJOB job;
 };
 
-}   // namespace
+}  // namespace
 
 TEST(Thumbnail, fitsItsBoxWithSquarePixels)
 {
-    const struct { unsigned width, height; double x_resolution, y_resolution; PREVIEWSIZE size; } cases[] = {
-        {10000, 100, 100, 100, {512, 5, 5.12, 5.12}},
-        {7200, 3600, 720, 360, {384, 384, 38.4, 38.4}},
-        {64, 64, 10, 10, {384, 384, 60, 60}},
-        {100000, 2, 100, 100, {512, 1, 0.512, 0.512}},
+    const struct {
+        unsigned width, height;
+        double x_resolution, y_resolution;
+        PREVIEWSIZE size;
+    } cases[] = {
+        {10000, 100, 100, 100, {512, 5, 5.12, 5.12}}, {7200, 3600, 720, 360, {384, 384, 38.4, 38.4}},
+        {64, 64, 10, 10, {384, 384, 60, 60}},         {100000, 2, 100, 100, {512, 1, 0.512, 0.512}},
         {1024, 512, 0, 0, {512, 256, 0, 0}},
     };
     for (const auto& c : cases) {
@@ -146,25 +156,48 @@ TEST(Thumbnail, fitsItsBoxWithSquarePixels)
     }
 }
 
-// The thumbnail shows a page in the colours of the screen; the print preview keeps its plates, a second set joined with the first.
+// The thumbnail shows a page in the colours of the screen; the print preview keeps its plates, a second set joined with
+// the first.
 TEST_F(Previews, showEveryColourSpace)
 {
     const SAMPLES orange = shownInk(*KXBandTypeToColour(BAND_ORANGE)), blue = shownInk(*KXBandTypeToColour(BAND_BLUE));
     const struct {
-        const char* what; SERVER_COLOURSPACE colourspace; SAMPLES colour, on_screen; OVIMGTYPE image_type;
-        std::vector<unsigned> plate_types; SAMPLES kept = {};
+        const char* what;
+        SERVER_COLOURSPACE colourspace;
+        SAMPLES colour, on_screen;
+        OVIMGTYPE image_type;
+        std::vector<unsigned> plate_types;
+        SAMPLES kept = {};
     } cases[] = {
         {"black", CS_BLACK, {200}, {55, 55, 55}, OVIMG_TYPE_BLACK, {SEP_BLACK}},
         {"grey", CS_GREY, {200}, {200, 200, 200}, OVIMG_TYPE_GREY, {SEP_GREY}},
         {"RGB", CS_RGB, {200, 100, 0}, {200, 100, 0}, OVIMG_TYPE_RGB, {SEP_RGB}},
         {"L*a*b*", CS_LAB, {150, 160, 100}, shown(nullptr, {150, 160, 100}), OVIMG_TYPE_LAB, {SEP_LAB}},
         {"CMYK", CS_CMYK, {20, 200, 90, 30}, shownCmyk({20, 200, 90, 30}), OVIMG_TYPE_CMYK, {SEP_CMYK}},
-        {"two sets", CS_CMYK_AND_CMYK, {128, 0, 0, 0, 128, 60, 0, 0}, shownCmyk({192, 60, 0, 0}), OVIMG_TYPE_CMYK, {SEP_CMYK}, {192, 60, 0, 0}},
+        {"two sets",
+         CS_CMYK_AND_CMYK,
+         {128, 0, 0, 0, 128, 60, 0, 0},
+         shownCmyk({192, 60, 0, 0}),
+         OVIMG_TYPE_CMYK,
+         {SEP_CMYK},
+         {192, 60, 0, 0}},
         {"hexachrome", CS_HEXACHROME, {0, 0, 0, 0, 255, 0}, orange, OVIMG_TYPE_HEXACHROME, {SEP_HEXACHROME}},
-        {"and a set of it", CS_CMYK_AND_HEXACHROME, {0, 0, 0, 0, 0, 0, 0, 0, 255, 0}, orange, OVIMG_TYPE_HEXACHROME, {SEP_HEXACHROME}, {0, 0, 0, 0, 255, 0}},
+        {"and a set of it",
+         CS_CMYK_AND_HEXACHROME,
+         {0, 0, 0, 0, 0, 0, 0, 0, 255, 0},
+         orange,
+         OVIMG_TYPE_HEXACHROME,
+         {SEP_HEXACHROME},
+         {0, 0, 0, 0, 255, 0}},
         {"CMYKRGB", CS_CMYKRGB, {0, 0, 0, 0, 0, 0, 255}, blue, OVIMG_TYPE_CMYKRGB, {SEP_CMYKRGB}},
         {"device spot", CS_CMYK, {0, 0, 0, 0, 255}, shownInk(gold), OVIMG_TYPE_SEPARATIONS, {11, 12, 13, 14, 16}},
-        {"N-colour set", CS_CMYK_AND_NCOLOUR, {0, 0, 0, 0, 0, 0, 0, 0, 255}, orange, OVIMG_TYPE_SEPARATIONS, {11, 12, 13, 14, 16}, {0, 0, 0, 0, 255}},
+        {"N-colour set",
+         CS_CMYK_AND_NCOLOUR,
+         {0, 0, 0, 0, 0, 0, 0, 0, 255},
+         orange,
+         OVIMG_TYPE_SEPARATIONS,
+         {11, 12, 13, 14, 16},
+         {0, 0, 0, 0, 255}},
         {"plates", CS_SEPARATIONS, {0, 0, 0, 0, 255}, shownInk(gold), OVIMG_TYPE_NCOLOUR, {11, 12, 13, 14, 16}},
         {"plates of RGB", CS_RGB_SEPARATIONS, {200, 100, 0, 255}, {200, 100, 0}, OVIMG_TYPE_NCOLOUR, {3, 4, 5, 16}},
     };
@@ -205,7 +238,13 @@ TEST_F(Previews, showEveryColourSpace)
 
 TEST_F(Previews, printPreviewsHaveAtMostTheirResolution)
 {
-    const struct { const char* what; double most; unsigned width, height; double x_resolution, y_resolution; unsigned bits, to_width, to_height; } cases[] = {
+    const struct {
+        const char* what;
+        double most;
+        unsigned width, height;
+        double x_resolution, y_resolution;
+        unsigned bits, to_width, to_height;
+    } cases[] = {
         {"reduced", 150, 7200, 7200, 720, 720, 8, 1500, 1500},
         {"in one direction enlarged", 150, 7200, 1000, 720, 100, 8, 1500, 1500},
         {"16 bits", 150, 1440, 1440, 720, 720, 16, 300, 300},
@@ -224,7 +263,8 @@ TEST_F(Previews, printPreviewsHaveAtMostTheirResolution)
         ASSERT_TRUE(run(printPreviewInit, QUEUE_RENDER, producer, {70}));
         const std::string& path = printPreview().files.at(0).path;
         EXPECT_EQ(std::pair(printPreview().width, printPreview().height), std::pair(c.to_width, c.to_height));
-        EXPECT_EQ(OVIMG_Header(*OVIMG_Open(path, 1)).width < c.to_width, settings.multiresolution != 0) << "smaller levels";
+        EXPECT_EQ(OVIMG_Header(*OVIMG_Open(path, 1)).width < c.to_width, settings.multiresolution != 0)
+            << "smaller levels";
         for (const PICTURE& picture : {PICTURE(path), PICTURE(job.rendered_preview)}) {
             EXPECT_EQ(picture.inside()[0], 70);
             EXPECT_EQ(picture.beside()[0], 255);
@@ -270,7 +310,8 @@ TEST_F(Previews, followAlphaAndEmbeddedProfiles)
     for (const bool honoured : {false, true}) {
         if (honoured) setup.options3 |= OPTION3_EMBEDDED_ICC;
         ASSERT_TRUE(run(printPreviewInit, QUEUE_RENDER, photograph, {180, 100, 60}));
-        EXPECT_TRUE(near(PICTURE(job.rendered_preview).inside(), honoured ? shown(wide_gamut, {180, 100, 60}) : SAMPLES{180, 100, 60}));
+        EXPECT_TRUE(near(PICTURE(job.rendered_preview).inside(),
+                         honoured ? shown(wide_gamut, {180, 100, 60}) : SAMPLES{180, 100, 60}));
         EXPECT_EQ(static_cast<bool>(PICTURE(printPreview().files.at(0).path).header.icc_profile), honoured);
     }
 }

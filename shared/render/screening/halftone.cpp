@@ -6,15 +6,20 @@
 
 int screeningMethod(const PAGESETUP& pagesetup)
 {
-    return pagesetupSimulatesScreening(pagesetup) ? static_cast<int>(pagesetup.simulated_screening_method) : pagesetup.screening_method;
+    return pagesetupSimulatesScreening(pagesetup) ? static_cast<int>(pagesetup.simulated_screening_method)
+                                                  : pagesetup.screening_method;
 }
 
 static double usualAngle(unsigned separation_type)
 {
-    return separation_type == SEP_CYAN ? 15 : separation_type == SEP_MAGENTA ? 75 : separation_type == SEP_YELLOW ? 90 : 45;
+    return separation_type == SEP_CYAN      ? 15
+           : separation_type == SEP_MAGENTA ? 75
+           : separation_type == SEP_YELLOW  ? 90
+                                            : 45;
 }
 
-// The type whose screen a plate shares that has no entry of its own in the list: further plates take turns with those that it has.
+// The type whose screen a plate shares that has no entry of its own in the list: further plates take turns with those
+// that it has.
 static unsigned substitute(const std::vector<HALFTONEENTRY>& list, unsigned type)
 {
     if (type == SEP_GREY) return SEP_BLACK;

@@ -8,7 +8,11 @@
 
 TEST(Thresholds, coverThePaperAsTheTonesSay)
 {
-    const struct { int tone; double percent; } shares[] = {{16, 3.35}, {32, 6.52}, {64, 13.04}, {96, 20.75}, {128, 29.25}, {160, 40.52}, {192, 53.15}, {224, 72.01}, {240, 80.43}, {255, 100}};
+    const struct {
+        int tone;
+        double percent;
+    } shares[] = {{16, 3.35},   {32, 6.52},   {64, 13.04},  {96, 20.75},  {128, 29.25},
+                  {160, 40.52}, {192, 53.15}, {224, 72.01}, {240, 80.43}, {255, 100}};
     constexpr unsigned size = THRESHOLD_MATRIX_SIZE;
     for (const double angle : {45, 15, 75, 90}) {
         const THRESHOLDMATRIX matrix = thresholdMatrix(angle);
@@ -16,11 +20,17 @@ TEST(Thresholds, coverThePaperAsTheTonesSay)
         const auto at = [&](unsigned row, unsigned column) { return matrix.cells[row % size * size + column % size]; };
         EXPECT_EQ(std::count(matrix.cells.begin(), matrix.cells.end(), 0), 0);
         for (const auto& share : shares)
-            EXPECT_NEAR(100.0 * static_cast<double>(std::count_if(matrix.cells.begin(), matrix.cells.end(), [&](int cell) { return cell <= share.tone; })) / (size * size),
-                        share.percent, 0.005) << share.tone;
+            EXPECT_NEAR(100.0 *
+                            static_cast<double>(std::count_if(matrix.cells.begin(), matrix.cells.end(),
+                                                              [&](int cell) { return cell <= share.tone; })) /
+                            (size * size),
+                        share.percent, 0.005)
+                << share.tone;
         for (unsigned row = 0; row < size; ++row)
             for (unsigned column = 0; column < size; ++column)
-                if (at(row, column) <= 128) { ASSERT_TRUE(at(row + 1, column) > 128 && at(row, column + 1) > 128) << row << ", " << column; }
+                if (at(row, column) <= 128) {
+                    ASSERT_TRUE(at(row + 1, column) > 128 && at(row, column + 1) > 128) << row << ", " << column;
+                }
     }
     const THRESHOLDMATRIX black = thresholdMatrix(45), cyan = thresholdMatrix(15);
     EXPECT_EQ(cyan.cells[3 * size + 5], black.cells[(size - 1 - 5) * size + 3]) << "a quarter turn";
@@ -32,7 +42,8 @@ TEST(Thresholds, screenAPlate)
     const THRESHOLDMATRIX matrix = thresholdMatrix(45);
     constexpr unsigned width = 170;
     const PAPERPROFILEBAND band{.bits = 1, .levels = 2, .tone_values = {0, 1}, .dot_values = {0, 1}};
-    const auto screen = CreateScreeningObject({.method = 7, .width = width, .band = band, .angle = 45, .matrix = thresholdMatrix});
+    const auto screen =
+        CreateScreeningObject({.method = 7, .width = width, .band = band, .angle = 45, .matrix = thresholdMatrix});
     ASSERT_TRUE(screen);
     std::uint8_t in[width], out[(width + 7) / 8];
     for (const unsigned line : {0U, 5U, 167U, 1000U})
@@ -40,7 +51,8 @@ TEST(Thresholds, screenAPlate)
             std::fill_n(in, width, static_cast<std::uint8_t>(tone));
             screen->screen(in, out, line);
             for (unsigned x = 0; x < width; ++x)
-                ASSERT_EQ(out[x / 8] >> (7 - x % 8) & 1, tone >= matrix.cells[line % 167 * 167 + x % 167] ? 1 : 0) << tone << " at " << x << ", " << line;
+                ASSERT_EQ(out[x / 8] >> (7 - x % 8) & 1, tone >= matrix.cells[line % 167 * 167 + x % 167] ? 1 : 0)
+                    << tone << " at " << x << ", " << line;
             ASSERT_EQ(out[width / 8] & 0x3F, 0) << "spare bits";
         }
 }
@@ -55,7 +67,12 @@ TEST(Halftone, ofEachSeparationType)
     listed.halftones = {{SEP_MAGENTA, 70, 100}, {SEP_EXTRA, 80, 110}, {17, 85, 120}};
     PAGESETUP incomplete = thresholds;
     incomplete.halftones = {{SEP_MAGENTA, 70, 100}};
-    const struct { const char* what; const PAGESETUP& pagesetup; unsigned type; double resolution, ruling, angle; } cases[] = {
+    const struct {
+        const char* what;
+        const PAGESETUP& pagesetup;
+        unsigned type;
+        double resolution, ruling, angle;
+    } cases[] = {
         {"its own", plain, SEP_CYAN, 720, 60, 22},
         {"the matrix decides the angle", thresholds, SEP_CYAN, 720, 60, 15},
         {"of other types", plain, 16, 720, 50, 33},

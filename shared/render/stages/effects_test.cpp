@@ -22,10 +22,13 @@ struct SOURCE final : ORDEREDSTAGE {
         return 0;
     }
     PAINTEDPAGE page;
-    std::uint8_t (*tone)(unsigned x, unsigned y, unsigned channel) = nullptr;      // in place of the painted page
+    std::uint8_t (*tone)(unsigned x, unsigned y, unsigned channel) = nullptr;  // in place of the painted page
 };
 struct KEEPER final : ORDEREDSTAGE {
-    int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF&, unsigned) override { return kept.insert(kept.end(), input.pixels, input.pixels + input.bytes_per_line()), 0; }
+    int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF&, unsigned) override
+    {
+        return kept.insert(kept.end(), input.pixels, input.pixels + input.bytes_per_line()), 0;
+    }
     BYTES kept;
 };
 
@@ -33,8 +36,13 @@ class Effects : public Installation {
 protected:
     // A source, the stage, then one that keeps what comes out. The result: lines times width times planes.
     static inline SOURCE prepared;
-    static std::unique_ptr<RENDEROBJECT> sourceInit(const RENDEROBJECT&, KXJOB&, PAGESETUP&, std::unique_ptr<RENDEROBJECT>) { return std::make_unique<SOURCE>(prepared); }
-    static std::unique_ptr<RENDEROBJECT> keeperInit(const RENDEROBJECT& producer, KXJOB&, PAGESETUP&, std::unique_ptr<RENDEROBJECT>)
+    static std::unique_ptr<RENDEROBJECT> sourceInit(const RENDEROBJECT&, KXJOB&, PAGESETUP&,
+                                                    std::unique_ptr<RENDEROBJECT>)
+    {
+        return std::make_unique<SOURCE>(prepared);
+    }
+    static std::unique_ptr<RENDEROBJECT> keeperInit(const RENDEROBJECT& producer, KXJOB&, PAGESETUP&,
+                                                    std::unique_ptr<RENDEROBJECT>)
     {
         auto keeper = std::make_unique<KEEPER>();
         CopyRenderPipelineParameters(*keeper, producer);
@@ -43,7 +51,8 @@ protected:
     }
     static int always(const KXJOB&, const PAGESETUP&) { return 1; }
 
-    static void page(unsigned width, unsigned height, SERVER_COLOURSPACE colourspace, unsigned channels, unsigned bits = 8)
+    static void page(unsigned width, unsigned height, SERVER_COLOURSPACE colourspace, unsigned channels,
+                     unsigned bits = 8)
     {
         prepared = {};
         prepared.page = PAINTEDPAGE(std::to_string(width) + ' ' + std::to_string(height), 0);
@@ -57,7 +66,8 @@ protected:
     // Empty when a stage fails.
     BYTES run(STAGEINIT init, PAGESETUP setup, KXJOB job = {})
     {
-        const STAGEROW rows[] = {{sourceInit, always, "source"}, {init, always, "stage"}, {keeperInit, always, "keeper"}};
+        const STAGEROW rows[] = {
+            {sourceInit, always, "source"}, {init, always, "stage"}, {keeperInit, always, "keeper"}};
         ABORTFLAG abort = 0;
         RENDERPIPELINE pipeline(rows, job, setup, abort);
         if (pipeline.initPage(job, setup) || pipeline.runPage(job)) return {};
@@ -68,11 +78,17 @@ protected:
     unsigned width = 0, height = 0;
 };
 
-std::uint8_t painted(unsigned x, unsigned y, unsigned channel = 0) { return static_cast<std::uint8_t>(x * (channel + 1) + y); }
-constexpr unsigned square = 32;          // of one tone
-std::uint8_t squares(unsigned x, unsigned y, unsigned channel) { return static_cast<std::uint8_t>(7 * (x / square + 6 * (y / square)) + channel); }
+std::uint8_t painted(unsigned x, unsigned y, unsigned channel = 0)
+{
+    return static_cast<std::uint8_t>(x * (channel + 1) + y);
+}
+constexpr unsigned square = 32;  // of one tone
+std::uint8_t squares(unsigned x, unsigned y, unsigned channel)
+{
+    return static_cast<std::uint8_t>(7 * (x / square + 6 * (y / square)) + channel);
+}
 
-}   // namespace
+}  // namespace
 
 TEST_F(Effects, pluginsChangeThePage)
 {
@@ -96,7 +112,8 @@ TEST_F(Effects, pluginsChangeThePage)
     for (unsigned y = 0; y < 38; ++y)
         for (unsigned x = 0; x < 32; ++x) {
             const bool inside = x >= 6 && x < 26 && y >= 4 && y < 34;
-            ASSERT_EQ(doubled[(y * 4 + 1) * 32 + x], inside ? painted(x - 6, y - 4, 1) : 200) << "a frame around the frame: " << x << ", " << y;
+            ASSERT_EQ(doubled[(y * 4 + 1) * 32 + x], inside ? painted(x - 6, y - 4, 1) : 200)
+                << "a frame around the frame: " << x << ", " << y;
         }
     const BYTES halved = run(renderEffectInit, setup, {.name = "half"});
     ASSERT_EQ(halved.size(), 20u * 15 * 4);
@@ -112,7 +129,8 @@ TEST_F(Effects, pluginsChangeThePage)
     EXPECT_EQ(run(renderEffectInit, setup, draxel), same) << "the plug-in isn't made for it";
 }
 
-// Plates find their press ink by name; one that the press doesn't have follows them, an ink without a plate stays empty.
+// Plates find their press ink by name; one that the press doesn't have follows them, an ink without a plate stays
+// empty.
 TEST_F(Effects, platesAreSortedLikeThePressInks)
 {
     TESTPROFILE::save("lib/icc/press.icc", cmsSig5colorData, 5);
@@ -122,14 +140,15 @@ TEST_F(Effects, platesAreSortedLikeThePressInks)
         page(20, 1, CS_SEPARATIONS, static_cast<unsigned>(names.size()));
         for (const std::string& name : names) prepared.colours.push_back({.name = name});
         const BYTES line = run(NColourShufflePlatesInit, setup);
-        BYTES planes;                    // pixel 1 of a painted plate holds its number, from 1
+        BYTES planes;  // pixel 1 of a painted plate holds its number, from 1
         for (std::size_t i = 1; i < line.size(); i += 20) planes.push_back(line[i]);
         return planes;
     };
     EXPECT_EQ(sorted({"Cyan"}), BYTES{});
     EXPECT_TRUE(lastError().starts_with("You have selected a multicolour ICC profile"));
 
-    std::vector<KXCOMBOCOLOUR> inks = {{.name = "cyan"}, {.name = "magenta"}, {.name = "yellow"}, {.name = "black"}, {.name = "orange"}};
+    std::vector<KXCOMBOCOLOUR> inks = {
+        {.name = "cyan"}, {.name = "magenta"}, {.name = "yellow"}, {.name = "black"}, {.name = "orange"}};
     inks.push_back({.name = "varnish", .flags = COLOUR_NOT_PRESS});
     setup.press_inks_key = KXPutNewDBFile<TYPE_KXCOMBOCOLOUR>("press", inks)->key;
     EXPECT_EQ(sorted({"Gold", "Orange ", "Cyan", "BLACK", "Varnish"}), (BYTES{3, 0, 0, 4, 2, 1, 5}));
@@ -142,7 +161,14 @@ TEST_F(Effects, platesAreSortedLikeThePressInks)
 // One separation is printed with the chosen inks.
 TEST_F(Effects, screenPrinting)
 {
-    const struct { const char* what; SERVER_COLOURSPACE colourspace; unsigned mask; unsigned simulated; std::vector<int> planes; } cases[] = {   // 1 the film, -1 its negative, else the byte
+    // 1 the film, -1 its negative, else the byte
+    const struct {
+        const char* what;
+        SERVER_COLOURSPACE colourspace;
+        unsigned mask;
+        unsigned simulated;
+        std::vector<int> planes;
+    } cases[] = {
         {"yellow", CS_CMYK, 4, 0, {0, 0, 1, 0}},
         {"no choice", CS_CMYK, 0, 0, {1, 0, 0, 0}},
         {"light", CS_RGB, 0, 0, {-1, -1, -1}},
@@ -161,7 +187,10 @@ TEST_F(Effects, screenPrinting)
         for (unsigned plane = 0; plane < c.planes.size(); ++plane)
             for (unsigned x = 0; x < 20; ++x) {
                 const int film = painted(x, 2), wanted = c.planes[plane];
-                ASSERT_EQ(printed[(2 * c.planes.size() + plane) * 20 + x], wanted == 1 ? film : wanted == -1 ? 255 - film : wanted) << c.what << ", plane " << plane;
+                ASSERT_EQ(printed[(2 * c.planes.size() + plane) * 20 + x], wanted == 1    ? film
+                                                                           : wanted == -1 ? 255 - film
+                                                                                          : wanted)
+                    << c.what << ", plane " << plane;
             }
     }
     page(20, 3, CS_SEPARATIONS, 2);
@@ -176,7 +205,11 @@ TEST_F(Effects, eachPlateIsPrintedAsAFilm)
     setup.screenprint_mask = 2;
     KXPutDBFileUsingKey<TYPE_PAGESETUP>(setup.key, setup);
     std::ofstream("shirt") << "20 3\n";
-    KXJOB job{.name = "shirt", .id = AllocateJobNo(), .status = JOBSTATUS_ACTIVE, .queue = QUEUE_IMAGE, .pagesetup_key = setup.key};
+    KXJOB job{.name = "shirt",
+              .id = AllocateJobNo(),
+              .status = JOBSTATUS_ACTIVE,
+              .queue = QUEUE_IMAGE,
+              .pagesetup_key = setup.key};
     job.type = PAINTED_DOCUMENT;
     job.input_pages = {{.received_files = {{.path = "shirt"}}}};
     JOBSLOT slot;
@@ -189,14 +222,17 @@ TEST_F(Effects, eachPlateIsPrintedAsAFilm)
         std::ifstream file(KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->files.at(0).path, std::ios::binary);
         const BYTES film{std::istreambuf_iterator<char>(file), {}};
         ASSERT_EQ(film.size(), 20u * 3 * 4) << job.name;
-        for (unsigned ink = 0; ink < 4; ++ink) EXPECT_EQ(film[ink * 20 + 7], ink == 1 ? painted(7, 31, plate) : 0) << job.name;
+        for (unsigned ink = 0; ink < 4; ++ink)
+            EXPECT_EQ(film[ink * 20 + 7], ink == 1 ? painted(7, 31, plate) : 0) << job.name;
     }
 }
 
 // A dot of any size becomes the plate's only one.
 TEST_F(Effects, screenPrintingWithDots)
 {
-    const auto band = [](std::uint16_t levels, std::uint16_t dot) { return PAPERPROFILEBAND{.bits = 2, .levels = levels, .tone_values = {0, 1}, .dot_values = {0, dot}}; };
+    const auto band = [](std::uint16_t levels, std::uint16_t dot) {
+        return PAPERPROFILEBAND{.bits = 2, .levels = levels, .tone_values = {0, 1}, .dot_values = {0, dot}};
+    };
     PAGESETUP setup = pagesetup("dots");
     setup.options2 |= OPTION2_SCREENPRINT;
     setup.screenprint_mask = 2;
@@ -218,20 +254,27 @@ TEST_F(Effects, screenPrintingWithDots)
     EXPECT_TRUE(run(screenprintInit, setup).empty()) << "more than one size";
 }
 
-// Dots of one and of several sizes, and screens simulated for a printer that takes tones: averaged over squares they are the page.
+// Dots of one and of several sizes, and screens simulated for a printer that takes tones: averaged over squares they
+// are the page.
 TEST_F(Effects, screensKeepTheTones)
 {
     constexpr unsigned size = 6 * square;
     const PAPERPROFILEBAND one{.bits = 1, .levels = 2, .tone_values = {0, 1}, .dot_values = {0, 1}};
     const PAPERPROFILEBAND three{.bits = 2, .levels = 4, .tone_values = {0, 0.3, 0.6, 1}, .dot_values = {0, 1, 2, 3}};
-    const struct { const char *what, *driver; int method; unsigned simulated; } cases[] = {
-        {"error diffusion", "dots", 3, 0}, {"clustered dots", "dots", 8, 0}, {"simulated", "contone", 0, 3},
+    const struct {
+        const char *what, *driver;
+        int method;
+        unsigned simulated;
+    } cases[] = {
+        {"error diffusion", "dots", 3, 0},
+        {"clustered dots", "dots", 8, 0},
+        {"simulated", "contone", 0, 3},
     };
     for (const auto& c : cases) {
         PAGESETUP setup = pagesetup(c.driver);
         setup.screening_method = c.method;
         setup.simulated_screening_method = c.simulated;
-        setup.default_ruling = 25;               // dots of 4 pixels
+        setup.default_ruling = 25;  // dots of 4 pixels
         page(size, size, CS_SEPARATIONS, 3);
         prepared.tone = squares;
         prepared.paper_profile = PAPERPROFILE{.bands = {one, three, one}};
@@ -243,7 +286,8 @@ TEST_F(Effects, screensKeepTheTones)
             const std::uint8_t* const from = &out[line * y];
             if (!dots) return from[plate * size + x] / 255.0;
             const auto bit = [&](unsigned plane) { return from[plane * size / 8 + x / 8] >> (7 - x % 8) & 1; };
-            return plate == 1 ? three.tone_values[static_cast<std::size_t>(bit(1) + 2 * bit(2))] : static_cast<double>(bit(plate ? 3 : 0));
+            return plate == 1 ? three.tone_values[static_cast<std::size_t>(bit(1) + 2 * bit(2))]
+                              : static_cast<double>(bit(plate ? 3 : 0));
         };
         for (unsigned plate = 0; plate < 3; ++plate)
             for (unsigned top = 0; top < size; top += square)
@@ -251,7 +295,8 @@ TEST_F(Effects, screensKeepTheTones)
                     double printed = 0;
                     for (unsigned y = top; y < top + square; ++y)
                         for (unsigned x = left; x < left + square; ++x) printed += tone(x, y, plate);
-                    EXPECT_NEAR(printed / (square * square), squares(left, top, plate) / 255.0, 0.012) << c.what << ", plate " << plate << " at " << left << ", " << top;
+                    EXPECT_NEAR(printed / (square * square), squares(left, top, plate) / 255.0, 0.012)
+                        << c.what << ", plate " << plate << " at " << left << ", " << top;
                 }
     }
 }

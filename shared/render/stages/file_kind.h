@@ -2,7 +2,7 @@
 
 #include "kxlib/raster/ovimg.h"
 
-struct FILEKIND {                        // what a file of a page says of its colours, and the page set-up's colour space afterwards
+struct FILEKIND {  // what a file of a page says of its colours, and the page set-up's colour space afterwards
     SERVER_COLOURSPACE colourspace;
     OVIMGTYPE image_type;
     unsigned plate_type;

@@ -13,7 +13,8 @@
 
 namespace {
 
-// From the colours of the document to the printer's planes; alpha goes along. A calibration-check chart of L*a*b* colours stands below the page.
+// From the colours of the document to the printer's planes; alpha goes along. A calibration-check chart of L*a*b*
+// colours stands below the page.
 class ColourSpaceStage final : public PURESTAGE {
 public:
     int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) const override
@@ -62,7 +63,8 @@ public:
         output.channels = channels;
         output.colourspace = colourspace;
         output.fill = fillcharFromColourspace(colourspace);
-        divides_alpha_ = input.flags & SCANLINE_PREMULTIPLIED && isAdditiveColourspace(producer.colourspace) != isAdditiveColourspace(colourspace);
+        divides_alpha_ = input.flags & SCANLINE_PREMULTIPLIED &&
+                         isAdditiveColourspace(producer.colourspace) != isAdditiveColourspace(colourspace);
         return ColourSpaceMakeTables(*object_) == 0;
     }
 
@@ -70,14 +72,16 @@ private:
     bool addChart(KXJOB& job, const PAGESETUP& pagesetup)
     {
         const bool alone = isCalcheckChart(job);
-        std::optional<CALCHECKCHART> chart = pagesetup.chart_key.isSet() ? KXGetDBFileUsingKey(pagesetup.chart_key) : getDefaultCheckchart();
+        std::optional<CALCHECKCHART> chart =
+            pagesetup.chart_key.isSet() ? KXGetDBFileUsingKey(pagesetup.chart_key) : getDefaultCheckchart();
         if (!chart) {
             KXLOG(LOG_LEVEL_ERROR, "Failed to load requested Calcheck chart");
             return false;
         }
-        if (chart->flags & CALCHECK_DEVICE_COLOURS) return true;       // part of the page already
+        if (chart->flags & CALCHECK_DEVICE_COLOURS) return true;  // part of the page already
         if (pagesetup.chart_key.isSet()) KXDBFindIdFromKey(pagesetup.chart_key, TYPE_CALCHECKCHART, &chart->name);
-        if (!alone && pagesetup.options3 & OPTION3_CHART_JOB_SPOTS && CheckchartAppendSpotsFromKXJOB(*chart, job, pagesetup)) {
+        if (!alone && pagesetup.options3 & OPTION3_CHART_JOB_SPOTS &&
+            CheckchartAppendSpotsFromKXJOB(*chart, job, pagesetup)) {
             KXLOG(LOG_LEVEL_ERROR, "Failed to update Calcheck chart with job spot colours");
             return false;
         }
@@ -110,10 +114,10 @@ private:
     }
 
     std::unique_ptr<COLOURSPACEOBJECT> object_;
-    bool divides_alpha_ = false;         // premultiplied light and premultiplied ink differ
+    bool divides_alpha_ = false;  // premultiplied light and premultiplied ink differ
 };
 
-}   // namespace
+}  // namespace
 
 STAGE_INIT(colourspaceInit)
 {

@@ -21,17 +21,26 @@ public:
         std::error_code ignored;
         if (file_) std::filesystem::remove(path_, ignored);
     }
-    int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF&, unsigned line) override { return OVIMG_WriteScanlineSB(*file_, input, line); }
-    int ReadBlock(const SCANLINEBUF& input, SCANLINEBUF&, unsigned first) override { return OVIMG_WriteScanlineSB(*file_, input, first); }
+    int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF&, unsigned line) override
+    {
+        return OVIMG_WriteScanlineSB(*file_, input, line);
+    }
+    int ReadBlock(const SCANLINEBUF& input, SCANLINEBUF&, unsigned first) override
+    {
+        return OVIMG_WriteScanlineSB(*file_, input, first);
+    }
     int PostPage() override { return OVIMG_Close(std::move(file_)); }
 
     bool create(KXJOB& job, PAGESETUP& pagesetup)
     {
         const bool screened = input.bits < 8;
-        path_ = GetScratchFile(KXGetVariables()->print_dir + (screened ? "/aaa_ovsepsDump_screened" : "/aaa_ovsepsDump_colourspace"), ".ovg");
+        path_ = GetScratchFile(KXGetVariables()->print_dir +
+                                   (screened ? "/aaa_ovsepsDump_screened" : "/aaa_ovsepsDump_colourspace"),
+                               ".ovg");
         if (path_.empty()) return false;
         OVIMGHEADER header = ovimgHeader(job, "Kelvaro Orvane", width, height, x_resolution, y_resolution, false);
-        const bool whole = colourspace == CS_GREY || colourspace == CS_LAB || colourspace == CS_RGB || colourspace == CS_RGB_SEPARATIONS;
+        const bool whole = colourspace == CS_GREY || colourspace == CS_LAB || colourspace == CS_RGB ||
+                           colourspace == CS_RGB_SEPARATIONS;
         header.image_type = whole ? kindOf(colourspace).image_type : OVIMG_TYPE_SEPARATIONS;
         header.bits = input.bits;
         header.colour_count = scanlinebufColours(input);
@@ -48,22 +57,28 @@ private:
     bool describePlates(OVIMGHEADER& header, const KXJOB& job, PAGESETUP& pagesetup, bool screened)
     {
         std::optional<PAPERPROFILE> profile = paper_profile;
-        const bool inks = !isDraxelScreenprintSJOB(job) && (colours.empty() || pagesetup.options2 & OPTION2_SCREENPRINT);
+        const bool inks =
+            !isDraxelScreenprintSJOB(job) && (colours.empty() || pagesetup.options2 & OPTION2_SCREENPRINT);
         if (screened || (inks && !profile)) {
             const auto driver = CreatePrinterDriverObject(pagesetup);
-            if (!driver || (!profile && !(profile = GetPaperProfileFromOutputDriver(*driver, pagesetup, false, 8)))) return false;
-            if (screened && printerGetBPPandScreenlevels(*driver, pagesetup, colour_channels, &*profile, header.plate_bits, header.plate_levels)) return false;
+            if (!driver || (!profile && !(profile = GetPaperProfileFromOutputDriver(*driver, pagesetup, false, 8))))
+                return false;
+            if (screened && printerGetBPPandScreenlevels(*driver, pagesetup, colour_channels, &*profile,
+                                                         header.plate_bits, header.plate_levels))
+                return false;
         }
         if (!inks) {
             header.colours = isDraxelScreenprintSJOB(job) && input_page ? input_page->colours : colours;
             return true;
         }
         if (profile->bands.size() < colour_channels) {
-            KXLOG(LOG_LEVEL_ERROR, "Number of plates in paper profile (%u), is less than number of plates in pipeline (%u)",
+            KXLOG(LOG_LEVEL_ERROR,
+                  "Number of plates in paper profile (%u), is less than number of plates in pipeline (%u)",
                   static_cast<unsigned>(profile->bands.size()), colour_channels);
             return false;
         }
-        if (colour_channels == 1 && pagesetup.options2 & OPTION2_SCREENPRINT) profile->bands[0] = {.band_type = BAND_BLACK};
+        if (colour_channels == 1 && pagesetup.options2 & OPTION2_SCREENPRINT)
+            profile->bands[0] = {.band_type = BAND_BLACK};
         profile->bands.resize(colour_channels);
         header.colours = PaperprofileToColourList(*profile);
         return true;
@@ -72,7 +87,8 @@ private:
     void listPage(KXJOB& job, bool screened) const
     {
         RIPJOBPAGE page = pageOfStage(*this, screened ? PAGE_DUMP_SCREENED : PAGE_DUMP_CONTONE);
-        if (const RIPJOBPAGE* const imaged = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED)) page.page_number = imaged->page_number;
+        if (const RIPJOBPAGE* const imaged = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED))
+            page.page_number = imaged->page_number;
         PAGEFILE& file = page.files.emplace_back();
         file.path = path_;
         if (colourspace != CS_GREY && colourspace != CS_LAB && colourspace != CS_RGB) {
@@ -82,7 +98,8 @@ private:
                 file.plates.push_back({colour.channel, colour.channel});
             }
         }
-        if (const unsigned type = kindOf(colourspace).plate_type; file.plates.empty()) file.plates.push_back({type, type});
+        if (const unsigned type = kindOf(colourspace).plate_type; file.plates.empty())
+            file.plates.push_back({type, type});
         job.output_pages.push_back(std::move(page));
     }
 
@@ -90,7 +107,7 @@ private:
     std::unique_ptr<OVIMG> file_;
 };
 
-}   // namespace
+}  // namespace
 
 STAGE_INIT(ovsepsDumpPipelineInit)
 {

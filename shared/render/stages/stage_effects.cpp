@@ -6,7 +6,10 @@ namespace {
 class LineEffect final : public PURESTAGE {
 public:
     using EFFECT = int (*)(SCANLINEBUF& to, const SCANLINEBUF& from, unsigned line);
-    LineEffect(EFFECT effect, const RENDEROBJECT& producer) : effect_(effect) { CopyRenderPipelineParameters(*this, producer); }
+    LineEffect(EFFECT effect, const RENDEROBJECT& producer) : effect_(effect)
+    {
+        CopyRenderPipelineParameters(*this, producer);
+    }
     int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) const override
     {
         return only_looks ? 0 : effect_(output, input, line);
@@ -24,13 +27,14 @@ std::unique_ptr<RENDEROBJECT> convertDepth(const RENDEROBJECT& producer, unsigne
     return stage;
 }
 
-template <void Effect(SCANLINEBUF& to, const SCANLINEBUF& from)> int neverFails(SCANLINEBUF& to, const SCANLINEBUF& from, unsigned)
+template <void Effect(SCANLINEBUF& to, const SCANLINEBUF& from)>
+int neverFails(SCANLINEBUF& to, const SCANLINEBUF& from, unsigned)
 {
     Effect(to, from);
     return 0;
 }
 
-}   // namespace
+}  // namespace
 
 STAGE_INIT(convertTo16BitInit) { return convertDepth(producer, 16, producer.output.bits != 16); }
 STAGE_INIT(convertTo8BitInit) { return convertDepth(producer, 8, producer.output.bits > 8); }

@@ -16,10 +16,10 @@
 
 namespace {
 
-struct OPENFILTER {                      // lasts a document
+struct OPENFILTER {  // lasts a document
     InputFilterObject object;
     void* reader = nullptr;
-    std::optional<KXJOB> job;            // what the plug-in sees, where that is not the job as it is
+    std::optional<KXJOB> job;  // what the plug-in sees, where that is not the job as it is
     ~OPENFILTER()
     {
         if (reader) object.InputFilterClose(reader);
@@ -31,10 +31,12 @@ struct OPENFILTER {                      // lasts a document
 bool swapsResolutions(const PAGESETUP& pagesetup)
 {
     const PAGEROTATION turned = rotationOf(pagesetup);
-    return pagesetup.options2 & OPTION2_SWAP_RESOLUTION && (turned == ROTATION_AUTO || turned == ROTATION_90 || turned == ROTATION_270);
+    return pagesetup.options2 & OPTION2_SWAP_RESOLUTION &&
+           (turned == ROTATION_AUTO || turned == ROTATION_90 || turned == ROTATION_270);
 }
 
-// Filters draw a page at its own size. To scale it, they are asked for more or fewer pixels an inch: edges stay sharp at any scale.
+// Filters draw a page at its own size. To scale it, they are asked for more or fewer pixels an inch: edges stay sharp
+// at any scale.
 void chooseResolutions(InputFilterObject& object, const PAGESETUP& pagesetup)
 {
     double x = pagesetup.x_resolution, y = pagesetup.y_resolution > 0 ? pagesetup.y_resolution : x;
@@ -46,10 +48,13 @@ void chooseResolutions(InputFilterObject& object, const PAGESETUP& pagesetup)
     object.y_resolution = y * object.antialias * scale.y;
 }
 
-// A filter that can invert does so itself, in place of the pipeline. Its set-up and the job's entries say what is inverted already.
+// A filter that can invert does so itself, in place of the pipeline. Its set-up and the job's entries say what is
+// inverted already.
 void handOverNegative(OPENFILTER& filter, const KXJOB& job, PAGESETUP& pagesetup)
 {
-    if (!(pagesetup.options1 & OPTION1_NEGATIVE) || !(filter.object.flags & INPUTFILTER_NEGATIVE) || !filter.object.filter) return;
+    if (!(pagesetup.options1 & OPTION1_NEGATIVE) || !(filter.object.flags & INPUTFILTER_NEGATIVE) ||
+        !filter.object.filter)
+        return;
     pagesetup.options1 &= ~OPTION1_NEGATIVE;
     INPUTFILTER& settings = *filter.object.filter;
     const bool turn = !(settings.flags & INPUTFILTER_INVERT);
@@ -59,7 +64,9 @@ void handOverNegative(OPENFILTER& filter, const KXJOB& job, PAGESETUP& pagesetup
     unsigned& page_flags = given.input_pages.front().flags;
     const bool entries = page_flags & PAGEFLAG_MULTI_ENTRY || given.flags & JOB_MULTI_ENTRY;
     const bool in_pages = given.type >= JOBTYPE_PAGE_INVERT_FIRST && given.type <= JOBTYPE_PAGE_INVERT_LAST;
-    const auto set = [](unsigned& flags, bool invert) { flags = (flags & ~PAGEFLAG_INVERT) | (invert ? unsigned(PAGEFLAG_INVERT) : 0u); };
+    const auto set = [](unsigned& flags, bool invert) {
+        flags = (flags & ~PAGEFLAG_INVERT) | (invert ? unsigned(PAGEFLAG_INVERT) : 0u);
+    };
     const auto inverted = [turn](unsigned flags) { return ((flags & PAGEFLAG_INVERT) != 0) != turn; };
 
     if (in_pages && entries) {
@@ -84,7 +91,7 @@ void startAtPage(OPENFILTER& filter, const KXJOB& job)
     KXJOB& given = filter.job ? *filter.job : filter.job.emplace(job);
     unsigned& range = given.input_pages.front().page_number;
     if (!(given.flags2 & JOB2_PAGE_RANGE) || !range) range = 1 << 16 | 0xFFFF;
-    const unsigned last = range & 0xFFFF, first = range >> 16 ? range >> 16 : last;   // or a single page
+    const unsigned last = range & 0xFFFF, first = range >> 16 ? range >> 16 : last;  // or a single page
     range = (first + job.document_page - 1) << 16 | last;
     given.flags2 |= JOB2_PAGE_RANGE;
 }
@@ -154,8 +161,8 @@ public:
             return -1;
         }
         InputFilterObject& object = filter_->object;
-        filter_->reader = object.InputFilterOpen(seen(job), pagesetup, object.filter ? &*object.filter : nullptr, object,
-                                                 object.x_resolution, object.y_resolution);
+        filter_->reader = object.InputFilterOpen(seen(job), pagesetup, object.filter ? &*object.filter : nullptr,
+                                                 object, object.x_resolution, object.y_resolution);
         return filter_->reader ? 0 : -1;
     }
     void goOn(InputFilterStage& earlier)
@@ -169,7 +176,8 @@ public:
     {
         ++page_sequence;
         InputFilterObject& object = filter_->object;
-        if (const int result = object.InputFilterGetNextPageInfo(filter_->reader, seen(job), pagesetup, object, page_)) return result;
+        if (const int result = object.InputFilterGetNextPageInfo(filter_->reader, seen(job), pagesetup, object, page_))
+            return result;
         RIPJOBPAGEToRgb(page_);
         if (const char* const fault = faultOf(page_)) {
             KXLOG(LOG_LEVEL_ERROR, "%s", fault);
@@ -199,8 +207,10 @@ private:
         colourspace = canonicalServerColourspace(page_.files.front());
         channels = NumberofBandsFromColourSpace(colourspace);
         if (channels < 2)
-            channels = std::accumulate(page_.files.begin(), page_.files.end(), 0u,
-                                       [](unsigned sum, const PAGEFILE& file) { return sum + static_cast<unsigned>(file.plates.size()); });
+            channels =
+                std::accumulate(page_.files.begin(), page_.files.end(), 0u, [](unsigned sum, const PAGEFILE& file) {
+                    return sum + static_cast<unsigned>(file.plates.size());
+                });
         for (const PAGEFILE& file : page_.files) {
             if (!(file.flags & PAGEFILE_ALPHA)) continue;
             if (page_line_.flags) {
@@ -215,7 +225,8 @@ private:
         const unsigned bits = page_.bits.empty() ? 8 : page_.bits.front();
         for (std::size_t i = 1; i < page_.bits.size(); ++i)
             if (page_.bits[i] != bits) {
-                KXLOG(LOG_LEVEL_ERROR, "All planes must have the same bpp, plate 0 = %u bpp, plate %u = %u bpp", bits, static_cast<unsigned>(i), page_.bits[i]);
+                KXLOG(LOG_LEVEL_ERROR, "All planes must have the same bpp, plate 0 = %u bpp, plate %u = %u bpp", bits,
+                      static_cast<unsigned>(i), page_.bits[i]);
                 return -1;
             }
 
@@ -230,7 +241,11 @@ private:
         page_line_.colourspace = colourspace;
         page_line_.fill = fillcharFromColourspace(colourspace);
         if (factor > 1) {
-            antialiasing_ = resampleInit({.source_width = page_.width, .source_height = page_.height, .width = width, .height = height, .format = page_line_});
+            antialiasing_ = resampleInit({.source_width = page_.width,
+                                          .source_height = page_.height,
+                                          .width = width,
+                                          .height = height,
+                                          .format = page_line_});
             if (!antialiasing_) {
                 KXLOG(LOG_LEVEL_ERROR, "Cannot initialise antialiasing");
                 return -1;
@@ -270,12 +285,12 @@ private:
 
     std::unique_ptr<OPENFILTER> filter_;
     RIPJOBPAGE page_;
-    SCANLINEBUF page_line_;              // as the page has it; `output` lacks its alpha when that is composed
+    SCANLINEBUF page_line_;  // as the page has it; `output` lacks its alpha when that is composed
     bool composes_ = false;
     std::unique_ptr<RESAMPLER> antialiasing_;
 };
 
-}   // namespace
+}  // namespace
 
 STAGE_INIT(ifilterInit)
 {

@@ -12,7 +12,10 @@ class InkUsage final : public SUMSTAGE {
 public:
     explicit InkUsage(KXJOB& job) : job_(job) {}
 
-    std::unique_ptr<PART> createPart() const override { return std::make_unique<COUNT>(colours_, profile_ ? &*profile_ : nullptr); }
+    std::unique_ptr<PART> createPart() const override
+    {
+        return std::make_unique<COUNT>(colours_, profile_ ? &*profile_ : nullptr);
+    }
     int join(std::span<const std::unique_ptr<PART>> parts) override
     {
         INKUSAGE& sum = static_cast<COUNT&>(*parts.front()).ink;
@@ -30,12 +33,13 @@ public:
             profile_ = paperProfileOf(*this, pagesetup);
             if (!profile_) return false;
             if (profile_->bands.size() != colour_channels) {
-                KXLOG(LOG_LEVEL_ERROR, "Number of plates in paper profile(%zu) is different to the number of plates in pipeline(%u)",
+                KXLOG(LOG_LEVEL_ERROR,
+                      "Number of plates in paper profile(%zu) is different to the number of plates in pipeline(%u)",
                       profile_->bands.size(), colour_channels);
                 return false;
             }
             colours_ = PaperprofileToColourList(*profile_);
-            if (input.bits != 1) profile_.reset();       // tells how much ink a dot has
+            if (input.bits != 1) profile_.reset();  // tells how much ink a dot has
         }
         if (!colours_.empty()) return true;
         KXLOG(LOG_LEVEL_ERROR, "Unable to determine number of colours in job");
@@ -53,7 +57,7 @@ private:
     std::optional<PAPERPROFILE> profile_;
 };
 
-}   // namespace
+}  // namespace
 
 STAGE_INIT(calculateInkUsageInit)
 {

@@ -10,7 +10,8 @@ class MaxCoverage final : public PURESTAGE {
 public:
     int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned) const override
     {
-        for (unsigned i = 0; i < tables_.size(); ++i) applyLUT(input.plane(i), output.plane(i), input.width, tables_[i], input.bits);
+        for (unsigned i = 0; i < tables_.size(); ++i)
+            applyLUT(input.plane(i), output.plane(i), input.width, tables_[i], input.bits);
         return scanlinebufHaveAlpha(output) ? scanlinebufCopyAlpha(output, input) : 0;
     }
 
@@ -23,10 +24,11 @@ public:
         }
         const unsigned bands = scanlinebufColours(input);
         if (profile->bands.size() != bands) {
-            KXLOG(LOG_LEVEL_ERROR, "Inconsistency, source bands = %u, paperprofile bands = %zu", bands, profile->bands.size());
+            KXLOG(LOG_LEVEL_ERROR, "Inconsistency, source bands = %u, paperprofile bands = %zu", bands,
+                  profile->bands.size());
             return false;
         }
-        only_looks = true;               // unless an ink is limited
+        only_looks = true;  // unless an ink is limited
         for (const PAPERPROFILEBAND& band : profile->bands) {
             const bool limited = band.maximum_coverage > 0 && band.maximum_coverage < 100;
             curves_.push_back(limited ? createLinearLUT(input.bits, band.maximum_coverage) : KXDOTGAINCURVE{});
@@ -41,7 +43,7 @@ private:
     std::vector<const void*> tables_;
 };
 
-}   // namespace
+}  // namespace
 
 STAGE_INIT(maxCoverageInit)
 {

@@ -27,7 +27,8 @@ public:
         auto ordered = GetPaperProfileFromOutputDriver(*driver, without, false, input.bits);
         if (!own || !ordered) return false;
         if (own->bands.size() != ordered->bands.size()) {
-            KXLOG(LOG_LEVEL_ERROR, "Number of plates in paper profile is not the same as the default for the outputdriver");
+            KXLOG(LOG_LEVEL_ERROR,
+                  "Number of plates in paper profile is not the same as the default for the outputdriver");
             return false;
         }
         const bool screened = input.bits < 8;
@@ -39,7 +40,8 @@ public:
             for (; place < own->bands.size(); first += screened ? own->bands[place].bits : 1, ++place)
                 if (!taken[place] && own->bands[place].band_type == ordered->bands[i].band_type) break;
             if (place == own->bands.size()) {
-                KXLOG(LOG_LEVEL_ERROR, "Printer ink for plate %u could not be found in paperprofile", static_cast<unsigned>(i));
+                KXLOG(LOG_LEVEL_ERROR, "Printer ink for plate %u could not be found in paperprofile",
+                      static_cast<unsigned>(i));
                 return false;
             }
             taken[place] = true;
@@ -57,11 +59,13 @@ public:
     }
 
 private:
-    struct PLATE { unsigned first, planes; };
-    std::vector<PLATE> plates_;          // in the driver's order
+    struct PLATE {
+        unsigned first, planes;
+    };
+    std::vector<PLATE> plates_;  // in the driver's order
 };
 
-}   // namespace
+}  // namespace
 
 STAGE_INIT(NColourShuffleInit)
 {

@@ -28,8 +28,14 @@ public:
         job_.output_pages.erase(page);
     }
 
-    int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF&, unsigned line) override { return OVIMG_WriteScanlineSB(*file_, input, line); }
-    int ReadBlock(const SCANLINEBUF& input, SCANLINEBUF&, unsigned first) override { return OVIMG_WriteScanlineSB(*file_, input, first); }
+    int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF&, unsigned line) override
+    {
+        return OVIMG_WriteScanlineSB(*file_, input, line);
+    }
+    int ReadBlock(const SCANLINEBUF& input, SCANLINEBUF&, unsigned first) override
+    {
+        return OVIMG_WriteScanlineSB(*file_, input, first);
+    }
     int PostPage() override
     {
         if (OVIMG_Close(std::move(file_))) return -1;
@@ -39,7 +45,8 @@ public:
 
     bool create(PAGESETUP& pagesetup)
     {
-        const std::string path = GetScratchFile(KXGetVariables()->print_dir + "/" + MakeValidFilename(job_.name), ".ovg");
+        const std::string path =
+            GetScratchFile(KXGetVariables()->print_dir + "/" + MakeValidFilename(job_.name), ".ovg");
         if (path.empty()) return false;
         const unsigned plate_type = colourspace == CS_GREY ? unsigned(SEP_BLACK) : kindOf(colourspace).plate_type;
         RIPJOBPAGE& page = job_.output_pages.emplace_back(pageOfStage(*this, type_));
@@ -67,25 +74,35 @@ private:
     OVIMGTYPE imageType() const
     {
         switch (colourspace) {
-        case CS_SEPARATIONS: case CS_RGB_SEPARATIONS:
-            return isFinishedSheet() ? kindOf(colourspace).image_type : OVIMG_TYPE_UNKNOWN;
-        case CS_NCOLOUR: case CS_CMYKNCOLOUR:
-            return OVIMG_TYPE_SEPARATIONS;
-        case CS_BLACK: case CS_CMYK: case CS_HEXACHROME: case CS_CMYKRGB: case CS_GREY:      // a further plate is a spot colour
-            return colour_channels == NumberofBandsFromColourSpace(colourspace) ? kindOf(colourspace).image_type : OVIMG_TYPE_SEPARATIONS;
-        default:
-            return kindOf(colourspace).image_type;
+        case CS_SEPARATIONS:
+        case CS_RGB_SEPARATIONS: return isFinishedSheet() ? kindOf(colourspace).image_type : OVIMG_TYPE_UNKNOWN;
+        case CS_NCOLOUR:
+        case CS_CMYKNCOLOUR: return OVIMG_TYPE_SEPARATIONS;
+        // a further plate is a spot colour
+        case CS_BLACK:
+        case CS_CMYK:
+        case CS_HEXACHROME:
+        case CS_CMYKRGB:
+        case CS_GREY:
+            return colour_channels == NumberofBandsFromColourSpace(colourspace) ? kindOf(colourspace).image_type
+                                                                                : OVIMG_TYPE_SEPARATIONS;
+        default: return kindOf(colourspace).image_type;
         }
     }
 
     bool describePlates(OVIMGHEADER& header, RIPJOBPAGE& page, PAGESETUP& pagesetup) const
     {
-        const bool separated = header.image_type == OVIMG_TYPE_SEPARATIONS, needs_inks = separated && !isFinishedSheet();
+        const bool separated = header.image_type == OVIMG_TYPE_SEPARATIONS,
+                   needs_inks = separated && !isFinishedSheet();
         std::optional<PAPERPROFILE> profile = paper_profile;
         if (input.bits < 8 || (needs_inks && !profile)) {
             const auto driver = CreatePrinterDriverObject(pagesetup);
-            if (!driver || (!profile && !(profile = GetPaperProfileFromOutputDriver(*driver, pagesetup, false, input.bits)))) return false;
-            if (input.bits < 8 && printerGetBPPandScreenlevels(*driver, pagesetup, colour_channels, &*profile, header.plate_bits, header.plate_levels)) return false;
+            if (!driver ||
+                (!profile && !(profile = GetPaperProfileFromOutputDriver(*driver, pagesetup, false, input.bits))))
+                return false;
+            if (input.bits < 8 && printerGetBPPandScreenlevels(*driver, pagesetup, colour_channels, &*profile,
+                                                               header.plate_bits, header.plate_levels))
+                return false;
         }
         if (input.bits < 8) page.bits = header.plate_bits;
         if (!separated) return true;
@@ -112,7 +129,8 @@ private:
     bool listed_ = false, complete_ = false;
 };
 
-std::unique_ptr<RENDEROBJECT> createPage(const RENDEROBJECT& producer, KXJOB& job, PAGESETUP& pagesetup, RIPJOBPAGETYPE type)
+std::unique_ptr<RENDEROBJECT> createPage(const RENDEROBJECT& producer, KXJOB& job, PAGESETUP& pagesetup,
+                                         RIPJOBPAGETYPE type)
 {
     auto stage = std::make_unique<DriverReadyPage>(job, type);
     CopyRenderPipelineParameters(*stage, producer);
@@ -120,7 +138,7 @@ std::unique_ptr<RENDEROBJECT> createPage(const RENDEROBJECT& producer, KXJOB& jo
     return stage->create(pagesetup) ? std::move(stage) : nullptr;
 }
 
-}   // namespace
+}  // namespace
 
 STAGE_INIT(nestingInit) { return createPage(producer, job, pagesetup, PAGE_NEST); }
 STAGE_INIT(duplexingInit) { return createPage(producer, job, pagesetup, PAGE_DUPLEX); }

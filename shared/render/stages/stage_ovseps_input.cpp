@@ -21,8 +21,14 @@ namespace {
 
 class ComposedPage final : public ORDEREDSTAGE {
 public:
-    int ReadScanline(const SCANLINEBUF&, SCANLINEBUF& output, unsigned line) override { return KXDisplayListReadScanline(list, output, line); }
-    int ReadBlock(const SCANLINEBUF&, SCANLINEBUF& output, unsigned first) override { return KXDisplayListReadScanline(list, output, first); }
+    int ReadScanline(const SCANLINEBUF&, SCANLINEBUF& output, unsigned line) override
+    {
+        return KXDisplayListReadScanline(list, output, line);
+    }
+    int ReadBlock(const SCANLINEBUF&, SCANLINEBUF& output, unsigned first) override
+    {
+        return KXDisplayListReadScanline(list, output, first);
+    }
 
     DISPLAYLIST list;
 };
@@ -43,7 +49,10 @@ bool hasMulticolourProfile(const PAGESETUP& pagesetup)
 }
 
 // The frames of a Draxel sheet have passed the colour stage; those for screen printing keep the document's plates.
-bool holdsPrinterInks(const KXJOB& job, const PAGESETUP& pagesetup) { return isDraxelNestedKXJOB(job) && !(pagesetup.options2 & OPTION2_SCREENPRINT); }
+bool holdsPrinterInks(const KXJOB& job, const PAGESETUP& pagesetup)
+{
+    return isDraxelNestedKXJOB(job) && !(pagesetup.options2 & OPTION2_SCREENPRINT);
+}
 
 DISPLAYITEM& addItem(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetup)
 {
@@ -67,8 +76,10 @@ int addImagedPage(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetu
     item.pagesetup.x_scale = scaleOf(pagesetup).x / (page->x_scale > 0 ? page->x_scale : 1);
     item.pagesetup.y_scale = scaleOf(pagesetup).y / (page->y_scale > 0 ? page->y_scale : 1);
     item.pagesetup.x_factor = item.pagesetup.y_factor = 1;
-    if (!(pagesetup.options2 & OPTION2_TRIM)) item.crop = {pagesetup.crop_left, pagesetup.crop_top, pagesetup.crop_right, pagesetup.crop_bottom};
-    if (holdsPrinterInks(job, pagesetup)) item.pagesetup.device_spots.clear();     // their plates stand where the printer has them
+    if (!(pagesetup.options2 & OPTION2_TRIM))
+        item.crop = {pagesetup.crop_left, pagesetup.crop_top, pagesetup.crop_right, pagesetup.crop_bottom};
+    // their plates stand where the printer has them
+    if (holdsPrinterInks(job, pagesetup)) item.pagesetup.device_spots.clear();
     item.open = ovsepsInput_InputFilterOpen;
     item.getNextPageInfo = ovsepsInput_InputFilterGetNextPageInfo;
     item.readScanline = ovsepsInput_InputFilterReadScanline;
@@ -87,11 +98,13 @@ void addChart(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetup)
 }
 
 // The chart's place on the page, for whoever measures it.
-int listChart(KXJOB& job, const PAGESETUP& pagesetup, const ComposedPage& stage, const DISPLAYITEM& item, CALCHECKCHART chart)
+int listChart(KXJOB& job, const PAGESETUP& pagesetup, const ComposedPage& stage, const DISPLAYITEM& item,
+              CALCHECKCHART chart)
 {
     if (!chart.patches_per_row) chart.patches_per_row = 16;
     if (chart.name.empty()) KXDBFindIdFromKey(pagesetup.chart_key, TYPE_CALCHECKCHART, &chart.name);
-    if (!isCalcheckChart(job) && pagesetup.options3 & OPTION3_CHART_JOB_SPOTS && CheckchartAppendSpotsFromKXJOB(chart, job, pagesetup)) {
+    if (!isCalcheckChart(job) && pagesetup.options3 & OPTION3_CHART_JOB_SPOTS &&
+        CheckchartAppendSpotsFromKXJOB(chart, job, pagesetup)) {
         KXLOG(LOG_LEVEL_ERROR, "Failed to update Calcheck chart with job spot colours");
         return -1;
     }
@@ -136,7 +149,8 @@ int describeColours(ComposedPage& stage, const KXJOB& job, const PAGESETUP& page
     stage.colours = KXPageToColourList(main.page);
     const bool keeps_plates = hasMulticolourProfile(pagesetup) || job.flags & (JOB_NO_SEPARATIONS | JOB_ICC_TARGET);
     if (stage.colourspace == CS_SEPARATIONS) {
-        if (list.plates != 1 && !keeps_plates && !isDraxelNestedKXJOB(job) && !isDraxelScreenprintSJOB(job) && pagesetup.colourspace != CS_RGB) {
+        if (list.plates != 1 && !keeps_plates && !isDraxelNestedKXJOB(job) && !isDraxelScreenprintSJOB(job) &&
+            pagesetup.colourspace != CS_RGB) {
             KXLOG(LOG_LEVEL_ERROR, "Unsupported separated colourspace encountered, numplates = %u", list.plates);
             return -1;
         }
@@ -150,13 +164,16 @@ int describeColours(ComposedPage& stage, const KXJOB& job, const PAGESETUP& page
             return -1;
         }
     }
-    if (stage.colourspace == CS_SEPARATIONS && !keeps_plates) stage.colourspace = fundamentalServerColourspace(main.page);
-    stage.separation_type = list.plates == 1 && list.format.colourspace == CS_SEPARATIONS ? main.separation_type : static_cast<unsigned>(SEP_NONE);
+    if (stage.colourspace == CS_SEPARATIONS && !keeps_plates)
+        stage.colourspace = fundamentalServerColourspace(main.page);
+    stage.separation_type = list.plates == 1 && list.format.colourspace == CS_SEPARATIONS
+                                ? main.separation_type
+                                : static_cast<unsigned>(SEP_NONE);
 
     for (std::size_t i = 1; i < list.bits_per_plate.size(); ++i)
         if (list.bits_per_plate[i] != list.bits_per_plate[0]) {
-            KXLOG(LOG_LEVEL_ERROR, "All planes must have the same bpp, plate 0 = %u bpp, plate %u = %u bpp", list.bits_per_plate[0],
-                  static_cast<unsigned>(i), list.bits_per_plate[i]);
+            KXLOG(LOG_LEVEL_ERROR, "All planes must have the same bpp, plate 0 = %u bpp, plate %u = %u bpp",
+                  list.bits_per_plate[0], static_cast<unsigned>(i), list.bits_per_plate[i]);
             return -1;
         }
     return 0;
@@ -165,7 +182,9 @@ int describeColours(ComposedPage& stage, const KXJOB& job, const PAGESETUP& page
 // A chart of device colours is part of the page; one of L*a*b* colours is not, and leaves `chart` empty.
 int loadDeviceChart(const PAGESETUP& pagesetup, std::optional<CALCHECKCHART>& chart)
 {
-    if (!(pagesetup.options2 & OPTION2_CALCHECK_CHART) || pagesetup.measuring_file_name.empty() || !pagesetup.chart_key.isSet()) return 0;
+    if (!(pagesetup.options2 & OPTION2_CALCHECK_CHART) || pagesetup.measuring_file_name.empty() ||
+        !pagesetup.chart_key.isSet())
+        return 0;
     chart = KXGetDBFileUsingKey(pagesetup.chart_key);
     if (!chart) {
         KXLOG(LOG_LEVEL_ERROR, "Failed to load requested Calcheck chart");
@@ -187,7 +206,8 @@ std::unique_ptr<RENDEROBJECT> noPage(const RENDEROBJECT& source, const PAGESETUP
     return none;
 }
 
-int compose(ComposedPage& stage, const KXJOB& job, const PAGESETUP& pagesetup, const std::optional<CALCHECKCHART>& chart)
+int compose(ComposedPage& stage, const KXJOB& job, const PAGESETUP& pagesetup,
+            const std::optional<CALCHECKCHART>& chart)
 {
     DISPLAYLIST& list = stage.list;
     list.x_resolution = pagesetup.x_resolution;
@@ -198,8 +218,10 @@ int compose(ComposedPage& stage, const KXJOB& job, const PAGESETUP& pagesetup, c
                        pagesetup.colourspace == CS_RGB || (chart && chart->flags & CALCHECK_NCOLOUR);
     if (!isCalcheckChart(job) && addImagedPage(list, job, pagesetup)) return -1;
     if (chart) addChart(list, job, pagesetup);
-    if (pagesetup.options2 & OPTION2_LOGO && pagesetup.logo) addItem(list, job, pagesetup).kind = DISPLAYITEM::LOGO_PICTURE;
-    if (KXDisplayListInit(list, stage.colourspace_paper_profile ? &*stage.colourspace_paper_profile : nullptr)) return -1;
+    if (pagesetup.options2 & OPTION2_LOGO && pagesetup.logo)
+        addItem(list, job, pagesetup).kind = DISPLAYITEM::LOGO_PICTURE;
+    if (KXDisplayListInit(list, stage.colourspace_paper_profile ? &*stage.colourspace_paper_profile : nullptr))
+        return -1;
     if (list.format.width && list.height) return 0;
     KXLOG(LOG_LEVEL_ERROR, "%s", list.format.width ? "Zero height page aborted" : "Zero width page aborted");
     return -1;
@@ -215,13 +237,20 @@ int describePage(ComposedPage& stage, const KXJOB& job, PAGESETUP& pagesetup)
     stage.x_resolution = list.x_resolution;
     stage.y_resolution = list.y_resolution;
     stage.input_page = &main.page;
-    stage.placement = {.x_offset = static_cast<double>(main.x - list.left), .y_offset = static_cast<double>(main.y - list.top),
-                       .x_extent = main.page.width / list.x_resolution, .y_extent = main.page.height / list.y_resolution,
-                       .crop_left = main.crop[0], .crop_right = main.crop[2], .crop_top = main.crop[1], .crop_bottom = main.crop[3]};
+    stage.placement = {.x_offset = static_cast<double>(main.x - list.left),
+                       .y_offset = static_cast<double>(main.y - list.top),
+                       .x_extent = main.page.width / list.x_resolution,
+                       .y_extent = main.page.height / list.y_resolution,
+                       .crop_left = main.crop[0],
+                       .crop_right = main.crop[2],
+                       .crop_top = main.crop[1],
+                       .crop_bottom = main.crop[3]};
     if (describeColours(stage, job, pagesetup)) return -1;
     if (holdsPrinterInks(job, pagesetup)) {
         const auto driver = CreatePrinterDriverObject(pagesetup);
-        if (!driver || !(stage.paper_profile = paperProfileOfPlates(*driver, pagesetup, list.format.bits, stage.colours))) return -1;
+        if (!driver ||
+            !(stage.paper_profile = paperProfileOfPlates(*driver, pagesetup, list.format.bits, stage.colours)))
+            return -1;
         stage.intent = main.page.intent;
     }
     if (!(main.page.flags & PAGEFLAG_ICC_EMBEDDED)) return 0;
@@ -229,17 +258,18 @@ int describePage(ComposedPage& stage, const KXJOB& job, PAGESETUP& pagesetup)
     return updateEmbeddedICCInfoForPage(main.page, stage.colourspace);
 }
 
-}   // namespace
+}  // namespace
 
 STAGE_INIT(ovsepsInputInit)
 {
     auto stage = std::make_unique<ComposedPage>();
     CopyRenderPipelineParameters(*stage, producer);
-    if (earlier) return stage;           // an imaged page has exactly one page
+    if (earlier) return stage;  // an imaged page has exactly one page
     stage->page_sequence = 1;
     if (!job.copies) job.copies = std::max(1u, pagesetup.copies);
     stage->copies = job.copies;
-    if (pagesetup.colourspace == CS_CMYKNCOLOUR && !(stage->colourspace_paper_profile = getColourspacePaperProfileForPagesetup(pagesetup))) {
+    if (pagesetup.colourspace == CS_CMYKNCOLOUR &&
+        !(stage->colourspace_paper_profile = getColourspacePaperProfileForPagesetup(pagesetup))) {
         KXLOG(LOG_LEVEL_ERROR, "Failed to retrieve paperprofile for CMYK+Ncolour colourspace");
         return nullptr;
     }

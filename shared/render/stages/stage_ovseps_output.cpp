@@ -16,6 +16,7 @@
 
 namespace {
 
+// clang-format off
 constexpr FILEKIND kinds[] = {
     {CS_BLACK,           OVIMG_TYPE_BLACK,       SEP_BLACK,      CS_BLACK},
     {CS_RGB,             OVIMG_TYPE_RGB,         SEP_RGB,        CS_RGB},
@@ -28,14 +29,18 @@ constexpr FILEKIND kinds[] = {
     {CS_GREY,            OVIMG_TYPE_GREY,        SEP_GREY,       CS_GREY},
     {CS_RGB_SEPARATIONS, OVIMG_TYPE_NCOLOUR,     SEP_BLACK,      CS_RGB_SEPARATIONS},
 };
+// clang-format on
 
 // Finds the blank margins of a page, inside those that the set-up cuts off anyway.
 class MARGINS {
 public:
     MARGINS() = default;
-    MARGINS(const PAGESETUP& pagesetup, const RENDEROBJECT& page) : wanted_((pagesetup.options2 & OPTION2_TRIM) != 0), width_(page.width), height_(page.height)
+    MARGINS(const PAGESETUP& pagesetup, const RENDEROBJECT& page)
+        : wanted_((pagesetup.options2 & OPTION2_TRIM) != 0), width_(page.width), height_(page.height)
     {
-        const auto pixels = [](double inches, double resolution) { return inches > 0 ? static_cast<unsigned>(inches * resolution + 0.5) : 0u; };
+        const auto pixels = [](double inches, double resolution) {
+            return inches > 0 ? static_cast<unsigned>(inches * resolution + 0.5) : 0u;
+        };
         cut_left_ = pixels(pagesetup.crop_left, page.x_resolution);
         cut_right_ = pixels(pagesetup.crop_right, page.x_resolution);
         cut_top_ = pixels(pagesetup.crop_top, page.y_resolution);
@@ -61,13 +66,17 @@ public:
         right_ = std::min(right_, right);
     }
 
-    struct BOX { unsigned x = 0, y = 0, width = 0, height = 0; };
-    BOX page() const                     // what stays of it; a blank page stays whole
+    struct BOX {
+        unsigned x = 0, y = 0, width = 0, height = 0;
+    };
+    BOX page() const  // what stays of it; a blank page stays whole
     {
         if (!wanted_) return {0, 0, width_, height_};
-        const unsigned left = cut_left_ + left_, right = cut_right_ + right_, top = cut_top_ + top_, bottom = cut_bottom_ + bottom_;
+        const unsigned left = cut_left_ + left_, right = cut_right_ + right_, top = cut_top_ + top_,
+                       bottom = cut_bottom_ + bottom_;
         const bool narrower = left + right < width_, lower = top + bottom < height_;
-        return {narrower ? left : 0, lower ? top : 0, narrower ? width_ - left - right : width_, lower ? height_ - top - bottom : height_};
+        return {narrower ? left : 0, lower ? top : 0, narrower ? width_ - left - right : width_,
+                lower ? height_ - top - bottom : height_};
     }
 
 private:
@@ -81,8 +90,12 @@ private:
         const auto content = [fill = line.fill](std::uint8_t byte) { return byte != fill; };
         for (unsigned channel = 0; channel < scanlinebufColours(line); ++channel) {
             const std::span<const std::uint8_t> plane(line.plane(channel) + cut_left_ * size, columns * size);
-            left = static_cast<unsigned>(std::find_if(plane.begin(), plane.begin() + left * size, content) - plane.begin()) / size;
-            right = static_cast<unsigned>(std::find_if(plane.rbegin(), plane.rbegin() + right * size, content) - plane.rbegin()) / size;
+            left = static_cast<unsigned>(std::find_if(plane.begin(), plane.begin() + left * size, content) -
+                                         plane.begin()) /
+                   size;
+            right = static_cast<unsigned>(std::find_if(plane.rbegin(), plane.rbegin() + right * size, content) -
+                                          plane.rbegin()) /
+                    size;
         }
         return {left, right};
     }
@@ -97,7 +110,10 @@ class ImagedPageOutput final : public ORDEREDSTAGE {
 public:
     ImagedPageOutput(KXJOB& job, const PAGESETUP& pagesetup) : job_(job), pagesetup_(pagesetup) {}
 
-    int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) override { return ReadBlock(input, output, line); }
+    int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) override
+    {
+        return ReadBlock(input, output, line);
+    }
     int ReadBlock(const SCANLINEBUF& input, SCANLINEBUF&, unsigned first) override
     {
         for (unsigned i = 0; i < input.lines; ++i) margins_.see(input.line(i), first + i);
@@ -132,7 +148,8 @@ public:
             flags &= ~RENDER_EMBEDDED_PROFILE;
         }
         const FILEKIND kind = kindOf(colourspace);
-        const std::string path = GetScratchFile(KXGetVariables()->print_dir + "/" + MakeValidFilename(job_.name), ".ovg");
+        const std::string path =
+            GetScratchFile(KXGetVariables()->print_dir + "/" + MakeValidFilename(job_.name), ".ovg");
         if (path.empty()) return false;
 
         job_.output_pages.clear();
@@ -156,7 +173,8 @@ public:
         header.publication = job_.publication_name;
         header.section = job_.section_name;
         header.tiled = true;
-        header.mipmaps = imagingSettings().mipmaps && !(pagesetup.options2 & OPTION2_TRIM);      // a trimmed page gets them afterwards
+        // a trimmed page gets them afterwards
+        header.mipmaps = imagingSettings().mipmaps && !(pagesetup.options2 & OPTION2_TRIM);
         if (colourspace == CS_SEPARATIONS || colourspace == CS_RGB_SEPARATIONS) header.colours = colours;
         if (flags & RENDER_EMBEDDED_PROFILE && input_page) {
             header.icc_profile = input_page->icc_profile;
@@ -196,10 +214,10 @@ private:
     }
 
     KXJOB& job_;
-    const PAGESETUP pagesetup_;          // as it was before this page
+    const PAGESETUP pagesetup_;  // as it was before this page
     std::unique_ptr<OVIMG> file_;
     MARGINS margins_;
-    bool inverts_ = false;               // grey pages written as black
+    bool inverts_ = false;  // grey pages written as black
 };
 
 // The number that the job was received with, or counts from.
@@ -210,11 +228,12 @@ unsigned numberInDocument(const KXJOB& job)
     return number && job.document_page > 1 ? number + job.document_page - 1 : number;
 }
 
-}   // namespace
+}  // namespace
 
 FILEKIND kindOf(SERVER_COLOURSPACE colourspace)
 {
-    const auto kind = std::find_if(std::begin(kinds), std::end(kinds), [&](const FILEKIND& row) { return row.colourspace == colourspace; });
+    const auto kind = std::find_if(std::begin(kinds), std::end(kinds),
+                                   [&](const FILEKIND& row) { return row.colourspace == colourspace; });
     return kind != std::end(kinds) ? *kind : FILEKIND{colourspace, OVIMG_TYPE_UNKNOWN, SEP_BLACK, CS_CMYK};
 }
 

@@ -17,7 +17,9 @@ public:
     {
         if (only_looks) return 0;
         for (unsigned i = 0; i < colour_channels; ++i) {
-            if (plates_[i] >= 0) std::memcpy(output.plane(i), input.plane(static_cast<unsigned>(plates_[i])), input.bytes_per_plane_line());
+            if (plates_[i] >= 0)
+                std::memcpy(output.plane(i), input.plane(static_cast<unsigned>(plates_[i])),
+                            input.bytes_per_plane_line());
             else std::memset(output.plane(i), 0, output.bytes_per_plane_line());
         }
         return scanlinebufHaveAlpha(input) ? scanlinebufCopyAlpha(output, input) : 0;
@@ -40,7 +42,8 @@ public:
 private:
     bool sort(const PAGESETUP& pagesetup)
     {
-        const std::string& profile = pagesetup.devicelink_profile.empty() ? pagesetup.press_profile : pagesetup.devicelink_profile;
+        const std::string& profile =
+            pagesetup.devicelink_profile.empty() ? pagesetup.press_profile : pagesetup.devicelink_profile;
         const unsigned inks = numChannelsICCProfile(profile);
         if (!inks) return fails("Bad press profile encountered");
         std::vector<KXCOMBOCOLOUR> press;
@@ -52,7 +55,8 @@ private:
         }
         if (colours.empty()) return fails("Cannot get list of plates");
         if (colours.size() + device_spots.size() != colour_channels) {
-            KXLOG(LOG_LEVEL_ERROR, "Number of plates from producer (%u) and displaylist (%zu) differ", colour_channels, colours.size());
+            KXLOG(LOG_LEVEL_ERROR, "Number of plates from producer (%u) and displaylist (%zu) differ", colour_channels,
+                  colours.size());
             return false;
         }
 
@@ -60,7 +64,8 @@ private:
         for (const KXCOMBOCOLOUR& ink : press) sorted.push_back(KXCOMBOCOLOURToCMYKCOLOUR(ink));
         plates_.assign(inks, -1);
         for (unsigned plate = 0; plate < colours.size(); ++plate) {
-            const auto same = std::ranges::find_if(press, [&](const KXCOMBOCOLOUR& ink) { return isSameInkName(ink.name, colours[plate].name); });
+            const auto same = std::ranges::find_if(
+                press, [&](const KXCOMBOCOLOUR& ink) { return isSameInkName(ink.name, colours[plate].name); });
             if (same == press.end()) {
                 colours[plate].channel = static_cast<unsigned>(SEP_EXTRA + plates_.size() - inks);
                 sorted.push_back(colours[plate]);
@@ -69,14 +74,16 @@ private:
             }
             int& place = plates_[static_cast<std::size_t>(same - press.begin())];
             if (place >= 0) {
-                KXLOG(LOG_LEVEL_ERROR, "2 input plates map to the same process channel %s", colours[plate].name.c_str());
+                KXLOG(LOG_LEVEL_ERROR, "2 input plates map to the same process channel %s",
+                      colours[plate].name.c_str());
                 return false;
             }
             place = static_cast<int>(plate);
         }
-        for (auto spot = static_cast<unsigned>(colours.size()); spot < colour_channels; ++spot) plates_.push_back(static_cast<int>(spot));
+        for (auto spot = static_cast<unsigned>(colours.size()); spot < colour_channels; ++spot)
+            plates_.push_back(static_cast<int>(spot));
         colours = std::move(sorted);
-        colourspace = output.colourspace = CS_SEPARATIONS;       // also where the page came as CMYK
+        colourspace = output.colourspace = CS_SEPARATIONS;  // also where the page came as CMYK
         colour_channels = static_cast<unsigned>(plates_.size());
         channels = output.channels = colour_channels + scanlinebufHaveAlpha(input);
         return true;
@@ -104,10 +111,10 @@ private:
         return true;
     }
 
-    std::vector<int> plates_;            // the source of each plate; -1: it stays empty
+    std::vector<int> plates_;  // the source of each plate; -1: it stays empty
 };
 
-}   // namespace
+}  // namespace
 
 STAGE_INIT(NColourShufflePlatesInit)
 {

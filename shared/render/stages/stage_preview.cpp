@@ -16,7 +16,10 @@ namespace {
 // Smaller pictures of the page, made while its lines come by.
 class Preview final : public ORDEREDSTAGE {
 public:
-    int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) override { return ReadBlock(input, output, line); }
+    int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) override
+    {
+        return ReadBlock(input, output, line);
+    }
     int ReadBlock(const SCANLINEBUF& input, SCANLINEBUF&, unsigned first) override
     {
         for (const auto& picture : pictures)
@@ -36,22 +39,26 @@ public:
 // Separated pages print one plate, unless they are sheets, charts or made for a press of many inks.
 bool printsOnePlate(const KXJOB& job, const PAGESETUP& pagesetup)
 {
-    return !isDraxelNestedKXJOB(job) && !isDraxelScreenprintSJOB(job) && !(job.flags & (JOB_NO_SEPARATIONS | JOB_ICC_TARGET)) &&
-           !isMulticolourICCProfile(pagesetup.press_profile) && !isMulticolourICCProfile(pagesetup.devicelink_profile);
+    return !isDraxelNestedKXJOB(job) && !isDraxelScreenprintSJOB(job) &&
+           !(job.flags & (JOB_NO_SEPARATIONS | JOB_ICC_TARGET)) && !isMulticolourICCProfile(pagesetup.press_profile) &&
+           !isMulticolourICCProfile(pagesetup.devicelink_profile);
 }
 
-std::unique_ptr<SCREENCOLOURS> screenColours(const RENDEROBJECT& page, const PREVIEWPLATES& plates, const PAGESETUP& pagesetup)
+std::unique_ptr<SCREENCOLOURS> screenColours(const RENDEROBJECT& page, const PREVIEWPLATES& plates,
+                                             const PAGESETUP& pagesetup)
 {
     const bool light = page.colourspace == CS_RGB || page.colourspace == CS_RGB_SEPARATIONS;
     const KXSHAREDBYTES profile = light ? embeddedProfile(page, pagesetup, CS_RGB) : KXSHAREDBYTES();
-    return SCREENCOLOURS::create(plates, pagesetup, profile ? std::span<const std::uint8_t>(*profile) : std::span<const std::uint8_t>());
+    return SCREENCOLOURS::create(plates, pagesetup,
+                                 profile ? std::span<const std::uint8_t>(*profile) : std::span<const std::uint8_t>());
 }
 
 // At most that resolution; a page above it in one direction gets it in both.
 PREVIEWSIZE printPreviewSize(const RENDEROBJECT& page)
 {
     const double most = imagingSettings().max_preview_resolution;
-    if (most < 2 || (page.x_resolution <= most && page.y_resolution <= most)) return {page.width, page.height, page.x_resolution, page.y_resolution};
+    if (most < 2 || (page.x_resolution <= most && page.y_resolution <= most))
+        return {page.width, page.height, page.x_resolution, page.y_resolution};
     const auto pixels = [most](unsigned size, double resolution) {
         return resolution > 0 ? std::max(1u, static_cast<unsigned>(size * most / resolution + 0.5)) : size;
     };
@@ -59,8 +66,8 @@ PREVIEWSIZE printPreviewSize(const RENDEROBJECT& page)
 }
 
 // The job's thumbnail, from lines of that format. Null after logging.
-std::unique_ptr<PREVIEWFILE> thumbnail(const RENDEROBJECT& page, KXJOB& job, const PAGESETUP& pagesetup, const PREVIEWPLATES& plates,
-                                       const SCANLINEBUF& format, unsigned height)
+std::unique_ptr<PREVIEWFILE> thumbnail(const RENDEROBJECT& page, KXJOB& job, const PAGESETUP& pagesetup,
+                                       const PREVIEWPLATES& plates, const SCANLINEBUF& format, unsigned height)
 {
     if (job.queue != QUEUE_IMAGE && job.queue != QUEUE_ASSET && job.queue != QUEUE_RENDER) {
         KXLOG(LOG_LEVEL_ERROR, "Job queue %u is not valid for thumbnail generation", static_cast<unsigned>(job.queue));
@@ -70,18 +77,19 @@ std::unique_ptr<PREVIEWFILE> thumbnail(const RENDEROBJECT& page, KXJOB& job, con
     const std::string path = screen ? newThumbnail(job, job.queue == QUEUE_RENDER) : "";
     if (path.empty()) return nullptr;
     const PREVIEWSIZE size = thumbnailSize(page.width, page.height, page.x_resolution, page.y_resolution);
-    return PREVIEWFILE::create(path, thumbnailHeader(job, size, scanlinebuf_OVIMGAlphaFlags(format)), format, height, plates, std::move(screen));
+    return PREVIEWFILE::create(path, thumbnailHeader(job, size, scanlinebuf_OVIMGAlphaFlags(format)), format, height,
+                               plates, std::move(screen));
 }
 
 // A copy of the page in its own plates, which the job gets as a page of its own.
-std::unique_ptr<PREVIEWFILE> printPreview(const RENDEROBJECT& page, KXJOB& job, const PAGESETUP& pagesetup, const PREVIEWPLATES& plates,
-                                          const std::string& path)
+std::unique_ptr<PREVIEWFILE> printPreview(const RENDEROBJECT& page, KXJOB& job, const PAGESETUP& pagesetup,
+                                          const PREVIEWPLATES& plates, const std::string& path)
 {
     const PREVIEWSIZE size = printPreviewSize(page);
     OVIMGHEADER header = printPreviewHeader(job, size, scanlinebuf_OVIMGAlphaFlags(page.input));
     const bool separated = plates.colourspace == CS_SEPARATIONS || plates.colourspace == CS_RGB_SEPARATIONS;
     std::unique_ptr<SCREENCOLOURS> screen;
-    if (separated && printsOnePlate(job, pagesetup)) {                 // the printer takes them as light
+    if (separated && printsOnePlate(job, pagesetup)) {  // the printer takes them as light
         screen = screenColours(page, plates, pagesetup);
         if (!screen) return nullptr;
     }
@@ -89,10 +97,15 @@ std::unique_ptr<PREVIEWFILE> printPreview(const RENDEROBJECT& page, KXJOB& job, 
     header.image_type = kind.image_type;
 
     const RIPJOBPAGE* const imaged = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
-    RIPJOBPAGE made{.width = size.width, .height = size.height, .x_resolution = size.x_resolution, .y_resolution = size.y_resolution,
-                    .type = PAGE_PRINT_PREVIEW, .page_number = imaged ? imaged->page_number : 0,
+    RIPJOBPAGE made{.width = size.width,
+                    .height = size.height,
+                    .x_resolution = size.x_resolution,
+                    .y_resolution = size.y_resolution,
+                    .type = PAGE_PRINT_PREVIEW,
+                    .page_number = imaged ? imaged->page_number : 0,
                     .files = {{.path = path, .plates = {{kind.plate_type, kind.plate_type}}}}};
-    const bool fixed = (plates.colourspace == CS_HEXACHROME || plates.colourspace == CS_CMYKRGB) && page.device_spots.empty();
+    const bool fixed =
+        (plates.colourspace == CS_HEXACHROME || plates.colourspace == CS_CMYKRGB) && page.device_spots.empty();
     if (!screen && !fixed && !plates.colours.empty()) {
         header.image_type = separated ? OVIMG_TYPE_NCOLOUR : OVIMG_TYPE_SEPARATIONS;
         header.colours = made.colours = plates.colours;
@@ -108,7 +121,7 @@ std::unique_ptr<PREVIEWFILE> printPreview(const RENDEROBJECT& page, KXJOB& job, 
     return PREVIEWFILE::create(path, header, page.input, page.height, plates, std::move(screen));
 }
 
-}   // namespace
+}  // namespace
 
 STAGE_INIT(previewInit)
 {
@@ -126,8 +139,10 @@ STAGE_INIT(printPreviewInit)
     auto stage = std::make_unique<Preview>();
     CopyRenderPipelineParameters(*stage, producer);
     stage->only_looks = true;
-    const auto plates = previewPlates(*stage, printsOnePlate(job, pagesetup) && !isAdditiveColourspace(pagesetup.colourspace));
-    const std::string path = plates ? GetScratchFile(KXGetVariables()->print_dir + "/" + MakeValidFilename(job.name), ".ovg") : "";
+    const auto plates =
+        previewPlates(*stage, printsOnePlate(job, pagesetup) && !isAdditiveColourspace(pagesetup.colourspace));
+    const std::string path =
+        plates ? GetScratchFile(KXGetVariables()->print_dir + "/" + MakeValidFilename(job.name), ".ovg") : "";
     if (path.empty()) return nullptr;
     stage->pictures.push_back(printPreview(*stage, job, pagesetup, *plates, path));
     if (!stage->pictures[0]) return nullptr;

@@ -9,7 +9,8 @@
 
 namespace {
 
-// The page to print stands in the job from Init on, with the names of the driver's files: should the server be killed, the next run finds them.
+// The page to print stands in the job from Init on, with the names of the driver's files: should the server be killed,
+// the next run finds them.
 class PrinterStage final : public ORDEREDSTAGE {
 public:
     explicit PrinterStage(KXJOB& job) : job_(job) {}
@@ -40,7 +41,8 @@ public:
         listed_ = false;
         if (OutputDriverUpdateKXJOB(*driver_->object, job_) < 0) return -1;
         DestroyOutputDriverObject(std::move(driver_->object), false);
-        if (RIPJOBPAGE* const page = KXFindRipJobPageOfType(job_.output_pages, PAGE_PRINT)) describeRenderedPage(*page, *this, job_);
+        if (RIPJOBPAGE* const page = KXFindRipJobPageOfType(job_.output_pages, PAGE_PRINT))
+            describeRenderedPage(*page, *this, job_);
         return 0;
     }
 
@@ -48,10 +50,12 @@ public:
     {
         driver_ = earlier ? std::move(earlier->driver_) : CreatePrinterDriverObject(pagesetup);
         if (!driver_) return false;
-        const auto profile = paper_profile ? paper_profile : GetPaperProfileFromOutputDriver(*driver_, pagesetup, false, input.bits);
+        const auto profile =
+            paper_profile ? paper_profile : GetPaperProfileFromOutputDriver(*driver_, pagesetup, false, input.bits);
         if (!profile) return false;
-        driver_->object = CreateOutputDriverObject(*profile, pagesetup, job_, width, height, colourspace, x_resolution, y_resolution, intent,
-                                                   driver_->OutputDriverGetImagingModel(), driver_->info->extension);
+        driver_->object =
+            CreateOutputDriverObject(*profile, pagesetup, job_, width, height, colourspace, x_resolution, y_resolution,
+                                     intent, driver_->OutputDriverGetImagingModel(), driver_->info->extension);
         if (!driver_->object) {
             KXLOG(LOG_LEVEL_ERROR, "Failed to create driver object");
             return false;
@@ -59,8 +63,8 @@ public:
         SCANLINEBUF line = input;
         line.channels -= scanlinebufHaveAlpha(line);
         if (line.bytes_per_line() != driver_->object->bytes_per_line) {
-            KXLOG(LOG_LEVEL_ERROR, "The printer driver takes lines of %u bytes, the page has %u", driver_->object->bytes_per_line,
-                  static_cast<unsigned>(line.bytes_per_line()));
+            KXLOG(LOG_LEVEL_ERROR, "The printer driver takes lines of %u bytes, the page has %u",
+                  driver_->object->bytes_per_line, static_cast<unsigned>(line.bytes_per_line()));
             return false;
         }
         if (driver_->OutputDriverInit(*driver_->object)) {
@@ -101,7 +105,7 @@ private:
     bool listed_ = false;
 };
 
-}   // namespace
+}  // namespace
 
 STAGE_INIT(printerInit)
 {

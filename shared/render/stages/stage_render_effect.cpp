@@ -34,18 +34,22 @@ public:
             if (!to) KXLOG(LOG_LEVEL_ERROR, "Cannot find %s in plugin %s", name, info.file_name.c_str());
             return to != nullptr;
         };
-        if (!bind(init_, "RenderEffectInit") || !bind(destroy_, "RenderEffectDestroy") || !bind(read_, "RenderEffectReadScanline")) return false;
+        if (!bind(init_, "RenderEffectInit") || !bind(destroy_, "RenderEffectDestroy") ||
+            !bind(read_, "RenderEffectReadScanline"))
+            return false;
         void (*unused)() = nullptr;
-        return !(info.flags & RENDEREFFECT_SETTINGS) || (bind(unused, "RenderEffectGetCustomData") && bind(unused, "RenderEffectPutCustomData"));
+        return !(info.flags & RENDEREFFECT_SETTINGS) ||
+               (bind(unused, "RenderEffectGetCustomData") && bind(unused, "RenderEffectPutCustomData"));
     }
-    bool begin(RENDEREFFECTGEOMETRY& geometry, KXKEYTO<TYPE_USERGUI> settings_key, const KXJOB& job, const PAGESETUP& pagesetup)
+    bool begin(RENDEREFFECTGEOMETRY& geometry, KXKEYTO<TYPE_USERGUI> settings_key, const KXJOB& job,
+               const PAGESETUP& pagesetup)
     {
         effect_ = init_(geometry, settings_key, job, pagesetup);
         return effect_ != nullptr;
     }
     int read(const SCANLINEBUF& input) { return read_(effect_, input, *line, lines_done); }
 
-    std::unique_ptr<SCANLINEBUF> line;   // what it gives; begins empty and keeps its pixels from call to call
+    std::unique_ptr<SCANLINEBUF> line;  // what it gives; begins empty and keeps its pixels from call to call
     unsigned height = 0, lines_done = 0;
     int y_offset = 0;
 
@@ -62,8 +66,9 @@ bool usable(const RENDEREFFECTGEOMETRY& geometry)
 {
     constexpr std::uint64_t most_bytes = 1U << 30;
     const std::uint64_t line = std::uint64_t{geometry.width} * geometry.channels * ((geometry.bits + 7) / 8);
-    return line && line <= most_bytes && geometry.height && geometry.height <= 0x7FFFFFFF && geometry.x_offset <= 0 && geometry.y_offset <= 0 &&
-           -std::int64_t{geometry.y_offset} <= geometry.height && -std::int64_t{geometry.x_offset} <= geometry.width;
+    return line && line <= most_bytes && geometry.height && geometry.height <= 0x7FFFFFFF && geometry.x_offset <= 0 &&
+           geometry.y_offset <= 0 && -std::int64_t{geometry.y_offset} <= geometry.height &&
+           -std::int64_t{geometry.x_offset} <= geometry.width;
 }
 
 RENDEREFFECTGEOMETRY geometryOf(const RENDEROBJECT& page, const PAGESETUP& pagesetup)
@@ -72,14 +77,23 @@ RENDEREFFECTGEOMETRY geometryOf(const RENDEROBJECT& page, const PAGESETUP& pages
     const bool light = space == CS_BLACK || space == CS_RGB || space == CS_GREY || space == CS_RGB_SEPARATIONS;
     const bool named = space == CS_SEPARATIONS || space == CS_NCOLOUR || space == CS_RGB_SEPARATIONS;
     return {.colours = named ? page.colours : std::vector<CMYKCOLOUR>(),
-            .x_resolution = page.x_resolution, .y_resolution = page.y_resolution,
+            .x_resolution = page.x_resolution,
+            .y_resolution = page.y_resolution,
             .bytes_per_line = static_cast<unsigned>(page.output.bytes_per_line()),
             .bytes_per_plane_line = static_cast<unsigned>(page.output.bytes_per_plane_line()),
-            .width = page.width, .height = page.height, .bits = page.output.bits, .colourspace = space,
-            .intent = static_cast<int>(light ? pagesetup.intent_rgb : pagesetup.intent), .separation_type = page.separation_type,
-            .channels = page.channels, .colour_channels = page.colour_channels,
-            .alpha_channels = scanlinebufHaveAlpha(page.output) ? 1U : 0U, .alpha_flags = scanlinebuf_OVIMGAlphaFlags(page.output),
-            .copies = page.copies, .page_sequence = page.page_sequence, .placement = page.placement};
+            .width = page.width,
+            .height = page.height,
+            .bits = page.output.bits,
+            .colourspace = space,
+            .intent = static_cast<int>(light ? pagesetup.intent_rgb : pagesetup.intent),
+            .separation_type = page.separation_type,
+            .channels = page.channels,
+            .colour_channels = page.colour_channels,
+            .alpha_channels = scanlinebufHaveAlpha(page.output) ? 1U : 0U,
+            .alpha_flags = scanlinebuf_OVIMGAlphaFlags(page.output),
+            .copies = page.copies,
+            .page_sequence = page.page_sequence,
+            .placement = page.placement};
 }
 
 // Runs the page through its effects, one after the other.
@@ -88,10 +102,10 @@ public:
     int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) override
     {
         if (effects_.empty()) return 0;
-        const int place = static_cast<int>(line + requests_) + y_offset;         // in the page
+        const int place = static_cast<int>(line + requests_) + y_offset;  // in the page
         const SCANLINEBUF* source = &input;
         for (const auto& effect : effects_) {
-            if (place < effect->y_offset || effect->lines_done == effect->height) {      // above or below its own lines
+            if (place < effect->y_offset || effect->lines_done == effect->height) {  // above or below its own lines
                 scanlinebufClear(*effect->line);
                 if (scanlinebufCopy(*effect->line, *source)) return -1;
             } else {
@@ -113,7 +127,8 @@ public:
         only_looks = effects_.empty();
         may_wait = !only_looks;
         RIPJOBPAGE* const chart = KXFindRipJobPageOfType(job.output_pages, PAGE_CALCHECK);
-        if (chart && chart->flags & PAGEFLAG_MEASURED_BY_PRINTER) chart->y_position = std::max(0, chart->y_position - y_offset);
+        if (chart && chart->flags & PAGEFLAG_MEASURED_BY_PRINTER)
+            chart->y_position = std::max(0, chart->y_position - y_offset);
         return true;
     }
 
@@ -141,7 +156,8 @@ private:
         geometry.x_offset = asked.x_offset;
         geometry.y_offset = effect->y_offset = asked.y_offset;
         if (!usable(geometry)) {
-            KXLOG(LOG_LEVEL_ERROR, "%s wants a page of %u x %u pixels", info->display_name.c_str(), asked.width, asked.height);
+            KXLOG(LOG_LEVEL_ERROR, "%s wants a page of %u x %u pixels", info->display_name.c_str(), asked.width,
+                  asked.height);
             return false;
         }
         width = output.width = geometry.width;
@@ -156,10 +172,10 @@ private:
     }
 
     std::vector<std::unique_ptr<EFFECT>> effects_;
-    unsigned requests_ = 0;              // for a further line of the page
+    unsigned requests_ = 0;  // for a further line of the page
 };
 
-}   // namespace
+}  // namespace
 
 STAGE_INIT(renderEffectInit)
 {

@@ -35,7 +35,9 @@ int finishLine(const SCANLINEBUF& input, SCANLINEBUF& output, bool inverts)
 // Screens whose lines don't depend on each other.
 class Screening final : public PURESTAGE {
 public:
-    Screening(PLATES plates, bool inverts) : plates_(std::move(plates)), first_(firstPlanes(plates_)), inverts_(inverts) {}
+    Screening(PLATES plates, bool inverts) : plates_(std::move(plates)), first_(firstPlanes(plates_)), inverts_(inverts)
+    {
+    }
     int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) const override
     {
         for (unsigned i = 0; i < plates_.size(); ++i) plates_[i]->screen(input.plane(i), output.plane(first_[i]), line);
@@ -51,8 +53,15 @@ private:
 // Screens that carry something on from line to line; their plates go side by side.
 class OrderedScreening final : public ORDEREDSTAGE {
 public:
-    OrderedScreening(PLATES plates, bool inverts) : plates_(std::move(plates)), first_(firstPlanes(plates_)), inverts_(inverts) { block_lines = 16; }
-    int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) override { return ReadBlock(input, output, line); }
+    OrderedScreening(PLATES plates, bool inverts)
+        : plates_(std::move(plates)), first_(firstPlanes(plates_)), inverts_(inverts)
+    {
+        block_lines = 16;
+    }
+    int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) override
+    {
+        return ReadBlock(input, output, line);
+    }
     int ReadBlock(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned first) override
     {
         KXParallelFor(plates_.size(), 1, [&](std::size_t begin, std::size_t end) {
@@ -84,13 +93,21 @@ std::size_t chosenBand(const PAPERPROFILE& profile, unsigned mask)
 }
 
 // Method, dots and angle of the plate that this band prints.
-SCREENREQUEST screenOf(const RENDEROBJECT& page, const PAGESETUP& pagesetup, const PAPERPROFILEBAND& band, unsigned separation_type)
+SCREENREQUEST screenOf(const RENDEROBJECT& page, const PAGESETUP& pagesetup, const PAPERPROFILEBAND& band,
+                       unsigned separation_type)
 {
-    const HALFTONE halftone = GetHalftoneSettingsForSeptype(pagesetup, separation_type, std::min(page.x_resolution, page.y_resolution));
+    const HALFTONE halftone =
+        GetHalftoneSettingsForSeptype(pagesetup, separation_type, std::min(page.x_resolution, page.y_resolution));
     const int method = screeningMethod(pagesetup);
-    return {.method = method == 12 ? 8 : method, .width = page.width, .bits = page.output.bits,
-            .dot_shape = pagesetup.dot_shape == 7 ? 3 : pagesetup.dot_shape, .band = band,
-            .x_resolution = page.x_resolution, .y_resolution = page.y_resolution, .ruling = halftone.ruling, .angle = halftone.angle,
+    return {.method = method == 12 ? 8 : method,
+            .width = page.width,
+            .bits = page.output.bits,
+            .dot_shape = pagesetup.dot_shape == 7 ? 3 : pagesetup.dot_shape,
+            .band = band,
+            .x_resolution = page.x_resolution,
+            .y_resolution = page.y_resolution,
+            .ruling = halftone.ruling,
+            .angle = halftone.angle,
             .matrix = thresholdMatrix};
 }
 
@@ -105,14 +122,17 @@ PLATES makeScreens(const RENDEROBJECT& page, PAGESETUP& pagesetup, bool contone)
 {
     constexpr unsigned most = 24;
     if (page.colour_channels > most) {
-        KXLOG(LOG_LEVEL_ERROR, "Can only handle a maximum of %u bands, encoutered %u bands", most, page.colour_channels);
+        KXLOG(LOG_LEVEL_ERROR, "Can only handle a maximum of %u bands, encoutered %u bands", most,
+              page.colour_channels);
         return {};
     }
     if (!page.colour_channels) return failed("Job contains no data, it has 0 plates");
     const std::optional<PAPERPROFILE> profile = paperProfileOf(page, pagesetup);
     if (!profile) return {};
-    if (profile->bands.size() < page.colour_channels) return failed("Number of plates in paper profile is less than number of plates in pipeline");
-    const auto table = profile->separation_table_key.isSet() ? KXGetDBFileUsingKey(profile->separation_table_key) : SEPARATIONTABLE();
+    if (profile->bands.size() < page.colour_channels)
+        return failed("Number of plates in paper profile is less than number of plates in pipeline");
+    const auto table =
+        profile->separation_table_key.isSet() ? KXGetDBFileUsingKey(profile->separation_table_key) : SEPARATIONTABLE();
     if (!table) return failed("Cannot load requested lut");
 
     const bool black_film = page.colourspace == CS_BLACK && pagesetup.options2 & OPTION2_SCREENPRINT;
@@ -132,7 +152,7 @@ PLATES makeScreens(const RENDEROBJECT& page, PAGESETUP& pagesetup, bool contone)
     return plates;
 }
 
-}   // namespace
+}  // namespace
 
 STAGE_INIT(screeningInit)
 {

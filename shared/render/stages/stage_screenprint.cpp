@@ -22,7 +22,7 @@ public:
         const unsigned colours = scanlinebufColours(input);
         SCRATCH scratch;
         const std::uint8_t* film = input.pixels;
-        if (dots_ && colours > 1) {               // a dot of any size
+        if (dots_ && colours > 1) {  // a dot of any size
             std::uint8_t* const any = scratch.bytes(bytes);
             std::memcpy(any, film, bytes);
             for (unsigned plane = 1; plane < colours; ++plane) {
@@ -48,7 +48,8 @@ public:
         const unsigned mask = pagesetup.screenprint_mask;
         if (dots_ ? !chooseDots(pagesetup, mask) : !chooseChannels(pagesetup, mask)) return false;
         if (printed_.empty()) return fails("Job contains no data, it has 0 plates");
-        if (std::ranges::count(printed_, true) == 0) return fails("At least one channel must be on for screen printing mode");
+        if (std::ranges::count(printed_, true) == 0)
+            return fails("At least one channel must be on for screen printing mode");
         output.channels = static_cast<unsigned>(printed_.size());
         output.flags = 0;
         output.colourspace = colourspace = pagesetup.colourspace;
@@ -69,7 +70,8 @@ private:
         channels = colour_channels = NumberofBandsFromColourSpace(pagesetup.colourspace);
         for (unsigned i = 0; i < channels; ++i) printed_.push_back(i < 32 && mask >> i & 1);
         output.fill = fillcharFromColourspace(pagesetup.colourspace);
-        inverts_ = isAdditiveColourspace(pagesetup.colourspace) && !pagesetupSimulatesScreening(pagesetup);     // screening has inverted it already
+        // screening has inverted it already
+        inverts_ = isAdditiveColourspace(pagesetup.colourspace) && !pagesetupSimulatesScreening(pagesetup);
         return true;
     }
 
@@ -82,11 +84,14 @@ private:
         for (std::size_t i = 0; i < bands.size() && !mask; ++i)
             if (bands[i].levels > 1) mask = 1U << i;
         for (std::size_t i = 0; i < bands.size(); ++i) {
-            if (bands[i].levels > 2) return fails("Only one dot must be on. Please change the paper profile or user another printer driver");
+            if (bands[i].levels > 2)
+                return fails("Only one dot must be on. Please change the paper profile or user another printer driver");
             const auto tables = bands[i].levels == 2 ? GeneratePixelThresholdsAndDensities(bands[i]) : std::nullopt;
-            if (bands[i].levels == 2 && (!tables || tables->patterns.size() < 2)) return fails("Cannot create variable dot screening arrays");
+            if (bands[i].levels == 2 && (!tables || tables->patterns.size() < 2))
+                return fails("Cannot create variable dot screening arrays");
             const unsigned dot = tables && i < 32 && mask >> i & 1 ? tables->patterns[1] : 0;
-            for (unsigned plane = 0; plane < bands[i].bits; ++plane) printed_.push_back(bands[i].bits == 1 ? dot != 0 : dot >> plane & 1);
+            for (unsigned plane = 0; plane < bands[i].bits; ++plane)
+                printed_.push_back(bands[i].bits == 1 ? dot != 0 : dot >> plane & 1);
         }
         channels = colour_channels = static_cast<unsigned>(bands.size());
         output.fill = 0;
@@ -94,10 +99,10 @@ private:
     }
 
     bool dots_ = false, inverts_ = false;
-    std::vector<bool> printed_;          // the planes that carry the film
+    std::vector<bool> printed_;  // the planes that carry the film
 };
 
-}   // namespace
+}  // namespace
 
 STAGE_INIT(screenprintInit)
 {

@@ -5,7 +5,8 @@
 
 namespace {
 
-// In screen printing a page is one plate. It keeps its colour and gets the tone curve that the separation tables hold for black.
+// In screen printing a page is one plate. It keeps its colour and gets the tone curve that the separation tables hold
+// for black.
 class ScreenprintColour final : public PURESTAGE {
 public:
     int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned) const override
@@ -27,10 +28,10 @@ public:
 
 private:
     std::unique_ptr<COLOURSPACEOBJECT> object_;
-    const void* curve_ = nullptr;        // null: the plate stays as it is
+    const void* curve_ = nullptr;  // null: the plate stays as it is
 };
 
-}   // namespace
+}  // namespace
 
 STAGE_INIT(colourspaceScreenprintInit)
 {

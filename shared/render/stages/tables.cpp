@@ -11,10 +11,22 @@
 
 static int PipelineAlwaysRequired(const KXJOB&, const PAGESETUP&) { return 1; }
 
-static int PipelineCheck16BitDisabled(const KXJOB&, const PAGESETUP& pagesetup) { return !(pagesetup.options3 & OPTION3_16BIT); }
-static int PipelineCheck16BitEnabled(const KXJOB&, const PAGESETUP& pagesetup) { return (pagesetup.options3 & OPTION3_16BIT) != 0; }
-static int PipelineCheckForMirror(const KXJOB&, const PAGESETUP& pagesetup) { return (pagesetup.options1 & OPTION1_MIRROR) != 0; }
-static int PipelineCheckForNegative(const KXJOB&, const PAGESETUP& pagesetup) { return (pagesetup.options1 & OPTION1_NEGATIVE) != 0; }
+static int PipelineCheck16BitDisabled(const KXJOB&, const PAGESETUP& pagesetup)
+{
+    return !(pagesetup.options3 & OPTION3_16BIT);
+}
+static int PipelineCheck16BitEnabled(const KXJOB&, const PAGESETUP& pagesetup)
+{
+    return (pagesetup.options3 & OPTION3_16BIT) != 0;
+}
+static int PipelineCheckForMirror(const KXJOB&, const PAGESETUP& pagesetup)
+{
+    return (pagesetup.options1 & OPTION1_MIRROR) != 0;
+}
+static int PipelineCheckForNegative(const KXJOB&, const PAGESETUP& pagesetup)
+{
+    return (pagesetup.options1 & OPTION1_NEGATIVE) != 0;
+}
 
 static bool exists(const char* marker)
 {
@@ -24,7 +36,8 @@ static bool exists(const char* marker)
 static int PipelineCheckImagedPreview(const KXJOB&, const PAGESETUP&) { return !exists("etc/disable_imaged_preview"); }
 static int PipelineCheckRenderedPreview(const KXJOB& job, const PAGESETUP& pagesetup)
 {
-    return !exists("etc/disable_rendered_preview") && (!isCalcheckChart(job) || haveDevicecolourCalcheckChart(pagesetup));
+    return !exists("etc/disable_rendered_preview") &&
+           (!isCalcheckChart(job) || haveDevicecolourCalcheckChart(pagesetup));
 }
 
 static int PipelineCheckForRenderEffect(const KXJOB& job, const PAGESETUP& pagesetup)
@@ -33,7 +46,10 @@ static int PipelineCheckForRenderEffect(const KXJOB& job, const PAGESETUP& pages
 }
 
 // Screen printing takes single plates; a nested Draxel sheet for it is finished already.
-static int PipelineCheckForScreenPrintingMode(const KXJOB&, const PAGESETUP& pagesetup) { return (pagesetup.options2 & OPTION2_SCREENPRINT) != 0; }
+static int PipelineCheckForScreenPrintingMode(const KXJOB&, const PAGESETUP& pagesetup)
+{
+    return (pagesetup.options2 & OPTION2_SCREENPRINT) != 0;
+}
 static int PipelineCheckForScreenPrintingModeNotDraxel(const KXJOB& job, const PAGESETUP& pagesetup)
 {
     return pagesetup.options2 & OPTION2_SCREENPRINT && !isDraxelScreenprintSJOB(job);
@@ -43,7 +59,10 @@ static int PipelineCheckForScreenPrintingModeOffNotDraxel(const KXJOB& job, cons
     return !(pagesetup.options2 & OPTION2_SCREENPRINT) && !isDraxelScreenprintSJOB(job);
 }
 
-static int PipelineCheckForScreening(const KXJOB&, const PAGESETUP& pagesetup) { return pagesetupWillScreen(pagesetup); }
+static int PipelineCheckForScreening(const KXJOB&, const PAGESETUP& pagesetup)
+{
+    return pagesetupWillScreen(pagesetup);
+}
 static int PipelineCheckForMaxCoverage(const KXJOB& job, const PAGESETUP& pagesetup)
 {
     return !pagesetupWillScreen(pagesetup) && !isDraxelScreenprintSJOB(job) && pagesetup.paper_profile_key.isSet();
@@ -56,16 +75,23 @@ static int PipelineCheckForMaxCoverageNotDraxel(const KXJOB& job, const PAGESETU
 static int PipelineCheckForNColourInput(const KXJOB& job, const PAGESETUP& pagesetup)
 {
     return !(pagesetup.options2 & OPTION2_SCREENPRINT) && !(job.flags & JOB_ICC_TARGET) &&
-           (isMulticolourICCProfile(pagesetup.press_profile) || isMulticolourICCProfile(pagesetup.devicelink_profile)) &&
+           (isMulticolourICCProfile(pagesetup.press_profile) ||
+            isMulticolourICCProfile(pagesetup.devicelink_profile)) &&
            (!isCalcheckChart(job) || haveDevicecolourCalcheckChart(pagesetup));
 }
-static int PipelineCheckForNColour(const KXJOB&, const PAGESETUP& pagesetup) { return pagesetup.colourspace == CS_NCOLOUR; }
+static int PipelineCheckForNColour(const KXJOB&, const PAGESETUP& pagesetup)
+{
+    return pagesetup.colourspace == CS_NCOLOUR;
+}
 static int PipelineCheckForNColourNotDraxel(const KXJOB& job, const PAGESETUP& pagesetup)
 {
     return !isDraxelKXJOB(job) && pagesetup.colourspace == CS_NCOLOUR;
 }
 
-static int PipelineCheckForEtcDump_After_Colourspace_PipelineFile(const KXJOB&, const PAGESETUP&) { return colourspace_pipeline_dump_static; }
+static int PipelineCheckForEtcDump_After_Colourspace_PipelineFile(const KXJOB&, const PAGESETUP&)
+{
+    return colourspace_pipeline_dump_static;
+}
 static int PipelineCheckForEtcDump_After_Screening_PipelineFile(const KXJOB&, const PAGESETUP& pagesetup)
 {
     return screening_pipeline_dump_static && pagesetupWillScreen(pagesetup);
@@ -81,13 +107,15 @@ static int PipelinePrinter8BitOnly(const KXJOB&, const PAGESETUP& pagesetup)
 static int PipelineCheckNestingOn(const KXJOB& job, const PAGESETUP&) { return (job.flags & JOB_NEST) != 0; }
 static int PipelineCheckDuplexingOn(const KXJOB& job, const PAGESETUP& pagesetup)
 {
-    return !isDraxelKXJOB(job) && !(job.flags & JOB_NEST) && !(pagesetup.options3 & OPTION3_NESTING) && job.flags2 & JOB2_DUPLEX;
+    return !isDraxelKXJOB(job) && !(job.flags & JOB_NEST) && !(pagesetup.options3 & OPTION3_NESTING) &&
+           job.flags2 & JOB2_DUPLEX;
 }
 static int PipelineCheckNestingAndDuplexingOff(const KXJOB& job, const PAGESETUP& pagesetup)
 {
     return !PipelineCheckNestingOn(job, pagesetup) && !PipelineCheckDuplexingOn(job, pagesetup);
 }
 
+// clang-format off
 static constexpr STAGEROW imaging_rows[] = {
     {ifilterInit,               PipelineAlwaysRequired,                                          "ifilter"},
     {convertTo8BitInit,         PipelineCheck16BitDisabled,                                      "convertTo8Bit"},
@@ -140,6 +168,7 @@ static constexpr STAGEROW draxel_rendering_rows[] = {
     {ovsepsDumpPipelineInit,    PipelineCheckForEtcDump_After_Screening_PipelineFile,            "ovsepsDumpPipelineInit"},
     {printerInit,               PipelineAlwaysRequired,                                          "printer"},
 };
+// clang-format on
 
 const std::span<const STAGEROW> imaging_pipeline = imaging_rows;
 const std::span<const STAGEROW> asset_pipeline = asset_rows;

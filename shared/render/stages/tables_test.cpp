@@ -20,35 +20,65 @@ protected:
 
 using NAMES = std::vector<std::string>;
 
-}   // namespace
+}  // namespace
 
 TEST_F(Tables, stagesFollowTheSetup)
 {
-    const struct { const char* what; std::function<void(KXJOB&, PAGESETUP&)> change; NAMES gone, come; } cases[] = {
+    const struct {
+        const char* what;
+        std::function<void(KXJOB&, PAGESETUP&)> change;
+        NAMES gone, come;
+    } cases[] = {
         {"16 bits", [](KXJOB&, PAGESETUP& p) { p.options3 |= OPTION3_16BIT; }, {"convertTo8Bit"}, {"convertTo16Bit"}},
         {"screening", [](KXJOB&, PAGESETUP& p) { p.screening_method = 3; }, {}, {"screening"}},
         {"half a profile key", [](KXJOB&, PAGESETUP& p) { p.paper_profile_key.low = 1; }, {}, {}},
-        {"a profile key", [](KXJOB&, PAGESETUP& p) { p.paper_profile_key = KXKEY_ELEMENT{1, 1}; }, {}, {"maxCoverage"}},
-        {"screen printing", [](KXJOB&, PAGESETUP& p) { p.options2 |= OPTION2_SCREENPRINT; }, {"colourspace"}, {"colourspaceScreenprinting", "screenprinting"}},
+        {"a profile key",
+         [](KXJOB&, PAGESETUP& p) {
+             p.paper_profile_key = KXKEY_ELEMENT{1, 1};
+         },
+         {},
+         {"maxCoverage"}},
+        {"screen printing",
+         [](KXJOB&, PAGESETUP& p) { p.options2 |= OPTION2_SCREENPRINT; },
+         {"colourspace"},
+         {"colourspaceScreenprinting", "screenprinting"}},
         {"N-colour", [](KXJOB&, PAGESETUP& p) { p.colourspace = CS_NCOLOUR; }, {}, {"NColourShuffleInit"}},
         {"effects without a list", [](KXJOB&, PAGESETUP& p) { p.options2 |= OPTION2_RENDER_EFFECTS; }, {}, {}},
-        {"effects", [](KXJOB&, PAGESETUP& p) { p.options2 |= OPTION2_RENDER_EFFECTS; p.render_effects.resize(1); }, {}, {"renderEffect"}},
+        {"effects",
+         [](KXJOB&, PAGESETUP& p) {
+             p.options2 |= OPTION2_RENDER_EFFECTS;
+             p.render_effects.resize(1);
+         },
+         {},
+         {"renderEffect"}},
         {"nesting", [](KXJOB& j, PAGESETUP&) { j.flags |= JOB_NEST; }, {"printer"}, {"nesting"}},
         {"duplex", [](KXJOB& j, PAGESETUP&) { j.flags2 |= JOB2_DUPLEX; }, {"printer"}, {"duplexing"}},
-        {"duplex, nesting refused", [](KXJOB& j, PAGESETUP& p) { j.flags2 |= JOB2_DUPLEX; p.options3 |= OPTION3_NESTING; }, {}, {}},
-        {"a chart of L*a*b* colours", [](KXJOB& j, PAGESETUP&) { j.flags2 |= JOB2_CALCHECK_CHART; }, {"printPreview"}, {}},
+        {"duplex, nesting refused",
+         [](KXJOB& j, PAGESETUP& p) {
+             j.flags2 |= JOB2_DUPLEX;
+             p.options3 |= OPTION3_NESTING;
+         },
+         {},
+         {}},
+        {"a chart of L*a*b* colours",
+         [](KXJOB& j, PAGESETUP&) { j.flags2 |= JOB2_CALCHECK_CHART; },
+         {"printPreview"},
+         {}},
     };
     const KXJOB plain_job;
     const PAGESETUP plain = pagesetup("contone");
     const NAMES usual = stages(rendering_pipeline, plain_job, plain);
-    EXPECT_EQ(usual, (NAMES{"ovsepsInput", "convertTo8Bit", "printPreview", "colourspace", "inkUsage", "convertTo8Bit", "printer"}));
+    EXPECT_EQ(usual, (NAMES{"ovsepsInput", "convertTo8Bit", "printPreview", "colourspace", "inkUsage", "convertTo8Bit",
+                            "printer"}));
     for (const auto& c : cases) {
         KXJOB job = plain_job;
         PAGESETUP copy = plain;
         c.change(job, copy);
         const NAMES names = stages(rendering_pipeline, job, copy);
         for (const std::string& name : names)
-            EXPECT_EQ(std::count(usual.begin(), usual.end(), name) == 0, std::count(c.come.begin(), c.come.end(), name) > 0) << c.what << ": " << name;
+            EXPECT_EQ(std::count(usual.begin(), usual.end(), name) == 0,
+                      std::count(c.come.begin(), c.come.end(), name) > 0)
+                << c.what << ": " << name;
         EXPECT_EQ(names.size(), usual.size() - c.gone.size() + c.come.size()) << c.what;
     }
     std::ofstream("etc/disable_rendered_preview");

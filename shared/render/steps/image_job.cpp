@@ -52,7 +52,8 @@ void prepareForFrame(PAGESETUP& pagesetup, DRAXELFRAME& frame)
     clearScales(pagesetup);
     pagesetup.x_factor = frame.x_scale;
     pagesetup.y_factor = frame.y_scale;
-    if (frame.swap && (frame.rotation == DRAXEL_90 || frame.rotation == DRAXEL_270)) std::swap(pagesetup.x_factor, pagesetup.y_factor);
+    if (frame.swap && (frame.rotation == DRAXEL_90 || frame.rotation == DRAXEL_270))
+        std::swap(pagesetup.x_factor, pagesetup.y_factor);
     pagesetup.options1 &= ~(OPTION1_LAYOUT_A | OPTION1_LAYOUT_B);
     pagesetup.options2 &= ~(OPTION2_LOGO | OPTION2_TRIM);
 }
@@ -90,7 +91,9 @@ PAGESETUP assetPagesetup()
 {
     const SYSTEMSETTINGS settings = KXGetSystemSettings().value_or(SYSTEMSETTINGS());
     const SERVERVARIABLES& variables = *KXGetVariables();
-    const auto profile = [](const ICCFILE& chosen, const char* directory, const std::string& usual) { return chosen.empty() ? ICCFILE(directory + usual) : chosen; };
+    const auto profile = [](const ICCFILE& chosen, const char* directory, const std::string& usual) {
+        return chosen.empty() ? ICCFILE(directory + usual) : chosen;
+    };
     PAGESETUP pagesetup;
     pagesetup.x_resolution = pagesetup.y_resolution = 96;
     pagesetup.colourspace = CS_CMYK;
@@ -123,7 +126,8 @@ KXJOB nextPageJob(const KXJOB& job, unsigned page)
     return next;
 }
 
-// The imaged page leaves for the next queue, and the job for the page after it comes in, in one step: nothing is lost or done twice.
+// The imaged page leaves for the next queue, and the job for the page after it comes in, in one step: nothing is lost
+// or done twice.
 int moveOn(KXJOB& job, const std::optional<KXJOB>& next)
 {
     updateJobStep(job, 100);
@@ -149,7 +153,8 @@ RESULT imagePage(RENDERPIPELINE& pipeline, KXJOB& job, PAGESETUP& pagesetup, JOB
     recountJobSize(job);
     job.done_time = std::time(nullptr);
     job.image_time = static_cast<int>(job.done_time - job.submit_time);
-    const bool numbered = !job.publication_name.empty() || job.flags2 & JOB2_DUPLEX;      // the number tells front from back
+    // the number tells front from back
+    const bool numbered = !job.publication_name.empty() || job.flags2 & JOB2_DUPLEX;
     RIPJOBPAGE* const imaged = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
     if (numbered && imaged && !imaged->page_number) imaged->page_number = page;
     return DONE;
@@ -162,7 +167,7 @@ RESULT imageDocument(KXJOB& job, JOBSLOT& slot)
     if (!pagesetup) return FAILED;
     RENDERPIPELINE pipeline(asset ? asset_pipeline : imaging_pipeline, job, *pagesetup, slot.abort_flag);
     beginJobStep(job, *pagesetup);
-    const bool goes_on = job.document_page > 1;          // where a stop or a failure left it
+    const bool goes_on = job.document_page > 1;  // where a stop or a failure left it
     if (job.document_name.empty()) job.document_name = job.name;
 
     const SERVER_COLOURSPACE colourspace = pagesetup->colourspace;
@@ -179,19 +184,20 @@ RESULT imageDocument(KXJOB& job, JOBSLOT& slot)
         std::optional<KXJOB> next;
         if (!job.draxel_frame) next = nextPageJob(job, page + 1);
         const std::string elapsed = ElapsedTime(std::time(nullptr) - job.submit_time);
-        if (next) slot.current_id = next->id;            // before this page leaves: to cancel it there must not end the document
+        if (next) slot.current_id = next->id;  // before this page leaves: to cancel it there must not end the document
         if (moveOn(job, next)) {
             KXLOG(LOG_LEVEL_ERROR, "Cannot add job %s to queue", next ? next->name.c_str() : job.name.c_str());
             return FAILED;
         }
-        KXLOG(LOG_LEVEL_JOB, "%s time: %s for job %s ", asset ? "Asset generation" : "Imaging", elapsed.c_str(), job.name.c_str());
+        KXLOG(LOG_LEVEL_JOB, "%s time: %s for job %s ", asset ? "Asset generation" : "Imaging", elapsed.c_str(),
+              job.name.c_str());
         if (!next) return DONE;
         job = std::move(*next);
         if (slot.before_next_page) slot.before_next_page(slot.abort_flag);
     }
 }
 
-}   // namespace
+}  // namespace
 
 int ImageJob(KXJOB& job, JOBSLOT& slot)
 {
@@ -202,10 +208,10 @@ int ImageJob(KXJOB& job, JOBSLOT& slot)
         KXLOG(LOG_LEVEL_ERROR, "Cannot allocate memory");
     }
     switch (result) {
-    case DONE:
-        return 0;
-    case NO_PAGE:                        // the job was made for a page that did not come
-        if (job.inputfilter_key.isSet() && job.flags & JOB_DELETE_INPUT_FILES && !isImagedAgain(job)) KXJobPageRemoveFilesForDeleteJob(job.input_pages);
+    case DONE: return 0;
+    case NO_PAGE:  // the job was made for a page that did not come
+        if (job.inputfilter_key.isSet() && job.flags & JOB_DELETE_INPUT_FILES && !isImagedAgain(job))
+            KXJobPageRemoveFilesForDeleteJob(job.input_pages);
         KXJobRemove(job.id);
         return 0;
     case CANCELLED:

@@ -1,12 +1,12 @@
 #pragma once
-// The step of the image queue: a document becomes one job a page, each with its imaged-page file. Jobs of the asset queue, which are
-// images for layouts, take it too; the same set-up serves them all.
+// The step of the image queue: a document becomes one job a page, each with its imaged-page file. Jobs of the asset
+// queue, which are images for layouts, take it too; the same set-up serves them all.
 
 #include "kxlib/items/job.h"
 #include "shared/render/job/slots.h"
 
 // `job` is the caller's working copy of an active job of either queue. It becomes each page's job in turn: name, id and
-// pages change, and each page's job moves on as soon as it is imaged. The slot's abort flag ends the step; its current_id follows
-// the page. 0: imaged, cancelled or stopped. Negative: failed, and the job `job.id` is marked so; the caller attaches the messages and
-// reports it.
+// pages change, and each page's job moves on as soon as it is imaged. The slot's abort flag ends the step; its
+// current_id follows the page. 0: imaged, cancelled or stopped. Negative: failed, and the job `job.id` is marked so;
+// the caller attaches the messages and reports it.
 int ImageJob(KXJOB& job, JOBSLOT& slot);

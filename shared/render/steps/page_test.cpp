@@ -1,4 +1,5 @@
-// Whole pages, from a TIFF file through imaging and rendering to the print file, beside what other programs make of the same profiles.
+// Whole pages, from a TIFF file through imaging and rendering to the print file, beside what other programs make of the
+// same profiles.
 
 #include "filters/common/job_file.h"
 #include "kxlib/files/files.h"
@@ -38,7 +39,10 @@ protected:
         std::ofstream("page.ps") << drawing;
         run("gs -q -dNOPAUSE -dBATCH -r100 -g1024x768 -sDEVICE=tiff24nc -o page.tif page.ps");
     }
-    static void run(const std::string& command) { ASSERT_EQ(std::system((command + " >/dev/null").c_str()), 0) << command; }
+    static void run(const std::string& command)
+    {
+        ASSERT_EQ(std::system((command + " >/dev/null").c_str()), 0) << command;
+    }
 
     // The pixels of a tool's CMYK file, in lines of planes like ours.
     static BYTES madeBy(const std::string& command)
@@ -63,7 +67,11 @@ protected:
         KXPutDBFileUsingKey<TYPE_PAGESETUP>(setup.key, setup);
 
         std::filesystem::copy_file("page.tif", "received.tif", std::filesystem::copy_options::overwrite_existing);
-        KXJOB job{.name = "page", .id = AllocateJobNo(), .status = JOBSTATUS_ACTIVE, .queue = QUEUE_IMAGE, .pagesetup_key = setup.key};
+        KXJOB job{.name = "page",
+                  .id = AllocateJobNo(),
+                  .status = JOBSTATUS_ACTIVE,
+                  .queue = QUEUE_IMAGE,
+                  .pagesetup_key = setup.key};
         job.type = JOBTYPE_TIFF;
         job.input_pages = {{.received_files = {{.path = "received.tif"}}}};
         JOBSLOT slot;
@@ -75,31 +83,36 @@ protected:
     }
 
     static constexpr const char* lcms = "tificc -ilib/icc/monitors/sRGB.icc -olib/icc/match/cmyk.icc -t1 -c0";
-    std::vector<CMYKCOLOUR> inks;        // with their totals
+    std::vector<CMYKCOLOUR> inks;  // with their totals
 };
 
-}   // namespace
+}  // namespace
 
 TEST_F(WholePage, hasTheColoursThatOtherToolsCompute)
 {
-    const std::pair<const char*, BYTES> tools[] = {{"tificc", madeBy(lcms)},
-                                                   {"cctiff", madeBy("cctiff -N -p -ir lib/icc/monitors/sRGB.icc -ir lib/icc/match/cmyk.icc")}};
+    const std::pair<const char*, BYTES> tools[] = {
+        {"tificc", madeBy(lcms)},
+        {"cctiff", madeBy("cctiff -N -p -ir lib/icc/monitors/sRGB.icc -ir lib/icc/match/cmyk.icc")}};
     for (const unsigned depth : {0u, unsigned{OPTION3_16BIT}}) {
         const BYTES ours = print("inks", 0, depth);
         const std::size_t bytes = depth ? 2 : 1, samples = std::size_t{WIDTH} * HEIGHT * INKS;
         ASSERT_EQ(ours.size(), samples * bytes) << lastError();
-        const auto tone = [&](std::size_t i) { return depth ? (ours[2 * i] + 256 * ours[2 * i + 1]) / 257.0 : ours[i]; };
+        const auto tone = [&](std::size_t i) {
+            return depth ? (ours[2 * i] + 256 * ours[2 * i + 1]) / 257.0 : ours[i];
+        };
         for (const auto& [name, theirs] : tools) {
             ASSERT_EQ(theirs.size(), samples);
             double off = 0;
-            for (std::size_t i = 0; i < samples; ++i) off += std::abs(tone(i) - theirs[i]) / static_cast<double>(samples);
+            for (std::size_t i = 0; i < samples; ++i)
+                off += std::abs(tone(i) - theirs[i]) / static_cast<double>(samples);
             std::printf("%zu bits differ from %s by %.3f levels\n", 8 * bytes, name, off);
             EXPECT_LT(off, 0.5) << name;
         }
     }
 }
 
-// The dispersed matrix has a tone curve of its own, for the gain of single dots; the other screens print the tones as they are.
+// The dispersed matrix has a tone curve of its own, for the gain of single dots; the other screens print the tones as
+// they are.
 TEST_F(WholePage, keepsItsTonesWhenItIsScreened)
 {
     constexpr unsigned square = 64;
@@ -108,16 +121,21 @@ TEST_F(WholePage, keepsItsTonesWhenItIsScreened)
     for (const int method : {3, 7, 8}) {
         double share[256];
         for (int tone = 0; tone < 256; ++tone)
-            share[tone] = method != 7 ? tone / 255.0 : static_cast<double>(std::ranges::count_if(cells, [tone](int cell) { return cell <= tone; })) / 167 / 167;
+            share[tone] =
+                method != 7
+                    ? tone / 255.0
+                    : static_cast<double>(std::ranges::count_if(cells, [tone](int cell) { return cell <= tone; })) /
+                          167 / 167;
         const BYTES dots = print("bits", method);
         ASSERT_EQ(dots.size() * 8, theirs.size()) << lastError();
 
-        std::vector<double> off(WIDTH / square * HEIGHT / square * INKS);      // levels of 255, of each square and ink
+        std::vector<double> off(WIDTH / square * HEIGHT / square * INKS);  // levels of 255, of each square and ink
         double printed[INKS] = {};
         for (std::size_t i = 0; i < theirs.size(); ++i) {
             const std::size_t x = i % WIDTH, ink = i / WIDTH % INKS, y = i / WIDTH / INKS;
             const int dot = dots[i / 8] >> (7 - i % 8) & 1;
-            off[(y / square * (WIDTH / square) + x / square) * INKS + ink] += (dot - share[theirs[i]]) * 255 / (square * square);
+            off[(y / square * (WIDTH / square) + x / square) * INKS + ink] +=
+                (dot - share[theirs[i]]) * 255 / (square * square);
             printed[ink] += dot;
         }
         for (double& levels : off) levels = std::abs(levels);
@@ -126,6 +144,7 @@ TEST_F(WholePage, keepsItsTonesWhenItIsScreened)
         EXPECT_LT(mean, 1) << method;
         EXPECT_LT(std::ranges::max(off), 6) << method;
         for (unsigned ink = 0; ink < INKS; ++ink)
-            EXPECT_NEAR(inks.at(ink).ink_usage, printed[ink] / (100 * 100) * 0.0254 * 0.0254 * 10, 1e-9) << "grams, 10 a square metre";
+            EXPECT_NEAR(inks.at(ink).ink_usage, printed[ink] / (100 * 100) * 0.0254 * 0.0254 * 10, 1e-9)
+                << "grams, 10 a square metre";
     }
 }

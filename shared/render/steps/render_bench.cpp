@@ -1,4 +1,5 @@
-// The road from an imaged page to a driver that throws its data away: its speed on some or all cores, and the memory that it takes.
+// The road from an imaged page to a driver that throws its data away: its speed on some or all cores, and the memory
+// that it takes.
 
 #include "benchmarks/bench.h"
 #include "kxlib/files/files.h"
@@ -14,7 +15,13 @@
 static std::string photograph(unsigned width, unsigned height, double resolution)
 {
     const std::string path = GetScratchFile(KXGetVariables()->print_dir + "/photograph", ".ovg");
-    auto file = OVIMG_Create(path, {.width = width, .height = height, .image_type = OVIMG_TYPE_CMYK, .x_resolution = resolution, .y_resolution = resolution, .colour_count = 4, .tiled = true});
+    auto file = OVIMG_Create(path, {.width = width,
+                                    .height = height,
+                                    .image_type = OVIMG_TYPE_CMYK,
+                                    .x_resolution = resolution,
+                                    .y_resolution = resolution,
+                                    .colour_count = 4,
+                                    .tiled = true});
     std::vector<std::uint8_t> line(std::size_t{width} * 4);
     unsigned grain = 1;
     for (unsigned y = 0; y < height; ++y) {
@@ -49,7 +56,12 @@ public:
         pagesetup_.x_resolution = resolution;
         pagesetup_.options3 |= OPTION3_JOBTICKET_MERGED | OPTION3_MEDIA_MERGED;
         job_ = {.name = "photograph", .id = 1, .queue = QUEUE_RENDER, .pagesetup_key = pagesetup_.key};
-        job_.output_pages = {{.width = width, .height = height, .x_resolution = resolution, .y_resolution = resolution, .type = PAGE_IMAGED, .files = {{.path = "page.ovg"}}}};
+        job_.output_pages = {{.width = width,
+                              .height = height,
+                              .x_resolution = resolution,
+                              .y_resolution = resolution,
+                              .type = PAGE_IMAGED,
+                              .files = {{.path = "page.ovg"}}}};
         apart([&] {
             std::filesystem::rename(photograph(width, height, resolution), "page.ovg");
             return true;
@@ -89,8 +101,9 @@ int main(int argc, char** argv)
             return rendered;
         });
     }
-    constexpr int ordered = 8, diffused = 3;             // screening methods
+    constexpr int ordered = 8, diffused = 3;  // screening methods
     constexpr unsigned turned = ROTATION_90 << 6;
+    // clang-format off
     const struct { const char* name; double inches, resolution; unsigned height; int screening; unsigned options1 = 0, options3 = 0; } pages[] = {
         {"pipeline_memory_24_inches",          24,  720,  3000, diffused},
         {"pipeline_memory_24_inches_long",     24,  720, 18000, diffused},
@@ -98,6 +111,7 @@ int main(int argc, char** argv)
         {"pipeline_memory_44_inches",          44, 1200,  3000, diffused},
         {"pipeline_memory_44_inches_16_bits",  44, 1200,  3000, diffused, 0, OPTION3_16BIT},
     };
+    // clang-format on
     for (const auto& each : pages) {
         if (!bench.wanted(each.name)) continue;
         good &= apart([&] {

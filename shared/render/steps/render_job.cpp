@@ -17,7 +17,8 @@
 
 namespace {
 
-// The stored set-up, or the given one, with job ticket and media set-up merged in, at the resolution that the driver chooses.
+// The stored set-up, or the given one, with job ticket and media set-up merged in, at the resolution that the driver
+// chooses.
 bool mergePagesetup(KXJOB& job, std::optional<PAGESETUP>& pagesetup)
 {
     const auto failed = [&job](const char* what) {
@@ -30,18 +31,22 @@ bool mergePagesetup(KXJOB& job, std::optional<PAGESETUP>& pagesetup)
         pagesetup->key = job.pagesetup_key;
         pagesetup->options3 &= ~(OPTION3_MEDIA_MERGED | OPTION3_JOBTICKET_MERGED);
     }
-    if (!(pagesetup->options3 & OPTION3_JOBTICKET_MERGED) && loadJobticketIntoPagesetupUsingKXJOB(*pagesetup, job)) return failed("load jobticket");
+    if (!(pagesetup->options3 & OPTION3_JOBTICKET_MERGED) && loadJobticketIntoPagesetupUsingKXJOB(*pagesetup, job))
+        return failed("load jobticket");
     if (!job.copies) job.copies = std::max(1u, pagesetup->copies);
     if (job.flags & JOB_ROTATE_90) setRotation(*pagesetup, ROTATION_90);
-    if (!(pagesetup->options3 & OPTION3_MEDIA_MERGED) && loadMediaIntoPagesetupUsingKXJOB(*pagesetup, job)) return failed("load Media setup");
+    if (!(pagesetup->options3 & OPTION3_MEDIA_MERGED) && loadMediaIntoPagesetupUsingKXJOB(*pagesetup, job))
+        return failed("load Media setup");
 
     const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByPagesetupKey(pagesetup->key);
     if (!info) return failed("get printer info");
     if (!(info->flags & OUTPUTDRIVER_PAGE_API)) job.flags2 &= ~JOB2_DUPLEX;
     const bool takes_dots = info->flags & OUTPUTDRIVER_SCREENED;
-    if (takes_dots != (pagesetup->screening_method != 0)) {     // a simulated screen is contone to the driver
-        KXLOG(LOG_LEVEL_ERROR, takes_dots ? "Media is configured for no screening, however device requires screened output for job %s"
-                                          : "Media is configured for screening, however device requires contone output for job %s", job.name.c_str());
+    if (takes_dots != (pagesetup->screening_method != 0)) {  // a simulated screen is contone to the driver
+        KXLOG(LOG_LEVEL_ERROR,
+              takes_dots ? "Media is configured for no screening, however device requires screened output for job %s"
+                         : "Media is configured for screening, however device requires contone output for job %s",
+              job.name.c_str());
         return false;
     }
     return GetResolutionFromOutputDriver(*pagesetup) ? failed("get printer") : true;
@@ -106,7 +111,8 @@ void adjustSheet(PAGESETUP& pagesetup, KXJOB& job)
 {
     if (job.draxel_frame) {
         turnLikeFrame(pagesetup, *job.draxel_frame);
-        if (rotationOf(pagesetup) == ROTATION_FIT) setRotation(pagesetup, liesAcrossFrame(job) ? ROTATION_90 : ROTATION_NONE);
+        if (rotationOf(pagesetup) == ROTATION_FIT)
+            setRotation(pagesetup, liesAcrossFrame(job) ? ROTATION_90 : ROTATION_NONE);
         pagesetup.screening_method = 0;
         pagesetup.options2 &= ~OPTION2_SCREENPRINT;
     } else if (isDraxelNestedKXJOB(job)) {
@@ -150,14 +156,16 @@ RESULT render(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup)
 {
     if (!mergePagesetup(job, pagesetup)) return FAILED;
     const unsigned plain_chart = JOB_ICC_TARGET | JOB_NO_COLOUR_ADJUSTMENTS;
-    if (pagesetup->options2 & OPTION2_CALCHECK_CHART && pagesetup->options2 & OPTION2_SCREENPRINT && (job.flags & plain_chart) != plain_chart) {
+    if (pagesetup->options2 & OPTION2_CALCHECK_CHART && pagesetup->options2 & OPTION2_SCREENPRINT &&
+        (job.flags & plain_chart) != plain_chart) {
         KXLOG(LOG_LEVEL_WARNING, "Calcheck charts are not supported in screenprinting mode. Disabling chart");
         pagesetup->options2 &= ~OPTION2_CALCHECK_CHART;
     }
     job.flags2 &= ~JOB2_DRAXEL_SCREENPRINT;
     if (pagesetup->options2 & OPTION2_SCREENPRINT && isDraxelKXJOB(job)) job.flags2 |= JOB2_DRAXEL_SCREENPRINT;
     job.submit_time = std::time(nullptr);
-    if (!isCalcheckChart(job) && !isDraxelScreenprintSJOB(job) && !(job.flags & (JOB_NO_SEPARATIONS | JOB_ICC_TARGET))) {
+    if (!isCalcheckChart(job) && !isDraxelScreenprintSJOB(job) &&
+        !(job.flags & (JOB_NO_SEPARATIONS | JOB_ICC_TARGET))) {
         auto parts = splitJob(job, *pagesetup, abort);
         if (!parts) return abort ? CANCELLED : FAILED;
         if (!parts->empty()) {
@@ -169,7 +177,8 @@ RESULT render(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup)
     adjustSheet(*pagesetup, job);
     setNesting(*pagesetup, job);
 
-    RENDERPIPELINE pipeline(isDraxelNestedKXJOB(job) ? draxel_rendering_pipeline : rendering_pipeline, job, *pagesetup, abort);
+    RENDERPIPELINE pipeline(isDraxelNestedKXJOB(job) ? draxel_rendering_pipeline : rendering_pipeline, job, *pagesetup,
+                            abort);
     cleanupRenderJobPages(job);
     beginJobStep(job, *pagesetup);
     const std::int64_t start = std::time(nullptr);
@@ -184,7 +193,7 @@ RESULT render(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup)
     return DONE;
 }
 
-}   // namespace
+}  // namespace
 
 int RenderJob(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup)
 {
@@ -208,6 +217,6 @@ int RenderJob(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup)
     }
     KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job.name.c_str());
     updateJobStep(job, 0);
-    job.flags & JOB_J4 ? KXJobRemove(job.id, false) : KXJobPushToDoneQueue(job.id);
+    job.flags& JOB_J4 ? KXJobRemove(job.id, false) : KXJobPushToDoneQueue(job.id);
     return 0;
 }

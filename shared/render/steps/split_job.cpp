@@ -24,15 +24,16 @@ namespace {
 struct PREPROCESSOR {
     decltype(&AutoSeparateFile) split;
     decltype(&AutoSeparateCheckIfKXJobWillSeparate) applies;
-    unsigned job_flags;                  // of the new jobs
-    const char* plural;                  // in their publication names
+    unsigned job_flags;  // of the new jobs
+    const char* plural;  // in their publication names
 };
 constexpr PREPROCESSOR render_processors[] = {
     {AutoSeparateFile, AutoSeparateCheckIfKXJobWillSeparate, JOB_SEPARATED, "Separations"},
 };
 
 // The job of one part, with its file as imaged page. Its name says which plate it is.
-std::optional<KXJOB> partOf(const KXJOB& job, const RIPJOBPAGE& whole, const PREPROCESSOR& processor, const PATHENTRY& part)
+std::optional<KXJOB> partOf(const KXJOB& job, const RIPJOBPAGE& whole, const PREPROCESSOR& processor,
+                            const PATHENTRY& part)
 {
     if (imagingSettings().mipmaps && OVIMG_GenerateMipmapsForFile(part.path)) return {};
     const auto file = OVIMG_Open(part.path);
@@ -85,7 +86,8 @@ int finishPart(KXJOB& part, const PAGESETUP& pagesetup)
     return -1;
 }
 
-std::optional<std::vector<KXJOB>> split(const PREPROCESSOR& processor, KXJOB& job, const PAGESETUP& pagesetup, const ABORTFLAG& abort)
+std::optional<std::vector<KXJOB>> split(const PREPROCESSOR& processor, KXJOB& job, const PAGESETUP& pagesetup,
+                                        const ABORTFLAG& abort)
 {
     const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
     if (!page || page->files.empty()) {
@@ -93,7 +95,8 @@ std::optional<std::vector<KXJOB>> split(const PREPROCESSOR& processor, KXJOB& jo
         return {};
     }
     const RIPJOBPAGE whole = *page;
-    const std::vector<PATHENTRY> files = processor.split(whole.files.front().path, job, pagesetup, KXGetVariables()->print_dir, abort, KXUpdateJobProgress);
+    const std::vector<PATHENTRY> files = processor.split(whole.files.front().path, job, pagesetup,
+                                                         KXGetVariables()->print_dir, abort, KXUpdateJobProgress);
     std::vector<KXJOB> parts;
     const bool complete = std::ranges::all_of(files, [&](const PATHENTRY& file) {
         std::optional<KXJOB> part = abort ? std::nullopt : partOf(job, whole, processor, file);
@@ -107,7 +110,7 @@ std::optional<std::vector<KXJOB>> split(const PREPROCESSOR& processor, KXJOB& jo
     return {};
 }
 
-}   // namespace
+}  // namespace
 
 std::optional<std::vector<KXJOB>> splitJob(KXJOB& job, const PAGESETUP& pagesetup, const ABORTFLAG& abort)
 {
@@ -121,7 +124,9 @@ std::optional<std::vector<KXJOB>> splitJob(KXJOB& job, const PAGESETUP& pagesetu
 
 int replaceByParts(const KXJOB& job, std::vector<KXJOB> parts)
 {
-    const auto reported = [&job](const KXJOB& part) { return !render_slave || render_slave.job_added(job.id, part.id) >= 0; };
+    const auto reported = [&job](const KXJOB& part) {
+        return !render_slave || render_slave.job_added(job.id, part.id) >= 0;
+    };
     if (KXJobSplit(job.id, parts) == 0 && std::ranges::all_of(parts, reported)) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Cannot add job to queue");
     for (KXJOB& part : parts)

@@ -8,7 +8,8 @@
 #include <optional>
 #include <vector>
 
-// The jobs of its parts, with their files. None: it stays whole. Empty optional: failed or aborted, and nothing is left.
+// The jobs of its parts, with their files. None: it stays whole. Empty optional: failed or aborted, and nothing is
+// left.
 std::optional<std::vector<KXJOB>> splitJob(KXJOB& job, const PAGESETUP& pagesetup, const ABORTFLAG& abort);
 
 // The job is done and its parts wait, in one step. -1: they and their files are gone again.

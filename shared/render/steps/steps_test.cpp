@@ -26,7 +26,12 @@ protected:
     {
         const std::string path = "spool/" + name;
         std::ofstream(path) << pages;
-        KXJOB job{.name = name, .id = AllocateJobNo(), .type = PAINTED_DOCUMENT, .status = JOBSTATUS_ACTIVE, .queue = QUEUE_IMAGE, .pagesetup_key = pagesetups["contone"]};
+        KXJOB job{.name = name,
+                  .id = AllocateJobNo(),
+                  .type = PAINTED_DOCUMENT,
+                  .status = JOBSTATUS_ACTIVE,
+                  .queue = QUEUE_IMAGE,
+                  .pagesetup_key = pagesetups["contone"]};
         job.submit_time = std::time(nullptr);
         job.input_pages = {{.received_files = {{.path = path, .size = pages.size()}}}};
         EXPECT_EQ(KXJobAddToQueue(job), 0);
@@ -38,7 +43,8 @@ protected:
     static std::vector<std::string> jobs(KXQUEUE queue)
     {
         std::vector<std::string> list;
-        for (const auto& job : KXJobGetGenericQueue(queue)) list.push_back(job->name + " " + std::to_string(job->status));
+        for (const auto& job : KXJobGetGenericQueue(queue))
+            list.push_back(job->name + " " + std::to_string(job->status));
         return list;
     }
     using LIST = std::vector<std::string>;
@@ -66,7 +72,7 @@ protected:
     JOBSLOT slot;
 };
 
-}   // namespace
+}  // namespace
 
 TEST_F(Steps, aDocumentBecomesAJobAPage)
 {
@@ -106,10 +112,14 @@ TEST_F(Steps, aPageReachesTheDriverLineByLine)
 
 TEST_F(Steps, progressIsWrittenInSteps)
 {
-    const struct { double value; unsigned percent; bool second_phase; } cases[] = {
-        {55, 50, false}, {57, 57, false}, {43, 43, false},
-        {250, 50, false},                // a second phase counts from its first seven percent above the stored ones on
-        {257, 57, true}, {1250, 50, true}, {1020, 20, false},
+    const struct {
+        double value;
+        unsigned percent;
+        bool second_phase;
+    } cases[] = {
+        {55, 50, false},  {57, 57, false},  {43, 43, false},
+        {250, 50, false},  // a second phase counts from its first seven percent above the stored ones on
+        {257, 57, true},  {1250, 50, true}, {1020, 20, false},
     };
     for (const auto& c : cases) {
         KXJOB job;
@@ -145,14 +155,19 @@ TEST_F(Steps, jobsCarryTheirSetups)
 
 TEST_F(Steps, pagesAreReadAsTheSetupAsks)
 {
-    const struct { const char *name, *page; unsigned antialiasing, options1, width, planes, alpha; const char* message; } cases[] = {
+    const struct {
+        const char *name, *page;
+        unsigned antialiasing, options1, width, planes, alpha;
+        const char* message;
+    } cases[] = {
         {"plain", "120 60\n", 0, 0, 120, 4, 0, ""},
         {"smoothed", "120 60\n", 3, 0, 120, 4, 0, ""},
         {"transparent", "120 60 alpha\n", 0, 0, 120, 5, 0x80, ""},
         {"flattened", "120 60 alpha\n", 0, OPTION1_COMPOSE_ALPHA, 120, 4, 0, ""},
         {"grey", "120 60 grey\n", 0, 0, 120, 1, 0, ""},
         {"spots", "120 60 separations\n", 0, 0, 120, 2, 0, ""},
-        {"uneven", "120 60 uneven\n", 0, 0, 0, 0, 0, "All planes must have the same bpp, plate 0 = 8 bpp, plate 1 = 16 bpp"},
+        {"uneven", "120 60 uneven\n", 0, 0, 0, 0, 0,
+         "All planes must have the same bpp, plate 0 = 8 bpp, plate 1 = 16 bpp"},
         {"empty", "0 60\n", 0, 0, 0, 0, 0, "Zero width page aborted"},
     };
     for (const auto& c : cases) {
@@ -178,7 +193,8 @@ TEST_F(Steps, pagesAreReadAsTheSetupAsks)
     KXJOB unknown = document("unknown", "1 1\n");
     unknown.type = 1;
     EXPECT_LT(image(unknown), 0);
-    EXPECT_EQ(GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 60, unknown.id).front().text, "Do not know how to process job unknown");
+    EXPECT_EQ(GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 60, unknown.id).front().text,
+              "Do not know how to process job unknown");
 }
 
 // The set-up's negative, the filter's own and that of the page each turn the page once, whoever does it.
@@ -187,7 +203,12 @@ TEST_F(Steps, aFilterTakesTheNegativeOver)
     PAGESETUP negative = pagesetup("contone");
     negative.options1 |= OPTION1_NEGATIVE;
     KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], negative);
-    const struct { const char* name; bool stored; unsigned filter_flags, page_flags; bool inverted; } cases[] = {
+    const struct {
+        const char* name;
+        bool stored;
+        unsigned filter_flags, page_flags;
+        bool inverted;
+    } cases[] = {
         {"by the pipeline", false, 0, 0, true},
         {"by the filter", true, 0, 0, true},
         {"against the filter's own", true, INPUTFILTER_INVERT, 0, false},
@@ -200,7 +221,8 @@ TEST_F(Steps, aFilterTakesTheNegativeOver)
         job.input_pages[0].flags = c.page_flags;
         ASSERT_EQ(image(job), 0) << c.name;
         std::uint8_t line[4 * 4];
-        OVIMG_ReadScanline(*OVIMG_Open(KXJobGetGenericQueue(QUEUE_RENDER).back()->output_pages.at(0).files.at(0).path), line, 0);
+        OVIMG_ReadScanline(*OVIMG_Open(KXJobGetGenericQueue(QUEUE_RENDER).back()->output_pages.at(0).files.at(0).path),
+                           line, 0);
         EXPECT_EQ(line[0], c.inverted ? 255 - 31 : 31) << c.name;
     }
 }
@@ -212,7 +234,10 @@ TEST_F(Steps, blankMarginsAreTrimmed)
     trims.options2 |= OPTION2_TRIM;
     trims.crop_left = 0.1;
     KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], trims);
-    const struct { const char *name, *page; unsigned width, height; } cases[] = {
+    const struct {
+        const char *name, *page;
+        unsigned width, height;
+    } cases[] = {
         {"framed", "200 100 margins\n", 200 - 30 - 40, 100 - 10 - 20},
         {"cut", "200 100\n", 190, 100},
         {"blank", "200 100 blank\n", 200, 100},
@@ -240,7 +265,8 @@ TEST_F(Steps, screenPrintingRendersAJobAPlate)
     ABORTFLAG abort = 0;
     EXPECT_EQ(RenderJob(job, abort), 0);
     const std::string id = "_" + std::to_string(job.id);
-    EXPECT_EQ(jobs(QUEUE_RENDER), (LIST{"shirt (Magenta)" + id + " 1", "shirt (Yellow)" + id + " 1"})) << "the plates with ink";
+    EXPECT_EQ(jobs(QUEUE_RENDER), (LIST{"shirt (Magenta)" + id + " 1", "shirt (Yellow)" + id + " 1"}))
+        << "the plates with ink";
     EXPECT_EQ(jobs(QUEUE_DONE), LIST{"shirt 1"});
     const auto part = KXJobGetNextJob(QUEUE_RENDER);
     EXPECT_TRUE(part->flags & JOB_SEPARATED);
@@ -257,8 +283,13 @@ TEST_F(Steps, pagesForSheetsWaitInFiles)
     PAGESETUP nests = pagesetup("contone");
     nests.options3 |= OPTION3_NESTING;
     KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], nests);
-    const struct { const char *name, *pagesetup; RIPJOBPAGETYPE type; KXQUEUE queue; } cases[] = {
-        {"part/of a sheet", "contone", PAGE_NEST, QUEUE_NEST}, {"side", "pages", PAGE_DUPLEX, QUEUE_DUPLEX},
+    const struct {
+        const char *name, *pagesetup;
+        RIPJOBPAGETYPE type;
+        KXQUEUE queue;
+    } cases[] = {
+        {"part/of a sheet", "contone", PAGE_NEST, QUEUE_NEST},
+        {"side", "pages", PAGE_DUPLEX, QUEUE_DUPLEX},
     };
     for (const auto& c : cases) {
         ASSERT_EQ(image(document(MakeValidFilename(c.name), "90 300\n")), 0);
@@ -341,7 +372,9 @@ TEST_F(Steps, planesFollowTheDriversInks)
 
 TEST_F(Steps, failuresLeaveTheJobWithItsMessagesAndNoFiles)
 {
-    const struct { const char *name, *pages, *message; } imaging[] = {
+    const struct {
+        const char *name, *pages, *message;
+    } imaging[] = {
         {"damaged line", "50 300 broken=200\n", "Page 1 is damaged"},
         {"no page", "", "Job no page contains no pages"},
         {"bad second page", "50 40\n50 40 nopage\n", ""},
@@ -411,8 +444,14 @@ TEST_F(Steps, cancelAndStopEndADocumentAtItsPage)
 
 TEST_F(Steps, cancelAndStopEndARenderWithoutItsFiles)
 {
-    const struct { const char* name; bool stop; unsigned flags; KXQUEUE queue; std::size_t files; } cases[] = {
-        {"slow, cancelled", false, 0, QUEUE_DONE, 2},                // its imaged page and thumbnail
+    const struct {
+        const char* name;
+        bool stop;
+        unsigned flags;
+        KXQUEUE queue;
+        std::size_t files;
+    } cases[] = {
+        {"slow, cancelled", false, 0, QUEUE_DONE, 2},  // its imaged page and thumbnail
         {"slow, stopped", true, 0, QUEUE_RENDER, 2},
         {"slow, not to be kept", false, JOB_J4, KXQUEUE(), 0},
     };
@@ -423,7 +462,8 @@ TEST_F(Steps, cancelAndStopEndARenderWithoutItsFiles)
         job.flags |= c.flags;
         ABORTFLAG abort = 0;
         std::thread user([&, id = job.id] {
-            while (!KXFindRipJobPageOfType(KXJobFindByJobIDReadonly(id)->output_pages, PAGE_PRINT)) std::this_thread::yield();
+            while (!KXFindRipJobPageOfType(KXJobFindByJobIDReadonly(id)->output_pages, PAGE_PRINT))
+                std::this_thread::yield();
             server_shutting_down = c.stop;
             KXAbort(abort);
         });
@@ -469,7 +509,12 @@ TEST_F(Steps, aFullDiskIsNoSuccess)
 
 TEST_F(Steps, screeningMustSuitTheDriver)
 {
-    const struct { const char* driver; int method; unsigned simulated; const char* message; } cases[] = {
+    const struct {
+        const char* driver;
+        int method;
+        unsigned simulated;
+        const char* message;
+    } cases[] = {
         {"dots", 8, 0, ""},
         {"contone", 0, 8, ""},
         {"dots", 0, 8, "Media is configured for no screening, however device requires screened output for job page"},

@@ -1,5 +1,6 @@
-// A contone driver for every colour space, with the planes of that space. SEPARATES: light inks beside cyan and magenta, and a limit of ink.
-// ODD: black comes first; without separation it halves yellow by a table, with it white lies under every ink.
+// A contone driver for every colour space, with the planes of that space. SEPARATES: light inks beside cyan and
+// magenta, and a limit of ink. ODD: black comes first; without separation it halves yellow by a table, with it white
+// lies under every ink.
 #include "kxlib/colour/icc.h"
 #include "kxlib/colour/seps.h"
 #include "kxlib/colour/spaces.h"
@@ -13,8 +14,10 @@
 
 std::optional<OUTPUTDRIVERINFO> OutputDriverGetInfo()
 {
-    OUTPUTDRIVERINFO info{.display_name = NAME, .family = "raw", .version = "1", .extension = ".raw", .colourspaces = {CS_CMYK}};
-    info.flags = OUTPUTDRIVER_PAPER_PROFILE | OUTPUTDRIVER_16BIT | (SEPARATES ? OUTPUTDRIVER_COLOUR_SEPS : OUTPUTDRIVER_SIX_COLOUR);
+    OUTPUTDRIVERINFO info{
+        .display_name = NAME, .family = "raw", .version = "1", .extension = ".raw", .colourspaces = {CS_CMYK}};
+    info.flags = OUTPUTDRIVER_PAPER_PROFILE | OUTPUTDRIVER_16BIT |
+                 (SEPARATES ? OUTPUTDRIVER_COLOUR_SEPS : OUTPUTDRIVER_SIX_COLOUR);
     if (ODD && !SEPARATES) info.flags |= OUTPUTDRIVER_LUTS;
     return info;
 }
@@ -33,12 +36,14 @@ std::optional<PAPERPROFILE> OutputDriverGetPaperProfile(const PAGESETUP& pageset
 {
     if (pagesetup.paper_profile_key.isSet()) return KXGetDBFileUsingKey(pagesetup.paper_profile_key);
     std::vector<BANDTYPE> inks;
-    for (unsigned i = 0; i < NumberofBandsFromColourSpace(pagesetup.colourspace); ++i) inks.push_back(bandTypeFromColourspaceAndChannel(pagesetup.colourspace, i));
-    if (pagesetup.colourspace == CS_NCOLOUR) {           // as many as the profile has
+    for (unsigned i = 0; i < NumberofBandsFromColourSpace(pagesetup.colourspace); ++i)
+        inks.push_back(bandTypeFromColourspaceAndChannel(pagesetup.colourspace, i));
+    if (pagesetup.colourspace == CS_NCOLOUR) {  // as many as the profile has
         inks = {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK};
         inks.resize(numChannelsICCProfile(pagesetup.output_profile), BAND_ORANGE);
     }
-    if (pagesetup.colourspace == CS_CMYKNCOLOUR) inks = {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_ORANGE, BAND_GREEN, BAND_VIOLET};
+    if (pagesetup.colourspace == CS_CMYKNCOLOUR)
+        inks = {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_ORANGE, BAND_GREEN, BAND_VIOLET};
     if (SEPARATES) inks.insert(inks.end(), {BAND_LIGHT_CYAN, BAND_LIGHT_MAGENTA, BAND_WHITE});
     if (ODD && inks.size() >= 4) std::rotate(inks.begin(), inks.begin() + 3, inks.begin() + 4);
     PAPERPROFILE profile;
@@ -54,16 +59,21 @@ std::optional<PAPERPROFILE> OutputDriverGetPaperProfile(const PAGESETUP& pageset
 }
 
 #if SEPARATES
-struct ColourSepsInfo { std::unique_ptr<COLOURSEPS> seps; };
-ColourSepsInfo* OutputDriverColourSepsInit(SERVER_COLOURSPACE source, const PAGESETUP& pagesetup, unsigned bits, const std::vector<CMYKCOLOUR>& device_spots,
+struct ColourSepsInfo {
+    std::unique_ptr<COLOURSEPS> seps;
+};
+ColourSepsInfo* OutputDriverColourSepsInit(SERVER_COLOURSPACE source, const PAGESETUP& pagesetup, unsigned bits,
+                                           const std::vector<CMYKCOLOUR>& device_spots,
                                            std::optional<PAPERPROFILE>& profile)
 {
     PAGESETUP of_source = pagesetup;
     of_source.colourspace = source;
     profile = OutputDriverGetPaperProfile(pagesetup);
-    return new ColourSepsInfo{colourSepsInitFromPaperprofile(*defaultColourspacePaperProfileFromPagesetup(of_source, bits, 256, &*profile), *profile, bits, device_spots)};
+    return new ColourSepsInfo{colourSepsInitFromPaperprofile(
+        *defaultColourspacePaperProfileFromPagesetup(of_source, bits, 256, &*profile), *profile, bits, device_spots)};
 }
-int OutputDriverColourSepsConvert(const ColourSepsInfo* info, const std::uint8_t* source, std::uint8_t* destination, unsigned pixels, const std::uint8_t* spots)
+int OutputDriverColourSepsConvert(const ColourSepsInfo* info, const std::uint8_t* source, std::uint8_t* destination,
+                                  unsigned pixels, const std::uint8_t* spots)
 {
     const int result = colourSepsConvert(*info->seps, source, destination, pixels, spots);
     if (ODD) autogenerateWhitePlateForClearMedia(destination + std::size_t{pixels} * 6, source, 4, pixels, 8);
@@ -76,7 +86,8 @@ void OutputDriverGetLuts(const PAGESETUP&, DRIVERLUTS& luts)
     for (std::uint8_t& yellow : luts[2]) yellow /= 2;
 }
 void* OutputDriverInit6Colour(const PAGESETUP&, SERVER_COLOURSPACE, SERVER_COLOURSPACE) { return new int; }
-int OutputDriverConvert6Colour(void*, const std::uint8_t* source, std::uint8_t* destination, unsigned pixels)     // cyan and magenta twice
+// cyan and magenta twice
+int OutputDriverConvert6Colour(void*, const std::uint8_t* source, std::uint8_t* destination, unsigned pixels)
 {
     std::memcpy(destination, source, std::size_t{pixels} * 4);
     std::memcpy(destination + std::size_t{pixels} * 4, source, std::size_t{pixels} * 2);

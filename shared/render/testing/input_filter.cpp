@@ -24,9 +24,15 @@ struct DOCUMENT {
     bool inverts = false;
 };
 
-}   // namespace
+}  // namespace
 
-std::optional<INPUTFILTERINFO> InputFilterGetInfo() { return INPUTFILTERINFO{.display_name = "Painted", .version = "1", .flags = INPUTFILTER_MARKS_PAGES | INPUTFILTER_NEGATIVE, .job_types = {PAINTED_DOCUMENT}}; }
+std::optional<INPUTFILTERINFO> InputFilterGetInfo()
+{
+    return INPUTFILTERINFO{.display_name = "Painted",
+                           .version = "1",
+                           .flags = INPUTFILTER_MARKS_PAGES | INPUTFILTER_NEGATIVE,
+                           .job_types = {PAINTED_DOCUMENT}};
+}
 
 void* InputFilterOpen(KXJOB& job, PAGESETUP&, INPUTFILTER* settings, InputFilterObject& object, double, double)
 {

@@ -1,7 +1,7 @@
-// Writes the lines as they come. Each module of this source promises other entry points (FLAGS); one lacks what it promises.
-// With DISCARD the lines go nowhere, for measuring.
-// With PAGES it prints both sides, as text: a line for each side, with the first sample of each of its lines.
-// Words in a job's name make it fail: "init fails", "line 10 fails", "close fails". "slow": it takes its time.
+// Writes the lines as they come. Each module of this source promises other entry points (FLAGS); one lacks what it
+// promises. With DISCARD the lines go nowhere, for measuring. With PAGES it prints both sides, as text: a line for each
+// side, with the first sample of each of its lines. Words in a job's name make it fail: "init fails", "line 10 fails",
+// "close fails". "slow": it takes its time.
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/plugins/output_driver.h"
@@ -12,13 +12,23 @@
 
 std::optional<OUTPUTDRIVERINFO> OutputDriverGetInfo()
 {
-    return OUTPUTDRIVERINFO{.display_name = NAME, .family = "raw", .version = "2", .extension = ".raw", .flags = FLAGS, .colourspaces = {CS_CMYK}};
+    return OUTPUTDRIVERINFO{.display_name = NAME,
+                            .family = "raw",
+                            .version = "2",
+                            .extension = ".raw",
+                            .flags = FLAGS,
+                            .colourspaces = {CS_CMYK}};
 }
 int OutputDriverGetImagingModel() { return 1; }
 
-struct PAGE { unsigned lines = 0; };
+struct PAGE {
+    unsigned lines = 0;
+};
 
-static bool asked(const OutputDriverObject& object, const std::string& words) { return object.job.name.find(words) != std::string::npos; }
+static bool asked(const OutputDriverObject& object, const std::string& words)
+{
+    return object.job.name.find(words) != std::string::npos;
+}
 
 int OutputDriverInit(OutputDriverObject& object)
 {
@@ -56,7 +66,10 @@ void OutputDriverGetScreenLevels(const PAGESETUP&, int& levels, int& bits) { lev
 #ifdef PAGES
 static int begin(OutputDriverObject& object, const char* side)
 {
-    return std::fprintf(object.files[0].get(), "%s %ux%u %s:", side, object.width, object.height, object.job.name.c_str()) < 0 ? -1 : 0;
+    return std::fprintf(object.files[0].get(), "%s %ux%u %s:", side, object.width, object.height,
+                        object.job.name.c_str()) < 0
+               ? -1
+               : 0;
 }
 int OutputDriverBeginJob(OutputDriverObject& object) { return OutputDriverInit(object); }
 int OutputDriverBeginFrontPage(OutputDriverObject& object) { return begin(object, "front"); }
@@ -75,7 +88,8 @@ std::optional<PAPERPROFILE> OutputDriverGetPaperProfile(const PAGESETUP& pageset
 {
     PAPERPROFILE profile;
     profile.colourspace = pagesetup.colourspace;
-    for (const BANDTYPE ink : {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_ORANGE, BAND_GREEN, BAND_VIOLET, BAND_LIGHT_CYAN, BAND_LIGHT_MAGENTA, BAND_GREY, BAND_LIGHT_GREY})
+    for (const BANDTYPE ink : {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_ORANGE, BAND_GREEN, BAND_VIOLET,
+                               BAND_LIGHT_CYAN, BAND_LIGHT_MAGENTA, BAND_GREY, BAND_LIGHT_GREY})
         profile.bands.push_back({.bits = 2, .levels = 3, .dot_values = {0, 1, 3}, .band_type = ink});
     if (pagesetup.paper_profile_key.isSet()) std::reverse(profile.bands.begin(), profile.bands.end());
     return profile;
@@ -83,11 +97,13 @@ std::optional<PAPERPROFILE> OutputDriverGetPaperProfile(const PAGESETUP& pageset
 #endif
 #if FLAGS & 0x800
 struct ColourSepsInfo {};
-ColourSepsInfo* OutputDriverColourSepsInit(SERVER_COLOURSPACE, const PAGESETUP&, unsigned, const std::vector<CMYKCOLOUR>&, std::optional<PAPERPROFILE>&)
+ColourSepsInfo* OutputDriverColourSepsInit(SERVER_COLOURSPACE, const PAGESETUP&, unsigned,
+                                           const std::vector<CMYKCOLOUR>&, std::optional<PAPERPROFILE>&)
 {
     return new ColourSepsInfo;
 }
-int OutputDriverColourSepsConvert(const ColourSepsInfo*, const std::uint8_t* source, std::uint8_t* destination, unsigned pixels, const std::uint8_t*)
+int OutputDriverColourSepsConvert(const ColourSepsInfo*, const std::uint8_t* source, std::uint8_t* destination,
+                                  unsigned pixels, const std::uint8_t*)
 {
     for (unsigned ink = 0; ink < 11; ++ink) std::copy_n(source + ink % 4 * pixels, pixels, destination + ink * pixels);
     return 0;

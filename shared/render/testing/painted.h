@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-constexpr unsigned PAINTED_DOCUMENT = 900;     // job type
+constexpr unsigned PAINTED_DOCUMENT = 900;  // job type
 
 struct PAINTEDPAGE {
     unsigned width = 0, height = 0, number = 0;
@@ -24,13 +24,15 @@ struct PAINTEDPAGE {
     bool has(const std::string& word) const { return std::find(words.begin(), words.end(), word) != words.end(); }
     void paint(SCANLINEBUF& line, unsigned y) const
     {
-        if (has("margins") || has("blank")) {                 // 30 pixels left, 40 right, 10 lines above, 20 below
+        if (has("margins") || has("blank")) {  // 30 pixels left, 40 right, 10 lines above, 20 below
             scanlinebufClear(line);
             if (has("margins") && y >= 10 && y < height - 20) line.plane(1)[30] = line.plane(2)[width - 41] = 1;
             return;
         }
         for (unsigned channel = 0; channel < line.channels; ++channel)
             for (unsigned x = 0; x < std::min<std::size_t>(line.width, line.bytes_per_plane_line()); ++x)
-                line.plane(channel)[x] = channel + 1 == line.channels && line.flags ? 128 : static_cast<std::uint8_t>(x * (channel + 1) + y + 31 * number);
+                line.plane(channel)[x] = channel + 1 == line.channels && line.flags
+                                             ? 128
+                                             : static_cast<std::uint8_t>(x * (channel + 1) + y + 31 * number);
     }
 };

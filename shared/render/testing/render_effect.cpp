@@ -4,14 +4,22 @@
 
 #include <algorithm>
 
-struct EFFECTOFPAGE { bool frame = false, half = false; unsigned page_height = 0; bool first_seen = false; };
+struct EFFECTOFPAGE {
+    bool frame = false, half = false;
+    unsigned page_height = 0;
+    bool first_seen = false;
+};
 
-std::optional<RENDEREFFECTINFO> RenderEffectGetInfo() { return RENDEREFFECTINFO{.display_name = "Frame", .version = "1"}; }
+std::optional<RENDEREFFECTINFO> RenderEffectGetInfo()
+{
+    return RENDEREFFECTINFO{.display_name = "Frame", .version = "1"};
+}
 
 void* RenderEffectInit(RENDEREFFECTGEOMETRY& geometry, KXKEYTO<TYPE_USERGUI>, const KXJOB& job, const PAGESETUP&)
 {
     const auto asked = [&job](const char* word) { return job.name.find(word) != std::string::npos; };
-    auto* const effect = new EFFECTOFPAGE{.frame = asked("frame"), .half = asked("half"), .page_height = geometry.height};
+    auto* const effect =
+        new EFFECTOFPAGE{.frame = asked("frame"), .half = asked("half"), .page_height = geometry.height};
     if (effect->frame) {
         geometry.width += 6;
         geometry.height += 4;

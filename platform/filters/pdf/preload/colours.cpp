@@ -1,5 +1,6 @@
-// RGB to CMYK inside Ghostscript, where half of its time goes on a page with a photograph. Each of its threads would work out
-// the same table anew for each page. Here it gets a transform without a table, and its pixels go through one that all share.
+// RGB to CMYK inside Ghostscript, where half of its time goes on a page with a photograph. Each of its threads would
+// work out the same table anew for each page. Here it gets a transform without a table, and its pixels go through one
+// that all share.
 
 #include "replaced.h"
 #include "rgb_table.h"
@@ -13,10 +14,10 @@
 
 namespace {
 
-constexpr std::size_t MOST_PROFILES = 16, MOST_LINKS = 16;   // further ones of a document go Ghostscript's own way
+constexpr std::size_t MOST_PROFILES = 16, MOST_LINKS = 16;  // further ones of a document go Ghostscript's own way
 
 struct RECIPE {
-    const std::string *from, *to;                      // the profiles' bytes
+    const std::string *from, *to;  // the profiles' bytes
     cmsUInt32Number intent, flags;
     bool operator==(const RECIPE&) const = default;
 };
@@ -27,9 +28,9 @@ public:
     explicit LINK(const RECIPE& recipe) : recipe(recipe) {}
 
     const RECIPE recipe;
-    const cmsContext context = cmsCreateContext(nullptr, nullptr);     // marks the transforms that stand for this link
+    const cmsContext context = cmsCreateContext(nullptr, nullptr);  // marks the transforms that stand for this link
 
-    const RGBTABLE* table()                            // null: the profiles give none
+    const RGBTABLE* table()  // null: the profiles give none
     {
         std::call_once(made_, [this] { make(); });
         return table_;
@@ -42,8 +43,10 @@ private:
             return REPLACED(cmsOpenProfileFromMemTHR)(nullptr, bytes->data(), cmsUInt32Number(bytes->size()));
         };
         const cmsHPROFILE from = open(recipe.from), to = open(recipe.to);
-        if (const cmsHTRANSFORM exact = from && to ? REPLACED(cmsCreateTransformTHR)(nullptr, from, TYPE_RGB_16, to, TYPE_CMYK_16, recipe.intent,
-                                                                                     recipe.flags | cmsFLAGS_NOOPTIMIZE) : nullptr) {
+        if (const cmsHTRANSFORM exact =
+                from && to ? REPLACED(cmsCreateTransformTHR)(nullptr, from, TYPE_RGB_16, to, TYPE_CMYK_16,
+                                                             recipe.intent, recipe.flags | cmsFLAGS_NOOPTIMIZE)
+                           : nullptr) {
             table_ = new RGBTABLE(exact, recipe.intent != INTENT_ABSOLUTE_COLORIMETRIC);
             cmsDeleteTransform(exact);
         }
@@ -56,12 +59,13 @@ private:
 };
 
 struct PROFILES {
-    std::mutex mutex;                                  // also over adding to `links`
+    std::mutex mutex;  // also over adding to `links`
     std::set<std::string, std::less<>> contents;
     std::map<cmsHPROFILE, const std::string*> open;
 };
-PROFILES& profiles = *new PROFILES;                    // never destroyed: a table may be in the making when Ghostscript ends
-std::atomic<LINK*> links[MOST_LINKS];                  // filled from the front; read without a lock, since some devices convert pixel by pixel
+PROFILES& profiles = *new PROFILES;  // never destroyed: a table may be in the making when Ghostscript ends
+// filled from the front; read without a lock, since some devices convert pixel by pixel
+std::atomic<LINK*> links[MOST_LINKS];
 
 LINK* linkFor(cmsHPROFILE from, cmsHPROFILE to, cmsUInt32Number intent, cmsUInt32Number flags)
 {
@@ -71,7 +75,7 @@ LINK* linkFor(cmsHPROFILE from, cmsHPROFILE to, cmsUInt32Number intent, cmsUInt3
     for (std::atomic<LINK*>& link : links) {
         if (!link) {
             link = new LINK(recipe);
-            std::thread([made = link.load()] { made->table(); }).detach();   // while Ghostscript reads the picture
+            std::thread([made = link.load()] { made->table(); }).detach();  // while Ghostscript reads the picture
         }
         if (link.load()->recipe == recipe) return link;
     }
@@ -83,11 +87,13 @@ LINK* linkFor(cmsHPROFILE from, cmsHPROFILE to, cmsUInt32Number intent, cmsUInt3
 cmsHPROFILE cmsOpenProfileFromMemTHR(cmsContext context, const void* bytes, cmsUInt32Number size)
 {
     const cmsHPROFILE profile = REPLACED(cmsOpenProfileFromMemTHR)(context, bytes, size);
-    if (!profile || (cmsGetColorSpace(profile) != cmsSigRgbData && cmsGetColorSpace(profile) != cmsSigCmykData)) return profile;
+    if (!profile || (cmsGetColorSpace(profile) != cmsSigRgbData && cmsGetColorSpace(profile) != cmsSigCmykData))
+        return profile;
     const std::string_view content(static_cast<const char*>(bytes), size);
     const std::lock_guard lock(profiles.mutex);
     auto known = profiles.contents.find(content);
-    if (known == profiles.contents.end() && profiles.contents.size() < MOST_PROFILES) known = profiles.contents.emplace(content).first;
+    if (known == profiles.contents.end() && profiles.contents.size() < MOST_PROFILES)
+        known = profiles.contents.emplace(content).first;
     if (known != profiles.contents.end()) profiles.open[profile] = &*known;
     return profile;
 }
@@ -101,8 +107,8 @@ cmsBool cmsCloseProfile(cmsHPROFILE profile)
     return REPLACED(cmsCloseProfile)(profile);
 }
 
-cmsHTRANSFORM cmsCreateTransformTHR(cmsContext context, cmsHPROFILE from, cmsUInt32Number in, cmsHPROFILE to, cmsUInt32Number out,
-                                    cmsUInt32Number intent, cmsUInt32Number flags)
+cmsHTRANSFORM cmsCreateTransformTHR(cmsContext context, cmsHPROFILE from, cmsUInt32Number in, cmsHPROFILE to,
+                                    cmsUInt32Number out, cmsUInt32Number intent, cmsUInt32Number flags)
 {
     const LINK* const link = in == TYPE_RGB_16 && out == TYPE_CMYK_16 ? linkFor(from, to, intent, flags) : nullptr;
     if (!link) return REPLACED(cmsCreateTransformTHR)(context, from, in, to, out, intent, flags);
@@ -115,13 +121,15 @@ void cmsDoTransform(cmsHTRANSFORM transform, const void* from, void* to, cmsUInt
     for (LINK* const link : links) {
         if (!link) break;
         const RGBTABLE* const table = link->context == context ? link->table() : nullptr;
-        if (table && table->convert(cmsGetTransformInputFormat(transform), cmsGetTransformOutputFormat(transform), from, to, pixels)) return;
+        if (table && table->convert(cmsGetTransformInputFormat(transform), cmsGetTransformOutputFormat(transform), from,
+                                    to, pixels))
+            return;
     }
     REPLACED(cmsDoTransform)(transform, from, to, pixels);
 }
 
-// The device for spot colours asks for the format that a transform already has, at each pixel of an RGB picture, and would wait
-// for a lock each time.
+// The device for spot colours asks for the format that a transform already has, at each pixel of an RGB picture, and
+// would wait for a lock each time.
 cmsBool cmsChangeBuffersFormat(cmsHTRANSFORM transform, cmsUInt32Number in, cmsUInt32Number out)
 {
     if (cmsGetTransformInputFormat(transform) == in && cmsGetTransformOutputFormat(transform) == out) return TRUE;

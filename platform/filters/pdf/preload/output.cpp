@@ -1,4 +1,5 @@
-// Ghostscript's way to the server: the output "%pipe%..." is standard output itself, without a shell and a program in between.
+// Ghostscript's way to the server: the output "%pipe%..." is standard output itself, without a shell and a program in
+// between.
 
 #include "replaced.h"
 
@@ -16,18 +17,19 @@ namespace {
 
 constexpr std::size_t PIECE = 128 << 10, LARGEST_PIPE = 1 << 20;
 
-// The pipe is lent our memory instead of taking its own for each byte, which costs both ends more than the drawing of a plain page.
-// The ring is larger than the pipe, so a place has been read before its turn comes again.
+// The pipe is lent our memory instead of taking its own for each byte, which costs both ends more than the drawing of a
+// plain page. The ring is larger than the pipe, so a place has been read before its turn comes again.
 ssize_t lend(void*, const char* bytes, std::size_t count)
 {
     alignas(4096) static char ring[LARGEST_PIPE + 2 * PIECE];
     static std::size_t at = 0;
-    const bool fits = std::size_t(::fcntl(STDOUT_FILENO, F_GETPIPE_SZ)) <= LARGEST_PIPE;       // also false for what is no pipe
-    for (std::size_t done = 0; done < count; ) {
+    // also false for what is no pipe
+    const bool fits = std::size_t(::fcntl(STDOUT_FILENO, F_GETPIPE_SZ)) <= LARGEST_PIPE;
+    for (std::size_t done = 0; done < count;) {
         const iovec piece{ring + at, std::min({count - done, PIECE, sizeof ring - at})};
         std::memcpy(piece.iov_base, bytes + done, piece.iov_len);
         ssize_t taken = fits ? ::vmsplice(STDOUT_FILENO, &piece, 1, 0) : -1;
-        if (taken < 0)                   // some containers forbid the call
+        if (taken < 0)  // some containers forbid the call
             taken = ::write(STDOUT_FILENO, piece.iov_base, piece.iov_len);
         if (taken < 0 && errno != EINTR) return 0;
         done += std::size_t(std::max<ssize_t>(taken, 0));
@@ -40,7 +42,7 @@ ssize_t lend(void*, const char* bytes, std::size_t count)
 
 FILE* popen(const char*, const char* mode)
 {
-    static char buffer[PIECE];           // one output is open at a time
+    static char buffer[PIECE];  // one output is open at a time
     FILE* const stream = ::fopencookie(nullptr, mode, {.write = lend});
     if (stream) std::setvbuf(stream, buffer, _IOFBF, sizeof buffer);
     return stream;
@@ -48,14 +50,16 @@ FILE* popen(const char*, const char* mode)
 
 int pclose(FILE* stream) { return std::fclose(stream); }
 
-// The device for spot colours expects a file and seeks after each line, but its lines come in the order that a pipe needs.
+// The device for spot colours expects a file and seeks after each line, but its lines come in the order that a pipe
+// needs.
 int fseeko64(FILE* stream, off64_t to, int whence)
 {
-    if (::fileno(stream) < 0) return std::ferror(stream) ? -1 : 0;     // only ours has no descriptor
+    if (::fileno(stream) < 0) return std::ferror(stream) ? -1 : 0;  // only ours has no descriptor
     return REPLACED(fseeko64)(stream, to, whence);
 }
 
-// A server that is killed can stop nobody, and a document may compute for ever: Ghostscript ends when its pipe has lost its reader.
+// A server that is killed can stop nobody, and a document may compute for ever: Ghostscript ends when its pipe has lost
+// its reader.
 [[gnu::constructor]] static void endWithTheServer()
 {
     std::thread([] {

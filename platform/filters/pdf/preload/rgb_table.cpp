@@ -9,9 +9,12 @@
 // Where the samples of a buffer lie.
 struct RGBTABLE::SAMPLES {
     SAMPLES(cmsUInt32Number format, const void* buffer, unsigned pixels)
-        : first(static_cast<std::uint8_t*>(const_cast<void*>(buffer))), wide(T_BYTES(format) == 2), swapped(T_ENDIAN16(format)),
+        : first(static_cast<std::uint8_t*>(const_cast<void*>(buffer))), wide(T_BYTES(format) == 2),
+          swapped(T_ENDIAN16(format)),
           pixel_step(T_BYTES(format) * (T_PLANAR(format) ? 1 : T_CHANNELS(format) + T_EXTRA(format))),
-          channel_step(T_BYTES(format) * (T_PLANAR(format) ? std::size_t{pixels} : 1)) {}
+          channel_step(T_BYTES(format) * (T_PLANAR(format) ? std::size_t{pixels} : 1))
+    {
+    }
 
     static bool known(cmsUInt32Number format, unsigned channels)
     {
@@ -41,7 +44,8 @@ struct RGBTABLE::SAMPLES {
     std::size_t pixel_step, channel_step;
 };
 
-// Along the axes, the one on which the pixel is farthest first; never along one where it is at 0, so never beyond the last node.
+// Along the axes, the one on which the pixel is farthest first; never along one where it is at 0, so never beyond the
+// last node.
 RGBTABLE::CORNERS RGBTABLE::corners(std::array<unsigned, 3> way, unsigned cell_width)
 {
     CORNERS found{.weights = {std::uint16_t(cell_width)}};
@@ -64,15 +68,18 @@ RGBTABLE::RGBTABLE(cmsHTRANSFORM exact, bool blank_white) : nodes_(POINTS * POIN
         constexpr unsigned quarter = POINTS * POINTS * POINTS / 4;
         std::vector<std::jthread> samplers;
         for (unsigned first = 0; first < nodes_.size(); first += quarter)
-            samplers.emplace_back([&, first] { REPLACED(cmsDoTransform)(exact, &colours[first], &nodes_[first], quarter); });
+            samplers.emplace_back([&, first] {
+                REPLACED(cmsDoTransform)(exact, &colours[first], &nodes_[first], quarter);
+            });
     }
     if (blank_white) nodes_.back() = {};
 
     for (unsigned node = 0; node < nodes_.size(); ++node)
-        for (unsigned ink = 0; ink < 4; ++ink)         // weights add up to STEP, and the sum has the level in its upper byte
+        for (unsigned ink = 0; ink < 4; ++ink)  // weights add up to STEP, and the sum has the level in its upper byte
             packed_[node] |= std::uint64_t(nodes_[node][ink] * (256. / 257 / STEP) + 0.5) << 16 * ink;
     for (unsigned c = 0, digit = STEP * STEP; c < 3; ++c, digit /= STEP)
-        for (unsigned value = 0; value < 256; ++value) ways_[c][value] = value / STEP * STRIDES[c] << 8 | value % STEP * digit;
+        for (unsigned value = 0; value < 256; ++value)
+            ways_[c][value] = value / STEP * STRIDES[c] << 8 | value % STEP * digit;
     for (unsigned place = 0; place < places_.size(); ++place)
         places_[place] = corners({place / STEP / STEP, place / STEP % STEP, place % STEP}, STEP);
 }
@@ -80,7 +87,8 @@ RGBTABLE::RGBTABLE(cmsHTRANSFORM exact, bool blank_white) : nodes_(POINTS * POIN
 void RGBTABLE::convertBytes(const SAMPLES& rgb, const SAMPLES& cmyk, unsigned pixels) const
 {
     const std::uint64_t* const nodes = packed_.data();
-    const std::size_t from_pixel = rgb.pixel_step, from_channel = rgb.channel_step, to_pixel = cmyk.pixel_step, to_channel = cmyk.channel_step;
+    const std::size_t from_pixel = rgb.pixel_step, from_channel = rgb.channel_step, to_pixel = cmyk.pixel_step,
+                      to_channel = cmyk.channel_step;
     const std::uint8_t* from = rgb.first;
     for (std::uint8_t* to = cmyk.first; pixels; --pixels, from += from_pixel, to += to_pixel) {
         const unsigned way = ways_[0][from[0]] + ways_[1][from[from_channel]] + ways_[2][from[2 * from_channel]];
@@ -106,7 +114,8 @@ void RGBTABLE::convertAny(const SAMPLES& rgb, const SAMPLES& cmyk, unsigned pixe
         const CORNERS around = corners(way, width);
         for (unsigned ink = 0; ink < 4; ++ink) {
             unsigned sum = width / 2;
-            for (unsigned corner = 0; corner < 4; ++corner) sum += nodes_[cell + around.nodes[corner]][ink] * unsigned{around.weights[corner]};
+            for (unsigned corner = 0; corner < 4; ++corner)
+                sum += nodes_[cell + around.nodes[corner]][ink] * unsigned{around.weights[corner]};
             cmyk.put(pixel, ink, std::uint16_t(sum / width));
         }
     }

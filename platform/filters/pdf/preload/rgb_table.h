@@ -1,6 +1,6 @@
 #pragma once
-// RGB to CMYK through a grid with a node at every fifth 8-bit value. Areas and pictures of any depth go through the same nodes, so
-// no seam shows where they meet in one colour. Any thread may convert.
+// RGB to CMYK through a grid with a node at every fifth 8-bit value. Areas and pictures of any depth go through the
+// same nodes, so no seam shows where they meet in one colour. Any thread may convert.
 
 #include <array>
 #include <cstdint>
@@ -17,7 +17,10 @@ public:
 
 private:
     static constexpr unsigned STEP = 5, POINTS = 255 / STEP + 1, STRIDES[3] = {POINTS * POINTS, POINTS, 1};
-    struct CORNERS { std::uint16_t nodes[4], weights[4]; };      // of the tetrahedron around a pixel, from its cell's first node
+    // of the tetrahedron around a pixel, from its cell's first node
+    struct CORNERS {
+        std::uint16_t nodes[4], weights[4];
+    };
     struct SAMPLES;
 
     static CORNERS corners(std::array<unsigned, 3> way, unsigned cell_width);
@@ -25,8 +28,9 @@ private:
     void convertAny(const SAMPLES& rgb, const SAMPLES& cmyk, unsigned pixels) const;
 
     std::vector<std::array<std::uint16_t, 4>> nodes_;
-    // For 8 bits, where a pixel has one of 125 places in its cell. A node's inks lie in one number, so one multiplication weighs all.
+    // For 8 bits, where a pixel has one of 125 places in its cell. A node's inks lie in one number, so one
+    // multiplication weighs all.
     std::vector<std::uint64_t> packed_;
-    std::uint32_t ways_[3][256];                       // of each value: its node x 256 + its share of the place's number
+    std::uint32_t ways_[3][256];  // of each value: its node x 256 + its share of the place's number
     std::array<CORNERS, STEP * STEP * STEP> places_;
 };

@@ -40,10 +40,16 @@ inline std::string contentOf(const std::string& path)
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
-class DRIVER {                           // a loaded plug-in; entry points by name
+class DRIVER {  // a loaded plug-in; entry points by name
 public:
-    explicit DRIVER(const std::string& file_name) : handle_(KXDllOpen(kxdrivers.directory + "/" + file_name)) { EXPECT_TRUE(handle_) << file_name; }
-    ~DRIVER() { if (handle_) KXDllClose(handle_); }
+    explicit DRIVER(const std::string& file_name) : handle_(KXDllOpen(kxdrivers.directory + "/" + file_name))
+    {
+        EXPECT_TRUE(handle_) << file_name;
+    }
+    ~DRIVER()
+    {
+        if (handle_) KXDllClose(handle_);
+    }
     DRIVER(const DRIVER&) = delete;
     template <class Function> Function* find(const char* name) const { return KXDllSymbol<Function>(handle_, name); }
 
@@ -53,7 +59,8 @@ private:
 #define ENTRY(DRIVER, NAME) (DRIVER).find<decltype(::NAME)>(#NAME)
 
 // The driver's default options after a change, stored; the page set-up that uses them has its resolution from them.
-inline PAGESETUP pagesetupWith(const DRIVER& driver, const std::function<void(USERGUI&)>& change, SERVER_COLOURSPACE colourspace = CS_CMYK)
+inline PAGESETUP pagesetupWith(const DRIVER& driver, const std::function<void(USERGUI&)>& change,
+                               SERVER_COLOURSPACE colourspace = CS_CMYK)
 {
     PAGESETUP pagesetup;
     pagesetup.colourspace = colourspace;
@@ -63,18 +70,22 @@ inline PAGESETUP pagesetupWith(const DRIVER& driver, const std::function<void(US
     const auto stored = KXPutNewDBFile<TYPE_USERGUI>("options", options);
     EXPECT_TRUE(stored);
     if (stored) pagesetup.driver_options_key = stored->key;
-    if (const auto get_resolution = ENTRY(driver, OutputDriverGetResolution)) { EXPECT_EQ(get_resolution(pagesetup), 0); }
+    if (const auto get_resolution = ENTRY(driver, OutputDriverGetResolution)) {
+        EXPECT_EQ(get_resolution(pagesetup), 0);
+    }
     return pagesetup;
 }
 
 // Prints a page through the driver, as the host does. Lines come from `fill`; an empty text: the driver refused.
-inline std::string printPage(const DRIVER& driver, const PAGESETUP& pagesetup, const KXJOB& job, unsigned width, unsigned height,
+inline std::string printPage(const DRIVER& driver, const PAGESETUP& pagesetup, const KXJOB& job, unsigned width,
+                             unsigned height,
                              const std::function<void(std::vector<std::uint8_t>& line, unsigned y)>& fill = {})
 {
     const auto profile = ENTRY(driver, OutputDriverGetPaperProfile)(pagesetup);
     if (!profile) return "";
-    auto object = CreateOutputDriverObject(*profile, pagesetup, job, width, height, pagesetup.colourspace, pagesetup.x_resolution,
-                                           pagesetup.y_resolution, 0, ENTRY(driver, OutputDriverGetImagingModel)(), ".prn");
+    auto object =
+        CreateOutputDriverObject(*profile, pagesetup, job, width, height, pagesetup.colourspace, pagesetup.x_resolution,
+                                 pagesetup.y_resolution, 0, ENTRY(driver, OutputDriverGetImagingModel)(), ".prn");
     if (!object) return "";
     std::vector<std::uint8_t> line(object->bytes_per_line);
     int result = ENTRY(driver, OutputDriverInit)(*object);

@@ -18,7 +18,9 @@ TEST_F(EveryDriver, hasOptionsThatStayAsTheyAre)
         std::set<unsigned> ids;
         for (const USERGUIGADGET& gadget : options->gadgets) {
             EXPECT_TRUE(ids.insert(gadget.id).second) << "two gadgets " << gadget.id;
-            if (gadget.kind == UG_CHOICE) { EXPECT_LT(std::size_t(gadget.value), gadget.choices.size()) << gadget.label; }
+            if (gadget.kind == UG_CHOICE) {
+                EXPECT_LT(std::size_t(gadget.value), gadget.choices.size()) << gadget.label;
+            }
         }
         if (const auto update = ENTRY(driver, OutputDriverUpdateCustomData)) {
             const USERGUI before = *options;

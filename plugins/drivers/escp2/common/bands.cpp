@@ -7,21 +7,24 @@ using namespace std::string_view_literals;
 namespace {
 
 constexpr unsigned ROWS = 16;
-constexpr auto MOVE_DOWN = "\x1B(v\x04\0\x10\0\0\0"sv;     // by a band
+constexpr auto MOVE_DOWN = "\x1B(v\x04\0\x10\0\0\0"sv;  // by a band
 
-} // namespace
+}  // namespace
 
-BANDWRITER::BANDWRITER(const MODEL& model, const PRINTMODE& mode, std::vector<std::uint8_t> colour_ids, unsigned bytes_per_bit_plane, unsigned height)
+BANDWRITER::BANDWRITER(const MODEL& model, const PRINTMODE& mode, std::vector<std::uint8_t> colour_ids,
+                       unsigned bytes_per_bit_plane, unsigned height)
     : compression_(model.compression), bits_(mode.bits), colour_ids_(std::move(colour_ids)),
-      bands_({.rows = ROWS, .height = height, .bytes_per_bit_plane = bytes_per_bit_plane, .bits = std::vector(colour_ids_.size(), mode.bits),
+      bands_({.rows = ROWS,
+              .height = height,
+              .bytes_per_bit_plane = bytes_per_bit_plane,
+              .bits = std::vector(colour_ids_.size(), mode.bits),
               .large_dots_only = model.large_dots_only && mode.x_dpi == 1200 && mode.y_dpi == 1200})
 {
 }
 
 int BANDWRITER::writeLine(const std::uint8_t* line, FILE* file)
 {
-    if (!bands_.add(line))
-        return 0;
+    if (!bands_.add(line)) return 0;
     for (std::size_t plane = 0; plane < colour_ids_.size(); ++plane) writePlane(plane);
     out_.bytes() += MOVE_DOWN;
     return out_.passOn(file);
@@ -30,8 +33,7 @@ int BANDWRITER::writeLine(const std::uint8_t* line, FILE* file)
 void BANDWRITER::writePlane(std::size_t plane)
 {
     const PACKEDBANDS::BYTES rows = bands_.rows(plane);
-    if (rows.empty())
-        return;
+    if (rows.empty()) return;
     std::string& to = out_.bytes();
     to += {'\x1B', 'i', char(colour_ids_[plane]), char(compression_), char(bits_)};
     putNumber(to, std::uint32_t(bands_.bytesPerRow(plane)), 2);

@@ -7,15 +7,16 @@
 
 #include <cstdio>
 
-class BANDWRITER {                       // one page; lines come in order
+class BANDWRITER {  // one page; lines come in order
 public:
-    static constexpr std::size_t LONGEST_ROW = 0xFFFF;     // bytes: the command has 16 bits for it
+    static constexpr std::size_t LONGEST_ROW = 0xFFFF;  // bytes: the command has 16 bits for it
 
     // A plane for each colour id, all with the bits of the mode.
-    BANDWRITER(const MODEL& model, const PRINTMODE& mode, std::vector<std::uint8_t> colour_ids, unsigned bytes_per_bit_plane, unsigned height);
+    BANDWRITER(const MODEL& model, const PRINTMODE& mode, std::vector<std::uint8_t> colour_ids,
+               unsigned bytes_per_bit_plane, unsigned height);
     std::size_t bytesPerLine() const { return bands_.bytesPerLine(); }
-    int writeLine(const std::uint8_t* line, FILE* file);   // -1: not all could be written
-    int finish(FILE* file) { return out_.finish(file); }   // before anything else goes into the file
+    int writeLine(const std::uint8_t* line, FILE* file);  // -1: not all could be written
+    int finish(FILE* file) { return out_.finish(file); }  // before anything else goes into the file
 
 private:
     void writePlane(std::size_t plane);

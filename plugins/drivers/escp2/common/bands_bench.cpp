@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr unsigned width = 44 * 1200, height = 512, planes = 22;   // bit planes: 11 inks of 2 bits
+constexpr unsigned width = 44 * 1200, height = 512, planes = 22;  // bit planes: 11 inks of 2 bits
 constexpr unsigned plane_bytes = width / 8;
 
 std::vector<std::uint8_t> screenedLines()
@@ -46,7 +46,7 @@ double speed(const std::vector<std::uint8_t>& lines, FILE* sink)
     return 8.0 * double(lines.size()) / seconds / 1e6;
 }
 
-} // namespace
+}  // namespace
 
 int main(int argc, char** argv)
 {

@@ -7,8 +7,7 @@ namespace {
 
 std::uint32_t valueOf(const FIELD& field, const PAGE& page)
 {
-    if (field.value)
-        return field.value(page);
+    if (field.value) return field.value(page);
     return field.setting >= 0 ? std::uint32_t(page.settings[unsigned(field.setting)]) : field.constant;
 }
 
@@ -21,27 +20,23 @@ std::string padded(std::string_view text, std::size_t length)
     return field;
 }
 
-} // namespace
+}  // namespace
 
 std::string makeCommands(const PAGE& page, std::span<const COMMAND> commands)
 {
     std::string stream;
     for (const COMMAND& command : commands) {
-        if (command.when && !command.when(page))
-            continue;
+        if (command.when && !command.when(page)) continue;
         if (!command.group.empty()) {
             stream += makeCommands(page, command.group);
             continue;
         }
         std::string parameters;
-        if (command.text)
-            parameters = command.text(page);
+        if (command.text) parameters = command.text(page);
         for (std::size_t i = 0; i < command.count; ++i)
             putNumber(parameters, valueOf(command.fields[i], page), command.fields[i].bytes);
-        if (*command.name)
-            putCommand(stream, command.name, parameters);
-        else
-            stream += parameters;
+        if (*command.name) putCommand(stream, command.name, parameters);
+        else stream += parameters;
     }
     return stream;
 }
@@ -59,7 +54,7 @@ JOBITEMS& JOBITEMS::add(std::uint8_t type, std::string_view text, std::size_t lo
 
 std::string storageItem(const PAGE& page)
 {
-    const int method = page.settings[OUTPUT_METHOD];       // print only, print and delete, print and store
+    const int method = page.settings[OUTPUT_METHOD];  // print only, print and delete, print and store
     return {char(method == 2), 1, 0, char(method == 1), 0, 0, 0, 0};
 }
 
@@ -68,8 +63,13 @@ std::string jobInformationWithPrefix(const PAGE& page)
     const auto prefixed = [](std::string_view text) { return std::string(2, '\0').append(text); };
     JOBITEMS items;
     if (!page.measured)
-        items.add(0x01, "\x01", 1).add(0x08, prefixed(page.job_name), 96).add(0x0C, prefixed(USER), 48).add(0x0D, prefixed(HOST), 48)
-            .add(0x18, PRODUCER, 40).add(0x17, SYSTEM, 10).add(0x02, storageItem(page), 8);
+        items.add(0x01, "\x01", 1)
+            .add(0x08, prefixed(page.job_name), 96)
+            .add(0x0C, prefixed(USER), 48)
+            .add(0x0D, prefixed(HOST), 48)
+            .add(0x18, PRODUCER, 40)
+            .add(0x17, SYSTEM, 10)
+            .add(0x02, storageItem(page), 8);
     return items.add(0x19, page.media.name, 10);
 }
 
@@ -79,7 +79,10 @@ std::string producerField(const PAGE&) { return std::string{0, 1}.append(padded(
 std::string systemField(const PAGE&) { return std::string{0, 2}.append(padded(SYSTEM, 10)); }
 
 std::uint32_t topMargin(const PAGE& page) { return std::uint32_t(page.placement.top * page.y_dpi + 0.5); }
-std::uint32_t bottomMargin(const PAGE& page) { return std::uint32_t(pageLength(page) - page.placement.bottom * page.y_dpi + 0.5); }
+std::uint32_t bottomMargin(const PAGE& page)
+{
+    return std::uint32_t(pageLength(page) - page.placement.bottom * page.y_dpi + 0.5);
+}
 std::uint32_t pageWidth(const PAGE& page) { return std::uint32_t(double(page.width) * page.y_dpi / page.x_dpi + 0.5); }
 std::uint32_t suction(const PAGE& page) { return std::uint32_t((page.settings[SUCTION] + 102) / 2); }
 
@@ -90,7 +93,8 @@ std::string printResource(const char* file_name, std::size_t size)
     const KXFILE file = KX_fopen(path, "rb");
     const std::size_t found = file ? std::fread(resource.data(), 1, size + 1, file.get()) : 0;
     if (found != size) {
-        KXLOG(LOG_LEVEL_WARNING, "Print resource %s is missing or damaged; the printer may refuse the job", path.c_str());
+        KXLOG(LOG_LEVEL_WARNING, "Print resource %s is missing or damaged; the printer may refuse the job",
+              path.c_str());
         resource.assign(size, '\0');
     }
     resource.resize(size);

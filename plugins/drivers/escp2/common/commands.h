@@ -9,7 +9,7 @@
 std::string makeCommands(const PAGE& page, std::span<const COMMAND> commands);
 
 // Whole commands.
-std::string wakeUp(const PAGE&);                 // left out for a page that the printer measures while printing
+std::string wakeUp(const PAGE&);  // left out for a page that the printer measures while printing
 template <const std::string_view& Text> std::string literal(const PAGE&) { return std::string(Text); }
 inline constexpr COMMAND leavePacketMode{"", literal<escp2::LEAVE_PACKET_MODE>};
 inline constexpr COMMAND reset{"", literal<escp2::RESET>};
@@ -30,12 +30,16 @@ public:
 private:
     std::string text_ = std::string(2, '\0');
 };
-std::string storageItem(const PAGE& page);       // what the printer's disk does with the job
-inline constexpr std::string_view USER = "orvane", HOST = "localhost", SYSTEM = "Mac OS X", PRODUCER = "Kelvaro Orvane version 9.1";
-std::string jobInformationWithPrefix(const PAGE& page);    // "JX" of the printers that want two zero bytes before names
+std::string storageItem(const PAGE& page);  // what the printer's disk does with the job
+inline constexpr std::string_view USER = "orvane", HOST = "localhost", SYSTEM = "Mac OS X",
+                                  PRODUCER = "Kelvaro Orvane version 9.1";
+std::string jobInformationWithPrefix(const PAGE& page);  // "JX" of the printers that want two zero bytes before names
 
 // "JS", "JH", "JU" and "HD": the same in records of their own.
-template <std::size_t Longest> std::string jobName(const PAGE& page) { return std::string(3, '\0') + page.job_name.substr(0, Longest) + '\0'; }
+template <std::size_t Longest> std::string jobName(const PAGE& page)
+{
+    return std::string(3, '\0') + page.job_name.substr(0, Longest) + '\0';
+}
 std::string hostName(const PAGE&);
 std::string userName(const PAGE&);
 std::string producerField(const PAGE&);
@@ -50,28 +54,34 @@ inline std::uint32_t weave(const PAGE& page) { return page.mode.weave; }
 inline std::uint32_t unit(const PAGE& page) { return page.model.unit; }
 inline std::uint32_t xUnits(const PAGE& page) { return page.model.unit / page.x_dpi; }
 inline std::uint32_t yUnits(const PAGE& page) { return page.model.unit / page.y_dpi; }
-std::uint32_t topMargin(const PAGE& page);       // lines
-std::uint32_t bottomMargin(const PAGE& page);    // where it begins
-std::uint32_t pageWidth(const PAGE& page);       // in lines, as all lengths
+std::uint32_t topMargin(const PAGE& page);     // lines
+std::uint32_t bottomMargin(const PAGE& page);  // where it begins
+std::uint32_t pageWidth(const PAGE& page);     // in lines, as all lengths
 inline std::uint32_t pageLength(const PAGE& page) { return page.length + page.skipped; }
 inline std::uint32_t skippedLines(const PAGE& page) { return page.skipped; }
 std::uint32_t suction(const PAGE& page);
-inline std::uint32_t borderlessRoll(const PAGE& page) { return page.placement.top == 0; }       // only there the image reaches the head
+// only there the image reaches the head
+inline std::uint32_t borderlessRoll(const PAGE& page) { return page.placement.top == 0; }
 inline std::uint32_t borderlessRollTwice(const PAGE& page) { return 2 * borderlessRoll(page); }
-template <int Code> std::uint32_t expansion(const PAGE& page) { return page.placement.hardware_margins[0] < 0 ? Code : 0; }    // beyond the edges
+// beyond the edges
+template <int Code> std::uint32_t expansion(const PAGE& page)
+{
+    return page.placement.hardware_margins[0] < 0 ? Code : 0;
+}
 inline std::uint32_t paperSave(const PAGE& page) { return 0x40 + std::uint32_t(page.settings[PAPER_SAVE]); }
-inline std::uint32_t feedAdjustment(const PAGE& page)              // 0: none; 71 stands for 0 %
+inline std::uint32_t feedAdjustment(const PAGE& page)  // 0: none; 71 stands for 0 %
 {
     const double percent = page.settings.number(FEED_ADJUSTMENT);
     return percent == 0 ? 0 : std::uint32_t(int(percent * 100) + 71);
 }
-template <int Violet> std::uint32_t inkCode(const PAGE& page)      // its number as the ink set
+template <int Violet> std::uint32_t inkCode(const PAGE& page)  // its number as the ink set
 {
     return 0x31u + (page.settings[BLACK_INK] == MATTE_BLACK ? 0x20 : 0) + (page.settings[INK_SET] == Violet ? 0x08 : 0);
 }
 
 // What headers have in common, in their order.
 inline constexpr COMMAND startOfJob[] = {{"", wakeUp}, leavePacketMode, reset, enterRemoteMode};
+// clang-format off
 template <FIELD::VALUE Feed> inline constexpr COMMAND mediaSettings[] = {
     {"MI", {0, 0x01, mediaId, sheetCode}},
     {"SN", {0, 0x01, PLATEN_GAP}},
@@ -82,7 +92,10 @@ template <FIELD::VALUE Feed> inline constexpr COMMAND mediaSettings[] = {
     {"SN", {0, 0x84, borderlessRollTwice}},
     {"SN", {0, 0x89, ROLL_TENSION}},
 };
-inline constexpr COMMAND dryingTimes[] = {{"DR", {0, 0x40, word(PASS_DRYING_TIME)}}, {"DR", {0, 0x01, word(DRYING_TIME)}}};
+// clang-format on
+inline constexpr COMMAND dryingTimes[] = {{"DR", {0, 0x40, word(PASS_DRYING_TIME)}},
+                                          {"DR", {0, 0x01, word(DRYING_TIME)}}};
+// clang-format off
 inline constexpr COMMAND startOfPage[] = {
     leaveRemoteMode, reset,
     {"(G", {1}},
@@ -95,6 +108,7 @@ inline constexpr COMMAND pageSize[] = {
     {"(S", {dword(pageWidth), dword(pageLength)}},
     {"(D", {word(unit), yUnits, xUnits}},
 };
+// clang-format on
 inline constexpr COMMAND skipHead{"(V", {dword(skippedLines)}}, startOfImage{"", {0x0D}};
 
 // Data that the printer's firmware expects in the header, from lib/epson/resources of the installation. A file that is

@@ -9,10 +9,8 @@ namespace {
 
 void putFunction(std::string& stream, EPSONFUNCTION function, std::uint8_t auto_check)
 {
-    if (function == HEAD_CLEAN)
-        putCommand(stream, "CH", "\0\0"sv);
-    else
-        putCommand(stream, "NC", std::string{'\0', char(function == AUTO_NOZZLE_CHECK ? auto_check : 0)});
+    if (function == HEAD_CLEAN) putCommand(stream, "CH", "\0\0"sv);
+    else putCommand(stream, "NC", std::string{'\0', char(function == AUTO_NOZZLE_CHECK ? auto_check : 0)});
 }
 
 std::string start()
@@ -22,19 +20,18 @@ std::string start()
     return stream += ENTER_REMOTE_MODE;
 }
 
-} // namespace
+}  // namespace
 
-int writePrinterFunction(std::span<const PRINTERFUNCTION> functions, std::uint8_t auto_check, const std::string& path, unsigned index)
+int writePrinterFunction(std::span<const PRINTERFUNCTION> functions, std::uint8_t auto_check, const std::string& path,
+                         unsigned index)
 {
     const PRINTERFUNCTION* const row = findPrinterFunction(functions, index);
-    if (!row)
-        return -1;
+    if (!row) return -1;
     std::string stream = std::string(WAKE_UP, '\x11') + start();
     putFunction(stream, row->function, auto_check);
     putCommand(stream, "LD", "");
     stream += LEAVE_REMOTE_MODE;
-    if (row->function != HEAD_CLEAN)
-        stream.append(FORM_FEED).append(RESET).append(RESET);
+    if (row->function != HEAD_CLEAN) stream.append(FORM_FEED).append(RESET).append(RESET);
     return writeMaintenanceFile(path, stream, "Cannot create printer function file");
 }
 

@@ -8,14 +8,21 @@
 #include <string>
 
 enum EPSONFUNCTION : std::uint8_t { PRINT_NOZZLE_CHECK, AUTO_NOZZLE_CHECK, HEAD_CLEAN };
-struct PRINTERFUNCTION { const char* name = ""; EPSONFUNCTION function = PRINT_NOZZLE_CHECK; };   // its place is the number that clients use
+// its place is the number that clients use
+struct PRINTERFUNCTION {
+    const char* name = "";
+    EPSONFUNCTION function = PRINT_NOZZLE_CHECK;
+};
 
+// clang-format off
 inline constexpr PRINTERFUNCTION photoPrinterFunctions[] = {
     {"Print Nozzle Check Pattern", PRINT_NOZZLE_CHECK},
     {"Auto Nozzle Check", AUTO_NOZZLE_CHECK},
     {"Head Clean", HEAD_CLEAN},
 };
+// clang-format on
 
 // `auto_check` is the printer's code for a check that it makes itself.
-int writePrinterFunction(std::span<const PRINTERFUNCTION> functions, std::uint8_t auto_check, const std::string& path, unsigned index);
+int writePrinterFunction(std::span<const PRINTERFUNCTION> functions, std::uint8_t auto_check, const std::string& path,
+                         unsigned index);
 int writeNozzleCheck(std::uint8_t auto_check, const std::string& path, MAINTENANCEKIND kind);

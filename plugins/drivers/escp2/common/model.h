@@ -14,87 +14,125 @@
 #include <span>
 #include <string>
 
-enum SETTING : int {                     // what options mean to the engine
-    MEDIA, PRINT_MODE, PAPER_SOURCE, BORDERLESS, SHEET_SIZE, UNITS, USER_WIDTH, USER_HEIGHT, BOTTOM_MARGIN,
-    OUTPUT_METHOD, CUTTER, PAPER_SAVE, UNIDIRECTIONAL, OVERPRINT, DRYING_TIME, PASS_DRYING_TIME,
-    BLACK_INK, INK_SET, LIGHT_INKS, LIGHT_LIGHT_BLACK, SEPARATE_LIGHT_INKS, FINE_MICROWEAVE,
-    FEED_ADJUSTMENT, SUCTION, PLATEN_GAP, ROLL_TENSION, THICKNESS, CUSTOM_THICKNESS,
-    SKIP_ALWAYS, SKIP_CHARTS,            // the head of the page stays empty
-    INLINE_LABEL, ILLUMINATION, MEASURING_DRYING_TIME    // for the printer's own instrument
+enum SETTING : int {  // what options mean to the engine
+    MEDIA,
+    PRINT_MODE,
+    PAPER_SOURCE,
+    BORDERLESS,
+    SHEET_SIZE,
+    UNITS,
+    USER_WIDTH,
+    USER_HEIGHT,
+    BOTTOM_MARGIN,
+    OUTPUT_METHOD,
+    CUTTER,
+    PAPER_SAVE,
+    UNIDIRECTIONAL,
+    OVERPRINT,
+    DRYING_TIME,
+    PASS_DRYING_TIME,
+    BLACK_INK,
+    INK_SET,
+    LIGHT_INKS,
+    LIGHT_LIGHT_BLACK,
+    SEPARATE_LIGHT_INKS,
+    FINE_MICROWEAVE,
+    FEED_ADJUSTMENT,
+    SUCTION,
+    PLATEN_GAP,
+    ROLL_TENSION,
+    THICKNESS,
+    CUSTOM_THICKNESS,
+    SKIP_ALWAYS,
+    SKIP_CHARTS,  // the head of the page stays empty
+    INLINE_LABEL,
+    ILLUMINATION,
+    MEASURING_DRYING_TIME  // for the printer's own instrument
 };
-enum : int { PHOTO_BLACK, MATTE_BLACK }; // BLACK_INK
+enum : int { PHOTO_BLACK, MATTE_BLACK };  // BLACK_INK
 
 struct PRINTMODE {
     unsigned x_dpi = 0, y_dpi = 0;
-    unsigned bits = 1;                   // a pixel of an ink
-    unsigned levels = 0;                 // tone levels of an ink; 0: all that the bits give
-    double   coverage = 100;             // percent of an ink
-    std::uint8_t dot_size = 0, weave = 0, other_weave = 0;    // the printer's codes
-    const char *quality = nullptr, *detail = nullptr;         // names
+    unsigned bits = 1;                                      // a pixel of an ink
+    unsigned levels = 0;                                    // tone levels of an ink; 0: all that the bits give
+    double coverage = 100;                                  // percent of an ink
+    std::uint8_t dot_size = 0, weave = 0, other_weave = 0;  // the printer's codes
+    const char *quality = nullptr, *detail = nullptr;       // names
 };
 struct MEDIUM {
     const char* name = "";
     std::uint8_t id = 0;
-    std::uint16_t thickness = 0;         // in the printer's unit
+    std::uint16_t thickness = 0;  // in the printer's unit
     std::span<const PRINTMODE> modes = {};
 };
-struct SHEETSIZE { const char* name = ""; double width = 0, height = 0; std::uint8_t code = 0; };   // millimetres; the last is the user's own
+// millimetres; the last is the user's own
+struct SHEETSIZE {
+    const char* name = "";
+    double width = 0, height = 0;
+    std::uint8_t code = 0;
+};
 
-struct INK {                             // rows in plane order; the first that fits a band type and the options counts
+struct INK {  // rows in plane order; the first that fits a band type and the options counts
     BANDTYPE band = BAND_UNKNOWN;
-    INKUSE   use = EVERY_PAGE;
-    std::array<std::uint8_t, 3> colour_ids{};    // of the printer's planes; one band may drive a light and a dark ink
-    const char* name = "";               // in the paper profile
+    INKUSE use = EVERY_PAGE;
+    std::array<std::uint8_t, 3> colour_ids{};  // of the printer's planes; one band may drive a light and a dark ink
+    const char* name = "";                     // in the paper profile
     bool (*when)(const SETTINGS&) = nullptr;
     unsigned planes = 1;
 };
 
-struct PLACEMENT {                       // what the paper source makes of the page; inches
-    double extra_width = 0, extra_height = 0;    // around the image
-    double top = 0, bottom = 0;          // that the printer leaves free
-    std::array<double, 4> hardware_margins{};    // left, top, right, bottom
-    bool sheet = false;                  // the sheet size counts
+struct PLACEMENT {                             // what the paper source makes of the page; inches
+    double extra_width = 0, extra_height = 0;  // around the image
+    double top = 0, bottom = 0;                // that the printer leaves free
+    std::array<double, 4> hardware_margins{};  // left, top, right, bottom
+    bool sheet = false;                        // the sheet size counts
 };
 
 // Of printers with an option "borderless": the same margin all around, and another one at the foot of a sheet.
 constexpr PLACEMENT placeImage(bool roll, bool borderless, double margin, double sheet_bottom)
 {
     const double bottom = roll ? margin : sheet_bottom;
-    if (roll && borderless)
-        return {.hardware_margins = {-margin, 0, -margin, 0}};
-    if (borderless)
-        return {0, 2 * margin, margin, bottom, {-margin, margin, -margin, bottom}, true};
+    if (roll && borderless) return {.hardware_margins = {-margin, 0, -margin, 0}};
+    if (borderless) return {0, 2 * margin, margin, bottom, {-margin, margin, -margin, bottom}, true};
     return {2 * margin, 2 * margin, margin, bottom, {margin, margin, margin, bottom}, !roll};
 }
 
 struct MODEL;
-struct PAGE {                            // what the commands before and after the image are made from
+struct PAGE {  // what the commands before and after the image are made from
     const MODEL& model;
     const PRINTMODE& mode;
     const MEDIUM& media;
-    SETTINGS  settings;
+    SETTINGS settings;
     PLACEMENT placement;
-    unsigned  x_dpi = 0, y_dpi = 0;
-    unsigned  width = 0, length = 0;     // pixels, with the margins
-    unsigned  skipped = 0;               // lines at the head
+    unsigned x_dpi = 0, y_dpi = 0;
+    unsigned width = 0, length = 0;  // pixels, with the margins
+    unsigned skipped = 0;            // lines at the head
     std::uint8_t sheet_code = 99;
-    bool      measured = false;          // the printer measures the chart on it while printing
+    bool measured = false;  // the printer measures the chart on it while printing
     std::string job_name;
 };
 
-struct FIELD {                           // of a command: a constant, a setting or a value of the page; little-endian
+struct FIELD {  // of a command: a constant, a setting or a value of the page; little-endian
     using VALUE = std::uint32_t (*)(const PAGE&);
     constexpr FIELD() = default;
     constexpr FIELD(int byte) : constant(std::uint32_t(byte)) {}
     constexpr FIELD(SETTING from) : setting(from) {}
     constexpr FIELD(VALUE from) : value(from) {}
     std::uint32_t constant = 0;
-    int   setting = -1;
+    int setting = -1;
     VALUE value = nullptr;
     unsigned bytes = 1;
 };
-constexpr FIELD word(FIELD field) { field.bytes = 2; return field; }
-constexpr FIELD dword(FIELD field) { field.bytes = 4; return field; }
+constexpr FIELD word(FIELD field)
+{
+    field.bytes = 2;
+    return field;
+}
+constexpr FIELD dword(FIELD field)
+{
+    field.bytes = 4;
+    return field;
+}
 
 // One command: its name, the length and the fields, or a text. "SN" is a record of the remote mode, "(G" is ESC ( G;
 // without a name the fields stand alone. Or several commands that many printers share.
@@ -106,7 +144,10 @@ struct COMMAND {
     {
         std::copy(list.begin(), list.end(), fields.begin());
     }
-    constexpr COMMAND(const char* command, TEXT from, CONDITION condition = nullptr) : name(command), text(from), when(condition) {}
+    constexpr COMMAND(const char* command, TEXT from, CONDITION condition = nullptr)
+        : name(command), text(from), when(condition)
+    {
+    }
     constexpr COMMAND(std::span<const COMMAND> commands) : group(commands) {}
     const char* name = "";
     std::array<FIELD, 6> fields{};
@@ -116,49 +157,53 @@ struct COMMAND {
     std::span<const COMMAND> group = {};
 };
 
-struct PROFILEOPTION {                   // a stored paper profile must have been made with the same
+struct PROFILEOPTION {  // a stored paper profile must have been made with the same
     SETTING setting;
     const char* objection;
     bool (*when)(const SETTINGS&) = nullptr;
 };
 inline constexpr PROFILEOPTION sameInkSet{
-    INK_SET, "Error: selected paper profile's inkset setting does not match meias's. Please change it in the media editor"};
+    INK_SET,
+    "Error: selected paper profile's inkset setting does not match meias's. Please change it in the media editor"};
 inline constexpr PROFILEOPTION sameBlackInk{
-    BLACK_INK, "Error: selected paper profile's (black_inktype) setting does not match media's. Please change it in the media editor"};
+    BLACK_INK,
+    "Error: selected paper profile's (black_inktype) setting does not match media's. Please change it in the media editor"};
 
 // What the photo and proof printers can do. Those with print modes among their options add OUTPUTDRIVER_RESOLUTION.
-inline constexpr unsigned photoPrinterFlags = OUTPUTDRIVER_SCREENED | OUTPUTDRIVER_CUSTOM_DATA | OUTPUTDRIVER_COLOUR_SEPS | OUTPUTDRIVER_NCOLOUR_SEPS |
-    OUTPUTDRIVER_PAPER_PROFILE | OUTPUTDRIVER_HARDWARE_MARGINS | OUTPUTDRIVER_NOZZLE_CHECK | OUTPUTDRIVER_STATUS_MONITOR |
-    OUTPUTDRIVER_MEASURES_CHARTS | OUTPUTDRIVER_DOWNLOAD_EXTRAS | OUTPUTDRIVER_UNUSED_10000;
+inline constexpr unsigned photoPrinterFlags =
+    OUTPUTDRIVER_SCREENED | OUTPUTDRIVER_CUSTOM_DATA | OUTPUTDRIVER_COLOUR_SEPS | OUTPUTDRIVER_NCOLOUR_SEPS |
+    OUTPUTDRIVER_PAPER_PROFILE | OUTPUTDRIVER_HARDWARE_MARGINS | OUTPUTDRIVER_NOZZLE_CHECK |
+    OUTPUTDRIVER_STATUS_MONITOR | OUTPUTDRIVER_MEASURES_CHARTS | OUTPUTDRIVER_DOWNLOAD_EXTRAS |
+    OUTPUTDRIVER_UNUSED_10000;
 
 // Of bands. Both are PackBits; the second names the length of the packed rows.
 enum COMPRESSION : std::uint8_t { PACKED_ROWS = 1, PACKED_ROWS_WITH_LENGTH = 5 };
 
 struct MODEL {
     const char* name = "";
-    const char* file_name = "";          // of the plug-in
+    const char* file_name = "";  // of the plug-in
     const char* version = "";
-    unsigned    flags = 0;               // OUTPUTDRIVER_
-    const char* options_title = nullptr; // else made of the name
-    int         options_version = 0;
+    unsigned flags = 0;                   // OUTPUTDRIVER_
+    const char* options_title = nullptr;  // else made of the name
+    int options_version = 0;
     std::span<const DRIVEROPTION> options = {};
     std::span<const MEDIUM> media = {};
-    std::span<const PRINTMODE> modes = {};       // without a mode option: chosen by the page set-up's resolution
-    const char* mode_format = "%ux%udpi";        // of the resolution in the mode's name
-    unsigned    mode_anchor = 0;         // the option behind which the print modes stand; 0: they stay where they are
-    void (*refresh)(OPTIONEDITOR&, const SETTINGS&) = nullptr;     // further options that depend on others
+    std::span<const PRINTMODE> modes = {};  // without a mode option: chosen by the page set-up's resolution
+    const char* mode_format = "%ux%udpi";   // of the resolution in the mode's name
+    unsigned mode_anchor = 0;  // the option behind which the print modes stand; 0: they stay where they are
+    void (*refresh)(OPTIONEDITOR&, const SETTINGS&) = nullptr;  // further options that depend on others
     std::span<const SHEETSIZE> sheet_sizes = {};
     std::span<const INK> inks = {};
-    unsigned    planes = 11;             // that the printer takes
-    double      scale_factor = 1.0;      // of the bands of its paper profile
+    unsigned planes = 11;       // that the printer takes
+    double scale_factor = 1.0;  // of the bands of its paper profile
     std::span<const PROFILEOPTION> profile_options = {};
     const char* separation_refusal = "Src colourspace must be CMYK not";
     PLACEMENT (*placement)(const SETTINGS&) = nullptr;
-    double      skip = 150;              // millimetres
-    std::uint16_t unit = 2880;           // an inch in the printer's units
+    double skip = 150;          // millimetres
+    std::uint16_t unit = 2880;  // an inch in the printer's units
     std::span<const COMMAND> header = {}, trailer = {};
     COMPRESSION compression = PACKED_ROWS;
-    bool        large_dots_only = false; // at 1200 x 1200 dpi medium dots print as large ones
+    bool large_dots_only = false;  // at 1200 x 1200 dpi medium dots print as large ones
     std::span<const PRINTERFUNCTION> functions = photoPrinterFunctions;
     std::uint8_t auto_nozzle_check = 0x01;
 };
@@ -167,7 +212,8 @@ struct MODEL {
 constexpr bool usable(const MODEL& model)
 {
     const auto printable = [&](const PRINTMODE& mode) {
-        return mode.x_dpi && mode.y_dpi && model.unit % mode.x_dpi == 0 && model.unit % mode.y_dpi == 0 && (mode.bits == 1 || mode.bits == 2);
+        return mode.x_dpi && mode.y_dpi && model.unit % mode.x_dpi == 0 && model.unit % mode.y_dpi == 0 &&
+               (mode.bits == 1 || mode.bits == 2);
     };
     const auto choices = [&](SETTING setting) {
         const auto option = std::ranges::find(model.options, int(setting), &DRIVEROPTION::setting);
@@ -175,12 +221,13 @@ constexpr bool usable(const MODEL& model)
     };
     const bool mode_is_option = model.modes.empty();
     for (const MEDIUM& medium : model.media)
-        if (medium.modes.empty() == mode_is_option || !std::ranges::all_of(medium.modes, printable))
-            return false;
+        if (medium.modes.empty() == mode_is_option || !std::ranges::all_of(medium.modes, printable)) return false;
     for (const DRIVEROPTION& option : model.options)
-        if (std::ranges::count(model.options, option.row.id, [](const DRIVEROPTION& other) { return other.row.id; }) != 1)
+        if (std::ranges::count(model.options, option.row.id, [](const DRIVEROPTION& other) { return other.row.id; }) !=
+            1)
             return false;
-    return std::ranges::all_of(model.modes, printable) && mode_is_option == bool(model.flags & OUTPUTDRIVER_RESOLUTION) &&
-           !model.media.empty() && choices(MEDIA) == model.media.size() && choices(SHEET_SIZE) == model.sheet_sizes.size() &&
+    return std::ranges::all_of(model.modes, printable) &&
+           mode_is_option == bool(model.flags & OUTPUTDRIVER_RESOLUTION) && !model.media.empty() &&
+           choices(MEDIA) == model.media.size() && choices(SHEET_SIZE) == model.sheet_sizes.size() &&
            !model.inks.empty() && !model.header.empty() && model.placement;
 }

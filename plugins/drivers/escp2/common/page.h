@@ -6,11 +6,12 @@
 #include "kxlib/plugins/output_driver.h"
 
 SETTINGS decodeSettings(const MODEL& model, const USERGUI* options);
-SETTINGS decodeSettings(const MODEL& model, KXKEYTO<TYPE_USERGUI> stored);     // defaults without stored options
+SETTINGS decodeSettings(const MODEL& model, KXKEYTO<TYPE_USERGUI> stored);  // defaults without stored options
 const MEDIUM& mediumOf(const MODEL& model, const SETTINGS& settings);
-const PRINTMODE& chosenMode(const MODEL& model, const SETTINGS& settings);        // where the print mode is an option
+const PRINTMODE& chosenMode(const MODEL& model, const SETTINGS& settings);  // where the print mode is an option
 
-// The chosen print mode, or that of a resolution where the page set-up decides. Null, after logging: the printer has none.
+// The chosen print mode, or that of a resolution where the page set-up decides. Null, after logging: the printer has
+// none.
 const PRINTMODE* modeOf(const MODEL& model, const SETTINGS& settings, double x_dpi, double y_dpi);
 
 // The row of the ink table that a band belongs to, or null.

@@ -26,5 +26,5 @@ inline constexpr auto RESET = "\x1B@"sv;
 inline constexpr auto ENTER_REMOTE_MODE = "\x1B(R\x08\0\0REMOTE1"sv;
 inline constexpr auto LEAVE_REMOTE_MODE = "\x1B\0\0\0"sv;
 inline constexpr auto FORM_FEED = "\x0C"sv;
-inline constexpr std::size_t WAKE_UP = 16384;                      // bytes of 0x11
-}
+inline constexpr std::size_t WAKE_UP = 16384;  // bytes of 0x11
+}  // namespace escp2

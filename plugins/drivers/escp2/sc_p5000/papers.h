@@ -3,6 +3,7 @@
 
 #include "plugins/drivers/escp2/common/model.h"
 
+// clang-format off
 // dpi, bits, levels, coverage, dot size, weave, -, name
 constexpr PRINTMODE photo[] = {
     { 720,  720, 2, 4, 100, 17, 16, 0, "Speed"},
@@ -75,3 +76,4 @@ constexpr SHEETSIZE sheet_sizes[] = {
     {"40x60 cm",     400, 600, 151},
     {"User defined", -1, -1, 99},
 };
+// clang-format on

@@ -13,6 +13,7 @@ enum : int { SHEET_FEEDER, MANUAL_FEED, ROLL };  // PAPER_SOURCE
 constexpr int DEFAULT_THICKNESS = 16;
 constexpr auto media_names = namesOf(media);
 constexpr auto size_names = namesOf(sheet_sizes);
+// clang-format off
 constexpr DRIVEROPTION options[] = {
     choice(1, "Media Type", media_names, 0, MEDIA),
     choice(2, "Print mode", {}, 0, PRINT_MODE, UGD_PRINT_MODE),
@@ -45,9 +46,11 @@ constexpr DRIVEROPTION options[] = {
     box(24, texts<"Skip first 150mm of page (All jobs)">, 0, SKIP_ALWAYS, UGD_MORE).at(25),
     box(25, texts<"Skip first 150mm of page (Calibration jobs)">, 0, SKIP_CHARTS, UGD_MORE).at(26),
 };
+// clang-format on
 
 bool isK3(const SETTINGS& settings) { return settings[INK_SET] == K3; }
 bool isViolet(const SETTINGS& settings) { return settings[INK_SET] == VIOLET; }
+// clang-format off
 constexpr INK inks[] = {
     {BAND_LIGHT_CYAN, COLOUR_PAGES, {0x12}},
     {BAND_CYAN, COLOUR_PAGES, {0x02}},
@@ -61,20 +64,26 @@ constexpr INK inks[] = {
     {BAND_GREEN, SIX_COLOUR_PAGES, {0x0B}},
     {BAND_VIOLET, NCOLOUR_PAGES, {0x30}, "Violet", isViolet},      // in the place of light light black
 };
+// clang-format on
 constexpr PROFILEOPTION profile_options[] = {sameInkSet, sameBlackInk};
 
 PLACEMENT placement(const SETTINGS& settings)
 {
     const bool borderless = settings[BORDERLESS], maximum = settings[BOTTOM_MARGIN];
-    return placeImage(settings[PAPER_SOURCE] == ROLL, borderless, MillimetresToInches(3), MillimetresToInches(maximum ? 3 : borderless ? 17 : 14));
+    return placeImage(settings[PAPER_SOURCE] == ROLL, borderless, MillimetresToInches(3),
+                      MillimetresToInches(maximum      ? 3
+                                          : borderless ? 17
+                                                       : 14));
 }
 
 std::uint32_t thickness(const PAGE& page)
 {
-    return page.settings[THICKNESS] == DEFAULT_THICKNESS ? page.media.thickness : std::uint32_t(page.settings[THICKNESS]);
+    return page.settings[THICKNESS] == DEFAULT_THICKNESS ? page.media.thickness
+                                                         : std::uint32_t(page.settings[THICKNESS]);
 }
 std::uint32_t feeder(const PAGE& page) { return std::uint32_t(page.settings[PAPER_SOURCE] + 1); }
 
+// clang-format off
 constexpr COMMAND header[] = {
     {startOfJob},
     {"JS", jobName<118>, isNormalPage},
@@ -108,6 +117,7 @@ constexpr COMMAND trailer[] = {
     {"JE", {0}, isNormalPage},
     leaveRemoteMode, reset,
 };
+// clang-format on
 
 constexpr MODEL model{
     .name = "EPSON SC-P5000 / SC-P5050 / SC-P5070 / SC-P5080",
@@ -126,7 +136,7 @@ constexpr MODEL model{
     .compression = PACKED_ROWS_WITH_LENGTH,
 };
 
-} // namespace
+}  // namespace
 
 EXPORT_ESCP2_DRIVER(model)
 EXPORT_ESCP2_PRINT_MODES

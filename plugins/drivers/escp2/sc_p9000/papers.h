@@ -3,6 +3,7 @@
 
 #include "plugins/drivers/escp2/common/model.h"
 
+// clang-format off
 constexpr MEDIUM media[] = {                     // id, thickness in 0.1 mm
     {"Premium Glossy Photo Paper",               11,  3},
     {"Premium Glossy Photo Paper (170)",        140,  2},
@@ -55,3 +56,4 @@ constexpr SHEETSIZE sheet_sizes[] = {
     {"B3",           364, 515, 66},
     {"User defined", -1, -1, 99},
 };
+// clang-format on

@@ -1,5 +1,6 @@
 #pragma once
-// Epson SC-P9000, SC-P8000, SC-P7000 and SC-P6000, and printers built like them. The page set-up decides the resolution.
+// Epson SC-P9000, SC-P8000, SC-P7000 and SC-P6000, and printers built like them. The page set-up decides the
+// resolution.
 
 #include "plugins/drivers/escp2/common/commands.h"
 #include "plugins/drivers/escp2/common/driver.h"
@@ -7,6 +8,7 @@
 
 namespace sc_p9000 {
 
+// clang-format off
 constexpr PRINTMODE modes[] = {
     // dpi, bits, levels, coverage, dot size, microweave for "Quality" and "Highest Quality"
     { 360,  360, 2, 4, 100, 0x11, 0x00, 0xF1},
@@ -18,11 +20,13 @@ constexpr PRINTMODE modes[] = {
     {2880, 1440, 1, 2, 100, 0x05, 0x00, 0xF0},
     {2880, 2880, 1, 2, 100, 0x05, 0xF0, 0xF1},
 };
+// clang-format on
 
-enum : int { EIGHT_COLOUR, K3, VIOLET };         // INK_SET
+enum : int { EIGHT_COLOUR, K3, VIOLET };  // INK_SET
 constexpr std::uint8_t cutter_codes[] = {1, 0, 2};
 constexpr auto media_names = namesOf(media);
 constexpr auto size_names = namesOf(sheet_sizes);
+// clang-format off
 constexpr DRIVEROPTION options[] = {
     choice(1, "Media Type", media_names, 0, MEDIA),
     choice(2, "Paper source", texts<"Manual Feed", "Roll Paper">, 1, PAPER_SOURCE, UGD_PAPER_SOURCE),
@@ -55,6 +59,7 @@ constexpr DRIVEROPTION options[] = {
     box(24, texts<"Skip first 150mm of page (All jobs)">, 0, SKIP_ALWAYS, UGD_MORE).at(26),
     box(25, texts<"Skip first 150mm of page (Calibration jobs)">, 0, SKIP_CHARTS, UGD_MORE).at(27),
 };
+// clang-format on
 
 // A light ink has a band of its own, or shares that of its dark ink; then its dots are the band's lower bits.
 inline bool isSeparate(const SETTINGS& s) { return s[LIGHT_INKS] && s[SEPARATE_LIGHT_INKS]; }
@@ -66,6 +71,7 @@ inline bool isCombinedThreeBlacks(const SETTINGS& s) { return isCombined(s) && h
 inline bool isCombinedTwoBlacks(const SETTINGS& s) { return isCombined(s) && !hasThirdBlack(s); }
 inline bool hasMoreColours(const SETTINGS& s) { return s[INK_SET] != EIGHT_COLOUR; }
 inline bool isViolet(const SETTINGS& s) { return s[INK_SET] == VIOLET; }
+// clang-format off
 constexpr INK inks[] = {
     {BAND_LIGHT_CYAN, COLOUR_PAGES, {0x12}, "", isSeparate},
     {BAND_CYAN, COLOUR_PAGES, {0x02}, "", isSingle},
@@ -83,7 +89,9 @@ constexpr INK inks[] = {
     {BAND_GREEN, SIX_COLOUR_PAGES, {0x0B}, "", hasMoreColours},
     {BAND_VIOLET, NCOLOUR_PAGES, {0x30}, "", isViolet},
 };
+// clang-format on
 inline bool usesLightInks(const SETTINGS& s) { return s[LIGHT_INKS]; }
+// clang-format off
 constexpr PROFILEOPTION profile_options[] = {
     {LIGHT_INKS,
      "Error: selected paper profile's (use light inks) setting does not match media's. Please change it in the media editor"},
@@ -94,6 +102,7 @@ constexpr PROFILEOPTION profile_options[] = {
     sameInkSet,
     sameBlackInk,
 };
+// clang-format on
 
 inline PLACEMENT placement(const SETTINGS& settings)
 {
@@ -104,8 +113,12 @@ inline std::string endOfJob(const PAGE& page)
     return std::string(2, '\0') + (page.measured ? "" : "\x01\x01\x02") + std::string{0x10, 2, 1, 0};
 }
 inline std::uint32_t feeder(const PAGE& page) { return page.settings[PAPER_SOURCE] ? 3 : 2; }
-inline std::uint32_t microweave(const PAGE& page) { return page.settings[FINE_MICROWEAVE] ? page.mode.other_weave : page.mode.weave; }
+inline std::uint32_t microweave(const PAGE& page)
+{
+    return page.settings[FINE_MICROWEAVE] ? page.mode.other_weave : page.mode.weave;
+}
 
+// clang-format off
 constexpr COMMAND header[] = {
     {startOfJob},
     {"JX", jobInformationWithPrefix},
@@ -133,6 +146,7 @@ constexpr COMMAND trailer[] = {
     {"JX", endOfJob},
     leaveRemoteMode,
 };
+// clang-format on
 
 constexpr MODEL series{
     .flags = photoPrinterFlags,
@@ -158,4 +172,4 @@ constexpr MODEL printer(const char* name, const char* file_name, const char* ver
     return model;
 }
 
-} // namespace sc_p9000
+}  // namespace sc_p9000

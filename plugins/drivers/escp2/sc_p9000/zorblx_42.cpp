@@ -1,6 +1,7 @@
 #include "plugins/drivers/escp2/sc_p9000/series.h"
 
-static constexpr MODEL model = sc_p9000::printer("Kelvaro ZORBLX-42 Series", "drv-zorblx-42.so", "1.01", "Kelvaro ZORBLX-42 Series Options");
+static constexpr MODEL model =
+    sc_p9000::printer("Kelvaro ZORBLX-42 Series", "drv-zorblx-42.so", "1.01", "Kelvaro ZORBLX-42 Series Options");
 
 EXPORT_ESCP2_DRIVER(model)
 EXPORT_ESCP2_MEASURING

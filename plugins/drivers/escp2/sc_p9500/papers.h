@@ -3,6 +3,7 @@
 
 #include "plugins/drivers/escp2/common/model.h"
 
+// clang-format off
 constexpr PRINTMODE glossy[] = {
     // dpi, bits, levels, coverage, dot size, weave of rolls and sheets, names
     { 300,  300, 2, 4, 100, 17,  33,  33, "Draft"},
@@ -107,3 +108,4 @@ constexpr SHEETSIZE sheet_sizes[] = {
     {"ARCH E1",      762, 1066.8, 158},
     {"User defined", -1, -1, 99},
 };
+// clang-format on

@@ -13,6 +13,7 @@ namespace {
 constexpr std::uint8_t cutter_codes[] = {1, 0, 2}, platen_codes[] = {0, 4, 3, 7, 2, 8};
 constexpr auto media_names = namesOf(media);
 constexpr auto size_names = namesOf(sheet_sizes);
+// clang-format off
 constexpr DRIVEROPTION options[] = {
     choice(1, "Media Type", media_names, 0, MEDIA),
     choice(2, "Print mode", {}, 0, PRINT_MODE, UGD_PRINT_MODE),
@@ -44,9 +45,11 @@ constexpr DRIVEROPTION options[] = {
     choice(26, "Measurement Illumination Condition", texts<"M0", "M1", "M2">, 0, ILLUMINATION, UGD_MORE),
     integer(28, "Pre-Measurement Drying Time (secs)", 0, 86400, 0, MEASURING_DRYING_TIME, UGD_MORE),
 };
+// clang-format on
 
 bool hasPhotoBlack(const SETTINGS& settings) { return settings[BLACK_INK] == PHOTO_BLACK; }
 bool hasMatteBlack(const SETTINGS& settings) { return settings[BLACK_INK] == MATTE_BLACK; }
+// clang-format off
 constexpr INK inks[] = {
     {BAND_LIGHT_CYAN, COLOUR_PAGES, {18}},
     {BAND_CYAN, COLOUR_PAGES, {2}},
@@ -61,10 +64,15 @@ constexpr INK inks[] = {
     {BAND_GREEN, SIX_COLOUR_PAGES, {11}, "Green"},
     {BAND_VIOLET, NCOLOUR_PAGES, {8}, "Violet"},
 };
+// clang-format on
 constexpr PROFILEOPTION profile_options[] = {sameBlackInk};
 
-constexpr double M = 0.1181, B = 0.5512;         // inches
-struct SOURCE { PLACEMENT placement; std::uint16_t feeder; };
+constexpr double M = 0.1181, B = 0.5512;  // inches
+struct SOURCE {
+    PLACEMENT placement;
+    std::uint16_t feeder;
+};
+// clang-format off
 constexpr SOURCE sources[] = {
     // extra width and length, top, bottom, hardware margins
     {{2 * M, 2 * M, M, M, {M, M, M, M}}, 0x0003},                  // roll
@@ -75,11 +83,11 @@ constexpr SOURCE sources[] = {
     {{0, M + B, M, M, {-M, M, -M, B}, true}, 0x0002},              // borderless
     {{2 * M, 2 * M, M, M, {M, M, M, M}, true}, 0x0202},            // board
 };
+// clang-format on
 PLACEMENT placement(const SETTINGS& settings)
 {
     PLACEMENT placement = sources[settings[PAPER_SOURCE]].placement;
-    if (placement.sheet && settings[BOTTOM_MARGIN])
-        placement.bottom = B;
+    if (placement.sheet && settings[BOTTOM_MARGIN]) placement.bottom = B;
     return placement;
 }
 
@@ -87,14 +95,21 @@ std::string jobInformation(const PAGE& page)
 {
     JOBITEMS items;
     if (!page.measured)
-        items.add(0x01, "\x01", 1).add(0x02, storageItem(page), 8).add(0x08, page.job_name, 32).add(0x0C, USER, 16).add(0x0D, HOST, 16)
-            .add(0x10, {"\x01\0", 2}, 2).add(0x17, SYSTEM, 10).add(0x18, PRODUCER, 40);
+        items.add(0x01, "\x01", 1)
+            .add(0x02, storageItem(page), 8)
+            .add(0x08, page.job_name, 32)
+            .add(0x0C, USER, 16)
+            .add(0x0D, HOST, 16)
+            .add(0x10, {"\x01\0", 2}, 2)
+            .add(0x17, SYSTEM, 10)
+            .add(0x18, PRODUCER, 40);
     return items.add(0x19, page.media.name, 10);
 }
 std::string resource(const PAGE& page)
 {
     const bool proofing = page.mode.detail && std::strstr(page.mode.detail, "Proofing");
-    return std::string{0, 0, 0, 0, 0x37, 0} + (proofing ? printResource("sc-p9500-proofing.bin", 52424) : printResource("sc-p9500.bin", 52294));
+    return std::string{0, 0, 0, 0, 0x37, 0} +
+           (proofing ? printResource("sc-p9500-proofing.bin", 52424) : printResource("sc-p9500.bin", 52294));
 }
 std::uint32_t feed(const PAGE& page)
 {
@@ -105,13 +120,14 @@ std::uint32_t feeder(const PAGE& page) { return sources[page.settings[PAPER_SOUR
 std::uint32_t thickness(const PAGE& page)
 {
     switch (page.settings[THICKNESS]) {
-    case 1: return 0xFFFF;                       // the printer's own
+    case 1: return 0xFFFF;  // the printer's own
     case 2: return std::uint32_t(page.settings.number(CUSTOM_THICKNESS) / 0.01 + 0.5);
     default: return page.media.thickness;
     }
 }
 std::uint32_t modeCode(const PAGE& page) { return page.placement.sheet ? page.mode.other_weave : page.mode.weave; }
 
+// clang-format off
 constexpr COMMAND header[] = {
     {startOfJob},
     {"JX", jobInformation},
@@ -141,20 +157,19 @@ constexpr COMMAND trailer[] = {
     {"JX", {0, 0, 0x10, 2, 1, 0}, isMeasuredPage},
     leaveRemoteMode,
 };
+// clang-format on
 
 void refresh(OPTIONEDITOR& editor, const SETTINGS& settings)
 {
-    if (!editor.after(27))
-        KXLOG(LOG_LEVEL_ERROR, "Could not determine insertion position for paper thickness");
+    if (!editor.after(27)) KXLOG(LOG_LEVEL_ERROR, "Could not determine insertion position for paper thickness");
     editor.place(findOption(options, THICKNESS).row);
-    if (settings[THICKNESS] == 2)
-        editor.place(findOption(options, CUSTOM_THICKNESS).row);
-    else
-        editor.remove(30);
+    if (settings[THICKNESS] == 2) editor.place(findOption(options, CUSTOM_THICKNESS).row);
+    else editor.remove(30);
 }
 
 constexpr MODEL model{
-    .name = "EPSON SC-P9500/SC-P7500 SC-P9530/SC-P7530 SC-P9540/SC-P7540 SC-P9550/SC-P7550 SC-P9560/SC-P7560 SC-P9570/SC-P7570 SC-P9580/SC-P7580",
+    .name =
+        "EPSON SC-P9500/SC-P7500 SC-P9530/SC-P7530 SC-P9540/SC-P7540 SC-P9550/SC-P7550 SC-P9560/SC-P7560 SC-P9570/SC-P7570 SC-P9580/SC-P7580",
     .file_name = "drv-epson-sc-p9500.so",
     .version = "1.05",
     .flags = photoPrinterFlags | OUTPUTDRIVER_RESOLUTION,
@@ -177,7 +192,7 @@ constexpr MODEL model{
     .large_dots_only = true,
 };
 
-} // namespace
+}  // namespace
 
 EXPORT_ESCP2_DRIVER(model)
 EXPORT_ESCP2_PRINT_MODES

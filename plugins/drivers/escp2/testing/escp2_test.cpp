@@ -27,14 +27,17 @@ std::string parametersOf(const ESCP2STREAM& stream, const std::string& name, con
     return "-";
 }
 
-struct CHANGE { unsigned id; double value; };
+struct CHANGE {
+    unsigned id;
+    double value;
+};
 void apply(USERGUI& options, const std::vector<CHANGE>& changes)
 {
     for (const CHANGE& change : changes)
         if (USERGUIGADGET* const gadget = KXUserGuiFindGadget(change.id, &options))
-            gadget->kind == UG_FLOAT ? void(gadget->float_value = change.value) : void(gadget->value = int(change.value));
-        else
-            options.gadgets.push_back({.kind = UG_FLOAT, .id = change.id, .float_value = change.value});
+            gadget->kind == UG_FLOAT ? void(gadget->float_value = change.value)
+                                     : void(gadget->value = int(change.value));
+        else options.gadgets.push_back({.kind = UG_FLOAT, .id = change.id, .float_value = change.value});
 }
 
 std::string names(const ESCP2STREAM& stream)
@@ -50,7 +53,7 @@ std::string lastError()
     return messages.empty() ? "" : messages.back().text;
 }
 
-} // namespace
+}  // namespace
 
 TEST_F(Escp2, writesTheOptionsIntoTheHeader)
 {
@@ -62,7 +65,7 @@ TEST_F(Escp2, writesTheOptionsIntoTheHeader)
         std::vector<CHANGE> options;
         const char *command, *prefix, *parameters;
         KXJOB job = {};
-        double x_dpi = 720, y_dpi = 720;           // where they are no option
+        double x_dpi = 720, y_dpi = 720;  // where they are no option
     } cases[] = {
         // 1000 x 100 pixels at 300 dpi, the first print mode of the P9500
         {"roll", P9500, {}, "(S", "", "2f 04 00 00 ab 00 00 00"},
@@ -72,7 +75,12 @@ TEST_F(Escp2, writesTheOptionsIntoTheHeader)
         {"A3 sheet", P9500, {{2, 2}, {3, 4}, {10, 2}}, "(S", "", "68 1b 00 00 28 26 00 00"},
         {"A3 sheet's code", P9500, {{3, 4}, {10, 2}}, "MI", "", "00 01 8b 3e"},
         {"own size that is A3", P9500, {{3, 4}, {10, 27}, {11, 297.05}, {12, 419.95}}, "MI", "", "00 01 8b 3e"},
-        {"own size in cm that is A3", P9500, {{3, 4}, {10, 27}, {11, 29.7}, {12, 42}, {13, 2}}, "MI", "", "00 01 8b 3e"},
+        {"own size in cm that is A3",
+         P9500,
+         {{3, 4}, {10, 27}, {11, 29.7}, {12, 42}, {13, 2}},
+         "MI",
+         "",
+         "00 01 8b 3e"},
         {"board", P9500, {{3, 6}}, "PP", "", "00 02 02"},
         {"paper source outside the table", P9500, {{3, 9}}, "PP", "", "00 03 00"},
         {"media outside the table", P9500, {{1, -1}}, "MI", "", "00 01 8b 63"},
@@ -114,25 +122,38 @@ TEST_F(Escp2, writesTheOptionsIntoTheHeader)
         SCOPED_TRACE(std::string(c.driver) + ", " + c.what);
         const DRIVER driver(c.driver);
         PAGESETUP pagesetup = pagesetupWith(driver, [&](USERGUI& options) { apply(options, c.options); });
-        if (!ENTRY(driver, OutputDriverGetResolution)) pagesetup.x_resolution = c.x_dpi, pagesetup.y_resolution = c.y_dpi;
+        if (!ENTRY(driver, OutputDriverGetResolution))
+            pagesetup.x_resolution = c.x_dpi, pagesetup.y_resolution = c.y_dpi;
         const ESCP2STREAM stream = ESCP2READER(printPage(driver, pagesetup, c.job, 1000, 100)).read();
         const std::string parameters = parametersOf(stream, c.command, c.prefix);
-        if (c.parameters) { EXPECT_EQ(parameters, c.parameters); }
-        if (c.command == std::string("JS")) { EXPECT_EQ(parameters.size(), 122 * 3 - 1); }
-        if (c.command == std::string("JX")) { EXPECT_NE(parameters.find("02 08 01 01 00 00 00 00 00 00 19 0a"), parameters.npos) << parameters; }
+        if (c.parameters) {
+            EXPECT_EQ(parameters, c.parameters);
+        }
+        if (c.command == std::string("JS")) {
+            EXPECT_EQ(parameters.size(), 122 * 3 - 1);
+        }
+        if (c.command == std::string("JX")) {
+            EXPECT_NE(parameters.find("02 08 01 01 00 00 00 00 00 00 19 0a"), parameters.npos) << parameters;
+        }
     }
 }
 
 TEST_F(Escp2, writesTheCommandsOfEachPrinterInTheirOrder)
 {
-    const struct { const char *driver, *names; } cases[] = {
-        {P9500, "@ JX MI SN SN SN SN SN SN SN FP DR DR EX AC AC PH PP EX @ (G (U U (K (i (e (c (S (D (m (V ($ FF @ JX LD JX "},
-        {P5000, "@ JS JH JU HD HD MI SN SN SN SN SN SN SN EX FP DR DR IK EX AC AC AC PH PP US ST @ (G (U U (K (i (e (c (S (D (V FF @ LD JE @ "},
-        {P9000, "@ JX MI SN SN SN SN SN SN SN EX FP DR DR IK EX AC AC PH PP ST @ (G (U U (K (i (e (c (S (D (V FF @ LD JX "},
+    const struct {
+        const char *driver, *names;
+    } cases[] = {
+        {P9500,
+         "@ JX MI SN SN SN SN SN SN SN FP DR DR EX AC AC PH PP EX @ (G (U U (K (i (e (c (S (D (m (V ($ FF @ JX LD JX "},
+        {P5000,
+         "@ JS JH JU HD HD MI SN SN SN SN SN SN SN EX FP DR DR IK EX AC AC AC PH PP US ST @ (G (U U (K (i (e (c (S (D (V FF @ LD JE @ "},
+        {P9000,
+         "@ JX MI SN SN SN SN SN SN SN EX FP DR DR IK EX AC AC PH PP ST @ (G (U U (K (i (e (c (S (D (V FF @ LD JX "},
     };
     for (const auto& c : cases) {
         const DRIVER driver(c.driver);
-        EXPECT_EQ(names(ESCP2READER(printPage(driver, pagesetupWith(driver, {}), {}, 100, 16)).read()), c.names) << c.driver;
+        EXPECT_EQ(names(ESCP2READER(printPage(driver, pagesetupWith(driver, {}), {}, 100, 16)).read()), c.names)
+            << c.driver;
     }
 }
 
@@ -152,7 +173,11 @@ TEST_F(Escp2, takesThePrintResourceFromTheInstallation)
 
 TEST_F(Escp2, tellsTheMarginsOfThePaperSource)
 {
-    const struct { const char* driver; std::vector<CHANGE> options; std::array<double, 4> inches; } cases[] = {
+    const struct {
+        const char* driver;
+        std::vector<CHANGE> options;
+        std::array<double, 4> inches;
+    } cases[] = {
         {P9500, {{3, 3}}, {-0.1181, 0, -0.1181, 0}},
         {P9500, {{3, 5}}, {-0.1181, 0.1181, -0.1181, 0.5512}},
         {P5000, {{3, 1}, {17, 1}, {18, 0}}, {-3 / 25.4, 3 / 25.4, -3 / 25.4, 17 / 25.4}},
@@ -161,10 +186,13 @@ TEST_F(Escp2, tellsTheMarginsOfThePaperSource)
     for (const auto& c : cases) {
         const DRIVER driver(c.driver);
         MEDIASETUP media;
-        media.driver_options_key = pagesetupWith(driver, [&](USERGUI& options) { apply(options, c.options); }).driver_options_key;
+        media.driver_options_key =
+            pagesetupWith(driver, [&](USERGUI& options) { apply(options, c.options); }).driver_options_key;
         ASSERT_EQ(ENTRY(driver, OutputDriverGetHardwareMargins)(media), 0);
-        const double margins[] = {media.hardware_margin_left, media.hardware_margin_top, media.hardware_margin_right, media.hardware_margin_bottom};
-        for (std::size_t side = 0; side < 4; ++side) EXPECT_NEAR(margins[side], c.inches[side], 1e-9) << c.driver << ", side " << side;
+        const double margins[] = {media.hardware_margin_left, media.hardware_margin_top, media.hardware_margin_right,
+                                  media.hardware_margin_bottom};
+        for (std::size_t side = 0; side < 4; ++side)
+            EXPECT_NEAR(margins[side], c.inches[side], 1e-9) << c.driver << ", side " << side;
     }
 }
 
@@ -197,7 +225,9 @@ TEST_F(Escp2, writesTheInksOfEachBand)
         EXPECT_EQ(band.compression, 5u);
         EXPECT_EQ(band.rows, 16u);
         for (unsigned row = 0; row < 16; ++row)
-            EXPECT_EQ(hex(band.pixels[row]), band.line + row == 3 || band.line + row == 18 ? "1b 1b 00 00" : "00 00 00 00") << row;
+            EXPECT_EQ(hex(band.pixels[row]),
+                      band.line + row == 3 || band.line + row == 18 ? "1b 1b 00 00" : "00 00 00 00")
+                << row;
     }
     EXPECT_EQ(hex(stream.commands.back().parameters), "00 00 01 01 02");
 
@@ -226,7 +256,8 @@ TEST_F(Escp2, drivesLightAndDarkInksFromOneBand)
 
 TEST_F(Escp2, leavesOutWhatTheInstrumentWouldReadPast)
 {
-    const KXJOB job{.name = "chart", .output_pages = {RIPJOBPAGE{.type = PAGE_CALCHECK, .flags = PAGEFLAG_MEASURED_BY_PRINTER}}};
+    const KXJOB job{.name = "chart",
+                    .output_pages = {RIPJOBPAGE{.type = PAGE_CALCHECK, .flags = PAGEFLAG_MEASURED_BY_PRINTER}}};
     for (const char* const name : {P9500, P5000, P9000}) {
         SCOPED_TRACE(name);
         const DRIVER driver(name);
@@ -234,7 +265,10 @@ TEST_F(Escp2, leavesOutWhatTheInstrumentWouldReadPast)
         EXPECT_EQ(stream.wake_up, 0u);
         EXPECT_EQ(parametersOf(stream, "LD", ""), "-");
         EXPECT_EQ(parametersOf(stream, "JS", ""), "-");
-        if (name != P5000) { EXPECT_TRUE(parametersOf(stream, "JX", "").starts_with("00 00 19 0a 50 72 65 6d")) << parametersOf(stream, "JX", ""); }
+        if (name != P5000) {
+            EXPECT_TRUE(parametersOf(stream, "JX", "").starts_with("00 00 19 0a 50 72 65 6d"))
+                << parametersOf(stream, "JX", "");
+        }
     }
 }
 
@@ -249,14 +283,20 @@ TEST_F(Escp2, refusesStoredProfilesThatDoNotFit)
         std::function<void(PAPERPROFILE&, PAGESETUP&)> change;
     } cases[] = {
         {"no bands", "damaged", [](PAPERPROFILE& p, PAGESETUP&) { p.bands.clear(); }},
-        {"other driver", "different printer driver", [](PAPERPROFILE& p, PAGESETUP&) { p.driver_file_name = "drv-zorblx-42.so"; }},
+        {"other driver", "different printer driver",
+         [](PAPERPROFILE& p, PAGESETUP&) { p.driver_file_name = "drv-zorblx-42.so"; }},
         {"resolution", "resolution mismatch", [](PAPERPROFILE&, PAGESETUP& s) { s.y_resolution = 1440; }},
         {"colour space", "current colourspace. Please", [](PAPERPROFILE&, PAGESETUP& s) { s.colourspace = CS_BLACK; }},
-        {"light inks", "(use light inks)", [&](PAPERPROFILE&, PAGESETUP& s) {
+        {"light inks", "(use light inks)",
+         [&](PAPERPROFILE&, PAGESETUP& s) {
              s = pagesetupWith(driver, [](USERGUI& options) { apply(options, {{8, 0}, {18, 0}, {6, 1}}); });
          }},
-        {"ink set", "inkset", [&](PAPERPROFILE&, PAGESETUP& s) { s = pagesetupWith(driver, [](USERGUI& options) { apply(options, {{6, 2}}); }); }},
-        {"not a colour space of the printer", "Unsupported colourspace", [](PAPERPROFILE&, PAGESETUP& s) { s.colourspace = CS_RGB; }},
+        {"ink set", "inkset",
+         [&](PAPERPROFILE&, PAGESETUP& s) {
+             s = pagesetupWith(driver, [](USERGUI& options) { apply(options, {{6, 2}}); });
+         }},
+        {"not a colour space of the printer", "Unsupported colourspace",
+         [](PAPERPROFILE&, PAGESETUP& s) { s.colourspace = CS_RGB; }},
     };
     for (const auto& c : cases) {
         PAPERPROFILE stored = *profile;
@@ -275,7 +315,7 @@ TEST_F(Escp2, keepsPrintModeAndThicknessWithTheMedia)
 {
     const DRIVER driver(P9500);
     USERGUI options = *ENTRY(driver, OutputDriverGetCustomData)(0);
-    apply(options, {{2, 9}, {1, 13}, {29, 2}});            // Dotproof on a glossy medium, then a matte one
+    apply(options, {{2, 9}, {1, 13}, {29, 2}});  // Dotproof on a glossy medium, then a matte one
     ASSERT_EQ(ENTRY(driver, OutputDriverUpdateCustomData)(0, options, 0), 0);
     EXPECT_EQ(optionText(&options, 2), "1200x1200dpi - High Quality - Dotproof");
     EXPECT_EQ(optionValue(&options, 2, -1), 8);
@@ -288,7 +328,11 @@ TEST_F(Escp2, keepsPrintModeAndThicknessWithTheMedia)
 
 TEST_F(Escp2, separatesColoursIntoTheInksOfTheProfile)
 {
-    const struct { const char* what; SERVER_COLOURSPACE page, source; unsigned source_planes, inks; } cases[] = {
+    const struct {
+        const char* what;
+        SERVER_COLOURSPACE page, source;
+        unsigned source_planes, inks;
+    } cases[] = {
         {"black", CS_BLACK, CS_BLACK, 1, 3},
         {"CMYK", CS_CMYK, CS_CMYK, 4, 8},
         {"six colours", CS_HEXACHROME, CS_HEXACHROME, 6, 10},
@@ -299,22 +343,33 @@ TEST_F(Escp2, separatesColoursIntoTheInksOfTheProfile)
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         std::optional<PAPERPROFILE> profile;
-        ColourSepsInfo* const seps = ENTRY(driver, OutputDriverColourSepsInit)(c.source, pagesetupWith(driver, {}, c.page), 8, {}, profile);
+        ColourSepsInfo* const seps =
+            ENTRY(driver, OutputDriverColourSepsInit)(c.source, pagesetupWith(driver, {}, c.page), 8, {}, profile);
         ASSERT_TRUE(seps && profile);
         ASSERT_EQ(profile->bands.size(), c.inks);
         constexpr unsigned pixels = 3;
         std::vector<std::uint8_t> source(c.source_planes * pixels), inks(c.inks * pixels, 0x77);
         for (unsigned plane = 0; plane < c.source_planes; ++plane)
-            for (unsigned x = 0; x < pixels; ++x) source[plane * pixels + x] = std::uint8_t(x == 0 ? 0 : x == 1 ? 100 + plane : 255);
+            for (unsigned x = 0; x < pixels; ++x)
+                source[plane * pixels + x] = std::uint8_t(x == 0 ? 0 : x == 1 ? 100 + plane : 255);
         EXPECT_EQ(ENTRY(driver, OutputDriverColourSepsConvert)(seps, source.data(), inks.data(), pixels, nullptr), 0);
         for (unsigned ink = 0; ink < c.inks; ++ink) {
             EXPECT_EQ(inks[ink * pixels], 0) << ink;
             const BANDTYPE type = profile->bands[ink].band_type;
-            const bool light = type == BAND_LIGHT_CYAN || type == BAND_LIGHT_MAGENTA || type == BAND_LIGHT_GREY || type == BAND_GREY;
-            if (c.source != CS_NCOLOUR) { EXPECT_EQ(inks[ink * pixels + 2], light ? 0 : 255) << ink << ": solid colours are made of dark ink"; }
-            if (type == BAND_YELLOW && c.source != CS_NCOLOUR) { EXPECT_EQ(inks[ink * pixels + 1], 102) << "yellow has no light ink"; }
-            if (type == BAND_VIOLET && c.source != CS_NCOLOUR) { EXPECT_EQ(inks[ink * pixels + 1], 106); }
-            if (c.source == CS_NCOLOUR) { EXPECT_EQ(inks[ink * pixels + 1], 100 + ink); }
+            const bool light =
+                type == BAND_LIGHT_CYAN || type == BAND_LIGHT_MAGENTA || type == BAND_LIGHT_GREY || type == BAND_GREY;
+            if (c.source != CS_NCOLOUR) {
+                EXPECT_EQ(inks[ink * pixels + 2], light ? 0 : 255) << ink << ": solid colours are made of dark ink";
+            }
+            if (type == BAND_YELLOW && c.source != CS_NCOLOUR) {
+                EXPECT_EQ(inks[ink * pixels + 1], 102) << "yellow has no light ink";
+            }
+            if (type == BAND_VIOLET && c.source != CS_NCOLOUR) {
+                EXPECT_EQ(inks[ink * pixels + 1], 106);
+            }
+            if (c.source == CS_NCOLOUR) {
+                EXPECT_EQ(inks[ink * pixels + 1], 100 + ink);
+            }
         }
         ENTRY(driver, OutputDriverColourSepsFree)(seps);
     }
@@ -324,7 +379,8 @@ TEST_F(Escp2, separatesColoursIntoTheInksOfTheProfile)
     EXPECT_FALSE(ENTRY(driver, OutputDriverColourSepsInit)(CS_CMYK, colour, 12, {}, profile));
     EXPECT_FALSE(ENTRY(driver, OutputDriverColourSepsInit)(CS_RGB, colour, 8, {}, profile));
     // The host asks with a CMYK source for the profile of a black page; it converts nothing with that.
-    ColourSepsInfo* const asked = ENTRY(driver, OutputDriverColourSepsInit)(CS_CMYK, pagesetupWith(driver, {}, CS_BLACK), 8, {}, profile);
+    ColourSepsInfo* const asked =
+        ENTRY(driver, OutputDriverColourSepsInit)(CS_CMYK, pagesetupWith(driver, {}, CS_BLACK), 8, {}, profile);
     ASSERT_TRUE(asked && profile);
     std::uint8_t line[16]{};
     EXPECT_EQ(ENTRY(driver, OutputDriverColourSepsConvert)(asked, line, line, 1, nullptr), -1);
@@ -335,8 +391,13 @@ TEST_F(Escp2, writesMaintenanceJobs)
 {
     const DRIVER driver(P9500);
     const auto function = ENTRY(driver, OutputDriverCreatePrinterFunctionJob);
-    const struct { unsigned index; const char *command, *parameters, *names; } functions[] = {
-        {0, "NC", "00 00", "@ @ @ NC LD FF @ @ "}, {1, "NC", "00 01", "@ @ @ NC LD FF @ @ "}, {2, "CH", "00 00", "@ @ @ CH LD "},
+    const struct {
+        unsigned index;
+        const char *command, *parameters, *names;
+    } functions[] = {
+        {0, "NC", "00 00", "@ @ @ NC LD FF @ @ "},
+        {1, "NC", "00 01", "@ @ @ NC LD FF @ @ "},
+        {2, "CH", "00 00", "@ @ @ CH LD "},
     };
     for (const auto& c : functions) {
         ASSERT_EQ(function(0, "function", c.index), 0);
@@ -349,8 +410,13 @@ TEST_F(Escp2, writesMaintenanceJobs)
     EXPECT_EQ(function(0, "missing/function", 0), -1);
 
     const auto check = ENTRY(driver, OutputDriverCreateNozzleCheckJob);
-    const struct { MAINTENANCEKIND kind; const char* names; } checks[] = {
-        {MAINTENANCE_HEAD_CLEAN, "@ @ @ CH "}, {MAINTENANCE_NOZZLE_PRINT, "@ @ @ NC VI LD FF @ @ "}, {MAINTENANCE_NOZZLE_AUTO, "@ @ @ NC VI LD FF @ @ "},
+    const struct {
+        MAINTENANCEKIND kind;
+        const char* names;
+    } checks[] = {
+        {MAINTENANCE_HEAD_CLEAN, "@ @ @ CH "},
+        {MAINTENANCE_NOZZLE_PRINT, "@ @ @ NC VI LD FF @ @ "},
+        {MAINTENANCE_NOZZLE_AUTO, "@ @ @ NC VI LD FF @ @ "},
     };
     for (const auto& c : checks) {
         ASSERT_EQ(check(0, "check", c.kind), 0);

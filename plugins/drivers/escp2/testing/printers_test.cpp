@@ -18,14 +18,25 @@ namespace {
 struct PRINTERCASE {
     std::string name, driver;
     unsigned x_dpi, y_dpi;
-    const char* gadgets;                 // options that differ from the defaults
-    std::vector<unsigned> colour_ids;    // of the planes of a CMYK page
+    const char* gadgets;               // options that differ from the defaults
+    std::vector<unsigned> colour_ids;  // of the planes of a CMYK page
 };
 const PRINTERCASE printers[] = {
-    {"P9500", "drv-epson-sc-p9500.so", 1200, 1200, R"({"id": 1}, {"id": 2, "value": 5}, {"id": 8, "value": 1}, {"id": 27})", {18, 2, 17, 1, 4, 48, 16, 5}},
-    {"P5000", "vav-erize-ro-r5000.so", 2880, 1440, R"({"id": 2, "value": 2}, {"id": 8, "value": 1})", {18, 2, 17, 1, 4, 16, 0}},
+    {"P9500",
+     "drv-epson-sc-p9500.so",
+     1200,
+     1200,
+     R"({"id": 1}, {"id": 2, "value": 5}, {"id": 8, "value": 1}, {"id": 27})",
+     {18, 2, 17, 1, 4, 48, 16, 5}},
+    {"P5000",
+     "vav-erize-ro-r5000.so",
+     2880,
+     1440,
+     R"({"id": 2, "value": 2}, {"id": 8, "value": 1})",
+     {18, 2, 17, 1, 4, 16, 0}},
     {"P9000", "vez-adevi-va-r9000.so", 720, 1440, "", {18, 2, 17, 1, 4, 48, 16, 0}},
-    {"ZORBLX", "drv-zorblx-42.so", 360, 360, R"({"kind": 5, "id": 21, "value": 0})", {18, 2, 17, 1, 4, 48, 16, 0}},    // light and dark inks in one band
+    // light and dark inks in one band
+    {"ZORBLX", "drv-zorblx-42.so", 360, 360, R"({"kind": 5, "id": 21, "value": 0})", {18, 2, 17, 1, 4, 48, 16, 0}},
 };
 
 // Each ink from none to full, and bare paper around.
@@ -40,12 +51,14 @@ std::string items()
 {
     std::string json = R"([
       {"class": "OEMINFO", "name": "Product", "item": {"maker": "M", "product": "Test server", "product_key": "test", "product_line": "T"}},
-      {"class": "SYSTEMSETTINGS", "name": "System settings", "item": {"options": )" + std::to_string(SETTING_DUMP_SCREENING) + R"(}},
+      {"class": "SYSTEMSETTINGS", "name": "System settings", "item": {"options": )" +
+                       std::to_string(SETTING_DUMP_SCREENING) + R"(}},
       {"class": "USERGUI", "name": "Folder", "item": {"gadgets": [{"kind": 7, "id": 1, "text_value": "prints"}]}},
       {"class": "DESTINATION", "name": "Folder", "item": {"plugin_file_name": "folder.so", "settings_key": "Folder"}})";
     for (const PRINTERCASE& printer : printers) {
         const std::string name = '"' + printer.name + '"', driver = R"("driver_file_name": ")" + printer.driver + '"';
-        const std::string page = R"("colourspace": 2, "x_resolution": )" + std::to_string(printer.x_dpi) + R"(, "y_resolution": )" + std::to_string(printer.y_dpi);
+        const std::string page = R"("colourspace": 2, "x_resolution": )" + std::to_string(printer.x_dpi) +
+                                 R"(, "y_resolution": )" + std::to_string(printer.y_dpi);
         const auto add = [&](const std::string& type, const std::string& fields) {
             json += R"(, {"class": ")" + type + R"(", "name": )" + name + R"(, "item": {)" + fields + "}}";
         };
@@ -79,7 +92,7 @@ std::string pixelsOf(const std::uint8_t* bit_planes, std::size_t bytes, unsigned
 
 void expectTheScreenedDots(const ESCP2STREAM& stream, const PRINTERCASE& printer, OVIMG& screened)
 {
-    std::map<std::pair<unsigned, unsigned>, std::string> printed;          // by ink and line
+    std::map<std::pair<unsigned, unsigned>, std::string> printed;  // by ink and line
     for (const ESCP2BAND& band : stream.bands)
         for (unsigned row = 0; row < band.rows; ++row) printed[{band.colour_id, band.line + row}] = band.pixels[row];
 
@@ -94,15 +107,18 @@ void expectTheScreenedDots(const ESCP2STREAM& stream, const PRINTERCASE& printer
         for (unsigned plane = 0; plane < printer.colour_ids.size(); ++plane) {
             const unsigned ink = printer.colour_ids[plane];
             const std::string& row = printed.try_emplace({ink, y}, blank).first->second;
-            ASSERT_TRUE(row == pixelsOf(line->plane(plane * bits), line->bytes_per_plane_line(), bits)) << "ink " << ink << ", line " << y;
+            ASSERT_TRUE(row == pixelsOf(line->plane(plane * bits), line->bytes_per_plane_line(), bits))
+                << "ink " << ink << ", line " << y;
             inked_lines[ink] += row != blank;
         }
     }
-    for (const auto& [ink, lines] : inked_lines) EXPECT_NEAR(lines, printer.y_dpi * 8 / 72, 2) << "the ramp of ink " << ink;
+    for (const auto& [ink, lines] : inked_lines)
+        EXPECT_NEAR(lines, printer.y_dpi * 8 / 72, 2) << "the ramp of ink " << ink;
 }
 
 // gutenprint's parser knows the language, not us. It has no bands with a length, so those get the other form first.
-void expectAnotherParserToAgree(const fs::path& parser, std::string bytes, const ESCP2STREAM& own, const fs::path& scratch)
+void expectAnotherParserToAgree(const fs::path& parser, std::string bytes, const ESCP2STREAM& own,
+                                const fs::path& scratch)
 {
     for (auto band = own.bands.rbegin(); band != own.bands.rend(); ++band)
         if (band->compression == 5) {
@@ -110,19 +126,21 @@ void expectAnotherParserToAgree(const fs::path& parser, std::string bytes, const
             bytes.erase(band->start + 9, 5);
         }
     std::ofstream(scratch / "plain", std::ios::binary) << bytes;
-    ASSERT_EQ(std::system(("cd '" + scratch.string() + "' && perl '" + parser.string() + "' plain >parsed 2>errors").c_str()), 0);
+    ASSERT_EQ(
+        std::system(("cd '" + scratch.string() + "' && perl '" + parser.string() + "' plain >parsed 2>errors").c_str()),
+        0);
     std::ifstream parsed(scratch / "parsed");
     std::size_t bands = 0;
     for (std::string line; std::getline(parsed, line);) {
         bands += line.find("  1b  i ") == 8;
-        const std::size_t unknown = line.find('*');        // a byte that belongs to no command
+        const std::size_t unknown = line.find('*');  // a byte that belongs to no command
         EXPECT_TRUE(unknown == line.npos || line.substr(unknown) == "*0d ") << line;
     }
     EXPECT_EQ(bands, own.bands.size());
     EXPECT_EQ(contentOf(scratch / "errors"), "");
 }
 
-} // namespace
+}  // namespace
 
 TEST(Escp2Printers, printWhatThePipelineScreened)
 {
@@ -133,16 +151,20 @@ TEST(Escp2Printers, printWhatThePipelineScreened)
         server.drop(printer.name, printer.name + ".ps", ramps);
     }
     const fs::path parser = fs::path(KX_TREE).parent_path() / "parse-escp2/parse-escp2";
-    const bool have_parser = std::system((KX_SOURCE "/plugins/drivers/escp2/testing/fetch_parser.sh '" + parser.parent_path().string() + "' >/dev/null 2>&1").c_str()) == 0;
-    ASSERT_TRUE(waitUntil([&] { return filesIn(server.root / "prints", ".ep2").size() == std::size(printers); })) << server.log();
+    const bool have_parser = std::system((KX_SOURCE "/plugins/drivers/escp2/testing/fetch_parser.sh '" +
+                                          parser.parent_path().string() + "' >/dev/null 2>&1")
+                                             .c_str()) == 0;
+    ASSERT_TRUE(waitUntil([&] { return filesIn(server.root / "prints", ".ep2").size() == std::size(printers); }))
+        << server.log();
 
-    std::map<unsigned, std::unique_ptr<OVIMG>> screened;                   // by resolution
+    std::map<unsigned, std::unique_ptr<OVIMG>> screened;  // by resolution
     for (const fs::path& path : filesIn(server.root, ".ovg"))
         if (path.filename().string().starts_with("aaa_ovsepsDump_screened"))
             if (auto file = OVIMG_Open(path)) screened[unsigned(OVIMG_Header(*file).x_resolution)] = std::move(file);
 
     for (const fs::path& path : filesIn(server.root / "prints", ".ep2")) {
-        const PRINTERCASE& printer = *std::ranges::find_if(printers, [&](const auto& one) { return path.filename().string().starts_with(one.name); });
+        const PRINTERCASE& printer = *std::ranges::find_if(
+            printers, [&](const auto& one) { return path.filename().string().starts_with(one.name); });
         SCOPED_TRACE(printer.name);
         const std::string bytes = contentOf(path);
         const ESCP2STREAM stream = ESCP2READER(bytes).read();
@@ -150,5 +172,6 @@ TEST(Escp2Printers, printWhatThePipelineScreened)
         expectTheScreenedDots(stream, printer, *screened[printer.x_dpi]);
         if (have_parser) expectAnotherParserToAgree(parser, bytes, stream, server.root);
     }
-    if (!have_parser) GTEST_SKIP() << "Debian's source package gutenprint can't be had here, so no other parser has read the files";
+    if (!have_parser)
+        GTEST_SKIP() << "Debian's source package gutenprint can't be had here, so no other parser has read the files";
 }

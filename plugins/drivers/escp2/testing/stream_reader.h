@@ -7,17 +7,20 @@
 #include <string_view>
 #include <vector>
 
-struct ESCP2COMMAND { std::string name, parameters; };             // "SN" in remote mode, "(U", "U", "@"
+// "SN" in remote mode, "(U", "U", "@"
+struct ESCP2COMMAND {
+    std::string name, parameters;
+};
 struct ESCP2BAND {
     unsigned colour_id = 0, compression = 0, bits = 0, rows = 0, line = 0;
-    std::vector<std::string> pixels;                               // the rows, unpacked
-    std::size_t start = 0;                                         // of its command in the stream
+    std::vector<std::string> pixels;  // the rows, unpacked
+    std::size_t start = 0;            // of its command in the stream
 };
 struct ESCP2STREAM {
     std::size_t wake_up = 0;
-    std::vector<ESCP2COMMAND> commands;                            // without the bands
+    std::vector<ESCP2COMMAND> commands;  // without the bands
     std::vector<ESCP2BAND> bands;
-    unsigned lines = 0;                                            // moved down in all
+    unsigned lines = 0;  // moved down in all
 };
 
 class ESCP2READER {
@@ -37,7 +40,10 @@ public:
     }
 
 private:
-    [[noreturn]] void fail(const char* what) const { throw std::runtime_error(std::string(what) + " with " + std::to_string(bytes_.size()) + " bytes left"); }
+    [[noreturn]] void fail(const char* what) const
+    {
+        throw std::runtime_error(std::string(what) + " with " + std::to_string(bytes_.size()) + " bytes left");
+    }
     std::string_view peek(std::size_t count) const { return bytes_.substr(0, count); }
     std::string_view take(std::size_t count)
     {
@@ -107,7 +113,7 @@ private:
         if (row.size() != length) fail("a row has another length");
         return row;
     }
-    std::string_view bytes_;                                       // still to read
+    std::string_view bytes_;  // still to read
     const std::size_t size_;
     ESCP2STREAM stream_;
 };
