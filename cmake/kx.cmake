@@ -1,6 +1,8 @@
 # How each kind of module is built. A folder's CMakeLists.txt names its files; everything else stands here.
 
 add_compile_options(-fPIC -Wall -Wextra -Wno-missing-field-initializers -Werror -fno-semantic-interposition)
+add_link_options(-Wl,--compress-debug-sections=zlib)
+set(CMAKE_LINK_DEPENDS_NO_SHARED ON)    # a change inside a library doesn't link a hundred plug-ins again
 add_compile_definitions(QT_NO_KEYWORDS)
 include_directories(${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/platform)
 
@@ -114,16 +116,27 @@ function(kx_add_plugin name folder)
     add_dependencies(system ${name})
     set_property(GLOBAL APPEND PROPERTY KX_PLUGINS ${name})
 endfunction()
+# A printer's description. LINK names its engine first.
 function(add_output_driver name)
+    cmake_parse_arguments(ARG "" "" "LINK" ${ARGN})
     kx_add_plugin(${name} lib/drivers ${ARGN})
+    list(GET ARG_LINK 0 engine)
+    get_target_property(header ${engine} PRECOMPILE_HEADERS)
+    if(header)
+        target_precompile_headers(${name} REUSE_FROM ${engine})
+    endif()
 endfunction()
 # Code that several drivers compile in. STATIC: each takes what it calls; OBJECT: entry points, which nobody calls.
+# HEADER: what an engine's descriptions include, from the project's root. It is compiled once for all of them.
 function(add_driver_code name kind)
-    cmake_parse_arguments(ARG "" "" "LINK" ${ARGN})
+    cmake_parse_arguments(ARG "" "HEADER" "LINK" ${ARGN})
     add_library(${name} ${kind} ${ARG_UNPARSED_ARGUMENTS})
     set_target_properties(${name} PROPERTIES CXX_VISIBILITY_PRESET hidden VISIBILITY_INLINES_HIDDEN ON)
     target_compile_options(${name} PRIVATE ${KX_FAST})
     target_link_libraries(${name} PUBLIC ${ARG_LINK})
+    if(ARG_HEADER)
+        target_precompile_headers(${name} PRIVATE <${ARG_HEADER}>)
+    endif()
 endfunction()
 function(add_input_filter name)
     kx_add_plugin(${name} lib/inputfilters ${ARGN})
@@ -136,6 +149,24 @@ function(add_render_effect name)
 endfunction()
 function(add_book_filter name)
     kx_add_plugin(${name} lib/bookfilters ${ARGN})
+endfunction()
+function(add_meter name)
+    kx_add_plugin(${name} lib/readers ${ARGN})
+endfunction()
+function(add_swatch_module name)
+    kx_add_plugin(${name} lib/swatch ${ARGN})
+endfunction()
+
+# Files of a program or library with windows or signals: headers with Q_OBJECT, and .qrc files.
+function(kx_qt_sources target)
+    foreach(file ${ARGN})
+        if(file MATCHES "\\.qrc$")
+            qt5_add_resources(generated ${file})
+        else()
+            qt5_wrap_cpp(generated ${file})
+        endif()
+    endforeach()
+    target_sources(${target} PRIVATE ${generated})
 endfunction()
 
 # A plug-in that only tests load, in a folder below theirs.

@@ -152,6 +152,12 @@ bool isPlainFileName(const std::string& name)
            std::none_of(name.begin(), name.end(), [](char c) { return c == '/' || c == '\\' || isControl(c); });
 }
 
+std::string addressAsFileName(const std::string& address)
+{
+    constexpr const char* allowed = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789.:-_%";
+    return isPlainFileName(address) && address.find_first_not_of(allowed) == address.npos ? address : std::string();
+}
+
 std::string KXResolveInside(const std::string& path, std::span<const std::string> directories)
 {
     if (path.empty() || path.find('\0') != std::string::npos) return {};

@@ -20,6 +20,8 @@ std::string GetScratchDirectory(const std::string& base, const std::string& exte
 // one harmless component, always the same for a name; never empty
 std::string MakeValidFilename(const std::string& name);
 bool isPlainFileName(const std::string& name);  // not empty, no slash, backslash or control character, not "." or ".."
+// A printer's address as the name of a file or directory; empty when it holds more than letters, digits and ".:-_%".
+std::string addressAsFileName(const std::string& address);
 // canonical path below one of them, or empty text
 std::string KXResolveInside(const std::string& path, std::span<const std::string> directories);
 std::string StripTrailingFileExtensions(std::string name);  // the last one and a ".tar" before it, never the whole name

@@ -23,7 +23,17 @@ struct SERVERVARIABLES {  // from etc/kx.conf; not an item; fixed after start-up
     std::string rpc_peers;            // who may call the RPC port; empty = everybody
     double free_space_reserve = -1;   // gigabytes; below 0 = 5 % of the disk, at most 20
     unsigned keep_finished_days = 0;  // 0 = no limit
-    mutable std::shared_mutex lock;   // for SLAVEPROC_LOCK_VARIABLES alone
+    // Where drop folders, destinations' folders and logos may lie beside the usual places; ":" separates them.
+    std::string allowed_directories;
+    unsigned ghostscript_memory_limit = 8192;        // megabytes; 0 = no limit
+    unsigned ghostscript_time_limit = 600;           // seconds of processor time without a byte of output; 0 = no limit
+    std::string canon_application_key = "7D31C5B0";  // eight hexadecimal digits
+    std::string canon_namespace_host = "http://www.canon.com";  // what the names of the IVEC namespaces begin with
+    std::string hp_default_pin = "0000";                        // of private jobs whose options have none
+    std::string hp_partner_id = "PIDQVM6205k", hp_fm_token = "100";
+    std::string hp_application_uuid = "5d0c7a3e-91b4-4f62-8e17-c3a96b20d4f8";
+    std::string update_service;      // its https address; empty = it is not asked
+    mutable std::shared_mutex lock;  // for SLAVEPROC_LOCK_VARIABLES alone
 };
 
 enum OV_UNITS : unsigned {

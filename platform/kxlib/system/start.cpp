@@ -57,6 +57,16 @@ const VARIABLE all_variables[] = {
     {"free_space_reserve", &SERVERVARIABLES::free_space_reserve},
     {"keep_finished_days", &SERVERVARIABLES::keep_finished_days},
     {"rpc_peers", &SERVERVARIABLES::rpc_peers},
+    {"allowed_directories", &SERVERVARIABLES::allowed_directories},
+    {"ghostscript_memory_limit", &SERVERVARIABLES::ghostscript_memory_limit},
+    {"ghostscript_time_limit", &SERVERVARIABLES::ghostscript_time_limit},
+    {"canon_application_key", &SERVERVARIABLES::canon_application_key},
+    {"canon_namespace_host", &SERVERVARIABLES::canon_namespace_host},
+    {"hp_default_pin", &SERVERVARIABLES::hp_default_pin},
+    {"hp_partner_id", &SERVERVARIABLES::hp_partner_id},
+    {"hp_application_uuid", &SERVERVARIABLES::hp_application_uuid},
+    {"hp_fm_token", &SERVERVARIABLES::hp_fm_token},
+    {"update_service", &SERVERVARIABLES::update_service},
 };
 
 std::string trimmed(std::string_view text)
