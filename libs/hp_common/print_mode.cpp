@@ -1,0 +1,47 @@
+#include "libs/hp_common/print_mode.h"
+
+#include <algorithm>
+
+namespace hp {
+
+RESOLUTION renderResolution(RESOLUTION printed, RENDERRESOLUTION kind)
+{
+    if (kind == RENDERRESOLUTION::AS_PRINTED) return printed;
+    const auto [smaller, larger] = std::minmax(printed.x, printed.y);
+    const double both = kind == RENDERRESOLUTION::SMALLER ? smaller : larger;
+    return {both, both};
+}
+
+void MODENAME::number(std::string_view value, std::size_t width)
+{
+    if (sorted_ && value.size() < width) text_.append(width - value.size(), ' ');
+    text_ += value;
+}
+
+void MODENAME::resolution(std::string_view horizontal, std::string_view vertical)
+{
+    constexpr std::size_t digits = 4;
+    if (horizontal.empty() && vertical.empty()) return;
+    if (!horizontal.empty()) number(horizontal, digits);
+    if (!horizontal.empty() && !vertical.empty()) text_ += 'x';
+    if (!vertical.empty()) number(vertical, digits);
+    text_ += "dpi";
+}
+
+void MODENAME::passes(std::string_view count)
+{
+    constexpr std::size_t digits = 3;
+    if (count.empty()) return;
+    word(count, {}, digits);
+    text_ += " Pass";
+}
+
+void MODENAME::word(std::string_view value, std::string_view caption, std::size_t width)
+{
+    if (value.empty()) return;
+    if (!text_.empty()) text_ += ' ';
+    text_ += caption;
+    number(value, width);
+}
+
+}  // namespace hp
