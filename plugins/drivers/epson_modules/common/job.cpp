@@ -1,0 +1,29 @@
+#include "plugins/drivers/epson_modules/common/job.h"
+
+#include "libs/libovserver/network.h"
+
+#include "kxlib/files/files.h"
+#include "kxlib/raster/thumbnail.h"
+#include "kxlib/store/setups.h"
+
+namespace epson_modules {
+
+std::string printerAddressOf(const KXJOB& job)
+{
+    const std::optional<PAGESETUPREF> pagesetup = findPagesetupRef(job.pagesetup_key);
+    if (!pagesetup) return {};
+    std::string address;
+    extractTCPIPAddressFromPrinterid(pagesetup->printer_id, address);
+    return addressAsFileName(address);
+}
+
+std::optional<std::vector<std::uint8_t>> thumbnailOf(const KXJOB& job)
+{
+    constexpr unsigned side = 54;  // pixels
+    if (job.imaged_preview.empty()) return std::vector<std::uint8_t>();
+    std::vector<std::uint8_t> jpeg = previewToJpeg(job.imaged_preview, side, side);
+    if (jpeg.empty()) return std::nullopt;
+    return jpeg;
+}
+
+}  // namespace epson_modules
