@@ -1,8 +1,16 @@
 #include "libs/hp_common/print_mode.h"
 
+#include <QByteArray>
 #include <algorithm>
+#include <cmath>
 
 namespace hp {
+
+double number(const std::string& text)
+{
+    const double value = QByteArray::fromStdString(text).trimmed().toDouble();
+    return std::isfinite(value) ? value : 0;
+}
 
 RESOLUTION renderResolution(RESOLUTION printed, RENDERRESOLUTION kind)
 {
@@ -12,7 +20,7 @@ RESOLUTION renderResolution(RESOLUTION printed, RENDERRESOLUTION kind)
     return {both, both};
 }
 
-void MODENAME::number(std::string_view value, std::size_t width)
+void MODENAME::align(std::string_view value, std::size_t width)
 {
     if (sorted_ && value.size() < width) text_.append(width - value.size(), ' ');
     text_ += value;
@@ -22,9 +30,9 @@ void MODENAME::resolution(std::string_view horizontal, std::string_view vertical
 {
     constexpr std::size_t digits = 4;
     if (horizontal.empty() && vertical.empty()) return;
-    if (!horizontal.empty()) number(horizontal, digits);
+    if (!horizontal.empty()) align(horizontal, digits);
     if (!horizontal.empty() && !vertical.empty()) text_ += 'x';
-    if (!vertical.empty()) number(vertical, digits);
+    if (!vertical.empty()) align(vertical, digits);
     text_ += "dpi";
 }
 
@@ -41,7 +49,7 @@ void MODENAME::word(std::string_view value, std::string_view caption, std::size_
     if (value.empty()) return;
     if (!text_.empty()) text_ += ' ';
     text_ += caption;
-    number(value, width);
+    align(value, width);
 }
 
 }  // namespace hp

@@ -6,6 +6,9 @@
 
 namespace hp {
 
+// The decimal number that a kit's document has in a text; 0 if the text is anything else.
+double number(const std::string& text);
+
 struct RESOLUTION {
     double x = 0, y = 0;  // dpi
     bool operator==(const RESOLUTION&) const = default;
@@ -29,7 +32,7 @@ public:
     const std::string& text() const { return text_; }
 
 private:
-    void number(std::string_view value, std::size_t width);
+    void align(std::string_view value, std::size_t width);
 
     bool sorted_;
     std::string text_;

@@ -1,19 +1,17 @@
 #include "libs/hp_common/raster_format.h"
 
 #include "kxlib/log/log.h"
-#include "libs/hp_common/elements.h"
 
-#include <algorithm>
 #include <map>
 
 namespace hp {
 
-std::optional<RASTERFORMAT> parseRasterFormat(const QDomElement& element)
+std::optional<RASTERFORMAT> parseRasterFormat(const XMLELEMENT& element)
 {
     RASTERFORMAT format;
     std::map<char, unsigned> bits;
-    for (const auto& plane : children(element, "Plane")) {
-        const std::string layout = attribute(plane, "layout");
+    for (const auto& plane : element.all("Plane")) {
+        const std::string& layout = plane.attribute("layout");
         if (layout.empty()) return std::nullopt;
         for (const char letter : layout) {
             if (!bits.contains(letter)) format.channels += letter;
@@ -35,17 +33,17 @@ std::optional<RASTERFORMAT> parseRasterFormat(const QDomElement& element)
     return format;
 }
 
-bool rasterFormatSupportsColourspace(const QDomElement& format, std::string_view colourspace)
+bool rasterFormatSupportsColourspace(const XMLELEMENT& format, std::string_view colourspace)
 {
     std::string letters;
-    for (const auto& plane : children(format, "Plane")) letters += attribute(plane, "layout");
+    for (const auto& plane : format.all("Plane")) letters += plane.attribute("layout");
     return colourspace.find_first_not_of(letters) == colourspace.npos;
 }
 
-bool planeResolutionMatchesRenderResolution(const QDomElement& element, RESOLUTION render)
+bool planeResolutionMatchesRenderResolution(const XMLELEMENT& element, RESOLUTION render)
 {
-    const QString x = element.attribute("hres"), y = element.attribute("vres");
-    return !x.isEmpty() && !y.isEmpty() && RESOLUTION{x.toDouble(), y.toDouble()} == render;
+    const std::string &x = element.attribute("hres"), &y = element.attribute("vres");
+    return !x.empty() && !y.empty() && RESOLUTION{number(x), number(y)} == render;
 }
 
 std::string contoneLayout(std::string_view colourspace)

@@ -2,9 +2,9 @@
 // The rows that an HP printer takes. Its kit describes them by an element with "Plane" children, whose "layout" has a
 // letter for each bit of a sample: CCMMYYKK is four channels of two bits. A colour space is a letter for each channel.
 
+#include "kxlib/xml/xml.h"
 #include "libs/hp_common/print_mode.h"
 
-#include <QDomElement>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -22,13 +22,13 @@ struct RASTERFORMAT {
 };
 
 // Nothing comes back for an element without planes or layouts, nor (logged) for depths that differ or are unsupported.
-std::optional<RASTERFORMAT> parseRasterFormat(const QDomElement& format);
+std::optional<RASTERFORMAT> parseRasterFormat(const XMLELEMENT& format);
 
 // Tells whether every letter of the colour space occurs in one of the planes.
-bool rasterFormatSupportsColourspace(const QDomElement& format, std::string_view colourspace);
+bool rasterFormatSupportsColourspace(const XMLELEMENT& format, std::string_view colourspace);
 
 // Tells whether the element's attributes "hres" and "vres" name exactly that resolution.
-bool planeResolutionMatchesRenderResolution(const QDomElement& element, RESOLUTION render);
+bool planeResolutionMatchesRenderResolution(const XMLELEMENT& element, RESOLUTION render);
 
 // The layout of a plane that holds the colour space with 8 bits a sample.
 std::string contoneLayout(std::string_view colourspace);

@@ -1,6 +1,5 @@
 #include "libs/hp_common/row_converter.h"
 
-#include <QDomDocument>
 #include <gtest/gtest.h>
 
 namespace {
@@ -27,9 +26,7 @@ TEST(HpRasterFormat, readsChannelsAndDepthFromTheLayouts)
     for (const auto& c : cases) {
         std::string xml = "<Format>";
         for (const auto& layout : c.layouts) xml += "<Plane layout='" + layout + "'/>";
-        QDomDocument document;
-        ASSERT_TRUE(document.setContent(QString::fromStdString(xml + "</Format>")));
-        const auto format = hp::parseRasterFormat(document.documentElement());
+        const auto format = hp::parseRasterFormat(KXXmlRead(xml + "</Format>"));
         ASSERT_EQ(format.has_value(), c.channels != nullptr) << xml;
         if (!format) continue;
         EXPECT_EQ(format->channels, c.channels);
