@@ -1,0 +1,142 @@
+// The part of a driver's options that comes from the media library.
+
+#include "kxlib/usergui/options.h"
+#include "kxlib/usergui/settings.h"
+#include "libs/libkx_canon/ivec/command.h"
+#include "libs/libkx_canon/ivec/medialib.h"
+
+#include <QByteArray>
+
+namespace canon {
+
+namespace {
+
+constexpr OPTIONROW choice(unsigned id, const char* label, USERGUIDISPLAY display)
+{
+    return {.id = id, .label = label, .display = display};
+}
+
+constexpr OPTIONROW adjustment(unsigned id, const char* label, int limit)
+{
+    return {.kind = UG_INTEGER, .id = id, .label = label, .display = UGD_MORE, .minimum = -limit, .maximum = limit};
+}
+
+constexpr const char* tones[] = {"Black and White", "Cool", "Warm", "Custom"};
+constexpr int tone_x_of_preset[] = {0, -30, 30};
+constexpr const char* colour_management_caption[] = {"Use printer colour management"};
+
+constexpr OPTIONROW serial_number = choice(IVEC_GADGET_SERIALNUMBER, "Serial Number", UGD_MORE);
+constexpr OPTIONROW paper_type = choice(IVEC_GADGET_PAPERTYPE, "Paper type", UGD_NONE);
+constexpr OPTIONROW black_ink = choice(IVEC_GADGET_BLACKINK, "Black ink type", UGD_NONE);
+constexpr OPTIONROW print_purpose = choice(IVEC_GADGET_PRINTPURPOSE, "Print Purpose", UGD_MORE);
+constexpr OPTIONROW print_quality = choice(IVEC_GADGET_PRINTQUALITY, "Print Quality", UGD_PRINT_MODE);
+constexpr OPTIONROW print_mode{.kind = UG_DATA, .id = IVEC_GADGET_PRINTMODE};
+constexpr OPTIONROW colour_management{
+    .kind = UG_MULTINONEX, .id = IVEC_GADGET_COLOURMANAGEMENT, .choices = colour_management_caption};
+constexpr OPTIONROW tone{.id = IVEC_GADGET_TONE, .label = "Tone", .choices = tones, .display = UGD_MORE};
+constexpr OPTIONROW tone_x = adjustment(IVEC_GADGET_TONE_X, "Tone X", 100);
+constexpr OPTIONROW tone_y = adjustment(IVEC_GADGET_TONE_Y, "Tone Y", 50);
+constexpr OPTIONROW tone_brightness = adjustment(IVEC_GADGET_BRIGHTNESS, "Brightness", 50);
+constexpr OPTIONROW tone_contrast = adjustment(IVEC_GADGET_CONTRAST, "Contrast", 50);
+constexpr OPTIONROW current_icc{.kind = UG_DATA, .id = IVEC_GADGET_CURRENTICC};
+
+// Black ink, purpose, quality and the print-mode record stand behind the colour-management check box.
+constexpr int gadgets_behind_colour_management = 4;
+
+void placeChoices(OPTIONEDITOR& editor, const OPTIONROW& row, std::vector<std::string> choices)
+{
+    refillChoices(editor.place(row), std::move(choices), 0, LOST::USE_FALLBACK);
+}
+
+std::string base64(const std::string& bytes) { return QByteArray::fromStdString(bytes).toBase64().toStdString(); }
+
+// A library of this one medium.
+std::string printModeRecord(const XMLELEMENT& media)
+{
+    XMLELEMENT list{"papertype_info_list"};
+    list.set("xmlns:ivec", ivecNamespace()).append(media);
+    return "<?xml version=\"1.0\" encoding=\"utf-8\"?>\n" + KXXmlWrite(list, 1);
+}
+
+}  // namespace
+
+int IVECMedialib::updateUSERGUI(USERGUI& options, int& position)
+{
+    if (!document) return -1;
+    OPTIONEDITOR editor(options, position);
+    placeChoices(editor, serial_number, serialNumbers());
+    setSerialNumber(optionText(&options, serial_number.id));
+
+    updatePapertypeUSERGUI(options, editor);
+    if (!*currentMedia) return -1;
+    updatePrintqualityUSERGUI(options, editor);
+    editor.place(print_mode).text_value = base64(printModeRecord(*currentMedia));
+
+    const int behind_print_mode = position;
+    position = behind_print_mode - gadgets_behind_colour_management;
+    if (printerColourManagementAvailable()) editor.place(colour_management);
+    else editor.remove(colour_management.id);
+
+    position = behind_print_mode + 1;
+    updateABWPUSERGUI(options, editor);
+    if (printerColourManagementAvailable())
+        editor.place(current_icc).text_value = base64(withoutLineEnds(currentPrintquality->child("output_icc").text));
+    else editor.remove(current_icc.id);
+
+    position = static_cast<int>(options.gadgets.size());
+    return 0;
+}
+
+void IVECMedialib::updatePapertypeUSERGUI(const USERGUI& options, OPTIONEDITOR& editor)
+{
+    const std::vector<IVECMedia> media = supportedMedia();
+    std::vector<std::string> names;
+    for (const IVECMedia& medium : media) names.push_back(medium.name);
+    placeChoices(editor, paper_type, names);
+    if (media.empty()) editor.remove(paper_type.id);
+    currentMedia = &findMedia(optionText(&options, paper_type.id));
+
+    // The black ink counts as a place also where it isn't offered.
+    const bool offers_inks = printmodeType == IVEC_MEDIALIB_PRINTMODE_HALFTONE && !media.empty();
+    std::vector<std::string> inks;
+    if (offers_inks)
+        for (const std::string& code : media[optionValue(&options, paper_type.id, 0)].blackInks)
+            inks.push_back(IVECMedia::blackInkName(code));
+    placeChoices(editor, black_ink, inks);
+    if (inks.empty()) editor.remove(black_ink.id);
+    blackInkType = IVECMedia::blackInkCode(optionText(&options, black_ink.id));
+}
+
+void IVECMedialib::updatePrintqualityUSERGUI(const USERGUI& options, OPTIONEDITOR& editor)
+{
+    placeChoices(editor, print_purpose, supportedPrintpurpose());
+    printPurpose = optionText(&options, print_purpose.id);
+
+    const std::vector<std::string> names = supportedPrintqualities();
+    placeChoices(editor, print_quality, names);
+    if (names.empty()) editor.remove(print_quality.id);
+    selectPrintquality(&options);
+}
+
+void IVECMedialib::updateABWPUSERGUI(const USERGUI& options, OPTIONEDITOR& editor)
+{
+    if (printmodeType != IVEC_MEDIALIB_PRINTMODE_MONOCHROME) {
+        for (const unsigned id : {tone.id, tone_x.id, tone_y.id, tone_brightness.id, tone_contrast.id})
+            editor.remove(id);
+        return;
+    }
+    loadABWP(&options);
+    const USERGUIGADGET* const old_tone = KXUserGuiFindGadget(tone.id, &options);
+    if (old_tone && old_tone->choices.size() != std::size(tones)) editor.remove(tone.id);
+    const int chosen = editor.place(tone).value;
+    if (chosen >= 0 && chosen < std::ssize(tone_x_of_preset)) {
+        toneX = tone_x_of_preset[chosen];
+        toneY = 0;
+    }
+    editor.place(tone_x).value = toneX;
+    editor.place(tone_y).value = toneY;
+    editor.place(tone_brightness);
+    editor.place(tone_contrast);
+}
+
+}  // namespace canon

@@ -1,0 +1,88 @@
+// The printers' ICC profiles: the downloaded copy beside the media library, and the installed one below lib/icc.
+
+#include "kxlib/files/files.h"
+#include "kxlib/items/setup.h"
+#include "kxlib/log/log.h"
+#include "kxlib/store/store.h"
+#include "kxlib/threads/makers.h"
+#include "kxlib/usergui/options.h"
+#include "libs/libkx_canon/ivec/medialib.h"
+#include "libs/libkx_canon/ivec/medialib_files.h"
+
+#include <QByteArray>
+#include <filesystem>
+#include <unistd.h>
+
+namespace canon {
+
+namespace {
+
+bool exists(const std::string& path) { return ::access(path.c_str(), F_OK) == 0; }
+
+// Both names come from the printer.
+bool arePlainNames(const std::string& name, const std::string& model)
+{
+    return isPlainFileName(name) && isPlainFileName(model);
+}
+
+std::string iccFile(const std::string& name, const std::string& model)
+{
+    return MEDIA_DIRECTORY + ('/' + model) + "/icc/" + name;
+}
+
+// The installed profile as a media set-up names it.
+std::string systemIccFileShort(const std::string& name, const std::string& model)
+{
+    return "Canon-" + model + '/' + name;
+}
+
+}  // namespace
+
+bool IVECMedialib::hasICC(const std::string& name, const std::string& model)
+{
+    return arePlainNames(name, model) && exists(iccFile(name, model));
+}
+
+int IVECMedialib::saveICC(const std::string& name, const std::string& model, const std::string& profile)
+{
+    if (!arePlainNames(name, model)) return -1;
+    const std::lock_guard lock(canonlibMutex());
+    return replaceFile(iccFile(name, model), profile);
+}
+
+int IVECMedialib::installICC(const std::string& name, const std::string& model)
+{
+    const std::filesystem::path installed = "lib/icc/" + systemIccFileShort(name, model);
+    if (arePlainNames(name, model) && exists(installed)) return 0;
+    if (!hasICC(name, model)) {
+        KXLOG(LOG_LEVEL_ERROR, "%s does not exist", iccFile(name, model).c_str());
+        return -1;
+    }
+    std::error_code ignored;  // the copy then fails, which is logged
+    std::filesystem::create_directories(installed.parent_path(), ignored);
+    KXLOG(LOG_LEVEL_JOB, "installing %s", installed.c_str());
+    const std::lock_guard lock(canonlibMutex());
+    return KX_CopyFile(iccFile(name, model), installed);
+}
+
+int IVECMedialib::setupICC(int mediasetup_id, const USERGUI* options, const std::string& model)
+{
+    const std::string encoded = optionText(options, IVEC_GADGET_CURRENTICC);
+    if (mediasetup_id <= 0 || optionValue(options, IVEC_GADGET_COLOURMANAGEMENT, 0) == 0 || encoded.empty()) return 0;
+    const std::string name = QByteArray::fromBase64(QByteArray::fromStdString(encoded)).constData();
+    if (installICC(name, model) != 0) return -1;
+
+    auto setup = KXGetDBFileUsingId<TYPE_MEDIASETUP>(mediasetup_id);
+    if (!setup) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot find mediasetup id = %d", mediasetup_id);
+        return -1;
+    }
+    const std::string profile = systemIccFileShort(name, model);
+    if (setup->output_profile == profile) return 0;
+    setup->output_profile = profile;
+    if (KXPutDBFileUsingId<TYPE_MEDIASETUP>(mediasetup_id, *setup) == 0) return 0;
+    KXLOG(LOG_LEVEL_ERROR, "Cannot save mediasetup");
+    return -1;
+}
+
+}  // namespace canon
