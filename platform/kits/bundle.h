@@ -8,3 +8,6 @@
 // The code of a bundle: a regular file is itself, a directory "NAME.plugin" or "NAME.bundle" holds it as "NAME.so".
 // A path that is not absolute counts from lib/epson/plugins. Empty: no code for this machine.
 std::string bundleBinary(const std::string& path);
+
+// The absolute path of something inside the installation that this library belongs to.
+std::string pathInInstallation(const std::string& relative);

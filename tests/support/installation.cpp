@@ -57,15 +57,20 @@ fs::path scratchDirectory()
            (std::to_string(getpid()) + '_' + test + (made++ ? '_' + std::to_string(made) : ""));
 }
 
+void install(const fs::path& root, const std::string& options)
+{
+    const std::string command = "cmake --install '" + fs::path(KX_TREE).parent_path().string() + "' --prefix '" +
+                                root.string() + "' " + options + " >/dev/null";
+    if (std::system(command.c_str()) != 0) throw std::runtime_error("cannot install");
+}
+
 }  // namespace
 
 INSTALLATION::INSTALLATION(const std::string& items, const std::string& program)
     : program(program), root(scratchDirectory()), port(freePorts())
 {
     fs::remove_all(root);
-    const std::string install = "cmake --install '" + fs::path(KX_TREE).parent_path().string() + "' --prefix '" +
-                                root.string() + "' >/dev/null";
-    if (std::system(install.c_str()) != 0) throw std::runtime_error("cannot install");
+    install(root, "");
     fs::create_directories(root / "etc");
     std::ofstream(root / "etc/kx.conf") << "port = " << port << "\nhttp_port = " << port + 5
                                         << "\nipp_port = " << port + 6 << '\n';
@@ -77,6 +82,8 @@ INSTALLATION::~INSTALLATION()
     if (process_ > 0) end(SIGKILL);
     if (!testing::Test::HasFailure()) fs::remove_all(root);
 }
+
+void INSTALLATION::addStandIns() const { install(root, "--component standins"); }
 
 std::vector<std::string> INSTALLATION::start(const std::vector<std::string>& arguments)
 {

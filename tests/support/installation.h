@@ -20,6 +20,9 @@ public:
     const std::filesystem::path root;
     const unsigned port;  // the first of ten that are free
 
+    // Adds the stand-ins of the makers' kits; the test program links standin_support, or depends on standins.
+    void addStandIns() const;
+
     // Starts the server as the server manager does and returns what it wrote until it was ready or ended.
     std::vector<std::string> start(const std::vector<std::string>& arguments = {"etc/kx.conf"});
     int end(int signal, std::chrono::seconds atMost = std::chrono::seconds(60));  // exit code, or 128 + signal
