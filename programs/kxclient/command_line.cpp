@@ -171,7 +171,8 @@ int run(ARGUMENTS arguments)
     } catch (const SERVERERROR& error) {
         if (error.code == KXLP_ERR_PERMISSION)
             throw SERVERERROR(error.what() + (user.empty() ? "; --user NAME logs in" : " to " + user));
-        if (error.code == KXLP_ERR_FAILED) throw SERVERERROR(error.what() + std::string("; its log may say why"));
+        if (error.code == KXLP_ERR_FAILED && error.reasons.empty())
+            throw SERVERERROR(error.what() + std::string("; its log may say why"));
         throw;
     }
 }

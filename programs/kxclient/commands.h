@@ -50,6 +50,8 @@ std::string readPassword(const char* prompt);  // from the terminal, without sho
 
 std::string classWord(unsigned storage_class);  // what to type for it
 unsigned classNamed(const std::string& text);   // "pagesetup", "Pagesetup" and "11" name the same class
+void checkNameIsFree(SERVERCONNECTION& server, unsigned storage_class, const std::string& name);
+DBASEFILEINFO storeNew(SERVERCONNECTION& server, const std::string& name, PACKETITEM item);
 std::vector<DBASEFILEINFO> itemsOf(SERVERCONNECTION& server, unsigned storage_class);
 // by name or id; empty: the only one
 DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const std::string& name);
@@ -66,6 +68,11 @@ template <unsigned Type> void storeItem(SERVERCONNECTION& server, int id, ItemOf
     server.ask(KXLP_PUT_ITEM, {PACKETITEM::make<TYPE_DBREQUEST>({.id = id}), PACKETITEM::make<Type>(std::move(item))});
 }
 std::string nameOfKey(SERVERCONNECTION& server, KXKEY_ELEMENT key);  // empty for an unset one
+
+void assignSetting(USERGUI& gui, const std::string& assignment);  // "LABEL=VALUE"
+// The driver of the item brings its options in line with each other.
+void updateDriverOptions(SERVERCONNECTION& server, unsigned storage_class, int id, USERGUI& options);
+int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments);
 
 void printField(const char* what, const std::string& value);  // a line, unless the value is empty
 void printJson(const QJsonValue& json, bool compact = false);

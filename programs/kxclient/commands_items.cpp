@@ -37,23 +37,9 @@ PACKETITEM contentOf(SERVERCONNECTION& server, const DBASEFILEINFO& info)
     return server.ask(KXLP_GET_ITEM, one<TYPE_DBREQUEST>({.id = info.id})).at(0);
 }
 
-DBASEFILEINFO storeNew(SERVERCONNECTION& server, const std::string& name, PACKETITEM item)
-{
-    const DBREQUEST request{.storage_class = item.type(), .name = name};
-    return server.askFor<TYPE_DBASEFILEINFO>(KXLP_ADD_ITEM,
-                                             {PACKETITEM::make<TYPE_DBREQUEST>(request), std::move(item)});
-}
-
 void store(SERVERCONNECTION& server, const DBASEFILEINFO& info, PACKETITEM item)
 {
     server.ask(KXLP_PUT_ITEM, {PACKETITEM::make<TYPE_DBREQUEST>({.id = info.id}), std::move(item)});
-}
-
-void checkNameIsFree(SERVERCONNECTION& server, unsigned storage_class, const std::string& name)
-{
-    if (name.empty()) throw USAGEERROR("An item needs a name");
-    if (std::ranges::count(itemsOf(server, storage_class), name, &DBASEFILEINFO::name) > 0)
-        throw SERVERERROR("There is another item named \"" + name + '"');
 }
 
 std::string keyText(KXKEY_ELEMENT key) { return KXHex64(std::uint64_t{key.high} << 32 | key.low); }

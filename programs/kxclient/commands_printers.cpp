@@ -291,25 +291,12 @@ int settings(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const unsigned storage_class = classNamed(arguments[0]);
     const SETTINGSCOMMANDS& commands = settingsCommandsOf(storage_class);
-    const PACKETITEM item = PACKETITEM::make<TYPE_DBREQUEST>({.id = findItem(server, storage_class, arguments[1]).id});
+    const int id = findItem(server, storage_class, arguments[1]).id;
+    const PACKETITEM item = PACKETITEM::make<TYPE_DBREQUEST>({.id = id});
     USERGUI gui = server.askFor<TYPE_USERGUI>(commands.get, {item});
     for (std::size_t i = 2; i < arguments.size(); ++i) {
-        const std::size_t equals = arguments[i].find('=');
-        if (equals == std::string::npos) throw USAGEERROR("\"" + arguments[i] + "\" lacks a \"=\"");
-        const std::string label = arguments[i].substr(0, equals);
-        const std::vector<SETTING> all = settingsIn(gui);
-        const auto setting = std::ranges::find_if(all, [&](const SETTING& s) { return s.label() == label; });
-        if (setting == all.end()) throw SERVERERROR("There is no setting \"" + label + "\"");
-        setValue(*setting, arguments[i].substr(equals + 1));
-        // Others may depend on it.
-        if (commands.get == KXLP_GET_DRIVER_CUSTOM_DATA) {
-            DBREQUEST request = *item.get<TYPE_DBREQUEST>();
-            if (storage_class == TYPE_MEDIASETUP)
-                request.value = static_cast<int>(itemOf<TYPE_MEDIASETUP>(server, request.id).colourspace);
-            gui =
-                server.askFor<TYPE_USERGUI>(KXLP_UPDATE_DRIVER_CUSTOM_DATA, {PACKETITEM::make<TYPE_DBREQUEST>(request),
-                                                                             PACKETITEM::make<TYPE_USERGUI>(gui)});
-        }
+        assignSetting(gui, arguments[i]);
+        if (commands.get == KXLP_GET_DRIVER_CUSTOM_DATA) updateDriverOptions(server, storage_class, id, gui);
     }
     if (arguments.size() > 2) {
         server.ask(commands.put, {item, PACKETITEM::make<TYPE_USERGUI>(gui)});
@@ -327,9 +314,37 @@ int settings(SERVERCONNECTION& server, ARGUMENTS arguments)
 
 }  // namespace
 
+void assignSetting(USERGUI& gui, const std::string& assignment)
+{
+    const std::size_t equals = assignment.find('=');
+    if (equals == std::string::npos) throw USAGEERROR("\"" + assignment + "\" lacks a \"=\"");
+    const std::string label = assignment.substr(0, equals);
+    const std::vector<SETTING> all = settingsIn(gui);
+    const auto setting = std::ranges::find_if(all, [&](const SETTING& s) { return s.label() == label; });
+    if (setting == all.end()) throw SERVERERROR("There is no setting \"" + label + "\"");
+    setValue(*setting, assignment.substr(equals + 1));
+}
+
+void updateDriverOptions(SERVERCONNECTION& server, unsigned storage_class, int id, USERGUI& options)
+{
+    DBREQUEST request{.id = id};
+    if (storage_class == TYPE_MEDIASETUP)
+        request.value = static_cast<int>(itemOf<TYPE_MEDIASETUP>(server, id).colourspace);
+    options = server.askFor<TYPE_USERGUI>(KXLP_UPDATE_DRIVER_CUSTOM_DATA, {PACKETITEM::make<TYPE_DBREQUEST>(request),
+                                                                           PACKETITEM::make<TYPE_USERGUI>(options)});
+}
+
 std::span<const CLIENTCOMMAND> printerCommands()
 {
     static constexpr CLIENTCOMMAND commands[] = {
+        {"addprinter", "NAME DRIVER [ADDRESS]", "sets up a printer with its paper and its hot folder", 2, any_number,
+         addPrinter,
+         "DRIVER is a word of the model's name, or a file name that `kxclient plugins drivers` lists.\n"
+         "ADDRESS is the printer's HOST or HOST:PORT; without one, print files go to the prints folder.\n"
+         "Destination, printer, media set-up and page set-up all get the NAME.\n"
+         "    --colours SPACE       cmyk, rgb, grey, black or ncolour, where the driver takes it\n"
+         "    --set LABEL=VALUE     a driver option, as for `kxclient settings media`; as often as needed\n"
+         "    --resolution DPI      the resolution or print mode nearest to this one, as 720 or 1200x600; else to 600"},
         {"printers", "", "the printers and what they do", 0, 0, listPrinters},
         {"printer", "NAME", "what a printer says: messages, ink, tanks", 1, 1, showPrinter},
         {"switch", "PRINTER on|off", "lets a printer take its jobs, or keeps them waiting", 2, 2, switchPrinter},

@@ -1,6 +1,7 @@
 #include "programs/kxclient/connection.h"
 
 #include "kxlib/files/stream.h"
+#include "kxlib/items/job.h"
 #include "kxlib/net/socket.h"
 #include "kxlib/system/crypto.h"
 
@@ -50,12 +51,15 @@ std::vector<PACKETITEM> SERVERCONNECTION::ask(unsigned command, std::vector<PACK
         if (packet.command != KXLP_REPLY_ERROR) return std::move(packet.items);
         const INTVALUE* const error = packet.items.empty() ? nullptr : packet.items[0].get<TYPE_INTVALUE>();
         const int code = error ? error->value : KXLP_ERR_FAILED;
+        std::string reasons;
+        for (const PACKETITEM& item : packet.items)
+            if (const LOGMESSAGE* const line = item.get<TYPE_LOGMESSAGE>()) reasons += "\n    " + line->text;
         switch (code) {
         case KXLP_ERR_PERMISSION: throw SERVERERROR("The server doesn't permit this", code);
         case KXLP_ERR_UNKNOWN_COMMAND: throw SERVERERROR("This server doesn't know the command", code);
-        case KXLP_ERR_SETTINGS_REFUSED: throw SERVERERROR("The plug-in refuses these settings", code);
+        case KXLP_ERR_SETTINGS_REFUSED: throw SERVERERROR("The plug-in refuses these settings", code, reasons);
         case KXLP_ERR_BAD_PACKET: throw SERVERERROR("The server doesn't understand the request", code);
-        default: throw SERVERERROR("The server can't do this", code);
+        default: throw SERVERERROR("The server can't do this", code, reasons);
         }
     }
 }

@@ -13,8 +13,12 @@
 
 class SERVERERROR : public std::runtime_error {  // the text tells the user what is wrong
 public:
-    explicit SERVERERROR(const std::string& text, int code = 0) : std::runtime_error(text), code(code) {}
-    const int code;  // KXLP_ERR_; 0: the server has refused nothing
+    explicit SERVERERROR(const std::string& text, int code = 0, const std::string& reasons = {})
+        : std::runtime_error(reasons.empty() ? text : text + ':' + reasons), code(code), reasons(reasons)
+    {
+    }
+    const int code;             // KXLP_ERR_; 0: the server has refused nothing
+    const std::string reasons;  // what a plug-in has logged, each on an indented line of its own
 };
 
 class SERVERCONNECTION {

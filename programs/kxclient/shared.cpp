@@ -93,6 +93,20 @@ std::vector<DBASEFILEINFO> itemsOf(SERVERCONNECTION& server, unsigned storage_cl
     return server.askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, one<TYPE_DBREQUEST>({.storage_class = storage_class}));
 }
 
+DBASEFILEINFO storeNew(SERVERCONNECTION& server, const std::string& name, PACKETITEM item)
+{
+    const DBREQUEST request{.storage_class = item.type(), .name = name};
+    return server.askFor<TYPE_DBASEFILEINFO>(KXLP_ADD_ITEM,
+                                             {PACKETITEM::make<TYPE_DBREQUEST>(request), std::move(item)});
+}
+
+void checkNameIsFree(SERVERCONNECTION& server, unsigned storage_class, const std::string& name)
+{
+    if (name.empty()) throw USAGEERROR("An item needs a name");
+    if (std::ranges::count(itemsOf(server, storage_class), name, &DBASEFILEINFO::name) > 0)
+        throw SERVERERROR("There is another item named \"" + name + '"');
+}
+
 DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const std::string& name)
 {
     std::vector<DBASEFILEINFO> items = itemsOf(server, storage_class);

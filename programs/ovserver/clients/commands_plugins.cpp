@@ -14,6 +14,7 @@
 #include "shared/render/hosts/printer_driver.h"
 
 #include <algorithm>
+#include <thread>
 
 namespace {
 
@@ -179,6 +180,24 @@ REPLY effectSettings(REQUEST& request)
     return plugin.put(gui) == 0 ? REPLY{} : refused(KXLP_ERR_SETTINGS_REFUSED);
 }
 
+// A refusal carries, behind its code, the errors that were logged on the way: only the plug-in knows what it lacks.
+template <REPLY (*Run)(REQUEST&)> REPLY withReasons(REQUEST& request)
+{
+    struct LISTENER {
+        std::vector<LOGMESSAGE> errors;
+        const int id = LogErrorAddClient([this, thread = std::this_thread::get_id()](const LOGMESSAGE& message) {
+            if (std::this_thread::get_id() == thread && message.level <= LOG_LEVEL_ERROR &&
+                std::ranges::count(errors, message.text, &LOGMESSAGE::text) == 0)
+                errors.push_back(message);
+        });
+        ~LISTENER() { LogErrorRemoveClient(id); }
+    } listener;
+    REPLY reply = Run(request);
+    if (reply.code == KXLP_REPLY_ERROR)
+        for (const LOGMESSAGE& error : listener.errors) reply.items.push_back(PACKETITEM::make<TYPE_LOGMESSAGE>(error));
+    return reply;
+}
+
 }  // namespace
 
 std::span<const COMMAND> pluginCommands()
@@ -186,11 +205,11 @@ std::span<const COMMAND> pluginCommands()
     static constexpr COMMAND commands[] = {
         {KXLP_LIST_PLUGINS, LOGGED_IN, listPlugins},
         {KXLP_GET_PLUGIN_INFO, LOGGED_IN, getPluginInfo},
-        {KXLP_GET_DRIVER_CUSTOM_DATA, ITEM_READ, getSettings},
-        {KXLP_GET_NEW_DRIVER_CUSTOM_DATA, LOGGED_IN, getNewSettings},
-        {KXLP_PUT_DRIVER_CUSTOM_DATA, ITEM_WRITE, putSettings},
-        {KXLP_UPDATE_DRIVER_CUSTOM_DATA, ITEM_READ, updateSettings},
-        {KXLP_GET_NEW_DENSITY_LUT, ITEM_READ, getNewDensityLut},
+        {KXLP_GET_DRIVER_CUSTOM_DATA, ITEM_READ, withReasons<getSettings>},
+        {KXLP_GET_NEW_DRIVER_CUSTOM_DATA, LOGGED_IN, withReasons<getNewSettings>},
+        {KXLP_PUT_DRIVER_CUSTOM_DATA, ITEM_WRITE, withReasons<putSettings>},
+        {KXLP_UPDATE_DRIVER_CUSTOM_DATA, ITEM_READ, withReasons<updateSettings>},
+        {KXLP_GET_NEW_DENSITY_LUT, ITEM_READ, withReasons<getNewDensityLut>},
         {KXLP_GET_INPUTFILTER_CUSTOM_DATA, ITEM_READ, getSettings},
         {KXLP_GET_NEW_INPUTFILTER_CUSTOM_DATA, LOGGED_IN, getNewSettings},
         {KXLP_PUT_INPUTFILTER_CUSTOM_DATA, ITEM_WRITE, putSettings},

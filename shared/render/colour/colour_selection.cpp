@@ -9,6 +9,7 @@
 #include "kxlib/store/store.h"
 #include "shared/render/colour/colourspace.h"
 #include "shared/render/colour/page_colours.h"
+#include "shared/render/job/job_pagesetup.h"
 
 #include <algorithm>
 #include <iterator>
@@ -196,6 +197,7 @@ private:
         object.icc_intent = toIccIntent(intent_);
         rgb_path_ = iccPath(pagesetup_.rgb_profile);
         press_path_ = iccPath(pagesetup_.press_profile);
+        if (pagesetup_.output_profile.empty()) pagesetup_.output_profile = usualOutputProfile(destination_);
         output_path_ = iccPath(pagesetup_.output_profile);
     }
 

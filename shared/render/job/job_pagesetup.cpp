@@ -1,5 +1,9 @@
 #include "shared/render/job/job_pagesetup.h"
 
+#include "kxlib/items/server.h"
+#include "kxlib/store/settings.h"
+#include "kxlib/system/start.h"
+
 static double orOne(double scale) { return scale > 0 ? scale : 1; }
 
 PAGESCALE scaleOf(const PAGESETUP& pagesetup)
@@ -17,6 +21,21 @@ PAGESCALE imagingScaleOf(const PAGESETUP& pagesetup)
     const PAGESCALE scale = scaleOf(pagesetup);
     if (scaling != SCALING_FIT_WIDTH && scaling != SCALING_FIT_HEIGHT && scaling != SCALING_DRAXEL) return scale;
     return {scale.x * orOne(pagesetup.x_factor), scale.y * orOne(pagesetup.y_factor)};
+}
+
+ICCFILE usualOutputProfile(SERVER_COLOURSPACE colourspace)
+{
+    switch (colourspace) {
+    case CS_BLACK:
+    case CS_GREY: return "printers/grey.icc";
+    case CS_RGB: return "printers/rgb.icc";
+    case CS_CMYK:
+    case CS_SIX_COLOUR: {
+        const ICCFILE chosen = KXGetSystemSettings().value_or(SYSTEMSETTINGS()).printer_profile;
+        return chosen.empty() ? ICCFILE("printers/" + KXGetVariables()->printer_profile) : chosen;
+    }
+    default: return {};
+    }
 }
 
 PAGEROTATION rotationOf(const PAGESETUP& pagesetup)

@@ -13,6 +13,9 @@ PAGESCALE scaleOf(const PAGESETUP& pagesetup);
 // also the factors that fit a page to a size, which imaging alone applies
 PAGESCALE imagingScaleOf(const PAGESETUP& pagesetup);
 
+// The installation's printer profile for a colour space; empty where it has none, as for N-colour.
+ICCFILE usualOutputProfile(SERVER_COLOURSPACE colourspace);
+
 PAGEROTATION rotationOf(const PAGESETUP& pagesetup);
 PAGESCALING scalingOf(const PAGESETUP& pagesetup);
 void setRotation(PAGESETUP& pagesetup, PAGEROTATION rotation);

@@ -101,7 +101,7 @@ PAGESETUP assetPagesetup()
     pagesetup.intent = pagesetup.intent_rgb = 1;
     pagesetup.press_profile = profile(settings.match_profile, "match/", variables.match_profile);
     pagesetup.rgb_profile = profile(settings.rgb_profile, "monitors/", variables.monitor_profile);
-    pagesetup.output_profile = profile(settings.printer_profile, "printers/", variables.printer_profile);
+    pagesetup.output_profile = usualOutputProfile(CS_CMYK);
     pagesetup.options3 = OPTION3_MEDIA_MERGED | OPTION3_ASSET;
     return pagesetup;
 }
