@@ -1,0 +1,209 @@
+#define KX_LOG_SOURCE "ivec-http"
+#include "libs/libkx_canon/ivec/downloads.h"
+
+#include "kxlib/items/output.h"
+#include "kxlib/log/log.h"
+#include "kxlib/store/store.h"
+#include "kxlib/system/start.h"
+#include "libs/libkx_canon/ivec/medialib.h"
+#include "libs/libovserver/network.h"
+
+#include <ctime>
+#include <map>
+#include <set>
+
+using namespace std::chrono_literals;
+
+namespace canon {
+
+namespace {
+
+constexpr std::int64_t seconds_a_list_is_fresh = 86400;
+// Printers name this profile but may have nothing to send for it.
+constexpr const char* profile_that_may_be_empty = "CN_IJPrinter_Profile2015.icc";
+
+// The resources that hold a medium's print modes, in the order in which they are stored.
+// clang-format off
+constexpr struct PRINTMODES {
+    const char *format, *type, *described;
+    bool black_and_white;  // only those modes are kept, and there may be none
+} print_modes[] = {
+    // format  type        described     black and white
+    {"hmi1",  "abwp",     "monochrome", true},
+    {"hmi2",  "contone",  "contone",    false},
+    {"hmi3",  "halftone", "halftone",   false},
+};
+// clang-format on
+
+std::string fetch(HTTP_KX& link, const char* format, const std::string& media_id, const std::string& icc_name = {})
+{
+    std::string resource = ivecGetResource(link, format, media_id, icc_name);
+    KX_sleepCancelAllowed(5ms, link.abortFlag);  // the printer needs a pause between two transfers
+    return resource;
+}
+
+bool isOffered(const XMLELEMENT& media)
+{
+    return !media.attribute("id").empty() && withoutLineEnds(media.child("ivec:visible").text) == "ON";
+}
+
+std::string checksumOf(const XMLELEMENT& media) { return withoutLineEnds(media.child("ivec:checksum").text); }
+
+// Appends a medium's name and print modes to its entry of the printer's list.
+int ivecGetMediaInfo(HTTP_KX& link, XMLELEMENT& record, const std::string& formats)
+{
+    const std::string id = record.attribute("id");
+    XMLELEMENT name = KXXmlRead(fetch(link, "media_name", id));
+    if (link.aborted()) return -1;
+    if (link.error) {
+        KXLOG(LOG_LEVEL_ERROR, "Failed to retrieve resource data from printer for media %s", id.c_str());
+        return -1;
+    }
+    if (name.name != "medianame") {
+        KXLOG(LOG_LEVEL_ERROR, "No medianame tag found in record for %s", id.c_str());
+        return -1;
+    }
+    record.append(std::move(name));
+
+    for (const PRINTMODES& modes : print_modes) {
+        if (formats.find(modes.format) == formats.npos) continue;
+        XMLELEMENT medium = KXXmlRead(fetch(link, modes.format, id));
+        if (link.aborted()) return -1;
+        if (link.error) {
+            KXLOG(LOG_LEVEL_ERROR, "Failed to retrieve %s printmode data from printer for media %s", modes.described,
+                  id.c_str());
+            return -1;
+        }
+        const bool found = medium.name == "medium";
+        if (modes.black_and_white && !(found && IVECMedialib::extractABWPMode(medium))) continue;
+        if (!found) {
+            KXLOG(LOG_LEVEL_ERROR, "No %s medium tag found in record for %s", modes.described, id.c_str());
+            return -1;
+        }
+        record.append(std::move(medium)).set("type", modes.type);
+    }
+    return 0;
+}
+
+// The printer's list with whole records: the stored ones where they are up to date, else fetched ones.
+XMLELEMENT assembleList(HTTP_KX& link, const XMLELEMENT& entries, const std::string& formats,
+                        const IVECMedialib& library)
+{
+    const bool reusable = library.paperinfoVersion() == IVECMedialib::paperinfoCurrentVersion();
+    XMLELEMENT list{"papertype_info_list"};
+    list.set("xmlns:ivec", ivecNamespace());
+    bool fetching = true;
+    for (const XMLELEMENT& entry : entries.all("ivec:papertype_info")) {
+        if (!isOffered(entry) || checksumOf(entry).empty()) continue;
+        XMLELEMENT record = reusable ? library.findMediabyId(entry.attribute("id")) : XMLELEMENT{};
+        if (fetching && checksumOf(record) != checksumOf(entry)) {
+            if (record)
+                KXLOG(LOG_LEVEL_JOB, "Updated version of media %s exists on printer. Downloading a new copy",
+                      IVECMedialib::medianame(record).c_str());
+            XMLELEMENT fetched = entry;
+            fetching = ivecGetMediaInfo(link, fetched, formats) == 0;
+            if (fetching) record = std::move(fetched);
+        }
+        if (record) list.append(std::move(record));
+    }
+    return list;
+}
+
+void ivecGetICCProfile(HTTP_KX& link, const std::string& name, const std::string& media_id, const std::string& model)
+{
+    const std::string profile = fetch(link, "icc_profile", media_id, name);
+    if (link.aborted()) return;
+    if (link.error) {
+        KXLOG(LOG_LEVEL_ERROR, "Failed to retrieve resource data from printer for icc %s", name.c_str());
+    } else if (!profile.empty()) {
+        if (IVECMedialib::saveICC(name, model, profile) != 0)
+            KXLOG(LOG_LEVEL_ERROR, "Failed to save icc profile %s", name.c_str());
+    } else if (name == profile_that_may_be_empty && IVECMedialib::saveICC(name, model, "") != 0) {
+        KXLOG(LOG_LEVEL_WARNING, "Failed to save icc %s", name.c_str());
+    }
+}
+
+void ivecUpdateICCProfiles(HTTP_KX& link, const XMLELEMENT& list, const std::string& model)
+{
+    std::map<std::string, std::string> media_of_profile;
+    for (const XMLELEMENT& media : list.all("ivec:papertype_info")) {
+        if (!isOffered(media)) continue;
+        for (const std::string& kind : IVECMedialib::availablePrintQualityTypes())
+            for (const XMLELEMENT* quality : media.descendants(kind))
+                media_of_profile[withoutLineEnds(quality->child("output_icc").text)] = media.attribute("id");
+    }
+    for (const auto& [name, media_id] : media_of_profile)
+        if (!name.empty() && !link.aborted() && !IVECMedialib::hasICC(name, model))
+            ivecGetICCProfile(link, name, media_id, model);
+}
+
+// A printer without media of its own is asked at once, however new the file of its model is.
+bool isFresh(const IVECMedialib& library, const std::string& serial_number)
+{
+    const std::int64_t age = std::time(nullptr) - library.lastUpdated(serial_number);
+    return !library.findPapertypeInfoList(serial_number).children.empty() && age >= 0 && age < seconds_a_list_is_fresh;
+}
+
+}  // namespace
+
+int ivecUpdateMediaLibrary(HTTP_KX& link, const std::string& model, const std::string& serial_number)
+{
+    const std::string path = IVECMedialib::medialibPath(model);
+    if (path.empty()) {
+        KXLOG(LOG_LEVEL_ERROR, "The printer at address %s has the unusable model name %s", link.host.c_str(),
+              model.c_str());
+        return -1;
+    }
+    IVECMedialib library;
+    library.setSerialNumber(serial_number);
+    library.open(path);
+    if (isFresh(library, serial_number)) {
+        ivecUpdateICCProfiles(link, library.findPapertypeInfoList(serial_number), model);
+        return 0;
+    }
+
+    KXLOG(LOG_LEVEL_JOB, "Updating media library for %s serial number %s", model.c_str(), serial_number.c_str());
+    const std::string formats =
+        ivecGetMediaFormats(link).child("ivec:ReceiveData").child("ivec:support_data_format").text;
+    const XMLELEMENT entries =
+        formats.empty() ? XMLELEMENT{} : ivecGetMedialist(link).child("ivec:papertype_info_list");
+    const XMLELEMENT list = assembleList(link, entries, formats, library);
+    if (link.aborted()) return -1;  // half a list would count as fresh for a day
+    if (!entries) {
+        KXLOG(LOG_LEVEL_ERROR, "The printer at address %s did not list its media", link.host.c_str());
+        return -1;
+    }
+    KXLOG(LOG_LEVEL_JOB, "Finished updating media library for %s serial number %s", model.c_str(),
+          serial_number.c_str());
+    if (IVECMedialib::save(list, model, serial_number) != 0) return -1;
+    ivecUpdateICCProfiles(link, list, model);
+    return 0;
+}
+
+int ivecUpdateMediaLibraryFromIP(const std::string& address, const ABORTFLAG* abort)
+{
+    if (!runningAsServer()) return 0;
+    HTTP_KX link(address, abort);
+    const XMLELEMENT device = ivecGetDeviceInfo(link);
+    const std::string model = modelOfDevice(device);
+    const std::string& serial_number = device.child("ivec:product_serialnumber").text;
+    if (model.empty() || serial_number.empty()) return -1;
+    return ivecUpdateMediaLibrary(link, model, serial_number);
+}
+
+int ivecUpdateMediaLibraryFromDLL(const std::string& driver_file_name, const ABORTFLAG* abort)
+{
+    if (!runningAsServer()) return 0;
+    int result = -1;
+    std::set<std::string> handled;
+    for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PRINTER)) {
+        const auto printer = KXPeekDBFile<TYPE_PRINTER>(item.id);
+        if (!printer || !(printer->flags & PRINTER_ENABLED) || printer->driver_file_name != driver_file_name) continue;
+        std::string address;
+        if (extractTCPIPAddressFromPrinterid(item.id, address) == 0 && handled.insert(address).second)
+            result = ivecUpdateMediaLibraryFromIP(address, abort);
+    }
+    return result;
+}
+
+}  // namespace canon
