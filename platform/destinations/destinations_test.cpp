@@ -107,12 +107,17 @@ TEST_F(Destinations, folderKeepsOneFileForEachCopy)
     EXPECT_EQ(module.print(job, destination, abort), 0);
     EXPECT_EQ(module.print(job, destination, abort), 0) << "delivered again after a kill";
     job.copies_printed = 1;
+    for (const char* further : {"/print.bmp", "/second.prn"}) {
+        std::ofstream(folder + further, std::ios::binary) << content;
+        job.output_pages[0].files.push_back({.path = folder + further});
+    }
     EXPECT_EQ(module.print(job, destination, abort), 0);
     std::set<std::string> names;
     for (const fs::directory_entry& entry : fs::directory_iterator(folder + "/out")) {
         names.insert(entry.path().filename());
         EXPECT_EQ(entry.file_size(), content.size());
     }
-    EXPECT_EQ(names, (std::set<std::string>{"two_three_17.prn", "two_three_17_2.prn"}));
+    EXPECT_EQ(names, (std::set<std::string>{"two_three_17.prn", "two_three_17_2.prn", "two_three_17_2.bmp",
+                                            "two_three_17_2-3.prn"}));
     KXCloseDB();
 }

@@ -9,7 +9,9 @@
 #include "kxlib/usergui/options.h"
 #include "kxlib/usergui/settings.h"
 
+#include <algorithm>
 #include <filesystem>
+#include <span>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
@@ -25,31 +27,45 @@ std::string folderOf(const DESTINATION& destination)
     return settings ? optionText(&*settings, FOLDER) : std::string();
 }
 
-// The same for a repeated delivery, which thereby replaces its own file.
-std::string nameOfCopy(const KXJOB& job, const std::string& print_file)
+std::string endingOf(const PAGEFILE& file) { return fs::path(file.path).extension(); }
+
+// The same for a repeated delivery, which thereby replaces its own files. Files of one ending are told apart by their
+// place.
+std::string nameOfCopy(const KXJOB& job, const std::vector<PAGEFILE>& files, std::size_t place)
 {
     std::string name = MakeValidFilename(job.name).append("_").append(std::to_string(job.id));
     if (job.copies_printed > 0) name.append("_").append(std::to_string(job.copies_printed + 1));
-    return name + fs::path(print_file).extension().string();
+    const std::string ending = endingOf(files[place]);
+    if (std::ranges::count(std::span(files).first(place), ending, endingOf) > 0)
+        name.append("-").append(std::to_string(place + 1));
+    return name + ending;
 }
 
 int deliver(const KXJOB& job, const DESTINATION* destination)
 {
-    const std::string file = printFileOf(job), folder = destination ? folderOf(*destination) : std::string();
-    if (file.empty()) return -1;
+    const std::vector<PAGEFILE> files = printFilesOf(job);
+    const std::string folder = destination ? folderOf(*destination) : std::string();
+    if (files.empty()) return -1;
     if (folder.empty()) {
         KXLOG(LOG_LEVEL_ERROR, "The destination names no folder");
         return -1;
     }
     std::error_code error;
-    if (!fs::exists(file, error)) {
-        KXLOG(LOG_LEVEL_ERROR, "Print file %s is gone", file.c_str());
-        return -1;
-    }
-    fs::create_directories(folder, error);
-    if (error) KXLOG(LOG_LEVEL_ERROR, "Cannot make folder %s: %s", folder.c_str(), error.message().c_str());
+    for (const PAGEFILE& file : files)
+        if (!fs::exists(file.path, error)) {
+            KXLOG(LOG_LEVEL_ERROR, "Print file %s is gone", file.path.c_str());
+            return -1;
+        }
     // A full or unreachable disk comes back: the job waits.
-    return !error && KX_CopyFile(file, folder + "/" + nameOfCopy(job, file)) == 0 ? 0 : 1;
+    fs::create_directories(folder, error);
+    if (error) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot make folder %s: %s", folder.c_str(), error.message().c_str());
+        return 1;
+    }
+    // The data stream comes last: whoever watches the folder for it finds the other files there.
+    for (std::size_t place = files.size(); place-- > 0;)
+        if (KX_CopyFile(files[place].path, folder + "/" + nameOfCopy(job, files, place)) != 0) return 1;
+    return 0;
 }
 
 }  // namespace

@@ -94,8 +94,9 @@ bool waitUntilReceived(int socket, const ABORTFLAG& abort)
 
 int deliver(const KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort)
 {
-    const std::string path = printFileOf(job);
-    if (path.empty() || !destination) return -1;
+    const std::vector<PAGEFILE> files = printFilesOf(job);
+    if (files.empty() || !destination) return -1;
+    const std::string& path = files.front().path;
     const KXFILE file = KX_fopen(path, "rb");
     if (!file) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot read print file %s", path.c_str());

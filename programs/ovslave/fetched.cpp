@@ -102,8 +102,11 @@ int FETCHED::fetchFiles(KXJOB& job, const ABORTFLAG& abort)
 {
     const RIPJOBPAGE* const imaged = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
     if (job.queue == QUEUE_RENDER && (!imaged || imaged->files.empty())) return -1;
-    for (std::string* const path : pathsOf(job))
-        if (abort || fetchFile(*path)) return -1;
+    for (std::string* const path : pathsOf(job)) {
+        if (!abort && fetchFile(*path) == 0) continue;
+        if (abort || path != &job.imaged_preview) return -1;
+        path->clear();  // the page prints without its thumbnail
+    }
     return 0;
 }
 

@@ -70,6 +70,7 @@ KXJOB workingCopy(const KXJOB& job)
 {
     KXJOB copy = withoutFiles(job);
     if (job.queue == QUEUE_IMAGE) copy.input_pages = job.input_pages;
+    else copy.imaged_preview = job.imaged_preview;  // for the thumbnail inside a print file
     const RIPJOBPAGE* const imaged = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
     if (RIPJOBPAGE* const page = KXFindRipJobPageOfType(copy.output_pages, PAGE_IMAGED)) page->files = imaged->files;
     return copy;

@@ -1,8 +1,9 @@
 // A contone printer with a list of resolutions. Its print file is its lines as they come, and it needs a kit: the file
-// "kit" in the installation.
+// "kit" in the installation. A job named "thumbnails" also gets its imaged and its rendered preview as bitmap files.
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/plugins/output_driver.h"
+#include "kxlib/raster/thumbnail.h"
 #include "kxlib/usergui/settings.h"
 
 #include <filesystem>
@@ -19,12 +20,25 @@ std::optional<OUTPUTDRIVERINFO> OutputDriverGetInfo()
                             .y_resolutions = {8, 72, 72}};
 }
 int OutputDriverGetImagingModel() { return 1; }
-int OutputDriverInit(OutputDriverObject& object) { return OpenOutputDriverScratchFiles(object); }
+int OutputDriverInit(OutputDriverObject& object)
+{
+    if (object.job.name.starts_with("thumbnails"))
+        for (const char* const ending : {".imaged", ".rendered"})
+            if (AddOutputDriverScratchFile(object, object.job.name, ending) != 0) return -1;
+    return OpenOutputDriverScratchFiles(object);
+}
 int OutputDriverWriteScanline(OutputDriverObject& object, const std::uint8_t* line)
 {
     return std::fwrite(line, 1, object.bytes_per_line, object.files[0].get()) == object.bytes_per_line ? 0 : -1;
 }
-int OutputDriverClose(OutputDriverObject&) { return 0; }
+int OutputDriverClose(OutputDriverObject& object)
+{
+    for (std::size_t i = 1; i < object.files.size(); ++i) {
+        const auto bitmap = previewToBMP(i == 1 ? object.job.imaged_preview : object.job.rendered_preview, 32, 32);
+        if (bitmap.empty() || std::fwrite(bitmap.data(), bitmap.size(), 1, object.files[i].get()) != 1) return -1;
+    }
+    return 0;
+}
 void OutputDriverCleanup(void*) {}
 
 std::optional<USERGUI> OutputDriverGetCustomData(int item_id)

@@ -19,6 +19,6 @@ struct PDFDOCUMENT {
 
 // inspector: the program pdf.inspect. Empty: stopped, or it can't be read this way; Ghostscript may still repair and
 // draw it. Colours that the drawing would convert from CMYK to CMYK are plain ones in `exact`, a new file that is only
-// written when there are any.
+// written when there are any and the name isn't empty.
 std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::string& path, const std::string& exact,
                                    const ABORTFLAG* abort);

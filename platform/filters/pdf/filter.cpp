@@ -101,7 +101,6 @@ struct READER {
         DRAWING run = drawing;
         run.first = next;
         run.last = last;
-        run.spots = true;
         if (!pages.empty()) {
             run.counted = true;
             run.spots = pages[next - 1].spots;
@@ -116,13 +115,19 @@ struct READER {
     }
 };
 
-// By content; the first bytes may be job commands of a printer port.
-unsigned typeOfFile(const std::string& path)
+std::string headOfFile(const std::string& path, std::size_t size)
 {
-    std::string head(4096, '\0');
+    std::string head(size, '\0');
     std::ifstream file(path, std::ios::binary);
     file.read(head.data(), std::streamsize(head.size()));
     head.resize(std::size_t(file.gcount()));
+    return head;
+}
+
+// By content; the first bytes may be job commands of a printer port.
+unsigned typeOfFile(const std::string& path)
+{
+    const std::string head = headOfFile(path, 4096);
     if (head.rfind("\xC5\xD0\xD3\xC6", 0) == 0) return JOBTYPE_EPS;  // PostScript with a preview picture
     const std::size_t pdf = head.find("%PDF-"), postscript = head.find("%!");
     const bool commands = head.rfind("\x1B%-12345X", 0) == 0;
@@ -146,6 +151,20 @@ void usePressProfile(READER& reader, const PAGESETUP& pagesetup)
         drawing.rgb_profile.clear();
     drawing.intent = toIccIntent(int(pagesetup.intent_rgb));
     drawing.black_point = pagesetup.options2 & OPTION2_BLACK_POINT;
+}
+
+// For a printer without colour inks of its own, the way through a press profile would turn black grey and dull the
+// colours. Screen printing needs the plates of the press.
+void chooseColours(DRAWING& drawing, const PAGESETUP& pagesetup, const std::string& path)
+{
+    const SERVER_COLOURSPACE printer = pagesetup.colourspace;
+    drawing.rgb =
+        (printer == CS_RGB || printer == CS_GREY || printer == CS_BLACK) && !(pagesetup.options2 & OPTION2_SCREENPRINT);
+    // Whether PostScript uses spot colours shows only while it is drawn, unless its comments say so.
+    drawing.spots = !drawing.rgb || !pagesetup.device_spots.empty() ||
+                    headOfFile(path, 64 << 10).find("%%DocumentCustomColors") != std::string::npos;
+    // PostScript can switch off the announcement of the page's size that 16 bits need.
+    if (drawing.postscript && drawing.inRgb()) drawing.bits = 8;
 }
 
 std::string besideThisPlugin(const char* name)
@@ -173,12 +192,13 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, const InputFilterObject& ob
     drawing.bits = pagesetup.options3 & OPTION3_16BIT ? 16 : 8;
     drawing.postscript = job.type != JOBTYPE_PDF;
     drawing.eps = job.type == JOBTYPE_EPS;
+    chooseColours(drawing, pagesetup, path);
     const PAGERANGE range = pagesOfJob(job);
     reader->next = range.first;
     reader->last = range.last;
     if (!drawing.postscript) {
-        const std::optional<PDFDOCUMENT> document =
-            readPdf(besideThisPlugin("pdf.inspect"), path, drawing.directory + "/" + drawing.document, object.abort);
+        const std::string exact = drawing.rgb ? "" : drawing.directory + "/" + drawing.document;
+        const std::optional<PDFDOCUMENT> document = readPdf(besideThisPlugin("pdf.inspect"), path, exact, object.abort);
         if (document && (document->needs_password || document->is_cut)) {
             KXLOG(LOG_LEVEL_ERROR, "%s %s", job.name.c_str(),
                   document->is_cut ? "is incomplete: the end of the file is missing" : "requires a password");
@@ -220,7 +240,7 @@ int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
     exchangeForTurning(pagesetup, page.x_resolution, page.y_resolution);
     page.page_number = drawn.number;
     if (drawn.spots.empty()) {
-        describeColourspace(page, SEP_CMYK, 4, reader.drawing.bits);
+        describeColourspace(page, drawn.rgb ? SEP_RGB : SEP_CMYK, drawn.rgb ? 3 : 4, reader.drawing.bits);
         return 0;
     }
     std::vector<CMYKCOLOUR> colours;

@@ -14,6 +14,7 @@
 
 namespace {
 
+constexpr unsigned RELATIVE_INTENT = 1;
 constexpr unsigned MAX_SPOTS = 60;  // the default of 10 would turn further ones into CMYK
 constexpr std::size_t BAND_MEMORY = 120 << 20;
 constexpr std::size_t MOST_MESSAGES = 200;  // of each kind that wait for their page
@@ -56,13 +57,13 @@ std::vector<std::string> arguments(const DRAWING& drawing)
         "-dBandHeight=" + std::to_string(bandHeight(drawing)),
         "-dNumRenderingThreads=" + std::to_string(std::min(KX_numberOfLogicalCPUS(), 8u)),
         "-dUseCropBox",
-        "-dRenderIntent=" + std::to_string(drawing.intent),
-        drawing.black_point ? "-dBlackPtComp=1" : "-dBlackPtComp=0",  // without a word it is on
+        "-dRenderIntent=" + std::to_string(drawing.inRgb() ? RELATIVE_INTENT : drawing.intent),
+        drawing.black_point || drawing.inRgb() ? "-dBlackPtComp=1" : "-dBlackPtComp=0",  // without a word it is on
     };
-    if (!drawing.press_profile.empty()) {  // one profile on both sides: CMYK stays as it is
-        list.push_back("-sOutputICCProfile=" + drawing.press_profile);
-        list.push_back("-sDefaultCMYKProfile=" + drawing.press_profile);
-    }
+    // With one profile on both sides, the colours of that kind stay as they are.
+    if (const std::string& output = drawing.inRgb() ? drawing.rgb_profile : drawing.press_profile; !output.empty())
+        list.push_back("-sOutputICCProfile=" + output);
+    if (!drawing.press_profile.empty()) list.push_back("-sDefaultCMYKProfile=" + drawing.press_profile);
     if (!drawing.rgb_profile.empty()) list.push_back("-sDefaultRGBProfile=" + drawing.rgb_profile);
     if (drawing.eps) list.push_back("-dEPSCrop");
     if (drawing.first > 1) list.push_back("-dFirstPage=" + std::to_string(drawing.first));
@@ -72,9 +73,10 @@ std::vector<std::string> arguments(const DRAWING& drawing)
         list.push_back(drawing.bits == 16 ? "-sDEVICE=psdcmyk16" : "-sDEVICE=psdcmyk");
         if (drawing.eps) list.insert(list.end(), {"-c", KEEP_EPS_CORNER, "-f"});
     } else if (drawing.bits == 16) {
-        list.insert(list.end(), {"-sDEVICE=bitcmyk", "-dGrayValues=65536", "-c", ANNOUNCE_PAGES, "-f"});
+        list.push_back(drawing.rgb ? "-sDEVICE=bitrgb" : "-sDEVICE=bitcmyk");
+        list.insert(list.end(), {"-dGrayValues=65536", "-c", ANNOUNCE_PAGES, "-f"});
     } else {
-        list.push_back("-sDEVICE=pamcmyk32");
+        list.push_back(drawing.rgb ? "-sDEVICE=ppmraw" : "-sDEVICE=pamcmyk32");
     }
     list.push_back(drawing.document);
     return list;
@@ -244,25 +246,44 @@ int GHOSTSCRIPT::nextPage(DRAWNPAGE& page)
     page.number = ++page_;
     logMessages(page_);
     if (failed_.contains(page_)) return pageFailed();
-    if ((drawing_.spots ? readPsdHead(page) : drawing_.bits == 16 ? readPlainHead(page) : readPamHead(page)) != 0)
-        return fail(page_, "came without its size");
+    page.rgb = drawing_.inRgb();
+    planes_ = page.rgb ? 3 : 4;
+    const int head = drawing_.spots        ? readPsdHead(page)
+                     : drawing_.bits == 16 ? readPlainHead(page)
+                     : page.rgb            ? readPpmHead(page)
+                                           : readPamHead(page);
+    if (head != 0) return fail(page_, "came without its size");
     width_ = page.width;
     lines_left_ = page.height;
     return 0;
 }
 
+bool GHOSTSCRIPT::readTextLine(std::string& line)
+{
+    for (line.clear(); line.size() <= 200;) {
+        const std::uint8_t* byte = need(1);
+        if (!byte) return false;
+        take(1);
+        if (*byte == '\n') return true;
+        line += char(*byte);
+    }
+    return false;
+}
+
+// Its lines are the kind of file, a comment, the sizes and the largest value.
+int GHOSTSCRIPT::readPpmHead(DRAWNPAGE& page)
+{
+    for (std::string line; line != "255";) {
+        if (!readTextLine(line)) return -1;
+        if (!page.height) std::sscanf(line.c_str(), "%u %u", &page.width, &page.height);
+    }
+    return page.width && page.height ? 0 : -1;
+}
+
 int GHOSTSCRIPT::readPamHead(DRAWNPAGE& page)
 {
-    planes_ = 4;
     for (std::string line; line != "ENDHDR";) {
-        line.clear();
-        for (;;) {
-            const std::uint8_t* byte = need(1);
-            if (!byte || line.size() > 200) return -1;
-            take(1);
-            if (*byte == '\n') break;
-            line += char(*byte);
-        }
+        if (!readTextLine(line)) return -1;
         std::sscanf(line.c_str(), "WIDTH %u", &page.width);
         std::sscanf(line.c_str(), "HEIGHT %u", &page.height);
     }
@@ -271,7 +292,6 @@ int GHOSTSCRIPT::readPamHead(DRAWNPAGE& page)
 
 int GHOSTSCRIPT::readPlainHead(DRAWNPAGE& page)
 {
-    planes_ = 4;
     if (sizes_.empty()) return -1;
     std::tie(page.width, page.height) = sizes_.front();
     sizes_.erase(sizes_.begin());
@@ -327,7 +347,7 @@ int GHOSTSCRIPT::readLine(const SCANLINEBUF& to)
     if (!from) return fail(page_, "is incomplete");
     const std::size_t wanted = std::min(size, to.bytes_per_line());
     if (drawing_.spots) bufNegative(from, to.pixels, wanted);
-    else KX_pixelToInterleavedLine(from, to.pixels, width_, 1, 4, drawing_.bits);
+    else KX_pixelToInterleavedLine(from, to.pixels, width_, 1, planes_, drawing_.bits);
     if (drawing_.bits == 16) swapBytes(to.pixels, wanted / 2);
     take(size);
     if (--lines_left_) return 0;

@@ -17,6 +17,7 @@ struct DRAWING {
     std::string document = "document", press_profile = "press.icc", rgb_profile = "rgb.icc";
     bool postscript = false, eps = false;
     bool spots = false;  // a plate for each spot colour
+    bool rgb = false;    // pages without such plates are drawn in the RGB profile, not in the press profile
     unsigned bits = 8;
     double x_resolution = 0, y_resolution = 0;
     unsigned first = 1, last = 0;  // pages; 0 = to the end
@@ -24,10 +25,13 @@ struct DRAWING {
     unsigned widest = 0;           // page in pixels, as far as known: limits the memory of a band
     unsigned intent = 0;           // ICC, of colours that are converted into the press profile
     bool black_point = false;
+
+    bool inRgb() const { return rgb && !spots; }
 };
 
 struct DRAWNPAGE {
     unsigned number = 0, width = 0, height = 0;
+    bool rgb = false;
     std::vector<CMYKCOLOUR> spots;  // their plates follow C, M, Y, K
 };
 
@@ -55,7 +59,9 @@ private:
     int finish();                               // after the last byte: 1, or -1 when pages are missing
     int fail(unsigned page, const char* what);  // both log and give -1
     int pageFailed();
+    bool readTextLine(std::string& line);
     int readPamHead(DRAWNPAGE& page);
+    int readPpmHead(DRAWNPAGE& page);
     int readPsdHead(DRAWNPAGE& page);
     int readPlainHead(DRAWNPAGE& page);
 

@@ -280,6 +280,7 @@ void inspect(const char* path, const char* exact, bool cut)
     WALK walk;
     for (const QPDFPageObjectHelper& page : pages.getAllPages())
         std::cout << "page " << walk.spots(page.getObjectHandle()) << ' ' << pageWidth(page.getObjectHandle()) << '\n';
+    if (!*exact) return;
     walk.finish();
     if (walk.changed) write(pdf, exact);
 }

@@ -12,7 +12,7 @@ namespace {
 
 class PdfFilter : public FILTERTEST {
 protected:
-    PdfFilter() : FILTERTEST("pdf.so") {}
+    PdfFilter() : FILTERTEST("pdf.so") { pagesetup.colourspace = CS_CMYK; }
 };
 
 // Objects 1 and 2 are catalogue and page tree; `extra` begins with object 3, then come the pages and their contents.
@@ -220,6 +220,40 @@ TEST_F(PdfFilter, givesAnRgbColourTheSameInksHoweverItIsDrawn)
                 EXPECT_NEAR(page.at(3, 0).values[ink], area.values[ink], scale) << "page " << page.page.page_number;
                 EXPECT_EQ(page.at(5, 0).values[ink], 0u) << "white, page " << page.page.page_number;
             }
+    }
+}
+
+TEST_F(PdfFilter, keepsRgbAndGreyValuesForPrintersWithoutColourInks)
+{
+    const std::string green_grey_black = "0 1 0.2 rg 0 0 2 4 re f 0.4 g 2 0 2 4 re f 0 g 4 0 2 4 re f ";
+    const std::string document =
+        pdf({{"/Group<</S/Transparency/CS/DeviceRGB>>/Resources<</ExtGState<</G<</BM/Darken>>>>>>",
+              "/G gs " + green_grey_black + "1 1 1 1 k 6 0 2 4 re f"},
+             {"/Resources<</ColorSpace<</S[/Separation/Gold/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]>>>>",
+              "/S cs 1 scn 0 0 8 4 re f"}});
+    const std::string program =
+        "%!PS\n<</PageSize[8 4]>>setpagedevice/rg{setrgbcolor}def/g{setgray}def/re{rectfill}def/f{}def " +
+        green_grey_black + "1 1 1 1 setcmykcolor 6 0 2 4 re showpage";
+    const struct {
+        SERVER_COLOURSPACE printer;
+        unsigned options3;
+        const std::string& file;
+    } cases[] = {{CS_RGB, 0, document}, {CS_BLACK, OPTION3_16BIT, document}, {CS_GREY, OPTION3_16BIT, program}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.printer);
+        pagesetup.colourspace = c.printer;
+        pagesetup.options3 = c.options3;
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(c.file, pages), 1);
+        ASSERT_EQ(canonicalServerColourspace(pages.at(0).page.files[0]), CS_RGB);
+        const double level = pages[0].page.bits[0] == 16 ? 257 : 1;
+        const unsigned wanted[4][3] = {{0, 255, 51}, {102, 102, 102}, {0, 0, 0}, {0, 0, 0}};
+        for (unsigned patch = 0; patch < 4; ++patch)
+            for (unsigned i = 0; i < 3; ++i)
+                EXPECT_NEAR(pages[0].at(2 * patch, 1).values[i] / level, wanted[patch][i], 2) << patch;
+        if (&c.file == &document) {
+            EXPECT_EQ(pages.at(1).page.colours.at(4).name, "Gold");
+        }
     }
 }
 

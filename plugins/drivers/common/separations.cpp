@@ -79,7 +79,8 @@ std::unique_ptr<ColourSepsInfo> makeSeparation(const SEPARATIONREQUEST& request,
     info->plates = takePlates(request, inks);
     info->bits = request.bits;
     info->inks = unsigned(inks.bands.size());
-    info->no_colour = request.source != CS_BLACK && request.pagesetup.colourspace == CS_BLACK;
+    const SERVER_COLOURSPACE page = request.pagesetup.colourspace;
+    info->no_colour = request.source != page && (page == CS_BLACK || page == CS_GREY || page == CS_RGB);
     if (request.source != CS_NCOLOUR && !info->no_colour && !(info->seps = separateInto(inks, request))) return nullptr;
     profile = std::move(printer);
     return info;

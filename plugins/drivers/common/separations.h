@@ -44,7 +44,7 @@ struct ColourSepsInfo {  // what the entry points hand around; only read once it
     std::unique_ptr<COLOURSEPS> seps;  // null: the source has a plane for each ink already
     unsigned bits = 8, inks = 0;
     std::vector<PLATE> plates;
-    bool no_colour = false;  // a colour source for a black page: made to ask for the profile, not to convert
+    bool no_colour = false;  // CMYK for a black, grey or RGB page: made to ask for the profile, not to convert
 };
 
 // Null after logging. `profile` becomes the printer's, or empty with a failure.

@@ -67,6 +67,20 @@ TEST(Separations, whiteAndClearPlatesFollowTheInks)
         }
 }
 
+TEST(Separations, giveAnRgbPageItsProfile)
+{
+    const SERVER_COLOURSPACE sources[] = {CS_CMYK};
+    const PAPERPROFILE printer{
+        .bands = {{.band_type = BAND_RED}, {.band_type = BAND_RGB_GREEN}, {.band_type = BAND_BLUE}}};
+    std::optional<PAPERPROFILE> profile;
+    EXPECT_TRUE(makeSeparation({.pagesetup = {.colourspace = CS_RGB},
+                                .device_spots = {},
+                                .sources = sources,
+                                .printer = [&] { return printer; }},
+                               profile));
+    EXPECT_EQ(profile, printer);
+}
+
 TEST(Separations, refuseAProfileThatWouldDropAProcessColour)
 {
     EXPECT_EQ(separate(CS_CMYK, {BAND_CYAN, BAND_MAGENTA, BAND_BLACK}, {}, Bytes(8, 100)), Bytes());

@@ -95,7 +95,7 @@ template <class Take> REPLY submit(REQUEST& request, std::uint64_t size, Take ta
         return refused(KXLP_ERR_PERMISSION);
 
     const std::string name = MakeValidFilename(asked.name);
-    const std::string path = GetScratchFile(KXGetVariables()->spool_dir + '/' + name, "");
+    const std::string path = GetScratchFile(KXGetVariables()->spool_dir + '/' + name, spoolEndingFor(name, ".spl"));
     if (path.empty()) return refused();
     const std::string source = CmdPortGetAndAllocateOriginatorString(request.id(), "");
     KXJOB job = makeIncomingJob(StripTrailingFileExtensions(name), source, path, size, asked.pagesetup_key, owner);

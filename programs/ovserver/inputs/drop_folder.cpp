@@ -292,7 +292,8 @@ bool DROPFOLDER::take(const std::string& name, TRACKED& file)
             KXLOG(LOG_LEVEL_ERROR, "Cannot read %s/%s: %s", folder_.c_str(), name.c_str(), std::strerror(EACCES));
         return false;
     }
-    const std::string spool_path = GetScratchFile(KXGetVariables()->spool_dir + "/drop/file", ".drp");
+    const std::string spool_path =
+        GetScratchFile(KXGetVariables()->spool_dir + "/drop/file", spoolEndingFor(name, ".drp"));
     refused_ = spool_path.empty();
     if (refused_) return false;
 

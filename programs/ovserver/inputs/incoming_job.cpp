@@ -8,6 +8,10 @@
 #include "programs/ovserver/inputs/inputs.h"
 #include "shared/render/job/process.h"
 
+#include <algorithm>
+#include <cctype>
+#include <filesystem>
+
 KXJOB makeIncomingJob(const std::string& name, const std::string& source, const std::string& spool_path,
                       std::uint64_t size, KXKEY_ELEMENT pagesetup, const OWNERSHIP& owner)
 {
@@ -35,6 +39,15 @@ KXJOB makeIncomingJob(const KXINPUT& input, const std::string& name, const std::
     job.flags2 |= KXGetJobFlags2ForPagesetup(input.key);
     job.copies = KXGetCopiesForPagesetup(input.key);
     return job;
+}
+
+std::string spoolEndingFor(const std::string& file_name, const char* usual)
+{
+    constexpr std::size_t longest = 8;
+    const std::string ending = std::filesystem::path(file_name).extension();
+    const bool plain = ending.size() > 1 && ending.size() <= longest &&
+                       std::all_of(ending.begin() + 1, ending.end(), [](unsigned char c) { return std::isalnum(c); });
+    return plain ? ending : usual;
 }
 
 int fixJobTicket(KXJOB& job)

@@ -21,3 +21,7 @@ KXJOB makeIncomingJob(const KXINPUT& input, const std::string& name, const std::
 
 // While job tickets are immutable a job carries the one that it came in with. -1 after logging: it can't be read.
 int fixJobTicket(KXJOB& job);
+
+// The ending of the spool file for a document of that name: its own, which a plot file keeps when it is delivered, or
+// the usual one when it has no plain one.
+std::string spoolEndingFor(const std::string& file_name, const char* usual);

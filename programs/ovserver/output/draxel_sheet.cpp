@@ -6,6 +6,7 @@
 #include "programs/ovserver/output/draxel.h"
 #include "programs/ovserver/output/sheets.h"
 #include "shared/render/job/job_step.h"
+#include "shared/render/previews/preview.h"
 
 #include <algorithm>
 #include <set>
@@ -102,6 +103,8 @@ public:
         header.tiled = true;
         if (write(page.files[0].path, header, abort)) return -1;
         recountJobSize(job);
+        // Drivers make thumbnails of it; the sheet is printed without one all the same.
+        if (job.pagesetup && KXGeneratePreview(job, *job.pagesetup, false, false) != 0) job.imaged_preview.clear();
         return 0;
     }
 

@@ -89,16 +89,17 @@ public:
         lines.channels = lines.colour_channels = page->format.channels;
         lines.paper_profile = paperProfileOfPlates(*driver, *pagesetup, page->format.bits, page->page.colours);
         if (!lines.paper_profile) return -1;
+        drawPreview(job, lines);  // first: drivers put it into their print files
         const std::unique_ptr<RENDEROBJECT> printer = printerInit(lines, job, *pagesetup, nullptr);
         if (!printer) return -1;
-        std::vector<std::string> paths;
+        std::vector<std::string> paths{job.imaged_preview, job.rendered_preview};
+        std::erase(paths, "");
         for (const PAGEFILE& file : KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->files)
             paths.push_back(file.path);
         noteFiles(paths);
         if (writePages(static_cast<ORDEREDSTAGE&>(*printer), lines.output, abort) || printer->PostPage()) return -1;
         job.size = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->size;
         job.flags |= JOB_NEST;
-        drawPreview(job, lines);
         return 0;
     }
 
@@ -152,9 +153,11 @@ private:
                                   static_cast<unsigned>(y * scale) - top);
             }
         if (!drawn) return;
-        auto file = OVIMG_Create(newThumbnail(job, true), thumbnailHeader(job, size, 0));
-        if (!file || OVIMG_WriteScanlineSB(*file, *picture, 0) || OVIMG_Close(std::move(file)))
-            KXLOG(LOG_LEVEL_WARNING, "Error occured while generating thumbnail file");
+        for (const bool rendered : {false, true}) {
+            auto file = OVIMG_Create(newThumbnail(job, rendered), thumbnailHeader(job, size, 0));
+            if (!file || OVIMG_WriteScanlineSB(*file, *picture, 0) || OVIMG_Close(std::move(file)))
+                KXLOG(LOG_LEVEL_WARNING, "Error occured while generating thumbnail file");
+        }
     }
 
     static bool drawPage(const SCANLINEBUF& picture, const std::string& thumbnail, unsigned top, unsigned width,

@@ -94,3 +94,15 @@ TEST_F(Output, deliversCopiesOnceAlsoAfterARestart)
     EXPECT_EQ(content("delivered"), "poster 2\nposter 3\n");
     EXPECT_EQ(KXJobFindByJobIDReadonly(7)->copies_printed, 3u);
 }
+
+TEST_F(Output, aDriverThatDeliversGetsTheSetupThatThePageWasRenderedWith)
+{
+    const PAGESETUP stored{.printer_key = KXDBFindKeyFromId(printers[0])};
+    KXJOB job{.id = 8, .status = JOBSTATUS_WAITING, .queue = QUEUE_PRINT, .printer_id = printers[0]};
+    job.pagesetup_key = KXPutNewDBFile<TYPE_PAGESETUP>("bare", stored)->key;
+    job.pagesetup = PAGESETUP{.x_resolution = 720, .options3 = OPTION3_MEDIA_MERGED};
+    ASSERT_EQ(KXJobAddToQueue(job), 0);
+    ASSERT_EQ(KXInitialiseOutputs(), 0);
+    EXPECT_TRUE(until([] { return KXJobFindByJobIDReadonly(8)->queue == QUEUE_DONE; }));
+    EXPECT_EQ(content("resolution"), "720");
+}

@@ -151,7 +151,8 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t s
     job.status = JOBSTATUS_ACTIVE;
     job.submit_time = start;
     job.log.clear();
-    if (job.pagesetup_key.isSet())
+    const bool rendered = job.pagesetup && job.pagesetup->options3 & OPTION3_MEDIA_MERGED;
+    if (!rendered && job.pagesetup_key.isSet())
         if (const auto pagesetup = KXGetDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key))
             attachPagesetupAndMediaToKXJOB(job, *pagesetup);
     KXJobUpdate(id, job);

@@ -74,7 +74,8 @@ void removeFiles(KXJOB& job)
 {
     std::error_code ignored;
     for (RIPJOBPAGE& page : job.output_pages) KXJobPageRemoveFiles(page);
-    if (!job.rendered_preview.empty()) std::filesystem::remove(job.rendered_preview, ignored);
+    for (const std::string& preview : {job.imaged_preview, job.rendered_preview})
+        if (!preview.empty()) std::filesystem::remove(preview, ignored);
 }
 
 void forgetNotedFiles(unsigned job_id)

@@ -39,5 +39,6 @@ void OutputDriverStatusMonitorJobEnd(void* monitor, unsigned) { tell(monitor, "e
 KX_PLUGIN int DestinationPrintJob(int, KXJOB& job, const void*, const ABORTFLAG&)
 {
     std::ofstream("delivered", std::ios::app) << job.name << ' ' << job.copies_printed + 1 << '\n';
+    if (job.pagesetup) std::ofstream("resolution") << job.pagesetup->x_resolution;
     return 0;
 }

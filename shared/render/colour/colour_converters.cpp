@@ -102,6 +102,16 @@ void mergeSecondSet(const COLOURSPACEOBJECT& object, const SCANLINEBUF& input, c
                                       colours.bytes_per_plane_line());
 }
 
+// The profile's channels move to the planes of their inks, and the other planes are emptied.
+void leaveOutCoatings(const COLOURSPACEOBJECT& object, const SCANLINEBUF& colours)
+{
+    const std::size_t plane = colours.bytes_per_plane_line();
+    for (const unsigned coating : object.coatings) {
+        std::memmove(colours.plane(coating + 1), colours.plane(coating), (colours.channels - coating - 1) * plane);
+        std::memset(colours.plane(coating), 0, plane);
+    }
+}
+
 // The planes of the page's device spots, which stand last in a line; null: it has none.
 const std::uint8_t* deviceSpots(const COLOURSPACEOBJECT& object, const SCANLINEBUF& input, SCRATCH& scratch)
 {
@@ -219,7 +229,7 @@ int ColourSpaceConvertToLight(const COLOURSPACEOBJECT& object, const SCANLINEBUF
     const bool is_lightness = chart || (object.transform && !object.plate_renderer);
     if (object.destination_colourspace == CS_BLACK && is_lightness)
         bufNegative(colours.pixels, colours.pixels, colours.bytes_per_line());
-    return ColourSpaceDeviceChain(object, colours, output, nullptr);
+    return ColourSpaceDeviceChain(object, colours, output, chart ? nullptr : deviceSpots(object, input, scratch));
 }
 
 int ColourSpaceConvertToInks(const COLOURSPACEOBJECT& object, const SCANLINEBUF& input, SCANLINEBUF& output,
@@ -228,7 +238,7 @@ int ColourSpaceConvertToInks(const COLOURSPACEOBJECT& object, const SCANLINEBUF&
     const bool chart = object.isChartLine(line);
     if (object.tables_from_source && object.tables && !chart) return throughTables(object, input, output);
     SCRATCH scratch;
-    const bool changes = object.plate_renderer || hasSecondSet(object.source_colourspace);
+    const bool changes = object.plate_renderer || !object.coatings.empty() || hasSecondSet(object.source_colourspace);
     const unsigned given = object.source_channels - object.device_spots;
     SCANLINEBUF colours = input;
     if (chart) {
@@ -249,6 +259,7 @@ int ColourSpaceConvertToInks(const COLOURSPACEOBJECT& object, const SCANLINEBUF&
     } else if (!chart && hasSecondSet(object.source_colourspace)) {
         mergeSecondSet(object, input, colours);
     }
+    leaveOutCoatings(object, colours);
     if (object.tables && !object.tables_from_source) return throughTables(object, colours, output);
     return ColourSpaceDeviceChain(object, colours, output, chart ? nullptr : deviceSpots(object, input, scratch));
 }

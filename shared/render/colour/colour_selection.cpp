@@ -187,6 +187,7 @@ private:
         plates_ = object.source_channels - object.device_spots;
         object.channels = numberofBandsFromColourSpaceAndPaperprofile(destination_, object.colourspace_paper_profile);
         if (destination_ == CS_SIX_COLOUR) object.channels = 4;  // the driver makes six of them
+        if (destination_ == CS_NCOLOUR) findCoatings();
 
         if (destination_ == CS_BLACK || destination_ == CS_GREY) object.profile_channels = 1;
         else if (source_ == CS_RGB_SEPARATIONS) object.profile_channels = 3;
@@ -201,12 +202,22 @@ private:
         output_path_ = iccPath(pagesetup_.output_profile);
     }
 
+    void findCoatings()
+    {
+        const std::vector<PAPERPROFILEBAND>& bands = object_->colourspace_paper_profile.bands;
+        for (unsigned i = 0; i < bands.size(); ++i)
+            if (const BANDTYPE ink = bands[i].band_type; ink == BAND_WHITE || ink == BAND_CLEAR || ink == BAND_METALLIC)
+                object_->coatings.push_back(i);
+    }
+    unsigned profiledChannels() const { return object_->channels - static_cast<unsigned>(object_->coatings.size()); }
+
     // A chart for making a profile has a plate for each channel of the printer.
     bool checkTarget() const
     {
         if (chart_flags_ != JOB_ICC_TARGET) return true;
         const unsigned wanted =
-            numberofBandsFromColourSpaceAndPaperprofile(CS_NCOLOUR, object_->colourspace_paper_profile);
+            numberofBandsFromColourSpaceAndPaperprofile(CS_NCOLOUR, object_->colourspace_paper_profile) -
+            static_cast<unsigned>(object_->coatings.size());
         if (plates_ == wanted) return true;
         KXLOG(LOG_LEVEL_ERROR, "Submitted ICC target has %u channels, printer requires %u channels", plates_, wanted);
         return false;
@@ -261,7 +272,7 @@ private:
         if (all && !request.rgb_plates && !findPressInks(request.press_inks)) return false;
         if (!loadDotgainCurves(request)) return false;
         // It paints as many planes as the output profile has channels.
-        if (numActualsChannelsFromIccColourspace(object_->output_signature) == object_->channels)
+        if (numActualsChannelsFromIccColourspace(object_->output_signature) == profiledChannels())
             object_->plate_renderer = KX_PlatesRendererInitCMYKCOLOUR(request);
         if (!object_->plate_renderer) KXLOG(LOG_LEVEL_ERROR, "Cannot create spot colour renderer");
         return object_->plate_renderer != nullptr;
@@ -403,7 +414,7 @@ private:
         request.destination_profile = output_path_;
         request.black_point = pagesetup_.options2 & OPTION2_BLACK_POINT;
         if (destination_ == CS_NCOLOUR &&
-            numActualsChannelsFromIccColourspace(object.output_signature) == object.channels)
+            numActualsChannelsFromIccColourspace(object.output_signature) == profiledChannels())
             request.destination = object.output_signature;
 
         const bool press = row.profile == SOURCEROW::PRESS;
@@ -424,7 +435,7 @@ private:
     {
         COLOURSPACEOBJECT& object = *object_;
         CMSREQUEST request{.source = sourceSignature(row),
-                           .destination = signatureOf(destination_, object.channels),
+                           .destination = signatureOf(destination_, profiledChannels()),
                            .intent = object.icc_intent,
                            .bits = object.bits,
                            .retain_black = retainBlackFromPagesetup(pagesetup_)};

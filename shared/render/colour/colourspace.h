@@ -35,6 +35,7 @@ struct COLOURSPACEOBJECT {
     unsigned profile_channels = 0;     // what follows them in a line of separated plates are spot colours
     unsigned device_spots = 0;
     std::unique_ptr<PLATESRENDERER> plate_renderer;
+    std::vector<unsigned> coatings;  // white, clear and metallic channels of N-colour, which its profile lacks
     bool merge_without_masks = false;
 
     // The device chain.

@@ -451,9 +451,27 @@ TEST_F(Colours, deviceSpotsReachTheirOwnInk)
     RENDEROBJECT producer = page(CS_CMYK, 5, 8);
     producer.colours.pop_back();
     producer.device_spots = {{.name = "White", .band_type = BAND_WHITE}};
-    const PLANES from = randomPlanes(5, 8), ours = convert(producer, setup(CS_CMYK, "splits"), from);
-    ASSERT_EQ(ours.size(), 7 * PIXELS) << lastError();
-    EXPECT_TRUE(std::equal(from.begin() + 4 * PIXELS, from.end(), ours.begin() + 6 * PIXELS));
+    const PLANES from = randomPlanes(5, 8);
+    for (const SERVER_COLOURSPACE destination : {CS_CMYK, CS_BLACK}) {
+        const PLANES ours = convert(producer, setup(destination, "splits"), from);
+        ASSERT_EQ(ours.size(), (destination == CS_CMYK ? 7 : 4) * PIXELS) << lastError();
+        EXPECT_TRUE(std::equal(from.end() - PIXELS, from.end(), ours.end() - PIXELS)) << destination;
+    }
+}
+
+TEST_F(Colours, whiteAndClearInksAreNoChannelsOfAProfile)
+{
+    PAGESETUP pagesetup = setup(CS_NCOLOUR);
+    const PLANES from = randomPlanes(4, 8);
+    PLANES wanted = convert(page(CS_CMYK, 4, 8), pagesetup, from);
+    ASSERT_EQ(wanted.size(), 5 * PIXELS);
+    wanted.insert(wanted.begin() + PIXELS, PIXELS, 0);
+    wanted.insert(wanted.end(), PIXELS, 0);
+    PAPERPROFILE own;
+    for (const BANDTYPE ink : {BAND_CYAN, BAND_CLEAR, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_ORANGE, BAND_WHITE})
+        own.bands.push_back({.bits = 8, .levels = 256, .band_type = ink});
+    pagesetup.paper_profile_key = KXPutNewDBFile<TYPE_PAPERPROFILE>("own", own)->key;
+    EXPECT_EQ(compare(convert(page(CS_CMYK, 4, 8), pagesetup, from), wanted).mean, 0) << lastError();
 }
 
 // One table in place of profiles, curves, separation and ink limit says what they say one after the other.

@@ -2,6 +2,7 @@
 
 #include "kxlib/colour/icc.h"
 #include "kxlib/files/files.h"
+#include "kxlib/files/membuf.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
@@ -179,6 +180,46 @@ void attachPagesetupAndMediaToKXJOB(KXJOB& job, const PAGESETUP& pagesetup)
     media->calcheck_charts.clear();
     media->calcheck_results.clear();
     job.media = std::move(*media);
+}
+
+static bool mediaFits(const OUTPUTDRIVERINFO& driver, const PAGESETUP& pagesetup, const KXJOB& job)
+{
+    const KXKEYTO<TYPE_MEDIASETUP> key = job.media_key.isSet() ? job.media_key : pagesetup.media_key;
+    std::string name;
+    const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(KXDBFindIdFromKey(key, TYPE_MEDIASETUP, &name));
+    if (!media || media->driver_file_name.empty() || media->driver_file_name == driver.file_name) return true;
+    KXLOG(LOG_LEVEL_ERROR, "Media set-up %s was made for the driver %s, but the printer of job %s has %s", name.c_str(),
+          media->driver_file_name.c_str(), job.name.c_str(), driver.file_name.c_str());
+    return false;
+}
+
+// The lists of a driver that chooses the resolution itself don't count.
+static bool resolutionFits(const OUTPUTDRIVERINFO& driver, const PAGESETUP& pagesetup)
+{
+    const double x = pagesetup.x_resolution, y = pagesetup.y_resolution > 0 ? pagesetup.y_resolution : x;
+    const std::size_t count = driver.flags & OUTPUTDRIVER_RESOLUTION ? 0 : driver.x_resolutions.size();
+    bool listed = count == 0;
+    KXMEMBUF others;
+    for (std::size_t i = 0; i < count; ++i) {
+        const double its_x = driver.x_resolutions[i];
+        const double its_y = i < driver.y_resolutions.size() ? driver.y_resolutions[i] : its_x;
+        listed = listed || (x == its_x && y == its_y);
+        others.printf("%s%g x %g", i ? ", " : "; it has ", its_x, its_y);
+    }
+    if (x > 0 && listed) return true;
+    others.putc(0);
+    KXLOG(LOG_LEVEL_ERROR, "The driver %s can't print at the media set-up's resolution of %g x %g dpi%s",
+          driver.file_name.c_str(), x, y, reinterpret_cast<const char*>(others.ptr()));
+    return false;
+}
+
+bool fitPagesetupToDriver(PAGESETUP& pagesetup, const KXJOB& job)
+{
+    const OUTPUTDRIVERINFO* const driver = GetOutputDriverInfoByPagesetupKey(pagesetup.key);
+    if (driver && !mediaFits(*driver, pagesetup, job)) return false;
+    if (GetResolutionFromOutputDriver(pagesetup) == 0) return !driver || resolutionFits(*driver, pagesetup);
+    KXLOG(LOG_LEVEL_ERROR, "Unable to get printer for job %s", job.name.c_str());
+    return false;
 }
 
 void beginJobStep(KXJOB& job, const PAGESETUP& pagesetup)

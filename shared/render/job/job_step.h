@@ -11,6 +11,10 @@
 // Without a media set-up the job gets the page set-up alone.
 void attachPagesetupAndMediaToKXJOB(KXJOB& job, const PAGESETUP& pagesetup);
 
+// For a page set-up with the job's media set-up merged in: the driver has its say on the resolution. False after
+// logging: the media set-up was made for another driver, or the driver can't print at that resolution.
+bool fitPagesetupToDriver(PAGESETUP& pagesetup, const KXJOB& job);
+
 // Progress in percent; from 200 on that of a job's second phase. 1000 more: written at once, with the whole record.
 // Small steps are left out, so it may be called often.
 int KXUpdateJobProgress(KXJOB& job, double value);

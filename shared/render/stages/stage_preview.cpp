@@ -24,10 +24,8 @@ public:
     {
         for (const auto& picture : pictures)
             if (picture->put(input, first)) return -1;
-        return 0;
-    }
-    int PostPage() override
-    {
+        if (first + input.lines < height) return 0;
+        // A driver that gets the last line next may read them.
         for (const auto& picture : pictures)
             if (picture->close()) return -1;
         return 0;

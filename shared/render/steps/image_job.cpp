@@ -75,7 +75,7 @@ std::optional<PAGESETUP> imagingPagesetup(KXJOB& job)
     if (job.flags & JOB_ROTATE_90) setRotation(*pagesetup, ROTATION_90);
     pagesetup->options3 &= ~OPTION3_MEDIA_MERGED;
     if (loadMediaIntoPagesetupUsingKXJOB(*pagesetup, job)) return failed("load Media setup");
-    if (GetResolutionFromOutputDriver(*pagesetup)) return failed("get printer");
+    if (!fitPagesetupToDriver(*pagesetup, job)) return std::nullopt;
     if (job.publication_name.empty() && pagesetup->options2 & OPTION2_PUBLICATION) {
         job.publication_name = job.name + "_" + std::to_string(AllocateUniqueNumber());
         job.publication_hash = StringHash(job.publication_name);

@@ -49,7 +49,7 @@ bool mergePagesetup(KXJOB& job, std::optional<PAGESETUP>& pagesetup)
               job.name.c_str());
         return false;
     }
-    return GetResolutionFromOutputDriver(*pagesetup) ? failed("get printer") : true;
+    return fitPagesetupToDriver(*pagesetup, job);
 }
 
 void clearPlacement(PAGESETUP& pagesetup)
