@@ -1,19 +1,37 @@
 #pragma once
-// Following the state of an Epson printer over the network.
+// Follows the state of an Epson printer over SNMP.
+
+#include "libs/libkx_epson/status_models.h"
+#include "libs/libovserver/status_monitor.h"
 
 #include "kxlib/plugins/output_driver.h"
 
-#include <cstdint>
+#include <functional>
+#include <memory>
 #include <string>
-#include <vector>
 
-struct EPSONSTATUSMONITORINFO {       // what a driver's reply parser gets
-    std::vector<std::uint8_t> reply;  // from its marker on
-    std::string model, firmware;      // empty until read
-    PRINTERSTATUS status;
-    PRINTERSTATUSCALLBACK callback = nullptr;
-    int printerId = 0;
-    int modelClass = 0;          // this and the next two are the parser's
-    std::int64_t calibTime = 0;  // last good run of its calibration or media-data task
-    int calibResult = 0;         // non-zero runs that task again at the next poll
+namespace epson {
+
+// What a driver adds to its model's description. The functions run on the monitor's task, and each may be missing.
+struct STATUSHOOKS {
+    // This gives the name of a media id for MEDIA_LOADED, or null.
+    std::function<const char*(unsigned id)> media_name;
+    // The printer's record of media data is saved here, in a file named by its address that is replaced in one step.
+    std::string media_data_directory;
+    // This runs after every reply until it answers 0, and from then on once a day. The address is fit for a file name.
+    std::function<int(const std::string& address)> fetch_calibration_data;
 };
+
+// The result is null for a printer that isn't on the network.
+std::unique_ptr<STATUSMONITOR> epsonStatusMonitorCreate(int printer_id, PRINTERSTATUSCALLBACK callback,
+                                                        const STATUSMODEL& model, STATUSHOOKS hooks = {});
+
+// The name of the first row of a driver's media table that has this id, or null.
+template <class Table, class Id> const char* mediaNameIn(const Table& media, Id id_of_row, unsigned id)
+{
+    for (const auto& row : media)
+        if (static_cast<unsigned>(std::invoke(id_of_row, row)) == id) return row.name;
+    return nullptr;
+}
+
+}  // namespace epson
