@@ -1,17 +1,16 @@
 #pragma once
 
 #include "kxlib/log/log.h"
-#include "kxlib/items/job.h"
 #include "kxlib/store/store.h"
+#include "kxlib/system/start.h"
 
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
-#include <mutex>
 
 namespace canon::fixture {
 
-// A test that runs in an empty installation directory with an open item store, and hears what is logged.
+// A test that runs in an empty installation directory with an open item store and a log of its own.
 class InScratchInstallation : public testing::Test {
 protected:
     void SetUp() override
@@ -19,28 +18,24 @@ protected:
         std::string name = std::filesystem::temp_directory_path() / "canon-XXXXXX";
         root = ::mkdtemp(name.data());
         std::filesystem::current_path(root);
+        LogErrorLogtofile("log");
+        std::filesystem::create_directories("etc");
         std::filesystem::create_directories("lib/defaults");
         std::ofstream("lib/defaults/items.json") << "[]";
+        KXCreateDefaultConfigFile("etc/kx.conf");
+        KXReadConfiguration("etc/kx.conf");
         ASSERT_EQ(KXInitDB("items", KXDB_OWNER, {}), 0);
-        listener_ = LogErrorAddClient([this](const LOGMESSAGE& message) {
-            const std::lock_guard lock(mutex_);
-            log_ += message.text + '\n';
-        });
     }
 
     void TearDown() override
     {
-        LogErrorRemoveClient(listener_);
+        if (HasFailure()) std::cerr << fileContent("log");
         KXCloseDB();
         std::filesystem::current_path(before_);
         std::filesystem::remove_all(root);
     }
 
-    testing::AssertionResult logged(const std::string& text)
-    {
-        const std::lock_guard lock(mutex_);
-        return testing::AssertionResult(log_.find(text) != log_.npos) << "the log is:\n" << log_;
-    }
+    static bool logged(const std::string& text) { return fileContent("log").find(text) != text.npos; }
 
     static std::string fileContent(const std::string& path)
     {
@@ -52,9 +47,6 @@ protected:
 
 private:
     const std::filesystem::path before_ = std::filesystem::current_path();
-    std::mutex mutex_;
-    std::string log_;
-    int listener_ = 0;
 };
 
 }  // namespace canon::fixture
