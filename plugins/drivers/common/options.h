@@ -9,6 +9,7 @@
 #include <climits>
 #include <optional>
 #include <span>
+#include <stdexcept>
 #include <vector>
 
 // texts<"Off", "On">: the choices of an option, written where they are used.
@@ -24,6 +25,14 @@ template <class Row, std::size_t Count> constexpr std::array<const char*, Count>
     std::array<const char*, Count> names{};
     for (std::size_t i = 0; i < Count; ++i) names[i] = table[i].name;
     return names;
+}
+
+// The number of a family's setting, which `SETTINGS` has room for: a table with a larger one doesn't compile.
+inline constexpr int MOST_SETTINGS = 96;
+constexpr int checkedSetting(int setting)
+{
+    if (setting >= MOST_SETTINGS) throw std::out_of_range("a driver has too many settings");
+    return setting;
 }
 
 struct DRIVEROPTION {
@@ -74,7 +83,7 @@ constexpr DRIVEROPTION choice(unsigned id, const char* label, std::span<const ch
 {
     return {
         .row = {.kind = UG_CHOICE, .id = id, .label = label, .choices = choices, .value = value, .display = display},
-        .setting = setting};
+        .setting = checkedSetting(setting)};
 }
 constexpr DRIVEROPTION integer(unsigned id, const char* label, int minimum, int maximum, int value, int setting = -1,
                                USERGUIDISPLAY display = UGD_NONE)
@@ -86,7 +95,7 @@ constexpr DRIVEROPTION integer(unsigned id, const char* label, int minimum, int 
                     .display = display,
                     .minimum = minimum,
                     .maximum = maximum},
-            .setting = setting};
+            .setting = checkedSetting(setting)};
 }
 constexpr DRIVEROPTION decimal(unsigned id, const char* label, double minimum, double maximum, double value,
                                int setting = -1, USERGUIDISPLAY display = UGD_NONE, const char* unit = "")
@@ -99,25 +108,25 @@ constexpr DRIVEROPTION decimal(unsigned id, const char* label, double minimum, d
                     .float_minimum = minimum,
                     .float_maximum = maximum,
                     .unit = unit},
-            .setting = setting};
+            .setting = checkedSetting(setting)};
 }
 constexpr DRIVEROPTION box(unsigned id, std::span<const char* const> caption, int value, int setting = -1,
                            USERGUIDISPLAY display = UGD_NONE)
 {
     return {.row = {.kind = UG_MULTINONEX, .id = id, .choices = caption, .value = value, .display = display},
-            .setting = setting};
+            .setting = checkedSetting(setting)};
 }
 constexpr DRIVEROPTION separator(unsigned id) { return {.row = {.kind = UG_SEPARATOR, .id = id}}; }
 
 // The decoded options, by the family's numbers. What a driver has no option for is 0.
 class SETTINGS {
 public:
-    int operator[](unsigned setting) const { return int(values_[setting]); }
-    double number(unsigned setting) const { return values_[setting]; }
-    void set(unsigned setting, double value) { values_[setting] = value; }
+    int operator[](unsigned setting) const { return int(values_.at(setting)); }
+    double number(unsigned setting) const { return values_.at(setting); }
+    void set(unsigned setting, double value) { values_.at(setting) = value; }
 
 private:
-    std::array<double, 48> values_{};
+    std::array<double, MOST_SETTINGS> values_{};
 };
 
 // Without options: what a driver does when none were ever stored.

@@ -1,6 +1,8 @@
 #pragma once
 // For tests of printer drivers: a scratch directory with an item store, and the drivers as their host uses them.
+// Its "lib" has what the build's has: the stand-ins of the makers' kits and their data.
 
+#include "kxlib/colour/spaces.h"
 #include "kxlib/items/output.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/plugins/table.h"
@@ -22,6 +24,13 @@ protected:
         std::filesystem::remove_all(folder());
         std::filesystem::create_directories(folder() + "/raster");
         std::filesystem::current_path(folder());
+        std::filesystem::create_directory("lib");
+        for (const auto& entry : std::filesystem::directory_iterator(KX_TREE "/lib")) {
+            const auto here = "lib" / entry.path().filename();
+            const bool written_to = here == "lib/media" || here == "lib/icc";
+            if (written_to) std::filesystem::copy(entry, here, std::filesystem::copy_options::recursive);
+            else std::filesystem::create_symlink(entry, here);
+        }
         ASSERT_EQ(KXInitDB(folder() + "/items", KXDB_OWNER, {}), 0);
         kxdrivers = {KX_TREE "/lib/drivers", KXGetOutputDriverList(KX_TREE "/lib/drivers")};
     }
@@ -64,8 +73,15 @@ inline PAGESETUP pagesetupWith(const DRIVER& driver, const std::function<void(US
 {
     PAGESETUP pagesetup;
     pagesetup.colourspace = colourspace;
-    pagesetup.x_resolution = pagesetup.y_resolution = 720;
-    USERGUI options = *ENTRY(driver, OutputDriverGetCustomData)(0);
+    const OUTPUTDRIVERINFO info = ENTRY(driver, OutputDriverGetInfo)().value();
+    const bool has_720 = info.x_resolutions.empty() || std::ranges::count(info.x_resolutions, 720);
+    pagesetup.x_resolution = has_720 ? 720 : info.x_resolutions.front();
+    pagesetup.y_resolution =
+        has_720 || info.y_resolutions.empty() ? pagesetup.x_resolution : info.y_resolutions.front();
+    USERGUI options = ENTRY(driver, OutputDriverGetCustomData)(0).value();
+    if (const auto update = ENTRY(driver, OutputDriverUpdateCustomData)) {
+        EXPECT_EQ(update(0, options, colourspace), 0);
+    }
     if (change) change(options);
     const auto stored = KXPutNewDBFile<TYPE_USERGUI>("options", options);
     EXPECT_TRUE(stored);
@@ -76,30 +92,82 @@ inline PAGESETUP pagesetupWith(const DRIVER& driver, const std::function<void(US
     return pagesetup;
 }
 
-// Prints a page through the driver, as the host does. Lines come from `fill`; an empty text: the driver refused.
-inline std::string printPage(const DRIVER& driver, const PAGESETUP& pagesetup, const KXJOB& job, unsigned width,
-                             unsigned height,
-                             const std::function<void(std::vector<std::uint8_t>& line, unsigned y)>& fill = {})
+// The driver's paper profile or, for one that has none, what its host makes in its place.
+inline std::optional<PAPERPROFILE> paperProfileOf(const DRIVER& driver, const PAGESETUP& pagesetup)
 {
-    const auto profile = ENTRY(driver, OutputDriverGetPaperProfile)(pagesetup);
+    const unsigned flags = ENTRY(driver, OutputDriverGetInfo)().value().flags;
+    if (flags & OUTPUTDRIVER_PAPER_PROFILE) return ENTRY(driver, OutputDriverGetPaperProfile)(pagesetup);
+    int bits = flags & OUTPUTDRIVER_SCREENED ? 1 : 8, levels = 1 << bits;
+    if (flags & OUTPUTDRIVER_SCREENED && flags & OUTPUTDRIVER_SCREEN_LEVELS)
+        ENTRY(driver, OutputDriverGetScreenLevels)(pagesetup, levels, bits);
+    PAPERPROFILE profile;
+    profile.colourspace = pagesetup.colourspace;
+    for (unsigned i = 0; i < NumberofBandsFromColourSpace(pagesetup.colourspace); ++i) {
+        PAPERPROFILEBAND& band = profile.bands.emplace_back();
+        band.bits = std::uint16_t(bits);
+        band.levels = std::uint16_t(levels);
+        band.band_type = bandTypeFromColourspaceAndChannel(pagesetup.colourspace, i);
+    }
+    return profile;
+}
+
+using FILLLINE = std::function<void(std::vector<std::uint8_t>& line, unsigned y)>;
+
+// Makes a driver object as the host does, has `print` use it, and answers the first print file; an empty text when the
+// driver refused.
+inline std::string printWith(const DRIVER& driver, const PAGESETUP& pagesetup, const KXJOB& job, unsigned width,
+                             unsigned height, const std::function<bool(OutputDriverObject&)>& print)
+{
+    const auto profile = paperProfileOf(driver, pagesetup);
     if (!profile) return "";
     auto object =
         CreateOutputDriverObject(*profile, pagesetup, job, width, height, pagesetup.colourspace, pagesetup.x_resolution,
                                  pagesetup.y_resolution, 0, ENTRY(driver, OutputDriverGetImagingModel)(), ".prn");
     if (!object) return "";
-    std::vector<std::uint8_t> line(object->bytes_per_line);
-    int result = ENTRY(driver, OutputDriverInit)(*object);
-    for (unsigned y = 0; y < height && result == 0; ++y) {
-        if (fill) fill(line, y);
-        result = ENTRY(driver, OutputDriverWriteScanline)(*object, line.data());
-    }
-    if (result == 0) result = ENTRY(driver, OutputDriverClose)(*object);
+    const bool printed_all = print(*object);
     if (object->private_data) ENTRY(driver, OutputDriverCleanup)(object->private_data);
     KXJOB printed;
-    if (result != 0 || OutputDriverUpdateKXJOB(*object, printed) != 0) return "";
-    const PAGEFILE& file = printed.output_pages.at(0).files.at(0);
-    const std::string stream = contentOf(file.path);
-    EXPECT_EQ(stream.size(), file.size);
-    std::filesystem::remove(file.path);
+    if (!printed_all || OutputDriverUpdateKXJOB(*object, printed) != 0) return "";
+    const std::vector<PAGEFILE>& files = printed.output_pages.at(0).files;
+    const std::string stream = contentOf(files.at(0).path);
+    EXPECT_EQ(stream.size(), files.at(0).size);
+    for (const PAGEFILE& file : files) std::filesystem::remove(file.path);
     return stream;
+}
+
+inline bool writeLines(const DRIVER& driver, OutputDriverObject& object, const FILLLINE& fill)
+{
+    std::vector<std::uint8_t> line(object.bytes_per_line);
+    for (unsigned y = 0; y < object.height; ++y) {
+        if (fill) fill(line, y);
+        if (ENTRY(driver, OutputDriverWriteScanline)(object, line.data()) != 0) return false;
+    }
+    return true;
+}
+
+// One page, whose lines come from `fill`.
+inline std::string printPage(const DRIVER& driver, const PAGESETUP& pagesetup, const KXJOB& job, unsigned width,
+                             unsigned height, const FILLLINE& fill = {})
+{
+    return printWith(driver, pagesetup, job, width, height, [&](OutputDriverObject& object) {
+        return ENTRY(driver, OutputDriverInit)(object) == 0 && writeLines(driver, object, fill) &&
+               ENTRY(driver, OutputDriverClose)(object) == 0;
+    });
+}
+
+// Fronts and backs in turn, through the job and page calls.
+inline std::string printSides(const DRIVER& driver, const PAGESETUP& pagesetup, const KXJOB& job, unsigned width,
+                              unsigned height, unsigned sides, const FILLLINE& fill = {})
+{
+    return printWith(driver, pagesetup, job, width, height, [&](OutputDriverObject& object) {
+        if (ENTRY(driver, OutputDriverBeginJob)(object) != 0) return false;
+        for (unsigned side = 0; side < sides; ++side) {
+            const auto begin =
+                side % 2 ? ENTRY(driver, OutputDriverBeginBackPage) : ENTRY(driver, OutputDriverBeginFrontPage);
+            if (begin(object) != 0 || !writeLines(driver, object, fill) ||
+                ENTRY(driver, OutputDriverEndPage)(object) != 0)
+                return false;
+        }
+        return ENTRY(driver, OutputDriverEndJob)(object) == 0;
+    });
 }

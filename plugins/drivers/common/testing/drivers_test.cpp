@@ -1,4 +1,4 @@
-// What holds for every printer driver of the installation.
+// What holds for every printer driver of the installation. KX_TEST_DRIVERS=WORD: for those whose file name holds it.
 
 #include "plugins/drivers/common/testing/driver_fixture.h"
 
@@ -6,10 +6,53 @@
 
 using EveryDriver = DriverTest;
 
+static std::vector<OUTPUTDRIVERINFO> drivers()
+{
+    const char* const word = std::getenv("KX_TEST_DRIVERS");
+    std::vector<OUTPUTDRIVERINFO> chosen = kxdrivers.infos;
+    if (word) std::erase_if(chosen, [&](const auto& info) { return info.file_name.find(word) == std::string::npos; });
+    EXPECT_FALSE(chosen.empty());
+    return chosen;
+}
+
+TEST_F(EveryDriver, describesItself)
+{
+    const std::filesystem::directory_iterator files(kxdrivers.directory);
+    EXPECT_EQ(std::distance(begin(files), end(files)), std::ssize(kxdrivers.infos));
+}
+
+TEST_F(EveryDriver, hasTheEntryPointsThatItsFlagsAnnounce)
+{
+    // clang-format off
+    const struct { unsigned flags; const char* entry_point; } groups[] = {
+        {OUTPUTDRIVER_DELIVERS_PRINT,   "DestinationPrintJob"},
+        {OUTPUTDRIVER_MEASURES_CHARTS,  "DestinationPrintJob"},
+        {OUTPUTDRIVER_SIX_COLOUR,       "OutputDriverInit6Colour"},
+        {OUTPUTDRIVER_SCREEN_LEVELS | OUTPUTDRIVER_SCREENED, "OutputDriverGetScreenLevels"},
+        {OUTPUTDRIVER_RESOLUTION,       "OutputDriverGetResolution"},
+        {OUTPUTDRIVER_LUTS,             "OutputDriverGetLuts"},
+        {OUTPUTDRIVER_PAGE_API,         "OutputDriverBeginJob"},
+        {OUTPUTDRIVER_COLOUR_SEPS,      "OutputDriverColourSepsInit"},
+        {OUTPUTDRIVER_PAPER_PROFILE,    "OutputDriverGetPaperProfile"},
+        {OUTPUTDRIVER_NOZZLE_CHECK,     "OutputDriverCreateNozzleCheckJob"},
+        {OUTPUTDRIVER_STATUS_MONITOR,   "OutputDriverStatusMonitorCreate"},
+        {OUTPUTDRIVER_DOWNLOAD_EXTRAS,  "OutputDriverDownloadExtrasPath"},
+        {OUTPUTDRIVER_HARDWARE_MARGINS, "OutputDriverGetHardwareMargins"},
+    };
+    // clang-format on
+    for (const OUTPUTDRIVERINFO& info : drivers()) {
+        const DRIVER driver(info.file_name);
+        for (const auto& [flags, entry_point] : groups)
+            EXPECT_TRUE((info.flags & flags) != flags || driver.find<void()>(entry_point))
+                << info.file_name << " lacks " << entry_point;
+        EXPECT_TRUE(info.printer_functions.empty() || ENTRY(driver, OutputDriverCreatePrinterFunctionJob))
+            << info.file_name;
+    }
+}
+
 TEST_F(EveryDriver, hasOptionsThatStayAsTheyAre)
 {
-    ASSERT_FALSE(kxdrivers.infos.empty());
-    for (const OUTPUTDRIVERINFO& info : kxdrivers.infos) {
+    for (const OUTPUTDRIVERINFO& info : drivers()) {
         SCOPED_TRACE(info.file_name);
         const DRIVER driver(info.file_name);
         std::optional<USERGUI> options = ENTRY(driver, OutputDriverGetCustomData)(0);
@@ -24,8 +67,8 @@ TEST_F(EveryDriver, hasOptionsThatStayAsTheyAre)
         }
         if (const auto update = ENTRY(driver, OutputDriverUpdateCustomData)) {
             const USERGUI before = *options;
-            EXPECT_EQ(update(0, *options, CS_CMYK), 0);
-            EXPECT_EQ(update(0, *options, CS_CMYK), 0);
+            EXPECT_EQ(update(0, *options, info.colourspaces.at(0)), 0);
+            EXPECT_EQ(update(0, *options, info.colourspaces.at(0)), 0);
             EXPECT_EQ(*options, before);
         }
         const auto printer = KXPutNewDBFile<TYPE_PRINTER>("printer", PRINTER{.driver_file_name = info.file_name});
@@ -37,19 +80,24 @@ TEST_F(EveryDriver, hasOptionsThatStayAsTheyAre)
 
 TEST_F(EveryDriver, printsInEachColourSpaceWithItsOwnProfile)
 {
-    for (const OUTPUTDRIVERINFO& info : kxdrivers.infos) {
+    for (const OUTPUTDRIVERINFO& info : drivers()) {
         const DRIVER driver(info.file_name);
         for (const SERVER_COLOURSPACE colourspace : info.colourspaces) {
             SCOPED_TRACE(info.file_name + ", colour space " + std::to_string(colourspace));
             PAGESETUP pagesetup = pagesetupWith(driver, {}, colourspace);
-            auto profile = ENTRY(driver, OutputDriverGetPaperProfile)(pagesetup);
-            ASSERT_TRUE(profile);
-            EXPECT_EQ(profile->driver_file_name, info.file_name);
-            const auto stored = KXPutNewDBFile<TYPE_PAPERPROFILE>("profile", *profile);
-            ASSERT_TRUE(stored);
-            pagesetup.paper_profile_key = stored->key;
-            EXPECT_EQ(ENTRY(driver, OutputDriverGetPaperProfile)(pagesetup), profile) << "refuses what it made";
+            EXPECT_GT(pagesetup.x_resolution, 0);
+            if (info.flags & OUTPUTDRIVER_PAPER_PROFILE) {
+                const auto profile = paperProfileOf(driver, pagesetup);
+                ASSERT_TRUE(profile);
+                EXPECT_EQ(profile->driver_file_name, info.file_name);
+                pagesetup.paper_profile_key = KXPutNewDBFile<TYPE_PAPERPROFILE>("profile", *profile).value().key;
+                EXPECT_EQ(paperProfileOf(driver, pagesetup), profile) << "refuses what it made";
+            }
             EXPECT_FALSE(printPage(driver, pagesetup, {}, 100, 20).empty());
+            if (info.flags & OUTPUTDRIVER_PAGE_API) {
+                EXPECT_GT(printSides(driver, pagesetup, {}, 100, 20, 4).size(),
+                          printSides(driver, pagesetup, {}, 100, 20, 2).size());
+            }
         }
     }
 }

@@ -2,6 +2,8 @@
 
 #include "plugins/drivers/escp2/common/stream.h"
 
+namespace escp2 {
+
 using namespace std::string_view_literals;
 
 namespace {
@@ -45,3 +47,5 @@ void BANDWRITER::writePlane(std::size_t plane)
     to.append(reinterpret_cast<const char*>(rows.data()), rows.size());
     to += '\r';
 }
+
+}  // namespace escp2

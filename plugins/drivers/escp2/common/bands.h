@@ -7,6 +7,8 @@
 
 #include <cstdio>
 
+namespace escp2 {
+
 class BANDWRITER {  // one page; lines come in order
 public:
     static constexpr std::size_t LONGEST_ROW = 0xFFFF;  // bytes: the command has 16 bits for it
@@ -27,3 +29,5 @@ private:
     PACKEDBANDS bands_;
     WRITEBEHIND out_;
 };
+
+}  // namespace escp2

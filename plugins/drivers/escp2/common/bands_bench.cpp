@@ -8,6 +8,8 @@
 
 #include <cmath>
 
+using namespace escp2;
+
 namespace {
 
 constexpr unsigned width = 44 * 1200, height = 512, planes = 22;  // bit planes: 11 inks of 2 bits

@@ -3,6 +3,8 @@
 #include "kxlib/files/stream.h"
 #include "kxlib/log/log.h"
 
+namespace escp2 {
+
 namespace {
 
 std::uint32_t valueOf(const FIELD& field, const PAGE& page)
@@ -41,7 +43,7 @@ std::string makeCommands(const PAGE& page, std::span<const COMMAND> commands)
     return stream;
 }
 
-std::string wakeUp(const PAGE& page) { return std::string(page.measured ? 0 : escp2::WAKE_UP, '\x11'); }
+std::string wakeUp(const PAGE& page) { return std::string(page.measured ? 0 : WAKE_UP, '\x11'); }
 
 JOBITEMS& JOBITEMS::add(std::uint8_t type, std::string_view text, std::size_t longest)
 {
@@ -100,3 +102,5 @@ std::string printResource(const char* file_name, std::size_t size)
     resource.resize(size);
     return resource;
 }
+
+}  // namespace escp2

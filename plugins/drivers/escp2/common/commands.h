@@ -6,16 +6,18 @@
 
 #include "kxlib/items/job.h"
 
+namespace escp2 {
+
 std::string makeCommands(const PAGE& page, std::span<const COMMAND> commands);
 
 // Whole commands.
 std::string wakeUp(const PAGE&);  // left out for a page that the printer measures while printing
 template <const std::string_view& Text> std::string literal(const PAGE&) { return std::string(Text); }
-inline constexpr COMMAND leavePacketMode{"", literal<escp2::LEAVE_PACKET_MODE>};
-inline constexpr COMMAND reset{"", literal<escp2::RESET>};
-inline constexpr COMMAND enterRemoteMode{"", literal<escp2::ENTER_REMOTE_MODE>};
-inline constexpr COMMAND leaveRemoteMode{"", literal<escp2::LEAVE_REMOTE_MODE>};
-inline constexpr COMMAND formFeed{"", literal<escp2::FORM_FEED>};
+inline constexpr COMMAND leavePacketMode{"", literal<LEAVE_PACKET_MODE>};
+inline constexpr COMMAND reset{"", literal<RESET>};
+inline constexpr COMMAND enterRemoteMode{"", literal<ENTER_REMOTE_MODE>};
+inline constexpr COMMAND leaveRemoteMode{"", literal<LEAVE_REMOTE_MODE>};
+inline constexpr COMMAND formFeed{"", literal<FORM_FEED>};
 
 inline bool isNormalPage(const PAGE& page) { return !page.measured; }
 inline bool isOverprinted(const PAGE& page) { return page.settings[OVERPRINT] != 0; }
@@ -114,3 +116,5 @@ inline constexpr COMMAND skipHead{"(V", {dword(skippedLines)}}, startOfImage{"",
 // Data that the printer's firmware expects in the header, from lib/epson/resources of the installation. A file that is
 // missing or has another size is logged, and zeros take its place.
 std::string printResource(const char* file_name, std::size_t size);
+
+}  // namespace escp2

@@ -1,23 +1,19 @@
-// The entry points of an ESC/P2 driver: what it says of itself, its options, its inks, a page, maintenance.
+// An ESC/P2 driver: what it says of itself, its options, its inks, a page, maintenance.
 
 #include "plugins/drivers/escp2/common/driver.h"
 
 #include "plugins/drivers/common/print_file.h"
-#include "plugins/drivers/common/separations.h"
 #include "plugins/drivers/escp2/common/bands.h"
-#include "plugins/drivers/escp2/common/commands.h"
 #include "plugins/drivers/escp2/common/page.h"
 
 #include "kxlib/colour/spaces.h"
 #include "kxlib/output/driverobject.h"
-#include "kxlib/plugins/entry.h"
 #include "kxlib/usergui/settings.h"
 
 #include <algorithm>
 #include <memory>
 
-using escp2::model;
-
+namespace escp2 {
 namespace {
 
 constexpr SERVER_COLOURSPACE colourspaces[] = {CS_CMYK, CS_HEXACHROME, CS_NCOLOUR, CS_BLACK, CS_CMYKNCOLOUR};
@@ -37,6 +33,8 @@ OUTPUTDRIVERINFO describe()
     for (const PRINTERFUNCTION& function : model.functions) info.printer_functions.push_back(function.name);
     return info;
 }
+
+int imagingModel() { return 3; }
 
 // Options
 
@@ -65,6 +63,26 @@ USERGUI& refresh(USERGUI& options)
     refillChoices(model.mode_anchor ? editor.place(row) : editor.keep(row), std::move(names), 0);
     if (model.refresh) model.refresh(editor, settings);
     return options;
+}
+
+USERGUI getOptions(int item_id)
+{
+    const std::string title = model.options_title ? model.options_title : std::string(model.name) + " options";
+    USERGUI options = storedOrDefaultOptions(item_id, title, model.options_version, model.options);
+    return refresh(options);
+}
+
+int putOptions(int item_id, USERGUI& options) { return KXOutputDriverPutCustomData(item_id, refresh(options)); }
+
+int hardwareMargins(MEDIASETUP& media)
+{
+    const auto [left, top, right, bottom] =
+        model.placement(decodeSettings(model, media.driver_options_key)).hardware_margins;
+    media.hardware_margin_left = left;
+    media.hardware_margin_top = top;
+    media.hardware_margin_right = right;
+    media.hardware_margin_bottom = bottom;
+    return 0;
 }
 
 // Inks
@@ -104,13 +122,58 @@ std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup)
                                           .built_in = [&] { return builtInProfile(settings, pagesetup); }});
 }
 
+std::unique_ptr<ColourSepsInfo> beginSeparation(SERVER_COLOURSPACE source, const PAGESETUP& pagesetup, unsigned bits,
+                                                const std::vector<CMYKCOLOUR>& device_spots,
+                                                std::optional<PAPERPROFILE>& profile)
+{
+    return makeSeparation({.source = source,
+                           .pagesetup = pagesetup,
+                           .bits = bits,
+                           .device_spots = device_spots,
+                           .sources = colourspaces,
+                           .refusal = model.separation_refusal,
+                           .printer = [&] { return paperProfile(pagesetup); }},
+                          profile);
+}
+
 // A page
 
-struct PRINTING {  // between Init and Cleanup
-    PAGE page;
-    BANDWRITER bands;
+class PageWriter final : public PAGEWRITER {
+public:
+    PageWriter(const SETTINGS& settings, const PRINTMODE& mode, std::vector<std::uint8_t> planes,
+               const OutputDriverObject& object)
+        : page_(makePage(model, settings, mode, object)),
+          bands_(model, mode, std::move(planes), object.bytes_per_plane_line, object.height)
+    {
+    }
+
+    int open(OutputDriverObject& object)
+    {
+        if (bands_.bytesPerLine() != object.bytes_per_line) {
+            KXLOG(LOG_LEVEL_ERROR, "Lines have %u bytes, the printer wants %zu", object.bytes_per_line,
+                  bands_.bytesPerLine());
+            return -1;
+        }
+        if (OpenOutputDriverScratchFiles(object) != 0) return -1;
+        return writePrintData(object.files.front().get(), makeCommands(page_, model.header));
+    }
+
+    int writeLine(OutputDriverObject& object, const std::uint8_t* line) override
+    {
+        return bands_.writeLine(line, object.files.front().get());
+    }
+
+    int close(OutputDriverObject& object) override
+    {
+        FILE* const file = object.files.front().get();
+        if (bands_.finish(file) != 0 || writePrintData(file, makeCommands(page_, model.trailer)) != 0) return -1;
+        return checkPrintFile(file);
+    }
+
+private:
+    const PAGE page_;
+    BANDWRITER bands_;
 };
-PRINTING& printingOf(OutputDriverObject& object) { return *static_cast<PRINTING*>(object.private_data); }
 
 // The colour ids of the planes of a page, or none after logging.
 std::vector<std::uint8_t> planesOf(const SETTINGS& settings, const PRINTMODE& mode, const OutputDriverObject& object)
@@ -137,162 +200,90 @@ std::vector<std::uint8_t> planesOf(const SETTINGS& settings, const PRINTMODE& mo
     return ids;
 }
 
-int beginPage(OutputDriverObject& object)
+std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object)
 {
     if (object.colourspace != CS_SEPARATIONS &&
         std::ranges::find(colourspaces, object.colourspace) == std::end(colourspaces)) {
         KXLOG(LOG_LEVEL_ERROR, "Unsupported colourspace %s", colourspaceHumanReadableName(object.colourspace));
-        return -1;
+        return nullptr;
     }
     const SETTINGS settings = decodeSettings(model, object.driver_options_key);
     const PRINTMODE* const mode = modeOf(model, settings, object.x_resolution, object.y_resolution);
-    if (!mode) return -1;
+    if (!mode) return nullptr;
     if (std::size_t(object.bytes_per_plane_line) * mode->bits > BANDWRITER::LONGEST_ROW) {
         KXLOG(LOG_LEVEL_ERROR, "A page of %u pixels is too wide for the printer", object.width);
-        return -1;
+        return nullptr;
     }
     const std::vector<std::uint8_t> planes = planesOf(settings, *mode, object);
-    if (planes.empty()) return -1;
+    if (planes.empty()) return nullptr;
 
-    std::unique_ptr<PRINTING> printing(
-        new PRINTING{makePage(model, settings, *mode, object),
-                     BANDWRITER(model, *mode, planes, object.bytes_per_plane_line, object.height)});
-    if (printing->bands.bytesPerLine() != object.bytes_per_line) {
-        KXLOG(LOG_LEVEL_ERROR, "Lines have %u bytes, the printer wants %zu", object.bytes_per_line,
-              printing->bands.bytesPerLine());
-        return -1;
-    }
-    if (OpenOutputDriverScratchFiles(object) != 0 ||
-        writePrintData(object.files.front().get(), makeCommands(printing->page, model.header)) != 0)
-        return -1;
-    object.private_data = printing.release();
-    return 0;
+    auto writer = std::make_unique<PageWriter>(settings, *mode, planes, object);
+    return writer->open(object) == 0 ? std::move(writer) : nullptr;
 }
 
-int endPage(OutputDriverObject& object)
+// Maintenance and status
+
+int nozzleCheck(int, const std::string& path, MAINTENANCEKIND kind)
 {
-    FILE* const file = object.files.front().get();
-    PRINTING& printing = printingOf(object);
-    if (printing.bands.finish(file) != 0 || writePrintData(file, makeCommands(printing.page, model.trailer)) != 0)
-        return -1;
-    return checkPrintFile(file);
+    return writeNozzleCheck(model.auto_nozzle_check, path, kind);
 }
 
-}  // namespace
-
-std::optional<OUTPUTDRIVERINFO> OutputDriverGetInfo() { return guarded(std::optional<OUTPUTDRIVERINFO>(), describe); }
-int OutputDriverGetImagingModel() { return 3; }
-
-std::optional<USERGUI> OutputDriverGetCustomData(int item_id)
+int printerFunction(int, const std::string& path, unsigned index)
 {
-    return guarded(std::optional<USERGUI>(), [&]() -> USERGUI {
-        const std::string title = model.options_title ? model.options_title : std::string(model.name) + " options";
-        USERGUI options = storedOrDefaultOptions(item_id, title, model.options_version, model.options);
-        return refresh(options);
-    });
-}
-
-int OutputDriverPutCustomData(int item_id, USERGUI& options)
-{
-    return guarded(-1, [&] { return KXOutputDriverPutCustomData(item_id, refresh(options)); });
-}
-
-int escp2::updateOptions(USERGUI& options)
-{
-    return guarded(-1, [&] {
-        refresh(options);
-        return 0;
-    });
-}
-
-int escp2::getResolution(PAGESETUP& pagesetup)
-{
-    return guarded(-1, [&] {
-        const PRINTMODE& mode = chosenMode(model, decodeSettings(model, pagesetup.driver_options_key));
-        pagesetup.x_resolution = mode.x_dpi;
-        pagesetup.y_resolution = mode.y_dpi;
-        return 0;
-    });
-}
-
-int OutputDriverGetHardwareMargins(MEDIASETUP& media)
-{
-    return guarded(-1, [&] {
-        const auto [left, top, right, bottom] =
-            model.placement(decodeSettings(model, media.driver_options_key)).hardware_margins;
-        media.hardware_margin_left = left;
-        media.hardware_margin_top = top;
-        media.hardware_margin_right = right;
-        media.hardware_margin_bottom = bottom;
-        return 0;
-    });
-}
-
-std::optional<PAPERPROFILE> OutputDriverGetPaperProfile(const PAGESETUP& pagesetup)
-{
-    return guarded(std::optional<PAPERPROFILE>(), [&] { return paperProfile(pagesetup); });
-}
-
-ColourSepsInfo* OutputDriverColourSepsInit(SERVER_COLOURSPACE source, const PAGESETUP& pagesetup, unsigned bits,
-                                           const std::vector<CMYKCOLOUR>& device_spots,
-                                           std::optional<PAPERPROFILE>& profile)
-{
-    return guarded<ColourSepsInfo*>(nullptr, [&] {
-        return makeSeparation({.source = source,
-                               .pagesetup = pagesetup,
-                               .bits = bits,
-                               .device_spots = device_spots,
-                               .sources = colourspaces,
-                               .refusal = model.separation_refusal,
-                               .printer = [&] { return paperProfile(pagesetup); }},
-                              profile)
-            .release();
-    });
-}
-
-int OutputDriverColourSepsConvert(const ColourSepsInfo* seps, const std::uint8_t* source, std::uint8_t* destination,
-                                  unsigned pixels, const std::uint8_t* spot_planes)
-{
-    return guarded(-1, [&] { return convertSeparation(seps, source, destination, pixels, spot_planes); });
-}
-
-void OutputDriverColourSepsFree(ColourSepsInfo* seps) { delete seps; }
-
-int OutputDriverInit(OutputDriverObject& object)
-{
-    return guarded(-1, [&] { return beginPage(object); });
-}
-
-int OutputDriverWriteScanline(OutputDriverObject& object, const std::uint8_t* line)
-{
-    return guarded(-1, [&] { return printingOf(object).bands.writeLine(line, object.files.front().get()); });
-}
-
-int OutputDriverClose(OutputDriverObject& object)
-{
-    return guarded(-1, [&] { return endPage(object); });
-}
-void OutputDriverCleanup(void* private_data) { delete static_cast<PRINTING*>(private_data); }
-
-int OutputDriverCreateNozzleCheckJob(int, const std::string& path, MAINTENANCEKIND kind)
-{
-    return guarded(-1, [&] { return writeNozzleCheck(model.auto_nozzle_check, path, kind); });
-}
-
-int OutputDriverCreatePrinterFunctionJob(int, const std::string& path, unsigned index)
-{
-    return guarded(-1, [&] { return writePrinterFunction(model.functions, model.auto_nozzle_check, path, index); });
+    return writePrinterFunction(model.functions, model.auto_nozzle_check, path, index);
 }
 
 // The engine doesn't ask printers for their status, so they go without a monitor, like those that aren't on the
 // network.
-void* OutputDriverStatusMonitorCreate(int, PRINTERSTATUSCALLBACK, ABORTFLAG*) { return nullptr; }
-void OutputDriverStatusMonitorDestroy(void*) {}
-void OutputDriverStatusMonitorJobStart(void*, unsigned) {}
-void OutputDriverStatusMonitorJobEnd(void*, unsigned) {}
+struct NOMONITOR {
+    void jobStart(unsigned) {}
+    void jobEnd(unsigned) {}
+};
+std::unique_ptr<NOMONITOR> createStatusMonitor(int, PRINTERSTATUSCALLBACK, ABORTFLAG*) { return nullptr; }
 
-int escp2::refuseChart(const KXJOB& job)
+}  // namespace
+
+int updateOptions(int, USERGUI& options, int)
+{
+    refresh(options);
+    return 0;
+}
+
+int getResolution(PAGESETUP& pagesetup)
+{
+    const PRINTMODE& mode = chosenMode(model, decodeSettings(model, pagesetup.driver_options_key));
+    pagesetup.x_resolution = mode.x_dpi;
+    pagesetup.y_resolution = mode.y_dpi;
+    return 0;
+}
+
+// The engine doesn't drive the instrument: it lays out no charts for it, and one that is sent to it fails.
+
+std::vector<std::string> downloadExtras() { return {"lib/epson/plugins/ACCEL_SDK"}; }
+
+int deliver(int, KXJOB& job, const DESTINATION*, const ABORTFLAG&)
 {
     KXLOG(LOG_LEVEL_ERROR, "%s cannot be measured with the printer's own instrument", job.name.c_str());
     return -1;
 }
+
+std::unique_ptr<KXPAINTER> chart(const USERGUI*, const std::vector<KXCOMBOCOLOUR>&, unsigned, SPECTROREADMODE, bool)
+{
+    return nullptr;
+}
+
+std::unique_ptr<KXPAINTER> chartForPagesetup(const std::vector<KXCOMBOCOLOUR>&, const PAGESETUP*, unsigned,
+                                             SPECTROREADMODE, bool, unsigned)
+{
+    return nullptr;
+}
+
+}  // namespace escp2
+
+EXPORT_DRIVER(escp2)
+EXPORT_HARDWARE_MARGINS(escp2)
+EXPORT_PAPER_PROFILE(escp2)
+EXPORT_SEPARATION(escp2)
+EXPORT_NOZZLE_CHECK(escp2)
+EXPORT_PRINTER_FUNCTIONS(escp2)
+EXPORT_STATUS_MONITOR(escp2)

@@ -3,7 +3,7 @@
 #include "plugins/drivers/common/print_file.h"
 #include "plugins/drivers/escp2/common/stream.h"
 
-using namespace escp2;
+namespace escp2 {
 
 namespace {
 
@@ -53,3 +53,5 @@ int writeNozzleCheck(std::uint8_t auto_check, const std::string& path, MAINTENAN
     }
     return writeMaintenanceFile(path, stream, "Cannot create nozzle check file");
 }
+
+}  // namespace escp2

@@ -7,6 +7,8 @@
 #include <span>
 #include <string>
 
+namespace escp2 {
+
 enum EPSONFUNCTION : std::uint8_t { PRINT_NOZZLE_CHECK, AUTO_NOZZLE_CHECK, HEAD_CLEAN };
 // its place is the number that clients use
 struct PRINTERFUNCTION {
@@ -26,3 +28,5 @@ inline constexpr PRINTERFUNCTION photoPrinterFunctions[] = {
 int writePrinterFunction(std::span<const PRINTERFUNCTION> functions, std::uint8_t auto_check, const std::string& path,
                          unsigned index);
 int writeNozzleCheck(std::uint8_t auto_check, const std::string& path, MAINTENANCEKIND kind);
+
+}  // namespace escp2

@@ -14,6 +14,8 @@
 #include <span>
 #include <string>
 
+namespace escp2 {
+
 enum SETTING : int {  // what options mean to the engine
     MEDIA,
     PRINT_MODE,
@@ -231,3 +233,5 @@ constexpr bool usable(const MODEL& model)
            choices(MEDIA) == model.media.size() && choices(SHEET_SIZE) == model.sheet_sizes.size() &&
            !model.inks.empty() && !model.header.empty() && model.placement;
 }
+
+}  // namespace escp2

@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <cmath>
 
+namespace escp2 {
+
 namespace {
 
 // Of a size that the user entered; 0 without one.
@@ -119,3 +121,5 @@ PAGE makePage(const MODEL& model, const SETTINGS& settings, const PRINTMODE& mod
     });
     return page;
 }
+
+}  // namespace escp2

@@ -5,6 +5,8 @@
 
 #include "kxlib/plugins/output_driver.h"
 
+namespace escp2 {
+
 SETTINGS decodeSettings(const MODEL& model, const USERGUI* options);
 SETTINGS decodeSettings(const MODEL& model, KXKEYTO<TYPE_USERGUI> stored);  // defaults without stored options
 const MEDIUM& mediumOf(const MODEL& model, const SETTINGS& settings);
@@ -18,3 +20,5 @@ const PRINTMODE* modeOf(const MODEL& model, const SETTINGS& settings, double x_d
 const INK* inkOf(const MODEL& model, const SETTINGS& settings, BANDTYPE band);
 
 PAGE makePage(const MODEL& model, const SETTINGS& settings, const PRINTMODE& mode, const OutputDriverObject& object);
+
+}  // namespace escp2

@@ -5,6 +5,8 @@
 #include <string>
 #include <string_view>
 
+namespace escp2 {
+
 inline void putNumber(std::string& stream, std::uint32_t value, unsigned bytes)
 {
     for (unsigned i = 0; i < bytes; ++i) stream.push_back(char(value >> 8 * i & 0xff));
@@ -19,7 +21,6 @@ inline void putCommand(std::string& stream, std::string_view name, std::string_v
     stream.append(parameters);
 }
 
-namespace escp2 {
 using namespace std::string_view_literals;
 inline constexpr auto LEAVE_PACKET_MODE = "\0\0\0\x1B\x01@EJL 1284.4\n@EJL     \n"sv;
 inline constexpr auto RESET = "\x1B@"sv;
@@ -27,4 +28,5 @@ inline constexpr auto ENTER_REMOTE_MODE = "\x1B(R\x08\0\0REMOTE1"sv;
 inline constexpr auto LEAVE_REMOTE_MODE = "\x1B\0\0\0"sv;
 inline constexpr auto FORM_FEED = "\x0C"sv;
 inline constexpr std::size_t WAKE_UP = 16384;  // bytes of 0x11
+
 }  // namespace escp2

@@ -1,10 +1,11 @@
 // Epson SC-P5000, SC-P5050, SC-P5070 and SC-P5080.
 
-#include "plugins/drivers/escp2/common/commands.h"
 #include "plugins/drivers/escp2/common/driver.h"
 #include "plugins/drivers/escp2/sc_p5000/papers.h"
 
 #include "kxlib/system/units.h"
+
+using namespace escp2;
 
 namespace {
 
@@ -119,7 +120,7 @@ constexpr COMMAND trailer[] = {
 };
 // clang-format on
 
-constexpr MODEL model{
+constexpr MODEL description{
     .name = "EPSON SC-P5000 / SC-P5050 / SC-P5070 / SC-P5080",
     .file_name = "vav-erize-ro-r5000.so",
     .version = "1.07",
@@ -138,6 +139,6 @@ constexpr MODEL model{
 
 }  // namespace
 
-EXPORT_ESCP2_DRIVER(model)
+EXPORT_ESCP2_DRIVER(description)
 EXPORT_ESCP2_PRINT_MODES
 EXPORT_ESCP2_MEASURING

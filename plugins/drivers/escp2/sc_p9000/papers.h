@@ -3,6 +3,8 @@
 
 #include "plugins/drivers/escp2/common/model.h"
 
+namespace escp2 {
+
 // clang-format off
 constexpr MEDIUM media[] = {                     // id, thickness in 0.1 mm
     {"Premium Glossy Photo Paper",               11,  3},
@@ -57,3 +59,5 @@ constexpr SHEETSIZE sheet_sizes[] = {
     {"User defined", -1, -1, 99},
 };
 // clang-format on
+
+}  // namespace escp2

@@ -1,8 +1,10 @@
 #include "plugins/drivers/escp2/sc_p9000/series.h"
 
-static constexpr MODEL model = sc_p9000::printer(
+using namespace escp2;
+
+static constexpr MODEL description = sc_p9000::printer(
     "EPSON SC-P9000/SC-P8000/SC-P7000/SC-P6000 SC-P9050/SC-P8050/SC-P7050/SC-P6050 SC-P9070/SC-P8070/SC-P7070/SC-P6070",
     "vez-adevi-va-r9000.so", "1.16", "EPSON SC-P9000 / SC-P7000 / SC-P8000 / SC-P6000 Options");
 
-EXPORT_ESCP2_DRIVER(model)
+EXPORT_ESCP2_DRIVER(description)
 EXPORT_ESCP2_MEASURING

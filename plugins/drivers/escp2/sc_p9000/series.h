@@ -2,11 +2,10 @@
 // Epson SC-P9000, SC-P8000, SC-P7000 and SC-P6000, and printers built like them. The page set-up decides the
 // resolution.
 
-#include "plugins/drivers/escp2/common/commands.h"
 #include "plugins/drivers/escp2/common/driver.h"
 #include "plugins/drivers/escp2/sc_p9000/papers.h"
 
-namespace sc_p9000 {
+namespace escp2::sc_p9000 {
 
 // clang-format off
 constexpr PRINTMODE modes[] = {
@@ -172,4 +171,4 @@ constexpr MODEL printer(const char* name, const char* file_name, const char* ver
     return model;
 }
 
-}  // namespace sc_p9000
+}  // namespace escp2::sc_p9000

@@ -3,6 +3,8 @@
 
 #include "plugins/drivers/escp2/common/model.h"
 
+namespace escp2 {
+
 // clang-format off
 constexpr PRINTMODE glossy[] = {
     // dpi, bits, levels, coverage, dot size, weave of rolls and sheets, names
@@ -109,3 +111,5 @@ constexpr SHEETSIZE sheet_sizes[] = {
     {"User defined", -1, -1, 99},
 };
 // clang-format on
+
+}  // namespace escp2

@@ -1,12 +1,13 @@
 // Epson SC-P9500 and SC-P7500 with their regional variants.
 
-#include "plugins/drivers/escp2/common/commands.h"
 #include "plugins/drivers/escp2/common/driver.h"
 #include "plugins/drivers/escp2/sc_p9500/papers.h"
 
 #include "kxlib/log/log.h"
 
 #include <cstring>
+
+using namespace escp2;
 
 namespace {
 
@@ -167,7 +168,7 @@ void refresh(OPTIONEDITOR& editor, const SETTINGS& settings)
     else editor.remove(30);
 }
 
-constexpr MODEL model{
+constexpr MODEL description{
     .name =
         "EPSON SC-P9500/SC-P7500 SC-P9530/SC-P7530 SC-P9540/SC-P7540 SC-P9550/SC-P7550 SC-P9560/SC-P7560 SC-P9570/SC-P7570 SC-P9580/SC-P7580",
     .file_name = "drv-epson-sc-p9500.so",
@@ -194,6 +195,6 @@ constexpr MODEL model{
 
 }  // namespace
 
-EXPORT_ESCP2_DRIVER(model)
+EXPORT_ESCP2_DRIVER(description)
 EXPORT_ESCP2_PRINT_MODES
 EXPORT_ESCP2_MEASURING
