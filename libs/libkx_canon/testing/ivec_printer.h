@@ -5,6 +5,7 @@
 #include "libs/libkx_canon/testing/media_fixture.h"
 #include "tests/support/scripted_printer.h"
 
+#include <algorithm>
 #include <sstream>
 
 namespace canon::fixture {
