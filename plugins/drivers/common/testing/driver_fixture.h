@@ -5,6 +5,7 @@
 #include "kxlib/colour/spaces.h"
 #include "kxlib/items/output.h"
 #include "kxlib/output/driverobject.h"
+#include "kxlib/output/paperprofile.h"
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/store.h"
 #include "kxlib/usergui/options.h"
@@ -118,8 +119,11 @@ using FILLLINE = std::function<void(std::vector<std::uint8_t>& line, unsigned y)
 inline std::string printWith(const DRIVER& driver, const PAGESETUP& pagesetup, const KXJOB& job, unsigned width,
                              unsigned height, const std::function<bool(OutputDriverObject&)>& print)
 {
-    const auto profile = paperProfileOf(driver, pagesetup);
+    auto profile = paperProfileOf(driver, pagesetup);
     if (!profile) return "";
+    const bool wide = pagesetup.options3 & OPTION3_16BIT;
+    if (wide || (!profile->bands.empty() && profile->bands.front().bits < 8))
+        UpdatePaperProfileForContoneDevices(*profile, ENTRY(driver, OutputDriverGetInfo)().value(), wide ? 16 : 8);
     auto object =
         CreateOutputDriverObject(*profile, pagesetup, job, width, height, pagesetup.colourspace, pagesetup.x_resolution,
                                  pagesetup.y_resolution, 0, ENTRY(driver, OutputDriverGetImagingModel)(), ".prn");

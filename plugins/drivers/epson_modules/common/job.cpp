@@ -3,6 +3,7 @@
 #include "libs/libovserver/network.h"
 
 #include "kxlib/files/files.h"
+#include "kxlib/log/log.h"
 #include "kxlib/raster/thumbnail.h"
 #include "kxlib/store/setups.h"
 
@@ -22,8 +23,9 @@ std::optional<std::vector<std::uint8_t>> thumbnailOf(const KXJOB& job)
     constexpr unsigned side = 54;  // pixels
     if (job.imaged_preview.empty()) return std::vector<std::uint8_t>();
     std::vector<std::uint8_t> jpeg = previewToJpeg(job.imaged_preview, side, side);
-    if (jpeg.empty()) return std::nullopt;
-    return jpeg;
+    if (!jpeg.empty()) return jpeg;
+    KXLOG(LOG_LEVEL_ERROR, "Could not open preview file %s", job.imaged_preview.c_str());
+    return std::nullopt;
 }
 
 }  // namespace epson_modules

@@ -1,0 +1,107 @@
+// The entry points that all HTM2 drivers have: what they say of themselves, their options, maintenance.
+
+#include "plugins/drivers/epson_modules/htm2/driver.h"
+
+#include "libs/libovserver/status_monitor.h"
+
+#include "kxlib/store/store.h"
+#include "kxlib/usergui/settings.h"
+
+namespace htm2 {
+namespace {
+
+OUTPUTDRIVERINFO describe()
+{
+    OUTPUTDRIVERINFO info{.display_name = model.name,
+                          .family = "ESC P2",
+                          .version = model.version,
+                          .extension = ".ep2",
+                          .flags = model.flags};
+    if (model.module.rgb_bundle) info.colourspaces = {CS_RGB, CS_CMYK, CS_BLACK};
+    else info.colourspaces = {CS_CMYK, CS_BLACK};
+    for (const escp2::PRINTERFUNCTION& function : model.maintenance.functions)
+        info.printer_functions.push_back(function.name);
+    return info;
+}
+
+int imagingModel() { return 1; }
+
+std::vector<std::string> downloadExtras() { return {epson_modules::pluginPath(model.module.directory)}; }
+
+std::optional<USERGUI> getOptions(int item_id)
+{
+    const std::string title = model.options_title ? model.options_title : std::string(model.name) + " Options";
+    USERGUI options = storedOrDefaultOptions(item_id, title, model.options_version, model.options);
+    if (updateUSERGUI(options) != 0) return std::nullopt;
+    return options;
+}
+
+SERVER_COLOURSPACE colourspaceOfMedia(int item_id)
+{
+    if (item_id < 1) return CS_CMYK;
+    if (const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(item_id)) return media->colourspace;
+    KXLOG(LOG_LEVEL_ERROR, "Cannot find mediasetup id = %d", item_id);
+    return CS_CMYK;
+}
+
+// Turns white or metallic ink back into plain colour where the media set-up or the paper type can't have it.
+void dropImpossibleSpotLayer(int item_id, USERGUI& options)
+{
+    const std::optional<PRINTER_CONFIG> config = extractPrinterConfigFromUsergui(&options, colourspaceOfMedia(item_id));
+    USERGUIGADGET* const inks = KXUserGuiFindGadget(findOption(model.options, INKS).row.id, &options);
+    if (config && inks && config->spot_layer == BAND_UNKNOWN) inks->value = INKS_COLOUR;
+}
+
+int putOptions(int item_id, USERGUI& options)
+{
+    // The inks come first, so that the stored print modes are those of the stored inks.
+    if (model.special_inks.spot_layers) dropImpossibleSpotLayer(item_id, options);
+    return updateUSERGUI(options) == 0 ? KXOutputDriverPutCustomData(item_id, options) : -1;
+}
+
+int updateOptions(int, USERGUI& options, int) { return updateUSERGUI(options); }
+
+int getResolution(PAGESETUP& pagesetup)
+{
+    const std::optional<PRINTER_CONFIG> config = storedConfig(pagesetup.driver_options_key, pagesetup.colourspace,
+                                                              "Could not find a valid printmode for current settings");
+    if (!config) return -1;
+    const bool coarse = std::min(config->printmode_xres, config->printmode_yres) <= int(model.low_dpi);
+    pagesetup.x_resolution = pagesetup.y_resolution = coarse ? model.low_dpi : 2 * model.low_dpi;
+    return 0;
+}
+
+int nozzleCheck(int, const std::string& path, MAINTENANCEKIND kind)
+{
+    return escp2::writeNozzleCheck(model.maintenance.auto_nozzle_check, path, kind);
+}
+
+int printerFunction(int, const std::string& path, unsigned index)
+{
+    return escp2::writePrinterFunction(model.maintenance.functions, model.maintenance.auto_nozzle_check, path, index);
+}
+
+// The engine doesn't ask printers for their status, so they go without a monitor, like those that aren't on the
+// network.
+std::unique_ptr<STATUSMONITOR> createStatusMonitor(int, PRINTERSTATUSCALLBACK, ABORTFLAG*) { return nullptr; }
+
+}  // namespace
+
+int hardwareMargins(MEDIASETUP& media)
+{
+    constexpr double margin = 0.197;  // inches
+    if (!storedConfig(media.driver_options_key, media.colourspace)) return -1;
+    media.hardware_margin_left = media.hardware_margin_right = margin;
+    media.hardware_margin_top = media.hardware_margin_bottom = margin;
+    return 0;
+}
+
+}  // namespace htm2
+
+EXPORT_DRIVER(htm2)
+EXPORT_OPTION_UPDATE(htm2)
+EXPORT_RESOLUTION(htm2)
+EXPORT_DOWNLOAD_EXTRAS(htm2)
+EXPORT_NOZZLE_CHECK(htm2)
+EXPORT_PRINTER_FUNCTIONS(htm2)
+EXPORT_STATUS_MONITOR(htm2)
