@@ -1,0 +1,30 @@
+#pragma once
+// A printer's options: what clients are offered, and what the engine makes of them.
+
+#include "plugins/drivers/epson_modules/emodule/common/model.h"
+
+#include <optional>
+
+namespace emodule {
+
+struct PRINTER_CONFIG {
+    SETTINGS settings;
+    const PAPER& paper;
+    const PRINTMODE& printmode;
+    SOURCE source;  // with the code and the margins that the other options make of it
+};
+
+// Decoding never fails: what is missing or out of range takes its default.
+PRINTER_CONFIG extractPrinterConfigFromUsergui(const MODEL& model, const USERGUI* options);
+PRINTER_CONFIG extractPrinterConfigFromUserguiKey(const MODEL& model, KXKEYTO<TYPE_USERGUI> stored);
+
+// The sheet width or height that the user entered, in millimetres; 0 if there is none.
+double userMillimetres(const SETTINGS& settings, SETTING size);
+
+// Brings the options that depend on paper type and print mode in line. The result is 0, or -1 after logging.
+int updateUSERGUI(const MODEL& model, USERGUI& options);
+
+// The options that are stored for an item, else the defaults, brought in line. There are none after logging.
+std::optional<USERGUI> optionsOf(const MODEL& model, int item_id);
+
+}  // namespace emodule

@@ -1,0 +1,99 @@
+// What an E-module driver answers its host.
+
+#include "plugins/drivers/epson_modules/emodule/common/driver.h"
+
+#include "libs/libovserver/status_monitor.h"
+#include "plugins/drivers/epson_modules/common/bundle.h"
+#include "plugins/drivers/epson_modules/emodule/common/engine.h"
+
+#include "kxlib/output/paperprofile.h"
+#include "kxlib/usergui/settings.h"
+
+namespace emodule {
+namespace {
+
+OUTPUTDRIVERINFO describe()
+{
+    OUTPUTDRIVERINFO info{.display_name = model.name,
+                          .family = model.stream.family,
+                          .version = model.version,
+                          .extension = model.stream.extension,
+                          .flags = model.flags};
+    info.colourspaces.assign(model.colourspaces.begin(), model.colourspaces.end());
+    for (const PRINTERFUNCTION& function : model.functions) info.printer_functions.push_back(function.name);
+    return info;
+}
+
+int imagingModel() { return 1; }
+
+std::optional<USERGUI> getOptions(int item_id) { return optionsOf(model, item_id); }
+
+int putOptions(int item_id, USERGUI& options)
+{
+    return updateUSERGUI(model, options) == 0 ? KXOutputDriverPutCustomData(item_id, options) : -1;
+}
+
+std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object) { return startPage(model, object); }
+
+int getResolution(PAGESETUP& pagesetup)
+{
+    const PRINTER_CONFIG config = extractPrinterConfigFromUserguiKey(model, pagesetup.driver_options_key);
+    pagesetup.x_resolution = model.resolution ? model.resolution(config) : config.printmode.resolution;
+    pagesetup.y_resolution = pagesetup.x_resolution;
+    return 0;
+}
+
+int hardwareMargins(MEDIASETUP& media)
+{
+    const MARGINS margins = extractPrinterConfigFromUserguiKey(model, media.driver_options_key).source.margins;
+    media.hardware_margin_left = media.hardware_margin_right = margins.side;
+    media.hardware_margin_top = margins.top;
+    media.hardware_margin_bottom = margins.bottom;
+    return 0;
+}
+
+std::vector<std::string> downloadExtras()
+{
+    std::vector<std::string> folders{epson_modules::pluginPath(model.folder)};
+    for (const char* const extra : model.extras) folders.push_back(epson_modules::pluginPath(extra));
+    return folders;
+}
+
+// The engine doesn't ask printers for their status, so they go without a monitor, like those that aren't on the
+// network.
+std::unique_ptr<STATUSMONITOR> createStatusMonitor(int, PRINTERSTATUSCALLBACK, ABORTFLAG*) { return nullptr; }
+
+constexpr std::uint8_t AUTO_CHECK_CODE = 0x01;
+
+}  // namespace
+
+int updateOptions(int, USERGUI& options, int) { return updateUSERGUI(model, options); }
+
+int nozzleCheck(int, const std::string& path, MAINTENANCEKIND kind)
+{
+    return writeNozzleCheck(AUTO_CHECK_CODE, path, kind, WAKEUP::FIRST);
+}
+
+int printerFunction(int, const std::string& path, unsigned index)
+{
+    return writePrinterFunction(model.functions, AUTO_CHECK_CODE, path, index);
+}
+
+std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup)
+{
+    return CreateDefaultPaperProfileFromPagesetup(pagesetup, 8, 256);
+}
+
+int deliver(int, KXJOB& job, const DESTINATION*, const ABORTFLAG&)
+{
+    KXLOG(LOG_LEVEL_ERROR, "%s cannot be measured with the printer's own instrument", job.name.c_str());
+    return -1;
+}
+
+}  // namespace emodule
+
+EXPORT_DRIVER(emodule)
+EXPORT_RESOLUTION(emodule)
+EXPORT_HARDWARE_MARGINS(emodule)
+EXPORT_DOWNLOAD_EXTRAS(emodule)
+EXPORT_STATUS_MONITOR(emodule)

@@ -1,0 +1,27 @@
+#pragma once
+// Where a printer's modules and its calibration data lie.
+
+#include "plugins/drivers/epson_modules/emodule/common/model.h"
+
+#include <optional>
+
+namespace emodule {
+
+// Paths are absolute, and empty for what the printer doesn't have.
+struct MODULEPATHS {
+    std::array<std::string, 5> modules;
+    std::string tool;
+    std::string media_folder;  // with the printer's address as its last component, when that is known
+    std::string address;
+};
+
+// Makes the media folder. There are no paths when one of the first three modules is missing; `log` tells why.
+// `address` is empty or fit to be the name of a directory.
+std::optional<MODULEPATHS> setupHTMPluginPaths(const MODEL& model, const SETTINGS& settings, bool rgb,
+                                               const std::string& address, bool log);
+
+// Has the module fetch the calibration data of the printer at that address into its media folder, unless they are
+// there. The result is 0 when they are. A missing module is not logged. Any thread may call.
+int fetchCalibrationData(const MODEL& model, const std::string& address);
+
+}  // namespace emodule

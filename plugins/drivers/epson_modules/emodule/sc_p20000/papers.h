@@ -1,0 +1,128 @@
+#pragma once
+// The papers that the SC-P20000 knows, and their print modes.
+
+#include "plugins/drivers/epson_modules/emodule/common/model.h"
+
+namespace emodule {
+
+// clang-format off
+// x dpi, y dpi, bits, flags, dpi of the rendered page, quality, detail, extra word
+constexpr PRINTMODE proofing_modes[] = {
+    { 600,  600, 2, 0x03, 600, "Speed",       "",        0},
+    { 600,  600, 2, 0x03, 600, "Speed",       "Fine", 0x10},
+    {1200, 1200, 2, 0x03, 600, "Quality",     "",        0},
+    {1200, 1200, 2, 0x03, 600, "Quality",     "Fine", 0x10},
+    {2400, 1200, 1, 0x03, 600, "Max Quality", "",        0},
+    {2400, 1200, 1, 0x03, 600, "Max Quality", "Fine", 0x10},
+};
+constexpr PRINTMODE fineart_mk_modes[] = {
+    {1200, 1200, 2, 0x03, 600, "Quality",     "",        0},
+    {1200, 1200, 2, 0x03, 600, "Quality",     "Fine", 0x10},
+    {2400, 1200, 1, 0x03, 600, "Max Quality", "",        0},
+    {2400, 1200, 1, 0x03, 600, "Max Quality", "Fine", 0x10},
+};
+constexpr PRINTMODE fineart_modes[] = {
+    {1200, 1200, 2, 0x03, 600, "Quality", "",        0},
+    {1200, 1200, 2, 0x03, 600, "Quality", "Fine", 0x10},
+};
+constexpr PRINTMODE canvas_modes[] = {
+    { 600,  600, 2, 0x03, 600, "Speed",   "",        0},
+    { 600,  600, 2, 0x03, 600, "Speed",   "Fine", 0x10},
+    {1200, 1200, 2, 0x03, 600, "Quality", "",        0},
+    {1200, 1200, 2, 0x03, 600, "Quality", "Fine", 0x10},
+};
+constexpr PRINTMODE coated_modes[] = {
+    { 300,  600, 2, 0x03, 300, "Speed",       "",        0},
+    { 300,  600, 2, 0x03, 300, "Speed",       "Fine", 0x10},
+    { 600,  600, 2, 0x03, 600, "Quality",     "",        0},
+    { 600,  600, 2, 0x03, 600, "Quality",     "Fine", 0x10},
+    {1200, 1200, 2, 0x03, 600, "Max Quality", "",        0},
+    {1200, 1200, 2, 0x03, 600, "Max Quality", "Fine", 0x10},
+};
+constexpr PRINTMODE enhanced_coated_modes[] = {
+    { 300,  600, 2, 0x03, 300, "Draft",       "",        0},
+    { 300,  600, 2, 0x03, 300, "Draft",       "Fine", 0x10},
+    { 600,  600, 2, 0x03, 600, "Speed",       "",        0},
+    { 600,  600, 2, 0x03, 600, "Speed",       "Fine", 0x10},
+    {1200, 1200, 2, 0x03, 600, "Quality",     "",        0},
+    {1200, 1200, 2, 0x03, 600, "Quality",     "Fine", 0x10},
+    {2400, 1200, 1, 0x03, 600, "Max Quality", "",        0},
+    {2400, 1200, 1, 0x03, 600, "Max Quality", "Fine", 0x10},
+};
+constexpr PRINTMODE plain_modes[] = {
+    {300, 300, 2, 0x02, 300, "Draft",   "",        0},
+    {300, 300, 2, 0x02, 300, "Draft",   "Fine", 0x10},
+    {300, 600, 2, 0x02, 300, "Speed",   "",        0},
+    {300, 600, 2, 0x02, 300, "Speed",   "Fine", 0x10},
+    {600, 600, 2, 0x03, 600, "Quality", "",        0},
+    {600, 600, 2, 0x03, 600, "Quality", "Fine", 0x10},
+};
+constexpr PRINTMODE synthetic_modes[] = {
+    {300, 600, 2, 0x03, 300, "Speed",   "",        0},
+    {300, 600, 2, 0x03, 300, "Speed",   "Fine", 0x10},
+    {600, 600, 2, 0x03, 600, "Quality", "",        0},
+    {600, 600, 2, 0x03, 600, "Quality", "Fine", 0x10},
+};
+constexpr PRINTMODE black_and_white_modes[] = {
+    {1200, 1200, 2, 0x83, 600, "Quality",     "",        0},
+    {1200, 1200, 2, 0x83, 600, "Quality",     "Fine", 0x10},
+    {2400, 1200, 1, 0x83, 600, "Max Quality", "",        0},
+    {2400, 1200, 1, 0x83, 600, "Max Quality", "Fine", 0x10},
+};
+
+constexpr PAPER papers[] = {
+    // media code, print modes, name
+    {360, proofing_modes,        "Premium Luster Photo Paper (260)"},
+    {307, proofing_modes,        "Premium Glossy Photo Paper (250)"},
+    {308, proofing_modes,        "Premium Semigloss Photo Paper (250)"},
+    {377, proofing_modes,        "Premium Semimatte Photo Paper (260)"},
+    {363, proofing_modes,        "Premium Glossy Photo Paper (170)"},
+    {364, proofing_modes,        "Premium Semigloss Photo Paper (170)"},
+    {281, proofing_modes,        "Premium Glossy Photo Paper"},
+    {275, proofing_modes,        "Premium Semigloss Photo Paper"},
+    {284, proofing_modes,        "Premium Luster Photo Paper"},
+    {351, proofing_modes,        "Photo Paper Gloss 250"},
+    {373, proofing_modes,        "Epson Proofing Paper White Semimatte"},
+    {374, proofing_modes,        "Epson Proofing Paper Commercial"},
+    {314, fineart_mk_modes,      "Velvet Fine Art Paper (Matte Black)"},
+    {368, fineart_modes,         "Velvet Fine Art Paper"},
+    {276, fineart_mk_modes,      "Watercolor Paper - Radiant White (Matte Black)"},
+    {369, fineart_modes,         "Watercolor Paper - Radiant White"},
+    {350, fineart_mk_modes,      "UltraSmooth Fine Art Paper (Matte Black)"},
+    {371, fineart_modes,         "UltraSmooth Fine Art Paper"},
+    {407, canvas_modes,          "Canvas matte (Matte Black)"},
+    {405, canvas_modes,          "Canvas satin"},
+    {279, coated_modes,          "Doubleweight Matte Paper (Matte Black)"},
+    {330, coated_modes,          "Singleweight Matte Paper (Matte Black)"},
+    {318, coated_modes,          "Photo Quality Ink Jet Paper (Matte Black)"},
+    {306, enhanced_coated_modes, "Enhanced Matte Paper (Matte Black)"},
+    {365, fineart_modes,         "Enhanced Matte Paper (Photo Black)"},
+    {274, proofing_modes,        "Archival Matte Paper (Matte Black)"},
+    {366, fineart_modes,         "Archival Matte Paper"},
+    {  1, plain_modes,           "Plain Paper"},
+    {310, synthetic_modes,       "Enhanced Synthetic Paper (Matte Black)"},
+    {311, synthetic_modes,       "Enhanced Adhesive Synthetic Paper (Matte Black)"},
+    {312, proofing_modes,        "Enhanced Matte Poster Board (Matte Black)"},
+    {367, fineart_modes,         "Enhanced Matte Poster Board"},
+    {517, proofing_modes,        "RC Proof Paper-1"},
+    {521, proofing_modes,        "RC Thin Proof Paper-2"},
+    {360, black_and_white_modes, "Premium Luster Photo Paper (260) (B & W)"},
+    {307, black_and_white_modes, "Premium Glossy Photo Paper (250) (B & W)"},
+    {308, black_and_white_modes, "Premium Semigloss Photo Paper (250) (B & W)"},
+    {377, black_and_white_modes, "Premium Semimatte Photo Paper (260) (B & W)"},
+    {363, black_and_white_modes, "Premium Glossy Photo Paper (170) (B & W)"},
+    {364, black_and_white_modes, "Premium Semigloss Photo Paper (170) (B & W)"},
+    {281, black_and_white_modes, "Premium Glossy Photo Paper (B & W)"},
+    {275, black_and_white_modes, "Premium Semigloss Photo Paper (B & W)"},
+    {284, black_and_white_modes, "Premium Luster Photo Paper (B & W)"},
+    {351, black_and_white_modes, "Photo Paper Gloss 250 (B & W)"},
+    {314, black_and_white_modes, "Velvet Fine Art Paper (Matte Black) (B & W)"},
+    {276, black_and_white_modes, "Watercolor Paper - Radiant White (Matte Black) (B & W)"},
+    {350, black_and_white_modes, "UltraSmooth Fine Art Paper (Matte Black) (B & W)"},
+    {306, black_and_white_modes, "Enhanced Matte Paper (Matte Black) (B & W)"},
+    {274, black_and_white_modes, "Archival Matte Paper (Matte Black) (B & W)"},
+    {312, black_and_white_modes, "Enhanced Matte Poster Board (Matte Black) (B & W)"},
+};
+// clang-format on
+
+}  // namespace emodule
