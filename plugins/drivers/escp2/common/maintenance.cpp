@@ -10,12 +10,14 @@ namespace {
 void putFunction(std::string& stream, EPSONFUNCTION function, std::uint8_t auto_check)
 {
     if (function == HEAD_CLEAN) putCommand(stream, "CH", "\0\0"sv);
+    else if (function == LONG_HEAD_CLEAN) putCommand(stream, "CH", "\0\xF0\0\0"sv);
     else putCommand(stream, "NC", std::string{'\0', char(function == AUTO_NOZZLE_CHECK ? auto_check : 0)});
 }
 
-std::string start()
+std::string start(WAKEUP wake_up)
 {
-    std::string stream(LEAVE_PACKET_MODE);
+    std::string stream(wake_up == WAKEUP::FIRST ? WAKE_UP : 0, '\x11');
+    stream += LEAVE_PACKET_MODE;
     for (int i = 0; i < 3; ++i) stream += RESET;
     return stream += ENTER_REMOTE_MODE;
 }
@@ -27,17 +29,17 @@ int writePrinterFunction(std::span<const PRINTERFUNCTION> functions, std::uint8_
 {
     const PRINTERFUNCTION* const row = findPrinterFunction(functions, index);
     if (!row) return -1;
-    std::string stream = std::string(WAKE_UP, '\x11') + start();
+    std::string stream = start(WAKEUP::FIRST);
     putFunction(stream, row->function, auto_check);
     putCommand(stream, "LD", "");
     stream += LEAVE_REMOTE_MODE;
-    if (row->function != HEAD_CLEAN) stream.append(FORM_FEED).append(RESET).append(RESET);
+    if (row->function != HEAD_CLEAN && row->function != LONG_HEAD_CLEAN) stream.append(FORM_FEED).append(RESET).append(RESET);
     return writeMaintenanceFile(path, stream, "Cannot create printer function file");
 }
 
-int writeNozzleCheck(std::uint8_t auto_check, const std::string& path, MAINTENANCEKIND kind)
+int writeNozzleCheck(std::uint8_t auto_check, const std::string& path, MAINTENANCEKIND kind, WAKEUP wake_up)
 {
-    std::string stream = start();
+    std::string stream = start(wake_up);
     switch (kind) {
     case MAINTENANCE_HEAD_CLEAN: putFunction(stream, HEAD_CLEAN, auto_check); break;
     case MAINTENANCE_NOZZLE_PRINT: putFunction(stream, PRINT_NOZZLE_CHECK, auto_check); break;

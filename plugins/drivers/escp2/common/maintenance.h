@@ -9,7 +9,8 @@
 
 namespace escp2 {
 
-enum EPSONFUNCTION : std::uint8_t { PRINT_NOZZLE_CHECK, AUTO_NOZZLE_CHECK, HEAD_CLEAN };
+// Some newer printers take the command for cleaning in a longer form.
+enum EPSONFUNCTION : std::uint8_t { PRINT_NOZZLE_CHECK, AUTO_NOZZLE_CHECK, HEAD_CLEAN, LONG_HEAD_CLEAN };
 // its place is the number that clients use
 struct PRINTERFUNCTION {
     const char* name = "";
@@ -27,6 +28,8 @@ inline constexpr PRINTERFUNCTION photoPrinterFunctions[] = {
 // `auto_check` is the printer's code for a check that it makes itself.
 int writePrinterFunction(std::span<const PRINTERFUNCTION> functions, std::uint8_t auto_check, const std::string& path,
                          unsigned index);
-int writeNozzleCheck(std::uint8_t auto_check, const std::string& path, MAINTENANCEKIND kind);
+// A printer function always begins with the bytes that wake the printer; a nozzle check does for some printers.
+enum class WAKEUP { NONE, FIRST };
+int writeNozzleCheck(std::uint8_t auto_check, const std::string& path, MAINTENANCEKIND kind, WAKEUP wake_up = WAKEUP::NONE);
 
 }  // namespace escp2

@@ -71,12 +71,12 @@ int updateOptions(int, USERGUI& options, int) { return updateUSERGUI(model, opti
 
 int nozzleCheck(int, const std::string& path, MAINTENANCEKIND kind)
 {
-    return writeNozzleCheck(AUTO_CHECK_CODE, path, kind, WAKEUP::FIRST);
+    return escp2::writeNozzleCheck(AUTO_CHECK_CODE, path, kind, escp2::WAKEUP::FIRST);
 }
 
 int printerFunction(int, const std::string& path, unsigned index)
 {
-    return writePrinterFunction(model.functions, AUTO_CHECK_CODE, path, index);
+    return escp2::writePrinterFunction(model.functions, AUTO_CHECK_CODE, path, index);
 }
 
 std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup)

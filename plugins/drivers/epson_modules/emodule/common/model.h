@@ -15,6 +15,8 @@
 
 namespace emodule {
 
+using escp2::PRINTERFUNCTION;
+
 // What options mean to the engine.
 enum SETTING : int {
     PAPER_TYPE,
@@ -180,9 +182,9 @@ struct PRINTER_CONFIG;
 inline constexpr SERVER_COLOURSPACE allColourspaces[] = {CS_RGB, CS_CMYK, CS_BLACK}, onlyRgb[] = {CS_RGB};
 // clang-format off
 inline constexpr PRINTERFUNCTION usualFunctions[] = {
-    {"Print Nozzle Check Pattern and F/W version", PRINT_NOZZLE_CHECK},
-    {"Auto Nozzle Check", AUTO_NOZZLE_CHECK},
-    {"Head Clean", HEAD_CLEAN},
+    {"Print Nozzle Check Pattern and F/W version", escp2::PRINT_NOZZLE_CHECK},
+    {"Auto Nozzle Check", escp2::AUTO_NOZZLE_CHECK},
+    {"Head Clean", escp2::HEAD_CLEAN},
 };
 // clang-format on
 inline constexpr unsigned usualFlags = OUTPUTDRIVER_CUSTOM_DATA | OUTPUTDRIVER_RESOLUTION | OUTPUTDRIVER_UNUSED_10000 |

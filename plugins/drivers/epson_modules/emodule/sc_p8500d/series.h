@@ -5,7 +5,7 @@
 
 namespace emodule {
 
-constexpr PRINTERFUNCTION functions[] = {{"Head Clean", LONG_HEAD_CLEAN}};
+constexpr PRINTERFUNCTION functions[] = {{"Head Clean", escp2::LONG_HEAD_CLEAN}};
 
 // clang-format off
 constexpr SOURCE rolls[] = {

@@ -14,7 +14,6 @@ constexpr const char *P9500 = "drv-epson-sc-p9500-htm.so", *P5000 = "var-orada-d
                      *T5400 = "drv-epson-sc-t5400-htm.so", *P8500 = "vav-ivozi-ro-r8500u-ded.so",
                      *T7700 = "drv-epson-sc-t7700d-htm.so", *P700 = "viv-erudo-ri-z700-adu.so",
                      *P600 = "dov-orova-vi-d600-ave.so", *P800 = "ziz-avive-di-z800-oro.so";
-constexpr const char* all_printers[] = {P9500, P5000, P5300, P9000, ZORBLX, P20000, P20500, T5100, T5400, P8500, T7700, P700, P600, P800};
 
 // Values by gadget id.
 using CHANGES = std::vector<std::pair<unsigned, double>>;

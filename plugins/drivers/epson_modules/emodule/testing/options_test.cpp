@@ -30,6 +30,43 @@ const USERGUIGADGET* gadgetShown(const USERGUI& options, USERGUIDISPLAY display)
 
 }  // namespace
 
+TEST_F(EmoduleOptions, driversAnnounceWhatTheyCanDoAndWhatTheyNeed)
+{
+    // clang-format off
+    const struct { const char* driver; unsigned flags; const char* extension; std::size_t colourspaces, functions; const char* extras; } cases[] = {
+        {P9500,  0xEB8088, ".ep3", 3, 3, "/drv-epson-sc-p9500/ACCEL_SDK/xio"},
+        {P5000,  0xEB8088, ".ep2", 3, 3, "/vav-erize-ro-r5000/ACCEL_SDK/xio"},
+        {P5300,  0xEB0088, ".ep2", 3, 3, "/scp5300/xio"},
+        {P9000,  0xEB8088, ".ep3", 3, 3, "/vez-adevi-va-r9000/ACCEL_SDK"},
+        {ZORBLX, 0xEB8088, ".ep3", 3, 3, "/vez-adevi-va-r9000/ACCEL_SDK"},
+        {P20000, 0xEB0088, ".ep3", 3, 3, "/ruz-uvodo-di-r20000/xio"},
+        {P20500, 0xEB0088, ".ep3", 3, 3, "/scp20500/xio"},
+        {T5100,  0xEB0088, ".ep2", 2, 2, "/t5100/xio"},
+        {T5400,  0xEB0088, ".ep2", 2, 2, "/t5400/xio"},
+        {P8500,  0xE90088, ".ep3", 3, 1, "/scp8500d/xio"},
+        {T7700,  0xE90088, ".ep3", 3, 1, "/t7700d/xio"},
+        {P700,   0xE30088, ".ep2", 1, 0, "/scp700"},
+        {P600,   0xE30088, ".ep2", 1, 0, "/scp600"},
+        {P800,   0xE30088, ".ep2", 3, 0, "/scp800"},
+    };
+    // clang-format on
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.driver);
+        const DRIVER driver(c.driver);
+        const OUTPUTDRIVERINFO info = ENTRY(driver, OutputDriverGetInfo)().value();
+        EXPECT_EQ(info.flags, c.flags);
+        EXPECT_EQ(info.extension, c.extension);
+        EXPECT_EQ(info.colourspaces.size(), c.colourspaces);
+        EXPECT_EQ(info.printer_functions.size(), c.functions);
+        std::string extras;
+        for (const std::filesystem::path extra : ENTRY(driver, OutputDriverDownloadExtrasPath)()) {
+            EXPECT_EQ(extra.parent_path(), "lib/epson/plugins");
+            extras += '/' + extra.filename().string();
+        }
+        EXPECT_EQ(extras, c.extras);
+    }
+}
+
 TEST_F(EmoduleOptions, standInTheOrderThatPaperAndModeCallFor)
 {
     // clang-format off

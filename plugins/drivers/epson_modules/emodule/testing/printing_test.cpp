@@ -18,19 +18,15 @@ constexpr unsigned WIDTH = 100, HEIGHT = 130;
 class EmodulePrinting : public DriverTest {
 protected:
     void SetUp() override { kit.set("emodule"); }
-    void TearDown() override
-    {
-        fs::current_path(folder());
-        fs::remove_all("bare");
-    }
+    void TearDown() override { fs::current_path(folder()); }
 
     // Goes on in an installation whose only modules are those of the SC-P9500 for RGB pages; the first is that file.
     static void installModule(const fs::path& code)
     {
-        fs::current_path(folder());
-        fs::remove_all("bare");
-        fs::create_directories("bare/raster");
-        fs::current_path("bare");
+        static int made = 0;  // each has a path of its own, since the process remembers modules by their paths
+        const fs::path installation = fs::path(folder()) / ("bare" + std::to_string(++made));
+        fs::create_directories(installation / "raster");
+        fs::current_path(installation);
         for (const fs::path modules : {"lib/epson/plugins/drv-epson-sc-p9500/rgb", "lib/epson/plugins/drv-epson-sc-p9500/rgb.vsd8"}) {
             fs::create_directories(modules / "E_JHC817_NAE_RGB.plugin");
             fs::create_directories(modules / "E_JIRF19_NAE_RGB.plugin");
@@ -248,11 +244,14 @@ TEST_F(EmodulePrinting, unusableModulesAreNamed)
     std::string foreign = contentOf(least_module);
     foreign[18] ^= 1;  // the machine in the ELF header
     std::ofstream("foreign.so", std::ios::binary) << foreign;
+    std::string incomplete = contentOf(least_module);
+    incomplete[incomplete.find("ResetJob")] = 'X';  // the first is in the table of exported names
+    std::ofstream("incomplete.so", std::ios::binary) << incomplete;
     // clang-format off
     const struct { fs::path code; const char* message; } cases[] = {
         {"nowhere",                          "E_JHM3AG_NAE_RGB.plugin does not exist"},
         {fs::absolute("foreign.so"),         "Could not init plugin"},
-        {KX_TREE "/local/lib/libkx_kits.so", "Could not load plugin"},
+        {fs::absolute("incomplete.so"),      "Could not load plugin"},
         {least_module,                       "Error -1 while writing band for scanline 63"},
     };
     // clang-format on

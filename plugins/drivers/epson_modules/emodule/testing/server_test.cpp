@@ -7,8 +7,6 @@
 #include "kxlib/items/server.h"
 #include "kxlib/raster/ovimg.h"
 
-#include <csignal>
-
 namespace fs = std::filesystem;
 using testing::HasSubstr;
 
@@ -74,7 +72,7 @@ TEST(EmodulePrinters, printWhatThePipelineRendered)
     for (const auto& c : cases) {
         SCOPED_TRACE(std::string(c.driver) + ", " + c.colours);
         const ADDEDPRINTER printer(server, c.driver, {.colours = c.colours});
-        if (c.deep) server.client("set media " + printer.name + " options3+=" + std::to_string(OPTION3_16BIT));
+        if (c.deep) server.client("set pagesetup " + printer.name + " options3+=" + std::to_string(OPTION3_16BIT));
         const PRINTOUT out = printer.printDocument(ramps);
         ASSERT_EQ(out.files.size(), 1u) << out.messages;
         std::ofstream(server.root / "picture", std::ios::binary) << out.files[0];
@@ -88,7 +86,7 @@ TEST(EmodulePrinters, printWhatThePipelineRendered)
     }
 }
 
-TEST(EmodulePrinters, withoutModulesTheJobFailsAndTheExtrasAreAskedFor)
+TEST(EmodulePrinters, withoutModulesTheJobFailsUntilTheyAreInstalled)
 {
     INSTALLATION server;
     server.start();
@@ -98,10 +96,6 @@ TEST(EmodulePrinters, withoutModulesTheJobFailsAndTheExtrasAreAskedFor)
     EXPECT_THAT(refused.messages, HasSubstr("vav-erize-ro-r5000/rgb/E_JHM3AD_LAE_RGB.plugin does not exist"));
     EXPECT_THAT(refused.files, testing::IsEmpty());
 
-    server.end(SIGTERM);
-    const std::vector<std::string> said = server.start();
-    for (const std::string extra : {"vav-erize-ro-r5000", "ACCEL_SDK", "xio"})
-        EXPECT_THAT(said, testing::Contains(testing::AllOf(HasSubstr("installDownloadExtras"), HasSubstr("lib/epson/plugins/" + extra))));
     server.addStandIns();
     EXPECT_TRUE(printer.printDocument(ramps).printed);
 }
