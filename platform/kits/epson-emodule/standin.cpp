@@ -135,7 +135,8 @@ public:
         if (!picture_) {
             page_->width = width;
             picture_.emplace(*page_, [this](const std::uint8_t* data, std::size_t length) {
-                return option_.write(option_.context, const_cast<char*>(reinterpret_cast<const char*>(data)), unsigned(length));
+                return option_.write(option_.context, const_cast<char*>(reinterpret_cast<const char*>(data)),
+                                     unsigned(length));
             });
         }
         next_line_ = on_page.bottom;
@@ -213,19 +214,23 @@ STANDIN_EXPORT std::int32_t BandOut2(void*, int, void**, tagOSDEP3*) { return re
 
 #ifndef WITHOUT_OPTIONAL_CALLS
 
-STANDIN_EXPORT std::int32_t BandOut(void* job, const _RECT* band, tagBANDBMP* bitmap, tagBANDBMP*, const _RECT* page, tagOSDEP3*)
+STANDIN_EXPORT std::int32_t BandOut(void* job, const _RECT* band, tagBANDBMP* bitmap, tagBANDBMP*, const _RECT* page,
+                                    tagOSDEP3*)
 {
     // A band may cover more of the page than it has lines. The rest must be zeros.
-    const bool clean = std::all_of(JOB::lineOf(*bitmap, band->bottom), JOB::lineOf(*bitmap, std::max(band->bottom, page->bottom - page->top)),
+    const bool clean = std::all_of(JOB::lineOf(*bitmap, band->bottom),
+                                   JOB::lineOf(*bitmap, std::max(band->bottom, page->bottom - page->top)),
                                    [](std::uint8_t byte) { return byte == 0; });
-    return kit.call("BandOut", {{"width", band->right}, {"lines", band->bottom}, {"top", page->top}, {"bottom", page->bottom}},
+    return kit.call("BandOut",
+                    {{"width", band->right}, {"lines", band->bottom}, {"top", page->top}, {"bottom", page->bottom}},
                     [&] { return clean ? jobOf(job).band(*band, *bitmap, *page) : BAD_ARGUMENT; });
 }
 
 STANDIN_EXPORT std::int32_t GetCalibData(tag_CalibDataReq_1* request, const char* xio_plugin)
 {
     kit.reload();
-    const QJsonObject fields{{"tool", request->tool}, {"address", request->address}, {"folder", request->folder}, {"xio", xio_plugin}};
+    const QJsonObject fields{
+        {"tool", request->tool}, {"address", request->address}, {"folder", request->folder}, {"xio", xio_plugin}};
     return kit.call("GetCalibData", fields, [&]() -> std::int32_t {
         std::ofstream file(std::filesystem::path(request->folder) / "calibration.txt");
         return file << request->address << std::endl ? DONE : WRITE_FAILED;

@@ -33,7 +33,8 @@ int writePrinterFunction(std::span<const PRINTERFUNCTION> functions, std::uint8_
     putFunction(stream, row->function, auto_check);
     putCommand(stream, "LD", "");
     stream += LEAVE_REMOTE_MODE;
-    if (row->function != HEAD_CLEAN && row->function != LONG_HEAD_CLEAN) stream.append(FORM_FEED).append(RESET).append(RESET);
+    if (row->function != HEAD_CLEAN && row->function != LONG_HEAD_CLEAN)
+        stream.append(FORM_FEED).append(RESET).append(RESET);
     return writeMaintenanceFile(path, stream, "Cannot create printer function file");
 }
 

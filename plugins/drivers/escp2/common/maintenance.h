@@ -30,6 +30,7 @@ int writePrinterFunction(std::span<const PRINTERFUNCTION> functions, std::uint8_
                          unsigned index);
 // A printer function always begins with the bytes that wake the printer; a nozzle check does for some printers.
 enum class WAKEUP { NONE, FIRST };
-int writeNozzleCheck(std::uint8_t auto_check, const std::string& path, MAINTENANCEKIND kind, WAKEUP wake_up = WAKEUP::NONE);
+int writeNozzleCheck(std::uint8_t auto_check, const std::string& path, MAINTENANCEKIND kind,
+                     WAKEUP wake_up = WAKEUP::NONE);
 
 }  // namespace escp2

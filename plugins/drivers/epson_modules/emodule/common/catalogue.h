@@ -6,7 +6,8 @@
 namespace emodule::option {
 
 // The names of a table's rows, as choices.
-template <const auto& Table> constexpr auto names = [] {
+template <const auto& Table>
+constexpr auto names = [] {
     std::array<const char*, std::size(Table)> all{};
     std::ranges::transform(Table, all.begin(), [](const auto& row) { return row.name; });
     return all;

@@ -97,7 +97,8 @@ USERGUI defaultOptions(const MODEL& model)
                                                  : std::string(model.name) + model.options_title_ending,
                     .version = model.options_version};
     for (const DRIVEROPTION& option : model.options) {
-        const bool in_abwp_block = model.abwp.anchor && option.row.id >= model.abwp.first && option.row.id <= model.abwp.last;
+        const bool in_abwp_block =
+            model.abwp.anchor && option.row.id >= model.abwp.first && option.row.id <= model.abwp.last;
         if (option.conditional || in_abwp_block) continue;
         appendOption(options, option.row);
         if (option.setting == PAPER_TYPE && option.row.choices.empty())
@@ -163,7 +164,8 @@ int updateUSERGUI(const MODEL& model, USERGUI& options)
         return -1;
     }
     // The steps insert into the list, so the places are told only now.
-    for (std::size_t place = 0; place < options.gadgets.size(); ++place) options.gadgets[place].position = unsigned(place);
+    for (std::size_t place = 0; place < options.gadgets.size(); ++place)
+        options.gadgets[place].position = unsigned(place);
     return 0;
 }
 

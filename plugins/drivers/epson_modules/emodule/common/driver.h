@@ -30,13 +30,14 @@ std::unique_ptr<KXPAINTER> chartForPagesetup(const auto&...) { return nullptr; }
 
 }  // namespace emodule
 
-#define EXPORT_EMODULE_DRIVER(DESCRIPTION) \
-    static_assert(emodule::usable(DESCRIPTION), "a table is missing or differs from its option, or an id is used twice"); \
+#define EXPORT_EMODULE_DRIVER(DESCRIPTION)                                                  \
+    static_assert(emodule::usable(DESCRIPTION),                                             \
+                  "a table is missing or differs from its option, or an id is used twice"); \
     constinit const emodule::MODEL& emodule::model = DESCRIPTION;
 
 // The printer has an instrument for charts.
-#define EXPORT_EMODULE_MEASURING \
+#define EXPORT_EMODULE_MEASURING  \
     EXPORT_PAPER_PROFILE(emodule) \
-    EXPORT_DELIVERY(emodule) \
-    EXPORT_CHART(emodule) \
+    EXPORT_DELIVERY(emodule)      \
+    EXPORT_CHART(emodule)         \
     EXPORT_CHART_FOR_PAGESETUP(emodule)

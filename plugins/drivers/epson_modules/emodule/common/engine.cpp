@@ -21,11 +21,9 @@ constexpr unsigned SAMPLES = 4;  // of a pixel, in every colour space
 class CSallyDrv final : public PAGEWRITER {
 public:
     CSallyDrv(const MODEL& model, const PAGE& page, MODULEPATHS paths, const OutputDriverObject& object)
-        : records_(model, page, std::move(paths), object.job),
-          spooler_(object.file_names.front()),
+        : records_(model, page, std::move(paths), object.job), spooler_(object.file_names.front()),
           band_(std::size_t(object.width) * SAMPLES * (page.bits / 8), object.height + page.skipped),
-          width_(object.width),
-          bits_(page.bits)
+          width_(object.width), bits_(page.bits)
     {
     }
     ~CSallyDrv() override { Free(); }
@@ -72,7 +70,8 @@ int CSallyDrv::StartPage()
 int CSallyDrv::writeLine(OutputDriverObject& object, const std::uint8_t* line)
 {
     if (band_.pageIsComplete() || !page_open_) {
-        KXLOG(LOG_LEVEL_ERROR, "attempted to write past end of job line = %u, line_in_band = %u", band_.linesTaken(), 0u);
+        KXLOG(LOG_LEVEL_ERROR, "attempted to write past end of job line = %u, line_in_band = %u", band_.linesTaken(),
+              0u);
         return -1;
     }
     switch (object.colourspace) {

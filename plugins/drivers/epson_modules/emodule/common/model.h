@@ -171,7 +171,8 @@ struct RECORDFORMAT {
     void (*amend)(const PAGE&, RECORDS&) = nullptr;
 };
 
-// The options for advanced black-and-white photos. They stand in the model's table; without an anchor they are always offered.
+// The options for advanced black-and-white photos. They stand in the model's table; without an anchor they are always
+// offered.
 struct ABWPBLOCK {
     unsigned first = 0, last = 0;  // ids
     unsigned anchor = 0;           // the option behind which they stand while the print mode calls for them
@@ -226,9 +227,9 @@ struct MODEL {
     // The paper is this many inches wider and longer than the image, whatever the margins; 0: the margins count.
     double allowance = 0;
 
-    const char* folder = "";                          // of the modules, below lib/epson/plugins
+    const char* folder = "";                             // of the modules, below lib/epson/plugins
     std::span<const char* const> extras = texts<"xio">;  // further folders there that the printer needs
-    std::span<const BYCOLOUR<MODULES>> modules = {};  // a row for each choice of `modules_by`
+    std::span<const BYCOLOUR<MODULES>> modules = {};     // a row for each choice of `modules_by`
     SETTING modules_by = INK_SET;
     bool media_folder = true;  // the printer's calibration data are kept in a folder below lib/media/epson
     RECORDFORMAT records;

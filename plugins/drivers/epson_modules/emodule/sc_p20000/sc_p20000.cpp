@@ -33,7 +33,11 @@ constexpr MODEL description{
     .sheet_sizes = p9000_sheets,
     .folder = "ruz-uvodo-di-r20000",
     .modules = modules,
-    .records = {.mode_flags = {.rgb = 0x100 | MODE_ESCP3, .cmyk = 0x100}, .bottom = bottomBy300Dpi, .adjustment_version = 7, .texts = {.version = 5, .job_id = true}, .amend = printBlackAndWhiteWithoutEscP3},
+    .records = {.mode_flags = {.rgb = 0x100 | MODE_ESCP3, .cmyk = 0x100},
+                .bottom = bottomBy300Dpi,
+                .adjustment_version = 7,
+                .texts = {.version = 5, .job_id = true},
+                .amend = printBlackAndWhiteWithoutEscP3},
 };
 
 }  // namespace

@@ -37,7 +37,12 @@ constexpr MODEL description{
     .sheet_sizes = p9000_sheets,
     .folder = "scp20500",
     .modules = modules,
-    .records = {.mode_flags = {0x101 | MODE_ESCP3, 0x101 | MODE_ESCP3}, .bottom = bottomBy300Dpi, .adjustment_version = 7, .texts = {.version = 5, .job_id = true}, .paths_version = 0, .amend = amend},
+    .records = {.mode_flags = {0x101 | MODE_ESCP3, 0x101 | MODE_ESCP3},
+                .bottom = bottomBy300Dpi,
+                .adjustment_version = 7,
+                .texts = {.version = 5, .job_id = true},
+                .paths_version = 0,
+                .amend = amend},
 };
 
 }  // namespace

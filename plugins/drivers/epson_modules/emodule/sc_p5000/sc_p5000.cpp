@@ -65,7 +65,12 @@ constexpr MODEL description{
     .folder = "vav-erize-ro-r5000",
     .extras = texts<"ACCEL_SDK", "xio">,
     .modules = modules,
-    .records = {.output_code = 16, .colour_kind = {.rgb = 0, .cmyk = 1}, .mode_flags = {0x100, 0x100}, .bottom = bottomFixed, .adjustment_version = 4, .texts = {.version = 4}},
+    .records = {.output_code = 16,
+                .colour_kind = {.rgb = 0, .cmyk = 1},
+                .mode_flags = {0x100, 0x100},
+                .bottom = bottomFixed,
+                .adjustment_version = 4,
+                .texts = {.version = 4}},
 };
 
 }  // namespace

@@ -6,7 +6,9 @@
 namespace emodule {
 namespace {
 
-constexpr auto sources = tableOf<SOURCE>(rollSources(path), sheet_sources, SOURCE{"Poster Board", 0x117, FEED::SHEET, path.sheet()}, SOURCE{"Poster Board (borderless)", 0x11E, FEED::SHEET, path.borderlessSheet()});
+constexpr auto sources =
+    tableOf<SOURCE>(rollSources(path), sheet_sources, SOURCE{"Poster Board", 0x117, FEED::SHEET, path.sheet()},
+                    SOURCE{"Poster Board (borderless)", 0x11E, FEED::SHEET, path.borderlessSheet()});
 
 // clang-format off
 constexpr auto options = tableOf<DRIVEROPTION>(
@@ -65,7 +67,19 @@ constexpr MODEL description{
     .allowance = mm(6),
     .folder = "scp5300",
     .modules = modules,
-    .records = {.job_version = {.rgb = 12, .cmyk = 9}, .colour_kind = {.rgb = 0, .cmyk = 1}, .mode_flags = {.rgb = 0x10100, .cmyk = 0x100}, .borderless_flags = 0x10010, .bottom = bottomBy720Dpi, .adjustment_version = 9, .texts = {.version = 7, .application = "Orvane", .longest_document = 32, .maker = "Kelvaro/Orvane/9.1", .system = "macOS"}, .page_version = 5, .amend = amend},
+    .records = {.job_version = {.rgb = 12, .cmyk = 9},
+                .colour_kind = {.rgb = 0, .cmyk = 1},
+                .mode_flags = {.rgb = 0x10100, .cmyk = 0x100},
+                .borderless_flags = 0x10010,
+                .bottom = bottomBy720Dpi,
+                .adjustment_version = 9,
+                .texts = {.version = 7,
+                          .application = "Orvane",
+                          .longest_document = 32,
+                          .maker = "Kelvaro/Orvane/9.1",
+                          .system = "macOS"},
+                .page_version = 5,
+                .amend = amend},
 };
 
 }  // namespace

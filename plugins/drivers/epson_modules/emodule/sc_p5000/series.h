@@ -5,7 +5,8 @@
 
 namespace emodule {
 
-constexpr PAPERPATH path{.side = mm(3), .top = mm(3), .roll_bottom = mm(3), .sheet_bottom = mm(14), .borderless_sheet_bottom = mm(17)};
+constexpr PAPERPATH path{
+    .side = mm(3), .top = mm(3), .roll_bottom = mm(3), .sheet_bottom = mm(14), .borderless_sheet_bottom = mm(17)};
 // clang-format off
 constexpr SOURCE sheet_sources[] = {
     {"Cut sheet (auto)",                    0x007, FEED::SHEET, path.sheet()},

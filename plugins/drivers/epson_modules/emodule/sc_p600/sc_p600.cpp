@@ -6,7 +6,8 @@
 namespace emodule {
 namespace {
 
-constexpr BYCOLOUR<MODULES> modules[] = {{.rgb = {"rgb/", {"E_DHMM79_GIE_RGB", "E_DHB7B0_GIE_RGB", "E_DIRCH0_GIE_RGB"}}}};
+constexpr BYCOLOUR<MODULES> modules[] = {
+    {.rgb = {"rgb/", {"E_DHMM79_GIE_RGB", "E_DHB7B0_GIE_RGB", "E_DIRCH0_GIE_RGB"}}}};
 
 constexpr MODEL description = [] {
     MODEL printer = series;

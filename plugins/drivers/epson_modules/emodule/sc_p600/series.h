@@ -39,7 +39,15 @@ constexpr MODEL series{
     .allowance = 0.234,
     .extras = {},
     .media_folder = false,
-    .records = {.job_version = {8, 8}, .output_code = 9, .colour_kind = {0, 0}, .borderless_flags = 0x10010, .borderless_record = false, .bottom = bottomBy720Dpi, .adjustment_version = 2, .texts = {.version = 2, .longest_document = std::string::npos, .maker = nullptr}, .paths_version = 0},
+    .records = {.job_version = {8, 8},
+                .output_code = 9,
+                .colour_kind = {0, 0},
+                .borderless_flags = 0x10010,
+                .borderless_record = false,
+                .bottom = bottomBy720Dpi,
+                .adjustment_version = 2,
+                .texts = {.version = 2, .longest_document = std::string::npos, .maker = nullptr},
+                .paths_version = 0},
 };
 
 }  // namespace emodule

@@ -12,7 +12,14 @@ constexpr DRIVEROPTION before_extras = separator(15);
 constexpr DRIVEROPTION overcoat = box(10, texts<"Overcoat">, 0, OVERCOAT, UGD_MORE).onDemand();
 constexpr DRIVEROPTION gloss_smoothing = box(11, texts<"Gloss Smoothing">, 0, GLOSS_SMOOTHING, UGD_MORE).onDemand();
 constexpr int NEUTRAL_PERCENT = 100;
-constexpr DRIVEROPTION ink_duty{.row = {.kind = UG_INTEGER, .id = 12, .label = "Ink Duty", .value = NEUTRAL_PERCENT, .minimum = 12, .maximum = 400, .unit = "%"}, .setting = INK_DUTY};
+constexpr DRIVEROPTION ink_duty{.row = {.kind = UG_INTEGER,
+                                        .id = 12,
+                                        .label = "Ink Duty",
+                                        .value = NEUTRAL_PERCENT,
+                                        .minimum = 12,
+                                        .maximum = 400,
+                                        .unit = "%"},
+                                .setting = INK_DUTY};
 // clang-format off
 constexpr auto options = tableOf<DRIVEROPTION>(
     option::colourManagement(1),
@@ -58,11 +65,13 @@ void amend(const PAGE& page, RECORDS& records)
     // The ink duty is entered in percent, and is the only adjustment.
     const bool neutral = settings[INK_DUTY] == NEUTRAL_PERCENT;
     records.adjust.mask = neutral ? 0u : ADJUST_INK_DUTY;
-    records.adjust.inkDuty = neutral ? 0 : std::uint32_t(settings.number(INK_DUTY) * NEUTRAL_INK_DUTY / NEUTRAL_PERCENT + 0.5);
+    records.adjust.inkDuty =
+        neutral ? 0 : std::uint32_t(settings.number(INK_DUTY) * NEUTRAL_INK_DUTY / NEUTRAL_PERCENT + 0.5);
 }
 
 constexpr MODEL description{
-    .name = "EPSON SC-P900/SC-P903/SC-P904/SC-P906/SC-P908/SC-PX1VL SC-P700/SC-P703/SC-P704/SC-P706/SC-P708/SC-PX1V with Epson Precision Dot",
+    .name =
+        "EPSON SC-P900/SC-P903/SC-P904/SC-P906/SC-P908/SC-PX1VL SC-P700/SC-P703/SC-P704/SC-P706/SC-P708/SC-PX1V with Epson Precision Dot",
     .version = "1.01",
     .stream = ESC_P2,
     .flags = usualFlags & ~OUTPUTDRIVER_16BIT,
@@ -82,7 +91,17 @@ constexpr MODEL description{
     .extras = {},
     .modules = modules,
     .media_folder = false,
-    .records = {.job_version = {.rgb = 12}, .colour_kind = {0, 0}, .mode_flags = {.rgb = 0x10000}, .borderless_flags = 0x10010, .borderless_record = false, .bottom = bottomBy720Dpi, .adjustment_version = 9, .texts = {.version = 7, .longest_document = std::string::npos, .maker = nullptr}, .paths_version = 0, .page_version = 6, .amend = amend},
+    .records = {.job_version = {.rgb = 12},
+                .colour_kind = {0, 0},
+                .mode_flags = {.rgb = 0x10000},
+                .borderless_flags = 0x10010,
+                .borderless_record = false,
+                .bottom = bottomBy720Dpi,
+                .adjustment_version = 9,
+                .texts = {.version = 7, .longest_document = std::string::npos, .maker = nullptr},
+                .paths_version = 0,
+                .page_version = 6,
+                .amend = amend},
 };
 
 }  // namespace

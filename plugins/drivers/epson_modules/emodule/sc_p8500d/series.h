@@ -46,7 +46,18 @@ constexpr MODEL series{
     .functions = functions,
     .sources = sources,
     .sheet_sizes = technical_sheets,
-    .records = {.mode_flags = {MODE_ESCP3, MODE_ESCP3}, .bottom = bottomBy300Dpi, .adjustment_version = 9, .neutral_channels = true, .texts = {.version = 8, .leading_one = false, .application = "Orvane", .longest_document = 32, .job_id = true, .maker = "Kelvaro Software/Orvane/9.1", .system = "macOS"}, .amend = [](const PAGE&, RECORDS& records) { records.job.extra |= 0x200; }},
+    .records = {.mode_flags = {MODE_ESCP3, MODE_ESCP3},
+                .bottom = bottomBy300Dpi,
+                .adjustment_version = 9,
+                .neutral_channels = true,
+                .texts = {.version = 8,
+                          .leading_one = false,
+                          .application = "Orvane",
+                          .longest_document = 32,
+                          .job_id = true,
+                          .maker = "Kelvaro Software/Orvane/9.1",
+                          .system = "macOS"},
+                .amend = [](const PAGE&, RECORDS& records) { records.job.extra |= 0x200; }},
 };
 
 }  // namespace emodule

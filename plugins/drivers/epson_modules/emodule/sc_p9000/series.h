@@ -63,7 +63,13 @@ constexpr MODEL series{
     .extras = texts<"ACCEL_SDK">,
     .modules = modules,
     .media_folder = false,
-    .records = {.output_code = 16, .colour_kind = {0, 0}, .mode_flags = {0x100, 0x100}, .bottom = bottomFixed, .adjustment_version = 4, .texts = {.version = 5}, .paths_version = 2},
+    .records = {.output_code = 16,
+                .colour_kind = {0, 0},
+                .mode_flags = {0x100, 0x100},
+                .bottom = bottomFixed,
+                .adjustment_version = 4,
+                .texts = {.version = 5},
+                .paths_version = 2},
 };
 
 }  // namespace emodule

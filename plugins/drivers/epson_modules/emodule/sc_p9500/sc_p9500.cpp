@@ -11,7 +11,13 @@ constexpr auto sources = tableOf<SOURCE>(rollSources(path), cutSheetSources(path
 
 enum : int { FIRMWARE_COMPATIBLE = 0, FIRMWARE_CURRENT = 2 };
 constexpr DRIVEROPTION colour_management = option::colourManagement(22);
-constexpr DRIVEROPTION firmware = option::unstored(choice(38, "Firmware version:", texts<"Compatible", "Compatible (LK09K9/LL09K9 or later)", "Current (LK09K9/LL09K9 or later)">, FIRMWARE_CURRENT, FIRMWARE, UGD_MORE), FIRMWARE_COMPATIBLE).otherwise(FIRMWARE_COMPATIBLE);
+constexpr DRIVEROPTION firmware =
+    option::unstored(
+        choice(38, "Firmware version:",
+               texts<"Compatible", "Compatible (LK09K9/LL09K9 or later)", "Current (LK09K9/LL09K9 or later)">,
+               FIRMWARE_CURRENT, FIRMWARE, UGD_MORE),
+        FIRMWARE_COMPATIBLE)
+        .otherwise(FIRMWARE_COMPATIBLE);
 constexpr std::uint8_t platen_codes[] = {0, 4, 3, 7, 2, 8};
 // clang-format off
 constexpr auto options = tableOf<DRIVEROPTION>(
@@ -96,7 +102,8 @@ void amend(const PAGE& page, RECORDS& records)
 }
 
 constexpr MODEL description{
-    .name = "EPSON SC-P9500/SC-P7500 SC-P9530/SC-P7530 SC-P9540/SC-P7540 SC-P9550/SC-P7550 SC-P9560/SC-P7560 SC-P9570/SC-P7570 SC-P9580/SC-P7580 with Epson Precision Dot",
+    .name =
+        "EPSON SC-P9500/SC-P7500 SC-P9530/SC-P7530 SC-P9540/SC-P7540 SC-P9550/SC-P7550 SC-P9560/SC-P7560 SC-P9570/SC-P7570 SC-P9580/SC-P7580 with Epson Precision Dot",
     .version = "2.03",
     .flags = usualFlags | OUTPUTDRIVER_MEASURES_CHARTS,
     .options_version = 14,
@@ -112,7 +119,11 @@ constexpr MODEL description{
     .extras = texts<"ACCEL_SDK", "xio">,
     .modules = modules,
     .modules_by = FIRMWARE,
-    .records = {.mode_flags = {.rgb = 0x100 | MODE_ESCP3, .cmyk = 0x100}, .bottom = [](const PAGE& page) { return page.y_dpi == 300 ? 35u : 70u; }, .adjustment_version = 9, .texts = {.version = 5, .job_id = true}, .amend = amend},
+    .records = {.mode_flags = {.rgb = 0x100 | MODE_ESCP3, .cmyk = 0x100},
+                .bottom = [](const PAGE& page) { return page.y_dpi == 300 ? 35u : 70u; },
+                .adjustment_version = 9,
+                .texts = {.version = 5, .job_id = true},
+                .amend = amend},
 };
 
 }  // namespace

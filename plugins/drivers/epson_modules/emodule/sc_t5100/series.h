@@ -37,7 +37,12 @@ constexpr MODEL series{
     .functions = functions,
     .modes_follow_paper_type = false,
     .sheet_sizes = technical_sheets,
-    .records = {.bottom = bottomBy300Dpi, .adjustment_version = 8, .neutral_channels = true, .texts = {.version = 6, .job_id = true}, .page_word = 16, .managed_colour = 0},
+    .records = {.bottom = bottomBy300Dpi,
+                .adjustment_version = 8,
+                .neutral_channels = true,
+                .texts = {.version = 6, .job_id = true},
+                .page_word = 16,
+                .managed_colour = 0},
 };
 
 }  // namespace emodule

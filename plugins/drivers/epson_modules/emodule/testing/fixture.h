@@ -34,7 +34,8 @@ inline void change(const DRIVER& driver, USERGUI& options, const CHANGES& change
 
 inline PAGESETUP changedPagesetup(const DRIVER& driver, const CHANGES& changes, SERVER_COLOURSPACE colourspace = CS_RGB)
 {
-    return pagesetupWith(driver, [&](USERGUI& options) { change(driver, options, changes); }, colourspace);
+    return pagesetupWith(
+        driver, [&](USERGUI& options) { change(driver, options, changes); }, colourspace);
 }
 
 // Collects what is logged while it exists.

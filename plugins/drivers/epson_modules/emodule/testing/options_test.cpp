@@ -138,7 +138,8 @@ TEST_F(EmoduleOptions, everyModeOfEveryPaperHasAResolution)
             for (std::size_t mode = 0; mode < (modes ? modes->choices.size() : 1); ++mode) {
                 CHANGES changes{{c.paper_id, paper}};
                 if (modes) changes.emplace_back(modes->id, mode);
-                EXPECT_THAT(changedPagesetup(driver, changes).x_resolution, testing::AnyOf(300, 360, 600, 720, 1200, 1440))
+                EXPECT_THAT(changedPagesetup(driver, changes).x_resolution,
+                            testing::AnyOf(300, 360, 600, 720, 1200, 1440))
                     << c.driver << ", paper " << paper << ", mode " << mode;
             }
         }
@@ -190,14 +191,17 @@ TEST_F(EmoduleOptions, marginsFollowThePaperSource)
         MEDIASETUP media;
         media.driver_options_key = changedPagesetup(driver, c.changes).driver_options_key;
         ASSERT_EQ(ENTRY(driver, OutputDriverGetHardwareMargins)(media), 0);
-        const std::array margins{media.hardware_margin_left, media.hardware_margin_top, media.hardware_margin_right, media.hardware_margin_bottom};
-        EXPECT_THAT(margins, testing::Pointwise(testing::DoubleNear(1e-9), {c.side, c.top, c.side, c.bottom})) << c.driver;
+        const std::array margins{media.hardware_margin_left, media.hardware_margin_top, media.hardware_margin_right,
+                                 media.hardware_margin_bottom};
+        EXPECT_THAT(margins, testing::Pointwise(testing::DoubleNear(1e-9), {c.side, c.top, c.side, c.bottom}))
+            << c.driver;
     }
 }
 
 TEST_F(EmoduleOptions, maintenanceJobsWakeThePrinterFirst)
 {
-    const std::string head = std::string(16384, '\x11') + "\0\0\0\x1B\x01@EJL 1284.4\n@EJL     \n\x1B@\x1B@\x1B@\x1B(R\x08\0\0REMOTE1"s;
+    const std::string head =
+        std::string(16384, '\x11') + "\0\0\0\x1B\x01@EJL 1284.4\n@EJL     \n\x1B@\x1B@\x1B@\x1B(R\x08\0\0REMOTE1"s;
     const DRIVER photo(P700), technical(T7700);
     ASSERT_EQ(ENTRY(photo, OutputDriverCreateNozzleCheckJob)(0, "check", MAINTENANCE_HEAD_CLEAN), 0);
     EXPECT_EQ(contentOf("check"), head + "CH\x02\0\0\0\x1B\0\0\0"s);

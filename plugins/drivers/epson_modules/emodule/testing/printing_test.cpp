@@ -3,6 +3,7 @@
 #include "plugins/drivers/epson_modules/emodule/common/binding.h"
 #include "plugins/drivers/epson_modules/emodule/common/driver.h"
 #include "plugins/drivers/epson_modules/emodule/testing/fixture.h"
+#include "tests/support/scripted_printer.h"
 #include "tests/support/standins.h"
 
 #include <future>
@@ -27,7 +28,8 @@ protected:
         const fs::path installation = fs::path(folder()) / ("bare" + std::to_string(++made));
         fs::create_directories(installation / "raster");
         fs::current_path(installation);
-        for (const fs::path modules : {"lib/epson/plugins/drv-epson-sc-p9500/rgb", "lib/epson/plugins/drv-epson-sc-p9500/rgb.vsd8"}) {
+        for (const fs::path modules :
+             {"lib/epson/plugins/drv-epson-sc-p9500/rgb", "lib/epson/plugins/drv-epson-sc-p9500/rgb.vsd8"}) {
             fs::create_directories(modules / "E_JHC817_NAE_RGB.plugin");
             fs::create_directories(modules / "E_JIRF19_NAE_RGB.plugin");
             fs::create_symlink(code, modules / "E_JHM3AG_NAE_RGB.plugin");
@@ -53,7 +55,8 @@ KXJOB namedJob(const std::string& name = "Poster")
     return job;
 }
 
-// `expected` is a list like "bottom=70|jobFlags=0x20|module2=*end of the path|borderless=-", where "-" is a null pointer.
+// `expected` is a list like "bottom=70|jobFlags=0x20|module2=*end of the path|borderless=-", where "-" is a null
+// pointer.
 void expectFields(const std::string& print_file, const std::string& expected)
 {
     const std::vector<PAMIMAGE> pages = readPam(print_file);
@@ -135,11 +138,15 @@ TEST_F(EmodulePrinting, recordsAreThoseOfEachPrinter)
     }
 }
 
-TEST_F(EmodulePrinting, theJobDecidesNameSkipAndMeasuring)
+TEST_F(EmodulePrinting, theJobDecidesNameAddressSkipAndMeasuring)
 {
     KXJOB chart = namedJob(), label = namedJob("Calcheck inline label");
     chart.flags2 = JOB2_CALCHECK_CHART;
     chart.output_pages.push_back({.type = PAGE_CALCHECK, .flags = PAGEFLAG_MEASURED_BY_PRINTER});
+    PAGESETUP of_printer;
+    of_printer.printer_key = KXGetDBFINFO(storeNetworkPrinter("127.0.0.9", P5300)).value().key;
+    KXJOB networked = namedJob();
+    networked.pagesetup_key = KXPutNewDBFile<TYPE_PAGESETUP>("networked", of_printer).value().key;
     // clang-format off
     const struct { const char* driver; CHANGES changes; KXJOB job; const char* fields; } cases[] = {
         {P9500,  {{36, 1}}, namedJob(), "length=3673|paperLength=3815"},
@@ -147,6 +154,7 @@ TEST_F(EmodulePrinting, theJobDecidesNameSkipAndMeasuring)
         {P9500,  {{37, 1}}, namedJob(), "length=130"},
         {P9500,  {{37, 1}}, chart,      "length=3673|jobFlags=0xA0800020"},
         {P20000, {},        chart,      "jobFlags=0x80000020"},
+        {P5300,  {},        networked,  "paths.address=127.0.0.9|paths.folder=*/lib/media/epson/scp5300/127.0.0.9"},
         {T7700,  {},        namedJob("A name that is cut just before ä"), "job.document=A name that is cut just before "},
     };
     // clang-format on
@@ -168,7 +176,8 @@ TEST_F(EmodulePrinting, theLastBandIsWholeOnlyForEscP3)
         kit.set("emodule");
         // The stand-in refuses a band whose padding isn't zero.
         EXPECT_NE(printPage(driver, changedPagesetup(driver, {}, colourspace), {}, WIDTH, HEIGHT,
-                            [](std::vector<std::uint8_t>& line, unsigned) { std::ranges::fill(line, 9); }), "");
+                            [](std::vector<std::uint8_t>& line, unsigned) { std::ranges::fill(line, 9); }),
+                  "");
         ASSERT_EQ(callNames(), "InitJob InitPage BandOut BandOut BandOut TerminatePageEx DestroyJob");
         const QJsonObject last = kit.calls("emodule", "BandOut").back();
         EXPECT_EQ(last["lines"].toInt(), 2);
@@ -207,7 +216,8 @@ TEST_F(EmodulePrinting, aFullDiskOrALineTooManyFails)
     printWith(driver, pagesetup, {}, WIDTH, HEIGHT, [&](OutputDriverObject& object) {
         fs::remove(object.file_names.front());
         fs::create_symlink("/dev/full", object.file_names.front());
-        EXPECT_FALSE(ENTRY(driver, OutputDriverInit)(object) == 0 && writeLines(driver, object, {}) && ENTRY(driver, OutputDriverClose)(object) == 0);
+        EXPECT_FALSE(ENTRY(driver, OutputDriverInit)(object) == 0 && writeLines(driver, object, {}) &&
+                     ENTRY(driver, OutputDriverClose)(object) == 0);
         return false;
     });
     EXPECT_THAT(logged.text, HasSubstr("Disk full?"));
@@ -272,7 +282,9 @@ TEST_F(EmodulePrinting, unusableModulesAreNamed)
 TEST_F(EmodulePrinting, calibrationDataAreFetchedOnceForEachPrinter)
 {
     const auto fetch = [](const char* address) { return emodule::fetchCalibrationData(emodule::model, address); };
-    kit.set("emodule", R"({"play": [{"call": "GetCalibData", "result": 7}, {"call": "GetCalibData", "nth": 2, "delay_ms": 100}]})");
+    kit.set(
+        "emodule",
+        R"({"play": [{"call": "GetCalibData", "result": 7}, {"call": "GetCalibData", "nth": 2, "delay_ms": 100}]})");
     // The stand-in counts calls while it stays loaded.
     emodule::CSallyDLL held;
     ASSERT_EQ(held.Load(KX_TREE "/lib/epson/plugins/emodule_standin.so"), 0);

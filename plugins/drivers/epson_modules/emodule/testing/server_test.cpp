@@ -44,8 +44,10 @@ void expectTheDumpedLines(const PAMIMAGE& picture, OVIMG& dump)
         for (unsigned channel = 0; channel < picture.depth; ++channel) {
             const std::uint8_t* const plane = line->plane(line->channels == 1 ? 0 : channel);
             for (unsigned x = 0; x < picture.width; ++x) {
-                const unsigned sample = picture.maxval > 255 ? reinterpret_cast<const std::uint16_t*>(plane)[x] : plane[x];
-                ASSERT_EQ(picture.at(x, y, channel), line->channels == 1 ? picture.maxval - sample : sample) << x << ", " << y;
+                const unsigned sample =
+                    picture.maxval > 255 ? reinterpret_cast<const std::uint16_t*>(plane)[x] : plane[x];
+                ASSERT_EQ(picture.at(x, y, channel), line->channels == 1 ? picture.maxval - sample : sample)
+                    << x << ", " << y;
             }
         }
     }
