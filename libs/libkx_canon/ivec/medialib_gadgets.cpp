@@ -40,9 +40,6 @@ constexpr OPTIONROW tone_brightness = adjustment(IVEC_GADGET_BRIGHTNESS, "Bright
 constexpr OPTIONROW tone_contrast = adjustment(IVEC_GADGET_CONTRAST, "Contrast", 50);
 constexpr OPTIONROW current_icc{.kind = UG_DATA, .id = IVEC_GADGET_CURRENTICC};
 
-// Black ink, purpose, quality and the print-mode record stand behind the colour-management check box.
-constexpr int gadgets_behind_colour_management = 4;
-
 void placeChoices(OPTIONEDITOR& editor, const OPTIONROW& row, std::vector<std::string> choices)
 {
     refillChoices(editor.place(row), std::move(choices), 0, LOST::USE_FALLBACK);
@@ -69,15 +66,16 @@ int IVECMedialib::updateUSERGUI(USERGUI& options, int& position)
 
     updatePapertypeUSERGUI(options, editor);
     if (!*currentMedia) return -1;
+    const int behind_paper_type = position;
     updatePrintqualityUSERGUI(options, editor);
     editor.place(print_mode).text_value = base64(printModeRecord(*currentMedia));
 
-    const int behind_print_mode = position;
-    position = behind_print_mode - gadgets_behind_colour_management;
+    // The check box depends on the quality, but stands before it.
+    position = behind_paper_type;
     if (printerColourManagementAvailable()) editor.place(colour_management);
     else editor.remove(colour_management.id);
 
-    position = behind_print_mode + 1;
+    editor.after(print_mode.id);
     updateABWPUSERGUI(options, editor);
     if (printerColourManagementAvailable())
         editor.place(current_icc).text_value = base64(withoutLineEnds(currentPrintquality->child("output_icc").text));
@@ -96,14 +94,13 @@ void IVECMedialib::updatePapertypeUSERGUI(const USERGUI& options, OPTIONEDITOR& 
     if (media.empty()) editor.remove(paper_type.id);
     currentMedia = &findMedia(optionText(&options, paper_type.id));
 
-    // The black ink counts as a place also where it isn't offered.
     const bool offers_inks = printmodeType == IVEC_MEDIALIB_PRINTMODE_HALFTONE && !media.empty();
     std::vector<std::string> inks;
     if (offers_inks)
         for (const std::string& code : media[optionValue(&options, paper_type.id, 0)].blackInks)
             inks.push_back(IVECMedia::blackInkName(code));
-    placeChoices(editor, black_ink, inks);
     if (inks.empty()) editor.remove(black_ink.id);
+    else placeChoices(editor, black_ink, inks);
     blackInkType = IVECMedia::blackInkCode(optionText(&options, black_ink.id));
 }
 

@@ -25,8 +25,7 @@ bool isColourInk(const PAPERPROFILEBAND& band)
                                           BAND_FLUORESCENT_PINK,
                                           BAND_FLUORESCENT_YELLOW,
                                           BAND_OPTIMISER,
-                                          BAND_MAINTENANCE_LIQUID,
-                                          BAND_NEON_PINK};
+                                          BAND_MAINTENANCE_LIQUID};
     return !(band.flags & PAPERBAND_SPECIAL) && std::ranges::find(others, band.band_type) == std::end(others);
 }
 

@@ -71,10 +71,11 @@ TEST_F(EveryDriver, hasOptionsThatStayAsTheyAre)
             EXPECT_EQ(update(0, *options, info.colourspaces.at(0)), 0);
             EXPECT_EQ(*options, before);
         }
-        const auto printer = KXPutNewDBFile<TYPE_PRINTER>("printer", PRINTER{.driver_file_name = info.file_name});
-        ASSERT_TRUE(printer);
-        EXPECT_EQ(ENTRY(driver, OutputDriverPutCustomData)(printer->id, *options), 0);
-        EXPECT_EQ(ENTRY(driver, OutputDriverGetCustomData)(printer->id), options);
+        const auto media = KXPutNewDBFile<TYPE_MEDIASETUP>(
+            "media", MEDIASETUP{.driver_file_name = info.file_name, .colourspace = info.colourspaces.at(0)});
+        ASSERT_TRUE(media);
+        EXPECT_EQ(ENTRY(driver, OutputDriverPutCustomData)(media->id, *options), 0);
+        EXPECT_EQ(ENTRY(driver, OutputDriverGetCustomData)(media->id), options);
     }
 }
 

@@ -1,0 +1,152 @@
+#include "plugins/drivers/canon/ivec/common/documents.h"
+
+#include "libs/libkx_canon/ivec/command.h"
+
+#include "kxlib/items/server.h"
+#include "kxlib/system/start.h"
+
+namespace ivec {
+namespace {
+
+using canon::IVECCOMMAND;
+
+constexpr const char* input_bins[] = {"auto", "roll_auto", "inputbin_p1", "inputbin_p2", "inputbin_p3"};  // INPUTBIN
+constexpr const char* output_bins[] = {"auto", "outputbin_p1", "outputbin_p2"};
+constexpr const char* cutting_types[] = {"none", "cut", "cutline"};  // CUTMETHOD
+
+const char* onOrOff(bool on) { return on ? "ON" : "OFF"; }
+
+// The printer counts the length of a name in UTF-16 code units. No character is cut in two.
+std::string shortened(const std::string& text, unsigned most_units)
+{
+    unsigned units = 0;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const auto byte = static_cast<unsigned char>(text[i]);
+        const bool begins_character = (byte & 0xC0) != 0x80;
+        if (begins_character) units += byte >= 0xF0 ? 2 : 1;
+        if (units > most_units) return text.substr(0, i);
+    }
+    return text;
+}
+
+// A print file is one job, so all of them can have the same number.
+IVECCOMMAND jobCommand(const char* operation)
+{
+    IVECCOMMAND command{operation};
+    command.parameters.add("ivec:jobID", "00000002");
+    return command;
+}
+
+std::string startJob(const std::string& job_name)
+{
+    IVECCOMMAND command = jobCommand("StartJob");
+    command.vendor_namespace = true;
+    XMLELEMENT& set = command.parameters;
+    set.add("ivec:bidi", "0");
+    set.addCDATA("ivec:jobname", shortened(job_name, 255));
+    set.addCDATA("ivec:username", "Kelvaro Orvane");
+    set.addCDATA("ivec:computername", "Mac OS X");
+    set.addCDATA("ivec:job_description", "Kelvaro Orvane version 9.1");
+    set.add("vcn:jkey1", KXGetVariables()->canon_application_key);
+    return ivecCommandDocument(std::move(command));
+}
+
+std::string setJobConfiguration()
+{
+    IVECCOMMAND command = jobCommand("SetJobConfiguration");
+    command.parameters.add("ivec:mismatch_mode", "auto");
+    return ivecCommandDocument(std::move(command));
+}
+
+void addMedia(XMLELEMENT& set, const TICKET& ticket)
+{
+    set.add("ivec:inputbin", input_bins[ticket.settings[INPUT_BIN]]);
+    if (ticket.model.offers(OUTPUT_TRAY)) set.add("ivec:outputbin", output_bins[ticket.settings[OUTPUT_TRAY]]);
+    set.add("ivec:papertype", "custom-media-type-canon-custom");
+    set.add("ivec:custom_papertype", ticket.quality.media_id);
+    set.add("ivec:printquality", ticket.quality.name);
+    if (!ticket.model.series.sheets_only) set.add("ivec:print_purpose", ticket.quality.purpose);
+}
+
+void addColourMode(XMLELEMENT& set, const TICKET& ticket)
+{
+    if (!ticket.settings[MONOCHROME]) {
+        set.add("ivec:printcolormode_intent", "none");
+        return;
+    }
+    set.add("ivec:printcolormode", "monochrome");
+    set.add("ivec:printcolormode_intent", "mono");
+    XMLELEMENT& adjustments = set.add("ivec:color_adjustment");
+    const auto adjust = [&](const char* name, int value) {
+        adjustments.add("ivec:color_adjustment_item", value).set("name", name);
+    };
+    adjust("brightness", ticket.quality.brightness);
+    adjust("contrast", ticket.quality.contrast);
+    adjust("tone_x", ticket.quality.tone_x);
+    adjust("tone_y", ticket.quality.tone_y);
+}
+
+void addPaper(XMLELEMENT& set, const PAPER& paper)
+{
+    set.add("ivec:papersize", paper.size.printer_name);
+    if (paper.custom) {
+        set.add("ivec:papersize_custom_width", paper.size.width);
+        set.add("ivec:papersize_custom_height", paper.size.height);
+    }
+    set.add("ivec:printarea_left", paper.margins.side);
+    set.add("ivec:printarea_top", paper.margins.top);
+    set.add("ivec:printarea_width", paper.area_width);
+    set.add("ivec:printarea_height", paper.area_height);
+    set.add("ivec:borderlessprint", onOrOff(paper.margins.borderless()));
+}
+
+void addPrinting(XMLELEMENT& set, const MODEL& model, const SETTINGS& settings)
+{
+    set.add("ivec:printhead_way", settings[BIDIRECTIONAL] ? "auto" : "oneway");
+    set.add("ivec:dryingtime_between_pages", "auto");
+    if (model.series.sheets_only) {
+        set.add("ivec:papergap", "auto");
+    } else {
+        set.add("ivec:dryingtime_between_scans", "auto");
+        if (settings[CUT_METHOD] != CUT_AS_ON_PANEL) set.add("ivec:cutting_type", cutting_types[settings[CUT_METHOD]]);
+        set.add("ivec:paper_save", onOrOff(settings[PAPER_SAVE]));
+    }
+    if (settings[CLEAR_COAT]) set.add("ivec:clearcoat", "auto");
+    if (!model.inks) set.add("ivec:print_keep_black", "OFF");
+    if (model.series.sheets_only) set.add("ivec:paper_vacuum", "auto");
+}
+
+std::string setConfiguration(const TICKET& ticket)
+{
+    IVECCOMMAND command = jobCommand("SetConfiguration");
+    addMedia(command.parameters, ticket);
+    addColourMode(command.parameters, ticket);
+    addPaper(command.parameters, ticket.paper);
+    addPrinting(command.parameters, ticket.model, ticket.settings);
+    return ivecCommandDocument(std::move(command));
+}
+
+}  // namespace
+
+std::string startDocuments(const TICKET& ticket)
+{
+    return startJob(ticket.job_name) + setJobConfiguration() + setConfiguration(ticket);
+}
+
+std::string sendDataDocument(std::size_t length, bool more)
+{
+    IVECCOMMAND command = jobCommand("SendData");
+    command.parameters.add("ivec:format", "SGRaster");
+    command.parameters.add("ivec:datasize", std::to_string(length));
+    command.parameters.add("ivec:continue", onOrOff(more));
+    return ivecCommandDocument(std::move(command));
+}
+
+std::string endJobDocument()
+{
+    IVECCOMMAND command = jobCommand("EndJob");
+    command.parameters.add("ivec:impression_num", "1");
+    return ivecCommandDocument(std::move(command));
+}
+
+}  // namespace ivec

@@ -1,0 +1,121 @@
+// The entry points of an IVEC driver: what it says of itself, its options, its inks, a page, maintenance and status.
+
+#include "plugins/drivers/canon/ivec/common/driver.h"
+
+#include "libs/libkx_canon/ivec/monitor.h"
+#include "plugins/drivers/canon/ivec/common/media.h"
+#include "plugins/drivers/canon/ivec/common/page.h"
+#include "plugins/drivers/canon/ivec/common/paper_profile.h"
+
+#include "kxlib/store/store.h"
+#include "kxlib/usergui/settings.h"
+
+namespace ivec {
+namespace {
+
+std::string displayName() { return std::string(model.series.name) + (model.inks ? "" : " (Printer's Screening)"); }
+
+// These printers' maintenance is not offered to clients: there is neither its flag nor a list of functions.
+OUTPUTDRIVERINFO describe()
+{
+    OUTPUTDRIVERINFO info{.display_name = displayName(),
+                          .family = "IVEC",
+                          .version = model.version,
+                          .extension = ".sgr",
+                          .flags = OUTPUTDRIVER_CUSTOM_DATA | OUTPUTDRIVER_RESOLUTION | OUTPUTDRIVER_PAPER_PROFILE |
+                                   OUTPUTDRIVER_UNUSED_10000 | OUTPUTDRIVER_STATUS_MONITOR |
+                                   OUTPUTDRIVER_HARDWARE_MARGINS};
+    if (model.inks) info.flags |= OUTPUTDRIVER_SCREENED | OUTPUTDRIVER_COLOUR_SEPS | OUTPUTDRIVER_NCOLOUR_SEPS;
+    if (model.takes_16_bits) info.flags |= OUTPUTDRIVER_16BIT;
+    std::ranges::copy(colourspacesOf(model), std::back_inserter(info.colourspaces));
+    return info;
+}
+
+int imagingModel() { return 1; }
+
+// Options are stored with a media set-up, and depend on its colour space. The defaults are those for RGB.
+std::optional<SERVER_COLOURSPACE> colourspaceOfMedia(int media_id)
+{
+    if (media_id <= 0) return CS_RGB;
+    if (const auto media = KXGetDBFileUsingId<TYPE_MEDIASETUP>(media_id)) return media->colourspace;
+    KXLOG(LOG_LEVEL_ERROR, "Cannot find mediasetup id = %d", media_id);
+    return std::nullopt;
+}
+
+std::optional<USERGUI> getOptions(int media_id)
+{
+    const auto colourspace = colourspaceOfMedia(media_id);
+    if (!colourspace) return std::nullopt;
+    USERGUI options =
+        storedOrDefaultOptions(media_id, displayName() + " options", model.options_version, model.options);
+    if (refreshOptions(model, options, *colourspace) != 0) return std::nullopt;
+    return options;
+}
+
+int putOptions(int media_id, USERGUI& options)
+{
+    const auto colourspace = colourspaceOfMedia(media_id);
+    if (!colourspace || refreshOptions(model, options, *colourspace) != 0) return -1;
+    if (KXOutputDriverPutCustomData(media_id, options) != 0) return -1;
+    return model.inks ? 0 : installPrinterProfile(model, media_id, options);
+}
+
+int updateOptions(int, USERGUI& options, int colourspace)
+{
+    return refreshOptions(model, options, SERVER_COLOURSPACE(colourspace));
+}
+
+int getResolution(PAGESETUP& pagesetup)
+{
+    const auto key = pagesetup.driver_options_key;
+    const auto quality = chosenQuality(model, decodeOptions(key, model.options), key, pagesetup.colourspace,
+                                       "Failed to set print quality");
+    if (!quality || !(quality->x_resolution > 0 && quality->y_resolution > 0)) return -1;
+    pagesetup.x_resolution = quality->x_resolution;
+    pagesetup.y_resolution = quality->y_resolution;
+    return 0;
+}
+
+int hardwareMargins(MEDIASETUP& media)
+{
+    const MARGINS margins = marginsOf(model.series, decodeOptions(media.driver_options_key, model.options));
+    media.hardware_margin_left = media.hardware_margin_right = margins.side / units_per_inch;
+    media.hardware_margin_top = margins.top / units_per_inch;
+    media.hardware_margin_bottom = margins.bottom / units_per_inch;
+    return 0;
+}
+
+std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup) { return paperProfileOf(model, pagesetup); }
+
+std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object) { return startPage(model, object); }
+
+int printerFunction(int printer_id, const std::string& path, unsigned index)
+{
+    return canon::runPrinterFunction(model.series.functions, printer_id, path, index);
+}
+
+auto createStatusMonitor(int printer_id, PRINTERSTATUSCALLBACK callback, ABORTFLAG*)
+{
+    return canon::ivecStatusMonitorCreate(printer_id, callback, model.series.ink_capacity);
+}
+
+}  // namespace
+
+std::unique_ptr<ColourSepsInfo> beginSeparation(SERVER_COLOURSPACE source, const PAGESETUP& pagesetup, unsigned bits,
+                                                const std::vector<CMYKCOLOUR>& device_spots,
+                                                std::optional<PAPERPROFILE>& profile)
+{
+    return separationOf(model, {.source = source, .pagesetup = pagesetup, .bits = bits, .device_spots = device_spots},
+                        profile);
+}
+
+}  // namespace ivec
+
+EXPORT_DRIVER(ivec)
+EXPORT_OPTION_UPDATE(ivec)
+EXPORT_RESOLUTION(ivec)
+EXPORT_PAPER_PROFILE(ivec)
+EXPORT_HARDWARE_MARGINS(ivec)
+EXPORT_NOZZLE_CHECK(canon)
+EXPORT_PRINTER_FUNCTIONS(ivec)
+EXPORT_STATUS_MONITOR(ivec)

@@ -1,0 +1,99 @@
+#include "plugins/drivers/canon/ivec/common/media.h"
+
+#include "libs/libkx_canon/ivec/medialib.h"
+
+#include "kxlib/log/log.h"
+#include "kxlib/store/store.h"
+#include "kxlib/usergui/settings.h"
+
+namespace ivec {
+namespace {
+
+using canon::IVECMedialib;
+
+// The media library of a printer has this name.
+std::string modelName(const MODEL& model, const SETTINGS& settings)
+{
+    return model.series.printers[std::size_t(settings[PRINTER_MODEL])] + printer_prefix.size();
+}
+
+canon::IVEC_MEDIALIB_PRINTMODETYPE printmodeType(const MODEL& model, const SETTINGS& settings,
+                                                 SERVER_COLOURSPACE colourspace)
+{
+    if (model.inks) return canon::IVEC_MEDIALIB_PRINTMODE_HALFTONE;
+    if (colourspace == CS_CMYK) return canon::IVEC_MEDIALIB_PRINTMODE_CMYK;
+    return settings[MONOCHROME] ? canon::IVEC_MEDIALIB_PRINTMODE_MONOCHROME : canon::IVEC_MEDIALIB_PRINTMODE_RGB;
+}
+
+// The result is 0 for a depth that rows can't have.
+unsigned printerBits(const MODEL& model, unsigned of_quality, SERVER_COLOURSPACE colourspace)
+{
+    if (model.inks) return of_quality == 1 || of_quality == 2 ? of_quality : 0;
+    if (colourspace == CS_CMYK || !model.deep_rgb) return 8;
+    return of_quality == 8 || of_quality == 10 || of_quality == 12 ? of_quality : 0;
+}
+
+// A new printer can't print until it has handed out its media, and one of them has been chosen.
+void explainMissingMedia(const std::string& model_name, KXKEYTO<TYPE_USERGUI> key)
+{
+    const auto options = key.isSet() ? KXGetDBFileUsingKey(key) : std::nullopt;
+    if (options && KXUserGuiFindGadget(canon::IVEC_GADGET_PAPERTYPE, &*options)) return;
+    if (IVECMedialib().open(model_name) == 0)
+        KXLOG(LOG_LEVEL_ERROR, "No paper type is chosen: choose one in the driver options of the media set-up");
+    else
+        KXLOG(LOG_LEVEL_ERROR,
+              "The media of the %s are not known yet (%s). The server fetches them from the printer: it must be of "
+              "that model, switched on, and have a network destination with status monitoring",
+              model_name.c_str(), IVECMedialib::medialibPath(model_name).c_str());
+}
+
+}  // namespace
+
+std::optional<PRINTQUALITY> chosenQuality(const MODEL& model, const SETTINGS& settings, KXKEYTO<TYPE_USERGUI> key,
+                                          SERVER_COLOURSPACE colourspace, const char* failure)
+{
+    const std::string model_name = modelName(model, settings);
+    IVECMedialib library;
+    const bool opened = library.open(key, model_name) == 0;
+    library.setPrintmodeType(printmodeType(model, settings, colourspace));
+    const bool selected = opened && library.setPrintquality(key) == 0;
+    const unsigned bits = printerBits(model, library.bitsPerPixel, colourspace);
+    if (!selected || bits == 0) {
+        explainMissingMedia(model_name, key);
+        KXLOG(LOG_LEVEL_ERROR, "%s", opened ? failure : "Failed to initialise media library");
+        return std::nullopt;
+    }
+    return PRINTQUALITY{.media_id = library.mediaid(),
+                        .name = library.printqualityType,
+                        .purpose = library.printPurpose,
+                        .bits = bits,
+                        .x_resolution = library.xResolution,
+                        .y_resolution = library.yResolution,
+                        .matte_black = library.useMatteBlack(),
+                        .brightness = library.brightness,
+                        .contrast = library.contrast,
+                        .tone_x = library.toneX,
+                        .tone_y = library.toneY};
+}
+
+int refreshOptions(const MODEL& model, USERGUI& options, SERVER_COLOURSPACE colourspace)
+{
+    const bool has_colour_mode = model.offers(MONOCHROME);
+    if (has_colour_mode && colourspace == CS_CMYK)
+        if (USERGUIGADGET* const mode = KXUserGuiFindGadget(findOption(model.options, MONOCHROME).row.id, &options))
+            mode->value = 0;
+
+    const SETTINGS settings = decodeOptions(&options, model.options);
+    IVECMedialib library;
+    library.setPrintmodeType(printmodeType(model, settings, colourspace));
+    if (library.open(modelName(model, settings)) != 0) return 0;
+    int position = has_colour_mode ? 2 : 1;
+    return library.updateUSERGUI(options, position);
+}
+
+int installPrinterProfile(const MODEL& model, int media_id, const USERGUI& options)
+{
+    return IVECMedialib::setupICC(media_id, &options, modelName(model, decodeOptions(&options, model.options)));
+}
+
+}  // namespace ivec

@@ -1,0 +1,31 @@
+#pragma once
+// What the drivers take from the media library of a printer model: the options that depend on the media, and the
+// print quality that they choose.
+
+#include "plugins/drivers/canon/ivec/common/model.h"
+
+#include <string>
+
+namespace ivec {
+
+struct PRINTQUALITY {
+    std::string media_id, name, purpose;  // as the printer calls them
+    unsigned bits = 0;                    // of a pixel of each plane that the printer gets
+    double x_resolution = 0, y_resolution = 0;
+    bool matte_black = false;
+    int brightness = 0, contrast = 0, tone_x = 0, tone_y = 0;  // of monochrome prints
+};
+
+// `settings` are the options that are stored under `key`. The result is empty after logging; `failure` is the
+// message when the library is there but has no such quality.
+std::optional<PRINTQUALITY> chosenQuality(const MODEL& model, const SETTINGS& settings, KXKEYTO<TYPE_USERGUI> key,
+                                          SERVER_COLOURSPACE colourspace,
+                                          const char* failure = "Cannot configure printquality");
+
+// Adds or refills the media library's options. Without a library the options stay as they are, which is no failure.
+int refreshOptions(const MODEL& model, USERGUI& options, SERVER_COLOURSPACE colourspace);
+
+// Where the options ask for the printer's colour management, its profile is installed and named in the media set-up.
+int installPrinterProfile(const MODEL& model, int media_id, const USERGUI& options);
+
+}  // namespace ivec

@@ -1,0 +1,20 @@
+// The PRO-2000 series, screened by the RIP.
+
+#include "plugins/drivers/canon/ivec/pro4000/series.h"
+
+namespace ivec {
+
+constexpr DRIVEROPTION options[] = {printerModel(series), two_rolls,    bidirectional(4),     borderless(5),
+                                    cut_method,           paperSave(6), use_chroma_optimizer, chroma_optimizer_plate};
+constexpr MODEL description{
+    .file_name = "drv-canon-pro4000.so",
+    .series = series,
+    .version = "1.08",
+    .options_version = 9,
+    .options = options,
+    .inks = &pro_inks,
+};
+
+}  // namespace ivec
+
+EXPORT_IVEC_SCREENED_DRIVER(ivec::description)

@@ -1,0 +1,21 @@
+// The PRO-2000 series, screened by the printer.
+
+#include "plugins/drivers/canon/ivec/pro4000/series.h"
+
+namespace ivec {
+
+constexpr DRIVEROPTION options[] = {printerModel(series), colourMode(8), two_rolls,    bidirectional(4),
+                                    borderless(5),        cut_method,    paperSave(6), clearCoat(7)};
+constexpr MODEL description{
+    .file_name = "drv-canon-pro4000-htm.so",
+    .series = series,
+    .version = "1.08",
+    .options_version = 5,
+    .options = options,
+    .takes_16_bits = true,
+    .deep_rgb = true,
+};
+
+}  // namespace ivec
+
+EXPORT_IVEC_DRIVER(ivec::description)
