@@ -1,0 +1,45 @@
+// A printer on the network that the server has never seen goes the way that its owner would take it.
+
+#include "libs/libkx_canon/testing/ivec_printer.h"
+#include "plugins/drivers/canon/ivec/testing/print_file_parts.h"
+#include "tests/support/added_printer.h"
+
+#include <csignal>
+#include <gmock/gmock.h>
+
+using namespace canon::fixture;
+using testing::AllOf;
+using testing::HasSubstr;
+
+TEST(NewIvecPrinter, handsOutItsMediaShowsItsStatusAndPrints)
+{
+    constexpr unsigned print_port = 9100;
+    NETWORK network;
+    IVECPRINTER printer(network);
+    printer.scripted.onConnection(print_port, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
+    INSTALLATION server;
+    server.start();
+
+    const ADDEDPRINTER added(server, "drv-canon-pro4000", {.address = printer.scripted.address});
+    ASSERT_TRUE(added.added()) << added.said;
+    EXPECT_THAT(server.client("settings media " + added.name),
+                AllOf(HasSubstr("Plain Paper"), HasSubstr("Glossy Photo")));
+    EXPECT_THAT(server.client("printer " + added.name), AllOf(HasSubstr("Status : sleep"), HasSubstr("Cyan, 10 %, low"),
+                                                              HasSubstr("Upper roll : 1.50 m remaining")));
+    const auto profile = server.root / "lib/media/canon/PRO-2000/icc/glossy.icc";
+    EXPECT_TRUE(waitUntil([&] { return contentOf(profile) == IVECPRINTER::profileOf(glossy_photo); }));
+
+    server.client("settings media " + added.name + " 'Paper type=Glossy Photo'");
+    const PRINTOUT out = added.printDocument();
+    ASSERT_TRUE(out.printed) << out.messages;
+    ASSERT_TRUE(waitUntil([&] { return !printer.scripted.received(print_port).empty(); }));
+    const IVECFILE file(printer.scripted.received(print_port).back());
+    EXPECT_THAT(file.configuration(), HasSubstr("custom_papertype=" + glossy_photo.id()));
+    EXPECT_FALSE(file.rows().empty());
+
+    // A driver that leaves the screening to the printer offers the printer's profile.
+    const ADDEDPRINTER contone(server, "drv-canon-pro4000-htm", {.address = printer.scripted.address});
+    ASSERT_TRUE(contone.added()) << contone.said;
+    EXPECT_THAT(server.client("settings media " + contone.name), HasSubstr("Use printer colour management"));
+    EXPECT_EQ(server.end(SIGTERM), 0);
+}
