@@ -79,13 +79,22 @@ TEST_F(EveryDriver, hasOptionsThatStayAsTheyAre)
     }
 }
 
+// A printer that may be loaded with four inks or six prints hexachrome only with six.
+static void chooseSixInks(USERGUI& options)
+{
+    for (USERGUIGADGET& gadget : options.gadgets)
+        if (const auto six = std::ranges::find(gadget.choices, "6 Colour"); six != gadget.choices.end())
+            gadget.value = int(six - gadget.choices.begin());
+}
+
 TEST_F(EveryDriver, printsInEachColourSpaceWithItsOwnProfile)
 {
     for (const OUTPUTDRIVERINFO& info : drivers()) {
         const DRIVER driver(info.file_name);
         for (const SERVER_COLOURSPACE colourspace : info.colourspaces) {
             SCOPED_TRACE(info.file_name + ", colour space " + std::to_string(colourspace));
-            PAGESETUP pagesetup = pagesetupWith(driver, {}, colourspace);
+            PAGESETUP pagesetup =
+                pagesetupWith(driver, colourspace == CS_HEXACHROME ? chooseSixInks : nullptr, colourspace);
             EXPECT_GT(pagesetup.x_resolution, 0);
             if (info.flags & OUTPUTDRIVER_PAPER_PROFILE) {
                 const auto profile = paperProfileOf(driver, pagesetup);

@@ -15,7 +15,8 @@ template <std::uint32_t Magic> constexpr MODEL cetPrinter(MODEL series)
     series.variable_dot_option = true;
     series.preview = true;
     series.header = [](const PAGE& page) -> HEADER {
-        return {Magic, page.x_dpi, page.y_dpi, page.record_bytes, page.height, page.width, 0, 0, 0, page.planes, page.bits};
+        return {Magic, page.x_dpi, page.y_dpi, page.record_bytes, page.height, page.width,
+                0,     0,          0,          page.planes,       page.bits};
     };
     series.header_words = 31;
     return series;

@@ -38,7 +38,8 @@ USERGUI getOptions(int item_id)
     std::vector<DRIVEROPTION> table{choice(INK_TYPE, "Ink Type", ink_names, model.default_ink_type),
                                     choice(WHITE_GENERATION, "White generation", other::plateGenerations, PLATE_FILL)};
     if (std::ranges::any_of(model.ink_types, [](const INKTYPE& type) { return type.further_inks & VARNISH; }))
-        table.push_back(choice(VARNISH_GENERATION, "Varnish generation", other::plateGenerations, PLATE_FOR_CLEAR_MEDIA));
+        table.push_back(
+            choice(VARNISH_GENERATION, "Varnish generation", other::plateGenerations, PLATE_FOR_CLEAR_MEDIA));
     if (model.variable_dot_option) table.push_back(box(VARIABLE_DOT, texts<"Use Variable Dot">, 1));
     const std::string title = model.options_title ? model.options_title : std::string(model.name) + " options";
     return storedOrDefaultOptions(item_id, title, model.options_version, table);
@@ -60,7 +61,8 @@ PRINTER_CONFIG configOf(const USERGUI* options)
 PAPERPROFILE builtInProfile(const PRINTER_CONFIG& config)
 {
     std::vector<BANDTYPE> inks(CMYK.begin(), CMYK.end());
-    if (config.has(LIGHT_INKS)) inks = {BAND_LIGHT_CYAN, BAND_CYAN, BAND_LIGHT_MAGENTA, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK};
+    if (config.has(LIGHT_INKS))
+        inks = {BAND_LIGHT_CYAN, BAND_CYAN, BAND_LIGHT_MAGENTA, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK};
     appendExtraInks(inks, config);
     return other::profileOfInks(inks, config.bits_per_pixel);
 }

@@ -24,6 +24,19 @@ static HEADER header(const PAGE& page)
     return {0xFAFA, 0, page.x_dpi, page.y_dpi, page.record_bytes, page.height, page.width, 4, page.ink_code};
 }
 
-constexpr MODEL model{.name = "Teckwin TS2513L", .file_name = "drv-teckwin-ts2513l.so", .family = "TW", .version = "1.03", .extension = ".prt", .options_title = "Teckwin TS2513L Options", .options_version = 1, .resolutions = resolutions, .ink_types = ink_types, .default_ink_type = 5, .header = header, .header_words = 256,};
+constexpr MODEL model{
+    .name = "Teckwin TS2513L",
+    .file_name = "drv-teckwin-ts2513l.so",
+    .family = "TW",
+    .version = "1.03",
+    .extension = ".prt",
+    .options_title = "Teckwin TS2513L Options",
+    .options_version = 1,
+    .resolutions = resolutions,
+    .ink_types = ink_types,
+    .default_ink_type = 5,
+    .header = header,
+    .header_words = 256,
+};
 
 }  // namespace flatbed

@@ -2,7 +2,8 @@
 
 namespace flatbed {
 
-constexpr RESOLUTION resolutions[] = {{360, 360}, {360, 720}, {360, 1080}, {360, 1440}, {720, 360}, {720, 720}, {720, 1080}, {720, 1440}, {360, 540}, {360, 180}, {360, 1800}, {360, 2160}};
+constexpr RESOLUTION resolutions[] = {{360, 360},  {360, 720},  {360, 1080}, {360, 1440}, {720, 360},  {720, 720},
+                                      {720, 1080}, {720, 1440}, {360, 540},  {360, 180},  {360, 1800}, {360, 2160}};
 
 // clang-format off
 constexpr INKTYPE ink_types[] = {
@@ -17,6 +18,18 @@ static HEADER header(const PAGE& page)
     return {0x5555, page.x_dpi, page.y_dpi, page.record_bytes, page.height, page.width, 0, page.planes, 2, 6};
 }
 
-constexpr MODEL model{.name = "Nanoo XP6045 / XP6090 / XP6090ALU / XP1600HYBRID", .file_name = "drv-xp6090.so", .family = "No", .version = "1.03", .extension = ".prt", .options_version = 4, .resolutions = resolutions, .ink_types = ink_types, .default_ink_type = 2, .header = header, .header_words = 12,};
+constexpr MODEL model{
+    .name = "Nanoo XP6045 / XP6090 / XP6090ALU / XP1600HYBRID",
+    .file_name = "drv-xp6090.so",
+    .family = "No",
+    .version = "1.03",
+    .extension = ".prt",
+    .options_version = 4,
+    .resolutions = resolutions,
+    .ink_types = ink_types,
+    .default_ink_type = 2,
+    .header = header,
+    .header_words = 12,
+};
 
 }  // namespace flatbed

@@ -77,15 +77,16 @@ std::unique_ptr<ColourSepsInfo> beginSeparation(SERVER_COLOURSPACE source, const
                                                 std::optional<PAPERPROFILE>& profile)
 {
     const SETTINGS settings = decodeOptions(pagesetup.driver_options_key, options);
-    return makeSeparation({.source = source,
-                           .pagesetup = pagesetup,
-                           .bits = bits,
-                           .device_spots = device_spots,
-                           .sources = colourspaces,
-                           .refusal = "Src colourspace must be CMYK not",
-                           .plates = {{BAND_WHITE, PLATEGENERATION(settings[WHITE_GENERATION])}},
-                           .printer = [&] { return hasInksFor(source, settings) ? paperProfile(pagesetup) : std::nullopt; }},
-                          profile);
+    return makeSeparation(
+        {.source = source,
+         .pagesetup = pagesetup,
+         .bits = bits,
+         .device_spots = device_spots,
+         .sources = colourspaces,
+         .refusal = "Src colourspace must be CMYK not",
+         .plates = {{BAND_WHITE, PLATEGENERATION(settings[WHITE_GENERATION])}},
+         .printer = [&] { return hasInksFor(source, settings) ? paperProfile(pagesetup) : std::nullopt; }},
+        profile);
 }
 
 }  // namespace

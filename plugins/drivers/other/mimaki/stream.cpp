@@ -48,12 +48,12 @@ std::string jobStart(const OutputDriverObject& object, const SETTINGS& settings)
     std::string stream = command("QK", {heaterCode(settings[PRE_HEATER]), heaterCode(settings[PLATEN_HEATER]),
                                         heaterCode(settings[POST_HEATER]), 0, 0, 0, 0, AS_PRINTER});
     stream += command("Q@", {});
-    stream += command("QP", {drop_codes[settings[DROP_TYPE]], low(y_dpi), high(y_dpi), low(x_dpi), high(x_dpi),
-                             bandDivision(settings, x_dpi), bitsOf(settings) == 2 ? 1 : AS_PRINTER,
-                             settings[UNIDIRECTIONAL], settings[OVERPRINT_COUNT] + 1, AS_PRINTER,
-                             hasWhite(settings) ? 2 : 0, 0, AS_PRINTER});
-    stream += command("QC", {1, settings[CUTTER], settings[PASS_DRYING_TIME] / 100, low(drying), high(drying), AS_PRINTER,
-                             AS_PRINTER, AS_PRINTER, 0, AS_PRINTER, 0});
+    stream +=
+        command("QP", {drop_codes[settings[DROP_TYPE]], low(y_dpi), high(y_dpi), low(x_dpi), high(x_dpi),
+                       bandDivision(settings, x_dpi), bitsOf(settings) == 2 ? 1 : AS_PRINTER, settings[UNIDIRECTIONAL],
+                       settings[OVERPRINT_COUNT] + 1, AS_PRINTER, hasWhite(settings) ? 2 : 0, 0, AS_PRINTER});
+    stream += command("QC", {1, settings[CUTTER], settings[PASS_DRYING_TIME] / 100, low(drying), high(drying),
+                             AS_PRINTER, AS_PRINTER, AS_PRINTER, 0, AS_PRINTER, 0});
     if (hasWhite(settings)) stream += command("PL", {1, 1, !settings[WHITE_LAST], 0, 0, 0});
     stream += "QS\x08";
     other::putLittleEndian(stream, object.height + centimetre(y_dpi), 4);
@@ -79,7 +79,8 @@ std::vector<BANDTYPE> inksOf(const OutputDriverObject& object, const SETTINGS& s
 {
     std::vector<BANDTYPE> inks{BAND_BLACK};
     if (object.colourspace != CS_BLACK) inks.insert(inks.end(), {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW});
-    if (findBandindexInPaperprofile(object.paper_profile, BAND_ORANGE) >= 0) inks.insert(inks.end(), {BAND_ORANGE, BAND_GREEN});
+    if (findBandindexInPaperprofile(object.paper_profile, BAND_ORANGE) >= 0)
+        inks.insert(inks.end(), {BAND_ORANGE, BAND_GREEN});
     if (hasWhite(settings)) inks.push_back(BAND_WHITE);
     return inks;
 }
@@ -97,8 +98,9 @@ public:
         blank_row_.resize(KXPackbits_Compress(blank.data(), blank_row_.data(), blank.size()));
         const auto length = unsigned(blank.size());
         for (const unsigned plane : planes)
-            channels_.push_back({plane, command("QD", {channelOf(object.paper_profile.bands[plane].band_type), 1,
-                                                       int(bitsOf(settings)), low(length), high(length), 1, 0, 0, 0, 0})});
+            channels_.push_back(
+                {plane, command("QD", {channelOf(object.paper_profile.bands[plane].band_type), 1, int(bitsOf(settings)),
+                                       low(length), high(length), 1, 0, 0, 0, 0})});
         out_.bytes() = jobStart(object, settings);
     }
 

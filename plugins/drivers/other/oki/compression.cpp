@@ -76,7 +76,8 @@ private:
     }
 
     // Once a whole period was predicted, so is all that repeats it in both rows.
-    std::size_t skipLearnt(const std::uint8_t* row, const std::uint8_t* above, std::size_t column, std::size_t end) const
+    std::size_t skipLearnt(const std::uint8_t* row, const std::uint8_t* above, std::size_t column,
+                           std::size_t end) const
     {
         const auto change = [=](std::size_t at) {
             return (eightBytes(row + at) ^ eightBytes(row + at - Period)) |

@@ -1,4 +1,5 @@
-// The driver of OKI's toner printers: what it says of itself, and its toners. Some models have white or clear as a fifth.
+// The driver of OKI's toner printers: what it says of itself, and its toners. Some models have white or clear as a
+// fifth.
 
 #include "plugins/drivers/common/paper_profile.h"
 #include "plugins/drivers/other/common/planes.h"
@@ -14,9 +15,9 @@ OUTPUTDRIVERINFO describe()
             .family = "PCL",
             .version = "1.01",
             .extension = ".pcl",
-            .flags = OUTPUTDRIVER_SCREENED | OUTPUTDRIVER_CUSTOM_DATA | OUTPUTDRIVER_RESOLUTION | OUTPUTDRIVER_PAGE_API |
-                     OUTPUTDRIVER_COLOUR_SEPS | OUTPUTDRIVER_PAPER_PROFILE | OUTPUTDRIVER_UNUSED_10000 |
-                     OUTPUTDRIVER_NCOLOUR_SEPS | OUTPUTDRIVER_HARDWARE_MARGINS,
+            .flags = OUTPUTDRIVER_SCREENED | OUTPUTDRIVER_CUSTOM_DATA | OUTPUTDRIVER_RESOLUTION |
+                     OUTPUTDRIVER_PAGE_API | OUTPUTDRIVER_COLOUR_SEPS | OUTPUTDRIVER_PAPER_PROFILE |
+                     OUTPUTDRIVER_UNUSED_10000 | OUTPUTDRIVER_NCOLOUR_SEPS | OUTPUTDRIVER_HARDWARE_MARGINS,
             .colourspaces = {std::begin(colourspaces), std::end(colourspaces)}};
 }
 

@@ -32,7 +32,9 @@ std::string pjlHeader(const OutputDriverObject& object, const SETTINGS& settings
 
     std::string header = UNIVERSAL_EXIT;
     const auto line = [&](const std::string& text) { header += "@PJL " + text + '\n'; };
-    const auto set = [&](const std::string& variable, const std::string& value) { line("SET " + variable + '=' + value); };
+    const auto set = [&](const std::string& variable, const std::string& value) {
+        line("SET " + variable + '=' + value);
+    };
     line("");
     line("JOB NAME = \"" + name + '"');
     line("COMMENT OKI Pro Driver Copyright Kelvaro 2021-" + std::to_string(QDate::currentDate().year()));
@@ -66,7 +68,8 @@ std::string pjlHeader(const OutputDriverObject& object, const SETTINGS& settings
 
 std::string pclHeader(const SETTINGS& settings, bool duplex)
 {
-    std::string header = pcl("&a", 0, 'P') + pcl("&l", 0, 'O') + pcl("&l", paperSources[settings[PAPER_SOURCE]].code, 'H');
+    std::string header =
+        pcl("&a", 0, 'P') + pcl("&l", 0, 'O') + pcl("&l", paperSources[settings[PAPER_SOURCE]].code, 'H');
     if (const int type = settings[PAPER_TYPE]) {
         const std::string name =
             type < FIRST_USER_TYPE ? paperTypes[type] : "USERTYPE" + std::to_string(type - FIRST_USER_TYPE + 1);
@@ -194,7 +197,10 @@ public:
 
     int endJob(OutputDriverObject& object) override
     {
-        out_.bytes().append("\x1B" "E").append(UNIVERSAL_EXIT);
+        out_.bytes()
+            .append("\x1B"
+                    "E")
+            .append(UNIVERSAL_EXIT);
         FILE* const file = object.files.front().get();
         return out_.finish(file) == 0 ? checkPrintFile(file) : -1;
     }
