@@ -13,11 +13,12 @@ class BENCH {
 public:
     BENCH(int argc, char** argv) : words_(argv + 1, argv + argc) {}
 
-    // Ask before preparing what a figure needs.
+    // Ask before preparing what a figure needs. The answer also stands for all figures whose names begin with this one.
     bool wanted(const std::string& name) const
     {
-        return words_.empty() || std::any_of(words_.begin(), words_.end(),
-                                             [&](const std::string& word) { return name.find(word) != name.npos; });
+        return words_.empty() || std::any_of(words_.begin(), words_.end(), [&](const std::string& word) {
+                   return name.find(word) != name.npos || word.starts_with(name);
+               });
     }
     void figure(const std::string& name, double value, const std::string& unit) const
     {

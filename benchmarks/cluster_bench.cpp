@@ -202,7 +202,7 @@ int main(int argc, char** argv)
 {
     const BENCH bench(argc, argv);
     try {
-        if (bench.wanted("cluster_nodes_four_vs_one")) {
+        if (bench.wanted("cluster_nodes_four_vs_one") || bench.wanted("cluster_nodes_one")) {
             const std::string of = " (page.pdf, 43 % white, 360 dpi; nodes of two cores on a machine of " +
                                    std::to_string(usableCores().size()) + ")";
             const double one = pagesAMinute(1), four = pagesAMinute(4);

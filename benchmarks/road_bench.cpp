@@ -2,10 +2,7 @@
 // file. All files lie in memory, so no disk is in any figure. Ghostscript's bitcmyk device draws the same page with
 // eight threads.
 #include "benchmarks/bench.h"
-#include "benchmarks/server.h"
-#include "kxlib/items/job.h"
-
-#include <functional>
+#include "benchmarks/printing_server.h"
 
 namespace fs = std::filesystem;
 
@@ -25,42 +22,9 @@ constexpr const char* items = R"([
     "colourspace": 2, "press_profile": "match/cmyk.icc", "rgb_profile": "monitors/sRGB.icc", "intent": 1, "options2": 3}}
 ])";
 
-double peakMegabytes(const std::string& process)
-{
-    std::ifstream status("/proc/" + process + "/status");
-    for (std::string word; status >> word;)
-        if (double kilobytes; word == "VmHWM:" && status >> kilobytes) return kilobytes / 1024;
-    return 0;
-}
-
-class SERVER : public BENCHSERVER {
+class SERVER : public PRINTINGSERVER {
 public:
-    SERVER() : BENCHSERVER(items, first_port) {}
-
-    // Seconds from the job's entry, which follows the last write to its spool file, until each page has its print file.
-    double print(
-        const std::string& file, std::size_t pages, const std::function<void()>& meanwhile = [] {})
-    {
-        const auto page_setup = connection->askFor<TYPE_DBASEFILEINFO>(
-            KXLP_LIST_ITEMS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP})});
-        connection->ask(KXLP_SUBMIT_JOB,
-                        {PACKETITEM::make<TYPE_JOBREQUEST>({.pagesetup_key = page_setup.key, .name = "page"})}, file);
-        const auto start = std::chrono::steady_clock::now();
-        while (jobs(QUEUE_PRINT).size() < pages) {
-            meanwhile();
-            std::this_thread::sleep_for(std::chrono::milliseconds(2));
-            if (std::chrono::steady_clock::now() - start > std::chrono::minutes(10))
-                throw SERVERERROR("The pages aren't printed");
-        }
-        const auto end = fs::file_time_type::clock::now();
-        const auto job = connection->askFor<TYPE_KXJOB>(
-            KXLP_GET_JOB, {PACKETITEM::make<TYPE_JOBREQUEST>({.job_id = jobs(QUEUE_PRINT).front()})});
-        const double seconds = std::chrono::duration<double>(
-                                   end - fs::last_write_time(root / job.input_pages.at(0).received_files.at(0).path))
-                                   .count();
-        connection->ask(KXLP_CANCEL_JOBS, {PACKETITEM::make<TYPE_JOBIDLIST>({jobs(QUEUE_PRINT)})});
-        return seconds;
-    }
+    SERVER() : PRINTINGSERVER(items, first_port) {}
 
     // The peak of the Ghostscript that runs now.
     double ghostscriptMegabytes() const
@@ -74,14 +38,6 @@ public:
                 if (fs::read_symlink("/proc/" + child + "/exe", ended).filename() == "gs") sum += peakMegabytes(child);
         }
         return sum;
-    }
-
-    std::vector<unsigned> jobs(KXQUEUE queue)
-    {
-        return connection
-            ->askFor<TYPE_JOBIDLIST>(KXLP_LIST_JOBS,
-                                     {PACKETITEM::make<TYPE_DBREQUEST>({.value = static_cast<int>(queue)})})
-            .ids;
     }
 };
 

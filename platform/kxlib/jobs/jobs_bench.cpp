@@ -154,7 +154,7 @@ int main(int argc, char** argv)
     KXCreateDefaultConfigFile("etc/kx.conf");
     KXReadConfiguration("etc/kx.conf");
     const bool kept = !bench.wanted("jobs_kills_lost") || measureKills(bench);
-    const bool found = !bench.wanted("jobs_restart_100000") || measureRestart(bench);
+    const bool found = (!bench.wanted("jobs_restart_100000") && !bench.wanted("jobs_add")) || measureRestart(bench);
     fs::current_path("/");
     fs::remove_all(root);
     return kept && found ? 0 : 1;

@@ -29,7 +29,8 @@ int main(int argc, char** argv)
         bench.figure("store_kills_lost", lost, "of 200 kills");
         status = lost != 0;
     }
-    if (bench.wanted("store_cached_read") || bench.wanted("store_list_10000") || bench.wanted("store_write")) {
+    if (bench.wanted("store_cached_read") || bench.wanted("store_list_10000") || bench.wanted("store_write") ||
+        bench.wanted("store_first_read") || bench.wanted("store_open_10000")) {
         KXInitDB("lib/kx", KXDB_OWNER, {});
         constexpr int amount = 10000;
         std::vector<KXKEYTO<TYPE_PAGESETUP>> keys;

@@ -11,7 +11,8 @@ namespace fs = std::filesystem;
 int main(int argc, char** argv)
 {
     const BENCH bench(argc, argv);
-    if (!bench.wanted("stats_month_100000") && !bench.wanted("stats_insert")) return 0;
+    if (!bench.wanted("stats_month_100000") && !bench.wanted("stats_year_100000") && !bench.wanted("stats_insert"))
+        return 0;
     const fs::path root = fs::temp_directory_path() / ("web_bench_" + std::to_string(::getpid()));
     fs::create_directories(root / "etc");
     fs::current_path(root);

@@ -99,7 +99,7 @@ bool printPage(bool with_previews, TIMES& times)
 int main(int argc, char** argv)
 {
     const BENCH bench(argc, argv);
-    if (!bench.wanted("previews_and_ink_of_page_time")) return 0;
+    if (!bench.wanted("previews_page_time previews_and_ink_of_page_time previews_and_ink_of_rendering")) return 0;
     const SYSTEM system;
     TIMES with, without, first;
     if (!system.good || !printPage(true, first)) return 1;
