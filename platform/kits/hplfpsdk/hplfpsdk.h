@@ -9,7 +9,7 @@ struct MetricDistance {
     double distance;
     double unitsPerInch;
 };
-enum SolScanStatus {
+enum SolScanStatus : unsigned {
     Idle,
     Preparing,
     Finishing,

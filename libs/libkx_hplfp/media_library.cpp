@@ -1,0 +1,160 @@
+#include "libs/libkx_hplfp/media_library.h"
+
+#include "kxlib/files/files.h"
+#include "kxlib/files/stream.h"
+#include "kxlib/log/log.h"
+#include "libs/hp_common/print_mode.h"
+
+#include <QFile>
+#include <filesystem>
+
+namespace hplfp {
+namespace {
+
+constexpr const char* MEDIUM_LIST = "EngineOperations:MediumList";
+constexpr const char* MEDIUM = "EngineOperations:Medium";
+constexpr const char* CONTONE_MODES = "EngineOperations:supportedPrintmodesContonePath";
+constexpr const char* HALFTONE_MODES = "EngineOperations:supportedPrintmodesHalftonePath";
+
+std::string documentText(const XMLELEMENT& root)
+{
+    return "<?xml version=\"1.0\" encoding=\"utf-8\" ?>\n" + KXXmlWrite(root, 1);
+}
+
+const std::string& idOf(const XMLELEMENT& medium) { return medium.child("EngineOperations:MediumId").text; }
+
+std::string nameOf(const XMLELEMENT& medium)
+{
+    for (const XMLELEMENT& localization : medium.all("EngineOperations:Localization")) {
+        const std::string& name = localization.child("EngineOperations:Name").text;
+        if (localization.attribute("language") == "en_US" && !name.empty()) return name;
+    }
+    return {};
+}
+
+template <class Map> std::vector<std::string> keysOf(const Map& map)
+{
+    const auto keys = std::views::keys(map);
+    return {keys.begin(), keys.end()};
+}
+
+}  // namespace
+
+std::string medialibPath(const std::string& model)
+{
+    return isPlainFileName(model) ? "lib/media/hp/" + model + "/medialib.xml" : "";
+}
+
+XMLELEMENT openMedialibrary(const std::string& model)
+{
+    const std::string path = medialibPath(model);
+    QFile file(QString::fromStdString(path));
+    if (!file.exists()) return {};
+    if (!file.open(QIODevice::ReadOnly)) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot open %s for read", path.c_str());
+        return {};
+    }
+    const std::string text = file.readAll().toStdString();
+    if (file.error() != QFile::NoError) {
+        KXLOG(LOG_LEVEL_ERROR, "Error while reading from %s", path.c_str());
+        return {};
+    }
+    XMLELEMENT document = KXXmlRead(text);
+    if (!document) KXLOG(LOG_LEVEL_ERROR, "Error while parsing XML data from %s", path.c_str());
+    return document;
+}
+
+int saveMedialibrary(const XMLELEMENT& document, const std::string& model)
+{
+    const std::filesystem::path path = medialibPath(model);
+    std::error_code error;
+    std::filesystem::create_directories(path.parent_path(), error);
+    if (error) {
+        KXLOG(LOG_LEVEL_ERROR, "Failed to create directory %s", path.parent_path().c_str());
+        return -1;
+    }
+    KXREPLACEFILE file(path);
+    if (file.stream() && std::fputs(documentText(document).c_str(), file.stream()) >= 0 && file.commit() == 0) return 0;
+    KXLOG(LOG_LEVEL_ERROR, "Failed to write media library %s", path.c_str());
+    return -1;
+}
+
+std::string printmodeString(const XMLELEMENT& printmode, bool long_form)
+{
+    hp::MODENAME name(true);
+    const auto captioned = [&](const std::string& attribute) {
+        name.word(printmode.attribute(attribute), attribute + '-');
+    };
+    name.resolution(printmode.attribute("HorizResolution"), printmode.attribute("VertResolution"));
+    name.passes(printmode.attribute("Passes"));
+    name.word(printmode.attribute("Direction"));
+    name.word(printmode.attribute("PrintQuality"));
+    for (const char* const attribute : {"Speed", "Bpp", "GlossEnhancer", "Econofast"}) captioned(attribute);
+    if (long_form) {
+        captioned("Color");
+        captioned("Borderless");
+    }
+    return name.text();
+}
+
+MEDIALIBRARY::MEDIALIBRARY(XMLELEMENT document) : document_(std::move(document))
+{
+    if (document_.name != MEDIUM_LIST) return;
+    for (const XMLELEMENT& medium : document_.all(MEDIUM)) {
+        const std::string name = nameOf(medium);
+        if (!idOf(medium).empty() && !name.empty() && medium.child(CONTONE_MODES)) media_[name] = &medium;
+    }
+}
+
+std::vector<std::string> MEDIALIBRARY::supportedMedia() const { return keysOf(media_); }
+
+std::string MEDIALIBRARY::mediaIDFromName(const std::string& paper) const
+{
+    const auto medium = media_.find(paper);
+    return medium == media_.end() ? "" : idOf(*medium->second);
+}
+
+std::map<std::string, const XMLELEMENT*> MEDIALIBRARY::printmodes(const std::string& paper, bool long_form) const
+{
+    std::map<std::string, const XMLELEMENT*> modes;
+    const std::string id = mediaIDFromName(paper);
+    if (id.empty()) return modes;
+    for (const XMLELEMENT& medium : document_.all(MEDIUM)) {
+        if (idOf(medium) != id || nameOf(medium).empty()) continue;
+        for (const XMLELEMENT& mode : medium.child(CONTONE_MODES).all("printmodeList:printmode")) {
+            const std::string name = printmodeString(mode, long_form);
+            if (mode.attribute("Color") == "COLOR" && !name.empty()) modes[name] = &mode;
+        }
+    }
+    return modes;
+}
+
+std::vector<std::string> MEDIALIBRARY::availablePrintmodes(const std::string& paper) const
+{
+    return keysOf(printmodes(paper, false));
+}
+
+const XMLELEMENT* MEDIALIBRARY::getPrintmode(const std::string& paper, const std::string& name) const
+{
+    // Of the modes with one short name, the one that says nothing of borderless printing comes first.
+    const auto by_long_name = printmodes(paper, true);
+    if (const auto plain = by_long_name.find(name + " Color-COLOR"); plain != by_long_name.end()) return plain->second;
+    const auto by_short_name = printmodes(paper, false);
+    const auto found = by_short_name.find(name);
+    return found == by_short_name.end() ? nullptr : found->second;
+}
+
+std::string MEDIALIBRARY::getPrintmodeXML(const std::string& paper, const std::string& name) const
+{
+    const XMLELEMENT* const printmode = getPrintmode(paper, name);
+    if (!printmode) return {};
+    // The root's attributes declare the prefixes of the names.
+    XMLELEMENT list{.name = MEDIUM_LIST, .attributes = document_.attributes};
+    XMLELEMENT& medium = list.append(*media_.at(paper));
+    medium.children.remove_if(
+        [](const XMLELEMENT& child) { return child.name == CONTONE_MODES || child.name == HALFTONE_MODES; });
+    medium.add(CONTONE_MODES).append(*printmode);
+    return documentText(list);
+}
+
+}  // namespace hplfp

@@ -1,0 +1,45 @@
+#pragma once
+// The SDK, opened for one printer model. One thread at a time uses an object; there may be any number of them.
+
+#include "kxlib/usergui/usergui.h"
+#include "libs/libkx_hplfp/capabilities.h"
+#include "libs/libkx_hplfp/clock.h"
+#include "libs/libkx_hplfp/media_library.h"
+#include "libs/libkx_hplfp/sdk.h"
+
+namespace hplfp {
+
+// The documents that a printer on the network can be asked for.
+enum class QUERY { CONFIGURATION, INK_SYSTEM, PRINTER_STATUS, ALERTS, DRAWERS, MEDIA };
+
+class HPLFPSDKlib {
+public:
+    // Opens with the model's media library. Only queries need a host. Null after logging.
+    static std::unique_ptr<HPLFPSDKlib> open(const std::string& model, const std::string& host = {});
+
+    // Opens with the one paper and print mode that the options carry in them, as jobs do. Null after logging.
+    static std::unique_ptr<HPLFPSDKlib> open(const USERGUI* options, const std::string& model);
+
+    const DEVICE& device() const { return *device_; }
+    const CAPABILITIES& capabilities() const { return capabilities_; }
+    const MEDIALIBRARY& media() const { return media_; }
+
+    // The printer's answer. An SDK that hasn't heard from the printer yet is asked again for half a minute. The missing
+    // element comes back after a failure, which is logged, and after a stop.
+    XMLELEMENT query(QUERY document, const ABORTFLAG& abort, CLOCK& clock) const;
+
+    // Fetches the model's media library when its file is missing or older than 15 minutes. Objects that are open keep
+    // the library that they have.
+    void updateMediaLibrary(const ABORTFLAG& abort, CLOCK& clock) const;
+
+private:
+    HPLFPSDKlib(const std::string& model, XMLELEMENT media) : model_(model), media_(std::move(media)) {}
+    static std::unique_ptr<HPLFPSDKlib> create(const std::string& model, const std::string& host, XMLELEMENT media);
+
+    std::string model_;
+    std::unique_ptr<DEVICE> device_;
+    CAPABILITIES capabilities_;
+    MEDIALIBRARY media_;
+};
+
+}  // namespace hplfp

@@ -1,0 +1,129 @@
+#include "libs/libkx_hplfp/testing/sdk_fixture.h"
+
+using namespace hplfp;
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+namespace fs = std::filesystem;
+
+namespace {
+
+TEST_F(Sdk, sharesTheDeviceOfAHostUntilItsLastUserCloses)
+{
+    auto by_name = HPLFPSDKlib::open(model, "127.1"), by_address = HPLFPSDKlib::open(model, "127.0.0.1");
+    auto first_alone = HPLFPSDKlib::open(model), second_alone = HPLFPSDKlib::open(model);
+    ASSERT_TRUE(by_name && by_address && first_alone && second_alone) << logged;
+    EXPECT_EQ(calls("hplfpsdk_init").size(), 1u);
+    EXPECT_EQ(calls("hplfpsdk_getNewPrinter").size(), 3u);
+
+    by_name.reset();
+    EXPECT_TRUE(calls("hplfpsdk_discardPrinter").empty());
+    first_alone.reset();
+    by_address.reset();
+    EXPECT_EQ(calls("hplfpsdk_discardPrinter").size(), 2u);
+    EXPECT_TRUE(calls("hplfpsdk_terminate").empty());
+    second_alone.reset();
+    expectNothingOpen();
+    EXPECT_EQ(calls("hplfpsdk_deleteBuffer").size(), 4u);
+}
+
+TEST_F(Sdk, saysWhyItCannotOpen)
+{
+    // clang-format off
+    const struct { std::string rows, model, message; } cases[] = {
+        {failing("hplfpsdk_init", 54),            model,   "Initialisation of HPLFP SDK failed"},
+        {"",                                      "Heron", "Unknown printer model, failed to get printer for Heron"},
+        {failing("hplfpsdk_getNewPrinter", 55),   model,   "Device already exists, failed to get printer"},
+        {failing("hplfpsdk_getNewPrinter", 89),   model,   "Unknown error, failed to get printer"},
+        {failing("IDevice::getCapabilities", 54), model,   "Cannot retrieve capabilities for HP"},
+    };
+    // clang-format on
+    for (const auto& c : cases) {
+        play(c.rows);
+        EXPECT_FALSE(HPLFPSDKlib::open(c.model, "127.0.0.1")) << c.message;
+        EXPECT_THAT(logged, HasSubstr(c.message));
+        expectNothingOpen();
+    }
+    play("");
+    EXPECT_TRUE(HPLFPSDKlib::open(model, "127.0.0.1")) << "a failure is not remembered";
+
+    answer("sampleCapabilities.xml", sample("sampleCapabilities.xml", "RasterConfigList", "Other"));
+    EXPECT_FALSE(HPLFPSDKlib::open(model));
+    EXPECT_THAT(logged,
+                HasSubstr("Could not find RasterConfigList tag in printer xml\nCannot parse capabilities for HP"));
+    expectNothingOpen();
+}
+
+TEST_F(Sdk, asksAgainWhileItIsNotYetInitialised)
+{
+    const std::pair<QUERY, std::string> queries[] = {{QUERY::CONFIGURATION, "IInfoManager::getPrinterConfiguration"},
+                                                     {QUERY::INK_SYSTEM, "IInfoManager::getInkSystemStatus"},
+                                                     {QUERY::PRINTER_STATUS, "IInfoManager::getPrinterStatus"},
+                                                     {QUERY::ALERTS, "IInfoManager::getAlertStatus"},
+                                                     {QUERY::DRAWERS, "IInfoManager::getDrawersStatus"},
+                                                     {QUERY::MEDIA, "IMediaManager::getMediaInformation"}};
+    // clang-format off
+    const struct { int result, times; std::chrono::seconds stop_at, takes; bool answered; const char* message; } cases[] = {
+        {82, 3,  1h, 6s,  true,  nullptr},
+        {82, 20, 1h, 30s, false, "Not yet initialised"},
+        {82, 20, 4s, 4s,  false, nullptr},
+        {53, 1,  1h, 0s,  false, "Connection error"},
+    };
+    // clang-format on
+    for (const auto& [query, call] : queries) {
+        for (const auto& c : cases) {
+            SCOPED_TRACE(call + ' ' + std::to_string(c.takes.count()));
+            play(failing(call, c.result, R"("times": )" + std::to_string(c.times)));
+            TESTCLOCK clock;
+            clock.stop_at = c.stop_at;
+            EXPECT_EQ(bool(HPLFPSDKlib::open(model, "127.0.0.1")->query(query, clock.stop, clock)), c.answered);
+            EXPECT_EQ(clock.passed, c.takes);
+            const std::string name = call.substr(call.rfind(':') + 1);
+            EXPECT_EQ(logged, c.message ? c.message + (", failed to fetch " + name) + '\n' : "");
+        }
+    }
+}
+
+TEST_F(Sdk, refreshesAnOldMediaLibraryAndKeepsItAfterAFailure)
+{
+    const auto firstPaper = [] { return HPLFPSDKlib::open(model)->media().supportedMedia().at(0); };
+    const auto refresh = [&](std::chrono::seconds age) {
+        std::error_code missing;
+        fs::last_write_time(medialibPath(model), fs::file_time_type::clock::now() - age, missing);
+        TESTCLOCK clock;
+        HPLFPSDKlib::open(model, "127.0.0.1")->updateMediaLibrary(clock.stop, clock);
+    };
+    answer("sampleMediaInformation.xml", sample("medialib.xml", "Photo Gloss Paper", "Canvas &amp; more"));
+    refresh(600s);
+    EXPECT_EQ(firstPaper(), "Photo Gloss Paper");
+
+    play(failing("IMediaManager::getMediaInformation", 53));
+    refresh(901s);
+    EXPECT_EQ(firstPaper(), "Photo Gloss Paper");
+    refresh(901s);
+    EXPECT_EQ(firstPaper(), "Canvas & more");
+
+    fs::remove_all("lib");
+    EXPECT_TRUE(HPLFPSDKlib::open(model)->media().supportedMedia().empty());
+    refresh(0s);
+    EXPECT_EQ(firstPaper(), "Canvas & more");
+
+    answer("sampleMediaInformation.xml", sample("medialib.xml").substr(0, 900));
+    refresh(901s);
+    EXPECT_EQ(firstPaper(), "Canvas & more") << "half an answer replaces nothing";
+}
+
+TEST_F(Sdk, refusesAnswersThatAreCutAtAnyLength)
+{
+    const auto printer = HPLFPSDKlib::open(model, "127.0.0.1");
+    const std::string inks = sample("sampleInkSystem.xml");
+    TESTCLOCK clock;
+    for (std::size_t length = 0; length <= inks.rfind('>'); ++length) {
+        answer("sampleInkSystem.xml", inks.substr(0, length));
+        ASSERT_FALSE(printer->query(QUERY::INK_SYSTEM, clock.stop, clock)) << length;
+    }
+    const std::string capabilities = sample("sampleCapabilities.xml");
+    for (std::size_t length = 0; length <= capabilities.rfind('>'); ++length)
+        ASSERT_FALSE(CAPABILITIES::read(KXXmlRead(capabilities.substr(0, length)))) << length;
+}
+
+}  // namespace

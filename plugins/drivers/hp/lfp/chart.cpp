@@ -1,0 +1,84 @@
+// Calibration checks on a printer with a spectrophotometer: the chart's layout, and printing and measuring it.
+
+#include "libs/libkx_hplfp/chart.h"
+
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/raster/ovimg.h"
+#include "libs/libkx_hplfp/spectro_job.h"
+#include "libs/libovserver/inline_label.h"
+#include "libs/libovserver/network.h"
+#include "plugins/drivers/hp/lfp/driver.h"
+
+namespace hp_lfp {
+namespace {
+
+// -1 after logging, or after a stop.
+int sendPage(OVIMG& image, hplfp::SPECTROJOB& printer, unsigned job_id, const ABORTFLAG& abort)
+{
+    constexpr unsigned lines_between_reports = 256;
+    const OVIMGHEADER& header = OVIMG_Header(image);
+    if (printer.startPage(header.width, header.height) != 0) return -1;
+    std::vector<std::uint8_t> line(std::size_t{header.width} * OVIMG_Planes(header) * ((header.bits + 7) / 8));
+    int reported = 0;
+    for (unsigned y = 0; y < header.height; ++y) {
+        if (abort) return -1;
+        if (OVIMG_ReadScanline(image, line.data(), y) != 0) {
+            KXLOG(LOG_LEVEL_ERROR, "Error reading scanline %u", y);
+            return -1;
+        }
+        if (printer.writeScanline(line.data()) != 0) return -1;
+        const double percent = y * 100.0 / header.height;
+        if (y % lines_between_reports == 0 && int(percent) > reported) {
+            KXJobSetPercentage(job_id, percent);
+            reported = int(percent);
+        }
+    }
+    return printer.endPage();
+}
+
+int printAndMeasure(const KXJOB& job, const CHARTPAGES& pages, const std::string& host, const ABORTFLAG& abort)
+{
+    const std::string& path = pages.print.files.front().path;
+    const std::unique_ptr<OVIMG> image = OVIMG_Open(path);
+    if (!image) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot open %s for read", path.c_str());
+        return -1;
+    }
+    if (OVIMG_Header(*image).image_type != OVIMG_TYPE_RGB) {
+        KXLOG(LOG_LEVEL_ERROR, "Only RGB data is currently supported");
+        return -1;
+    }
+
+    const USERGUI options = job.media && job.media->driver_custom_data ? *job.media->driver_custom_data : USERGUI();
+    const std::string model = modelOf(&options);
+    const auto printer = hplfp::SPECTROJOB::startSpectroJob(
+        {.model = model, .options = options, .name = job.name, .bits = OVIMG_Header(*image).bits}, host, abort);
+    if (!printer || sendPage(*image, *printer, job.id, abort) != 0) return -1;
+    hplfp::CLOCK clock;
+    if (printer->measureChart(pages.chart, model, clock) != 0 || abort) return -1;
+    return printer->endJob();
+}
+
+}  // namespace
+
+int deliver(int, KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort)
+{
+    if (job.output_pages.empty()) return 0;
+    const std::optional<CHARTPAGES> pages = findChartPages(job);
+    if (!pages) return -1;
+    std::string host;
+    if (!destination || extractTCPIPAddressFromDestination(*destination, host) != 0) {
+        KXLOG(LOG_LEVEL_ERROR, "Only network connected Spectrophotometers are currently supported");
+        return -1;
+    }
+    // Being stopped is no failure; the caller sees it by its flag.
+    return printAndMeasure(job, *pages, host, abort) == 0 || abort ? 0 : -1;
+}
+
+std::unique_ptr<KXPAINTER> chart(const USERGUI* settings, const std::vector<KXCOMBOCOLOUR>& colours,
+                                 unsigned patches_per_row, SPECTROREADMODE, bool one_plane)
+{
+    return hplfp::getcombochart(colours, patches_per_row, one_plane, modelOf(settings));
+}
+
+}  // namespace hp_lfp

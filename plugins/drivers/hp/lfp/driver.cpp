@@ -1,0 +1,154 @@
+// What a driver says of itself, its options, what they mean for a set-up, and its status monitor.
+
+#include "plugins/drivers/hp/lfp/driver.h"
+
+#include "kxlib/store/setups.h"
+#include "kxlib/store/store.h"
+#include "kxlib/usergui/options.h"
+#include "kxlib/usergui/settings.h"
+#include "libs/libkx_hplfp/monitor.h"
+#include "libs/libkx_hplfp/options.h"
+
+#include <algorithm>
+
+namespace hp_lfp {
+namespace {
+
+constexpr unsigned PRINTER_MODEL = 1;  // the driver's only gadget; the library's come behind it
+
+// It isn't released when the process exits, as the SDK may have gone by then.
+hplfp::SDKREFERENCE* plugin_reference = nullptr;
+
+// The printer and the print mode that the stored options of a set-up choose.
+struct SETUP {
+    USERGUI options;
+    std::unique_ptr<hplfp::HPLFPSDKlib> printer;
+    std::optional<hplfp::PRINTMODE> mode;  // nothing after logging
+
+    SETUP(KXKEYTO<TYPE_USERGUI> key, SERVER_COLOURSPACE colourspace)
+        : options(KXGetDBFileUsingKey(key).value_or(USERGUI())),
+          printer(hplfp::HPLFPSDKlib::open(&options, modelOf(&options)))
+    {
+        const char* const letters = colourspace == CS_BLACK ? "K" : colourspace == CS_RGB ? "RGB" : "CMYK";
+        if (printer) mode = hplfp::getPrintmode(*printer, &options, letters);
+        else KXLOG(LOG_LEVEL_ERROR, "Cannot initialise HP LFP library");
+    }
+};
+
+// The options of the newest media set-up for this driver that no page set-up uses yet; unset if there is none.
+KXKEYTO<TYPE_USERGUI> optionsOfNewMedia()
+{
+    std::vector<DBASEFILEINFO> unused = KXGetDBListNonPacket(TYPE_MEDIASETUP);
+    for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PAGESETUP))
+        if (const auto pagesetup = KXPeekDBFile<TYPE_PAGESETUP>(item.id))
+            std::erase_if(unused, [&](const DBASEFILEINFO& media) { return media.key == pagesetup->media_key; });
+    std::ranges::sort(unused, std::greater(), &DBASEFILEINFO::id);
+    for (const DBASEFILEINFO& item : unused) {
+        const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(item.id);
+        if (media && media->driver_file_name == series.file_name) return media->driver_options_key;
+    }
+    return {};
+}
+
+// Empty while nobody has chosen one. A media set-up can't be finished before the monitor has fetched the papers, so
+// for a printer without page set-ups the media set-up that is being made counts.
+std::string modelOfPrinter(int printer_id)
+{
+    KXKEYTO<TYPE_USERGUI> key;
+    const auto keep = [&](KXKEYTO<TYPE_USERGUI> found) {
+        key = found;
+        return 0;
+    };
+    if (extractPrinterConfigFromPrinterid(printer_id, keep) != 0) {
+        key = optionsOfNewMedia();
+        if (!key.isSet()) return {};
+    }
+    const USERGUI options = KXGetDBFileUsingKey(key).value_or(USERGUI());
+    return modelOf(&options);
+}
+
+}  // namespace
+
+const char* modelOf(const USERGUI* options)
+{
+    const int usual = series.default_model;
+    return series.models[optionChoice(options, PRINTER_MODEL, int(series.models.size()), usual, usual)];
+}
+
+void holdSdk()
+{
+    // Most installations have no such printer, and shouldn't be told at each start that its SDK is missing.
+    if (hplfp::SDKREFERENCE::isInstalled()) plugin_reference = hplfp::SDKREFERENCE::take().release();
+}
+
+void releaseSdk() { delete std::exchange(plugin_reference, nullptr); }
+
+OUTPUTDRIVERINFO describe()
+{
+    OUTPUTDRIVERINFO info{.display_name = series.name,
+                          .family = "PCL3GUI",
+                          .version = series.version,
+                          .extension = ".rtl",
+                          .flags = OUTPUTDRIVER_CUSTOM_DATA | OUTPUTDRIVER_RESOLUTION | OUTPUTDRIVER_UNUSED_10000 |
+                                   OUTPUTDRIVER_STATUS_MONITOR | OUTPUTDRIVER_HARDWARE_MARGINS};
+    if (series.measures_charts) info.flags |= OUTPUTDRIVER_MEASURES_CHARTS;
+    info.colourspaces = {CS_RGB};
+    return info;
+}
+
+int updateOptions(int, USERGUI& options, int)
+{
+    const auto printer = hplfp::HPLFPSDKlib::open(modelOf(&options));
+    if (!printer) {
+        KXLOG(LOG_LEVEL_ERROR, "Failed to open HP Raster Library");
+        return -1;
+    }
+    hplfp::updateUSERGUI(*printer, options, 1);
+    return 0;
+}
+
+std::optional<USERGUI> getOptions(int item_id)
+{
+    const OPTIONROW model[] = {
+        {.id = PRINTER_MODEL, .label = "Printer model", .choices = series.models, .value = series.default_model}};
+    USERGUI options =
+        KXOutputDriverGetCustomData(item_id).value_or(buildOptions(series.name, series.options_version, model));
+    if (updateOptions(item_id, options, CS_RGB) != 0) return std::nullopt;
+    return options;
+}
+
+int putOptions(int item_id, USERGUI& options)
+{
+    return updateOptions(item_id, options, CS_RGB) == 0 ? KXOutputDriverPutCustomData(item_id, options) : -1;
+}
+
+int getResolution(PAGESETUP& pagesetup)
+{
+    const SETUP setup(pagesetup.driver_options_key, pagesetup.colourspace);
+    if (!setup.mode) {
+        if (setup.printer) KXLOG(LOG_LEVEL_ERROR, "Cannot set printmode in HP LFP library");
+        return -1;
+    }
+    pagesetup.x_resolution = setup.mode->resolution.x;
+    pagesetup.y_resolution = setup.mode->resolution.y;
+    return 0;
+}
+
+int hardwareMargins(MEDIASETUP& media)
+{
+    const SETUP setup(media.driver_options_key, media.colourspace);
+    const auto margins = setup.mode ? hplfp::getHardwareMargins(*setup.printer, &setup.options) : std::nullopt;
+    if (!margins) return -1;
+    media.hardware_margin_top = margins->top / hplfp::UNITS_PER_INCH;
+    media.hardware_margin_bottom = margins->bottom / hplfp::UNITS_PER_INCH;
+    media.hardware_margin_left = margins->left / hplfp::UNITS_PER_INCH;
+    media.hardware_margin_right = margins->right / hplfp::UNITS_PER_INCH;
+    return 0;
+}
+
+std::unique_ptr<STATUSMONITOR> createStatusMonitor(int printer_id, PRINTERSTATUSCALLBACK callback, ABORTFLAG*)
+{
+    return hplfp::HPLFPSDKlibStatusMonitorCreate([=] { return modelOfPrinter(printer_id); }, printer_id, callback);
+}
+
+}  // namespace hp_lfp

@@ -1,0 +1,168 @@
+// The three plug-ins in an installed server.
+
+#include "tests/support/added_printer.h"
+#include "tests/support/requests.h"
+#include "tests/support/scripted_printer.h"
+#include "tests/support/standins.h"
+
+#include <csignal>
+#include <fstream>
+#include <gmock/gmock.h>
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+
+namespace {
+
+// One inch square: red and green above, blue and paper below.
+constexpr const char* rgb_page =
+    "%!PS\n<</PageSize[72 72]>>setpagedevice 1 0 0 setrgbcolor 0 36 36 36 rectfill\n"
+    "0 1 0 setrgbcolor 36 36 36 36 rectfill 0 0 1 setrgbcolor 0 0 36 36 rectfill showpage\n";
+
+class HpLfpServer : public testing::Test {
+protected:
+    HpLfpServer() { data.set("hplfpsdk"); }
+    void start()
+    {
+        server.addStandIns();
+        server.start();
+    }
+    bool shows(const std::string& command, const std::string& text) const
+    {
+        return waitUntil([&] { return server.client(command).find(text) != std::string::npos; });
+    }
+
+    NETWORK network;
+    SCRIPTEDPRINTER printer{network};
+    KITDATA data;
+    INSTALLATION server;
+};
+
+TEST_F(HpLfpServer, printsWithEachDriverWhileAnotherPrinterHangs)
+{
+    data.set("hplfpsdk", R"({"play": [{"call": "IJobPacker::addRasterData", "delay_ms": 600000}]})");
+    start();
+    server.client("set system render_slots=2");
+    const ADDEDPRINTER slow(server, "drv-hp-z9-contone");
+    ASSERT_TRUE(slow.added()) << slow.said;
+    server.drop(slow.name, "slow.ps", rgb_page);
+    ASSERT_TRUE(waitUntil([&] { return data.waits("hplfpsdk", "IJobPacker::addRasterData"); })) << server.log();
+
+    for (const char* const driver : {"drv-hp-z9-contone", "drv-hp-dj2600-contone", "drv-hp-dj1700-contone"}) {
+        SCOPED_TRACE(driver);
+        const ADDEDPRINTER added(server, driver, {.options = {"Paper Cutter=Off"}, .resolution = "300"});
+        const PRINTOUT out = added.printDocument(rgb_page);
+        ASSERT_TRUE(out.printed) << out.messages;
+        const PAMIMAGE page = readPam(out.files.at(0)).at(0);
+        ASSERT_EQ(page.width, 300u);
+        ASSERT_EQ(page.height, 300u);
+        EXPECT_EQ(page.comments.at("Cutter"), "0");
+        const struct {
+            unsigned x, y, rgb[3];
+        } squares[] = {
+            {75, 75, {255, 0, 0}}, {225, 75, {0, 255, 0}}, {75, 225, {0, 0, 255}}, {225, 225, {255, 255, 255}}};
+        for (const auto& square : squares)
+            for (unsigned channel = 0; channel < 3; ++channel)
+                EXPECT_NEAR(page.at(square.x, square.y, channel), square.rgb[channel], 8)
+                    << square.x << ' ' << square.y;
+
+        std::ofstream(server.root / "page.pam", std::ios::binary) << out.files[0];
+        EXPECT_EQ(std::system(("pamvalidate < " + (server.root / "page.pam").string() + " > /dev/null").c_str()), 0);
+    }
+}
+
+TEST_F(HpLfpServer, learnsThePapersOfANewPrinterAndShowsItsStatus)
+{
+    const SHORTPAUSES pauses(10);
+    start();
+    const fs::path library = server.root / "lib/media/hp/HP DesignJet T1700dr/medialib.xml";
+    ASSERT_TRUE(fs::remove(library));
+    const ADDEDPRINTER added(server, "T1700dr", {.address = printer.address});
+    ASSERT_TRUE(added.added()) << added.said << server.log();
+    EXPECT_TRUE(fs::exists(library));
+
+    const std::string ask = "printer " + added.name;
+    ASSERT_TRUE(shows(ask, "Model : HP DesignJet T1700dr")) << server.client(ask);
+    EXPECT_THAT(server.client(ask), testing::ContainsRegex("Matte Black[^\n]* 35"));
+
+    const fs::path alerts = data.directory / "sampleAlerts.xml";
+    std::ofstream(alerts)
+        << "<AlertCollection><Alert><Raised>true</Raised><Name>Cover</Name>"
+           "<CardinalName>/COVERS/COVER_%d/OPEN</CardinalName><Area>/COVERS/COVER_13</Area></Alert></AlertCollection>";
+    EXPECT_TRUE(shows(ask, "Open Front cover"));
+    fs::remove(alerts);
+    EXPECT_TRUE(waitUntil([&] { return server.client(ask).find("Front cover") == std::string::npos; }));
+
+    server.client("switch " + added.name + " off");
+    EXPECT_TRUE(waitUntil([&] {
+        return data.calls("hplfpsdk", "hplfpsdk_getNewPrinter").size() ==
+               data.calls("hplfpsdk", "hplfpsdk_discardPrinter").size();
+    }));
+}
+
+TEST_F(HpLfpServer, printsAndMeasuresACalibrationCheck)
+{
+    printer.onConnection(9100, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
+    data.set("hplfpsdk", R"({"patches": [{"lab": [95, 0, 0]}, {"lab": [50.5, 0, 0]}]})");
+    start();
+    server.client("set system options=" + std::to_string(SETTING_CALCHECK_HISTORY));
+    const ADDEDPRINTER added(server, "drv-hp-z9-contone", {.resolution = "300", .address = printer.address});
+    ASSERT_TRUE(added.added()) << added.said;
+
+    SERVERCONNECTION client("localhost", server.port);
+    const auto setups =
+        client.askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {one<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP})});
+    const DBASEFILEINFO setup = *std::ranges::find(setups, added.name, &DBASEFILEINFO::name);
+    PAGESETUP pagesetup = client.askFor<TYPE_PAGESETUP>(KXLP_GET_ITEM, {one<TYPE_DBREQUEST>({.id = setup.id})});
+    pagesetup.key = setup.key;
+    pagesetup.measuring_file_name = "printer.so";
+    const CALCHECKCHART chart{
+        .name = "Two patches",
+        .patches_per_row = 2,
+        .patches = {{.name = "paper", .flags = COLOUR_LAB, .L = 95}, {.name = "grey", .flags = COLOUR_LAB, .L = 50}}};
+    const auto id = unsigned(client
+                                 .askFor<TYPE_INTVALUE>(KXLP_PRINT_CALCHECK_CHART, {one<TYPE_PAGESETUP>(pagesetup),
+                                                                                    one<TYPE_KXJOB>({.name = "Check"}),
+                                                                                    one<TYPE_CALCHECKCHART>(chart)})
+                                 .value);
+
+    KXJOB job;
+    ASSERT_TRUE(waitUntil([&] {
+        job = client.askFor<TYPE_KXJOB>(KXLP_GET_JOB, {one<TYPE_JOBREQUEST>({.job_id = id})});
+        return job.queue == QUEUE_DONE || !job.log.empty();
+    })) << server.log();
+    ASSERT_EQ(job.queue, QUEUE_DONE) << server.log();
+    const CALCHECKRESULTS results =
+        std::ranges::find(job.output_pages, PAGE_CALCHECK, &RIPJOBPAGE::type)->calcheck_results.at(0);
+    EXPECT_EQ(results.instrument, "HP DesignJet Z9 44in");
+    EXPECT_NEAR(results.delta_e.value().maximum, 0.5, 0.01);
+    EXPECT_TRUE(waitUntil([&] {
+        return client.askForAll<TYPE_MEDIACALCHECKROW>(KXLP_GET_MEDIA_CALCHECK_HISTORY, {one<TYPE_DATERANGE>({})})
+                   .size() == 1;
+    }));
+
+    // The printer has got the chart: the middle of the grey patch is 38 mm from the left and 7.5 mm from the top.
+    ASSERT_TRUE(waitUntil([&] { return !printer.received(9100).empty(); }));
+    const PAMIMAGE page = readPam(printer.received(9100).at(0)).at(0);
+    EXPECT_NEAR(page.at(449, 89, 1), 119, 10);
+    EXPECT_EQ(data.calls("hplfpsdk", "ISolPacker::endJob").size(), 1u);
+}
+
+TEST_F(HpLfpServer, namesTheMissingLibrary)
+{
+    start();
+    const ADDEDPRINTER added(server, "drv-hp-dj2600-contone");
+    ASSERT_TRUE(added.added()) << added.said;
+    server.end(SIGTERM);
+    fs::remove(server.root / "Frameworks/libhplfpsdk.so");
+    server.start();
+    EXPECT_THAT(server.client("plugins drivers"), HasSubstr("drv-hp-dj2600-contone.so"));
+    EXPECT_THAT(server.log(), testing::Not(HasSubstr("libhplfpsdk"))) << "nobody has asked for it yet";
+
+    const PRINTOUT out = added.printDocument();
+    EXPECT_FALSE(out.printed);
+    EXPECT_THAT(out.messages, HasSubstr("libhplfpsdk.so"));
+    EXPECT_THAT(ADDEDPRINTER(server, "drv-hp-z9-contone").said, HasSubstr("libhplfpsdk.so"));
+}
+
+}  // namespace
