@@ -1,0 +1,83 @@
+#include "libs/libkx_hp/monitor.h"
+
+#include "libs/libkx_hp/status.h"
+#include "libs/libkx_hp/unilib.h"
+#include "libs/libovserver/network.h"
+
+#include "kxlib/files/unique_fd.h"
+#include "kxlib/log/log.h"
+#include "kxlib/net/http_answer.h"
+#include "kxlib/net/socket.h"
+
+namespace hpraster {
+namespace {
+
+using namespace std::chrono_literals;
+using CLOCK = std::chrono::steady_clock;
+
+constexpr unsigned web_port = 80;
+constexpr int stream_socket = 1;
+constexpr auto time_to_connect = 10s, time_to_answer = 15s;
+constexpr std::string_view status_request = "GET /hp/device/webAccess/open_status.xml HTTP/1.0\r\n"
+                                            "Connection: Keep-Alive\r\n"
+                                            "Accept: text/xml\r\n"
+                                            "Cache-Control: no-cache, no-store\r\n"
+                                            "Pragma: no-cache\r\n"
+                                            "User-Agent: Kelvaro Orvane version 9.1\r\n"
+                                            "\r\n";
+
+// The result is empty when the printer gives no document.
+std::string fetchStatusDocument(UniqueFd socket, const ABORTFLAG& stop)
+{
+    if (KX_send(socket.get(), status_request.data(), status_request.size(), time_to_answer, &stop) != 0) return {};
+    HTTPANSWER answer =
+        HTTPREADER().read(socket.get(), {.least_wait = time_to_answer, .body_without_length = true, .abort = &stop});
+    constexpr int ok = 200, accepted = 202;
+    if (answer.status != ok && answer.status != accepted) return {};
+    if (answer.outcome == HTTPANSWER::COMPLETE) return std::move(answer.body);
+    if (!stop) KXLOG(LOG_LEVEL_ERROR, "Failed to read response from printer");
+    return {};
+}
+
+class Poller final : public PRINTERPOLLER {
+public:
+    Poller(int printer_id, PRINTERSTATUSCALLBACK callback, std::function<std::string()> unilib_model)
+        : status_{.printer_id = printer_id}, callback_(callback), unilib_model_(std::move(unilib_model))
+    {
+    }
+
+    POLLRESULT poll(const ABORTFLAG& stop) override
+    {
+        std::string address;
+        if (extractTCPIPAddressFromPrinterid(status_.printer_id, address) != 0) return POLLRESULT::UNREACHABLE;
+        const int socket = KX_connect(address, web_port, stream_socket, time_to_connect, &stop);
+        if (socket < 0) return POLLRESULT::UNREACHABLE;
+        if (readStatusDocument(fetchStatusDocument(UniqueFd(socket), stop), address, status_) && callback_)
+            callback_(status_.printer_id, status_);
+        if (!stop && CLOCK::now() >= media_due_) updateMedia(address, stop);
+        return POLLRESULT::ASKED;
+    }
+
+private:
+    // After a failure the next poll tries again.
+    void updateMedia(const std::string& address, const ABORTFLAG& stop)
+    {
+        const std::string model = unilib_model_();
+        if (!model.empty() && hpGetUniLibData(address, model, &stop) == 0) media_due_ = CLOCK::now() + printerPause(24h);
+    }
+
+    PRINTERSTATUS status_;
+    const PRINTERSTATUSCALLBACK callback_;
+    const std::function<std::string()> unilib_model_;
+    CLOCK::time_point media_due_ = CLOCK::time_point::min();
+};
+
+}  // namespace
+
+std::unique_ptr<STATUSMONITOR> hpStatusMonitorCreate(int printer_id, PRINTERSTATUSCALLBACK callback,
+                                                     std::function<std::string()> unilib_model)
+{
+    return STATUSMONITOR::start(printer_id, std::make_unique<Poller>(printer_id, callback, std::move(unilib_model)));
+}
+
+}  // namespace hpraster

@@ -1,0 +1,217 @@
+#include "libs/libkx_hp/options.h"
+
+#include "kxlib/usergui/options.h"
+#include "kxlib/usergui/settings.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace hpraster {
+namespace {
+
+using CHOICES = std::vector<std::string>;
+
+struct FOLDING {
+    const char* name;
+    int code;
+};
+// clang-format off
+constexpr FOLDING foldings[] = {
+    // name                 code
+    {"Not Folded",            3},
+    {"DIN B 210x297",       256},
+    {"DIN C 210x297",       257},
+    {"DIN B 210x305",       258},
+    {"Fan Fold Only 210",   259},
+    {"DIN B 210 TAB",       260},
+    {"DIN B 198 TAB",       261},
+    {"DIN A 190/20x297",    262},
+    {"DIN 185/25x297",      263},
+    {"INVERSE DIN 210x297", 266},
+    {"AFNOR 297x210",       267},
+    {"ANSI 8.5x11",         279},
+    {"ANSI 7.5+1x11",       280},
+    {"ARCH 9.0x12",         281},
+    {"Mailer 7.5x10",       291},
+    {"Fan Fold only 9.0",   293},
+    {"Predefined 1",        192},
+    {"Predefined 2",        193},
+    {"Predefined 3",        194},
+    {"Predefined 4",        195},
+    {"Predefined 5",        196},
+    {"Predefined 6",        197},
+    {"Predefined 7",        198},
+    {"Predefined 8",        199},
+    {"Predefined 9",        200},
+    {"Predefined 10",       201},
+};
+// clang-format on
+
+// The last one needs a printer that folds.
+constexpr struct {
+    const char *name, *library_name;
+} destinations[] = {{"Bin", "Bin"},
+                    {"Stacker", "Stacker"},
+                    {"High Capacity Stacker", "HighCapacityStacker"},
+                    {"Generic Accessory", "Generic"},
+                    {"Folder", "Folder"}};
+
+template <class Rows> CHOICES namesOf(const Rows& rows)
+{
+    CHOICES names;
+    for (const auto& row : rows) names.push_back(row.name);
+    return names;
+}
+
+CHOICES paperSourceNames(const HPRasterlib& printer)
+{
+    CHOICES names;
+    for (const HPPAPERSOURCE& source : printer.paperSources())
+        names.emplace_back(source.name, ::strnlen(source.name, sizeof source.name));
+    return names;
+}
+
+CHOICES destinationNames(const HPRasterlib& printer)
+{
+    CHOICES names = namesOf(destinations);
+    if (!printer.has(CAN_FOLD)) names.pop_back();
+    return names;
+}
+
+CHOICES marginNames(const HPRasterlib& printer)
+{
+    CHOICES names{"Normal"};
+    if (printer.has(HAS_SMALL_MARGINS)) names.push_back("Small");
+    if (printer.has(HAS_EXTENDED_MARGINS)) names.push_back("Extended");
+    if (printer.has(HAS_NO_MARGINS) && printer.has(CAN_OVERSPRAY)) names.push_back("Borderless");
+    return names;
+}
+
+CHOICES rgbNames(const HPRasterlib& printer)
+{
+    CHOICES names;
+    if (printer.has(TAKES_DEVICE_RGB)) names.push_back("DeviceRGB");
+    if (printer.has(TAKES_SRGB)) names.push_back("sRGB");
+    if (printer.has(TAKES_ADOBE_RGB)) names.push_back("AdobeRGB");
+    return names;
+}
+
+// What a refresh does with the choices of an option that is there already.
+enum REFRESH {
+    KEPT,
+    REFILLED,  // the chosen text stays chosen
+    COMPLETED  // a list of another length is replaced, and the chosen index stays
+};
+
+struct OPTION {
+    OPTIONID id;
+    const char* label;
+    USERGUIDISPLAY display;
+    bool offered;
+    int preset;
+    REFRESH refresh;
+    CHOICES choices;
+    int maximum = 0;  // above 0 for a number, which begins at 0
+};
+
+void place(OPTIONEDITOR& editor, const OPTION& option)
+{
+    if (!option.offered || (option.choices.empty() && !option.maximum)) return editor.remove(option.id);
+    USERGUIGADGET& gadget = editor.place({.kind = option.maximum ? UG_INTEGER : UG_CHOICE,
+                                          .id = option.id,
+                                          .label = option.label,
+                                          .value = option.preset,
+                                          .display = option.display,
+                                          .maximum = option.maximum});
+    if (option.refresh == REFILLED) {
+        refillChoices(gadget, option.choices, option.preset, LOST::USE_FALLBACK, true);
+    } else if (gadget.choices.empty() || (option.refresh == COMPLETED && gadget.choices.size() != option.choices.size())) {
+        gadget.choices = option.choices;
+    }
+}
+
+// The options that don't depend on the paper, in their order.
+std::vector<OPTION> printerOptions(const HPRasterlib& printer)
+{
+    const auto has = [&](CAPABILITY features) { return printer.has(features); };
+    const bool manages_rgb = printer.printmodeType() != HPRASTERLIB_PRINTMODETYPE::HALFTONE && has(MANAGES_RGB);
+    const int srgb = has(TAKES_SRGB) && has(TAKES_DEVICE_RGB) ? 1 : 0;
+    const bool continuous = printer.info().continuousPrinting != 0;
+
+    // clang-format off
+    return {
+        // id                 label                     display           offered                preset     refresh    choices or maximum
+        {PAPER_SOURCE,        "Paper Source",           UGD_PAPER_SOURCE, true,                  0,         REFILLED,  paperSourceNames(printer)},
+        {PRINT_DESTINATION,   "Print Destination",      UGD_MORE,         has(HAS_DESTINATIONS), 0,         REFILLED,  destinationNames(printer)},
+        {DOUBLE_SIDED,        "Double Sided Printing",  UGD_MORE,         has(HAS_TWO_SIDES),    0,         KEPT,      {"Printer's default", "Off", "Side A", "Side B"}},
+        {FOLDING_METHOD,      "Folding Method",         UGD_MORE,         has(CAN_FOLD),         0,         REFILLED,  namesOf(foldings)},
+        {MARGIN_TYPE,         "Margins",                UGD_MORE,         has(HAS_MARGIN_TYPES), 0,         REFILLED,  marginNames(printer)},
+        {CLIP_CONTENT,        "Clip content by margin", UGD_MORE,         has(CAN_CLIP),         0,         KEPT,      {"Off", "On"}},
+        {RGB_COLOURSPACE,     "RGB colourspace",        UGD_MORE,         manages_rgb,           srgb,      REFILLED,  rgbNames(printer)},
+        {PAPER_CUTTER,        "Paper Cutter",           UGD_CUTTER,       has(CAN_CUT),          CUTTER_ON, COMPLETED, {"Off", "On", "Printer's default"}},
+        {DRYING_TIME,         "Drying time (%)",        UGD_DRYING_TIME,  has(HAS_DRYING_TIME),  100,       KEPT,      {}, 100},
+        {PRINT_AREA,          "Print",                  UGD_MORE,         has(HAS_PRINT_AREA),   1,         KEPT,      {"FullArea", "InkedArea"}},
+        {INK_VOLUME,          "Ink volume (%)",         UGD_MORE,         has(HAS_INK_VOLUME),   100,       KEPT,      {}, 100},
+        {PRIVACY_LEVEL,       "Privacy Level",          UGD_MORE,         has(HAS_PRIVACY),      0,         KEPT,      {"Print and Store", "Print and Delete", "Personal Job", "Private Job"}},
+        {PIN_NUMBER,          "Pin number",             UGD_MORE,         has(HAS_PRIVACY),      0,         KEPT,      {}, 9999},
+        {CONTINUOUS_PRINTING, "Continuous Printing",    UGD_MORE,         continuous,            0,         KEPT,      {"Printer's default", "Off", "On"}},
+    };
+    // clang-format on
+}
+
+// The chosen index of a choice, or 0 when there is no such choice.
+std::size_t chosenIndex(const USERGUI* options, OPTIONID id)
+{
+    const USERGUIGADGET* const gadget = KXUserGuiFindGadget(id, options);
+    return gadget && std::size_t(gadget->value) < gadget->choices.size() ? std::size_t(gadget->value) : 0;
+}
+
+}  // namespace
+
+void updateUSERGUI(const HPRasterlib& printer, USERGUI& options, int& position)
+{
+    OPTIONEDITOR editor(options, position);
+    place(editor, {PAPER_TYPE, "Paper type", UGD_NONE, true, 0, REFILLED, printer.supportedMedia()});
+    CHOICES modes;
+    for (const auto& [name, mode] : printer.availablePrintmodes(optionText(&options, PAPER_TYPE))) modes.push_back(name);
+    place(editor, {PRINT_MODE, "Print mode", UGD_PRINT_MODE, true, 0, REFILLED, modes});
+    for (const OPTION& option : printerOptions(printer)) place(editor, option);
+}
+
+const char* mediaDestinationName(const USERGUI* options)
+{
+    const std::string chosen = optionText(options, PRINT_DESTINATION);
+    for (const auto& destination : destinations)
+        if (chosen == destination.name) return destination.library_name;
+    return destinations[0].library_name;
+}
+
+int foldingCode(const USERGUI* options)
+{
+    const std::size_t index = chosenIndex(options, FOLDING_METHOD);
+    return foldings[index < std::size(foldings) ? index : 0].code;
+}
+
+MARGINTYPE marginType(const HPRasterlib& printer, const USERGUI* options)
+{
+    const std::string chosen = printer.has(HAS_MARGIN_TYPES) ? optionText(options, MARGIN_TYPE) : "";
+    if (chosen == "Small") return MARGINTYPE::SMALL;
+    if (chosen == "Extended") return MARGINTYPE::EXTENDED;
+    if (chosen == "Borderless") return MARGINTYPE::NO_MARGINS;
+    return MARGINTYPE::NORMAL;
+}
+
+MARGINS getHardwareMargins(const HPRasterlib& printer, const USERGUI* options)
+{
+    const MARGINTYPE type = marginType(printer, options);
+    if (type == MARGINTYPE::NO_MARGINS) {
+        const auto& overspray = printer.info().overspray;
+        return {-overspray.left, -overspray.top, -overspray.right, -overspray.bottom};
+    }
+    const std::size_t source = chosenIndex(options, PAPER_SOURCE);
+    if (source >= printer.paperSources().size()) return {};
+    const HPMARGINS& margins = printer.paperSources()[source].margins[int(type)];
+    return {margins.left, margins.top, margins.right, margins.bottom};
+}
+
+}  // namespace hpraster

@@ -1,0 +1,179 @@
+#include "libs/libkx_hp/printer.h"
+
+#include "libs/libkx_hp/options.h"
+
+#include "kxlib/log/log.h"
+#include "kxlib/threads/makers.h"
+#include "kxlib/usergui/options.h"
+
+#include <algorithm>
+#include <sstream>
+#include <strings.h>
+
+namespace hpraster {
+namespace {
+
+using enum HPRASTERLIB_PRINTMODETYPE;
+
+const char* printmodeTypeString(HPRASTERLIB_PRINTMODETYPE type)
+{
+    return type == STANDARD ? "Standard" : type == CONTONE ? "Contone" : "Halftone";
+}
+
+// Printers of different ages name the same setting differently.
+const std::string& eitherText(const XMLELEMENT& mode, const char* name, const char* other_name)
+{
+    const std::string& text = mode.child(name).text;
+    return text.empty() ? mode.child(other_name).text : text;
+}
+
+}  // namespace
+
+std::optional<HPRasterlib> HPRasterlib::open(const std::string& model, MODEUSE use)
+{
+    HPRasterlib printer;
+    printer.kit_ = hpldrlgl();
+    printer.model_ = model;
+    printer.use_ = use;
+    if (!printer.kit_) {
+        KXLOG(LOG_LEVEL_ERROR, "The %s needs HP's raster library, Frameworks/libhpldrlgl.so", model.c_str());
+        return std::nullopt;
+    }
+    std::string document;
+    if (const int status = printer.query(document)) {
+        KXLOG(LOG_LEVEL_ERROR, "Error %d while querying printer info", status);
+        return std::nullopt;
+    }
+    printer.document_ = KXXmlRead(document.c_str());
+    if (printer.document_.name != "PrinterInfo") printer.document_ = {};
+    return printer;
+}
+
+int HPRasterlib::query(std::string& document)
+{
+    const std::lock_guard lock(hpRasterlibMutex());
+    info_.size = sizeof info_;
+    if (const int status = kit_->QueryPrinterInfo(model_.c_str(), &info_, 0)) return status;
+    std::uint32_t size = 0;
+    if (const int status = kit_->QueryPrinterInfoXML(model_.c_str(), nullptr, &size, 0)) return status;
+    document.resize(size);
+    return kit_->QueryPrinterInfoXML(model_.c_str(), document.data(), &size, 0);
+}
+
+std::span<const HPPAPERSOURCE> HPRasterlib::paperSources() const
+{
+    return {info_.paperSources, std::min<std::size_t>(info_.paperSourceCount, std::size(info_.paperSources))};
+}
+
+bool HPRasterlib::has(CAPABILITY features) const
+{
+    return (std::uint64_t{info_.capabilities2} << 32 | info_.capabilities1) & features;
+}
+
+std::vector<const XMLELEMENT*> HPRasterlib::printmodes() const
+{
+    std::vector<const XMLELEMENT*> modes;
+    for (const XMLELEMENT& list : document_.all("PrintModes"))
+        for (const XMLELEMENT& mode : list.all("PrintMode"))
+            if (mode.attribute("type") == printmodeTypeString(use_.type)) modes.push_back(&mode);
+    return modes;
+}
+
+std::vector<std::string> HPRasterlib::supportedMedia() const
+{
+    std::map<std::string, std::string> by_id;
+    for (const XMLELEMENT* mode : printmodes()) {
+        const XMLELEMENT& media = mode->child("MediaTypeId");
+        const std::string& unique_id = media.attribute("uniqueId");
+        if (media.text.empty()) by_id[DEFAULT_MEDIA_ID] = unique_id.empty() ? "Unknown" : unique_id;
+        else by_id[media.text] = media.text;
+    }
+    std::vector<std::string> names;
+    for (const auto& [id, name] : by_id) names.push_back(name);
+    return names;
+}
+
+std::string HPRasterlib::printmodeString(const XMLELEMENT& mode) const
+{
+    constexpr std::size_t digits = 4;
+    hp::MODENAME name(use_.sort_numerically);
+    name.resolution(eitherText(mode, "HorizResolution", "PrinterResolution"),
+                    has(HAS_VERTICAL_RESOLUTION) ? mode.child("VertResolution").text : "");
+    name.passes(eitherText(mode, "Passes", "PassesNumber"));
+    name.word(mode.child("Direction").text);
+    name.word(mode.child("Quality").text);
+    if (use_.type != CONTONE) return name.text();
+
+    name.word(mode.child("printQuality").text);
+    if (has(HAS_SPEED)) name.word(eitherText(mode, "speed", "Speed"), "Speed ", digits);
+    if (has(HAS_INK_DENSITY)) name.word(mode.child("InkDensity").text, "InkDensity ", digits);
+    if (has(HAS_EFFICIENCY_MODE)) name.word(mode.child("EfficiencyMode").text, "EfficiencyMode ");
+    return name.text();
+}
+
+std::map<std::string, const XMLELEMENT*> HPRasterlib::availablePrintmodes(const std::string& paper_type) const
+{
+    std::map<std::string, const XMLELEMENT*> modes;
+    for (const XMLELEMENT* mode : printmodes()) {
+        const XMLELEMENT& media = mode->child("MediaTypeId");
+        const std::string& colour = mode->child("color").text;
+        if (!paper_type.empty() && !media.attribute("uniqueId").empty() && media.text != paper_type) continue;
+        if (use_.type == CONTONE && !colour.empty() && ::strcasecmp(colour.c_str(), "color") != 0) continue;
+        modes[printmodeString(*mode)] = mode;
+    }
+    return modes;
+}
+
+hp::RESOLUTION HPRasterlib::renderResolution(const XMLELEMENT& mode) const
+{
+    const XMLELEMENT &horizontal = mode.child("HorizResolution"), &both = mode.child("PrinterResolution");
+    const bool use_both = use_.type == STANDARD ? bool(both) : !horizontal;
+    const double x = hp::number((use_both ? both : horizontal).text);
+    const XMLELEMENT& vertical = mode.child("VertResolution");
+    const double y = has(HAS_VERTICAL_RESOLUTION) && vertical ? hp::number(vertical.text) : x;
+    return hp::renderResolution({x, y}, use_.resolution);
+}
+
+const XMLELEMENT* HPRasterlib::getRasterFormat(const PRINTMODE& mode, const std::string& channels) const
+{
+    const XMLELEMENT &ids = mode.element.child("ValidRasterFormatIds"), &formats = document_.child("RasterFormats");
+    if (!ids) KXLOG(LOG_LEVEL_ERROR, "Printmode does not contain any valid raster formats");
+    else if (!formats) KXLOG(LOG_LEVEL_ERROR, "Printerinfo does not contain any valid raster formats");
+
+    const auto fits = [&](const XMLELEMENT& plane) {
+        return hp::planeResolutionMatchesRenderResolution(plane, mode.resolution) &&
+               (use_.type == HALFTONE || plane.attribute("layout") == hp::contoneLayout(channels));
+    };
+    std::istringstream list(ids.text);
+    for (std::string id; std::getline(list, id, ',');)
+        for (const XMLELEMENT& format : formats.all("RasterFormat"))
+            if (!id.empty() && format.attribute("id") == id && hp::rasterFormatSupportsColourspace(format, channels) &&
+                std::ranges::any_of(format.all("Plane"), fits))
+                return &format;
+    return nullptr;
+}
+
+std::optional<PRINTMODE> HPRasterlib::getPrintmode(const USERGUI* options, const std::string& channels) const
+{
+    const auto failure = [](const char* message) {
+        KXLogMessageWithLine(KX_LOG_SOURCE, __LINE__, "setPrintmode", LOG_LEVEL_ERROR, "%s", message);
+        return std::nullopt;
+    };
+    if (!document_) return failure("No PrinterInfo available");
+    const auto modes = availablePrintmodes(optionText(options, PAPER_TYPE));
+    const auto chosen = modes.find(optionText(options, PRINT_MODE));
+    if (chosen == modes.end() || chosen->first.empty())
+        return failure("Could not determine a printmode that matches current settings");
+
+    PRINTMODE mode{.element = *chosen->second, .resolution = renderResolution(*chosen->second)};
+    const XMLELEMENT* const raster = getRasterFormat(mode, channels);
+    if (!raster) return failure("Could not determine a rasterformat that matches current settings");
+    const std::optional<hp::RASTERFORMAT> format = hp::parseRasterFormat(*raster);
+    if (!format) return failure("Error parsing selected rasterformat");
+    mode.format = *format;
+    mode.raster_element = *raster;
+    std::erase_if(mode.raster_element.attributes, [](const auto& attribute) { return attribute.first == "id"; });
+    return mode;
+}
+
+}  // namespace hpraster

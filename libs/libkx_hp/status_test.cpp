@@ -1,0 +1,107 @@
+#include "libs/libkx_hp/status.h"
+
+#include "libs/libkx_hp/monitor.h"
+#include "tests/support/scripted_printer.h"
+#include "tests/support/standins.h"
+
+#include "kxlib/store/store.h"
+
+#include <future>
+#include <gmock/gmock.h>
+
+using namespace hpraster;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+
+namespace {
+
+std::string statusDocument()
+{
+    std::ostringstream text;
+    text << std::ifstream(KX_SOURCE "/libs/libkx_hp/testing/open_status.xml").rdbuf();
+    return text.str();
+}
+
+std::string joined(const std::vector<PRINTERSTATUSLINE>& lines)
+{
+    std::string text;
+    for (const PRINTERSTATUSLINE& line : lines) text += (text.empty() ? "" : "|") + line.text;
+    return text;
+}
+
+TEST(HpStatus, tellsOfPrinterInksHeadsAndPaper)
+{
+    const std::string document = statusDocument();
+    PRINTERSTATUS status;
+    ASSERT_TRUE(readStatusDocument(document, "10.0.0.9", status));
+    EXPECT_EQ(status.state, PRINTERSTATE_SLEEPING);
+    EXPECT_EQ(joined(status.infos), "Product_Name : Heron %s|FW_Version : 7.2|Address : 10.0.0.9|Status : Sleeping|"
+                                    "Roll Loaded : Plain, 609.60 mm x 25.40 mm|Sheet Loaded : Gloss, 254.00 mm");
+    EXPECT_EQ(joined(status.warnings), "Matte black cartridge is low|Almost out of paper Roll, Plain");
+    EXPECT_EQ(joined(status.errors), "Yellow printhead needs replacing");
+    EXPECT_THAT(status.inks, ElementsAre(PRINTERINKINFO{"Matte black", "", BAND_BLACK, INK_LOW, 90, 300},
+                                         PRINTERINKINFO{"Violet", "", BAND_BLUE, INK_OK, 0, 0}));
+
+    for (std::size_t length = 0; length < document.rfind('>'); ++length)
+        ASSERT_FALSE(readStatusDocument(std::string(document, 0, length), "10.0.0.9", status)) << length;
+}
+
+TEST(HpStatus, aCartridgeCodeIsOneFaultOrASetOfThem)
+{
+    // clang-format off
+    const struct { const char *code, *error, *warning; PRINTERINKSTATE state; } cases[] = {
+        {"1024", "",                                                  "Red cartridge is not a HP cartridge", INK_UNKNOWN},
+        {"3",    "Red cartridge is not installed, cartridge is empty", "",                                   INK_EMPTY},
+        {"768",  "Red cartridge has an unknown error",                 "",                                   INK_UNKNOWN},
+        {"132",  "Red cartridge needs replacing",                      "Red cartridge has expired",          INK_REPLACE},
+        {"none", "",                                                   "",                                   INK_OK},
+    };
+    // clang-format on
+    PRINTERSTATUS status;
+    for (const auto& c : cases) {
+        ASSERT_TRUE(readStatusDocument(std::string("<Serviceability><Printer_Status><Cartridges><Cartridge Color='Red'><Status><Id>") +
+            c.code + "</Id><Description/></Status></Cartridge></Cartridges></Printer_Status></Serviceability>", "host", status));
+        EXPECT_EQ(joined(status.errors), c.error) << c.code;
+        EXPECT_EQ(joined(status.warnings), c.warning) << c.code;
+        EXPECT_EQ(status.inks.at(0).state, c.state) << c.code;
+    }
+}
+
+std::atomic<int> reports = 0;
+
+TEST(HpMonitor, reportsOnlyWholeAnswersAndFetchesMediaUntilThatSucceeds)
+{
+    KITDATA kit;
+    kit.set("hpldrlgl");
+    kit.set("unilib", R"({"play": [{"call": "getMediaInformation", "times": 2, "result": 0}]})");
+    std::filesystem::current_path(kit.directory);
+    ASSERT_EQ(KXInitDB("items", KXDB_OWNER, {}), 0);
+    const SHORTPAUSES pauses(1);
+    const std::string document = statusDocument(), whole = httpAnswer(document);
+    const std::vector<std::string> answers = {httpAnswer(document, "301 Moved"), whole.substr(0, whole.size() - 9),
+                                              "nonsense\r\n\r\n", httpAnswer("<Other/>"), httpAnswer(document, "202 Accepted")};
+    std::atomic<std::size_t> polls = 0;
+    std::promise<void> all_asked;
+    NETWORK network;
+    SCRIPTEDPRINTER printer(network);
+    printer.onHttp(80, [&](const HTTPREQUEST& request) {
+        EXPECT_EQ(request.path, "/hp/device/webAccess/open_status.xml");
+        const std::size_t poll = polls++;
+        if (poll < answers.size()) return answers[poll];
+        if (poll == answers.size()) all_asked.set_value();
+        printer.pause(600s);
+        return std::string();
+    });
+
+    auto monitor = hpStatusMonitorCreate(storeNetworkPrinter(printer.address), [](int, const PRINTERSTATUS&) { return ++reports; },
+                                         [] { return "Heron"; });
+    ASSERT_EQ(all_asked.get_future().wait_for(120s), std::future_status::ready);
+    monitor.reset();
+    EXPECT_EQ(reports, 1);
+    EXPECT_EQ(kit.calls("unilib", "createContext").size(), 3u);
+    EXPECT_TRUE(std::filesystem::exists("lib/media/hp/" + printer.address + ".counter"));
+    KXCloseDB();
+    std::filesystem::current_path("/");
+}
+
+}  // namespace

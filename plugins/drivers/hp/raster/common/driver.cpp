@@ -1,0 +1,106 @@
+// What a driver says of itself and of its printer, and what it asks of the printer over the network.
+
+#include "plugins/drivers/hp/raster/common/driver.h"
+
+#include "plugins/drivers/common/print_file.h"
+#include "plugins/drivers/hp/raster/common/config.h"
+
+#include "kxlib/store/setups.h"
+#include "libs/libkx_hp/monitor.h"
+#include "libs/libkx_hp/options.h"
+#include "libs/libkx_hp/unilib.h"
+#include "libs/libovserver/network.h"
+
+namespace hpraster {
+namespace {
+
+struct CALIBRATION {
+    const char *name, *type;
+};
+constexpr CALIBRATION calibrations[] = {{"Perform colour calibration", "COLOR"}};
+
+OUTPUTDRIVERINFO describe()
+{
+    OUTPUTDRIVERINFO info{.display_name = model.name,
+                          .family = "HPGL2/RTL",
+                          .version = model.version,
+                          .extension = ".rtl",
+                          .flags = model.flags,
+                          .colourspaces = {model.colourspaces.begin(), model.colourspaces.end()}};
+    if (model.calibrates)
+        for (const CALIBRATION& calibration : calibrations) info.printer_functions.emplace_back(calibration.name);
+    return info;
+}
+
+int imagingModel() { return 1; }
+
+int getResolution(PAGESETUP& pagesetup)
+{
+    const std::optional<PRINTMODE> mode = PRINTER_CONFIG(pagesetup.driver_options_key).printmode(pagesetup.colourspace);
+    if (!mode || !(mode->resolution.x > 0 && mode->resolution.y > 0)) return -1;
+    pagesetup.x_resolution = mode->resolution.x;
+    pagesetup.y_resolution = mode->resolution.y;
+    return 0;
+}
+
+int hardwareMargins(MEDIASETUP& media)
+{
+    const PRINTER_CONFIG config(media.driver_options_key);
+    const std::optional<HPRasterlib> printer = config.open();
+    if (!printer || !printer->getPrintmode(config.options(), config.channels(media.colourspace))) return -1;
+    const MARGINS margins = getHardwareMargins(*printer, config.options());
+    media.hardware_margin_left = double(margins.left) / UNITS_PER_INCH;
+    media.hardware_margin_top = double(margins.top) / UNITS_PER_INCH;
+    media.hardware_margin_right = double(margins.right) / UNITS_PER_INCH;
+    media.hardware_margin_bottom = double(margins.bottom) / UNITS_PER_INCH;
+    return 0;
+}
+
+// The model is known from a media set-up that prints there. The result is null when there is none.
+const PRINTERMODEL* modelOfPrinter(int printer_id)
+{
+    const PRINTERMODEL* found = nullptr;
+    extractPrinterConfigFromPrinterid(printer_id, [&](KXKEYTO<TYPE_USERGUI> options) {
+        found = &PRINTER_CONFIG(options).printerModel();
+        return 0;
+    });
+    return found;
+}
+
+// A new printer gets its media set-up after its monitor, so the monitor asks for the model when it needs it.
+std::unique_ptr<STATUSMONITOR> createStatusMonitor(int printer_id, PRINTERSTATUSCALLBACK callback, ABORTFLAG*)
+{
+    return hpStatusMonitorCreate(printer_id, callback, [printer_id] {
+        const PRINTERMODEL* const printer = model.unilib ? modelOfPrinter(printer_id) : nullptr;
+        return std::string(printer && printer->unilib ? printer->library_name : "");
+    });
+}
+
+}  // namespace
+
+// The printer begins at once; the job that the host queues is an empty file.
+int printerFunction(int printer_id, const std::string& path, unsigned index)
+{
+    const CALIBRATION* const calibration = findPrinterFunction<CALIBRATION>(calibrations, index);
+    if (!calibration) return -1;
+    const PRINTERMODEL* const printer = modelOfPrinter(printer_id);
+    if (!printer) {
+        KXLOG(LOG_LEVEL_ERROR, "Could not determine the modelname of the printer");
+        return -1;
+    }
+    std::string address;
+    if (extractTCPIPAddressFromPrinterid(printer_id, address) != 0) {
+        KXLOG(LOG_LEVEL_ERROR, "Could not determine the IP address of the printer");
+        return -1;
+    }
+    if (writeMaintenanceFile(path, "", "Cannot create printer function file") != 0) return -1;
+    return hpUniLibTriggerCalibration(address, printer->library_name, calibration->type, nullptr);
+}
+
+}  // namespace hpraster
+
+EXPORT_DRIVER(hpraster)
+EXPORT_OPTION_UPDATE(hpraster)
+EXPORT_RESOLUTION(hpraster)
+EXPORT_HARDWARE_MARGINS(hpraster)
+EXPORT_STATUS_MONITOR(hpraster)

@@ -1,0 +1,250 @@
+// Pages and status through the installed server, with the stand-ins of HP's raster library and UniLib.
+
+#include "tests/support/added_printer.h"
+#include "tests/support/scripted_printer.h"
+#include "tests/support/standins.h"
+
+#include "kxlib/items/server.h"
+#include "kxlib/raster/ovimg.h"
+
+#include <bit>
+#include <csignal>
+#include <future>
+#include <gmock/gmock.h>
+#include <set>
+#include <spawn.h>
+#include <sys/wait.h>
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+
+namespace {
+
+class HpPrinters : public testing::Test {
+protected:
+    HpPrinters()
+    {
+        kit.set("hpldrlgl");
+        kit.set("unilib");
+    }
+    void start()
+    {
+        server.addStandIns();
+        server.start();
+    }
+
+    // What a command says of `input`, which it gets as its standard input. It must succeed.
+    std::string filter(const std::string& command, const std::string& input) const
+    {
+        std::ofstream(server.root / "input", std::ios::binary) << input;
+        const std::string line = "cd '" + server.root.string() + "' && (" + command + ") <input >output";
+        EXPECT_EQ(std::system(line.c_str()), 0) << command;
+        return contentOf(server.root / "output");
+    }
+
+    std::string xpath(const char* call, const std::string& expression) const
+    {
+        const std::string document = kit.calls("hpldrlgl", call).at(0)["text"].toString().toStdString();
+        return filter("xmllint --xpath \"" + expression + "\" -", document);
+    }
+
+    // The pipeline's last dump of the page, which is the screened one where there is one. All dumps are removed.
+    std::unique_ptr<OVIMG> takeDump() const
+    {
+        std::set<fs::path> dumps;
+        for (const auto& entry : fs::directory_iterator(server.root / "raster"))
+            if (entry.path().filename().string().starts_with("aaa_ovsepsDump")) dumps.insert(entry);
+        auto dump = dumps.empty() ? nullptr : OVIMG_Open(*dumps.rbegin());
+        for (const fs::path& path : dumps) fs::remove(path);
+        return dump;
+    }
+
+    KITDATA kit;
+    INSTALLATION server;
+};
+
+unsigned sampleOf(const SCANLINEBUF& line, unsigned plane, unsigned x, unsigned bits)
+{
+    if (bits == 8) return line.plane(plane)[x];
+    unsigned sample = 0;
+    for (unsigned bit = 0; bit < bits; ++bit) sample |= (line.plane(plane * bits + bit)[x / 8] >> (7 - x % 8) & 1) << bit;
+    return sample;
+}
+
+// `planes` has the letters of the dump's planes; the printer's other channels stay empty.
+void expectTheSamePicture(const PAMIMAGE& picture, OVIMG& dump, const std::string& planes)
+{
+    const OVIMGHEADER& header = OVIMG_Header(dump);
+    const unsigned bits = std::bit_width(picture.maxval);
+    const auto line = scanlinebufAlloc(OVIMG_Format(header));
+    ASSERT_EQ(picture.height, header.height);
+    ASSERT_EQ(picture.width, bits < 8 ? (header.width + 7) / 8 * 8 : header.width);
+    ASSERT_EQ(line->bits * scanlinebufColours(*line), bits * planes.size());
+    for (unsigned y = 0; y < picture.height; ++y) {
+        ASSERT_EQ(OVIMG_ReadScanlineSB(dump, *line, y), 0);
+        for (unsigned channel = 0; channel < picture.depth; ++channel) {
+            const std::size_t plane = planes.find(picture.channels[channel]);
+            for (unsigned x = 0; x < header.width; ++x)
+                if (picture.at(x, y, channel) != (plane == planes.npos ? 0 : sampleOf(*line, unsigned(plane), x, bits)))
+                    FAIL() << "channel " << picture.channels[channel] << " at " << x << ", " << y;
+        }
+    }
+    EXPECT_NE(std::ranges::min(picture.samples), std::ranges::max(picture.samples));
+}
+
+constexpr const char* strip = "%!PS\n<</PageSize[37 9]>>setpagedevice 0 1 3 { /ink exch def\n"
+                              "0 1 3 { ink eq { 0.7 } { 0 } ifelse } for setcmykcolor ink 9 mul ink 8 5 rectfill } for showpage\n";
+
+TEST_F(HpPrinters, everyDriverPrintsWhatThePipelineGaveIt)
+{
+    // clang-format off
+    const struct { const char *driver, *colours, *planes; std::vector<std::string> options = {}; } cases[] = {
+        {"dj2530",         "cmyk",    "CMYnk"},
+        {"dj2500",         "black",   "nk"},
+        {"dj790",          "ncolour", "CMYnk", {"Paper type=Satin Photo Paper", "Print mode=1200x600dpi 12 Pass Unidirectional"}},
+        {"z5600",          "cmyk",    "CMYk"},
+        {"z5600",          "ncolour", "CMYkR"},
+        {"d5800",          "cmyk",    "CMYK"},
+        {"d5800",          "black",   "K"},
+        {"pagewide-xl",    "rgb",     "RGB"},
+        {"stitch-s500",    "cmyk",    "CMYK"},
+        {"dj2530-contone", "cmyk",    "CMYK", {"Printmode selection=Advanced"}},
+        {"dj2500-contone", "rgb",     "RGB"},
+        {"z6800-contone",  "cmyk",    "CMYK"},
+        {"z5600-contone",  "rgb",     "RGB"},
+        {"d5800-contone",  "rgb",     "RGB"},
+        {"dj120-contone",  "cmyk",    "CMYK"},
+        {"dj520-contone",  "rgb",     "RGB"},
+        {"dj790-contone",  "rgb",     "RGB"},
+        {"dj650-contone",  "rgb",     "RGB"},
+        {"dj830-contone",  "rgb",     "RGB"},
+        {"latex360",       "cmyk",    "CMYK"},
+        {"latex560",       "cmyk",    "CMYK"},
+    };
+    // clang-format on
+    start();
+    server.client("set system options+=" + std::to_string(SETTING_DUMP_SCREENING | SETTING_DUMP_COLOURSPACE));
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.driver + std::string(", ") + c.colours);
+        const PRINTOUT out = ADDEDPRINTER(server, std::string("drv-hp-") + c.driver, {c.colours, c.options}).printDocument(strip);
+        const auto dump = takeDump();
+        EXPECT_TRUE(out.printed && out.files.size() == 1 && dump) << out.messages;
+        if (out.files.empty() || !dump) continue;
+        EXPECT_THAT(filter("pamfile", out.files[0]), HasSubstr("PAM"));
+        expectTheSamePicture(readPam(out.files[0]).at(0), *dump, c.planes);
+    }
+}
+
+TEST_F(HpPrinters, aJobCarriesItsOptionsAndAPreviewButNoLogItsPin)
+{
+    start();
+    const ADDEDPRINTER printer(server, "drv-hp-dj2530", {.options = {"Paper Source=Sheet", "Margins=Small", "Drying time (%)=35",
+                                                                     "Privacy Level=Private Job", "Pin number=7391"}});
+    const PRINTOUT out = printer.printDocument();
+    ASSERT_TRUE(out.printed) << out.messages;
+    EXPECT_EQ(xpath("HPDRLGL_JobStart", "concat(//MediaSource, ' ', //MarginType, ' ', //DryTime, ' ', //PrivacyPin, ' ', "
+                                        "//PrintMode/MediaTypeId)"),
+              "Sheet Small 35 7391 1010\n");
+    EXPECT_EQ(xpath("HPDRLGL_PageStart", "concat(/PageInfo/Width, ' ', /PageInfo/Height)"), "10560 14880\n");
+    EXPECT_THAT(server.log(), testing::Not(HasSubstr("7391")));
+
+    // The page's quarters, from the top left: yellow, black, cyan, magenta.
+    const std::string jpeg = kit.bytes(kit.calls("hpldrlgl", "HPDRLGL_EmbedPrintPreview").at(0)["jpeg"]);
+    const PAMIMAGE preview = readPam(filter("djpeg -pnm | pamtopam", jpeg)).at(0);
+    ASSERT_EQ(std::pair(preview.width, preview.height), std::pair(1200u, 1200u));
+    std::string bright;
+    for (const unsigned y : {300, 900})
+        for (const unsigned x : {300, 900}) {
+            for (unsigned channel = 0; channel < 3; ++channel) bright += preview.at(x, y, channel) > 110 ? "RGB"[channel] : '-';
+            bright += ' ';
+        }
+    EXPECT_EQ(bright, "RG- --- -GB R-B ");
+}
+
+TEST_F(HpPrinters, bothSidesOfEverySheetAreOneJob)
+{
+    start();
+    const ADDEDPRINTER printer(server, "drv-hp-pagewide-xl", {.resolution = "300"});
+    server.client("set pagesetup " + printer.name + " job_flags2+=" + std::to_string(JOB2_DUPLEX));
+    std::ofstream(server.root / "book.ps") << "%!PS\n<</PageSize[12 6]>>setpagedevice [0 1 0] { setgray clippath fill showpage } forall\n";
+    server.client("print --no-wait --to " + printer.name + " '" + (server.root / "book.ps").string() + "'");
+    fs::path file;
+    ASSERT_TRUE(waitUntil([&] {
+        std::error_code none_yet;
+        for (const auto& entry : fs::directory_iterator(server.root / "prints", none_yet))
+            if (entry.path().extension() == ".rtl") file = entry;
+        return !file.empty();
+    })) << server.client("jobs") << server.log();
+
+    std::string sides;
+    for (const PAMIMAGE& side : readPam(contentOf(file)))
+        sides += side.width == 1 ? "blank " : side.at(9, 9, 0) > 127 ? "white " : "black ";
+    EXPECT_EQ(sides, "black white black blank ");
+    EXPECT_EQ(kit.calls("hpldrlgl", "HPDRLGL_JobStart").size(), 1u);
+}
+
+TEST_F(HpPrinters, twoPrintersRenderAtOnceAndASlowOneStopsNothing)
+{
+    start();
+    const ADDEDPRINTER slow(server, "drv-hp-latex560", {.resolution = "300"}), other(server, "drv-hp-dj120-contone", {.resolution = "300"});
+    kit.set("hpldrlgl", R"({"play": [{"call": "HPDRLGL_RasterRow", "delay_ms": 3000}]})");
+    std::ofstream(server.root / "strip.ps") << strip;
+    const auto print = [&](const ADDEDPRINTER& printer) {
+        return std::async(std::launch::async, [&] { return printer.print(server.root / "strip.ps"); });
+    };
+    auto first = print(slow);
+    ASSERT_TRUE(waitUntil([&] { return kit.waits("hpldrlgl", "HPDRLGL_RasterRow"); }));
+    auto second = print(other);
+    EXPECT_THAT(server.client("printers"), HasSubstr(other.name));
+    EXPECT_TRUE(first.get().printed);
+    EXPECT_TRUE(second.get().printed);
+    EXPECT_EQ(kit.calls("hpldrlgl", "HPDRLGL_JobEnd").size(), 2u);
+}
+
+TEST_F(HpPrinters, withoutTheKitAJobFailsWithItsName)
+{
+    start();
+    const ADDEDPRINTER printer(server, "drv-hp-z5600");
+    server.end(SIGTERM);
+    fs::remove_all(server.root / "Frameworks");
+    server.start();
+    EXPECT_THAT(server.client("plugins drivers"), HasSubstr("HP Designjet Z2600/Z5600"));
+    const PRINTOUT out = printer.printDocument(strip);
+    EXPECT_FALSE(out.printed);
+    EXPECT_THAT(out.messages, HasSubstr("libhpldrlgl.so"));
+}
+
+TEST_F(HpPrinters, statusComesFromThePrintersWebServer)
+{
+    const fs::path site = server.root / "site", folder = site / "hp/device/webAccess";
+    fs::create_directories(folder);
+    fs::copy_file(KX_SOURCE "/libs/libkx_hp/testing/open_status.xml", folder / "open_status.xml");
+    const SHORTPAUSES pauses;
+    NETWORK network;
+    const SCRIPTEDPRINTER host(network);
+    const std::string command = "exec timeout 300 python3 -m http.server 80 -d '" + site.string() + "' >/dev/null 2>&1";
+    const char* const arguments[] = {"sh", "-c", command.c_str(), nullptr};
+    pid_t web_server = 0;
+    host.host.on([&] { ::posix_spawnp(&web_server, "sh", nullptr, nullptr, const_cast<char**>(arguments), environ); });
+    ASSERT_GT(web_server, 0);
+
+    start();
+    const ADDEDPRINTER printer(server, "drv-hp-z6800-contone", {.options = {"Printer model=HP Designjet Z3100"}, .address = host.address + ":9100"});
+    std::string said;
+    EXPECT_TRUE(waitUntil([&] { return (said = server.client("printer " + printer.name)).find("Heron") != said.npos; }))
+        << printer.said << said;
+    EXPECT_THAT(said, HasSubstr("Yellow printhead needs replacing"));
+    EXPECT_THAT(said, HasSubstr("Matte black, 90 %, low"));
+    EXPECT_THAT(kit.callNames("unilib"), testing::IsEmpty());
+
+    server.client("settings media " + printer.name + " 'Printer model=HP Designjet Z6800'");
+    const auto media = [&] { return kit.calls("hpldrlgl", "HPDRLGL_ReconfigureMediaSettingsByBuffer"); };
+    EXPECT_TRUE(waitUntil([&] { return !media().empty(); }));
+    for (const QJsonObject& call : media())
+        EXPECT_EQ(call["model"].toString().toStdString(), "HP Designjet Z6800 Photo Production Printer");
+    EXPECT_EQ(server.end(SIGTERM), 0);
+    ::kill(web_server, SIGTERM);
+    ::waitpid(web_server, nullptr, 0);
+}
+
+}  // namespace
