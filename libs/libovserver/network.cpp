@@ -2,6 +2,7 @@
 #include "libs/libovserver/network.h"
 
 #include "kxlib/log/log.h"
+#include "kxlib/net/raw_address.h"
 #include "kxlib/net/socket.h"
 #include "kxlib/store/store.h"
 #include "kxlib/usergui/usergui.h"
@@ -45,7 +46,9 @@ int extractTCPIPAddressFromDestination(const DESTINATION& destination, std::stri
         int port;
         return extractTCPIPAddressAndPortFromBonjourDestination(destination, address, port);
     }
-    address = destination.address;
+    // A port in the address is that of the print data; status and media have ports of their own.
+    const bool raw = destination.plugin_file_name == "rawsocket.so";
+    address = raw ? parseRawAddress(destination.address).host : destination.address;
     if (!address.empty()) return 0;
     KXLOG(LOG_LEVEL_ERROR, "NULL TCP/IP address caught");
     return -1;

@@ -24,6 +24,9 @@ TEST(Network, destinationsOnTheNetwork)
             << c.plugin;
         EXPECT_EQ(address, c.network ? c.address : "");
     }
+    std::string host;
+    extractTCPIPAddressFromDestination({.plugin_file_name = "rawsocket.so", .address = "printer:9101"}, host);
+    EXPECT_EQ(host, "printer");
 }
 
 // A printer as the network sees it.

@@ -3,12 +3,12 @@
 #include "print_file.h"
 
 #include "kxlib/files/stream.h"
+#include "kxlib/net/raw_address.h"
 #include "kxlib/net/socket.h"
 #include "kxlib/plugins/destination.h"
 #include "kxlib/plugins/entry.h"
 #include "kxlib/threads/pool.h"
 
-#include <charconv>
 #include <linux/sockios.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -19,33 +19,6 @@
 namespace {
 
 using namespace std::chrono_literals;
-
-struct ADDRESS {
-    std::string host;
-    unsigned port = 9100;
-};
-
-// "host", "host:port", "[v6]:port"; more than one colon without brackets is an IPv6 address as a whole.
-ADDRESS addressOf(const std::string& text)
-{
-    ADDRESS address{text};
-    std::size_t colon = text.rfind(':');
-    const bool brackets = !text.empty() && text.front() == '[' && text.find(']') != text.npos;
-    if (brackets) {
-        address.host = text.substr(1, text.find(']') - 1);
-        if (colon < text.find(']')) colon = text.npos;
-    } else if (colon != text.npos && text.find(':') != colon) {
-        return address;
-    }
-    if (colon == text.npos) return address;
-    unsigned port = 0;
-    const auto [end, error] = std::from_chars(text.data() + colon + 1, text.data() + text.size(), port);
-    if (error == std::errc() && end == text.data() + text.size() && port >= 1 && port <= 65535) {
-        address.port = port;
-        if (!brackets) address.host = text.substr(0, colon);
-    }
-    return address;
-}
 
 struct CONNECTION {
     int socket;
@@ -102,7 +75,7 @@ int deliver(const KXJOB& job, const DESTINATION* destination, const ABORTFLAG& a
         KXLOG(LOG_LEVEL_ERROR, "Cannot read print file %s", path.c_str());
         return -1;
     }
-    const ADDRESS address = addressOf(destination->address);
+    const RAWADDRESS address = parseRawAddress(destination->address);
     CONNECTION printer{.socket = KX_connect(address.host, address.port, SOCK_STREAM, 30s, &abort), .whole = false};
     if (printer.socket < 0) {
         if (abort == 0)
@@ -143,7 +116,7 @@ int DestinationPrintJob(int, KXJOB& job, const DESTINATION* destination, const A
 
 int DestinationTest(const DESTINATION& destination, std::string& message)
 {
-    const ADDRESS address = addressOf(destination.address);
+    const RAWADDRESS address = parseRawAddress(destination.address);
     const CONNECTION printer{KX_connect(address.host, address.port, SOCK_STREAM, 5s, threadpoolOwnAbortFlag())};
     if (printer.socket >= 0) return 0;
     message = "No printer answers at " + address.host + ", port " + std::to_string(address.port) + ".";
