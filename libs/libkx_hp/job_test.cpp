@@ -76,7 +76,8 @@ TEST_F(HpJob, sendsRowsInThePrintersChannels)
 {
     const HPRasterlib printer = open(halftone, formats).value();
     ASSERT_TRUE(print(printer, optionsOf(printer))) << logged;
-    EXPECT_EQ(document("HPDRLGL_RasterStart"), R"(<RasterFormat><Plane layout="KKnnCC" hres="720" vres="720"/></RasterFormat>)");
+    EXPECT_EQ(document("HPDRLGL_RasterStart"),
+              R"(<RasterFormat><Plane layout="KKnnCC" hres="720" vres="720"/></RasterFormat>)");
     std::ostringstream file;
     file << std::ifstream(kit.directory / "print").rdbuf();
     const PAMIMAGE picture = readPam(file.str()).at(0);
@@ -93,32 +94,44 @@ TEST_F(HpJob, tellsTheLibraryWhatTheOptionsSay)
     const std::string start = "<JobInfo><PrinterModel>Heron</PrinterModel><JobTitle>A &amp; &lt;B&gt;</JobTitle>"
                               R"(<PrinterDataProcCallback address="" userData="" cadence="65536"/>)";
     HPRasterlib printer = open(halftone, formats).value();
-    ASSERT_TRUE(print(printer, optionsOf(printer, {{PAPER_SOURCE, 1}, {PAPER_CUTTER, 0}, {DOUBLE_SIDED, 3}, {CONTINUOUS_PRINTING, 2},
-                                   {DRYING_TIME, 30}, {PRIVACY_LEVEL, 3}, {PIN_NUMBER, 42}, {PRINT_DESTINATION, 4},
-                                   {FOLDING_METHOD, 9}, {INK_VOLUME, 80}, {MARGIN_TYPE, 3}})));
-    EXPECT_EQ(document("HPDRLGL_JobStart"), start +
-        "<MediaSource>Sheet</MediaSource><Cutter>Off</Cutter><DualSidePrinting>Side B</DualSidePrinting>"
-        "<TailGating>On</TailGating><Accounting><ApplicationVersion>9.1</ApplicationVersion>"
-        "<Application>Kelvaro Orvane</Application><AccountableUserName>anna</AccountableUserName></Accounting>"
-        "<PrintAreaMode>InkedArea</PrintAreaMode><DryTime>30</DryTime><CompressionControl>0</CompressionControl>"
-        "<PrivacyLevel>Pin</PrivacyLevel><PrivacyPin>0042</PrivacyPin><MediaDestination>Folder</MediaDestination>"
-        "<FolderInfo><FoldingMethodType>Standard</FoldingMethodType><FoldingMethodEnum>266</FoldingMethodEnum></FolderInfo>"
-        "<InkVolume>80</InkVolume>"
-        R"(<MarginType method="Crop" oversprayLeft="300" oversprayRight="100" oversprayTop="200" oversprayBottom="50">)"
-        R"(NoMargins</MarginType><PrintMode type="Halftone"><MediaTypeId>7</MediaTypeId><Passes>4</Passes><Bpp>2</Bpp>)"
-        "<PrinterResolution>720</PrinterResolution><Speed>2</Speed><inkSet>A</inkSet></PrintMode></JobInfo>");
+    ASSERT_TRUE(print(printer, optionsOf(printer, {{PAPER_SOURCE, 1},
+                                                   {PAPER_CUTTER, 0},
+                                                   {DOUBLE_SIDED, 3},
+                                                   {CONTINUOUS_PRINTING, 2},
+                                                   {DRYING_TIME, 30},
+                                                   {PRIVACY_LEVEL, 3},
+                                                   {PIN_NUMBER, 42},
+                                                   {PRINT_DESTINATION, 4},
+                                                   {FOLDING_METHOD, 9},
+                                                   {INK_VOLUME, 80},
+                                                   {MARGIN_TYPE, 3}})));
+    EXPECT_EQ(
+        document("HPDRLGL_JobStart"),
+        start +
+            "<MediaSource>Sheet</MediaSource><Cutter>Off</Cutter><DualSidePrinting>Side B</DualSidePrinting>"
+            "<TailGating>On</TailGating><Accounting><ApplicationVersion>9.1</ApplicationVersion>"
+            "<Application>Kelvaro Orvane</Application><AccountableUserName>anna</AccountableUserName></Accounting>"
+            "<PrintAreaMode>InkedArea</PrintAreaMode><DryTime>30</DryTime><CompressionControl>0</CompressionControl>"
+            "<PrivacyLevel>Pin</PrivacyLevel><PrivacyPin>0042</PrivacyPin><MediaDestination>Folder</MediaDestination>"
+            "<FolderInfo><FoldingMethodType>Standard</FoldingMethodType><FoldingMethodEnum>266</FoldingMethodEnum></FolderInfo>"
+            "<InkVolume>80</InkVolume>"
+            R"(<MarginType method="Crop" oversprayLeft="300" oversprayRight="100" oversprayTop="200" oversprayBottom="50">)"
+            R"(NoMargins</MarginType><PrintMode type="Halftone"><MediaTypeId>7</MediaTypeId><Passes>4</Passes><Bpp>2</Bpp>)"
+            "<PrinterResolution>720</PrinterResolution><Speed>2</Speed><inkSet>A</inkSet></PrintMode></JobInfo>");
 
     job.source = "Hot folder";
     job.ownership = {.uid = 501};
     printer = open(contone, formats, {CONTONE}, "0x42803").value();
     ASSERT_TRUE(print(printer, optionsOf(printer, {{PAPER_CUTTER, 2}}), {5, 1, {720, 720}, 8, "K"})) << logged;
-    EXPECT_EQ(document("HPDRLGL_JobStart"), start +
-        "<MediaSource>Roll</MediaSource><Accounting><ApplicationVersion>9.1</ApplicationVersion>"
-        "<Application>Kelvaro Orvane</Application><AccountableUserName>uid 501</AccountableUserName></Accounting>"
-        "<CompressionControl>0</CompressionControl><RGBColorManagement>AdobeRGB</RGBColorManagement>"
-        R"(<MarginType method="Excluded">Normal</MarginType><PrintMode type="Contone"><MediaTypeId>1000</MediaTypeId>)"
-        "<Direction/><HorizResolution>720</HorizResolution><InkSet>A</InkSet><Speed>2</Speed><InkSet>A</InkSet>"
-        "</PrintMode></JobInfo>");
+    EXPECT_EQ(
+        document("HPDRLGL_JobStart"),
+        start +
+            "<MediaSource>Roll</MediaSource><Accounting><ApplicationVersion>9.1</ApplicationVersion>"
+            "<Application>Kelvaro Orvane</Application><AccountableUserName>uid 501</AccountableUserName></Accounting>"
+            "<CompressionControl>0</CompressionControl><RGBColorManagement>AdobeRGB</RGBColorManagement>"
+            R"(<MarginType method="Excluded">Normal</MarginType><PrintMode type="Contone"><MediaTypeId>1000</MediaTypeId>)"
+            "<Direction/><HorizResolution>720</HorizResolution><InkSet>A</InkSet><Speed>2</Speed><InkSet>A</InkSet>"
+            "</PrintMode></JobInfo>");
 }
 
 TEST_F(HpJob, thePageGrowsByItsMargins)
@@ -194,8 +207,9 @@ TEST_F(HpJob, takesExactlyTheRowsOfItsPage)
 
 TEST_F(HpJob, anotherThreadWaitsForASlowRow)
 {
-    const HPRasterlib printer =
-        open(halftone, formats, {}, all_features, R"("play": [{"call": "HPDRLGL_RasterRow", "delay_ms": 200, "result": 7}],)").value();
+    const HPRasterlib printer = open(halftone, formats, {}, all_features,
+                                     R"("play": [{"call": "HPDRLGL_RasterRow", "delay_ms": 200, "result": 7}],)")
+                                    .value();
     auto slow = std::async(std::launch::async, [&] { return print(printer, optionsOf(printer)); });
     while (!kit.waits("hpldrlgl", "HPDRLGL_RasterRow")) std::this_thread::sleep_for(std::chrono::milliseconds(2));
     EXPECT_TRUE(HPRasterlib::open("Heron", {}));

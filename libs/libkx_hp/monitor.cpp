@@ -63,7 +63,8 @@ private:
     void updateMedia(const std::string& address, const ABORTFLAG& stop)
     {
         const std::string model = unilib_model_();
-        if (!model.empty() && hpGetUniLibData(address, model, &stop) == 0) media_due_ = CLOCK::now() + printerPause(24h);
+        if (!model.empty() && hpGetUniLibData(address, model, &stop) == 0)
+            media_due_ = CLOCK::now() + printerPause(24h);
     }
 
     PRINTERSTATUS status_;

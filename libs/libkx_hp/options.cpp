@@ -125,7 +125,8 @@ void place(OPTIONEDITOR& editor, const OPTION& option)
                                           .maximum = option.maximum});
     if (option.refresh == REFILLED) {
         refillChoices(gadget, option.choices, option.preset, LOST::USE_FALLBACK, true);
-    } else if (gadget.choices.empty() || (option.refresh == COMPLETED && gadget.choices.size() != option.choices.size())) {
+    } else if (gadget.choices.empty() ||
+               (option.refresh == COMPLETED && gadget.choices.size() != option.choices.size())) {
         gadget.choices = option.choices;
     }
 }
@@ -173,7 +174,8 @@ void updateUSERGUI(const HPRasterlib& printer, USERGUI& options, int& position)
     OPTIONEDITOR editor(options, position);
     place(editor, {PAPER_TYPE, "Paper type", UGD_NONE, true, 0, REFILLED, printer.supportedMedia()});
     CHOICES modes;
-    for (const auto& [name, mode] : printer.availablePrintmodes(optionText(&options, PAPER_TYPE))) modes.push_back(name);
+    for (const auto& [name, mode] : printer.availablePrintmodes(optionText(&options, PAPER_TYPE)))
+        modes.push_back(name);
     place(editor, {PRINT_MODE, "Print mode", UGD_PRINT_MODE, true, 0, REFILLED, modes});
     for (const OPTION& option : printerOptions(printer)) place(editor, option);
 }

@@ -159,6 +159,7 @@ std::optional<PRINTMODE> HPRasterlib::getPrintmode(const USERGUI* options, const
         KXLogMessageWithLine(KX_LOG_SOURCE, __LINE__, "setPrintmode", LOG_LEVEL_ERROR, "%s", message);
         return std::nullopt;
     };
+    if (!options) return std::nullopt;
     if (!document_) return failure("No PrinterInfo available");
     const auto modes = availablePrintmodes(optionText(options, PAPER_TYPE));
     const auto chosen = modes.find(optionText(options, PRINT_MODE));

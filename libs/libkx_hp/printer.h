@@ -90,7 +90,8 @@ public:
     // The print modes for a paper type (empty: for all), by the names that users see.
     std::map<std::string, const XMLELEMENT*> availablePrintmodes(const std::string& paper_type) const;
 
-    // `channels` has a letter for each plane of the page. Nothing comes back (logged) when no print mode fits.
+    // `channels` has a letter for each plane of the page. Nothing comes back without options, nor (logged) when no
+    // print mode fits.
     std::optional<PRINTMODE> getPrintmode(const USERGUI* options, const std::string& channels) const;
 
 private:

@@ -40,15 +40,17 @@ TEST_F(HpPrinter, printModesFollowThePaperAndKeepTheirChoice)
 {
     const HPRasterlib printer = open(modes, "").value();
     EXPECT_THAT(choices(optionsOf(printer), PAPER_TYPE), ElementsAre("Unknown", "Gloss", "Plain"));
-    EXPECT_THAT(choices(optionsOf(printer, {{PAPER_TYPE, 1}}), PRINT_MODE), ElementsAre("1200x600dpi 12 Pass", "300dpi Draft"));
+    EXPECT_THAT(choices(optionsOf(printer, {{PAPER_TYPE, 1}}), PRINT_MODE),
+                ElementsAre("1200x600dpi 12 Pass", "300dpi Draft"));
     const USERGUI kept = optionsOf(printer, {{PAPER_TYPE, 1}, {PRINT_MODE, 1}, {PAPER_TYPE, 2}});
     EXPECT_THAT(choices(kept, PRINT_MODE), ElementsAre("300dpi Draft", "600dpi 4 Pass Bi"));
     EXPECT_EQ(optionText(&kept, PRINT_MODE), "300dpi Draft");
 
     EXPECT_THAT(choices(optionsOf(open(modes, "", {CONTONE}).value()), PRINT_MODE),
                 ElementsAre("1200dpi Speed 3 InkDensity 90 EfficiencyMode On", "600dpi 6 Pass Best"));
-    EXPECT_THAT(choices(optionsOf(open(modes, "", {.type = CONTONE, .sort_numerically = true}, "0").value()), PRINT_MODE),
-                ElementsAre(" 600dpi   6 Pass Best", "1200dpi"));
+    EXPECT_THAT(
+        choices(optionsOf(open(modes, "", {.type = CONTONE, .sort_numerically = true}, "0").value()), PRINT_MODE),
+        ElementsAre(" 600dpi   6 Pass Best", "1200dpi"));
 }
 
 TEST_F(HpPrinter, optionsComeAndGoWithItsFeatures)
@@ -94,8 +96,8 @@ TEST_F(HpPrinter, choosesTheFirstRasterFormatThatTakesThePage)
     for (const auto& c : cases) {
         const std::string mode = std::string("<PrintMode type='") + c.type +
                                  "'><HorizResolution>1200</HorizResolution><PrinterResolution>600</PrinterResolution>"
-                                 "<VertResolution>600</VertResolution><ValidRasterFormatIds>" + c.ids +
-                                 "</ValidRasterFormatIds></PrintMode>";
+                                 "<VertResolution>600</VertResolution><ValidRasterFormatIds>" +
+                                 c.ids + "</ValidRasterFormatIds></PrintMode>";
         const HPRasterlib printer = open(mode, formats, c.use).value();
         const USERGUI options = optionsOf(printer);
         std::ostringstream outcome;
@@ -108,7 +110,8 @@ TEST_F(HpPrinter, choosesTheFirstRasterFormatThatTakesThePage)
 
 TEST_F(HpPrinter, anUnknownModelOrABrokenDescriptionIsTold)
 {
-    EXPECT_FALSE(open("<broken", "").value().getPrintmode(nullptr, "K"));
+    const USERGUI options;
+    EXPECT_FALSE(open("<broken", "").value().getPrintmode(&options, "K"));
     EXPECT_THAT(logged, HasSubstr("No PrinterInfo available"));
     EXPECT_FALSE(HPRasterlib::open("Egret", {}));
     EXPECT_THAT(logged, HasSubstr("Error 1 while querying printer info"));

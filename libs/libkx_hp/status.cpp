@@ -108,7 +108,8 @@ void readCartridges(const XMLELEMENT& cartridges, PRINTERSTATUS& status)
     std::size_t place = 0;
     for (const XMLELEMENT& cartridge : cartridges.all("Cartridge")) {
         if (!isDescribed(cartridge)) continue;
-        PRINTERINKINFO ink{.name = cartridge.attribute("Color"), .capacity = hp::number(cartridge.child("Capacity").text)};
+        PRINTERINKINFO ink{.name = cartridge.attribute("Color"),
+                           .capacity = hp::number(cartridge.child("Capacity").text)};
         for (const auto& colour : ink_colours)
             if (ink.name == colour.name) ink.colour = colour.band;
         if (ink.capacity > 0) ink.level = hp::number(cartridge.child("Ink_Consumed").text) / ink.capacity * 100;
@@ -151,7 +152,8 @@ std::string paperSize(const XMLELEMENT& path)
     const double stated = hp::number(paperFact(path, "Media_Factor_For_Inches"));
     std::string text;
     for (const char* side : {"Media_Width", "Media_Length"}) {
-        const double size = InchesToMillimetres(hp::number(paperFact(path, side)) / (stated > 0 ? stated : usual_units));
+        const double size =
+            InchesToMillimetres(hp::number(paperFact(path, side)) / (stated > 0 ? stated : usual_units));
         if (size > 0) text += (text.empty() ? ", " : " x ") + QByteArray::number(size, 'f', 2).toStdString() + " mm";
     }
     return text;

@@ -59,8 +59,10 @@ TEST(HpStatus, aCartridgeCodeIsOneFaultOrASetOfThem)
     // clang-format on
     PRINTERSTATUS status;
     for (const auto& c : cases) {
-        ASSERT_TRUE(readStatusDocument(std::string("<Serviceability><Printer_Status><Cartridges><Cartridge Color='Red'><Status><Id>") +
-            c.code + "</Id><Description/></Status></Cartridge></Cartridges></Printer_Status></Serviceability>", "host", status));
+        ASSERT_TRUE(readStatusDocument(
+            std::string("<Serviceability><Printer_Status><Cartridges><Cartridge Color='Red'><Status><Id>") + c.code +
+                "</Id><Description/></Status></Cartridge></Cartridges></Printer_Status></Serviceability>",
+            "host", status));
         EXPECT_EQ(joined(status.errors), c.error) << c.code;
         EXPECT_EQ(joined(status.warnings), c.warning) << c.code;
         EXPECT_EQ(status.inks.at(0).state, c.state) << c.code;
@@ -79,7 +81,8 @@ TEST(HpMonitor, reportsOnlyWholeAnswersAndFetchesMediaUntilThatSucceeds)
     const SHORTPAUSES pauses(1);
     const std::string document = statusDocument(), whole = httpAnswer(document);
     const std::vector<std::string> answers = {httpAnswer(document, "301 Moved"), whole.substr(0, whole.size() - 9),
-                                              "nonsense\r\n\r\n", httpAnswer("<Other/>"), httpAnswer(document, "202 Accepted")};
+                                              "nonsense\r\n\r\n", httpAnswer("<Other/>"),
+                                              httpAnswer(document, "202 Accepted")};
     std::atomic<std::size_t> polls = 0;
     std::promise<void> all_asked;
     NETWORK network;
@@ -93,8 +96,9 @@ TEST(HpMonitor, reportsOnlyWholeAnswersAndFetchesMediaUntilThatSucceeds)
         return std::string();
     });
 
-    auto monitor = hpStatusMonitorCreate(storeNetworkPrinter(printer.address), [](int, const PRINTERSTATUS&) { return ++reports; },
-                                         [] { return "Heron"; });
+    auto monitor = hpStatusMonitorCreate(
+        storeNetworkPrinter(printer.address), [](int, const PRINTERSTATUS&) { return ++reports; },
+        [] { return "Heron"; });
     ASSERT_EQ(all_asked.get_future().wait_for(120s), std::future_status::ready);
     monitor.reset();
     EXPECT_EQ(reports, 1);

@@ -83,7 +83,8 @@ public:
     std::optional<std::string> calibrate(const char* type) { return ask(kit_.triggerCalibration, type); }
 
 private:
-    template <class Question, class... Arguments> std::optional<std::string> ask(Question question, Arguments... arguments)
+    template <class Question, class... Arguments>
+    std::optional<std::string> ask(Question question, Arguments... arguments)
     {
         void* buffer = nullptr;
         unsigned length = 0;

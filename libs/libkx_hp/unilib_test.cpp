@@ -83,7 +83,8 @@ TEST_F(HpUniLib, reachesThePrinterThroughOurSockets)
     silent.get_future().wait();
     KXAbort(stop);
     EXPECT_EQ(waiting.get(), 0);
-    EXPECT_THAT(kit.callNames("unilib"), testing::ElementsAre("createContext", "getMediaInformationCounter", "deleteContext"));
+    EXPECT_THAT(kit.callNames("unilib"),
+                testing::ElementsAre("createContext", "getMediaInformationCounter", "deleteContext"));
 }
 
 }  // namespace

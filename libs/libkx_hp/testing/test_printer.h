@@ -17,13 +17,16 @@ protected:
     ~HpRasterTest() override { LogErrorRemoveClient(listener_); }
 
     // `more` are further members of the kit's data, each with a comma behind it.
-    std::optional<hpraster::HPRasterlib> open(const std::string& modes, const std::string& formats, hpraster::MODEUSE use = {},
-                                              const std::string& features = all_features, const std::string& more = {})
+    std::optional<hpraster::HPRasterlib> open(const std::string& modes, const std::string& formats,
+                                              hpraster::MODEUSE use = {}, const std::string& features = all_features,
+                                              const std::string& more = {})
     {
-        std::ofstream(kit.directory / "heron.xml") << "<PrinterInfo><PrintModes>" << modes << "</PrintModes><RasterFormats>"
-                                                   << formats << "</RasterFormats></PrinterInfo>";
+        std::ofstream(kit.directory / "heron.xml")
+            << "<PrinterInfo><PrintModes>" << modes << "</PrintModes><RasterFormats>" << formats
+            << "</RasterFormats></PrinterInfo>";
         kit.set("hpldrlgl", '{' + more + R"("models": {"Heron": {"info": "heron.xml", "overspray": [300, 200, 100, 50],
-            "capabilities1": ")" + features + R"(", "capabilities2": ")" + features + R"(", "continuousPrinting": 1,
+            "capabilities1": ")" +
+                                features + R"(", "capabilities2": ")" + features + R"(", "continuousPrinting": 1,
             "paperSources": [{"name": "Roll", "margins": [[1, 2, 3, 4], [10, 20, 30, 40], [100, 200, 300, 400]]},
                              {"name": "Sheet", "margins": [[5, 6, 7, 8], [0, 4800, 0, 9600], [500, 600, 700, 800]]}]}}})");
         logged.clear();
@@ -31,8 +34,8 @@ protected:
     }
 
     // The printer's options after these values were set, one after the other.
-    static USERGUI optionsOf(const hpraster::HPRasterlib& printer, const std::vector<std::pair<unsigned, int>>& values = {},
-                             USERGUI options = {})
+    static USERGUI optionsOf(const hpraster::HPRasterlib& printer,
+                             const std::vector<std::pair<unsigned, int>>& values = {}, USERGUI options = {})
     {
         int position = 0;
         updateUSERGUI(printer, options, position);

@@ -31,7 +31,8 @@ QJsonObject rowOf(const QString& model)
     const QJsonObject models = kit["models"].toObject();
     if (models.contains(model)) return models[model].toObject();
     for (int length = model.size(); length >= 0; --length)
-        if (const QString pattern = model.left(length) + '*'; models.contains(pattern)) return models[pattern].toObject();
+        if (const QString pattern = model.left(length) + '*'; models.contains(pattern))
+            return models[pattern].toObject();
     return {};
 }
 
@@ -53,7 +54,8 @@ void fill(HPPRINTERINFO& info, const QJsonObject& row)
     const auto side = [&](int i) { return std::uint16_t(number(row["overspray"][i])); };
     info.overspray = {side(0), side(1), side(2), side(3)};
     for (const QJsonValue source : row["paperSources"].toArray())
-        if (info.paperSourceCount < std::size(info.paperSources)) fill(info.paperSources[info.paperSourceCount++], source);
+        if (info.paperSourceCount < std::size(info.paperSources))
+            fill(info.paperSources[info.paperSourceCount++], source);
 }
 
 // The texts and attributes of a document by their paths, as "JobInfo/MarginType" and "JobInfo/MarginType@method". There
@@ -68,7 +70,8 @@ standin::COMMENTS leavesOf(const char* document)
         if (reader.isStartElement()) {
             path << reader.name().toString();
             for (const QXmlStreamAttribute& attribute : reader.attributes())
-                leaves.emplace_back((path.join('/') + '@' + attribute.name()).toStdString(), attribute.value().toUtf8());
+                leaves.emplace_back((path.join('/') + '@' + attribute.name()).toStdString(),
+                                    attribute.value().toUtf8());
         } else if (reader.isEndElement()) {
             path.removeLast();
         } else if (reader.isCharacters() && !reader.isWhitespace()) {
@@ -193,8 +196,9 @@ STANDIN_EXPORT int HPDRLGL_QueryPrinterInfo(const char* model, HPPRINTERINFO* in
 STANDIN_EXPORT int HPDRLGL_QueryPrinterInfoXML(const char* model, char* buffer, std::uint32_t* size, int)
 {
     return kit.call(__func__, {{"model", model}}, [&]() -> int {
-        const std::optional<std::string> document =
-            reconfigured.contains(model) ? reconfigured[model] : kit.file(rowOf(model)["info"].toString().toStdString());
+        const std::optional<std::string> document = reconfigured.contains(model)
+                                                        ? reconfigured[model]
+                                                        : kit.file(rowOf(model)["info"].toString().toStdString());
         if (!document) return UNKNOWN_MODEL;
         const auto needed = std::uint32_t(document->size() + 1);
         if (buffer && *size < needed) return BAD_ARGUMENT;

@@ -65,12 +65,14 @@ STANDIN_EXPORT int createContext(const char* host, const char* model, const char
 
 STANDIN_EXPORT int getMediaInformationCounter(void* context, void** buffer, unsigned* length)
 {
-    return kit.call(__func__, {}, [&] { return answer(context, "counter", kit["counter"].toString("17"), buffer, length); });
+    return kit.call(__func__, {},
+                    [&] { return answer(context, "counter", kit["counter"].toString("17"), buffer, length); });
 }
 
 STANDIN_EXPORT int getMediaInformation(void* context, const char*, void** buffer, unsigned* length)
 {
-    return kit.call(__func__, {}, [&] { return answer(context, "media", kit["media"].toString("settings"), buffer, length); });
+    return kit.call(__func__, {},
+                    [&] { return answer(context, "media", kit["media"].toString("settings"), buffer, length); });
 }
 
 STANDIN_EXPORT int triggerCalibration(void* context, const char* type, void** buffer, unsigned* length)

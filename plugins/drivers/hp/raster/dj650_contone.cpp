@@ -7,10 +7,8 @@ using namespace hpraster;
 namespace {
 
 constexpr PRINTERMODEL models[] = {
-    {"HP DesignJet T210", "HP DesignJet T210 24-in"},
-    {"HP DesignJet T230", "HP DesignJet T230 24-in"},
-    {"HP DesignJet T250", "HP DesignJet T250 24-in"},
-    {"HP DesignJet T630", "HP DesignJet T630 36-in"},
+    {"HP DesignJet T210", "HP DesignJet T210 24-in"}, {"HP DesignJet T230", "HP DesignJet T230 24-in"},
+    {"HP DesignJet T250", "HP DesignJet T250 24-in"}, {"HP DesignJet T630", "HP DesignJet T630 36-in"},
     {"HP DesignJet T650", "HP DesignJet T650 36-in"},
 };
 

@@ -7,15 +7,8 @@ using namespace hpraster;
 namespace {
 
 constexpr PRINTERMODEL models[] = {
-    {"HP Latex 310"},
-    {"HP Latex 330"},
-    {"HP Latex 360"},
-    {"HP Latex 370"},
-    {"HP Latex 315"},
-    {"HP Latex 335"},
-    {"HP Latex 365"},
-    {"HP Latex 375"},
-    {"HP Latex 110"},
+    {"HP Latex 310"}, {"HP Latex 330"}, {"HP Latex 360"}, {"HP Latex 370"}, {"HP Latex 315"},
+    {"HP Latex 335"}, {"HP Latex 365"}, {"HP Latex 375"}, {"HP Latex 110"},
 };
 
 constexpr MODEL description{

@@ -7,12 +7,9 @@ using namespace hpraster;
 namespace {
 
 constexpr PRINTERMODEL models[] = {
-    {"HP PageWide XL 4000"},
-    {"HP PageWide XL 4500"},
-    {"HP PageWide XL 5000"},
-    {"HP PageWide XL 5000 Blueprinter"},
-    {"HP PageWide XL 8000"},
-    {"HP PageWide XL 8000 Blueprinter"},
+    {"HP PageWide XL 4000"}, {"HP PageWide XL 4500"},
+    {"HP PageWide XL 5000"}, {"HP PageWide XL 5000 Blueprinter"},
+    {"HP PageWide XL 8000"}, {"HP PageWide XL 8000 Blueprinter"},
 };
 
 constexpr MODEL description{

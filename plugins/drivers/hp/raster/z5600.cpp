@@ -7,11 +7,8 @@ using namespace hpraster;
 namespace {
 
 constexpr INK inks[] = {
-    {'C', BAND_CYAN, COLOUR_PAGES},
-    {'M', BAND_MAGENTA, COLOUR_PAGES},
-    {'Y', BAND_YELLOW, COLOUR_PAGES},
-    {'k', BAND_BLACK, EVERY_PAGE},
-    {'R', BAND_RED, NCOLOUR_PAGES},
+    {'C', BAND_CYAN, COLOUR_PAGES}, {'M', BAND_MAGENTA, COLOUR_PAGES}, {'Y', BAND_YELLOW, COLOUR_PAGES},
+    {'k', BAND_BLACK, EVERY_PAGE},  {'R', BAND_RED, NCOLOUR_PAGES},
 };
 
 constexpr MODEL description{

@@ -25,7 +25,8 @@ USERGUI leadingOptions()
         for (const PRINTERMODEL& row : model.models) options.gadgets.back().choices.push_back(row.name);
     }
     if (model.mode_selection)
-        appendOption(options, {.id = MODE_SELECTION, .label = "Printmode selection", .choices = texts<"Standard", "Advanced">});
+        appendOption(options,
+                     {.id = MODE_SELECTION, .label = "Printmode selection", .choices = texts<"Standard", "Advanced">});
     return options;
 }
 
@@ -35,7 +36,8 @@ PRINTER_CONFIG::PRINTER_CONFIG(KXKEYTO<TYPE_USERGUI> stored) : options_(KXGetDBF
 
 const PRINTERMODEL& PRINTER_CONFIG::printerModel() const
 {
-    const int row = optionChoice(options(), PRINTER_MODEL, int(model.models.size()), model.default_model, model.default_model);
+    const int row =
+        optionChoice(options(), PRINTER_MODEL, int(model.models.size()), model.default_model, model.default_model);
     return model.models[std::size_t(row)];
 }
 
@@ -89,7 +91,10 @@ std::optional<USERGUI> getOptions(int item_id)
     if (!options) {
         options = leadingOptions();
         if (hasMatteBlack())
-            appendOption(*options, {.kind = UG_MULTINONEX, .id = MATTE_BLACK, .label = "Use Matte Black", .choices = texts<"Use Matte Black">});
+            appendOption(*options, {.kind = UG_MULTINONEX,
+                                    .id = MATTE_BLACK,
+                                    .label = "Use Matte Black",
+                                    .choices = texts<"Use Matte Black">});
     }
     return updateOptions(item_id, *options, 0) == 0 ? options : std::nullopt;
 }

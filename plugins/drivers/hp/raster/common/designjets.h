@@ -24,11 +24,8 @@ constexpr PRINTERMODEL z5600_models[] = {
 constexpr PRINTERMODEL d5800_models[] = {{"HP Designjet D5800"}};
 
 constexpr INK t_series_inks[] = {
-    {'C', BAND_CYAN, COLOUR_PAGES},
-    {'M', BAND_MAGENTA, COLOUR_PAGES},
-    {'Y', BAND_YELLOW, COLOUR_PAGES},
-    {'n', BAND_GREY, EVERY_PAGE},
-    {'k', BAND_BLACK, EVERY_PAGE},
+    {'C', BAND_CYAN, COLOUR_PAGES}, {'M', BAND_MAGENTA, COLOUR_PAGES}, {'Y', BAND_YELLOW, COLOUR_PAGES},
+    {'n', BAND_GREY, EVERY_PAGE},   {'k', BAND_BLACK, EVERY_PAGE},
 };
 
 }  // namespace hpraster

@@ -24,6 +24,7 @@ int printerFunction(int printer_id, const std::string& path, unsigned index);
 
 }  // namespace hpraster
 
-#define EXPORT_HP_RASTER_DRIVER(DESCRIPTION) \
-    static_assert(usable(DESCRIPTION), "no default model, flags that differ from the inks or modes, or unprintable colours"); \
+#define EXPORT_HP_RASTER_DRIVER(DESCRIPTION)                                                             \
+    static_assert(usable(DESCRIPTION),                                                                   \
+                  "no default model, flags that differ from the inks or modes, or unprintable colours"); \
     constinit const MODEL& hpraster::model = ::DESCRIPTION;

@@ -24,7 +24,8 @@ std::optional<PAPERPROFILE> profileOfInks(const PAGESETUP& pagesetup)
     const bool in_colour = pagesetup.colourspace == CS_CMYK || pagesetup.colourspace == CS_NCOLOUR;
     PAPERPROFILE profile;
     for (const INK& ink : model.inks)
-        if (isUsedOn(in_colour ? pagesetup.colourspace : CS_BLACK, ink.use)) addBand(profile, ink.band, mode->format.bits);
+        if (isUsedOn(in_colour ? pagesetup.colourspace : CS_BLACK, ink.use))
+            addBand(profile, ink.band, mode->format.bits);
     return profile;
 }
 

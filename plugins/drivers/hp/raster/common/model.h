@@ -62,7 +62,9 @@ struct MODEL {
 constexpr bool usable(const MODEL& model)
 {
     const bool screened = model.flags & OUTPUTDRIVER_SCREENED, separated = model.flags & OUTPUTDRIVER_COLOUR_SEPS;
-    const auto is_printed = [&](SERVER_COLOURSPACE offered) { return std::ranges::count(model.page_colourspaces, offered) == 1; };
+    const auto is_printed = [&](SERVER_COLOURSPACE offered) {
+        return std::ranges::count(model.page_colourspaces, offered) == 1;
+    };
     return std::size_t(model.default_model) < model.models.size() && separated == !model.inks.empty() &&
            screened == (model.modes.type == HPRASTERLIB_PRINTMODETYPE::HALFTONE) &&
            std::ranges::all_of(model.colourspaces, is_printed);

@@ -41,7 +41,9 @@ std::optional<PAGEFORMAT> formatOf(const PRINTER_CONFIG& config, const OutputDri
 
 class JobWriter final : public JOBWRITER {
 public:
-    JobWriter(PRINTER_CONFIG config, std::unique_ptr<RASTERJOB> job) : config_(std::move(config)), job_(std::move(job)) {}
+    JobWriter(PRINTER_CONFIG config, std::unique_ptr<RASTERJOB> job) : config_(std::move(config)), job_(std::move(job))
+    {
+    }
 
     int beginSide(OutputDriverObject& object, SIDE) override
     {

@@ -71,8 +71,9 @@ TEST_F(HpDrivers, everyModelPrintsUnderTheLibrarysName)
             EXPECT_EQ(printedModel({{PRINTER_MODEL, 9}}), usual) << info.file_name;
         }
     }
-    EXPECT_THAT(names, testing::IsSupersetOf({"HP Designjet T790 24in", "HP DesignJet Z5600 PostScript", "HP Designjet T520 24in",
-                                              "HP Designjet Z6800 Photo Production Printer", "HP Stitch S300 64in", "HP Latex 110"}));
+    EXPECT_THAT(names, testing::IsSupersetOf({"HP Designjet T790 24in", "HP DesignJet Z5600 PostScript",
+                                              "HP Designjet T520 24in", "HP Designjet Z6800 Photo Production Printer",
+                                              "HP Stitch S300 64in", "HP Latex 110"}));
 }
 
 TEST_F(HpDrivers, eachPlaneGoesToItsInk)
@@ -155,12 +156,14 @@ TEST_F(HpDrivers, theStitchCalibratesWhenItsModelAndAddressAreKnown)
 
     PAGESETUP pagesetup = setUp(driver, CS_CMYK, {{PRINTER_MODEL, 0}});
     pagesetup.printer_key = KXDBFindKeyFromId(printer);
-    pagesetup.media_key = KXPutNewDBFile<TYPE_MEDIASETUP>("media", {.driver_options_key = pagesetup.driver_options_key})->key;
+    pagesetup.media_key =
+        KXPutNewDBFile<TYPE_MEDIASETUP>("media", {.driver_options_key = pagesetup.driver_options_key})->key;
     ASSERT_TRUE(KXPutNewDBFile<TYPE_PAGESETUP>("set-up", pagesetup));
     EXPECT_EQ(calibrate(printer, file, 1), -1);
     EXPECT_EQ(calibrate(printer, file, 0), 0);
     EXPECT_EQ(std::filesystem::file_size(file), 0u);
-    EXPECT_THAT(kit.callNames("unilib"), ElementsAre("createContext", "triggerCalibration", "deleteBuffer", "deleteContext"));
+    EXPECT_THAT(kit.callNames("unilib"),
+                ElementsAre("createContext", "triggerCalibration", "deleteBuffer", "deleteContext"));
     EXPECT_EQ(kit.calls("unilib").at(0)["model"].toString().toStdString(), "HP Stitch S300 64in");
 }
 
