@@ -502,7 +502,7 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
          {"kxclient"}},
         {"set",
          "show pagesetup Posters",
-         {"\"media_key\": \"Matte\"", "\"copies\": 3", "\"options2\": 513", "\"x_scale\": 0.5", "\"7\"",
+         {"\"media_key\": \"Matte\"", "\"copies\": 3", "\"options2\": 268435969", "\"x_scale\": 0.5", "\"7\"",
           "\"intent\": 1"},
          {"printer_key"}},
         {"no such field", "set system slots=3", {"slots: there is no such field"}},
@@ -580,7 +580,6 @@ TEST(Clients, haveChartsPrintedAndMeasured)
         client.askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEMS, {one<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP})})
             .at(0);
     PAGESETUP pagesetup = client.askFor<TYPE_PAGESETUP>(KXLP_GET_ITEM, {one<TYPE_DBREQUEST>({.id = setup.id})});
-    pagesetup.key = setup.key;
     pagesetup.measuring_file_name = "test_instrument.so";
     const CALCHECKCHART chart{
         .name = "Two patches",

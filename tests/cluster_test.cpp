@@ -2,6 +2,7 @@
 #include "tests/support/cluster.h"
 
 #include "kxlib/colour/colours.h"
+#include "kxlib/store/sqlite.h"
 
 #include <algorithm>
 #include <csignal>
@@ -16,6 +17,16 @@ namespace {
 void worksOnAJob(const INSTALLATION& node)
 {
     ASSERT_TRUE(waitUntil([&] { return !fs::is_empty(node.root / "raster"); }));
+}
+
+// As they are stored; a node has no port for clients.
+std::string systemSettingsOf(const INSTALLATION& node)
+{
+    SQLCONNECTION store;
+    store.open(node.root / "lib/defaultkx.dbd/items.sqlite");
+    SQLSTATEMENT settings = store.prepare("SELECT hex(record) FROM items WHERE class = 29");
+    EXPECT_TRUE(settings.row());
+    return settings.text(0);
 }
 
 void useCurve(const INSTALLATION& server, int percent)
@@ -137,6 +148,7 @@ TEST(Cluster, aNodePrintsTheSameBytesWhateverIsChanged)
     alone.start();
     master.start();
 
+    const std::string own_settings = systemSettingsOf(node);
     PRINTS before;
     for (const auto& c : cases) {
         for (const INSTALLATION* const server : {&master, &alone}) {
@@ -149,6 +161,7 @@ TEST(Cluster, aNodePrintsTheSameBytesWhateverIsChanged)
         before = expected;
     }
     EXPECT_TRUE(holdsNoFiles(node));
+    EXPECT_EQ(systemSettingsOf(node), own_settings);
     EXPECT_EQ(master.end(SIGTERM), 0);
     EXPECT_EQ(node.end(SIGTERM), 0);
     EXPECT_TRUE(fs::is_empty(node.root / "lib/icc/_slave_icc_dir_"));

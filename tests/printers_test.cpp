@@ -4,6 +4,7 @@
 
 #include <fstream>
 #include <gmock/gmock.h>
+#include <set>
 
 namespace fs = std::filesystem;
 using testing::HasSubstr;
@@ -31,6 +32,21 @@ protected:
         return items;
     }
 
+    std::string idOf(KXQUEUE queue, JOBSTATUS status) const  // of the first such job, once there is one
+    {
+        unsigned id = 0;
+        EXPECT_TRUE(waitUntil([&] {
+            for (const KXJOB& job : jobsIn(server, queue))
+                if (job.status == status && !id) id = job.id;
+            return id != 0;
+        }));
+        return std::to_string(id);
+    }
+    bool getsDone(const std::string& id) const
+    {
+        return waitUntil([&] { return server.client("job " + id).find("Ended") != std::string::npos; });
+    }
+
     INSTALLATION server;
 };
 
@@ -49,9 +65,30 @@ TEST_F(Printers, oneCommandSetsUpWhatTheDriverAsksFor)
         EXPECT_THAT(server.client(c.question), HasSubstr(c.answer));
         EXPECT_TRUE(fs::is_directory(server.root / "drop" / std::string(c.arguments, 1)));
     }
-    const PRINTOUT out = ADDEDPRINTER(server, "drv-epson-sc-p9500").printDocument();
-    EXPECT_TRUE(out.printed) << out.messages;
-    EXPECT_THAT(out.files, testing::ElementsAre(HasSubstr("\x1b(G")));
+}
+
+TEST_F(Printers, theReadyMadeOneIsWhatTheCommandMakes)
+{
+    const ADDEDPRINTER printer(server, "drv-epson-sc-p9500");
+    const std::string page = document({"0.1 0.1 0.1 rg 0 0 36 36 re f"}, 36);
+    const PRINTOUT out = printer.printDocument(page);
+    ASSERT_THAT(out.files, testing::ElementsAre(HasSubstr("\x1b(G"))) << out.messages;
+    server.client("print --to SC-P9500 " + (server.root / "page").string());
+    std::set<std::string> different;
+    for (const auto& file : fs::directory_iterator(server.root / "prints"))
+        if (file.path().extension() == ".ep2") different.insert(contentOf(file));
+    EXPECT_EQ(jobsIn(server, QUEUE_DONE).size(), 2u);
+    EXPECT_EQ(different.size(), 1u);
+    EXPECT_EQ(server.client("settings media 'Luster paper, 600 dpi'"), server.client("settings media " + printer.name));
+}
+
+TEST_F(Printers, darkColoursStayApart)
+{
+    const PRINTOUT out =
+        ADDEDPRINTER(server, "heron", {.colours = "cmyk", .resolution = "8"})
+            .printDocument(document({"0 0 0 rg 0 0 36 72 re f 0.12 0.12 0.12 rg 36 0 36 72 re f"}, 72));
+    ASSERT_EQ(out.files.size(), 1u) << out.messages;
+    EXPECT_GT(std::uint8_t(out.files[0].at(3 * 8)), std::uint8_t(out.files[0].at(3 * 8 + 7)) + 15) << "black ink";
 }
 
 TEST_F(Printers, nothingIsAddedWhenAStepFails)
@@ -119,6 +156,89 @@ TEST_F(Printers, aMediaSetupThatDoesNotFitFailsTheJobAndSaysWhy)
     }
 }
 
+TEST_F(Printers, aFailedJobIsCuredByMendingWhatItLacked)
+{
+    const ADDEDPRINTER printer(server, "heron", {.resolution = "8"});
+    server.client("set media " + printer.name + " screening_method=7");
+    EXPECT_THAT(printer.printDocument().messages, HasSubstr("requires contone"));
+    std::string id = idOf(QUEUE_RENDER, JOBSTATUS_FAILED);
+    server.client("set media " + printer.name + " screening_method=0");
+    server.client("release " + id);
+    EXPECT_TRUE(getsDone(id));
+    EXPECT_THAT(server.client("job " + id), testing::Not(HasSubstr("Messages")));
+
+    server.drop(printer.name, "flag#media=Silk.ps", ADDEDPRINTER::small_page);
+    id = idOf(QUEUE_SPOOL, JOBSTATUS_FAILED);
+    server.client("release " + id);
+    EXPECT_THAT(server.client("job " + idOf(QUEUE_SPOOL, JOBSTATUS_FAILED)), HasSubstr("Cannot find media Silk"));
+    server.client("copy media " + printer.name + " Silk");
+    server.client("release " + id);
+    EXPECT_TRUE(getsDone(id));
+    EXPECT_THAT(server.client("job " + id), testing::ContainsRegex("Name +flag\n.*Media +Silk"));
+}
+
+TEST_F(Printers, aJobIsRecordedWithTheMediaThatItWasRenderedFor)
+{
+    const ADDEDPRINTER printer(server, "heron", {.resolution = "8"});
+    server.client("switch " + printer.name + " off");
+    server.client("print --no-wait --test welcome.pdf --to " + printer.name);
+    const std::string id = idOf(QUEUE_PRINT, JOBSTATUS_WAITING);
+    server.client("copy media " + printer.name + " Silk");
+    server.client("set pagesetup " + printer.name + " media_key=Silk");
+    server.client("switch " + printer.name + " on");
+    EXPECT_TRUE(getsDone(id));
+    EXPECT_THAT(server.client("job " + id), testing::ContainsRegex("Media +" + printer.name));
+}
+
+// The first page takes longest to render.
+TEST_F(Printers, pagesArriveInTheirOrderAndKeepTheirWarnings)
+{
+    std::string book = "%!PS\n<</PageSize[2000 2000]>>setpagedevice showpage\n";
+    for (int page = 2; page <= 5; ++page)
+        book += "<</PageSize[" + std::to_string(page) + " 1]>>setpagedevice showpage\n";
+    const ADDEDPRINTER printer(server, "heron", {.colours = "cmyk", .resolution = "72"});
+    const PRINTOUT out = printer.printDocument(book);
+    ASSERT_TRUE(out.printed) << out.messages;
+    const std::vector<KXJOB> done = jobsIn(server, QUEUE_DONE);
+    EXPECT_EQ(done.size(), 5u);
+    EXPECT_TRUE(std::ranges::is_sorted(done, {}, &KXJOB::id));
+
+    EXPECT_THAT(printer.printDocument("%!PS\n/Curly 9 selectfont showpage").messages,
+                testing::ContainsRegex("is printed.*Substituting font Courier for Curly"));
+}
+
+TEST_F(Printers, aPoolsJobTakesTheTicketOfTheMemberThatPrintsIt)
+{
+    const ADDEDPRINTER first(server, "heron", {.resolution = "8"}), second(server, "heron", {.resolution = "8"});
+    PAGESETUPPOOL pool{.inputs = INPUT_DROP_FOLDER1};
+    for (const ADDEDPRINTER* const member : {&first, &second}) {
+        add<TYPE_JOBTICKET>(server, member->name,
+                            {.rgb_profile = "monitors/sRGB.icc", .intent = member == &first ? 0u : 2u});
+        server.client("set pagesetup " + member->name + " jobticket_key=" + member->name);
+    }
+    SERVERCONNECTION connection("127.0.0.1", server.port);
+    for (const DBASEFILEINFO& setup : connection.askForAll<TYPE_DBASEFILEINFO>(
+             KXLP_LIST_ITEMS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP})}))
+        if (setup.name == first.name || setup.name == second.name) pool.members.push_back({.key = setup.key});
+    server.client("set system options+=" + std::to_string(SETTING_FIXED_JOBTICKETS));
+    server.client("switch " + first.name + " off");
+    add<TYPE_PAGESETUPPOOL>(server, "Both", pool);
+    ASSERT_TRUE(waitUntil([&] { return fs::exists(server.root / "drop/Both"); }));
+    server.drop("Both", "page.ps", ADDEDPRINTER::small_page);
+    ASSERT_TRUE(waitUntil([&] { return !jobsIn(server, QUEUE_DONE).empty(); }));
+    EXPECT_EQ(jobsIn(server, QUEUE_DONE)[0].pagesetup->intent, 2u);
+}
+
+TEST_F(Printers, aFailedMaintenanceJobBlocksNoLaterOne)
+{
+    server.client("settings destination 'Folder prints' Folder=");
+    server.client("maintain SC-P9500 'Nozzle check print'");
+    idOf(QUEUE_PRINT, JOBSTATUS_FAILED);
+    server.client("settings destination 'Folder prints' Folder=prints");
+    server.client("maintain SC-P9500 'Nozzle check print'");
+    EXPECT_TRUE(waitUntil([&] { return !jobsIn(server, QUEUE_DONE).empty(); }));
+}
+
 TEST_F(Printers, aPlotFileKeepsItsEnding)
 {
     server.client("set system options+=" + std::to_string(SETTING_PLOT_UNDETECTED));
@@ -133,6 +253,7 @@ TEST(Thumbnails, areCompleteWhenADriverNeedsThemAlsoOnNodesAndSheets)
     INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
     addRawDriver(node);
     addRawDriver(master);
+    std::ofstream(node.root / "lib/icc/printers/rgb.icc") << "the master's counts";
     switchOn(node);
     master.start();
     std::ofstream(master.root / "thumbnails.ps") << ADDEDPRINTER::small_page;

@@ -59,6 +59,8 @@ std::vector<EXAMPLE> examples(SERVERCONNECTION& client, const std::string& page)
                         books = add(client, "Books", one<TYPE_BOOKFILTER>({.plugin_file_name = "pages.so"})),
                         effects = add(client, "Effects", one<TYPE_PAGESETUP>({.render_effects = {{"pages.so"}}})),
                         colours = add(client, "Colours", one<TYPE_KXCOMBOCOLOUR>({{.name = "Red"}})),
+                        frames = add(client, "Frames", one<TYPE_DRAXELFRAME>({{.width = 1}})),
+                        hosts = add(client, "Hosts", one<TYPE_HOSTTOUSER>({{.host = "desk"}})),
                         spare = add(client, "Spare", one<TYPE_JOBTICKET>({}));
     const auto about = [](const DBASEFILEINFO& item, int value = 0) {
         return one<TYPE_DBREQUEST>({.id = item.id, .value = value});
@@ -100,6 +102,8 @@ std::vector<EXAMPLE> examples(SERVERCONNECTION& client, const std::string& page)
          {one<TYPE_DBASEFILEINFO>({.storage_class = TYPE_JOBTICKET, .key = spare.key})},
          TYPE_DBASEFILEINFO},
         {KXLP_LIST_SUBLIST_NAMES, {about(colours)}, TYPE_PATHENTRY},
+        {KXLP_LIST_SUBLIST_NAMES, {about(frames)}, TYPE_PATHENTRY},
+        {KXLP_LIST_SUBLIST_NAMES, {about(hosts)}, TYPE_PATHENTRY},
         {KXLP_GET_CUSTOM_DATA_INFO, {about(media)}, TYPE_DBASEFILEINFO},
         {KXLP_CHECK_DATABASE, {nothing}},
         {KXLP_CHECK_BACKUPS, {nothing}},

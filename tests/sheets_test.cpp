@@ -1,6 +1,6 @@
 // Nesting, duplexing and Draxel templates in the installed server, from PostScript to the printer's file.
 
-#include "tests/support/installation.h"
+#include "tests/support/cluster.h"
 
 #include <algorithm>
 #include <csignal>
@@ -126,6 +126,17 @@ TEST_F(SheetServer, pagesShareASheetAlsoAcrossARestart)
     server.client("flush Raw");
     EXPECT_EQ(pictures(1, 8), TEXTS{"YYKK..../YYKK..../......../......../......../"});
     EXPECT_EQ(server.client("jobs nest"), "");
+
+    // The first sheet has as much cyan as yellow, from two jobs; the second has that yellow alone.
+    ASSERT_TRUE(waitUntil([&] { return jobsIn(server, QUEUE_DONE).size() == 2; }));
+    std::vector<double> grams;
+    for (const KXJOB& sheet : jobsIn(server, QUEUE_DONE)) {
+        const auto ink = std::ranges::find(sheet.output_pages, PAGE_RENDERED_INK, &RIPJOBPAGE::type);
+        ASSERT_NE(ink, sheet.output_pages.end());
+        for (const unsigned plate : {0, 2}) grams.push_back(ink->colours.at(plate).ink_usage);
+    }
+    EXPECT_GT(grams[0], 0);
+    EXPECT_EQ(grams, (std::vector{grams[0], grams[0], 0.0, grams[0]}));
 }
 
 TEST_F(SheetServer, aDocumentIsPrintedOnBothSides)

@@ -307,7 +307,6 @@ bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job,
     }
     if (job.status == JOBSTATUS_FAILED && !ended(job)) {
         std::printf("%s: %s failed\n", of, name);
-        for (const LOGMESSAGE& message : job.log) std::printf("    %s\n", message.text.c_str());
         return false;
     }
     if (job.queue != QUEUE_DONE) {
@@ -372,8 +371,10 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
     for (DOCUMENT& document : documents) {
         if (!wait) break;
         waitForEnd(server, document);
-        for (const auto& [id, job] : document.jobs)
+        for (const auto& [id, job] : document.jobs) {
             printed = report(server, document.file, job, document.gone.contains(id)) && printed;
+            for (const LOGMESSAGE& message : job.log) std::printf("    %s\n", message.text.c_str());
+        }
     }
     return printed ? 0 : 1;
 }

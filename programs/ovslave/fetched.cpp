@@ -59,11 +59,12 @@ void FETCHED::restoreProfileNames(PACKETITEM& item) const
 
 // The job's items, and all that they name. One that the master lacks is missed by the step that wants it, as it would
 // be there.
-JOBITEMS FETCHED::fetchItems(KXJOB& job)
+JOBITEMS FETCHED::fetchItems(KXJOB& job, const SYSTEMSETTINGS& settings)
 {
     std::vector<ITEMNAME> wanted = itemsNamedBy(PACKETITEM::make<TYPE_KXJOB>(job));
     const auto follow = [&](PACKETITEM& item) {
         for (const ITEMNAME& name : itemsNamedBy(item)) wanted.push_back(name);
+        nameUsualProfile(item, settings);
         localise(item);
     };
     eachAttachedItem(job, follow);
@@ -124,7 +125,7 @@ int FETCHED::SlaveFetchAllReferences(KXJOB& job, const SYSTEMSETTINGS& settings,
 
     PACKETITEM local_settings = PACKETITEM::make<TYPE_SYSTEMSETTINGS>(settings);
     localise(local_settings);
-    JOBITEMS items = fetchItems(job);
+    JOBITEMS items = fetchItems(job, settings);
     if (!complete_ || !master_.reachable()) return failed(nullptr);
     if (items[{TYPE_PAGESETUP, job.pagesetup_key}].content.type() == 0) return failed("load pagesetup");
     if (fetchFiles(job, abort)) return failed(nullptr);

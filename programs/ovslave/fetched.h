@@ -22,7 +22,7 @@ public:
 
 private:
     void localise(PACKETITEM& item);
-    JOBITEMS fetchItems(KXJOB& job);
+    JOBITEMS fetchItems(KXJOB& job, const SYSTEMSETTINGS& settings);
     int fetchFiles(KXJOB& job, const ABORTFLAG& abort);
     int fetchFile(std::string& path);
 

@@ -27,6 +27,7 @@ std::condition_variable turn_changed;
 std::map<ITEMNAME, KEPTITEM> kept;
 std::list<const KEPTITEMS*> waiting;  // in the order of their coming
 unsigned running_jobs = 0;
+std::optional<SYSTEMSETTINGS> own_settings;  // the installation's, while the store holds those of a master
 
 NAMEDITEM stored(const ITEMNAME& which)
 {
@@ -100,6 +101,7 @@ int KEPTITEMS::use(const JOBITEMS& items, const SYSTEMSETTINGS& settings, const 
 
     running_ = true;
     ++running_jobs;
+    if (!own_settings) own_settings = KXGetSystemSettings();
     if (settings != KXGetSystemSettings() && KXPutSystemSettings(settings)) {
         KXLOG(LOG_LEVEL_ERROR, "Could not save systemsettings from master");
         return -1;
@@ -119,6 +121,9 @@ KEPTITEMS::~KEPTITEMS()
     const std::lock_guard lock(database_mutex);
     waiting.remove(this);  // after an exception
     if (running_) --running_jobs;
+    if (running_jobs == 0 && own_settings &&
+        (own_settings == KXGetSystemSettings() || KXPutSystemSettings(*own_settings) == 0))
+        own_settings.reset();
     for (const ITEMNAME& name : used_) {
         KEPTITEM& entry = kept.at(name);
         --entry.uses;

@@ -5,6 +5,7 @@
 #include "kxlib/files/stream.h"
 #include "kxlib/items/server.h"
 #include "kxlib/system/crypto.h"
+#include "shared/render/job/job_pagesetup.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -51,6 +52,12 @@ std::vector<ICCFILE*> profilesOf(PACKETITEM& item)
     if (auto* const settings = item.get<TYPE_SYSTEMSETTINGS>()) fields.push_back(&settings->match_profile);
     std::erase_if(fields, [](const ICCFILE* name) { return name->empty(); });
     return fields;
+}
+
+void nameUsualProfile(PACKETITEM& item, const SYSTEMSETTINGS& settings)
+{
+    if (MEDIASETUP* const media = item.get<TYPE_MEDIASETUP>(); media && media->output_profile.empty())
+        media->output_profile = usualOutputProfile(media->colourspace, settings);
 }
 
 std::string* logoOf(PACKETITEM& item)

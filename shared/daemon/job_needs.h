@@ -4,6 +4,7 @@
 
 #include "kxlib/items/job.h"
 #include "kxlib/items/packet.h"
+#include "kxlib/items/server.h"
 
 #include <functional>
 #include <optional>
@@ -30,3 +31,7 @@ std::vector<std::string*> pathsOf(KXJOB& job);  // of previews and of the files 
 // By these a node knows that what it has is what the master has.
 std::string digestOf(const PACKETITEM& item);
 std::optional<std::string> digestOfFile(const std::string& path);  // empty: it can't be read
+
+// A media set-up without an output profile gets the name of the usual one, so that a node takes its master's and not
+// its own. The settings are the master's.
+void nameUsualProfile(PACKETITEM& item, const SYSTEMSETTINGS& settings);

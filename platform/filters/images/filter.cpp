@@ -42,7 +42,8 @@ unsigned scaled(unsigned pixels, double own, double wanted)
     return unsigned(std::clamp(std::round(pixels * wanted / usable), 1., 4e9));
 }
 
-READER* openReader(const KXJOB& job, const PAGESETUP& pagesetup, double x_resolution, double y_resolution)
+READER* openReader(const KXJOB& job, const PAGESETUP& pagesetup, const ABORTFLAG* abort, double x_resolution,
+                   double y_resolution)
 {
     const std::string path = receivedFile(job);
     auto reader = std::make_unique<READER>();
@@ -53,6 +54,7 @@ READER* openReader(const KXJOB& job, const PAGESETUP& pagesetup, double x_resolu
     reader->file = job.type == JOBTYPE_TIFF   ? openTiff(path)
                    : job.type == JOBTYPE_JPEG ? openJpeg(path)
                                               : openPng(path);
+    reader->file = turnUpright(std::move(reader->file), abort);
     return reader->file ? reader.release() : nullptr;
 }
 
@@ -110,10 +112,11 @@ int InputFilterAutodetectJobtype(KXJOB& job)
     return guarded(0, [&] { return claim(job, typeOfFile(receivedFile(job))); });
 }
 
-void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER*, InputFilterObject&, double x_resolution,
+void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER*, InputFilterObject& object, double x_resolution,
                       double y_resolution)
 {
-    return guarded<void*>(nullptr, [&] { return openReader(job, pagesetup, x_resolution, y_resolution); });
+    return guarded<void*>(nullptr,
+                          [&] { return openReader(job, pagesetup, object.abort, x_resolution, y_resolution); });
 }
 
 int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP& pagesetup, InputFilterObject&, RIPJOBPAGE& page)

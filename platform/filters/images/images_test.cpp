@@ -35,6 +35,7 @@ struct KIND {  // of a TIFF file
     SERVER_COLOURSPACE colourspace = CS_RGB;
     // What comes out of a sample with that value; the value itself where there is none.
     unsigned (*expected)(unsigned value, unsigned sample) = nullptr;
+    unsigned orientation = ORIENTATION_TOPLEFT, sample_format = SAMPLEFORMAT_UINT;
 };
 
 unsigned sampleOf(const KIND& kind, unsigned x, unsigned y, unsigned sample)
@@ -53,6 +54,8 @@ std::string tiffFile(const KIND& kind)
     TIFFSetField(file, TIFFTAG_PHOTOMETRIC, kind.photometric);
     TIFFSetField(file, TIFFTAG_COMPRESSION, kind.compression);
     TIFFSetField(file, TIFFTAG_PLANARCONFIG, kind.planes ? PLANARCONFIG_SEPARATE : PLANARCONFIG_CONTIG);
+    TIFFSetField(file, TIFFTAG_ORIENTATION, kind.orientation);
+    TIFFSetField(file, TIFFTAG_SAMPLEFORMAT, kind.sample_format);
     TIFFSetField(file, TIFFTAG_XRESOLUTION, 72.);
     TIFFSetField(file, TIFFTAG_YRESOLUTION, 72.);
     if (!kind.inks.empty()) {
@@ -269,6 +272,52 @@ TEST_F(ImageFilter, readsJpegAndPng)
         EXPECT_EQ(pages[0].at(1, 5), c.pixel) << c.what;
         EXPECT_NE(draw(c.file.substr(0, c.file.size() * 2 / 3), pages), 1) << c.what << ", cut";
     }
+}
+
+TEST_F(ImageFilter, turnsPicturesAsTheirOrientationSays)
+{
+    // The places in the stored picture of 21 x 70 pixels, of the upright one's first pixel and of the next to it.
+    const struct {
+        unsigned orientation, width, first[2], right[2], below[2];
+    } cases[] = {
+        {2, 21, {20, 0}, {19, 0}, {20, 1}}, {3, 21, {20, 69}, {19, 69}, {20, 68}},
+        {4, 21, {0, 69}, {1, 69}, {0, 68}}, {5, 70, {0, 0}, {0, 1}, {1, 0}},
+        {6, 70, {0, 69}, {0, 68}, {1, 69}}, {7, 70, {20, 69}, {20, 68}, {19, 69}},
+        {8, 70, {20, 0}, {20, 1}, {19, 0}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.orientation);
+        const KIND kind{.photometric = PHOTOMETRIC_RGB,
+                        .samples = 3,
+                        .bits = c.orientation % 2 ? 8u : 16u,
+                        .orientation = c.orientation};
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(tiffFile(kind), pages), 1);
+        EXPECT_EQ(pages[0].page.width, c.width);
+        EXPECT_EQ(pages[0].at(0, 0).values[2], sampleOf(kind, c.first[0], c.first[1], 2));
+        EXPECT_EQ(pages[0].at(1, 0).values[2], sampleOf(kind, c.right[0], c.right[1], 2));
+        EXPECT_EQ(pages[0].at(0, 1).values[2], sampleOf(kind, c.below[0], c.below[1], 2));
+    }
+
+    // A photograph of 64 x 64 pixels that is stored at 72 x 144 dpi, with the orientation 6 in a camera's notes.
+    std::string photo = jpegFile(3, JCS_RGB, 72, 0);
+    photo[17] = char(144);
+    photo.insert(20, std::string("\xFF\xE1\0\x1E"
+                                 "Exif\0\0MM\0*\0\0\0\x08\0\1\1\x12\0\3\0\0\0\1\0\6\0\0",
+                                 32));
+    std::vector<DRAWN> pages;
+    ASSERT_EQ(draw(photo, pages), 1);
+    EXPECT_EQ(std::pair(pages[0].page.width, pages[0].page.height), std::pair(32u, 64u));
+}
+
+TEST_F(ImageFilter, refusesSignedSamples)
+{
+    std::vector<DRAWN> pages;
+    EXPECT_EQ(
+        draw(tiffFile(
+                 {.photometric = PHOTOMETRIC_MINISBLACK, .samples = 1, .bits = 16, .sample_format = SAMPLEFORMAT_INT}),
+             pages),
+        -1);
 }
 
 TEST_F(ImageFilter, drawsAPageThatIsTurnedLaterAtTheOtherResolution)

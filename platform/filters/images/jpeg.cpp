@@ -32,8 +32,8 @@ void hear(j_common_ptr info, int level)
     if (level < 0 && (code == JWRN_JPEG_EOF || code == JWRN_HIT_MARKER || code == JWRN_MUST_RESYNC)) leave(info);
 }
 
-// Dots per inch as cameras and editors note them, in a small TIFF directory.
-void cameraResolution(std::span<const std::uint8_t> data, double& x, double& y)
+// The orientation as cameras and editors note it in a small TIFF directory, and the resolution unless it is known.
+void readCameraNotes(std::span<const std::uint8_t> data, PICTURE& picture)
 {
     if (data.size() < 14 || (data[0] != 'I' && data[0] != 'M')) return;
     const auto number = [&](std::size_t at, unsigned count) {
@@ -48,11 +48,12 @@ void cameraResolution(std::span<const std::uint8_t> data, double& x, double& y)
         const std::size_t entry = directory + 2 + 12 * i, tag = number(entry, 2), place = number(entry + 8, 4);
         if (tag == 0x11A || tag == 0x11B)
             found[tag - 0x11A] = number(place, 4) / double(std::max(1u, number(place + 4, 4)));
+        if (tag == 0x112) picture.orientation = number(entry + 8, 2);
         if (tag == 0x128 && number(entry + 8, 2) == 3) inch = 2.54;
     }
-    if (found[0] > 0) {
-        x = found[0] * inch;
-        y = (found[1] > 0 ? found[1] : found[0]) * inch;
+    if (found[0] > 0 && !picture.x_resolution) {
+        picture.x_resolution = found[0] * inch;
+        picture.y_resolution = (found[1] > 0 ? found[1] : found[0]) * inch;
     }
 }
 
@@ -92,11 +93,11 @@ public:
             picture.x_resolution = info_.X_density * inch;
             picture.y_resolution = info_.Y_density * inch;
         }
-        for (jpeg_marker_struct* marker = info_.marker_list; marker && !picture.x_resolution; marker = marker->next) {
+        for (jpeg_marker_struct* marker = info_.marker_list; marker; marker = marker->next) {
             const std::span<const std::uint8_t> data(marker->data, marker->data_length);
             if (data.size() > 6 && std::memcmp(data.data(), "Exif\0", 6) == 0)
-                cameraResolution(data.subspan(6), picture.x_resolution, picture.y_resolution);
-            else if (data.size() > 14 && std::memcmp(data.data(), "Photoshop 3.0", 14) == 0)
+                readCameraNotes(data.subspan(6), picture);
+            else if (!picture.x_resolution && data.size() > 14 && std::memcmp(data.data(), "Photoshop 3.0", 14) == 0)
                 if (const auto block = editorBlock(data.subspan(14), 1005); block.size() >= 12) {
                     picture.x_resolution = bigEndian(&block[0], 4) / 65536.;
                     picture.y_resolution = bigEndian(&block[8], 4) / 65536.;

@@ -3,6 +3,7 @@
 
 #include "kxlib/items/job.h"
 #include "kxlib/raster/scanlinebuf.h"
+#include "kxlib/threads/abort.h"
 
 #include <memory>
 #include <span>
@@ -13,6 +14,7 @@ struct PICTURE {
     SCANLINEBUF format;  // of a line, alpha included; without pixels
     unsigned height = 0;
     double x_resolution = 0, y_resolution = 0;  // dots per inch; 0: the file names none
+    unsigned orientation = 1;                   // 1 to 8, as in TIFF; 1: the lines are upright
     SEPTYPE type = SEP_RGB;                     // SEP_NONE: separations, one plate for each of `colours`
     std::vector<CMYKCOLOUR> colours;
     std::vector<unsigned char> icc_profile;
@@ -27,6 +29,8 @@ public:
 std::unique_ptr<PICTUREFILE> openTiff(const std::string& path);  // null after logging
 std::unique_ptr<PICTUREFILE> openJpeg(const std::string& path);
 std::unique_ptr<PICTUREFILE> openPng(const std::string& path);
+// The same pictures, turned and mirrored as their orientation says. Null for null.
+std::unique_ptr<PICTUREFILE> turnUpright(std::unique_ptr<PICTUREFILE> file, const ABORTFLAG* abort);
 
 constexpr unsigned WIDEST_PICTURE = 1 << 20;  // pixels, as in imaged-page files
 constexpr unsigned HIGHEST_PICTURE = 1 << 24;

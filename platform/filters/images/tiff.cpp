@@ -234,6 +234,10 @@ private:
         if ((layout.bits != 1 && layout.bits != 2 && layout.bits != 4 && layout.bits != 8 && layout.bits != 16) ||
             kind == SAMPLEFORMAT_IEEEFP)
             return refuse("a depth of", layout.bits);
+        // Only the a* and b* of L*a*b* have a meaning with a sign.
+        const bool signed_lab = kind == SAMPLEFORMAT_INT && layout.photometric == PHOTOMETRIC_CIELAB;
+        if (kind != SAMPLEFORMAT_UINT && kind != SAMPLEFORMAT_VOID && !signed_lab)
+            return refuse("signed or complex samples of the format", kind);
 
         if (field<std::uint16_t>(file, TIFFTAG_COMPRESSION, COMPRESSION_NONE) == COMPRESSION_JPEG &&
             layout.photometric == PHOTOMETRIC_YCBCR) {
@@ -243,6 +247,7 @@ private:
         if (readColours(picture) != 0) return -1;
 
         picture.height = layout.height;
+        picture.orientation = field<std::uint16_t>(file, TIFFTAG_ORIENTATION, ORIENTATION_TOPLEFT);
         picture.format.width = layout.width;
         picture.format.bits = layout.bits == 16 ? 16 : 8;
         picture.format.channels = layout.colours + (layout.alpha >= 0);

@@ -10,6 +10,8 @@
 #include <charconv>
 #include <cstring>
 #include <fcntl.h>
+#include <filesystem>
+#include <regex>
 #include <unistd.h>
 
 namespace {
@@ -31,6 +33,10 @@ constexpr const char* ANNOUNCE_PAGES =
 constexpr const char* KEEP_EPS_CORNER =
     "<< /Install { currentpagedevice /SeparationColorNames get length 0 gt { [ systemdict /EPSBoundingBoxString get cvx exec ]"
     " dup length 4 eq { aload pop pop pop neg exch neg exch translate } { pop } ifelse } if } >> setpagedevice";
+
+// Otherwise a picture that can't be decoded is mentioned only after the last page, and without the page's number.
+constexpr const char* WARN_AT_ONCE =
+    "/newpdf_gather_parameters [ /newpdf_gather_parameters load /exec cvx /dup cvx /VerboseWarnings true /put cvx ] cvx def";
 
 std::string number(double value)
 {
@@ -78,6 +84,7 @@ std::vector<std::string> arguments(const DRAWING& drawing)
     } else {
         list.push_back(drawing.rgb ? "-sDEVICE=ppmraw" : "-sDEVICE=pamcmyk32");
     }
+    if (!drawing.postscript) list.insert(list.end(), {"-c", WARN_AT_ONCE, "-f"});
     list.push_back(drawing.document);
     return list;
 }
@@ -99,6 +106,31 @@ bool startsWithOneOf(std::string_view text, std::initializer_list<std::string_vi
 bool holdsOneOf(std::string_view text, std::initializer_list<std::string_view> words)
 {
     return std::ranges::any_of(words, [text](std::string_view word) { return text.find(word) != text.npos; });
+}
+
+// The warning for a line that says where a PDF's font comes from. Empty: it is no such line, or the font is one of the
+// standard ones, which need not be embedded, or it is installed here.
+std::string replacedFont(const std::string& line)
+{
+    static const std::regex loading(
+        R"(Loading (?:font|CIDFont) (.{1,200}) (?:\(or substitute\)|substitute) from (.{1,300}))");
+    static const std::regex standard(
+        "(Helvetica|Courier)(-Bold|-Oblique|-BoldOblique)?|Times-(Roman|Bold|Italic|BoldItalic)|Symbol|ZapfDingbats");
+    std::smatch parts;
+    if (!line.starts_with("Loading ") || !std::regex_match(line, parts, loading)) return {};
+    const std::string wanted = parts[1], taken = std::filesystem::path(parts[2].str()).stem();
+    if (wanted == taken || std::regex_match(wanted, standard)) return {};
+    return "The font " + wanted + " is not embedded; " + taken + " takes its place";
+}
+
+// Its banner, its search for fonts, and what it gets over without harm.
+bool isChatter(std::string_view line)
+{
+    return startsWithOneOf(line, {"GPL Ghostscript 10.0.0", "Copyright", "This software", "see the file",
+                                  "Processing pages", "Loading ", "Querying operating system", "Scanning ",
+                                  "Can't find (or can't open) font file", "Didn't find this font",
+                                  "Graphics library error", "\t"}) ||
+           holdsOneOf(line, {"pdfi warning"});
 }
 
 }  // namespace
@@ -177,17 +209,21 @@ void GHOSTSCRIPT::understand(const std::string& line)
     int level = LOG_LEVEL_WARNING;
     // trifles, advice, inner state
     closing_ |= startsWithOneOf(line, {"The following warnings", "   **** This file had errors", "Operand stack:"});
-    if (holdsOneOf(line, {"**** Error"}) || line.starts_with("Error: ")) {
+    const bool bad_picture = holdsOneOf(line, {"pdfi warning"}) && holdsOneOf(line, {"recoverable image error"});
+    const std::string font = replacedFont(line);
+    if (bad_picture || holdsOneOf(line, {"**** Error"}) || line.starts_with("Error: ")) {
         level = LOG_LEVEL_ERROR;
         if (drawing_.postscript)  // it names no pages, and an error ends it: the pages before are whole
             page = THE_END;
         else failed_.insert(page);
-    } else if (closing_ || startsWithOneOf(line, {"GPL Ghostscript 10.0.0", "Copyright", "This software",
-                                                  "see the file", "Processing pages", "Loading font"})) {
+    } else if (font.empty() && (closing_ || isChatter(line))) {
         level = LOG_LEVEL_DETAIL;
     }
+    const std::string said = bad_picture    ? "A picture can't be decoded (recoverable image error)"
+                             : font.empty() ? line.substr(text)
+                                            : font;
     if (std::size_t(std::ranges::count(messages_, level, &MESSAGE::level)) < MOST_MESSAGES)
-        messages_.push_back({page, level, line.substr(text)});
+        messages_.push_back({page, level, said});
 }
 
 int GHOSTSCRIPT::fail(unsigned page, const char* what)

@@ -303,6 +303,11 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
     const std::string locked = whole.substr(0, whole.rfind("/Root")) + "/Encrypt<</Filter/Standard/V 1/R 2/P -4/O<" +
                                std::string(64, '4') + ">/U<" + std::string(64, '5') + ">>>/ID[<00><00>]" +
                                whole.substr(whole.rfind("/Root"));
+    const auto junkUnder = [](const std::string& filter) {
+        return pdf({{"", ""}, {"/Resources<</XObject<</P 3 0 R>>>>", "8 0 0 4 0 0 cm /P Do"}, {"", ""}},
+                   {"<</Subtype/Image/Width 8/Height 8/BitsPerComponent 1/ColorSpace/DeviceGray/Filter/" + filter +
+                    "/Length 12>>\nstream\njunkjunkjunk\nendstream"});
+    };
     const struct {
         const char* what;
         std::string file;
@@ -313,6 +318,10 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
         {"a piece is lost", whole.substr(0, whole.size() - 3000) + "\n%%EOF\n", -1, 1, "Page drawing error"},
         {"cut", whole.substr(0, whole.size() - 3000), -3, 0, "the end of the file is missing"},
         {"only the last mark is missing", whole.substr(0, whole.size() - 6), 1, 2, ""},
+        {"repaired", whole.substr(0, whole.rfind("startxref")) + "startxref\n7\n%%EOF\n", 1, 2, ""},
+        {"no JPEG", junkUnder("DCTDecode"), -1, 1, "A picture can't be decoded"},
+        {"no JPEG 2000", junkUnder("JPXDecode"), -1, 1, "A picture can't be decoded"},
+        {"no JBIG2", junkUnder("JBIG2Decode"), -1, 1, "A picture can't be decoded"},
         {"nothing in it", "%PDF-1.4\nnothing\n%%EOF", -1, 0, "**** Error"},
         {"locked", locked, -3, 0, "requires a password"},
         {"mistake", "%!PS\n<</PageSize[8 4]>>setpagedevice showpage hello\n", -1, 1, "/undefined in hello"},
@@ -330,6 +339,32 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
         for (const LOGMESSAGE& message : GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 600, number))
             messages += message.text + '\n';
         EXPECT_NE(messages.find(c.message), std::string::npos) << c.what << ": " << messages;
+    }
+}
+
+TEST_F(PdfFilter, warnsOfReplacedFontsAndOfNothingElse)
+{
+    const auto written = [](const std::string& font) {
+        return pdf(
+            {{"/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/" + font + ">>>>>>", "BT /F 4 Tf (a) Tj ET"}});
+    };
+    const struct {
+        std::string file, warnings;
+    } cases[] = {
+        {written("Times-Bold"), ""},
+        {written("Curly"), "The font Curly is not embedded; NimbusSans-Regular takes its place"},
+        {"%!PS\n<</PageSize[8 4]>>setpagedevice/Times-Bold 4 selectfont/Curly 4 selectfont showpage",
+         "Substituting font Courier for Curly."},
+    };
+    unsigned number = 2000;
+    for (const auto& c : cases) {
+        const KXLOGJOB log(++number);
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(c.file, pages), 1);
+        std::string warnings;
+        for (const LOGMESSAGE& message : GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 600, number))
+            warnings += message.text;
+        EXPECT_EQ(warnings, c.warnings);
     }
 }
 

@@ -41,8 +41,9 @@ struct POLLEDJOB {          // a job in the list of a polled source
     std::int64_t time = 0;
     std::uint64_t size = 0;
     std::vector<PAGEFILE> files;
-    unsigned job_id = 0;  // our job once it is queued
-    KX_FIELDS(POLLEDJOB, remote_id, name, owner, time, size, files, job_id)
+    unsigned job_id = 0;          // our job once it is queued
+    KXKEY_ELEMENT pagesetup_key;  // a page set-up or a pool; unset: the job becomes an asset
+    KX_FIELDS(POLLEDJOB, remote_id, name, owner, time, size, files, job_id, pagesetup_key)
 };
 enum : unsigned {          // options of a poll
     POLL_MANUAL = 0x4,     // ignores the interval

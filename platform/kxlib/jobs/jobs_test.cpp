@@ -1,6 +1,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/jobs/page_order.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/sqlite.h"
 #include "kxlib/store/store.h"
@@ -141,6 +142,36 @@ TEST_F(Jobs, ofAPoolGoToThePrinterWithTheLeastToDo)
     KXJobPushNextQueue(99);
     EXPECT_EQ(KXJobFindByJobIDReadonly(99)->pagesetup_key, pool.members[2].key);
     KXCloseDB();
+}
+
+TEST_F(Jobs, ofOneDocumentArePrintedInTheOrderOfItsPages)
+{
+    const auto add = [](unsigned id, KXQUEUE queue, JOBSTATUS status, const char* document) {
+        KXJOB job = jobIn(queue, id, status);
+        job.printer_id = 5;
+        job.input_pages = {{.received_files = {{.path = document}}}};
+        ASSERT_EQ(KXJobAddToQueue(job), 0);
+    };
+    add(2, QUEUE_PRINT, JOBSTATUS_WAITING, "spool/book");
+    add(3, QUEUE_PRINT, JOBSTATUS_WAITING, "spool/poster");
+    const struct {
+        const char* what;  // of the first page
+        KXQUEUE queue;
+        JOBSTATUS status;
+        unsigned next;
+    } cases[] = {
+        {"is being rendered", QUEUE_RENDER, JOBSTATUS_ACTIVE, 3},
+        {"waits for a slot", QUEUE_RENDER, JOBSTATUS_WAITING, 3},
+        {"has failed", QUEUE_RENDER, JOBSTATUS_FAILED, 2},
+        {"is held", QUEUE_PRINT, JOBSTATUS_HELD, 2},
+        {"came last", QUEUE_PRINT, JOBSTATUS_WAITING, 3},
+        {"is printed", QUEUE_DONE, JOBSTATUS_WAITING, 2},
+    };
+    for (const auto& c : cases) {
+        add(1, c.queue, c.status, "spool/book");
+        EXPECT_EQ(KXJobGetNextToPrint(5)->id, c.next) << c.what;
+        KXJobRemove(1);
+    }
 }
 
 TEST_F(Jobs, areTakenInOrderByPrinterAndOnce)

@@ -3,6 +3,7 @@
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/jobs/room.h"
+#include "kxlib/jobs/page_order.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
@@ -769,19 +770,49 @@ void KXJobSetQueueState(KXQUEUE queue, bool running)
     KXJOBNotifyQueueListeners(queue);
 }
 
-std::shared_ptr<const KXJOB> KXJobGetNextJob(KXQUEUE queue, int printer_id)
+// The waiting job of that queue whose id `choose` gives with the lock held; null for 0.
+template <class Choose> static std::shared_ptr<const KXJOB> waitingJob(KXQUEUE queue, Choose choose)
 {
     JOBQUEUE& q = queues();
     for (;;) {
         unsigned id = 0;
         {
             const std::lock_guard lock(q.mutex);
-            if (isQueue(queue) && !q.stopped[queue]) id = q.waiting.first(queue, printer_id);
+            if (isQueue(queue) && !q.stopped[queue]) id = choose(q);
         }
         if (id == 0) return nullptr;
         auto job = recordOf(id);
         if (job && job->queue == queue && job->status == JOBSTATUS_WAITING) return job;
     }
+}
+
+std::shared_ptr<const KXJOB> KXJobGetNextJob(KXQUEUE queue, int printer_id)
+{
+    return waitingJob(queue, [=](JOBQUEUE& q) { return q.waiting.first(queue, printer_id); });
+}
+
+// The pages of a document name the same received file, and their numbers rise with their order.
+static unsigned firstPrintableLocked(JOBQUEUE& q, int printer_id)
+{
+    const unsigned first = q.waiting.first(QUEUE_PRINT, printer_id);
+    const auto named = first ? q.received.find(q.jobs.at(first).row.received) : q.received.end();
+    if (named == q.received.end() || named->second < 2) return first;
+
+    std::unordered_map<std::string_view, unsigned> earliest;  // of each document
+    for (const KXQUEUE queue : {QUEUE_RENDER, QUEUE_PRINT})
+        for (const unsigned id : q.all.ids(queue, queue == QUEUE_PRINT ? printer_id : 0))
+            if (const JOBROW& row = q.jobs.at(id).row; row.status <= JOBSTATUS_WAITING) {
+                unsigned& least = earliest.try_emplace(row.received, id).first->second;
+                least = std::min(least, id);
+            }
+    for (const unsigned id : q.waiting.ids(QUEUE_PRINT, printer_id))
+        if (const JOBROW& row = q.jobs.at(id).row; row.received.empty() || earliest[row.received] == id) return id;
+    return 0;
+}
+
+std::shared_ptr<const KXJOB> KXJobGetNextToPrint(int printer_id)
+{
+    return waitingJob(QUEUE_PRINT, [=](JOBQUEUE& q) { return firstPrintableLocked(q, printer_id); });
 }
 
 bool KXJobWaiting(KXQUEUE queue, int printer_id)

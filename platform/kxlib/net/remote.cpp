@@ -7,6 +7,7 @@
 #include "kxlib/net/transfer.h"
 #include "kxlib/plugins/input_filter.h"
 #include "kxlib/plugins/table.h"
+#include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 
 #include <algorithm>
@@ -215,10 +216,13 @@ int KXPollInputFilter(const SYSTEMSETTINGS& settings, const DBASEFILEINFO& info,
                   .id = AllocateJobNo(),
                   .status = JOBSTATUS_WAITING,
                   .queue = QUEUE_SPOOL,
+                  .pagesetup_key = polled.pagesetup_key,
                   .inputfilter_key = info.key,
                   .size = polled.size,
                   .source = polled.owner.empty() ? info.name : polled.owner,
                   .input_pages = {{.size = polled.size, .received_files = polled.files}}};
+        job.flags = KXGetJobFlagsForPagesetup(polled.pagesetup_key);
+        job.flags2 = KXGetJobFlags2ForPagesetup(polled.pagesetup_key);
         if (filter.flags & INPUTFILTER_IN_PLACE) job.flags |= JOB_FILES_IN_PLACE;
         const unsigned id = job.id;
         if (KXJobAddToQueue(std::move(job)) != 0) break;  // no room: the next poll tries again

@@ -33,6 +33,7 @@ TEST(Poll, queuesEachNewJobOnce)
     }
     const auto job = KXJobGetNextJob(QUEUE_SPOOL);
     EXPECT_EQ(job->name, "remote 1");
+    EXPECT_EQ(job->pagesetup_key, (KXKEY_ELEMENT{4, 2}));
     EXPECT_EQ(job->inputfilter_key, info.key);
     EXPECT_EQ(job->input_pages[0].received_files[0].path, "/out/a.tif");
     EXPECT_GT(KXGetDBFileUsingId<TYPE_INPUTFILTER>(info.id)->last_poll, 0);

@@ -28,8 +28,10 @@ std::optional<DESTINATIONINFO> DestinationGetInfo()
 int InputFilterPoll(const SYSTEMSETTINGS&, const DBASEFILEINFO&, INPUTFILTER& filter, unsigned&)
 {
     std::vector<POLLEDJOB> jobs = KXGetDBFileUsingKey(filter.joblist_key).value_or(std::vector<POLLEDJOB>{});
-    jobs.push_back(
-        {.name = "remote " + std::to_string(jobs.size() + 1), .size = 5, .files = {{.path = "/out/a.tif", .size = 5}}});
+    jobs.push_back({.name = "remote " + std::to_string(jobs.size() + 1),
+                    .size = 5,
+                    .files = {{.path = "/out/a.tif", .size = 5}},
+                    .pagesetup_key = KXKEY_ELEMENT{4, 2}});
     if (!filter.joblist_key.isSet()) filter.joblist_key = KXPutNewDBFile<TYPE_POLLEDJOB>("jobs", jobs)->key;
     else KXPutDBFileUsingKey(filter.joblist_key, jobs);
     return 0;

@@ -103,8 +103,11 @@ int loadJobticketIntoPagesetupUsingKey(PAGESETUP& copy, KXKEYTO<TYPE_JOBTICKET> 
 
 int loadMediaIntoPagesetupUsingKXJOB(PAGESETUP& copy, const KXJOB& job)
 {
-    if (!job.media) return loadMediaIntoPagesetupUsingKey(copy, job.media_key.isSet() ? job.media_key : copy.media_key);
-    return copy.options3 & OPTION3_MEDIA_MERGED ? 0 : mergeMedia(copy, *job.media);
+    if (copy.options3 & OPTION3_MEDIA_MERGED) return 0;
+    // The copy names the media set-up that it takes in, even if the stored page set-up has got another one since.
+    if (job.media_key.isSet()) copy.media_key = job.media_key;
+    else if (job.media && job.pagesetup && job.pagesetup->media_key.isSet()) copy.media_key = job.pagesetup->media_key;
+    return job.media ? mergeMedia(copy, *job.media) : loadMediaIntoPagesetupUsingKey(copy, copy.media_key);
 }
 
 int loadMediaIntoPagesetupUsingKey(PAGESETUP& copy, KXKEYTO<TYPE_MEDIASETUP> key)
@@ -122,8 +125,10 @@ int loadJobticketIntoKXJOB(KXJOB& job)
 {
     if (job.jobticket) return 0;
     KXKEYTO<TYPE_JOBTICKET> key = job.jobticket_key;
-    if (!key.isSet())
-        key = job.pagesetup ? job.pagesetup->jobticket_key : chosenPagesetup(job.pagesetup_key).jobticket_key;
+    if (!key.isSet() && job.pagesetup) key = job.pagesetup->jobticket_key;
+    // A job for a pool gets its ticket once it has been given to a member.
+    else if (!key.isSet() && findPagesetupRef(job.pagesetup_key))
+        key = chosenPagesetup(job.pagesetup_key).jobticket_key;
     if (!key.isSet()) return 0;
     auto ticket = getJobticketUsingKey(key);
     if (!ticket) return -1;

@@ -19,6 +19,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <functional>
 #include <sys/stat.h>
 
 namespace {
@@ -247,16 +248,21 @@ REPLY listSublistNames(REQUEST& request)
     const std::optional<PACKETITEM> item = KXGetDBFile(request.db.id);
     if (!item) return refused();
     std::vector<PATHENTRY> names;
-    const auto add = [&](const auto* list) {
+    const auto add = [&](const auto* list, auto name) {
         if (list)
-            for (const auto& entry : *list) names.push_back({entry.name});
+            for (const auto& entry : *list) names.push_back({std::invoke(name, entry)});
     };
-    add(item->get<TYPE_KXCOMBOCOLOUR>());
-    add(item->get<TYPE_REPLACECOLOURS>());
-    add(item->get<TYPE_POLLEDJOB>());
-    add(item->get<TYPE_USERACCOUNT>());
-    add(item->get<TYPE_USERGROUP>());
-    add(item->get<TYPE_BOOK>());
+    add(item->get<TYPE_KXCOMBOCOLOUR>(), &KXCOMBOCOLOUR::name);
+    add(item->get<TYPE_REPLACECOLOURS>(), &KXCOMBOCOLOUR::name);
+    add(item->get<TYPE_POLLEDJOB>(), &POLLEDJOB::name);
+    add(item->get<TYPE_USERACCOUNT>(), &USERACCOUNT::name);
+    add(item->get<TYPE_USERGROUP>(), &USERGROUP::name);
+    add(item->get<TYPE_BOOK>(), &BOOK::name);
+    add(item->get<TYPE_POLLCACHEENTRY>(), &POLLCACHEENTRY::path);
+    add(item->get<TYPE_HOSTTOUSER>(), &HOSTTOUSER::host);
+    add(item->get<TYPE_PRODUCTINFO>(),
+        [](const PRODUCTINFO& node) { return node.node_name.empty() ? node.host : node.node_name; });
+    add(item->get<TYPE_DRAXELFRAME>(), [&](const DRAXELFRAME&) { return "Frame " + std::to_string(names.size() + 1); });
     return dataList<TYPE_PATHENTRY>(std::move(names));
 }
 

@@ -195,6 +195,11 @@ REPLY setJobStatus(REQUEST& request)
         KXQUEUE queue = QUEUE_SPOOL;
         const int found = KXJobChange(id, [&](KXJOB& job) {
             queue = job.queue;
+            // A set-up that was mended meanwhile counts, unless the page is rendered already.
+            if (job.status == JOBSTATUS_FAILED && (queue == QUEUE_IMAGE || queue == QUEUE_RENDER)) {
+                job.pagesetup.reset();
+                job.media.reset();
+            }
             // an active job is left alone
             if (job.status != JOBSTATUS_ACTIVE) job.status = static_cast<JOBSTATUS>(status->value);
         });

@@ -51,6 +51,21 @@ REPLY runItem(REQUEST& request)
     return force(request.db.id, OUTPUT_WHAT_WAITS) == 0 ? REPLY{} : refused();
 }
 
+// The stored page set-up that a client's copy stands for. As the server hands it out, it doesn't hold its own key: then
+// the job names it, or it is the same as a stored one, or at least for the same printer.
+std::optional<PAGESETUPREF> storedPagesetupFor(const PAGESETUP& given, const KXJOB& wish)
+{
+    if (given.key.isSet()) return findPagesetupRef(given.key);
+    if (wish.pagesetup_key.isSet()) return findPagesetupRef(wish.pagesetup_key);
+    KXKEY_ELEMENT found;
+    for (const DBASEFILEINFO& info : KXGetDBListNonPacket(TYPE_PAGESETUP)) {
+        const auto stored = KXPeekDBFile<TYPE_PAGESETUP>(info.id);
+        if (stored && stored->printer_key == given.printer_key && (!found.isSet() || *stored == given))
+            found = info.key;
+    }
+    return findPagesetupRef(found);
+}
+
 // The client gives the page set-up to print with and says how; the job itself is the server's, so that it names no
 // file.
 REPLY printChart(REQUEST& request)
@@ -58,7 +73,7 @@ REPLY printChart(REQUEST& request)
     const PAGESETUP* const given = request.item<TYPE_PAGESETUP>();
     const KXJOB* const wish = request.item<TYPE_KXJOB>();
     if (!given || !wish) return refused(KXLP_ERR_BAD_PACKET);
-    const std::optional<PAGESETUPREF> stored = findPagesetupRef(given->key);
+    const std::optional<PAGESETUPREF> stored = storedPagesetupFor(*given, *wish);
     const std::optional<DBASEFILEINFO> printer = stored ? KXGetDBFINFO(stored->printer_id) : std::nullopt;
     OWNERSHIP owner;
     if (!printer) return refused();
@@ -68,6 +83,7 @@ REPLY printChart(REQUEST& request)
         return refused(KXLP_ERR_PERMISSION);
 
     CHARTPRINT print{.pagesetup = *given};
+    print.pagesetup->key = stored->key;
     print.pagesetup->printer_key = printer->key;  // the one that was asked for the right
     print.pagesetup->options2 |= OPTION2_CALCHECK_CHART;
     if (const CALCHECKCHART* const chart = request.item<TYPE_CALCHECKCHART>()) {
@@ -84,14 +100,17 @@ REPLY printChart(REQUEST& request)
     job.queue = QUEUE_RENDER;
     job.source = CmdPortGetAndAllocateOriginatorString(request.id(), "");
     job.submit_time = std::time(nullptr);
-    job.pagesetup_key = given->key;
+    job.pagesetup_key = stored->key;
     job.media_key = wish->media_key;
+    job.media = wish->media;
     job.jobticket_key = wish->jobticket_key;
+    job.jobticket = wish->jobticket;
     job.colour_adjustment_key = wish->colour_adjustment_key;
     job.copies = std::max(1u, wish->copies);
     job.comment = wish->comment;
-    job.flags = (wish->flags & (JOB_ICC_TARGET | JOB_NO_INLINE_LABEL | JOB_NO_SEPARATIONS)) |
-                (request.login.j4 ? unsigned(JOB_J4) : 0u);
+    constexpr unsigned chart_flags = JOB_ICC_TARGET | JOB_NO_SEPARATIONS | JOB_NO_COLOUR_ADJUSTMENTS |
+                                     JOB_NO_SEPARATION_TABLE1 | JOB_NO_COLOUR_ADJUSTMENT | JOB_KEEP_COLOUR_ADJUSTMENT;
+    job.flags = (wish->flags & chart_flags) | (request.login.j4 ? unsigned(JOB_J4) : 0u);
     job.flags2 = JOB2_CALCHECK_CHART;
     const unsigned id = job.id;
     if (KXJobAddToQueue(job) != 0) {

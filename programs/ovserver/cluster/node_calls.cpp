@@ -3,6 +3,7 @@
 #include "kxlib/colour/icc.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/clients/broadcast.h"
 
@@ -79,6 +80,7 @@ void NODECALLS::serve(KXRPC& node, const ABORTFLAG& abort)
 void NODECALLS::allowWhatIsNamedBy(PACKETITEM item)
 {
     for (const ITEMNAME& name : itemsNamedBy(item)) items_.insert(name);
+    nameUsualProfile(item, KXGetSystemSettings().value_or(SYSTEMSETTINGS()));
     for (const ICCFILE* const profile : profilesOf(item))
         if (!iccPath(*profile).empty()) item_files_.insert("lib/icc/" + *profile);
     if (const std::string* const logo = logoOf(item)) item_files_.insert(*logo);

@@ -45,7 +45,8 @@ KXJOB resultOf(KXJOB made, unsigned id, const KXJOB& queued, const PAGESETUP& ou
     made.printer_id = queued.printer_id;
     made.flags = (made.flags & ~JOB_DELETE_INPUT_FILES) | (queued.flags & JOB_DELETE_INPUT_FILES);
     made.node_name.clear();
-    made.log.clear();
+    addMessages(made, queued.log);
+    forgetErrors(made);
     PAGESETUP used = made.pagesetup ? *made.pagesetup : ours;
     used.key = ours.key;
     used.printer_key = ours.printer_key;

@@ -8,7 +8,6 @@
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
-#include "programs/ovserver/inputs/filename_options.h"
 #include "programs/ovserver/inputs/incoming_job.h"
 #include "shared/render/job/process.h"
 
@@ -302,12 +301,7 @@ bool DROPFOLDER::take(const std::string& name, TRACKED& file)
     const KXLOGJOB logging(job.id);
     const std::int64_t start = std::time(nullptr);
     job.receive_time = std::chrono::duration_cast<std::chrono::seconds>(file.last_change - file.first_seen).count();
-    int result = 0;
-    if (job.pagesetup_key.isSet()) {
-        const auto pagesetup = findPagesetupRef(input_->key);
-        if (pagesetup && pagesetup->options2 & OPTION2_FILENAME_OPTIONS) result = parseFilenameMetadata(job);
-        if (fixJobTicket(job) != 0) result = -1;
-    }
+    const int result = takeOptionsAndTicket(job);
     if (result != 0) {
         job.status = JOBSTATUS_FAILED;
         job.log = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - start + 1, job.id);

@@ -114,7 +114,7 @@ TEST_F(DropFolderPasses, readMediaAndJobTicketFromTheName)
     std::string failed;
     for (const auto& job : KXJobGetGenericQueue(QUEUE_SPOOL))
         if (job->status == JOBSTATUS_FAILED) failed += job->name + ": " + job->log.at(0).text + ';';
-    EXPECT_EQ(failed, "Banner: Cannot find media Canvas;Flag: Cannot find jobticket Slow;");
+    EXPECT_EQ(failed, "Banner#media=Canvas: Cannot find media Canvas;Flag#jobticket=Slow: Cannot find jobticket Slow;");
 }
 
 TEST_F(DropFolderPasses, copyFromAnotherDiskAndUndoWhatAKillInterrupted)

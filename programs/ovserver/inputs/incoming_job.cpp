@@ -5,6 +5,7 @@
 #include "kxlib/store/settings.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
+#include "programs/ovserver/inputs/filename_options.h"
 #include "programs/ovserver/inputs/inputs.h"
 #include "shared/render/job/process.h"
 
@@ -54,5 +55,16 @@ int fixJobTicket(KXJOB& job)
 {
     if (!jobtickets_are_immutable_static || loadJobticketIntoKXJOB(job) == 0) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Failed to resolve jobticket");
+    return -1;
+}
+
+int takeOptionsAndTicket(KXJOB& job)
+{
+    if (!job.pagesetup_key.isSet()) return 0;
+    const std::string whole_name = job.name;
+    const auto pagesetup = findPagesetupRef(job.pagesetup_key);
+    const bool has_options = pagesetup && pagesetup->options2 & OPTION2_FILENAME_OPTIONS;
+    if ((!has_options || parseFilenameMetadata(job) == 0) && fixJobTicket(job) == 0) return 0;
+    job.name = whole_name;
     return -1;
 }

@@ -21,6 +21,9 @@ KXJOB makeIncomingJob(const KXINPUT& input, const std::string& name, const std::
 
 // While job tickets are immutable a job carries the one that it came in with. -1 after logging: it can't be read.
 int fixJobTicket(KXJOB& job);
+// For a dropped file: the options in its name, where its page set-up reads them, and then its ticket. -1 after logging:
+// the name keeps its options for another try.
+int takeOptionsAndTicket(KXJOB& job);
 
 // The ending of the spool file for a document of that name: its own, which a plot file keeps when it is delivered, or
 // the usual one when it has no plain one.

@@ -87,6 +87,7 @@ public:
         if (OutputDriverUpdateKXJOB(*driver_->object, job)) return -1;
         job.size = job.output_pages.back().size;
         job.copies = sources[0]->copies;
+        for (const SOURCE& source : sources) addInk(job, *source, 1);
         return 0;
     }
 

@@ -27,7 +27,10 @@ template <class Make>
 static int addJob(int printer_id, const std::string& name, const char* file_name, const OWNERSHIP& owner, Make make)
 {
     const auto waiting = KXJobGetPrintQueue(printer_id);
-    if (std::ranges::any_of(waiting, [&](const auto& job) { return job->name == name; })) {
+    const auto does_the_same = [&](const auto& job) {
+        return job->name == name && job->status != JOBSTATUS_FAILED && job->status != JOBSTATUS_HELD;
+    };
+    if (std::ranges::any_of(waiting, does_the_same)) {
         KXLOG(LOG_LEVEL_WARNING, "Printer %s already contains a job named %s",
               KXGetDBFINFO(printer_id).value_or(DBASEFILEINFO()).name.c_str(), name.c_str());
         return 0;

@@ -100,6 +100,7 @@ public:
         if (writePages(static_cast<ORDEREDSTAGE&>(*printer), lines.output, abort) || printer->PostPage()) return -1;
         job.size = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->size;
         job.flags |= JOB_NEST;
+        for (std::size_t i = 0; i < sources.size(); ++i) addInk(job, *sources[i], copies_[i]);
         return 0;
     }
 

@@ -2,6 +2,7 @@
 
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/jobs/page_order.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/output/output_thread.h"
@@ -36,15 +37,17 @@ void KXOutputQueueManager()
         KXLOG(LOG_LEVEL_ERROR, "Could not add queue listener, jobs will not print");
         return;
     }
+    // A page that fails, is held or is cancelled there lets the later ones go.
+    const int render_listener = KXJOBAddQueueListener(QUEUE_RENDER, changed);
     while (!server_shutting_down) {
         for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PRINTER)) {
             const auto printer = KXPeekDBFile<TYPE_PRINTER>(item.id);
-            if (printer && printer->flags & PRINTER_ENABLED && KXJobWaiting(QUEUE_PRINT, item.id))
-                startPrinting(item.id);
+            if (printer && printer->flags & PRINTER_ENABLED && KXJobGetNextToPrint(item.id)) startPrinting(item.id);
         }
         startSheets();
         changed.wait();
     }
+    KXJOBRemoveQueueListener(render_listener);
     KXJOBRemoveQueueListener(listener);
 }
 

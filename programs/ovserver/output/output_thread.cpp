@@ -4,6 +4,7 @@
 #include "kxlib/items/output.h"
 #include "kxlib/items/user.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/jobs/page_order.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/output/pagesetup.h"
@@ -150,7 +151,7 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t s
     const unsigned id = job.id;
     job.status = JOBSTATUS_ACTIVE;
     job.submit_time = start;
-    job.log.clear();
+    forgetErrors(job);
     const bool rendered = job.pagesetup && job.pagesetup->options3 & OPTION3_MEDIA_MERGED;
     if (!rendered && job.pagesetup_key.isSet())
         if (const auto pagesetup = KXGetDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key))
@@ -195,7 +196,7 @@ void KXOutputThread(OUTPUTTHREAD& self, ABORTFLAG& abort)
     while (!abort) {
         const auto printer = KXGetDBFileUsingId<TYPE_PRINTER>(printer_id);
         if (!printer || !(printer->flags & PRINTER_ENABLED)) break;
-        const std::shared_ptr<const KXJOB> job = KXJobGetNextJob(QUEUE_PRINT, printer_id);
+        const std::shared_ptr<const KXJOB> job = KXJobGetNextToPrint(printer_id);
         if (!job) break;
         works_on(job->id);
         if (KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) == 0) {

@@ -8,6 +8,7 @@
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/output/output_thread.h"
 #include "programs/ovserver/queues/failed_job.h"
+#include "shared/render/job/job_step.h"
 #include "shared/render/job/process.h"
 
 #include <algorithm>
@@ -111,7 +112,8 @@ void failSources(const JOINEDJOB& joined, unsigned joined_id, std::int64_t start
         KXJOB job = *source;
         job.status = JOBSTATUS_FAILED;
         job.percent = 0;
-        job.log = messages;
+        forgetErrors(job);
+        addMessages(job, messages);
         KXJobUpdate(job.id, std::move(job));
     }
 }
@@ -198,6 +200,29 @@ void JOINEDJOB::noteFiles(const std::vector<std::string>& paths) const
     RIPJOBPAGE page{.type = noted_files};
     for (const std::string& path : paths) page.files.push_back({.path = path});
     KXJobChange(sources.front()->id, [&](KXJOB& job) { job.output_pages.push_back(page); });
+}
+
+void JOINEDJOB::addInk(KXJOB& job, const KXJOB& source, unsigned times)
+{
+    const RIPJOBPAGE* const used = KXFindRipJobPageOfType(source.output_pages, PAGE_RENDERED_INK);
+    if (!used) return;
+    if (!KXFindRipJobPageOfType(job.output_pages, PAGE_RENDERED_INK)) {
+        const RIPJOBPAGE& print = *KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT);
+        job.output_pages.push_back({.width = print.width,
+                                    .height = print.height,
+                                    .x_resolution = print.x_resolution,
+                                    .y_resolution = print.y_resolution,
+                                    .type = PAGE_RENDERED_INK});
+    }
+    std::vector<CMYKCOLOUR>& inks = KXFindRipJobPageOfType(job.output_pages, PAGE_RENDERED_INK)->colours;
+    for (const CMYKCOLOUR& ink : used->colours) {
+        auto sum = std::ranges::find(inks, ink.name, &CMYKCOLOUR::name);
+        if (sum == inks.end()) {
+            sum = inks.insert(sum, ink);
+            sum->ink_usage = 0;
+        }
+        sum->ink_usage += ink.ink_usage * times;
+    }
 }
 
 void JOINEDJOB::reportProgress(unsigned done, unsigned all)

@@ -34,6 +34,8 @@ protected:
     // No job in the queues names the new files yet. The first source does so meanwhile, for the start after a kill to
     // remove them.
     void noteFiles(const std::vector<std::string>& paths) const;
+    // The job gets the ink of a page that it holds so many times. It has its page to print.
+    static void addInk(KXJOB& job, const KXJOB& source, unsigned times);
     void reportProgress(unsigned done, unsigned all);  // as that of the sources; may be called for every line
 
 private:

@@ -1,12 +1,15 @@
 #include "programs/ovserver/queues/spool.h"
 
 #include "kxlib/files/files.h"
+#include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/remote.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
+#include "programs/ovserver/inputs/incoming_job.h"
 #include "programs/ovserver/queues/failed_job.h"
+#include "shared/render/job/job_step.h"
 #include "shared/render/job/process.h"
 
 #include <algorithm>
@@ -148,11 +151,27 @@ std::optional<INPUTFILTER> sourceOf(const KXJOB& job)
     return std::nullopt;
 }
 
+// A job that has nothing to fetch waits here only when it has failed on its way in and was released. What its name asks
+// for may exist by now; what is missing of its file never comes.
+void takeInAgain(KXJOB& job, const PAGEFILE& file, std::int64_t start)
+{
+    std::error_code error;
+    if (fs::file_size(file.path, error) != file.size) {
+        KXLOG(LOG_LEVEL_ERROR, "Receiving job %s was interrupted", job.name.c_str());
+        return failJob(job, start);
+    }
+    if (takeOptionsAndTicket(job) != 0) return failJob(job, start);
+    forgetErrors(job);
+    if (KXJobUpdate(job.id, job) == 0) KXJobPushNextQueue(job.id);
+}
+
 void spool(const KXJOB& queued, std::string& directory)
 {
     const std::int64_t start = std::time(nullptr);
     KXJOB job = queued;
     job.status = JOBSTATUS_ACTIVE;
+    if (const PAGEFILE* const file = receivedFile(queued); file && !job.inputfilter_key.isSet())
+        return takeInAgain(job, *file, start);
     const std::optional<INPUTFILTER> source = sourceOf(job);
     if (!source) return failJob(job, start);
 
@@ -176,6 +195,7 @@ void spool(const KXJOB& queued, std::string& directory)
     }
     job.receive_time = std::time(nullptr) - start;
     job.percent = 100;
+    forgetErrors(job);
     if (KXJobUpdate(job.id, job) != 0) return;
     directory.clear();  // the job's from here on
     KXJobPushNextQueue(job.id);

@@ -6,6 +6,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/output/paperprofile.h"
+#include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
 #include "shared/render/colour/colourspace.h"
 #include "shared/render/colour/page_colours.h"
@@ -198,7 +199,9 @@ private:
         object.icc_intent = toIccIntent(intent_);
         rgb_path_ = iccPath(pagesetup_.rgb_profile);
         press_path_ = iccPath(pagesetup_.press_profile);
-        if (pagesetup_.output_profile.empty()) pagesetup_.output_profile = usualOutputProfile(destination_);
+        if (pagesetup_.output_profile.empty())
+            pagesetup_.output_profile =
+                usualOutputProfile(destination_, KXGetSystemSettings().value_or(SYSTEMSETTINGS()));
         output_path_ = iccPath(pagesetup_.output_profile);
     }
 

@@ -1,7 +1,5 @@
 #include "shared/render/job/job_pagesetup.h"
 
-#include "kxlib/items/server.h"
-#include "kxlib/store/settings.h"
 #include "kxlib/system/start.h"
 
 static double orOne(double scale) { return scale > 0 ? scale : 1; }
@@ -23,7 +21,7 @@ PAGESCALE imagingScaleOf(const PAGESETUP& pagesetup)
     return {scale.x * orOne(pagesetup.x_factor), scale.y * orOne(pagesetup.y_factor)};
 }
 
-ICCFILE usualOutputProfile(SERVER_COLOURSPACE colourspace)
+ICCFILE usualOutputProfile(SERVER_COLOURSPACE colourspace, const SYSTEMSETTINGS& settings)
 {
     switch (colourspace) {
     case CS_BLACK:
@@ -31,7 +29,7 @@ ICCFILE usualOutputProfile(SERVER_COLOURSPACE colourspace)
     case CS_RGB: return "printers/rgb.icc";
     case CS_CMYK:
     case CS_SIX_COLOUR: {
-        const ICCFILE chosen = KXGetSystemSettings().value_or(SYSTEMSETTINGS()).printer_profile;
+        const ICCFILE& chosen = settings.printer_profile;
         return chosen.empty() ? ICCFILE("printers/" + KXGetVariables()->printer_profile) : chosen;
     }
     default: return {};

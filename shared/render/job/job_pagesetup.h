@@ -2,6 +2,7 @@
 // A step works with a copy of the page set-up that fits the job. What imaging and rendering change alike stands here.
 
 #include "kxlib/draw/draxel.h"
+#include "kxlib/items/server.h"
 #include "kxlib/items/setup.h"
 
 // along the page's own sides, before it is turned
@@ -14,7 +15,7 @@ PAGESCALE scaleOf(const PAGESETUP& pagesetup);
 PAGESCALE imagingScaleOf(const PAGESETUP& pagesetup);
 
 // The installation's printer profile for a colour space; empty where it has none, as for N-colour.
-ICCFILE usualOutputProfile(SERVER_COLOURSPACE colourspace);
+ICCFILE usualOutputProfile(SERVER_COLOURSPACE colourspace, const SYSTEMSETTINGS& settings);
 
 PAGEROTATION rotationOf(const PAGESETUP& pagesetup);
 PAGESCALING scalingOf(const PAGESETUP& pagesetup);

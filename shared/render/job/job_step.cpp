@@ -51,9 +51,28 @@ void failJobStep(KXJOB& job)
     updateJobStep(job, 0);
 }
 
+void addMessages(KXJOB& job, const std::vector<LOGMESSAGE>& messages)
+{
+    for (const LOGMESSAGE& message : messages)
+        if (std::ranges::count(job.log, message.text, &LOGMESSAGE::text) == 0) job.log.push_back(message);
+}
+
+void forgetErrors(KXJOB& job)
+{
+    std::erase_if(job.log, [](const LOGMESSAGE& message) { return message.level < LOG_LEVEL_WARNING; });
+}
+
+void keepWarnings(KXJOB& job)
+{
+    const std::int64_t seconds = std::time(nullptr) - job.submit_time + 1;
+    addMessages(job, GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, seconds, job.id));
+    forgetErrors(job);
+}
+
 void AddErrorMessagesToKXJOBAndUpdate(KXJOB& job, std::int64_t start)
 {
-    job.log = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - start, job.id);
+    forgetErrors(job);
+    addMessages(job, GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - start, job.id));
     KXJobUpdate(job.id, job);
 }
 
@@ -224,7 +243,7 @@ bool fitPagesetupToDriver(PAGESETUP& pagesetup, const KXJOB& job)
 
 void beginJobStep(KXJOB& job, const PAGESETUP& pagesetup)
 {
-    job.log.clear();
+    forgetErrors(job);
     attachPagesetupAndMediaToKXJOB(job, pagesetup);
     if (!render_slave) job.submit_time = std::time(nullptr);
 }

@@ -19,13 +19,17 @@ bool fitPagesetupToDriver(PAGESETUP& pagesetup, const KXJOB& job);
 // Small steps are left out, so it may be called often.
 int KXUpdateJobProgress(KXJOB& job, double value);
 
-// The pages are about to be made: the job carries its set-ups, and its messages and time are those of this run.
+// The pages are about to be made: the job carries its set-ups, and its errors and time are those of this run.
 // On a render slave its time began when the master handed it over.
 void beginJobStep(KXJOB& job, const PAGESETUP& pagesetup);
 // Write the job back: as it is, as one that waits again after a stop, as failed.
 void updateJobStep(KXJOB& job, unsigned percent);
 void stopJobStep(KXJOB& job);
 void failJobStep(KXJOB& job);
+// Warnings stay with a job through all its steps; errors go when it is tried again. None of these writes it back.
+void addMessages(KXJOB& job, const std::vector<LOGMESSAGE>& messages);  // those whose text it doesn't have yet
+void forgetErrors(KXJOB& job);
+void keepWarnings(KXJOB& job);  // that the step has logged which has just succeeded
 // Puts the errors and warnings that the job's steps have logged since `start` into the job and writes it back.
 void AddErrorMessagesToKXJOBAndUpdate(KXJOB& job, std::int64_t start);
 

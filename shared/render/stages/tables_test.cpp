@@ -20,6 +20,14 @@ protected:
 
 using NAMES = std::vector<std::string>;
 
+// A name goes as often as the others hold it.
+NAMES without(NAMES names, const NAMES& others)
+{
+    for (const std::string& other : others)
+        if (const auto found = std::ranges::find(names, other); found != names.end()) names.erase(found);
+    return names;
+}
+
 }  // namespace
 
 TEST_F(Tables, stagesFollowTheSetup)
@@ -75,14 +83,11 @@ TEST_F(Tables, stagesFollowTheSetup)
         PAGESETUP copy = plain;
         c.change(job, copy);
         const NAMES names = stages(rendering_pipeline, job, copy);
-        for (const std::string& name : names)
-            EXPECT_EQ(std::count(usual.begin(), usual.end(), name) == 0,
-                      std::count(c.come.begin(), c.come.end(), name) > 0)
-                << c.what << ": " << name;
-        EXPECT_EQ(names.size(), usual.size() - c.gone.size() + c.come.size()) << c.what;
+        EXPECT_EQ(without(usual, names), c.gone) << c.what;
+        EXPECT_EQ(without(names, usual), c.come) << c.what;
     }
     std::ofstream("etc/disable_rendered_preview");
-    EXPECT_EQ(stages(rendering_pipeline, plain_job, plain).size(), usual.size() - 1);
+    EXPECT_EQ(without(usual, stages(rendering_pipeline, plain_job, plain)), NAMES{"printPreview"});
 }
 
 TEST_F(Tables, aPageEndsInExactlyOnePlace)

@@ -101,7 +101,7 @@ PAGESETUP assetPagesetup()
     pagesetup.intent = pagesetup.intent_rgb = 1;
     pagesetup.press_profile = profile(settings.match_profile, "match/", variables.match_profile);
     pagesetup.rgb_profile = profile(settings.rgb_profile, "monitors/", variables.monitor_profile);
-    pagesetup.output_profile = usualOutputProfile(CS_CMYK);
+    pagesetup.output_profile = usualOutputProfile(CS_CMYK, settings);
     pagesetup.options3 = OPTION3_MEDIA_MERGED | OPTION3_ASSET;
     return pagesetup;
 }
@@ -121,6 +121,7 @@ KXJOB nextPageJob(const KXJOB& job, unsigned page)
     next.image_time = 0;
     next.output_pages.clear();
     next.imaged_preview.clear();
+    next.log.clear();
     next.document_page = page;
     next.name = pageName(job.document_name, page);
     return next;
@@ -150,6 +151,7 @@ RESULT imagePage(RENDERPIPELINE& pipeline, KXJOB& job, PAGESETUP& pagesetup, JOB
     updateJobStep(job, 0);
 
     if (const int result = pipeline.runPage(job)) return result > 0 ? CANCELLED : FAILED;
+    keepWarnings(job);
     recountJobSize(job);
     job.done_time = std::time(nullptr);
     job.image_time = static_cast<int>(job.done_time - job.submit_time);

@@ -148,6 +148,7 @@ void finish(KXJOB& job, std::int64_t start)
 {
     job.done_time = std::time(nullptr);
     job.render_time = static_cast<int>(job.done_time - start);
+    keepWarnings(job);
     updateJobStep(job, 100);
     KXLOG(LOG_LEVEL_JOB, "Rendering time: %s for job %s ", ElapsedTime(job.render_time).c_str(), job.name.c_str());
 }

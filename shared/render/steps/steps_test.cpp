@@ -278,6 +278,19 @@ TEST_F(Steps, screenPrintingRendersAJobAPlate)
 }
 
 // Such a page waits as the driver will get it. One that didn't complete leaves nothing.
+TEST_F(Steps, aJobNamesTheMediaThatItBeganWith)
+{
+    ASSERT_EQ(image(document("poster", "90 300\n")), 0);
+    KXJOB job = *KXJobGetNextJob(QUEUE_RENDER);
+    PAGESETUP stored = *KXGetDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key);
+    const KXKEY_ELEMENT first = stored.media_key;
+    stored.media_key = KXPutNewDBFile<TYPE_MEDIASETUP>("other", *KXGetDBFileUsingKey(stored.media_key))->key;
+    ASSERT_EQ(KXPutDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key, stored), 0);
+    ABORTFLAG abort = 0;
+    ASSERT_EQ(RenderJob(job, abort), 0);
+    EXPECT_EQ(job.pagesetup->media_key, first);
+}
+
 TEST_F(Steps, pagesForSheetsWaitInFiles)
 {
     PAGESETUP nests = pagesetup("contone");
@@ -296,6 +309,7 @@ TEST_F(Steps, pagesForSheetsWaitInFiles)
         KXJOB job = *KXJobGetNextJob(QUEUE_RENDER);
         job.name = c.name;
         job.pagesetup_key = pagesetups[c.pagesetup];
+        job.media.reset();
         job.flags2 |= JOB2_DUPLEX;
         KXJobUpdate(job.id, job);
         ABORTFLAG abort = 0;
