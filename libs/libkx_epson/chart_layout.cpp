@@ -20,7 +20,7 @@ constexpr double LABEL_WIDTH = 130, LABEL_LENGTH = 40, LABEL_GAP = 2;
 constexpr double SKIPPED_HEAD = 150;
 
 // A chart below a page follows it closely; one that is printed alone keeps away from the sheet's head.
-double topOfChart(unsigned job_id) { return isCalcheckChartAttachedToJobById(job_id) ? 5 : 40; }
+constexpr double TOP_BELOW_PAGE = 5, TOP_ALONE = 40;
 
 // The library's unit is 1/100 mm, rounded down. A length that is whole but for a rounding error stays whole.
 int hundredths(double millimetres) { return static_cast<int>(millimetres * 100 + 1e-6); }
@@ -41,14 +41,14 @@ std::string shortName(const std::string& name)
 
 }  // namespace
 
-std::unique_ptr<KXPAINTER> spectroProoferChart(const std::vector<KXCOMBOCOLOUR>& colours, unsigned patches_per_row,
-                                               bool one_plane, unsigned job_id)
+std::unique_ptr<KXPAINTER> chartForPagesetup(const std::vector<KXCOMBOCOLOUR>& colours, const PAGESETUP*,
+                                             unsigned patches_per_row, SPECTROREADMODE, bool one_plane, unsigned job_id)
 {
     const std::unique_ptr<CHARTFRAME> frame = CHARTFRAME::create(colours, one_plane);
     if (!frame) return nullptr;
     const std::size_t columns = patches_per_row ? patches_per_row : 16, rows = (colours.size() + columns - 1) / columns;
-    const double top = topOfChart(job_id), left = LEFT_MARGIN + LEAD_IN + BAR_WIDTH,
-                 right = left + columns * PATCH_WIDTH;
+    const double top = isCalcheckChartAttachedToJobById(job_id) ? TOP_BELOW_PAGE : TOP_ALONE;
+    const double left = LEFT_MARGIN + LEAD_IN + BAR_WIDTH, right = left + columns * PATCH_WIDTH;
 
     // A chart page holds only the extents of what is drawn, so a point marks the corner that the instrument counts
     // from.
@@ -64,7 +64,8 @@ std::unique_ptr<KXPAINTER> spectroProoferChart(const std::vector<KXCOMBOCOLOUR>&
     return frame->finish();
 }
 
-CHARTLAYOUT::CHARTLAYOUT(const SPECTROPROOFER& printer, const KXJOB& job, const CHARTPAGES& pages)
+CHARTLAYOUT::CHARTLAYOUT(const SPECTROPROOFER& printer, const MEASURINGOPTIONS& options, const KXJOB& job,
+                         const CHARTPAGES& pages)
     : printer_(printer), job_(job), chart_(pages.chart), print_(pages.print)
 {
     if (!job.media || !job.media->driver_custom_data) return;
@@ -72,13 +73,12 @@ CHARTLAYOUT::CHARTLAYOUT(const SPECTROPROOFER& printer, const KXJOB& job, const 
         const USERGUIGADGET* const gadget = id ? KXUserGuiFindGadget(id, &*job.media->driver_custom_data) : nullptr;
         return gadget ? gadget->value : missing;
     };
-    label_ = option(printer.label_option, printer.label_by_default) && takesInlineLabel(job);
-    if (const int choice = option(printer.illumination_option); choice > 0)
+    label_ = option(options.label, printer.label_by_default) && takesInlineLabel(job);
+    if (const int choice = option(options.illumination); choice > 0)
         illumination_ = choice == 2 ? SPECTRO_M2 : SPECTRO_M1;
-    drying_time_ = option(printer.drying_time_option);
+    drying_time_ = option(options.drying_time);
     const bool calibration = job.flags & (JOB_ICC_TARGET | JOB_KEEP_COLOUR_ADJUSTMENT) || isCalcheckChart(job);
-    if (option(printer.skip_always_option) || (calibration && option(printer.skip_charts_option)))
-        skipped_ = SKIPPED_HEAD;
+    if (option(options.skip_always) || (calibration && option(options.skip_charts))) skipped_ = SKIPPED_HEAD;
 }
 
 ACCELDOCUMENT CHARTLAYOUT::document(int handle) const
@@ -155,7 +155,11 @@ int CHARTLAYOUT::rows() const
 int CHARTLAYOUT::firstRowMiddle() const
 {
     const double chart_page = PAGE_MARGIN + skipped_ + millimetres(chart_.y_position, chart_.y_resolution);
-    return hundredths(chart_page + BORDER_Y + topOfChart(job_.id) + PATCH_HEIGHT / 2);
+    // The page's height tells which top the chart was drawn with. The job doesn't: by now every job has a chart
+    // attached.
+    const double without_patches = millimetres(chart_.height, chart_.y_resolution) - rows() * PATCH_HEIGHT;
+    const double top = without_patches > TOP_ALONE ? TOP_ALONE : TOP_BELOW_PAGE;
+    return hundredths(chart_page + BORDER_Y + top + PATCH_HEIGHT / 2);
 }
 
 bool CHARTLAYOUT::labelFitsBeside() const

@@ -18,8 +18,9 @@ struct LABELPLACE {
 
 class CHARTLAYOUT {
 public:
-    // It borrows all arguments.
-    CHARTLAYOUT(const SPECTROPROOFER& printer, const KXJOB& job, const CHARTPAGES& pages);
+    // It borrows the printer, the job and its pages.
+    CHARTLAYOUT(const SPECTROPROOFER& printer, const MEASURINGOPTIONS& options, const KXJOB& job,
+                const CHARTPAGES& pages);
 
     bool printsLabel() const { return label_; }
     SPECTRO_ILLUMINATION_CONDITION illumination() const { return illumination_; }

@@ -36,8 +36,8 @@ STEP printLabel(ACCELSESSION& session, const CHARTLAYOUT& layout, const LABELDRI
     return path.empty() ? STEP::FAILED : session.printLabel(path, place.top);
 }
 
-STEP run(const SPECTROPROOFER& printer, const LABELDRIVER& driver, KXJOB& job, const DESTINATION* destination,
-         const ABORTFLAG& abort)
+STEP run(const SPECTROPROOFER& printer, const MEASURINGOPTIONS& options, const LABELDRIVER& driver, KXJOB& job,
+         const DESTINATION* destination, const ABORTFLAG& abort)
 {
     const std::optional<CHARTPAGES> pages = findChartPages(job);
     if (!pages) return STEP::FAILED;
@@ -47,7 +47,7 @@ STEP run(const SPECTROPROOFER& printer, const LABELDRIVER& driver, KXJOB& job, c
         return STEP::FAILED;
     }
 
-    const CHARTLAYOUT layout(printer, job, *pages);
+    const CHARTLAYOUT layout(printer, options, job, *pages);
     ACCELSESSION session(abort);
     STEP step = session.open(printer.printer_name, address);
     if (step == STEP::DONE) step = session.printChart(layout, pages->print.files.front(), job.id);
@@ -64,11 +64,11 @@ STEP run(const SPECTROPROOFER& printer, const LABELDRIVER& driver, KXJOB& job, c
 
 }  // namespace
 
-int printAndMeasure(const SPECTROPROOFER& printer, const LABELDRIVER& driver, KXJOB& job,
-                    const DESTINATION* destination, const ABORTFLAG& abort)
+int printAndMeasure(const SPECTROPROOFER& printer, const MEASURINGOPTIONS& options, const LABELDRIVER& driver,
+                    KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort)
 {
     if (job.output_pages.empty()) return 0;
-    const STEP step = run(printer, driver, job, destination, abort);
+    const STEP step = run(printer, options, driver, job, destination, abort);
     if (step == STEP::DONE || abort) return 0;
     return step == STEP::TRY_LATER ? -2 : -1;
 }

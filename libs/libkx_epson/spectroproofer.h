@@ -11,23 +11,32 @@
 namespace epson {
 
 struct SPECTROPROOFER {
-    const char* printer_name = "";  // by which the measuring library knows the series
-    // These are gadget ids of the driver's options; 0 where it has no such option.
-    unsigned label_option = 0, illumination_option = 0, drying_time_option = 0;
-    unsigned skip_always_option = 0, skip_charts_option = 0;
+    const char* printer_name = "";      // by which the measuring library knows the series
     bool label_by_default = false;      // for options that lack the label's gadget
     double margins = 6;                 // millimetres, of two opposite sides together
     bool label_lengthens_page = false;  // a label below the chart lengthens the page too, not only the paper
 };
 
-// This lays out the patches where the instrument looks for them. The result is null without colours.
-std::unique_ptr<KXPAINTER> spectroProoferChart(const std::vector<KXCOMBOCOLOUR>& colours, unsigned patches_per_row,
-                                               bool one_plane, unsigned job_id);
+// These are gadget ids of the driver's options; 0 where it has no such option.
+struct MEASURINGOPTIONS {
+    unsigned label = 0, illumination = 0, drying_time = 0, skip_always = 0, skip_charts = 0;
+};
+
+// These lay out the patches where the instrument looks for them, and serve as a driver's two chart entry points. The
+// result is null without colours.
+std::unique_ptr<KXPAINTER> chartForPagesetup(const std::vector<KXCOMBOCOLOUR>& colours, const PAGESETUP* pagesetup,
+                                             unsigned patches_per_row, SPECTROREADMODE mode, bool one_plane,
+                                             unsigned job_id);
+inline std::unique_ptr<KXPAINTER> chart(const USERGUI*, const std::vector<KXCOMBOCOLOUR>& colours,
+                                        unsigned patches_per_row, SPECTROREADMODE mode, bool one_plane)
+{
+    return chartForPagesetup(colours, nullptr, patches_per_row, mode, one_plane, 0);
+}
 
 // This prints the job's print file, has its chart measured, stores the results on the chart page and, if the options
 // say so, has the driver write a label and prints that too. The answer is 0 when it is done or was stopped, -1 when the
 // job has failed, and -2 when the printer can't take it now. Failures are logged.
-int printAndMeasure(const SPECTROPROOFER& printer, const LABELDRIVER& driver, KXJOB& job,
-                    const DESTINATION* destination, const ABORTFLAG& abort);
+int printAndMeasure(const SPECTROPROOFER& printer, const MEASURINGOPTIONS& options, const LABELDRIVER& driver,
+                    KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort);
 
 }  // namespace epson

@@ -17,11 +17,7 @@ namespace {
 
 constexpr const char* KIT = "epson-accel";
 constexpr double DPI = 254;  // a pixel is a tenth of a millimetre
-constexpr epson::SPECTROPROOFER printer{.printer_name = "Test Series",
-                                        .label_option = 1,
-                                        .illumination_option = 2,
-                                        .drying_time_option = 3,
-                                        .skip_always_option = 4};
+constexpr epson::MEASURINGOPTIONS option_ids{.label = 1, .illumination = 2, .drying_time = 3, .skip_always = 4};
 
 // This driver writes the black plane of a contone page as it is.
 bool disk_full = false;
@@ -80,7 +76,7 @@ protected:
     {
         const KXLOGJOB logging(job.id);
         const DESTINATION destination{.plugin_file_name = plugin, .address = "192.0.2.9"};
-        return epson::printAndMeasure(printer, driver, job, &destination, abort);
+        return epson::printAndMeasure({"Test Series"}, option_ids, driver, job, &destination, abort);
     }
     static std::string messages(const KXJOB& job)
     {
@@ -150,11 +146,12 @@ TEST_F(SpectroProofer, aLabelWithoutRoomBesideTheChartGoesBelowIt)
     data.set(KIT);
     KXJOB job = chartJob(2800, {{1, 1}, {3, 100}, {4, 1}});
     job.output_pages[0].calcheck_chart->patches_per_row = 4;
+    job.output_pages[0].height = 1250;
     ASSERT_EQ(deliver(job), 0) << messages(job);
     EXPECT_THAT(fieldsOf("startDocument"), HasSubstr(R"("length":39600,"length2":35600)"));
     EXPECT_THAT(fieldsOf("startPage"),
-                HasSubstr(R"("rows":7,"segments":[{"dryingSeconds":33,"y":30558},{"dryingSeconds":33,"y":35558},)"));
-    EXPECT_EQ(call("setupLabel")["top"], 35200);
+                HasSubstr(R"("rows":7,"segments":[{"dryingSeconds":33,"y":27058},{"dryingSeconds":33,"y":32058},)"));
+    EXPECT_EQ(call("setupLabel")["top"], 37700);
 
     data.set(KIT);
     job.media = MEDIASETUP();
@@ -277,7 +274,7 @@ TEST(SpectroProoferChart, liesWhereTheInstrumentIsToldToLook)
 {
     std::vector<KXCOMBOCOLOUR> colours = getDefaultCheckchart().patches;
     colours.resize(17);
-    const CHECKCHART chart(*epson::spectroProoferChart(colours, 0, false, 0), DPI, DPI);
+    const CHECKCHART chart(*epson::chart(nullptr, colours, 0, SPECTRO_REFLECTION, false), DPI, DPI);
     std::vector<unsigned> lab(3 * chart.width());
     const auto painted = [&](unsigned line) {  // the edges of what is painted, in tenths of a millimetre
         chart.readLine(lab.data(), line);
@@ -291,5 +288,5 @@ TEST(SpectroProoferChart, liesWhereTheInstrumentIsToldToLook)
     EXPECT_THAT(painted(first_row - 74), testing::ElementsAre(bar));
     EXPECT_EQ(chart.width(), bar + 40 + 16 * 80 + 40 + 225);
     EXPECT_THAT(painted(first_row + 150), testing::ElementsAre(bar, bar + 40 + 80, bar + 40 + 1280, bar + 80 + 1280));
-    EXPECT_FALSE(epson::spectroProoferChart({}, 0, false, 0));
+    EXPECT_FALSE(epson::chart(nullptr, {}, 0, SPECTRO_REFLECTION, false));
 }

@@ -38,11 +38,7 @@ std::optional<CHARTPAGES> findChartPages(KXJOB& job)
     return std::nullopt;
 }
 
-bool takesInlineLabel(const KXJOB& job)
-{
-    return !(job.flags &
-             (JOB_KEEP_COLOUR_ADJUSTMENT | JOB_ICC_TARGET | JOB_NO_SEPARATIONS | JOB_NO_COLOUR_ADJUSTMENTS));
-}
+bool takesInlineLabel(const KXJOB& job) { return !(job.flags & JOB_NO_INLINE_LABEL); }
 
 std::optional<INLINELABEL> INLINELABEL::make(const KXJOB& job, const RIPJOBPAGE& chart_page)
 {

@@ -72,3 +72,9 @@ const DRIVEROPTION& findOption(std::span<const DRIVEROPTION> table, int setting)
 {
     return *std::ranges::find(table, setting, &DRIVEROPTION::setting);
 }
+
+unsigned optionId(std::span<const DRIVEROPTION> table, int setting)
+{
+    const auto option = std::ranges::find(table, setting, &DRIVEROPTION::setting);
+    return option == table.end() ? 0 : option->row.id;
+}

@@ -136,3 +136,4 @@ SETTINGS decodeOptions(KXKEYTO<TYPE_USERGUI> stored, std::span<const DRIVEROPTIO
 // What is stored for an item, else the defaults of the table.
 USERGUI storedOrDefaultOptions(int item_id, const std::string& title, int version, std::span<const DRIVEROPTION> table);
 const DRIVEROPTION& findOption(std::span<const DRIVEROPTION> table, int setting);  // which must be there
+unsigned optionId(std::span<const DRIVEROPTION> table, int setting);  // 0 when the table has no such option

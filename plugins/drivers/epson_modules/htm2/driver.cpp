@@ -2,7 +2,7 @@
 
 #include "plugins/drivers/epson_modules/htm2/driver.h"
 
-#include "libs/libovserver/status_monitor.h"
+#include "libs/libkx_epson/status.h"
 
 #include "kxlib/store/store.h"
 #include "kxlib/usergui/settings.h"
@@ -81,9 +81,11 @@ int printerFunction(int, const std::string& path, unsigned index)
     return escp2::writePrinterFunction(model.maintenance.functions, model.maintenance.auto_nozzle_check, path, index);
 }
 
-// The engine doesn't ask printers for their status, so they go without a monitor, like those that aren't on the
-// network.
-std::unique_ptr<STATUSMONITOR> createStatusMonitor(int, PRINTERSTATUSCALLBACK, ABORTFLAG*) { return nullptr; }
+std::unique_ptr<STATUSMONITOR> createStatusMonitor(int printer_id, PRINTERSTATUSCALLBACK callback, ABORTFLAG*)
+{
+    const epson::STATUSHOOKS hooks{.media_data_directory = model.media_directory ? model.media_directory : ""};
+    return epson::epsonStatusMonitorCreate(printer_id, callback, *model.status, hooks);
+}
 
 }  // namespace
 

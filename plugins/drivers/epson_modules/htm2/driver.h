@@ -25,8 +25,8 @@ std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object);
 
 }  // namespace htm2
 
-#define EXPORT_HTM2_DRIVER(DESCRIPTION)                                                                             \
-    static_assert(htm2::usable(DESCRIPTION), "a paper type has no print modes, or print modes have no paper type"); \
+#define EXPORT_HTM2_DRIVER(DESCRIPTION)                                                                       \
+    static_assert(htm2::usable(DESCRIPTION), "the status is missing, or paper types and print modes differ"); \
     constinit const htm2::MODEL& htm2::model = ::DESCRIPTION;
 
 #define EXPORT_HTM2_SPECIAL_INKS EXPORT_PAPER_PROFILE(htm2) EXPORT_SEPARATION(htm2)

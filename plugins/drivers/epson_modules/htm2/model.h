@@ -5,6 +5,8 @@
 #include "plugins/drivers/epson_modules/htm2/module.h"
 #include "plugins/drivers/escp2/common/maintenance.h"
 
+#include "libs/libkx_epson/status_models.h"
+
 #include <optional>
 #include <span>
 
@@ -89,6 +91,7 @@ struct MODEL {
     const char* file_name = "";
     const char* version = "1.01";
     unsigned flags = usual_flags | OUTPUTDRIVER_HARDWARE_MARGINS;
+    const epson::STATUSMODEL* status = nullptr;
     MODULEFILES module = {};
     const char* media_directory = nullptr;  // holds the media data that each printer has reported, by its address
 
@@ -112,7 +115,7 @@ struct MODEL {
 constexpr bool usable(const MODEL& description)
 {
     const auto papers = std::ranges::find(description.options, PAPER_TYPE, &DRIVEROPTION::setting);
-    if (papers == description.options.end()) return false;
+    if (!description.status || papers == description.options.end()) return false;
     const int count = int(papers->row.choices.size());
     for (int paper = 0; paper < count; ++paper) {
         const auto isPlain = [paper](const MODERUN& run) { return run.paper_type == paper && run.inks == 0; };

@@ -6,6 +6,8 @@
 #include "plugins/drivers/escp2/common/bands.h"
 #include "plugins/drivers/escp2/common/page.h"
 
+#include "libs/libkx_epson/status.h"
+
 #include "kxlib/colour/spaces.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/usergui/settings.h"
@@ -233,13 +235,11 @@ int printerFunction(int, const std::string& path, unsigned index)
     return writePrinterFunction(model.functions, model.auto_nozzle_check, path, index);
 }
 
-// The engine doesn't ask printers for their status, so they go without a monitor, like those that aren't on the
-// network.
-struct NOMONITOR {
-    void jobStart(unsigned) {}
-    void jobEnd(unsigned) {}
-};
-std::unique_ptr<NOMONITOR> createStatusMonitor(int, PRINTERSTATUSCALLBACK, ABORTFLAG*) { return nullptr; }
+std::unique_ptr<STATUSMONITOR> createStatusMonitor(int printer_id, PRINTERSTATUSCALLBACK callback, ABORTFLAG*)
+{
+    const auto media_name = [](unsigned id) { return epson::mediaNameIn(model.media, &MEDIUM::id, id); };
+    return epson::epsonStatusMonitorCreate(printer_id, callback, *model.status, {.media_name = media_name});
+}
 
 }  // namespace
 
@@ -257,25 +257,17 @@ int getResolution(PAGESETUP& pagesetup)
     return 0;
 }
 
-// The engine doesn't drive the instrument: it lays out no charts for it, and one that is sent to it fails.
-
 std::vector<std::string> downloadExtras() { return {"lib/epson/plugins/ACCEL_SDK"}; }
 
-int deliver(int, KXJOB& job, const DESTINATION*, const ABORTFLAG&)
+int deliver(int, KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort)
 {
-    KXLOG(LOG_LEVEL_ERROR, "%s cannot be measured with the printer's own instrument", job.name.c_str());
-    return -1;
-}
-
-std::unique_ptr<KXPAINTER> chart(const USERGUI*, const std::vector<KXCOMBOCOLOUR>&, unsigned, SPECTROREADMODE, bool)
-{
-    return nullptr;
-}
-
-std::unique_ptr<KXPAINTER> chartForPagesetup(const std::vector<KXCOMBOCOLOUR>&, const PAGESETUP*, unsigned,
-                                             SPECTROREADMODE, bool, unsigned)
-{
-    return nullptr;
+    const epson::MEASURINGOPTIONS options{.label = optionId(model.options, INLINE_LABEL),
+                                          .illumination = optionId(model.options, ILLUMINATION),
+                                          .drying_time = optionId(model.options, MEASURING_DRYING_TIME),
+                                          .skip_always = optionId(model.options, SKIP_ALWAYS),
+                                          .skip_charts = optionId(model.options, SKIP_CHARTS)};
+    const epson::SPECTROPROOFER printer{.printer_name = model.measuring_name, .label_by_default = true};
+    return epson::printAndMeasure(printer, options, LABELDRIVER{".ep2"}, job, destination, abort);
 }
 
 }  // namespace escp2

@@ -12,6 +12,8 @@
 #include "plugins/drivers/escp2/common/commands.h"
 #include "plugins/drivers/escp2/common/model.h"
 
+#include "libs/libkx_epson/spectroproofer.h"
+
 namespace escp2 {
 
 extern const MODEL& model;  // of this plug-in
@@ -21,11 +23,6 @@ int updateOptions(int item_id, USERGUI& options, int colourspace);
 
 std::vector<std::string> downloadExtras();
 int deliver(int printer_id, KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort);
-std::unique_ptr<KXPAINTER> chart(const USERGUI* settings, const std::vector<KXCOMBOCOLOUR>& colours,
-                                 unsigned patches_per_row, SPECTROREADMODE mode, bool one_plane);
-std::unique_ptr<KXPAINTER> chartForPagesetup(const std::vector<KXCOMBOCOLOUR>& colours, const PAGESETUP* pagesetup,
-                                             unsigned patches_per_row, SPECTROREADMODE mode, bool one_plane,
-                                             unsigned job_id);
 
 }  // namespace escp2
 
@@ -37,4 +34,4 @@ std::unique_ptr<KXPAINTER> chartForPagesetup(const std::vector<KXCOMBOCOLOUR>& c
 #define EXPORT_ESCP2_PRINT_MODES EXPORT_RESOLUTION(escp2) EXPORT_OPTION_UPDATE(escp2)
 
 #define EXPORT_ESCP2_MEASURING \
-    EXPORT_DOWNLOAD_EXTRAS(escp2) EXPORT_DELIVERY(escp2) EXPORT_CHART(escp2) EXPORT_CHART_FOR_PAGESETUP(escp2)
+    EXPORT_DOWNLOAD_EXTRAS(escp2) EXPORT_DELIVERY(escp2) EXPORT_CHART(epson) EXPORT_CHART_FOR_PAGESETUP(epson)

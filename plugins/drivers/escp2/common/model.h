@@ -5,6 +5,8 @@
 #include "plugins/drivers/common/paper_profile.h"
 #include "plugins/drivers/escp2/common/maintenance.h"
 
+#include "libs/libkx_epson/status_models.h"
+
 #include "kxlib/colour/colourspace.h"
 #include "kxlib/plugins/plugin_info.h"
 
@@ -208,6 +210,8 @@ struct MODEL {
     bool large_dots_only = false;  // at 1200 x 1200 dpi medium dots print as large ones
     std::span<const PRINTERFUNCTION> functions = photoPrinterFunctions;
     std::uint8_t auto_nozzle_check = 0x01;
+    const epson::STATUSMODEL* status = nullptr;
+    const char* measuring_name = "";  // by which the measuring library knows a printer with an instrument
 };
 
 // What the engine relies on, for a static_assert.
@@ -231,7 +235,7 @@ constexpr bool usable(const MODEL& model)
     return std::ranges::all_of(model.modes, printable) &&
            mode_is_option == bool(model.flags & OUTPUTDRIVER_RESOLUTION) && !model.media.empty() &&
            choices(MEDIA) == model.media.size() && choices(SHEET_SIZE) == model.sheet_sizes.size() &&
-           !model.inks.empty() && !model.header.empty() && model.placement;
+           !model.inks.empty() && !model.header.empty() && model.placement && model.status;
 }
 
 }  // namespace escp2

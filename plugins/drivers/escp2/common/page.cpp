@@ -1,5 +1,7 @@
 #include "plugins/drivers/escp2/common/page.h"
 
+#include "libs/libovserver/inline_label.h"
+
 #include "kxlib/log/log.h"
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/system/units.h"
@@ -57,7 +59,7 @@ void applySheetSize(PAGE& page)
 
 bool skipsHead(const SETTINGS& settings, const KXJOB& job)
 {
-    if (job.name == "Calcheck inline label") return false;
+    if (job.name == INLINE_LABEL_JOB_NAME) return false;
     return settings[SKIP_ALWAYS] || (settings[SKIP_CHARTS] && ((job.flags & JOB_ICC_TARGET) || isCalcheckChart(job)));
 }
 

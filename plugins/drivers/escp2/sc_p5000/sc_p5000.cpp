@@ -135,6 +135,8 @@ constexpr MODEL description{
     .header = header,
     .trailer = trailer,
     .compression = PACKED_ROWS_WITH_LENGTH,
+    .status = &epson::status_of::sc_p5000,
+    .measuring_name = "Epson SC-P5000 Series",
 };
 
 }  // namespace

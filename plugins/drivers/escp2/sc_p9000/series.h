@@ -160,14 +160,17 @@ constexpr MODEL series{
     .placement = placement,
     .header = header,
     .trailer = trailer,
+    .measuring_name = "Epson SC-P9000 Series",
 };
-constexpr MODEL printer(const char* name, const char* file_name, const char* version, const char* options_title)
+constexpr MODEL printer(const char* name, const char* file_name, const char* version, const char* options_title,
+                        const epson::STATUSMODEL& status)
 {
     MODEL model = series;
     model.name = name;
     model.file_name = file_name;
     model.version = version;
     model.options_title = options_title;
+    model.status = &status;
     return model;
 }
 

@@ -191,6 +191,8 @@ constexpr MODEL description{
     .trailer = trailer,
     .compression = PACKED_ROWS_WITH_LENGTH,
     .large_dots_only = true,
+    .status = &epson::status_of::sc_p9500,
+    .measuring_name = "Epson SC-P9500 Series",
 };
 
 }  // namespace

@@ -2,7 +2,7 @@
 
 #include "plugins/drivers/epson_modules/emodule/common/driver.h"
 
-#include "libs/libovserver/status_monitor.h"
+#include "libs/libkx_epson/status.h"
 #include "plugins/drivers/epson_modules/common/bundle.h"
 #include "plugins/drivers/epson_modules/emodule/common/engine.h"
 
@@ -59,9 +59,14 @@ std::vector<std::string> downloadExtras()
     return folders;
 }
 
-// The engine doesn't ask printers for their status, so they go without a monitor, like those that aren't on the
-// network.
-std::unique_ptr<STATUSMONITOR> createStatusMonitor(int, PRINTERSTATUSCALLBACK, ABORTFLAG*) { return nullptr; }
+std::unique_ptr<STATUSMONITOR> createStatusMonitor(int printer_id, PRINTERSTATUSCALLBACK callback, ABORTFLAG*)
+{
+    epson::STATUSHOOKS hooks;
+    hooks.media_name = [](unsigned id) { return epson::mediaNameIn(model.papers, &PAPER::media_code, id); };
+    if (model.media_folder)
+        hooks.fetch_calibration_data = [](const std::string& address) { return fetchCalibrationData(model, address); };
+    return epson::epsonStatusMonitorCreate(printer_id, callback, *model.status, hooks);
+}
 
 constexpr std::uint8_t AUTO_CHECK_CODE = 0x01;
 
@@ -84,10 +89,15 @@ std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup)
     return CreateDefaultPaperProfileFromPagesetup(pagesetup, 8, 256);
 }
 
-int deliver(int, KXJOB& job, const DESTINATION*, const ABORTFLAG&)
+int deliver(int, KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort)
 {
-    KXLOG(LOG_LEVEL_ERROR, "%s cannot be measured with the printer's own instrument", job.name.c_str());
-    return -1;
+    const epson::MEASURINGOPTIONS options{.label = optionId(model.options, INLINE_LABEL),
+                                          .illumination = optionId(model.options, ILLUMINATION),
+                                          .drying_time = optionId(model.options, MEASURING_DRYING_TIME),
+                                          .skip_always = optionId(model.options, SKIP_ALWAYS),
+                                          .skip_charts = optionId(model.options, SKIP_CHARTS)};
+    const LABELDRIVER driver{.extension = model.stream.extension, .paper_profile = paperProfile};
+    return epson::printAndMeasure(model.spectroproofer, options, driver, job, destination, abort);
 }
 
 }  // namespace emodule

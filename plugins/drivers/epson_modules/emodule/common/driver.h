@@ -22,11 +22,7 @@ int updateOptions(int item_id, USERGUI& options, int colourspace);
 int nozzleCheck(int printer_id, const std::string& path, MAINTENANCEKIND kind);
 int printerFunction(int printer_id, const std::string& path, unsigned index);
 std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup);
-
-// The engine doesn't drive the printer's instrument: it lays out no charts for it, and one that is sent to it fails.
 int deliver(int printer_id, KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort);
-std::unique_ptr<KXPAINTER> chart(const auto&...) { return nullptr; }
-std::unique_ptr<KXPAINTER> chartForPagesetup(const auto&...) { return nullptr; }
 
 }  // namespace emodule
 
@@ -39,5 +35,5 @@ std::unique_ptr<KXPAINTER> chartForPagesetup(const auto&...) { return nullptr; }
 #define EXPORT_EMODULE_MEASURING  \
     EXPORT_PAPER_PROFILE(emodule) \
     EXPORT_DELIVERY(emodule)      \
-    EXPORT_CHART(emodule)         \
-    EXPORT_CHART_FOR_PAGESETUP(emodule)
+    EXPORT_CHART(epson)           \
+    EXPORT_CHART_FOR_PAGESETUP(epson)

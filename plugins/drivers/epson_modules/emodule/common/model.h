@@ -5,6 +5,9 @@
 #include "plugins/drivers/common/options.h"
 #include "plugins/drivers/escp2/common/maintenance.h"
 
+#include "libs/libkx_epson/spectroproofer.h"
+#include "libs/libkx_epson/status_models.h"
+
 #include "kxlib/colour/colourspace.h"
 #include "kxlib/plugins/plugin_info.h"
 
@@ -233,6 +236,9 @@ struct MODEL {
     SETTING modules_by = INK_SET;
     bool media_folder = true;  // the printer's calibration data are kept in a folder below lib/media/epson
     RECORDFORMAT records;
+
+    const epson::STATUSMODEL* status = nullptr;
+    epson::SPECTROPROOFER spectroproofer = {};  // with OUTPUTDRIVER_MEASURES_CHARTS
 };
 
 // Makes one table of single rows and arrays of rows, in the order given.
@@ -270,7 +276,7 @@ constexpr bool usable(const MODEL& model)
     const std::size_t paper_names = optionOf(model, PRINT_MODE) ? model.papers.size() : 0;
     return !model.papers.empty() && choices(PAPER_TYPE) == paper_names &&
            choices(PAPER_SOURCE) == model.sources.size() && choices(SHEET_SIZE) == model.sheet_sizes.size() &&
-           choices(model.modules_by) == model.modules.size() && model.records.bottom;
+           choices(model.modules_by) == model.modules.size() && model.records.bottom && model.status;
 }
 
 }  // namespace emodule

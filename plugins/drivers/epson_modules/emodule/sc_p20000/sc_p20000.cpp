@@ -38,6 +38,7 @@ constexpr MODEL description{
                 .adjustment_version = 7,
                 .texts = {.version = 5, .job_id = true},
                 .amend = printBlackAndWhiteWithoutEscP3},
+    .status = &epson::status_of::sc_p20000_module,
 };
 
 }  // namespace

@@ -43,6 +43,7 @@ constexpr MODEL description{
                 .texts = {.version = 5, .job_id = true},
                 .paths_version = 0,
                 .amend = amend},
+    .status = &epson::status_of::sc_p20500,
 };
 
 }  // namespace

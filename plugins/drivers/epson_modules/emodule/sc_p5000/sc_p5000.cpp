@@ -71,6 +71,8 @@ constexpr MODEL description{
                 .bottom = bottomFixed,
                 .adjustment_version = 4,
                 .texts = {.version = 4}},
+    .status = &epson::status_of::sc_p5000_module,
+    .spectroproofer = {.printer_name = "Epson SC-P5000 Series", .label_lengthens_page = true},
 };
 
 }  // namespace

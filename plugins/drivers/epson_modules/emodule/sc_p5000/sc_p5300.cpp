@@ -80,6 +80,7 @@ constexpr MODEL description{
                           .system = "macOS"},
                 .page_version = 5,
                 .amend = amend},
+    .status = &epson::status_of::sc_p5300,
 };
 
 }  // namespace

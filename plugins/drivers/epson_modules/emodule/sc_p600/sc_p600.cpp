@@ -18,6 +18,7 @@ constexpr MODEL description = [] {
     printer.papers = papers;
     printer.folder = "scp600";
     printer.modules = modules;
+    printer.status = &epson::status_of::sc_p600;
     return printer;
 }();
 

@@ -27,6 +27,7 @@ constexpr MODEL description = [] {
     printer.folder = "scp800";
     printer.modules = modules;
     printer.records.amend = amend;
+    printer.status = &epson::status_of::sc_p600;
     return printer;
 }();
 

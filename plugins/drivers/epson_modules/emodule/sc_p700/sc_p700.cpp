@@ -102,6 +102,7 @@ constexpr MODEL description{
                 .paths_version = 0,
                 .page_version = 6,
                 .amend = amend},
+    .status = &epson::status_of::sc_p700,
 };
 
 }  // namespace

@@ -30,6 +30,7 @@ constexpr MODEL description = [] {
     printer.abwp_needs_rgb = true;
     printer.folder = "scp8500d";
     printer.records.managed_colour = 0;
+    printer.status = &epson::status_of::sc_p8500d;
     return printer;
 }();
 

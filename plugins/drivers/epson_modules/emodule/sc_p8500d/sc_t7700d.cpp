@@ -25,6 +25,7 @@ constexpr MODEL description = [] {
     printer.modules = modules;
     printer.folder = "t7700d";
     printer.records.managed_colour = 14;
+    printer.status = &epson::status_of::sc_t7700d;
     return printer;
 }();
 

@@ -13,6 +13,7 @@ constexpr MODEL description = [] {
     printer.options_title = "EPSON SC-P9000 / SC-P7000 / SC-P8000 / SC-P6000 with Epson Precision Dot options";
     printer.options_version = 6;
     printer.abwp = {.first = 22, .last = 31, .anchor = 19};
+    printer.status = &epson::status_of::sc_p9000;
     return printer;
 }();
 

@@ -70,6 +70,7 @@ constexpr MODEL series{
                 .adjustment_version = 4,
                 .texts = {.version = 5},
                 .paths_version = 2},
+    .spectroproofer = {.printer_name = "Epson SC-P9000 Series", .margins = 0.234 * 25.4, .label_lengthens_page = true},
 };
 
 }  // namespace emodule

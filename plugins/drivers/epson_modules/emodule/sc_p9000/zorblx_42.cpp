@@ -11,6 +11,7 @@ constexpr MODEL description = [] {
     printer.version = "1.01";
     printer.options_version = 5;
     printer.matches_sheet_sizes = false;
+    printer.status = &epson::status_of::zorblx_42;
     return printer;
 }();
 

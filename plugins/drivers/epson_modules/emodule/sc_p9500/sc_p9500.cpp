@@ -124,6 +124,8 @@ constexpr MODEL description{
                 .adjustment_version = 9,
                 .texts = {.version = 5, .job_id = true},
                 .amend = amend},
+    .status = &epson::status_of::sc_p9500,
+    .spectroproofer = {.printer_name = "Epson SC-P9500 Series"},
 };
 
 }  // namespace

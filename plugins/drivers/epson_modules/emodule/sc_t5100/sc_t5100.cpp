@@ -42,6 +42,7 @@ constexpr MODEL description = [] {
     printer.sources = sources;
     printer.modules = modules;
     printer.folder = "t5100";
+    printer.status = &epson::status_of::sc_t5100;
     return printer;
 }();
 

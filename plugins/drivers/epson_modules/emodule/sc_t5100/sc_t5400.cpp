@@ -35,6 +35,7 @@ constexpr MODEL description = [] {
     printer.modules = modules;
     printer.folder = "t5400";
     printer.records.colour_kind = {.rgb = 1, .cmyk = 0};
+    printer.status = &epson::status_of::sc_t5400;
     return printer;
 }();
 

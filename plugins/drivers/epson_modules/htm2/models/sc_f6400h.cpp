@@ -74,6 +74,7 @@ constexpr MODEL description{
     .name = "EPSON SC-F6400H/SC-F6430H/SC-F6440H/SC-F6450H/SC-F6460H/SC-F6470H with Epson Precision Dot",
     .file_name = "drv-epson-sc-f6400h-htm.so",
     .flags = usual_flags | OUTPUTDRIVER_HARDWARE_MARGINS | special_ink_flags,
+    .status = &epson::status_of::sc_f6400,
     .module = {.directory = "scf6400h", .cmyk_bundle = "EPHR_KG37.plugin", .settings_by_inks = settings_files},
     .media_directory = "lib/media/epson/scf6400H",
     .options = options,

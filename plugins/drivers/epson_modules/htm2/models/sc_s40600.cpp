@@ -49,6 +49,7 @@ constexpr MODEL description{
     .file_name = "drv-epson-sc-s40600-htm.so",
     .version = "1.08",
     .flags = usual_flags,
+    .status = &epson::status_of::sc_s40600_module,
     .module = {.directory = "sc40600", .cmyk_bundle = "EPHR_KG05.plugin", .rgb_bundle = "EPHR_KG05R.plugin"},
     .media_directory = "lib/media/epson/scs40600",
     .options_title = "EPSON SC-S40600/SC-S40610/SC-S40650/SC-S40670/SC-S40680 with Epson Precision Dot Options",

@@ -47,6 +47,7 @@ constexpr MODEL description{
     .file_name = "drv-epson-sc-s60600-htm.so",
     .version = "1.09",
     .flags = usual_flags,
+    .status = &epson::status_of::sc_s60600_module,
     .module = {.directory = "sc60600", .cmyk_bundle = "EPHR_KG06.plugin", .rgb_bundle = "EPHR_KG06R.plugin"},
     .media_directory = "lib/media/epson/scs60600",
     .options_title = "EPSON SC-S60600/SC-S60610/SC-S60650/SC-S60670/SC-S60680 with Epson Precision Dot Options",

@@ -113,6 +113,7 @@ constexpr MODEL description{
     .file_name = "drv-epson-sc-s80600-htm.so",
     .version = "1.10",
     .flags = usual_flags | special_ink_flags,
+    .status = &epson::status_of::sc_s80600_module,
     .module = {.directory = "sc80600", .cmyk_bundle = "EPHR_KG07.plugin", .rgb_bundle = "EPHR_KG07R.plugin"},
     .media_directory = "lib/media/epson/scs80600",
     .options_title = "EPSON SC-S80600/SC-S80610/SC-S80650/SC-S80670/SC-S80680 with Epson Precision Dot Options",
