@@ -1,5 +1,6 @@
 // Pages and status through the installed server, with the stand-ins of HP's raster library and UniLib.
 
+#include "shared/render/testing/profiles.h"
 #include "tests/support/added_printer.h"
 #include "tests/support/scripted_printer.h"
 #include "tests/support/standins.h"
@@ -103,8 +104,9 @@ TEST_F(HpPrinters, everyDriverPrintsWhatThePipelineGaveIt)
     const struct { const char *driver, *colours, *planes; std::vector<std::string> options = {}; } cases[] = {
         {"dj2530",         "cmyk",    "CMYnk"},
         {"dj2500",         "black",   "nk"},
-        {"dj790",          "cmyk",    "CMYnk", {"Paper type=Satin Photo Paper", "Print mode=1200x600dpi 12 Pass Unidirectional"}},
+        {"dj790",          "ncolour", "CMYnk", {"Paper type=Satin Photo Paper", "Print mode=1200x600dpi 12 Pass Unidirectional"}},
         {"z5600",          "cmyk",    "CMYk"},
+        {"z5600",          "ncolour", "CMYkR"},
         {"d5800",          "cmyk",    "CMYK"},
         {"d5800",          "black",   "K"},
         {"pagewide-xl",    "rgb",     "RGB"},
@@ -123,11 +125,14 @@ TEST_F(HpPrinters, everyDriverPrintsWhatThePipelineGaveIt)
         {"latex560",       "cmyk",    "CMYK"},
     };
     // clang-format on
+    TESTPROFILE::save(server.root / "lib/icc/printers/five.icc", cmsSig5colorData, 5);
     start();
     server.client("set system options+=" + std::to_string(SETTING_DUMP_SCREENING | SETTING_DUMP_COLOURSPACE));
     for (const auto& c : cases) {
         SCOPED_TRACE(c.driver + std::string(", ") + c.colours);
         const ADDEDPRINTER printer(server, std::string("drv-hp-") + c.driver, {c.colours, c.options});
+        if (c.colours == std::string("ncolour"))
+            server.client("set media " + printer.name + " output_profile=printers/five.icc");
         const PRINTOUT out = printer.printDocument(strip);
         const auto dump = takeDump();
         EXPECT_TRUE(out.printed && out.files.size() == 1 && dump) << out.messages;
