@@ -1,8 +1,71 @@
 #include "kxapp/files.h"
 
-#include <filesystem>
+#include "kxlib/files/files.h"
+#include "kxlib/system/crypto.h"
+
+#include <QCryptographicHash>
+#include <QFile>
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <map>
+#include <unistd.h>
 
 namespace fs = std::filesystem;
+
+namespace {
+
+// At exit the directory goes only when it is empty: what is left belongs to a program that we started.
+struct SCRATCHDIRECTORY {
+    SCRATCHDIRECTORY()
+    {
+        if (!::mkdtemp(path.data())) path.clear();
+    }
+    ~SCRATCHDIRECTORY() { ::rmdir(path.c_str()); }
+
+    std::string path = getOSTempDirectory() + "/orvane-XXXXXX";
+    std::atomic<unsigned> names_given = 0;
+};
+
+// Links to directories are not followed.
+template <class Visit> void forEachFileBelow(const std::string& directory, const Visit& visit)
+{
+    std::error_code error;
+    for (const fs::directory_entry& entry : KXDir::entrylist(directory)) {
+        const fs::file_status status = entry.symlink_status(error);
+        if (fs::is_directory(status)) forEachFileBelow(entry.path(), visit);
+        else if (fs::is_regular_file(status)) visit(entry);
+    }
+}
+
+}  // namespace
+
+std::string KXFileInfo::scratchfile()
+{
+    static SCRATCHDIRECTORY directory;
+    return directory.path.empty() ? "" : directory.path + '/' + std::to_string(++directory.names_given);
+}
+
+std::vector<fs::directory_entry> KXDir::entrylist(const std::string& directory)
+{
+    std::vector<fs::directory_entry> entries;
+    std::error_code error;
+    for (fs::directory_iterator entry(directory, error), end; !error && entry != end; entry.increment(error))
+        entries.push_back(*entry);
+    std::ranges::sort(entries);
+    return entries;
+}
+
+std::int64_t KXDir::size(const std::string& directory)
+{
+    std::int64_t bytes = 0;
+    forEachFileBelow(directory, [&](const fs::directory_entry& file) {
+        std::error_code error;
+        const std::uintmax_t size = file.file_size(error);
+        if (!error) bytes += static_cast<std::int64_t>(size);
+    });
+    return bytes;
+}
 
 std::string KXDir::findProgramLibResourceDirectory(const std::string& name)
 {
@@ -11,4 +74,31 @@ std::string KXDir::findProgramLibResourceDirectory(const std::string& name)
     for (const fs::path& root : {program.parent_path().parent_path(), fs::current_path(error)})
         if (!root.empty() && fs::is_directory(root / name, error)) return (root / name).string();
     return {};
+}
+
+std::string KXDir::shortDigest(const std::string& directory)
+{
+    std::error_code error;
+    const fs::path canonical = fs::canonical(directory.empty() ? "." : directory, error);
+    return sha256Hex(error ? directory : canonical.string()).substr(0, 8);
+}
+
+std::string Calc::sha256sumFile(const std::string& path)
+{
+    QFile file(QString::fromStdString(path));
+    QCryptographicHash digest(QCryptographicHash::Sha256);
+    return file.open(QIODevice::ReadOnly) && digest.addData(&file) ? digest.result().toHex().toStdString() : "";
+}
+
+std::string Calc::sha256sumPath(const std::string& path)
+{
+    std::error_code error;
+    if (!fs::is_directory(path, error)) return sha256sumFile(path);
+    std::map<std::string, std::string> digests;
+    forEachFileBelow(path, [&](const fs::directory_entry& file) {
+        digests[file.path().lexically_relative(path)] = sha256sumFile(file.path());
+    });
+    std::string list;
+    for (const auto& [name, digest] : digests) list += name + '\0' + digest + '\n';
+    return sha256Hex(list);
 }

@@ -1,14 +1,19 @@
 #pragma once
 // The settings of a desktop program: one file for each installation, in the user's own configuration directory.
+// Sections of keys are held in memory between open and save. Their names may hold any character.
 
 #include <QByteArray>
+#include <map>
 #include <string>
 
-class KXRegistry {  // sections of keys, held in memory between open and save
+class KXRegistry {
 public:
+    // The absolute path of the store of that name that belongs to the directory. The file need not exist.
     static std::string getregname(const std::string& directory, const std::string& name);
     bool open(const std::string& file);  // a missing file is an empty store; false: unreadable, defaults answer
     int save(const std::string& file);   // 0 or -1
+    const std::string& file() const { return file_; }  // as given to open; empty before
+    // In every section that was written since open, drops the keys that were not.
     void purge();
 
     bool existsNoCreate(const std::string& section) const;
@@ -22,4 +27,12 @@ public:
     void putulong(const std::string& section, const std::string& key, unsigned long value);
     void putbool(const std::string& section, const std::string& key, bool value);
     void putdata(const std::string& section, const std::string& key, const QByteArray& value);
+
+private:
+    struct VALUE {
+        std::string text;
+        bool written = false;
+    };
+    std::string file_;
+    std::map<std::string, std::map<std::string, VALUE>> sections_;
 };

@@ -2,17 +2,28 @@
 // A desktop program's connection to the daemon's RPC port. A failed call closes it.
 
 #include "kxlib/items/client.h"
+#include "kxlib/net/rpc.h"
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
-class KXRPCclient {  // GUI thread only
+class KXRPCclient {
 public:
-    bool connect(const std::string& host, std::uint16_t port);  // 2 s at most
-    void disconnect();
-    bool connected() const;
+    // Takes 2 seconds at most, and does nothing while it is connected to the same place.
+    bool connect(const std::string& host, std::uint16_t port);
+    void disconnect() { channel_.reset(); }
+    bool connected() const { return channel_ != nullptr; }
     std::optional<std::vector<CONNECTEDCLIENT>> clientlist();  // 5 s at most; nothing on failure
+    // The line goes to the daemon's log, or to this program's when the daemon doesn't take it.
     void kxlogmessage(const std::string& module, const std::string& routine, int level, const std::string& text);
+
+private:
+    bool finishCall();
+
+    std::string host_;
+    std::uint16_t port_ = 0;
+    std::unique_ptr<KXRPC> channel_;
 };

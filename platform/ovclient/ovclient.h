@@ -1,20 +1,25 @@
 #pragma once
-// What the desktop programs take from the clients.
+// What the desktop programs take from the clients. For the GUI thread only.
 
 #include <QMessageBox>
 #include <QProgressDialog>
 #include <QString>
 
 namespace OVGlobals {
-QString kxclientFont();
-}  // namespace OVGlobals
+QString kxclientFont();  // empty: the system's font
+}
+
 namespace PacketTypeInfo {
+// The heading for the items of a type that plug-ins serve; empty for other types.
 QString getDisplayName(int itemType);
-}
-// repaints; -1 once the user has cancelled
+}  // namespace PacketTypeInfo
+
 namespace GUIUtil {
-int updateProgressDialog(QProgressDialog*, int value);
-}
+// Sets the value and repaints. -1 once the user has cancelled.
+int updateProgressDialog(QProgressDialog* dialog, int value);
+}  // namespace GUIUtil
+
 namespace KXErrorKit {
-void popDialog(QWidget* parent, const QString& routine, const QString& message, QMessageBox::Icon);
-}
+// A modal message with an OK button; the routine stands small above it.
+void popDialog(QWidget* parent, const QString& routine, const QString& message, QMessageBox::Icon icon);
+}  // namespace KXErrorKit
