@@ -505,6 +505,22 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
          {"\"media_key\": \"Matte\"", "\"copies\": 3", "\"options2\": 268435969", "\"x_scale\": 0.5", "\"7\"",
           "\"intent\": 1"},
          {"printer_key"}},
+        {"switches by name", "set pagesetup Posters rotation=270 nesting=on hot_folder=on", {"rotation is now 270"}},
+        {"are bits", "show pagesetup Posters", {"\"options1\": 320", "\"options3\": 516"}},
+        {"a whole word",
+         "set pagesetup Posters options2=32",
+         {"hot_folder is now off", "raw_port is now on"},
+         {"nesting"}},
+        {"listed", "set pagesetup Posters", {"nesting              on "}},
+        {"no such value", "set pagesetup Posters rotation=45", {"rotation can be 0 | auto | 90"}},
+        {"options without effect", "settings printer SC-P9500 'Paper thickness=Custom'", {"settings media " + media}},
+        {"of a page set-up too", "settings pagesetup Posters", {"settings media 'Matte'"}},
+        {"the example of the help",
+         "settings media " + media + " 'Cutter Control= Auto Cutting Off '",
+         {},
+         {"kxclient"}},
+        {"a printer with a list", "addprinter Flat drv-cet-k2.so --resolution 498x300 127.0.0.1:1", {"Added"}},
+        {"of resolutions", "printer Flat", {"Resolutions  498x300, 498x600"}},
         {"no such field", "set system slots=3", {"slots: there is no such field"}},
         {"no such item", "set pagesetup Posters media_key=Glossy", {"There is no Media \"Glossy\""}},
         {"no such option", "jobs --all", {"\"jobs\" has no option --all"}},
@@ -513,7 +529,7 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
         {"a wrong class", "items printesr", {"There is no class of items named \"printesr\""}},
         {"a wrong command", "prnit x", {"There is no command \"prnit\"; did you mean print?"}},
         {"too few words", "cancel", {"Usage: kxclient cancel NUMBER...|QUEUE"}},
-        {"help", "help settings", {"kxclient settings media Luster"}},
+        {"help", "help settings", {"kxclient settings media 'Luster"}},
         {"a missing file", "print nothing.pdf", {"Can't read nothing.pdf: No such file"}},
         {"plug-ins", "plugins destinations", {"rawsocket.so", "Raw socket Rev 1.0"}},
     };
@@ -538,6 +554,9 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
     EXPECT_NE(printed.find("how it looks: "), std::string::npos) << printed;
     const std::string failed = server.client("print '" + (server.root / "bin/kxclient").string() + "'");
     EXPECT_NE(failed.find("kxclient failed"), std::string::npos) << failed;
+    server.client("print --no-wait --to Flat --test welcome.pdf");
+    EXPECT_TRUE(
+        waitUntil([&] { return server.client("jobs").find("(Cannot connect to 127.0.0.1") != std::string::npos; }));
     EXPECT_EQ(server.end(SIGTERM), 0);
 }
 

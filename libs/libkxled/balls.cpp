@@ -74,6 +74,9 @@ private:
 
 }  // namespace
 
-std::unique_ptr<WledEffect> makeBouncingBalls(LEDFramebuffer& frame) { return std::make_unique<BouncingBallEffect>(frame); }
+std::unique_ptr<WledEffect> makeBouncingBalls(LEDFramebuffer& frame)
+{
+    return std::make_unique<BouncingBallEffect>(frame);
+}
 
 }  // namespace led

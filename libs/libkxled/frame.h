@@ -42,7 +42,7 @@ public:
         return pixels_[std::size_t((height - 1 - y) * width + x)];
     }
 
-    void drawPixel(int x, int y, CRGB colour);                  // nothing outside the frame
+    void drawPixel(int x, int y, CRGB colour);               // nothing outside the frame
     void addRow(float x, int y, float length, CRGB colour);  // an LED that is partly covered gets its share
     void clear();
 

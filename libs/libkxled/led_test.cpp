@@ -30,7 +30,8 @@ TEST(Led, colours)
     frame.addRow(2.5, 1, 2, {200, 0, 0});
     frame.addRow(3, 1, 1, {100, 0, 0});
     const CRGB half{100, 0, 0}, full{255, 0, 0};
-    EXPECT_THAT(std::vector(frame.pixels().begin(), frame.pixels().begin() + 4), testing::ElementsAre(half, CRGB(), half, full));
+    EXPECT_THAT(std::vector(frame.pixels().begin(), frame.pixels().begin() + 4),
+                testing::ElementsAre(half, CRGB(), half, full));
 }
 
 TEST(Led, aGliderCrossesTheEdges)

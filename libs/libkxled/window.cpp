@@ -44,12 +44,12 @@ LEDWindow::LEDWindow(KXRegistry* store) : store_(store), panel_(new LEDPanel(thi
 void LEDWindow::createMenus()
 {
     auto* const about = new QAction("checkit", this);
-    about->setShortcut(Qt::CTRL | Qt::SHIFT | Qt::Key_F12);
+    about->setShortcut(QKeySequence("Ctrl+Shift+F12"));
     about->setMenuRole(QAction::AboutQtRole);
     connect(about, &QAction::triggered, qApp, &QApplication::aboutQt);
 
     auto* const closing = new QAction(tr("Server Settings") + "...", this);
-    closing->setShortcut(Qt::CTRL | Qt::Key_W);
+    closing->setShortcut(QKeySequence("Ctrl+W"));
     connect(closing, &QAction::triggered, this, &QWidget::close, Qt::QueuedConnection);
     addActions({about, closing});
 }

@@ -3,6 +3,7 @@
 #include "kxlib/system/text.h"
 #include "kxlib/usergui/usergui.h"
 #include "programs/kxclient/commands.h"
+#include "programs/kxclient/switches.h"
 
 #include <QJsonArray>
 #include <QJsonDocument>
@@ -123,10 +124,11 @@ int changeItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 }
 
 // "FIELD=VALUE", "FIELD+=BITS" or "FIELD-=BITS". The field's present value tells a text from the rest.
-void assign(QJsonObject& fields, const std::string& assignment)
+void assign(unsigned storage_class, QJsonObject& fields, const std::string& assignment)
 {
     const std::size_t equals = assignment.find('=');
     if (equals == 0 || equals == std::string::npos) throw USAGEERROR("\"" + assignment + "\" is no FIELD=VALUE");
+    if (setSwitch(storage_class, fields, assignment.substr(0, equals), assignment.substr(equals + 1))) return;
     const char sign = assignment[equals - 1];
     const bool bits = sign == '+' || sign == '-';
     const QString name = QString::fromStdString(assignment.substr(0, equals - bits)),
@@ -152,13 +154,23 @@ void assign(QJsonObject& fields, const std::string& assignment)
 int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const bool named = arguments[1].find('=') == std::string::npos;
-    if (named && arguments.size() == 2) throw USAGEERROR("A FIELD=VALUE is needed");
     const DBASEFILEINFO info = findItem(server, classNamed(arguments[0]), named ? arguments[1] : "");
     const QJsonValue json = toJson(contentOf(server, info), {.all_fields = true});
     if (!json.isObject()) throw USAGEERROR("This item is a list; `kxclient change` replaces it");
     QJsonObject fields = json.toObject();
-    for (std::size_t i = 1 + named; i < arguments.size(); ++i) assign(fields, arguments[i]);
+    const std::vector<SWITCHSTATE> before = switchesOf(info.storage_class, fields);
+    if (named && arguments.size() == 2) {
+        if (before.empty()) throw USAGEERROR("A FIELD=VALUE is needed");
+        for (const auto& [name, value, possible] : before)
+            std::printf("%-20s %-6s (%s)\n", name.c_str(), value.c_str(), possible.c_str());
+        return 0;
+    }
+    for (std::size_t i = 1 + named; i < arguments.size(); ++i) assign(info.storage_class, fields, arguments[i]);
     store(server, info, itemOfJson(server, info.storage_class, fields));
+    const std::vector<SWITCHSTATE> after = switchesOf(info.storage_class, fields);
+    for (std::size_t i = 0; i < after.size(); ++i)
+        if (after[i].value != before[i].value)
+            std::printf("%s is now %s\n", after[i].name.c_str(), after[i].value.c_str());
     return 0;
 }
 
@@ -289,13 +301,15 @@ std::span<const CLIENTCOMMAND> itemCommands()
          "    --all           also the fields that have their usual value"},
         {"set", "CLASS [NAME] FIELD=VALUE...", "changes fields of an item", 2, any_number, setFields,
          "A value is a text, a number, another item's name or JSON. += and -= set and clear bits.\n"
-         "    kxclient set pagesetup Posters copies=2 media_key=Luster\n"
+         "Inputs, nesting, rotation and the like have names; with no FIELD=VALUE they are listed.\n"
+         "    kxclient set pagesetup SC-P9500\n"
+         "    kxclient set pagesetup SC-P9500 copies=2 rotation=90 raw_port=on tcp_port=9100\n"
          "    kxclient set system render_slots=4 options+=0x100"},
         {"copy", "CLASS NAME NEWNAME", "a new item like another one", 3, 3, copyItem,
          "It gets plug-in settings of its own."},
         {"add", "CLASS NAME [FILE]", "stores a new item from JSON", 2, 3, addItem,
          "Without a file it is read from standard input. Where a field names another item, that item's name will do:\n"
-         "    echo '{\"printer_key\": \"SC-P9500\", \"media_key\": \"Luster\"}' | kxclient add pagesetup Posters"},
+         "    echo '{\"printer_key\": \"SC-P9500\", \"media_key\": \"Luster paper, 600 dpi\"}' | kxclient add pagesetup Posters"},
         {"change", "CLASS NAME [FILE]", "replaces an item's content by JSON", 2, 3, changeItem,
          "`kxclient show` gives what to edit. Passwords are not shown to everybody; an empty one stays as it is."},
         {"rename", "CLASS NAME NEWNAME", "gives an item another name", 3, 3, renameItem},

@@ -3,6 +3,7 @@
 #include "kxlib/items/json.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
 #include "kxlib/raster/thumbnail.h"
 #include "kxlib/system/start.h"
 #include "kxlib/system/text.h"
@@ -51,6 +52,13 @@ int queueNamed(const std::string& name)  // 0: there is none
 bool ended(const KXJOB& job)
 {
     return job.queue == QUEUE_DONE || job.queue == QUEUE_NESTED || job.queue == QUEUE_DUPLEXED;
+}
+
+// The server leaves a notice with a job that its printer didn't take; empty for any other job.
+std::string reasonToWait(const KXJOB& job)
+{
+    const auto notice = std::ranges::find(job.log, LOG_LEVEL_JOB, &LOGMESSAGE::level);
+    return job.queue == QUEUE_PRINT && notice != job.log.end() ? " (" + notice->text + ')' : "";
 }
 
 const char* statusOf(const KXJOB& job)
@@ -264,11 +272,11 @@ void waitForEnd(SERVERCONNECTION& server, DOCUMENT& document)
     for (bool told = false; !document.update(server);) {
         const auto now = std::chrono::steady_clock::now();
         for (const auto& [id, job] : document.jobs)
-            if (job.status == JOBSTATUS_ACTIVE && !ended(job)) worked_on = now;
+            if (job.status == JOBSTATUS_ACTIVE && !ended(job) && reasonToWait(job).empty()) worked_on = now;
         for (const auto& [id, job] : document.jobs) {
             if (told || now - worked_on < 5s || ended(job)) continue;
-            std::fprintf(stderr, "%s: job %u is %s in the %s queue; Ctrl-C leaves it there\n", document.file.c_str(),
-                         id, statusOf(job), nameOf(job.queue));
+            std::fprintf(stderr, "%s: job %u is %s in the %s queue%s; Ctrl-C leaves it there\n", document.file.c_str(),
+                         id, statusOf(job), nameOf(job.queue), reasonToWait(job).c_str());
             told = true;
         }
         server.nextPush(500ms);  // whatever has changed
@@ -400,7 +408,7 @@ std::string jobLine(const KXJOB& job)
 {
     char text[80];
     std::snprintf(text, sizeof text, "%7u  %-10s %-9s %3u %%  ", job.id, nameOf(job.queue), statusOf(job), job.percent);
-    return text + job.name;
+    return text + job.name + reasonToWait(job);
 }
 
 std::span<const CLIENTCOMMAND> jobCommands()

@@ -7,6 +7,7 @@
 #include "kxlib/usergui/usergui.h"
 #include "programs/kxclient/commands.h"
 
+#include <QByteArray>
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -80,6 +81,17 @@ void printStatus(const PRINTERSTATUS& status)
                     heater.on ? "" : ", off");
 }
 
+std::string resolutionsOf(const OUTPUTDRIVERINFO& driver)
+{
+    if (driver.flags & OUTPUTDRIVER_RESOLUTION) return "those of the print modes; see `kxclient settings media`";
+    std::string list;
+    for (std::size_t i = 0; i < driver.x_resolutions.size(); ++i) {
+        const double x = driver.x_resolutions[i], y = i < driver.y_resolutions.size() ? driver.y_resolutions[i] : x;
+        list += (i ? ", " : "") + std::to_string(std::lround(x)) + 'x' + std::to_string(std::lround(y));
+    }
+    return list;
+}
+
 int showPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const DBASEFILEINFO info = findItem(server, TYPE_PRINTER, arguments[0]);
@@ -88,8 +100,10 @@ int showPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
     printField("Name", info.name);
     printField("State", stateOf(printer, status));
     printField("Prints to", nameOfKey(server, printer.destination_key));
-    for (const OUTPUTDRIVERINFO& driver : driverOf(server, printer))
+    for (const OUTPUTDRIVERINFO& driver : driverOf(server, printer)) {
         printField("Driver", driver.display_name + ", version " + driver.version);
+        printField("Resolutions", resolutionsOf(driver));
+    }
     if (status) printStatus(*status);
     else if (printer.flags & PRINTER_STATUS_MONITOR) printField("It says", "nothing yet");
     return 0;
@@ -210,6 +224,12 @@ std::vector<SETTING> settingsIn(USERGUI& gui)
     return settings;
 }
 
+// Some drivers' texts begin or end with blanks, which nobody sees or types.
+bool readsAs(const std::string& text, const std::string& typed)
+{
+    return QByteArray::fromStdString(text).trimmed() == QByteArray::fromStdString(typed).trimmed();
+}
+
 std::string numberText(double value)
 {
     char text[40];
@@ -264,7 +284,8 @@ void setValue(const SETTING& setting, const std::string& value)
     };
     switch (gadget.kind) {
     case UG_CHOICE: {
-        const auto choice = std::ranges::find(gadget.choices, value);
+        const auto choice =
+            std::ranges::find_if(gadget.choices, [&](const auto& text) { return readsAs(text, value); });
         if (choice == gadget.choices.end()) refuse();
         gadget.value = static_cast<int>(choice - gadget.choices.begin());
         break;
@@ -287,11 +308,29 @@ void setValue(const SETTING& setting, const std::string& value)
     }
 }
 
+// The driver's options of a printer or a page set-up count only for page set-ups without a media set-up.
+void checkThatOptionsCount(SERVERCONNECTION& server, const DBASEFILEINFO& item)
+{
+    if (item.storage_class != TYPE_PRINTER && item.storage_class != TYPE_PAGESETUP) return;
+    std::string media;
+    for (const DBASEFILEINFO& info : itemsOf(server, TYPE_PAGESETUP)) {
+        const PAGESETUP pagesetup = itemOf<TYPE_PAGESETUP>(server, info.id);
+        if (info.key != item.key && pagesetup.printer_key != item.key) continue;
+        if (!pagesetup.media_key.isSet()) return;
+        media = nameOfKey(server, pagesetup.media_key);
+    }
+    if (!media.empty())
+        throw SERVERERROR("\"" + item.name +
+                          "\" prints with the options of its media set-up: `kxclient settings media '" + media + "'`");
+}
+
 int settings(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const unsigned storage_class = classNamed(arguments[0]);
     const SETTINGSCOMMANDS& commands = settingsCommandsOf(storage_class);
-    const int id = findItem(server, storage_class, arguments[1]).id;
+    const DBASEFILEINFO info = findItem(server, storage_class, arguments[1]);
+    checkThatOptionsCount(server, info);
+    const int id = info.id;
     const PACKETITEM item = PACKETITEM::make<TYPE_DBREQUEST>({.id = id});
     USERGUI gui = server.askFor<TYPE_USERGUI>(commands.get, {item});
     for (std::size_t i = 2; i < arguments.size(); ++i) {
@@ -320,7 +359,7 @@ void assignSetting(USERGUI& gui, const std::string& assignment)
     if (equals == std::string::npos) throw USAGEERROR("\"" + assignment + "\" lacks a \"=\"");
     const std::string label = assignment.substr(0, equals);
     const std::vector<SETTING> all = settingsIn(gui);
-    const auto setting = std::ranges::find_if(all, [&](const SETTING& s) { return s.label() == label; });
+    const auto setting = std::ranges::find_if(all, [&](const SETTING& s) { return readsAs(s.label(), label); });
     if (setting == all.end()) throw SERVERERROR("There is no setting \"" + label + "\"");
     setValue(*setting, assignment.substr(equals + 1));
 }
@@ -346,16 +385,16 @@ std::span<const CLIENTCOMMAND> printerCommands()
          "    --set LABEL=VALUE     a driver option, as for `kxclient settings media`; as often as needed\n"
          "    --resolution DPI      the resolution or print mode nearest to this one, as 720 or 1200x600; else to 600"},
         {"printers", "", "the printers and what they do", 0, 0, listPrinters},
-        {"printer", "NAME", "what a printer says: messages, ink, tanks", 1, 1, showPrinter},
+        {"printer", "NAME", "its resolutions, and what it says: messages, ink, tanks", 1, 1, showPrinter},
         {"switch", "PRINTER on|off", "lets a printer take its jobs, or keeps them waiting", 2, 2, switchPrinter},
         {"maintain", "PRINTER [FUNCTION]", "nozzle checks, cleaning and the like", 1, 2, maintain,
          "Without a function it lists what the printer offers."},
         {"flush", "PRINTER", "prints pages that wait to share a sheet", 1, 1, flushPrinter},
         {"settings", "CLASS NAME [LABEL=VALUE...]", "shows or changes what a plug-in can be told", 2, any_number,
          settings,
-         "For printers, media, pagesetups, destinations, input filters and book filters:\n"
-         "    kxclient settings media Luster\n"
-         "    kxclient settings media Luster \"Print mode=Quality\"\n"
+         "For media (the printer driver's options), destinations, input filters and book filters:\n"
+         "    kxclient settings media 'Luster paper, 600 dpi'\n"
+         "    kxclient settings media 'Luster paper, 600 dpi' 'Cutter Control=Auto Cutting Off'\n"
          "Several are set in the order given, since one can decide what another offers."},
         {"test", "DESTINATION", "whether a destination can be reached", 1, 1, testDestination},
         {"plugins", "KIND", "what is installed", 1, 1, listPlugins,

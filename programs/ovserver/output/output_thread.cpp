@@ -146,6 +146,20 @@ void endCancelled(unsigned id)
     KXJobPushToDoneQueue(id);
 }
 
+// Why a job waits for its printer stays with it as a notice until it is delivered.
+bool isReasonToWait(const LOGMESSAGE& message) { return message.level == LOG_LEVEL_JOB; }
+
+void letWait(unsigned id, std::int64_t start)
+{
+    const auto reasons = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - start + 1, id);
+    if (!reasons.empty())
+        KXJobChange(id, [&](KXJOB& job) {
+            std::erase_if(job.log, isReasonToWait);
+            job.log.emplace_back(reasons.back()).level = LOG_LEVEL_JOB;
+        });
+    KXJobSetStatus(id, JOBSTATUS_WAITING);
+}
+
 void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t start, ABORTFLAG& abort)
 {
     const unsigned id = job.id;
@@ -164,6 +178,7 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t s
         job.done_time = std::time(nullptr);
         job.print_time = static_cast<int>(job.done_time - start);
         job.percent = 100;
+        std::erase_if(job.log, isReasonToWait);
         KXJobUpdate(id, job);
         if (job_stats_on_static) insertJobStats(job);
         SQLDBInsertCalcheckForKXJob(job);
@@ -177,7 +192,7 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t s
         else endCancelled(id);
         break;
     case LATER:  // the next try reads printer, destination and queue afresh
-        KXJobSetStatus(id, JOBSTATUS_WAITING);
+        letWait(id, start);
         if (KX_sleepCancelAllowed(retry, &abort) && !server_shutting_down) endCancelled(id);
         break;
     case LEFT: break;

@@ -1,0 +1,79 @@
+#include "programs/kxclient/switches.h"
+
+#include "kxlib/items/output.h"
+#include "kxlib/items/server.h"
+#include "kxlib/items/setup.h"
+#include "programs/kxclient/commands.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace {
+
+constexpr const char* off_on[] = {"off", "on"};
+constexpr const char* rotations[] = {"0", "auto", "90", "180", "free", "270", "fit"};  // by PAGEROTATION
+
+// The bits of the mask hold the number of the value. A larger number counts as the last value.
+struct SWITCH {
+    unsigned storage_class;
+    const char *name, *field;
+    unsigned mask;
+    std::span<const char* const> values = off_on;
+};
+// clang-format off
+constexpr SWITCH switches[] = {
+    {TYPE_PAGESETUP,     "hot_folder",        "options2", INPUT_DROP_FOLDER},
+    {TYPE_PAGESETUP,     "filename_options",  "options2", OPTION2_FILENAME_OPTIONS},
+    {TYPE_PAGESETUP,     "raw_port",          "options2", INPUT_TCP},
+    {TYPE_PAGESETUP,     "smb_share",         "options2", INPUT_SAMBA},
+    {TYPE_PAGESETUP,     "announce",          "options2", INPUT_BONJOUR},
+    {TYPE_PAGESETUP,     "nesting",           "options3", OPTION3_NESTING},
+    {TYPE_PAGESETUP,     "rotation",          "options1", OPTION1_ROTATION, rotations},
+    {TYPE_PAGESETUP,     "mirror",            "options1", OPTION1_MIRROR},
+    {TYPE_PAGESETUP,     "colour_management", "options2", OPTION2_COLOUR_MANAGEMENT},
+    {TYPE_PAGESETUP,     "black_point",       "options2", OPTION2_BLACK_POINT},
+    {TYPE_PAGESETUP,     "embedded_profiles", "options3", OPTION3_EMBEDDED_ICC},
+    {TYPE_PAGESETUP,     "calibration_check", "options2", OPTION2_CALCHECK_CHART},
+    {TYPE_PAGESETUPPOOL, "hot_folder",        "inputs",   INPUT_DROP_FOLDER},
+    {TYPE_PAGESETUPPOOL, "raw_port",          "inputs",   INPUT_TCP},
+    {TYPE_PAGESETUPPOOL, "smb_share",         "inputs",   INPUT_SAMBA},
+    {TYPE_PAGESETUPPOOL, "announce",          "inputs",   INPUT_BONJOUR},
+    {TYPE_PRINTER,       "status_monitor",    "flags",    PRINTER_STATUS_MONITOR},
+};
+// clang-format on
+
+unsigned wordOf(const QJsonObject& fields, const SWITCH& of)
+{
+    return static_cast<unsigned>(fields[of.field].toDouble());
+}
+
+std::string possibleValues(const SWITCH& of)
+{
+    std::string text;
+    for (const char* const value : of.values) text.append(text.empty() ? "" : " | ").append(value);
+    return text;
+}
+
+}  // namespace
+
+bool setSwitch(unsigned storage_class, QJsonObject& fields, const std::string& name, const std::string& value)
+{
+    const auto found = std::ranges::find_if(
+        switches, [&](const SWITCH& each) { return each.storage_class == storage_class && each.name == name; });
+    if (found == std::end(switches)) return false;
+    const auto number = static_cast<unsigned>(std::ranges::find(found->values, value) - found->values.begin());
+    if (number == found->values.size()) throw USAGEERROR(name + " can be " + possibleValues(*found));
+    fields[found->field] = qint64{(wordOf(fields, *found) & ~found->mask) | number << std::countr_zero(found->mask)};
+    return true;
+}
+
+std::vector<SWITCHSTATE> switchesOf(unsigned storage_class, const QJsonObject& fields)
+{
+    std::vector<SWITCHSTATE> states;
+    for (const SWITCH& each : switches) {
+        if (each.storage_class != storage_class) continue;
+        const std::size_t number = (wordOf(fields, each) & each.mask) >> std::countr_zero(each.mask);
+        states.push_back({each.name, each.values[std::min(number, each.values.size() - 1)], possibleValues(each)});
+    }
+    return states;
+}

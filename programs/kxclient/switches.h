@@ -1,0 +1,15 @@
+#pragma once
+// Bits of the option words of stored items, under names: `nesting=on` in place of `options3+=0x200`.
+// An item is given as the JSON of all its fields.
+
+#include <QJsonObject>
+#include <string>
+#include <vector>
+
+// False: items of the class have no switch of that name. A value that the switch doesn't have is a USAGEERROR.
+bool setSwitch(unsigned storage_class, QJsonObject& fields, const std::string& name, const std::string& value);
+
+struct SWITCHSTATE {
+    std::string name, value, possible;
+};
+std::vector<SWITCHSTATE> switchesOf(unsigned storage_class, const QJsonObject& fields);
