@@ -1,0 +1,27 @@
+#pragma once
+// Small files and XML documents, for the library's own use.
+
+#include <QDomDocument>
+#include <optional>
+#include <vector>
+
+namespace freshen {
+
+// The directory that an update file is unpacked into. A catalog in a directory of this name has its packages beside it.
+inline const QString local_directory_name = "kx_tmp_freshen_dir";
+
+std::optional<QByteArray> readFile(const QString& path);
+// The old file stays unless the new one is complete. A failure is logged.
+bool replaceFile(const QString& path, const QByteArray& content);
+// The SHA-256 of a file or a tree; empty when it is unreadable. The event loop runs meanwhile.
+QString digestOf(const QString& path);
+// A link is removed, not followed.
+bool removeTree(const QString& path);
+
+QDomDocument newDocument(const QString& root, const QString& version);
+void appendTextElement(QDomNode parent, const QString& tag, const QString& text);
+// Unlike a QDomNodeList, the result stays as it is while the document changes.
+std::vector<QDomElement> elementsBelow(const QDomElement& parent, const QString& tag);
+void detach(const QDomNode& node);
+
+}  // namespace freshen

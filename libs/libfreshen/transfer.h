@@ -1,0 +1,44 @@
+#pragma once
+// The one way in which the library talks to the network.
+
+#include <QDateTime>
+#include <QNetworkReply>
+#include <QUrl>
+#include <chrono>
+#include <functional>
+
+class QProgressDialog;
+
+namespace freshen {
+
+// What the transfers of one operation share. The pointers are borrowed for the call.
+struct CHANNEL {
+    QNetworkAccessManager* manager = nullptr;  // null: one of the transfer's own
+    QProgressDialog* progress = nullptr;       // shows percent, and its button cancels
+    QString user_agent;
+    std::chrono::milliseconds silence = std::chrono::seconds(30);  // so long without a byte is a time-out
+};
+
+struct REQUEST {
+    QUrl url;
+    bool head_only = false;  // follows no redirection either
+    QDateTime if_modified_since;
+    QIODevice* sink = nullptr;  // takes the body as it arrives; null: the answer holds it, 16 MiB at most
+};
+
+struct ANSWER {
+    enum { COMPLETE, NOT_MODIFIED, CANCELLED, NETWORK_ERROR, NOT_STORED } outcome = NETWORK_ERROR;
+    QNetworkReply::NetworkError error = QNetworkReply::NoError;  // of NETWORK_ERROR
+    QByteArray body;
+    QDateTime last_modified;
+};
+
+// Both wait in an event loop of their own, so windows stay alive. The end of the application cancels a transfer.
+ANSWER transfer(const REQUEST& request, const CHANNEL& channel);
+// The work runs on another thread and must not touch what the event loop uses.
+void runBesideEventLoop(const std::function<void()>& work);
+
+// The update_service of the configuration, without a closing slash. Empty when it is unset or not an https address.
+QString serviceAddress();
+
+}  // namespace freshen
