@@ -1,0 +1,91 @@
+#include "plugins/drivers/canon/garo/common/settings.h"
+
+#include "plugins/drivers/canon/garo/common/ipfm.h"
+#include "plugins/drivers/canon/garo/common/paper.h"
+
+#include "kxlib/store/store.h"
+#include "kxlib/usergui/settings.h"
+
+namespace garo {
+namespace {
+
+// These groups of media can be printed in more than the three usual qualities.
+constexpr unsigned coated_papers = 3, tracing_papers = 10;
+
+// Options that lack the gadget stay as they are.
+void choose(const MODEL& model, USERGUI& options, SETTING setting, int value)
+{
+    const DRIVEROPTION& option = findOption(model.options, setting);
+    if (!option.codes.empty()) value = int(std::ranges::find(option.codes, value) - option.codes.begin());
+    if (USERGUIGADGET* const gadget = KXUserGuiFindGadget(option.row.id, &options)) gadget->value = value;
+}
+
+bool offers(const MODEL& model, QUALITY quality)
+{
+    return std::ranges::count(findOption(model.options, PRINT_QUALITY).codes, quality) != 0;
+}
+
+void reconcileWithMediaTable(const MODEL& model, USERGUI& options)
+{
+    if (!offers(model, HIGHEST) || !KXUserGuiFindGadget(findOption(model.options, MEDIA_TYPE).row.id, &options)) return;
+    const SETTINGS settings = settingsOf(model, &options);
+    choose(model, options, MEDIA_TYPE, settings[MEDIA_TYPE]);
+    const unsigned group = model.media[settings[MEDIA_TYPE]].group;
+    if (settings[PRINT_QUALITY] == HIGHEST && group != coated_papers) choose(model, options, PRINT_QUALITY, HIGH);
+    if (settings[PRINT_QUALITY] == ECONOMY && group != coated_papers && group != tracing_papers)
+        choose(model, options, PRINT_QUALITY, DRAFT);
+}
+
+int reconcileWithLibrary(const MODEL& model, USERGUI& options, SERVER_COLOURSPACE colourspace)
+{
+    const SETTINGS edited = settingsOf(model, &options);
+    if (edited[PRECISE_PHOTOGRAPHS] || edited[HIGHEST_QUALITY]) choose(model, options, PRINT_QUALITY, HIGH);
+    if (edited[HIGHEST_QUALITY]) choose(model, options, PRINT_PRIORITY, PRIORITY_IMAGE);
+    if (updatePapertypeList(model, options, colourspace) != 0) return -1;
+    if (!edited[PRECISE_LINES]) return 0;
+    const auto mode = openCanonPrintMode(model.series, settingsOf(model, &options), colourspace, TABLES::WITHOUT);
+    if (mode && !mode->offers_precise_lines) choose(model, options, PRECISE_LINES, 0);
+    return 0;
+}
+
+}  // namespace
+
+SETTINGS settingsOf(const MODEL& model, const USERGUI* options)
+{
+    SETTINGS settings = decodeOptions(options, model.options);
+    if (model.usesLibrary()) {
+        const OPTIONROW& row = findOption(model.options, MEDIA_TYPE).row;
+        const USERGUIGADGET* const media = KXUserGuiFindGadget(row.id, options);
+        if (media && settings[MEDIA_TYPE] >= std::ssize(media->choices)) settings.set(MEDIA_TYPE, row.value);
+    }
+    const PRINTERMODEL& printer = model.series.printers[settings[PRINTER_MODEL]];
+    if (!printer.stores_jobs) settings.set(PRINT_AND_STORE, 0);
+    if (!printer.chooses_roll && settings[PAPER_SOURCE] == ANY_ROLL) settings.set(PAPER_SOURCE, ROLL_1);
+    if (!isRoll(settings[PAPER_SOURCE])) settings.set(BORDERLESS, 0);
+    return settings;
+}
+
+SETTINGS settingsOf(const MODEL& model, KXKEYTO<TYPE_USERGUI> stored)
+{
+    const auto options = stored.isSet() ? KXGetDBFileUsingKey<TYPE_USERGUI>(stored) : std::nullopt;
+    return settingsOf(model, options ? &*options : nullptr);
+}
+
+int updatePapertypeList(const MODEL& model, USERGUI& options, SERVER_COLOURSPACE colourspace)
+{
+    auto names = canonMediaNames(model.series, settingsOf(model, &options), colourspace);
+    if (!names) return -1;
+    const OPTIONROW& row = findOption(model.options, MEDIA_TYPE).row;
+    if (!KXUserGuiFindGadget(row.id, &options)) appendOption(options, row);
+    refillChoices(*KXUserGuiFindGadget(row.id, &options), std::move(*names), row.value);
+    return 0;
+}
+
+int reconcileOptions(const MODEL& model, USERGUI& options, SERVER_COLOURSPACE colourspace)
+{
+    if (model.usesLibrary()) return reconcileWithLibrary(model, options, colourspace);
+    reconcileWithMediaTable(model, options);
+    return 0;
+}
+
+}  // namespace garo

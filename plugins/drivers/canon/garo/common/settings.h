@@ -1,0 +1,20 @@
+#pragma once
+// Reads a driver's options, and keeps those in step that depend on each other. An int is 0 or, after logging why, -1.
+
+#include "plugins/drivers/canon/garo/common/model.h"
+
+#include "kxlib/colour/colourspace.h"
+
+namespace garo {
+
+// Without options, and for a key that names none, these give the defaults. What the printer can't do is switched off.
+SETTINGS settingsOf(const MODEL& model, const USERGUI* options);
+SETTINGS settingsOf(const MODEL& model, KXKEYTO<TYPE_USERGUI> stored);
+
+// Fills the media choices from the maker's library. The selection follows its name.
+int updatePapertypeList(const MODEL& model, USERGUI& options, SERVER_COLOURSPACE colourspace);
+
+// Changes edited options to what the printer offers, before they are stored.
+int reconcileOptions(const MODEL& model, USERGUI& options, SERVER_COLOURSPACE colourspace);
+
+}  // namespace garo
