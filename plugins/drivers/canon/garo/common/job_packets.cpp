@@ -9,9 +9,10 @@ using namespace canon;
 
 constexpr std::size_t packet_data_bytes = 65534;
 
+// The meaning of the first two isn't known; their values never change.
 enum ATTRIBUTE : std::uint16_t {
-    ATTRIBUTE_DATA_FORMAT = 0x002E,
-    ATTRIBUTE_COPIES = 0x07D7,
+    ATTRIBUTE_002E = 0x002E,
+    ATTRIBUTE_07D7 = 0x07D7,
     ATTRIBUTE_PAPER = 0x07ED,
     ATTRIBUTE_QUALITY = 0x07FA,
     ATTRIBUTE_NAME = 0x085C,
@@ -59,7 +60,7 @@ void appendJob(KXMEMBUF& packets, const TICKET& ticket)
                                   .store = ticket.settings[PRINT_AND_STORE] != 0,
                                   .printer_screens = !ticket.model.rip_screens});
     if (ticket.model.sets_job_kind) appendCPCA2Packet(packets, CPCA2_SET_JOB, {0x00, 0x0D, 0x04});
-    appendCPCA2Packet(packets, CPCA2_SET_JOB, {ATTRIBUTE_COPIES >> 8, ATTRIBUTE_COPIES & 0xFF, 0x00, 0x01});
+    appendCPCA2Packet(packets, CPCA2_SET_JOB, {0x07, 0xD7, 0x00, 0x01});
     appendCPCA2ApplicationKey(packets);
 }
 
@@ -81,8 +82,8 @@ void appendDocument(KXMEMBUF& packets, const TICKET& ticket)
     KXMEMBUF name;
     appendCPCA2Text(name, ticket.job_name);
     setDocument(packets, ATTRIBUTE_NAME, unreadBytes(name));
-    setDocument(packets, ATTRIBUTE_DATA_FORMAT, {0x7B, 0x00, 0x00});
-    setDocument(packets, ATTRIBUTE_COPIES, {0x00, 0x01});
+    setDocument(packets, ATTRIBUTE_002E, {0x7B, 0x00, 0x00});
+    setDocument(packets, ATTRIBUTE_07D7, {0x00, 0x01});
     setDocument(packets, ATTRIBUTE_QUALITY, {int(gradeOf(settings[PRINT_QUALITY])) + 1});
     if (settings[CUT_METHOD] != CUT_AS_ON_PANEL) setDocument(packets, ATTRIBUTE_CUT, {settings[CUT_METHOD]});
     appendPaper(packets, ticket);

@@ -1,6 +1,6 @@
 #include "plugins/drivers/canon/ivec/common/page.h"
 
-#include "plugins/drivers/canon/common/raster_rows.h"
+#include "plugins/drivers/canon/common/raster_page.h"
 #include "plugins/drivers/canon/ivec/common/documents.h"
 #include "plugins/drivers/canon/ivec/common/paper_profile.h"
 
@@ -12,10 +12,6 @@ namespace ivec {
 namespace {
 
 constexpr std::size_t shortest_chunk = 128 << 10;
-
-constexpr std::string_view raster_trailer = "\x1B*rC"
-                                            "\x1B$E"
-                                            "\x1B%-12345X";
 
 enum PLANEKIND : std::uint8_t { RGB_PLANES = 2, CMYK_PLANES = 3, INK_PLANES = 4 };
 
@@ -90,27 +86,6 @@ std::string rasterPreamble(const PLANES& planes, const OutputDriverObject& objec
                       "\x1B*b2M";         // in PackBits
 }
 
-class PAGE final : public PAGEWRITER {
-public:
-    PAGE(OutputDriverObject& object, const TICKET& ticket, const PLANES& planes)
-        : rows_(object, planes.layout),
-          stream_(object.files.front().get(), {.shortest = shortest_chunk, .header = sendDataDocument},
-                  startDocuments(ticket))
-    {
-    }
-
-    int begin(std::string_view preamble) { return stream_.write(preamble); }
-    int writeLine(OutputDriverObject&, const std::uint8_t* line) override { return rows_.add(line, stream_); }
-    int close(OutputDriverObject&) override
-    {
-        return rows_.flush(stream_) == 0 ? stream_.finish(raster_trailer, endJobDocument()) : -1;
-    }
-
-private:
-    canon::RASTERROWS rows_;
-    canon::FRAMEDSTREAM stream_;
-};
-
 }  // namespace
 
 std::unique_ptr<PAGEWRITER> startPage(const MODEL& model, OutputDriverObject& object)
@@ -127,9 +102,11 @@ std::unique_ptr<PAGEWRITER> startPage(const MODEL& model, OutputDriverObject& ob
     const auto paper = paperOf(model.series, settings, object);
     if (!paper || OpenOutputDriverScratchFiles(object) != 0) return nullptr;
 
-    auto page = std::make_unique<PAGE>(object, TICKET{model, settings, object.job.name, *quality, *paper}, *planes);
-    if (page->begin(rasterPreamble(*planes, object)) != 0) return nullptr;
-    return page;
+    return canon::startRasterPage(object, {.layout = planes->layout,
+                                           .framing = {.shortest = shortest_chunk, .header = sendDataDocument},
+                                           .opening = startDocuments({model, settings, object.job.name, *quality, *paper}),
+                                           .head = rasterPreamble(*planes, object),
+                                           .closing = endJobDocument()});
 }
 
 }  // namespace ivec

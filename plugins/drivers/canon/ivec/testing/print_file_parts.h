@@ -1,6 +1,8 @@
 #pragma once
 // Takes an IVEC print file apart for tests. What doesn't fit the format throws.
 
+#include "plugins/drivers/canon/common/testing/raster_reader.h"
+
 #include "kxlib/xml/xml.h"
 
 #include <stdexcept>
@@ -47,39 +49,9 @@ struct IVECFILE {
         return raster.substr(raster.find('W', command) + 1, std::stoul(raster.substr(command + 3, 3)));
     }
 
-    // Each row has the unpacked pixels of each plane; they are empty where the command has no data.
-    std::vector<std::vector<std::string>> rows() const
-    {
-        std::vector<std::vector<std::string>> all(1);
-        std::size_t at = raster.find("\x1B*b2M") + 5;
-        while (raster.compare(at, 3, "\x1B*b") == 0) {
-            std::size_t digits = 0;
-            const std::size_t length = std::stoul(raster.substr(at + 3, 10), &digits);
-            at += 3 + digits;
-            all.back().push_back(unpacked(raster.substr(at + 1, length)));
-            if (raster.at(at) == 'W') all.emplace_back();
-            at += 1 + length;
-        }
-        if (!all.back().empty() || raster.substr(at) != "\x1B*rC\x1B$E\x1B%-12345X")
-            throw std::runtime_error("the rows don't end with the trailer");
-        all.pop_back();
-        return all;
-    }
+    auto rows() const { return rowsOfRaster(raster); }
 
     std::vector<std::string> documents;
     std::vector<std::size_t> chunks;  // their lengths
     std::string raster;
-
-private:
-    static std::string unpacked(const std::string& packed)
-    {
-        std::string pixels;
-        for (std::size_t at = 0; at < packed.size();) {
-            const int count = static_cast<signed char>(packed[at++]);
-            if (count >= 0) pixels += packed.substr(at, std::size_t(count) + 1);
-            else pixels.append(std::size_t(1 - count), packed.at(at));
-            at += count >= 0 ? std::size_t(count) + 1 : 1;
-        }
-        return pixels;
-    }
 };
