@@ -206,12 +206,12 @@ STANDIN_EXPORT U16 IPFML_TableCSC(void* handle, int lut_set, int one, int intent
     return table("TableCSC", handle, text, buffer, size);
 }
 
-#define INK_TABLE(NAME)                                                                                             \
-    STANDIN_EXPORT U16 IPFML_Table##NAME(void* handle, int colour_mode, int lut_set, ID id, SEL selector,           \
-                                         void* buffer, U64* size)                                                   \
-    {                                                                                                               \
-        const QString text = QString::asprintf(#NAME " %d %d", colour_mode, lut_set) + modeText(id, selector);      \
-        return table("Table" #NAME, handle, text, buffer, size);                                                    \
+#define INK_TABLE(NAME)                                                                                        \
+    STANDIN_EXPORT U16 IPFML_Table##NAME(void* handle, int colour_mode, int lut_set, ID id, SEL selector,      \
+                                         void* buffer, U64* size)                                              \
+    {                                                                                                          \
+        const QString text = QString::asprintf(#NAME " %d %d", colour_mode, lut_set) + modeText(id, selector); \
+        return table("Table" #NAME, handle, text, buffer, size);                                               \
     }
 
 INK_TABLE(OutputGamma)

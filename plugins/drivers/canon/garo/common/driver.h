@@ -20,7 +20,7 @@ int printerFunction(int printer_id, const std::string& path, unsigned index);
 
 }  // namespace garo
 
-#define EXPORT_GARO_DRIVER(DESCRIPTION)                                                                  \
+#define EXPORT_GARO_DRIVER(DESCRIPTION)                                                                 \
     static_assert(usable(DESCRIPTION), "an option's id is used twice, or a medium has no resolutions"); \
     constinit const garo::MODEL& garo::model = DESCRIPTION;
 

@@ -10,9 +10,8 @@ constexpr int smallest_paper = 2032, sheet_foot = 230, overhang = 30;
 constexpr double largest_image = INT_MAX / 2;
 
 // The code of a roll is its place here, from 1.
-constexpr int cpca_rollwidths[] = {2032,  2540,  3556,  4064,  4318,  5080,  6096,  7620, 9144,
-                                   10668, 10922, 11176, 12700, 13716, 14986, 15240, 8410, 5940,
-                                   4200,  2970,  10000, 7070,  5000,  2500,  3000,  3290};
+constexpr int cpca_rollwidths[] = {2032,  2540,  3556,  4064, 4318, 5080, 6096, 7620,  9144, 10668, 10922, 11176, 12700,
+                                   13716, 14986, 15240, 8410, 5940, 4200, 2970, 10000, 7070, 5000,  2500,  3000,  3290};
 
 }  // namespace
 

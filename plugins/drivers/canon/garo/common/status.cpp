@@ -20,10 +20,7 @@ constexpr std::size_t method_header_bytes = 6, attributes_header_bytes = 6;
 constexpr std::size_t roll_bytes = 18, media_type_bytes = 5;
 constexpr std::size_t longest_text = 127;
 
-void addLine(PRINTERSTATUS& status, const std::string& text)
-{
-    appendInfoPrinterstatus(status, 0, LINE_GENERAL, text);
-}
+void addLine(PRINTERSTATUS& status, const std::string& text) { appendInfoPrinterstatus(status, 0, LINE_GENERAL, text); }
 
 std::string millimetres(std::uint32_t tenths)
 {

@@ -27,7 +27,8 @@ inline ANSWERS usualAnswers()
         {CARTRIDGES, listOf(CARTRIDGES, 2, hex("07 28 00  15 00 00"))},
         {CAPACITIES, std::string(6, 0) + hex("01  07 01 2C")},
         {TANKS, listOf(TANKS, 1, hex("00 3C 00"))},
-        {ROLLS, listOf(ROLLS, 4, roll(true, 9144, 500000) + roll(false, 1, 1) + roll(true, 0, 7) + roll(true, 6096, 0))},
+        {ROLLS,
+         listOf(ROLLS, 4, roll(true, 9144, 500000) + roll(false, 1, 1) + roll(true, 0, 7) + roll(true, 6096, 0))},
         {MEDIA_TYPES, listOf(MEDIA_TYPES, 2, hex("00 00 00 00 44  00 01 00 EE EE"))},
         {IDENTITY, std::string(6, 0) + hex("00 04  00 01 00 02 04 20  04 20 00 83 00 00 80") + std::string(128, 'x') +
                        hex("04 20 00 09 00 00 06") + "iPF785" + hex("04 2F 00 04 03") + "A%s"},

@@ -12,6 +12,7 @@
 
 using namespace std::string_literals;
 using canon::fixture::hex;
+using testing::AllOf;
 using testing::HasSubstr;
 
 namespace {
@@ -162,7 +163,8 @@ TEST_F(Garo, rowsHaveTheirPlanesAndDepths)
     };
     // clang-format on
     for (const auto& c : cases) {
-        const GAROFILE file = MEMBER(c.driver, {c.medium}, c.colourspace).print(c.colourspace == CS_BLACK ? 40 : 5, samples);
+        const GAROFILE file =
+            MEMBER(c.driver, {c.medium}, c.colourspace).print(c.colourspace == CS_BLACK ? 40 : 5, samples);
         EXPECT_THAT(file.stream, HasSubstr('W' + hex(c.format) + "\033*t"));
         EXPECT_EQ(file.rows(), std::vector<TEXTS>{c.row}) << c.format;
         EXPECT_EQ(file.stream.find("CSC") != file.stream.npos, c.row[0] == widened) << c.format;
@@ -204,9 +206,10 @@ TEST_F(Garo, fullDiskFailsThePage)
                 std::filesystem::remove(object.file_names.at(0));
                 std::filesystem::create_symlink("/dev/full", object.file_names.at(0));
                 const bool printed = ENTRY(member.driver, OutputDriverInit)(object) == 0 &&
-                                     writeLines(member.driver, object, [](LINE& line, unsigned y) {
-                                         for (std::size_t x = 0; y == 0 && x < line.size(); ++x) line[x] = x;
-                                     }) &&
+                                     writeLines(member.driver, object,
+                                                [](LINE& line, unsigned y) {
+                                                    for (std::size_t x = 0; y == 0 && x < line.size(); ++x) line[x] = x;
+                                                }) &&
                                      ENTRY(member.driver, OutputDriverClose)(object) == 0;
                 EXPECT_FALSE(printed) << name;
                 return false;
@@ -302,20 +305,31 @@ TEST_F(Garo, whatTheLibraryRefusesFailsThePage)
         data.set("ipfm", json);
         log.clear();
         EXPECT_EQ(member.print(8).packets, "") << message;
-        EXPECT_THAT(log, testing::AllOf(HasSubstr(message), HasSubstr("Cannot fetch printmode information")));
+        EXPECT_THAT(log, AllOf(HasSubstr(message), HasSubstr("Cannot fetch printmode information")));
     }
 }
 
 TEST_F(Garo, theIpf815ReadsTheTablesOfItsPriority)
 {
-    const std::pair<TEXTS, const char*> cases[] = {
-        {{"Office Document"}, "file lib/canon/iPF815/OGAMM/60_ogam_1E_11.tbl does not exist"},
-        {{"Line Drawing / Text", "Premium Glossy Paper 280", "Draft"}, "OGAMM/60_ogam_11C_0.tbl does not exist"},
-    };
-    for (const auto& [choices, message] : cases) {
-        EXPECT_EQ(MEMBER("815-htm", choices).print(8).packets, "");
-        EXPECT_THAT(log, HasSubstr(message));
+    namespace fs = std::filesystem;
+    const fs::path tables = "lib/canon/iPF815";
+    fs::rename("lib/canon", "canon of the build");
+    for (const std::string name :
+         {"OGAMM/60_ogam_1E_11", "OGAMM/60_ogam_21_0", "RESCO/60_res1x1", "ERDIF/60_ed0080c4", "INDEX/60_index2x2-1"}) {
+        fs::create_directories((tables / name).parent_path());
+        std::ofstream(tables / (name + ".tbl")) << name << std::string(10000 - name.size(), '\0');
     }
+    const GAROFILE office = MEMBER("815-htm", {"Office Document"}).print(8);
+    EXPECT_THAT(office.packets + office.stream,
+                AllOf(HasSubstr("09 27 01"), HasSubstr("%0A\033$b10000WOGAMM/60_ogam_1E_11")));
+    // This medium has no tables for lines.
+    const GAROFILE film = MEMBER("815-htm", {"Line Drawing / Text", "Backlit Film", "Draft"}).print(8);
+    EXPECT_THAT(film.packets + film.stream, AllOf(HasSubstr("09 27 02"), HasSubstr("60_ogam_21_0")));
+
+    EXPECT_EQ(MEMBER("815-htm").print(8).packets, "");
+    EXPECT_THAT(log, HasSubstr("file lib/canon/iPF815/OGAMM/60_ogam_1E_10.tbl does not exist"));
+    fs::remove_all("lib/canon");
+    fs::rename("canon of the build", "lib/canon");
 }
 
 TEST_F(Garo, paperProfilesLimitTheInkAndMustFit)
@@ -329,7 +343,7 @@ TEST_F(Garo, paperProfilesLimitTheInkAndMustFit)
     fine.pagesetup.paper_profile_key = KXPutNewDBFile<TYPE_PAPERPROFILE>("profile", profile).value().key;
     contone.pagesetup.paper_profile_key = fine.pagesetup.paper_profile_key;
     EXPECT_EQ(fine.print(8).packets + contone.print(8).packets, "");
-    EXPECT_THAT(log, testing::AllOf(HasSubstr("must have 4 bands"), HasSubstr("is for a different printer driver")));
+    EXPECT_THAT(log, AllOf(HasSubstr("must have 4 bands"), HasSubstr("is for a different printer driver")));
     EXPECT_EQ(MEMBER("815-htm", {}, CS_GREY).print(8).packets, "");
     EXPECT_THAT(log, HasSubstr("Unsupported colourspace"));
 }

@@ -102,9 +102,11 @@ std::unique_ptr<PAGEWRITER> startPage(const MODEL& model, OutputDriverObject& ob
     const auto paper = paperOf(model.series, settings, object);
     if (!paper || OpenOutputDriverScratchFiles(object) != 0) return nullptr;
 
+    const canon::FRAMING chunks{.shortest = shortest_chunk, .header = sendDataDocument};
+    const TICKET ticket{model, settings, object.job.name, *quality, *paper};
     return canon::startRasterPage(object, {.layout = planes->layout,
-                                           .framing = {.shortest = shortest_chunk, .header = sendDataDocument},
-                                           .opening = startDocuments({model, settings, object.job.name, *quality, *paper}),
+                                           .framing = chunks,
+                                           .opening = startDocuments(ticket),
                                            .head = rasterPreamble(*planes, object),
                                            .closing = endJobDocument()});
 }
