@@ -141,6 +141,11 @@ TEST_F(Epson, showsWhatThePrinterSaysAndFollowsAChangedCartridge)
           "Serial Number : X3AB001234", "Cyan, 80 %\n", "Yellow, 3 %, low", "Left Maintenance Tank, 60 %\n",
           "Right Maintenance Tank, 4 %, almost full"})
         EXPECT_THAT(before, HasSubstr(text));
+    const std::string page =
+        shell("printf 'GET /printers HTTP/1.0\\r\\n\\r\\n' | nc -N -w 30 localhost " + std::to_string(server.port + 5))
+            .output;
+    for (const char* const text : {": error<", ">Paper Jam<", ">Yellow, 3 %, low<", ">Right Maintenance Tank, 4 %"})
+        EXPECT_THAT(page, HasSubstr(text));
 
     agent.tell(statusRecord(1, {4}) + statusRecord(13, {60, 100}) + withYellow(100));
     const std::string after = shown(printer, "Yellow, 100 %");

@@ -2,8 +2,8 @@
 #include "kxlib/items/input.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/output/status_text.h"
 #include "kxlib/plugins/plugin_info.h"
-#include "kxlib/plugins/printer_status.h"
 #include "kxlib/usergui/usergui.h"
 #include "programs/kxclient/commands.h"
 
@@ -17,14 +17,6 @@
 
 namespace {
 
-const char* stateName(PRINTERSTATE state)
-{
-    constexpr const char* names[] = {"unknown",  "ready",    "error",       "processing", "waiting",   "stopped",
-                                     "drying",   "cleaning", "needs media", "loading",    "adjusting", "starting",
-                                     "sleeping", "scanning", "printing",    "heating"};
-    return state < std::size(names) ? names[state] : "unknown";
-}
-
 std::optional<PRINTERSTATUS> statusOf(SERVERCONNECTION& server, int printer)
 {
     std::vector<PRINTERSTATUS> status =
@@ -34,7 +26,7 @@ std::optional<PRINTERSTATUS> statusOf(SERVERCONNECTION& server, int printer)
 
 std::string stateOf(const PRINTER& printer, const std::optional<PRINTERSTATUS>& status)
 {
-    return !(printer.flags & PRINTER_ENABLED) ? "off" : status ? stateName(status->state) : "on";
+    return !(printer.flags & PRINTER_ENABLED) ? "off" : status ? printerStateName(status->state) : "on";
 }
 
 int listPrinters(SERVERCONNECTION& server, ARGUMENTS)
@@ -57,28 +49,6 @@ std::vector<OUTPUTDRIVERINFO> driverOf(SERVERCONNECTION& server, const PRINTER& 
         throw SERVERERROR("The printer's driver " + printer.driver_file_name +
                           " isn't installed; `kxclient plugins drivers` lists those that are");
     }
-}
-
-void printLevels(const char* what, const std::vector<PRINTERINKINFO>& parts, std::span<const char* const> states)
-{
-    for (const PRINTERINKINFO& part : parts)
-        std::printf("%-12s %s, %.0f %%%s\n", what, part.name.c_str(), part.level,
-                    part.state < states.size() ? states[part.state] : "");
-}
-
-void printStatus(const PRINTERSTATUS& status)
-{
-    printField("Prints", status.jobname);
-    for (const auto& [what, lines] :
-         {std::pair{"Error", &status.errors}, {"Warning", &status.warnings}, {"", &status.infos}})
-        for (const PRINTERSTATUSLINE& line : *lines) printField(what, line.text);
-    constexpr const char* ink_states[] = {"", ", low", ", empty", ", level unknown", ", to be replaced"};
-    constexpr const char* tank_states[] = {"", ", almost full", ", full", ", state unknown", ", to be replaced"};
-    printLevels("Ink", status.inks, ink_states);
-    printLevels("Tank", status.tanks, tank_states);
-    for (const PRINTERHEATERINFO& heater : status.heaters)
-        std::printf("%-12s %s, %.0f degrees%s\n", "Heater", heater.name.c_str(), heater.temperature,
-                    heater.on ? "" : ", off");
 }
 
 std::string resolutionsOf(const OUTPUTDRIVERINFO& driver)
@@ -104,8 +74,9 @@ int showPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
         printField("Driver", driver.display_name + ", version " + driver.version);
         printField("Resolutions", resolutionsOf(driver));
     }
-    if (status) printStatus(*status);
-    else if (printer.flags & PRINTER_STATUS_MONITOR) printField("It says", "nothing yet");
+    for (const auto& [subject, text] : describePrinterStatus(status.value_or(PRINTERSTATUS())))
+        printField(subject, text);
+    if (!status && printer.flags & PRINTER_STATUS_MONITOR) printField("It says", "nothing yet");
     return 0;
 }
 

@@ -3,11 +3,13 @@
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/status_text.h"
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
 #include "kxlib/system/text.h"
+#include "programs/ovserver/output/status_monitor.h"
 #include "programs/ovserver/web/httpd_answer.h"
 #include "shared/daemon/discovery.h"
 #include "shared/render/hosts/input_filters.h"
@@ -108,6 +110,28 @@ template <KXQUEUE Queue> void writeQueue(const HttpRequest&, std::string& body, 
     Httpd_ProcessQueue(body, title, KXJobGetGenericQueue(Queue));
 }
 
+// The key of the printer that a link of the list of printers names.
+KXKEY_ELEMENT printerOfQuery(const std::string& query)
+{
+    KXKEY_ELEMENT key;
+    std::sscanf(query.c_str(), "%x&%x", &key.high, &key.low);
+    return key;
+}
+
+void Httpd_ProcessPrinterStatus(const HttpRequest& request, std::string& body, const std::string&)
+{
+    for (const DBASEFILEINFO& printer : KXGetDBListNonPacket(TYPE_PRINTER)) {
+        const std::optional<PRINTERSTATUS> status = getPrinterStatus(printer.id);
+        if (!status || (request.query && printerOfQuery(*request.query) != printer.key)) continue;
+        body += "<table class=\"list\">\n<tr><th colspan=\"2\">" + escaped(printer.name) + ": " +
+                printerStateName(status->state) + "</th></tr>\n";
+        for (const auto& [subject, text] : describePrinterStatus(*status))
+            Httpd_sprintf(body, "<tr class=\"%s\"><td>%s</td><td>%s</td></tr>\n", subject, subject,
+                          escaped(text).c_str());
+        body += "</table>\n";
+    }
+}
+
 void Httpd_ProcessPrintQueues(const HttpRequest& request, std::string& body, const std::string&)
 {
     if (!request.query) {
@@ -115,10 +139,8 @@ void Httpd_ProcessPrintQueues(const HttpRequest& request, std::string& body, con
             Httpd_ProcessQueue(body, printer.name, KXJobGetPrintQueue(printer.id));
         return;
     }
-    KXKEY_ELEMENT key;
-    std::sscanf(request.query->c_str(), "%x&%x", &key.high, &key.low);
     std::string name;
-    const int id = KXDBFindIdFromKey(key, TYPE_PRINTER, &name);
+    const int id = KXDBFindIdFromKey(printerOfQuery(*request.query), TYPE_PRINTER, &name);
     if (id < 1) body += "Illegal printer specified\n";
     else Httpd_ProcessQueue(body, name, KXJobGetPrintQueue(id));
 }
@@ -265,6 +287,7 @@ constexpr OVWEBTAG ovwebtags[] = {
     {"<!--OVWEB_LOG-->", Httpd_ProcessServerLog},         {"<!--OVWEB_SIDISK-->", Httpd_ProcessDiskUsage},
     {"<!--OVWEB_SIPROD-->", Httpd_ProcessProductInfo},    {"<!--OVWEB_SILIC-->", Httpd_ProcessLicenses},
     {"<!--OVWEB_PRODLOGO-->", Httpd_ProcessProductLogo},  {"<!--OVWEB_PRODNAME-->", Httpd_ProcessProductName},
+    {"<!--OVWEB_SPRT-->", Httpd_ProcessPrinterStatus},
 };
 
 }  // namespace

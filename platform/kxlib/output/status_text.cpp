@@ -1,0 +1,41 @@
+#include "kxlib/output/status_text.h"
+
+#include <array>
+#include <cmath>
+
+namespace {
+
+std::string rounded(double value) { return std::to_string(std::lrint(value)); }
+
+void addLevels(std::vector<STATUSTEXT>& texts, const char* subject, const std::vector<PRINTERINKINFO>& parts,
+               const std::array<const char*, 5>& states)
+{
+    for (const PRINTERINKINFO& part : parts)
+        texts.push_back({subject, part.name + ", " + rounded(part.level) + " %" +
+                                      (part.state < states.size() ? states[part.state] : "")});
+}
+
+}  // namespace
+
+const char* printerStateName(PRINTERSTATE state)
+{
+    constexpr const char* names[] = {"unknown",  "ready",    "error",       "processing", "waiting",   "stopped",
+                                     "drying",   "cleaning", "needs media", "loading",    "adjusting", "starting",
+                                     "sleeping", "scanning", "printing",    "heating"};
+    return state < std::size(names) ? names[state] : "unknown";
+}
+
+std::vector<STATUSTEXT> describePrinterStatus(const PRINTERSTATUS& status)
+{
+    std::vector<STATUSTEXT> texts;
+    if (!status.jobname.empty()) texts.push_back({"Prints", status.jobname});
+    for (const auto& [subject, lines] :
+         {std::pair{"Error", &status.errors}, {"Warning", &status.warnings}, {"", &status.infos}})
+        for (const PRINTERSTATUSLINE& line : *lines) texts.push_back({subject, line.text});
+    addLevels(texts, "Ink", status.inks, {"", ", low", ", empty", ", level unknown", ", to be replaced"});
+    addLevels(texts, "Tank", status.tanks, {"", ", almost full", ", full", ", state unknown", ", to be replaced"});
+    for (const PRINTERHEATERINFO& heater : status.heaters)
+        texts.push_back(
+            {"Heater", heater.name + ", " + rounded(heater.temperature) + " degrees" + (heater.on ? "" : ", off")});
+    return texts;
+}

@@ -1,0 +1,16 @@
+#pragma once
+// A printer's status in words, for people.
+
+#include "kxlib/plugins/printer_status.h"
+
+#include <string>
+#include <vector>
+
+const char* printerStateName(PRINTERSTATE state);
+
+struct STATUSTEXT {
+    const char* subject;  // "Error", "Ink" and so on; empty for mere information
+    std::string text;
+};
+// Its job, messages, inks, tanks and heaters.
+std::vector<STATUSTEXT> describePrinterStatus(const PRINTERSTATUS& status);
