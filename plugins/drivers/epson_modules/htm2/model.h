@@ -81,10 +81,6 @@ struct MAINTENANCE {
     std::span<const escp2::PRINTERFUNCTION> functions = {};
     std::uint8_t auto_nozzle_check = 0x01;  // the printer's code for a check that it makes itself
 };
-inline constexpr escp2::PRINTERFUNCTION usual_functions[] = {
-    {"Print Nozzle Check Pattern and F/W version", escp2::PRINT_NOZZLE_CHECK},
-    {"Head Clean", escp2::HEAD_CLEAN},
-};
 
 struct MODEL {
     const char* name = "";
@@ -108,7 +104,7 @@ struct MODEL {
     bool asks_for_ink_count = false;  // the module tells how many ink densities it takes; else they are four
     bool thumbnail = false;
     SPECIALINKS special_inks = {};
-    MAINTENANCE maintenance = {.functions = usual_functions};
+    MAINTENANCE maintenance = {.functions = escp2::textilePrinterFunctions};
 };
 
 // Every paper type has print modes in plain colour, and no run belongs to a paper type that isn't offered.

@@ -2,50 +2,108 @@
 
 #include "plugins/drivers/escp2/common/stream.h"
 
-namespace escp2 {
+#include "kxlib/raster/kernels.h"
 
-using namespace std::string_view_literals;
+#include <numeric>
+
+namespace escp2 {
 
 namespace {
 
 constexpr unsigned ROWS = 16;
-constexpr auto MOVE_DOWN = "\x1B(v\x04\0\x10\0\0\0"sv;  // by a band
+constexpr std::uint8_t BLACK_ID = 0;
 
 }  // namespace
 
-BANDWRITER::BANDWRITER(const MODEL& model, const PRINTMODE& mode, std::vector<std::uint8_t> colour_ids,
+BANDWRITER::BANDWRITER(const MODEL& model, const PRINTMODE& mode, std::vector<BANDPLANE> planes,
                        unsigned bytes_per_bit_plane, unsigned height)
-    : compression_(model.compression), bits_(mode.bits), colour_ids_(std::move(colour_ids)),
+    : model_(model), bits_(mode.bits), bytes_per_bit_plane_(bytes_per_bit_plane), planes_(std::move(planes)),
+      order_(planes_.size()),
       bands_({.rows = ROWS,
               .height = height,
               .bytes_per_bit_plane = bytes_per_bit_plane,
-              .bits = std::vector(colour_ids_.size(), mode.bits),
+              .bits = std::vector(planes_.size(), mode.bits),
               .large_dots_only = model.large_dots_only && mode.x_dpi == 1200 && mode.y_dpi == 1200})
 {
+    std::iota(order_.begin(), order_.end(), std::size_t(0));
+    if (model.black_first)
+        std::ranges::stable_partition(order_, [&](std::size_t plane) { return planes_[plane].colour_id == BLACK_ID; });
+    if (bytesPerLine() != bands_.bytesPerLine()) widened_.resize(bands_.bytesPerLine());
+
+    const std::vector<std::uint8_t> blank(bands_.bytesPerRow(0));
+    blank_row_.resize(blank.size() + blank.size() / 128 + 1);
+    blank_row_.resize(KXPackbits_Compress(blank.data(), blank_row_.data(), blank.size()));
+}
+
+std::size_t BANDWRITER::bytesPerLine() const
+{
+    std::size_t bytes = 0;
+    for (const BANDPLANE& plane : planes_) bytes += std::size_t(plane.bits) * bytes_per_bit_plane_;
+    return bytes;
 }
 
 int BANDWRITER::writeLine(const std::uint8_t* line, FILE* file)
 {
-    if (!bands_.add(line)) return 0;
-    for (std::size_t plane = 0; plane < colour_ids_.size(); ++plane) writePlane(plane);
-    out_.bytes() += MOVE_DOWN;
+    ++rows_held_;
+    if (!bands_.add(withBitsOfMode(line))) return 0;
+    writeBand();
     return out_.passOn(file);
 }
 
-void BANDWRITER::writePlane(std::size_t plane)
+int BANDWRITER::finish(FILE* file)
 {
-    const PACKEDBANDS::BYTES rows = bands_.rows(plane);
-    if (rows.empty()) return;
-    std::string& to = out_.bytes();
-    to += {'\x1B', 'i', char(colour_ids_[plane]), char(compression_), char(bits_)};
-    putNumber(to, std::uint32_t(bands_.bytesPerRow(plane)), 2);
-    putNumber(to, ROWS, 2);
-    if (compression_ == PACKED_ROWS_WITH_LENGTH) {
-        putNumber(to, 0, 1);
-        putNumber(to, std::uint32_t(rows.size()), 4);
+    // A page that has ended early keeps the lines since its last band.
+    if (rows_held_ > 0) {
+        const std::vector<std::uint8_t> blank(bands_.bytesPerLine());
+        while (!bands_.add(blank.data())) continue;
+        writeBand();
     }
-    to.append(reinterpret_cast<const char*>(rows.data()), rows.size());
+    return out_.finish(file);
+}
+
+// A single bit plane stands for both of the mode's.
+const std::uint8_t* BANDWRITER::withBitsOfMode(const std::uint8_t* line)
+{
+    if (widened_.empty()) return line;
+    std::uint8_t* to = widened_.data();
+    for (const BANDPLANE& plane : planes_) {
+        const std::size_t bytes = std::size_t(plane.bits) * bytes_per_bit_plane_;
+        for (unsigned copy = 0; copy < bits_ / plane.bits; ++copy) to = std::copy_n(line, bytes, to);
+        line += bytes;
+    }
+    return widened_.data();
+}
+
+void BANDWRITER::writeBand()
+{
+    if (rows_held_ == ROWS || model_.last_band == LASTBAND::FILLED_UP) {
+        for (const std::size_t plane : order_) writePlane(plane, bands_.rows(plane), ROWS);
+        moveDown(ROWS);
+    } else {
+        for (unsigned row = 0; row < rows_held_; ++row) {
+            for (const std::size_t plane : order_)
+                if (!std::ranges::equal(bands_.row(plane, row), blank_row_)) writePlane(plane, bands_.row(plane, row), 1);
+            moveDown(1);
+        }
+    }
+    rows_held_ = 0;
+}
+
+void BANDWRITER::writePlane(std::size_t plane, PACKEDBANDS::BYTES packed, unsigned rows)
+{
+    if (packed.empty()) return;
+    std::string& to = out_.bytes();
+    to += {'\x1B', 'i', char(planes_[plane].colour_id), char(model_.compression), char(bits_)};
+    putNumber(to, std::uint32_t(bands_.bytesPerRow(plane)), 2);
+    putNumber(to, rows, 2);
+    if (model_.compression == PACKED_ROWS_WITH_LENGTH) {
+        putNumber(to, 0, 1);
+        putNumber(to, std::uint32_t(packed.size()), 4);
+    }
+    to.append(reinterpret_cast<const char*>(packed.data()), packed.size());
     to += '\r';
 }
+
+void BANDWRITER::moveDown(unsigned rows) { putCommand(out_.bytes(), "(v", std::string{char(rows), 0, 0, 0}); }
 
 }  // namespace escp2

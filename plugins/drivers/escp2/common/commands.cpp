@@ -75,6 +75,11 @@ std::string jobInformationWithPrefix(const PAGE& page)
     return items.add(0x19, page.media.name, 10);
 }
 
+std::string endOfJob(const PAGE& page)
+{
+    return std::string(2, '\0') + (page.measured ? "" : "\x01\x01\x02") + std::string{0x10, 2, 1, 0};
+}
+
 std::string hostName(const PAGE&) { return std::string(6, '\0').append(HOST); }
 std::string userName(const PAGE&) { return std::string(3, '\0').append(USER); }
 std::string producerField(const PAGE&) { return std::string{0, 1}.append(padded(PRODUCER, 40)); }
@@ -100,7 +105,7 @@ std::string printResource(const char* file_name, std::size_t size)
         resource.assign(size, '\0');
     }
     resource.resize(size);
-    return resource;
+    return std::string{0, 0, 0, 0, 0x37, 0} + resource;
 }
 
 }  // namespace escp2

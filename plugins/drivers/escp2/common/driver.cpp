@@ -10,6 +10,7 @@
 
 #include "kxlib/colour/spaces.h"
 #include "kxlib/output/driverobject.h"
+#include "kxlib/store/store.h"
 #include "kxlib/usergui/settings.h"
 
 #include <algorithm>
@@ -18,8 +19,6 @@
 namespace escp2 {
 namespace {
 
-constexpr SERVER_COLOURSPACE colourspaces[] = {CS_CMYK, CS_HEXACHROME, CS_NCOLOUR, CS_BLACK, CS_CMYKNCOLOUR};
-
 OUTPUTDRIVERINFO describe()
 {
     OUTPUTDRIVERINFO info{.display_name = model.name,
@@ -27,7 +26,11 @@ OUTPUTDRIVERINFO describe()
                           .version = model.version,
                           .extension = ".ep2",
                           .flags = model.flags};
-    info.colourspaces.assign(std::begin(colourspaces), std::end(colourspaces));
+    info.colourspaces.assign(model.colourspaces.begin(), model.colourspaces.end());
+    if (model.announced_dpi) {
+ info.x_resolutions.push_back(model.announced_dpi);
+ info.y_resolutions.push_back(model.announced_dpi);
+}
     for (const PRINTMODE& mode : model.modes) {
         info.x_resolutions.push_back(mode.x_dpi);
         info.y_resolutions.push_back(mode.y_dpi);
@@ -42,8 +45,9 @@ int imagingModel() { return 3; }
 
 std::string modeName(const PRINTMODE& mode)
 {
+    if (model.mode_option.name) return model.mode_option.name(mode);
     char resolution[40];
-    std::snprintf(resolution, sizeof resolution, model.mode_format, mode.x_dpi, mode.y_dpi);
+    std::snprintf(resolution, sizeof resolution, model.mode_option.format, mode.x_dpi, mode.y_dpi);
     std::string name = resolution;
     for (const char* const part : {mode.quality, mode.detail})
         if (part) name.append(" - ").append(part);
@@ -51,35 +55,58 @@ std::string modeName(const PRINTMODE& mode)
 }
 
 // Fills in what depends on other options: the print modes follow the media.
-USERGUI& refresh(USERGUI& options)
+int refresh(USERGUI& options, SERVER_COLOURSPACE colourspace)
 {
-    if (!model.modes.empty()) return options;
-    const SETTINGS settings = decodeSettings(model, &options);
+    if (!model.modes.empty()) return 0;
+    const SETTINGS settings = decodeSettings(model, &options, colourspace);
     int position = int(options.gadgets.size());
     OPTIONEDITOR editor(options, position);
     const OPTIONROW& row = findOption(model.options, PRINT_MODE).row;
-    if (model.mode_anchor && !editor.after(model.mode_anchor))
+    const unsigned anchor = model.mode_option.anchor;
+    if (model.mode_option.needs_anchor) {
+        if (goBehind(editor, anchor) != 0) return -1;
+    } else if (anchor && !editor.after(anchor)) {
         KXLOG(LOG_LEVEL_ERROR, "Could not determine insertion position for print modes");
+    }
     std::vector<std::string> names;
-    for (const PRINTMODE& mode : mediumOf(model, settings).modes) names.push_back(modeName(mode));
-    refillChoices(model.mode_anchor ? editor.place(row) : editor.keep(row), std::move(names), 0);
-    if (model.refresh) model.refresh(editor, settings);
+    for (const PRINTMODE& mode : offeredModes(model, settings)) names.push_back(modeName(mode));
+    refillChoices(anchor ? editor.place(row) : editor.keep(row), std::move(names), row.value);
+    return model.refresh ? model.refresh(editor, settings) : 0;
+}
+
+// The options of a printer whose print modes depend on the colour space belong to a media set-up, which tells it.
+std::optional<SERVER_COLOURSPACE> colourspaceOf(int item_id)
+{
+    const bool matters = std::ranges::any_of(model.mode_tables, [](const MODETABLE& table) {
+        return table.first.setting == NCOLOUR_PAGE || table.second.setting == NCOLOUR_PAGE;
+    });
+    if (!matters || item_id < 1) return CS_CMYK;
+    if (const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(item_id)) return media->colourspace;
+    KXLOG(LOG_LEVEL_ERROR, "Cannot find mediasetup id = %d", item_id);
+    return std::nullopt;
+}
+
+std::optional<USERGUI> getOptions(int item_id)
+{
+    const std::optional<SERVER_COLOURSPACE> colourspace = colourspaceOf(item_id);
+    const std::string title = model.options_title ? model.options_title : std::string(model.name) + " options";
+    USERGUI options = storedOrDefaultOptions(item_id, title, model.options_version, model.options);
+    if (!colourspace || refresh(options, *colourspace) != 0) return std::nullopt;
     return options;
 }
 
-USERGUI getOptions(int item_id)
+int putOptions(int item_id, USERGUI& options)
 {
-    const std::string title = model.options_title ? model.options_title : std::string(model.name) + " options";
-    USERGUI options = storedOrDefaultOptions(item_id, title, model.options_version, model.options);
-    return refresh(options);
+    const std::optional<SERVER_COLOURSPACE> colourspace = colourspaceOf(item_id);
+    if (!colourspace || refresh(options, *colourspace) != 0) return -1;
+    if (model.before_storing) model.before_storing(options, decodeSettings(model, &options, *colourspace));
+    return KXOutputDriverPutCustomData(item_id, options);
 }
-
-int putOptions(int item_id, USERGUI& options) { return KXOutputDriverPutCustomData(item_id, refresh(options)); }
 
 int hardwareMargins(MEDIASETUP& media)
 {
     const auto [left, top, right, bottom] =
-        model.placement(decodeSettings(model, media.driver_options_key)).hardware_margins;
+        model.placement(decodeSettings(model, media.driver_options_key, media.colourspace)).hardware_margins;
     media.hardware_margin_left = left;
     media.hardware_margin_top = top;
     media.hardware_margin_right = right;
@@ -89,6 +116,8 @@ int hardwareMargins(MEDIASETUP& media)
 
 // Inks
 
+unsigned bitsOf(const INK& ink, const PRINTMODE& mode) { return ink.large_dots_only ? 1 : mode.bits; }
+
 std::optional<PAPERPROFILE> builtInProfile(const SETTINGS& settings, const PAGESETUP& pagesetup)
 {
     const PRINTMODE* const mode = modeOf(model, settings, pagesetup.x_resolution, pagesetup.y_resolution);
@@ -97,11 +126,12 @@ std::optional<PAPERPROFILE> builtInProfile(const SETTINGS& settings, const PAGES
     for (const INK& ink : model.inks) {
         if (!isUsedOn(pagesetup.colourspace, ink.use) || (ink.when && !ink.when(settings))) continue;
         PAPERPROFILEBAND& band = profile.bands.emplace_back();
-        band.bits = std::uint16_t(ink.planes * mode->bits);
+        band.bits = std::uint16_t(ink.planes * bitsOf(ink, *mode));
         band.levels = std::uint16_t(ink.planes == 1 && mode->levels ? mode->levels : 1u << band.bits);
         band.band_type = ink.band;
         band.name = ink.name;
-        band.maximum_coverage = mode->coverage;
+        band.maximum_coverage = ink.special ? ink.coverage : mode->coverage;
+        if (ink.special) band.flags = PAPERBAND_SPECIAL | PAPERBAND_OWN_COVERAGE;
         band.scale_factor = model.scale_factor;
         if (band.levels == 3) band.dot_values = {0, 1, 3};
     }
@@ -110,16 +140,18 @@ std::optional<PAPERPROFILE> builtInProfile(const SETTINGS& settings, const PAGES
 
 std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup)
 {
-    const SETTINGS settings = decodeSettings(model, pagesetup.driver_options_key);
+    const SETTINGS settings = decodeSettings(model, pagesetup.driver_options_key, pagesetup.colourspace);
     const auto objection = [&](const USERGUI* made_with) -> const char* {
-        const SETTINGS then = decodeSettings(model, made_with);
+        const SETTINGS then = decodeSettings(model, made_with, pagesetup.colourspace);
         for (const PROFILEOPTION& option : model.profile_options)
             if ((!option.when || option.when(settings)) && then[option.setting] != settings[option.setting])
                 return option.objection;
         return nullptr;
     };
     return choosePaperProfile(pagesetup, {.driver_file_name = model.file_name,
-                                          .colourspaces = colourspaces,
+                                          .colourspaces = model.colourspaces,
+.advice = model.profile_advice,
+.complete_dots = model.complete_dots,
                                           .objection = objection,
                                           .built_in = [&] { return builtInProfile(settings, pagesetup); }});
 }
@@ -128,12 +160,17 @@ std::unique_ptr<ColourSepsInfo> beginSeparation(SERVER_COLOURSPACE source, const
                                                 const std::vector<CMYKCOLOUR>& device_spots,
                                                 std::optional<PAPERPROFILE>& profile)
 {
+    const SETTINGS settings = decodeSettings(model, pagesetup.driver_options_key, pagesetup.colourspace);
+    std::vector<GENERATEDPLATE> plates;
+    for (const INK& ink : model.inks)
+        if (ink.special) plates.push_back({ink.band, PLATEGENERATION(settings[PLATE_GENERATION])});
     return makeSeparation({.source = source,
                            .pagesetup = pagesetup,
                            .bits = bits,
                            .device_spots = device_spots,
-                           .sources = colourspaces,
+                           .sources = model.colourspaces,
                            .refusal = model.separation_refusal,
+.plates = std::move(plates),
                            .printer = [&] { return paperProfile(pagesetup); }},
                           profile);
 }
@@ -142,7 +179,7 @@ std::unique_ptr<ColourSepsInfo> beginSeparation(SERVER_COLOURSPACE source, const
 
 class PageWriter final : public PAGEWRITER {
 public:
-    PageWriter(const SETTINGS& settings, const PRINTMODE& mode, std::vector<std::uint8_t> planes,
+    PageWriter(const SETTINGS& settings, const PRINTMODE& mode, std::vector<BANDPLANE> planes,
                const OutputDriverObject& object)
         : page_(makePage(model, settings, mode, object)),
           bands_(model, mode, std::move(planes), object.bytes_per_plane_line, object.height)
@@ -177,46 +214,48 @@ private:
     BANDWRITER bands_;
 };
 
-// The colour ids of the planes of a page, or none after logging.
-std::vector<std::uint8_t> planesOf(const SETTINGS& settings, const PRINTMODE& mode, const OutputDriverObject& object)
+// The planes of a page, or none after logging.
+std::vector<BANDPLANE> planesOf(const SETTINGS& settings, const PRINTMODE& mode, const OutputDriverObject& object)
 {
-    std::vector<std::uint8_t> ids;
+    std::vector<BANDPLANE> planes;
     for (const PAPERPROFILEBAND& band : object.paper_profile.bands) {
         const INK* const ink = inkOf(model, settings, band.band_type);
         if (!ink) {
             KXLOG(LOG_LEVEL_ERROR, "Unknown bandtype %d encountered", int(band.band_type));
             return {};
         }
-        if (band.bits != ink->planes * mode.bits) {
+        const unsigned bits = bitsOf(*ink, mode);
+        if (band.bits != ink->planes * bits) {
             KXLOG(LOG_LEVEL_ERROR, "The paper profile has %u bits for bandtype %d, the print mode %u", band.bits,
-                  int(band.band_type), ink->planes * mode.bits);
+                  int(band.band_type), ink->planes * bits);
             return {};
         }
-        ids.insert(ids.end(), ink->colour_ids.begin(), ink->colour_ids.begin() + ink->planes);
+        const std::uint8_t layer = model.layer ? model.layer(*ink, settings) : 0;
+        for (unsigned i = 0; i < ink->planes; ++i) planes.push_back({std::uint8_t(ink->colour_ids[i] | layer), bits});
     }
-    if (ids.empty() || object.paper_profile.bands.size() < object.planes || ids.size() > model.planes) {
+    if (planes.empty() || object.paper_profile.bands.size() < object.planes || planes.size() > model.planes) {
         KXLOG(LOG_LEVEL_ERROR, "The paper profile has %zu bands for %u planes; the printer takes %u",
               object.paper_profile.bands.size(), object.planes, model.planes);
         return {};
     }
-    return ids;
+    return planes;
 }
 
 std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object)
 {
     if (object.colourspace != CS_SEPARATIONS &&
-        std::ranges::find(colourspaces, object.colourspace) == std::end(colourspaces)) {
+        std::ranges::count(model.colourspaces, object.colourspace) == 0) {
         KXLOG(LOG_LEVEL_ERROR, "Unsupported colourspace %s", colourspaceHumanReadableName(object.colourspace));
         return nullptr;
     }
-    const SETTINGS settings = decodeSettings(model, object.driver_options_key);
+    const SETTINGS settings = decodeSettings(model, object.driver_options_key, object.colourspace);
     const PRINTMODE* const mode = modeOf(model, settings, object.x_resolution, object.y_resolution);
     if (!mode) return nullptr;
     if (std::size_t(object.bytes_per_plane_line) * mode->bits > BANDWRITER::LONGEST_ROW) {
         KXLOG(LOG_LEVEL_ERROR, "A page of %u pixels is too wide for the printer", object.width);
         return nullptr;
     }
-    const std::vector<std::uint8_t> planes = planesOf(settings, *mode, object);
+    const std::vector<BANDPLANE> planes = planesOf(settings, *mode, object);
     if (planes.empty()) return nullptr;
 
     auto writer = std::make_unique<PageWriter>(settings, *mode, planes, object);
@@ -243,15 +282,18 @@ std::unique_ptr<STATUSMONITOR> createStatusMonitor(int printer_id, PRINTERSTATUS
 
 }  // namespace
 
-int updateOptions(int, USERGUI& options, int)
+int goBehind(OPTIONEDITOR& editor, unsigned anchor)
 {
-    refresh(options);
-    return 0;
+    if (editor.after(anchor)) return 0;
+    KXLOG(LOG_LEVEL_ERROR, "Could not determine insertion position for item");
+    return -1;
 }
+
+int updateOptions(int, USERGUI& options, int colourspace) { return refresh(options, SERVER_COLOURSPACE(colourspace)); }
 
 int getResolution(PAGESETUP& pagesetup)
 {
-    const PRINTMODE& mode = chosenMode(model, decodeSettings(model, pagesetup.driver_options_key));
+    const PRINTMODE& mode = chosenMode(model, decodeSettings(model, pagesetup.driver_options_key, pagesetup.colourspace));
     pagesetup.x_resolution = mode.x_dpi;
     pagesetup.y_resolution = mode.y_dpi;
     return 0;

@@ -6,7 +6,7 @@
 //     EXPORT_ESCP2_PRINT_MODES              // the print mode is an option, and decides the resolution
 //     EXPORT_ESCP2_MEASURING                // the printer has an instrument for charts
 //
-// The entry points that all models have are in driver.cpp.
+// The other entry points are in driver.cpp; the host calls those that the flags announce.
 
 #include "plugins/drivers/common/entry_points.h"
 #include "plugins/drivers/escp2/common/commands.h"
@@ -17,6 +17,9 @@
 namespace escp2 {
 
 extern const MODEL& model;  // of this plug-in
+
+// The editor goes on behind an option that must be there; -1 after logging.
+int goBehind(OPTIONEDITOR& editor, unsigned anchor);
 
 int getResolution(PAGESETUP& pagesetup);
 int updateOptions(int item_id, USERGUI& options, int colourspace);

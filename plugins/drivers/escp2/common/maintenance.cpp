@@ -14,7 +14,9 @@ void putFunction(std::string& stream, EPSONFUNCTION function, std::uint8_t auto_
     else putCommand(stream, "NC", std::string{'\0', char(function == AUTO_NOZZLE_CHECK ? auto_check : 0)});
 }
 
-std::string start(WAKEUP wake_up)
+}  // namespace
+
+std::string maintenanceHeader(WAKEUP wake_up)
 {
     std::string stream(wake_up == WAKEUP::FIRST ? WAKE_UP : 0, '\x11');
     stream += LEAVE_PACKET_MODE;
@@ -22,14 +24,12 @@ std::string start(WAKEUP wake_up)
     return stream += ENTER_REMOTE_MODE;
 }
 
-}  // namespace
-
 int writePrinterFunction(std::span<const PRINTERFUNCTION> functions, std::uint8_t auto_check, const std::string& path,
                          unsigned index)
 {
     const PRINTERFUNCTION* const row = findPrinterFunction(functions, index);
     if (!row) return -1;
-    std::string stream = start(WAKEUP::FIRST);
+    std::string stream = maintenanceHeader(WAKEUP::FIRST);
     putFunction(stream, row->function, auto_check);
     putCommand(stream, "LD", "");
     stream += LEAVE_REMOTE_MODE;
@@ -40,7 +40,7 @@ int writePrinterFunction(std::span<const PRINTERFUNCTION> functions, std::uint8_
 
 int writeNozzleCheck(std::uint8_t auto_check, const std::string& path, MAINTENANCEKIND kind, WAKEUP wake_up)
 {
-    std::string stream = start(wake_up);
+    std::string stream = maintenanceHeader(wake_up);
     switch (kind) {
     case MAINTENANCE_HEAD_CLEAN: putFunction(stream, HEAD_CLEAN, auto_check); break;
     case MAINTENANCE_NOZZLE_PRINT: putFunction(stream, PRINT_NOZZLE_CHECK, auto_check); break;

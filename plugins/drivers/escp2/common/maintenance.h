@@ -23,6 +23,15 @@ inline constexpr PRINTERFUNCTION photoPrinterFunctions[] = {
     {"Auto Nozzle Check", AUTO_NOZZLE_CHECK},
     {"Head Clean", HEAD_CLEAN},
 };
+inline constexpr PRINTERFUNCTION textilePrinterFunctions[] = {
+    {"Print Nozzle Check Pattern and F/W version", PRINT_NOZZLE_CHECK},
+    {"Head Clean", HEAD_CLEAN},
+};
+inline constexpr PRINTERFUNCTION signagePrinterFunctions[] = {
+    {"Print Nozzle Check Pattern and F/W version", PRINT_NOZZLE_CHECK},
+    {"Auto Nozzle Check without Metallic Ink", AUTO_NOZZLE_CHECK},
+    {"Head Clean", HEAD_CLEAN},
+};
 // clang-format on
 
 // `auto_check` is the printer's code for a check that it makes itself.
@@ -32,5 +41,8 @@ int writePrinterFunction(std::span<const PRINTERFUNCTION> functions, std::uint8_
 enum class WAKEUP { NONE, FIRST };
 int writeNozzleCheck(std::uint8_t auto_check, const std::string& path, MAINTENANCEKIND kind,
                      WAKEUP wake_up = WAKEUP::NONE);
+
+// What all these files begin with. The printer is in remote mode afterwards.
+std::string maintenanceHeader(WAKEUP wake_up);
 
 }  // namespace escp2

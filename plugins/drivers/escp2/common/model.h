@@ -4,6 +4,7 @@
 #include "plugins/drivers/common/options.h"
 #include "plugins/drivers/common/paper_profile.h"
 #include "plugins/drivers/escp2/common/maintenance.h"
+#include "plugins/drivers/escp2/common/sheet_sizes.h"
 
 #include "libs/libkx_epson/status_models.h"
 
@@ -51,7 +52,21 @@ enum SETTING : int {  // what options mean to the engine
     SKIP_CHARTS,  // the head of the page stays empty
     INLINE_LABEL,
     ILLUMINATION,
-    MEASURING_DRYING_TIME  // for the printer's own instrument
+    MEASURING_DRYING_TIME,  // for the printer's own instrument
+    PRINTER_MODEL,
+    PAPER_TYPE,  // of printers without a media table
+    CUSTOM_PAPER,
+    BASE_FEED_ADJUSTMENT,  // FEED_ADJUSTMENT is an offset to it
+    FEED_TO_CUT,
+    CARRIAGE_RETURN,
+    POST_HEATER,
+    DRYER,
+    BANNER_MODE,
+    VERTICAL_LINES,
+    SPECIAL_INK,
+    PRINT_ORDER,
+    PLATE_GENERATION,  // a PLATEGENERATION, for the special ink
+    NCOLOUR_PAGE       // no option: 1 for a page with more colours than CMYK
 };
 enum : int { PHOTO_BLACK, MATTE_BLACK };  // BLACK_INK
 
@@ -62,18 +77,21 @@ struct PRINTMODE {
     double coverage = 100;                                  // percent of an ink
     std::uint8_t dot_size = 0, weave = 0, other_weave = 0;  // the printer's codes
     const char *quality = nullptr, *detail = nullptr;       // names
+    unsigned passes = 0;  // where the mode's name tells them
+};
+// A table of print modes for the pages whose settings have these values. The first table that fits counts.
+struct MODETABLE {
+    struct CONDITION {
+        int setting = -1, value = 0;
+    };
+    std::span<const PRINTMODE> modes = {};
+    CONDITION first = {}, second = {};
 };
 struct MEDIUM {
     const char* name = "";
     std::uint8_t id = 0;
     std::uint16_t thickness = 0;  // in the printer's unit
     std::span<const PRINTMODE> modes = {};
-};
-// millimetres; the last is the user's own
-struct SHEETSIZE {
-    const char* name = "";
-    double width = 0, height = 0;
-    std::uint8_t code = 0;
 };
 
 struct INK {  // rows in plane order; the first that fits a band type and the options counts
@@ -83,6 +101,10 @@ struct INK {  // rows in plane order; the first that fits a band type and the op
     const char* name = "";                     // in the paper profile
     bool (*when)(const SETTINGS&) = nullptr;
     unsigned planes = 1;
+    // A special ink is no colour: its plate comes from the page's spots, or is generated. Its rows stand last.
+    bool special = false;
+    bool large_dots_only = false;  // a special ink that is screened to one bit
+    double coverage = 100;         // percent, of a special ink
 };
 
 struct PLACEMENT {                             // what the paper source makes of the page; inches
@@ -154,7 +176,7 @@ struct COMMAND {
     }
     constexpr COMMAND(std::span<const COMMAND> commands) : group(commands) {}
     const char* name = "";
-    std::array<FIELD, 6> fields{};
+    std::array<FIELD, 7> fields{};
     std::size_t count = 0;
     TEXT text = nullptr;
     CONDITION when = nullptr;
@@ -182,31 +204,53 @@ inline constexpr unsigned photoPrinterFlags =
 
 // Of bands. Both are PackBits; the second names the length of the packed rows.
 enum COMPRESSION : std::uint8_t { PACKED_ROWS = 1, PACKED_ROWS_WITH_LENGTH = 5 };
+// The last band of a page is filled up to 16 rows, or each of its rows is a band of its own.
+enum class LASTBAND { FILLED_UP, ROW_BY_ROW };
+
+inline constexpr SERVER_COLOURSPACE photoColourspaces[] = {CS_CMYK, CS_HEXACHROME, CS_NCOLOUR, CS_BLACK, CS_CMYKNCOLOUR};
+
+// The option that lists the print modes. Its default is also the mode of a stored choice that the table lacks.
+struct MODEOPTION {
+    const char* format = "%ux%udpi";                  // of the resolution in the mode's name
+    std::string (*name)(const PRINTMODE&) = nullptr;  // else the resolution, the quality and the detail
+    unsigned anchor = 0;                              // the option behind which it stands; 0: it stays where it is
+    bool needs_anchor = false;                        // options without that one are refused
+};
 
 struct MODEL {
     const char* name = "";
     const char* file_name = "";  // of the plug-in
     const char* version = "";
     unsigned flags = 0;                   // OUTPUTDRIVER_
+    std::span<const SERVER_COLOURSPACE> colourspaces = photoColourspaces;
+    unsigned announced_dpi = 0;           // a resolution that clients are told although the print mode decides
     const char* options_title = nullptr;  // else made of the name
     int options_version = 0;
     std::span<const DRIVEROPTION> options = {};
+    void (*reconcile)(SETTINGS&) = nullptr;  // after decoding, for options that rule each other out
+    void (*before_storing)(USERGUI&, const SETTINGS&) = nullptr;
+    // The print modes are those of the medium, or come from one of the next two.
     std::span<const MEDIUM> media = {};
     std::span<const PRINTMODE> modes = {};  // without a mode option: chosen by the page set-up's resolution
-    const char* mode_format = "%ux%udpi";   // of the resolution in the mode's name
-    unsigned mode_anchor = 0;  // the option behind which the print modes stand; 0: they stay where they are
-    void (*refresh)(OPTIONEDITOR&, const SETTINGS&) = nullptr;  // further options that depend on others
+    std::span<const MODETABLE> mode_tables = {};
+    MODEOPTION mode_option = {};
+    int (*refresh)(OPTIONEDITOR&, const SETTINGS&) = nullptr;  // further options that depend on others; -1 after logging
     std::span<const SHEETSIZE> sheet_sizes = {};
     std::span<const INK> inks = {};
+    std::uint8_t (*layer)(const INK&, const SETTINGS&) = nullptr;  // bits that are added to an ink's colour id
     unsigned planes = 11;       // that the printer takes
     double scale_factor = 1.0;  // of the bands of its paper profile
     std::span<const PROFILEOPTION> profile_options = {};
+    const char* profile_advice = "Please change it in the media editor";
+    bool complete_dots = false;  // a stored paper profile must have a dot value for each level
     const char* separation_refusal = "Src colourspace must be CMYK not";
     PLACEMENT (*placement)(const SETTINGS&) = nullptr;
     double skip = 150;          // millimetres
     std::uint16_t unit = 2880;  // an inch in the printer's units
     std::span<const COMMAND> header = {}, trailer = {};
     COMPRESSION compression = PACKED_ROWS;
+    LASTBAND last_band = LASTBAND::FILLED_UP;
+    bool black_first = false;      // in a band; the other planes keep their order
     bool large_dots_only = false;  // at 1200 x 1200 dpi medium dots print as large ones
     std::span<const PRINTERFUNCTION> functions = photoPrinterFunctions;
     std::uint8_t auto_nozzle_check = 0x01;
@@ -228,12 +272,18 @@ constexpr bool usable(const MODEL& model)
     const bool mode_is_option = model.modes.empty();
     for (const MEDIUM& medium : model.media)
         if (medium.modes.empty() == mode_is_option || !std::ranges::all_of(medium.modes, printable)) return false;
+    for (const MODETABLE& table : model.mode_tables) {
+        const auto option = std::ranges::find(model.options, int(PRINT_MODE), &DRIVEROPTION::setting);
+        if (std::ssize(table.modes) <= option->row.value || !std::ranges::all_of(table.modes, printable)) return false;
+    }
+    const bool every_page_has_modes =
+        model.mode_tables.empty() ? !model.media.empty() : model.mode_tables.back().first.setting < 0;
     for (const DRIVEROPTION& option : model.options)
         if (std::ranges::count(model.options, option.row.id, [](const DRIVEROPTION& other) { return other.row.id; }) !=
             1)
             return false;
     return std::ranges::all_of(model.modes, printable) &&
-           mode_is_option == bool(model.flags & OUTPUTDRIVER_RESOLUTION) && !model.media.empty() &&
+           mode_is_option == bool(model.flags & OUTPUTDRIVER_RESOLUTION) && every_page_has_modes &&
            choices(MEDIA) == model.media.size() && choices(SHEET_SIZE) == model.sheet_sizes.size() &&
            !model.inks.empty() && !model.header.empty() && model.placement && model.status;
 }

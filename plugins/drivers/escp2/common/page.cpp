@@ -7,32 +7,19 @@
 #include "kxlib/system/units.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace escp2 {
 
 namespace {
 
-// Of a size that the user entered; 0 without one.
-double userMillimetres(const SETTINGS& settings, SETTING size)
-{
-    const double value = std::max(0.0, settings.number(size));
-    switch (settings[UNITS]) {
-    case 1: return InchesToMillimetres(value);
-    case 2: return value * 10;
-    default: return value;
-    }
-}
+double userSize(const SETTINGS& settings, SETTING size) { return userMillimetres(settings.number(size), settings[UNITS]); }
 
-// A size of the user's own that is a standard one counts as that.
-SETTINGS withStandardSheet(const MODEL& model, SETTINGS settings)
+SETTINGS completed(const MODEL& model, SETTINGS settings, SERVER_COLOURSPACE colourspace)
 {
-    const int own = int(model.sheet_sizes.size()) - 1;
-    const double width = userMillimetres(settings, USER_WIDTH), height = userMillimetres(settings, USER_HEIGHT);
-    for (int i = 1; i < own && settings[SHEET_SIZE] == own; ++i) {
-        const SHEETSIZE& sheet = model.sheet_sizes[std::size_t(i)];
-        if (std::abs(sheet.width - width) <= 0.1 && std::abs(sheet.height - height) <= 0.1) settings.set(SHEET_SIZE, i);
-    }
+    settings.set(SHEET_SIZE, standardSheet(model.sheet_sizes, settings[SHEET_SIZE], userSize(settings, USER_WIDTH),
+                                           userSize(settings, USER_HEIGHT)));
+    settings.set(NCOLOUR_PAGE, isUsedOn(colourspace, NCOLOUR_PAGES));
+    if (model.reconcile) model.reconcile(settings);
     return settings;
 }
 
@@ -51,9 +38,9 @@ void applySheetSize(PAGE& page)
         page.sheet_code = sheet.code;
         return;
     }
-    if (const double width = userMillimetres(page.settings, USER_WIDTH); width > 0)
+    if (const double width = userSize(page.settings, USER_WIDTH); width > 0)
         page.width = pixels(width, page.x_dpi);
-    if (const double height = userMillimetres(page.settings, USER_HEIGHT); height > 0)
+    if (const double height = userSize(page.settings, USER_HEIGHT); height > 0)
         page.length = pixels(height, page.y_dpi);
 }
 
@@ -65,25 +52,37 @@ bool skipsHead(const SETTINGS& settings, const KXJOB& job)
 
 }  // namespace
 
-SETTINGS decodeSettings(const MODEL& model, const USERGUI* options)
+SETTINGS decodeSettings(const MODEL& model, const USERGUI* options, SERVER_COLOURSPACE colourspace)
 {
-    return withStandardSheet(model, decodeOptions(options, model.options));
+    return completed(model, decodeOptions(options, model.options), colourspace);
 }
-SETTINGS decodeSettings(const MODEL& model, KXKEYTO<TYPE_USERGUI> stored)
+SETTINGS decodeSettings(const MODEL& model, KXKEYTO<TYPE_USERGUI> stored, SERVER_COLOURSPACE colourspace)
 {
-    return withStandardSheet(model, decodeOptions(stored, model.options));
+    return completed(model, decodeOptions(stored, model.options), colourspace);
 }
 
 const MEDIUM& mediumOf(const MODEL& model, const SETTINGS& settings)
 {
-    return model.media[std::size_t(settings[MEDIA])];
+    static constexpr MEDIUM unnamed;
+    return model.media.empty() ? unnamed : model.media[std::size_t(settings[MEDIA])];
+}
+
+std::span<const PRINTMODE> offeredModes(const MODEL& model, const SETTINGS& settings)
+{
+    const auto holds = [&](const MODETABLE::CONDITION& condition) {
+        return condition.setting < 0 || settings[unsigned(condition.setting)] == condition.value;
+    };
+    for (const MODETABLE& table : model.mode_tables)
+        if (holds(table.first) && holds(table.second)) return table.modes;
+    return mediumOf(model, settings).modes;
 }
 
 const PRINTMODE& chosenMode(const MODEL& model, const SETTINGS& settings)
 {
-    const auto modes = mediumOf(model, settings).modes;
+    const auto modes = offeredModes(model, settings);
     const auto chosen = std::size_t(settings[PRINT_MODE]);
-    return modes[chosen < modes.size() ? chosen : 0];
+    const auto fallback = std::size_t(findOption(model.options, PRINT_MODE).row.value);
+    return modes[chosen < modes.size() ? chosen : fallback];
 }
 
 const PRINTMODE* modeOf(const MODEL& model, const SETTINGS& settings, double x_dpi, double y_dpi)
@@ -118,7 +117,7 @@ PAGE makePage(const MODEL& model, const SETTINGS& settings, const PRINTMODE& mod
     if (page.placement.sheet) applySheetSize(page);
     if (skipsHead(settings, object.job))
         page.skipped = unsigned(MillimetresToInches(model.skip) * object.y_resolution + 0.5);
-    page.measured = std::ranges::any_of(object.job.output_pages, [](const RIPJOBPAGE& side) {
+    page.measured = (model.flags & OUTPUTDRIVER_MEASURES_CHARTS) && std::ranges::any_of(object.job.output_pages, [](const RIPJOBPAGE& side) {
         return side.type == PAGE_CALCHECK && (side.flags & PAGEFLAG_MEASURED_BY_PRINTER);
     });
     return page;

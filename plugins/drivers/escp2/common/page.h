@@ -7,9 +7,11 @@
 
 namespace escp2 {
 
-SETTINGS decodeSettings(const MODEL& model, const USERGUI* options);
-SETTINGS decodeSettings(const MODEL& model, KXKEYTO<TYPE_USERGUI> stored);  // defaults without stored options
+// Without options, or without stored ones, the result is the defaults. The colour space is that of the page.
+SETTINGS decodeSettings(const MODEL& model, const USERGUI* options, SERVER_COLOURSPACE colourspace);
+SETTINGS decodeSettings(const MODEL& model, KXKEYTO<TYPE_USERGUI> stored, SERVER_COLOURSPACE colourspace);
 const MEDIUM& mediumOf(const MODEL& model, const SETTINGS& settings);
+std::span<const PRINTMODE> offeredModes(const MODEL& model, const SETTINGS& settings);
 const PRINTMODE& chosenMode(const MODEL& model, const SETTINGS& settings);  // where the print mode is an option
 
 // The chosen print mode, or that of a resolution where the page set-up decides. Null, after logging: the printer has

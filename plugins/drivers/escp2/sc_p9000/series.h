@@ -107,10 +107,6 @@ inline PLACEMENT placement(const SETTINGS& settings)
 {
     return placeImage(settings[PAPER_SOURCE] == 1, settings[BORDERLESS], 0.117, settings[BOTTOM_MARGIN] ? 0.55 : 0.117);
 }
-inline std::string endOfJob(const PAGE& page)
-{
-    return std::string(2, '\0') + (page.measured ? "" : "\x01\x01\x02") + std::string{0x10, 2, 1, 0};
-}
 inline std::uint32_t feeder(const PAGE& page) { return page.settings[PAPER_SOURCE] ? 3 : 2; }
 inline std::uint32_t microweave(const PAGE& page)
 {

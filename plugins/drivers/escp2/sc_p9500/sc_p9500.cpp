@@ -109,8 +109,7 @@ std::string jobInformation(const PAGE& page)
 std::string resource(const PAGE& page)
 {
     const bool proofing = page.mode.detail && std::strstr(page.mode.detail, "Proofing");
-    return std::string{0, 0, 0, 0, 0x37, 0} +
-           (proofing ? printResource("sc-p9500-proofing.bin", 52424) : printResource("sc-p9500.bin", 52294));
+    return proofing ? printResource("sc-p9500-proofing.bin", 52424) : printResource("sc-p9500.bin", 52294);
 }
 std::uint32_t feed(const PAGE& page)
 {
@@ -160,12 +159,13 @@ constexpr COMMAND trailer[] = {
 };
 // clang-format on
 
-void refresh(OPTIONEDITOR& editor, const SETTINGS& settings)
+int refresh(OPTIONEDITOR& editor, const SETTINGS& settings)
 {
     if (!editor.after(27)) KXLOG(LOG_LEVEL_ERROR, "Could not determine insertion position for paper thickness");
     editor.place(findOption(options, THICKNESS).row);
     if (settings[THICKNESS] == 2) editor.place(findOption(options, CUSTOM_THICKNESS).row);
     else editor.remove(30);
+    return 0;
 }
 
 constexpr MODEL description{
@@ -177,8 +177,7 @@ constexpr MODEL description{
     .options_version = 10,
     .options = options,
     .media = media,
-    .mode_format = "%4ux%4udpi",
-    .mode_anchor = 1,
+    .mode_option = {.format = "%4ux%4udpi", .anchor = 1},
     .refresh = refresh,
     .sheet_sizes = sheet_sizes,
     .inks = inks,

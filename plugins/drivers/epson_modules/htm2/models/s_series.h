@@ -9,14 +9,7 @@ enum : int { VINYL, BANNER, BACKLIT_FILM, FRONTLIT_FILM, CANVAS, TEXTILE, OTHER 
 inline constexpr const char* paper_types[] = {"Vinyl",  "Banner",  "Backlit Film", "Frontlit Film",
                                               "Canvas", "Textile", "Other"};
 
-// clang-format off
-inline constexpr escp2::PRINTERFUNCTION solvent_functions[] = {
-    {"Print Nozzle Check Pattern and F/W version", escp2::PRINT_NOZZLE_CHECK},
-    {"Auto Nozzle Check without Metallic Ink", escp2::AUTO_NOZZLE_CHECK},
-    {"Head Clean", escp2::HEAD_CLEAN},
-};
-// clang-format on
-inline constexpr MAINTENANCE solvent_maintenance{.functions = solvent_functions, .auto_nozzle_check = 0x10};
+inline constexpr MAINTENANCE solvent_maintenance{.functions = escp2::signagePrinterFunctions, .auto_nozzle_check = 0x10};
 
 // The rest is for the two printers with process inks only.
 
