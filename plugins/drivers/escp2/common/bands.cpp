@@ -82,7 +82,8 @@ void BANDWRITER::writeBand()
     } else {
         for (unsigned row = 0; row < rows_held_; ++row) {
             for (const std::size_t plane : order_)
-                if (!std::ranges::equal(bands_.row(plane, row), blank_row_)) writePlane(plane, bands_.row(plane, row), 1);
+                if (!std::ranges::equal(bands_.row(plane, row), blank_row_))
+                    writePlane(plane, bands_.row(plane, row), 1);
             moveDown(1);
         }
     }

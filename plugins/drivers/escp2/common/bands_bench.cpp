@@ -41,7 +41,8 @@ double speed(const std::vector<std::uint8_t>& lines, FILE* sink)
     const MODEL model{.compression = PACKED_ROWS_WITH_LENGTH, .large_dots_only = true};
     const PRINTMODE mode{.x_dpi = 1200, .y_dpi = 1200, .bits = 2};
     const double seconds = BENCH::seconds([&] {
-        BANDWRITER bands(model, mode, std::vector(planes / mode.bits, BANDPLANE{.colour_id = 1, .bits = mode.bits}), plane_bytes, height);
+        BANDWRITER bands(model, mode, std::vector(planes / mode.bits, BANDPLANE{.colour_id = 1, .bits = mode.bits}),
+                         plane_bytes, height);
         for (unsigned y = 0; y < height; ++y) bands.writeLine(&lines[std::size_t(y) * planes * plane_bytes], sink);
         bands.finish(sink);
     });

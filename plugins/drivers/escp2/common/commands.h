@@ -36,7 +36,7 @@ std::string storageItem(const PAGE& page);  // what the printer's disk does with
 inline constexpr std::string_view USER = "orvane", HOST = "localhost", SYSTEM = "Mac OS X",
                                   PRODUCER = "Kelvaro Orvane version 9.1";
 std::string jobInformationWithPrefix(const PAGE& page);  // "JX" of the printers that want two zero bytes before names
-std::string endOfJob(const PAGE& page);  // their "JX" after the image
+std::string endOfJob(const PAGE& page);                  // their "JX" after the image
 
 // "JS", "JH", "JU" and "HD": the same in records of their own.
 template <std::size_t Longest> std::string jobName(const PAGE& page)
@@ -115,7 +115,8 @@ inline constexpr COMMAND pageSize[] = {
 inline constexpr COMMAND skipHead{"(V", {dword(skippedLines)}}, startOfImage{"", {0x0D}};
 
 // The parameters of an "EX" record with data that the printer's firmware expects in the header, from
-// lib/epson/resources of the installation. A file that is missing or has another size is logged, and zeros take its place.
+// lib/epson/resources of the installation. A file that is missing or has another size is logged, and zeros take its
+// place.
 std::string printResource(const char* file_name, std::size_t size);
 
 }  // namespace escp2

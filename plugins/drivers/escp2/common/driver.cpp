@@ -28,9 +28,9 @@ OUTPUTDRIVERINFO describe()
                           .flags = model.flags};
     info.colourspaces.assign(model.colourspaces.begin(), model.colourspaces.end());
     if (model.announced_dpi) {
- info.x_resolutions.push_back(model.announced_dpi);
- info.y_resolutions.push_back(model.announced_dpi);
-}
+        info.x_resolutions.push_back(model.announced_dpi);
+        info.y_resolutions.push_back(model.announced_dpi);
+    }
     for (const PRINTMODE& mode : model.modes) {
         info.x_resolutions.push_back(mode.x_dpi);
         info.y_resolutions.push_back(mode.y_dpi);
@@ -150,8 +150,8 @@ std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup)
     };
     return choosePaperProfile(pagesetup, {.driver_file_name = model.file_name,
                                           .colourspaces = model.colourspaces,
-.advice = model.profile_advice,
-.complete_dots = model.complete_dots,
+                                          .advice = model.profile_advice,
+                                          .complete_dots = model.complete_dots,
                                           .objection = objection,
                                           .built_in = [&] { return builtInProfile(settings, pagesetup); }});
 }
@@ -170,7 +170,7 @@ std::unique_ptr<ColourSepsInfo> beginSeparation(SERVER_COLOURSPACE source, const
                            .device_spots = device_spots,
                            .sources = model.colourspaces,
                            .refusal = model.separation_refusal,
-.plates = std::move(plates),
+                           .plates = std::move(plates),
                            .printer = [&] { return paperProfile(pagesetup); }},
                           profile);
 }
@@ -243,8 +243,7 @@ std::vector<BANDPLANE> planesOf(const SETTINGS& settings, const PRINTMODE& mode,
 
 std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object)
 {
-    if (object.colourspace != CS_SEPARATIONS &&
-        std::ranges::count(model.colourspaces, object.colourspace) == 0) {
+    if (object.colourspace != CS_SEPARATIONS && std::ranges::count(model.colourspaces, object.colourspace) == 0) {
         KXLOG(LOG_LEVEL_ERROR, "Unsupported colourspace %s", colourspaceHumanReadableName(object.colourspace));
         return nullptr;
     }
@@ -293,7 +292,8 @@ int updateOptions(int, USERGUI& options, int colourspace) { return refresh(optio
 
 int getResolution(PAGESETUP& pagesetup)
 {
-    const PRINTMODE& mode = chosenMode(model, decodeSettings(model, pagesetup.driver_options_key, pagesetup.colourspace));
+    const PRINTMODE& mode =
+        chosenMode(model, decodeSettings(model, pagesetup.driver_options_key, pagesetup.colourspace));
     pagesetup.x_resolution = mode.x_dpi;
     pagesetup.y_resolution = mode.y_dpi;
     return 0;

@@ -77,7 +77,7 @@ struct PRINTMODE {
     double coverage = 100;                                  // percent of an ink
     std::uint8_t dot_size = 0, weave = 0, other_weave = 0;  // the printer's codes
     const char *quality = nullptr, *detail = nullptr;       // names
-    unsigned passes = 0;  // where the mode's name tells them
+    unsigned passes = 0;                                    // where the mode's name tells them
 };
 // A table of print modes for the pages whose settings have these values. The first table that fits counts.
 struct MODETABLE {
@@ -207,7 +207,8 @@ enum COMPRESSION : std::uint8_t { PACKED_ROWS = 1, PACKED_ROWS_WITH_LENGTH = 5 }
 // The last band of a page is filled up to 16 rows, or each of its rows is a band of its own.
 enum class LASTBAND { FILLED_UP, ROW_BY_ROW };
 
-inline constexpr SERVER_COLOURSPACE photoColourspaces[] = {CS_CMYK, CS_HEXACHROME, CS_NCOLOUR, CS_BLACK, CS_CMYKNCOLOUR};
+inline constexpr SERVER_COLOURSPACE photoColourspaces[] = {CS_CMYK, CS_HEXACHROME, CS_NCOLOUR, CS_BLACK,
+                                                           CS_CMYKNCOLOUR};
 
 // The option that lists the print modes. Its default is also the mode of a stored choice that the table lacks.
 struct MODEOPTION {
@@ -221,7 +222,7 @@ struct MODEL {
     const char* name = "";
     const char* file_name = "";  // of the plug-in
     const char* version = "";
-    unsigned flags = 0;                   // OUTPUTDRIVER_
+    unsigned flags = 0;  // OUTPUTDRIVER_
     std::span<const SERVER_COLOURSPACE> colourspaces = photoColourspaces;
     unsigned announced_dpi = 0;           // a resolution that clients are told although the print mode decides
     const char* options_title = nullptr;  // else made of the name
@@ -234,12 +235,13 @@ struct MODEL {
     std::span<const PRINTMODE> modes = {};  // without a mode option: chosen by the page set-up's resolution
     std::span<const MODETABLE> mode_tables = {};
     MODEOPTION mode_option = {};
-    int (*refresh)(OPTIONEDITOR&, const SETTINGS&) = nullptr;  // further options that depend on others; -1 after logging
+    int (*refresh)(OPTIONEDITOR&,
+                   const SETTINGS&) = nullptr;  // further options that depend on others; -1 after logging
     std::span<const SHEETSIZE> sheet_sizes = {};
     std::span<const INK> inks = {};
     std::uint8_t (*layer)(const INK&, const SETTINGS&) = nullptr;  // bits that are added to an ink's colour id
-    unsigned planes = 11;       // that the printer takes
-    double scale_factor = 1.0;  // of the bands of its paper profile
+    unsigned planes = 11;                                          // that the printer takes
+    double scale_factor = 1.0;                                     // of the bands of its paper profile
     std::span<const PROFILEOPTION> profile_options = {};
     const char* profile_advice = "Please change it in the media editor";
     bool complete_dots = false;  // a stored paper profile must have a dot value for each level

@@ -12,7 +12,10 @@ namespace escp2 {
 
 namespace {
 
-double userSize(const SETTINGS& settings, SETTING size) { return userMillimetres(settings.number(size), settings[UNITS]); }
+double userSize(const SETTINGS& settings, SETTING size)
+{
+    return userMillimetres(settings.number(size), settings[UNITS]);
+}
 
 SETTINGS completed(const MODEL& model, SETTINGS settings, SERVER_COLOURSPACE colourspace)
 {
@@ -38,8 +41,7 @@ void applySheetSize(PAGE& page)
         page.sheet_code = sheet.code;
         return;
     }
-    if (const double width = userSize(page.settings, USER_WIDTH); width > 0)
-        page.width = pixels(width, page.x_dpi);
+    if (const double width = userSize(page.settings, USER_WIDTH); width > 0) page.width = pixels(width, page.x_dpi);
     if (const double height = userSize(page.settings, USER_HEIGHT); height > 0)
         page.length = pixels(height, page.y_dpi);
 }
@@ -117,9 +119,10 @@ PAGE makePage(const MODEL& model, const SETTINGS& settings, const PRINTMODE& mod
     if (page.placement.sheet) applySheetSize(page);
     if (skipsHead(settings, object.job))
         page.skipped = unsigned(MillimetresToInches(model.skip) * object.y_resolution + 0.5);
-    page.measured = (model.flags & OUTPUTDRIVER_MEASURES_CHARTS) && std::ranges::any_of(object.job.output_pages, [](const RIPJOBPAGE& side) {
-        return side.type == PAGE_CALCHECK && (side.flags & PAGEFLAG_MEASURED_BY_PRINTER);
-    });
+    page.measured = (model.flags & OUTPUTDRIVER_MEASURES_CHARTS) &&
+                    std::ranges::any_of(object.job.output_pages, [](const RIPJOBPAGE& side) {
+                        return side.type == PAGE_CALCHECK && (side.flags & PAGEFLAG_MEASURED_BY_PRINTER);
+                    });
     return page;
 }
 

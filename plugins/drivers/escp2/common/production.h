@@ -9,7 +9,14 @@ namespace escp2 {
 constexpr PRINTMODE inPasses(unsigned x_dpi, unsigned y_dpi, unsigned passes, std::uint8_t weave, std::uint8_t dot_size,
                              const char* quality = "", const char* detail = nullptr)
 {
-    return {.x_dpi = x_dpi, .y_dpi = y_dpi, .bits = 2, .dot_size = dot_size, .weave = weave, .quality = quality, .detail = detail, .passes = passes};
+    return {.x_dpi = x_dpi,
+            .y_dpi = y_dpi,
+            .bits = 2,
+            .dot_size = dot_size,
+            .weave = weave,
+            .quality = quality,
+            .detail = detail,
+            .passes = passes};
 }
 
 // Clients change this option by one at a time.
@@ -19,12 +26,19 @@ constexpr DRIVEROPTION stepped(DRIVEROPTION option, const char* unit = "")
     option.row.unit = unit;
     return option;
 }
-constexpr DRIVEROPTION customPaperOption(unsigned id) { return stepped(integer(id, "Custom Paper #", 1, 30, 1, CUSTOM_PAPER, UGD_MORE)); }
+constexpr DRIVEROPTION customPaperOption(unsigned id)
+{
+    return stepped(integer(id, "Custom Paper #", 1, 30, 1, CUSTOM_PAPER, UGD_MORE));
+}
 constexpr DRIVEROPTION directionOption(unsigned id)
 {
-    return choice(id, "Direction Control", texts<"Bi-Directional", "Uni-Directional">, 1, UNIDIRECTIONAL, UGD_DIRECTION);
+    return choice(id, "Direction Control", texts<"Bi-Directional", "Uni-Directional">, 1, UNIDIRECTIONAL,
+                  UGD_DIRECTION);
 }
-constexpr DRIVEROPTION dryingTimeOption(unsigned id) { return integer(id, "Drying time (secs)", 0, 0, 0, DRYING_TIME, UGD_DRYING_TIME); }
+constexpr DRIVEROPTION dryingTimeOption(unsigned id)
+{
+    return integer(id, "Drying time (secs)", 0, 0, 0, DRYING_TIME, UGD_DRYING_TIME);
+}
 constexpr DRIVEROPTION feedOffsetOption(unsigned id)
 {
     return decimal(id, "Paper feed adjustment offset (-0.7% - 0.7%)", -0.7, 0.7, 0, FEED_ADJUSTMENT, UGD_MORE);

@@ -34,7 +34,8 @@ inline int standardSheet(std::span<const SHEETSIZE> sizes, int chosen, double us
 {
     if (chosen + 1 != std::ssize(sizes)) return chosen;
     const auto same = std::ranges::find_if(sizes, [&](const SHEETSIZE& sheet) {
-        return sheet.width > 0 && std::abs(sheet.width - user_width) <= 0.1 && std::abs(sheet.height - user_height) <= 0.1;
+        return sheet.width > 0 && std::abs(sheet.width - user_width) <= 0.1 &&
+               std::abs(sheet.height - user_height) <= 0.1;
     });
     return same == sizes.end() ? chosen : int(same - sizes.begin());
 }

@@ -132,7 +132,8 @@ constexpr MODEL description = [] {
     model.name = "EPSON SC-F6200/SC-F7200/SC-F9200 SC-F6270/SC-F7270/SC-9270 SC-F6280/SC-F7280/SC-F9280";
     model.file_name = "drv-epson-sc-f7200.so";
     model.version = "1.02";
-    model.options_title = "EPSON SC-F6200/SC-F7200/SC-F9200 SC-F6270/SC-F7270/SC-9270 SC-F6280/SC-F7280/SC-F9280 Options";
+    model.options_title =
+        "EPSON SC-F6200/SC-F7200/SC-F9200 SC-F6270/SC-F7270/SC-9270 SC-F6280/SC-F7280/SC-F9280 Options";
     model.options_version = 1;
     model.options = options;
     model.mode_tables = mode_tables;

@@ -73,11 +73,13 @@ constexpr COMMAND header[] = {{shortHeader<cutter>}, {"(E", {0, OVERPRINT}, isF9
 
 constexpr MODEL description = [] {
     MODEL model = series();
-    model.name = "EPSON SC-F6300/SC-F6330/SC-F6340/SC-F6350/SC-F6360/SC-F6370/SC-F6380 SC-F9300/SC-F9330/SC-F9340/SC-F9350/SC-F9360/SC-F9370/SC-F9380";
+    model.name =
+        "EPSON SC-F6300/SC-F6330/SC-F6340/SC-F6350/SC-F6360/SC-F6370/SC-F6380 SC-F9300/SC-F9330/SC-F9340/SC-F9350/SC-F9360/SC-F9370/SC-F9380";
     model.file_name = "drv-epson-sc-f9300.so";
     model.version = "1.01";
     model.flags |= OUTPUTDRIVER_HARDWARE_MARGINS;
-    model.options_title = "EPSON SC-F6300/SC-F6330/SC-F6340/SC-F6350/SC-F6360/SC-F6370/SC-F6380 SC-F9300/SC-F9330/SC-F9340/SC-F9350/SC-F9360/SC-F9370/SC-F9380 Options";
+    model.options_title =
+        "EPSON SC-F6300/SC-F6330/SC-F6340/SC-F6350/SC-F6360/SC-F6370/SC-F6380 SC-F9300/SC-F9330/SC-F9340/SC-F9350/SC-F9360/SC-F9370/SC-F9380 Options";
     model.options_version = 4;
     model.options = options;
     model.mode_tables = mode_tables;

@@ -57,12 +57,14 @@ constexpr COMMAND header[] = {{shortHeader<cutAtEndOfData<CUTTER>>}, {"(E", {0, 
 
 constexpr MODEL description = [] {
     MODEL model = series();
-    model.name = "EPSON SC-F9400/SC-F9430/SC-F9440/SC-F9450/SC-F9460/SC-F9470/SC-F9480 SC-F9400H/SC-F9430H/SC-F9440H/SC-F9450H/SC-F9460H/SC-F9470H/SC-F9480H";
+    model.name =
+        "EPSON SC-F9400/SC-F9430/SC-F9440/SC-F9450/SC-F9460/SC-F9470/SC-F9480 SC-F9400H/SC-F9430H/SC-F9440H/SC-F9450H/SC-F9460H/SC-F9470H/SC-F9480H";
     model.file_name = "drv-epson-sc-f9400.so";
     model.version = "1.01";
     model.flags |= OUTPUTDRIVER_HARDWARE_MARGINS | separatingFlags;
     model.colourspaces = colourspaces;
-    model.options_title = "EPSON SC-F9400/SC-F9430/SC-F9440/SC-F9450/SC-F9460/SC-F9470/SC-F9480 SC-F9400H/SC-F9430H/SC-F9440H/SC-F9450H/SC-F9460H/SC-F9470H/SC-F9480H Options";
+    model.options_title =
+        "EPSON SC-F9400/SC-F9430/SC-F9440/SC-F9450/SC-F9460/SC-F9470/SC-F9480 SC-F9400H/SC-F9430H/SC-F9440H/SC-F9450H/SC-F9460H/SC-F9470H/SC-F9480H Options";
     model.options_version = 3;
     model.options = options;
     model.mode_tables = mode_tables;

@@ -60,12 +60,16 @@ constexpr PROFILEOPTION profile_options[] = {sameBlackInk};
 
 PLACEMENT placement(const SETTINGS& settings)
 {
-    return placeImage(settings[PAPER_SOURCE] == ROLL, settings[BORDERLESS], 0.117, settings[BOTTOM_MARGIN] ? 0.63 : 0.117);
+    return placeImage(settings[PAPER_SOURCE] == ROLL, settings[BORDERLESS], 0.117,
+                      settings[BOTTOM_MARGIN] ? 0.63 : 0.117);
 }
 
 std::uint32_t feeder(const PAGE& page) { return page.settings[PAPER_SOURCE] == ROLL ? 3 : 2; }
 std::uint32_t fromFront(const PAGE& page) { return page.settings[PAPER_SOURCE] == FRONT_FEED; }
-std::uint32_t fine(const PAGE& page) { return page.mode.detail && std::string_view(page.mode.detail).starts_with("Fine"); }
+std::uint32_t fine(const PAGE& page)
+{
+    return page.mode.detail && std::string_view(page.mode.detail).starts_with("Fine");
+}
 std::string resource(const PAGE&) { return printResource("sc-p20000.bin", 27580); }
 
 // clang-format off
@@ -104,7 +108,8 @@ constexpr MODEL description{
     .name = "EPSON SC-P20000 / SC-P10000",
     .file_name = "ruz-uvodo-di-r20000.so",
     .version = "1.17",
-    .flags = (photoPrinterFlags | OUTPUTDRIVER_RESOLUTION) & ~(OUTPUTDRIVER_MEASURES_CHARTS | OUTPUTDRIVER_DOWNLOAD_EXTRAS),
+    .flags =
+        (photoPrinterFlags | OUTPUTDRIVER_RESOLUTION) & ~(OUTPUTDRIVER_MEASURES_CHARTS | OUTPUTDRIVER_DOWNLOAD_EXTRAS),
     .colourspaces = colourspaces,
     .options_title = "EPSON SC-P20000 / SC-P10000 Options",
     .options_version = 5,

@@ -38,7 +38,8 @@ constexpr MODETABLE mode_tables[] = {
 
 constexpr MODEL description = [] {
     MODEL model = series();
-    model.name = "EPSON SC-S60600/SC-S60610/SC-S60650/SC-S60670/SC-S60680/SC-S60600L/SC-S60610L/SC-S60650L/SC-S60670L/SC-S60680L";
+    model.name =
+        "EPSON SC-S60600/SC-S60610/SC-S60650/SC-S60670/SC-S60680/SC-S60600L/SC-S60610L/SC-S60650L/SC-S60670L/SC-S60680L";
     model.file_name = "drv-epson-sc-s60600.so";
     model.version = "1.05";
     model.options_title = "EPSON SC-S60600/SC-S60610/SC-S60650/SC-S60670/SC-S60680 options";

@@ -86,7 +86,8 @@ void reconcile(SETTINGS& settings)
 }
 void showInksInUse(USERGUI& stored, const SETTINGS& settings)
 {
-    if (USERGUIGADGET* const gadget = KXUserGuiFindGadget(SPECIAL_INK_ID, &stored)) gadget->value = settings[SPECIAL_INK];
+    if (USERGUIGADGET* const gadget = KXUserGuiFindGadget(SPECIAL_INK_ID, &stored))
+        gadget->value = settings[SPECIAL_INK];
 }
 
 template <int Ink> bool uses(const SETTINGS& settings) { return settings[SPECIAL_INK] == Ink; }
@@ -115,11 +116,13 @@ std::uint8_t layer(const INK& ink, const SETTINGS& settings)
 }
 
 constexpr PROFILEOPTION profile_options[] = {
-    {SPECIAL_INK, "Error: selected paper profile's (inktype) setting does not match pagesetup's. Please change it and try again"}};
+    {SPECIAL_INK,
+     "Error: selected paper profile's (inktype) setting does not match pagesetup's. Please change it and try again"}};
 
 constexpr MODEL description = [] {
     MODEL model = series();
-    model.name = "EPSON SC-S80600/SC-S80610/SC-S80650/SC-S80670/SC-S80680/SC-S80600L/SC-S80610L/SC-S80650L/SC-S80670L/SC-S80680L";
+    model.name =
+        "EPSON SC-S80600/SC-S80610/SC-S80650/SC-S80670/SC-S80680/SC-S80600L/SC-S80610L/SC-S80650L/SC-S80670L/SC-S80680L";
     model.file_name = "drv-epson-sc-s80600.so";
     model.version = "1.04";
     model.flags |= separatingFlags;

@@ -10,7 +10,9 @@ enum : int { NO_SPECIAL_INK, WHITE, METALLIC };  // SPECIAL_INK
 
 inline constexpr std::uint8_t paper_kinds[] = {VINYL, BANNER, FILM, FILM, VINYL, VINYL, VINYL};
 inline constexpr DRIVEROPTION paperTypeOption =
-    choice(10, "Paper Type", texts<"Vinyl", "Banner", "Backlit Film", "Frontlit Film", "Canvas", "Textile", "Other">, 0, PAPER_TYPE).coded(paper_kinds, VINYL);
+    choice(10, "Paper Type", texts<"Vinyl", "Banner", "Backlit Film", "Frontlit Film", "Canvas", "Textile", "Other">, 0,
+           PAPER_TYPE)
+        .coded(paper_kinds, VINYL);
 inline constexpr DRIVEROPTION printModeOption = choice(11, "Print mode", {}, 0, PRINT_MODE, UGD_PRINT_MODE);
 
 inline std::string modeName(const PRINTMODE& mode)

@@ -1,7 +1,4 @@
-#include "plugins/drivers/common/testing/driver_fixture.h"
-#include "plugins/drivers/escp2/testing/stream_reader.h"
-
-#include "kxlib/log/log.h"
+#include "plugins/drivers/escp2/testing/fixture.h"
 
 #include <algorithm>
 
@@ -10,48 +7,6 @@ using Escp2 = DriverTest;
 namespace {
 
 constexpr char P9500[] = "drv-epson-sc-p9500.so", P5000[] = "vav-erize-ro-r5000.so", P9000[] = "vez-adevi-va-r9000.so";
-
-std::string hex(std::string_view bytes)
-{
-    std::string text;
-    char two[4];
-    for (const char byte : bytes) std::snprintf(two, sizeof two, "%02x ", std::uint8_t(byte)), text += two;
-    return text.substr(0, text.empty() ? 0 : text.size() - 1);
-}
-
-// Parameters of a command that begin with a prefix ("00 01" finds the setting 1 of "SN"); "-" when there is none.
-std::string parametersOf(const ESCP2STREAM& stream, const std::string& name, const std::string& prefix)
-{
-    for (const ESCP2COMMAND& command : stream.commands)
-        if (command.name == name && hex(command.parameters).starts_with(prefix)) return hex(command.parameters);
-    return "-";
-}
-
-struct CHANGE {
-    unsigned id;
-    double value;
-};
-void apply(USERGUI& options, const std::vector<CHANGE>& changes)
-{
-    for (const CHANGE& change : changes)
-        if (USERGUIGADGET* const gadget = KXUserGuiFindGadget(change.id, &options))
-            gadget->kind == UG_FLOAT ? void(gadget->float_value = change.value)
-                                     : void(gadget->value = int(change.value));
-        else options.gadgets.push_back({.kind = UG_FLOAT, .id = change.id, .float_value = change.value});
-}
-
-std::string names(const ESCP2STREAM& stream)
-{
-    std::string text;
-    for (const ESCP2COMMAND& command : stream.commands) text += (command.name == "\f" ? "FF" : command.name) + " ";
-    return text;
-}
-
-std::string lastError()
-{
-    const auto messages = GetErrorMessagesWithBacklog(60);
-    return messages.empty() ? "" : messages.back().text;
-}
 
 }  // namespace
 

@@ -7,6 +7,7 @@
 #include "kxlib/raster/ovimg.h"
 
 #include <algorithm>
+#include <cmath>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <map>
@@ -20,6 +21,8 @@ struct PRINTERCASE {
     unsigned x_dpi, y_dpi;
     const char* gadgets;               // options that differ from the defaults
     std::vector<unsigned> colour_ids;  // of the planes of a CMYK page
+    bool last_band_by_rows = false;
+    unsigned special_points = 0;  // the height that the last plane covers, where that is a special ink
 };
 const PRINTERCASE printers[] = {
     {"P9500",
@@ -37,11 +40,34 @@ const PRINTERCASE printers[] = {
     {"P9000", "vez-adevi-va-r9000.so", 720, 1440, "", {18, 2, 17, 1, 4, 48, 16, 0}},
     // light and dark inks in one band
     {"ZORBLX", "drv-zorblx-42.so", 360, 360, R"({"kind": 5, "id": 21, "value": 0})", {18, 2, 17, 1, 4, 48, 16, 0}},
+    {"P20000", "ruz-uvodo-di-r20000.so", 600, 600, R"({"id": 8, "value": 1})", {18, 2, 17, 1, 4, 48, 21, 16, 5}},
+    {"F9200", "drv-epson-sc-f7200.so", 720, 720, R"({"id": 1, "value": 2})", {2, 1, 4, 0}, true},
+    {"F9300", "drv-epson-sc-f9300.so", 360, 720, "", {2, 1, 4, 0}, true},
+    {"F9400", "drv-epson-sc-f9400.so", 720, 1440, R"({"id": 5, "value": 1})", {2, 1, 4, 0}},
+    {"S60600", "drv-epson-sc-s60600.so", 1440, 1440, R"({"id": 10, "value": 2})", {2, 1, 4, 0}, true},
+    {"S40600", "drv-epson-sc-s40600.so", 720, 720, "", {2, 1, 4, 0}, true},
+    // White lies under all that has colour; metallic fills the page, in reverse order.
+    {"White",
+     "drv-epson-sc-s80600.so",
+     720,
+     720,
+     R"({"id": 16, "value": 1}, {"id": 18, "value": 1})",
+     {0x52, 0x42, 0x51, 0x41, 0x44, 0x50, 0x40, 0x3F},
+     true,
+     32},
+    {"Metallic",
+     "drv-epson-sc-s80600.so",
+     720,
+     1440,
+     R"({"id": 16, "value": 2}, {"id": 17, "value": 1}, {"id": 18, "value": 0})",
+     {18, 2, 17, 1, 4, 16, 0, 0x7F},
+     true,
+     53},
 };
 
-// Each ink from none to full, and bare paper around.
-constexpr const char* ramps = R"(%!PS
-<< /PageSize [100 53] >> setpagedevice
+// Each ink from none to full, and bare paper around. A page's width in points tells which printer it was made for.
+long pageWidthOf(const PRINTERCASE& printer) { return 100 + (&printer - printers); }
+constexpr const char* ramps = R"( 53] >> setpagedevice
 0 1 3 { /ink exch def 0 1 90 { /x exch def
     0 1 3 { ink eq { x 90 div } { 0 } ifelse } for setcmykcolor x 4 add ink 10 mul 5 add 1 8 rectfill } for } for
 showpage
@@ -80,12 +106,12 @@ std::vector<fs::path> filesIn(const fs::path& folder, const std::string& extensi
 }
 
 // The bit planes that the pipeline screened, as the printer's pixels: the first pixel in the top bits.
-std::string pixelsOf(const std::uint8_t* bit_planes, std::size_t bytes, unsigned bits)
+std::string pixelsOf(const std::uint8_t* bit_planes, std::size_t bytes, unsigned bits, unsigned screened_bits)
 {
     std::string pixels(bytes * bits, '\0');
     for (std::size_t x = 0; x < bytes * 8; ++x)
         for (unsigned bit = 0; bit < bits; ++bit)
-            if (bit_planes[bit * bytes + x / 8] >> (7 - x % 8) & 1)
+            if (bit_planes[bit % screened_bits * bytes + x / 8] >> (7 - x % 8) & 1)
                 pixels[x * bits / 8] |= char(1 << (8 - bits - x * bits % 8 + bit));
     return pixels;
 }
@@ -98,8 +124,9 @@ void expectTheScreenedDots(const ESCP2STREAM& stream, const PRINTERCASE& printer
 
     const auto line = scanlinebufAlloc(OVIMG_Format(OVIMG_Header(screened)));
     const unsigned bits = stream.bands.at(0).bits, height = OVIMG_Header(screened).height;
-    ASSERT_EQ(line->channels, printer.colour_ids.size() * bits);
-    EXPECT_EQ(stream.lines, (height + 15) / 16 * 16);
+    const bool metallic = printer.name == "Metallic";  // its last plane has one bit, and prints large dots
+    ASSERT_EQ(line->channels, printer.colour_ids.size() * bits - metallic);
+    EXPECT_EQ(stream.lines, printer.last_band_by_rows ? height : (height + 15) / 16 * 16);
     const std::string blank(line->bytes_per_plane_line() * bits, '\0');
     std::map<unsigned, unsigned> inked_lines;
     for (unsigned y = 0; y < height; ++y) {
@@ -107,13 +134,17 @@ void expectTheScreenedDots(const ESCP2STREAM& stream, const PRINTERCASE& printer
         for (unsigned plane = 0; plane < printer.colour_ids.size(); ++plane) {
             const unsigned ink = printer.colour_ids[plane];
             const std::string& row = printed.try_emplace({ink, y}, blank).first->second;
-            ASSERT_TRUE(row == pixelsOf(line->plane(plane * bits), line->bytes_per_plane_line(), bits))
+            const unsigned screened_bits = metallic && ink == printer.colour_ids.back() ? 1 : bits;
+            ASSERT_TRUE(row == pixelsOf(line->plane(plane * bits), line->bytes_per_plane_line(), bits, screened_bits))
                 << "ink " << ink << ", line " << y;
             inked_lines[ink] += row != blank;
         }
     }
-    for (const auto& [ink, lines] : inked_lines)
-        EXPECT_NEAR(lines, printer.y_dpi * 8 / 72, 2) << "the ramp of ink " << ink;
+    for (const auto& [ink, lines] : inked_lines) {
+        const bool special = printer.special_points && ink == printer.colour_ids.back();
+        EXPECT_NEAR(lines, printer.y_dpi * (special ? printer.special_points : 8) / 72, special ? 8 : 2)
+            << "the ramp of ink " << ink;
+    }
 }
 
 // gutenprint's parser knows the language, not us. It has no bands with a length, so those get the other form first.
@@ -148,7 +179,8 @@ TEST(Escp2Printers, printWhatThePipelineScreened)
     server.start();
     for (const PRINTERCASE& printer : printers) {
         ASSERT_TRUE(waitUntil([&] { return fs::exists(server.root / "drop" / printer.name); })) << server.log();
-        server.drop(printer.name, printer.name + ".ps", ramps);
+        server.drop(printer.name, printer.name + ".ps",
+                    "%!PS\n<< /PageSize [" + std::to_string(pageWidthOf(printer)) + ramps);
     }
     const fs::path parser = fs::path(KX_TREE).parent_path() / "parse-escp2/parse-escp2";
     const bool have_parser = std::system((KX_SOURCE "/plugins/drivers/escp2/testing/fetch_parser.sh '" +
@@ -157,10 +189,13 @@ TEST(Escp2Printers, printWhatThePipelineScreened)
     ASSERT_TRUE(waitUntil([&] { return filesIn(server.root / "prints", ".ep2").size() == std::size(printers); }))
         << server.log();
 
-    std::map<unsigned, std::unique_ptr<OVIMG>> screened;  // by resolution
+    std::map<long, std::unique_ptr<OVIMG>> screened;  // by the width of the page
     for (const fs::path& path : filesIn(server.root, ".ovg"))
         if (path.filename().string().starts_with("aaa_ovsepsDump_screened"))
-            if (auto file = OVIMG_Open(path)) screened[unsigned(OVIMG_Header(*file).x_resolution)] = std::move(file);
+            if (auto file = OVIMG_Open(path)) {
+                const long points = std::lround(OVIMG_Header(*file).width * 72 / OVIMG_Header(*file).x_resolution);
+                screened[points] = std::move(file);
+            }
 
     for (const fs::path& path : filesIn(server.root / "prints", ".ep2")) {
         const PRINTERCASE& printer = *std::ranges::find_if(
@@ -168,8 +203,8 @@ TEST(Escp2Printers, printWhatThePipelineScreened)
         SCOPED_TRACE(printer.name);
         const std::string bytes = contentOf(path);
         const ESCP2STREAM stream = ESCP2READER(bytes).read();
-        ASSERT_TRUE(screened[printer.x_dpi]);
-        expectTheScreenedDots(stream, printer, *screened[printer.x_dpi]);
+        ASSERT_TRUE(screened[pageWidthOf(printer)]);
+        expectTheScreenedDots(stream, printer, *screened[pageWidthOf(printer)]);
         if (have_parser) expectAnotherParserToAgree(parser, bytes, stream, server.root);
     }
     if (!have_parser)

@@ -39,14 +39,18 @@ int putTime(std::string& stream)
         return -1;
     }
     const int year = local.tm_year + 1900;
-    putCommand(stream, "TI", bytes({0, year >> 8, year & 0xFF, local.tm_mon + 1, local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec}));
+    putCommand(
+        stream, "TI",
+        bytes({0, year >> 8, year & 0xFF, local.tm_mon + 1, local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec}));
     return 0;
 }
 
 void putJobNames(std::string& stream, const KXJOB& job)
 {
     enum { USER = 1, HOST = 2, JOB = 3 };
-    const auto item = [](int type, std::string_view text) { return bytes({1, int(text.size()) + 1, type}).append(text); };
+    const auto item = [](int type, std::string_view text) {
+        return bytes({1, int(text.size()) + 1, type}).append(text);
+    };
     utsname machine{};
     ::uname(&machine);
     putCommand(stream, "JS",
@@ -88,7 +92,8 @@ int putGeometry(std::string& stream, const SHEETSIZE& sheet, const SETTINGS& set
         return -1;
     }
     const auto side = [&](double standard, SETTING own, double dpi, double otherwise) {
-        const double millimetres = standard > 0 ? standard : escp2::userMillimetres(settings.number(own), settings[UNITS]);
+        const double millimetres =
+            standard > 0 ? standard : escp2::userMillimetres(settings.number(own), settings[UNITS]);
         return rounded(millimetres > 0 ? MillimetresToInches(millimetres) * dpi : otherwise);
     };
     const double x_margins = 2 * MARGIN * x_dpi, y_margins = (MARGIN + bottomMargin(settings)) * y_dpi;
@@ -109,7 +114,10 @@ int putGeometry(std::string& stream, const SHEETSIZE& sheet, const SETTINGS& set
 
 }  // namespace
 
-double bottomMargin(const SETTINGS& settings) { return settings[WIDE_BOTTOM_MARGIN] ? MillimetresToInches(15) : MARGIN; }
+double bottomMargin(const SETTINGS& settings)
+{
+    return settings[WIDE_BOTTOM_MARGIN] ? MillimetresToInches(15) : MARGIN;
+}
 
 void putCommandHead(std::string& stream, char letter, std::string_view name, std::size_t length)
 {
@@ -123,7 +131,8 @@ void putBigEndian(std::string& stream, std::uint32_t value, unsigned bytes)
     for (unsigned i = bytes; i-- > 0;) stream.push_back(char(value >> 8 * i & 0xFF));
 }
 
-std::optional<std::string> jobHeader(const MODEL& model, const SETTINGS& settings, const OutputDriverObject& object, bool duplex)
+std::optional<std::string> jobHeader(const MODEL& model, const SETTINGS& settings, const OutputDriverObject& object,
+                                     bool duplex)
 {
     std::string stream(escp2::LEAVE_PACKET_MODE);
     stream.append(RESET).append(RESET).append(ENTER_REMOTE_MODE);
@@ -139,7 +148,9 @@ std::optional<std::string> jobHeader(const MODEL& model, const SETTINGS& setting
     putRasterCommand(stream, 'q', "setq",
                      bytes({model.media[std::size_t(settings[MEDIA])].id, settings[QUALITY], grey, settings[BRIGHTNESS],
                             settings[CONTRAST], settings[SATURATION], colourMode(grey), 0, 0}));
-    putRasterCommand(stream, 'm', "setm", bytes({sheet.code, 0, settings[SKIP_BLANK_PAGES], settings[DOCUMENT_TYPE], 0, 0, settings[SHORT_GRAIN]}));
+    putRasterCommand(
+        stream, 'm', "setm",
+        bytes({sheet.code, 0, settings[SKIP_BLANK_PAGES], settings[DOCUMENT_TYPE], 0, 0, settings[SHORT_GRAIN]}));
     putRasterCommand(stream, 'u', "chku", bytes({0}));
     if (putGeometry(stream, sheet, settings, object) != 0) return std::nullopt;
     return stream;
@@ -149,7 +160,8 @@ std::string startOfSide(const SETTINGS& settings, bool grey, bool duplex)
 {
     std::string quality = bytes({colourMode(grey), colourMode(grey), 0xFF});
     putBigEndian(quality, std::uint32_t(settings.number(GAMMA) * 100), 2);
-    for (const SETTING amount : {DENSITY, BRIGHTNESS, CONTRAST, SATURATION, RED, GREEN, BLUE}) quality += char(settings[amount]);
+    for (const SETTING amount : {DENSITY, BRIGHTNESS, CONTRAST, SATURATION, RED, GREEN, BLUE})
+        quality += char(settings[amount]);
 
     std::string stream;
     putRasterCommand(stream, 'p', "sttp");

@@ -20,7 +20,8 @@ void putCommandHead(std::string& stream, char letter, std::string_view name, std
 void putBigEndian(std::string& stream, std::uint32_t value, unsigned bytes);
 
 // The optional results are empty after logging.
-std::optional<std::string> jobHeader(const MODEL& model, const SETTINGS& settings, const OutputDriverObject& object, bool duplex);
+std::optional<std::string> jobHeader(const MODEL& model, const SETTINGS& settings, const OutputDriverObject& object,
+                                     bool duplex);
 std::string startOfSide(const SETTINGS& settings, bool grey, bool duplex);
 std::string endOfSide(bool duplex);
 std::string endOfJob();

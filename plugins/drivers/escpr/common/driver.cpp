@@ -19,7 +19,8 @@ namespace escpr {
 namespace {
 
 constexpr SERVER_COLOURSPACE colourspaces[] = {CS_RGB, CS_GREY};
-constexpr escp2::PRINTERFUNCTION functions[] = {{"Print Nozzle Check Pattern", escp2::PRINT_NOZZLE_CHECK}, {"Head Clean", escp2::HEAD_CLEAN}};
+constexpr escp2::PRINTERFUNCTION functions[] = {{"Print Nozzle Check Pattern", escp2::PRINT_NOZZLE_CHECK},
+                                                {"Head Clean", escp2::HEAD_CLEAN}};
 
 OUTPUTDRIVERINFO describe()
 {
@@ -50,7 +51,8 @@ SETTINGS decodeSettings(KXKEYTO<TYPE_USERGUI> key)
     if (!(optionFloat(options, gamma.id, 0) >= gamma.float_minimum)) settings.set(GAMMA, gamma.float_value);
 
     const auto own = [&](SETTING size) { return escp2::userMillimetres(settings.number(size), settings[UNITS]); };
-    settings.set(SHEET_SIZE, escp2::standardSheet(model.sheet_sizes, settings[SHEET_SIZE], own(USER_WIDTH), own(USER_HEIGHT)));
+    settings.set(SHEET_SIZE,
+                 escp2::standardSheet(model.sheet_sizes, settings[SHEET_SIZE], own(USER_WIDTH), own(USER_HEIGHT)));
     return settings;
 }
 
@@ -84,11 +86,13 @@ std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup)
     const auto built_in = [&] {
         const auto band = [](BANDTYPE type) { return PAPERPROFILEBAND{.bits = 1, .levels = 2, .band_type = type}; };
         PAPERPROFILE profile;
-        if (isUsedOn(pagesetup.colourspace, COLOUR_PAGES)) profile.bands = {band(BAND_RED), band(BAND_RGB_GREEN), band(BAND_BLUE)};
+        if (isUsedOn(pagesetup.colourspace, COLOUR_PAGES))
+            profile.bands = {band(BAND_RED), band(BAND_RGB_GREEN), band(BAND_BLUE)};
         else profile.bands = {band(BAND_GREYSCALE)};
         return profile;
     };
-    return choosePaperProfile(pagesetup, {.driver_file_name = model.file_name, .colourspaces = colourspaces, .built_in = built_in});
+    return choosePaperProfile(
+        pagesetup, {.driver_file_name = model.file_name, .colourspaces = colourspaces, .built_in = built_in});
 }
 
 // A job
@@ -109,7 +113,10 @@ bool isPrintable(const OutputDriverObject& object)
 
 class JobWriter final : public JOBWRITER {
 public:
-    JobWriter(const OutputDriverObject& object, bool duplex) : settings_(decodeSettings(object.driver_options_key)), duplex_(duplex) {}
+    JobWriter(const OutputDriverObject& object, bool duplex)
+        : settings_(decodeSettings(object.driver_options_key)), duplex_(duplex)
+    {
+    }
 
     int open(OutputDriverObject& object)
     {

@@ -9,9 +9,31 @@ namespace escpr {
 using escp2::SHEETSIZE;
 
 enum SETTING : int {
-    MEDIA, PAPER_SOURCE, QUALITY, UNIDIRECTIONAL, FACE_DOWN, BINDING_EDGE, SHEET_SIZE, UNITS, USER_WIDTH, USER_HEIGHT,
-    DOCUMENT_TYPE, WIDE_BOTTOM_MARGIN, PLATEN_GAP, DRYING_TIME, QUIET, SKIP_BLANK_PAGES, SHORT_GRAIN, GAMMA,
-    BRIGHTNESS, CONTRAST, SATURATION, DENSITY, RED, GREEN, BLUE
+    MEDIA,
+    PAPER_SOURCE,
+    QUALITY,
+    UNIDIRECTIONAL,
+    FACE_DOWN,
+    BINDING_EDGE,
+    SHEET_SIZE,
+    UNITS,
+    USER_WIDTH,
+    USER_HEIGHT,
+    DOCUMENT_TYPE,
+    WIDE_BOTTOM_MARGIN,
+    PLATEN_GAP,
+    DRYING_TIME,
+    QUIET,
+    SKIP_BLANK_PAGES,
+    SHORT_GRAIN,
+    GAMMA,
+    BRIGHTNESS,
+    CONTRAST,
+    SATURATION,
+    DENSITY,
+    RED,
+    GREEN,
+    BLUE
 };
 enum : int { LONG_EDGE, SHORT_EDGE };  // BINDING_EDGE
 
@@ -39,7 +61,8 @@ inline constexpr DRIVEROPTION gammaOption = [] {
     option.row.float_step = 0.1;
     return option;
 }();
-constexpr DRIVEROPTION amount(unsigned id, const char* label, SETTING setting, int minimum = -50, int maximum = 50, const char* unit = "")
+constexpr DRIVEROPTION amount(unsigned id, const char* label, SETTING setting, int minimum = -50, int maximum = 50,
+                              const char* unit = "")
 {
     DRIVEROPTION option = integer(id, label, minimum, maximum, 0, setting, UGD_MORE);
     option.row.step = 1;

@@ -110,7 +110,8 @@ void ROWWRITER::pack(ROW& row) const
     const std::size_t width = format_.width;
     std::uint8_t* const planes = row.planes.data();
     if (format_.turned)
-        for (unsigned plane = 0; plane < format_.planes; ++plane) std::reverse(planes + plane * width, planes + (plane + 1) * width);
+        for (unsigned plane = 0; plane < format_.planes; ++plane)
+            std::reverse(planes + plane * width, planes + (plane + 1) * width);
     if (format_.planes == 1) {
         row.length = KXPackbits_Compress(planes, row.packed.data(), width);
         return;

@@ -9,7 +9,8 @@ enum : int { VINYL, BANNER, BACKLIT_FILM, FRONTLIT_FILM, CANVAS, TEXTILE, OTHER 
 inline constexpr const char* paper_types[] = {"Vinyl",  "Banner",  "Backlit Film", "Frontlit Film",
                                               "Canvas", "Textile", "Other"};
 
-inline constexpr MAINTENANCE solvent_maintenance{.functions = escp2::signagePrinterFunctions, .auto_nozzle_check = 0x10};
+inline constexpr MAINTENANCE solvent_maintenance{.functions = escp2::signagePrinterFunctions,
+                                                 .auto_nozzle_check = 0x10};
 
 // The rest is for the two printers with process inks only.
 
