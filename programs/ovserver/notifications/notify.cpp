@@ -7,6 +7,7 @@
 #include "kxlib/store/store.h"
 #include "kxlib/system/text.h"
 #include "kxlib/threads/pool.h"
+#include "libs/libovserver/notification_mail.h"
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/security.h"
@@ -38,8 +39,7 @@ void NotificationThread(ABORTFLAG&)
         const SYSTEMSETTINGS settings =
             mails.empty() ? SYSTEMSETTINGS() : KXGetSystemSettings().value_or(SYSTEMSETTINGS());
         const std::string& server = settings.mail_server;
-        const std::string sender =
-            settings.mail_sender.empty() ? "nobody@" + server.substr(0, server.rfind(':')) : settings.mail_sender;
+        const std::string sender = notificationSender(settings);
         for (const NOTIFICATION& mail : mails)
             if (!server_shutting_down && !server.empty())
                 mailSend(server, sender, mail.recipient, mail.subject, mail.body, &server_shutting_down);
@@ -61,9 +61,7 @@ void addNotification(const std::string& recipient, const std::string& subject, c
 void tellUsers(int event, const std::optional<OWNERSHIP>& owner, unsigned right, const std::string& subject,
                std::string body)
 {
-    body += "\nYou are receiving this message because you have requested notification of these events. "
-            "If you no longer wish to receive these notifications, ask your administrator to turn them off "
-            "using the Kelvaro Client user administration tool. Using this tool requires administrative rights.\n";
+    body += notification_footer;
     if (const std::optional<OEMINFO> product = KXGetOEMInfo())
         body += "\nRegards,\n\n" + product->product + ' ' + KXGetProductInfo().version + '\n';
     const auto users = KXPeekDBFile<TYPE_USERACCOUNT>(KXGetFirstDBFileId(TYPE_USERACCOUNT));

@@ -1,0 +1,218 @@
+#include "programs/servercontrol/server_control.h"
+
+#include "kxwidgets/widgets.h"
+#include "programs/servercontrol/product.h"
+#include "programs/servercontrol/server_info.h"
+
+#include <QCloseEvent>
+#include <QDesktopServices>
+#include <QFile>
+#include <QMessageBox>
+#include <QStatusBar>
+#include <QUrl>
+#include <QWhatsThis>
+
+using namespace std::chrono_literals;
+
+namespace manager {
+
+namespace {
+
+constexpr const char* section = "ServerControl";
+constexpr const char* knowledge_base = "https://support.kelvaro.example/knowledge-base";
+
+// The rows are in the order of ServerControl::OPTION.
+constexpr struct {
+    const char *text, *key;
+    bool on_at_first;
+} option_rows[] = {{QT_TR_NOOP("Start server on launch"), "Autostart", true},
+                   {QT_TR_NOOP("Restart server on crash"), "Autorestart", true},
+                   {QT_TR_NOOP("Start as cluster node"), "StartSlave", false},
+                   {QT_TR_NOOP("Start in safe mode"), "Safemode", false}};
+
+// Older versions kept their settings under a name without the product's.
+std::string getRegistryName(bool saving)
+{
+    const std::string old_name = KXRegistry::getregname("bin", "ovserver_manager");
+    if (productKey().isEmpty()) return old_name;
+    const std::string name = KXRegistry::getregname("bin", "ovserver_manager_" + productKey().toStdString());
+    return saving || QFile::exists(QString::fromStdString(name)) ? name : old_name;
+}
+
+}  // namespace
+
+ServerControl::ServerControl()
+{
+    log_dialogs_.emplace(this);
+    setWindowTitle(productName());
+    setWhatsThis(tr("This is the main window used to launch, control and monitor") + ' ' + productName());
+    setCentralWidget(panel_);
+    resize(540, 320);
+    addFileMenu();
+    addOptionsMenu();
+    KXApplication::addStyleMenu(menuBar());
+    addHelpMenu();
+    addHiddenActions();
+    loadRegistry();
+
+    connect(panel_->button(), &QPushButton::clicked, this, &ServerControl::toggleServer);
+    connect(&server_, &ServerProcess::changed, this, &ServerControl::updateServerStatus);
+    connect(&server_, &ServerProcess::failed, this, &ServerControl::showServerError);
+    auto* uptime_timer = new QTimer(this);
+    uptime_timer->callOnTimeout(this, &ServerControl::updateServerStatus);
+    uptime_timer->start(30s);
+    updateServerStatus();
+}
+
+void ServerControl::addFileMenu()
+{
+    QMenu* menu = menuBar()->addMenu(tr("&File"));
+    toggle_action_ = menu->addAction({}, this, &ServerControl::toggleServer);
+    restart_action_ = menu->addAction(QIcon(":/servercontrol/restart.svg"), tr("Restart server"), &server_, &ServerProcess::restart);
+    menu->addSeparator();
+    menu->addAction(tr("Close"), this, &QWidget::close, QKeySequence("Ctrl+W"));
+    menu->addAction(tr("About"), this, &ServerControl::showInformation);
+    menu->addSeparator();
+    menu->addAction(tr("Quit"), qApp, &QApplication::closeAllWindows, QKeySequence("Ctrl+Q"));
+}
+
+void ServerControl::addOptionsMenu()
+{
+    QMenu* menu = menuBar()->addMenu(tr("&Startup Options"));
+    for (int i = 0; i < OPTION_COUNT; ++i) {
+        options_[i] = menu->addAction(tr(option_rows[i].text), this, &ServerControl::applyOptions);
+        options_[i]->setCheckable(true);
+    }
+    options_[CLUSTER_NODE]->setEnabled(QFile::exists(node_program));
+
+    QMenu* theme_menu = menu->addMenu(tr("Theme"));
+    for (const QString& name : KXApplication::availableThemes()) {
+        QAction* action = theme_menu->addAction(name, [name] { KXApplication::setTheme(KXApplication::theme(name)); });
+        action->setCheckable(true);
+        themes_->addAction(action);
+    }
+}
+
+void ServerControl::addHelpMenu()
+{
+    QMenu* menu = menuBar()->addMenu(tr("&Help"));
+    menu->addAction(KXGfx::svgResourceToPixmap("whats_this.svg"), tr("What's This?"), &QWhatsThis::enterWhatsThisMode,
+                    QKeySequence("Shift+F1"));
+    menu->addSeparator();
+    menu->addAction(tr("Knowledge Base"), [] { QDesktopServices::openUrl(QUrl(knowledge_base)); });
+    menu->addSeparator();
+    menu->addAction(tr("Backup Server"), this, &ServerControl::backupServer);
+    menu->addAction(tr("Restore Server"), this, &ServerControl::restoreServer);
+}
+
+void ServerControl::addHiddenActions()
+{
+    const auto add = [this](const char* name, const char* keys, auto run) {
+        auto* action = new QAction(name, this);
+        action->setShortcut(QKeySequence(keys));
+        connect(action, &QAction::triggered, this, run);
+        addAction(action);
+    };
+    add("checkit", "Ctrl+Shift+F12", [] { QApplication::aboutQt(); });
+}
+
+void ServerControl::loadRegistry()
+{
+    registry_.open(getRegistryName(false));
+    KXWidgetUtil::restoreSizeFromRegistry(this, &registry_, section);
+    for (int i = 0; i < OPTION_COUNT; ++i)
+        options_[i]->setChecked(registry_.getbool(section, option_rows[i].key, option_rows[i].on_at_first));
+    applyOptions();
+    KXApplication::setTheme(static_cast<unsigned>(registry_.getulong(section, "theme", KXApplication::defaultTheme())));
+    themes_->actions().at(static_cast<int>(KXApplication::theme()))->setChecked(true);
+    last_backup_ = QString::fromStdString(registry_.gettext(section, "Lastbackup"));
+}
+
+void ServerControl::saveRegistry()
+{
+    for (const ServerInfo* window : findChildren<ServerInfo*>()) window->saveRegistry();
+    KXWidgetUtil::saveSizeToRegistry(this, &registry_, section);
+    for (int i = 0; i < OPTION_COUNT; ++i) registry_.putbool(section, option_rows[i].key, options_[i]->isChecked());
+    registry_.putulong(section, "theme", KXApplication::theme());
+    registry_.puttext(section, "Lastbackup", last_backup_.toStdString());
+    registry_.purge();
+    registry_.save(getRegistryName(true));
+}
+
+void ServerControl::applyOptions()
+{
+    server_.setOptions({.restart_on_crash = options_[RESTART_ON_CRASH]->isChecked(),
+                        .cluster_node = options_[CLUSTER_NODE]->isChecked(),
+                        .safe_mode = options_[SAFE_MODE]->isChecked()});
+}
+
+void ServerControl::startOnLaunch()
+{
+    if (options_[START_ON_LAUNCH]->isChecked()) server_.start();
+}
+
+void ServerControl::updateServerStatus()
+{
+    panel_->display(server_);
+    toggle_action_->setText(panel_->button()->text());
+    toggle_action_->setIcon(panel_->button()->icon());
+    toggle_action_->setEnabled(panel_->button()->isEnabled());
+    restart_action_->setEnabled(server_.isRunning());
+    const bool serves_as_node = server_.isClusterNode() && server_.progress() == ServerProcess::start_complete;
+    statusBar()->showMessage(serves_as_node ? tr("Started as cluster node") : server_.status());
+}
+
+void ServerControl::toggleServer()
+{
+    if (server_.isRunning()) server_.stop();
+    else server_.start();
+}
+
+// It doesn't wait for the user, since the daemon's last lines and its end are still to be read.
+void ServerControl::showServerError(const QString& error)
+{
+    auto* box = new QMessageBox(QMessageBox::Critical, tr("Server error"), error, QMessageBox::Ok, this);
+    box->setTextFormat(Qt::PlainText);
+    box->setAttribute(Qt::WA_DeleteOnClose);
+    box->show();
+}
+
+void ServerControl::showInformation()
+{
+    (new ServerInfo(&registry_, server_.state() == ServerProcess::STATE::RUNNING, {}, this))->show();
+}
+
+void ServerControl::closeEvent(QCloseEvent* event)
+{
+    if (!close_without_asking_ && server_.isRunning()) {
+        show();
+        raise();
+        const auto answer = QMessageBox::question(this, tr("Really quit? "),
+                                                  tr("The server is currently running. Are you sure you want to exit?"),
+                                                  QMessageBox::Yes | QMessageBox::No, QMessageBox::Yes);
+        if (answer != QMessageBox::Yes && !close_without_asking_) {
+            event->ignore();
+            return;
+        }
+    }
+    saveRegistry();
+    event->accept();
+}
+
+void ServerControl::quitWithoutAsking()
+{
+    close_without_asking_ = true;
+    QTimer::singleShot(50ms, this, [this] {
+        QApplication::closeAllWindows();
+        close();
+        QApplication::quit();
+    });
+}
+
+void ServerControl::shutdown()
+{
+    log_dialogs_.reset();
+    server_.shutdown();
+}
+
+}  // namespace manager

@@ -1,0 +1,70 @@
+#pragma once
+// The main window. The working directory is the installation, and the item store is open.
+
+#include "kxapp/registry.h"
+#include "programs/servercontrol/log_dialogs.h"
+#include "programs/servercontrol/server_panel.h"
+#include "programs/servercontrol/server_process.h"
+
+#include <QActionGroup>
+#include <QMainWindow>
+#include <array>
+
+namespace manager {
+
+class ServerControl : public QMainWindow {
+    Q_OBJECT
+public:
+    ServerControl();
+
+    void startOnLaunch();  // starts the server if the user's options say so
+    // Offers a restore when exactly one of the files is a backup.
+    void processFiles(const QStringList& files);
+    // Ends the program without the question about a running server.
+    void quitWithoutAsking();
+    // After the event loop: stops the server and waits for its end.
+    void shutdown();
+    // The backup that the user has chosen; it is restored when the window has closed. Empty: none.
+    const QString& pendingRestore() const { return pending_restore_; }
+
+protected:
+    void closeEvent(QCloseEvent* event) override;
+
+private:
+    enum OPTION { START_ON_LAUNCH, RESTART_ON_CRASH, CLUSTER_NODE, SAFE_MODE, OPTION_COUNT };
+
+    void addFileMenu();
+    void addOptionsMenu();
+    void addHelpMenu();
+    void addHiddenActions();
+    void loadRegistry();
+    void saveRegistry();
+    void applyOptions();
+    void updateServerStatus();
+    void toggleServer();
+    void showServerError(const QString& error);
+    void showInformation();
+
+    // These are in backup_dialogs.cpp.
+    bool refuseForeignServer(const QString& title);
+    bool stopServerFor(const QString& title, const QString& purpose, const QString& question);
+    QString askForBackupFile();
+    void backupServer();
+    bool restoreServerConfirmation();
+    void restoreServer();
+
+    KXRegistry registry_;
+    ServerProcess server_;
+    std::optional<LogDialogs> log_dialogs_;
+    ServerPanel* const panel_ = new ServerPanel;
+    QActionGroup* const themes_ = new QActionGroup(this);
+    QAction *toggle_action_ = nullptr, *restart_action_ = nullptr;
+    std::array<QAction*, OPTION_COUNT> options_{};
+    QString last_backup_, pending_restore_;
+    bool close_without_asking_ = false;
+};
+
+// Restores the backup and tells the user how it went. The server is stopped and the main window closed.
+void restoreAndReport(const QString& file);
+
+}  // namespace manager

@@ -1,0 +1,169 @@
+#include "programs/servercontrol/startup.h"
+
+#include "kxapp/files.h"
+#include "kxapp/launch.h"
+#include "kxlib/log/log.h"
+#include "kxlib/system/start.h"
+#include "kxlib/threads/pool.h"
+#include "kxwidgets/widgets.h"
+#include "libs/libovserver/database.h"
+#include "libs/libovserver/server_lock.h"
+#include "ovclient/ovclient.h"
+#include "programs/servercontrol/backup.h"
+#include "programs/servercontrol/open_documents.h"
+#include "programs/servercontrol/product.h"
+#include "programs/servercontrol/server_control.h"
+
+#include <QDir>
+#include <QSocketNotifier>
+#include <QTextCodec>
+#include <cerrno>
+#include <csignal>
+#include <cstdio>
+#include <sys/eventfd.h>
+#include <sys/stat.h>
+
+namespace fs = std::filesystem;
+
+namespace manager {
+
+namespace {
+
+enum EXITCODE { ENDED = 0, NO_INSTALLATION = 10, NO_DATA = 12 };
+constexpr std::int64_t log_keep_seconds = 7 * 24 * 60 * 60;
+
+int quit_asked = -1;  // a descriptor that a signal makes readable
+
+void orvane_shutdown(int)
+{
+    const int error = errno;
+    ::eventfd_write(quit_asked, 1);
+    errno = error;
+}
+
+void catchSignals()
+{
+    quit_asked = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+    for (const int signal : {SIGHUP, SIGINT, SIGTERM}) std::signal(signal, orvane_shutdown);
+}
+
+// The program lies in "bin", or three levels down in an application's own directory. Empty: it has no installation.
+fs::path findInstallation()
+{
+    std::error_code error;
+    const fs::path directory = fs::read_symlink("/proc/self/exe", error).parent_path();
+    for (const char* up : {"..", "../../.."})
+        if (fs::exists(directory / up / "bin", error)) return fs::canonical(directory / up, error);
+    return {};
+}
+
+// The paths are made absolute, so call it before the working directory changes.
+QStringList filesNamed(int argc, char** argv)
+{
+    QStringList files;
+    std::error_code error;
+    for (int i = 1; i < argc; ++i)
+        if (argv[i][0] != '-' && fs::exists(argv[i], error)) files << QString::fromStdString(fs::absolute(argv[i], error));
+    return files;
+}
+
+void findQtPlugins()
+{
+    const std::string plugins = KXDir::findProgramLibResourceDirectory("qt-plugins");
+    if (plugins.empty()) {
+        std::fputs("Could not determine the location of qt-plugins directory\n", stderr);
+        return;
+    }
+    QCoreApplication::setLibraryPaths({QString::fromStdString(plugins)});
+    qputenv("QT_BEARER_POLL_TIMEOUT", "-1");
+}
+
+// Reads the configuration and opens the item store. Null, or what to tell the user.
+const char* openServerData()
+{
+    const QString configuration = QDir::current().filePath("etc/kx.conf");
+    if (!QFile::exists(configuration) && KXCreateDefaultConfigFile(configuration.toStdString()) != 0)
+        return "Could not create default configuration file.\nEither the installation is damaged\n"
+               "or I do not have permission to write to disk";
+    KXReadConfiguration(configuration.toStdString());
+    undoUnfinishedRestore();
+    if (InitialiseDatabase(false, KXDB_READER, {}) != 0)
+        return "Could not initialise the database.\nMaybe I do not have permission to write to disk";
+    return nullptr;
+}
+
+// Returns the backup that is to be restored, if any. The server has ended by then.
+QString runWindow(KXApplication& application, const QStringList& files)
+{
+    ServerControl window;
+    window.show();
+    const auto open = [&](const QStringList& handed) {
+        window.setWindowState(window.windowState() & ~Qt::WindowMinimized);
+        window.raise();
+        window.activateWindow();
+        window.processFiles(handed);
+    };
+    QObject::connect(&application, &KXApplication::fileOpen, &window, [&](const QString& file) { open({file}); },
+                     Qt::QueuedConnection);
+    QSocketNotifier signalled(quit_asked, QSocketNotifier::Read);
+    QObject::connect(&signalled, &QSocketNotifier::activated, &window, [&] {
+        signalled.setEnabled(false);
+        window.quitWithoutAsking();
+    });
+    if (files.size() != 1) window.startOnLaunch();
+    QTimer::singleShot(0, &window, [&] { window.processFiles(files); });
+    {
+        const OpenDocumentsService service(open);
+        application.exec();
+    }
+    window.shutdown();
+    return window.pendingRestore();
+}
+
+}  // namespace
+
+int servercontrol(int argc, char** argv)
+{
+    const fs::path installation = findInstallation();
+    if (installation.empty()) {
+        std::puts("Failed to find installation directory");
+        return NO_INSTALLATION;
+    }
+    appendToDYLDSearchPath((installation / "local/lib").c_str(), argv);
+    const QStringList files = filesNamed(argc, argv);
+    if (::chdir(installation.c_str()) != 0) {
+        std::printf("Failed to change to installation directory %s\n", installation.c_str());
+        return NO_INSTALLATION;
+    }
+    ::umask(2);
+    catchSignals();
+    KXStartLibrary(KXROLE_MANAGER);
+    LogErrorLogtofile("orvane.log");
+    LogErrorTrimLogfile(log_keep_seconds);
+    createEssentialServerDirectories();
+
+    findQtPlugins();
+    KXApplication::setupHighDPIMode();
+    KXApplication application(argc, argv);
+    KXApplication::setupKelvaroDefaults(&application, OVGlobals::kxclientFont());
+    QTextCodec::setCodecForLocale(QTextCodec::codecForName("UTF-8"));
+    KXCodecStartup();
+    application.setWindowIcon(QIcon(":/servercontrol/orvane.svg"));
+    if (!files.isEmpty() && handToRunningManager(files)) return ENDED;
+
+    if (const char* complaint = openServerData()) {
+        QMessageBox::critical(nullptr, "ServerControl", ServerControl::tr(complaint));
+        return NO_DATA;
+    }
+    application.setApplicationName(productName());
+    application.setApplicationDisplayName(productName());
+    const QString backup = runWindow(application, files);
+    threadpoolAbort();
+    while (!threadpoolWait(std::chrono::seconds(1))) {}
+    if (!backup.isEmpty()) restoreAndReport(backup);
+    KXCloseDB();
+    KXStopLibrary();
+    return ENDED;
+}
+
+}  // namespace manager
