@@ -17,8 +17,9 @@ namespace manager {
 
 namespace {
 
-const std::vector<std::string> items{"lib/icc",   "lib/defaultkx.dbd", "lib/defaultkx.dbh", "lib/databases", "lib/postinstall",
-                                     "lib/media", "etc/serverid",      "etc/jobid.seq",     "etc/mktmp.seq"};
+const std::vector<std::string> items{"lib/icc",       "lib/defaultkx.dbd", "lib/defaultkx.dbh",
+                                     "lib/databases", "lib/postinstall",   "lib/media",
+                                     "etc/serverid",  "etc/jobid.seq",     "etc/mktmp.seq"};
 
 bool exists(const std::string& path) { return ::access(path.c_str(), F_OK) == 0; }
 

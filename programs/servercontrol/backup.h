@@ -13,7 +13,8 @@ inline constexpr int compression_step = 10;
 enum class BACKUPRESULT { WRITTEN, CANCELLED, FAILED, SERVER_RUNS };
 // `proceed` is asked before each step, with the item that is next, and once more after the compression; false cancels.
 // A file that has the name already is replaced only by a complete backup.
-BACKUPRESULT writeBackup(const std::string& file, const std::function<bool(int step, const std::string& item)>& proceed);
+BACKUPRESULT writeBackup(const std::string& file,
+                         const std::function<bool(int step, const std::string& item)>& proceed);
 
 enum class RESTORERESULT { RESTORED, FAILED, NO_SNAPSHOT, NOT_REVERTED, SERVER_RUNS };
 // Takes an uncompressed archive too. It leaves the item store closed. After a failure the installation is as it was,

@@ -48,8 +48,9 @@ bool ServerControl::refuseForeignServer(const QString& title)
 // False: the user wants the server to go on.
 bool ServerControl::stopServerFor(const QString& title, const QString& purpose, const QString& question)
 {
-    if (server_.isRunning() && !showBox(this, QMessageBox::Information, title, sentenceAboutProduct(purpose, tr("will be stopped")),
-                                        question, QMessageBox::Yes | QMessageBox::No))
+    if (server_.isRunning() &&
+        !showBox(this, QMessageBox::Information, title, sentenceAboutProduct(purpose, tr("will be stopped")), question,
+                 QMessageBox::Yes | QMessageBox::No))
         return false;
     server_.stopAndWait();
     return true;
@@ -69,7 +70,8 @@ void ServerControl::backupServer()
 {
     const QString title = tr("Backup Server");
     if (refuseForeignServer(title)) return;
-    if (!stopServerFor(title, tr("In order to perform a server backup"), tr("Do you still wish to run the backup?"))) return;
+    if (!stopServerFor(title, tr("In order to perform a server backup"), tr("Do you still wish to run the backup?")))
+        return;
     const QString file = askForBackupFile();
     if (file.isEmpty()) return;
 
@@ -111,8 +113,9 @@ bool ServerControl::restoreServerConfirmation()
 void ServerControl::restoreServer()
 {
     if (!restoreServerConfirmation()) return;
-    const QString file = KXFileDialog::getOpenFileName(
-        this, tr("Restore Server"), last_backup_, tr("Backup (*.kxb);;Other backup (*.backup);;%1 (*)").arg(tr("All Files")));
+    const QString file =
+        KXFileDialog::getOpenFileName(this, tr("Restore Server"), last_backup_,
+                                      tr("Backup (*.kxb);;Other backup (*.backup);;%1 (*)").arg(tr("All Files")));
     if (file.isEmpty()) return;
     last_backup_ = pending_restore_ = file;
     quitWithoutAsking();
@@ -152,7 +155,9 @@ void restoreAndReport(const QString& file)
         showBox(nullptr, QMessageBox::Information, title, ServerControl::tr("Restore finished"),
                 ServerControl::tr("Server Restore was successful"));
         break;
-    case RESTORERESULT::FAILED: failed("Server Restore has failed and the server has been reverted to it's last state"); break;
+    case RESTORERESULT::FAILED:
+        failed("Server Restore has failed and the server has been reverted to it's last state");
+        break;
     case RESTORERESULT::NO_SNAPSHOT: failed("Could not create a server snapshot"); break;
     case RESTORERESULT::NOT_REVERTED:
         failed("The previous files are in the directory \"snapshot\". Start this program again to put them back");

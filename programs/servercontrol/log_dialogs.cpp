@@ -11,7 +11,8 @@ LogDialogs::LogDialogs(QWidget* window) : window_(window)
     listener_ = LogErrorAddClient([this](const LOGMESSAGE& message) {
         // The daemon's output and a mail that could not be sent are for the log alone.
         if (message.module == relayed_log_source || message.module == "mail") return;
-        QMetaObject::invokeMethod(this, [this, message] { show(message); }, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(
+            this, [this, message] { show(message); }, Qt::QueuedConnection);
     });
 }
 

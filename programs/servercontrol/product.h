@@ -7,8 +7,8 @@ namespace manager {
 
 inline constexpr const char* product_version = "9.1";
 
-QString productName();  // "Unknown" when the item store doesn't tell
-QString productKey();   // the short name; empty when the item store doesn't tell
+QString productName();         // "Unknown" when the item store doesn't tell
+QString productKey();          // the short name; empty when the item store doesn't tell
 QString productDescription();  // HTML
 QString machineName();
 

@@ -1,6 +1,7 @@
 #include "programs/servercontrol/server_control.h"
 
 #include "kxwidgets/widgets.h"
+#include "libs/libkxled/window.h"
 #include "programs/servercontrol/product.h"
 #include "programs/servercontrol/server_info.h"
 
@@ -68,7 +69,8 @@ void ServerControl::addFileMenu()
 {
     QMenu* menu = menuBar()->addMenu(tr("&File"));
     toggle_action_ = menu->addAction({}, this, &ServerControl::toggleServer);
-    restart_action_ = menu->addAction(QIcon(":/servercontrol/restart.svg"), tr("Restart server"), &server_, &ServerProcess::restart);
+    restart_action_ =
+        menu->addAction(QIcon(":/servercontrol/restart.svg"), tr("Restart server"), &server_, &ServerProcess::restart);
     menu->addSeparator();
     menu->addAction(tr("Close"), this, &QWidget::close, QKeySequence("Ctrl+W"));
     menu->addAction(tr("About"), this, &ServerControl::showInformation);
@@ -114,6 +116,7 @@ void ServerControl::addHiddenActions()
         addAction(action);
     };
     add("checkit", "Ctrl+Shift+F12", [] { QApplication::aboutQt(); });
+    add("easteregg", "Ctrl+Shift+F11", [this] { new led::LEDWindow(&registry_); });
 }
 
 void ServerControl::loadRegistry()

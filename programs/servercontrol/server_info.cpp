@@ -73,7 +73,8 @@ QString noticesHtml()
 
 }  // namespace
 
-ServerInfo::LIST::LIST(QWidget* window, const char* name, const QStringList& columns, int sort_column, Qt::SortOrder order)
+ServerInfo::LIST::LIST(QWidget* window, const char* name, const QStringList& columns, int sort_column,
+                       Qt::SortOrder order)
     : view(new KXTreeView(window)), model(new KXTreeModel(columns, view))
 {
     view->setObjectName(name);
@@ -87,7 +88,10 @@ void ServerInfo::LIST::fill(const ROWS& rows) const
     model->sort(view->header()->sortIndicatorSection(), view->header()->sortIndicatorOrder());
 }
 
-QString ServerInfo::LIST::settingsName() const { return QString("%1_%2_header_state").arg(section, view->objectName()); }
+QString ServerInfo::LIST::settingsName() const
+{
+    return QString("%1_%2_header_state").arg(section, view->objectName());
+}
 
 ServerInfo::ServerInfo(KXRegistry* store, bool server_is_ours, UPDATELIST updates, QWidget* parent)
     : QDialog(parent), store_(store), updates_(std::move(updates)),
@@ -96,7 +100,8 @@ ServerInfo::ServerInfo(KXRegistry* store, bool server_is_ours, UPDATELIST update
                       {tr("Installed"), tr("Name"), tr("Version"), tr("Date Posted"), tr("Size"), tr("Date Installed")},
                       date_installed_column, Qt::DescendingOrder),
       clients_(this, "clients_tree",
-               {tr("IP Address"), tr("Hostname"), tr("Port"), tr("Username"), tr("Connection Time"), tr("J4"), tr("Nickname")},
+               {tr("IP Address"), tr("Hostname"), tr("Port"), tr("Username"), tr("Connection Time"), tr("J4"),
+                tr("Nickname")},
                0, Qt::AscendingOrder)
 {
     setObjectName("ServerInfo_UI");
@@ -126,7 +131,8 @@ ServerInfo::ServerInfo(KXRegistry* store, bool server_is_ours, UPDATELIST update
     for (const int width : {110, 110, 120, 90, 180, 40}) clients_.view->setColumnWidth(column++, width);
     KXWidgetUtil::restoreSizeFromRegistry(this, store_, section);
     if (store_)
-        KXWidgetUtil::applySplitterWidthsString(splitter_, QString::fromStdString(store_->gettext(section, "splitter")));
+        KXWidgetUtil::applySplitterWidthsString(splitter_,
+                                                QString::fromStdString(store_->gettext(section, "splitter")));
     for (const LIST* list : {&installed_list_, &drivers_, &clients_})
         list->view->restoreHeaderState(store_, list->settingsName());
     installed_list_.view->hideColumn(index_column);
@@ -184,7 +190,9 @@ QWidget* ServerInfo::makeUpdatesPage()
     connect(selection, &QItemSelectionModel::selectionChanged, description, [=, this] {
         const QModelIndexList cells = selection->selectedIndexes();
         if (cells.isEmpty()) description->clear();
-        else description->setText(installed_.at(cells.front().siblingAtColumn(index_column).data().toUInt()).description);
+        else
+            description->setText(
+                installed_.at(cells.front().siblingAtColumn(index_column).data().toUInt()).description);
     });
     return pageWith(splitter_);
 }

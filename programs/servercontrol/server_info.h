@@ -16,8 +16,8 @@ struct INSTALLEDUPDATE {
     qint64 size = 0;                   // bytes
 };
 
-// The information window: the product, its plug-ins and updates, the server's clients, and the notices of the libraries.
-// A tab is filled when it is chosen. The window deletes itself when it is closed.
+// The information window: the product, its plug-ins and updates, the server's clients, and the notices of the
+// libraries. A tab is filled when it is chosen. The window deletes itself when it is closed.
 class ServerInfo : public QDialog {
     Q_OBJECT
 public:

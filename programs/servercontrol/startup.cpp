@@ -63,7 +63,8 @@ QStringList filesNamed(int argc, char** argv)
     QStringList files;
     std::error_code error;
     for (int i = 1; i < argc; ++i)
-        if (argv[i][0] != '-' && fs::exists(argv[i], error)) files << QString::fromStdString(fs::absolute(argv[i], error));
+        if (argv[i][0] != '-' && fs::exists(argv[i], error))
+            files << QString::fromStdString(fs::absolute(argv[i], error));
     return files;
 }
 
@@ -103,8 +104,9 @@ QString runWindow(KXApplication& application, const QStringList& files)
         window.activateWindow();
         window.processFiles(handed);
     };
-    QObject::connect(&application, &KXApplication::fileOpen, &window, [&](const QString& file) { open({file}); },
-                     Qt::QueuedConnection);
+    QObject::connect(
+        &application, &KXApplication::fileOpen, &window, [&](const QString& file) { open({file}); },
+        Qt::QueuedConnection);
     QSocketNotifier signalled(quit_asked, QSocketNotifier::Read);
     QObject::connect(&signalled, &QSocketNotifier::activated, &window, [&] {
         signalled.setEnabled(false);
