@@ -22,8 +22,6 @@ bool isColourInk(const PAPERPROFILEBAND& band)
                                           BAND_CLEAR,
                                           BAND_METALLIC,
                                           BAND_PALE_GREY,
-                                          BAND_FLUORESCENT_PINK,
-                                          BAND_FLUORESCENT_YELLOW,
                                           BAND_OPTIMISER,
                                           BAND_MAINTENANCE_LIQUID};
     return !(band.flags & PAPERBAND_SPECIAL) && std::ranges::find(others, band.band_type) == std::end(others);

@@ -227,7 +227,7 @@ TEST_F(Escp2Models, separateExtraAndSpecialInks)
         {"white fill",      S80600, {{16, 1}, {18, 0}}, CS_BLACK,       {}, "\xFF", "00 ff ff"},
         {"two white spots", S80600, {{16, 1}, {18, 0}}, CS_CMYK,        {BAND_WHITE, BAND_WHITE}, "\0\0\0\0"s, "00 00 00 00 00 00 00 c0"},
         {"red and orange",  S80600, {{16, 2}, {18, 1}}, CS_CMYKNCOLOUR, {}, "\0\0\0\0\x11\x22"s, "00 00 00 00 00 00 00 11 22 ff"},
-        {"fluorescent",     F9400,  {},                 CS_CMYKNCOLOUR, {BAND_FLUORESCENT_YELLOW}, "\1\2\3\4", "01 02 03 04 00 80"},
+        {"fluorescent",     F9400,  {},                 CS_CMYKNCOLOUR, {}, "\1\2\3\4\5\6", "01 02 03 04 05 06"},
         // clang-format on
     };
     for (const auto& c : cases) {
