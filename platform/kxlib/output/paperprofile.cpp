@@ -13,17 +13,9 @@ namespace {
 // Inks that carry colour of their own: no lighter or grey form of another ink, nothing laid under or over the print.
 bool isColourInk(const PAPERPROFILEBAND& band)
 {
-    static constexpr BANDTYPE others[] = {BAND_UNKNOWN,
-                                          BAND_WHITE,
-                                          BAND_LIGHT_CYAN,
-                                          BAND_LIGHT_MAGENTA,
-                                          BAND_GREY,
-                                          BAND_LIGHT_GREY,
-                                          BAND_CLEAR,
-                                          BAND_METALLIC,
-                                          BAND_PALE_GREY,
-                                          BAND_OPTIMISER,
-                                          BAND_MAINTENANCE_LIQUID};
+    static constexpr BANDTYPE others[] = {
+        BAND_UNKNOWN,  BAND_WHITE,     BAND_LIGHT_CYAN, BAND_LIGHT_MAGENTA,     BAND_GREY, BAND_LIGHT_GREY, BAND_CLEAR,
+        BAND_METALLIC, BAND_PALE_GREY, BAND_OPTIMISER,  BAND_MAINTENANCE_LIQUID};
     return !(band.flags & PAPERBAND_SPECIAL) && std::ranges::find(others, band.band_type) == std::end(others);
 }
 
