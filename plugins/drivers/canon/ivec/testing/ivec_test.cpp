@@ -2,7 +2,7 @@
 
 #include "libs/libkx_canon/ivec/medialib.h"
 #include "libs/libkx_canon/testing/media_fixture.h"
-#include "plugins/drivers/canon/ivec/testing/print_file_parts.h"
+#include "plugins/drivers/canon/ivec/testing/print_file_reader.h"
 #include "plugins/drivers/common/testing/driver_fixture.h"
 
 #include "kxlib/log/log.h"
@@ -275,10 +275,10 @@ TEST_F(Ivec, eachBandReachesItsInk)
         BYTES line;
         while (line.size() < setup.profile().value().bands.size()) line.push_back(std::uint8_t(line.size() + 1));
         const IVECFILE file(setup.print(8, line));
-        const std::vector<std::string> row = file.rows().at(0);
+        const std::vector<std::string> row = file.rows.at(0);
         std::string inks;
         for (std::size_t plane = 0; plane < row.size(); ++plane)
-            inks += std::to_string(file.planeTable().at(2 + 2 * plane)) +
+            inks += std::to_string(file.planes.at(plane).code) +
                     (row[plane].empty() ? "" : ':' + std::to_string(row[plane][0] - 1)) + ' ';
         EXPECT_EQ(inks, c.inks) << c.driver;
     }
@@ -326,8 +326,8 @@ TEST_F(Ivec, pixelsHaveTheDepthOfThePrintQuality)
     };
     for (const auto& c : cases) {
         const IVECFILE file(SETUP(c.driver, c.colourspace, c.choices).print(c.width, c.line, c.bits));
-        EXPECT_EQ(file.planeTable(), c.table) << c.what;
-        std::vector<std::string> row = file.rows().at(0);
+        EXPECT_THAT(file.raster, HasSubstr('W' + c.table + "\033*t")) << c.what;
+        std::vector<std::string> row = file.rows.at(0);
         row.resize(c.planes.size());
         EXPECT_EQ(row, c.planes) << c.what;
     }
@@ -345,20 +345,11 @@ TEST_F(Ivec, longPageLeavesInChunksOfWholeRows)
         const std::string all(line.begin(), line.end());
         given.push_back({all.substr(0, width), all.substr(width, width), all.substr(2 * width)});
     }));
-    EXPECT_TRUE(file.rows() == given);
-    EXPECT_THAT(file.raster.substr(0, 60), HasSubstr("\x1B$r1200X\x1B$r300Y\x1B*p0X"));
+    EXPECT_TRUE(file.rows == given);
+    EXPECT_EQ(std::pair(file.x_dpi, file.y_dpi), std::pair(1200u, 300u));
 
     ASSERT_GT(file.chunks.size(), 20u);
-    std::size_t end = 0;
-    for (std::size_t i = 0; i < file.chunks.size(); ++i) {
-        const bool last = i + 1 == file.chunks.size();
-        EXPECT_EQ(file.parameters(3 + i).child("ivec:continue").text, last ? "OFF" : "ON");
-        if (last) break;
-        end += file.chunks[i];
-        EXPECT_GE(file.chunks[i], 131072u);
-        EXPECT_LT(file.chunks[i], 131072u + 3 * width + 200);
-        EXPECT_EQ(file.raster.substr(end, 2), "\x1B*");
-    }
+    for (const std::size_t chunk : file.chunks) EXPECT_LT(chunk, IVECFILE::shortest_chunk + 3 * width + 200);
 }
 
 TEST_F(Ivec, fullDiskFailsThePage)

@@ -1,7 +1,7 @@
 // A printer on the network that the server has never seen goes the way that its owner would take it.
 
 #include "libs/libkx_canon/testing/ivec_printer.h"
-#include "plugins/drivers/canon/ivec/testing/print_file_parts.h"
+#include "plugins/drivers/canon/ivec/testing/print_file_reader.h"
 #include "tests/support/added_printer.h"
 
 #include <csignal>
@@ -35,7 +35,7 @@ TEST(NewIvecPrinter, handsOutItsMediaShowsItsStatusAndPrints)
     ASSERT_TRUE(waitUntil([&] { return !printer.scripted.received(print_port).empty(); }));
     const IVECFILE file(printer.scripted.received(print_port).back());
     EXPECT_THAT(file.configuration(), HasSubstr("custom_papertype=" + glossy_photo.id()));
-    EXPECT_FALSE(file.rows().empty());
+    EXPECT_FALSE(file.rows.empty());
 
     // A driver that leaves the screening to the printer offers the printer's profile.
     const ADDEDPRINTER contone(server, "drv-canon-pro4000-htm", {.address = printer.scripted.address});

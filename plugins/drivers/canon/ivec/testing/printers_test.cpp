@@ -1,7 +1,12 @@
 // The IVEC drivers in the installed server, from a new printer to its print file.
 
-#include "plugins/drivers/canon/ivec/testing/print_file_parts.h"
+#include "plugins/drivers/canon/common/testing/pipeline_dump.h"
+#include "plugins/drivers/canon/ivec/testing/print_file_reader.h"
+#include "shared/render/testing/profiles.h"
 #include "tests/support/added_printer.h"
+
+#include "kxlib/items/server.h"
+#include "kxlib/items/setup.h"
 
 #include <fstream>
 #include <gmock/gmock.h>
@@ -11,92 +16,134 @@ using testing::HasSubstr;
 
 namespace {
 
-// The picture of one plane, as the mean byte of its quarters: top left, top right, bottom left, bottom right.
-std::array<double, 4> quartersOf(const IVECFILE& file, char ink_code)
-{
-    const std::string table = file.planeTable();
-    std::size_t plane = 0;
-    while (table.at(2 + 2 * plane) != ink_code) ++plane;
-    const auto rows = file.rows();
-    std::array<double, 4> quarters{};
-    for (std::size_t y = 0; y < rows.size(); ++y) {
-        const std::string& pixels = rows[y].at(plane);
-        for (std::size_t x = 0; x < pixels.size(); ++x)
-            quarters[2 * y / rows.size() * 2 + 2 * x / pixels.size()] +=
-                4.0 * std::uint8_t(pixels[x]) / double(rows.size() * pixels.size());
-    }
-    return quarters;
-}
+// From the bottom, the page has a ramp of each of cyan, magenta, yellow and black. Its rows end within a byte.
+constexpr const char* ramps = "%!PS\n<</PageSize[37 17]>>setpagedevice 0 1 3 { /ink exch def 1 1 36 { /x exch def\n"
+                              "0 1 3 { ink eq { x 36 div } { 0 } ifelse } for setcmykcolor x ink 4 mul 1 4 rectfill\n"
+                              "} for } for showpage\n";
 
-void expectWellFormed(const IVECFILE& file, const fs::path& scratch)
-{
-    std::string command = "cd '" + scratch.string() + "' && xmllint --noout";
-    for (std::size_t i = 0; i < file.documents.size(); ++i) {
-        const std::string name = "document" + std::to_string(i) + ".xml";
-        std::ofstream(scratch / name) << file.documents[i];
-        command += ' ' + name;
+class IvecPrinters : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        server.start();
+        server.client("set system options+=" + std::to_string(SETTING_DUMP_SCREENING | SETTING_DUMP_COLOURSPACE));
+        std::ofstream(page) << ramps;
     }
-    EXPECT_EQ(std::system(command.c_str()), 0);
-}
+
+    void expectWellFormed(const IVECFILE& file) const
+    {
+        std::string command = "cd '" + server.root.string() + "' && xmllint --noout";
+        for (std::size_t i = 0; i < file.documents.size(); ++i) {
+            const std::string name = "document" + std::to_string(i) + ".xml";
+            std::ofstream(server.root / name) << file.documents[i];
+            command += ' ' + name;
+        }
+        EXPECT_EQ(std::system(command.c_str()), 0);
+    }
+
+    // See expectTheSamePicture for `sources`.
+    void expectPrintsWhatItIsGiven(const ADDEDPRINTER& printer, unsigned line_bits, unsigned bits, unsigned dpi,
+                                   const std::string& sources) const
+    {
+        const PRINTOUT out = printer.print(page);
+        const auto dump = takeDump(server);
+        ASSERT_TRUE(out.printed && out.files.size() == 1 && dump) << out.messages;
+        const IVECFILE file(out.files[0]);
+        expectWellFormed(file);
+        EXPECT_THAT(file.parameters(0).child("ivec:jobname").text, HasSubstr(page.filename()));
+        EXPECT_EQ(std::pair(file.x_dpi, file.y_dpi), std::pair(dpi, dpi));
+        for (const IVECFILE::PLANE& plane : file.planes) ASSERT_EQ(plane.bits, bits);
+        ASSERT_EQ(OVIMG_Header(*dump).bits, line_bits);
+        expectTheSamePicture(file.rows, bits, sources, *dump);
+    }
+
+    INSTALLATION server;
+    const fs::path page = server.root / "a]]><b";
+};
 
 }  // namespace
 
-TEST(IvecPrinters, eachPrintsOnceItsMediaAreKnown)
+TEST_F(IvecPrinters, eachPrintsWhatThePipelineGaveItOnceItsMediaAreKnown)
 {
-    INSTALLATION server;
-    server.start();
     const ADDEDPRINTER unknown(server, "drv-canon-pro4000");
     EXPECT_FALSE(unknown.added());
     EXPECT_THAT(unknown.said, HasSubstr("The media of the PRO-2000 are not known yet"));
     server.addStandIns();
 
     // clang-format off
-    const struct { const char *driver, *colours, *quality; int planes, bits, dpi; } printers[] = {
-        {"pro4000",      "cmyk",  "high",    12,  2, 600},
-        {"pro4600",      "cmyk",  "draft",   12,  1, 300},
-        {"pro4000s",     "black", "draft",    8,  1, 300},
-        {"gp4000",       "cmyk",  "draft",   11,  1, 300},
-        {"gp4600s",      "cmyk",  "high",     7,  2, 600},
-        {"gp300",        "cmyk",  "draft",    6,  1, 300},
-        {"tx4000",       "cmyk",  "high",     5,  2, 600},
-        {"tz30000",      "black", "high",     5,  2, 600},
-        {"tm5350",       "cmyk",  "draft",    5,  1, 300},
-        {"tm5300",       "cmyk",  "draft",    5,  1, 300},
-        {"pro1000-htm",  "rgb",   "high",     3, 10, 600},
-        {"pro4000-htm",  "rgb",   "highest",  3, 12, 600},
-        {"pro4600-htm",  "cmyk",  "high",     4,  8, 600},
-        {"pro4000s-htm", "rgb",   "draft",    3,  8, 300},
-        {"gp4000-htm",   "rgb",   "highest",  3, 12, 600},
-        {"gp4600s-htm",  "cmyk",  "draft",    4,  8, 300},
-        {"gp300-htm",    "rgb",   "high",     3, 10, 600},
-        {"tx4000-htm",   "rgb",   "high",     3,  8, 600},
-        {"tz30000-htm",  "cmyk",  "draft",    4,  8, 300},
-        {"tm5350-htm",   "rgb",   "draft",    3,  8, 300},
-        {"tm5300-htm",   "cmyk",  "draft",    4,  8, 300},
+    const struct { std::string driver, colours, quality; unsigned bits, dpi; const char* sources; const char* option = nullptr; } cases[] = {
+        {"pro4000",      "cmyk",  "high",     2, 600, "-71340265--8", "Use Chroma Optimizer=on"},
+        {"pro4600",      "cmyk",  "draft",    1, 300, "7-1340265---", "Black ink type=Photo Black"},
+        {"pro4600",      "black", "draft",    1, 300, "-2-----10--3", "Use Chroma Optimizer=on"},
+        {"pro4000s",     "cmyk",  "draft",    1, 300, "-6134025"},
+        {"pro4000s",     "black", "high",     2, 600, "-1-----0"},
+        {"gp4000",       "cmyk",  "draft",    1, 300, "-4012-3----"},
+        {"gp4600s",      "cmyk",  "high",     2, 600, "-40123-"},
+        {"gp300",        "cmyk",  "draft",    1, 300, "-3012-"},
+        {"tx4000",       "cmyk",  "high",     2, 600, "-3012"},
+        {"tz30000",      "black", "high",     2, 600, "-0---"},
+        {"tm5350",       "cmyk",  "draft",    1, 300, "3-012",        "Paper type=Glossy Photo"},
+        {"tm5300",       "cmyk",  "draft",    1, 300, "-3012",        "Borderless printing=On"},
+        {"pro1000-htm",  "rgb",   "high",    10, 600, "012",          "Sheet size=A5"},
+        {"pro4000-htm",  "rgb",   "highest", 12, 600, "012"},
+        {"pro4600-htm",  "cmyk",  "high",     8, 600, "3012"},
+        {"pro4000s-htm", "rgb",   "draft",    8, 300, "012",          "Colour Mode=Monochrome (Photo)"},
+        {"gp4000-htm",   "rgb",   "highest", 12, 600, "012"},
+        {"gp4600s-htm",  "cmyk",  "draft",    8, 300, "3012"},
+        {"gp300-htm",    "rgb",   "high",    10, 600, "012"},
+        {"tx4000-htm",   "rgb",   "high",     8, 600, "012"},
+        {"tz30000-htm",  "cmyk",  "draft",    8, 300, "3012"},
+        {"tm5350-htm",   "rgb",   "draft",    8, 300, "012"},
+        {"tm5300-htm",   "cmyk",  "draft",    8, 300, "3012"},
     };
     // clang-format on
-    const fs::path page = server.root / "a]]><b";
-    std::ofstream(page) << ADDEDPRINTER::small_page;
-    for (const auto& printer : printers) {
-        SCOPED_TRACE(printer.driver);
-        const PRINTOUT out =
-            ADDEDPRINTER(server, std::string("drv-canon-") + printer.driver,
-                         {.colours = printer.colours, .options = {std::string("Print Quality=") + printer.quality}})
-                .print(page);
-        ASSERT_EQ(out.files.size(), 1u) << out.messages;
-        const IVECFILE file(out.files[0]);
-        expectWellFormed(file, server.root);
-        EXPECT_THAT(file.parameters(0).child("ivec:jobname").text, HasSubstr("a]]><b"));
-        EXPECT_EQ(file.planeTable().at(1), printer.planes);
-        EXPECT_EQ(file.planeTable().at(3), printer.bits);
-        EXPECT_EQ(std::ssize(file.rows()), printer.dpi);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.driver + ", " + c.colours);
+        PRINTERCHOICES choices{c.colours, {"Print Quality=" + c.quality}};
+        if (c.option) choices.options.push_back(c.option);
+        const ADDEDPRINTER printer(server, "drv-canon-" + c.driver, choices);
+        expectPrintsWhatItIsGiven(printer, c.bits < 8 ? 1 : 8, c.bits, c.dpi, c.sources);
+    }
+}
 
-        // The page has yellow and black above, cyan and magenta below.
-        constexpr char blue = 4, yellow = 8, matte_black = 10;
-        const std::string_view colours = printer.colours;
-        const auto quarters = quartersOf(file, colours == "rgb" ? blue : colours == "cmyk" ? yellow : matte_black);
-        if (colours == "rgb") EXPECT_LT(quarters[0] + 20, quarters[2]);
-        else if (colours == "cmyk") EXPECT_GT(quarters[0], quarters[2] + 50);
-        else EXPECT_GT(quarters[1], quarters[0] + 50);
+TEST_F(IvecPrinters, furtherColoursReachTheirInks)
+{
+    server.addStandIns();
+    // clang-format off
+    const struct { std::string driver; SERVER_COLOURSPACE colourspace; cmsColorSpaceSignature space; const char* sources; } cases[] = {
+        {"gp300",   CS_NCOLOUR,     cmsSig5colorData, "-30124"},
+        {"gp4600s", CS_NCOLOUR,     cmsSig6colorData, "-401235"},
+        {"gp4000",  CS_CMYKNCOLOUR, cmsSig9colorData, "-4012935687"},
+        {"pro4000", CS_CMYKNCOLOUR, cmsSig6colorData, "-7134026589-"},
+    };
+    // clang-format on
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.driver);
+        const std::string profile = "printers/" + c.driver + ".icc";
+        TESTPROFILE::save(server.root / "lib/icc" / profile, c.space, cmsChannelsOf(c.space));
+        const ADDEDPRINTER printer(server, "drv-canon-" + c.driver, {.options = {"Print Quality=high"}});
+        server.client("set media " + printer.name + " output_profile=" + profile +
+                      " colourspace=" + std::to_string(c.colourspace));
+        expectPrintsWhatItIsGiven(printer, 1, 2, 600, c.sources);
+    }
+}
+
+TEST_F(IvecPrinters, sixteenBitsBecomeTheDepthOfThePrintQuality)
+{
+    server.addStandIns();
+    // clang-format off
+    const struct { std::string driver, colours, quality; unsigned bits; const char* sources; } cases[] = {
+        {"pro4000-htm", "rgb",  "highest", 12, "012"},
+        {"pro1000-htm", "rgb",  "high",    10, "012"},
+        {"pro4600-htm", "cmyk", "high",     8, "3012"},
+        {"tx4000-htm",  "rgb",  "high",     8, "012"},  // the pipeline reduces its lines
+        {"pro4000s",    "cmyk", "high",     2, "-6134025"},
+    };
+    // clang-format on
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.driver);
+        const ADDEDPRINTER printer(server, "drv-canon-" + c.driver, {c.colours, {"Print Quality=" + c.quality}});
+        server.client("set pagesetup " + printer.name + " options3+=" + std::to_string(OPTION3_16BIT));
+        expectPrintsWhatItIsGiven(printer, c.bits < 8 ? 1 : 16, c.bits, 600, c.sources);
     }
 }
