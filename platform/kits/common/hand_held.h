@@ -5,7 +5,7 @@
 //   "first_patch": 0        the patch with which the first strip, or the first spot, begins
 //   "unplug_after": 3       the instrument is lost in place of the measurement after so many strips or spots were read
 
-#include "kits/common/kit.h"
+#include "kits/common/measurements.h"
 
 #include <array>
 #include <atomic>
@@ -26,7 +26,7 @@ public:
 
     int stripLength() const
     {
-        const QJsonArray strips = kit_["strips"].toArray({10, 10, 5});
+        const QJsonArray strips = listOr(kit_["strips"], {10, 10, 5});
         return strips.isEmpty() ? 0 : strips[read_ % strips.size()].toInt();
     }
 

@@ -11,6 +11,12 @@
 
 namespace standin {
 
+// A list of the data, even an empty one, or else the default.
+inline QJsonArray listOr(const QJsonValue& value, const QJsonArray& otherwise)
+{
+    return value.isArray() ? value.toArray() : otherwise;
+}
+
 std::array<double, 3> patchLab(const KIT& kit, unsigned patch);
 // A listed spectrum that is too short goes on with its last value.
 std::vector<double> patchSpectrum(const KIT& kit, unsigned patch, unsigned bands);

@@ -16,8 +16,17 @@ using namespace standin;
 
 namespace {
 
-enum : int { IDLE = 1, CHART_READY = 3, CAPTURING = 4, CAPTURED = 5, RECOGNISING = 6, RECOGNISED = 7, MEASURING = 8,
-             MEASURED = 9, PROGRESS = 11 };
+enum : int {
+    IDLE = 1,
+    CHART_READY = 3,
+    CAPTURING = 4,
+    CAPTURED = 5,
+    RECOGNISING = 6,
+    RECOGNISED = 7,
+    MEASURING = 8,
+    MEASURED = 9,
+    PROGRESS = 11
+};
 constexpr int invalid_parameter = 1001;
 
 KIT kit("fd9");
@@ -61,7 +70,7 @@ STANDIN_EXPORT int FD9_GetDeviceList(FD9DEVICE* devices, int* count, int* capaci
     kit.reload();
     return call("FD9_GetDeviceList", {}, [&] {
         const QJsonArray listed =
-            kit["devices"].toArray({QJsonObject{{"type", 1}, {"name", "usb0"}, {"serial", "0001"}}});
+            listOr(kit["devices"], {QJsonObject{{"type", 1}, {"name", "usb0"}, {"serial", "0001"}}});
         *count = std::min(listed.size(), *capacity);
         for (int index = 0; index < *count; ++index) {
             FD9DEVICE& device = devices[index];

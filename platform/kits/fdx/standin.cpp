@@ -1,4 +1,5 @@
-// A stand-in for the library of the FDX instruments. Besides those of every hand-held instrument, its data have the keys
+// A stand-in for the library of the FDX instruments. Besides those of every hand-held instrument, its data have the
+// keys
 //   "ports": [{"type": 1, "port": "usb0", "serial": 1234}]
 //   "failing_calibrations": 0   so many fail before one works
 //   "ready": true               false: the instrument never becomes ready
@@ -17,8 +18,15 @@ using namespace std::chrono_literals;
 
 namespace {
 
-enum : int { READY = 1, BUSY = 2, MEASURED = 3, DISCONNECTED = 6, CALIBRATING = 7, CALIBRATED = 8,
-             CALIBRATION_FAILED = 9 };
+enum : int {
+    READY = 1,
+    BUSY = 2,
+    MEASURED = 3,
+    DISCONNECTED = 6,
+    CALIBRATING = 7,
+    CALIBRATED = 8,
+    CALIBRATION_FAILED = 9
+};
 enum : int { SPOTS = 0, STRIPS = 1 };
 enum : int { LAB = 0, DENSITIES = 9, SPECTRUM = 10 };
 enum : int { ERROR_DISCONNECTED = -9997, ERROR_OUT_OF_RANGE = -9982 };
@@ -77,7 +85,7 @@ STANDIN_EXPORT int FDX_GetDevicePortList(FDXPORT* ports, int* count, int capacit
 {
     kit.reload();
     return kit.call("FDX_GetDevicePortList", {{"capacity", capacity}}, [&] {
-        const QJsonArray listed = kit["ports"].toArray({QJsonObject{{"type", 1}, {"port", "usb0"}, {"serial", 1234}}});
+        const QJsonArray listed = listOr(kit["ports"], {QJsonObject{{"type", 1}, {"port", "usb0"}, {"serial", 1234}}});
         *count = ports ? std::min(listed.size(), capacity) : listed.size();
         for (int index = 0; ports && index < *count; ++index) {
             ports[index] = {.type = listed[index]["type"].toInt(), .serial = listed[index]["serial"].toInt()};

@@ -26,7 +26,10 @@ void fill(SPECLIBPATCH& record, unsigned patch)
 }
 
 // It is false after a cancel.
-bool takeTime(const char* key, int otherwise) { return kit.wait(std::chrono::milliseconds(number(kit[key], otherwise))); }
+bool takeTime(const char* key, int otherwise)
+{
+    return kit.wait(std::chrono::milliseconds(number(kit[key], otherwise)));
+}
 
 // A step of the instrument, which succeeds unless it is cancelled.
 int step(const char* name, const QJsonObject& arguments = {})
@@ -68,7 +71,10 @@ STANDIN_EXPORT int Spectro_GetInstrument(int, int)
     return answer("Spectro_GetInstrument", 1);
 }
 
-STANDIN_EXPORT void Spectro_Set_s_pSpectroPath(const char* path) { note("Spectro_Set_s_pSpectroPath", {{"path", path}}); }
+STANDIN_EXPORT void Spectro_Set_s_pSpectroPath(const char* path)
+{
+    note("Spectro_Set_s_pSpectroPath", {{"path", path}});
+}
 
 STANDIN_EXPORT int Spectro_OpenTcpConnection(const char* host, int port)
 {

@@ -17,7 +17,7 @@ struct MODEL {
     int settings_version;
     meters::CONDITIONS conditions;
     std::optional<NETWORKGADGETS> network;
-    bool hand_held = false;            // scans strips with a fixed aperture; the others have a table
+    bool hand_held = false;             // scans strips with a fixed aperture; the others have a table
     bool transmission_only_m0 = false;  // otherwise only M3 is impossible in transmission
     double longest_row;
     double shortest_side_mark = 0;  // a table finds the chart by marks along two sides

@@ -6,17 +6,16 @@ namespace barbieri {
 
 constexpr SPECTRO_ILLUMINATION_CONDITION all_but_m1[] = {SPECTRO_M0, SPECTRO_M2, SPECTRO_M3};
 
-[[maybe_unused]] constexpr MODEL qb{
-    .description = {"meter-barbieri-qb", "Barbieri Spectro LFP qb", "1.02",
-                    INSTRUMENT_CHARTS | INSTRUMENT_READ_MODE | INSTRUMENT_SPOT_LAB},
-    .model_words = {"LFP", "qb"},
-    .wrong_model = "No Barbieri Spectro LFP connected qb",
-    .settings_version = 3,
-    .conditions = meters::m0_to_m3,
-    .network = NETWORKGADGETS{.connection = 2, .host = 3, .port = 4},
-    .longest_row = 255,
-    .shortest_side_mark = 30,
-    .target_2612 = 9999};
+[[maybe_unused]] constexpr MODEL qb{.description = {"meter-barbieri-qb", "Barbieri Spectro LFP qb", "1.02",
+                                                    INSTRUMENT_CHARTS | INSTRUMENT_READ_MODE | INSTRUMENT_SPOT_LAB},
+                                    .model_words = {"LFP", "qb"},
+                                    .wrong_model = "No Barbieri Spectro LFP connected qb",
+                                    .settings_version = 3,
+                                    .conditions = meters::m0_to_m3,
+                                    .network = NETWORKGADGETS{.connection = 2, .host = 3, .port = 4},
+                                    .longest_row = 255,
+                                    .shortest_side_mark = 30,
+                                    .target_2612 = 9999};
 
 [[maybe_unused]] constexpr MODEL spectro{
     .description = {"meter-barbieri-spectro", "Barbieri Spectro LFP", "3.09", INSTRUMENT_CHARTS | INSTRUMENT_READ_MODE},

@@ -6,6 +6,7 @@
 std::optional<SPECTROPHOTOMETERINFO> SpectrophotometerGetInfo()
 {
     using meters::description;
-    return guarded<std::optional<SPECTROPHOTOMETERINFO>>(
-        {}, [] { return SPECTROPHOTOMETERINFO{description.name, description.version, description.flags}; });
+    return guarded<std::optional<SPECTROPHOTOMETERINFO>>({}, [] {
+        return SPECTROPHOTOMETERINFO{description.name, description.version, description.flags};
+    });
 }

@@ -95,12 +95,12 @@ template <class READER> std::unique_ptr<CHARTREADER> openReader(const USERGUI* s
 
 struct CHARTFUNCTIONS {
     SPECTRO_ILLUMINATION_CONDITION standard_condition;
-    USERGUI (*settings)();                                                                // with their defaults
+    USERGUI (*settings)();                                                                    // with their defaults
     std::unique_ptr<CHARTREADER> (*open)(const USERGUI* settings, const MESSAGES& messages);  // null after a message
     // There is at least one colour.
     std::unique_ptr<KXPAINTER> (*paint)(const USERGUI* settings, const std::vector<KXCOMBOCOLOUR>& colours,
                                         unsigned wanted_per_row, bool one_plane);
-    void (*interrupt)() = nullptr;        // ends a call of the maker's library from another thread
+    void (*interrupt)() = nullptr;      // ends a call of the maker's library from another thread
     bool refuses_linearisation = true;  // otherwise it is passed over in silence
 };
 extern const CHARTFUNCTIONS chart_functions;

@@ -25,7 +25,9 @@ inline std::string instrumentName(int connection, const std::string& serial, con
 // A search takes time, so what it found counts for two minutes.
 template <class DEVICE> class INSTRUMENTLIST {
 public:
-    INSTRUMENTLIST(std::vector<DEVICE> (*search)(), std::string (*name)(const DEVICE&)) : search_(search), name_(name) {}
+    INSTRUMENTLIST(std::vector<DEVICE> (*search)(), std::string (*name)(const DEVICE&)) : search_(search), name_(name)
+    {
+    }
 
     USERGUIGADGET gadget()
     {

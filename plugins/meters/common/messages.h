@@ -23,7 +23,8 @@ class MESSAGES {
 public:
     MESSAGES(SPECTRO_MESSAGE_CALLBACK callback, void* user, const char* function)
         : callback_(callback), user_(user), function_(function)
-    {}
+    {
+    }
 
     // These messages name another function as their sender; prompts that open a read name none.
     MESSAGES from(const char* function) const { return {callback_, user_, function}; }

@@ -22,7 +22,8 @@ std::vector<USBPIPE> pipesOf(const libusb_interface_descriptor& setting)
     for (const libusb_endpoint_descriptor& endpoint : std::span(setting.endpoint, setting.bNumEndpoints)) {
         const int type = endpoint.bmAttributes & LIBUSB_TRANSFER_TYPE_MASK;
         if (type == LIBUSB_TRANSFER_TYPE_BULK || type == LIBUSB_TRANSFER_TYPE_INTERRUPT)
-            pipes.push_back({endpoint.bEndpointAddress, type == LIBUSB_TRANSFER_TYPE_INTERRUPT, endpoint.wMaxPacketSize});
+            pipes.push_back(
+                {endpoint.bEndpointAddress, type == LIBUSB_TRANSFER_TYPE_INTERRUPT, endpoint.wMaxPacketSize});
     }
     return pipes;
 }

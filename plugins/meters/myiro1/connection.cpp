@@ -9,8 +9,16 @@ namespace {
 
 using namespace meters;
 
-enum : int { READY = 1, BUSY = 2, MEASURED = 3, ABORTED = 4, DISCONNECTED = 6, CALIBRATING = 7, CALIBRATED = 8,
-             CALIBRATION_FAILED = 9 };
+enum : int {
+    READY = 1,
+    BUSY = 2,
+    MEASURED = 3,
+    ABORTED = 4,
+    DISCONNECTED = 6,
+    CALIBRATING = 7,
+    CALIBRATED = 8,
+    CALIBRATION_FAILED = 9
+};
 enum : int { ERROR_UNKNOWN = -9999, ERROR_DISCONNECTED = -9997, ERROR_CANCELLED = -9791 };
 
 void Myiro1EventHandler(int event, int, int error)

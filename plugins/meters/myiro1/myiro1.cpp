@@ -73,7 +73,7 @@ public:
     std::optional<XYZ> readXYZ(const MESSAGES& messages) override;
 
 private:
-    void setMeasuring(MEASURING measuring);
+    int setMeasuring(MEASURING measuring);
     void forgetEvents();
     FDXREQUEST requestFor(const DATAKIND& kind, int density_status = 0) const;
     std::optional<VALUES> fetch(const DATAKIND& kind, int patches, const MESSAGES& messages, int density_status = 0);
@@ -101,10 +101,10 @@ bool Myiro1Info::open(const USERGUI* settings, const MESSAGES& messages)
     return kit_;
 }
 
-void Myiro1Info::setMeasuring(MEASURING measuring)
+int Myiro1Info::setMeasuring(MEASURING measuring)
 {
     const FDXCONDITION condition{measuring, 0};
-    kit_->SetMeasureCondition(&condition);
+    return kit_->SetMeasureCondition(&condition);
 }
 
 void Myiro1Info::forgetEvents()
@@ -304,9 +304,10 @@ bool Myiro1Info::waitDuringDisplayReading(bool EVENTS::*event, const MESSAGES& m
 std::optional<XYZ> Myiro1Info::readXYZ(const MESSAGES& messages)
 {
     if (!waitDuringDisplayReading(&EVENTS::ready, messages)) return std::nullopt;
-    setMeasuring(ambient_ ? AMBIENT : DISPLAY);
+    int result = setMeasuring(ambient_ ? AMBIENT : DISPLAY);
     forgetEvents();  // The colour before this one must not pass for measured.
-    if (const int result = kit_->StartMeasurement(); result < 0) {
+    if (result >= 0) result = kit_->StartMeasurement();
+    if (result < 0) {
         messages.error("Could not start measurement on Konica Minolta MYIRO-1, %s",
                        Myiro1ErrorCodeToString(result).c_str());
         return std::nullopt;

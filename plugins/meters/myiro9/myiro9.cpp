@@ -31,7 +31,10 @@ enum : int { DATA_LAB = 0, DATA_SPECTRUM = 11 };
 constexpr int condition_codes[] = {0, 2, 15};  // M0, M1, M2
 
 bool succeeded(int result) { return result == 0 || result == CALIBRATION_DUE; }
-bool isFault(int status) { return (status >= 101 && status <= 103) || (status >= 201 && status <= 206) || status == 301; }
+bool isFault(int status)
+{
+    return (status >= 101 && status <= 103) || (status >= 201 && status <= 206) || status == 301;
+}
 
 // What the library's thread has reported.
 struct EVENTS {

@@ -94,12 +94,13 @@ TechkonWifiDevice::~TechkonWifiDevice()
 
 bool TechkonWifiDevice::start(const std::string& address)
 {
-    const auto connect = [&](UniqueFd& socket, unsigned port) {
-        socket.reset(KX_connect(address, port, 1, time_limit));
-        if (!socket) KXLOG(LOG_LEVEL_ERROR, "Cannot connect to Techkon on %s port %d", address.c_str(), int(port));
-        return bool(socket);
-    };
-    if (!connect(control_, CONTROL_PORT) || !connect(events_, EVENT_PORT) || !connect(bulk_, BULK_PORT)) return false;
+    for (const auto& [socket, port] :
+         {std::pair{&control_, CONTROL_PORT}, {&events_, EVENT_PORT}, {&bulk_, BULK_PORT}}) {
+        socket->reset(KX_connect(address, port, 1, time_limit));
+        if (*socket) continue;
+        KXLOG(LOG_LEVEL_ERROR, "Cannot connect to Techkon on %s port %d", address.c_str(), int(port));
+        return false;
+    }
 
     connected_ = true;
     std::vector<unsigned> requests(std::begin(startup_reads), std::end(startup_reads));

@@ -94,9 +94,10 @@ TEST(Barbieri, spectropadConnectsOverTheNetworkAndBeginsWithTheLastStrip)
     EXPECT_EQ(host.readChart(40, 16), 0);
     EXPECT_EQ(
         host.messages,
-        (TEXTS{"You must specify a hostname and port number when using a network connection for the Barbieri Spectropad",
-               "Cannot connect to Barbieri Spectropad using specified network parameters", "Measure strip C",
-               "Measure strip B", "Measure strip A"}));
+        (TEXTS{
+            "You must specify a hostname and port number when using a network connection for the Barbieri Spectropad",
+            "Cannot connect to Barbieri Spectropad using specified network parameters", "Measure strip C",
+            "Measure strip B", "Measure strip A"}));
     EXPECT_EQ(host.recorded("Spectro_OpenTcpConnection", "port"), (NUMBERS{9760, 9760}));
     EXPECT_EQ(host.data.calls("speclib", "Spectro_FreeTarget").size(), 1u);
 }

@@ -76,17 +76,17 @@ struct PICTURE {
 TEST(Meters, exportWhatTheirFlagsAnnounce)
 {
     const std::pair<const char*, unsigned> modules[] = {
-        {"meter-techkon", 0x80639},           {"meter-minolta-myiro1", 0x180F79},   {"meter-minolta-myiro9", 0x80609},
-        {"meter-barbieri-qb", 0x88629},       {"meter-barbieri-pad", 0x80629},      {"meter-barbieri-spectro", 0x88609},
-        {"meter-datacolor-spyder-x", 0x940},  {"meter-minolta-cs-200-auto", 0x140}, {"meter-minolta-cs-200-slow", 0x140},
-        {"meter-minolta-cs-200-s-slow", 0x140}};
-    const std::pair<const char*, unsigned> entries[] = {
-        {"SpectrophotometerOpen", INSTRUMENT_CHARTS},
-        {"SpectrophotometerReadSpotLab", INSTRUMENT_SPOT_LAB},
-        {"SpectrophotometerReadSpotDensities", INSTRUMENT_SPOT_DENSITY},
-        {"SpectrophotometerSetSpectroReadMode", INSTRUMENT_READ_MODE},
-        {"MonitorCal_ReadXYZ", INSTRUMENT_DISPLAY},
-        {"MonitorCal_GetCustomData", INSTRUMENT_DISPLAY_SETTINGS}};
+        {"meter-techkon", 0x80639},           {"meter-minolta-myiro1", 0x180F79},
+        {"meter-minolta-myiro9", 0x80609},    {"meter-barbieri-qb", 0x88629},
+        {"meter-barbieri-pad", 0x80629},      {"meter-barbieri-spectro", 0x88609},
+        {"meter-datacolor-spyder-x", 0x940},  {"meter-minolta-cs-200-auto", 0x140},
+        {"meter-minolta-cs-200-slow", 0x140}, {"meter-minolta-cs-200-s-slow", 0x140}};
+    const std::pair<const char*, unsigned> entries[] = {{"SpectrophotometerOpen", INSTRUMENT_CHARTS},
+                                                        {"SpectrophotometerReadSpotLab", INSTRUMENT_SPOT_LAB},
+                                                        {"SpectrophotometerReadSpotDensities", INSTRUMENT_SPOT_DENSITY},
+                                                        {"SpectrophotometerSetSpectroReadMode", INSTRUMENT_READ_MODE},
+                                                        {"MonitorCal_ReadXYZ", INSTRUMENT_DISPLAY},
+                                                        {"MonitorCal_GetCustomData", INSTRUMENT_DISPLAY_SETTINGS}};
     for (const auto& [module, flags] : modules) {
         HOST host(module);
         EXPECT_EQ(ENTRY(host, SpectrophotometerGetInfo)()->flags, flags) << module;
@@ -189,7 +189,8 @@ TEST(Readers, endASilentReadWithinASecondOfTheCancel)
             HOST host(reader.module, reader.silent);
             if (spots && !ENTRY(host, SpectrophotometerReadSpotLab)) continue;
             ASSERT_TRUE(host.open());
-            auto read = std::async(std::launch::async, [&] { return spots ? host.readSpots(1) : host.readChart(25, 10); });
+            auto read =
+                std::async(std::launch::async, [&] { return spots ? host.readSpots(1) : host.readChart(25, 10); });
             ASSERT_EQ(read.wait_for(50ms), std::future_status::timeout);
             host.abort();
             EXPECT_EQ(read.wait_for(1s), std::future_status::ready);
@@ -203,7 +204,8 @@ TEST(Readers, closeWhileEventsArrive)
 {
     const std::pair<const char*, const char*> cases[] = {
         {"meter-techkon", R"("event_ms": 0, "play": [{"call": "densClose", "times": 0, "delay_ms": 10}])"},
-        {"meter-minolta-myiro1", R"("event_ms": 0, "play": [{"call": "FDX_StopMeasurement", "times": 0, "delay_ms": 10}])"},
+        {"meter-minolta-myiro1",
+         R"("event_ms": 0, "play": [{"call": "FDX_StopMeasurement", "times": 0, "delay_ms": 10}])"},
         {"meter-minolta-myiro9", R"("play": [{"call": "FD9_Disconnect", "times": 0, "delay_ms": 10}])"}};
     for (const auto& [module, data] : cases) {
         HOST host(module, data);

@@ -68,7 +68,8 @@ int libusb_get_config_descriptor(libusb_device*, std::uint8_t, libusb_config_des
 {
     static std::vector<libusb_interface_descriptor> settings;
     static libusb_interface interface;
-    static libusb_config_descriptor configuration{.bNumInterfaces = 1, .bConfigurationValue = 1, .interface = &interface};
+    static libusb_config_descriptor configuration{
+        .bNumInterfaces = 1, .bConfigurationValue = 1, .interface = &interface};
     settings.clear();
     for (const auto& pipes : device->settings)
         settings.push_back({.bNumEndpoints = std::uint8_t(pipes.size()), .endpoint = pipes.data()});
@@ -92,7 +93,8 @@ int libusb_control_transfer(libusb_device_handle*, std::uint8_t type, std::uint8
     return done;
 }
 
-int libusb_bulk_transfer(libusb_device_handle*, unsigned char pipe, unsigned char* data, int length, int* done, unsigned)
+int libusb_bulk_transfer(libusb_device_handle*, unsigned char pipe, unsigned char* data, int length, int* done,
+                         unsigned)
 {
     return transfer(pipe, data, length, done);
 }

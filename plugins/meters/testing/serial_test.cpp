@@ -67,7 +67,8 @@ TEST(LightBooth, isFoundAmongThePortsAndDimmed)
     };
     EXPECT_EQ((NUMBERS{get(7), get(BOOTH_READONLY_20), get(BOOTH_INTENSITY)}), (NUMBERS{-1, 0, 50}));
     for (const auto& [wanted, kept] : {std::pair{150.0, 100.0}, {-5, 0}, {49.5, 49.5}, {49.4, 49.4}}) {
-        EXPECT_EQ(ENTRY(host, displayPlugin_setProperty)(booth, BOOTH_INTENSITY, HOST::onMessage, &host, {&wanted, 1}), 0);
+        EXPECT_EQ(ENTRY(host, displayPlugin_setProperty)(booth, BOOTH_INTENSITY, HOST::onMessage, &host, {&wanted, 1}),
+                  0);
         EXPECT_EQ(get(BOOTH_INTENSITY), kept);
     }
     ENTRY(host, displayPlugin_close)(booth);
@@ -100,8 +101,10 @@ TEST(Cs200, speaksOverASerialPort)
     const struct {
         std::string command, reply;
         int code;
-    } cases[] = {
-        {"RMT,1", "OK00\r\n", 0}, {"MDR,3", "ER21\r", 21}, {"MES,1", "OK\r\n", -1}, {std::string(127, 'x'), "OK00\n", 0}};
+    } cases[] = {{"RMT,1", "OK00\r\n", 0},
+                 {"MDR,3", "ER21\r", 21},
+                 {"MES,1", "OK\r\n", -1},
+                 {std::string(127, 'x'), "OK00\n", 0}};
     for (const auto& c : cases) {
         const auto answered = line.answer(c.command + "\r\n", c.reply);
         EXPECT_EQ(cs200::MinoltaCommand(*io, c.command).code, c.code) << c.command;

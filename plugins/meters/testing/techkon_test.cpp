@@ -64,7 +64,8 @@ private:
             EXPECT_EQ(header[1], 0x40);
 
             const std::lock_guard lock(mutex_);
-            requests_ += QString::number(code, 16).toStdString() + (data.empty() ? "" : "=" + std::to_string(data[0])) + ' ';
+            requests_ +=
+                QString::number(code, 16).toStdString() + (data.empty() ? "" : "=" + std::to_string(data[0])) + ' ';
             if (code >= 0x6000 && header[0] == 0) bulk_ += measured_;
             if (!silent) peer.write(std::string(6, 0) + word(int(reply.size())) + reply);
         }
@@ -183,7 +184,8 @@ TEST(SpectroDens, measuresOverTheNetwork)
     host.expectPatches(8, 9, 31, 400);
     EXPECT_EQ(host.readDensities(1, {1}), 0);
     const SPECTRO_DENSITY reading = host.densities.at(0);
-    EXPECT_EQ((NUMBERS{reading.cyan, reading.magenta, reading.yellow, reading.black}), (NUMBERS{1.235, -0.013, 0.3, 2}));
+    EXPECT_EQ((NUMBERS{reading.cyan, reading.magenta, reading.yellow, reading.black}),
+              (NUMBERS{1.235, -0.013, 0.3, 2}));
     EXPECT_EQ(instrument.requests(), "3000=27 6009 6009 6009 3000=10 6000 3003=0 3000=1 6000 ");
 
     EXPECT_EQ(host.readChart(7, 4), -1) << "switched off";

@@ -22,13 +22,15 @@ struct SPYDER : SCRIPTEDUSB {
 
     std::string payloadFor(char command) const
     {
-        const auto summed = [](std::string bytes) { return bytes + char(std::accumulate(bytes.begin(), bytes.end(), 0)); };
+        const auto summed = [](std::string bytes) {
+            return bytes + char(std::accumulate(bytes.begin(), bytes.end(), 0));
+        };
         const float matrix[] = {0.0123456f, 0, 0, 0, 1, 0, 1, 0, 0.5};
         switch (command) {
         case '\xD9': return std::string(23, 0);
         case '\xC2': return std::string(37, hardware);
         case '\xCB': return summed("?\x03\x02\xCA" + std::string(reinterpret_cast<const char*>(matrix), 36) + "?");
-        case '\xC3': return summed("?abcd\x18\x78\xC8?");  // dark offsets 24, 120 and 200
+        case '\xC3': return summed("?abcd\x18\x78\xC8?");   // dark offsets 24, 120 and 200
         case '\xD2': return "\x04\x00\x00\x64\x01\x00??"s;  // counts 1024, 100 and 256
         default: return "\x01\x2C????";
         }
@@ -39,7 +41,8 @@ struct SPYDER : SCRIPTEDUSB {
     TEXTS requests;  // without their sequence numbers
 };
 
-libusb_endpoint_descriptor pipeOf(std::uint8_t address, std::uint16_t packet, std::uint8_t type = LIBUSB_TRANSFER_TYPE_BULK)
+libusb_endpoint_descriptor pipeOf(std::uint8_t address, std::uint16_t packet,
+                                  std::uint8_t type = LIBUSB_TRANSFER_TYPE_BULK)
 {
     return {.bEndpointAddress = address, .bmAttributes = type, .wMaxPacketSize = packet};
 }
@@ -84,7 +87,8 @@ TEST(SpyderX, measuresWithTheCalibrationThatItHolds)
     EXPECT_EQ(prompt, "");
     EXPECT_EQ(setDisplayType(host, 2), 0);
     EXPECT_EQ(host.readXYZ(), (NUMBERS{12.345, -20, 1028}));
-    EXPECT_EQ(spyder.requests, (TEXTS{"\xD9\0\0"s, "\xC2\0\0"s, "\xCB\0\1\1"s, "\xC3\0\1\3"s, "\xD2\0\7\2\xCA\3abcd"s}));
+    EXPECT_EQ(spyder.requests,
+              (TEXTS{"\xD9\0\0"s, "\xC2\0\0"s, "\xCB\0\1\1"s, "\xC3\0\1\3"s, "\xD2\0\7\2\xCA\3abcd"s}));
     EXPECT_EQ(spyder.open_handles, 0);
     host.close();
 
@@ -133,8 +137,8 @@ TEST(Cs200, measuresAtItsModulesSpeed)
         ASSERT_TRUE(host.openDisplay());
         EXPECT_EQ(host.readXYZ(), (NUMBERS{95.125, 100.5, 108.75}));
         host.close();
-        EXPECT_EQ(meter.requests, "RMT,1\r\nOBS,0\r\nCSS,3\r\nMSS,0\r\nSPS,"s + speed +
-                                      ", 0\r\nMES,1\r\nMDR,3\r\nMDR,3\r\nRMT,0\r\n");
+        EXPECT_EQ(meter.requests,
+                  "RMT,1\r\nOBS,0\r\nCSS,3\r\nMSS,0\r\nSPS,"s + speed + ", 0\r\nMES,1\r\nMDR,3\r\nMDR,3\r\nRMT,0\r\n");
     }
 }
 
@@ -167,7 +171,9 @@ TEST(Cs200, choosesItsPipes)
         int setting;
         std::vector<int> pipes;
     } cases[] = {
-        {{{pipeOf(1, 32), pipeOf(2, 64), pipeOf(0x83, 512, LIBUSB_TRANSFER_TYPE_ISOCHRONOUS), pipeOf(0x84, 64)}}, 0, {2, 0x84}},
+        {{{pipeOf(1, 32), pipeOf(2, 64), pipeOf(0x83, 512, LIBUSB_TRANSFER_TYPE_ISOCHRONOUS), pipeOf(0x84, 64)}},
+         0,
+         {2, 0x84}},
         {{{pipeOf(1, 16), pipeOf(0x81, 16)}, {pipeOf(2, 64), pipeOf(0x82, 64)}}, 1, {2, 0x82}},
         {{{pipeOf(0x81, 64, LIBUSB_TRANSFER_TYPE_INTERRUPT)}}, 0, {0, 0x81}},
         {{{pipeOf(1, 64)}}, 0, {}},
