@@ -27,7 +27,9 @@ public:
     // Draws the next frame when one is due.
     void draw(TIME now)
     {
-        if (last_frame_ && now - *last_frame_ < interval_) return;
+        // A timer's ticks come a little early or late, and waiting for the next one would halve the rate.
+        constexpr std::chrono::milliseconds jitter(8);
+        if (last_frame_ && now - *last_frame_ < interval_ - jitter) return;
         last_frame_ = now;
         step(now);
     }

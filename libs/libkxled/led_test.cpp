@@ -71,6 +71,22 @@ TEST(Led, everyEffectLightsAndMovesAtEverySize)
         }
 }
 
+TEST(Led, anEffectKeepsItsRateUnderAnUnevenTimer)
+{
+    struct COUNTER final : WledEffect {
+        using WledEffect::WledEffect;
+        void start(TIME) override {}
+        void step(TIME) override { ++frames; }
+        int frames = 0;
+    };
+    LEDFramebuffer frame(4, 4);
+    for (const int rate : {50, 25, 10}) {
+        COUNTER effect(frame, rate);
+        for (int tick = 0; tick < 50; ++tick) effect.draw(TIME() + tick * 20ms + tick % 3 * 700us);
+        EXPECT_EQ(effect.frames, rate);
+    }
+}
+
 class LedWindow : public testing::Test {
     int argc_ = (qputenv("QT_QPA_PLATFORM", "offscreen"), 0);
     QApplication application_{argc_, nullptr};
@@ -117,7 +133,8 @@ TEST_F(LedWindow, obeysItsKeysAndKeepsItsSize)
     EXPECT_TRUE(QTest::qWaitFor([&] { return window->grab().toImage() != dark; }, 30000));
 
     window->resize(400, 300);
-    window->close();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(window, 30000));
+    QTest::keyClick(window, Qt::Key_W, Qt::ControlModifier);
     EXPECT_TRUE(QTest::qWaitFor([&] { return window.isNull(); }, 30000));
     EXPECT_EQ(std::make_unique<LEDWindow>(&store)->size(), QSize(400, 300));
 }

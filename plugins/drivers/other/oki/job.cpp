@@ -94,7 +94,9 @@ std::optional<AREA> printedArea(const OutputDriverObject& object, const PAPERSIZ
     }
     AREA area{object.bytes_per_plane_line, object.height};
     if (size.code != CUSTOM_SIZE) {
-        const bool landscape = object.width > size.width_600 * x_dpi / 600;
+        // An upright page stays upright when it is too wide, as 210 mm are by one pixel on A4.
+        const bool landscape = object.width > size.width_600 * x_dpi / 600 &&
+                               object.width / object.x_resolution > object.height / object.y_resolution;
         const unsigned width = (landscape ? size.height_600 : size.width_600) * x_dpi / 600 - 2 * (x_dpi / 6);
         const unsigned length = (landscape ? size.width_600 : size.height_600) * y_dpi / 600 - 2 * (y_dpi / 6);
         area = {std::min(area.bytes_per_bit_plane, (width + 7) / 8), std::min(area.rows, length)};
