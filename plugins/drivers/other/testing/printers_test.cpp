@@ -89,6 +89,8 @@ TEST_F(OtherPrinters, printWhatThePipelineScreened)
         {MIMAKI,  {"ncolour", {"Ink configuration=6 Colour + White"}, "1200x900"},                 "KCMYOGW", "CMYKOGW", 1, "output_profile=printers/six.icc"},
         {Q5,      {"cmyk", {"Ink Type=CMYKLcLm + White + Varnish"}},                               "CMYKcmWV", "cCmMYKWV", 2},
         {Q5,      {"ncolour", {"Ink Type=CMYK + Orange + Green + Blue + White", "Use Variable Dot=off"}}, "CMYKOGBW", "CMYKOGBW", 1, "output_profile=printers/seven.icc"},
+        {MIMAKI,  {"cmyk", {"Ink configuration=6 Colour + White"}},                                "KCMYOGW", "CMYKOGW", 1, "colourspace=7 output_profile=printers/six.icc"},
+        {Q5,      {"cmyk", {"Ink Type=CMYKLcLm + Orange + Green + Blue + White"}},                 "CMYKcmOGBW", "cCmMYKOGBW", 2, "colourspace=16 output_profile=printers/seven.icc"},
         {K2,      {"cmyk"},                                                                        "CMYKcm", "cCmMYK", 2},
         {TECKWIN, {"cmyk", {"Ink Type=CMYKLcLm + Varnish"}},                                       "KCMYcmV", "cCmMYKV", 2},
         {NANOO,   {"cmyk", {"Ink Type=CMYK + White"}},                                             "KCMYW",  "CMYKW",  2},
