@@ -1,0 +1,145 @@
+#include "programs/servercontrol/backup.h"
+
+#include "kxapp/files.h"
+#include "programs/servercontrol/testing/fixture.h"
+#include "tests/support/added_printer.h"
+#include "tests/support/peers.h"
+
+#include <csignal>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+
+namespace fs = std::filesystem;
+using namespace manager;
+using testing::HasSubstr;
+
+namespace {
+
+class Backup : public ManagerTest {
+protected:
+    BACKUPRESULT write() const
+    {
+        return writeBackup(file, [](int, const std::string&) { return true; });
+    }
+    static std::string digestOfData()
+    {
+        KXCloseDB();
+        return Calc::sha256sumPath("lib") + Calc::sha256sumPath("etc");
+    }
+
+    const std::string file = installation.root / "server.kxb";
+};
+
+// While it exists no file grows beyond 64 KiB, as on a disk that is nearly full.
+class FULLDISK {
+public:
+    FULLDISK()
+    {
+        std::signal(SIGXFSZ, SIG_IGN);
+        ::getrlimit(RLIMIT_FSIZE, &before_);
+        const rlimit small{64 << 10, before_.rlim_max};
+        ::setrlimit(RLIMIT_FSIZE, &small);
+    }
+    ~FULLDISK() { ::setrlimit(RLIMIT_FSIZE, &before_); }
+
+private:
+    rlimit before_{};
+};
+
+}  // namespace
+
+TEST_F(Backup, bringsAServerBackOnAFreshInstallation)
+{
+    installation.start();
+    fs::copy("lib/icc/printers/printer.icc", "lib/icc/printers/Größe.icc");
+    const ADDEDPRINTER printer(installation, "drv-epson-sc-p9500");
+    installation.client("set media " + printer.name + " output_profile=printers/Größe.icc");
+    installation.client("adduser anna");
+    const PRINTOUT before = printer.printDocument();
+    ASSERT_TRUE(before.printed) << before.messages;
+    const std::string users = installation.client("users");
+    ASSERT_THAT(users, HasSubstr("anna"));
+    EXPECT_EQ(write(), BACKUPRESULT::SERVER_RUNS);
+    EXPECT_EQ(restoreBackup(file), RESTORERESULT::SERVER_RUNS);
+    installation.end(SIGTERM);
+
+    ASSERT_EQ(write(), BACKUPRESULT::WRITTEN);
+    EXPECT_EQ(fs::status(file).permissions(), fs::perms(0600));
+    EXPECT_THAT(shell("tar tzf server.kxb").output, testing::AllOf(HasSubstr("lib/databases/"), HasSubstr("etc/serverid\n")));
+    const std::string histories = Calc::sha256sumPath("lib/databases");
+
+    INSTALLATION fresh;
+    enter(fresh);
+    std::ofstream("lib/icc/leftover.icc") << "old";
+    ASSERT_EQ(restoreBackup(file), RESTORERESULT::RESTORED);
+    EXPECT_FALSE(fs::exists("lib/icc/leftover.icc"));
+    EXPECT_EQ(Calc::sha256sumPath("lib/databases"), histories);
+    fresh.start();
+    EXPECT_EQ(fresh.client("users"), users);
+    std::ofstream("page.ps") << ADDEDPRINTER::small_page;
+    const std::string said = fresh.client("print --pagesetup " + printer.name + " page.ps");
+    ASSERT_THAT(said, HasSubstr("prints/"));
+    const std::size_t path = said.find("prints/");
+    EXPECT_TRUE(contentOf(said.substr(path, said.find('\n', path) - path)) == before.files.at(0));
+}
+
+TEST_F(Backup, theOldOneOutlastsACancelAndAFullDisk)
+{
+    std::ofstream(file) << "the old backup";
+    const std::size_t files = KXDir::entrylist(".").size();
+    for (const int cancelled : {1, compression_step})
+        EXPECT_EQ(writeBackup(file, [&](int step, const std::string&) { return step != cancelled; }), BACKUPRESULT::CANCELLED);
+    {
+        const FULLDISK full;
+        EXPECT_EQ(write(), BACKUPRESULT::FAILED);
+    }
+    EXPECT_EQ(contentOf(file), "the old backup");
+    EXPECT_EQ(KXDir::entrylist(".").size(), files);
+}
+
+TEST_F(Backup, aRestoreThatFailsChangesNothing)
+{
+    ASSERT_EQ(write(), BACKUPRESULT::WRITTEN);
+    ASSERT_EQ(shell("zcat server.kxb >plain").status, 0);
+    std::ofstream("lib/icc/newer.icc") << "newer than the backup";
+    const std::string data = digestOfData();
+    for (const std::string make : {"head -c -9 server.kxb >bad", "head -c 30000 plain >bad", "echo text >bad", "tar cf bad bin/kxclient",
+                                   "tar cPf bad lib/icc lib/icc/../../etc/kx.conf", "tar cPf bad lib/icc $PWD/etc/kx.conf",
+                                   "ln -s ../bin link && tar cf bad --transform s,^link,lib/media, lib/icc link"}) {
+        ASSERT_EQ(shell(make).status, 0) << make;
+        EXPECT_EQ(restoreBackup("bad"), RESTORERESULT::FAILED) << make;
+        EXPECT_EQ(digestOfData(), data) << make;
+    }
+    {
+        const FULLDISK full;
+        EXPECT_EQ(restoreBackup("plain"), RESTORERESULT::FAILED);
+    }
+    EXPECT_EQ(digestOfData(), data);
+
+    ASSERT_EQ(shell("tar rf plain --transform s,.*,bin/intruder, etc/kx.conf").status, 0);
+    EXPECT_EQ(restoreBackup("plain"), RESTORERESULT::RESTORED);
+    EXPECT_FALSE(fs::exists("bin/intruder"));
+}
+
+TEST_F(Backup, aRestoreThatIsKilledIsUndoneByTheNextStart)
+{
+    ASSERT_EQ(write(), BACKUPRESULT::WRITTEN);
+    ASSERT_EQ(shell("zcat server.kxb >plain").status, 0);
+    std::ofstream("lib/icc/newer.icc") << "newer than the backup";
+    const std::string data = digestOfData();
+    const pid_t restorer = ::fork();
+    if (restorer == 0) {
+        // It dies in the middle of the first large file that it writes.
+        const FULLDISK full;
+        std::signal(SIGXFSZ, [](int) { std::raise(SIGKILL); });
+        restoreBackup("plain");
+        ::_exit(0);
+    }
+    int status = 0;
+    ::waitpid(restorer, &status, 0);
+    ASSERT_TRUE(WIFSIGNALED(status));
+    ASSERT_NE(digestOfData(), data);
+    undoUnfinishedRestore();
+    EXPECT_EQ(digestOfData(), data);
+}

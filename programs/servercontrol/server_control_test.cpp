@@ -1,0 +1,229 @@
+#include "programs/servercontrol/server_control.h"
+
+#include "kxlib/items/user.h"
+#include "kxlib/log/log.h"
+#include "kxlib/store/settings.h"
+#include "programs/kxclient/connection.h"
+#include "programs/servercontrol/product.h"
+#include "programs/servercontrol/testing/fixture.h"
+#include "tests/support/peers.h"
+
+#include <QFileDialog>
+#include <QLineEdit>
+#include <QMessageBox>
+#include <QStatusBar>
+#include <QTabWidget>
+#include <QTreeView>
+#include <csignal>
+
+namespace fs = std::filesystem;
+using namespace manager;
+using testing::HasSubstr;
+
+namespace {
+
+class Window : public ManagerTest {
+protected:
+    Window()
+    {
+        static int argc = 1;
+        static char name[] = "test";
+        static char* argv[] = {name, nullptr};
+        qputenv("QT_QPA_PLATFORM", "offscreen");
+        application.emplace(argc, argv);
+        user.emplace();
+        user->callOnTimeout([this] { answerDialog(); });
+        user->start(20);
+    }
+
+    void open()
+    {
+        window.emplace();
+        window->show();
+        window->startOnLaunch();
+    }
+    void answerDialog()
+    {
+        if (auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget())) {
+            dialogs += box->text().toStdString() + '\n';
+            box->button(box->button(answer) ? answer : QMessageBox::Ok)->click();
+        } else if (auto* chooser = qobject_cast<QFileDialog*>(QApplication::activeModalWidget())) {
+            chooser->findChild<QLineEdit*>("fileNameEdit")->setText(chosen_file);
+            static_cast<QDialog*>(chooser)->accept();
+        }
+    }
+    QAction& action(const QString& text) const
+    {
+        for (QAction* one : window->findChildren<QAction*>())
+            if (one->text() == text) return *one;
+        throw std::runtime_error("no action " + text.toStdString());
+    }
+    template <class Widget> Widget& widget(const char* name) const { return *window->findChild<Widget*>(name); }
+    std::string label(const char* name) const { return widget<QLabel>(name).text().toStdString(); }
+    QPushButton& button() const { return widget<QPushButton>("restart_button"); }
+    bool serves() const { return button().isVisible() && button().text() == "Stop server"; }
+    bool waitForStart() const
+    {
+        return runUntil([&] { return serves(); });
+    }
+    bool waitForEnd() const
+    {
+        return runUntil([&] { return button().text() == "Start server"; });
+    }
+    static void replaceDaemonBy(const std::string& script)
+    {
+        fs::remove("bin/ovserver-compat");
+        std::ofstream("bin/ovserver-compat") << "#!/bin/sh\n" << script;
+        fs::permissions("bin/ovserver-compat", fs::perms::owner_all);
+    }
+
+    std::optional<QApplication> application;
+    std::optional<QTimer> user;  // answers every dialog
+    QMessageBox::StandardButton answer = QMessageBox::Yes;
+    QString chosen_file;
+    std::string dialogs;  // the texts of those that were shown
+    std::optional<ServerControl> window;
+};
+
+}  // namespace
+
+TEST_F(Window, startsRestartsAndStopsTheServerInEachMode)
+{
+    open();
+    EXPECT_TRUE(widget<QProgressBar>("init_progress").isVisible());
+    ASSERT_TRUE(waitForStart());
+    EXPECT_THAT(label("info_label"), HasSubstr("client connections on port " + std::to_string(installation.port)));
+    EXPECT_THAT(label("uptime_label"), testing::StartsWith("00:00:"));
+    EXPECT_NE(label("kxmips_text"), "");
+    EXPECT_EQ(label("logo_label"), "");
+
+    const auto restartWith = [&](const char* option) {
+        const int before = daemonProcess();
+        action(option).trigger();
+        action("Restart server").trigger();
+        EXPECT_TRUE(runUntil([&] { return ::kill(before, 0) != 0 && serves(); }));
+        return contentOf("/proc/" + std::to_string(daemonProcess()) + "/cmdline");
+    };
+    EXPECT_THAT(restartWith("Start in safe mode"), HasSubstr("-safe"));
+    EXPECT_TRUE(widget<QLabel>("safe_mode_label").isVisible());
+    EXPECT_THAT(restartWith("Start as cluster node"), testing::AllOf(HasSubstr("ovslave"), testing::Not(HasSubstr("-safe"))));
+    EXPECT_FALSE(widget<QLabel>("safe_mode_label").isVisible());
+    EXPECT_EQ(window->statusBar()->currentMessage(), "Started as cluster node");
+
+    answer = QMessageBox::No;
+    EXPECT_FALSE(window->close());
+    button().click();
+    ASSERT_TRUE(waitForEnd());
+    EXPECT_FALSE(action("Restart server").isEnabled());
+    action("Start server on launch").trigger();
+    EXPECT_TRUE(window->close());
+    EXPECT_EQ(dialogs, "The server is currently running. Are you sure you want to exit?\n");
+
+    open();
+    EXPECT_TRUE(action("Start as cluster node").isChecked());
+    EXPECT_EQ(button().text(), "Start server");
+}
+
+TEST_F(Window, aCrashBringsAMailAndARestartAfterTenSeconds)
+{
+    const MAILSERVER post(installation.root / "mail");
+    SYSTEMSETTINGS settings = *KXGetSystemSettings();
+    settings.mail_server = post.address;
+    KXPutSystemSettings(settings);
+    KXDeleteDBFile(KXGetFirstDBFileId(TYPE_USERACCOUNT));
+    KXPutNewDBFile<TYPE_USERACCOUNT>("Users", {{.name = "root", .email = "chief@example.com", .events = {NOTIFY_SERVER_CRASH}},
+                                               {.uid = 1, .name = "anna", .email = "anna@example.com", .events = {NOTIFY_JOB_PRINTED}}});
+    open();
+    ASSERT_TRUE(waitForStart());
+    QElapsedTimer since_crash;
+    since_crash.start();
+    ::kill(daemonProcess(), SIGKILL);
+    ASSERT_TRUE(waitForEnd());
+    ASSERT_TRUE(waitForStart());
+    EXPECT_GE(since_crash.elapsed(), 10'000);
+    EXPECT_THAT(dialogs, HasSubstr("Unexpected image server shutdown restarting it in 10 seconds"));
+    const std::string host = machineName().toStdString(), mails = post.take(1);
+    EXPECT_THAT(mails, testing::StartsWith("chief@example.com: Kelvaro Orvane on " + host + " has crashed\nThe Kelvaro Orvane 9.1 server running on " +
+                                           host + " has crashed and will automatically be restarted in 10 seconds\n\nYou are receiving"));
+    EXPECT_EQ(countOf(mails, "Regards"), 1u);
+}
+
+TEST_F(Window, leavesAnotherProgramsServerAlone)
+{
+    installation.start();
+    open();
+    EXPECT_THAT(label("info_label"), HasSubstr("already been started by another program"));
+    EXPECT_FALSE(button().isEnabled());
+    action("Backup Server").trigger();
+    window->processFiles({"server.kxb"});
+    EXPECT_EQ(countOf(dialogs, "already been started by another program"), 2u);
+    EXPECT_EQ(window->pendingRestore(), "");
+    window.reset();
+    EXPECT_THAT(installation.client("server"), HasSubstr("Kelvaro Orvane"));
+}
+
+TEST_F(Window, readsLinesThatComeInPiecesAndTakesAnErrorForNoCrash)
+{
+    replaceDaemonBy(R"(printf '<progress = 4>\n<progress = 12>\n<speed = 12.50>\n<status = a > '
+                       sleep 0.2; echo 'b>'; echo 'TIFFReadDirectory: Warning, hidden' >&2
+                       for i in $(seq 600); do [ -e go ] || sleep 0.1; done
+                       printf '<error = no database>\nlast words %%s')");
+    open();
+    EXPECT_TRUE(runUntil([&] { return window->statusBar()->currentMessage() == "a  b"; }));
+    EXPECT_EQ(widget<QProgressBar>("init_progress").value(), 4);
+    EXPECT_EQ(label("kxmips_text"), QLocale().toString(12.5).toStdString());
+    std::ofstream("go").flush();
+    ASSERT_TRUE(waitForEnd());
+    EXPECT_TRUE(runUntil([&] { return !dialogs.empty(); }));
+    window.reset();
+    EXPECT_EQ(dialogs, "no database\n");
+    std::string relayed;
+    for (const LOGMESSAGE& message : GetErrorMessagesWithBacklog(600))
+        if (message.module == relayed_log_source) relayed += message.routine + ": " + message.text + '\n';
+    EXPECT_THAT(relayed, testing::EndsWith("stdout: last words %s\n"));
+    EXPECT_THAT(relayed, testing::Not(HasSubstr("hidden")));
+}
+
+TEST_F(Window, passesTheServersOutputOnToItsLogAndListsItsClients)
+{
+    open();
+    ASSERT_TRUE(waitForStart());
+    std::ofstream("/proc/" + std::to_string(daemonProcess()) + "/fd/2") << "a library complains\n";
+    EXPECT_TRUE(runUntil([&] { return countOf(installation.log(), "external task stderr a library complains") == 1; }));
+
+    const SERVERCONNECTION client("127.0.0.1", installation.port);
+    action("About").trigger();
+    widget<QTabWidget>("main_tab").setCurrentIndex(1);
+    const QAbstractItemModel& drivers = *widget<QTreeView>("drivers_tree").model();
+    EXPECT_FALSE(drivers.match(drivers.index(0, 0), Qt::DisplayRole, "P9500", 1, Qt::MatchContains).isEmpty());
+    widget<QTabWidget>("main_tab").setCurrentIndex(3);
+    const QAbstractItemModel& clients = *widget<QTreeView>("clients_tree").model();
+    ASSERT_TRUE(runUntil([&] { return clients.rowCount() == 1; }));
+    EXPECT_EQ(clients.index(0, 0).data(), "127.0.0.1");
+    EXPECT_THAT(clients.index(0, 2).data().toString().toStdString(), testing::EndsWith("<->" + std::to_string(installation.port)));
+}
+
+TEST_F(Window, stopsTheServerForABackupAndStartsItWhenARestoreIsDeclined)
+{
+    open();
+    ASSERT_TRUE(waitForStart());
+    chosen_file = "monday";
+    action("Backup Server").trigger();
+    EXPECT_EQ(dialogs, "In order to perform a server backup, Kelvaro Orvane version 9.1 will be stopped\nBackup finished\n");
+    EXPECT_EQ(shell("tar tzf monday.kxb etc/serverid").status, 0);
+    EXPECT_FALSE(isServerRunning());
+
+    dialogs.clear();
+    answer = QMessageBox::No;
+    window->processFiles({"a.kxb", "b.kxb"});
+    EXPECT_EQ(dialogs, "");
+    window->processFiles({"monday.kxb", "notes.txt"});
+    EXPECT_EQ(window->pendingRestore(), "");
+    EXPECT_TRUE(waitForStart());
+}
+
+TEST(Uptime, countsDaysApart)
+{
+    const std::pair<qint64, std::string> cases[] = {{86399, "23:59:59"}, {93784, "1 day 02:03:04"}, {172800, "2 days 00:00:00"}};
+    for (const auto& [seconds, text] : cases) EXPECT_EQ(ServerPanel::uptimeText(seconds).toStdString(), text);
+}

@@ -1,0 +1,77 @@
+// The installed program on an X server of its own, worked with the keyboard.
+#include "programs/servercontrol/backup.h"
+#include "programs/servercontrol/testing/fixture.h"
+#include "tests/support/peers.h"
+
+#include <QProcess>
+#include <csignal>
+
+namespace {
+
+class Program : public ManagerTest {
+protected:
+    Program()
+    {
+        screen.start("timeout", {"300", "Xvfb", "-displayfd", "1", "-noreset"});
+        while (!screen.canReadLine() && screen.waitForReadyRead(60'000)) {}
+        qputenv("DISPLAY", ':' + screen.readLine().trimmed());
+        qputenv("QT_QPA_PLATFORM", "xcb");
+    }
+    ~Program() override
+    {
+        for (QProcess* process : {&program, &screen}) {
+            process->terminate();
+            process->waitForFinished();
+        }
+    }
+
+    void start()
+    {
+        program.start("bin/servercontrol", QStringList());
+        ASSERT_TRUE(waitUntil([&] { return installation.log().find("Initialisation complete") != std::string::npos; }));
+    }
+    // Waits for a window with that title, and presses the keys until it has gone.
+    static void answer(const std::string& title, const std::string& keys)
+    {
+        std::string window;
+        ASSERT_TRUE(waitUntil([&] { return !(window = shownWindow(title)).empty(); })) << title;
+        ASSERT_TRUE(waitUntil([&] {
+            shell("xdotool windowfocus " + window + " key " + keys + " sleep 0.3");
+            return shownWindow(title) != window;
+        }));
+    }
+    static std::string shownWindow(const std::string& title)
+    {
+        const SHELLRESULT found = shell("xdotool search --onlyvisible --name " + shellWord(title));
+        return found.status == 0 ? found.output.substr(0, found.output.find('\n')) : "";
+    }
+    bool endsWithItsServer()
+    {
+        return program.waitForFinished(60'000) && program.exitStatus() == QProcess::NormalExit && program.exitCode() == 0 &&
+               !isServerRunning();
+    }
+
+    QProcess screen, program;
+};
+
+}  // namespace
+
+TEST_F(Program, aSignalEndsItAndItsServerWithoutAQuestion)
+{
+    start();
+    program.terminate();
+    EXPECT_TRUE(endsWithItsServer());
+}
+
+TEST_F(Program, takesABackupFromASecondStartAndRestoresItAfterClosing)
+{
+    ASSERT_EQ(manager::writeBackup("tmp/server.kxb", [](int, const std::string&) { return true; }), manager::BACKUPRESULT::WRITTEN);
+    KXCloseDB();
+    std::ofstream("lib/icc/newer.txt") << "newer than the backup";
+    start();
+    EXPECT_EQ(shell("cd tmp && timeout 60 ../bin/servercontrol server.kxb").status, 0);
+    for (const char* keys : {"alt+y", "alt+y", "Escape"}) answer("Restore Server", keys);
+    EXPECT_TRUE(endsWithItsServer());
+    EXPECT_FALSE(std::filesystem::exists("lib/icc/newer.txt"));
+    EXPECT_TRUE(std::filesystem::exists("lib/icc/cmyk.icc"));
+}
