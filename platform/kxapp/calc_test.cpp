@@ -22,5 +22,6 @@ TEST(Schedule, isDueAtItsTimeOnTheChosenDay)
                  {"clock set back", wednesdays, 2, june(1, 1), true}};
     const std::int64_t monday_morning = june(1, 7);
     for (const auto& c : cases)
-        EXPECT_EQ(Calc::configuredTimeHasArrived(monday_morning, c.frequency, c.number, 9, 0, 0, c.now), c.due) << c.what;
+        EXPECT_EQ(Calc::configuredTimeHasArrived(monday_morning, c.frequency, c.number, 9, 0, 0, c.now), c.due)
+            << c.what;
 }

@@ -34,10 +34,11 @@ with tarfile.open(sys.argv[1], "w") as out: )";
 
 TEST_F(Archive, withOneHarmfulEntryNothingIsWritten)
 {
-    for (const std::string entries : {"add('../out')", "add('/tmp/out')", "add('a/../../out')", "add('a', LINK, '/etc')",
-                                      "add('a/b', LINK, '../../out')", "add('a', LINK, '.'); add('b', LINK, 'a/..')",
-                                      "add('a', LINK, 'b'); add('a/c')", "add('a', HARD, '../archive')",
-                                      "add('a/b', LINK, '../c'); add('d', HARD, 'a/b')", "add('a', PIPE)"}) {
+    for (const std::string entries :
+         {"add('../out')", "add('/tmp/out')", "add('a/../../out')", "add('a', LINK, '/etc')",
+          "add('a/b', LINK, '../../out')", "add('a', LINK, '.'); add('b', LINK, 'a/..')",
+          "add('a', LINK, 'b'); add('a/c')", "add('a', HARD, '../archive')",
+          "add('a/b', LINK, '../c'); add('d', HARD, 'a/b')", "add('a', PIPE)"}) {
         write("add('first'); " + entries);
         EXPECT_EQ(paxFile::extract(file, target), -1) << entries;
         EXPECT_TRUE(fs::is_empty(target)) << entries;
@@ -46,9 +47,11 @@ TEST_F(Archive, withOneHarmfulEntryNothingIsWritten)
 
 TEST_F(Archive, givesWhatIsAskedForAndNoSetUserId)
 {
-    write("add('./lib/Größe'); add('lib/a/link', LINK, '../Größe'); add('lib/hard', HARD, './lib/Größe'); add('library')");
+    write(
+        "add('./lib/Größe'); add('lib/a/link', LINK, '../Größe'); add('lib/hard', HARD, './lib/Größe'); add('library')");
     ASSERT_EQ(paxFile::extract(file, target, {"lib"}), 0);
-    for (const char* name : {"lib/Größe", "lib/a/link", "lib/hard"}) EXPECT_EQ(fs::file_size(target / name), 4u) << name;
+    for (const char* name : {"lib/Größe", "lib/a/link", "lib/hard"})
+        EXPECT_EQ(fs::file_size(target / name), 4u) << name;
     EXPECT_EQ(fs::status(target / "lib/Größe").permissions(), fs::perms(0755));
     EXPECT_FALSE(fs::exists(target / "library"));
     EXPECT_EQ(paxFile::extract(file, target, {"etc"}), -1) << "it holds nothing that was asked for";

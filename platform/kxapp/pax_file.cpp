@@ -23,7 +23,8 @@ bool succeeded(int result) { return result == ARCHIVE_OK || result == ARCHIVE_WA
 
 int fail(const char* action, const std::string& path, const char* reason)
 {
-    KXLOG(LOG_LEVEL_ERROR, "Cannot %s %s: %s", action, path.c_str(), reason ? reason : "it is damaged");
+    KXLogMessageWithLine(KX_LOG_SOURCE, __LINE__, "paxFile", LOG_LEVEL_ERROR, "Cannot %s %s: %s", action, path.c_str(),
+                         reason ? reason : "it is damaged");
     return -1;
 }
 
@@ -196,7 +197,7 @@ int paxFile::extract(const std::string& path, const std::string& directory, cons
         if (name == ".") return 0;
         const bool is_directory = archive_entry_filetype(entry) == AE_IFDIR;
         if (!isWanted(name, onlyBelow)) {
-            if (!is_directory) KXLOG(LOG_LEVEL_WARNING, "Passing over %s in %s", name.c_str(), path.c_str());
+            if (!is_directory) LogError(KX_LOG_SOURCE, "extract", LOG_LEVEL_WARNING, "Passing over " + name.string());
             return 0;
         }
         archive_entry_copy_pathname(entry, (root / name).c_str());

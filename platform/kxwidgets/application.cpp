@@ -2,7 +2,7 @@
 
 #include <QActionGroup>
 #include <QFileOpenEvent>
-#include <QStyle>
+#include <QProxyStyle>
 #include <QStyleFactory>
 
 namespace {
@@ -15,7 +15,30 @@ struct COLOURS {
     QRgb window, base, alternate_base, button, text, dimmed_text, accent, link;
 };
 constexpr COLOURS light{0xf4f5f7, 0xffffff, 0xf0f2f5, 0xf4f5f7, 0x1d2329, 0x9098a1, 0x0f7fa8, 0x0b6a8f};
-constexpr COLOURS dark{0x2a2e34, 0x1d2025, 0x262a30, 0x3a4048, 0xe6e9ed, 0x7d858f, 0x1a8fb8, 0x62c4e8};
+constexpr COLOURS dark{0x2a2e34, 0x1d2025, 0x262a30, 0x31363d, 0xe6e9ed, 0x7d858f, 0x1a8fb8, 0x62c4e8};
+
+// One of Qt's styles, with our drawings in message boxes and no pictures on their buttons.
+class HouseStyle : public QProxyStyle {
+public:
+    explicit HouseStyle(const QString& name) : QProxyStyle(name) { setObjectName(name); }
+
+    QIcon standardIcon(StandardPixmap icon, const QStyleOption* option, const QWidget* widget) const override
+    {
+        switch (icon) {
+        case SP_MessageBoxInformation: return QIcon(":/kxwidgets/information.svg");
+        case SP_MessageBoxQuestion: return QIcon(":/kxwidgets/whats_this.svg");
+        case SP_MessageBoxWarning: return QIcon(":/kxwidgets/warning.svg");
+        case SP_MessageBoxCritical: return QIcon(":/kxwidgets/error.svg");
+        default: return QProxyStyle::standardIcon(icon, option, widget);
+        }
+    }
+
+    int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
+                  QStyleHintReturn* data) const override
+    {
+        return hint == SH_DialogButtonBox_ButtonsHaveIcons ? 0 : QProxyStyle::styleHint(hint, option, widget, data);
+    }
+};
 
 QPalette paletteOf(const COLOURS& colours)
 {
@@ -46,6 +69,7 @@ void KXApplication::setupKelvaroDefaults(KXApplication* application, const QStri
 {
     application->setOrganizationName("Kelvaro");
     application->setAttribute(Qt::AA_DisableWindowContextHelpButton);
+    setStyle(new HouseStyle(style()->objectName()));
     if (!font.isEmpty()) application->setFont(QFont(font));
 }
 
@@ -81,7 +105,7 @@ void KXApplication::addStyleMenu(QMenuBar* bar)
     auto* group = new QActionGroup(menu);
     for (const QString& name : QStyleFactory::keys()) {
         QAction* action = menu->addAction(name, [name] {
-            setStyle(name);
+            setStyle(new HouseStyle(name));
             setTheme(theme());
         });
         action->setCheckable(true);

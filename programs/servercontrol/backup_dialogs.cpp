@@ -22,6 +22,8 @@ bool showBox(QWidget* parent, QMessageBox::Icon icon, const QString& title, cons
 {
     QMessageBox box(icon, title, text, buttons, parent);
     box.setInformativeText(details);
+    // The box is as wide as its text, and a short one would hide the title.
+    if (box.fontMetrics().horizontalAdvance(text) < 320) box.setStyleSheet("#qt_msgbox_label { min-width: 320px }");
     if (buttons & QMessageBox::No) box.setDefaultButton(QMessageBox::No);
     return box.exec() == QMessageBox::Yes;
 }

@@ -55,7 +55,8 @@ TEST_F(Backup, bringsAServerBackOnAFreshInstallation)
     fs::copy("lib/icc/printers/printer.icc", "lib/icc/printers/Größe.icc");
     const ADDEDPRINTER printer(installation, "drv-epson-sc-p9500");
     installation.client("set media " + printer.name + " output_profile=printers/Größe.icc");
-    installation.client("adduser anna");
+    std::ofstream("password") << "secret\n";
+    installation.client("adduser anna <password");
     const PRINTOUT before = printer.printDocument();
     ASSERT_TRUE(before.printed) << before.messages;
     const std::string users = installation.client("users");
@@ -66,7 +67,8 @@ TEST_F(Backup, bringsAServerBackOnAFreshInstallation)
 
     ASSERT_EQ(write(), BACKUPRESULT::WRITTEN);
     EXPECT_EQ(fs::status(file).permissions(), fs::perms(0600));
-    EXPECT_THAT(shell("tar tzf server.kxb").output, testing::AllOf(HasSubstr("lib/databases/"), HasSubstr("etc/serverid\n")));
+    EXPECT_THAT(shell("tar tzf server.kxb").output,
+                testing::AllOf(HasSubstr("lib/databases/"), HasSubstr("etc/serverid\n")));
     const std::string histories = Calc::sha256sumPath("lib/databases");
 
     INSTALLATION fresh;
@@ -78,7 +80,7 @@ TEST_F(Backup, bringsAServerBackOnAFreshInstallation)
     fresh.start();
     EXPECT_EQ(fresh.client("users"), users);
     std::ofstream("page.ps") << ADDEDPRINTER::small_page;
-    const std::string said = fresh.client("print --pagesetup " + printer.name + " page.ps");
+    const std::string said = fresh.client("print --to " + printer.name + " page.ps");
     ASSERT_THAT(said, HasSubstr("prints/"));
     const std::size_t path = said.find("prints/");
     EXPECT_TRUE(contentOf(said.substr(path, said.find('\n', path) - path)) == before.files.at(0));
@@ -89,7 +91,8 @@ TEST_F(Backup, theOldOneOutlastsACancelAndAFullDisk)
     std::ofstream(file) << "the old backup";
     const std::size_t files = KXDir::entrylist(".").size();
     for (const int cancelled : {1, compression_step})
-        EXPECT_EQ(writeBackup(file, [&](int step, const std::string&) { return step != cancelled; }), BACKUPRESULT::CANCELLED);
+        EXPECT_EQ(writeBackup(file, [&](int step, const std::string&) { return step != cancelled; }),
+                  BACKUPRESULT::CANCELLED);
     {
         const FULLDISK full;
         EXPECT_EQ(write(), BACKUPRESULT::FAILED);
@@ -104,9 +107,10 @@ TEST_F(Backup, aRestoreThatFailsChangesNothing)
     ASSERT_EQ(shell("zcat server.kxb >plain").status, 0);
     std::ofstream("lib/icc/newer.icc") << "newer than the backup";
     const std::string data = digestOfData();
-    for (const std::string make : {"head -c -9 server.kxb >bad", "head -c 30000 plain >bad", "echo text >bad", "tar cf bad bin/kxclient",
-                                   "tar cPf bad lib/icc lib/icc/../../etc/kx.conf", "tar cPf bad lib/icc $PWD/etc/kx.conf",
-                                   "ln -s ../bin link && tar cf bad --transform s,^link,lib/media, lib/icc link"}) {
+    for (const std::string make :
+         {"head -c -9 server.kxb >bad", "head -c 30000 plain >bad", "echo text >bad", "tar cf bad bin/kxclient",
+          "tar cPf bad lib/icc lib/icc/../../etc/kx.conf", "tar cPf bad lib/icc $PWD/etc/kx.conf",
+          "ln -s ../bin link && tar cf bad --transform s,^link,lib/media, lib/icc link"}) {
         ASSERT_EQ(shell(make).status, 0) << make;
         EXPECT_EQ(restoreBackup("bad"), RESTORERESULT::FAILED) << make;
         EXPECT_EQ(digestOfData(), data) << make;

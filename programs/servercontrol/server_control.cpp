@@ -61,7 +61,7 @@ ServerControl::ServerControl()
     connect(&server_, &ServerProcess::failed, this, &ServerControl::showServerError);
     auto* uptime_timer = new QTimer(this);
     uptime_timer->callOnTimeout(this, &ServerControl::updateServerStatus);
-    uptime_timer->start(30s);
+    uptime_timer->start(1s);
     updateServerStatus();
 }
 

@@ -106,7 +106,8 @@ TEST_F(Window, startsRestartsAndStopsTheServerInEachMode)
     };
     EXPECT_THAT(restartWith("Start in safe mode"), HasSubstr("-safe"));
     EXPECT_TRUE(widget<QLabel>("safe_mode_label").isVisible());
-    EXPECT_THAT(restartWith("Start as cluster node"), testing::AllOf(HasSubstr("ovslave"), testing::Not(HasSubstr("-safe"))));
+    EXPECT_THAT(restartWith("Start as cluster node"),
+                testing::AllOf(HasSubstr("ovslave"), testing::Not(HasSubstr("-safe"))));
     EXPECT_FALSE(widget<QLabel>("safe_mode_label").isVisible());
     EXPECT_EQ(window->statusBar()->currentMessage(), "Started as cluster node");
 
@@ -131,8 +132,9 @@ TEST_F(Window, aCrashBringsAMailAndARestartAfterTenSeconds)
     settings.mail_server = post.address;
     KXPutSystemSettings(settings);
     KXDeleteDBFile(KXGetFirstDBFileId(TYPE_USERACCOUNT));
-    KXPutNewDBFile<TYPE_USERACCOUNT>("Users", {{.name = "root", .email = "chief@example.com", .events = {NOTIFY_SERVER_CRASH}},
-                                               {.uid = 1, .name = "anna", .email = "anna@example.com", .events = {NOTIFY_JOB_PRINTED}}});
+    KXPutNewDBFile<TYPE_USERACCOUNT>(
+        "Users", {{.name = "root", .email = "chief@example.com", .events = {NOTIFY_SERVER_CRASH}},
+                  {.uid = 1, .name = "anna", .email = "anna@example.com", .events = {NOTIFY_JOB_PRINTED}}});
     open();
     ASSERT_TRUE(waitForStart());
     QElapsedTimer since_crash;
@@ -143,8 +145,10 @@ TEST_F(Window, aCrashBringsAMailAndARestartAfterTenSeconds)
     EXPECT_GE(since_crash.elapsed(), 10'000);
     EXPECT_THAT(dialogs, HasSubstr("Unexpected image server shutdown restarting it in 10 seconds"));
     const std::string host = machineName().toStdString(), mails = post.take(1);
-    EXPECT_THAT(mails, testing::StartsWith("chief@example.com: Kelvaro Orvane on " + host + " has crashed\nThe Kelvaro Orvane 9.1 server running on " +
-                                           host + " has crashed and will automatically be restarted in 10 seconds\n\nYou are receiving"));
+    EXPECT_THAT(mails, testing::StartsWith(
+                           "chief@example.com: Kelvaro Orvane on " + host +
+                           " has crashed\nThe Kelvaro Orvane 9.1 server running on " + host +
+                           " has crashed and will automatically be restarted in 10 seconds\n\nYou are receiving"));
     EXPECT_EQ(countOf(mails, "Regards"), 1u);
 }
 
@@ -200,7 +204,8 @@ TEST_F(Window, passesTheServersOutputOnToItsLogAndListsItsClients)
     const QAbstractItemModel& clients = *widget<QTreeView>("clients_tree").model();
     ASSERT_TRUE(runUntil([&] { return clients.rowCount() == 1; }));
     EXPECT_EQ(clients.index(0, 0).data(), "127.0.0.1");
-    EXPECT_THAT(clients.index(0, 2).data().toString().toStdString(), testing::EndsWith("<->" + std::to_string(installation.port)));
+    EXPECT_THAT(clients.index(0, 2).data().toString().toStdString(),
+                testing::EndsWith("<->" + std::to_string(installation.port)));
 }
 
 TEST_F(Window, stopsTheServerForABackupAndStartsItWhenARestoreIsDeclined)
@@ -209,7 +214,8 @@ TEST_F(Window, stopsTheServerForABackupAndStartsItWhenARestoreIsDeclined)
     ASSERT_TRUE(waitForStart());
     chosen_file = "monday";
     action("Backup Server").trigger();
-    EXPECT_EQ(dialogs, "In order to perform a server backup, Kelvaro Orvane version 9.1 will be stopped\nBackup finished\n");
+    EXPECT_EQ(dialogs,
+              "In order to perform a server backup, Kelvaro Orvane version 9.1 will be stopped\nBackup finished\n");
     EXPECT_EQ(shell("tar tzf monday.kxb etc/serverid").status, 0);
     EXPECT_FALSE(isServerRunning());
 
@@ -224,6 +230,7 @@ TEST_F(Window, stopsTheServerForABackupAndStartsItWhenARestoreIsDeclined)
 
 TEST(Uptime, countsDaysApart)
 {
-    const std::pair<qint64, std::string> cases[] = {{86399, "23:59:59"}, {93784, "1 day 02:03:04"}, {172800, "2 days 00:00:00"}};
+    const std::pair<qint64, std::string> cases[] = {
+        {86399, "23:59:59"}, {93784, "1 day 02:03:04"}, {172800, "2 days 00:00:00"}};
     for (const auto& [seconds, text] : cases) EXPECT_EQ(ServerPanel::uptimeText(seconds).toStdString(), text);
 }

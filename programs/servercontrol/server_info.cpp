@@ -124,7 +124,7 @@ ServerInfo::ServerInfo(KXRegistry* store, bool server_is_ours, UPDATELIST update
     connect(tabs_, &QTabWidget::currentChanged, this, &ServerInfo::updateCurrentTab);
 
     resize(820, 478);
-    drivers_.view->setColumnWidth(0, 300);
+    drivers_.view->setColumnWidth(0, 620);
     installed_list_.view->setColumnWidth(1, 260);
     installed_list_.view->setColumnWidth(3, 150);
     int column = 0;

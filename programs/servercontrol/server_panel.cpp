@@ -36,7 +36,7 @@ QLabel* makeLogoLabel()
     return label;
 }
 
-ServerPanel::ServerPanel()
+ServerPanel::ServerPanel() : description_(productDescription())
 {
     setObjectName("ServerPanel_UI");
     info_->setObjectName("info_label");
@@ -101,7 +101,7 @@ void ServerPanel::display(const ServerProcess& server)
 {
     const bool running = server.isRunning();
     const bool foreign = server.state() == ServerProcess::STATE::FOREIGN;
-    QString info = productDescription();
+    QString info = description_;
     if (running)
         info += QString("<br>%1 %2")
                     .arg(server.isClusterNode() ? tr("Listening for master connections on port")

@@ -28,6 +28,7 @@ private:
     QWidget* makeUptimePage();
     QWidget* makeProgressPage();
 
+    const QString description_;  // kept, because the item store is closed during a backup
     QLabel* const info_ = new QLabel;
     QLabel* const safe_mode_ = new QLabel(tr("** STARTED IN SAFE MODE **"));
     QStackedWidget* const pages_ = new QStackedWidget;

@@ -47,8 +47,8 @@ protected:
     }
     bool endsWithItsServer()
     {
-        return program.waitForFinished(60'000) && program.exitStatus() == QProcess::NormalExit && program.exitCode() == 0 &&
-               !isServerRunning();
+        return program.waitForFinished(60'000) && program.exitStatus() == QProcess::NormalExit &&
+               program.exitCode() == 0 && !isServerRunning();
     }
 
     QProcess screen, program;
@@ -65,7 +65,8 @@ TEST_F(Program, aSignalEndsItAndItsServerWithoutAQuestion)
 
 TEST_F(Program, takesABackupFromASecondStartAndRestoresItAfterClosing)
 {
-    ASSERT_EQ(manager::writeBackup("tmp/server.kxb", [](int, const std::string&) { return true; }), manager::BACKUPRESULT::WRITTEN);
+    ASSERT_EQ(manager::writeBackup("tmp/server.kxb", [](int, const std::string&) { return true; }),
+              manager::BACKUPRESULT::WRITTEN);
     KXCloseDB();
     std::ofstream("lib/icc/newer.txt") << "newer than the backup";
     start();

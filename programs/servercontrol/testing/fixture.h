@@ -32,10 +32,12 @@ protected:
     // Runs the event loop until the condition holds.
     static bool runUntil(const std::function<bool()>& done)
     {
-        return waitUntil([&] {
-            QApplication::processEvents();
-            return done();
-        }, std::chrono::seconds(60));
+        return waitUntil(
+            [&] {
+                QApplication::processEvents();
+                return done();
+            },
+            std::chrono::seconds(60));
     }
 
     static int daemonProcess() { return std::atoi(contentOf(SERVERLOCK::path).c_str()); }
