@@ -14,19 +14,23 @@
 class SwatchimportPlugin {
 public:
     virtual ~SwatchimportPlugin();
-    // empty: none
+    // The colours come in the file's order; there are none if the file can't be read.
     virtual std::vector<KXCOMBOCOLOUR> import(const std::string& path, bool deviceValuesFirst, unsigned) = 0;
     virtual bool canImport(const std::string& path, unsigned) = 0;
-    // through a scratch file
+    // These two read bytes in memory, by way of a scratch file.
     virtual std::vector<KXCOMBOCOLOUR> import(std::span<const std::byte> data, bool, unsigned);
     virtual bool canImport(std::span<const std::byte> data, unsigned);
     virtual std::string name() = 0;
     virtual std::string extension();  // "txt"
 };
-class SwatchexportPlugin {  // 0, -1, -2 for an unsupported colour space
+
+// An export answers 0, -1 for a failure (a failed write is one), or SWATCH_UNSUPPORTED_SPACE.
+// A file is left as it was unless the colours could be formatted.
+constexpr int SWATCH_UNSUPPORTED_SPACE = -2;
+class SwatchexportPlugin {
 public:
     virtual ~SwatchexportPlugin();
-    // ICC signature; 16 channels: 'GCLR'
+    // The colour space is an ICC signature; that of 16 channels is 'GCLR'.
     virtual int exportColours(const std::string& path, const SPECTROPHOTOMETERINFO*, const std::vector<KXCOMBOCOLOUR>&,
                               unsigned signature, bool extended, const std::string& name);
     virtual int exportChart(const std::string& path, const CALCHECKCHART*, const CALCHECKRESULTS*);
@@ -36,5 +40,6 @@ public:
     virtual std::string name() = 0;
     virtual std::string extension() = 0;
 };
+
 KX_PLUGIN SwatchimportPlugin* kxSwatchimportPlugin();  // each module exports one of the two
 KX_PLUGIN SwatchexportPlugin* kxSwatchexportPlugin();
