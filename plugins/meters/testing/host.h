@@ -5,6 +5,7 @@
 #include "kxlib/plugins/display_measurement.h"
 #include "tests/support/standins.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 
 using TEXTS = std::vector<std::string>;

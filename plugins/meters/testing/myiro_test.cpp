@@ -1,5 +1,7 @@
 #include "plugins/meters/testing/host.h"
 
+#include <future>
+
 namespace {
 
 constexpr char myiro1[] = "meter-minolta-myiro1";
@@ -145,4 +147,17 @@ TEST(Myiro9, namesTheStepThatFailed)
         host.close();
         EXPECT_EQ(host.recorded("FD9_RegisterDeviceEventHandler", "handler").back(), 0);
     }
+}
+
+TEST(Myiro9, reportsNothingOfAMeasurementThatWasStoppedOnTheInstrument)
+{
+    HOST host(myiro9, R"("replace": {"9": 10})");
+    ASSERT_TRUE(host.open());
+    auto read = std::async(std::launch::async, [&] { return host.readChart(10, 5); });
+    for (int wait = 0; wait < 2000 && read.wait_for(std::chrono::milliseconds(10)) != std::future_status::ready; ++wait)
+        if (!host.data.calls("fd9", "FD9_ExitMeasurement").empty()) break;
+    host.abort();
+    EXPECT_EQ(read.get(), 0);
+    EXPECT_EQ(host.data.calls("fd9", "FD9_ExitMeasurement").size(), 1u);
+    EXPECT_TRUE(host.measurements.empty());
 }

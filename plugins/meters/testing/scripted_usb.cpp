@@ -1,5 +1,6 @@
 #include "plugins/meters/testing/scripted_usb.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 
 namespace {
