@@ -165,6 +165,15 @@ TEST_F(Epson, everyDriverReadsTheCodesOfItsPrinter)
         {"vav-erize-ro-r5000",      "Cyan Ink Low",          "Media Loaded : Premium Luster Photo Paper (260)"},
         {"vez-adevi-va-r9000",      "Cyan Ink Low",          "Hard disk available"},
         {"drv-zorblx-42",           "Cyan Ink Low",          "Media Loaded : Premium Luster Photo Paper (260)"},
+        {"ruz-uvodo-di-r20000",     "Light Magenta Ink Low", "Media Loaded : Premium Luster Photo Paper (260)"},
+        {"drv-epson-sc-f7200",      "Black Ink Low",         "Waste Ink Bottle Out"},
+        {"drv-epson-sc-f9300",      "Black Ink Low",         "Waste Ink Bottle Out"},
+        {"drv-epson-sc-f9400",      "Black Ink Low",         "Waste Ink Bottle Out"},
+        {"drv-epson-sc-s40600",     "Black Ink Low",         "No Waste Ink Bottle detected"},
+        {"drv-epson-sc-s60600",     "Black Ink Low",         "No Waste Ink Bottle detected"},
+        {"drv-epson-sc-s80600",     "Orange Ink Low",        "No Waste Ink Bottle detected"},
+        {"drv-epson-wf-r8590",      "Cyan Ink Low",          "Yellow, 40 %"},
+        {"drv-epson-wf-c869r",      "Cyan Ink Low",          "Yellow, 40 %"},
         {"drv-epson-sc-r5000-htm",  "Ink Low",               "Waste Ink Bottle Out", "scr5000"},
         {"zer-uvoza-vi-v10000-uro", "Yellow Ink Low",        "Waste Ink Bottle Out"},
         {"red-avozu-da-d6300-iri",  "Black Ink Low",         "Unknown, 50 %", "scf6300"},
@@ -194,7 +203,8 @@ TEST_F(Epson, everyDriverReadsTheCodesOfItsPrinter)
     const SNMPAGENT agent(network, server.root / "agent");
     const std::string media_data = statusRecord(32, {0, 1, 255}, "of the roll");
     agent.tell(statusRecord(2, {34}) + statusRecord(4, {16}) + media_data + statusRecord(40, {0xff, 0, 0, 0}) +
-               statusRecord(45, {1, 139}) + statusRecord(45, {1, 1}) + statusRecord(15, {4, 25, 20, 50, 100}));
+               statusRecord(45, {1, 139}) + statusRecord(45, {1, 1}) + statusRecord(15, {4, 25, 20, 50, 100}) +
+               statusRecord(15, {3, 5, 3, 40}));
     server.addStandIns();
     const SHORTPAUSES usual(1000);  // the first poll tells all
     server.start();

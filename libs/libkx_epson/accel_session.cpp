@@ -163,6 +163,7 @@ STEP ACCELSESSION::waitForReport()
 STEP ACCELSESSION::printLabel(const std::string& path, int top)
 {
     labelling_ = true;
+    reported_ = false;
     if (const int error = kit_->setupLabel(context_, *document_, 1, 1, top))
         return FAILURE(FAILED, "Cannot setup calcheck label, error = %d", error);
     const KXFILE stream = KX_fopen(path, "rb");
@@ -170,8 +171,11 @@ STEP ACCELSESSION::printLabel(const std::string& path, int top)
     // The chart isn't printed a second time for its label's sake.
     if (const STEP step = send(stream.get(), 0, 0); step != STEP::DONE)
         return step == STEP::TRY_LATER ? STEP::FAILED : step;
-    reported_ = false;
     if (failed_) return STEP::FAILED;
+    if (cancelled_) {
+        KXLOG(LOG_LEVEL_WARNING, "The job was cancelled at the printer; the chart stays without its label");
+        return STEP::DONE;
+    }
     if (const int error = kit_->drawLabel(context_, *document_, 1))
         return FAILURE(FAILED, "Cannot draw calcheck label, error = %d", error);
     return waitForReport();
@@ -223,6 +227,7 @@ int ACCELSESSION::takeReport(void* context, int document)
         result = takeMeasurement(context, document);
     } else if (code == ENDED || code == CANCELLED) {
         kit_->acknowledge(context, document);
+        if (code == CANCELLED) cancelled_ = true;
     } else if (code == UNKNOWN_ERROR || code == PRINTER_ERROR) {
         KXLOG(LOG_LEVEL_ERROR, "An unknown error occured");
         kit_->acknowledge(context, document);

@@ -57,7 +57,7 @@ private:
     // The library's thread writes these; `reported_` comes last.
     mutable std::mutex mutex_;
     std::optional<std::string> measurement_;
-    std::atomic<bool> failed_ = false, reported_ = false;
+    std::atomic<bool> failed_ = false, cancelled_ = false, reported_ = false;
 };
 
 }  // namespace epson

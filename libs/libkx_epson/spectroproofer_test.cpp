@@ -203,6 +203,9 @@ TEST_F(SpectroProofer, everyAnswerOfThePrinterEndsInAResultOrAMessage)
         {failing("write", 4),               -1, true,  "Error while writing to printer"},
         {failing("drawLabel"),              -1, true,  "Cannot draw calcheck label, error = 7"},
         {R"({"final": ["0x520", "0xF00"]})", -1, true, "An unknown error occured"},
+        {R"({"duringLabel": "0xB10", "final": ["0x520"]})", 0, true, "without its label"},
+        {R"({"duringLabel": "0x800", "final": ["0x520"]})", 0, true, ""},
+        {R"({"duringLabel": "0xF00", "final": ["0x520"]})", -1, true, "An unknown error occured"},
         {failing("endDocument"),            -1, true,  "Cannot end SpectroProofer document"},
         // clang-format on
     };

@@ -2,10 +2,11 @@
 // record, and makes up the measurements. Its data, "epson-accel.json", are read when a context is created:
 //   "spectroProofer": false        the printer has no instrument
 //   "status": ["0x100", "0x200"]   the codes that are polled; the last one is repeated
-//   "final": ["0x520", "0x580"]    the codes that are reported after endPage and after drawLabel; a missing one never
-//   is "early": "0xF00"               a code that is reported while the first piece is written "patches": 0 how many
-//   are measured; 0 is a full last row. A list gives their values. "cgats": "FILE"                the measurement
-//   itself
+//   "final": ["0x520", "0x580"]    the codes that are reported after endPage and after drawLabel, where there is one
+//   "early": "0xF00"               a code that is reported while the first piece is written
+//   "duringLabel": "0xB10"         a code that is reported when the label is set up
+//   "patches": 0                   how many are measured; 0 is a full last row. A list gives their values.
+//   "cgats": "FILE"                the measurement itself
 
 #include "kits/epson-accel/epson_accel.h"
 
@@ -198,6 +199,7 @@ int setupLabel(void* context, int, int, int, int top)
 {
     return kit.call("setupLabel", {{"top", top}}, [&] {
         beginPrintData(of(context));
+        callBack(of(context), kit["duringLabel"]);
         return 0;
     });
 }

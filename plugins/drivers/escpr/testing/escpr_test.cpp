@@ -1,4 +1,5 @@
 #include "plugins/drivers/escp2/testing/fixture.h"
+#include "plugins/drivers/escpr/testing/stream_reader.h"
 
 using Escpr = DriverTest;
 using namespace std::string_literals;
@@ -7,18 +8,7 @@ namespace {
 
 constexpr char R8590[] = "drv-epson-wf-r8590.so", C869R[] = "drv-epson-wf-c869r.so";
 
-// The parameters of every command with this letter and name, in hexadecimal.
-std::vector<std::string> commands(const std::string& stream, char letter, const std::string& name)
-{
-    std::vector<std::string> found;
-    for (std::size_t at = stream.find("ESCPR") + 5; stream.at(at + 1) != '@';) {
-        const std::size_t length = std::uint8_t(stream[at + 2]) + 256u * std::uint8_t(stream[at + 3]);
-        if (stream[at + 1] == letter && stream.substr(at + 6, 4) == name)
-            found.push_back(hex(stream.substr(at + 10, length)));
-        at += 10 + length;
-    }
-    return found;
-}
+ESCPRSTREAM decoded(const std::string& bytes) { return ESCPRREADER(bytes).read(); }
 
 // A letter stands for a pixel whose red is that letter, with a green of 1 and a blue of 2.
 void paint(std::vector<std::uint8_t>& line, const std::string& pixels)
@@ -42,24 +32,28 @@ TEST_F(Escpr, writesTheOptionsIntoTheCommands)
     } cases[] = {
         // clang-format off
         // The page has 4800 x 10 pixels.
-        {"A4",             R8590, {},                "jsetj", "00 00 13 61 00 00 1b 68 00 47 00 47 00 00 12 d3 00 00 1a da 03 00"},
-        {"bottom margin",  R8590, {{11, 1}, {20, 1}}, "jsetj", "00 00 13 61 00 00 1b 68 00 47 00 47 00 00 12 d3 00 00 19 bf 03 01"},
-        {"draft",          R8590, {{3, 0}},          "jsetj", "00 00 09 b0 00 00 0d b4 00 23 00 23 00 00 09 69 00 00 0d 6d 02 00"},
-        {"size of image",  R8590, {{4, 22}},         "jsetj", "00 00 13 4e 00 00 00 98 00 47 00 47 00 00 12 c0 00 00 00 0a 03 00"},
-        {"own size is A4", R8590, {{4, 22}, {7, 1}, {5, 8.27}, {6, 11.69}}, "msetm", "00 00 00 01 00 00 00"},
-        {"own size",       R8590, {{4, 22}, {7, 1}, {5, 8.3}, {6, 11.7}, {9, 3}}, "msetm", "63 00 00 63 00 00 00"},
-        {"8K, switches",   C869R, {{4, 22}, {25, 1}, {26, 1}}, "msetm", "4d 00 01 01 00 00 01"},
-        {"media, quality", R8590, {{1, 1}, {3, 5}, {13, -1}, {14, 2}, {15, 3}}, "qsetq", "36 05 00 ff 02 03 00 00 00"},
-        {"grey, outside",  C869R, {{1, 1}, {3, 5}},  "qsetq", "fd 01 01 00 00 00 02 00 00", CS_GREY},
-        {"adjustments",    R8590, {{12, 1.15}, {13, 1}, {16, -50}, {19, 7}}, "psetq", "00 00 ff 00 72 ce 01 00 00 00 00 07"},
-        {"gamma too low",  R8590, {{12, 0.5}},       "psetq", "02 02 ff 00 dc 00 00 00 00 00 00 00", CS_GREY},
-        {"a single side",  R8590, {},                "pendp", "00"},
+        {"A4",             R8590, {},                "setj", "00 00 13 61 00 00 1b 68 00 47 00 47 00 00 12 d3 00 00 1a da 03 00"},
+        {"bottom margin",  R8590, {{11, 1}, {20, 1}}, "setj", "00 00 13 61 00 00 1b 68 00 47 00 47 00 00 12 d3 00 00 19 bf 03 01"},
+        {"draft",          R8590, {{3, 0}},          "setj", "00 00 09 b0 00 00 0d b4 00 23 00 23 00 00 09 69 00 00 0d 6d 02 00"},
+        {"size of image",  R8590, {{4, 22}},         "setj", "00 00 13 4e 00 00 00 98 00 47 00 47 00 00 12 c0 00 00 00 0a 03 00"},
+        {"own size is A4", R8590, {{4, 22}, {7, 1}, {5, 8.27}, {6, 11.69}}, "setm", "00 00 00 01 00 00 00"},
+        {"own size",       R8590, {{4, 22}, {7, 1}, {5, 8.3}, {6, 11.7}, {9, 3}}, "setm", "63 00 00 63 00 00 00"},
+        {"8K, switches",   C869R, {{4, 22}, {25, 1}, {26, 1}}, "setm", "4d 00 01 01 00 00 01"},
+        {"media, quality", R8590, {{1, 1}, {3, 5}, {13, -1}, {14, 2}, {15, 3}}, "setq", "36 05 00 ff 02 03 00 00 00"},
+        {"grey, outside",  C869R, {{1, 1}, {3, 5}},  "setq", "fd 01 01 00 00 00 02 00 00", CS_GREY},
+        {"adjustments",    R8590, {{12, 1.15}, {13, 1}, {16, -50}, {19, 7}}, "side",  "00 00 ff 00 72 ce 01 00 00 00 00 07"},
+        {"gamma too low",  R8590, {{12, 0.5}},       "side",  "02 02 ff 00 dc 00 00 00 00 00 00 00", CS_GREY},
+        {"a single side",  R8590, {},                "DP",   "00"},
+        {"rear feed",      R8590, {{2, 7}},          "PP",   "01 00"},
+        {"paper handling", C869R, {{11, 1}, {21, 2}, {24, 1}}, "US", "00 01 01 02 04 01 05 01 06 00 07 00"},
         // clang-format on
     };
     for (const auto& c : cases) {
         const DRIVER driver(c.driver);
-        const std::string stream = printPage(driver, changedPagesetup(driver, c.options, c.colourspace), {}, 4800, 10);
-        EXPECT_EQ(commands(stream, c.command[0], c.command + 1), std::vector<std::string>{c.parameters}) << c.what;
+        const ESCPRSTREAM stream =
+            decoded(printPage(driver, changedPagesetup(driver, c.options, c.colourspace), {}, 4800, 10));
+        EXPECT_EQ(hex(c.command == "side"s ? stream.sides.at(0).quality : stream.header.at(c.command)), c.parameters)
+            << c.what;
     }
 }
 
@@ -68,16 +62,15 @@ TEST_F(Escpr, describesTheJobInRemoteMode)
     const DRIVER driver(R8590);
     KXJOB job{.name = std::string(80, 'n')};
     job.id = 0x0102;
-    const std::string bytes = printSides(driver, changedPagesetup(driver, {{2, 9}, {27, 60}}, CS_RGB), job, 4, 4, 2);
-    const ESCP2STREAM header = ESCP2READER(std::string_view(bytes).substr(0, bytes.find("\x1B(R\x06"))).read();
-    EXPECT_EQ(names(header), "@ @ TI JS JH PP DP SN US US US US US US DR ST @ (A ");
-    EXPECT_NE(parametersOf(header, "JS", hex("\0\0\2\1\0\1\7\1orvane\1\x41\3"s + std::string(64, 'n') + '\1')), "-");
-    EXPECT_EQ(parametersOf(header, "JH", ""), hex("\0\1\0\0\1\2"s + std::string(32, 'n')));
-    EXPECT_EQ(parametersOf(header, "PP", ""), "00 01 ff");
-    EXPECT_EQ(parametersOf(header, "DP", ""), "00 02");
-    EXPECT_EQ(parametersOf(header, "DR", ""), "00 42 3c 00");
-    EXPECT_EQ(commands(bytes, 'p', "endp"), (std::vector<std::string>{"ff", "ff"}));
-    EXPECT_TRUE(bytes.ends_with("\x1Bj\0\0\0\0endj\x1B@\x1B(R\x08\0\0REMOTE1LD\0\0JE\1\0\0\x1B\0\0\0"s));
+    const ESCPRSTREAM stream =
+        decoded(printSides(driver, changedPagesetup(driver, {{2, 9}, {27, 60}}, CS_RGB), job, 4, 4, 2));
+    EXPECT_TRUE(stream.header.at("JS").starts_with("\0\2\1\0\1\7\1orvane\1\x41\3"s + std::string(64, 'n') + '\1'));
+    EXPECT_TRUE(stream.header.at("JS").ends_with("\3\1\1\1"));
+    EXPECT_EQ(stream.header.at("JH"), "\1\0\0\1\2"s + std::string(32, 'n'));
+    EXPECT_EQ(hex(stream.header.at("PP")), "01 ff");
+    EXPECT_EQ(hex(stream.header.at("DR")), "42 3c 00");
+    EXPECT_TRUE(stream.duplex);
+    EXPECT_EQ(stream.sides.size(), 2u);
 }
 
 TEST_F(Escpr, packsPixels)
@@ -107,8 +100,7 @@ TEST_F(Escpr, packsPixels)
     for (const auto& c : cases) {
         const std::string stream = printPage(driver, pagesetup, {}, unsigned(c.pixels.size()), 1,
                                              [&](auto& line, unsigned) { paint(line, c.pixels); });
-        const std::string head{0, 0, 0, 0, 1, char(c.packed.size() >> 8), char(c.packed.size())};
-        EXPECT_EQ(commands(stream, 'd', "dsnd"), std::vector{hex(head + c.packed)}) << c.pixels;
+        EXPECT_EQ(decoded(stream).sides.at(0).packed_rows, std::vector{c.packed}) << c.pixels;
     }
 }
 
@@ -119,15 +111,32 @@ TEST_F(Escpr, turnsTheBackOfASheetThatIsBoundOnItsLongEdge)
     const auto fill = [](auto& line, unsigned y) { paint(line, {char(y), '\xFF'}); };
     for (const bool short_edge : {false, true}) {
         const PAGESETUP pagesetup = changedPagesetup(driver, {{23, double(short_edge)}}, CS_RGB);
-        const auto rows = commands(printSides(driver, pagesetup, {}, 2, height, 3, fill), 'd', "dsnd");
-        ASSERT_EQ(rows.size(), 3 * height);
-        for (unsigned i = 0; i < rows.size(); ++i) {
-            const unsigned y = i % height;
-            const bool turned = i / height == 1 && !short_edge;
-            const char left = turned ? '\xFF' : char(y), right = turned ? char(height - 1 - y) : '\xFF';
-            ASSERT_EQ(rows[i], hex(std::string{0, 0, 0, char(y), 1, 0, 7, 1, left, 1, 2, right, 1, 2})) << i;
-        }
+        const ESCPRSTREAM stream = decoded(printSides(driver, pagesetup, {}, 2, height, 3, fill));
+        for (unsigned side = 0; side < 3; ++side)
+            for (unsigned y = 0; y < height; ++y) {
+                const bool turned = side == 1 && !short_edge;
+                const char left = turned ? '\xFF' : char(y), right = turned ? char(height - 1 - y) : '\xFF';
+                ASSERT_EQ(stream.sides.at(side).rows.at(y), (std::string{left, 1, 2, right, 1, 2}))
+                    << side << ", " << y;
+            }
     }
+}
+
+TEST_F(Escpr, leavesAMissingBackBlank)
+{
+    const DRIVER driver(R8590);
+    const auto frontAndNoBack = [&](OutputDriverObject& object) {
+        return ENTRY(driver, OutputDriverBeginJob)(object) == 0 &&
+               ENTRY(driver, OutputDriverBeginFrontPage)(object) == 0 && writeLines(driver, object, {}) &&
+               ENTRY(driver, OutputDriverEndPage)(object) == 0 &&
+               ENTRY(driver, OutputDriverBeginBackPage)(object) == 0 &&
+               ENTRY(driver, OutputDriverEndPage)(object) == 0 && ENTRY(driver, OutputDriverEndJob)(object) == 0;
+    };
+    const ESCPRSTREAM stream =
+        decoded(printWith(driver, changedPagesetup(driver, {}, CS_RGB), {}, 4, 3, frontAndNoBack));
+    ASSERT_EQ(stream.sides.size(), 2u);
+    EXPECT_EQ(stream.sides[0].rows.size(), 3u);
+    EXPECT_TRUE(stream.sides[1].rows.empty());
 }
 
 TEST_F(Escpr, takesSixteenBitsAsEight)
@@ -138,7 +147,7 @@ TEST_F(Escpr, takesSixteenBitsAsEight)
     const std::string stream = printPage(driver, pagesetup, {}, 2, 1, [](auto& line, unsigned) {
         line = {0x10, 0x10, 0xFF, 0xFF};
     });
-    EXPECT_EQ(commands(stream, 'd', "dsnd"), std::vector{"00 00 00 00 01 00 03 01 10 ff"s});
+    EXPECT_EQ(decoded(stream).sides.at(0).rows, std::vector{"\x10\xFF"s});
 }
 
 TEST_F(Escpr, failsWhatItCannotWrite)
