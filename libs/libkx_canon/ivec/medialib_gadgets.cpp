@@ -101,7 +101,6 @@ void IVECMedialib::updatePapertypeUSERGUI(const USERGUI& options, OPTIONEDITOR& 
             inks.push_back(IVECMedia::blackInkName(code));
     if (inks.empty()) editor.remove(black_ink.id);
     else placeChoices(editor, black_ink, inks);
-    blackInkType = IVECMedia::blackInkCode(optionText(&options, black_ink.id));
 }
 
 void IVECMedialib::updatePrintqualityUSERGUI(const USERGUI& options, OPTIONEDITOR& editor)

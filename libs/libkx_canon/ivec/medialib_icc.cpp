@@ -59,6 +59,12 @@ int IVECMedialib::installICC(const std::string& name, const std::string& model)
         return -1;
     }
     std::error_code ignored;  // the copy then fails, which is logged
+    // An empty file only notes that the printer had nothing to send. With it as their profile, no job would print.
+    if (std::filesystem::is_empty(iccFile(name, model), ignored)) {
+        KXLOG(LOG_LEVEL_ERROR, "The printer has no profile for this print quality: %s is empty",
+              iccFile(name, model).c_str());
+        return -1;
+    }
     std::filesystem::create_directories(installed.parent_path(), ignored);
     KXLOG(LOG_LEVEL_JOB, "installing %s", installed.c_str());
     const std::lock_guard lock(canonlibMutex());

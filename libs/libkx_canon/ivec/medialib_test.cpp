@@ -191,6 +191,10 @@ TEST_F(MediaLibrary, printerColourManagementInstallsTheProfile)
     EXPECT_EQ(IVECMedialib::setupICC(setup, &options, model), -1);
     EXPECT_TRUE(logged("lib/media/canon/PRO-2000/icc/plain.icc does not exist"));
 
+    ASSERT_EQ(IVECMedialib::saveICC("plain.icc", model, ""), 0);
+    EXPECT_EQ(IVECMedialib::setupICC(setup, &options, model), -1);
+    EXPECT_TRUE(logged("plain.icc is empty"));
+
     ASSERT_EQ(IVECMedialib::saveICC("plain.icc", model, "first"), 0);
     EXPECT_EQ(IVECMedialib::setupICC(setup, &options, model), 0);
     IVECMedialib::saveICC("plain.icc", model, "second");

@@ -148,9 +148,10 @@ std::optional<USERGUI> currentSettings(const PLUGINSETTINGS& plugin)
     std::optional<USERGUI> fresh = plugin.fresh ? plugin.fresh() : std::nullopt,
                            stored = plugin.stored ? plugin.stored() : std::nullopt;
     if (!stored) return fresh;
-    // Settings that somebody wrote by hand may hold values alone.
-    const bool whole = std::ranges::none_of(
-        stored->gadgets, [](const USERGUIGADGET& g) { return g.kind == UG_CHOICE && g.choices.empty(); });
+    // Settings that somebody wrote by hand may hold values alone. A list that the plug-in refills may be empty.
+    const bool whole = std::ranges::none_of(stored->gadgets, [](const USERGUIGADGET& g) {
+        return g.kind == UG_CHOICE && g.choices.empty() && !(g.flags & GADGET_MAINTAINED);
+    });
     if (!fresh || (fresh->version == stored->version && whole)) return stored;
     KXUserGuiCopySettings(*fresh, *stored);
     return fresh;

@@ -5,6 +5,8 @@
 #include "kxlib/items/server.h"
 #include "kxlib/system/start.h"
 
+#include <QString>
+
 namespace ivec {
 namespace {
 
@@ -17,16 +19,11 @@ constexpr const char* cutting_types[] = {"none", "cut", "cutline"};  // CUTMETHO
 const char* onOrOff(bool on) { return on ? "ON" : "OFF"; }
 
 // The printer counts the length of a name in UTF-16 code units. No character is cut in two.
-std::string shortened(const std::string& text, unsigned most_units)
+std::string shortened(const std::string& text, int most_units)
 {
-    unsigned units = 0;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const auto byte = static_cast<unsigned char>(text[i]);
-        const bool begins_character = (byte & 0xC0) != 0x80;
-        if (begins_character) units += byte >= 0xF0 ? 2 : 1;
-        if (units > most_units) return text.substr(0, i);
-    }
-    return text;
+    const QString start = QString::fromStdString(text).left(most_units);
+    const bool ends_in_half = !start.isEmpty() && start.back().isHighSurrogate();
+    return (ends_in_half ? start.chopped(1) : start).toStdString();
 }
 
 // A print file is one job, so all of them can have the same number.

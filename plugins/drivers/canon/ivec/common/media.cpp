@@ -79,16 +79,22 @@ std::optional<PRINTQUALITY> chosenQuality(const MODEL& model, const SETTINGS& se
 int refreshOptions(const MODEL& model, USERGUI& options, SERVER_COLOURSPACE colourspace)
 {
     const bool has_colour_mode = model.offers(MONOCHROME);
-    if (has_colour_mode && colourspace == CS_CMYK)
-        if (USERGUIGADGET* const mode = KXUserGuiFindGadget(findOption(model.options, MONOCHROME).row.id, &options))
-            mode->value = 0;
+    if (has_colour_mode && colourspace == CS_CMYK) {
+        // Only RGB pages can be printed in monochrome.
+        USERGUIGADGET* const mode = KXUserGuiFindGadget(optionId(model.options, MONOCHROME), &options);
+        if (mode) mode->value = 0;
+    }
 
     const SETTINGS settings = decodeOptions(&options, model.options);
+    const std::string model_name = modelName(model, settings);
     IVECMedialib library;
     library.setPrintmodeType(printmodeType(model, settings, colourspace));
-    if (library.open(modelName(model, settings)) != 0) return 0;
-    int position = has_colour_mode ? 2 : 1;
-    return library.updateUSERGUI(options, position);
+    if (library.open(model_name) != 0) return 0;
+    int position = has_colour_mode ? 2 : 1;  // behind the printer model and the colour mode
+    if (library.updateUSERGUI(options, position) == 0) return 0;
+    KXLOG(LOG_LEVEL_ERROR, "The %s has listed no media for %s", model_name.c_str(),
+          settings[MONOCHROME] ? "monochrome photos" : "this driver");
+    return -1;
 }
 
 int installPrinterProfile(const MODEL& model, int media_id, const USERGUI& options)

@@ -26,30 +26,46 @@ bool accepts(const MODEL& model, SERVER_COLOURSPACE colourspace)
     return std::ranges::count(colourspacesOf(model), colourspace) != 0 || (model.inks && colourspace == CS_SEPARATIONS);
 }
 
-// The result is empty after logging, as is the next one.
-std::optional<PLANES> inkPlanes(const INKSET& inks, const PRINTQUALITY& quality, const OutputDriverObject& object)
+// This is the plane of a line that holds the band.
+int planeOf(BANDTYPE band, const OutputDriverObject& object)
 {
+    const int index = findBandindexInPaperprofile(object.paper_profile, band);
+    return index < 0 ? canon::NO_PLANE : index;
+}
+
+// The result tells whether the page's lines have the inks and the depth that the printer needs; if not, it logs why.
+bool linesFit(const INKSET& inks, const PRINTQUALITY& quality, const OutputDriverObject& object)
+{
+    if (object.planes == 0) {
+        KXLOG(LOG_LEVEL_ERROR, "The paper profile has no bands");
+        return false;
+    }
     for (const unsigned bits : object.bits_per_plane)
         if (bits != quality.bits) {
             KXLOG(LOG_LEVEL_ERROR,
                   "The Paperprofile is not compatible with this media. expected %d bits per pixel, got %d instead.",
                   int(quality.bits), int(bits));
-            return std::nullopt;
+            return false;
         }
-    const auto planeOf = [&](BANDTYPE band) { return findBandindexInPaperprofile(object.paper_profile, band); };
     for (const INKBAND& ink : inks.bands) {
         const bool needed = !inks.bands_optional && ink.use != NCOLOUR_PAGES && isUsedOn(object.colourspace, ink.use);
-        if (object.planes == 0 || (needed && planeOf(ink.type) == canon::NO_PLANE)) {
+        if (needed && planeOf(ink.type, object) == canon::NO_PLANE) {
             KXLOG(LOG_LEVEL_ERROR, "The paper profile has no band for bandtype %d", int(ink.type));
-            return std::nullopt;
+            return false;
         }
     }
+    return true;
+}
 
+// The result is empty after logging, as is the next one.
+std::optional<PLANES> inkPlanes(const INKSET& inks, const PRINTQUALITY& quality, const OutputDriverObject& object)
+{
+    if (!linesFit(inks, quality, object)) return std::nullopt;
     PLANES planes{.layout = {.printer_bits = quality.bits}};
     const INKCODE unused_black = quality.matte_black ? INK_PHOTO_BLACK : INK_MATTE_BLACK;
     for (const PRINTERPLANE& plane : inks.planes) {
         planes.codes.push_back(plane.code);
-        planes.layout.planes.push_back(plane.code == unused_black ? canon::NO_PLANE : planeOf(plane.band));
+        planes.layout.planes.push_back(plane.code == unused_black ? canon::NO_PLANE : planeOf(plane.band, object));
     }
     return planes;
 }

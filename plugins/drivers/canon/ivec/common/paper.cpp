@@ -36,7 +36,7 @@ bool fits(int needed, int sheet, double resolution)
     return sheet == 0 || needed - sheet < std::max(lengthOf(1, resolution), 1);
 }
 
-// The length of paper that the page takes in one direction; `sheet` is 0 where nothing limits it.
+// This is the length of paper that the page takes in one direction; `sheet` is 0 where nothing limits it.
 int takenOf(int needed, int sheet)
 {
     const int taken = std::max(needed, smallest_paper);

@@ -43,7 +43,7 @@ std::optional<PAPERPROFILE> screenedProfile(const MODEL& model, const SETTINGS& 
 
     // Two inks may lie full on each other, three 250 percent, and each further one adds one percent.
     for (std::size_t inks = 1; inks <= profile.bands.size(); ++inks)
-        profile.ink_limits.push_back(double(inks < 3 ? 100 * inks : 247 + inks));
+        profile.ink_limits.push_back(double(inks < 3 ? 100 * inks : 250 + (inks - 3)));
     return profile;
 }
 

@@ -8,6 +8,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/output/paperprofile.h"
 
+#include <QString>
 #include <gmock/gmock.h>
 #include <random>
 
@@ -247,8 +248,10 @@ TEST_F(Ivec, jobNameStaysAName)
         const IVECFILE file(printPage(setup.driver, setup.pagesetup, {.name = name}, 8, 1));
         EXPECT_EQ(file.parameters(0).child("ivec:jobname").text, sent);
     }
-    const IVECFILE latin(printPage(setup.driver, setup.pagesetup, {.name = "Gr\xFCn"}, 8, 1));
+    const IVECFILE latin(
+        printPage(setup.driver, setup.pagesetup, {.name = "Gr\xFCn" + std::string(300, '\xB0')}, 8, 1));
     EXPECT_EQ(latin.documents.at(0).find('\xFC'), std::string::npos) << "the document says that it is UTF-8";
+    EXPECT_EQ(QString::fromStdString(latin.parameters(0).child("ivec:jobname").text).size(), 255);
 }
 
 TEST_F(Ivec, eachBandReachesItsInk)
@@ -514,4 +517,9 @@ TEST_F(Ivec, tellsWhatIsMissingBeforeTheFirstContact)
     canon::fixture::writeMediaLibrary(folder(), "TX-4000");
     EXPECT_EQ(ENTRY(driver, OutputDriverGetResolution)(pagesetup), -1);
     EXPECT_THAT(takeLog(), HasSubstr("No paper type is chosen"));
+
+    // The first contact broke off before a medium had arrived.
+    ASSERT_EQ(canon::IVECMedialib::save(XMLELEMENT{"papertype_info_list"}, "TX-4000", "SN1"), 0);
+    EXPECT_FALSE(ENTRY(driver, OutputDriverGetCustomData)(0));
+    EXPECT_THAT(takeLog(), HasSubstr("The TX-4000 has listed no media"));
 }

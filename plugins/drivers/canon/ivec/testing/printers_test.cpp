@@ -10,6 +10,7 @@
 
 #include <fstream>
 #include <gmock/gmock.h>
+#include <regex>
 
 namespace fs = std::filesystem;
 using testing::HasSubstr;
@@ -146,4 +147,35 @@ TEST_F(IvecPrinters, sixteenBitsBecomeTheDepthOfThePrintQuality)
         server.client("set pagesetup " + printer.name + " options3+=" + std::to_string(OPTION3_16BIT));
         expectPrintsWhatItIsGiven(printer, c.bits < 8 ? 1 : 16, c.bits, 600, c.sources);
     }
+}
+
+// Such a medium has an option without choices.
+TEST_F(IvecPrinters, aMediumWithoutPurposesKeepsItsOptions)
+{
+    server.addStandIns();
+    const fs::path library = server.root / "lib/media/canon/PRO-1000/medialib.xml";
+    const std::string without = std::regex_replace(contentOf(library), std::regex("poster,photo"), "");
+    fs::remove(library);
+    std::ofstream(library) << without;
+
+    const ADDEDPRINTER printer(server, "drv-canon-pro1000-htm",
+                               {"rgb", {"Colour Mode=Monochrome (Photo)", "Tone=Warm"}});
+    server.client("settings media " + printer.name + " 'Bidirectional printing=Off'");
+    const PRINTOUT out = printer.print(page);
+    ASSERT_EQ(out.files.size(), 1u) << out.messages;
+    EXPECT_THAT(IVECFILE(out.files[0]).configuration(), testing::AllOf(HasSubstr("tone_x:30,"), HasSubstr("oneway")));
+}
+
+TEST_F(IvecPrinters, thePrintersOwnProfileConvertsThePage)
+{
+    server.addStandIns();
+    const fs::path downloads = server.root / "lib/media/canon/TX-4000/icc";
+    fs::create_directories(downloads);
+    TESTPROFILE::save(downloads / "plain.icc", cmsSigCmykData, 4);
+
+    const ADDEDPRINTER printer(server, "drv-canon-tx4000-htm", {"cmyk", {"Use printer colour management=on"}});
+    const PRINTOUT own = printer.print(page),
+                   usual = ADDEDPRINTER(server, "drv-canon-tx4000-htm", {"cmyk"}).print(page);
+    ASSERT_TRUE(own.printed && usual.printed) << own.messages << usual.messages;
+    EXPECT_FALSE(IVECFILE(own.files.at(0)).rows == IVECFILE(usual.files.at(0)).rows);
 }
