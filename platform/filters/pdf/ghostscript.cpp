@@ -4,10 +4,12 @@
 #include "kxlib/raster/kernels.h"
 #include "kxlib/raster/scratch.h"
 #include "kxlib/system/machine.h"
+#include "kxlib/system/start.h"
 
 #include <algorithm>
 #include <cerrno>
 #include <charconv>
+#include <csignal>
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
@@ -137,9 +139,20 @@ bool isChatter(std::string_view line)
 
 std::unique_ptr<GHOSTSCRIPT> GHOSTSCRIPT::start(const DRAWING& drawing, const ABORTFLAG* abort)
 {
+    // A document may write below TMPDIR, also through links, so that must not be the directory with ours.
+    const std::string scratch = drawing.directory + "/scratch";
+    std::error_code error;
+    std::filesystem::create_directory(scratch, error);
+    if (error) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot make %s: %s", scratch.c_str(), error.message().c_str());
+        return nullptr;
+    }
+    const SERVERVARIABLES& server = *KXGetVariables();
     const KXPROGRAM program{.path = "gs",
                             .arguments = arguments(drawing),
-                            .environment = {"TMPDIR=" + drawing.directory, "GS_OPTIONS=", "LD_PRELOAD=./preload"},
+                            .environment = {"TMPDIR=" + scratch, "GS_OPTIONS=", "LD_PRELOAD=./preload",
+                                            "KX_MEMORY_LIMIT=" + std::to_string(server.ghostscript_memory_limit),
+                                            "KX_TIME_LIMIT=" + std::to_string(server.ghostscript_time_limit)},
                             .directory = drawing.directory,
                             .pixels = 1};
     auto drawer = std::make_unique<GHOSTSCRIPT>();
@@ -219,9 +232,10 @@ void GHOSTSCRIPT::understand(const std::string& line)
     } else if (font.empty() && (closing_ || isChatter(line))) {
         level = LOG_LEVEL_DETAIL;
     }
-    const std::string said = bad_picture    ? "A picture can't be decoded (recoverable image error)"
-                             : font.empty() ? line.substr(text)
-                                            : font;
+    std::string said = bad_picture    ? "A picture can't be decoded (recoverable image error)"
+                       : font.empty() ? line.substr(text)
+                                      : font;
+    if (holdsOneOf(line, {"VMerror"})) said += " (out of memory; see ghostscript_memory_limit in etc/kx.conf)";
     if (std::size_t(std::ranges::count(messages_, level, &MESSAGE::level)) < MOST_MESSAGES)
         messages_.push_back({page, level, said});
 }
@@ -231,6 +245,12 @@ int GHOSTSCRIPT::fail(unsigned page, const char* what)
     if (abort_ && *abort_) return -1;
     readMessages();
     logMessages(THE_END);
+    // The end of its output comes a moment before its own.
+    const std::optional<int> result = child_->wait(std::chrono::seconds(pipe_ended_ ? 2 : 0), abort_);
+    if (result == 128 + SIGPROF)
+        KXLOG(LOG_LEVEL_ERROR, "Ghostscript worked for %u seconds without output (ghostscript_time_limit in etc/kx.conf)",
+              KXGetVariables()->ghostscript_time_limit);
+    else if (result > 128 && result < 128 + NSIG) KXLOG(LOG_LEVEL_ERROR, "Ghostscript was ended by signal %d", *result - 128);
     KXLOG(LOG_LEVEL_ERROR, "Page %u %s", page, what);
     return -1;
 }
@@ -264,8 +284,6 @@ int GHOSTSCRIPT::finish()
         logMessages(THE_END);  // what it has repaired or left out, which it tells only now
         return 1;
     }
-    if (result > 128 && !(abort_ && *abort_))
-        KXLOG(LOG_LEVEL_ERROR, "Ghostscript was ended by signal %d", *result - 128);
     return fail(page_ + 1, "can't be drawn");
 }
 

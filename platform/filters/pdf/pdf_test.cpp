@@ -4,6 +4,7 @@
 
 #include "kxlib/colour/lists.h"
 #include "kxlib/log/log.h"
+#include "kxlib/system/start.h"
 
 #include <lcms2.h>
 #include <thread>
@@ -13,6 +14,15 @@ namespace {
 class PdfFilter : public FILTERTEST {
 protected:
     PdfFilter() : FILTERTEST("pdf.so") { pagesetup.colourspace = CS_CMYK; }
+    ~PdfFilter() override { limitGhostscript(usual.ghostscript_memory_limit, usual.ghostscript_time_limit); }
+
+    static void limitGhostscript(unsigned megabytes, unsigned seconds)
+    {
+        auto& variables = const_cast<SERVERVARIABLES&>(*KXGetVariables());
+        variables.ghostscript_memory_limit = megabytes;
+        variables.ghostscript_time_limit = seconds;
+    }
+    const SERVERVARIABLES usual{};
 };
 
 // Objects 1 and 2 are catalogue and page tree; `extra` begins with object 3, then come the pages and their contents.
@@ -42,6 +52,14 @@ std::string pdf(const std::vector<PAGE>& pages, const std::vector<std::string>& 
     const std::string count = std::to_string(objects.size() + 1), place = std::to_string(file.size());
     return file + "xref\n0 " + count + "\n0000000000 65535 f \n" + table + "trailer\n<</Size " + count +
            "/Root 1 0 R>>\nstartxref\n" + place + "\n%%EOF\n";
+}
+
+std::string errorsOfJob(unsigned id)
+{
+    std::string messages;
+    for (const LOGMESSAGE& message : GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 600, id))
+        messages += message.text + '\n';
+    return messages;
 }
 
 }  // namespace
@@ -335,9 +353,7 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
         std::vector<DRAWN> pages;
         EXPECT_EQ(draw(c.file, pages), c.result) << c.what;
         EXPECT_EQ(pages.size(), c.pages) << c.what;
-        std::string messages;
-        for (const LOGMESSAGE& message : GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 600, number))
-            messages += message.text + '\n';
+        const std::string messages = errorsOfJob(number);
         EXPECT_NE(messages.find(c.message), std::string::npos) << c.what << ": " << messages;
     }
 }
@@ -369,6 +385,41 @@ TEST_F(PdfFilter, warnsOfReplacedFontsAndOfNothingElse)
 }
 
 // A page tree so deep that libqpdf runs out of stack.
+TEST_F(PdfFilter, endsWhatTakesTooMuch)
+{
+    const struct {
+        const char* what;
+        unsigned megabytes, seconds;
+        std::string program;
+        int result;
+        const char* message;
+    } cases[] = {
+        {"time", 0, 1, "{} loop", -1, "ghostscript_time_limit"},
+        {"each page has its own time", 0, 2, "5 { showpage usertime 500 add { dup usertime lt { exit } if } loop } repeat", 1, ""},
+        {"memory", 200, 0, "[ 20 { 16000000 string } repeat ]", -1, "ghostscript_memory_limit"},
+    };
+    unsigned number = 2000;
+    for (const auto& c : cases) {
+        const KXLOGJOB log(++number);
+        limitGhostscript(c.megabytes, c.seconds);
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw("%!PS\n<</PageSize[8 4]>>setpagedevice " + c.program + "\n", pages), c.result) << c.what;
+        EXPECT_NE(errorsOfJob(number).find(c.message), std::string::npos) << c.what;
+    }
+}
+
+// The document is linked into the job's directory, as the preloaded library and the profiles are.
+TEST_F(PdfFilter, letsNoDocumentWriteThroughALink)
+{
+    for (const std::string name : {"/document", "/../document"}) {
+        const std::string document = "%!PS\n<</PageSize[8 4]>>setpagedevice { (TMPDIR) getenv pop (" + name +
+                                     ") concatstrings (a) file dup (%) writestring closefile } stopped showpage\n";
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(document, pages), 1);
+        EXPECT_EQ(fs::file_size(file), document.size()) << name;
+    }
+}
+
 TEST_F(PdfFilter, outlivesAHostileDocument)
 {
     std::vector<std::string> chain;

@@ -2,6 +2,7 @@
 // between.
 
 #include "replaced.h"
+#include "resources.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -23,6 +24,7 @@ ssize_t lend(void*, const char* bytes, std::size_t count)
 {
     alignas(4096) static char ring[LARGEST_PIPE + 2 * PIECE];
     static std::size_t at = 0;
+    restartTimeLimit();
     // also false for what is no pipe
     const bool fits = std::size_t(::fcntl(STDOUT_FILENO, F_GETPIPE_SZ)) <= LARGEST_PIPE;
     for (std::size_t done = 0; done < count;) {
