@@ -12,6 +12,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <mutex>
 
 namespace fs = std::filesystem;
 
@@ -93,13 +94,16 @@ void saveProfile(SQLCONNECTION& connection, const std::string& below, bool delet
 }
 
 // Only a sound one: it takes the store's place when that is damaged.
-void copyStore(SQLCONNECTION& from)
+void copyStore(SQLCONNECTION& from, const char* target)
 {
+    static std::mutex copying;
+    const std::lock_guard one_at_a_time(copying);
+    const auto begun = fs::file_time_type::clock::now();
     SQLCONNECTION to;
     std::error_code error;
     std::string problem;
-    const std::string beside = std::string(store_copy) + ".part";
-    fs::create_directories(fs::path(store_copy).parent_path(), error);
+    const std::string beside = std::string(target) + ".part";
+    fs::create_directories(fs::path(target).parent_path(), error);
     fs::remove(beside, error);
     // all of it lies in the one file
     if (to.open(beside) == SQLITE_OK && to.run("PRAGMA journal_mode = DELETE") == SQLITE_OK) {
@@ -110,9 +114,11 @@ void copyStore(SQLCONNECTION& from)
         problem = to.error();
     }
     to.close();
-    if (problem.empty()) fs::rename(beside, store_copy, error);
+    // What changes meanwhile is newer than the copy, also by the coarse clock of the file system.
+    fs::last_write_time(beside, begun - std::chrono::milliseconds(20), error);
+    if (problem.empty()) fs::rename(beside, target, error);
     if (problem.empty() && !error) return;
-    KXLOG(LOG_LEVEL_ERROR, "Cannot copy the item store to %s: %s", store_copy,
+    KXLOG(LOG_LEVEL_ERROR, "Cannot copy the item store to %s: %s", target,
           problem.empty() ? error.message().c_str() : problem.c_str());
     fs::remove(beside, error);
 }
@@ -180,15 +186,26 @@ int restore(const VERSION& old)
 
 }  // namespace
 
+void renewLatestStoreCopy()
+{
+    std::error_code error;  // a missing file has the earliest time
+    const std::string store = itemStore().path();
+    const auto changed = std::max(fs::last_write_time(store, error), fs::last_write_time(store + "-wal", error));
+    SQLCONNECTION connection;
+    if (changed >= fs::last_write_time(latest_store_copy, error) && open(connection))
+        copyStore(connection, latest_store_copy);
+}
+
 void KXDBFlushCache()
 {
     SQLCONNECTION connection;
     if (!open(connection)) return;
     sqlite3_wal_checkpoint_v2(connection.get(), nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
+    renewLatestStoreCopy();
     std::error_code error;
     const auto last = fs::last_write_time(store_copy, error);
     if (!error && last + std::chrono::hours(24) > fs::file_time_type::clock::now()) return;
-    copyStore(connection);
+    copyStore(connection, store_copy);
     if (itemStore().trim) backupfs_trim();
 }
 

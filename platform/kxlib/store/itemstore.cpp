@@ -266,7 +266,8 @@ int ITEMSTORE::open(const std::string& base_path, KXDBMODE mode, KXDBCALLBACKS c
     callbacks_ = std::make_shared<const KXDBCALLBACKS>(std::move(callbacks));
 
     // A store whose file is gone or empty isn't a new one: the default items would soon replace the daily copy too.
-    STATE state = openDatabase(!is_new && std::filesystem::exists(store_copy, error) ? REFUSE : MAKE);
+    const bool copied = std::filesystem::exists(store_copy, error) || std::filesystem::exists(latest_store_copy, error);
+    STATE state = openDatabase(!is_new && copied ? REFUSE : MAKE);
     if (state == DAMAGED && mode == KXDB_OWNER) state = replaceDamaged();
     if (state == DAMAGED) KXLOG(LOG_LEVEL_ERROR, "The item store %s is damaged", path_.c_str());
     if (state != SOUND) {
@@ -368,9 +369,10 @@ ITEMSTORE::STATE ITEMSTORE::replaceDamaged()
 {
     if (!moveAside()) return UNUSABLE;
     std::error_code error;
-    if (std::filesystem::exists(store_copy, error) && KX_CopyFile(store_copy, path_) == 0) {
+    for (const char* const copy : {latest_store_copy, store_copy}) {
+        if (!std::filesystem::exists(copy, error) || KX_CopyFile(copy, path_) != 0) continue;
         const STATE state = openDatabase(REFUSE);
-        if (state == SOUND) KXLOG(LOG_LEVEL_ERROR, "The item store was restored from its copy %s", store_copy);
+        if (state == SOUND) KXLOG(LOG_LEVEL_ERROR, "The item store was restored from its copy %s", copy);
         if (state != DAMAGED || !moveAside()) return state;
     }
     KXLOG(LOG_LEVEL_ERROR, "There is no copy of the item store. A new one is made");

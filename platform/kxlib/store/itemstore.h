@@ -15,6 +15,8 @@
 #include <vector>
 
 inline constexpr const char* store_copy = "lib/backups/items.sqlite";  // made once a day
+inline constexpr const char* latest_store_copy = "lib/backups/items-latest.sqlite";  // made after changes
+void renewLatestStoreCopy();  // if the store has changed since
 
 struct DEFAULTITEM {
     KXKEY_ELEMENT key;
@@ -28,6 +30,13 @@ std::vector<DEFAULTITEM> defaultItems();
 inline bool isBackedUp(unsigned storage_class)
 {
     return storage_class != TYPE_POLLEDJOB && storage_class != TYPE_POLLCACHEENTRY && storage_class != TYPE_BOOK;
+}
+
+// A store that came back from a copy without the last change of these might let anybody in.
+inline bool guardsAccess(unsigned storage_class)
+{
+    return storage_class == TYPE_USERACCOUNT || storage_class == TYPE_USERGROUP || storage_class == TYPE_HOSTTOUSER ||
+           storage_class == TYPE_SYSTEMSETTINGS;
 }
 
 KXKEY_ELEMENT newKey();
@@ -103,6 +112,7 @@ public:
         }
         if (!done.info.id) return std::nullopt;
         tell(done, *callbacks);
+        if (backup && guardsAccess(done.info.storage_class)) renewLatestStoreCopy();
         return std::move(done.info);
     }
     // For `change`.

@@ -4,6 +4,7 @@
 #include "kxlib/items/output.h"
 #include "kxlib/items/job.h"
 #include "kxlib/items/server.h"
+#include "kxlib/items/user.h"
 #include "kxlib/store/backup.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/setups.h"
@@ -338,19 +339,23 @@ TEST_F(Store, aDamagedStoreIsReplacedAndKept)
     const int id = newItem(1);
     KXDBFlushCache();
     KXPutDBFileUsingId<TYPE_USERGUI>(id, {.version = 2});
-    KXDBFlushCache();  // the copy is a day's
-    KXCloseDB();
-    damage();
-    ASSERT_EQ(open(), 0);
-    EXPECT_EQ(stored(id), 1);
-    EXPECT_EQ(setAside(), 1u);
-    KXCloseDB();
-    damage();
+    KXDBFlushCache();
+    const auto afterDamage = [&] {
+        KXCloseDB();
+        damage();
+        EXPECT_EQ(open(), 0);
+        return stored(id);
+    };
+    EXPECT_EQ(afterDamage(), 2);
+    const int users = KXPutNewDBFile<TYPE_USERACCOUNT>("Users", {{.name = "root"}})->id;
+    afterDamage();
+    EXPECT_TRUE(KXGetDBFINFO(users)) << "users are copied at once";
+    fs::remove("lib/backups/items-latest.sqlite");
+    EXPECT_EQ(afterDamage(), 1) << "the daily copy";
     fs::remove("lib/backups/items.sqlite");
-    ASSERT_EQ(open(), 0);
-    EXPECT_EQ(stored(id), -1);
+    EXPECT_EQ(afterDamage(), -1);
     EXPECT_NE(KXDBFindIdFromName(TYPE_PAGESETUP, "Poster"), 0) << "a new one";
-    EXPECT_EQ(setAside(), 2u);
+    EXPECT_EQ(setAside(), 4u);
     backupfs_fsck();
 }
 
