@@ -13,6 +13,7 @@
 #include <dirent.h>
 #include <filesystem>
 #include <map>
+#include <regex>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -164,6 +165,28 @@ void removeLeftovers(const std::function<bool(const std::string& name)>& named)
         removeLeftoversIn(v.spool_dir, {.empty_files = true, .scratch = true, .in_folders = true}, named);
     if (isOursAlone(v.print_dir)) removeLeftoversIn(v.print_dir, {}, named);
     if (isOursAlone(v.temp_dir)) removeLeftoversIn(v.temp_dir, {.scratch = true}, named);
+}
+
+void removeUnnamedOutput(const std::unordered_set<std::string>& named)
+{
+    static const std::regex scratch_name(R"(.*_\d+(\..*)?)");  // as GetScratchFile makes them
+    const std::string& directory = KXGetVariables()->print_dir;
+    if (!isOursAlone(directory)) return;
+    std::error_code error, ignored;
+    for (fs::recursive_directory_iterator entry(directory, error), end; !error && entry != end; entry.increment(error)) {
+        const std::string name = entry->path().filename();
+        if (named.contains(name) || !entry->is_regular_file(ignored) || !std::regex_match(name, scratch_name)) continue;
+        if (name.ends_with(".ovg") || entry->file_size(ignored) == 0) deleteFile(entry->path());
+    }
+}
+
+void addFileNames(const KXJOB& job, std::unordered_set<std::string>& names)
+{
+    const auto add = [&](const std::string& path) { names.insert(path.substr(path.rfind('/') + 1)); };
+    add(job.imaged_preview);
+    add(job.rendered_preview);
+    for (const auto* pages : {&job.input_pages, &job.output_pages})
+        for (const RIPJOBPAGE& page : *pages) eachFile(page, add);
 }
 
 void leaveWorkDirectories()

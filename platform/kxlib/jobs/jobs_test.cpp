@@ -341,16 +341,62 @@ TEST_F(Jobs, receivedFilesDecideWhatGoesOnAfterACrash)
     EXPECT_EQ(KXJobFindByJobIDReadonly(2)->log[0].text, "Receiving job job 2 was interrupted");
 }
 
+TEST_F(Jobs, thatKeepEndingTheDaemonFail)
+{
+    const auto nothing = [] {};
+    const auto deliverCopy = [] { KXJobChange(1, [](KXJOB& job) { ++job.copies_printed; }); };
+    const struct {
+        const char* what;
+        std::function<void()> after_two_crashes;
+        JOBSTATUS then;
+    } cases[] = {
+        {"it has moved on", [] { KXJobPushNextQueue(1); }, JOBSTATUS_WAITING},
+        {"a copy was delivered", deliverCopy, JOBSTATUS_WAITING},
+        {"an orderly stop", [] { KXJobSetStatus(1, JOBSTATUS_ACTIVE), restart(); }, JOBSTATUS_WAITING},
+        {"no progress", nothing, JOBSTATUS_FAILED},
+    };
+    // A crash leaves the counts, which an orderly stop removes.
+    const std::string counts = KXGetVariables()->database_path + ".jobs.interrupted";
+    const auto crash = [&] {
+        KXJobSetStatus(1, JOBSTATUS_ACTIVE);
+        std::error_code none;
+        fs::rename(counts, "kept", none);
+        KXShutdownJobQueue();
+        fs::rename("kept", counts, none);
+        KXInitialiseJobQueue({});
+    };
+    for (const auto& c : cases) {
+        KXJobRemove(1);
+        restart();
+        KXJobAddToQueue(withFile(jobIn(QUEUE_IMAGE, 1), file("spool/poster"), 7));
+        crash();
+        crash();
+        c.after_two_crashes();
+        crash();
+        EXPECT_EQ(KXJobFindByJobIDReadonly(1)->status, c.then) << c.what;
+        EXPECT_TRUE(fs::exists("spool/poster")) << c.what;
+    }
+    EXPECT_NE(KXJobFindByJobIDReadonly(1)->log.at(0).text.find("job 1"), std::string::npos);
+}
+
 TEST_F(Jobs, leftoversOfACrashGo)
 {
     KXJobAddToQueue(withFile(jobIn(QUEUE_IMAGE, 1), file("spool/ripjob_1.job/page.tif"), 7));
     KXJobAddToQueue(withFile(jobIn(QUEUE_IMAGE, 2), file("spool/named", ""), 0));
     KXJobAddToQueue(withFile(jobIn(QUEUE_IMAGE, 3), file("spool/upload.part"), 7));
+    KXJOB done = jobIn(QUEUE_DONE, 4);
+    done.rendered_preview = file("raster/preview_1.ovg");
+    done.output_pages = {{.type = PAGE_PRINT, .files = {{.path = file("raster/named_2.prn", "")}}}};
+    KXJobAddToQueue(done);
+    KXJobAddToQueue(jobIn(QUEUE_RENDER, 5, JOBSTATUS_ACTIVE));
+    file("raster/preview_3.ovg");
+    file("raster/poster_4.prn", "");
     const char* const stay[] = {
+        "raster/preview_1.ovg", "raster/named_2.prn",
         "spool/ripjob_1.job/page.tif", "spool/named", "spool/upload.part", "spool/full", "raster/empty",
         "raster/poster.job/band"};
     const char* const go[] = {"spool/empty",          "spool/drop/file_3", "spool/x.part",
-                              "raster/page.prn.part", "tmp/gs_4.job/half", "spool/ripjob_2.job/other.tif"};
+                              "raster/page.prn.part", "tmp/gs_4.job/half", "spool/ripjob_2.job/other.tif", "raster/preview_3.ovg", "raster/poster_4.prn"};
     for (const char* const path : {"raster/poster.job/band", "spool/full", "spool/x.part", "raster/page.prn.part",
                                    "tmp/gs_4.job/half", "spool/ripjob_2.job/other.tif"})
         file(path);

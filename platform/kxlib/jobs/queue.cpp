@@ -1,4 +1,5 @@
 #include "kxlib/items/output.h"
+#include "kxlib/jobs/interruptions.h"
 #include "kxlib/jobs/jobfile.h"
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
@@ -449,17 +450,34 @@ int remove(unsigned id, bool input_files, NEWS& news)
     return commit({{id, {}}}, news);
 }
 
-void fail(KXJOB job, NEWS& news)
+void fail(KXJOB job, const std::string& why, NEWS& news)
 {
     const KXLOGJOB log(job.id);
-    KXLOG(LOG_LEVEL_ERROR, "Receiving job %s was interrupted", job.name.c_str());
+    KXLOG(LOG_LEVEL_ERROR, "%s", why.c_str());
     job.status = JOBSTATUS_FAILED;
     job.log = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 10, job.id);
     update(job.id, std::move(job), news);
 }
 
-// What a stop or a crash interrupted goes on where it was.
-void resume(const std::vector<JOBROW>& rows, NEWS& news)
+// Fails those of the active jobs that may be what ends the daemon, and takes them out.
+void failSuspects(CHANGES& active, NEWS& news)
+{
+    constexpr unsigned most_starts = 3;
+    std::vector<ACTIVEJOB> jobs;
+    for (const auto& [id, change] : active) jobs.push_back({id, change.row->position, recordOf(id)->copies_printed});
+    for (const auto& [found, starts] : countInterruptions(jobs)) {
+        if (starts < most_starts) continue;
+        const std::shared_ptr<const KXJOB> job = recordOf(found.id);
+        fail(*job,
+             "The server ended " + std::to_string(starts) + " times in a row while it worked on job " + job->name +
+                 " (" + std::to_string(job->id) + "), which may be the cause. Release the job to try again",
+             news);
+        active.erase(found.id);
+    }
+}
+
+// What a stop or a crash interrupted goes on where it was. True: a step was under way.
+bool resume(const std::vector<JOBROW>& rows, NEWS& news)
 {
     CHANGES again;
     for (const JOBROW& row : rows) {
@@ -478,10 +496,22 @@ void resume(const std::vector<JOBROW>& rows, NEWS& news)
         if (!file || error || size == 0) remove(row.id, true, news);  // whoever sent it still has it
         else if (row.status != JOBSTATUS_ACTIVE) continue;
         else if (size == file->size) commit({{row.id, movedOn(*job)}}, news);
-        else fail(*job, news);
+        else fail(*job, "Receiving job " + job->name + " was interrupted", news);
     }
+    const bool interrupted = !again.empty();
+    failSuspects(again, news);
     for (auto& [id, change] : again) change.row->status = JOBSTATUS_WAITING;
     if (!again.empty()) commit(std::move(again), news);
+    return interrupted;
+}
+
+// Names of all files that these jobs name. Every record is read for them.
+std::unordered_set<std::string> namesOfFiles(const std::vector<JOBROW>& rows)
+{
+    std::unordered_set<std::string> names;
+    for (const JOBROW& row : rows)
+        if (const std::shared_ptr<const KXJOB> job = queues().file.read(row.id)) addFileNames(*job, names);
+    return names;
 }
 
 // Names of the files that jobs received, and of the directories that these lie in.
@@ -547,7 +577,7 @@ int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks)
     }
     q.open = true;
     forgetSearchForRoom();
-    resume(rows, news);
+    if (resume(rows, news)) removeUnnamedOutput(namesOfFiles(rows));
     std::unordered_set<std::string> names;
     removeLeftovers([&](const std::string& name) {
         if (names.empty()) names = namesInUse();
@@ -565,6 +595,7 @@ void KXShutdownJobQueue()
     if (!q.open) return;
     if (!q.unwritten.empty()) q.file.write(q.unwritten, true);
     q.open = false;
+    forgetInterruptions();
     leaveWorkDirectories();
     const std::lock_guard inner(q.mutex);
     q.file.close();
