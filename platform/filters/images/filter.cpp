@@ -32,7 +32,8 @@ struct READER {
     unsigned number = 0;
     double x_resolution = 0, y_resolution = 0;
     PICTURE picture;
-    std::unique_ptr<RESAMPLER> scaler;  // null: the picture has the page's resolution
+    std::optional<RESAMPLER::SETUP> scaling;  // empty: the picture has the page's resolution
+    std::unique_ptr<RESAMPLER> scaler;  // made for the first line, since the server may yet refuse the page's size
 };
 
 // Pixels at the page's resolution.
@@ -90,12 +91,13 @@ int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
     }
     picture.format.fill = picture.type == SEP_NONE || picture.type == SEP_CMYK ? 0 : 255;
     reader.scaler.reset();
+    reader.scaling.reset();
     if (page.width != picture.format.width || page.height != picture.height)
-        reader.scaler = resampleInit({.source_width = picture.format.width,
+        reader.scaling = RESAMPLER::SETUP{.source_width = picture.format.width,
                                       .source_height = picture.height,
                                       .width = page.width,
                                       .height = page.height,
-                                      .format = picture.format});
+                                      .format = picture.format};
     return 0;
 }
 
@@ -128,6 +130,7 @@ int InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned)
 {
     return guarded(-1, [&] {
         READER& reader = *static_cast<READER*>(handle);
+        if (reader.scaling && !reader.scaler) reader.scaler = resampleInit(*reader.scaling);
         if (!reader.scaler) return reader.file->readLine(line);
         return resampleGetNextScanline(*reader.scaler, line,
                                        [&](SCANLINEBUF& to, unsigned) { return reader.file->readLine(to); });

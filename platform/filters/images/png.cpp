@@ -46,16 +46,17 @@ public:
         int compression = 0;
         if (png_get_iCCP(png_, info_, &name, &compression, &profile, &size))
             picture.icc_profile.assign(profile, profile + size);
-        if (passes_ > 1) {
-            row_.resize(rowSize());
-            whole_ = KX_ImageBufInit(format_, picture.height);
-            if (!whole_ || readAll(picture.height) != 0) return fail();
-        }
         return 0;
     }
 
     int readLine(SCANLINEBUF& to) override
     {
+        if (passes_ > 1 && !whole_) {  // only now, since the picture's size may yet be refused
+            const unsigned height = png_get_image_height(png_, info_);
+            row_.resize(rowSize());
+            whole_ = KX_ImageBufInit(format_, height);
+            if (!whole_ || readAll(height) != 0) return fail();
+        }
         SCRATCH scratch;
         std::uint8_t* const row = scratch.bytes(rowSize());
         if (whole_ ? whole_->getRows(unsigned(line_), 1, row) : readRow(row)) return fail();

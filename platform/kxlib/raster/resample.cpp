@@ -83,22 +83,23 @@ bool needsPremultiplying(const SCANLINEBUF& line)
 RESAMPLER::FILTER::FILTER(unsigned source, unsigned target, double blur, bool single) : first(target), count(target)
 {
     const double scale = double(source) / target;
-    std::vector<std::vector<float>> all(target, {1});
+    std::vector<float> all;  // the weights of one output after the other
     for (unsigned i = 0; i < target; ++i) {
         const double centre = (i + 0.5) * scale;
         if (single) first[i] = std::min(source - 1, static_cast<unsigned>(centre));
-        else all[i] = weightsAround(centre, std::max(scale, blur), source, first[i]);
-        count[i] = static_cast<unsigned>(all[i].size());
+        const std::vector<float> own = single ? std::vector<float>{1} : weightsAround(centre, std::max(scale, blur), source, first[i]);
+        all.insert(all.end(), own.begin(), own.end());
+        count[i] = static_cast<unsigned>(own.size());
         most = std::max(most, count[i]);
     }
     if (most > taps) taps = (most + 7) / 8 * 8;
     weights.resize(std::size_t{target} * taps);
     parts.resize(weights.size());
-    for (std::size_t i = 0; i < target; ++i) {
+    for (std::size_t i = 0, from = 0; i < target; from += count[i++]) {
         double sum = 0;
         for (unsigned tap = 0; tap < count[i]; ++tap) {
             const long before = std::lround(sum * 256);
-            sum += weights[i * taps + tap] = all[i][tap];
+            sum += weights[i * taps + tap] = all[from + tap];
             parts[i * taps + tap] = static_cast<std::int16_t>(std::lround(sum * 256) - before);
         }
     }

@@ -199,6 +199,7 @@ private:
         const auto source = [this](SCANLINEBUF& buffer, unsigned number) {
             return filter_->object.InputFilterReadScanline(filter_->reader, buffer, number);
         };
+        if (reduction_ && !antialiasing_) antialiasing_ = resampleInit(*reduction_);
         return antialiasing_ ? resampleGetNextScanline(*antialiasing_, to, source) : source(to, line);
     }
 
@@ -241,12 +242,12 @@ private:
         page_line_.colourspace = colourspace;
         page_line_.fill = fillcharFromColourspace(colourspace);
         if (factor > 1) {
-            antialiasing_ = resampleInit({.source_width = page_.width,
+            reduction_ = RESAMPLER::SETUP{.source_width = page_.width,
                                           .source_height = page_.height,
                                           .width = width,
                                           .height = height,
-                                          .format = page_line_});
-            if (!antialiasing_) {
+                                          .format = page_line_};
+            if (!width || !height) {
                 KXLOG(LOG_LEVEL_ERROR, "Cannot initialise antialiasing");
                 return -1;
             }
@@ -287,7 +288,8 @@ private:
     RIPJOBPAGE page_;
     SCANLINEBUF page_line_;  // as the page has it; `output` lacks its alpha when that is composed
     bool composes_ = false;
-    std::unique_ptr<RESAMPLER> antialiasing_;
+    std::optional<RESAMPLER::SETUP> reduction_;
+    std::unique_ptr<RESAMPLER> antialiasing_;  // made for the first line, since a later stage may refuse the page's size
 };
 
 }  // namespace
