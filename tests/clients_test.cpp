@@ -485,7 +485,7 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
          "settings media " + media + " 'Paper thickness=Huge'",
          {"\"Paper thickness\" can't be \"Huge\"; it can be Default | "}},
         {"not a setting", "settings media " + media + " Colour=red", {"There is no setting \"Colour\""}},
-        {"another plug-in", "settings destination 'Folder prints' Folder=out", {}, {"kxclient"}},
+        {"another plug-in", "settings destination 'Folder prints' Folder=prints/out", {}, {"kxclient"}},
         {"a destination", "test 'Folder prints'", {"out is no folder"}},
         {"and back", "settings destination 'Folder prints' Folder=prints", {}, {"kxclient"}},
         {"names, not keys", "show pagesetup", {"\"printer_key\": \"SC-P9500\""}, {"\"copies\""}},

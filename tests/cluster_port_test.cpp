@@ -121,8 +121,9 @@ TEST(ClusterPort, inSecureModeOnlyToolsOfAUserHandDocumentsIn)
                  "\"options\": " + std::to_string(SETTING_SECURE_MODE | SETTING_FIXED_JOBTICKETS));
     text.insert(
         text.rfind(']'),
-        R"(, {"class": "USERACCOUNT", "name": "Users", "item": [{"uid": 0, "gid": 0, "name": "root", "password_digest": ")" +
-            sha256Hex("secret") + R"("}]})");
+        R"(, {"class": "USERACCOUNT", "name": "Users", "item": [{"uid": 0, "gid": 0, "name": "root", "mask": 448, "password_digest": ")" +
+            sha256Hex("secret") + R"("}, {"uid": 7, "gid": 7, "name": "dora", "password_digest": ")" +
+            sha256Hex("other") + R"("}]})");
     INSTALLATION server(text);
     server.start();
     SERVERCONNECTION client("127.0.0.1", server.port);
@@ -160,16 +161,30 @@ TEST(ClusterPort, inSecureModeOnlyToolsOfAUserHandDocumentsIn)
     SERVERCONNECTION stranger("127.0.0.1", server.port);
     EXPECT_TRUE(waitUntil([&] { return fs::exists(server.root / "prints") && !fs::is_empty(server.root / "prints"); }));
 
+    const KXJOB printed = client.askFor<TYPE_KXJOB>(
+        KXLP_GET_JOB, {PACKETITEM::make<TYPE_JOBREQUEST>({.job_id = static_cast<unsigned>(job)})});
+    const std::string received = printed.input_pages.at(0).received_files.at(0).path;
+    std::ofstream(server.root / "spool/of_no_job") << "text";
+    EXPECT_EQ(ask(*rpc, SLAVEPROC_GET_FILE, {"spool/of_no_job"}), RPC_ERROR);
+    EXPECT_EQ(ask(*rpc, SLAVEPROC_GET_FILE, {received}), RPC_OK);
+    EXPECT_EQ(ask(*KXRPC::connect("127.0.0.1", server.port + 3), SLAVEPROC_GET_FILE, {received}), RPC_ERROR);
+    SERVERCONNECTION dora("127.0.0.1", server.port);
+    dora.login("dora", "other");
+    const auto doras = KXRPC::connect("127.0.0.1", server.port + 3);
+    ASSERT_TRUE(attach(*doras, "dora"));
+    EXPECT_EQ(ask(*doras, SLAVEPROC_GET_FILE, {received}), RPC_ERROR) << "it is another user's job";
+    EXPECT_EQ(ask(*doras, SLAVEPROC_PUT_FILE, {"page.ovg"}), RPC_OK);
+
     // The calls that change anything, for a tool whose client hasn't logged in.
     for (const unsigned procedure :
          {SLAVEPROC_SUBMIT_FILE, SLAVEPROC_PUT_ICC_PROFILE, SLAVEPROC_SUBMIT_FILE_AS_PUBLICATION, SLAVEPROC_RM_FILE,
-          SLAVEPROC_CREATE_ASSET_FROM_FILE}) {
+          SLAVEPROC_CREATE_ASSET_FROM_FILE, SLAVEPROC_PUT_FILE}) {
         const auto tool = KXRPC::connect("127.0.0.1", server.port + 3);
         ASSERT_TRUE(attach(*tool, ""));
         EXPECT_EQ(ask(*tool, procedure, {"lib/icc/match/cmyk.icc", "cmyk.icc"}), RPC_ERROR) << procedure;
     }
     const std::string log = server.log();
-    EXPECT_EQ(std::ranges::distance(std::views::split(log, "Cannot retrieve login info"sv)), 1 + 6)
+    EXPECT_EQ(std::ranges::distance(std::views::split(log, "Cannot retrieve login info"sv)), 1 + 7)
         << "one for each refusal";
 }
 

@@ -39,10 +39,11 @@ void useCurve(const INSTALLATION& server, int percent)
 
 void useLogo(const INSTALLATION& server, const std::string& pixels)
 {
-    std::ofstream(server.root / "logo.ppm") << "P3 2 1 255 " << pixels << '\n';
+    fs::create_directories(server.root / "lib/logos");
+    std::ofstream(server.root / "lib/logos/logo.ppm") << "P3 2 1 255 " << pixels << '\n';
     change<TYPE_PAGESETUP>(server, [&](PAGESETUP& setup) {
         setup.options2 |= OPTION2_LOGO;
-        setup.logo = LOGO{.path = server.root / "logo.ppm", .x = 1, .y = 1, .width = 0.5, .height = 0.25};
+        setup.logo = LOGO{.path = server.root / "lib/logos/logo.ppm", .x = 1, .y = 1, .width = 0.5, .height = 0.25};
     });
 }
 

@@ -77,9 +77,10 @@ std::string postHead(const std::string& path, std::uint64_t length, const std::s
 
 std::string post(const std::string& path, const std::string& body) { return postHead(path, body.size()) + body; }
 
-enum : int { NO_ANSWER = -1, REFUSED = -400 };
+enum : int { NO_ANSWER = -1, REFUSED = -400, NOT_FOUND = -404 };
 int ippStatus(const std::string& answer)
 {
+    if (answer.starts_with("HTTP/1.1 404")) return NOT_FOUND;
     if (!answer.starts_with("HTTP/1.1 200")) return answer.starts_with("HTTP/1.1 400") ? REFUSED : NO_ANSWER;
     return TALK::bodyOf(answer).at(2) << 8 | TALK::bodyOf(answer).at(3);
 }
@@ -200,8 +201,9 @@ TEST(Ipp, refusesWhatItCannotTake)
         {"two chunks", chunked + chunk(named + "first ") + chunk("second") + "0\r\nTrailer: x\r\n\r\n", {0}},
         {"no document, twice", post("/", job) + post("/printers/P", job), {0, 0}},
         {"no room, and the connection goes on", post("/", job + plot(9 << 20)) + post("/", job), {0x0500, 0}},
-        {"the address names no printer", post("/", printJob("Nobody") + "data"), {0x0500}},
-        {"the path names no printer", post("/printers/Nobody", job + "data"), {NO_ANSWER}},
+        {"the address names no printer", post("/", printJob("Nobody") + "data"), {NOT_FOUND}},
+        {"too many copies", post("/P", printJob("P", ippAttribute(0x21, "copies", "\0\0\3\xe8"s)) + "data"), {0x040B}},
+        {"the path names no printer", post("/printers/Nobody", job + "data"), {NOT_FOUND}},
         {"no address", post("/P", ippRequest(2, "") + "data"), {NO_ANSWER}},
         {"cut inside an attribute", post("/P", job.substr(0, 30)), {NO_ANSWER}},
         {"cancel", post("/P", ippRequest(8, "")), {0x0501}},
@@ -388,4 +390,26 @@ TEST(Crowd, fiveHundredConnectionsAtOnceOnEachPort)
     for (const KXJOB& job : shop.jobs(QUEUE_PRINT, 2 * crowd)) EXPECT_EQ(documents.erase(shop.documentOf(job)), 1u);
     EXPECT_EQ(documents.size(), 0u);
     EXPECT_TRUE(waitUntil([&] { return statusOfProcess(shop.process(), "Threads:") < threads + 20; }));
+}
+
+TEST(Crowd, silentConnectionsLeaveRoomForOthers)
+{
+    SHOP shop;
+    shop.publish("P", INPUT_TCP, shop.port + 7);
+    const rlimit few{256, 256};
+    ASSERT_EQ(::prlimit(shop.process(), RLIMIT_NOFILE, &few, nullptr), 0);
+    for (const unsigned port : {shop.port, shop.port + 3, shop.port + 7}) {
+        std::list<TALK> silent;
+        for (int i = 0; i < 200; ++i) silent.emplace_back(port);
+        EXPECT_TRUE(waitUntil([&] { return !silent.back().send(""s + '\0'); }, 30s))
+            << "the last is refused on " << port;
+        TALK client(shop.ipp_port);
+        client.send(post("/P", printJob("P") + "plot"));
+        EXPECT_EQ(ippStatus(client.answer()), 0) << port;
+        silent.clear();
+        const auto descriptors = [&] {
+            return std::distance(fs::directory_iterator("/proc/" + std::to_string(shop.process()) + "/fd"), {});
+        };
+        ASSERT_TRUE(waitUntil([&] { return descriptors() < 80; })) << descriptors();
+    }
 }

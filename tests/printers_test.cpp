@@ -2,6 +2,7 @@
 #include "tests/support/added_printer.h"
 #include "tests/support/cluster.h"
 
+#include <csignal>
 #include <fstream>
 #include <gmock/gmock.h>
 #include <set>
@@ -237,6 +238,51 @@ TEST_F(Printers, aFailedMaintenanceJobBlocksNoLaterOne)
     server.client("settings destination 'Folder prints' Folder=prints");
     server.client("maintain SC-P9500 'Nozzle check print'");
     EXPECT_TRUE(waitUntil([&] { return !jobsIn(server, QUEUE_DONE).empty(); }));
+}
+
+TEST_F(Printers, foldersLieOnlyWhereTheConfigurationAllows)
+{
+    server.end(SIGTERM);
+    std::ofstream(server.root / "etc/kx.conf", std::ios::app) << "allowed_directories = /nowhere:shop/\n";
+    server.start();
+    fs::create_directory_symlink(server.root / "etc", server.root / "drop/link");
+    const ADDEDPRINTER printer(server, "heron", {.resolution = "8"});
+    const struct {
+        std::string folder;
+        bool allowed;
+    } cases[] = {{"prints/new/deep", true},
+                 {server.root / "shop/hot", true},
+                 {"shopping", false},
+                 {"prints/../up", false},
+                 {"drop/missing/../link/new", false}};
+    for (const auto& c : cases) {
+        const fs::path real = (server.root / c.folder).lexically_normal();
+        const std::size_t logged = server.log().size();
+        const auto refused = [&] { return server.log().find("allowed_directories", logged) != std::string::npos; };
+        server.client("set pagesetup " + printer.name + " drop_folder=" + c.folder + "/in");
+        ASSERT_TRUE(waitUntil([&] { return refused() || fs::exists(real / "in"); })) << c.folder;
+        server.client("settings destination " + printer.name + " Folder=" + c.folder);
+        std::ofstream(server.root / "page.ps") << ADDEDPRINTER::small_page;
+        EXPECT_THAT(server.client("print --to " + printer.name + " " + (server.root / "page.ps").string()),
+                    HasSubstr(c.allowed ? "is printed" : "etc/kx.conf"))
+            << c.folder;
+        EXPECT_EQ(fs::exists(real), c.allowed) << c.folder;
+    }
+}
+
+TEST_F(Printers, aDocumentWithoutEndIsCancelledAsAWhole)
+{
+    const ADDEDPRINTER printer(server, "heron", {.resolution = "8"});
+    server.client("switch " + printer.name + " off");
+    std::ofstream(server.root / "endless.ps") << "%!PS\n<</PageSize[72 72]>>setpagedevice {showpage} loop\n";
+    server.client("print --no-wait --to " + printer.name + " " + (server.root / "endless.ps").string());
+    EXPECT_THAT(server.client("cancel " + idOf(QUEUE_PRINT, JOBSTATUS_WAITING)), HasSubstr("cancel --document"));
+    EXPECT_EQ(server.client("cancel --document " + idOf(QUEUE_PRINT, JOBSTATUS_WAITING)), "");
+    EXPECT_TRUE(waitUntil(
+        [&] {
+            return (server.client("jobs image") + server.client("jobs render") + server.client("jobs print")).empty();
+        },
+        std::chrono::seconds(30)));
 }
 
 TEST_F(Printers, aPlotFileKeepsItsEnding)

@@ -28,7 +28,7 @@ class Destinations : public testing::Test {
 protected:
     void SetUp() override
     {
-        fs::create_directory(folder);
+        fs::create_directories(folder);
         std::ofstream(folder + "/print.prn", std::ios::binary) << content;
         job.name = "two/three";
         job.id = 17;
@@ -36,7 +36,7 @@ protected:
     }
     void TearDown() override { fs::remove_all(folder); }
 
-    const std::string folder = "destinations." + std::to_string(getpid());
+    const std::string folder = "prints/destinations." + std::to_string(getpid());
     const std::string content = std::string(3'000'000, 'x') + "end";
     KXJOB job;
     ABORTFLAG abort{0};

@@ -2,6 +2,7 @@
 
 #include "print_file.h"
 
+#include "kxlib/files/allowed.h"
 #include "kxlib/files/files.h"
 #include "kxlib/plugins/destination.h"
 #include "kxlib/plugins/entry.h"
@@ -44,12 +45,14 @@ std::string nameOfCopy(const KXJOB& job, const std::vector<PAGEFILE>& files, std
 int deliver(const KXJOB& job, const DESTINATION* destination)
 {
     const std::vector<PAGEFILE> files = printFilesOf(job);
-    const std::string folder = destination ? folderOf(*destination) : std::string();
+    const std::string named = destination ? folderOf(*destination) : std::string();
     if (files.empty()) return -1;
-    if (folder.empty()) {
+    if (named.empty()) {
         KXLOG(LOG_LEVEL_ERROR, "The destination names no folder");
         return -1;
     }
+    const std::string folder = allowedPath(named);
+    if (folder.empty()) return -1;
     std::error_code error;
     for (const PAGEFILE& file : files)
         if (!fs::exists(file.path, error)) {
@@ -85,6 +88,7 @@ int DestinationTest(const DESTINATION& destination, std::string& message)
     const std::string folder = folderOf(destination);
     std::error_code error;
     if (folder.empty()) message = "No folder is chosen.";
+    else if (allowedPath(folder).empty()) message = notAllowedText(folder) + ".";
     else if (!fs::is_directory(folder, error)) message = folder + " is no folder.";
     else if (::access(folder.c_str(), W_OK | X_OK) != 0) message = "Files can't be written to " + folder + ".";
     else return 0;

@@ -129,10 +129,42 @@ JOBIDLIST jobsNamed(SERVERCONNECTION& server, const ARGUMENTS& arguments)
     return jobs;
 }
 
+std::string receivedFile(const KXJOB& job)
+{
+    return job.input_pages.empty() || job.input_pages[0].received_files.empty()
+               ? std::string()
+               : job.input_pages[0].received_files[0].path;
+}
+
+// Names an unfinished job of each of these documents that has one. `cancelled` may take a moment to end.
+void tellOfFurtherPages(SERVERCONNECTION& server, std::set<std::string> documents, const JOBIDLIST& cancelled)
+{
+    for (const auto& row : queues) {
+        if (row.queue == QUEUE_NESTED) return;  // from here on the jobs have ended
+        for (const unsigned id : jobsOf(server, row.queue)) {
+            if (documents.empty()) return;
+            const std::optional<KXJOB> job = std::ranges::count(cancelled.ids, id) ? std::nullopt : getJob(server, id);
+            if (job && documents.erase(receivedFile(*job)))
+                std::printf(
+                    "Other pages of the document go on, such as %s; `kxclient cancel --document %u` ends them\n",
+                    job->name.c_str(), id);
+        }
+    }
+}
+
 int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
-    const JOBIDLIST left =
-        server.askFor<TYPE_JOBIDLIST>(KXLP_CANCEL_JOBS, one<TYPE_JOBIDLIST>(jobsNamed(server, arguments)));
+    const bool whole = takeFlag(arguments, "--document");
+    if (arguments.empty()) throw USAGEERROR("A job number or a queue is needed");
+    const JOBIDLIST jobs = jobsNamed(server, arguments);
+    std::set<std::string> documents;  // by their received files
+    if (!whole && std::ranges::none_of(arguments, queueNamed))
+        for (const unsigned id : jobs.ids)
+            if (const std::optional<KXJOB> job = getJob(server, id); job && !receivedFile(*job).empty())
+                documents.insert(receivedFile(*job));
+    const JOBIDLIST left = server.askFor<TYPE_JOBIDLIST>(
+        KXLP_CANCEL_JOBS, {PACKETITEM::make<TYPE_JOBIDLIST>(jobs), PACKETITEM::make<TYPE_INTVALUE>({whole})});
+    tellOfFurtherPages(server, std::move(documents), jobs);
     for (const unsigned id : left.ids) std::fprintf(stderr, "kxclient: job %u wasn't cancelled\n", id);
     return left.ids.empty() ? 0 : 1;
 }
@@ -203,13 +235,6 @@ int savePreview(SERVERCONNECTION& server, ARGUMENTS arguments)
 }
 
 // ---- printing
-
-std::string receivedFile(const KXJOB& job)
-{
-    return job.input_pages.empty() || job.input_pages[0].received_files.empty()
-               ? std::string()
-               : job.input_pages[0].received_files[0].path;
-}
 
 // The jobs that come of one document: each page becomes a job of its own, and all name the same received file.
 class DOCUMENT {
@@ -427,7 +452,8 @@ std::span<const CLIENTCOMMAND> jobCommands()
         {"job", "NUMBER", "a job, and why it failed", 1, 2, showJob, "    --json          all that is known of it"},
         {"preview", "NUMBER FILE.png", "saves a picture of what is printed", 2, 2, savePreview},
         {"cancel", "NUMBER...|QUEUE", "ends jobs", 1, any_number, cancelJobs,
-         "A queue's name means all its jobs: `kxclient cancel done` tidies up."},
+         "    --document      ends all pages of the job's document, also those that are still to come\n"
+         "Each page is a job of its own. A queue's name means all its jobs: `kxclient cancel done` tidies up."},
         {"hold", "NUMBER...|QUEUE", "keeps jobs where they are", 1, any_number, holdJobs,
          "A job that is being worked on isn't held."},
         {"release", "NUMBER...|QUEUE", "lets held jobs go on, and failed ones try again", 1, any_number, releaseJobs},

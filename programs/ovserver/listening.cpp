@@ -1,5 +1,6 @@
 #include "programs/ovserver/listening.h"
 
+#include "shared/daemon/admission.h"
 #include "shared/render/job/process.h"
 
 #include <sys/socket.h>
@@ -19,7 +20,9 @@ bool serveNext(KXLISTENER& listener, const CONNECTIONBODY& serve, std::chrono::m
 {
     std::optional<KXPEER> peer = listener.accept(atMost, abort);
     if (!peer) return false;
-    threadpoolExecute([serve, connection = std::make_shared<CONNECTION>(std::move(*peer))](ABORTFLAG& stop) {
+    const auto place = admitConnection(*peer, listener.port());
+    if (!place) return true;
+    threadpoolExecute([serve, place, connection = std::make_shared<CONNECTION>(std::move(*peer))](ABORTFLAG& stop) {
         serve(connection->peer, stop);
     });
     return true;

@@ -50,7 +50,7 @@ void ovserver_cleanup(int)
 
 void raiseFileLimit()
 {
-    constexpr rlim_t wanted = 4096;
+    constexpr rlim_t wanted = 8192;
     rlimit limit{};
     if (::getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
     const rlim_t target = std::min(limit.rlim_max, wanted);
@@ -155,6 +155,7 @@ void runMainLoop(const DAEMON& daemon)
             last_flush = now;
         }
         daemon.housekeeping();
+        ::malloc_trim(0);  // what large pages took goes back to the system
         pollfd stop{stop_asked, POLLIN, 0};
         ::poll(&stop, 1, 30'000);
     }

@@ -5,6 +5,7 @@
 #include "kxlib/system/start.h"
 #include "kxlib/threads/pool.h"
 #include "libs/libovserver/benchmark.h"
+#include "shared/daemon/admission.h"
 
 #include <algorithm>
 #include <array>
@@ -15,14 +16,6 @@
 #include <unistd.h>
 
 namespace {
-
-bool isInWorkDirectories(const std::string& path)
-{
-    const SERVERVARIABLES& v = *KXGetVariables();
-    const std::array open{v.spool_dir,       v.print_dir,       v.drop_dir,     v.temp_dir, std::string("lib/icc"),
-                          v.icc_monitor_dir, v.icc_printer_dir, v.icc_match_dir};
-    return !KXResolveInside(path, open).empty();
-}
 
 int getSpeed(KXRPC& peer)
 {
@@ -103,7 +96,10 @@ void ServerRPCThread(const std::shared_ptr<RPCSERVICE>& service, ABORTFLAG& abor
         std::optional<KXPEER> peer = service->listener.accept(std::chrono::seconds(300), abort);
         if (!peer) continue;
         if (KXPeerAllowed(*peer)) {
-            if (threadpoolExecute([service, peer = *peer](ABORTFLAG& stop) { ServerRPCHandler(*service, peer, stop); }))
+            const auto place = admitConnection(*peer, service->listener.port());
+            if (!place) continue;
+            if (threadpoolExecute(
+                    [service, place, peer = *peer](ABORTFLAG& stop) { ServerRPCHandler(*service, peer, stop); }))
                 continue;
             KXLOG(LOG_LEVEL_ERROR, "Could not launch slaveport thread");
         }
@@ -129,6 +125,14 @@ int runProcedure(const RPCPROCEDURE& procedure, KXRPC& peer, const ABORTFLAG& ab
 }  // namespace
 
 unsigned clusterPort() { return KXGetVariables()->port + 3u; }
+
+bool isInWorkDirectories(const std::string& path)
+{
+    const SERVERVARIABLES& v = *KXGetVariables();
+    const std::array open{v.spool_dir,       v.print_dir,       v.drop_dir,     v.temp_dir, std::string("lib/icc"),
+                          v.icc_monitor_dir, v.icc_printer_dir, v.icc_match_dir};
+    return !KXResolveInside(path, open).empty();
+}
 
 int SlaveProcGetFile(KXRPC& peer, const std::function<bool(const std::string& path)>& given)
 {

@@ -1,6 +1,6 @@
 #pragma once
 // The cluster port, client port + 3: what other machines and tools call. Server and render slave serve it with the same
-// code; each adds the procedures that only it knows.
+// code; each adds the procedures that only it knows, and may replace a common one.
 
 #include "kxlib/net/rpc.h"
 
@@ -55,6 +55,7 @@ void serveCalls(KXRPC& peer, const RPCPROCEDURES& procedures, const ABORTFLAG& a
 // connection before it goes. A port that is taken is logged, and the daemon does without. -1: no thread can be had.
 int startRPCService(const RPCPROCEDURES& own, const std::function<void(KXRPC& peer)>& ended = {});
 
+bool isInWorkDirectories(const std::string& path);  // those whose files the port gives
 int SlaveProcGetFile(KXRPC& peer, const std::function<bool(const std::string& path)>& given);
 // Takes a file into the print directory. `target` is its path there; empty: it was refused or didn't arrive whole.
 int SlaveProcPutFile(KXRPC& peer, std::string& target);

@@ -94,10 +94,10 @@ int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
     reader.scaling.reset();
     if (page.width != picture.format.width || page.height != picture.height)
         reader.scaling = RESAMPLER::SETUP{.source_width = picture.format.width,
-                                      .source_height = picture.height,
-                                      .width = page.width,
-                                      .height = page.height,
-                                      .format = picture.format};
+                                          .source_height = picture.height,
+                                          .width = page.width,
+                                          .height = page.height,
+                                          .format = picture.format};
     return 0;
 }
 

@@ -248,9 +248,11 @@ int GHOSTSCRIPT::fail(unsigned page, const char* what)
     // The end of its output comes a moment before its own.
     const std::optional<int> result = child_->wait(std::chrono::seconds(pipe_ended_ ? 2 : 0), abort_);
     if (result == 128 + SIGPROF)
-        KXLOG(LOG_LEVEL_ERROR, "Ghostscript worked for %u seconds without output (ghostscript_time_limit in etc/kx.conf)",
+        KXLOG(LOG_LEVEL_ERROR,
+              "Ghostscript worked for %u seconds without output (ghostscript_time_limit in etc/kx.conf)",
               KXGetVariables()->ghostscript_time_limit);
-    else if (result > 128 && result < 128 + NSIG) KXLOG(LOG_LEVEL_ERROR, "Ghostscript was ended by signal %d", *result - 128);
+    else if (result > 128 && result < 128 + NSIG)
+        KXLOG(LOG_LEVEL_ERROR, "Ghostscript was ended by signal %d", *result - 128);
     KXLOG(LOG_LEVEL_ERROR, "Page %u %s", page, what);
     return -1;
 }

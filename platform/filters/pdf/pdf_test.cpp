@@ -395,7 +395,8 @@ TEST_F(PdfFilter, endsWhatTakesTooMuch)
         const char* message;
     } cases[] = {
         {"time", 0, 1, "{} loop", -1, "ghostscript_time_limit"},
-        {"each page has its own time", 0, 2, "5 { showpage usertime 500 add { dup usertime lt { exit } if } loop } repeat", 1, ""},
+        {"each page has its own time", 0, 2,
+         "5 { showpage usertime 500 add { dup usertime lt { exit } if } loop } repeat", 1, ""},
         {"memory", 200, 0, "[ 20 { 16000000 string } repeat ]", -1, "ghostscript_memory_limit"},
     };
     unsigned number = 2000;

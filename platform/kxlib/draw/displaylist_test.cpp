@@ -3,6 +3,7 @@
 #include "kxlib/colour/lists.h"
 #include "kxlib/draw/checkchart.h"
 #include "kxlib/draw/line_source.h"
+#include "kxlib/draw/logo.h"
 #include "kxlib/raster/ovimg.h"
 #include "kxlib/store/store.h"
 
@@ -15,10 +16,10 @@
 namespace {
 
 struct PAGEFOLDER {  // one an open test, and profiles
-    std::string path = "displaylist." + std::to_string(getpid());
+    std::string path = "lib/logos/displaylist." + std::to_string(getpid());
     PAGEFOLDER()
     {
-        std::filesystem::create_directory(path);
+        std::filesystem::create_directories(path);
         std::filesystem::create_directories("lib/icc");
         for (const auto& [profile, name] :
              {std::pair{"default_cmyk.icc", "displaylist.icc"}, std::pair{"default_rgb.icc", "displaylist_rgb.icc"}})
@@ -327,6 +328,10 @@ TEST(DisplayList, putsAChartBelowAndALogoOnThePage)
     logo.pagesetup.press_profile = "displaylist.icc";
     logo.pagesetup.rgb_profile = "displaylist_rgb.icc";
     ASSERT_EQ(KXDisplayListInit(list, nullptr), 0);
+    const LOGO outside{.path = "outside." + std::to_string(getpid()) + ".png"};
+    std::filesystem::copy_file(folder.path + "/logo.png", outside.path);
+    EXPECT_FALSE(LOGOPICTURE::load(outside, logo.pagesetup, list.format, 1, 1));
+    std::filesystem::remove(outside.path);
     EXPECT_EQ(list.items[1].y, 2);
     EXPECT_EQ(linesOf(list), (std::vector<std::string>{"0 1 2", "10 0 12", "1 17 0", "33 0 0"}));
     KXCloseDB();

@@ -2,6 +2,7 @@
 
 #include "kxlib/colour/icc.h"
 #include "kxlib/colour/transform.h"
+#include "kxlib/files/allowed.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/scratch.h"
 #include "kxlib/system/start.h"
@@ -27,7 +28,7 @@ std::string profileOf(const std::string& chosen, unsigned signature, const std::
 std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const PAGESETUP& pagesetup, const SCANLINEBUF& page,
                                                double x_resolution, double y_resolution)
 {
-    QImage picture(QString::fromStdString(logo.path));
+    QImage picture(QString::fromStdString(allowedPath(logo.path)));
     if (picture.isNull() || page.bits < 8) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot place the logo %s", logo.path.c_str());
         return nullptr;

@@ -173,7 +173,8 @@ void removeUnnamedOutput(const std::unordered_set<std::string>& named)
     const std::string& directory = KXGetVariables()->print_dir;
     if (!isOursAlone(directory)) return;
     std::error_code error, ignored;
-    for (fs::recursive_directory_iterator entry(directory, error), end; !error && entry != end; entry.increment(error)) {
+    for (fs::recursive_directory_iterator entry(directory, error), end; !error && entry != end;
+         entry.increment(error)) {
         const std::string name = entry->path().filename();
         if (named.contains(name) || !entry->is_regular_file(ignored) || !std::regex_match(name, scratch_name)) continue;
         if (name.ends_with(".ovg") || entry->file_size(ignored) == 0) deleteFile(entry->path());

@@ -16,8 +16,8 @@ const PAGEFILE* receivedFile(const KXJOB& job);  // the first one, or null
 // Removes half-written files, empty spool files and scratch directories. `named`: a job names a file of that name, or
 // one in a directory of that name.
 void removeLeftovers(const std::function<bool(const std::string& name)>& named);
-// Removes the previews, imaged pages and empty print files that an interrupted step had made and not yet entered in its job.
-// `named` holds the names that stay, as addFileNames gives them.
+// Removes the previews, imaged pages and empty print files that an interrupted step had made and not yet entered in its
+// job. `named` holds the names that stay, as addFileNames gives them.
 void removeUnnamedOutput(const std::unordered_set<std::string>& named);
 void addFileNames(const KXJOB& job, std::unordered_set<std::string>& names);  // of all its files, without directories
 void leaveWorkDirectories();  // from removeLeftovers until then, no other daemon removes any there

@@ -391,12 +391,12 @@ TEST_F(Jobs, leftoversOfACrashGo)
     KXJobAddToQueue(jobIn(QUEUE_RENDER, 5, JOBSTATUS_ACTIVE));
     file("raster/preview_3.ovg");
     file("raster/poster_4.prn", "");
-    const char* const stay[] = {
-        "raster/preview_1.ovg", "raster/named_2.prn",
-        "spool/ripjob_1.job/page.tif", "spool/named", "spool/upload.part", "spool/full", "raster/empty",
-        "raster/poster.job/band"};
-    const char* const go[] = {"spool/empty",          "spool/drop/file_3", "spool/x.part",
-                              "raster/page.prn.part", "tmp/gs_4.job/half", "spool/ripjob_2.job/other.tif", "raster/preview_3.ovg", "raster/poster_4.prn"};
+    const char* const stay[] = {"raster/preview_1.ovg", "raster/named_2.prn",    "spool/ripjob_1.job/page.tif",
+                                "spool/named",          "spool/upload.part",     "spool/full",
+                                "raster/empty",         "raster/poster.job/band"};
+    const char* const go[] = {"spool/empty",          "spool/drop/file_3",  "spool/x.part",
+                              "raster/page.prn.part", "tmp/gs_4.job/half",  "spool/ripjob_2.job/other.tif",
+                              "raster/preview_3.ovg", "raster/poster_4.prn"};
     for (const char* const path : {"raster/poster.job/band", "spool/full", "spool/x.part", "raster/page.prn.part",
                                    "tmp/gs_4.job/half", "spool/ripjob_2.job/other.tif"})
         file(path);

@@ -181,6 +181,7 @@ int KXRPC::receiveInto(int file, std::uint64_t size)
 int KXRPC::readFrame(std::chrono::milliseconds atMost)
 {
     open_ = false;
+    if (in_.size() > block) in_ = {};  // a silent connection keeps no large frame
     in_.clear();
     std::uint32_t words[2];
     if (receive(words, 1, atMost) != 0 || receive(reinterpret_cast<char*>(words) + 1, sizeof words - 1, timeout_) != 0)

@@ -87,7 +87,8 @@ RESAMPLER::FILTER::FILTER(unsigned source, unsigned target, double blur, bool si
     for (unsigned i = 0; i < target; ++i) {
         const double centre = (i + 0.5) * scale;
         if (single) first[i] = std::min(source - 1, static_cast<unsigned>(centre));
-        const std::vector<float> own = single ? std::vector<float>{1} : weightsAround(centre, std::max(scale, blur), source, first[i]);
+        const std::vector<float> own =
+            single ? std::vector<float>{1} : weightsAround(centre, std::max(scale, blur), source, first[i]);
         all.insert(all.end(), own.begin(), own.end());
         count[i] = static_cast<unsigned>(own.size());
         most = std::max(most, count[i]);

@@ -14,9 +14,9 @@
 #include <unordered_map>
 #include <vector>
 
-inline constexpr const char* store_copy = "lib/backups/items.sqlite";  // made once a day
+inline constexpr const char* store_copy = "lib/backups/items.sqlite";                // made once a day
 inline constexpr const char* latest_store_copy = "lib/backups/items-latest.sqlite";  // made after changes
-void renewLatestStoreCopy();  // if the store has changed since
+void renewLatestStoreCopy();                                                         // if the store has changed since
 
 struct DEFAULTITEM {
     KXKEY_ELEMENT key;

@@ -9,6 +9,7 @@
 #include "programs/ovserver/clients/pushes.h"
 #include "programs/ovserver/polling/polling.h"
 #include "programs/ovserver/reactions.h"
+#include "shared/daemon/admission.h"
 #include "shared/daemon/discovery.h"
 
 namespace {
@@ -59,8 +60,9 @@ void CmdPortThread(ABORTFLAG& abort)
 {
     while (abort == 0) {
         std::optional<KXPEER> peer = listener.accept(std::chrono::milliseconds::max(), abort);
-        if (!peer) continue;
-        if (!threadpoolExecute([peer = *peer](ABORTFLAG& ending) { serveClient(peer, ending); }))
+        const auto place = peer ? admitConnection(*peer, listener.port()) : nullptr;
+        if (!place) continue;
+        if (!threadpoolExecute([place, peer = *peer](ABORTFLAG& ending) { serveClient(peer, ending); }))
             KX_closesocket(peer->socket);
     }
 }

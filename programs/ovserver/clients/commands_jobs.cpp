@@ -1,6 +1,7 @@
 // Jobs: list, hand in, hold, cancel.
 #include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
+#include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/packet.h"
@@ -22,6 +23,7 @@
 
 #include <filesystem>
 #include <lz4.h>
+#include <set>
 #include <sys/stat.h>
 
 namespace {
@@ -168,15 +170,41 @@ bool cancelJob(unsigned id, const ABORTFLAG& abort)
     return KXJobRemove(id) == 0;
 }
 
+// Cancels the unfinished jobs that came of one received file. Imaging adds further ones until it is caught at a page.
+// False: some go on.
+bool cancelDocument(const std::string& received, REQUEST& request)
+{
+    std::set<unsigned> seen;
+    bool all = true;
+    const auto cancelThoseIn = [&](KXQUEUE queue) {  // true: there were new ones
+        const std::size_t before = seen.size();
+        for (const auto& job : KXJobGetGenericQueue(queue)) {
+            const PAGEFILE* const file = receivedFile(*job);
+            if (!file || file->path != received || !seen.insert(job->id).second) continue;
+            all = mayDoWithJob(request, *job, PERMISSION_WRITE) && cancelJob(job->id, request.abort) && all;
+        }
+        return seen.size() > before;
+    };
+    for (const KXQUEUE queue :
+         {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_ASSET, QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT})
+        while (cancelThoseIn(queue) && all && !request.abort) {}
+    return all;
+}
+
+// With the number 1 after the list, each job stands for its whole document.
 REPLY cancelJobs(REQUEST& request)
 {
     const JOBIDLIST* const asked = request.item<TYPE_JOBIDLIST>();
     if (!asked) return refused(KXLP_ERR_BAD_PACKET);
+    const INTVALUE* const documents = request.item<TYPE_INTVALUE>();
+    const auto cancel = [&](const KXJOB& job) {
+        const PAGEFILE* const file = documents && documents->value == 1 ? receivedFile(job) : nullptr;
+        return file ? cancelDocument(file->path, request) : cancelJob(job.id, request.abort);
+    };
     JOBIDLIST left;
     for (const unsigned id : asked->ids) {
         const auto job = KXJobFindByJobIDReadonly(id);
-        if (job && (!mayDoWithJob(request, *job, PERMISSION_WRITE) || !cancelJob(id, request.abort)))
-            left.ids.push_back(id);
+        if (job && (!mayDoWithJob(request, *job, PERMISSION_WRITE) || !cancel(*job))) left.ids.push_back(id);
     }
     return data<TYPE_JOBIDLIST>(std::move(left));
 }

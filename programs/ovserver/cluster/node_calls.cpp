@@ -1,6 +1,7 @@
 #include "programs/ovserver/cluster/node_calls.h"
 
 #include "kxlib/colour/icc.h"
+#include "kxlib/files/allowed.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/settings.h"
@@ -83,7 +84,7 @@ void NODECALLS::allowWhatIsNamedBy(PACKETITEM item)
     nameUsualProfile(item, KXGetSystemSettings().value_or(SYSTEMSETTINGS()));
     for (const ICCFILE* const profile : profilesOf(item))
         if (!iccPath(*profile).empty()) item_files_.insert("lib/icc/" + *profile);
-    if (const std::string* const logo = logoOf(item)) item_files_.insert(*logo);
+    if (const std::string* const logo = logoOf(item); logo && !allowedPath(*logo).empty()) item_files_.insert(*logo);
 }
 
 // After the key the node may list the digests of the copies that it has. When one of them is ours, an empty item stands

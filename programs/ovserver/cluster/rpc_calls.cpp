@@ -15,6 +15,7 @@
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/scheduler/scheduler.h"
 #include "programs/ovserver/security.h"
+#include "shared/daemon/job_needs.h"
 #include "shared/daemon/rpc_service.h"
 
 #include <algorithm>
@@ -245,6 +246,35 @@ int removeProfile(KXRPC& peer)
     return 0;
 }
 
+bool isOfReadableJob(const std::string& path, const LOGIN& login)
+{
+    for (unsigned queue = QUEUE_SPOOL; queue <= QUEUE_ASSET; ++queue)
+        for (const auto& queued : KXJobGetGenericQueue(static_cast<KXQUEUE>(queue))) {
+            if (!mayReadJob(login, queued->ownership, queued->flags)) continue;
+            KXJOB job = *queued;
+            if (std::ranges::any_of(pathsOf(job), [&](const std::string* named) { return *named == path; }))
+                return true;
+        }
+    return false;
+}
+
+int getFile(KXRPC& peer)
+{
+    return SlaveProcGetFile(peer, [&](const std::string& path) {
+        if (!isInWorkDirectories(path)) return false;
+        if (!secure_mode_enabled) return true;
+        OWNERSHIP owner;
+        return ownerFor(peer, owner) == 0 && isOfReadableJob(path, loginOfConnection(peer.attached_id));
+    });
+}
+
+int putFile(KXRPC& peer)
+{
+    OWNERSHIP owner;
+    std::string target;
+    return ownerFor(peer, owner) ? refuse(peer, "Cannot retrieve login info") : SlaveProcPutFile(peer, target);
+}
+
 void detach(KXRPC& peer)
 {
     const std::unique_lock lock(cmdportinfo().lock);
@@ -288,6 +318,8 @@ template <int (*Run)(KXRPC&)> int call(KXRPC& peer, const ABORTFLAG&) { return R
 template <FORM Form> int submission(KXRPC& peer, const ABORTFLAG&) { return submit(peer, Form); }
 
 const RPCPROCEDURES procedures{
+    {SLAVEPROC_GET_FILE, call<getFile>},
+    {SLAVEPROC_PUT_FILE, call<putFile>},
     {SLAVEPROC_SUBMIT_FILE, submission<PLAIN>},
     {SLAVEPROC_PUT_ICC_PROFILE, call<putProfile>},
     {SLAVEPROC_SUBMIT_FILE_AS_PUBLICATION, submission<PUBLICATION>},

@@ -1,6 +1,7 @@
 #include "programs/ovserver/inputs/drop_folder.h"
 
 #include "kxapp/folderwatch.h"
+#include "kxlib/files/allowed.h"
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
@@ -30,7 +31,8 @@ namespace {
 constexpr auto rest = 9s;  // unchanged for longer than this
 constexpr std::int64_t empty_folder_stays = 20;
 constexpr auto scan_without_events = 15s;  // network drives tell of no changes
-constexpr int deepest = 32;                // subfolders in subfolders
+constexpr auto after_failed_listing = 5s;
+constexpr int deepest = 32;  // subfolders in subfolders
 constexpr std::string_view taken_prefix = ".taken-";
 
 struct SERVED {  // folders that have a task, so that no two work on one
@@ -108,12 +110,18 @@ std::error_code moveToSpool(const fs::path& path, const std::string& spool_path,
     return std::make_error_code(std::errc::too_many_symbolic_link_levels);
 }
 
+// The folders that etc/kx.conf names need no test.
+bool isAllowed(const KXINPUT& input)
+{
+    return input.drop_folder.empty() || input.key == ASSETDROP_KEY || !allowedPath(input.drop_folder).empty();
+}
+
 void serve(const std::shared_ptr<const KXINPUT>& input, const std::string& folder, ABORTFLAG& abort)
 {
     DROPFOLDER files(input, folder, abort);
     files.putBackInterrupted();
     const auto watch = isPathOnNetworkDrive(folder) ? nullptr : FolderWatch::open(folder);
-    while (!abort) {
+    while (!abort && isAllowed(*input)) {  // a link may have taken its place
         auto next = files.pass(DROPFOLDER::CLOCK::now());
         if (!watch) next = std::min(next, DROPFOLDER::CLOCK::now() + scan_without_events);
         const bool for_ever = next == DROPFOLDER::CLOCK::time_point::max();
@@ -144,6 +152,7 @@ bool isDropFolderServed(const KXINPUT& input)
 
 int DropFolderAdd(const std::shared_ptr<KXINPUT>& input)
 {
+    if (!isAllowed(*input)) return -1;
     const std::string folder = dropFolderPath(*input);
     std::error_code error;
     if (!fs::is_directory(folder, error)) {
@@ -248,6 +257,10 @@ void DROPFOLDER::scan(const std::string& prefix, CLOCK::time_point now)
     const SUBFOLDER here(folder_, fs::path(prefix).parent_path());
     const std::string folder = folder_ + '/' + prefix;
     const std::vector<DIRENTRY> entries = KXGetDirList(here.path());
+    if (std::error_code error; entries.empty() && !fs::is_empty(here.path(), error)) {
+        due(now + after_failed_listing);  // no event need follow
+        return;
+    }
     if (!prefix.empty() && entries.empty()) {
         struct stat status;
         if (::stat(folder.c_str(), &status) != 0) return;

@@ -3,6 +3,7 @@
 #include "kxlib/files/files.h"
 #include "tests/support/render_fixture.h"
 
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 namespace fs = std::filesystem;
@@ -98,6 +99,20 @@ TEST_F(DropFolderPasses, enterSubfoldersRemoveLitterAndFollowNoLink)
     std::string left;
     for (const DIRENTRY& entry : KXGetDirList(folder)) left += entry.name + ' ';
     EXPECT_EQ(left, ".hidden.pdf .taken-7 link.pdf linked pipe.pdf ");
+}
+
+TEST_F(DropFolderPasses, areRepeatedWhenTheFolderCannotBeListed)
+{
+    constexpr auto never = DROPFOLDER::CLOCK::time_point::max();
+    EXPECT_EQ(files->pass({}), never) << "an empty one waits for an event";
+    drop("poster.pdf");
+    rlimit usual{};
+    ::getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit none{0, usual.rlim_max};
+    ::setrlimit(RLIMIT_NOFILE, &none);
+    const auto next = files->pass({});
+    ::setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_NE(next, never);
 }
 
 TEST_F(DropFolderPasses, readMediaAndJobTicketFromTheName)

@@ -108,6 +108,7 @@ int submit_ipp_data_as_job(IPPCONNECTION& connection, const IPPREQUEST& request,
 IPPREPLY performOperation(IPPCONNECTION& connection, IPPREQUEST& request, const KXINPUT* input)
 {
     if (request.id == 0) return {request, IPP_BAD_REQUEST};
+    if (request.copies > most_ipp_copies) return {request, IPP_VALUE_NOT_SUPPORTED};
     IPPREPLY reply(request, IPP_OK);
     switch (request.operation) {
     case IPP_PRINT_JOB:
@@ -121,7 +122,7 @@ IPPREPLY performOperation(IPPCONNECTION& connection, IPPREQUEST& request, const 
     }
 }
 
-// False: the connection ends without an answer.
+// False: the connection ends.
 bool IPP_ProcessRequest(IPPCONNECTION& connection, std::shared_ptr<const KXINPUT> input)
 {
     IPPREQUEST request;
@@ -137,10 +138,12 @@ bool IPP_ProcessRequest(IPPCONNECTION& connection, std::shared_ptr<const KXINPUT
         return false;
     }
     if (!input && !request.printer_uri.empty()) {
-        if (const std::size_t at = request.printer_uri.find(printers); at != std::string::npos)
-            input = getInputFromName(request.printer_uri.substr(at + printers.size()));
+        const std::size_t at = request.printer_uri.find(printers);
+        const std::string queue = at == std::string::npos ? "" : request.printer_uri.substr(at + printers.size());
+        if (!queue.empty()) input = getInputFromName(queue);
         if (!input)
             KXLOG(LOG_LEVEL_ERROR, "Failed to extract pagesetup key from printer URI %s", request.printer_uri.c_str());
+        if (!input && !queue.empty()) return connection.refusePrinter(queue);
     }
     IPPREPLY reply = performOperation(connection, request, input.get());
     return connection.skipBody() && connection.reply("application/ipp", reply.end());
@@ -156,7 +159,7 @@ bool servePost(IPPCONNECTION& connection, const IPPHEAD& head)
     const std::shared_ptr<const KXINPUT> input = queue.empty() ? nullptr : findPrinter(queue);
     if (!input && !queue.empty()) {
         KXLOG(LOG_LEVEL_ERROR, "Non existent printer %s requested", queue.c_str());
-        return false;
+        return connection.refusePrinter(queue);
     }
     if (!head.chunked && head.length == 0) {
         KXLOG(LOG_LEVEL_ERROR, "Bad opearation %s", head.method.c_str());

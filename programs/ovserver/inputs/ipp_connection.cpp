@@ -132,9 +132,13 @@ bool IPPCONNECTION::reply(const char* content_type, const KXMEMBUF& body) const
     return send(answer.append(body.ptr(), body.ptr() + body.size()));
 }
 
-bool IPPCONNECTION::refuse(const std::string& method) const
+bool IPPCONNECTION::refuse(const std::string& method) const { return endWith("400 Bad Request", "operation", method); }
+
+bool IPPCONNECTION::refusePrinter(const std::string& name) const { return endWith("404 Not Found", "printer", name); }
+
+bool IPPCONNECTION::endWith(const char* status, const char* kind, const std::string& name) const
 {
-    const HttpAnswer answer = httpErrorPage("400 Bad Request", "operation", method);
+    const HttpAnswer answer = httpErrorPage(status, kind, name);
     if (send(answer.header + answer.body)) discardRest(peer, abort_);
     return false;
 }

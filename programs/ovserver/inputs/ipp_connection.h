@@ -31,7 +31,8 @@ public:
     // False: the connection has ended.
     bool send(std::string_view text) const;
     bool reply(const char* content_type, const KXMEMBUF& body) const;
-    bool refuse(const std::string& method) const;  // "400 Bad Request"; always false
+    bool refuse(const std::string& method) const;       // "400 Bad Request"; always false
+    bool refusePrinter(const std::string& name) const;  // "404 Not Found"; always false
 
     const KXPEER& peer;
 
@@ -40,6 +41,7 @@ private:
     bool line(std::string& text, std::chrono::milliseconds atMost);
     bool readFields(IPPHEAD& head);
     bool nextChunk();
+    bool endWith(const char* status, const char* kind, const std::string& name) const;
 
     const ABORTFLAG& abort_;
     KXMEMBUF buffer_;         // what has come and isn't read yet

@@ -34,7 +34,13 @@ enum IPPOPERATION : unsigned {
     IPP_GET_JOB_ATTRIBUTES = 9,
     IPP_GET_PRINTER_ATTRIBUTES = 11
 };
-enum : unsigned { IPP_OK = 0, IPP_BAD_REQUEST = 0x0400, IPP_INTERNAL_ERROR = 0x0500, IPP_NOT_SUPPORTED = 0x0501 };
+enum : unsigned {
+    IPP_OK = 0,
+    IPP_BAD_REQUEST = 0x0400,
+    IPP_VALUE_NOT_SUPPORTED = 0x040B,
+    IPP_INTERNAL_ERROR = 0x0500,
+    IPP_NOT_SUPPORTED = 0x0501
+};
 
 struct IPPREQUEST {
     std::uint16_t version = 0x0101, operation = 0;

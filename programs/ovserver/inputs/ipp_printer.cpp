@@ -104,7 +104,7 @@ void describeJobs(ASKED& asked)
 {
     constexpr int high_quality = 5, no_finishing = 3;
     asked.range("job-priority-supported", 1, 100);
-    asked.range("copies-supported", 1, 999);
+    asked.range("copies-supported", 1, most_ipp_copies);
     asked.boolean("page-ranges-supported", false);
     asked.numbers("print-quality-supported", IPP_ENUM, {high_quality});
     asked.numbers("finishings-supported", IPP_ENUM, {no_finishing});

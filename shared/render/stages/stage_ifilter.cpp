@@ -289,7 +289,8 @@ private:
     SCANLINEBUF page_line_;  // as the page has it; `output` lacks its alpha when that is composed
     bool composes_ = false;
     std::optional<RESAMPLER::SETUP> reduction_;
-    std::unique_ptr<RESAMPLER> antialiasing_;  // made for the first line, since a later stage may refuse the page's size
+    std::unique_ptr<RESAMPLER>
+        antialiasing_;  // made for the first line, since a later stage may refuse the page's size
 };
 
 }  // namespace

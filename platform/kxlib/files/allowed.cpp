@@ -1,0 +1,52 @@
+#include "kxlib/files/allowed.h"
+
+#include "kxlib/log/log.h"
+#include "kxlib/system/start.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <sstream>
+#include <vector>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Empty: it can't be resolved.
+fs::path resolved(const std::string& path)
+{
+    if (path.empty() || path.find('\0') != path.npos) return {};
+    std::error_code error;
+    // Twice, since the first time leaves the link in "missing/../link".
+    const fs::path real = fs::weakly_canonical(fs::weakly_canonical(fs::absolute(path, error), error), error);
+    return real.has_filename() ? real : real.parent_path();
+}
+
+std::vector<std::string> allowedDirectories()
+{
+    std::vector<std::string> directories{KXGetVariables()->drop_dir, "prints", "lib/logos"};
+    if (runningAsSlave()) directories.push_back("lib/icc");  // where it keeps the logos of its masters
+    std::istringstream listed(KXGetVariables()->allowed_directories);
+    for (std::string directory; std::getline(listed, directory, ':');) directories.push_back(directory);
+    return directories;
+}
+
+}  // namespace
+
+std::string allowedPath(const std::string& path)
+{
+    const fs::path real = resolved(path);
+    for (const std::string& directory : allowedDirectories()) {
+        const fs::path root = resolved(directory);
+        if (!root.empty() && std::mismatch(root.begin(), root.end(), real.begin(), real.end()).first == root.end())
+            return real;
+    }
+    KXLOG(LOG_LEVEL_ERROR, "%s", notAllowedText(path).c_str());
+    return {};
+}
+
+std::string notAllowedText(const std::string& path)
+{
+    return path + " lies outside the allowed directories. To allow it, add its directory to the line "
+                  "\"allowed_directories =\" of etc/kx.conf (\":\" separates several) and restart the server";
+}
