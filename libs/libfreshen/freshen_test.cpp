@@ -4,9 +4,12 @@
 
 #include <QDialogButtonBox>
 #include <QFileDialog>
+#include <QInputDialog>
 #include <QLineEdit>
 #include <QMenu>
 #include <QSpinBox>
+#include <QTcpServer>
+#include <QTcpSocket>
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTimeEdit>
@@ -232,6 +235,39 @@ TEST_F(Update, aPackageThatFailsInstallsNothingAndLosesNothing)
         EXPECT_EQ(runIn("..", "ls -A"), "outside\nproduct\n");
         EXPECT_EQ(fs::is_empty("cache"), c.result == DOWNLOAD_FAILED);
     }
+}
+
+TEST_F(Update, theSystemsProxyGetsThePasswordThatTheUserTypes)
+{
+    QTcpServer proxy;
+    ASSERT_TRUE(proxy.listen(QHostAddress::LocalHost));
+    std::string heard;
+    QObject::connect(&proxy, &QTcpServer::newConnection, [&] {
+        QTcpSocket* const client = proxy.nextPendingConnection();
+        QObject::connect(client, &QTcpSocket::readyRead, [&heard, client] {
+            heard += client->readAll().toStdString();
+            client->write("HTTP/1.1 407 No\r\nProxy-Authenticate: Basic realm=\"shop\"\r\nContent-Length: 0\r\n\r\n");
+        });
+    });
+    int prompts = 0;
+    user.on_window = [&](QWidget& window) {
+        auto* const prompt = qobject_cast<QInputDialog*>(&window);
+        if (!prompt) return;
+        ++prompts;
+        prompt->setTextValue(prompt->textEchoMode() == QLineEdit::Password ? "secret" : "ann");
+        prompt->accept();
+    };
+    writeFile("etc/kx.conf", "update_service = updates.example\n");
+    KXReadConfiguration("etc/kx.conf");
+    qputenv("https_proxy", "http://127.0.0.1:" + QByteArray::number(proxy.serverPort()));
+    choose("Check for Updates");
+    EXPECT_THAT(heard, HasSubstr("CONNECT updates.example:443"));
+    EXPECT_THAT(heard, HasSubstr("Basic " + QByteArray("ann:secret").toBase64().toStdString()));
+    EXPECT_THAT(user.seen, HasSubstr("Error code was 105"));
+    EXPECT_EQ(prompts, 2);
+    choose("Check for Updates");
+    EXPECT_EQ(prompts, 4) << "a password that was refused is asked for again";
+    qunsetenv("https_proxy");
 }
 
 TEST_F(Update, keepsThePackagesThatApply)

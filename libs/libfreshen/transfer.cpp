@@ -89,6 +89,7 @@ ANSWER transfer(const REQUEST& request, const CHANNEL& channel)
     });
     QObject::connect(reply.get(), &QNetworkReply::finished, &loop, &QEventLoop::quit);
     if (channel.progress) {
+        channel.progress->setValue(0);
         QObject::connect(channel.progress, &QProgressDialog::canceled, &loop, &QEventLoop::quit);
         QObject::connect(reply.get(), &QNetworkReply::downloadProgress, &loop,
                          [&](qint64 received, qint64 total) { showProgress(*channel.progress, received, total); });

@@ -9,8 +9,9 @@ namespace manager {
 LogDialogs::LogDialogs(QWidget* window) : window_(window)
 {
     listener_ = LogErrorAddClient([this](const LOGMESSAGE& message) {
-        // The daemon's output and a mail that could not be sent are for the log alone.
-        if (message.module == relayed_log_source || message.module == "mail") return;
+        // The daemon's output and a mail that could not be sent are for the log alone. So is what the update object
+        // logs: it has its own dialogs, and an automatic check must not open one every few minutes.
+        if (message.module == relayed_log_source || message.module == "mail" || message.module == "freshen") return;
         QMetaObject::invokeMethod(
             this, [this, message] { show(message); }, Qt::QueuedConnection);
     });

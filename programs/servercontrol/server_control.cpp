@@ -4,6 +4,7 @@
 #include "libs/libkxled/window.h"
 #include "programs/servercontrol/product.h"
 #include "programs/servercontrol/server_info.h"
+#include "programs/servercontrol/updates.h"
 
 #include <QCloseEvent>
 #include <QDesktopServices>
@@ -49,6 +50,8 @@ ServerControl::ServerControl()
     setWhatsThis(tr("This is the main window used to launch, control and monitor") + ' ' + productName());
     setCentralWidget(panel_);
     resize(540, 320);
+    setUpUpdates(freshen_);
+    freshen_.setAppQuitCallback([](void* window) { static_cast<ServerControl*>(window)->quitWithoutAsking(); }, this);
     addFileMenu();
     addOptionsMenu();
     KXApplication::addStyleMenu(menuBar());
@@ -59,6 +62,9 @@ ServerControl::ServerControl()
     connect(panel_->button(), &QPushButton::clicked, this, &ServerControl::toggleServer);
     connect(&server_, &ServerProcess::changed, this, &ServerControl::updateServerStatus);
     connect(&server_, &ServerProcess::failed, this, &ServerControl::showServerError);
+    connect(&server_, &ServerProcess::downloadExtrasWanted, this, [this](const QString& name) {
+        if (freshen_.enabled()) freshen_.addDummyDownloadExtras(name);
+    });
     auto* uptime_timer = new QTimer(this);
     uptime_timer->callOnTimeout(this, &ServerControl::updateServerStatus);
     uptime_timer->start(1s);
@@ -102,6 +108,7 @@ void ServerControl::addHelpMenu()
                     QKeySequence("Shift+F1"));
     menu->addSeparator();
     menu->addAction(tr("Knowledge Base"), [] { QDesktopServices::openUrl(QUrl(knowledge_base)); });
+    freshen_.appendMenuItems(menu);
     menu->addSeparator();
     menu->addAction(tr("Backup Server"), this, &ServerControl::backupServer);
     menu->addAction(tr("Restore Server"), this, &ServerControl::restoreServer);
@@ -182,7 +189,8 @@ void ServerControl::showServerError(const QString& error)
 
 void ServerControl::showInformation()
 {
-    (new ServerInfo(&registry_, server_.state() == ServerProcess::STATE::RUNNING, {}, this))->show();
+    const auto updates = [this] { return installedUpdates(freshen_); };
+    (new ServerInfo(&registry_, server_.state() == ServerProcess::STATE::RUNNING, updates, this))->show();
 }
 
 void ServerControl::closeEvent(QCloseEvent* event)

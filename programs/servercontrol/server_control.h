@@ -2,6 +2,7 @@
 // The main window. The working directory is the installation, and the item store is open.
 
 #include "kxapp/registry.h"
+#include "libs/libfreshen/freshen.h"
 #include "programs/servercontrol/log_dialogs.h"
 #include "programs/servercontrol/server_panel.h"
 #include "programs/servercontrol/server_process.h"
@@ -55,6 +56,7 @@ private:
 
     KXRegistry registry_;
     ServerProcess server_;
+    Freshen freshen_{this, {}, -1, -1, 0, 0};
     std::optional<LogDialogs> log_dialogs_;
     ServerPanel* const panel_ = new ServerPanel;
     QActionGroup* const themes_ = new QActionGroup(this);
