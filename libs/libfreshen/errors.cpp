@@ -117,7 +117,6 @@ void Freshen::displayError(const QString& title, const QString& text, QMessageBo
 void Freshen::displayNetworkError(const QString& failure, QNetworkReply::NetworkError error)
 {
     if (progress_) progress_->reset();
-    if (error == QNetworkReply::ProxyAuthenticationRequiredError) proxy_user_.clear();  // ask again next time
     const QString reason = tr("Error code was") + ' ' + QString::number(error) + ", " + networkErrorString(error);
     displayError({}, failure + "<br>" + reason, QMessageBox::Critical);
 }

@@ -239,6 +239,7 @@ private:
     std::unique_ptr<QNetworkAccessManager> network_;
     QPointer<QProgressDialog> progress_;  // owned, unless the parent widget goes first
     QString proxy_user_, proxy_password_;
+    bool proxy_answered_ = false;  // network_ has been given them
     std::function<void()> quit_host_;
 
     std::map<QString, QAction*> actions_;  // by their texts; they are children of this object

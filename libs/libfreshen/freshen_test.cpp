@@ -253,7 +253,7 @@ TEST_F(Update, theSystemsProxyGetsThePasswordThatTheUserTypes)
     user.on_window = [&](QWidget& window) {
         auto* const prompt = qobject_cast<QInputDialog*>(&window);
         if (!prompt) return;
-        ++prompts;
+        if (++prompts > 2) return prompt->reject();
         prompt->setTextValue(prompt->textEchoMode() == QLineEdit::Password ? "secret" : "ann");
         prompt->accept();
     };
@@ -264,9 +264,7 @@ TEST_F(Update, theSystemsProxyGetsThePasswordThatTheUserTypes)
     EXPECT_THAT(heard, HasSubstr("CONNECT updates.example:443"));
     EXPECT_THAT(heard, HasSubstr("Basic " + QByteArray("ann:secret").toBase64().toStdString()));
     EXPECT_THAT(user.seen, HasSubstr("Error code was 105"));
-    EXPECT_EQ(prompts, 2);
-    choose("Check for Updates");
-    EXPECT_EQ(prompts, 4) << "a password that was refused is asked for again";
+    EXPECT_EQ(prompts, 3) << "a password that was refused is asked for again";
     qunsetenv("https_proxy");
 }
 

@@ -19,6 +19,8 @@ QList<QNetworkProxy> Freshen::proxyForQuery(const QNetworkProxyQuery& query)
 
 void Freshen::requestauthentication(const QNetworkProxy&, QAuthenticator* authenticator)
 {
+    // The manager remembers an answer, so it asks again only when the proxy has refused it.
+    if (std::exchange(proxy_answered_, true)) proxy_user_.clear();
     if (proxy_user_.isEmpty() && !requestUsernameAndPassword(progress_ && progress_->isVisible() ? progress_ : parent_))
         return;
     authenticator->setUser(proxy_user_);
@@ -94,5 +96,6 @@ CHANNEL Freshen::openChannel(const QString& label)
 void Freshen::park()
 {
     network_.reset();
+    proxy_answered_ = false;
     delete progress_;
 }

@@ -49,6 +49,7 @@ TEST(Updates, aModuleThatTheServerAsksForArrivesAndItsDriverPrints)
     manager::ServerControl window;
     window.show();
     window.startOnLaunch();
+    ASSERT_TRUE(waitFor([&] { return service.requests().find("/extras/") != std::string::npos; }));
     ASSERT_TRUE(waitFor([&] { return server.log().find("Initialisation complete") != std::string::npos; }));
     change<TYPE_SYSTEMSETTINGS>(server, [&](SYSTEMSETTINGS& settings) { settings.mail_server = post.address; });
     add<TYPE_USERACCOUNT>(server, "Users",
