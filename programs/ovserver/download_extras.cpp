@@ -2,6 +2,7 @@
 
 #include "kxlib/items/types.h"
 #include "kxlib/log/log.h"
+#include "kxlib/store/store.h"
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "shared/daemon/daemon.h"
@@ -25,7 +26,10 @@ static void tellClient(int connection)
 void ensureDownloadExtrasAreInstalled(int id, unsigned storage_class, int connection)
 {
     if (id < 1 || storage_class != TYPE_MEDIASETUP || (!started_from_manager && connection < 1)) return;
+    // It is read now: a client that finds the driver unusable removes the set-up again before the task runs.
+    const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(id);
+    if (!media) return;
     threadpoolExecute([=](ABORTFLAG&) {
-        if (reportMissingDownloadExtras(id) && connection > 0) tellClient(connection);
+        if (reportMissingDownloadExtras(*media) && connection > 0) tellClient(connection);
     });
 }

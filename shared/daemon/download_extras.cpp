@@ -15,7 +15,12 @@ bool reportMissingDownloadExtras(int media_id)
         KXLOG(LOG_LEVEL_ERROR, "Cannot load mediasetup id = %d", media_id);
         return false;
     }
-    const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByDllname(media->driver_file_name);
+    return reportMissingDownloadExtras(*media);
+}
+
+bool reportMissingDownloadExtras(const MEDIASETUP& media)
+{
+    const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByDllname(media.driver_file_name);
     if (!info || !(info->flags & OUTPUTDRIVER_DOWNLOAD_EXTRAS)) return false;
     const auto driver = CreatePrinterDriverObjectUsingDll(nullptr, info->file_name);
     if (!driver || !driver->OutputDriverDownloadExtrasPath) return false;
