@@ -1,7 +1,7 @@
 #include "programs/kxclient/switches.h"
 
+#include "kxlib/items/job.h"
 #include "kxlib/items/output.h"
-#include "kxlib/items/server.h"
 #include "kxlib/items/setup.h"
 #include "programs/kxclient/commands.h"
 
@@ -28,6 +28,7 @@ constexpr SWITCH switches[] = {
     {TYPE_PAGESETUP,     "smb_share",         "options2", INPUT_SAMBA},
     {TYPE_PAGESETUP,     "announce",          "options2", INPUT_BONJOUR},
     {TYPE_PAGESETUP,     "nesting",           "options3", OPTION3_NESTING},
+    {TYPE_PAGESETUP,     "duplex",            "job_flags2", JOB2_DUPLEX},
     {TYPE_PAGESETUP,     "rotation",          "options1", OPTION1_ROTATION, rotations},
     {TYPE_PAGESETUP,     "mirror",            "options1", OPTION1_MIRROR},
     {TYPE_PAGESETUP,     "colour_management", "options2", OPTION2_COLOUR_MANAGEMENT},
