@@ -61,7 +61,7 @@ public:
         server.run("cmake --install '" + build_ + "' --component standins --prefix " + root + " >/dev/null");
         server.run(client + "addprinter Printer " + engine.driver + ".so " + engine.choices + " >&2");
         server.run(client + "switch Printer off >&2");
-        std::vector<double> seconds(5);
+        std::vector<double> seconds(3);
         for (double& run : seconds) run = server.print(tiff_, 1);
 
         const double speed = server.page_megapixels / BENCH::median(seconds);
