@@ -6,37 +6,6 @@ namespace {
 
 // clang-format off
 // The columns are the printer's code and its meaning; a warning also names the ink or the tank that it concerns.
-constexpr STATUSCODEENTRY t5100_errors[] = {
-    {0, 1, "Fatal Error"},
-    {1, 1, "Printing Other I/F Data"},
-    {2, 1, "Front Cover Open"},
-    {4, 1, "Paper Jam"},
-    {5, 1, "Ink Extremely Low"},
-    {6, 1, "Paper Out"},
-    {9, 1, "Wrong Paper Path"},
-    {10, 1, "Paper Size Error"},
-    {12, 1, "Incorrect media type/width/length"},
-    {14, 1, "Sheet Eject Error"},
-    {16, 1, "Left Maintenance Tank Full"},
-    {23, 1, "Failed to detect paper"},
-    {24, 1, "Paper Skew"},
-    {26, 1, "Ink Cartridge Cover Open"},
-    {34, 1, "Left Maintenance Tank Not detected"},
-    {36, 1, "Command Error"},
-    {38, 1, "Ink Mark Sensor Error"},
-    {39, 1, "Automatic Adjustment Error"},
-    {45, 1, "Maintenance Tank Not detected"},
-    {46, 1, "Maintenance Tank Full"},
-    {54, 1, "Maintenance Box Cover Open"},
-    {60, 1, "Insufficient Free Space In Maintenance Box"},
-    {61, 1, "Insufficient Ink In Cartridge"},
-    {63, 1, "Waiting to remove paper from printer"},
-    {65, 1, "Maintenance Error"},
-    {67, 1, "Insufficient Main Memory Error"},
-    {78, 1, "Manual Feed Close Error"},
-    {79, 1, "Copy Printing"},
-    {108, 1, "Roll Paper Cover Open"},
-};
 constexpr WARNING t5100_warnings[] = {
     {0, "Paper Near End"},
     {16, "Cyan Ink Low", BAND_CYAN},
@@ -46,7 +15,7 @@ constexpr WARNING t5100_warnings[] = {
     {.code = 32, .text = "Left Maintenance Tank Almost Full", .tank = TANK::FIRST_OF_TWO},
     {33, "Maintenance Needed"},
     {.code = 34, .text = "Maintenance Tank Almost Full", .tank = TANK::LAST},
-    {160, "Light Sensor Warning"},
+    {160, "Light Sensor Warning"},  // the SC-T5400 lacks this last row
 };
 constexpr CARTRIDGENAME t5100_cartridge_names[] = {
     {1, "Matte Black"},
@@ -85,17 +54,7 @@ constexpr STATUSCODEENTRY t5400_errors[] = {
     {78, 1, "Manual Feed Close Error"},
     {79, 1, "Copy Printing"},
     {108, 1, "Roll Paper Cover Open"},
-    {113, 1, "Manual Feeder Cover Open"},
-};
-constexpr WARNING t5400_warnings[] = {
-    {0, "Paper Near End"},
-    {16, "Cyan Ink Low", BAND_CYAN},
-    {17, "Yellow Ink Low", BAND_YELLOW},
-    {18, "Magenta Ink Low", BAND_MAGENTA},
-    {19, "Matte Black Ink Low", BAND_BLACK, "Matte Black"},
-    {.code = 32, .text = "Left Maintenance Tank Almost Full", .tank = TANK::FIRST_OF_TWO},
-    {33, "Maintenance Needed"},
-    {.code = 34, .text = "Maintenance Tank Almost Full", .tank = TANK::LAST},
+    {113, 1, "Manual Feeder Cover Open"},  // the SC-T5100 lacks this last row
 };
 
 constexpr STATUSCODEENTRY t7700d_errors[] = {
@@ -206,7 +165,7 @@ constexpr CARTRIDGECOLOUR p8500d_cartridge_colours[] = {
 constexpr STATUSMODEL sc_t5100{
     .records = SERIAL_NUMBER | PAPER_LEFT | MEDIA_WIDTH | PLAIN_PAPER_LOADED,
     .states = t5100_states,
-    .errors = t5100_errors,
+    .errors = std::span(t5400_errors).first(std::size(t5400_errors) - 1),
     .warnings = t5100_warnings,
     .cartridge_names = t5100_cartridge_names,
     .cartridge_colours = cmyk_colours,
@@ -218,7 +177,7 @@ constexpr STATUSMODEL sc_t5400{
     .records = SERIAL_NUMBER | PAPER_LEFT | MEDIA_WIDTH | PLAIN_PAPER_LOADED,
     .states = t5100_states,
     .errors = t5400_errors,
-    .warnings = t5400_warnings,
+    .warnings = std::span(t5100_warnings).first(std::size(t5100_warnings) - 1),
     .cartridge_names = t5100_cartridge_names,
     .cartridge_colours = cmyk_colours,
     .capacity = 50,

@@ -1,5 +1,6 @@
 #pragma once
 // Epson's E-modules. InitJob; for each page InitPage, BandOut every 64 lines, TerminatePageEx; DestroyJob.
+// Numbers in comments are offsets in bytes. Fields named r1, r2 and so on are reserved and stay zero.
 
 #include <cstddef>
 #include <cstdint>
@@ -7,21 +8,19 @@
 struct _RECT {
     std::int32_t left, top, right, bottom;
 };
-// 16
+// The lines of a band.
 struct tagBANDBMP {
     std::uint32_t bytesPerLine, zero;
     const void* data;
 };
-// 12
 struct tagOSDEP3 {
     std::uint32_t zero[3];
 };
-// 8
 struct tagTPINFOSTRUCT {
     std::uint32_t one, zero;
 };
 using EMODULEWRITE = bool (*)(void* context, char* data, unsigned length);  // false: not all written
-// 40: 0, 8, 16, 24, 32
+// Where the module finds its helpers, and where it sends the print data.
 struct tagOPTION {
     const char* module2;
     const char* module3;
@@ -29,7 +28,7 @@ struct tagOPTION {
     EMODULEWRITE write;
     void* context;
 };
-// 40: 0, 8, 16, 24, 32
+// Asks for the calibration data of the printer at an address, which go into the folder.
 struct tag_CalibDataReq_1 {
     std::uint32_t one;
     const char* tool;
@@ -37,42 +36,43 @@ struct tag_CalibDataReq_1 {
     const char* address;
     const char* folder;
 };
-// 12
 struct tagBORDERLESS {
     std::uint32_t code /* 0x00020001 */, zero[2];
 };
-// 40
+// The settings for advanced black-and-white photos.
 struct tagABWPINFO {
     std::int32_t one, x, y, gamma, brightness, contrast, shadow, highlight, density, highlightPoint;
 };
-struct tagPATHINFO {  // 80
+struct tagPATHINFO {
     std::uint32_t version;
-    const char* module5;
+    const char* module5;  // 8
     std::uint64_t r1;
-    const char* module4;  // 0, 8, 24
+    const char* module4;  // 24
     std::uint64_t r2[4];
-    const char* address;
-    const char* folder;  // 64, 72
+    const char* address;  // 64
+    const char* folder;   // 72
 };
-struct tagMEDIAADJUST {  // 128; a field counts only with its bit in the mask
+struct tagMEDIAADJUST {  // a field counts only with its bit in the mask
     std::uint16_t version;
     std::uint32_t mask, inkDuty;                                  // 0, 4, 8 (0x1)
     std::uint16_t feed, dryPerPass, thickness, suction, r1[2];    // 12 (0x2), 14 (0x4), 16 (0x8), 18 (0x10)
     std::uint16_t dryTime, platenGap, r2[2], rollTension, r3[9];  // 24 (0x40), 26 (0x80), 32 (0x400)
-    std::uint32_t channelDuty[16];
-    std::uint8_t r4[12];  // 52 (0x100000)
+    std::uint32_t channelDuty[16];                                // 52 (0x100000)
+    std::uint8_t r4[12];
 };
 struct EMODULETEXT {
     const void* data;
     std::uint32_t length;
 };
-struct tagJOBINFO {  // 144
+// The names that the printer shows and logs.
+struct tagJOBINFO {
     std::uint16_t version;
     EMODULETEXT one, application, document, host;  // 0, 8, 24, 40, 56
     std::uint32_t jobId;
     EMODULETEXT maker, system, paper, output;  // 72, 80, 96, 112, 128
 };
-struct _tagPRTSTRUCT3 {  // 232
+// The job record.
+struct _tagPRTSTRUCT3 {
     std::uint16_t version;
     std::uint32_t format, output, xdpi, ydpi, modeXdpi, modeYdpi;  // 0, 4, 8, 12, 16, 20, 24
     // 28, 32, 36, 40, 44, 48, 52, 56
@@ -92,13 +92,15 @@ struct _tagPRTSTRUCT3 {  // 232
     void* bandBuffer;
     std::uint32_t identifier;  // 216, 224
 };
-struct tagHTSTRUCT3 {  // 112
+// The page record.
+struct tagHTSTRUCT3 {
     std::uint16_t version;
     std::uint32_t colour, zero, page, r1[6], intent, r2[11];  // 0, 4, 8, 12, 40
-    tagABWPINFO* abwp;
-    std::uint64_t r3[2];  // 88
+    tagABWPINFO* abwp;                                        // 88
+    std::uint64_t r3[2];
 };
-// exports as named; 0 success; GetCalibData and GetInkAmount optional, one of the two bands required
+// A module exports these under their names, and each answers 0 for success. It may lack GetCalibData, GetInkAmount and
+// one of BandOut and BandOut2.
 struct EMODULEFUNCTIONS {
     std::int32_t (*InitJob)(void** job, _tagPRTSTRUCT3*, tagOPTION*);
     std::int32_t (*InitPage)(void* job, tagHTSTRUCT3*);

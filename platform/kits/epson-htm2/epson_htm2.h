@@ -5,38 +5,38 @@
 #include <cstddef>
 #include <cstdint>
 
-// 32: 0, 8, 16, 24
+// The inks of one layer of a page, and the conversions that feed it.
 struct tagEPHR_GROUP_INFO {
     std::int32_t inks;
     const std::int32_t* inkset;
     std::int32_t indexes;
     const std::int32_t* index;
 };
-// 40
+// The paper. A page of one layer has no groups.
 struct tagEPHR_BASE_INFO {
     std::int32_t zero, paperWidth, paperLength, groups;
     const tagEPHR_GROUP_INFO* group;
     std::uint8_t rest[16];
 };
-// 40
+// The pixels of one layer, as the driver hands them over.
 struct tagEPHR_IMAGE_INFO {
     std::int32_t xdpi, ydpi, width, height, cspace, inks;
     const std::int32_t* inkset;
     std::int32_t bytesPerPixel, zero;
 };
-// 32
+// The inks into which the module converts the image with that index.
 struct tagEPHR_CONVERT_INFO {
     std::int32_t index, inks;
     const std::int32_t* inkset;
     std::int32_t reprod;
     std::uint8_t rest[12];
 };
-// 32
+// The place of a band on the page.
 struct tagEPHR_AREA_INFO {
     std::int32_t left, top, right, bottom;
     std::uint8_t ones[16];
 };
-// 16
+// The lines of a band, for one layer.
 struct tagEPHR_BANDBMP_INFO {
     const void* data;
     std::uint32_t bytesPerLine, zero;
@@ -44,7 +44,8 @@ struct tagEPHR_BANDBMP_INFO {
 using EPHR_PARAM_ID = std::int32_t;
 using EPHRWRITE = int (*)(void* user, signed char* data, int length);  // 1: all written, 0: not
 
-struct HTM2FUNCTIONS {  // exports "EPHR_" + name; 0 success
+// A module exports these with "EPHR_" before their names, and each answers 0 for success.
+struct HTM2FUNCTIONS {
     int (*CreateInstance)(void** instance, const char* settingsPath, EPHRWRITE, void* user);  // user may be null
     int (*DeleteInstance)(void* instance);
     int (*StartJob)(void* instance);
@@ -58,7 +59,6 @@ struct HTM2FUNCTIONS {  // exports "EPHR_" + name; 0 success
     int (*EnumPmIndex)(void* instance, int* indices, int* count);            // null: only the count
     int (*EnumPmInfoID)(void* instance, EPHR_PARAM_ID* ids, int* count);
     int (*GetPmInfoValue)(void* instance, int printmode, EPHR_PARAM_ID, void* values, int* count);
-    // optional, bound and never called: CreateInstance2, BandOut2, StartRepeatMode, DoRepeat, EndRepeatMode
 };
 
 static_assert(sizeof(tagEPHR_GROUP_INFO) == 32);

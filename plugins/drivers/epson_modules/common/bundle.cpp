@@ -31,7 +31,6 @@ CPluginIf::~CPluginIf() { unload(); }
 
 int CPluginIf::Load(const std::string& path)
 {
-    if (IsLoaded()) return 0;
     const std::string binary = bundleBinary(path);
     if (binary.empty()) {
         KXLOG(LOG_LEVEL_ERROR, "Could not init plugin %s", path.c_str());
@@ -45,7 +44,7 @@ int CPluginIf::Load(const std::string& path)
     return -1;
 }
 
-void* CPluginIf::FindFunction(const char* name) const { return handle_ ? ::dlsym(handle_, name) : nullptr; }
+void* CPluginIf::FindFunction(const char* name) const { return ::dlsym(handle_, name); }
 
 void CPluginIf::unload()
 {

@@ -6,8 +6,8 @@
 
 namespace epson_modules {
 
-// Each plug-in has one. It is held while a module starts a job or makes an instance, and while media or calibration
-// data are read or fetched.
+// Each plug-in has one. It is held while a module starts a job or makes an instance, and while calibration data are
+// fetched.
 extern std::mutex epsonhtm_mutex;
 
 // The path of something below lib/epson/plugins, from the installation's directory: what a download extra names.
@@ -28,10 +28,9 @@ public:
     CPluginIf& operator=(const CPluginIf&) = delete;
     virtual ~CPluginIf();
 
-    // The result is 0, also when a bundle is held already. It is -1, after logging, when the bundle has no code for
-    // this machine, can't be loaded or lacks an entry point; no entry point may be called then.
+    // This is called once. The result is 0 or, after logging, -1: the bundle has no code for this machine, can't be
+    // loaded or lacks an entry point. No entry point may be called then.
     int Load(const std::string& path);
-    bool IsLoaded() const { return handle_ != nullptr; }
 
 protected:
     // The result is 0 when all required entry points are there.

@@ -18,6 +18,13 @@ std::string printerAddressOf(const KXJOB& job)
     return addressAsFileName(address);
 }
 
+std::string cutToBytes(std::string_view text, std::size_t bytes)
+{
+    const auto continuesCharacter = [](unsigned char byte) { return (byte & 0xc0) == 0x80; };
+    while (bytes > 0 && bytes < text.size() && continuesCharacter(text[bytes])) --bytes;
+    return std::string(text.substr(0, bytes));
+}
+
 std::optional<std::vector<std::uint8_t>> thumbnailOf(const KXJOB& job)
 {
     constexpr unsigned side = 54;  // pixels

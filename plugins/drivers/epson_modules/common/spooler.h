@@ -25,6 +25,9 @@ public:
     // The result is 0 when every piece is in the file, else -1: also when the module has passed over a refusal.
     [[nodiscard]] int Close();
 
+    // Refuses all further pieces, so that a module doesn't write out the rest of a page that nobody wants.
+    void Abandon() { failed_ = true; }
+
 private:
     bool Write(std::string_view piece);
 

@@ -6,8 +6,6 @@
 namespace htm2 {
 namespace {
 
-unsigned gadgetOf(SETTING setting) { return findOption(model.options, setting).row.id; }
-
 std::string labelOf(const MODERUN& run, const PRINTMODE& mode)
 {
     std::string label = run.channels ? std::string(run.channels) + " - " : "";
@@ -32,7 +30,7 @@ SETTINGS decodeSettings(const USERGUI* options)
 {
     SETTINGS settings = decodeOptions(options, model.options);
     // A number above those that clients offer may still name a paper of the printer's.
-    settings.set(CUSTOM_PAPER, std::max(optionValue(options, gadgetOf(CUSTOM_PAPER), 1), 1));
+    settings.set(CUSTOM_PAPER, std::max(optionValue(options, optionId(model.options, CUSTOM_PAPER), 1), 1));
     // A paper type that has no modes for the chosen inks prints in plain colour.
     if (printmodesFor(settings[PAPER_TYPE], settings[INKS]).empty()) settings.set(INKS, INKS_COLOUR);
     return settings;
@@ -41,7 +39,7 @@ SETTINGS decodeSettings(const USERGUI* options)
 // Makes or moves the gadget of an option to the place behind that of another. The answer is null after logging.
 USERGUIGADGET* placeAfter(SETTING anchor, const DRIVEROPTION& option, OPTIONEDITOR& editor)
 {
-    if (editor.after(gadgetOf(anchor))) return &editor.place(option.row);
+    if (editor.after(optionId(model.options, anchor))) return &editor.place(option.row);
     KXLOG(LOG_LEVEL_ERROR, "Could not determine insertion position for item");
     return nullptr;
 }

@@ -48,7 +48,7 @@ SERVER_COLOURSPACE colourspaceOfMedia(int item_id)
 void dropImpossibleSpotLayer(int item_id, USERGUI& options)
 {
     const std::optional<PRINTER_CONFIG> config = extractPrinterConfigFromUsergui(&options, colourspaceOfMedia(item_id));
-    USERGUIGADGET* const inks = KXUserGuiFindGadget(findOption(model.options, INKS).row.id, &options);
+    USERGUIGADGET* const inks = KXUserGuiFindGadget(optionId(model.options, INKS), &options);
     if (config && inks && config->spot_layer == BAND_UNKNOWN) inks->value = INKS_COLOUR;
 }
 

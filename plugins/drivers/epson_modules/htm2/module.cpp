@@ -2,6 +2,8 @@
 #define KX_LOG_SOURCE "HTM2Drv"
 #include "plugins/drivers/epson_modules/htm2/module.h"
 
+#include "plugins/drivers/epson_modules/common/job.h"
+
 #include "kits/bundle.h"
 #include "kxlib/log/log.h"
 
@@ -130,7 +132,7 @@ int HTM2Drv::SetValue(EPHR_PARAM_ID id, const void* data, std::size_t count, std
 
 int HTM2Drv::SetStringParameter(EPHR_PARAM_ID id, std::string_view text, std::size_t limit)
 {
-    const std::string cut(text.substr(0, limit - 1));
+    const std::string cut = epson_modules::cutToBytes(text, limit - 1);
     return SetValue(id, cut.c_str(), cut.size() + 1, 1);
 }
 

@@ -129,25 +129,28 @@ int sendInkDensity(HTM2Drv& module, double factor)
     return module.SetIntegerArrayParameter(PARAM_INK_DENSITY, std::vector(std::size_t(inks), int(factor * neutral)));
 }
 
-// The status monitor saves what the printer reports of its loaded media; the module gets it as it is.
+// The status monitor saves what the printer reports of its loaded media; the module gets it as it is. The monitor may
+// replace the file at any moment, so only what is read tells its size.
 int sendMediaData(HTM2Drv& module, const KXJOB& job)
 {
-    constexpr std::uintmax_t most_bytes = 512;
+    constexpr std::size_t most_bytes = 512;
     const std::string address = model.media_directory ? epson_modules::printerAddressOf(job) : "";
     if (address.empty()) return 0;
     const std::string path = std::string(model.media_directory) + '/' + address;
+    if (std::error_code error; !std::filesystem::is_regular_file(path, error)) return 0;
 
-    const std::lock_guard lock(epson_modules::epsonhtm_mutex);
-    std::error_code error;
-    const std::uintmax_t size = std::filesystem::file_size(path, error);
-    if (error || size > most_bytes) return 0;
     const KXFILE file = KX_fopen(path, "rb");
-    std::vector<std::uint8_t> bytes(size);
-    if (!file) KXLOG(LOG_LEVEL_ERROR, "Cannot open %s", path.c_str());
-    else if (size > 0 && std::fread(bytes.data(), size, 1, file.get()) != 1)
+    if (!file) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot open %s", path.c_str());
+        return -1;
+    }
+    std::vector<std::uint8_t> bytes(most_bytes + 1);
+    bytes.resize(std::fread(bytes.data(), 1, bytes.size(), file.get()));
+    if (std::ferror(file.get())) {
         KXLOG(LOG_LEVEL_ERROR, "Failed to read data from %s", path.c_str());
-    else return module.SetUcharArrayParameter(PARAM_MEDIA_DATA, bytes);
-    return -1;
+        return -1;
+    }
+    return bytes.size() > most_bytes ? 0 : module.SetUcharArrayParameter(PARAM_MEDIA_DATA, bytes);
 }
 
 int embedPrintThumbnail(HTM2Drv& module, const KXJOB& job)

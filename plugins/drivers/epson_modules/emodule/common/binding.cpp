@@ -7,7 +7,6 @@ int CSallyDLL::LoadInterface()
     bind(slots_.BandOut, "BandOut");
     bind(slots_.BandOut2, "BandOut2");
     bind(slots_.GetCalibData, "GetCalibData");
-    bind(slots_.GetInkAmount, "GetInkAmount");
     const bool complete = bind(slots_.InitJob, "InitJob") && bind(slots_.InitPage, "InitPage") &&
                           bind(slots_.TerminatePage, "TerminatePage") && bind(slots_.DestroyJob, "DestroyJob") &&
                           bind(slots_.ResetJob, "ResetJob") && bind(slots_.TerminatePageEx, "TerminatePageEx") &&

@@ -26,7 +26,11 @@ public:
           width_(object.width), bits_(page.bits)
     {
     }
-    ~CSallyDrv() override { Free(); }
+    ~CSallyDrv() override
+    {
+        spooler_.Abandon();  // An E-module has no call that gives up a page, only one that finishes it.
+        Free();
+    }
 
     int StartDoc();
     int StartPage();

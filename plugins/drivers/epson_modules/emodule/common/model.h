@@ -88,15 +88,15 @@ enum : unsigned {
 enum : unsigned { EXTRA_OVERCOAT = 0x80, EXTRA_GLOSS_SMOOTHING = 0x100 };
 
 struct PRINTMODE {
-    unsigned x_dpi = 0, y_dpi = 0;  // as printed
-    unsigned bits = 0;              // a pixel of an ink
-    unsigned flags = 0;             // MODE_
-    unsigned resolution = 0;        // dpi of the rendered page
-    const char *quality = "", *detail = "";
-    unsigned extra = 0;
-    unsigned page_word = 0;  // 0: that of the model
-    unsigned identifier = 0;
-    unsigned allowed_extras = 0;  // EXTRA_
+    unsigned x_dpi = 0, y_dpi = 0;           // as printed
+    unsigned bits = 0;                       // a pixel of an ink
+    unsigned flags = 0;                      // MODE_
+    unsigned resolution = 0;                 // dpi of the rendered page
+    const char *quality = "", *detail = "";  // follow the resolution in the mode's name
+    unsigned extra = 0;                      // the job record's extra word; 0x10 is fine detail
+    unsigned page_word = 0;                  // for the page record; 0: that of the model
+    unsigned identifier = 0;                 // the module's number for the quality, where it wants one
+    unsigned allowed_extras = 0;             // EXTRA_ bits that the user may add
 };
 
 struct PAPER {
@@ -154,15 +154,16 @@ struct JOBTEXTS {
 struct PAGE;
 struct RECORDS;
 
-// The values in the module's records that differ from printer to printer.
+// The values in the module's records that differ from printer to printer. Where a number has no name, its meaning is
+// the module's secret.
 struct RECORDFORMAT {
     BYCOLOUR<std::uint16_t> job_version = {9, 9};
     unsigned output_code = 101;
-    BYCOLOUR<unsigned> colour_kind = {1, 1};
-    BYCOLOUR<unsigned> mode_flags = {};
-    unsigned borderless_flags = 0x410;
-    bool borderless_record = true;
-    unsigned (*bottom)(const PAGE&) = nullptr;
+    BYCOLOUR<unsigned> colour_kind = {1, 1};    // for the option record
+    BYCOLOUR<unsigned> mode_flags = {};         // added to those of the print mode
+    unsigned borderless_flags = 0x410;          // added to the job flags of a borderless page
+    bool borderless_record = true;              // such a page also has a record of its own
+    unsigned (*bottom)(const PAGE&) = nullptr;  // one of the rules in page.h
     std::uint16_t adjustment_version = 0;
     bool neutral_channels = false;  // the ink duty of each channel is given, as neutral
     JOBTEXTS texts;

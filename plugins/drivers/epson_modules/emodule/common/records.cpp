@@ -1,6 +1,10 @@
 #include "plugins/drivers/epson_modules/emodule/common/records.h"
 
-#include <cstring>
+#include "plugins/drivers/epson_modules/common/job.h"
+
+#include <cmath>
+
+using epson_modules::cutToBytes;
 
 namespace emodule {
 namespace {
@@ -81,13 +85,6 @@ void fillAdjustments(const RECORDFORMAT& format, const SETTINGS& settings, tagME
         adjust.mask |= ADJUST_FEED;
     }
     if (format.neutral_channels) std::ranges::fill(adjust.channelDuty, NEUTRAL_INK_DUTY);
-}
-
-// The beginning of a UTF-8 text, without half a character at its end.
-std::string cutToBytes(const std::string& text, std::size_t bytes)
-{
-    while (bytes > 0 && bytes < text.size() && (static_cast<unsigned char>(text[bytes]) & 0xc0) == 0x80) --bytes;
-    return text.substr(0, bytes);
 }
 
 EMODULETEXT textOf(std::string_view text) { return {text.data(), std::uint32_t(text.size())}; }

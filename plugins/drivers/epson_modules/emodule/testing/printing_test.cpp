@@ -208,6 +208,20 @@ TEST_F(EmodulePrinting, aFailingModuleFailsThePageAndIsWoundUp)
     }
 }
 
+TEST_F(EmodulePrinting, theRestOfACancelledPageIsNotWritten)
+{
+    const DRIVER driver(P9500);
+    printWith(driver, changedPagesetup(driver, {}), {}, 1000, 10000, [&](OutputDriverObject& object) {
+        const std::vector<std::uint8_t> line(object.bytes_per_line);
+        EXPECT_EQ(ENTRY(driver, OutputDriverInit)(object), 0);
+        for (int y = 0; y < 100; ++y) EXPECT_EQ(ENTRY(driver, OutputDriverWriteScanline)(object, line.data()), 0);
+        ENTRY(driver, OutputDriverCleanup)(std::exchange(object.private_data, nullptr));
+        EXPECT_LE(fs::file_size(object.file_names.front()), 100 * line.size());
+        return false;
+    });
+    EXPECT_EQ(callNames(), "InitJob InitPage BandOut TerminatePageEx DestroyJob");
+}
+
 TEST_F(EmodulePrinting, aFullDiskOrALineTooManyFails)
 {
     const DRIVER driver(P9500);

@@ -79,6 +79,17 @@ TEST_F(Htm2, eachPrinterSendsItsParametersInItsOrder)
     }
 }
 
+TEST_F(Htm2, aLongJobNameIsCutBetweenTwoCharacters)
+{
+    const DRIVER driver(f6400);
+    const PAGESETUP pagesetup = pagesetupOf(driver, {});
+    KXJOB job;
+    job.name = std::string(124, 'n') + "ä";
+    kit.set("htm2");
+    ASSERT_FALSE(printPage(driver, pagesetup, job, 3, 2).empty()) << takeLog();
+    EXPECT_THAT(parametersIn(kit), testing::StartsWith("500=" + std::string(124, 'n') + " 501="));
+}
+
 TEST_F(Htm2, theModuleGetsEverySampleInItsPlace)
 {
     constexpr int none = -1;
