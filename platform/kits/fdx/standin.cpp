@@ -2,6 +2,7 @@
 // keys
 //   "ports": [{"type": 1, "port": "usb0", "serial": 1234}]
 //   "failing_calibrations": 0   so many fail before one works
+//   "tries_again": true         false: the user gives up after a failed calibration
 //   "ready": true               false: the instrument never becomes ready
 //   "warning": 0                the result of successful GetMeasureData
 //   "unplug_at_stop": false     the instrument is lost while StopMeasurement runs
@@ -54,7 +55,8 @@ void calibrate(bool by_user)
             return send(READY);
         }
         send(CALIBRATION_FAILED, ERROR_OUT_OF_RANGE);
-        if (by_user) calibrate(true);
+        send(READY);
+        if (by_user && kit["tries_again"].toBool(true)) calibrate(true);
     });
 }
 

@@ -251,6 +251,7 @@ int BARBIERI::readChart(const READ& read, const CHARTREQUEST& chart)
 int BARBIERI::readSpots(const READ& read)
 {
     kit_->Set_s_bCancel(0);
+    if (read.cancel) return read.messages.cancelled();
     if (const char* const complaint = configure()) {
         park();
         return failedOrCancelled(read, complaint);

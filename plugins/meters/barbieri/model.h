@@ -26,7 +26,8 @@ struct MODEL {
 extern const MODEL& model;
 
 inline constexpr unsigned aperture_id = 1;
-double apertureSizeFromUSERGUI(const USERGUI* settings);
+// Hosts may ask for the chosen aperture too.
+KX_PLUGIN double apertureSizeFromUSERGUI(const USERGUI* settings);
 
 // The size of a chart, as it is printed and as the library is told.
 struct TARGETSIZE {

@@ -1,6 +1,7 @@
 #pragma once
 // The instruments that a maker's library finds, of which the user chooses one.
 
+#include "kxlib/plugins/entry.h"
 #include "kxlib/usergui/usergui.h"
 #include "plugins/meters/common/waits.h"
 
@@ -27,6 +28,20 @@ template <class DEVICE> class INSTRUMENTLIST {
 public:
     INSTRUMENTLIST(std::vector<DEVICE> (*search)(), std::string (*name)(const DEVICE&)) : search_(search), name_(name)
     {
+        devices_.reserve(most_instruments);
+    }
+
+    // This lends a host the list, which stays at its address. It answers 0, or -1 for a null argument.
+    int lend(const DEVICE** devices, int* count)
+    {
+        if (count) *count = 0;
+        if (!count || !devices) return -1;
+        return guarded(-1, [&] {
+            refresh();
+            *devices = devices_.data();
+            *count = int(devices_.size());
+            return 0;
+        });
     }
 
     USERGUIGADGET gadget()
@@ -53,7 +68,8 @@ private:
     {
         if (!devices_.empty() && Clock::now() - searched_ <= instrumentTime(120s)) return;
         searched_ = Clock::now();
-        devices_ = search_();
+        const std::vector<DEVICE> found = search_();
+        devices_.assign(found.begin(), found.end());
     }
 
     std::vector<DEVICE> (*const search_)();

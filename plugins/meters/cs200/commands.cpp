@@ -22,6 +22,8 @@ public:
 
     bool write(std::string_view bytes) override
     {
+        char left_over[longest_reply];
+        KX_SerialRead(port_.get(), left_over, sizeof left_over, 0);
         if (KX_SerialWrite(port_.get(), bytes.data(), int(bytes.size())) != std::ssize(bytes)) return false;
         KX_SerialFlush(port_.get());
         return true;
@@ -44,15 +46,6 @@ private:
     UniqueFd port_;
 };
 
-int MinoltaReturnCode(std::string_view reply)
-{
-    if (reply.size() < 4) return -1;
-    if (reply.starts_with("OK")) return 0;
-    int number = 0;
-    std::from_chars(reply.data() + 2, reply.data() + 4, number);
-    return number > 0 ? number : -1;
-}
-
 std::optional<double> numberIn(std::string_view word)
 {
     if (word.starts_with('+')) word.remove_prefix(1);
@@ -67,6 +60,15 @@ std::unique_ptr<MINOLTA_IO> MinoltaOpenSerialPort(const std::string& name, int b
 {
     UniqueFd port(KX_OpenSerialPort(name, baud));
     return port ? std::make_unique<SERIAL>(std::move(port)) : nullptr;
+}
+
+int MinoltaReturnCode(std::string_view reply)
+{
+    if (reply.size() < 4) return -1;
+    if (reply.starts_with("OK")) return 0;
+    int number = 0;
+    std::from_chars(reply.data() + 2, reply.data() + 4, number);
+    return number > 0 ? number : -1;
 }
 
 REPLY MinoltaCommand(MINOLTA_IO& io, std::string_view command)

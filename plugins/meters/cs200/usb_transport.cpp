@@ -4,6 +4,8 @@
 #include "plugins/meters/common/waits.h"
 #include "plugins/meters/cs200/commands.h"
 
+#include <utility>
+
 namespace cs200 {
 namespace {
 
@@ -11,8 +13,10 @@ using namespace meters;
 
 constexpr unsigned too_small_a_packet = 16;
 constexpr std::size_t transfer_size = 256;
-constexpr std::size_t most_waiting = 512;
+constexpr std::size_t most_received = 512;
 constexpr auto end_of_reply = 100ms;
+
+bool hasLineEnd(std::string_view text) { return text.find_first_of("\r\n") != text.npos; }
 
 class USBTRANSPORT final : public MINOLTA_IO {
 public:
@@ -22,10 +26,11 @@ public:
 
 private:
     void choosePipes();
+    std::string receive(std::chrono::milliseconds limit);
 
     USBDEVICE device_;
     std::optional<USBPIPE> in_, out_;  // Without an OUT pipe commands travel as control requests.
-    std::string waiting_;
+    bool reply_overdue_ = false;
 };
 
 // This takes the first alternate setting that has better pipes in both directions than those before, or else the last.
@@ -61,24 +66,31 @@ bool USBTRANSPORT::open(std::uint16_t vendor, std::uint16_t product)
 
 bool USBTRANSPORT::write(std::string_view bytes)
 {
+    if (std::exchange(reply_overdue_, false)) receive(end_of_reply);
     const int result = out_ ? device_.write(*out_, bytes) : device_.control(0, 0, bytes);
     if (result < 0) KXLOG(LOG_LEVEL_ERROR, "WritePipe returned %08x", unsigned(result));
     return result >= 0;
 }
 
-// A transfer asks for whole packets, since a packet that doesn't fit is lost. A reply ends when no more comes.
+// This gathers until a line has ended and no more comes. A packet that doesn't fit into a transfer would be lost.
+std::string USBTRANSPORT::receive(std::chrono::milliseconds limit)
+{
+    const std::size_t whole_packets = std::max<std::size_t>(transfer_size / in_->packet_size, 1) * in_->packet_size;
+    const Clock::time_point end = Clock::now() + limit;
+    std::string received;
+    while (received.size() < most_received && Clock::now() < end) {
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now());
+        if (device_.read(*in_, whole_packets, hasLineEnd(received) ? end_of_reply : left, received) < 0) break;
+    }
+    return received;
+}
+
 std::optional<std::string> USBTRANSPORT::read(std::size_t size, std::chrono::milliseconds limit)
 {
-    const std::size_t packets = std::max<std::size_t>(transfer_size / in_->packet_size, 1);
-    const Clock::time_point end = Clock::now() + limit;
-    while (waiting_.size() < most_waiting && Clock::now() < end) {
-        const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now());
-        if (device_.read(*in_, packets * in_->packet_size, waiting_.empty() ? left : end_of_reply, waiting_) < 0) break;
-    }
-    if (waiting_.empty()) return std::nullopt;
-    std::string reply = waiting_.substr(0, size);
-    waiting_.erase(0, size);
-    return reply;
+    const std::string reply = receive(limit);
+    reply_overdue_ = !hasLineEnd(reply);
+    if (reply_overdue_ && reply.size() < size) return std::nullopt;
+    return reply.substr(0, size);
 }
 
 }  // namespace

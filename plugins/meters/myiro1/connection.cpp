@@ -1,8 +1,9 @@
 #include "plugins/meters/myiro1/connection.h"
 
 #include "plugins/meters/myiro1/errors.h"
+#include "plugins/meters/myiro1/instruments.h"
 
-#include <algorithm>
+#include <utility>
 
 namespace myiro1 {
 namespace {
@@ -44,24 +45,6 @@ void Myiro1EventHandler(int event, int, int error)
     });
 }
 
-std::vector<FDXPORT> getMYIRO1Instruments()
-{
-    const FdxKit* const kit = fdx();
-    int count = 0;
-    if (!kit || kit->GetDevicePortList(nullptr, &count, 0) < 0 || count <= 0) return {};
-    std::vector<FDXPORT> ports(std::min(count, most_instruments));
-    if (kit->GetDevicePortList(ports.data(), &count, int(ports.size())) < 0) return {};
-    ports.resize(std::clamp(count, 0, int(ports.size())));
-    return ports;
-}
-
-std::string getMYIRO1InstrumentName(const FDXPORT& port)
-{
-    char serial[16];
-    std::snprintf(serial, sizeof serial, "%08d", port.serial);
-    return instrumentName(port.type, serial, fieldText(port.port));
-}
-
 }  // namespace
 
 std::string EVENTS::trouble() const
@@ -76,8 +59,6 @@ void EVENTS::forgetTrouble()
     calibration_failed = aborted = false;
 }
 
-CONNECTION::CONNECTION() : instruments(getMYIRO1Instruments, getMYIRO1InstrumentName) {}
-
 bool CONNECTION::connect(const std::string& choice, const MESSAGES& messages)
 {
     bool lost = false;
@@ -89,7 +70,7 @@ bool CONNECTION::connect(const std::string& choice, const MESSAGES& messages)
         events.reset();
     }
 
-    const std::optional<FDXPORT> port = instruments.choose(choice);
+    const std::optional<FDXPORT> port = attached.choose(choice);
     if (!port) {
         messages.error("There is no Konica Minolta MYIRO-1 connected");
         return false;
@@ -99,7 +80,7 @@ bool CONNECTION::connect(const std::string& choice, const MESSAGES& messages)
         messages.error("Could not connect to Konica Minolta MYIRO-1, %s", Myiro1ErrorCodeToString(result).c_str());
         return false;
     }
-    name_ = choice.empty() || choice == any_instrument ? any_instrument : getMYIRO1InstrumentName(*port);
+    name_ = choice.empty() || choice == any_instrument ? any_instrument : nameOf(*port);
     const FDXSOUND silence{};
     fdx()->SetSoundSetting(&silence);
     return true;
@@ -110,6 +91,7 @@ void CONNECTION::disconnect()
     if (!name_.empty()) fdx()->Disconnect();
     name_.clear();
     calibrated = {};
+    white_tile_failed = false;
 }
 
 // It is never destroyed: the library's thread may report until the process ends.

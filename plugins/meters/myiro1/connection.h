@@ -1,9 +1,8 @@
 #pragma once
 // The connection to a MYIRO-1. It outlasts the handles, because the instrument's calibration ends with it.
 
-#include "kits/fdx/fdx.h"
-#include "plugins/meters/common/instrument_list.h"
 #include "plugins/meters/common/messages.h"
+#include "plugins/meters/common/waits.h"
 
 #include <array>
 
@@ -25,15 +24,14 @@ enum CALIBRATION : int { WHITE_TILE = 0, AMBIENT_LIGHT = 1, DISPLAY_LIGHT = 2 };
 // Apart from the events it is used by one thread at a time.
 class CONNECTION {
 public:
-    CONNECTION();
-
     // This keeps a connection that serves the choice. After it has succeeded, the maker's library is loaded.
     bool connect(const std::string& choice, const meters::MESSAGES& messages);
     void disconnect();
 
-    meters::INSTRUMENTLIST<FDXPORT> instruments;
     meters::REPORTED<EVENTS> events;
     std::array<bool, 3> calibrated{};  // for each CALIBRATION
+    // An instrument that says it is ready counts as calibrated, unless a calibration on the white tile has failed.
+    bool white_tile_failed = false;
 
 private:
     std::string name_;  // empty while nothing is connected

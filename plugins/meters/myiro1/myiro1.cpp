@@ -6,6 +6,7 @@
 #include "plugins/meters/myiro1/chart.h"
 #include "plugins/meters/myiro1/connection.h"
 #include "plugins/meters/myiro1/errors.h"
+#include "plugins/meters/myiro1/instruments.h"
 
 namespace myiro1 {
 namespace {
@@ -38,6 +39,15 @@ void reportUnretrieved(const MESSAGES& messages, const DATAKIND& kind, int resul
 {
     messages.error("Could not retrieve %s data from Konica Minolta MYIRO-1, %s", kind.name,
                    Myiro1ErrorCodeToString(result).c_str());
+}
+
+// This judges the result of a call that starts a measurement, and says why it failed.
+bool started(int result, const MESSAGES& messages)
+{
+    if (result >= 0) return true;
+    messages.error("Could not start measurement on Konica Minolta MYIRO-1, %s",
+                   Myiro1ErrorCodeToString(result).c_str());
+    return false;
 }
 
 SPECTROMEASUREMENT measurementOf(const VALUES& labs, const VALUES& spectra, unsigned patch)
@@ -82,6 +92,7 @@ private:
     int forEachSpot(const READ& read, const std::function<bool()>& report);
     bool waitDuringDisplayReading(bool EVENTS::*event, const MESSAGES& messages);
     CALIBRATION displayCalibration() const { return ambient_ ? AMBIENT_LIGHT : DISPLAY_LIGHT; }
+    MEASURING displayMeasuring() const { return ambient_ ? AMBIENT : DISPLAY; }
 
     SOLEUSE sole_use_;
     const FdxKit* kit_ = nullptr;  // is set once the instrument is connected
@@ -148,12 +159,14 @@ int Myiro1Info::calibrateInstrument(const READ& read)
         messages.inform("Place the Konica Minolta MYIRO-1 on the white tile and measure the calibration target");
     };
 
+    // A calibration that a cancelled read left behind may have failed since.
+    bool& failed = connection().white_tile_failed;
+    if (events_.now().calibration_failed) failed = true;
     forgetEvents();
     if (const int result = kit_->SetCalibration(WHITE_TILE); result < 0)
         return messages.error("Konica Minolta MYIRO-1 calibration failed, %s", Myiro1ErrorCodeToString(result).c_str());
     prompt();
 
-    bool failed = false;  // From then on, being ready is no proof of a calibration.
     const auto happened = [&](const EVENTS& events) {
         return events.calibration_begun || events.troubled() || events.calibration_done || (events.ready && !failed);
     };
@@ -212,7 +225,7 @@ int Myiro1Info::readChart(const READ& read, const CHARTREQUEST& chart)
     const std::optional<ROWS> rows = rowsToRead(chart, longest_row, read.messages);
     if (!rows || calibrateInstrument(read) < 0) return -1;
     if (read.cancel) return read.messages.cancelled();
-    setMeasuring(STRIPS);
+    if (!started(setMeasuring(STRIPS), read.messages)) return -1;
     read.messages.from(nullptr).inform(ready_prompt);
     return readStrips(read, *rows, chart.skip, [&](unsigned row) { return scanStrip(read, row, rows->length(row)); });
 }
@@ -221,7 +234,7 @@ int Myiro1Info::forEachSpot(const READ& read, const std::function<bool()>& repor
 {
     if (calibrateInstrument(read) < 0) return -1;
     if (read.cancel) return read.messages.cancelled();
-    setMeasuring(SPOTS);
+    if (!started(setMeasuring(SPOTS), read.messages)) return -1;
     forgetEvents();
     read.messages.from(nullptr).inform(ready_prompt);
 
@@ -259,7 +272,7 @@ int Myiro1Info::readDensities(const DENSITYREAD& densities)
 void Myiro1Info::useForDisplay(int display_kind)
 {
     ambient_ = display_kind == DISPLAYKIND_AMBIENT;
-    setMeasuring(ambient_ ? AMBIENT : DISPLAY);
+    setMeasuring(displayMeasuring());
 }
 
 bool Myiro1Info::needsCalibration(std::string& prompt)
@@ -287,7 +300,7 @@ int Myiro1Info::calibrate(const ABORTFLAG& cancel, const MESSAGES& messages)
     if (!events) return messages.cancelled();
     if (events->troubled()) return messages.error("%s", events->trouble().c_str());
     connection().calibrated[type] = true;
-    setMeasuring(ambient_ ? AMBIENT : DISPLAY);
+    setMeasuring(displayMeasuring());
     return 0;
 }
 
@@ -304,14 +317,9 @@ bool Myiro1Info::waitDuringDisplayReading(bool EVENTS::*event, const MESSAGES& m
 std::optional<XYZ> Myiro1Info::readXYZ(const MESSAGES& messages)
 {
     if (!waitDuringDisplayReading(&EVENTS::ready, messages)) return std::nullopt;
-    int result = setMeasuring(ambient_ ? AMBIENT : DISPLAY);
+    if (!started(setMeasuring(displayMeasuring()), messages)) return std::nullopt;
     forgetEvents();  // The colour before this one must not pass for measured.
-    if (result >= 0) result = kit_->StartMeasurement();
-    if (result < 0) {
-        messages.error("Could not start measurement on Konica Minolta MYIRO-1, %s",
-                       Myiro1ErrorCodeToString(result).c_str());
-        return std::nullopt;
-    }
+    if (!started(kit_->StartMeasurement(), messages)) return std::nullopt;
     if (!waitDuringDisplayReading(&EVENTS::measured, messages)) return std::nullopt;
 
     const std::optional<VALUES> spectrum = fetch(ambient_ ? ambient_data : display_data, 1, messages);
@@ -332,10 +340,7 @@ std::unique_ptr<DISPLAYMETER> openForDisplay(const USERGUI* settings, int displa
     return instrument;
 }
 
-USERGUI defaultSettings()
-{
-    return makeSettings(4, {conditionGadget(m0_to_m3, SPECTRO_M2), connection().instruments.gadget()});
-}
+USERGUI defaultSettings() { return makeSettings(4, {conditionGadget(m0_to_m3, SPECTRO_M2), attached.gadget()}); }
 
 }  // namespace
 }  // namespace myiro1

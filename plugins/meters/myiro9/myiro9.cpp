@@ -1,10 +1,9 @@
 // The Konica Minolta MYIRO-9 takes in a whole chart, photographs it, finds the patches and measures them.
 
-#include "kits/fd9/fd9.h"
-#include "plugins/meters/common/instrument_list.h"
 #include "plugins/meters/common/settings.h"
 #include "plugins/meters/myiro9/chart.h"
 #include "plugins/meters/myiro9/errors.h"
+#include "plugins/meters/myiro9/instruments.h"
 
 namespace myiro9 {
 namespace {
@@ -25,12 +24,11 @@ enum STATUS : int {
     STOPPED = 10,
     PROGRESS = 11
 };
-enum : int { FAILED_BY_EVENT = -1, CALIBRATION_DUE = 1901, OTHER_ERROR = 1999 };
+enum : int { FAILED_BY_EVENT = -1, OTHER_ERROR = 1999 };
 enum OPTION : int { OPTION_CONDITION = 0, OPTION_ILLUMINANT = 1, OPTION_OBSERVER = 2, OPTION_DATA = 3 };
 enum : int { DATA_LAB = 0, DATA_SPECTRUM = 11 };
 constexpr int condition_codes[] = {0, 2, 15};  // M0, M1, M2
 
-bool succeeded(int result) { return result == 0 || result == CALIBRATION_DUE; }
 bool isFault(int status)
 {
     return (status >= 101 && status <= 103) || (status >= 201 && status <= 206) || status == 301;
@@ -39,6 +37,7 @@ bool isFault(int status)
 // What the library's thread has reported.
 struct EVENTS {
     bool chart_ready = false, captured = false, recognised = false, measured = false, failed = false;
+    bool stopped = false;  // on the instrument; no step ends after that
     int patches_measured = 0;
     int status = DISCONNECTED;
 };
@@ -71,30 +70,16 @@ void Myiro9EventHandler(int status, int, int, int patches_measured)
         case RECOGNISING:
         case RECOGNISED: events.recognised = status == RECOGNISED; break;
         case MEASURING:
-        case MEASURED:
-        case STOPPED: events.measured = status == MEASURED; break;
+        case MEASURED: events.measured = status == MEASURED; break;
+        case STOPPED:
+            events.measured = false;
+            events.stopped = true;
+            break;
         case PROGRESS: events.patches_measured = patches_measured; break;
         default: events.failed = true;
         }
     });
 }
-
-std::vector<FD9DEVICE> getMYIRO9Instruments()
-{
-    const Fd9Kit* const kit = fd9();
-    std::vector<FD9DEVICE> devices(most_instruments);
-    int count = 0, capacity = most_instruments;
-    if (!kit || !succeeded(kit->GetDeviceList(devices.data(), &count, &capacity))) return {};
-    devices.resize(std::clamp(count, 0, most_instruments));
-    return devices;
-}
-
-std::string getMYIRO9InstrumentName(const FD9DEVICE& device)
-{
-    return instrumentName(device.type, fieldText(device.serial), fieldText(device.name));
-}
-
-INSTRUMENTLIST<FD9DEVICE> instruments(getMYIRO9Instruments, getMYIRO9InstrumentName);
 
 // The steps of reading one chart. A step answers false when the read has ended with a message.
 class CHARTREAD {
@@ -103,9 +88,7 @@ public:
 
     int run(SPECTRO_ILLUMINATION_CONDITION condition, unsigned skip)
     {
-        prompt("Insert chart into");
-        if (!waitFor(&EVENTS::chart_ready, nullptr) || !capture() || !recognise() || !measure() ||
-            !report(condition, skip))
+        if (!waitForChart() || !capture() || !recognise() || !measure() || !report(condition, skip))
             return cancelled_ ? 0 : -1;
         exitMeasurement();
         return 0;
@@ -116,6 +99,7 @@ private:
     bool goesOn();
     bool check(int result, const char* complaint) const;
     bool waitFor(bool EVENTS::*done, const char* complaint);
+    bool waitForChart();
     bool capture();
     bool recognise();
     bool measure();
@@ -149,19 +133,27 @@ bool CHARTREAD::check(int result, const char* complaint) const
 
 bool CHARTREAD::waitFor(bool EVENTS::*done, const char* complaint)
 {
+    const bool has_chart = done != &EVENTS::chart_ready;  // Until then there is nothing to be stopped.
+    const auto broken = [&](const EVENTS& now) { return now.failed || (has_chart && now.stopped); };
     const std::optional<EVENTS> events =
-        reported().waitFor([&](const EVENTS& now) { return now.*done || now.failed; }, &read_.cancel);
+        reported().waitFor([&](const EVENTS& now) { return now.*done || broken(now); }, &read_.cancel);
     if (!goesOn() || !events) return false;
-    if (!events->failed) return true;
+    if (!broken(*events)) return true;
     reported().set(&EVENTS::failed, false);
     return check(FAILED_BY_EVENT, complaint);
+}
+
+bool CHARTREAD::waitForChart()
+{
+    prompt("Insert chart into");
+    return waitFor(&EVENTS::chart_ready, nullptr);
 }
 
 bool CHARTREAD::capture()
 {
     constexpr char starting[] = "error while starting chart capture on the";
     constexpr char fetching[] = "error while fetching capture from";
-    reported().set(&EVENTS::captured, false);
+    reported().change([](EVENTS& events) { events.captured = events.stopped = false; });
     prompt("Capturing chart on");
     if (!check(kit_.StartCapture(), starting) || !waitFor(&EVENTS::captured, starting)) return false;
 
@@ -289,7 +281,7 @@ bool MYIRO9::open(const USERGUI* settings, const MESSAGES& messages)
     kit_ = fd9();
     if (kit_) kit_->RegisterDeviceEventHandler(Myiro9EventHandler);
 
-    const std::optional<FD9DEVICE> device = instruments.choose(gadgetText(settings, instrument_gadget_id));
+    const std::optional<FD9DEVICE> device = attached.choose(gadgetText(settings, instrument_gadget_id));
     if (!kit_ || !device) {
         messages.error("There is no Konica Minolta MYIRO-9 connected");
         return false;
@@ -300,7 +292,7 @@ bool MYIRO9::open(const USERGUI* settings, const MESSAGES& messages)
     return succeeded(result);
 }
 
-USERGUI defaultSettings() { return makeSettings(4, {conditionGadget(m0_to_m2, SPECTRO_M2), instruments.gadget()}); }
+USERGUI defaultSettings() { return makeSettings(4, {conditionGadget(m0_to_m2, SPECTRO_M2), attached.gadget()}); }
 
 }  // namespace
 }  // namespace myiro9

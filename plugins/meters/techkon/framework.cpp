@@ -53,7 +53,7 @@ public:
 
     bool isConnected() override { return kit_.IsConnected(); }
 
-    bool set(SETTING setting, int code) override
+    bool set(SETTING setting, int code, const ABORTFLAG*) override
     {
         switch (setting) {
         case SETTING::MODE: return kit_.SetMeasurementMode(code);

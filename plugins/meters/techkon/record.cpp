@@ -25,10 +25,8 @@ RECORD densReadMeasurement(std::string_view bytes)
                   .tm_mon = bcd(27) - 1,
                   .tm_year = 100 + bcd(28)};
     record.time = std::mktime(&local);
-    for (std::size_t band = 0; band < record.remission.size(); ++band) {
+    for (std::size_t band = 0; band < record.remission.size(); ++band)
         record.remission[band] = wordAt(bytes, 30 + 2 * band) / 10000.0;
-        record.spectral_density[band] = thousandths(92 + 2 * band);
-    }
     record.lab = {wordAt(bytes, 154) / 100.0, std::int16_t(wordAt(bytes, 156)) / 100.0,
                   std::int16_t(wordAt(bytes, 158)) / 100.0};
     for (std::size_t ink = 0; ink < record.cmyk.size(); ++ink) record.cmyk[ink] = thousandths(172 + 2 * ink);

@@ -11,7 +11,6 @@ namespace spectrodens {
 struct RECORD {
     std::time_t time = 0;
     std::array<double, 31> remission{};  // 400 to 700 nm
-    std::array<double, 31> spectral_density{};
     std::array<double, 3> lab{};
     std::array<double, 4> cmyk{};  // densities, to three decimals
 };

@@ -30,11 +30,13 @@ double toThreeDecimals(double value)
     return value;
 }
 
+int failedOrCancelled(const READ& read) { return read.cancel ? read.messages.cancelled() : -1; }
+
 class TechkonInfo final : public CHARTREADER {
 public:
     ~TechkonInfo() override
     {
-        if (transport_) transport_->set(SETTING::MODE, MODE_SPOTS);
+        if (transport_) transport_->set(SETTING::MODE, MODE_SPOTS, nullptr);
     }
 
     bool open(const USERGUI* settings, const MESSAGES& messages);
@@ -55,9 +57,11 @@ private:
     enum class WAIT { MEASURED, CANCELLED, LOST };
 
     void noteEvent(int event);
-    bool configure(SETTING setting, int code, const char* what, const MESSAGES& messages);
-    bool configureCondition(const MESSAGES& messages);
-    bool prepare(int mode, const MESSAGES& messages);
+    // These three fail with a message, or silently after a cancel.
+    bool configure(SETTING setting, int code, const char* what, const MESSAGES& messages,
+                   const ABORTFLAG* cancel = nullptr);
+    bool configureCondition(const MESSAGES& messages, const ABORTFLAG* cancel = nullptr);
+    bool prepare(int mode, const READ& read);
     WAIT waitFor(bool EVENTS::*measured, const READ& read);
     STRIP scanStrip(const READ& read, unsigned row, unsigned length);
     int forEachSpot(const READ& read, int mode, const std::function<void()>& report);
@@ -96,26 +100,31 @@ void TechkonInfo::noteEvent(int event)
     if (event == EVENT_STRIP) events_.set(&EVENTS::strip, true);
 }
 
-bool TechkonInfo::configure(SETTING setting, int code, const char* what, const MESSAGES& messages)
+bool TechkonInfo::configure(SETTING setting, int code, const char* what, const MESSAGES& messages,
+                            const ABORTFLAG* cancel)
 {
     events_.set(&EVENTS::error, false);
-    if (transport_->set(setting, code) && !events_.now().error) return true;
+    if (transport_->set(setting, code, cancel) && !events_.now().error) return true;
+    if (cancel && *cancel) return false;
     messages.error("Error %s while configuring %s", transport_->lastError().c_str(), what);
     return false;
 }
 
 // The host labels measurements with the condition of the settings, so the instrument has to follow them.
-bool TechkonInfo::configureCondition(const MESSAGES& messages)
+bool TechkonInfo::configureCondition(const MESSAGES& messages, const ABORTFLAG* cancel)
 {
     if (instruments_condition_ == condition_) return true;
-    if (!configure(SETTING::CONDITION, conditionNumber(condition_), "measurement condition", messages)) return false;
+    instruments_condition_ = SPECTRO_NONE;
+    if (!configure(SETTING::CONDITION, conditionNumber(condition_), "measurement condition", messages, cancel))
+        return false;
     instruments_condition_ = condition_;
     return true;
 }
 
-bool TechkonInfo::prepare(int mode, const MESSAGES& messages)
+bool TechkonInfo::prepare(int mode, const READ& read)
 {
-    return configureCondition(messages) && configure(SETTING::MODE, mode, "measurement mode", messages);
+    return !read.cancel && configureCondition(read.messages, &read.cancel) &&
+           configure(SETTING::MODE, mode, "measurement mode", read.messages, &read.cancel);
 }
 
 TechkonInfo::WAIT TechkonInfo::waitFor(bool EVENTS::*measured, const READ& read)
@@ -153,7 +162,8 @@ STRIP TechkonInfo::scanStrip(const READ& read, unsigned row, unsigned length)
 int TechkonInfo::readChart(const READ& read, const CHARTREQUEST& chart)
 {
     const std::optional<ROWS> rows = rowsToRead(chart, longest_row, read.messages);
-    if (!rows || !prepare(MODE_STRIPS, read.messages)) return -1;
+    if (!rows) return -1;
+    if (!prepare(MODE_STRIPS, read)) return failedOrCancelled(read);
     events_.set(&EVENTS::strip, false);
     read.messages.from(nullptr).inform("Techkon SpectroDens ready");
     return readStrips(read, *rows, chart.skip, [&](unsigned row) { return scanStrip(read, row, rows->length(row)); });
@@ -161,8 +171,7 @@ int TechkonInfo::readChart(const READ& read, const CHARTREQUEST& chart)
 
 int TechkonInfo::forEachSpot(const READ& read, int mode, const std::function<void()>& report)
 {
-    if (!prepare(mode, read.messages)) return -1;
-    if (read.cancel) return read.messages.cancelled();
+    if (!prepare(mode, read)) return failedOrCancelled(read);
     events_.set(&EVENTS::spot, false);
     read.messages.from(nullptr).inform("Techkon Spectrodens ready");
     for (;;) {
@@ -184,8 +193,8 @@ int TechkonInfo::readDensities(const DENSITYREAD& densities)
 {
     if (unsigned(densities.standard) < std::size(density_filters) &&
         !configure(SETTING::DENSITY_FILTER, density_filters[densities.standard], "density standard",
-                   densities.read.messages.from("setInstrumentDensityStandard")))
-        return -1;
+                   densities.read.messages.from("setInstrumentDensityStandard"), &densities.read.cancel))
+        return failedOrCancelled(densities.read);
     return forEachSpot(densities.read, MODE_DENSITIES, [&] {
         std::optional<std::array<double, 4>> cmyk = transport_->densities();
         if (!cmyk) return;

@@ -29,7 +29,8 @@ class TechkonTransport {
 public:
     virtual ~TechkonTransport() = default;
     virtual bool isConnected() = 0;
-    virtual bool set(SETTING setting, int code) = 0;
+    // A cancel, which may be null, ends the wait for the instrument's answer as a failure.
+    virtual bool set(SETTING setting, int code, const ABORTFLAG* cancel) = 0;
     virtual std::string lastError() = 0;
 
     // These two describe the last spot.

@@ -38,12 +38,15 @@ constexpr unsigned startup_reads[] = {IDENTITY, SPECTRAL, 0x3000, 0x9000, GENERA
 constexpr unsigned announced[] = {SPECTRAL, VERSION, 0x3000, 0x3001,    0x3002, 0x3003,
                                   0x3006,   0x3007,  0x3008, CONDITION, 0x9000};
 constexpr int first_generation_with_conditions = 3;
+constexpr std::size_t control_header = 8;
 constexpr std::size_t longest_reply = 64;
 constexpr std::size_t longest_transfer = 65536;
 constexpr std::size_t transfer_header = 10;
 constexpr auto time_limit = 5s;
 constexpr auto end_of_transfer = 100ms;
 constexpr char no_answer[] = "The device does not answer.";
+
+bool isSet(const ABORTFLAG* flag) { return flag && *flag; }
 
 class TechkonWifiDevice final : public TechkonTransport {
 public:
@@ -52,7 +55,7 @@ public:
     bool start(const std::string& address);
 
     bool isConnected() override { return connected_; }
-    bool set(SETTING setting, int code) override;
+    bool set(SETTING setting, int code, const ABORTFLAG* cancel) override;
     std::string lastError() override;
     SPECTROMEASUREMENT spot() override { return measurementOf(lastSpot()); }
     std::optional<std::array<double, 4>> densities() override { return lastSpot().cmyk; }
@@ -60,10 +63,13 @@ public:
     SPECTROMEASUREMENT scanSample(int index) override { return measurementOf(counted_strip_.at(index)); }
 
 private:
-    std::optional<std::string> usb_control_msg(DIRECTION direction, unsigned request, std::string_view data = {});
-    std::optional<std::string> exchange(const std::string& message, DIRECTION direction);
+    std::optional<std::string> usb_control_msg(DIRECTION direction, unsigned request, std::string_view data,
+                                               const ABORTFLAG* cancel);
+    std::optional<std::string> exchangeLocked(const std::string& message, DIRECTION direction, const ABORTFLAG* cancel);
+    int receiveLocked(std::string& bytes, const ABORTFLAG* cancel);
     std::optional<std::string> readSetting(unsigned request);
     std::optional<std::string> densReadFromBulkInPipe();
+    void dropLateData();
     const char* techkonCommsThread();
     void takeMeasurement(unsigned request, std::string_view transfer);
     void noteError(const char* description);
@@ -72,7 +78,8 @@ private:
 
     const EVENTHANDLER handler_;
     UniqueFd control_, events_, bulk_;
-    std::mutex control_mutex_;  // covers a request and its reply
+    std::mutex control_mutex_;        // covers a request and its reply
+    std::size_t unread_replies_ = 0;  // bytes that cancelled writes did not wait for
     std::atomic<bool> connected_ = false;
     std::atomic<bool> spectral_ = false;
     ABORTFLAG stop_ = 0;
@@ -125,50 +132,57 @@ bool TechkonWifiDevice::start(const std::string& address)
 // This answers the data of the reply. After a failed exchange a late reply would pass for the next one, so the
 // connection counts as lost.
 std::optional<std::string> TechkonWifiDevice::usb_control_msg(DIRECTION direction, unsigned request,
-                                                              std::string_view data)
+                                                              std::string_view data, const ABORTFLAG* cancel)
 {
     std::string message{char(direction), 0x40, char(request), char(request >> 8), 0, 0, char(data.size()), 0};
     message += data;
     const std::lock_guard lock(control_mutex_);
     if (!connected_) return std::nullopt;
-    std::optional<std::string> reply = exchange(message, direction);
-    if (!reply) {
+    std::optional<std::string> reply = exchangeLocked(message, direction, cancel);
+    if (!reply && !isSet(cancel)) {
         connected_ = false;
         noteError(no_answer);
     }
     return reply;
 }
 
-std::optional<std::string> TechkonWifiDevice::exchange(const std::string& message, DIRECTION direction)
+// This answers how many of the bytes came.
+int TechkonWifiDevice::receiveLocked(std::string& bytes, const ABORTFLAG* cancel)
 {
     const auto limit = meters::instrumentTime(time_limit);
-    const auto receive = [&](std::string& bytes) {
-        int received = 0;
-        while (received < std::ssize(bytes)) {
-            const int more = KX_recv(control_.get(), bytes.data() + received, bytes.size() - received, limit, &stop_);
-            if (more == 0) errno = ETIMEDOUT;
-            if (more <= 0) break;
-            received += more;
-        }
-        return received;
-    };
+    int received = 0;
+    while (received < std::ssize(bytes)) {
+        const int more = KX_recv(control_.get(), bytes.data() + received, bytes.size() - received, limit, cancel);
+        if (more == 0) errno = ETIMEDOUT;
+        if (more <= 0) break;
+        received += more;
+    }
+    return received;
+}
 
-    if (KX_send(control_.get(), message.data(), message.size(), limit, &stop_) < 0) {
+std::optional<std::string> TechkonWifiDevice::exchangeLocked(const std::string& message, DIRECTION direction,
+                                                             const ABORTFLAG* cancel)
+{
+    if (KX_send(control_.get(), message.data(), message.size(), meters::instrumentTime(time_limit)) < 0) {
         KXLOG(LOG_LEVEL_ERROR, "Error %d while sending control message", errno);
         return std::nullopt;
     }
-    std::string header(8, 0);
-    if (const int received = receive(header); received < std::ssize(header)) {
-        KXLOG(LOG_LEVEL_ERROR, "Error while reading setup packet, read only %d bytes, errno = %d", received, errno);
+    std::string headers(unread_replies_ + control_header, 0);
+    const int header_bytes = receiveLocked(headers, cancel);
+    unread_replies_ = headers.size() - header_bytes;
+    if (unread_replies_ > 0) {
+        if (!isSet(cancel))
+            KXLOG(LOG_LEVEL_ERROR, "Error while reading setup packet, read only %d bytes, errno = %d", header_bytes,
+                  errno);
         return std::nullopt;
     }
-    const unsigned length = direction == DIRECTION::READ ? wordAt(header, 6) : 0;
+    const unsigned length = direction == DIRECTION::READ ? wordAt(headers, headers.size() - 2) : 0;
     if (length > longest_reply) {
         KXLOG(LOG_LEVEL_ERROR, "Passed buffer is not large enough to hold response of %d bytes", int(length));
         return std::nullopt;
     }
     std::string data(length, 0);
-    if (const int received = receive(data); received < std::ssize(data)) {
+    if (const int received = receiveLocked(data, cancel); received < std::ssize(data)) {
         KXLOG(LOG_LEVEL_ERROR, "Error %d while processing control data, read only %d bytes", errno, received);
         return std::nullopt;
     }
@@ -177,14 +191,21 @@ std::optional<std::string> TechkonWifiDevice::exchange(const std::string& messag
 
 std::optional<std::string> TechkonWifiDevice::readSetting(unsigned request)
 {
-    std::optional<std::string> reply = usb_control_msg(DIRECTION::READ, request);
+    std::optional<std::string> reply = usb_control_msg(DIRECTION::READ, request, {}, &stop_);
     if (request == SPECTRAL && reply && !reply->empty()) spectral_ = reply->front() != 0;
     return reply;
 }
 
-bool TechkonWifiDevice::set(SETTING setting, int code)
+bool TechkonWifiDevice::set(SETTING setting, int code, const ABORTFLAG* cancel)
 {
-    return usb_control_msg(DIRECTION::WRITE, unsigned(setting), std::string(1, char(code))).has_value();
+    return usb_control_msg(DIRECTION::WRITE, unsigned(setting), std::string(1, char(code)), cancel).has_value();
+}
+
+// The rest of a transfer that stalled would shift the records of the next one.
+void TechkonWifiDevice::dropLateData()
+{
+    char late[4096];
+    while (!stop_ && KX_recv(bulk_.get(), late, sizeof late, 0ms) > 0) {}
 }
 
 // A transfer doesn't say how long it is: it ends when no more comes.
@@ -214,7 +235,9 @@ const char* TechkonWifiDevice::techkonCommsThread()
 
         const unsigned code = wordAt({message, 2}, 0);
         if (code == SEND_SPOT || code == SEND_STRIP || code == SEND_OTHER) {
-            if (!usb_control_msg(DIRECTION::WRITE, code)) return "Unable to request measurement data from device.";
+            dropLateData();
+            if (!usb_control_msg(DIRECTION::WRITE, code, {}, &stop_))
+                return "Unable to request measurement data from device.";
             const std::optional<std::string> transfer = densReadFromBulkInPipe();
             if (!transfer) return "Unable to read measured data from device.";
             takeMeasurement(code, *transfer);

@@ -1,3 +1,4 @@
+#include "plugins/meters/barbieri/model.h"
 #include "plugins/meters/testing/host.h"
 
 #include <future>
@@ -49,6 +50,8 @@ TEST(Barbieri, describesTheChartToTheLibrary)
         host.expectPatches(0, c.patches, 41, 380);
         EXPECT_EQ(targetOf(host), c.target);
         EXPECT_EQ(commands(host), c.commands);
+        EXPECT_EQ(host.entry<decltype(barbieri::apertureSizeFromUSERGUI)>("apertureSizeFromUSERGUI")(&host.settings()),
+                  c.target[4]);
         EXPECT_EQ(ENTRY(host, SpectrophotometerIllumCondition)(host.handle), c.target.back() + 1);
     }
 }
@@ -61,6 +64,7 @@ TEST(Barbieri, parksAfterAFailureAndAfterACancel)
         const char* error;
     } cases[] = {
         {"Spectro_SetAperture", 0, "Cannot configure aperture size"},
+        {"Spectro_SendCommand", 0, "Cannot configure measurement condition"},
         {"Spectro_Calibrate", 0, "Calibration failed"},
         {"Spectro_InitTarget", 0, "Cannot allocate memory"},
         {"Spectro_AutoPositioning", 0, "Autodetection of target failed"},

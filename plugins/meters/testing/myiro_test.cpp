@@ -1,11 +1,11 @@
+#include "plugins/meters/myiro1/instruments.h"
+#include "plugins/meters/myiro9/instruments.h"
 #include "plugins/meters/testing/host.h"
-
-#include <future>
 
 namespace {
 
-constexpr char myiro1[] = "meter-minolta-myiro1";
-constexpr char myiro9[] = "meter-minolta-myiro9";
+constexpr char myiro1_module[] = "meter-minolta-myiro1";
+constexpr char myiro9_module[] = "meter-minolta-myiro9";
 
 std::string ports(int count)
 {
@@ -20,7 +20,7 @@ std::string ports(int count)
 TEST(Myiro1, keepsConnectionAndCalibrationUntilAnotherInstrumentIsChosen)
 {
     const SHORTSECONDS seconds(100);
-    HOST host(myiro1, ports(9));
+    HOST host(myiro1_module, ports(9));
     USERGUIGADGET& instrument = host.gadget("Instrument");
     ASSERT_EQ(instrument.choices.size(), 9u);
     EXPECT_EQ(instrument.choices[2], "Ethernet: serial 00000002, lan");
@@ -54,19 +54,22 @@ TEST(Myiro1, repeatsWhatCanBeRepeatedAndFailsOtherwise)
          25},
         {played("FDX_Connect", -9995), {"Could not connect to Konica Minolta MYIRO-1, instrument in use"}, 0},
         {played("FDX_SetCalibration", -9798), {"Konica Minolta MYIRO-1 calibration failed, unavailable"}, 0},
+        {played("FDX_SetMeasureCondition", -9797),
+         {"Could not start measurement on Konica Minolta MYIRO-1, not supported"},
+         0},
         {R"("ready": false)", {"timeout while waiting for Konica Minolta MYIRO-1 to become ready"}, 0},
         {R"("unplug_after": 0)", {"instrument has been disconnected"}, 0},
     };
     const SHORTSECONDS seconds(150);
     for (const auto& c : cases) {
         SCOPED_TRACE(c.data);
-        HOST host(myiro1, c.data);
+        HOST host(myiro1_module, c.data);
         EXPECT_EQ(host.open() && host.readChart(25, 10) == 0, c.patches == 25);
         EXPECT_EQ(host.errors, c.errors);
         host.expectPatches(0, c.patches, 36, 380);
     }
 
-    HOST host(myiro1, R"("strips": [10, 11])");
+    HOST host(myiro1_module, R"("strips": [10, 11])");
     host.cancels_at_error = true;
     ASSERT_TRUE(host.open());
     EXPECT_EQ(host.readChart(25, 10), 0);
@@ -74,9 +77,45 @@ TEST(Myiro1, repeatsWhatCanBeRepeatedAndFailsOtherwise)
     host.expectPatches(0, 10, 36, 380);
 }
 
+TEST(Myiro1, doesNotTakeReadinessAfterAFailedCalibrationForSuccess)
+{
+    HOST host(myiro1_module, R"("failing_calibrations": 2, "tries_again": false)");
+    host.cancels_at_error = true;
+    ASSERT_TRUE(host.open());
+    for (const unsigned spots : {0, 0, 1}) {
+        EXPECT_EQ(host.readSpots(1), 0);
+        EXPECT_EQ(host.measurements.size(), spots);
+    }
+    EXPECT_EQ(host.errors, TEXTS(2, "out of range"));
+}
+
+TEST(Myiro1, connectsAndCalibratesAgainAfterItWasUnplugged)
+{
+    const SHORTSECONDS seconds(1);
+    HOST host(myiro1_module, R"("unplug_after": 1)");
+    for (int round = 0; round < 2; ++round) {
+        ASSERT_TRUE(host.open());
+        EXPECT_EQ(host.readSpots(9), -1);
+        host.close();
+    }
+    EXPECT_EQ(host.recorded("FDX_Connect", "serial").size(), 2u);
+    EXPECT_EQ(host.recorded("FDX_SetCalibration", "type"), (NUMBERS{0, 0}));
+}
+
+TEST(Myiro1, losesItsDisplayCalibrationWhenAnotherFails)
+{
+    HOST host(myiro1_module, played("FDX_Calibration", -9798, 2));
+    ASSERT_TRUE(host.openDisplay());
+    std::string prompt;
+    for (const bool works : {true, false}) {
+        EXPECT_EQ(ENTRY(host, MonitorCal_Calibrate)(host.handle, host.cancel, HOST::onMessage, &host), works ? 0 : -1);
+        EXPECT_EQ(ENTRY(host, MonitorCal_NeedsCalibration)(host.handle, prompt), works ? 0 : 1);
+    }
+}
+
 TEST(Myiro1, readsDensitiesInTheChosenStandard)
 {
-    HOST host(myiro1);
+    HOST host(myiro1_module);
     ASSERT_TRUE(host.open());
     EXPECT_EQ(host.readDensities(1, {2, 0}), 0);
     EXPECT_FLOAT_EQ(host.densities.at(0).density, 0.2346);
@@ -87,7 +126,7 @@ TEST(Myiro1, readsDensitiesInTheChosenStandard)
 
 TEST(Myiro1, measuresEachColourOfADisplayAfresh)
 {
-    HOST host(myiro1, R"("failing_calibrations": 1, "event_ms": 20)");
+    HOST host(myiro1_module, R"("failing_calibrations": 1, "event_ms": 20)");
     ASSERT_TRUE(host.openDisplay());
     std::string prompt;
     for (const int result : {-1, 0}) {
@@ -106,9 +145,33 @@ TEST(Myiro1, measuresEachColourOfADisplayAfresh)
     EXPECT_EQ(ENTRY(host, MonitorCal_NeedsCalibration)(host.handle, prompt), 1);
 }
 
+TEST(Myiro, listsItsInstrumentsForTheHost)
+{
+    int count = 7;
+    std::string name;
+    {
+        HOST host(myiro1_module, ports(2));
+        const FDXPORT* list = nullptr;
+        EXPECT_EQ(ENTRY(host, getMYIRO1Instruments)(nullptr, &count), -1);
+        EXPECT_EQ(count, 0);
+        ASSERT_EQ(ENTRY(host, getMYIRO1Instruments)(&list, &count), 0);
+        ASSERT_EQ(count, 2);
+        ENTRY(host, getMYIRO1InstrumentName)(&list[1], &name);
+        EXPECT_EQ(name, "Ethernet: serial 00000002, lan");
+    }
+    HOST host(myiro9_module);
+    const FD9DEVICE* list = nullptr;
+    ASSERT_EQ(ENTRY(host, getMYIRO9Instruments)(&list, &count), 0);
+    ENTRY(host, getMYIRO9InstrumentName)(list, &name);
+    EXPECT_EQ(name, "USB: serial 0001, usb0");
+    ENTRY(host, getMYIRO9InstrumentName)(nullptr, &name);
+    EXPECT_EQ(name, "");
+}
+
 TEST(Myiro9, tellsTheLibraryTheChartAndTheCondition)
 {
-    HOST host(myiro9, R"("chart_ms": 200, "devices": [{"name": "a"}, {"name": "b"}], )" + played("FD9_Connect", 1901));
+    HOST host(myiro9_module,
+              R"("chart_ms": 200, "devices": [{"name": "a"}, {"name": "b"}], )" + played("FD9_Connect", 1901));
     host.gadget("Instrument").value = 2;
     ASSERT_TRUE(host.open());
     EXPECT_EQ(host.readChart(17, 0), 0);
@@ -136,11 +199,13 @@ TEST(Myiro9, namesTheStepThatFailed)
         {R"("found": 9)", "Chart recognition failed, expected 10 patches but got 9 instead"},
         {R"("replace": {"9": 301})", "error while reading patches on Konica Minolta MYIRO-9, Unknown error -1"},
         {R"("measured": 8, "stop_ms": 600000)", "Bad measurement, expected 10 measurements but got 8"},
+        {played("FD9_SetOption", 1110, 3),
+         "error fetching spectral data from Konica Minolta MYIRO-9, Setting error for measurement data"},
         {played("FD9_GetData", 1207, 8), "error fetching Lab data from Konica Minolta MYIRO-9, Unknown error 1207", 3},
     };
     const SHORTSECONDS seconds(10);
     for (const auto& c : cases) {
-        HOST host(myiro9, c.data);
+        HOST host(myiro9_module, c.data);
         EXPECT_TRUE(!host.open() || host.readChart(10, 5) == -1) << c.data;
         EXPECT_EQ(host.errors, TEXTS{c.error});
         host.expectPatches(0, c.patches, 36, 380);
@@ -151,13 +216,9 @@ TEST(Myiro9, namesTheStepThatFailed)
 
 TEST(Myiro9, reportsNothingOfAMeasurementThatWasStoppedOnTheInstrument)
 {
-    HOST host(myiro9, R"("replace": {"9": 10})");
+    HOST host(myiro9_module, R"("replace": {"9": 10})");
     ASSERT_TRUE(host.open());
-    auto read = std::async(std::launch::async, [&] { return host.readChart(10, 5); });
-    for (int wait = 0; wait < 2000 && read.wait_for(std::chrono::milliseconds(10)) != std::future_status::ready; ++wait)
-        if (!host.data.calls("fd9", "FD9_ExitMeasurement").empty()) break;
-    host.abort();
-    EXPECT_EQ(read.get(), 0);
+    EXPECT_EQ(host.readChart(10, 5), -1);
     EXPECT_EQ(host.data.calls("fd9", "FD9_ExitMeasurement").size(), 1u);
     EXPECT_TRUE(host.measurements.empty());
 }

@@ -93,10 +93,12 @@ TEST(LightBooth, saysWhenItsLineIsGone)
 
 TEST(Cs200, speaksOverASerialPort)
 {
+    using namespace cs200;
+    const HOST host("meter-minolta-cs-200-auto");
     LINE line;
-    const auto io = cs200::MinoltaOpenSerialPort(line.name, 9600);
+    const auto io = ENTRY(host, MinoltaOpenSerialPort)(line.name, 9600);
     ASSERT_TRUE(io);
-    EXPECT_EQ(cs200::MinoltaCommand(*io, std::string(128, 'x')).code, -1);
+    EXPECT_EQ(ENTRY(host, MinoltaCommand)(*io, std::string(128, 'x')).code, -1);
 
     const struct {
         std::string command, reply;
@@ -107,6 +109,6 @@ TEST(Cs200, speaksOverASerialPort)
                  {std::string(127, 'x'), "OK00\n", 0}};
     for (const auto& c : cases) {
         const auto answered = line.answer(c.command + "\r\n", c.reply);
-        EXPECT_EQ(cs200::MinoltaCommand(*io, c.command).code, c.code) << c.command;
+        EXPECT_EQ(ENTRY(host, MinoltaCommand)(*io, c.command).code, c.code) << c.command;
     }
 }

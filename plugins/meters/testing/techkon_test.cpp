@@ -2,6 +2,8 @@
 #include "plugins/meters/testing/host.h"
 #include "tests/support/scripted_printer.h"
 
+#include <future>
+
 using namespace std::chrono_literals;
 
 namespace {
@@ -41,6 +43,14 @@ public:
         events_ += word(notification);
     }
 
+    // This returns when the bytes have been sent, although nobody asked for them.
+    void sendLate(const std::string& bytes)
+    {
+        std::unique_lock lock(mutex_);
+        bulk_ += bytes;
+        forwarded_.wait(lock, [&] { return bulk_.empty(); });
+    }
+
     void switchOff() { device_.switchOff(); }
 
     // Reads by their code, writes with their data.
@@ -56,6 +66,7 @@ public:
 private:
     void serveRequests(PRINTERCONNECTION& peer, int generation)
     {
+        std::string held_back;
         for (std::string header; (header = peer.read(8)).size() == 8;) {
             const unsigned code = spectrodens::wordAt(header, 2);
             const std::string data = peer.read(spectrodens::wordAt(header, 6));
@@ -67,7 +78,8 @@ private:
             requests_ +=
                 QString::number(code, 16).toStdString() + (data.empty() ? "" : "=" + std::to_string(data[0])) + ' ';
             if (code >= 0x6000 && header[0] == 0) bulk_ += measured_;
-            if (!silent) peer.write(std::string(6, 0) + word(int(reply.size())) + reply);
+            held_back += std::string(6, 0) + word(int(reply.size())) + reply;
+            if (!silent) peer.write(std::exchange(held_back, {}));
         }
     }
 
@@ -76,10 +88,12 @@ private:
         while (device_.pause(2ms)) {
             const std::lock_guard lock(mutex_);
             if (!waiting.empty()) peer.write(std::exchange(waiting, {}));
+            forwarded_.notify_all();
         }
     }
 
     std::mutex mutex_;
+    std::condition_variable forwarded_;
     std::string requests_, measured_, events_, bulk_;
     NETWORK network_;
     SCRIPTEDPRINTER device_{network_};
@@ -191,6 +205,29 @@ TEST(SpectroDens, measuresOverTheNetwork)
     EXPECT_EQ(host.readChart(7, 4), -1) << "switched off";
     EXPECT_EQ(host.errors.back(), "There is no Techkon Spectrodens connected");
     EXPECT_TRUE(host.measurements.empty());
+}
+
+TEST(SpectroDens, staysInStepAfterAStall)
+{
+    HOST host("meter-techkon");
+    NETWORKINSTRUMENT instrument(host, 3);
+    ASSERT_TRUE(host.open());
+
+    instrument.silent = true;
+    auto read = std::async(std::launch::async, [&] { return host.readSpots(1); });
+    while (!instrument.requests().ends_with("3000=10 ") && read.wait_for(2ms) == std::future_status::timeout) {}
+    host.abort();
+    EXPECT_EQ(read.wait_for(1s), std::future_status::ready);
+    ASSERT_EQ(read.get(), 0);
+    EXPECT_EQ(host.messages, TEXTS{"Reading cancelled by user"});
+
+    instrument.silent = false;
+    instrument.sendLate(transferOf(20, 4).substr(300));
+    host.on_message = [&](const std::string& text) {
+        if (text == "Ready for strip A") instrument.measure(0x6009, transferOf(0, 4));
+    };
+    EXPECT_EQ(host.readChart(4, 4), 0);
+    host.expectPatches(0, 4, 31, 400);
 }
 
 TEST(SpectroDens, opensOnlyAnInstrumentThatAnswersProperly)

@@ -4,6 +4,7 @@
 #include "plugins/meters/testing/scripted_usb.h"
 
 #include <numeric>
+#include <utility>
 
 using namespace std::string_literals;
 
@@ -162,6 +163,24 @@ TEST(Cs200, takesNothingButAWholeGoodReply)
         EXPECT_EQ(host.readXYZ(), NUMBERS{}) << reply;
     }
     EXPECT_EQ(host.errors.back(), "Failed to retrieve measurement from the instrument");
+}
+
+TEST(Cs200, takesNeitherACutReplyNorItsLateRest)
+{
+    const SHORTSECONDS seconds(1);
+    CS200 meter;
+    HOST host("meter-minolta-cs-200-auto");
+    ASSERT_TRUE(host.openDisplay());
+    const std::size_t cut = measured.size() - 6;
+    const auto proper = std::exchange(meter.answer, [&](const std::string& request) {
+        return request == "MES,1\r\n" ? "OK00,01\r\n" : measured.substr(0, cut);
+    });
+    EXPECT_EQ(host.readXYZ(), NUMBERS{});
+
+    meter.waiting = measured.substr(cut) + "\r\n";
+    meter.answer = proper;
+    meter.results = {measured};
+    EXPECT_EQ(host.readXYZ(), (NUMBERS{95.125, 100.5, 108.75}));
 }
 
 TEST(Cs200, choosesItsPipes)
