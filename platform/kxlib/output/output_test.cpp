@@ -3,8 +3,6 @@
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/output/paperprofile.h"
 #include "kxlib/output/printerstatus.h"
-#include "kxlib/raster/ovimg.h"
-#include "kxlib/raster/thumbnail.h"
 #include "kxlib/system/start.h"
 
 #include <filesystem>
@@ -206,10 +204,6 @@ TEST_F(Output, driversAskAboutTheJobThatTheyPrint)
     KXCreateDefaultConfigFile("etc/kx.conf");
     KXReadConfiguration("etc/kx.conf");
     ASSERT_EQ(KXInitialiseJobQueue({}), 0);
-    auto preview = OVIMG_Create("imaged.ovg", {.width = 1, .height = 1, .image_type = OVIMG_TYPE_RGB});
-    const std::uint8_t orange[] = {250, 120, 10};
-    OVIMG_WriteScanline(*preview, orange, 0);
-    ASSERT_EQ(OVIMG_Close(std::move(preview)), 0);
 
     const unsigned plain = 1, with_chart = 2;
     KXJOB job{.name = "Poster"};
@@ -218,14 +212,8 @@ TEST_F(Output, driversAskAboutTheJobThatTheyPrint)
     ASSERT_EQ(KXJobAddToQueue(job), 0);
     job.id = with_chart;
     job.output_pages = {{.type = PAGE_CALCHECK}};
-    job.imaged_preview = "imaged.ovg";
-    job.rendered_preview = "lost.ovg";
     ASSERT_EQ(KXJobAddToQueue(job), 0);
     EXPECT_FALSE(isCalcheckChartAttachedToJobById(plain));
     EXPECT_TRUE(isCalcheckChartAttachedToJobById(with_chart));
-    EXPECT_TRUE(generateBMPFromJobid(plain, true, 4, 4).empty());
-    const auto bitmap = generateBMPFromJobid(with_chart, true, 4, 4);
     KXShutdownJobQueue();
-    ASSERT_EQ(bitmap.size(), 54u + 4 * 4 * 3) << "the other preview, since the rendered one is missing";
-    EXPECT_EQ(bitmap.back(), 250);
 }

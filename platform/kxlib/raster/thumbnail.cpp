@@ -1,6 +1,5 @@
 #include "kxlib/raster/thumbnail.h"
 
-#include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/kernels.h"
 #include "kxlib/raster/ovimg.h"
@@ -161,17 +160,4 @@ std::vector<std::uint8_t> previewToBMP(const std::string& path, unsigned box_wid
                 file[start + (picture.height - 1 - y) * row + 3 * x + i] =
                     picture.pixels[(std::size_t{y} * picture.width + x) * 3 + 2 - i];
     return file;
-}
-
-std::vector<std::uint8_t> generateBMPFromJobid(unsigned job_id, bool rendered, unsigned box_width, unsigned box_height)
-{
-    const auto job = KXJobFindByJobIDReadonly(job_id);
-    if (!job) return {};
-    const std::string &asked = rendered ? job->rendered_preview : job->imaged_preview,
-                      &other = rendered ? job->imaged_preview : job->rendered_preview;
-    for (const std::string* path : {&asked, &other})
-        if (auto file = path->empty() ? std::vector<std::uint8_t>() : previewToBMP(*path, box_width, box_height);
-            !file.empty())
-            return file;
-    return {};
 }

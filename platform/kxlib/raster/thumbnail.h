@@ -19,6 +19,3 @@ struct THUMBNAIL {  // type 31: a preview for a client
 std::vector<std::uint8_t> previewToJpeg(const std::string& path, unsigned box_width, unsigned box_height);
 // a bitmap file of 24 bits
 std::vector<std::uint8_t> previewToBMP(const std::string& path, unsigned box_width, unsigned box_height);
-
-// The job's preview, the other one when the asked one is missing; empty when there is none.
-std::vector<std::uint8_t> generateBMPFromJobid(unsigned job_id, bool rendered, unsigned box_width, unsigned box_height);

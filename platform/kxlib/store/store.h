@@ -21,12 +21,12 @@ struct KXDBCALLBACKS {
     std::function<void(int id, unsigned storage_class)> added, changed, removed, renamed;
 };
 
-// Opens "<base_path>.dbd", or makes it with the default items. An owner replaces a damaged store by the daily copy. -1
+// Opens "<base_path>.dbd", or makes it with the default items. An owner replaces a damaged store by its latest copy. -1
 // with a message: it can't be opened, or a newer program made it. Without an open store reads give nothing and writes
 // fail.
 int KXInitDB(const std::string& base_path, KXDBMODE mode, KXDBCALLBACKS callbacks);
 void KXCloseDB();
-void KXDBFlushCache();  // once a day it also copies the store to "lib/backups"
+void KXDBFlushCache();  // also renews the copies in "lib/backups": the latest after a change, and the daily one
 
 std::vector<DBASEFILEINFO> KXGetDBListNonPacket(unsigned storage_class);  // by id
 std::optional<DBASEFILEINFO> KXGetDBFINFO(int id);
