@@ -92,6 +92,45 @@ TEST(Htm2Printers, printWhatThePipelineConverted)
     }
 }
 
+TEST(Htm2Printers, printADocumentsOwnSpotColoursWithTheirInks)
+{
+    // Four squares: the spot colours "Second" and "First" below, black and bare paper above.
+    constexpr const char* document = R"(%!PS
+<< /PageSize [20 20] >> setpagedevice
+/spot { [/Separation 3 -1 roll /DeviceCMYK {0 0 0}] setcolorspace 1 setcolor } def
+(Second) spot 0 0 10 10 rectfill  (First) spot 10 0 10 10 rectfill
+0 0 0 1 setcmykcolor 0 10 10 10 rectfill showpage
+)";
+    // clang-format off
+    const struct { const char* driver; PRINTERCHOICES choices; BANDTYPE first, second; const char* inks; } cases[] = {
+        {"drv-epson-sc-s80600-htm", {"cmyk", {"Inks to use=Colour + White", "Print order=Reverse"}}, BAND_WHITE, BAND_WHITE, "W,W,K,"},
+        {"drv-epson-sc-s80600-htm", {"black", {"Inks to use=Colour + Metallic"}}, BAND_METALLIC, BAND_WHITE, ",S,K,"},
+        {"drv-epson-sc-f9400-htm",  {"cmyk", {"CMYK + Fluorescent Spots=on"}}, BAND_FLUORESCENT_PINK, BAND_FLUORESCENT_YELLOW, "y,p,K,"},
+    };
+    // clang-format on
+    INSTALLATION server;
+    server.addStandIns();
+    server.start();
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.inks);
+        const ADDEDPRINTER printer(server, c.driver, c.choices);
+        server.client("set media " + printer.name + R"( 'device_spots=[{"name": "First", "band_type": )" +
+                      std::to_string(c.first) + R"(}, {"name": "Second", "band_type": )" + std::to_string(c.second) +
+                      "}]'");
+        const PRINTOUT out = printer.printDocument(document);
+        ASSERT_EQ(out.files.size(), 1u) << out.messages;
+        const PAMIMAGE picture = readPam(out.files[0]).at(0);
+        const auto inksAt = [&](unsigned right, unsigned down) {  // quarters of the page
+            std::string inks;
+            for (unsigned channel = 0; channel < picture.depth; ++channel)
+                if (picture.at(picture.width * right / 4, picture.height * down / 4, channel) > picture.maxval * 3 / 4)
+                    inks += picture.channels[channel];
+            return inks;
+        };
+        EXPECT_EQ(inksAt(1, 3) + ',' + inksAt(3, 3) + ',' + inksAt(1, 1) + ',' + inksAt(3, 1), c.inks);
+    }
+}
+
 // Prints the four squares and looks at the JPEG that the module was given.
 void expectAThumbnailOfThePage(const INSTALLATION& server, KITDATA& kit)
 {
