@@ -412,9 +412,13 @@ TEST_F(PdfFilter, endsWhatTakesTooMuch)
 // The document is linked into the job's directory, as the preloaded library and the profiles are.
 TEST_F(PdfFilter, letsNoDocumentWriteThroughALink)
 {
-    for (const std::string name : {"/document", "/../document"}) {
-        const std::string document = "%!PS\n<</PageSize[8 4]>>setpagedevice { (TMPDIR) getenv pop (" + name +
-                                     ") concatstrings (a) file dup (%) writestring closefile } stopped showpage\n";
+    // A temporary file's name, whose last 9 letters are its own, tells the document its directory.
+    const std::string program = "/Own null (w) .tempfile closefile def /Folder Own length 9 sub def\n"
+                                "/Path Folder Name length add string def\n"
+                                "Path 0 Own 0 Folder getinterval putinterval Path Folder Name putinterval\n"
+                                "{ Path (a) file dup (%) writestring closefile } stopped showpage\n";
+    for (const std::string name : {"document", "../document"}) {
+        const std::string document = "%!PS\n<</PageSize[8 4]>>setpagedevice /Name (" + name + ") def\n" + program;
         std::vector<DRAWN> pages;
         EXPECT_EQ(draw(document, pages), 1);
         EXPECT_EQ(fs::file_size(file), document.size()) << name;
