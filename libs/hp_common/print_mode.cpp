@@ -1,7 +1,6 @@
 #include "libs/hp_common/print_mode.h"
 
 #include <QByteArray>
-#include <algorithm>
 #include <cmath>
 
 namespace hp {
@@ -10,14 +9,6 @@ double number(const std::string& text)
 {
     const double value = QByteArray::fromStdString(text).trimmed().toDouble();
     return std::isfinite(value) ? value : 0;
-}
-
-RESOLUTION renderResolution(RESOLUTION printed, RENDERRESOLUTION kind)
-{
-    if (kind == RENDERRESOLUTION::AS_PRINTED) return printed;
-    const auto [smaller, larger] = std::minmax(printed.x, printed.y);
-    const double both = kind == RENDERRESOLUTION::SMALLER ? smaller : larger;
-    return {both, both};
 }
 
 void MODENAME::align(std::string_view value, std::size_t width)

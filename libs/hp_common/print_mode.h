@@ -14,10 +14,6 @@ struct RESOLUTION {
     bool operator==(const RESOLUTION&) const = default;
 };
 
-// The resolution at which pages are rendered for a print mode whose two resolutions differ.
-enum class RENDERRESOLUTION { AS_PRINTED, SMALLER, LARGER };
-RESOLUTION renderResolution(RESOLUTION printed, RENDERRESOLUTION);
-
 // The name of a print mode, put together part by part: "600x1200dpi 6 Pass Best". An empty part adds nothing.
 class MODENAME {
 public:

@@ -24,7 +24,7 @@ template <class Function, class... Arguments> int locked(Function* function, Arg
 
 std::string libraryUnits(unsigned pixels, double resolution, std::int64_t margins)
 {
-    return std::to_string(std::llround(pixels * UNITS_PER_INCH / resolution) + margins);
+    return std::to_string(std::llround(pixels * hp::UNITS_PER_INCH / resolution) + margins);
 }
 
 }  // namespace
@@ -40,7 +40,7 @@ std::unique_ptr<RASTERJOB> RASTERJOB::startJob(const HPRasterlib& printer, const
     std::unique_ptr<RASTERJOB> started(new RASTERJOB(printer.kit(), std::move(*mode), file));
     if (!started->takesDepthOf(first_page)) return nullptr;
     started->takes_preview_ = printer.has(TAKES_PREVIEW);
-    if (marginType(printer, options) == MARGINTYPE::NO_MARGINS || !optionValue(options, CLIP_CONTENT, 0))
+    if (getMarginKind(printer, options) == hp::MARGINKIND::BORDERLESS || !optionValue(options, CLIP_CONTENT, 0))
         started->margins_ = getHardwareMargins(printer, options);
 
     const XMLELEMENT info =

@@ -45,7 +45,7 @@ private:
     const PRINTMODE mode_;
     FILE* const file_;
     void* handle_ = nullptr;  // the library's, until the job has ended
-    MARGINS margins_;         // that the library wants added to the size of each page
+    hp::MARGINS margins_;     // that the library wants added to the size of each page
     bool takes_preview_ = false;
 
     PAGEFORMAT page_;

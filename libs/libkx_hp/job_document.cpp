@@ -159,9 +159,9 @@ void addDestination(XMLELEMENT& info, const HPRasterlib& printer, const USERGUI*
 void addMargins(XMLELEMENT& info, const HPRasterlib& printer, const USERGUI* options)
 {
     constexpr const char* names[] = {"Small", "Normal", "Extended", "NoMargins"};
-    const MARGINTYPE type = marginType(printer, options);
-    XMLELEMENT& margins = info.add("MarginType", names[int(type)]);
-    if (type != MARGINTYPE::NO_MARGINS) {
+    const hp::MARGINKIND kind = getMarginKind(printer, options);
+    XMLELEMENT& margins = info.add("MarginType", names[int(kind)]);
+    if (kind != hp::MARGINKIND::BORDERLESS) {
         margins.set("method", optionValue(options, CLIP_CONTENT, 0) ? "Included" : "Excluded");
         return;
     }

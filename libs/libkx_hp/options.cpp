@@ -1,7 +1,7 @@
 #include "libs/libkx_hp/options.h"
 
-#include "kxlib/usergui/options.h"
 #include "kxlib/usergui/settings.h"
+#include "libs/hp_common/options.h"
 
 #include <algorithm>
 #include <cstring>
@@ -9,7 +9,8 @@
 namespace hpraster {
 namespace {
 
-using CHOICES = std::vector<std::string>;
+using hp::CHOICES, hp::MARGINKIND, hp::OPTION;
+using enum hp::REFRESH;
 
 struct FOLDING {
     const char* name;
@@ -80,11 +81,14 @@ CHOICES destinationNames(const HPRasterlib& printer)
 
 CHOICES marginNames(const HPRasterlib& printer)
 {
-    CHOICES names{"Normal"};
-    if (printer.has(HAS_SMALL_MARGINS)) names.push_back("Small");
-    if (printer.has(HAS_EXTENDED_MARGINS)) names.push_back("Extended");
-    if (printer.has(HAS_NO_MARGINS) && printer.has(CAN_OVERSPRAY)) names.push_back("Borderless");
-    return names;
+    return hp::marginChoices([&](MARGINKIND kind) {
+        switch (kind) {
+        case MARGINKIND::SMALL: return printer.has(HAS_SMALL_MARGINS);
+        case MARGINKIND::EXTENDED: return printer.has(HAS_EXTENDED_MARGINS);
+        case MARGINKIND::BORDERLESS: return printer.has(HAS_NO_MARGINS) && printer.has(CAN_OVERSPRAY);
+        default: return true;
+        }
+    });
 }
 
 CHOICES rgbNames(const HPRasterlib& printer)
@@ -94,41 +98,6 @@ CHOICES rgbNames(const HPRasterlib& printer)
     if (printer.has(TAKES_SRGB)) names.push_back("sRGB");
     if (printer.has(TAKES_ADOBE_RGB)) names.push_back("AdobeRGB");
     return names;
-}
-
-// What a refresh does with the choices of an option that is there already.
-enum REFRESH {
-    KEPT,
-    REFILLED,  // the chosen text stays chosen
-    COMPLETED  // a list of another length is replaced, and the chosen index stays
-};
-
-struct OPTION {
-    OPTIONID id;
-    const char* label;
-    USERGUIDISPLAY display;
-    bool offered;
-    int preset;
-    REFRESH refresh;
-    CHOICES choices;
-    int maximum = 0;  // above 0 for a number, which begins at 0
-};
-
-void place(OPTIONEDITOR& editor, const OPTION& option)
-{
-    if (!option.offered || (option.choices.empty() && !option.maximum)) return editor.remove(option.id);
-    USERGUIGADGET& gadget = editor.place({.kind = option.maximum ? UG_INTEGER : UG_CHOICE,
-                                          .id = option.id,
-                                          .label = option.label,
-                                          .value = option.preset,
-                                          .display = option.display,
-                                          .maximum = option.maximum});
-    if (option.refresh == REFILLED) {
-        refillChoices(gadget, option.choices, option.preset, LOST::USE_FALLBACK, true);
-    } else if (gadget.choices.empty() ||
-               (option.refresh == COMPLETED && gadget.choices.size() != option.choices.size())) {
-        gadget.choices = option.choices;
-    }
 }
 
 // The options that don't depend on the paper, in their order.
@@ -172,12 +141,12 @@ std::size_t chosenIndex(const USERGUI* options, OPTIONID id)
 void updateUSERGUI(const HPRasterlib& printer, USERGUI& options, int& position)
 {
     OPTIONEDITOR editor(options, position);
-    place(editor, {PAPER_TYPE, "Paper type", UGD_NONE, true, 0, REFILLED, printer.supportedMedia()});
+    hp::place(editor, {PAPER_TYPE, "Paper type", UGD_NONE, true, 0, REFILLED, printer.supportedMedia()});
     CHOICES modes;
     for (const auto& [name, mode] : printer.availablePrintmodes(optionText(&options, PAPER_TYPE)))
         modes.push_back(name);
-    place(editor, {PRINT_MODE, "Print mode", UGD_PRINT_MODE, true, 0, REFILLED, modes});
-    for (const OPTION& option : printerOptions(printer)) place(editor, option);
+    hp::place(editor, {PRINT_MODE, "Print mode", UGD_PRINT_MODE, true, 0, REFILLED, modes});
+    for (const OPTION& option : printerOptions(printer)) hp::place(editor, option);
 }
 
 const char* mediaDestinationName(const USERGUI* options)
@@ -194,25 +163,21 @@ int foldingCode(const USERGUI* options)
     return foldings[index < std::size(foldings) ? index : 0].code;
 }
 
-MARGINTYPE marginType(const HPRasterlib& printer, const USERGUI* options)
+MARGINKIND getMarginKind(const HPRasterlib& printer, const USERGUI* options)
 {
-    const std::string chosen = printer.has(HAS_MARGIN_TYPES) ? optionText(options, MARGIN_TYPE) : "";
-    if (chosen == "Small") return MARGINTYPE::SMALL;
-    if (chosen == "Extended") return MARGINTYPE::EXTENDED;
-    if (chosen == "Borderless") return MARGINTYPE::NO_MARGINS;
-    return MARGINTYPE::NORMAL;
+    return printer.has(HAS_MARGIN_TYPES) ? hp::parseMargintype(optionText(options, MARGIN_TYPE)) : MARGINKIND::NORMAL;
 }
 
-MARGINS getHardwareMargins(const HPRasterlib& printer, const USERGUI* options)
+hp::MARGINS getHardwareMargins(const HPRasterlib& printer, const USERGUI* options)
 {
-    const MARGINTYPE type = marginType(printer, options);
-    if (type == MARGINTYPE::NO_MARGINS) {
+    const MARGINKIND kind = getMarginKind(printer, options);
+    if (kind == MARGINKIND::BORDERLESS) {
         const auto& overspray = printer.info().overspray;
         return {-overspray.left, -overspray.top, -overspray.right, -overspray.bottom};
     }
     const std::size_t source = chosenIndex(options, PAPER_SOURCE);
     if (source >= printer.paperSources().size()) return {};
-    const HPMARGINS& margins = printer.paperSources()[source].margins[int(type)];
+    const HPMARGINS& margins = printer.paperSources()[source].margins[int(kind)];
     return {margins.left, margins.top, margins.right, margins.bottom};
 }
 

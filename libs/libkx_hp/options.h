@@ -1,6 +1,7 @@
 #pragma once
 // The driver options that follow from a printer's description, and what they mean to the printer.
 
+#include "libs/hp_common/margins.h"
 #include "libs/libkx_hp/printer.h"
 
 namespace hpraster {
@@ -33,16 +34,9 @@ void updateUSERGUI(const HPRasterlib& printer, USERGUI& options, int& position);
 const char* mediaDestinationName(const USERGUI* options);
 int foldingCode(const USERGUI* options);
 
-// The first three are in the order of a paper source's margins.
-enum class MARGINTYPE { SMALL, NORMAL, EXTENDED, NO_MARGINS };
-MARGINTYPE marginType(const HPRasterlib& printer, const USERGUI* options);
+hp::MARGINKIND getMarginKind(const HPRasterlib& printer, const USERGUI* options);
 
-constexpr double UNITS_PER_INCH = 9600;
-
-// These are in the library's units. Those of a borderless page are negative: the overspray beyond the paper.
-struct MARGINS {
-    std::int64_t left = 0, top = 0, right = 0, bottom = 0;
-};
-MARGINS getHardwareMargins(const HPRasterlib& printer, const USERGUI* options);
+// The margins of the chosen kind in the chosen paper source.
+hp::MARGINS getHardwareMargins(const HPRasterlib& printer, const USERGUI* options);
 
 }  // namespace hpraster

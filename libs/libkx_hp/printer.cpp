@@ -27,6 +27,13 @@ const std::string& eitherText(const XMLELEMENT& mode, const char* name, const ch
     return text.empty() ? mode.child(other_name).text : text;
 }
 
+// A paper without a name of its own goes by its id.
+std::string paperName(const XMLELEMENT& media)
+{
+    if (!media.text.empty()) return media.text;
+    return media.attribute("uniqueId").empty() ? "Unknown" : media.attribute("uniqueId");
+}
+
 }  // namespace
 
 std::optional<HPRasterlib> HPRasterlib::open(const std::string& model, MODEUSE use)
@@ -84,9 +91,7 @@ std::vector<std::string> HPRasterlib::supportedMedia() const
     std::map<std::string, std::string> by_id;
     for (const XMLELEMENT* mode : printmodes()) {
         const XMLELEMENT& media = mode->child("MediaTypeId");
-        const std::string& unique_id = media.attribute("uniqueId");
-        if (media.text.empty()) by_id[DEFAULT_MEDIA_ID] = unique_id.empty() ? "Unknown" : unique_id;
-        else by_id[media.text] = media.text;
+        by_id[media.text.empty() ? DEFAULT_MEDIA_ID : media.text] = paperName(media);
     }
     std::vector<std::string> names;
     for (const auto& [id, name] : by_id) names.push_back(name);
@@ -117,7 +122,7 @@ std::map<std::string, const XMLELEMENT*> HPRasterlib::availablePrintmodes(const 
     for (const XMLELEMENT* mode : printmodes()) {
         const XMLELEMENT& media = mode->child("MediaTypeId");
         const std::string& colour = mode->child("color").text;
-        if (!paper_type.empty() && !media.attribute("uniqueId").empty() && media.text != paper_type) continue;
+        if (!paper_type.empty() && !media.attribute("uniqueId").empty() && paperName(media) != paper_type) continue;
         if (use_.type == CONTONE && !colour.empty() && ::strcasecmp(colour.c_str(), "color") != 0) continue;
         modes[printmodeString(*mode)] = mode;
     }
@@ -131,7 +136,8 @@ hp::RESOLUTION HPRasterlib::renderResolution(const XMLELEMENT& mode) const
     const double x = hp::number((use_both ? both : horizontal).text);
     const XMLELEMENT& vertical = mode.child("VertResolution");
     const double y = has(HAS_VERTICAL_RESOLUTION) && vertical ? hp::number(vertical.text) : x;
-    return hp::renderResolution({x, y}, use_.resolution);
+    if (use_.resolution == RENDERRESOLUTION::AS_PRINTED) return {x, y};
+    return {std::min(x, y), std::min(x, y)};
 }
 
 const XMLELEMENT* HPRasterlib::getRasterFormat(const PRINTMODE& mode, const std::string& channels) const

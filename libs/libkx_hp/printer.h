@@ -58,10 +58,13 @@ constexpr const char* DEFAULT_MEDIA_ID = "1000";
 
 enum class HPRASTERLIB_PRINTMODETYPE { STANDARD, CONTONE, HALFTONE };
 
+// The resolution at which pages are rendered for a print mode whose two resolutions differ.
+enum class RENDERRESOLUTION { AS_PRINTED, SMALLER };
+
 // Which of a printer's print modes a driver uses, and how.
 struct MODEUSE {
     HPRASTERLIB_PRINTMODETYPE type = HPRASTERLIB_PRINTMODETYPE::HALFTONE;
-    hp::RENDERRESOLUTION resolution = hp::RENDERRESOLUTION::AS_PRINTED;
+    RENDERRESOLUTION resolution = RENDERRESOLUTION::AS_PRINTED;
     bool sort_numerically = false;
 };
 

@@ -51,6 +51,11 @@ TEST_F(HpPrinter, printModesFollowThePaperAndKeepTheirChoice)
     EXPECT_THAT(
         choices(optionsOf(open(modes, "", {.type = CONTONE, .sort_numerically = true}, "0").value()), PRINT_MODE),
         ElementsAre(" 600dpi   6 Pass Best", "1200dpi"));
+
+    const USERGUI nameless = optionsOf(
+        open(R"(<PrintMode type="Halftone"><MediaTypeId uniqueId="9"/><Passes>2</Passes></PrintMode>)", "").value());
+    EXPECT_EQ(optionText(&nameless, PAPER_TYPE), "9");
+    EXPECT_EQ(optionText(&nameless, PRINT_MODE), "2 Pass");
 }
 
 TEST_F(HpPrinter, optionsComeAndGoWithItsFeatures)
@@ -79,7 +84,7 @@ TEST_F(HpPrinter, choosesTheFirstRasterFormatThatTakesThePage)
       <RasterFormat id="3"><Plane layout="KKKKKKKKRRRRRRRR" hres="600" vres="600"/></RasterFormat>
       <RasterFormat id="4"><Plane layout="KKKKKKKK" hres="600" vres="600"/></RasterFormat>
       <RasterFormat id="5"><Plane layout="KKK" hres="1200" vres="600"/></RasterFormat>)";
-    using enum hp::RENDERRESOLUTION;
+    using enum RENDERRESOLUTION;
     // clang-format off
     const struct { const char* type; MODEUSE use; const char *ids, *channels, *outcome; } cases[] = {
         {"Halftone", {HALFTONE},          ",2,,1", "K",    "K 1 1200x600"},
@@ -88,7 +93,7 @@ TEST_F(HpPrinter, choosesTheFirstRasterFormatThatTakesThePage)
         {"Contone",  {CONTONE, SMALLER},  "2,3,4", "K",    "K 8 600x600"},
         {"Standard", {STANDARD},          "2,3,4", "K",    "K 8 600x600"},
         {"Halftone", {HALFTONE},          "1,2",   "k",    "Could not determine a rasterformat"},
-        {"Halftone", {HALFTONE, LARGER},  "1,2",   "K",    "Could not determine a rasterformat"},
+        {"Halftone", {HALFTONE, SMALLER}, "1,2",   "K",    "Could not determine a rasterformat"},
         {"Halftone", {HALFTONE},          "5",     "K",    "Unsupported bpp value of 3\nError parsing selected rasterformat"},
         {"Contone",  {HALFTONE},          "2",     "K",    "Could not determine a printmode"},
     };

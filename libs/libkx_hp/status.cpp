@@ -112,6 +112,7 @@ void readCartridges(const XMLELEMENT& cartridges, PRINTERSTATUS& status)
                            .capacity = hp::number(cartridge.child("Capacity").text)};
         for (const auto& colour : ink_colours)
             if (ink.name == colour.name) ink.colour = colour.band;
+        // Unlike other printers' levels, this is the share that the printer reports as consumed.
         if (ink.capacity > 0) ink.level = hp::number(cartridge.child("Ink_Consumed").text) / ink.capacity * 100;
         addCartridgeFaults(status, ink, statusCode(cartridge));
 

@@ -78,11 +78,10 @@ MARGINS CAPABILITIES::getMargins(const XMLELEMENT& source, MARGINKIND kind) cons
     const XMLELEMENT& element = borderless ? overspray_ : source.child(marginElement(kind));
     if (!element) return {50, 50, 50, 50};
     const auto side = [&](const char* name) {
-        constexpr int widest = 100 * 9600;  // keeps sums of margins within an int
-        const int margin = std::clamp(QByteArray::fromStdString(element.attribute(name)).toInt(), -widest, widest);
+        const std::int64_t margin = QByteArray::fromStdString(element.attribute(name)).toInt();
         return borderless ? -margin : margin;
     };
-    return {side("TopMargin"), side("BottomMargin"), side("LeftMargin"), side("RightMargin")};
+    return {side("LeftMargin"), side("TopMargin"), side("RightMargin"), side("BottomMargin")};
 }
 
 }  // namespace hplfp

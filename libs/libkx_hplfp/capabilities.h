@@ -2,6 +2,7 @@
 // What a printer model can do, from the document in which the SDK describes it.
 
 #include "kxlib/xml/xml.h"
+#include "libs/hp_common/margins.h"
 
 #include <map>
 #include <optional>
@@ -9,12 +10,7 @@
 
 namespace hplfp {
 
-enum class MARGINKIND { SMALL, NORMAL, EXTENDED, BORDERLESS };
-
-constexpr double UNITS_PER_INCH = 9600;  // of the SDK's distances
-struct MARGINS {
-    int top = 0, bottom = 0, left = 0, right = 0;  // 1/9600 inch; negative where ink goes beyond the paper
-};
+using hp::MARGINKIND, hp::MARGINS;
 
 class CAPABILITIES {
 public:

@@ -39,10 +39,10 @@ private:
     std::string waitForModel(const ABORTFLAG& stop)
     {
         std::string model = find_model_();
-        for (; model.empty() && patience_ > 0s; patience_ -= 1s) {
-            if (KX_sleepCancelAllowed(1s, &stop)) break;
+        while (model.empty() && patience_ > 0s && !KX_sleepCancelAllowed(1s, &stop)) {
+            patience_ -= 1s;
             model = find_model_();
-            if (model.empty() && patience_ == 1s) KXLOG(LOG_LEVEL_ERROR, "Could not determine the printer model name");
+            if (model.empty() && patience_ == 0s) KXLOG(LOG_LEVEL_ERROR, "Could not determine the printer model name");
         }
         return model;
     }
@@ -61,7 +61,7 @@ private:
 
     const std::function<std::string()> find_model_;
     const PRINTERSTATUSCALLBACK callback_;
-    std::chrono::seconds patience_ = 30s;
+    std::chrono::seconds patience_ = 30s;  // what is left of the one wait for a model
     PRINTERSTATUS status_;
     CLOCK clock_;
     std::string model_, address_;

@@ -1,67 +1,39 @@
 #include "libs/libkx_hplfp/options.h"
 
 #include "kxlib/log/log.h"
-#include "kxlib/usergui/options.h"
+#include "libs/hp_common/options.h"
 
 #include <QByteArray>
 
 namespace hplfp {
 namespace {
 
-struct MARGINCHOICE {
-    const char* name;
-    MARGINKIND kind;
-};
-constexpr MARGINCHOICE margin_choices[] = {{"Normal", MARGINKIND::NORMAL},
-                                           {"Small", MARGINKIND::SMALL},
-                                           {"Extended", MARGINKIND::EXTENDED},
-                                           {"Borderless", MARGINKIND::BORDERLESS}};
-
-using CHOICES = std::vector<std::string>;
-
-// One gadget of the list. It is removed where the printer doesn't have it or there is nothing to choose.
-struct OPTION {
-    OPTIONID id;
-    const char* label;
-    USERGUIDISPLAY display;
-    bool offered;
-    int preset;
-    bool refilled;  // else a stored gadget keeps its choices and its value
-    CHOICES choices;
-};
-
-void place(OPTIONEDITOR& editor, const OPTION& option)
-{
-    if (!option.offered || option.choices.empty()) return editor.remove(option.id);
-    USERGUIGADGET& gadget = editor.place({.id = option.id, .label = option.label, .display = option.display});
-    if (option.refilled || gadget.choices.empty())
-        refillChoices(gadget, option.choices, option.preset, LOST::USE_FALLBACK, true);
-}
+using hp::CHOICES, hp::OPTION;
+using enum hp::REFRESH;
 
 // The options that don't depend on the paper, in their order.
 std::vector<OPTION> printerOptions(const CAPABILITIES& printer)
 {
-    CHOICES sources, margins;
+    CHOICES sources;
     for (const auto& [id, source] : printer.mediaSources()) sources.push_back(id);
-    for (const MARGINCHOICE& choice : margin_choices)
-        if (printer.hasMargins(choice.kind)) margins.push_back(choice.name);
+    const CHOICES margins = hp::marginChoices([&](MARGINKIND kind) { return printer.hasMargins(kind); });
     const auto page = [&](const char* setting) { return printer.hasPageSetting(setting); };
     const CHOICES knife = {"Off", "On", "Printer's default"};
 
     // clang-format off
     return {
-        // id              label                     display           offered                            preset     refilled
-        {PAPER_SOURCE,     "Paper Source",           UGD_PAPER_SOURCE, true,                              0,         true,  sources},
-        {ROLL_SWITCHING,   "Roll Switching Policy",  UGD_MORE,         page("AutomaticRollSwitchPolicy"), 0,         false, {"Printer's default", "Maximise Productivity", "Least Remaining Paper", "Save Paper"}},
-        {DESTINATION_TRAY, "Print Destination",      UGD_MORE,         page("MediaDestination"),          1,         true,  {"Auto", "Bin", "Roll", "Stacker", "High Capacity Stacker", "Generic Accessory"}},
-        {DOUBLE_SIDED,     "Double Sided Printing",  UGD_MORE,         page("DualSide"),                  0,         false, {"Printer's default", "Off", "Side A", "Side B"}},
-        {MARGIN_TYPE,      "Margins",                UGD_MORE,         page("MarginType"),                0,         true,  margins},
-        {CLIP_CONTENT,     "Clip content by margin", UGD_MORE,         page("MarginLayout"),              0,         false, {"Off", "On"}},
-        {RGB_COLOURSPACE,  "RGB colourspace",        UGD_MORE,         page("ColorSpace"),                0,         true,  {"Device Calibrated", "sRGB"}},
-        {RENDERING_INTENT, "Rendering intent",       UGD_MORE,         page("OutputRenderIntent"),        1,         true,  {"Perceptual", "Relative Colourimetric", "Saturation", "Absolute Colourimetric"}},
-        {CUTTER,           "Paper Cutter",           UGD_CUTTER,       printer.hasJobSetting("Cutter"),   KNIFE_ON,  false, knife},
-        {V_TRIMMER,        "V Trimmer",              UGD_CUTTER,       page("YCutter"),                   KNIFE_OFF, false, knife},
-        {DRYING_TIME,      "Drying time",            UGD_DRYING_TIME,  page("DryTimeMode"),               1,         false, {"Reduced", "Normal", "Extended", "Off"}},
+        // id              label                     display           offered                            preset     refresh   choices
+        {PAPER_SOURCE,     "Paper Source",           UGD_PAPER_SOURCE, true,                              0,         REFILLED, sources},
+        {ROLL_SWITCHING,   "Roll Switching Policy",  UGD_MORE,         page("AutomaticRollSwitchPolicy"), 0,         KEPT,     {"Printer's default", "Maximise Productivity", "Least Remaining Paper", "Save Paper"}},
+        {DESTINATION_TRAY, "Print Destination",      UGD_MORE,         page("MediaDestination"),          1,         REFILLED, {"Auto", "Bin", "Roll", "Stacker", "High Capacity Stacker", "Generic Accessory"}},
+        {DOUBLE_SIDED,     "Double Sided Printing",  UGD_MORE,         page("DualSide"),                  0,         KEPT,     {"Printer's default", "Off", "Side A", "Side B"}},
+        {MARGIN_TYPE,      "Margins",                UGD_MORE,         page("MarginType"),                0,         REFILLED, margins},
+        {CLIP_CONTENT,     "Clip content by margin", UGD_MORE,         page("MarginLayout"),              0,         KEPT,     {"Off", "On"}},
+        {RGB_COLOURSPACE,  "RGB colourspace",        UGD_MORE,         page("ColorSpace"),                0,         REFILLED, {"Device Calibrated", "sRGB"}},
+        {RENDERING_INTENT, "Rendering intent",       UGD_MORE,         page("OutputRenderIntent"),        1,         REFILLED, {"Perceptual", "Relative Colourimetric", "Saturation", "Absolute Colourimetric"}},
+        {CUTTER,           "Paper Cutter",           UGD_CUTTER,       printer.hasJobSetting("Cutter"),   KNIFE_ON,  KEPT,     knife},
+        {V_TRIMMER,        "V Trimmer",              UGD_CUTTER,       page("YCutter"),                   KNIFE_OFF, KEPT,     knife},
+        {DRYING_TIME,      "Drying time",            UGD_DRYING_TIME,  page("DryTimeMode"),               1,         KEPT,     {"Reduced", "Normal", "Extended", "Off"}},
     };
     // clang-format on
 }
@@ -75,10 +47,10 @@ void updateUSERGUI(const HPLFPSDKlib& printer, USERGUI& options, int position)
     editor.remove(FOLDING_METHOD);
     editor.remove(PRINT_AREA);
 
-    place(editor, {PAPER_TYPE, "Paper type", UGD_NONE, true, 0, true, media.supportedMedia()});
+    hp::place(editor, {PAPER_TYPE, "Paper type", UGD_NONE, true, 0, REFILLED, media.supportedMedia()});
     const std::string paper = optionText(&options, PAPER_TYPE);
-    place(editor, {PRINT_MODE, "Print mode", UGD_PRINT_MODE, true, 0, true, media.availablePrintmodes(paper)});
-    for (const OPTION& option : printerOptions(printer.capabilities())) place(editor, option);
+    hp::place(editor, {PRINT_MODE, "Print mode", UGD_PRINT_MODE, true, 0, REFILLED, media.availablePrintmodes(paper)});
+    for (const OPTION& option : printerOptions(printer.capabilities())) hp::place(editor, option);
 
     const std::string document = media.getPrintmodeXML(paper, optionText(&options, PRINT_MODE));
     editor.place({.kind = UG_DATA, .id = CURRENT_PRINTMODE}).text_value =
@@ -97,13 +69,7 @@ std::optional<XMLELEMENT> getMediasource(const HPLFPSDKlib& printer, const USERG
     return std::nullopt;
 }
 
-MARGINKIND getMarginKind(const USERGUI* options)
-{
-    const std::string chosen = optionText(options, MARGIN_TYPE);
-    for (const MARGINCHOICE& choice : margin_choices)
-        if (chosen == choice.name) return choice.kind;
-    return MARGINKIND::NORMAL;
-}
+MARGINKIND getMarginKind(const USERGUI* options) { return hp::parseMargintype(optionText(options, MARGIN_TYPE)); }
 
 std::optional<MARGINS> getHardwareMargins(const HPLFPSDKlib& printer, const USERGUI* options)
 {

@@ -15,7 +15,7 @@ namespace {
 
 // In the order of QUERY.
 constexpr const char* query_names[] = {"getPrinterConfiguration", "getInkSystemStatus", "getPrinterStatus",
-                                       "getAlertStatus",          "getDrawersStatus",   "getMediaInformation"};
+                                       "getAlertStatus", "getMediaInformation"};
 
 // The SDK's result of one attempt; nothing if the device has no manager for that kind of document.
 std::optional<unsigned> askOnce(const DEVICE& device, QUERY document, SDKBUFFER& answer)
@@ -33,8 +33,7 @@ std::optional<unsigned> askOnce(const DEVICE& device, QUERY document, SDKBUFFER&
     case QUERY::CONFIGURATION: return info->getPrinterConfiguration(&answer.data, &answer.size);
     case QUERY::INK_SYSTEM: return info->getInkSystemStatus(&answer.data, &answer.size);
     case QUERY::PRINTER_STATUS: return info->getPrinterStatus(&answer.data, &answer.size);
-    case QUERY::ALERTS: return info->getAlertStatus(alert_filter, "", &answer.data, &answer.size);
-    default: return info->getDrawersStatus(&answer.data, &answer.size);
+    default: return info->getAlertStatus(alert_filter, "", &answer.data, &answer.size);
     }
 }
 

@@ -10,7 +10,7 @@
 namespace hplfp {
 
 // The documents that a printer on the network can be asked for.
-enum class QUERY { CONFIGURATION, INK_SYSTEM, PRINTER_STATUS, ALERTS, DRAWERS, MEDIA };
+enum class QUERY { CONFIGURATION, INK_SYSTEM, PRINTER_STATUS, ALERTS, MEDIA };
 
 class HPLFPSDKlib {
 public:

@@ -59,7 +59,6 @@ TEST_F(Sdk, asksAgainWhileItIsNotYetInitialised)
                                                      {QUERY::INK_SYSTEM, "IInfoManager::getInkSystemStatus"},
                                                      {QUERY::PRINTER_STATUS, "IInfoManager::getPrinterStatus"},
                                                      {QUERY::ALERTS, "IInfoManager::getAlertStatus"},
-                                                     {QUERY::DRAWERS, "IInfoManager::getDrawersStatus"},
                                                      {QUERY::MEDIA, "IMediaManager::getMediaInformation"}};
     // clang-format off
     const struct { int result, times; std::chrono::seconds stop_at, takes; bool answered; const char* message; } cases[] = {

@@ -75,15 +75,15 @@ void setGeometry(PAGESETTINGS& settings, const CAPABILITIES& printer, const SELE
     const MARGINKIND kind = has("MarginType") ? getMarginKind(options) : MARGINKIND::NORMAL;
     if (has("MarginType")) settings.setMarginType(marginTypeOf(kind));
 
-    const auto distance = [](double units) { return HPLFPSDK::Types::MetricDistance{units, UNITS_PER_INCH}; };
-    const auto [top, bottom, left, right] = printer.getMargins(selection.source, kind);
+    const auto distance = [](double units) { return HPLFPSDK::Types::MetricDistance{units, hp::UNITS_PER_INCH}; };
+    const auto [left, top, right, bottom] = printer.getMargins(selection.source, kind);
     const hp::RESOLUTION dpi = selection.mode.resolution;
     if (has("LeftMargin")) settings.setLeftMargin(distance(left));
     if (has("RightMargin")) settings.setRightMargin(distance(right));
     if (has("TopMargin")) settings.setTopMargin(distance(top));
     if (has("BottomMargin")) settings.setBottomMargin(distance(bottom));
-    if (has("Width")) settings.setWidth(distance(width * UNITS_PER_INCH / dpi.x + left + right));
-    if (has("Length")) settings.setLength(distance(height * UNITS_PER_INCH / dpi.y + top + bottom));
+    if (has("Width")) settings.setWidth(distance(width * hp::UNITS_PER_INCH / dpi.x + left + right));
+    if (has("Length")) settings.setLength(distance(height * hp::UNITS_PER_INCH / dpi.y + top + bottom));
     if (kind == MARGINKIND::BORDERLESS && has("BorderlessMethod")) settings.setBorderlessMethod(BORDERLESS_CROP);
     if (has("PrintArea")) settings.setPrintArea(optionValue(options, PRINT_AREA, 0) ? AREA_INKED : AREA_FULL);
 }

@@ -42,9 +42,14 @@ int HPLFPSolHandler::connect(const std::string& host)
 
 int HPLFPSolHandler::send(std::string_view bytes) const
 {
-    if (socket_) return KX_send(socket_.get(), bytes.data(), bytes.size(), 30s, &abort_) == 0 ? 0 : -1;
-    KXLOG(LOG_LEVEL_ERROR, "Attempted to write to printer while not connected");
-    return -1;
+    if (!socket_) {
+        KXLOG(LOG_LEVEL_ERROR, "Attempted to write to printer while not connected");
+        return -1;
+    }
+    // After a stop the SDK still has to tell the printer that the job is cancelled, but nobody waits long for that.
+    const int result = abort_ ? KX_send(socket_.get(), bytes.data(), bytes.size(), 1s)
+                              : KX_send(socket_.get(), bytes.data(), bytes.size(), 30s, &abort_);
+    return result == 0 ? 0 : -1;
 }
 
 unsigned HPLFPSolHandler::readData(unsigned char** buffer, unsigned long* size, unsigned timeout_ms)

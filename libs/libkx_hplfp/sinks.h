@@ -30,7 +30,7 @@ private:
 // The connection to the printer during a measurement job, on which the SDK also reads answers.
 class HPLFPSolHandler final : public HPLFPSDK::ISolPacker::ISolMemoryHandler {
 public:
-    explicit HPLFPSolHandler(const ABORTFLAG& abort);  // the flag ends every wait, and outlives the handler
+    explicit HPLFPSolHandler(const ABORTFLAG& abort);  // the flag cuts every wait short, and outlives the handler
     int connect(const std::string& host);              // 0 or, after logging, -1
     bool failed() const { return sink_.failed(); }
 

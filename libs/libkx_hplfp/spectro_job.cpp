@@ -67,11 +67,12 @@ int SPECTROJOB::waitForSuccess(CLOCK& clock)
         Types::SolPrinterState state = Types::Ready;
         Types::SolProgressType progress_type = Types::None;
         unsigned progress = 0;
-        if (const unsigned result = sol_packer_->getStatus(&status, &state, &progress_type, &progress)) {
+        const unsigned result = sol_packer_->getStatus(&status, &state, &progress_type, &progress);
+        if (abort_) break;  // it may have cut the printer's answer short
+        if (result != SDK_OK) {
             KXLOG(LOG_LEVEL_ERROR, "%s: Failed to retrieve Spectro status", errcodeToString(result));
             return -1;
         }
-        if (abort_) break;
         if (status == Types::Succeeded) return 0;
         if (const char* const failure = failureOf(status, clock.now() - last_progress)) {
             KXLOG(LOG_LEVEL_ERROR, "%s: failed to print and measure chart, err = %d", failure, int{SDK_ERROR});

@@ -4,6 +4,8 @@
 #include "libs/libkx_hplfp/testing/sdk_fixture.h"
 #include "tests/support/scripted_printer.h"
 
+#include <future>
+
 using namespace hplfp;
 using namespace std::chrono_literals;
 using testing::HasSubstr;
@@ -86,6 +88,18 @@ TEST_F(Spectro, waitsForThePrinterAndTakesItsMeasurements)
                   "<ScanLayout>\n   <FirstPatch x=\"3000240\" y=\"1637280\"/>\n   <Delta x=\"540000\" y=\"540000\"/>\n"
                   "   <Spacing x=\"540000\"/>\n</ScanLayout>");
     }
+}
+
+TEST_F(Spectro, aStopReachesThePrinterAsACancel)
+{
+    const auto received = std::make_shared<std::promise<std::string>>();
+    printer.onConnection(9100, [received](PRINTERCONNECTION& peer) { received->set_value(peer.readToEnd()); });
+    play("", R"("status": [4])");
+    TESTCLOCK clock;
+    clock.stop_at = 20s;
+    EXPECT_EQ(measure(clock), -1);
+    ASSERT_EQ(clock.passed, 20s) << logged;
+    EXPECT_TRUE(received->get_future().get().ends_with("cancel\n"));
 }
 
 TEST_F(Spectro, failsWhenThePrinterRefusesOrHangsUp)

@@ -170,6 +170,8 @@ public:
 protected:
     enum STATE { IDLE, IN_JOB, IN_PAGE, IN_RASTER, RASTER_ENDED, MEASURING };
 
+    bool hasJob() const { return state_ != IDLE; }
+
     template <class Work> auto call(const char* method, const QJsonObject& arguments, Work work)
     {
         return kit.call(name_ + "::" + method, arguments, work);
@@ -187,7 +189,6 @@ protected:
         });
     }
 
-private:
     bool send(const std::uint8_t* data, std::size_t length)
     {
         unsigned char* const buffer = kit.play("acquireBuffer") ? nullptr : handler_->acquireBuffer(unsigned(length));
@@ -197,6 +198,7 @@ private:
         return true;
     }
 
+private:
     const std::string name_;
     const RASTERCONFIG config_;
     JOBSETTINGS job_settings_;
@@ -212,6 +214,14 @@ private:
 class SOLPACKER final : public PACKER<ISolPacker, ISolPacker::ISolMemoryHandler> {
 public:
     using PACKER::PACKER;
+
+    // The printer has the job already, so it has to be told.
+    unsigned jobCancel() override
+    {
+        constexpr std::uint8_t word[] = {'c', 'a', 'n', 'c', 'e', 'l', '\n'};
+        if (hasJob()) send(word, sizeof word);
+        return PACKER::jobCancel();
+    }
 
     unsigned getStatus(Types::SolScanStatus* status, Types::SolPrinterState* state, Types::SolProgressType* type,
                        unsigned* progress) override

@@ -30,7 +30,9 @@ int loadHardwareMarginsIntoMedia(MEDIASETUP& media)
         KXDllSymbol<decltype(OutputDriverGetHardwareMargins)>(driver.get(), "OutputDriverGetHardwareMargins");
     const auto before = margins();
     if (!get_margins || get_margins(media) != 0) {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot get hardware margins from %s", info->file_name.c_str());
+        // A new media set-up is stored before its options, without which some drivers know no margins.
+        if (media.driver_options_key.isSet())
+            KXLOG(LOG_LEVEL_ERROR, "Cannot get hardware margins from %s", info->file_name.c_str());
         return -1;
     }
     if (margins() != before) media.flags |= MEDIA_MARGINS_CHANGED;

@@ -136,13 +136,11 @@ int getResolution(PAGESETUP& pagesetup)
 
 int hardwareMargins(MEDIASETUP& media)
 {
+    if (!media.driver_options_key.isSet()) return -1;
     const SETUP setup(media.driver_options_key, media.colourspace);
     const auto margins = setup.mode ? hplfp::getHardwareMargins(*setup.printer, &setup.options) : std::nullopt;
     if (!margins) return -1;
-    media.hardware_margin_top = margins->top / hplfp::UNITS_PER_INCH;
-    media.hardware_margin_bottom = margins->bottom / hplfp::UNITS_PER_INCH;
-    media.hardware_margin_left = margins->left / hplfp::UNITS_PER_INCH;
-    media.hardware_margin_right = margins->right / hplfp::UNITS_PER_INCH;
+    hp::setHardwareMargins(media, *margins);
     return 0;
 }
 

@@ -69,6 +69,8 @@ TEST_F(HpLfpServer, printsWithEachDriverWhileAnotherPrinterHangs)
         std::ofstream(server.root / "page.pam", std::ios::binary) << out.files[0];
         EXPECT_EQ(std::system(("pamvalidate < " + (server.root / "page.pam").string() + " > /dev/null").c_str()), 0);
     }
+    EXPECT_THAT(server.log(), testing::Not(HasSubstr("Cannot get hardware margins")));
+    EXPECT_THAT(server.log(), testing::Not(HasSubstr("No PrinterInfo")));
 }
 
 TEST_F(HpLfpServer, learnsThePapersOfANewPrinterAndShowsItsStatus)

@@ -48,11 +48,7 @@ int hardwareMargins(MEDIASETUP& media)
     const PRINTER_CONFIG config(media.driver_options_key);
     const std::optional<HPRasterlib> printer = config.open();
     if (!printer || !printer->getPrintmode(config.options(), config.channels(media.colourspace))) return -1;
-    const MARGINS margins = getHardwareMargins(*printer, config.options());
-    media.hardware_margin_left = double(margins.left) / UNITS_PER_INCH;
-    media.hardware_margin_top = double(margins.top) / UNITS_PER_INCH;
-    media.hardware_margin_right = double(margins.right) / UNITS_PER_INCH;
-    media.hardware_margin_bottom = double(margins.bottom) / UNITS_PER_INCH;
+    hp::setHardwareMargins(media, getHardwareMargins(*printer, config.options()));
     return 0;
 }
 

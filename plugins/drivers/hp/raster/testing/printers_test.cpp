@@ -156,6 +156,7 @@ TEST_F(HpPrinters, aJobCarriesItsOptionsAndAPreviewButNoLogItsPin)
               "Sheet Small 35 7391 1010\n");
     EXPECT_EQ(xpath("HPDRLGL_PageStart", "concat(/PageInfo/Width, ' ', /PageInfo/Height)"), "10560 14880\n");
     EXPECT_THAT(server.log(), testing::Not(HasSubstr("7391")));
+    EXPECT_THAT(server.log(), testing::Not(HasSubstr("Cannot get hardware margins")));
 
     // The page's quarters, from the top left: yellow, black, cyan, magenta.
     const std::string jpeg = kit.bytes(kit.calls("hpldrlgl", "HPDRLGL_EmbedPrintPreview").at(0)["jpeg"]);
