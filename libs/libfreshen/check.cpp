@@ -10,6 +10,7 @@
 #include <QDir>
 #include <QScopedValueRollback>
 #include <QTemporaryDir>
+#include <cstdio>
 
 using namespace freshen;
 
@@ -50,8 +51,10 @@ int Freshen::acceptCatalog(const QByteArray& catalog, const QByteArray& signatur
         return WRONG_SIGNATURE;
     QString problem;
     int line = 0, column = 0;
-    if (catalog_.setContent(QString::fromUtf8(catalog.constData()), true, &problem, &line, &column))
-        return checkUpdatesXmlFile();
+    if (catalog_.setContent(QString::fromUtf8(catalog.constData()), true, &problem, &line, &column)) {
+        const int result = checkUpdatesXmlFile();  // it may wait for a name server
+        return progress_->wasCanceled() ? CANCELLED : result;
+    }
     progress_->reset();
     displayError({},
                  QString("%1<br>%2 %3 %4 %5 %6")
@@ -167,6 +170,9 @@ int Freshen::loadUpdateFile(const QString& file, const QString& directory)
         if (paxFile::verify(file.toStdString()) != 0) result = DAMAGED_ARCHIVE;
         else if (paxFile::extract(file.toStdString(), directory.toStdString()) != 0) result = NOT_EXTRACTED;
     });
+    if (result == DAMAGED_ARCHIVE) std::fprintf(stderr, "file %s could not be verified\n", qUtf8Printable(file));
+    if (result == NOT_EXTRACTED)
+        std::fprintf(stderr, "could not extract archive %s into %s\n", qUtf8Printable(file), qUtf8Printable(directory));
     if (result != OK) return result;
     const QByteArray catalog = readFile(directory + "/catalog.xml").value_or(QByteArray());
     if (catalog.isEmpty()) return NO_LOCAL_CATALOG;

@@ -14,7 +14,7 @@ namespace freshen {
 std::optional<QByteArray> readFile(const QString& path)
 {
     QFile file(path);
-    if (!file.open(QIODevice::ReadOnly)) return std::nullopt;
+    if (!file.open(QIODevice::ReadOnly) || file.size() > largest_document) return std::nullopt;
     return file.readAll();
 }
 

@@ -10,6 +10,10 @@ namespace freshen {
 // The directory that an update file is unpacked into. A catalog in a directory of this name has its packages beside it.
 inline const QString local_directory_name = "kx_tmp_freshen_dir";
 
+// Catalogs, signatures and trust files are held in memory before anything has vouched for them.
+constexpr qint64 largest_document = 16 << 20;  // bytes
+
+// The result is empty if the file is unreadable or larger than that.
 std::optional<QByteArray> readFile(const QString& path);
 // The old file stays unless the new one is complete. A failure is logged.
 bool replaceFile(const QString& path, const QByteArray& content);

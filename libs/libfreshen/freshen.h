@@ -1,7 +1,8 @@
 #pragma once
 // The update object of a desktop program: which product this is, what is installed, what the update service offers,
 // and how that is fetched and installed. The host checks for updates and hands the catalog to the updater program,
-// which downloads and installs with an object of its own.
+// which has an object of its own: it calls setup(), then download() and install() for each of updatesAvailable() that
+// isn't installed yet.
 //
 // For the GUI thread only. Whatever waits lets the event loop run, so the object must not be destroyed from an event.
 // An int is a freshen::RESULT, and most operations also leave theirs in errorCode(). Relative paths count from the
@@ -48,14 +49,6 @@ public:
     bool enabled() const;
     void disable();
 
-    static QString defaultProductinfoFile(const QString& subdirectory, bool& found);
-    int setProductXmlFile(const QString& path);
-    int createDefaultProductXmlFile();
-    int checkProductXmlFile();
-    int loadProductXmlFile();
-    int reloadProductXmlFile();
-    int updateProductXmlFile();  // writes it
-    QString productXmlFile() const { return product_file_; }
     QString productDir() const;
 
     // These are the product file's texts.
@@ -68,9 +61,7 @@ public:
 
     // These are what the host has said. The service knows this build under the platform name given here.
     QString thisProductName() const;
-    QString thisProductShortname() const { return short_name_; }
     QString thisProductVersion() const;
-    int thisProductPointVersion() const { return point_version_; }
     static QString thisProductPlatform() { return "macosx"; }
     static QString thisProductArchitecture() { return "x86_64"; }
     bool isKelvaroProduct() const;
@@ -87,7 +78,6 @@ public:
     // ---- Catalogs and their packages (catalog.cpp). A field that is missing reads as empty or 0.
 
     int setUpdatesXmlFile(const QString& catalogFile);
-    QString freshensXmlFile() const { return catalog_file_; }
     int checkUpdatesXmlFile();  // removes the packages that don't apply to this installation
 
     static QString tagValue(const QDomNode& node, const QString& tag) { return node.firstChildElement(tag).text(); }
@@ -136,8 +126,9 @@ public:
     int launchSoftwareUpdater(const QString& catalogFile);  // may be empty; it is removed when the start fails
     // The callback ends the host once the updater runs. Without one the parent widget is closed.
     void setAppQuitCallback(void (*callback)(void*), void* data);
-    static QString createSoftwareUpdatePackage();  // the program in a scratch copy of the updater, or empty
-    static int rebuildDesktop();
+    // Copies the updater to a scratch directory, from where it can replace itself. The result is the copy's program.
+    static QString createSoftwareUpdatePackage();
+    static int rebuildDesktop();  // has the desktop read its list of applications again
 
     // ---- Downloading and installing (download.cpp, install.cpp)
 
@@ -145,9 +136,7 @@ public:
     QString download(const QDomNode& update, bool& cancelled);
     // Verifies the package, unpacks it (an empty target is the product directory) and records it.
     int install(const QDomNode& update, const QString& package, const QString& target = {});
-    QString cacheDirname() const { return cache_directory_; }
     bool isCached(const QString& path) const;
-    void createCache();
     // In a local installation the catalog and its packages come from an unpacked update file.
     bool isLocalInstallation() const { return !localInstallationDirname().isEmpty(); }
     QString localInstallationDirname() const;
@@ -158,7 +147,6 @@ public:
     void addDownloadExtras(const QString& directory);
     void clearDownloadExtras() { extras_directories_.clear(); }
     bool haveDownloadExtras() const { return !extras_directories_.isEmpty(); }
-    void updateDownloadExtrasList();  // takes the directories from the product file, if it names any
     QDomElement findDownloadExtras(const QString& id) const;
     bool downloadExtrasInstalled(const QString& id) const;
     bool downloadExtrasInstalled(const QString& id, const QString& etag) const;
@@ -198,6 +186,14 @@ private:
     int setError(int result) { return error_ = result; }
     void displayNetworkError(const QString& failure, QNetworkReply::NetworkError error);
 
+    static std::optional<QString> findEtcDirectory();  // in the working directory or up to three levels above it
+    int setProductXmlFile(const QString& path);
+    int createDefaultProductXmlFile();
+    int checkProductXmlFile();
+    int reloadProductXmlFile();
+    int updateProductXmlFile();       // writes it
+    void updateDownloadExtrasList();  // takes the directories from the product file, if it names any
+    void createCache();
     bool identityKnown() const { return major_ >= 0 && minor_ >= 0 && !short_name_.isEmpty(); }
     QDomElement productRoot() const { return product_.firstChildElement("productinfo"); }
     QDomElement recordList(const QString& tag);  // made when it is missing

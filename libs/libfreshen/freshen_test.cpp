@@ -7,6 +7,8 @@
 #include <QInputDialog>
 #include <QLineEdit>
 #include <QMenu>
+#include <QProgressBar>
+#include <QScopeGuard>
 #include <QSpinBox>
 #include <QTcpServer>
 #include <QTcpSocket>
@@ -75,6 +77,31 @@ protected:
         runIn(service->files, "tar --format=pax " + options + " -C tree -cf " + archive + ' ' + name);
     }
 
+    static void redirect(const std::string& name, const std::string& location)
+    {
+        writeFile(service->files / (name + ".moved"), location);
+    }
+
+    // Installs the one package of a catalog as the updater does. `at_step` is called whenever the progress bar moves.
+    int installWatched(const std::string& package, const std::function<void(QProgressDialog&)>& at_step = {})
+    {
+        writeFile("catalog.xml", "<freshen>" + package + "</freshen>");
+        host->setUpdatesXmlFile("catalog.xml");
+        const QDomNode update = host->updatesAvailable().at(0);
+        bool cancelled = false;
+        const QString file = host->download(update, cancelled);
+        const QObject watcher;
+        QTimer::singleShot(0, &watcher, [&] {
+            for (QWidget* const window : QApplication::topLevelWidgets())
+                if (auto* const dialog = qobject_cast<QProgressDialog*>(window); dialog && at_step) {
+                    QObject::connect(dialog->findChild<QProgressBar*>(), &QProgressBar::valueChanged, &watcher,
+                                     [&at_step, dialog] { at_step(*dialog); });
+                    at_step(*dialog);
+                }
+        });
+        return host->install(update, file);
+    }
+
     static void changeOneByte(const std::string& name, std::size_t at = 20)
     {
         std::string content = contentOf(service->files / name);
@@ -96,6 +123,7 @@ TEST_F(Update, whatAppliesIsOfferedDownloadedAndInstalled)
     pack("fix.pax.gz", "bin/fix");
     pack("heron.pax", "heron/module", "");
     pack("other.pax", "unwanted", "");
+    writeFile(service->files / "fix.pax.gz.encoded", "");
     service->publish(product_catalog,
                      service->package("fix.pax.gz", "id='7'") + service->package("other.pax", "id='6'", "9.0"));
     service->publish(
@@ -103,6 +131,8 @@ TEST_F(Update, whatAppliesIsOfferedDownloadedAndInstalled)
         service->package("heron.pax", module_extra, "8.5") +
             service->package("other.pax", "id='lib/modules/x' basepath='lib/modules' type='additional software'") +
             service->package("other.pax", "id='8' basepath='lib/unregistered'"));
+    fs::rename(service->files / "heron.pax", service->files / "mirrored.pax");
+    redirect("heron.pax", "/mirrored.pax");
     writeFile("lib/modules/heron/obsolete", "old");
     host->updateDownloadExtras();
 
@@ -161,6 +191,15 @@ TEST_F(Update, aCatalogThatFailsOffersNothingAndIsNeverUpToDate)
          "signature from Kelvaro Software<br>Error code was 203, The remote content was not found"},
         {"not XML", [] { service->publish(product_catalog, "<package>"); }, NO_CATALOG, "at line 1 and column"},
         {"cut", [&] { mark(product_catalog + ".cut"); }, NO_CATALOG, "Error code was 2,"},
+        {"redirected to http", [] { redirect(product_catalog, "http://" + service->address + "/x"); }, NO_CATALOG,
+         "Error code was 11,"},
+        {"redirected to a file", [] { redirect(product_catalog, "file:///etc/passwd"); }, NO_CATALOG, "Error code was"},
+        {"redirected in a circle", [] { redirect(product_catalog, "catalog.xml"); }, NO_CATALOG, "Error code was 10,"},
+        {"redirected to a name that the certificate lacks",
+         [] { redirect(product_catalog, "https://localhost:" + std::to_string(service->port) + "/x"); }, NO_CATALOG,
+         "Error code was 6,"},
+        {"too large", [] { fs::resize_file(service->files / product_catalog, 17 << 20); }, NO_CATALOG,
+         "Error code was 299,"},
         {"silent",
          [&] {
              mark(product_catalog + ".silent");
@@ -208,6 +247,7 @@ TEST_F(Update, aPackageThatFailsInstallsNothingAndLosesNothing)
         {"cut gzip", NOT_DECOMPRESSED, shorten},
         {"cut archive", DAMAGED_ARCHIVE, [&] { pack("p", "heron/module", ""), shorten(); }},
         {"name leads out", NOT_EXTRACTED, [] { pack("p", "heron/module", "-P --transform s,^,../../../,"); }},
+        {"the extra is not in it", NOT_EXTRACTED, [] { pack("p", "heron/module", "--no-recursion --exclude=module"); }},
         {"basepath leads out", NOT_EXTRACTED, {}, {}, "id='7' basepath='../outside'"},
         {"absolute basepath", NOT_EXTRACTED, {}, {}, "id='7' basepath='" + scratch->path().toStdString() + "'"},
         {"basepath through a link", NOT_EXTRACTED, {}, {}, "id='7' basepath='link/made'"},
@@ -235,6 +275,85 @@ TEST_F(Update, aPackageThatFailsInstallsNothingAndLosesNothing)
         EXPECT_EQ(runIn("..", "ls -A"), "outside\nproduct\n");
         EXPECT_EQ(fs::is_empty("cache"), c.result == DOWNLOAD_FAILED);
     }
+}
+
+TEST_F(Update, aCancelEndsAnInstallationBeforeItChangesAnything)
+{
+    writeFile("lib/modules/heron/module", "old");
+    pack("p", "heron/module");
+    for (const int step : {1, 2, 3}) {
+        const auto cancel = [step](QProgressDialog& dialog) {
+            if (dialog.value() == step) dialog.findChild<QPushButton*>()->click();
+        };
+        EXPECT_EQ(installWatched(service->package("p", module_extra), cancel), CANCELLED) << step;
+        EXPECT_EQ(host->errorCode(), OK);
+        EXPECT_EQ(contentOf("lib/modules/heron/module"), "old");
+        EXPECT_EQ(host->updatesInstalled().size(), 0);
+    }
+}
+
+TEST_F(Update, aPackageThatIsExchangedAfterItsDigestWasTakenIsNotInstalled)
+{
+    pack("p", "bin/fix");
+    pack("forged", "bin/forged");
+    const auto exchange = [](QProgressDialog& dialog) {
+        if (dialog.value() == 2) writeFile("cache/p", contentOf(service->files / "forged"));
+    };
+    EXPECT_EQ(installWatched(service->package("p", "id='7'"), exchange), OK);
+    EXPECT_EQ(contentOf("cache/p"), contentOf(service->files / "forged"));
+    EXPECT_EQ(runIn("bin", "ls"), "fix\n");
+}
+
+TEST_F(Update, anExtraThatIsALinkIsReplacedWithoutWhatItLeadsTo)
+{
+    writeFile("lib/modules/egret/module", "another");
+    fs::create_symlink("egret", "lib/modules/heron");
+    pack("p", "heron/module");
+    EXPECT_EQ(installWatched(service->package("p", module_extra)), OK);
+    EXPECT_EQ(runIn("lib/modules", "ls -A && cat egret/module heron/module"), "egret\nheron\nanothernew");
+}
+
+TEST_F(Update, theMakersOwnInstallationsTakeExtrasOnly)
+{
+    const fs::path elsewhere = fs::current_path(), usual = elsewhere / "Applications/Kelvaro/orvane64";
+    fs::create_directories(usual);
+    pack("p", "bin/fix");
+    const std::string catalog =
+        "<freshen>" + service->package("p", "id='7'") + service->package("p", module_extra) + "</freshen>";
+    const struct {
+        fs::path directory;
+        const char* marker;
+        int kept;
+    } cases[] = {{usual, "localhost", 1}, {elsewhere, "localhost", 2}, {usual, "no..name", 2}, {usual, "", 2}};
+    for (const auto& c : cases) {
+        fs::current_path(c.directory);
+        qputenv("KX_INHOUSE_HOST", c.marker);
+        writeFile(elsewhere / "catalog.xml", catalog);
+        EXPECT_EQ(host->setUpdatesXmlFile(QString::fromStdString(elsewhere / "catalog.xml")), OK);
+        const QDomNodeList kept = host->updatesAvailable();
+        EXPECT_EQ(kept.size(), c.kept) << c.directory << c.marker;
+        EXPECT_TRUE(Freshen::isDownloadExtras(kept.at(kept.size() - 1)));
+    }
+}
+
+TEST_F(Update, theUpdaterRunsFromACopyAndRefreshesTheDesktop)
+{
+    const auto hasRun = [] { return waitUntil([] { return fs::remove("updater_arguments"); }, 30s); };
+    const fs::path copy = Freshen::createSoftwareUpdatePackage().toStdString();
+    ASSERT_THAT(copy.string(), testing::EndsWith("/Kelvaro Updater.app/Contents/MacOS/freshen"));
+    fs::remove_all("Kelvaro Updater.app");
+    runIn(".", shellWord(copy));
+    EXPECT_TRUE(hasRun());
+    EXPECT_EQ(Freshen::createSoftwareUpdatePackage(), "");
+
+    const auto restore_path = qScopeGuard([path = qgetenv("PATH")] { qputenv("PATH", path); });
+    qputenv("PATH", fs::current_path().c_str());
+    EXPECT_EQ(Freshen::rebuildDesktop(), UPDATER_NOT_STARTED);
+    writeFile("update-desktop-database", "#!/bin/sh\n: >updater_arguments\n");
+    fs::permissions("update-desktop-database", fs::perms::owner_all);
+    EXPECT_EQ(Freshen::rebuildDesktop(), OK);
+    EXPECT_TRUE(hasRun());
+    fs::remove_all(fs::weakly_canonical(copy.parent_path() / "../../.."));
 }
 
 TEST_F(Update, theSystemsProxyGetsThePasswordThatTheUserTypes)
@@ -318,7 +437,9 @@ TEST_F(Update, aLocalFileIsVerifiedAndInstalledWithoutDownloads)
     EXPECT_THAT(offer("fix.pax"), HasSubstr("Failed to load catalog from file"));
     service->sign("catalog.xml", "foreign");
     EXPECT_THAT(offer(all), HasSubstr("Signature verification failed."));
-    service->sign("catalog.xml");
+    fs::resize_file(service->files / "catalog.xml", 17 << 20);
+    EXPECT_THAT(offer(all), HasSubstr("Failed to load catalog from file"));
+    service->publish("catalog.xml", service->package("fix.pax", "id='7'"));
     offer(all);
     ASSERT_EQ(quits, 1) << user.seen;
     EXPECT_EQ(playUpdater(), OK);
@@ -366,11 +487,15 @@ TEST_F(Update, trustFilesAreFetchedAgainWhenTheyAreOld)
     EXPECT_EQ(get("dongleCA.pubkey"), key);
     EXPECT_THAT(service->requests(), HasSubstr("dongleCA.pubkey 304"));
 
-    writeFile(service->files / "certificates/dongleCA.pubkey", "its successor");
+    writeFile(service->files / "certificates/dongleCA.pubkey", "<html>Closed for maintenance</html>");
+    EXPECT_EQ(get("dongleCA.pubkey"), key);
+    EXPECT_EQ(contentOf("etc/tls/dongleCA.pubkey"), key);
+
+    runIn(service->files, "openssl ec -in ../foreign.key -pubout -out certificates/dongleCA.pubkey");
     runIn(".", "touch -d '4 years ago' etc/tls/dongleCA.pubkey");
     EXPECT_EQ(get("dongleCA.pubkey"), key);
     runIn(".", "touch -d '6 years ago' etc/tls/dongleCA.pubkey");
-    EXPECT_EQ(get("dongleCA.pubkey"), "its successor");
+    EXPECT_EQ(get("dongleCA.pubkey"), contentOf(service->files / "certificates/dongleCA.pubkey"));
 
     runIn(".",
           "cp " + shellWord(service->directory / "server.pem") + " etc/tls/a.pem && touch -d yesterday etc/tls/a.pem");

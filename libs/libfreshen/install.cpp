@@ -1,5 +1,6 @@
 // Verifying a package, unpacking it and recording it.
 #include "kxapp/files.h"
+#include "kxlib/files/files.h"
 #include "libs/libfreshen/documents.h"
 #include "libs/libfreshen/freshen.h"
 
@@ -12,7 +13,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// These are the values of the progress bar.
+// The progress bar shows these values.
 enum STEP { CHECK_DIGEST = 1, DECOMPRESS, CHECK_ARCHIVE, EXTRACT, LAST_STEP = 7 };
 
 // The path that a catalog names below a directory; nothing if it leads out of it, also by way of a link.
@@ -29,25 +30,40 @@ std::optional<fs::path> pathInside(const QString& directory, const QString& name
     return path.has_filename() ? path : path.parent_path();
 }
 
-// Unpacks an archive in place of what lies at `replaced`, which is put back when that fails.
-bool extractInPlaceOf(const fs::path& replaced, const std::string& archive, const fs::path& directory)
+// Where an extra lies; nothing if that is outside the product directory. An extra that is a link is the link itself,
+// not what it leads to.
+std::optional<fs::path> placeOfExtra(const QString& product_directory, const QString& id)
+{
+    fs::path relative = id.toStdString();
+    if (!relative.has_filename()) relative = relative.parent_path();
+    if (!isPlainFileName(relative.filename().string())) return std::nullopt;
+    const std::optional<fs::path> parent =
+        pathInside(product_directory, QString::fromStdString(relative.parent_path()));
+    if (!parent) return std::nullopt;
+    return *parent / relative.filename();
+}
+
+bool isPresent(const fs::path& path)
 {
     std::error_code error;
-    std::optional<QTemporaryDir> shelf;
-    fs::path old_copy;
-    if (fs::exists(replaced, error)) {
-        shelf.emplace(QString::fromStdString(replaced.parent_path() / ".replaced-XXXXXX"));
-        if (!shelf->isValid()) return false;
-        old_copy = shelf->path().toStdString() / replaced.filename();
-        fs::rename(replaced, old_copy, error);
-        if (error) return false;
-    }
-    if (paxFile::extract(archive, directory) == 0) return true;
-    if (!replaced.empty()) fs::remove_all(replaced, error);
-    if (shelf) {
-        fs::rename(old_copy, replaced, error);
-        shelf->setAutoRemove(!error);
-    }
+    return fs::exists(fs::symlink_status(path, error));
+}
+
+// Moves the old copy of an extra aside while `extract` brings the new one, and puts it back when that fails.
+bool replaceExtra(const fs::path& extra, const std::function<bool()>& extract)
+{
+    std::error_code error;
+    fs::create_directories(extra.parent_path(), error);
+    QTemporaryDir aside(QString::fromStdString(extra.parent_path() / ".replaced-XXXXXX"));
+    if (!aside.isValid()) return false;
+    const fs::path old_copy = aside.path().toStdString() / extra.filename();
+    if (isPresent(extra)) fs::rename(extra, old_copy, error);
+    if (error) return false;
+
+    if (extract()) return true;
+    fs::remove_all(extra, error);
+    if (isPresent(old_copy)) fs::rename(old_copy, extra, error);
+    aside.setAutoRemove(!isPresent(old_copy));
     return false;
 }
 
@@ -56,6 +72,46 @@ bool succeedsBesideEventLoop(const std::function<bool()>& work)
     bool succeeded = false;
     runBesideEventLoop([&] { succeeded = work(); });
     return succeeded;
+}
+
+// The result is false if the user has cancelled.
+bool beginStep(QProgressDialog& progress, STEP step, const QString& label, const QDomNode& update)
+{
+    if (progress.wasCanceled()) return false;
+    progress.setLabelText("    " + label + ' ' + Freshen::softwareUpdateName(update));
+    progress.setValue(step);
+    return true;
+}
+
+// Leaves the package's uncompressed archive at the scratch path `archive`. Others can write to the cache, so the
+// digest is taken from a private copy, and only that copy is used afterwards.
+int makeVerifiedArchive(QProgressDialog& progress, const QDomNode& update, const QString& package,
+                        const std::string& archive)
+{
+    const std::string original = package.toStdString(), copy = KXFileInfo::scratchfile();
+    const auto remove_copy = qScopeGuard([&] { std::remove(copy.c_str()); });
+    std::error_code error;
+
+    beginStep(progress, CHECK_DIGEST, Freshen::tr("Verifying"), update);
+    if (!succeedsBesideEventLoop([&] { return fs::copy_file(original, copy, error); }) && QFile::exists(package)) {
+        std::fprintf(stderr, "could not copy %s to %s: %s\n", original.c_str(), copy.c_str(), error.message().c_str());
+        return NOT_STORED;
+    }
+    const QString expected = Freshen::softwareUpdateSHA256(update), digest = digestOf(QString::fromStdString(copy));
+    if (expected.isEmpty() || digest != expected) {
+        std::fprintf(stderr, "sha256 mismatch expected %s, got %s\n", qUtf8Printable(expected), qUtf8Printable(digest));
+        return WRONG_DIGEST;
+    }
+
+    if (gzipFile::isGzipFile(copy)) {
+        if (!beginStep(progress, DECOMPRESS, Freshen::tr("Decompressing"), update)) return CANCELLED;
+        if (!succeedsBesideEventLoop([&] { return gzipFile::unzipFile(archive, copy) == 0; })) return NOT_DECOMPRESSED;
+    } else if (std::rename(copy.c_str(), archive.c_str()) != 0) return NOT_STORED;
+
+    if (!beginStep(progress, CHECK_ARCHIVE, Freshen::tr("Verifying"), update)) return CANCELLED;
+    if (succeedsBesideEventLoop([&] { return paxFile::verify(archive) == 0; })) return OK;
+    std::fprintf(stderr, "file %s could not be verified\n", original.c_str());
+    return DAMAGED_ARCHIVE;
 }
 
 }  // namespace
@@ -80,52 +136,29 @@ int Freshen::unpack(const QDomNode& update, const QString& package, const QStrin
         std::fputs("Could not determine product directory\n", stderr);
         return UNKNOWN_PRODUCT;
     }
-    const QString basepath = update.toElement().attribute("basepath");
-    const QString extra = isDownloadExtras(update) ? update.toElement().attribute("id") : QString();
+    const QString basepath = update.toElement().attribute("basepath"), id = update.toElement().attribute("id");
+    const bool replaces_extra = isDownloadExtras(update) && !id.isEmpty();
     const std::optional<fs::path> directory = pathInside(target.isEmpty() ? productDir() : target, basepath);
-    const std::optional<fs::path> replaced = extra.isEmpty() ? fs::path() : pathInside(productDir(), extra);
-    if (!directory || !replaced || replaced == pathInside(productDir(), {})) {
+    const std::optional<fs::path> extra = replaces_extra ? placeOfExtra(productDir(), id) : std::nullopt;
+    if (!directory || (replaces_extra && !extra)) {
         std::fprintf(stderr, "the paths of %s lead out of the product directory\n", qUtf8Printable(package));
         return NOT_EXTRACTED;
     }
 
     beginProgress({}, LAST_STEP);
-    // False: the user has cancelled.
-    const auto begin = [&](STEP step, const QString& label) {
-        if (progress_->wasCanceled()) return false;
-        progress_->setLabelText("    " + label + ' ' + softwareUpdateName(update));
-        progress_->setValue(step);
-        return true;
-    };
-    begin(CHECK_DIGEST, tr("Verifying"));
-    const QString expected = softwareUpdateSHA256(update), digest = digestOf(package);
-    if (expected.isEmpty() || digest != expected) {
-        std::fprintf(stderr, "sha256 mismatch expected %s, got %s\n", qUtf8Printable(expected), qUtf8Printable(digest));
-        return WRONG_DIGEST;
-    }
+    const std::string archive = KXFileInfo::scratchfile();
+    const auto remove_archive = qScopeGuard([&] { std::remove(archive.c_str()); });
+    if (const int result = makeVerifiedArchive(*progress_, update, package, archive); result != OK) return result;
 
-    const std::string original = package.toStdString();
-    const bool compressed = gzipFile::isGzipFile(original);
-    const std::string archive = compressed ? KXFileInfo::scratchfile() : original;
-    const auto remove_scratch = qScopeGuard([&] {
-        if (compressed) std::remove(archive.c_str());
-    });
-    if (compressed) {
-        if (!begin(DECOMPRESS, tr("Decompressing"))) return CANCELLED;
-        if (!succeedsBesideEventLoop([&] { return gzipFile::unzipFile(archive, original) == 0; }))
-            return NOT_DECOMPRESSED;
-    }
-
-    if (!begin(CHECK_ARCHIVE, tr("Verifying"))) return CANCELLED;
-    if (!succeedsBesideEventLoop([&] { return paxFile::verify(archive) == 0; })) {
-        std::fprintf(stderr, "file %s could not be verified\n", archive.c_str());
-        return DAMAGED_ARCHIVE;
-    }
-
-    if (!begin(EXTRACT, tr("Installing"))) return CANCELLED;
+    if (!beginStep(*progress_, EXTRACT, tr("Installing"), update)) return CANCELLED;
     progress_->setCancelButton(nullptr);
-    if (succeedsBesideEventLoop([&] { return extractInPlaceOf(*replaced, archive, *directory); })) return OK;
-    std::fprintf(stderr, "could not extract archive %s into %s\n", archive.c_str(), directory->c_str());
+    // An archive that lacks the extra that it is meant for must not cost the old copy.
+    const bool must_bring_extra = extra && target.isEmpty();
+    const auto extract = [&] {
+        return paxFile::extract(archive, *directory) == 0 && (!must_bring_extra || isPresent(*extra));
+    };
+    if (succeedsBesideEventLoop([&] { return extra ? replaceExtra(*extra, extract) : extract(); })) return OK;
+    std::fprintf(stderr, "could not extract archive %s into %s\n", qUtf8Printable(package), directory->c_str());
     return NOT_EXTRACTED;
 }
 

@@ -37,9 +37,8 @@ int Freshen::setProductInformation(const QString& shortName, int major, int mino
     minor_ = std::max(minor, -1);
     point_version_ = std::max(point, 0);
     product_file_.clear();
-    bool found = false;
-    const QString path = defaultProductinfoFile({}, found);
-    return identityKnown() && found ? setProductXmlFile(path) : setError(NOT_SET_UP);
+    const std::optional<QString> etc = findEtcDirectory();
+    return identityKnown() && etc ? setProductXmlFile(*etc + "/productinfo.xml") : setError(NOT_SET_UP);
 }
 
 int Freshen::setProductName(const QString& name)
@@ -75,22 +74,20 @@ void Freshen::disable()
     setError(NOT_SET_UP);
 }
 
-QString Freshen::defaultProductinfoFile(const QString& subdirectory, bool& found)
+std::optional<QString> Freshen::findEtcDirectory()
 {
-    const QStringList candidates = {"etc", "../etc", "../../etc", "../../../etc"};
-    const auto existing = std::ranges::find_if(candidates, [](const QString& path) { return QFile::exists(path); });
-    QString directory = existing == candidates.end() ? candidates.first() : *existing;
-    if (!subdirectory.isEmpty()) directory += '/' + subdirectory;
-    found = QFile::exists(directory);
-    return (found ? QFileInfo(directory).canonicalFilePath() : directory) + "/productinfo.xml";
+    for (const char* candidate : {"etc", "../etc", "../../etc", "../../../etc"})
+        if (QFile::exists(candidate)) return QFileInfo(candidate).canonicalFilePath();
+    return std::nullopt;
 }
 
 int Freshen::setProductXmlFile(const QString& path)
 {
-    product_file_ = path.isEmpty() ? QDir::currentPath() + product_file_ending : path;
+    product_file_ = path;
+    product_.clear();
+    catalog_.clear();
     if (!QFile::exists(product_file_) && createDefaultProductXmlFile() != OK) return error_;
-    const int result = loadProductXmlFile();
-    return result == OK ? checkProductXmlFile() : setError(result);
+    return reloadProductXmlFile() == OK ? checkProductXmlFile() : error_;
 }
 
 int Freshen::createDefaultProductXmlFile()
@@ -107,22 +104,10 @@ int Freshen::createDefaultProductXmlFile()
 
 int Freshen::checkProductXmlFile()
 {
-    if (!identityKnown()) {
-        if (productRoot().isNull()) return setError(NOT_SET_UP);
-        if (short_name_.isEmpty()) short_name_ = productShortname();
-        return setError(OK);
-    }
     const bool describes_this = productRoot().attribute("version") == product_file_version &&
                                 productShortname() == short_name_ && productName() == thisProductName() &&
                                 productVersion() == thisProductVersion() && productPlatform() == thisProductPlatform();
     return describes_this ? error_ : createDefaultProductXmlFile();
-}
-
-int Freshen::loadProductXmlFile()
-{
-    product_.clear();
-    catalog_.clear();
-    return reloadProductXmlFile();
 }
 
 int Freshen::reloadProductXmlFile()
@@ -130,7 +115,7 @@ int Freshen::reloadProductXmlFile()
     if (product_file_.isEmpty()) return setError(NOT_SET_UP);
     createCache();
     const std::optional<QByteArray> content = readFile(product_file_);
-    if (!content) return UNKNOWN_PRODUCT;
+    if (!content) return setError(UNKNOWN_PRODUCT);
     if (!product_.setContent(*content)) product_.clear();
     product_changed_ = false;
     updateDownloadExtrasList();

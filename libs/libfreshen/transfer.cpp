@@ -1,28 +1,30 @@
 #include "libs/libfreshen/transfer.h"
 
 #include "kxlib/system/start.h"
+#include "libs/libfreshen/documents.h"
 #include "libs/libfreshen/freshen.h"
 
 #include <QApplication>
 #include <QAuthenticator>
 #include <QBuffer>
-#include <QInputDialog>
-#include <QScopeGuard>
 #include <QEventLoop>
+#include <QInputDialog>
 #include <QProgressDialog>
+#include <QScopeGuard>
 #include <QTimer>
 #include <future>
 
 namespace freshen {
 namespace {
 
-constexpr qint64 largest_body_in_memory = 16 << 20;
 constexpr int http_ok = 200, http_not_modified = 304;
 
 QNetworkReply* send(QNetworkAccessManager& manager, const REQUEST& request, const QString& user_agent)
 {
     QNetworkRequest message(request.url);
     if (!user_agent.isEmpty()) message.setHeader(QNetworkRequest::UserAgentHeader, user_agent);
+    // Otherwise Qt inflates what the server calls compressed: without a limit, and also a package that is a gzip file.
+    message.setRawHeader("Accept-Encoding", "identity");
     if (request.if_modified_since.isValid())
         message.setHeader(QNetworkRequest::IfModifiedSinceHeader, request.if_modified_since);
     const QNetworkProxy proxy = Freshen::proxyForQuery(QNetworkProxyQuery(request.url)).first();
@@ -72,7 +74,7 @@ ANSWER transfer(const REQUEST& request, const CHANNEL& channel)
     const auto store = [&] {
         const QByteArray bytes = reply->readAll();
         if (sink.write(bytes) != bytes.size()) giveUp({.outcome = ANSWER::NOT_STORED});
-        if (memory.size() > largest_body_in_memory) giveUp({.error = QNetworkReply::UnknownContentError});
+        if (memory.size() > largest_document) giveUp({.error = QNetworkReply::UnknownContentError});
     };
 
     QTimer silence;

@@ -15,11 +15,17 @@ namespace {
 
 bool isPublicKey(const QString& name) { return name.endsWith(".pubkey"); }
 
+bool isWellFormed(const QString& name, const QByteArray& content)
+{
+    if (!isPublicKey(name)) return !QSslCertificate(content).isNull();
+    return content.contains("-----BEGIN PUBLIC KEY-----") && content.contains("-----END PUBLIC KEY-----");
+}
+
 bool isFresh(const QString& name, const QByteArray& content, const QDateTime& modified)
 {
     if (content.isEmpty()) return false;
     const QDateTime now = QDateTime::currentDateTimeUtc();
-    if (isPublicKey(name)) return modified >= now.addYears(-5);
+    if (isPublicKey(name)) return isWellFormed(name, content) && modified >= now.addYears(-5);
     const QSslCertificate certificate(content);
     if (certificate.isNull()) qDebug() << "re-downloading invalid certificate" << name;
     else if (certificate.expiryDate() < now.addDays(30)) qDebug() << "re-downloading expired certificate" << name;
@@ -43,18 +49,17 @@ void keepCopy(const QString& path, const QByteArray& content, const QDateTime& m
 QByteArray Freshen::getKelvaroCertificate(const QString& name, const CHANNEL& channel)
 {
     if (!isPlainFileName(name.toStdString())) return {};
-    bool found = false;
-    const QString directory = QFileInfo(defaultProductinfoFile({}, found)).path() + "/tls/";
+    const QString directory = findEtcDirectory().value_or("etc") + "/tls/";
     if (!QFile::exists(directory) && QDir().mkpath(directory)) ::chmod(qUtf8Printable(directory), 0755);
     const QString path = directory + name;
     const QByteArray copy = readFile(path).value_or(QByteArray());
     // A copy that is of no use must not be answered with "not modified".
-    const bool usable = isPublicKey(name) ? !copy.isEmpty() : !QSslCertificate(copy).isNull();
-    QDateTime modified = usable ? QFileInfo(path).lastModified().toUTC() : QDateTime();
+    QDateTime modified = isWellFormed(name, copy) ? QFileInfo(path).lastModified().toUTC() : QDateTime();
     if (isFresh(name, copy, modified) || serviceAddress().isEmpty()) return copy;
 
     const QByteArray published = downloadFile(serviceAddress() + "/certificates/" + name, modified, channel);
-    if (published.isEmpty()) return copy;
+    // A web server may answer with a page of its own, which must not take the place of a copy that works.
+    if (!isWellFormed(name, published)) return copy;
     qDebug() << "saving downloaded certificate" << name;
     keepCopy(path, published, modified);
     return published;

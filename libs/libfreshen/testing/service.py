@@ -1,8 +1,9 @@
 """An update service for tests: service.py PORT DIRECTORY
 
 It serves DIRECTORY/files over HTTPS and lists the requests in DIRECTORY/requests. A file NAME.cut beside NAME makes
-the answer break off in the middle, and NAME.silent makes it stop there without closing the connection."""
-import http.server, os, signal, ssl, sys, time
+the answer break off in the middle, and NAME.silent makes it stop there without closing the connection. NAME.moved
+holds the address that NAME is redirected to, and NAME.encoded makes the answer claim to be compressed."""
+import http.server, io, os, signal, ssl, sys, time
 
 port, directory = int(sys.argv[1]), sys.argv[2]
 signal.alarm(600)
@@ -12,6 +13,22 @@ context.load_cert_chain(directory + "/server.pem", directory + "/server.key")
 
 
 class Handler(http.server.SimpleHTTPRequestHandler):
+    def send_head(self):
+        moved = self.translate_path(self.path) + ".moved"
+        if not os.path.exists(moved):
+            return super().send_head()
+        note = b"This file has moved."
+        self.send_response(302)
+        self.send_header("Location", open(moved).read())
+        self.send_header("Content-Length", len(note))
+        self.end_headers()
+        return io.BytesIO(note)
+
+    def end_headers(self):
+        if os.path.exists(self.translate_path(self.path) + ".encoded"):
+            self.send_header("Content-Encoding", "gzip")
+        super().end_headers()
+
     def copyfile(self, source, sink):
         content, path = source.read(), self.translate_path(self.path)
         cut, silent = os.path.exists(path + ".cut"), os.path.exists(path + ".silent")
