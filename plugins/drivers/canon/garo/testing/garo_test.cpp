@@ -1,6 +1,6 @@
 // The GARO drivers as their host calls them.
 
-#include "plugins/drivers/canon/garo/testing/print_file_parts.h"
+#include "plugins/drivers/canon/garo/testing/print_file_reader.h"
 #include "plugins/drivers/common/testing/driver_fixture.h"
 #include "tests/support/standins.h"
 
@@ -166,7 +166,7 @@ TEST_F(Garo, rowsHaveTheirPlanesAndDepths)
         const GAROFILE file =
             MEMBER(c.driver, {c.medium}, c.colourspace).print(c.colourspace == CS_BLACK ? 40 : 5, samples);
         EXPECT_THAT(file.stream, HasSubstr('W' + hex(c.format) + "\033*t"));
-        EXPECT_EQ(file.rows(), std::vector<TEXTS>{c.row}) << c.format;
+        EXPECT_EQ(file.rows, std::vector<TEXTS>{c.row}) << c.format;
         EXPECT_EQ(file.stream.find("CSC") != file.stream.npos, c.row[0] == widened) << c.format;
     }
 
@@ -176,7 +176,7 @@ TEST_F(Garo, rowsHaveTheirPlanesAndDepths)
                ENTRY(rgb.driver, OutputDriverWriteScanline)(object, nullptr) == 0 &&
                ENTRY(rgb.driver, OutputDriverClose)(object) == 0;
     }));
-    EXPECT_EQ(blank.rows(), std::vector<TEXTS>{TEXTS(3)});
+    EXPECT_EQ(blank.rows, std::vector<TEXTS>{TEXTS(3)});
 }
 
 TEST_F(Garo, aLongStreamIsCutIntoFullPackets)
@@ -189,7 +189,7 @@ TEST_F(Garo, aLongStreamIsCutIntoFullPackets)
         TEXTS& row = given.emplace_back();
         for (const int plane : {3, 0, 1, 2}) row.emplace_back(&line[plane * 20000], &line[plane * 20000] + 20000);
     }));
-    EXPECT_TRUE(file.rows() == given);
+    EXPECT_TRUE(file.rows == given);
     std::vector<std::pair<unsigned, int>> expected(file.stream.size() / 65534, {65534, 2});
     expected.emplace_back(file.stream.size() % 65534, 0);
     EXPECT_EQ(file.data_packets, expected);

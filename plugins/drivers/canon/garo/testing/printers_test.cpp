@@ -1,7 +1,7 @@
 // The GARO drivers in the installed server.
 
 #include "plugins/drivers/canon/garo/testing/garo_printer.h"
-#include "plugins/drivers/canon/garo/testing/print_file_parts.h"
+#include "plugins/drivers/canon/garo/testing/print_file_reader.h"
 #include "tests/support/added_printer.h"
 #include "tests/support/scripted_printer.h"
 
@@ -60,7 +60,7 @@ TEST(GaroPrinters, eachPrints)
         ASSERT_EQ(out.files.size(), 1u) << out.messages;
         const GAROFILE file(out.files[0]);
         EXPECT_THAT(file.packets, HasSubstr("61 5D 5D 3E 3C 62"));
-        const auto rows = file.rows();
+        const auto rows = file.rows;
         ASSERT_EQ(rows.size(), printer.rows);
         ASSERT_EQ(rows[20].size(), printer.planes);
         EXPECT_EQ(rows[20][0].size(), printer.row_bytes);
