@@ -2,7 +2,10 @@
 #include "libs/libkx_canon/cpca2/admin.h"
 
 #include "kxlib/log/log.h"
+#include "kxlib/threads/pool.h"
 #include "libs/libovserver/status_monitor.h"
+
+#include <utility>
 
 using namespace std::chrono_literals;
 
@@ -10,13 +13,7 @@ namespace canon {
 
 namespace {
 
-enum : std::uint16_t {
-    ATTRIBUTE_PRINTER_STATUS = 282,
-    ATTRIBUTE_JOB_STATUS = 283,
-    ATTRIBUTE_DEVICE_DETAIL = 1035,
-    ATTRIBUTE_MODEL_NAME = 1056,
-    ATTRIBUTE_SERIAL_NUMBER = 1071
-};
+enum : std::uint16_t { ATTRIBUTE_PRINTER_STATUS = 282, ATTRIBUTE_JOB_STATUS = 283 };
 enum : unsigned { METHOD_REMAINING_TIME = 0x401C, METHOD_SPECTRO_MODE = 0x4022, METHOD_SENSOR = 0x4023 };
 enum SPECTROMODE : std::uint8_t { SPECTRO_QUERY = 0, SPECTRO_ON = 1, SPECTRO_OFF = 2 };
 enum SENSOR : std::uint8_t { MULTI_SENSOR = 0x8F, SPECTROPHOTOMETER = 0x91 };
@@ -44,6 +41,18 @@ BYTES parametersOfReply(const CPCA2INFO& connection, std::size_t needed)
     return {};
 }
 
+// Of all that the reply tells, only the id of the current job is of use.
+int canonJobRemainingTime(CPCA2INFO& connection)
+{
+    constexpr std::uint8_t arguments[20] = {};
+    connection.currentJobId = 0;
+    if (cpca2ExecuteMethodCommand(connection, CPCA2_PRINTER_OBJECT, METHOD_REMAINING_TIME, arguments) != 0) return -1;
+    const BYTES reply = unreadBytes(connection.buffer);
+    if (reply.size() < 26) return -1;
+    connection.currentJobId = numberAt(reply, 21, 4);
+    return 0;
+}
+
 int spectroModeCommand(CPCA2INFO& connection, SPECTROMODE mode)
 {
     const std::uint8_t arguments[9] = {0x01, mode, 0x01};
@@ -62,7 +71,7 @@ bool isReadyForMultiSensor(const CPCA2INFO& connection)
 
 int performCalibration(int printer_id, SENSOR sensor, bool (*isReady)(const CPCA2INFO&))
 {
-    const auto connection = contactPrinter(printer_id);
+    const auto connection = contactPrinter(printer_id, threadpoolOwnAbortFlag());
     if (!connection) return -1;
     const char* const host = connection->host.c_str();
     const auto deadline = std::chrono::steady_clock::now() + printerPause(longest_wait_to_calibrate);
@@ -71,8 +80,7 @@ int performCalibration(int printer_id, SENSOR sensor, bool (*isReady)(const CPCA
             KXLOG(LOG_LEVEL_ERROR, "The printer at address %s did not become ready to calibrate", host);
             return -1;
         }
-        pauseBetweenQueries(*connection);
-        if (canonGetPrinterStatus(*connection) != 0) return -1;
+        if (!pauseAndAskAgain(*connection)) return -1;
     }
     const std::uint8_t calibrate[4] = {sensor, 0xFF};
     if (cpca2ExecuteMethodCommand(*connection, CPCA2_PRINTER_OBJECT, METHOD_SENSOR, calibrate) == 0) return 0;
@@ -125,20 +133,6 @@ int canonGetPrinterStatus(CPCA2INFO& connection)
     return 0;
 }
 
-int canonJobRemainingTime(CPCA2INFO& connection)
-{
-    constexpr std::uint8_t arguments[20] = {};
-    connection.currentJobId = 0;
-    if (cpca2ExecuteMethodCommand(connection, CPCA2_PRINTER_OBJECT, METHOD_REMAINING_TIME, arguments) != 0) return -1;
-    const BYTES reply = unreadBytes(connection.buffer);
-    if (reply.size() < 26) return -1;
-    connection.remainingWord = numberAt(reply, 6, 2);
-    connection.remainingByte = reply[8];
-    connection.remainingTime = numberAt(reply, 9, 4);
-    connection.currentJobId = numberAt(reply, 21, 4);
-    return 0;
-}
-
 int canonJobStatus(CPCA2INFO& connection, unsigned job_id)
 {
     if (job_id == 0) return -1;
@@ -150,8 +144,6 @@ int canonJobStatus(CPCA2INFO& connection, unsigned job_id)
     }
     connection.jobState = reply[12];
     connection.jobReason = reply[13];
-    connection.jobSubstate = reply[14];
-    connection.jobValue = numberAt(reply, 16, 4);
     connection.jobStatusCode = numberAt(reply, 20, 4);
     return 0;
 }
@@ -174,27 +166,6 @@ int canonGetXritePort(CPCA2INFO& connection)
     return 0;
 }
 
-int canonGetPrinterInfo(CPCA2INFO& connection)
-{
-    if (cpca2Get2Command(connection, CPCA2_DEVICE_OBJECT,
-                         {ATTRIBUTE_MODEL_NAME, ATTRIBUTE_DEVICE_DETAIL, ATTRIBUTE_SERIAL_NUMBER}) != 0)
-        return -1;
-    connection.buffer.rewind();
-    return decodeCPCA2Reply(connection.buffer, true) ? 0 : -1;
-}
-
-int canonGetMultiSensorStatus(CPCA2INFO& connection, int& first, int& second)
-{
-    constexpr std::uint8_t arguments[4] = {0x91};
-    first = second = 0;
-    if (cpca2ExecuteMethodCommand(connection, CPCA2_PRINTER_OBJECT, METHOD_SENSOR, arguments) != 0) return -1;
-    const BYTES reply = parametersOfReply(connection, 10);
-    if (reply.empty()) return -1;
-    first = reply[8];
-    second = reply[9];
-    return 0;
-}
-
 int canonSpectromodeIsOn(CPCA2INFO& connection)
 {
     if (spectroModeCommand(connection, SPECTRO_QUERY) != 0 || connection.buffer.readSize() < spectro_reply_size)
@@ -205,7 +176,10 @@ int canonSpectromodeIsOn(CPCA2INFO& connection)
 
 int canonSpectromodeOn(CPCA2INFO& connection)
 {
-    if (spectroModeCommand(connection, SPECTRO_ON) != 0) return -1;
+    if (spectroModeCommand(connection, SPECTRO_ON) != 0) {
+        if (connection.aborted()) canonSpectromodeOff(connection);  // the printer may have obeyed all the same
+        return -1;
+    }
     if (const BYTES reply = parametersOfReply(connection, spectro_reply_size); !reply.empty()) {
         connection.spectroPort = numberAt(reply, 11, 2);
         if (!connection.spectroSocket) connection.spectroSocket = connectStream(connection, connection.spectroPort);
@@ -218,7 +192,12 @@ int canonSpectromodeOn(CPCA2INFO& connection)
 int canonSpectromodeOff(CPCA2INFO& connection)
 {
     connection.spectroSocket = UniqueFd();
-    return spectroModeCommand(connection, SPECTRO_OFF);
+    // A job that was stopped must still leave spectro mode, but doesn't wait long for the printer to say so.
+    if (connection.aborted()) connection.answerTime = 250ms;
+    const ABORTFLAG* const abort = std::exchange(connection.abort, nullptr);
+    const int result = spectroModeCommand(connection, SPECTRO_OFF);
+    connection.abort = abort;
+    return result;
 }
 
 bool isReadyToMeasure(const CPCA2INFO& connection)
@@ -228,10 +207,11 @@ bool isReadyToMeasure(const CPCA2INFO& connection)
 
 std::unique_ptr<CPCA2INFO> contactPrinter(int printer_id, const ABORTFLAG* abort)
 {
-    auto connection = canonCPCA2InitFromPrinterid(printer_id, abort);
+    auto connection = connectToPrinter(printer_id, abort);
     if (!connection) return nullptr;
     if (canonWakeupPrinter(*connection) != 0) {
-        KXLOG(LOG_LEVEL_ERROR, "Could not contact printer at address %s", connection->host.c_str());
+        if (!connection->aborted())
+            KXLOG(LOG_LEVEL_ERROR, "Could not contact printer at address %s", connection->host.c_str());
         return nullptr;
     }
     if (canonGetPrinterStatus(*connection) != 0) return nullptr;
@@ -241,6 +221,11 @@ std::unique_ptr<CPCA2INFO> contactPrinter(int printer_id, const ABORTFLAG* abort
 bool pauseBetweenQueries(const CPCA2INFO& connection)
 {
     return !KX_sleepCancelAllowed(printerPause(5s), connection.abort);
+}
+
+bool pauseAndAskAgain(CPCA2INFO& connection)
+{
+    return pauseBetweenQueries(connection) && canonGetPrinterStatus(connection) == 0;
 }
 
 int canonPerformMultiSensorCalibration(int printer_id)

@@ -19,29 +19,28 @@ int cpca2ExecuteMethodCommand(CPCA2INFO& connection, unsigned object, unsigned m
 
 // These leave what they learn in the connection.
 int canonGetPrinterStatus(CPCA2INFO& connection);
-int canonJobRemainingTime(CPCA2INFO& connection);
 int canonJobStatus(CPCA2INFO& connection, unsigned job_id);
 int canonCurrentJobStatus(CPCA2INFO& connection);
 int canonGetXritePort(CPCA2INFO& connection);
-
-// Shows the printer's model and serial number on standard error, as the bytes of the reply.
-int canonGetPrinterInfo(CPCA2INFO& connection);
-int canonGetMultiSensorStatus(CPCA2INFO& connection, int& first, int& second);
 
 // 1 on, 0 off, -1 unknown.
 int canonSpectromodeIsOn(CPCA2INFO& connection);
 // Also opens the connection's spectroSocket.
 int canonSpectromodeOn(CPCA2INFO& connection);
+// The abort flag doesn't prevent this one.
 int canonSpectromodeOff(CPCA2INFO& connection);
 
 // Whether the last status was that of a printer that can use its spectrophotometer now.
 bool isReadyToMeasure(const CPCA2INFO& connection);
 // Opens a connection, wakes the printer and asks for its status. Null if any of that fails.
-std::unique_ptr<CPCA2INFO> contactPrinter(int printer_id, const ABORTFLAG* abort = nullptr);
+std::unique_ptr<CPCA2INFO> contactPrinter(int printer_id, const ABORTFLAG* abort);
 // The pause between two questions to a printer that is waited for. False if the connection's abort flag ended it.
 bool pauseBetweenQueries(const CPCA2INFO& connection);
+// Pauses, and then asks for the printer's status. False after an abort or a failure.
+bool pauseAndAskAgain(CPCA2INFO& connection);
 
-// These wait up to ten minutes for the printer to be ready, and return when it has begun to calibrate.
+// These wait up to ten minutes for the printer to be ready, and return when it has begun to calibrate. An abort of the
+// calling task ends the wait.
 int canonPerformMultiSensorCalibration(int printer_id);
 int canonPerformSpectroCalibration(int printer_id);
 

@@ -3,6 +3,7 @@
 
 #include "kxlib/log/log.h"
 #include "kxlib/net/socket.h"
+#include "kxlib/threads/pool.h"
 #include "libs/libkx_canon/cpca2/admin.h"
 #include "libs/libovserver/network.h"
 
@@ -101,11 +102,7 @@ int cpca2EchoCommand(CPCA2INFO& connection)
 
 CPCA2INFO::~CPCA2INFO()
 {
-    if (!spectroSocket) return;
-    // A job that was stopped must still leave spectro mode, but doesn't wait long for the printer to say so.
-    if (abort && *abort) answerTime = 250ms;
-    abort = nullptr;
-    canonSpectromodeOff(*this);
+    if (spectroSocket) canonSpectromodeOff(*this);
 }
 
 std::unique_ptr<CPCA2INFO> canonCPCA2Init(const std::string& host, const ABORTFLAG* abort)
@@ -155,14 +152,22 @@ int canonWakeupPrinter(CPCA2INFO& connection)
 {
     for (int echo = 0; echo < echoes_to_wake; ++echo)
         if (cpca2EchoCommand(connection) == 0) return 0;
-    if (!connection.abort || !*connection.abort)
+    if (!connection.aborted())
         KXLOG(LOG_LEVEL_ERROR, "Could not wakeup printer at address %s", connection.host.c_str());
     return -1;
 }
 
+std::unique_ptr<CPCA2INFO> connectToPrinter(int printer_id, const ABORTFLAG* abort)
+{
+    auto connection = canonCPCA2InitFromPrinterid(printer_id, abort);
+    if (!connection && !(abort && *abort))
+        KXLOG(LOG_LEVEL_ERROR, "The printer with id %d has no network address that can be reached", printer_id);
+    return connection;
+}
+
 int sendMemBufToCanonAdminPort(int printer_id, KXMEMBUF& buffer)
 {
-    const auto connection = canonCPCA2InitFromPrinterid(printer_id);
+    const auto connection = connectToPrinter(printer_id, threadpoolOwnAbortFlag());
     if (!connection || canonWakeupPrinter(*connection) != 0) return -1;
     return runCPCA2Command(*connection, connection->adminSocket.get(), buffer);
 }

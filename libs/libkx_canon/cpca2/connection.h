@@ -15,6 +15,7 @@ constexpr int CPCA2_NO_REPLY = -2;
 
 struct CPCA2INFO {
     ~CPCA2INFO();  // switches spectro mode off if this connection has switched it on
+    bool aborted() const { return abort && *abort; }
 
     std::string host;
     const ABORTFLAG* abort = nullptr;  // ends every wait
@@ -28,15 +29,15 @@ struct CPCA2INFO {
 
     // What the last canonGetPrinterStatus learnt.
     unsigned printerState = 0, printerReason = 0, printerSubstate = 0, statusCode1 = 0, statusCode2 = 0;
-    // What the last canonJobRemainingTime learnt.
-    unsigned remainingWord = 0, remainingByte = 0, remainingTime = 0, currentJobId = 0;
-    // What the last canonJobStatus learnt.
-    unsigned jobState = 0, jobSubstate = 0, jobReason = 0, jobValue = 0, jobStatusCode = 0;
+    // What the last canonCurrentJobStatus or canonJobStatus learnt.
+    unsigned currentJobId = 0, jobState = 0, jobReason = 0, jobStatusCode = 0;
 };
 
 // These give null if there is no such printer on the network. They send nothing yet.
 std::unique_ptr<CPCA2INFO> canonCPCA2Init(const std::string& host, const ABORTFLAG* abort = nullptr);
-std::unique_ptr<CPCA2INFO> canonCPCA2InitFromPrinterid(int printer_id, const ABORTFLAG* abort = nullptr);
+std::unique_ptr<CPCA2INFO> canonCPCA2InitFromPrinterid(int printer_id, const ABORTFLAG* abort);
+// This one also logs the failure, for a user who waits for the printer.
+std::unique_ptr<CPCA2INFO> connectToPrinter(int printer_id, const ABORTFLAG* abort);
 
 // Sends the packets in the buffer. If the first one wants a reply, that replaces them; a datagram that isn't answered
 // is sent again three times. The result can also be CPCA2_NO_REPLY.
@@ -46,7 +47,7 @@ int runCPCA2Command(CPCA2INFO& connection);
 
 // Sends up to three echoes, until one is answered.
 int canonWakeupPrinter(CPCA2INFO& connection);
-// Wakes the printer and runs the buffer's packets, on a connection of its own.
+// Wakes the printer and runs the buffer's packets, on a connection of its own. An abort of the calling task ends it.
 int sendMemBufToCanonAdminPort(int printer_id, KXMEMBUF& buffer);
 
 // Opens a stream to another port of the same printer.

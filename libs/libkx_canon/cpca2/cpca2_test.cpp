@@ -74,17 +74,10 @@ TEST_F(Cpca2, commandsHaveTheirBytesAndRepliesTheirPlaces)
               std::tuple(12u, 13u, 0x0F101112u, 0x13141516u, 23u));
     ASSERT_EQ(canonCurrentJobStatus(c), 0);
     EXPECT_EQ(lastCommand(), hex("66 01 EC 00 00 00 01 15 16 17 18 00 01 01 1B"));
-    EXPECT_EQ(std::tuple(c.remainingTime, c.jobState, c.jobReason, c.jobStatusCode),
-              std::tuple(0x090A0B0Cu, 12u, 13u, 0x14151617u));
+    EXPECT_EQ(std::tuple(c.jobState, c.jobReason, c.jobStatusCode), std::tuple(12u, 13u, 0x14151617u));
     ASSERT_EQ(cpca2GetListElementCommand(c, 601, 2157, 0), 0);
     EXPECT_EQ(lastCommand(), hex("67 00 00 01 EC 01 00 00 00 00 02 59 08 6D 00 00"));
     EXPECT_EQ(textOf(c.buffer), counting);
-    ASSERT_EQ(canonGetPrinterInfo(c), 0);
-    EXPECT_EQ(lastCommand(), hex("66 01 EC 00 00 00 01 00 00 00 65 00 03 04 20 04 0B 04 2F"));
-    int first = 0, second = 0;
-    ASSERT_EQ(canonGetMultiSensorStatus(c, first, second), 0);
-    EXPECT_EQ(lastCommand(), hex("1D 00 00 02 59 40 23 91 00 00 00"));
-    EXPECT_EQ(std::pair(first, second), std::pair(8, 9));
 }
 
 TEST_F(Cpca2, datagramsAreSentFourTimesAndLateRepliesDropped)
@@ -133,6 +126,8 @@ TEST_F(Cpca2, repliesThatAreCutOffOrRefusalsFail)
     printer.switchOff();
     EXPECT_EQ(canonPerformSpectroCalibration(storeNetworkPrinter(printer.address)), -1);
     EXPECT_TRUE(logged("Could not wakeup printer at address " + printer.address));
+    EXPECT_EQ(canonPerformSpectroCalibration(storeNetworkPrinter("")), -1);
+    EXPECT_TRUE(logged("has no network address"));
 }
 
 TEST_F(Cpca2, aCalibrationWaitsForThePrinterButNotForever)
@@ -150,6 +145,35 @@ TEST_F(Cpca2, aCalibrationWaitsForThePrinterButNotForever)
     EXPECT_EQ(canonPerformSpectroCalibration(id), -1);
     EXPECT_EQ(lastCommand(), char(102) + printer_status_question);
     EXPECT_TRUE(logged("did not become ready"));
+}
+
+TEST_F(Cpca2, aStopEndsMaintenanceThatWaitsForThePrinter)
+{
+    const int id = storeNetworkPrinter(printer.address);
+    const auto clean = [](int printer_id) {
+        KXMEMBUF command;
+        appendCPCA2Method(command, CPCA2_PRINTER_OBJECT, 104, {});
+        return sendMemBufToCanonAdminPort(printer_id, command);
+    };
+    // Left alone, the first would wait for ten minutes and the second for one.
+    const std::pair<int (*)(int), std::string> cases[] = {{canonPerformSpectroCalibration, printerStatusReply(7, 2)},
+                                                          {clean, ""}};
+    for (const auto& [maintain, reply] : cases) {
+        KXEVENT asked, ended;
+        script([&asked, reply = reply](const std::string&) {
+            asked.post();
+            return reply;
+        });
+        auto task = threadpoolExecute([&, maintain = maintain](ABORTFLAG&) {
+            EXPECT_EQ(maintain(id), -1);
+            ended.post();
+        });
+        EXPECT_TRUE(asked.wait(1min));
+        task->abort();
+        EXPECT_TRUE(ended.wait(30s));
+        printer.switchOff();
+        task->join();
+    }
 }
 
 TEST_F(Cpca2, theMonitorFindsAPrinterThatIsSwitchedOnLater)

@@ -12,34 +12,6 @@ struct NAMEDCODE {
 };
 
 // clang-format off
-constexpr NAMEDCODE cpca2_mediatypes[] = {
-    // code, name
-    {  1, "Unknown"},
-    {  3, "Plain Paper"},
-    {  4, "Transparency"},
-    {  8, "Pasteboard 1"},
-    { 13, "Glossy film"},
-    { 14, "Special paper 1"},
-    { 25, "Postcards"},
-    { 27, "Special paper 2"},
-    { 28, "Special paper 3"},
-    { 29, "Special paper 4"},
-    { 36, "Coated paper"},
-    { 37, "Heavy coated paper"},
-    { 38, "Semi-glossy paper"},
-    { 39, "Glossy paper"},
-    { 40, "Backlit film"},
-    { 41, "Special paper 5"},
-    { 44, "Matte film"},
-    { 45, "Cloth"},
-    { 50, "Custom Paper"},
-    { 52, "Art paper"},
-    {104, "Proofing Paper"},
-    {116, "Newsprint for Proofing"},
-};
-// clang-format on
-
-// clang-format off
 constexpr NAMEDCODE cpca2_medias[] = {
     // code, name
     {  1, "Unknown"},
@@ -175,16 +147,12 @@ constexpr NAMEDCODE cpca2_medias[] = {
 };
 // clang-format on
 
-const char* nameOf(unsigned code, std::span<const NAMEDCODE> table, const char* unknown)
-{
-    const auto row = std::ranges::find(table, code, &NAMEDCODE::code);
-    return row == table.end() ? unknown : row->name;
-}
-
 }  // namespace
 
-const char* canonMediaTypeFromCode(unsigned code) { return nameOf(code, cpca2_mediatypes, "Unknown media type"); }
-
-const char* canonMediaNameFromCode(unsigned code) { return nameOf(code, cpca2_medias, "Unknown media"); }
+const char* canonMediaNameFromCode(unsigned code)
+{
+    const auto row = std::ranges::find(cpca2_medias, code, &NAMEDCODE::code);
+    return row == std::end(cpca2_medias) ? "Unknown media" : row->name;
+}
 
 }  // namespace canon

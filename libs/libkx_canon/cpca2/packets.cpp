@@ -102,15 +102,13 @@ void canonDoGeneralPurposeData(KXMEMBUF& buffer, BYTES data)
 CPCA2HEADER readCPCA2Header(BYTES bytes)
 {
     return {.id = numberAt(bytes, 0, 2),
-            .version = bytes[2],
             .flags = bytes[3],
-            .opcode = numberAt(bytes, 4, 2),
             .packet_number = numberAt(bytes, 6, 2),
             .parameter_length = numberAt(bytes, 8, 2),
             .status = numberAt(bytes, 18, 2)};
 }
 
-std::optional<CPCA2HEADER> decodeCPCA2Reply(KXMEMBUF& buffer, bool verbose)
+std::optional<CPCA2HEADER> decodeCPCA2Reply(KXMEMBUF& buffer)
 {
     if (buffer.readSize() < CPCA2_HEADER_SIZE) {
         KXLOG(LOG_LEVEL_ERROR, "Packet size of %d bytes is too small", int(buffer.readSize()));
@@ -130,16 +128,6 @@ std::optional<CPCA2HEADER> decodeCPCA2Reply(KXMEMBUF& buffer, bool verbose)
     if (header.status != CPCA2_SUCCESS) {
         KXLOG(LOG_LEVEL_ERROR, "Bad status %x received", header.status);
         return std::nullopt;
-    }
-    if (verbose) {
-        std::fprintf(stderr,
-                     "Received headerid = %x, version = %x, flags = %x, packetnum = %x, opcode = %x, paramlen = %d, "
-                     "status = %d -> params: ",
-                     header.id, header.version, header.flags, header.packet_number, header.opcode,
-                     header.parameter_length, header.status);
-        for (const std::uint8_t byte : unreadBytes(buffer).first(header.parameter_length))
-            std::fprintf(stderr, "%x ", byte);
-        std::fputc('\n', stderr);
     }
     return header;
 }

@@ -55,13 +55,13 @@ void canonSendRawData(KXMEMBUF& destination, KXMEMBUF& source, unsigned flags);
 void canonDoGeneralPurposeData(KXMEMBUF& buffer, BYTES data);
 
 struct CPCA2HEADER {
-    unsigned id, version, flags, opcode, packet_number, parameter_length, status;
+    unsigned id, flags, packet_number, parameter_length, status;
 };
 // The bytes must hold a whole header.
 CPCA2HEADER readCPCA2Header(BYTES bytes);
 // Reads the header of a reply packet and leaves the buffer at its parameters. The result is empty, with a message, if
-// the packet is incomplete or reports a failure. `verbose` shows the packet on standard error.
-std::optional<CPCA2HEADER> decodeCPCA2Reply(KXMEMBUF& buffer, bool verbose = false);
+// the packet is incomplete or reports a failure.
+std::optional<CPCA2HEADER> decodeCPCA2Reply(KXMEMBUF& buffer);
 // Logs what the status of a failed reply means.
 void canonPrintReplyStatuscodeErrorMessage(unsigned status);
 

@@ -15,7 +15,6 @@ int canonProcessInkCartridgeInfoReply(PRINTERSTATUS& status, BYTES data);
 int canonProcessInkCartridgeCapacityReply(PRINTERSTATUS& status, BYTES data);
 int canonProcessMaintenanceTankInfoReply(PRINTERSTATUS& status, BYTES data);
 
-const char* canonMediaTypeFromCode(unsigned code);
 const char* canonMediaNameFromCode(unsigned code);
 
 }  // namespace canon

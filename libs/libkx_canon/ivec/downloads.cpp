@@ -1,16 +1,11 @@
 #define KX_LOG_SOURCE "ivec-http"
 #include "libs/libkx_canon/ivec/downloads.h"
 
-#include "kxlib/items/output.h"
 #include "kxlib/log/log.h"
-#include "kxlib/store/store.h"
-#include "kxlib/system/start.h"
 #include "libs/libkx_canon/ivec/medialib.h"
-#include "libs/libovserver/network.h"
 
 #include <ctime>
 #include <map>
-#include <set>
 
 using namespace std::chrono_literals;
 
@@ -178,32 +173,6 @@ int ivecUpdateMediaLibrary(HTTP_KX& link, const std::string& model, const std::s
     if (IVECMedialib::save(list, model, serial_number) != 0) return -1;
     ivecUpdateICCProfiles(link, list, model);
     return 0;
-}
-
-int ivecUpdateMediaLibraryFromIP(const std::string& address, const ABORTFLAG* abort)
-{
-    if (!runningAsServer()) return 0;
-    HTTP_KX link(address, abort);
-    const XMLELEMENT device = ivecGetDeviceInfo(link);
-    const std::string model = modelOfDevice(device);
-    const std::string& serial_number = device.child("ivec:product_serialnumber").text;
-    if (model.empty() || serial_number.empty()) return -1;
-    return ivecUpdateMediaLibrary(link, model, serial_number);
-}
-
-int ivecUpdateMediaLibraryFromDLL(const std::string& driver_file_name, const ABORTFLAG* abort)
-{
-    if (!runningAsServer()) return 0;
-    int result = -1;
-    std::set<std::string> handled;
-    for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PRINTER)) {
-        const auto printer = KXPeekDBFile<TYPE_PRINTER>(item.id);
-        if (!printer || !(printer->flags & PRINTER_ENABLED) || printer->driver_file_name != driver_file_name) continue;
-        std::string address;
-        if (extractTCPIPAddressFromPrinterid(item.id, address) == 0 && handled.insert(address).second)
-            result = ivecUpdateMediaLibraryFromIP(address, abort);
-    }
-    return result;
 }
 
 }  // namespace canon

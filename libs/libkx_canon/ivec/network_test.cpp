@@ -164,22 +164,6 @@ TEST_F(IvecPrinter, fetchesOnlyWhatHasChangedOrIsMissing)
     EXPECT_EQ(storedMedia("SN1").size(), 2u);
 }
 
-TEST_F(IvecPrinter, theServerUpdatesEachAddressOfADriverOnce)
-{
-    for (int twice = 0; twice < 2; ++twice) storeNetworkPrinter(printer.scripted.address, "ivec.so");
-    EXPECT_EQ(ivecUpdateMediaLibraryFromDLL("ivec.so", nullptr), 0);
-    EXPECT_FALSE(fs::exists(library_file));
-
-    KXStartLibrary(KXROLE_SERVER);
-    LogErrorLogtofile("log");
-    EXPECT_EQ(ivecUpdateMediaLibraryFromDLL("another.so", nullptr), -1);
-    EXPECT_EQ(ivecUpdateMediaLibraryFromDLL("ivec.so", nullptr), 0);
-    KXStartLibrary(KXROLE_TOOL);
-    EXPECT_EQ(storedMedia().size(), 2u);
-    printer.scripted.switchOff();
-    EXPECT_EQ(printer.scripted.received(80).size(), 2u) << "one connection for each path";
-}
-
 TEST_F(IvecPrinter, aBrokenTransferKeepsTheStoredRecords)
 {
     update();

@@ -24,11 +24,6 @@ constexpr auto longest_send = 24h;
 
 bool isWell(unsigned reason) { return reason == reason_working || reason == reason_normal; }
 
-bool pauseAndAskAgain(CPCA2INFO& printer)
-{
-    return pauseBetweenQueries(printer) && canonGetPrinterStatus(printer) == 0;
-}
-
 bool send(CPCA2INFO& printer, const void* data, std::size_t size)
 {
     return KX_send(printer.spectroSocket.get(), data, size, longest_send, printer.abort) == 0;
@@ -41,7 +36,8 @@ bool enterSpectroMode(CPCA2INFO& printer)
     while (canonSpectromodeIsOn(printer) != 0)  // somebody else is measuring
         if (!pauseBetweenQueries(printer)) return false;
     if (canonSpectromodeOn(printer) != 0) {
-        KXLOG(LOG_LEVEL_ERROR, "Could not enable spectro mode for printer at address %s", printer.host.c_str());
+        if (!printer.aborted())
+            KXLOG(LOG_LEVEL_ERROR, "Could not enable spectro mode for printer at address %s", printer.host.c_str());
         return false;
     }
     return true;
@@ -88,7 +84,7 @@ bool canonPrintJob(CPCA2INFO& printer, const std::string& path)
     char block[1 << 16];
     while (const std::size_t size = std::fread(block, 1, sizeof block, file.get())) {
         if (send(printer, block, size)) continue;
-        if (!*printer.abort) KXLOG(LOG_LEVEL_ERROR, "Error writing to socket");
+        if (!printer.aborted()) KXLOG(LOG_LEVEL_ERROR, "Error writing to socket");
         return false;
     }
     if (std::ferror(file.get())) {
@@ -102,12 +98,12 @@ bool canonPrintJob(CPCA2INFO& printer, const std::string& path)
 bool canonMeasureChart(CPCA2INFO& printer, const KXMEMBUF& measure_job, RIPJOBPAGE& page)
 {
     if (!send(printer, measure_job.ptr(), measure_job.size())) {
-        if (!*printer.abort) KXLOG(LOG_LEVEL_ERROR, "Error while writing to socket");
+        if (!printer.aborted()) KXLOG(LOG_LEVEL_ERROR, "Error while writing to socket");
         return false;
     }
     if (!followJob(printer)) return false;
     if (canonGetMeasurementData(printer) != 0) {
-        if (!*printer.abort)
+        if (!printer.aborted())
             KXLOG(LOG_LEVEL_ERROR, "Could not fetch the measurements from printer at address %s", printer.host.c_str());
         return false;
     }
@@ -158,7 +154,8 @@ bool printAndMeasure(const CANONSPECTROJOBINFO& info, int printer_id, KXJOB& job
 
 int canonSpectroPrintJob(const CANONSPECTROJOBINFO& info, int printer_id, KXJOB& job, const ABORTFLAG& abort)
 {
-    return printAndMeasure(info, printer_id, job, abort) || abort ? 0 : -1;
+    if (printAndMeasure(info, printer_id, job, abort)) return 0;
+    return abort ? 0 : -1;
 }
 
 }  // namespace canon

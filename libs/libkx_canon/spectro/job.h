@@ -13,10 +13,10 @@ namespace canon {
 struct CANONSPECTROJOBINFO {
     std::uint8_t chartDataByte = 0;
     // These are values of the measure job's attributes, as in the driver's print files.
-    std::uint8_t attr07FA = 0;                                                  // quality
-    std::uint8_t attr08A9 = 0;                                                  // cutting; 0 leaves it to the printer
-    std::uint8_t attr07ED = 0;                                                  // media type; 0 means glossy paper
-    std::uint8_t attr08A6a = 0, attr08A6b = 0;                                  // medium
+    std::uint8_t quality = 0;
+    std::uint8_t cutMethod = 0;   // 0 leaves it to the printer
+    std::uint8_t mediaClass = 0;  // 0 means glossy paper
+    std::uint8_t mediaFlag = 0, mediaCode = 0;
     unsigned leftMargin = 0, rightMargin = 0, topMargin = 0, bottomMargin = 0;  // tenths of a millimetre
     // Appends the driver's raster set-up to the measure job. A negative result is a failure.
     std::function<int(const PAGESETUP&, KXMEMBUF&)> appendPlaneSetup;

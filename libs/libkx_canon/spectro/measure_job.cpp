@@ -47,11 +47,11 @@ void appendStartPackets(KXMEMBUF& job, const CANONSPECTROJOBINFO& info, PAPERSIZ
     appendCPCA2DocumentStart(job);
     appendCPCA2Packet(job, CPCA2_SET_DOCUMENT, {0x00, 0x2E, 0x7B, 0x00, 0x00});
     appendCPCA2Packet(job, CPCA2_SET_DOCUMENT, {0x07, 0xD7, 0x00, 0x01});
-    appendCPCA2Packet(job, CPCA2_SET_DOCUMENT, {0x07, 0xFA, info.attr07FA});
-    if (info.attr08A9 != 0) appendCPCA2Packet(job, CPCA2_SET_DOCUMENT, {0x08, 0xA9, info.attr08A9});
-    appendCPCA2Paper(job, info.attr07ED != 0 ? info.attr07ED : glossy_paper, paper.width, paper.length, 0x03);
-    if (info.attr08A6a != 0 || info.attr08A6b != 0)
-        appendCPCA2Packet(job, CPCA2_SET_DOCUMENT, {0x08, 0xA6, 0x01, info.attr08A6a, info.attr08A6b});
+    appendCPCA2Packet(job, CPCA2_SET_DOCUMENT, {0x07, 0xFA, info.quality});
+    if (info.cutMethod != 0) appendCPCA2Packet(job, CPCA2_SET_DOCUMENT, {0x08, 0xA9, info.cutMethod});
+    appendCPCA2Paper(job, info.mediaClass != 0 ? info.mediaClass : glossy_paper, paper.width, paper.length, 0x03);
+    if (info.mediaFlag != 0 || info.mediaCode != 0)
+        appendCPCA2Packet(job, CPCA2_SET_DOCUMENT, {0x08, 0xA6, 0x01, info.mediaFlag, info.mediaCode});
     appendCPCA2Packet(job, CPCA2_SET_DOCUMENT, {0x09, 0x27, 0x02});
 }
 

@@ -118,6 +118,7 @@ protected:
         }
         if (question.starts_with(mode_method)) {
             if (const char wish = question[mode_method.size()]) spectro_mode = wish == 1;
+            if (spectro_mode && abort_while_switching) KXAbort(abort);
             return cpcaReply(std::string(10, 0) + char(spectro_mode ? 1 : 2) + bigEndian(spectro_port, 2) +
                              hex("00 00"));
         }
@@ -133,14 +134,14 @@ protected:
     static constexpr unsigned spectro_port = 50123, measure_port = 9123;
     std::string data = measurementData();
     std::atomic<char> busy_state = 7, busy_reason = '#', job_reason = '#';
-    std::atomic<bool> spectro_mode = false, abort_while_printing = false;
+    std::atomic<bool> spectro_mode = false, abort_while_printing = false, abort_while_switching = false;
     std::atomic<int> polls = 0;
     KXEVENT channel_closed;
     ABORTFLAG abort = 0;
     KXJOB job;
     CANONSPECTROJOBINFO info{.chartDataByte = 5,
-                             .attr07FA = 3,
-                             .attr08A6b = 9,
+                             .quality = 3,
+                             .mediaCode = 9,
                              .leftMargin = 30,
                              .rightMargin = 30,
                              .topMargin = 50,
@@ -312,6 +313,7 @@ TEST_F(MeasuringJob, failuresAndAnAbortLeaveNoResultsAndEndSpectroMode)
         {[&] { job_reason = 0x30; }, -1, "Job failed to print, reason = 30, state = 05"},
         {[&] { busy_state = 9, busy_reason = 0x21; }, -1, "Job failed to start measuring, reason = 21, state = 09"},
         {[&] { abort_while_printing = true; }, 0, ""},
+        {[&] { abort = 0, abort_while_switching = true; }, 0, ""},
     };
     for (const auto& c : cases) {
         polls = 0;

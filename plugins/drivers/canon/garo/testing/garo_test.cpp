@@ -1,5 +1,6 @@
 // The GARO drivers as their host calls them.
 
+#include "libs/libkx_canon/testing/cpca_printer.h"
 #include "plugins/drivers/canon/garo/testing/print_file_reader.h"
 #include "plugins/drivers/common/testing/driver_fixture.h"
 #include "tests/support/standins.h"
@@ -48,6 +49,11 @@ struct MEMBER {
     {
         return GAROFILE(printPage(driver, pagesetup, job, width, 1,
                                   [&](LINE& to, unsigned) { std::ranges::copy(line, to.begin()); }));
+    }
+
+    bool refusesThePage() const
+    {
+        return printPage(driver, pagesetup, {}, 8, 1, [](LINE&, unsigned) {}).empty();
     }
 
     const DRIVER driver;
@@ -101,6 +107,13 @@ TEST_F(Garo, aSmallPageHasKnownBytes)
                            "\033$r2400X\033$r1200Y\033*r0A\033*b2M"
                            "\033*b2V\0\xF0\033*b2V\0\xC0\033*b0V\033*b2W\0\x0F"
                            "\033*rC\033$E\033%-12345X"s);
+}
+
+TEST_F(Garo, aLongJobNameIsCut)
+{
+    KXJOB job;
+    job.name = std::string(32, 'a') + "too long";
+    EXPECT_EQ(MEMBER("830-htm").print(8, "", job).job_name, std::string(32, 'a'));
 }
 
 TEST_F(Garo, optionsReachThePrintFile)
@@ -304,7 +317,7 @@ TEST_F(Garo, whatTheLibraryRefusesFailsThePage)
     for (const auto& [json, message] : cases) {
         data.set("ipfm", json);
         log.clear();
-        EXPECT_EQ(member.print(8).packets, "") << message;
+        EXPECT_TRUE(member.refusesThePage()) << message;
         EXPECT_THAT(log, AllOf(HasSubstr(message), HasSubstr("Cannot fetch printmode information")));
     }
 }
@@ -326,7 +339,7 @@ TEST_F(Garo, theIpf815ReadsTheTablesOfItsPriority)
     const GAROFILE film = MEMBER("815-htm", {"Line Drawing / Text", "Backlit Film", "Draft"}).print(8);
     EXPECT_THAT(film.packets + film.stream, AllOf(HasSubstr("09 27 02"), HasSubstr("60_ogam_21_0")));
 
-    EXPECT_EQ(MEMBER("815-htm").print(8).packets, "");
+    EXPECT_TRUE(MEMBER("815-htm").refusesThePage());
     EXPECT_THAT(log, HasSubstr("file lib/canon/iPF815/OGAMM/60_ogam_1E_10.tbl does not exist"));
     fs::remove_all("lib/canon");
     fs::rename("canon of the build", "lib/canon");
@@ -342,8 +355,8 @@ TEST_F(Garo, paperProfilesLimitTheInkAndMustFit)
     profile.bands.pop_back();
     fine.pagesetup.paper_profile_key = KXPutNewDBFile<TYPE_PAPERPROFILE>("profile", profile).value().key;
     contone.pagesetup.paper_profile_key = fine.pagesetup.paper_profile_key;
-    EXPECT_EQ(fine.print(8).packets + contone.print(8).packets, "");
+    EXPECT_TRUE(fine.refusesThePage() && contone.refusesThePage());
     EXPECT_THAT(log, AllOf(HasSubstr("must have 4 bands"), HasSubstr("is for a different printer driver")));
-    EXPECT_EQ(MEMBER("815-htm", {}, CS_GREY).print(8).packets, "");
+    EXPECT_TRUE(MEMBER("815-htm", {}, CS_GREY).refusesThePage());
     EXPECT_THAT(log, HasSubstr("Unsupported colourspace"));
 }

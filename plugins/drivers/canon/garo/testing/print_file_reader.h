@@ -38,7 +38,7 @@ public:
 
     std::string job_name;
     unsigned paper_width = 0, paper_length = 0;  // 0.1 mm
-    int top = -30, bottom = -30, side = -30;     // 0.1 mm; a borderless job names no margins, and overlaps the paper
+    int side = -30;  // the margin, 0.1 mm; a borderless job names none, and overlaps the paper
     std::vector<std::string> tables;
     unsigned planes = 0, bits = 0, x_dpi = 0, y_dpi = 0;
     std::vector<RASTERROW> rows;
@@ -177,8 +177,8 @@ private:
         reader.expect("@PJL SET SAVE_PAPER=");
         if (!reader.skip("ON\n")) reader.expect("OFF\n");
         if (!borderless_) {
-            top = int(readSetting(reader, "TOPMARGIN"));
-            bottom = int(readSetting(reader, "BOTTOMMARGIN"));
+            readSetting(reader, "TOPMARGIN");
+            readSetting(reader, "BOTTOMMARGIN");
             side = int(readSetting(reader, "LEFTMARGIN"));
             reader.require(int(readSetting(reader, "RIGHTMARGIN")) == side, "equal side margins");
         }

@@ -1,9 +1,12 @@
 // The GARO drivers in the installed server.
 
+#include "plugins/drivers/canon/common/testing/pipeline_dump.h"
 #include "plugins/drivers/canon/garo/testing/garo_printer.h"
 #include "plugins/drivers/canon/garo/testing/print_file_reader.h"
 #include "tests/support/added_printer.h"
 #include "tests/support/scripted_printer.h"
+
+#include "kxlib/items/server.h"
 
 #include <csignal>
 #include <fstream>
@@ -15,63 +18,59 @@ using testing::HasSubstr;
 
 namespace {
 
-// This is the mean byte in the left or the right half of a plane, over ten rows.
-double meanOf(const std::vector<std::vector<std::string>>& rows, std::size_t first_row, std::size_t plane, bool right)
-{
-    double sum = 0;
-    for (std::size_t y = first_row; y < first_row + 10; ++y) {
-        const std::string& pixels = rows.at(y).at(plane);
-        const std::size_t half = pixels.size() / 2;
-        for (const unsigned char byte : pixels.substr(right ? half : 0, half)) sum += byte / double(half);
-    }
-    return sum / 10;
-}
+// From the bottom, the page has a ramp of each of cyan, magenta, yellow and black. Its top left corner is blank, its
+// rows end within a byte, and it is wider than the smallest paper.
+constexpr double page_width = 613, page_height = 5;  // points
+constexpr const char* ramps = "%!PS\n<</PageSize[613 5]>>setpagedevice 0 1 3 { /ink exch def 1 1 36 { /x exch def\n"
+                              "0 1 3 { ink eq { x 36 div } { 0 } ifelse } for setcmykcolor\n"
+                              "x 16 mul ink 16 1 rectfill } for } for showpage\n";
 
 }  // namespace
 
-TEST(GaroPrinters, eachPrints)
+TEST(GaroPrinters, eachPrintsWhatThePipelineGaveIt)
 {
     INSTALLATION server;
     server.start();
     EXPECT_THAT(ADDEDPRINTER(server, "drv-canon-ipf780-htm").said, HasSubstr("Could not create Canon media library"));
     EXPECT_TRUE(ADDEDPRINTER(server, "drv-canon-ipf780").printDocument().printed);
     server.addStandIns();
+    server.client("set system options+=" + std::to_string(SETTING_DUMP_SCREENING | SETTING_DUMP_COLOURSPACE));
+    const std::filesystem::path page = server.root / "a]]><b";
+    std::ofstream(page) << ramps;
 
+    // See expectTheSamePicture for `sources`.
     // clang-format off
-    const struct { const char *driver, *colours, *medium; std::size_t planes, rows, row_bytes; } printers[] = {
-        {"ipf780",        "cmyk",  "Canon Coated Paper", 4, 1200, 300},
-        {"ipf830",        "black", "Plain Paper",        4, 1200, 150},
-        {"ipf8400se",     "cmyk",  "Plain Paper",        4, 1200, 150},
-        {"ipf780-htm",    "rgb",   "Glossy Photo Paper", 3,  600, 750},
-        {"ipf830-htm",    "grey",  "Plain Paper",        1,  300, 300},
-        {"ipf8400se-htm", "cmyk",  "Coated Paper",       4,  600, 600},
-        {"ipf815-htm",    "rgb",   "Coated Paper",       3,  600, 600},
+    const struct { std::string driver, colours, medium; unsigned bits, x_dpi, y_dpi, tables; const char* sources; const char* option = "Paper Save=On"; } cases[] = {
+        {"ipf780",        "cmyk",  "Canon Coated Paper",  1, 2400, 1200, 0, "3012"},
+        {"ipf830",        "black", "Plain Paper",         1, 1200, 1200, 0, "0---"},
+        {"ipf8400se",     "cmyk",  "Plain Paper",         1, 1200, 1200, 0, "3012", "Borderless printing=On"},
+        {"ipf780-htm",    "rgb",   "Glossy Photo Paper", 10,  600,  600, 6, "012"},
+        {"ipf780-htm",    "grey",  "Glossy Photo Paper", 10,  600,  600, 6, "0"},
+        {"ipf830-htm",    "grey",  "Plain Paper",         8,  300,  300, 6, "0",    "Paper Source=Manual Feed Tray"},
+        {"ipf8400se-htm", "cmyk",  "Glossy Photo Paper",  8,  600,  600, 4, "3012"},
+        {"ipf815-htm",    "rgb",   "Coated Paper",        8,  600,  600, 6, "012"},
+        {"ipf815-htm",    "cmyk",  "Coated Paper",        8,  600,  600, 4, "3012"},
     };
     // clang-format on
-    const std::filesystem::path page = server.root / "a]]><b";
-    std::ofstream(page) << ADDEDPRINTER::small_page;
-    for (const auto& printer : printers) {
-        SCOPED_TRACE(printer.driver);
-        const std::string colours = printer.colours, medium = printer.medium;
-        const PRINTOUT out =
-            ADDEDPRINTER(server, std::string("drv-canon-") + printer.driver,
-                         {.colours = colours, .options = {"Media Type=" + medium, "Print Quality=Normal"}})
-                .print(page);
-        ASSERT_EQ(out.files.size(), 1u) << out.messages;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.driver + ' ' + c.colours);
+        const ADDEDPRINTER printer(
+            server, "drv-canon-" + c.driver,
+            {.colours = c.colours, .options = {"Media Type=" + c.medium, "Print Quality=Normal", c.option}});
+        const PRINTOUT out = printer.print(page);
+        const auto dump = takeDump(server);
+        ASSERT_TRUE(out.printed && out.files.size() == 1 && dump) << out.messages;
         const GAROFILE file(out.files[0]);
-        EXPECT_THAT(file.packets, HasSubstr("61 5D 5D 3E 3C 62"));
-        const auto rows = file.rows;
-        ASSERT_EQ(rows.size(), printer.rows);
-        ASSERT_EQ(rows[20].size(), printer.planes);
-        EXPECT_EQ(rows[20][0].size(), printer.row_bytes);
+        EXPECT_THAT(file.job_name, HasSubstr(page.filename()));
+        EXPECT_EQ(std::tuple(file.bits, file.x_dpi, file.y_dpi, file.tables.size()),
+                  std::tuple(c.bits, c.x_dpi, c.y_dpi, c.tables));
+        EXPECT_NEAR(int(file.paper_width) - 2 * file.side, page_width * 254 / 72, 1);
+        EXPECT_NEAR(file.rows.size(), page_height * c.y_dpi / 72, 1);
+        expectTheSamePicture(file.rows, c.bits, c.sources, *dump);
 
-        // The page has yellow and black above, cyan and magenta below. The first plane is black, grey or red.
-        const double on_yellow = meanOf(rows, 20, 0, false), on_black = meanOf(rows, 20, 0, true);
-        if (printer.planes == 4) EXPECT_GT(on_black, on_yellow + 50);
-        else EXPECT_GT(on_yellow, std::max(on_black + 50, 180.0));
-        if (colours == "cmyk") {
-            EXPECT_GT(meanOf(rows, 20, 3, false), meanOf(rows, printer.rows - 20, 3, false) + 50);
-        }
+        // Blank paper is no ink, or all the light.
+        const unsigned paper = file.planes == 4 ? 0 : (1u << c.bits) - 1;
+        for (const std::string& plane : file.rows.at(0)) EXPECT_EQ(pixelOf(plane, 0, c.bits), paper);
     }
 }
 
