@@ -5,11 +5,15 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
 
 struct archive;
+
+// Long work asks this before each block. False ends the work with -1, and nothing is logged.
+using GOON = std::function<bool()>;
 
 namespace KXFileInfo {
 // A new name in a private directory of this process; the caller makes a file or a directory of it. Empty on failure.
@@ -30,7 +34,7 @@ class paxFile {
 public:
     int openForWrite(const std::string& archive);  // mode 0600
     // Adds a file or a tree under its relative path. For a link it stores what the link leads to.
-    int add(const std::string& path);
+    int add(const std::string& path, const GOON& go_on = {});
     int finish();  // the only proof that all is on disk
 
     // These two read a compressed archive too.
@@ -42,7 +46,7 @@ public:
                        const std::vector<std::string>& onlyBelow = {});
 
 private:
-    int addTree(const std::filesystem::path& path, std::vector<std::filesystem::path> above);
+    int addTree(const std::filesystem::path& path, std::vector<std::filesystem::path> above, const GOON& go_on);
 
     UniqueFd file_;
     std::shared_ptr<archive> writer_;
@@ -50,8 +54,9 @@ private:
 
 // A failure leaves no destination file.
 namespace gzipFile {
-bool isGzipFile(const std::string& path);                                  // by its first two bytes
-int zipFile(const std::string& destination, const std::string& source);    // mode 0600; on disk when it returns
+bool isGzipFile(const std::string& path);  // by its first two bytes
+// The destination has mode 0600 and is on disk when the call returns.
+int zipFile(const std::string& destination, const std::string& source, const GOON& go_on = {});
 int unzipFile(const std::string& destination, const std::string& source);  // -1 for a cut source
 }  // namespace gzipFile
 

@@ -26,7 +26,7 @@ void appendToDYLDSearchPath(const char* directory, char** argv)
         }
 
     // By its real path, so that the process keeps its name.
-    std::string program = std::filesystem::read_symlink("/proc/self/exe", error).string();
+    static std::string program = std::filesystem::read_symlink("/proc/self/exe", error).string();
     if (error || !std::filesystem::exists(program, error)) program = "/proc/self/exe";
     if (!std::strchr(argv[0], '/')) argv[0] = program.data();
     execv(program.c_str(), argv);

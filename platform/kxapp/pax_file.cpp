@@ -122,10 +122,10 @@ int paxFile::openForWrite(const std::string& archive)
                : fail("create", archive, archive_error_string(writer_.get()));
 }
 
-int paxFile::add(const std::string& path) { return writer_ ? addTree(path, {}) : -1; }
+int paxFile::add(const std::string& path, const GOON& go_on) { return writer_ ? addTree(path, {}, go_on) : -1; }
 
 // `above` holds the directories on the way here, so that a link to one of them ends the descent.
-int paxFile::addTree(const fs::path& path, std::vector<fs::path> above)
+int paxFile::addTree(const fs::path& path, std::vector<fs::path> above, const GOON& go_on)
 {
     struct stat status {};
     if (::stat(path.c_str(), &status) != 0)
@@ -147,11 +147,12 @@ int paxFile::addTree(const fs::path& path, std::vector<fs::path> above)
         if (std::ranges::find(above, directory) != above.end()) return 0;
         above.push_back(directory);
         for (const fs::directory_entry& child : KXDir::entrylist(path))
-            if (addTree(child.path(), above) != 0) return -1;
+            if (addTree(child.path(), above, go_on) != 0) return -1;
         return 0;
     }
     std::vector<char> buffer(block_size);
     for (;;) {
+        if (go_on && !go_on()) return -1;
         const ssize_t length = ::read(source.get(), buffer.data(), buffer.size());
         if (length <= 0) return length == 0 ? 0 : fail("archive", path, std::strerror(errno));
         if (archive_write_data(writer, buffer.data(), static_cast<std::size_t>(length)) != length)

@@ -75,11 +75,6 @@ void KXApplication::setupKelvaroDefaults(KXApplication* application, const QStri
 
 QStringList KXApplication::availableThemes() { return {"System", "Light", "Dark"}; }
 
-QString KXApplication::themeName(unsigned theme)
-{
-    return availableThemes().at(theme <= DARK ? theme : defaultTheme());
-}
-
 unsigned KXApplication::theme(const QString& name)
 {
     const int index = availableThemes().indexOf(name);

@@ -19,8 +19,7 @@ public:
     using QApplication::QApplication;
     static void setupHighDPIMode();                                         // before the object is made
     static void setupKelvaroDefaults(KXApplication*, const QString& font);  // empty: the system's font
-    static QStringList availableThemes();  // "System", "Light", "Dark": numbers 0, 1, 2
-    static QString themeName(unsigned theme);
+    static QStringList availableThemes();        // "System", "Light", "Dark": numbers 0, 1, 2
     static unsigned theme(const QString& name);  // unknown: the default
     static unsigned theme();
     static unsigned defaultTheme();        // 0

@@ -3,23 +3,25 @@
 #include "kxapp/files.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/backup.h"
+#include "kxlib/system/start.h"
 #include "libs/libovserver/database.h"
 #include "libs/libovserver/server_lock.h"
+#include "libs/libovserver/unfinished_restore.h"
 
 #include <QScopeGuard>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
+#include <filesystem>
+#include <fstream>
 #include <unistd.h>
+
+namespace fs = std::filesystem;
 
 namespace manager {
 
 namespace {
-
-const std::vector<std::string> items{"lib/icc",       "lib/defaultkx.dbd", "lib/defaultkx.dbh",
-                                     "lib/databases", "lib/postinstall",   "lib/media",
-                                     "etc/serverid",  "etc/jobid.seq",     "etc/mktmp.seq"};
 
 bool exists(const std::string& path) { return ::access(path.c_str(), F_OK) == 0; }
 
@@ -38,7 +40,45 @@ bool flushInstallation()
     return ::syncfs(directory.get()) == 0;
 }
 
+// Any archive with a few profiles in it extracts well, and would leave a server without printers and users.
+bool hasUsableItemStore(const std::string& backup)
+{
+    const bool usable = exists("lib/defaultkx.dbd/items.sqlite") && InitialiseDatabase(false, KXDB_READER, {}) == 0;
+    KXCloseDB();
+    if (!usable) KXLOG(LOG_LEVEL_ERROR, "%s holds no item store that can be used", backup.c_str());
+    return usable;
+}
+
+unsigned long numberIn(const fs::path& file)
+{
+    unsigned long number = 0;
+    std::ifstream(file) >> number;
+    return number;
+}
+
+// The queues outlast a restore, so a counter that went back would give new jobs the numbers of those in them.
+bool keepHigherCounters()
+{
+    std::error_code error;
+    for (const char* counter : {"etc/jobid.seq", "etc/mktmp.seq"}) {
+        const fs::path before = fs::path(snapshot_directory) / counter;
+        if (numberIn(before) > numberIn(counter) &&
+            !fs::copy_file(before, counter, fs::copy_options::overwrite_existing, error)) {
+            KXLOG(LOG_LEVEL_ERROR, "Cannot write %s: %s", counter, error.message().c_str());
+            return false;
+        }
+    }
+    return true;
+}
+
 }  // namespace
+
+bool backupCoversItemStore()
+{
+    const SERVERVARIABLES& variables = *KXGetVariables();
+    std::error_code error;
+    return fs::equivalent(fs::path(variables.root) / (variables.database_path + ".dbd"), "lib/defaultkx.dbd", error);
+}
 
 BACKUPRESULT writeBackup(const std::string& file, const std::function<bool(int step, const std::string& item)>& proceed)
 {
@@ -55,16 +95,23 @@ BACKUPRESULT writeBackup(const std::string& file, const std::function<bool(int s
 
     paxFile archive;
     if (archive.openForWrite(plain) != 0) return BACKUPRESULT::FAILED;
-    for (std::size_t i = 0; i < items.size(); ++i) {
-        if (!exists(items[i])) continue;
-        if (!proceed(static_cast<int>(i), items[i])) return BACKUPRESULT::CANCELLED;
-        if (archive.add(items[i]) != 0) return BACKUPRESULT::FAILED;
+    bool cancelled = false;
+    const auto askAbout = [&](int step, const std::string& item) -> GOON {
+        return [&, step, item] {
+            cancelled = !proceed(step, item);
+            return !cancelled;
+        };
+    };
+    for (std::size_t i = 0; i < backup_items.size(); ++i) {
+        const std::string& item = backup_items[i];
+        if (exists(item) && archive.add(item, askAbout(static_cast<int>(i), item)) != 0)
+            return cancelled ? BACKUPRESULT::CANCELLED : BACKUPRESULT::FAILED;
     }
     if (archive.finish() != 0) return BACKUPRESULT::FAILED;
-    if (!proceed(compression_step, {})) return BACKUPRESULT::CANCELLED;
+    const bool is_compressed = gzipFile::zipFile(compressed, plain, askAbout(compression_step, {})) == 0;
+    if (cancelled || !proceed(compression_step, {})) return BACKUPRESULT::CANCELLED;
     // Without room for the compressed copy the plain archive is the backup.
-    const std::string& complete = gzipFile::zipFile(compressed, plain) == 0 ? compressed : plain;
-    if (!proceed(compression_step, {})) return BACKUPRESULT::CANCELLED;
+    const std::string& complete = is_compressed ? compressed : plain;
     if (std::rename(complete.c_str(), file.c_str()) == 0) return BACKUPRESULT::WRITTEN;
     KXLOG(LOG_LEVEL_ERROR, "Cannot write %s: %s", file.c_str(), std::strerror(errno));
     return BACKUPRESULT::FAILED;
@@ -79,20 +126,23 @@ RESTORERESULT restoreBackup(const std::string& file)
     const bool is_compressed = gzipFile::isGzipFile(file);
     if (is_compressed && gzipFile::unzipFile(unzipped, file) != 0) return RESTORERESULT::FAILED;
 
-    if (createSnapshotBackup(items) != 0) return RESTORERESULT::NO_SNAPSHOT;
-    if (paxFile::extract(is_compressed ? unzipped : file, ".", items) == 0 && flushInstallation()) {
-        removeSnapshotBackup(items);
-        if (!exists("snapshot")) return RESTORERESULT::RESTORED;
+    if (createSnapshotBackup(backup_items) != 0) return RESTORERESULT::NO_SNAPSHOT;
+    if (paxFile::extract(is_compressed ? unzipped : file, ".", backup_items) == 0 && hasUsableItemStore(file) &&
+        keepHigherCounters() && flushInstallation()) {
+        removeSnapshotBackup(backup_items);
+        if (!isRestoreUnfinished()) return RESTORERESULT::RESTORED;
     }
-    return restoreSnapshotBackup(items) == 0 ? RESTORERESULT::FAILED : RESTORERESULT::NOT_REVERTED;
+    return restoreSnapshotBackup(backup_items) == 0 ? RESTORERESULT::FAILED : RESTORERESULT::NOT_REVERTED;
 }
 
-void undoUnfinishedRestore()
+int recoverAndOpenItemStore()
 {
-    if (!exists("snapshot")) return;
+    if (!isRestoreUnfinished() && InitialiseDatabase(false, KXDB_READER, {}) == 0) return 0;
     const LOCKEDINSTALLATION installation;
-    if (installation.locked && restoreSnapshotBackup(items) == 0)
-        KXLOG(LOG_LEVEL_WARNING, "A restore broke off; the server has been reverted to its last state");
+    // Only the store's owner repairs it.
+    if (!installation.locked || undoUnfinishedRestore() != 0 || InitialiseDatabase(false, KXDB_OWNER, {}) != 0)
+        return -1;
+    return InitialiseDatabase(false, KXDB_READER, {});
 }
 
 }  // namespace manager

@@ -22,8 +22,7 @@ bool showBox(QWidget* parent, QMessageBox::Icon icon, const QString& title, cons
 {
     QMessageBox box(icon, title, text, buttons, parent);
     box.setInformativeText(details);
-    // The box is as wide as its text, and a short one would hide the title.
-    if (box.fontMetrics().horizontalAdvance(text) < 320) box.setStyleSheet("#qt_msgbox_label { min-width: 320px }");
+    makeRoomForTitle(box);
     if (buttons & QMessageBox::No) box.setDefaultButton(QMessageBox::No);
     return box.exec() == QMessageBox::Yes;
 }
@@ -40,11 +39,20 @@ QString sentenceAboutProduct(const QString& start, const QString& end)
 
 }  // namespace
 
-bool ServerControl::refuseForeignServer(const QString& title)
+// Tells the user if neither a backup nor a restore can be made now.
+bool ServerControl::mayBackUpOrRestore(const QString& title)
 {
-    const bool foreign = !server_.isRunning() && isServerRunning();
-    if (foreign) showForeignServer(this, title);
-    return foreign;
+    if (!server_.isRunning() && isServerRunning()) {
+        showForeignServer(this, title);
+        return false;
+    }
+    if (!backupCoversItemStore()) {
+        showBox(this, QMessageBox::Warning, title, tr("The item database is not in its usual place"),
+                tr("Backup and restore work with lib/defaultkx only, but item_database or installation_root in "
+                   "etc/kx.conf names another place. Stop the server and copy its files yourself."));
+        return false;
+    }
+    return true;
 }
 
 // False: the user wants the server to go on.
@@ -71,7 +79,7 @@ QString ServerControl::askForBackupFile()
 void ServerControl::backupServer()
 {
     const QString title = tr("Backup Server");
-    if (refuseForeignServer(title)) return;
+    if (!mayBackUpOrRestore(title)) return;
     if (!stopServerFor(title, tr("In order to perform a server backup"), tr("Do you still wish to run the backup?")))
         return;
     const QString file = askForBackupFile();
@@ -107,7 +115,7 @@ bool ServerControl::restoreServerConfirmation()
     const QString title = tr("Restore Server");
     const QString question = tr("Do you still wish to restore the server from a backup?");
     const QString warning = sentenceAboutProduct(tr("Restoring"), tr("from a backup will erase all existing data"));
-    return !refuseForeignServer(title) &&
+    return mayBackUpOrRestore(title) &&
            showBox(this, QMessageBox::Warning, title, warning, question, QMessageBox::Yes | QMessageBox::No) &&
            stopServerFor(title, tr("In order to restore the server from a backup"), question);
 }

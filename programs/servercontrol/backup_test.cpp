@@ -1,6 +1,7 @@
 #include "programs/servercontrol/backup.h"
 
 #include "kxapp/files.h"
+#include "kxlib/store/settings.h"
 #include "programs/servercontrol/testing/fixture.h"
 #include "tests/support/added_printer.h"
 #include "tests/support/peers.h"
@@ -86,6 +87,19 @@ TEST_F(Backup, bringsAServerBackOnAFreshInstallation)
     EXPECT_TRUE(contentOf(said.substr(path, said.find('\n', path) - path)) == before.files.at(0));
 }
 
+TEST_F(Backup, aRestoreNeverSetsTheJobNumbersBack)
+{
+    std::ofstream("etc/jobid.seq") << "0000000201\n";
+    ASSERT_EQ(write(), BACKUPRESULT::WRITTEN);
+    const std::pair<const char*, const char*> cases[] = {{"0000000101\n", "0000000201\n"},
+                                                         {"0000000901\n", "0000000901\n"}};
+    for (const auto& [before, after] : cases) {
+        std::ofstream("etc/jobid.seq") << before;
+        ASSERT_EQ(restoreBackup(file), RESTORERESULT::RESTORED);
+        EXPECT_EQ(contentOf("etc/jobid.seq"), after);
+    }
+}
+
 TEST_F(Backup, theOldOneOutlastsACancelAndAFullDisk)
 {
     std::ofstream(file) << "the old backup";
@@ -106,14 +120,18 @@ TEST_F(Backup, aRestoreThatFailsChangesNothing)
     ASSERT_EQ(write(), BACKUPRESULT::WRITTEN);
     ASSERT_EQ(shell("zcat server.kxb >plain").status, 0);
     std::ofstream("lib/icc/newer.icc") << "newer than the backup";
+    fs::rename("lib/icc", "lib/profiles");
+    fs::create_directory_symlink("profiles", "lib/icc");
     const std::string data = digestOfData();
     for (const std::string make :
          {"head -c -9 server.kxb >bad", "head -c 30000 plain >bad", "echo text >bad", "tar cf bad bin/kxclient",
+          "tar cf bad lib/icc", "tar cf bad --transform s,^etc/kx.conf,lib/defaultkx.dbd/items.sqlite, etc/kx.conf",
           "tar cPf bad lib/icc lib/icc/../../etc/kx.conf", "tar cPf bad lib/icc $PWD/etc/kx.conf",
           "ln -s ../bin link && tar cf bad --transform s,^link,lib/media, lib/icc link"}) {
         ASSERT_EQ(shell(make).status, 0) << make;
         EXPECT_EQ(restoreBackup("bad"), RESTORERESULT::FAILED) << make;
         EXPECT_EQ(digestOfData(), data) << make;
+        EXPECT_TRUE(fs::exists("lib/icc/newer.icc")) << make;
     }
     {
         const FULLDISK full;
@@ -132,18 +150,39 @@ TEST_F(Backup, aRestoreThatIsKilledIsUndoneByTheNextStart)
     ASSERT_EQ(shell("zcat server.kxb >plain").status, 0);
     std::ofstream("lib/icc/newer.icc") << "newer than the backup";
     const std::string data = digestOfData();
-    const pid_t restorer = ::fork();
-    if (restorer == 0) {
-        // It dies in the middle of the first large file that it writes.
-        const FULLDISK full;
-        std::signal(SIGXFSZ, [](int) { std::raise(SIGKILL); });
-        restoreBackup("plain");
-        ::_exit(0);
+    const auto restoreAndDie = [&] {
+        const pid_t restorer = ::fork();
+        if (restorer == 0) {
+            // It dies in the middle of the first large file that it writes.
+            const FULLDISK full;
+            std::signal(SIGXFSZ, [](int) { std::raise(SIGKILL); });
+            restoreBackup("plain");
+            ::_exit(0);
+        }
+        int status = 0;
+        ::waitpid(restorer, &status, 0);
+        ASSERT_TRUE(WIFSIGNALED(status));
+        ASSERT_FALSE(fs::exists("lib/icc/newer.icc"));
+    };
+    restoreAndDie();
+    {
+        SERVERLOCK of_the_restorer;
+        ASSERT_EQ(of_the_restorer.take(), SERVERLOCK::TAKEN);
+        EXPECT_EQ(recoverAndOpenItemStore(), -1);
     }
-    int status = 0;
-    ::waitpid(restorer, &status, 0);
-    ASSERT_TRUE(WIFSIGNALED(status));
-    ASSERT_NE(digestOfData(), data);
-    undoUnfinishedRestore();
+    EXPECT_EQ(recoverAndOpenItemStore(), 0);
     EXPECT_EQ(digestOfData(), data);
+
+    restoreAndDie();
+    EXPECT_EQ(installation.start().back(), "<progress = -1>");
+    EXPECT_TRUE(fs::exists("lib/icc/newer.icc"));
+    EXPECT_FALSE(fs::exists("snapshot"));
+}
+
+TEST_F(Backup, aDamagedItemStoreDoesNotKeepTheManagerFromStarting)
+{
+    KXCloseDB();
+    std::ofstream("lib/defaultkx.dbd/items.sqlite") << std::string(5000, 'x');
+    EXPECT_EQ(recoverAndOpenItemStore(), 0);
+    EXPECT_TRUE(KXGetOEMInfo());
 }

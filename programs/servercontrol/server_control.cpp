@@ -9,7 +9,6 @@
 #include <QCloseEvent>
 #include <QDesktopServices>
 #include <QFile>
-#include <QMessageBox>
 #include <QStatusBar>
 #include <QUrl>
 #include <QWhatsThis>
@@ -43,6 +42,13 @@ std::string getRegistryName(bool saving)
 
 }  // namespace
 
+void makeRoomForTitle(QMessageBox& box)
+{
+    constexpr int width = 320;  // pixels
+    if (box.fontMetrics().horizontalAdvance(box.text()) < width)
+        box.setStyleSheet(QString("#qt_msgbox_label { min-width: %1px }").arg(width));
+}
+
 ServerControl::ServerControl()
 {
     log_dialogs_.emplace(this);
@@ -61,7 +67,8 @@ ServerControl::ServerControl()
 
     connect(panel_->button(), &QPushButton::clicked, this, &ServerControl::toggleServer);
     connect(&server_, &ServerProcess::changed, this, &ServerControl::updateServerStatus);
-    connect(&server_, &ServerProcess::failed, this, &ServerControl::showServerError);
+    connect(&server_, &ServerProcess::failed, this,
+            [this](const QString& error) { tell(QMessageBox::Critical, tr("Server error"), error); });
     connect(&server_, &ServerProcess::downloadExtrasWanted, this, [this](const QString& name) {
         if (freshen_.enabled()) freshen_.addDummyDownloadExtras(name);
     });
@@ -128,6 +135,7 @@ void ServerControl::addHiddenActions()
 
 void ServerControl::loadRegistry()
 {
+    registry_file_ = getRegistryName(true);
     registry_.open(getRegistryName(false));
     KXWidgetUtil::restoreSizeFromRegistry(this, &registry_, section);
     for (int i = 0; i < OPTION_COUNT; ++i)
@@ -146,7 +154,7 @@ void ServerControl::saveRegistry()
     registry_.putulong(section, "theme", KXApplication::theme());
     registry_.puttext(section, "Lastbackup", last_backup_.toStdString());
     registry_.purge();
-    registry_.save(getRegistryName(true));
+    registry_.save(registry_file_);
 }
 
 void ServerControl::applyOptions()
@@ -178,12 +186,12 @@ void ServerControl::toggleServer()
     else server_.start();
 }
 
-// It doesn't wait for the user, since the daemon's last lines and its end are still to be read.
-void ServerControl::showServerError(const QString& error)
+void ServerControl::tell(QMessageBox::Icon icon, const QString& title, const QString& text)
 {
-    auto* box = new QMessageBox(QMessageBox::Critical, tr("Server error"), error, QMessageBox::Ok, this);
+    auto* box = new QMessageBox(icon, title, text, QMessageBox::Ok, this);
     box->setTextFormat(Qt::PlainText);
     box->setAttribute(Qt::WA_DeleteOnClose);
+    makeRoomForTitle(*box);
     box->show();
 }
 
@@ -213,6 +221,8 @@ void ServerControl::closeEvent(QCloseEvent* event)
 void ServerControl::quitWithoutAsking()
 {
     close_without_asking_ = true;
+    // The signal that ends this program may have reached the daemon too, and its end would count as a crash.
+    server_.stop();
     QTimer::singleShot(50ms, this, [this] {
         QApplication::closeAllWindows();
         close();

@@ -9,6 +9,7 @@
 
 #include <QActionGroup>
 #include <QMainWindow>
+#include <QMessageBox>
 #include <array>
 
 namespace manager {
@@ -21,6 +22,8 @@ public:
     void startOnLaunch();  // starts the server if the user's options say so
     // Offers a restore when exactly one of the files is a backup.
     void processFiles(const QStringList& files);
+    // Shows a message and returns at once, so that the server starts and is watched although nobody is there.
+    void tell(QMessageBox::Icon icon, const QString& title, const QString& text);
     // Ends the program without the question about a running server.
     void quitWithoutAsking();
     // After the event loop: stops the server and waits for its end.
@@ -43,11 +46,10 @@ private:
     void applyOptions();
     void updateServerStatus();
     void toggleServer();
-    void showServerError(const QString& error);
     void showInformation();
 
     // These are in backup_dialogs.cpp.
-    bool refuseForeignServer(const QString& title);
+    bool mayBackUpOrRestore(const QString& title);
     bool stopServerFor(const QString& title, const QString& purpose, const QString& question);
     QString askForBackupFile();
     void backupServer();
@@ -55,6 +57,7 @@ private:
     void restoreServer();
 
     KXRegistry registry_;
+    std::string registry_file_;  // kept, because it comes from the item store, which is closed during a backup
     ServerProcess server_;
     Freshen freshen_{this, {}, -1, -1, 0, 0};
     std::optional<LogDialogs> log_dialogs_;
@@ -65,6 +68,9 @@ private:
     QString last_backup_, pending_restore_;
     bool close_without_asking_ = false;
 };
+
+// A message box is as wide as its text, and a short text would hide the title.
+void makeRoomForTitle(QMessageBox& box);
 
 // Restores the backup and tells the user how it went. The server is stopped and the main window closed.
 void restoreAndReport(const QString& file);

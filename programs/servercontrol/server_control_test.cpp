@@ -228,6 +228,23 @@ TEST_F(Window, stopsTheServerForABackupAndStartsItWhenARestoreIsDeclined)
     EXPECT_TRUE(waitForStart());
 }
 
+TEST_F(Window, refusesABackupThatWouldLackTheItemStore)
+{
+    const auto keepItemsIn = [&](const char* place) {
+        std::ofstream("etc/kx.conf", std::ios::app) << "item_database = " << place << '\n';
+        enter(installation);
+    };
+    keepItemsIn("lib/elsewhere");
+    window.emplace();
+    chosen_file = "monday";
+    action("Backup Server").trigger();
+    window->processFiles({"monday.kxb"});
+    EXPECT_EQ(countOf(dialogs, "not in its usual place"), 2u);
+    EXPECT_FALSE(fs::exists("monday.kxb"));
+    EXPECT_EQ(window->pendingRestore(), "");
+    keepItemsIn("lib/defaultkx");  // the variable outlives this installation
+}
+
 TEST(Uptime, countsDaysApart)
 {
     const std::pair<qint64, std::string> cases[] = {

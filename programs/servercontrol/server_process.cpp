@@ -49,6 +49,12 @@ void ServerProcess::start()
 {
     if (state_ == STATE::FOREIGN || isRunning()) return;
     restart_timer_.stop();
+    // A cluster node that finds the lock taken ends without an error line, which would be a crash every ten seconds.
+    if (isServerRunning()) {
+        state_ = STATE::STOPPED;
+        Q_EMIT failed("server already running, exiting");
+        return;
+    }
     started_with_ = options_;
     QStringList arguments{"etc/kx.conf"};
     if (options_.safe_mode && !options_.cluster_node) arguments.prepend("-safe");

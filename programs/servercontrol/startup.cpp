@@ -8,6 +8,7 @@
 #include "kxwidgets/widgets.h"
 #include "libs/libovserver/database.h"
 #include "libs/libovserver/server_lock.h"
+#include "libs/libovserver/unfinished_restore.h"
 #include "ovclient/ovclient.h"
 #include "programs/servercontrol/backup.h"
 #include "programs/servercontrol/open_documents.h"
@@ -80,24 +81,31 @@ void findQtPlugins()
 }
 
 // Reads the configuration and opens the item store. Null, or what to tell the user.
-const char* openServerData()
+// `troubles` gets what the store logged on the way: the user must know when older data have come back.
+const char* openServerData(QStringList& troubles)
 {
     const QString configuration = QDir::current().filePath("etc/kx.conf");
     if (!QFile::exists(configuration) && KXCreateDefaultConfigFile(configuration.toStdString()) != 0)
         return "Could not create default configuration file.\nEither the installation is damaged\n"
                "or I do not have permission to write to disk";
     KXReadConfiguration(configuration.toStdString());
-    undoUnfinishedRestore();
-    if (InitialiseDatabase(false, KXDB_READER, {}) != 0)
-        return "Could not initialise the database.\nMaybe I do not have permission to write to disk";
+    const int listener = LogErrorAddClient([&](const LOGMESSAGE& message) {
+        if (message.level <= LOG_LEVEL_WARNING) troubles << QString::fromStdString(message.text);
+    });
+    const int opened = recoverAndOpenItemStore();
+    LogErrorRemoveClient(listener);
+    if (opened != 0 && isRestoreUnfinished())
+        return "Could not initialise the database.\nA restore is under way, or one broke off and cannot be undone";
+    if (opened != 0) return "Could not initialise the database.\nMaybe I do not have permission to write to disk";
     return nullptr;
 }
 
 // Returns the backup that is to be restored, if any. The server has ended by then.
-QString runWindow(KXApplication& application, const QStringList& files)
+QString runWindow(KXApplication& application, const QStringList& files, const QStringList& troubles)
 {
     ServerControl window;
     window.show();
+    if (!troubles.isEmpty()) window.tell(QMessageBox::Warning, "ServerControl", troubles.join('\n'));
     const auto open = [&](const QStringList& handed) {
         window.setWindowState(window.windowState() & ~Qt::WindowMinimized);
         window.raise();
@@ -153,13 +161,14 @@ int servercontrol(int argc, char** argv)
     application.setWindowIcon(QIcon(":/servercontrol/orvane.svg"));
     if (!files.isEmpty() && handToRunningManager(files)) return ENDED;
 
-    if (const char* complaint = openServerData()) {
+    QStringList troubles;
+    if (const char* complaint = openServerData(troubles)) {
         QMessageBox::critical(nullptr, "ServerControl", ServerControl::tr(complaint));
         return NO_DATA;
     }
     application.setApplicationName(productName());
     application.setApplicationDisplayName(productName());
-    const QString backup = runWindow(application, files);
+    const QString backup = runWindow(application, files, troubles);
     threadpoolAbort();
     while (!threadpoolWait(std::chrono::seconds(1))) {}
     if (!backup.isEmpty()) restoreAndReport(backup);

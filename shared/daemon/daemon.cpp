@@ -9,6 +9,7 @@
 #include "kxlib/threads/pool.h"
 #include "libs/libovserver/benchmark.h"
 #include "libs/libovserver/server_lock.h"
+#include "libs/libovserver/unfinished_restore.h"
 #include "shared/render/job/process.h"
 
 #include <algorithm>
@@ -118,7 +119,10 @@ int enterDaemon(const DAEMON& daemon, int argc, char** argv)
     KXStartLibrary(daemon.role);
     createEssentialServerDirectories();
     raiseFileLimit();
-    return takeLock(daemon);
+    if (const int exitcode = takeLock(daemon)) return exitcode;
+    if (undoUnfinishedRestore() == 0) return 0;
+    outputErrorMessage("cannot undo an unfinished restore");
+    return EXITCODE_FAILED;
 }
 
 // 0, or -1 after telling the server manager the error.

@@ -13,6 +13,13 @@ namespace fs = std::filesystem;
 constexpr const char* snapshot = "snapshot";
 constexpr const char* snapshot_list = "snapshot/items";
 
+// A link counts too: one that was moved into the snapshot may lead nowhere from there.
+static bool isThere(const fs::path& path)
+{
+    std::error_code error;
+    return fs::exists(fs::symlink_status(path, error));
+}
+
 int createSnapshotBackup(std::span<const std::string> items)
 {
     KXCloseDB();
@@ -20,8 +27,7 @@ int createSnapshotBackup(std::span<const std::string> items)
     if (fs::exists(snapshot, error) && restoreSnapshotBackup(items) != 0) return -1;
     fs::create_directory(snapshot, error);
     std::vector<std::string> there;
-    std::ranges::copy_if(items, std::back_inserter(there),
-                         [&](const std::string& item) { return fs::exists(item, error); });
+    std::ranges::copy_if(items, std::back_inserter(there), isThere);
     KXREPLACEFILE list(snapshot_list);
     if (!list.stream()) return -1;
     for (const std::string& item : there) std::fprintf(list.stream(), "%s\n", item.c_str());
@@ -49,7 +55,7 @@ int restoreSnapshotBackup(std::span<const std::string> items)
     for (const std::string& item : items) {
         const fs::path aside = fs::path(snapshot) / item;
         const bool listed = std::ranges::find(there, item) != there.end();
-        if (listed && !fs::exists(aside, error)) continue;  // it never went, or is back
+        if (listed && !isThere(aside)) continue;  // it never went, or is back
         fs::remove_all(item, error);
         if (listed) fs::rename(aside, item, error);
         if (!error) continue;
