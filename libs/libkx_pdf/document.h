@@ -30,6 +30,7 @@ struct PDFFILE {
     unsigned catalogue = 0;  // object number; 0 if there is none
     unsigned catalogue_generation = 0;
     unsigned information = 0;  // object number; 0 if there is none
+    bool encrypted = false;    // its strings and streams are cipher text
 };
 
 extern "C" {

@@ -39,7 +39,7 @@ std::string spectralDataOf(std::string_view catalogue)
 
 std::string titleOf(const PDFFILE& pdf)
 {
-    if (pdf.information == 0) return {};
+    if (pdf.information == 0 || pdf.encrypted) return {};
     OBJECTREADER reader(pdf);
     const std::string token = reader.resolvedValue(reader.content(pdf.information).value_or(""), "/Title");
     if (!token.starts_with('(') && !token.starts_with('<')) return {};
@@ -53,6 +53,35 @@ bool isPlaceholder(const std::string& title)
     constexpr std::string_view untitled = "untitled";
     return ::strncasecmp(title.c_str(), untitled.data(), untitled.size()) == 0 ||
            ::strcasecmp(title.c_str(), "print") == 0 || ::strcasecmp(title.c_str(), "proof") == 0;
+}
+
+enum class ORDER { BREADTH_FIRST, DEPTH_FIRST };
+struct BOXSEARCH {
+    std::optional<PDFRECT> box;  // the first crop box, or else the first media box
+    bool gave_up = false;        // the tree has more objects than were read
+};
+
+BOXSEARCH searchForBox(const PDFFILE& pdf, unsigned root, ORDER order)
+{
+    OBJECTREADER reader(pdf);
+    std::optional<PDFRECT> media_box;
+    std::list<unsigned> waiting{root};
+    for (unsigned visited = 0; visited < most_page_tree_objects && !waiting.empty(); ++visited) {
+        const std::optional<std::string> node = reader.content(waiting.front());
+        if (!node) return {};
+        waiting.pop_front();
+        const auto box = [&](const char* key) {
+            return KX_pdfParseRect(reader.resolvedValue(*node, key).c_str(), nullptr);
+        };
+        if (const auto crop_box = box("/CropBox")) return {.box = crop_box};
+        if (!media_box) media_box = box("/MediaBox");
+
+        std::list<unsigned> kids;
+        KX_pdfParseObjectArray(reader.resolvedValue(*node, "/Kids"), kids);
+        waiting.splice(order == ORDER::DEPTH_FIRST ? waiting.begin() : waiting.end(), kids);
+        if (waiting.size() > most_page_tree_objects) waiting.resize(most_page_tree_objects);
+    }
+    return {.box = media_box, .gave_up = !waiting.empty()};
 }
 
 }  // namespace
@@ -105,22 +134,9 @@ std::optional<PDFRECT> KX_pdfCropBoxf(const PDFFILE* pdf)
 {
     const unsigned root = referenceOf(valueOf(catalogueOf(pdf), "/Pages"));
     if (root == 0) return std::nullopt;
-    OBJECTREADER reader(*pdf);
-    std::optional<PDFRECT> media_box;
-    std::list<unsigned> waiting{root};
-    for (unsigned visited = 0; visited < most_page_tree_objects && !waiting.empty(); ++visited) {
-        const std::optional<std::string> node = reader.content(waiting.front());
-        if (!node) return std::nullopt;
-        waiting.pop_front();
-        const auto box = [&](const char* key) {
-            return KX_pdfParseRect(reader.resolvedValue(*node, key).c_str(), nullptr);
-        };
-        if (const auto crop_box = box("/CropBox")) return crop_box;
-        if (!media_box) media_box = box("/MediaBox");
-        if (waiting.size() < most_page_tree_objects)
-            KX_pdfParseObjectArray(reader.resolvedValue(*node, "/Kids"), waiting);
-    }
-    return media_box;
+    const BOXSEARCH across = searchForBox(*pdf, root, ORDER::BREADTH_FIRST);
+    // The tree of a long document has so many inner nodes that the search ends before it meets a page.
+    return across.gave_up && !across.box ? searchForBox(*pdf, root, ORDER::DEPTH_FIRST).box : across.box;
 }
 
 int KX_pdfGetJobInfo(KXJOB* job)

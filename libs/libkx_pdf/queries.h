@@ -26,13 +26,13 @@ int KX_pdfHasValidOutputIntentsf(const PDFFILE* pdf);
 int KX_pdfHasValidOutputIntents(const char* path);
 
 // The result is the first crop box among the first ten objects of the page tree, taken breadth first; without one it is
-// the first media box.
+// the first media box. If those ten have neither, ten are taken depth first.
 std::optional<PDFRECT> KX_pdfCropBoxf(const PDFFILE* pdf);
 std::optional<PDFRECT> KX_pdfCropBox(const char* path);
 
-// This names the job after the title of its PDF, unless that is a placeholder such as "Untitled-3", and takes the file
-// extension off the name. A job that names its input filter stays as it is. The answer is -1 if there is no PDF, else
-// 0.
+// This names the job after the title of its PDF, unless that is encrypted or a placeholder such as "Untitled-3", and
+// takes the file extension off the name. A job that names its input filter stays as it is. The answer is -1 if there is
+// no PDF, else 0.
 int KX_pdfGetJobInfo(KXJOB* job);
 
 // The result is the colours of all CxF streams in a /SpectralData dictionary that the catalogue itself holds.

@@ -119,6 +119,12 @@ TEST_F(Queries, walkThePageTreeForABox)
                                         std::string("<<") + c.page + ">>", "[5 6 7 8]"});
         EXPECT_EQ(KX_pdfCropBox(write("a.pdf", file)), c.box) << c.what;
     }
+
+    std::string chapters;
+    for (int i = 0; i < 12; ++i) chapters += "3 0 R ";
+    const std::string book =
+        pdfOf({"<</Pages 2 0 R>>", "<</Kids[" + chapters + "]>>", "<</Kids[4 0 R]>>", "<</MediaBox[1 2 3 4]>>"});
+    EXPECT_EQ(KX_pdfCropBox(write("a.pdf", book)), (PDFRECT{1, 2, 3, 4})) << "more inner nodes than are read";
 }
 
 TEST_F(Queries, nameAJobAfterTheTitle)
@@ -134,6 +140,7 @@ TEST_F(Queries, nameAJobAfterTheTitle)
         EXPECT_EQ(jobNameOf(write("a.pdf", file), c.name), c.result) << c.title;
     }
     EXPECT_EQ(jobNameOf("missing.pdf"), "failed");
+    EXPECT_EQ(jobNameOf(write("a.pdf", pdfOf({"<</Title<9A03F1>>>"}, "/Info 1 0 R/Encrypt 2 0 R")), "locked"), "locked");
 
     KXJOB job;
     job.name = "kept.pdf";

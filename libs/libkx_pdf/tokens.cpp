@@ -83,6 +83,8 @@ std::string decodedText(std::string_view bytes)
     const bool big_endian = bytes.starts_with("\xFE\xFF");
     if (bytes.size() % 2 == 0 && (big_endian || bytes.starts_with("\xFF\xFE")))
         return utf16_to_utf8(bytes.substr(2), big_endian);
+    // PDF 2.0 also has UTF-8. The way through a QString replaces what isn't valid.
+    if (bytes.starts_with("\xEF\xBB\xBF")) return QString::fromStdString(std::string(bytes.substr(3))).toStdString();
     return pdfdocencoding_to_utf8(bytes);
 }
 

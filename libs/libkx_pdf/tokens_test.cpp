@@ -33,6 +33,7 @@ TEST(Tokens, stringsBecomeUtf8)
         {"(\x80\x9F\x7F~\xA0)", "•~€"},
         {"<FEFF 0041 d83d DE00>", "A😀"},
         {"<FFFE4100AC20>", "A€"},
+        {"<EFBBBF41E282AC>", "A€"},
         {"<414>", "414"},
         {"(open", "(open"},
     };

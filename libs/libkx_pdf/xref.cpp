@@ -230,6 +230,7 @@ void XREFREADER::takeRootAndInfo(const std::string& trailer)
         pdf_.catalogue_generation = static_cast<unsigned>(unsignedOf(wordsOf(root)[1]).value_or(0));
     }
     if (pdf_.information == 0) pdf_.information = referenceOf(valueOf(trailer, "/Info"));
+    if (!valueOf(trailer, "/Encrypt").empty()) pdf_.encrypted = true;
 }
 
 // The trailer at the end of the file stands in when the sections name no catalogue.

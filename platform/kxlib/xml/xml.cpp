@@ -8,7 +8,31 @@ namespace {
 
 // Trees are copied, written and freed by recursion, so a peer must not choose their depth.
 constexpr std::size_t deepest_nesting = 100;
+// The parser compares each attribute of a tag with all before it: a megabyte of them would take minutes.
+constexpr std::size_t most_attributes = 2000;
 constexpr std::string_view white_space = " \t\r\n";
+
+bool hasCrowdedTag(std::string_view document)
+{
+    bool in_tag = false;
+    char open_quote = 0;
+    std::size_t attributes = 0;
+    for (const char c : document) {
+        if (c == '<') {  // it can't stand inside a tag, not even in quotes
+            in_tag = true;
+            open_quote = 0;
+            attributes = 0;
+        } else if (open_quote) {
+            if (c == open_quote) open_quote = 0;
+        } else if (c == '>' || c == '[') {  // the bracket begins a CDATA section
+            in_tag = false;
+        } else if (in_tag && (c == '"' || c == '\'')) {
+            open_quote = c;
+            if (++attributes > most_attributes) return true;
+        }
+    }
+    return false;
+}
 
 // The text as valid UTF-8, without the characters that XML 1.0 forbids.
 std::string allowedCharacters(const std::string& text)
@@ -170,6 +194,7 @@ XMLELEMENT KXXmlRead(std::string_view document, std::string* problem)
     const int size = static_cast<int>(std::min<std::size_t>(document.size(), INT_MAX));
     QXmlStreamReader reader(QByteArray::fromRawData(document.data(), size));
     reader.setNamespaceProcessing(false);
+    if (hasCrowdedTag(document)) reader.raiseError("An element has too many attributes.");
 
     XMLELEMENT top;
     std::vector<XMLELEMENT*> open{&top};

@@ -53,8 +53,10 @@ TEST(Xml, refusesWhatIsBrokenOrDangerous)
 {
     std::string deep;
     for (int level = 0; level < 200; ++level) deep = "<a>" + deep + "</a>";
+    std::string crowded = "<a";
+    for (int i = 0; i < 3000; ++i) crowded += " b" + std::to_string(i) + "='>'";
     for (const std::string& document :
-         {std::string(), std::string("<a><b></a>"), std::string("<a>"), deep, std::string("<a/><b/>"),
+         {std::string(), std::string("<a><b></a>"), std::string("<a>"), deep, crowded + "/>", std::string("<a/><b/>"),
           std::string("<!DOCTYPE a [<!ENTITY e 'x'>]><a>&e;</a>")}) {
         std::string problem;
         EXPECT_FALSE(KXXmlRead(document, &problem)) << document;
