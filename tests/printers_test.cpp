@@ -104,7 +104,7 @@ TEST_F(Printers, nothingIsAddedWhenAStepFails)
     } cases[] = {
         {"A heron.so", "The Heron kit is missing"},
         {"A 1300", "twin.so"},
-        {"A 130", "No driver fits"},
+        {"A 140", "No driver fits"},
         {"A heron.so --colours ncolour", "cmyk | rgb | grey | black"},
         {"A drv-epson-sc-p9500 --set 'Cutter Control=Perhaps'", "it can be"},
         {"SC-P9500 drv-epson-sc-p9500", "another item named"},
@@ -138,6 +138,22 @@ TEST_F(Printers, rgbAndGreyOfADocumentArriveAsTheyAre)
     }
 }
 
+// With device spots, PostScript is drawn as plates of the press.
+TEST_F(Printers, blackStaysBlackWhereAPageComesAsPlates)
+{
+    const ADDEDPRINTER printer(server, "heron", {.colours = "black", .resolution = "8"});
+    server.client("set media " + printer.name + R"( 'device_spots=[{"name": "White", "band_type": 8}]')");
+    const std::string page = "%!PS\n<</PageSize[72 72]>>setpagedevice 0 0 24 72 rectfill\n"
+                             "0.4 setgray 24 0 24 72 rectfill\n";
+    const std::string spot = "[/Separation /Gold /DeviceCMYK {0 0 0}] setcolorspace 1 setcolor 48 0 24 72 rectfill\n";
+    for (const std::string& drawing : {page, page + spot}) {
+        const PRINTOUT out = printer.printDocument(drawing + "showpage\n");
+        ASSERT_EQ(out.files.size(), 1u) << out.messages;
+        EXPECT_NEAR(std::uint8_t(out.files[0].at(1)), 255, 6) << drawing;
+        EXPECT_NEAR(std::uint8_t(out.files[0].at(4)), 153, 8) << drawing;
+    }
+}
+
 TEST_F(Printers, aMediaSetupThatDoesNotFitFailsTheJobAndSaysWhy)
 {
     const struct {
@@ -145,6 +161,7 @@ TEST_F(Printers, aMediaSetupThatDoesNotFitFailsTheJobAndSaysWhy)
     } cases[] = {
         {"x_resolution=0 y_resolution=0", "resolution of 0 x 0 dpi"},
         {"y_resolution=144", "144 x 144 dpi; it has 8 x 8, 72 x 72, 144 x 72"},
+        {"colourspace=11", "needs an output profile of your own"},
         {"driver_file_name=drv-epson-sc-p9500.so",
          "for the driver drv-epson-sc-p9500.so, but the printer of job page has heron.so"},
     };
@@ -228,6 +245,43 @@ TEST_F(Printers, aPoolsJobTakesTheTicketOfTheMemberThatPrintsIt)
     server.drop("Both", "page.ps", ADDEDPRINTER::small_page);
     ASSERT_TRUE(waitUntil([&] { return !jobsIn(server, QUEUE_DONE).empty(); }));
     EXPECT_EQ(jobsIn(server, QUEUE_DONE)[0].pagesetup->intent, 2u);
+}
+
+TEST_F(Printers, aChartIsPrintedWithTheClientsTicketMediaAndFlags)
+{
+    const ADDEDPRINTER printer(server, "heron", {.colours = "cmyk", .resolution = "72"});
+    SERVERCONNECTION client("127.0.0.1", server.port);
+    const auto itemOf = [&](unsigned storage_class) {
+        const auto all = client.askForAll<TYPE_DBASEFILEINFO>(
+            KXLP_LIST_ITEMS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = storage_class})});
+        return PACKETITEM::make<TYPE_DBREQUEST>({.id = std::ranges::find(all, printer.name, &DBASEFILEINFO::name)->id});
+    };
+    const PAGESETUP pagesetup = client.askFor<TYPE_PAGESETUP>(KXLP_GET_ITEM, {itemOf(TYPE_PAGESETUP)});
+    MEDIASETUP media = client.askFor<TYPE_MEDIASETUP>(KXLP_GET_ITEM, {itemOf(TYPE_MEDIASETUP)});
+    const CALCHECKCHART chart{.patches_per_row = 1, .patches = {{.name = "grey", .flags = COLOUR_LAB, .L = 50}}};
+    const auto print = [&](const KXJOB& wish) {
+        return std::to_string(
+            client
+                .askFor<TYPE_INTVALUE>(KXLP_PRINT_CALCHECK_CHART, {PACKETITEM::make<TYPE_PAGESETUP>(pagesetup),
+                                                                   PACKETITEM::make<TYPE_KXJOB>(wish),
+                                                                   PACKETITEM::make<TYPE_CALCHECKCHART>(chart)})
+                .value);
+    };
+
+    media.x_resolution = 144;
+    KXJOB wish{.flags = JOB_NO_SEPARATION_TABLE1 | JOB_FILES_IN_PLACE};
+    wish.media = media;
+    wish.jobticket = JOBTICKET{.rgb_profile = "monitors/sRGB.icc", .intent = 2};
+    ASSERT_TRUE(getsDone(print(wish))) << server.log();
+    const KXJOB done = jobsIn(server, QUEUE_DONE).at(0);
+    EXPECT_EQ(done.flags & wish.flags, JOB_NO_SEPARATION_TABLE1);
+    EXPECT_EQ(done.pagesetup->intent, 2u);
+    EXPECT_EQ(std::ranges::find(done.output_pages, PAGE_PRINT, &RIPJOBPAGE::type)->x_resolution, 144);
+
+    media.driver_file_name = "drv-epson-sc-p9500.so";
+    wish.media = media;
+    print(wish);
+    EXPECT_TRUE(logs(server, "was made for the driver drv-epson-sc-p9500.so"));
 }
 
 TEST_F(Printers, aFailedMaintenanceJobBlocksNoLaterOne)

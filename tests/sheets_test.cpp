@@ -146,6 +146,19 @@ TEST_F(SheetServer, aDocumentIsPrintedOnBothSides)
     const std::string name = " 4x2 book and 3 more:", cyan = "\xFF\xFF\n", none("\0\0\n", 3);
     EXPECT_EQ(prints(1),
               TEXTS{"front" + name + cyan + "back" + name + none + "front" + name + none + "back" + name + cyan});
+
+    // Of eight half pages, four are cyan and four magenta; the first page has one of each.
+    ASSERT_TRUE(waitUntil([&] { return !jobsIn(server, QUEUE_DONE).empty(); }));
+    print("page.ps", {"CM"}, "--to Plain");
+    ASSERT_TRUE(waitUntil([&] { return jobsIn(server, QUEUE_DONE).size() == 2; }));
+    std::vector<double> grams;
+    for (const KXJOB& job : jobsIn(server, QUEUE_DONE)) {
+        const auto ink = std::ranges::find(job.output_pages, PAGE_RENDERED_INK, &RIPJOBPAGE::type);
+        ASSERT_NE(ink, job.output_pages.end());
+        grams.push_back(ink->colours.at(0).ink_usage);
+    }
+    EXPECT_GT(grams[1], 0);
+    EXPECT_DOUBLE_EQ(grams[0], 4 * grams[1]);
 }
 
 TEST_F(SheetServer, aPageIsDrawnAtTheScaleOfItsSetup)

@@ -65,8 +65,8 @@ std::vector<std::string> arguments(const DRAWING& drawing)
         "-dBandHeight=" + std::to_string(bandHeight(drawing)),
         "-dNumRenderingThreads=" + std::to_string(std::min(KX_numberOfLogicalCPUS(), 8u)),
         "-dUseCropBox",
-        "-dRenderIntent=" + std::to_string(drawing.inRgb() ? RELATIVE_INTENT : drawing.intent),
-        drawing.black_point || drawing.inRgb() ? "-dBlackPtComp=1" : "-dBlackPtComp=0",  // without a word it is on
+        "-dRenderIntent=" + std::to_string(drawing.rgb ? RELATIVE_INTENT : drawing.intent),
+        drawing.black_point || drawing.rgb ? "-dBlackPtComp=1" : "-dBlackPtComp=0",  // without a word it is on
     };
     // With one profile on both sides, the colours of that kind stay as they are.
     if (const std::string& output = drawing.inRgb() ? drawing.rgb_profile : drawing.press_profile; !output.empty())
@@ -77,6 +77,8 @@ std::vector<std::string> arguments(const DRAWING& drawing)
     if (drawing.first > 1) list.push_back("-dFirstPage=" + std::to_string(drawing.first));
     if (drawing.last) list.push_back("-dLastPage=" + std::to_string(drawing.last));
     if (drawing.spots) {
+        // The black plate alone is a dark grey in the press profile, and a printer without plates would print it so.
+        if (drawing.rgb) list.push_back("-dDeviceGrayToK=false");
         list.push_back("-dMaxSpots=" + std::to_string(MAX_SPOTS));
         list.push_back(drawing.bits == 16 ? "-sDEVICE=psdcmyk16" : "-sDEVICE=psdcmyk");
         if (drawing.eps) list.insert(list.end(), {"-c", KEEP_EPS_CORNER, "-f"});

@@ -8,7 +8,7 @@
 
 void failJob(KXJOB& job, std::int64_t start)
 {
-    failJobStep(job);
+    failJobStep(job, start);
     reportFailedJob(job, start);
 }
 

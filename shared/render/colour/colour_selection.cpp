@@ -140,7 +140,7 @@ public:
         object_ = CreateDefaultColourSpaceObject(stage_, job_, pagesetup_, stage_.input.bits);
         if (!object_) return nullptr;
         describe();
-        if (!checkTarget() || (embedded_ && !adoptEmbeddedProfile())) return nullptr;
+        if (!checkTarget() || !checkOutputProfile(*row) || (embedded_ && !adoptEmbeddedProfile())) return nullptr;
         if (!press_path_.empty()) object_->source_signature = ICCColourspaceFromFile(press_path_);
         if (!output_path_.empty()) object_->output_signature = ICCColourspaceFromFile(output_path_);
         if (!makePlateRenderer() || !openDriver() || !makeSeparations() || !mergeDriverTables()) return nullptr;
@@ -223,6 +223,17 @@ private:
             static_cast<unsigned>(object_->coatings.size());
         if (plates_ == wanted) return true;
         KXLOG(LOG_LEVEL_ERROR, "Submitted ICC target has %u channels, printer requires %u channels", plates_, wanted);
+        return false;
+    }
+
+    // The installation has no usual profile for inks beyond CMYK. Charts for making one print without it.
+    bool checkOutputProfile(const SOURCEROW& row) const
+    {
+        if (!pagesetup_.output_profile.empty() || devicelink_ || !needsTransform(row)) return true;
+        KXLOG(LOG_LEVEL_ERROR,
+              "The colour space %s needs an output profile of your own, made for this printer's inks; the media set-up "
+              "names none",
+              colourspaceHumanReadableName(destination_));
         return false;
     }
 

@@ -45,8 +45,15 @@ void stopJobStep(KXJOB& job)
     updateJobStep(job, 0);
 }
 
-void failJobStep(KXJOB& job)
+static void takeErrorsSince(KXJOB& job, std::int64_t start)
 {
+    forgetErrors(job);
+    addMessages(job, GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - start, job.id));
+}
+
+void failJobStep(KXJOB& job, std::int64_t start)
+{
+    takeErrorsSince(job, start);
     job.status = JOBSTATUS_FAILED;
     updateJobStep(job, 0);
 }
@@ -71,8 +78,7 @@ void keepWarnings(KXJOB& job)
 
 void AddErrorMessagesToKXJOBAndUpdate(KXJOB& job, std::int64_t start)
 {
-    forgetErrors(job);
-    addMessages(job, GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - start, job.id));
+    takeErrorsSince(job, start);
     KXJobUpdate(job.id, job);
 }
 
@@ -205,7 +211,8 @@ static bool mediaFits(const OUTPUTDRIVERINFO& driver, const PAGESETUP& pagesetup
 {
     const KXKEYTO<TYPE_MEDIASETUP> key = job.media_key.isSet() ? job.media_key : pagesetup.media_key;
     std::string name;
-    const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(KXDBFindIdFromKey(key, TYPE_MEDIASETUP, &name));
+    const auto stored = KXPeekDBFile<TYPE_MEDIASETUP>(KXDBFindIdFromKey(key, TYPE_MEDIASETUP, &name));
+    const MEDIASETUP* const media = job.media ? &*job.media : stored.get();
     if (!media || media->driver_file_name.empty() || media->driver_file_name == driver.file_name) return true;
     KXLOG(LOG_LEVEL_ERROR, "Media set-up %s was made for the driver %s, but the printer of job %s has %s", name.c_str(),
           media->driver_file_name.c_str(), job.name.c_str(), driver.file_name.c_str());

@@ -22,10 +22,11 @@ int KXUpdateJobProgress(KXJOB& job, double value);
 // The pages are about to be made: the job carries its set-ups, and its errors and time are those of this run.
 // On a render slave its time began when the master handed it over.
 void beginJobStep(KXJOB& job, const PAGESETUP& pagesetup);
-// Write the job back: as it is, as one that waits again after a stop, as failed.
+// Write the job back: as it is, as one that waits again after a stop, as failed. A client that sees it failed
+// also sees why: it gets the errors that were logged since `start` in the same write.
 void updateJobStep(KXJOB& job, unsigned percent);
 void stopJobStep(KXJOB& job);
-void failJobStep(KXJOB& job);
+void failJobStep(KXJOB& job, std::int64_t start);
 // Warnings stay with a job through all its steps; errors go when it is tried again. None of these writes it back.
 void addMessages(KXJOB& job, const std::vector<LOGMESSAGE>& messages);  // those whose text it doesn't have yet
 void forgetErrors(KXJOB& job);

@@ -203,6 +203,7 @@ RESULT imageDocument(KXJOB& job, JOBSLOT& slot)
 
 int ImageJob(KXJOB& job, JOBSLOT& slot)
 {
+    const std::int64_t start = std::time(nullptr);
     RESULT result = FAILED;
     try {
         result = imageDocument(job, slot);
@@ -227,7 +228,7 @@ int ImageJob(KXJOB& job, JOBSLOT& slot)
         return 0;
     default:
         cleanupImageJobPages(job);
-        failJobStep(job);
+        failJobStep(job, start);
         return -1;
     }
 }

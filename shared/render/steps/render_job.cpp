@@ -200,6 +200,7 @@ int RenderJob(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup)
 {
     const KXLOGJOB log(job.id);
     if (job.input_pages.empty()) job.input_pages.emplace_back();
+    const std::int64_t start = std::time(nullptr);
     RESULT result = FAILED;
     try {
         result = render(job, abort, std::move(pagesetup));
@@ -209,7 +210,7 @@ int RenderJob(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup)
     if (result == DONE) return 0;
     cleanupRenderJobPages(job);
     if (result == FAILED) {
-        failJobStep(job);
+        failJobStep(job, start);
         return -1;
     }
     if (server_shutting_down) {
