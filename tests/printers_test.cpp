@@ -262,9 +262,9 @@ TEST_F(Printers, aChartIsPrintedWithTheClientsTicketMediaAndFlags)
     const auto print = [&](const KXJOB& wish) {
         return std::to_string(
             client
-                .askFor<TYPE_INTVALUE>(KXLP_PRINT_CALCHECK_CHART, {PACKETITEM::make<TYPE_PAGESETUP>(pagesetup),
-                                                                   PACKETITEM::make<TYPE_KXJOB>(wish),
-                                                                   PACKETITEM::make<TYPE_CALCHECKCHART>(chart)})
+                .askFor<TYPE_INTVALUE>(KXLP_PRINT_CALCHECK_CHART,
+                                       {PACKETITEM::make<TYPE_PAGESETUP>(pagesetup), PACKETITEM::make<TYPE_KXJOB>(wish),
+                                        PACKETITEM::make<TYPE_CALCHECKCHART>(chart)})
                 .value);
     };
 
@@ -280,7 +280,7 @@ TEST_F(Printers, aChartIsPrintedWithTheClientsTicketMediaAndFlags)
 
     media.driver_file_name = "drv-epson-sc-p9500.so";
     wish.media = media;
-    print(wish);
+    EXPECT_THROW(print(wish), SERVERERROR);
     EXPECT_TRUE(logs(server, "was made for the driver drv-epson-sc-p9500.so"));
 }
 

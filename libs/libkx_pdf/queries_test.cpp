@@ -140,7 +140,8 @@ TEST_F(Queries, nameAJobAfterTheTitle)
         EXPECT_EQ(jobNameOf(write("a.pdf", file), c.name), c.result) << c.title;
     }
     EXPECT_EQ(jobNameOf("missing.pdf"), "failed");
-    EXPECT_EQ(jobNameOf(write("a.pdf", pdfOf({"<</Title<9A03F1>>>"}, "/Info 1 0 R/Encrypt 2 0 R")), "locked"), "locked");
+    EXPECT_EQ(jobNameOf(write("a.pdf", pdfOf({"<</Title<9A03F1>>>"}, "/Info 1 0 R/Encrypt 2 0 R")), "locked"),
+              "locked");
 
     KXJOB job;
     job.name = "kept.pdf";

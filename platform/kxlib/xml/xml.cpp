@@ -12,6 +12,7 @@ constexpr std::size_t deepest_nesting = 100;
 constexpr std::size_t most_attributes = 2000;
 constexpr std::string_view white_space = " \t\r\n";
 
+// This looks at bytes, so it is exact for UTF-8 and for the encodings of one byte a character.
 bool hasCrowdedTag(std::string_view document)
 {
     bool in_tag = false;

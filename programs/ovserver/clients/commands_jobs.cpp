@@ -174,20 +174,29 @@ bool cancelJob(unsigned id, const ABORTFLAG& abort)
 // False: some go on.
 bool cancelDocument(const std::string& received, REQUEST& request)
 {
-    std::set<unsigned> seen;
+    constexpr int most_pauses = 500;
     bool all = true;
-    const auto cancelThoseIn = [&](KXQUEUE queue) {  // true: there were new ones
-        const std::size_t before = seen.size();
-        for (const auto& job : KXJobGetGenericQueue(queue)) {
-            const PAGEFILE* const file = receivedFile(*job);
-            if (!file || file->path != received || !seen.insert(job->id).second) continue;
-            all = mayDoWithJob(request, *job, PERMISSION_WRITE) && cancelJob(job->id, request.abort) && all;
+    for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_ASSET, QUEUE_RENDER, QUEUE_NEST,
+                                QUEUE_DUPLEX, QUEUE_PRINT}) {
+        std::set<unsigned> seen;
+        // A page whose step was nearly done moves on despite its cancel, so the next queue waits until this one is
+        // clear.
+        for (int pauses = 0; !request.abort && pauses < most_pauses;) {
+            const std::size_t before = seen.size();
+            bool any = false;
+            for (const auto& job : KXJobGetGenericQueue(queue)) {
+                const PAGEFILE* const file = receivedFile(*job);
+                if (!file || file->path != received) continue;
+                any = true;
+                if (seen.insert(job->id).second)
+                    all = mayDoWithJob(request, *job, PERMISSION_WRITE) && cancelJob(job->id, request.abort) && all;
+            }
+            if (!any || !all) break;
+            if (seen.size() > before) continue;
+            KX_sleepCancelAllowed(std::chrono::milliseconds(10), &request.abort);
+            ++pauses;
         }
-        return seen.size() > before;
-    };
-    for (const KXQUEUE queue :
-         {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_ASSET, QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT})
-        while (cancelThoseIn(queue) && all && !request.abort) {}
+    }
     return all;
 }
 

@@ -2,6 +2,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/clients/broadcast.h"
@@ -81,6 +82,12 @@ REPLY printChart(REQUEST& request)
         !mayUseKeys(request, {wish->media_key, given->media_key, wish->jobticket_key, given->jobticket_key}) ||
         setOwnerByConnectionid(owner, request.id()) != 0)
         return refused(KXLP_ERR_PERMISSION);
+    if (const std::string made_for = wish->media ? wish->media->driver_file_name : "";
+        !made_for.empty() && made_for != stored->driver_file_name) {
+        KXLOG(LOG_LEVEL_ERROR, "The chart's media set-up was made for the driver %s, but printer %s has %s",
+              made_for.c_str(), printer->name.c_str(), stored->driver_file_name.c_str());
+        return refused();
+    }
 
     CHARTPRINT print{.pagesetup = *given};
     print.pagesetup->key = stored->key;

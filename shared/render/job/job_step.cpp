@@ -211,8 +211,7 @@ static bool mediaFits(const OUTPUTDRIVERINFO& driver, const PAGESETUP& pagesetup
 {
     const KXKEYTO<TYPE_MEDIASETUP> key = job.media_key.isSet() ? job.media_key : pagesetup.media_key;
     std::string name;
-    const auto stored = KXPeekDBFile<TYPE_MEDIASETUP>(KXDBFindIdFromKey(key, TYPE_MEDIASETUP, &name));
-    const MEDIASETUP* const media = job.media ? &*job.media : stored.get();
+    const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(KXDBFindIdFromKey(key, TYPE_MEDIASETUP, &name));
     if (!media || media->driver_file_name.empty() || media->driver_file_name == driver.file_name) return true;
     KXLOG(LOG_LEVEL_ERROR, "Media set-up %s was made for the driver %s, but the printer of job %s has %s", name.c_str(),
           media->driver_file_name.c_str(), job.name.c_str(), driver.file_name.c_str());
