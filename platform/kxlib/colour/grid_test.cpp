@@ -111,7 +111,6 @@ TEST(Grid, tablesStayWithinTheirLimit)
                  {10, 10, 9, 4}, {12, 12, 9, 3}, {16, 16, 9, 0}, {4, 4, 255, 17}};
     for (const auto& c : cases) {
         EXPECT_EQ(fittingPoints(c.inputs, c.outputs, c.asked), c.points) << c.inputs;
-        EXPECT_EQ(TableInterpolatorFits(c.inputs, c.outputs, 8), c.points != 0) << c.inputs;
     }
 }
 

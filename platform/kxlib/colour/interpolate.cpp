@@ -46,8 +46,3 @@ int TableInterpolatorConvertRect(const TABLEINTERPOLATOR& table, const void* fro
     convertLine(*table.grid, from, from_plane, to, to_plane, width);
     return 0;
 }
-
-bool TableInterpolatorFits(unsigned inputs, unsigned outputs, unsigned)
-{
-    return fittingPoints(inputs, outputs, 17) != 0;
-}

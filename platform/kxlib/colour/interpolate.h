@@ -26,5 +26,3 @@ std::unique_ptr<TABLEINTERPOLATOR> TableInterpolatorInit(unsigned inputs, unsign
 int TableInterpolatorConvertRect(const TABLEINTERPOLATOR&, const void* from, std::size_t from_plane, void* to,
                                  std::size_t to_plane, unsigned width);
 
-// False: not even the coarsest table fits, so the chain has to run on each line.
-bool TableInterpolatorFits(unsigned inputs, unsigned outputs, unsigned bits);

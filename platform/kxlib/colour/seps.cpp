@@ -90,30 +90,6 @@ void fromInks(void* plate_, const void* inks_, unsigned count, unsigned pixels, 
 
 }  // namespace
 
-SEPARATIONTABLE createSepTableFromPaperprofile(const PAPERPROFILE& profile, unsigned bits)
-{
-    SEPARATIONTABLE table;
-    for (const PAPERPROFILEBAND& band : profile.bands) {
-        const HUE hue = hueOf(band.band_type);
-        std::vector<double> strengths;
-        for (const PAPERPROFILEBAND& other : profile.bands)
-            if (hueOf(other.band_type).main == hue.main) strengths.push_back(hueOf(other.band_type).strength);
-        KXDOTGAINCURVE curve = partOf(hue.strength, strengths, bits);
-        curve.band_type = band.band_type;
-        table.curves.push_back(std::move(curve));
-    }
-    return table;
-}
-
-int findAndCopySeparationCurve(const SEPARATIONTABLE& table, BANDTYPE type, KXDOTGAINCURVE& to)
-{
-    const auto found = std::find_if(table.curves.begin(), table.curves.end(),
-                                    [&](const KXDOTGAINCURVE& curve) { return curve.band_type == type; });
-    if (found == table.curves.end()) return 1;
-    to = *found;
-    return 0;
-}
-
 bool EnsureCurveHasListofKXDOTGAINCURVE(const SEPARATIONTABLE& table)
 {
     const auto usable = [](const KXDOTGAINCURVE& curve) {

@@ -8,15 +8,11 @@
 #include <memory>
 #include <vector>
 
-// A curve for each band. The light inks of a hue print its light tones: an ink is full where the tone reaches its own
-// strength, and gone where it reaches that of the next stronger one.
-SEPARATIONTABLE createSepTableFromPaperprofile(const PAPERPROFILE&, unsigned bits);
-// 1: it has none (callers add the results up)
-int findAndCopySeparationCurve(const SEPARATIONTABLE&, BANDTYPE, KXDOTGAINCURVE& to);
 bool EnsureCurveHasListofKXDOTGAINCURVE(const SEPARATIONTABLE&);  // true: there are curves, all of the right length
 
-// Each channel prints the plate of its own ink, and by the curves above the lighter inks of its hue that have no
-// channel. Device spots go over the plate of their type. A plate without a source stays empty. Null after logging.
+// Each channel prints the plate of its own ink, and the lighter inks of its hue that have no channel: an ink is full
+// where the tone reaches its own strength, and gone where it reaches that of the next stronger one.
+// Device spots go over the plate of their type. A plate without a source stays empty. Null after logging.
 KX_OPAQUE(COLOURSEPS);
 std::unique_ptr<COLOURSEPS> colourSepsInitFromPaperprofile(const PAPERPROFILE& colourspace, const PAPERPROFILE& printer,
                                                            unsigned bits, const std::vector<CMYKCOLOUR>& device_spots);

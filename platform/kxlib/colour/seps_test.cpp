@@ -1,5 +1,6 @@
 #include "kxlib/colour/inklimit.h"
 #include "kxlib/colour/seps.h"
+#include "kxlib/output/paperprofile.h"
 
 #include <gtest/gtest.h>
 #include <numeric>
@@ -36,9 +37,15 @@ LINE narrowed(const std::vector<std::uint16_t>& line)
 
 TEST(Separation, lightInksTakeOverTheLightTones)
 {
-    const auto table =
-        createSepTableFromPaperprofile(profileOf({BAND_BLACK, BAND_GREY, BAND_LIGHT_GREY, BAND_YELLOW}), 8);
-    ASSERT_TRUE(EnsureCurveHasListofKXDOTGAINCURVE(table));
+    const PAPERPROFILE inks = profileOf({BAND_BLACK, BAND_GREY, BAND_LIGHT_GREY, BAND_YELLOW});
+    const auto seps = colourSepsInitFromPaperprofile(profileOf({BAND_BLACK, BAND_YELLOW}), inks, 8, {});
+    ASSERT_TRUE(seps);
+    const auto printed = [&](BANDTYPE ink, unsigned tone) {
+        const LINE channels(2, static_cast<std::uint8_t>(tone));
+        LINE plates(inks.bands.size());
+        EXPECT_EQ(colourSepsConvert(*seps, channels.data(), plates.data(), 1, nullptr), 0);
+        return plates.at(findBandindexInPaperprofile(inks, ink));
+    };
     const struct {
         BANDTYPE ink;
         unsigned tone, printed;
@@ -46,19 +53,9 @@ TEST(Separation, lightInksTakeOverTheLightTones)
                  {BAND_LIGHT_GREY, 255, 0}, {BAND_GREY, 51, 0},         {BAND_GREY, 115, 255},
                  {BAND_GREY, 255, 0},       {BAND_BLACK, 114, 0},       {BAND_BLACK, 255, 255},
                  {BAND_YELLOW, 77, 77}};
-    for (const auto& c : cases) {
-        KXDOTGAINCURVE curve;
-        ASSERT_EQ(findAndCopySeparationCurve(table, c.ink, curve), 0);
-        EXPECT_EQ(curve.table[c.tone], c.printed) << c.ink << " at " << c.tone;
-    }
+    for (const auto& c : cases) EXPECT_EQ(printed(c.ink, c.tone), c.printed) << c.ink << " at " << c.tone;
     for (unsigned tone = 0; tone < 256; ++tone)  // together they print the tone
-        EXPECT_NEAR(table.curves[0].table[tone] + 0.45 * table.curves[1].table[tone] +
-                        0.2 * table.curves[2].table[tone],
-                    tone, 1)
-            << tone;
-    KXDOTGAINCURVE curve;
-    EXPECT_EQ(findAndCopySeparationCurve(table, BAND_CYAN, curve), 1);
-    EXPECT_FALSE(EnsureCurveHasListofKXDOTGAINCURVE(createSepTableFromPaperprofile({}, 8)));
+        EXPECT_NEAR(printed(BAND_BLACK, tone) + 0.45 * printed(BAND_GREY, tone) + 0.2 * printed(BAND_LIGHT_GREY, tone), tone, 1) << tone;
 }
 
 TEST(Separation, channelsFindTheirInks)

@@ -57,5 +57,3 @@ int ovsepsInput_InputFilterGetNextPageInfo(void* handle, KXJOB& job, PAGESETUP& 
                                            RIPJOBPAGE& page);
 int ovsepsInput_InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned number);
 void ovsepsInput_InputFilterClose(void* handle);
-// the `channel` of a single plate's colour, else 0
-unsigned ovsepsInput_InputFilterGetScreenPrintingSepType(void* handle);

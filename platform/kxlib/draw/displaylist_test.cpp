@@ -98,24 +98,6 @@ std::vector<std::string> linesOf(DISPLAYLIST& list, unsigned plane = 0)
 
 }  // namespace
 
-TEST(DisplayList, aSinglePlateTellsItsSeparation)
-{
-    PAGEFOLDER folder;
-    const CMYKCOLOUR magenta = *KXBandTypeToColour(BAND_MAGENTA);
-    for (const unsigned plates : {1, 2}) {
-        DISPLAYITEM item = pageItem(imagedPage(folder, {.width = 5,
-                                                        .height = 4,
-                                                        .image_type = OVIMG_TYPE_SEPARATIONS,
-                                                        .colours = std::vector(plates, magenta),
-                                                        .colour_count = plates}));
-        InputFilterObject object;
-        void* const reader = item.open(item.job, item.pagesetup, nullptr, object, 72, 72);
-        ASSERT_TRUE(reader);
-        EXPECT_EQ(ovsepsInput_InputFilterGetScreenPrintingSepType(reader), plates == 1 ? SEP_MAGENTA : SEP_NONE);
-        item.close(reader);
-    }
-}
-
 TEST(DisplayList, shapesAndPlacesAPage)
 {
     PAGEFOLDER folder;

@@ -108,9 +108,3 @@ int ovsepsInput_InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigne
 }
 
 void ovsepsInput_InputFilterClose(void* handle) { delete static_cast<READER*>(handle); }
-
-unsigned ovsepsInput_InputFilterGetScreenPrintingSepType(void* handle)
-{
-    const OVIMGHEADER& header = OVIMG_Header(*static_cast<READER*>(handle)->image);
-    return header.colours.size() == 1 ? header.colours.front().channel : 0;
-}

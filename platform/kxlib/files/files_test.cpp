@@ -157,8 +157,10 @@ TEST_F(Files, buffersKeepNetworkOrder)
     buffer.putUShort(0x1234);
     buffer.putULong(0x56789abc);
     buffer.printf("%s %d\r\nrest", "line", 7);
-    EXPECT_EQ(buffer.getc(), 0x12);
-    EXPECT_EQ(buffer.getc(), 0x34);
+    std::uint16_t word = 0;
+    EXPECT_EQ(*buffer.readPtr(), 0x12);
+    EXPECT_EQ(buffer.getUShort(word), 0);
+    EXPECT_EQ(word, 0x1234);
     std::uint32_t number = 0;
     EXPECT_EQ(buffer.getULong(number), 0);
     EXPECT_EQ(number, 0x56789abcu);

@@ -88,8 +88,6 @@ int KXMEMBUF::getUShort(std::uint16_t& value) { return getNumber(*this, value); 
 int KXMEMBUF::getULong(std::uint32_t& value) { return getNumber(*this, value); }
 int KXMEMBUF::getULongLong(std::uint64_t& value) { return getNumber(*this, value); }
 
-int KXMEMBUF::getc() { return readSize() ? bytes_[read_++] : -1; }
-
 int KXMEMBUF::getLine(std::string& line, std::size_t longest)
 {
     const std::uint8_t* const start = readPtr();

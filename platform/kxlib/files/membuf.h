@@ -30,7 +30,6 @@ public:
     int getUShort(std::uint16_t& value);
     int getULong(std::uint32_t& value);
     int getULongLong(std::uint64_t& value);
-    int getc();                                           // next byte, -1 at the end
     int getLine(std::string& line, std::size_t longest);  // 0 a line without its end; 1 no whole line yet; -1 too long
 
     void shiftLeft();  // drops what was read

@@ -79,7 +79,6 @@ const RIPJOBPAGE* KXFindRipJobPageOfType(const std::vector<RIPJOBPAGE>& pages, R
 
 // Deleting files. Paths count only below the spool, print, production-temporary and drop directories, since a record
 // can name those of another machine. The records forget what was deleted.
-void KXCleanupJobInputPages(KXJOB& job);  // received files that no job in the queues names
 void KXJobPageRemoveFiles(RIPJOBPAGE& page);
 void KXJobPageRemoveFilesForDeleteJob(std::vector<RIPJOBPAGE>& pages);  // for JOB_DELETE_INPUT_FILES: wherever they lie
 

@@ -426,7 +426,6 @@ TEST_F(Jobs, filesGoWithTheLastJobThatNamesThem)
     file("drop/poster/last.pdf");
     KXJobAddToQueue(withFile(jobIn(QUEUE_IMAGE, 4), "drop/poster/last.pdf", 7));
 
-    KXCleanupJobInputPages(two);
     EXPECT_EQ(KXJobRemove(1), 0);
     EXPECT_FALSE(fs::exists("raster/page1.prn") || fs::exists("spool/preview"));
     EXPECT_TRUE(fs::exists("spool/ripjob_1.job/sub/doc.pdf")) << "the other page's job names it";

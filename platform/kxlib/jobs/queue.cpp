@@ -930,18 +930,6 @@ RIPJOBPAGE* KXFindRipJobPageOfType(std::vector<RIPJOBPAGE>& pages, RIPJOBPAGETYP
     return const_cast<RIPJOBPAGE*>(KXFindRipJobPageOfType(std::as_const(pages), type));
 }
 
-void KXCleanupJobInputPages(KXJOB& job)
-{
-    JOBQUEUE& q = queues();
-    const PAGEFILE* const file = receivedFile(job);
-    const std::lock_guard lock(q.changing);  // nobody names it meanwhile
-    {
-        const std::lock_guard inner(q.mutex);
-        if (!file || q.received.contains(file->path)) return;
-    }
-    for (RIPJOBPAGE& page : job.input_pages) KXJobPageRemoveFiles(page);
-}
-
 std::string ElapsedTime(std::int64_t seconds)
 {
     const std::int64_t days = seconds / 86400, rest = seconds % 86400;

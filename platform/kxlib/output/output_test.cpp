@@ -192,9 +192,8 @@ TEST_F(Output, findsTheBandsOfAProfile)
     auto profile = CreateDefaultPaperProfileFromPagesetup({.colourspace = CS_HEXACHROME}, 2, 4);
     ASSERT_TRUE(profile);
     EXPECT_EQ(findBandindexInPaperprofile(*profile, BAND_ORANGE), 4);
-    EXPECT_EQ(findBandInPaperprofile(*profile, BAND_GREEN), &profile->bands[5]);
+    EXPECT_EQ(findBandindexInPaperprofile(*profile, BAND_GREEN), 5);
     EXPECT_EQ(findBandindexInPaperprofile(*profile, BAND_WHITE), -1);
-    EXPECT_EQ(findBandInPaperprofile(*profile, BAND_WHITE), nullptr);
 }
 
 TEST_F(Output, driversAskAboutTheJobThatTheyPrint)

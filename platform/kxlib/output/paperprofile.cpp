@@ -136,12 +136,6 @@ void sortCustomPaperProfileChannels(PAPERPROFILE& profile)
         });
 }
 
-PAPERPROFILEBAND* findBandInPaperprofile(PAPERPROFILE& profile, BANDTYPE type)
-{
-    const auto band = std::ranges::find(profile.bands, type, &PAPERPROFILEBAND::band_type);
-    return band == profile.bands.end() ? nullptr : &*band;
-}
-
 int findBandindexInPaperprofile(const PAPERPROFILE& profile, BANDTYPE type)
 {
     const auto band = std::ranges::find(profile.bands, type, &PAPERPROFILEBAND::band_type);

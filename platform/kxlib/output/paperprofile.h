@@ -29,6 +29,5 @@ void UpdatePaperProfileForContoneDevices(PAPERPROFILE&, const OUTPUTDRIVERINFO&,
 // In a profile with a custom separation cyan, magenta, yellow and black come first, the rest in their order.
 void sortCustomPaperProfileChannels(PAPERPROFILE&);
 
-// The first band of that type; null or -1 without one.
-PAPERPROFILEBAND* findBandInPaperprofile(PAPERPROFILE&, BANDTYPE);
+// The first band of that type; -1 without one.
 int findBandindexInPaperprofile(const PAPERPROFILE&, BANDTYPE);

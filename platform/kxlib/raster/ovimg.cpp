@@ -168,13 +168,6 @@ int OVIMG_ReadScanline(OVIMG& image, void* to, unsigned line)
     return image.reader->readLine(line, static_cast<std::uint8_t*>(to));
 }
 
-int OVIMG_ReadPlane(OVIMG& image, unsigned plane, void* to, unsigned line)
-{
-    if (!image.reader || line >= image.reader->header().height || plane >= OVIMG_Planes(image.reader->header()))
-        return -1;
-    return image.reader->readPlane(plane, line, static_cast<std::uint8_t*>(to));
-}
-
 bool OVIMG_PlaneIsBlank(const OVIMG& image, unsigned plane, unsigned line)
 {
     return image.reader && line < image.reader->header().height && plane < OVIMG_Planes(image.reader->header()) &&

@@ -106,8 +106,7 @@ const OVIMGHEADER& OVIMG_Header(const OVIMG&);
 int OVIMG_ReadScanlineSB(OVIMG&, SCANLINEBUF&, unsigned line);
 int OVIMG_ReadScanline(OVIMG&, void*, unsigned line);
 
-// Touch only that plane's tiles.
-int OVIMG_ReadPlane(OVIMG&, unsigned plane, void*, unsigned line);
+// It touches only that plane's tiles.
 bool OVIMG_PlaneIsBlank(const OVIMG&, unsigned plane, unsigned line);
 
 // All fields kept; compressed tiles are copied as they are and the origin is noted, so trimming costs a file copy at

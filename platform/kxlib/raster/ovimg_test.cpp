@@ -135,10 +135,9 @@ TEST_F(Ovimg, linesComeBack)
         auto image = OVIMG_Open(path("a"));
         ASSERT_TRUE(image) << page.what;
         SCANLINEBUF line = *scanlinebufAlloc(all->line(0));
-        for (unsigned y = all->lines; y-- > 0;) {  // upwards, and a single plane each
-            const unsigned plane = y % all->channels;
-            ASSERT_EQ(OVIMG_ReadPlane(*image, plane, line.pixels, y), 0);
-            ASSERT_EQ(std::memcmp(line.pixels, all->line(y).plane(plane), all->bytes_per_plane_line()), 0)
+        for (unsigned y = all->lines; y-- > 0;) {  // upwards
+            ASSERT_EQ(OVIMG_ReadScanline(*image, line.pixels, y), 0);
+            ASSERT_EQ(std::memcmp(line.pixels, all->line(y).pixels, all->bytes_per_line()), 0)
                 << page.what << ", line " << y;
         }
         EXPECT_TRUE(OVIMG_PlaneIsBlank(*image, all->channels - 1, all->lines - 1)) << page.what;

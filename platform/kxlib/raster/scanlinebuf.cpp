@@ -222,14 +222,6 @@ int scanlinebufCopy(SCANLINEBUF& to, const SCANLINEBUF& from, unsigned line)
     return 0;
 }
 
-void scanlinebufCopyTo8bit(u8* to, const SCANLINEBUF& from, unsigned line)
-{
-    SCANLINEBUF destination = from;
-    destination.bits = 8;
-    destination.pixels = to;
-    scanlinebufCopy(destination, from, line);
-}
-
 int scanlinebufCopyAlpha(SCANLINEBUF& to, const SCANLINEBUF& from)
 {
     if (!scanlinebufHaveAlpha(to)) return -1;

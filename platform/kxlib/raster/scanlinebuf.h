@@ -60,8 +60,6 @@ void scanlinebufClear(SCANLINEBUF&);
 // one), so blocks and single lines give the same bytes.
 int scanlinebufCopy(SCANLINEBUF& to, const SCANLINEBUF& from, unsigned line = 0);
 
-// The same into packed 8-bit planes.
-void scanlinebufCopyTo8bit(std::uint8_t* to, const SCANLINEBUF& from, unsigned line);
 
 // Also onto a 1-bit plane (set from half scale on); a source without alpha counts as opaque. -1: no alpha in `to`.
 int scanlinebufCopyAlpha(SCANLINEBUF& to, const SCANLINEBUF& from);

@@ -99,7 +99,7 @@ TEST(Scanlinebuf, copiesBetweenDepths)
     SCANLINEBUF line = *scanlinebufAlloc({.width = 64});
     scanlinebufCopy(line, half->line(7), 12);
     EXPECT_EQ(bytes(line), bytes(block->line(7)));
-    scanlinebufCopyTo8bit(line.pixels, half->line(3), 8);
+    scanlinebufCopy(line, half->line(3), 8);
     EXPECT_EQ(bytes(line), bytes(block->line(3)));
     scanlinebufNegative(line);
     EXPECT_EQ(line.pixels[5], 255 - block->line(3).pixels[5]);

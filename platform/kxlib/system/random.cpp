@@ -15,12 +15,6 @@ template <class Number> static Number drawn()
 std::uint32_t KX_random32() { return drawn<std::uint32_t>(); }
 std::uint64_t KX_random64() { return drawn<std::uint64_t>(); }
 
-int KX_randomIntInRange(int low, int high)
-{
-    std::random_device source;
-    return std::uniform_int_distribution<int>(low, high)(source);
-}
-
 double KX_randomDoubleInRange(double low, double high)
 {
     return low + (high - low) * (static_cast<double>(KX_random64() >> 11) / static_cast<double>((1ull << 53) - 1));

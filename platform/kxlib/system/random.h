@@ -6,6 +6,5 @@
 
 std::uint32_t KX_random32();
 std::uint64_t KX_random64();
-int KX_randomIntInRange(int low, int high);  // both ends included
 double KX_randomDoubleInRange(double low, double high);
 std::string KX_UUIDgen();

@@ -113,4 +113,3 @@ int KX_SerialReadByte(int port, int milliseconds)
 }
 
 int KX_SerialFlush(int port) { return ::tcdrain(port); }
-int KX_SerialClose(int port) { return ::close(port); }

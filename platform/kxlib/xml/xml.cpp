@@ -150,11 +150,6 @@ std::string XMLELEMENT::allText() const
     return whole;
 }
 
-bool XMLELEMENT::hasAttribute(std::string_view attribute_name) const
-{
-    return std::ranges::any_of(attributes, [&](const auto& entry) { return entry.first == attribute_name; });
-}
-
 const std::string& XMLELEMENT::attribute(std::string_view attribute_name) const
 {
     static const std::string missing;

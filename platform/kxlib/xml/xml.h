@@ -35,7 +35,6 @@ struct XMLELEMENT {
     // The element's own text, followed by that of everything in it.
     std::string allText() const;
 
-    bool hasAttribute(std::string_view attribute_name) const;
     // The attribute's value; empty if it is missing.
     const std::string& attribute(std::string_view attribute_name) const;
     // Replaces the attribute's value or appends the attribute, and returns this element.
