@@ -25,4 +25,3 @@ std::unique_ptr<TABLEINTERPOLATOR> TableInterpolatorInit(unsigned inputs, unsign
 // Distances between planes are bytes. Any thread; source and destination may be one buffer.
 int TableInterpolatorConvertRect(const TABLEINTERPOLATOR&, const void* from, std::size_t from_plane, void* to,
                                  std::size_t to_plane, unsigned width);
-

@@ -55,7 +55,9 @@ TEST(Separation, lightInksTakeOverTheLightTones)
                  {BAND_YELLOW, 77, 77}};
     for (const auto& c : cases) EXPECT_EQ(printed(c.ink, c.tone), c.printed) << c.ink << " at " << c.tone;
     for (unsigned tone = 0; tone < 256; ++tone)  // together they print the tone
-        EXPECT_NEAR(printed(BAND_BLACK, tone) + 0.45 * printed(BAND_GREY, tone) + 0.2 * printed(BAND_LIGHT_GREY, tone), tone, 1) << tone;
+        EXPECT_NEAR(printed(BAND_BLACK, tone) + 0.45 * printed(BAND_GREY, tone) + 0.2 * printed(BAND_LIGHT_GREY, tone),
+                    tone, 1)
+            << tone;
 }
 
 TEST(Separation, channelsFindTheirInks)

@@ -60,7 +60,6 @@ void scanlinebufClear(SCANLINEBUF&);
 // one), so blocks and single lines give the same bytes.
 int scanlinebufCopy(SCANLINEBUF& to, const SCANLINEBUF& from, unsigned line = 0);
 
-
 // Also onto a 1-bit plane (set from half scale on); a source without alpha counts as opaque. -1: no alpha in `to`.
 int scanlinebufCopyAlpha(SCANLINEBUF& to, const SCANLINEBUF& from);
 

@@ -136,8 +136,6 @@ void KXCodecStartup() { std::setlocale(LC_NUMERIC, "C"); }
 
 void KXStopLibrary() {}
 
-bool runningAsServer() { return program_role == KXROLE_SERVER; }
-
 bool runningAsSlave() { return program_role == KXROLE_SLAVE; }
 
 const SERVERVARIABLES* KXGetVariables() { return &variables(); }

@@ -9,7 +9,6 @@ enum KXROLE : int { KXROLE_TOOL, KXROLE_SERVER, KXROLE_SLAVE, KXROLE_MANAGER };
 void KXStartLibrary(KXROLE role);  // first call of main; logging works from here
 void KXCodecStartup();             // after the Qt application object, which takes over the user's number format
 void KXStopLibrary();              // last call
-bool runningAsServer();            // KXROLE_SERVER
 bool runningAsSlave();             // KXROLE_SLAVE
 
 // etc/kx.conf: UTF-8 text, one "name = value" a line, "#" begins a comment line.
