@@ -34,8 +34,8 @@ TEST(EveryPrinter, printsWithTheStandIns)
 
 TEST(EveryPrinter, printsAsItIsOrNamesWhatIsMissing)
 {
-    const char* const missing = "lib/epson/plugins/.* does not exist|The media of the .* are not known yet|"
-                                "Cannot load .*Frameworks/lib[a-z]+\\.so";
+    const char* const missing = "lib/(epson/plugins|canon)/.* does not exist|The media of the .* are not known yet|"
+                                "Frameworks/lib[a-z]+\\.so";
     INSTALLATION server;
     server.start();
     for (const std::string& driver : driversOf(server)) {

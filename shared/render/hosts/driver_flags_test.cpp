@@ -1,4 +1,5 @@
-// Every output driver of the build exports just what its capability flags promise.
+// Every output driver of the build exports what its capability flags promise, and of the rest only what an engine has
+// for all its members.
 
 #include "kxlib/output/driverobject.h"
 #include "kxlib/plugins/table.h"
@@ -34,6 +35,7 @@ TEST(OutputDrivers, exportWhatTheirFlagsPromise)
         const struct {
             bool promised;
             std::vector<const char*> names;
+            bool of_whole_engines = false;
         } entries[] = {
             {true,
              {"kx_interface", "OutputDriverGetInfo", "OutputDriverInit", "OutputDriverWriteScanline",
@@ -42,18 +44,19 @@ TEST(OutputDrivers, exportWhatTheirFlagsPromise)
             {has(OUTPUTDRIVER_SIX_COLOUR),
              {"OutputDriverInit6Colour", "OutputDriverConvert6Colour", "OutputDriverFree6Colour"}},
             {has(OUTPUTDRIVER_SCREENED | OUTPUTDRIVER_SCREEN_LEVELS), {"OutputDriverGetScreenLevels"}},
-            {has(OUTPUTDRIVER_PAPER_PROFILE), {"OutputDriverGetPaperProfile"}},
+            {has(OUTPUTDRIVER_PAPER_PROFILE), {"OutputDriverGetPaperProfile"}, true},
             {has(OUTPUTDRIVER_RESOLUTION), {"OutputDriverGetResolution"}},
             {has(OUTPUTDRIVER_LUTS), {"OutputDriverGetLuts"}},
             {has(OUTPUTDRIVER_PAGE_API),
              {"OutputDriverBeginJob", "OutputDriverBeginFrontPage", "OutputDriverBeginBackPage", "OutputDriverEndPage",
               "OutputDriverEndJob"}},
             {has(OUTPUTDRIVER_COLOUR_SEPS),
-             {"OutputDriverColourSepsInit", "OutputDriverColourSepsConvert", "OutputDriverColourSepsFree"}},
-            {has(OUTPUTDRIVER_NOZZLE_CHECK), {"OutputDriverCreateNozzleCheckJob"}},
-            {!info.printer_functions.empty(), {"OutputDriverCreatePrinterFunctionJob"}},
+             {"OutputDriverColourSepsInit", "OutputDriverColourSepsConvert", "OutputDriverColourSepsFree"},
+             true},
+            {has(OUTPUTDRIVER_NOZZLE_CHECK), {"OutputDriverCreateNozzleCheckJob"}, true},
+            {!info.printer_functions.empty(), {"OutputDriverCreatePrinterFunctionJob"}, true},
             {has(OUTPUTDRIVER_DOWNLOAD_EXTRAS), {"OutputDriverDownloadExtrasPath"}},
-            {has(OUTPUTDRIVER_HARDWARE_MARGINS), {"OutputDriverGetHardwareMargins"}},
+            {has(OUTPUTDRIVER_HARDWARE_MARGINS), {"OutputDriverGetHardwareMargins"}, true},
             {has(OUTPUTDRIVER_STATUS_MONITOR),
              {"OutputDriverStatusMonitorCreate", "OutputDriverStatusMonitorDestroy",
               "OutputDriverStatusMonitorJobStart", "OutputDriverStatusMonitorJobEnd"}},
@@ -61,8 +64,10 @@ TEST(OutputDrivers, exportWhatTheirFlagsPromise)
         };
         const std::set<std::string> exported = exportedBy(directory + "/" + info.file_name);
         for (const auto& entry : entries)
-            for (const char* name : entry.names)
+            for (const char* name : entry.names) {
+                if (!entry.promised && entry.of_whole_engines) continue;
                 EXPECT_EQ(exported.count(name) > 0, entry.promised) << info.file_name << ' ' << name;
+            }
         EXPECT_TRUE(CreatePrinterDriverObjectUsingDll(nullptr, info.file_name)) << info.file_name;
     }
 }

@@ -21,35 +21,6 @@ TEST_F(EveryDriver, describesItself)
     EXPECT_EQ(std::distance(begin(files), end(files)), std::ssize(kxdrivers.infos));
 }
 
-TEST_F(EveryDriver, hasTheEntryPointsThatItsFlagsAnnounce)
-{
-    // clang-format off
-    const struct { unsigned flags; const char* entry_point; } groups[] = {
-        {OUTPUTDRIVER_DELIVERS_PRINT,   "DestinationPrintJob"},
-        {OUTPUTDRIVER_MEASURES_CHARTS,  "DestinationPrintJob"},
-        {OUTPUTDRIVER_SIX_COLOUR,       "OutputDriverInit6Colour"},
-        {OUTPUTDRIVER_SCREEN_LEVELS | OUTPUTDRIVER_SCREENED, "OutputDriverGetScreenLevels"},
-        {OUTPUTDRIVER_RESOLUTION,       "OutputDriverGetResolution"},
-        {OUTPUTDRIVER_LUTS,             "OutputDriverGetLuts"},
-        {OUTPUTDRIVER_PAGE_API,         "OutputDriverBeginJob"},
-        {OUTPUTDRIVER_COLOUR_SEPS,      "OutputDriverColourSepsInit"},
-        {OUTPUTDRIVER_PAPER_PROFILE,    "OutputDriverGetPaperProfile"},
-        {OUTPUTDRIVER_NOZZLE_CHECK,     "OutputDriverCreateNozzleCheckJob"},
-        {OUTPUTDRIVER_STATUS_MONITOR,   "OutputDriverStatusMonitorCreate"},
-        {OUTPUTDRIVER_DOWNLOAD_EXTRAS,  "OutputDriverDownloadExtrasPath"},
-        {OUTPUTDRIVER_HARDWARE_MARGINS, "OutputDriverGetHardwareMargins"},
-    };
-    // clang-format on
-    for (const OUTPUTDRIVERINFO& info : drivers()) {
-        const DRIVER driver(info.file_name);
-        for (const auto& [flags, entry_point] : groups)
-            EXPECT_TRUE((info.flags & flags) != flags || driver.find<void()>(entry_point))
-                << info.file_name << " lacks " << entry_point;
-        EXPECT_TRUE(info.printer_functions.empty() || ENTRY(driver, OutputDriverCreatePrinterFunctionJob))
-            << info.file_name;
-    }
-}
-
 TEST_F(EveryDriver, hasOptionsThatStayAsTheyAre)
 {
     for (const OUTPUTDRIVERINFO& info : drivers()) {

@@ -51,6 +51,8 @@ std::unique_ptr<LIBRARY> openCanonMediaLibrary(const SERIES& series, const SETTI
         if (kit && kit->Create(printer, series.data_directory, memory, &size, nullptr, text, &text_size) == success)
             return true;
         KXLOG(LOG_LEVEL_ERROR, "Could not create Canon media library");
+        KXLOG(LOG_LEVEL_ERROR, "The %s needs Canon's library, Frameworks/libipfmlib.so, and its data in %s", printer,
+              series.data_directory);
         return false;
     };
     if (!create(nullptr)) return nullptr;
