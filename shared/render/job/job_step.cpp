@@ -12,6 +12,7 @@
 #include "shared/render/hosts/printer_driver.h"
 #include "shared/render/job/process.h"
 
+#include <algorithm>
 #include <cmath>
 #include <ctime>
 #include <filesystem>
