@@ -156,6 +156,8 @@ std::unique_ptr<REMOTESESSION> FtpAgentOpen(const std::string& agent_host)
 
 int REMOTESESSION::list(const std::string& directory, std::vector<DIRENTRY>& entries)
 {
+    // On a handle that has been used before, libcurl 7.88 never frees the entries of a listing. The connection stays.
+    if (CURL* const fresh = curl_easy_duphandle(state_->handle.get())) state_->handle.reset(fresh);
     CURL* const handle = state_->handle.get();
     entries.clear();
     state_->setPath(directory, "*");
