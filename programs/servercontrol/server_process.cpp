@@ -33,7 +33,6 @@ bool connectToServer(KXRPCclient& client)
 
 ServerProcess::ServerProcess() : state_(isServerRunning() ? STATE::FOREIGN : STATE::STOPPED)
 {
-    relay_thread_.setMaxThreadCount(1);
     restart_timer_.setSingleShot(true);
     restart_timer_.setTimerType(Qt::PreciseTimer);
     child_.setStandardInputFile(QProcess::nullDevice());

@@ -4,10 +4,10 @@
 // The working directory is the installation.
 
 #include "kxapp/rpcclient.h"
+#include "programs/servercontrol/background.h"
 
 #include <QElapsedTimer>
 #include <QProcess>
-#include <QThreadPool>
 #include <QTimer>
 
 namespace manager {
@@ -75,8 +75,8 @@ private:
     QString status_, speed_;
     QElapsedTimer uptime_;
     QTimer restart_timer_;
-    KXRPCclient rpc_;           // only the relay thread uses it
-    QThreadPool relay_thread_;  // a daemon that doesn't answer must not hold up the window
+    KXRPCclient rpc_;          // only the relay thread uses it
+    BACKGROUND relay_thread_;  // a daemon that doesn't answer must not hold up the window
 };
 
 }  // namespace manager
