@@ -1,6 +1,7 @@
 #pragma once
 // Opens a filter as the host does and keeps the pages that it gives.
 
+#include "kxlib/log/log.h"
 #include "kxlib/plugins/input_filter.h"
 
 #include <filesystem>
@@ -32,6 +33,14 @@ struct DRAWN {
         return pixel;
     }
 };
+
+inline std::string errorsOfJob(unsigned id)
+{
+    std::string messages;
+    for (const LOGMESSAGE& message : GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 600, id))
+        messages += message.text + '\n';
+    return messages;
+}
 
 struct FILTER {
     void* module;

@@ -75,6 +75,12 @@ int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
               page.height);
         return -1;
     }
+    // Scaling holds each line of the picture once for every line of the page that is made from it.
+    if (std::uint64_t{picture.format.width} * page.height / picture.height > WIDEST_PICTURE) {
+        KXLOG(LOG_LEVEL_ERROR, "The picture's resolutions are too far apart: %g x %g dpi", picture.x_resolution,
+              picture.y_resolution);
+        return -1;
+    }
     page.x_resolution = reader.x_resolution;
     page.y_resolution = reader.y_resolution;
     exchangeForTurning(pagesetup, page.x_resolution, page.y_resolution);

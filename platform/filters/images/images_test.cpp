@@ -7,6 +7,7 @@
 #include <jpeglib.h>
 #include <png.h>
 #include <tiffio.h>
+#include <zlib.h>
 
 namespace {
 
@@ -159,6 +160,56 @@ std::string pngFile(int type, int bits, int interlace, unsigned samples)
     return contentOf(path);
 }
 
+void putBigEndian(std::string& file, std::size_t at, std::uint32_t value, unsigned bytes)
+{
+    for (unsigned i = 0; i < bytes; ++i) file[at + i] = char(value >> 8 * (bytes - 1 - i));
+}
+
+// The head names another picture than the file holds.
+std::string pngClaiming(unsigned width, unsigned height, unsigned x_resolution, unsigned y_resolution, int interlace)
+{
+    std::string file = pngFile(PNG_COLOR_TYPE_RGB, 8, interlace, 3);
+    const auto change = [&](const char* chunk, unsigned size, std::uint32_t first, std::uint32_t second) {
+        const std::size_t at = file.find(chunk);
+        putBigEndian(file, at + 4, first, 4);
+        putBigEndian(file, at + 8, second, 4);
+        putBigEndian(file, at + 4 + size, std::uint32_t(crc32(0, reinterpret_cast<Bytef*>(&file[at]), 4 + size)), 4);
+    };
+    change("IHDR", 13, width, height);
+    change("pHYs", 9, unsigned(x_resolution / 0.0254 + 1), unsigned(y_resolution / 0.0254 + 1));
+    return file;
+}
+
+// A white picture of 1 dpi, whose one scan passes over all its blocks in a few hundred bytes.
+std::string progressiveJpeg(unsigned side)
+{
+    using namespace std::string_literals;
+    std::string file = jpegFile(1, JCS_GRAYSCALE, 1, 0);
+    const std::size_t frame = file.find("\xFF\xC0");
+    file[frame + 1] = '\xC2';
+    putBigEndian(file, frame + 5, side << 16 | side, 4);
+    file.resize(file.find("\xFF\xC4"));
+    file += "\xFF\xC4\0\x14\x10\1"s + std::string(15, '\0') + "\xE0";  // the one code: 16,384 empty blocks
+    file += "\xFF\xDA\0\x08\1\1\0\1\x3F\0"s + std::string(side / 8 * side / 8 / 8192, '\0');
+    return file + "\xFF\xD9";
+}
+
+// By how many megabytes the process grows at most while it does the work.
+long growthDuring(const std::function<void()>& work)
+{
+    const auto peak = [] {
+        std::ifstream status("/proc/self/status");
+        long kilobytes = 0;
+        for (std::string word; status >> word && word != "VmHWM:";) {}
+        status >> kilobytes;
+        return kilobytes / 1024;
+    };
+    std::ofstream("/proc/self/clear_refs") << 5;  // forgets the peak so far
+    const long before = peak();
+    work();
+    return peak() - before;
+}
+
 }  // namespace
 
 TEST_F(ImageFilter, readsEveryKindOfTiff)
@@ -308,6 +359,27 @@ TEST_F(ImageFilter, turnsPicturesAsTheirOrientationSays)
     std::vector<DRAWN> pages;
     ASSERT_EQ(draw(photo, pages), 1);
     EXPECT_EQ(std::pair(pages[0].page.width, pages[0].page.height), std::pair(32u, 64u));
+}
+
+TEST_F(ImageFilter, takesLittleMemoryForWhatASmallFileClaims)
+{
+    const struct {
+        const char* what;
+        std::string file;
+        const char* message;
+    } cases[] = {
+        {"too large, interlaced", pngClaiming(16000, 16000, 1, 1, PNG_INTERLACE_ADAM7), "too large"},
+        {"too large, progressive", progressiveJpeg(16000), "too large"},
+        {"very long", pngClaiming(1, 2'000'000, 9, 9, PNG_INTERLACE_NONE), "damaged"},
+        {"stretched", pngClaiming(1'000'000, 1, 1'000'000, 1, PNG_INTERLACE_NONE), "too far apart"},
+    };
+    unsigned number = 1000;
+    for (const auto& c : cases) {
+        const KXLOGJOB log(++number);
+        std::vector<DRAWN> pages;
+        EXPECT_LT(growthDuring([&] { EXPECT_EQ(draw(c.file, pages), -1) << c.what; }), 50) << c.what;
+        EXPECT_NE(errorsOfJob(number).find(c.message), std::string::npos) << c.what << ": " << errorsOfJob(number);
+    }
 }
 
 TEST_F(ImageFilter, refusesSignedSamples)

@@ -129,12 +129,14 @@ private:
         jpeg_read_header(&info_, TRUE);
         jpeg_read_icc_profile(&info_, profile, size);
         if (info_.jpeg_color_space == JCS_YCCK) info_.out_color_space = JCS_CMYK;
-        jpeg_start_decompress(&info_);
+        jpeg_calc_output_dimensions(&info_);
         return 0;
     }
     int read(JSAMPROW row)
     {
         if (setjmp(errors_.back)) return -1;
+        // A progressive picture is decoded whole here, and not before: its size may yet be refused.
+        if (info_.output_scanline == 0) jpeg_start_decompress(&info_);
         return jpeg_read_scanlines(&info_, &row, 1) == 1 ? 0 : -1;
     }
 

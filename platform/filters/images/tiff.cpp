@@ -177,12 +177,13 @@ public:
         picture = {};
         if (understand(picture) != 0) return -1;
         format_ = picture.format;
-        startLines();
+        reading_ = false;
         return 0;
     }
 
     int readLine(SCANLINEBUF& to) override
     {
+        if (!reading_) startLines();  // only now, since the picture's size may yet be refused
         if (!in_blocks_) return readRow(to);
         if (line_ == current_->first + current_->lines) {
             ahead_.wait();
@@ -344,6 +345,7 @@ private:
 
     void startLines()
     {
+        reading_ = true;
         line_ = 0;
         const std::size_t block = layout_.rowSize() * (layout_.planes ? layout_.samples : 1) * layout_.rows;
         in_blocks_ = layout_.tiles || block <= MOST_AHEAD / 4;
@@ -441,7 +443,7 @@ private:
     std::vector<TIFFPTR> readers_;
     LAYOUT layout_;
     SCANLINEBUF format_;
-    bool begun_ = false, in_blocks_ = false;
+    bool begun_ = false, reading_ = false, in_blocks_ = false;
     unsigned line_ = 0, group_lines_ = 0;
     LINES lines_[2];
     LINES *current_ = &lines_[0], *other_ = &lines_[1];

@@ -2,6 +2,7 @@
 
 #include "kxlib/log/log.h"
 #include "kxlib/system/process.h"
+#include "kxlib/system/start.h"
 
 #include <locale>
 #include <sstream>
@@ -33,10 +34,18 @@ std::optional<std::string> answerOf(const KXPROGRAM& program, const ABORTFLAG* a
 
 }  // namespace
 
+std::vector<std::string> limitsOfDocuments()
+{
+    const SERVERVARIABLES& server = *KXGetVariables();
+    return {"KX_MEMORY_LIMIT=" + std::to_string(server.ghostscript_memory_limit),
+            "KX_TIME_LIMIT=" + std::to_string(server.ghostscript_time_limit)};
+}
+
 std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::string& path, const std::string& exact,
                                    const ABORTFLAG* abort)
 {
-    const std::optional<std::string> answer = answerOf({.path = inspector, .arguments = {path, exact}}, abort);
+    const std::optional<std::string> answer =
+        answerOf({.path = inspector, .arguments = {path, exact}, .environment = limitsOfDocuments()}, abort);
     if (!answer) {
         ::unlink(exact.c_str());
         return std::nullopt;

@@ -1,5 +1,7 @@
 #include "ghostscript.h"
 
+#include "document.h"
+
 #include "kxlib/log/log.h"
 #include "kxlib/raster/kernels.h"
 #include "kxlib/raster/scratch.h"
@@ -149,14 +151,12 @@ std::unique_ptr<GHOSTSCRIPT> GHOSTSCRIPT::start(const DRAWING& drawing, const AB
         KXLOG(LOG_LEVEL_ERROR, "Cannot make %s: %s", scratch.c_str(), error.message().c_str());
         return nullptr;
     }
-    const SERVERVARIABLES& server = *KXGetVariables();
-    const KXPROGRAM program{.path = "gs",
-                            .arguments = arguments(drawing),
-                            .environment = {"TMPDIR=" + scratch, "GS_OPTIONS=", "LD_PRELOAD=./preload",
-                                            "KX_MEMORY_LIMIT=" + std::to_string(server.ghostscript_memory_limit),
-                                            "KX_TIME_LIMIT=" + std::to_string(server.ghostscript_time_limit)},
-                            .directory = drawing.directory,
-                            .pixels = 1};
+    KXPROGRAM program{.path = "gs",
+                      .arguments = arguments(drawing),
+                      .environment = limitsOfDocuments(),
+                      .directory = drawing.directory,
+                      .pixels = 1};
+    program.environment.insert(program.environment.end(), {"TMPDIR=" + scratch, "GS_OPTIONS=", "LD_PRELOAD=./preload"});
     auto drawer = std::make_unique<GHOSTSCRIPT>();
     drawer->drawing_ = drawing;
     drawer->abort_ = abort;

@@ -1,5 +1,6 @@
 // pdf.inspect DOCUMENT EXACT: the program behind readPdf. It is a process of its own because a hostile document can
-// take libqpdf beyond any stack, memory or time. It answers in lines:
+// take libqpdf beyond any stack, memory or time; it has Ghostscript's limits (preload/resources.h). It answers in
+// lines:
 //   page SPOTS WIDTH      for each page
 //   password              it can't be read without one
 //   cut                   it is damaged and lacks its end

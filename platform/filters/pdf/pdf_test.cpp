@@ -54,14 +54,6 @@ std::string pdf(const std::vector<PAGE>& pages, const std::vector<std::string>& 
            "/Root 1 0 R>>\nstartxref\n" + place + "\n%%EOF\n";
 }
 
-std::string errorsOfJob(unsigned id)
-{
-    std::string messages;
-    for (const LOGMESSAGE& message : GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 600, id))
-        messages += message.text + '\n';
-    return messages;
-}
-
 }  // namespace
 
 TEST_F(PdfFilter, keepsCmykValues)
@@ -384,7 +376,6 @@ TEST_F(PdfFilter, warnsOfReplacedFontsAndOfNothingElse)
     }
 }
 
-// A page tree so deep that libqpdf runs out of stack.
 TEST_F(PdfFilter, endsWhatTakesTooMuch)
 {
     const struct {
@@ -409,6 +400,22 @@ TEST_F(PdfFilter, endsWhatTakesTooMuch)
     }
 }
 
+// The second page, which isn't asked for, has 200 GB of contents to look through for CMYK colours.
+TEST_F(PdfFilter, drawsWithoutAnInspectionThatTakesTooLong)
+{
+    std::string contents;
+    for (int i = 0; i < 50'000; ++i) contents += "3 0 R ";
+    std::string document = pdf({{"", ""}, {"/Group<</S/Transparency/CS/DeviceRGB>>/Contents[" + contents + "]", ""}},
+                               {"<</Length 4000000>>\nstream\n" + std::string(4'000'000, ' ') + "\nendstream"});
+    document.replace(document.rfind("/Contents"), 9, "/Replaced");
+    job.flags2 |= JOB2_PAGE_RANGE;
+    job.input_pages.emplace_back().page_number = 1;
+    limitGhostscript(0, 2);
+    std::vector<DRAWN> pages;
+    EXPECT_EQ(draw(document, pages), 1);
+    EXPECT_EQ(pages.size(), 1u);
+}
+
 // The document is linked into the job's directory, as the preloaded library and the profiles are.
 TEST_F(PdfFilter, letsNoDocumentWriteThroughALink)
 {
@@ -425,6 +432,7 @@ TEST_F(PdfFilter, letsNoDocumentWriteThroughALink)
     }
 }
 
+// A page tree so deep that libqpdf runs out of stack.
 TEST_F(PdfFilter, outlivesAHostileDocument)
 {
     std::vector<std::string> chain;

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 namespace {
 
@@ -54,23 +55,16 @@ void weigh(const float* sums, const unsigned* first, const float* weights, unsig
     }
 }
 
-// The weights of the samples from `first` on for an output around `centre`.
-std::vector<float> weightsAround(double centre, double width, unsigned source, unsigned& first)
+// The stretch of the source, in samples from its edge, that an output covers.
+struct STRETCH {
+    double low, high;
+    bool narrow;  // no wider than a sample: `low` is its centre, counted from the first sample's centre
+};
+STRETCH stretchOf(unsigned output, unsigned source, unsigned target, double blur)
 {
-    if (width <= 1) {  // between the two nearest centres
-        const double place = std::clamp(centre - 0.5, 0.0, source - 1.0);
-        first = static_cast<unsigned>(place);
-        const float second = static_cast<float>(place - first);
-        return second > 0 ? std::vector<float>{1 - second, second} : std::vector<float>{1};
-    }
-    const double low = std::max(0.0, centre - width / 2), high = std::min<double>(source, centre + width / 2);
-    first = static_cast<unsigned>(low);
-    std::vector<float> weights;  // by the area that the output covers
-    for (unsigned x = first; x < source && x < high; ++x) {
-        const double part = std::min(x + 1.0, high) - std::max<double>(x, low);
-        if (part > 1e-6 * width || weights.empty()) weights.push_back(static_cast<float>(part / (high - low)));
-    }
-    return weights;
+    const double scale = double(source) / target, centre = (output + 0.5) * scale, width = std::max(scale, blur);
+    if (width <= 1) return {.low = std::clamp(centre - 0.5, 0.0, source - 1.0), .narrow = true};
+    return {.low = std::max(0.0, centre - width / 2), .high = std::min<double>(source, centre + width / 2)};
 }
 
 bool needsPremultiplying(const SCANLINEBUF& line)
@@ -80,35 +74,62 @@ bool needsPremultiplying(const SCANLINEBUF& line)
 
 }  // namespace
 
-RESAMPLER::FILTER::FILTER(unsigned source, unsigned target, double blur, bool single) : first(target), count(target)
+unsigned RESAMPLER::AXIS::firstOf(unsigned output) const
 {
-    const double scale = double(source) / target;
-    std::vector<float> all;  // the weights of one output after the other
-    for (unsigned i = 0; i < target; ++i) {
-        const double centre = (i + 0.5) * scale;
-        if (single) first[i] = std::min(source - 1, static_cast<unsigned>(centre));
-        const std::vector<float> own =
-            single ? std::vector<float>{1} : weightsAround(centre, std::max(scale, blur), source, first[i]);
-        all.insert(all.end(), own.begin(), own.end());
-        count[i] = static_cast<unsigned>(own.size());
-        most = std::max(most, count[i]);
+    if (single) return std::min(source - 1, static_cast<unsigned>((output + 0.5) * (double(source) / target)));
+    return static_cast<unsigned>(stretchOf(output, source, target, blur).low);
+}
+
+void RESAMPLER::AXIS::spanOf(unsigned output, SPAN& span) const
+{
+    const auto [low, high, narrow] = stretchOf(output, source, target, blur);
+    span.first = firstOf(output);
+    span.weights.clear();
+    if (single) {
+        span.weights.push_back(1);
+    } else if (narrow) {  // between the two nearest centres
+        const float second = static_cast<float>(low - span.first);
+        span.weights.push_back(1 - second);
+        if (second > 0) span.weights.push_back(second);
+    } else {  // by the area that the output covers
+        const double negligible = std::min(1e-6 * (high - low), 0.5);
+        for (unsigned x = span.first; x < source && x < high; ++x) {
+            const double part = std::min(x + 1.0, high) - std::max<double>(x, low);
+            if (part > negligible || span.weights.empty())
+                span.weights.push_back(static_cast<float>(part / (high - low)));
+        }
+    }
+    span.parts.clear();
+    double sum = 0;
+    for (const float weight : span.weights) {
+        const long before = std::lround(sum * 256);
+        sum += weight;
+        span.parts.push_back(static_cast<std::int16_t>(std::lround(sum * 256) - before));
+    }
+}
+
+RESAMPLER::COLUMNS::COLUMNS(const AXIS& axis) : first(axis.target)
+{
+    SPAN span;
+    for (unsigned x = 0; x < axis.target; ++x) {
+        axis.spanOf(x, span);
+        most = std::max(most, static_cast<unsigned>(span.weights.size()));
     }
     if (most > taps) taps = (most + 7) / 8 * 8;
-    weights.resize(std::size_t{target} * taps);
+    weights.resize(std::size_t{axis.target} * taps);
     parts.resize(weights.size());
-    for (std::size_t i = 0, from = 0; i < target; from += count[i++]) {
-        double sum = 0;
-        for (unsigned tap = 0; tap < count[i]; ++tap) {
-            const long before = std::lround(sum * 256);
-            sum += weights[i * taps + tap] = all[from + tap];
-            parts[i * taps + tap] = static_cast<std::int16_t>(std::lround(sum * 256) - before);
-        }
+    for (unsigned x = 0; x < axis.target; ++x) {
+        axis.spanOf(x, span);
+        first[x] = span.first;
+        std::ranges::copy(span.weights, &weights[std::size_t{x} * taps]);
+        std::ranges::copy(span.parts, &parts[std::size_t{x} * taps]);
     }
 }
 
 RESAMPLER::RESAMPLER(const SETUP& setup)
-    : setup_(setup), columns_(setup.source_width, setup.width, setup.blur, false),
-      rows_(setup.source_height, setup.height, setup.blur, setup.quick),
+    : setup_(setup),
+      columns_({setup.source_width, setup.width, setup.blur, false}), rows_{setup.source_height, setup.height,
+                                                                            setup.blur, setup.quick},
       whole_numbers_(setup.format.bits == 8 && !needsPremultiplying(setup.format))
 {
 }
@@ -123,20 +144,21 @@ std::unique_ptr<RESAMPLER> resampleInit(const RESAMPLER::SETUP& setup)
 bool RESAMPLER::needs(unsigned line) const
 {
     if (!setup_.quick) return line < setup_.source_height;
-    return std::binary_search(rows_.first.begin(), rows_.first.end(), line);
+    return std::ranges::binary_search(std::views::iota(0u, setup_.height), line, {},
+                                      [this](unsigned row) { return rows_.firstOf(row); });
 }
 
 int RESAMPLER::put(const SCANLINEBUF& line, unsigned number)
 {
     if (line.width != setup_.source_width || line.channels != setup_.format.channels || number < next_in_) return -1;
     next_in_ = number + 1;
-    for (; begun_ < setup_.height && rows_.first[begun_] <= number; ++begun_) {
+    for (; begun_ < setup_.height && rows_.firstOf(begun_) <= number; ++begun_) {
         ROW row;
         if (!spare_.empty()) {
             row = std::move(spare_.back());
             spare_.pop_back();
         }
-        row.number = begun_;
+        rows_.spanOf(begun_, row.span);
         const std::size_t sums = std::size_t{line.width} * line.channels + columns_.taps + KXWEIGHTS::spare;
         if (whole_numbers_) row.whole_sums.resize(sums);
         else row.sums.assign(sums, 0);
@@ -150,15 +172,15 @@ int RESAMPLER::put(const SCANLINEBUF& line, unsigned number)
         scanlinebufCopy(source, line, number);
     }
     for (ROW& row : waiting_) {
-        const unsigned tap = number - rows_.first[row.number];
-        if (tap >= rows_.count[row.number]) continue;
-        const std::size_t place = std::size_t{row.number} * rows_.taps + tap;
+        const unsigned tap = number - row.span.first;
+        if (tap >= row.span.weights.size()) continue;
         if (whole_numbers_)
-            (tap ? kxKernels.addWeighted : kxKernels.setWeighted)(source.pixels, rows_.parts[place],
+            (tap ? kxKernels.addWeighted : kxKernels.setWeighted)(source.pixels, row.span.parts[tap],
                                                                   row.whole_sums.data(), source.bytes_per_line());
         else
             (source.bits == 16 ? addLine<std::uint16_t> : addLine<std::uint8_t>)(source, needsPremultiplying(source),
-                                                                                 row.sums.data(), rows_.weights[place]);
+                                                                                 row.sums.data(),
+                                                                                 row.span.weights[tap]);
     }
     return 0;
 }
@@ -195,7 +217,8 @@ void RESAMPLER::filter(const ROW& row, SCANLINEBUF& result) const
 
 bool RESAMPLER::get(SCANLINEBUF& out)
 {
-    if (waiting_.empty() || next_in_ < rows_.first[next_out_] + rows_.count[next_out_]) return false;
+    if (waiting_.empty()) return false;
+    if (const SPAN& span = waiting_.front().span; next_in_ < span.first + span.weights.size()) return false;
 
     SCRATCH scratch;
     SCANLINEBUF result = setup_.format;

@@ -26,23 +26,39 @@ public:
     int pull(SCANLINEBUF& out, const READLINE&);  // the same, reading what it takes
 
 private:
-    struct FILTER {  // what one direction's outputs take from the source
-        FILTER(unsigned source, unsigned target, double blur, bool single);
-        std::vector<unsigned> first, count;  // of each output: the samples that it is made of
-        unsigned most = 1, taps = 4;      // the largest count; the distance from an output's weights to the next one's
-        std::vector<float> weights;       // those of an output add up to 1
+    // The neighbouring samples that one output is made of.
+    struct SPAN {
+        unsigned first = 0;
+        std::vector<float> weights;       // they add up to 1
         std::vector<std::int16_t> parts;  // the same, of 256
     };
-    // an output line before its columns are made
+    // One direction of the scaling.
+    struct AXIS {
+        unsigned source, target;
+        double blur;
+        bool single;  // one sample for each output
+        unsigned firstOf(unsigned output) const;
+        void spanOf(unsigned output, SPAN& span) const;
+    };
+    // The spans of all columns. Those of the rows are made as they are needed, since a page may have millions.
+    struct COLUMNS {
+        explicit COLUMNS(const AXIS&);
+        std::vector<unsigned> first;
+        unsigned most = 1, taps = 4;  // the longest span; the distance from a column's weights to the next one's
+        std::vector<float> weights;
+        std::vector<std::int16_t> parts;
+    };
+    // An output line before its columns are made.
     struct ROW {
-        unsigned number = 0;
+        SPAN span;
         std::vector<float> sums;
         std::vector<std::uint16_t> whole_sums;
     };
     void filter(const ROW& row, SCANLINEBUF& result) const;
 
     SETUP setup_;
-    FILTER columns_, rows_;
+    COLUMNS columns_;
+    AXIS rows_;
     bool whole_numbers_;                // bytes need no fractions, unless they must be premultiplied
     std::vector<ROW> waiting_, spare_;  // begun, in order; given back
     unsigned next_in_ = 0, next_out_ = 0, begun_ = 0;

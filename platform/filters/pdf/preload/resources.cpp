@@ -16,11 +16,13 @@ long limitNamed(const char* name)
 [[gnu::constructor]] void setLimits()
 {
     restartTimeLimit();
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // their own tables are beyond any limit
     const rlim_t bytes = rlim_t(limitNamed("KX_MEMORY_LIMIT")) << 20;
     rlimit limit{};
     if (bytes == 0 || ::getrlimit(RLIMIT_DATA, &limit) != 0) return;
     limit.rlim_cur = std::min(limit.rlim_cur, bytes);
     ::setrlimit(RLIMIT_DATA, &limit);
+#endif
 }
 
 }  // namespace
