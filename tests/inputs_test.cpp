@@ -392,6 +392,23 @@ TEST(Crowd, fiveHundredConnectionsAtOnceOnEachPort)
     EXPECT_TRUE(waitUntil([&] { return statusOfProcess(shop.process(), "Threads:") < threads + 20; }));
 }
 
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they keep what is freed
+TEST(Crowd, silentConnectionsKeepNoLargeFrame)
+{
+    SHOP shop;
+    const long kilobytes_before = statusOfProcess(shop.process(), "VmRSS:");
+    // A call of 48 MiB, which asks for a sign of life.
+    const std::string frame = "\0\0\0\7\3\0\0\0\0\0\0\x1b"s + std::string((48 << 20) - 4, 'x');
+    std::list<TALK> silent;
+    for (int i = 0; i < 16; ++i) {
+        ASSERT_TRUE(silent.emplace_back(shop.port + 3).send(frame));
+        ASSERT_FALSE(silent.back().dropped());  // waits for the answer
+    }
+    const auto grown = [&] { return statusOfProcess(shop.process(), "VmRSS:") - kilobytes_before; };
+    EXPECT_TRUE(waitUntil([&] { return grown() < 200'000; }, 40s)) << grown();
+}
+#endif
+
 TEST(Crowd, silentConnectionsLeaveRoomForOthers)
 {
     SHOP shop;

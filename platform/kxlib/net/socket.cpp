@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
@@ -198,13 +199,23 @@ std::string KX_ResolveTCPIPHostName(const std::string& host)
 
 std::string KXPeerHostName(const KXPEER& peer)
 {
-    const std::string name =
-        lookUp(1s, threadpoolOwnAbortFlag(), [address = addressesOf(peer.address, 0, SOCK_STREAM, AI_NUMERICHOST)] {
-            char found[NI_MAXHOST];
-            const bool named = address && ::getnameinfo(address->ai_addr, address->ai_addrlen, found, sizeof found,
-                                                        nullptr, 0, NI_NAMEREQD) == 0;
-            return std::string(named ? found : "");
-        });
+    // A look-up holds a thread and two descriptors, also after its connection has ended. While the name server is
+    // silent, a crowd of peers would use up both.
+    constexpr int most_lookups = 64;
+    static std::atomic<int> lookups = 0;
+    struct COUNTED {
+        const int before = lookups++;
+        ~COUNTED() { --lookups; }
+    };
+    const auto counted = std::make_shared<COUNTED>();
+    if (counted->before >= most_lookups) return peer.address;
+    const ADDRESSES address = addressesOf(peer.address, 0, SOCK_STREAM, AI_NUMERICHOST);
+    const std::string name = lookUp(1s, threadpoolOwnAbortFlag(), [counted, address] {
+        char found[NI_MAXHOST];
+        const bool named = address && ::getnameinfo(address->ai_addr, address->ai_addrlen, found, sizeof found, nullptr,
+                                                    0, NI_NAMEREQD) == 0;
+        return std::string(named ? found : "");
+    });
     return name.empty() ? peer.address : name;
 }
 

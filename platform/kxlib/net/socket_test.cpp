@@ -1,6 +1,12 @@
 #include "kxlib/net/socket.h"
 
+#include "kxlib/files/unique_fd.h"
+#include "tests/support/hosts.h"
+
+#include <filesystem>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <thread>
 
 using namespace std::chrono_literals;
 
@@ -30,4 +36,21 @@ TEST(Socket, bothFamiliesReachOneListener)
     int named = KX_connect("localhost", listener.port(), 1, 1min);
     EXPECT_GE(named, 0);
     KX_closesocket(named);
+}
+
+TEST(Socket, aSilentNameServerCostsFewDescriptors)
+{
+    const NETWORK network;
+    ASSERT_TRUE(network.works()) << NETWORK::missing;
+    // Whatever address the name server has, it is this socket.
+    ASSERT_EQ(std::system("PATH=$PATH:/usr/sbin:/sbin; ip route add local default dev lo"), 0);
+    const UniqueFd silent(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    const sockaddr_in any{.sin_family = AF_INET, .sin_port = htons(53)};
+    ASSERT_EQ(::bind(silent.get(), reinterpret_cast<const sockaddr*>(&any), sizeof any), 0);
+
+    std::vector<std::jthread> peers;
+    for (int i = 0; i < 200; ++i)
+        peers.emplace_back([] { EXPECT_EQ(KXPeerHostName({.address = "192.0.2.7"}), "192.0.2.7"); });
+    peers.clear();
+    EXPECT_LT(std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {}), 200);
 }
