@@ -186,13 +186,11 @@ int restore(const VERSION& old)
 
 }  // namespace
 
-void renewLatestStoreCopy()
+void copyStoreAtOnce()
 {
-    std::error_code error;  // a missing file has the earliest time
-    const std::string store = itemStore().path();
-    const auto changed = std::max(fs::last_write_time(store, error), fs::last_write_time(store + "-wal", error));
+    std::error_code error;
     SQLCONNECTION connection;
-    if (changed >= fs::last_write_time(latest_store_copy, error) && open(connection))
+    if ((itemStore().backup || fs::exists(latest_store_copy, error)) && open(connection))
         copyStore(connection, latest_store_copy);
 }
 
@@ -201,8 +199,10 @@ void KXDBFlushCache()
     SQLCONNECTION connection;
     if (!open(connection)) return;
     sqlite3_wal_checkpoint_v2(connection.get(), nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
-    renewLatestStoreCopy();
-    std::error_code error;
+    std::error_code error;  // a missing file has the earliest time
+    const std::string store = itemStore().path();
+    const auto changed = std::max(fs::last_write_time(store, error), fs::last_write_time(store + "-wal", error));
+    if (changed >= fs::last_write_time(latest_store_copy, error)) copyStore(connection, latest_store_copy);
     const auto last = fs::last_write_time(store_copy, error);
     if (!error && last + std::chrono::hours(24) > fs::file_time_type::clock::now()) return;
     copyStore(connection, store_copy);

@@ -16,7 +16,9 @@
 
 inline constexpr const char* store_copy = "lib/backups/items.sqlite";                // made once a day
 inline constexpr const char* latest_store_copy = "lib/backups/items-latest.sqlite";  // made after changes
-void renewLatestStoreCopy();                                                         // if the store has changed since
+
+// Renews the latest copy now. With the rolling backup off, as in safe mode, it renews only a copy that exists.
+void copyStoreAtOnce();
 
 struct DEFAULTITEM {
     KXKEY_ELEMENT key;
@@ -112,7 +114,7 @@ public:
         }
         if (!done.info.id) return std::nullopt;
         tell(done, *callbacks);
-        if (backup && guardsAccess(done.info.storage_class)) renewLatestStoreCopy();
+        if (guardsAccess(done.info.storage_class)) copyStoreAtOnce();
         return std::move(done.info);
     }
     // For `change`.

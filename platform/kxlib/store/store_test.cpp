@@ -350,12 +350,17 @@ TEST_F(Store, aDamagedStoreIsReplacedAndKept)
     const int users = KXPutNewDBFile<TYPE_USERACCOUNT>("Users", {{.name = "root"}})->id;
     afterDamage();
     EXPECT_TRUE(KXGetDBFINFO(users)) << "users are copied at once";
+    backupfs_setEnabled(false);
+    fs::last_write_time("lib/backups/items-latest.sqlite", fs::file_time_type::clock::now() + std::chrono::hours(1));
+    KXDeleteDBFile(users);
+    afterDamage();
+    EXPECT_FALSE(KXGetDBFINFO(users)) << "also in safe mode, and after the clock was set back";
     fs::remove("lib/backups/items-latest.sqlite");
     EXPECT_EQ(afterDamage(), 1) << "the daily copy";
     fs::remove("lib/backups/items.sqlite");
     EXPECT_EQ(afterDamage(), -1);
     EXPECT_NE(KXDBFindIdFromName(TYPE_PAGESETUP, "Poster"), 0) << "a new one";
-    EXPECT_EQ(setAside(), 4u);
+    EXPECT_EQ(setAside(), 5u);
     backupfs_fsck();
 }
 
