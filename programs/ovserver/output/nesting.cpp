@@ -164,8 +164,9 @@ private:
     static bool drawPage(const SCANLINEBUF& picture, const std::string& thumbnail, unsigned top, unsigned width,
                          unsigned height)
     {
-        const auto file = thumbnail.empty() ? nullptr : OVIMG_Open(thumbnail);
-        if (!file || !width || !height) return false;
+        if (thumbnail.empty() || !width || !height) return false;  // of very many copies, most get no line
+        const auto file = OVIMG_Open(thumbnail);
+        if (!file) return false;
         SCANLINEBUF format = OVIMG_Format(OVIMG_Header(*file));
         const auto resampler = resampleInit({.source_width = format.width,
                                              .source_height = OVIMG_Header(*file).height,
