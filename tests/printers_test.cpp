@@ -304,11 +304,10 @@ TEST_F(Printers, foldersLieOnlyWhereTheConfigurationAllows)
     const struct {
         std::string folder;
         bool allowed;
-    } cases[] = {{"prints/new/deep", true},
-                 {server.root / "shop/hot", true},
-                 {"shopping", false},
-                 {"prints/../up", false},
-                 {"drop/missing/../link/new", false}};
+    } cases[] = {
+        {"prints/new/deep", true},         {server.root / "shop/hot", true}, {"shopping", false},
+        {"prints/../up", false},           {"drop/link/new", false},         {"drop/missing/../link/new", false},
+        {"etc/made/../../drop/new", false}};
     for (const auto& c : cases) {
         const fs::path real = (server.root / c.folder).lexically_normal();
         const std::size_t logged = server.log().size();

@@ -4,6 +4,7 @@
 
 #include "kxlib/files/allowed.h"
 #include "kxlib/files/files.h"
+#include "kxlib/files/held_path.h"
 #include "kxlib/plugins/destination.h"
 #include "kxlib/plugins/entry.h"
 #include "kxlib/store/store.h"
@@ -65,9 +66,14 @@ int deliver(const KXJOB& job, const DESTINATION* destination)
         KXLOG(LOG_LEVEL_ERROR, "Cannot make folder %s: %s", folder.c_str(), error.message().c_str());
         return 1;
     }
+    const HELDPATH held(folder);
+    if (held && allowedPath(held.real()).empty()) return -1;
     // The data stream comes last: whoever watches the folder for it finds the other files there.
     for (std::size_t place = files.size(); place-- > 0;)
-        if (KX_CopyFile(files[place].path, folder + "/" + nameOfCopy(job, files, place)) != 0) return 1;
+        if (KX_CopyFile(files[place].path, held.path() + "/" + nameOfCopy(job, files, place)) != 0) {
+            KXLOG(LOG_LEVEL_ERROR, "Cannot deliver to folder %s", folder.c_str());
+            return 1;
+        }
     return 0;
 }
 

@@ -1,6 +1,7 @@
 #include "shared/daemon/rpc_service.h"
 
 #include "kxlib/files/files.h"
+#include "kxlib/files/held_path.h"
 #include "kxlib/log/log.h"
 #include "kxlib/system/start.h"
 #include "kxlib/threads/pool.h"
@@ -21,6 +22,12 @@ int getSpeed(KXRPC& peer)
 {
     peer.WriteRPC(RPC_OK);
     return peer.WriteString(std::to_string(KXOVmips()));
+}
+
+int getFile(KXRPC& peer)
+{
+    return SlaveProcGetFile(peer,
+                            [](const std::string&, const std::string& real) { return isInWorkDirectories(real); });
 }
 
 int logError(KXRPC& peer)
@@ -46,7 +53,7 @@ RPCPROCEDURES commonProcedures()
 {
     return {
         {SLAVEPROC_GET_SPEED, [](KXRPC& peer, const ABORTFLAG&) { return getSpeed(peer); }},
-        {SLAVEPROC_GET_FILE, [](KXRPC& peer, const ABORTFLAG&) { return SlaveProcGetFile(peer, isInWorkDirectories); }},
+        {SLAVEPROC_GET_FILE, [](KXRPC& peer, const ABORTFLAG&) { return getFile(peer); }},
         {SLAVEPROC_PUT_FILE,
          [](KXRPC& peer, const ABORTFLAG&) {
              std::string target;
@@ -134,14 +141,16 @@ bool isInWorkDirectories(const std::string& path)
     return !KXResolveInside(path, open).empty();
 }
 
-int SlaveProcGetFile(KXRPC& peer, const std::function<bool(const std::string& path)>& given)
+int SlaveProcGetFile(KXRPC& peer, const std::function<bool(const std::string& path, const std::string& real)>& given)
 {
     std::string path;
     if (peer.ReadString(path)) return -1;
+    const HELDPATH file(path);
     std::error_code missing;
-    if (!given(path) || !std::filesystem::is_regular_file(path, missing)) return peer.WriteRPC(RPC_ERROR);
+    if (!std::filesystem::is_regular_file(file.path(), missing) || !given(path, file.real()))
+        return peer.WriteRPC(RPC_ERROR);
     peer.WriteRPC(RPC_OK);
-    peer.WriteFile(path);
+    peer.WriteFile(file.path());
     return peer.alive() ? 0 : -1;
 }
 

@@ -56,7 +56,8 @@ void serveCalls(KXRPC& peer, const RPCPROCEDURES& procedures, const ABORTFLAG& a
 int startRPCService(const RPCPROCEDURES& own, const std::function<void(KXRPC& peer)>& ended = {});
 
 bool isInWorkDirectories(const std::string& path);  // those whose files the port gives
-int SlaveProcGetFile(KXRPC& peer, const std::function<bool(const std::string& path)>& given);
+// `given` is asked with the path as the peer names it, and with the real one of the file that would be sent.
+int SlaveProcGetFile(KXRPC& peer, const std::function<bool(const std::string& path, const std::string& real)>& given);
 // Takes a file into the print directory. `target` is its path there; empty: it was refused or didn't arrive whole.
 int SlaveProcPutFile(KXRPC& peer, std::string& target);
 int SlaveProcGetPath(KXRPC& peer);

@@ -10,6 +10,7 @@
 #include <QImage>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -310,11 +311,33 @@ TEST(DisplayList, putsAChartBelowAndALogoOnThePage)
     logo.pagesetup.press_profile = "displaylist.icc";
     logo.pagesetup.rgb_profile = "displaylist_rgb.icc";
     ASSERT_EQ(KXDisplayListInit(list, nullptr), 0);
-    const LOGO outside{.path = "outside." + std::to_string(getpid()) + ".png"};
-    std::filesystem::copy_file(folder.path + "/logo.png", outside.path);
-    EXPECT_FALSE(LOGOPICTURE::load(outside, logo.pagesetup, list.format, 1, 1));
-    std::filesystem::remove(outside.path);
     EXPECT_EQ(list.items[1].y, 2);
     EXPECT_EQ(linesOf(list), (std::vector<std::string>{"0 1 2", "10 0 12", "1 17 0", "33 0 0"}));
     KXCloseDB();
+}
+
+TEST(Logos, keepTheirColourAndShowNoFileFromOutside)
+{
+    const PAGEFOLDER folder;
+    const std::string outside = std::filesystem::absolute("outside." + std::to_string(getpid()) + ".png");
+    QImage red(1, 1, QImage::Format_RGB32);
+    red.fill(Qt::red);
+    for (const std::string& path : {outside, folder.path + "/red.png"}) ASSERT_TRUE(red.save(path.c_str()));
+    std::filesystem::create_symlink(outside, folder.path + "/link.png");
+    std::ofstream(folder.path + "/frame.svg")
+        << R"(<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink" width="1" height="1">)"
+        << R"(<image width="1" height="1" xlink:href=")" << outside << R"("/></svg>)";
+    const auto line = scanlinebufAlloc({.width = 4, .channels = 3, .colourspace = CS_RGB});
+    const auto load = [&](const std::string& path) {
+        return LOGOPICTURE::load({.path = path, .width = 1, .height = 1}, {}, *line, 4, 4);
+    };
+    for (const std::string& path :
+         {outside, folder.path + "/link.png", folder.path + "/link", folder.path + "/frame.svg"})
+        EXPECT_FALSE(load(path)) << path;
+    std::filesystem::remove(outside);
+
+    const auto enlarged = load(folder.path + "/red.png");
+    ASSERT_TRUE(enlarged);
+    enlarged->paint(*line, 0, 0);
+    EXPECT_EQ((std::vector<int>{line->plane(0)[3], line->plane(1)[3], line->plane(2)[3]}), (std::vector{255, 0, 0}));
 }

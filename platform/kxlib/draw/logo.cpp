@@ -3,11 +3,14 @@
 #include "kxlib/colour/icc.h"
 #include "kxlib/colour/transform.h"
 #include "kxlib/files/allowed.h"
+#include "kxlib/files/held_path.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/scratch.h"
 #include "kxlib/system/start.h"
 
+#include <QFile>
 #include <QImage>
+#include <QImageReader>
 
 #include <algorithm>
 #include <cmath>
@@ -23,12 +26,28 @@ std::string profileOf(const std::string& chosen, unsigned signature, const std::
     return ICCColourspaceFromFile(path) == signature ? path : otherwise;
 }
 
+// Only formats that hold their own pixels are read: an SVG file can show any other file of this machine. The reader
+// gets an open file, since it would try further endings on a name.
+QImage readPicture(const std::string& path)
+{
+    const HELDPATH held(allowedPath(path));
+    std::error_code error;
+    if (!std::filesystem::is_regular_file(held.path(), error) || allowedPath(held.real()).empty()) return {};
+    QFile file(QString::fromStdString(held.path()));
+    if (!file.open(QIODevice::ReadOnly)) return {};
+    QImageReader reader(&file);
+    const QByteArrayList formats{"png", "jpeg", "tiff", "gif", "bmp", "webp", "ppm", "pgm", "pbm"};
+    if (formats.contains(reader.format())) return reader.read();
+    KXLOG(LOG_LEVEL_ERROR, "%s is no pixel picture such as PNG or JPEG", path.c_str());
+    return {};
+}
+
 }  // namespace
 
 std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const PAGESETUP& pagesetup, const SCANLINEBUF& page,
                                                double x_resolution, double y_resolution)
 {
-    QImage picture(QString::fromStdString(allowedPath(logo.path)));
+    QImage picture = readPicture(logo.path);
     if (picture.isNull() || page.bits < 8) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot place the logo %s", logo.path.c_str());
         return nullptr;
@@ -36,10 +55,11 @@ std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const PAGESETUP
     const double own_width = picture.width() / (picture.dotsPerMeterX() > 0 ? picture.dotsPerMeterX() * 0.0254 : 72);
     const double own_height = picture.height() / (picture.dotsPerMeterY() > 0 ? picture.dotsPerMeterY() * 0.0254 : 72);
     const double width = logo.width > 0 ? logo.width : own_width, height = logo.height > 0 ? logo.height : own_height;
-    picture = picture.convertToFormat(QImage::Format_RGBA8888)
+    picture = picture
                   .scaled(std::clamp(int(std::lround(width * x_resolution)), 1, 30000),
                           std::clamp(int(std::lround(height * y_resolution)), 1, 30000), Qt::IgnoreAspectRatio,
-                          Qt::SmoothTransformation);
+                          Qt::SmoothTransformation)
+                  .convertToFormat(QImage::Format_RGBA8888);  // last, since scaling chooses a format of its own
 
     auto result = std::make_unique<LOGOPICTURE>();
     const bool ink = page.colourspace != CS_RGB && page.colourspace != CS_GREY && page.colourspace != CS_BLACK &&

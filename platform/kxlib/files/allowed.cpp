@@ -17,8 +17,13 @@ fs::path resolved(const std::string& path)
 {
     if (path.empty() || path.find('\0') != path.npos) return {};
     std::error_code error;
-    // Twice, since the first time leaves the link in "missing/../link".
-    const fs::path real = fs::weakly_canonical(fs::weakly_canonical(fs::absolute(path, error), error), error);
+    fs::path walked;
+    for (const fs::path& name : fs::absolute(path, error)) {
+        walked /= name;
+        // Whoever makes the folder "missing/../new" makes "missing" too, wherever that is.
+        if (name == ".." && !fs::is_directory(walked, error)) return {};
+    }
+    const fs::path real = fs::weakly_canonical(walked, error);
     return real.has_filename() ? real : real.parent_path();
 }
 

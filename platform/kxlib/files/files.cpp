@@ -265,7 +265,8 @@ int KX_CopyFile(const std::string& source, const std::string& destination)
         return -1;
     }
     const std::string beside = destination + ".part";
-    const int to = ::open(beside.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0660);
+    ::unlink(beside.c_str());  // in a folder that others write to, it may be a link
+    const int to = ::open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0660);
     ssize_t copied = -1;
     if (to >= 0) {
         while ((copied = ::copy_file_range(from, nullptr, to, nullptr, std::size_t(1) << 30, 0)) > 0) {}

@@ -129,7 +129,9 @@ TEST_F(Files, scratchFilesAndReplacement)
     KXREPLACEFILE replaced("kept");
     std::fputs("new", replaced.stream());
     EXPECT_EQ(replaced.commit(), 0);
+    fs::create_symlink("elsewhere", "copy.part");
     ASSERT_EQ(KX_CopyFile("kept", "copy"), 0);
+    EXPECT_FALSE(fs::exists("elsewhere")) << "nothing is written through a link";
     std::getline(std::ifstream("copy") >> std::ws, line);
     EXPECT_EQ(line, "new");
     EXPECT_FALSE(fs::exists("kept.part") || fs::exists("copy.part"));

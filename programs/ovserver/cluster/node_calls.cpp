@@ -2,6 +2,7 @@
 
 #include "kxlib/colour/icc.h"
 #include "kxlib/files/allowed.h"
+#include "kxlib/files/held_path.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/settings.h"
@@ -83,8 +84,14 @@ void NODECALLS::allowWhatIsNamedBy(PACKETITEM item)
     for (const ITEMNAME& name : itemsNamedBy(item)) items_.insert(name);
     nameUsualProfile(item, KXGetSystemSettings().value_or(SYSTEMSETTINGS()));
     for (const ICCFILE* const profile : profilesOf(item))
-        if (!iccPath(*profile).empty()) item_files_.insert("lib/icc/" + *profile);
-    if (const std::string* const logo = logoOf(item); logo && !allowedPath(*logo).empty()) item_files_.insert(*logo);
+        if (!iccPath(*profile).empty()) profiles_.insert("lib/icc/" + *profile);
+    if (const std::string* const logo = logoOf(item)) logos_.insert(*logo);
+}
+
+bool NODECALLS::gives(const std::string& path, const std::string& real) const
+{
+    return job_files_.contains(path) || profiles_.contains(path) ||
+           (logos_.contains(path) && !allowedPath(real).empty());
 }
 
 // After the key the node may list the digests of the copies that it has. When one of them is ours, an empty item stands
@@ -111,14 +118,17 @@ int NODECALLS::getItem(KXRPC& node)
 
 int NODECALLS::getFile(KXRPC& node)
 {
-    return SlaveProcGetFile(node, [this](const std::string& path) { return gives(path); });
+    return SlaveProcGetFile(node,
+                            [this](const std::string& path, const std::string& real) { return gives(path, real); });
 }
 
 int NODECALLS::getFileDigest(KXRPC& node)
 {
     std::string path;
     if (node.ReadString(path)) return -1;
-    const std::optional<std::string> digest = gives(path) ? digestOfFile(path) : std::nullopt;
+    const HELDPATH file(path);
+    const std::optional<std::string> digest =
+        file && gives(path, file.real()) ? digestOfFile(file.path()) : std::nullopt;
     if (!digest) return node.WriteRPC(RPC_ERROR);
     node.WriteRPC(RPC_OK);
     return node.WriteString(*digest);

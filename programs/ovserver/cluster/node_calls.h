@@ -28,7 +28,7 @@ public:
 
 private:
     void allowWhatIsNamedBy(PACKETITEM item);
-    bool gives(const std::string& path) const { return job_files_.contains(path) || item_files_.contains(path); }
+    bool gives(const std::string& path, const std::string& real) const;
 
     int getItem(KXRPC& node);
     int getFile(KXRPC& node);
@@ -42,7 +42,7 @@ private:
 
     KXJOB job_;
     std::set<ITEMNAME> items_;
-    std::set<std::string> job_files_, item_files_;
+    std::set<std::string> job_files_, profiles_, logos_;
     std::set<std::string> received_;  // that no job names yet
     REPORT report_;
 };

@@ -260,8 +260,8 @@ bool isOfReadableJob(const std::string& path, const LOGIN& login)
 
 int getFile(KXRPC& peer)
 {
-    return SlaveProcGetFile(peer, [&](const std::string& path) {
-        if (!isInWorkDirectories(path)) return false;
+    return SlaveProcGetFile(peer, [&](const std::string& path, const std::string& real) {
+        if (!isInWorkDirectories(real)) return false;
         if (!secure_mode_enabled) return true;
         OWNERSHIP owner;
         return ownerFor(peer, owner) == 0 && isOfReadableJob(path, loginOfConnection(peer.attached_id));

@@ -3,6 +3,7 @@
 #include "kxapp/folderwatch.h"
 #include "kxlib/files/allowed.h"
 #include "kxlib/files/files.h"
+#include "kxlib/files/held_path.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/settings.h"
@@ -111,9 +112,9 @@ std::error_code moveToSpool(const fs::path& path, const std::string& spool_path,
 }
 
 // The folders that etc/kx.conf names need no test.
-bool isAllowed(const KXINPUT& input)
+bool isAllowed(const KXINPUT& input, const std::string& folder)
 {
-    return input.drop_folder.empty() || input.key == ASSETDROP_KEY || !allowedPath(input.drop_folder).empty();
+    return input.drop_folder.empty() || input.key == ASSETDROP_KEY || !allowedPath(folder).empty();
 }
 
 void serve(const std::shared_ptr<const KXINPUT>& input, const std::string& folder, ABORTFLAG& abort)
@@ -121,7 +122,7 @@ void serve(const std::shared_ptr<const KXINPUT>& input, const std::string& folde
     DROPFOLDER files(input, folder, abort);
     files.putBackInterrupted();
     const auto watch = isPathOnNetworkDrive(folder) ? nullptr : FolderWatch::open(folder);
-    while (!abort && isAllowed(*input)) {  // a link may have taken its place
+    while (!abort && isAllowed(*input, folder)) {  // a link may have taken its place
         auto next = files.pass(DROPFOLDER::CLOCK::now());
         if (!watch) next = std::min(next, DROPFOLDER::CLOCK::now() + scan_without_events);
         const bool for_ever = next == DROPFOLDER::CLOCK::time_point::max();
@@ -152,8 +153,8 @@ bool isDropFolderServed(const KXINPUT& input)
 
 int DropFolderAdd(const std::shared_ptr<KXINPUT>& input)
 {
-    if (!isAllowed(*input)) return -1;
     const std::string folder = dropFolderPath(*input);
+    if (!isAllowed(*input, folder)) return -1;
     std::error_code error;
     if (!fs::is_directory(folder, error)) {
         fs::create_directories(folder, error);
@@ -204,14 +205,16 @@ void DropFolderTidy(const KXINPUT& input)
 
 void DROPFOLDER::putBackInterrupted()
 {
+    const HELDPATH top(folder_);
+    if (!top || !isAllowed(*input_, top.real())) return;
     std::error_code error;
     std::vector<fs::path> interrupted;
-    for (fs::recursive_directory_iterator entry(folder_, fs::directory_options::skip_permission_denied, error), end;
+    for (fs::recursive_directory_iterator entry(top.path(), fs::directory_options::skip_permission_denied, error), end;
          !error && entry != end; entry.increment(error))
         if (entry->path().filename().string().starts_with(taken_prefix))
-            interrupted.push_back(entry->path().lexically_relative(folder_));
+            interrupted.push_back(entry->path().lexically_relative(top.path()));
     for (const fs::path& name : interrupted) {
-        const SUBFOLDER taken(folder_, name), parent(folder_, name.parent_path());
+        const SUBFOLDER taken(top.path(), name), parent(top.path(), name.parent_path());
         const std::string number = name.filename().string().substr(taken_prefix.size());
         unsigned id = 0;
         std::from_chars(number.data(), number.data() + number.size(), id);
@@ -231,15 +234,17 @@ void DROPFOLDER::putBackInterrupted()
 // All files are looked at before any is taken, which may last: `now` must be the time at which they were seen.
 DROPFOLDER::CLOCK::time_point DROPFOLDER::pass(CLOCK::time_point now)
 {
+    const HELDPATH top(folder_);
+    if (top && !isAllowed(*input_, top.real())) return now + after_failed_listing;
     ++pass_;
     refused_ = false;
     next_ = CLOCK::time_point::max();
-    scan("", now);
+    scan(top.path(), "", now);
     std::erase_if(files_, [this](const auto& file) { return file.second.pass != pass_; });
     for (auto place = files_.begin(); place != files_.end();) {
         auto& [name, file] = *place;
         if (now - file.last_change > rest) {
-            if (!refused_ && !abort_ && take(name, file)) {
+            if (!refused_ && !abort_ && take(top.path(), name, file)) {
                 if (name.find('/') != name.npos) due(now + 1s);  // the subfolder may be empty now
                 place = files_.erase(place);
                 continue;
@@ -252,10 +257,10 @@ DROPFOLDER::CLOCK::time_point DROPFOLDER::pass(CLOCK::time_point now)
     return next_;
 }
 
-void DROPFOLDER::scan(const std::string& prefix, CLOCK::time_point now)
+void DROPFOLDER::scan(const std::string& top, const std::string& prefix, CLOCK::time_point now)
 {
-    const SUBFOLDER here(folder_, fs::path(prefix).parent_path());
-    const std::string folder = folder_ + '/' + prefix;
+    const SUBFOLDER here(top, fs::path(prefix).parent_path());
+    const std::string folder = top + '/' + prefix;
     const std::vector<DIRENTRY> entries = KXGetDirList(here.path());
     if (std::error_code error; entries.empty() && !fs::is_empty(here.path(), error)) {
         due(now + after_failed_listing);  // no event need follow
@@ -276,7 +281,7 @@ void DROPFOLDER::scan(const std::string& prefix, CLOCK::time_point now)
         if (isLitter(entry.name) && !S_ISDIR(entry.mode)) fs::remove(path, error);
         else if (entry.name.starts_with(".AppleDouble")) fs::remove_all(path, error);
         else if (entry.name.starts_with('.')) continue;
-        else if (S_ISDIR(entry.mode) && std::ranges::count(name, '/') < deepest) scan(name + '/', now);
+        else if (S_ISDIR(entry.mode) && std::ranges::count(name, '/') < deepest) scan(top, name + '/', now);
         else if (S_ISREG(entry.mode)) look(name, entry, now);
     }
 }
@@ -295,9 +300,9 @@ void DROPFOLDER::look(const std::string& name, const DIRENTRY& entry, CLOCK::tim
 }
 
 // True: the file is gone from the folder, and its job is on its way or failed for a reason that it carries.
-bool DROPFOLDER::take(const std::string& name, TRACKED& file)
+bool DROPFOLDER::take(const std::string& top, const std::string& name, TRACKED& file)
 {
-    const SUBFOLDER parent(folder_, fs::path(name).parent_path());
+    const SUBFOLDER parent(top, fs::path(name).parent_path());
     const fs::path path = parent.path() / fs::path(name).filename();
     if (!isReady(path, file.size, file.modified_time)) {
         if (::access(path.c_str(), R_OK) != 0 && errno == EACCES && !std::exchange(file.unreadable, true))

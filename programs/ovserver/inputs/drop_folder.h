@@ -41,9 +41,10 @@ private:
         unsigned pass = 0;        // the last one that saw it
         bool unreadable = false;  // and the log has said so
     };
-    void scan(const std::string& prefix, CLOCK::time_point now);
+    // `top` leads to the folder for as long as the pass lasts.
+    void scan(const std::string& top, const std::string& prefix, CLOCK::time_point now);
     void look(const std::string& name, const DIRENTRY& entry, CLOCK::time_point now);
-    bool take(const std::string& name, TRACKED& file);
+    bool take(const std::string& top, const std::string& name, TRACKED& file);
     void due(CLOCK::time_point time) { next_ = std::min(next_, time); }
 
     const std::shared_ptr<const KXINPUT> input_;

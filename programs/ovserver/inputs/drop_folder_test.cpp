@@ -101,6 +101,20 @@ TEST_F(DropFolderPasses, enterSubfoldersRemoveLitterAndFollowNoLink)
     EXPECT_EQ(left, ".hidden.pdf .taken-7 link.pdf linked pipe.pdf ");
 }
 
+TEST_F(DropFolderPasses, takeNothingOnceALinkLeadsOutOfTheAllowedDirectories)
+{
+    input->drop_folder = "prints/hot";
+    serve(root / input->drop_folder);
+    drop("poster.pdf");
+    takenAt(0s);
+    fs::rename(folder, root / "outside");
+    fs::create_directory_symlink(root / "outside", folder);
+    EXPECT_EQ(takenAt(10s), "");
+    fs::remove(folder);
+    fs::rename(root / "outside", folder);
+    EXPECT_EQ(takenAt(11s), "poster;");
+}
+
 TEST_F(DropFolderPasses, areRepeatedWhenTheFolderCannotBeListed)
 {
     constexpr auto never = DROPFOLDER::CLOCK::time_point::max();
