@@ -1,6 +1,7 @@
 #include "kxlib/items/user.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
+#include "kxlib/threads/pool.h"
 #include "libs/libfreshen/testing/update_service.h"
 #include "libs/libovserver/database.h"
 #include "programs/servercontrol/server_control.h"
@@ -34,6 +35,8 @@ TEST(Updates, aModuleThatTheServerAsksForArrivesAndItsDriverPrints)
 
     fs::current_path(server.root);
     const auto leave = qScopeGuard([] {
+        threadpoolAbort();
+        EXPECT_TRUE(threadpoolWait(std::chrono::minutes(1)));
         KXCloseDB();
         fs::current_path(KX_TREE);
     });

@@ -370,6 +370,7 @@ TEST_F(ImageFilter, takesLittleMemoryForWhatASmallFileClaims)
     } cases[] = {
         {"too large, interlaced", pngClaiming(16000, 16000, 1, 1, PNG_INTERLACE_ADAM7), "too large"},
         {"too large, progressive", progressiveJpeg(16000), "too large"},
+        {"interlaced", pngClaiming(16000, 16000, 72, 72, PNG_INTERLACE_ADAM7), "too short"},
         {"very long", pngClaiming(1, 2'000'000, 9, 9, PNG_INTERLACE_NONE), "damaged"},
         {"stretched", pngClaiming(1'000'000, 1, 1'000'000, 1, PNG_INTERLACE_NONE), "too far apart"},
     };

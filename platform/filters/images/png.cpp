@@ -8,6 +8,7 @@
 
 #include <csetjmp>
 #include <png.h>
+#include <sys/stat.h>
 
 namespace {
 
@@ -53,6 +54,10 @@ public:
     {
         if (passes_ > 1 && !whole_) {  // only now, since the picture's size may yet be refused
             const unsigned height = png_get_image_height(png_, info_);
+            if (!canHoldItsPixels()) {
+                std::snprintf(text_, sizeof text_, "the file is too short for its size");
+                return fail();
+            }
             row_.resize(rowSize());
             whole_ = KX_ImageBufInit(format_, height);
             if (!whole_ || readAll(height) != 0) return fail();
@@ -78,6 +83,13 @@ private:
         return -1;
     }
     std::size_t rowSize() const { return format_.width * format_.bytes_per_pixel(); }
+    bool canHoldItsPixels() const
+    {
+        constexpr std::uint64_t best_compression = 1032;  // of the deflate method
+        struct stat status {};
+        return ::fstat(::fileno(file_.get()), &status) != 0 ||
+               packed_size_ / best_compression <= std::uint64_t(status.st_size);
+    }
 
     int start()
     {
@@ -85,6 +97,8 @@ private:
         png_init_io(png_, file_.get());
         png_set_user_limits(png_, WIDEST_PICTURE, HIGHEST_PICTURE);
         png_read_info(png_, info_);
+        packed_size_ = std::uint64_t{png_get_image_width(png_, info_)} * png_get_image_height(png_, info_) *
+                       png_get_channels(png_, info_) * png_get_bit_depth(png_, info_) / 8;
         png_set_expand(png_);
         png_set_swap(png_);  // 16 bits in host order
         passes_ = png_set_interlace_handling(png_);
@@ -117,6 +131,7 @@ private:
     SCANLINEBUF format_;
     std::unique_ptr<KX_IMAGEBUF> whole_;  // of an interlaced picture, which comes in several passes
     std::vector<std::uint8_t> row_;
+    std::uint64_t packed_size_ = 0;  // bytes of all pixels, as the file has them before compression
     std::size_t line_ = 0;
     int passes_ = 1;
     bool begun_ = false;

@@ -2,6 +2,7 @@
 // The server manager's code runs in the test's own process, in a fresh installation with the real daemon.
 
 #include "kxlib/system/start.h"
+#include "kxlib/threads/pool.h"
 #include "libs/libovserver/database.h"
 #include "libs/libovserver/server_lock.h"
 #include "tests/support/installation.h"
@@ -14,6 +15,8 @@ protected:
     ManagerTest() { enter(installation); }
     ~ManagerTest() override
     {
+        threadpoolAbort();
+        EXPECT_TRUE(threadpoolWait(std::chrono::minutes(1)));
         KXCloseDB();
         std::filesystem::current_path(KX_TREE);
     }
