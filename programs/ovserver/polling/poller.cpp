@@ -87,6 +87,7 @@ std::int64_t POLLER::addAutomaticRequests(std::int64_t now)
 void POLLER::startRequests()
 {
     const std::lock_guard lock(mutex_);
+    if (locked()) return;  // it may have been locked while the sources were looked at
     for (auto request = requests_.begin(); request != requests_.end(); ++request) {
         const auto blocks = [&](const REQUEST& other) {
             return other.running && (kind_.one_at_a_time || other.id == request->id);
