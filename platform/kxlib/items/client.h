@@ -15,7 +15,8 @@ struct DBREQUEST {               // generic request
     int value = 0;  // mask, index, queue, switch: as the command says
     KXKEY_ELEMENT key;
     std::vector<unsigned char> data;
-    KX_FIELDS(DBREQUEST, storage_class, id, name, value, key, data)
+    std::uint64_t version = 0;  // of a PUT: that of the item as the client read it; 0 = replace whatever is stored
+    KX_FIELDS(DBREQUEST, storage_class, id, name, value, key, data, version)
 };
 struct JOBREQUEST {
     unsigned job_id = 0;

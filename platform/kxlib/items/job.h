@@ -190,13 +190,16 @@ struct KXJOB {
     std::string section_name;
     std::string comment;
     KXKEYTO<TYPE_COLOURADJUSTMENT> colour_adjustment_key;  // wins over the ticket's
-    int printer_id = 0;                                    // maintenance job: this printer; 0 = the page set-up's
-    std::string document_name;   // page job of a document while it is imaged: the document's name
-    unsigned document_page = 0;  // and its page in the document, where imaging goes on after a stop
+    int printer_id = 0;                                    // chosen when rendering begins; 0 = not chosen yet
+    std::string document_name;     // page job of a document while it is imaged: the document's name
+    unsigned document_page = 0;    // and its page in the document, where imaging goes on after a stop
+    std::string driver_file_name;  // of the driver that makes its print data; chosen with the printer
+    std::string waits_for;         // what a waiting job lacks, for people to read; empty: it waits for its turn
     KX_FIELDS(KXJOB, ownership, name, id, type, status, queue, percent, submit_time, receive_time, process_time,
               done_time, pagesetup_key, inputfilter_key, size, source, imaged_preview, input_pages, output_pages,
               copies, autodetect_error, sub_entries, flags, pagesetup, node_name, log, origin_key, origin_id,
               image_time, render_time, print_time, publication_name, rendered_preview, media_key, media,
               publication_hash, draxel_frame, inputfilter_file_name, jobticket_key, jobticket, copies_printed, flags2,
-              section_name, comment, colour_adjustment_key, printer_id, document_name, document_page)
+              section_name, comment, colour_adjustment_key, printer_id, document_name, document_page, driver_file_name,
+              waits_for)
 };

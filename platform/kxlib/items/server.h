@@ -118,7 +118,8 @@ struct PRODUCTINFO {
     KXKEYTO<TYPE_PAGESETUPPOOL> pool_key;                         // unset = takes jobs of every page set-up
     std::vector<PAGESETUPREF> members;                            // of that pool
     unsigned image_limit = 0, render_limit = 0, asset_limit = 0;  // 0 = 1
+    std::string node_state;  // what a node does now, or why it gets no jobs, for people to read; never stored
     KX_FIELDS(PRODUCTINFO, product, node_name, version, host, os, os_name, os_major, os_minor, os_patch, processor,
               cpus, speed, port, protocol, broadcast_id, node_flags, pool_key, members, image_limit, render_limit,
-              asset_limit)
+              asset_limit, node_state)
 };

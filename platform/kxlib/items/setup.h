@@ -195,13 +195,15 @@ struct MEDIASETUP {
     int screening_method = 0;
     unsigned dot_shape = 0;
     std::vector<HALFTONEENTRY> halftones;
-    double supply_length = 0;       // on the roll or stack; 0 = not tracked
-    std::int64_t supply_since = 0;  // when the supply was put in
+    double supply_length = 0;                          // on the roll or stack; 0 = not tracked
+    std::int64_t supply_since = 0;                     // when the supply was put in
+    double cut_sheet_width = 0, cut_sheet_height = 0;  // margins included, as the driver reports them; 0 on a roll
     KX_FIELDS(MEDIASETUP, flags, driver_file_name, x_resolution, y_resolution, colourspace, driver_options_key,
               driver_custom_data, sheet_width, sheet_height, calcheck_charts, calcheck_results, hardware_margin_left,
               hardware_margin_top, hardware_margin_right, hardware_margin_bottom, first_separation_table_key,
               second_separation_table_key, paper_profile_key, icc_tweak_key, output_profile, devicelink_profile,
-              device_spots, screening_method, dot_shape, halftones, supply_length, supply_since)
+              device_spots, screening_method, dot_shape, halftones, supply_length, supply_since, cut_sheet_width,
+              cut_sheet_height)
 };
 
 enum : unsigned {

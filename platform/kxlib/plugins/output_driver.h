@@ -66,6 +66,10 @@ KX_PLUGIN void OutputDriverGetLuts(const PAGESETUP& pagesetup, DRIVERLUTS& luts)
 KX_PLUGIN int OutputDriverGetHardwareMargins(MEDIASETUP& media);                   // HARDWARE_MARGINS
 KX_PLUGIN std::vector<std::string> OutputDriverDownloadExtrasPath();               // DOWNLOAD_EXTRAS
 
+// When exported: the files of the installation, relative to it, that a page of this set-up reads for a printer at that
+// address. The driver's own file belongs to them without being named.
+KX_PLUGIN std::vector<std::string> OutputDriverNeeds(const PAGESETUP& pagesetup, const std::string& address);
+
 // SIX_COLOUR
 KX_PLUGIN void* OutputDriverInit6Colour(const PAGESETUP& pagesetup, SERVER_COLOURSPACE source,
                                         SERVER_COLOURSPACE destination);

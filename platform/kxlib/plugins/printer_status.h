@@ -4,6 +4,7 @@
 #include "kxlib/colour/colourspace.h"
 #include "kxlib/items/fields.h"
 
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -62,8 +63,9 @@ struct PRINTERSTATUS {  // type 96
     std::vector<PRINTERSTATUSLINE> infos, warnings, errors;
     std::vector<PRINTERINKINFO> inks, tanks;
     std::vector<PRINTERHEATERINFO> heaters;
-    std::string jobname;  // the job that the printer reports
-    KX_FIELDS(PRINTERSTATUS, printer_id, state, infos, warnings, errors, inks, tanks, heaters, jobname)
+    std::string jobname;            // the job that the printer reports
+    std::int64_t silent_since = 0;  // when it stopped answering, seconds since 1970; 0: it answers
+    KX_FIELDS(PRINTERSTATUS, printer_id, state, infos, warnings, errors, inks, tanks, heaters, jobname, silent_since)
 };
 // row of a driver's constant table; value is read by nothing
 struct STATUSCODEENTRY {
