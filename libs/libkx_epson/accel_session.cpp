@@ -1,12 +1,11 @@
 #define KX_LOG_SOURCE "spectroproofer"
 #include "libs/libkx_epson/accel_session.h"
 
-#include "libs/libovserver/status_monitor.h"
-
 #include "kits/bundle.h"
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/plugins/entry.h"
+#include "kxlib/threads/device_time.h"
 
 #include <filesystem>
 
@@ -197,7 +196,7 @@ std::optional<std::string> ACCELSESSION::measurement() const
 }
 
 // The answer is false when the job was stopped meanwhile.
-bool ACCELSESSION::pause() const { return !KX_sleepCancelAllowed(printerPause(std::chrono::seconds(1)), &abort_); }
+bool ACCELSESSION::pause() const { return !KX_sleepCancelAllowed(deviceTime(std::chrono::seconds(1)), &abort_); }
 
 int ACCELSESSION::askStatus(void* context, int document, int& code) const
 {

@@ -6,6 +6,7 @@
 
 #include <cerrno>
 #include <cstdint>
+#include <cstring>
 #include <sys/socket.h>
 
 using namespace std::chrono_literals;
@@ -67,7 +68,7 @@ std::string SNMPCLIENT::get(const SNMPOBJECT& object, const ABORTFLAG& stop)
     for (auto now = end - ANSWER_TIME; now < end && !stop; now = std::chrono::steady_clock::now()) {
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - now);
         const int size = KX_recv(socket_.get(), datagram, sizeof datagram, left, &stop);
-        if (size == KX_FAILED) KXLOG(LOG_LEVEL_ERROR, "Error %d while reading reply", errno);
+        if (size == KX_FAILED) KXLOG(LOG_LEVEL_ERROR, "Error while reading reply: %s", std::strerror(errno));
         if (size <= 0) break;
         const std::string_view reply(datagram, size);
         if (const std::size_t at = reply.find(object.object_id); at != reply.npos)

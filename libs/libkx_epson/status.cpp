@@ -3,9 +3,9 @@
 
 #include "libs/libkx_epson/snmp.h"
 #include "libs/libkx_epson/status_reply.h"
-#include "libs/libovserver/network.h"
 
 #include "kxlib/files/files.h"
+#include "kxlib/threads/device_time.h"
 
 #include <filesystem>
 
@@ -14,41 +14,48 @@ using namespace std::chrono_literals;
 namespace epson {
 namespace {
 
-// Work that is tried until it succeeds, and then rests for a period.
+// Work that rests for a while after it was done.
 class CHORE {
 public:
-    explicit CHORE(std::chrono::seconds period) : period_(printerPause(period)) {}
     bool due() const { return std::chrono::steady_clock::now() >= next_; }
-    void succeeded() { next_ = std::chrono::steady_clock::now() + period_; }
+    void restFor(std::chrono::seconds period) { next_ = std::chrono::steady_clock::now() + deviceTime(period); }
 
 private:
-    const std::chrono::milliseconds period_;
     std::chrono::steady_clock::time_point next_;
 };
 
 class POLLER final : public PRINTERPOLLER {
 public:
-    POLLER(int printer_id, PRINTERSTATUSCALLBACK callback, const STATUSMODEL& model, STATUSHOOKS hooks)
-        : callback_(callback), hooks_(std::move(hooks)), reader_(model, hooks_.media_name),
-          media_data_(model.hourly_media_data ? 1h : 0h)
+    POLLER(const std::string& address, const STATUSMODEL& model, const STATUSHOOKS& hooks)
+        : hooks_(hooks), address_(address), reader_(model, hooks_.media_name),
+          media_data_period_(model.hourly_media_data ? 1h : 0h)
     {
-        reader_.status.printer_id = printer_id;
     }
 
-    POLLRESULT poll(const ABORTFLAG& stop) override
+    POLLRESULT poll(PRINTERSTATUS& status, const ABORTFLAG& stop) override
     {
-        if (!snmp_.isOpen() &&
-            (extractTCPIPAddressFromPrinterid(reader_.status.printer_id, address_) != 0 || !snmp_.open(address_, stop)))
-            return POLLRESULT::UNREACHABLE;
+        if (!snmp_.isOpen() && !snmp_.open(address_, stop)) return POLLRESULT::UNREACHABLE;
         if (reader_.model_text.empty()) reader_.model_text = snmp_.text(DEVICE_DESCRIPTION, stop);
         if (reader_.firmware.empty()) reader_.firmware = snmp_.text(FIRMWARE_VERSION, stop);
 
         const REPLY reply = reader_.read(snmp_.get(PRINTER_STATUS, stop));
-        if (reply == REPLY::BROKEN) return POLLRESULT::ASKED;
+        if (reply == REPLY::BROKEN) return POLLRESULT::SILENT;
         saveMediaData();
-        if (reply == REPLY::NEWS && callback_) callback_(reader_.status.printer_id, reader_.status);
-        if (!stop) fetchCalibrationData();
-        return POLLRESULT::ASKED;
+        if (reply == REPLY::NEWS) {
+            const int printer_id = status.printer_id;
+            status = reader_.status;
+            status.printer_id = printer_id;
+        }
+        return POLLRESULT::ANSWERED;
+    }
+
+    UPKEEP upkeep(const ABORTFLAG& stop) override
+    {
+        const std::string name = addressAsFileName(address_);
+        if (!hooks_.fetch_calibration_data || name.empty() || !calibration_data_.due()) return UPKEEP::NOTHING_DUE;
+        const bool fetched = hooks_.fetch_calibration_data(name, stop) == 0;
+        calibration_data_.restFor(fetched ? 24h : 10min);
+        return fetched ? UPKEEP::DONE : UPKEEP::FAILED;
     }
 
 private:
@@ -62,23 +69,15 @@ private:
         KXREPLACEFILE file(hooks_.media_data_directory + '/' + name);
         if (!file.stream()) return;
         std::fwrite(record.data(), 1, record.size(), file.stream());
-        if (file.commit() == 0) media_data_.succeeded();
+        if (file.commit() == 0) media_data_.restFor(media_data_period_);
     }
 
-    void fetchCalibrationData()
-    {
-        const std::string name = addressAsFileName(address_);
-        if (!hooks_.fetch_calibration_data || name.empty() || !calibration_data_.due()) return;
-        if (hooks_.fetch_calibration_data(name) == 0) calibration_data_.succeeded();
-    }
-
-    const PRINTERSTATUSCALLBACK callback_;
     const STATUSHOOKS hooks_;
-    std::string address_;
+    const std::string address_;
     SNMPCLIENT snmp_;
     STATUSREADER reader_;
-    CHORE media_data_;
-    CHORE calibration_data_{24h};
+    const std::chrono::seconds media_data_period_;
+    CHORE media_data_, calibration_data_;
 };
 
 }  // namespace
@@ -86,7 +85,9 @@ private:
 std::unique_ptr<STATUSMONITOR> epsonStatusMonitorCreate(int printer_id, PRINTERSTATUSCALLBACK callback,
                                                         const STATUSMODEL& model, STATUSHOOKS hooks)
 {
-    return STATUSMONITOR::start(printer_id, std::make_unique<POLLER>(printer_id, callback, model, std::move(hooks)));
+    return STATUSMONITOR::start(printer_id, callback, [&model, hooks = std::move(hooks)](const std::string& address) {
+        return std::make_unique<POLLER>(address, model, hooks);
+    });
 }
 
 }  // namespace epson

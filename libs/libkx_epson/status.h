@@ -18,8 +18,9 @@ struct STATUSHOOKS {
     std::function<const char*(unsigned id)> media_name;
     // The printer's record of media data is saved here, in a file named by its address that is replaced in one step.
     std::string media_data_directory;
-    // This runs after every reply until it answers 0, and from then on once a day. The address is fit for a file name.
-    std::function<int(const std::string& address)> fetch_calibration_data;
+    // This runs after a reply, again after 10 minutes when it doesn't answer 0, and else once a day. The address is fit
+    // for a file name.
+    std::function<int(const std::string& address, const ABORTFLAG& stop)> fetch_calibration_data;
 };
 
 // The result is null for a printer that isn't on the network.

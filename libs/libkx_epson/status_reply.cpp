@@ -150,7 +150,8 @@ bool STATUSREADER::readError(DATA data)
 {
     constexpr unsigned WAIT = 7;  // is no error
     const auto append = data[0] == WAIT ? processWarningcodePrinterstatus : processErrorcodePrinterstatus;
-    return append(status, data[0], model_.errors) == 0;
+    append(status, data[0], model_.errors, 0);
+    return true;
 }
 
 bool STATUSREADER::readWarnings(DATA data)
@@ -160,7 +161,10 @@ bool STATUSREADER::readWarnings(DATA data)
         const auto warning = std::ranges::find_if(warnings, [&](const WARNING& row) {
             return row.code == code && (!row.only_with_ink || hasInkPrinterstatus(status, "", row.ink));
         });
-        if (warning == warnings.end()) return false;
+        if (warning == warnings.end()) {
+            if (code != 0) processWarningcodePrinterstatus(status, code, {});
+            continue;
+        }
         appendWarningPrinterstatus(status, code, LINE_GENERAL, warning->text);
         if (warning->ink != BAND_UNKNOWN) updateInkStatePrinterstatus(status, warning->ink_name, warning->ink, INK_LOW);
         if (const auto tank = indexOf(warning->tank, status.tanks.size()))

@@ -53,6 +53,7 @@ TEST(EpsonStatusReply, eachModelReadsItsOwnRecords)
         // clang-format off
         {sc_p9500, "", record(1, {0}) + record(2, {4}), "2; error Paper Jam"},
         {sc_p9500, "", record(1, {200}) + record(99, {1, 2}), "0"},
+        {sc_p9500, "", record(2, {250}), "0; error Code 250"},
         {sc_p5000, "", record(2, {7}), "0; warning Wait"},
         {sc_p5000, "", record(2, {80}), "0; error Hard disk error"},
         {sc_s80600, "", record(1, {14}), "15"},
@@ -61,7 +62,7 @@ TEST(EpsonStatusReply, eachModelReadsItsOwnRecords)
         {sc_p9500, "", record(1, {4}) + record(25, {0, 0, 0, 0, 0}, "unknown"), "1"},
 
         {sc_p9500, "", record(4, {25}) + black_inks, "0; warning Matte Black Ink Low; Photo Black #4 80% of 350; Matte Black! #4 5% of 700"},
-        {sc_p5000, "", record(4, {18, 99, 20}) + record(1, {4}), "1; warning Yellow Ink Low"},
+        {sc_p5000, "", record(4, {18, 99, 20}) + record(1, {4}), "1; warning Yellow Ink Low; warning Code 99; warning Matte Black Ink Low"},
         {sc_f6400, "", record(15, {4, 1, 0, 255, 100, 77, 77, 1, 100}), "0; Black? #4 0% of 0; Unknown #0 1% of 1600"},
         {sc_p700, "", record(15, {3, 4, 2, 60}) + violet, "0; Vivid Magenta #2 60% of 50"},
         {sc_p20500, "", record(4, {21}) + record(15, {4, 10, 8, 3, 100}), "0; warning Gray Ink Low; Gray! #12 3% of 1600"},

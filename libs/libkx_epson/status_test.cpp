@@ -40,13 +40,6 @@ bool asks(const std::string& request, const SNMPOBJECT& object)
     return request.find(object.object_id) != request.npos;
 }
 
-// The request with a text in place of its empty value, and bytes behind it that are no part of the text.
-std::string answer(const std::string& request, const std::string& value)
-{
-    const int size = static_cast<int>(value.size());
-    return request.substr(0, request.size() - 2) + bytesOf({4, 0x82, size / 256, size % 256}) + value + "trailer";
-}
-
 std::string hex(const std::string& bytes)
 {
     std::string text;
@@ -68,9 +61,9 @@ TEST_F(EpsonStatus, asksForTheTextsUntilItHasThem)
     int firmware_requests = 0;
     SCRIPTEDPRINTER printer(network);
     printer.onDatagram(161, [&](const std::string& request) {
-        if (asks(request, DEVICE_DESCRIPTION)) return answer(request, "EPSON SC-P9500");
-        if (asks(request, FIRMWARE_VERSION)) return ++firmware_requests < 2 ? request : answer(request, "LS05");
-        return answer(request, '\0' + statusReply(statusRecord(1, {4})));
+        if (asks(request, DEVICE_DESCRIPTION)) return snmpAnswer(request, "EPSON SC-P9500");
+        if (asks(request, FIRMWARE_VERSION)) return ++firmware_requests < 2 ? request : snmpAnswer(request, "LS05");
+        return snmpAnswer(request, '\0' + statusReply(statusRecord(1, {4})));
     });
     const int id = storeNetworkPrinter(printer.address);
     auto monitor = epsonStatusMonitorCreate(id, report, status_of::sc_p9500);
@@ -94,23 +87,23 @@ TEST_F(EpsonStatus, asksForTheTextsUntilItHasThem)
 
 TEST_F(EpsonStatus, savesMediaDataAndFetchesCalibrationDataWhenTheyAreDue)
 {
-    const SHORTPAUSES longer(3);  // an hour is some ten seconds
+    const SHORTPAUSES longer(2);  // an hour is some seven seconds
     std::atomic<int> polls = 0;
     SCRIPTEDPRINTER printer(network);
     printer.onDatagram(161, [&](const std::string& request) {
         if (!asks(request, PRINTER_STATUS)) return request;
-        return answer(request, statusReply(statusRecord(1, {4}) + statusRecord(32, {std::min(++polls, 2)})));
+        return snmpAnswer(request, statusReply(statusRecord(1, {4}) + statusRecord(32, {std::min(++polls, 2)})));
     });
     for (const auto& [model, saved] : {std::pair(&status_of::sc_r5000, 1), std::pair(&status_of::sc_f6400, 2)}) {
         polls = 0;
         std::vector<std::string> fetches;
         const STATUSHOOKS hooks{.media_data_directory = "lib/media/test",
-                                .fetch_calibration_data = [&](const auto& address) {
+                                .fetch_calibration_data = [&](const auto& address, const ABORTFLAG&) {
                                     fetches.push_back(address);
                                     return fetches.size() < 2 ? -1 : 0;
                                 }};
         auto monitor = epsonStatusMonitorCreate(storeNetworkPrinter(printer.address), report, *model, hooks);
-        waitForReports(4);
+        waitForReports(14);  // more than ten minutes
         monitor.reset();
         std::ifstream file("lib/media/test/" + printer.address);
         EXPECT_EQ(std::string(std::istreambuf_iterator(file), {}), statusRecord(32, {saved}));
@@ -124,10 +117,10 @@ TEST_F(EpsonStatus, aLateAnswerIsNotTakenForTheNextOne)
     ABORTFLAG gives_up = 0;
     std::atomic<bool> first = true;
     printer.onDatagram(161, [&](const std::string& request) {
-        if (!first.exchange(false)) return answer(request, "in time");
+        if (!first.exchange(false)) return snmpAnswer(request, "in time");
         KXAbort(gives_up);
         printer.pause(100ms);
-        return answer(request, "late");
+        return snmpAnswer(request, "late");
     });
     SNMPCLIENT client;
     ASSERT_TRUE(client.open(printer.address, gives_up));

@@ -2,12 +2,12 @@
 
 #include "libs/libkx_hp/status.h"
 #include "libs/libkx_hp/unilib.h"
-#include "libs/libovserver/network.h"
 
 #include "kxlib/files/unique_fd.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/http_answer.h"
 #include "kxlib/net/socket.h"
+#include "kxlib/threads/device_time.h"
 
 namespace hpraster {
 namespace {
@@ -41,34 +41,32 @@ std::string fetchStatusDocument(UniqueFd socket, const ABORTFLAG& stop)
 
 class Poller final : public PRINTERPOLLER {
 public:
-    Poller(int printer_id, PRINTERSTATUSCALLBACK callback, std::function<std::string()> unilib_model)
-        : status_{.printer_id = printer_id}, callback_(callback), unilib_model_(std::move(unilib_model))
+    Poller(const std::string& address, const std::function<std::string()>& unilib_model)
+        : address_(address), unilib_model_(unilib_model)
     {
     }
 
-    POLLRESULT poll(const ABORTFLAG& stop) override
+    POLLRESULT poll(PRINTERSTATUS& status, const ABORTFLAG& stop) override
     {
-        std::string address;
-        if (extractTCPIPAddressFromPrinterid(status_.printer_id, address) != 0) return POLLRESULT::UNREACHABLE;
-        const int socket = KX_connect(address, web_port, stream_socket, time_to_connect, &stop);
+        const int socket = KX_connect(address_, web_port, stream_socket, time_to_connect, &stop);
         if (socket < 0) return POLLRESULT::UNREACHABLE;
-        if (readStatusDocument(fetchStatusDocument(UniqueFd(socket), stop), address, status_) && callback_)
-            callback_(status_.printer_id, status_);
-        if (!stop && CLOCK::now() >= media_due_) updateMedia(address, stop);
-        return POLLRESULT::ASKED;
+        const std::string document = fetchStatusDocument(UniqueFd(socket), stop);
+        return readStatusDocument(document, address_, status) ? POLLRESULT::ANSWERED : POLLRESULT::SILENT;
+    }
+
+    // After a failure the next poll tries again.
+    UPKEEP upkeep(const ABORTFLAG& stop) override
+    {
+        if (CLOCK::now() < media_due_) return UPKEEP::NOTHING_DUE;
+        const std::string model = unilib_model_();
+        if (model.empty()) return UPKEEP::NOTHING_DUE;
+        if (hpGetUniLibData(address_, model, &stop) != 0) return UPKEEP::FAILED;
+        media_due_ = CLOCK::now() + deviceTime(24h);
+        return UPKEEP::DONE;
     }
 
 private:
-    // After a failure the next poll tries again.
-    void updateMedia(const std::string& address, const ABORTFLAG& stop)
-    {
-        const std::string model = unilib_model_();
-        if (!model.empty() && hpGetUniLibData(address, model, &stop) == 0)
-            media_due_ = CLOCK::now() + printerPause(24h);
-    }
-
-    PRINTERSTATUS status_;
-    const PRINTERSTATUSCALLBACK callback_;
+    const std::string address_;
     const std::function<std::string()> unilib_model_;
     CLOCK::time_point media_due_ = CLOCK::time_point::min();
 };
@@ -78,7 +76,10 @@ private:
 std::unique_ptr<STATUSMONITOR> hpStatusMonitorCreate(int printer_id, PRINTERSTATUSCALLBACK callback,
                                                      std::function<std::string()> unilib_model)
 {
-    return STATUSMONITOR::start(printer_id, std::make_unique<Poller>(printer_id, callback, std::move(unilib_model)));
+    return STATUSMONITOR::start(printer_id, callback,
+                                [unilib_model = std::move(unilib_model)](const std::string& address) {
+                                    return std::make_unique<Poller>(address, unilib_model);
+                                });
 }
 
 }  // namespace hpraster

@@ -80,9 +80,13 @@ TEST(HpMonitor, reportsOnlyWholeAnswersAndFetchesMediaUntilThatSucceeds)
     ASSERT_EQ(KXInitDB("items", KXDB_OWNER, {}), 0);
     const SHORTPAUSES pauses(1);
     const std::string document = statusDocument(), whole = httpAnswer(document);
-    const std::vector<std::string> answers = {httpAnswer(document, "301 Moved"), whole.substr(0, whole.size() - 9),
-                                              "nonsense\r\n\r\n", httpAnswer("<Other/>"),
-                                              httpAnswer(document, "202 Accepted")};
+    const std::vector<std::string> answers = {httpAnswer(document, "301 Moved"),
+                                              whole.substr(0, whole.size() - 9),
+                                              "nonsense\r\n\r\n",
+                                              httpAnswer("<Other/>"),
+                                              httpAnswer(document, "202 Accepted"),
+                                              whole,
+                                              whole};
     std::atomic<std::size_t> polls = 0;
     std::promise<void> all_asked;
     NETWORK network;
@@ -97,11 +101,11 @@ TEST(HpMonitor, reportsOnlyWholeAnswersAndFetchesMediaUntilThatSucceeds)
     });
 
     auto monitor = hpStatusMonitorCreate(
-        storeNetworkPrinter(printer.address), [](int, const PRINTERSTATUS&) { return ++reports; },
-        [] { return "Heron"; });
+        storeNetworkPrinter(printer.address),
+        [](int, const PRINTERSTATUS& status) { return reports += status.silent_since == 0; }, [] { return "Heron"; });
     ASSERT_EQ(all_asked.get_future().wait_for(120s), std::future_status::ready);
     monitor.reset();
-    EXPECT_EQ(reports, 1);
+    EXPECT_EQ(reports, 3);
     EXPECT_EQ(kit.calls("unilib", "createContext").size(), 3u);
     EXPECT_TRUE(std::filesystem::exists("lib/media/hp/" + printer.address + ".counter"));
     KXCloseDB();

@@ -2,9 +2,10 @@
 
 #include "kxlib/log/log.h"
 #include "kxlib/output/printerstatus.h"
+#include "kxlib/threads/device_time.h"
 #include "libs/libkx_hplfp/printer.h"
+#include "libs/libkx_hplfp/sdk.h"
 #include "libs/libkx_hplfp/status.h"
-#include "libs/libovserver/network.h"
 
 using namespace std::chrono_literals;
 
@@ -13,25 +14,32 @@ namespace {
 
 class POLLER final : public PRINTERPOLLER {
 public:
-    POLLER(std::function<std::string()> model, int printer_id, PRINTERSTATUSCALLBACK callback)
-        : find_model_(std::move(model)), callback_(callback), status_{.printer_id = printer_id}
+    POLLER(const std::string& address, const std::function<std::string()>& model)
+        : address_(address), find_model_(model)
     {
     }
 
-    POLLRESULT poll(const ABORTFLAG& stop) override
+    POLLRESULT poll(PRINTERSTATUS& status, const ABORTFLAG& stop) override
     {
-        if (!open(stop)) return POLLRESULT::UNREACHABLE;
+        const std::string model = waitForModel(stop);
+        if (model.empty()) return POLLRESULT::NOT_READY;
+        if (!printer_ || model != model_) open(model);
+        if (!printer_) return SDKREFERENCE::isInstalled() ? POLLRESULT::UNREACHABLE : POLLRESULT::NOT_READY;
         const auto ask = [&](QUERY document) { return stop ? XMLELEMENT() : printer_->query(document, stop, clock_); };
-        resetPrinterstatus(status_);
-        bool told = readInkSystem(ask(QUERY::INK_SYSTEM), status_);
-        told |= readConfiguration(ask(QUERY::CONFIGURATION), address_, status_);
-        told |= readActivity(ask(QUERY::PRINTER_STATUS), status_);
-        told |= readAlerts(ask(QUERY::ALERTS), status_);
-        if (!stop) printer_->updateMediaLibrary(stop, clock_);
-        // Now and then the address is looked up again, and the SDK gets a fresh connection.
-        if (clock_.now() - opened_ > printerPause(1800s)) printer_.reset();
-        if (told && !stop && callback_) callback_(status_.printer_id, status_);
-        return POLLRESULT::ASKED;
+        resetPrinterstatus(status);
+        bool told = readInkSystem(ask(QUERY::INK_SYSTEM), status);
+        told |= readConfiguration(ask(QUERY::CONFIGURATION), address_, status);
+        told |= readActivity(ask(QUERY::PRINTER_STATUS), status);
+        told |= readAlerts(ask(QUERY::ALERTS), status);
+        return told ? POLLRESULT::ANSWERED : POLLRESULT::SILENT;
+    }
+
+    UPKEEP upkeep(const ABORTFLAG& stop) override
+    {
+        printer_->updateMediaLibrary(stop, clock_);
+        // Now and then the SDK gets a fresh connection.
+        if (clock_.now() - opened_ > deviceTime(1800s)) printer_.reset();
+        return UPKEEP::DONE;
     }
 
 private:
@@ -47,24 +55,19 @@ private:
         return model;
     }
 
-    bool open(const ABORTFLAG& stop)
+    void open(const std::string& model)
     {
-        const std::string model = waitForModel(stop);
-        if (printer_ && model == model_) return true;
         printer_.reset();
-        if (model.empty() || extractTCPIPAddressFromPrinterid(status_.printer_id, address_) != 0) return false;
         printer_ = HPLFPSDKlib::open(model, address_);
         model_ = model;
         opened_ = clock_.now();
-        return printer_ != nullptr;
     }
 
+    const std::string address_;
     const std::function<std::string()> find_model_;
-    const PRINTERSTATUSCALLBACK callback_;
     std::chrono::seconds patience_ = 30s;  // what is left of the one wait for a model
-    PRINTERSTATUS status_;
     CLOCK clock_;
-    std::string model_, address_;
+    std::string model_;
     std::unique_ptr<HPLFPSDKlib> printer_;
     CLOCK::TIME opened_;
 };
@@ -74,7 +77,9 @@ private:
 std::unique_ptr<STATUSMONITOR> HPLFPSDKlibStatusMonitorCreate(std::function<std::string()> model, int printer_id,
                                                               PRINTERSTATUSCALLBACK callback)
 {
-    return STATUSMONITOR::start(printer_id, std::make_unique<POLLER>(std::move(model), printer_id, callback));
+    return STATUSMONITOR::start(printer_id, callback, [model = std::move(model)](const std::string& address) {
+        return std::make_unique<POLLER>(address, model);
+    });
 }
 
 }  // namespace hplfp

@@ -1,17 +1,54 @@
 #define KX_LOG_SOURCE "status"
 #include "libs/libovserver/status_monitor.h"
 
+#include "kxlib/log/filter.h"
+#include "kxlib/output/printerstatus.h"
 #include "kxlib/plugins/entry.h"
+#include "kxlib/store/store.h"
+#include "kxlib/threads/device_time.h"
 #include "libs/libovserver/network.h"
 
-#include <cstdlib>
+#include <algorithm>
+#include <ctime>
 
 using namespace std::chrono_literals;
 
-std::unique_ptr<STATUSMONITOR> STATUSMONITOR::start(int printer_id, std::unique_ptr<PRINTERPOLLER> poller)
+namespace {
+
+// One answer may be lost on its way, so a printer counts as silent only after the second.
+constexpr unsigned unanswered_polls_of_a_silent_printer = 2;
+
+std::chrono::seconds periodAfter(POLLRESULT result, bool has_job)
+{
+    switch (result) {
+    case POLLRESULT::ANSWERED:
+    case POLLRESULT::SILENT: return has_job ? 30s : 60s;
+    case POLLRESULT::REFUSED: return 60s;
+    case POLLRESULT::UNREACHABLE:
+    case POLLRESULT::NOT_READY: break;
+    }
+    return 120s;
+}
+
+// ": " and what went wrong first, if anything is known.
+std::string reasonIn(const std::vector<LOGMESSAGE>& messages)
+{
+    const auto error = std::ranges::find_if(messages, [](const LOGMESSAGE& m) { return m.level <= LOG_LEVEL_WARNING; });
+    return error == messages.end() ? "" : ": " + error->text;
+}
+
+}  // namespace
+
+STATUSMONITOR::STATUSMONITOR(int printer_id, PRINTERSTATUSCALLBACK callback, POLLERMAKER make_poller)
+    : printer_id_(printer_id), callback_(callback), make_poller_(std::move(make_poller))
+{
+}
+
+std::unique_ptr<STATUSMONITOR> STATUSMONITOR::start(int printer_id, PRINTERSTATUSCALLBACK callback,
+                                                    POLLERMAKER make_poller)
 {
     if (!isNetworkDestinationFromPrinterid(printer_id)) return nullptr;
-    std::unique_ptr<STATUSMONITOR> monitor(new STATUSMONITOR(std::move(poller)));
+    std::unique_ptr<STATUSMONITOR> monitor(new STATUSMONITOR(printer_id, callback, std::move(make_poller)));
     monitor->task_ = threadpoolExecute([self = monitor.get()](ABORTFLAG& stop) { self->run(stop); });
     if (!monitor->task_) return nullptr;
     return monitor;
@@ -26,28 +63,100 @@ STATUSMONITOR::~STATUSMONITOR()
 
 void STATUSMONITOR::jobStart(unsigned job_id)
 {
-    if (poller_->followsJobs()) job_id_ = static_cast<int>(job_id);
+    if (found_) job_id_ = static_cast<int>(job_id);
 }
 
-void STATUSMONITOR::jobEnd(unsigned)
-{
-    if (poller_->followsJobs()) job_id_ = 0;
-}
+void STATUSMONITOR::jobEnd(unsigned) { job_id_ = 0; }
 
 void STATUSMONITOR::run(const ABORTFLAG& stop)
 {
     while (!stop) {
-        const POLLRESULT result = guarded(POLLRESULT::ASKED, [&] { return poller_->poll(stop); });
-        std::chrono::seconds period = 60s;
-        if (result == POLLRESULT::UNREACHABLE) period = 120s;
-        if (result == POLLRESULT::ASKED && job_id_ > 0) period = 30s;
-        KX_sleepCancelAllowed(printerPause(period), &stop);
+        const std::int64_t begun = std::time(nullptr);
+        MESSAGES messages;
+        POLLRESULT result;
+        {
+            const KXLOGFILTER keep([&](const LOGMESSAGE& message) {
+                messages.push_back(message);
+                return false;
+            });
+            result = guarded(POLLRESULT::NOT_READY, [&] { return ask(stop); });
+        }
+        if (stop) return;
+        if (result == POLLRESULT::ANSWERED) noteAnswer();
+        if (result == POLLRESULT::ANSWERED || result == POLLRESULT::NOT_READY) writeNews(messages, told_by_polls_);
+        else noteSilence(begun, messages);
+        if (result == POLLRESULT::ANSWERED) keepUp(stop);
+        KX_sleepCancelAllowed(deviceTime(periodAfter(result, job_id_ > 0)), &stop);
     }
 }
 
-std::chrono::milliseconds printerPause(std::chrono::seconds usual)
+POLLRESULT STATUSMONITOR::ask(const ABORTFLAG& stop)
 {
-    const char* const given = std::getenv("KX_PRINTER_SECOND");
-    const int second = given ? std::atoi(given) : 0;
-    return second > 0 ? std::chrono::milliseconds(usual.count() * second) : usual;
+    if (!poller_) {
+        std::string address;
+        if (extractTCPIPAddressFromPrinterid(printer_id_, address) != 0) return POLLRESULT::UNREACHABLE;
+        found_ = true;
+        status_ = {.printer_id = printer_id_};
+        poller_ = make_poller_(address);
+    }
+    return poller_->poll(status_, stop);
+}
+
+void STATUSMONITOR::noteAnswer()
+{
+    if (unanswered_ >= unanswered_polls_of_a_silent_printer)
+        KXLOG(LOG_LEVEL_SERVER, "The printer %s answers again", printerName().c_str());
+    unanswered_ = 0;
+    if (status_ != PRINTERSTATUS{.printer_id = printer_id_}) passOn(status_);
+}
+
+void STATUSMONITOR::noteSilence(std::int64_t since, const MESSAGES& messages)
+{
+    poller_.reset();
+    if (unanswered_++ == 0) silent_since_ = since;
+    if (unanswered_ != unanswered_polls_of_a_silent_printer) return;
+    KXLOG(LOG_LEVEL_WARNING, "The printer %s doesn't answer%s", printerName().c_str(), reasonIn(messages).c_str());
+    passOn({.printer_id = printer_id_, .silent_since = silent_since_});
+}
+
+void STATUSMONITOR::keepUp(const ABORTFLAG& stop)
+{
+    MESSAGES messages;
+    UPKEEP result;
+    {
+        // This may take minutes, so what isn't about a failure is written at once.
+        const KXLOGFILTER keep([&](const LOGMESSAGE& message) {
+            if (message.level > LOG_LEVEL_WARNING) return !upkeep_failed_;
+            messages.push_back(message);
+            return false;
+        });
+        result = guarded(UPKEEP::FAILED, [&] { return poller_->upkeep(stop); });
+    }
+    if (stop || result == UPKEEP::NOTHING_DUE) return;
+    const bool failed_before = std::exchange(upkeep_failed_, result == UPKEEP::FAILED);
+    if (!upkeep_failed_) writeNews(messages, told_by_upkeep_);
+    if (upkeep_failed_ && !failed_before)
+        KXLOG(LOG_LEVEL_WARNING, "The papers and calibration data of the printer %s can't be fetched%s",
+              printerName().c_str(), reasonIn(messages).c_str());
+    if (failed_before && !upkeep_failed_)
+        KXLOG(LOG_LEVEL_SERVER, "The papers and calibration data of the printer %s have been fetched",
+              printerName().c_str());
+}
+
+void STATUSMONITOR::passOn(PRINTERSTATUS status) const
+{
+    removeControlCharacters(status);
+    if (callback_) callback_(printer_id_, status);
+}
+
+std::string STATUSMONITOR::printerName() const { return KXGetDBFINFO(printer_id_).value_or(DBASEFILEINFO()).name; }
+
+// Writes the messages that the time before didn't have.
+void STATUSMONITOR::writeNews(const MESSAGES& messages, std::set<std::string>& written) const
+{
+    std::set<std::string> texts;
+    for (const LOGMESSAGE& message : messages)
+        if (texts.insert(message.text).second && !written.contains(message.text))
+            LogError(message.module, message.routine, message.level, printerName() + ": " + message.text);
+    written = std::move(texts);
 }

@@ -1,51 +1,84 @@
 #pragma once
-// Follows one network printer: a task asks it at once, and then every 60 seconds, every 30 while a job is delivered,
-// and every 120 while it can't be reached. What is asked, and how, is the poller's matter.
+// Follows one network printer on a task of its own: it is asked at once, and then every 60 seconds, every 30 while a
+// job is delivered, and every 120 while it can't be reached. What is asked, and how, is the poller's matter. That a
+// printer has fallen silent, has returned, or doesn't give its papers is told here, once and with its name.
 
+#include "kxlib/plugins/output_driver.h"
 #include "kxlib/threads/pool.h"
 
 #include <atomic>
-#include <chrono>
+#include <functional>
 #include <memory>
 #include <optional>
+#include <set>
+
+struct LOGMESSAGE;
 
 enum class POLLRESULT {
-    ASKED,       // answered or not: the next poll comes in 30 or 60 seconds
-    REFUSED,     // in 60 seconds, also during a job
-    UNREACHABLE  // in 120 seconds
+    ANSWERED,     // the next poll comes in 30 or 60 seconds
+    SILENT,       // nothing that could be read has come; the next poll comes as after an answer
+    REFUSED,      // in 60 seconds, also during a job
+    UNREACHABLE,  // in 120 seconds
+    NOT_READY     // in 120 seconds: the server lacks something that it needs to ask, which tells nothing of the printer
 };
 
-// A maker's way of asking. It keeps the status record and its connections, and calls the server's callback itself.
+enum class UPKEEP { NOTHING_DUE, DONE, FAILED };
+
+// A maker's way of asking the printer at one address. When the printer doesn't answer, the next poll gets a new poller:
+// who answers then may be another printer, perhaps at another address.
+//
+// All calls come from the monitor's task, and every wait in them takes `stop`. What they throw is logged and ends only
+// the call. What they log is written once, however often it is repeated, and not at all when the printer is silent.
 class PRINTERPOLLER {
 public:
     virtual ~PRINTERPOLLER() = default;
 
-    // This runs on the monitor's task. Every wait in it takes `stop`. What it throws is logged and ends only this poll.
-    virtual POLLRESULT poll(const ABORTFLAG& stop) = 0;
+    // Renews the status, which the monitor keeps from poll to poll and passes on after an answer.
+    virtual POLLRESULT poll(PRINTERSTATUS& status, const ABORTFLAG& stop) = 0;
 
-    // While this answers false, the start and the end of a job are ignored. Any thread calls it.
-    virtual bool followsJobs() const { return true; }
+    // Fetches the papers, calibration data and so on that are due. It is called after each poll that was answered.
+    virtual UPKEEP upkeep(const ABORTFLAG&) { return UPKEEP::NOTHING_DUE; }
 };
+using POLLERMAKER = std::function<std::unique_ptr<PRINTERPOLLER>(const std::string& address)>;
 
 class STATUSMONITOR {
 public:
     // The result is null, without a message, for a printer that isn't on the network.
-    static std::unique_ptr<STATUSMONITOR> start(int printer_id, std::unique_ptr<PRINTERPOLLER> poller);
-    ~STATUSMONITOR();  // ends any wait at once, and destroys the poller when the task has ended
+    static std::unique_ptr<STATUSMONITOR> start(int printer_id, PRINTERSTATUSCALLBACK callback,
+                                                POLLERMAKER make_poller);
+    ~STATUSMONITOR();  // ends any wait at once
 
-    // Any thread may call these. The new period holds from the next poll on.
+    // Any thread may call these. The new period holds from the next poll on. Jobs that begin before the printer's
+    // address is known are ignored.
     void jobStart(unsigned job_id);
     void jobEnd(unsigned job_id);
 
 private:
-    explicit STATUSMONITOR(std::unique_ptr<PRINTERPOLLER> poller) : poller_(std::move(poller)) {}
-    void run(const ABORTFLAG& stop);
+    using MESSAGES = std::vector<LOGMESSAGE>;
 
-    const std::unique_ptr<PRINTERPOLLER> poller_;
+    STATUSMONITOR(int printer_id, PRINTERSTATUSCALLBACK callback, POLLERMAKER make_poller);
+    void run(const ABORTFLAG& stop);
+    POLLRESULT ask(const ABORTFLAG& stop);
+    void noteAnswer();
+    void noteSilence(std::int64_t since, const MESSAGES& messages);
+    void keepUp(const ABORTFLAG& stop);
+    void passOn(PRINTERSTATUS status) const;
+    std::string printerName() const;
+    void writeNews(const MESSAGES& messages, std::set<std::string>& written) const;
+
+    const int printer_id_;
+    const PRINTERSTATUSCALLBACK callback_;
+    const POLLERMAKER make_poller_;
+
+    // These are the task's own.
+    std::unique_ptr<PRINTERPOLLER> poller_;
+    PRINTERSTATUS status_;
+    unsigned unanswered_ = 0;        // polls, one after the other
+    std::int64_t silent_since_ = 0;  // when the first of them began
+    bool upkeep_failed_ = false;
+    std::set<std::string> told_by_polls_, told_by_upkeep_;
+
+    std::atomic<bool> found_ = false;
     std::atomic<int> job_id_ = 0;
     std::optional<KXTASK> task_;
 };
-
-// The real length of a pause between two questions to a printer. KX_PRINTER_SECOND in the environment gives a second
-// another length, in milliseconds, so that tests needn't wait for minutes. Time limits for answers don't go through it.
-std::chrono::milliseconds printerPause(std::chrono::seconds usual);

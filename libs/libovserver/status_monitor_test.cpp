@@ -4,25 +4,46 @@
 #include "tests/support/render_fixture.h"
 #include "tests/support/scripted_printer.h"
 
+#include <ctime>
 #include <sys/socket.h>
 
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
+using Texts = std::vector<std::string>;
 
 namespace {
 
+using POLL = std::function<POLLRESULT(PRINTERSTATUS&, const ABORTFLAG&)>;
+
 struct POLLER : PRINTERPOLLER {
-    explicit POLLER(std::function<POLLRESULT(const ABORTFLAG&)> body) : body(std::move(body)) {}
-    POLLRESULT poll(const ABORTFLAG& stop) override { return body(stop); }
-    std::function<POLLRESULT(const ABORTFLAG&)> body;
+    POLLER(POLL body, std::function<UPKEEP()> chores) : body(std::move(body)), chores(std::move(chores)) {}
+    POLLRESULT poll(PRINTERSTATUS& status, const ABORTFLAG& stop) override { return body(status, stop); }
+    UPKEEP upkeep(const ABORTFLAG&) override { return chores ? chores() : UPKEEP::NOTHING_DUE; }
+    const POLL body;
+    const std::function<UPKEEP()> chores;
 };
+
+std::vector<PRINTERSTATUS> reported;
 
 class StatusMonitor : public Installation {
 protected:
     StatusMonitor() { drivers = "no_drivers"; }
-    static auto start(int printer_id, std::function<POLLRESULT(const ABORTFLAG&)> body)
+    static auto start(int printer_id, POLL body, std::function<UPKEEP()> chores = {})
     {
-        return STATUSMONITOR::start(printer_id, std::make_unique<POLLER>(std::move(body)));
+        reported.clear();
+        const auto keep = [](int, const PRINTERSTATUS& status) {
+            reported.push_back(status);
+            return 0;
+        };
+        return STATUSMONITOR::start(printer_id, keep,
+                                    [=](const std::string&) { return std::make_unique<POLLER>(body, chores); });
+    }
+    static Texts loggedAbout(const std::string& printer)
+    {
+        Texts texts;
+        for (const LOGMESSAGE& message : GetErrorMessagesWithBacklog(600))
+            if (message.text.find(printer) != std::string::npos) texts.push_back(message.text);
+        return texts;
     }
 };
 
@@ -35,8 +56,8 @@ TEST_F(StatusMonitor, thePeriodFollowsThePrinterAndTheJob)
         POLLRESULT result;
         unsigned job;
         std::chrono::milliseconds period;
-    } cases[] = {{POLLRESULT::ASKED, 0, 60ms},
-                 {POLLRESULT::ASKED, 7, 30ms},
+    } cases[] = {{POLLRESULT::ANSWERED, 0, 60ms},
+                 {POLLRESULT::ANSWERED, 7, 30ms},
                  {POLLRESULT::REFUSED, 7, 60ms},
                  {POLLRESULT::UNREACHABLE, 7, 120ms}};
     for (const auto& c : cases) {
@@ -44,18 +65,19 @@ TEST_F(StatusMonitor, thePeriodFollowsThePrinterAndTheJob)
         Clock::duration shortest = 1h;
         Clock::time_point last;
         KXEVENT seen;
-        auto monitor = start(storeNetworkPrinter("192.0.2.1"), [&](const ABORTFLAG&) {
+        auto monitor = start(storeNetworkPrinter("192.0.2.1"), [&](PRINTERSTATUS&, const ABORTFLAG&) {
             const auto now = Clock::now();
             shortest = std::min(shortest, now - std::exchange(last, now));
             if (shortest < c.period * 3 / 2) seen.post();
             return c.result;
         });
-        monitor->jobStart(c.job);
-        EXPECT_TRUE(seen.wait(1min));
+        // The job begins before the printer's address is known.
+        for (int wait = 0; wait < 6000 && !seen.wait(10ms); ++wait) monitor->jobStart(c.job);
         monitor.reset();
         EXPECT_GE(shortest, c.period - 1ms);
+        EXPECT_LT(shortest, c.period * 3 / 2);
     }
-    EXPECT_FALSE(start(0, nullptr));
+    EXPECT_FALSE(STATUSMONITOR::start(0, nullptr, {}));
 }
 
 TEST_F(StatusMonitor, outlivesAFailedPollAndStopsWhileThePrinterIsSilent)
@@ -72,7 +94,7 @@ TEST_F(StatusMonitor, outlivesAFailedPollAndStopsWhileThePrinterIsSilent)
         return httpAnswer("late");
     });
     int polls = 0, outcome = 0;
-    auto monitor = start(storeNetworkPrinter(printer.address), [&](const ABORTFLAG& stop) {
+    auto monitor = start(storeNetworkPrinter(printer.address), [&](PRINTERSTATUS&, const ABORTFLAG& stop) {
         if (++polls == 1) throw std::runtime_error("a poll has failed");
         char echo[6] = {};
         const UniqueFd udp(KX_connect(printer.address, 161, SOCK_DGRAM, 1min));
@@ -82,10 +104,73 @@ TEST_F(StatusMonitor, outlivesAFailedPollAndStopsWhileThePrinterIsSilent)
         const UniqueFd tcp(KX_connect(printer.address, 80, SOCK_STREAM, 1min));
         KX_send(tcp.get(), request.data(), request.size(), 1min);
         outcome = KX_recv(tcp.get(), echo, 5, 1h, &stop);
-        return POLLRESULT::ASKED;
+        return POLLRESULT::ANSWERED;
     });
     ASSERT_TRUE(asked.wait(1min));
     monitor.reset();
     EXPECT_EQ(outcome, KX_ABORTED);
     EXPECT_EQ(printer.received(161), std::vector<std::string>{"ping"});
+}
+
+TEST_F(StatusMonitor, aSilentPrinterIsToldOnceAndLearntAnew)
+{
+    const SHORTPAUSES pauses(1);
+    const std::string answers = "a-a----a";  // the first pause is one lost answer
+    std::size_t polls = 0;
+    KXEVENT done;
+    const std::int64_t begun = std::time(nullptr);
+    auto monitor = start(storeNetworkPrinter("192.0.2.2"), [&](PRINTERSTATUS& status, const ABORTFLAG& stop) {
+        if (polls == answers.size()) {
+            done.post();
+            KX_sleepCancelAllowed(1min, &stop);
+            return POLLRESULT::SILENT;
+        }
+        if (answers[polls++] == '-') {
+            KXLOG(LOG_LEVEL_ERROR, "Connection refused");
+            return POLLRESULT::REFUSED;
+        }
+        status.state = PRINTERSTATE_READY;
+        status.inks.push_back({.name = "Cy\nan"});
+        KXLOG(LOG_LEVEL_ERROR, "Strange ink");
+        return POLLRESULT::ANSWERED;
+    });
+    ASSERT_TRUE(done.wait(1min));
+    monitor.reset();
+    EXPECT_EQ(loggedAbout("192.0.2.2"),
+              (Texts{"192.0.2.2: Strange ink", "The printer 192.0.2.2 doesn't answer: Connection refused",
+                     "The printer 192.0.2.2 answers again"}));
+    ASSERT_EQ(reported.size(), 4u);
+    for (const PRINTERSTATUS& status : reported) {
+        const bool silent = &status == &reported[2];
+        EXPECT_EQ(status.silent_since >= begun, silent);
+        EXPECT_EQ(status.state, silent ? PRINTERSTATE_UNKNOWN : PRINTERSTATE_READY);
+        EXPECT_EQ(status.inks, silent ? std::vector<PRINTERINKINFO>() : std::vector<PRINTERINKINFO>{{.name = "Cy an"}});
+    }
+}
+
+TEST_F(StatusMonitor, papersThatCannotBeFetchedAreToldOnce)
+{
+    const SHORTPAUSES pauses(1);
+    const std::string outcomes = "xx xx+";
+    std::size_t calls = 0;
+    KXEVENT done;
+    auto monitor = start(
+        storeNetworkPrinter("192.0.2.3"), [](PRINTERSTATUS&, const ABORTFLAG&) { return POLLRESULT::ANSWERED; },
+        [&] {
+            if (calls == outcomes.size()) {
+                done.post();
+                return UPKEEP::NOTHING_DUE;
+            }
+            const char outcome = outcomes[calls++];
+            if (outcome == ' ') return UPKEEP::NOTHING_DUE;
+            if (outcome == '+') return UPKEEP::DONE;
+            KXLOG(LOG_LEVEL_ERROR, "X.plugin does not exist");
+            return UPKEEP::FAILED;
+        });
+    ASSERT_TRUE(done.wait(1min));
+    monitor.reset();
+    EXPECT_EQ(
+        loggedAbout("192.0.2.3"),
+        (Texts{"The papers and calibration data of the printer 192.0.2.3 can't be fetched: X.plugin does not exist",
+               "The papers and calibration data of the printer 192.0.2.3 have been fetched"}));
 }

@@ -26,15 +26,20 @@ std::optional<PRINTERSTATUS> statusOf(SERVERCONNECTION& server, int printer)
 
 std::string stateOf(const PRINTER& printer, const std::optional<PRINTERSTATUS>& status)
 {
-    return !(printer.flags & PRINTER_ENABLED) ? "off" : status ? printerStateName(status->state) : "on";
+    return !(printer.flags & PRINTER_ENABLED) ? "off" : status ? printerStateText(*status) : "on";
 }
 
 int listPrinters(SERVERCONNECTION& server, ARGUMENTS)
 {
-    for (const DBASEFILEINFO& info : itemsOf(server, TYPE_PRINTER))
-        std::printf("%5d  %-10s %s\n", info.id,
-                    stateOf(itemOf<TYPE_PRINTER>(server, info.id), statusOf(server, info.id)).c_str(),
-                    info.name.c_str());
+    const std::vector<DBASEFILEINFO> printers = itemsOf(server, TYPE_PRINTER);
+    std::vector<std::string> states;
+    std::size_t widest = 10;
+    for (const DBASEFILEINFO& info : printers) {
+        states.push_back(stateOf(itemOf<TYPE_PRINTER>(server, info.id), statusOf(server, info.id)));
+        widest = std::max(widest, states.back().size());
+    }
+    for (std::size_t i = 0; i < printers.size(); ++i)
+        std::printf("%5d  %-*s %s\n", printers[i].id, int(widest), states[i].c_str(), printers[i].name.c_str());
     return 0;
 }
 

@@ -85,6 +85,12 @@ INSTALLATION::~INSTALLATION()
 
 void INSTALLATION::addStandIns() const { install(root, "--component standins"); }
 
+void INSTALLATION::useTestClock() const
+{
+    fs::copy_file(fs::path(KX_TREE).parent_path() / "tests/test_clock_server", root / "bin" / program,
+                  fs::copy_options::overwrite_existing);
+}
+
 std::vector<std::string> INSTALLATION::start(const std::vector<std::string>& arguments)
 {
     int output[2];

@@ -23,6 +23,9 @@ public:
     // Adds the stand-ins of the makers' kits; the test program links standin_support, or depends on standins.
     void addStandIns() const;
 
+    // The server then has the pauses that SHORTPAUSES sets; the test depends on test_clock_server.
+    void useTestClock() const;
+
     // Starts the server as the server manager does and returns what it wrote until it was ready or ended.
     std::vector<std::string> start(const std::vector<std::string>& arguments = {"etc/kx.conf"});
     int end(int signal, std::chrono::seconds atMost = std::chrono::seconds(60));  // exit code, or 128 + signal

@@ -11,6 +11,7 @@
 // declared before it. A port without a script refuses.
 
 #include "kxlib/files/unique_fd.h"
+#include "kxlib/threads/device_time.h"
 #include "kxlib/threads/pool.h"
 #include "tests/support/hosts.h"
 
@@ -21,11 +22,20 @@
 #include <string_view>
 #include <vector>
 
-// While it exists, a second between two polls lasts so many milliseconds, also in programs that are started meanwhile.
+// While it exists, a second between two polls lasts so many milliseconds, also in a server that is started meanwhile
+// and has the tests' clock (INSTALLATION::useTestClock).
 class SHORTPAUSES {
 public:
-    explicit SHORTPAUSES(int second = 2) { ::setenv("KX_PRINTER_SECOND", std::to_string(second).c_str(), 1); }
-    ~SHORTPAUSES() { ::unsetenv("KX_PRINTER_SECOND"); }
+    explicit SHORTPAUSES(int second = 2)
+    {
+        setDeviceSecond(std::chrono::milliseconds(second));
+        ::setenv("TEST_SECOND", std::to_string(second).c_str(), 1);
+    }
+    ~SHORTPAUSES()
+    {
+        setDeviceSecond(std::chrono::seconds(1));
+        ::unsetenv("TEST_SECOND");
+    }
 };
 
 // The printer's end of a TCP connection, which is closed when the script returns. A read gives less than was asked for,

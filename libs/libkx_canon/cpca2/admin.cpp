@@ -2,8 +2,8 @@
 #include "libs/libkx_canon/cpca2/admin.h"
 
 #include "kxlib/log/log.h"
+#include "kxlib/threads/device_time.h"
 #include "kxlib/threads/pool.h"
-#include "libs/libovserver/status_monitor.h"
 
 #include <utility>
 
@@ -74,7 +74,7 @@ int performCalibration(int printer_id, SENSOR sensor, bool (*isReady)(const CPCA
     const auto connection = contactPrinter(printer_id, threadpoolOwnAbortFlag());
     if (!connection) return -1;
     const char* const host = connection->host.c_str();
-    const auto deadline = std::chrono::steady_clock::now() + printerPause(longest_wait_to_calibrate);
+    const auto deadline = std::chrono::steady_clock::now() + deviceTime(longest_wait_to_calibrate);
     while (!isReady(*connection)) {
         if (std::chrono::steady_clock::now() > deadline) {
             KXLOG(LOG_LEVEL_ERROR, "The printer at address %s did not become ready to calibrate", host);
@@ -220,7 +220,7 @@ std::unique_ptr<CPCA2INFO> contactPrinter(int printer_id, const ABORTFLAG* abort
 
 bool pauseBetweenQueries(const CPCA2INFO& connection)
 {
-    return !KX_sleepCancelAllowed(printerPause(5s), connection.abort);
+    return !KX_sleepCancelAllowed(deviceTime(5s), connection.abort);
 }
 
 bool pauseAndAskAgain(CPCA2INFO& connection)

@@ -42,19 +42,33 @@ int receive(const CPCA2INFO& connection, int socket, KXMEMBUF& received, std::si
     return 0;
 }
 
-int readCPCA2Reply(const CPCA2INFO& connection, int socket, KXMEMBUF& reply)
+// A reply has its command's packet number, or 0. Another number belongs to an earlier command, whose reply is late.
+bool answers(const CPCA2HEADER& reply, unsigned packet_number)
 {
+    return reply.packet_number == packet_number || reply.packet_number == 0;
+}
+
+int readCPCA2Reply(const CPCA2INFO& connection, int socket, unsigned packet_number, KXMEMBUF& reply)
+{
+    constexpr int most_late_packets = 1000;  // a printer that never falls silent must not hold the caller
+    int late_packets = 0;
     reply.clear();
     KXMEMBUF received;
     while (reply.size() < largest_reply) {
         if (const int result = receive(connection, socket, received, CPCA2_HEADER_SIZE)) return result;
         const CPCA2HEADER header = readCPCA2Header(unreadBytes(received));
         if (header.id != CPCA2_HEADER_ID) return -1;
+        const std::size_t size = CPCA2_HEADER_SIZE + header.parameter_length;
+        if (reply.size() == 0 && !answers(header, packet_number)) {
+            if (receive(connection, socket, received, size) != 0) return -1;
+            received.advance(size);
+            if (++late_packets > most_late_packets) return -1;
+            continue;
+        }
         if (header.status != CPCA2_SUCCESS) {
             canonPrintReplyStatuscodeErrorMessage(header.status);
             return -1;
         }
-        const std::size_t size = CPCA2_HEADER_SIZE + header.parameter_length;
         if (receive(connection, socket, received, size) != 0) return -1;
         reply.append(received.readPtr(), size);
         received.advance(size);
@@ -81,10 +95,11 @@ int runCPCA2CommandUDP(CPCA2INFO& connection, KXMEMBUF& buffer)
     }
     dropWaitingDatagrams(connection);
     const KXMEMBUF datagram = buffer;
+    const unsigned packet_number = readCPCA2Header(unreadBytes(datagram)).packet_number;
     int result = CPCA2_NO_REPLY;
     for (int sent = 0; sent < sends_of_a_datagram && result == CPCA2_NO_REPLY; ++sent) {
         if (send(connection, connection.adminSocket.get(), datagram) != 0) return -1;
-        result = readCPCA2Reply(connection, connection.adminSocket.get(), buffer);
+        result = readCPCA2Reply(connection, connection.adminSocket.get(), packet_number, buffer);
     }
     return result;
 }
@@ -137,10 +152,11 @@ int runCPCA2Command(CPCA2INFO& connection, int socket, KXMEMBUF& buffer)
         KXLOG(LOG_LEVEL_ERROR, "Passed buffer is too small");
         return -1;
     }
-    const bool reply_wanted = readCPCA2Header(unreadBytes(buffer)).flags & CPCA2_REPLY_WANTED;
+    const CPCA2HEADER command = readCPCA2Header(unreadBytes(buffer));
+    const bool reply_wanted = command.flags & CPCA2_REPLY_WANTED;
     if (reply_wanted && socket == connection.adminSocket.get()) return runCPCA2CommandUDP(connection, buffer);
     if (send(connection, socket, buffer) != 0) return -1;
-    return reply_wanted ? readCPCA2Reply(connection, socket, buffer) : 0;
+    return reply_wanted ? readCPCA2Reply(connection, socket, command.packet_number, buffer) : 0;
 }
 
 int runCPCA2Command(CPCA2INFO& connection)

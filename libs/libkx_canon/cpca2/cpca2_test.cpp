@@ -107,6 +107,19 @@ TEST_F(Cpca2, datagramsAreSentFourTimesAndLateRepliesDropped)
     printer.switchOff();
 }
 
+TEST_F(Cpca2, theReplyToAnEarlierCommandIsPassedOver)
+{
+    script([](const std::string& request) {
+        std::string late = printerStatusReply(9, 0), answer = printerStatusReply(6, 2);
+        answer.replace(6, 2, request.substr(6, 2));
+        late.replace(6, 2, bigEndian(readCPCA2Header(bytesOf(request)).packet_number - 1, 2));
+        return late + answer;
+    });
+    const auto connection = canonCPCA2Init(printer.address);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(canonGetPrinterStatus(*connection), 0);
+    EXPECT_EQ(connection->printerState, 6u);
+}
+
 TEST_F(Cpca2, repliesThatAreCutOffOrRefusalsFail)
 {
     const std::string whole = printerStatusReply(6, 2);
@@ -190,7 +203,8 @@ TEST_F(Cpca2, theMonitorFindsAPrinterThatIsSwitchedOnLater)
             return 0;
         },
         [](CPCA2INFO& connection, PRINTERSTATUS& record) { canonProcessStatusCodeReply(record, connection); });
-    EXPECT_FALSE(reported.wait(150ms));
+    ASSERT_TRUE(reported.wait(1min));
+    EXPECT_GT(status.silent_since, 0);
     answerAllWith(printerStatusReply(9, 2, '%', 0x03031000, 0x00020300));
     ASSERT_TRUE(reported.wait(1min));
     monitor.reset();
@@ -215,7 +229,10 @@ TEST_F(Cpca2Status, inksAndTanks)
                                                         {"Unknown", "", BAND_UNKNOWN, INK_EMPTY}}));
     EXPECT_EQ(canonProcessInkCartridgeInfoReply(status, bytesOf(inks.substr(0, 9))), -1);
     EXPECT_EQ(canonProcessInkCartridgeInfoReply(status, bytesOf(hex("FF FF") + inks)), -1);
-    EXPECT_TRUE(logged("Expected a cartridge count of at most 3, got 65535 instead"));
+    EXPECT_EQ(status.inks.size(), 3u);
+    EXPECT_EQ(canonProcessInkCartridgeInfoReply(status, bytesOf(hex("00 04  07 50 00") + inks.substr(2))), 0);
+    EXPECT_EQ(status.inks.size(), 4u);
+    EXPECT_EQ(status.inks.at(0).name, "Cyan");
     ASSERT_EQ(canonProcessMaintenanceTankInfoReply(status, bytesOf(hex("00 01  09 28 00"))), 0);
     EXPECT_EQ(status.tanks, (std::vector<PRINTERINKINFO>{{.name = "Maintenance Tank", .level = 40}}));
 }
@@ -230,8 +247,9 @@ TEST_F(Cpca2Status, codesBecomeLinesAndMarkTheirInk)
         {0x03810112, "Photo Magenta cartridge is empty", INK_EMPTY},
         {0x03830112, "Photo Magenta cartridge removed", INK_UNKNOWN},
         {0x03830216, "Wrong Matte Black ink installed", INK_OK},
-        {0x03810102, "", INK_OK},  // there is no plain magenta
+        {0x03810102, "Code 03810102", INK_OK},  // there is no plain magenta
         {0x01810103, "Cyan Ink Low", INK_OK},
+        {0x01FF0000, "Code 01FF0000", INK_OK},
         {0x05810112, "", INK_OK},
     };
     for (const auto& c : cases) {

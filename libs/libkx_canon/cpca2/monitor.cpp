@@ -8,30 +8,21 @@ namespace {
 
 class CpcaPoller final : public PRINTERPOLLER {
 public:
-    CpcaPoller(int printer_id, PRINTERSTATUSCALLBACK callback, CANONREPLYHANDLER handler)
-        : callback_(callback), handler_(handler), status_{.printer_id = printer_id}
-    {
-    }
+    CpcaPoller(const std::string& address, CANONREPLYHANDLER handler) : address_(address), handler_(handler) {}
 
-    POLLRESULT poll(const ABORTFLAG& stop) override
+    POLLRESULT poll(PRINTERSTATUS& status, const ABORTFLAG& stop) override
     {
-        if (!connection_) connection_ = canonCPCA2InitFromPrinterid(status_.printer_id, &stop);
-        connected_ = connection_ != nullptr;
+        if (!connection_) connection_ = canonCPCA2Init(address_, &stop);
         if (!connection_ || canonWakeupPrinter(*connection_) != 0) return POLLRESULT::UNREACHABLE;
-        if (canonGetPrinterStatus(*connection_) != 0 || !handler_) return POLLRESULT::ASKED;
-        handler_(*connection_, status_);
-        if (callback_ && !stop) callback_(status_.printer_id, status_);
-        return POLLRESULT::ASKED;
+        if (canonGetPrinterStatus(*connection_) != 0) return POLLRESULT::SILENT;
+        if (handler_) handler_(*connection_, status);
+        return POLLRESULT::ANSWERED;
     }
-
-    bool followsJobs() const override { return connected_; }
 
 private:
-    const PRINTERSTATUSCALLBACK callback_;
+    const std::string address_;
     const CANONREPLYHANDLER handler_;
-    PRINTERSTATUS status_;
     std::unique_ptr<CPCA2INFO> connection_;
-    std::atomic<bool> connected_ = false;
 };
 
 }  // namespace
@@ -39,7 +30,9 @@ private:
 std::unique_ptr<STATUSMONITOR> canonStatusMonitorCreate(int printer_id, PRINTERSTATUSCALLBACK callback,
                                                         CANONREPLYHANDLER handler)
 {
-    return STATUSMONITOR::start(printer_id, std::make_unique<CpcaPoller>(printer_id, callback, handler));
+    return STATUSMONITOR::start(printer_id, callback, [handler](const std::string& address) {
+        return std::make_unique<CpcaPoller>(address, handler);
+    });
 }
 
 }  // namespace canon

@@ -63,6 +63,7 @@ constexpr std::pair<unsigned, PRINTERSTATE> states[] = {
 };
 // clang-format on
 
+constexpr int code_digits = 8;
 constexpr std::size_t entry_size = 3;
 constexpr std::uint8_t level_missing = 255;
 
@@ -94,7 +95,7 @@ void canonProcessErrorReply(PRINTERSTATUS& status, unsigned code)
     const auto error = std::ranges::find(ink_errors, code & ~0xFFu, &INKERROR::code);
     PRINTERINKINFO* const ink = entryOf(status, cartridgeOfStatusCode(code));
     if (error == std::end(ink_errors) || !ink) {
-        processErrorcodePrinterstatus(status, code, CANON_ERRORS);
+        processErrorcodePrinterstatus(status, code, CANON_ERRORS, code_digits);
         return;
     }
     if (error->state != INK_OK) {
@@ -109,32 +110,24 @@ void processStatusCode(PRINTERSTATUS& status, unsigned code)
     switch (code >> 24) {
     case 0: processInfocodePrinterstatus(status, code, CANON_INFOS); break;
     case 1:
-    case 2: processWarningcodePrinterstatus(status, code, CANON_WARNINGS); break;
+    case 2: processWarningcodePrinterstatus(status, code, CANON_WARNINGS, code_digits); break;
     case 3:
     case 4: canonProcessErrorReply(status, code); break;
+    default: processWarningcodePrinterstatus(status, code, {}, code_digits);
     }
 }
 
-bool fitsList(const std::vector<PRINTERINKINFO>& list, std::size_t count, const char* what)
-{
-    if (count <= list.size()) return true;
-    KXLOG(LOG_LEVEL_ERROR, "Expected a %s count of at most %d, got %d instead", what, int(list.size()), int(count));
-    return false;
-}
-
 // Reads a count and so many entries of a code and a level. `describe` names an entry by its code.
-int readLevels(std::vector<PRINTERINKINFO>& list, BYTES data, const char* what,
-               void (*describe)(PRINTERINKINFO&, unsigned code))
+int readLevels(std::vector<PRINTERINKINFO>& list, BYTES data, void (*describe)(PRINTERINKINFO&, unsigned code))
 {
     if (data.size() < 2) return -1;
     const std::size_t count = numberAt(data, 0, 2);
     data = data.subspan(2);
-    if (list.empty()) {
+    if (count > list.size()) {
         // The list lasts as long as the monitor, so its length isn't taken from a reply that is cut off.
         if (data.size() < count * entry_size) return -1;
-        list.resize(count);
+        list.assign(count, {});
     }
-    if (!fitsList(list, count, what)) return -1;
     for (PRINTERINKINFO& entry : std::span(list).first(count)) {
         if (data.size() < entry_size) return -1;
         describe(entry, data[0]);
@@ -159,7 +152,7 @@ void canonProcessStatusCodeReply(PRINTERSTATUS& status, const CPCA2INFO& connect
 
 int canonProcessInkCartridgeInfoReply(PRINTERSTATUS& status, BYTES data)
 {
-    return readLevels(status.inks, data, "cartridge", [](PRINTERINKINFO& ink, unsigned code) {
+    return readLevels(status.inks, data, [](PRINTERINKINFO& ink, unsigned code) {
         const CARTRIDGE cartridge = cartridgeWithCode(code);
         ink.name = cartridge.name;
         ink.short_name = cartridge.short_name;
@@ -169,7 +162,7 @@ int canonProcessInkCartridgeInfoReply(PRINTERSTATUS& status, BYTES data)
 
 int canonProcessInkCartridgeCapacityReply(PRINTERSTATUS& status, BYTES data)
 {
-    if (data.empty() || status.inks.empty() || !fitsList(status.inks, data[0], "cartridge")) return -1;
+    if (data.empty() || status.inks.empty()) return -1;
     for (std::size_t index = 0; index < data[0]; ++index) {
         const std::size_t entry = 1 + index * entry_size;
         if (data.size() < entry + entry_size) return -1;
@@ -181,8 +174,7 @@ int canonProcessInkCartridgeCapacityReply(PRINTERSTATUS& status, BYTES data)
 
 int canonProcessMaintenanceTankInfoReply(PRINTERSTATUS& status, BYTES data)
 {
-    return readLevels(status.tanks, data, "maintenance cartridge",
-                      [](PRINTERINKINFO& tank, unsigned) { tank.name = "Maintenance Tank"; });
+    return readLevels(status.tanks, data, [](PRINTERINKINFO& tank, unsigned) { tank.name = "Maintenance Tank"; });
 }
 
 }  // namespace canon

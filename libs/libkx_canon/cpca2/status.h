@@ -9,8 +9,8 @@ namespace canon {
 // Sets the state and adds the lines of the connection's last printer status. Errors about an ink also mark its entry.
 void canonProcessStatusCodeReply(PRINTERSTATUS& status, const CPCA2INFO& connection);
 
-// These read the element data of a reply, and give 0 or -1. The first reply makes the list of inks or of tanks; a later
-// one with more entries than that is refused.
+// These read the element data of a reply, and give 0 or -1. The list of inks or of tanks grows with the
+// replies and never shrinks.
 int canonProcessInkCartridgeInfoReply(PRINTERSTATUS& status, BYTES data);
 int canonProcessInkCartridgeCapacityReply(PRINTERSTATUS& status, BYTES data);
 int canonProcessMaintenanceTankInfoReply(PRINTERSTATUS& status, BYTES data);

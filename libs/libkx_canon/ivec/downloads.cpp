@@ -1,10 +1,14 @@
 #define KX_LOG_SOURCE "ivec-http"
 #include "libs/libkx_canon/ivec/downloads.h"
 
+#include "kxlib/files/files.h"
 #include "kxlib/log/log.h"
 #include "libs/libkx_canon/ivec/medialib.h"
+#include "libs/libovserver/network.h"
 
 #include <ctime>
+#include <filesystem>
+#include <fstream>
 #include <map>
 
 using namespace std::chrono_literals;
@@ -14,6 +18,7 @@ namespace canon {
 namespace {
 
 constexpr std::int64_t seconds_a_list_is_fresh = 86400;
+constexpr const char* media_directory = "lib/media/canon";
 // Printers name this profile but may have nothing to send for it.
 constexpr const char* profile_that_may_be_empty = "CN_IJPrinter_Profile2015.icc";
 
@@ -80,9 +85,14 @@ int ivecGetMediaInfo(HTTP_KX& link, XMLELEMENT& record, const std::string& forma
     return 0;
 }
 
+struct ASSEMBLED {
+    XMLELEMENT list;
+    bool complete = true;
+};
+
 // The printer's list with whole records: the stored ones where they are up to date, else fetched ones.
-XMLELEMENT assembleList(HTTP_KX& link, const XMLELEMENT& entries, const std::string& formats,
-                        const IVECMedialib& library)
+ASSEMBLED assembleList(HTTP_KX& link, const XMLELEMENT& entries, const std::string& formats,
+                       const IVECMedialib& library)
 {
     const bool reusable = library.paperinfoVersion() == IVECMedialib::paperinfoCurrentVersion();
     XMLELEMENT list{"papertype_info_list"};
@@ -101,7 +111,7 @@ XMLELEMENT assembleList(HTTP_KX& link, const XMLELEMENT& entries, const std::str
         }
         if (record) list.append(std::move(record));
     }
-    return list;
+    return {std::move(list), fetching};
 }
 
 void ivecGetICCProfile(HTTP_KX& link, const std::string& name, const std::string& media_id, const std::string& model)
@@ -132,6 +142,13 @@ void ivecUpdateICCProfiles(HTTP_KX& link, const XMLELEMENT& list, const std::str
             ivecGetICCProfile(link, name, media_id, model);
 }
 
+// The file that asks for a printer's papers. It survives a restart, and is empty for an address that is no file name.
+std::string requestPath(const std::string& address)
+{
+    const std::string name = addressAsFileName(address);
+    return name.empty() ? "" : std::string(media_directory) + '/' + name + ".wanted";
+}
+
 // A printer without media of its own is asked at once, however new the file of its model is.
 bool isFresh(const IVECMedialib& library, const std::string& serial_number)
 {
@@ -141,7 +158,7 @@ bool isFresh(const IVECMedialib& library, const std::string& serial_number)
 
 }  // namespace
 
-int ivecUpdateMediaLibrary(HTTP_KX& link, const std::string& model, const std::string& serial_number)
+int ivecUpdateMediaLibrary(HTTP_KX& link, const std::string& model, const std::string& serial_number, MEDIALIST age)
 {
     const std::string path = IVECMedialib::medialibPath(model);
     if (path.empty()) {
@@ -152,7 +169,7 @@ int ivecUpdateMediaLibrary(HTTP_KX& link, const std::string& model, const std::s
     IVECMedialib library;
     library.setSerialNumber(serial_number);
     library.open(path);
-    if (isFresh(library, serial_number)) {
+    if (age == MEDIALIST::FRESH_FOR_A_DAY && isFresh(library, serial_number)) {
         ivecUpdateICCProfiles(link, library.findPapertypeInfoList(serial_number), model);
         return 0;
     }
@@ -162,17 +179,37 @@ int ivecUpdateMediaLibrary(HTTP_KX& link, const std::string& model, const std::s
         ivecGetMediaFormats(link).child("ivec:ReceiveData").child("ivec:support_data_format").text;
     const XMLELEMENT entries =
         formats.empty() ? XMLELEMENT{} : ivecGetMedialist(link).child("ivec:papertype_info_list");
-    const XMLELEMENT list = assembleList(link, entries, formats, library);
-    if (link.aborted()) return -1;  // half a list would count as fresh for a day
     if (!entries) {
-        KXLOG(LOG_LEVEL_ERROR, "The printer at address %s did not list its media", link.host.c_str());
+        if (!link.aborted())
+            KXLOG(LOG_LEVEL_ERROR, "The printer at address %s did not list its media", link.host.c_str());
         return -1;
     }
+    const auto [list, complete] = assembleList(link, entries, formats, library);
+    if (IVECMedialib::save(list, model, serial_number, complete ? std::time(nullptr) : 0) != 0) return -1;
+    ivecUpdateICCProfiles(link, list, model);
+    if (!complete) return -1;
     KXLOG(LOG_LEVEL_JOB, "Finished updating media library for %s serial number %s", model.c_str(),
           serial_number.c_str());
-    if (IVECMedialib::save(list, model, serial_number) != 0) return -1;
-    ivecUpdateICCProfiles(link, list, model);
     return 0;
+}
+
+int ivecRequestMedia(int printer_id)
+{
+    std::string address;
+    if (extractTCPIPAddressFromPrinterid(printer_id, address) != 0) return -1;
+    const std::string path = requestPath(address);
+    std::error_code ignored;  // the file then can't be made either
+    std::filesystem::create_directories(media_directory, ignored);
+    if (!path.empty() && std::ofstream(path)) return 0;
+    KXLOG(LOG_LEVEL_ERROR, "Cannot ask for the papers of the printer at address %s", address.c_str());
+    return -1;
+}
+
+bool ivecTakeMediaRequest(const std::string& address)
+{
+    const std::string path = requestPath(address);
+    std::error_code ignored;
+    return !path.empty() && std::filesystem::remove(path, ignored);
 }
 
 }  // namespace canon

@@ -5,9 +5,18 @@
 
 namespace canon {
 
-// Fetches the records that are new or have changed, unless the printer's list is less than a day old, and then the
-// profiles that are missing. If a record can't be fetched, it and those behind it stay as they were stored.
-// The result is 0 or -1.
-int ivecUpdateMediaLibrary(HTTP_KX& link, const std::string& model, const std::string& serial_number);
+enum class MEDIALIST { FRESH_FOR_A_DAY, ASK_PRINTER };
+
+// Fetches the records that are new or have changed, unless the printer's list is still fresh, and then the profiles
+// that are missing. If a record can't be fetched, it and those behind it stay as they were stored. What has come is
+// stored then too, but the list doesn't count as fresh, so that the next call goes on. The result is 0, or -1 if any
+// record is missing.
+int ivecUpdateMediaLibrary(HTTP_KX& link, const std::string& model, const std::string& serial_number,
+                           MEDIALIST list = MEDIALIST::FRESH_FOR_A_DAY);
+
+// A user wants the printer's papers now. The monitor of the printer at that address takes the request with its next
+// poll. Any thread may call these; the first gives 0 or, after logging why, -1.
+int ivecRequestMedia(int printer_id);
+bool ivecTakeMediaRequest(const std::string& address);
 
 }  // namespace canon

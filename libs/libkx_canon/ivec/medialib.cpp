@@ -108,12 +108,13 @@ void IVECMedialib::loadABWP(const USERGUI* options)
     contrast = optionValue(options, IVEC_GADGET_CONTRAST, 0);
 }
 
-int IVECMedialib::save(XMLELEMENT list, const std::string& model, const std::string& serial_number)
+int IVECMedialib::save(XMLELEMENT list, const std::string& model, const std::string& serial_number,
+                       std::int64_t updated)
 {
     const std::string path = medialibPath(model);
     if (!list || path.empty() || serial_number.empty()) return -1;
     list.set("model", model).set("serialnumber", serial_number);
-    list.set("version", paperinfoCurrentVersion()).set("updated", std::to_string(std::time(nullptr)));
+    list.set("version", paperinfoCurrentVersion()).set("updated", std::to_string(updated));
 
     const std::lock_guard lock(canonlibMutex());
     std::optional<XMLELEMENT> root = load(path);

@@ -10,6 +10,7 @@
 #include "kxlib/usergui/usergui.h"
 #include "kxlib/xml/xml.h"
 
+#include <ctime>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -73,8 +74,10 @@ public:
     int open(const USERGUI* options, const std::string& model);
     // The same for stored options. It fails if the key isn't set.
     int open(KXKEY_ELEMENT options_key, const std::string& model);
-    // Replaces one printer's papertype_info_list in the model's file, whole or not at all.
-    static int save(XMLELEMENT list, const std::string& model, const std::string& serial_number);
+    // Replaces one printer's papertype_info_list in the model's file, whole or not at all. `updated` is what
+    // lastUpdated gives afterwards.
+    static int save(XMLELEMENT list, const std::string& model, const std::string& serial_number,
+                    std::int64_t updated = std::time(nullptr));
 
     // Selects a printer's list. "Any" and the empty text select the first one.
     void setSerialNumber(const std::string& serial_number);

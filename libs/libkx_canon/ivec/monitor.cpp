@@ -1,9 +1,9 @@
 #include "libs/libkx_canon/ivec/monitor.h"
 
 #include "kxlib/output/printerstatus.h"
+#include "kxlib/threads/device_time.h"
 #include "libs/libkx_canon/ivec/downloads.h"
 #include "libs/libkx_canon/ivec/status.h"
-#include "libs/libovserver/network.h"
 
 using namespace std::chrono;
 
@@ -15,47 +15,59 @@ constexpr seconds media_refresh_period{900};
 
 class IvecPoller final : public PRINTERPOLLER {
 public:
-    IvecPoller(int printer_id, PRINTERSTATUSCALLBACK callback, double default_ink_capacity)
-        : callback_(callback), default_ink_capacity_(default_ink_capacity), status_{.printer_id = printer_id}
+    IvecPoller(const std::string& address, double default_ink_capacity)
+        : address_(address), default_ink_capacity_(default_ink_capacity)
     {
     }
 
-    POLLRESULT poll(const ABORTFLAG& stop) override
+    POLLRESULT poll(PRINTERSTATUS& status, const ABORTFLAG& stop) override
     {
-        std::string address;
-        if (extractTCPIPAddressFromPrinterid(status_.printer_id, address) != 0) return POLLRESULT::UNREACHABLE;
-        HTTP_KX link(address, &stop);
+        HTTP_KX link(address_, &stop);
         if (!link.connect()) return POLLRESULT::REFUSED;
-        if (updateIVECStatus(link) && callback_ && !stop) callback_(status_.printer_id, status_);
+        return updateIVECStatus(link, status) ? POLLRESULT::ANSWERED : POLLRESULT::SILENT;
+    }
 
-        if (!stop && !model_.empty() && !serial_number_.empty() && steady_clock::now() > next_refresh_) {
-            ivecUpdateMediaLibrary(link, model_, serial_number_);
-            next_refresh_ = steady_clock::now() + printerPause(media_refresh_period);
-        }
-        return POLLRESULT::ASKED;
+    UPKEEP upkeep(const ABORTFLAG& stop) override
+    {
+        if (model_.empty() || serial_number_.empty()) return UPKEEP::NOTHING_DUE;
+        const bool wanted = ivecTakeMediaRequest(address_);
+        if (!wanted && steady_clock::now() < next_refresh_) return UPKEEP::NOTHING_DUE;
+        HTTP_KX link(address_, &stop);
+        const MEDIALIST list = wanted ? MEDIALIST::ASK_PRINTER : MEDIALIST::FRESH_FOR_A_DAY;
+        if (ivecUpdateMediaLibrary(link, model_, serial_number_, list) != 0) return UPKEEP::FAILED;
+        next_refresh_ = steady_clock::now() + deviceTime(media_refresh_period);
+        return UPKEEP::DONE;
     }
 
 private:
     // True if the printer told anything.
-    bool updateIVECStatus(HTTP_KX& link)
+    bool updateIVECStatus(HTTP_KX& link, PRINTERSTATUS& status)
     {
-        resetPrinterstatus(status_);
-        status_.state = PRINTERSTATE_READY;
-        if (bins_.empty()) bins_ = readInputBins(ivecGetPrinterInfo(link));
-        bool recorded = processPrinterStatus(status_, ivecGetStatus(link), default_ink_capacity_, bins_);
-
         const XMLELEMENT device = ivecGetDeviceInfo(link);
-        if (model_.empty()) model_ = modelOfDevice(device);
-        if (serial_number_.empty()) serial_number_ = device.child("ivec:product_serialnumber").text;
-        recorded |= processDeviceInfo(status_, device, link.host);
-        recorded |= processInkCounters(status_, ivecGetCounterStatus(link));
+        if (device && isAnotherPrinter(modelOfDevice(device), device.child("ivec:product_serialnumber").text))
+            status = {.printer_id = status.printer_id};
+        resetPrinterstatus(status);
+        status.state = PRINTERSTATE_READY;
+        if (bins_.empty()) bins_ = readInputBins(ivecGetPrinterInfo(link));
+        bool recorded = processPrinterStatus(status, ivecGetStatus(link), default_ink_capacity_, bins_);
+        recorded |= processDeviceInfo(status, device, link.host);
+        recorded |= processInkCounters(status, ivecGetCounterStatus(link));
         return recorded;
     }
 
-    const PRINTERSTATUSCALLBACK callback_;
+    // Another printer may have taken the address since the last poll. Its papers are due at once.
+    bool isAnotherPrinter(const std::string& model, const std::string& serial_number)
+    {
+        if (model == model_ && serial_number == serial_number_) return false;
+        model_ = model;
+        serial_number_ = serial_number;
+        bins_.clear();
+        next_refresh_ = {};
+        return true;
+    }
+
+    const std::string address_;
     const double default_ink_capacity_;
-    PRINTERSTATUS status_;
-    // These are learnt once.
     INPUTBINS bins_;
     std::string model_, serial_number_;
     steady_clock::time_point next_refresh_;
@@ -66,7 +78,9 @@ private:
 std::unique_ptr<STATUSMONITOR> ivecStatusMonitorCreate(int printer_id, PRINTERSTATUSCALLBACK callback,
                                                        double default_ink_capacity)
 {
-    return STATUSMONITOR::start(printer_id, std::make_unique<IvecPoller>(printer_id, callback, default_ink_capacity));
+    return STATUSMONITOR::start(printer_id, callback, [default_ink_capacity](const std::string& address) {
+        return std::make_unique<IvecPoller>(address, default_ink_capacity);
+    });
 }
 
 }  // namespace canon

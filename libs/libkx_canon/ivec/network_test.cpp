@@ -171,10 +171,40 @@ TEST_F(IvecPrinter, aBrokenTransferKeepsTheStoredRecords)
     printer.media = {
         {"first", "First", "PBK"}, {"plain", "Renamed", "PBK", "2"}, {"late", "Late", "PBK"}, glossy_photo};
     printer.hangs_up_at = "hmi2 plain";
-    EXPECT_EQ(update(), 0);
+    EXPECT_EQ(update(), -1);
     EXPECT_EQ(storedMedia(), (Texts{"First", "Plain Paper", "Glossy Photo"}));
     EXPECT_TRUE(logged("Failed to retrieve contone printmode data from printer for media " + plain_paper.id()));
     EXPECT_TRUE(IVECMedialib::hasICC("first.icc", model)) << "the link has recovered";
+
+    printer.hangs_up_at = "";
+    printer.takeFetched();
+    EXPECT_EQ(update(), 0) << "the next poll goes on";
+    EXPECT_EQ(storedMedia(), (Texts{"First", "Renamed", "Late", "Glossy Photo"}));
+    EXPECT_EQ(std::ranges::count(printer.takeFetched(), "media_name first"), 0);
+}
+
+TEST_F(IvecPrinter, aUserNeedNotWaitForNewPapers)
+{
+    static std::atomic<int> polls;
+    polls = 0;
+    const SHORTPAUSES pauses(1);
+    printer.media = {plain_paper};
+    const int id = storeNetworkPrinter(printer.scripted.address);
+    auto monitor = ivecStatusMonitorCreate(
+        id, [](int, const PRINTERSTATUS&) { return ++polls; }, 330);
+    const auto waitFor = [&](const Texts& papers) {
+        for (int wait = 0; wait < 3000 && storedMedia() != papers; ++wait) std::this_thread::sleep_for(10ms);
+        return storedMedia() == papers;
+    };
+    ASSERT_TRUE(waitFor({"Plain Paper"}));
+    printer.scripted.switchOff();
+    printer.media = {plain_paper, glossy_photo};
+    printer.switchOn();
+    for (const int before = polls; polls < before + 3;) std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(storedMedia(), Texts{"Plain Paper"}) << "the list is fresh for a day";
+    EXPECT_EQ(ivecRequestMedia(id), 0);
+    EXPECT_TRUE(waitFor({"Plain Paper", "Glossy Photo"}));
+    monitor.reset();
 }
 
 TEST_F(IvecPrinter, namesFromThePrinterStayInTheirDirectory)
@@ -263,6 +293,7 @@ TEST_F(IvecStatus, detailsBecomeLinesByTheirSeverity)
         {"20", "100a", "Roll paper is not loaded (Upper roll).", &PRINTERSTATUS::errors},
         {"30", "1210", "The Ink tank cover is open.", &PRINTERSTATUS::warnings},
         {"", "D103", "Printer is busy.", &PRINTERSTATUS::infos},
+        {"20", "1abc", "Code 1ABC", &PRINTERSTATUS::errors},
         {"20", "none", nullptr, &PRINTERSTATUS::errors},
     };
     for (const auto& c : cases) {
@@ -275,7 +306,7 @@ TEST_F(IvecStatus, detailsBecomeLinesByTheirSeverity)
     }
 }
 
-TEST_F(IvecStatus, lengthsFollowTheUnitsAndTheInkListNeverGrows)
+TEST_F(IvecStatus, lengthsFollowTheUnitsAndTheInkListGrows)
 {
     KXPutSystemSettings({.units = UNITS_FEET});
     const XMLELEMENT reply = KXXmlRead(element("param_set", usualStatus()));
@@ -283,6 +314,6 @@ TEST_F(IvecStatus, lengthsFollowTheUnitsAndTheInkListNeverGrows)
     ASSERT_TRUE(processPrinterStatus(status, reply, 0, {}));
     EXPECT_EQ(status.infos.back().text, "P01 : 4 ft 11 in remaining");
     status.inks.pop_back();
-    EXPECT_FALSE(processPrinterStatus(status, reply, 0, {}));
-    EXPECT_TRUE(logged("Expected a cartridge count of at most 3, got 4 instead"));
+    EXPECT_TRUE(processPrinterStatus(status, reply, 0, {}));
+    EXPECT_EQ(status.inks.size(), 4u);
 }

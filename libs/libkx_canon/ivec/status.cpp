@@ -121,20 +121,20 @@ void processInkDetail(PRINTERSTATUS& status, const XMLELEMENT& item, unsigned se
         }
 }
 
-// True if the detail's code is a known one.
+// True if the detail has told something.
 bool processStatusDetail(PRINTERSTATUS& status, const XMLELEMENT& item)
 {
     const unsigned severity = hexadecimal(textOf(item, "ivec:severity"));
     const unsigned code = hexadecimal(textOf(item, "ivec:error_code"));
-    int unknown = 0;
-    switch (severity) {
-    case SEVERITY_WARNING: unknown = processWarningcodePrinterstatus(status, code, IVEC_WARNINGS); break;
-    case SEVERITY_ERROR: unknown = processErrorcodePrinterstatus(status, code, IVEC_ERRORS); break;
-    case SEVERITY_SERVICE_CALL: unknown = processErrorcodePrinterstatus(status, service_call_code, IVEC_ERRORS); break;
-    default: unknown = processInfocodePrinterstatus(status, code, IVEC_INFOS);
-    }
+    const std::size_t lines = status.infos.size() + status.warnings.size() + status.errors.size();
+    constexpr int code_digits = 4;
+    if (severity == SEVERITY_SERVICE_CALL) processErrorcodePrinterstatus(status, service_call_code, IVEC_ERRORS);
+    else if (severity == SEVERITY_ERROR && code) processErrorcodePrinterstatus(status, code, IVEC_ERRORS, code_digits);
+    else if (severity == SEVERITY_WARNING && code)
+        processWarningcodePrinterstatus(status, code, IVEC_WARNINGS, code_digits);
+    else processInfocodePrinterstatus(status, code, IVEC_INFOS);
     processInkDetail(status, item, severity, code);
-    return unknown == 0;
+    return status.infos.size() + status.warnings.size() + status.errors.size() > lines;
 }
 
 std::string remainingLength(const std::string& bin, double millimetres)
@@ -175,13 +175,8 @@ bool processPrinterStatus(PRINTERSTATUS& status, const XMLELEMENT& reply, double
                           const INPUTBINS& bins)
 {
     const std::vector<PRINTERINKINFO> inks = readCartridges(reply, default_ink_capacity);
-    if (status.inks.empty()) status.inks.resize(inks.size());
-    if (inks.size() > status.inks.size()) {
-        KXLOG(LOG_LEVEL_ERROR, "Expected a cartridge count of at most %d, got %d instead", int(status.inks.size()),
-              int(inks.size()));
-        return false;
-    }
-    std::ranges::copy(inks, status.inks.begin());
+    if (inks.size() > status.inks.size()) status.inks = inks;
+    else std::ranges::copy(inks, status.inks.begin());
     bool recorded = !inks.empty();
 
     if (const std::string word = textOf(reply, "ivec:status"); !word.empty()) {

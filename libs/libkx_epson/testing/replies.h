@@ -16,3 +16,10 @@ inline std::string statusReply(const std::string& records)
     const int size = static_cast<int>(records.size());
     return "@BDC ST2\r\n" + bytesOf({size % 256, size / 256}) + records;
 }
+
+// The request with a text in place of its empty value, and bytes behind it that are no part of the text.
+inline std::string snmpAnswer(const std::string& request, const std::string& value)
+{
+    const int size = static_cast<int>(value.size());
+    return request.substr(0, request.size() - 2) + bytesOf({4, 0x82, size / 256, size % 256}) + value + "trailer";
+}

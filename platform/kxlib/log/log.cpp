@@ -1,6 +1,7 @@
 #include "kxlib/log/log.h"
 
 #include "kxlib/items/job.h"
+#include "kxlib/log/filter.h"
 
 #include <algorithm>
 #include <atomic>
@@ -17,6 +18,7 @@
 #include <mutex>
 #include <shared_mutex>
 #include <unistd.h>
+#include <utility>
 
 namespace {
 
@@ -49,6 +51,7 @@ LOGSTATE& state()
 std::atomic<unsigned> highest_level = 5;
 thread_local unsigned current_job = 0;
 thread_local bool in_listener = false;
+thread_local KXLOGFILTER* current_filter = nullptr;
 
 std::int64_t now() { return std::time(nullptr); }
 
@@ -71,6 +74,7 @@ void deliver(LOGMESSAGE message)
     for (std::string* const text : {&message.module, &message.routine, &message.text})
         std::ranges::replace_if(
             *text, [](unsigned char c) { return c < 0x20 || c == 0x7f; }, ' ');
+    if (!KXLOGFILTER::passes(message)) return;
     const std::string line = logLine(message);
     const auto kept = std::make_shared<const LOGMESSAGE>(std::move(message));
     LOGSTATE& log = state();
@@ -182,6 +186,21 @@ KXLOGJOB::KXLOGJOB(unsigned job_id) : before_(current_job) { current_job = job_i
 KXLOGJOB::~KXLOGJOB() { current_job = before_; }
 
 unsigned KXLOGJOB::current() { return current_job; }
+
+KXLOGFILTER::KXLOGFILTER(std::function<bool(LOGMESSAGE&)> passes)
+    : passes_(std::move(passes)), before_(std::exchange(current_filter, this))
+{
+}
+
+KXLOGFILTER::~KXLOGFILTER() { current_filter = before_; }
+
+bool KXLOGFILTER::passes(LOGMESSAGE& message)
+{
+    KXLOGFILTER* const filter = std::exchange(current_filter, nullptr);
+    const bool answer = !filter || filter->passes_(message);
+    current_filter = filter;
+    return answer;
+}
 
 static std::vector<LOGMESSAGE> fromBacklog(int level, std::int64_t seconds, const unsigned* job_id)
 {

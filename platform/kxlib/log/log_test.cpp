@@ -1,4 +1,5 @@
 #include "kxlib/items/job.h"
+#include "kxlib/log/filter.h"
 #include "kxlib/log/log.h"
 
 #include <fstream>
@@ -34,6 +35,29 @@ TEST(Log, listenerMayLogAndRemoveItself)
     KXLOG(LOG_LEVEL_ERROR, "first");
     KXLOG(LOG_LEVEL_ERROR, "second");
     EXPECT_EQ(heard, 1);
+}
+
+TEST(Log, aFilterDecidesOnTheMessagesOfItsThread)
+{
+    const KXLOGJOB job(8);
+    {
+        const KXLOGFILTER filter([](LOGMESSAGE& message) {
+            KXLOG(LOG_LEVEL_ERROR, "saw %s", message.text.c_str());
+            message.text += '!';
+            return message.text != "again!";
+        });
+        KXLOG(LOG_LEVEL_ERROR, "first");
+        KXLOG(LOG_LEVEL_ERROR, "again");
+        std::thread([] {
+            const KXLOGJOB same(8);
+            KXLOG(LOG_LEVEL_ERROR, "of another thread");
+        }).join();
+    }
+    KXLOG(LOG_LEVEL_ERROR, "later");
+    std::string all;
+    for (const LOGMESSAGE& message : GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 60, 8))
+        all += message.text + '\n';
+    EXPECT_EQ(all, "saw first\nfirst!\nsaw again\nof another thread\nlater\n");
 }
 
 TEST(Log, trimKeepsYoungLines)

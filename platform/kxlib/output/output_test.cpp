@@ -164,8 +164,10 @@ TEST_F(Output, aNewCartridgeIsNotLowForever)
                          .tanks = {{}}};
     EXPECT_EQ(processWarningcodePrinterstatus(status, 2, warnings), 0);
     EXPECT_EQ(processWarningcodePrinterstatus(status, 3, warnings), 1);
-    ASSERT_EQ(status.warnings.size(), 1u);
-    EXPECT_EQ(status.warnings[0].text, "100 % full");
+    EXPECT_EQ(processWarningcodePrinterstatus(status, 0x10A, warnings, 4), 1);
+    EXPECT_EQ(status.warnings,
+              (std::vector<PRINTERSTATUSLINE>{
+                  {2, LINE_GENERAL, "100 % full"}, {3, LINE_GENERAL, "Code 3"}, {0x10A, LINE_GENERAL, "Code 010A"}}));
     processErrorcodePrinterstatus(status, 1, warnings);
     appendErrorPrinterstatus(status, 7, LINE_MEDIA, "Jam");
     processInfocodePrinterstatus(status, 1, warnings);
@@ -185,6 +187,16 @@ TEST_F(Output, aNewCartridgeIsNotLowForever)
     EXPECT_EQ(status.inks.size(), 2u);
     EXPECT_EQ(status.inks[1].state, INK_OK);
     EXPECT_EQ(status.tanks[0].state, INK_OK);
+}
+
+TEST_F(Output, aPrintersTextsCanControlNoTerminal)
+{
+    PRINTERSTATUS status{.infos = {{.text = "Serial\x1b[2J\x7f: \xc3\xa9\xc2\x9b\xc2"}},
+                         .inks = {{.name = "Cy\nan"}},
+                         .jobname = std::string("a\0b", 3)};
+    removeControlCharacters(status);
+    EXPECT_EQ(status.infos[0].text, "Serial [2J : \xc3\xa9 \xc2");
+    EXPECT_EQ(status.inks[0].name + status.jobname, "Cy ana b");
 }
 
 TEST_F(Output, findsTheBandsOfAProfile)

@@ -1,6 +1,7 @@
 #include "kxlib/output/printerstatus.h"
 
 #include <algorithm>
+#include <cstdio>
 
 namespace {
 
@@ -14,6 +15,28 @@ int appendFromTable(std::vector<PRINTERSTATUSLINE>& lines, unsigned code, std::s
 {
     const auto row = std::ranges::find(table, code, &STATUSCODEENTRY::code);
     return row == table.end() ? 1 : append(lines, code, LINE_GENERAL, row->text);
+}
+
+int appendFromTableOrNumber(std::vector<PRINTERSTATUSLINE>& lines, unsigned code,
+                            std::span<const STATUSCODEENTRY> table, int hex_digits)
+{
+    if (appendFromTable(lines, code, table) == 0) return 0;
+    char text[40];
+    if (hex_digits > 0) std::snprintf(text, sizeof text, "Code %0*X", hex_digits, code);
+    else std::snprintf(text, sizeof text, "Code %u", code);
+    append(lines, code, LINE_GENERAL, text);
+    return 1;
+}
+
+// In UTF-8, U+0080 to U+009F are control characters too: the byte 0xC2 and one of that range.
+void blankControlCharacters(std::string& text)
+{
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const auto byte = static_cast<unsigned char>(text[i]);
+        const auto next = static_cast<unsigned char>(i + 1 < text.size() ? text[i + 1] : 0);
+        if (byte < 0x20 || byte == 0x7F) text[i] = ' ';
+        else if (byte == 0xC2 && next >= 0x80 && next < 0xA0) text.replace(i, 2, " ");
+    }
 }
 
 bool isNamed(const PRINTERINKINFO& ink, std::string_view name, BANDTYPE colour)
@@ -46,17 +69,35 @@ int appendErrorPrinterstatus(PRINTERSTATUS& status, unsigned code, PRINTERLINECA
     return append(status.errors, code, category, text);
 }
 
-int processErrorcodePrinterstatus(PRINTERSTATUS& status, unsigned code, std::span<const STATUSCODEENTRY> table)
+int processErrorcodePrinterstatus(PRINTERSTATUS& status, unsigned code, std::span<const STATUSCODEENTRY> table,
+                                  int hex_digits)
 {
-    return appendFromTable(status.errors, code, table);
+    return appendFromTableOrNumber(status.errors, code, table, hex_digits);
 }
-int processWarningcodePrinterstatus(PRINTERSTATUS& status, unsigned code, std::span<const STATUSCODEENTRY> table)
+int processWarningcodePrinterstatus(PRINTERSTATUS& status, unsigned code, std::span<const STATUSCODEENTRY> table,
+                                    int hex_digits)
 {
-    return appendFromTable(status.warnings, code, table);
+    return appendFromTableOrNumber(status.warnings, code, table, hex_digits);
 }
 int processInfocodePrinterstatus(PRINTERSTATUS& status, unsigned code, std::span<const STATUSCODEENTRY> table)
 {
     return appendFromTable(status.infos, code, table);
+}
+
+void removeControlCharacters(PRINTERSTATUS& status)
+{
+    blankControlCharacters(status.jobname);
+    for (auto* const lines : {&status.infos, &status.warnings, &status.errors})
+        for (PRINTERSTATUSLINE& line : *lines) blankControlCharacters(line.text);
+    for (auto* const parts : {&status.inks, &status.tanks})
+        for (PRINTERINKINFO& part : *parts) {
+            blankControlCharacters(part.name);
+            blankControlCharacters(part.short_name);
+        }
+    for (PRINTERHEATERINFO& heater : status.heaters) {
+        blankControlCharacters(heater.name);
+        blankControlCharacters(heater.short_name);
+    }
 }
 
 void updateInkStatePrinterstatus(PRINTERSTATUS& status, std::string_view name, BANDTYPE colour, PRINTERINKSTATE state)

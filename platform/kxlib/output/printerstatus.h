@@ -14,10 +14,15 @@ int appendInfoPrinterstatus(PRINTERSTATUS&, unsigned code, PRINTERLINECATEGORY, 
 int appendWarningPrinterstatus(PRINTERSTATUS&, unsigned code, PRINTERLINECATEGORY, std::string_view text);
 int appendErrorPrinterstatus(PRINTERSTATUS&, unsigned code, PRINTERLINECATEGORY, std::string_view text);
 
-// Appends the text of the first row with that code; 1, and no line, when there is none.
-int processErrorcodePrinterstatus(PRINTERSTATUS&, unsigned code, std::span<const STATUSCODEENTRY>);
-int processWarningcodePrinterstatus(PRINTERSTATUS&, unsigned code, std::span<const STATUSCODEENTRY>);
+// Appends the text of the first row with that code. When there is none, the answer is 1, and errors and warnings are
+// shown as their number, with so many hexadecimal digits as the printer's manual has; 0: decimal.
+int processErrorcodePrinterstatus(PRINTERSTATUS&, unsigned code, std::span<const STATUSCODEENTRY>, int hex_digits = 0);
+int processWarningcodePrinterstatus(PRINTERSTATUS&, unsigned code, std::span<const STATUSCODEENTRY>,
+                                    int hex_digits = 0);
 int processInfocodePrinterstatus(PRINTERSTATUS&, unsigned code, std::span<const STATUSCODEENTRY>);
+
+// Puts blanks in their place, in every text of the status.
+void removeControlCharacters(PRINTERSTATUS&);
 
 // An empty name fits every entry; a missing entry is no error.
 void updateInkStatePrinterstatus(PRINTERSTATUS&, std::string_view name, BANDTYPE, PRINTERINKSTATE);

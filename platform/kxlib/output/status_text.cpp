@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cmath>
+#include <ctime>
 
 namespace {
 
@@ -17,12 +18,18 @@ void addLevels(std::vector<STATUSTEXT>& texts, const char* subject, const std::v
 
 }  // namespace
 
-const char* printerStateName(PRINTERSTATE state)
+std::string printerStateText(const PRINTERSTATUS& status)
 {
     constexpr const char* names[] = {"unknown",  "ready",    "error",       "processing", "waiting",   "stopped",
                                      "drying",   "cleaning", "needs media", "loading",    "adjusting", "starting",
                                      "sleeping", "scanning", "printing",    "heating"};
-    return state < std::size(names) ? names[state] : "unknown";
+    if (status.silent_since == 0) return status.state < std::size(names) ? names[status.state] : "unknown";
+    char text[60] = "";
+    std::tm local{};
+    const std::time_t since = status.silent_since;
+    localtime_r(&since, &local);
+    std::strftime(text, sizeof text, "no answer since %Y-%m-%d %H:%M", &local);
+    return text;
 }
 
 std::vector<STATUSTEXT> describePrinterStatus(const PRINTERSTATUS& status)

@@ -6,7 +6,8 @@
 #include <string>
 #include <vector>
 
-const char* printerStateName(PRINTERSTATE state);
+// "ready", "printing" and so on, or "no answer since" and the local time.
+std::string printerStateText(const PRINTERSTATUS& status);
 
 struct STATUSTEXT {
     const char* subject;  // "Error", "Ink" and so on; empty for mere information

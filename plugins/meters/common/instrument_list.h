@@ -66,7 +66,7 @@ public:
 private:
     void refresh()
     {
-        if (!devices_.empty() && Clock::now() - searched_ <= instrumentTime(120s)) return;
+        if (!devices_.empty() && Clock::now() - searched_ <= deviceTime(120s)) return;
         searched_ = Clock::now();
         const std::vector<DEVICE> found = search_();
         devices_.assign(found.begin(), found.end());

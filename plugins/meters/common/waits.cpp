@@ -1,19 +1,14 @@
 #include "plugins/meters/common/waits.h"
 
-#include <cstdlib>
+#include "kxlib/threads/device_time.h"
+
 #include <sys/eventfd.h>
 
 namespace meters {
 
-std::chrono::milliseconds instrumentTime(std::chrono::milliseconds time)
-{
-    const char* const second = std::getenv("KX_METER_SECOND");
-    return second ? time * std::atoi(second) / 1000 : time;
-}
-
 bool pause(std::chrono::milliseconds time, const ABORTFLAG* cancel)
 {
-    return !KX_sleepCancelAllowed(instrumentTime(time), cancel);
+    return !KX_sleepCancelAllowed(deviceTime(time), cancel);
 }
 
 WAKEUP::WAKEUP() : descriptor_(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}

@@ -3,6 +3,7 @@
 
 #include "kxlib/files/unique_fd.h"
 #include "kxlib/threads/abort.h"
+#include "kxlib/threads/device_time.h"
 
 #include <chrono>
 #include <mutex>
@@ -13,8 +14,6 @@ namespace meters {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// A pause or a time limit. Tests shorten them: KX_METER_SECOND gives the milliseconds that a second lasts.
-std::chrono::milliseconds instrumentTime(std::chrono::milliseconds time);
 // This answers false when the pause was cancelled.
 bool pause(std::chrono::milliseconds time, const ABORTFLAG* cancel = nullptr);
 
@@ -61,7 +60,7 @@ public:
     std::optional<STATE> waitFor(CONDITION condition, const ABORTFLAG* cancel,
                                  std::optional<std::chrono::milliseconds> limit = {})
     {
-        const Clock::time_point end = limit ? Clock::now() + instrumentTime(*limit) : Clock::time_point::max();
+        const Clock::time_point end = limit ? Clock::now() + deviceTime(*limit) : Clock::time_point::max();
         do {
             if (cancel && *cancel) break;
             const STATE state = now();

@@ -149,7 +149,7 @@ std::optional<std::string> TechkonWifiDevice::usb_control_msg(DIRECTION directio
 // This answers how many of the bytes came.
 int TechkonWifiDevice::receiveLocked(std::string& bytes, const ABORTFLAG* cancel)
 {
-    const auto limit = meters::instrumentTime(time_limit);
+    const auto limit = deviceTime(time_limit);
     int received = 0;
     while (received < std::ssize(bytes)) {
         const int more = KX_recv(control_.get(), bytes.data() + received, bytes.size() - received, limit, cancel);
@@ -163,7 +163,7 @@ int TechkonWifiDevice::receiveLocked(std::string& bytes, const ABORTFLAG* cancel
 std::optional<std::string> TechkonWifiDevice::exchangeLocked(const std::string& message, DIRECTION direction,
                                                              const ABORTFLAG* cancel)
 {
-    if (KX_send(control_.get(), message.data(), message.size(), meters::instrumentTime(time_limit)) < 0) {
+    if (KX_send(control_.get(), message.data(), message.size(), deviceTime(time_limit)) < 0) {
         KXLOG(LOG_LEVEL_ERROR, "Error %d while sending control message", errno);
         return std::nullopt;
     }
@@ -214,7 +214,7 @@ std::optional<std::string> TechkonWifiDevice::densReadFromBulkInPipe()
     std::string transfer(longest_transfer, 0);
     std::size_t size = 0;
     while (size < transfer.size()) {
-        const auto limit = size ? end_of_transfer : meters::instrumentTime(time_limit);
+        const auto limit = size ? end_of_transfer : deviceTime(time_limit);
         const int more = KX_recv(bulk_.get(), transfer.data() + size, transfer.size() - size, limit, &stop_);
         if (more < 0) return std::nullopt;
         if (more == 0) break;

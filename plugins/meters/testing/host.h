@@ -3,6 +3,7 @@
 
 #include "kxapp/registry.h"
 #include "kxlib/plugins/display_measurement.h"
+#include "kxlib/threads/device_time.h"
 #include "tests/support/standins.h"
 
 #include <algorithm>
@@ -13,8 +14,8 @@ using NUMBERS = std::vector<double>;
 
 // While it exists, a second of the plug-ins' pauses and time limits lasts so many milliseconds.
 struct SHORTSECONDS {
-    explicit SHORTSECONDS(int second) { ::setenv("KX_METER_SECOND", std::to_string(second).c_str(), 1); }
-    ~SHORTSECONDS() { ::unsetenv("KX_METER_SECOND"); }
+    explicit SHORTSECONDS(int second) { setDeviceSecond(std::chrono::milliseconds(second)); }
+    ~SHORTSECONDS() { setDeviceSecond(std::chrono::seconds(1)); }
 };
 
 #define ENTRY(host, name) (host).entry<decltype(name)>(#name)

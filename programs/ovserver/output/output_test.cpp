@@ -79,6 +79,26 @@ TEST_F(Output, printersWithOneDestinationShareAMonitor)
     EXPECT_TRUE(findStatusMonitor(printers[2]));
 }
 
+TEST_F(Output, aMonitorThatHangsAtItsEndHoldsUpNoOther)
+{
+    KXUpdateStatusMonitors();
+    ASSERT_TRUE(until([&] { return findStatusMonitor(printers[0]) && findStatusMonitor(printers[2]); }));
+    std::ofstream("hangs").close();
+    const auto change = [](int id, unsigned flags) {
+        PRINTER printer = *KXGetDBFileUsingId<TYPE_PRINTER>(id);
+        printer.flags = flags;
+        KXPutDBFileUsingId<TYPE_PRINTER>(id, printer);
+        KXUpdateStatusMonitors();
+    };
+    change(printers[2], 0);
+    ASSERT_TRUE(until([&] { return !findStatusMonitor(printers[2]); }));
+    change(printers[2], PRINTER_ENABLED | PRINTER_STATUS_MONITOR);
+    EXPECT_TRUE(until([&] { return findStatusMonitor(printers[2]) != nullptr; }));
+    EXPECT_EQ(content("destroyed"), "");
+    std::filesystem::remove("hangs");
+    EXPECT_TRUE(until([&] { return content("destroyed") == std::to_string(printers[2]) + '\n'; }));
+}
+
 TEST_F(Output, deliversCopiesOnceAlsoAfterARestart)
 {
     KXJOB job{.name = "poster",

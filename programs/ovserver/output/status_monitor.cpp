@@ -55,7 +55,7 @@ std::string sharingKey(const PRINTER& printer)
 
 void removeOutputDriverStatusMonitor(int printer_id)
 {
-    std::shared_ptr<OUTPUTMONITOR> gone;  // ends without the lock, which its thread may wait for
+    std::shared_ptr<OUTPUTMONITOR> gone;  // let go without the lock, which its thread may wait for
     const std::lock_guard lock(outputinfo.lock);
     const auto monitor =
         std::ranges::find_if(outputinfo.monitors, [=](const auto& m) { return has(m->printer_ids, printer_id); });
@@ -69,9 +69,16 @@ void removeOutputDriverStatusMonitor(int printer_id)
     outputinfo.monitors.erase(monitor);
 }
 
+// A maker's library may let a monitor wait for its printer before it ends. A task of its own waits for that, so that
+// the other printers' monitors, and the job that used it last, go on.
+void endApart(OUTPUTMONITOR* monitor)
+{
+    if (server_shutting_down || !threadpoolExecute([monitor](ABORTFLAG&) { delete monitor; })) delete monitor;
+}
+
 void allocateOutputDriverStatusMonitor(int printer_id, const std::string& driver, const std::string& destination)
 {
-    const auto monitor = std::make_shared<OUTPUTMONITOR>();
+    const std::shared_ptr<OUTPUTMONITOR> monitor(new OUTPUTMONITOR, endApart);
     monitor->driver = driver;
     monitor->destination = destination;
     monitor->printer_ids = {printer_id};
@@ -97,8 +104,8 @@ void allocateOutputDriverStatusMonitor(int printer_id, const std::string& driver
         const std::lock_guard lock(outputinfo.lock);
         outputinfo.monitors.push_back(monitor);
     }
-    void* const handle = create(printer_id, updateOutputDriverStatusFromMonitor, nullptr);
-    if (!handle) removeOutputDriverStatusMonitor(printer_id);  // not a network destination
+    void* const handle = create(printer_id, updateOutputDriverStatusFromMonitor, nullptr);  // doesn't wait
+    if (!handle) removeOutputDriverStatusMonitor(printer_id);                               // not a network destination
     const std::lock_guard lock(outputinfo.lock);
     monitor->handle = handle;
 }

@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-// Its end stops the driver's monitor, on the thread that lets go of it last.
+// Its end stops the driver's monitor, on a task of its own while the server runs.
 struct OUTPUTMONITOR {
     OUTPUTMONITOR() = default;
     OUTPUTMONITOR(const OUTPUTMONITOR&) = delete;

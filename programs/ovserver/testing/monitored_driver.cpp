@@ -1,8 +1,10 @@
 // A driver that watches its printer: the job in work stands in the status, and the end of a monitor in the file
-// "destroyed".
+// "destroyed". While there is a file "hangs", no monitor ends.
 #include "kxlib/plugins/output_driver.h"
 
+#include <filesystem>
 #include <fstream>
+#include <thread>
 
 struct MONITOR {
     int printer_id;
@@ -29,6 +31,7 @@ void* OutputDriverStatusMonitorCreate(int printer_id, PRINTERSTATUSCALLBACK call
 }
 void OutputDriverStatusMonitorDestroy(void* monitor)
 {
+    while (std::filesystem::exists("hangs")) std::this_thread::sleep_for(std::chrono::milliseconds(5));
     tell(monitor, "destroyed");  // nobody listens any more, and nobody waits for this thread with a lock
     std::ofstream("destroyed", std::ios::app) << static_cast<MONITOR*>(monitor)->printer_id << '\n';
     delete static_cast<MONITOR*>(monitor);

@@ -124,7 +124,7 @@ void Httpd_ProcessPrinterStatus(const HttpRequest& request, std::string& body, c
         const std::optional<PRINTERSTATUS> status = getPrinterStatus(printer.id);
         if (!status || (request.query && printerOfQuery(*request.query) != printer.key)) continue;
         body += "<table class=\"list\">\n<tr><th colspan=\"2\">" + escaped(printer.name) + ": " +
-                printerStateName(status->state) + "</th></tr>\n";
+                printerStateText(*status) + "</th></tr>\n";
         for (const auto& [subject, text] : describePrinterStatus(*status))
             Httpd_sprintf(body, "<tr class=\"%s\"><td>%s</td><td>%s</td></tr>\n", subject, subject,
                           escaped(text).c_str());

@@ -6,8 +6,7 @@
 
 namespace epson_modules {
 
-// Each plug-in has one. It is held while a module starts a job or makes an instance, and while calibration data are
-// fetched.
+// Each plug-in has one. It is held while a module starts a job or makes an instance.
 extern std::mutex epsonhtm_mutex;
 
 // The path of something below lib/epson/plugins, from the installation's directory: what a download extra names.

@@ -2,6 +2,7 @@
 
 #include "plugins/drivers/canon/ivec/common/driver.h"
 
+#include "libs/libkx_canon/ivec/downloads.h"
 #include "libs/libkx_canon/ivec/monitor.h"
 #include "plugins/drivers/canon/ivec/common/media.h"
 #include "plugins/drivers/canon/ivec/common/page.h"
@@ -15,7 +16,9 @@ namespace {
 
 std::string displayName() { return std::string(model.series.name) + (model.inks ? "" : " (Printer's Screening)"); }
 
-// These printers' maintenance is not offered to clients: there is neither its flag nor a list of functions.
+// The functions that clients offer. The maintenance of these printers follows them, and isn't offered.
+constexpr canon::MAINTENANCE client_functions[] = {{"Fetch papers", canon::ivecRequestMedia}};
+
 OUTPUTDRIVERINFO describe()
 {
     OUTPUTDRIVERINFO info{.display_name = displayName(),
@@ -25,6 +28,7 @@ OUTPUTDRIVERINFO describe()
                           .flags = OUTPUTDRIVER_CUSTOM_DATA | OUTPUTDRIVER_RESOLUTION | OUTPUTDRIVER_PAPER_PROFILE |
                                    OUTPUTDRIVER_UNUSED_10000 | OUTPUTDRIVER_STATUS_MONITOR |
                                    OUTPUTDRIVER_HARDWARE_MARGINS};
+    for (const canon::MAINTENANCE& function : client_functions) info.printer_functions.emplace_back(function.name);
     if (model.inks) info.flags |= OUTPUTDRIVER_SCREENED | OUTPUTDRIVER_COLOUR_SEPS | OUTPUTDRIVER_NCOLOUR_SEPS;
     if (model.takes_16_bits) info.flags |= OUTPUTDRIVER_16BIT;
     std::ranges::copy(colourspacesOf(model), std::back_inserter(info.colourspaces));
@@ -91,7 +95,9 @@ std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object) { return start
 
 int printerFunction(int printer_id, const std::string& path, unsigned index)
 {
-    return canon::runPrinterFunction(model.series.functions, printer_id, path, index);
+    constexpr unsigned offered = std::size(client_functions);
+    if (index < offered) return canon::runPrinterFunction(client_functions, printer_id, path, index);
+    return canon::runPrinterFunction(model.series.functions, printer_id, path, index - offered);
 }
 
 auto createStatusMonitor(int printer_id, PRINTERSTATUSCALLBACK callback, ABORTFLAG*)

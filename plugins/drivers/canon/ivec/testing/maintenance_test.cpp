@@ -46,16 +46,16 @@ TEST_F(IvecMaintenance, reachesThePrinterAndLeavesTheFileEmpty)
     const int id = storeNetworkPrinter(printer.address);
     const DRIVER pro("drv-canon-pro4000.so"), tm("drv-canon-tm5350-htm.so");
 
-    EXPECT_EQ(ENTRY(tm, OutputDriverCreatePrinterFunctionJob)(id, "job", 4), -1);
+    EXPECT_EQ(ENTRY(tm, OutputDriverCreatePrinterFunctionJob)(id, "job", 5), -1);
     EXPECT_EQ(ENTRY(tm, OutputDriverCreateNozzleCheckJob)(id, "job", MAINTENANCEKIND(3)), -1);
     EXPECT_EQ(ENTRY(tm, OutputDriverCreatePrinterFunctionJob)(id, "nowhere/job", 0), -1);
     EXPECT_FALSE(std::filesystem::exists("job"));
 
-    EXPECT_EQ(ENTRY(tm, OutputDriverCreatePrinterFunctionJob)(id, "job", 3), 0);
+    EXPECT_EQ(ENTRY(tm, OutputDriverCreatePrinterFunctionJob)(id, "job", 4), 0);
     for (const MAINTENANCEKIND kind : {MAINTENANCE_HEAD_CLEAN, MAINTENANCE_NOZZLE_PRINT, MAINTENANCE_NOZZLE_AUTO})
         EXPECT_EQ(ENTRY(tm, OutputDriverCreateNozzleCheckJob)(id, "job", kind), 0);
     // A calibration is last: since the printer answers it, all before it has arrived.
-    for (const unsigned function : {0, 1, 2, 5, 3, 4})
+    for (const unsigned function : {1, 2, 3, 6, 4, 5})
         EXPECT_EQ(ENTRY(pro, OutputDriverCreatePrinterFunctionJob)(id, "job", function), 0) << function;
     EXPECT_EQ(std::filesystem::file_size("job"), 0u);
 

@@ -64,7 +64,9 @@ std::unique_ptr<STATUSMONITOR> createStatusMonitor(int printer_id, PRINTERSTATUS
     epson::STATUSHOOKS hooks;
     hooks.media_name = [](unsigned id) { return epson::mediaNameIn(model.papers, &PAPER::media_code, id); };
     if (model.media_folder)
-        hooks.fetch_calibration_data = [](const std::string& address) { return fetchCalibrationData(model, address); };
+        hooks.fetch_calibration_data = [](const std::string& address, const ABORTFLAG& stop) {
+            return fetchCalibrationData(model, address, stop);
+        };
     return epson::epsonStatusMonitorCreate(printer_id, callback, *model.status, hooks);
 }
 

@@ -1,12 +1,13 @@
 #include "plugins/drivers/epson_modules/emodule/common/modules.h"
 
-#include "plugins/drivers/epson_modules/emodule/common/binding.h"
+#include "plugins/drivers/epson_modules/common/bundle.h"
 
+#include "kits/bundle.h"
 #include "kxlib/files/files.h"
 #include "kxlib/log/log.h"
+#include "kxlib/system/process.h"
 
 #include <filesystem>
-#include <fstream>
 
 namespace fs = std::filesystem;
 using epson_modules::makePluginPath;
@@ -42,27 +43,22 @@ std::optional<MODULEPATHS> setupHTMPluginPaths(const MODEL& model, const SETTING
     return paths;
 }
 
-int fetchCalibrationData(const MODEL& model, const std::string& address)
+int fetchCalibrationData(const MODEL& model, const std::string& address, const ABORTFLAG& stop)
 {
+    constexpr auto longest = std::chrono::minutes(5);
     if (!model.media_folder || addressAsFileName(address).empty()) return -1;
-    const std::optional<MODULEPATHS> paths = setupHTMPluginPaths(model, SETTINGS(), true, address, false);
+    const std::optional<MODULEPATHS> paths = setupHTMPluginPaths(model, SETTINGS(), true, address, true);
     if (!paths) return -1;
-    const std::string marker = paths->media_folder + "/calibdata_ok";
     std::error_code error;
-    if (fs::exists(marker, error)) return 0;
-    CSallyDLL module;
-    if (module.Load(paths->modules.front()) != 0) return -1;
-
-    const std::lock_guard lock(epson_modules::epsonhtm_mutex);
-    if (fs::exists(marker, error)) return 0;  // another thread was quicker
-    tag_CalibDataReq_1 request{.one = 1,
-                               .tool = paths->tool.c_str(),
-                               .one2 = 1,
-                               .address = address.c_str(),
-                               .folder = paths->media_folder.c_str()};
-    if (const int status = module.GetCalibData(request, makePluginPath("xio/64bit/XIOP.plugin")); status != 0)
-        return status;
-    return std::ofstream(marker) ? 0 : -1;
+    if (fs::exists(paths->media_folder + "/calibdata_ok", error)) return 0;
+    const auto fetching = KXCHILD::start({.path = pathInInstallation("bin/epson_calibration"),
+                                          .arguments = {paths->modules.front(), makePluginPath("xio/64bit/XIOP.plugin"),
+                                                        paths->tool, address, paths->media_folder}});
+    if (fetching && fetching->wait(longest, &stop) == 0) return 0;
+    if (!stop)
+        KXLOG(LOG_LEVEL_ERROR, "%s could not fetch the calibration data of the printer at address %s",
+              paths->modules.front().c_str(), address.c_str());
+    return -1;
 }
 
 }  // namespace emodule

@@ -3,6 +3,8 @@
 
 #include "plugins/drivers/epson_modules/emodule/common/model.h"
 
+#include "kxlib/threads/abort.h"
+
 #include <optional>
 
 namespace emodule {
@@ -21,7 +23,8 @@ std::optional<MODULEPATHS> setupHTMPluginPaths(const MODEL& model, const SETTING
                                                const std::string& address, bool log);
 
 // Has the module fetch the calibration data of the printer at that address into its media folder, unless they are
-// there. The result is 0 when they are. A missing module is not logged. Any thread may call.
-int fetchCalibrationData(const MODEL& model, const std::string& address);
+// there. The result is 0 when they are, and else -1 after logging why. It may take minutes and holds up no job. Any
+// thread may call.
+int fetchCalibrationData(const MODEL& model, const std::string& address, const ABORTFLAG& stop);
 
 }  // namespace emodule

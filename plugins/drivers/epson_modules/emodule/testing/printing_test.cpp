@@ -1,13 +1,14 @@
 // Pages through the E-module drivers, as the module's stand-in gets them.
 
-#include "plugins/drivers/epson_modules/emodule/common/binding.h"
 #include "plugins/drivers/epson_modules/emodule/common/driver.h"
+#include "plugins/drivers/epson_modules/emodule/common/modules.h"
 #include "plugins/drivers/epson_modules/emodule/testing/fixture.h"
 #include "tests/support/scripted_printer.h"
 #include "tests/support/standins.h"
 
 #include <future>
 #include <sstream>
+#include <thread>
 
 namespace fs = std::filesystem;
 using testing::HasSubstr;
@@ -295,20 +296,33 @@ TEST_F(EmodulePrinting, unusableModulesAreNamed)
 // This program has the description of the SC-P9500 linked in.
 TEST_F(EmodulePrinting, calibrationDataAreFetchedOnceForEachPrinter)
 {
-    const auto fetch = [](const char* address) { return emodule::fetchCalibrationData(emodule::model, address); };
-    kit.set(
-        "emodule",
-        R"({"play": [{"call": "GetCalibData", "result": 7}, {"call": "GetCalibData", "nth": 2, "delay_ms": 100}]})");
-    // The stand-in counts calls while it stays loaded.
-    emodule::CSallyDLL held;
-    ASSERT_EQ(held.Load(KX_TREE "/lib/epson/plugins/emodule_standin.so"), 0);
-    EXPECT_EQ(fetch("10.0.0.7"), 7);
+    ABORTFLAG stop = 0;
+    const auto fetch = [&](const char* address) {
+        return emodule::fetchCalibrationData(emodule::model, address, stop);
+    };
+    kit.set("emodule", R"({"play": [{"call": "GetCalibData", "result": 7}]})");
+    EXPECT_EQ(fetch("10.0.0.7"), -1);
+    kit.set("emodule", R"({"play": [{"call": "GetCalibData", "delay_ms": 100}]})");
     auto beside = std::async(std::launch::async, fetch, "10.0.0.7");
     EXPECT_EQ(fetch("10.0.0.7"), 0);
     EXPECT_EQ(beside.get(), 0);
-    EXPECT_EQ(callNames(), "GetCalibData GetCalibData");
+    EXPECT_EQ(callNames(), "GetCalibData");
     EXPECT_EQ(contentOf("lib/media/epson/drv-epson-sc-p9500/10.0.0.7/calibration.txt"), "10.0.0.7\n");
     EXPECT_EQ(fetch("../away"), -1);
+
+    // A printer that keeps the module waiting holds up neither a page nor a stop.
+    kit.set("emodule", R"({"play": [{"call": "GetCalibData", "delay_ms": 60000}]})");
+    const auto begun = std::chrono::steady_clock::now();
+    auto waiting = std::async(std::launch::async, fetch, "10.0.0.9");
+    for (int wait = 0; wait < 3000 && !kit.waits("emodule", "GetCalibData"); ++wait)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    ASSERT_TRUE(kit.waits("emodule", "GetCalibData"));
+    const DRIVER driver(P9500);
+    EXPECT_NE(printPage(driver, changedPagesetup(driver, {}), {}, WIDTH, HEIGHT), "");
+    KXAbort(stop);
+    EXPECT_EQ(waiting.get(), -1);
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(30));
+    stop = 0;
 
     installModule(least_module);
     EXPECT_EQ(fetch("10.0.0.8"), -1);

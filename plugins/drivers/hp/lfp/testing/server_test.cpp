@@ -25,6 +25,7 @@ protected:
     void start()
     {
         server.addStandIns();
+        server.useTestClock();
         server.start();
     }
     bool shows(const std::string& command, const std::string& text) const

@@ -31,6 +31,7 @@ protected:
     void start()
     {
         server.addStandIns();
+        server.useTestClock();
         server.start();
     }
 

@@ -1,0 +1,27 @@
+// Has an E-module fetch a printer's calibration data. The module keeps its caller waiting while the printer is silent,
+// so it works in a process of its own, which can be ended at any time.
+#include "plugins/drivers/epson_modules/emodule/common/binding.h"
+
+#include "kxlib/files/unique_fd.h"
+
+#include <fcntl.h>
+#include <filesystem>
+#include <fstream>
+#include <sys/file.h>
+
+// The result is 0 when the folder holds the data of the printer at that address.
+int main(int argc, char** argv)
+{
+    if (argc != 6) return 2;
+    const char *const bundle = argv[1], *const xio = argv[2], *const tool = argv[3], *const address = argv[4],
+                      *const folder = argv[5];
+    const UniqueFd held(::open(folder, O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!held || ::flock(held.get(), LOCK_EX) != 0) return 1;
+    const std::string marker = std::string(folder) + "/calibdata_ok";
+    if (std::error_code error; std::filesystem::exists(marker, error)) return 0;  // another process was quicker
+
+    emodule::CSallyDLL module;
+    tag_CalibDataReq_1 request{.one = 1, .tool = tool, .one2 = 1, .address = address, .folder = folder};
+    if (module.Load(bundle) != 0 || module.GetCalibData(request, xio) != 0) return 1;
+    return std::ofstream(marker) ? 0 : 1;
+}

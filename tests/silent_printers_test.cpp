@@ -1,0 +1,151 @@
+// Printers that are switched off, exchanged and slow, in the installed server.
+#include "libs/libkx_canon/testing/ivec_printer.h"
+#include "libs/libkx_epson/snmp.h"
+#include "libs/libkx_epson/testing/replies.h"
+#include "plugins/drivers/canon/garo/testing/garo_printer.h"
+#include "tests/support/added_printer.h"
+#include "tests/support/standins.h"
+
+#include <csignal>
+#include <gmock/gmock.h>
+#include <regex>
+
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+
+namespace {
+
+void replace(std::string& text, const std::string& from, const std::string& to)
+{
+    text.replace(text.find(from), from.size(), to);
+}
+
+long linesWith(const std::string& text, const std::string& pattern)
+{
+    const std::regex regex(pattern);
+    return std::distance(std::sregex_iterator(text.begin(), text.end(), regex), {});
+}
+
+// A printer of one maker, whose status holds the name that it was switched on with.
+struct MODEL {
+    const char* driver;
+    void (*switch_on)(SCRIPTEDPRINTER& printer, const std::string& name);
+    void (*keep_waiting)(SCRIPTEDPRINTER& printer);  // accepts every question and answers none
+};
+
+void switchOnEpson(SCRIPTEDPRINTER& printer, const std::string& name)
+{
+    printer.onDatagram(161, [name](const std::string& request) {
+        const bool asks_for_status = request.find(epson::PRINTER_STATUS.object_id) != std::string::npos;
+        return snmpAnswer(request, asks_for_status ? '\0' + statusReply(statusRecord(1, {4})) : name);
+    });
+}
+
+void switchOnGaro(SCRIPTEDPRINTER& printer, const std::string& name)
+{
+    using namespace canon::fixture;
+    ANSWERS answers = usualAnswers();
+    replace(answers[IDENTITY], "iPF785", name);
+    printer.onDatagram(administration_port, [answers](const std::string& asked) { return answerTo(asked, answers); });
+}
+
+void switchOnHp(SCRIPTEDPRINTER& printer, const std::string& name)
+{
+    const std::string document = "<Serviceability><Current_Printer_Configuration><Product_Name>" + name +
+                                 "</Product_Name></Current_Printer_Configuration><Printer_Status/></Serviceability>";
+    printer.onHttp(80, [document](const HTTPREQUEST&) { return httpAnswer(document); });
+}
+
+template <unsigned PORT> void ignoreDatagrams(SCRIPTEDPRINTER& printer)
+{
+    printer.onDatagram(PORT, [](const std::string&) { return std::string(); });
+}
+
+void ignoreRequests(SCRIPTEDPRINTER& printer)
+{
+    printer.onConnection(80, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
+}
+
+constexpr MODEL models[] = {
+    {"drv-zorblx-42", switchOnEpson, ignoreDatagrams<161>},
+    {"drv-canon-ipf780", switchOnGaro, ignoreDatagrams<canon::fixture::administration_port>},
+    {"drv-hp-z6800-contone", switchOnHp, ignoreRequests},
+};
+
+}  // namespace
+
+TEST(SilentPrinters, areToldOfOnceAndHoldUpNothing)
+{
+    const SHORTPAUSES pauses(20);
+    KITDATA kit;
+    kit.set("hpldrlgl");
+    NETWORK network;
+    ASSERT_TRUE(network.works()) << NETWORK::missing;
+    canon::fixture::IVECPRINTER ivec(network);
+    SCRIPTEDPRINTER epson(network), garo(network), hp(network), first(network), second(network);
+    SCRIPTEDPRINTER* const printers[] = {&epson, &garo, &hp};
+    INSTALLATION server;
+    server.addStandIns();
+    server.useTestClock();
+    const auto switchOn = [&](const std::string& name) {
+        for (std::size_t i = 0; i < std::size(models); ++i) models[i].switch_on(*printers[i], name);
+        ivec.scripted.switchOff();
+        ivec.serial_number = name;
+        ivec.switchOn();
+    };
+    switchOn("iPF-A1");
+    server.start();
+
+    std::vector<std::unique_ptr<ADDEDPRINTER>> followed;
+    for (std::size_t i = 0; i < std::size(models); ++i)
+        followed.push_back(
+            std::make_unique<ADDEDPRINTER>(server, models[i].driver, PRINTERCHOICES{.address = printers[i]->address}));
+    followed.push_back(
+        std::make_unique<ADDEDPRINTER>(server, "drv-canon-pro4000", PRINTERCHOICES{.address = ivec.scripted.address}));
+    const auto expectAll = [&](const std::string& text) {
+        for (const auto& printer : followed) {
+            ASSERT_TRUE(printer->added()) << printer->said;
+            std::string shown;
+            EXPECT_TRUE(waitUntil(
+                [&] { return (shown = server.client("printer " + printer->name)).find(text) != shown.npos; }, 30s))
+                << text << '\n'
+                << shown;
+        }
+    };
+    expectAll("iPF-A1");
+    const std::size_t logged = server.log().size();
+
+    for (SCRIPTEDPRINTER* const printer : printers) printer->switchOff();
+    ivec.scripted.switchOff();
+    expectAll("no answer since 20");
+    EXPECT_EQ(linesWith(server.client("printers"), "no answer since"), 4);
+    switchOn("iPF-B2");
+    expectAll("iPF-B2");
+    for (const auto& printer : followed)
+        EXPECT_THAT(server.client("printer " + printer->name), testing::Not(HasSubstr("iPF-A1")));
+
+    // They take every question now, and leave the server waiting.
+    for (std::size_t i = 0; i < std::size(models); ++i) {
+        printers[i]->switchOff();
+        models[i].keep_waiting(*printers[i]);
+    }
+    ivec.scripted.switchOff();
+    ignoreRequests(ivec.scripted);
+    const std::string news = server.log().substr(logged);
+    EXPECT_LT(linesWith(news, " [+-][0-9]{4} [234] "), 10) << news;  // warnings and events
+
+    for (SCRIPTEDPRINTER* const printer : {&first, &second}) {
+        switchOnEpson(*printer, "quick");
+        printer->onConnection(9100, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
+        followed.push_back(std::make_unique<ADDEDPRINTER>(
+            server, "vez-adevi-va-r9000", PRINTERCHOICES{.resolution = "360", .address = printer->address}));
+        const PRINTOUT out = followed.back()->printDocument();
+        EXPECT_TRUE(out.printed) << out.messages;
+        EXPECT_TRUE(waitUntil(
+            [&] { return server.client("printer " + followed.back()->name).find("quick") != std::string::npos; }, 10s));
+    }
+    // Alone, the shortest wait for an answer lasts five seconds.
+    const auto stopped = std::chrono::steady_clock::now();
+    EXPECT_EQ(server.end(SIGTERM), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - stopped, 5s);
+}
