@@ -1,4 +1,5 @@
 // Epson printers as the installed server meets them: their status from a real SNMP agent, and their instrument.
+#include "kxlib/draw/automatic_check.h"
 #include "libs/libkx_epson/testing/replies.h"
 #include "plugins/drivers/escp2/testing/stream_reader.h"
 #include "tests/support/added_printer.h"
@@ -67,7 +68,11 @@ private:
 
 class Epson : public testing::Test {
 protected:
-    void SetUp() override { ASSERT_TRUE(network.works()) << NETWORK::missing; }
+    void SetUp() override
+    {
+        ASSERT_TRUE(network.works()) << NETWORK::missing;
+        server.useTestClock();
+    }
 
     // What `kxclient printer` shows, as soon as it holds the text.
     std::string shown(const ADDEDPRINTER& printer, const std::string& awaited) const
@@ -79,7 +84,7 @@ protected:
     }
 
     // This has the printer print and measure a chart of two patches, and gives the job when it is done or has failed.
-    KXJOB check(const ADDEDPRINTER& printer) const
+    KXJOB check(const ADDEDPRINTER& printer, unsigned kind = 0) const
     {
         SERVERCONNECTION client("localhost", server.port);
         const DBASEFILEINFO stored = itemNamed(client, TYPE_PAGESETUP, printer.name);
@@ -90,11 +95,12 @@ protected:
                                   .patches_per_row = 2,
                                   .patches = {{.name = "dark", .flags = COLOUR_LAB, .L = 20},
                                               {.name = "grey", .flags = COLOUR_LAB, .L = 50}}};
-        const unsigned id = client
-                                .askFor<TYPE_INTVALUE>(KXLP_PRINT_CALCHECK_CHART, {one<TYPE_PAGESETUP>(pagesetup),
-                                                                                   one<TYPE_KXJOB>({.name = "Check"}),
-                                                                                   one<TYPE_CALCHECKCHART>(chart)})
-                                .value;
+        const unsigned id =
+            client
+                .askFor<TYPE_INTVALUE>(KXLP_PRINT_CALCHECK_CHART, {one<TYPE_PAGESETUP>(pagesetup),
+                                                                   one<TYPE_KXJOB>({.name = "Check", .flags2 = kind}),
+                                                                   one<TYPE_CALCHECKCHART>(chart)})
+                .value;
         KXJOB job;
         EXPECT_TRUE(waitUntil([&] {
             job = client.askFor<TYPE_KXJOB>(KXLP_GET_JOB, {one<TYPE_JOBREQUEST>({.job_id = id})});
@@ -234,7 +240,8 @@ TEST_F(Epson, aPrinterThatIsSilentOrOffHoldsUpNothing)
     const ADDEDPRINTER printer(server, "vez-adevi-va-r9000", {.resolution = "360", .address = silent.address});
     const PRINTOUT out = printer.printDocument();
     EXPECT_TRUE(out.printed) << out.messages;
-    EXPECT_THAT(server.client("printer " + refusing.name), HasSubstr("nothing yet"));
+    EXPECT_TRUE(waitUntil(
+        [&] { return server.client("printer " + refusing.name).find("no answer since") != std::string::npos; }));
 
     // A poll asks three times and waits five seconds each time. This one has only just begun.
     const ADDEDPRINTER another(server, "drv-zorblx-42", {.address = silent.address});
@@ -286,9 +293,20 @@ TEST_F(Epson, aCalibrationCheckIsPrintedMeasuredJudgedAndLabelled)
         server, "vez-adevi-va-r9000",
         {.options = {"Print inline calcheck label=off"}, .resolution = "360", .address = "192.0.2.9"});
     data.set("epson-accel", R"({"patches": [{"lab": [40, 0, 0]}]})");
-    EXPECT_EQ(check(drifted).queue, QUEUE_DONE);
+    const auto messages = [](const KXJOB& job) {
+        std::string all;
+        for (const LOGMESSAGE& message : job.log) all += message.text + '\n';
+        return all;
+    };
+    KXJOB checked = check(drifted);
+    EXPECT_EQ(checked.queue, QUEUE_DONE);
+    EXPECT_THAT(messages(checked), HasSubstr("failed its tolerances"));
     EXPECT_THAT(data.calls("epson-accel", "drawLabel"), testing::IsEmpty());
     EXPECT_EQ(history().size(), checks + 1);
+    EXPECT_TRUE(isOn(drifted)) << "a user has asked for the check, and sees its result";
+
+    checked = check(drifted, JOB2_AUTOMATIC_CHECK);
+    EXPECT_THAT(messages(checked), HasSubstr("was switched off"));
     EXPECT_FALSE(isOn(drifted));
 }
 

@@ -1,4 +1,5 @@
 // Printers: what they say, their upkeep, and charts that they measure. The log that goes with it.
+#include "kxlib/draw/automatic_check.h"
 #include "kxlib/files/files.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
@@ -118,7 +119,7 @@ REPLY printChart(REQUEST& request)
     constexpr unsigned chart_flags = JOB_ICC_TARGET | JOB_NO_SEPARATIONS | JOB_NO_COLOUR_ADJUSTMENTS |
                                      JOB_NO_SEPARATION_TABLE1 | JOB_NO_COLOUR_ADJUSTMENT | JOB_KEEP_COLOUR_ADJUSTMENT;
     job.flags = (wish->flags & chart_flags) | (request.login.j4 ? unsigned(JOB_J4) : 0u);
-    job.flags2 = JOB2_CALCHECK_CHART;
+    job.flags2 = JOB2_CALCHECK_CHART | (wish->flags2 & JOB2_AUTOMATIC_CHECK);
     const unsigned id = job.id;
     if (KXJobAddToQueue(job) != 0) {
         if (print.chart_key.isSet()) KXDeleteDBFileUsingKey(print.chart_key, TYPE_CALCHECKCHART);

@@ -1,15 +1,23 @@
 #include "programs/ovserver/output/chart_print.h"
 
+#include "kxlib/draw/automatic_check.h"
+#include "kxlib/draw/checkchart.h"
+#include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/store/store.h"
 #include "kxlib/threads/pool.h"
+#include "programs/ovserver/job_names.h"
+#include "programs/ovserver/notifications/notify.h"
 #include "programs/ovserver/queues/failed_job.h"
+#include "programs/ovserver/web/sqldb_calcheck.h"
 #include "shared/render/job/process.h"
 #include "shared/render/steps/render_job.h"
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <ctime>
 #include <memory>
 
@@ -41,6 +49,33 @@ void ServerPrintCalcheckChartClose(CHARTPRINT& print)
     if (print.chart_key.isSet()) KXDeleteDBFileUsingKey(print.chart_key, TYPE_CALCHECKCHART);
 }
 
+// Writes a warning to the log and to the job.
+void warn(unsigned job_id, const std::string& text)
+{
+    KXLOG(LOG_LEVEL_WARNING, "%s", text.c_str());
+    KXJobChange(job_id, [&](KXJOB& job) {
+        job.log.push_back({.module = "calcheck",
+                           .text = text,
+                           .time = std::time(nullptr),
+                           .level = LOG_LEVEL_WARNING,
+                           .job_id = job_id});
+    });
+}
+
+void takeOffline(int printer_id, const KXJOB& check)
+{
+    auto printer = KXGetDBFileUsingId<TYPE_PRINTER>(printer_id);
+    if (!printer) return;
+    const std::string reason = "The printer " + KXGetDBFINFO(printer_id).value_or(DBASEFILEINFO()).name +
+                               " was switched off, since its automatic calibration check " + check.name + " has failed";
+    printer->flags &= ~unsigned(PRINTER_ENABLED);
+    KXPutDBFileUsingId<TYPE_PRINTER>(printer_id, *printer);
+    warn(check.id, reason);
+    for (const auto& waiting : KXJobGetPrintQueue(printer_id))
+        if (waiting->id != check.id) KXJobChange(waiting->id, [&](KXJOB& job) { job.waits_for = reason; });
+    notifyCalcheckFailed(check);
+}
+
 void ServerPrintCalcheckChartThread(CHARTPRINT& print, ABORTFLAG& task_abort)
 {
     const unsigned id = print.job.id;
@@ -63,6 +98,23 @@ void ServerPrintCalcheckChartThread(CHARTPRINT& print, ABORTFLAG& task_abort)
 }
 
 }  // namespace
+
+void judgeChart(int printer_id, const KXJOB& job)
+{
+    const RIPJOBPAGE* const check =
+        isCalcheckChart(job) ? KXFindRipJobPageOfType(job.output_pages, PAGE_CALCHECK) : nullptr;
+    if (!check || !(check->flags & PAGEFLAG_MEASURED_BY_PRINTER) || !check->calcheck_chart) return;
+    if (check->calcheck_results.empty()) {
+        warn(job.id, "The printer has not measured the chart " + job.name);
+        return;
+    }
+    const CALCHECKRESULTS& results = check->calcheck_results.front();
+    insertCalcheckForMedia(mediaKeyOfJob(job), *check->calcheck_chart, results);
+    if (calcheckPasses(results)) return;
+    warn(job.id, "The chart " + job.name + " has failed its tolerances, with a score of " +
+                     std::to_string(std::lround(results.score)));
+    if (job.flags2 & JOB2_AUTOMATIC_CHECK) takeOffline(printer_id, job);
+}
 
 int KXPrintChart(CHARTPRINT print)
 {

@@ -16,3 +16,8 @@ struct CHARTPRINT {
 int KXPrintChart(CHARTPRINT print);   // 0, or -1: no thread is to be had. The job stands in the render queue, active
 bool KXCancelChart(unsigned job_id);  // false: it holds no slot
 void KXStopCharts();                  // a stop
+
+// For a delivered job: judges a chart that its printer should have measured. A chart that wasn't measured or has failed
+// its tolerances says so in the job's messages. After an automatic check the failure also takes the printer offline,
+// and the jobs that wait for it tell why.
+void judgeChart(int printer_id, const KXJOB& job);

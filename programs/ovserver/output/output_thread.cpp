@@ -13,6 +13,7 @@
 #include "kxlib/store/store.h"
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/notifications/notify.h"
+#include "programs/ovserver/output/chart_print.h"
 #include "programs/ovserver/output/status_monitor.h"
 #include "programs/ovserver/queues/failed_job.h"
 #include "programs/ovserver/reactions.h"
@@ -122,24 +123,6 @@ OUTCOME deliver(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG&
     return DELIVERED;
 }
 
-// A chart that the printer has measured itself judges it: one that fails prints no further job until somebody has seen
-// to it.
-void judgePrinter(int printer_id, const KXJOB& job)
-{
-    const RIPJOBPAGE* const check =
-        isCalcheckChart(job) ? KXFindRipJobPageOfType(job.output_pages, PAGE_CALCHECK) : nullptr;
-    if (!check || !(check->flags & PAGEFLAG_MEASURED_BY_PRINTER) || !check->calcheck_chart ||
-        check->calcheck_results.empty())
-        return;
-    const CALCHECKRESULTS& results = check->calcheck_results.front();
-    insertCalcheckForMedia(mediaKeyOfJob(job), *check->calcheck_chart, results);
-    auto printer = calcheckPasses(results) ? std::nullopt : KXGetDBFileUsingId<TYPE_PRINTER>(printer_id);
-    if (!printer) return;
-    printer->flags &= ~unsigned(PRINTER_ENABLED);
-    KXPutDBFileUsingId<TYPE_PRINTER>(printer_id, *printer);
-    notifyCalcheckFailed(job);
-}
-
 void endCancelled(unsigned id)
 {
     KXJobChange(id, [](KXJOB& job) { job.percent = 0; });
@@ -182,7 +165,7 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t s
         KXJobUpdate(id, job);
         if (job_stats_on_static) insertJobStats(job);
         SQLDBInsertCalcheckForKXJob(job);
-        judgePrinter(printer_id, job);
+        judgeChart(printer_id, job);
         KXJobPushNextQueue(id);
         notifyJobDone(job);
         break;

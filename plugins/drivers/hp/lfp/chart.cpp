@@ -4,6 +4,7 @@
 
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/raster/ovimg.h"
+#include "kxlib/store/store.h"
 #include "libs/libkx_hplfp/spectro_job.h"
 #include "libs/libovserver/inline_label.h"
 #include "libs/libovserver/network.h"
@@ -11,6 +12,14 @@
 
 namespace hp_lfp {
 namespace {
+
+// The options of the media set-up that the job was rendered with.
+USERGUI optionsOf(const KXJOB& job)
+{
+    if (job.media && job.media->driver_custom_data) return *job.media->driver_custom_data;
+    const auto key = job.pagesetup ? job.pagesetup->driver_options_key : KXKEYTO<TYPE_USERGUI>();
+    return KXGetDBFileUsingKey(key).value_or(USERGUI());
+}
 
 // -1 after logging, or after a stop.
 int sendPage(OVIMG& image, hplfp::SPECTROJOB& printer, unsigned job_id, const ABORTFLAG& abort)
@@ -49,7 +58,7 @@ int printAndMeasure(const KXJOB& job, const CHARTPAGES& pages, const std::string
         return -1;
     }
 
-    const USERGUI options = job.media && job.media->driver_custom_data ? *job.media->driver_custom_data : USERGUI();
+    const USERGUI options = optionsOf(job);
     const std::string model = modelOf(&options);
     const auto printer = hplfp::SPECTROJOB::startSpectroJob(
         {.model = model, .options = options, .name = job.name, .bits = OVIMG_Header(*image).bits}, host, abort);
@@ -79,6 +88,13 @@ std::unique_ptr<KXPAINTER> chart(const USERGUI* settings, const std::vector<KXCO
                                  unsigned patches_per_row, SPECTROREADMODE, bool one_plane)
 {
     return hplfp::getcombochart(colours, patches_per_row, one_plane, modelOf(settings));
+}
+
+std::unique_ptr<KXPAINTER> chartForPagesetup(const std::vector<KXCOMBOCOLOUR>& colours, const PAGESETUP* pagesetup,
+                                             unsigned patches_per_row, SPECTROREADMODE mode, bool one_plane, unsigned)
+{
+    const auto options = pagesetup ? KXGetDBFileUsingKey(pagesetup->driver_options_key) : std::nullopt;
+    return chart(options ? &*options : nullptr, colours, patches_per_row, mode, one_plane);
 }
 
 }  // namespace hp_lfp

@@ -40,6 +40,9 @@ std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object);
 int deliver(int printer_id, KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort);
 std::unique_ptr<KXPAINTER> chart(const USERGUI* settings, const std::vector<KXCOMBOCOLOUR>& colours,
                                  unsigned patches_per_row, SPECTROREADMODE mode, bool one_plane);
+std::unique_ptr<KXPAINTER> chartForPagesetup(const std::vector<KXCOMBOCOLOUR>& colours, const PAGESETUP* pagesetup,
+                                             unsigned patches_per_row, SPECTROREADMODE mode, bool one_plane,
+                                             unsigned job_id);
 
 }  // namespace hp_lfp
 

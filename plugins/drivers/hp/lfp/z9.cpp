@@ -20,3 +20,4 @@ constexpr hp_lfp::SERIES hp_lfp::series{
 EXPORT_HP_LFP_DRIVER
 EXPORT_DELIVERY(hp_lfp)
 EXPORT_CHART(hp_lfp)
+EXPORT_CHART_FOR_PAGESETUP(hp_lfp)

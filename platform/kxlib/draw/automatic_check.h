@@ -1,0 +1,5 @@
+#pragma once
+
+// KXJOB::flags2 of a calibration check that runs without a user who would look at its result. When it fails, the server
+// takes its printer offline.
+constexpr unsigned JOB2_AUTOMATIC_CHECK = 0x80;
