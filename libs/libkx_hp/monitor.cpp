@@ -9,6 +9,9 @@
 #include "kxlib/net/socket.h"
 #include "kxlib/threads/device_time.h"
 
+#include <cerrno>
+#include <cstring>
+
 namespace hpraster {
 namespace {
 
@@ -49,7 +52,10 @@ public:
     POLLRESULT poll(PRINTERSTATUS& status, const ABORTFLAG& stop) override
     {
         const int socket = KX_connect(address_, web_port, stream_socket, time_to_connect, &stop);
-        if (socket < 0) return POLLRESULT::UNREACHABLE;
+        if (socket < 0) {
+            KXLOG(LOG_LEVEL_ERROR, "Cannot connect to port %u: %s", web_port, std::strerror(errno));
+            return POLLRESULT::UNREACHABLE;
+        }
         const std::string document = fetchStatusDocument(UniqueFd(socket), stop);
         return readStatusDocument(document, address_, status) ? POLLRESULT::ANSWERED : POLLRESULT::SILENT;
     }

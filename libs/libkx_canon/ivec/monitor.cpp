@@ -1,9 +1,13 @@
 #include "libs/libkx_canon/ivec/monitor.h"
 
+#include "kxlib/log/log.h"
 #include "kxlib/output/printerstatus.h"
 #include "kxlib/threads/device_time.h"
 #include "libs/libkx_canon/ivec/downloads.h"
 #include "libs/libkx_canon/ivec/status.h"
+
+#include <cerrno>
+#include <cstring>
 
 using namespace std::chrono;
 
@@ -23,7 +27,10 @@ public:
     POLLRESULT poll(PRINTERSTATUS& status, const ABORTFLAG& stop) override
     {
         HTTP_KX link(address_, &stop);
-        if (!link.connect()) return POLLRESULT::REFUSED;
+        if (!link.connect()) {
+            KXLOG(LOG_LEVEL_ERROR, "Cannot connect: %s", std::strerror(errno));
+            return POLLRESULT::REFUSED;
+        }
         return updateIVECStatus(link, status) ? POLLRESULT::ANSWERED : POLLRESULT::SILENT;
     }
 

@@ -109,7 +109,9 @@ TEST_F(HpLfpServer, printsAndMeasuresACalibrationCheck)
     data.set("hplfpsdk", R"({"patches": [{"lab": [95, 0, 0]}, {"lab": [50.5, 0, 0]}]})");
     start();
     server.client("set system options=" + std::to_string(SETTING_CALCHECK_HISTORY));
-    const ADDEDPRINTER added(server, "drv-hp-z9-contone", {.resolution = "300", .address = printer.address});
+    const ADDEDPRINTER added(
+        server, "drv-hp-z9-contone",
+        {.options = {"Printer model=HP DesignJet Z9dr 44in"}, .resolution = "300", .address = printer.address});
     ASSERT_TRUE(added.added()) << added.said;
 
     SERVERCONNECTION client("localhost", server.port);
@@ -137,7 +139,7 @@ TEST_F(HpLfpServer, printsAndMeasuresACalibrationCheck)
     ASSERT_EQ(job.queue, QUEUE_DONE) << server.log();
     const CALCHECKRESULTS results =
         std::ranges::find(job.output_pages, PAGE_CALCHECK, &RIPJOBPAGE::type)->calcheck_results.at(0);
-    EXPECT_EQ(results.instrument, "HP DesignJet Z9 44in");
+    EXPECT_EQ(results.instrument, "HP DesignJet Z9dr 44in");
     EXPECT_NEAR(results.delta_e.value().maximum, 0.5, 0.01);
     EXPECT_TRUE(waitUntil([&] {
         return client.askForAll<TYPE_MEDIACALCHECKROW>(KXLP_GET_MEDIA_CALCHECK_HISTORY, {one<TYPE_DATERANGE>({})})
