@@ -308,6 +308,13 @@ TEST_F(Epson, aCalibrationCheckIsPrintedMeasuredJudgedAndLabelled)
     checked = check(drifted, JOB2_AUTOMATIC_CHECK);
     EXPECT_THAT(messages(checked), HasSubstr("was switched off"));
     EXPECT_FALSE(isOn(drifted));
+
+    server.client("switch " + drifted.name + " on");
+    data.set("epson-accel", R"({"final": ["0x800"]})");
+    checked = check(drifted, JOB2_AUTOMATIC_CHECK);
+    EXPECT_EQ(checked.queue, QUEUE_DONE);
+    EXPECT_THAT(messages(checked), HasSubstr("has not measured the chart"));
+    EXPECT_TRUE(isOn(drifted));
 }
 
 // The module's stand-in writes the pages as pictures, in which the chart can be found.
