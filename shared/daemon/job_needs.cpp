@@ -58,6 +58,10 @@ void nameUsualProfile(PACKETITEM& item, const SYSTEMSETTINGS& settings)
 {
     if (MEDIASETUP* const media = item.get<TYPE_MEDIASETUP>(); media && media->output_profile.empty())
         media->output_profile = usualOutputProfile(media->colourspace, settings);
+    if (PAGESETUP* const setup = item.get<TYPE_PAGESETUP>())
+        nameUsualProfiles(setup->press_profile, setup->rgb_profile, settings);
+    if (JOBTICKET* const ticket = item.get<TYPE_JOBTICKET>())
+        nameUsualProfiles(ticket->press_profile, ticket->rgb_profile, settings);
 }
 
 std::string* logoOf(PACKETITEM& item)

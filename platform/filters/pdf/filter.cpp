@@ -9,6 +9,7 @@
 #include "kxlib/colour/spaces.h"
 #include "kxlib/files/files.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/plugins/entry.h"
 #include "kxlib/plugins/input_filter.h"
 #include "kxlib/system/start.h"
@@ -25,7 +26,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr unsigned ICC_CMYK = 0x434D594B, ICC_RGB = 0x52474220;  // "CMYK" and "RGB " in a profile's header
+constexpr unsigned ICC_RGB = 0x52474220;  // "RGB " in a profile's header
 
 // ---- scratch directories -------------------------------------------------------------------------------------------
 
@@ -141,11 +142,7 @@ unsigned typeOfFile(const std::string& path)
 void usePressProfile(READER& reader, const PAGESETUP& pagesetup)
 {
     DRAWING& drawing = reader.drawing;
-    const SERVERVARIABLES& server = *KXGetVariables();
-    const std::string press = pagesetup.press_profile.empty() ? std::string() : iccPath(pagesetup.press_profile);
-    const std::string standard = server.icc_match_dir + "/" + server.match_profile;
-    const bool usable = !press.empty() && ICCColourspaceFromFile(press) == ICC_CMYK;
-    if (!reader.directory.link(usable ? press : standard, drawing.press_profile)) drawing.press_profile.clear();
+    if (!reader.directory.link(cmykProfileOf(pagesetup), drawing.press_profile)) drawing.press_profile.clear();
     const std::string rgb = pagesetup.rgb_profile.empty() ? std::string() : iccPath(pagesetup.rgb_profile);
     if (rgb.empty() || ICCColourspaceFromFile(rgb) != ICC_RGB || !reader.directory.link(rgb, drawing.rgb_profile))
         drawing.rgb_profile.clear();

@@ -189,6 +189,12 @@ std::optional<ICCPROFILEINFO> GetICCProfileInfoFromFile(const std::string& name)
 
 unsigned ICCColourspaceFromFile(const std::string& path) { return rememberedColourspace(path); }
 
+unsigned ICCColourspaceMembased(std::span<const std::uint8_t> bytes)
+{
+    const auto profile = openProfile(bytes);
+    return profile ? profile->colourspace : unreadable;
+}
+
 unsigned numChannelsICCProfile(const std::string& profile)
 {
     return numActualsChannelsFromIccColourspace(rememberedColourspace(pathOf(profile)));
@@ -275,4 +281,9 @@ std::string ICCSaveScractchFileProfileMembased(std::span<const std::uint8_t> pro
     KXLOG(LOG_LEVEL_ERROR, "Cannot write ICC profile %s: %s", path.c_str(), std::strerror(errno));
     unlink(path.c_str());
     return {};
+}
+
+SCRATCHPROFILE::~SCRATCHPROFILE()
+{
+    if (!path.empty()) unlink(path.c_str());
 }

@@ -11,6 +11,7 @@
 
 // Path of a profile below "lib/icc". Absolute names, ".." and control characters give an empty text.
 std::string iccPath(const std::string& name);
+std::string defaultMatchProfile();  // path of the installation's CMYK profile
 
 // "Name or path": a name below "lib/icc", or an absolute path, which a client must not choose.
 
@@ -19,6 +20,7 @@ std::optional<ICCPROFILEINFO> GetICCProfileInfoFromFile(const std::string& profi
 
 // The data's signature, 0xFFFFFFFF when unreadable.
 unsigned ICCColourspaceFromFile(const std::string& path);
+unsigned ICCColourspaceMembased(std::span<const std::uint8_t> profile);
 
 // Name or path; 0 and false for a bad one. Multicolour: more than 4 channels, or a space of so many inks. What a file
 // said is remembered by its size and time.
@@ -38,3 +40,14 @@ std::string iccDescription(std::span<const std::uint8_t> profile);
 
 // Path of a new, exclusively made file, which the caller removes; empty on failure.
 std::string ICCSaveScractchFileProfileMembased(std::span<const std::uint8_t> profile);
+
+// A document's profile as a file, for as long as somebody may still open it.
+class SCRATCHPROFILE {
+public:
+    explicit SCRATCHPROFILE(std::span<const std::uint8_t> profile) : path(ICCSaveScractchFileProfileMembased(profile))
+    {
+    }
+    SCRATCHPROFILE(const SCRATCHPROFILE&) = delete;
+    ~SCRATCHPROFILE();
+    const std::string path;  // empty: it could not be written
+};

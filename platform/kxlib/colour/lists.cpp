@@ -1,5 +1,6 @@
 #include "kxlib/colour/lists.h"
 
+#include "kxlib/colour/icc.h"
 #include "kxlib/colour/profile.h"
 #include "kxlib/colour/spaces.h"
 #include "kxlib/raster/kernels.h"
@@ -7,6 +8,7 @@
 #include <algorithm>
 #include <cmath>
 #include <strings.h>
+#include <tuple>
 
 namespace {
 
@@ -62,8 +64,8 @@ private:
 
 CMYKCOLOUR colourOf(BANDTYPE type, NUMBERS& numbers)
 {
-    CMYKCOLOUR colour = KXBandTypeToColour(type).value_or(
-        CMYKCOLOUR{.name = "Unknown", .flags = COLOUR_LAB, .band_type = type, .L = 100});
+    CMYKCOLOUR colour =
+        KXBandTypeToColour(type).value_or(CMYKCOLOUR{.name = "Unknown", .flags = COLOUR_LAB, .band_type = type});
     colour.channel = numbers.next(type);
     return colour;
 }
@@ -233,13 +235,15 @@ void RIPJOBPAGEToRgb(RIPJOBPAGE& page)
 {
     for (const CMYKCOLOUR& colour : page.colours)
         if (colour.channel >= SEP_CYAN && colour.channel <= SEP_BLACK) return;  // its red is an ink
-    const std::pair<const char*, unsigned> lights[] = {{"Red", SEP_RED}, {"Green", SEP_GREEN}, {"Blue", SEP_BLUE}};
+    const std::pair<const char*, BANDTYPE> lights[] = {
+        {"Red", BAND_RED}, {"Green", BAND_RGB_GREEN}, {"Blue", BAND_BLUE}};
     std::size_t plate = 0;  // the page's colours follow its plates through all files
     const auto rename = [&](CMYKCOLOUR& colour, PAGEFILETYPE* type) {
-        for (const auto& [name, number] : lights)
+        for (const auto& [name, light] : lights)
             if (isSameInkName(colour.name, name)) {
-                colour.channel = number;
-                if (type) *type = {number, number};
+                colour.band_type = light;
+                colour.channel = KXBandTypeToSepType(light);
+                if (type) *type = {colour.channel, colour.channel};
             }
     };
     for (PAGEFILE& file : page.files)
@@ -252,6 +256,10 @@ void identifyDeviceSpotColours(std::vector<CMYKCOLOUR>& colours, const std::vect
 {
     for (CMYKCOLOUR& colour : colours)
         if (const CMYKCOLOUR* spot = deviceSpot(colour, device_spots)) {
+            if (const auto ink = KXBandTypeToColour(spot->band_type)) {
+                colour.flags = (colour.flags & ~(COLOUR_RGB | COLOUR_NCOLOUR)) | COLOUR_LAB;
+                std::tie(colour.L, colour.a, colour.b) = std::tie(ink->L, ink->a, ink->b);
+            }
             colour.band_type = spot->band_type;
             colour.dotgain_key = spot->dotgain_key;
             colour.flags |= COLOUR_DEVICE_SPOT;

@@ -32,7 +32,7 @@ SERVER_COLOURSPACE fundamentalServerColourspace(const RIPJOBPAGE&);
 // Plates named Red, Green or Blue (any case) get those types, unless they stand beside process inks.
 void RIPJOBPAGEToRgb(RIPJOBPAGE&);
 
-// Colours named like a device spot become that: its band type, dot-gain key and COLOUR_DEVICE_SPOT. The second moves
-// them out, in order.
+// Colours named like a device spot become that: they look like its ink and get its band type, its dot-gain key and
+// COLOUR_DEVICE_SPOT. The second moves them out, in order.
 void identifyDeviceSpotColours(std::vector<CMYKCOLOUR>&, const std::vector<CMYKCOLOUR>& device_spots);
 std::vector<CMYKCOLOUR> extractDeviceSpotColours(std::vector<CMYKCOLOUR>&, const std::vector<CMYKCOLOUR>& device_spots);

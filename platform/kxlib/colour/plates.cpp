@@ -196,11 +196,16 @@ public:
         if (!has_lab && colour.flags & COLOUR_RGB)
             return convert(rgb_, cmsSigRgbData, request_.rgb_profile, std::span(cmyk).first(3));
         if (!has_lab && cmyk != std::array<double, 4>{}) {
-            if (to_cmyk && request_.press_profile.empty()) return {cmyk.begin(), cmyk.end()};
-            const bool usable = ICCColourspaceFromFile(request_.press_profile) == cmsSigCmykData;
-            return convert(cmyk_, cmsSigCmykData, usable ? request_.press_profile : defaultMatchProfile(), cmyk);
+            const std::string& own = request_.cmyk_profile.empty() ? request_.press_profile : request_.cmyk_profile;
+            if (to_cmyk && own.empty()) return {cmyk.begin(), cmyk.end()};
+            const bool usable = ICCColourspaceFromFile(own) == cmsSigCmykData;
+            return convert(cmyk_, cmsSigCmykData, usable ? own : defaultMatchProfile(), cmyk);
         }
-        const CMYKCOLOUR usual = has_lab ? colour : KXBandTypeToColour(colour.band_type).value_or(colour);
+        if (has_lab && colour.L == 0 && colour.a == 0 && colour.b == 0)
+            KXLOG(LOG_LEVEL_WARNING, "Nothing says what the colour \"%s\" looks like. It is taken for black",
+                  colour.name.c_str());
+        const CMYKCOLOUR paper{.L = 100};  // no ink of a press
+        const CMYKCOLOUR usual = has_lab ? colour : KXBandTypeToColour(colour.band_type).value_or(paper);
         return convert(lab_, cmsSigLabData, {},
                        std::array{usual.L / 100, (usual.a + 128) / 255, (usual.b + 128) / 255});
     }

@@ -2,8 +2,8 @@
 // Plates of named colours, seen together: for previews, for proofs in light, and for spots over a converted line.
 //
 // A plate of coverage t with solid s changes an ink c to 1 - (1 - c)(1 - t s), and a light c to c (1 - t (1 - s)). The
-// solid is the colour's L*a*b* through the output profile, else its device values. The system settings' older merging
-// adds inks up.
+// solid is the colour's L*a*b* through the output profile, else its device values; a colour whose L*a*b* is all 0 is
+// unknown: it counts as black, with a warning. The system settings' older merging adds inks up.
 
 #include "kxlib/colour/colours.h"
 #include "kxlib/items/attached.h"
@@ -21,6 +21,7 @@ struct PLATESREQUEST {
     // names of the press profile's channels; empty: cyan, magenta, yellow, black
     std::vector<KXCOMBOCOLOUR> press_inks = {};
     std::string rgb_profile = {}, press_profile = {}, output_profile = {};
+    std::string cmyk_profile = {};  // that spots given in CMYK belong to; empty: the press profile
     unsigned intent = 1, bits = 8;
     bool retain_black = false, black_point = false;
     // an RGB document: red, green and blue go through rgb_profile, and an empty plate is all ones

@@ -24,7 +24,6 @@ struct PROFILE {
 using PROFILEPOINTER = std::shared_ptr<const PROFILE>;
 PROFILEPOINTER openProfile(std::span<const std::uint8_t> bytes);  // null when it is none, or larger than 16 MiB
 PROFILEPOINTER openProfile(const std::string& path);              // logs its failure
-std::string defaultMatchProfile();                                // path of the server's CMYK profile
 PROFILEPOINTER srgbProfile();
 PROFILEPOINTER labProfile();  // L*a*b* itself, in the 16-bit codes of version 4
 

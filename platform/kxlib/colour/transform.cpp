@@ -166,7 +166,7 @@ int KXCMSLabToLine(const KXCMS& cms, const unsigned* lab, unsigned width, void* 
         request.source = cmsSigLabData;
         request.source_profile.clear();
         request.tweak = {};
-        request.retain_black = false;
+        request.retain_black = request.black_point = false;  // what is measured must be as dark as it says
         request.white_point = {};
         cms.chart = EXACTTRANSFORM::make(request, labProfile(), cms.destination);
     });

@@ -386,6 +386,18 @@ TEST(Transform, chartsPaintOnlyTheirPatches)
         EXPECT_GT(line[ink * 5 + 2], 150);
         for (const unsigned untouched : {1u, 3u, 4u}) EXPECT_EQ(line[ink * 5 + untouched], 99);
     }
+    // what is measured keeps its darkness, whatever pictures do
+    const auto compensating = KXCMSInit({.source = cmsSigRgbData,
+                                         .destination = cmsSigCmykData,
+                                         .source_profile = rgb,
+                                         .destination_profile = cmyk,
+                                         .black_point = true});
+    const unsigned dark[] = {20 * 655, 128 * 257, 128 * 257};
+    std::vector<std::uint8_t> plain(4), compensated(4);
+    ASSERT_EQ(KXCMSLabToLine(*cms, dark, 1, plain.data(), 1), 0);
+    ASSERT_EQ(KXCMSLabToLine(*compensating, dark, 1, compensated.data(), 1), 0);
+    EXPECT_EQ(compensated, plain);
+
     const auto link = KXCMSInit({.source = cmsSigRgbData,
                                  .destination = cmsSigCmykData,
                                  .devicelink_profile = makeProfile(3, cmsSigRgbData, true)});

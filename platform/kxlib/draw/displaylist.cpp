@@ -4,7 +4,6 @@
 #include "kxlib/colour/spaces.h"
 #include "kxlib/draw/line_source.h"
 #include "kxlib/draw/logo.h"
-#include "kxlib/draw/page_planes.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/scratch.h"
 #include "kxlib/threads/parallel.h"
@@ -125,19 +124,17 @@ int shapeItem(const DISPLAYLIST& list, DISPLAYITEM& item)
     if (!lines) return -1;
     item.width = lines->format.width;
     item.height = lines->height;
-    if (!item.chart) {
-        item.x = int(std::lround(pagesetup.image_x * list.x_resolution));
-        item.y = int(std::lround(pagesetup.image_y * list.y_resolution));
-    }
+    item.x = int(std::lround(pagesetup.image_x * list.x_resolution));
+    item.y = int(std::lround(pagesetup.image_y * list.y_resolution));
     return 0;
 }
 
-int addLogo(const DISPLAYLIST& list, DISPLAYITEM& item)
+int addLogo(const DISPLAYLIST& list, DISPLAYITEM& item, const std::string& cmyk_profile)
 {
     if (!item.pagesetup.logo || item.pagesetup.logo->path.empty()) return 0;
     auto source = std::make_shared<DISPLAYSOURCE>();
-    source->logo =
-        LOGOPICTURE::load(*item.pagesetup.logo, item.pagesetup, list.format, list.x_resolution, list.y_resolution);
+    source->logo = LOGOPICTURE::load(*item.pagesetup.logo, item.pagesetup.rgb_profile, cmyk_profile, list.format,
+                                     list.x_resolution, list.y_resolution);
     if (!source->logo) return -1;
     item.width = source->logo->width();
     item.height = source->logo->height();
@@ -196,7 +193,7 @@ int KXDisplayListInit(DISPLAYLIST& list, const PAPERPROFILE* colourspace_profile
     for (DISPLAYITEM& item : list.items) {
         if (item.kind != DISPLAYITEM::READER) continue;
         if (openItem(list, item) != 0) return -1;
-        if (!main || main->chart) main = &item;
+        if (!main) main = &item;
     }
     if (!main) return 0;
     list.x_resolution = positive(list.x_resolution, positive(main->page.x_resolution, 72));
@@ -204,36 +201,25 @@ int KXDisplayListInit(DISPLAYLIST& list, const PAPERPROFILE* colourspace_profile
     for (DISPLAYITEM& item : list.items) {
         if (item.kind != DISPLAYITEM::READER) continue;
         DISPLAYSOURCE& source = *item.source;
-        source.planes = PAGEPLANES::make(item.page, source.lines->format, item.pagesetup, colourspace_profile,
-                                         list.keep_plates || item.chart);
+        source.planes =
+            PAGEPLANES::make(item.page, source.lines->format, item.pagesetup, colourspace_profile, list.spots);
         if (!source.planes || shapeItem(list, item) != 0) return -1;
     }
-    const PAGEPLANES& planes = *main->source->planes;
+    PAGEPLANES& planes = *main->source->planes;
     list.format = planes.format;
-    list.plates = planes.format.bits < 8 ? unsigned(main->page.bits.size()) : planes.plates;
-    list.device_spot_plates = planes.device_spots;
-    list.bits_per_plate = main->page.bits;
-    for (DISPLAYITEM& item : list.items) {
-        if (item.kind == DISPLAYITEM::LOGO_PICTURE && addLogo(list, item) != 0) return -1;
-        if (item.chart &&
-            (item.source->planes->plates != planes.plates || item.source->planes->format.bits != planes.format.bits)) {
-            KXLOG(LOG_LEVEL_ERROR, "A chart of %u planes doesn't fit a page of %u", item.source->planes->plates,
-                  planes.plates);
-            return -1;
-        }
-    }
+    list.colours = planes.colours;
+    for (DISPLAYITEM& item : list.items)
+        if (item.kind == DISPLAYITEM::LOGO_PICTURE && addLogo(list, item, planes.cmykProfile()) != 0) return -1;
 
-    // The box around the page's corner and all items; charts below.
+    // The box around the page's corner and all items.
     int left = 0, top = 0, right = 0, bottom = 0;
-    for (const bool charts : {false, true})
-        for (DISPLAYITEM& item : list.items) {
-            if (!item.source || item.chart != charts) continue;
-            if (charts) item.y = bottom;
-            left = std::min(left, item.x);
-            top = std::min(top, item.y);
-            right = std::max(right, item.x + int(item.width));
-            bottom = std::max(bottom, item.y + int(item.height));
-        }
+    for (const DISPLAYITEM& item : list.items) {
+        if (!item.source) continue;
+        left = std::min(left, item.x);
+        top = std::min(top, item.y);
+        right = std::max(right, item.x + int(item.width));
+        bottom = std::max(bottom, item.y + int(item.height));
+    }
     list.format.width = unsigned(right - left);
     list.height = unsigned(bottom - top);
     list.left = left;

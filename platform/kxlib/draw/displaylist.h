@@ -1,8 +1,9 @@
 #pragma once
-// What a rendered page is put together from: the imaged page, a chart, a logo. Each item is cropped, scaled, turned and
-// placed as its own set-up says; the page is the box around them all.
+// What a rendered page is put together from: the imaged page, or a chart that stands alone, and a logo. Each item is
+// cropped, scaled, turned and placed as its own set-up says; the page is the box around them all.
 // One item at its own size is read straight into the output line.
 
+#include "kxlib/draw/page_planes.h"
 #include "kxlib/items/job.h"
 #include "kxlib/items/setup.h"
 #include "kxlib/plugins/input_filter.h"
@@ -24,7 +25,6 @@ struct DISPLAYITEM {
     decltype(&::InputFilterReadScanline) readScanline = nullptr;
     decltype(&::InputFilterClose) close = nullptr;
     std::array<double, 4> crop{};  // left, top, right, bottom; inches of the item before it is turned
-    bool chart = false;            // stands below all else, at x 0
 
     // Answers of Init. `page` describes the planes that the list delivers; place and size are pixels of the page.
     RIPJOBPAGE page;
@@ -34,16 +34,16 @@ struct DISPLAYITEM {
 };
 
 struct DISPLAYLIST {
-    bool keep_plates = false;                   // hand separated plates on as they are
+    SPOTHANDLING spots = SPOTS_PAINTED;
     double x_resolution = 0, y_resolution = 0;  // 0: those of the first item
     const ABORTFLAG* abort = nullptr;
     std::vector<DISPLAYITEM> items;
 
-    // Answers of Init: one line, alpha included; `plates` are the colour planes without device spots, which come last.
-    // The page begins at its corner or where an item lies beyond it, at `left` and `top`.
+    // Answers of Init: one line, alpha included, and what its planes are. The page begins at its corner or where an
+    // item lies beyond it, at `left` and `top`.
     SCANLINEBUF format;
-    unsigned height = 0, plates = 0, device_spot_plates = 0;
-    std::vector<unsigned> bits_per_plate;
+    PAGECOLOURS colours;
+    unsigned height = 0;
     int left = 0, top = 0;
 };
 // the profile: inks of CS_CMYKNCOLOUR, else null

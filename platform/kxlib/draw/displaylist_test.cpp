@@ -213,27 +213,32 @@ TEST(DisplayList, choosesThePlanesOfSeparations)
     struct CASE {
         const char* what;
         std::vector<CMYKCOLOUR> colours;
-        bool keep;
+        SPOTHANDLING spots;
         SERVER_COLOURSPACE colourspace;
         std::vector<unsigned> first_pixels;  // of each plane; those of the page are 0, 40, 80 ...
-        unsigned device_spots = 0;
+        std::size_t device_spots = 0;
     };
     const CASE cases[] = {
         {"process plates",
          {ink(BAND_CYAN), ink(BAND_MAGENTA), ink(BAND_YELLOW), ink(BAND_BLACK)},
-         false,
+         SPOTS_KEPT,
          CS_CMYK,
          {0, 40, 80, 120}},
-        {"as they are", {ink(BAND_CYAN), ink(BAND_BLACK), gold}, true, CS_SEPARATIONS, {0, 40, 80}},
+        {"as they are", {ink(BAND_CYAN), ink(BAND_BLACK), gold}, SPOTS_KEPT, CS_SEPARATIONS, {0, 40, 80}},
         // 80 of 255 gold: magenta + 80 x 0.2, yellow + 80 of what is left
-        {"spot painted, plates missing", {ink(BAND_CYAN), ink(BAND_BLACK), gold}, false, CS_CMYK, {0, 16, 80, 40}},
+        {"spot painted, plates missing",
+         {ink(BAND_CYAN), ink(BAND_BLACK), gold},
+         SPOTS_PAINTED,
+         CS_CMYK,
+         {0, 16, 80, 40}},
         {"the printer's white",
          {white, ink(BAND_CYAN), ink(BAND_MAGENTA), ink(BAND_YELLOW), ink(BAND_BLACK)},
-         false,
+         SPOTS_PAINTED,
          CS_CMYK,
          {40, 80, 120, 160, 0},
          1},
-        {"one plate", {gold}, false, CS_SEPARATIONS, {0}},
+        {"one plate", {gold}, SPOTS_PAINTED, CS_CMYK, {0, 0, 0, 0}},
+        {"a film", {gold}, PLATES_KEPT, CS_SEPARATIONS, {0}},
         // 160 of 255 silver, which the set-up gives as 20 % magenta and solid black of the printer
         {"a spot in the printer's own inks",
          {ink(BAND_CYAN),
@@ -241,7 +246,7 @@ TEST(DisplayList, choosesThePlanesOfSeparations)
           ink(BAND_YELLOW),
           ink(BAND_BLACK),
           {.name = "Silver", .channel = SEP_EXTRA}},
-         false,
+         SPOTS_PAINTED,
          CS_CMYK_AND_CMYK,
          {0, 40, 80, 120, 0, 32, 0, 160}},
     };
@@ -256,7 +261,7 @@ TEST(DisplayList, choosesThePlanesOfSeparations)
                                                      .y_resolution = 10,
                                                      .colours = c.colours,
                                                      .colour_count = unsigned(c.colours.size())});
-        DISPLAYLIST list{.keep_plates = c.keep, .x_resolution = 10, .y_resolution = 10};
+        DISPLAYLIST list{.spots = c.spots, .x_resolution = 10, .y_resolution = 10};
         DISPLAYITEM& item = list.items.emplace_back(pageItem(path));
         item.pagesetup.device_spots = {{.name = "white", .band_type = BAND_WHITE}};
         item.pagesetup.press_profile = "displaylist.icc";
@@ -264,8 +269,9 @@ TEST(DisplayList, choosesThePlanesOfSeparations)
         item.pagesetup.special_colours_key = special->key;
         ASSERT_EQ(KXDisplayListInit(list, nullptr), 0) << c.what;
         EXPECT_EQ(list.format.colourspace, c.colourspace) << c.what;
-        EXPECT_EQ(list.device_spot_plates, c.device_spots) << c.what;
-        EXPECT_EQ(list.plates + c.device_spots, c.first_pixels.size()) << c.what;
+        EXPECT_EQ(list.colours.colourspace, c.colourspace) << c.what;
+        EXPECT_EQ(list.colours.device_spots.size(), c.device_spots) << c.what;
+        EXPECT_EQ(list.colours.colours.size() + c.device_spots, c.first_pixels.size()) << c.what;
         EXPECT_EQ(item.page.colours.size(), c.first_pixels.size()) << c.what;
         const std::unique_ptr<SCANLINEBUF> line = scanlinebufAlloc(list.format);
         ASSERT_EQ(KXDisplayListReadScanline(list, *line, 0), 0) << c.what;
@@ -275,7 +281,7 @@ TEST(DisplayList, choosesThePlanesOfSeparations)
     KXCloseDB();
 }
 
-TEST(DisplayList, putsAChartBelowAndALogoOnThePage)
+TEST(DisplayList, putsALogoOnThePage)
 {
     PAGEFOLDER folder;
     ASSERT_EQ(KXInitDB(folder.path + "/items", KXDB_OWNER, {}), 0);
@@ -297,22 +303,24 @@ TEST(DisplayList, putsAChartBelowAndALogoOnThePage)
 
     DISPLAYLIST list{.x_resolution = 1, .y_resolution = 1};
     list.items.push_back(pageItem(path));
-    DISPLAYITEM& below = list.items.emplace_back();
-    below.chart = true;
-    below.pagesetup.chart_key = stored->key;
-    below.pagesetup.measuring_file_name = "test_instrument.so";
-    below.open = calcheckChart_InputFilterOpen;
-    below.getNextPageInfo = calcheckChart_InputFilterGetNextPageInfo;
-    below.readScanline = calcheckChart_InputFilterReadScanline;
-    below.close = calcheckChart_InputFilterClose;
+    list.items[0].pagesetup.press_profile = "displaylist.icc";
     DISPLAYITEM& logo = list.items.emplace_back();
     logo.kind = DISPLAYITEM::LOGO_PICTURE;
     logo.pagesetup.logo = LOGO{.path = folder.path + "/logo.png", .x = 1, .y = 1, .width = 1, .height = 1};
-    logo.pagesetup.press_profile = "displaylist.icc";
     logo.pagesetup.rgb_profile = "displaylist_rgb.icc";
     ASSERT_EQ(KXDisplayListInit(list, nullptr), 0);
-    EXPECT_EQ(list.items[1].y, 2);
-    EXPECT_EQ(linesOf(list), (std::vector<std::string>{"0 1 2", "10 0 12", "1 17 0", "33 0 0"}));
+    EXPECT_EQ(linesOf(list), (std::vector<std::string>{"0 1 2", "10 0 12"}));
+
+    DISPLAYLIST alone{.x_resolution = 1, .y_resolution = 1};
+    DISPLAYITEM& item = alone.items.emplace_back();
+    item.pagesetup.chart_key = stored->key;
+    item.pagesetup.measuring_file_name = "test_instrument.so";
+    item.open = calcheckChart_InputFilterOpen;
+    item.getNextPageInfo = calcheckChart_InputFilterGetNextPageInfo;
+    item.readScanline = calcheckChart_InputFilterReadScanline;
+    item.close = calcheckChart_InputFilterClose;
+    ASSERT_EQ(KXDisplayListInit(alone, nullptr), 0);
+    EXPECT_EQ(linesOf(alone), (std::vector<std::string>{"1 17", "33 0"})) << "a chart that stands alone";
     KXCloseDB();
 }
 
@@ -329,7 +337,7 @@ TEST(Logos, keepTheirColourAndShowNoFileFromOutside)
         << R"(<image width="1" height="1" xlink:href=")" << outside << R"("/></svg>)";
     const auto line = scanlinebufAlloc({.width = 4, .channels = 3, .colourspace = CS_RGB});
     const auto load = [&](const std::string& path) {
-        return LOGOPICTURE::load({.path = path, .width = 1, .height = 1}, {}, *line, 4, 4);
+        return LOGOPICTURE::load({.path = path, .width = 1, .height = 1}, {}, {}, *line, 4, 4);
     };
     for (const std::string& path :
          {outside, folder.path + "/link.png", folder.path + "/link", folder.path + "/frame.svg"})

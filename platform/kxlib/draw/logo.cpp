@@ -20,12 +20,6 @@ namespace {
 
 constexpr unsigned RGB = 0x52474220, CMYK = 0x434D594B;  // "RGB ", "CMYK"
 
-std::string profileOf(const std::string& chosen, unsigned signature, const std::string& otherwise)
-{
-    const std::string path = chosen.empty() ? std::string() : iccPath(chosen);
-    return ICCColourspaceFromFile(path) == signature ? path : otherwise;
-}
-
 // Only formats that hold their own pixels are read: an SVG file can show any other file of this machine. The reader
 // gets an open file, since it would try further endings on a name.
 QImage readPicture(const std::string& path)
@@ -44,7 +38,8 @@ QImage readPicture(const std::string& path)
 
 }  // namespace
 
-std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const PAGESETUP& pagesetup, const SCANLINEBUF& page,
+std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const ICCFILE& rgb_profile,
+                                               const std::string& cmyk_profile, const SCANLINEBUF& page,
                                                double x_resolution, double y_resolution)
 {
     QImage picture = readPicture(logo.path);
@@ -74,12 +69,13 @@ std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const PAGESETUP
     std::unique_ptr<KXCMS> transform;
     if (ink) {
         const SERVERVARIABLES& server = *KXGetVariables();
-        transform = KXCMSInit({.source = RGB,
-                               .destination = CMYK,
-                               .source_profile = profileOf(pagesetup.rgb_profile, RGB,
-                                                           server.icc_monitor_dir + "/" + server.monitor_profile),
-                               .destination_profile = profileOf(pagesetup.press_profile, CMYK,
-                                                                server.icc_match_dir + "/" + server.match_profile)});
+        const std::string chosen = iccPath(rgb_profile);
+        const bool usable = ICCColourspaceFromFile(chosen) == RGB;
+        transform =
+            KXCMSInit({.source = RGB,
+                       .destination = CMYK,
+                       .source_profile = usable ? chosen : server.icc_monitor_dir + "/" + server.monitor_profile,
+                       .destination_profile = cmyk_profile});
         if (!transform) return nullptr;
     }
     SCRATCH scratch;

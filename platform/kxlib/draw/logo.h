@@ -9,9 +9,9 @@
 // A picture in the colours and at the resolution of a page, painted over its lines.
 class LOGOPICTURE {
 public:
-    // null after logging
-    static std::unique_ptr<LOGOPICTURE> load(const LOGO&, const PAGESETUP&, const SCANLINEBUF& page,
-                                             double x_resolution, double y_resolution);
+    // `cmyk_profile`: path of the page's, if its lines are CMYK. Null after logging.
+    static std::unique_ptr<LOGOPICTURE> load(const LOGO&, const ICCFILE& rgb_profile, const std::string& cmyk_profile,
+                                             const SCANLINEBUF& page, double x_resolution, double y_resolution);
     unsigned width() const { return line_.width; }
     unsigned height() const { return line_.lines; }
     void paint(SCANLINEBUF& lines, unsigned x, unsigned first) const;

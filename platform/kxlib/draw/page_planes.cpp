@@ -1,13 +1,12 @@
 #include "kxlib/draw/page_planes.h"
 
-#include "kxlib/colour/icc.h"
 #include "kxlib/colour/lists.h"
 #include "kxlib/colour/lut.h"
 #include "kxlib/colour/spaces.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/raster/scratch.h"
 #include "kxlib/store/store.h"
-#include "kxlib/system/start.h"
 
 #include <algorithm>
 #include <cstring>
@@ -28,12 +27,12 @@ KXKEYTO<TYPE_KXDOTGAINCURVE> dotgainOf(const PAGESETUP& pagesetup, BANDTYPE ink)
     }
 }
 
-std::string pressProfile(const PAGESETUP& pagesetup)
+// Inks beyond CMYK mean something to the document's own profile alone.
+bool hasInksOfItsOwn(const RIPJOBPAGE& page, std::size_t plates)
 {
-    const std::string chosen = pagesetup.press_profile.empty() ? std::string() : iccPath(pagesetup.press_profile);
-    const SERVERVARIABLES& server = *KXGetVariables();
-    // "CMYK"
-    return ICCColourspaceFromFile(chosen) == 0x434D594B ? chosen : server.icc_match_dir + "/" + server.match_profile;
+    if (!page.icc_profile) return false;
+    const unsigned inks = numActualsChannelsFromIccColourspace(ICCColourspaceMembased(*page.icc_profile));
+    return inks > 4 && inks <= plates;
 }
 
 // Where the plate lies over what is there, both are seen.
@@ -47,13 +46,36 @@ void paintOver(Sample* __restrict to, const Sample* __restrict plate, unsigned w
 
 }  // namespace
 
+// The planes that the printer's own inks get beside those of CMYK, where it takes such.
+PAGEPLANES::SECONDSET PAGEPLANES::secondSetFor(const PAGESETUP& pagesetup, const PAPERPROFILE* inks)
+{
+    SERVER_COLOURSPACE channels = pagesetup.colourspace;
+    SECONDSET set;
+    switch (channels) {
+    case CS_CMYK:
+    case CS_SIX_COLOUR:
+        set.both = CS_CMYK_AND_CMYK;
+        channels = CS_CMYK;
+        break;
+    case CS_HEXACHROME: set.both = CS_CMYK_AND_HEXACHROME; break;
+    case CS_CMYKRGB: set.both = CS_CMYK_AND_CMYKRGB; break;
+    case CS_CMYKNCOLOUR:
+        if (!inks) return {};
+        return {CS_CMYK_AND_NCOLOUR, PaperprofileToColourList(*inks)};
+    default: return {};
+    }
+    for (unsigned i = 0; i < NumberofBandsFromColourSpace(channels); ++i)
+        set.inks.push_back(KXBandTypeToColour(bandTypeFromColourspaceAndChannel(channels, i)).value_or(CMYKCOLOUR{}));
+    return set;
+}
+
 // The colours that the set-up gives to plates by their name; first those that replace a plate, name and all.
-void PAGEPLANES::defineSpots(std::vector<PLATE>& plates, const PAGESETUP& pagesetup)
+void PAGEPLANES::defineSpots(std::vector<PLATE>& plates, const PAGESETUP& pagesetup, std::size_t printer_inks)
 {
     const auto replacing = KXGetDBFileUsingKey(pagesetup.replace_colours_key);
     const auto known = KXGetDBFileUsingKey(pagesetup.special_colours_key);
-    const auto take = [](PLATE& plate, const std::optional<std::vector<KXCOMBOCOLOUR>>& colours,
-                         std::string KXCOMBOCOLOUR::*name) {
+    const auto take = [&](PLATE& plate, const std::optional<std::vector<KXCOMBOCOLOUR>>& colours,
+                          std::string KXCOMBOCOLOUR::*name) {
         if (!colours) return;
         const auto colour = std::find_if(colours->begin(), colours->end(), [&](const KXCOMBOCOLOUR& each) {
             return isSameInkName(each.*name, plate.colour.name);
@@ -63,6 +85,12 @@ void PAGEPLANES::defineSpots(std::vector<PLATE>& plates, const PAGESETUP& pagese
         plate.colour.channel = before.channel;
         if (!plate.colour.dotgain_key.isSet()) plate.colour.dotgain_key = before.dotgain_key;
         plate.printer_inks = !(colour->flags & (COLOUR_LAB | COLOUR_RGB));
+        if (!(colour->flags & COLOUR_NCOLOUR) || colour->ncolour.size() == printer_inks) return;
+        plate.printer_inks = false;
+        KXLOG(LOG_LEVEL_WARNING,
+              "The set-up gives the colour \"%s\" in %zu inks that this printer doesn't have. It is printed by its "
+              "L*a*b* value",
+              plate.colour.name.c_str(), colour->ncolour.size());
     };
     for (PLATE& plate : plates) {
         take(plate, replacing, &KXCOMBOCOLOUR::source_name);
@@ -71,74 +99,106 @@ void PAGEPLANES::defineSpots(std::vector<PLATE>& plates, const PAGESETUP& pagese
 }
 
 std::unique_ptr<PAGEPLANES> PAGEPLANES::make(RIPJOBPAGE& page, const SCANLINEBUF& line, const PAGESETUP& pagesetup,
-                                             const PAPERPROFILE* colourspace_profile, bool keep_plates)
+                                             const PAPERPROFILE* inks, SPOTHANDLING handling)
 {
     auto planes = std::make_unique<PAGEPLANES>();
-    planes->format = line;
-    planes->source_ = line;
-    planes->plates = scanlinebufColours(line);
+    planes->format = planes->source_ = line;
+    planes->press_profile_ = cmykProfileOf(pagesetup);
     std::vector<CMYKCOLOUR> colours = KXPageToColourList(page);
-    const bool separations = line.colourspace == CS_SEPARATIONS && line.bits >= 8 && colours.size() == planes->plates;
-    std::vector<PLATE> all, painted;
-    for (unsigned i = 0; i < planes->plates; ++i)
-        all.push_back({i, i < colours.size() ? std::move(colours[i]) : CMYKCOLOUR{}});
-    if (separations) defineSpots(all, pagesetup);
-    for (PLATE& plate : all)
-        if (!plate.colour.dotgain_key.isSet()) plate.colour.dotgain_key = dotgainOf(pagesetup, plate.colour.band_type);
+    const unsigned count = scanlinebufColours(line);
+    const bool light = line.colourspace == CS_RGB_SEPARATIONS;
+    const bool separations = (light || line.colourspace == CS_SEPARATIONS) && line.bits >= 8 && colours.size() == count;
+    std::vector<PLATE> all, device;
+    for (unsigned i = 0; i < count; ++i) all.push_back({i, i < colours.size() ? std::move(colours[i]) : CMYKCOLOUR{}});
+
+    SECONDSET second;
     if (separations) {
-        const auto device = std::stable_partition(all.begin(), all.end(), [&](const PLATE& plate) {
-            std::vector<CMYKCOLOUR> one{plate.colour};
-            return extractDeviceSpotColours(one, pagesetup.device_spots).empty();
-        });
-        std::vector<PLATE> spots(std::make_move_iterator(device), std::make_move_iterator(all.end()));
-        all.erase(device, all.end());
-        if (!keep_plates) {
-            planes->format.colourspace = spaceOf(all);
-            if (planes->format.colourspace == CS_SEPARATIONS && all.size() > 1) {
-                painted = takeSpots(all);
-                planes->format.colourspace = CS_CMYK;
-                planes->addSecondSet(all, painted, pagesetup, colourspace_profile);
-            }
-        }
-        planes->plates = unsigned(all.size());
-        planes->device_spots = unsigned(spots.size());
-        all.insert(all.end(), std::make_move_iterator(spots.begin()), std::make_move_iterator(spots.end()));
+        second = secondSetFor(pagesetup, inks);
+        defineSpots(all, pagesetup, second.inks.size());
+    }
+    for (PLATE& plate : all)
+        if (!plate.colour.dotgain_key.isSet() && (!light || plate.colour.channel >= SEP_EXTRA))
+            plate.colour.dotgain_key = dotgainOf(pagesetup, plate.colour.band_type);
+    if (separations) device = takeDeviceSpots(all, pagesetup);
+
+    const bool own_inks = separations && !light && handling != PLATES_KEPT && hasInksOfItsOwn(page, all.size());
+    SERVER_COLOURSPACE& space = planes->format.colourspace;
+    if (separations && !own_inks && handling != PLATES_KEPT)
+        if (const SERVER_COLOURSPACE whole = spaceOf(all); whole != CS_SEPARATIONS) space = whole;
+    const bool paints = separations && !own_inks && handling == SPOTS_PAINTED && space == CS_SEPARATIONS;
+    if (paints) space = CS_CMYK;
+    const bool honoured = pagesetup.options3 & OPTION3_EMBEDDED_ICC && page.icc_profile &&
+                          ICCProfileCompatibleWithColourspaceMembased(*page.icc_profile, space);
+    if (own_inks || honoured) planes->colours.icc_profile = page.icc_profile;
+    if (paints) {
+        std::vector<PLATE> spots = takeSpots(all);
+        planes->addSecondSet(all, spots, std::move(second));
+        if (!spots.empty() && !planes->paint(spots)) return nullptr;
     }
 
     // Whoever renders plates applies their dot gain; inks of a colour space get it here.
-    const SERVER_COLOURSPACE space = planes->format.colourspace;
-    planes->curves_.resize(all.size());
-    for (unsigned i = 0; i < all.size(); ++i) {
-        planes->from_.push_back(all[i].plane);
-        planes->tables_.push_back(nullptr);
-        if (i >= planes->plates || line.bits < 8 || space == CS_SEPARATIONS || isAdditiveColourspace(space)) continue;
-        if (auto curve = KXGetDBFileUsingKey(std::exchange(all[i].colour.dotgain_key, {}))) {
-            planes->curves_[i] = std::move(*curve);
-            planes->tables_[i] = curveTable(planes->curves_[i], line.bits);
-        }
-    }
-    if (!painted.empty() && planes->paint(painted, pagesetup) != 0) return nullptr;
-    if (scanlinebufHaveAlpha(line)) {
-        planes->from_.push_back(line.channels - 1);
-        planes->tables_.push_back(nullptr);
-    }
+    const bool applies_dotgain = line.bits >= 8 && !isAdditiveColourspace(space) &&
+                                 (separations ? handling == SPOTS_PAINTED && !own_inks : space != CS_SEPARATIONS);
+    for (PLATE& plate : all)
+        planes->addPlane(plate.plane, applies_dotgain ? KXGetDBFileUsingKey(std::exchange(plate.colour.dotgain_key, {}))
+                                                      : std::nullopt);
+    for (const PLATE& spot : device) planes->addPlane(spot.plane, std::nullopt);
+    if (scanlinebufHaveAlpha(line)) planes->addPlane(line.channels - 1, std::nullopt);
     planes->format.channels = unsigned(planes->from_.size());
-    if (separations) describe(page, all, line.bits);
+    for (KXDOTGAINCURVE& curve : planes->curves_) planes->tables_.push_back(curveTable(curve, line.bits));
+
+    PAGECOLOURS& described = planes->colours;
+    described.colourspace = space;
+    if (!separations) {
+        described.colours = KXPageToColourList(page);
+        return planes;
+    }
+    for (PLATE& plate : all) described.colours.push_back(std::move(plate.colour));
+    for (PLATE& spot : device) described.device_spots.push_back(std::move(spot.colour));
+    describe(page, described, line.bits);
     return planes;
 }
 
-int PAGEPLANES::paint(const std::vector<PLATE>& spots, const PAGESETUP& pagesetup)
+// Moves the plates for the printer's own inks out.
+std::vector<PAGEPLANES::PLATE> PAGEPLANES::takeDeviceSpots(std::vector<PLATE>& plates, const PAGESETUP& pagesetup)
 {
-    PLATESREQUEST request{.output_profile = pressProfile(pagesetup), .bits = source_.bits, .paint_over = true};
+    std::vector<PLATE> others, device;
+    for (PLATE& plate : plates) {
+        std::vector<CMYKCOLOUR> one{plate.colour};
+        const std::vector<CMYKCOLOUR> spot = extractDeviceSpotColours(one, pagesetup.device_spots);
+        if (spot.empty()) others.push_back(std::move(plate));
+        else device.push_back({plate.plane, spot.front()});
+    }
+    plates = std::move(others);
+    return device;
+}
+
+void PAGEPLANES::addPlane(unsigned plane, std::optional<KXDOTGAINCURVE> curve)
+{
+    from_.push_back(plane);
+    curves_.push_back(std::move(curve).value_or(KXDOTGAINCURVE{}));
+}
+
+const std::string& PAGEPLANES::cmykProfile()
+{
+    constexpr unsigned cmyk = 0x434D594B;
+    if (!own_profile_ && colours.icc_profile && ICCColourspaceMembased(*colours.icc_profile) == cmyk)
+        own_profile_ = std::make_unique<SCRATCHPROFILE>(*colours.icc_profile);
+    return own_profile_ ? own_profile_->path : press_profile_;
+}
+
+bool PAGEPLANES::paint(const std::vector<PLATE>& spots)
+{
+    PLATESREQUEST request{.output_profile = cmykProfile(), .bits = source_.bits, .paint_over = true};
+    if (own_profile_) request.cmyk_profile = press_profile_;
     for (const PLATE& spot : spots) {
         painted_.push_back(spot.plane);
         request.colours.push_back(spot.colour);
         request.dotgain.push_back(KXGetDBFileUsingKey(spot.colour.dotgain_key).value_or(KXDOTGAINCURVE{}));
     }
     painter_ = KX_PlatesRendererInitCMYKCOLOUR(request);
-    if (painter_) return 0;
-    KXLOG(LOG_LEVEL_ERROR, "Cannot create spot colour renderer");
-    return -1;
+    if (!painter_) KXLOG(LOG_LEVEL_ERROR, "Cannot create spot colour renderer");
+    return painter_ != nullptr;
 }
 
 SERVER_COLOURSPACE PAGEPLANES::spaceOf(const std::vector<PLATE>& plates)
@@ -163,61 +223,35 @@ std::vector<PAGEPLANES::PLATE> PAGEPLANES::takeSpots(std::vector<PLATE>& plates)
     return spots;
 }
 
-void PAGEPLANES::addSecondSet(std::vector<PLATE>& plates, std::vector<PLATE>& spots, const PAGESETUP& pagesetup,
-                              const PAPERPROFILE* colourspace_profile)
+void PAGEPLANES::addSecondSet(std::vector<PLATE>& plates, std::vector<PLATE>& spots, SECONDSET set)
 {
-    std::vector<CMYKCOLOUR> inks;  // of the printer's colour space
-    SERVER_COLOURSPACE both = CS_CMYK_AND_CMYK, second = CS_CMYK;
-    switch (pagesetup.colourspace) {
-    case CS_CMYK:
-    case CS_SIX_COLOUR: break;
-    case CS_HEXACHROME:
-        both = CS_CMYK_AND_HEXACHROME;
-        second = CS_HEXACHROME;
-        break;
-    case CS_CMYKRGB:
-        both = CS_CMYK_AND_CMYKRGB;
-        second = CS_CMYKRGB;
-        break;
-    case CS_CMYKNCOLOUR:
-        if (!colourspace_profile) return;
-        both = CS_CMYK_AND_NCOLOUR;
-        inks = PaperprofileToColourList(*colourspace_profile);
-        break;
-    default: return;
-    }
-    for (unsigned i = 0; both != CS_CMYK_AND_NCOLOUR && i < NumberofBandsFromColourSpace(second); ++i)
-        inks.push_back(KXBandTypeToColour(bandTypeFromColourspaceAndChannel(second, i)).value_or(CMYKCOLOUR{}));
-
+    if (set.inks.empty()) return;
     const auto own =
         std::stable_partition(spots.begin(), spots.end(), [](const PLATE& spot) { return !spot.printer_inks; });
     for (auto spot = own; spot != spots.end(); ++spot) {
         const CMYKCOLOUR& colour = spot->colour;
         const float full = colour.flags & COLOUR_16BIT ? 65535 : 255;
-        SECONDPAINT paint{spot->plane, std::vector<float>(inks.size())};
-        for (std::size_t i = 0; i < inks.size(); ++i)
-            if (colour.flags & COLOUR_NCOLOUR)
-                paint.solid[i] = i < colour.ncolour.size() ? float(colour.ncolour[i]) / full : 0;
-            else if (inks[i].band_type >= BAND_CYAN && inks[i].band_type <= BAND_BLACK)
-                paint.solid[i] = float(colour.device[inks[i].band_type % 4]) / full;  // K, C, M, Y
+        SECONDPAINT paint{spot->plane, std::vector<float>(set.inks.size())};
+        for (std::size_t i = 0; i < set.inks.size(); ++i)
+            if (colour.flags & COLOUR_NCOLOUR) paint.solid[i] = float(colour.ncolour[i]) / full;
+            else if (set.inks[i].band_type >= BAND_CYAN && set.inks[i].band_type <= BAND_BLACK)
+                paint.solid[i] = float(colour.device[set.inks[i].band_type % 4]) / full;  // K, C, M, Y
         second_.push_back(std::move(paint));
     }
     spots.erase(own, spots.end());
     if (second_.empty()) return;
-    for (CMYKCOLOUR& ink : inks) plates.push_back({NO_PLANE, std::move(ink)});
-    format.colourspace = both;
+    for (CMYKCOLOUR& ink : set.inks) plates.push_back({NO_PLANE, std::move(ink)});
+    format.colourspace = set.both;
 }
 
-void PAGEPLANES::describe(RIPJOBPAGE& page, const std::vector<PLATE>& plates, unsigned bits)
+void PAGEPLANES::describe(RIPJOBPAGE& page, const PAGECOLOURS& colours, unsigned bits)
 {
-    std::vector<PAGEFILETYPE> types;
-    page.colours.clear();
-    for (const PLATE& plate : plates) {
-        page.colours.push_back(plate.colour);
-        types.push_back({plate.colour.channel, plate.colour.channel});
-    }
-    page.bits.assign(plates.size(), bits);
-    if (!page.files.empty()) page.files[0].plates = std::move(types);
+    page.colours = colours.colours;
+    page.colours.insert(page.colours.end(), colours.device_spots.begin(), colours.device_spots.end());
+    page.bits.assign(page.colours.size(), bits);
+    if (page.files.empty()) return;
+    page.files[0].plates.clear();
+    for (const CMYKCOLOUR& colour : page.colours) page.files[0].plates.push_back({colour.channel, colour.channel});
 }
 
 bool PAGEPLANES::changes() const

@@ -1,8 +1,10 @@
 #pragma once
-// Which planes a rendered page gets from those of an imaged one: device spot colours come last, process plates become
-// their colour space, and other spots are painted into it, unless the plates are wanted as they are. Spots whose colour
-// the page set-up gives in the printer's own inks are painted into a second set of planes, which no profile changes.
+// What the planes of a page stand for, and how those of an imaged page become them: device spot colours come last,
+// process plates become their colour space, and other spots are painted into it, unless they are wanted as they are.
+// Spots whose colour the page set-up gives in the printer's own inks are painted into a second set of planes, which no
+// profile changes.
 
+#include "kxlib/colour/icc.h"
 #include "kxlib/colour/paper_profile.h"
 #include "kxlib/colour/plates.h"
 #include "kxlib/items/job.h"
@@ -12,17 +14,34 @@
 #include <memory>
 #include <vector>
 
+// Found once, when the imaged page is opened. Whoever converts, shows or measures the page reads it here.
+struct PAGECOLOURS {
+    SERVER_COLOURSPACE colourspace = CS_BLACK;  // of the colour planes together
+    // One a colour plane: process inks, and spots with the colour that stands for them; then the planes that go to inks
+    // of the printer as they are. On a page of light they are light too: an empty one is all ones.
+    std::vector<CMYKCOLOUR> colours, device_spots;
+    KXSHAREDBYTES icc_profile;  // the document's, when the numbers belong to it; null: they belong to the page set-up's
+};
+
+enum SPOTHANDLING {
+    SPOTS_PAINTED,  // into the process colours
+    SPOTS_KEPT,     // as plates behind them, which the output paints itself
+    PLATES_KEPT     // even where all of them together are a colour space
+};
+
 class PAGEPLANES {
 public:
-    // Changes `page` to what it describes then. Null after logging: a colour can't be converted.
+    // Changes `page` to what it describes then. `inks`: of the printer, for CS_CMYKNCOLOUR. Null after logging: a
+    // colour can't be converted.
     static std::unique_ptr<PAGEPLANES> make(RIPJOBPAGE& page, const SCANLINEBUF& line, const PAGESETUP&,
-                                            const PAPERPROFILE* colourspace_profile, bool keep_plates);
+                                            const PAPERPROFILE* inks, SPOTHANDLING);
 
     bool changes() const;  // false: lines can be taken as they are
     int convert(const SCANLINEBUF& from, SCANLINEBUF& to) const;
+    const std::string& cmykProfile();  // path of the profile that CMYK on this page belongs to
 
     SCANLINEBUF format;  // of the page's lines, alpha included; without pixels
-    unsigned plates = 0, device_spots = 0;
+    PAGECOLOURS colours;
 
 private:
     struct PLATE {
@@ -35,16 +54,24 @@ private:
         unsigned plane = 0;
         std::vector<float> solid;
     };
-    static void defineSpots(std::vector<PLATE>&, const PAGESETUP&);
+    struct SECONDSET {
+        SERVER_COLOURSPACE both = CS_CMYK;  // CS_CMYK: the printer takes none
+        std::vector<CMYKCOLOUR> inks;
+    };
+    static SECONDSET secondSetFor(const PAGESETUP&, const PAPERPROFILE* inks);
+    static void defineSpots(std::vector<PLATE>&, const PAGESETUP&, std::size_t printer_inks);
     static SERVER_COLOURSPACE spaceOf(const std::vector<PLATE>&);
+    static std::vector<PLATE> takeDeviceSpots(std::vector<PLATE>& plates, const PAGESETUP&);
     static std::vector<PLATE> takeSpots(std::vector<PLATE>& plates);
-    static void describe(RIPJOBPAGE&, const std::vector<PLATE>&, unsigned bits);
-    int paint(const std::vector<PLATE>& spots, const PAGESETUP&);
-    void addSecondSet(std::vector<PLATE>& plates, std::vector<PLATE>& spots, const PAGESETUP&,
-                      const PAPERPROFILE* colourspace_profile);
+    static void describe(RIPJOBPAGE&, const PAGECOLOURS&, unsigned bits);
+    void addPlane(unsigned plane, std::optional<KXDOTGAINCURVE>);
+    void addSecondSet(std::vector<PLATE>& plates, std::vector<PLATE>& spots, SECONDSET);
+    bool paint(const std::vector<PLATE>& spots);
 
     SCANLINEBUF source_;
-    std::vector<unsigned> from_;  // the plane that each of ours is
+    std::string press_profile_;                    // the page set-up's
+    std::unique_ptr<SCRATCHPROFILE> own_profile_;  // the document's, where that is for CMYK and was asked for
+    std::vector<unsigned> from_;                   // the plane that each of ours is
     std::vector<KXDOTGAINCURVE> curves_;
     std::vector<const void*> tables_;  // of each plane, null: as it is
     std::vector<unsigned> painted_;    // planes that are painted over the process colours

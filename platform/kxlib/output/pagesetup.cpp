@@ -1,6 +1,8 @@
 #include "kxlib/output/pagesetup.h"
 
+#include "kxlib/colour/icc.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
 
 #include <algorithm>
@@ -23,6 +25,15 @@ bool haveDevicecolourCalcheckChart(const PAGESETUP& pagesetup)
 }
 
 bool retainBlackFromPagesetup(const PAGESETUP& pagesetup) { return pagesetup.options1 & OPTION1_RETAIN_BLACK; }
+
+std::string cmykProfileOf(const PAGESETUP& pagesetup)
+{
+    constexpr unsigned cmyk = 0x434D594B;
+    const auto settings = KXGetSystemSettings();
+    for (const std::string& name : {pagesetup.press_profile, settings ? settings->match_profile : ICCFILE()})
+        if (const std::string path = iccPath(name); ICCColourspaceFromFile(path) == cmyk) return path;
+    return defaultMatchProfile();
+}
 
 bool isCalcheckChart(const KXJOB& job) { return job.flags2 & JOB2_CALCHECK_CHART; }
 bool isDraxelKXJOB(const KXJOB& job) { return job.draxel_frame.has_value(); }

@@ -8,6 +8,8 @@ bool pagesetupSimulatesScreening(const PAGESETUP&);  // screening method 0 and a
 bool pagesetupWillScreen(const PAGESETUP&);          // that, or a method set
 bool haveDevicecolourCalcheckChart(const PAGESETUP&);
 bool retainBlackFromPagesetup(const PAGESETUP&);
+// Path of the profile that CMYK belongs to: the press profile, or the installation's where that has other inks.
+std::string cmykProfileOf(const PAGESETUP&);
 bool isCalcheckChart(const KXJOB&);
 bool isDraxelKXJOB(const KXJOB&);
 bool isDraxelNestedKXJOB(const KXJOB&);

@@ -199,6 +199,10 @@ int ColourSpaceDeviceChain(const COLOURSPACEOBJECT& object, const SCANLINEBUF& c
 {
     if (!object.separates()) printChannels(object, colours, output);
     else if (separate(object, colours, output, spots)) return -1;
+    for (const COLOURSPACEOBJECT::OWNSPOT& own : object.own_spots)
+        if (spots)
+            KX_SpotColoursOverPrintToBuffer(output.plane(own.plane), spots + own.spot * output.bytes_per_plane_line(),
+                                            output.width, object.bits);
     if (object.ink_limiter) InkLimitConvertBuffer(*object.ink_limiter, output.pixels, output.pixels, output.width);
     return 0;
 }

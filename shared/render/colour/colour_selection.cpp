@@ -16,7 +16,6 @@
 #include <iterator>
 #include <lcms2.h>
 #include <span>
-#include <unistd.h>
 #include <utility>
 
 namespace {
@@ -126,16 +125,15 @@ public:
           chart_job_(isCalcheckChart(job) && !haveDevicecolourCalcheckChart(pagesetup))
     {
     }
-    ~SELECTION()
-    {
-        if (!embedded_path_.empty()) ::unlink(embedded_path_.c_str());  // whoever uses the profile has read it
-    }
 
     std::unique_ptr<COLOURSPACEOBJECT> make()
     {
         const SOURCEROW* const row = findRow(source_, destination_);
         if (!row) return nullptr;
-        embedded_ = wantsEmbeddedProfile();
+        const SYSTEMSETTINGS settings = KXGetSystemSettings().value_or(SYSTEMSETTINGS());
+        nameUsualProfiles(pagesetup_.press_profile, pagesetup_.rgb_profile, settings);
+        if (pagesetup_.output_profile.empty()) pagesetup_.output_profile = usualOutputProfile(destination_, settings);
+        embedded_ = producer_.icc_profile && !(job_.flags & JOB_ICC_TARGET);
         chooseDevicelink();
         object_ = CreateDefaultColourSpaceObject(stage_, job_, pagesetup_, stage_.input.bits);
         if (!object_) return nullptr;
@@ -147,16 +145,10 @@ public:
         if ((needsTransform(*row) && !makeTransform(*row)) || !limitInk()) return nullptr;
         const auto printed = static_cast<unsigned>(stage_.paper_profile->bands.size());
         object_->extra_planes = printed - std::min(printed, object_->planes);
-        return std::move(object_);
+        return ColourSpaceFindOwnSpots(*object_, stage_) ? nullptr : std::move(object_);
     }
 
 private:
-    bool wantsEmbeddedProfile() const
-    {
-        return !(job_.flags & JOB_ICC_TARGET) &&
-               embeddedProfile(stage_, pagesetup_, hasSecondSet(source_) ? CS_CMYK : source_);
-    }
-
     void chooseDevicelink()
     {
         const std::string& name = pagesetup_.devicelink_profile;
@@ -199,9 +191,6 @@ private:
         object.icc_intent = toIccIntent(intent_);
         rgb_path_ = iccPath(pagesetup_.rgb_profile);
         press_path_ = iccPath(pagesetup_.press_profile);
-        if (pagesetup_.output_profile.empty())
-            pagesetup_.output_profile =
-                usualOutputProfile(destination_, KXGetSystemSettings().value_or(SYSTEMSETTINGS()));
         output_path_ = iccPath(pagesetup_.output_profile);
     }
 
@@ -239,23 +228,15 @@ private:
 
     bool adoptEmbeddedProfile()
     {
-        const std::vector<unsigned char>& profile = *stage_.input_page->icc_profile;
-        const auto header = ICCReadHeaderFromProfileMembased(profile);
-        if (!header) {
-            KXLOG(LOG_LEVEL_ERROR, "Failed to open embeeded icc profile");
-            return false;
-        }
-        embedded_signature_ = 0;
-        for (const std::uint8_t byte : std::span(*header).subspan(16, 4))
-            embedded_signature_ = embedded_signature_ << 8 | byte;
+        embedded_signature_ = ICCColourspaceMembased(*producer_.icc_profile);
         object_->profile_channels = numActualsChannelsFromIccColourspace(embedded_signature_);
-        embedded_path_ = ICCSaveScractchFileProfileMembased(profile);
-        if (embedded_path_.empty()) return false;
+        embedded_profile_.emplace(*producer_.icc_profile);
+        if (embedded_profile_->path.empty()) return false;
         pagesetup_.options2 |= OPTION2_COLOUR_MANAGEMENT;
         stage_.flags |= RENDER_PROFILE_USED;
         const bool rgb_side =
             source_ == CS_BLACK || source_ == CS_RGB || source_ == CS_GREY || source_ == CS_RGB_SEPARATIONS;
-        (rgb_side ? rgb_path_ : press_path_) = embedded_path_;
+        (rgb_side ? rgb_path_ : press_path_) = embedded_profile_->path;
         return true;
     }
 
@@ -274,6 +255,7 @@ private:
         PLATESREQUEST request{.rgb_profile = rgb_path_,
                               .press_profile = press_path_,
                               .output_profile = output_path_,
+                              .cmyk_profile = cmykProfileOf(pagesetup_),
                               .intent = object_->icc_intent,
                               .bits = object_->bits,
                               .retain_black = retainBlackFromPagesetup(pagesetup_),
@@ -294,6 +276,11 @@ private:
 
     bool findPressInks(std::vector<KXCOMBOCOLOUR>& inks) const
     {
+        if (embedded_ && object_->profile_channels > 4) {  // the document's plates, in their order
+            for (unsigned i = 0; i < object_->profile_channels; ++i)
+                inks.push_back({.name = producer_.colours[i].name});
+            return true;
+        }
         if (pagesetup_.press_inks_key.isSet()) {
             const auto stored = KXGetDBFileUsingKey(pagesetup_.press_inks_key);
             if (stored) inks = *stored;
@@ -408,6 +395,7 @@ private:
     bool needsTransform(const SOURCEROW& row) const
     {
         if (source_ == CS_HEXACHROME || source_ == CS_CMYKRGB) return false;
+        if (job_.flags & JOB_ICC_TARGET && plates_ == profiledChannels()) return false;  // the printer's own inks
         if (row.only_managed & 1u << destination_) return pagesetup_.options2 & OPTION2_COLOUR_MANAGEMENT;
         const bool plates = source_ == CS_SEPARATIONS || source_ == CS_RGB_SEPARATIONS;
         return !plates || !chart_flags_ || destination_ == CS_SIX_COLOUR;
@@ -440,7 +428,7 @@ private:
         object.grey_as_rgb = request.source == cmsSigGrayData && object.source_signature == cmsSigRgbData;
         if (chart_job_ || object.grey_as_rgb) request.source = object.source_signature;
         if (!pagesetup_.icc_tweak_key.isSet()) return true;
-        return addTweaks(request, embedded_ ? embedded_path_
+        return addTweaks(request, embedded_ ? embedded_profile_->path
                                   : press   ? pagesetup_.press_profile
                                             : pagesetup_.rgb_profile);
     }
@@ -516,7 +504,8 @@ private:
     int intent_ = 0;       // as page set-ups count them
     bool embedded_ = false, devicelink_ = false;
     unsigned embedded_signature_ = NO_SIGNATURE;
-    std::string rgb_path_, press_path_, output_path_, embedded_path_;
+    std::string rgb_path_, press_path_, output_path_;
+    std::optional<SCRATCHPROFILE> embedded_profile_;  // whoever uses it has read it in the end
     std::unique_ptr<COLOURSPACEOBJECT> object_;
 };
 

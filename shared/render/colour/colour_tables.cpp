@@ -1,7 +1,9 @@
+#include "kxlib/colour/spaces.h"
 #include "kxlib/files/membuf.h"
 #include "kxlib/store/store.h"
 #include "shared/render/colour/colourspace.h"
 
+#include <algorithm>
 #include <functional>
 
 std::string calculateCacheKeyForColourSpaceObject(const COLOURSPACEOBJECT& object)
@@ -56,6 +58,28 @@ static SCANLINEBUF lineOf(const COLOURSPACEOBJECT& object, const void* pixels, u
             .bits = object.bits,
             .channels = channels,
             .pixels = static_cast<std::uint8_t*>(const_cast<void*>(pixels))};
+}
+
+// Some drivers lay device spots on the planes of their inks, some only those of special inks or none. A pixel of each
+// spot on bare paper tells.
+int ColourSpaceFindOwnSpots(COLOURSPACEOBJECT& object, const RENDEROBJECT& stage)
+{
+    if (!object.device_spots) return 0;
+    const bool light = isAdditiveColourspace(object.destination_colourspace);
+    const auto inks = scanlinebufAlloc(lineOf(object, nullptr, 1, object.planes + object.extra_planes));
+    const std::vector<std::uint16_t> paper(object.channels, light ? 0xFFFF : 0);
+    for (unsigned spot = 0; spot < object.device_spots; ++spot) {
+        std::vector<std::uint8_t> solid(std::size_t{object.device_spots} * object.bits / 8);
+        std::fill_n(solid.begin() + spot * object.bits / 8, object.bits / 8, std::uint8_t{255});
+        if (ColourSpaceDeviceChain(object, lineOf(object, paper.data(), 1, object.channels), *inks, solid.data()))
+            return -1;
+        const std::vector<PAPERPROFILEBAND>& bands = stage.paper_profile->bands;
+        for (unsigned plane = light ? object.channels : 0; plane < std::min<std::size_t>(bands.size(), inks->channels);
+             ++plane)
+            if (bands[plane].band_type == stage.device_spots[spot].band_type && !*inks->plane(plane))
+                object.own_spots.push_back({plane, spot});
+    }
+    return 0;
 }
 
 // White or varnish that a driver lays wherever there is ink begins at once with the faintest tint. A table would fade

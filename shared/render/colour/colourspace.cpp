@@ -48,20 +48,27 @@ int KXMergeLUT(COLOURSPACEOBJECT& object, KXKEYTO<TYPE_SEPARATIONTABLE> key)
     return 0;
 }
 
-// The curves of the page's device spots. An identity takes no memory and no time.
-static int loadSpotCurves(COLOURSPACEOBJECT& object, const std::vector<CMYKCOLOUR>& device_spots)
+// The curves of the page's device spots; those of a page of light are turned into ink first. An identity takes no
+// memory and no time.
+static int loadSpotCurves(COLOURSPACEOBJECT& object, const PAGECOLOURS& page)
 {
-    for (const CMYKCOLOUR& spot : device_spots) {
+    KXDOTGAINCURVE to_ink;
+    for (unsigned v = 0; isAdditiveColourspace(page.colourspace) && v < 256; ++v)
+        to_ink.table.push_back(static_cast<std::uint8_t>(255 - v));
+    for (const CMYKCOLOUR& spot : page.device_spots) {
         object.spot_luts.push_back(nullptr);
-        if (!spot.dotgain_key.isSet()) continue;
-        auto curve = KXGetDBFileUsingKey(spot.dotgain_key);
-        if (!curve) {
-            KXLOG(LOG_LEVEL_ERROR, "Cannot load dotgain curve for devicespotcolour %s", spot.name.c_str());
-            return -1;
+        KXDOTGAINCURVE curve = to_ink;
+        if (spot.dotgain_key.isSet()) {
+            const auto stored = KXGetDBFileUsingKey(spot.dotgain_key);
+            if (!stored) {
+                KXLOG(LOG_LEVEL_ERROR, "Cannot load dotgain curve for devicespotcolour %s", spot.name.c_str());
+                return -1;
+            }
+            if (mergeLUTs(curve, *stored, object.bits)) return -1;
         }
-        curve->band_type = BAND_DEVICE_SPOT;
-        if (!curveTable(*curve, object.bits)) continue;
-        object.curves.push_back(std::move(*curve));
+        curve.band_type = BAND_DEVICE_SPOT;
+        if (!curveTable(curve, object.bits)) continue;
+        object.curves.push_back(std::move(curve));
         object.spot_luts.back() = curveTable(object.curves.back(), object.bits);
     }
     return 0;
@@ -103,5 +110,5 @@ std::unique_ptr<COLOURSPACEOBJECT> CreateDefaultColourSpaceObject(const RENDEROB
         return nullptr;
     object->curves.reserve(object->curves.size() + stage.device_spots.size());
     for (KXDOTGAINCURVE& curve : object->curves) object->channel_luts.push_back(curveTable(curve, bits));
-    return loadSpotCurves(*object, stage.device_spots) ? nullptr : std::move(object);
+    return loadSpotCurves(*object, stage) ? nullptr : std::move(object);
 }

@@ -45,6 +45,10 @@ struct COLOURSPACEOBJECT {
     bool kcmy = false;                                 // the printer wants black first
     std::vector<KXDOTGAINCURVE> curves;                // of the channels, then of the device spots
     std::vector<const void*> channel_luts, spot_luts;  // into them; null: the identity
+    struct OWNSPOT {
+        unsigned plane, spot;
+    };
+    std::vector<OWNSPOT> own_spots;  // device spots that no separation lays on their ink's plane
     std::unique_ptr<PRINTERDRIVEROBJECT> driver;
     void* six_colour = nullptr;  // the driver's
     ColourSepsInfo* driver_seps = nullptr;
@@ -87,6 +91,9 @@ std::unique_ptr<COLOURSPACEOBJECT> CreateColourSpaceObject(RENDEROBJECT& stage, 
 
 // Once all is in place: puts a table where it does the same work, and gives up what it replaces. -1: it can't be made.
 int ColourSpaceMakeTables(COLOURSPACEOBJECT& object);
+
+// Once all else is in place: which device spots the printer's separation leaves out. -1: it fails.
+int ColourSpaceFindOwnSpots(COLOURSPACEOBJECT& object, const RENDEROBJECT& stage);
 
 int KXMergeLUT(COLOURSPACEOBJECT& object, KXKEYTO<TYPE_SEPARATIONTABLE> key);  // behind the curves that are there
 std::string calculateCacheKeyForColourSpaceObject(const COLOURSPACEOBJECT& object);

@@ -385,22 +385,18 @@ TEST_F(Colours, profilesLinksAndTweaksAreFollowed)
         << "grey page, RGB profile";
 
     std::ifstream file("lib/icc/press.icc", std::ios::binary);
-    RIPJOBPAGE document;
-    document.icc_profile = KXSHAREDBYTES(std::vector<unsigned char>{std::istreambuf_iterator<char>(file), {}});
+    const KXSHAREDBYTES document(std::vector<unsigned char>{std::istreambuf_iterator<char>(file), {}});
     RENDEROBJECT with_profile = page(CS_CMYK, 4, 8);
-    with_profile.flags = RENDER_EMBEDDED_PROFILE;
-    with_profile.input_page = &document;
     PAGESETUP honours = setup(CS_CMYK);
     honours.press_profile = "cmyk.icc";
     honours.options2 = 0;
-    EXPECT_EQ(convert(with_profile, honours, cmyk), cmyk) << "the set-up takes no embedded profile";
-    honours.options3 |= OPTION3_EMBEDDED_ICC;
+    EXPECT_EQ(convert(with_profile, honours, cmyk), cmyk) << "no profile";
+    with_profile.icc_profile = document;
     EXPECT_LE(compare(convert(with_profile, honours, cmyk), exactly("press.icc", "cmyk.icc", cmyk)).mean, 0.6)
         << "embedded profile";
     EXPECT_TRUE(stage->flags & RENDER_PROFILE_USED);
     RENDEROBJECT two_sets = page(CS_CMYK_AND_HEXACHROME, 10, 8);
-    two_sets.flags = RENDER_EMBEDDED_PROFILE;
-    two_sets.input_page = &document;
+    two_sets.icc_profile = document;
     honours.colourspace = CS_HEXACHROME;
     honours.output_profile = "6.icc";
     EXPECT_LE(compare(convert(two_sets, honours, cmyk), exactly("press.icc", "6.icc", cmyk)).mean, 0.6)

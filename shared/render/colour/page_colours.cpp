@@ -1,18 +1,9 @@
 #include "shared/render/colour/page_colours.h"
 
-#include "kxlib/colour/icc.h"
 #include "kxlib/colour/spaces.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
 #include "shared/render/hosts/printer_driver.h"
-
-KXSHAREDBYTES embeddedProfile(const RENDEROBJECT& page, const PAGESETUP& pagesetup, SERVER_COLOURSPACE colourspace)
-{
-    if (!(page.flags & RENDER_EMBEDDED_PROFILE) || !(pagesetup.options3 & OPTION3_EMBEDDED_ICC) || !page.input_page)
-        return {};
-    const KXSHAREDBYTES& profile = page.input_page->icc_profile;
-    return profile && ICCProfileCompatibleWithColourspaceMembased(*profile, colourspace) ? profile : KXSHAREDBYTES();
-}
 
 std::optional<PAPERPROFILE> paperProfileOf(const RENDEROBJECT& page, PAGESETUP& pagesetup)
 {

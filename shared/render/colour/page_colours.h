@@ -4,10 +4,6 @@
 #include "kxlib/colour/plates.h"
 #include "shared/render/pipeline/stage.h"
 
-// The profile that the document brings, when the set-up honours it and it describes lines of that colour space; else
-// null.
-KXSHAREDBYTES embeddedProfile(const RENDEROBJECT& page, const PAGESETUP& pagesetup, SERVER_COLOURSPACE colourspace);
-
 // That of the page's lines: the one that an earlier stage has left, else the driver's. Empty after logging.
 std::optional<PAPERPROFILE> paperProfileOf(const RENDEROBJECT& page, PAGESETUP& pagesetup);
 

@@ -36,6 +36,16 @@ ICCFILE usualOutputProfile(SERVER_COLOURSPACE colourspace, const SYSTEMSETTINGS&
     }
 }
 
+void nameUsualProfiles(ICCFILE& press_profile, ICCFILE& rgb_profile, const SYSTEMSETTINGS& settings)
+{
+    const SERVERVARIABLES& variables = *KXGetVariables();
+    const auto name = [](ICCFILE& profile, const ICCFILE& chosen, const std::string& otherwise) {
+        if (profile.empty()) profile = chosen.empty() ? ICCFILE(otherwise) : chosen;
+    };
+    name(press_profile, settings.match_profile, "match/" + variables.match_profile);
+    name(rgb_profile, settings.rgb_profile, "monitors/" + variables.monitor_profile);
+}
+
 PAGEROTATION rotationOf(const PAGESETUP& pagesetup)
 {
     return static_cast<PAGEROTATION>((pagesetup.options1 & OPTION1_ROTATION) >> 6);

@@ -16,6 +16,8 @@ PAGESCALE imagingScaleOf(const PAGESETUP& pagesetup);
 
 // The installation's printer profile for a colour space; empty where it has none, as for N-colour.
 ICCFILE usualOutputProfile(SERVER_COLOURSPACE colourspace, const SYSTEMSETTINGS& settings);
+// Where nobody has chosen a profile for the document's colours, the installation's take their place.
+void nameUsualProfiles(ICCFILE& press_profile, ICCFILE& rgb_profile, const SYSTEMSETTINGS& settings);
 
 PAGEROTATION rotationOf(const PAGESETUP& pagesetup);
 PAGESCALING scalingOf(const PAGESETUP& pagesetup);

@@ -1,6 +1,8 @@
 #include "shared/render/job/job_step.h"
 
 #include "kxlib/colour/icc.h"
+#include "kxlib/colour/lists.h"
+#include "kxlib/colour/spaces.h"
 #include "kxlib/files/files.h"
 #include "kxlib/files/membuf.h"
 #include "kxlib/jobs/jobs.h"
@@ -239,11 +241,37 @@ static bool resolutionFits(const OUTPUTDRIVERINFO& driver, const PAGESETUP& page
     return false;
 }
 
+// A spot for an ink that the printer lacks is printed like any other colour. White and clear ones print nothing then.
+static bool takeOutMissingInks(PAGESETUP& pagesetup, const KXJOB& job)
+{
+    if (pagesetup.device_spots.empty()) return true;
+    const auto driver = CreatePrinterDriverObject(pagesetup);
+    const auto profile = driver ? GetPaperProfileFromOutputDriver(*driver, pagesetup, true, 8) : std::nullopt;
+    if (!profile) return false;
+    // planes of light come first and are no inks
+    const bool light = isAdditiveColourspace(pagesetup.colourspace);
+    const std::size_t first = light ? NumberofBandsFromColourSpace(pagesetup.colourspace) : 0;
+    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
+    std::erase_if(pagesetup.device_spots, [&](const CMYKCOLOUR& spot) {
+        if (spot.band_type == BAND_WHITE || spot.band_type == BAND_CLEAR) return false;
+        for (std::size_t i = first; i < profile->bands.size(); ++i)
+            if (profile->bands[i].band_type == spot.band_type) return false;
+        const auto same = [&](const CMYKCOLOUR& colour) { return isSameInkName(colour.name, spot.name); };
+        if (page && std::ranges::any_of(page->colours, same))
+            KXLOG(LOG_LEVEL_WARNING,
+                  "The printer has no %s ink in this mode. The colour \"%s\" is mixed of its other inks",
+                  KXBandTypeToColour(spot.band_type).value_or(spot).name.c_str(), spot.name.c_str());
+        return true;
+    });
+    return true;
+}
+
 bool fitPagesetupToDriver(PAGESETUP& pagesetup, const KXJOB& job)
 {
     const OUTPUTDRIVERINFO* const driver = GetOutputDriverInfoByPagesetupKey(pagesetup.key);
     if (driver && !mediaFits(*driver, pagesetup, job)) return false;
-    if (GetResolutionFromOutputDriver(pagesetup) == 0) return !driver || resolutionFits(*driver, pagesetup);
+    if (GetResolutionFromOutputDriver(pagesetup) == 0)
+        return (!driver || resolutionFits(*driver, pagesetup)) && takeOutMissingInks(pagesetup, job);
     KXLOG(LOG_LEVEL_ERROR, "Unable to get printer for job %s", job.name.c_str());
     return false;
 }

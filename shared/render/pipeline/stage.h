@@ -7,6 +7,7 @@
 // the job alone: other stages work at the same time. What changes the job is done in PostPage (or join), on the chain's
 // own thread.
 
+#include "kxlib/draw/page_planes.h"
 #include "kxlib/items/job.h"
 #include "kxlib/items/setup.h"
 #include "kxlib/plugins/render_effect.h"
@@ -19,10 +20,10 @@
 #include <string>
 #include <vector>
 
-// the input page carries a profile; the conversion used it
+// the input page carries a profile, which imaging keeps; the conversion used it
 enum : unsigned { RENDER_EMBEDDED_PROFILE = 0x1, RENDER_PROFILE_USED = 0x2 };
 
-struct RENDEROBJECT {  // the fields of every stage
+struct RENDEROBJECT : PAGECOLOURS {  // the fields of every stage; these are the colours of its output
     virtual ~RENDEROBJECT() = default;
     virtual int PostPage() { return 0; }  // after the last line, in chain order
     bool only_looks = false;              // set by Init: hands its input on as it is, so its output is its input
@@ -32,7 +33,6 @@ struct RENDEROBJECT {  // the fields of every stage
     unsigned width = 0, height = 0;
     double x_resolution = 0, y_resolution = 0;
     int x_offset = 0, y_offset = 0;  // where its lines begin relative to the page; 0 or negative
-    SERVER_COLOURSPACE colourspace = CS_BLACK;
     int intent = -1;
     unsigned separation_type = SEP_NONE;
     unsigned channels = 0, colour_channels = 0;  // with and without alpha
@@ -40,7 +40,6 @@ struct RENDEROBJECT {  // the fields of every stage
     unsigned flags = 0;  // RENDER_
     ABORTFLAG* abort_flag = nullptr;
     PAGEPLACEMENT placement;
-    std::vector<CMYKCOLOUR> colours, device_spots;
     std::optional<PAPERPROFILE> paper_profile;              // of the output channels
     std::optional<PAPERPROFILE> colourspace_paper_profile;  // of the destination colour space's channels
     RIPJOBPAGE* input_page = nullptr;                       // not owned

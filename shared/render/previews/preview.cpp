@@ -11,7 +11,6 @@
 #include "kxlib/raster/inkusage.h"
 #include "kxlib/raster/kernels.h"
 #include "kxlib/raster/scratch.h"
-#include "kxlib/store/settings.h"
 #include "kxlib/system/start.h"
 #include "shared/render/colour/page_colours.h"
 
@@ -52,8 +51,8 @@ static void addDeviceSpots(std::vector<CMYKCOLOUR>& colours, const RENDEROBJECT&
 
 static std::optional<PREVIEWPLATES> separatedPlates(const RENDEROBJECT& page, bool as_black)
 {
-    if (as_black || page.colours.empty()) {
-        if (page.colour_channels == 1) return PREVIEWPLATES{.colourspace = CS_BLACK};
+    if (page.colour_channels == 1 && (as_black || page.colours.empty())) return PREVIEWPLATES{.colourspace = CS_BLACK};
+    if (page.colours.empty()) {
         KXLOG(LOG_LEVEL_ERROR, "Encountered multiple separations. Not supported");
         return std::nullopt;
     }
@@ -67,7 +66,7 @@ static std::optional<PREVIEWPLATES> separatedPlates(const RENDEROBJECT& page, bo
 static std::optional<PREVIEWPLATES> inkPlates(const RENDEROBJECT& page, SERVER_COLOURSPACE joined)
 {
     PREVIEWPLATES plates{.colourspace = joined, .two_sets = joined != page.colourspace};
-    if (joined == CS_CMYK && page.device_spots.empty()) return plates;
+    if ((joined == CS_CMYK || joined == CS_BLACK) && page.device_spots.empty()) return plates;
     if (joined != CS_CMYKNCOLOUR) addInks(plates.colours, joined);
     else if (page.colourspace_paper_profile) plates.colours = PaperprofileToColourList(*page.colourspace_paper_profile);
     if (plates.colours.empty()) {
@@ -75,17 +74,24 @@ static std::optional<PREVIEWPLATES> inkPlates(const RENDEROBJECT& page, SERVER_C
         return std::nullopt;
     }
     addDeviceSpots(plates.colours, page);
-    for (unsigned i = 4; i < plates.colours.size(); ++i) plates.colours[i].channel = SEP_EXTRA + i - 4;
+    const unsigned process = joined == CS_BLACK ? 1 : 4;
+    for (unsigned i = process; i < plates.colours.size(); ++i) plates.colours[i].channel = SEP_EXTRA + i - process;
     return plates;
 }
 
 std::optional<PREVIEWPLATES> previewPlates(const RENDEROBJECT& page, bool as_black)
 {
     switch (page.colourspace) {
-    case CS_BLACK:
-    case CS_GREY:
     case CS_RGB:
+        if (!page.device_spots.empty()) {
+            PREVIEWPLATES plates{.colourspace = CS_RGB_SEPARATIONS, .colours = page.colours};
+            addDeviceSpots(plates.colours, page);
+            return plates;
+        }
+        [[fallthrough]];
+    case CS_GREY:
     case CS_LAB: return PREVIEWPLATES{.colourspace = page.colourspace};
+    case CS_BLACK: return inkPlates(page, CS_BLACK);
     case CS_CMYK:
     case CS_CMYK_AND_CMYK: return inkPlates(page, CS_CMYK);
     case CS_HEXACHROME:
@@ -102,20 +108,6 @@ std::optional<PREVIEWPLATES> previewPlates(const RENDEROBJECT& page, bool as_bla
     }
 }
 
-// The profile that shows CMYK: the document's, unless that has other inks.
-static std::string cmykProfile(const PAGESETUP& pagesetup)
-{
-    const std::string server = "match/" + KXGetVariables()->match_profile;
-    const std::string wanted = pagesetup.press_profile.empty() ? server : pagesetup.press_profile;
-    if (!isMulticolourICCProfile(wanted)) return iccPath(wanted);
-    const auto settings = KXGetSystemSettings();
-    std::error_code ignored;
-    if (settings && !settings->match_profile.empty())
-        if (const std::string path = iccPath(settings->match_profile); std::filesystem::exists(path, ignored))
-            return path;
-    return iccPath(server);
-}
-
 static std::string monitorProfile() { return iccPath("monitors/sRGB.icc"); }
 
 // For RGB with a profile of its own, CMYK and L*a*b*.
@@ -125,11 +117,11 @@ static std::unique_ptr<KXCMS> transformToScreen(SERVER_COLOURSPACE colourspace, 
     CMSREQUEST request{.destination = cmsSigRgbData, .destination_profile = monitorProfile()};
     if (colourspace == CS_CMYK) {
         request.source = cmsSigCmykData;
-        request.source_profile = cmykProfile(pagesetup);
+        request.source_profile = embedded.empty() ? cmykProfileOf(pagesetup) : embedded;
         request.intent = INTENT_RELATIVE_COLORIMETRIC;
     } else {
         request.source = colourspace == CS_LAB ? cmsSigLabData : cmsSigRgbData;
-        request.source_profile = embedded;
+        if (colourspace != CS_LAB) request.source_profile = embedded;
         request.intent = toIccIntent(static_cast<int>(colourspace == CS_LAB ? pagesetup.intent : pagesetup.intent_rgb));
     }
     auto transform = KXCMSInit(request);
@@ -142,11 +134,15 @@ static std::unique_ptr<PLATESRENDERER> platesToScreen(const PREVIEWPLATES& plate
                                                       const std::string& embedded)
 {
     PLATESREQUEST request{.colours = plates.colours,
-                          .press_profile = cmykProfile(pagesetup),
+                          .press_profile = embedded.empty() ? cmykProfileOf(pagesetup) : embedded,
                           .output_profile = monitorProfile(),
+                          .cmyk_profile = cmykProfileOf(pagesetup),
                           .intent = toIccIntent(static_cast<int>(pagesetup.intent)),
                           .rgb_plates = plates.colourspace == CS_RGB_SEPARATIONS};
     if (request.rgb_plates) request.rgb_profile = embedded.empty() ? monitorProfile() : embedded;
+    const unsigned inks = request.rgb_plates ? 0 : numChannelsICCProfile(request.press_profile);
+    for (unsigned i = 0; inks > 4 && i < std::min<std::size_t>(inks, plates.colours.size()); ++i)
+        request.press_inks.push_back({.name = plates.colours[i].name});
     for (CMYKCOLOUR& colour : request.colours)
         if (colour.flags & COLOUR_NCOLOUR) colour.flags = (colour.flags & ~COLOUR_NCOLOUR) | COLOUR_LAB;
     return loadDotgainCurves(request) ? KX_PlatesRendererInitCMYKCOLOUR(request) : nullptr;
@@ -157,15 +153,15 @@ std::unique_ptr<SCREENCOLOURS> SCREENCOLOURS::create(const PREVIEWPLATES& plates
 {
     std::unique_ptr<SCREENCOLOURS> screen(new SCREENCOLOURS);
     screen->colourspace_ = plates.colourspace;
-    const bool plain = plates.colourspace == CS_BLACK || plates.colourspace == CS_GREY || plates.colourspace == CS_RGB;
-    if (plain && profile.empty()) return screen;
+    const bool grey = plates.colourspace == CS_BLACK || plates.colourspace == CS_GREY;
+    if ((grey && plates.colours.empty()) || (plates.colourspace == CS_RGB && profile.empty())) return screen;
 
-    const std::string embedded = profile.empty() ? "" : ICCSaveScractchFileProfileMembased(profile);
-    if (!profile.empty() && embedded.empty()) return nullptr;
+    std::optional<SCRATCHPROFILE> file;
+    if (!profile.empty()) file.emplace(profile);
+    const std::string embedded = file ? file->path : "";
+    if (file && embedded.empty()) return nullptr;
     if (plates.colours.empty()) screen->transform_ = transformToScreen(plates.colourspace, pagesetup, embedded);
     else screen->plates_ = platesToScreen(plates, pagesetup, embedded);
-    std::error_code ignored;
-    if (!embedded.empty()) std::filesystem::remove(embedded, ignored);
     return screen->transform_ || screen->plates_ ? std::move(screen) : nullptr;
 }
 

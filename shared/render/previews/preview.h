@@ -20,13 +20,14 @@ struct PREVIEWPLATES {
     std::vector<CMYKCOLOUR> colours;  // one a plate; empty where the colour space says it all
     bool two_sets = false;
 };
-// Empty after logging: these plates can't be shown. `as_black`: a single plate counts as black, whatever its colour.
+// Empty after logging: these plates can't be shown. `as_black`: a plate that stands alone counts as black, whatever its
+// colour.
 std::optional<PREVIEWPLATES> previewPlates(const RENDEROBJECT& page, bool as_black);
 
 // Turns lines of 8 bits into RGB for the screen. Any thread may use it.
 class SCREENCOLOURS {
 public:
-    // `profile`: embedded in an RGB document, or empty. Null after logging.
+    // `profile`: the document's, if the numbers belong to it, or empty. Null after logging.
     static std::unique_ptr<SCREENCOLOURS> create(const PREVIEWPLATES& plates, const PAGESETUP& pagesetup,
                                                  std::span<const std::uint8_t> profile = {});
     int convert(const SCANLINEBUF& line, SCANLINEBUF& rgb) const;

@@ -281,12 +281,14 @@ TEST_F(Previews, separatedPagesAreShownAsTheyWillBePrinted)
     plates.colours = inksAndGold(CS_CMYK);
     ASSERT_TRUE(run(printPreviewInit, QUEUE_RENDER, film, {255}));
     EXPECT_EQ(PICTURE(job.rendered_preview).inside(), (SAMPLES{0, 0, 0})) << "a film is black";
+    for (const SERVER_COLOURSPACE space : {CS_CMYK, CS_RGB}) {
+        setup.colourspace = space;
+        ASSERT_TRUE(run(printPreviewInit, QUEUE_RENDER, plates, {0, 0, 0, 0, 255}));
+        EXPECT_TRUE(near(PICTURE(printPreview().files.at(0).path).inside(), shownInk(gold))) << space;
+    }
+    plates.colours.clear();
     EXPECT_FALSE(run(printPreviewInit, QUEUE_RENDER, plates, {}));
     EXPECT_EQ(lastError(), "Encountered multiple separations. Not supported");
-
-    setup.colourspace = CS_RGB;
-    ASSERT_TRUE(run(printPreviewInit, QUEUE_RENDER, plates, {0, 0, 0, 0, 255}));
-    EXPECT_TRUE(near(PICTURE(printPreview().files.at(0).path).inside(), shownInk(gold))) << "the printer takes light";
 }
 
 TEST_F(Previews, followAlphaAndEmbeddedProfiles)
@@ -302,13 +304,10 @@ TEST_F(Previews, followAlphaAndEmbeddedProfiles)
 
     const char* const wide_gamut = "/usr/share/color/icc/ghostscript/a98.icc";
     std::ifstream file(wide_gamut, std::ios::binary);
-    RIPJOBPAGE document;
-    document.icc_profile = KXSHAREDBYTES(std::vector<unsigned char>{std::istreambuf_iterator<char>(file), {}});
+    const KXSHAREDBYTES document(std::vector<unsigned char>{std::istreambuf_iterator<char>(file), {}});
     RENDEROBJECT photograph = page(CS_RGB, 3);
-    photograph.flags = RENDER_EMBEDDED_PROFILE;
-    photograph.input_page = &document;
     for (const bool honoured : {false, true}) {
-        if (honoured) setup.options3 |= OPTION3_EMBEDDED_ICC;
+        if (honoured) photograph.icc_profile = document;
         ASSERT_TRUE(run(printPreviewInit, QUEUE_RENDER, photograph, {180, 100, 60}));
         EXPECT_TRUE(near(PICTURE(job.rendered_preview).inside(),
                          honoured ? shown(wide_gamut, {180, 100, 60}) : SAMPLES{180, 100, 60}));

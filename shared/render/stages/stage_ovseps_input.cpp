@@ -9,6 +9,7 @@
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
+#include "shared/render/colour/check_chart.h"
 #include "shared/render/job/job_pagesetup.h"
 #include "shared/render/job/job_step.h"
 #include "shared/render/hosts/printer_driver.h"
@@ -54,6 +55,16 @@ bool holdsPrinterInks(const KXJOB& job, const PAGESETUP& pagesetup)
     return isDraxelNestedKXJOB(job) && !(pagesetup.options2 & OPTION2_SCREENPRINT);
 }
 
+SPOTHANDLING spotsOf(const KXJOB& job, const PAGESETUP& pagesetup)
+{
+    if (hasMulticolourProfile(pagesetup) || job.flags & (JOB_NO_SEPARATIONS | JOB_ICC_TARGET) ||
+        pagesetup.options2 & OPTION2_SCREENPRINT)
+        return PLATES_KEPT;
+    const bool kept = isDraxelNestedKXJOB(job) || isDraxelScreenprintSJOB(job) || isCalcheckChart(job) ||
+                      pagesetup.colourspace == CS_RGB;
+    return kept ? SPOTS_KEPT : SPOTS_PAINTED;
+}
+
 DISPLAYITEM& addItem(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetup)
 {
     DISPLAYITEM& item = list.items.emplace_back();
@@ -90,32 +101,11 @@ int addImagedPage(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetu
 void addChart(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetup)
 {
     DISPLAYITEM& item = addItem(list, job, pagesetup);
-    item.chart = true;
+    item.pagesetup.image_x = item.pagesetup.image_y = 0;
     item.open = calcheckChart_InputFilterOpen;
     item.getNextPageInfo = calcheckChart_InputFilterGetNextPageInfo;
     item.readScanline = calcheckChart_InputFilterReadScanline;
     item.close = calcheckChart_InputFilterClose;
-}
-
-// The chart's place on the page, for whoever measures it.
-int listChart(KXJOB& job, const PAGESETUP& pagesetup, const ComposedPage& stage, const DISPLAYITEM& item,
-              CALCHECKCHART chart)
-{
-    if (!chart.patches_per_row) chart.patches_per_row = 16;
-    if (chart.name.empty()) KXDBFindIdFromKey(pagesetup.chart_key, TYPE_CALCHECKCHART, &chart.name);
-    if (!isCalcheckChart(job) && pagesetup.options3 & OPTION3_CHART_JOB_SPOTS &&
-        CheckchartAppendSpotsFromKXJOB(chart, job, pagesetup)) {
-        KXLOG(LOG_LEVEL_ERROR, "Failed to update Calcheck chart with job spot colours");
-        return -1;
-    }
-    RIPJOBPAGE& page = job.output_pages.emplace_back(pageOfStage(stage, PAGE_CALCHECK));
-    page.page_number = stage.page_sequence;
-    page.y_position = item.y;
-    page.width = item.width;
-    page.height = item.height;
-    if (pagesetup.measuring_file_name == "printer.so") page.flags |= PAGEFLAG_MEASURED_BY_PRINTER;
-    page.calcheck_chart = std::move(chart);
-    return 0;
 }
 
 // The icon that stands for a job without an imaged page.
@@ -138,59 +128,24 @@ void listRenderedPage(KXJOB& job, const RENDEROBJECT& stage)
     for (const CMYKCOLOUR& colour : page.colours) file.plates.push_back({colour.channel, colour.channel});
 }
 
-// Channels, colours and device spots, as the display list found them.
-int describeColours(ComposedPage& stage, const KXJOB& job, const PAGESETUP& pagesetup)
+// Channels and colours, as the display list found them.
+int describeColours(ComposedPage& stage)
 {
     const DISPLAYLIST& list = stage.list;
     const DISPLAYITEM& main = list.items.front();
-    stage.colourspace = list.format.colourspace;
-    stage.colour_channels = list.plates + list.device_spot_plates;
+    static_cast<PAGECOLOURS&>(stage) = list.colours;
+    const std::vector<unsigned>& bits = main.page.bits;
+    const bool screened = list.format.bits < 8;  // its planes are bits of the plates
+    stage.colour_channels = screened ? static_cast<unsigned>(bits.size()) : scanlinebufColours(list.format);
     stage.channels = stage.colour_channels + scanlinebufHaveAlpha(list.format);
-    stage.colours = KXPageToColourList(main.page);
-    const bool keeps_plates = hasMulticolourProfile(pagesetup) || job.flags & (JOB_NO_SEPARATIONS | JOB_ICC_TARGET);
-    if (stage.colourspace == CS_SEPARATIONS) {
-        if (list.plates != 1 && !keeps_plates && !isDraxelNestedKXJOB(job) && !isDraxelScreenprintSJOB(job) &&
-            pagesetup.colourspace != CS_RGB) {
-            KXLOG(LOG_LEVEL_ERROR, "Unsupported separated colourspace encountered, numplates = %u", list.plates);
+    const bool one_plate = stage.colours.size() == 1 && stage.colourspace == CS_SEPARATIONS;
+    stage.separation_type = one_plate ? main.separation_type : static_cast<unsigned>(SEP_NONE);
+    for (std::size_t i = 1; i < bits.size(); ++i)
+        if (bits[i] != bits[0]) {
+            KXLOG(LOG_LEVEL_ERROR, "All planes must have the same bpp, plate 0 = %u bpp, plate %u = %u bpp", bits[0],
+                  static_cast<unsigned>(i), bits[i]);
             return -1;
         }
-        if (list.device_spot_plates) identifyDeviceSpotColours(stage.colours, pagesetup.device_spots);
-    }
-    if (list.device_spot_plates) {
-        stage.device_spots = extractDeviceSpotColours(stage.colours, pagesetup.device_spots);
-        if (stage.device_spots.size() != list.device_spot_plates) {
-            KXLOG(LOG_LEVEL_ERROR, "Could not extract device spot colour list from job, got %u plates, expected %u",
-                  static_cast<unsigned>(stage.device_spots.size()), list.device_spot_plates);
-            return -1;
-        }
-    }
-    if (stage.colourspace == CS_SEPARATIONS && !keeps_plates)
-        stage.colourspace = fundamentalServerColourspace(main.page);
-    stage.separation_type = list.plates == 1 && list.format.colourspace == CS_SEPARATIONS
-                                ? main.separation_type
-                                : static_cast<unsigned>(SEP_NONE);
-
-    for (std::size_t i = 1; i < list.bits_per_plate.size(); ++i)
-        if (list.bits_per_plate[i] != list.bits_per_plate[0]) {
-            KXLOG(LOG_LEVEL_ERROR, "All planes must have the same bpp, plate 0 = %u bpp, plate %u = %u bpp",
-                  list.bits_per_plate[0], static_cast<unsigned>(i), list.bits_per_plate[i]);
-            return -1;
-        }
-    return 0;
-}
-
-// A chart of device colours is part of the page; one of L*a*b* colours is not, and leaves `chart` empty.
-int loadDeviceChart(const PAGESETUP& pagesetup, std::optional<CALCHECKCHART>& chart)
-{
-    if (!(pagesetup.options2 & OPTION2_CALCHECK_CHART) || pagesetup.measuring_file_name.empty() ||
-        !pagesetup.chart_key.isSet())
-        return 0;
-    chart = KXGetDBFileUsingKey(pagesetup.chart_key);
-    if (!chart) {
-        KXLOG(LOG_LEVEL_ERROR, "Failed to load requested Calcheck chart");
-        return -1;
-    }
-    if (!(chart->flags & CALCHECK_DEVICE_COLOURS)) chart.reset();
     return 0;
 }
 
@@ -206,18 +161,15 @@ std::unique_ptr<RENDEROBJECT> noPage(const RENDEROBJECT& source, const PAGESETUP
     return none;
 }
 
-int compose(ComposedPage& stage, const KXJOB& job, const PAGESETUP& pagesetup,
-            const std::optional<CALCHECKCHART>& chart)
+int compose(ComposedPage& stage, const KXJOB& job, const PAGESETUP& pagesetup)
 {
     DISPLAYLIST& list = stage.list;
     list.x_resolution = pagesetup.x_resolution;
     list.y_resolution = pagesetup.y_resolution;
     list.abort = stage.abort_flag;
-    list.keep_plates = hasMulticolourProfile(pagesetup) || isDraxelNestedKXJOB(job) || isDraxelScreenprintSJOB(job) ||
-                       job.flags & (JOB_NO_SEPARATIONS | JOB_ICC_TARGET) || pagesetup.options2 & OPTION2_SCREENPRINT ||
-                       pagesetup.colourspace == CS_RGB || (chart && chart->flags & CALCHECK_NCOLOUR);
-    if (!isCalcheckChart(job) && addImagedPage(list, job, pagesetup)) return -1;
-    if (chart) addChart(list, job, pagesetup);
+    list.spots = spotsOf(job, pagesetup);
+    if (isCalcheckChart(job)) addChart(list, job, pagesetup);
+    else if (addImagedPage(list, job, pagesetup)) return -1;
     if (pagesetup.options2 & OPTION2_LOGO && pagesetup.logo)
         addItem(list, job, pagesetup).kind = DISPLAYITEM::LOGO_PICTURE;
     if (KXDisplayListInit(list, stage.colourspace_paper_profile ? &*stage.colourspace_paper_profile : nullptr))
@@ -245,7 +197,7 @@ int describePage(ComposedPage& stage, const KXJOB& job, PAGESETUP& pagesetup)
                        .crop_right = main.crop[2],
                        .crop_top = main.crop[1],
                        .crop_bottom = main.crop[3]};
-    if (describeColours(stage, job, pagesetup)) return -1;
+    if (describeColours(stage)) return -1;
     if (holdsPrinterInks(job, pagesetup)) {
         const auto driver = CreatePrinterDriverObject(pagesetup);
         if (!driver ||
@@ -253,9 +205,8 @@ int describePage(ComposedPage& stage, const KXJOB& job, PAGESETUP& pagesetup)
             return -1;
         stage.intent = main.page.intent;
     }
-    if (!(main.page.flags & PAGEFLAG_ICC_EMBEDDED)) return 0;
-    stage.flags |= RENDER_EMBEDDED_PROFILE;
-    return updateEmbeddedICCInfoForPage(main.page, stage.colourspace);
+    if (stage.icc_profile) main.page.icc_profile_name = iccDescription(*stage.icc_profile);
+    return 0;
 }
 
 }  // namespace
@@ -274,15 +225,17 @@ STAGE_INIT(ovsepsInputInit)
         return nullptr;
     }
 
+    // The colour-space stage draws a chart below a page. One of device colours that stands alone is a page itself.
     std::optional<CALCHECKCHART> chart;
-    if (loadDeviceChart(pagesetup, chart)) return nullptr;
-    if (isCalcheckChart(job) && !chart) {
-        giveChartPreview(job);
-        return noPage(*stage, pagesetup);
+    if (isCalcheckChart(job)) {
+        if (!(chart = chartOf(job, pagesetup))) return nullptr;
+        if (!(chart->flags & CALCHECK_DEVICE_COLOURS)) {
+            giveChartPreview(job);
+            return noPage(*stage, pagesetup);
+        }
     }
-    if (compose(*stage, job, pagesetup, chart) || describePage(*stage, job, pagesetup)) return nullptr;
-    for (const DISPLAYITEM& item : stage->list.items)
-        if (item.chart && listChart(job, pagesetup, *stage, item, *chart)) return nullptr;
+    if (compose(*stage, job, pagesetup) || describePage(*stage, job, pagesetup)) return nullptr;
+    if (chart) listChart(job, pagesetup, *stage, std::move(*chart), {.width = stage->width, .height = stage->height});
     listRenderedPage(job, *stage);
     return stage;
 }

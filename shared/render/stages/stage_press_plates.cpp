@@ -25,17 +25,10 @@ public:
         return scanlinebufHaveAlpha(input) ? scanlinebufCopyAlpha(output, input) : 0;
     }
 
-    // Pages of light, and those that bring a usual profile of their own, are not made of press inks.
-    bool open(const KXJOB& job, const PAGESETUP& pagesetup)
+    // Pages of light, and those that bring a profile of their own, are not made of press inks.
+    bool open(const PAGESETUP& pagesetup)
     {
-        only_looks = colourspace == CS_BLACK || isAdditiveColourspace(colourspace);
-        const bool embedded = flags & RENDER_EMBEDDED_PROFILE && input_page && input_page->icc_profile;
-        if (embedded && pagesetup.options3 & OPTION3_EMBEDDED_ICC && !(job.flags & JOB_ICC_TARGET)) {
-            const auto header = ICCReadHeaderFromProfileMembased(*input_page->icc_profile);
-            if (!header) return fails("Failed to open embedded icc profile");
-            const std::string_view space(reinterpret_cast<const char*>(header->data()) + 16, 4);
-            if (space == "CMYK" || space == "GRAY" || space == "RGB ") only_looks = true;
-        }
+        only_looks = colourspace == CS_BLACK || isAdditiveColourspace(colourspace) || icc_profile;
         return only_looks || sort(pagesetup);
     }
 
@@ -120,5 +113,5 @@ STAGE_INIT(NColourShufflePlatesInit)
 {
     auto stage = std::make_unique<PressPlates>();
     CopyRenderPipelineParameters(*stage, producer);
-    return stage->open(job, pagesetup) ? std::move(stage) : nullptr;
+    return stage->open(pagesetup) ? std::move(stage) : nullptr;
 }

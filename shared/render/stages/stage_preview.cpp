@@ -45,10 +45,9 @@ bool printsOnePlate(const KXJOB& job, const PAGESETUP& pagesetup)
 std::unique_ptr<SCREENCOLOURS> screenColours(const RENDEROBJECT& page, const PREVIEWPLATES& plates,
                                              const PAGESETUP& pagesetup)
 {
-    const bool light = page.colourspace == CS_RGB || page.colourspace == CS_RGB_SEPARATIONS;
-    const KXSHAREDBYTES profile = light ? embeddedProfile(page, pagesetup, CS_RGB) : KXSHAREDBYTES();
     return SCREENCOLOURS::create(plates, pagesetup,
-                                 profile ? std::span<const std::uint8_t>(*profile) : std::span<const std::uint8_t>());
+                                 page.icc_profile ? std::span<const std::uint8_t>(*page.icc_profile)
+                                                  : std::span<const std::uint8_t>());
 }
 
 // At most that resolution; a page above it in one direction gets it in both.
@@ -114,7 +113,9 @@ std::unique_ptr<PREVIEWFILE> printPreview(const RENDEROBJECT& page, KXJOB& job, 
             made.files[0].plates.push_back({colour.channel, colour.channel});
         }
     }
-    header.icc_profile = embeddedProfile(page, pagesetup, colourspaceFromOVIMGImagetype(header.image_type));
+    if (page.icc_profile && ICCProfileCompatibleWithColourspaceMembased(
+                                *page.icc_profile, colourspaceFromOVIMGImagetype(header.image_type)))
+        header.icc_profile = page.icc_profile;
     job.output_pages.push_back(std::move(made));
     return PREVIEWFILE::create(path, header, page.input, page.height, plates, std::move(screen));
 }

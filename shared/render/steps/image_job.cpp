@@ -90,17 +90,12 @@ std::optional<PAGESETUP> imagingPagesetup(KXJOB& job)
 PAGESETUP assetPagesetup()
 {
     const SYSTEMSETTINGS settings = KXGetSystemSettings().value_or(SYSTEMSETTINGS());
-    const SERVERVARIABLES& variables = *KXGetVariables();
-    const auto profile = [](const ICCFILE& chosen, const char* directory, const std::string& usual) {
-        return chosen.empty() ? ICCFILE(directory + usual) : chosen;
-    };
     PAGESETUP pagesetup;
     pagesetup.x_resolution = pagesetup.y_resolution = 96;
     pagesetup.colourspace = CS_CMYK;
     pagesetup.plain_option = 1;
     pagesetup.intent = pagesetup.intent_rgb = 1;
-    pagesetup.press_profile = profile(settings.match_profile, "match/", variables.match_profile);
-    pagesetup.rgb_profile = profile(settings.rgb_profile, "monitors/", variables.monitor_profile);
+    nameUsualProfiles(pagesetup.press_profile, pagesetup.rgb_profile, settings);
     pagesetup.output_profile = usualOutputProfile(CS_CMYK, settings);
     pagesetup.options3 = OPTION3_MEDIA_MERGED | OPTION3_ASSET;
     return pagesetup;

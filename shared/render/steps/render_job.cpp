@@ -66,10 +66,6 @@ void adjustColours(PAGESETUP& pagesetup, const KXJOB& job)
         const auto chart = KXGetDBFileUsingKey(pagesetup.chart_key);
         if (!chart || !(chart->flags & CALCHECK_DEVICE_COLOURS)) pagesetup.options2 |= OPTION2_COLOUR_MANAGEMENT;
     }
-    if (pagesetup.min_dot_size > 0 && screenedSourceKXJOB(job)) {
-        KXLOG(LOG_LEVEL_WARNING, "Disabling Minimum Dot feature. Screened input files are not supported.");
-        pagesetup.min_dot_size = 0;
-    }
     if (job.flags & JOB_NO_COLOUR_ADJUSTMENTS) {
         clearColourAdjustments(pagesetup);
         pagesetup.crop_left = pagesetup.crop_top = pagesetup.crop_right = pagesetup.crop_bottom = 0;
