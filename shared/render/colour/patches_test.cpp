@@ -67,6 +67,10 @@ protected:
         TESTPROFILE::save("lib/icc/printer.icc", cmsSigCmykData, 4, cmsSigLabData, 33);
         TESTPROFILE::save("lib/icc/5.icc", cmsSig5colorData, 5);
         TESTPROFILE::save("lib/icc/6.icc", cmsSig6colorData, 6);
+        std::filesystem::create_directories("lib/readers");
+        std::filesystem::create_symlink(std::filesystem::read_symlink("/proc/self/exe").parent_path() /
+                                            "lib/readers/test_instrument.so",
+                                        "lib/readers/test_instrument.so");
     }
 
     // What lcms2 makes of one colour.
@@ -234,10 +238,6 @@ TEST_F(Patches, specialColoursOfOtherInksPrintAsTheyLook)
 // Two patches, an inch each, keep their colours whatever stands above them.
 TEST_F(Patches, chartsOfDeviceColoursFitEveryPage)
 {
-    std::filesystem::create_directories("lib/readers");
-    std::filesystem::create_symlink(std::filesystem::read_symlink("/proc/self/exe").parent_path() /
-                                        "lib/readers/test_instrument.so",
-                                    "lib/readers/test_instrument.so");
     const auto chart = KXPutNewDBFile<TYPE_CALCHECKCHART>(
         "device",
         {.flags = CALCHECK_CMYK, .patches_per_row = 2, .patches = {{.device = 0x0A141E28}, {.device = 0xC80000FF}}});
@@ -272,6 +272,21 @@ TEST_F(Patches, chartsOfDeviceColoursFitEveryPage)
         ASSERT_TRUE(listed);
         EXPECT_EQ(listed->y_position, int(HEIGHT));
     }
+}
+
+// The printer has other inks than the press, and the chart is mixed of them.
+TEST_F(Patches, chartsOfThePrintersInksStayAsTheyAre)
+{
+    const auto chart = KXPutNewDBFile<TYPE_CALCHECKCHART>(
+        "inks", {.flags = CALCHECK_NCOLOUR,
+                 .patches_per_row = 1,
+                 .patches = {{.flags = COLOUR_NCOLOUR, .ncolour = {10, 0, 0, 40, 250}}}});
+    const PATCH patch{"", "inks", CS_NCOLOUR, OVIMG_TYPE_CMYK, {}, {1, 2, 3, 4}, {}, nullptr, true, {}};
+    PAGESETUP pagesetup = setup(patch);
+    pagesetup.options2 |= OPTION2_CALCHECK_CHART;
+    pagesetup.measuring_file_name = "test_instrument.so";
+    pagesetup.chart_key = chart->key;
+    expectInks(print(patch, pagesetup), (HEIGHT + 50) * 5 * WIDTH + 50, WIDTH, {10, 0, 0, 40, 250});
 }
 
 // The document shows its white as grey, which would be wrong in a picture of the print.
