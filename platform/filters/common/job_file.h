@@ -55,13 +55,15 @@ inline void exchangeForTurning(const PAGESETUP& pagesetup, double& x_resolution,
         std::swap(x_resolution, y_resolution);
 }
 
-// The plates of a page of separations: process inks and spots in their order, numbered here.
+// The plates of a page of separations: process inks, or red, green and blue, and spots in their order, numbered here.
 inline void describePlates(RIPJOBPAGE& page, std::vector<CMYKCOLOUR> colours, unsigned bits)
 {
     PAGEFILE file;
     unsigned further = SEP_EXTRA;
     for (CMYKCOLOUR& colour : colours) {
-        if (colour.band_type < BAND_CYAN || colour.band_type > BAND_BLACK) colour.channel = further++;
+        const bool is_ink = colour.band_type >= BAND_CYAN && colour.band_type <= BAND_BLACK;
+        const bool is_light = colour.channel >= SEP_RED && colour.channel <= SEP_BLUE;
+        if (!is_ink && !is_light) colour.channel = further++;
         file.plates.push_back({colour.channel, colour.channel});
     }
     page.bits.assign(colours.size(), bits);

@@ -3,6 +3,8 @@
 #include "picture.h"
 
 #include "filters/common/job_file.h"
+#include "kxlib/colour/lists.h"
+#include "kxlib/colour/spaces.h"
 #include "kxlib/log/log.h"
 #include "kxlib/plugins/entry.h"
 #include "kxlib/plugins/input_filter.h"
@@ -11,6 +13,7 @@
 #include <cmath>
 #include <cstring>
 #include <fstream>
+#include <lcms2.h>
 
 namespace {
 
@@ -35,6 +38,21 @@ struct READER {
     std::optional<RESAMPLER::SETUP> scaling;  // empty: the picture has the page's resolution
     std::unique_ptr<RESAMPLER> scaler;  // made for the first line, since the server may yet refuse the page's size
 };
+
+// A profile may open and lack the tables that say what its colours are.
+bool canConvert(const std::vector<unsigned char>& profile)
+{
+    const cmsHPROFILE from = cmsOpenProfileFromMem(profile.data(), cmsUInt32Number(profile.size()));
+    const cmsHPROFILE lab = cmsCreateLab4Profile(nullptr);
+    const cmsHTRANSFORM transform =
+        from ? cmsCreateTransform(from, cmsFormatterForColorspaceOfProfile(from, 2, FALSE), lab, TYPE_Lab_16,
+                                  INTENT_RELATIVE_COLORIMETRIC, cmsFLAGS_NOOPTIMIZE)
+             : nullptr;
+    if (transform) cmsDeleteTransform(transform);
+    for (const cmsHPROFILE opened : {from, lab})
+        if (opened) cmsCloseProfile(opened);
+    return transform != nullptr;
+}
 
 // Pixels at the page's resolution.
 unsigned scaled(unsigned pixels, double own, double wanted)
@@ -91,11 +109,16 @@ int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
     if (scanlinebufHaveAlpha(picture.format))
         page.files[0].flags =
             picture.format.flags & SCANLINE_PREMULTIPLIED ? PAGEFILE_ALPHA | PAGEFILE_ALPHA_KIND : PAGEFILE_ALPHA;
+    if (!picture.icc_profile.empty() && !canConvert(picture.icc_profile)) {
+        KXLOG(LOG_LEVEL_WARNING, "The picture's colour profile is damaged. It is printed as %s",
+              colours == 3 ? "sRGB" : "if it had none");
+        picture.icc_profile.clear();
+    }
     if (!picture.icc_profile.empty()) {
         page.icc_profile = KXSHAREDBYTES(std::move(picture.icc_profile));
         page.flags |= PAGEFLAG_ICC_EMBEDDED;
     }
-    picture.format.fill = picture.type == SEP_NONE || picture.type == SEP_CMYK ? 0 : 255;
+    picture.format.fill = fillcharFromColourspace(canonicalServerColourspace(page.files[0]));
     reader.scaler.reset();
     reader.scaling.reset();
     if (page.width != picture.format.width || page.height != picture.height)

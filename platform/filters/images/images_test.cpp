@@ -4,7 +4,10 @@
 
 #include "kxlib/colour/lists.h"
 
+#include <cstring>
+#include <functional>
 #include <jpeglib.h>
+#include <lcms2.h>
 #include <png.h>
 #include <tiffio.h>
 #include <zlib.h>
@@ -15,6 +18,8 @@ class ImageFilter : public FILTERTEST {
 protected:
     ImageFilter() : FILTERTEST("images.so") {}
 };
+
+constexpr unsigned NO_PHOTOMETRIC = 0xFFFF;
 
 std::string contentOf(const std::string& path)
 {
@@ -136,6 +141,32 @@ std::string jpegFile(unsigned components, J_COLOR_SPACE space, unsigned density,
     return contentOf(path);
 }
 
+// A picture of 256 x 256 pixels, most of whose bytes are data.
+std::string texturedJpeg()
+{
+    const std::string path = "made." + std::to_string(getpid());
+    FILE* const file = std::fopen(path.c_str(), "wb");
+    jpeg_compress_struct info;
+    jpeg_error_mgr errors;
+    info.err = jpeg_std_error(&errors);
+    jpeg_create_compress(&info);
+    jpeg_stdio_dest(&info, file);
+    info.image_width = info.image_height = 256;
+    info.input_components = 1;
+    info.in_color_space = JCS_GRAYSCALE;
+    jpeg_set_defaults(&info);
+    jpeg_start_compress(&info, TRUE);
+    JSAMPLE row[256];
+    for (JSAMPROW one = row; info.next_scanline < 256;) {
+        for (unsigned x = 0; x < 256; ++x) row[x] = JSAMPLE(x * (x ^ info.next_scanline) / 7);
+        jpeg_write_scanlines(&info, &one, 1);
+    }
+    jpeg_finish_compress(&info);
+    jpeg_destroy_compress(&info);
+    std::fclose(file);
+    return contentOf(path);
+}
+
 std::string pngFile(int type, int bits, int interlace, unsigned samples)
 {
     const std::string path = "made." + std::to_string(getpid());
@@ -158,6 +189,73 @@ std::string pngFile(int type, int bits, int interlace, unsigned samples)
     png_destroy_write_struct(&png, &info);
     std::fclose(file);
     return contentOf(path);
+}
+
+// A TIFF of 16 x 8 pixels in one strip, which holds the same bytes again and again.
+std::string evenTiff(unsigned photometric, unsigned samples, const std::string& pixel,
+                     const std::function<void(TIFF*)>& more = {})
+{
+    const std::string path = "made." + std::to_string(getpid());
+    TIFF* const file = TIFFOpen(path.c_str(), "w");
+    for (const auto& [tag, value] :
+         std::initializer_list<std::pair<unsigned, unsigned>>{{TIFFTAG_IMAGEWIDTH, 16},
+                                                              {TIFFTAG_IMAGELENGTH, 8},
+                                                              {TIFFTAG_SAMPLESPERPIXEL, samples},
+                                                              {TIFFTAG_BITSPERSAMPLE, 8},
+                                                              {TIFFTAG_ROWSPERSTRIP, 8}})
+        TIFFSetField(file, tag, value);
+    if (photometric != NO_PHOTOMETRIC) TIFFSetField(file, TIFFTAG_PHOTOMETRIC, photometric);
+    TIFFSetField(file, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
+    if (more) more(file);
+    std::string strip;
+    while (strip.size() < std::size_t(TIFFStripSize(file))) strip += pixel;
+    TIFFWriteEncodedStrip(file, 0, strip.data(), TIFFStripSize(file));
+    TIFFClose(file);
+    return contentOf(path);
+}
+
+// What image editors note of further channels: a name each, then the space of its colour, four numbers and its kind.
+struct CHANNEL {
+    std::string name;
+    unsigned space;
+    std::vector<unsigned> numbers;
+    unsigned kind = 2;
+};
+void noteChannels(TIFF* file, const std::vector<CHANNEL>& channels)
+{
+    const auto big = [](unsigned value, unsigned bytes) {
+        std::string text;
+        while (bytes--) text += char(value >> 8 * bytes);
+        return text;
+    };
+    std::string names, values;
+    for (const CHANNEL& channel : channels) {
+        names += char(channel.name.size()) + channel.name;
+        values += big(channel.space, 2);
+        for (unsigned i = 0; i < 4; ++i) values += big(i < channel.numbers.size() ? channel.numbers[i] : 0, 2);
+        values += big(100, 2) + big(channel.kind, 1) + big(0, 1);
+    }
+    std::string blocks;
+    for (const auto& [id, data] : {std::pair(1006, names), std::pair(1007, values)})
+        blocks +=
+            "8BIM" + big(id, 2) + big(0, 2) + big(unsigned(data.size()), 4) + data + std::string(data.size() % 2, '\0');
+    TIFFSetField(file, TIFFTAG_PHOTOSHOP, unsigned(blocks.size()), blocks.data());
+    const std::vector<std::uint16_t> kinds(channels.size(), EXTRASAMPLE_UNSPECIFIED);
+    TIFFSetField(file, TIFFTAG_EXTRASAMPLES, unsigned(kinds.size()), kinds.data());
+}
+
+// Little-endian, as written here.
+void changeTag(std::string& file, unsigned tag, std::uint32_t value)
+{
+    const auto number = [&file](std::size_t at, unsigned bytes) {
+        std::uint32_t read = 0;
+        std::memcpy(&read, &file[at], bytes);
+        return read;
+    };
+    const std::size_t directory = number(4, 4);
+    for (unsigned i = 0; i < number(directory, 2); ++i)
+        if (const std::size_t entry = directory + 2 + 12 * i; number(entry, 2) == tag)
+            std::memcpy(&file[entry + 8], &value, 4);
 }
 
 void putBigEndian(std::string& file, std::size_t at, std::uint32_t value, unsigned bytes)
@@ -383,14 +481,209 @@ TEST_F(ImageFilter, takesLittleMemoryForWhatASmallFileClaims)
     }
 }
 
-TEST_F(ImageFilter, refusesSignedSamples)
+TEST_F(ImageFilter, readsWhatOrdinaryProgramsWrite)
 {
+    const auto palette = [](unsigned white) {
+        return [white](TIFF* file) {
+            std::vector<std::uint16_t> red(256), green(256), blue(256);
+            red[7] = std::uint16_t(white);
+            green[7] = std::uint16_t(white / 2);
+            TIFFSetField(file, TIFFTAG_COLORMAP, red.data(), green.data(), blue.data());
+        };
+    };
+    const auto subsampled = [](unsigned factor) {
+        return [factor](TIFF* file) { TIFFSetField(file, TIFFTAG_YCBCRSUBSAMPLING, factor, factor); };
+    };
+    const struct {
+        const char* what;
+        std::string file;
+        PIXEL pixel;
+    } cases[] = {
+        {"a colour table of 16 bits", evenTiff(PHOTOMETRIC_PALETTE, 1, "\7", palette(65535)), {{255, 127, 0}}},
+        {"a colour table of 8 bits", evenTiff(PHOTOMETRIC_PALETTE, 1, "\7", palette(255)), {{255, 127, 0}}},
+        {"a colour table and a further sample",
+         evenTiff(PHOTOMETRIC_PALETTE, 2, "\7\x40",
+                  [&](TIFF* file) {
+                      palette(65535)(file);
+                      const std::uint16_t alpha = EXTRASAMPLE_UNASSALPHA;
+                      TIFFSetField(file, TIFFTAG_EXTRASAMPLES, 1, &alpha);
+                  }),
+         {{255, 127, 0, 64}}},
+        {"YCbCr", evenTiff(PHOTOMETRIC_YCBCR, 3, "\x4C\x55\xFF", subsampled(1)), {{254, 0, 0}}},
+        {"YCbCr with few colours",
+         evenTiff(PHOTOMETRIC_YCBCR, 3, "\x4C\x4C\x4C\x4C\x55\xFF", subsampled(2)),
+         {{254, 0, 0}}},
+        {"three channels of no model", evenTiff(NO_PHOTOMETRIC, 3, "\1\2\3"), {{1, 2, 3}}},
+        {"four channels of no model", evenTiff(NO_PHOTOMETRIC, 4, "\1\2\3\4"), {{1, 2, 3, 4}}},
+    };
+    for (const auto& c : cases) {
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(c.file, pages), 1) << c.what;
+        EXPECT_EQ(pages.at(0).at(15, 7), c.pixel) << c.what;
+        EXPECT_EQ(canonicalServerColourspace(pages[0].page.files[0]),
+                  c.pixel.values[3 % c.pixel.values.size()] == 4 ? CS_CMYK : CS_RGB)
+            << c.what;
+    }
+}
+
+TEST_F(ImageFilter, givesInksOfImageEditorsTheirPlatesAndColours)
+{
+    enum { RGB = 0, HSB = 1, CMYK = 2, BOOK = 3, LAB = 7 };
+    const struct {
+        const char* what;
+        unsigned photometric;
+        std::string pixel;
+        std::vector<CHANNEL> channels;
+        SERVER_COLOURSPACE colourspace;
+        PIXEL expected;
+        CMYKCOLOUR spot;  // the first
+    } cases[] = {
+        {"a saved selection",
+         PHOTOMETRIC_SEPARATED,
+         "\1\2\3\4\xFF",
+         {{"Alpha 1", RGB, {65535}, 0}},
+         CS_CMYK,
+         {{1, 2, 3, 4}},
+         {}},
+        {"in RGB",
+         PHOTOMETRIC_SEPARATED,
+         "\1\2\3\4\5",
+         {{"Gold", RGB, {65535, 32896, 0}}},
+         CS_SEPARATIONS,
+         {{1, 2, 3, 4, 5}},
+         {.name = "Gold", .flags = COLOUR_RGB, .device = {0, 255, 128, 0}}},
+        {"in HSB, behind a selection",
+         PHOTOMETRIC_SEPARATED,
+         "\1\2\3\4\5\6",
+         {{"Alpha 1", RGB, {65535}, 1}, {"Leaf", HSB, {21845, 65535, 65535}}},
+         CS_SEPARATIONS,
+         {{1, 2, 3, 4, 6}},
+         {.name = "Leaf", .flags = COLOUR_RGB, .device = {0, 0, 255, 0}}},
+        {"in L*a*b*",
+         PHOTOMETRIC_SEPARATED,
+         "\1\2\3\4\5",
+         {{"Sky", LAB, {6000, 65536 - 1000, 65536 - 3000}}},
+         CS_SEPARATIONS,
+         {{1, 2, 3, 4, 5}},
+         {.name = "Sky", .flags = COLOUR_LAB, .L = 60, .a = -10, .b = -30}},
+        {"in CMYK",
+         PHOTOMETRIC_SEPARATED,
+         "\1\2\3\4\5",
+         {{"Rose", CMYK, {65535, 0, 32896, 65535}}},
+         CS_SEPARATIONS,
+         {{1, 2, 3, 4, 5}},
+         {.name = "Rose", .device = {0, 0, 255, 127}}},
+        {"of a maker's book",
+         PHOTOMETRIC_SEPARATED,
+         "\1\2\3\4\5",
+         {{"185 C", BOOK, {4711}}},
+         CS_SEPARATIONS,
+         {{1, 2, 3, 4, 5}},
+         {.name = "185 C", .flags = COLOUR_LAB}},
+        {"beside RGB",
+         PHOTOMETRIC_RGB,
+         "\1\2\3\4",
+         {{"White", CMYK, {65535, 65535, 65535, 65535}}},
+         CS_RGB_SEPARATIONS,
+         {{1, 2, 3, 4}},
+         {.name = "White"}},
+    };
+    for (const auto& c : cases) {
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(evenTiff(c.photometric, unsigned(c.pixel.size()), c.pixel,
+                                [&](TIFF* file) { noteChannels(file, c.channels); }),
+                       pages),
+                  1)
+            << c.what;
+        const RIPJOBPAGE& page = pages.at(0).page;
+        EXPECT_EQ(pages[0].at(0, 0), c.expected) << c.what;
+        EXPECT_EQ(canonicalServerColourspace(page.files[0]), c.colourspace) << c.what;
+        if (c.spot.name.empty()) continue;
+        CMYKCOLOUR spot = page.colours.at(page.colours.size() - 1);
+        EXPECT_EQ(spot.channel, unsigned(SEP_EXTRA)) << c.what;
+        spot.channel = SEP_NONE;
+        EXPECT_TRUE(spot == c.spot) << c.what;
+    }
+}
+
+// A fax in one strip, whose head names twice the lines that it has.
+TEST_F(ImageFilter, printsNoMemoryInPlaceOfMissingLines)
+{
+    const struct {
+        unsigned compression, width;
+    } cases[] = {{COMPRESSION_CCITTFAX3, 40}, {COMPRESSION_CCITTFAX4, 40}, {COMPRESSION_CCITTFAX4, 48'100}};
+    for (const auto& c : cases) {
+        std::string fax = tiffFile({.photometric = PHOTOMETRIC_MINISWHITE,
+                                    .samples = 1,
+                                    .bits = 1,
+                                    .compression = c.compression,
+                                    .width = c.width,
+                                    .height = 1100});
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(fax, pages), 1) << c.compression << ' ' << c.width;
+        changeTag(fax, TIFFTAG_IMAGELENGTH, 2200);
+        changeTag(fax, TIFFTAG_ROWSPERSTRIP, 2200);
+        EXPECT_EQ(draw(fax, pages), -1) << c.compression << ' ' << c.width;
+    }
+}
+
+TEST_F(ImageFilter, printsNoDamagedJpeg)
+{
+    const std::string whole = texturedJpeg();
+    unsigned noticed = 0;
+    for (unsigned i = 1; i <= 20; ++i) {
+        std::string damaged = whole;
+        for (unsigned byte = 0; byte < 8; ++byte) damaged[whole.size() * i / 22 + 600 + byte] ^= char(0x35 + i);
+        std::vector<DRAWN> pages;
+        noticed += draw(damaged, pages) == -1;
+    }
+    EXPECT_GE(noticed, 15u);
     std::vector<DRAWN> pages;
-    EXPECT_EQ(
-        draw(tiffFile(
-                 {.photometric = PHOTOMETRIC_MINISBLACK, .samples = 1, .bits = 16, .sample_format = SAMPLEFORMAT_INT}),
-             pages),
-        -1);
+    EXPECT_EQ(draw(whole.substr(0, whole.size() - 2) + std::string(8, '\x11') + "\xFF\xD9", pages), 1)
+        << "a camera's rest";
+}
+
+TEST_F(ImageFilter, printsAPictureWithADamagedProfileWithoutIt)
+{
+    const cmsHPROFILE srgb = cmsCreate_sRGBProfile();
+    cmsUInt32Number size = 0;
+    cmsSaveProfileToMem(srgb, nullptr, &size);
+    std::string profile(size, '\0');
+    cmsSaveProfileToMem(srgb, profile.data(), &size);
+    cmsCloseProfile(srgb);
+    std::string damaged = profile;
+    damaged.replace(damaged.find("rTRC"), 4, "junk");
+    unsigned number = 3000;
+    for (const std::string& one : {profile, damaged}) {
+        const KXLOGJOB log(++number);
+        std::vector<DRAWN> pages;
+        std::string file = jpegFile(3, JCS_RGB, 72, 200);
+        std::string marker = "\xFF\xE2" + std::string(2, '\0') + "ICC_PROFILE" + std::string("\0\1\1", 3) + one;
+        putBigEndian(marker, 2, std::uint32_t(marker.size() - 2), 2);
+        ASSERT_EQ(draw(file.insert(20, marker), pages), 1);
+        EXPECT_EQ(bool(pages.at(0).page.icc_profile), one == profile);
+        EXPECT_EQ(GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 600, number).empty(), one == profile);
+    }
+}
+
+TEST_F(ImageFilter, saysWhatToDoAboutPicturesThatItCannotRead)
+{
+    const struct {
+        const char* message;
+        KIND kind;
+    } cases[] = {
+        {"has numbers with a sign",
+         {.photometric = PHOTOMETRIC_MINISBLACK, .samples = 1, .bits = 16, .sample_format = SAMPLEFORMAT_INT}},
+        {"has floating-point channels. Save it as RGB or CMYK with 8 or 16 bits",
+         {.photometric = PHOTOMETRIC_RGB, .samples = 3, .bits = 16, .sample_format = SAMPLEFORMAT_IEEEFP}},
+    };
+    unsigned number = 4000;
+    for (const auto& c : cases) {
+        const KXLOGJOB log(++number);
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(tiffFile(c.kind), pages), -1) << c.message;
+        EXPECT_NE(errorsOfJob(number).find(c.message), std::string::npos) << errorsOfJob(number);
+    }
 }
 
 TEST_F(ImageFilter, drawsAPageThatIsTurnedLaterAtTheOtherResolution)

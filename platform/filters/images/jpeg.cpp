@@ -25,11 +25,14 @@ struct ERRORS : jpeg_error_mgr {
     std::longjmp(errors->back, 1);
 }
 
-// Grey takes the place of what a cut or damaged file lacks, so these warnings are failures.
+// Grey or false colours take the place of what a cut or damaged file lacks, so these warnings are failures.
 void hear(j_common_ptr info, int level)
 {
     const int code = info->err->msg_code;
-    if (level < 0 && (code == JWRN_JPEG_EOF || code == JWRN_HIT_MARKER || code == JWRN_MUST_RESYNC)) leave(info);
+    const bool rest = code == JWRN_EXTRANEOUS_DATA && info->err->msg_parm.i[0] > HARMLESS_JPEG_REST;
+    if (level < 0 && (rest || code == JWRN_JPEG_EOF || code == JWRN_HIT_MARKER || code == JWRN_MUST_RESYNC ||
+                      code == JWRN_HUFF_BAD_CODE))
+        leave(info);
 }
 
 // The orientation as cameras and editors note it in a small TIFF directory, and the resolution unless it is known.
@@ -77,7 +80,7 @@ public:
         unsigned char* profile = nullptr;
         unsigned size = 0;
         if (start(&profile, &size) != 0) {
-            KXLOG(LOG_LEVEL_ERROR, "Cannot read the picture: %s", errors_.text);
+            KXLOG(LOG_LEVEL_ERROR, "The picture can't be read: %s. Save it again in an image editor", errors_.text);
             return -1;
         }
         if (profile) {
@@ -111,7 +114,8 @@ public:
         SCRATCH scratch;
         JSAMPROW row = scratch.bytes(std::size_t{info_.output_width} * unsigned(info_.output_components));
         if (read(row) != 0) {
-            KXLOG(LOG_LEVEL_ERROR, "The picture is damaged in line %u: %s", info_.output_scanline, errors_.text);
+            KXLOG(LOG_LEVEL_ERROR, "The picture is damaged in line %u: %s. Send it again", info_.output_scanline,
+                  errors_.text);
             return -1;
         }
         KX_pixelToInterleavedLine(row, to.pixels, info_.output_width, 1, unsigned(info_.output_components), 8);
@@ -137,7 +141,16 @@ private:
         if (setjmp(errors_.back)) return -1;
         // A progressive picture is decoded whole here, and not before: its size may yet be refused.
         if (info_.output_scanline == 0) jpeg_start_decompress(&info_);
-        return jpeg_read_scanlines(&info_, &row, 1) == 1 ? 0 : -1;
+        if (jpeg_read_scanlines(&info_, &row, 1) != 1) return -1;
+        return info_.output_scanline < info_.output_height || readEnd() ? 0 : -1;
+    }
+    // Damaged data often decode to the last line, only with false colours. What is left of them then tells. A missing
+    // end does no harm.
+    bool readEnd()
+    {
+        if (setjmp(errors_.back)) return errors_.msg_code != JWRN_EXTRANEOUS_DATA;
+        jpeg_finish_decompress(&info_);
+        return true;
     }
 
     KXFILE file_;

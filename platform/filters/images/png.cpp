@@ -79,7 +79,7 @@ private:
     }
     int fail() const
     {
-        KXLOG(LOG_LEVEL_ERROR, "The picture is damaged in line %zu: %s", line_, text_);
+        KXLOG(LOG_LEVEL_ERROR, "The picture is damaged in line %zu: %s. Send it again", line_, text_);
         return -1;
     }
     std::size_t rowSize() const { return format_.width * format_.bytes_per_pixel(); }

@@ -1,6 +1,7 @@
 #include "picture.h"
 
 #include "kxlib/colour/lists.h"
+#include "kxlib/colour/spaces.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/kernels.h"
 #include "kxlib/raster/scratch.h"
@@ -12,6 +13,7 @@
 #include <cmath>
 #include <cstdarg>
 #include <cstring>
+#include <optional>
 #include <strings.h>
 #include <tiffio.h>
 
@@ -21,6 +23,7 @@ namespace {
 // one strip.
 constexpr std::size_t LEAST_AHEAD = 4 << 20, MOST_AHEAD = 24 << 20;
 constexpr unsigned MOST_READERS = 8, MOST_PLANES = 64;
+constexpr std::size_t LARGEST_CONVERTED = 256 << 20;  // bytes of a strip that the library converts to RGB
 
 int logError(TIFF*, void*, const char*, const char* format, va_list arguments)
 {
@@ -30,13 +33,28 @@ int logError(TIFF*, void*, const char*, const char* format, va_list arguments)
     return 1;
 }
 
+// Some decoders only warn of what is missing, and go on.
+int hearWarning(TIFF*, void* damaged, const char*, const char* format, va_list arguments)
+{
+    char text[300];
+    std::vsnprintf(text, sizeof text, format, arguments);
+    const std::string_view said = text;
+    unsigned extraneous = 0;
+    if (std::sscanf(text, "Corrupt JPEG data: %u extraneous", &extraneous) == 1 && extraneous <= HARMLESS_JPEG_REST)
+        return 1;
+    if (said.starts_with("Corrupt JPEG data") || said.starts_with("Premature end of JPEG") ||
+        said.starts_with("Premature EOF")) {
+        if (!static_cast<std::atomic<bool>*>(damaged)->exchange(true)) KXLOG(LOG_LEVEL_ERROR, "%s", text);
+    }
+    return 1;
+}
+
 using TIFFPTR = std::unique_ptr<TIFF, void (*)(TIFF*)>;
-TIFFPTR openFile(const std::string& path)
+TIFFPTR openFile(const std::string& path, std::atomic<bool>& damaged)
 {
     TIFFOpenOptions* const options = TIFFOpenOptionsAlloc();
     TIFFOpenOptionsSetErrorHandlerExtR(options, logError, nullptr);
-    TIFFOpenOptionsSetWarningHandlerExtR(
-        options, [](TIFF*, void*, const char*, const char*, va_list) { return 1; }, nullptr);
+    TIFFOpenOptionsSetWarningHandlerExtR(options, hearWarning, &damaged);
     TIFFPTR file(TIFFOpenExt(path.c_str(), "rm", options), TIFFClose);
     TIFFOpenOptionsFree(options);
     return file;
@@ -54,9 +72,12 @@ struct LAYOUT {
     unsigned photometric = PHOTOMETRIC_MINISBLACK;
     bool planes = false, tiles = false;  // one plane after the other; in tiles
     unsigned tile_width = 0, rows = 1;   // of a strip or tile
-    unsigned colours = 1;                // leading samples that are delivered
-    int alpha = -1;                      // sample that is delivered as the last plane
+    std::vector<unsigned> taken;         // samples that are delivered, in order
+    bool alpha = false;                  // the last of them is no colour
+    unsigned negative = 0;               // leading planes that are delivered the other way round
     std::vector<std::uint8_t> palette;   // red, green, blue of each value
+    bool fax = false;                    // its decoders say nothing when rows are missing
+    bool converted = false;              // by the library, to 8 bits of RGB
     std::size_t rowSize() const { return (std::size_t{width} * bits * (planes ? 1 : samples) + 7) / 8; }
 };
 
@@ -92,7 +113,8 @@ void convertRow(const LAYOUT& layout, const std::uint8_t* row, std::size_t plane
 {
     SCRATCH scratch;
     const std::size_t plane = to.bytes_per_plane_line();
-    const bool whole = layout.samples == to.channels && layout.palette.empty();
+    bool whole = layout.samples == layout.taken.size() && layout.palette.empty();
+    for (unsigned i = 0; whole && i < layout.samples; ++i) whole = layout.taken[i] == i;
     std::uint8_t* const all = whole ? to.pixels : scratch.bytes(plane * layout.samples);
     if (layout.planes) {
         for (unsigned s = 0; s < layout.samples; ++s)
@@ -113,53 +135,87 @@ void convertRow(const LAYOUT& layout, const std::uint8_t* row, std::size_t plane
     if (!layout.palette.empty()) {
         for (unsigned c = 0; c < 3; ++c)
             for (unsigned x = 0; x < layout.width; ++x) to.plane(c)[x] = layout.palette[3 * all[x] + c];
+        if (layout.alpha) std::memcpy(to.plane(3), all + layout.taken.back() * plane, plane);
     } else if (!whole) {
-        std::memcpy(to.pixels, all, layout.colours * plane);
-        if (layout.alpha >= 0) std::memcpy(to.plane(layout.colours), all + std::size_t(layout.alpha) * plane, plane);
+        for (unsigned i = 0; i < layout.taken.size(); ++i)
+            std::memcpy(to.plane(i), all + layout.taken[i] * plane, plane);
     }
-    if (layout.photometric == PHOTOMETRIC_MINISWHITE) bufNegative(to.pixels, to.pixels, plane);
+    if (layout.negative) bufNegative(to.pixels, to.pixels, layout.negative * plane);
     if (layout.photometric == PHOTOMETRIC_CIELAB || layout.photometric == PHOTOMETRIC_ICCLAB)
         convertLab(to, layout.photometric == PHOTOMETRIC_CIELAB);
 }
 
-// Names and values of further channels, as image editors note them.
-std::vector<CMYKCOLOUR> editorChannels(TIFF* file)
+// A colour as image editors note it: its space, then four numbers of 16 bits.
+void readEditorColour(const std::uint8_t* noted, CMYKCOLOUR& colour)
 {
-    std::vector<CMYKCOLOUR> colours;
-    std::uint32_t size = 0;
-    const std::uint8_t* data = nullptr;
-    if (!TIFFGetField(file, TIFFTAG_PHOTOSHOP, &size, &data)) return colours;
-    const std::span<const std::uint8_t> names = editorBlock({data, size}, 1006),
-                                        values = editorBlock({data, size}, 1007);
-    for (std::size_t i = 0; i < names.size() && names[i] && i + 1 + names[i] <= names.size(); i += 1 + names[i])
-        colours.push_back({.name = std::string(reinterpret_cast<const char*>(&names[i]) + 1, names[i])});
-    for (std::size_t i = 0; i < colours.size() && 14 * (i + 1) <= values.size(); ++i) {
-        const std::uint8_t* const one = &values[14 * i];
-        if (bigEndian(one, 2) == 2)  // CMYK, 0 = full ink
-            for (unsigned c = 0; c < 4; ++c) colours[i].device[(c + 1) % 4] = std::uint8_t(255 - one[2 + 2 * c]);
-        else if (bigEndian(one, 2) == 7) {  // L*a*b*, in hundredths
-            colours[i].flags |= COLOUR_LAB;
-            colours[i].L = bigEndian(one + 2, 2) / 100.;
-            colours[i].a = std::int16_t(bigEndian(one + 4, 2)) / 100.;
-            colours[i].b = std::int16_t(bigEndian(one + 6, 2)) / 100.;
-        }
+    enum { RGB = 0, HSB = 1, CMYK = 2, LAB = 7, GREY = 8 };
+    const auto value = [noted](unsigned i) { return bigEndian(noted + 2 + 2 * i, 2); };
+    const auto set = [&colour](double red, double green, double blue) {
+        colour.flags = COLOUR_RGB;
+        colour.device = {0, std::uint16_t(std::lround(255 * red)), std::uint16_t(std::lround(255 * green)),
+                         std::uint16_t(std::lround(255 * blue))};
+    };
+    switch (bigEndian(noted, 2)) {
+    case RGB: return set(value(0) / 65535., value(1) / 65535., value(2) / 65535.);
+    case HSB: {
+        const auto light = [&](double sector) {  // of red 5, green 3, blue 1
+            const double place = std::fmod(sector + value(0) / 65535. * 6, 6);
+            return value(2) / 65535. * (1 - value(1) / 65535. * std::clamp(std::min(place, 4 - place), 0., 1.));
+        };
+        return set(light(5), light(3), light(1));
     }
-    return colours;
+    case CMYK:  // 0 = full ink
+        colour.flags = 0;
+        for (unsigned c = 0; c < 4; ++c) colour.device[(c + 1) % 4] = std::uint8_t(255 - value(c) / 257);
+        return;
+    case LAB:  // in hundredths
+        colour.L = value(0) / 100.;
+        colour.a = std::int16_t(value(1)) / 100.;
+        colour.b = std::int16_t(value(2)) / 100.;
+        return;
+    case GREY: {
+        const double grey = std::min(1., value(0) / 10000.);
+        return set(grey, grey, grey);
+    }
+    default: return;  // the number of a colour in a maker's book
+    }
 }
 
-// An ink by its name: a usual one has its usual colour.
+// The further channels that image editors note, in their order; empty where one is no ink but a saved selection.
+std::vector<std::optional<CMYKCOLOUR>> editorChannels(TIFF* file)
+{
+    constexpr unsigned size_of_one = 14, place_of_kind = 12, kind_ink = 2;
+    std::vector<std::optional<CMYKCOLOUR>> channels;
+    std::uint32_t size = 0;
+    const std::uint8_t* data = nullptr;
+    if (!TIFFGetField(file, TIFFTAG_PHOTOSHOP, &size, &data)) return channels;
+    const std::span<const std::uint8_t> names = editorBlock({data, size}, 1006),
+                                        values = editorBlock({data, size}, 1007);
+    for (std::size_t name = 0; size_of_one * (channels.size() + 1) <= values.size();) {
+        const std::uint8_t* const one = &values[size_of_one * channels.size()];
+        CMYKCOLOUR colour{.name = "Spot " + std::to_string(channels.size() + 1), .flags = COLOUR_LAB};
+        if (name < names.size() && names[name] && name + 1 + names[name] <= names.size())
+            colour.name.assign(reinterpret_cast<const char*>(&names[name]) + 1, names[name]);
+        if (name < names.size()) name += 1 + names[name];
+        readEditorColour(one, colour);
+        channels.push_back(one[place_of_kind] == kind_ink ? std::optional(std::move(colour)) : std::nullopt);
+    }
+    return channels;
+}
+
+// An ink by its name: a usual one has its usual colour, any other an unknown one.
 CMYKCOLOUR inkOfName(const std::string& name)
 {
     for (unsigned type = BAND_CYAN; type <= BAND_NEON_PINK; ++type)
         if (const auto ink = KXBandTypeToColour(BANDTYPE(type));
             ink && ::strcasecmp(ink->name.c_str(), name.c_str()) == 0)
             return *ink;
-    return {.name = name, .device = {128, 0, 0, 0}};
+    return {.name = name, .flags = COLOUR_LAB};
 }
 
 class TIFFFILE final : public PICTUREFILE {
 public:
-    explicit TIFFFILE(const std::string& path) : path_(path) { readers_.push_back(openFile(path)); }
+    explicit TIFFFILE(const std::string& path) : path_(path) { readers_.push_back(openFile(path, warned_)); }
     explicit operator bool() const { return readers_[0] != nullptr; }
 
     int next(PICTURE& picture) override
@@ -184,13 +240,13 @@ public:
     int readLine(SCANLINEBUF& to) override
     {
         if (!reading_) startLines();  // only now, since the picture's size may yet be refused
-        if (!in_blocks_) return readRow(to);
+        if (!in_blocks_) return readRow(to) == 0 && !warned_ ? 0 : damagedLine();
         if (line_ == current_->first + current_->lines) {
             ahead_.wait();
             std::swap(current_, other_);
             fetch(*other_, current_->first + current_->lines);
         }
-        if (current_->damaged) return -1;
+        if (current_->damaged) return damagedLine();
         std::memcpy(to.pixels, current_->pixels.get() + (line_ - current_->first) * format_.bytes_per_line(),
                     format_.bytes_per_line());
         ++line_;
@@ -204,9 +260,17 @@ private:
         std::atomic<bool> damaged = false;
     };
 
-    int refuse(const char* what, unsigned number) const
+    static int refuse(const std::string& what,
+                      const char* remedy = "Save it as RGB or CMYK with 8 or 16 bits a channel")
     {
-        KXLOG(LOG_LEVEL_ERROR, "TIFF pictures with %s %u can't be read", what, number);
+        KXLOG(LOG_LEVEL_ERROR, "The picture %s. %s, and send it again", what.c_str(), remedy);
+        return -1;
+    }
+    int damagedLine() const
+    {
+        KXLOG(LOG_LEVEL_ERROR,
+              "The picture is damaged, or a part of it is missing, from about line %u on. Send it again",
+              (in_blocks_ ? current_->first : line_) + 1);
         return -1;
     }
 
@@ -218,7 +282,7 @@ private:
         layout.height = field<std::uint32_t>(file, TIFFTAG_IMAGELENGTH, 0);
         layout.samples = field<std::uint16_t>(file, TIFFTAG_SAMPLESPERPIXEL, 1);
         layout.bits = field<std::uint16_t>(file, TIFFTAG_BITSPERSAMPLE, 1);
-        layout.photometric = field<std::uint16_t>(file, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
+        layout.photometric = photometricOf(file, layout.samples);
         layout.planes = layout.samples > 1 &&
                         field<std::uint16_t>(file, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG) == PLANARCONFIG_SEPARATE;
         layout.tiles = TIFFIsTiled(file);
@@ -227,23 +291,29 @@ private:
         layout.rows = std::clamp(layout.rows, 1u, std::max(1u, layout.tiles ? layout.rows : layout.height));
         layout.tile_width = layout.tiles ? field<std::uint32_t>(file, TIFFTAG_TILEWIDTH, 0) : layout.width;
         if (!layout.width || layout.width > WIDEST_PICTURE || !layout.tile_width || layout.tile_width > WIDEST_PICTURE)
-            return refuse("the width", layout.width);
+            return refuse("has an impossible width, " + std::to_string(layout.width) + " pixels", SAVE_AGAIN);
         if (!layout.height || layout.height > HIGHEST_PICTURE || (layout.tiles && layout.rows > 4096))
-            return refuse("the height", layout.height);
-        if (!layout.samples || layout.samples > MOST_PLANES) return refuse("the number of samples", layout.samples);
+            return refuse("has an impossible height, " + std::to_string(layout.height) + " pixels", SAVE_AGAIN);
+        if (!layout.samples || layout.samples > MOST_PLANES)
+            return refuse("has " + std::to_string(layout.samples) + " channels, more than can be printed");
         const unsigned kind = field<std::uint16_t>(file, TIFFTAG_SAMPLEFORMAT, SAMPLEFORMAT_UINT);
-        if ((layout.bits != 1 && layout.bits != 2 && layout.bits != 4 && layout.bits != 8 && layout.bits != 16) ||
-            kind == SAMPLEFORMAT_IEEEFP)
-            return refuse("a depth of", layout.bits);
+        if (kind == SAMPLEFORMAT_IEEEFP) return refuse("has floating-point channels");
+        if (layout.bits != 1 && layout.bits != 2 && layout.bits != 4 && layout.bits != 8 && layout.bits != 16)
+            return refuse("has " + std::to_string(layout.bits) + " bits a channel");
         // Only the a* and b* of L*a*b* have a meaning with a sign.
         const bool signed_lab = kind == SAMPLEFORMAT_INT && layout.photometric == PHOTOMETRIC_CIELAB;
         if (kind != SAMPLEFORMAT_UINT && kind != SAMPLEFORMAT_VOID && !signed_lab)
-            return refuse("signed or complex samples of the format", kind);
+            return refuse("has numbers with a sign or complex numbers, as scientific programs write them");
 
-        if (field<std::uint16_t>(file, TIFFTAG_COMPRESSION, COMPRESSION_NONE) == COMPRESSION_JPEG &&
-            layout.photometric == PHOTOMETRIC_YCBCR) {
+        const unsigned compression = field<std::uint16_t>(file, TIFFTAG_COMPRESSION, COMPRESSION_NONE);
+        layout.fax = compression == COMPRESSION_CCITTRLE || compression == COMPRESSION_CCITTRLEW ||
+                     compression == COMPRESSION_CCITTFAX3 || compression == COMPRESSION_CCITTFAX4;
+        if (compression == COMPRESSION_JPEG && layout.photometric == PHOTOMETRIC_YCBCR) {
             TIFFSetField(file, TIFFTAG_JPEGCOLORMODE, JPEGCOLORMODE_RGB);
             layout.photometric = PHOTOMETRIC_RGB;
+        }
+        if (layout.photometric == PHOTOMETRIC_YCBCR || compression == COMPRESSION_OJPEG) {
+            if (convertByLibrary(file) != 0) return -1;
         }
         if (readColours(picture) != 0) return -1;
 
@@ -251,7 +321,7 @@ private:
         picture.orientation = field<std::uint16_t>(file, TIFFTAG_ORIENTATION, ORIENTATION_TOPLEFT);
         picture.format.width = layout.width;
         picture.format.bits = layout.bits == 16 ? 16 : 8;
-        picture.format.channels = layout.colours + (layout.alpha >= 0);
+        picture.format.channels = layout.palette.empty() ? unsigned(layout.taken.size()) : 3 + layout.alpha;
         const double inch =
             field<std::uint16_t>(file, TIFFTAG_RESOLUTIONUNIT, RESUNIT_INCH) == RESUNIT_CENTIMETER ? 2.54 : 1;
         if (field<std::uint16_t>(file, TIFFTAG_RESOLUTIONUNIT, RESUNIT_INCH) != RESUNIT_NONE) {
@@ -265,60 +335,144 @@ private:
         return 0;
     }
 
-    // Which samples are colours, what they are, and which one is the alpha channel.
+    // What the samples behind the colours are. For a file that doesn't name its colour model the library takes all but
+    // the first one for such samples.
+    static std::vector<std::uint16_t> extraSamples(TIFF* file)
+    {
+        std::uint16_t photometric = 0, count = 0;
+        const std::uint16_t* kinds = nullptr;
+        TIFFGetFieldDefaulted(file, TIFFTAG_EXTRASAMPLES, &count, &kinds);
+        const std::uint16_t* const end = kinds + count;
+        if (!TIFFGetField(file, TIFFTAG_PHOTOMETRIC, &photometric))
+            kinds = std::find_if(kinds, end, [](std::uint16_t kind) { return kind != EXTRASAMPLE_UNSPECIFIED; });
+        return {kinds, end};
+    }
+
+    // A file that doesn't name its colour model has the usual one for its number of colours.
+    static unsigned photometricOf(TIFF* file, unsigned samples)
+    {
+        std::uint16_t photometric = 0;
+        if (TIFFGetField(file, TIFFTAG_PHOTOMETRIC, &photometric)) return photometric;
+        const std::size_t colours = samples - std::min<std::size_t>(extraSamples(file).size(), samples);
+        return colours >= 4 ? PHOTOMETRIC_SEPARATED : colours == 3 ? PHOTOMETRIC_RGB : PHOTOMETRIC_MINISBLACK;
+    }
+
+    int convertByLibrary(TIFF* file)
+    {
+        char reason[1024] = "";
+        if (!TIFFRGBAImageOK(file, reason)) return refuse(std::string("can't be converted to RGB: ") + reason);
+        if (std::size_t{layout_.tile_width} * layout_.rows * 4 > LARGEST_CONVERTED)
+            return refuse("is stored as YCbCr in one piece, which is too large");
+        layout_.converted = true;
+        layout_.planes = false;
+        layout_.samples = 3;
+        layout_.bits = 8;
+        layout_.photometric = PHOTOMETRIC_RGB;
+        return 0;
+    }
+
+    // Which samples are delivered, and what they are.
     int readColours(PICTURE& picture)
     {
         TIFF* const file = readers_[0].get();
         LAYOUT& layout = layout_;
-        std::uint16_t extras = 0;
-        const std::uint16_t* kinds = nullptr;
-        TIFFGetFieldDefaulted(file, TIFFTAG_EXTRASAMPLES, &extras, &kinds);
-        extras = std::uint16_t(std::min<unsigned>(extras, layout.samples - 1));
+        const std::vector<std::uint16_t> kinds = layout.converted ? std::vector<std::uint16_t>() : extraSamples(file);
+        const unsigned extras = std::min(unsigned(kinds.size()), layout.samples - 1);
         const unsigned colours = layout.samples - extras;
-        for (unsigned i = 0; i < extras && layout.alpha < 0; ++i)
+        std::optional<unsigned> alpha;
+        for (unsigned i = 0; i < extras && !alpha; ++i)
             if (kinds[i] == EXTRASAMPLE_ASSOCALPHA || kinds[i] == EXTRASAMPLE_UNASSALPHA) {
-                layout.alpha = int(colours + i);
+                alpha = colours + i;
                 picture.format.flags =
                     kinds[i] == EXTRASAMPLE_ASSOCALPHA ? SCANLINE_PREMULTIPLIED_ALPHA : SCANLINE_ALPHA;
             }
+        const auto take = [&layout](unsigned count) {
+            for (unsigned i = 0; i < count; ++i) layout.taken.push_back(i);
+        };
         switch (layout.photometric) {
         case PHOTOMETRIC_MINISWHITE:
         case PHOTOMETRIC_MINISBLACK:
-            layout.colours = 1;
+            take(1);
             picture.type = SEP_GREY;
-            return 0;
-        case PHOTOMETRIC_PALETTE: {
-            const std::uint16_t* map[3] = {};
-            if (layout.bits > 8 || layout.samples != 1 ||
-                !TIFFGetField(file, TIFFTAG_COLORMAP, &map[0], &map[1], &map[2]))
-                return refuse("a palette of depth", layout.bits);
-            for (unsigned i = 0; i < 1u << layout.bits; ++i)
-                for (const std::uint16_t* colour : map) layout.palette.push_back(std::uint8_t(colour[i] >> 8));
-            layout.palette.resize(3 * 256);
-            layout.colours = 3;
+            layout.negative = layout.photometric == PHOTOMETRIC_MINISWHITE;
+            break;
+        case PHOTOMETRIC_PALETTE:
+            if (readPalette(file) != 0) return -1;
+            take(1);
             picture.type = SEP_RGB;
-            return 0;
-        }
+            break;
         case PHOTOMETRIC_RGB:
         case PHOTOMETRIC_CIELAB:
         case PHOTOMETRIC_ICCLAB:
-            if (layout.samples < 3) return refuse("the number of samples", layout.samples);
-            layout.colours = 3;
+            if (layout.samples < 3)
+                return refuse("has " + std::to_string(layout.samples) + " of the three channels of its colour model",
+                              SAVE_AGAIN);
+            take(3);
             picture.type = layout.photometric == PHOTOMETRIC_RGB ? SEP_RGB : SEP_LAB;
-            return 0;
-        case PHOTOMETRIC_SEPARATED: return readInks(picture, colours, extras, kinds);
-        default: return refuse("the colour model", layout.photometric);
+            if (picture.type == SEP_RGB && !layout.converted) addSpots(picture, colours, alpha);
+            break;
+        case PHOTOMETRIC_SEPARATED: readInks(picture, colours, alpha); break;
+        default: return refuse("has an unusual colour model, number " + std::to_string(layout.photometric));
         }
+        if (alpha) layout.taken.push_back(*alpha);
+        layout.alpha = alpha.has_value();
+        return 0;
     }
 
-    int readInks(PICTURE& picture, unsigned colours, unsigned extras, const std::uint16_t* kinds)
+    int readPalette(TIFF* file)
+    {
+        const std::uint16_t* map[3] = {};
+        if (layout_.bits > 8 || (layout_.samples != 1 && layout_.bits != 8) ||
+            !TIFFGetField(file, TIFFTAG_COLORMAP, &map[0], &map[1], &map[2]))
+            return refuse("has a colour table that can't be read");
+        // Some programs write a table of 8 bits a colour, where 16 are prescribed.
+        const unsigned count = 1u << layout_.bits;
+        const bool wide = std::ranges::any_of(
+            map, [count](const std::uint16_t* values) { return *std::max_element(values, values + count) > 255; });
+        for (unsigned i = 0; i < count; ++i)
+            for (const std::uint16_t* colour : map)
+                layout_.palette.push_back(std::uint8_t(wide ? colour[i] >> 8 : colour[i]));
+        layout_.palette.resize(3 * 256);
+        return 0;
+    }
+
+    // The inks that image editors add to the `colours` of a picture, as samples without a meaning in the file itself.
+    std::vector<CMYKCOLOUR> takeSpots(unsigned colours, std::optional<unsigned> alpha)
+    {
+        std::vector<CMYKCOLOUR> spots;
+        std::vector<std::optional<CMYKCOLOUR>> channels = editorChannels(readers_[0].get());
+        const bool lists_alpha = channels.size() >= layout_.samples - colours;
+        for (unsigned sample = colours, channel = 0; sample < layout_.samples && channel < channels.size(); ++sample) {
+            const bool is_alpha = sample == alpha;
+            if (!is_alpha && channels[channel]) {
+                layout_.taken.push_back(sample);
+                spots.push_back(std::move(*channels[channel]));
+            }
+            channel += !is_alpha || lists_alpha;
+        }
+        return spots;
+    }
+
+    void addSpots(PICTURE& picture, unsigned colours, std::optional<unsigned> alpha)
+    {
+        std::vector<CMYKCOLOUR> spots = takeSpots(colours, alpha);
+        if (spots.empty()) return;
+        for (const BANDTYPE light : {BAND_RED, BAND_RGB_GREEN, BAND_BLUE}) {
+            picture.colours.push_back(KXBandTypeToColour(light).value_or(CMYKCOLOUR{}));
+            picture.colours.back().channel = KXBandTypeToSepType(light);
+        }
+        picture.colours.insert(picture.colours.end(), spots.begin(), spots.end());
+        picture.type = SEP_NONE;
+    }
+
+    void readInks(PICTURE& picture, unsigned colours, std::optional<unsigned> alpha)
     {
         TIFF* const file = readers_[0].get();
         std::vector<CMYKCOLOUR> inks;
         const char* names = nullptr;
         if (field<std::uint16_t>(file, TIFFTAG_INKSET, INKSET_CMYK) != INKSET_CMYK) {
             // the library takes those after the fourth for extras
-            colours = layout_.alpha >= 0 ? unsigned(layout_.alpha) : layout_.samples;
+            colours = alpha.value_or(layout_.samples);
             if (TIFFGetField(file, TIFFTAG_INKNAMES, &names) && names)
                 for (; inks.size() < colours && *names; names += std::strlen(names) + 1)
                     inks.push_back(inkOfName(names));
@@ -327,20 +481,15 @@ private:
             if (inks.size() < colours && inks.size() == ink - BAND_CYAN + 0u)
                 inks.push_back(KXBandTypeToColour(ink).value_or(CMYKCOLOUR{}));
         while (inks.size() < colours) inks.push_back(inkOfName("Ink " + std::to_string(inks.size() + 1)));
-        // Spots of image editors follow the colours as samples without a meaning in the file itself.
-        const std::vector<CMYKCOLOUR> channels = editorChannels(file);
-        for (unsigned i = 0;
-             i < extras && inks.size() < layout_.samples && kinds[i] == EXTRASAMPLE_UNSPECIFIED && i < channels.size();
-             ++i)
-            inks.push_back(channels[i]);
-        layout_.colours = unsigned(inks.size());
+        for (unsigned i = 0; i < colours; ++i) layout_.taken.push_back(i);
+        const std::vector<CMYKCOLOUR> spots = takeSpots(colours, alpha);
+        inks.insert(inks.end(), spots.begin(), spots.end());
         const bool cmyk =
             inks.size() == 4 &&
             std::equal(inks.begin(), inks.end(), std::begin({BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK}),
                        [](const CMYKCOLOUR& ink, BANDTYPE type) { return ink.band_type == type; });
         picture.type = cmyk ? SEP_CMYK : SEP_NONE;
         if (!cmyk) picture.colours = std::move(inks);
-        return 0;
     }
 
     void startLines()
@@ -348,7 +497,7 @@ private:
         reading_ = true;
         line_ = 0;
         const std::size_t block = layout_.rowSize() * (layout_.planes ? layout_.samples : 1) * layout_.rows;
-        in_blocks_ = layout_.tiles || block <= MOST_AHEAD / 4;
+        in_blocks_ = layout_.tiles || layout_.converted || block <= MOST_AHEAD / 4;
         const std::size_t decoded = format_.bytes_per_line() * layout_.rows;
         const std::size_t group =
             std::max<std::size_t>(1, std::clamp(MOST_READERS * decoded, LEAST_AHEAD, MOST_AHEAD) / decoded);
@@ -359,7 +508,7 @@ private:
                                                   : 1;
         readers_.erase(readers_.begin() + 1, readers_.end());
         for (unsigned i = 1; i < readers; ++i) {
-            TIFFPTR more = openFile(path_);
+            TIFFPTR more = openFile(path_, warned_);
             if (!more || !TIFFSetSubDirectory(more.get(), TIFFCurrentDirOffset(readers_[0].get()))) break;
             if (int mode = 0; TIFFGetField(readers_[0].get(), TIFFTAG_JPEGCOLORMODE, &mode))
                 TIFFSetField(more.get(), TIFFTAG_JPEGCOLORMODE, mode);
@@ -385,10 +534,47 @@ private:
             KXParallelFor(readers_.size(), 1, [&](std::size_t reader, std::size_t end) {
                 for (; reader < end; ++reader)
                     for (std::size_t block = reader; block < blocks && !lines.damaged; block += readers_.size())
-                        if (decode(readers_[reader].get(), lines, unsigned(block) * layout_.rows) != 0)
+                        if (decode(readers_[reader].get(), lines, unsigned(block) * layout_.rows) != 0 || warned_)
                             lines.damaged = true;
             });
         });
+    }
+
+    // Decodes a strip or tile. A fax that ends early leaves its last row as it was, and counts as decoded: whether the
+    // row only looks like that shows with another content.
+    template <class Decode>
+    bool decodeRows(std::uint8_t* to, std::size_t size, std::size_t row_size, const Decode& decode) const
+    {
+        if (!layout_.fax) return decode();
+        std::uint8_t* const last = to + size - row_size;
+        for (const std::uint8_t unlikely : {0x5B, 0xA4}) {
+            std::fill_n(last, row_size, unlikely);
+            if (!decode()) return false;
+            if (std::any_of(last, last + row_size, [unlikely](std::uint8_t byte) { return byte != unlikely; }))
+                return true;
+        }
+        return false;
+    }
+
+    // As `decode`, of rows that the library converts.
+    int convert(TIFF* file, const LINES& lines, unsigned start, unsigned row, unsigned rows) const
+    {
+        char reason[1024] = "";
+        TIFFRGBAImage image{};
+        if (!TIFFRGBAImageBegin(&image, file, 1, reason)) return -1;
+        image.req_orientation = image.orientation;  // as it is stored
+        image.row_offset = int(row);
+        const auto pixels = std::make_unique_for_overwrite<std::uint32_t[]>(std::size_t{layout_.width} * rows);
+        const bool read = TIFFRGBAImageGet(&image, pixels.get(), layout_.width, rows);
+        TIFFRGBAImageEnd(&image);
+        for (unsigned y = 0; read && y < rows; ++y) {
+            SCANLINEBUF line = format_;
+            line.pixels = lines.pixels.get() + (start + y) * format_.bytes_per_line();
+            const std::uint32_t* const from = pixels.get() + std::size_t{y} * layout_.width;
+            for (unsigned plane = 0; plane < 3; ++plane)
+                for (unsigned x = 0; x < layout_.width; ++x) line.plane(plane)[x] = std::uint8_t(from[x] >> 8 * plane);
+        }
+        return read ? 0 : -1;
     }
 
     // One row of strips or tiles, whose first line is the `start`th of `lines`.
@@ -396,13 +582,16 @@ private:
     {
         const unsigned row = lines.first + start, rows = std::min(layout_.rows, layout_.height - row);
         const std::size_t row_size = layout_.rowSize(), plane_size = row_size * layout_.rows;
+        if (layout_.converted) return convert(file, lines, start, row, rows);
         SCRATCH scratch;
         std::uint8_t* const block = scratch.bytes(plane_size * (layout_.planes ? layout_.samples : 1));
         for (unsigned sample = 0; sample < (layout_.planes ? layout_.samples : 1); ++sample) {
             std::uint8_t* const to = block + sample * plane_size;
             if (!layout_.tiles) {
-                if (TIFFReadEncodedStrip(file, TIFFComputeStrip(file, row, std::uint16_t(sample)), to,
-                                         tmsize_t(row_size * rows)) != tmsize_t(row_size * rows))
+                const tmsize_t size = tmsize_t(row_size * rows);
+                const std::uint32_t strip = TIFFComputeStrip(file, row, std::uint16_t(sample));
+                if (!decodeRows(to, std::size_t(size), row_size,
+                                [&] { return TIFFReadEncodedStrip(file, strip, to, size) == size; }))
                     return -1;
                 continue;
             }
@@ -410,8 +599,10 @@ private:
             const std::size_t tile_row = std::size_t(TIFFTileRowSize(file));
             std::uint8_t* const tile = inner.bytes(std::size_t(TIFFTileSize(file)));
             for (unsigned x = 0; x < layout_.width; x += layout_.tile_width) {
-                if (TIFFReadEncodedTile(file, TIFFComputeTile(file, x, row, 0, std::uint16_t(sample)), tile,
-                                        TIFFTileSize(file)) < 0)
+                const tmsize_t size = TIFFTileSize(file);
+                const std::uint32_t number = TIFFComputeTile(file, x, row, 0, std::uint16_t(sample));
+                if (!decodeRows(tile, std::size_t(size), tile_row,
+                                [&] { return TIFFReadEncodedTile(file, number, tile, size) == size; }))
                     return -1;
                 const std::size_t at = std::size_t{x} * layout_.bits * (layout_.planes ? 1 : layout_.samples) / 8;
                 for (unsigned y = 0; y < rows; ++y)
@@ -432,14 +623,21 @@ private:
         SCRATCH scratch;
         const std::size_t size = layout_.rowSize();
         std::uint8_t* const rows = scratch.bytes(size * readers_.size());
+        constexpr std::uint8_t unlikely = 0x5B;  // all over a line of this length
+        if (layout_.fax) std::fill_n(rows, size, unlikely);
         for (std::size_t i = 0; i < readers_.size(); ++i)
             if (TIFFReadScanline(readers_[i].get(), rows + i * size, line_, std::uint16_t(i)) < 0) return -1;
+        if (layout_.fax && std::all_of(rows, rows + size, [](std::uint8_t byte) { return byte == unlikely; }))
+            return -1;
         convertRow(layout_, rows, size, to);
         ++line_;
         return 0;
     }
 
+    static constexpr const char* SAVE_AGAIN = "Save it again in an image editor";
+
     std::string path_;
+    std::atomic<bool> warned_ = false;  // of missing content
     std::vector<TIFFPTR> readers_;
     LAYOUT layout_;
     SCANLINEBUF format_;
