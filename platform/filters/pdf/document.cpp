@@ -56,9 +56,10 @@ std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::stri
     for (std::string word, rest; lines >> word;) {
         if (word == "page") {
             PDFPAGE& page = document.pages.emplace_back();
-            lines >> page.spots >> page.width;
+            lines >> page.spots >> page.overprint >> page.incomplete >> page.width;
         }
         std::getline(lines, rest);
+        if (word == "font" && !rest.empty()) document.irreplaceable_fonts.insert(rest.substr(1));
         document.needs_password |= word == "password";
         document.is_cut |= word == "cut";
         if (word == "warning")

@@ -4,15 +4,19 @@
 #include "kxlib/threads/abort.h"
 
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
 struct PDFPAGE {
-    bool spots = false;  // uses inks beside cyan, magenta, yellow and black
-    double width = 0;    // inches, as it will be drawn
+    bool spots = false;       // uses inks beside cyan, magenta, yellow and black
+    bool overprint = false;   // some of its inks leave those below them; only known when `exact` isn't asked for
+    bool incomplete = false;  // names a gradient or picture that can't be drawn
+    double width = 0;         // inches, as it will be drawn
 };
 struct PDFDOCUMENT {
     std::vector<PDFPAGE> pages;
+    std::set<std::string> irreplaceable_fonts;  // text in another font would be random signs
     bool needs_password = false;
     bool is_cut = false;  // Ghostscript would draw what is left without a word: pages without their fonts or pictures
 };

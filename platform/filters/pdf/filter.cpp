@@ -105,8 +105,11 @@ struct READER {
         if (!pages.empty()) {
             run.counted = true;
             run.spots = pages[next - 1].spots;
+            run.overprint = pages[next - 1].overprint;
             double widest = 0;
-            for (run.last = next - 1; run.last < last && pages[run.last].spots == run.spots; ++run.last)
+            for (run.last = next - 1;
+                 run.last < last && pages[run.last].spots == run.spots && pages[run.last].overprint == run.overprint;
+                 ++run.last)
                 widest = std::max(widest, pages[run.last].width);
             run.widest = unsigned(std::min(widest * run.x_resolution, 1e6));
         }
@@ -198,11 +201,15 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, const InputFilterObject& ob
         const std::optional<PDFDOCUMENT> document = readPdf(besideThisPlugin("pdf.inspect"), path, exact, object.abort);
         if (document && (document->needs_password || document->is_cut)) {
             KXLOG(LOG_LEVEL_ERROR, "%s %s", job.name.c_str(),
-                  document->is_cut ? "is incomplete: the end of the file is missing" : "requires a password");
+                  document->is_cut ? "is incomplete: the end of the file is missing. Send it again"
+                                   : "requires a password. Save it without one, and send it again");
             return nullptr;
         }
         if (document) {
             reader->pages = document->pages;
+            drawing.irreplaceable_fonts = document->irreplaceable_fonts;
+            for (unsigned page = 0; page < document->pages.size(); ++page)
+                if (document->pages[page].incomplete) drawing.incomplete.insert(page + 1);
             const unsigned count = unsigned(reader->pages.size());
             reader->last = reader->last ? std::min(reader->last, count) : count;
         }

@@ -38,9 +38,10 @@ constexpr const char* KEEP_EPS_CORNER =
     "<< /Install { currentpagedevice /SeparationColorNames get length 0 gt { [ systemdict /EPSBoundingBoxString get cvx exec ]"
     " dup length 4 eq { aload pop pop pop neg exch neg exch translate } { pop } ifelse } if } >> setpagedevice";
 
-// Otherwise a picture that can't be decoded is mentioned only after the last page, and without the page's number.
+// Otherwise what can't be drawn is mentioned only after the last page, and without the page's number.
 constexpr const char* WARN_AT_ONCE =
-    "/newpdf_gather_parameters [ /newpdf_gather_parameters load /exec cvx /dup cvx /VerboseWarnings true /put cvx ] cvx def";
+    "/newpdf_gather_parameters [ /newpdf_gather_parameters load /exec cvx /dup cvx /VerboseWarnings true /put cvx"
+    " /dup cvx /VerboseErrors true /put cvx ] cvx def";
 
 std::string number(double value)
 {
@@ -75,12 +76,15 @@ std::vector<std::string> arguments(const DRAWING& drawing)
         list.push_back("-sOutputICCProfile=" + output);
     if (!drawing.press_profile.empty()) list.push_back("-sDefaultCMYKProfile=" + drawing.press_profile);
     if (!drawing.rgb_profile.empty()) list.push_back("-sDefaultRGBProfile=" + drawing.rgb_profile);
+    // The whole page is then drawn with the inks of the press, and converted at the end.
+    const bool simulated = drawing.overprint && drawing.inRgb();
+    if (simulated) list.push_back("-dOverprint=/simulate");
+    // The black plate alone is a dark grey in the press profile, and a printer without plates would print it so.
+    if (simulated || (drawing.rgb && drawing.spots)) list.push_back("-dDeviceGrayToK=false");
     if (drawing.eps) list.push_back("-dEPSCrop");
     if (drawing.first > 1) list.push_back("-dFirstPage=" + std::to_string(drawing.first));
     if (drawing.last) list.push_back("-dLastPage=" + std::to_string(drawing.last));
     if (drawing.spots) {
-        // The black plate alone is a dark grey in the press profile, and a printer without plates would print it so.
-        if (drawing.rgb) list.push_back("-dDeviceGrayToK=false");
         list.push_back("-dMaxSpots=" + std::to_string(MAX_SPOTS));
         list.push_back(drawing.bits == 16 ? "-sDEVICE=psdcmyk16" : "-sDEVICE=psdcmyk");
         if (drawing.eps) list.insert(list.end(), {"-c", KEEP_EPS_CORNER, "-f"});
@@ -114,29 +118,48 @@ bool holdsOneOf(std::string_view text, std::initializer_list<std::string_view> w
     return std::ranges::any_of(words, [text](std::string_view word) { return text.find(word) != text.npos; });
 }
 
-// The warning for a line that says where a PDF's font comes from. Empty: it is no such line, or the font is one of the
-// standard ones, which need not be embedded, or it is installed here.
-std::string replacedFont(const std::string& line)
+// It need not be embedded.
+bool isStandardFont(const std::string& name)
 {
-    static const std::regex loading(
-        R"(Loading (?:font|CIDFont) (.{1,200}) (?:\(or substitute\)|substitute) from (.{1,300}))");
     static const std::regex standard(
         "(Helvetica|Courier)(-Bold|-Oblique|-BoldOblique)?|Times-(Roman|Bold|Italic|BoldItalic)|Symbol|ZapfDingbats");
-    std::smatch parts;
-    if (!line.starts_with("Loading ") || !std::regex_match(line, parts, loading)) return {};
-    const std::string wanted = parts[1], taken = std::filesystem::path(parts[2].str()).stem();
-    if (wanted == taken || std::regex_match(wanted, standard)) return {};
-    return "The font " + wanted + " is not embedded; " + taken + " takes its place";
+    return std::regex_match(name, standard);
 }
+
+// What Ghostscript leaves out or draws otherwise, by its own words.
+struct COMPLAINT {
+    const char* words;
+    int level;
+    const char* said;
+    const char* when_incomplete = nullptr;  // on a page with a gradient or picture that can't be drawn: an error
+};
+constexpr const char* MISSING = "A gradient or picture can't be drawn. Export the file again";
+// clang-format off
+constexpr COMPLAINT complaints[] = {  // words, level, said
+    {"recoverable image error",       LOG_LEVEL_ERROR,   "A picture can't be decoded. Export the file again"},
+    {"error in shading",              LOG_LEVEL_ERROR,   MISSING},
+    {"error in pattern",              LOG_LEVEL_WARNING, "A pattern can't be drawn and is missing", MISSING},
+    {"error executing PDF token",     LOG_LEVEL_WARNING, "Something on the page can't be drawn and is missing", MISSING},
+    {"error in Mask",                 LOG_LEVEL_WARNING, "A mask can't be read: what it hides is visible"},
+    {"Missing 'G' in SMask",          LOG_LEVEL_WARNING, "A mask can't be read: what it hides is visible"},
+    {"error in transparency XObject", LOG_LEVEL_WARNING, "A transparent part can't be drawn rightly"},
+    {"error in group definition",     LOG_LEVEL_WARNING, "A transparent part can't be drawn rightly"},
+    {"error in image colour",         LOG_LEVEL_WARNING, "The colours of a picture can't be read"},
+    {"ignoring zlib error",           LOG_LEVEL_WARNING, "Some of the file's data are damaged; look at the print"},
+    {"No pages will be processed",    LOG_LEVEL_ERROR,   "The file is damaged: no page can be found in it. Export it again"},
+};
+// clang-format on
 
 // Its banner, its search for fonts, and what it gets over without harm.
 bool isChatter(std::string_view line)
 {
     return startsWithOneOf(line, {"GPL Ghostscript 10.0.0", "Copyright", "This software", "see the file",
                                   "Processing pages", "Loading ", "Querying operating system", "Scanning ",
-                                  "Can't find (or can't open) font file", "Didn't find this font",
-                                  "Graphics library error", "\t"}) ||
-           holdsOneOf(line, {"pdfi warning"});
+                                  "Can't find (or can't open) font file",
+                                  "**** Warning: cannot process embedded stream for font",
+                                  "**** Attempting to load a substitute font", "Didn't find this font",
+                                  "Graphics library error", "Couldn't find named resource", "\t"}) ||
+           holdsOneOf(line, {"pdfi warning", "pdfi error"});
 }
 
 }  // namespace
@@ -221,25 +244,61 @@ void GHOSTSCRIPT::understand(const std::string& line)
     const std::size_t text = line.find_first_not_of(" \t");
     if (text == std::string::npos) return;
     unsigned page = begun_ + holdsOneOf(line, {"Couldn't get page info", "page not found", "Couldn't initialise file"});
-    int level = LOG_LEVEL_WARNING;
     // trifles, advice, inner state
-    closing_ |= startsWithOneOf(line, {"The following warnings", "   **** This file had errors", "Operand stack:"});
-    const bool bad_picture = holdsOneOf(line, {"pdfi warning"}) && holdsOneOf(line, {"recoverable image error"});
-    const std::string font = replacedFont(line);
-    if (bad_picture || holdsOneOf(line, {"**** Error"}) || line.starts_with("Error: ")) {
-        level = LOG_LEVEL_ERROR;
-        if (drawing_.postscript)  // it names no pages, and an error ends it: the pages before are whole
-            page = THE_END;
-        else failed_.insert(page);
-    } else if (font.empty() && (closing_ || isChatter(line))) {
-        level = LOG_LEVEL_DETAIL;
+    closing_ |= startsWithOneOf(
+        line, {"The following warnings", "The following errors", "   **** This file had errors", "Operand stack:"});
+    const auto fail = [&](const std::string& said) {
+        if (!drawing_.postscript) failed_.insert(page);
+        // PostScript names no pages, and an error ends it: the pages before are whole.
+        complain(drawing_.postscript ? THE_END : page, LOG_LEVEL_ERROR, said);
+    };
+    if (line.starts_with("@damaged ")) {
+        if (drawing_.postscript) page = page_ + 1;  // the bytes of a page come when all of it has been read
+        failed_.insert(page);
+        return complain(page, LOG_LEVEL_ERROR, "A picture is damaged (" + line.substr(9) + "). Export the file again");
     }
-    std::string said = bad_picture    ? "A picture can't be decoded (recoverable image error)"
-                       : font.empty() ? line.substr(text)
-                                      : font;
-    if (holdsOneOf(line, {"VMerror"})) said += " (out of memory; see ghostscript_memory_limit in etc/kx.conf)";
-    if (std::size_t(std::ranges::count(messages_, level, &MESSAGE::level)) < MOST_MESSAGES)
-        messages_.push_back({page, level, said});
+    if (holdsOneOf(line, {"**** Error"}) || line.starts_with("Error: "))
+        return fail(line.substr(text) + (holdsOneOf(line, {"VMerror"})
+                                             ? " (out of memory; see ghostscript_memory_limit in etc/kx.conf)"
+                                             : ""));
+    if (line.starts_with("Loading ")) return understandFont(page, line);
+    unreadable_font_ |= holdsOneOf(line, {"cannot process embedded stream for font"});
+    const auto complaint = std::ranges::find_if(
+        complaints, [&](const COMPLAINT& one) { return !closing_ && line.find(one.words) != line.npos; });
+    if (complaint != std::end(complaints)) {
+        const bool missing = complaint->when_incomplete && drawing_.incomplete.contains(page);
+        if (missing || complaint->level == LOG_LEVEL_ERROR)
+            return fail(missing ? complaint->when_incomplete : complaint->said);
+        return complain(page, complaint->level, complaint->said);
+    }
+    complain(page, closing_ || isChatter(line) ? LOG_LEVEL_DETAIL : LOG_LEVEL_WARNING, line.substr(text));
+}
+
+// The line says where a font comes from.
+void GHOSTSCRIPT::understandFont(unsigned page, const std::string& line)
+{
+    static const std::regex loading(
+        R"(Loading (?:font|CIDFont) (.{1,200}) (?:\(or substitute\)|substitute) from (.{1,300}))");
+    std::smatch parts;
+    if (!std::regex_match(line, parts, loading)) return complain(page, LOG_LEVEL_DETAIL, line);
+    const std::string wanted = parts[1], taken = std::filesystem::path(parts[2].str()).stem();
+    const bool damaged = std::exchange(unreadable_font_, false);
+    const std::string name = "The font " + wanted + (damaged ? " is damaged" : " is not embedded");
+    if (drawing_.irreplaceable_fonts.contains(wanted)) {
+        failed_.insert(page);
+        return complain(page, LOG_LEVEL_ERROR,
+                        name + ", and no other can take its place. Embed all fonts when you export the file");
+    }
+    if (!damaged && (wanted == taken || isStandardFont(wanted))) return complain(page, LOG_LEVEL_DETAIL, line);
+    complain(page, LOG_LEVEL_WARNING, name + "; " + taken + " takes its place");
+}
+
+void GHOSTSCRIPT::complain(unsigned page, int level, const std::string& text)
+{
+    const auto same = [&](const MESSAGE& one) { return one.page == page && one.text == text; };
+    if (std::size_t(std::ranges::count(messages_, level, &MESSAGE::level)) < MOST_MESSAGES &&
+        std::ranges::none_of(messages_, same))
+        messages_.push_back({page, level, text});
 }
 
 int GHOSTSCRIPT::fail(unsigned page, const char* what)

@@ -16,8 +16,9 @@ struct DRAWING {
     // empty profile: Ghostscript's own
     std::string document = "document", press_profile = "press.icc", rgb_profile = "rgb.icc";
     bool postscript = false, eps = false;
-    bool spots = false;  // a plate for each spot colour
-    bool rgb = false;    // pages without such plates are drawn in the RGB profile, not in the press profile
+    bool spots = false;      // a plate for each spot colour
+    bool rgb = false;        // pages without such plates are drawn in the RGB profile, not in the press profile
+    bool overprint = false;  // is simulated there
     unsigned bits = 8;
     double x_resolution = 0, y_resolution = 0;
     unsigned first = 1, last = 0;  // pages; 0 = to the end
@@ -25,6 +26,10 @@ struct DRAWING {
     unsigned widest = 0;           // page in pixels, as far as known: limits the memory of a band
     unsigned intent = 0;           // ICC, of colours that are converted into the press profile
     bool black_point = false;
+
+    // What can't be drawn rightly, as far as the inspection knows: fonts that nothing replaces, and pages.
+    std::set<std::string> irreplaceable_fonts;
+    std::set<unsigned> incomplete;
 
     bool inRgb() const { return rgb && !spots; }
 };
@@ -55,6 +60,8 @@ private:
     void take(std::size_t bytes) { begin_ += bytes; }
     void readMessages();
     void understand(const std::string& line);
+    void understandFont(unsigned page, const std::string& line);
+    void complain(unsigned page, int level, const std::string& text);
     void logMessages(unsigned page);            // up to that one
     int finish();                               // after the last byte: 1, or -1 when pages are missing
     int fail(unsigned page, const char* what);  // both log and give -1
@@ -78,6 +85,7 @@ private:
     std::string unfinished_;
     unsigned begun_ = 0;
     bool closing_ = false;
+    bool unreadable_font_ = false;  // the next one that is loaded takes the place of an embedded one
     std::vector<MESSAGE> messages_;
     std::set<unsigned> failed_;
     std::vector<std::pair<unsigned, unsigned>> sizes_;  // announced, not yet taken (16 bits without spots)

@@ -1,7 +1,8 @@
 // pdf.inspect DOCUMENT EXACT: the program behind readPdf. It is a process of its own because a hostile document can
 // take libqpdf beyond any stack, memory or time; it has Ghostscript's limits (preload/resources.h). It answers in
 // lines:
-//   page SPOTS WIDTH      for each page
+//   page SPOTS OVERPRINT INCOMPLETE WIDTH   for each page
+//   font NAME             no other font can take its place
 //   password              it can't be read without one
 //   cut                   it is damaged and lacks its end
 //   warning TEXT          EXACT is needed, but can't be written
@@ -19,10 +20,19 @@
 #include <fstream>
 #include <iostream>
 #include <map>
+#include <set>
 
 namespace {
 
 constexpr int DEEPEST = 40;  // forms in forms
+
+enum : unsigned {  // what a page, or a part of it, draws with
+    SPOTS = 1,
+    NAMED_INKS = 2,       // spots, or process inks by name
+    OVERPRINT = 4,        // of any colour
+    OVERPRINT_NAMED = 8,  // of named inks alone
+    INCOMPLETE = 16       // a gradient or picture that can't be drawn
+};
 
 // Looks for numbers followed by the operator k or K, which sets a CMYK colour.
 class CMYKFINDER : public Pipeline {
@@ -55,12 +65,12 @@ bool isProcessInk(const std::string& name)
 // Walks everything that pages draw with. Each object is visited once, whatever number of pages share it.
 class WALK {
 public:
-    bool spots(QPDFObjectHandle page)  // what the page inherits is already in the page itself
+    unsigned uses(QPDFObjectHandle page)  // what the page inherits is already in the page itself
     {
-        const bool found = resources(page.getKey("/Resources"), 0);
+        const unsigned found = resources(page.getKey("/Resources"), 0);
         group(page);
         content(page.getKey("/Contents"));
-        bool notes = false;
+        unsigned notes = 0;
         QPDFObjectHandle annotations = page.getKey("/Annots");
         for (int i = 0; annotations.isArray() && i < annotations.getArrayNItems(); ++i) {
             QPDFObjectHandle note = annotations.getArrayItem(i);
@@ -73,33 +83,37 @@ public:
     // Groups that blend in another colour space change the CMYK values in them. Pages without any stay as they are.
     void finish()
     {
-        if (groups_.empty()) return;
-        for (std::size_t i = 0; !cmyk_ && i < contents_.size(); ++i) {
+        if (groups_.empty() || !hasCmyk()) return;
+        for (QPDFObjectHandle& group : groups_) group.replaceKey("/CS", QPDFObjectHandle::newName("/DeviceCMYK"));
+        changed = true;
+    }
+
+    // Whether anything that was walked so far is in CMYK.
+    bool hasCmyk()
+    {
+        for (; !cmyk_ && searched_ < contents_.size(); ++searched_) {
             CMYKFINDER finder;
-            contents_[i].pipeStreamData(&finder, 0, qpdf_dl_generalized, true);
+            contents_[searched_].pipeStreamData(&finder, 0, qpdf_dl_generalized, true);
             cmyk_ = finder.found;
         }
-        for (QPDFObjectHandle& group : groups_)
-            if (cmyk_) {
-                group.replaceKey("/CS", QPDFObjectHandle::newName("/DeviceCMYK"));
-                changed = true;
-            }
+        return cmyk_;
     }
 
     bool changed = false;
+    std::set<std::string> fonts;  // that nothing can replace
 
 private:
-    bool appearance(QPDFObjectHandle look)
+    unsigned appearance(QPDFObjectHandle look)
     {
         if (look.isStream()) return form(look, 0, false);
-        bool found = false;
+        unsigned found = 0;
         if (look.isDictionary())
             for (const std::string& key : look.getKeys())
                 if (look.getKey(key).isStream()) found |= form(look.getKey(key), 0, false);
         return found;
     }
 
-    bool form(QPDFObjectHandle stream, int depth, bool mask)
+    unsigned form(QPDFObjectHandle stream, int depth, bool mask)
     {
         return once(stream, [&] {
             if (!mask) group(stream.getDict());
@@ -108,12 +122,12 @@ private:
         });
     }
 
-    template <class Look> bool once(QPDFObjectHandle object, const Look& look)
+    template <class Look> unsigned once(QPDFObjectHandle object, const Look& look)
     {
         if (!object.isIndirect()) return look();
-        const auto [place, fresh] = seen_.try_emplace(object.getObjGen(), false);
+        const auto [place, fresh] = seen_.try_emplace(object.getObjGen(), 0);
         if (fresh) {
-            const bool found = look();
+            const unsigned found = look();
             seen_[object.getObjGen()] = found;
             return found;
         }
@@ -135,11 +149,11 @@ private:
             if (streams.getArrayItem(i).isStream()) contents_.push_back(streams.getArrayItem(i));
     }
 
-    bool resources(QPDFObjectHandle all, int depth)
+    unsigned resources(QPDFObjectHandle all, int depth)
     {
-        if (!all.isDictionary() || depth > DEEPEST) return false;
+        if (!all.isDictionary() || depth > DEEPEST) return 0;
         return once(all, [&] {
-            bool found = false;
+            unsigned found = 0;
             QPDFObjectHandle spaces = all.getKey("/ColorSpace");
             if (spaces.isDictionary()) {
                 if (spaces.hasKey("/DefaultCMYK")) {
@@ -149,8 +163,9 @@ private:
                 for (const std::string& key : spaces.getKeys()) found |= spaceOf(spaces, key);
             }
             each(all.getKey("/XObject"), [&](QPDFObjectHandle object) {
-                if (!object.isStream()) return;
-                if (object.getDict().getKey("/Subtype").isNameAndEquals("/Form")) found |= form(object, depth, false);
+                if (!object.isStream()) found |= INCOMPLETE;
+                else if (object.getDict().getKey("/Subtype").isNameAndEquals("/Form"))
+                    found |= form(object, depth, false);
                 else found |= once(object, [&] { return spaceOf(object.getDict(), "/ColorSpace"); });
             });
             each(all.getKey("/Shading"), [&](QPDFObjectHandle shading) { found |= shadingSpace(shading); });
@@ -159,13 +174,16 @@ private:
                 else if (pattern.isDictionary()) found |= shadingSpace(pattern.getKey("/Shading"));
             });
             each(all.getKey("/ExtGState"), [&](QPDFObjectHandle state) {
+                if (state.isDictionary()) found |= overprint(state);
                 if (state.isDictionary() && state.getKey("/SMask").isDictionary() &&
                     state.getKey("/SMask").getKey("/G").isStream())
                     form(state.getKey("/SMask").getKey("/G"), depth, true);
             });
             each(all.getKey("/Font"), [&](QPDFObjectHandle font) {
-                if (font.isDictionary() && font.getKey("/Subtype").isNameAndEquals("/Type3"))
+                if (!font.isDictionary()) return;
+                if (font.getKey("/Subtype").isNameAndEquals("/Type3"))
                     found |= resources(font.getKey("/Resources"), depth + 1);
+                if (font.getKey("/Subtype").isNameAndEquals("/Type0")) compositeFont(font);
             });
             return found;
         });
@@ -177,16 +195,61 @@ private:
             for (const std::string& key : dictionary.getKeys()) look(dictionary.getKey(key));
     }
 
-    bool shadingSpace(QPDFObjectHandle shading)
+    static unsigned overprint(QPDFObjectHandle state)
     {
-        if (!shading.isDictionary() && !shading.isStream()) return false;
-        return once(shading, [&] { return spaceOf(shading.isStream() ? shading.getDict() : shading, "/ColorSpace"); });
+        const auto isTrue = [&](const char* key) {
+            return state.getKey(key).isBool() && state.getKey(key).getBoolValue();
+        };
+        if (!isTrue("/OP") && !isTrue("/op")) return 0;
+        QPDFObjectHandle mode = state.getKey("/OPM");
+        return mode.isInteger() && mode.getIntValue() == 1 ? OVERPRINT : OVERPRINT_NAMED;
     }
 
-    bool spaceOf(QPDFObjectHandle owner, const std::string& key)
+    // The numbers in a text mean characters only together with a known collection, or with the font itself.
+    void compositeFont(QPDFObjectHandle font)
+    {
+        QPDFObjectHandle descendants = font.getKey("/DescendantFonts");
+        if (!descendants.isArray() || descendants.getArrayNItems() == 0) return;
+        QPDFObjectHandle descendant = descendants.getArrayItem(0);
+        if (!descendant.isDictionary() || !descendant.getKey("/BaseFont").isName()) return;
+        QPDFObjectHandle collection = descendant.getKey("/CIDSystemInfo");
+        QPDFObjectHandle ordering =
+            collection.isDictionary() ? collection.getKey("/Ordering") : QPDFObjectHandle::newNull();
+        const std::string name = ordering.isString() ? ordering.getStringValue() : std::string();
+        static const char* const known[] = {"Japan1", "Japan2", "GB1", "CNS1", "Korea1", "KR"};
+        if (std::find(std::begin(known), std::end(known), name) == std::end(known))
+            fonts.insert(descendant.getKey("/BaseFont").getName().substr(1));
+    }
+
+    unsigned shadingSpace(QPDFObjectHandle shading)
+    {
+        if (!shading.isDictionary() && !shading.isStream()) return INCOMPLETE;
+        return once(shading, [&] {
+            QPDFObjectHandle dictionary = shading.isStream() ? shading.getDict() : shading;
+            return spaceOf(dictionary, "/ColorSpace") |
+                   (canBeDrawn(dictionary, shading.isStream()) ? 0u : unsigned{INCOMPLETE});
+        });
+    }
+
+    static bool canBeDrawn(QPDFObjectHandle shading, bool has_data)
+    {
+        QPDFObjectHandle type = shading.getKey("/ShadingType");
+        if (!type.isInteger() || shading.getKey("/ColorSpace").isNull()) return false;
+        constexpr int last_by_function = 3, last = 7;
+        const long long number = type.getIntValue();
+        if (number > last_by_function) return number <= last && has_data;
+        QPDFObjectHandle function = shading.getKey("/Function");
+        if (function.isArray()) function = function.getArrayNItems() ? function.getArrayItem(0) : function;
+        if (function.isStream()) function = function.getDict();
+        if (!function.isDictionary() || !function.getKey("/FunctionType").isInteger()) return false;
+        const long long kind = function.getKey("/FunctionType").getIntValue();
+        return number >= 1 && (kind == 0 || (kind >= 2 && kind <= 4));
+    }
+
+    unsigned spaceOf(QPDFObjectHandle owner, const std::string& key)
     {
         QPDFObjectHandle space = owner.getKey(key);
-        bool found = false;
+        unsigned found = 0;
         if (exact(space, found, 0)) {
             owner.replaceKey(key, space);
             changed = true;
@@ -195,7 +258,7 @@ private:
     }
 
     // True: `space` is now a plain one that must take the old one's place.
-    bool exact(QPDFObjectHandle& space, bool& spots, int depth)
+    bool exact(QPDFObjectHandle& space, unsigned& found, int depth)
     {
         if (space.isNameAndEquals("/DeviceCMYK")) cmyk_ = true;
         if (!space.isArray() || space.getArrayNItems() < 2 || depth > 4) return false;
@@ -212,32 +275,42 @@ private:
         int inner = 1;
         if (kind.isNameAndEquals("/Separation") || kind.isNameAndEquals("/DeviceN")) {
             QPDFObjectHandle names = space.getArrayItem(1);
-            if (names.isName()) spots |= !isProcessInk(names.getName());
-            for (int i = 0; names.isArray() && i < names.getArrayNItems(); ++i)
-                spots |= names.getArrayItem(i).isName() && !isProcessInk(names.getArrayItem(i).getName());
+            const auto take = [&found](QPDFObjectHandle name) {
+                if (name.isName()) found |= isProcessInk(name.getName()) ? NAMED_INKS : NAMED_INKS | SPOTS;
+            };
+            take(names);
+            for (int i = 0; names.isArray() && i < names.getArrayNItems(); ++i) take(names.getArrayItem(i));
             inner = 2;
         } else if (!kind.isNameAndEquals("/Indexed") && !kind.isNameAndEquals("/Pattern")) {
             return false;
         }
         QPDFObjectHandle base = space.getArrayItem(inner);
-        if (exact(base, spots, depth + 1)) {
+        if (exact(base, found, depth + 1)) {
             space.setArrayItem(inner, base);
             changed = true;
         }
         return false;
     }
 
-    std::map<QPDFObjGen, bool> seen_;  // and whether it leads to a spot colour
+    std::map<QPDFObjGen, unsigned> seen_;  // and what it leads to
     std::vector<QPDFObjectHandle> groups_, contents_;
+    std::size_t searched_ = 0;  // of the contents
     bool cmyk_ = false;
 };
 
-// The end of a PDF file has a mark, which some programs follow with a little more.
+// The end of a PDF file has a mark, which some programs follow with a little more. Without it the file is whole if the
+// table of its objects is there, which comes last: as text with a trailer, or as an object of its own.
 bool lacksEnd(const char* path)
 {
     std::ifstream file(path, std::ios::binary | std::ios::ate);
     file.seekg(-std::min<std::streamoff>(file.tellg(), 64 << 10), std::ios::end);
-    return file && std::string(std::istreambuf_iterator<char>(file), {}).find("%%EOF") == std::string::npos;
+    if (!file) return false;
+    const std::string tail(std::istreambuf_iterator<char>(file), {});
+    if (tail.find("%%EOF") != tail.npos) return false;
+    const std::size_t last_end = tail.rfind("endobj"), last_begin = tail.rfind(" obj", last_end);
+    if (last_end == tail.npos || last_begin == tail.npos) return true;
+    const std::size_t trailer = tail.find("trailer", last_end), table = tail.find("/XRef", last_begin);
+    return (trailer == tail.npos || tail.find(">>", trailer) == tail.npos) && table > last_end;
 }
 
 double pageWidth(QPDFObjectHandle page)
@@ -279,8 +352,15 @@ void inspect(const char* path, const char* exact, bool cut)
     QPDFPageDocumentHelper pages(pdf);
     pages.pushInheritedAttributesToPage();
     WALK walk;
-    for (const QPDFPageObjectHelper& page : pages.getAllPages())
-        std::cout << "page " << walk.spots(page.getObjectHandle()) << ' ' << pageWidth(page.getObjectHandle()) << '\n';
+    for (const QPDFPageObjectHelper& page : pages.getAllPages()) {
+        const unsigned uses = walk.uses(page.getObjectHandle());
+        // Only where the page isn't drawn with inks, overprinting has to be known of.
+        const bool overprint =
+            !*exact && (uses & OVERPRINT || (uses & OVERPRINT_NAMED && uses & NAMED_INKS)) && walk.hasCmyk();
+        std::cout << "page " << !!(uses & SPOTS) << ' ' << overprint << ' ' << !!(uses & INCOMPLETE) << ' '
+                  << pageWidth(page.getObjectHandle()) << '\n';
+    }
+    for (const std::string& font : walk.fonts) std::cout << "font " << font << '\n';
     if (!*exact) return;
     walk.finish();
     if (walk.changed) write(pdf, exact);

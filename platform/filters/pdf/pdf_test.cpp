@@ -6,10 +6,37 @@
 #include "kxlib/log/log.h"
 #include "kxlib/system/start.h"
 
+#include <jpeglib.h>
 #include <lcms2.h>
 #include <thread>
 
 namespace {
+
+std::string greyJpeg()
+{
+    jpeg_compress_struct info;
+    jpeg_error_mgr errors;
+    info.err = jpeg_std_error(&errors);
+    jpeg_create_compress(&info);
+    unsigned char* bytes = nullptr;
+    unsigned long size = 0;
+    jpeg_mem_dest(&info, &bytes, &size);
+    info.image_width = info.image_height = 64;
+    info.input_components = 1;
+    info.in_color_space = JCS_GRAYSCALE;
+    jpeg_set_defaults(&info);
+    jpeg_start_compress(&info, TRUE);
+    JSAMPLE row[64];
+    for (JSAMPROW one = row; info.next_scanline < 64;) {
+        for (unsigned x = 0; x < 64; ++x) row[x] = JSAMPLE(x * (x ^ info.next_scanline) / 7);
+        jpeg_write_scanlines(&info, &one, 1);
+    }
+    jpeg_finish_compress(&info);
+    jpeg_destroy_compress(&info);
+    const std::string jpeg(reinterpret_cast<char*>(bytes), size);
+    std::free(bytes);
+    return jpeg;
+}
 
 class PdfFilter : public FILTERTEST {
 protected:
@@ -24,6 +51,11 @@ protected:
     }
     const SERVERVARIABLES usual{};
 };
+
+std::string stream(const std::string& dictionary, const std::string& data)
+{
+    return "<<" + dictionary + "/Length " + std::to_string(data.size()) + ">>\nstream\n" + data + "\nendstream";
+}
 
 // Objects 1 and 2 are catalogue and page tree; `extra` begins with object 3, then come the pages and their contents.
 struct PAGE {
@@ -267,6 +299,50 @@ TEST_F(PdfFilter, keepsRgbAndGreyValuesForPrintersWithoutColourInks)
     }
 }
 
+TEST_F(PdfFilter, printsBlackWithBlackInkAndLeavesPaperWhite)
+{
+    const std::string spaces =
+        "/Resources<</ColorSpace<</L[/Lab<</WhitePoint[0.9642 1 0.8249]/Range[-128 127 -128 127]>>]"
+        "/S[/Separation/Gold/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]>>>>";
+    const std::string plain = spaces.substr(0, spaces.find("/S[")) + ">>>>";
+    const std::string drawing =
+        "0 g 0 0 2 4 re f 0.4 g 2 0 2 4 re f /L cs 100 0 0 sc 4 0 2 4 re f 50 0 0 sc 6 0 2 4 re f";
+    for (const auto& [intent, full] : {std::pair(0u, 255u), std::pair(1u, 65535u), std::pair(2u, 255u)}) {
+        pagesetup.intent_rgb = intent;
+        pagesetup.options3 = full > 255 ? unsigned(OPTION3_16BIT) : 0;
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(pdf({{plain, drawing}, {spaces, drawing}}), pages), 1);
+        for (const DRAWN& page : pages) {
+            SCOPED_TRACE(testing::Message() << "intent " << intent << ", page " << page.page.page_number);
+            const auto inks = [&](unsigned x) {
+                PIXEL pixel = page.at(x, 1);
+                pixel.values.resize(4);
+                return pixel;
+            };
+            EXPECT_EQ(inks(0), (PIXEL{{0, 0, 0, full}}));
+            EXPECT_NEAR(inks(2).values[3], full * 0.6, full / 255.);
+            EXPECT_EQ(inks(4), (PIXEL{{0, 0, 0, 0}}));
+            EXPECT_GT(inks(6).values[0], 0u) << "a grey of L*a*b* is a colour like any other";
+        }
+    }
+}
+
+TEST_F(PdfFilter, simulatesOverprintingInLight)
+{
+    const std::string overprint = "/Resources<</ExtGState<</O<</OP true/op true/OPM 1>>>>>>";
+    const std::string cyan_over_yellow = "0 0 1 0 k 0 0 4 4 re f /O gs 1 0 0 0 k 2 0 2 4 re f 0 g 4 0 2 4 re f";
+    pagesetup.colourspace = CS_RGB;
+    std::vector<DRAWN> pages;
+    ASSERT_EQ(draw(pdf({{overprint, cyan_over_yellow}, {"", "0 1 0.2 rg 0 0 8 4 re f"}}), pages), 1);
+    const PIXEL green = pages.at(0).at(2, 1);
+    EXPECT_LT(green.values[0], 60u);
+    EXPECT_GT(green.values[1], 120u);
+    EXPECT_LT(green.values[2], 120u);
+    EXPECT_EQ(pages[0].at(4, 1), (PIXEL{{0, 0, 0}})) << "black text";
+    EXPECT_EQ(pages.at(1).at(0, 0), (PIXEL{{0, 255, 51}})) << "a page without inks keeps its colours";
+    EXPECT_EQ(pages[0].at(7, 1), (PIXEL{{255, 255, 255}}));
+}
+
 TEST_F(PdfFilter, drawsPostScript)
 {
     const std::string two =
@@ -313,10 +389,26 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
     const std::string locked = whole.substr(0, whole.rfind("/Root")) + "/Encrypt<</Filter/Standard/V 1/R 2/P -4/O<" +
                                std::string(64, '4') + ">/U<" + std::string(64, '5') + ">>>/ID[<00><00>]" +
                                whole.substr(whole.rfind("/Root"));
-    const auto junkUnder = [](const std::string& filter) {
-        return pdf({{"", ""}, {"/Resources<</XObject<</P 3 0 R>>>>", "8 0 0 4 0 0 cm /P Do"}, {"", ""}},
-                   {"<</Subtype/Image/Width 8/Height 8/BitsPerComponent 1/ColorSpace/DeviceGray/Filter/" + filter +
-                    "/Length 12>>\nstream\njunkjunkjunk\nendstream"});
+    const auto pictureOf = [](const std::string& filter, const std::string& data) {
+        return pdf(
+            {{"", ""}, {"/Resources<</XObject<</P 3 0 R>>>>", "8 0 0 4 0 0 cm /P Do"}, {"", ""}},
+            {stream("/Subtype/Image/Width 64/Height 64/BitsPerComponent 8/ColorSpace/DeviceGray/Filter/" + filter,
+                    data)});
+    };
+    const auto junkUnder = [&](const std::string& filter) { return pictureOf(filter, "junkjunkjunk"); };
+    const std::string jpeg = greyJpeg();
+    const auto withGradient = [](const std::string& more) {
+        return pdf({{"/Resources<</Shading<</S<</ShadingType 2/ColorSpace/DeviceGray" + more + ">>>>>>", "/S sh"}});
+    };
+    const auto compositeText = [](const std::string& ordering, const std::string& file) {
+        return pdf({{"/Resources<</Font<</F 3 0 R>>>>", "BT /F 4 Tf <00240025> Tj ET"}},
+                   {"<</Type/Font/Subtype/Type0/BaseFont/Curly/Encoding/Identity-H/DescendantFonts[4 0 R]>>",
+                    "<</Type/Font/Subtype/CIDFontType2/BaseFont/Curly/CIDSystemInfo<</Registry(Adobe)/Ordering(" +
+                        ordering + ")/Supplement 0>>/FontDescriptor 5 0 R>>",
+                    "<</Type/FontDescriptor/FontName/Curly/Flags 4/FontBBox[0 0 1000 1000]/ItalicAngle 0/Ascent 800"
+                    "/Descent -200/CapHeight 700/StemV 80" +
+                        file + ">>",
+                    stream("", "no font")});
     };
     const struct {
         const char* what;
@@ -332,6 +424,17 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
         {"no JPEG", junkUnder("DCTDecode"), -1, 1, "A picture can't be decoded"},
         {"no JPEG 2000", junkUnder("JPXDecode"), -1, 1, "A picture can't be decoded"},
         {"no JBIG2", junkUnder("JBIG2Decode"), -1, 1, "A picture can't be decoded"},
+        {"a JPEG that is cut", pictureOf("DCTDecode", jpeg.substr(0, jpeg.size() / 2)), -1, 1, "A picture is damaged"},
+        {"a JPEG without its last mark", pictureOf("DCTDecode", jpeg.substr(0, jpeg.size() - 2)), 1, 3, ""},
+        {"a gradient without a function", withGradient("/Coords[0 0 8 0]"), -1, 0,
+         "A gradient or picture can't be drawn"},
+        {"a whole gradient", withGradient("/Coords[0 0 8 0]/Function<</FunctionType 2/Domain[0 1]/N 1>>"), 1, 1, ""},
+        {"numbers without their font", compositeText("Identity", ""), -1, 0,
+         "The font Curly is not embedded, and no other"},
+        {"numbers with a damaged font", compositeText("Identity", "/FontFile2 6 0 R"), -1, 0,
+         "The font Curly is damaged"},
+        {"Japanese without its font", compositeText("Japan1", ""), 1, 1, ""},
+        {"without its last lines", whole.substr(0, whole.rfind("startxref")), 1, 2, ""},
         {"nothing in it", "%PDF-1.4\nnothing\n%%EOF", -1, 0, "**** Error"},
         {"locked", locked, -3, 0, "requires a password"},
         {"mistake", "%!PS\n<</PageSize[8 4]>>setpagedevice showpage hello\n", -1, 1, "/undefined in hello"},
@@ -360,6 +463,10 @@ TEST_F(PdfFilter, warnsOfReplacedFontsAndOfNothingElse)
         std::string file, warnings;
     } cases[] = {
         {written("Times-Bold"), ""},
+        {pdf({{"/Resources<</Pattern<</P 3 0 R>>>>", "/Pattern cs /P scn 0 0 8 4 re f 0 0 8 4 re f"}},
+             {stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 0 0]/XStep 0/YStep 0/Resources<<>>", "")}),
+         "A pattern can't be drawn and is missing"},
+        {pdf({{"", "/Nothing gs 0 0 8 4 re f"}}), "Something on the page can't be drawn and is missing"},
         {written("Curly"), "The font Curly is not embedded; NimbusSans-Regular takes its place"},
         {"%!PS\n<</PageSize[8 4]>>setpagedevice/Times-Bold 4 selectfont/Curly 4 selectfont showpage",
          "Substituting font Courier for Curly."},

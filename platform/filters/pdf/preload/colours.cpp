@@ -2,6 +2,7 @@
 // work out the same table anew for each page. Here it gets a transform without a table, and its pixels go through one
 // that all share.
 
+#include "black_and_white.h"
 #include "replaced.h"
 #include "rgb_table.h"
 
@@ -110,6 +111,7 @@ cmsBool cmsCloseProfile(cmsHPROFILE profile)
 cmsHTRANSFORM cmsCreateTransformTHR(cmsContext context, cmsHPROFILE from, cmsUInt32Number in, cmsHPROFILE to,
                                     cmsUInt32Number out, cmsUInt32Number intent, cmsUInt32Number flags)
 {
+    if (const cmsHTRANSFORM keeping = createKeepingTransform(from, in, to, out, intent, flags)) return keeping;
     const LINK* const link = in == TYPE_RGB_16 && out == TYPE_CMYK_16 ? linkFor(from, to, intent, flags) : nullptr;
     if (!link) return REPLACED(cmsCreateTransformTHR)(context, from, in, to, out, intent, flags);
     return REPLACED(cmsCreateTransformTHR)(link->context, from, in, to, out, intent, flags | cmsFLAGS_NOOPTIMIZE);
@@ -125,7 +127,7 @@ void cmsDoTransform(cmsHTRANSFORM transform, const void* from, void* to, cmsUInt
                                     to, pixels))
             return;
     }
-    REPLACED(cmsDoTransform)(transform, from, to, pixels);
+    if (!convertKeeping(transform, from, to, pixels)) REPLACED(cmsDoTransform)(transform, from, to, pixels);
 }
 
 // The device for spot colours asks for the format that a transform already has, at each pixel of an RGB picture, and

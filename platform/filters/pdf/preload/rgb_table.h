@@ -7,6 +7,8 @@
 #include <lcms2.h>
 #include <vector>
 
+struct SAMPLES;
+
 class RGBTABLE {
 public:
     // exact: from TYPE_RGB_16 to TYPE_CMYK_16. blank_white: white gets no ink, whatever the profiles' rounding says.
@@ -21,7 +23,6 @@ private:
     struct CORNERS {
         std::uint16_t nodes[4], weights[4];
     };
-    struct SAMPLES;
 
     static CORNERS corners(std::array<unsigned, 3> way, unsigned cell_width);
     void convertBytes(const SAMPLES& rgb, const SAMPLES& cmyk, unsigned pixels) const;
