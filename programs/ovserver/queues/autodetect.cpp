@@ -51,6 +51,13 @@ std::string findInputFilter(KXJOB& job)
     return order.front();
 }
 
+std::string printableKinds()
+{
+    std::string kinds;
+    for (const INPUTFILTERINFO& info : kxinputfilters.infos) kinds += (kinds.empty() ? "" : "; ") + info.display_name;
+    return kinds;
+}
+
 // To be imaged, or to be laid out on the template that its ticket names. -1: the job fails.
 int moveOn(KXJOB& job)
 {
@@ -75,6 +82,8 @@ void autodetect(KXJOB& job, std::int64_t start)
         const std::optional<SYSTEMSETTINGS> settings = KXGetSystemSettings();
         if (settings && !(settings->options & SETTING_PLOT_UNDETECTED)) {
             KXLOG(LOG_LEVEL_WARNING, "Unknown job type job %s", job.name.c_str());
+            KXLOG(LOG_LEVEL_ERROR, "The file is damaged or of a kind that can't be printed. These can: %s",
+                  printableKinds().c_str());
             failJob(job, start);
             return;
         }

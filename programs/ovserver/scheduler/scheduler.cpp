@@ -15,6 +15,8 @@
 
 #include <algorithm>
 #include <ctime>
+#include <fstream>
+#include <string>
 
 CLUSTERNODE local_server;
 std::list<std::shared_ptr<CLUSTERNODE>> slave_list;
@@ -50,13 +52,35 @@ JOBKIND* kindOf(KXQUEUE queue)
     return kind == std::end(kinds) ? nullptr : kind;
 }
 
-// The next two: under the kind's lock.
+bool hasMemoryForOneMore()
+{
+    constexpr long most_drawings_take = 1 << 20;  // kilobytes
+    std::ifstream status("/proc/meminfo");
+    for (std::string name, rest; status >> name; std::getline(status, rest))
+        if (long available = 0; name == "MemAvailable:") return status >> available && available >= most_drawings_take;
+    return false;
+}
+
+// The next three: under the kind's lock.
+
+// A document that has been drawn for long on this machine lets one more begin, so that a few bad ones don't hold up
+// all.
+bool mayBeginOneMore(const JOBKIND& kind, const CLUSTERNODE& node)
+{
+    const SLAVESLOTS& table = node.*kind.slots;
+    if (table.running < table.limit) return true;
+    if (kind.queue != QUEUE_IMAGE || &node != &local_server || table.running >= table.slots.size()) return false;
+    const auto long_ago = std::chrono::steady_clock::now() - std::chrono::minutes(1);
+    const auto slow = std::ranges::count_if(
+        table.slots, [long_ago](const JOBSLOT& slot) { return slot.job_id != 0 && slot.begun < long_ago; });
+    return table.running < table.limit + unsigned(slow) && hasMemoryForOneMore();
+}
+
 bool hasFreeSlot(const JOBKIND& kind, const CLUSTERNODE& node)
 {
     const unsigned wanted = NODE_ENABLED | kind.node_flag;
-    const SLAVESLOTS& table = node.*kind.slots;
-    return node.online && (node.product.node_flags & wanted) == wanted && table.running < table.limit &&
-           std::chrono::steady_clock::now() >= table.closed_until;
+    return node.online && (node.product.node_flags & wanted) == wanted &&
+           std::chrono::steady_clock::now() >= (node.*kind.slots).closed_until && mayBeginOneMore(kind, node);
 }
 
 JOBSLOT* appendJobToNode(const JOBKIND& kind, CLUSTERNODE& node, unsigned job_id)
@@ -68,6 +92,7 @@ JOBSLOT* appendJobToNode(const JOBKIND& kind, CLUSTERNODE& node, unsigned job_id
     slot->job_id = job_id;
     slot->current_id = job_id;
     slot->abort_flag = 0;
+    slot->begun = std::chrono::steady_clock::now();
     ++table.running;
     return &*slot;
 }

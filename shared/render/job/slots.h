@@ -15,11 +15,12 @@ struct JOBSLOT {
     std::atomic<unsigned> current_id = 0;                        // page job in work; not for renders
     ABORTFLAG abort_flag = 0;                                    // std::atomic<int>
     void (*before_next_page)(const ABORTFLAG& abort) = nullptr;  // of a document; may wait until the flag is set
-    KXRPC* connection = nullptr;        // RPC connection of the slot's job, borrowed; null for local jobs
-    std::vector<unsigned> further_ids;  // render slave: jobs that the slot's job made
+    KXRPC* connection = nullptr;                    // RPC connection of the slot's job, borrowed; null for local jobs
+    std::vector<unsigned> further_ids;              // render slave: jobs that the slot's job made
+    std::chrono::steady_clock::time_point begun{};  // when the job got the slot
 };
 struct SLAVESLOTS {                   // one job kind of one machine; guarded by that kind's scheduler lock
-    unsigned running = 0, limit = 1;  // running <= limit <= slots.size()
+    unsigned running = 0, limit = 1;  // running <= limit <= slots.size(), but for slow documents
     std::deque<JOBSLOT> slots;        // 2 x processors
     // a render node that refused or lost a job isn't asked before
     std::chrono::steady_clock::time_point closed_until{};
