@@ -5,6 +5,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/raster/imaging_settings.h"
 #include "kxlib/store/store.h"
+#include "kxlib/system/idle_memory.h"
 #include "kxlib/threads/parallel.h"
 #include "kxlib/threads/pool.h"
 #include "libs/libovserver/benchmark.h"
@@ -159,6 +160,8 @@ void runMainLoop(const DAEMON& daemon)
             last_flush = now;
         }
         daemon.housekeeping();
+        KXReleaseIdleScratch();
+        KXReleaseIdleTables();
         ::malloc_trim(0);  // what large pages took goes back to the system
         pollfd stop{stop_asked, POLLIN, 0};
         ::poll(&stop, 1, 30'000);

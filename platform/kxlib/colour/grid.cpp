@@ -1,6 +1,7 @@
 #include "kxlib/colour/grid.h"
 
 #include "kxlib/colour/cache.h"
+#include "kxlib/system/idle_memory.h"
 #include "kxlib/threads/parallel.h"
 
 #include <algorithm>
@@ -112,10 +113,21 @@ std::shared_ptr<const GRID> makeGrid(unsigned inputs, unsigned outputs, unsigned
     return grid;
 }
 
-std::shared_ptr<const GRID> cachedGrid(const std::string& key, const std::function<std::shared_ptr<const GRID>()>& make)
+static CONTENTCACHE<GRID>& grids()
 {
     static CONTENTCACHE<GRID> cache(2 * gridLimit);
-    return cache.get(key, make);
+    return cache;
+}
+
+std::shared_ptr<const GRID> cachedGrid(const std::string& key, const std::function<std::shared_ptr<const GRID>()>& make)
+{
+    return grids().get(key, make);
+}
+
+void KXReleaseIdleTables()
+{
+    constexpr std::size_t usual_set = 32 << 20;  // bytes of the tables that most page set-ups need
+    grids().releaseIdle(usual_set);
 }
 
 std::span<const GRIDKERNELS> gridKernels()

@@ -1,3 +1,4 @@
+#include "kxlib/colour/cache.h"
 #include "kxlib/colour/grid.h"
 #include "kxlib/colour/interpolate.h"
 
@@ -36,6 +37,33 @@ std::vector<std::uint8_t> lineOf(unsigned inputs, unsigned bits, unsigned width)
 }
 
 }  // namespace
+
+TEST(ContentCache, letsGoWhatNobodyHasUsedSinceTheLastCall)
+{
+    struct THING {
+        std::size_t bytes;
+    };
+    CONTENTCACHE<THING> cache(1000);
+    unsigned made = 0;
+    const auto get = [&](const char* name) {
+        return cache.get(name, [&] {
+            ++made;
+            return std::make_shared<const THING>(THING{100});
+        });
+    };
+    const auto in_use = get("in use");
+    get("old");
+    get("older than the rest");
+    get("old");
+    cache.releaseIdle(200);
+    EXPECT_EQ(made, 3u);
+    get("new");
+    cache.releaseIdle(200);  // of four things two may stay
+    for (const char* name : {"in use", "new"}) get(name);
+    EXPECT_EQ(made, 4u);
+    for (const char* name : {"old", "older than the rest"}) get(name);
+    EXPECT_EQ(made, 6u);
+}
 
 TEST(Grid, allKernelsGiveTheSameBytes)
 {

@@ -3,11 +3,15 @@
 #include "kxlib/items/server.h"
 #include "kxlib/raster/imaging_settings.h"
 #include "kxlib/raster/scratch.h"
+#include "kxlib/system/idle_memory.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <numeric>
+#include <thread>
 #include <vector>
 
 namespace {
@@ -46,6 +50,25 @@ TEST(Scratch, scopesNestAndKeepTheirBytes)
             EXPECT_EQ(a, first) << "allocated again";
         }
     }
+}
+
+TEST(Scratch, isReleasedOnlyWhileNobodyUsesIt)
+{
+    std::atomic<bool> ended = false;
+    std::jthread releases([&] {
+        while (!ended) KXReleaseIdleScratch();
+    });
+    for (unsigned round = 0; round < 2000; ++round) {
+        SCRATCH outer;
+        std::uint8_t* const bytes = outer.bytes(1000);
+        std::memset(bytes, int(round % 250), 1000);
+        {
+            SCRATCH inner;
+            std::memset(inner.bytes(300'000), 255, 300'000);
+        }
+        ASSERT_EQ(std::count(bytes, bytes + 1000, round % 250), 1000);
+    }
+    ended = true;
 }
 
 TEST(Scanlinebuf, emptyLines)
