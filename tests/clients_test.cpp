@@ -574,7 +574,10 @@ TEST(CommandLine, setsUpUsersAndLogsThemIn)
         {"secure on", "kxclient: Nobody could change anything any more; first `kxclient adduser NAME --superuser`\n"},
         {"adduser anna --superuser" + typing("first"), ""},
         {"password berta" + typing("third"), ""},
-        {"secure on", ""},
+        {"adduser carl" + typing("third"), ""},
+        {"users", "  100  berta                group 100\n  101  anna                 superuser\n"
+                  "  102  carl                 group 102\n"},
+        {"secure on", "These users may do everything:\n    anna\n"},
         {"secure" + address, "on\n"},
         {"jobs", "kxclient: The server doesn't permit this; --user NAME logs in\n"},
         {"jobs --user berta" + typing("second"), "kxclient: Wrong user name or password\n"},

@@ -28,8 +28,8 @@ unsigned ask(KXRPC& rpc, unsigned procedure, const std::vector<std::string>& tex
     return answerOf(rpc);
 }
 
-// To the command connection of that user.
-bool attach(KXRPC& rpc, const std::string& user)
+// To the command connection of that user. False: it was refused.
+bool attach(KXRPC& rpc, const std::string& user, int number = 0)
 {
     return waitUntil([&] {
         unsigned count = 0;
@@ -38,6 +38,7 @@ bool attach(KXRPC& rpc, const std::string& user)
             if (item.get<TYPE_CONNECTEDCLIENT>()->username != user) continue;
             rpc.WriteCall(SLAVEPROC_ATTACH_CLIENT);
             rpc.WriteULong(item.get<TYPE_CONNECTEDCLIENT>()->port);
+            if (number) rpc.WriteLong(number);
             return answerOf(rpc) == RPC_OK;
         }
         return false;
@@ -155,7 +156,7 @@ TEST(ClusterPort, inSecureModeOnlyToolsOfAUserHandDocumentsIn)
     EXPECT_EQ(submit(*KXRPC::connect("127.0.0.1", server.port + 3)), 0) << "nobody has logged in";
 
     const auto rpc = KXRPC::connect("127.0.0.1", server.port + 3);
-    ASSERT_TRUE(attach(*rpc, "root"));
+    ASSERT_TRUE(attach(*rpc, "root", client.attachNumber()));
     const int job = submit(*rpc);
     EXPECT_GT(job, 0);
     SERVERCONNECTION stranger("127.0.0.1", server.port);
@@ -171,9 +172,26 @@ TEST(ClusterPort, inSecureModeOnlyToolsOfAUserHandDocumentsIn)
     SERVERCONNECTION dora("127.0.0.1", server.port);
     dora.login("dora", "other");
     const auto doras = KXRPC::connect("127.0.0.1", server.port + 3);
-    ASSERT_TRUE(attach(*doras, "dora"));
+    ASSERT_TRUE(attach(*doras, "dora", dora.attachNumber()));
     EXPECT_EQ(ask(*doras, SLAVEPROC_GET_FILE, {received}), RPC_ERROR) << "it is another user's job";
     EXPECT_EQ(ask(*doras, SLAVEPROC_PUT_FILE, {"page.ovg"}), RPC_OK);
+    for (const unsigned procedure : {SLAVEPROC_PUT_ICC_PROFILE, SLAVEPROC_RM_FILE}) {
+        const auto tool = KXRPC::connect("127.0.0.1", server.port + 3);
+        ASSERT_TRUE(attach(*tool, "dora", dora.attachNumber()));
+        EXPECT_EQ(ask(*tool, procedure, {"lib/icc/match/cmyk.icc", "cmyk.icc"}), RPC_ERROR) << "all jobs need it";
+    }
+    for (const int number : {0, dora.attachNumber()}) {
+        const auto tool = KXRPC::connect("127.0.0.1", server.port + 3);
+        unsigned count = 0;
+        PACKETITEM item;
+        ASSERT_EQ(ask(*tool, SLAVEPROC_LIST_CLIENTS), RPC_OK);
+        ASSERT_EQ(tool->ReadULong(count) + tool->ReadPacketable(item), 0);
+        ASSERT_EQ(item.get<TYPE_CONNECTEDCLIENT>()->username, "root");
+        tool->WriteCall(SLAVEPROC_ATTACH_CLIENT);
+        tool->WriteULong(item.get<TYPE_CONNECTEDCLIENT>()->port);
+        if (number) tool->WriteLong(number);
+        EXPECT_EQ(answerOf(*tool), RPC_ERROR) << "it acts for nobody who shares its address";
+    }
 
     // The calls that change anything, for a tool whose client hasn't logged in.
     for (const unsigned procedure :

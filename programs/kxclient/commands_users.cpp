@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr int first_uid = 100, usual_gid = 100;
+constexpr int first_uid = 100;
 
 struct USERLIST {
     int id = 0;  // of the stored item; 0: there is none yet
@@ -49,9 +49,12 @@ int addUser(SERVERCONNECTION& server, ARGUMENTS arguments)
     if (std::ranges::count(list.users, arguments[0], &USERACCOUNT::name) > 0)
         throw SERVERERROR("There is a user \"" + arguments[0] + "\" already");
     int uid = first_uid;
-    for (const USERACCOUNT& user : list.users) uid = std::max(uid, user.uid + 1);
+    // Also the number of a group of his own, so that he shares nothing by accident.
+    for (const USERACCOUNT& user : list.users) uid = std::max({uid, user.uid + 1, user.gid + 1});
+    for (const DBASEFILEINFO& groups : itemsOf(server, TYPE_USERGROUP))
+        for (const USERGROUP& group : itemOf<TYPE_USERGROUP>(server, groups.id)) uid = std::max(uid, group.gid + 1);
     list.users.push_back(
-        {.uid = uid, .gid = superuser ? 0 : usual_gid, .name = arguments[0], .password_digest = newPasswordDigest()});
+        {.uid = uid, .gid = superuser ? 0 : uid, .name = arguments[0], .password_digest = newPasswordDigest()});
     if (list.id) storeItem<TYPE_USERACCOUNT>(server, list.id, list.users);
     else
         server.ask(KXLP_ADD_ITEM,
@@ -84,6 +87,11 @@ int secureMode(SERVERCONNECTION& server, ARGUMENTS arguments)
     else if (std::ranges::any_of(list.users, isSuperuser)) settings.options |= SETTING_SECURE_MODE;
     else throw SERVERERROR("Nobody could change anything any more; first `kxclient adduser NAME --superuser`");
     storeItem<TYPE_SYSTEMSETTINGS>(server, id, settings);
+    if (settings.options & SETTING_SECURE_MODE) {
+        std::puts("These users may do everything:");
+        for (const USERACCOUNT& user : list.users)
+            if (isSuperuser(user)) std::printf("    %s\n", user.name.c_str());
+    }
     return 0;
 }
 

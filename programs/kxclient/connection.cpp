@@ -73,8 +73,10 @@ void SERVERCONNECTION::login(const std::string& user, const std::string& passwor
     const std::vector<PRODUCTINFO> product = askFor<TYPE_PRODUCTINFO>(KXLP_GET_PRODUCT_INFO);
     if (product.empty()) throw SERVERERROR("The server doesn't say who it is");
     const std::string encoded = KXEncodePassword(password, product[0].broadcast_id);
-    ask(KXLP_LOGIN, {PACKETITEM::make<TYPE_DBREQUEST>(
-                        {.id = -1, .name = user, .value = j4, .data = {encoded.begin(), encoded.end()}})});
+    const DBREQUEST request{.id = -1, .name = user, .value = j4, .data = {encoded.begin(), encoded.end()}};
+    const std::vector<PACKETITEM> reply =
+        ask(KXLP_LOGIN, {PACKETITEM::make<TYPE_DBREQUEST>(request), PACKETITEM::make<TYPE_INTVALUE>({1})});
+    if (!reply.empty() && reply[0].get<TYPE_INTVALUE>()) attach_number_ = reply[0].get<TYPE_INTVALUE>()->value;
 }
 
 std::optional<KXPACKET> SERVERCONNECTION::nextPush(std::chrono::milliseconds atMost)

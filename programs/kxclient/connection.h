@@ -28,6 +28,7 @@ public:
     SERVERCONNECTION(const SERVERCONNECTION&) = delete;
 
     void login(const std::string& user, const std::string& password, bool j4 = false);
+    int attachNumber() const { return attach_number_; }  // for tools that act for this login on the cluster port
 
     // The reply's items. `file` is sent as the request's document.
     std::vector<PACKETITEM> ask(unsigned command, std::vector<PACKETITEM> items = {}, const std::string& file = {});
@@ -54,6 +55,7 @@ private:
     KXPACKET read();
     int socket_ = -1;
     unsigned next_request_ = 2;
+    int attach_number_ = 0;
     std::deque<KXPACKET> pushes_;
     ABORTFLAG abort_ = 0;
 };

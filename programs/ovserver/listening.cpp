@@ -1,6 +1,6 @@
 #include "programs/ovserver/listening.h"
 
-#include "shared/daemon/admission.h"
+#include "kxlib/net/budget.h"
 #include "shared/render/job/process.h"
 
 #include <sys/socket.h>

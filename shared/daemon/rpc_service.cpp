@@ -6,7 +6,7 @@
 #include "kxlib/system/start.h"
 #include "kxlib/threads/pool.h"
 #include "libs/libovserver/benchmark.h"
-#include "shared/daemon/admission.h"
+#include "kxlib/net/budget.h"
 
 #include <algorithm>
 #include <array>
@@ -30,16 +30,6 @@ int getFile(KXRPC& peer)
                             [](const std::string&, const std::string& real) { return isInWorkDirectories(real); });
 }
 
-int logError(KXRPC& peer)
-{
-    unsigned level = 0;
-    std::string module, routine, text;
-    if (peer.ReadULong(level) || peer.ReadString(module) || peer.ReadString(routine) || peer.ReadString(text))
-        return -1;
-    LogError(module, routine, static_cast<int>(std::clamp<unsigned>(level, LOG_LEVEL_ERROR, LOG_LEVEL_DETAIL)), text);
-    return peer.WriteRPC(RPC_OK);
-}
-
 int lockVariables(KXRPC& peer, const ABORTFLAG& abort)
 {
     const std::unique_lock lock(KXGetVariables()->lock);
@@ -60,7 +50,7 @@ RPCPROCEDURES commonProcedures()
              return SlaveProcPutFile(peer, target);
          }},
         {SLAVEPROC_GET_PATH, [](KXRPC& peer, const ABORTFLAG&) { return SlaveProcGetPath(peer); }},
-        {SLAVEPROC_LOG_ERROR, [](KXRPC& peer, const ABORTFLAG&) { return logError(peer); }},
+        {SLAVEPROC_LOG_ERROR, [](KXRPC& peer, const ABORTFLAG&) { return SlaveProcLogError(peer); }},
         {SLAVEPROC_LOCK_VARIABLES, lockVariables},
         {SLAVEPROC_PING, [](KXRPC& peer, const ABORTFLAG&) { return peer.WriteRPC(RPC_OK); }},
     };
@@ -181,6 +171,17 @@ int SlaveProcGetPath(KXRPC& peer)
     peer.WriteRPC(RPC_OK);
     if (selector >= 5 && selector <= RPCPATH_ICC) return peer.WriteString("lib/icc");
     return peer.WriteString(selector < std::size(directories) ? *directories[selector] : v.temp_dir);
+}
+
+int SlaveProcLogError(KXRPC& peer)
+{
+    unsigned level = 0;
+    std::string module, routine, text;
+    if (peer.ReadULong(level) || peer.ReadString(module) || peer.ReadString(routine) || peer.ReadString(text))
+        return -1;
+    LogError(module, routine, static_cast<int>(std::clamp<unsigned>(level, LOG_LEVEL_ERROR, LOG_LEVEL_DETAIL)),
+             peer.peer().address + ": " + text);
+    return peer.WriteRPC(RPC_OK);
 }
 
 void serveCalls(KXRPC& peer, const RPCPROCEDURES& procedures, const ABORTFLAG& abort)

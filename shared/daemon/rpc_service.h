@@ -61,3 +61,4 @@ int SlaveProcGetFile(KXRPC& peer, const std::function<bool(const std::string& pa
 // Takes a file into the print directory. `target` is its path there; empty: it was refused or didn't arrive whole.
 int SlaveProcPutFile(KXRPC& peer, std::string& target);
 int SlaveProcGetPath(KXRPC& peer);
+int SlaveProcLogError(KXRPC& peer);  // the line names its sender

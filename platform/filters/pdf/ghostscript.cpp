@@ -18,13 +18,18 @@
 #include <regex>
 #include <unistd.h>
 
+using namespace std::chrono_literals;
+
 namespace {
 
 constexpr unsigned RELATIVE_INTENT = 1;
 constexpr unsigned MAX_SPOTS = 60;  // the default of 10 would turn further ones into CMYK
 constexpr std::size_t BAND_MEMORY = 120 << 20;
-constexpr std::size_t MOST_MESSAGES = 200;  // of each kind that wait for their page
-constexpr unsigned THE_END = ~0u;           // the page of what is logged only when the drawing ends
+constexpr std::size_t MOST_MESSAGES = 200;      // of each kind that wait for their page
+constexpr std::size_t LONGEST_LINE = 16 << 20;  // bytes of a page's line
+constexpr unsigned MOST_LINES = 1 << 24;
+constexpr unsigned PAGE_TIMES = 10;  // a page as a whole may take so many times ghostscript_time_limit
+constexpr unsigned THE_END = ~0u;    // the page of what is logged only when the drawing ends
 
 // Says each page's size before its first byte: the plain 16-bit device writes nothing but pixels.
 constexpr const char* ANNOUNCE_PAGES =
@@ -199,8 +204,9 @@ const std::uint8_t* GHOSTSCRIPT::need(std::size_t bytes)
     std::memmove(buffer_.data(), buffer_.data() + begin_, end_ - begin_);
     end_ -= begin_;
     begin_ = 0;
-    if (buffer_.size() < bytes) buffer_.resize(bytes);
     while (end_ < bytes && !pipe_ended_) {
+        // A document may write into the pipe too, so what it announces takes no memory before it has come.
+        if (end_ == buffer_.size()) buffer_.resize(std::min(bytes, 2 * buffer_.size()));
         const ssize_t got = ::read(child_->pixels(), buffer_.data() + end_, buffer_.size() - end_);
         if (got > 0) {
             end_ += std::size_t(got);
@@ -208,13 +214,28 @@ const std::uint8_t* GHOSTSCRIPT::need(std::size_t bytes)
             pipe_ended_ = true;
         } else if (errno == EAGAIN) {
             pollfd pipes[] = {{child_->pixels(), POLLIN, 0}, {messages_ended_ ? -1 : child_->errors(), POLLIN, 0}};
-            if (KXPoll(pipes, std::chrono::milliseconds::max(), abort_) < 0) return nullptr;
+            if (!waitFor(pipes)) return nullptr;
             readMessages();
         } else if (errno != EINTR) {
             pipe_ended_ = true;
         }
     }
     return end_ >= bytes ? buffer_.data() : nullptr;
+}
+
+// Each byte restarts Ghostscript's own time limit, and a document may write one now and then.
+bool GHOSTSCRIPT::waitFor(std::span<pollfd> pipes)
+{
+    using namespace std::chrono;
+    const milliseconds limit = seconds(PAGE_TIMES * std::uint64_t{KXGetVariables()->ghostscript_time_limit});
+    const auto start = steady_clock::now();
+    const int ready = KXPoll(pipes, limit.count() ? std::max(limit - waited_, 0ms) : milliseconds::max(), abort_);
+    waited_ += duration_cast<milliseconds>(steady_clock::now() - start);
+    if (ready == 0)
+        KXLOG(LOG_LEVEL_ERROR,
+              "The page took more than %u times ghostscript_time_limit of etc/kx.conf, which is %u seconds", PAGE_TIMES,
+              KXGetVariables()->ghostscript_time_limit);
+    return ready > 0;
 }
 
 void GHOSTSCRIPT::readMessages()
@@ -358,6 +379,7 @@ int GHOSTSCRIPT::nextPage(DRAWNPAGE& page)
         take(size);
     }
     page = {};
+    waited_ = {};
     if (!need(1)) return finish();
     readMessages();  // what was said before the page's first byte is here by now
     page.number = ++page_;
@@ -370,6 +392,8 @@ int GHOSTSCRIPT::nextPage(DRAWNPAGE& page)
                      : page.rgb            ? readPpmHead(page)
                                            : readPamHead(page);
     if (head != 0) return fail(page_, "came without its size");
+    if (std::uint64_t{page.width} * planes_ * drawing_.bits / 8 > LONGEST_LINE || page.height > MOST_LINES)
+        return fail(page_, "is too large");
     width_ = page.width;
     lines_left_ = page.height;
     return 0;
@@ -421,6 +445,7 @@ int GHOSTSCRIPT::readPsdHead(DRAWNPAGE& page)
     const std::uint8_t* head = need(26);
     if (!head || std::memcmp(head, "8BPS", 4) != 0) return -1;
     planes_ = big16(head + 12);
+    if (planes_ > 4 + MAX_SPOTS) return -1;
     page.height = big32(head + 14);
     page.width = big32(head + 18);
     take(26);
@@ -439,7 +464,8 @@ int GHOSTSCRIPT::readPsdHead(DRAWNPAGE& page)
             const std::uint8_t* resource = data + at + 12;
             if (length > size - at - 12) return -1;
             if (id == 1006)
-                for (std::size_t i = 0; i < length && resource[i] && i + 1 + resource[i] <= length;
+                for (std::size_t i = 0;
+                     i < length && resource[i] && i + 1 + resource[i] <= length && page.spots.size() < planes_;
                      i += 1 + resource[i])
                     page.spots.push_back(
                         {.name = std::string(reinterpret_cast<const char*>(resource) + i + 1, resource[i])});

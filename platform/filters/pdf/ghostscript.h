@@ -8,6 +8,7 @@
 
 #include <memory>
 #include <set>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -58,6 +59,7 @@ private:
     // so many of them from the pipe, valid until the next call; null: they don't come
     const std::uint8_t* need(std::size_t bytes);
     void take(std::size_t bytes) { begin_ += bytes; }
+    bool waitFor(std::span<pollfd> pipes);  // false: stopped, or the page has taken too long
     void readMessages();
     void understand(const std::string& line);
     void understandFont(unsigned page, const std::string& line);
@@ -80,6 +82,7 @@ private:
     bool pipe_ended_ = false, messages_ended_ = false;
     unsigned page_ = 0;  // that is being delivered
     unsigned width_ = 0, planes_ = 0, lines_left_ = 0;
+    std::chrono::milliseconds waited_{};  // for the page
 
     // Ghostscript is ahead of the lines: what it says belongs to the page that it has begun.
     std::string unfinished_;

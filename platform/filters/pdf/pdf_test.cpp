@@ -483,6 +483,12 @@ TEST_F(PdfFilter, warnsOfReplacedFontsAndOfNothingElse)
     }
 }
 
+// A layered picture of four planes and 1000 lines, as PostScript's text: what Ghostscript itself begins a page with.
+static std::string headOfPage(const std::string& width)
+{
+    return "<38425053 0001 000000000000 0004 000003E8 " + width + " 0008 0004 00000000 00000000 00000000 0000>";
+}
+
 TEST_F(PdfFilter, endsWhatTakesTooMuch)
 {
     const struct {
@@ -495,6 +501,12 @@ TEST_F(PdfFilter, endsWhatTakesTooMuch)
         {"time", 0, 1, "{} loop", -1, "ghostscript_time_limit"},
         {"each page has its own time", 0, 2,
          "5 { showpage usertime 500 add { dup usertime lt { exit } if } loop } repeat", 1, ""},
+        {"a page that the document itself writes, a byte now and then", 0, 1,
+         "/F (%pipe%page1) (w) file def F " + headOfPage("00000008") +
+             " writestring { F 0 write F flushfile usertime 300 add { dup usertime lt { exit } if } loop pop } loop",
+         -1, "ghostscript_time_limit"},
+        {"a huge page that the document itself announces", 0, 0,
+         "(%pipe%page1) (w) file dup " + headOfPage("30000000") + " writestring flushfile", -1, "is too large"},
         {"memory", 200, 0, "[ 20 { 16000000 string } repeat ]", -1, "ghostscript_memory_limit"},
     };
     unsigned number = 2000;

@@ -14,6 +14,7 @@
 #include <bit>
 #include <cstdint>
 #include <cstring>
+#include <functional>
 #include <optional>
 #include <span>
 #include <string>
@@ -26,16 +27,27 @@ using KXDIGEST = std::array<std::uint8_t, 32>;
 // source shares what that source's size allows.
 class KXDECODEROOM {
 public:
+    using MORE = std::function<bool(std::size_t bytes)>;
+    // `more` has a say too: it is asked for each piece of memory beyond the first.
+    explicit KXDECODEROOM(MORE more = {}) : more_(std::move(more)) {}
     void grant(std::size_t bytes_arrived) { left_ += 16 * bytes_arrived; }
     bool take(std::size_t size)
     {
         if (size > left_) return false;
         left_ -= size;
-        return true;
+        return size <= open_ ? (open_ -= size, true) : !more_ || openPiece(size);
     }
 
 private:
-    std::size_t left_ = 1 << 20;
+    static constexpr std::size_t piece = 64 << 10;
+    bool openPiece(std::size_t size)
+    {
+        const std::size_t wanted = size - open_ + piece;
+        open_ = piece;
+        return more_(wanted);
+    }
+    const MORE more_;
+    std::size_t left_ = 1 << 20, open_ = piece;
 };
 
 // For one of several items of a peer's message. Empty: damaged, no such type, or no room.

@@ -1,5 +1,6 @@
 #include "kxlib/jobs/jobfiles.h"
 
+#include "kxlib/files/allowed.h"
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
@@ -29,6 +30,13 @@ std::string inside(const std::string& path)
 {
     const SERVERVARIABLES& v = *KXGetVariables();
     return KXResolveInside(path, std::array{v.spool_dir, v.print_dir, v.temp_dir, v.drop_dir});
+}
+
+// Also for files that were taken in place.
+std::string insideOrAllowed(const std::string& path)
+{
+    std::string real = inside(path);
+    return real.empty() && !path.empty() ? allowedPath(path) : real;
 }
 
 void deleteFile(const std::string& path)
@@ -118,8 +126,8 @@ std::vector<std::string> deletableFiles(const KXJOB& job, bool input)
     if (input)
         for (const RIPJOBPAGE& page : job.input_pages)
             eachFile(page, [&](const std::string& path) {
-                if (job.flags & JOB_DELETE_INPUT_FILES && !path.empty()) paths.push_back(path);
-                else add(path);
+                std::string real = job.flags & JOB_DELETE_INPUT_FILES ? insideOrAllowed(path) : inside(path);
+                if (!real.empty()) paths.push_back(std::move(real));
             });
     return paths;
 }
@@ -151,7 +159,7 @@ void KXJobPageRemoveFilesForDeleteJob(std::vector<RIPJOBPAGE>& pages)
 {
     std::vector<std::string> paths;
     for (RIPJOBPAGE& page : pages) {
-        eachFile(page, [&](const std::string& path) { paths.push_back(path); });
+        eachFile(page, [&](const std::string& path) { paths.push_back(insideOrAllowed(path)); });
         forgetFiles(page);
     }
     std::erase(paths, "");

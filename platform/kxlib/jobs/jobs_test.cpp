@@ -410,7 +410,9 @@ TEST_F(Jobs, leftoversOfACrashGo)
 
 TEST_F(Jobs, filesGoWithTheLastJobThatNamesThem)
 {
-    const fs::path outside = root.string() + "_outside";
+    const fs::path outside = root.string() + "_outside", allowed = root.string() + "_allowed";
+    const_cast<SERVERVARIABLES&>(*KXGetVariables()).allowed_directories = allowed;
+    file(allowed / "in_place.pdf");
     file(outside / "in_place.pdf");
     file(outside / "foreign.pdf");
     KXJOB one = withFile(jobIn(QUEUE_PRINT, 1), file("spool/ripjob_1.job/sub/doc.pdf"), 7);
@@ -420,7 +422,8 @@ TEST_F(Jobs, filesGoWithTheLastJobThatNamesThem)
     KXJobAddToQueue(one);
     KXJOB two = withFile(jobIn(QUEUE_IMAGE, 2), "spool/ripjob_1.job/sub/doc.pdf", 7);
     KXJobAddToQueue(two);
-    KXJOB in_place = withFile(jobIn(QUEUE_IMAGE, 3), outside / "in_place.pdf", 7);
+    KXJOB in_place = withFile(jobIn(QUEUE_IMAGE, 3), allowed / "in_place.pdf", 7);
+    in_place.input_pages[0].files.push_back({.path = outside / "in_place.pdf"});
     in_place.flags = JOB_DELETE_INPUT_FILES;
     KXJobAddToQueue(in_place);
     file("drop/poster/last.pdf");
@@ -433,13 +436,16 @@ TEST_F(Jobs, filesGoWithTheLastJobThatNamesThem)
     KXJobRemove(2);
     EXPECT_FALSE(fs::exists("spool/ripjob_1.job")) << "the job's own directory";
     KXJobRemove(3, false);
-    EXPECT_TRUE(fs::exists(outside / "in_place.pdf"));
+    EXPECT_TRUE(fs::exists(allowed / "in_place.pdf"));
     KXJobAddToQueue(in_place);
     KXJobRemove(3);
-    EXPECT_FALSE(fs::exists(outside / "in_place.pdf"));
+    EXPECT_FALSE(fs::exists(allowed / "in_place.pdf"));
+    EXPECT_TRUE(fs::exists(outside / "in_place.pdf"));
     KXJobRemove(4);
     EXPECT_TRUE(fs::exists("drop/poster") && !fs::exists("drop/poster/last.pdf"));
+    const_cast<SERVERVARIABLES&>(*KXGetVariables()).allowed_directories.clear();
     fs::remove_all(outside);
+    fs::remove_all(allowed);
 }
 
 TEST_F(Jobs, aPlotFileIsPrintedAsItCame)

@@ -2,6 +2,7 @@
 
 #include "kxlib/items/job.h"
 #include "kxlib/log/filter.h"
+#include "kxlib/net/budget.h"
 
 #include <algorithm>
 #include <atomic>
@@ -13,10 +14,13 @@
 #include <ctime>
 #include <deque>
 #include <fcntl.h>
+#include <filesystem>
 #include <fstream>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <shared_mutex>
+#include <sys/stat.h>
 #include <unistd.h>
 #include <utility>
 
@@ -31,11 +35,19 @@ struct LISTENER {
     std::atomic<bool> gone = false;
 };
 
+struct PLACE {  // in the program, that logs for no job
+    LOGPACE pace;
+    unsigned left_out = 0;
+};
+
 struct LOGSTATE {
-    std::mutex mutex;  // backlog and file
+    std::mutex mutex;  // all up to the file's size
+    std::map<std::pair<const void*, int>, PLACE> places;
     std::deque<std::shared_ptr<const LOGMESSAGE>> backlog;
+    std::size_t backlog_bytes = 0;
     std::string path;
     int file = -1;
+    std::size_t file_size = 0;
     std::mutex listeners_mutex;
     std::vector<std::shared_ptr<LISTENER>> listeners;
     int next_listener = 1;
@@ -68,6 +80,64 @@ std::string logLine(const LOGMESSAGE& message)
 
 int openLog(const std::string& path) { return ::open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0660); }
 
+std::size_t bytesOf(const LOGMESSAGE& message)
+{
+    return sizeof message + message.module.size() + message.routine.size() + message.text.size();
+}
+
+// Whoever can make one place log without end, such as a peer that sends nonsense, fills neither the disk nor the log.
+bool mayLog(const void* source, int line, unsigned& left_out)
+{
+    if (current_job != 0) return true;
+    LOGSTATE& log = state();
+    const std::lock_guard lock(log.mutex);
+    PLACE& place = log.places[{source, line}];
+    if (!place.pace.take()) {
+        ++place.left_out;
+        return false;
+    }
+    left_out = std::exchange(place.left_out, 0);
+    return true;
+}
+
+// Drops what stands in the file before that place. With the log's mutex.
+void dropBefore(LOGSTATE& log, std::streamoff start)
+{
+    std::ifstream in(log.path, std::ios::binary);
+    in.seekg(start);
+    const std::string beside = log.path + ".part";
+    const int file = ::open(beside.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_TRUNC | O_CLOEXEC, 0660);
+    if (file < 0) return;
+    std::size_t size = 0;
+    bool whole = true;
+    std::vector<char> block(1 << 16);
+    while (whole && (in.read(block.data(), static_cast<std::streamsize>(block.size())), in.gcount() > 0)) {
+        whole = ::write(file, block.data(), static_cast<std::size_t>(in.gcount())) == in.gcount();
+        size += static_cast<std::size_t>(in.gcount());
+    }
+    if (!whole || std::rename(beside.c_str(), log.path.c_str()) != 0) {
+        ::close(file);
+        ::unlink(beside.c_str());
+        return;
+    }
+    ::close(log.file);
+    log.file = file;
+    log.file_size = size;
+}
+
+void write(LOGSTATE& log, const std::string& line)
+{
+    if (::write(log.file >= 0 ? log.file : STDERR_FILENO, line.data(), line.size()) < 0) return;  // nowhere to tell it
+    log.file_size += line.size();
+    if (log.file < 0 || log.file_size < largest_log) return;
+    std::ifstream in(log.path, std::ios::binary);
+    in.seekg(static_cast<std::streamoff>(log.file_size / 2));
+    std::string cut;
+    std::getline(in, cut);
+    log.file_size = 0;  // when it fails, the next try is as far away
+    if (in) dropBefore(log, in.tellg());
+}
+
 void deliver(LOGMESSAGE message)
 {
     // all three of a relayed line are a peer's
@@ -81,9 +151,12 @@ void deliver(LOGMESSAGE message)
     {
         const std::lock_guard lock(log.mutex);
         log.backlog.push_back(kept);
-        if (log.backlog.size() > backlog_size) log.backlog.pop_front();
-        const int to = log.file >= 0 ? log.file : STDERR_FILENO;
-        if (::write(to, line.data(), line.size()) < 0) {}  // there is nowhere to tell it
+        log.backlog_bytes += bytesOf(*kept);
+        while (log.backlog.size() > backlog_size || log.backlog_bytes > largest_backlog) {
+            log.backlog_bytes -= bytesOf(*log.backlog.front());
+            log.backlog.pop_front();
+        }
+        write(log, line);
     }
     if (in_listener) return;
     std::vector<std::shared_ptr<LISTENER>> listeners;
@@ -101,10 +174,12 @@ void deliver(LOGMESSAGE message)
 
 }  // namespace
 
-void KXLogMessageWithLine(const char* source, int, const char* routine, int level, const char* format, ...)
+void KXLogMessageWithLine(const char* source, int line, const char* routine, int level, const char* format, ...)
 {
     if (level > static_cast<int>(highest_level.load(std::memory_order_relaxed))) return;
     const int error = errno;
+    unsigned left_out = 0;
+    if (!mayLog(source, line, left_out)) return;
     std::va_list arguments, again;
     va_start(arguments, format);
     va_copy(again, arguments);
@@ -112,6 +187,7 @@ void KXLogMessageWithLine(const char* source, int, const char* routine, int leve
     std::vsnprintf(text.data(), text.size() + 1, format, again);
     va_end(again);
     va_end(arguments);
+    if (left_out > 0) text += " (" + std::to_string(left_out) + " messages like this were left out)";
     deliver({.module = source,
              .routine = routine,
              .text = std::move(text),
@@ -123,7 +199,9 @@ void KXLogMessageWithLine(const char* source, int, const char* routine, int leve
 
 void LogError(const std::string& module, const std::string& routine, int level, const std::string& text)
 {
-    if (level > static_cast<int>(highest_level.load(std::memory_order_relaxed))) return;
+    unsigned left_out = 0;
+    if (level > static_cast<int>(highest_level.load(std::memory_order_relaxed)) || !mayLog(nullptr, 0, left_out))
+        return;
     deliver({.module = module, .routine = routine, .text = text, .time = now(), .level = level, .job_id = current_job});
 }
 
@@ -141,6 +219,9 @@ int LogErrorLogtofile(const std::string& path)
     if (log.file >= 0) ::close(log.file);
     log.file = file;
     log.path = path;
+    std::error_code error;
+    log.file_size = std::filesystem::file_size(path, error);
+    if (error) log.file_size = 0;
     return 0;
 }
 
@@ -161,24 +242,9 @@ void LogErrorTrimLogfile(std::int64_t seconds)
     std::string line;
     while (std::getline(in, line) && line.compare(0, std::strlen(oldest), oldest) < 0) start = in.tellg();
     if (start == std::streampos(0)) return;
-    in.clear();
-    in.seekg(start < 0 ? std::streampos(0) : start);
-    const std::string beside = log.path + ".part";
-    const int file = ::open(beside.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_TRUNC | O_CLOEXEC, 0660);
-    if (file < 0) return;
-    bool whole = true;
-    if (start >= 0) {
-        std::vector<char> block(1 << 16);
-        while (whole && (in.read(block.data(), static_cast<std::streamsize>(block.size())), in.gcount() > 0))
-            whole = ::write(file, block.data(), static_cast<std::size_t>(in.gcount())) == in.gcount();
-    }
-    if (!whole || std::rename(beside.c_str(), log.path.c_str()) != 0) {
-        ::close(file);
-        ::unlink(beside.c_str());
-        return;
-    }
-    ::close(log.file);
-    log.file = file;
+    struct stat whole {};
+    ::fstat(log.file, &whole);
+    dropBefore(log, start < 0 ? std::streamoff(whole.st_size) : std::streamoff(start));  // below 0: all lines are old
 }
 
 KXLOGJOB::KXLOGJOB(unsigned job_id) : before_(current_job) { current_job = job_id; }

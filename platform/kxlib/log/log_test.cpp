@@ -2,6 +2,7 @@
 #include "kxlib/log/filter.h"
 #include "kxlib/log/log.h"
 
+#include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <thread>
@@ -22,6 +23,19 @@ TEST(Log, keepsMessagesByJobAndLevel)
     EXPECT_EQ(GetErrorMessagesWithBacklog(60).size(), 3u);
     LogError("node\n2026-01-01 forged", "routine", LOG_LEVEL_ERROR, "relayed");
     EXPECT_EQ(GetErrorMessagesWithBacklog(60).back().module, "node 2026-01-01 forged");
+}
+
+TEST(Log, aPlaceThatLogsWithoutEndIsCutShortButNoJobIs)
+{
+    ASSERT_EQ(LogErrorLogtofile(testing::TempDir() + "pace.log"), 0);
+    const std::size_t before = GetErrorMessagesWithBacklog(60).size();
+    for (int i = 0; i < 3000; ++i) KXLOG(LOG_LEVEL_ERROR, "nonsense from a peer");
+    KXLOG(LOG_LEVEL_ERROR, "from elsewhere");
+    EXPECT_LT(GetErrorMessagesWithBacklog(60).size(), before + 1500);
+    EXPECT_EQ(GetErrorMessagesWithBacklog(60).back().text, "from elsewhere");
+    const KXLOGJOB job(10);
+    for (int i = 0; i < 3000; ++i) KXLOG(LOG_LEVEL_ERROR, "of a job");
+    EXPECT_EQ(GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 60, 10).size(), 3000u);
 }
 
 TEST(Log, listenerMayLogAndRemoveItself)
@@ -58,6 +72,26 @@ TEST(Log, aFilterDecidesOnTheMessagesOfItsThread)
     for (const LOGMESSAGE& message : GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 60, 8))
         all += message.text + '\n';
     EXPECT_EQ(all, "saw first\nfirst!\nsaw again\nof another thread\nlater\n");
+}
+
+TEST(Log, aFileThatIsTooLargeLosesItsOlderHalf)
+{
+    const std::string path = testing::TempDir() + "large.log", text(1 << 20, 'x');
+    std::filesystem::remove(path);
+    ASSERT_EQ(LogErrorLogtofile(path), 0);
+    const KXLOGJOB job(9);
+    for (int i = 0; i < 120; ++i) KXLOG(LOG_LEVEL_ERROR, "%d %s", i, text.c_str());
+    KXLOG(LOG_LEVEL_ERROR, "the last one");
+    EXPECT_LT(std::filesystem::file_size(path), std::size_t{100} << 20);
+    EXPECT_GT(std::filesystem::file_size(path), std::size_t{50} << 20);
+    std::ifstream in(path);
+    std::string first, last;
+    std::getline(in, first);
+    EXPECT_TRUE(first.starts_with("20")) << "lines stay whole: " << first.substr(0, 50);
+    for (std::string line; std::getline(in, line);) last = line;
+    EXPECT_TRUE(last.ends_with("the last one"));
+    EXPECT_LT(GetErrorMessagesWithBacklog(60).size(), 20u) << "nor do large messages fill the memory";
+    std::filesystem::remove(path);
 }
 
 TEST(Log, trimKeepsYoungLines)

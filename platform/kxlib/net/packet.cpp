@@ -2,6 +2,7 @@
 
 #include "kxlib/files/membuf.h"
 #include "kxlib/items/codec.h"
+#include "kxlib/net/budget.h"
 #include "kxlib/net/commands.h"
 #include "kxlib/net/socket.h"
 #include "kxlib/threads/pool.h"
@@ -38,10 +39,11 @@ std::optional<HEADER> readHeader(std::span<const unsigned char> bytes)
 }
 
 // Takes the items off the front of `length` bytes that `read` gives. 0, or a reason.
-template <class Read> int readItems(KXPACKET& packet, std::uint64_t length, std::uint64_t limit, Read read)
+template <class Read>
+int readItems(KXPACKET& packet, std::uint64_t length, std::uint64_t limit, Read read, REQUESTMEMORY* memory = nullptr)
 {
     std::vector<unsigned char> bytes;
-    KXDECODEROOM room;
+    KXDECODEROOM room(memory ? [memory](std::size_t more) { return memory->take(more); } : KXDECODEROOM::MORE());
     while (length > 0) {
         unsigned char head[item_header_size];
         if (length < sizeof head) return KX_FAILED;
@@ -64,7 +66,9 @@ template <class Read> int readItems(KXPACKET& packet, std::uint64_t length, std:
         bytes.clear();
         for (std::size_t done = 0; done < size; done = bytes.size()) {
             // grows with what has arrived
-            bytes.resize(std::min<std::size_t>(size, std::max<std::size_t>(2 * done, 4096)));
+            const std::size_t part = std::min<std::size_t>(size, std::max<std::size_t>(2 * done, 4096));
+            if (memory && part > bytes.capacity() && !memory->take(part - bytes.capacity())) return KX_FAILED;
+            bytes.resize(part);
             if (const int result = read(bytes.data() + done, bytes.size() - done)) return result;
         }
         length -= size;
@@ -77,7 +81,7 @@ template <class Read> int readItems(KXPACKET& packet, std::uint64_t length, std:
 
 }  // namespace
 
-int KXReadPacket(int socket, KXPACKET& packet, std::uint64_t limit, const ABORTFLAG& abort)
+int KXReadPacket(int socket, KXPACKET& packet, std::uint64_t limit, const ABORTFLAG& abort, REQUESTMEMORY* memory)
 {
     unsigned char head[header_size];
     const int first = KX_recv(socket, head, sizeof head, std::chrono::milliseconds::max(), &abort);
@@ -87,12 +91,12 @@ int KXReadPacket(int socket, KXPACKET& packet, std::uint64_t limit, const ABORTF
     std::optional<HEADER> header = readHeader(head);
     if (!header) return KX_FAILED;
     packet = std::move(header->packet);
-    return readItems(packet, header->length, limit, read);
+    return readItems(packet, header->length, limit, read, memory);
 }
 
 int KXReadPacketFile(int socket, std::uint64_t size, FILE* to, const ABORTFLAG& abort)
 {
-    std::vector<char> block(1 << 18);
+    std::vector<char> block(1 << 16);  // many may send at once
     bool written = true;
     while (size > 0) {
         const int got =

@@ -2,6 +2,7 @@
 
 #include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
+#include "kxlib/items/codec.h"
 #include "kxlib/log/log.h"
 #include "kxlib/system/start.h"
 
@@ -23,8 +24,10 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr std::size_t longest_frame = (64 << 20) + (64 << 10), longest_string = 1023, block = 1 << 20;
-constexpr std::uint64_t unreadable = ~std::uint64_t{0};  // size of a file that the sender can't read
+constexpr std::size_t longest_frame = (64 << 20) + (64 << 10), longest_string = 1023;
+constexpr std::size_t smallest_part = 4 << 10, most_at_once = 1 << 20;  // of a frame
+constexpr std::size_t block = 64 << 10;                                 // of a file; many may send at once
+constexpr std::uint64_t unreadable = ~std::uint64_t{0};                 // size of a file that the sender can't read
 constexpr auto longest_send = 90s;
 constexpr int longest_silence = 5;  // seconds
 
@@ -84,14 +87,20 @@ bool isInside(const std::array<std::uint8_t, 16>& address, const std::string& ne
 bool KXPeerAllowed(const KXPEER& peer)
 {
     const std::string& allowed = KXGetVariables()->rpc_peers;
-    if (allowed.find_first_not_of(' ') == allowed.npos) return true;
+    if (allowed.find_first_not_of(' ') == allowed.npos || KXIsThisMachine(peer)) return true;
+    const auto address = addressBytes(peer.address);
+    std::istringstream networks(allowed);
+    for (std::string network; address && networks >> network;)
+        if (isInside(*address, network)) return true;
+    return false;
+}
+
+bool KXIsThisMachine(const KXPEER& peer)
+{
     const auto address = addressBytes(peer.address);
     if (!address) return false;
     if (isInside(*address, "127.0.0.0/8") || isInside(*address, "::1")) return true;
-    std::istringstream networks(allowed);
-    for (std::string network; networks >> network;)
-        if (isInside(*address, network)) return true;
-    // This machine by one of its own addresses: both ends are the same.
+    // By one of its other addresses: both ends are the same.
     sockaddr_storage own{};
     socklen_t size = sizeof own;
     char text[INET6_ADDRSTRLEN] = "";
@@ -181,8 +190,9 @@ int KXRPC::receiveInto(int file, std::uint64_t size)
 int KXRPC::readFrame(std::chrono::milliseconds atMost)
 {
     open_ = false;
-    if (in_.size() > block) in_ = {};  // a silent connection keeps no large frame
+    if (in_.size() > smallest_part) in_ = {};  // a silent connection keeps no large frame
     in_.clear();
+    memory_.release();
     std::uint32_t words[2];
     if (receive(words, 1, atMost) != 0 || receive(reinterpret_cast<char*>(words) + 1, sizeof words - 1, timeout_) != 0)
         return -1;
@@ -192,7 +202,8 @@ int KXRPC::readFrame(std::chrono::milliseconds atMost)
         return end();
     }
     for (std::size_t left = header_.length; left > 0;) {
-        const std::size_t part = std::min(left, block);
+        const std::size_t part = std::min(left, std::clamp(in_.size(), smallest_part, most_at_once));
+        if (!memory_.take(part)) return end();
         if (receive(in_.prepare(part), part, timeout_) != 0) return -1;
         in_.commit(part);
         left -= part;
@@ -242,8 +253,9 @@ int KXRPC::ReadPacketable(PACKETITEM& item)
     std::uint64_t length = 0;
     if (ReadULong(type) != 0 || in_.getULongLong(length) != 0 || length > in_.readSize()) return -1;
     std::optional<PACKETITEM> read;
+    KXDECODEROOM room([this](std::size_t more) { return memory_.take(more); });
     if (type == 0) read.emplace();
-    else read = MakeItemFromPacketData(type, {in_.readPtr(), static_cast<std::size_t>(length)});
+    else read = MakeItemFromPacketData(type, {in_.readPtr(), static_cast<std::size_t>(length)}, room);
     if (!read) return -1;
     item = std::move(*read);
     return in_.advance(static_cast<std::size_t>(length));
@@ -362,7 +374,7 @@ int KXRPC::WriteFile(const std::string& from)
     }
     return transfer(size, POLLOUT, longest_send, [&](std::uint64_t left) {
         const ssize_t sent =
-            ::sendfile(peer_.socket, ::fileno(file.get()), nullptr, std::min<std::uint64_t>(left, 8 * block));
+            ::sendfile(peer_.socket, ::fileno(file.get()), nullptr, std::min<std::uint64_t>(left, most_at_once));
         if (sent == 0) KXLOG(LOG_LEVEL_ERROR, "File %s ended early", from.c_str());
         return sent;
     });

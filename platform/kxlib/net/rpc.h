@@ -7,6 +7,7 @@
 
 #include "kxlib/files/membuf.h"
 #include "kxlib/items/packet.h"
+#include "kxlib/net/budget.h"
 #include "kxlib/net/socket.h"
 #include "kxlib/threads/abort.h"
 
@@ -23,6 +24,7 @@ struct RPCHEADER {
 };
 
 bool KXPeerAllowed(const KXPEER& peer);  // by `rpc_peers`; others are closed after the accept
+bool KXIsThisMachine(const KXPEER& peer);
 
 class KXRPC {
 public:
@@ -78,6 +80,7 @@ private:
     std::mutex call_;
     RPCHEADER header_;  // of the open frame
     KXMEMBUF in_, out_;
+    REQUESTMEMORY memory_{peer_.address};  // of `in_`
     bool open_ = false;
     unsigned out_type_ = RPC_CALL;
 };

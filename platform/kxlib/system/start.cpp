@@ -198,7 +198,12 @@ int KXReadConfiguration(const std::string& path)
         std::ofstream append(path, std::ios::app);
         append << (line_ended ? "" : "\n") << missing;
     }
-    for (const std::string& directory : {all.spool_dir, all.print_dir, all.temp_dir, all.drop_dir})
-        fs::create_directories(fs::path(all.root) / directory, error);
+    fs::create_directories(fs::path(all.root) / all.drop_dir, error);
+    for (const fs::path directory : {all.spool_dir, all.print_dir, all.temp_dir}) {
+        const bool created = fs::create_directories(fs::path(all.root) / directory, error);
+        // Documents aren't for every user of the machine. Directories elsewhere may serve others too, as /tmp does.
+        if (created || directory.is_relative())
+            fs::permissions(fs::path(all.root) / directory, fs::perms::others_all, fs::perm_options::remove, error);
+    }
     return 0;
 }

@@ -23,9 +23,10 @@ struct LOGIN {  // who asks, as far as the server knows
 };
 
 struct CMDCONNECTION {
-    CONNECTEDCLIENT client;  // this and the next two: under the list's lock
+    CONNECTEDCLIENT client;  // this and the next three: under the list's lock
     int uid = -1, gid = -1;
     std::vector<KXRPC*> rpc_connections;
+    int attach_number = 0;  // what a tool must know to act for this client; 0: the client has asked for none
     int socket = -1;
 
     std::mutex send_mutex;  // one packet at a time on the socket; the next three too

@@ -9,7 +9,7 @@
 #include "programs/ovserver/clients/pushes.h"
 #include "programs/ovserver/polling/polling.h"
 #include "programs/ovserver/reactions.h"
-#include "shared/daemon/admission.h"
+#include "kxlib/net/budget.h"
 #include "shared/daemon/discovery.h"
 
 namespace {
@@ -22,7 +22,8 @@ constexpr std::uint64_t largest_request = 64u << 20, largest_before_login = 64u 
 // Negative: the connection ends.
 int serveRequest(const std::shared_ptr<CMDCONNECTION>& connection, const ABORTFLAG& abort)
 {
-    REQUEST request{.connection = connection, .packet = {}, .abort = abort};
+    REQUESTMEMORY memory(connection->client.address);
+    REQUEST request{.connection = connection, .packet = {}, .abort = abort, .memory = memory};
     KXPACKET& packet = request.packet;
     const std::uint64_t limit =
         secure_mode_enabled && lockedLoginOf(*connection).uid < 0 ? largest_before_login : largest_request;
@@ -30,7 +31,7 @@ int serveRequest(const std::shared_ptr<CMDCONNECTION>& connection, const ABORTFL
         return CmdPortReply(*connection,
                             {packet.request_id, packet.header_word, reply.code, std::move(reply.items), {}}, abort);
     };
-    if (const int result = KXReadPacket(connection->socket, packet, limit, abort)) {
+    if (const int result = KXReadPacket(connection->socket, packet, limit, abort, &memory)) {
         if (result == KX_FAILED) send(refused(KXLP_ERR_BAD_PACKET));
         return result;
     }

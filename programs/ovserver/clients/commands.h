@@ -2,6 +2,7 @@
 // The commands of the client protocol: number, right needed, handler. The dispatcher looks up, checks the right and
 // answers.
 
+#include "kxlib/net/budget.h"
 #include "kxlib/net/commands.h"
 #include "kxlib/net/packet.h"
 #include "programs/ovserver/clients/client_list.h"
@@ -14,6 +15,7 @@ struct REQUEST {
     std::shared_ptr<CMDCONNECTION> connection;
     KXPACKET packet;
     const ABORTFLAG& abort;
+    REQUESTMEMORY& memory;  // handlers ask it for large answers
     LOGIN login = {};
     DBREQUEST db = {};                       // the first one of the packet; its class is that of the stored item
     std::optional<DBASEFILEINFO> info = {};  // of that item; a client never gets here with one that it doesn't see

@@ -296,7 +296,7 @@ REPLY getProfile(REQUEST& request)
     const KXFILE file = path.empty() ? nullptr : KX_fopen(path, "rb");
     std::error_code error;
     const std::uint64_t size = file ? std::filesystem::file_size(path, error) : 0;
-    if (!file || error || size > largest) return refused();
+    if (!file || error || size > largest || !request.memory.take(size)) return refused();
     ICCPROFILEDATA profile{.name = request.db.name, .data = std::vector<std::uint8_t>(size)};
     if (std::fread(profile.data.data(), 1, size, file.get()) != size) return refused();
     return data<TYPE_ICCPROFILEDATA>(std::move(profile));

@@ -58,6 +58,7 @@ REPLY getThumbnail(REQUEST& request)
     const auto stored = scanlinebufAlloc(format),
                on_paper = scanlinebufAlloc({.width = header.width, .channels = 3, .fill = 255});
     const std::size_t line_bytes = on_paper->bytes_per_line();
+    if (!request.memory.take(2 * line_bytes * header.height)) return refused();
     std::vector<std::uint8_t> pixels(line_bytes * header.height);
     for (unsigned y = 0; y < header.height; ++y) {
         if (OVIMG_ReadScanline(*preview, stored->pixels, y) != 0) return refused();

@@ -2,7 +2,9 @@
 #define KX_LOG_SOURCE "security"
 #include "kxlib/files/files.h"
 #include "kxlib/log/log.h"
+#include "kxlib/net/budget.h"
 #include "kxlib/system/crypto.h"
+#include "kxlib/system/random.h"
 #include "kxlib/system/start.h"
 #include "kxlib/system/text.h"
 #include "programs/ovserver/clients/commands.h"
@@ -68,7 +70,14 @@ REPLY ProcessLogin(REQUEST& request)
         const std::optional<std::string> password = KXDecodePassword(
             {reinterpret_cast<const char*>(request.db.data.data()), request.db.data.size()}, broadcastid);
         user = request.db.id >= 0 ? GetUserWithUID(request.db.id) : GetUserWithName(request.db.name);
-        if (!user || !password || !passwordFits(*user, *password)) {
+        const std::string account = user ? user->name : "";
+        const std::string& address = request.connection->client.address;
+        const bool may_try = mayTryPassword(address, account);
+        if (!may_try || !user || !password || !passwordFits(*user, *password)) {
+            KXLOG(LOG_LEVEL_WARNING, "%s for user %s from %s",
+                  may_try ? "Wrong name or password" : "Too many wrong passwords: a login is refused",
+                  user ? account.c_str() : request.db.name.substr(0, 100).c_str(), address.c_str());
+            if (may_try) countWrongPassword(address, account);
             KX_sleepCancelAllowed(std::chrono::seconds(1), &request.abort);
             return refused(KXLP_ERR_PERMISSION);
         }
@@ -82,7 +91,10 @@ REPLY ProcessLogin(REQUEST& request)
     }
     if (const PATHENTRY* const nickname = request.item<TYPE_PATHENTRY>()) connection.client.nickname = nickname->path;
     connection.client.j4 = request.db.value != 0;
-    return {};
+    if (!request.item<TYPE_INTVALUE>()) return {};
+    // The client keeps the tools of others from acting for it, who may share its address.
+    connection.attach_number = static_cast<int>(KX_random32() >> 1 | 1);
+    return data<TYPE_INTVALUE>({connection.attach_number});
 }
 
 }  // namespace

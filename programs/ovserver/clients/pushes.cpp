@@ -1,7 +1,9 @@
 #include "programs/ovserver/clients/pushes.h"
 
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/net/budget.h"
 #include "kxlib/net/commands.h"
+#include "kxlib/net/packet.h"
 #include "kxlib/net/socket.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/clients/broadcast.h"
@@ -175,7 +177,10 @@ int sendReply(CMDCONNECTION& connection, const KXPACKET& reply, const ABORTFLAG&
             return result;
         unsent.clear();
     }
-    return KXWritePacket(connection.socket, reply, abort);
+    const std::vector<unsigned char> bytes = KXPacketBytes(reply);
+    REQUESTMEMORY memory(connection.client.address);  // until the client has read it
+    if (!memory.take(bytes.size())) return KX_FAILED;
+    return KX_send(connection.socket, bytes.data(), bytes.size(), longest_stall, &abort);
 }
 
 }  // namespace

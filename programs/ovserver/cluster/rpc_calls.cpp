@@ -212,12 +212,21 @@ std::string profilePath(const std::string& path, bool make_directory)
     return fs::is_directory(normal.parent_path(), error) && !fs::is_directory(normal, error) ? path : std::string();
 }
 
+// Every job depends on the profiles, so not everybody who may print changes them.
+bool mayChangeProfiles(const KXRPC& peer)
+{
+    if (!secure_mode_enabled) return true;
+    const std::optional<USERACCOUNT> user = GetUserWithUID(loginOfConnection(peer.attached_id).uid);
+    return user && UserHasAccessOfType(*user, ACCESS_NEW_ITEMS);
+}
+
 int putProfile(KXRPC& peer)
 {
     std::string target, name;
     OWNERSHIP owner;
     if (peer.ReadString(target) || peer.ReadString(name)) return -1;
     if (ownerFor(peer, owner)) return refuse(peer, "Cannot retrieve login info");
+    if (!mayChangeProfiles(peer)) return refuse(peer, "Nobody who may change profiles is logged in");
     const std::string path = profilePath(target, true);
     if (path.empty()) {
         peer.WriteRPC(RPC_ERROR);
@@ -235,6 +244,7 @@ int removeProfile(KXRPC& peer)
     OWNERSHIP owner;
     if (peer.ReadString(target)) return -1;
     if (ownerFor(peer, owner)) return refuse(peer, "Cannot retrieve login info");
+    if (!mayChangeProfiles(peer)) return refuse(peer, "Nobody who may change profiles is logged in");
     const std::string path = profilePath(target, false);
     std::error_code error;
     if (path.empty())
@@ -282,22 +292,30 @@ void detach(KXRPC& peer)
     peer.attached_id = 0;
 }
 
-// The caller belongs to a client's command connection, known by address and port. It ends with that.
-int attachClient(KXRPC& peer)
+// The caller belongs to a client's command connection, known by address and port, and by the number that the client
+// got when it logged in, if it asked for one. It ends with that.
+int attachClient(KXRPC& peer, const ABORTFLAG& abort)
 {
     unsigned port = 0;
+    int number = 0;
     if (peer.ReadULong(port)) return -1;
+    if (peer.ReadLong(number)) number = 0;  // older tools end here
     detach(peer);
+    bool guessed = false;
     {
         const std::unique_lock lock(cmdportinfo().lock);
         for (const auto& connection : cmdportinfo().connections) {
             if (connection->client.port != port || connection->client.address != peer.peer().address) continue;
+            guessed = connection->attach_number != 0 && connection->attach_number != number;
+            if (guessed) break;
             connection->rpc_connections.push_back(&peer);
             peer.attached_id = connection->client.id;
             break;
         }
     }
-    return peer.WriteRPC(RPC_OK);
+    if (!guessed) return peer.WriteRPC(RPC_OK);
+    KX_sleepCancelAllowed(1s, &abort);
+    return refuse(peer, "A tool doesn't know the number of the client that it wants to act for");
 }
 
 int listClients(KXRPC& peer)
@@ -307,11 +325,20 @@ int listClients(KXRPC& peer)
         const std::shared_lock lock(cmdportinfo().lock);
         for (const auto& connection : cmdportinfo().connections) clients.push_back(connection->client);
     }
+    const bool tells_ports = KXIsThisMachine(peer.peer());  // with one, a tool acts for its client
     peer.WriteRPC(RPC_OK);
     peer.WriteULong(static_cast<unsigned>(clients.size()));
-    for (CONNECTEDCLIENT& client : clients)
+    for (CONNECTEDCLIENT& client : clients) {
+        if (!tells_ports) client.port = 0;
         peer.WritePacketable(PACKETITEM::make<TYPE_CONNECTEDCLIENT>(std::move(client)));
+    }
     return 0;
+}
+
+int logLine(KXRPC& peer)
+{
+    if (secure_mode_enabled && !KXIsThisMachine(peer.peer())) return refuse(peer);
+    return SlaveProcLogError(peer);
 }
 
 template <int (*Run)(KXRPC&)> int call(KXRPC& peer, const ABORTFLAG&) { return Run(peer); }
@@ -324,10 +351,11 @@ const RPCPROCEDURES procedures{
     {SLAVEPROC_PUT_ICC_PROFILE, call<putProfile>},
     {SLAVEPROC_SUBMIT_FILE_AS_PUBLICATION, submission<PUBLICATION>},
     {SLAVEPROC_RM_FILE, call<removeProfile>},
-    {SLAVEPROC_ATTACH_CLIENT, call<attachClient>},
+    {SLAVEPROC_ATTACH_CLIENT, attachClient},
     {SLAVEPROC_SUBMIT_FILE_AS_PUBLICATION_RETURN_JOBID, call<submitReturningId>},
     {SLAVEPROC_CREATE_ASSET_FROM_FILE, createAsset},
     {SLAVEPROC_LIST_CLIENTS, call<listClients>},
+    {SLAVEPROC_LOG_ERROR, call<logLine>},
 };
 
 }  // namespace

@@ -4,13 +4,16 @@
 #include "kxlib/files/allowed.h"
 #include "kxlib/files/files.h"
 #include "kxlib/files/held_path.h"
+#include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
+#include "kxlib/usergui/usergui.h"
 #include "programs/ovserver/inputs/incoming_job.h"
+#include "programs/ovserver/queues/failed_job.h"
 #include "shared/render/job/process.h"
 
 #include <algorithm>
@@ -117,6 +120,31 @@ bool isAllowed(const KXINPUT& input, const std::string& folder)
     return input.drop_folder.empty() || input.key == ASSETDROP_KEY || !allowedPath(folder).empty();
 }
 
+fs::path resolved(const std::string& path)
+{
+    std::error_code error;
+    const fs::path real = fs::weakly_canonical(fs::absolute(path, error), error);
+    return real.has_filename() ? real : real.parent_path();
+}
+
+bool holds(const fs::path& folder, const fs::path& other)  // or is the same
+{
+    return std::mismatch(folder.begin(), folder.end(), other.begin(), other.end()).first == folder.end();
+}
+
+// Where a destination may put print files: whatever its options name as a whole path or one below the installation.
+std::vector<fs::path> foldersOf(const DBASEFILEINFO& info)
+{
+    std::vector<fs::path> folders;
+    const auto destination = KXPeekDBFile<TYPE_DESTINATION>(info.id);
+    const std::optional<USERGUI> settings =
+        destination ? KXGetDBFileUsingKey<TYPE_USERGUI>(destination->settings_key) : std::nullopt;
+    if (settings)
+        for (const auto& gadget : settings->gadgets)
+            if (gadget.kind == UG_TEXT && !gadget.text_value.empty()) folders.push_back(resolved(gadget.text_value));
+    return folders;
+}
+
 void serve(const std::shared_ptr<const KXINPUT>& input, const std::string& folder, ABORTFLAG& abort)
 {
     DROPFOLDER files(input, folder, abort);
@@ -140,6 +168,30 @@ std::string dropFolderPath(const KXINPUT& input)
 {
     return input.drop_folder.empty() ? KXGetVariables()->drop_dir + '/' + MakeValidFilename(input.name)
                                      : input.drop_folder;
+}
+
+bool wouldTakeFilesOfOthers(const KXINPUT& input, const std::vector<std::shared_ptr<KXINPUT>>& inputs)
+{
+    if (input.drop_folder.empty() || input.key == ASSETDROP_KEY) return false;  // its place is not a user's choice
+    const fs::path own = resolved(input.drop_folder);
+    const auto refuse = [&](const std::string& whose) {
+        KXLOG(LOG_LEVEL_ERROR, "%s can't have the hot folder %s, which would take files of %s", input.name.c_str(),
+              input.drop_folder.c_str(), whose.c_str());
+        return true;
+    };
+    for (const std::string& shared : {KXGetVariables()->drop_dir, std::string("prints"), std::string("lib/logos")})
+        if (holds(own, resolved(shared))) return refuse("all in " + shared);
+    for (const auto& other : inputs) {
+        if (other->kind != INPUT_DROP_FOLDER || other->key == input.key) continue;
+        const fs::path folder = resolved(dropFolderPath(*other));
+        // Of two that were both chosen, the one of the older item stays.
+        const bool stays = other->drop_folder.empty() || other->item_id < input.item_id;
+        if (stays && (holds(own, folder) || holds(folder, own))) return refuse(other->name);
+    }
+    for (const DBASEFILEINFO& destination : KXGetDBListNonPacket(TYPE_DESTINATION))
+        for (const fs::path& folder : foldersOf(destination))
+            if (holds(own, folder) || holds(folder, own)) return refuse(destination.name);
+    return false;
 }
 
 bool isDropFolderServed(const KXINPUT& input)
@@ -338,6 +390,7 @@ bool DROPFOLDER::take(const std::string& top, const std::string& name, TRACKED& 
         KXJobRemove(id);
         return false;
     }
+    if (result != 0) limitFailedJobs(id);
     // cancelled meanwhile
     if (result == 0 && KXJobPushNextQueue(id) != 0 && !KXJobFindByJobIDReadonly(id)) ::unlink(spool_path.c_str());
     return true;

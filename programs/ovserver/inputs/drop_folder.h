@@ -11,12 +11,16 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <vector>
 
 struct DIRENTRY;
 
 int DropFolderAdd(const std::shared_ptr<KXINPUT>& input);
 void DropFolderTidy(const KXINPUT& input);  // removes a default folder that is empty and that no input serves any more
 std::string dropFolderPath(const KXINPUT& input);
+// Whether the input's folder is, holds or lies in one whose files are others': of another of these inputs, of a
+// destination, or of all of them. That is logged, and the input must not be served.
+bool wouldTakeFilesOfOthers(const KXINPUT& input, const std::vector<std::shared_ptr<KXINPUT>>& inputs);
 bool isDropFolderServed(const KXINPUT& input);  // for this input's item
 
 // The files of one drop folder, seen and not yet taken. Used by one thread.

@@ -33,11 +33,12 @@ KXJOB makeIncomingJob(const KXINPUT& input, const std::string& name, const std::
     if (input.key == ASSETDROP_KEY) {
         KXJOB job = makeIncomingJob(name, source, spool_path, size, {}, createOwnershipUsingSystemSettings());
         job.flags |= JOB_DELETE_INPUT_FILES;
+        job.flags2 |= JOB2_WITHOUT_LOGIN;
         return job;
     }
     KXJOB job = makeIncomingJob(name, source, spool_path, size, input.key, createOwnershipUsingDBId(input.item_id));
     job.flags |= KXGetJobFlagsForPagesetup(input.key) | (isJ4DBFile(input.item_id) ? unsigned(JOB_J4) : 0u);
-    job.flags2 |= KXGetJobFlags2ForPagesetup(input.key);
+    job.flags2 |= KXGetJobFlags2ForPagesetup(input.key) | JOB2_WITHOUT_LOGIN;
     job.copies = KXGetCopiesForPagesetup(input.key);
     return job;
 }

@@ -158,6 +158,9 @@ bool takeOver(KXINPUT& wanted, INPUTS& published)
 // With the restart mutex. Until its end look-ups find the former inputs, so no print queue is unknown in between.
 void publishLocked(INPUTS wanted)
 {
+    std::erase_if(wanted, [all = wanted](const auto& input) {
+        return input->kind == INPUT_DROP_FOLDER && wouldTakeFilesOfOthers(*input, all);
+    });
     INPUTS unwanted = inputsinfo.inputs, missing;
     for (const auto& input : wanted)
         if (!takeOver(*input, unwanted)) missing.push_back(input);

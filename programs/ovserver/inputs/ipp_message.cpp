@@ -33,7 +33,9 @@ static void takeAttribute(IPPREQUEST& request, std::uint32_t tag, const std::str
     } else if (tag == IPP_LANGUAGE && name == "attributes-natural-language") {
         request.language = value;
     } else if (tag == IPP_KEYWORD && name == "requested-attributes") {
-        request.requested.push_back(value);
+        constexpr std::size_t most_requested = 1000, longest_keyword = 255;
+        if (request.requested.size() < most_requested && value.size() <= longest_keyword)
+            request.requested.push_back(value);
     }
 }
 

@@ -9,6 +9,7 @@
 #include "programs/ovserver/listening.h"
 #include "shared/render/job/process.h"
 
+#include <algorithm>
 #include <array>
 #include <ctime>
 #include <map>
@@ -21,10 +22,19 @@ namespace {
 std::mutex ports_mutex;
 std::map<int, unsigned> ports;  // in use, by database id
 
-// A browser or an IPP client on the wrong port: its request is no document.
-bool isHttpRequest(std::string_view block)
+enum BEGINNING { NOT_KNOWN_YET, DOCUMENT, HTTP_REQUEST };
+
+// Any web page can make the browser that shows it send a request here, with a document behind its head. No document
+// begins like one.
+BEGINNING beginningOf(std::string_view data)
 {
-    return block.size() >= 7 && block.size() < 1024 && block.starts_with("POST /") && block.find("HTTP/") != block.npos;
+    BEGINNING beginning = DOCUMENT;
+    for (const std::string_view request :
+         {"POST /", "GET /", "PUT /", "HEAD /", "OPTIONS /", "PATCH /", "DELETE /", "CONNECT ", "TRACE /"}) {
+        if (data.starts_with(request)) return HTTP_REQUEST;
+        if (request.starts_with(data)) beginning = NOT_KNOWN_YET;
+    }
+    return beginning;
 }
 
 // All of the data; 0: the client has closed the connection. Negative: there is no document, or it was interrupted.
@@ -33,13 +43,22 @@ int receive(const KXPEER& peer, KXFILE& file, const KXJOB& job, std::uint64_t& s
     constexpr std::uint64_t bytes_between_news = 800000;
     std::array<char, 1 << 16> block;
     std::uint64_t told = 0;
+    std::size_t held = 0;  // the first bytes, while they may become a request
     for (;;) {
         // A print queue may connect before its first page is drawn, and may pause for any time once it has begun.
-        const int got = KX_recv(peer.socket, block.data(), block.size(), 5 * idle_client_time, &abort);
-        if (got == 0 && size > 0) continue;
-        if (got <= 0) return got == KX_CLOSED ? 0 : got;
-        const std::string_view data(block.data(), static_cast<std::size_t>(got));
-        if (size == 0 && isHttpRequest(data)) return KX_FAILED;
+        const int got = KX_recv(peer.socket, &block[held], block.size() - held, 5 * idle_client_time, &abort);
+        if (got == 0 && size + held > 0) continue;
+        if (got <= 0 && (got != KX_CLOSED || held == 0)) return got == KX_CLOSED ? 0 : got;
+        const std::string_view data(block.data(), held + static_cast<std::size_t>(std::max(0, got)));
+        if (size == 0) {
+            const BEGINNING beginning = beginningOf(data);
+            if (beginning == HTTP_REQUEST) {
+                KXLOG(LOG_LEVEL_WARNING, "%s sent a web browser's request instead of a document", peer.address.c_str());
+                return KX_FAILED;
+            }
+            held = beginning == NOT_KNOWN_YET && got > 0 ? data.size() : 0;
+            if (held > 0) continue;
+        }
         // the close tells of it
         if (std::fwrite(data.data(), 1, data.size(), file.get()) != data.size()) return KX_FAILED;
         size += data.size();

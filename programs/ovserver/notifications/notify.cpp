@@ -2,12 +2,14 @@
 
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/net/budget.h"
 #include "kxlib/net/mail.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/text.h"
 #include "kxlib/threads/pool.h"
 #include "libs/libovserver/notification_mail.h"
+#include "programs/ovserver/inputs/incoming_job.h"
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/security.h"
@@ -70,6 +72,14 @@ void tellUsers(int event, const std::optional<OWNERSHIP>& owner, unsigned right,
         if (!user.email.empty() && std::ranges::find(user.events, event) != user.events.end() &&
             isOperationPermitted(owner, user.uid, user.gid, right))
             addNotification(user.email, subject, body);
+}
+
+// Anybody can have jobs fail where nobody logs in, as many as he likes.
+bool mayTellOf(const KXJOB& job)
+{
+    if (!(job.flags2 & JOB2_WITHOUT_LOGIN) || mayMailOfStrangersJob()) return true;
+    KXLOG(LOG_LEVEL_WARNING, "Too many jobs of inputs without a login: no mail tells of %s", job.name.c_str());
+    return false;
 }
 
 std::string line(const char* what, const std::string& name)
@@ -135,7 +145,7 @@ std::vector<NOTIFYEVENT> notificationEvents()
 void notifyJobFailed(const KXJOB& job)
 {
     const auto failure = std::ranges::find(failures, job.queue, [](const auto& one) { return one.queue; });
-    if (!notification_mode_enabled || failure == std::end(failures)) return;
+    if (!notification_mode_enabled || failure == std::end(failures) || !mayTellOf(job)) return;
     const std::string doing = failure->doing;
     std::string body = job.name + " has failed while " + doing + ".\n" + describe(job);
     if (!job.log.empty()) body += "\nThe following errors were generated while processing the job\n";
@@ -146,7 +156,7 @@ void notifyJobFailed(const KXJOB& job)
 
 void notifyJobDone(const KXJOB& job)
 {
-    if (!notification_mode_enabled || (job.queue != QUEUE_PRINT && job.queue != QUEUE_DONE)) return;
+    if (!notification_mode_enabled || (job.queue != QUEUE_PRINT && job.queue != QUEUE_DONE) || !mayTellOf(job)) return;
     tellUsers(NOTIFY_JOB_PRINTED, job.ownership, PERMISSION_WRITE, job.name + " has finished printing",
               job.name + " has finished printing.\n" + describe(job));
 }

@@ -1,5 +1,6 @@
 #include "programs/ovserver/queues/spool.h"
 
+#include "kxlib/files/allowed.h"
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
@@ -165,6 +166,16 @@ void takeInAgain(KXJOB& job, const PAGEFILE& file, std::int64_t start)
     if (KXJobUpdate(job.id, job) == 0) KXJobPushNextQueue(job.id);
 }
 
+// Whoever may change the list of a source's jobs names files there, which the server prints and then deletes.
+bool liesWhereAllowed(const KXJOB& job)
+{
+    for (const RIPJOBPAGE& page : job.input_pages)
+        for (const auto* files : {&page.received_files, &page.files, &page.further_files})
+            for (const PAGEFILE& file : *files)
+                if (allowedPath(file.path).empty()) return false;
+    return true;
+}
+
 void spool(const KXJOB& queued, std::string& directory)
 {
     const std::int64_t start = std::time(nullptr);
@@ -179,6 +190,7 @@ void spool(const KXJOB& queued, std::string& directory)
         !(source->flags & INPUTFILTER_AGENT) && (source->address == "127.0.0.1" || source->address == "localhost");
     constexpr unsigned in_place = INPUTFILTER_DELETE_SOURCE | INPUTFILTER_IN_PLACE;
     if (here && (source->flags & in_place) == in_place && job.flags & JOB_FILES_IN_PLACE) {
+        if (!liesWhereAllowed(job)) return failJob(job, start);
         job.flags |= JOB_DELETE_INPUT_FILES;
     } else if (!here && !hasRoomFor(job)) {
         KXJobSetStatus(job.id, JOBSTATUS_WAITING);

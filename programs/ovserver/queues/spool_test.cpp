@@ -6,6 +6,29 @@
 
 class Spool : public Installation {};
 
+TEST_F(Spool, takesFilesInPlaceOnlyWhereThatIsAllowed)
+{
+    constexpr unsigned in_place = INPUTFILTER_DELETE_SOURCE | INPUTFILTER_IN_PLACE;
+    const KXKEYTO<TYPE_INPUTFILTER> source =
+        KXPutNewDBFile<TYPE_INPUTFILTER>("here", {.address = "localhost", .flags = in_place})->key;
+    std::filesystem::create_directories("drop/source");
+    unsigned id = 100;
+    for (const auto& [path, allowed] :
+         {std::pair{"etc/own", false}, {"drop/../etc/own", false}, {"drop/source/a", true}}) {
+        std::ofstream(path) << "text";
+        KXJOB job{.id = ++id, .status = JOBSTATUS_WAITING, .queue = QUEUE_SPOOL, .inputfilter_key = source};
+        job.flags = JOB_FILES_IN_PLACE;
+        job.input_pages.emplace_back().received_files.push_back({.path = path, .size = 4});
+        ASSERT_EQ(KXJobAddToQueue(job), 0);
+        EXPECT_EQ(spoolNextJob(QUEUE_SPOOL), 1);
+        EXPECT_EQ(KXJobFindByJobIDReadonly(id)->queue, allowed ? QUEUE_AUTODETECT : QUEUE_SPOOL) << path;
+        job.flags |= JOB_DELETE_INPUT_FILES;  // as if it had been taken
+        KXJobUpdate(id, job);
+        KXJobRemove(id);
+        EXPECT_EQ(std::filesystem::exists(path), !allowed) << path;
+    }
+}
+
 TEST_F(Spool, fetchesWholeJobsOrNothing)
 {
     const FTPSERVER server(root / "ftp");

@@ -1,6 +1,7 @@
 #include "programs/ovserver/web/httpd.h"
 
 #include "kxlib/log/log.h"
+#include "kxlib/net/budget.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/system/start.h"
 #include "programs/ovserver/listening.h"
@@ -9,6 +10,7 @@
 #include <algorithm>
 #include <cstdarg>
 #include <fcntl.h>
+#include <semaphore>
 #include <strings.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -66,6 +68,23 @@ std::string receiveRequest(int socket, std::string& buffer, const ABORTFLAG& abo
     return request;
 }
 
+// Long pages are made by a few at a time, and each then holds its share of the memory until it has been read.
+std::counting_semaphore<> pages_in_work(8);
+
+HttpAnswer answerWithinLimits(const HttpRequest& request, REQUESTMEMORY& memory)
+{
+    HttpAnswer answer;
+    {
+        pages_in_work.acquire();
+        const struct TURN {
+            ~TURN() { pages_in_work.release(); }
+        } turn;
+        answer = answerHttpRequest(request);
+    }
+    if (memory.take(answer.body.capacity())) return answer;
+    return httpdAnswer("503 Service Unavailable", html_type, "The server is busy\n");
+}
+
 bool sendAnswer(int socket, HttpAnswer answer, const ABORTFLAG& abort)
 {
     if (answer.body.size() < 65536) answer.header += std::exchange(answer.body, {});  // one packet where it can be
@@ -77,7 +96,8 @@ void HttpdPortProcessRequest(const KXPEER& peer, const ABORTFLAG& abort)
 {
     for (std::string buffer, text; !(text = receiveRequest(peer.socket, buffer, abort)).empty();) {
         if (const std::optional<HttpRequest> request = readHttpRequest(text)) {
-            if (!sendAnswer(peer.socket, answerHttpRequest(*request), abort)) return;
+            REQUESTMEMORY memory(peer.address);
+            if (!sendAnswer(peer.socket, answerWithinLimits(*request, memory), abort)) return;
         } else {
             std::puts("failed to decode request");
             buffer.clear();  // what follows may be the request's body

@@ -169,7 +169,9 @@ void Httpd_ProcessServerLog(const HttpRequest& request, std::string& body, const
 {
     const std::int64_t minutes = request.query ? std::max(0, std::atoi(request.query->c_str())) : 5;
     Httpd_sprintf(body, "<h2>Logfile from %s</h2>", escaped(getHostname()).c_str());
-    const std::vector<LOGMESSAGE> messages = GetErrorMessagesWithBacklog(60 * minutes);
+    constexpr std::ptrdiff_t most_lines = 2000;
+    std::vector<LOGMESSAGE> messages = GetErrorMessagesWithBacklog(60 * minutes);
+    if (std::ssize(messages) > most_lines) messages.erase(messages.begin(), messages.end() - most_lines);
     if (messages.empty()) {
         Httpd_sprintf(body, "No messages were generated in the last %u minutes", static_cast<unsigned>(minutes));
         return;

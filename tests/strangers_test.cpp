@@ -1,0 +1,198 @@
+// What anybody on the shop's network can try. It uses up neither memory nor disk, it takes nothing from others, and
+// their jobs are printed meanwhile.
+#include "tests/support/peers.h"
+#include "tests/support/requests.h"
+#include "tests/support/shop.h"
+#include "tests/support/talk.h"
+
+#include "kxlib/files/membuf.h"
+#include "kxlib/items/user.h"
+#include "kxlib/system/crypto.h"
+#include "shared/daemon/rpc_service.h"
+
+#include <csignal>
+#include <gtest/gtest.h>
+#include <list>
+#include <thread>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr std::size_t megabyte = 1 << 20;
+
+std::string textOf(const KXMEMBUF& bytes) { return {bytes.ptr(), bytes.ptr() + bytes.size()}; }
+
+// A request whose item has come, and takes many times its bytes; the next item never comes.
+std::string swellingRequest(std::size_t size)
+{
+    KXMEMBUF bytes;
+    bytes.puts("KXLP");
+    for (const unsigned word : {2u, 9u, unsigned{KXLP_PUT_ITEM}}) bytes.putULong(word);
+    bytes.putULongLong(size + 100);
+    bytes.putULong(TYPE_USERACCOUNT);
+    bytes.putULongLong(size);
+    bytes.putULong(static_cast<unsigned>(size / 4 - 1));  // empty records
+    return textOf(bytes) + std::string(size - 4, '\0');
+}
+
+std::string unfinishedFrame(std::size_t size)
+{
+    KXMEMBUF bytes;
+    bytes.putULong(RPC_CALL);
+    bytes.putULong(static_cast<unsigned>(size));
+    return textOf(bytes) + std::string(size - 1, 'x');
+}
+
+long peakMegabytes(const INSTALLATION& server)
+{
+    const std::string status = contentOf("/proc/" + std::to_string(server.process()) + "/status"), field = "VmHWM:";
+    return std::stol(status.substr(status.find(field) + field.size())) / 1024;
+}
+
+}  // namespace
+
+TEST(Strangers, useUpNothingThatOthersNeed)
+{
+    SHOP shop(0);
+    shop.change<TYPE_PRINTER>("Printer", [](PRINTER& printer) { printer.flags |= PRINTER_ENABLED; });
+    const unsigned raw_port = shop.port + 7, asset_port = shop.port + 4;
+    shop.publish("Raw", INPUT_TCP, raw_port);
+    const std::string page = shop.root / "page.ps", heads = shop.root / "heads.ps";
+    std::ofstream(page) << SHOP::small_page;
+    std::ofstream(heads) << "%!PS\n(%pipe%page1) (w) file dup <38425053 0001 000000000000 0004 000003E8 30000000"
+                            " 0008 0004 00000000 00000000 00000000 0000> writestring flushfile\n";
+
+    std::list<TALK> held;  // connections that stay open while somebody else prints
+    const auto connect = [&](unsigned port, std::initializer_list<std::string> parts) {
+        const TALK& talk = held.emplace_back(port);
+        for (const std::string& part : parts) {
+            talk.send(part);
+            if (parts.size() > 1) std::this_thread::sleep_for(50ms);
+        }
+    };
+    const std::string body = SHOP::small_page + std::string(3000, '\n'), head = " / HTTP/1.1\r\nHost: a\r\n\r\n";
+    const struct {
+        const char* what;
+        std::function<void()> attack;
+        std::function<bool()> is_harmless = [] { return true; };
+    } cases[] = {
+        {"a web page prints",
+         [&] {
+             for (const unsigned port : {raw_port, asset_port}) {
+                 connect(port, {"POST" + head + body});
+                 connect(port, {"PO", "ST" + head, body});
+                 connect(port, {"OPTIONS" + head + body});
+             }
+             held.clear();
+         },
+         [&] { return shop.ids(QUEUE_SPOOL).empty() && shop.ids(QUEUE_ASSET).empty(); }},
+        {"nonsense fills the log, which many fetch and don't read",
+         [&] {
+             for (int i = 0; i < 20; ++i) {
+                 std::string lines;
+                 for (int line = 0; line < 1000; ++line) lines += std::string(1000, 'x') + "\n";
+                 connect(shop.ipp_port, {lines});
+             }
+             for (int i = 0; i < 100; ++i) connect(shop.http_port, {"GET /log?999999 HTTP/1.1\r\n\r\n"});
+         },
+         [&] { return shop.log().size() < 3 * megabyte; }},
+        {"requests that swell",
+         [&] {
+             for (int i = 0; i < 5; ++i) connect(shop.port, {swellingRequest(57 * megabyte)});
+         }},
+        {"unfinished frames",
+         [&] {
+             for (int i = 0; i < 6; ++i) connect(shop.port + 3, {unfinishedFrame(60 * megabyte)});
+         }},
+        {"assets of no known kind",
+         [&] {
+             for (int i = 0; i < 300; ++i) TALK(asset_port).send("nonsense");
+         },
+         [&] {
+             return waitUntil([&] { return countOf(shop.log(), "Removed failed job") >= 100; }) &&
+                    shop.ids(QUEUE_AUTODETECT).size() <= 201;  // one may just be failing
+         }},
+        {"a document that announces a huge page", [&] { shop.submit("Model", "heads", heads); },
+         [&] { return waitUntil([&] { return shop.log().find("is too large") != std::string::npos; }); }},
+        {"forged lines of the log",
+         [&] {
+             const auto rpc = KXRPC::connect("127.0.0.1", shop.port + 3);
+             for (int i = 0; i < 5000; ++i) {
+                 unsigned answer = 0;
+                 rpc->WriteCall(SLAVEPROC_LOG_ERROR);
+                 rpc->WriteULong(2);
+                 for (const std::string& text : {std::string("store"), std::string("open"), std::string(1000, 'f')})
+                     rpc->WriteString(text);
+                 ASSERT_EQ(rpc->WriteFlush() + rpc->ReadULong(answer), 0);
+             }
+         },
+         [&] { return shop.log().find("127.0.0.1: fff") != std::string::npos && shop.log().size() < 5 * megabyte; }},
+    };
+    std::size_t printed = shop.ids(QUEUE_DONE).size();
+    for (const auto& c : cases) {
+        c.attack();
+        shop.submit("Model", "of somebody else", page);
+        EXPECT_TRUE(waitUntil([&] { return shop.ids(QUEUE_DONE).size() == printed + 1; }, 60s)) << c.what;
+        printed = shop.ids(QUEUE_DONE).size();
+        EXPECT_TRUE(c.is_harmless()) << c.what;
+        std::printf("%s: %ld MB\n", c.what, peakMegabytes(shop));
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+        EXPECT_LT(peakMegabytes(shop), 500) << c.what;
+#endif
+        held.clear();
+    }
+    EXPECT_EQ(shop.end(SIGTERM), 0);
+}
+
+TEST(Strangers, noHotFolderTakesTheFilesOfOthers)
+{
+    SHOP shop;
+    const KXKEY_ELEMENT owner = shop.publish("Queue", INPUT_DROP_FOLDER1).key;
+    std::filesystem::create_directories(shop.root / "drop/Queue/below");
+    std::filesystem::create_directories(shop.root / "prints");
+    std::filesystem::create_directory_symlink(shop.root / "drop", shop.root / "prints/link");
+    const char* const folders[] = {"drop",        "prints", "lib/logos", "drop/Queue", "drop/Queue/below",
+                                   "prints/link", "drop/"};
+    for (const char* const folder : folders) {
+        const std::string name = std::string("Thief of ") + folder;
+        shop.add<TYPE_PAGESETUP>(name, [&] {
+            PAGESETUP pagesetup = shop.get<TYPE_PAGESETUP>("Model");
+            pagesetup.options2 = INPUT_DROP_FOLDER1;
+            pagesetup.drop_folder = folder;
+            return pagesetup;
+        }());
+        EXPECT_TRUE(waitUntil([&] { return shop.log().find(name + " can't have") != std::string::npos; }, 30s)) << name;
+    }
+    shop.drop("Queue", "poster.plt", "plot");
+    const std::vector<KXJOB> jobs = shop.jobs(QUEUE_PRINT, 1);
+    ASSERT_EQ(jobs.size(), 1u);
+    EXPECT_EQ(jobs[0].pagesetup_key, owner);
+}
+
+TEST(Strangers, neitherGuessPasswordsNorReadDocuments)
+{
+    SHOP shop;
+    shop.add<TYPE_USERACCOUNT>("Users", {{.name = "root", .password_digest = sha256Hex("secret")},
+                                         {.uid = 7, .gid = 7, .name = "dora", .password_digest = sha256Hex("other")}});
+    const auto login = [&](const std::string& user, const std::string& password) {
+        try {
+            SERVERCONNECTION("127.0.0.1", shop.port).login(user, password);
+            return true;
+        } catch (const SERVERERROR&) {
+            return false;
+        }
+    };
+    EXPECT_TRUE(login("dora", "other"));
+    {
+        std::vector<std::jthread> guesses;
+        for (int i = 0; i < 40; ++i) guesses.emplace_back([&, i] { EXPECT_FALSE(login("dora", std::to_string(i))); });
+    }
+    EXPECT_FALSE(login("dora", "other")) << "nothing is tried for a while";
+    EXPECT_TRUE(login("root", "secret")) << "others may go on";
+    for (const char* const directory : {"spool", "raster", "tmp"})
+        EXPECT_EQ(std::filesystem::status(shop.root / directory).permissions() & std::filesystem::perms::others_all,
+                  std::filesystem::perms::none)
+            << directory << " is open to other users of the machine";
+    EXPECT_NE(shop.log().find("Wrong name or password for user dora from 127.0.0.1"), std::string::npos);
+}
