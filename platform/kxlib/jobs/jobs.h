@@ -80,6 +80,6 @@ const RIPJOBPAGE* KXFindRipJobPageOfType(const std::vector<RIPJOBPAGE>& pages, R
 // Deleting files. Paths count only below the spool, print, production-temporary and drop directories, since a record
 // can name those of another machine. The records forget what was deleted.
 void KXJobPageRemoveFiles(RIPJOBPAGE& page);
-void KXJobPageRemoveFilesForDeleteJob(std::vector<RIPJOBPAGE>& pages);  // for JOB_DELETE_INPUT_FILES: wherever they lie
+void KXJobPageRemoveFilesForDeleteJob(std::vector<RIPJOBPAGE>& pages);  // for JOB_DELETE_INPUT_FILES: allowed ones too
 
 std::string ElapsedTime(std::int64_t seconds);  // "%02d:%02d:%02d", from a day on "%02d days %02d:%02d:%02d"
