@@ -465,11 +465,12 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
         {"upkeep", "maintain SC-P9500", {"Nozzle check print", "Head Clean"}},
         {"a driver's function", "maintain SC-P9500 'Head Clean'", {}, {"kxclient"}},
         {"it waits once", "maintain SC-P9500 'Head Clean'", {}, {"kxclient"}},
-        {"a nozzle check, in front", "maintain SC-P9500 'Nozzle check print'", {}, {"kxclient"}},
+        {"a nozzle check", "maintain SC-P9500 'Nozzle check print'", {}, {"kxclient"}},
         {"no such function", "maintain SC-P9500 Coffee", {"no function \"Coffee\""}},
         {"the queue",
          "jobs print",
-         {"1  print      waiting     0 %  Head Clean\n", "2  print      waiting     0 %  Nozzle check print\n"},
+         {"1  print      waiting     0 %  Head Clean (printer SC-P9500 is switched off)\n",
+          "2  print      waiting     0 %  Nozzle check print (printer SC-P9500 is switched off)\n"},
          {"3  print"}},
         {"hold a queue", "hold print", {}, {"kxclient"}},
         {"held", "jobs print", {"held"}, {"waiting"}},
@@ -554,9 +555,14 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
     EXPECT_NE(printed.find("how it looks: "), std::string::npos) << printed;
     const std::string failed = server.client("print '" + (server.root / "bin/kxclient").string() + "'");
     EXPECT_NE(failed.find("kxclient failed"), std::string::npos) << failed;
-    server.client("print --no-wait --to Flat --test welcome.pdf");
+    const std::string sent = server.client("print --no-wait --to Flat --test welcome.pdf"),
+                      number = std::to_string(std::atoi(sent.c_str() + sent.find("job ") + 4));
     EXPECT_TRUE(
         waitUntil([&] { return server.client("jobs").find("(Cannot connect to 127.0.0.1") != std::string::npos; }));
+    const auto moved = [&] { return server.client("move " + number + " SC-P9500").empty(); };
+    EXPECT_TRUE(waitUntil(moved)) << "between two tries to connect";
+    EXPECT_TRUE(waitUntil([&] { return server.client("jobs done").find(number + "  done") != std::string::npos; }))
+        << server.client("job " + number);
     EXPECT_EQ(server.end(SIGTERM), 0);
 }
 

@@ -120,6 +120,7 @@ std::vector<EXAMPLE> examples(SERVERCONNECTION& client, const std::string& page)
         {KXLP_SUBMIT_TEST_PRINT, {wish}, 0, KXLP_ERR_FAILED},
         {KXLP_SET_JOB_STATUS, {jobs, one<TYPE_INTVALUE>({JOBSTATUS_WAITING})}},
         {KXLP_SET_JOB_CALCHECK_RESULTS, {jobs, one<TYPE_RIPJOBPAGE>({.type = PAGE_CALCHECK})}, 0, KXLP_ERR_FAILED},
+        {KXLP_MOVE_JOBS, {about(setup), jobs}, TYPE_JOBIDLIST},
         {KXLP_CANCEL_JOBS, {one<TYPE_JOBIDLIST>({{job + 1}})}, TYPE_JOBIDLIST},
         {KXLP_RUN_ITEM, {about(printer)}},
         {KXLP_GET_PRINTER_STATUS, {about(printer)}},

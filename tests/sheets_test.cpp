@@ -149,6 +149,7 @@ TEST_F(SheetServer, aDocumentIsPrintedOnBothSides)
 
     // Of eight half pages, four are cyan and four magenta; the first page has one of each.
     ASSERT_TRUE(waitUntil([&] { return !jobsIn(server, QUEUE_DONE).empty(); }));
+    EXPECT_FALSE(jobsIn(server, QUEUE_DONE)[0].rendered_preview.empty());
     print("page.ps", {"CM"}, "--to Plain");
     ASSERT_TRUE(waitUntil([&] { return jobsIn(server, QUEUE_DONE).size() == 2; }));
     std::vector<double> grams;

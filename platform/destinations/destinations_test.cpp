@@ -1,8 +1,10 @@
 #include "kxlib/files/files.h"
+#include "kxlib/log/log.h"
 #include "kxlib/net/socket.h"
 #include "kxlib/plugins/destination.h"
 #include "kxlib/store/store.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -62,6 +64,34 @@ TEST_F(Destinations, rawSocketDeliversEverythingOnce)
     EXPECT_EQ(module.print(job, {.address = "127.0.0.1:" + std::to_string(listener.port())}, abort), 0);
     printer.join();
     EXPECT_TRUE(received == content) << received.size();
+}
+
+TEST_F(Destinations, rawSocketTellsWhenAPrinterBreaksOff)
+{
+    const MODULE module("rawsocket.so");
+    std::ofstream(folder + "/print.prn", std::ios::binary) << std::string(50'000, 'x');
+    const auto warnings = [] {
+        return std::ranges::count_if(
+            GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 60, 0),
+            [](const auto& message) { return message.text.find("may be incomplete") != std::string::npos; });
+    };
+    for (const bool reads_all : {true, false}) {
+        KXLISTENER listener;
+        ASSERT_EQ(listener.open(0, 1), 0);
+        std::thread printer([&] {
+            auto peer = listener.accept(std::chrono::seconds(60), abort);
+            ASSERT_TRUE(peer);
+            std::string block(1000, '\0');
+            while (KX_recv(peer->socket, block.data(), block.size(), std::chrono::seconds(60)) > 0 && reads_all) {}
+            if (!reads_all) std::this_thread::sleep_for(std::chrono::milliseconds(300));  // the rest comes in
+            KX_closesocket(peer->socket);
+        });
+        job.copies_printed = 0;
+        EXPECT_EQ(module.print(job, {.address = "127.0.0.1:" + std::to_string(listener.port())}, abort), 0);
+        EXPECT_EQ(job.copies_printed, 1u) << "it isn't sent again";
+        EXPECT_EQ(warnings(), reads_all ? 0 : 1);
+        printer.join();
+    }
 }
 
 TEST_F(Destinations, rawSocketWaitsForAPrinterThatIsOff)

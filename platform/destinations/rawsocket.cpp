@@ -3,12 +3,14 @@
 #include "print_file.h"
 
 #include "kxlib/files/stream.h"
+#include "kxlib/jobs/printing.h"
 #include "kxlib/net/raw_address.h"
 #include "kxlib/net/socket.h"
 #include "kxlib/plugins/destination.h"
 #include "kxlib/plugins/entry.h"
 #include "kxlib/threads/pool.h"
 
+#include <cerrno>
 #include <linux/sockios.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -33,39 +35,47 @@ struct CONNECTION {
     }
 };
 
-// Takes what the printer says, since unread answers would break the connection at its end. True: it has closed its
-// side.
-bool hearAnswers(int socket, std::chrono::milliseconds atMost)
+enum class PEER { LISTENS, CLOSED, RESET };  // reset: it has dropped what it hadn't read yet
+
+// Takes what the printer says, since unread answers would break the connection at its end.
+PEER hearAnswers(int socket, std::chrono::milliseconds atMost)
 {
     char answer[64 << 10];
-    return KX_recv(socket, answer, sizeof answer, atMost) < 0;
+    errno = 0;
+    if (KX_recv(socket, answer, sizeof answer, atMost) >= 0) return PEER::LISTENS;
+    return errno == ECONNRESET || errno == EPIPE ? PEER::RESET : PEER::CLOSED;
 }
 
-// False: the connection broke or was stopped before the printer had everything.
-bool waitUntilReceived(int socket, const ABORTFLAG& abort)
+// False: the connection broke or was stopped before everything was in the printer's receive buffer.
+bool waitUntilReceived(int socket, PEER& printer, const ABORTFLAG& abort)
 {
-    using CLOCK = std::chrono::steady_clock;
     ::shutdown(socket, SHUT_WR);
-    bool closed = false;
     for (int after_stop = 0;; after_stop += abort != 0) {
         int unconfirmed = 0;
-        if (::ioctl(socket, SIOCOUTQ, &unconfirmed) != 0 || unconfirmed == 0) break;
+        if (::ioctl(socket, SIOCOUTQ, &unconfirmed) != 0 || unconfirmed == 0) return true;
         tcp_info state{};
         socklen_t size = sizeof state;
-        if (::getsockopt(socket, IPPROTO_TCP, TCP_INFO, &state, &size) != 0 || state.tcpi_state == TCP_CLOSE)
-            return ::ioctl(socket, SIOCOUTQ, &unconfirmed) == 0 && unconfirmed <= 1;  // our closing counts as a byte
+        if (::getsockopt(socket, IPPROTO_TCP, TCP_INFO, &state, &size) != 0 || state.tcpi_state == TCP_CLOSE) {
+            if (::ioctl(socket, SIOCOUTQ, &unconfirmed) == 0 && unconfirmed == 0) return true;
+            printer = PEER::RESET;
+            return unconfirmed == 1;  // our closing counts as a byte
+        }
         if (after_stop == 25)  // half a second for what is on the wire, so that a stop doesn't print it twice
             return false;
-        if (closed) KX_sleepCancelAllowed(20ms, nullptr);
-        else closed = hearAnswers(socket, 20ms);
+        if (printer == PEER::LISTENS) printer = hearAnswers(socket, 20ms);
+        else KX_sleepCancelAllowed(20ms, nullptr);
     }
-    // Many printers close only when they have read all, some never.
-    for (const auto end = CLOCK::now() + 5s; !closed && abort == 0 && CLOCK::now() < end;)
-        closed = hearAnswers(socket, 100ms);
-    return true;
 }
 
-int deliver(const KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort)
+// Many printers close only when they have read all, some never.
+void waitUntilRead(int socket, PEER& printer, const ABORTFLAG& abort)
+{
+    using CLOCK = std::chrono::steady_clock;
+    for (const auto end = CLOCK::now() + 5s; printer == PEER::LISTENS && abort == 0 && CLOCK::now() < end;)
+        printer = hearAnswers(socket, 100ms);
+}
+
+int deliver(KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort)
 {
     const std::vector<PAGEFILE> files = printFilesOf(job);
     if (files.empty() || !destination) return -1;
@@ -95,11 +105,20 @@ int deliver(const KXJOB& job, const DESTINATION* destination, const ABORTFLAG& a
         KXLOG(LOG_LEVEL_ERROR, "Cannot read print file %s", path.c_str());
         return -1;
     }
-    printer.whole = sent && waitUntilReceived(printer.socket, abort);
-    if (!printer.whole && abort == 0)
-        KXLOG(LOG_LEVEL_WARNING, "%s ended the connection, job %s is sent again", address.host.c_str(),
-              job.name.c_str());
-    return printer.whole ? 0 : 1;
+    PEER peer = PEER::LISTENS;
+    printer.whole = sent && waitUntilReceived(printer.socket, peer, abort);
+    if (!printer.whole) {
+        if (abort == 0)
+            KXLOG(LOG_LEVEL_WARNING, "%s ended the connection, job %s is sent again", address.host.c_str(),
+                  job.name.c_str());
+        return 1;
+    }
+    KXJobCopyPrinted(job);
+    waitUntilRead(printer.socket, peer, abort);
+    if (peer == PEER::RESET)  // some printers end each job so: sent again, it might be printed for ever
+        KXLOG(LOG_LEVEL_WARNING, "%s broke off the connection when it had all of job %s: its page may be incomplete",
+              address.host.c_str(), job.name.c_str());
+    return 0;
 }
 
 }  // namespace

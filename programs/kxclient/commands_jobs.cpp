@@ -54,12 +54,8 @@ bool ended(const KXJOB& job)
     return job.queue == QUEUE_DONE || job.queue == QUEUE_NESTED || job.queue == QUEUE_DUPLEXED;
 }
 
-// The server leaves a notice with a job that its printer didn't take; empty for any other job.
-std::string reasonToWait(const KXJOB& job)
-{
-    const auto notice = std::ranges::find(job.log, LOG_LEVEL_JOB, &LOGMESSAGE::level);
-    return job.queue == QUEUE_PRINT && notice != job.log.end() ? " (" + notice->text + ')' : "";
-}
+// The server says what a job lacks; empty for one that merely waits for its turn.
+std::string reasonToWait(const KXJOB& job) { return job.waits_for.empty() ? "" : " (" + job.waits_for + ')'; }
 
 const char* statusOf(const KXJOB& job)
 {
@@ -94,8 +90,11 @@ int showJob(SERVERCONNECTION& server, ARGUMENTS arguments)
     printField("Name", job->name);
     printField("Queue", nameOf(job->queue));
     printField("Status", statusOf(*job) + (ended(*job) ? "" : ", " + std::to_string(job->percent) + " %"));
+    printField("Waiting", job->waits_for);
     printField("From", job->source);
     printField("Page set-up", nameOfKey(server, job->pagesetup_key));
+    for (const DBASEFILEINFO& printer : itemsOf(server, TYPE_PRINTER))
+        if (printer.id == job->printer_id) printField("Printer", printer.name);
     printField("Media", nameOfKey(server, job->media_key.isSet() || !job->pagesetup ? job->media_key
                                                                                     : job->pagesetup->media_key));
     printField("Copies", std::to_string(std::max(1u, job->copies)) +
@@ -188,6 +187,18 @@ int holdJobs(SERVERCONNECTION& server, ARGUMENTS arguments) { return setStatus(s
 int releaseJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     return setStatus(server, arguments, JOBSTATUS_WAITING);
+}
+
+int moveJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    const DBASEFILEINFO pagesetup = findItem(server, TYPE_PAGESETUP, arguments.back());
+    arguments.pop_back();
+    const JOBIDLIST left = server.askFor<TYPE_JOBIDLIST>(
+        KXLP_MOVE_JOBS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP, .id = pagesetup.id}),
+                         PACKETITEM::make<TYPE_JOBIDLIST>(jobsNamed(server, arguments))});
+    for (const unsigned id : left.ids)
+        std::fprintf(stderr, "kxclient: job %u stays: it is being worked on, or its pages are gone\n", id);
+    return left.ids.empty() ? 0 : 1;
 }
 
 // RGB. Each sample travels as its difference from the one to its left.
@@ -314,8 +325,7 @@ void waitForEnd(SERVERCONNECTION& server, DOCUMENT& document)
 fs::path deliveredFile(SERVERCONNECTION& server, const KXJOB& job)
 {
     try {
-        const PRINTER printer =
-            itemOf(server, itemOf<TYPE_PAGESETUP>(server, KXKEYTO<TYPE_PAGESETUP>(job.pagesetup_key)).printer_key);
+        const PRINTER printer = itemOf<TYPE_PRINTER>(server, job.printer_id);
         const DESTINATION destination = itemOf(server, printer.destination_key);
         if (destination.plugin_file_name != "folder.so") return {};
         const USERGUI settings = itemOf(server, destination.settings_key);
@@ -456,6 +466,8 @@ std::span<const CLIENTCOMMAND> jobCommands()
          "Each page is a job of its own. A queue's name means all its jobs: `kxclient cancel done` tidies up."},
         {"hold", "NUMBER...|QUEUE", "keeps jobs where they are", 1, any_number, holdJobs,
          "A job that is being worked on isn't held."},
+        {"move", "NUMBER...|QUEUE PAGESETUP", "prints jobs with another page set-up, and so on its printer", 2,
+         any_number, moveJobs, "Pages that wait for their printer are rendered anew."},
         {"release", "NUMBER...|QUEUE", "lets held jobs go on, and failed ones try again", 1, any_number, releaseJobs},
     };
     return commands;

@@ -1,7 +1,11 @@
 #include "programs/ovserver/job_names.h"
 
+#include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/jobs/printing.h"
 #include "kxlib/store/store.h"
+#include "kxlib/system/text.h"
+#include "programs/ovserver/output/status_monitor.h"
 
 static std::string nameOf(KXKEY_ELEMENT key, unsigned storage_class)
 {
@@ -22,4 +26,24 @@ KXKEYTO<TYPE_MEDIASETUP> mediaKeyOfJob(const KXJOB& job)
     if (job.pagesetup) return job.pagesetup->media_key;
     const auto stored = KXPeekDBItemUsingKey(job.pagesetup_key, TYPE_PAGESETUP);
     return stored ? stored->get<TYPE_PAGESETUP>()->media_key : KXKEYTO<TYPE_MEDIASETUP>();
+}
+
+static std::string whyPrinterWaits(int printer_id)
+{
+    const auto printer = KXPeekDBFile<TYPE_PRINTER>(printer_id);
+    const std::string name = "printer " + KXGetDBFINFO(printer_id).value_or(DBASEFILEINFO()).name;
+    if (printer && !(printer->flags & PRINTER_ENABLED)) return name + " is switched off";
+    const std::optional<PRINTERSTATUS> status = getPrinterStatus(printer_id);
+    return status && status->silent_since ? name + " hasn't answered since " + KX_ctime(status->silent_since) : "";
+}
+
+std::string whyJobWaits(const KXJOB& job)
+{
+    const bool prints = job.queue == QUEUE_PRINT;
+    const bool needs_printer = prints || job.queue == QUEUE_IMAGE || job.queue == QUEUE_RENDER ||
+                               job.queue == QUEUE_NEST || job.queue == QUEUE_DUPLEX;
+    if (job.status > JOBSTATUS_WAITING) return "";
+    if (job.status == JOBSTATUS_WAITING && needs_printer && KXJobLacksPrinter(job)) return "its printer was deleted";
+    const std::string printer = prints && job.status == JOBSTATUS_WAITING ? whyPrinterWaits(KXJobPrinterId(job)) : "";
+    return printer.empty() ? job.waits_for : printer;
 }

@@ -1,5 +1,5 @@
 #pragma once
-// The names by which people know what a job was printed with.
+// What people are told of a job: the names of what it is printed with, and why it waits.
 
 #include "kxlib/items/job.h"
 
@@ -10,3 +10,6 @@ struct JOBNAMES {
 JOBNAMES namesForJob(const KXJOB& job);
 
 KXKEYTO<TYPE_MEDIASETUP> mediaKeyOfJob(const KXJOB& job);  // its own, else its page set-up's
+
+// Its printer is gone, off or silent, or what its last step found missing. Empty: it waits for its turn, or not at all.
+std::string whyJobWaits(const KXJOB& job);

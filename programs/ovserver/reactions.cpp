@@ -53,4 +53,6 @@ void reactToItem(int id, unsigned storage_class, ITEMEVENT event)
     if (event == ITEM_ADDED) ensureDownloadExtrasAreInstalled(id, storage_class, 0);
     if (storage_class == TYPE_PAGESETUP || storage_class == TYPE_PAGESETUPPOOL) KXInputsItemChanged(id, storage_class);
     if (storage_class == TYPE_PRINTER || storage_class == TYPE_DESTINATION) KXOutputsItemChanged();
+    if (storage_class == TYPE_PAGESETUP)  // which may have got a printer that its jobs lacked
+        for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER}) KXJOBNotifyQueueListeners(queue);
 }

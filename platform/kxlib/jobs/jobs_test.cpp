@@ -174,6 +174,14 @@ TEST_F(Jobs, ofOneDocumentArePrintedInTheOrderOfItsPages)
     }
 }
 
+TEST_F(Jobs, thoseInFrontKeepTheirOrder)
+{
+    for (const unsigned id : {3, 1, 2}) KXJobAddToQueue(jobIn(QUEUE_PRINT, id), id != 3);
+    std::vector<unsigned> order;
+    for (const auto& job : KXJobGetGenericQueue(QUEUE_PRINT)) order.push_back(job->id);
+    EXPECT_EQ(order, (std::vector<unsigned>{1, 2, 3}));
+}
+
 TEST_F(Jobs, areTakenInOrderByPrinterAndOnce)
 {
     for (unsigned id = 1; id <= 4; ++id) {

@@ -5,6 +5,7 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/jobs/room.h"
 #include "kxlib/jobs/page_order.h"
+#include "kxlib/jobs/printing.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
@@ -32,6 +33,9 @@ bool isInWork(const JOBROW& row)
     return row.status <= JOBSTATUS_WAITING && std::ranges::count(working_queues, row.queue) > 0;
 }
 bool isQueue(KXQUEUE queue) { return queue >= QUEUE_SPOOL && queue <= QUEUE_ASSET; }
+bool belongsToPrinters(KXQUEUE queue) { return queue == QUEUE_PRINT || queue == QUEUE_NEST || queue == QUEUE_DUPLEX; }
+
+constexpr std::int64_t before_others = before_all_jobs / 2;  // positions from here on to 0: in front of the other jobs
 
 struct ENTRY {
     JOBROW row;
@@ -91,8 +95,8 @@ struct JOBQUEUE {
     std::mutex changing;
     JOBFILE file;
     bool open = false;
-    std::int64_t first = 0, last = 0;  // positions given so far
-    CHANGES unwritten;                 // on a full disk
+    std::int64_t last_in_front = before_others, last = 0;  // positions given so far
+    CHANGES unwritten;                                     // on a full disk
 
     // Held for moments, never while a disk works.
     std::mutex mutex;
@@ -253,6 +257,7 @@ std::optional<JOBROW> rowOf(unsigned id)
 void takeOver(JOBROW& row, const KXJOB& job)
 {
     row.status = job.status;
+    row.printer = KXJobPrinterId(job);
     row.flags = job.flags;
     row.owner = job.ownership.value_or(OWNERSHIP{});
     row.done = job.done_time;
@@ -277,8 +282,7 @@ int commit(CHANGES changes, NEWS& news, bool must_fit = false)
     const std::lock_guard lock(q.mutex);
     q.unwritten = std::move(all);
     const auto changed = [&news](const JOBROW& row) {
-        const bool by_printer = row.queue == QUEUE_PRINT || row.queue == QUEUE_NEST || row.queue == QUEUE_DUPLEX;
-        news.lists.insert({row.queue, by_printer ? row.printer : 0});
+        news.lists.insert({row.queue, belongsToPrinters(row.queue) ? row.printer : 0});
         news.wake.insert(row.queue);
     };
     for (auto& [id, change] : changes) {
@@ -323,8 +327,7 @@ std::shared_ptr<const KXJOB> ownRecord(KXJOB job, const JOBROW& row)
 JOBCHANGE entering(KXJOB job, bool front)
 {
     JOBQUEUE& q = queues();
-    JOBROW row{
-        .id = job.id, .queue = job.queue, .position = front ? --q.first : ++q.last, .printer = KXJobPrinterId(job)};
+    JOBROW row{.id = job.id, .queue = job.queue, .position = front ? ++q.last_in_front : ++q.last};
     takeOver(row, job);
     std::shared_ptr<const KXJOB> record = ownRecord(std::move(job), row);
     return {.row = std::move(row), .record = std::move(record)};
@@ -394,13 +397,17 @@ std::uint64_t bytesNeeded(const KXJOB& job, KXQUEUE queue)
 // The job at the end of another queue; with `changed` it takes that record along.
 JOBCHANGE moved(const KXJOB& job, KXQUEUE queue, std::optional<KXJOB> changed = {})
 {
+    if (belongsToPrinters(queue) && (changed ? *changed : job).printer_id == 0) {  // it wasn't rendered
+        if (!changed) changed = job;
+        changed->printer_id = KXJobPrinterId(*changed);
+    }
     JOBCHANGE change{.row = rowOf(job.id)};
     JOBROW& row = *change.row;
     if (changed) takeOver(row, *changed);
+    else row.printer = KXJobPrinterId(job);
     row.queue = queue;
     row.position = ++queues().last;
     row.status = JOBSTATUS_WAITING;
-    row.printer = KXJobPrinterId(changed ? *changed : job);
     if (isFinished(queue) && row.done == 0) row.done = std::time(nullptr);
     if (changed) change.record = ownRecord(std::move(*changed), row);
     return change;
@@ -570,8 +577,8 @@ int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks)
         for (const JOBROW& row : rows) {
             q.jobs[row.id].row = row;
             list(q, row);
-            q.first = std::min(q.first, row.position);
-            q.last = std::max(q.last, row.position);
+            std::int64_t& last = row.position < 0 ? q.last_in_front : q.last;
+            last = std::max(last, row.position);
         }
         q.stopped.fill(false);
     }
@@ -819,7 +826,12 @@ template <class Choose> static std::shared_ptr<const KXJOB> waitingJob(KXQUEUE q
 
 std::shared_ptr<const KXJOB> KXJobGetNextJob(KXQUEUE queue, int printer_id)
 {
-    return waitingJob(queue, [=](JOBQUEUE& q) { return q.waiting.first(queue, printer_id); });
+    const bool needs_printer = queue == QUEUE_IMAGE || queue == QUEUE_RENDER;  // its driver has a say in both
+    for (std::int64_t from = before_all_jobs;;) {
+        auto job = waitingJob(queue, [&](JOBQUEUE& q) { return q.waiting.first(queue, printer_id, from); });
+        if (!job || !needs_printer || !KXJobLacksPrinter(*job)) return job;
+        if (const std::optional<JOBROW> row = rowOf(job->id)) from = row->position + 1;
+    }
 }
 
 // The pages of a document name the same received file, and their numbers rise with their order.
@@ -886,6 +898,38 @@ int KXJobPrinterId(const KXJOB& job)
     const std::optional<PAGESETUPREF> ref = findPagesetupRef(job.pagesetup_key);
     if (ref && ref->printer_id > 0) return ref->printer_id;
     return job.pagesetup ? KXDBFindIdFromKey(job.pagesetup->printer_key, TYPE_PRINTER) : 0;
+}
+
+bool KXJobLacksPrinter(const KXJOB& job)
+{
+    const bool chosen = belongsToPrinters(job.queue) || (job.queue == QUEUE_RENDER && job.status == JOBSTATUS_ACTIVE);
+    if (chosen && job.printer_id > 0) return KXGetPackettypeFromId(job.printer_id) != TYPE_PRINTER;
+    const auto pagesetup = KXPeekDBFile<TYPE_PAGESETUP>(KXDBFindIdFromKey(job.pagesetup_key, TYPE_PAGESETUP));
+    return pagesetup && pagesetup->printer_key.isSet() && !KXDBFileExists(pagesetup->printer_key, TYPE_PRINTER);
+}
+
+void KXJobCopyPrinted(KXJOB& job)
+{
+    const unsigned copies = ++job.copies_printed;
+    KXJobChange(job.id, [copies](KXJOB& queued) { queued.copies_printed = copies; });
+}
+
+int KXJobRenderAgain(std::vector<KXJOB> jobs, unsigned sheet_id)
+{
+    const std::shared_ptr<const KXJOB> sheet = sheet_id ? recordOf(sheet_id) : nullptr;
+    const int result = change([&](NEWS& news) {
+        CHANGES changes;
+        if (sheet_id && !rowOf(sheet_id)) return -1;
+        if (sheet_id) changes[sheet_id] = {};
+        for (KXJOB& job : jobs) {
+            const std::shared_ptr<const KXJOB> old = recordOf(job.id);
+            if (!old || old->status == JOBSTATUS_ACTIVE) return -1;
+            changes[old->id] = moved(*old, QUEUE_RENDER, std::move(job));
+        }
+        return commit(std::move(changes), news);
+    });
+    if (result == 0 && sheet) deleteFiles(deletableFiles(*sheet, false));
+    return result;
 }
 
 int KXJOBAddQueueListener(KXQUEUE queue, KXEVENT& event)

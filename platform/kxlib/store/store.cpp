@@ -1,5 +1,6 @@
 #include "kxlib/store/store.h"
 
+#include "kxlib/store/earlier_items.h"
 #include "kxlib/store/itemstore.h"
 
 namespace {
@@ -122,6 +123,7 @@ std::shared_ptr<const PACKETITEM> KXPeekDBItem(int id, unsigned storage_class)
 
 std::shared_ptr<const PACKETITEM> KXPeekDBItemUsingKey(KXKEY_ELEMENT key, unsigned storage_class)
 {
+    if (auto earlier = KXEARLIERITEMS::find(key, storage_class)) return earlier;
     return itemStore().item(key, storage_class);
 }
 

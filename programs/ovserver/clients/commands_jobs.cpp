@@ -15,7 +15,9 @@
 #include "programs/ovserver/cluster/cluster.h"
 #include "programs/ovserver/inputs/incoming_job.h"
 #include "programs/ovserver/output/chart_print.h"
+#include "programs/ovserver/job_names.h"
 #include "programs/ovserver/output/output.h"
+#include "programs/ovserver/output/render_again.h"
 #include "programs/ovserver/queues/spool.h"
 #include "programs/ovserver/scheduler/scheduler.h"
 #include "programs/ovserver/reactions.h"
@@ -41,6 +43,7 @@ REPLY listJobs(REQUEST& request)
 REPLY getJob(REQUEST& request)
 {
     KXJOB copy = *request.job;
+    copy.waits_for = whyJobWaits(copy);
     dropHiddenSetups(request, copy);
     return data<TYPE_KXJOB>(std::move(copy));
 }
@@ -230,6 +233,8 @@ REPLY setJobStatus(REQUEST& request)
         if (job && !mayDoWithJob(request, *job, PERMISSION_WRITE)) return refused(KXLP_ERR_PERMISSION);
     }
     for (const unsigned id : asked->ids) {
+        const auto failed = status->value == JOBSTATUS_WAITING ? KXJobFindByJobIDReadonly(id) : nullptr;
+        if (failed && failed->status == JOBSTATUS_FAILED && isForFormerDriver(*failed) && renderAgain(id)) continue;
         KXQUEUE queue = QUEUE_SPOOL;
         const int found = KXJobChange(id, [&](KXJOB& job) {
             queue = job.queue;
@@ -247,6 +252,22 @@ REPLY setJobStatus(REQUEST& request)
     return {};
 }
 
+// The jobs go on with another page set-up, and so on its printer.
+REPLY moveJobs(REQUEST& request)
+{
+    const JOBIDLIST* const asked = request.item<TYPE_JOBIDLIST>();
+    if (!asked || !request.info || request.info->storage_class != TYPE_PAGESETUP) return refused(KXLP_ERR_BAD_PACKET);
+    if (!mayDoWithItem(request, *request.info, PERMISSION_READ)) return refused(KXLP_ERR_PERMISSION);
+    JOBIDLIST left;
+    for (const unsigned id : asked->ids) {
+        const auto job = KXJobFindByJobIDReadonly(id);
+        if (!job || !mayDoWithJob(request, *job, PERMISSION_WRITE) || !renderAgain(id, request.info->key))
+            left.ids.push_back(id);
+    }
+    CmdBroadcastJobsChanged(asked->ids);
+    return data<TYPE_JOBIDLIST>(std::move(left));
+}
+
 }  // namespace
 
 std::span<const COMMAND> jobCommands()
@@ -258,6 +279,7 @@ std::span<const COMMAND> jobCommands()
         {KXLP_SUBMIT_JOB, HANDLER_DECIDES, submitJob},
         {KXLP_CANCEL_JOBS, HANDLER_DECIDES, cancelJobs},
         {KXLP_SET_JOB_STATUS, HANDLER_DECIDES, setJobStatus},
+        {KXLP_MOVE_JOBS, HANDLER_DECIDES, moveJobs},
         {KXLP_LIST_TEST_PRINTS, LOGGED_IN, listTestPrints},
         {KXLP_SUBMIT_TEST_PRINT, HANDLER_DECIDES, submitTestPrint},
     };

@@ -3,6 +3,7 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/settings.h"
+#include "kxlib/store/store.h"
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/cluster/cluster.h"
 #include "programs/ovserver/cluster/node_results.h"
@@ -91,6 +92,8 @@ private:
     OUTCOME work(ABORTFLAG& abort)
     {
         isRender() ? cleanupRenderJobPages(job_) : cleanupImageJobPages(job_);  // what an earlier run left
+        if (const auto pagesetup = KXPeekDBItemUsingKey(job_.pagesetup_key, TYPE_PAGESETUP); isRender() && pagesetup)
+            choosePrinter(job_, pagesetup->get<TYPE_PAGESETUP>()->printer_key);
         job_.status = JOBSTATUS_ACTIVE;
         job_.node_name.clear();
         const int socket = KX_connect(product().host, clusterPortOf(product()), SOCK_STREAM, 5s, &abort);

@@ -43,6 +43,8 @@ KXJOB resultOf(KXJOB made, unsigned id, const KXJOB& queued, const PAGESETUP& ou
     made.jobticket_key = queued.jobticket_key;
     made.jobticket = queued.jobticket;
     made.printer_id = queued.printer_id;
+    made.driver_file_name = queued.driver_file_name;
+    made.waits_for.clear();
     made.flags = (made.flags & ~JOB_DELETE_INPUT_FILES) | (queued.flags & JOB_DELETE_INPUT_FILES);
     made.node_name.clear();
     addMessages(made, queued.log);
@@ -50,9 +52,12 @@ KXJOB resultOf(KXJOB made, unsigned id, const KXJOB& queued, const PAGESETUP& ou
     PAGESETUP used = made.pagesetup ? *made.pagesetup : ours;
     used.key = ours.key;
     used.printer_key = ours.printer_key;
+    if (queued.printer_id) used.printer_key = KXDBFindKeyFromId(queued.printer_id);
     used.media_key = ours.media_key;
     used.logo = ours.logo;
+    const KXATTACHED<MEDIASETUP> as_rendered = made.media;
     attachPagesetupAndMediaToKXJOB(made, used);
+    if (as_rendered) made.media = as_rendered;  // the stored one may have changed since
     return made;
 }
 
@@ -119,6 +124,11 @@ int takeRendered(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& cal
     const auto own = std::ranges::find(results, queued.id, &KXJOB::id);
     if (own == results.end()) {
         KXJobRemove(queued.id);  // its parts stand for it
+        return 0;
+    }
+    if (own->driver_file_name != queued.driver_file_name) {  // the page set-up or its printer has changed meanwhile
+        KXLOG(LOG_LEVEL_SERVER, "Job %s is rendered again: its printer has another driver now", queued.name.c_str());
+        KXJobSetStatus(queued.id, JOBSTATUS_WAITING);
         return 0;
     }
     KXJOB job = resultOf(*own, queued.id, queued, pagesetup);

@@ -20,6 +20,32 @@ std::optional<PAGESETUP> renderedPagesetup(const KXJOB& job)
     return pagesetup;
 }
 
+KXEARLIERITEMS::ITEMS renderedSetups(const KXJOB& job)
+{
+    KXEARLIERITEMS::ITEMS items;
+    const auto add = [&items](KXKEY_ELEMENT key, PACKETITEM item) {
+        if (key.isSet()) items.emplace_back(key, std::make_shared<const PACKETITEM>(std::move(item)));
+    };
+    if (!job.media) return items;
+    if (job.pagesetup) add(job.pagesetup->media_key, PACKETITEM::make<TYPE_MEDIASETUP>(*job.media));
+    if (job.media->driver_custom_data)
+        add(job.media->driver_options_key, PACKETITEM::make<TYPE_USERGUI>(*job.media->driver_custom_data));
+    return items;
+}
+
+std::unique_ptr<PRINTERDRIVEROBJECT> renderedDriver(const KXJOB& job, PAGESETUP& pagesetup)
+{
+    return job.driver_file_name.empty() ? CreatePrinterDriverObject(pagesetup)
+                                        : CreatePrinterDriverObjectUsingDll(&pagesetup, job.driver_file_name);
+}
+
+bool renderedAlike(const KXJOB& a, const KXJOB& b)
+{
+    if (a.driver_file_name != b.driver_file_name) return false;
+    if (a.media.shared() == b.media.shared()) return true;
+    return a.media && b.media && a.media->driver_custom_data == b.media->driver_custom_data;
+}
+
 DRIVERPAGE::~DRIVERPAGE()
 {
     if (reader_) filter_.InputFilterClose(reader_);

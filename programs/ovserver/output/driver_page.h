@@ -2,6 +2,8 @@
 // Pages that stand in a file just as a driver takes them. Sheets and duplex jobs are made of them.
 
 #include "kxlib/plugins/input_filter.h"
+#include "kxlib/store/earlier_items.h"
+#include "shared/render/hosts/printer_driver.h"
 
 #include <memory>
 #include <optional>
@@ -35,3 +37,9 @@ private:
 
 // The page set-up that the job was rendered with. Empty after logging: it has none.
 std::optional<PAGESETUP> renderedPagesetup(const KXJOB& job);
+// Its media set-up and the driver's options, as they were then.
+KXEARLIERITEMS::ITEMS renderedSetups(const KXJOB& job);
+// The driver that it was rendered for. Null after logging.
+std::unique_ptr<PRINTERDRIVEROBJECT> renderedDriver(const KXJOB& job, PAGESETUP& pagesetup);
+// By the same driver with the same options: only such pages are printed together.
+bool renderedAlike(const KXJOB& a, const KXJOB& b);

@@ -1,3 +1,4 @@
+#include "kxlib/files/files.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
@@ -7,10 +8,12 @@
 #include "programs/ovserver/output/driver_page.h"
 #include "programs/ovserver/output/sheets.h"
 #include "shared/render/hosts/printer_driver.h"
+#include "shared/render/previews/preview.h"
 
 #include <algorithm>
 #include <array>
 #include <map>
+#include <set>
 
 namespace {
 
@@ -58,20 +61,25 @@ public:
 
     int make(KXJOB& job, ABORTFLAG& abort) override
     {
+        const KXEARLIERITEMS as_rendered(renderedSetups(*sources[0]));
         auto pagesetup = renderedPagesetup(*sources[0]);
         const auto first = pagesetup ? DRIVERPAGE::open(*sources[0], PAGE_DUPLEX) : nullptr;
-        driver_ = first ? CreatePrinterDriverObject(*pagesetup) : nullptr;
+        driver_ = first ? renderedDriver(*sources[0], *pagesetup) : nullptr;
         if (!driver_) return -1;
         if (!driver_->OutputDriverBeginJob) return failed("The printer driver prints no back sides");
         const auto profile = paperProfileOfPlates(*driver_, *pagesetup, first->format.bits, first->page.colours);
         if (!profile) return -1;
+        copyPreviews(job);
         const RIPJOBPAGE& page = first->page;
         driver_->object = CreateOutputDriverObject(
             *profile, *pagesetup, job, page.width, page.height, first->format.colourspace, page.x_resolution,
             page.y_resolution, page.intent, driver_->OutputDriverGetImagingModel(), driver_->info->extension);
         if (!driver_->object) return failed("Cannot create printer driver instance");
         if (driver_->OutputDriverBeginJob(*driver_->object)) return failed("OutputDriverBeginJob failed");
-        noteFiles(driver_->object->file_names);
+        std::vector<std::string> paths = driver_->object->file_names;
+        for (const std::string& preview : {job.imaged_preview, job.rendered_preview})
+            if (!preview.empty()) paths.push_back(preview);
+        noteFiles(paths);
 
         unsigned done = 0;
         for (const auto& [number, leaf] : leaves_)
@@ -87,7 +95,7 @@ public:
         if (OutputDriverUpdateKXJOB(*driver_->object, job)) return -1;
         job.size = job.output_pages.back().size;
         job.copies = sources[0]->copies;
-        for (const SOURCE& source : sources) addInk(job, *source, 1);
+        for (const SOURCE& source : sources) addPage(job, *source, 1);
         return 0;
     }
 
@@ -96,6 +104,19 @@ private:
     {
         KXLOG(LOG_LEVEL_ERROR, "%s", what);
         return -1;
+    }
+
+    // The job looks like its first page.
+    void copyPreviews(KXJOB& job) const
+    {
+        for (const bool rendered : {false, true}) {
+            const std::string& from = rendered ? sources[0]->rendered_preview : sources[0]->imaged_preview;
+            if (from.empty() || KX_CopyFile(from, newThumbnail(job, rendered)) == 0) continue;
+            KXLOG(LOG_LEVEL_WARNING, "Error occured while generating thumbnail file");
+            std::string& copy = rendered ? job.rendered_preview : job.imaged_preview;
+            std::remove(copy.c_str());
+            copy.clear();
+        }
     }
 
     int beginSide(bool back)
@@ -107,6 +128,7 @@ private:
     int writeBlank(bool back)
     {
         const std::string name = std::exchange(driver_->object->job.name, "Blank page");
+        driver_->object->job.imaged_preview.clear();
         const int result = beginSide(back) || driver_->OutputDriverEndPage(*driver_->object) ? -1 : 0;
         driver_->object->job.name = name;
         return result;
@@ -126,6 +148,7 @@ private:
             return -1;
         }
         object.colourspace = page->format.colourspace;
+        object.job.imaged_preview = source.imaged_preview;  // some drivers put it beside the page
         if (beginSide(back)) return -1;
         const auto line = scanlinebufAlloc(page->format);
         for (unsigned y = 0; y < page->page.height; ++y) {
@@ -142,13 +165,18 @@ private:
     std::unique_ptr<PRINTERDRIVEROBJECT> driver_;
 };
 
-// Documents of which a page is still to be imaged or rendered.
-std::vector<std::string> documentsOnTheirWay()
+// Documents of which pages haven't come here yet.
+struct MISSINGPAGES {
+    std::set<std::string> coming;   // they are still to be imaged or rendered
+    std::set<std::string> stopped;  // they are held or have failed, and may be released
+};
+MISSINGPAGES missingPages()
 {
-    std::vector<std::string> documents;
-    for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER})
+    MISSINGPAGES documents;
+    for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER, QUEUE_DUPLEX})
         for (const SOURCE& job : KXJobGetGenericQueue(queue))
-            if (job->status <= JOBSTATUS_WAITING) documents.push_back(documentOf(*job));
+            if (job->status > JOBSTATUS_WAITING) documents.stopped.insert(documentOf(*job));
+            else if (queue != QUEUE_DUPLEX) documents.coming.insert(documentOf(*job));
     return documents;
 }
 
@@ -157,7 +185,7 @@ std::vector<std::string> documentsOnTheirWay()
 std::unique_ptr<JOINEDJOB> nextDuplexJob(int printer_id, bool all)
 {
     // In this order: a page that moves on meanwhile counts as on its way.
-    const std::vector<std::string> coming = documentsOnTheirWay();
+    const MISSINGPAGES missing = missingPages();
     std::map<std::string, std::vector<SOURCE>> documents;
     std::vector<std::string> order;
     for (const SOURCE& job : jobsWaitingFor(printer_id, QUEUE_DUPLEX, PAGE_DUPLEX)) {
@@ -166,9 +194,12 @@ std::unique_ptr<JOINEDJOB> nextDuplexJob(int printer_id, bool all)
         pages.push_back(job);
     }
     for (const std::string& name : order) {
-        if (std::ranges::find(coming, name) != coming.end()) continue;
-        auto document = std::make_unique<Document>(std::move(documents[name]));
-        if (all || document->complete()) return document;
+        if (missing.coming.contains(name)) continue;
+        std::vector<SOURCE>& pages = documents[name];
+        // What was rendered otherwise makes a job of its own.
+        std::erase_if(pages, [first = pages.front()](const SOURCE& page) { return !renderedAlike(*first, *page); });
+        auto document = std::make_unique<Document>(std::move(pages));
+        if (all || !missing.stopped.contains(name) || document->complete()) return document;
     }
     return nullptr;
 }

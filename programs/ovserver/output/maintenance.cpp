@@ -24,7 +24,8 @@ static std::unique_ptr<PRINTERDRIVEROBJECT> driverOf(int printer_id)
 }
 
 template <class Make>
-static int addJob(int printer_id, const std::string& name, const char* file_name, const OWNERSHIP& owner, Make make)
+static int addJob(int printer_id, const PRINTERDRIVEROBJECT& driver, const std::string& name, const char* file_name,
+                  const OWNERSHIP& owner, Make make)
 {
     const auto waiting = KXJobGetPrintQueue(printer_id);
     const auto does_the_same = [&](const auto& job) {
@@ -47,6 +48,7 @@ static int addJob(int printer_id, const std::string& name, const char* file_name
         job.queue = QUEUE_PRINT;
         job.status = JOBSTATUS_WAITING;
         job.printer_id = printer_id;
+        job.driver_file_name = driver.info->file_name;
         job.copies = 1;
         job.size = error ? 0 : size;
         job.submit_time = std::time(nullptr);
@@ -71,7 +73,7 @@ int addPrinterNozzleCheckJob(int printer_id, MAINTENANCEKIND kind, const OWNERSH
         KXLOG(LOG_LEVEL_ERROR, "missing callback from printer dll");
         return -1;
     }
-    return addJob(printer_id, names[kind], "nozzle_check", owner, [&](const std::string& path) {
+    return addJob(printer_id, *driver, names[kind], "nozzle_check", owner, [&](const std::string& path) {
         return driver->OutputDriverCreateNozzleCheckJob(printer_id, path, kind);
     });
 }
@@ -85,6 +87,6 @@ int addPrinterFunctionJob(int printer_id, unsigned index, const OWNERSHIP& owner
         return -1;
     }
     return addJob(
-        printer_id, driver->info->printer_functions[index], "printer_function", owner,
+        printer_id, *driver, driver->info->printer_functions[index], "printer_function", owner,
         [&](const std::string& path) { return driver->OutputDriverCreatePrinterFunctionJob(printer_id, path, index); });
 }

@@ -22,7 +22,7 @@ bool shareSheet(const KXJOB& a, const KXJOB& b)
 {
     const RIPJOBPAGE &page = pageOf(a), &other = pageOf(b);
     const auto colourspace = [](const KXJOB& job) { return job.pagesetup ? job.pagesetup->colourspace : CS_BLACK; };
-    return mediaOf(a) == mediaOf(b) && page.x_resolution == other.x_resolution &&
+    return renderedAlike(a, b) && mediaOf(a) == mediaOf(b) && page.x_resolution == other.x_resolution &&
            page.y_resolution == other.y_resolution && colourspace(a) == colourspace(b) &&
            page.files[0].plates == other.files[0].plates && page.bits == other.bits &&
            (a.flags & JOB_J4) == (b.flags & JOB_J4);
@@ -72,9 +72,10 @@ public:
                   page.height, width_, height_);
             return -1;
         }
+        const KXEARLIERITEMS as_rendered(renderedSetups(*sources[0]));
         auto pagesetup = renderedPagesetup(*sources[0]);
         auto page = pagesetup ? DRIVERPAGE::open(*sources[0], PAGE_NEST) : nullptr;
-        const auto driver = page ? CreatePrinterDriverObject(*pagesetup) : nullptr;
+        const auto driver = page ? renderedDriver(*sources[0], *pagesetup) : nullptr;
         if (!driver) return -1;
 
         RENDEROBJECT lines;
@@ -100,7 +101,7 @@ public:
         if (writePages(static_cast<ORDEREDSTAGE&>(*printer), lines.output, abort) || printer->PostPage()) return -1;
         job.size = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->size;
         job.flags |= JOB_NEST;
-        for (std::size_t i = 0; i < sources.size(); ++i) addInk(job, *sources[i], copies_[i]);
+        for (std::size_t i = 0; i < sources.size(); ++i) addPage(job, *sources[i], copies_[i]);
         return 0;
     }
 

@@ -64,11 +64,13 @@ int KXInitialiseOutputs()
                : -1;
 }
 
+// Jobs may have waited for that printer to be switched on again, or restored.
 void KXOutputsItemChanged()
 {
     if (!started) return;
     KXUpdateStatusMonitors();
-    KXJOBNotifyQueueListeners(QUEUE_PRINT);  // the printer may be on again
+    for (const KXQUEUE queue : {QUEUE_PRINT, QUEUE_IMAGE, QUEUE_RENDER}) KXJOBNotifyQueueListeners(queue);
+    askForWaitingSheets();
 }
 
 bool KXCancelPrintingJob(unsigned job_id)

@@ -1,5 +1,6 @@
 #include "programs/ovserver/output/output.h"
 
+#include "kxlib/net/socket.h"
 #include "programs/ovserver/output/output_thread.h"
 #include "programs/ovserver/output/status_monitor.h"
 #include "shared/render/job/process.h"
@@ -113,6 +114,35 @@ TEST_F(Output, deliversCopiesOnceAlsoAfterARestart)
     EXPECT_TRUE(until([] { return KXJobFindByJobIDReadonly(7)->queue == QUEUE_DONE; }));
     EXPECT_EQ(content("delivered"), "poster 2\nposter 3\n");
     EXPECT_EQ(KXJobFindByJobIDReadonly(7)->copies_printed, 3u);
+}
+
+// Many printers keep the connection for a while: a kill in that time must not print the copy again.
+TEST_F(Output, aCopyCountsAsSoonAsThePrinterHasAllOfIt)
+{
+    KXLISTENER listener;
+    ASSERT_EQ(listener.open(0, 1), 0);
+    const DESTINATION destination{.plugin_file_name = "rawsocket.so",
+                                  .address = "127.0.0.1:" + std::to_string(listener.port())};
+    const PRINTER printer{.flags = PRINTER_ENABLED,
+                          .destination_key = KXPutNewDBFile<TYPE_DESTINATION>("port", destination)->key};
+    const std::string path = KXGetVariables()->print_dir + "/page";
+    std::ofstream(path) << "page";
+    KXJOB job{.name = "page", .id = 9, .status = JOBSTATUS_WAITING, .queue = QUEUE_PRINT};
+    job.printer_id = KXPutNewDBFile<TYPE_PRINTER>("plain", printer)->id;
+    job.output_pages = {{.type = PAGE_PRINT, .files = {{.path = path, .size = 4}}}};
+    ASSERT_EQ(KXJobAddToQueue(job), 0);
+    ASSERT_EQ(KXInitialiseOutputs(), 0);
+    ABORTFLAG never = 0;
+    auto peer = listener.accept(std::chrono::seconds(30), never);
+    ASSERT_TRUE(peer);
+    EXPECT_TRUE(until([] { return KXJobFindByJobIDReadonly(9)->copies_printed == 1; }));
+    EXPECT_EQ(KXJobFindByJobIDReadonly(9)->status, JOBSTATUS_ACTIVE) << "the printer hasn't closed its side yet";
+    KX_closesocket(peer->socket);  // without having read the page
+    EXPECT_TRUE(until([] { return KXJobFindByJobIDReadonly(9)->queue == QUEUE_DONE; }));
+    const auto done = KXJobFindByJobIDReadonly(9);
+    EXPECT_EQ(done->copies_printed, 1u);
+    ASSERT_EQ(done->log.size(), 1u);
+    EXPECT_NE(done->log[0].text.find("may be incomplete"), std::string::npos) << "a warning outlasts the success";
 }
 
 TEST_F(Output, aDriverThatDeliversGetsTheSetupThatThePageWasRenderedWith)

@@ -14,6 +14,7 @@
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/notifications/notify.h"
 #include "programs/ovserver/output/chart_print.h"
+#include "programs/ovserver/output/render_again.h"
 #include "programs/ovserver/output/status_monitor.h"
 #include "programs/ovserver/queues/failed_job.h"
 #include "programs/ovserver/reactions.h"
@@ -108,12 +109,13 @@ OUTCOME deliver(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG&
     const unsigned copies = std::max(job.copies, 1u);
     while (job.copies_printed < copies) {
         if (abort) return STOPPED;
+        const unsigned before = job.copies_printed;
         const int result = deliverCopy(printer_id, job, delivery, abort);
         // Drivers also answer 0 when they were stopped. A destination's 0 holds: the printer has that copy and must not
         // get it again.
         if (abort && (result != 0 || delivery.by_driver)) return STOPPED;
         if (result != 0) return result == -1 ? FAILED : LATER;
-        ++job.copies_printed;
+        job.copies_printed = before + 1;  // which the destination may have noted already
         job.percent = static_cast<unsigned>(job.copies_printed * std::uint64_t{100} / copies);
         const bool gone = KXJobUpdate(job.id, job) != 0;
         if (log_printed_jobs_enabled) logPrintedCopy(printer_id, job, copies);
@@ -125,21 +127,18 @@ OUTCOME deliver(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG&
 
 void endCancelled(unsigned id)
 {
-    KXJobChange(id, [](KXJOB& job) { job.percent = 0; });
+    KXJobChange(id, [](KXJOB& job) {
+        job.percent = 0;
+        job.waits_for.clear();
+    });
     KXJobPushToDoneQueue(id);
 }
 
-// Why a job waits for its printer stays with it as a notice until it is delivered.
-bool isReasonToWait(const LOGMESSAGE& message) { return message.level == LOG_LEVEL_JOB; }
-
+// The reason stays with the job through the next tries, until it is delivered or fails.
 void letWait(unsigned id, std::int64_t start)
 {
     const auto reasons = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - start + 1, id);
-    if (!reasons.empty())
-        KXJobChange(id, [&](KXJOB& job) {
-            std::erase_if(job.log, isReasonToWait);
-            job.log.emplace_back(reasons.back()).level = LOG_LEVEL_JOB;
-        });
+    if (!reasons.empty()) KXJobChange(id, [&](KXJOB& job) { job.waits_for = reasons.back().text; });
     KXJobSetStatus(id, JOBSTATUS_WAITING);
 }
 
@@ -156,12 +155,14 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t s
     KXJobUpdate(id, job);
 
     DELIVERY delivery;
-    switch (chooseDelivery(printer, job, delivery) ? deliver(printer_id, job, delivery, abort) : FAILED) {
+    const bool deliverable = !refuseFormerDriver(job) && chooseDelivery(printer, job, delivery);
+    switch (deliverable ? deliver(printer_id, job, delivery, abort) : FAILED) {
     case DELIVERED:
         job.done_time = std::time(nullptr);
         job.print_time = static_cast<int>(job.done_time - start);
         job.percent = 100;
-        std::erase_if(job.log, isReasonToWait);
+        job.waits_for.clear();
+        keepWarnings(job);
         KXJobUpdate(id, job);
         if (job_stats_on_static) insertJobStats(job);
         SQLDBInsertCalcheckForKXJob(job);

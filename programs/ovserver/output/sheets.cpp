@@ -7,6 +7,7 @@
 #include "kxlib/store/store.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/output/output_thread.h"
+#include "programs/ovserver/output/render_again.h"
 #include "programs/ovserver/queues/failed_job.h"
 #include "shared/render/job/job_step.h"
 #include "shared/render/job/process.h"
@@ -59,6 +60,8 @@ KXJOB joinedJob(const JOINEDJOB& joined)
     job.status = JOBSTATUS_WAITING;
     job.queue = QUEUE_PRINT;
     job.submit_time = std::time(nullptr);
+    job.printer_id = KXJobPrinterId(first);
+    job.driver_file_name = first.driver_file_name;
     job.pagesetup_key = first.pagesetup_key;
     job.pagesetup = first.pagesetup;
     job.media_key = first.media_key;
@@ -125,7 +128,7 @@ bool makeJoinedJob(JOINEDJOB& joined, ABORTFLAG& abort)
     const KXLOGJOB logging(job.id);
     const std::int64_t start = std::time(nullptr);
     int result = -1;
-    guardStep([&] { result = joined.make(job, abort); });
+    guardStep([&] { result = refuseFormerDriver(*joined.sources.front()) ? -1 : joined.make(job, abort); });
     forgetNotedFiles(joined.sources.front()->id);
     const bool aborted = abort;  // read once: a later abort finds the job queued
     if (!aborted && result == 0 && queueJoined(joined, job) == 0) return true;
@@ -202,8 +205,12 @@ void JOINEDJOB::noteFiles(const std::vector<std::string>& paths) const
     KXJobChange(sources.front()->id, [&](KXJOB& job) { job.output_pages.push_back(page); });
 }
 
-void JOINEDJOB::addInk(KXJOB& job, const KXJOB& source, unsigned times)
+void JOINEDJOB::addPage(KXJOB& job, const KXJOB& source, unsigned times)
 {
+    for (const RIPJOBPAGETYPE type : {PAGE_NEST, PAGE_DUPLEX})
+        if (const RIPJOBPAGE* const page = KXFindRipJobPageOfType(source.output_pages, type))
+            job.output_pages.push_back(
+                {.width = page->width, .height = page->height * times, .type = type, .page_number = source.id});
     const RIPJOBPAGE* const used = KXFindRipJobPageOfType(source.output_pages, PAGE_RENDERED_INK);
     if (!used) return;
     if (!KXFindRipJobPageOfType(job.output_pages, PAGE_RENDERED_INK)) {
@@ -264,6 +271,11 @@ std::vector<std::shared_ptr<const KXJOB>> jobsWaitingFor(int printer_id, KXQUEUE
         return job->status != JOBSTATUS_WAITING || !page || page->files.empty() || KXJobPrinterId(*job) != printer_id;
     });
     return jobs;
+}
+
+void askForWaitingSheets()
+{
+    for (const KIND* const kind : kinds) askForWaiting(*kind, false);
 }
 
 void startSheets()

@@ -34,8 +34,9 @@ protected:
     // No job in the queues names the new files yet. The first source does so meanwhile, for the start after a kill to
     // remove them.
     void noteFiles(const std::vector<std::string>& paths) const;
-    // The job gets the ink of a page that it holds so many times. It has its page to print.
-    static void addInk(KXJOB& job, const KXJOB& source, unsigned times);
+    // The job, which has its page to print, holds that of a source so many times: it gets the ink, and an entry with
+    // the source's number as page number and the height of all its copies, by which a sheet can be taken apart again.
+    static void addPage(KXJOB& job, const KXJOB& source, unsigned times);
     void reportProgress(unsigned done, unsigned all);  // as that of the sources; may be called for every line
 
 private:
@@ -60,6 +61,7 @@ unsigned pixelsOnSheet(double inches, double resolution);  // 0 to 2^30
 std::vector<std::shared_ptr<const KXJOB>> jobsWaitingFor(int printer_id, KXQUEUE queue, RIPJOBPAGETYPE type);
 
 void removeUnfinishedSheets();        // what a kill left; before any thread is started
+void askForWaitingSheets();           // a printer may be back
 void startSheets();                   // the threads that were asked for; the queue manager calls it
 bool cancelSheetOf(unsigned job_id);  // these two with the lock of outputinfo held
 void stopSheets();

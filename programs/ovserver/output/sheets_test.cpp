@@ -201,6 +201,9 @@ TEST_F(Sheets, aStartRemovesTheSheetThatAKillLeft)
 
 TEST_F(Sheets, nothingIncompleteWaitsForEver)
 {
+    KXJOB back{.name = "back", .id = AllocateJobNo(), .status = JOBSTATUS_HELD, .queue = QUEUE_RENDER};
+    back.input_pages = {{.received_files = {{.path = "spool/front"}}}};
+    ASSERT_EQ(KXJobAddToQueue(back), 0);
     const unsigned overdue[] = {add({"a", 20, 3, 'a'}, "contone", QUEUE_NEST),
                                 add({"front", 5, 1, 'f'}, "pages", QUEUE_DUPLEX)};
     add({"fresh", 20, 3, 'b'}, "levels", QUEUE_NEST);
@@ -251,8 +254,8 @@ TEST_F(Sheets, frontAndBackMeetInOneJob)
     ejects.flags |= PRINTER_EJECT_SHEET;
     KXPutDBFileUsingId<TYPE_PRINTER>(printer("pages"), ejects);
     add({"page 3", 8, 3, 'c', 1, 3}, "pages", QUEUE_DUPLEX, "book");
-    KXJobRemove(rendering.id, false);
     add({"page 4", 8, 1, 'd', 1, 4}, "pages", QUEUE_DUPLEX, "book");
+    KXJobRemove(rendering.id, false);
     ASSERT_TRUE(until([] { return KXJobGetGenericQueue(QUEUE_PRINT).size() == 2; }));
     EXPECT_EQ(
         printed(*KXJobGetGenericQueue(QUEUE_PRINT)[1]),

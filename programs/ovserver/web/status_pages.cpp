@@ -2,6 +2,7 @@
 #define KX_LOG_SOURCE "httpd"
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/jobs/printing.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/status_text.h"
 #include "kxlib/plugins/table.h"
@@ -9,6 +10,7 @@
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
 #include "kxlib/system/text.h"
+#include "programs/ovserver/job_names.h"
 #include "programs/ovserver/output/status_monitor.h"
 #include "programs/ovserver/web/httpd_answer.h"
 #include "shared/daemon/discovery.h"
@@ -91,10 +93,12 @@ void Httpd_ProcessQueue(std::string& body, const std::string& queue, const JOBLI
             const KXJOB& job = *jobs[i];
             if (job.queue < QUEUE_SPOOL || job.queue > QUEUE_ASSET) continue;
             const bool finished = job.queue == QUEUE_DONE || job.queue == QUEUE_NESTED || job.queue == QUEUE_DUPLEXED;
+            const std::string reason = finished ? "" : whyJobWaits(job);
             Httpd_sprintf(body, "<tr class=\"%s\"> <td>%s</td> <td>%s</td> <td>%s</td> <td>%d</td> <td>%s</td> </tr>\n",
                           i % 2 ? "JBOD" : "JBEV", escaped(job.name).c_str(),
                           Httpd_SizeToString(static_cast<double>(job.size)).c_str(), escaped(job.source).c_str(),
-                          finished ? 100 : static_cast<int>(job.percent), statusWord(job));
+                          finished ? 100 : static_cast<int>(job.percent),
+                          (statusWord(job) + (reason.empty() ? "" : ": " + escaped(reason))).c_str());
         }
     }
     body += "</table>\n<!-- END job table --></td></tr><tr><td>&nbsp;</td></tr></table>\n";
@@ -137,6 +141,9 @@ void Httpd_ProcessPrintQueues(const HttpRequest& request, std::string& body, con
     if (!request.query) {
         for (const DBASEFILEINFO& printer : KXGetDBListNonPacket(TYPE_PRINTER))
             Httpd_ProcessQueue(body, printer.name, KXJobGetPrintQueue(printer.id));
+        JOBLIST others = KXJobGetGenericQueue(QUEUE_PRINT);
+        std::erase_if(others, [](const auto& job) { return !KXJobLacksPrinter(*job); });
+        if (!others.empty()) Httpd_ProcessQueue(body, "Deleted printers", others);
         return;
     }
     std::string name;

@@ -73,7 +73,11 @@ bool mergeSetups(PAGESETUP& pagesetup)
     return pagesetup.options3 & OPTION3_MEDIA_MERGED || !loadMediaIntoPagesetupUsingKey(pagesetup, pagesetup.media_key);
 }
 
-bool isStored(const PAGESETUP& pagesetup) { return pagesetup.key.isSet() && !pagesetup.edited; }
+std::string driverFileOf(const PAGESETUP& pagesetup)
+{
+    const auto printer = KXPeekDBFile<TYPE_PRINTER>(KXDBFindIdFromKey(pagesetup.printer_key, TYPE_PRINTER));
+    return printer ? printer->driver_file_name : "";
+}
 
 }  // namespace
 
@@ -112,12 +116,7 @@ std::unique_ptr<PRINTERDRIVEROBJECT> CreatePrinterDriverObjectUsingDll(PAGESETUP
 
 std::unique_ptr<PRINTERDRIVEROBJECT> CreatePrinterDriverObject(PAGESETUP& pagesetup)
 {
-    std::string file_name;
-    if (isStored(pagesetup)) {
-        if (const auto reference = findPagesetupRef(pagesetup.key)) file_name = reference->driver_file_name;
-    } else if (const auto printer = KXGetDBFileUsingKey(pagesetup.printer_key)) {
-        file_name = printer->driver_file_name;
-    }
+    const std::string file_name = driverFileOf(pagesetup);
     if (file_name.empty()) {
         KXLOG(LOG_LEVEL_ERROR, "Could not find printer for pagesetup");
         return nullptr;
@@ -127,12 +126,8 @@ std::unique_ptr<PRINTERDRIVEROBJECT> CreatePrinterDriverObject(PAGESETUP& pagese
 
 int GetResolutionFromOutputDriver(PAGESETUP& pagesetup)
 {
-    if (isStored(pagesetup))
-        if (const auto reference = findPagesetupRef(pagesetup.key)) {
-            const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByDllname(reference->driver_file_name);
-            if (!info) return -1;
-            if (!(info->flags & OUTPUTDRIVER_RESOLUTION)) return 0;
-        }
+    const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByPagesetup(pagesetup);
+    if (info && !(info->flags & OUTPUTDRIVER_RESOLUTION)) return 0;
     return CreatePrinterDriverObject(pagesetup) ? 0 : -1;
 }
 
@@ -248,6 +243,11 @@ std::optional<PAPERPROFILE> getColourspacePaperProfileForPagesetup(PAGESETUP& pa
     PAGESETUP black = pagesetup;
     black.colourspace = CS_BLACK;
     return defaultColourspacePaperProfileFromPagesetup(black, bits, levels, nullptr);
+}
+
+const OUTPUTDRIVERINFO* GetOutputDriverInfoByPagesetup(const PAGESETUP& pagesetup)
+{
+    return GetOutputDriverInfoByDllname(driverFileOf(pagesetup));
 }
 
 const OUTPUTDRIVERINFO* GetOutputDriverInfoByPagesetupKey(KXKEY_ELEMENT pagesetup)

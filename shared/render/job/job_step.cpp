@@ -5,6 +5,7 @@
 #include "kxlib/colour/spaces.h"
 #include "kxlib/files/files.h"
 #include "kxlib/files/membuf.h"
+#include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
@@ -58,6 +59,7 @@ void failJobStep(KXJOB& job, std::int64_t start)
 {
     takeErrorsSince(job, start);
     job.status = JOBSTATUS_FAILED;
+    job.waits_for.clear();
     updateJobStep(job, 0);
 }
 
@@ -210,6 +212,13 @@ void attachPagesetupAndMediaToKXJOB(KXJOB& job, const PAGESETUP& pagesetup)
     job.media = std::move(*media);
 }
 
+void choosePrinter(KXJOB& job, KXKEYTO<TYPE_PRINTER> printer)
+{
+    job.printer_id = KXDBFindIdFromKey(printer, TYPE_PRINTER);
+    const auto stored = KXPeekDBFile<TYPE_PRINTER>(job.printer_id);
+    job.driver_file_name = stored ? stored->driver_file_name : "";
+}
+
 static bool mediaFits(const OUTPUTDRIVERINFO& driver, const PAGESETUP& pagesetup, const KXJOB& job)
 {
     const KXKEYTO<TYPE_MEDIASETUP> key = job.media_key.isSet() ? job.media_key : pagesetup.media_key;
@@ -268,7 +277,7 @@ static bool takeOutMissingInks(PAGESETUP& pagesetup, const KXJOB& job)
 
 bool fitPagesetupToDriver(PAGESETUP& pagesetup, const KXJOB& job)
 {
-    const OUTPUTDRIVERINFO* const driver = GetOutputDriverInfoByPagesetupKey(pagesetup.key);
+    const OUTPUTDRIVERINFO* const driver = GetOutputDriverInfoByPagesetup(pagesetup);
     if (driver && !mediaFits(*driver, pagesetup, job)) return false;
     if (GetResolutionFromOutputDriver(pagesetup) == 0)
         return (!driver || resolutionFits(*driver, pagesetup)) && takeOutMissingInks(pagesetup, job);
@@ -279,6 +288,7 @@ bool fitPagesetupToDriver(PAGESETUP& pagesetup, const KXJOB& job)
 void beginJobStep(KXJOB& job, const PAGESETUP& pagesetup)
 {
     forgetErrors(job);
+    job.waits_for.clear();
     attachPagesetupAndMediaToKXJOB(job, pagesetup);
     if (!render_slave) job.submit_time = std::time(nullptr);
 }

@@ -11,6 +11,10 @@
 // Without a media set-up the job gets the page set-up alone.
 void attachPagesetupAndMediaToKXJOB(KXJOB& job, const PAGESETUP& pagesetup);
 
+// Rendering begins: the job gets its printer and the driver that makes its print data, whatever becomes of the page
+// set-up from here on. Without its printer it has neither.
+void choosePrinter(KXJOB& job, KXKEYTO<TYPE_PRINTER> printer);
+
 // For a page set-up with the job's media set-up merged in: the driver has its say on the resolution. False after
 // logging: the media set-up was made for another driver, or the driver can't print at that resolution.
 bool fitPagesetupToDriver(PAGESETUP& pagesetup, const KXJOB& job);

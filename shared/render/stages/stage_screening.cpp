@@ -80,7 +80,7 @@ private:
 
 bool takesDots(const PAGESETUP& pagesetup)
 {
-    const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByPagesetupKey(pagesetup.key);
+    const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByPagesetup(pagesetup);
     return info && info->flags & OUTPUTDRIVER_SCREENED;
 }
 

@@ -43,7 +43,7 @@ public:
     bool open(PAGESETUP& pagesetup)
     {
         if (!isSingleSeparation(*this)) return false;
-        const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByPagesetupKey(pagesetup.key);
+        const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByPagesetup(pagesetup);
         dots_ = info && info->flags & OUTPUTDRIVER_SCREENED;
         const unsigned mask = pagesetup.screenprint_mask;
         if (dots_ ? !chooseDots(pagesetup, mask) : !chooseChannels(pagesetup, mask)) return false;

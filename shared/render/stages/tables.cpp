@@ -99,7 +99,7 @@ static int PipelineCheckForEtcDump_After_Screening_PipelineFile(const KXJOB&, co
 
 static int PipelinePrinter8BitOnly(const KXJOB&, const PAGESETUP& pagesetup)
 {
-    const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByPagesetupKey(pagesetup.key);
+    const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByPagesetup(pagesetup);
     return !info || !(info->flags & (OUTPUTDRIVER_SCREENED | OUTPUTDRIVER_16BIT));
 }
 

@@ -2,6 +2,7 @@
 
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/jobs/printing.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/store/settings.h"
@@ -223,6 +224,10 @@ int ImageJob(KXJOB& job, JOBSLOT& slot)
         return 0;
     default:
         cleanupImageJobPages(job);
+        if (job.queue == QUEUE_IMAGE && !render_slave && KXJobLacksPrinter(job)) {  // it was deleted a moment ago
+            stopJobStep(job);
+            return 0;
+        }
         failJobStep(job, start);
         return -1;
     }

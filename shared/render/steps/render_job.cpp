@@ -1,7 +1,9 @@
 #include "shared/render/steps/render_job.h"
 
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/jobs/printing.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/driverobject.h"
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
@@ -31,6 +33,11 @@ bool mergePagesetup(KXJOB& job, std::optional<PAGESETUP>& pagesetup)
         pagesetup->key = job.pagesetup_key;
         pagesetup->options3 &= ~(OPTION3_MEDIA_MERGED | OPTION3_JOBTICKET_MERGED);
     }
+    choosePrinter(job, pagesetup->printer_key);
+    // Imaging has attached the media set-up of a printer that the page set-up has no longer.
+    if (job.media && !job.media_key.isSet() && !job.media->driver_file_name.empty() &&
+        job.media->driver_file_name != job.driver_file_name)
+        job.media.reset();
     if (!(pagesetup->options3 & OPTION3_JOBTICKET_MERGED) && loadJobticketIntoPagesetupUsingKXJOB(*pagesetup, job))
         return failed("load jobticket");
     if (!job.copies) job.copies = std::max(1u, pagesetup->copies);
@@ -38,7 +45,7 @@ bool mergePagesetup(KXJOB& job, std::optional<PAGESETUP>& pagesetup)
     if (!(pagesetup->options3 & OPTION3_MEDIA_MERGED) && loadMediaIntoPagesetupUsingKXJOB(*pagesetup, job))
         return failed("load Media setup");
 
-    const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByPagesetupKey(pagesetup->key);
+    const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByDllname(job.driver_file_name);
     if (!info) return failed("get printer info");
     if (!(info->flags & OUTPUTDRIVER_PAGE_API)) job.flags2 &= ~JOB2_DUPLEX;
     const bool takes_dots = info->flags & OUTPUTDRIVER_SCREENED;
@@ -205,13 +212,16 @@ int RenderJob(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup)
     }
     if (result == DONE) return 0;
     cleanupRenderJobPages(job);
+    const bool lost_printer = result == FAILED && !render_slave && KXJobLacksPrinter(job);
+    job.printer_id = 0;  // the next try chooses anew
+    job.driver_file_name.clear();
+    if (lost_printer || (result == CANCELLED && server_shutting_down)) {
+        stopJobStep(job);
+        return 0;
+    }
     if (result == FAILED) {
         failJobStep(job, start);
         return -1;
-    }
-    if (server_shutting_down) {
-        stopJobStep(job);
-        return 0;
     }
     KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job.name.c_str());
     updateJobStep(job, 0);

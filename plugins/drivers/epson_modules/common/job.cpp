@@ -3,18 +3,16 @@
 #include "libs/libovserver/network.h"
 
 #include "kxlib/files/files.h"
+#include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/thumbnail.h"
-#include "kxlib/store/setups.h"
 
 namespace epson_modules {
 
 std::string printerAddressOf(const KXJOB& job)
 {
-    const std::optional<PAGESETUPREF> pagesetup = findPagesetupRef(job.pagesetup_key);
-    if (!pagesetup) return {};
     std::string address;
-    extractTCPIPAddressFromPrinterid(pagesetup->printer_id, address);
+    extractTCPIPAddressFromPrinterid(KXJobPrinterId(job), address);
     return addressAsFileName(address);
 }
 

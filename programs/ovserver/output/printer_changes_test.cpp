@@ -1,0 +1,270 @@
+// People move, rename, delete and restore printers, set-ups and drivers while jobs are on their way.
+
+#include "kxlib/files/files.h"
+#include "kxlib/store/backup.h"
+#include "programs/ovserver/job_names.h"
+#include "programs/ovserver/output/output.h"
+#include "programs/ovserver/output/output_thread.h"
+#include "programs/ovserver/output/render_again.h"
+#include "programs/ovserver/queues/queues.h"
+#include "programs/ovserver/scheduler/scheduler.h"
+#include "shared/render/job/process.h"
+#include "shared/render/testing/painted.h"
+#include "tests/support/render_fixture.h"
+
+#include <ctime>
+#include <sstream>
+#include <thread>
+
+namespace {
+
+// Where a job is when something changes.
+enum STEP { BEFORE_IMAGING, BEFORE_RENDERING, RENDERING, NESTING, ON_A_SHEET, DUPLEXING, BEFORE_PRINTING };
+constexpr const char* steps[] = {"before imaging", "before rendering", "rendering",      "nesting",
+                                 "on a sheet",     "duplexing",        "before printing"};
+
+// The printers "model_a" and "model_b" have drivers of these names and put what they get into folders of these names.
+class PrinterChanges : public Installation {
+protected:
+    PrinterChanges() { drivers = "telling_drivers"; }
+    void SetUp() override
+    {
+        Installation::SetUp();
+        kxdestinations = {KX_TREE "/lib/destinations", {{.file_name = "folder.so"}}};
+        // documents, and the pages that sheets are made of
+        std::filesystem::create_directory("filters");
+        std::filesystem::create_symlink(kxinputfilters.directory + "/painted.so", "filters/painted.so");
+        std::filesystem::create_symlink(KX_TREE "/lib/inputfilters/ovimg.so", "filters/ovimg.so");
+        kxinputfilters = {(root / "filters").string(), KXGetInputFilterList("filters")};
+        backupfs_setEnabled(true);
+        for (const auto& [name, pagesetup_key] : pagesetups) {
+            const PAGESETUP pagesetup = *KXGetDBFileUsingKey<TYPE_PAGESETUP>(pagesetup_key);
+            const USERGUI folder{.gadgets = {{.kind = UG_TEXT, .id = 1, .text_value = "prints/" + name}}};
+            PRINTER printer = *KXGetDBFileUsingKey(pagesetup.printer_key);
+            printer.destination_key = KXPutNewDBFile<TYPE_DESTINATION>(
+                                          name, {.plugin_file_name = "folder.so",
+                                                 .settings_key = KXPutNewDBFile<TYPE_USERGUI>(name, folder)->key})
+                                          ->key;
+            KXPutDBFileUsingKey<TYPE_PRINTER>(pagesetup.printer_key, printer);
+            MEDIASETUP media = *KXGetDBFileUsingKey(pagesetup.media_key);
+            media.driver_options_key = KXPutNewDBFile<TYPE_USERGUI>(name, resolution(100))->key;
+            KXPutDBFileUsingKey<TYPE_MEDIASETUP>(pagesetup.media_key, media);
+        }
+        a = pagesetup("model_a");
+        b = pagesetup("model_b");
+        printer_id = KXDBFindIdFromKey(a.printer_key);
+        ASSERT_EQ(KXInitialiseJobScheduler(), 0);
+        ASSERT_EQ(KXStartQueueManagers(), 0);
+        ASSERT_EQ(KXInitialiseOutputs(), 0);
+    }
+    void TearDown() override
+    {
+        KXAbort(server_shutting_down);
+        KXStopLocalJobs();
+        KXStopOutputs();
+        for (unsigned queue = QUEUE_SPOOL; queue <= QUEUE_ASSET; ++queue)
+            KXJOBNotifyQueueListeners(static_cast<KXQUEUE>(queue));
+        threadpoolAbort();
+        EXPECT_TRUE(threadpoolWait(std::chrono::minutes(1)));
+        outputinfo.nesting.clear();
+        outputinfo.duplexing.clear();
+        server_shutting_down = 0;
+        Installation::TearDown();
+    }
+
+    static USERGUI resolution(int dpi) { return {.gadgets = {{.kind = UG_INTEGER, .id = 1, .value = dpi}}}; }
+    static bool until(const std::function<bool()>& done)
+    {
+        for (int i = 0; i < 2000 && !done(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        return done();
+    }
+
+    // A page of 60 x 40 pixels for model_a, stopped at that step.
+    unsigned bringTo(STEP step)
+    {
+        PAGESETUP pagesetup = a;
+        if (step == NESTING || step == ON_A_SHEET) pagesetup.options3 |= OPTION3_NESTING;
+        KXPutDBFileUsingKey<TYPE_PAGESETUP>(a.key, pagesetup);
+        const KXQUEUE stopped = step == BEFORE_IMAGING     ? QUEUE_IMAGE
+                                : step == BEFORE_RENDERING ? QUEUE_RENDER
+                                : step == DUPLEXING        ? QUEUE_DUPLEX
+                                                           : QUEUE_PRINT;
+        KXJobSetQueueState(stopped, false);
+        const unsigned id = AllocateJobNo();
+        const std::string name = step == RENDERING ? "slow" : "page", path = "spool/" + std::to_string(id);
+        std::ofstream(path) << "60 40\n";
+        KXJobAddToQueue({.name = name,
+                         .id = id,
+                         .type = PAINTED_DOCUMENT,
+                         .status = JOBSTATUS_WAITING,
+                         .queue = QUEUE_IMAGE,
+                         .pagesetup_key = a.key,
+                         .input_pages = {{.received_files = {{.path = path, .size = 6}}}},
+                         .flags2 = step == DUPLEXING ? JOB2_DUPLEX : 0u});
+        const KXQUEUE wanted = step == RENDERING                       ? QUEUE_RENDER
+                               : step == NESTING || step == ON_A_SHEET ? QUEUE_NEST
+                                                                       : stopped;
+        EXPECT_TRUE(until([=] {
+            const auto job = KXJobFindByJobIDReadonly(id);
+            return job->status == JOBSTATUS_FAILED ||
+                   (job->queue == wanted &&
+                    (step != RENDERING || KXFindRipJobPageOfType(job->output_pages, PAGE_PRINT)));
+        }));
+        if (step != ON_A_SHEET) return id;
+        KXOutputForceNestingJob(printer_id, OUTPUT_WHAT_WAITS);
+        EXPECT_TRUE(until([] { return !KXJobGetGenericQueue(QUEUE_PRINT).empty(); }));
+        return KXJobGetGenericQueue(QUEUE_PRINT).at(0)->id;
+    }
+    void letGo(STEP step)
+    {
+        itemsChanged();
+        for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER, QUEUE_DUPLEX, QUEUE_PRINT})
+            KXJobSetQueueState(queue, true);
+        itemsChanged();
+        if (step == NESTING) KXOutputForceNestingJob(printer_id, OUTPUT_WHAT_WAITS);
+    }
+    static void itemsChanged() { KXOutputsItemChanged(); }
+
+    // What has arrived, as "folder: content"; it is taken away.
+    std::string printed()
+    {
+        std::string all;
+        until([&] {
+            std::error_code none;
+            for (const auto& [name, key] : pagesetups)
+                for (const auto& file : std::filesystem::directory_iterator("prints/" + name, none)) {
+                    if (file.path().extension() == ".part") continue;
+                    std::ostringstream text;
+                    text << std::ifstream(file.path()).rdbuf();
+                    all += name + ": " + text.str();
+                    std::filesystem::remove(file);
+                }
+            return !all.empty() && unfinished().empty();
+        });
+        return all;
+    }
+    static std::string unfinished()
+    {
+        std::string jobs;
+        for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT})
+            for (const auto& job : KXJobGetGenericQueue(queue)) {
+                jobs += job->name + " in " + std::to_string(queue) + ", status " + std::to_string(job->status);
+                for (const LOGMESSAGE& message : job->log) jobs += "; " + message.text;
+                jobs += '\n';
+            }
+        return jobs;
+    }
+    static std::string sides(STEP step, const std::string& text) { return step == DUPLEXING ? text + text : text; }
+
+    void restoreSetups()
+    {
+        for (const PAGESETUP& pagesetup : {a, b}) KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetup.key, pagesetup);
+        setDriver("model_a.so");
+        setResolution(100);
+    }
+    void setDriver(const std::string& file_name)
+    {
+        PRINTER printer = *KXGetDBFileUsingKey(a.printer_key);
+        MEDIASETUP media = *KXGetDBFileUsingKey(a.media_key);
+        printer.driver_file_name = media.driver_file_name = file_name;
+        KXPutDBFileUsingKey<TYPE_PRINTER>(a.printer_key, printer);
+        KXPutDBFileUsingKey<TYPE_MEDIASETUP>(a.media_key, media);
+    }
+    void setResolution(int dpi)
+    {
+        KXPutDBFileUsingKey<TYPE_USERGUI>(KXGetDBFileUsingKey(a.media_key)->driver_options_key, resolution(dpi));
+    }
+
+    PAGESETUP a, b;
+    int printer_id = 0;  // model_a
+};
+
+}  // namespace
+
+TEST_F(PrinterChanges, aJobKeepsThePrinterThatItWasRenderedFor)
+{
+    for (int step = BEFORE_IMAGING; step <= BEFORE_PRINTING; ++step) {
+        bringTo(STEP(step));
+        PAGESETUP moved = *KXGetDBFileUsingKey(a.key);
+        moved.printer_key = b.printer_key;
+        moved.media_key = b.media_key;
+        KXPutDBFileUsingKey<TYPE_PAGESETUP>(a.key, moved);
+        KXRenameDBFile(printer_id, "another name");
+        letGo(STEP(step));
+        const char* const text = step < RENDERING ? "model_b: B 100 dpi, 60 x 40\n" : "A 100 dpi, 60 x 40\n";
+        EXPECT_EQ(printed(), step < RENDERING ? text : "model_a: " + sides(STEP(step), text)) << steps[step] << '\n'
+                                                                                              << unfinished();
+        restoreSetups();
+    }
+}
+
+TEST_F(PrinterChanges, aJobWaitsForAPrinterThatWasDeleted)
+{
+    for (int step = BEFORE_IMAGING; step <= BEFORE_PRINTING; ++step) {
+        const unsigned id = bringTo(STEP(step));
+        ASSERT_EQ(KXDeleteDBFile(printer_id), 0);
+        letGo(STEP(step));
+        EXPECT_TRUE(until([=] { return whyJobWaits(*KXJobFindByJobIDReadonly(id)) == "its printer was deleted"; }))
+            << steps[step] << '\n'
+            << unfinished();
+        ASSERT_EQ(backupfs_restoreDBItemAll(a.printer_key, TYPE_PRINTER), 0);
+        letGo(STEP(step));
+        EXPECT_EQ(printed(), "model_a: " + sides(STEP(step), "A 100 dpi, 60 x 40\n")) << steps[step] << '\n'
+                                                                                      << unfinished();
+    }
+}
+
+TEST_F(PrinterChanges, aJobGoesToAnotherPrinter)
+{
+    KXPutDBFileUsingKey<TYPE_USERGUI>(KXGetDBFileUsingKey(b.media_key)->driver_options_key, resolution(200));
+    for (const STEP step : {BEFORE_RENDERING, NESTING, ON_A_SHEET, DUPLEXING, BEFORE_PRINTING}) {
+        const unsigned id = bringTo(step);
+        ASSERT_EQ(KXDeleteDBFile(printer_id), 0);
+        EXPECT_TRUE(renderAgain(id, b.key)) << steps[step];
+        letGo(step);
+        EXPECT_EQ(printed(), "model_b: B 200 dpi, 120 x 80\n") << steps[step] << '\n' << unfinished();
+        ASSERT_EQ(backupfs_restoreDBItemAll(a.printer_key, TYPE_PRINTER), 0);
+    }
+}
+
+TEST_F(PrinterChanges, aPrinterWithAnotherDriverRefusesWhatItWouldMisread)
+{
+    for (int step = BEFORE_IMAGING; step <= BEFORE_PRINTING; ++step) {
+        unsigned id = bringTo(STEP(step));
+        setDriver("model_b.so");
+        letGo(STEP(step));
+        if (step >= RENDERING) {
+            ASSERT_TRUE(until([=] { return KXJobFindByJobIDReadonly(id)->status == JOBSTATUS_FAILED; })) << steps[step];
+            const std::string why = unfinished();
+            EXPECT_NE(why.find("rendered for the driver model_a.so"), std::string::npos) << steps[step] << '\n' << why;
+            EXPECT_NE(why.find("has model_b.so now"), std::string::npos) << why;
+            EXPECT_TRUE(isForFormerDriver(*KXJobFindByJobIDReadonly(id)) && renderAgain(id)) << steps[step];
+            if (step == NESTING || step == ON_A_SHEET) {
+                EXPECT_TRUE(until([] { return !KXJobGetGenericQueue(QUEUE_NEST).empty(); }));
+                KXOutputForceNestingJob(printer_id, OUTPUT_WHAT_WAITS);
+            }
+        }
+        EXPECT_EQ(printed(), "model_a: " + sides(STEP(step), "B 100 dpi, 60 x 40\n")) << steps[step] << '\n'
+                                                                                      << unfinished();
+        restoreSetups();
+    }
+}
+
+TEST_F(PrinterChanges, pagesArePrintedWithTheOptionsOfTheirRendering)
+{
+    for (int step = RENDERING; step <= BEFORE_PRINTING; ++step) {
+        bringTo(STEP(step));
+        setResolution(200);
+        letGo(STEP(step));
+        EXPECT_EQ(printed(), "model_a: " + sides(STEP(step), "A 100 dpi, 60 x 40\n")) << steps[step] << '\n'
+                                                                                      << unfinished();
+        setResolution(100);
+    }
+    bringTo(NESTING);
+    setResolution(200);
+    bringTo(NESTING);
+    letGo(NESTING);
+    const std::string both = printed();
+    EXPECT_NE(both.find("A 100 dpi, 60 x 40\n"), std::string::npos) << both;
+    EXPECT_NE(both.find("A 200 dpi, 60 x 40\n"), std::string::npos) << both;
+}

@@ -1,0 +1,13 @@
+#pragma once
+// Pages whose print data their printer can't use: its driver was changed, or the job goes to another printer.
+
+#include "kxlib/items/job.h"
+
+// The printer has got another driver since the job was rendered, and would misread its print data.
+bool isForFormerDriver(const KXJOB& job);
+bool refuseFormerDriver(const KXJOB& job);  // the same; logged with both names
+
+// Renders what has been rendered once more: with another page set-up, or for the printer that the job's own has now.
+// What isn't imaged yet just gets the page set-up. The pages of a sheet take its place in the queues. False, and
+// nothing has changed: somebody works on the job, it has ended, or not all of its pages are there any more.
+bool renderAgain(unsigned job_id, KXKEY_ELEMENT pagesetup = {});
