@@ -126,7 +126,8 @@ int takeRendered(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& cal
         KXJobRemove(queued.id);  // its parts stand for it
         return 0;
     }
-    if (own->driver_file_name != queued.driver_file_name) {  // the page set-up or its printer has changed meanwhile
+    // The page set-up or its printer may have changed before the node read them.
+    if (!own->driver_file_name.empty() && own->driver_file_name != queued.driver_file_name) {
         KXLOG(LOG_LEVEL_SERVER, "Job %s is rendered again: its printer has another driver now", queued.name.c_str());
         KXJobSetStatus(queued.id, JOBSTATUS_WAITING);
         return 0;

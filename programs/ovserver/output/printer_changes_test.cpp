@@ -198,6 +198,20 @@ TEST_F(PrinterChanges, aJobKeepsThePrinterThatItWasRenderedFor)
     }
 }
 
+TEST_F(PrinterChanges, aRenderedPageNeedsItsSetupsNoMore)
+{
+    for (int step = RENDERING; step <= BEFORE_PRINTING; ++step) {
+        bringTo(STEP(step));
+        ASSERT_EQ(KXDeleteDBFileUsingKey(a.key, TYPE_PAGESETUP), 0);
+        ASSERT_EQ(KXDeleteDBFileUsingKey(a.media_key, TYPE_MEDIASETUP), 0);
+        letGo(STEP(step));
+        EXPECT_EQ(printed(), "model_a: " + sides(STEP(step), "A 100 dpi, 60 x 40\n")) << steps[step] << '\n'
+                                                                                      << unfinished();
+        ASSERT_EQ(backupfs_restoreDBItemAll(a.key, TYPE_PAGESETUP), 0);
+        ASSERT_EQ(backupfs_restoreDBItemAll(a.media_key, TYPE_MEDIASETUP), 0);
+    }
+}
+
 TEST_F(PrinterChanges, aJobWaitsForAPrinterThatWasDeleted)
 {
     for (int step = BEFORE_IMAGING; step <= BEFORE_PRINTING; ++step) {
