@@ -1,5 +1,5 @@
 // A printer whose print data tell what it would print: a line for each page or side, as "A 100 dpi, 60 x 40". Its one
-// option is the resolution. A job named "slow" takes its time.
+// option is the resolution. It needs the preview of each front side. A job named "slow" takes its time.
 #include "kxlib/output/driverobject.h"
 #include "kxlib/plugins/output_driver.h"
 #include "kxlib/store/store.h"
@@ -7,6 +7,7 @@
 
 #include <cstdio>
 #include <thread>
+#include <unistd.h>
 
 std::optional<OUTPUTDRIVERINFO> OutputDriverGetInfo()
 {
@@ -51,7 +52,11 @@ int OutputDriverClose(OutputDriverObject&) { return 0; }
 void OutputDriverCleanup(void*) {}
 
 int OutputDriverBeginJob(OutputDriverObject& object) { return OpenOutputDriverScratchFiles(object); }
-int OutputDriverBeginFrontPage(OutputDriverObject& object) { return beginSide(object); }
+int OutputDriverBeginFrontPage(OutputDriverObject& object)
+{
+    const bool has_preview = ::access(object.job.imaged_preview.c_str(), R_OK) == 0;
+    return has_preview ? beginSide(object) : -1;
+}
 int OutputDriverBeginBackPage(OutputDriverObject& object) { return beginSide(object); }
 int OutputDriverEndPage(OutputDriverObject&) { return 0; }
 int OutputDriverEndJob(OutputDriverObject&) { return 0; }
