@@ -2,6 +2,7 @@
 #include "tests/support/cluster.h"
 
 #include "kxlib/colour/colours.h"
+#include "kxlib/items/output.h"
 #include "kxlib/store/sqlite.h"
 
 #include <algorithm>
@@ -166,6 +167,26 @@ TEST(Cluster, aNodePrintsTheSameBytesWhateverIsChanged)
     EXPECT_EQ(master.end(SIGTERM), 0);
     EXPECT_EQ(node.end(SIGTERM), 0);
     EXPECT_TRUE(fs::is_empty(node.root / "lib/icc/_slave_icc_dir_"));
+}
+
+TEST(Cluster, aPageGoesToThePrinterThatANodeRendersItFor)
+{
+    INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
+    switchOn(node);
+    master.start();
+    const std::string page = document({magenta_bar}, 1500);
+    print(master, page);
+    ASSERT_TRUE(waitUntil([&] {
+        const std::vector<KXJOB> jobs = jobsIn(master, QUEUE_RENDER);
+        return !jobs.empty() && jobs[0].status == JOBSTATUS_ACTIVE && jobs[0].percent > 0;
+    }));
+    const KXKEY_ELEMENT other = add<TYPE_PRINTER>(
+        master, "Other", {.flags = PRINTER_ENABLED, .driver_file_name = "drv-hp-dj790.so"});  // it delivers nowhere
+    change<TYPE_PAGESETUP>(master, [&](PAGESETUP& pagesetup) { pagesetup.printer_key = other; });
+    EXPECT_FALSE(jobsIn(master, QUEUE_RENDER).empty()) << "the node was faster";
+    EXPECT_TRUE(takePrints(master) == printedAlone(page));
+    EXPECT_EQ(master.end(SIGTERM), 0);
+    EXPECT_EQ(node.end(SIGTERM), 0);
 }
 
 TEST(Cluster, aNodeTellsTheServerManagerItsSteps)
