@@ -254,6 +254,37 @@ TEST_F(Effects, screenPrintingWithDots)
     EXPECT_TRUE(run(screenprintInit, setup).empty()) << "more than one size";
 }
 
+// A shadow of solid ink that is more and more opaque: the dots follow its opacity.
+TEST_F(Effects, screensLayWhatIsTransparentOnPaper)
+{
+    constexpr unsigned size = 6 * square;
+    for (const auto& [driver, method, simulated] : {std::tuple{"dots", 3, 0u}, {"dots", 8, 0u}, {"contone", 0, 3u}}) {
+        PAGESETUP setup = pagesetup(driver);
+        setup.screening_method = method;
+        setup.simulated_screening_method = simulated;
+        setup.default_ruling = 25;
+        page(size, size, CS_SEPARATIONS, 2);
+        prepared.colour_channels = 1;
+        prepared.output.flags = SCANLINE_ALPHA;
+        prepared.tone = [](unsigned x, unsigned y, unsigned channel) {
+            return channel ? squares(x, y, 0) : std::uint8_t{255};
+        };
+        prepared.paper_profile =
+            PAPERPROFILE{.bands = {{.bits = 1, .levels = 2, .tone_values = {0, 1}, .dot_values = {0, 1}}}};
+        const BYTES out = run(screeningInit, setup);
+        ASSERT_EQ(out.size(), size * size / (simulated ? 1 : 8)) << "one plane, without alpha";
+        for (unsigned top = 0; top < size; top += square)
+            for (unsigned left = 0; left < size; left += square) {
+                double printed = 0;
+                for (unsigned y = top; y < top + square; ++y)
+                    for (unsigned x = left; x < left + square; ++x)
+                        printed += simulated ? out[y * size + x] / 255 : out[(y * size + x) / 8] >> (7 - x % 8) & 1;
+                EXPECT_NEAR(printed / (square * square), squares(left, top, 0) / 255.0, 0.012)
+                    << "method " << method << " at " << left << ", " << top;
+            }
+    }
+}
+
 // Dots of one and of several sizes, and screens simulated for a printer that takes tones: averaged over squares they
 // are the page.
 TEST_F(Effects, screensKeepTheTones)

@@ -1,8 +1,8 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
-#include "kxlib/raster/scratch.h"
 #include "shared/render/hosts/printer_driver.h"
+#include "shared/render/stages/on_paper.h"
 #include "shared/render/stages/stages.h"
 
 #include <algorithm>
@@ -21,18 +21,8 @@ public:
 
     int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF&, unsigned line) override
     {
-        if (!scanlinebufHaveAlpha(input)) return write(input, line);
         SCRATCH scratch;
-        SCANLINEBUF flat = input;
-        flat.flags = 0;
-        --flat.channels;
-        flat.pixels = scratch.bytes(flat.bytes_per_line());
-        scanlinebufClear(flat);
-        if (scanlinebufCompose(flat, input)) {
-            KXLOG(LOG_LEVEL_ERROR, "Error compositing line %d into background", static_cast<int>(line));
-            return -1;
-        }
-        return write(flat, line);
+        return write(onPaper(input, scratch), line);
     }
 
     int PostPage() override

@@ -8,6 +8,7 @@
 #include "shared/render/screening/halftone.h"
 #include "shared/render/colour/page_colours.h"
 #include "shared/render/hosts/printer_driver.h"
+#include "shared/render/stages/on_paper.h"
 #include "shared/render/stages/stages.h"
 #include "shared/render/screening/threshold_matrix.h"
 
@@ -25,13 +26,6 @@ std::vector<unsigned> firstPlanes(const PLATES& plates)
     return first;
 }
 
-// What all plates of a line have in common once they are screened.
-int finishLine(const SCANLINEBUF& input, SCANLINEBUF& output, bool inverts)
-{
-    if (inverts) scanlinebufNegative(output);
-    return scanlinebufHaveAlpha(output) ? scanlinebufCopyAlpha(output, input) : 0;
-}
-
 // Screens whose lines don't depend on each other.
 class Screening final : public PURESTAGE {
 public:
@@ -40,8 +34,11 @@ public:
     }
     int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) const override
     {
-        for (unsigned i = 0; i < plates_.size(); ++i) plates_[i]->screen(input.plane(i), output.plane(first_[i]), line);
-        return finishLine(input, output, inverts_);
+        SCRATCH scratch;
+        const SCANLINEBUF tones = onPaper(input, scratch);
+        for (unsigned i = 0; i < plates_.size(); ++i) plates_[i]->screen(tones.plane(i), output.plane(first_[i]), line);
+        if (inverts_) scanlinebufNegative(output);
+        return 0;
     }
 
 private:
@@ -64,12 +61,15 @@ public:
     }
     int ReadBlock(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned first) override
     {
+        SCRATCH scratch;
+        const SCANLINEBUF tones = onPaper(input, scratch);
         KXParallelFor(plates_.size(), 1, [&](std::size_t begin, std::size_t end) {
             for (std::size_t plate = begin; plate < end; ++plate)
-                plates_[plate]->screenBlock(input.plane(static_cast<unsigned>(plate)), input.bytes_per_line(),
+                plates_[plate]->screenBlock(tones.plane(static_cast<unsigned>(plate)), tones.bytes_per_line(),
                                             output.plane(first_[plate]), output.bytes_per_line(), first, output.lines);
         });
-        return finishLine(input, output, inverts_);
+        if (inverts_) scanlinebufNegative(output);
+        return 0;
     }
 
 private:
@@ -166,9 +166,11 @@ STAGE_INIT(screeningInit)
     if (pure) stage = std::make_unique<Screening>(std::move(plates), inverts);
     else stage = std::make_unique<OrderedScreening>(std::move(plates), inverts);
     CopyRenderPipelineParameters(*stage, producer);
+    stage->channels = stage->output.channels = stage->colour_channels;
+    stage->output.flags = 0;
     if (contone) return stage;
     stage->output.bits = 1;
     stage->output.fill = 0;
-    stage->output.channels = planes + scanlinebufHaveAlpha(stage->input);
+    stage->output.channels = planes;
     return stage;
 }
