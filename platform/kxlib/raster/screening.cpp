@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <numeric>
 
 namespace {
 
@@ -49,11 +50,15 @@ struct DOTS {
     }
 };
 
+double coverageOf(const PAPERPROFILEBAND& band)
+{
+    return band.maximum_coverage > 0 && band.maximum_coverage < 100 ? band.maximum_coverage / 100 : 1;
+}
+
 // Tone of each sample after the plate's curve and the band's coverage, 0 to 1.
 std::array<double, 256> tonesOf(const SCREENREQUEST& request)
 {
-    const double most = request.band.maximum_coverage;
-    const double coverage = most > 0 && most < 100 ? most / 100 : 1;
+    const double coverage = coverageOf(request.band);
     KXDOTGAINCURVE curve = request.curve.value_or(KXDOTGAINCURVE{});
     const void* const table = curveTable(curve, request.bits);
     std::array<double, 256> tones{};
@@ -127,16 +132,19 @@ private:
 };
 
 // For each threshold, how far a tone must be on its way from one level to the next before such a cell gets the larger
-// dot. A matrix may hold back for dots that grow on bare paper. Between several sizes of dots that would be a wave in
-// every ramp, so there its cells only give the order.
-std::array<double, 256> sharesOf(const SCREENMATRIX& matrix, std::size_t levels)
+// dot. Between several sizes of dots the cells only give the order. With one size they decide how many dots a tone has,
+// and may hold back for dots that grow on bare paper; the coverage then is the share of those dots that is printed.
+std::array<double, 256> sharesOf(const SCREENMATRIX& matrix, std::size_t levels, double coverage)
 {
-    std::array<double, 256> cells{}, shares{};
-    for (const u8 threshold : matrix.cells) ++cells[threshold];
-    double before = 0;
-    for (unsigned threshold = 0; threshold < 256; before += cells[threshold++])
-        shares[threshold] = levels == 2 ? (threshold - 0.5) / 255
-                                        : std::max(0.5, before + cells[threshold] / 2) / double(matrix.cells.size());
+    std::array<double, 256> dots{}, shares{};  // dots: cells up to a threshold
+    for (const u8 threshold : matrix.cells) ++dots[threshold];
+    std::partial_sum(dots.begin(), dots.end(), dots.begin());
+    for (unsigned threshold = 1; threshold < 256; ++threshold) {
+        const double middle = std::max(0.5, (dots[threshold - 1] + dots[threshold]) / 2);
+        const auto tone = std::ranges::find_if(dots, [&](double count) { return count * coverage >= middle; });
+        shares[threshold] =
+            levels == 2 ? coverage * (double(tone - dots.begin()) - 0.5) / 255 : middle / double(matrix.cells.size());
+    }
     return shares;
 }
 
@@ -156,7 +164,7 @@ public:
         }
         // above[level][threshold]: the last sample that does not reach the level there.
         const std::size_t levels = dots_.tones.size();
-        const std::array<double, 256> shares = sharesOf(matrix, levels);
+        const std::array<double, 256> shares = sharesOf(matrix, levels, coverageOf(request.band));
         std::vector<std::array<u8, 256>> above(levels);
         for (auto& row : above) row.fill(255);
         for (unsigned sample = 255; sample > 0; --sample) {

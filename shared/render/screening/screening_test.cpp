@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <bit>
 
 TEST(Thresholds, coverThePaperAsTheTonesSay)
 {
@@ -54,6 +55,36 @@ TEST(Thresholds, screenAPlate)
                 ASSERT_EQ(out[x / 8] >> (7 - x % 8) & 1, tone >= matrix.cells[line % 167 * 167 + x % 167] ? 1 : 0)
                     << tone << " at " << x << ", " << line;
             ASSERT_EQ(out[width / 8] & 0x3F, 0) << "spare bits";
+        }
+}
+
+TEST(Thresholds, aWedgeRisesToTheCoverageOfItsInk)
+{
+    constexpr unsigned width = 2 * THRESHOLD_MATRIX_SIZE, lines = THRESHOLD_MATRIX_SIZE;
+    for (const int method : {3, 7, 8})
+        for (const double coverage : {38, 60, 75, 80, 90, 100}) {
+            const auto screen = CreateScreeningObject({.method = method,
+                                                       .width = width,
+                                                       .band = {.bits = 1, .levels = 2, .maximum_coverage = coverage},
+                                                       .x_resolution = 600,
+                                                       .y_resolution = 600,
+                                                       .ruling = 75,
+                                                       .angle = 45,
+                                                       .matrix = thresholdMatrix});
+            double percent = 0;
+            for (unsigned tone = 0; tone <= 255; tone += 15) {
+                const std::vector<std::uint8_t> in(width, static_cast<std::uint8_t>(tone));
+                std::vector<std::uint8_t> out((width + 7) / 8);
+                unsigned dots = 0;
+                for (unsigned line = 0; line < lines; ++line) {
+                    screen->screen(in.data(), out.data(), line);
+                    for (const std::uint8_t byte : out) dots += static_cast<unsigned>(std::popcount(byte));
+                }
+                const double now = 100.0 * dots / (width * lines);
+                EXPECT_GT(now, percent - (tone ? 0.0 : 1.0)) << "method " << method << ", tone " << tone;
+                percent = now;
+            }
+            EXPECT_NEAR(percent, coverage, 1.6) << "method " << method;
         }
 }
 

@@ -3,6 +3,8 @@
 #include "shared/render/hosts/printer_driver.h"
 #include "shared/render/stages/stages.h"
 
+#include <algorithm>
+
 namespace {
 
 // Scales each ink to the coverage that the paper takes of it.
@@ -22,18 +24,19 @@ public:
             KXLOG(LOG_LEVEL_ERROR, "The printer has no paper profile to limit its inks by");
             return false;
         }
+        const auto limited = [](const PAPERPROFILEBAND& band) {
+            return band.maximum_coverage > 0 && band.maximum_coverage < 100;
+        };
+        only_looks = std::ranges::none_of(profile->bands, limited);
+        if (only_looks) return true;
         const unsigned bands = scanlinebufColours(input);
         if (profile->bands.size() != bands) {
             KXLOG(LOG_LEVEL_ERROR, "Inconsistency, source bands = %u, paperprofile bands = %zu", bands,
                   profile->bands.size());
             return false;
         }
-        only_looks = true;  // unless an ink is limited
-        for (const PAPERPROFILEBAND& band : profile->bands) {
-            const bool limited = band.maximum_coverage > 0 && band.maximum_coverage < 100;
-            curves_.push_back(limited ? createLinearLUT(input.bits, band.maximum_coverage) : KXDOTGAINCURVE{});
-            if (limited) only_looks = false;
-        }
+        for (const PAPERPROFILEBAND& band : profile->bands)
+            curves_.push_back(limited(band) ? createLinearLUT(input.bits, band.maximum_coverage) : KXDOTGAINCURVE{});
         for (KXDOTGAINCURVE& curve : curves_) tables_.push_back(curveTable(curve, input.bits));
         return true;
     }

@@ -63,9 +63,16 @@ static int PipelineCheckForScreening(const KXJOB&, const PAGESETUP& pagesetup)
 {
     return pagesetupWillScreen(pagesetup);
 }
+// A stored paper profile, or one of the driver's own, may limit the inks that a maker's module screens.
+static bool hasPaperProfile(const PAGESETUP& pagesetup)
+{
+    if (pagesetup.paper_profile_key.isSet()) return true;
+    const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByPagesetupKey(pagesetup.key);
+    return info && info->flags & OUTPUTDRIVER_PAPER_PROFILE;
+}
 static int PipelineCheckForMaxCoverage(const KXJOB& job, const PAGESETUP& pagesetup)
 {
-    return !pagesetupWillScreen(pagesetup) && !isDraxelScreenprintSJOB(job) && pagesetup.paper_profile_key.isSet();
+    return !pagesetupWillScreen(pagesetup) && !isDraxelScreenprintSJOB(job) && hasPaperProfile(pagesetup);
 }
 static int PipelineCheckForMaxCoverageNotDraxel(const KXJOB& job, const PAGESETUP& pagesetup)
 {
