@@ -2,6 +2,7 @@
 #include "kxlib/output/driverobject.h"
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/output/paperprofile.h"
+#include "kxlib/output/preprocess.h"
 #include "kxlib/output/printerstatus.h"
 #include "kxlib/system/start.h"
 
@@ -44,6 +45,28 @@ protected:
 };
 
 }  // namespace
+
+TEST_F(Output, screenPrintingSeparatesInksAndRefusesLight)
+{
+    const struct {
+        const char* what;
+        std::vector<CMYKCOLOUR> colours;
+        std::vector<PAGEFILETYPE> plates;
+        int result;
+    } cases[] = {
+        {"one plate", {{.name = "Gold"}}, {{SEP_EXTRA, SEP_EXTRA}}, 0},
+        {"CMYK",
+         {{.name = "Cyan"}, {.name = "Magenta"}, {.name = "Yellow"}, {.name = "Black"}},
+         {{SEP_CMYK, SEP_CMYK}},
+         1},
+        {"RGB", {{.name = "Red"}, {.name = "Green"}, {.name = "Blue"}}, {{SEP_RGB, SEP_RGB}}, -1},
+    };
+    for (const auto& c : cases) {
+        const KXJOB job{.output_pages = {{.type = PAGE_IMAGED, .files = {{.plates = c.plates}}, .colours = c.colours}}};
+        EXPECT_EQ(AutoSeparateCheckIfKXJobWillSeparate(job, {.options2 = OPTION2_SCREENPRINT}), c.result) << c.what;
+        EXPECT_EQ(AutoSeparateCheckIfKXJobWillSeparate(job, {}), 0) << c.what;
+    }
+}
 
 TEST_F(Output, linesAreLaidOutByThePlanesOfTheProfile)
 {

@@ -4,6 +4,7 @@
 #include "kxlib/colour/spaces.h"
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
 #include "kxlib/raster/ovimg.h"
 
 #include <filesystem>
@@ -12,7 +13,12 @@ int AutoSeparateCheckIfKXJobWillSeparate(const KXJOB& job, const PAGESETUP& page
 {
     if (!(pagesetup.options2 & OPTION2_SCREENPRINT)) return 0;
     const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
-    return page && KXPageToColourList(*page).size() > 1;
+    if (!page || page->files.empty() || KXPageToColourList(*page).size() < 2) return 0;
+    const SERVER_COLOURSPACE colourspace = canonicalServerColourspace(page->files.front());
+    if (!isAdditiveColourspace(colourspace)) return 1;
+    KXLOG(LOG_LEVEL_ERROR, "Job %s is in %s, which can't be separated into the inks of screen printing",
+          job.name.c_str(), colourspaceHumanReadableName(colourspace));
+    return -1;
 }
 
 static bool isBlank(const OVIMG& image, unsigned plane)
@@ -31,9 +37,7 @@ std::vector<PATHENTRY> AutoSeparateFile(const std::string& imaged_page, KXJOB& j
     if (!image || !page) return {};
     const std::vector<CMYKCOLOUR> colours = KXPageToColourList(*page);
     OVIMGHEADER header = OVIMG_Header(*image);
-    header.image_type = isAdditiveColourspace(colourspaceFromOVIMGImagetype(header.image_type))
-                            ? OVIMG_TYPE_NCOLOUR
-                            : OVIMG_TYPE_SEPARATIONS;
+    header.image_type = OVIMG_TYPE_SEPARATIONS;
     header.colour_count = 1;
     header.alpha_flags = 0;
     header.icc_profile.reset();

@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-// Screen printing takes single plates: 1 when the job's page has more.
+// Screen printing takes single plates: 1 when the job's page has more, -1 after logging when they are no inks.
 int AutoSeparateCheckIfKXJobWillSeparate(const KXJOB&, const PAGESETUP&);
 
 // A new file for each plate that isn't blank, numbered from 1, with its colour in the header. A page without any ink
