@@ -118,6 +118,22 @@ int hardwareMargins(MEDIASETUP& media)
 
 unsigned bitsOf(const INK& ink, const PRINTMODE& mode) { return ink.large_dots_only ? 1 : mode.bits; }
 
+// The dots of one ink after the other, lightest first, without those that aren't darker than the one before.
+void listDots(PAPERPROFILEBAND& band, const INK& ink, unsigned bits)
+{
+    const unsigned largest = (1u << bits) - 1;
+    band.tone_values = {0};
+    band.dot_values = {0};
+    for (unsigned plane = 0; plane < ink.planes; ++plane)
+        for (unsigned dot = 1; dot <= largest; ++dot) {
+            const double tone = ink.strengths[plane] * dot / largest;
+            if (tone <= band.tone_values.back()) continue;
+            band.tone_values.push_back(tone);
+            band.dot_values.push_back(std::uint16_t(dot << plane * bits));
+        }
+    band.levels = std::uint16_t(band.tone_values.size());
+}
+
 std::optional<PAPERPROFILE> builtInProfile(const SETTINGS& settings, const PAGESETUP& pagesetup)
 {
     const PRINTMODE* const mode = modeOf(model, settings, pagesetup.x_resolution, pagesetup.y_resolution);
@@ -133,7 +149,8 @@ std::optional<PAPERPROFILE> builtInProfile(const SETTINGS& settings, const PAGES
         band.maximum_coverage = ink.special ? ink.coverage : mode->coverage;
         if (ink.special) band.flags = PAPERBAND_SPECIAL | PAPERBAND_OWN_COVERAGE;
         band.scale_factor = model.scale_factor;
-        if (band.levels == 3) band.dot_values = {0, 1, 3};
+        if (ink.planes > 1) listDots(band, ink, bitsOf(ink, *mode));
+        else if (band.levels == 3) band.dot_values = {0, 1, 3};
     }
     return profile;
 }

@@ -101,6 +101,7 @@ struct INK {  // rows in plane order; the first that fits a band type and the op
     const char* name = "";                     // in the paper profile
     bool (*when)(const SETTINGS&) = nullptr;
     unsigned planes = 1;
+    std::array<double, 3> strengths{1, 1, 1};  // the tone of a solid of each, lightest first
     // A special ink is no colour: its plate comes from the page's spots, or is generated. Its rows stand last.
     bool special = false;
     bool large_dots_only = false;  // a special ink that is screened to one bit

@@ -209,6 +209,41 @@ TEST_F(Escp2, drivesLightAndDarkInksFromOneBand)
     EXPECT_EQ(inks, (std::vector<unsigned>{0x12, 0x02, 0x11, 0x01, 0x04, 0x30, 0x10, 0x00}));
 }
 
+// Gradients must not jump back where the screen goes on from the light ink to the dark one.
+TEST_F(Escp2, listsTheDotsOfInksInOneBandByTheirTone)
+{
+    using CODES = std::vector<std::uint16_t>;
+    using TONES = std::vector<double>;
+    const struct {
+        double dpi;
+        double three_blacks;
+        CODES cyan, black;
+        TONES black_tones;
+    } cases[] = {
+        {720, 0, {0, 1, 2, 3, 8, 12}, {0, 1, 2, 3, 8, 12}, {0, 0.15, 0.3, 0.45, 0.667, 1}},
+        {720, 1, {0, 1, 2, 3, 8, 12}, {0, 1, 2, 3, 8, 12, 32, 48}, {0, 0.067, 0.133, 0.2, 0.3, 0.45, 0.667, 1}},
+        {2880, 0, {0, 1, 2}, {0, 1, 2}, {0, 0.45, 1}},
+        {2880, 1, {0, 1, 2}, {0, 1, 2, 4}, {0, 0.2, 0.45, 1}},
+    };
+    const DRIVER driver(P9000);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << "case " << &c - cases);
+        PAGESETUP pagesetup = pagesetupWith(driver, [&](USERGUI& options) {
+            apply(options, {{21, 0}, {18, c.three_blacks}});
+        });
+        pagesetup.x_resolution = pagesetup.y_resolution = c.dpi;
+        const auto profile = ENTRY(driver, OutputDriverGetPaperProfile)(pagesetup);
+        ASSERT_TRUE(profile && profile->bands.size() == 4);
+        const PAPERPROFILEBAND &cyan = profile->bands[0], &black = profile->bands[3];
+        EXPECT_EQ(cyan.dot_values, c.cyan);
+        EXPECT_EQ(black.dot_values, c.black);
+        EXPECT_EQ(black.levels, c.black.size());
+        ASSERT_EQ(black.tone_values.size(), c.black_tones.size());
+        for (std::size_t i = 0; i < c.black_tones.size(); ++i)
+            EXPECT_NEAR(black.tone_values[i], c.black_tones[i], 0.001);
+    }
+}
+
 TEST_F(Escp2, leavesOutWhatTheInstrumentWouldReadPast)
 {
     const KXJOB job{.name = "chart",
