@@ -122,6 +122,9 @@ int shapeItem(const DISPLAYLIST& list, DISPLAYITEM& item)
     lines = scaleLines(std::move(lines), std::max(1u, pixels(width, list.x_resolution)),
                        std::max(1u, pixels(height, list.y_resolution)));
     if (!lines) return -1;
+    const PAGECUT across = item.sheet.across.cut(lines->format.width, list.x_resolution),
+                  down = item.sheet.down.cut(lines->height, list.y_resolution);
+    lines = cropLines(std::move(lines), across.before, down.before, across.after, down.after);
     item.width = lines->format.width;
     item.height = lines->height;
     item.x = int(std::lround(pagesetup.image_x * list.x_resolution));

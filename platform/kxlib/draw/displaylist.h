@@ -6,6 +6,7 @@
 #include "kxlib/draw/page_planes.h"
 #include "kxlib/items/job.h"
 #include "kxlib/items/setup.h"
+#include "kxlib/output/cut_sheet.h"
 #include "kxlib/plugins/input_filter.h"
 #include "kxlib/raster/scanlinebuf.h"
 #include "kxlib/threads/abort.h"
@@ -25,6 +26,7 @@ struct DISPLAYITEM {
     decltype(&::InputFilterReadScanline) readScanline = nullptr;
     decltype(&::InputFilterClose) close = nullptr;
     std::array<double, 4> crop{};  // left, top, right, bottom; inches of the item before it is turned
+    CUTSHEET sheet;                // whose margins stay free
 
     // Answers of Init. `page` describes the planes that the list delivers; place and size are pixels of the page.
     RIPJOBPAGE page;

@@ -113,6 +113,12 @@ const PAGEFILE* receivedFile(const KXJOB& job)
     return nullptr;
 }
 
+unsigned firstPageNumber(const KXJOB& job)
+{
+    const unsigned number = job.input_pages.empty() ? 0 : job.input_pages.front().page_number;
+    return std::max(1u, job.flags2 & JOB2_PAGE_RANGE && number >> 16 ? number >> 16 : number);
+}
+
 std::vector<std::string> deletableFiles(const KXJOB& job, bool input)
 {
     std::vector<std::string> paths;

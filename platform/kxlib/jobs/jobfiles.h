@@ -12,6 +12,7 @@
 std::vector<std::string> deletableFiles(const KXJOB& job, bool input);
 void deleteFiles(const std::vector<std::string>& paths);
 const PAGEFILE* receivedFile(const KXJOB& job);  // the first one, or null
+unsigned firstPageNumber(const KXJOB& job);      // of its document; the job may be for a range of pages
 
 // Removes half-written files, empty spool files and scratch directories. `named`: a job names a file of that name, or
 // one in a directory of that name.

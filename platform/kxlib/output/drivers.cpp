@@ -1,4 +1,5 @@
 #include "kxlib/log/log.h"
+#include "kxlib/output/cut_sheet.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/plugins/loader.h"
 #include "kxlib/plugins/table.h"
@@ -17,7 +18,7 @@ int loadHardwareMarginsIntoMedia(MEDIASETUP& media)
 {
     const auto margins = [&media] {
         return std::tuple(media.hardware_margin_left, media.hardware_margin_top, media.hardware_margin_right,
-                          media.hardware_margin_bottom);
+                          media.hardware_margin_bottom, media.cut_sheet_width, media.cut_sheet_height);
     };
     media.flags &= ~MEDIA_MARGINS_CHANGED;
     const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByDllname(media.driver_file_name);
@@ -29,6 +30,8 @@ int loadHardwareMarginsIntoMedia(MEDIASETUP& media)
     const auto get_margins =
         KXDllSymbol<decltype(OutputDriverGetHardwareMargins)>(driver.get(), "OutputDriverGetHardwareMargins");
     const auto before = margins();
+    media.cut_sheet_width = media.cut_sheet_height = 0;  // most drivers know only rolls
+    media.flags &= ~MEDIA_TURNS_BACKS;
     if (!get_margins || get_margins(media) != 0) {
         // A new media set-up is stored before its options, without which some drivers know no margins.
         if (media.driver_options_key.isSet())

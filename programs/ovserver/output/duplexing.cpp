@@ -27,13 +27,6 @@ std::string documentOf(const KXJOB& job)
     return file && !file->path.empty() ? file->path : "job " + std::to_string(job.id);
 }
 
-// That of the first front: the job may be for a range of pages.
-unsigned firstPageNumber(const KXJOB& job)
-{
-    const unsigned number = job.input_pages.empty() ? 0 : job.input_pages.front().page_number;
-    return std::max(1u, job.flags2 & JOB2_PAGE_RANGE && number >> 16 ? number >> 16 : number);
-}
-
 // The pages of one document: front, back, front and so on.
 class Document final : public JOINEDJOB {
 public:

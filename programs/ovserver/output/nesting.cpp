@@ -1,6 +1,7 @@
 #include "kxlib/items/setup.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/cut_sheet.h"
 #include "kxlib/raster/resample.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/output/driver_page.h"
@@ -31,14 +32,18 @@ bool shareSheet(const KXJOB& a, const KXJOB& b)
 // Pages one under the other from the left edge. Each stands there as often as it has copies.
 class Sheet final : public JOINEDJOB {
 public:
-    // Of the size that the media set-up gives; without one it is as wide and as high as its pages.
+    // Of the size that the media set-up gives, or of the printer's cut sheet, whose margins stay free. Without either
+    // it is as wide and as high as its pages.
     explicit Sheet(const KXJOB& first)
     {
+        const CUTSHEET paper = cutSheetOf(first);
+        const SHEETSIZE room{paper.across.room(pageOf(first).x_resolution),
+                             paper.down.room(pageOf(first).y_resolution)};
         const std::optional<SHEETSIZE> size = mediaSheetSize(first);
-        if (!size) return;
-        fixed_ = true;
-        width_ = size->width;
-        height_ = size->height;
+        fixed_ = size || (paper.across.length > 0 && paper.down.length > 0);
+        if (!fixed_) return;
+        width_ = std::min(room.width, size.value_or(room).width);
+        height_ = std::min(room.height, size.value_or(room).height);
     }
 
     bool takes(const KXJOB& job) const

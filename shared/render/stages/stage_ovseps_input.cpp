@@ -6,6 +6,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/cut_sheet.h"
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
@@ -65,6 +66,19 @@ SPOTHANDLING spotsOf(const KXJOB& job, const PAGESETUP& pagesetup)
     return kept ? SPOTS_KEPT : SPOTS_PAINTED;
 }
 
+// The sheet that the page is printed on. The frames of a template lie somewhere on theirs.
+CUTSHEET sheetOf(const KXJOB& job) { return job.draxel_frame ? CUTSHEET{} : cutSheetOf(job); }
+
+void warnOfLoss(const DISPLAYLIST& list, const KXJOB& job)
+{
+    const CUTSHEET sheet = sheetOf(job);
+    const unsigned width = std::min(list.format.width, sheet.across.room(list.x_resolution)),
+                   height = std::min(list.height, sheet.down.room(list.y_resolution));
+    if (width < list.format.width || height < list.height)
+        KXLOG(LOG_LEVEL_WARNING, "Job %s is larger than its sheet: of %u x %u pixels only %u x %u have room",
+              job.name.c_str(), list.format.width, list.height, width, height);
+}
+
 DISPLAYITEM& addItem(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetup)
 {
     DISPLAYITEM& item = list.items.emplace_back();
@@ -89,6 +103,7 @@ int addImagedPage(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetu
     item.pagesetup.x_factor = item.pagesetup.y_factor = 1;
     if (!(pagesetup.options2 & OPTION2_TRIM))
         item.crop = {pagesetup.crop_left, pagesetup.crop_top, pagesetup.crop_right, pagesetup.crop_bottom};
+    item.sheet = sheetOf(job);
     // their plates stand where the printer has them
     if (holdsPrinterInks(job, pagesetup)) item.pagesetup.device_spots.clear();
     item.open = ovsepsInput_InputFilterOpen;
@@ -174,7 +189,10 @@ int compose(ComposedPage& stage, const KXJOB& job, const PAGESETUP& pagesetup)
         addItem(list, job, pagesetup).kind = DISPLAYITEM::LOGO_PICTURE;
     if (KXDisplayListInit(list, stage.colourspace_paper_profile ? &*stage.colourspace_paper_profile : nullptr))
         return -1;
-    if (list.format.width && list.height) return 0;
+    if (list.format.width && list.height) {
+        warnOfLoss(list, job);
+        return 0;
+    }
     KXLOG(LOG_LEVEL_ERROR, "%s", list.format.width ? "Zero height page aborted" : "Zero width page aborted");
     return -1;
 }

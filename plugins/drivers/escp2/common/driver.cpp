@@ -105,12 +105,16 @@ int putOptions(int item_id, USERGUI& options)
 
 int hardwareMargins(MEDIASETUP& media)
 {
-    const auto [left, top, right, bottom] =
-        model.placement(decodeSettings(model, media.driver_options_key, media.colourspace)).hardware_margins;
+    const SETTINGS settings = decodeSettings(model, media.driver_options_key, media.colourspace);
+    const PLACEMENT placement = model.placement(settings);
+    const auto [left, top, right, bottom] = placement.hardware_margins;
     media.hardware_margin_left = left;
     media.hardware_margin_top = top;
     media.hardware_margin_right = right;
     media.hardware_margin_bottom = bottom;
+    const SHEETSIZE sheet = placement.sheet ? chosenSheet(model, settings) : SHEETSIZE{};
+    media.cut_sheet_width = MillimetresToInches(sheet.width);
+    media.cut_sheet_height = MillimetresToInches(sheet.height);
     return 0;
 }
 

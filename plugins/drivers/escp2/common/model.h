@@ -134,7 +134,7 @@ struct PAGE {  // what the commands before and after the image are made from
     unsigned x_dpi = 0, y_dpi = 0;
     unsigned width = 0, length = 0;  // pixels, with the margins
     unsigned skipped = 0;            // lines at the head
-    std::uint8_t sheet_code = 99;
+    std::uint8_t sheet_code = OWN_SIZE;
     bool measured = false;  // the printer measures the chart on it while printing
     std::string job_name;
 };

@@ -32,18 +32,11 @@ void applySheetSize(PAGE& page)
     const auto pixels = [](double millimetres, unsigned dpi) {
         return unsigned(MillimetresToInches(millimetres) * dpi + 0.5);
     };
-    const std::size_t size = std::size_t(page.settings[SHEET_SIZE]);
-    if (size == 0) return;
-    if (size + 1 < page.model.sheet_sizes.size()) {
-        const SHEETSIZE& sheet = page.model.sheet_sizes[size];
-        page.width = pixels(sheet.width, page.x_dpi);
-        page.length = pixels(sheet.height - 6.5, page.y_dpi);
-        page.sheet_code = sheet.code;
-        return;
-    }
-    if (const double width = userSize(page.settings, USER_WIDTH); width > 0) page.width = pixels(width, page.x_dpi);
-    if (const double height = userSize(page.settings, USER_HEIGHT); height > 0)
-        page.length = pixels(height, page.y_dpi);
+    const SHEETSIZE sheet = chosenSheet(page.model, page.settings);
+    if (sheet.width > 0) page.width = pixels(sheet.width, page.x_dpi);
+    const double untold = sheet.code == OWN_SIZE ? 0 : 6.5;
+    if (sheet.height > 0) page.length = pixels(sheet.height - untold, page.y_dpi);
+    page.sheet_code = sheet.code;
 }
 
 bool skipsHead(const SETTINGS& settings, const KXJOB& job)
@@ -61,6 +54,13 @@ SETTINGS decodeSettings(const MODEL& model, const USERGUI* options, SERVER_COLOU
 SETTINGS decodeSettings(const MODEL& model, KXKEYTO<TYPE_USERGUI> stored, SERVER_COLOURSPACE colourspace)
 {
     return completed(model, decodeOptions(stored, model.options), colourspace);
+}
+
+SHEETSIZE chosenSheet(const MODEL& model, const SETTINGS& settings)
+{
+    const std::size_t size = std::size_t(settings[SHEET_SIZE]);
+    if (size + 1 < model.sheet_sizes.size()) return model.sheet_sizes[size];
+    return {"", userSize(settings, USER_WIDTH), userSize(settings, USER_HEIGHT), OWN_SIZE};
 }
 
 const MEDIUM& mediumOf(const MODEL& model, const SETTINGS& settings)

@@ -11,6 +11,10 @@ namespace escp2 {
 SETTINGS decodeSettings(const MODEL& model, const USERGUI* options, SERVER_COLOURSPACE colourspace);
 SETTINGS decodeSettings(const MODEL& model, KXKEYTO<TYPE_USERGUI> stored, SERVER_COLOURSPACE colourspace);
 const MEDIUM& mediumOf(const MODEL& model, const SETTINGS& settings);
+
+// The sheet that a source of sheets feeds. A side of 0 is one that nobody has given.
+SHEETSIZE chosenSheet(const MODEL& model, const SETTINGS& settings);
+
 std::span<const PRINTMODE> offeredModes(const MODEL& model, const SETTINGS& settings);
 const PRINTMODE& chosenMode(const MODEL& model, const SETTINGS& settings);  // where the print mode is an option
 

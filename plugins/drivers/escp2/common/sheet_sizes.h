@@ -10,6 +10,8 @@
 
 namespace escp2 {
 
+inline constexpr std::uint8_t OWN_SIZE = 99;  // the code of no standard sheet
+
 // Sizes are in millimetres. The last row of a table stands for the user's own size.
 struct SHEETSIZE {
     const char* name = "";

@@ -81,7 +81,7 @@ void putPaperHandling(std::string& stream, const SETTINGS& settings, bool duplex
 
 std::uint32_t rounded(double pixels) { return std::uint32_t(std::clamp(pixels + 0.5, 0.0, double(UINT32_MAX))); }
 
-// A side of a user-defined sheet that the user hasn't given is that of the image with its margins.
+// A side of the sheet that nobody has given is that of the image with its margins.
 int putGeometry(std::string& stream, const SHEETSIZE& sheet, const SETTINGS& settings, const OutputDriverObject& object)
 {
     constexpr double resolutions[] = {360, 720, 300, 600};  // in the order of their codes
@@ -91,14 +91,12 @@ int putGeometry(std::string& stream, const SHEETSIZE& sheet, const SETTINGS& set
         KXLOG(LOG_LEVEL_ERROR, "Unknown resolution %f encountered", x_dpi);
         return -1;
     }
-    const auto side = [&](double standard, SETTING own, double dpi, double otherwise) {
-        const double millimetres =
-            standard > 0 ? standard : escp2::userMillimetres(settings.number(own), settings[UNITS]);
+    const auto side = [](double millimetres, double dpi, double otherwise) {
         return rounded(millimetres > 0 ? MillimetresToInches(millimetres) * dpi : otherwise);
     };
     const double x_margins = 2 * MARGIN * x_dpi, y_margins = (MARGIN + bottomMargin(settings)) * y_dpi;
-    const std::uint32_t width = side(sheet.width, USER_WIDTH, x_dpi, object.width + x_margins);
-    const std::uint32_t length = side(sheet.height, USER_HEIGHT, y_dpi, object.height + y_margins);
+    const std::uint32_t width = side(sheet.width, x_dpi, object.width + x_margins);
+    const std::uint32_t length = side(sheet.height, y_dpi, object.height + y_margins);
 
     std::string geometry;
     putBigEndian(geometry, width, 4);
@@ -113,6 +111,15 @@ int putGeometry(std::string& stream, const SHEETSIZE& sheet, const SETTINGS& set
 }
 
 }  // namespace
+
+SHEETSIZE chosenSheet(const MODEL& model, const SETTINGS& settings)
+{
+    SHEETSIZE sheet = model.sheet_sizes[std::size_t(settings[SHEET_SIZE])];
+    const auto own = [&](SETTING size) { return escp2::userMillimetres(settings.number(size), settings[UNITS]); };
+    if (!(sheet.width > 0)) sheet.width = own(USER_WIDTH);
+    if (!(sheet.height > 0)) sheet.height = own(USER_HEIGHT);
+    return sheet;
+}
 
 double bottomMargin(const SETTINGS& settings)
 {
@@ -144,7 +151,7 @@ std::optional<std::string> jobHeader(const MODEL& model, const SETTINGS& setting
     putCommand(stream, "(R", "\0ESCPR"sv);
 
     const bool grey = object.colourspace == CS_GREY;
-    const SHEETSIZE& sheet = model.sheet_sizes[std::size_t(settings[SHEET_SIZE])];
+    const SHEETSIZE sheet = chosenSheet(model, settings);
     putRasterCommand(stream, 'q', "setq",
                      bytes({model.media[std::size_t(settings[MEDIA])].id, settings[QUALITY], grey, settings[BRIGHTNESS],
                             settings[CONTRAST], settings[SATURATION], colourMode(grey), 0, 0}));

@@ -11,6 +11,7 @@
 #include "plugins/drivers/escpr/common/rows.h"
 
 #include "kxlib/colour/spaces.h"
+#include "kxlib/output/cut_sheet.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/store/store.h"
 #include "kxlib/usergui/settings.h"
@@ -73,10 +74,15 @@ int getResolution(PAGESETUP& pagesetup)
 
 int hardwareMargins(MEDIASETUP& media)
 {
+    const SETTINGS settings = decodeSettings(media.driver_options_key);
+    const SHEETSIZE sheet = chosenSheet(model, settings);
     media.hardware_margin_left = MARGIN;
     media.hardware_margin_top = MARGIN;
     media.hardware_margin_right = MARGIN;
-    media.hardware_margin_bottom = bottomMargin(decodeSettings(media.driver_options_key));
+    media.hardware_margin_bottom = bottomMargin(settings);
+    media.cut_sheet_width = MillimetresToInches(sheet.width);
+    media.cut_sheet_height = MillimetresToInches(sheet.height);
+    if (settings[BINDING_EDGE] == LONG_EDGE) media.flags |= MEDIA_TURNS_BACKS;
     return 0;
 }
 

@@ -6,6 +6,8 @@
 #include "plugins/drivers/other/oki/job.h"
 #include "plugins/drivers/other/oki/options.h"
 
+#include "kxlib/system/units.h"
+
 namespace oki {
 namespace {
 
@@ -33,8 +35,13 @@ int getResolution(PAGESETUP& pagesetup)
 
 int hardwareMargins(MEDIASETUP& media)
 {
+    const SETTINGS settings = decodeSettings(media.driver_options_key);
+    const PAPERSIZE& sheet = paperSizes[settings[SHEET_SIZE]];
+    const bool custom = sheet.code == CUSTOM_SIZE;
     media.hardware_margin_left = media.hardware_margin_right = 1.0 / 6;
     media.hardware_margin_top = media.hardware_margin_bottom = 1.0 / 6;
+    media.cut_sheet_width = custom ? MillimetresToInches(settings.number(CUSTOM_WIDTH)) : sheet.width_600 / 600.0;
+    media.cut_sheet_height = custom ? MillimetresToInches(settings.number(CUSTOM_HEIGHT)) : sheet.height_600 / 600.0;
     return 0;
 }
 

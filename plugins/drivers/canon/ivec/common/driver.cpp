@@ -82,10 +82,14 @@ int getResolution(PAGESETUP& pagesetup)
 
 int hardwareMargins(MEDIASETUP& media)
 {
-    const MARGINS margins = marginsOf(model.series, decodeOptions(media.driver_options_key, model.options));
+    const SETTINGS settings = decodeOptions(media.driver_options_key, model.options);
+    const MARGINS margins = marginsOf(model.series, settings);
+    const PAPERSIZE sheet = model.series.sheets_only ? chosenSheet(settings) : PAPERSIZE{};
     media.hardware_margin_left = media.hardware_margin_right = margins.side / units_per_inch;
     media.hardware_margin_top = margins.top / units_per_inch;
     media.hardware_margin_bottom = margins.bottom / units_per_inch;
+    media.cut_sheet_width = sheet.width / units_per_inch;
+    media.cut_sheet_height = sheet.height / units_per_inch;
     return 0;
 }
 

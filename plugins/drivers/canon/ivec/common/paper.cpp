@@ -18,18 +18,6 @@ int rounded(double length) { return length > 0 ? int(std::min(length, 1e9) + 0.5
 
 int lengthOf(unsigned pixels, double resolution) { return rounded(pixels * units_per_inch / resolution); }
 
-// A width or height of 0 is one that the user left open.
-PAPERSIZE chosenSheet(const SETTINGS& settings)
-{
-    PAPERSIZE sheet = printer_papersizes[settings[SHEET_SIZE]];
-    if (settings[SHEET_SIZE] == USER_DEFINED_SHEET) {
-        constexpr double units[] = {100, units_per_inch, 1000};
-        sheet.width = rounded(settings.number(SHEET_WIDTH) * units[settings[SHEET_UNITS]]);
-        sheet.height = rounded(settings.number(SHEET_HEIGHT) * units[settings[SHEET_UNITS]]);
-    }
-    return sheet;
-}
-
 // The page and its margins may exceed the sheet by less than a pixel, which is the error of rounding.
 bool fits(int needed, int sheet, double resolution)
 {
@@ -44,6 +32,17 @@ int takenOf(int needed, int sheet)
 }
 
 }  // namespace
+
+PAPERSIZE chosenSheet(const SETTINGS& settings)
+{
+    PAPERSIZE sheet = printer_papersizes[settings[SHEET_SIZE]];
+    if (settings[SHEET_SIZE] == USER_DEFINED_SHEET) {
+        constexpr double units[] = {100, units_per_inch, 1000};
+        sheet.width = rounded(settings.number(SHEET_WIDTH) * units[settings[SHEET_UNITS]]);
+        sheet.height = rounded(settings.number(SHEET_HEIGHT) * units[settings[SHEET_UNITS]]);
+    }
+    return sheet;
+}
 
 MARGINS marginsOf(const SERIES& series, const SETTINGS& settings)
 {

@@ -33,6 +33,9 @@ inline constexpr PAPERSIZE printer_papersizes[] = {
 // clang-format on
 inline constexpr int USER_DEFINED_SHEET = std::size(printer_papersizes) - 1;
 
+// The sheet of a printer that takes nothing else. A width or height of 0 is one that the user left open.
+PAPERSIZE chosenSheet(const SETTINGS& settings);
+
 struct MARGINS {
     int side = 0, top = 0, bottom = 0;  // negative where the print overhangs the paper
     bool borderless() const { return side < 0; }

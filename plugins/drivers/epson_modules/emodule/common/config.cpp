@@ -151,6 +151,20 @@ double userMillimetres(const SETTINGS& settings, SETTING size)
     return std::max(0.0, settings.number(size)) * unit[settings[SHEET_UNITS]];
 }
 
+bool isOwnSize(const MODEL& model, const SETTINGS& settings)
+{
+    return std::size_t(settings[SHEET_SIZE]) + 1 == model.sheet_sizes.size();
+}
+
+SHEETSIZE chosenSheet(const MODEL& model, const SETTINGS& settings)
+{
+    SHEETSIZE sheet = model.sheet_sizes[std::size_t(settings[SHEET_SIZE])];
+    if (!isOwnSize(model, settings)) return sheet;
+    sheet.width = userMillimetres(settings, SHEET_WIDTH);
+    sheet.length = userMillimetres(settings, SHEET_HEIGHT);
+    return sheet;
+}
+
 int updateUSERGUI(const MODEL& model, USERGUI& options)
 {
     int position = int(options.gadgets.size());

@@ -21,6 +21,10 @@ PRINTER_CONFIG extractPrinterConfigFromUserguiKey(const MODEL& model, KXKEYTO<TY
 // The sheet width or height that the user entered, in millimetres; 0 if there is none.
 double userMillimetres(const SETTINGS& settings, SETTING size);
 
+// The sheet that a source of sheets feeds. A side of 0 is one that nobody has given.
+SHEETSIZE chosenSheet(const MODEL& model, const SETTINGS& settings);
+bool isOwnSize(const MODEL& model, const SETTINGS& settings);  // the user's, not a standard sheet
+
 // Brings the options that depend on paper type and print mode in line. The result is 0, or -1 after logging.
 int updateUSERGUI(const MODEL& model, USERGUI& options);
 

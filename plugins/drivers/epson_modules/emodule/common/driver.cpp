@@ -7,6 +7,7 @@
 #include "plugins/drivers/epson_modules/emodule/common/engine.h"
 
 #include "kxlib/output/paperprofile.h"
+#include "kxlib/system/units.h"
 #include "kxlib/usergui/settings.h"
 
 namespace emodule {
@@ -45,10 +46,14 @@ int getResolution(PAGESETUP& pagesetup)
 
 int hardwareMargins(MEDIASETUP& media)
 {
-    const MARGINS margins = extractPrinterConfigFromUserguiKey(model, media.driver_options_key).source.margins;
+    const PRINTER_CONFIG config = extractPrinterConfigFromUserguiKey(model, media.driver_options_key);
+    const MARGINS& margins = config.source.margins;
+    const SHEETSIZE sheet = config.source.feed == FEED::SHEET ? chosenSheet(model, config.settings) : SHEETSIZE{};
     media.hardware_margin_left = media.hardware_margin_right = margins.side;
     media.hardware_margin_top = margins.top;
     media.hardware_margin_bottom = margins.bottom;
+    media.cut_sheet_width = MillimetresToInches(sheet.width);
+    media.cut_sheet_height = MillimetresToInches(sheet.length);
     return 0;
 }
 

@@ -45,14 +45,11 @@ bool takesLines(const MODEL& model, const OutputDriverObject& object)
 
 void applySheetSize(const MODEL& model, const OutputDriverObject& object, PAGE& page)
 {
-    const SETTINGS& settings = page.config.settings;
-    const SHEETSIZE& sheet = model.sheet_sizes[std::size_t(settings[SHEET_SIZE])];
-    const bool own = &sheet == &model.sheet_sizes.back();
+    const SHEETSIZE sheet = chosenSheet(model, page.config.settings);
     // Printers with an allowance are told a standard sheet without the end that they can't print on.
-    const double unprintable = model.allowance > 0 ? 6.5 : 0;  // millimetres
-    const double width = own ? userMillimetres(settings, SHEET_WIDTH) : sheet.width;
-    const double length = own ? userMillimetres(settings, SHEET_HEIGHT) : sheet.length - unprintable;
-    if (width > 0) page.paper_width = pixels(MillimetresToInches(width), object.x_resolution);
+    const double untold = model.allowance > 0 && !isOwnSize(model, page.config.settings) ? 6.5 : 0;  // millimetres
+    const double length = sheet.length - untold;
+    if (sheet.width > 0) page.paper_width = pixels(MillimetresToInches(sheet.width), object.x_resolution);
     if (length > 0) page.paper_length = pixels(MillimetresToInches(length), object.y_resolution);
     page.sheet_code = sheet.code;
 }
