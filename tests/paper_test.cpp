@@ -249,6 +249,24 @@ TEST_F(Paper, backsLieOnTheirFronts)
     }
 }
 
+// A page as large as the sheet fills it.
+TEST_F(Paper, nestSheetsLeaveTheMarginsFree)
+{
+    const ADDEDPRINTER printer(server, "drv-epson-wf-r8590", {"rgb", {"Sheet size=A4"}, "300"});
+    const PRINTOUT alone = printer.printDocument(a4(false));
+    ASSERT_EQ(alone.files.size(), 1u) << alone.messages;
+    const PICTURE page = readEscpr(alone.files[0]).at(0);
+    server.client("set pagesetup " + printer.name + " nesting=on");
+    for (const std::string size : {"sheet_width=0 sheet_height=0", "sheet_width=8.268 sheet_height=11.693"}) {
+        server.client("set media " + printer.name + ' ' + size);
+        const PRINTOUT out = printer.printDocument(a4(false));
+        ASSERT_EQ(out.files.size(), 1u) << out.messages;
+        const PICTURE sheet = readEscpr(out.files[0]).at(0);
+        EXPECT_EQ(std::pair(sheet.width, sheet.height), std::pair(page.width, page.height)) << size;
+        EXPECT_EQ(frameOn(sheet).left, frameOn(page).left) << size;
+    }
+}
+
 TEST_F(Paper, aPageThatIsTooLargeSaysSo)
 {
     const ADDEDPRINTER printer(server, "drv-epson-wf-r8590", {"rgb", {"Sheet size=A4"}, "300"});
