@@ -27,7 +27,8 @@ std::unique_ptr<OVIMG> takeConvertedPage(const INSTALLATION& server)
     return nullptr;
 }
 
-// The planes are the last channels of the picture: those of a black page follow three empty ones.
+// The planes are the last channels of the picture: those of a black page follow three empty ones. Metallic ink covers
+// at most 75 %.
 void expectTheSamePixels(const PAMIMAGE& picture, OVIMG& converted)
 {
     const auto line = scanlinebufAlloc(OVIMG_Format(OVIMG_Header(converted)));
@@ -36,13 +37,17 @@ void expectTheSamePixels(const PAMIMAGE& picture, OVIMG& converted)
     ASSERT_EQ(picture.maxval, (1u << line->bits) - 1);
     ASSERT_GE(picture.depth, line->channels);
     const unsigned first = picture.depth - line->channels;
+    const auto printed = [&](unsigned sample, unsigned channel) {
+        return picture.channels[channel] == 'S' ? sample * 3 / 4 : sample;
+    };
     for (unsigned y = 0; y < picture.height; ++y) {
         ASSERT_EQ(OVIMG_ReadScanlineSB(converted, *line, y), 0);
         for (unsigned plane = 0; plane < line->channels; ++plane)
             for (unsigned x = 0; x < picture.width; ++x) {
                 unsigned sample = 0;
                 std::memcpy(&sample, line->plane(plane) + x * line->bytes_per_sample(), line->bytes_per_sample());
-                ASSERT_EQ(picture.at(x, y, first + plane), sample) << "plane " << plane << " at " << x << ", " << y;
+                ASSERT_EQ(picture.at(x, y, first + plane), printed(sample, first + plane))
+                    << "plane " << plane << " at " << x << ", " << y;
             }
     }
     const unsigned dark = picture.channels == "RGB" ? 0 : 3;  // red or black
@@ -123,7 +128,7 @@ TEST(Htm2Printers, printADocumentsOwnSpotColoursWithTheirInks)
         const auto inksAt = [&](unsigned right, unsigned down) {  // quarters of the page
             std::string inks;
             for (unsigned channel = 0; channel < picture.depth; ++channel)
-                if (picture.at(picture.width * right / 4, picture.height * down / 4, channel) > picture.maxval * 3 / 4)
+                if (picture.at(picture.width * right / 4, picture.height * down / 4, channel) > picture.maxval / 2)
                     inks += picture.channels[channel];
             return inks;
         };
