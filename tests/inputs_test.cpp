@@ -9,7 +9,9 @@
 #include <list>
 #include <map>
 #include <set>
+#include <sys/mount.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
@@ -173,6 +175,34 @@ TEST(Ipp, cupsPrintsFilesAndStreams)
     EXPECT_EQ(ippStatus(client.answer()), 0);
     EXPECT_LT(statusOfProcess(shop.process(), "VmHWM:") - kilobytes_before, 20000) << "a document isn't held in memory";
     EXPECT_EQ(shop.jobs(QUEUE_PRINT, 3).at(2).size, 200u << 20);
+}
+
+// Needs a disk of its own, so only a test run by root sees it.
+TEST(RawPort, tellsTheSenderThatTheDiskIsFull)
+{
+    fs::path disk;
+    SHOP shop(SETTING_PLOT_UNDETECTED | SETTING_NO_ASSET_DROP, [&](const SHOP& made) {
+        fs::create_directories(made.root / "spool");
+        if (::mount("tmpfs", (made.root / "spool").c_str(), "tmpfs", 0, "size=40m") == 0) disk = made.root / "spool";
+    });
+    if (disk.empty()) GTEST_SKIP() << "no right to mount a disk";
+    const unsigned port = shop.port + 7;
+    shop.publish("Proof", INPUT_TCP, port);
+    const auto isTaken = [&](std::size_t size) {  // as far as the sender can tell
+        int socket = KX_connect("127.0.0.1", port, SOCK_STREAM, 5s);
+        const std::string document = plot(size);
+        const bool sent = KX_send(socket, document.data(), document.size(), 60s) == 0;
+        ::shutdown(socket, SHUT_WR);
+        char end;
+        const bool closed_in_order = KX_recv(socket, &end, 1, 60s) == KX_CLOSED;
+        KX_closesocket(socket);
+        return sent && closed_in_order;
+    };
+    EXPECT_TRUE(isTaken(1 << 20));
+    EXPECT_FALSE(isTaken(60 << 20));
+    EXPECT_EQ(shop.jobs(QUEUE_PRINT, 1).size(), 1u);
+    EXPECT_EQ(spooledFiles(shop), 1u);
+    ::umount2(disk.c_str(), MNT_DETACH);
 }
 
 TEST(Ipp, refusesWhatItCannotTake)

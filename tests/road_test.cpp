@@ -38,6 +38,10 @@ const std::string items = R"([
   {"class": "PAGESETUP", "name": "Remote", "item": {"printer_key": "Remote", "media_key": "Paper"}}
 ])";
 
+// Its page comes once its own file has more than 1000 bytes.
+constexpr const char* waits_until_it_grows =
+    "%!PS\n<</PageSize[72 72]>>setpagedevice {(document) status pop pop pop exch pop 1000 gt {exit} if} loop showpage\n";
+
 // A document of small pages.
 std::string pdf(int pages)
 {
@@ -144,17 +148,24 @@ protected:
         for (const auto& [name, times] : names) EXPECT_EQ(times, 1) << name;
     }
 
-    // Those that work for this server, or did.
-    std::size_t ghostscripts() const
+    void letGrow(unsigned id)
     {
-        std::size_t count = 0;
+        std::ofstream(server.root / job(id).input_pages.at(0).received_files.at(0).path, std::ios::app)
+            << std::string(1000, ' ');
+    }
+
+    // Those that work for this server, or did.
+    std::vector<int> ghostscripts() const
+    {
+        std::vector<int> processes;
         std::error_code ended;
         for (const auto& process : fs::directory_iterator("/proc"))
-            count += fs::read_symlink(process.path() / "exe", ended).filename() == "gs" &&
-                     fs::read_symlink(process.path() / "cwd", ended)
-                         .string()
-                         .starts_with(fs::canonical(server.root).string() + '/');
-        return count;
+            if (fs::read_symlink(process.path() / "exe", ended).filename() == "gs" &&
+                fs::read_symlink(process.path() / "cwd", ended)
+                    .string()
+                    .starts_with(fs::canonical(server.root).string() + '/'))
+                processes.push_back(std::stoi(process.path().filename()));
+        return processes;
     }
 
     INSTALLATION server{items};
@@ -262,17 +273,17 @@ TEST_F(Road, fillsItsSlotsHoldsCancelsAndTriesAgain)
     start();
     const unsigned first = submit("Local", "first", endless), second = submit("Local", "second", endless);
     const unsigned held = submit("Local", "held", pdf(1)), broken = submit("Local", "broken", "%!PS\nhello\n");
-    ASSERT_TRUE(waitUntil([&] { return ghostscripts() == 2; }));
+    ASSERT_TRUE(waitUntil([&] { return ghostscripts().size() == 2; }));
     ASSERT_TRUE(reaches(broken, QUEUE_IMAGE, JOBSTATUS_WAITING)) << "both slots are taken";
     command("hold", held);
     command("cancel", first);
     ASSERT_TRUE(reaches(broken, QUEUE_IMAGE, JOBSTATUS_FAILED));
     EXPECT_THAT(server.client("job " + std::to_string(broken)), HasSubstr("/undefined in hello"));
     EXPECT_EQ(ids(QUEUE_IMAGE), (std::vector{second, held, broken}));
-    EXPECT_EQ(ghostscripts(), 1u);
+    EXPECT_EQ(ghostscripts().size(), 1u);
 
     server.end(SIGKILL);
-    EXPECT_TRUE(waitUntil([&] { return ghostscripts() == 0; })) << "it ends with the server";
+    EXPECT_TRUE(waitUntil([&] { return ghostscripts().size() == 0; })) << "it ends with the server";
     start();
     EXPECT_TRUE(reaches(second, QUEUE_IMAGE, JOBSTATUS_ACTIVE));
     EXPECT_EQ(job(held).status, JOBSTATUS_HELD);
@@ -281,7 +292,7 @@ TEST_F(Road, fillsItsSlotsHoldsCancelsAndTriesAgain)
     command("release", held);
     command("release", broken);
     expectEachOnce(2);
-    EXPECT_EQ(ghostscripts(), 0u);
+    EXPECT_EQ(ghostscripts().size(), 0u);
 }
 
 TEST_F(Road, cancelsAJobInTheMomentThatItLeavesItsSlot)
@@ -361,13 +372,10 @@ TEST_F(Road, waitsForRoomOnAFullDisk)
     };
     start();
     // The disk fills up while the first is imaged: its page comes once its own file has grown.
-    const unsigned caught = submit(
-        "Local", "caught",
-        "%!PS\n<</PageSize[72 72]>>setpagedevice {(document) status pop pop pop exch pop 1000 gt {exit} if} loop showpage\n");
-    ASSERT_TRUE(waitUntil([&] { return ghostscripts() == 1; }));
+    const unsigned caught = submit("Local", "caught", waits_until_it_grows);
+    ASSERT_TRUE(waitUntil([&] { return ghostscripts().size() == 1; }));
     fill();
-    std::ofstream(server.root / job(caught).input_pages.at(0).received_files.at(0).path, std::ios::app)
-        << std::string(1000, ' ');
+    letGrow(caught);
     ASSERT_TRUE(logs("Job caught waits for room"));
     EXPECT_THAT(server.log(), HasSubstr("No space left"));
     const unsigned later = submit("Local", "later", pdf(1));
@@ -375,6 +383,50 @@ TEST_F(Road, waitsForRoomOnAFullDisk)
     for (const unsigned id : {caught, later}) EXPECT_TRUE(reaches(id, QUEUE_IMAGE, JOBSTATUS_WAITING));
     fs::remove(disk.path / "other data");
     expectEachOnce(2);
+}
+
+TEST_F(Road, aPageIsDrawnAgainWhenGhostscriptWasKilled)
+{
+    start();
+    const unsigned page = submit("Local", "page", waits_until_it_grows);
+    ASSERT_TRUE(waitUntil([&] { return ghostscripts().size() == 1; }));
+    ::kill(ghostscripts().at(0), SIGKILL);
+    ASSERT_TRUE(logs("Job page is tried once more"));
+    letGrow(page);
+    expectEachOnce(1);
+}
+
+// Needs a disk of its own, so only a test run by root sees it.
+TEST_F(Road, aDocumentThatFillsTheDiskStopsNobody)
+{
+    const struct DISK {
+        const fs::path path;
+        ~DISK() { ::umount2(path.c_str(), MNT_DETACH); }
+    } disk{server.root / "disk"};
+    fs::create_directories(disk.path);
+    if (::mount("tmpfs", disk.path.c_str(), "tmpfs", 0, "size=320m") != 0) GTEST_SKIP() << "no right to mount a disk";
+    std::ofstream(server.root / "etc/kx.conf", std::ios::app)
+        << "spool_directory = disk/spool\nprint_directory = disk/raster\nproduction_temp_directory = disk/tmp\n"
+           "item_database = disk/kx\n";
+    start();
+    const unsigned endless = submit("Local", "endless",
+                                    "%!PS\n<</PageSize[2000 2000]>>setpagedevice /s 3000 string def\n"
+                                    "0 1 2999 {s exch rand 255 and put} for\n"
+                                    "{gsave 2000 2000 scale 100 10 8 [100 0 0 10 0 0] {s 0 rand 255 and put s} false 3 "
+                                    "colorimage grestore} loop\n");
+    ASSERT_TRUE(logs("Job endless waits for room"));
+    EXPECT_NE(job(endless).status, JOBSTATUS_FAILED) << "it is tried again";
+    EXPECT_GT(fs::space(disk.path).available, 10u << 20);
+    const unsigned other = submit("Local", "other", pdf(1));
+    EXPECT_TRUE(reaches(endless, QUEUE_IMAGE, JOBSTATUS_FAILED)) << "it had the disk to itself";
+    EXPECT_TRUE(reaches(other, QUEUE_DONE, JOBSTATUS_WAITING));
+
+    EXPECT_EQ(server.end(SIGTERM), 0);
+    const std::string block(1 << 12, 'x');
+    for (std::ofstream data(disk.path / "other data"); fs::space(disk.path).available > (50 << 10);)
+        data << block << std::flush;
+    start();
+    EXPECT_EQ(job(endless).status, JOBSTATUS_FAILED);
 }
 
 TEST_F(Road, hotFoldersFollowTheirPagesetup)

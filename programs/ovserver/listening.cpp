@@ -39,6 +39,12 @@ std::optional<KXTASK> serveConnections(std::shared_ptr<KXLISTENER> listener, CON
     });
 }
 
+void resetAtClose(const KXPEER& peer)
+{
+    const linger reset{.l_onoff = 1, .l_linger = 0};
+    ::setsockopt(peer.socket, SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
+}
+
 void discardRest(const KXPEER& peer, const ABORTFLAG& abort)
 {
     ::shutdown(peer.socket, SHUT_WR);

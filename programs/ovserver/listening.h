@@ -19,6 +19,9 @@ using CONNECTIONBODY = std::function<void(const KXPEER& peer, const ABORTFLAG& a
 // have arrived by then are still served. Empty: no thread is to be had.
 std::optional<KXTASK> serveConnections(std::shared_ptr<KXLISTENER> listener, CONNECTIONBODY serve);
 
+// The connection ends with a reset, so that a sender doesn't take its document for delivered.
+void resetAtClose(const KXPEER& peer);
+
 // After a last answer. A socket that is closed with bytes unread is reset, and the client may lose that answer; so what
 // it still sends is read and thrown away, for two seconds at most.
 void discardRest(const KXPEER& peer, const ABORTFLAG& abort);

@@ -1,6 +1,7 @@
 #include "programs/ovserver/startup.h"
 
 #include "kxapp/files.h"
+#include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/plugins/table.h"
@@ -69,6 +70,7 @@ int startQt()
 
 int openDatabase()
 {
+    KXUseReserveToStart();
     if (!safemode) backupfs_setEnabled(true);
     if (InitialiseDatabase(false, KXDB_OWNER,
                            {CmdBroadcastDBItemAdded, CmdBroadcastDBItemChanged, CmdBroadcastDBItemRemoved,
@@ -141,7 +143,10 @@ int KXInitialiseDestinations()
 
 int startJobQueue()
 {
-    return KXInitialiseJobQueue({CmdBroadcastQueueChanged, CmdBroadcastKXJobChanged, CmdBroadcastJobsChanged});
+    if (KXInitialiseJobQueue({CmdBroadcastQueueChanged, CmdBroadcastKXJobChanged, CmdBroadcastJobsChanged}) != 0)
+        return -1;
+    KXJobMakeRoom(static_cast<std::uint64_t>(KXDiskReserve(KXGetVariables()->spool_dir)));
+    return 0;
 }
 
 void shutDown()

@@ -3,9 +3,11 @@
 
 #include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
+#include "kxlib/jobs/causes.h"
 #include "kxlib/log/log.h"
 #include "kxlib/system/start.h"
 
+#include <cerrno>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -55,6 +57,7 @@ public:
         if (written && std::fflush(file.get()) == 0)
             pixels_ = ::mmap(nullptr, size_, PROT_READ, MAP_SHARED, ::fileno(file.get()), 0);
         if (pixels_ != MAP_FAILED) return 0;
+        KXNoteWriteError(errno);
         KXLOG(LOG_LEVEL_ERROR, "Cannot turn the picture: Error writing to file, Disk full?");
         return -1;
     }

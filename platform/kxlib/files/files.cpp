@@ -1,6 +1,7 @@
 #include "kxlib/files/files.h"
 
 #include "kxlib/files/stream.h"
+#include "kxlib/jobs/causes.h"
 #include "kxlib/log/log.h"
 
 #include <algorithm>
@@ -98,6 +99,7 @@ template <class Make> std::string makeScratch(const std::string& base, const std
             if (make(path)) return path;
         }
         if (errno != EEXIST) {
+            KXNoteWriteError(errno);
             KXLOG(LOG_LEVEL_ERROR, "Cannot create scratch file %s: %s", path.c_str(), std::strerror(errno));
             return {};
         }

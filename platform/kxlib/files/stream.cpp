@@ -1,17 +1,64 @@
 #include "kxlib/files/stream.h"
 
 #include "kxlib/files/files.h"
+#include "kxlib/files/unique_fd.h"
+#include "kxlib/jobs/causes.h"
 #include "kxlib/log/log.h"
 #include "kxlib/system/start.h"
 
 #include <cerrno>
+#include <cstdint>
 #include <cstring>
+#include <fcntl.h>
+#include <string_view>
 #include <sys/stat.h>
-#include <unistd.h>
+
+namespace {
+
+// The stream of a file that is only written. stdio keeps no more of a failed write than that there was one; this one
+// notes its error number. Its cookie is the descriptor.
+int descriptor(void* cookie) { return static_cast<int>(reinterpret_cast<std::intptr_t>(cookie)); }
+
+ssize_t writeToFile(void* cookie, const char* bytes, std::size_t size)
+{
+    std::size_t done = 0;
+    while (done < size) {
+        const ssize_t written = ::write(descriptor(cookie), bytes + done, size - done);
+        if (written < 0 && errno == EINTR) continue;
+        if (written <= 0) {
+            KXNoteWriteError(errno);
+            break;
+        }
+        done += static_cast<std::size_t>(written);
+    }
+    return static_cast<ssize_t>(done);
+}
+
+int seekInFile(void* cookie, off64_t* place, int from)
+{
+    *place = ::lseek(descriptor(cookie), *place, from);
+    return *place < 0 ? -1 : 0;
+}
+
+int closeFile(void* cookie) { return ::close(descriptor(cookie)); }
+
+FILE* openToWrite(const std::string& path, bool append)
+{
+    UniqueFd file(::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | (append ? O_APPEND : O_TRUNC), 0666));
+    if (!file) return nullptr;
+    FILE* const stream = ::fopencookie(reinterpret_cast<void*>(std::intptr_t{file.get()}), append ? "a" : "w",
+                                       {.read = nullptr, .write = writeToFile, .seek = seekInFile, .close = closeFile});
+    if (stream) static_cast<void>(file.release());
+    return stream;
+}
+
+}  // namespace
 
 KXFILE KX_fopen(const std::string& path, const char* mode)
 {
-    KXFILE file(std::fopen(path.c_str(), (std::string(mode) + 'e').c_str()));
+    const bool only_written = mode[0] != 'r' && std::string_view(mode).find('+') == std::string_view::npos;
+    KXFILE file(only_written ? openToWrite(path, mode[0] == 'a')
+                             : std::fopen(path.c_str(), (std::string(mode) + 'e').c_str()));
     if (file && mode[0] != 'r') {
         constexpr std::size_t size = 1 << 20;
         file.get_deleter().buffer.reset(new char[size]);
@@ -49,7 +96,7 @@ bool GetLineLevel2(FILE* file, std::string& line)
 KXREPLACEFILE::KXREPLACEFILE(const std::string& path) : path_(path), file_(KX_fopen(path + ".part", "wb"))
 {
     if (!file_) KXLOG(LOG_LEVEL_ERROR, "Cannot write %s: %s", path.c_str(), std::strerror(errno));
-    else ::fchmod(::fileno(file_.get()), 0660);
+    else ::chmod((path + ".part").c_str(), 0660);
 }
 
 KXREPLACEFILE::~KXREPLACEFILE()

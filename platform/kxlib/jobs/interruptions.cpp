@@ -5,6 +5,7 @@
 
 #include <cinttypes>
 #include <cstdio>
+#include <filesystem>
 #include <fstream>
 
 namespace {
@@ -13,16 +14,18 @@ std::string path() { return KXGetVariables()->database_path + ".jobs.interrupted
 
 }  // namespace
 
+bool lastStopWasOrderly()
+{
+    std::error_code error;
+    return !std::filesystem::exists(path(), error);
+}
+
 std::map<ACTIVEJOB, unsigned> countInterruptions(const std::vector<ACTIVEJOB>& jobs)
 {
     std::map<ACTIVEJOB, unsigned> before, now;
     std::ifstream lines(path());
     for (ACTIVEJOB job; lines >> job.id >> job.position >> job.copies_printed;) lines >> before[job];
     for (const ACTIVEJOB& job : jobs) now[job] = before[job] + 1;
-    if (now.empty()) {
-        forgetInterruptions();
-        return now;
-    }
     KXREPLACEFILE file(path());
     if (!file.stream()) return now;
     for (const auto& [job, starts] : now)

@@ -1,14 +1,20 @@
 #include "kxlib/jobs/jobfile.h"
 
+#include "kxlib/files/files.h"
 #include "kxlib/jobs/copies.h"
+#include "kxlib/jobs/disk_room.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/sqlite.h"
+#include "kxlib/system/start.h"
 
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <ctime>
+#include <fcntl.h>
+#include <filesystem>
 #include <openssl/evp.h>
+#include <unistd.h>
 
 KXDIGEST sha256(const KXMEMBUF& bytes)
 {
@@ -20,6 +26,7 @@ KXDIGEST sha256(const KXMEMBUF& bytes)
 namespace {
 
 constexpr std::int64_t reserve_size = 16 << 20;
+constexpr const char* reserve_ending = ".reserve";
 constexpr int log_pages = 1000;  // 4 MB; what a start after a kill reads again
 
 constexpr const char* schema = R"(
@@ -308,12 +315,20 @@ void JOBFILE::tidy()
     sqlite3_wal_checkpoint_v2(s.mover.get(), nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
 }
 
+void KXUseReserveToStart()
+{
+    const std::string queue = KXGetVariables()->database_path + ".jobs";
+    const std::string directory = std::filesystem::path(queue).parent_path();
+    if (GetFreeDiskSpace(directory.empty() ? "." : directory) < reserve_size)
+        ::unlink((queue + reserve_ending).c_str());
+}
+
 void JOBFILE::renewReserve() { state_->makeReserve(); }
 
 bool JOBFILE::STATE::makeReserve()
 {
     if (reserved) return true;
-    const std::string reserve = path + ".reserve";
+    const std::string reserve = path + reserve_ending;
     const int file = ::open(reserve.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0660);
     reserved = file >= 0 && ::posix_fallocate(file, 0, reserve_size) == 0;
     if (file >= 0) ::close(file);
@@ -323,5 +338,5 @@ bool JOBFILE::STATE::makeReserve()
 
 bool JOBFILE::STATE::releaseReserve()
 {
-    return std::exchange(reserved, false) && ::unlink((path + ".reserve").c_str()) == 0;
+    return std::exchange(reserved, false) && ::unlink((path + reserve_ending).c_str()) == 0;
 }

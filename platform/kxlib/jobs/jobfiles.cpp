@@ -181,17 +181,20 @@ void removeLeftovers(const std::function<bool(const std::string& name)>& named)
     if (isOursAlone(v.temp_dir)) removeLeftoversIn(v.temp_dir, {.scratch = true}, named);
 }
 
-void removeUnnamedOutput(const std::unordered_set<std::string>& named)
+void removeUnnamedFiles(const std::unordered_set<std::string>& named)
 {
     static const std::regex scratch_name(R"(.*_\d+(\..*)?)");  // as GetScratchFile makes them
-    const std::string& directory = KXGetVariables()->print_dir;
-    if (!isOursAlone(directory)) return;
-    std::error_code error, ignored;
-    for (fs::recursive_directory_iterator entry(directory, error), end; !error && entry != end;
-         entry.increment(error)) {
-        const std::string name = entry->path().filename();
-        if (named.contains(name) || !entry->is_regular_file(ignored) || !std::regex_match(name, scratch_name)) continue;
-        if (name.ends_with(".ovg") || entry->file_size(ignored) == 0) deleteFile(entry->path());
+    for (const std::string& directory : {KXGetVariables()->spool_dir, KXGetVariables()->print_dir}) {
+        if (!isOursAlone(directory)) continue;
+        std::error_code error, ignored;
+        for (fs::recursive_directory_iterator entry(directory, error), end; !error && entry != end;
+             entry.increment(error)) {
+            const std::string name = entry->path().filename();
+            // a job's own directory goes as a whole, with removeLeftovers
+            if (name.ends_with(scratch_directory)) entry.disable_recursion_pending();
+            else if (!named.contains(name) && entry->is_regular_file(ignored) && std::regex_match(name, scratch_name))
+                deleteFile(entry->path());
+        }
     }
 }
 

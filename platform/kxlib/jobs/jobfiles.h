@@ -17,8 +17,9 @@ unsigned firstPageNumber(const KXJOB& job);      // of its document; the job may
 // Removes half-written files, empty spool files and scratch directories. `named`: a job names a file of that name, or
 // one in a directory of that name.
 void removeLeftovers(const std::function<bool(const std::string& name)>& named);
-// Removes the previews, imaged pages and empty print files that an interrupted step had made and not yet entered in its
-// job. `named` holds the names that stay, as addFileNames gives them.
-void removeUnnamedOutput(const std::unordered_set<std::string>& named);
+// Removes what the spool and the print directory hold under a scratch file's name and no job names: what had arrived or
+// was made, and not yet entered in its job, when the server was killed. `named` holds the names that stay, as
+// addFileNames gives them.
+void removeUnnamedFiles(const std::unordered_set<std::string>& named);
 void addFileNames(const KXJOB& job, std::unordered_set<std::string>& names);  // of all its files, without directories
 void leaveWorkDirectories();  // from removeLeftovers until then, no other daemon removes any there

@@ -1,5 +1,8 @@
 #include "kxlib/files/files.h"
+#include "kxlib/files/stream.h"
 #include "kxlib/items/output.h"
+#include "kxlib/jobs/causes.h"
+#include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/jobs/page_order.h"
 #include "kxlib/log/log.h"
@@ -36,6 +39,14 @@ protected:
     static void restart()
     {
         KXShutdownJobQueue();
+        ASSERT_EQ(KXInitialiseJobQueue({}), 0);
+    }
+    static void restartAfterCrash()  // which leaves the file that an orderly stop removes
+    {
+        const std::string left = KXGetVariables()->database_path + ".jobs.interrupted";
+        fs::rename(left, "kept");
+        KXShutdownJobQueue();
+        fs::rename("kept", left);
         ASSERT_EQ(KXInitialiseJobQueue({}), 0);
     }
     static std::string file(const std::string& path, const std::string& content = "content")
@@ -363,15 +374,9 @@ TEST_F(Jobs, thatKeepEndingTheDaemonFail)
         {"an orderly stop", [] { KXJobSetStatus(1, JOBSTATUS_ACTIVE), restart(); }, JOBSTATUS_WAITING},
         {"no progress", nothing, JOBSTATUS_FAILED},
     };
-    // A crash leaves the counts, which an orderly stop removes.
-    const std::string counts = KXGetVariables()->database_path + ".jobs.interrupted";
-    const auto crash = [&] {
+    const auto crash = [] {
         KXJobSetStatus(1, JOBSTATUS_ACTIVE);
-        std::error_code none;
-        fs::rename(counts, "kept", none);
-        KXShutdownJobQueue();
-        fs::rename("kept", counts, none);
-        KXInitialiseJobQueue({});
+        restartAfterCrash();
     };
     for (const auto& c : cases) {
         KXJobRemove(1);
@@ -385,6 +390,72 @@ TEST_F(Jobs, thatKeepEndingTheDaemonFail)
         EXPECT_TRUE(fs::exists("spool/poster")) << c.what;
     }
     EXPECT_NE(KXJobFindByJobIDReadonly(1)->log.at(0).text.find("job 1"), std::string::npos);
+}
+
+TEST_F(Jobs, ofSeveralSuspectsOnlyTheGuiltyOneFails)
+{
+    for (unsigned id = 1; id <= 3; ++id) KXJobAddToQueue(jobIn(QUEUE_IMAGE, id));
+    for (int crashes = 0; crashes < 3; ++crashes) {
+        for (unsigned id = 1; id <= 2; ++id) ASSERT_EQ(KXJobSetStatus(id, JOBSTATUS_ACTIVE), 0);
+        restartAfterCrash();
+    }
+    EXPECT_EQ(KXJobSetStatus(1, JOBSTATUS_ACTIVE), 0);
+    EXPECT_EQ(KXJobGetNextJob(QUEUE_IMAGE)->id, 3u) << "no suspect, so it goes on beside";
+    EXPECT_EQ(KXJobSetStatus(2, JOBSTATUS_ACTIVE), -1);
+    KXJobPushNextQueue(1);
+    EXPECT_EQ(KXJobGetNextJob(QUEUE_IMAGE)->id, 2u) << "its turn, now that the first has passed";
+    KXJobSetStatus(2, JOBSTATUS_ACTIVE);
+    restartAfterCrash();
+    EXPECT_EQ(KXJobFindByJobIDReadonly(2)->status, JOBSTATUS_FAILED);
+    for (const unsigned id : {1, 3}) EXPECT_EQ(KXJobFindByJobIDReadonly(id)->status, JOBSTATUS_WAITING);
+}
+
+TEST_F(Jobs, whatArrivedAtAKillGoesThoughNoJobWasInWork)
+{
+    restart();
+    file("spool/spool_1.ipp");
+    restart();
+    EXPECT_TRUE(fs::exists("spool/spool_1.ipp")) << "after an orderly stop nothing is searched";
+    restartAfterCrash();
+    EXPECT_FALSE(fs::exists("spool/spool_1.ipp"));
+}
+
+TEST_F(Jobs, triesForRoomCountOnlyAlone)
+{
+    const KXJOB first = jobIn(QUEUE_IMAGE, 1), second = jobIn(QUEUE_IMAGE, 2);
+    for (const KXJOB& job : {first, second}) KXJobAddToQueue(job);
+    for (int tries = 0; tries < 10; ++tries) {
+        KXPAGEWRITER one, other;
+        EXPECT_TRUE(one.mayTryAgain(first) && other.mayTryAgain(second)) << "they share the disk";
+    }
+    {
+        const KXPAGEWRITER somebody;
+        EXPECT_FALSE(KXRoomForStep(first)) << "it gets the disk to itself";
+    }
+    EXPECT_TRUE(KXRoomForStep(first));
+
+    const auto triesAlone = [&] {
+        int tries = 1;
+        while (tries < 20 && KXPAGEWRITER().mayTryAgain(first)) ++tries;
+        return tries;
+    };
+    KXJobAddToQueue(jobIn(QUEUE_PRINT, 3));
+    EXPECT_EQ(triesAlone(), 20) << "a job that is still to be printed will leave room";
+    KXJobRemove(3);
+    EXPECT_LT(triesAlone(), 10) << "too large";
+    KXJobRemove(2);
+}
+
+TEST_F(Jobs, aFailedWriteTellsWhetherTheDiskWasFull)
+{
+    const KXLOGJOB job(1);
+    for (const bool full : {true, false}) {
+        KXFILE written = KX_fopen(full ? "/dev/full" : file("spool/page"), "wb");
+        std::fputs("page", written.get());
+        EXPECT_EQ(KX_fclose(written) != 0, full);
+        EXPECT_EQ(KXTakeFailureCause(1), full ? FAILURE_NO_ROOM : FAILURE_OF_ITS_OWN);
+    }
+    EXPECT_EQ(KXTakeFailureCause(1), FAILURE_OF_ITS_OWN) << "it was taken";
 }
 
 TEST_F(Jobs, leftoversOfACrashGo)
@@ -402,11 +473,13 @@ TEST_F(Jobs, leftoversOfACrashGo)
     const char* const stay[] = {"raster/preview_1.ovg", "raster/named_2.prn",    "spool/ripjob_1.job/page.tif",
                                 "spool/named",          "spool/upload.part",     "spool/full",
                                 "raster/empty",         "raster/poster.job/band"};
-    const char* const go[] = {"spool/empty",          "spool/drop/file_3",  "spool/x.part",
-                              "raster/page.prn.part", "tmp/gs_4.job/half",  "spool/ripjob_2.job/other.tif",
-                              "raster/preview_3.ovg", "raster/poster_4.prn"};
-    for (const char* const path : {"raster/poster.job/band", "spool/full", "spool/x.part", "raster/page.prn.part",
-                                   "tmp/gs_4.job/half", "spool/ripjob_2.job/other.tif"})
+    const char* const go[] = {"spool/empty",          "spool/drop/file_3",   "spool/x.part",
+                              "raster/page.prn.part", "tmp/gs_4.job/half",   "spool/ripjob_2.job/other.tif",
+                              "raster/preview_3.ovg", "raster/poster_4.prn", "spool/spool_5.ipp",
+                              "raster/poster_6.prn"};
+    for (const char* const path :
+         {"raster/poster.job/band", "spool/full", "spool/x.part", "raster/page.prn.part", "tmp/gs_4.job/half",
+          "spool/ripjob_2.job/other.tif", "spool/spool_5.ipp", "raster/poster_6.prn"})
         file(path);
     file("spool/empty", "");
     file("spool/drop/file_3", "");

@@ -104,6 +104,7 @@ struct JOBQUEUE {
     ORDER all, waiting;
     std::unordered_map<std::string, unsigned> received;  // how many jobs name the file
     std::unordered_map<int, std::size_t> in_work;        // how many wait or are active, by printer
+    std::map<unsigned, std::int64_t> suspects;           // jobs that may be what ends the daemon, with their positions
     std::array<bool, QUEUE_ASSET + 1> stopped{};
     std::shared_ptr<const KXJOBCALLBACKS> callbacks;
 
@@ -121,6 +122,14 @@ JOBQUEUE& queues()
 {
     static JOBQUEUE* const all = new JOBQUEUE;
     return *all;
+}
+
+// With `mutex` held.
+bool anotherSuspectRuns(const JOBQUEUE& q, unsigned id)
+{
+    return q.suspects.contains(id) && std::ranges::any_of(q.suspects, [&](const auto& other) {
+               return other.first != id && q.jobs.at(other.first).row.status == JOBSTATUS_ACTIVE;
+           });
 }
 
 // What callbacks and listeners hear of a change.
@@ -195,6 +204,26 @@ void keep(JOBQUEUE& q, ENTRY& entry, const std::shared_ptr<const KXJOB>& record)
     entry.record = !isFinished(entry.row.queue) || !q.unwritten.empty() ? record : nullptr;
 }
 
+// Suspects are tried one at a time, so that only the guilty one fails: while one is active, the others aren't offered.
+void offerSuspects(JOBQUEUE& q, NEWS& news)
+{
+    std::erase_if(q.suspects, [&](const auto& suspect) {
+        const auto found = q.jobs.find(suspect.first);
+        return found == q.jobs.end() || found->second.row.position != suspect.second ||
+               found->second.row.status > JOBSTATUS_WAITING;
+    });
+    for (const auto& [id, position] : q.suspects) {
+        const JOBROW& row = q.jobs.at(id).row;
+        if (row.status != JOBSTATUS_WAITING) continue;
+        if (anotherSuspectRuns(q, id)) {
+            q.waiting.remove(row);
+        } else {
+            q.waiting.add(row);
+            news.wake.insert(row.queue);
+        }
+    }
+}
+
 std::shared_ptr<const KXJOB> shown(JOBQUEUE& q, ENTRY& entry)  // null: the record must be read
 {
     std::shared_ptr<const KXJOB> record = entry.lent.lock();
@@ -254,6 +283,13 @@ std::optional<JOBROW> rowOf(unsigned id)
 
 // The functions below run with `changing` held.
 
+bool mustWaitForSuspect(unsigned id)
+{
+    JOBQUEUE& q = queues();
+    const std::lock_guard lock(q.mutex);
+    return anotherSuspectRuns(q, id);
+}
+
 void takeOver(JOBROW& row, const KXJOB& job)
 {
     row.status = job.status;
@@ -312,6 +348,7 @@ int commit(CHANGES changes, NEWS& news, bool must_fit = false)
         if (is_new || moved || before.status != entry.row.status) changed(entry.row);
         news.jobs.push_back({id, entry.row.owner, entry.row.flags});
     }
+    if (!q.suspects.empty()) offerSuspects(q, news);
     return 0;
 }
 
@@ -466,14 +503,21 @@ void fail(KXJOB job, const std::string& why, NEWS& news)
     update(job.id, std::move(job), news);
 }
 
-// Fails those of the active jobs that may be what ends the daemon, and takes them out.
+// After three crashes in a row an active job may be what ends the daemon. It fails and is taken out. When there are
+// several, they are first tried one at a time.
 void failSuspects(CHANGES& active, NEWS& news)
 {
     constexpr unsigned most_starts = 3;
     std::vector<ACTIVEJOB> jobs;
     for (const auto& [id, change] : active) jobs.push_back({id, change.row->position, recordOf(id)->copies_printed});
-    for (const auto& [found, starts] : countInterruptions(jobs)) {
-        if (starts < most_starts) continue;
+    std::map<ACTIVEJOB, unsigned> suspects = countInterruptions(jobs);
+    std::erase_if(suspects, [](const auto& entry) { return entry.second < most_starts; });
+    for (const auto& [found, starts] : suspects) {
+        if (starts == most_starts && suspects.size() > 1) {
+            const std::lock_guard lock(queues().mutex);
+            queues().suspects[found.id] = found.position;
+            continue;
+        }
         const std::shared_ptr<const KXJOB> job = recordOf(found.id);
         fail(*job,
              "The server ended " + std::to_string(starts) + " times in a row while it worked on job " + job->name +
@@ -584,7 +628,8 @@ int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks)
     }
     q.open = true;
     forgetSearchForRoom();
-    if (resume(rows, news)) removeUnnamedOutput(namesOfFiles(rows));
+    const bool was_killed = !lastStopWasOrderly();
+    if (resume(rows, news) || was_killed) removeUnnamedFiles(namesOfFiles(rows));
     std::unordered_set<std::string> names;
     removeLeftovers([&](const std::string& name) {
         if (names.empty()) names = namesInUse();
@@ -610,6 +655,7 @@ void KXShutdownJobQueue()
     q.jobs.clear();
     q.received.clear();
     q.in_work.clear();
+    q.suspects.clear();
     q.all = q.waiting = {};
     q.callbacks.reset();
 }
@@ -646,7 +692,8 @@ int KXJobSetStatus(unsigned id, JOBSTATUS status)
 {
     return change([&](NEWS& news) {
         std::optional<JOBROW> row = rowOf(id);
-        if (!row || (status == JOBSTATUS_ACTIVE && row->status != JOBSTATUS_WAITING)) return -1;
+        if (!row || (status == JOBSTATUS_ACTIVE && (row->status != JOBSTATUS_WAITING || mustWaitForSuspect(id))))
+            return -1;
         if (row->status == status) return 0;
         row->status = status;
         return commit({{id, {std::move(row), nullptr}}}, news);

@@ -3,6 +3,8 @@
 #include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
 #include "kxlib/items/codec.h"
+#include "kxlib/jobs/causes.h"
+#include "kxlib/jobs/disk_room.h"
 #include "kxlib/log/log.h"
 #include "kxlib/system/start.h"
 
@@ -181,6 +183,7 @@ int KXRPC::receiveInto(int file, std::uint64_t size)
     return transfer(size, POLLIN, timeout_, [&](std::uint64_t left) -> ssize_t {
         const ssize_t got = ::recv(peer_.socket, buffer.data(), std::min<std::uint64_t>(left, block), MSG_DONTWAIT);
         if (got <= 0 || writeAll(file, buffer.data(), static_cast<std::size_t>(got))) return got;
+        KXNoteWriteError(errno);
         KXLOG(LOG_LEVEL_ERROR, "Cannot write a file from %s: %s", peer_.address.c_str(), std::strerror(errno));
         return 0;
     });
@@ -272,7 +275,8 @@ int KXRPC::GetFile(const std::string& to)
         return -1;
     }
     const std::string directory = std::filesystem::path(to).parent_path();
-    if (size > static_cast<std::uint64_t>(GetFreeDiskSpace(directory.empty() ? "." : directory))) {
+    if (!KXRoomToReceive(directory.empty() ? "." : directory, size)) {
+        KXNoteFailureCause(FAILURE_NO_ROOM);
         KXLOG(LOG_LEVEL_ERROR, "No space for %s, which has %llu bytes", to.c_str(),
               static_cast<unsigned long long>(size));
         return end();

@@ -2,6 +2,7 @@
 
 #include "kxlib/files/membuf.h"
 #include "kxlib/items/packet.h"
+#include "kxlib/jobs/causes.h"
 #include "kxlib/log/log.h"
 
 #include <algorithm>
@@ -383,6 +384,7 @@ bool OVIMGFILE::writeAt(u64 place, std::span<const std::span<const u8>> parts)
         if (written < 0 && errno == EINTR) continue;
         if (written <= 0) {
             if (written == 0) errno = ENOSPC;
+            KXNoteWriteError(errno);
             fail("write");
             break;
         }

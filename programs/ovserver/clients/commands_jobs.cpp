@@ -2,6 +2,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
 #include "kxlib/jobs/jobfiles.h"
+#include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/packet.h"
@@ -100,6 +101,10 @@ template <class Take> REPLY submit(REQUEST& request, std::uint64_t size, Take ta
         !mayUseKeys(request, {asked.pagesetup_key, asked.media_key, asked.jobticket_key}))
         return refused(KXLP_ERR_PERMISSION);
 
+    if (!KXRoomToReceive(KXGetVariables()->spool_dir, size)) {
+        KXLOG(LOG_LEVEL_ERROR, "No room on the disk for %s", asked.name.c_str());
+        return refused();
+    }
     const std::string name = MakeValidFilename(asked.name);
     const std::string path = GetScratchFile(KXGetVariables()->spool_dir + '/' + name, spoolEndingFor(name, ".spl"));
     if (path.empty()) return refused();

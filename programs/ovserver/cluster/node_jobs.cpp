@@ -1,5 +1,7 @@
 // Jobs on render nodes. One task gives a job to a node, answers what the node asks for it, and at the end moves it on
 // as if it had run here. Until then the job's record and files stay as they were, so a node may go at any moment.
+#include "kxlib/jobs/causes.h"
+#include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/settings.h"
@@ -7,6 +9,7 @@
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/cluster/cluster.h"
 #include "programs/ovserver/cluster/node_results.h"
+#include "programs/ovserver/cluster/node_watch.h"
 #include "programs/ovserver/queues/failed_job.h"
 #include "programs/ovserver/scheduler/scheduler.h"
 #include "shared/render/job/job_step.h"
@@ -64,7 +67,9 @@ public:
     {
         const KXLOGJOB logging(job_.id);
         OUTCOME outcome = FAILED;
+        KXTakeFailureCause(job_.id);  // of an earlier step
         guardStep([&] { outcome = work(abort); });
+        if (outcome != DONE && KXTakeFailureCause(job_.id) == FAILURE_NO_ROOM) outcome = NO_ROOM;
         const bool cancelled = endCancelling();
         if (outcome == DONE && !cancelled && !takeResults()) outcome = FAILED;
         calls_.reset();
@@ -75,6 +80,7 @@ public:
         if (cancelled) endCancelled();
         else if (outcome == FAILED) fail();
         else if (outcome == LOST && !server_shutting_down) lose();
+        else if (outcome == NO_ROOM) waitForRoom();
         else if (outcome != DONE) waitAgain();
         removeJobFromNode(*node_, job_.queue, job_.id);
 
@@ -83,7 +89,8 @@ public:
     }
 
 private:
-    enum OUTCOME { UNREACHABLE, REFUSED, LOST, FAILED, DONE };
+    // NO_ROOM: the disk here didn't take what the node had made.
+    enum OUTCOME { UNREACHABLE, REFUSED, LOST, NO_ROOM, FAILED, DONE };
 
     bool isRender() const { return job_.queue == QUEUE_RENDER; }
     const PRODUCTINFO& product() const { return cancel_->node; }
@@ -117,6 +124,7 @@ private:
               job_.name.c_str(), nodeName());
 
         connection_->setTimeout(120s);
+        const NODEWATCH watch(product().host, clusterPortOf(product()), [this] { connection_->Abort(); });
         calls_.emplace(std::move(sent), settings);
         calls_->serve(*connection_, abort);
         const NODECALLS::REPORT& report = calls_->report();
@@ -176,6 +184,13 @@ private:
     {
         job_.status = JOBSTATUS_WAITING;
         KXJobUpdate(job_.id, job_);
+    }
+
+    void waitForRoom()
+    {
+        KXRanOutOfRoom(job_);
+        job_.waits_for = room_on_the_disk;
+        waitAgain();
     }
 
     void endCancelled()

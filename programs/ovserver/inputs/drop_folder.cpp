@@ -5,6 +5,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/files/held_path.h"
 #include "kxlib/items/output.h"
+#include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/settings.h"
@@ -84,6 +85,13 @@ bool isReady(const fs::path& path, std::uint64_t size, std::int64_t modified_tim
                       static_cast<std::uint64_t>(now.st_size) == size && now.st_mtime == modified_time;
     ::close(descriptor);
     return same;
+}
+
+bool liesOnOtherDisk(const fs::path& path)
+{
+    struct stat file, spool;
+    return ::stat(path.c_str(), &file) == 0 && ::stat(KXGetVariables()->spool_dir.c_str(), &spool) == 0 &&
+           file.st_dev != spool.st_dev;
 }
 
 // Out of the scans' sight first, so that a kill while it is copied can't queue it a second time.
@@ -361,6 +369,8 @@ bool DROPFOLDER::take(const std::string& top, const std::string& name, TRACKED& 
             KXLOG(LOG_LEVEL_ERROR, "Cannot read %s/%s: %s", folder_.c_str(), name.c_str(), std::strerror(EACCES));
         return false;
     }
+    refused_ = liesOnOtherDisk(path) && !KXRoomToReceive(KXGetVariables()->spool_dir, file.size);
+    if (refused_) return false;
     const std::string spool_path =
         GetScratchFile(KXGetVariables()->spool_dir + "/drop/file", spoolEndingFor(name, ".drp"));
     refused_ = spool_path.empty();

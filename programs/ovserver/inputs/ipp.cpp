@@ -2,6 +2,7 @@
 
 #include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
+#include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/system/start.h"
@@ -61,11 +62,15 @@ std::optional<std::uint64_t> spoolDocument(IPPCONNECTION& connection, KXFILE fil
 {
     std::array<char, 1 << 16> block;
     std::uint64_t size = 0;
+    bool has_room = true;
     while (const std::size_t got = connection.read(block.data(), block.size())) {
-        if (std::fwrite(block.data(), 1, got, file.get()) != got) break;
+        has_room = KXRoomToReceive(KXGetVariables()->spool_dir, got);
+        if (!has_room || std::fwrite(block.data(), 1, got, file.get()) != got) break;
         size += got;
     }
-    if (KX_fclose(file) != 0) KXLOG(LOG_LEVEL_ERROR, "Error writing to file, Disk full?");
+    if (!has_room)
+        KXLOG(LOG_LEVEL_ERROR, "No room on the disk for a document from %s", connection.peer.address.c_str());
+    else if (KX_fclose(file) != 0) KXLOG(LOG_LEVEL_ERROR, "Error writing to file, Disk full?");
     else if (!connection.broken()) return size;
     return std::nullopt;
 }

@@ -1,6 +1,7 @@
 #include "programs/ovserver/inputs/tcp_port.h"
 
 #include "kxlib/files/stream.h"
+#include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/system/start.h"
@@ -59,6 +60,10 @@ int receive(const KXPEER& peer, KXFILE& file, const KXJOB& job, std::uint64_t& s
             held = beginning == NOT_KNOWN_YET && got > 0 ? data.size() : 0;
             if (held > 0) continue;
         }
+        if (!KXRoomToReceive(KXGetVariables()->spool_dir, data.size())) {
+            KXLOG(LOG_LEVEL_ERROR, "No room on the disk for a document from %s", peer.address.c_str());
+            return KX_FAILED;
+        }
         // the close tells of it
         if (std::fwrite(data.data(), 1, data.size(), file.get()) != data.size()) return KX_FAILED;
         size += data.size();
@@ -69,13 +74,14 @@ int receive(const KXPEER& peer, KXFILE& file, const KXJOB& job, std::uint64_t& s
     }
 }
 
-void TcpipPortInputProcessRequest(const KXINPUT& input, const KXPEER& peer, const ABORTFLAG& abort)
+// False: its document was not taken.
+bool takeDocument(const KXINPUT& input, const KXPEER& peer, const ABORTFLAG& abort)
 {
     std::string path;
     KXFILE file = OpenSpoolFile(".tcp", path);
     if (!file) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot open scratch file");
-        return;
+        return false;
     }
     KXJOB job = makeIncomingJob(input, "Incoming.. no name yet", KXPeerHostName(peer), path, 0);
     const KXLOGJOB logging(job.id);
@@ -87,22 +93,29 @@ void TcpipPortInputProcessRequest(const KXINPUT& input, const KXPEER& peer, cons
     }
     if (!queued) {
         ::unlink(path.c_str());
-        return;
+        return false;
     }
     std::uint64_t size = 0;
     const int result = receive(peer, file, job, size, abort);
-    if (result == KX_ABORTED && server_shutting_down) return;  // the next start tells that its data is incomplete
+    // the next start tells that its data is incomplete
+    if (result == KX_ABORTED && server_shutting_down) return true;
     const bool written = KX_fclose(file) == 0;
     if (!written) KXLOG(LOG_LEVEL_ERROR, "Error writing to scratch file for jobid %u", job.id);
     if (result != 0 || size == 0 || !written) {
         KXJobRemove(job.id);
-        return;
+        return result == 0 && written;  // there was none
     }
     KXJobChange(job.id, [&](KXJOB& received) {
         received.size = received.input_pages[0].received_files[0].size = size;
         received.receive_time = std::time(nullptr) - start;
     });
     KXJobPushNextQueue(job.id);
+    return true;
+}
+
+void TcpipPortInputProcessRequest(const KXINPUT& input, const KXPEER& peer, const ABORTFLAG& abort)
+{
+    if (!takeDocument(input, peer, abort)) resetAtClose(peer);
 }
 
 }  // namespace

@@ -2,6 +2,8 @@
 
 #include "kxlib/files/files.h"
 #include "kxlib/items/output.h"
+#include "kxlib/jobs/causes.h"
+#include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
@@ -19,7 +21,7 @@
 
 namespace {
 
-constexpr std::chrono::seconds longest_wait(180);
+constexpr std::chrono::seconds longest_wait(180), between_looks_for_room(1);
 constexpr RIPJOBPAGETYPE noted_files = PAGE_RENDERED;  // no step makes such a page
 
 KXEVENT manager_woken;
@@ -121,20 +123,34 @@ void failSources(const JOINEDJOB& joined, unsigned joined_id, std::int64_t start
     }
 }
 
-// For sources that are active. False: it was aborted, and they are still.
+void tellWhatItWaitsFor(unsigned job_id, const char* what)
+{
+    KXJobChange(job_id, [what](KXJOB& job) { job.waits_for = what; });
+}
+
+// For sources that are active. False: it was aborted or waits for room, and they are still.
 bool makeJoinedJob(JOINEDJOB& joined, ABORTFLAG& abort)
 {
     KXJOB job = joinedJob(joined);
     const KXLOGJOB logging(job.id);
     const std::int64_t start = std::time(nullptr);
+    for (const auto& source : joined.sources)
+        if (!source->waits_for.empty()) tellWhatItWaitsFor(source->id, "");
+    KXPAGEWRITER writer;
     int result = -1;
     guardStep([&] { result = refuseFormerDriver(*joined.sources.front()) ? -1 : joined.make(job, abort); });
     forgetNotedFiles(joined.sources.front()->id);
     const bool aborted = abort;  // read once: a later abort finds the job queued
     if (!aborted && result == 0 && queueJoined(joined, job) == 0) return true;
     removeFiles(job);
-    if (!aborted) failSources(joined, job.id, start);
-    return !aborted;
+    const bool ran_out_of_room = KXTakeFailureCause(job.id) == FAILURE_NO_ROOM;
+    if (aborted) return false;
+    if (ran_out_of_room && writer.mayTryAgain(*joined.sources.front())) {
+        for (const auto& source : joined.sources) tellWhatItWaitsFor(source->id, room_on_the_disk);
+        return false;
+    }
+    failSources(joined, job.id, start);
+    return true;
 }
 
 void join(JOINEDJOB& joined, SHEETWORK& self, ABORTFLAG& abort)
@@ -176,7 +192,10 @@ void work(const KIND& kind, SHEETWORK& self, ABORTFLAG& abort)
             self.asked = self.all = false;
         }
         guardStep([&] {
-            while (const auto joined = abort ? nullptr : kind.next(printer_id, all)) join(*joined, self, abort);
+            while (const auto joined = abort ? nullptr : kind.next(printer_id, all)) {
+                if (KXRoomForStep(*joined->sources.front())) join(*joined, self, abort);
+                else KX_sleepCancelAllowed(between_looks_for_room, &abort);
+            }
         });
     }
     // the others go on

@@ -3,6 +3,7 @@
 #include "kxlib/files/allowed.h"
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobfiles.h"
+#include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/remote.h"
@@ -22,7 +23,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::int64_t reserve = 150 << 20;  // bytes that stay free
 constexpr auto until_there_is_room = std::chrono::seconds(60);
 
 struct TRANSFER {
@@ -127,12 +127,10 @@ int fetch(const INPUTFILTER& source, KXJOB& job, std::int64_t start, std::string
 bool hasRoomFor(const KXJOB& job)
 {
     const std::string& directory = KXGetVariables()->spool_dir;
-    const std::int64_t size = static_cast<std::int64_t>(job.size);
-    KXJobMakeRoom(job.size);
-    const std::int64_t free = GetFreeDiskSpace(directory);
-    if (free - size >= reserve) return true;
+    if (KXRoomToReceive(directory, job.size)) return true;
+    const double free = static_cast<double>(GetFreeDiskSpace(directory) - KXDiskReserve(directory));
     KXLOG(LOG_LEVEL_WARNING, "Job %s too big %.2f Mb more disk space needed. Will retry later", job.name.c_str(),
-          static_cast<double>(size - std::max<std::int64_t>(0, free - reserve)) / (1 << 20));
+          (static_cast<double>(job.size) - std::max(0.0, free)) / (1 << 20));
     return false;
 }
 
@@ -181,6 +179,7 @@ void spool(const KXJOB& queued, std::string& directory)
     const std::int64_t start = std::time(nullptr);
     KXJOB job = queued;
     job.status = JOBSTATUS_ACTIVE;
+    job.waits_for.clear();
     if (const PAGEFILE* const file = receivedFile(queued); file && !job.inputfilter_key.isSet())
         return takeInAgain(job, *file, start);
     const std::optional<INPUTFILTER> source = sourceOf(job);
@@ -193,7 +192,9 @@ void spool(const KXJOB& queued, std::string& directory)
         if (!liesWhereAllowed(job)) return failJob(job, start);
         job.flags |= JOB_DELETE_INPUT_FILES;
     } else if (!here && !hasRoomFor(job)) {
-        KXJobSetStatus(job.id, JOBSTATUS_WAITING);
+        job.status = JOBSTATUS_WAITING;
+        job.waits_for = room_on_the_disk;
+        KXJobUpdate(job.id, job);
         KX_sleepCancelAllowed(until_there_is_room, &server_shutting_down);
         return;
     } else if (fetch(*source, job, start, directory) != 0 && !transfer.abort) {

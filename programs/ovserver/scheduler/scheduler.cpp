@@ -1,5 +1,7 @@
 #include "programs/ovserver/scheduler/scheduler.h"
 
+#include "kxlib/jobs/causes.h"
+#include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/settings.h"
@@ -7,9 +9,9 @@
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/queues/failed_job.h"
-#include "programs/ovserver/scheduler/disk_room.h"
 #include "shared/render/steps/image_job.h"
 #include "shared/render/hosts/printer_driver.h"
+#include "shared/render/job/job_step.h"
 #include "shared/render/job/process.h"
 #include "shared/render/steps/render_job.h"
 
@@ -29,7 +31,7 @@ struct JOBKIND {
     unsigned node_flag;
     SLAVESLOTS CLUSTERNODE::*slots;
     void (*cleanup)(KXJOB& job);            // what an earlier run left
-    int (*run)(KXJOB& job, JOBSLOT& slot);  // 0, or negative: the job is marked as failed
+    int (*run)(KXJOB& job, JOBSLOT& slot);  // a STEPRESULT
     const char* failure;
     std::mutex lock = {};
 };
@@ -116,22 +118,37 @@ void runJob(const JOBKIND& kind, JOBSLOT& slot, KXJOB job)
 {
     const KXLOGJOB logging(job.id);
     const std::int64_t start = std::time(nullptr);
-    int result = 0;
-    const bool ended = guardStep([&] {
-        job.status = JOBSTATUS_ACTIVE;
-        job.node_name.clear();
-        kind.cleanup(job);
-        result = kind.run(job, slot);
-    });
+    KXPAGEWRITER writer;
+    slot.before_next_page = [&writer](const ABORTFLAG& abort) { writer.waitForNextPage(abort); };
+    KXTakeFailureCause(job.id);  // of an earlier step
+    const auto run = [&] {
+        int result = STEP_FAILED;
+        const bool ended = guardStep([&] {
+            job.status = JOBSTATUS_ACTIVE;
+            job.node_name.clear();
+            kind.cleanup(job);
+            result = kind.run(job, slot);
+        });
+        if (!ended) failJobStep(job, start);
+        return result;
+    };
+    int result = run();
+    if (result == STEP_PROGRAM_KILLED) {
+        KXLOG(LOG_LEVEL_WARNING, "Job %s is tried once more", job.name.c_str());
+        result = run();
+    }
+    slot.before_next_page = nullptr;
+    if (result == STEP_DONE) return;
+
     const KXLOGJOB page(job.id);  // the page of a document that failed
-    if (ranOutOfRoom(job, result != 0, start)) {
+    if (result == STEP_OUT_OF_ROOM && writer.mayTryAgain(job)) {
         KXLOG(LOG_LEVEL_WARNING, "Job %s waits for room on the disk", job.name.c_str());
-        KXJobSetStatus(job.id, JOBSTATUS_WAITING);
+        job.waits_for = room_on_the_disk;
+        stopJobStep(job);
         return;
     }
-    if (ended && result == 0) return;
     KXLOG(LOG_LEVEL_ERROR, kind.failure, job.name.c_str());
-    ended ? reportFailedJob(job, start) : failJob(job, start);
+    result == STEP_FAILED ? reportFailedJob(job, start) : failJob(job, start);
 }
 
 bool submitToLocal(JOBKIND& kind, JOBSLOT& slot, const std::shared_ptr<const KXJOB>& job)
@@ -183,6 +200,14 @@ int place(JOBKIND& kind, const std::shared_ptr<const KXJOB>& job)
         lock.lock();
     }
     return 0;
+}
+
+std::shared_ptr<const KXJOB> showWhetherItWaitsForRoom(const std::shared_ptr<const KXJOB>& job, bool waits)
+{
+    const auto shown = std::make_shared<KXJOB>(*job);
+    shown->waits_for = waits ? room_on_the_disk : "";
+    KXJobChange(job->id, [&](KXJOB& queued) { queued.waits_for = shown->waits_for; });
+    return shown;
 }
 
 // Some drivers take imaged pages as they are: the imaged page becomes the page to print.
@@ -239,7 +264,6 @@ int KXInitialiseJobScheduler()
     local_server.product.node_name = local_server.product.host = "localhost";
     local_server.product.node_flags = NODE_ENABLED | NODE_IMAGE | NODE_RENDER | NODE_ASSET;
     for (const JOBKIND& kind : kinds) (local_server.*kind.slots).slots.resize(2 * processors);
-    for (JOBSLOT& slot : local_server.image.slots) slot.before_next_page = waitForRoomToImage;
     local_server.image.limit = local_server.asset.limit = std::min(settings.image_slots, 2 * processors);
     local_server.render.limit = std::min(settings.render_slots, 2 * processors);
     return 0;
@@ -257,8 +281,11 @@ int KXScheduleNextJob(KXQUEUE queue)
         if (!hasFreeSlot(*kind, local_server) && (queue == QUEUE_ASSET || std::ranges::none_of(slave_list, free)))
             return 0;
     }
-    const std::shared_ptr<const KXJOB> job = KXJobGetNextJob(queue);
-    if (!job || !hasRoomForStep(queue)) return 0;
+    std::shared_ptr<const KXJOB> job = KXJobGetNextJob(queue);
+    if (!job) return 0;
+    const bool has_room = KXRoomForStep(*job);
+    if (has_room != job->waits_for.empty()) job = showWhetherItWaitsForRoom(job, !has_room);
+    if (!has_room) return 0;
     if (queue != QUEUE_RENDER || !printsImagedPages(*job)) return place(*kind, job);
     if (KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) == 0) skipRendering(*job);
     return 1;

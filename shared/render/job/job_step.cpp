@@ -6,6 +6,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/files/membuf.h"
 #include "kxlib/items/output.h"
+#include "kxlib/jobs/causes.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
@@ -61,6 +62,15 @@ void failJobStep(KXJOB& job, std::int64_t start)
     job.status = JOBSTATUS_FAILED;
     job.waits_for.clear();
     updateJobStep(job, 0);
+}
+
+STEPRESULT endFailedStep(KXJOB& job, std::int64_t start)
+{
+    switch (KXTakeFailureCause(job.id)) {
+    case FAILURE_NO_ROOM: return STEP_OUT_OF_ROOM;
+    case FAILURE_PROGRAM_KILLED: return STEP_PROGRAM_KILLED;
+    default: failJobStep(job, start); return STEP_FAILED;
+    }
 }
 
 void addMessages(KXJOB& job, const std::vector<LOGMESSAGE>& messages)

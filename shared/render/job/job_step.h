@@ -31,6 +31,17 @@ void beginJobStep(KXJOB& job, const PAGESETUP& pagesetup);
 void updateJobStep(KXJOB& job, unsigned percent);
 void stopJobStep(KXJOB& job);
 void failJobStep(KXJOB& job, std::int64_t start);
+
+// What a step answers to its host.
+enum STEPRESULT : int {
+    STEP_DONE = 0,
+    STEP_FAILED = -1,  // and so has the job
+    // For the other two the job is still active: its host decides whether it is tried again.
+    STEP_OUT_OF_ROOM = -2,
+    STEP_PROGRAM_KILLED = -3  // from outside, while it worked for the step
+};
+STEPRESULT endFailedStep(KXJOB& job, std::int64_t start);  // fails the job unless the cause lies elsewhere
+
 // Warnings stay with a job through all its steps; errors go when it is tried again. None of these writes it back.
 void addMessages(KXJOB& job, const std::vector<LOGMESSAGE>& messages);  // those whose text it doesn't have yet
 void forgetErrors(KXJOB& job);

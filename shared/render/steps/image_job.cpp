@@ -228,7 +228,6 @@ int ImageJob(KXJOB& job, JOBSLOT& slot)
             stopJobStep(job);
             return 0;
         }
-        failJobStep(job, start);
-        return -1;
+        return endFailedStep(job, start);
     }
 }

@@ -1,0 +1,49 @@
+#pragma once
+// Whether there is room on a disk: the one place that knows. Whoever writes much asks here before, and a step that ran
+// out of room says so afterwards. Finished jobs give way first. A page that still finds no room waits for it; what
+// arrives is refused, so that its sender knows. Any thread may call.
+
+#include "kxlib/items/job.h"
+#include "kxlib/threads/abort.h"
+
+#include <chrono>
+#include <cstdint>
+#include <string>
+
+inline constexpr const char* room_on_the_disk = "room on the disk";  // for KXJOB::waits_for
+
+std::int64_t KXDiskReserve(const std::string& directory);  // bytes; a disk with less free counts as full
+
+// Before the stores are opened: a full disk keeps no server from starting, since space was kept for that beside the
+// queue.
+void KXUseReserveToStart();
+
+// For a file that arrives, or for its next piece. While there is no room it waits for a moment. False: refuse it.
+bool KXRoomToReceive(const std::string& directory, std::uint64_t bytes);
+
+// Whether the job's next step may begin.
+bool KXRoomForStep(const KXJOB& job);
+
+// For a job whose results came from elsewhere and found no room: it is to wait until KXRoomForStep lets it begin again.
+void KXRanOutOfRoom(const KXJOB& job);
+
+// A step that makes pages, from its beginning to its end.
+class KXPAGEWRITER {
+public:
+    KXPAGEWRITER();
+    ~KXPAGEWRITER();
+    KXPAGEWRITER(const KXPAGEWRITER&) = delete;
+
+    void waitForNextPage(const ABORTFLAG& abort);  // of a document
+    // After it ran out of room. True: the job is to wait until KXRoomForStep lets it begin again. False: the page is
+    // too large, since several tries had the disk to themselves.
+    bool mayTryAgain(const KXJOB& job);
+
+private:
+    void begin();
+    void end();
+
+    bool began_alone_ = false;
+    unsigned number_ = 0;    // among all steps
+    std::int64_t free_ = 0;  // bytes, when it began
+};
