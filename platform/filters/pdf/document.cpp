@@ -1,9 +1,12 @@
 #include "document.h"
 
+#include "kxlib/jobs/disk_room.h"
 #include "kxlib/log/log.h"
 #include "kxlib/system/process.h"
 #include "kxlib/system/start.h"
 
+#include <algorithm>
+#include <filesystem>
 #include <locale>
 #include <sstream>
 #include <unistd.h>
@@ -34,18 +37,24 @@ std::optional<std::string> answerOf(const KXPROGRAM& program, const ABORTFLAG* a
 
 }  // namespace
 
-std::vector<std::string> limitsOfDocuments()
+std::vector<std::string> limitsOfDocuments(unsigned seconds)
 {
     const SERVERVARIABLES& server = *KXGetVariables();
+    // Pages of other jobs are written meanwhile, and may go below the reserve themselves.
+    const std::int64_t reserve = KXDiskReserve(server.temp_dir) / 2;
     return {"KX_MEMORY_LIMIT=" + std::to_string(server.ghostscript_memory_limit),
-            "KX_TIME_LIMIT=" + std::to_string(server.ghostscript_time_limit)};
+            "KX_TIME_LIMIT=" + std::to_string(seconds), "KX_DISK_RESERVE=" + std::to_string(reserve >> 20),
+            "KX_SCRATCH=" + std::filesystem::absolute(server.temp_dir).string()};
 }
 
 std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::string& path, const std::string& exact,
                                    const ABORTFLAG* abort)
 {
+    constexpr unsigned longest_inspection = 30;  // seconds of processor time; a damaged file must not hold up others
+    const unsigned for_drawing = KXGetVariables()->ghostscript_time_limit;
+    const unsigned seconds = for_drawing ? std::min(for_drawing, longest_inspection) : longest_inspection;
     const std::optional<std::string> answer =
-        answerOf({.path = inspector, .arguments = {path, exact}, .environment = limitsOfDocuments()}, abort);
+        answerOf({.path = inspector, .arguments = {path, exact}, .environment = limitsOfDocuments(seconds)}, abort);
     if (!answer) {
         ::unlink(exact.c_str());
         return std::nullopt;

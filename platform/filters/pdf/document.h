@@ -21,8 +21,8 @@ struct PDFDOCUMENT {
     bool is_cut = false;  // Ghostscript would draw what is left without a word: pages without their fonts or pictures
 };
 
-// The environment that tells a program which reads a document how much memory and time it may take.
-std::vector<std::string> limitsOfDocuments();
+// The environment that tells a program which reads a document how much it may take of memory, time and disk.
+std::vector<std::string> limitsOfDocuments(unsigned seconds);
 
 // inspector: the program pdf.inspect. Empty: stopped, or it can't be read this way; Ghostscript may still repair and
 // draw it. Colours that the drawing would convert from CMYK to CMYK are plain ones in `exact`, a new file that is only

@@ -1,7 +1,9 @@
 #include "ghostscript.h"
 
 #include "document.h"
+#include "preload/resources.h"
 
+#include "kxlib/jobs/causes.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/kernels.h"
 #include "kxlib/raster/scratch.h"
@@ -181,7 +183,7 @@ std::unique_ptr<GHOSTSCRIPT> GHOSTSCRIPT::start(const DRAWING& drawing, const AB
     }
     KXPROGRAM program{.path = "gs",
                       .arguments = arguments(drawing),
-                      .environment = limitsOfDocuments(),
+                      .environment = limitsOfDocuments(KXGetVariables()->ghostscript_time_limit),
                       .directory = drawing.directory,
                       .pixels = 1};
     program.environment.insert(program.environment.end(), {"TMPDIR=" + scratch, "GS_OPTIONS=", "LD_PRELOAD=./preload"});
@@ -335,6 +337,10 @@ int GHOSTSCRIPT::fail(unsigned page, const char* what)
               KXGetVariables()->ghostscript_time_limit);
     else if (result > 128 && result < 128 + NSIG)
         KXLOG(LOG_LEVEL_ERROR, "Ghostscript was ended by signal %d", *result - 128);
+    else if (result == EXIT_DISK_IS_FULL)
+        KXLOG(LOG_LEVEL_ERROR, "Ghostscript was ended before it filled the disk: No space left for the document");
+    if (result == EXIT_DISK_IS_FULL) KXNoteFailureCause(FAILURE_NO_ROOM);
+    if (result == 128 + SIGKILL || result == 128 + SIGTERM) KXNoteFailureCause(FAILURE_PROGRAM_KILLED);
     KXLOG(LOG_LEVEL_ERROR, "Page %u %s", page, what);
     return -1;
 }

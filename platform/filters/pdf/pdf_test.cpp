@@ -8,6 +8,7 @@
 
 #include <jpeglib.h>
 #include <lcms2.h>
+#include <sys/stat.h>
 #include <thread>
 
 namespace {
@@ -536,6 +537,18 @@ TEST_F(PdfFilter, drawsWithoutAnInspectionThatTakesTooLong)
 }
 
 // The document is linked into the job's directory, as the preloaded library and the profiles are.
+// As after a kill of the server, which can stop nobody any more.
+TEST_F(PdfFilter, anInspectionEndsWhenNobodyReadsItsAnswer)
+{
+    const std::string endless = std::filesystem::temp_directory_path() / ("endless_" + std::to_string(::getpid()));
+    ASSERT_EQ(::mkfifo(endless.c_str(), 0600), 0);
+    const std::string inspection = "timeout 60 " KX_TREE "/lib/inputfilters/pdf.inspect " + endless + " ''";
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(std::system((inspection + " | true").c_str()), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
+    std::filesystem::remove(endless);
+}
+
 TEST_F(PdfFilter, letsNoDocumentWriteThroughALink)
 {
     // A temporary file's name, whose last 9 letters are its own, tells the document its directory.

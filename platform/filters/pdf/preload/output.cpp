@@ -9,9 +9,7 @@
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
-#include <poll.h>
 #include <sys/uio.h>
-#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -58,15 +56,4 @@ int fseeko64(FILE* stream, off64_t to, int whence)
 {
     if (::fileno(stream) < 0) return std::ferror(stream) ? -1 : 0;  // only ours has no descriptor
     return REPLACED(fseeko64)(stream, to, whence);
-}
-
-// A server that is killed can stop nobody, and a document may compute for ever: Ghostscript ends when its pipe has lost
-// its reader.
-[[gnu::constructor]] static void endWithTheServer()
-{
-    std::thread([] {
-        pollfd pipe{STDOUT_FILENO, 0, 0};
-        while (::poll(&pipe, 1, -1) < 0) {}
-        if (pipe.revents & POLLERR) ::_exit(1);
-    }).detach();
 }

@@ -2,8 +2,12 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <poll.h>
 #include <sys/resource.h>
+#include <sys/statvfs.h>
 #include <sys/time.h>
+#include <thread>
+#include <unistd.h>
 
 namespace {
 
@@ -11,6 +15,25 @@ long limitNamed(const char* name)
 {
     const char* const value = std::getenv(name);
     return value ? std::atol(value) : 0;
+}
+
+// A server that is killed can stop nobody, and a document may compute for ever: the process ends when its pipe has lost
+// its reader. Nor may a document fill the disk, on which the server must go on working.
+[[gnu::constructor]] void watchServerAndDisk()
+{
+    std::thread([] {
+        constexpr int between_looks = 50;  // ms
+        const char* const scratch = std::getenv("KX_SCRATCH");
+        const auto reserve = static_cast<unsigned long long>(limitNamed("KX_DISK_RESERVE")) << 20;
+        const bool watches_disk = scratch && reserve > 0;
+        for (;;) {
+            pollfd pipe{STDOUT_FILENO, 0, 0};
+            if (::poll(&pipe, 1, watches_disk ? between_looks : -1) > 0) ::_exit(1);
+            struct statvfs disk;
+            if (watches_disk && ::statvfs(scratch, &disk) == 0 && disk.f_bavail * disk.f_frsize < reserve)
+                ::_exit(EXIT_DISK_IS_FULL);
+        }
+    }).detach();
 }
 
 [[gnu::constructor]] void setLimits()
