@@ -247,6 +247,22 @@ TEST(Cluster, whatAKilledNodeLeavesIsDoneElsewhere)
     EXPECT_TRUE(holdsNoFiles(node));
 }
 
+// Its machine still answers for the connection.
+TEST(Cluster, aFrozenNodeLosesItsJob)
+{
+    INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
+    switchOn(node);
+    master.start();
+    print(master, longDocument(3));
+    worksOnAJob(node);
+    ::kill(node.process(), SIGSTOP);
+    change<TYPE_SYSTEMSETTINGS>(master,
+                                [](SYSTEMSETTINGS& settings) { settings.image_slots = settings.render_slots = 2; });
+    EXPECT_EQ(takePrints(master).size(), 3u);
+    EXPECT_TRUE(hasLogged(master, "no longer answers"));
+    ::kill(node.process(), SIGCONT);
+}
+
 TEST(Cluster, aJobWaitsForItsNodeToComeBack)
 {
     INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));

@@ -10,12 +10,14 @@
 #include <fstream>
 #include <gmock/gmock.h>
 #include <map>
+#include <random>
 #include <set>
 #include <sys/mount.h>
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 using testing::HasSubstr;
+using testing::Not;
 
 namespace {
 
@@ -69,6 +71,18 @@ std::string pdf(int pages)
     return text + "trailer<</Size " + std::to_string(offsets.size() + 1) + "/Root 1 0 R>>\nstartxref\n" +
            std::to_string(table) + "\n%%EOF\n";
 }
+
+struct SMALLDISK {
+    SMALLDISK(fs::path place, const std::string& size) : path(std::move(place))
+    {
+        fs::create_directories(path);
+        mounted = ::mount("tmpfs", path.c_str(), "tmpfs", 0, ("size=" + size).c_str()) == 0;
+    }
+    ~SMALLDISK() { ::umount2(path.c_str(), MNT_DETACH); }
+    SMALLDISK(const SMALLDISK&) = delete;
+    const fs::path path;
+    bool mounted = false;
+};
 
 class Road : public testing::Test {
 protected:
@@ -360,12 +374,8 @@ TEST_F(Road, isHeldUpByNoSlowPrinterAndSendsNothingTwiceAfterAStop)
 // Needs a disk of its own, so only a test run by root sees it.
 TEST_F(Road, waitsForRoomOnAFullDisk)
 {
-    const struct DISK {
-        const fs::path path;
-        ~DISK() { ::umount2(path.c_str(), MNT_DETACH); }
-    } disk{server.root / "raster"};
-    fs::create_directories(disk.path);
-    if (::mount("tmpfs", disk.path.c_str(), "tmpfs", 0, "size=200m") != 0) GTEST_SKIP() << "no right to mount a disk";
+    const SMALLDISK disk(server.root / "raster", "200m");
+    if (!disk.mounted) GTEST_SKIP() << "no right to mount a disk";
     const auto fill = [&] {
         const std::string block(1 << 16, 'x');
         for (std::ofstream other(disk.path / "other data"); other << block;) {}
@@ -385,6 +395,25 @@ TEST_F(Road, waitsForRoomOnAFullDisk)
     expectEachOnce(2);
 }
 
+// Needs a disk of its own, so only a test run by root sees it.
+TEST_F(Road, manyPagesGetThroughAFullDisk)
+{
+    const SMALLDISK disk(server.root / "raster", "64m");
+    if (!disk.mounted) GTEST_SKIP() << "no right to mount a disk";
+    start();
+    std::ofstream(disk.path / "other data") << std::string(42 << 20, 'x');
+    // Together the pages take three times what is left.
+    std::string noise = "%!PS\n<</PageSize[400 400]>>setpagedevice 400 400 scale /s 2000 string def\n"
+                        "2000 2000 8 [2000 0 0 2000 0 0] {currentfile s readstring pop} image\n";
+    std::mt19937 random;
+    for (int i = 0; i < 4'000'000; ++i) noise += static_cast<char>(random());
+    noise += "\nshowpage\n";
+    for (int number = 1; number <= 10; ++number) submit("Local", "noise" + std::to_string(number), noise);
+    EXPECT_TRUE(waitUntil([&] { return printed().size() == 10; }));
+    EXPECT_THAT(server.log(), HasSubstr("jobs wait for room"));
+    EXPECT_THAT(server.log(), Not(HasSubstr("failed to")));
+}
+
 TEST_F(Road, aPageIsDrawnAgainWhenGhostscriptWasKilled)
 {
     start();
@@ -399,12 +428,8 @@ TEST_F(Road, aPageIsDrawnAgainWhenGhostscriptWasKilled)
 // Needs a disk of its own, so only a test run by root sees it.
 TEST_F(Road, aDocumentThatFillsTheDiskStopsNobody)
 {
-    const struct DISK {
-        const fs::path path;
-        ~DISK() { ::umount2(path.c_str(), MNT_DETACH); }
-    } disk{server.root / "disk"};
-    fs::create_directories(disk.path);
-    if (::mount("tmpfs", disk.path.c_str(), "tmpfs", 0, "size=320m") != 0) GTEST_SKIP() << "no right to mount a disk";
+    const SMALLDISK disk(server.root / "disk", "320m");
+    if (!disk.mounted) GTEST_SKIP() << "no right to mount a disk";
     std::ofstream(server.root / "etc/kx.conf", std::ios::app)
         << "spool_directory = disk/spool\nprint_directory = disk/raster\nproduction_temp_directory = disk/tmp\n"
            "item_database = disk/kx\n";

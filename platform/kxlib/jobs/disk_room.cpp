@@ -24,8 +24,9 @@ constexpr auto longest_turn = 10min;  // of a page that gets the disk to itself:
 struct LATEPAGE {  // it ran out of room
     KXQUEUE queue = {};
     unsigned tries = 0;    // that had the disk to themselves
-    std::int64_t had = 0;  // bytes; too few, and jobs that are still to be printed will leave more
+    std::int64_t had = 0;  // bytes; too few, and others may still leave more
     CLOCK::time_point since;
+    bool active = false;  // at its next try
 };
 
 struct {
@@ -71,7 +72,7 @@ bool hasRoomToImage()
     return hasRoom(imaged ? 3 * static_cast<std::int64_t>(imaged->size) : 0);
 }
 
-bool isImaged(const KXJOB& job) { return job.queue == QUEUE_IMAGE || job.queue == QUEUE_ASSET; }
+bool isImaged(KXQUEUE queue) { return queue == QUEUE_IMAGE || queue == QUEUE_ASSET; }
 
 // Whether jobs that are further on will be printed and then give way.
 bool othersWillLeave(KXQUEUE queue)
@@ -88,9 +89,11 @@ bool othersWillLeave(KXQUEUE queue)
 
 bool hasRoomAgain(const LATEPAGE& page)
 {
-    if (!hasRoom(0)) return false;
     const std::string& directory = KXGetVariables()->print_dir;
-    return GetFreeDiskSpace(directory) > page.had || !othersWillLeave(page.queue);
+    if (GetFreeDiskSpace(directory) <= page.had) KXJobMakeRoom(static_cast<std::uint64_t>(page.had + 1));
+    const bool full = !hasRoom(0);
+    if (full && isImaged(page.queue)) return false;  // the others may use the reserve
+    return GetFreeDiskSpace(directory) > page.had || (!full && !othersWillLeave(page.queue));
 }
 
 bool itsTurnIsOver(const LATEPAGE& page) { return CLOCK::now() - page.since > longest_turn; }
@@ -107,21 +110,19 @@ std::map<unsigned, LATEPAGE> latePages()
     std::unique_lock lock(pages.mutex);
     std::map<unsigned, LATEPAGE> late = pages.late;
     lock.unlock();
-    std::erase_if(late, [&](const auto& entry) {
-        const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(entry.first);
-        if (job && job->queue == entry.second.queue && job->status <= JOBSTATUS_WAITING) return false;
-        const std::lock_guard again(pages.mutex);
-        pages.late.erase(entry.first);
-        return true;
-    });
+    for (auto entry = late.begin(); entry != late.end();) {
+        auto& [id, page] = *entry;
+        const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(id);
+        if (job && job->queue == page.queue && job->status <= JOBSTATUS_WAITING) {
+            page.active = job->status == JOBSTATUS_ACTIVE;
+            ++entry;
+        } else {
+            const std::lock_guard again(pages.mutex);
+            pages.late.erase(id);
+            entry = late.erase(entry);
+        }
+    }
     return late;
-}
-
-bool goesFirst(unsigned job_id, const LATEPAGE& page)
-{
-    if (itsTurnIsOver(page)) return false;
-    const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(job_id);
-    return job && (job->status == JOBSTATUS_ACTIVE || hasRoomAgain(page));
 }
 
 }  // namespace
@@ -150,13 +151,18 @@ bool KXRoomToReceive(const std::string& directory, std::uint64_t bytes)
 
 bool KXRoomForStep(const KXJOB& job)
 {
-    const std::map<unsigned, LATEPAGE> late = latePages();
-    // Rendering may use the reserve: what it makes can be printed, and then gives way.
-    if (late.empty()) return !isImaged(job) || hasRoomToImage();
-    if (const auto own = late.find(job.id); own != late.end())
-        return (nobodyWrites() || itsTurnIsOver(own->second)) && hasRoomAgain(own->second);
-    if (std::ranges::any_of(late, [](const auto& entry) { return goesFirst(entry.first, entry.second); })) return false;
-    return isImaged(job) ? hasRoomToImage() : hasRoom(0);
+    std::map<unsigned, LATEPAGE> late = latePages();
+    const auto own = late.extract(job.id);
+    // Rendering doesn't wait for imaging, and may use the reserve: what it makes can be printed, and then gives way.
+    if (!isImaged(job.queue)) std::erase_if(late, [](const auto& entry) { return isImaged(entry.second.queue); });
+    const auto hasItsTurn = [&](const auto& entry) {
+        const LATEPAGE& page = entry.second;
+        const bool goes_first = !own || (isImaged(job.queue) && !isImaged(page.queue));
+        return !itsTurnIsOver(page) && (page.active || (goes_first && hasRoomAgain(page)));
+    };
+    if (std::ranges::any_of(late, hasItsTurn)) return false;
+    if (own) return (nobodyWrites() || itsTurnIsOver(own.mapped())) && hasRoomAgain(own.mapped());
+    return isImaged(job.queue) ? hasRoomToImage() : late.empty() || hasRoom(0);
 }
 
 void KXRanOutOfRoom(const KXJOB& job)
@@ -200,12 +206,13 @@ bool KXPAGEWRITER::mayTryAgain(const KXJOB& job)
         const std::lock_guard lock(pages.mutex);
         alone = began_alone_ && pages.begun == number_;
         LATEPAGE& page = pages.late[job.id];
-        if (alone && !full && !others_will_leave && ++page.tries == most_tries) {
+        const bool counts = alone && !full && !others_will_leave;
+        if (counts && ++page.tries == most_tries) {
             pages.late.erase(job.id);
             return false;
         }
         page.queue = job.queue;
-        page.had = alone && others_will_leave ? free_ : 0;
+        page.had = alone && !counts ? free_ : 0;
         page.since = CLOCK::now();
     }
     // What one page had to itself was too little. Several may each find enough when they come one after the other.

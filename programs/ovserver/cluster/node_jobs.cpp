@@ -16,6 +16,7 @@
 #include "shared/render/job/process.h"
 
 #include <algorithm>
+#include <atomic>
 #include <ctime>
 #include <map>
 #include <sys/socket.h>
@@ -70,6 +71,7 @@ public:
         KXTakeFailureCause(job_.id);  // of an earlier step
         guardStep([&] { outcome = work(abort); });
         if (outcome != DONE && KXTakeFailureCause(job_.id) == FAILURE_NO_ROOM) outcome = NO_ROOM;
+        if (outcome == LOST && frozen_) outcome = UNREACHABLE;
         const bool cancelled = endCancelling();
         if (outcome == DONE && !cancelled && !takeResults()) outcome = FAILED;
         calls_.reset();
@@ -124,7 +126,10 @@ private:
               job_.name.c_str(), nodeName());
 
         connection_->setTimeout(120s);
-        const NODEWATCH watch(product().host, clusterPortOf(product()), [this] { connection_->Abort(); });
+        const NODEWATCH watch(product().host, clusterPortOf(product()), [this] {
+            frozen_ = true;
+            connection_->Abort();
+        });
         calls_.emplace(std::move(sent), settings);
         calls_->serve(*connection_, abort);
         const NODECALLS::REPORT& report = calls_->report();
@@ -221,6 +226,7 @@ private:
     KXJOB job_;  // as it is without the node
     const std::int64_t start_ = std::time(nullptr);
     std::shared_ptr<CANCELPOINT> cancel_;
+    std::atomic<bool> frozen_ = false;
     std::optional<KXRPC> connection_;
     std::optional<NODECALLS> calls_;  // once the node has taken the job
 };

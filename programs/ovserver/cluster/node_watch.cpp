@@ -9,7 +9,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto between_calls = 20s, longest_answer = 10s;
+constexpr auto between_calls = 10s, longest_answer = 10s;
 constexpr unsigned most_unanswered = 3;
 
 bool answers(const std::string& host, unsigned port, ABORTFLAG& abort)
