@@ -61,7 +61,7 @@ TEST_F(ClusterNetwork, aPulledPlugIsNoticedSoonAndHoldsNothingUp)
 {
     const std::string book = longDocument(3), poster = document({cyan_bar});
     print(*master, book);
-    ASSERT_TRUE(waitUntil([&] { return !fs::is_empty(node->root / "raster"); }));
+    ASSERT_TRUE(waitUntil([&] { return !fs::is_empty(workDirectory(*node, "raster")); }));
     const auto noticed = pullPlug([&] {
         change<TYPE_SYSTEMSETTINGS>(*master,
                                     [](SYSTEMSETTINGS& settings) { settings.image_slots = settings.render_slots = 1; });

@@ -1,14 +1,16 @@
 // Servers and render nodes, several of them on this machine.
+#include "tests/support/added_printer.h"
 #include "tests/support/cluster.h"
 
 #include "kxlib/colour/colours.h"
 #include "kxlib/items/output.h"
-#include "kxlib/store/sqlite.h"
 
 #include <algorithm>
 #include <csignal>
 #include <fstream>
+#include <functional>
 #include <gtest/gtest.h>
+#include <numeric>
 #include <sys/mount.h>
 
 namespace fs = std::filesystem;
@@ -17,17 +19,7 @@ namespace {
 
 void worksOnAJob(const INSTALLATION& node)
 {
-    ASSERT_TRUE(waitUntil([&] { return !fs::is_empty(node.root / "raster"); }));
-}
-
-// As they are stored; a node has no port for clients.
-std::string systemSettingsOf(const INSTALLATION& node)
-{
-    SQLCONNECTION store;
-    store.open(node.root / "lib/defaultkx.dbd/items.sqlite");
-    SQLSTATEMENT settings = store.prepare("SELECT hex(record) FROM items WHERE class = 29");
-    EXPECT_TRUE(settings.row());
-    return settings.text(0);
+    ASSERT_TRUE(waitUntil([&] { return !fs::is_empty(workDirectory(node, "raster")); }));
 }
 
 void useCurve(const INSTALLATION& server, int percent)
@@ -150,7 +142,6 @@ TEST(Cluster, aNodePrintsTheSameBytesWhateverIsChanged)
     alone.start();
     master.start();
 
-    const std::string own_settings = systemSettingsOf(node);
     PRINTS before;
     for (const auto& c : cases) {
         for (const INSTALLATION* const server : {&master, &alone}) {
@@ -163,7 +154,6 @@ TEST(Cluster, aNodePrintsTheSameBytesWhateverIsChanged)
         before = expected;
     }
     EXPECT_TRUE(holdsNoFiles(node));
-    EXPECT_EQ(systemSettingsOf(node), own_settings);
     EXPECT_EQ(master.end(SIGTERM), 0);
     EXPECT_EQ(node.end(SIGTERM), 0);
     EXPECT_TRUE(fs::is_empty(node.root / "lib/icc/_slave_icc_dir_"));
@@ -187,6 +177,139 @@ TEST(Cluster, aPageGoesToThePrinterThatANodeRendersItFor)
     EXPECT_TRUE(takePrints(master) == printedAlone(page));
     EXPECT_EQ(master.end(SIGTERM), 0);
     EXPECT_EQ(node.end(SIGTERM), 0);
+}
+
+// The node has the makers' libraries and modules, but none of the data that printers and installers have put on the
+// servers.
+TEST(Cluster, aNodePrintsTheSameBytesForEveryFamilyOfDrivers)
+{
+    constexpr const char* drivers[] = {
+        "drv-epson-sc-p9500",   "drv-epson-wf-c869r",   "drv-epson-sc-f9400-htm", "drv-epson-sc-p9500-htm",
+        "drv-canon-ipf780-htm", "drv-canon-ipf815-htm", "drv-canon-pro4000-htm",  "drv-hp-dj2530",
+        "drv-hp-z9-contone",    "drv-mimaki-jv400",     "drv-oki-pro-9000",       "drv-cet-q5",
+    };
+    INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}})), alone(itemsWith({}, 2));
+    for (const INSTALLATION* const daemon : {&node, &master, &alone}) daemon->addStandIns();
+    for (const char* const data : {"lib/media/canon", "lib/canon"}) fs::remove_all(node.root / data);
+    for (const INSTALLATION* const server : {&master, &alone}) {
+        fs::create_directories(server->root / "lib/epson/resources");
+        std::ofstream(server->root / "lib/epson/resources/sc-p9500.bin") << std::string(52294, 'r');
+        std::ofstream(server->root / "etc/kx.conf", std::ios::app)
+            << "canon_application_key = 12345678\nhp_partner_id = partner\n";
+    }
+    switchOn(node);
+    alone.start();
+    master.start();
+    // Some print files hold the time, or where the modules lie.
+    const auto withoutPaths = [&](std::string content) {
+        for (const INSTALLATION* const daemon : {&alone, &master, &node})
+            for (std::size_t at; (at = content.find(daemon->root.string() + '/')) != content.npos;)
+                content.erase(at, daemon->root.string().size());
+        return content;
+    };
+    constexpr std::ptrdiff_t bytes_of_time = 8;
+    const auto sameButForTime = [&](const std::string& one, const std::string& other) {
+        const std::string a = withoutPaths(one), b = withoutPaths(other);
+        return a.size() == b.size() && std::inner_product(a.begin(), a.end(), b.begin(), std::ptrdiff_t{0}, std::plus(),
+                                                          std::not_equal_to()) <= bytes_of_time;
+    };
+    for (const char* const driver : drivers) {
+        const PRINTOUT expected = ADDEDPRINTER(alone, driver).printDocument(),
+                       printed = ADDEDPRINTER(master, driver).printDocument();
+        EXPECT_TRUE(expected.printed && printed.printed) << driver << expected.messages << printed.messages;
+        EXPECT_TRUE(std::ranges::equal(printed.files, expected.files, sameButForTime)) << driver;
+    }
+    EXPECT_FALSE(hasLogged(master, "is tried once more on the server"));
+}
+
+TEST(Cluster, unfitNodesFailNoJob)
+{
+    INSTALLATION without_library({}, "ovslave"), without_ghostscript({}, "ovslave");
+    INSTALLATION master(itemsWith({{without_library.port}, {without_ghostscript.port}}, 1));
+    master.addStandIns();
+    without_ghostscript.addStandIns();
+    const std::string programs = std::getenv("PATH");
+    ::setenv("PATH", "/nowhere", 1);
+    switchOn(without_ghostscript);
+    ::setenv("PATH", programs.c_str(), 1);
+    switchOn(without_library);
+    master.start();
+    const ADDEDPRINTER printer(master, "drv-hp-dj2530");
+    for (int i = 0; i < 12; ++i) {
+        std::ofstream(master.root / "page.pdf") << document({magenta_bar});
+        master.client("print --to " + printer.name + " --no-wait " + (master.root / "page.pdf").string());
+    }
+    EXPECT_EQ(takePrints(master).size(), 12u);
+    EXPECT_TRUE(hasLogged(master, "gets no jobs that need Frameworks/libhpldrlgl.so"));
+    const std::string nodes = master.client("server");
+    EXPECT_NE(nodes.find("gets no jobs that need Frameworks/libhpldrlgl.so"), std::string::npos) << nodes;
+}
+
+// The server manager's switch makes a server of a node, and a node of a server, whatever state they are in.
+TEST(Cluster, anInstallationKeepsItsOwnItemsAndJobsWhileItIsANode)
+{
+    INSTALLATION both(itemsWith({}, 2)), master(itemsWith({{both.port}}));
+    both.start();
+    const KXKEY_ELEMENT own = add<TYPE_KXDOTGAINCURVE>(both, "Own", {});
+    change<TYPE_SYSTEMSETTINGS>(both, [](SYSTEMSETTINGS& settings) { settings.image_slots = 0; });
+    print(both, document({cyan_bar}));
+    ASSERT_TRUE(waitUntil([&] { return jobsIn(both, QUEUE_IMAGE).size() == 1; }));
+    EXPECT_EQ(both.end(SIGKILL), 128 + SIGKILL);
+
+    fs::rename(both.root / "bin/ovserver", both.root / "bin/server");  // the installation starts what has that name
+    fs::copy(both.root / "bin/ovslave", both.root / "bin/ovserver");
+    both.start();
+    master.start();
+    add<TYPE_KXDOTGAINCURVE>(master, "Master's", {});
+    print(master, longDocument(400));
+    ASSERT_TRUE(
+        waitUntil([&] { return fs::exists(both.root / "raster/.node") && !fs::is_empty(both.root / "raster/.node"); }));
+    EXPECT_EQ(both.end(SIGKILL), 128 + SIGKILL);
+
+    fs::rename(both.root / "bin/server", both.root / "bin/ovserver");
+    both.start();
+    SERVERCONNECTION connection("127.0.0.1", both.port);
+    EXPECT_TRUE(firstItem(connection, TYPE_KXDOTGAINCURVE).key == own);
+    EXPECT_FALSE(fs::exists(both.root / "raster/.node"));
+    ASSERT_EQ(jobsIn(both, QUEUE_IMAGE).size(), 1u);
+    change<TYPE_SYSTEMSETTINGS>(both, [](SYSTEMSETTINGS& settings) { settings.image_slots = 1; });
+    EXPECT_EQ(takePrints(both).size(), 1u);
+}
+
+// As the guide adds it.
+TEST(Cluster, anEntryWithoutMoreThanItsHostIsANode)
+{
+    INSTALLATION node({}, "ovslave"), master(itemsWith({}, 0));
+    switchOn(node);
+    master.start();
+    std::ofstream(master.root / "nodes")
+        << R"([{"host": "localhost", "node_flags": 31}, {"host": "127.0.0.1", "port": )" << node.port + 3
+        << R"(, "node_flags": 7}])";
+    EXPECT_EQ(master.client("change cluster SlaveConfig <" + (master.root / "nodes").string()), "");
+    print(master, document({magenta_bar}));
+    EXPECT_EQ(takePrints(master).size(), 1u);
+    const std::string nodes = master.client("server");
+    EXPECT_NE(nodes.find("(127.0.0.1): idle"), std::string::npos) << nodes;
+    EXPECT_EQ(nodes.find("up to 0 jobs"), std::string::npos) << nodes;
+}
+
+// The first page is on its way while the others are imaged.
+TEST(Cluster, aDocumentPrintsPageByPage)
+{
+    INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
+    switchOn(node);
+    master.start();
+    const unsigned job = print(master, longDocument(60));
+    EXPECT_TRUE(waitUntil([&] {
+        std::error_code none_yet;
+        return fs::directory_iterator(master.root / "prints", none_yet) != fs::directory_iterator();
+    }));
+    const std::vector<KXJOB> imaging = jobsIn(master, QUEUE_IMAGE);
+    ASSERT_EQ(imaging.size(), 1u) << "the rest of the document";
+    EXPECT_GT(imaging.front().id, job);
+    master.client("cancel --document " + std::to_string(imaging.front().id));
+    EXPECT_GT(takePrints(master).size(), 0u);
+    EXPECT_TRUE(waitUntil([&] { return holdsNoFiles(node); }));
 }
 
 TEST(Cluster, aNodeTellsTheServerManagerItsSteps)
@@ -384,7 +507,7 @@ TEST(Cluster, aFullNodeLeavesJobsToOthers)
         ~DISK() { ::umount2(path.c_str(), MNT_DETACH); }
     };
     INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}, 2));
-    const DISK disk{node.root / "raster"};
+    const DISK disk{workDirectory(node, "raster")};
     fs::create_directories(disk.path);
     if (::mount("tmpfs", disk.path.c_str(), "tmpfs", 0, "size=100m") != 0) GTEST_SKIP() << "no right to mount a disk";
     switchOn(node);

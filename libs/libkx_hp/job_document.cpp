@@ -2,7 +2,7 @@
 
 #include "libs/libkx_hp/options.h"
 
-#include "kxlib/system/start.h"
+#include "kxlib/output/page_data.h"
 #include "kxlib/usergui/options.h"
 #include "kxlib/usergui/settings.h"
 
@@ -143,7 +143,7 @@ void addPrivacy(XMLELEMENT& info, const USERGUI* options)
     constexpr int longest_pin = 7;
     const USERGUIGADGET* const pin = KXUserGuiFindGadget(PIN_NUMBER, options);
     info.add("PrivacyPin", pin ? QString::asprintf("%04d", pin->value).left(longest_pin).toStdString()
-                               : KXGetVariables()->hp_default_pin);
+                               : KXMakerValues().hp_default_pin);
 }
 
 void addDestination(XMLELEMENT& info, const HPRasterlib& printer, const USERGUI* options)

@@ -1,6 +1,7 @@
 #include "libs/libkx_hp/printer.h"
 
 #include "libs/libkx_hp/options.h"
+#include "libs/libkx_hp/supplied_media.h"
 
 #include "kxlib/log/log.h"
 #include "kxlib/threads/makers.h"
@@ -59,6 +60,7 @@ std::optional<HPRasterlib> HPRasterlib::open(const std::string& model, MODEUSE u
 int HPRasterlib::query(std::string& document)
 {
     const std::lock_guard lock(hpRasterlibMutex());
+    useSuppliedMediaLocked(*kit_, model_);
     info_.size = sizeof info_;
     if (const int status = kit_->QueryPrinterInfo(model_.c_str(), &info_, 0)) return status;
     std::uint32_t size = 0;

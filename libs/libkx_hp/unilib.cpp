@@ -1,11 +1,11 @@
 #include "libs/libkx_hp/unilib.h"
 
-#include "kits/hpldrlgl/hpldrlgl.h"
+#include "libs/libkx_hp/supplied_media.h"
+
 #include "kits/unilib/unilib.h"
 #include "kxlib/files/stream.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/socket.h"
-#include "kxlib/threads/makers.h"
 
 #include <QByteArray>
 #include <algorithm>
@@ -125,14 +125,6 @@ int storeCounter(const std::string& path, const std::string& counter)
     return -1;
 }
 
-int reconfigureMedia(const HpldrlglKit& library, const std::string& model, const std::string& media)
-{
-    const std::lock_guard lock(hpRasterlibMutex());
-    const int status = library.ReconfigureMediaSettingsByBuffer(model.c_str(), media.data(), unsigned(media.size()));
-    if (status) KXLOG(LOG_LEVEL_ERROR, "HPDRLGL_ReconfigureMediaSettingsByBuffer failed with error code %d", status);
-    return status ? -1 : 0;
-}
-
 }  // namespace
 
 int hpGetUniLibData(const std::string& address, const std::string& model, const ABORTFLAG* abort)
@@ -157,7 +149,7 @@ int hpGetUniLibData(const std::string& address, const std::string& model, const 
     if (!counter || !isStoredCounter(path, *counter)) {
         const std::optional<std::string> media = printer.mediaInformation();
         if (!media && !isSet(abort)) KXLOG(LOG_LEVEL_WARNING, "Cannot fetch the media of host %s", address.c_str());
-        if (!media || reconfigureMedia(*library, model, *media) != 0) return -1;
+        if (!media || supplyMedia(*library, model, *media) != 0) return -1;
     }
     return counter ? storeCounter(path, *counter) : 0;
 }

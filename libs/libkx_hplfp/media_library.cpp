@@ -3,6 +3,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/page_data.h"
 #include "libs/hp_common/print_mode.h"
 
 #include <QFile>
@@ -47,7 +48,7 @@ std::string medialibPath(const std::string& model)
 
 XMLELEMENT openMedialibrary(const std::string& model)
 {
-    const std::string path = medialibPath(model);
+    const std::string path = KXPageDataPath(medialibPath(model));
     QFile file(QString::fromStdString(path));
     if (!file.exists()) return {};
     if (!file.open(QIODevice::ReadOnly)) {

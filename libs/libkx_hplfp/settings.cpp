@@ -1,8 +1,8 @@
 #include "libs/libkx_hplfp/settings.h"
 
 #include "kxlib/log/log.h"
+#include "kxlib/output/page_data.h"
 #include "kxlib/system/random.h"
-#include "kxlib/system/start.h"
 #include "kxlib/usergui/options.h"
 
 #include <QDateTime>
@@ -121,7 +121,7 @@ void setColourAndPaperPath(PAGESETTINGS& settings, const CAPABILITIES& printer, 
 void fillJobSettings(HPLFPSDK::IPacker::IJobSettings& settings, const CAPABILITIES& printer, const USERGUI& options,
                      const std::string& job_name)
 {
-    const SERVERVARIABLES& configured = *KXGetVariables();
+    const MAKERVALUES configured = KXMakerValues();
     const auto has = [&](const char* name) { return printer.hasJobSetting(name); };
     if (has("PartnerId")) settings.setPartnerId(configured.hp_partner_id.c_str());
     if (has("ApplicationName")) settings.setApplicationName("Kelvaro Orvane");

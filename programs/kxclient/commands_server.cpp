@@ -13,11 +13,11 @@ int showServer(SERVERCONNECTION& server, ARGUMENTS)
 {
     const std::vector<PRODUCTINFO> product = server.askFor<TYPE_PRODUCTINFO>(KXLP_GET_PRODUCT_INFO);
     const std::string id = server.askFor<TYPE_PATHENTRY>(KXLP_GET_SERVER_ID).path;
-    for (const PRODUCTINFO& info : product) {
-        std::printf("%-12s %s\n%-12s %s\n", "Product", info.product.c_str(), "Version", info.version.c_str());
-        std::printf("%-12s %s, port %u\n", "Host", info.host.c_str(), info.port);
-        std::printf("%-12s %s, %u processors, speed %.2f\n", "Machine", info.os.c_str(), info.cpus, info.speed);
-    }
+    if (product.empty()) throw SERVERERROR("The server doesn't say what it is");
+    const PRODUCTINFO& info = product.front();
+    std::printf("%-12s %s\n%-12s %s\n", "Product", info.product.c_str(), "Version", info.version.c_str());
+    std::printf("%-12s %s, port %u\n", "Host", info.host.c_str(), info.port);
+    std::printf("%-12s %s, %u processors, speed %.2f\n", "Machine", info.os.c_str(), info.cpus, info.speed);
     std::printf("%-12s %s\n", "Server id", id.c_str());
     const DISKSPACEINFO disk = server.askFor<TYPE_DISKSPACEINFO>(KXLP_GET_DISK_SPACE);
     const auto show = [](const char* what, std::uint64_t free, std::uint64_t total) {
@@ -26,6 +26,12 @@ int showServer(SERVERCONNECTION& server, ARGUMENTS)
     };
     show("Spool disk", disk.spool_free, disk.spool_total);
     show("Print disk", disk.print_free, disk.print_total);
+    for (const PRODUCTINFO& node : std::span(product).subspan(1)) {
+        std::printf("%-12s %s (%s): %s\n", "Node", node.node_name.c_str(), node.host.c_str(), node.node_state.c_str());
+        if (node.cpus > 0)
+            std::printf("%-12s %u processors, speed %.2f, up to %u jobs in imaging and %u in rendering\n", "",
+                        node.cpus, node.speed, node.image_limit, node.render_limit);
+    }
     return 0;
 }
 
@@ -115,7 +121,7 @@ int listProfiles(SERVERCONNECTION& server, ARGUMENTS arguments)
 std::span<const CLIENTCOMMAND> serverCommands()
 {
     static constexpr CLIENTCOMMAND commands[] = {
-        {"server", "", "what the server is, and the room on its disks", 0, 0, showServer},
+        {"server", "", "what the server is, the room on its disks, and its nodes", 0, 0, showServer},
         {"log", "", "follows the server's log", 0, 0, followLog},
         {"watch", "", "tells of each change of jobs, printers and items", 0, 1, watch,
          "    --json          the server's own records, a line each"},

@@ -81,11 +81,40 @@ JOBITEMS FETCHED::fetchItems(KXJOB& job, const SYSTEMSETTINGS& settings)
     return items;
 }
 
+int FETCHED::makeDirectory()
+{
+    if (directory_.empty()) directory_ = GetScratchDirectory(KXGetVariables()->spool_dir + "/ripjob", ".job");
+    return directory_.empty() ? -1 : 0;
+}
+
+std::shared_ptr<const PAGEDATA> FETCHED::fetchPageData(const PAGENEEDS& needs, const ABORTFLAG& abort)
+{
+    PAGEDATA data{.printer_address = needs.printer_address, .makers = needs.makers};
+    for (const auto& [path, digest] : needs.data) {
+        if (digestOfTree(path) == digest) continue;
+        if (makeDirectory()) return nullptr;
+        data.sent.push_back(path);
+        if (digest.empty()) continue;  // the master has none
+        for (const std::string& file : master_.dataFiles(path)) {
+            const std::string kept = abort ? "" : kept_files_.use(master_, file);
+            const fs::path local = fs::path(directory_) / withoutRoot(file, "");
+            std::error_code error;
+            fs::create_directories(local.parent_path(), error);
+            if (!error) fs::copy_file("lib/icc/" + kept, local, error);
+            if (kept.empty() || error) return nullptr;
+        }
+        if (digestOfTree(fs::path(directory_) / path) == digest) continue;
+        KXLOG(LOG_LEVEL_ERROR, "%s has changed while it was sent", path.c_str());
+        return nullptr;
+    }
+    data.directory = directory_;
+    return std::make_shared<const PAGEDATA>(std::move(data));
+}
+
 int FETCHED::fetchFile(std::string& path)
 {
     if (!job_files_.contains(path)) {
-        if (directory_.empty()) directory_ = GetScratchDirectory(KXGetVariables()->spool_dir + "/ripjob", ".job");
-        if (directory_.empty()) return -1;
+        if (makeDirectory()) return -1;
         const fs::path below = withoutRoot(path, master_spool_);
         fs::path local = directory_ / below;
         std::error_code error;

@@ -17,6 +17,9 @@ public:
     // logged.
     int SlaveFetchAllReferences(KXJOB& job, const SYSTEMSETTINGS& settings, const ABORTFLAG& abort);
 
+    // What the page reads of the master's installation, where this one differs. Null: aborted, or it can't be had.
+    std::shared_ptr<const PAGEDATA> fetchPageData(const PAGENEEDS& needs, const ABORTFLAG& abort);
+
     std::string masterPath(const std::string& path) const;  // of a file that was fetched for the job; empty: it is none
     void restoreProfileNames(PACKETITEM& item) const;
 
@@ -25,6 +28,7 @@ private:
     JOBITEMS fetchItems(KXJOB& job, const SYSTEMSETTINGS& settings);
     int fetchFiles(KXJOB& job, const ABORTFLAG& abort);
     int fetchFile(std::string& path);
+    int makeDirectory();
 
     MASTER& master_;
     std::string master_spool_, master_icc_;

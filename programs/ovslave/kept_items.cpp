@@ -15,8 +15,7 @@ namespace {
 using CLOCK = std::chrono::steady_clock;
 
 struct KEPTITEM {
-    MASTER::COPIES copies;         // as masters have sent it
-    std::optional<NAMEDITEM> own;  // what the store held before the first job changed it
+    MASTER::COPIES copies;  // as masters have sent it
     unsigned uses = 0;
     CLOCK::time_point last_use;
 };
@@ -27,7 +26,6 @@ std::condition_variable turn_changed;
 std::map<ITEMNAME, KEPTITEM> kept;
 std::list<const KEPTITEMS*> waiting;  // in the order of their coming
 unsigned running_jobs = 0;
-std::optional<SYSTEMSETTINGS> own_settings;  // the installation's, while the store holds those of a master
 
 NAMEDITEM stored(const ITEMNAME& which)
 {
@@ -101,7 +99,6 @@ int KEPTITEMS::use(const JOBITEMS& items, const SYSTEMSETTINGS& settings, const 
 
     running_ = true;
     ++running_jobs;
-    if (!own_settings) own_settings = KXGetSystemSettings();
     if (settings != KXGetSystemSettings() && KXPutSystemSettings(settings)) {
         KXLOG(LOG_LEVEL_ERROR, "Could not save systemsettings from master");
         return -1;
@@ -110,7 +107,6 @@ int KEPTITEMS::use(const JOBITEMS& items, const SYSTEMSETTINGS& settings, const 
         KEPTITEM& entry = kept[name];
         used_.push_back(name);
         ++entry.uses;
-        if (!entry.own) entry.own = stored(name);
         if (store(name, item)) return -1;
     }
     return 0;
@@ -121,9 +117,6 @@ KEPTITEMS::~KEPTITEMS()
     const std::lock_guard lock(database_mutex);
     waiting.remove(this);  // after an exception
     if (running_) --running_jobs;
-    if (running_jobs == 0 && own_settings &&
-        (own_settings == KXGetSystemSettings() || KXPutSystemSettings(*own_settings) == 0))
-        own_settings.reset();
     for (const ITEMNAME& name : used_) {
         KEPTITEM& entry = kept.at(name);
         --entry.uses;
@@ -144,6 +137,6 @@ void dropKeptItems(std::chrono::seconds unused_for)
     const CLOCK::time_point oldest = CLOCK::now() - unused_for;
     std::erase_if(kept, [&](const auto& entry) {
         const auto& [name, item] = entry;
-        return item.uses == 0 && item.last_use <= oldest && (!item.own || store(name, *item.own) == 0);
+        return item.uses == 0 && item.last_use <= oldest && store(name, {}) == 0;
     });
 }

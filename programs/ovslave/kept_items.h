@@ -36,5 +36,5 @@ private:
     bool running_ = false;
 };
 
-void wakeJobsThatWaitForItems();                      // after an abort flag has been set
-void dropKeptItems(std::chrono::seconds unused_for);  // the installation's own item of that key is back then
+void wakeJobsThatWaitForItems();  // after an abort flag has been set
+void dropKeptItems(std::chrono::seconds unused_for);

@@ -60,6 +60,18 @@ std::optional<std::string> MASTER::fileDigest(const std::string& path)
     return result ? std::nullopt : std::optional(digest);
 }
 
+std::vector<std::string> MASTER::dataFiles(const std::string& path)
+{
+    std::vector<std::string> files;
+    call(
+        SLAVEPROC_LIST_DATA, [&] { connection_.WriteString(path); },
+        [&] {
+            for (std::string file; connection_.ReadString(file) == 0;) files.push_back(file);
+            return 0;
+        });
+    return files;
+}
+
 int MASTER::getFile(const std::string& path, const std::string& to)
 {
     if (call(

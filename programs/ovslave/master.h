@@ -25,6 +25,7 @@ public:
 
     std::optional<std::string> path(unsigned selector);              // RPCPATH_
     std::optional<std::string> fileDigest(const std::string& path);  // empty also when it has no such file
+    std::vector<std::string> dataFiles(const std::string& path);     // that a page reads there
     int getFile(const std::string& path, const std::string& to);
     std::string putFile(const std::string& path);  // its path there; empty: it didn't arrive
 

@@ -4,6 +4,7 @@
 #include "programs/ovslave/kept_items.h"
 
 #include <algorithm>
+#include <condition_variable>
 #include <map>
 #include <mutex>
 
@@ -12,11 +13,12 @@ namespace {
 std::mutex slots_mutex;
 std::map<KXQUEUE, std::deque<JOBSLOT>> local_server;
 bool closed = false;
+std::condition_variable slot_freed;
 
-JOBSLOT* slotOfLocked(unsigned job_id)
+JOBSLOT* slotOfLocked(KXQUEUE queue, unsigned job_id)
 {
-    for (auto& [queue, table] : local_server)
-        for (JOBSLOT& slot : table)
+    if (const auto table = local_server.find(queue); table != local_server.end())
+        for (JOBSLOT& slot : table->second)
             if (slot.job_id != 0 && belongsTo(slot, job_id)) return &slot;
     return nullptr;
 }
@@ -41,7 +43,7 @@ TAKENSLOT takeSlot(KXQUEUE queue, unsigned job_id, KXRPC& connection)
 {
     const std::lock_guard lock(slots_mutex);
     JOBSLOT* const slot = slotWithIdLocked(queue, 0);
-    if (!slot || closed || job_id == 0 || slotOfLocked(job_id)) return nullptr;
+    if (!slot || closed || job_id == 0 || slotOfLocked(queue, job_id)) return nullptr;
     slot->job_id = job_id;
     slot->abort_flag = 0;
     slot->connection = &connection;
@@ -55,6 +57,7 @@ void GIVEBACKSLOT::operator()(JOBSLOT* slot) const
     slot->current_id = 0;
     slot->connection = nullptr;
     slot->further_ids.clear();
+    slot_freed.notify_all();
 }
 
 bool cancelJob(KXQUEUE queue, unsigned job_id)
@@ -76,21 +79,34 @@ void cancelAllJobs()
     wakeJobsThatWaitForItems();
 }
 
+void waitForJobs(std::chrono::seconds at_most)
+{
+    std::unique_lock lock(slots_mutex);
+    slot_freed.wait_for(lock, at_most, [] {
+        return std::ranges::all_of(local_server, [](const auto& table) {
+            return std::ranges::all_of(table.second, [](const JOBSLOT& slot) { return slot.job_id == 0; });
+        });
+    });
+}
+
+// Some wait for files while others compute; a step also uses several processors.
+unsigned usualJobLimit() { return std::max(2u, KX_numberOfCPUS() / 2); }
+
 bool belongsTo(const JOBSLOT& slot, unsigned job_id)
 {
     return slot.job_id == job_id || std::ranges::count(slot.further_ids, job_id) > 0;
 }
 
-JOBSLOT* slotOf(unsigned job_id)
+JOBSLOT* slotOf(KXQUEUE queue, unsigned job_id)
 {
     const std::lock_guard lock(slots_mutex);
-    return slotOfLocked(job_id);
+    return slotOfLocked(queue, job_id);
 }
 
-int appendJobIdToSlave(unsigned parent_id, unsigned id)
+int appendJobIdToSlave(KXQUEUE queue, unsigned parent_id, unsigned id)
 {
     const std::lock_guard lock(slots_mutex);
-    JOBSLOT* const slot = slotOfLocked(parent_id);
+    JOBSLOT* const slot = slotOfLocked(queue, parent_id);
     if (slot) slot->further_ids.push_back(id);
     return slot ? 0 : -1;
 }

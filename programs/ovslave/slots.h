@@ -5,11 +5,13 @@
 #include "kxlib/items/job.h"
 #include "shared/render/job/slots.h"
 
+#include <chrono>
 #include <memory>
 
 void KXInitialiseSlots();
 
-// A slot stands for its job's number, too: until it is given back, no other master's job of that number is taken.
+// A slot stands for its job's number, too: until it is given back, no other master's job of that queue and number is
+// taken.
 struct GIVEBACKSLOT {
     void operator()(JOBSLOT* slot) const;
 };
@@ -19,8 +21,11 @@ TAKENSLOT takeSlot(KXQUEUE queue, unsigned job_id, KXRPC& connection);
 
 bool cancelJob(KXQUEUE queue, unsigned job_id);  // false: no slot works on it
 void cancelAllJobs();                            // and no more are taken
+void waitForJobs(std::chrono::seconds at_most);  // until all slots are free
+unsigned usualJobLimit();  // how many jobs of a kind a master gives to this machine, unless its list says otherwise
 
 // the slot's job has made a further one. -1: no slot works on the parent
-int appendJobIdToSlave(unsigned parent_id, unsigned id);
-JOBSLOT* slotOf(unsigned job_id);  // that works on the job or made it, or null. For the thread of that job
+int appendJobIdToSlave(KXQUEUE queue, unsigned parent_id, unsigned id);
+// that works on the job or made it, or null. For the thread of that job
+JOBSLOT* slotOf(KXQUEUE queue, unsigned job_id);
 bool belongsTo(const JOBSLOT& slot, unsigned job_id);  // for the thread of that slot's job

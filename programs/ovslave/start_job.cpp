@@ -27,7 +27,8 @@ template <unsigned Type> std::optional<ItemOf<Type>> readArgument(KXRPC& connect
     return std::nullopt;
 }
 
-bool hasRoom(const KXJOB& job)
+// Empty: there is room for the job.
+std::string lackOfRoom(const KXJOB& job)
 {
     constexpr std::uint64_t least = 200 << 20;
     std::uint64_t spool = 0, print = 0;
@@ -41,12 +42,20 @@ bool hasRoom(const KXJOB& job)
                 for (const PAGEFILE& file : *files) spool += file.size;
         print = std::max(spool / 2, least);
     }
-    const auto lacks = [&](const std::string& directory, std::uint64_t size, const char* kind) {
-        if (static_cast<std::uint64_t>(GetFreeDiskSpace(directory)) >= size) return false;
-        KXLOG(LOG_LEVEL_ERROR, "Not enough free %s disk space for job %s to process", kind, job.name.c_str());
-        return true;
+    const auto lack = [&](const std::string& directory, std::uint64_t size, const char* kind) -> std::string {
+        if (static_cast<std::uint64_t>(GetFreeDiskSpace(directory)) >= size) return {};
+        return "Not enough free " + std::string(kind) + " disk space for job " + job.name + " to process";
     };
-    return !lacks(KXGetVariables()->spool_dir, spool, "spool") && !lacks(KXGetVariables()->print_dir, print, "raster");
+    const std::string lack_of_spool = lack(KXGetVariables()->spool_dir, spool, "spool");
+    return lack_of_spool.empty() ? lack(KXGetVariables()->print_dir, print, "raster") : lack_of_spool;
+}
+
+// The first library, module or driver that isn't the master's; empty: this machine can do the job.
+std::string lackOfCode(const PAGENEEDS& needs)
+{
+    for (const auto& [path, digest] : needs.code)
+        if (digestOfTree(path) != digest) return path;
+    return {};
 }
 
 // The record without the master's files: their names may be those of files here.
@@ -79,12 +88,16 @@ KXJOB workingCopy(const KXJOB& job)
 // A job that a master has given away, from its acceptance to the last of its files.
 class NODEJOB {
 public:
-    NODEJOB(KXRPC& connection, TAKENSLOT slot, const KXJOB& received)
-        : slot_(std::move(slot)), id_(received.id), master_(connection), job_(workingCopy(received))
+    NODEJOB(KXRPC& connection, TAKENSLOT slot, const KXJOB& received, PAGENEEDS needs)
+        : slot_(std::move(slot)), id_(received.id), needs_(std::move(needs)), master_(connection),
+          job_(workingCopy(received))
     {
+        of_this_thread = this;
     }
     ~NODEJOB()
     {
+        of_this_thread = nullptr;
+        KXSetPageData(page_id_, nullptr);
         for (const auto& job : jobsOfSlot()) KXJobRemove(job->id, false);
     }
 
@@ -93,9 +106,34 @@ public:
     {
         const KXLOGJOB logging(id_);
         const int result = runStep(settings);
-        if (server_shutting_down || !master_.reachable()) return -1;
-        if (slot_->abort_flag) return master_.tell(SLAVEPROC_CANCEL_JOB, {id_, job_.queue});
+        if (!master_.reachable()) {
+            KXLOG(LOG_LEVEL_JOB, "Job %s ends: its server has gone", job_.name.c_str());
+            return -1;
+        }
+        if (server_shutting_down) {
+            master_.tell(SLAVEPROC_NODE_STOPS);
+            return -1;
+        }
+        if (slot_->abort_flag) {
+            KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job_.name.c_str());
+            return master_.tell(SLAVEPROC_CANCEL_JOB, {id_, job_.queue});
+        }
         return result ? reportFailure() : SlaveUpdateJobOnMaster();
+    }
+
+    static thread_local NODEJOB* of_this_thread;
+
+    // A page of a document is complete: the master has it while the next one is imaged, and its number may come back at
+    // once to be rendered here.
+    int sendPage(const KXJOB& page, unsigned next_id)
+    {
+        KXSharePageData(page.id, next_id);
+        KXSetPageData(std::exchange(page_id_, next_id), nullptr);
+        const std::optional<KXJOB> sent = sendFiles(page);
+        KXJobRemove(page.id, false);
+        if (sent && master_.tell(SLAVEPROC_JOB_FINALISE, *sent) == 0) return 0;
+        if (!slot_->abort_flag && master_.reachable()) KXLOG(LOG_LEVEL_ERROR, "Failed to send job updates to master");
+        return -1;
     }
 
 private:
@@ -103,6 +141,9 @@ private:
     {
         job_.submit_time = start_;
         job_.status = JOBSTATUS_ACTIVE;
+        const auto page_data = fetched_.fetchPageData(needs_, slot_->abort_flag);
+        if (!page_data) return -1;
+        KXSetPageData(id_, page_data);
         if (fetched_.SlaveFetchAllReferences(job_, settings, slot_->abort_flag)) return -1;
         KXJobUpdate(id_, job_);
         return job_.queue == QUEUE_IMAGE ? ImageJob(job_, *slot_) : RenderJob(job_, slot_->abort_flag);
@@ -157,16 +198,26 @@ private:
 
     const TAKENSLOT slot_;  // given back last
     const unsigned id_;
+    unsigned page_id_ = id_;  // of the page in work
+    const PAGENEEDS needs_;
     const std::int64_t start_ = std::time(nullptr);
     MASTER master_;
     FETCHED fetched_{master_};
     KXJOB job_;  // that the step works on: in the end a document's last page
 };
 
+thread_local NODEJOB* NODEJOB::of_this_thread = nullptr;
+
+int jobAdded(const KXJOB& job, unsigned further_id)
+{
+    if (appendJobIdToSlave(job.queue, job.id, further_id)) return -1;
+    return job.queue == QUEUE_IMAGE ? NODEJOB::of_this_thread->sendPage(job, further_id) : 0;
+}
+
 // The master hears how far the job is; its record there stays what it was until the job has ended.
 void KXSlaveJobUpdate(const KXJOB& job)
 {
-    JOBSLOT* const slot = slotOf(job.id);
+    JOBSLOT* const slot = slotOf(job.queue, job.id);
     if (!slot || slot->abort_flag) return;
     const KXJOB progress{.name = job.name,
                          .id = slot->job_id,
@@ -181,7 +232,7 @@ void KXSlaveJobUpdate(const KXJOB& job)
 
 }  // namespace
 
-void KXInitialiseJobReports() { render_slave = {.job_updated = KXSlaveJobUpdate, .job_added = appendJobIdToSlave}; }
+void KXInitialiseJobReports() { render_slave = {.job_updated = KXSlaveJobUpdate, .job_added = jobAdded}; }
 
 int processStartJob(KXRPC& connection)
 {
@@ -189,14 +240,28 @@ int processStartJob(KXRPC& connection)
         connection.WriteRPC(RPC_ERROR);
         return result;
     };
+    const auto unfit = [&](unsigned answer, const std::string& reason) {
+        connection.WriteRPC(answer);
+        connection.WriteString(reason);
+        return 0;
+    };
     unsigned reserved = 0;
     if (connection.ReadULong(reserved)) return refused(-1);
     const std::optional<SYSTEMSETTINGS> settings = readArgument<TYPE_SYSTEMSETTINGS>(connection, "systemsettings");
     if (!settings) return refused(-1);
     const std::optional<KXJOB> job = readArgument<TYPE_KXJOB>(connection, "job");
-    if (!job || KXJobFindByJobIDReadonly(job->id)) return refused(-1);
+    PAGENEEDS needs;
+    if (!job || readPageNeeds(connection, needs) || KXJobFindByJobIDReadonly(job->id)) return refused(-1);
     TAKENSLOT slot = takeSlot(job->queue, job->id, connection);
-    if (!slot || !hasRoom(*job)) return refused(0);
+    if (!slot) return refused(0);
+    if (const std::string lack = lackOfCode(needs); !lack.empty()) {
+        KXLOG(LOG_LEVEL_WARNING, "Job %s is refused: %s isn't that of its server", job->name.c_str(), lack.c_str());
+        return unfit(RPC_LACKS_CODE, lack);
+    }
+    if (const std::string lack = lackOfRoom(*job); !lack.empty()) {
+        KXLOG(LOG_LEVEL_ERROR, "%s", lack.c_str());
+        return unfit(RPC_LACKS_ROOM, lack);
+    }
     if (KXJobAddToQueue(withoutFiles(*job))) {
         KXLOG(LOG_LEVEL_ERROR, "Could not add job %s to queue", job->name.c_str());
         return refused(-1);
@@ -205,6 +270,6 @@ int processStartJob(KXRPC& connection)
     connection.WriteRPC(RPC_OK);
     connection.WriteFlush();
     // The job has left before the master hears that it is done: the same number comes back at once to be rendered.
-    if (NODEJOB(connection, std::move(slot), *job).run(*settings) < 0) return -1;
+    if (NODEJOB(connection, std::move(slot), *job, std::move(needs)).run(*settings) < 0) return -1;
     return MASTER(connection).tell(SLAVEPROC_JOB_DONE) ? -1 : 0;
 }

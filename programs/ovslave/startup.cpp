@@ -16,6 +16,8 @@
 #include "shared/daemon/rpc_service.h"
 #include "shared/render/job/process.h"
 
+#include <filesystem>
+
 namespace {
 
 std::int64_t logKeepTime() { return 604800; }
@@ -26,9 +28,20 @@ int applySettings()
     return 0;
 }
 
+// The items and the job queue of masters. Both are made anew at each start.
+void removeDatabase()
+{
+    const std::filesystem::path base = KXGetVariables()->database_path;
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(base.parent_path(), error))
+        if (std::error_code ignored; entry.path().filename().string().starts_with(base.filename().string() + '.'))
+            std::filesystem::remove_all(entry, ignored);
+}
+
 int openDatabase()
 {
-    return InitialiseDatabase(delete_database, KXDB_OWNER,
+    removeDatabase();
+    return InitialiseDatabase(false, KXDB_OWNER,
                               {.added =
                                    [](int id, unsigned storage_class) {
                                        if (storage_class == TYPE_MEDIASETUP && started_from_manager)
@@ -48,21 +61,16 @@ int trimLog()
     return 0;
 }
 
-// What a run before left of its masters' jobs is gone: they give them away anew.
-int startJobQueue()
-{
-    if (KXInitialiseJobQueue({})) return -1;
-    for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER})
-        for (const auto& job : KXJobGetGenericQueue(queue)) KXJobRemove(job->id);
-    return 0;
-}
+int startJobQueue() { return KXInitialiseJobQueue({}); }
 
 PRODUCTINFO nodeInfo()
 {
     PRODUCTINFO info = KXGetProductInfo();
     const std::string product = KXGetOEMInfo().value_or(OEMINFO()).product;
-    if (!product.empty()) info.product = info.node_name = product + " Cluster Node";
+    if (!product.empty()) info.product = product + " Cluster Node";
+    info.node_name = info.host;
     info.port = clusterPort();
+    info.image_limit = info.render_limit = usualJobLimit();
     return info;
 }
 
@@ -131,11 +139,13 @@ void ovslave_shutdown()
     KXAbort(server_shutting_down);
     reportAllMissingDownloadExtras();
     cancelAllJobs();
+    waitForJobs(std::chrono::seconds(10));  // they tell their masters that they are still to be done
     endAllTasks();
     dropKept(std::chrono::seconds(0));
     KXShutdownJobQueue();
     KXDBFlushCache();
     KXCloseDB();
+    removeDatabase();
     KXLOG(LOG_LEVEL_SERVER, "Kelvaro Orvane slave successfully shutdown");
 }
 

@@ -3,12 +3,22 @@
 #include "kxlib/colour/colours.h"
 #include "kxlib/files/membuf.h"
 #include "kxlib/files/stream.h"
+#include "kxlib/files/files.h"
 #include "kxlib/items/server.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/store/setups.h"
+#include "kxlib/store/store.h"
 #include "kxlib/system/crypto.h"
+#include "kxlib/system/start.h"
+#include "libs/libovserver/network.h"
+#include "shared/render/hosts/printer_driver.h"
 #include "shared/render/job/job_pagesetup.h"
 
 #include <algorithm>
 #include <filesystem>
+#include <map>
+#include <mutex>
+#include <sys/stat.h>
 
 namespace {
 
@@ -98,8 +108,10 @@ std::string digestOf(const PACKETITEM& item)
     return sha256Hex({reinterpret_cast<const char*>(bytes.ptr()), bytes.size()});
 }
 
+namespace {
+
 // The digest of the digests of its blocks, so that a large file needs no memory.
-std::optional<std::string> digestOfFile(const std::string& path)
+std::optional<std::string> readDigest(const std::string& path)
 {
     std::error_code error;
     const KXFILE file = std::filesystem::is_regular_file(path, error) ? KX_fopen(path, "rb") : nullptr;
@@ -108,4 +120,134 @@ std::optional<std::string> digestOfFile(const std::string& path)
     while (const std::size_t got = std::fread(block.data(), 1, block.size(), file.get()))
         digests += sha256Hex({block.data(), got});
     return std::ferror(file.get()) ? std::nullopt : std::optional(sha256Hex(digests));
+}
+
+struct FILESTATE {
+    std::uint64_t device = 0, number = 0;
+    std::int64_t size = 0, seconds = 0, nanoseconds = 0;
+    auto operator<=>(const FILESTATE&) const = default;
+};
+
+// Only these are sent to nodes. All else that drivers name is code.
+bool isData(const std::string& path)
+{
+    constexpr const char* directories[] = {"lib/media/", "lib/canon/", "lib/epson/resources/"};
+    return std::filesystem::path(path).lexically_normal() == path &&
+           std::ranges::any_of(directories, [&](const char* directory) { return path.starts_with(directory); });
+}
+
+void addNeed(PAGENEEDS& needs, PAGENEEDS::ENTRY entry)
+{
+    if (isData(entry.path)) needs.data.push_back(std::move(entry));
+    // what the master lacks, it can't compare
+    else if (!entry.digest.empty()) needs.code.push_back(std::move(entry));
+}
+
+// With the set-ups that the job is rendered with.
+std::optional<PAGESETUP> pagesetupOf(const KXJOB& job)
+{
+    std::optional<PAGESETUP> pagesetup = KXGetDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key);
+    if (!pagesetup) return {};
+    pagesetup->key = job.pagesetup_key;
+    pagesetup->options3 &= ~(OPTION3_JOBTICKET_MERGED | OPTION3_MEDIA_MERGED);
+    if (loadMediaIntoPagesetupUsingKXJOB(*pagesetup, job)) return {};
+    return pagesetup;
+}
+
+constexpr std::string MAKERVALUES::*maker_values[] = {
+    &MAKERVALUES::canon_application_key, &MAKERVALUES::canon_namespace_host, &MAKERVALUES::hp_default_pin,
+    &MAKERVALUES::hp_partner_id,         &MAKERVALUES::hp_fm_token,          &MAKERVALUES::hp_application_uuid};
+
+}  // namespace
+
+std::optional<std::string> digestOfFile(const std::string& path)
+{
+    static std::mutex mutex;
+    static std::map<FILESTATE, std::string> known;
+    struct stat facts {};
+    if (::stat(path.c_str(), &facts) != 0) return std::nullopt;
+    const FILESTATE state{facts.st_dev, facts.st_ino, facts.st_size, facts.st_ctim.tv_sec, facts.st_ctim.tv_nsec};
+    {
+        const std::lock_guard lock(mutex);
+        if (const auto found = known.find(state); found != known.end()) return found->second;
+    }
+    std::optional<std::string> digest = readDigest(path);
+    constexpr std::time_t settled = 2;  // seconds: two changes soon after each other may bear the same time
+    if (digest && std::time(nullptr) - facts.st_ctim.tv_sec > settled) {
+        constexpr std::size_t most_known = 10'000;
+        const std::lock_guard lock(mutex);
+        if (known.size() >= most_known) known.clear();
+        known[state] = *digest;
+    }
+    return digest;
+}
+
+std::vector<std::string> filesIn(const std::string& path)
+{
+    namespace fs = std::filesystem;
+    std::error_code error;
+    if (!fs::is_directory(path, error)) return fs::exists(path, error) ? std::vector{path} : std::vector<std::string>{};
+    std::vector<std::string> files;
+    for (fs::recursive_directory_iterator entry(path, error), end; !error && entry != end; entry.increment(error))
+        if (std::error_code gone; entry->is_regular_file(gone)) files.push_back(entry->path());
+    std::ranges::sort(files);
+    return files;
+}
+
+std::string digestOfTree(const std::string& path)
+{
+    std::string digests;
+    for (const std::string& file : filesIn(path))
+        digests += file.substr(path.size()) + '\0' + digestOfFile(file).value_or("") + '\0';
+    return digests.empty() ? "" : sha256Hex(digests);
+}
+
+PAGENEEDS pageNeedsOf(const KXJOB& job)
+{
+    PAGENEEDS needs{.makers = KXMakerValues()};
+    const std::optional<PAGESETUPREF> stored = findPagesetupRef(job.pagesetup_key);
+    const std::string driver = job.driver_file_name.empty() && stored ? stored->driver_file_name : job.driver_file_name;
+    const std::optional<PAGESETUP> pagesetup = pagesetupOf(job);
+    if (driver.empty() || !pagesetup) return needs;
+    const int printer = KXJobPrinterId(job);
+    if (isNetworkDestinationFromPrinterid(printer)) extractTCPIPAddressFromPrinterid(printer, needs.printer_address);
+    needs.printer_address = addressAsFileName(needs.printer_address);
+    for (std::string& path : neededOfInstallation(driver, *pagesetup, needs.printer_address))
+        if (!path.empty()) addNeed(needs, {path, digestOfTree(path)});
+    if (job.queue != QUEUE_RENDER && !job.inputfilter_file_name.empty()) {
+        const std::string filter = KXGetVariables()->inputfilter_dir + '/' + job.inputfilter_file_name;
+        addNeed(needs, {filter, digestOfTree(filter)});
+    }
+    return needs;
+}
+
+std::string digestOfCode(const PAGENEEDS& needs)
+{
+    std::string all;
+    for (const PAGENEEDS::ENTRY& entry : needs.code) all += entry.path + '\0' + entry.digest + '\0';
+    return sha256Hex(all);
+}
+
+int writePageNeeds(KXRPC& peer, const PAGENEEDS& needs)
+{
+    peer.WriteString(needs.printer_address);
+    for (const auto value : maker_values) peer.WriteString(needs.makers.*value);
+    for (const auto* const entries : {&needs.code, &needs.data})
+        for (const PAGENEEDS::ENTRY& entry : *entries) {
+            peer.WriteString(entry.path);
+            peer.WriteString(entry.digest);
+        }
+    return peer.alive() ? 0 : -1;
+}
+
+int readPageNeeds(KXRPC& peer, PAGENEEDS& needs)
+{
+    if (peer.ReadString(needs.printer_address)) return 0;
+    for (const auto value : maker_values)
+        if (peer.ReadString(needs.makers.*value)) return -1;
+    for (PAGENEEDS::ENTRY entry; peer.ReadString(entry.path) == 0;) {
+        if (peer.ReadString(entry.digest)) return -1;
+        addNeed(needs, std::move(entry));
+    }
+    return 0;
 }

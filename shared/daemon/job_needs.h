@@ -5,6 +5,8 @@
 #include "kxlib/items/job.h"
 #include "kxlib/items/packet.h"
 #include "kxlib/items/server.h"
+#include "kxlib/net/rpc.h"
+#include "kxlib/output/page_data.h"
 
 #include <functional>
 #include <optional>
@@ -28,8 +30,26 @@ std::string* logoOf(PACKETITEM& item);
 void eachAttachedItem(KXJOB& job, const std::function<void(PACKETITEM& item)>& change);
 std::vector<std::string*> pathsOf(KXJOB& job);  // of previews and of the files of all pages
 
-// By these a node knows that what it has is what the master has.
+// What a page reads of the installation, as its driver and its input filter name it.
+struct PAGENEEDS {
+    struct ENTRY {
+        std::string path;    // of a file or directory, from the installation's root
+        std::string digest;  // empty: the master has no such data
+    };
+    std::vector<ENTRY> code;  // libraries, modules, drivers: never sent, a node must have the same
+    std::vector<ENTRY> data;
+    std::string printer_address;
+    MAKERVALUES makers;
+};
+PAGENEEDS pageNeedsOf(const KXJOB& job);
+std::string digestOfCode(const PAGENEEDS& needs);
+int writePageNeeds(KXRPC& peer, const PAGENEEDS& needs);
+int readPageNeeds(KXRPC& peer, PAGENEEDS& needs);           // -1: damaged. An older master sends none
+std::vector<std::string> filesIn(const std::string& path);  // of a directory, with those below it, or the file itself
+
+// By these a node knows that what it has is what the master has. Those of files are remembered until a file changes.
 std::string digestOf(const PACKETITEM& item);
+std::string digestOfTree(const std::string& path);                 // of a file or directory; empty: there is none
 std::optional<std::string> digestOfFile(const std::string& path);  // empty: it can't be read
 
 // A media set-up without an output profile gets the name of the usual one, so that a node takes its master's and not

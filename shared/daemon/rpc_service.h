@@ -33,8 +33,12 @@ enum : unsigned {
     SLAVEPROC_LIST_CLIENTS = 24,
     SLAVEPROC_LOCK_VARIABLES = 26,
     SLAVEPROC_PING = 27,
-    SLAVEPROC_GET_FILE_DIGEST = 28
+    SLAVEPROC_GET_FILE_DIGEST = 28,
+    SLAVEPROC_LIST_DATA = 29,  // the files of a directory that the job's page reads
+    SLAVEPROC_NODE_STOPS = 30
 };
+// Words with which a node refuses a job, besides RPC_ERROR. The reason follows as a string.
+enum : unsigned { RPC_LACKS_CODE = 3, RPC_LACKS_ROOM = 4 };
 // others: production-temporary
 enum : unsigned { RPCPATH_SPOOL = 0, RPCPATH_PRINT = 1, RPCPATH_DROP = 3, RPCPATH_ROOT = 4, RPCPATH_ICC = 7 };
 

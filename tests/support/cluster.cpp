@@ -136,9 +136,14 @@ bool logs(const INSTALLATION& daemon, const std::string& text)
     return waitUntil([&] { return hasLogged(daemon, text); });
 }
 
-bool holdsNoFiles(const INSTALLATION& node)
+fs::path workDirectory(const INSTALLATION& daemon, const std::string& name)
 {
-    return fs::is_empty(node.root / "raster") && fs::is_empty(node.root / "spool");
+    return daemon.program == "ovslave" ? daemon.root / name / ".node" : daemon.root / name;
+}
+
+bool holdsNoFiles(const INSTALLATION& daemon)
+{
+    return fs::is_empty(workDirectory(daemon, "raster")) && fs::is_empty(workDirectory(daemon, "spool"));
 }
 
 void askOfflineNodes(const INSTALLATION& server)

@@ -29,7 +29,8 @@ PRINTS printedAlone(const std::string& content);  // by a server without nodes
 std::vector<KXJOB> jobsIn(const INSTALLATION& server, KXQUEUE queue);
 bool logs(const INSTALLATION& daemon, const std::string& text);  // waits for it
 bool hasLogged(const INSTALLATION& daemon, const std::string& text);
-bool holdsNoFiles(const INSTALLATION& node);  // of jobs
+std::filesystem::path workDirectory(const INSTALLATION& daemon, const std::string& name);  // "spool", "raster"
+bool holdsNoFiles(const INSTALLATION& daemon);                                             // of jobs
 
 DBASEFILEINFO firstItem(SERVERCONNECTION& server, unsigned storage_class);
 

@@ -1,6 +1,6 @@
 #include "libs/libkx_canon/cpca2/job.h"
 
-#include "kxlib/system/start.h"
+#include "kxlib/output/page_data.h"
 
 #include <cstdlib>
 #include <ctime>
@@ -68,7 +68,7 @@ void appendCPCA2JobStart(KXMEMBUF& buffer, const CPCA2JOBSTART& job)
 void appendCPCA2ApplicationKey(KXMEMBUF& buffer)
 {
     KXMEMBUF key;
-    key.putULong(std::strtoul(KXGetVariables()->canon_application_key.c_str(), nullptr, 16));
+    key.putULong(std::strtoul(KXMakerValues().canon_application_key.c_str(), nullptr, 16));
     appendCPCA2Method(buffer, 0, method_application_key, unreadBytes(key));
 }
 

@@ -1,6 +1,6 @@
 #include "libs/libkx_canon/ivec/command.h"
 
-#include "kxlib/system/start.h"
+#include "kxlib/output/page_data.h"
 
 namespace canon {
 
@@ -8,7 +8,7 @@ namespace {
 
 std::string namespaceNamed(const char* name)
 {
-    return KXGetVariables()->canon_namespace_host + "/ns/cmd/2008/07/" + name;
+    return KXMakerValues().canon_namespace_host + "/ns/cmd/2008/07/" + name;
 }
 
 }  // namespace

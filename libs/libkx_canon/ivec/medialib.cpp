@@ -3,6 +3,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/page_data.h"
 #include "kxlib/store/store.h"
 #include "kxlib/threads/makers.h"
 #include "kxlib/usergui/options.h"
@@ -69,8 +70,9 @@ void IVECMedialib::useDocument(XMLELEMENT root)
     updatedTime = 0;
 }
 
-int IVECMedialib::openfile(const std::string& path)
+int IVECMedialib::openfile(const std::string& installed)
 {
+    const std::string path = KXPageDataPath(installed);
     const std::lock_guard lock(canonlibMutex());
     useDocument(load(path).value_or(XMLELEMENT{}));
     if (!document) return -1;

@@ -126,7 +126,7 @@ public:
     static int setupICC(int mediasetup_id, const USERGUI* options, const std::string& model);
 
 private:
-    int openfile(const std::string& path);
+    int openfile(const std::string& installed);
     void useDocument(XMLELEMENT root);
     void loadABWP(const USERGUI* options);
 

@@ -2,8 +2,10 @@
 
 #include "kxlib/files/allowed.h"
 #include "kxlib/files/files.h"
+#include "kxlib/files/unique_fd.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/system/node_directory.h"
 #include "kxlib/system/start.h"
 
 #include <algorithm>
@@ -75,6 +77,22 @@ bool isOursAlone(const std::string& directory)
     return alone;
 }
 
+// A node that starts has no jobs yet, so all files of its directories are left over.
+void emptyNodeDirectory(const std::string& directory)
+{
+    std::error_code error;
+    if (isOursAlone(directory))
+        for (const auto& entry : fs::directory_iterator(directory, error)) fs::remove_all(entry, error);
+}
+
+// What a killed node has left in a server's directory.
+void removeNodeDirectory(const std::string& directory)
+{
+    const UniqueFd held(::open((directory + NODE_DIRECTORY).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    std::error_code error;
+    if (held && ::flock(held.get(), LOCK_EX | LOCK_NB) == 0) fs::remove_all(directory + NODE_DIRECTORY, error);
+}
+
 struct LEFTOVERS {  // what goes besides half-written files
     bool empty_files = false, scratch = false, in_folders = false;
 };
@@ -95,6 +113,7 @@ void removeLeftoversIn(const std::string& directory, LEFTOVERS kinds,
         bool left = false;
         if (!folder)
             left = name.ends_with(".part") || (kinds.empty_files && !named(name) && fs::file_size(path(), error) == 0);
+        else if ('/' + name == NODE_DIRECTORY) continue;  // of a node that runs
         else if (name.ends_with(scratch_directory)) left = kinds.scratch;
         // of a way in
         else if (kinds.in_folders)
@@ -175,6 +194,9 @@ void KXJobPageRemoveFilesForDeleteJob(std::vector<RIPJOBPAGE>& pages)
 void removeLeftovers(const std::function<bool(const std::string& name)>& named)
 {
     const SERVERVARIABLES& v = *KXGetVariables();
+    for (const std::string* const directory : {&v.spool_dir, &v.print_dir, &v.temp_dir})
+        runningAsSlave() ? emptyNodeDirectory(*directory) : removeNodeDirectory(*directory);
+    if (runningAsSlave()) return;
     if (isOursAlone(v.spool_dir))
         removeLeftoversIn(v.spool_dir, {.empty_files = true, .scratch = true, .in_folders = true}, named);
     if (isOursAlone(v.print_dir)) removeLeftoversIn(v.print_dir, {}, named);

@@ -3,6 +3,7 @@
 #include "kxlib/jobs/jobfile.h"
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/jobs/next_job.h"
 #include "kxlib/jobs/room.h"
 #include "kxlib/jobs/page_order.h"
 #include "kxlib/jobs/printing.h"
@@ -871,14 +872,33 @@ template <class Choose> static std::shared_ptr<const KXJOB> waitingJob(KXQUEUE q
     }
 }
 
-std::shared_ptr<const KXJOB> KXJobGetNextJob(KXQUEUE queue, int printer_id)
+// The first waiting job that `wanted` takes, of so many at the most. It is asked without a lock.
+template <class Wanted>
+static std::shared_ptr<const KXJOB> firstWantedJob(KXQUEUE queue, int printer_id, Wanted wanted, std::size_t most_asked)
 {
     const bool needs_printer = queue == QUEUE_IMAGE || queue == QUEUE_RENDER;  // its driver has a say in both
-    for (std::int64_t from = before_all_jobs;;) {
+    std::int64_t from = before_all_jobs;
+    for (std::size_t asked = 0; asked < most_asked;) {
         auto job = waitingJob(queue, [&](JOBQUEUE& q) { return q.waiting.first(queue, printer_id, from); });
-        if (!job || !needs_printer || !KXJobLacksPrinter(*job)) return job;
+        if (!job) return nullptr;
+        if (!needs_printer || !KXJobLacksPrinter(*job)) {
+            if (wanted(*job)) return job;
+            ++asked;
+        }
         if (const std::optional<JOBROW> row = rowOf(job->id)) from = row->position + 1;
     }
+    return nullptr;
+}
+
+std::shared_ptr<const KXJOB> KXJobGetNextJob(KXQUEUE queue, int printer_id)
+{
+    return firstWantedJob(
+        queue, printer_id, [](const KXJOB&) { return true; }, 1);
+}
+
+std::shared_ptr<const KXJOB> KXJobGetNextWantedJob(KXQUEUE queue, const std::function<bool(const KXJOB& job)>& wanted)
+{
+    return firstWantedJob(queue, 0, wanted, 1000);
 }
 
 // The pages of a document name the same received file, and their numbers rise with their order.

@@ -2,6 +2,7 @@
 
 #include "kxlib/files/stream.h"
 #include "kxlib/log/log.h"
+#include "kxlib/system/node_directory.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -197,6 +198,11 @@ int KXReadConfiguration(const std::string& path)
     if (!missing.empty()) {
         std::ofstream append(path, std::ios::app);
         append << (line_ended ? "" : "\n") << missing;
+    }
+    if (runningAsSlave()) {
+        for (std::string* const directory : {&all.spool_dir, &all.print_dir, &all.temp_dir})
+            *directory += NODE_DIRECTORY;
+        all.database_path += ".node";
     }
     fs::create_directories(fs::path(all.root) / all.drop_dir, error);
     for (const fs::path directory : {all.spool_dir, all.print_dir, all.temp_dir}) {

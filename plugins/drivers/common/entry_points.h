@@ -143,6 +143,15 @@ template <class Body> void guard(const Body& body)
         return guarded(std::vector<std::string>(), [] { return FAMILY::downloadExtras(); }); \
     }
 
+// A family whose pages read more of the installation than the driver's own file. The address is empty or fit to be the
+// name of a file:
+//     std::vector<std::string> needs(const PAGESETUP& pagesetup, const std::string& address);
+#define EXPORT_NEEDS(FAMILY)                                                                           \
+    std::vector<std::string> OutputDriverNeeds(const PAGESETUP& pagesetup, const std::string& address) \
+    {                                                                                                  \
+        return guarded(std::vector<std::string>(), [&] { return FAMILY::needs(pagesetup, address); }); \
+    }
+
 // OUTPUTDRIVER_COLOUR_SEPS, usually through makeSeparation:
 //     std::unique_ptr<ColourSepsInfo> beginSeparation(SERVER_COLOURSPACE source, const PAGESETUP& pagesetup,
 //         unsigned bits, const std::vector<CMYKCOLOUR>& device_spots, std::optional<PAPERPROFILE>& profile);

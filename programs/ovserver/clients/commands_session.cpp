@@ -8,10 +8,12 @@
 #include "kxlib/system/start.h"
 #include "kxlib/system/text.h"
 #include "programs/ovserver/clients/commands.h"
+#include "programs/ovserver/cluster/cluster.h"
 #include "programs/ovserver/security.h"
 #include "shared/daemon/daemon.h"
 #include "shared/daemon/discovery.h"
 
+#include <algorithm>
 #include <openssl/crypto.h>
 
 namespace {
@@ -39,7 +41,13 @@ bool passwordFits(USERACCOUNT user, const std::string& password)
 
 REPLY getSessionId(REQUEST&) { return data<TYPE_INTVALUE>({++serversessionidinfo}); }
 REPLY getServerId(REQUEST&) { return data<TYPE_PATHENTRY>({KXHex64(serverid)}); }
-REPLY getProductInfo(REQUEST&) { return data<TYPE_PRODUCTINFO>({KXGetProductInfo()}); }
+// The server itself, then its nodes.
+REPLY getProductInfo(REQUEST&)
+{
+    std::vector<PRODUCTINFO> machines{KXGetProductInfo()};
+    std::ranges::move(clusterNodes(), std::back_inserter(machines));
+    return data<TYPE_PRODUCTINFO>(machines);
+}
 
 REPLY listAccessTypes(REQUEST&)
 {

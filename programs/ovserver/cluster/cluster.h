@@ -6,17 +6,27 @@
 #include "shared/render/job/slots.h"
 
 #include <cstdint>
+#include <map>
 #include <memory>
+#include <optional>
+#include <vector>
 
 struct CLUSTERNODE {  // `local_server`, and std::list<std::shared_ptr<CLUSTERNODE>> `slave_list`
     PRODUCTINFO product;
+    std::optional<PRODUCTINFO> answer;  // what the node last said of itself
     SLAVESLOTS image, render, asset;
     std::int64_t online_since = 0;
     bool online = false;
+    // The libraries, modules and drivers that the node lacks, by digestOfCode() of the jobs that need them. It gets no
+    // such job until it was offline.
+    std::map<std::string, std::string> lacks;
+    std::string trouble;  // why it refused or lost its last job, for people to read
 };
 
 unsigned clusterPortOf(const PRODUCTINFO& node);
 const std::string& nodeNameOf(const PRODUCTINFO& node);  // its host when it has no name
+
+std::vector<PRODUCTINFO> clusterNodes();  // as they are listed, each with its state
 
 int KXStartCluster();  // a step of the start: the list of nodes, and the port that nodes and tools call
 

@@ -37,8 +37,11 @@ int broadcastChange(KXRPC& node, const ABORTFLAG&)
 
 }  // namespace
 
-NODECALLS::NODECALLS(KXJOB job, const PACKETITEM& settings) : job_(std::move(job))
+NODECALLS::NODECALLS(KXJOB job, const PACKETITEM& settings, const PAGENEEDS& needs,
+                     std::function<std::optional<KXJOB>(const KXJOB& page)> page_imaged)
+    : job_(std::move(job)), started_id_(job_.id), page_imaged_(std::move(page_imaged))
 {
+    for (const PAGENEEDS::ENTRY& entry : needs.data) data_.insert(entry.path);
     for (const std::string* const path : pathsOf(job_)) job_files_.insert(*path);
     allowWhatIsNamedBy(settings);
     allowWhatIsNamedBy(PACKETITEM::make<TYPE_KXJOB>(job_));
@@ -75,6 +78,13 @@ void NODECALLS::serve(KXRPC& node, const ABORTFLAG& abort)
                    {SLAVEPROC_GET_PATH, [](KXRPC& peer, const ABORTFLAG&) { return SlaveProcGetPath(peer); }},
                    {SLAVEPROC_NOOP, [](KXRPC&, const ABORTFLAG&) { return 0; }},
                    {SLAVEPROC_GET_FILE_DIGEST, call(&NODECALLS::getFileDigest)},
+                   {SLAVEPROC_LIST_DATA, call(&NODECALLS::listData)},
+                   {SLAVEPROC_NODE_STOPS,
+                    [this](KXRPC& peer, const ABORTFLAG&) {
+                        report_.node_stops = true;
+                        peer.WriteRPC(RPC_OK);
+                        return -1;
+                    }},
                },
                abort);
 }
@@ -134,6 +144,20 @@ int NODECALLS::getFileDigest(KXRPC& node)
     return node.WriteString(*digest);
 }
 
+// From here on the job may have them.
+int NODECALLS::listData(KXRPC& node)
+{
+    std::string path;
+    if (node.ReadString(path)) return -1;
+    if (!data_.contains(path)) return node.WriteRPC(RPC_ERROR);
+    node.WriteRPC(RPC_OK);
+    for (const std::string& file : filesIn(path)) {
+        job_files_.insert(file);
+        node.WriteString(file);
+    }
+    return 0;
+}
+
 int NODECALLS::putFile(KXRPC& node)
 {
     std::string target;
@@ -147,7 +171,8 @@ int NODECALLS::jobUpdate(KXRPC& node)
 {
     const std::optional<KXJOB> job = readJob(node);
     if (!job) return refuseAndEnd(node);
-    if (job->id == job_.id) {
+    if (job->id == started_id_) {
+        const KXLOGJOB page(job_.id);
         for (const LOGMESSAGE& message : job->log)
             LogError(message.module, message.routine, message.level, message.text);
         const unsigned flags = (job_.flags & ~JOB_SECOND_PHASE) | (job->flags & JOB_SECOND_PHASE);
@@ -160,7 +185,7 @@ int NODECALLS::jobFailed(KXRPC& node)
 {
     unsigned id = 0;
     if (node.ReadULong(id)) return -1;
-    if (id == job_.id) report_.failed = true;
+    if (id == started_id_) report_.failed = true;
     return node.WriteRPC(RPC_OK);
 }
 
@@ -169,7 +194,7 @@ int NODECALLS::jobCancelled(KXRPC& node)
     unsigned id = 0, queue = 0;
     if (node.ReadULong(id) || node.ReadULong(queue)) return refuseAndEnd(node);
     if (queue != job_.queue) return node.WriteRPC(RPC_ERROR);
-    if (id == job_.id) report_.cancelled = true;
+    if (id == started_id_) report_.cancelled = true;
     return node.WriteRPC(RPC_OK);
 }
 
@@ -182,8 +207,13 @@ int NODECALLS::finalise(KXRPC& node)
         KXLOG(LOG_LEVEL_ERROR, "Node %s names files that it hasn't sent", job_.node_name.c_str());
         return refuseAndEnd(node);
     }
-    report_.results.push_back(std::move(*job));
-    return node.WriteRPC(RPC_OK);
+    if (job_.queue != QUEUE_IMAGE || job_.draxel_frame) {
+        report_.results.push_back(std::move(*job));
+        return node.WriteRPC(RPC_OK);
+    }
+    std::optional<KXJOB> next = page_imaged_(*job);
+    if (next) job_ = std::move(*next);
+    return node.WriteRPC(next ? RPC_OK : RPC_ERROR);
 }
 
 int NODECALLS::jobDone(KXRPC& node)

@@ -6,13 +6,18 @@
 #include "shared/daemon/job_needs.h"
 #include "shared/daemon/rpc_service.h"
 
+#include <functional>
 #include <set>
 #include <string>
 #include <vector>
 
 class NODECALLS {
 public:
-    NODECALLS(KXJOB job, const PACKETITEM& settings);  // as they were sent to the node
+    // As they were sent to the node. `page_imaged` gets the pages of a document, each while the node images the next
+    // one. It answers the job of that next page, on which the node works from there on; without one the node's step
+    // fails.
+    NODECALLS(KXJOB job, const PACKETITEM& settings, const PAGENEEDS& needs,
+              std::function<std::optional<KXJOB>(const KXJOB& page)> page_imaged);
     NODECALLS(const NODECALLS&) = delete;
     ~NODECALLS();  // removes the node's files that nobody has kept
 
@@ -22,6 +27,7 @@ public:
     struct REPORT {
         bool done = false;  // the node has had its last word
         bool failed = false, cancelled = false;
+        bool node_stops = false;     // in good order, and the job is still to be done
         std::vector<KXJOB> results;  // every path in them is a file that the node has sent or got
     };
     const REPORT& report() const { return report_; }
@@ -33,6 +39,7 @@ private:
     int getItem(KXRPC& node);
     int getFile(KXRPC& node);
     int getFileDigest(KXRPC& node);
+    int listData(KXRPC& node);
     int putFile(KXRPC& node);
     int jobUpdate(KXRPC& node);
     int jobFailed(KXRPC& node);
@@ -41,8 +48,11 @@ private:
     int jobDone(KXRPC& node);
 
     KXJOB job_;
+    const unsigned started_id_;  // by which the node calls the job
+    const std::function<std::optional<KXJOB>(const KXJOB& page)> page_imaged_;
     std::set<ITEMNAME> items_;
     std::set<std::string> job_files_, profiles_, logos_;
+    std::set<std::string> data_;      // what the page reads of the installation
     std::set<std::string> received_;  // that no job names yet
     REPORT report_;
 };

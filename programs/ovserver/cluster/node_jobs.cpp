@@ -32,6 +32,7 @@ constexpr const char* lost_text = "Slave either crashed or was stopped by user";
 struct CANCELPOINT {
     KXQUEUE queue;
     PRODUCTINFO node;
+    unsigned started_id;          // by which the node knows the job
     KXRPC* connection = nullptr;  // while the node works on the job
     bool cancelled = false;
 };
@@ -52,11 +53,12 @@ int askToCancel(const PRODUCTINFO& node, unsigned job_id, KXQUEUE queue)
 
 class SLAVEJOB {
 public:
-    SLAVEJOB(std::shared_ptr<CLUSTERNODE> node, const KXJOB& job) : node_(std::move(node)), job_(job)
+    SLAVEJOB(std::shared_ptr<CLUSTERNODE> node, const KXJOB& job)
+        : node_(std::move(node)), job_(job), started_id_(job.id)
     {
         {
             const std::lock_guard lock(jobschedulerLock(job.queue));
-            cancel_ = std::make_shared<CANCELPOINT>(CANCELPOINT{job.queue, node_->product});
+            cancel_ = std::make_shared<CANCELPOINT>(CANCELPOINT{job.queue, node_->product, job.id});
         }
         const std::lock_guard lock(cancel_mutex);
         cancel_points[job.id] = cancel_;
@@ -77,22 +79,24 @@ public:
         calls_.reset();
         connection_.reset();
 
-        const bool node_to_blame = outcome == UNREACHABLE || outcome == REFUSED || (outcome == LOST && !cancelled);
-        if (node_to_blame) passOverNode(outcome == UNREACHABLE);
+        const bool gone = outcome == UNREACHABLE || outcome == STOPPED;
+        const bool node_to_blame = gone || outcome == REFUSED || (outcome == LOST && !cancelled);
+        if (node_to_blame) passOverNode(gone);
         if (cancelled) endCancelled();
-        else if (outcome == FAILED) fail();
+        else if (outcome == FAILED) failOnNode();
         else if (outcome == LOST && !server_shutting_down) lose();
         else if (outcome == NO_ROOM) waitForRoom();
         else if (outcome != DONE) waitAgain();
-        removeJobFromNode(*node_, job_.queue, job_.id);
+        removeJobFromNode(*node_, job_.queue, started_id_);
 
         if (!node_to_blame || KX_sleepCancelAllowed(passed_over_for, &abort)) return;
         for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER}) KXJOBNotifyQueueListeners(queue);
     }
 
 private:
+    // UNFIT: the node lacks what this job needs, and is as good as any for others. STOPPED: it was switched off.
     // NO_ROOM: the disk here didn't take what the node had made.
-    enum OUTCOME { UNREACHABLE, REFUSED, LOST, NO_ROOM, FAILED, DONE };
+    enum OUTCOME { UNREACHABLE, REFUSED, UNFIT, STOPPED, LOST, NO_ROOM, FAILED, DONE };
 
     bool isRender() const { return job_.queue == QUEUE_RENDER; }
     const PRODUCTINFO& product() const { return cancel_->node; }
@@ -114,13 +118,10 @@ private:
         sent.node_name = nodeName();
         const PACKETITEM settings =
             PACKETITEM::make<TYPE_SYSTEMSETTINGS>(KXGetSystemSettings().value_or(SYSTEMSETTINGS()));
+        const PAGENEEDS needs = pageNeedsOf(job_);
         unsigned answer = 0;
-        if (offer(settings, sent, answer)) return UNREACHABLE;
-        if (answer != RPC_OK) {
-            connection_->WriteCall(SLAVEPROC_JOB_DONE);
-            if (connection_->WriteFlush() == 0) connection_->ReadULong(answer);
-            return REFUSED;
-        }
+        if (offer(settings, sent, needs, answer)) return UNREACHABLE;
+        if (answer != RPC_OK) return refused(answer, needs);
         if (KXJobUpdate(sent.id, sent) || !beginCancelling()) return DONE;  // the user was faster; the node sees us go
         KXLOG(LOG_LEVEL_SERVER, isRender() ? "Rendering job %s sent to node %s" : "Imaging job %s sent to node %s",
               job_.name.c_str(), nodeName());
@@ -130,23 +131,69 @@ private:
             frozen_ = true;
             connection_->Abort();
         });
-        calls_.emplace(std::move(sent), settings);
+        calls_.emplace(std::move(sent), settings, needs, [this](const KXJOB& page) { return goOnBehind(page); });
         calls_->serve(*connection_, abort);
         const NODECALLS::REPORT& report = calls_->report();
         // A cancel that didn't come from here, as from another master whose job had the same number, must not cost the
         // job.
+        if (report.node_stops) return STOPPED;
         if (!report.done || report.cancelled) return LOST;
         return report.failed ? FAILED : DONE;
     }
 
-    int offer(const PACKETITEM& settings, const KXJOB& job, unsigned& answer)
+    int offer(const PACKETITEM& settings, const KXJOB& job, const PAGENEEDS& needs, unsigned& answer)
     {
         connection_->setTimeout(30s);
         connection_->WriteCall(SLAVEPROC_START_JOB);
         connection_->WriteULong(0);
         connection_->WritePacketable(settings);
         connection_->WritePacketable(PACKETITEM::make<TYPE_KXJOB>(job));
+        writePageNeeds(*connection_, needs);
         return connection_->WriteFlush() ? -1 : connection_->ReadULong(answer);
+    }
+
+    OUTCOME refused(unsigned answer, const PAGENEEDS& needs)
+    {
+        std::string reason;
+        if (answer == RPC_LACKS_CODE || answer == RPC_LACKS_ROOM) connection_->ReadString(reason);
+        connection_->WriteCall(SLAVEPROC_JOB_DONE);
+        unsigned word = 0;
+        if (connection_->WriteFlush() == 0) connection_->ReadULong(word);
+
+        const std::lock_guard image(jobschedulerLock(QUEUE_IMAGE)), render(jobschedulerLock(QUEUE_RENDER));
+        if (answer != RPC_LACKS_CODE) {
+            node_->trouble = reason;
+            return REFUSED;
+        }
+        const bool is_news =
+            std::ranges::none_of(node_->lacks, [&](const auto& known) { return known.second == reason; });
+        node_->lacks[digestOfCode(needs)] = reason;
+        if (is_news)
+            KXLOG(LOG_LEVEL_WARNING,
+                  "Cluster Node %s gets no jobs that need %s: it has none, or another one than this server", nodeName(),
+                  reason.c_str());
+        return UNFIT;
+    }
+
+    // A page of the document is imaged, and the node works on the next one. Empty: the document was cancelled, or the
+    // page can't be taken.
+    std::optional<KXJOB> goOnBehind(const KXJOB& page)
+    {
+        const auto queued = KXJobFindByJobIDReadonly(job_.id);
+        if (!queued) return {};
+        KXJOB next = jobOfNextPage(*queued, page);
+        {
+            // before this page leaves: to cancel it there must not end the document
+            const std::lock_guard lock(cancel_mutex);
+            if (cancel_->cancelled) return {};
+            cancel_points.erase(job_.id);
+            cancel_points[next.id] = cancel_;
+        }
+        if (takeImagedPage(job_.id, page, next, *calls_)) return {};
+        job_ = next;
+        job_.node_name.clear();
+        start_ = std::time(nullptr);
+        return next;
     }
 
     bool takeResults()
@@ -179,7 +226,10 @@ private:
         {
             const std::lock_guard image(jobschedulerLock(QUEUE_IMAGE)), render(jobschedulerLock(QUEUE_RENDER));
             node_->image.closed_until = node_->render.closed_until = std::chrono::steady_clock::now() + passed_over_for;
-            if (offline) was_online = std::exchange(node_->online, false);
+            if (offline) {
+                was_online = std::exchange(node_->online, false);
+                node_->lacks.clear();
+            }
         }
         if (was_online && !server_shutting_down)
             KXLOG(LOG_LEVEL_SERVER, "Cluster Node %s has gone offline", nodeName());
@@ -205,11 +255,14 @@ private:
         else if (KXJobUpdate(job_.id, job_) == 0) KXJobPushToDoneQueue(job_.id);
     }
 
-    void fail()
+    // The node may lack what the step needs, so the job has failed only when it fails here, too.
+    void failOnNode()
     {
         KXLOG(LOG_LEVEL_ERROR, isRender() ? "Job %s failed to render on node %s" : "Job %s failed to image on node %s",
               job_.name.c_str(), nodeName());
-        failJob(job_, start_);
+        if (!keepJobForThisMachine(job_.queue, job_.id)) return failJob(job_, start_);
+        KXLOG(LOG_LEVEL_JOB, "Job %s is tried once more on the server", job_.name.c_str());
+        waitAgain();
     }
 
     // The node has gone in the middle, and the job is done again. One that takes a second node with it has failed.
@@ -217,14 +270,15 @@ private:
     {
         const bool lost_before = std::ranges::count(job_.log, lost_text, &LOGMESSAGE::text) > 0;
         KXLogMessageWithLine("slavesupport", __LINE__, "SlaveJobThread", LOG_LEVEL_ERROR, "%s", lost_text);
-        if (lost_before) return fail();
+        if (lost_before) return failOnNode();
         job_.status = JOBSTATUS_WAITING;
         AddErrorMessagesToKXJOBAndUpdate(job_, start_);
     }
 
     const std::shared_ptr<CLUSTERNODE> node_;
-    KXJOB job_;  // as it is without the node
-    const std::int64_t start_ = std::time(nullptr);
+    KXJOB job_;  // as it is without the node; of a document, the job of the page in work
+    const unsigned started_id_;
+    std::int64_t start_ = std::time(nullptr);
     std::shared_ptr<CANCELPOINT> cancel_;
     std::atomic<bool> frozen_ = false;
     std::optional<KXRPC> connection_;
@@ -248,7 +302,7 @@ int CancelJobOnSlave(unsigned job_id, KXQUEUE queue)
     point->cancelled = true;  // counts also when the node has gone or hasn't begun
     if (!point->connection) return 0;
     lock.unlock();
-    if (askToCancel(point->node, job_id, queue) == 0) return 0;
+    if (askToCancel(point->node, point->started_id, queue) == 0) return 0;
     lock.lock();
     if (point->connection) point->connection->Abort();
     return 0;

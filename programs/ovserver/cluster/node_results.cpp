@@ -9,6 +9,7 @@
 #include "shared/render/job/job_step.h"
 
 #include <algorithm>
+#include <ctime>
 
 namespace {
 
@@ -61,40 +62,30 @@ KXJOB resultOf(KXJOB made, unsigned id, const KXJOB& queued, const PAGESETUP& ou
     return made;
 }
 
-KXJOB jobWaitingForPage(KXJOB document, const KXJOB& page)
+void logImagingTime(const KXJOB& page, const KXJOB& queued)
 {
-    document.id = AllocateJobNo();
-    document.name = page.name;
-    document.document_name = page.document_name;
-    document.document_page = page.document_page;
-    return document;
+    KXLOG(LOG_LEVEL_JOB, "Imaging time: %s for job %s on node %s", ElapsedTime(page.image_time).c_str(),
+          page.name.c_str(), queued.node_name.c_str());
 }
 
-// Page by page, as imaging here does it: the job for the page after it comes in with the same step by which a page
-// leaves, so a kill in between loses and doubles nothing.
-int takePages(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& calls)
+// The document's pages have moved on, and the job was made for one that did not come. Or it is that of a frame, which
+// takes one page; other frames take the same.
+int endImaging(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& calls)
 {
-    const std::vector<KXJOB>& pages = calls.report().results;
-    if (pages.empty() && queued.document_page < 2) return -1;
-    unsigned id = queued.id;
-    for (std::size_t i = 0; i < pages.size(); ++i) {
-        const KXJOB page = resultOf(pages[i], id, queued, pagesetup);
-        std::optional<KXJOB> next;
-        if (i + 1 < pages.size()) next = jobWaitingForPage(queued, pages[i + 1]);
-        if (KXJobUpdate(id, page)) return 0;  // removed meanwhile, and the rest of the document with it
+    if (queued.draxel_frame) {
+        if (calls.report().results.empty()) return -1;
+        const KXJOB page = resultOf(calls.report().results.front(), queued.id, queued, pagesetup);
+        if (KXJobUpdate(queued.id, page)) return 0;  // removed meanwhile
         calls.keepFilesOf(page);
-        if (KXJobPushNextQueue(id, next)) return 0;
-        KXLOG(LOG_LEVEL_JOB, "Imaging time: %s for job %s on node %s", ElapsedTime(page.image_time).c_str(),
-              page.name.c_str(), queued.node_name.c_str());
-        if (next) id = next->id;
+        if (KXJobPushNextQueue(queued.id) == 0) logImagingTime(page, queued);
+        return 0;
     }
-    // the job of a frame takes one page, and other frames take the same
-    const bool document_ended = !queued.draxel_frame;
-    if (document_ended && queued.inputfilter_key.isSet() && queued.flags & JOB_DELETE_INPUT_FILES) {
+    if (queued.document_page < 2) return -1;
+    if (queued.inputfilter_key.isSet() && queued.flags & JOB_DELETE_INPUT_FILES) {
         std::vector<RIPJOBPAGE> input = queued.input_pages;
         KXJobPageRemoveFilesForDeleteJob(input);
     }
-    if (pages.empty()) KXJobRemove(queued.id);  // it was made for a page that did not come
+    KXJobRemove(queued.id);
     return 0;
 }
 
@@ -155,5 +146,33 @@ int takeNodeResults(unsigned job_id, NODECALLS& calls)
     const std::optional<PAGESETUP> pagesetup = mergedPagesetup(*queued);
     if (!pagesetup) return -1;
     return queued->queue == QUEUE_RENDER ? takeRendered(*queued, *pagesetup, calls)
-                                         : takePages(*queued, *pagesetup, calls);
+                                         : endImaging(*queued, *pagesetup, calls);
+}
+
+KXJOB jobOfNextPage(const KXJOB& document, const KXJOB& page)
+{
+    KXJOB next = document;
+    next.id = AllocateJobNo();
+    next.status = JOBSTATUS_ACTIVE;
+    next.submit_time = std::time(nullptr);
+    next.percent = 0;
+    next.process_time = 0;
+    next.log.clear();
+    next.document_name = page.document_name;
+    next.document_page = std::max(1u, page.document_page) + 1;
+    next.name = page.document_name + " page " + std::to_string(next.document_page);
+    return next;
+}
+
+int takeImagedPage(unsigned job_id, const KXJOB& page, const KXJOB& next, NODECALLS& calls)
+{
+    const std::shared_ptr<const KXJOB> queued = KXJobFindByJobIDReadonly(job_id);
+    const std::optional<PAGESETUP> pagesetup = queued ? mergedPagesetup(*queued) : std::nullopt;
+    if (!pagesetup) return -1;
+    const KXJOB result = resultOf(page, job_id, *queued, *pagesetup);
+    if (KXJobUpdate(job_id, result)) return -1;
+    calls.keepFilesOf(result);
+    if (KXJobPushNextQueue(job_id, next)) return -1;
+    logImagingTime(result, *queued);
+    return 0;
 }

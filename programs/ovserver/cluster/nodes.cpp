@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <cmath>
 #include <ctime>
+#include <set>
 
 namespace {
 
@@ -26,7 +27,7 @@ std::string expectedProduct()
 
 bool isLocal(const PRODUCTINFO& entry) { return entry.host == "localhost"; }
 
-// The stored entries, without those that are no render nodes of this product.
+// The stored entries, without those that are another product. One without a product was entered by hand.
 std::vector<PRODUCTINFO> readConfiguredNodes()
 {
     if (KXGetFirstDBFileId(TYPE_PRODUCTINFO) == 0)
@@ -37,10 +38,25 @@ std::vector<PRODUCTINFO> readConfiguredNodes()
     std::vector<PRODUCTINFO> entries = KXGetDBFileUsingId<TYPE_PRODUCTINFO>(id).value_or(std::vector<PRODUCTINFO>());
     const std::string expected = expectedProduct();
     if (expected.empty()) return entries;
-    if (std::erase_if(entries, [&](const PRODUCTINFO& entry) { return !isLocal(entry) && entry.product != expected; }) >
-        0)
-        KXPutDBFileUsingId<TYPE_PRODUCTINFO>(id, entries);
+    const auto isForeign = [&](const PRODUCTINFO& entry) {
+        if (isLocal(entry) || entry.product.empty() || entry.product == expected) return false;
+        KXLOG(LOG_LEVEL_WARNING, "%s is taken off the list of nodes: it is a %s, and no %s", entry.host.c_str(),
+              entry.product.c_str(), expected.c_str());
+        return true;
+    };
+    if (std::erase_if(entries, isForeign) > 0) KXPutDBFileUsingId<TYPE_PRODUCTINFO>(id, entries);
     return entries;
+}
+
+// What the entry leaves out, the node has said itself.
+void complete(PRODUCTINFO& entry, const std::optional<PRODUCTINFO>& answer)
+{
+    if (!answer) return;
+    if (entry.node_name.empty()) entry.node_name = answer->node_name;
+    if (entry.cpus == 0) entry.cpus = answer->cpus;
+    if (entry.speed <= 0) entry.speed = answer->speed;
+    if (entry.image_limit == 0) entry.image_limit = answer->image_limit;
+    if (entry.render_limit == 0) entry.render_limit = answer->render_limit;
 }
 
 // Enters the page set-ups that the node may work for.
@@ -72,8 +88,8 @@ void setLimits(CLUSTERNODE& node)
                  {node.render, node.product.render_limit},
                  {node.asset, node.product.asset_limit}};
     for (const auto& [table, limit] : kinds) {
-        if (table.slots.empty()) table.slots.resize(most);  // once: jobs hold them
-        table.limit = std::min({std::max(1u, limit), most, static_cast<unsigned>(table.slots.size())});
+        if (table.slots.size() < most) table.slots.resize(most);  // jobs hold those that are there, which stay in place
+        table.limit = std::clamp(limit, 1u, most);
     }
 }
 
@@ -82,6 +98,13 @@ void setLocal(PRODUCTINFO entry)
     entry.node_flags |= NODE_ENABLED | NODE_ASSET;
     if (entry.node_name.empty()) entry.node_name = entry.host;
     local_server.product = std::move(entry);
+}
+
+void sortBySpeed()
+{
+    slave_list.sort([](const auto& a, const auto& b) {
+        return std::floor(a->product.speed + 0.5) > std::floor(b->product.speed + 0.5);
+    });
 }
 
 void wakeSchedulers()
@@ -98,7 +121,12 @@ void probe(CLUSTERNODE& node, const PRODUCTINFO& entry, bool at_start)
 {
     const std::optional<PRODUCTINFO> answer =
         KX_getProductInfo(entry.host, clusterPortOf(entry), std::chrono::seconds(2));
-    if (!answer || answer->product != expectedProduct()) {
+    const bool is_node = answer && answer->product == expectedProduct();
+    {
+        const ALLSCHEDULERLOCKS locks;
+        node.trouble = answer && !is_node ? "it is a " + answer->product + ", and no node" : "";
+    }
+    if (!is_node) {
         if (at_start) KXLOG(LOG_LEVEL_SERVER, "Cluster Node %s has gone offline", nodeNameOf(entry).c_str());
         return;
     }
@@ -106,6 +134,11 @@ void probe(CLUSTERNODE& node, const PRODUCTINFO& entry, bool at_start)
         const ALLSCHEDULERLOCKS locks;
         node.online = true;
         node.online_since = std::time(nullptr);
+        node.lacks.clear();
+        node.answer = answer;
+        complete(node.product, answer);
+        setLimits(node);
+        sortBySpeed();
     }
     if (!at_start) KXLOG(LOG_LEVEL_SERVER, "Cluster Node %s is now online", nodeNameOf(entry).c_str());
     wakeSchedulers();
@@ -137,12 +170,38 @@ void listNodes(std::vector<PRODUCTINFO> entries, bool all_offline)
         const auto node = known == before.end() ? std::make_shared<CLUSTERNODE>() : *known;
         node->online = !all_offline && (node->online || entry.node_flags & NODE_STARTS_ONLINE);
         node->product = std::move(entry);
+        complete(node->product, node->answer);
         setLimits(*node);
         slave_list.push_back(node);
     }
-    slave_list.sort([](const auto& a, const auto& b) {
-        return std::floor(a->product.speed + 0.5) > std::floor(b->product.speed + 0.5);
-    });
+    sortBySpeed();
+}
+
+std::string countOf(unsigned jobs, const char* step)
+{
+    return jobs == 0 ? "" : std::to_string(jobs) + (jobs == 1 ? " job " : " jobs ") + step;
+}
+
+// In a few words. Under all locks.
+std::string stateOf(const CLUSTERNODE& node)
+{
+    const unsigned flags = node.product.node_flags;
+    if (!(flags & NODE_ENABLED)) return "switched off in the list of nodes";
+    if (!(flags & (NODE_IMAGE | NODE_RENDER)))
+        return "takes no jobs: neither imaging nor rendering is allowed, or its pool is gone";
+    if (!node.online) return "offline" + (node.trouble.empty() ? "" : ": " + node.trouble);
+    std::string state;
+    const auto add = [&](const std::string& text, const char* between = ", ") {
+        if (!text.empty()) state += (state.empty() ? "" : between) + text;
+    };
+    add(countOf(node.image.running, "in imaging"));
+    add(countOf(node.render.running, "in rendering"));
+    if (state.empty()) state = "idle";
+    if (!node.trouble.empty()) add(node.trouble, "; ");
+    std::set<std::string> missing;
+    for (const auto& [jobs, what] : node.lacks) missing.insert(what);
+    for (const std::string& what : missing) add("gets no jobs that need " + what, "; ");
+    return state;
 }
 
 }  // namespace
@@ -173,6 +232,18 @@ void probeOfflineClusterNodes()
     static std::mutex one_round;
     const std::lock_guard lock(one_round);
     if (CLOCK::now() - last_slave_offline_check.load() >= between_probes) probeNow(false);
+}
+
+std::vector<PRODUCTINFO> clusterNodes()
+{
+    const ALLSCHEDULERLOCKS locks;
+    std::vector<PRODUCTINFO> nodes;
+    for (const auto& node : slave_list) {
+        nodes.push_back(node->product);
+        nodes.back().node_name = nodeNameOf(node->product);
+        nodes.back().node_state = stateOf(*node);
+    }
+    return nodes;
 }
 
 unsigned clusterPortOf(const PRODUCTINFO& node) { return node.port ? node.port : clusterPort(); }

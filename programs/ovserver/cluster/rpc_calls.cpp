@@ -362,7 +362,9 @@ const RPCPROCEDURES procedures{
 
 int KXStartCluster()
 {
-    cluster_calls = {.probe_offline = probeOfflineClusterNodes, .submit = SubmitJobToSlave};
+    cluster_calls = {.probe_offline = probeOfflineClusterNodes,
+                     .submit = SubmitJobToSlave,
+                     .code_of = [](const KXJOB& job) { return digestOfCode(pageNeedsOf(job)); }};
     KXFetchAndUpdateSlaveList(true);
     if (startRPCService(procedures, detach) == 0) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Could not launch ServerRPCThread");

@@ -3,6 +3,7 @@
 #include "kxlib/jobs/causes.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/jobs/next_job.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/system/machine.h"
@@ -18,6 +19,7 @@
 #include <algorithm>
 #include <ctime>
 #include <fstream>
+#include <set>
 #include <string>
 
 CLUSTERNODE local_server;
@@ -34,6 +36,7 @@ struct JOBKIND {
     int (*run)(KXJOB& job, JOBSLOT& slot);  // a STEPRESULT
     const char* failure;
     std::mutex lock = {};
+    std::set<unsigned> only_here = {};  // jobs that failed on a node
 };
 JOBKIND kinds[] = {
     {QUEUE_IMAGE, NODE_IMAGE, &CLUSTERNODE::image, cleanupImageJobPages, ImageJob, "Job %s failed to image"},
@@ -165,28 +168,48 @@ bool submitToLocal(JOBKIND& kind, JOBSLOT& slot, const std::shared_ptr<const KXJ
     return task.has_value();
 }
 
-// Every machine that may work for the job, in the order in which they are asked.
-std::vector<std::shared_ptr<CLUSTERNODE>> placesFor(const JOBKIND& kind, const KXJOB& job)
+// What the job needs of the code on a node. It matters only when a node was found to lack some.
+std::string codeThatMatters(JOBKIND& kind, const KXJOB& job)
+{
+    if (kind.queue == QUEUE_ASSET || !cluster_calls.code_of) return {};
+    {
+        const std::lock_guard lock(kind.lock);
+        if (std::ranges::all_of(slave_list, [](const auto& node) { return node->lacks.empty(); })) return {};
+    }
+    return cluster_calls.code_of(job);
+}
+
+// Every machine that may work for the job, in the order in which they are asked. Under the kind's lock.
+std::vector<std::shared_ptr<CLUSTERNODE>> placesFor(const JOBKIND& kind, const KXJOB& job, const std::string& code)
 {
     std::vector<std::shared_ptr<CLUSTERNODE>> places;
-    if (kind.queue != QUEUE_ASSET)
+    if (kind.queue != QUEUE_ASSET && !kind.only_here.contains(job.id))
         for (const auto& node : slave_list)
-            if (takesPagesetup(*node, job.pagesetup_key)) places.push_back(node);
+            if (takesPagesetup(*node, job.pagesetup_key) && !node->lacks.contains(code)) places.push_back(node);
     const std::shared_ptr<CLUSTERNODE> local(std::shared_ptr<void>(), &local_server);
     places.insert(local_server.product.node_flags & NODE_LOCAL_LAST ? places.end() : places.begin(), local);
     return places;
 }
 
+bool hasFreePlace(JOBKIND& kind, const KXJOB& job)
+{
+    const std::string code = codeThatMatters(kind, job);
+    const std::lock_guard lock(kind.lock);
+    return std::ranges::any_of(placesFor(kind, job, code), [&](const auto& node) { return hasFreeSlot(kind, *node); });
+}
+
 // 1: a machine works on the job, which is active from here on, or nobody has to any more. 0: none takes it.
 int place(JOBKIND& kind, const std::shared_ptr<const KXJOB>& job)
 {
+    const std::string code = codeThatMatters(kind, *job);
     std::unique_lock lock(kind.lock);
-    for (const auto& node : placesFor(kind, *job)) {
+    for (const auto& node : placesFor(kind, *job, code)) {
         if (server_shutting_down) return 0;  // the slots in use have been told already
         JOBSLOT* const slot = appendJobToNode(kind, *node, job->id);
         if (!slot) continue;
-        lock.unlock();  // the slot is ours, and the node may take its time
         const bool local = node.get() == &local_server;
+        if (local) kind.only_here.erase(job->id);
+        lock.unlock();  // the slot is ours, and the node may take its time
         // Active only now that a cancel finds the job in its slot.
         if (KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) != 0) {
             removeJobFromNode(*node, kind.queue, job->id);
@@ -202,12 +225,13 @@ int place(JOBKIND& kind, const std::shared_ptr<const KXJOB>& job)
     return 0;
 }
 
-std::shared_ptr<const KXJOB> showWhetherItWaitsForRoom(const std::shared_ptr<const KXJOB>& job, bool waits)
+// A job that finds no room says so to whoever looks at it.
+bool hasRoom(const KXJOB& job)
 {
-    const auto shown = std::make_shared<KXJOB>(*job);
-    shown->waits_for = waits ? room_on_the_disk : "";
-    KXJobChange(job->id, [&](KXJOB& queued) { queued.waits_for = shown->waits_for; });
-    return shown;
+    const bool room = KXRoomForStep(job);
+    if (room != job.waits_for.empty())
+        KXJobChange(job.id, [room](KXJOB& queued) { queued.waits_for = room ? "" : room_on_the_disk; });
+    return room;
 }
 
 // Some drivers take imaged pages as they are: the imaged page becomes the page to print.
@@ -242,6 +266,16 @@ void skipRendering(KXJOB job)
 }  // namespace
 
 std::mutex& jobschedulerLock(KXQUEUE queue) { return kindOf(queue)->lock; }
+
+bool keepJobForThisMachine(KXQUEUE queue, unsigned job_id)
+{
+    JOBKIND& kind = *kindOf(queue);
+    const std::lock_guard lock(kind.lock);
+    const unsigned wanted = NODE_ENABLED | kind.node_flag;
+    if ((local_server.product.node_flags & wanted) != wanted || (local_server.*kind.slots).limit == 0) return false;
+    kind.only_here.insert(job_id);
+    return true;
+}
 
 void removeJobFromNode(CLUSTERNODE& node, KXQUEUE queue, unsigned job_id)
 {
@@ -281,11 +315,10 @@ int KXScheduleNextJob(KXQUEUE queue)
         if (!hasFreeSlot(*kind, local_server) && (queue == QUEUE_ASSET || std::ranges::none_of(slave_list, free)))
             return 0;
     }
-    std::shared_ptr<const KXJOB> job = KXJobGetNextJob(queue);
+    const auto wanted = [&](const KXJOB& waiting) { return hasFreePlace(*kind, waiting) && hasRoom(waiting); };
+    std::shared_ptr<const KXJOB> job = KXJobGetNextWantedJob(queue, wanted);
+    if (job && !job->waits_for.empty()) job = KXJobFindByJobIDReadonly(job->id);  // it waits no longer
     if (!job) return 0;
-    const bool has_room = KXRoomForStep(*job);
-    if (has_room != job->waits_for.empty()) job = showWhetherItWaitsForRoom(job, !has_room);
-    if (!has_room) return 0;
     if (queue != QUEUE_RENDER || !printsImagedPages(*job)) return place(*kind, job);
     if (KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) == 0) skipRendering(*job);
     return 1;

@@ -20,11 +20,14 @@ void KXStopLocalJobs();                  // a stop: every job in work ends and i
 extern CLUSTERNODE local_server;
 extern std::list<std::shared_ptr<CLUSTERNODE>> slave_list;  // fastest first
 std::mutex& jobschedulerLock(KXQUEUE queue);
+// What has failed on a node is done once more, here. False: this machine takes no such jobs.
+bool keepJobForThisMachine(KXQUEUE queue, unsigned job_id);
 void removeJobFromNode(CLUSTERNODE& node, KXQUEUE queue, unsigned job_id);  // frees its slot and takes the next job
 
 struct CLUSTERCALLS {                     // set before the first node is listed
     std::function<void()> probe_offline;  // looks whether nodes are back; called often
     // false: it doesn't take the job
     std::function<bool(const std::shared_ptr<CLUSTERNODE>& node, const KXJOB& job)> submit;
+    std::function<std::string(const KXJOB& job)> code_of;  // digestOfCode() of what it needs
 };
 extern CLUSTERCALLS cluster_calls;

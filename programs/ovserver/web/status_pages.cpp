@@ -10,9 +10,11 @@
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
 #include "kxlib/system/text.h"
+#include "programs/ovserver/cluster/cluster.h"
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/output/status_monitor.h"
 #include "programs/ovserver/web/httpd_answer.h"
+#include "programs/ovserver/web/log_tail.h"
 #include "shared/daemon/discovery.h"
 #include "shared/render/hosts/input_filters.h"
 #include "shared/render/hosts/plugin_list.h"
@@ -21,6 +23,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <ctime>
 
 using JOBLIST = std::vector<std::shared_ptr<const KXJOB>>;
 
@@ -177,7 +180,7 @@ void Httpd_ProcessServerLog(const HttpRequest& request, std::string& body, const
     const std::int64_t minutes = request.query ? std::max(0, std::atoi(request.query->c_str())) : 5;
     Httpd_sprintf(body, "<h2>Logfile from %s</h2>", escaped(getHostname()).c_str());
     constexpr std::ptrdiff_t most_lines = 2000;
-    std::vector<LOGMESSAGE> messages = GetErrorMessagesWithBacklog(60 * minutes);
+    std::vector<LOGMESSAGE> messages = loggedSince(std::time(nullptr) - 60 * minutes);
     if (std::ssize(messages) > most_lines) messages.erase(messages.begin(), messages.end() - most_lines);
     if (messages.empty()) {
         Httpd_sprintf(body, "No messages were generated in the last %u minutes", static_cast<unsigned>(minutes));
@@ -256,6 +259,9 @@ void Httpd_ProcessProductInfo(const HttpRequest&, std::string& body, const std::
         body, "ProductName: %s version %s<br>\nProduct Created: %s<br>\nHostname: %s<br>\nOperating system: %s<br>\n",
         escaped(info.product).c_str(), escaped(info.version).c_str(), buildTime().c_str(), escaped(info.host).c_str(),
         escaped(info.os).c_str());
+    for (const PRODUCTINFO& node : clusterNodes())
+        Httpd_sprintf(body, "Cluster Node %s (%s): %s<br>\n", escaped(node.node_name).c_str(),
+                      escaped(node.host).c_str(), escaped(node.node_state).c_str());
 }
 
 void Httpd_ProcessLicenses(const HttpRequest&, std::string& body, const std::string&)

@@ -124,6 +124,17 @@ std::unique_ptr<PRINTERDRIVEROBJECT> CreatePrinterDriverObject(PAGESETUP& pagese
     return CreatePrinterDriverObjectUsingDll(&pagesetup, file_name);
 }
 
+std::vector<std::string> neededOfInstallation(const std::string& driver_file_name, const PAGESETUP& pagesetup,
+                                              const std::string& address)
+{
+    const std::string path = kxdrivers.directory + '/' + driver_file_name;
+    const std::unique_ptr<void, decltype(&KXDllClose)> driver(KXDllOpen(path), &KXDllClose);
+    const auto needs = driver ? KXDllSymbol<decltype(::OutputDriverNeeds)>(driver.get(), "OutputDriverNeeds") : nullptr;
+    std::vector<std::string> needed{path};
+    if (needs) std::ranges::copy(needs(pagesetup, address), std::back_inserter(needed));
+    return needed;
+}
+
 int GetResolutionFromOutputDriver(PAGESETUP& pagesetup)
 {
     const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByPagesetup(pagesetup);

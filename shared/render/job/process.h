@@ -20,8 +20,9 @@ extern std::atomic<bool> colourspace_pipeline_dump_static;
 // stays empty.
 struct RENDERSLAVEHOOKS {
     std::function<void(const KXJOB& job)> job_updated;  // the record as it was just written back
-    // the step made a further job; negative fails the step
-    std::function<int(unsigned parent_id, unsigned id)> job_added;
+    // the step made a further job; of a document, that of the next page, and this one is complete. Negative fails the
+    // step
+    std::function<int(const KXJOB& job, unsigned further_id)> job_added;
     explicit operator bool() const { return static_cast<bool>(job_updated); }
 };
 extern RENDERSLAVEHOOKS render_slave;

@@ -129,7 +129,7 @@ int moveOn(KXJOB& job, const std::optional<KXJOB>& next)
 {
     updateJobStep(job, 100);
     if (KXJobPushNextQueue(job.id, next)) return -1;
-    return next && render_slave ? std::min(0, render_slave.job_added(job.id, next->id)) : 0;
+    return next && render_slave ? std::min(0, render_slave.job_added(job, next->id)) : 0;
 }
 
 // An asset that is to be printed is on its way to a template, whose frames are imaged from the document.
@@ -219,7 +219,7 @@ int ImageJob(KXJOB& job, JOBSLOT& slot)
             stopJobStep(job);
             return 0;
         }
-        KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job.name.c_str());
+        if (!render_slave) KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job.name.c_str());
         KXJobRemove(job.id);
         return 0;
     default:

@@ -220,7 +220,7 @@ int RenderJob(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup)
         return 0;
     }
     if (result == FAILED) return endFailedStep(job, start);
-    KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job.name.c_str());
+    if (!render_slave) KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job.name.c_str());
     updateJobStep(job, 0);
     job.flags& JOB_J4 ? KXJobRemove(job.id, false) : KXJobPushToDoneQueue(job.id);
     return 0;

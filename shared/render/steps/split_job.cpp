@@ -125,7 +125,7 @@ std::optional<std::vector<KXJOB>> splitJob(KXJOB& job, const PAGESETUP& pagesetu
 int replaceByParts(const KXJOB& job, std::vector<KXJOB> parts)
 {
     const auto reported = [&job](const KXJOB& part) {
-        return !render_slave || render_slave.job_added(job.id, part.id) >= 0;
+        return !render_slave || render_slave.job_added(job, part.id) >= 0;
     };
     if (KXJobSplit(job.id, parts) == 0 && std::ranges::all_of(parts, reported)) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Cannot add job to queue");

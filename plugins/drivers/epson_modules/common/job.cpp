@@ -5,12 +5,14 @@
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/page_data.h"
 #include "kxlib/raster/thumbnail.h"
 
 namespace epson_modules {
 
 std::string printerAddressOf(const KXJOB& job)
 {
+    if (const auto sent = KXPageData()) return addressAsFileName(sent->printer_address);
     std::string address;
     extractTCPIPAddressFromPrinterid(KXJobPrinterId(job), address);
     return addressAsFileName(address);

@@ -28,6 +28,13 @@ int imagingModel() { return 1; }
 
 std::vector<std::string> downloadExtras() { return {epson_modules::pluginPath(model.module.directory)}; }
 
+std::vector<std::string> needs(const PAGESETUP&, const std::string& address)
+{
+    std::vector<std::string> needed = downloadExtras();
+    if (model.media_directory && !address.empty()) needed.push_back(std::string(model.media_directory) + '/' + address);
+    return needed;
+}
+
 std::optional<USERGUI> getOptions(int item_id)
 {
     const std::string title = model.options_title ? model.options_title : std::string(model.name) + " Options";
@@ -101,6 +108,7 @@ int hardwareMargins(MEDIASETUP& media)
 }  // namespace htm2
 
 EXPORT_DRIVER(htm2)
+EXPORT_NEEDS(htm2)
 EXPORT_OPTION_UPDATE(htm2)
 EXPORT_RESOLUTION(htm2)
 EXPORT_DOWNLOAD_EXTRAS(htm2)

@@ -5,6 +5,7 @@
 #include "plugins/drivers/epson_modules/htm2/driver.h"
 
 #include "kxlib/colour/spaces.h"
+#include "kxlib/output/page_data.h"
 #include "kxlib/raster/kernels.h"
 
 #include <cmath>
@@ -136,7 +137,7 @@ int sendMediaData(HTM2Drv& module, const KXJOB& job)
     constexpr std::size_t most_bytes = 512;
     const std::string address = model.media_directory ? epson_modules::printerAddressOf(job) : "";
     if (address.empty()) return 0;
-    const std::string path = std::string(model.media_directory) + '/' + address;
+    const std::string path = KXPageDataPath(std::string(model.media_directory) + '/' + address);
     if (std::error_code error; !std::filesystem::is_regular_file(path, error)) return 0;
 
     const KXFILE file = KX_fopen(path, "rb");

@@ -2,6 +2,7 @@
 
 #include "kxlib/files/stream.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/page_data.h"
 
 namespace escp2 {
 
@@ -93,9 +94,11 @@ std::uint32_t bottomMargin(const PAGE& page)
 std::uint32_t pageWidth(const PAGE& page) { return std::uint32_t(double(page.width) * page.y_dpi / page.x_dpi + 0.5); }
 std::uint32_t suction(const PAGE& page) { return std::uint32_t((page.settings[SUCTION] + 102) / 2); }
 
+std::string resourcePath(const char* file_name) { return std::string("lib/epson/resources/") + file_name; }
+
 std::string printResource(const char* file_name, std::size_t size)
 {
-    const std::string path = std::string("lib/epson/resources/") + file_name;
+    const std::string path = KXPageDataPath(resourcePath(file_name));
     std::string resource(size + 1, '\0');
     const KXFILE file = KX_fopen(path, "rb");
     const std::size_t found = file ? std::fread(resource.data(), 1, size + 1, file.get()) : 0;

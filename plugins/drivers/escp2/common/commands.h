@@ -118,5 +118,6 @@ inline constexpr COMMAND skipHead{"(V", {dword(skippedLines)}}, startOfImage{"",
 // lib/epson/resources of the installation. A file that is missing or has another size is logged, and zeros take its
 // place.
 std::string printResource(const char* file_name, std::size_t size);
+std::string resourcePath(const char* file_name);  // from the installation's root
 
 }  // namespace escp2

@@ -322,6 +322,13 @@ int getResolution(PAGESETUP& pagesetup)
 
 std::vector<std::string> downloadExtras() { return {"lib/epson/plugins/ACCEL_SDK"}; }
 
+std::vector<std::string> needs(const PAGESETUP&, const std::string&)
+{
+    std::vector<std::string> files;
+    for (const char* const name : model.resources) files.push_back(resourcePath(name));
+    return files;
+}
+
 int deliver(int, KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort)
 {
     const epson::MEASURINGOPTIONS options{.label = optionId(model.options, INLINE_LABEL),
@@ -336,6 +343,7 @@ int deliver(int, KXJOB& job, const DESTINATION* destination, const ABORTFLAG& ab
 }  // namespace escp2
 
 EXPORT_DRIVER(escp2)
+EXPORT_NEEDS(escp2)
 EXPORT_HARDWARE_MARGINS(escp2)
 EXPORT_PAPER_PROFILE(escp2)
 EXPORT_SEPARATION(escp2)

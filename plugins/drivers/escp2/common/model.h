@@ -251,6 +251,7 @@ struct MODEL {
     double skip = 150;          // millimetres
     std::uint16_t unit = 2880;  // an inch in the printer's units
     std::span<const COMMAND> header = {}, trailer = {};
+    std::span<const char* const> resources = {};  // files that the header takes from lib/epson/resources
     COMPRESSION compression = PACKED_ROWS;
     LASTBAND last_band = LASTBAND::FILLED_UP;
     bool black_first = false;      // in a band; the other planes keep their order

@@ -139,6 +139,7 @@ constexpr MODEL description = [] {
     model.mode_tables = mode_tables;
     model.complete_dots = true;
     model.header = header;
+    model.resources = texts<"sc-f9200.bin">;
     return model;
 }();
 

@@ -125,6 +125,7 @@ constexpr MODEL description{
     .unit = 2400,
     .header = header,
     .trailer = trailer,
+    .resources = texts<"sc-p20000.bin">,
     .compression = PACKED_ROWS_WITH_LENGTH,
     .large_dots_only = true,
     .status = &epson::status_of::sc_p20000,

@@ -188,6 +188,7 @@ constexpr MODEL description{
     .unit = 2400,
     .header = header,
     .trailer = trailer,
+    .resources = texts<"sc-p9500.bin", "sc-p9500-proofing.bin">,
     .compression = PACKED_ROWS_WITH_LENGTH,
     .large_dots_only = true,
     .status = &epson::status_of::sc_p9500,

@@ -6,6 +6,7 @@
 #include "kxlib/store/store.h"
 #include "kxlib/usergui/options.h"
 #include "kxlib/usergui/settings.h"
+#include "libs/libkx_hplfp/media_library.h"
 #include "libs/libkx_hplfp/monitor.h"
 #include "libs/libkx_hplfp/options.h"
 
@@ -142,6 +143,12 @@ int hardwareMargins(MEDIASETUP& media)
     if (!margins) return -1;
     hp::setHardwareMargins(media, *margins);
     return 0;
+}
+
+std::vector<std::string> needs(const PAGESETUP& pagesetup, const std::string&)
+{
+    const std::optional<USERGUI> options = KXGetDBFileUsingKey(pagesetup.driver_options_key);
+    return {"Frameworks/libhplfpsdk.so", hplfp::medialibPath(modelOf(options ? &*options : nullptr))};
 }
 
 std::unique_ptr<STATUSMONITOR> createStatusMonitor(int printer_id, PRINTERSTATUSCALLBACK callback, ABORTFLAG*)

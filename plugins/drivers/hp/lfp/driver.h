@@ -35,6 +35,7 @@ int putOptions(int item_id, USERGUI& options);
 int updateOptions(int item_id, USERGUI& options, int colourspace);
 int getResolution(PAGESETUP& pagesetup);
 int hardwareMargins(MEDIASETUP& media);
+std::vector<std::string> needs(const PAGESETUP& pagesetup, const std::string& address);
 std::unique_ptr<STATUSMONITOR> createStatusMonitor(int printer_id, PRINTERSTATUSCALLBACK callback, ABORTFLAG* abort);
 std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object);
 int deliver(int printer_id, KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort);
@@ -54,6 +55,7 @@ std::unique_ptr<KXPAINTER> chartForPagesetup(const std::vector<KXCOMBOCOLOUR>& c
     }                                                 \
     void KXplugin_cleanup() { hp_lfp::releaseSdk(); } \
     EXPORT_DRIVER(hp_lfp)                             \
+    EXPORT_NEEDS(hp_lfp)                              \
     EXPORT_OPTION_UPDATE(hp_lfp)                      \
     EXPORT_RESOLUTION(hp_lfp)                         \
     EXPORT_HARDWARE_MARGINS(hp_lfp)                   \

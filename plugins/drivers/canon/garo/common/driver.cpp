@@ -80,6 +80,14 @@ int getResolution(PAGESETUP& pagesetup)
 
 std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup) { return paperProfileOf(model, pagesetup); }
 
+std::vector<std::string> needs(const PAGESETUP&, const std::string&)
+{
+    std::vector<std::string> needed;
+    if (model.usesLibrary()) needed.emplace_back("Frameworks/libipfmlib.so");
+    if (model.usesLibrary() || model.read_tables) needed.emplace_back(model.series.data_directory);
+    return needed;
+}
+
 std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object) { return startPage(model, object); }
 
 auto createStatusMonitor(int printer_id, PRINTERSTATUSCALLBACK callback, ABORTFLAG*)
@@ -99,6 +107,7 @@ int printerFunction(int printer_id, const std::string& path, unsigned index)
 }  // namespace garo
 
 EXPORT_DRIVER(garo)
+EXPORT_NEEDS(garo)
 EXPORT_RESOLUTION(garo)
 EXPORT_PAPER_PROFILE(garo)
 EXPORT_STATUS_MONITOR(garo)

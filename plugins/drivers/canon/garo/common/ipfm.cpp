@@ -1,6 +1,7 @@
 #include "plugins/drivers/canon/garo/common/ipfm.h"
 
 #include "kxlib/log/log.h"
+#include "kxlib/output/page_data.h"
 #include "platform/kits/ipfmlib/ipfmlib.h"
 
 #include <memory>
@@ -43,13 +44,13 @@ std::unique_ptr<LIBRARY> openCanonMediaLibrary(const SERIES& series, const SETTI
                                                SERVER_COLOURSPACE colourspace)
 {
     const IpfmKit* const kit = ipfmlib();
+    const std::string data = KXPageDataPath(series.data_directory);
     U64 size = 0;
     const auto create = [&](void* memory) {
         char text[longest_text] = {};
         U64 text_size = sizeof text;
         const char* const printer = series.printers[settings[PRINTER_MODEL]].name;
-        if (kit && kit->Create(printer, series.data_directory, memory, &size, nullptr, text, &text_size) == success)
-            return true;
+        if (kit && kit->Create(printer, data.c_str(), memory, &size, nullptr, text, &text_size) == success) return true;
         KXLOG(LOG_LEVEL_ERROR, "Could not create Canon media library");
         KXLOG(LOG_LEVEL_ERROR, "The %s needs Canon's library, Frameworks/libipfmlib.so, and its data in %s", printer,
               series.data_directory);

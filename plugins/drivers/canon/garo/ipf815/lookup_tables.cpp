@@ -4,6 +4,7 @@
 
 #include "kxlib/files/stream.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/page_data.h"
 
 #include <unistd.h>
 
@@ -146,7 +147,7 @@ int readLookupTables(const MODEL& model, const SETTINGS& settings, bool rgb, PRI
         return -1;
     }
     for (const std::string& name : fileNames(*files, rgb)) {
-        std::optional<std::string> table = readTable(model.series.data_directory + ('/' + name));
+        std::optional<std::string> table = readTable(KXPageDataPath(model.series.data_directory) + '/' + name);
         if (!table) return -1;
         mode.tables.push_back(std::move(*table));
     }

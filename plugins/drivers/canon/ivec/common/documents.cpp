@@ -2,8 +2,7 @@
 
 #include "libs/libkx_canon/ivec/command.h"
 
-#include "kxlib/items/server.h"
-#include "kxlib/system/start.h"
+#include "kxlib/output/page_data.h"
 
 #include <QString>
 
@@ -44,7 +43,7 @@ std::string startJob(const std::string& job_name)
     set.addCDATA("ivec:username", "Kelvaro Orvane");
     set.addCDATA("ivec:computername", "Mac OS X");
     set.addCDATA("ivec:job_description", "Kelvaro Orvane version 9.1");
-    set.add("vcn:jkey1", KXGetVariables()->canon_application_key);
+    set.add("vcn:jkey1", KXMakerValues().canon_application_key);
     return ivecCommandDocument(std::move(command));
 }
 

@@ -97,6 +97,11 @@ std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup) { return pa
 
 std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object) { return startPage(model, object); }
 
+std::vector<std::string> needs(const PAGESETUP& pagesetup, const std::string&)
+{
+    return {mediaLibraryOf(model, pagesetup.driver_options_key)};
+}
+
 int printerFunction(int printer_id, const std::string& path, unsigned index)
 {
     constexpr unsigned offered = std::size(client_functions);
@@ -122,6 +127,7 @@ std::unique_ptr<ColourSepsInfo> beginSeparation(SERVER_COLOURSPACE source, const
 }  // namespace ivec
 
 EXPORT_DRIVER(ivec)
+EXPORT_NEEDS(ivec)
 EXPORT_OPTION_UPDATE(ivec)
 EXPORT_RESOLUTION(ivec)
 EXPORT_PAPER_PROFILE(ivec)

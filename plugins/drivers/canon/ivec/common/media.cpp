@@ -49,6 +49,11 @@ void explainMissingMedia(const std::string& model_name, KXKEYTO<TYPE_USERGUI> ke
 
 }  // namespace
 
+std::string mediaLibraryOf(const MODEL& model, KXKEYTO<TYPE_USERGUI> key)
+{
+    return IVECMedialib::medialibPath(modelName(model, decodeOptions(key, model.options)));
+}
+
 std::optional<PRINTQUALITY> chosenQuality(const MODEL& model, const SETTINGS& settings, KXKEYTO<TYPE_USERGUI> key,
                                           SERVER_COLOURSPACE colourspace, const char* failure)
 {

@@ -16,6 +16,9 @@ struct PRINTQUALITY {
     int brightness = 0, contrast = 0, tone_x = 0, tone_y = 0;  // of monochrome prints
 };
 
+// The file of the media of the printer that the stored options choose, from the installation's root.
+std::string mediaLibraryOf(const MODEL& model, KXKEYTO<TYPE_USERGUI> key);
+
 // `settings` are the options that are stored under `key`. The result is empty after logging; `failure` is the
 // message when the library is there but has no such quality.
 std::optional<PRINTQUALITY> chosenQuality(const MODEL& model, const SETTINGS& settings, KXKEYTO<TYPE_USERGUI> key,

@@ -5,6 +5,7 @@
 #include "libs/libkx_epson/status.h"
 #include "plugins/drivers/epson_modules/common/bundle.h"
 #include "plugins/drivers/epson_modules/emodule/common/engine.h"
+#include "plugins/drivers/epson_modules/emodule/common/modules.h"
 
 #include "kxlib/output/paperprofile.h"
 #include "kxlib/system/units.h"
@@ -64,6 +65,13 @@ std::vector<std::string> downloadExtras()
     return folders;
 }
 
+std::vector<std::string> needs(const PAGESETUP&, const std::string& address)
+{
+    std::vector<std::string> needed = downloadExtras();
+    if (model.media_folder && !address.empty()) needed.push_back(mediaFolder(model, address));
+    return needed;
+}
+
 std::unique_ptr<STATUSMONITOR> createStatusMonitor(int printer_id, PRINTERSTATUSCALLBACK callback, ABORTFLAG*)
 {
     epson::STATUSHOOKS hooks;
@@ -110,6 +118,7 @@ int deliver(int, KXJOB& job, const DESTINATION* destination, const ABORTFLAG& ab
 }  // namespace emodule
 
 EXPORT_DRIVER(emodule)
+EXPORT_NEEDS(emodule)
 EXPORT_RESOLUTION(emodule)
 EXPORT_HARDWARE_MARGINS(emodule)
 EXPORT_DOWNLOAD_EXTRAS(emodule)

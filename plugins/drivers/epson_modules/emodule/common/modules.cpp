@@ -5,6 +5,7 @@
 #include "kits/bundle.h"
 #include "kxlib/files/files.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/page_data.h"
 #include "kxlib/system/process.h"
 
 #include <filesystem>
@@ -13,6 +14,12 @@ namespace fs = std::filesystem;
 using epson_modules::makePluginPath;
 
 namespace emodule {
+
+std::string mediaFolder(const MODEL& model, const std::string& address)
+{
+    const std::string folder = std::string("lib/media/epson/") + model.folder;
+    return address.empty() ? folder : folder + '/' + address;
+}
 
 std::optional<MODULEPATHS> setupHTMPluginPaths(const MODEL& model, const SETTINGS& settings, bool rgb,
                                                const std::string& address, bool log)
@@ -30,8 +37,7 @@ std::optional<MODULEPATHS> setupHTMPluginPaths(const MODEL& model, const SETTING
         if (modules.names[i]) paths.modules[i] = folder + modules.names[i] + ".plugin";
     if (model.media_folder) {
         paths.tool = folder + "ISVTool.bundle";
-        paths.media_folder = installation / "lib/media/epson" / model.folder;
-        if (!address.empty()) paths.media_folder += '/' + address;
+        paths.media_folder = installation / KXPageDataPath(mediaFolder(model, address));
         fs::create_directories(paths.media_folder, error);  // a module that needs it fails without it
     }
 

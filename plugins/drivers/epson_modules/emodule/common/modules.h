@@ -17,6 +17,10 @@ struct MODULEPATHS {
     std::string address;
 };
 
+// The folder of a printer's calibration data, from the installation's root. The address is empty or fit to be the name
+// of a directory.
+std::string mediaFolder(const MODEL& model, const std::string& address);
+
 // Makes the media folder. There are no paths when one of the first three modules is missing; `log` tells why.
 // `address` is empty or fit to be the name of a directory.
 std::optional<MODULEPATHS> setupHTMPluginPaths(const MODEL& model, const SETTINGS& settings, bool rgb,

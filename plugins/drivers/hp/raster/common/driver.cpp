@@ -8,6 +8,7 @@
 #include "kxlib/store/setups.h"
 #include "libs/libkx_hp/monitor.h"
 #include "libs/libkx_hp/options.h"
+#include "libs/libkx_hp/supplied_media.h"
 #include "libs/libkx_hp/unilib.h"
 #include "libs/libovserver/network.h"
 
@@ -50,6 +51,12 @@ int hardwareMargins(MEDIASETUP& media)
     if (!printer || !printer->getPrintmode(config.options(), config.channels(media.colourspace))) return -1;
     hp::setHardwareMargins(media, getHardwareMargins(*printer, config.options()));
     return 0;
+}
+
+std::vector<std::string> needs(const PAGESETUP& pagesetup, const std::string&)
+{
+    return {"Frameworks/libhpldrlgl.so",
+            suppliedMediaPath(PRINTER_CONFIG(pagesetup.driver_options_key).printerModel().library_name)};
 }
 
 // The model is known from a media set-up that prints there. The result is null when there is none.
@@ -96,6 +103,7 @@ int printerFunction(int printer_id, const std::string& path, unsigned index)
 }  // namespace hpraster
 
 EXPORT_DRIVER(hpraster)
+EXPORT_NEEDS(hpraster)
 EXPORT_OPTION_UPDATE(hpraster)
 EXPORT_RESOLUTION(hpraster)
 EXPORT_HARDWARE_MARGINS(hpraster)
