@@ -178,9 +178,13 @@ TEST(Web, statisticsAreTheSameInEveryFormat)
             const char* const reader :
             {"jq .data report.json",
              "xmllint report.xml | python3 -c 'import json, sys, xml.etree.ElementTree as T; print(json.dumps([r.attrib for r in T.parse(sys.stdin).iter(\"record\")]))'",
-             "python3 -c 'import csv, json; print(json.dumps(list(csv.DictReader(open(\"report.csv\", newline=\"\", encoding=\"utf8\"), strict=True))))'"})
+             "python3 -c 'import csv, json; print(json.dumps(list(csv.DictReader(open(\"report.csv\", newline=\"\", encoding=\"utf-8-sig\"), strict=True))))'"})
             EXPECT_EQ(shell(in_shop + reader + " | " + lines).output, stored) << report.query << ": " << reader;
     }
+
+    shop.submit("Model", "=2+3", write(shop, "plot", "plot"));
+    ASSERT_EQ(shop.jobs(QUEUE_DONE, 6).size(), 6u) << shop.log();
+    EXPECT_NE(get(shop, "/api/jobstats.csv?columns=jobname").find("\n'=2+3"), std::string::npos) << "no formula";
 
     write(shop, "lib/databases/jobstats.db", std::string(5000, 'x'));
     EXPECT_NE(get(shop, "/api/jobstats.csv").find("\"status\":\"500\""), std::string::npos)

@@ -106,6 +106,12 @@ void appendQuoted(std::string& to, std::string_view text, const ESCAPES& escapes
     to += '"';
 }
 
+// A spreadsheet would take a text with such a beginning for a formula.
+bool looksLikeFormula(std::string_view text)
+{
+    return !text.empty() && std::string_view("=+-@\t\r").find(text[0]) != text.npos;
+}
+
 void appendCsv(std::string& to, std::string_view text)
 {
     if (text.find_first_of(",\"\n\r") == text.npos) to += text;
@@ -205,22 +211,26 @@ std::string asXml(ROWS& rows, const std::string& self)
 
 std::string asCsv(ROWS& rows, const std::string&)
 {
+    constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";  // without it spreadsheets don't expect UTF-8
     std::string body;
     while (rows.row.row()) {
         if (body.empty())
-            for (const std::string& name : rows.names) (body += body.empty() ? "" : ",") += name;
+            for (const std::string& name : rows.names) (body += body.empty() ? byte_order_mark : ",") += name;
         for (std::size_t i = 0; i < rows.names.size(); ++i) {
             body += i ? ',' : '\n';
-            rows.field(i, [&](int, std::string_view text) { appendCsv(body, text); });
+            rows.field(i, [&](int kind, std::string_view text) {
+                if (kind == SQLITE_TEXT && looksLikeFormula(text)) appendCsv(body, '\'' + std::string(text));
+                else appendCsv(body, text);
+            });
         }
     }
     return body;
 }
 
-// Pages of other origins may fetch the figures; none of them runs as a page of ours.
+// No page of another origin may read the figures, and none of them runs as a page of ours.
 HttpAnswer apiAnswer(const std::string& status, std::string body, const std::string& fields = {})
 {
-    return httpdAnswer(status, html_type, std::move(body), "Access-Control-Allow-Origin: *\r\n",
+    return httpdAnswer(status, html_type, std::move(body), "",
                        "Content-Security-Policy: sandbox\r\nX-Content-Type-Options: nosniff\r\n" + fields);
 }
 
