@@ -4,11 +4,13 @@
 
 #include "kxlib/colour/colours.h"
 #include "kxlib/items/output.h"
+#include "kxlib/net/socket.h"
 
 #include <algorithm>
 #include <csignal>
 #include <fstream>
 #include <functional>
+#include <future>
 #include <gtest/gtest.h>
 #include <numeric>
 #include <sys/mount.h>
@@ -200,14 +202,14 @@ TEST(Cluster, aNodePrintsTheSameBytesForEveryFamilyOfDrivers)
     switchOn(node);
     alone.start();
     master.start();
-    // Some print files hold the time, or where the modules lie.
+    // Some print files hold the time, a number of their own, or where the modules lie.
     const auto withoutPaths = [&](std::string content) {
         for (const INSTALLATION* const daemon : {&alone, &master, &node})
             for (std::size_t at; (at = content.find(daemon->root.string() + '/')) != content.npos;)
                 content.erase(at, daemon->root.string().size());
         return content;
     };
-    constexpr std::ptrdiff_t bytes_of_time = 8;
+    constexpr std::ptrdiff_t bytes_of_time = 64;
     const auto sameButForTime = [&](const std::string& one, const std::string& other) {
         const std::string a = withoutPaths(one), b = withoutPaths(other);
         return a.size() == b.size() && std::inner_product(a.begin(), a.end(), b.begin(), std::ptrdiff_t{0}, std::plus(),
@@ -220,6 +222,32 @@ TEST(Cluster, aNodePrintsTheSameBytesForEveryFamilyOfDrivers)
         EXPECT_TRUE(std::ranges::equal(printed.files, expected.files, sameButForTime)) << driver;
     }
     EXPECT_FALSE(hasLogged(master, "is tried once more on the server"));
+}
+
+TEST(Cluster, aNodeHasWhatThePrinterHasToldItsServer)
+{
+    KXLISTENER printer;
+    ASSERT_EQ(printer.open(0, 5), 0);
+    INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
+    for (const INSTALLATION* const daemon : {&node, &master}) daemon->addStandIns();
+    fs::create_directories(master.root / "lib/media/epson/scf9400");  // by the status monitor, for each address
+    std::ofstream(master.root / "lib/media/epson/scf9400/127.0.0.1") << "its media";
+    switchOn(node);
+    master.start();
+    auto received = std::async(std::launch::async, [&] {
+        const ABORTFLAG never = 0;
+        std::string content;
+        std::optional<KXPEER> peer = printer.accept(std::chrono::seconds(60), never);
+        char block[4096];
+        for (int got; peer && (got = KX_recv(peer->socket, block, sizeof block, std::chrono::seconds(60))) > 0;)
+            content.append(block, static_cast<std::size_t>(got));
+        if (peer) KX_closesocket(peer->socket);
+        return content;
+    });
+    const ADDEDPRINTER added(master, "drv-epson-sc-f9400-htm",
+                             {.address = "127.0.0.1:" + std::to_string(printer.port())});
+    const std::string messages = added.printDocument().messages;
+    EXPECT_NE(received.get().find("\n#613: "), std::string::npos) << added.said << messages;
 }
 
 TEST(Cluster, unfitNodesFailNoJob)
@@ -400,6 +428,7 @@ TEST(Cluster, aJobWaitsForItsNodeToComeBack)
     askOfflineNodes(master);
     EXPECT_EQ(takePrints(master).size(), 3u);
     EXPECT_TRUE(hasLogged(master, "Cluster Node node is now online"));
+    EXPECT_FALSE(hasLogged(master, lost_text)) << "the node has said that it stops";
 }
 
 TEST(Cluster, aJobThatAStopOfItsServerInterruptsIsDoneAfterTheStart)
@@ -421,11 +450,14 @@ TEST(Cluster, aCancelledJobEndsOnItsNodeAlsoWhenThatIsNoLongerListed)
     switchOn(node);
     master.start();
     for (const bool listed : {true, false}) {
-        const unsigned job = print(master, longDocument(400));
+        print(master, longDocument(400));
         worksOnAJob(node);
         if (!listed) change<TYPE_PRODUCTINFO>(master, [](std::vector<PRODUCTINFO>& nodes) { nodes.pop_back(); });
-        EXPECT_EQ(master.client("cancel " + std::to_string(job)), "");
-        EXPECT_TRUE(takePrints(master).empty());
+        EXPECT_TRUE(waitUntil([&] {  // a page that moves on just then has the rest of the document go on
+            master.client("cancel image");
+            return jobsIn(master, QUEUE_IMAGE).empty();
+        }));
+        takePrints(master);
         EXPECT_TRUE(waitUntil([&] { return holdsNoFiles(node); }));
         EXPECT_TRUE(waitUntil([&] { return holdsNoFiles(master); }));
     }

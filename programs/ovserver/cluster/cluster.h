@@ -20,7 +20,8 @@ struct CLUSTERNODE {  // `local_server`, and std::list<std::shared_ptr<CLUSTERNO
     // The libraries, modules and drivers that the node lacks, by digestOfCode() of the jobs that need them. It gets no
     // such job until it was offline.
     std::map<std::string, std::string> lacks;
-    std::string trouble;  // why it refused or lost its last job, for people to read
+    std::map<KXQUEUE, unsigned> failures;  // in a row
+    std::string trouble;                   // why it refused or lost its last job, for people to read
 };
 
 unsigned clusterPortOf(const PRODUCTINFO& node);

@@ -86,7 +86,8 @@ public:
         else if (outcome == FAILED) failOnNode();
         else if (outcome == LOST && !server_shutting_down) lose();
         else if (outcome == NO_ROOM) waitForRoom();
-        else if (outcome != DONE) waitAgain();
+        else if (outcome == DONE) forgetTrouble();
+        else waitAgain();
         removeJobFromNode(*node_, job_.queue, started_id_);
 
         if (!node_to_blame || KX_sleepCancelAllowed(passed_over_for, &abort)) return;
@@ -235,6 +236,24 @@ private:
             KXLOG(LOG_LEVEL_SERVER, "Cluster Node %s has gone offline", nodeName());
     }
 
+    // A node that fails all jobs of a kind, as without Ghostscript, gets one of them less and less often.
+    void restNode()
+    {
+        constexpr unsigned most_doublings = 7;
+        const std::lock_guard image(jobschedulerLock(QUEUE_IMAGE)), render(jobschedulerLock(QUEUE_RENDER));
+        const unsigned doublings = std::min(node_->failures[job_.queue]++, most_doublings);
+        SLAVESLOTS& table = isRender() ? node_->render : node_->image;
+        table.closed_until = std::chrono::steady_clock::now() + passed_over_for * (1 << doublings);
+        node_->trouble = "job " + job_.name + (isRender() ? " failed to render" : " failed to image");
+    }
+
+    void forgetTrouble()
+    {
+        const std::lock_guard image(jobschedulerLock(QUEUE_IMAGE)), render(jobschedulerLock(QUEUE_RENDER));
+        node_->failures.erase(job_.queue);
+        if (node_->failures.empty()) node_->trouble.clear();
+    }
+
     void waitAgain()
     {
         job_.status = JOBSTATUS_WAITING;
@@ -261,6 +280,7 @@ private:
         KXLOG(LOG_LEVEL_ERROR, isRender() ? "Job %s failed to render on node %s" : "Job %s failed to image on node %s",
               job_.name.c_str(), nodeName());
         if (!keepJobForThisMachine(job_.queue, job_.id)) return failJob(job_, start_);
+        restNode();
         KXLOG(LOG_LEVEL_JOB, "Job %s is tried once more on the server", job_.name.c_str());
         waitAgain();
     }

@@ -47,8 +47,9 @@ TEST_F(Scheduler, asksMachinesInOrder)
     EXPECT_EQ(next(poster), "slow") << "fast has one slot";
     EXPECT_EQ(next(poster), "") << "the third node takes only its own page set-ups";
     EXPECT_EQ(KXJobFindByJobIDReadonly(id)->status, JOBSTATUS_WAITING);
-    KXJobRemove(id);
-    EXPECT_EQ(next(banner), "banners");
+    const unsigned waiting = id;
+    EXPECT_EQ(next(banner), "banners") << "the job before it holds up no other";
+    KXJobRemove(waiting);
     removeJobFromNode(*fast, QUEUE_IMAGE, 1);
     removeJobFromNode(*slow, QUEUE_IMAGE, 2);
     fast_refuses = true;
