@@ -83,8 +83,9 @@ TEST_F(HpLfp, refusesPagesThatItCannotPrint)
         EXPECT_THAT(errorsOf([&] { EXPECT_EQ(printPage(driver, c.first, {}, 10, 10), ""); }), HasSubstr(c.second));
 
     const auto onFullDisk = [&](OutputDriverObject& object) {
+        std::filesystem::remove(object.file_names.at(0));
+        std::filesystem::create_symlink("/dev/full", object.file_names.at(0));
         EXPECT_EQ(ENTRY(driver, OutputDriverInit)(object), 0);
-        EXPECT_TRUE(std::freopen("/dev/full", "w", object.files.at(0).get()));
         return writeLines(driver, object, {}) && ENTRY(driver, OutputDriverClose)(object) == 0;
     };
     for (const unsigned size : {10, 2000})
