@@ -193,7 +193,8 @@ TEST_F(Window, passesTheServersOutputOnToItsLogAndListsItsClients)
     open();
     ASSERT_TRUE(waitForStart());
     std::ofstream("/proc/" + std::to_string(daemonProcess()) + "/fd/2") << "a library complains\n";
-    EXPECT_TRUE(runUntil([&] { return countOf(installation.log(), "external task stderr a library complains") == 1; }));
+    EXPECT_TRUE(runUntil(
+        [&] { return countOf(installation.log(), "external task stderr 127.0.0.1: a library complains") == 1; }));
 
     const SERVERCONNECTION client("127.0.0.1", installation.port);
     action("About").trigger();
