@@ -3,8 +3,10 @@
 #include "kxlib/log/log.h"
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cstring>
+#include <fcntl.h>
 #include <filesystem>
 #include <sys/inotify.h>
 #include <unistd.h>
@@ -35,11 +37,27 @@ std::unique_ptr<FolderWatch> FolderWatch::open(const std::string& folder)
     return made->watch(folder) ? std::move(made) : nullptr;
 }
 
-FolderWatch::~FolderWatch() { ::close(descriptor_); }
+// A change of the mount table makes its file ready; nothing needs to be read.
+FolderWatch::FolderWatch(std::string folder, int descriptor)
+    : folder_(std::move(folder)), descriptor_(descriptor), mounts_(::open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC))
+{
+}
+
+FolderWatch::WRITER FolderWatch::writerOf(const std::string& path) const
+{
+    const auto writer = writers_.find(path);
+    return writer == writers_.end() ? UNKNOWN : writer->second;
+}
+
+bool FolderWatch::isReplaced()
+{
+    const int id = inotify_add_watch(descriptor_.get(), folder_.c_str(), events);
+    return id >= 0 && !watched_.contains(id);
+}
 
 bool FolderWatch::watch(const std::string& folder)
 {
-    const int id = inotify_add_watch(descriptor_, folder.c_str(), events);
+    const int id = inotify_add_watch(descriptor_.get(), folder.c_str(), events);
     if (id < 0) {
         KXLOG(LOG_LEVEL_WARNING, "Cannot watch folder %s: %s", folder.c_str(), std::strerror(errno));
         return false;
@@ -59,22 +77,33 @@ bool FolderWatch::read()
 {
     alignas(inotify_event) char buffer[16 * 1024];
     bool any = false;
-    for (ssize_t size; (size = ::read(descriptor_, buffer, sizeof buffer)) > 0;) {
+    for (ssize_t size; (size = ::read(descriptor_.get(), buffer, sizeof buffer)) > 0;) {
         any = true;
         for (ssize_t at = 0; at < size;) {
             const auto& event = *reinterpret_cast<const inotify_event*>(buffer + at);
             at += static_cast<ssize_t>(sizeof event + event.len);
-            if (event.mask & IN_Q_OVERFLOW) watch(folder_);  // new subfolders may have gone untold
+            if (event.mask & IN_Q_OVERFLOW) {  // new subfolders and writers may have gone untold
+                writers_.clear();
+                watch(folder_);
+            }
             const auto folder = watched_.find(event.wd);
             if (folder == watched_.end()) continue;
-            if (event.mask & IN_IGNORED) watched_.erase(folder);
+            if (event.mask & IN_IGNORED) {
+                watched_.erase(folder);
+                continue;
+            }
             // Files may lie in a new subfolder before its watch does, so it counts as a change of its own.
-            else if (event.mask & IN_ISDIR && event.mask & (IN_CREATE | IN_MOVED_TO))
+            if (event.mask & IN_ISDIR && event.mask & (IN_CREATE | IN_MOVED_TO))
                 watch(folder->second + '/' + event.name);
             // One that was renamed inside the folder stands here under its new name already.
             else if (event.mask & IN_MOVE_SELF &&
-                     inotify_add_watch(descriptor_, folder->second.c_str(), events) != event.wd)
-                inotify_rm_watch(descriptor_, event.wd);
+                     inotify_add_watch(descriptor_.get(), folder->second.c_str(), events) != event.wd)
+                inotify_rm_watch(descriptor_.get(), event.wd);
+            if (event.len == 0 || event.mask & IN_ISDIR) continue;
+            const std::string file = folder->second + '/' + event.name;
+            if (event.mask & IN_MODIFY) writers_[file] = WRITING;
+            else if (event.mask & (IN_CLOSE_WRITE | IN_MOVED_TO)) writers_[file] = CLOSED;
+            else if (event.mask & (IN_DELETE | IN_MOVED_FROM)) writers_.erase(file);
         }
     }
     return any;
@@ -105,9 +134,10 @@ bool FolderWatch::wait(std::chrono::milliseconds atMost, const ABORTFLAG* abort)
         if (changed_) {
             if (KX_sleepCancelAllowed(time, abort)) return false;
         } else {
-            pollfd descriptor{descriptor_, POLLIN, 0};
-            if (KXPoll({&descriptor, 1}, time, abort) < 0) return false;
+            std::array<pollfd, 2> descriptors{{{descriptor_.get(), POLLIN, 0}, {mounts_.get(), POLLPRI, 0}}};
+            if (KXPoll(descriptors, time, abort) < 0) return false;
             changed_ = read();
+            if (descriptors[1].revents && isReplaced()) changed_ = watch(folder_) || changed_;
         }
     }
 }

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 #include <thread>
 
 namespace fs = std::filesystem;
@@ -44,4 +45,27 @@ TEST(FolderWatch, tellsOfChangesInNewSubfoldersAndOfAFolderThatCameBack)
     stopper.join();
     fs::remove_all(folder);
     fs::remove_all(folder.string() + ".away");
+}
+
+TEST(FolderWatch, followsADiskThatIsMountedThereAndLeaves)
+{
+    const fs::path folder = fs::path(testing::TempDir()) / ("mounted" + std::to_string(getpid()));
+    fs::create_directories(folder);
+    const auto watch = FolderWatch::open(folder.string());
+    const auto tells = [&] {
+        const bool told = watch->wait(60s, nullptr);
+        while (watch->wait(50ms, nullptr)) {}
+        return told;
+    };
+    EXPECT_TRUE(tells());
+    if (::mount("tmpfs", folder.c_str(), "tmpfs", 0, "size=1m") != 0) GTEST_SKIP() << "no right to mount a disk";
+    EXPECT_TRUE(tells());
+    std::ofstream(folder / "on the disk") << "x";
+    EXPECT_TRUE(tells());
+    EXPECT_EQ(watch->writerOf((folder / "on the disk").string()), FolderWatch::CLOSED);
+    EXPECT_EQ(::umount(folder.c_str()), 0) << "the watch doesn't hold it";
+    EXPECT_TRUE(tells());
+    std::ofstream(folder / "below") << "x";
+    EXPECT_TRUE(tells());
+    fs::remove_all(folder);
 }

@@ -2,6 +2,7 @@
 // Files, directories and names. Every name from a peer, a printer or an item that becomes part of a path passes
 // MakeValidFilename or isPlainFileName; every path that one of them names passes KXResolveInside.
 
+#include "kxlib/files/unique_fd.h"
 #include "kxlib/items/keys.h"
 
 #include <cstdint>
@@ -29,7 +30,9 @@ std::vector<DIRENTRY> KXGetDirList(const std::string& directory);  // by name, w
 std::int64_t GetFreeDiskSpace(const std::string& path);   // bytes that this user may fill; 0 when it can't be read
 std::int64_t GetTotalDiskSpace(const std::string& path);  // 0 when it can't be read
 bool isPathOnNetworkDrive(const std::string& path);
-int kxopen_excl(const std::string& path);    // descriptor; -1 while somebody has the file open
+// Whether others have a file open. Network file systems can't tell, nor can a user for files of others.
+enum FILEUSE { FILE_FREE, FILE_IN_USE, FILE_USE_UNKNOWN, FILE_NOT_ALLOWED };
+FILEUSE kxopen_excl(const std::string& path, UniqueFd& file);  // `file` can be read if it is free or that is unknown
 int LockFileNonBlocking_KX(int descriptor);  // the lock belongs to the open file, so no child keeps it
 int KX_CopyFile(const std::string& source, const std::string& destination);  // whole or not at all
 std::string getOSTempDirectory();                                            // TMPDIR, else "/tmp"

@@ -106,11 +106,11 @@ TEST_F(Files, numbersDifferBetweenProcesses)
 TEST_F(Files, aFileInUseIsNotTaken)
 {
     std::ofstream writer("drop.pdf");
-    EXPECT_EQ(kxopen_excl("drop.pdf"), -1);
+    UniqueFd file;
+    EXPECT_EQ(kxopen_excl("drop.pdf", file), FILE_IN_USE);
     writer.close();
-    const int file = kxopen_excl("drop.pdf");
-    EXPECT_GE(file, 0);
-    ::close(file);
+    EXPECT_EQ(kxopen_excl("drop.pdf", file), FILE_FREE);
+    EXPECT_TRUE(file);
 }
 
 TEST_F(Files, scratchFilesAndReplacement)

@@ -1,9 +1,9 @@
 #include "programs/ovserver/inputs/drop_folder.h"
 
-#include "kxapp/folderwatch.h"
 #include "kxlib/files/allowed.h"
 #include "kxlib/files/files.h"
 #include "kxlib/files/held_path.h"
+#include "kxlib/files/stream.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
@@ -14,6 +14,7 @@
 #include "kxlib/system/start.h"
 #include "kxlib/usergui/usergui.h"
 #include "programs/ovserver/inputs/incoming_job.h"
+#include "programs/ovserver/notifications/notify.h"
 #include "programs/ovserver/queues/failed_job.h"
 #include "shared/render/job/process.h"
 
@@ -23,6 +24,8 @@
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
+#include <fstream>
+#include <iomanip>
 #include <mutex>
 #include <strings.h>
 #include <sys/stat.h>
@@ -34,6 +37,8 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto rest = 9s;  // unchanged for longer than this
+// The same where nobody can tell whether a file's writer has finished, and where its end is missing besides.
+constexpr std::chrono::seconds rest_of_unknown = 1min, rest_without_end = 10min;
 constexpr std::int64_t empty_folder_stays = 20;
 constexpr auto scan_without_events = 15s;  // network drives tell of no changes
 constexpr auto after_failed_listing = 5s;
@@ -75,16 +80,21 @@ private:
     int descriptor_;
 };
 
-// It is still the file that the scan saw, and nobody has it open.
-bool isReady(const fs::path& path, std::uint64_t size, std::int64_t modified_time)
+// Documents of these kinds have a known end, which a part of one lacks.
+bool lacksItsEnd(const UniqueFd& file, std::uint64_t size)
 {
-    const int descriptor = kxopen_excl(path);
-    if (descriptor < 0) return false;
-    struct stat now;
-    const bool same = ::fstat(descriptor, &now) == 0 && S_ISREG(now.st_mode) &&
-                      static_cast<std::uint64_t>(now.st_size) == size && now.st_mtime == modified_time;
-    ::close(descriptor);
-    return same;
+    constexpr struct {
+        std::string_view beginning, end;
+    } kinds[] = {{"%PDF-", "%%EOF"}, {"%!PS-Adobe", "%%EOF"}, {"\xff\xd8\xff", "\xff\xd9"}, {"\x89PNG", "IEND"}};
+    char first[16], last[1024];
+    const off_t tail = size > sizeof last ? static_cast<off_t>(size - sizeof last) : 0;
+    const ssize_t got_first = ::pread(file.get(), first, sizeof first, 0),
+                  got_last = ::pread(file.get(), last, sizeof last, tail);
+    if (got_first < 0 || got_last < 0) return true;
+    const std::string_view beginning(first, got_first), end(last, got_last);
+    return std::ranges::any_of(kinds, [&](const auto& kind) {
+        return beginning.starts_with(kind.beginning) && end.find(kind.end) == end.npos;
+    });
 }
 
 bool liesOnOtherDisk(const fs::path& path)
@@ -110,6 +120,13 @@ std::error_code moveToOtherDisk(const fs::path& path, const std::string& spool_p
     if (!error) fs::remove(held, ignored);
     ::rmdir(directory.c_str());
     return error;
+}
+
+// The server may read what lies in the folder, but not take it away.
+bool mayNotMove(std::error_code error)
+{
+    return error == std::errc::permission_denied || error == std::errc::operation_not_permitted ||
+           error == std::errc::read_only_file_system;
 }
 
 std::error_code moveToSpool(const fs::path& path, const std::string& spool_path, unsigned job_id)
@@ -155,12 +172,13 @@ std::vector<fs::path> foldersOf(const DBASEFILEINFO& info)
 
 void serve(const std::shared_ptr<const KXINPUT>& input, const std::string& folder, ABORTFLAG& abort)
 {
-    DROPFOLDER files(input, folder, abort);
+    const auto watch = FolderWatch::open(folder);
+    DROPFOLDER files(input, folder, abort, watch.get());
     files.putBackInterrupted();
-    const auto watch = isPathOnNetworkDrive(folder) ? nullptr : FolderWatch::open(folder);
     while (!abort && isAllowed(*input, folder)) {  // a link may have taken its place
         auto next = files.pass(DROPFOLDER::CLOCK::now());
-        if (!watch) next = std::min(next, DROPFOLDER::CLOCK::now() + scan_without_events);
+        if (!watch || isPathOnNetworkDrive(folder))
+            next = std::min(next, DROPFOLDER::CLOCK::now() + scan_without_events);
         const bool for_ever = next == DROPFOLDER::CLOCK::time_point::max();
         const auto time =
             for_ever ? std::chrono::hours(24 * 365)
@@ -263,6 +281,13 @@ void DropFolderTidy(const KXINPUT& input)
     if (!served.folders.contains(real)) ::rmdir(folder.c_str());  // only when it is empty
 }
 
+DROPFOLDER::DROPFOLDER(std::shared_ptr<const KXINPUT> input, std::string folder, const ABORTFLAG& abort,
+                       const FolderWatch* watch)
+    : input_(std::move(input)), folder_(std::move(folder)), abort_(abort), watch_(watch)
+{
+    recallCopied();
+}
+
 void DROPFOLDER::putBackInterrupted()
 {
     const HELDPATH top(folder_);
@@ -296,22 +321,25 @@ DROPFOLDER::CLOCK::time_point DROPFOLDER::pass(CLOCK::time_point now)
 {
     const HELDPATH top(folder_);
     if (top && !isAllowed(*input_, top.real())) return now + after_failed_listing;
+    struct stat status {};
+    device_ = ::stat(top.path().c_str(), &status) == 0 ? status.st_dev : 0;
     ++pass_;
     refused_ = false;
+    listed_all_ = true;
     next_ = CLOCK::time_point::max();
     scan(top.path(), "", now);
-    std::erase_if(files_, [this](const auto& file) { return file.second.pass != pass_; });
+    forgetMissing();
     for (auto place = files_.begin(); place != files_.end();) {
         auto& [name, file] = *place;
-        if (now - file.last_change > rest) {
-            if (!refused_ && !abort_ && take(top.path(), name, file)) {
+        if (!file.copied && now > file.next_try) {
+            file.next_try = now + rest;
+            if (!refused_ && !abort_ && take(top.path(), name, file, now)) {
                 if (name.find('/') != name.npos) due(now + 1s);  // the subfolder may be empty now
                 place = files_.erase(place);
                 continue;
             }
-            file.last_change = now;
         }
-        if (file.size) due(file.last_change + rest + 1ms);
+        if (file.size && !file.copied) due(file.next_try + 1ms);
         ++place;
     }
     return next_;
@@ -323,6 +351,8 @@ void DROPFOLDER::scan(const std::string& top, const std::string& prefix, CLOCK::
     const std::string folder = top + '/' + prefix;
     const std::vector<DIRENTRY> entries = KXGetDirList(here.path());
     if (std::error_code error; entries.empty() && !fs::is_empty(here.path(), error)) {
+        if (error == std::errc::permission_denied) refuse(prefix, "Cannot read the folder: " + error.message());
+        listed_all_ = false;
         due(now + after_failed_listing);  // no event need follow
         return;
     }
@@ -351,24 +381,84 @@ void DROPFOLDER::look(const std::string& name, const DIRENTRY& entry, CLOCK::tim
     const auto [place, is_new] = files_.try_emplace(name);
     TRACKED& file = place->second;
     file.pass = pass_;
-    if (is_new) file.first_seen = now;
-    if (is_new || entry.size == 0 || entry.size != file.size || entry.modified_time != file.modified_time) {
+    file.device = device_;
+    const bool changed = entry.size != file.size || entry.modified_time != file.modified_time;
+    if (is_new || (changed && std::exchange(file.copied, false))) file.first_seen = now;
+    if (is_new || entry.size == 0 || changed) {
         file.size = entry.size;
         file.modified_time = entry.modified_time;
         file.last_change = now;
+        file.next_try = now + rest;
     }
 }
 
-// True: the file is gone from the folder, and its job is on its way or failed for a reason that it carries.
-bool DROPFOLDER::take(const std::string& top, const std::string& name, TRACKED& file)
+void DROPFOLDER::forgetMissing()
+{
+    bool forgot_copied = false;
+    std::erase_if(files_, [&](const auto& entry) {
+        const TRACKED& file = entry.second;
+        // What was copied from a share is still known when that is mounted again.
+        if (file.pass == pass_ || (file.copied && (!listed_all_ || file.device != device_))) return false;
+        forgot_copied |= file.copied;
+        return true;
+    });
+    std::erase_if(refusals_,
+                  [this](const std::string& name) { return ::access((folder_ + '/' + name).c_str(), F_OK) != 0; });
+    if (!forgot_copied) return;
+    ::unlink(copiedList().c_str());
+    for (const auto& [name, file] : files_)
+        if (file.copied) recordCopied(name, file);
+}
+
+void DROPFOLDER::refuse(const std::string& name, const std::string& cause)
+{
+    if (refusals_.insert(name).second)
+        KXLOG(LOG_LEVEL_ERROR, "%s/%s isn't printed: %s", folder_.c_str(), name.c_str(), cause.c_str());
+}
+
+std::string DROPFOLDER::copiedList() const { return "etc/copied-files-" + std::to_string(input_->item_id); }
+
+void DROPFOLDER::recallCopied()
+{
+    std::ifstream list(copiedList());
+    TRACKED file{.copied = true};
+    for (std::string name; list >> file.size >> file.modified_time >> std::quoted(name);) files_[name] = file;
+}
+
+void DROPFOLDER::recordCopied(const std::string& name, const TRACKED& file) const
+{
+    std::ofstream(copiedList(), std::ios::app)
+        << file.size << ' ' << file.modified_time << ' ' << std::quoted(name) << '\n';
+}
+
+// The file, when it is still the one that the scan saw and its writer has finished with it.
+UniqueFd DROPFOLDER::openRested(const std::string& path, const std::string& name, const TRACKED& file,
+                                CLOCK::time_point now)
+{
+    UniqueFd opened;
+    const FILEUSE use = kxopen_excl(path, opened);
+    if (use == FILE_NOT_ALLOWED) refuse(name, "Cannot read it: " + std::generic_category().message(EACCES));
+    if (use == FILE_NOT_ALLOWED || use == FILE_IN_USE) return {};
+    struct stat status;
+    if (::fstat(opened.get(), &status) != 0 || !S_ISREG(status.st_mode) ||
+        static_cast<std::uint64_t>(status.st_size) != file.size || status.st_mtime != file.modified_time)
+        return {};
+    if (use == FILE_FREE) return opened;
+    const auto writer = watch_ ? watch_->writerOf(folder_ + '/' + name) : FolderWatch::UNKNOWN;
+    const auto needed = writer == FolderWatch::CLOSED    ? CLOCK::duration(rest)
+                        : lacksItsEnd(opened, file.size) ? CLOCK::duration(rest_without_end)
+                                                         : CLOCK::duration(rest_of_unknown);
+    return writer != FolderWatch::WRITING && now - file.last_change > needed ? std::move(opened) : UniqueFd();
+}
+
+// True: the file is gone from the folder, and its job is on its way or failed for a reason that it carries. A file that
+// must stay there is marked as copied.
+bool DROPFOLDER::take(const std::string& top, const std::string& name, TRACKED& file, CLOCK::time_point now)
 {
     const SUBFOLDER parent(top, fs::path(name).parent_path());
     const fs::path path = parent.path() / fs::path(name).filename();
-    if (!isReady(path, file.size, file.modified_time)) {
-        if (::access(path.c_str(), R_OK) != 0 && errno == EACCES && !std::exchange(file.unreadable, true))
-            KXLOG(LOG_LEVEL_ERROR, "Cannot read %s/%s: %s", folder_.c_str(), name.c_str(), std::strerror(EACCES));
-        return false;
-    }
+    const UniqueFd opened = openRested(path, name, file, now);
+    if (!opened) return false;
     refused_ = liesOnOtherDisk(path) && !KXRoomToReceive(KXGetVariables()->spool_dir, file.size);
     if (refused_) return false;
     const std::string spool_path =
@@ -394,14 +484,19 @@ bool DROPFOLDER::take(const std::string& top, const std::string& name, TRACKED& 
         return false;
     }
 
-    if (const std::error_code error = moveToSpool(path, spool_path, id)) {
-        KXLOG(LOG_LEVEL_ERROR, "Failed to move %s/%s to %s: %s", folder_.c_str(), name.c_str(), spool_path.c_str(),
-              error.message().c_str());
+    const std::error_code error = moveToSpool(path, spool_path, id);
+    file.copied = mayNotMove(error) && KX_CopyFile("/proc/self/fd/" + std::to_string(opened.get()), spool_path) == 0;
+    if (error && !file.copied) {
+        refuse(name, "Cannot move it to " + spool_path + ": " + error.message());
         KXJobRemove(id);
         return false;
     }
-    if (result != 0) limitFailedJobs(id);
+    if (file.copied) recordCopied(name, file);
+    if (result != 0) {
+        if (const auto failed = KXJobFindByJobIDReadonly(id)) notifyJobFailed(*failed);
+        limitFailedJobs(id);
+    }
     // cancelled meanwhile
     if (result == 0 && KXJobPushNextQueue(id) != 0 && !KXJobFindByJobIDReadonly(id)) ::unlink(spool_path.c_str());
-    return true;
+    return !file.copied;
 }

@@ -3,11 +3,26 @@
 #include "kxlib/files/files.h"
 #include "tests/support/render_fixture.h"
 
+#include <dlfcn.h>
+#include <linux/magic.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/statfs.h>
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
+
+// NFS refuses a lease for any file, as a local disk does for one that somebody has open. So an open file on a disk that
+// says that it is NFS stands for every file there.
+static bool disks_are_nfs = false;
+extern "C" int statfs(const char* path, struct statfs* info) noexcept
+{
+    static const auto real = reinterpret_cast<decltype(&statfs)>(::dlsym(RTLD_NEXT, "statfs"));
+    const int result = real(path, info);
+    if (disks_are_nfs) info->f_type = NFS_SUPER_MAGIC;
+    return result;
+}
 
 // The folder's clock is the test's, so nothing here waits.
 class DropFolderPasses : public Installation {
@@ -74,6 +89,70 @@ TEST_F(DropFolderPasses, takeAFileOnceItHasRestedAndIsClosed)
     EXPECT_EQ(takenAt(61s), "") << "each refusal begins its rest again";
     EXPECT_EQ(takenAt(70s), "open;");
     EXPECT_EQ(KXGetDirList(folder).size(), 1u) << "the empty one stays";
+}
+
+TEST_F(DropFolderPasses, takeFilesFromNetworkDrivesOnceTheyAreWhole)
+{
+    const struct NFS {
+        NFS() { disks_are_nfs = true; }
+        ~NFS() { disks_are_nfs = false; }
+    } nfs;
+    const std::ofstream in_use[] = {std::ofstream(folder / "plot.plt", std::ios::app),
+                                    std::ofstream(folder / "half.pdf", std::ios::app),
+                                    std::ofstream(folder / "whole.pdf", std::ios::app)};
+    drop("plot.plt");
+    drop("half.pdf", "%PDF-1.4 half");
+    drop("whole.pdf", "%PDF-1.4 whole %%EOF\n");
+    std::string taken;
+    for (auto time = 0s; time <= 60s; time += 10s) taken += takenAt(time);
+    EXPECT_EQ(taken, "");
+    EXPECT_EQ(takenAt(70s), "plot;whole;");
+    EXPECT_EQ(takenAt(590s), "") << "its writer may only pause";
+    EXPECT_EQ(takenAt(601s), "half;");
+}
+
+TEST_F(DropFolderPasses, waitForTheWriterWhomTheWatchHasSeen)
+{
+    const auto watch = FolderWatch::open(folder);
+    files = std::make_unique<DROPFOLDER>(input, folder, abort, watch.get());
+    disks_are_nfs = true;  // so the lease tells nothing
+    std::ofstream pauses(folder / "pauses.plt"), holds(folder / "closed.plt");
+    pauses << "half" << std::flush;
+    drop("closed.plt");
+    while (watch->wait(50ms, nullptr)) {}
+    takenAt(0s);
+    EXPECT_EQ(takenAt(10s), "closed;");
+    EXPECT_EQ(takenAt(900s), "");
+    pauses.close();
+    while (watch->wait(50ms, nullptr)) {}
+    EXPECT_EQ(takenAt(910s), "pauses;");
+    disks_are_nfs = false;
+}
+
+TEST_F(DropFolderPasses, copyOnceWhatMustStay)
+{
+    drop("album/one.pdf");
+    drop("album/two.pdf");
+    const auto mountAgain = [&] {
+        return ::mount(folder.c_str(), folder.c_str(), nullptr, MS_BIND, nullptr) == 0 &&
+               ::mount(nullptr, folder.c_str(), nullptr, MS_BIND | MS_REMOUNT | MS_RDONLY, nullptr) == 0;
+    };
+    if (!mountAgain()) GTEST_SKIP() << "no right to mount a disk";
+    takenAt(0s);
+    EXPECT_EQ(takenAt(10s), "one;two;");
+    EXPECT_EQ(fs::file_size(last->input_pages[0].received_files[0].path), 7u);
+    EXPECT_EQ(takenAt(20s), "");
+    files = std::make_unique<DROPFOLDER>(input, folder, abort);
+    takenAt(0s);
+    EXPECT_EQ(takenAt(10s), "") << "a restart prints nothing twice";
+    ::umount(folder.c_str());
+
+    drop("album/one.pdf", "changed");
+    fs::remove(folder / "album/two.pdf");
+    takenAt(20s);
+    drop("album/two.pdf");
+    takenAt(21s);
+    EXPECT_EQ(takenAt(31s), "one;two;") << "one is new, the other was dropped again";
 }
 
 TEST_F(DropFolderPasses, enterSubfoldersRemoveLitterAndFollowNoLink)

@@ -3,6 +3,7 @@
 #include "kxlib/items/client.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/threads/pool.h"
+#include "programs/ovserver/inputs/drop_folder.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/web/sqldb_jobstats.h"
 #include "shared/render/job/process.h"
@@ -30,7 +31,8 @@ protected:
                 .uid = uid, .gid = uid, .name = name, .email = name + "@example.com", .events = std::move(events)};
         };
         std::vector<USERACCOUNT> users{user(1, "owner", all), user(2, "stranger", all),
-                                       user(3, "chief", {NOTIFY_JOB_PRINTED}), user(4, "nowhere", all)};
+                                       user(3, "chief", {NOTIFY_JOB_PRINTED, NOTIFY_JOB_SPOOL_FAILED}),
+                                       user(4, "nowhere", all)};
         users[2].gid = 0;
         users[3].email.clear();
         KXPutNewDBFile<TYPE_USERACCOUNT>("Users", users);
@@ -127,4 +129,21 @@ TEST_F(Notifications, tellOfAPrinterThatFailedItsCheck)
     EXPECT_TRUE(text.starts_with("owner@example.com: Automatic Calcheck failed on printer " + name + '\n')) << text;
     EXPECT_EQ(countOf(text, "\nScore: 61.26\nMedia: " + name + "\nOutput: " + name + "\nPagesetup: " + name + '\n'), 1u)
         << text;
+}
+
+TEST_F(Notifications, tellOfADroppedFileThatFailsOnItsOptions)
+{
+    PAGESETUP setup = pagesetup("contone");
+    setup.options2 = OPTION2_FILENAME_OPTIONS;
+    const auto stored = KXPutNewDBFile<TYPE_PAGESETUP>("Posters", setup);
+    std::filesystem::create_directory("hot");
+    std::ofstream("hot/Banner#media=Canvas.pdf") << "content";
+    const ABORTFLAG abort = 0;
+    DROPFOLDER files(std::make_shared<KXINPUT>(KXINPUT{.name = "Posters", .item_id = stored->id, .key = stored->key}),
+                     "hot", abort);
+    files.pass(DROPFOLDER::CLOCK::time_point(0s));
+    files.pass(DROPFOLDER::CLOCK::time_point(10s));
+    const std::string mail = mails(1);
+    EXPECT_EQ(countOf(mail, "Banner#media=Canvas has failed spooling\n"), 1u) << mail;
+    EXPECT_EQ(countOf(mail, "Cannot find media Canvas\n"), 1u) << mail;
 }
