@@ -133,16 +133,14 @@ for path in sorted(glob.glob(sys.argv[1] + "/*")):
     }
 };
 
-// smbd, which lets guests use the shares of a configuration file.
+// smbd with Debian's own settings, but for its address and directories, and the shares of a configuration file.
 class SMBSERVER : public PEERSERVER {
 public:
     SMBSERVER(std::filesystem::path own, const std::filesystem::path& shares) : PEERSERVER(std::move(own))
     {
         std::ofstream conf(directory / "smb.conf");
-        conf << "[global]\nsmb ports = " << port
-             << "\ninterfaces = lo\nbind interfaces only = yes\nmap to guest = Bad User\nprinting = bsd\n"
-             << "printcap name = /dev/null\nload printers = no\ndisable spoolss = yes\nlog file = "
-             << (directory / "log").string() << '\n';
+        conf << "include = /usr/share/samba/smb.conf\n[global]\nsmb ports = " << port
+             << "\ninterfaces = lo\nbind interfaces only = yes\nlog file = " << (directory / "log").string() << '\n';
         for (const char* const kind :
              {"lock directory", "state directory", "cache directory", "pid directory", "ncalrpc dir", "private dir"})
             conf << kind << " = " << directory.string() << '\n';

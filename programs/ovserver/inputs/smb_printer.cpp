@@ -104,9 +104,11 @@ int SMBUpdateConfFile()
     SMBConfigDisk(file.stream(), variables->icc_monitor_dir, "ICC monitors");
     SMBConfigDisk(file.stream(), variables->icc_printer_dir, "ICC printer");
     SMBConfigDisk(file.stream(), variables->icc_match_dir, "ICC match");
-    for (const SHARE& share : shares)  // the SMB server puts the spooled file in place of %s
+    // The SMB server puts the spooled file in place of %s. It ignores these commands where it prints through CUPS,
+    // which is the usual setting.
+    for (const SHARE& share : shares)
         writeSection(file.stream(), share,
-                     "print ok = yes\nprint command = chmod 777 '%s'\nlpq command = ls -l " +
+                     "print ok = yes\nprinting = bsd\nprint command = chmod 777 '%s'\nlpq command = ls -l " +
                          quotedForShell(share.folder) + '\n');
     return file.commit();
 }
