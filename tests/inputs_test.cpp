@@ -1,5 +1,6 @@
 // Printing by the programs that shops use: each is the real one from Debian, and started here.
 #include "tests/support/avahi.h"
+#include "tests/support/ipp.h"
 #include "tests/support/peers.h"
 #include "tests/support/shop.h"
 #include "tests/support/talk.h"
@@ -12,6 +13,8 @@
 #include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
+#include <thread>
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
@@ -50,41 +53,6 @@ std::string backend(const std::string& uri, const std::string& title)
 std::string ippUri(const SHOP& shop, const std::string& queue)
 {
     return "ipp://127.0.0.1:" + std::to_string(shop.ipp_port) + "/printers/" + queue;
-}
-
-std::string ippAttribute(char tag, const std::string& name, const std::string& value)
-{
-    const auto sized = [](const std::string& text) {
-        return std::string{static_cast<char>(text.size() >> 8), static_cast<char>(text.size())} + text;
-    };
-    return tag + sized(name) + sized(value);
-}
-
-std::string ippRequest(char operation, const std::string& attributes)
-{
-    return "\1\1\0"s + operation + "\0\0\0\7\1"s + ippAttribute(0x47, "attributes-charset", "utf-8") +
-           ippAttribute(0x48, "attributes-natural-language", "en") + attributes + '\3';
-}
-
-std::string printJob(const std::string& queue, const std::string& more = {})
-{
-    return ippRequest(2, ippAttribute(0x45, "printer-uri", "ipp://a/printers/" + queue) + more);
-}
-
-std::string postHead(const std::string& path, std::uint64_t length, const std::string& type = "application/ipp")
-{
-    return "POST " + path + " HTTP/1.1\r\nContent-Type: " + type + "\r\nContent-Length: " + std::to_string(length) +
-           "\r\n\r\n";
-}
-
-std::string post(const std::string& path, const std::string& body) { return postHead(path, body.size()) + body; }
-
-enum : int { NO_ANSWER = -1, REFUSED = -400, NOT_FOUND = -404 };
-int ippStatus(const std::string& answer)
-{
-    if (answer.starts_with("HTTP/1.1 404")) return NOT_FOUND;
-    if (!answer.starts_with("HTTP/1.1 200")) return answer.starts_with("HTTP/1.1 400") ? REFUSED : NO_ANSWER;
-    return TALK::bodyOf(answer).at(2) << 8 | TALK::bodyOf(answer).at(3);
 }
 
 long statusOfProcess(int process, const std::string& field)
@@ -313,6 +281,58 @@ TEST(DnsSd, printersAreSeenWhileTheyArePublished)
     EXPECT_EQ(rival.end(SIGTERM), 0);
     EXPECT_TRUE(announced(2)) << seen;
     EXPECT_EQ(countOf(seen, "x1\n") + countOf(seen, address(rival)), 0u) << seen;
+}
+
+TEST(DnsSd, printersAreAnnouncedWheneverTheNameServiceStarts)
+{
+    AVAHIDAEMON name_service;
+    if (!AVAHIDAEMON::works()) GTEST_SKIP() << "this user may not run avahi-daemon";
+    if (!name_service.stop()) GTEST_SKIP() << "the machine's own name service can't be stopped";
+    SHOP shop;
+    shop.publish("Late " + std::to_string(shop.port), INPUT_BONJOUR);
+    for (const char* const when : {"after the server", "again"}) {
+        name_service.start();
+        EXPECT_TRUE(waitUntil(
+            [&] {
+                const std::string seen =
+                    shell("avahi-browse -ptk _ipp._tcp; avahi-browse -ptk _pdl-datastream._tcp").output;
+                return countOf(seen, "Late\\032" + std::to_string(shop.port)) == 2;
+            },
+            60s))
+            << when;
+        name_service.stop();
+    }
+    EXPECT_EQ(countOf(shop.log(), "only while avahi-daemon runs"), 1u) << shop.log();
+}
+
+// The server has a user of its own, and others copy their files in.
+TEST(HotFolder, printsAFolderOfOthersAndWaitsForTheirWriters)
+{
+    if (::getuid() != 0) GTEST_SKIP() << "only root may start a server for another user";
+    constexpr int nobody = 65534;
+    SHOP shop(SETTING_PLOT_UNDETECTED | SETTING_NO_ASSET_DROP, [](SHOP& fresh) {
+        shell("chown -R " + std::to_string(nobody) + ' ' + shellWord(fresh.root));
+        ::syscall(SYS_setresuid, nobody, nobody, 0);  // this thread alone, and what it starts
+    });
+    ::syscall(SYS_setresuid, 0, 0, 0);
+    shop.publish("P", INPUT_DROP_FOLDER);
+    const fs::path hot = shop.root / "drop/P";
+    fs::create_directory(hot / "album");
+    std::this_thread::sleep_for(1s);
+    std::ofstream slow(hot / "slow");
+    slow << "half" << std::flush;
+    for (const char* const name : {"one", "two"}) std::ofstream(hot / "album" / name) << name;
+
+    const auto printed = [&](std::size_t wanted) {
+        waitUntil([&] { return shop.ids(QUEUE_PRINT).size() >= wanted; });
+        std::set<std::string> documents;
+        for (const KXJOB& job : shop.jobs(QUEUE_PRINT)) documents.insert(shop.documentOf(job));
+        return documents;
+    };
+    EXPECT_EQ(printed(2), (std::set<std::string>{"one", "two"})) << shop.log();
+    slow << " and half" << std::flush;
+    slow.close();
+    EXPECT_EQ(printed(3), (std::set<std::string>{"one", "two", "half and half"})) << shop.log();
 }
 
 TEST(Smb, printsIntoTheRightInputAlsoWhenNamesBeginAlike)

@@ -36,10 +36,7 @@ public:
             {.path = "dbus-daemon", .arguments = {"--config-file=" + (directory_ / "bus.conf").string(), "--nofork"}});
         for (int i = 0; i < 100 && !std::filesystem::exists(directory_ / "bus"); ++i)
             KX_sleepCancelAllowed(std::chrono::milliseconds(50), nullptr);
-        daemon_ = KXCHILD::start(
-            {.path = "avahi-daemon",
-             .arguments = {"-f", directory_ / "avahi.conf", "--no-drop-root", "--no-chroot", "--no-rlimits"}});
-        for (int i = 0; i < 100 && !works(); ++i) KX_sleepCancelAllowed(std::chrono::milliseconds(50), nullptr);
+        start();
     }
     ~AVAHIDAEMON()
     {
@@ -47,6 +44,19 @@ public:
         bus_.reset();
         std::filesystem::remove_all(directory_);
         ::close(lock_);
+    }
+    void start()
+    {
+        daemon_ = KXCHILD::start(
+            {.path = "avahi-daemon",
+             .arguments = {"-f", directory_ / "avahi.conf", "--no-drop-root", "--no-chroot", "--no-rlimits"}});
+        for (int i = 0; i < 100 && !works(); ++i) KX_sleepCancelAllowed(std::chrono::milliseconds(50), nullptr);
+    }
+    bool stop()  // false: it is the machine's own, which goes on
+    {
+        if (!daemon_) return false;
+        daemon_.reset();
+        return true;
     }
     static bool works()  // false: it isn't installed, or this user may not run it
     {

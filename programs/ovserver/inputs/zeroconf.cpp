@@ -66,11 +66,13 @@ std::string zeroconfErrorToString(int code)
 
 std::mutex connecting;  // each service has a connection to the name service: one is made or ended at a time
 
+constexpr auto before_next_try = 10s;
+
 // One service, announced while this lives. Functions answer 0 or a DNS-SD error, which is logged unless the name is
-// taken.
+// taken or `quiet` is set.
 class SERVICE {
 public:
-    SERVICE() = default;
+    explicit SERVICE(bool quiet) : quiet_(quiet) {}
     SERVICE(const SERVICE&) = delete;
     ~SERVICE()
     {
@@ -86,23 +88,24 @@ public:
             &reference_, 0, 0, name.c_str(), type, nullptr, nullptr, htons(static_cast<std::uint16_t>(port)),
             static_cast<std::uint16_t>(txt.size()), txt.empty() ? nullptr : txt.data(), zeroconf_register_reply, this);
         if (error) reference_ = nullptr;
-        if (error && !isNameTaken(error))
+        if (error && !isNameTaken(error) && !quiet_)
             KXLOG(LOG_LEVEL_ERROR, "%s error while registering zeroconf service %s",
                   zeroconfErrorToString(error).c_str(), name.c_str());
-        if (error == kDNSServiceErr_Unknown)
+        if (error == kDNSServiceErr_Unknown && !quiet_)
             KXLOG(LOG_LEVEL_WARNING, "Printers are announced only while avahi-daemon runs");
         return error;
     }
     int readReply()
     {
         const int error = DNSServiceProcessResult(reference_);
-        if (error)
+        if (error && !quiet_)
             KXLOG(LOG_LEVEL_ERROR, "%s error while processing responses for registration of zeroconf service %s",
                   zeroconfErrorToString(error).c_str(), name_.c_str());
         return error ? error : reply_.value_or(0);
     }
     int socket() const { return DNSServiceRefSockFD(reference_); }
     bool answered() const { return reply_.has_value(); }
+    bool wasAnnounced() const { return was_announced_; }
     static bool isNameTaken(int error)
     {
         return error == kDNSServiceErr_NameConflict || error == kDNSServiceErr_AlreadyRegistered;
@@ -112,20 +115,24 @@ private:
     static void zeroconf_register_reply(DNSServiceRef, DNSServiceFlags, DNSServiceErrorType error, const char* name,
                                         const char* type, const char*, void* context)
     {
-        if (error && !isNameTaken(error))
+        SERVICE& service = *static_cast<SERVICE*>(context);
+        if (error && !isNameTaken(error) && !service.quiet_)
             KXLOG(LOG_LEVEL_ERROR, "Error %d while registering zeroconf service for %s:%s", error, name ? name : "",
                   type ? type : "");
-        static_cast<SERVICE*>(context)->reply_ = error;
+        service.reply_ = error;
+        service.was_announced_ |= !error;
     }
 
+    const bool quiet_;
     DNSServiceRef reference_ = nullptr;
     std::string name_;
     std::optional<int> reply_;
+    bool was_announced_ = false;
 };
 
 // Reads replies until an error or an abort. A name that another machine claims, now or later, is changed by the name
 // service, but only while somebody reads.
-int keepAnnounced(SERVICE& raw, SERVICE& ipp, const ABORTFLAG& abort)
+int keepAnnounced(SERVICE& raw, SERVICE& ipp, bool quiet, const ABORTFLAG& abort)
 {
     for (;;) {
         std::array<pollfd, 2> sockets{{{raw.socket(), POLLIN, 0}, {ipp.socket(), POLLIN, 0}}};
@@ -133,7 +140,7 @@ int keepAnnounced(SERVICE& raw, SERVICE& ipp, const ABORTFLAG& abort)
         const int ready = KXPoll(sockets, answered ? std::chrono::milliseconds::max() : 20s, &abort);
         if (ready < 0) return 0;
         if (ready == 0 && !answered) {
-            KXLOG(LOG_LEVEL_ERROR, "Timeout while registering zeroconf service");
+            if (!quiet) KXLOG(LOG_LEVEL_ERROR, "Timeout while registering zeroconf service");
             return kDNSServiceErr_Unknown;
         }
         if (const int error = sockets[0].revents ? raw.readReply() : 0) return error;
@@ -174,24 +181,34 @@ std::string zeroconfGenerateTXTRecord(std::string queue)
     return record;
 }
 
-// Both services or none. On this machine a name is taken by a second server, or by an input whose long name begins
-// alike.
-void announce(const std::string& input_name, unsigned raw_port, const ABORTFLAG& abort)
+// Both services or none, until an error or an abort. On this machine a name is taken by a second server, or by an input
+// whose long name begins alike. False: they couldn't be announced.
+bool announce(const std::string& input_name, unsigned raw_port, bool quiet, const ABORTFLAG& abort)
 {
     const std::string txt = zeroconfGenerateTXTRecord(input_name);
     for (int attempt = 1; attempt <= 100; ++attempt) {
         const std::string name = zeroconfInstanceName(input_name, attempt);
-        SERVICE raw, ipp;
+        SERVICE raw(quiet), ipp(quiet);
         int error = raw.zeroconfRegisterService(name, "_pdl-datastream._tcp", raw_port, {});
         if (!error) error = ipp.zeroconfRegisterService(name, "_ipp._tcp,_universal", IPPPort(), txt);
         if (!error && attempt > 1)
             KXLOG(LOG_LEVEL_WARNING, "The name of printer %s is taken, so it is announced as %s", input_name.c_str(),
                   name.c_str());
-        if (!error) error = keepAnnounced(raw, ipp, abort);
-        if (!SERVICE::isNameTaken(error)) return;
+        if (!error) error = keepAnnounced(raw, ipp, quiet, abort);
+        if (!SERVICE::isNameTaken(error)) return raw.wasAnnounced() && ipp.wasAnnounced();
     }
-    KXLOG(LOG_LEVEL_ERROR, "%s error while registering zeroconf service %s",
-          zeroconfErrorToString(kDNSServiceErr_NameConflict).c_str(), input_name.c_str());
+    if (!quiet)
+        KXLOG(LOG_LEVEL_ERROR, "%s error while registering zeroconf service %s",
+              zeroconfErrorToString(kDNSServiceErr_NameConflict).c_str(), input_name.c_str());
+    return false;
+}
+
+// The name service may start after this server, and be started anew at any time. The log tells once that it is missing.
+void announceUntil(const ABORTFLAG& abort, const std::string& input_name, unsigned raw_port)
+{
+    bool quiet = false;
+    do quiet = !announce(input_name, raw_port, quiet, abort);
+    while (!KX_sleepCancelAllowed(before_next_try, &abort));
 }
 
 }  // namespace
@@ -214,6 +231,6 @@ int ZeroconfPrinterAdd(const std::shared_ptr<KXINPUT>& input)
         return -1;
     }
     input->task =
-        threadpoolExecute([name = input->name, raw_port](ABORTFLAG& abort) { announce(name, raw_port, abort); });
+        threadpoolExecute([name = input->name, raw_port](ABORTFLAG& abort) { announceUntil(abort, name, raw_port); });
     return input->task ? 0 : -1;
 }
