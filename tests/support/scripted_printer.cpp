@@ -137,6 +137,12 @@ std::vector<std::string> SCRIPTEDPRINTER::received(unsigned port) const
     return received_.contains(port) ? received_.at(port) : std::vector<std::string>();
 }
 
+void SCRIPTEDPRINTER::forgetReceived()
+{
+    const std::lock_guard lock(mutex_);
+    received_.clear();
+}
+
 void SCRIPTEDPRINTER::switchOff()
 {
     KXAbort(off_);

@@ -85,6 +85,7 @@ public:
 
     // These are a port's datagrams, and the bytes of each of its connections that has ended, oldest first.
     std::vector<std::string> received(unsigned port) const;
+    void forgetReceived();  // a test that lasts would fill the memory
 
     // A script that answers late waits with this. It answers false when the printer was switched off meanwhile.
     bool pause(std::chrono::milliseconds time) const { return !KX_sleepCancelAllowed(time, &off_); }
