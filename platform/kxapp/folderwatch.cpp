@@ -59,7 +59,8 @@ bool FolderWatch::watch(const std::string& folder)
 {
     const int id = inotify_add_watch(descriptor_.get(), folder.c_str(), events);
     if (id < 0) {
-        KXLOG(LOG_LEVEL_WARNING, "Cannot watch folder %s: %s", folder.c_str(), std::strerror(errno));
+        if (errno != ENOENT)  // it has gone again
+            KXLOG(LOG_LEVEL_WARNING, "Cannot watch folder %s: %s", folder.c_str(), std::strerror(errno));
         return false;
     }
     watched_[id] = folder;

@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <condition_variable>
 #include <filesystem>
 #include <mutex>
 #include <shared_mutex>
@@ -45,6 +46,8 @@ const INPUTKIND& kindOf(const KXINPUT& input)
     return *std::ranges::find(kxinput_table, input.kind, &INPUTKIND::kind);
 }
 
+constexpr auto longest_start = std::chrono::seconds(30);
+
 using INPUTS = std::vector<std::shared_ptr<KXINPUT>>;
 
 struct INPUTSINFO {
@@ -52,6 +55,8 @@ struct INPUTSINFO {
     std::mutex restart_mutex;  // held for a whole restart
     std::atomic<bool> restart_pending = false, restart_held_back = false, restarting = false;
     std::shared_mutex lock;
+    std::condition_variable_any published;
+    bool ever_published = false;
     INPUTS inputs;  // published; replaced under both locks, when a restart ends
 } inputsinfo;
 
@@ -170,7 +175,9 @@ void publishLocked(INPUTS wanted)
     {
         const std::lock_guard lock(inputsinfo.lock);
         inputsinfo.inputs = std::move(wanted);
+        inputsinfo.ever_published = true;
     }
+    inputsinfo.published.notify_all();
     SMBUpdateConfFile();
     for (const auto& input : unwanted)
         if (input->kind == INPUT_DROP_FOLDER) DropFolderTidy(*input);
@@ -256,7 +263,8 @@ static std::string decodeQueueName(const std::string& name)
 std::shared_ptr<const KXINPUT> getInputFromName(const std::string& name)
 {
     const std::string wanted = decodeQueueName(name);
-    const std::shared_lock lock(inputsinfo.lock);
+    std::shared_lock lock(inputsinfo.lock);
+    inputsinfo.published.wait_for(lock, longest_start, [] { return inputsinfo.ever_published; });
     for (const auto& input : inputsinfo.inputs) {
         std::string published = input->name;
         std::ranges::replace(published, ' ', '_');

@@ -37,5 +37,5 @@ void KXInputsItemChanged(int id, unsigned storage_class);
 void KXStopInputs();  // returns when no input takes anything any more
 
 // The published input whose name fits a queue name: "%20" and "_" count as blanks, ".ppd" at the end is left out. Null:
-// none.
+// none. While the server starts it waits until the inputs are published.
 std::shared_ptr<const KXINPUT> getInputFromName(const std::string& name);

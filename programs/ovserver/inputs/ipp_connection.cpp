@@ -4,6 +4,7 @@
 #include "kxlib/log/log.h"
 #include "programs/ovserver/listening.h"
 #include "programs/ovserver/web/httpd.h"
+#include "shared/render/job/process.h"
 
 #include <QDateTime>
 #include <QLocale>
@@ -134,7 +135,12 @@ bool IPPCONNECTION::reply(const char* content_type, const KXMEMBUF& body) const
 
 bool IPPCONNECTION::refuse(const std::string& method) const { return endWith("400 Bad Request", "operation", method); }
 
-bool IPPCONNECTION::refusePrinter(const std::string& name) const { return endWith("404 Not Found", "printer", name); }
+// During a shutdown no printer is known any more. A client that hears that gives up, one that hears nothing tries
+// again.
+bool IPPCONNECTION::refusePrinter(const std::string& name) const
+{
+    return !server_shutting_down && endWith("404 Not Found", "printer", name);
+}
 
 bool IPPCONNECTION::endWith(const char* status, const char* kind, const std::string& name) const
 {
