@@ -229,6 +229,25 @@ TEST(Ipp, refusesWhatItCannotTake)
     EXPECT_EQ(spooledFiles(shop), 1u);
 }
 
+TEST(Ipp, knowsItsPrintersFromTheFirstConnectionOn)
+{
+    SHOP shop;
+    shop.publish("P", INPUT_DROP_FOLDER1);
+    shop.end(SIGTERM);
+    int status = NO_ANSWER;
+    std::thread client([&] {
+        for (const auto end = std::chrono::steady_clock::now() + 60s; std::chrono::steady_clock::now() < end;) {
+            TALK asks(shop.ipp_port);
+            if (!asks.connected() || !asks.send(post("/printers/P", ippRequest(4, "")))) continue;
+            status = ippStatus(asks.answer());
+            break;
+        }
+    });
+    shop.start();
+    client.join();
+    EXPECT_EQ(status, 0);
+}
+
 TEST(DnsSd, printersAreSeenWhileTheyArePublished)
 {
     const AVAHIDAEMON name_service;

@@ -28,12 +28,20 @@ constexpr unsigned printer_count = 10, raw_ports = 9200;
 constexpr std::size_t most_on_their_way = 40;                                           // pages; more would only wait
 constexpr int dots_an_inch = 600, first_width = 300, first_height = 400, widths = 400;  // dots
 
-std::string postScript(unsigned page)
-{
-    const auto points = [](unsigned dots) { return std::to_string(dots * 72. / dots_an_inch); };
-    return "%!PS\n<</PageSize[" + points(first_width + page % widths) + ' ' + points(first_height + page / widths) +
-           "]>>setpagedevice 0.3 0.5 0.2 0.1 setcmykcolor 5 5 20 30 rectfill showpage\n";
-}
+struct DOCUMENT {
+    unsigned printer, first_page, pages;
+
+    std::string name() const { return std::to_string(first_page) + ".ps"; }
+    std::string postScript() const
+    {
+        const auto points = [](unsigned dots) { return std::to_string(dots * 72. / dots_an_inch); };
+        std::string text = "%!PS\n";
+        for (unsigned page = first_page; page < first_page + pages; ++page)
+            text += "<</PageSize[" + points(first_width + page % widths) + ' ' + points(first_height + page / widths) +
+                    "]>>setpagedevice 0.3 0.5 0.2 0.1 setcmykcolor 5 5 20 30 rectfill showpage\n";
+        return text;
+    }
+};
 
 // What a print file begins with says how long it is.
 struct PRINTHEADER {
@@ -68,15 +76,17 @@ private:
     };
 
     // Ways in. Each answers whether the server has accepted the document.
-    bool drop(unsigned printer, unsigned page);
-    bool sendToPort(unsigned printer, unsigned page);
-    bool sendByIpp(unsigned printer, unsigned page);
-    bool sendByClient(unsigned printer, unsigned page);
-    void keepHandingIn(const std::string& way, bool (SOAK::*hand_in)(unsigned, unsigned));
+    bool drop(const DOCUMENT& document);
+    bool sendToPort(const DOCUMENT& document);
+    bool sendByIpp(const DOCUMENT& document);
+    bool sendByClient(const DOCUMENT& document);
+    DOCUMENT next(const std::string& way);
+    void keepHandingIn(const std::string& way, bool (SOAK::*hand_in)(const DOCUMENT&));
 
     void switchOn(SHOPPRINTER& printer);
     void receive(SHOPPRINTER& printer, PRINTERCONNECTION& peer);
     void interrupt(int signal);
+    void startAgain();
     void fillDisk() const;
     std::size_t missing();
     std::vector<std::string> unfinishedJobs() const;
@@ -89,9 +99,10 @@ private:
     const CLOCK::time_point start_ = CLOCK::now();
 
     std::atomic<bool> closing_ = false;
-    std::atomic<unsigned> interruptions_ = 0;  // of the server
-    std::mutex mutex_;                         // over all below
-    std::map<unsigned, HANDEDIN> handed_in_;   // by page
+    std::atomic<unsigned> starts_and_ends_ = 0;  // of the server; odd while it ends and starts
+    std::mutex mutex_;                           // over all below
+    unsigned documents_ = 0;
+    std::map<unsigned, HANDEDIN> handed_in_;  // by page
     std::map<unsigned, std::vector<PRINTED>> printed_;
     std::vector<std::pair<CLOCK::time_point, std::string>> happened_;
 };
@@ -125,57 +136,62 @@ SOAK::~SOAK()
     ::umount2(disk_.c_str(), MNT_DETACH);
 }
 
-bool SOAK::drop(unsigned printer, unsigned page)
+bool SOAK::drop(const DOCUMENT& document)
 {
-    const fs::path folder = server_.root / "drop" / ("P" + std::to_string(printer));
-    std::ofstream file(folder / (std::to_string(page) + ".ps"));
-    file << postScript(page);
+    std::ofstream file(server_.root / "drop" / ("P" + std::to_string(document.printer)) / document.name());
+    file << document.postScript();
     file.close();
     return bool(file);
 }
 
 // A connection says nothing of what becomes of its document when the server ends before it has closed it.
-bool SOAK::sendToPort(unsigned printer, unsigned page)
+bool SOAK::sendToPort(const DOCUMENT& document)
 {
-    const unsigned before = interruptions_;
-    TALK port(raw_ports + printer);
-    if (!port.connected() || !port.send(postScript(page))) return false;
+    const unsigned before = starts_and_ends_;
+    TALK port(raw_ports + document.printer);
+    if (!port.connected() || !port.send(document.postScript())) return false;
     port.finish();
-    return port.dropped() && interruptions_ == before;
+    return port.dropped() && before % 2 == 0 && starts_and_ends_ == before;
 }
 
-bool SOAK::sendByIpp(unsigned printer, unsigned page)
+bool SOAK::sendByIpp(const DOCUMENT& document)
 {
     TALK port(server_.port + 6);
-    const std::string queue = "P" + std::to_string(printer);
-    return port.connected() && port.send(post("/printers/" + queue, printJob(queue) + postScript(page))) &&
+    const std::string queue = "P" + std::to_string(document.printer);
+    return port.connected() && port.send(post("/printers/" + queue, printJob(queue) + document.postScript())) &&
            ippStatus(port.answer()) == 0;
 }
 
-bool SOAK::sendByClient(unsigned printer, unsigned page)
+bool SOAK::sendByClient(const DOCUMENT& document)
 {
-    const fs::path file = server_.root / (std::to_string(page) + ".ps");
-    std::ofstream(file) << postScript(page);
-    const std::string said = server_.client("print --no-wait --to P" + std::to_string(printer) + " '" + file.string() +
-                                            "' && echo accepted");
+    const fs::path file = server_.root / document.name();
+    std::ofstream(file) << document.postScript();
+    const std::string said = server_.client("print --no-wait --to P" + std::to_string(document.printer) + " '" +
+                                            file.string() + "' && echo accepted");
     fs::remove(file);
     return said.ends_with("accepted\n");
 }
 
-void SOAK::keepHandingIn(const std::string& way, bool (SOAK::*hand_in)(unsigned, unsigned))
+DOCUMENT SOAK::next(const std::string& way)
+{
+    const std::lock_guard lock(mutex_);
+    const unsigned number = documents_++, first = static_cast<unsigned>(handed_in_.size());
+    const DOCUMENT document{.printer = number % printer_count, .first_page = first, .pages = 1 + number % 3};
+    for (unsigned i = 0; i < document.pages; ++i)
+        handed_in_[first + i] = {.how = "by " + way + " for P" + std::to_string(document.printer),
+                                 .time = CLOCK::now()};
+    return document;
+}
+
+void SOAK::keepHandingIn(const std::string& way, bool (SOAK::*hand_in)(const DOCUMENT&))
 {
     while (!closing_) {
         if (missing() < most_on_their_way) {
-            unsigned page;
-            {
+            const DOCUMENT document = next(way);
+            if ((this->*hand_in)(document)) {
                 const std::lock_guard lock(mutex_);
-                page = static_cast<unsigned>(handed_in_.size());
-                handed_in_[page] = {.how = "by " + way + " for printer " + std::to_string(page % printer_count),
-                                    .time = CLOCK::now()};
+                for (unsigned i = 0; i < document.pages; ++i) handed_in_[document.first_page + i].accepted = true;
             }
-            const bool accepted = (this->*hand_in)(page % printer_count, page);
-            const std::lock_guard lock(mutex_);
-            handed_in_[page].accepted = accepted;
         }
         std::this_thread::sleep_for(300ms);
     }
@@ -202,8 +218,14 @@ void SOAK::receive(SHOPPRINTER& printer, PRINTERCONNECTION& peer)
 
 void SOAK::interrupt(int signal)
 {
-    ++interruptions_;
+    ++starts_and_ends_;
     server_.end(signal);
+}
+
+void SOAK::startAgain()
+{
+    server_.start();
+    ++starts_and_ends_;
 }
 
 void SOAK::fillDisk() const
@@ -216,7 +238,7 @@ void SOAK::run(std::chrono::minutes time)
 {
     const struct {
         const char* name;
-        bool (SOAK::*hand_in)(unsigned printer, unsigned page);
+        bool (SOAK::*hand_in)(const DOCUMENT&);
     } ways[] = {{"hot folder", &SOAK::drop},
                 {"raw port", &SOAK::sendToPort},
                 {"IPP", &SOAK::sendByIpp},
@@ -229,12 +251,12 @@ void SOAK::run(std::chrono::minutes time)
         const char* what;
         std::function<void()> begin, end;
     } happenings[] = {
-        {"the server is killed", [&] { interrupt(SIGKILL); }, [&] { server_.start(); }},
+        {"the server is killed", [&] { interrupt(SIGKILL); }, [&] { startAgain(); }},
         {"a printer breaks off", [&] { printer->breaks_off = true; }, [] {}},
         {"the disk is full", [&] { fillDisk(); }, [&] { fs::remove(disk_ / "other data"); }},
         {"a printer is off", [&] { printer->device.switchOff(); }, [&] { switchOn(*printer); }},
         {"the node is killed", [&] { node_.end(SIGKILL); }, [&] { ::switchOn(node_); }},
-        {"the server is stopped", [&] { interrupt(SIGTERM); }, [&] { server_.start(); }},
+        {"the server is stopped", [&] { interrupt(SIGTERM); }, [&] { startAgain(); }},
         {"a printer is out of reach", [&] { printer->device.host.pullPlug(); }, [&] { printer->device.host.plugIn(); }},
     };
     for (unsigned turn = 0; CLOCK::now() < start_ + time; ++turn) {
@@ -318,9 +340,11 @@ void SOAK::compare()
 
 TEST(Soak, losesDoublesAndKeepsNothing)
 {
-    const char* const minutes = std::getenv("KX_SOAK_MINUTES");
+    const char* const wanted = std::getenv("KX_SOAK_MINUTES");
+    const int minutes = wanted ? std::clamp(std::atoi(wanted), 1, 600) : 1;
+    ::alarm(static_cast<unsigned>(60 * (minutes + 30)));  // ends it should it hang
     SOAK shop;
-    shop.run(std::chrono::minutes(minutes ? std::clamp(std::atoi(minutes), 1, 600) : 1));
+    shop.run(std::chrono::minutes(minutes));
     shop.settle();
     shop.compare();
 }
