@@ -25,11 +25,15 @@ namespace {
 using CLOCK = std::chrono::steady_clock;
 
 constexpr unsigned printer_count = 10, raw_ports = 9200;
-constexpr std::size_t most_on_their_way = 40;                                           // pages; more would only wait
-constexpr int dots_an_inch = 600, first_width = 300, first_height = 400, widths = 400;  // dots
+constexpr std::size_t most_on_their_way = 40;  // pages; more would only wait
+constexpr int dots_an_inch = 600;
+constexpr unsigned first_width = 300, first_height = 400, widths = 400;  // dots
+
+std::string nameOf(unsigned printer) { return "P" + std::to_string(printer); }
 
 struct DOCUMENT {
-    unsigned printer, first_page, pages;
+    std::string printer;
+    unsigned raw_port, first_page, pages;
 
     std::string name() const { return std::to_string(first_page) + ".ps"; }
     std::string postScript() const
@@ -61,17 +65,18 @@ public:
 
 private:
     struct SHOPPRINTER {
+        SHOPPRINTER(std::string name, NETWORK& network) : name(std::move(name)), device(network) {}
+        const std::string name;
         SCRIPTEDPRINTER device;
         std::atomic<bool> breaks_off = false;  // in the middle of the next page
-        explicit SHOPPRINTER(NETWORK& network) : device(network) {}
     };
     struct HANDEDIN {
-        std::string how;
+        std::string way, printer;
         CLOCK::time_point time;
         bool accepted = false;
     };
     struct PRINTED {
-        std::string where;
+        std::string printer;
         CLOCK::time_point begun, done;
     };
 
@@ -121,9 +126,9 @@ SOAK::SOAK()
     ::switchOn(node_);
     server_.start();
     for (unsigned i = 0; i < printer_count; ++i) {
-        SHOPPRINTER& printer = printers_.emplace_back(network_);
+        const std::string name = nameOf(i);
+        SHOPPRINTER& printer = printers_.emplace_back(name, network_);
         switchOn(printer);
-        const std::string name = "P" + std::to_string(i);
         const std::string added = server_.client("addprinter " + name + " drv-cet-q5.so " + printer.device.address);
         EXPECT_NE(added.find("Added " + name), added.npos) << added;
         server_.client("set pagesetup " + name + " raw_port=on tcp_port=" + std::to_string(raw_ports + i));
@@ -138,7 +143,7 @@ SOAK::~SOAK()
 
 bool SOAK::drop(const DOCUMENT& document)
 {
-    std::ofstream file(server_.root / "drop" / ("P" + std::to_string(document.printer)) / document.name());
+    std::ofstream file(server_.root / "drop" / document.printer / document.name());
     file << document.postScript();
     file.close();
     return bool(file);
@@ -148,7 +153,7 @@ bool SOAK::drop(const DOCUMENT& document)
 bool SOAK::sendToPort(const DOCUMENT& document)
 {
     const unsigned before = starts_and_ends_;
-    TALK port(raw_ports + document.printer);
+    TALK port(document.raw_port);
     if (!port.connected() || !port.send(document.postScript())) return false;
     port.finish();
     return port.dropped() && before % 2 == 0 && starts_and_ends_ == before;
@@ -157,17 +162,17 @@ bool SOAK::sendToPort(const DOCUMENT& document)
 bool SOAK::sendByIpp(const DOCUMENT& document)
 {
     TALK port(server_.port + 6);
-    const std::string queue = "P" + std::to_string(document.printer);
-    return port.connected() && port.send(post("/printers/" + queue, printJob(queue) + document.postScript())) &&
-           ippStatus(port.answer()) == 0;
+    const std::string request =
+        post("/printers/" + document.printer, printJob(document.printer) + document.postScript());
+    return port.connected() && port.send(request) && ippStatus(port.answer()) == 0;
 }
 
 bool SOAK::sendByClient(const DOCUMENT& document)
 {
     const fs::path file = server_.root / document.name();
     std::ofstream(file) << document.postScript();
-    const std::string said = server_.client("print --no-wait --to P" + std::to_string(document.printer) + " '" +
-                                            file.string() + "' && echo accepted");
+    const std::string said =
+        server_.client("print --no-wait --to " + document.printer + " '" + file.string() + "' && echo accepted");
     fs::remove(file);
     return said.ends_with("accepted\n");
 }
@@ -175,11 +180,12 @@ bool SOAK::sendByClient(const DOCUMENT& document)
 DOCUMENT SOAK::next(const std::string& way)
 {
     const std::lock_guard lock(mutex_);
-    const unsigned number = documents_++, first = static_cast<unsigned>(handed_in_.size());
-    const DOCUMENT document{.printer = number % printer_count, .first_page = first, .pages = 1 + number % 3};
+    const unsigned number = documents_++, printer = number % printer_count,
+                   first = static_cast<unsigned>(handed_in_.size());
+    const DOCUMENT document{
+        .printer = nameOf(printer), .raw_port = raw_ports + printer, .first_page = first, .pages = 1 + number % 3};
     for (unsigned i = 0; i < document.pages; ++i)
-        handed_in_[first + i] = {.how = "by " + way + " for P" + std::to_string(document.printer),
-                                 .time = CLOCK::now()};
+        handed_in_[first + i] = {.way = way, .printer = document.printer, .time = CLOCK::now()};
     return document;
 }
 
@@ -211,7 +217,7 @@ void SOAK::receive(SHOPPRINTER& printer, PRINTERCONNECTION& peer)
     if (peer.read(header.bytesBehind()).size() < header.bytesBehind()) return;
     {
         const std::lock_guard lock(mutex_);
-        printed_[header.page()].push_back({printer.device.address, begun, CLOCK::now()});
+        printed_[header.page()].push_back({printer.name, begun, CLOCK::now()});
     }
     peer.readToEnd();
 }
@@ -297,7 +303,7 @@ std::vector<std::string> SOAK::unfinishedJobs() const
 void SOAK::settle()
 {
     const auto failed = [](const std::string& job) { return job.find("failed") != job.npos; };
-    waitUntil([&] { return std::ranges::all_of(unfinishedJobs(), failed); }, 300s);
+    waitUntil([&] { return missing() == 0 && std::ranges::all_of(unfinishedJobs(), failed); }, 300s);
     for (const std::string& job : unfinishedJobs()) ADD_FAILURE() << "Stuck: " << job;
 }
 
@@ -318,9 +324,12 @@ void SOAK::compare()
     std::size_t accepted = 0, repeated = 0;
     for (const auto& [page, in] : handed_in_) {
         const std::vector<PRINTED>& copies = printed_[page];
-        const std::string name = "Page " + std::to_string(page) + ", handed in " + in.how + " at " + at(in.time);
+        const std::string name =
+            "Page " + std::to_string(page) + " for " + in.printer + ", handed in by " + in.way + " at " + at(in.time);
         accepted += in.accepted;
         if (in.accepted && copies.empty()) ADD_FAILURE() << name << ", was lost";
+        for (const PRINTED& copy : copies)
+            if (copy.printer != in.printer) ADD_FAILURE() << name << ", came out of " << copy.printer;
         for (std::size_t i = 1; i < copies.size(); ++i) {
             ++repeated;
             if (!killedDuring(copies[i - 1]))
@@ -340,6 +349,7 @@ void SOAK::compare()
 
 TEST(Soak, losesDoublesAndKeepsNothing)
 {
+    if (::getuid() != 0) GTEST_SKIP() << "only root may make a network and mount a disk";
     const char* const wanted = std::getenv("KX_SOAK_MINUTES");
     const int minutes = wanted ? std::clamp(std::atoi(wanted), 1, 600) : 1;
     ::alarm(static_cast<unsigned>(60 * (minutes + 30)));  // ends it should it hang
