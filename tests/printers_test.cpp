@@ -305,7 +305,7 @@ TEST_F(Printers, foldersLieOnlyWhereTheConfigurationAllows)
         std::string folder;
         bool allowed;
     } cases[] = {
-        {"prints/new/deep", true},         {server.root / "shop/hot", true}, {"shopping", false},
+        {"drop/new/deep", true},           {server.root / "shop/hot", true}, {"shopping", false},
         {"prints/../up", false},           {"drop/link/new", false},         {"drop/missing/../link/new", false},
         {"etc/made/../../drop/new", false}};
     for (const auto& c : cases) {

@@ -1,15 +1,18 @@
 // Sets up a printer from what its driver says of itself.
 #include "kxlib/files/files.h"
+#include "kxlib/items/job.h"
 #include "kxlib/items/output.h"
 #include "kxlib/items/setup.h"
 #include "kxlib/plugins/plugin_info.h"
 #include "kxlib/system/start.h"
-#include "programs/kxclient/commands.h"
+#include "programs/kxclient/settings.h"
 
 #include <QRegularExpression>
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
+#include <functional>
+#include <optional>
 #include <thread>
 
 namespace {
@@ -17,7 +20,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int usual_screening = 7;
-constexpr auto time_for_media_library = 20s;
+constexpr auto time_for_next_paper = 20s;
 
 struct RESOLUTION {
     double x = 0, y = 0;
@@ -27,27 +30,29 @@ struct RESOLUTION {
     }
 };
 
+constexpr RESOLUTION usual_resolution{600, 600};  // of printers whose options don't decide it
+
 struct WISHES {
-    std::string name, driver, address, colours;
+    std::string name, model, address, driver, colours;
     ARGUMENTS settings;
-    RESOLUTION resolution{600, 600};
+    std::optional<RESOLUTION> resolution;
 };
 
 WISHES wishesIn(ARGUMENTS arguments)
 {
-    WISHES wishes{.colours = takeOption(arguments, "--colours")};
+    WISHES wishes{.driver = takeOption(arguments, "--driver"), .colours = takeOption(arguments, "--colours")};
     while (std::ranges::count(arguments, "--set") > 0) wishes.settings.push_back(takeOption(arguments, "--set"));
     if (const std::string dpi = takeOption(arguments, "--resolution"); !dpi.empty()) {
         const std::size_t times = dpi.find('x');
         const double x = number(dpi.substr(0, times), "resolution");
         const double y = times == std::string::npos ? x : number(dpi.substr(times + 1), "resolution");
         if (x == 0 || y == 0) throw USAGEERROR("\"" + dpi + "\" is no resolution");
-        wishes.resolution = {x, y};
+        wishes.resolution = RESOLUTION{x, y};
     }
     if (arguments.size() < 2 || arguments.size() > 3)
-        throw USAGEERROR("A name and a driver are needed, and at most an address beside them");
+        throw USAGEERROR("A name and a model are needed, and at most an address beside them");
     wishes.name = arguments[0];
-    wishes.driver = arguments[1];
+    wishes.model = arguments[1];
     if (arguments.size() > 2) wishes.address = arguments[2];
     return wishes;
 }
@@ -61,27 +66,63 @@ bool holdsWord(const std::string& text, const std::string& word)
     return QString::fromStdString(text).contains(whole);
 }
 
-OUTPUTDRIVERINFO findDriver(SERVERCONNECTION& server, const std::string& wanted)
+// Whether the text names the model, by all words of it. Some drivers write "iPF83x" and "SC-F63xx" for a series.
+bool names(const std::string& text, const std::string& model)
 {
-    const std::vector<PLUGINENTRY> all =
-        server.askForAll<TYPE_PLUGINENTRY>(KXLP_LIST_PLUGINS, one<TYPE_PLUGINREQUEST>({.kind = TYPE_OUTPUTDRIVERINFO}));
-    std::vector<PLUGINENTRY> fitting;
-    std::ranges::copy_if(all, std::back_inserter(fitting), [&](const PLUGINENTRY& driver) {
-        return driver.file_name == wanted || driver.file_name == wanted + ".so";
-    });
-    if (fitting.empty() && !wanted.empty())
-        std::ranges::copy_if(all, std::back_inserter(fitting),
-                             [&](const PLUGINENTRY& driver) { return holdsWord(driver.text, wanted); });
-    if (fitting.empty())
-        throw SERVERERROR("No driver fits \"" + wanted + "\"; `kxclient plugins drivers` lists them all");
-    if (fitting.size() > 1) {
-        std::string text = "Several drivers fit \"" + wanted + "\"; name one by its file:";
-        for (const PLUGINENTRY& driver : fitting) text += "\n    " + driver.file_name + "  " + driver.text;
-        throw SERVERERROR(text);
-    }
+    const auto isNamed = [&](const QString& word) {
+        std::string name = word.toStdString();
+        for (std::size_t digits = 0; digits < 3 && digits < name.size(); ++digits) {
+            if (holdsWord(text, name)) return true;
+            name[name.size() - 1 - digits] = 'x';
+        }
+        return false;
+    };
+    const QStringList words = QString::fromStdString(model).split(' ', Qt::SkipEmptyParts);
+    return !words.isEmpty() && std::ranges::all_of(words, isNamed);
+}
+
+struct CHOSENDRIVER {
+    OUTPUTDRIVERINFO info;
+    std::vector<PLUGINENTRY> others = {};  // which fit the model as well
+};
+
+OUTPUTDRIVERINFO describe(SERVERCONNECTION& server, const PLUGINENTRY& driver)
+{
     return server.askFor<TYPE_OUTPUTDRIVERINFO>(
         KXLP_GET_PLUGIN_INFO,
-        one<TYPE_PLUGINREQUEST>({.kind = TYPE_OUTPUTDRIVERINFO, .plugin_file_name = fitting[0].file_name}));
+        one<TYPE_PLUGINREQUEST>({.kind = TYPE_OUTPUTDRIVERINFO, .plugin_file_name = driver.file_name}));
+}
+
+// Many models have two drivers. The one for which the server screens the page needs least from the printer's maker.
+CHOSENDRIVER findDriver(SERVERCONNECTION& server, const WISHES& wishes)
+{
+    std::vector<PLUGINENTRY> drivers =
+        server.askForAll<TYPE_PLUGINENTRY>(KXLP_LIST_PLUGINS, one<TYPE_PLUGINREQUEST>({.kind = TYPE_OUTPUTDRIVERINFO}));
+    const auto isFile = [&](const std::string& name) {
+        return
+            [&name](const PLUGINENTRY& driver) { return driver.file_name == name || driver.file_name == name + ".so"; };
+    };
+    if (const auto file = std::ranges::find_if(drivers, isFile(wishes.model)); file != drivers.end())
+        return {describe(server, *file)};
+    if (!wishes.driver.empty()) std::erase_if(drivers, std::not_fn(isFile(wishes.driver)));
+    if (drivers.empty())
+        throw SERVERERROR("There is no driver " + wishes.driver + "; `kxclient plugins drivers` lists them");
+    std::erase_if(drivers, [&](const PLUGINENTRY& driver) { return !names(driver.text, wishes.model); });
+    if (drivers.empty())
+        throw SERVERERROR("No driver fits \"" + wishes.model + "\"; `kxclient plugins drivers` lists them all");
+    if (drivers.size() == 1) return {describe(server, drivers[0])};
+
+    std::vector<OUTPUTDRIVERINFO> screened;
+    for (const PLUGINENTRY& driver : drivers)
+        if (OUTPUTDRIVERINFO info = describe(server, driver); info.flags & OUTPUTDRIVER_SCREENED)
+            screened.push_back(std::move(info));
+    if (screened.size() != 1) {
+        std::string text = "Several drivers fit \"" + wishes.model + "\"; choose one with --driver:";
+        for (const PLUGINENTRY& driver : drivers) text += "\n    " + driver.file_name + "  " + driver.text;
+        throw SERVERERROR(text);
+    }
+    std::erase_if(drivers, isFile(screened[0].file_name));
+    return {std::move(screened[0]), std::move(drivers)};
 }
 
 struct COLOURWORD {
@@ -89,20 +130,32 @@ struct COLOURWORD {
     const char* word;
 };
 constexpr COLOURWORD colour_words[] = {
-    {CS_CMYK, "cmyk"}, {CS_RGB, "rgb"}, {CS_GREY, "grey"}, {CS_BLACK, "black"}, {CS_NCOLOUR, "ncolour"},
+    {CS_CMYK, "cmyk"},       {CS_RGB, "rgb"}, {CS_GREY, "grey"}, {CS_BLACK, "black"}, {CS_CMYKNCOLOUR, "extended"},
+    {CS_NCOLOUR, "ncolour"},
 };
 
-// Without a wish: RGB where a printer that does its own screening lists it before CMYK, else the first of the table.
-COLOURWORD coloursFor(const OUTPUTDRIVERINFO& driver, std::string wanted)
+// The colour spaces to try. Without a wish: RGB first where a printer that does its own screening lists it before CMYK,
+// else CMYK; the other one follows, since an option such as white ink may exist in one of them only.
+std::vector<COLOURWORD> coloursFor(const OUTPUTDRIVERINFO& driver, const std::string& wanted)
 {
     const auto place = [&](SERVER_COLOURSPACE colourspace) {
         return std::ranges::find(driver.colourspaces, colourspace);
     };
-    if (wanted.empty() && !(driver.flags & OUTPUTDRIVER_SCREENED) && place(CS_RGB) < place(CS_CMYK)) wanted = "rgb";
+    std::vector<COLOURWORD> offered;
+    std::ranges::copy_if(colour_words, std::back_inserter(offered),
+                         [&](const COLOURWORD& row) { return place(row.colourspace) != driver.colourspaces.end(); });
+    if (wanted.empty() && !offered.empty()) {
+        if (!(driver.flags & OUTPUTDRIVER_SCREENED) && place(CS_RGB) < place(CS_CMYK))
+            std::ranges::stable_partition(offered, [](const COLOURWORD& row) { return row.colourspace == CS_RGB; });
+        std::vector<COLOURWORD> usual;
+        std::ranges::copy_if(offered, std::back_inserter(usual), [](const COLOURWORD& row) {
+            return row.colourspace == CS_RGB || row.colourspace == CS_CMYK;
+        });
+        return usual.empty() ? std::vector{offered[0]} : usual;
+    }
     std::string taken;
-    for (const COLOURWORD& row : colour_words) {
-        if (place(row.colourspace) == driver.colourspaces.end()) continue;
-        if (wanted.empty() || wanted == row.word) return row;
+    for (const COLOURWORD& row : offered) {
+        if (wanted == row.word) return {row};
         taken += (taken.empty() ? "" : " | ") + std::string(row.word);
     }
     throw SERVERERROR("The driver's colours can't be \"" + wanted + "\"; they can be " + taken);
@@ -169,24 +222,32 @@ class MEDIAOPTIONS {
 public:
     MEDIAOPTIONS(SERVERCONNECTION& server, int media_id) : server_(server), id_(media_id) {}
 
-    // The driver's defaults for the model that the user has named, then what he has set.
-    void choose(const WISHES& wishes)
+    // The driver's defaults for the model that the user has named, then what he has set. A sentence for each choice
+    // that the driver has changed.
+    std::vector<std::string> choose(const WISHES& wishes)
     {
         options_ =
             server_.askFor<TYPE_USERGUI>(KXLP_GET_NEW_DRIVER_CUSTOM_DATA, one<TYPE_PLUGINREQUEST>({.item_id = id_}));
-        chooseModel(wishes.driver);
+        chooseModel(wishes.model);
         update();
+        store();
+        if (wishes.settings.empty()) return {};
+        resolution();  // a printer whose papers are missing has few options yet, and says so here
+        std::vector<SETTINGWISH> set;
         for (const std::string& setting : wishes.settings) {
-            assignSetting(options_, setting);
+            set.push_back(assignSetting(options_, setting));
             update();
         }
         store();
+        return unfulfilled(set, options_);
     }
 
-    // The first of those that come nearest to the resolution, unless the user has set one.
+    // The first of those that come nearest to the resolution, unless the user has set one. Without a resolution the
+    // driver's own mode stays, but for a draft, which is coarser than usual.
     void choosePrintMode(const WISHES& wishes)
     {
-        const RESOLUTION wanted = wishes.resolution;
+        const RESOLUTION wanted = wishes.resolution.value_or(usual_resolution), present = resolution();
+        if (!wishes.resolution && present.x >= wanted.x && present.y >= wanted.y) return;
         const auto mode = std::ranges::find_if(options_.gadgets, [](const USERGUIGADGET& gadget) {
             return gadget.kind == UG_CHOICE && gadget.display == UGD_PRINT_MODE;
         });
@@ -196,7 +257,7 @@ public:
         const auto place = static_cast<std::size_t>(mode - options_.gadgets.begin());
         const USERGUI before = options_;
         USERGUI best = before;
-        double least = resolution().distanceTo(wanted);
+        double least = present.distanceTo(wanted);
         for (int choice = 0; least > 0 && choice < std::ssize(before.gadgets[place].choices); ++choice) {
             options_ = before;
             options_.gadgets[place].value = choice;
@@ -210,19 +271,34 @@ public:
     }
 
     // For this answer the server loads the driver as it does for a job.
-    RESOLUTION resolution() const
+    RESOLUTION resolution()
     {
-        const auto profile =
-            server_.askFor<TYPE_PAPERPROFILE>(KXLP_GET_NEW_DENSITY_LUT, one<TYPE_DBREQUEST>({.id = id_}));
-        return {profile.x_resolution, profile.y_resolution};
+        RESOLUTION resolution;
+        missing_.clear();
+        for (const PACKETITEM& item : server_.ask(KXLP_GET_NEW_DENSITY_LUT, one<TYPE_DBREQUEST>({.id = id_}))) {
+            if (const PAPERPROFILE* const profile = item.get<TYPE_PAPERPROFILE>())
+                resolution = {profile->x_resolution, profile->y_resolution};
+            if (const LOGMESSAGE* const file = item.get<TYPE_LOGMESSAGE>()) missing_.push_back(plain(file->text));
+        }
+        return resolution;
+    }
+    const std::vector<std::string>& missingFiles() const { return missing_; }  // as the last resolution() found them
+
+    // Those that have come from the printer.
+    std::size_t papers() const
+    {
+        const auto papers = std::ranges::find_if(options_.gadgets, [](const USERGUIGADGET& gadget) {
+            return gadget.flags & GADGET_MAINTAINED && holdsWord(gadget.label, "Paper type");
+        });
+        return papers == options_.gadgets.end() ? 0 : papers->choices.size();
     }
 
 private:
-    void chooseModel(const std::string& word)
+    void chooseModel(const std::string& model)
     {
         for (USERGUIGADGET& gadget : options_.gadgets) {
             if (gadget.kind != UG_CHOICE || !holdsWord(gadget.label, "Printer model")) continue;
-            const auto fits = [&](const std::string& model) { return holdsWord(model, word); };
+            const auto fits = [&](const std::string& choice) { return names(choice, model); };
             if (std::ranges::count_if(gadget.choices, fits) == 1)
                 gadget.value = static_cast<int>(std::ranges::find_if(gadget.choices, fits) - gadget.choices.begin());
         }
@@ -241,48 +317,78 @@ private:
     void update() { updateDriverOptions(server_, TYPE_MEDIASETUP, id_, options_); }
     void store()
     {
-        server_.ask(KXLP_PUT_DRIVER_CUSTOM_DATA,
-                    {PACKETITEM::make<TYPE_DBREQUEST>({.id = id_}), PACKETITEM::make<TYPE_USERGUI>(options_)});
+        options_ =
+            server_.askFor<TYPE_USERGUI>(KXLP_PUT_DRIVER_CUSTOM_DATA, {PACKETITEM::make<TYPE_DBREQUEST>({.id = id_}),
+                                                                       PACKETITEM::make<TYPE_USERGUI>(options_)});
     }
 
     SERVERCONNECTION& server_;
     const int id_;
     USERGUI options_;
+    std::vector<std::string> missing_;
 };
 
-// Gives the media set-up its options, and the resolution that they bring.
-MEDIASETUP completeMedia(SERVERCONNECTION& server, int id, const OUTPUTDRIVERINFO& driver, const WISHES& wishes)
+struct COMPLETEDMEDIA {
+    MEDIASETUP media;
+    const char* colours = "";
+    std::size_t papers = 0;  // of which the printer offers so many; 0: the driver has its own
+    std::vector<std::string> missing_files = {};
+};
+
+// Gives the media set-up the first of the colour spaces in which the driver takes all of the user's choices, its
+// options, and the resolution that they bring.
+COMPLETEDMEDIA completeMedia(SERVERCONNECTION& server, int id, const OUTPUTDRIVERINFO& driver,
+                             const std::vector<COLOURWORD>& colours, const WISHES& wishes)
 {
     MEDIAOPTIONS options(server, id);
-    if (driver.flags & OUTPUTDRIVER_CUSTOM_DATA) options.choose(wishes);
-    else if (!wishes.settings.empty()) throw SERVERERROR("The driver has no options");
+    if (!(driver.flags & OUTPUTDRIVER_CUSTOM_DATA) && !wishes.settings.empty())
+        throw SERVERERROR("The driver has no options");
+    std::vector<std::string> refused;
+    const char* chosen = "";
+    for (const COLOURWORD& word : colours) {
+        changeItem<TYPE_MEDIASETUP>(server, id, [&](MEDIASETUP& media) { media.colourspace = word.colourspace; });
+        chosen = word.word;
+        try {
+            if (driver.flags & OUTPUTDRIVER_CUSTOM_DATA) refused = options.choose(wishes);
+        } catch (const SERVERERROR& error) {
+            if (error.code) throw;
+            refused = {error.what()};  // the options of this colour space lack the choice
+        }
+        if (refused.empty()) break;
+    }
+    if (!refused.empty()) throw SERVERERROR("Nothing was added. " + refused[0]);
     if (driver.flags & OUTPUTDRIVER_RESOLUTION) options.choosePrintMode(wishes);
     const RESOLUTION resolution = options.resolution();
-    MEDIASETUP media = itemOf<TYPE_MEDIASETUP>(server, id);
-    media.x_resolution = resolution.x;
-    media.y_resolution = resolution.y;
-    storeItem<TYPE_MEDIASETUP>(server, id, media);
-    return media;
+    COMPLETEDMEDIA done{.colours = chosen, .papers = options.papers(), .missing_files = options.missingFiles()};
+    changeItem<TYPE_MEDIASETUP>(server, id, [&](MEDIASETUP& media) {
+        media.x_resolution = resolution.x;
+        media.y_resolution = resolution.y;
+        done.media = media;
+    });
+    return done;
 }
 
-// Some drivers know neither papers nor print modes until their status monitor has fetched them from the printer.
-MEDIASETUP completeMediaInTime(SERVERCONNECTION& server, int id, const OUTPUTDRIVERINFO& driver, const WISHES& wishes,
-                               bool monitored)
+// Some drivers know neither papers nor print modes until their status monitor has fetched them from the printer. While
+// they come, the driver's reasons go on changing.
+COMPLETEDMEDIA completeMediaInTime(SERVERCONNECTION& server, int id, const OUTPUTDRIVERINFO& driver,
+                                   const std::vector<COLOURWORD>& colours, const WISHES& wishes, bool monitored)
 {
-    const auto end = std::chrono::steady_clock::now() + time_for_media_library;
-    for (bool first = true;; first = false) {
+    std::string reasons;
+    auto end = std::chrono::steady_clock::now();
+    for (;; std::this_thread::sleep_for(1s)) {
         try {
-            return completeMedia(server, id, driver, wishes);
+            return completeMedia(server, id, driver, colours, wishes);
         } catch (const SERVERERROR& error) {
-            if (error.code == KXLP_ERR_PERMISSION) throw;
-            const bool lacks_media = holdsWord(error.reasons, "media") || (!error.code && !wishes.settings.empty());
-            if (!monitored || !lacks_media || std::chrono::steady_clock::now() > end) {
-                if (error.reasons.empty()) throw;
-                throw SERVERERROR("Nothing was added. " + driver.file_name + " says", 0, error.reasons);
+            if (error.code == KXLP_ERR_PERMISSION || error.reasons.empty()) throw;
+            const auto now = std::chrono::steady_clock::now();
+            if (monitored && holdsWord(error.reasons, "media") && error.reasons != reasons) {
+                if (reasons.empty())
+                    std::fprintf(stderr, "kxclient: waiting for %s to list its papers\n", wishes.address.c_str());
+                reasons = error.reasons;
+                end = now + time_for_next_paper;
             }
+            if (now >= end) throw SERVERERROR("Nothing was added. " + driver.file_name + " says", 0, error.reasons);
         }
-        if (first) std::fprintf(stderr, "kxclient: waiting for %s to list its papers\n", wishes.address.c_str());
-        std::this_thread::sleep_for(1s);
     }
 }
 
@@ -303,8 +409,8 @@ std::string hotFolder(const std::string& name)
 int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const WISHES wishes = wishesIn(std::move(arguments));
-    const OUTPUTDRIVERINFO driver = findDriver(server, wishes.driver);
-    const COLOURWORD colours = coloursFor(driver, wishes.colours);
+    const auto [driver, other_drivers] = findDriver(server, wishes);
+    const std::vector<COLOURWORD> colours = coloursFor(driver, wishes.colours);
     for (const unsigned storage_class : {TYPE_DESTINATION, TYPE_PRINTER, TYPE_MEDIASETUP, TYPE_PAGESETUP})
         checkNameIsFree(server, storage_class, wishes.name);
 
@@ -316,14 +422,15 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
                                  .destination_key = destination.key,
                                  .driver_file_name = driver.file_name});
     // Without an output profile it prints with the installation's profile for its colours.
-    const RESOLUTION listed = listedResolution(driver, wishes.resolution);
+    const RESOLUTION listed = listedResolution(driver, wishes.resolution.value_or(usual_resolution));
     const DBASEFILEINFO paper =
         items.add<TYPE_MEDIASETUP>({.driver_file_name = driver.file_name,
                                     .x_resolution = listed.x,
                                     .y_resolution = listed.y,
-                                    .colourspace = colours.colourspace,
+                                    .colourspace = colours.at(0).colourspace,
                                     .screening_method = driver.flags & OUTPUTDRIVER_SCREENED ? usual_screening : 0});
-    const MEDIASETUP media = completeMediaInTime(server, paper.id, driver, wishes, monitored);
+    const auto [media, colour_word, papers, missing_files] =
+        completeMediaInTime(server, paper.id, driver, colours, wishes, monitored);
     items.add<TYPE_PAGESETUP>(
         {.x_resolution = media.x_resolution,
          .colourspace = media.colourspace,
@@ -338,9 +445,16 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
          .media_key = paper.key});
     items.keep();
 
-    std::printf("Added %s: %s, %s, %.0f x %.0f dpi\n", wishes.name.c_str(), driver.file_name.c_str(), colours.word,
+    std::printf("Added %s: %s, %s, %.0f x %.0f dpi\n", wishes.name.c_str(), driver.file_name.c_str(), colour_word,
                 media.x_resolution, media.y_resolution);
     std::printf("It prints to %s\n", wishes.address.empty() ? "the prints folder" : wishes.address.c_str());
+    if (monitored && papers > 0)
+        std::printf("It has %zu papers; `kxclient settings media '%s'` lists and chooses them\n", papers,
+                    wishes.name.c_str());
+    for (const std::string& file : missing_files)
+        std::printf("Its maker's %s is missing; without it the printer may refuse jobs\n", file.c_str());
+    for (const PLUGINENTRY& other : other_drivers)
+        std::printf("The model's other driver, %s, is chosen with --driver\n", other.file_name.c_str());
     std::printf("Drop files into %s\n", hotFolder(wishes.name).c_str());
     return 0;
 }

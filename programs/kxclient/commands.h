@@ -3,6 +3,7 @@
 
 #include "programs/kxclient/connection.h"
 
+#include <functional>
 #include <span>
 #include <string>
 #include <vector>
@@ -63,16 +64,24 @@ template <unsigned Type> ItemOf<Type> itemOf(SERVERCONNECTION& server, KXKEYTO<T
 {
     return server.askFor<Type>(KXLP_GET_ITEM, one<TYPE_DBREQUEST>({.storage_class = Type, .key = key}));
 }
-template <unsigned Type> void storeItem(SERVERCONNECTION& server, int id, ItemOf<Type> item)
+
+// Stores what `change` makes of an item. Another client may have changed the item since it was read; then the change is
+// made once more, to what is stored now.
+void changeStored(SERVERCONNECTION& server, int id, const std::function<PACKETITEM(PACKETITEM)>& change);
+template <unsigned Type, class Change> void changeItem(SERVERCONNECTION& server, int id, Change change)
 {
-    server.ask(KXLP_PUT_ITEM, {PACKETITEM::make<TYPE_DBREQUEST>({.id = id}), PACKETITEM::make<Type>(std::move(item))});
+    changeStored(server, id, [&](PACKETITEM item) {
+        change(*item.get<Type>());
+        return item;
+    });
 }
+// The same for anything that has a version: `store` hands it in with its request.
+void storeUnlessChanged(const std::function<std::uint64_t()>& version, const std::function<void(std::uint64_t)>& store);
+
 std::string nameOfKey(SERVERCONNECTION& server, KXKEY_ELEMENT key);  // empty for an unset one
 
-void assignSetting(USERGUI& gui, const std::string& assignment);  // "LABEL=VALUE"
-// The driver of the item brings its options in line with each other.
-void updateDriverOptions(SERVERCONNECTION& server, unsigned storage_class, int id, USERGUI& options);
 int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments);
+int removePrinter(SERVERCONNECTION& server, ARGUMENTS arguments);
 
 void printField(const char* what, const std::string& value);  // a line, unless the value is empty
 void printJson(const QJsonValue& json, bool compact = false);

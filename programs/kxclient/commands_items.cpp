@@ -1,5 +1,7 @@
 // Stored items: whatever the server knows of printers, paper, set-ups, users.
+#include "kxlib/items/job.h"
 #include "kxlib/items/json.h"
+#include "kxlib/items/setup.h"
 #include "kxlib/system/text.h"
 #include "kxlib/usergui/usergui.h"
 #include "programs/kxclient/commands.h"
@@ -13,6 +15,7 @@
 #include <fstream>
 #include <iostream>
 #include <iterator>
+#include <set>
 #include <unistd.h>
 
 namespace {
@@ -25,7 +28,7 @@ int listClasses()
     return 0;
 }
 
-void printItemLine(const DBASEFILEINFO& info) { std::printf("%5d  %s\n", info.id, info.name.c_str()); }
+void printItemLine(const DBASEFILEINFO& info) { std::printf("%5d  %s\n", info.id, plain(info.name).c_str()); }
 
 int listItems(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
@@ -36,11 +39,6 @@ int listItems(SERVERCONNECTION& server, ARGUMENTS arguments)
 PACKETITEM contentOf(SERVERCONNECTION& server, const DBASEFILEINFO& info)
 {
     return server.ask(KXLP_GET_ITEM, one<TYPE_DBREQUEST>({.id = info.id})).at(0);
-}
-
-void store(SERVERCONNECTION& server, const DBASEFILEINFO& info, PACKETITEM item)
-{
-    server.ask(KXLP_PUT_ITEM, {PACKETITEM::make<TYPE_DBREQUEST>({.id = info.id}), std::move(item)});
 }
 
 std::string keyText(KXKEY_ELEMENT key) { return KXHex64(std::uint64_t{key.high} << 32 | key.low); }
@@ -108,19 +106,55 @@ PACKETITEM readItem(SERVERCONNECTION& server, unsigned storage_class, const ARGU
     return itemOfJson(server, storage_class, json.isArray() ? QJsonValue(json.array()) : QJsonValue(json.object()));
 }
 
+// The inputs that an item asks for and doesn't have: their port is taken, or their folder isn't allowed.
+struct IDLEINPUTS {
+    std::vector<std::string> names;
+    std::string reasons;  // each on an indented line of its own
+};
+IDLEINPUTS idleInputs(SERVERCONNECTION& server, const DBASEFILEINFO& info)
+{
+    const QJsonValue json = toJson(contentOf(server, info), {.all_fields = true});
+    std::vector<SWITCHSTATE> inputs = switchesOf(info.storage_class, json.toObject());
+    std::erase_if(inputs, [](const SWITCHSTATE& each) { return each.input == 0; });
+    if (inputs.empty()) return {};
+    IDLEINPUTS idle;
+    unsigned published = 0;
+    for (const PACKETITEM& item : server.ask(KXLP_GET_INPUT_STATE, one<TYPE_DBREQUEST>({.id = info.id}))) {
+        if (const INTVALUE* const kinds = item.get<TYPE_INTVALUE>()) published = static_cast<unsigned>(kinds->value);
+        if (const LOGMESSAGE* const reason = item.get<TYPE_LOGMESSAGE>())
+            idle.reasons += "\n    " + plain(reason->text);
+    }
+    for (const SWITCHSTATE& each : inputs)
+        if (!(published & each.input)) idle.names.push_back(each.name);
+    return idle;
+}
+
+int tellOf(const IDLEINPUTS& idle)  // the exit code
+{
+    if (idle.names.empty()) return 0;
+    std::string names;
+    for (const std::string& name : idle.names) names += (names.empty() ? "" : ", ") + name;
+    std::fflush(stdout);
+    std::fprintf(stderr, "kxclient: stored, but no jobs come in by %s%s\n", names.c_str(),
+                 idle.reasons.empty() ? "" : (':' + idle.reasons).c_str());
+    return 1;
+}
+
 int addItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const unsigned storage_class = classNamed(arguments[0]);
     checkNameIsFree(server, storage_class, arguments[1]);
-    printItemLine(storeNew(server, arguments[1], readItem(server, storage_class, arguments)));
-    return 0;
+    const DBASEFILEINFO added = storeNew(server, arguments[1], readItem(server, storage_class, arguments));
+    printItemLine(added);
+    return tellOf(idleInputs(server, added));
 }
 
 int changeItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const DBASEFILEINFO info = findItem(server, classNamed(arguments[0]), arguments[1]);
-    store(server, info, readItem(server, info.storage_class, arguments));
-    return 0;
+    server.ask(KXLP_PUT_ITEM,
+               {PACKETITEM::make<TYPE_DBREQUEST>({.id = info.id}), readItem(server, info.storage_class, arguments)});
+    return tellOf(idleInputs(server, info));
 }
 
 // "FIELD=VALUE", "FIELD+=BITS" or "FIELD-=BITS". The field's present value tells a text from the rest.
@@ -155,23 +189,52 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const bool named = arguments[1].find('=') == std::string::npos;
     const DBASEFILEINFO info = findItem(server, classNamed(arguments[0]), named ? arguments[1] : "");
-    const QJsonValue json = toJson(contentOf(server, info), {.all_fields = true});
-    if (!json.isObject()) throw USAGEERROR("This item is a list; `kxclient change` replaces it");
-    QJsonObject fields = json.toObject();
-    const std::vector<SWITCHSTATE> before = switchesOf(info.storage_class, fields);
+    const auto fieldsOf = [](const PACKETITEM& item) {
+        const QJsonValue json = toJson(item, {.all_fields = true});
+        if (!json.isObject()) throw USAGEERROR("This item is a list; `kxclient change` replaces it");
+        return json.toObject();
+    };
     if (named && arguments.size() == 2) {
-        if (before.empty()) throw USAGEERROR("A FIELD=VALUE is needed");
-        for (const auto& [name, value, possible] : before)
-            std::printf("%-20s %-6s (%s)\n", name.c_str(), value.c_str(), possible.c_str());
-        return 0;
+        const std::vector<SWITCHSTATE> switches = switchesOf(info.storage_class, fieldsOf(contentOf(server, info)));
+        if (switches.empty()) throw USAGEERROR("A FIELD=VALUE is needed");
+        for (const SWITCHSTATE& each : switches)
+            std::printf("%-20s %-6s (%s)\n", each.name.c_str(), each.value.c_str(), each.possible.c_str());
+        return tellOf(idleInputs(server, info));
     }
-    for (std::size_t i = 1 + named; i < arguments.size(); ++i) assign(info.storage_class, fields, arguments[i]);
-    store(server, info, itemOfJson(server, info.storage_class, fields));
-    const std::vector<SWITCHSTATE> after = switchesOf(info.storage_class, fields);
+    std::vector<SWITCHSTATE> before, after;
+    changeStored(server, info.id, [&](const PACKETITEM& item) {
+        QJsonObject fields = fieldsOf(item);
+        before = switchesOf(info.storage_class, fields);
+        for (std::size_t i = 1 + named; i < arguments.size(); ++i) assign(info.storage_class, fields, arguments[i]);
+        after = switchesOf(info.storage_class, fields);
+        return itemOfJson(server, info.storage_class, fields);
+    });
+    const IDLEINPUTS idle = idleInputs(server, info);
     for (std::size_t i = 0; i < after.size(); ++i)
-        if (after[i].value != before[i].value)
+        if (after[i].value != before[i].value && std::ranges::count(idle.names, after[i].name) == 0)
             std::printf("%s is now %s\n", after[i].name.c_str(), after[i].value.c_str());
-    return 0;
+    return tellOf(idle);
+}
+
+// The first port from there on that no page set-up or pool names.
+unsigned freePort(SERVERCONNECTION& server, unsigned port)
+{
+    std::set<unsigned> taken;
+    for (const DBASEFILEINFO& info : itemsOf(server, TYPE_PAGESETUP))
+        taken.insert(itemOf<TYPE_PAGESETUP>(server, info.id).tcp_port);
+    for (const DBASEFILEINFO& info : itemsOf(server, TYPE_PAGESETUPPOOL))
+        taken.insert(itemOf<TYPE_PAGESETUPPOOL>(server, info.id).tcp_port);
+    while (taken.contains(port)) ++port;
+    return port;
+}
+
+// Two inputs can't have one port or hot folder.
+template <class Item> void giveOwnInputs(SERVERCONNECTION& server, Item& copy)
+{
+    copy.drop_folder.clear();
+    if (copy.tcp_port == 0) return;
+    copy.tcp_port = freePort(server, copy.tcp_port);
+    std::printf("Its raw port is %u\n", copy.tcp_port);
 }
 
 // The copy gets plug-in settings of its own, so that changing them leaves the original alone, and no lists of earlier
@@ -188,10 +251,12 @@ int copyItem(SERVERCONNECTION& server, ARGUMENTS arguments)
         return keyText(
             storeNew(server, name, PACKETITEM::make<TYPE_USERGUI>(itemOf(server, KXKEYTO<TYPE_USERGUI>(key)))).key);
     };
-    printItemLine(
-        storeNew(server, name,
-                 itemOfJson(server, info.storage_class, toJson(contentOf(server, info), {.name_of = key_in_copy}))));
-    return 0;
+    PACKETITEM copy = itemOfJson(server, info.storage_class, toJson(contentOf(server, info), {.name_of = key_in_copy}));
+    if (auto* const pagesetup = copy.get<TYPE_PAGESETUP>()) giveOwnInputs(server, *pagesetup);
+    if (auto* const pool = copy.get<TYPE_PAGESETUPPOOL>()) giveOwnInputs(server, *pool);
+    const DBASEFILEINFO made = storeNew(server, name, std::move(copy));
+    printItemLine(made);
+    return tellOf(idleInputs(server, made));
 }
 
 int renameItem(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -233,7 +298,7 @@ int listVersions(SERVERCONNECTION& server, ARGUMENTS arguments)
     for (const DBASEFILEINFO& version : versions) {
         // versions count microseconds
         const std::string time = KX_ctime(static_cast<std::int64_t>(version.version / 1000000));
-        std::printf("%s  %s  %s\n", std::to_string(version.version).c_str(), time.c_str(), version.name.c_str());
+        std::printf("%s  %s  %s\n", std::to_string(version.version).c_str(), time.c_str(), plain(version.name).c_str());
     }
     return 0;
 }
@@ -275,7 +340,8 @@ std::vector<DBASEFILEINFO> brokenItems(SERVERCONNECTION& server, unsigned storag
 int listBroken(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     for (const DBASEFILEINFO& info : brokenItems(server, arguments.empty() ? 0 : classNamed(arguments[0])))
-        std::printf("%5d  %-20s %s\n", info.id, storageclassHumanReadableName(info.storage_class), info.name.c_str());
+        std::printf("%5d  %-20s %s\n", info.id, storageclassHumanReadableName(info.storage_class),
+                    plain(info.name).c_str());
     return 0;
 }
 

@@ -146,9 +146,21 @@ void tellOfFurtherPages(SERVERCONNECTION& server, std::set<std::string> document
             if (job && documents.erase(receivedFile(*job)))
                 std::printf(
                     "Other pages of the document go on, such as %s; `kxclient cancel --document %u` ends them\n",
-                    job->name.c_str(), id);
+                    plain(job->name).c_str(), id);
         }
     }
+}
+
+// One line, however many jobs a command has left as they were. The exit code.
+int tellOfOthers(const std::vector<unsigned>& left, const char* not_done, const std::string& reason)
+{
+    if (left.empty()) return 0;
+    std::fflush(stdout);
+    if (left.size() == 1) std::fprintf(stderr, "kxclient: job %u isn't %s: it %s\n", left[0], not_done, reason.c_str());
+    else
+        std::fprintf(stderr, "kxclient: %zu jobs aren't %s, such as %u: it %s\n", left.size(), not_done, left[0],
+                     reason.c_str());
+    return 1;
 }
 
 int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -164,8 +176,7 @@ int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
     const JOBIDLIST left = server.askFor<TYPE_JOBIDLIST>(
         KXLP_CANCEL_JOBS, {PACKETITEM::make<TYPE_JOBIDLIST>(jobs), PACKETITEM::make<TYPE_INTVALUE>({whole})});
     tellOfFurtherPages(server, std::move(documents), jobs);
-    for (const unsigned id : left.ids) std::fprintf(stderr, "kxclient: job %u wasn't cancelled\n", id);
-    return left.ids.empty() ? 0 : 1;
+    return tellOfOthers(left.ids, "cancelled", "has just ended, or belongs to somebody else");
 }
 
 int setStatus(SERVERCONNECTION& server, const ARGUMENTS& arguments, JOBSTATUS status)
@@ -173,15 +184,15 @@ int setStatus(SERVERCONNECTION& server, const ARGUMENTS& arguments, JOBSTATUS st
     const JOBIDLIST jobs = jobsNamed(server, arguments);
     server.ask(KXLP_SET_JOB_STATUS,
                {PACKETITEM::make<TYPE_JOBIDLIST>(jobs), PACKETITEM::make<TYPE_INTVALUE>({static_cast<int>(status)})});
-    int exitcode = 0;
+    std::vector<unsigned> ended_before, worked_on;
     for (const unsigned id : jobs.ids) {
-        const std::optional<KXJOB> job = status == JOBSTATUS_HELD ? getJob(server, id) : std::nullopt;
-        if (!job || (job->status == JOBSTATUS_HELD && !ended(*job))) continue;
-        std::fprintf(stderr, "kxclient: job %u isn't held: it %s\n", id,
-                     ended(*job) ? "has ended" : "was being worked on");
-        exitcode = 1;
+        const std::optional<KXJOB> job = getJob(server, id);
+        if (job && ended(*job)) ended_before.push_back(id);
+        else if (job && status == JOBSTATUS_HELD && job->status != JOBSTATUS_HELD) worked_on.push_back(id);
     }
-    return exitcode;
+    const char* const done = status == JOBSTATUS_HELD ? "held" : "released";
+    return tellOfOthers(ended_before, done, "has ended; print its file once more") |
+           tellOfOthers(worked_on, done, "was being worked on");
 }
 int holdJobs(SERVERCONNECTION& server, ARGUMENTS arguments) { return setStatus(server, arguments, JOBSTATUS_HELD); }
 int releaseJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -278,6 +289,19 @@ public:
         return all && !findPages(server);
     }
 
+    // The same for the jobs that are known, and at the cost of a single request as long as one of them goes on.
+    bool knownJobsHaveEnded(SERVERCONNECTION& server)
+    {
+        for (auto& [id, job] : jobs) {
+            if (ended(job) || job.status == JOBSTATUS_FAILED || gone.contains(id)) continue;
+            std::optional<KXJOB> now = getJob(server, id);
+            if (!now) continue;
+            job = std::move(*now);
+            if (!ended(job) && job.status != JOBSTATUS_FAILED) return false;
+        }
+        return true;
+    }
+
     std::string file;
     std::map<unsigned, KXJOB> jobs;
     std::set<unsigned> gone;  // removed from the server before their end was seen
@@ -315,8 +339,12 @@ void waitForEnd(SERVERCONNECTION& server, DOCUMENT& document)
                          id, statusOf(job), nameOf(job.queue), reasonToWait(job).c_str());
             told = true;
         }
-        server.nextPush(500ms);  // whatever has changed
-        while (server.nextPush(0ms)) {}
+        // The server tells of changes every few seconds only. New pages are looked for less often than known jobs.
+        for (const auto next = now + 500ms; std::chrono::steady_clock::now() < next;) {
+            if (document.knownJobsHaveEnded(server)) break;
+            server.nextPush(50ms);
+            while (server.nextPush(0ms)) {}
+        }
     }
 }
 
@@ -343,7 +371,14 @@ fs::path deliveredFile(SERVERCONNECTION& server, const KXJOB& job)
 // False: it isn't printed.
 bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job, bool gone)
 {
-    const char *const of = file.c_str(), *const name = job.name.c_str();
+    const std::string job_name = plain(job.name);
+    const char *const of = file.c_str(), *const name = job_name.c_str();
+    const bool was_printing = job.status == JOBSTATUS_ACTIVE && (job.queue == QUEUE_RENDER || job.queue == QUEUE_PRINT);
+    if (gone && !ended(job) && was_printing) {
+        // Had it been cancelled in its work, the server would have kept it as cancelled.
+        std::printf("%s: %s is printed, and has made room for others since\n", of, name);
+        return true;
+    }
     if (gone && !ended(job)) {
         std::printf("%s: %s was removed from the %s queue\n", of, name, nameOf(job.queue));
         return false;
@@ -364,8 +399,12 @@ bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job,
     std::printf("%s: %s is printed%s%s\n", of, name, print.empty() ? "" : ": ", print.c_str());
     if (print.empty() || job.rendered_preview.empty()) return true;
     fs::path picture = print;
-    savePicture(server, job.id, picture.replace_extension(".png"));
-    std::printf("%s: how it looks: %s\n", of, picture.c_str());
+    try {
+        savePicture(server, job.id, picture.replace_extension(".png"));
+        std::printf("%s: how it looks: %s\n", of, picture.c_str());
+    } catch (const SERVERERROR&) {  // the folder belongs to the server's user
+        std::printf("%s: how it looks: `kxclient preview %u FILE.png`\n", of, job.id);
+    }
     return true;
 }
 
@@ -416,7 +455,7 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
         waitForEnd(server, document);
         for (const auto& [id, job] : document.jobs) {
             printed = report(server, document.file, job, document.gone.contains(id)) && printed;
-            for (const LOGMESSAGE& message : job.log) std::printf("    %s\n", message.text.c_str());
+            for (const LOGMESSAGE& message : job.log) std::printf("    %s\n", plain(message.text).c_str());
         }
     }
     return printed ? 0 : 1;
@@ -443,7 +482,7 @@ std::string jobLine(const KXJOB& job)
 {
     char text[80];
     std::snprintf(text, sizeof text, "%7u  %-10s %-9s %3u %%  ", job.id, nameOf(job.queue), statusOf(job), job.percent);
-    return text + job.name + reasonToWait(job);
+    return text + plain(job.name + reasonToWait(job));
 }
 
 std::span<const CLIENTCOMMAND> jobCommands()

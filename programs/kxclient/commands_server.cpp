@@ -57,7 +57,7 @@ void printChange(SERVERCONNECTION& server, const CHANGERECORD& changes)
                 const DBASEFILEINFO info =
                     server.askFor<TYPE_DBASEFILEINFO>(KXLP_GET_ITEM_INFO, one<TYPE_DBREQUEST>({.id = id}));
                 std::printf("%s %s %d \"%s\"\n", list.what, storageclassHumanReadableName(info.storage_class), id,
-                            info.name.c_str());
+                            plain(info.name).c_str());
             } catch (const SERVERERROR& error) {
                 if (!error.code) throw;
             }
@@ -81,7 +81,7 @@ int watch(SERVERCONNECTION& server, ARGUMENTS arguments)
             if (json) printJson(toJson(item), true);
             else if (const CHANGERECORD* const changes = item.get<TYPE_CHANGERECORD>()) printChange(server, *changes);
             else if (const CLIENTMESSAGE* const message = item.get<TYPE_CLIENTMESSAGE>())
-                std::printf("%s\n", message->text.c_str());
+                std::printf("%s\n", plain(message->text).c_str());
         }
         flushOutput();
     }
@@ -100,7 +100,7 @@ int followLog(SERVERCONNECTION& server, ARGUMENTS)
             if (const LOGMESSAGE* const line = item.get<TYPE_LOGMESSAGE>()) {
                 const char* const level =
                     line->level >= 0 && line->level < std::ssize(levels) ? levels[line->level] : "";
-                std::printf("%s  %-7s  %s\n", KX_ctime(line->time).c_str(), level, line->text.c_str());
+                std::printf("%s  %-7s  %s\n", KX_ctime(line->time).c_str(), level, plain(line->text).c_str());
             }
         flushOutput();
     }
@@ -112,7 +112,7 @@ int listProfiles(SERVERCONNECTION& server, ARGUMENTS arguments)
     for (const std::string& directory : arguments)
         for (const ICCPROFILEINFO& profile :
              server.askForAll<TYPE_ICCPROFILEINFO>(KXLP_LIST_ICC_PROFILES, one<TYPE_DBREQUEST>({.name = directory})))
-            std::puts(profile.name.c_str());
+            std::puts(plain(profile.name).c_str());
     return 0;
 }
 

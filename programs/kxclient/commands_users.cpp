@@ -4,6 +4,7 @@
 #include "kxlib/system/crypto.h"
 #include "programs/kxclient/commands.h"
 
+#include <QStringList>
 #include <algorithm>
 #include <unistd.h>
 
@@ -36,61 +37,138 @@ std::string newPasswordDigest()
 int listUsers(SERVERCONNECTION& server, ARGUMENTS)
 {
     for (const USERACCOUNT& user : readUsers(server).users)
-        std::printf("%5d  %-20s %s\n", user.uid, user.name.c_str(),
+        std::printf("%5d  %-20s %s\n", user.uid, plain(user.name).c_str(),
                     isSuperuser(user) ? "superuser" : ("group " + std::to_string(user.gid)).c_str());
     return 0;
+}
+
+// Changes the list of users, which is made when there is none. Another client may do the same at the same time.
+void changeUsers(SERVERCONNECTION& server, const std::function<void(std::vector<USERACCOUNT>&)>& change)
+{
+    int id = readUsers(server).id;
+    if (!id) {
+        std::vector<USERACCOUNT> users;
+        change(users);
+        try {
+            storeNew(server, "Users", PACKETITEM::make<TYPE_USERACCOUNT>(users));
+            return;
+        } catch (const SERVERERROR& error) {
+            id = readUsers(server).id;
+            if (error.code != KXLP_ERR_FAILED || !id) throw;
+        }
+    }
+    changeItem<TYPE_USERACCOUNT>(server, id, change);
+}
+
+USERACCOUNT& userNamed(std::vector<USERACCOUNT>& users, const std::string& name)
+{
+    const auto user = std::ranges::find(users, name, &USERACCOUNT::name);
+    if (user == users.end()) throw SERVERERROR("There is no user \"" + name + "\"; `kxclient users` lists them");
+    return *user;
 }
 
 int addUser(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const bool superuser = takeFlag(arguments, "--superuser");
     if (arguments.size() != 1 || arguments[0].empty()) throw USAGEERROR("One name is needed");
-    USERLIST list = readUsers(server);
-    if (std::ranges::count(list.users, arguments[0], &USERACCOUNT::name) > 0)
-        throw SERVERERROR("There is a user \"" + arguments[0] + "\" already");
-    int uid = first_uid;
-    // Also the number of a group of his own, so that he shares nothing by accident.
-    for (const USERACCOUNT& user : list.users) uid = std::max({uid, user.uid + 1, user.gid + 1});
+    const auto checkName = [&](const std::vector<USERACCOUNT>& users) {
+        if (std::ranges::count(users, arguments[0], &USERACCOUNT::name) > 0)
+            throw SERVERERROR("There is a user \"" + arguments[0] + "\" already");
+    };
+    checkName(readUsers(server).users);
+    const std::string digest = newPasswordDigest();
+    int first_free = first_uid;
     for (const DBASEFILEINFO& groups : itemsOf(server, TYPE_USERGROUP))
-        for (const USERGROUP& group : itemOf<TYPE_USERGROUP>(server, groups.id)) uid = std::max(uid, group.gid + 1);
-    list.users.push_back(
-        {.uid = uid, .gid = superuser ? 0 : uid, .name = arguments[0], .password_digest = newPasswordDigest()});
-    if (list.id) storeItem<TYPE_USERACCOUNT>(server, list.id, list.users);
-    else
-        server.ask(KXLP_ADD_ITEM,
-                   {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_USERACCOUNT, .name = "Users"}),
-                    PACKETITEM::make<TYPE_USERACCOUNT>(list.users)});
+        for (const USERGROUP& group : itemOf<TYPE_USERGROUP>(server, groups.id))
+            first_free = std::max(first_free, group.gid + 1);
+    changeUsers(server, [&](std::vector<USERACCOUNT>& users) {
+        checkName(users);
+        // Also the number of a group of his own, so that he shares nothing by accident.
+        int uid = first_free;
+        for (const USERACCOUNT& user : users) uid = std::max({uid, user.uid + 1, user.gid + 1});
+        users.push_back({.uid = uid, .gid = superuser ? 0 : uid, .name = arguments[0], .password_digest = digest});
+    });
     return 0;
 }
 
 int setPassword(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
-    USERLIST list = readUsers(server);
-    const auto user = std::ranges::find(list.users, arguments[0], &USERACCOUNT::name);
-    if (user == list.users.end()) throw SERVERERROR("There is no user \"" + arguments[0] + '"');
-    user->password_digest = newPasswordDigest();
-    storeItem<TYPE_USERACCOUNT>(server, list.id, list.users);
+    std::vector<USERACCOUNT> users = readUsers(server).users;
+    userNamed(users, arguments[0]);
+    const std::string digest = newPasswordDigest();
+    changeUsers(server,
+                [&](std::vector<USERACCOUNT>& stored) { userNamed(stored, arguments[0]).password_digest = digest; });
+    return 0;
+}
+
+// Whether each word of the text begins a word of the name, whatever the case.
+bool isMeantBy(const std::string& name, const std::string& text)
+{
+    const QStringList words = QString::fromStdString(text).split(' ', Qt::SkipEmptyParts);
+    const QString padded = ' ' + QString::fromStdString(name);
+    return std::ranges::all_of(words, [&](const QString& w) { return padded.contains(' ' + w, Qt::CaseInsensitive); });
+}
+
+int setMail(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    const std::vector<NOTIFYEVENT> events = server.askForAll<TYPE_NOTIFYEVENT>(KXLP_LIST_NOTIFY_EVENTS);
+    if (arguments.empty()) {
+        for (const NOTIFYEVENT& event : events)
+            std::printf("%-30s %s\n", event.name.c_str(), event.description.c_str());
+        return 0;
+    }
+    std::vector<USERACCOUNT> users = readUsers(server).users;
+    const USERACCOUNT& known = userNamed(users, arguments[0]);
+    if (arguments.size() == 1) {
+        printField("Address", known.email.empty() ? "none" : known.email);
+        for (const NOTIFYEVENT& event : events)
+            if (std::ranges::count(known.events, event.code) > 0) printField("Event", event.name);
+        return 0;
+    }
+    const bool off = arguments[1] == "off";
+    if (!off && arguments[1].find('@') == std::string::npos)
+        throw USAGEERROR('"' + arguments[1] + "\" is no mail address");
+    std::vector<std::string> wanted(arguments.begin() + 2, arguments.end());
+    if (wanted.empty()) wanted = {"Job Failed"};
+    std::vector<int> codes;
+    for (const std::string& text : wanted) {
+        const std::size_t before = codes.size();
+        for (const NOTIFYEVENT& event : events)
+            if (isMeantBy(event.name, text)) codes.push_back(event.code);
+        if (codes.size() == before) throw USAGEERROR("There is no event \"" + text + "\"; `kxclient mail` lists them");
+    }
+    changeUsers(server, [&](std::vector<USERACCOUNT>& stored) {
+        USERACCOUNT& user = userNamed(stored, arguments[0]);
+        user.email = off ? "" : arguments[1];
+        user.events = off ? std::vector<int>() : codes;
+    });
+    const SYSTEMSETTINGS settings = itemOf<TYPE_SYSTEMSETTINGS>(server, findItem(server, TYPE_SYSTEMSETTINGS, "").id);
+    if (!off && settings.mail_server.empty())
+        std::puts("Mails need a mail server: `kxclient set system mail_server=HOST mail_sender=ADDRESS`");
     return 0;
 }
 
 int secureMode(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const int id = findItem(server, TYPE_SYSTEMSETTINGS, "").id;
-    SYSTEMSETTINGS settings = itemOf<TYPE_SYSTEMSETTINGS>(server, id);
     const USERLIST list = readUsers(server);
     if (arguments.empty()) {
+        const SYSTEMSETTINGS settings = itemOf<TYPE_SYSTEMSETTINGS>(server, id);
         std::puts(settings.options & SETTING_SECURE_MODE && list.id ? "on" : "off");
         return 0;
     }
-    if (arguments[0] == "off") settings.options &= ~unsigned{SETTING_SECURE_MODE};
-    else if (arguments[0] != "on") throw USAGEERROR("Secure mode is \"on\" or \"off\"");
-    else if (std::ranges::any_of(list.users, isSuperuser)) settings.options |= SETTING_SECURE_MODE;
-    else throw SERVERERROR("Nobody could change anything any more; first `kxclient adduser NAME --superuser`");
-    storeItem<TYPE_SYSTEMSETTINGS>(server, id, settings);
-    if (settings.options & SETTING_SECURE_MODE) {
+    const bool on = arguments[0] == "on";
+    if (!on && arguments[0] != "off") throw USAGEERROR("Secure mode is \"on\" or \"off\"");
+    if (on && std::ranges::none_of(list.users, isSuperuser))
+        throw SERVERERROR("Nobody could change anything any more; first `kxclient adduser NAME --superuser`");
+    changeItem<TYPE_SYSTEMSETTINGS>(server, id, [&](SYSTEMSETTINGS& settings) {
+        if (on) settings.options |= SETTING_SECURE_MODE;
+        else settings.options &= ~unsigned{SETTING_SECURE_MODE};
+    });
+    if (on) {
         std::puts("These users may do everything:");
         for (const USERACCOUNT& user : list.users)
-            if (isSuperuser(user)) std::printf("    %s\n", user.name.c_str());
+            if (isSuperuser(user)) std::printf("    %s\n", plain(user.name).c_str());
     }
     return 0;
 }
@@ -101,12 +179,17 @@ std::span<const CLIENTCOMMAND> userCommands()
 {
     static constexpr CLIENTCOMMAND commands[] = {
         {"users", "", "who can log in", 0, 0, listUsers,
-         "Groups, rights and mail are fields of the list: `kxclient show users --all`, `kxclient change users`."},
+         "Groups and rights are fields of the list: `kxclient show users --all`, `kxclient change users`."},
         {"adduser", "NAME", "a new user, who may print", 1, 2, addUser,
          "The password is read from the terminal, or is a line of standard input.\n"
          "    --superuser     who may do everything"},
         {"password", "USER", "gives a user a new password", 1, 1, setPassword,
          "It is read from the terminal, or is a line of standard input."},
+        {"mail", "[USER [ADDRESS|off [EVENT...]]]", "who is told of what by mail", 0, any_number, setMail,
+         "Without a user it lists the events. One is named by words of its name; without one it is each failure of a job:\n"
+         "    kxclient mail anna anna@example.com\n"
+         "    kxclient mail anna anna@example.com 'Job Failed' 'No Media'\n"
+         "The server needs a mail server: `kxclient set system mail_server=HOST mail_sender=ADDRESS`."},
         {"secure", "[on|off]", "whether clients must log in", 0, 1, secureMode},
     };
     return commands;

@@ -53,7 +53,7 @@ std::vector<PACKETITEM> SERVERCONNECTION::ask(unsigned command, std::vector<PACK
         const int code = error ? error->value : KXLP_ERR_FAILED;
         std::string reasons;
         for (const PACKETITEM& item : packet.items)
-            if (const LOGMESSAGE* const line = item.get<TYPE_LOGMESSAGE>()) reasons += "\n    " + line->text;
+            if (const LOGMESSAGE* const line = item.get<TYPE_LOGMESSAGE>()) reasons += "\n    " + plain(line->text);
         switch (code) {
         case KXLP_ERR_PERMISSION: throw SERVERERROR("The server doesn't permit this", code);
         case KXLP_ERR_UNKNOWN_COMMAND: throw SERVERERROR("This server doesn't know the command", code);

@@ -11,6 +11,8 @@
 #include <string>
 #include <vector>
 
+std::string plain(std::string text);  // without control characters, which names from outside may bring to the terminal
+
 class SERVERERROR : public std::runtime_error {  // the text tells the user what is wrong
 public:
     explicit SERVERERROR(const std::string& text, int code = 0, const std::string& reasons = {})

@@ -129,6 +129,33 @@ DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const s
     throw SERVERERROR(text);
 }
 
+static std::uint64_t versionOf(SERVERCONNECTION& server, int id)
+{
+    return server.askFor<TYPE_DBASEFILEINFO>(KXLP_GET_ITEM_INFO, one<TYPE_DBREQUEST>({.id = id})).version;
+}
+
+void storeUnlessChanged(const std::function<std::uint64_t()>& version, const std::function<void(std::uint64_t)>& store)
+{
+    constexpr int most_tries = 100;
+    for (int tries = 1;; ++tries) {
+        const std::uint64_t read = version();
+        try {
+            return store(read);
+        } catch (const SERVERERROR& error) {
+            if (error.code != KXLP_ERR_FAILED || tries == most_tries || version() == read) throw;
+        }
+    }
+}
+
+void changeStored(SERVERCONNECTION& server, int id, const std::function<PACKETITEM(PACKETITEM)>& change)
+{
+    const auto store = [&](std::uint64_t version) {
+        PACKETITEM item = change(server.ask(KXLP_GET_ITEM, one<TYPE_DBREQUEST>({.id = id})).at(0));
+        server.ask(KXLP_PUT_ITEM, {PACKETITEM::make<TYPE_DBREQUEST>({.id = id, .version = version}), std::move(item)});
+    };
+    storeUnlessChanged([&] { return versionOf(server, id); }, store);
+}
+
 std::string nameOfKey(SERVERCONNECTION& server, KXKEY_ELEMENT key)
 {
     try {
@@ -141,9 +168,21 @@ std::string nameOfKey(SERVERCONNECTION& server, KXKEY_ELEMENT key)
     }
 }
 
+std::string plain(std::string text)
+{
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const auto byte = static_cast<unsigned char>(text[i]);
+        // Beyond ASCII there are 32 more, whose UTF-8 begins with C2.
+        const bool two_bytes = byte == 0xC2 && i + 1 < text.size() && static_cast<unsigned char>(text[i + 1]) < 0xA0;
+        if (two_bytes) text.replace(i, 2, " ");
+        else if (byte < 0x20 || byte == 0x7F) text[i] = ' ';
+    }
+    return text;
+}
+
 void printField(const char* what, const std::string& value)
 {
-    if (!value.empty()) std::printf("%-12s %s\n", what, value.c_str());
+    if (!value.empty()) std::printf("%-12s %s\n", what, plain(value).c_str());
 }
 
 void printJson(const QJsonValue& json, bool compact)

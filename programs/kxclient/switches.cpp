@@ -48,6 +48,14 @@ unsigned wordOf(const QJsonObject& fields, const SWITCH& of)
     return static_cast<unsigned>(fields[of.field].toDouble());
 }
 
+bool isInput(const SWITCH& of)
+{
+    const std::string_view field = of.field;
+    return of.mask & INPUT_ALL &&
+           (of.storage_class == TYPE_PAGESETUPPOOL ? field == "inputs"
+                                                   : of.storage_class == TYPE_PAGESETUP && field == "options2");
+}
+
 std::string possibleValues(const SWITCH& of)
 {
     std::string text;
@@ -74,7 +82,8 @@ std::vector<SWITCHSTATE> switchesOf(unsigned storage_class, const QJsonObject& f
     for (const SWITCH& each : switches) {
         if (each.storage_class != storage_class) continue;
         const std::size_t number = (wordOf(fields, each) & each.mask) >> std::countr_zero(each.mask);
-        states.push_back({each.name, each.values[std::min(number, each.values.size() - 1)], possibleValues(each)});
+        states.push_back({each.name, each.values[std::min(number, each.values.size() - 1)], possibleValues(each),
+                          isInput(each) && number != 0 ? each.mask : 0});
     }
     return states;
 }

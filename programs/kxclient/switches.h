@@ -11,5 +11,6 @@ bool setSwitch(unsigned storage_class, QJsonObject& fields, const std::string& n
 
 struct SWITCHSTATE {
     std::string name, value, possible;
+    unsigned input = 0;  // INPUT_ bits of the input that is switched on; 0: none is
 };
 std::vector<SWITCHSTATE> switchesOf(unsigned storage_class, const QJsonObject& fields);

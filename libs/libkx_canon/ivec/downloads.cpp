@@ -6,10 +6,12 @@
 #include "libs/libkx_canon/ivec/medialib.h"
 #include "libs/libovserver/network.h"
 
+#include <algorithm>
 #include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <mutex>
 
 using namespace std::chrono_literals;
 
@@ -85,6 +87,41 @@ int ivecGetMediaInfo(HTTP_KX& link, XMLELEMENT& record, const std::string& forma
     return 0;
 }
 
+// The papers that are on their way, by the model of their printer.
+struct ARRIVALS {
+    std::mutex mutex;
+    std::map<std::string, IVECARRIVALS> models;
+};
+ARRIVALS& arrivals()
+{
+    static ARRIVALS arrivals;
+    return arrivals;
+}
+
+// Counts the papers of a model as long as it lives.
+class ARRIVALCOUNT {
+public:
+    ARRIVALCOUNT(std::string model, std::size_t expected) : model_(std::move(model))
+    {
+        const std::lock_guard lock(arrivals().mutex);
+        arrivals().models[model_] = {.expected = static_cast<unsigned>(expected)};
+    }
+    ~ARRIVALCOUNT()
+    {
+        const std::lock_guard lock(arrivals().mutex);
+        arrivals().models.erase(model_);
+    }
+    ARRIVALCOUNT(const ARRIVALCOUNT&) = delete;
+    void addOne()
+    {
+        const std::lock_guard lock(arrivals().mutex);
+        ++arrivals().models[model_].received;
+    }
+
+private:
+    const std::string model_;
+};
+
 struct ASSEMBLED {
     XMLELEMENT list;
     bool complete = true;
@@ -92,14 +129,17 @@ struct ASSEMBLED {
 
 // The printer's list with whole records: the stored ones where they are up to date, else fetched ones.
 ASSEMBLED assembleList(HTTP_KX& link, const XMLELEMENT& entries, const std::string& formats,
-                       const IVECMedialib& library)
+                       const IVECMedialib& library, const std::string& model)
 {
+    const auto offered = [](const XMLELEMENT& entry) { return isOffered(entry) && !checksumOf(entry).empty(); };
+    auto papers = entries.all("ivec:papertype_info");  // a view of them
+    ARRIVALCOUNT count(model, static_cast<std::size_t>(std::ranges::count_if(papers, offered)));
     const bool reusable = library.paperinfoVersion() == IVECMedialib::paperinfoCurrentVersion();
     XMLELEMENT list{"papertype_info_list"};
     list.set("xmlns:ivec", ivecNamespace());
     bool fetching = true;
-    for (const XMLELEMENT& entry : entries.all("ivec:papertype_info")) {
-        if (!isOffered(entry) || checksumOf(entry).empty()) continue;
+    for (const XMLELEMENT& entry : papers) {
+        if (!offered(entry)) continue;
         XMLELEMENT record = reusable ? library.findMediabyId(entry.attribute("id")) : XMLELEMENT{};
         if (fetching && checksumOf(record) != checksumOf(entry)) {
             if (record)
@@ -110,6 +150,7 @@ ASSEMBLED assembleList(HTTP_KX& link, const XMLELEMENT& entries, const std::stri
             if (fetching) record = std::move(fetched);
         }
         if (record) list.append(std::move(record));
+        count.addOne();
     }
     return {std::move(list), fetching};
 }
@@ -184,13 +225,20 @@ int ivecUpdateMediaLibrary(HTTP_KX& link, const std::string& model, const std::s
             KXLOG(LOG_LEVEL_ERROR, "The printer at address %s did not list its media", link.host.c_str());
         return -1;
     }
-    const auto [list, complete] = assembleList(link, entries, formats, library);
+    const auto [list, complete] = assembleList(link, entries, formats, library, model);
     if (IVECMedialib::save(list, model, serial_number, complete ? std::time(nullptr) : 0) != 0) return -1;
     ivecUpdateICCProfiles(link, list, model);
     if (!complete) return -1;
     KXLOG(LOG_LEVEL_JOB, "Finished updating media library for %s serial number %s", model.c_str(),
           serial_number.c_str());
     return 0;
+}
+
+IVECARRIVALS ivecArrivingPapers(const std::string& model)
+{
+    const std::lock_guard lock(arrivals().mutex);
+    const auto found = arrivals().models.find(model);
+    return found == arrivals().models.end() ? IVECARRIVALS() : found->second;
 }
 
 int ivecRequestMedia(int printer_id)

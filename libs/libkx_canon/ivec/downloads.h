@@ -14,6 +14,12 @@ enum class MEDIALIST { FRESH_FOR_A_DAY, ASK_PRINTER };
 int ivecUpdateMediaLibrary(HTTP_KX& link, const std::string& model, const std::string& serial_number,
                            MEDIALIST list = MEDIALIST::FRESH_FOR_A_DAY);
 
+// While a printer of that model sends its papers: how many have come, and how many there are. Else both are 0.
+struct IVECARRIVALS {
+    unsigned received = 0, expected = 0;
+};
+IVECARRIVALS ivecArrivingPapers(const std::string& model);
+
 // A user wants the printer's papers now. The monitor of the printer at that address takes the request with its next
 // poll. Any thread may call these; the first gives 0 or, after logging why, -1.
 int ivecRequestMedia(int printer_id);

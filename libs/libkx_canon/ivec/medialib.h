@@ -40,7 +40,8 @@ enum : unsigned {
     IVEC_GADGET_SERIALNUMBER = 8201,
     IVEC_GADGET_COLOURMANAGEMENT = 8202,
     IVEC_GADGET_CURRENTICC = 8203,  // hidden: the name of the print mode's profile, in Base64
-    IVEC_GADGET_BLACKINK = 8204
+    IVEC_GADGET_BLACKINK = 8204,
+    IVEC_GADGET_MODEL = 8205  // hidden: the model whose library the gadgets come from
 };
 
 struct IVECMedia {
@@ -114,6 +115,9 @@ public:
     // Makes, moves, refills or removes the library's gadgets, from `position` on, which ends behind the last gadget.
     // It fails if no library is open or it offers no medium.
     int updateUSERGUI(USERGUI& options, int& position);
+    // Options keep the papers that they were stored with while there is no library, but not those of another model.
+    static void notePapersOfModel(USERGUI& options, const std::string& model);
+    static void removePapersOfOtherModel(USERGUI& options, const std::string& model);
 
     // The printer's ICC profiles, which all printers of a model share. Names that aren't plain file names are refused.
 
@@ -122,7 +126,8 @@ public:
     static int saveICC(const std::string& name, const std::string& model, const std::string& profile);
     // Copies a downloaded profile to where the colour pipeline finds it. One that is there already stays.
     static int installICC(const std::string& name, const std::string& model);
-    // If the options ask for the printer's colour management, installs its profile and names it in the media set-up.
+    // If the options ask for the printer's colour management, installs its profile and names it in the media set-up. If
+    // not, a printer's profile for another paper gives way to the installation's own.
     static int setupICC(int mediasetup_id, const USERGUI* options, const std::string& model);
 
 private:

@@ -39,6 +39,7 @@ constexpr OPTIONROW tone_y = adjustment(IVEC_GADGET_TONE_Y, "Tone Y", 50);
 constexpr OPTIONROW tone_brightness = adjustment(IVEC_GADGET_BRIGHTNESS, "Brightness", 50);
 constexpr OPTIONROW tone_contrast = adjustment(IVEC_GADGET_CONTRAST, "Contrast", 50);
 constexpr OPTIONROW current_icc{.kind = UG_DATA, .id = IVEC_GADGET_CURRENTICC};
+constexpr OPTIONROW papers_of_model{.kind = UG_DATA, .id = IVEC_GADGET_MODEL};
 
 void placeChoices(OPTIONEDITOR& editor, const OPTIONROW& row, std::vector<std::string> choices)
 {
@@ -83,6 +84,21 @@ int IVECMedialib::updateUSERGUI(USERGUI& options, int& position)
 
     position = static_cast<int>(options.gadgets.size());
     return 0;
+}
+
+void IVECMedialib::notePapersOfModel(USERGUI& options, const std::string& model)
+{
+    int position = static_cast<int>(options.gadgets.size());
+    OPTIONEDITOR(options, position).keep(papers_of_model).text_value = model;
+}
+
+void IVECMedialib::removePapersOfOtherModel(USERGUI& options, const std::string& model)
+{
+    const std::string noted = optionText(&options, papers_of_model.id);
+    if (noted.empty() || noted == model) return;
+    std::erase_if(options.gadgets, [](const USERGUIGADGET& gadget) {
+        return gadget.id >= IVEC_GADGET_PAPERTYPE && gadget.id <= IVEC_GADGET_MODEL;
+    });
 }
 
 void IVECMedialib::updatePapertypeUSERGUI(const USERGUI& options, OPTIONEDITOR& editor)

@@ -30,11 +30,14 @@ std::string iccFile(const std::string& name, const std::string& model)
     return MEDIA_DIRECTORY + ('/' + model) + "/icc/" + name;
 }
 
+const std::string installed_prefix = "Canon-";
+
 // The installed profile as a media set-up names it.
 std::string systemIccFileShort(const std::string& name, const std::string& model)
 {
-    return "Canon-" + model + '/' + name;
+    return installed_prefix + model + '/' + name;
 }
+bool isOfPrinter(const std::string& profile) { return profile.starts_with(installed_prefix); }
 
 }  // namespace
 
@@ -73,19 +76,20 @@ int IVECMedialib::installICC(const std::string& name, const std::string& model)
 
 int IVECMedialib::setupICC(int mediasetup_id, const USERGUI* options, const std::string& model)
 {
+    if (mediasetup_id <= 0) return 0;
     const std::string encoded = optionText(options, IVEC_GADGET_CURRENTICC);
-    if (mediasetup_id <= 0 || optionValue(options, IVEC_GADGET_COLOURMANAGEMENT, 0) == 0 || encoded.empty()) return 0;
     const std::string name = QByteArray::fromBase64(QByteArray::fromStdString(encoded)).constData();
-    if (installICC(name, model) != 0) return -1;
+    const std::string of_paper = name.empty() ? "" : systemIccFileShort(name, model);
+    const bool wanted = !name.empty() && optionValue(options, IVEC_GADGET_COLOURMANAGEMENT, 0) != 0;
+    if (wanted && installICC(name, model) != 0) return -1;
 
     auto setup = KXGetDBFileUsingId<TYPE_MEDIASETUP>(mediasetup_id);
     if (!setup) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot find mediasetup id = %d", mediasetup_id);
         return -1;
     }
-    const std::string profile = systemIccFileShort(name, model);
-    if (setup->output_profile == profile) return 0;
-    setup->output_profile = profile;
+    if (setup->output_profile == of_paper || (!wanted && !isOfPrinter(setup->output_profile))) return 0;
+    setup->output_profile = wanted ? of_paper : "";
     if (KXPutDBFileUsingId<TYPE_MEDIASETUP>(mediasetup_id, *setup) == 0) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Cannot save mediasetup");
     return -1;

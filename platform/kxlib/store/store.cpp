@@ -2,6 +2,7 @@
 
 #include "kxlib/store/earlier_items.h"
 #include "kxlib/store/itemstore.h"
+#include "kxlib/store/versions.h"
 
 namespace {
 
@@ -143,6 +144,14 @@ std::optional<DBASEFILEINFO> KXPutNewDBFile(const std::string& name, const PACKE
 int KXPutDBFileUsingId(int id, const PACKETITEM& item) { return replace(id, {}, item); }
 
 int KXPutDBFileUsingKey(KXKEY_ELEMENT key, const PACKETITEM& item) { return replace(0, key, item); }
+
+int KXPutDBFileIfUnchanged(int id, const PACKETITEM& item, std::uint64_t version)
+{
+    return write([&](SQL& sql) {
+        if (itemStore().done(sql, id, ITEMSTORE::NOTHING).info.version > version) return DONE{};
+        return itemStore().replace(sql, id, item) ? itemStore().done(sql, id, ITEMSTORE::CHANGED) : DONE{};
+    });
+}
 
 int KXRenameDBFile(int id, const std::string& name)
 {

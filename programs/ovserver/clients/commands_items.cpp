@@ -6,11 +6,13 @@
 #include "kxlib/items/user.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
+#include "kxlib/store/versions.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/clients/commands.h"
 #include "programs/ovserver/clients/plugin_settings.h"
 #include "programs/ovserver/clients/pushes.h"
 #include "programs/ovserver/download_extras.h"
+#include "programs/ovserver/inputs/inputs.h"
 #include "programs/ovserver/polling/polling.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/security.h"
@@ -144,6 +146,12 @@ PACKETITEM* broughtItem(REQUEST& request, unsigned storage_class)
     return nullptr;
 }
 
+// The user list and others of which there is only one are changed by one client at a time.
+std::unique_lock<std::mutex> lockedIfOnlyOne(unsigned storage_class)
+{
+    return isOpenClass(storage_class) ? std::unique_lock(userListMutex()) : std::unique_lock<std::mutex>();
+}
+
 REPLY listItems(REQUEST& request)
 {
     std::vector<DBASEFILEINFO> items = KXGetDBListNonPacket(request.db.storage_class);
@@ -169,10 +177,14 @@ REPLY putItem(REQUEST& request)
     const bool was_polled = isPolled(request.db.id);
     const auto old_media = KXPeekDBFile<TYPE_MEDIASETUP>(request.db.id);
     {
-        std::unique_lock<std::mutex> users;
-        if (request.db.storage_class == TYPE_USERACCOUNT) users = std::unique_lock(userListMutex());
+        const auto lock = lockedIfOnlyOne(request.db.storage_class);
+        const std::uint64_t read = request.db.version;
+        const std::optional<DBASEFILEINFO> stored = KXGetDBFINFO(request.db.id);
+        if (!stored || (read != 0 && stored->version > read)) return refused();
         beforeStoring(*item, request.db.id);
-        if (KXPutDBFileUsingId(request.db.id, *item) != 0) return refused();
+        const int result =
+            read != 0 ? KXPutDBFileIfUnchanged(request.db.id, *item, read) : KXPutDBFileUsingId(request.db.id, *item);
+        if (result != 0) return refused();
     }
     afterStoring(request, request.db.id, request.db.storage_class);
     if (old_media) keepNewCheck(request.info->key, *item->get<TYPE_MEDIASETUP>(), old_media->calcheck_results);
@@ -192,6 +204,7 @@ REPLY addItem(REQUEST& request)
     OWNERSHIP owner;
     if (!item || request.db.name.empty() || setOwnerByConnectionid(owner, request.id()) != 0) return refused();
     if (!namesOnlyOwnParts(request, *item, 0)) return refused(KXLP_ERR_PERMISSION);
+    const auto lock = lockedIfOnlyOne(item->type());
     if (isOpenClass(item->type()) && KXGetFirstDBFileId(item->type()) > 0) {
         KXLOG(LOG_LEVEL_WARNING, "There can be only one item of the class %s",
               storageclassHumanReadableName(item->type()));
@@ -275,6 +288,15 @@ REPLY getSettingsInfo(REQUEST& request)
     return info ? data<TYPE_DBASEFILEINFO>(std::move(*info)) : refused();
 }
 
+REPLY getInputState(REQUEST& request)
+{
+    INPUTSTATE state = KXInputStateOf(request.db.id);
+    REPLY reply = data<TYPE_INTVALUE>({static_cast<int>(state.published)});
+    for (LOGMESSAGE& reason : state.reasons)
+        reply.items.push_back(PACKETITEM::make<TYPE_LOGMESSAGE>(std::move(reason)));
+    return reply;
+}
+
 REPLY listProfiles(REQUEST& request)
 {
     const std::string directory = request.db.name.empty() ? "lib/icc" : iccPath(request.db.name);
@@ -315,6 +337,7 @@ std::span<const COMMAND> itemCommands()
         {KXLP_RENAME_ITEM, ITEM_RULE, renameItem},
         {KXLP_LIST_SUBLIST_NAMES, ITEM_RULE, listSublistNames},
         {KXLP_GET_CUSTOM_DATA_INFO, ITEM_READ, getSettingsInfo},
+        {KXLP_GET_INPUT_STATE, ITEM_READ, getInputState},
         {KXLP_LIST_ICC_PROFILES, LOGGED_IN, listProfiles},
         {KXLP_GET_ICC_PROFILE, LOGGED_IN, getProfile},
         {KXLP_PUT_ITEM_QUIET, ITEM_RULE, putItemQuietly},

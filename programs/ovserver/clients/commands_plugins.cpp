@@ -7,14 +7,19 @@
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
+#include "kxlib/usergui/settings.h"
 #include "programs/ovserver/clients/commands.h"
 #include "programs/ovserver/clients/plugin_settings.h"
+#include "programs/ovserver/clients/reasons.h"
 #include "programs/ovserver/security.h"
 #include "shared/render/hosts/plugin_list.h"
 #include "shared/render/hosts/printer_driver.h"
 
 #include <algorithm>
-#include <thread>
+#include <condition_variable>
+#include <filesystem>
+#include <mutex>
+#include <set>
 
 namespace {
 
@@ -88,6 +93,40 @@ REPLY getNewSettings(REQUEST& request)
     return settings(currentSettings(plugin));
 }
 
+// One client at a time changes the settings of an item. The plug-ins store them, so the store can't tell whether they
+// were changed meanwhile.
+class SETTINGSCHANGE {
+public:
+    explicit SETTINGSCHANGE(int item_id) : item_id_(item_id)
+    {
+        std::unique_lock lock(mutex);
+        ended.wait(lock, [&] { return items.insert(item_id_).second; });
+    }
+    ~SETTINGSCHANGE()
+    {
+        const std::lock_guard lock(mutex);
+        items.erase(item_id_);
+        ended.notify_all();
+    }
+    SETTINGSCHANGE(const SETTINGSCHANGE&) = delete;
+
+private:
+    static inline std::mutex mutex;
+    static inline std::condition_variable ended;
+    static inline std::set<int> items;
+    const int item_id_;
+};
+
+std::uint64_t versionOfSettings(int item_id)  // 0: there are none yet
+{
+    const std::optional<DBASEFILEINFO> info =
+        KXGetDBFINFO(KXDBFindIdFromKey(getCustomDataKXKEYForItem(item_id).value_or(KXKEYTO<TYPE_USERGUI>())));
+    return info ? info->version : 0;
+}
+
+// The answer to a change: a plug-in may store something else than it was given, and one without settings nothing.
+REPLY asStored(std::optional<USERGUI> gui) { return gui ? data<TYPE_USERGUI>(std::move(*gui)) : REPLY{}; }
+
 REPLY putSettings(REQUEST& request)
 {
     const USERGUI* const given = request.item<TYPE_USERGUI>();
@@ -95,23 +134,28 @@ REPLY putSettings(REQUEST& request)
     const PLUGINSETTINGS plugin = settingsOfItem(kindOf(request.packet.command), request.db.id);
     if (!plugin.put) return refused();
     USERGUI gui = *given;
-    if (plugin.put(gui) != 0) return refused(KXLP_ERR_SETTINGS_REFUSED);
+    {
+        const SETTINGSCHANGE alone(request.db.id);
+        if (request.db.version != 0 && versionOfSettings(request.db.id) > request.db.version) return refused();
+        if (plugin.put(gui) != 0) return refused(KXLP_ERR_SETTINGS_REFUSED);
+    }
     if (request.info->storage_class == TYPE_MEDIASETUP) storeHardwareMargins(request.db.id);
-    return {};
+    return asStored(KXOutputDriverGetCustomData(request.db.id));
 }
 
 REPLY updateSettings(REQUEST& request)
 {
     const USERGUI* const given = request.item<TYPE_USERGUI>();
     if (!given) return refused(KXLP_ERR_BAD_PACKET);
-    const PLUGINSETTINGS plugin = settingsOfItem(TYPE_OUTPUTDRIVERINFO, request.db.id);
+    const PLUGINSETTINGS plugin = settingsOfItem(TYPE_OUTPUTDRIVERINFO, request.db.id, request.db.value);
     if (!plugin.module) return refused();
     USERGUI gui = *given;
-    if (plugin.update && plugin.update(gui, request.db.value) != 0) return refused(KXLP_ERR_SETTINGS_REFUSED);
+    if (plugin.update && plugin.update(gui) != 0) return refused(KXLP_ERR_SETTINGS_REFUSED);
     return data<TYPE_USERGUI>(std::move(gui));
 }
 
-// What a new paper profile of the media set-up begins with.
+// What a new paper profile of the media set-up begins with. A line follows for each file that its pages need and the
+// installation lacks.
 REPLY getNewDensityLut(REQUEST& request)
 {
     const auto media = KXGetDBFileUsingId<TYPE_MEDIASETUP>(request.db.id);
@@ -131,7 +175,12 @@ REPLY getNewDensityLut(REQUEST& request)
     profile.driver_options = KXGetDBFileUsingKey(media->driver_options_key);
     profile.bands = own->bands;
     profile.ink_limits = own->ink_limits;
-    return data<TYPE_PAPERPROFILE>(std::move(profile));
+    REPLY reply = data<TYPE_PAPERPROFILE>(std::move(profile));
+    std::error_code error;
+    for (const std::string& path : neededOfInstallation(media->driver_file_name, pagesetup, ""))
+        if (!std::filesystem::exists(path, error))
+            reply.items.push_back(PACKETITEM::make<TYPE_LOGMESSAGE>({.text = path, .level = LOG_LEVEL_WARNING}));
+    return reply;
 }
 
 REPLY testDestination(REQUEST& request)
@@ -168,34 +217,23 @@ REPLY effectSettings(REQUEST& request)
     const USERGUI* const given = request.item<TYPE_USERGUI>();
     if (!given) return refused(KXLP_ERR_BAD_PACKET);
     if (!listed) return refused();
-    USERGUI gui = *given;
-    if (!KXDBFileExists(effect->settings_key, TYPE_USERGUI)) {  // the plug-in stores into an item that is there
-        const auto made = KXPutNewDBFile<TYPE_USERGUI>(info->name, gui, info->ownership.value_or(OWNERSHIP()));
+    // The plug-in stores into an item that is there. The page set-up names a new one when the plug-in has taken it.
+    KXKEYTO<TYPE_USERGUI> key = effect->settings_key;
+    std::optional<DBASEFILEINFO> made;
+    if (!KXDBFileExists(key, TYPE_USERGUI)) {
+        made = KXPutNewDBFile<TYPE_USERGUI>(info->name, *given, info->ownership.value_or(OWNERSHIP()));
         if (!made) return refused();
-        effect->settings_key = made->key;
-        if (KXPutDBFileUsingId<TYPE_PAGESETUP>(asked->pagesetup_id, *pagesetup) != 0) return refused();
+        key = made->key;
     }
-    const PLUGINSETTINGS plugin = settingsOfEffect(asked->plugin_file_name, effect->settings_key);
-    if (!plugin.put) return refused();
-    return plugin.put(gui) == 0 ? REPLY{} : refused(KXLP_ERR_SETTINGS_REFUSED);
-}
-
-// A refusal carries, behind its code, the errors that were logged on the way: only the plug-in knows what it lacks.
-template <REPLY (*Run)(REQUEST&)> REPLY withReasons(REQUEST& request)
-{
-    struct LISTENER {
-        std::vector<LOGMESSAGE> errors;
-        const int id = LogErrorAddClient([this, thread = std::this_thread::get_id()](const LOGMESSAGE& message) {
-            if (std::this_thread::get_id() == thread && message.level <= LOG_LEVEL_ERROR &&
-                std::ranges::count(errors, message.text, &LOGMESSAGE::text) == 0)
-                errors.push_back(message);
-        });
-        ~LISTENER() { LogErrorRemoveClient(id); }
-    } listener;
-    REPLY reply = Run(request);
-    if (reply.code == KXLP_REPLY_ERROR)
-        for (const LOGMESSAGE& error : listener.errors) reply.items.push_back(PACKETITEM::make<TYPE_LOGMESSAGE>(error));
-    return reply;
+    const PLUGINSETTINGS plugin = settingsOfEffect(asked->plugin_file_name, key);
+    USERGUI gui = *given;
+    if (!plugin.put || plugin.put(gui) != 0) {
+        if (made) KXDeleteDBFile(made->id);
+        return refused(plugin.put ? KXLP_ERR_SETTINGS_REFUSED : KXLP_ERR_FAILED);
+    }
+    effect->settings_key = key;
+    if (made && KXPutDBFileUsingId<TYPE_PAGESETUP>(asked->pagesetup_id, *pagesetup) != 0) return refused();
+    return asStored(KXGetDBFileUsingKey(key));
 }
 
 }  // namespace

@@ -52,7 +52,7 @@ template <class Function> Function* find(const std::shared_ptr<void>& module, co
     return function;
 }
 
-PLUGINSETTINGS loadKind(const KIND& kind, const std::string& path, int item_id)
+PLUGINSETTINGS loadKind(const KIND& kind, const std::string& path, int item_id, int colourspace = 0)
 {
     PLUGINSETTINGS plugin{.module = load(path)};
     if (!plugin.module) return plugin;
@@ -64,8 +64,7 @@ PLUGINSETTINGS loadKind(const KIND& kind, const std::string& path, int item_id)
     if (const auto put = find<int(int, USERGUI&)>(plugin.module, path, kind.put))
         plugin.put = [put, item_id](USERGUI& gui) { return put(item_id, gui); };
     const auto update = kind.update ? KXDllSymbol<int(int, USERGUI&, int)>(plugin.module.get(), kind.update) : nullptr;
-    if (update)
-        plugin.update = [update, item_id](USERGUI& gui, int colourspace) { return update(item_id, gui, colourspace); };
+    if (update) plugin.update = [=](USERGUI& gui) { return update(item_id, gui, colourspace); };
     return plugin;
 }
 
@@ -120,9 +119,15 @@ PLUGINSETTINGS settingsOfPlugin(unsigned type, const std::string& file_name)
 
 PLUGINSETTINGS settingsOfItem(unsigned type, int item_id)
 {
+    const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(item_id);
+    return settingsOfItem(type, item_id, media ? static_cast<int>(media->colourspace) : 0);
+}
+
+PLUGINSETTINGS settingsOfItem(unsigned type, int item_id, int colourspace)
+{
     const auto kind = std::ranges::find(kinds, type, &KIND::type);
     return kind == std::end(kinds) ? PLUGINSETTINGS()
-                                   : loadKind(*kind, kind->path(pluginOfItem(type, item_id)), item_id);
+                                   : loadKind(*kind, kind->path(pluginOfItem(type, item_id)), item_id, colourspace);
 }
 
 PLUGINSETTINGS settingsOfEffect(const std::string& file_name, KXKEYTO<TYPE_USERGUI> key)
@@ -143,6 +148,18 @@ PLUGINSETTINGS settingsOfEffect(const std::string& file_name, KXKEYTO<TYPE_USERG
     return plugin;
 }
 
+// What an option offers can depend on others: the qualities on the paper, the papers on the model. So the stored
+// choices are copied again whenever the plug-in has brought the options in line, until nothing more of them comes back.
+static void copyStoredChoices(USERGUI& fresh, const USERGUI& stored, const PLUGINSETTINGS& plugin)
+{
+    constexpr int longest_chain = 8;
+    for (int link = 0; link < longest_chain; ++link) {
+        const USERGUI before = fresh;
+        KXUserGuiCopySettings(fresh, stored);
+        if (!plugin.update || plugin.update(fresh) != 0 || fresh == before) return;
+    }
+}
+
 std::optional<USERGUI> currentSettings(const PLUGINSETTINGS& plugin)
 {
     std::optional<USERGUI> fresh = plugin.fresh ? plugin.fresh() : std::nullopt,
@@ -153,7 +170,7 @@ std::optional<USERGUI> currentSettings(const PLUGINSETTINGS& plugin)
         return g.kind == UG_CHOICE && g.choices.empty() && !(g.flags & GADGET_MAINTAINED);
     });
     if (!fresh || (fresh->version == stored->version && whole)) return stored;
-    KXUserGuiCopySettings(*fresh, *stored);
+    copyStoredChoices(*fresh, *stored, plugin);
     return fresh;
 }
 

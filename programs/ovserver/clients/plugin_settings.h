@@ -14,10 +14,11 @@ struct PLUGINSETTINGS {  // a loaded plug-in; what it doesn't offer is empty
     std::shared_ptr<void> module;
     std::function<std::optional<USERGUI>()> fresh, stored;
     std::function<int(USERGUI&)> put;
-    std::function<int(USERGUI&, int)> update;
+    std::function<int(USERGUI&)> update;  // brings options that depend on each other in line
 };
 // kind: type of the plug-in's description. An item of a class that has no plug-in of that kind gives nothing to call.
 PLUGINSETTINGS settingsOfItem(unsigned kind, int item_id);
+PLUGINSETTINGS settingsOfItem(unsigned kind, int item_id, int colourspace);  // of the media set-up while it is edited
 PLUGINSETTINGS settingsOfPlugin(unsigned kind, const std::string& file_name);
 PLUGINSETTINGS settingsOfEffect(const std::string& file_name, KXKEYTO<TYPE_USERGUI> key);
 

@@ -3,7 +3,9 @@
 #include "kxlib/items/job.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
+#include "programs/ovserver/inputs/incoming_job.h"
 
+#include <QString>
 #include <charconv>
 #include <string>
 #include <string_view>
@@ -21,7 +23,11 @@ unsigned wholeNumber(std::string_view text)
 int setCopies(KXJOB& job, std::string_view value)
 {
     unsigned copies = 0;
-    std::from_chars(value.data(), value.data() + value.size(), copies);
+    const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), copies);
+    if (error == std::errc::result_out_of_range || copies > unsigned{most_copies}) {
+        KXLOG(LOG_LEVEL_ERROR, "%s copies are too many: a job can have %d", std::string(value).c_str(), most_copies);
+        return -1;
+    }
     if (copies) job.copies = copies;
     return 0;
 }
@@ -43,10 +49,21 @@ int setPages(KXJOB& job, std::string_view value)
     return 0;
 }
 
+// Some systems write an umlaut in a file name as a letter and its dots.
+QString composed(std::string_view name)
+{
+    return QString::fromUtf8(name.data(), static_cast<int>(name.size())).normalized(QString::NormalizationForm_C);
+}
+
 template <unsigned Class> int setItem(KXKEYTO<Class>& key, std::string_view name, const char* kind)
 {
     key = KXDBFindKeyFromId(KXDBFindIdFromName(Class, std::string(name)));
     if (key.isSet()) return 0;
+    for (const DBASEFILEINFO& info : KXGetDBListNonPacket(Class))
+        if (composed(info.name) == composed(name)) {
+            key = info.key;
+            return 0;
+        }
     KXLOG(LOG_LEVEL_ERROR, "Cannot find %s %s", kind, std::string(name).c_str());
     return -1;
 }

@@ -59,13 +59,23 @@ int fixJobTicket(KXJOB& job)
     return -1;
 }
 
+// A pool reads them where one of its page set-ups does: which of them will print the job isn't known yet.
+static bool readsFilenameOptions(KXKEY_ELEMENT key)
+{
+    const auto asks = [](KXKEY_ELEMENT pagesetup) {
+        const auto reference = findPagesetupRef(pagesetup);
+        return reference && reference->options2 & OPTION2_FILENAME_OPTIONS;
+    };
+    const auto pool = KXGetDBFileUsingKey(KXKEYTO<TYPE_PAGESETUPPOOL>(key));
+    return pool ? std::ranges::any_of(pool->members, asks, &PAGESETUPREF::key) : asks(key);
+}
+
 int takeOptionsAndTicket(KXJOB& job)
 {
     if (!job.pagesetup_key.isSet()) return 0;
     const std::string whole_name = job.name;
-    const auto pagesetup = findPagesetupRef(job.pagesetup_key);
-    const bool has_options = pagesetup && pagesetup->options2 & OPTION2_FILENAME_OPTIONS;
-    if ((!has_options || parseFilenameMetadata(job) == 0) && fixJobTicket(job) == 0) return 0;
+    if ((!readsFilenameOptions(job.pagesetup_key) || parseFilenameMetadata(job) == 0) && fixJobTicket(job) == 0)
+        return 0;
     job.name = whole_name;
     return -1;
 }

@@ -4,6 +4,7 @@
 #include "kxlib/store/store.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/system/start.h"
+#include "programs/ovserver/complaints.h"
 #include "programs/ovserver/inputs/drop_folder.h"
 #include "programs/ovserver/inputs/smb_printer.h"
 #include "programs/ovserver/inputs/tcp_port.h"
@@ -15,6 +16,7 @@
 #include <charconv>
 #include <condition_variable>
 #include <filesystem>
+#include <map>
 #include <mutex>
 #include <shared_mutex>
 #include <strings.h>
@@ -49,6 +51,7 @@ const INPUTKIND& kindOf(const KXINPUT& input)
 constexpr auto longest_start = std::chrono::seconds(30);
 
 using INPUTS = std::vector<std::shared_ptr<KXINPUT>>;
+using REASONS = std::multimap<int, LOGMESSAGE>;  // why items lack an input that they ask for, by their ids
 
 struct INPUTSINFO {
     std::atomic<bool> started = false;
@@ -57,7 +60,8 @@ struct INPUTSINFO {
     std::shared_mutex lock;
     std::condition_variable_any published;
     bool ever_published = false;
-    INPUTS inputs;  // published; replaced under both locks, when a restart ends
+    INPUTS inputs;  // published; this and the next are replaced under both locks, when a restart ends
+    REASONS reasons;
 } inputsinfo;
 
 // What an item asks of the inputs, the same for page set-ups and pools.
@@ -116,8 +120,13 @@ PUBLICATION ofPool(const DBASEFILEINFO& item)
     return {item, pool->inputs, pool->tcp_port, pool->drop_folder};
 }
 
+void addReasons(REASONS& reasons, int item_id, const COMPLAINTS& complaints)
+{
+    for (const LOGMESSAGE& message : complaints.messages) reasons.emplace(item_id, message);
+}
+
 // A record for each input that the item store asks for; none is started.
-INPUTS wantedInputs()
+INPUTS wantedInputs(REASONS& reasons)
 {
     INPUTS inputs;
     const auto want = [&](PUBLICATION wanted) {
@@ -131,9 +140,16 @@ INPUTS wantedInputs()
                                                                    .key = wanted.item.key,
                                                                    .drop_folder = wanted.drop_folder}));
     };
+    const auto wantOfAll = [&](unsigned storage_class, auto publication_of) {
+        for (const DBASEFILEINFO& item : KXGetDBListNonPacket(storage_class)) {
+            const COMPLAINTS complaints(LOG_LEVEL_WARNING);
+            want(publication_of(item));
+            addReasons(reasons, item.id, complaints);
+        }
+    };
     want(ofAssetDrop());
-    for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PAGESETUP)) want(ofPagesetup(item));
-    for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PAGESETUPPOOL)) want(ofPool(item));
+    wantOfAll(TYPE_PAGESETUP, ofPagesetup);
+    wantOfAll(TYPE_PAGESETUPPOOL, ofPool);
     return inputs;
 }
 
@@ -161,21 +177,30 @@ bool takeOver(KXINPUT& wanted, INPUTS& published)
 }
 
 // With the restart mutex. Until its end look-ups find the former inputs, so no print queue is unknown in between.
-void publishLocked(INPUTS wanted)
+void publishLocked(INPUTS wanted, REASONS reasons = {})
 {
-    std::erase_if(wanted, [all = wanted](const auto& input) {
-        return input->kind == INPUT_DROP_FOLDER && wouldTakeFilesOfOthers(*input, all);
+    std::erase_if(wanted, [&, all = wanted](const auto& input) {
+        if (input->kind != INPUT_DROP_FOLDER) return false;
+        const COMPLAINTS complaints;
+        const bool refused = wouldTakeFilesOfOthers(*input, all);
+        addReasons(reasons, input->item_id, complaints);
+        return refused;
     });
     INPUTS unwanted = inputsinfo.inputs, missing;
     for (const auto& input : wanted)
         if (!takeOver(*input, unwanted)) missing.push_back(input);
     stop(unwanted);
-    for (const auto& input : missing)
-        if (server_shutting_down || kindOf(*input).add(input) < 0) std::erase(wanted, input);
+    for (const auto& input : missing) {
+        const COMPLAINTS complaints(LOG_LEVEL_WARNING);
+        if (!server_shutting_down && kindOf(*input).add(input) >= 0) continue;
+        std::erase(wanted, input);
+        addReasons(reasons, input->item_id, complaints);
+    }
     {
         const std::lock_guard lock(inputsinfo.lock);
         inputsinfo.inputs = std::move(wanted);
         inputsinfo.ever_published = true;
+        inputsinfo.reasons = std::move(reasons);
     }
     inputsinfo.published.notify_all();
     SMBUpdateConfFile();
@@ -183,13 +208,14 @@ void publishLocked(INPUTS wanted)
         if (input->kind == INPUT_DROP_FOLDER) DropFolderTidy(*input);
 }
 
-void restartInputs(ABORTFLAG&)
+void restartInputsIfDue()
 {
     const std::lock_guard restart(inputsinfo.restart_mutex);
-    inputsinfo.restart_pending = false;
-    if (!inputsinfo.started) return;
+    if (!inputsinfo.restart_pending.exchange(false) || !inputsinfo.started) return;
     inputsinfo.restarting = true;
-    publishLocked(wantedInputs());
+    REASONS reasons;
+    INPUTS wanted = wantedInputs(reasons);
+    publishLocked(std::move(wanted), std::move(reasons));
     inputsinfo.restarting = false;
 }
 
@@ -209,7 +235,7 @@ void KXRestartInputs()
         if (inputPoller().locked()) return;  // else the lock ended between the two lines
     }
     if (!inputsinfo.started || server_shutting_down || inputsinfo.restart_pending.exchange(true)) return;
-    if (!threadpoolExecute(restartInputs)) inputsinfo.restart_pending = false;
+    if (!threadpoolExecute([](ABORTFLAG&) { restartInputsIfDue(); })) inputsinfo.restart_pending = false;
 }
 
 void KXInputsReleased()
@@ -240,6 +266,20 @@ void KXStopInputs()
 {
     const std::lock_guard restart(inputsinfo.restart_mutex);
     if (inputsinfo.started.exchange(false)) publishLocked({});
+}
+
+INPUTSTATE KXInputStateOf(int item_id)
+{
+    restartInputsIfDue();
+    INPUTSTATE state;
+    const std::shared_lock lock(inputsinfo.lock);
+    for (const auto& input : inputsinfo.inputs)
+        if (input->item_id == item_id) state.published |= input->kind;
+    const auto [first, last] = inputsinfo.reasons.equal_range(item_id);
+    for (auto reason = first; reason != last; ++reason) state.reasons.push_back(reason->second);
+    if (inputsinfo.restart_held_back)
+        state.reasons.push_back({.text = "A client program holds back all changes of the inputs"});
+    return state;
 }
 
 // "%20" is the blank that an underscore stands for; a broken code keeps what it can.

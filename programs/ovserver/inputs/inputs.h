@@ -2,12 +2,14 @@
 // The ways in which page set-ups and page set-up pools receive jobs: drop folders and the like. An input is published
 // when its item asks for it; a change restarts only the inputs that it concerns. Any thread may call any function here.
 
+#include "kxlib/items/job.h"
 #include "kxlib/items/setup.h"
 #include "kxlib/threads/pool.h"
 
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 constexpr KXKEY_ELEMENT ASSETDROP_KEY{11, 0};  // stands for a page set-up's key in the asset drop
 
@@ -35,6 +37,12 @@ void KXInputsReleased();  // a client's lock on polling has ended: the restart t
 // a page set-up or pool was added, changed, renamed or removed
 void KXInputsItemChanged(int id, unsigned storage_class);
 void KXStopInputs();  // returns when no input takes anything any more
+
+struct INPUTSTATE {
+    unsigned published = 0;           // INPUT_ bits of the kinds that take jobs for the item
+    std::vector<LOGMESSAGE> reasons;  // why another one that the item asks for doesn't
+};
+INPUTSTATE KXInputStateOf(int item_id);  // brings the inputs in line first
 
 // The published input whose name fits a queue name: "%20" and "_" count as blanks, ".ppd" at the end is left out. Null:
 // none. While the server starts it waits until the inputs are published.

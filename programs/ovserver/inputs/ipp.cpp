@@ -113,7 +113,7 @@ int submit_ipp_data_as_job(IPPCONNECTION& connection, const IPPREQUEST& request,
 IPPREPLY performOperation(IPPCONNECTION& connection, IPPREQUEST& request, const KXINPUT* input)
 {
     if (request.id == 0) return {request, IPP_BAD_REQUEST};
-    if (request.copies > most_ipp_copies) return {request, IPP_VALUE_NOT_SUPPORTED};
+    if (request.copies > most_copies) return {request, IPP_VALUE_NOT_SUPPORTED};
     IPPREPLY reply(request, IPP_OK);
     switch (request.operation) {
     case IPP_PRINT_JOB:

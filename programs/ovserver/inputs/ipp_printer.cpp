@@ -1,3 +1,4 @@
+#include "programs/ovserver/inputs/incoming_job.h"
 #include "programs/ovserver/inputs/ipp_printer.h"
 
 #include "kxlib/store/settings.h"
@@ -104,7 +105,7 @@ void describeJobs(ASKED& asked)
 {
     constexpr int high_quality = 5, no_finishing = 3;
     asked.range("job-priority-supported", 1, 100);
-    asked.range("copies-supported", 1, most_ipp_copies);
+    asked.range("copies-supported", 1, most_copies);
     asked.boolean("page-ranges-supported", false);
     asked.numbers("print-quality-supported", IPP_ENUM, {high_quality});
     asked.numbers("finishings-supported", IPP_ENUM, {no_finishing});

@@ -4,7 +4,5 @@
 #include "programs/ovserver/inputs/inputs.h"
 #include "programs/ovserver/inputs/ipp_message.h"
 
-constexpr int most_ipp_copies = 999;  // of one job
-
 // The attributes that the request asks for. Without an input: those that all printers share.
 void appendIPPPrinterGroup(IPPREPLY& reply, const IPPREQUEST& request, const KXINPUT* input);

@@ -1,5 +1,6 @@
 // Which profiles, transform and converters lead from the colours of a page to those of its printer.
 
+#include "kxlib/colour/lists.h"
 #include "kxlib/colour/icc.h"
 #include "kxlib/colour/lut.h"
 #include "kxlib/colour/spaces.h"
@@ -218,11 +219,27 @@ private:
     // The installation has no usual profile for inks beyond CMYK. Charts for making one print without it.
     bool checkOutputProfile(const SOURCEROW& row) const
     {
-        if (!pagesetup_.output_profile.empty() || devicelink_ || !needsTransform(row)) return true;
+        if (devicelink_ || !needsTransform(row)) return true;
+        if (!pagesetup_.output_profile.empty()) return hasChannelForEachInk();
         KXLOG(LOG_LEVEL_ERROR,
               "The colour space %s needs an output profile of your own, made for this printer's inks; the media set-up "
               "names none",
               colourspaceHumanReadableName(destination_));
+        return false;
+    }
+
+    bool hasChannelForEachInk() const
+    {
+        if (destination_ != CS_NCOLOUR && destination_ != CS_CMYKNCOLOUR) return true;
+        const unsigned channels = numChannelsICCProfile(pagesetup_.output_profile);
+        if (channels == 0 || channels == profiledChannels()) return true;  // one that can't be read fails later
+        std::string inks;
+        const std::vector<CMYKCOLOUR> colours = PaperprofileToColourList(object_->colourspace_paper_profile);
+        for (unsigned i = 0; i < colours.size(); ++i)
+            if (std::ranges::count(object_->coatings, i) == 0) inks += (inks.empty() ? "" : ", ") + colours[i].name;
+        KXLOG(LOG_LEVEL_ERROR, "The colour space %s needs an output profile with %u channels (%s); %s has %u",
+              colourspaceHumanReadableName(destination_), profiledChannels(), inks.c_str(),
+              pagesetup_.output_profile.c_str(), channels);
         return false;
     }
 

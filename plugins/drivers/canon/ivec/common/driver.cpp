@@ -60,8 +60,9 @@ int putOptions(int media_id, USERGUI& options)
 {
     const auto colourspace = colourspaceOfMedia(media_id);
     if (!colourspace || refreshOptions(model, options, *colourspace) != 0) return -1;
-    if (KXOutputDriverPutCustomData(media_id, options) != 0) return -1;
-    return model.inks ? 0 : installPrinterProfile(model, media_id, options);
+    // Without the printer's profile that they ask for, the options are refused, and the former ones stay as they are.
+    if (!model.inks && installPrinterProfile(model, media_id, options) != 0) return -1;
+    return KXOutputDriverPutCustomData(media_id, options);
 }
 
 int updateOptions(int, USERGUI& options, int colourspace)

@@ -1,5 +1,6 @@
 #include "plugins/drivers/canon/ivec/common/media.h"
 
+#include "libs/libkx_canon/ivec/downloads.h"
 #include "libs/libkx_canon/ivec/medialib.h"
 
 #include "kxlib/log/log.h"
@@ -38,8 +39,12 @@ void explainMissingMedia(const std::string& model_name, KXKEYTO<TYPE_USERGUI> ke
 {
     const auto options = key.isSet() ? KXGetDBFileUsingKey(key) : std::nullopt;
     if (options && KXUserGuiFindGadget(canon::IVEC_GADGET_PAPERTYPE, &*options)) return;
+    const canon::IVECARRIVALS papers = canon::ivecArrivingPapers(model_name);
     if (IVECMedialib().open(model_name) == 0)
         KXLOG(LOG_LEVEL_ERROR, "No paper type is chosen: choose one in the driver options of the media set-up");
+    else if (papers.expected != 0)
+        KXLOG(LOG_LEVEL_ERROR, "The media of the %s are still arriving: %u of %u have come", model_name.c_str(),
+              papers.received, papers.expected);
     else
         KXLOG(LOG_LEVEL_ERROR,
               "The media of the %s are not known yet (%s). The server fetches them from the printer: it must be of "
@@ -94,9 +99,15 @@ int refreshOptions(const MODEL& model, USERGUI& options, SERVER_COLOURSPACE colo
     const std::string model_name = modelName(model, settings);
     IVECMedialib library;
     library.setPrintmodeType(printmodeType(model, settings, colourspace));
-    if (library.open(model_name) != 0) return 0;
+    if (library.open(model_name) != 0) {
+        IVECMedialib::removePapersOfOtherModel(options, model_name);
+        return 0;
+    }
     int position = has_colour_mode ? 2 : 1;  // behind the printer model and the colour mode
-    if (library.updateUSERGUI(options, position) == 0) return 0;
+    if (library.updateUSERGUI(options, position) == 0) {
+        IVECMedialib::notePapersOfModel(options, model_name);
+        return 0;
+    }
     KXLOG(LOG_LEVEL_ERROR, "The %s has listed no media for %s", model_name.c_str(),
           settings[MONOCHROME] ? "monochrome photos" : "this driver");
     return -1;

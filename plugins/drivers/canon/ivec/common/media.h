@@ -25,7 +25,8 @@ std::optional<PRINTQUALITY> chosenQuality(const MODEL& model, const SETTINGS& se
                                           SERVER_COLOURSPACE colourspace,
                                           const char* failure = "Cannot configure printquality");
 
-// Adds or refills the media library's options. Without a library the options stay as they are, which is no failure.
+// Adds or refills the media library's options. Without a library the options stay as they are, but for the papers of
+// another model, which go; that is no failure.
 int refreshOptions(const MODEL& model, USERGUI& options, SERVER_COLOURSPACE colourspace);
 
 // Where the options ask for the printer's colour management, its profile is installed and named in the media set-up.

@@ -1,0 +1,85 @@
+// Retires a printer with all that was set up for it alone. Of what would stay behind, the server misses the printer and
+// brings it back.
+#include "kxlib/items/job.h"
+#include "kxlib/items/output.h"
+#include "kxlib/items/setup.h"
+#include "kxlib/jobs/jobs.h"
+#include "programs/kxclient/commands.h"
+
+#include <algorithm>
+
+namespace {
+
+template <unsigned Type> struct STORED {
+    DBASEFILEINFO info;
+    ItemOf<Type> item;
+};
+template <unsigned Type> std::vector<STORED<Type>> allOf(SERVERCONNECTION& server)
+{
+    std::vector<STORED<Type>> all;
+    for (DBASEFILEINFO& info : itemsOf(server, Type)) {
+        ItemOf<Type> item = itemOf<Type>(server, info.id);
+        all.push_back({std::move(info), std::move(item)});
+    }
+    return all;
+}
+
+unsigned unfinishedJobs(SERVERCONNECTION& server, int printer_id, const std::vector<STORED<TYPE_PAGESETUP>>& pagesetups)
+{
+    unsigned count = 0;
+    for (const KXQUEUE queue :
+         {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT})
+        for (const unsigned id : jobsOf(server, queue)) {
+            const std::optional<KXJOB> job = getJob(server, id);
+            const auto names = [&](const auto& setup) { return setup.info.key == job->pagesetup_key; };
+            count += job && (job->printer_id == printer_id || std::ranges::any_of(pagesetups, names));
+        }
+    return count;
+}
+
+void remove(SERVERCONNECTION& server, const DBASEFILEINFO& info)
+{
+    server.ask(KXLP_DELETE_ITEM, one<TYPE_DBREQUEST>({.storage_class = info.storage_class, .id = info.id}));
+    std::printf("Removed %s %s\n", classWord(info.storage_class).c_str(), plain(info.name).c_str());
+}
+
+}  // namespace
+
+int removePrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    const DBASEFILEINFO info = findItem(server, TYPE_PRINTER, arguments[0]);
+    const PRINTER printer = itemOf<TYPE_PRINTER>(server, info.id);
+    std::vector<STORED<TYPE_PAGESETUP>> pagesetups = allOf<TYPE_PAGESETUP>(server);
+    const auto others =
+        std::ranges::partition(pagesetups, [&](const auto& setup) { return setup.item.printer_key == info.key; });
+    const std::vector<STORED<TYPE_PAGESETUP>> kept(others.begin(), others.end());
+    pagesetups.erase(others.begin(), others.end());
+    if (const unsigned jobs = unfinishedJobs(server, info.id, pagesetups))
+        throw SERVERERROR(std::to_string(jobs) + " unfinished jobs are for this printer; cancel them first, or let "
+                                                 "`kxclient move` print them with another page set-up");
+
+    const auto isRemoved = [&](KXKEY_ELEMENT key) {
+        return std::ranges::any_of(pagesetups, [&](const auto& setup) { return setup.info.key == key; });
+    };
+    for (const auto& pool : allOf<TYPE_PAGESETUPPOOL>(server))
+        if (std::ranges::any_of(pool.item.members, isRemoved, &PAGESETUPREF::key))
+            changeItem<TYPE_PAGESETUPPOOL>(server, pool.info.id, [&](PAGESETUPPOOL& stored) {
+                std::erase_if(stored.members, [&](const PAGESETUPREF& member) { return isRemoved(member.key); });
+            });
+    for (const auto& setup : pagesetups) remove(server, setup.info);
+    for (const DBASEFILEINFO& media : itemsOf(server, TYPE_MEDIASETUP)) {
+        const auto prints = [&](const auto& setup) { return setup.item.media_key == media.key; };
+        if (std::ranges::any_of(pagesetups, prints) && std::ranges::none_of(kept, prints)) remove(server, media);
+    }
+    remove(server, info);
+    for (const auto& other : allOf<TYPE_PRINTER>(server))
+        if (other.item.destination_key == printer.destination_key) return 0;
+    for (const DBASEFILEINFO& destination : itemsOf(server, TYPE_DESTINATION)) {
+        if (destination.key != printer.destination_key) continue;
+        const KXKEY_ELEMENT settings = itemOf<TYPE_DESTINATION>(server, destination.id).settings_key;
+        remove(server, destination);
+        for (const DBASEFILEINFO& stored : itemsOf(server, TYPE_USERGUI))
+            if (stored.key == settings) server.ask(KXLP_DELETE_ITEM, one<TYPE_DBREQUEST>({.id = stored.id}));
+    }
+    return 0;
+}

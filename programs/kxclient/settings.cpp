@@ -1,0 +1,256 @@
+// The settings of plug-ins, by the labels that users read.
+#include "programs/kxclient/settings.h"
+
+#include "kxlib/items/input.h"
+#include "kxlib/items/output.h"
+#include "kxlib/items/setup.h"
+
+#include <QByteArray>
+#include <algorithm>
+#include <charconv>
+#include <fstream>
+#include <iterator>
+#include <sstream>
+
+namespace {
+
+struct SETTINGSCOMMANDS {
+    unsigned storage_class, get, put;
+};
+constexpr SETTINGSCOMMANDS settings_commands[] = {
+    {TYPE_PRINTER, KXLP_GET_DRIVER_CUSTOM_DATA, KXLP_PUT_DRIVER_CUSTOM_DATA},
+    {TYPE_MEDIASETUP, KXLP_GET_DRIVER_CUSTOM_DATA, KXLP_PUT_DRIVER_CUSTOM_DATA},
+    {TYPE_PAGESETUP, KXLP_GET_DRIVER_CUSTOM_DATA, KXLP_PUT_DRIVER_CUSTOM_DATA},
+    {TYPE_DESTINATION, KXLP_GET_DESTINATION_CUSTOM_DATA, KXLP_PUT_DESTINATION_CUSTOM_DATA},
+    {TYPE_INPUTFILTER, KXLP_GET_INPUTFILTER_CUSTOM_DATA, KXLP_PUT_INPUTFILTER_CUSTOM_DATA},
+    {TYPE_BOOKFILTER, KXLP_GET_BOOKFILTER_CUSTOM_DATA, KXLP_PUT_BOOKFILTER_CUSTOM_DATA},
+};
+
+const SETTINGSCOMMANDS& settingsCommandsOf(unsigned storage_class)
+{
+    const auto found = std::ranges::find(settings_commands, storage_class, &SETTINGSCOMMANDS::storage_class);
+    if (found == std::end(settings_commands)) throw USAGEERROR("Items of this class have no plug-in with settings");
+    return *found;
+}
+
+// What a user sees of a gadget: check boxes are settings of their own.
+struct SETTING {
+    USERGUIGADGET& gadget;
+    int box = -1;  // index of a check box
+    const std::string& label() const { return box < 0 ? gadget.label : gadget.choices[static_cast<std::size_t>(box)]; }
+};
+
+std::vector<SETTING> settingsIn(USERGUI& gui)
+{
+    std::vector<SETTING> settings;
+    for (USERGUIGADGET& gadget : gui.gadgets) {
+        if (gadget.kind == UG_MULTINONEX)
+            for (int box = 0; box < static_cast<int>(gadget.choices.size()); ++box) settings.push_back({gadget, box});
+        else if (gadget.kind != UG_SEPARATOR && gadget.kind != UG_DATA) settings.push_back({gadget});
+    }
+    return settings;
+}
+
+// Some drivers' texts begin or end with blanks, which nobody sees or types.
+bool readsAs(const std::string& text, const std::string& typed)
+{
+    return QByteArray::fromStdString(text).trimmed() == QByteArray::fromStdString(typed).trimmed();
+}
+
+std::string numberText(double value)
+{
+    char text[40];
+    std::snprintf(text, sizeof text, "%.6g", value);
+    return text;
+}
+
+std::string valueOf(const SETTING& setting)
+{
+    const USERGUIGADGET& gadget = setting.gadget;
+    const std::string unit = gadget.unit.empty() ? "" : ' ' + gadget.unit;
+    switch (gadget.kind) {
+    case UG_CHOICE:
+        return gadget.value >= 0 && gadget.value < std::ssize(gadget.choices)
+                   ? gadget.choices[static_cast<std::size_t>(gadget.value)]
+                   : "";
+    case UG_MULTINONEX: return gadget.value >> setting.box & 1 ? "on" : "off";
+    case UG_INTEGER: return std::to_string(gadget.value) + unit;
+    case UG_FLOAT: return numberText(gadget.float_value) + unit;
+    case UG_FILE: return gadget.text_value.empty() ? "no file" : std::to_string(gadget.text_value.size()) + " bytes";
+    default: return gadget.text_value;
+    }
+}
+
+std::string possibleValues(const SETTING& setting)
+{
+    const USERGUIGADGET& gadget = setting.gadget;
+    std::string text;
+    if (gadget.kind == UG_CHOICE)
+        for (const std::string& choice : gadget.choices) text += (text.empty() ? "" : " | ") + choice;
+    else if (gadget.kind == UG_INTEGER && gadget.minimum < gadget.maximum)
+        text = std::to_string(gadget.minimum) + " to " + std::to_string(gadget.maximum);
+    else if (gadget.kind == UG_FLOAT && gadget.float_minimum < gadget.float_maximum)
+        text = numberText(gadget.float_minimum) + " to " + numberText(gadget.float_maximum);
+    else if (gadget.kind == UG_MULTINONEX) text = "on | off";
+    return text;
+}
+
+void setValue(const SETTING& setting, const std::string& value)
+{
+    USERGUIGADGET& gadget = setting.gadget;
+    const auto refuse = [&] {
+        const std::string possible = possibleValues(setting);
+        throw SERVERERROR("\"" + setting.label() + "\" can't be \"" + value + "\"" +
+                          (possible.empty() ? "" : "; it can be " + possible));
+    };
+    const auto read = [&](auto number, auto minimum, auto maximum) {
+        const auto end = std::from_chars(value.data(), value.data() + value.size(), number);
+        if (end.ec != std::errc() || end.ptr != value.data() + value.size()) refuse();
+        if (minimum < maximum && !(number >= minimum && number <= maximum)) refuse();
+        return number;
+    };
+    switch (gadget.kind) {
+    case UG_CHOICE: {
+        const auto choice =
+            std::ranges::find_if(gadget.choices, [&](const auto& text) { return readsAs(text, value); });
+        if (choice == gadget.choices.end()) refuse();
+        gadget.value = static_cast<int>(choice - gadget.choices.begin());
+        break;
+    }
+    case UG_MULTINONEX:
+        if (value != "on" && value != "off") refuse();
+        gadget.value = value == "on" ? gadget.value | 1 << setting.box : gadget.value & ~(1 << setting.box);
+        break;
+    case UG_INTEGER: gadget.value = read(gadget.value, gadget.minimum, gadget.maximum); break;
+    case UG_FLOAT: gadget.float_value = read(gadget.float_value, gadget.float_minimum, gadget.float_maximum); break;
+    case UG_FILE: {
+        std::ifstream file(value, std::ios::binary);
+        if (!file) throw SERVERERROR("Can't read " + value);
+        std::ostringstream content;
+        content << file.rdbuf();
+        gadget.text_value = content.str();
+        break;
+    }
+    default: gadget.text_value = value;
+    }
+}
+
+SETTING* findSetting(std::vector<SETTING>& settings, unsigned gadget, int box)
+{
+    const auto found = std::ranges::find_if(
+        settings, [&](const SETTING& setting) { return setting.gadget.id == gadget && setting.box == box; });
+    return found == settings.end() ? nullptr : &*found;
+}
+
+// The driver's options of a printer or a page set-up count only for page set-ups without a media set-up.
+void checkThatOptionsCount(SERVERCONNECTION& server, const DBASEFILEINFO& item)
+{
+    if (item.storage_class != TYPE_PRINTER && item.storage_class != TYPE_PAGESETUP) return;
+    std::string media;
+    for (const DBASEFILEINFO& info : itemsOf(server, TYPE_PAGESETUP)) {
+        const PAGESETUP pagesetup = itemOf<TYPE_PAGESETUP>(server, info.id);
+        if (info.key != item.key && pagesetup.printer_key != item.key) continue;
+        if (!pagesetup.media_key.isSet()) return;
+        media = nameOfKey(server, pagesetup.media_key);
+    }
+    if (!media.empty())
+        throw SERVERERROR("\"" + item.name +
+                          "\" prints with the options of its media set-up: `kxclient settings media '" + media + "'`");
+}
+
+// A choice can change what others offer: those that the plug-in has changed on the way are told too.
+int changeSettings(SERVERCONNECTION& server, const SETTINGSCOMMANDS& commands, const DBASEFILEINFO& info,
+                   const ARGUMENTS& assignments)
+{
+    USERGUI before, stored;
+    std::vector<SETTINGWISH> wishes;
+    const auto version = [&] {
+        const auto settings =
+            server.askForAll<TYPE_DBASEFILEINFO>(KXLP_GET_CUSTOM_DATA_INFO, one<TYPE_DBREQUEST>({.id = info.id}));
+        return settings.empty() ? 0 : settings[0].version;
+    };
+    storeUnlessChanged(version, [&](std::uint64_t read) {
+        before = stored = server.askFor<TYPE_USERGUI>(commands.get, one<TYPE_DBREQUEST>({.id = info.id}));
+        wishes.clear();
+        for (const std::string& assignment : assignments) {
+            wishes.push_back(assignSetting(stored, assignment));
+            if (commands.get == KXLP_GET_DRIVER_CUSTOM_DATA)
+                updateDriverOptions(server, info.storage_class, info.id, stored);
+        }
+        auto answer = server.askForAll<TYPE_USERGUI>(
+            commands.put, {PACKETITEM::make<TYPE_DBREQUEST>({.id = info.id, .version = read}),
+                           PACKETITEM::make<TYPE_USERGUI>(stored)});
+        if (!answer.empty()) stored = std::move(answer[0]);
+    });
+
+    std::vector<SETTING> former = settingsIn(before);
+    for (const SETTING& setting : settingsIn(stored)) {
+        const SETTING* const was = findSetting(former, setting.gadget.id, setting.box);
+        const bool wished = std::ranges::any_of(wishes, [&](const SETTINGWISH& wish) {
+            return wish.gadget == setting.gadget.id && wish.box == setting.box;
+        });
+        if (was && !wished && valueOf(*was) != valueOf(setting))
+            std::printf("%s is now %s\n", setting.label().c_str(), valueOf(setting).c_str());
+    }
+    const std::vector<std::string> missed = unfulfilled(wishes, stored);
+    for (const std::string& text : missed) std::fprintf(stderr, "kxclient: %s\n", text.c_str());
+    return missed.empty() ? 0 : 1;
+}
+
+}  // namespace
+
+int settings(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    const unsigned storage_class = classNamed(arguments[0]);
+    const SETTINGSCOMMANDS& commands = settingsCommandsOf(storage_class);
+    const DBASEFILEINFO info = findItem(server, storage_class, arguments[1]);
+    checkThatOptionsCount(server, info);
+    if (arguments.size() > 2) return changeSettings(server, commands, info, {arguments.begin() + 2, arguments.end()});
+
+    USERGUI gui = server.askFor<TYPE_USERGUI>(commands.get, one<TYPE_DBREQUEST>({.id = info.id}));
+    const std::vector<SETTING> all = settingsIn(gui);
+    if (all.empty()) std::puts("There are no settings");
+    for (const SETTING& setting : all) {
+        const std::string possible = possibleValues(setting);
+        if (possible.empty()) std::printf("%-28s %s\n", setting.label().c_str(), valueOf(setting).c_str());
+        else std::printf("%-28s %-24s (%s)\n", setting.label().c_str(), valueOf(setting).c_str(), possible.c_str());
+    }
+    return 0;
+}
+
+SETTINGWISH assignSetting(USERGUI& gui, const std::string& assignment)
+{
+    const std::size_t equals = assignment.find('=');
+    if (equals == std::string::npos) throw USAGEERROR("\"" + assignment + "\" lacks a \"=\"");
+    const std::string label = assignment.substr(0, equals);
+    const std::vector<SETTING> all = settingsIn(gui);
+    const auto setting = std::ranges::find_if(all, [&](const SETTING& s) { return readsAs(s.label(), label); });
+    if (setting == all.end()) throw SERVERERROR("There is no setting \"" + label + "\"");
+    setValue(*setting, assignment.substr(equals + 1));
+    return {setting->gadget.id, setting->box, label, valueOf(*setting)};
+}
+
+std::vector<std::string> unfulfilled(const std::vector<SETTINGWISH>& wishes, USERGUI options)
+{
+    std::vector<std::string> texts;
+    std::vector<SETTING> settings = settingsIn(options);
+    for (auto wish = wishes.begin(); wish != wishes.end(); ++wish) {
+        const bool changed_again = std::any_of(wish + 1, wishes.end(), [&](const SETTINGWISH& later) {
+            return later.gadget == wish->gadget && later.box == wish->box;
+        });
+        const SETTING* const setting = findSetting(settings, wish->gadget, wish->box);
+        if (changed_again || (setting && valueOf(*setting) == wish->value)) continue;
+        texts.push_back('"' + wish->label + "\" can't be \"" + wish->value + "\" with the other settings; it is " +
+                        (setting ? '"' + valueOf(*setting) + '"' : "not offered"));
+    }
+    return texts;
+}
+
+void updateDriverOptions(SERVERCONNECTION& server, unsigned storage_class, int id, USERGUI& options)
+{
+    DBREQUEST request{.id = id};
+    if (storage_class == TYPE_MEDIASETUP)
+        request.value = static_cast<int>(itemOf<TYPE_MEDIASETUP>(server, id).colourspace);
+    options = server.askFor<TYPE_USERGUI>(KXLP_UPDATE_DRIVER_CUSTOM_DATA, {PACKETITEM::make<TYPE_DBREQUEST>(request),
+                                                                           PACKETITEM::make<TYPE_USERGUI>(options)});
+}

@@ -1,0 +1,20 @@
+#pragma once
+// The settings of plug-ins, by the labels that users read.
+
+#include "kxlib/usergui/usergui.h"
+#include "programs/kxclient/commands.h"
+
+struct SETTINGWISH {  // what a user wants a setting to be
+    unsigned gadget = 0;
+    int box = -1;  // of a row of check boxes; -1: it is none
+    std::string label, value;
+};
+SETTINGWISH assignSetting(USERGUI& gui, const std::string& assignment);  // "LABEL=VALUE"
+
+// The driver of the item brings its options in line with each other.
+void updateDriverOptions(SERVERCONNECTION& server, unsigned storage_class, int id, USERGUI& options);
+
+// A sentence for each wish that the options don't hold: plug-ins change a choice that doesn't go with others.
+std::vector<std::string> unfulfilled(const std::vector<SETTINGWISH>& wishes, USERGUI options);
+
+int settings(SERVERCONNECTION& server, ARGUMENTS arguments);  // the command
