@@ -513,6 +513,15 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
          {"hot_folder is now off", "raw_port is now on"},
          {"nesting"}},
         {"listed", "set pagesetup Posters", {"nesting              on "}},
+        {"a port that is taken",
+         "set pagesetup Posters hot_folder=on tcp_port=" + std::to_string(server.port),
+         {"hot_folder is now on", "no jobs come in by raw_port:\n", "used by the server"}},
+        {"and a free one", "set pagesetup Posters tcp_port=" + std::to_string(server.port + 8), {}, {"kxclient"}},
+        {"a folder that isn't allowed",
+         "set pagesetup Posters drop_folder=/etc/in",
+         {"no jobs come in by hot_folder:\n", "allowed_directories"}},
+        {"a copy with its own port", "copy pagesetup Posters Flyers", {"Its raw port is"}, {"kxclient"}},
+        {"and its own folder", "show pagesetup Flyers", {"Matte"}, {"/etc/in"}},
         {"no such value", "set pagesetup Posters rotation=45", {"rotation can be 0 | auto | 90"}},
         {"options without effect", "settings printer SC-P9500 'Paper thickness=Custom'", {"settings media " + media}},
         {"of a page set-up too", "settings pagesetup Posters", {"settings media 'Matte'"}},
@@ -520,6 +529,15 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
          "settings media " + media + " 'Cutter Control= Auto Cutting Off '",
          {},
          {"kxclient"}},
+        {"a choice that another one forbids",
+         "addprinter White SC-S80600 --set 'Inks to use=Colour + White'",
+         {"Added"}},
+        {"is told", "settings media White 'Paper Type=Banner'", {"Inks to use is now Colour\n"}, {"kxclient"}},
+        {"and refused",
+         "settings media White 'Inks to use=Colour + Metallic'",
+         {"\"Inks to use\" can't be \"Colour + Metallic\" with the other settings; it is \"Colour\""}},
+        {"a printer retires", "removeprinter White", {"Removed printer White", "Removed media White"}, {"kxclient"}},
+        {"with all that was its own", "items destination", {"Folder prints"}, {"White"}},
         {"a printer with a list", "addprinter Flat drv-cet-k2.so --resolution 498x300 127.0.0.1:1", {"Added"}},
         {"of resolutions", "printer Flat", {"Resolutions  498x300, 498x600"}},
         {"no such field", "set system slots=3", {"slots: there is no such field"}},
@@ -593,6 +611,35 @@ TEST(CommandLine, setsUpUsersAndLogsThemIn)
         {"jobs", ""},
     };
     for (const auto& line : lines) EXPECT_EQ(server.client(line.command), line.says) << line.command;
+    EXPECT_EQ(server.end(SIGTERM), 0);
+}
+
+TEST(Clients, loseNoChangeThatAnotherMakesAtTheSameTime)
+{
+    INSTALLATION server(plotter);
+    server.start();
+    SERVERCONNECTION client("localhost", server.port);
+    const DBASEFILEINFO paper = itemNamed(client, TYPE_MEDIASETUP, "Paper");
+    const auto put = [&](std::uint64_t version, double width) {
+        return errorOf(
+            client, KXLP_PUT_ITEM,
+            {one<TYPE_DBREQUEST>({.id = paper.id, .version = version}), one<TYPE_MEDIASETUP>({.sheet_width = width})});
+    };
+    EXPECT_EQ(put(paper.version, 1), 0);
+    EXPECT_EQ(put(paper.version, 2), KXLP_ERR_FAILED) << "it has changed since";
+    EXPECT_EQ(storedItem<TYPE_MEDIASETUP>(client, paper.id).sheet_width, 1);
+    EXPECT_EQ(put(itemNamed(client, TYPE_MEDIASETUP, "Paper").version, 3), 0);
+    EXPECT_EQ(put(0, 4), 0) << "of a client that doesn't ask";
+
+    std::ofstream(server.root / "password") << "secret\n";
+    std::vector<std::jthread> at_once;
+    for (int user = 0; user < 8; ++user)
+        at_once.emplace_back([&, user] {
+            server.client("adduser user" + std::to_string(user) + " < '" + (server.root / "password").string() + "'");
+        });
+    at_once.clear();
+    const std::string users = server.client("users");
+    EXPECT_EQ(std::ranges::count(users, '\n'), 8) << users;
     EXPECT_EQ(server.end(SIGTERM), 0);
 }
 

@@ -105,6 +105,7 @@ std::vector<EXAMPLE> examples(SERVERCONNECTION& client, const std::string& page)
         {KXLP_LIST_SUBLIST_NAMES, {about(frames)}, TYPE_PATHENTRY},
         {KXLP_LIST_SUBLIST_NAMES, {about(hosts)}, TYPE_PATHENTRY},
         {KXLP_GET_CUSTOM_DATA_INFO, {about(media)}, TYPE_DBASEFILEINFO},
+        {KXLP_GET_INPUT_STATE, {about(setup)}, TYPE_INTVALUE},
         {KXLP_CHECK_DATABASE, {nothing}},
         {KXLP_CHECK_BACKUPS, {nothing}},
         {KXLP_REPAIR_ITEMS, {one<TYPE_DBASEFILEINFO>(setup)}},
@@ -134,7 +135,7 @@ std::vector<EXAMPLE> examples(SERVERCONNECTION& client, const std::string& page)
         {KXLP_GET_PLUGIN_INFO, {driver}, TYPE_OUTPUTDRIVERINFO},
         {KXLP_GET_DRIVER_CUSTOM_DATA, {about(media)}, TYPE_USERGUI},
         {KXLP_GET_NEW_DRIVER_CUSTOM_DATA, {driver}, TYPE_USERGUI},
-        {KXLP_PUT_DRIVER_CUSTOM_DATA, {about(media), driver_settings}},
+        {KXLP_PUT_DRIVER_CUSTOM_DATA, {about(media), driver_settings}, TYPE_USERGUI},
         {KXLP_UPDATE_DRIVER_CUSTOM_DATA, {about(media, CS_CMYK), driver_settings}, TYPE_USERGUI},
         {KXLP_GET_NEW_DENSITY_LUT, {about(media)}, TYPE_PAPERPROFILE},
         {KXLP_GET_INPUTFILTER_CUSTOM_DATA, {about(source)}, TYPE_USERGUI},
@@ -142,13 +143,13 @@ std::vector<EXAMPLE> examples(SERVERCONNECTION& client, const std::string& page)
         {KXLP_PUT_INPUTFILTER_CUSTOM_DATA, {about(source), pages}},
         {KXLP_GET_DESTINATION_CUSTOM_DATA, {about(folder)}, TYPE_USERGUI},
         {KXLP_GET_NEW_DESTINATION_CUSTOM_DATA, {plugin(0, "folder.so")}, TYPE_USERGUI},
-        {KXLP_PUT_DESTINATION_CUSTOM_DATA, {about(folder), folder_settings}},
+        {KXLP_PUT_DESTINATION_CUSTOM_DATA, {about(folder), folder_settings}, TYPE_USERGUI},
         {KXLP_TEST_DESTINATION, {about(folder)}, TYPE_PATHENTRY},
         {KXLP_GET_EFFECT_SETTINGS, {effect}, TYPE_USERGUI},
-        {KXLP_PUT_EFFECT_SETTINGS, {effect, pages}},
+        {KXLP_PUT_EFFECT_SETTINGS, {effect, pages}, TYPE_USERGUI},
         {KXLP_GET_BOOKFILTER_CUSTOM_DATA, {about(books)}, TYPE_USERGUI},
         {KXLP_GET_NEW_BOOKFILTER_CUSTOM_DATA, {plugin(0, "pages.so")}, TYPE_USERGUI},
-        {KXLP_PUT_BOOKFILTER_CUSTOM_DATA, {about(books), pages}},
+        {KXLP_PUT_BOOKFILTER_CUSTOM_DATA, {about(books), pages}, TYPE_USERGUI},
         {KXLP_TEST_BOOKFILTER, {about(books)}, TYPE_PATHENTRY},
 
         {KXLP_POLL_INPUT, {about(source)}},
@@ -328,6 +329,8 @@ TEST(Protocol, keepsTheSettingsOfPluginsWithTheirItems)
 
     const PACKETITEM effect = one<TYPE_EFFECTREQUEST>(
         {"pages.so", add(client, "Effects", one<TYPE_PAGESETUP>({.render_effects = {{"pages.so"}}})).id});
+    EXPECT_EQ(errorOf(client, KXLP_PUT_EFFECT_SETTINGS, {effect, pages(-1)}), KXLP_ERR_SETTINGS_REFUSED);
+    EXPECT_EQ(std::ranges::count(namesOf(client, TYPE_USERGUI), "Effects"), 0) << "a refusal stores nothing";
     client.ask(KXLP_PUT_EFFECT_SETTINGS, {effect, pages(32)});
     EXPECT_EQ(errorOf(client, KXLP_PUT_EFFECT_SETTINGS, {effect, pages(-1)}), KXLP_ERR_SETTINGS_REFUSED);
     EXPECT_EQ(client.askFor<TYPE_USERGUI>(KXLP_GET_EFFECT_SETTINGS, {effect}).gadgets.at(0).value, 32);

@@ -230,12 +230,9 @@ public:
             server_.askFor<TYPE_USERGUI>(KXLP_GET_NEW_DRIVER_CUSTOM_DATA, one<TYPE_PLUGINREQUEST>({.item_id = id_}));
         chooseModel(wishes.model);
         update();
-        store();
-        if (wishes.settings.empty()) return {};
-        resolution();  // a printer whose papers are missing has few options yet, and says so here
         std::vector<SETTINGWISH> set;
         for (const std::string& setting : wishes.settings) {
-            set.push_back(assignSetting(options_, setting));
+            set.push_back(assign(setting));
             update();
         }
         store();
@@ -294,6 +291,16 @@ public:
     }
 
 private:
+    SETTINGWISH assign(const std::string& setting)
+    {
+        try {
+            return assignSetting(options_, setting);
+        } catch (const SERVERERROR&) {
+            store();
+            resolution();  // a printer whose papers are missing has few options yet, and says so here
+            throw;
+        }
+    }
     void chooseModel(const std::string& model)
     {
         for (USERGUIGADGET& gadget : options_.gadgets) {

@@ -29,4 +29,8 @@ TEST(FilenameOptions, areReadFromTheName)
         EXPECT_EQ(job.input_pages[0].page_number, c.pages) << c.file;
         EXPECT_EQ((job.flags2 & JOB2_PAGE_RANGE) != 0, c.pages != 0) << c.file;
     }
+    for (const char* const copies : {"1000", "99999", "99999999999"}) {
+        KXJOB job{.name = std::string("poster#copies=") + copies, .input_pages = {{}}, .copies = 1};
+        EXPECT_EQ(parseFilenameMetadata(job), -1) << copies;
+    }
 }

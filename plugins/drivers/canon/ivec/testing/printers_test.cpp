@@ -1,9 +1,11 @@
 // The IVEC drivers in the installed server, from a new printer to its print file.
 
+#include "libs/libkx_canon/testing/media_fixture.h"
 #include "plugins/drivers/canon/common/testing/pipeline_dump.h"
 #include "plugins/drivers/canon/ivec/testing/print_file_reader.h"
 #include "shared/render/testing/profiles.h"
 #include "tests/support/added_printer.h"
+#include "tests/support/requests.h"
 
 #include "kxlib/items/server.h"
 #include "kxlib/items/setup.h"
@@ -147,6 +149,36 @@ TEST_F(IvecPrinters, sixteenBitsBecomeTheDepthOfThePrintQuality)
         server.client("set pagesetup " + printer.name + " options3+=" + std::to_string(OPTION3_16BIT));
         expectPrintsWhatItIsGiven(printer, c.bits < 8 ? 1 : 16, c.bits, 600, c.sources);
     }
+}
+
+TEST_F(IvecPrinters, storedOptionsOutliveARefusalAndAnUpdateOfTheDriver)
+{
+    canon::fixture::writeMediaLibrary(server.root, "PRO-6000S");  // the driver's first model has none
+    const ADDEDPRINTER printer(
+        server, "drv-canon-pro4000s-htm",
+        {"rgb",
+         {"Printer model=imagePROGRAF PRO-6000S", "Colour Mode=Monochrome (Photo)", "Paper type=Glossy Photo",
+          "Print Purpose=photo", "Print Quality=highest", "Tone=Custom", "Tone X=17", "Brightness=-5"}});
+    ASSERT_TRUE(printer.added()) << printer.said;
+    const std::string media = "settings media " + printer.name, before = server.client(media);
+    EXPECT_THAT(before, HasSubstr("Tone X                       17"));
+
+    // An option that was added or removed raises the number of the layout.
+    SERVERCONNECTION client("127.0.0.1", server.port);
+    const int id = itemNamed(client, TYPE_MEDIASETUP, printer.name).id;
+    const PACKETITEM stored = one<TYPE_DBREQUEST>(
+        {.id = client.askFor<TYPE_DBASEFILEINFO>(KXLP_GET_CUSTOM_DATA_INFO, {one<TYPE_DBREQUEST>({.id = id})}).id});
+    USERGUI options = client.askFor<TYPE_USERGUI>(KXLP_GET_ITEM, {stored});
+    --options.version;
+    client.ask(KXLP_PUT_ITEM, {stored, one<TYPE_USERGUI>(options)});
+    EXPECT_EQ(server.client(media), before);
+
+    // The printer's profile has never come.
+    server.client(media + " 'Colour Mode=Colour'");
+    const std::string in_colour = server.client(media);
+    EXPECT_THAT(server.client(media + " 'Paper type=Plain Paper' 'Use printer colour management=on'"),
+                HasSubstr("refuses these settings"));
+    EXPECT_EQ(server.client(media), in_colour);
 }
 
 // Such a medium has an option without choices.
