@@ -13,6 +13,7 @@
 #include <filesystem>
 #include <functional>
 #include <optional>
+#include <sstream>
 #include <thread>
 
 namespace {
@@ -20,7 +21,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int usual_screening = 7;
-constexpr auto time_for_next_paper = 20s;
+constexpr auto time_for_next_paper = 20s, time_between_news = 10s;
 
 struct RESOLUTION {
     double x = 0, y = 0;
@@ -30,7 +31,7 @@ struct RESOLUTION {
     }
 };
 
-constexpr RESOLUTION usual_resolution{600, 600};  // of printers whose options don't decide it
+constexpr RESOLUTION usual_resolution{600, 600};  // of a fair print; below it is a draft
 
 struct WISHES {
     std::string name, model, address, driver, colours;
@@ -381,7 +382,7 @@ COMPLETEDMEDIA completeMediaInTime(SERVERCONNECTION& server, int id, const OUTPU
                                    const std::vector<COLOURWORD>& colours, const WISHES& wishes, bool monitored)
 {
     std::string reasons;
-    auto end = std::chrono::steady_clock::now();
+    auto end = std::chrono::steady_clock::now(), next_news = end + time_between_news;
     for (;; std::this_thread::sleep_for(1s)) {
         try {
             return completeMedia(server, id, driver, colours, wishes);
@@ -395,6 +396,13 @@ COMPLETEDMEDIA completeMediaInTime(SERVERCONNECTION& server, int id, const OUTPU
                 end = now + time_for_next_paper;
             }
             if (now >= end) throw SERVERERROR("Nothing was added. " + driver.file_name + " says", 0, error.reasons);
+            if (now >= next_news) {
+                std::istringstream lines(reasons);
+                std::string first;  // it counts the papers
+                std::getline(lines >> std::ws, first);
+                std::fprintf(stderr, "kxclient: %s\n", first.c_str());
+                next_news = now + time_between_news;
+            }
         }
     }
 }
@@ -459,7 +467,7 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
         std::printf("It has %zu papers; `kxclient settings media '%s'` lists and chooses them\n", papers,
                     wishes.name.c_str());
     for (const std::string& file : missing_files)
-        std::printf("Its maker's %s is missing; without it the printer may refuse jobs\n", file.c_str());
+        std::printf("%s is missing; get it from the printer's maker, or jobs may fail\n", file.c_str());
     for (const PLUGINENTRY& other : other_drivers)
         std::printf("The model's other driver, %s, is chosen with --driver\n", other.file_name.c_str());
     std::printf("Drop files into %s\n", hotFolder(wishes.name).c_str());

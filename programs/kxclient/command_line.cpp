@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <sstream>
 
 namespace {
 
@@ -184,7 +185,8 @@ int kxclient(std::vector<std::string> arguments)
     KXStartLibrary(KXROLE_TOOL);
     const auto failed = [](const char* text, int exitcode) {
         std::fflush(stdout);
-        std::fprintf(stderr, "kxclient: %s\n", text);
+        std::istringstream lines(std::string("kxclient: ") + text);
+        for (std::string line; std::getline(lines, line);) std::fprintf(stderr, "%s\n", plain(line).c_str());
         return exitcode;
     };
     try {

@@ -275,6 +275,11 @@ int removeItem(SERVERCONNECTION& server, ARGUMENTS arguments)
     server.ask(KXLP_DELETE_ITEM, one<TYPE_DBREQUEST>({.storage_class = storage_class, .id = info.id}));
     std::printf("Removed. `kxclient restore %s %s` brings it back.\n", classWord(storage_class).c_str(),
                 keyText(info.key).c_str());
+    if (storage_class != TYPE_PRINTER) return 0;
+    for (const DBASEFILEINFO& setup : itemsOf(server, TYPE_PAGESETUP))
+        if (itemOf<TYPE_PAGESETUP>(server, setup.id).printer_key == info.key)
+            std::printf("So does the next start, unless the page set-up %s is removed too.\n",
+                        plain(setup.name).c_str());
     return 0;
 }
 
@@ -370,18 +375,27 @@ std::span<const CLIENTCOMMAND> itemCommands()
          "Inputs, nesting, rotation and the like have names; with no FIELD=VALUE they are listed.\n"
          "    kxclient set pagesetup SC-P9500\n"
          "    kxclient set pagesetup SC-P9500 copies=2 rotation=90 raw_port=on tcp_port=9100\n"
-         "    kxclient set system render_slots=4 options+=0x100"},
+         "    kxclient set system render_slots=4 options+=0x100\n"
+         "A calibration chart below each page, read by the printer's own instrument:\n"
+         "    kxclient set pagesetup SC-P9500 calibration_check=on measuring_file_name=printer.so"},
         {"copy", "CLASS NAME NEWNAME", "a new item like another one", 3, 3, copyItem,
-         "It gets plug-in settings of its own."},
+         "It gets plug-in settings, a raw port and a hot folder of its own. A further paper with its hot folder:\n"
+         "    kxclient copy media Roll Glossy\n"
+         "    kxclient copy pagesetup Roll Glossy\n"
+         "    kxclient set pagesetup Glossy media_key=Glossy"},
         {"add", "CLASS NAME [FILE]", "stores a new item from JSON", 2, 3, addItem,
          "Without a file it is read from standard input. Where a field names another item, that item's name will do:\n"
-         "    echo '{\"printer_key\": \"SC-P9500\", \"media_key\": \"Luster paper, 600 dpi\"}' | kxclient add pagesetup Posters"},
+         "    echo '{\"printer_key\": \"SC-P9500\", \"media_key\": \"Luster paper, 600 dpi\"}' | kxclient add pagesetup Posters\n"
+         "Two printers behind one queue and hot folder:\n"
+         "    echo '{\"members\": [{\"key\": \"Left\"}, {\"key\": \"Right\"}]}' | kxclient add pool Both\n"
+         "    kxclient set pool Both hot_folder=on"},
         {"change", "CLASS NAME [FILE]", "replaces an item's content by JSON", 2, 3, changeItem,
          "`kxclient show` gives what to edit. Passwords are not shown to everybody; an empty one stays as it is."},
         {"rename", "CLASS NAME NEWNAME", "gives an item another name", 3, 3, renameItem},
         {"mask", "CLASS NAME MASK", "who may read, change and use an item", 3, 3, changeMask,
          "Three digits as for files: owner, group, others; 4 reads, 2 changes, 1 uses. It counts in secure mode."},
-        {"remove", "CLASS NAME", "removes an item", 2, 2, removeItem},
+        {"remove", "CLASS NAME", "removes an item", 2, 2, removeItem,
+         "A printer is retired with `kxclient removeprinter`: while a page set-up names it, the next start brings it back."},
         {"versions", "CLASS NAME", "earlier contents of an item", 2, 2, listVersions},
         {"restore", "CLASS NAME [VERSION]", "brings an earlier content back, or a removed item", 2, 3, restoreItem,
          "Without a version the last one."},

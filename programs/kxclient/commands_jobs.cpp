@@ -397,7 +397,7 @@ bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job,
     }
     const fs::path print = deliveredFile(server, job);
     std::printf("%s: %s is printed%s%s\n", of, name, print.empty() ? "" : ": ", print.c_str());
-    if (print.empty() || job.rendered_preview.empty()) return true;
+    if (print.empty() || job.rendered_preview.empty() || gone) return true;
     fs::path picture = print;
     try {
         savePicture(server, job.id, picture.replace_extension(".png"));
@@ -507,7 +507,8 @@ std::span<const CLIENTCOMMAND> jobCommands()
          "A job that is being worked on isn't held."},
         {"move", "NUMBER...|QUEUE PAGESETUP", "prints jobs with another page set-up, and so on its printer", 2,
          any_number, moveJobs, "Pages that wait for their printer are rendered anew."},
-        {"release", "NUMBER...|QUEUE", "lets held jobs go on, and failed ones try again", 1, any_number, releaseJobs},
+        {"release", "NUMBER...|QUEUE", "lets held jobs go on, and failed ones try again", 1, any_number, releaseJobs,
+         "A finished job can't be repeated; print its file once more."},
     };
     return commands;
 }

@@ -190,10 +190,10 @@ int changeSettings(SERVERCONNECTION& server, const SETTINGSCOMMANDS& commands, c
             return wish.gadget == setting.gadget.id && wish.box == setting.box;
         });
         if (was && !wished && valueOf(*was) != valueOf(setting))
-            std::printf("%s is now %s\n", setting.label().c_str(), valueOf(setting).c_str());
+            std::printf("%s is now %s\n", setting.label().c_str(), plain(valueOf(setting)).c_str());
     }
     const std::vector<std::string> missed = unfulfilled(wishes, stored);
-    for (const std::string& text : missed) std::fprintf(stderr, "kxclient: %s\n", text.c_str());
+    for (const std::string& text : missed) std::fprintf(stderr, "kxclient: %s\n", plain(text).c_str());
     return missed.empty() ? 0 : 1;
 }
 
@@ -212,8 +212,9 @@ int settings(SERVERCONNECTION& server, ARGUMENTS arguments)
     if (all.empty()) std::puts("There are no settings");
     for (const SETTING& setting : all) {
         const std::string possible = possibleValues(setting);
-        if (possible.empty()) std::printf("%-28s %s\n", setting.label().c_str(), valueOf(setting).c_str());
-        else std::printf("%-28s %-24s (%s)\n", setting.label().c_str(), valueOf(setting).c_str(), possible.c_str());
+        const std::string value = plain(valueOf(setting));  // papers may be named by a printer
+        if (possible.empty()) std::printf("%-28s %s\n", setting.label().c_str(), value.c_str());
+        else std::printf("%-28s %-24s (%s)\n", setting.label().c_str(), value.c_str(), plain(possible).c_str());
     }
     return 0;
 }

@@ -31,7 +31,10 @@ OUTPUTDRIVERINFO describe()
     for (const canon::MAINTENANCE& function : client_functions) info.printer_functions.emplace_back(function.name);
     if (model.inks) info.flags |= OUTPUTDRIVER_SCREENED | OUTPUTDRIVER_COLOUR_SEPS | OUTPUTDRIVER_NCOLOUR_SEPS;
     if (model.takes_16_bits) info.flags |= OUTPUTDRIVER_16BIT;
-    std::ranges::copy(colourspacesOf(model), std::back_inserter(info.colourspaces));
+    // Without a separation of N-colour pages none of them would print.
+    const bool takes_ncolour = !model.inks || model.inks->separates_ncolour;
+    std::ranges::copy_if(colourspacesOf(model), std::back_inserter(info.colourspaces),
+                         [&](SERVER_COLOURSPACE space) { return space != CS_NCOLOUR || takes_ncolour; });
     return info;
 }
 
