@@ -305,7 +305,7 @@ TEST_F(Printers, foldersLieOnlyWhereTheConfigurationAllows)
         std::string folder;
         bool allowed;
     } cases[] = {
-        {"drop/new/deep", true},           {server.root / "shop/hot", true}, {"shopping", false},
+        {"drop/fresh/deep", true},         {server.root / "shop/hot", true}, {"shopping", false},
         {"prints/../up", false},           {"drop/link/new", false},         {"drop/missing/../link/new", false},
         {"etc/made/../../drop/new", false}};
     for (const auto& c : cases) {
@@ -314,7 +314,7 @@ TEST_F(Printers, foldersLieOnlyWhereTheConfigurationAllows)
         const auto refused = [&] { return server.log().find("allowed_directories", logged) != std::string::npos; };
         server.client("set pagesetup " + printer.name + " drop_folder=" + c.folder + "/in");
         ASSERT_TRUE(waitUntil([&] { return refused() || fs::exists(real / "in"); })) << c.folder;
-        server.client("settings destination " + printer.name + " Folder=" + c.folder);
+        server.client("settings destination " + printer.name + " Folder=" + c.folder + "/out");
         std::ofstream(server.root / "page.ps") << ADDEDPRINTER::small_page;
         EXPECT_THAT(server.client("print --to " + printer.name + " " + (server.root / "page.ps").string()),
                     HasSubstr(c.allowed ? "is printed" : "etc/kx.conf"))
