@@ -63,6 +63,9 @@ unsigned bandHeight(const DRAWING& drawing)
     return unsigned(std::clamp<std::size_t>(BAND_MEMORY / 9 / line, 32, 128));
 }
 
+// The page is drawn with the inks of the press for a printer that has none.
+bool inksAreSeenAsLight(const DRAWING& drawing) { return drawing.rgb && (drawing.spots || drawing.overprint); }
+
 std::vector<std::string> arguments(const DRAWING& drawing)
 {
     std::vector<std::string> list{
@@ -84,10 +87,12 @@ std::vector<std::string> arguments(const DRAWING& drawing)
     if (!drawing.press_profile.empty()) list.push_back("-sDefaultCMYKProfile=" + drawing.press_profile);
     if (!drawing.rgb_profile.empty()) list.push_back("-sDefaultRGBProfile=" + drawing.rgb_profile);
     // The whole page is then drawn with the inks of the press, and converted at the end.
-    const bool simulated = drawing.overprint && drawing.inRgb();
-    if (simulated) list.push_back("-dOverprint=/simulate");
+    if (drawing.overprint && drawing.inRgb()) list.push_back("-dOverprint=/simulate");
     // The black plate alone is a dark grey in the press profile, and a printer without plates would print it so.
-    if (simulated || (drawing.rgb && drawing.spots)) list.push_back("-dDeviceGrayToK=false");
+    if (inksAreSeenAsLight(drawing)) list.push_back("-dDeviceGrayToK=false");
+    // Black text stays sharp with black ink alone. In pictures and areas the other inks make it deeper, but for areas
+    // that follow a text in its colour.
+    if (!drawing.rgb) list.push_back("-dTextKPreserve=1");
     if (drawing.eps) list.push_back("-dEPSCrop");
     if (drawing.first > 1) list.push_back("-dFirstPage=" + std::to_string(drawing.first));
     if (drawing.last) list.push_back("-dLastPage=" + std::to_string(drawing.last));
@@ -187,6 +192,7 @@ std::unique_ptr<GHOSTSCRIPT> GHOSTSCRIPT::start(const DRAWING& drawing, const AB
                       .directory = drawing.directory,
                       .pixels = 1};
     program.environment.insert(program.environment.end(), {"TMPDIR=" + scratch, "GS_OPTIONS=", "LD_PRELOAD=./preload"});
+    if (inksAreSeenAsLight(drawing)) program.environment.push_back("KX_INKS_ARE_SEEN_AS_LIGHT=1");
     auto drawer = std::make_unique<GHOSTSCRIPT>();
     drawer->drawing_ = drawing;
     drawer->abort_ = abort;

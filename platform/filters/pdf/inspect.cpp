@@ -191,8 +191,8 @@ private:
 
     template <class Look> static void each(QPDFObjectHandle dictionary, const Look& look)
     {
-        if (dictionary.isDictionary())
-            for (const std::string& key : dictionary.getKeys()) look(dictionary.getKey(key));
+        if (dictionary.isDictionary())  // getKeys leaves out what the file names and doesn't have
+            for (const auto& [key, object] : dictionary.getDictAsMap()) look(object);
     }
 
     static unsigned overprint(QPDFObjectHandle state)

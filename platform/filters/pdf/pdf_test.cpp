@@ -6,8 +6,10 @@
 #include "kxlib/log/log.h"
 #include "kxlib/system/start.h"
 
+#include <fstream>
 #include <jpeglib.h>
 #include <lcms2.h>
+#include <numeric>
 #include <sys/stat.h>
 #include <thread>
 
@@ -328,6 +330,46 @@ TEST_F(PdfFilter, printsBlackWithBlackInkAndLeavesPaperWhite)
     }
 }
 
+// Text is sharp with one ink. An area is as deep as the pictures beside it, but paper doesn't take all inks at once;
+// only where the page becomes light in the end, they are the darkest black.
+TEST_F(PdfFilter, printsBlackOfOtherColourSpaces)
+{
+    std::ifstream file("/usr/share/color/icc/ghostscript/sgray.icc", std::ios::binary);
+    const std::string grey_profile{std::istreambuf_iterator<char>(file), {}};
+    const std::string spot = "/S[/Separation/Gold/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]";
+    const auto resources = [](const std::string& more) {
+        return "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>/ColorSpace<</I[/ICCBased 3 0 R]" +
+               more + ">>>>";
+    };
+    const std::string square = " 6 0 2 4 re f BT /F 8 Tf 0 -1 Td (n) Tj ET";  // the letter is one too
+    for (const SERVER_COLOURSPACE printer : {CS_CMYK, CS_RGB}) {
+        pagesetup.colourspace = printer;
+        for (const std::string colour : {"0 0 0 rg", "/I cs 0 sc"}) {
+            std::vector<DRAWN> pages;
+            ASSERT_EQ(draw(pdf({{resources(spot), colour + square}, {resources(""), colour + square}},
+                               {stream("/N 1", grey_profile)}),
+                           pages),
+                      1);
+            for (const DRAWN& page : pages) {
+                SCOPED_TRACE(testing::Message()
+                             << colour << ", printer " << printer << ", page " << page.page.page_number);
+                PIXEL text = page.at(2, 1), area = page.at(7, 1);
+                text.values.resize(4);
+                area.values.resize(4);
+                const unsigned sum = std::accumulate(area.values.begin(), area.values.end(), 0u);
+                if (printer == CS_CMYK) {
+                    EXPECT_EQ(text, (PIXEL{{0, 0, 0, 255}}));
+                    EXPECT_GT(sum, 255u);
+                    EXPECT_LT(sum, 4 * 240u);
+                } else {
+                    EXPECT_EQ(text, area);
+                    EXPECT_EQ(sum, page.page.page_number == 1 ? 4 * 255u : 0u);
+                }
+            }
+        }
+    }
+}
+
 TEST_F(PdfFilter, simulatesOverprintingInLight)
 {
     const std::string overprint = "/Resources<</ExtGState<</O<</OP true/op true/OPM 1>>>>>>";
@@ -429,6 +471,8 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
         {"a JPEG without its last mark", pictureOf("DCTDecode", jpeg.substr(0, jpeg.size() - 2)), 1, 3, ""},
         {"a gradient without a function", withGradient("/Coords[0 0 8 0]"), -1, 0,
          "A gradient or picture can't be drawn"},
+        {"a picture that isn't in the file", pdf({{"/Resources<</XObject<</P 99 0 R>>>>", "8 0 0 4 0 0 cm /P Do"}}), -1,
+         0, "A gradient or picture can't be drawn"},
         {"a whole gradient", withGradient("/Coords[0 0 8 0]/Function<</FunctionType 2/Domain[0 1]/N 1>>"), 1, 1, ""},
         {"numbers without their font", compositeText("Identity", ""), -1, 0,
          "The font Curly is not embedded, and no other"},

@@ -3,16 +3,24 @@
 #include "replaced.h"
 #include "samples.h"
 
+#include <cstdlib>
+
 namespace {
 
 constexpr unsigned FULL = 65535, STEP = 257;  // of 8 bits
 
 // They mark the transforms: the context is all that one can be asked for.
-const cmsContext grey_to_black = cmsCreateContext(nullptr, nullptr);
+const cmsContext grey_to_black = cmsCreateContext(nullptr, nullptr);  // all greys are black ink alone
+const cmsContext text_to_inks = cmsCreateContext(nullptr, nullptr);   // only full black is
+const cmsContext grey_to_light = cmsCreateContext(nullptr, nullptr);  // full black is all inks
 const cmsContext lab_to_inks = cmsCreateContext(nullptr, nullptr);
-const cmsContext grey_to_inks = cmsCreateContext(nullptr, nullptr);
 
-// Grey becomes colour inks as well where they are seen as light in the end.
+// Ghostscript asks for the colours of text with these intents, since it is called with TextKPreserve.
+bool isText(cmsUInt32Number intent)
+{
+    return intent >= INTENT_PRESERVE_K_ONLY_PERCEPTUAL && intent <= INTENT_PRESERVE_K_ONLY_SATURATION;
+}
+
 bool isBlackAlone(cmsHTRANSFORM grey)
 {
     const std::uint16_t black = 0;
@@ -22,6 +30,12 @@ bool isBlackAlone(cmsHTRANSFORM grey)
 }
 
 }  // namespace
+
+bool inksAreSeenAsLight()
+{
+    static const bool set = std::getenv("KX_INKS_ARE_SEEN_AS_LIGHT") != nullptr;
+    return set;
+}
 
 cmsHTRANSFORM createKeepingTransform(cmsHPROFILE from, cmsUInt32Number in, cmsHPROFILE to, cmsUInt32Number out,
                                      cmsUInt32Number intent, cmsUInt32Number flags)
@@ -33,25 +47,35 @@ cmsHTRANSFORM createKeepingTransform(cmsHPROFILE from, cmsUInt32Number in, cmsHP
     const cmsColorSpaceSignature source = cmsGetColorSpace(from), result = cmsGetColorSpace(to);
     if (result != cmsSigCmykData || intent == INTENT_ABSOLUTE_COLORIMETRIC) return nullptr;
     if (source == cmsSigLabData) return create(lab_to_inks);
-    if (source != cmsSigGrayData) return nullptr;
-    const cmsHTRANSFORM grey = create(grey_to_black);
-    if (!grey || isBlackAlone(grey)) return grey;
-    cmsDeleteTransform(grey);
-    return create(grey_to_inks);
+    if (source == cmsSigGrayData) {
+        if (inksAreSeenAsLight()) return create(grey_to_light);
+        const cmsHTRANSFORM grey = create(grey_to_black);
+        if (!grey || isBlackAlone(grey)) return grey;
+        cmsDeleteTransform(grey);
+    }
+    if ((source != cmsSigGrayData && source != cmsSigRgbData) || !isText(intent)) return nullptr;
+    flags |= cmsFLAGS_NOOPTIMIZE;  // a table takes longer than the few colours of a text
+    return create(text_to_inks);
 }
 
 bool convertKeeping(cmsHTRANSFORM transform, const void* from, void* to, cmsUInt32Number pixels)
 {
     const cmsContext mark = cmsGetTransformContextID(transform);
-    if (mark != grey_to_black && mark != grey_to_inks && mark != lab_to_inks) return false;
+    if (mark != grey_to_black && mark != text_to_inks && mark != grey_to_light && mark != lab_to_inks) return false;
     const cmsUInt32Number in = cmsGetTransformInputFormat(transform), out = cmsGetTransformOutputFormat(transform);
-    const bool known = SAMPLES::known(in, mark == lab_to_inks ? 3 : 1) && SAMPLES::known(out, 4);
+    const unsigned channels = T_CHANNELS(in);
+    const bool known = SAMPLES::known(in, channels) && SAMPLES::known(out, 4);
     if (mark != grey_to_black || !known) REPLACED(cmsDoTransform)(transform, from, to, pixels);
     if (!known) return true;
     const SAMPLES source(in, from, pixels), inks(out, to, pixels);
     const auto put = [&inks](unsigned pixel, unsigned colours, unsigned black) {
         for (unsigned ink = 0; ink < 3; ++ink) inks.put(pixel, ink, std::uint16_t(colours));
         inks.put(pixel, 3, std::uint16_t(black));
+    };
+    const auto isBlack = [&](unsigned pixel) {
+        unsigned light = 0;
+        for (unsigned channel = 0; channel < channels; ++channel) light |= source.get(pixel, channel);
+        return light == 0;
     };
     const auto isNear = [&source](unsigned pixel, unsigned channel, unsigned value) {
         const unsigned is = source.get(pixel, channel);
@@ -60,7 +84,8 @@ bool convertKeeping(cmsHTRANSFORM transform, const void* from, void* to, cmsUInt
     constexpr unsigned neutral = 128 * STEP;  // of a* and b*
     for (unsigned pixel = 0; pixel < pixels; ++pixel)
         if (mark == grey_to_black) put(pixel, 0, FULL - source.get(pixel, 0));
-        else if (mark == grey_to_inks && source.get(pixel, 0) == 0) put(pixel, FULL, FULL);
+        else if (mark == text_to_inks && isBlack(pixel)) put(pixel, 0, FULL);
+        else if (mark == grey_to_light && isBlack(pixel)) put(pixel, FULL, FULL);
         else if (mark == lab_to_inks && isNear(pixel, 0, FULL) && isNear(pixel, 1, neutral) &&
                  isNear(pixel, 2, neutral))
             put(pixel, 0, 0);

@@ -1,7 +1,11 @@
 #pragma once
-// What no profile's rounding may touch: grey that is printed with black ink alone, and the white of L*a*b*.
+// What no profile's rounding may touch: black that is printed with black ink alone, and the white of L*a*b*.
 
 #include <lcms2.h>
+
+// True: the page is drawn with the inks of a press, but the printer has none (KX_INKS_ARE_SEEN_AS_LIGHT is set). Black
+// then takes all inks, since the black one alone is a dark grey.
+[[gnu::visibility("hidden")]] bool inksAreSeenAsLight();
 
 // The transform, if one of these stands for it. Null: it is of another kind.
 [[gnu::visibility("hidden")]] cmsHTRANSFORM createKeepingTransform(cmsHPROFILE from, cmsUInt32Number in, cmsHPROFILE to,

@@ -48,7 +48,8 @@ private:
                 from && to ? REPLACED(cmsCreateTransformTHR)(nullptr, from, TYPE_RGB_16, to, TYPE_CMYK_16,
                                                              recipe.intent, recipe.flags | cmsFLAGS_NOOPTIMIZE)
                            : nullptr) {
-            table_ = new RGBTABLE(exact, recipe.intent != INTENT_ABSOLUTE_COLORIMETRIC);
+            const bool relative = recipe.intent != INTENT_ABSOLUTE_COLORIMETRIC;
+            table_ = new RGBTABLE(exact, relative, relative && inksAreSeenAsLight());
             cmsDeleteTransform(exact);
         }
         for (const cmsHPROFILE profile : {from, to})

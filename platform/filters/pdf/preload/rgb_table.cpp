@@ -21,7 +21,8 @@ RGBTABLE::CORNERS RGBTABLE::corners(std::array<unsigned, 3> way, unsigned cell_w
     return found;
 }
 
-RGBTABLE::RGBTABLE(cmsHTRANSFORM exact, bool blank_white) : nodes_(POINTS * POINTS * POINTS), packed_(nodes_.size())
+RGBTABLE::RGBTABLE(cmsHTRANSFORM exact, bool blank_white, bool full_black)
+    : nodes_(POINTS * POINTS * POINTS), packed_(nodes_.size())
 {
     std::vector<std::array<std::uint16_t, 3>> colours(nodes_.size());
     for (unsigned node = 0; node < colours.size(); ++node)
@@ -35,6 +36,7 @@ RGBTABLE::RGBTABLE(cmsHTRANSFORM exact, bool blank_white) : nodes_(POINTS * POIN
             });
     }
     if (blank_white) nodes_.back() = {};
+    if (full_black) nodes_.front().fill(65535);
 
     for (unsigned node = 0; node < nodes_.size(); ++node)
         for (unsigned ink = 0; ink < 4; ++ink)  // weights add up to STEP, and the sum has the level in its upper byte

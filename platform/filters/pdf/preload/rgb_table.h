@@ -12,7 +12,8 @@ struct SAMPLES;
 class RGBTABLE {
 public:
     // exact: from TYPE_RGB_16 to TYPE_CMYK_16. blank_white: white gets no ink, whatever the profiles' rounding says.
-    RGBTABLE(cmsHTRANSFORM exact, bool blank_white);
+    // full_black: black gets all inks.
+    RGBTABLE(cmsHTRANSFORM exact, bool blank_white, bool full_black);
 
     // As cmsDoTransform between these two formats. False: one of them isn't known here.
     bool convert(cmsUInt32Number in, cmsUInt32Number out, const void* from, void* to, unsigned pixels) const;
