@@ -33,6 +33,7 @@ constexpr SWITCH switches[] = {
     {TYPE_PAGESETUP,     "mirror",            "options1", OPTION1_MIRROR},
     {TYPE_PAGESETUP,     "colour_management", "options2", OPTION2_COLOUR_MANAGEMENT},
     {TYPE_PAGESETUP,     "black_point",       "options2", OPTION2_BLACK_POINT},
+    {TYPE_PAGESETUP,     "retain_black",      "options1", OPTION1_RETAIN_BLACK},
     {TYPE_PAGESETUP,     "embedded_profiles", "options3", OPTION3_EMBEDDED_ICC},
     {TYPE_PAGESETUP,     "calibration_check", "options2", OPTION2_CALCHECK_CHART},
     {TYPE_PAGESETUPPOOL, "hot_folder",        "inputs",   INPUT_DROP_FOLDER},

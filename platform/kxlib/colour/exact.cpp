@@ -206,6 +206,7 @@ void EXACTTRANSFORM::run(const std::uint16_t* from, std::uint16_t* to, unsigned 
         if (links_.black && !colour[0] && !colour[1] && !colour[2] && colour[3]) {
             cmsDoTransform(links_.black, colour, answer, 1);
             answer[0] = answer[1] = answer[2] = 0;
+            if (colour[3] == 65535) answer[3] = 65535;  // text and lines without holes, however dark the ink is
         }
         if (!links_.white_from.empty() && std::equal(links_.white_from.begin(), links_.white_from.end(), colour))
             std::copy(links_.white_to.begin(), links_.white_to.end(), answer);

@@ -288,7 +288,8 @@ TEST(Transform, blackAloneStaysBlackAlone)
             EXPECT_EQ(colour == 0, retain) << "intent " << intent;
             if (!retain) continue;
             EXPECT_EQ(falls, 0u);
-            EXPECT_GT(to[4 * 256 - 1], 200);
+            EXPECT_GT(to[4 * 256 - 2], 200);
+            EXPECT_EQ(to[4 * 256 - 1], 255) << "a solid has no holes";
         }
 }
 

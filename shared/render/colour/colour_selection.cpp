@@ -435,6 +435,16 @@ private:
         if (destination_ == CS_NCOLOUR &&
             numActualsChannelsFromIccColourspace(object.output_signature) == profiledChannels())
             request.destination = object.output_signature;
+        const unsigned wanted = numActualsChannelsFromIccColourspace(request.destination),
+                       found = numActualsChannelsFromIccColourspace(object.output_signature);
+        if (found && found != wanted) {
+            KXLOG(
+                LOG_LEVEL_ERROR,
+                "The output profile %s is for %u inks or colours, but the printer has %u here. Name another one in the "
+                "media set-up",
+                pagesetup_.output_profile.c_str(), found, wanted);
+            return false;
+        }
 
         const bool press = row.profile == SOURCEROW::PRESS;
         if (row.profile != SOURCEROW::NONE) request.source_profile = press ? press_path_ : rgb_path_;

@@ -192,7 +192,7 @@ TEST_F(Patches, printInTheInksThatLcmsAnswers)
         {"a driver without separation",         "inks",   CS_CMYK,    PLATES, cmykAnd({sky}),   {0, 0, 0, 50, 200},  for_ink(sky, BAND_CYAN),     nullptr,     false, {200, 0, 0, 50}},
         {"black first",                         "kcmy",   CS_CMYK,    PLATES, cmykAnd({sky}),   {30, 0, 0, 0, 200},  for_ink(sky, BAND_BLACK),    nullptr,     false, {200, 30, 0, 0}},
         {"white below the driver's separation", "splits", CS_CMYK,    PLATES, cmykAnd({white}), {0, 0, 100, 0, 200}, for_ink(white, BAND_WHITE),  nullptr,     false, {0, 0, 100, 0, 0, 0, 200}},
-        {"white that the printer lacks",        "inks",   CS_CMYK,    PLATES, cmykAnd({white}), {0, 0, 100, 0, 200}, for_ink(white, BAND_WHITE),  nullptr,     false, {0, 0, 100, 0}},
+        {"an ink that can't be mixed",          "inks",   CS_CMYK,    PLATES, cmykAnd({white}), {0, 0, 100, 0, 200}, for_ink(white, BAND_WHITE),  nullptr,     false, {0, 0, 100, 0}},
         {"N-colour",                            "inks",   CS_NCOLOUR, PLATES, cmykAnd({sky}),   {0, 0, 0, 0, 200},   for_ink(sky, BAND_ORANGE),   nullptr,     true,  over(through(press, five, paper), {0, 0, 0, 0, 255}, 200)},
         {"black ink alone",                     "inks",   CS_BLACK,   PLATES, {ink(BAND_BLACK), sky}, {0, 200},      for_ink(sky, BAND_BLACK),    nullptr,     false, {200}},
         {"an ink that RGB printers lack",       "inks",   CS_RGB,     PLATES, cmykAnd({sky}),   {0, 0, 0, 0, 255},   for_ink(sky, BAND_CYAN),     nullptr,     true,  through("Lab", printer_rgb, labOf(sky))},

@@ -261,6 +261,7 @@ static bool resolutionFits(const OUTPUTDRIVERINFO& driver, const PAGESETUP& page
 }
 
 // A spot for an ink that the printer lacks is printed like any other colour. White and clear ones print nothing then.
+// The job says so, if its page has that spot.
 static bool takeOutMissingInks(PAGESETUP& pagesetup, const KXJOB& job)
 {
     if (pagesetup.device_spots.empty()) return true;
@@ -272,15 +273,15 @@ static bool takeOutMissingInks(PAGESETUP& pagesetup, const KXJOB& job)
     const std::size_t first = light ? NumberofBandsFromColourSpace(pagesetup.colourspace) : 0;
     const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
     std::erase_if(pagesetup.device_spots, [&](const CMYKCOLOUR& spot) {
-        if (spot.band_type == BAND_WHITE || spot.band_type == BAND_CLEAR) return false;
         for (std::size_t i = first; i < profile->bands.size(); ++i)
             if (profile->bands[i].band_type == spot.band_type) return false;
         const auto same = [&](const CMYKCOLOUR& colour) { return isSameInkName(colour.name, spot.name); };
+        const bool can_be_mixed = spot.band_type != BAND_WHITE && spot.band_type != BAND_CLEAR;
         if (page && std::ranges::any_of(page->colours, same))
-            KXLOG(LOG_LEVEL_WARNING,
-                  "The printer has no %s ink in this mode. The colour \"%s\" is mixed of its other inks",
-                  KXBandTypeToColour(spot.band_type).value_or(spot).name.c_str(), spot.name.c_str());
-        return true;
+            KXLOG(LOG_LEVEL_WARNING, "The printer has no %s ink in this mode. The colour \"%s\" is %s",
+                  KXBandTypeToColour(spot.band_type).value_or(spot).name.c_str(), spot.name.c_str(),
+                  can_be_mixed ? "mixed of its other inks" : "left out");
+        return can_be_mixed;
     });
     return true;
 }
