@@ -4,6 +4,7 @@
 #include "kxlib/output/paperprofile.h"
 #include "kxlib/output/preprocess.h"
 #include "kxlib/output/printerstatus.h"
+#include "kxlib/raster/ovimg.h"
 #include "kxlib/system/start.h"
 
 #include <filesystem>
@@ -51,18 +52,23 @@ TEST_F(Output, screenPrintingSeparatesInksAndRefusesLight)
     const struct {
         const char* what;
         std::vector<CMYKCOLOUR> colours;
-        std::vector<PAGEFILETYPE> plates;
+        OVIMGTYPE type;
         int result;
     } cases[] = {
-        {"one plate", {{.name = "Gold"}}, {{SEP_EXTRA, SEP_EXTRA}}, 0},
-        {"CMYK",
-         {{.name = "Cyan"}, {.name = "Magenta"}, {.name = "Yellow"}, {.name = "Black"}},
-         {{SEP_CMYK, SEP_CMYK}},
-         1},
-        {"RGB", {{.name = "Red"}, {.name = "Green"}, {.name = "Blue"}}, {{SEP_RGB, SEP_RGB}}, -1},
+        {"one plate", {{.name = "Gold"}}, OVIMG_TYPE_SEPARATIONS, 0},
+        {"CMYK", {{.name = "Cyan"}, {.name = "Magenta"}, {.name = "Yellow"}, {.name = "Black"}}, OVIMG_TYPE_CMYK, 1},
+        {"RGB", {{.name = "Red"}, {.name = "Green"}, {.name = "Blue"}}, OVIMG_TYPE_RGB, -1},
+        {"grey", {{.name = "Grey"}}, OVIMG_TYPE_GREY, -1},
     };
     for (const auto& c : cases) {
-        const KXJOB job{.output_pages = {{.type = PAGE_IMAGED, .files = {{.plates = c.plates}}, .colours = c.colours}}};
+        OVIMGHEADER header{.width = 4, .height = 1, .image_type = c.type};
+        header.colour_count = unsigned(c.colours.size());
+        if (c.type == OVIMG_TYPE_SEPARATIONS) header.colours = c.colours;
+        auto file = OVIMG_Create("page.ovg", header);
+        ASSERT_TRUE(file);
+        OVIMG_WriteScanline(*file, std::vector<std::uint8_t>(4 * c.colours.size()).data(), 0);
+        ASSERT_EQ(OVIMG_Close(std::move(file)), 0);
+        const KXJOB job{.output_pages = {{.type = PAGE_IMAGED, .files = {{.path = "page.ovg"}}, .colours = c.colours}}};
         EXPECT_EQ(AutoSeparateCheckIfKXJobWillSeparate(job, {.options2 = OPTION2_SCREENPRINT}), c.result) << c.what;
         EXPECT_EQ(AutoSeparateCheckIfKXJobWillSeparate(job, {}), 0) << c.what;
     }

@@ -13,10 +13,13 @@ int AutoSeparateCheckIfKXJobWillSeparate(const KXJOB& job, const PAGESETUP& page
 {
     if (!(pagesetup.options2 & OPTION2_SCREENPRINT)) return 0;
     const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
-    if (!page || page->files.empty() || KXPageToColourList(*page).size() < 2) return 0;
-    const SERVER_COLOURSPACE colourspace = canonicalServerColourspace(page->files.front());
-    if (!isAdditiveColourspace(colourspace)) return 1;
-    KXLOG(LOG_LEVEL_ERROR, "Job %s is in %s, which can't be separated into the inks of screen printing",
+    if (!page || page->files.empty()) return 0;
+    const auto image = OVIMG_Open(page->files.front().path);
+    if (!image) return -1;
+    const SERVER_COLOURSPACE colourspace = colourspaceFromOVIMGImagetype(OVIMG_Header(*image).image_type);
+    if (!isAdditiveColourspace(colourspace)) return KXPageToColourList(*page).size() > 1;
+    KXLOG(LOG_LEVEL_ERROR,
+          "Job %s is in %s, which can't be separated into the inks of screen printing. Send it in CMYK or spot colours",
           job.name.c_str(), colourspaceHumanReadableName(colourspace));
     return -1;
 }
