@@ -38,6 +38,8 @@ bool isFault(int status)
 struct EVENTS {
     bool chart_ready = false, captured = false, recognised = false, measured = false, failed = false;
     bool stopped = false;  // on the instrument; no step ends after that
+    bool disconnected = false;
+    bool left = false;  // the measurement; another read begins it again
     int patches_measured = 0;
     int status = DISCONNECTED;
 };
@@ -53,6 +55,7 @@ void exitMeasurement()
 {
     int zero = 0;
     fd9()->ExitMeasurement(&zero, 0);
+    reported().set(&EVENTS::left, true);
 }
 
 void Myiro9EventHandler(int status, int, int, int patches_measured)
@@ -60,6 +63,7 @@ void Myiro9EventHandler(int status, int, int, int patches_measured)
     if (status == STOPPED || isFault(status)) exitMeasurement();
     reported().change([&](EVENTS& events) {
         events.status = status;
+        events.disconnected = status == DISCONNECTED;
         switch (status) {
         case DISCONNECTED:
         case IDLE: break;
@@ -88,10 +92,11 @@ public:
 
     int run(SPECTRO_ILLUMINATION_CONDITION condition, unsigned skip)
     {
-        if (!waitForChart() || !capture() || !recognise() || !measure() || !report(condition, skip))
-            return cancelled_ ? 0 : -1;
-        exitMeasurement();
-        return 0;
+        reported().change([](EVENTS& events) { events.disconnected = events.left = false; });
+        const bool complete = waitForChart() && capture() && recognise() && measure() && report(condition, skip);
+        // Closing waits for an instrument that still measures.
+        if (!reported().now().left) exitMeasurement();
+        return complete || cancelled_ ? 0 : -1;
     }
 
 private:
@@ -134,11 +139,15 @@ bool CHARTREAD::check(int result, const char* complaint) const
 bool CHARTREAD::waitFor(bool EVENTS::*done, const char* complaint)
 {
     const bool has_chart = done != &EVENTS::chart_ready;  // Until then there is nothing to be stopped.
-    const auto broken = [&](const EVENTS& now) { return now.failed || (has_chart && now.stopped); };
+    const auto broken = [&](const EVENTS& now) { return now.failed || now.disconnected || (has_chart && now.stopped); };
     const std::optional<EVENTS> events =
         reported().waitFor([&](const EVENTS& now) { return now.*done || broken(now); }, &read_.cancel);
     if (!goesOn() || !events) return false;
     if (!broken(*events)) return true;
+    if (events->disconnected) {
+        read_.messages.error("instrument has been disconnected");
+        return false;
+    }
     reported().set(&EVENTS::failed, false);
     return check(FAILED_BY_EVENT, complaint);
 }

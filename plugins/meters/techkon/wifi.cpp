@@ -38,6 +38,7 @@ constexpr unsigned startup_reads[] = {IDENTITY, SPECTRAL, 0x3000, 0x9000, GENERA
 constexpr unsigned announced[] = {SPECTRAL, VERSION, 0x3000, 0x3001,    0x3002, 0x3003,
                                   0x3006,   0x3007,  0x3008, CONDITION, 0x9000};
 constexpr int first_generation_with_conditions = 3;
+constexpr std::size_t notice_size = 2;
 constexpr std::size_t control_header = 8;
 constexpr std::size_t longest_reply = 64;
 constexpr std::size_t longest_transfer = 65536;
@@ -71,6 +72,7 @@ private:
     std::optional<std::string> densReadFromBulkInPipe();
     void dropLateData();
     const char* techkonCommsThread();
+    const char* serveNotice(unsigned code);
     void takeMeasurement(unsigned request, std::string_view transfer);
     void noteError(const char* description);
     RECORD lastSpot();
@@ -82,6 +84,7 @@ private:
     std::size_t unread_replies_ = 0;  // bytes that cancelled writes did not wait for
     std::atomic<bool> connected_ = false;
     std::atomic<bool> spectral_ = false;
+    bool takes_condition_ = false;
     ABORTFLAG stop_ = 0;
     std::thread comms_;
 
@@ -118,8 +121,8 @@ bool TechkonWifiDevice::start(const std::string& address)
             KXLOG(LOG_LEVEL_ERROR, "Cannot initialise Techkon on %s port %d", address.c_str(), int(BULK_PORT));
             return false;
         }
-        if (request == GENERATION && std::uint8_t(reply->front()) >= first_generation_with_conditions)
-            requests.push_back(CONDITION);
+        if (request == GENERATION) takes_condition_ = std::uint8_t(reply->front()) >= first_generation_with_conditions;
+        if (request == GENERATION && takes_condition_) requests.push_back(CONDITION);
     }
     comms_ = std::thread([this] {
         noteError(guarded<const char*>("Cannot allocate memory", [this] { return techkonCommsThread(); }));
@@ -198,6 +201,7 @@ std::optional<std::string> TechkonWifiDevice::readSetting(unsigned request)
 
 bool TechkonWifiDevice::set(SETTING setting, int code, const ABORTFLAG* cancel)
 {
+    if (setting == SETTING::CONDITION && !takes_condition_) return true;  // It has only one.
     return usb_control_msg(DIRECTION::WRITE, unsigned(setting), std::string(1, char(code)), cancel).has_value();
 }
 
@@ -227,24 +231,32 @@ std::optional<std::string> TechkonWifiDevice::densReadFromBulkInPipe()
 // This serves the event channel as long as the connection lasts, and answers what ended it.
 const char* TechkonWifiDevice::techkonCommsThread()
 {
+    // Several notices may arrive together, and one of them in two parts.
+    std::string notices;
     for (;;) {
         char message[64];
         const int size = KX_recv(events_.get(), message, sizeof message, 1h, &stop_);
         if (size < 0) return "The device has closed the connection.";
-        if (size < 2) continue;
-
-        const unsigned code = wordAt({message, 2}, 0);
-        if (code == SEND_SPOT || code == SEND_STRIP || code == SEND_OTHER) {
-            dropLateData();
-            if (!usb_control_msg(DIRECTION::WRITE, code, {}, &stop_))
-                return "Unable to request measurement data from device.";
-            const std::optional<std::string> transfer = densReadFromBulkInPipe();
-            if (!transfer) return "Unable to read measured data from device.";
-            takeMeasurement(code, *transfer);
-        } else if (std::ranges::count(announced, code) && !readSetting(code)) {
-            return no_answer;
-        }
+        notices.append(message, size);
+        for (; notices.size() >= notice_size; notices.erase(0, notice_size))
+            if (const char* const problem = serveNotice(wordAt(notices, 0))) return problem;
     }
+}
+
+// This answers null, or why the connection can't go on.
+const char* TechkonWifiDevice::serveNotice(unsigned code)
+{
+    if (code == SEND_SPOT || code == SEND_STRIP || code == SEND_OTHER) {
+        dropLateData();
+        if (!usb_control_msg(DIRECTION::WRITE, code, {}, &stop_))
+            return "Unable to request measurement data from device.";
+        const std::optional<std::string> transfer = densReadFromBulkInPipe();
+        if (!transfer) return "Unable to read measured data from device.";
+        takeMeasurement(code, *transfer);
+    } else if (std::ranges::count(announced, code) && !readSetting(code)) {
+        return no_answer;
+    }
+    return nullptr;
 }
 
 void TechkonWifiDevice::takeMeasurement(unsigned request, std::string_view transfer)

@@ -193,6 +193,7 @@ TEST(Myiro9, namesTheStepThatFailed)
         {R"("replace": {"3": 77})", "Unknown error -1"},
         {R"("replace": {"5": 101})",
          "error while starting chart capture on the Konica Minolta MYIRO-9, Unknown error -1"},
+        {R"("replace": {"5": 0})", "instrument has been disconnected"},
         {R"("image_size": 0)", "error while fetching capture from Konica Minolta MYIRO-9, Other error"},
         {R"("replace": {"7": 206})",
          "error while fetching patch recognition data from Konica Minolta MYIRO-9, Unknown error -1"},
@@ -206,9 +207,11 @@ TEST(Myiro9, namesTheStepThatFailed)
     const SHORTSECONDS seconds(10);
     for (const auto& c : cases) {
         HOST host(myiro9_module, c.data);
-        EXPECT_TRUE(!host.open() || host.readChart(10, 5) == -1) << c.data;
+        const bool opened = host.open();
+        EXPECT_TRUE(!opened || host.readChart(10, 5) == -1) << c.data;
         EXPECT_EQ(host.errors, TEXTS{c.error});
         host.expectPatches(0, c.patches, 36, 380);
+        EXPECT_EQ(host.data.calls("fd9", "FD9_ExitMeasurement").size(), opened ? 1u : 0u) << "closing would wait";
         host.close();
         EXPECT_EQ(host.recorded("FD9_RegisterDeviceEventHandler", "handler").back(), 0);
     }

@@ -36,11 +36,12 @@ public:
         host.gadget("Wifi Address").text_value = device_.address;
     }
 
+    // The notice arrives together with another one.
     void measure(int notification, const std::string& transfer)
     {
         const std::lock_guard lock(mutex_);
         measured_ = transfer;
-        events_ += word(notification);
+        events_ += word(0x1002) + word(notification);
     }
 
     // This returns when the bytes have been sent, although nobody asked for them.
@@ -69,6 +70,7 @@ private:
         std::string held_back;
         for (std::string header; (header = peer.read(8)).size() == 8;) {
             const unsigned code = spectrodens::wordAt(header, 2);
+            if (generation < 3 && code == 0x300f) return;
             const std::string data = peer.read(spectrodens::wordAt(header, 6));
             std::string reply;
             if (header[0] == 1) reply.assign(code == 0x2000 ? identity_length.load() : 1, char(generation));
@@ -235,7 +237,7 @@ TEST(SpectroDens, opensOnlyAnInstrumentThatAnswersProperly)
     HOST host("meter-techkon");
     NETWORKINSTRUMENT instrument(host, 2);
     ASSERT_TRUE(host.open());
-    EXPECT_TRUE(instrument.requests().ends_with("3008 300f=2 3006=2 3007=0 3002=2 ")) << "an old one has no condition";
+    EXPECT_TRUE(instrument.requests().ends_with("3008 3006=2 3007=0 3002=2 ")) << "an old one refuses a condition";
     host.close();
 
     instrument.identity_length = 65;
