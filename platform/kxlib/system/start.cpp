@@ -2,6 +2,7 @@
 
 #include "kxlib/files/stream.h"
 #include "kxlib/log/log.h"
+#include "kxlib/system/configuration.h"
 #include "kxlib/system/node_directory.h"
 
 #include <algorithm>
@@ -22,16 +23,16 @@ namespace {
 KXROLE program_role = KXROLE_TOOL;
 
 // Never destroyed: threads may read it until the process is gone.
-SERVERVARIABLES& variables()
+CONFIGURATION& configuration()
 {
-    static SERVERVARIABLES* const all = new SERVERVARIABLES;
+    static CONFIGURATION* const all = new CONFIGURATION;
     return *all;
 }
 
 struct VARIABLE {
     const char* name;
-    std::variant<std::string SERVERVARIABLES::*, std::uint16_t SERVERVARIABLES::*, unsigned SERVERVARIABLES::*,
-                 double SERVERVARIABLES::*>
+    std::variant<std::string CONFIGURATION::*, std::uint16_t CONFIGURATION::*, unsigned CONFIGURATION::*,
+                 double CONFIGURATION::*>
         field;
 };
 const VARIABLE all_variables[] = {
@@ -68,6 +69,8 @@ const VARIABLE all_variables[] = {
     {"hp_application_uuid", &SERVERVARIABLES::hp_application_uuid},
     {"hp_fm_token", &SERVERVARIABLES::hp_fm_token},
     {"update_service", &SERVERVARIABLES::update_service},
+    {"knowledge_base", &CONFIGURATION::knowledge_base},
+    {"iso28178_root", &CONFIGURATION::iso28178_root},
 };
 
 std::string trimmed(std::string_view text)
@@ -77,12 +80,12 @@ std::string trimmed(std::string_view text)
                               : std::string(text.substr(first, text.find_last_not_of(" \t\r") - first + 1));
 }
 
-std::string valueText(const SERVERVARIABLES& from, const VARIABLE& variable)
+std::string valueText(const CONFIGURATION& from, const VARIABLE& variable)
 {
     return std::visit(
         [&](auto field) -> std::string {
-            if constexpr (std::is_same_v<decltype(field), std::string SERVERVARIABLES::*>) return from.*field;
-            else if constexpr (std::is_same_v<decltype(field), double SERVERVARIABLES::*>) {
+            if constexpr (std::is_same_v<decltype(field), std::string CONFIGURATION::*>) return from.*field;
+            else if constexpr (std::is_same_v<decltype(field), double CONFIGURATION::*>) {
                 if (from.*field < 0) return {};
                 char text[40];
                 return {text, std::to_chars(text, text + sizeof text, from.*field).ptr};
@@ -91,13 +94,13 @@ std::string valueText(const SERVERVARIABLES& from, const VARIABLE& variable)
         variable.field);
 }
 
-bool setValue(SERVERVARIABLES& to, const VARIABLE& variable, const std::string& value)
+bool setValue(CONFIGURATION& to, const VARIABLE& variable, const std::string& value)
 {
     return std::visit(
         [&](auto field) {
-            if constexpr (std::is_same_v<decltype(field), std::string SERVERVARIABLES::*>) {
+            if constexpr (std::is_same_v<decltype(field), std::string CONFIGURATION::*>) {
                 // Without a spool directory, for one, its files would lie in the root of the file system.
-                if (value.empty() && !(SERVERVARIABLES().*field).empty()) return false;
+                if (value.empty() && !(CONFIGURATION().*field).empty()) return false;
                 to.*field = value;
                 return true;
             } else {
@@ -139,7 +142,9 @@ void KXStopLibrary() {}
 
 bool runningAsSlave() { return program_role == KXROLE_SLAVE; }
 
-const SERVERVARIABLES* KXGetVariables() { return &variables(); }
+const SERVERVARIABLES* KXGetVariables() { return &configuration(); }
+
+const CONFIGURATION* KXGetConfiguration() { return &configuration(); }
 
 int KXCreateDefaultConfigFile(const std::string& path)
 {
@@ -150,7 +155,7 @@ int KXCreateDefaultConfigFile(const std::string& path)
     std::fputs(
         "# Settings of this installation. Relative paths count from its root, the directory above this file's.\n",
         file.stream());
-    const SERVERVARIABLES defaults;
+    const CONFIGURATION defaults;
     for (const VARIABLE& variable : all_variables)
         if (std::strcmp(variable.name, "installation_root") != 0)
             std::fprintf(file.stream(), "%s = %s\n", variable.name, valueText(defaults, variable).c_str());
@@ -159,7 +164,7 @@ int KXCreateDefaultConfigFile(const std::string& path)
 
 int KXReadConfiguration(const std::string& path)
 {
-    SERVERVARIABLES& all = variables();
+    CONFIGURATION& all = configuration();
     std::error_code error;
     const fs::path above = fs::absolute(path, error).lexically_normal().parent_path().parent_path();
     all.root = above;
@@ -191,7 +196,7 @@ int KXReadConfiguration(const std::string& path)
     all.root = all.root.empty() ? above : above / all.root;  // absolute, since the daemon changes its directory
 
     std::string missing;
-    const SERVERVARIABLES defaults;
+    const CONFIGURATION defaults;
     for (const VARIABLE& variable : all_variables)
         if (!seen.count(variable.name) && std::strcmp(variable.name, "installation_root") != 0)
             missing += std::string(variable.name) + " = " + valueText(defaults, variable) + '\n';
