@@ -8,9 +8,9 @@
 inline constexpr const char* snapshot_directory = "snapshot";
 
 // What a backup holds and a restore replaces.
-inline const std::vector<std::string> backup_items{"lib/icc",       "lib/defaultkx.dbd", "lib/defaultkx.dbh",
-                                                   "lib/databases", "lib/postinstall",   "lib/media",
-                                                   "etc/serverid",  "etc/jobid.seq",     "etc/mktmp.seq"};
+inline const std::vector<std::string> backup_items{
+    "lib/icc",   "lib/defaultkx.dbd", "lib/defaultkx.dbh", "lib/databases", "lib/postinstall",
+    "lib/media", "etc/serverid",      "etc/jobid.seq",     "etc/mktmp.seq", "lib/logos"};
 
 // True while a restore is under way, and after one that broke off. The data are incomplete then, and nobody may use
 // them.

@@ -71,6 +71,18 @@ bool keepHigherCounters()
     return true;
 }
 
+// Older backups hold no logos. Those of the installation then stay.
+bool keepLogosThatTheBackupLacks()
+{
+    constexpr const char* logos = "lib/logos";
+    const fs::path before = fs::path(snapshot_directory) / logos;
+    std::error_code error;
+    if (exists(logos) || !fs::exists(fs::symlink_status(before, error))) return true;
+    fs::rename(before, logos, error);
+    if (error) KXLOG(LOG_LEVEL_ERROR, "Cannot put %s back: %s", logos, error.message().c_str());
+    return !error;
+}
+
 }  // namespace
 
 bool backupCoversItemStore()
@@ -128,7 +140,7 @@ RESTORERESULT restoreBackup(const std::string& file)
 
     if (createSnapshotBackup(backup_items) != 0) return RESTORERESULT::NO_SNAPSHOT;
     if (paxFile::extract(is_compressed ? unzipped : file, ".", backup_items) == 0 && hasUsableItemStore(file) &&
-        keepHigherCounters() && flushInstallation()) {
+        keepHigherCounters() && keepLogosThatTheBackupLacks() && flushInstallation()) {
         removeSnapshotBackup(backup_items);
         if (!isRestoreUnfinished()) return RESTORERESULT::RESTORED;
     }

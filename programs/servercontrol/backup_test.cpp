@@ -54,6 +54,8 @@ TEST_F(Backup, bringsAServerBackOnAFreshInstallation)
 {
     installation.start();
     fs::copy("lib/icc/printers/printer.icc", "lib/icc/printers/Größe.icc");
+    fs::create_directories("lib/logos");
+    std::ofstream("lib/logos/shop.png") << "a logo";
     const ADDEDPRINTER printer(installation, "drv-epson-sc-p9500");
     installation.client("set media " + printer.name + " output_profile=printers/Größe.icc");
     std::ofstream("password") << "secret\n";
@@ -78,6 +80,7 @@ TEST_F(Backup, bringsAServerBackOnAFreshInstallation)
     ASSERT_EQ(restoreBackup(file), RESTORERESULT::RESTORED);
     EXPECT_FALSE(fs::exists("lib/icc/leftover.icc"));
     EXPECT_EQ(Calc::sha256sumPath("lib/databases"), histories);
+    EXPECT_EQ(contentOf("lib/logos/shop.png"), "a logo");
     fresh.start();
     EXPECT_EQ(fresh.client("users"), users);
     std::ofstream("page.ps") << ADDEDPRINTER::small_page;
@@ -98,6 +101,16 @@ TEST_F(Backup, aRestoreNeverSetsTheJobNumbersBack)
         ASSERT_EQ(restoreBackup(file), RESTORERESULT::RESTORED);
         EXPECT_EQ(contentOf("etc/jobid.seq"), after);
     }
+}
+
+TEST_F(Backup, anOlderOneWithoutLogosLeavesThoseOfTheInstallation)
+{
+    fs::remove_all("lib/logos");
+    ASSERT_EQ(write(), BACKUPRESULT::WRITTEN);
+    fs::create_directories("lib/logos");
+    std::ofstream("lib/logos/shop.png") << "a logo";
+    ASSERT_EQ(restoreBackup(file), RESTORERESULT::RESTORED);
+    EXPECT_EQ(contentOf("lib/logos/shop.png"), "a logo");
 }
 
 TEST_F(Backup, theOldOneOutlastsACancelAndAFullDisk)
