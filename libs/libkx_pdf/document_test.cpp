@@ -101,10 +101,10 @@ TEST_F(Document, cutsObjectsOutOfObjectStreams)
 {
     const std::string objects = "10 0 11 4 (a) <</B\n1>>";
     const std::string start = "%PDF-1.5\n7 0 obj\n" + streamOf(objects, "/Type/ObjStm/N 2/First 10") + "\nendobj\n";
-    // The objects 20 and 21 claim to lie in one another.
+    // The index of object 11 is wrong. The objects 20 and 21 claim to lie in one another.
     const std::string rows = "\1\0\11\0"
                              "\2\0\7\0"
-                             "\2\0\7\1"
+                             "\2\0\7\0"
                              "\2\0\25\0"
                              "\2\0\24\0"s;
     const PDFOWNER pdf(KX_pdfOpen(

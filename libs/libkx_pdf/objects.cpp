@@ -4,6 +4,8 @@
 #include "libs/libkx_pdf/filters.h"
 #include "libs/libkx_pdf/syntax.h"
 
+#include <algorithm>
+
 // A message stands under the name of the operation that callers know.
 #define LOG_READING(wanted, ...)                                                                                    \
     KXLogMessageWithLine(KX_LOG_SOURCE, __LINE__,                                                                   \
@@ -27,18 +29,24 @@ std::optional<std::string_view> cutOut(std::string_view data, const std::string&
 {
     const auto first = unsignedOf(valueOf(dictionary, "/First"));
     if (!first || *first > data.size()) return std::nullopt;
-    std::string_view index = data.substr(0, *first);
     const std::string_view objects = data.substr(*first);
+    std::vector<std::pair<std::uint64_t, std::uint64_t>> places;  // numbers and offsets
+    for (std::string_view header = data.substr(0, *first);;) {
+        const auto number = unsignedOf(takeObject(header)), offset = unsignedOf(takeObject(header));
+        if (!number || !offset) break;
+        places.emplace_back(*number, *offset);
+    }
 
-    const auto takePair = [&] {
-        const auto number = unsignedOf(takeObject(index));
-        return std::pair(number, unsignedOf(takeObject(index)));
-    };
-    for (int i = 0; i < entry.generation && !index.empty(); ++i) takePair();
-    const auto [number, begin] = takePair();
-    const std::uint64_t end = takePair().second.value_or(objects.size());
-    if (number != entry.number || !begin || *begin >= end || end > objects.size()) return std::nullopt;
-    return objects.substr(*begin, end - *begin);
+    // Some producers write a wrong index into the cross-reference.
+    std::size_t index = entry.generation;
+    if (index >= places.size() || places[index].first != entry.number)
+        index =
+            std::ranges::find(places, entry.number, &std::pair<std::uint64_t, std::uint64_t>::first) - places.begin();
+    if (index == places.size()) return std::nullopt;
+    const std::uint64_t begin = places[index].second;
+    const std::uint64_t end = index + 1 < places.size() ? places[index + 1].second : objects.size();
+    if (begin >= end || end > objects.size()) return std::nullopt;
+    return objects.substr(begin, end - begin);
 }
 
 }  // namespace

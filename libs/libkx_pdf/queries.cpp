@@ -5,14 +5,16 @@
 #include "libs/libkx_pdf/objects.h"
 #include "libs/libkx_pdf/syntax.h"
 
+#include <QRegularExpression>
 #include <algorithm>
+#include <ranges>
 #include <strings.h>
 
 using namespace pdf;
 
 namespace {
 
-constexpr unsigned most_page_tree_objects = 10;
+constexpr unsigned most_page_tree_objects = 100;  // on the way to the first page
 
 template <class Answer> Answer askFile(const char* path, Answer (*ask)(const PDFFILE*))
 {
@@ -43,8 +45,10 @@ std::string titleOf(const PDFFILE& pdf)
     OBJECTREADER reader(pdf);
     const std::string token = reader.resolvedValue(reader.content(pdf.information).value_or(""), "/Title");
     if (!token.starts_with('(') && !token.starts_with('<')) return {};
-    const std::string title = KX_pdfStringVal(token);
-    return title.substr(0, title.find('\0'));  // some producers write the end of their C string too
+    std::string title = KX_pdfStringVal(token);
+    title.resize(std::min(title.size(), title.find('\0')));  // some producers write the end of their C string too
+    static const QRegularExpression control_characters("\\p{Cc}+");
+    return QString::fromStdString(title).replace(control_characters, " ").trimmed().toStdString();
 }
 
 // Applications write these when the user gave no title.
@@ -55,33 +59,65 @@ bool isPlaceholder(const std::string& title)
            ::strcasecmp(title.c_str(), "print") == 0 || ::strcasecmp(title.c_str(), "proof") == 0;
 }
 
-enum class ORDER { BREADTH_FIRST, DEPTH_FIRST };
-struct BOXSEARCH {
-    std::optional<PDFRECT> box;  // the first crop box, or else the first media box
-    bool gave_up = false;        // the tree has more objects than were read
+// The boxes that a page has, or that it inherits.
+struct PAGENODE {
+    unsigned number = 0;
+    std::optional<PDFRECT> crop_box, media_box;
 };
 
-BOXSEARCH searchForBox(const PDFFILE& pdf, unsigned root, ORDER order)
+PDFRECT ordered(const PDFRECT& box)
+{
+    return {std::min(box.x1, box.x2), std::min(box.y1, box.y2), std::max(box.x1, box.x2), std::max(box.y1, box.y2)};
+}
+
+// A crop box counts only as far as it lies within the media box.
+std::optional<PDFRECT> visibleBox(const PAGENODE& page)
+{
+    if (!page.crop_box || !page.media_box) return page.crop_box ? page.crop_box : page.media_box;
+    const PDFRECT crop = ordered(*page.crop_box), media = ordered(*page.media_box);
+    const PDFRECT visible{std::max(crop.x1, media.x1), std::max(crop.y1, media.y1), std::min(crop.x2, media.x2),
+                          std::min(crop.y2, media.y2)};
+    return visible.x1 < visible.x2 && visible.y1 < visible.y2 ? visible : media;
+}
+
+std::optional<PDFRECT> firstPageBox(const PDFFILE& pdf, unsigned root)
 {
     OBJECTREADER reader(pdf);
-    std::optional<PDFRECT> media_box;
-    std::list<unsigned> waiting{root};
+    std::list<PAGENODE> waiting{{root}};
     for (unsigned visited = 0; visited < most_page_tree_objects && !waiting.empty(); ++visited) {
-        const std::optional<std::string> node = reader.content(waiting.front());
-        if (!node) return {};
+        PAGENODE node = waiting.front();
         waiting.pop_front();
-        const auto box = [&](const char* key) {
-            return KX_pdfParseRect(reader.resolvedValue(*node, key).c_str(), nullptr);
+        const std::optional<std::string> text = reader.content(node.number);
+        if (!text) return std::nullopt;
+        const auto readBox = [&](const char* key, std::optional<PDFRECT>& box) {
+            if (const auto own = KX_pdfParseRect(reader.resolvedValue(*text, key).c_str(), nullptr)) box = own;
         };
-        if (const auto crop_box = box("/CropBox")) return {.box = crop_box};
-        if (!media_box) media_box = box("/MediaBox");
+        readBox("/CropBox", node.crop_box);
+        readBox("/MediaBox", node.media_box);
+        const std::string kids = reader.resolvedValue(*text, "/Kids");
+        if (kids.empty()) return visibleBox(node);
 
-        std::list<unsigned> kids;
-        KX_pdfParseObjectArray(reader.resolvedValue(*node, "/Kids"), kids);
-        waiting.splice(order == ORDER::DEPTH_FIRST ? waiting.begin() : waiting.end(), kids);
-        if (waiting.size() > most_page_tree_objects) waiting.resize(most_page_tree_objects);
+        std::list<unsigned> numbers;
+        KX_pdfParseObjectArray(kids, numbers);
+        if (numbers.size() > most_page_tree_objects) numbers.resize(most_page_tree_objects);
+        for (const unsigned number : numbers | std::views::reverse)
+            waiting.push_front({number, node.crop_box, node.media_box});
     }
-    return {.box = media_box, .gave_up = !waiting.empty()};
+    return std::nullopt;
+}
+
+// The dictionaries of the output intents, each of which may be an object of its own.
+std::vector<std::string> outputIntentsOf(const PDFFILE& pdf, const std::string& catalogue)
+{
+    OBJECTREADER reader(pdf);
+    std::vector<std::string> intents;
+    const std::string list = reader.resolvedValue(catalogue, "/OutputIntents");
+    for (std::string_view elements = elementsOf(list); !elements.empty();) {
+        const std::string intent = takeValue(elements);
+        const unsigned number = referenceOf(intent);
+        intents.push_back(number ? reader.content(number).value_or("") : intent);
+    }
+    return intents;
 }
 
 }  // namespace
@@ -111,12 +147,20 @@ std::unique_ptr<KXMEMBUF> KX_pdfXMPObjectf(const PDFFILE* pdf)
 int KX_pdfHasValidOutputIntentsf(const PDFFILE* pdf)
 {
     const std::string catalogue = catalogueOf(pdf);
-    return catalogue.find("/OutputIntents") != catalogue.npos && catalogue.find("/DestOutputProfile") != catalogue.npos;
+    if (catalogue.empty()) return 0;
+    return std::ranges::any_of(outputIntentsOf(*pdf, catalogue), [](const std::string& intent) {
+        return !valueOf(intent, "/DestOutputProfile").empty();
+    });
 }
 
 std::vector<KXCOMBOCOLOUR> KX_pdfSpectralDataf(const PDFFILE* pdf)
 {
-    const std::string dictionary = spectralDataOf(catalogueOf(pdf));
+    const std::string catalogue = catalogueOf(pdf);
+    if (catalogue.empty()) return {};
+    std::string dictionary = spectralDataOf(catalogue);
+    if (dictionary.empty())
+        for (const std::string& intent : outputIntentsOf(*pdf, catalogue))
+            if (dictionary.empty()) dictionary = spectralDataOf(intent);
     if (!dictionary.starts_with("<<")) return {};
     OBJECTREADER reader(*pdf);
     std::vector<KXCOMBOCOLOUR> colours;
@@ -133,10 +177,7 @@ std::vector<KXCOMBOCOLOUR> KX_pdfSpectralDataf(const PDFFILE* pdf)
 std::optional<PDFRECT> KX_pdfCropBoxf(const PDFFILE* pdf)
 {
     const unsigned root = referenceOf(valueOf(catalogueOf(pdf), "/Pages"));
-    if (root == 0) return std::nullopt;
-    const BOXSEARCH across = searchForBox(*pdf, root, ORDER::BREADTH_FIRST);
-    // The tree of a long document has so many inner nodes that the search ends before it meets a page.
-    return across.gave_up && !across.box ? searchForBox(*pdf, root, ORDER::DEPTH_FIRST).box : across.box;
+    return root ? firstPageBox(*pdf, root) : std::nullopt;
 }
 
 int KX_pdfGetJobInfo(KXJOB* job)

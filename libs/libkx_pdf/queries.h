@@ -21,12 +21,11 @@ std::unique_ptr<KXMEMBUF> KX_pdfMetadataObject(const char* path);
 std::unique_ptr<KXMEMBUF> KX_pdfXMPObjectf(const PDFFILE* pdf);
 std::unique_ptr<KXMEMBUF> KX_pdfXMPObject(const char* path);
 
-// The answer is 1 if the catalogue itself holds an output intent with a profile, else 0.
+// The answer is 1 if one of the catalogue's output intents has a profile, else 0.
 int KX_pdfHasValidOutputIntentsf(const PDFFILE* pdf);
 int KX_pdfHasValidOutputIntents(const char* path);
 
-// The result is the first crop box among the first ten objects of the page tree, taken breadth first; without one it is
-// the first media box. If those ten have neither, ten are taken depth first.
+// The result is the first page's crop box, or else its media box. A page may inherit either.
 std::optional<PDFRECT> KX_pdfCropBoxf(const PDFFILE* pdf);
 std::optional<PDFRECT> KX_pdfCropBox(const char* path);
 
@@ -35,7 +34,8 @@ std::optional<PDFRECT> KX_pdfCropBox(const char* path);
 // no PDF, else 0.
 int KX_pdfGetJobInfo(KXJOB* job);
 
-// The result is the colours of all CxF streams in a /SpectralData dictionary that the catalogue itself holds.
+// The result is the colours of all CxF streams in a /SpectralData dictionary that the catalogue or an output intent
+// holds.
 std::vector<KXCOMBOCOLOUR> KX_pdfSpectralDataf(const PDFFILE* pdf);
 }
 std::vector<KXCOMBOCOLOUR> KX_pdfSpectralData(const char* path);

@@ -96,6 +96,11 @@ TEST_F(Queries, findWhatTheCatalogueNames)
     ASSERT_EQ(colours.size(), 2u);
     EXPECT_EQ(colours[0].name + colours[1].name, "BA");
 
+    write(path, pdfOf({"<</OutputIntents 2 0 R>>", "[3 0 R]", "<</DestOutputProfile 5 0 R/SpectralData<</A 4 0 R>>>>",
+                       streamOf(cxfOf(cxfObject("A", cxfLab(10))))}));
+    EXPECT_EQ(KX_pdfHasValidOutputIntents(path), 1) << "in objects of their own";
+    EXPECT_EQ(KX_pdfSpectralData(path).size(), 1u);
+
     write(path, pdfOf({"<</OutputIntents 2 0 R/SpectralData 2 0 R>>", "<</A 3 0 R>>",
                        streamOf(cxfOf(cxfObject("A", cxfLab(10))))}));
     EXPECT_EQ(KX_pdfHasValidOutputIntents(path), 0);
@@ -109,14 +114,18 @@ TEST_F(Queries, walkThePageTreeForABox)
         std::optional<PDFRECT> box;
     } cases[] = {
         {"the page's crop box", "/MediaBox[0 0 612 792]", "/CropBox[1 2 3 4]", PDFRECT{1, 2, 3, 4}},
-        {"the first media box", "/MediaBox[0 0 612 792]", "/MediaBox[1 2 3 4]", PDFRECT{0, 0, 612, 792}},
+        {"the page's media box", "/MediaBox[0 0 612 792]", "/MediaBox[1 2 3 4.25]", PDFRECT{1, 2, 3, 4.25}},
+        {"inherited boxes", "/MediaBox[0 0 612 792]/CropBox[1 2 3 4]", "/MediaBox[0 0 9 9]", PDFRECT{1, 2, 3, 4}},
+        {"a crop box beyond the medium", "/MediaBox[0 0 612 792]", "/CropBox[-9 0 700 60.5]", PDFRECT{0, 0, 612, 60.5}},
+        {"a larger second page", "/MediaBox[0 0 612 792]", "/Kids[5 0 R 6 0 R]", PDFRECT{0, 0, 612, 792}},
         {"a box of its own", "", "/MediaBox 4 0 R", PDFRECT{5, 6, 7, 8}},
         {"a loop", "", "/Kids[2 0 R 3 0 R]", std::nullopt},
         {"a missing page", "/MediaBox[0 0 612 792]", "/Kids[9 0 R]", std::nullopt},
     };
     for (const auto& c : cases) {
-        const std::string file = pdfOf({"<</Pages 2 0 R>>", std::string("<</Kids[3 0 R]") + c.root + ">>",
-                                        std::string("<<") + c.page + ">>", "[5 6 7 8]"});
+        const std::string file =
+            pdfOf({"<</Pages 2 0 R>>", std::string("<</Kids[3 0 R]") + c.root + ">>", std::string("<<") + c.page + ">>",
+                   "[5 6 7 8]", "<</Type/Page>>", "<</CropBox[0 0 2000 2000]>>"});
         EXPECT_EQ(KX_pdfCropBox(write("a.pdf", file)), c.box) << c.what;
     }
 
@@ -132,8 +141,8 @@ TEST_F(Queries, nameAJobAfterTheTitle)
     const struct {
         std::string title, name, result;
     } cases[] = {
-        {"(Poster.indd)", "old", "Poster"}, {"2 0 R", "old", "Indirect"},   {"(UNTITLED-3)", "old", "old"},
-        {"(Print)", "", "Untitled"},        {"null", "proof.pdf", "proof"},
+        {"(Poster.indd)", "old", "Poster"},       {"2 0 R", "old", "Indirect"}, {"(UNTITLED-3)", "old", "old"},
+        {"(Two\\r\\nlines\\n)", "", "Two lines"}, {"(Print)", "", "Untitled"},  {"null", "proof.pdf", "proof"},
     };
     for (const auto& c : cases) {
         const std::string file = pdfOf({"<</Author 2 0 R/Title " + c.title + ">>", "(Indirect)"}, "/Info 1 0 R");
