@@ -5,6 +5,7 @@
 #include "kxapp/colours.h"
 #include "kxapp/swatch.h"
 #include "kxlib/plugins/entry.h"
+#include "kxlib/system/configuration.h"
 
 #include <map>
 
@@ -16,9 +17,9 @@ namespace {
 using COLOUR = std::optional<KXCOMBOCOLOUR>;
 using COLOURS = std::vector<KXCOMBOCOLOUR>;
 
-constexpr std::string_view root_name = "swatch-in-iso-28178";
-
-std::string prefixed(const char* name) { return std::string(root_name) + '.' + name; }
+// The root element's name is also the beginning of other names.
+const std::string& rootName() { return KXGetConfiguration()->iso28178_root; }
+std::string prefixed(const char* name) { return rootName() + '.' + name; }
 
 class IsoExchangeImport final : public SwatchimportPlugin {
 public:
@@ -28,7 +29,7 @@ public:
     {
         return guarded(false, [&] {
             const XMLELEMENT root = readXmlFile(path);
-            return root.name == root_name || root.name == prefixed("data_section");
+            return root.name == rootName() || root.name == prefixed("data_section");
         });
     }
 
@@ -43,7 +44,7 @@ private:
         clear();
         const XMLELEMENT& section = root.child(prefixed("data_section"));
         const XMLELEMENT& data = section.child(prefixed("data_section_data"));
-        if (root.name != root_name || !section.child(prefixed("data_section_header"))) return {};
+        if (root.name != rootName() || !section.child(prefixed("data_section_header"))) return {};
         if (!readFields(data.child("data_format"))) return {};
         const std::optional<double> cells_per_row = decimal(tagValue(data, "number_of_fields"));
         if (!cells_per_row || tagValue(data, "number_of_sets").empty()) return {};

@@ -1,6 +1,7 @@
 #include "kxapp/swatch.h"
 
 #include "kxapp/colours.h"
+#include "kxlib/system/start.h"
 #include "tests/support/colour_files.h"
 #include "tests/support/peers.h"
 
@@ -125,6 +126,15 @@ TEST_F(Swatch, isoFilesAreImportedOneAfterTheOther)
     }
     EXPECT_EQ(countOf(log, "wavelengths are not monotonically increasing"), 2u);
     EXPECT_TRUE(iso->import(std::as_bytes(std::span(full_iso_file)), false, 0) == COLOURS{measured});
+
+    std::filesystem::create_directory("etc");
+    const auto useRoot = [&](const std::string& name) {
+        KXReadConfiguration(write("etc/kx.conf", "iso28178_root = " + name + '\n'));
+    };
+    useRoot("measurements");
+    EXPECT_TRUE(iso->import(write("a.xml", replaced(full_iso_file, "swatch-in-iso-28178", "measurements")), false, 0) ==
+                COLOURS{measured});
+    useRoot("swatch-in-iso-28178");
     EXPECT_FALSE(iso->canImport(std::as_bytes(std::span(ink_table)), 0));
     EXPECT_TRUE(
         iso->import(write("a.xml", multiplyingEntities() + replaced(full_iso_file, "Cyan", "&e9;")), false, 0).empty());
