@@ -19,9 +19,7 @@ bool isInHouse()
     if (marker.empty() ||
         std::ranges::none_of(std::array{"orvane", "halvren", "quenta", "Kelvaro Client", "J4"}, holds))
         return false;
-    bool resolves = false;
-    runBesideEventLoop([&] { resolves = !KX_ResolveTCPIPHostName(marker).empty(); });
-    return resolves;
+    return !KX_ResolveTCPIPHostName(marker).empty();
 }
 
 // A part that is missing or no number counts as 0.

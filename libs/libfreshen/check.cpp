@@ -1,26 +1,22 @@
-// Finding updates, at the service or in a file, and the user's decision about them.
+// Finding updates, at the service or in a file, and the user's decision about them. Each check is a chain: a task
+// gathers the catalogs, and only when it and its window have gone is the user told or asked.
 #define KX_LOG_SOURCE "freshen"
-#include "kxapp/files.h"
 #include "kxlib/log/log.h"
-#include "kxlib/system/crypto.h"
 #include "kxwidgets/widgets.h"
 #include "libs/libfreshen/documents.h"
 #include "libs/libfreshen/freshen.h"
+#include "libs/libfreshen/signed_catalog.h"
 
 #include <QDir>
 #include <QScopedValueRollback>
 #include <QTemporaryDir>
-#include <cstdio>
 
 using namespace freshen;
 
 QString Freshen::catalogURL(const QString& directory) const
 {
     if (productShortname().isEmpty() || productVersion().isEmpty() || serviceAddress().isEmpty()) return {};
-    if (productPlatform().isEmpty() || productArchitecture().isEmpty()) {
-        displayError({}, tr("Unsupported architecture or platform encountered"), QMessageBox::Critical);
-        return {};
-    }
+    if (productPlatform().isEmpty() || productArchitecture().isEmpty()) return {};
     QStringList parts = {serviceAddress(), directory, productVersion(), productPlatformArchitecture(), "catalog.xml"};
     parts.removeAll(QString());
     return parts.join('/');
@@ -32,74 +28,57 @@ QString Freshen::downloadExtrasURL() const { return haveDownloadExtras() ? catal
 
 bool Freshen::catalogXMLAccessible() const { return urlExists(freshensURL()); }
 
-int Freshen::fetch(const QString& url, const QString& failure, const CHANNEL& channel, QByteArray& body)
+// Fetches the catalogs and keeps what applies. `then` gets what the user is to be told of a failure; without a window
+// nobody is there to be asked for the proxy's password.
+void Freshen::fetchCatalogs(bool with_window, const std::function<void(const QString& problem)>& then)
 {
-    const ANSWER answer = transfer({.url = url}, channel);
-    body = answer.body;
-    if (answer.outcome == ANSWER::COMPLETE) return OK;
-    if (answer.outcome == ANSWER::CANCELLED) return CANCELLED;
-    displayNetworkError(failure, answer.error);
-    return NO_CATALOG;
-}
+    catalog_.clear();
+    const auto fail = [&](int result, const QString& problem) {
+        setError(result);
+        then(problem);
+    };
+    if (product_file_.isEmpty() || productRoot().isNull()) return fail(NOT_SET_UP, {});
+    if (serviceAddress().isEmpty())
+        return fail(NO_CATALOG,
+                    tr("No update service is set up. Enter its https address as update_service in etc/kx.conf."));
+    const QString url = freshensURL(), extras_url = downloadExtrasURL();
+    if (url.isEmpty()) return fail(UNKNOWN_PRODUCT, tr("Unsupported architecture or platform encountered"));
 
-// The bytes whose signature holds become the catalog document.
-int Freshen::acceptCatalog(const QByteArray& catalog, const QByteArray& signature, const CHANNEL& channel)
-{
-    const QByteArray key = getKelvaroCertificate("dongleCA.pubkey", channel);
-    if (progress_->wasCanceled()) return CANCELLED;
-    if (verifySignaturePEM(key.toStdString(), signature.toStdString(), catalog.toStdString()) != 0)
-        return WRONG_SIGNATURE;
-    QString problem;
-    int line = 0, column = 0;
-    if (catalog_.setContent(QString::fromUtf8(catalog.constData()), true, &problem, &line, &column)) {
-        const int result = checkUpdatesXmlFile();  // it may wait for a name server
-        return progress_->wasCanceled() ? CANCELLED : result;
-    }
-    progress_->reset();
-    displayError({},
-                 QString("%1<br>%2 %3 %4 %5 %6")
-                     .arg(tr("Failed to parse software catalog from Kelvaro Software"), problem.toHtmlEscaped(),
-                          tr("at line"), QString::number(line), tr("and column"), QString::number(column)),
-                 QMessageBox::Critical);
-    return NO_CATALOG;
-}
-
-int Freshen::fetchCatalog(const QString& url, const CHANNEL& channel)
-{
-    QByteArray catalog, signature;
-    int result = fetch(url, tr("Failed to download software update catalog from Kelvaro Software"), channel, catalog);
-    if (result != OK) return result;
-    result = fetch(url + ".sig", tr("Failed to download software update catalog signature from Kelvaro Software"),
-                   channel, signature);
-    return result == OK ? acceptCatalog(catalog, signature, channel) : result;
+    struct CATALOGS {
+        CATALOG product{.result = NO_CATALOG}, extras;
+    };
+    const auto found = std::make_shared<CATALOGS>();
+    const auto ask = [=, needs_catalog = isKelvaroProduct()](const CHANNEL& channel) {
+        // Another maker's product need not have a catalog, but only the service can say that it has none.
+        const bool has_none = !needs_catalog && transfer({.url = url, .head_only = true}, channel).error ==
+                                                    QNetworkReply::ContentNotFoundError;
+        found->product = has_none ? CATALOG{.document = newDocument("freshen", "1.0")} : fetchCatalog(url, channel);
+        if (found->product.result == OK && !extras_url.isEmpty()) found->extras = fetchCatalog(extras_url, channel);
+    };
+    QProgressDialog* const window = with_window ? showProgress(tr("Checking for software updates..."), 100) : nullptr;
+    start(task_, window, overNetwork(ask), [=, this] {
+        const CATALOG& failed = found->product.result == OK ? found->extras : found->product;
+        if (failed.proxy_wants_password && with_window && requestUsernameAndPassword(parent_))
+            return fetchCatalogs(with_window, then);
+        setError(failed.result == OK ? combineCatalogs(found->product.document, found->extras.document)
+                                     : failed.result);
+        if (error_ != OK) catalog_.clear();
+        if (error_ == CANCELLED) setError(OK);
+        then(failed.problem);
+    });
 }
 
 // Makes one catalog of the product's and of the extras that belong to the registered directories.
-int Freshen::fetchCatalogs()
+int Freshen::combineCatalogs(const QDomDocument& product, const QDomDocument& extras)
 {
-    if (product_file_.isEmpty() || productRoot().isNull()) return NOT_SET_UP;
-    if (serviceAddress().isEmpty()) {
-        displayError({}, tr("No update service is set up. Enter its https address as update_service in etc/kx.conf."),
-                     QMessageBox::Warning);
-        return NO_CATALOG;
-    }
-    const QString url = freshensURL();
-    if (url.isEmpty()) return UNKNOWN_PRODUCT;
-    const CHANNEL channel = openChannel(tr("Checking for software updates..."));
-
-    // Another maker's product need not have a catalog, but only the service can say that it has none.
-    const bool has_none = !isKelvaroProduct() && transfer({.url = url, .head_only = true}, channel).error ==
-                                                     QNetworkReply::ContentNotFoundError;
-    if (has_none) catalog_ = newDocument("freshen", "1.0");
-    else if (const int result = fetchCatalog(url, channel); result != OK) return result;
-    if (!haveDownloadExtras()) return OK;
-
-    QDomDocument merged = std::exchange(catalog_, QDomDocument());
-    if (const int result = fetchCatalog(downloadExtrasURL(), channel); result != OK) return result;
+    catalog_ = product;
+    if (checkUpdatesXmlFile() != OK || extras.isNull()) return error_;
+    QDomDocument combined = std::exchange(catalog_, extras);
+    if (checkUpdatesXmlFile() != OK) return error_;
     for (const QDomElement& extra : elementsBelow(catalog_.documentElement(), "package"))
         if (extras_directories_.contains(extra.attribute("basepath")))
-            merged.documentElement().appendChild(merged.importNode(extra, true));
-    catalog_ = merged;
+            combined.documentElement().appendChild(combined.importNode(extra, true));
+    catalog_ = combined;
     return OK;
 }
 
@@ -109,40 +88,44 @@ QDomNodeList Freshen::updatesAvailable()
         setError(catalog_.isNull() ? NO_CATALOG : OK);
         return packages();
     }
-    catalog_.clear();
-    const int result = fetchCatalogs();
-    park();
-    setError(result == CANCELLED ? OK : result);
-    if (result != OK) catalog_.clear();
+    QEventLoop loop;
+    fetchCatalogs(true, [&](const QString&) { loop.quit(); });
+    if (task_) loop.exec();
+    task_.reset();
     return packages();
 }
 
 void Freshen::checkForUpdates()
 {
-    if (check_running_) return;
-    const QScopedValueRollback running(check_running_, true);
-    const bool from_menu = check_action_ && sender() == check_action_;
+    if (task_ || user_decides_) return;
+    const bool asked = check_action_ && sender() == check_action_;
+    const QScopedValueRollback deciding(user_decides_, true);
     catchUpWithProductFile();
-    const QDomNodeList updates = updatesAvailable();
-    if (error_ != OK) KXLOG(LOG_LEVEL_ERROR, "The check for updates failed: %s", qUtf8Printable(errorMessage({})));
-    if (catalog_.isNull()) return;  // it has failed or was cancelled
+    fetchCatalogs(asked, [this, asked](const QString& problem) {
+        if (!catalog_.isNull()) return offerUpdates(asked);
+        if (error_ == OK) return;  // cancelled
+        const QString text = problem.isEmpty() ? errorMessage({}) : problem;
+        KXLOG(LOG_LEVEL_ERROR, "The check for updates failed: %s", qUtf8Printable(QString(text).replace("<br>", " ")));
+        if (asked || isClient()) displayError({}, text, QMessageBox::Critical);
+    });
+}
 
+void Freshen::offerUpdates(bool asked)
+{
     FreshenConfigDialog::loadFromRegistry(schedule_);
     schedule_.last_check_time = timing_.clock();
     FreshenConfigDialog::saveToRegistry(schedule_);
 
-    if (!anyToInstall(updates)) {
-        if (from_menu) QMessageBox::information(parent_, tr("Software update"), tr("Your software is up to date"));
+    if (!anyToInstall(packages())) {
+        if (asked) QMessageBox::information(parent_, tr("Software update"), tr("Your software is up to date"));
         return;
     }
-    if (!from_menu) {
-        Q_EMIT softwareUpdatesAvailable(updates);
+    if (!asked) {
+        Q_EMIT softwareUpdatesAvailable(packages());
         if (!schedule_.popup_notification) return;
     }
     if (!userWantsUpdates(tr("Software update"))) return;
-    // The user is at the screen now and must see a failure.
-    const QScopedValueRollback attended(automatic_check_running_, false);
-    if (launchSoftwareUpdater(updates) == OK) quitHost();
+    if (launchSoftwareUpdater(packages()) == OK) quitHost();
     else displayError({});
 }
 
@@ -157,60 +140,45 @@ bool Freshen::userWantsUpdates(const QString& title)
     };
     const QString product = productName() + ' ' + tr("version") + ' ' + productVersion();
     return agrees(tr("There are software updates available for") + ' ' + product, tr("Do you wish to install them?")) &&
+           (!host_can_stop_ || host_can_stop_(title)) &&
            agrees(tr("In order to install the updates") + ", " + product + ' ' + tr("will be stopped"),
                   tr("Do you still wish to install them?"));
 }
 
-// An update file is an archive of a catalog, its signature and its packages.
-int Freshen::loadUpdateFile(const QString& file, const QString& directory)
-{
-    const CHANNEL channel = openChannel(tr("Checking for software updates..."));
-    int result = OK;
-    runBesideEventLoop([&] {
-        if (paxFile::verify(file.toStdString()) != 0) result = DAMAGED_ARCHIVE;
-        else if (paxFile::extract(file.toStdString(), directory.toStdString()) != 0) result = NOT_EXTRACTED;
-    });
-    if (result == DAMAGED_ARCHIVE) std::fprintf(stderr, "file %s could not be verified\n", qUtf8Printable(file));
-    if (result == NOT_EXTRACTED)
-        std::fprintf(stderr, "could not extract archive %s into %s\n", qUtf8Printable(file), qUtf8Printable(directory));
-    if (result != OK) return result;
-    const QByteArray catalog = readFile(directory + "/catalog.xml").value_or(QByteArray());
-    if (catalog.isEmpty()) return NO_LOCAL_CATALOG;
-    const std::optional<QByteArray> signature = readFile(directory + "/catalog.xml.sig");
-    if (!signature) return WRONG_SIGNATURE;
-    return signature->isEmpty() ? NO_LOCAL_CATALOG : acceptCatalog(catalog, *signature, channel);
-}
-
 void Freshen::installLocalUpdates()
 {
-    if (check_running_) return;
-    const QScopedValueRollback running(check_running_, true);
+    if (task_ || user_decides_) return;
+    const QScopedValueRollback deciding(user_decides_, true);
     const QString title = tr("Install Local Updates");
     const QString file = KXFileDialog::getOpenFileName(parent_, tr("Choose a file containing software updates"), {},
                                                        "Update files (*.pax)");
     if (file.isEmpty()) return;
-    QTemporaryDir private_directory(QDir::tempPath() + "/freshen-XXXXXX");
+    const auto private_directory = std::make_shared<QTemporaryDir>(QDir::tempPath() + "/freshen-XXXXXX");
     const QString directory =
-        (private_directory.isValid() ? private_directory.path() : QDir::tempPath()) + '/' + local_directory_name;
-    if (!private_directory.isValid() || !QDir().mkdir(directory)) {
+        (private_directory->isValid() ? private_directory->path() : QDir::tempPath()) + '/' + local_directory_name;
+    if (!private_directory->isValid() || !QDir().mkdir(directory)) {
         QMessageBox::critical(parent_, title, tr("Failed to create temporary directory") + ' ' + directory);
         return;
     }
     catchUpWithProductFile();
-    const int result = loadUpdateFile(file, directory);
-    park();
-    setError(result == CANCELLED ? OK : result);
-    if (result != OK) return displayError(QFileInfo(file).fileName());
-    if (!anyToInstall(packages())) {
-        QMessageBox::information(parent_, title, tr("Your software is up to date"));
-        return;
-    }
-    if (!userWantsUpdates(title)) return;
+    const auto found = std::make_shared<CATALOG>(CATALOG{.result = DAMAGED_ARCHIVE});
+    const auto unpack = [=](const CHANNEL& channel) { *found = unpackUpdateFile(file, directory, channel); };
+    start(task_, showProgress(tr("Checking for software updates..."), 100), overNetwork(unpack), [=, this] {
+        if (found->result == CANCELLED) return;
+        setError(found->result == OK ? combineCatalogs(found->document, {}) : found->result);
+        if (!found->problem.isEmpty()) return displayError({}, found->problem, QMessageBox::Critical);
+        if (error_ != OK) return displayError(QFileInfo(file).fileName());
+        if (!anyToInstall(packages())) {
+            QMessageBox::information(parent_, title, tr("Your software is up to date"));
+            return;
+        }
+        if (!userWantsUpdates(title)) return;
 
-    const QString catalog_file = directory + "/catalog.xml";
-    if (replaceFile(catalog_file, catalog_.toByteArray(1))) launchSoftwareUpdater(catalog_file);
-    else setError(NOT_WRITTEN);
-    if (error_ != OK) return displayError({});
-    private_directory.setAutoRemove(false);  // it belongs to the updater now
-    quitHost();
+        const QString catalog_file = directory + "/catalog.xml";
+        if (replaceFile(catalog_file, catalog_.toByteArray(1))) launchSoftwareUpdater(catalog_file);
+        else setError(NOT_WRITTEN);
+        if (error_ != OK) return displayError({});
+        private_directory->setAutoRemove(false);  // it belongs to the updater now
+        quitHost();
+    });
 }

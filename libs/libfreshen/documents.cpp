@@ -1,9 +1,7 @@
 #define KX_LOG_SOURCE "freshen"
 #include "libs/libfreshen/documents.h"
 
-#include "kxapp/files.h"
 #include "kxlib/log/log.h"
-#include "libs/libfreshen/transfer.h"
 
 #include <QFile>
 #include <QSaveFile>
@@ -24,13 +22,6 @@ bool replaceFile(const QString& path, const QByteArray& content)
     if (file.open(QIODevice::WriteOnly) && file.write(content) == content.size() && file.commit()) return true;
     KXLOG(LOG_LEVEL_ERROR, "Cannot write %s: %s", qUtf8Printable(path), qUtf8Printable(file.errorString()));
     return false;
-}
-
-QString digestOf(const QString& path)
-{
-    std::string digest;
-    runBesideEventLoop([&] { digest = Calc::sha256sumPath(path.toStdString()); });
-    return QString::fromStdString(digest);
 }
 
 bool removeTree(const QString& path)

@@ -17,8 +17,6 @@ constexpr qint64 largest_document = 16 << 20;  // bytes
 std::optional<QByteArray> readFile(const QString& path);
 // The old file stays unless the new one is complete. A failure is logged.
 bool replaceFile(const QString& path, const QByteArray& content);
-// The SHA-256 of a file or a tree; empty when it is unreadable. The event loop runs meanwhile.
-QString digestOf(const QString& path);
 // A link is removed, not followed.
 bool removeTree(const QString& path);
 

@@ -3,6 +3,7 @@
 #include "kxlib/files/files.h"
 #include "libs/libfreshen/documents.h"
 #include "libs/libfreshen/freshen.h"
+#include "libs/libfreshen/signed_catalog.h"
 
 #include <QDir>
 #include <QSaveFile>
@@ -36,20 +37,33 @@ QString Freshen::download(const QDomNode& update, bool& cancelled)
     setError(OK);
     const QString path =
         cache_directory_.isEmpty() ? QString::fromStdString(KXFileInfo::scratchfile()) : cache_directory_ + '/' + name;
-    const QString digest = softwareUpdateSHA256(update);
-    if (!digest.isEmpty() && QFile::exists(path) && digestOf(path) == digest) return path;
+    const std::string digest = softwareUpdateSHA256(update).toStdString();
+    bool is_there = false;
+    const auto compare = [&](TASK& task) {
+        is_there = Calc::sha256sumFile(path.toStdString(), [&] { return !task.isCancelled(); }) == digest;
+    };
+    if (!digest.empty() && QFile::exists(path)) runAndWait(nullptr, compare);
+    if (is_there) return path;
 
-    QSaveFile file(path);
-    ANSWER answer{.outcome = ANSWER::NOT_STORED};
-    if (file.open(QIODevice::WriteOnly))
-        answer =
-            transfer({.url = url, .sink = &file}, openChannel(tr("Downloading") + ' ' + softwareUpdateName(update)));
-    delete progress_;
-    if (answer.outcome == ANSWER::COMPLETE && file.commit()) return path;
-    if (answer.outcome == ANSWER::CANCELLED) cancelled = true;
-    else if (answer.outcome == ANSWER::COMPLETE || answer.outcome == ANSWER::NOT_STORED) setError(NOT_STORED);
-    else {
-        displayNetworkError(tr("Failed to download update from Kelvaro Software"), answer.error);
+    ANSWER answer;
+    const auto fetch = [&](const CHANNEL& channel) {
+        QSaveFile file(path);
+        answer = {.outcome = ANSWER::NOT_STORED};
+        if (file.open(QIODevice::WriteOnly)) answer = transfer({.url = url, .sink = &file}, channel);
+        if (answer.outcome == ANSWER::COMPLETE && !file.commit()) answer.outcome = ANSWER::NOT_STORED;
+    };
+    do {
+        answer = {.outcome = ANSWER::CANCELLED};
+        runAndWait(showProgress(tr("Downloading") + ' ' + softwareUpdateName(update), 100), overNetwork(fetch));
+    } while (answer.error == QNetworkReply::ProxyAuthenticationRequiredError && requestUsernameAndPassword(parent_));
+
+    cancelled = answer.outcome == ANSWER::CANCELLED;
+    if (answer.outcome == ANSWER::COMPLETE) return path;
+    if (answer.outcome == ANSWER::NOT_STORED) setError(NOT_STORED);
+    if (answer.outcome == ANSWER::NETWORK_ERROR) {
+        displayError(
+            {}, describeFailure(tr("Failed to download update from Kelvaro Software"), url.toString(), answer.error),
+            QMessageBox::Critical);
         setError(DOWNLOAD_FAILED);
     }
     return {};

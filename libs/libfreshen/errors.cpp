@@ -1,5 +1,3 @@
-#define KX_LOG_SOURCE "freshen"
-#include "kxlib/log/log.h"
 #include "libs/libfreshen/freshen.h"
 
 #include <span>
@@ -104,19 +102,8 @@ void Freshen::displayError(const QString& detail) const
 void Freshen::displayError(const QString& title, const QString& text, QMessageBox::Icon icon) const
 {
     if (text.isEmpty()) return;
-    if (automatic_check_running_ && !isClient()) {
-        KXLOG(LOG_LEVEL_ERROR, "%s", qUtf8Printable(text));
-        return;
-    }
     const QString heading = thisProductName() + ": " + (title.isEmpty() ? tr("Software update") : title);
     QMessageBox box(icon, heading, heading, QMessageBox::Ok, parent_);
     box.setInformativeText("<p>" + text + "</p>");
     box.exec();
-}
-
-void Freshen::displayNetworkError(const QString& failure, QNetworkReply::NetworkError error)
-{
-    if (progress_) progress_->reset();
-    const QString reason = tr("Error code was") + ' ' + QString::number(error) + ", " + networkErrorString(error);
-    displayError({}, failure + "<br>" + reason, QMessageBox::Critical);
 }

@@ -4,7 +4,6 @@
 #include "libs/libfreshen/freshen.h"
 
 #include <QFileInfo>
-#include <QScopedValueRollback>
 #include <QTimer>
 
 using namespace freshen;
@@ -25,6 +24,33 @@ QStringList directoriesOf(const QDomElement& product)
     QStringList directories;
     for (const QDomElement& element : elementsBelow(product, "extras")) directories.append(element.text());
     return directories;
+}
+
+struct EXTRA {
+    QString id, digest;
+    qint64 time = 0, size = 0;  // seconds since 1970, bytes
+};
+
+// A file, or the entries of a directory, without those that are recorded.
+std::vector<EXTRA> findExtras(const QString& path, const std::set<QString>& recorded, const GOON& go_on = {})
+{
+    std::vector<QString> ids;
+    if (QFileInfo(path).isDir())
+        for (const auto& entry : KXDir::entrylist(path.toStdString()))
+            ids.push_back(QString::fromStdString(entry.path()));
+    else if (QFile::exists(path)) ids.push_back(path);
+
+    std::vector<EXTRA> extras;
+    for (const QString& id : ids) {
+        if (recorded.contains(id)) continue;
+        const QFileInfo entry(id);
+        extras.push_back({.id = id,
+                          .digest = QString::fromStdString(Calc::sha256sumPath(id.toStdString(), go_on)),
+                          .time = entry.lastModified().toSecsSinceEpoch(),
+                          .size = entry.isDir() ? KXDir::size(id.toStdString()) : entry.size()});
+        if (go_on && !go_on()) break;
+    }
+    return extras;
 }
 
 }  // namespace
@@ -86,44 +112,52 @@ int Freshen::updateDownloadExtras(const QString& id, const QString& etag, qint64
     return setError(OK);
 }
 
+std::set<QString> Freshen::recordedExtras() const
+{
+    std::set<QString> ids;
+    for (const QDomElement& record : recordsOf(productRoot()))
+        if (!record.attribute("etag").isEmpty()) ids.insert(record.attribute("id"));
+    return ids;
+}
+
 int Freshen::updateDownloadExtras(const QString& path)
 {
-    QStringList entries;
-    if (QFileInfo(path).isDir())
-        for (const auto& entry : KXDir::entrylist(path.toStdString()))
-            entries.append(QString::fromStdString(entry.path()));
-    else if (QFile::exists(path)) entries.append(path);
-
-    for (const QString& id : entries) {
-        if (downloadExtrasInstalled(id)) continue;
-        const QFileInfo entry(id);
-        const qint64 size = entry.isDir() ? KXDir::size(id.toStdString()) : entry.size();
-        if (updateDownloadExtras(id, digestOf(id), entry.lastModified().toSecsSinceEpoch(), size) != OK) return error_;
-    }
+    for (const EXTRA& extra : findExtras(path, recordedExtras()))
+        if (updateDownloadExtras(extra.id, extra.digest, extra.time, extra.size) != OK) return error_;
     return setError(OK);
 }
 
 void Freshen::updateDownloadExtras()
 {
-    if (scan_running_ || !enabled() || !haveDownloadExtras() || productRoot().isNull()) return;
-    const QScopedValueRollback running(scan_running_, true);
+    if (scan_ || !enabled() || !haveDownloadExtras() || productRoot().isNull()) return;
     catchUpWithProductFile();
-    recordList("installed_extras");
-    const QStringList directories = extras_directories_;
-    const std::unique_ptr<QProgressDialog> progress(
-        newProgressDialog(tr("Scanning for additional software..."), directories.size()));
+    QProgressDialog* const progress =
+        makeProgress(tr("Scanning for additional software..."), extras_directories_.size());
     progress->setCancelButton(nullptr);
     // Usually there is nothing new to read, and the scan ends before the dialog would appear.
-    QTimer::singleShot(std::chrono::seconds(1), progress.get(), &QWidget::show);
-    for (const QString& directory : directories) {
-        updateDownloadExtras(directory);
-        progress->setValue(progress->value() + 1);
-    }
-    pruneDownloadExtras();
-    recordExtrasDirectories();
-    if (product_changed_) updateProductXmlFile();
-    // A check that fell due meanwhile has waited for the records.
-    if (check_timer_) QTimer::singleShot(0, this, &Freshen::autoCheckForUpdates);
+    QTimer::singleShot(std::chrono::seconds(1), progress, &QWidget::show);
+
+    const auto found = std::make_shared<std::vector<EXTRA>>();
+    const auto scan = [=, directories = extras_directories_, recorded = recordedExtras()](TASK& task) {
+        int scanned = 0;
+        for (const QString& directory : directories) {
+            std::ranges::move(findExtras(directory, recorded, [&] { return !task.isCancelled(); }),
+                              std::back_inserter(*found));
+            task.showValue(++scanned);
+        }
+    };
+    start(scan_, progress, scan, [=, this] {
+        catchUpWithProductFile();
+        recordList("installed_extras");
+        for (const EXTRA& extra : *found)
+            if (!downloadExtrasInstalled(extra.id))
+                updateDownloadExtras(extra.id, extra.digest, extra.time, extra.size);
+        pruneDownloadExtras();
+        recordExtrasDirectories();
+        if (product_changed_) updateProductXmlFile();
+        // A check that fell due meanwhile has waited for the records.
+        if (check_timer_) QTimer::singleShot(0, this, &Freshen::autoCheckForUpdates);
+    });
 }
 
 void Freshen::pruneDownloadExtras()
@@ -146,7 +180,7 @@ void Freshen::recordExtrasDirectories()
 
 void Freshen::rebuildDownloadExtras()
 {
-    if (scan_running_ || !enabled() || !haveDownloadExtras()) return;
+    if (scan_ || !enabled() || !haveDownloadExtras()) return;
     catchUpWithProductFile();
     detach(productRoot().firstChildElement("installed_extras"));
     product_changed_ = true;

@@ -4,22 +4,23 @@
 // which has an object of its own: it calls setup(), then download() and install() for each of updatesAvailable() that
 // isn't installed yet.
 //
-// For the GUI thread only. Whatever waits lets the event loop run, so the object must not be destroyed from an event.
-// An int is a freshen::RESULT, and most operations also leave theirs in errorCode(). Relative paths count from the
-// working directory, which is the installation's.
+// For the GUI thread only. The host's checks and scans return at once and go on beside the event loop; the object's end
+// cancels them. What the updater calls waits in an event loop of its own. Questions to the user do so too, so the
+// object must not be destroyed from an event. An int is a freshen::RESULT, and most operations also leave theirs in
+// errorCode(). Relative paths count from the working directory, which is the installation's.
 
 #include "libs/libfreshen/config_dialog.h"
 #include "libs/libfreshen/errors.h"
+#include "libs/libfreshen/task.h"
 #include "libs/libfreshen/transfer.h"
 
 #include <QDomDocument>
 #include <QMessageBox>
 #include <QNetworkProxy>
-#include <QPointer>
-#include <QProgressDialog>
 #include <ctime>
 #include <map>
 #include <optional>
+#include <set>
 
 class QMenu;
 
@@ -38,13 +39,16 @@ public:
     Freshen(QWidget* parent, const QString& shortName, int major, int minor, int point, std::int64_t buildTime);
     ~Freshen() override;  // removes the catalog file that it was given
     void setTiming(const freshen::TIMING& timing) { timing_ = timing; }
+    // A check or a scan is under way, or the user is being asked.
+    bool isBusy() const { return task_ || scan_ || user_decides_; }
 
     // ---- The product and etc/productinfo.xml (product.cpp)
 
     // Loads the product file; one that is missing or describes something else is replaced by a new one.
     int setProductInformation(const QString& shortName, int major, int minor, int point, std::int64_t buildTime);
     int setProductName(const QString& name);
-    // How the updater begins: it takes the identity from the product file, and owns the catalog file from now on.
+    // How the updater begins: it takes the identity from the product file, and owns the catalog file from now on. It
+    // also reads etc/kx.conf, which names the service.
     int setup(const QString& productFile, const QString& catalogFile);
     bool enabled() const;
     void disable();
@@ -67,7 +71,7 @@ public:
     bool isKelvaroProduct() const;
     bool isClient() const { return short_name_ == "kxclient" || short_name_ == "j4"; }
 
-    // ---- Errors (errors.cpp). Texts are rich text; during an automatic check they go to the log.
+    // ---- Errors (errors.cpp). Texts are rich text.
 
     int errorCode() const { return error_; }
     QString errorMessage(const QString& detail) const;
@@ -117,7 +121,7 @@ public:
     // The packages that apply, installed or not: of the catalog file if one is set, else of the service's signed
     // catalogs. A failure or a cancel gives none.
     QDomNodeList updatesAvailable();
-    void park();  // closes the connections and the progress dialog
+    void park();  // cancels a check
 
     // ---- The updater program (updater.cpp)
 
@@ -126,6 +130,8 @@ public:
     int launchSoftwareUpdater(const QString& catalogFile);  // may be empty; it is removed when the start fails
     // The callback ends the host once the updater runs. Without one the parent widget is closed.
     void setAppQuitCallback(void (*callback)(void*), void* data);
+    // Asked before anything is installed. False: the host has told the user why it can't be stopped for that.
+    void setStopQuestion(std::function<bool(const QString& title)> can_stop) { host_can_stop_ = std::move(can_stop); }
     // Copies the updater to a scratch directory, from where it can replace itself. The result is the copy's program.
     static QString createSoftwareUpdatePackage();
     static int rebuildDesktop();  // has the desktop read its list of applications again
@@ -175,7 +181,6 @@ public Q_SLOTS:
     void updateDownloadExtras();  // brings the records in line with the registered directories
     void rebuildDownloadExtras();
     void cleanupCache();
-    void requestauthentication(const QNetworkProxy& proxy, QAuthenticator* authenticator);
     bool requestUsernameAndPassword(QWidget* parent = nullptr);
     static QList<QNetworkProxy> proxyForQuery(const QNetworkProxyQuery& query);  // never empty
 
@@ -184,7 +189,6 @@ protected:
 
 private:
     int setError(int result) { return error_ = result; }
-    void displayNetworkError(const QString& failure, QNetworkReply::NetworkError error);
 
     static std::optional<QString> findEtcDirectory();  // in the working directory or up to three levels above it
     int setProductXmlFile(const QString& path);
@@ -202,21 +206,24 @@ private:
     QDomNodeList packages() const { return catalog_.elementsByTagName("package"); }
     bool anyToInstall(const QDomNodeList& updates) const;
 
+    QProgressDialog* makeProgress(const QString& label, int maximum) const;
+    QProgressDialog* showProgress(const QString& label, int maximum) const;
+    void start(std::unique_ptr<freshen::TASK>& task, QProgressDialog* window, std::function<void(freshen::TASK&)> work,
+               const std::function<void()>& then);
+    void runAndWait(QProgressDialog* window, std::function<void(freshen::TASK&)> work);
+    std::function<void(freshen::TASK&)> overNetwork(const std::function<void(const freshen::CHANNEL&)>& work) const;
+
     static void trustService(const freshen::CHANNEL& channel);
-    QProgressDialog* newProgressDialog(const QString& label, int maximum) const;
-    void beginProgress(const QString& label, int maximum);
-    freshen::CHANNEL openChannel(const QString& label);
     QString catalogURL(const QString& directory) const;
-    int fetch(const QString& url, const QString& failure, const freshen::CHANNEL& channel, QByteArray& body);
-    int fetchCatalog(const QString& url, const freshen::CHANNEL& channel);
-    int fetchCatalogs();
-    int acceptCatalog(const QByteArray& catalog, const QByteArray& signature, const freshen::CHANNEL& channel);
+    void fetchCatalogs(bool with_window, const std::function<void(const QString& problem)>& then);
+    int combineCatalogs(const QDomDocument& product, const QDomDocument& extras);
+    void offerUpdates(bool asked);
     bool userWantsUpdates(const QString& title);
     void quitHost();
 
     int unpack(const QDomNode& update, const QString& package, const QString& target);
     void record(QDomNode update);
-    int loadUpdateFile(const QString& file, const QString& directory);
+    std::set<QString> recordedExtras() const;  // their ids
     void pruneDownloadExtras();
     void recordExtrasDirectories();
     QAction* addMenuEntry(QMenu& menu, const QString& text, void (Freshen::*slot)());
@@ -232,15 +239,15 @@ private:
     bool product_changed_ = false;  // since it was read or written
     QStringList extras_directories_;
 
-    std::unique_ptr<QNetworkAccessManager> network_;
-    QPointer<QProgressDialog> progress_;  // owned, unless the parent widget goes first
     QString proxy_user_, proxy_password_;
-    bool proxy_answered_ = false;  // network_ has been given them
     std::function<void()> quit_host_;
+    std::function<bool(const QString&)> host_can_stop_;
 
     std::map<QString, QAction*> actions_;  // by their texts; they are children of this object
     QAction* check_action_ = nullptr;
     FRESHENCONFIG schedule_;
     int check_timer_ = 0;
-    bool check_running_ = false, automatic_check_running_ = false, scan_running_ = false;
+
+    bool user_decides_ = false;  // a dialog may be open, and no other is to follow
+    std::unique_ptr<freshen::TASK> task_, scan_;
 };

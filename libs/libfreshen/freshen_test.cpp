@@ -3,6 +3,7 @@
 #include "libs/libfreshen/testing/update_service.h"
 
 #include <QDialogButtonBox>
+#include <QElapsedTimer>
 #include <QFileDialog>
 #include <QInputDialog>
 #include <QLineEdit>
@@ -10,6 +11,7 @@
 #include <QProgressBar>
 #include <QScopeGuard>
 #include <QSpinBox>
+#include <QSslConfiguration>
 #include <QTcpServer>
 #include <QTcpSocket>
 #include <QTemporaryDir>
@@ -36,6 +38,7 @@ protected:
         scratch = std::make_unique<QTemporaryDir>();
         qputenv("XDG_CONFIG_HOME", scratch->filePath("settings").toUtf8());
         service = std::make_unique<UPDATESERVICE>(scratch->filePath("service").toStdString());
+        trust_at_start = QSslConfiguration::defaultConfiguration();
     }
     static void TearDownTestSuite()
     {
@@ -68,6 +71,18 @@ protected:
         host->appendMenuItems(&menu);
         for (QAction* const action : menu.actions())
             if (action->text() == entry + "...") action->trigger();
+        finish();
+    }
+
+    void finish() const
+    {
+        EXPECT_TRUE(QTest::qWaitFor([&] { return !host->isBusy(); }, 60'000));
+    }
+
+    void scan() const
+    {
+        host->updateDownloadExtras();
+        finish();
     }
 
     // Publishes an archive of one file, with tar's further options.
@@ -111,6 +126,7 @@ protected:
 
     static inline std::unique_ptr<QTemporaryDir> scratch;
     static inline std::unique_ptr<UPDATESERVICE> service;
+    static inline QSslConfiguration trust_at_start;
     int argc = (qputenv("QT_QPA_PLATFORM", "offscreen"), 0);
     QApplication application{argc, nullptr};
     USER user;
@@ -134,7 +150,7 @@ TEST_F(Update, whatAppliesIsOfferedDownloadedAndInstalled)
     fs::rename(service->files / "heron.pax", service->files / "mirrored.pax");
     redirect("heron.pax", "/mirrored.pax");
     writeFile("lib/modules/heron/obsolete", "old");
-    host->updateDownloadExtras();
+    scan();
 
     user.answer = QMessageBox::No;
     choose("Check for Updates");
@@ -175,20 +191,21 @@ TEST_F(Update, aCatalogThatFailsOffersNothingAndIsNeverUpToDate)
             if (service->requests().find("/extras/") != std::string::npos) window.findChild<QPushButton*>()->click();
         };
     };
+    constexpr char unsigned_catalog[] = "Signature verification failed.";
     const struct {
         const char* what;
         std::function<void()> spoil;
         int result;
         const char* shown;
     } cases[] = {
-        {"changed catalog", [] { changeOneByte(product_catalog, 18); }, WRONG_SIGNATURE, ""},
-        {"changed signature", [] { changeOneByte(product_catalog + ".sig"); }, WRONG_SIGNATURE, ""},
-        {"changed extras", [] { changeOneByte(extras_catalog, 18); }, WRONG_SIGNATURE, ""},
-        {"foreign key", [] { service->sign(product_catalog, "foreign"); }, WRONG_SIGNATURE, ""},
-        {"no key", [] { fs::remove_all(service->files / "certificates"); }, WRONG_SIGNATURE, ""},
-        {"empty catalog", [&] { mark(product_catalog); }, WRONG_SIGNATURE, ""},
+        {"changed catalog", [] { changeOneByte(product_catalog, 18); }, WRONG_SIGNATURE, unsigned_catalog},
+        {"changed signature", [] { changeOneByte(product_catalog + ".sig"); }, WRONG_SIGNATURE, unsigned_catalog},
+        {"changed extras", [] { changeOneByte(extras_catalog, 18); }, WRONG_SIGNATURE, unsigned_catalog},
+        {"foreign key", [] { service->sign(product_catalog, "foreign"); }, WRONG_SIGNATURE, unsigned_catalog},
+        {"no key", [] { fs::remove_all(service->files / "certificates"); }, WRONG_SIGNATURE, unsigned_catalog},
+        {"empty catalog", [&] { mark(product_catalog); }, WRONG_SIGNATURE, unsigned_catalog},
         {"no signature", [] { fs::remove(service->files / (product_catalog + ".sig")); }, NO_CATALOG,
-         "signature from Kelvaro Software<br>Error code was 203, The remote content was not found"},
+         "(similar to HTTP error 404)<br>https://127.0.0.1"},
         {"not XML", [] { service->publish(product_catalog, "<package>"); }, NO_CATALOG, "at line 1 and column"},
         {"cut", [&] { mark(product_catalog + ".cut"); }, NO_CATALOG, "Error code was 2,"},
         {"redirected to http", [] { redirect(product_catalog, "http://" + service->address + "/x"); }, NO_CATALOG,
@@ -228,6 +245,43 @@ TEST_F(Update, aCatalogThatFailsOffersNothingAndIsNeverUpToDate)
         FreshenConfigDialog::loadFromRegistry(schedule);
         EXPECT_EQ(schedule.last_check_time, 0);
     }
+}
+
+TEST_F(Update, theUpdaterReadsItselfWhichServiceAndAuthorityToTrust)
+{
+    pack("fix.pax", "bin/fix");
+    service->publish(product_catalog, service->package("fix.pax", "id='7'"));
+    choose("Check for Updates");
+    ASSERT_EQ(quits, 1) << user.seen;
+    // A process that has just been started knows neither.
+    QSslConfiguration::setDefaultConfiguration(trust_at_start);
+    writeFile("../other/etc/kx.conf", "update_service =\n");
+    KXReadConfiguration("../other/etc/kx.conf");
+    EXPECT_EQ(playUpdater(), OK);
+    EXPECT_EQ(contentOf("bin/fix"), "new");
+}
+
+TEST_F(Update, nothingIsInstalledWhileTheHostCannotStopTheServer)
+{
+    pack("fix.pax", "bin/fix");
+    service->publish(product_catalog, service->package("fix.pax", "id='7'"));
+    host->setStopQuestion([](const QString&) { return false; });
+    choose("Check for Updates");
+    EXPECT_EQ(quits, 0);
+    EXPECT_FALSE(fs::exists("updater_arguments"));
+}
+
+TEST_F(Update, aScanEndsWithItsObject)
+{
+    fs::create_directories("lib/modules");
+    writeFile("lib/modules/large", "");
+    fs::resize_file("lib/modules/large", 100LL << 30);  // sparse; reading it takes a minute
+    host->updateDownloadExtras();
+    QTest::qWait(50);
+    QElapsedTimer clock;
+    clock.start();
+    host.reset();
+    EXPECT_LT(clock.elapsed(), 5000);
 }
 
 TEST_F(Update, aPackageThatFailsInstallsNothingAndLosesNothing)
@@ -420,6 +474,10 @@ TEST_F(Update, keepsThePackagesThatApply)
 
 TEST_F(Update, aLocalFileIsVerifiedAndInstalledWithoutDownloads)
 {
+    user.on_message = [] {
+        for (const QWidget* const window : QApplication::topLevelWidgets())
+            EXPECT_FALSE(window->isVisible() && qobject_cast<const QProgressDialog*>(window)) << "hides the message";
+    };
     user.on_window = [](QWidget& window) {
         if (!qobject_cast<QFileDialog*>(&window)) return;
         window.findChild<QLineEdit*>("fileNameEdit")->setText(QString::fromStdString(service->files / "update.pax"));
@@ -435,6 +493,7 @@ TEST_F(Update, aLocalFileIsVerifiedAndInstalledWithoutDownloads)
     pack("fix.pax", "bin/fix");
     service->publish("catalog.xml", service->package("fix.pax", "id='7'"));
     EXPECT_THAT(offer("fix.pax"), HasSubstr("Failed to load catalog from file"));
+    EXPECT_THAT(offer("fix.pax && head -c 50 fix.pax >update.pax"), HasSubstr("Archive is damaged for update.pax"));
     service->sign("catalog.xml", "foreign");
     EXPECT_THAT(offer(all), HasSubstr("Signature verification failed."));
     fs::resize_file(service->files / "catalog.xml", 17 << 20);
@@ -454,7 +513,7 @@ TEST_F(Update, recordsFollowTheExtrasOnDiskAndTheProduct)
     writeFile("lib/modules/a", "first");
     writeFile("lib/modules/b/part", "second");
     host->addDummyDownloadExtras("lib/modules/wanted");
-    host->updateDownloadExtras();
+    scan();
     const std::string first = runIn(".", "sha256sum lib/modules/a").substr(0, 64);
     EXPECT_EQ(etag("lib/modules/a"), first);
     EXPECT_EQ(Freshen::softwareUpdateSize(host->findDownloadExtras("lib/modules/b")), 6);
@@ -462,13 +521,14 @@ TEST_F(Update, recordsFollowTheExtrasOnDiskAndTheProduct)
     writeFile("lib/modules/a", "changed");
     fs::remove_all("lib/modules/b");
     host = std::make_unique<Freshen>(nullptr, "orvane", 9, 1, 0, 0);  // it finds the directories in the file
-    host->updateDownloadExtras();
+    scan();
     host->addDummyDownloadExtras("lib/modules/a");
     EXPECT_EQ(etag("lib/modules/a"), first);
     EXPECT_EQ(etag("lib/modules/wanted"), "1234");
     EXPECT_EQ(host->updatesInstalled().size(), 2);
 
     host->rebuildDownloadExtras();
+    finish();
     EXPECT_EQ(etag("lib/modules/a"), runIn(".", "sha256sum lib/modules/a").substr(0, 64));
     EXPECT_EQ(host->updatesInstalled().size(), 1);
 
@@ -538,6 +598,7 @@ TEST_F(Update, checksOnTheScheduleThatTheUserHasSet)
 
     // A check that fails shows nothing and is tried again.
     fs::remove(service->files / product_catalog);
+    user.on_window = [](QWidget& window) { ADD_FAILURE() << window.windowTitle().toStdString(); };
     EXPECT_EQ(noticesAt(at(24, 15)), 2);
     service->publish(product_catalog, service->package("fix.pax", "id='7'"));
     EXPECT_EQ(noticesAt(at(24, 16)), 3);

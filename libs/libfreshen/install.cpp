@@ -67,49 +67,37 @@ bool replaceExtra(const fs::path& extra, const std::function<bool()>& extract)
     return false;
 }
 
-bool succeedsBesideEventLoop(const std::function<bool()>& work)
-{
-    bool succeeded = false;
-    runBesideEventLoop([&] { succeeded = work(); });
-    return succeeded;
-}
-
-// The result is false if the user has cancelled.
-bool beginStep(QProgressDialog& progress, STEP step, const QString& label, const QDomNode& update)
-{
-    if (progress.wasCanceled()) return false;
-    progress.setLabelText("    " + label + ' ' + Freshen::softwareUpdateName(update));
-    progress.setValue(step);
-    return true;
-}
+// A package file of that name and digest.
+struct PACKAGE {
+    QString name, file, digest;
+};
 
 // Leaves the package's uncompressed archive at the scratch path `archive`. Others can write to the cache, so the
 // digest is taken from a private copy, and only that copy is used afterwards.
-int makeVerifiedArchive(QProgressDialog& progress, const QDomNode& update, const QString& package,
-                        const std::string& archive)
+int makeVerifiedArchive(TASK& task, const PACKAGE& package, const std::string& archive)
 {
-    const std::string original = package.toStdString(), copy = KXFileInfo::scratchfile();
+    const std::string original = package.file.toStdString(), copy = KXFileInfo::scratchfile();
     const auto remove_copy = qScopeGuard([&] { std::remove(copy.c_str()); });
     std::error_code error;
 
-    beginStep(progress, CHECK_DIGEST, Freshen::tr("Verifying"), update);
-    if (!succeedsBesideEventLoop([&] { return fs::copy_file(original, copy, error); }) && QFile::exists(package)) {
+    if (!task.beginStep(Freshen::tr("Verifying") + ' ' + package.name, CHECK_DIGEST)) return CANCELLED;
+    if (!fs::copy_file(original, copy, error) && QFile::exists(package.file)) {
         std::fprintf(stderr, "could not copy %s to %s: %s\n", original.c_str(), copy.c_str(), error.message().c_str());
         return NOT_STORED;
     }
-    const QString expected = Freshen::softwareUpdateSHA256(update), digest = digestOf(QString::fromStdString(copy));
-    if (expected.isEmpty() || digest != expected) {
-        std::fprintf(stderr, "sha256 mismatch expected %s, got %s\n", qUtf8Printable(expected), qUtf8Printable(digest));
+    const std::string expected = package.digest.toStdString(), digest = Calc::sha256sumFile(copy);
+    if (expected.empty() || digest != expected) {
+        std::fprintf(stderr, "sha256 mismatch expected %s, got %s\n", expected.c_str(), digest.c_str());
         return WRONG_DIGEST;
     }
 
     if (gzipFile::isGzipFile(copy)) {
-        if (!beginStep(progress, DECOMPRESS, Freshen::tr("Decompressing"), update)) return CANCELLED;
-        if (!succeedsBesideEventLoop([&] { return gzipFile::unzipFile(archive, copy) == 0; })) return NOT_DECOMPRESSED;
+        if (!task.beginStep(Freshen::tr("Decompressing") + ' ' + package.name, DECOMPRESS)) return CANCELLED;
+        if (gzipFile::unzipFile(archive, copy) != 0) return NOT_DECOMPRESSED;
     } else if (std::rename(copy.c_str(), archive.c_str()) != 0) return NOT_STORED;
 
-    if (!beginStep(progress, CHECK_ARCHIVE, Freshen::tr("Verifying"), update)) return CANCELLED;
-    if (succeedsBesideEventLoop([&] { return paxFile::verify(archive) == 0; })) return OK;
+    if (!task.beginStep(Freshen::tr("Verifying") + ' ' + package.name, CHECK_ARCHIVE)) return CANCELLED;
+    if (paxFile::verify(archive) == 0) return OK;
     std::fprintf(stderr, "file %s could not be verified\n", original.c_str());
     return DAMAGED_ARCHIVE;
 }
@@ -123,7 +111,6 @@ int Freshen::install(const QDomNode& update, const QString& package, const QStri
         return setError(UNKNOWN_PRODUCT);
     }
     const int result = updateDeprecated(update) ? OK : unpack(update, package, target);
-    delete progress_;
     setError(result == CANCELLED ? OK : result);
     if (result != OK) return result;
     record(update);
@@ -145,21 +132,26 @@ int Freshen::unpack(const QDomNode& update, const QString& package, const QStrin
         return NOT_EXTRACTED;
     }
 
-    beginProgress({}, LAST_STEP);
-    const std::string archive = KXFileInfo::scratchfile();
-    const auto remove_archive = qScopeGuard([&] { std::remove(archive.c_str()); });
-    if (const int result = makeVerifiedArchive(*progress_, update, package, archive); result != OK) return result;
-
-    if (!beginStep(*progress_, EXTRACT, tr("Installing"), update)) return CANCELLED;
-    progress_->setCancelButton(nullptr);
+    const PACKAGE source{softwareUpdateName(update), package, softwareUpdateSHA256(update)};
     // An archive that lacks the extra that it is meant for must not cost the old copy.
     const bool must_bring_extra = extra && target.isEmpty();
-    const auto extract = [&] {
-        return paxFile::extract(archive, *directory) == 0 && (!must_bring_extra || isPresent(*extra));
+    int result = CANCELLED;
+    const auto work = [&](TASK& task) {
+        const std::string archive = KXFileInfo::scratchfile();
+        const auto remove_archive = qScopeGuard([&] { std::remove(archive.c_str()); });
+        const int verified = makeVerifiedArchive(task, source, archive);
+        if (verified == OK && !task.beginStep(tr("Installing") + ' ' + source.name, EXTRACT, true)) return;
+        result = verified;
+        if (result != OK) return;
+        const auto extract = [&] {
+            return paxFile::extract(archive, *directory) == 0 && (!must_bring_extra || isPresent(*extra));
+        };
+        if (extra ? replaceExtra(*extra, extract) : extract()) return;
+        std::fprintf(stderr, "could not extract archive %s into %s\n", qUtf8Printable(package), directory->c_str());
+        result = NOT_EXTRACTED;
     };
-    if (succeedsBesideEventLoop([&] { return extra ? replaceExtra(*extra, extract) : extract(); })) return OK;
-    std::fprintf(stderr, "could not extract archive %s into %s\n", qUtf8Printable(package), directory->c_str());
-    return NOT_EXTRACTED;
+    runAndWait(showProgress({}, LAST_STEP), work);
+    return result;
 }
 
 void Freshen::record(QDomNode update)

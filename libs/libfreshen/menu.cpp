@@ -3,7 +3,6 @@
 #include "libs/libfreshen/freshen.h"
 
 #include <QMenu>
-#include <QScopedValueRollback>
 #include <QTimer>
 #include <QTimerEvent>
 
@@ -60,10 +59,9 @@ void Freshen::timerEvent(QTimerEvent* event)
 
 void Freshen::autoCheckForUpdates()
 {
-    if (check_running_ || scan_running_ ||
+    if (isBusy() ||
         !Calc::configuredTimeHasArrived(schedule_.last_check_time, schedule_.frequency, schedule_.frequency_number,
                                         schedule_.hour, schedule_.minute, schedule_.second, timing_.clock()))
         return;
-    const QScopedValueRollback automatic(automatic_check_running_, true);
     checkForUpdates();
 }

@@ -2,9 +2,11 @@
 #include "kxlib/system/machine.h"
 #include "libs/libfreshen/freshen.h"
 
-#include <QAuthenticator>
+#include <QEventLoop>
 #include <QInputDialog>
 #include <QLabel>
+#include <QScopedValueRollback>
+#include <future>
 
 using namespace freshen;
 
@@ -17,22 +19,21 @@ QList<QNetworkProxy> Freshen::proxyForQuery(const QNetworkProxyQuery& query)
     return proxies;
 }
 
-void Freshen::requestauthentication(const QNetworkProxy&, QAuthenticator* authenticator)
-{
-    // The manager remembers an answer, so it asks again only when the proxy has refused it.
-    if (std::exchange(proxy_answered_, true)) proxy_user_.clear();
-    if (proxy_user_.isEmpty() && !requestUsernameAndPassword(progress_ && progress_->isVisible() ? progress_ : parent_))
-        return;
-    authenticator->setUser(proxy_user_);
-    authenticator->setPassword(proxy_password_);
-}
-
 bool Freshen::requestUsernameAndPassword(QWidget* parent)
 {
     const QString title = tr("Software Update proxy authentication");
-    const QString user = QInputDialog::getText(parent, title, tr("Username"));
+    const auto ask = [&](const QString& label, QLineEdit::EchoMode echo) {
+        QInputDialog prompt(parent);
+        prompt.setWindowTitle(title);
+        prompt.setLabelText(label);
+        prompt.setTextEchoMode(echo);
+        constexpr int window_buttons = 160;  // pixels beside the title
+        prompt.resize(prompt.fontMetrics().horizontalAdvance(title) + window_buttons, prompt.sizeHint().height());
+        return prompt.exec() == QDialog::Accepted ? prompt.textValue() : QString();
+    };
+    const QString user = ask(tr("Username"), QLineEdit::Normal);
     if (user.isEmpty()) return false;
-    const QString password = QInputDialog::getText(parent, title, tr("Password"), QLineEdit::Password);
+    const QString password = ask(tr("Password"), QLineEdit::Password);
     if (password.isEmpty()) return false;
     proxy_user_ = user;
     proxy_password_ = password;
@@ -53,14 +54,17 @@ QString Freshen::userAgent() const
 bool Freshen::urlExists(const QString& url)
 {
     if (url.isEmpty() || url.contains('\r') || url.contains('\n')) return false;
-    const CHANNEL channel{.silence = std::chrono::seconds(10)};
-    trustService(channel);
-    return transfer({.url = url, .head_only = true}, channel).outcome == ANSWER::COMPLETE;
+    const auto ask = [&] {
+        const CHANNEL channel{.silence = std::chrono::seconds(10)};
+        trustService(channel);
+        return transfer({.url = url, .head_only = true}, channel).outcome == ANSWER::COMPLETE;
+    };
+    return std::async(std::launch::async, ask).get();
 }
 
-QProgressDialog* Freshen::newProgressDialog(const QString& label, int maximum) const
+QProgressDialog* Freshen::makeProgress(const QString& label, int maximum) const
 {
-    auto* const dialog = new QProgressDialog(parent_, Qt::WindowStaysOnTopHint);
+    auto* const dialog = new QProgressDialog(parent_);
     auto* const text = new QLabel("    " + label);
     text->setTextFormat(Qt::PlainText);
     dialog->setLabel(text);
@@ -72,30 +76,49 @@ QProgressDialog* Freshen::newProgressDialog(const QString& label, int maximum) c
     return dialog;
 }
 
-void Freshen::beginProgress(const QString& label, int maximum)
+QProgressDialog* Freshen::showProgress(const QString& label, int maximum) const
 {
-    delete progress_;
-    progress_ = newProgressDialog(label, maximum);
-    progress_->show();
+    QProgressDialog* const dialog = makeProgress(label, maximum);
+    dialog->show();
+    return dialog;
 }
 
-CHANNEL Freshen::openChannel(const QString& label)
+// `then` runs in the event loop, after the task and its window have gone.
+void Freshen::start(std::unique_ptr<TASK>& task, QProgressDialog* window, std::function<void(TASK&)> work,
+                    const std::function<void()>& then)
 {
-    if (!network_) {
-        network_ = std::make_unique<QNetworkAccessManager>();
-        connect(network_.get(), &QNetworkAccessManager::proxyAuthenticationRequired, this,
-                &Freshen::requestauthentication);
-    }
-    beginProgress(label, 100);
-    const CHANNEL channel{
-        .manager = network_.get(), .progress = progress_, .user_agent = userAgent(), .silence = timing_.silence};
-    trustService(channel);
-    return channel;
+    task = std::make_unique<TASK>(window, std::move(work));
+    connect(task.get(), &TASK::ended, this, [this, &task, then] {
+        task.release()->deleteLater();
+        const QScopedValueRollback deciding(user_decides_, true);
+        then();
+    });
 }
 
-void Freshen::park()
+// For the updater program, which has nothing else to do meanwhile. The end of the program cancels the work.
+void Freshen::runAndWait(QProgressDialog* window, std::function<void(TASK&)> work)
 {
-    network_.reset();
-    proxy_answered_ = false;
-    delete progress_;
+    QEventLoop loop;
+    start(task_, window, std::move(work), [&] { loop.quit(); });
+    loop.exec();
+    task_.reset();
 }
+
+// The work gets a connection that all its requests share.
+std::function<void(TASK&)> Freshen::overNetwork(const std::function<void(const CHANNEL&)>& work) const
+{
+    const CHANNEL settings{.user_agent = userAgent(),
+                           .proxy_user = proxy_user_,
+                           .proxy_password = proxy_password_,
+                           .silence = timing_.silence};
+    return [=](TASK& task) {
+        QNetworkAccessManager manager;
+        CHANNEL channel = settings;
+        channel.manager = &manager;
+        channel.task = &task;
+        trustService(channel);
+        work(channel);
+    };
+}
+
+void Freshen::park() { task_.reset(); }

@@ -1,3 +1,4 @@
+#include "kxlib/system/start.h"
 #include "libs/libfreshen/documents.h"
 #include "libs/libfreshen/freshen.h"
 
@@ -51,6 +52,7 @@ int Freshen::setup(const QString& productFile, const QString& catalogFile)
 {
     disable();
     product_file_ = productFile;
+    if (!productDir().isEmpty()) KXReadConfiguration((productDir() + "/etc/kx.conf").toStdString());
     if (reloadProductXmlFile() != OK) return error_;
     const QStringList version = productVersion().split('.');
     if (version.size() != 2) return setError(UNKNOWN_PRODUCT);

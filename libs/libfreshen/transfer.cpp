@@ -4,15 +4,10 @@
 #include "libs/libfreshen/documents.h"
 #include "libs/libfreshen/freshen.h"
 
-#include <QApplication>
 #include <QAuthenticator>
 #include <QBuffer>
 #include <QEventLoop>
-#include <QInputDialog>
-#include <QProgressDialog>
-#include <QScopeGuard>
 #include <QTimer>
-#include <future>
 
 namespace freshen {
 namespace {
@@ -34,14 +29,6 @@ QNetworkReply* send(QNetworkAccessManager& manager, const REQUEST& request, cons
     return manager.get(message);
 }
 
-// The bar never moves back.
-void showProgress(QProgressDialog& dialog, qint64 received, qint64 total)
-{
-    if (received <= 0 || total <= 0) return;
-    const int percent = qRound(100.0 * static_cast<double>(std::min(received, total)) / static_cast<double>(total));
-    if (percent > dialog.value()) dialog.setValue(percent);
-}
-
 ANSWER answerOf(const QNetworkReply& reply, const QByteArray& body)
 {
     if (reply.error() != QNetworkReply::NoError) return {.error = reply.error()};
@@ -57,16 +44,18 @@ ANSWER answerOf(const QNetworkReply& reply, const QByteArray& body)
 
 ANSWER transfer(const REQUEST& request, const CHANNEL& channel)
 {
-    if (channel.progress && channel.progress->wasCanceled()) return {.outcome = ANSWER::CANCELLED};
     std::optional<QNetworkAccessManager> own_manager;
     QNetworkAccessManager& manager = channel.manager ? *channel.manager : own_manager.emplace();
+    QEventLoop loop;
+    if (channel.task) QObject::connect(channel.task, &TASK::cancelled, &loop, &QEventLoop::quit);
+    const auto isCancelled = [&] { return channel.task && channel.task->isCancelled(); };
+    if (isCancelled()) return {.outcome = ANSWER::CANCELLED};
     const std::unique_ptr<QNetworkReply> reply(send(manager, request, channel.user_agent));
 
     QBuffer memory;
     memory.open(QIODevice::WriteOnly);
     QIODevice& sink = request.sink ? *request.sink : memory;
     std::optional<ANSWER> failure;
-    QEventLoop loop;
     const auto giveUp = [&](const ANSWER& reason) {
         if (!failure) failure = reason;
         loop.quit();
@@ -79,41 +68,32 @@ ANSWER transfer(const REQUEST& request, const CHANNEL& channel)
 
     QTimer silence;
     silence.start(channel.silence);
-    // While the user is asked for the proxy's password, it is not the server that is silent.
-    QObject::connect(&silence, &QTimer::timeout, &loop, [&] {
-        if (!qobject_cast<QInputDialog*>(QApplication::activeModalWidget()))
-            giveUp({.error = QNetworkReply::TimeoutError});
-    });
-    QObject::connect(&manager, &QNetworkAccessManager::proxyAuthenticationRequired, &loop, [&] { silence.start(); });
+    QObject::connect(&silence, &QTimer::timeout, &loop, [&] { giveUp({.error = QNetworkReply::TimeoutError}); });
     QObject::connect(reply.get(), &QNetworkReply::readyRead, &loop, [&] {
         silence.start();
         store();
     });
     QObject::connect(reply.get(), &QNetworkReply::finished, &loop, &QEventLoop::quit);
-    if (channel.progress) {
-        channel.progress->setValue(0);
-        QObject::connect(channel.progress, &QProgressDialog::canceled, &loop, &QEventLoop::quit);
-        QObject::connect(reply.get(), &QNetworkReply::downloadProgress, &loop,
-                         [&](qint64 received, qint64 total) { showProgress(*channel.progress, received, total); });
+    // A proxy that refuses the password asks again. Then the request fails, and the user can be asked.
+    QObject::connect(&manager, &QNetworkAccessManager::proxyAuthenticationRequired, &loop,
+                     [&, offered = false](const QNetworkProxy&, QAuthenticator* authenticator) mutable {
+                         if (std::exchange(offered, true) || channel.proxy_user.isEmpty()) return;
+                         authenticator->setUser(channel.proxy_user);
+                         authenticator->setPassword(channel.proxy_password);
+                     });
+    if (channel.task) {
+        channel.task->showValue(0);
+        QObject::connect(reply.get(), &QNetworkReply::downloadProgress, &loop, [&](qint64 received, qint64 total) {
+            if (received > 0 && total > 0) channel.task->showValue(static_cast<int>(100 * received / total));
+        });
     }
     if (!reply->isFinished()) loop.exec();
 
-    const bool cancelled = !reply->isFinished() || (channel.progress && channel.progress->wasCanceled());
+    const bool cancelled = !reply->isFinished() || isCancelled();
     if (cancelled) reply->abort();
     else if (reply->error() == QNetworkReply::NoError) store();
     if (failure) return *failure;
     return cancelled ? ANSWER{.outcome = ANSWER::CANCELLED} : answerOf(*reply, memory.data());
-}
-
-void runBesideEventLoop(const std::function<void()>& work)
-{
-    QEventLoop loop;
-    std::future<void> done = std::async(std::launch::async, [&] {
-        const auto wake = qScopeGuard([&] { QMetaObject::invokeMethod(&loop, "quit", Qt::QueuedConnection); });
-        work();
-    });
-    loop.exec();
-    done.get();
 }
 
 QString serviceAddress()

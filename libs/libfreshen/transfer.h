@@ -5,17 +5,17 @@
 #include <QNetworkReply>
 #include <QUrl>
 #include <chrono>
-#include <functional>
-
-class QProgressDialog;
 
 namespace freshen {
 
-// What the transfers of one operation share. The pointers are borrowed for the call.
+class TASK;
+
+// What the transfers of one task share. The pointers are borrowed for the call.
 struct CHANNEL {
     QNetworkAccessManager* manager = nullptr;  // null: one of the transfer's own
-    QProgressDialog* progress = nullptr;       // shows percent, and its button cancels
+    TASK* task = nullptr;                      // shows percent, and cancels
     QString user_agent;
+    QString proxy_user, proxy_password;
     std::chrono::milliseconds silence = std::chrono::seconds(30);  // so long without a byte is a time-out
 };
 
@@ -33,10 +33,8 @@ struct ANSWER {
     QDateTime last_modified;
 };
 
-// Both wait in an event loop of their own, so windows stay alive. The end of the application cancels a transfer.
+// It waits in an event loop of its own, so it belongs on a task's thread.
 ANSWER transfer(const REQUEST& request, const CHANNEL& channel);
-// The work runs on another thread and must not touch what the event loop uses.
-void runBesideEventLoop(const std::function<void()>& work);
 
 // The update_service of the configuration, without a closing slash. Empty when it is unset or not an https address.
 QString serviceAddress();

@@ -83,21 +83,28 @@ std::string KXDir::shortDigest(const std::string& directory)
     return sha256Hex(error ? directory : canonical.string()).substr(0, 8);
 }
 
-std::string Calc::sha256sumFile(const std::string& path)
+std::string Calc::sha256sumFile(const std::string& path, const GOON& go_on)
 {
     QFile file(QString::fromStdString(path));
+    if (!file.open(QIODevice::ReadOnly)) return {};
     QCryptographicHash digest(QCryptographicHash::Sha256);
-    return file.open(QIODevice::ReadOnly) && digest.addData(&file) ? digest.result().toHex().toStdString() : "";
+    std::vector<char> block(1 << 18);
+    while (const qint64 length = file.read(block.data(), static_cast<qint64>(block.size()))) {
+        if (length < 0 || (go_on && !go_on())) return {};
+        digest.addData(block.data(), static_cast<int>(length));
+    }
+    return digest.result().toHex().toStdString();
 }
 
-std::string Calc::sha256sumPath(const std::string& path)
+std::string Calc::sha256sumPath(const std::string& path, const GOON& go_on)
 {
     std::error_code error;
-    if (!fs::is_directory(path, error)) return sha256sumFile(path);
+    if (!fs::is_directory(path, error)) return sha256sumFile(path, go_on);
     std::map<std::string, std::string> digests;
     forEachFileBelow(path, [&](const fs::directory_entry& file) {
-        digests[file.path().lexically_relative(path)] = sha256sumFile(file.path());
+        digests[file.path().lexically_relative(path)] = sha256sumFile(file.path(), go_on);
     });
+    if (go_on && !go_on()) return {};
     std::string list;
     for (const auto& [name, digest] : digests) list += name + '\0' + digest + '\n';
     return sha256Hex(list);

@@ -12,7 +12,7 @@
 
 struct archive;
 
-// Long work asks this before each block. False ends the work with -1, and nothing is logged.
+// Long work asks this before each block. False ends the work with -1 or an empty text, and nothing is logged.
 using GOON = std::function<bool()>;
 
 namespace KXFileInfo {
@@ -38,12 +38,12 @@ public:
     int finish();  // the only proof that all is on disk
 
     // These two read a compressed archive too.
-    static int verify(const std::string& archive);  // 0: complete, readable to its end
+    static int verify(const std::string& archive, const GOON& go_on = {});  // 0: complete, readable to its end
     // Replaces files of the same names. Nothing is written if the archive is incomplete, or holds absolute names, "..",
     // links that lead out, devices or pipes. With `onlyBelow`, entries outside those paths are passed over, and an
     // archive with nothing else fails.
     static int extract(const std::string& archive, const std::string& directory,
-                       const std::vector<std::string>& onlyBelow = {});
+                       const std::vector<std::string>& onlyBelow = {}, const GOON& go_on = {});
 
 private:
     int addTree(const std::filesystem::path& path, std::vector<std::filesystem::path> above, const GOON& go_on);
@@ -61,7 +61,8 @@ int unzipFile(const std::string& destination, const std::string& source);  // -1
 }  // namespace gzipFile
 
 namespace Calc {
-std::string sha256sumFile(const std::string& path);  // lower-case hex; empty when unreadable
+// Lower-case hexadecimal digits; empty when the file is unreadable.
+std::string sha256sumFile(const std::string& path, const GOON& go_on = {});
 // A file as above; for a tree the digest over "relative path NUL digest LF" of its files, in byte order of the paths.
-std::string sha256sumPath(const std::string& path);
+std::string sha256sumPath(const std::string& path, const GOON& go_on = {});
 }  // namespace Calc

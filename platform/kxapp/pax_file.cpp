@@ -169,12 +169,13 @@ int paxFile::finish()
     return ::fsync(file_.get()) == 0 ? 0 : fail("finish", "the archive", std::strerror(errno));
 }
 
-int paxFile::verify(const std::string& path)
+int paxFile::verify(const std::string& path, const GOON& go_on)
 {
-    return forEachEntry(path, [](archive*, archive_entry*) { return 0; });
+    return forEachEntry(path, [&](archive*, archive_entry*) { return go_on && !go_on() ? -1 : 0; });
 }
 
-int paxFile::extract(const std::string& path, const std::string& directory, const std::vector<std::string>& onlyBelow)
+int paxFile::extract(const std::string& path, const std::string& directory, const std::vector<std::string>& onlyBelow,
+                     const GOON& go_on)
 {
     ENTRYCHECK check(onlyBelow);
     bool any_wanted = onlyBelow.empty();
@@ -194,6 +195,7 @@ int paxFile::extract(const std::string& path, const std::string& directory, cons
     archive_write_disk_set_options(disk.get(), ARCHIVE_EXTRACT_TIME | ARCHIVE_EXTRACT_PERM |
                                                    ARCHIVE_EXTRACT_SECURE_SYMLINKS | ARCHIVE_EXTRACT_SECURE_NODOTDOT);
     const auto write = [&](archive* reader, archive_entry* entry) {
+        if (go_on && !go_on()) return -1;
         const fs::path name = normal(nameOf(entry));
         if (name == ".") return 0;
         const bool is_directory = archive_entry_filetype(entry) == AE_IFDIR;

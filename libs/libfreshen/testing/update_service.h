@@ -100,6 +100,7 @@ public:
 
     std::string seen;
     QMessageBox::StandardButton answer = QMessageBox::Yes;
+    std::function<void()> on_message;         // before each answer
     std::function<void(QWidget&)> on_window;  // gets every other visible window
 
 private:
@@ -108,6 +109,7 @@ private:
         for (QWidget* const window : QApplication::topLevelWidgets()) {
             if (!window->isVisible()) continue;
             if (auto* const box = qobject_cast<QMessageBox*>(window)) {
+                if (on_message) on_message();
                 seen += (box->text() + " | " + box->informativeText() + '\n').toStdString();
                 (box->button(answer) ? box->button(answer) : box->buttons().first())->click();
             } else if (on_window) on_window(*window);
