@@ -39,13 +39,18 @@ QString sentenceAboutProduct(const QString& start, const QString& end)
 
 }  // namespace
 
+// Tells the user if the server that runs belongs to another program.
+bool ServerControl::canStopServer(const QString& title)
+{
+    if (server_.isRunning() || !isServerRunning()) return true;
+    showForeignServer(this, title);
+    return false;
+}
+
 // Tells the user if neither a backup nor a restore can be made now.
 bool ServerControl::mayBackUpOrRestore(const QString& title)
 {
-    if (!server_.isRunning() && isServerRunning()) {
-        showForeignServer(this, title);
-        return false;
-    }
+    if (!canStopServer(title)) return false;
     if (!backupCoversItemStore()) {
         showBox(this, QMessageBox::Warning, title, tr("The item database is not in its usual place"),
                 tr("Backup and restore work with lib/defaultkx only, but item_database or installation_root in "
@@ -85,7 +90,7 @@ void ServerControl::backupServer()
     const QString file = askForBackupFile();
     if (file.isEmpty()) return;
 
-    QProgressDialog progress({}, tr("Cancel"), 0, compression_step + 1, this, Qt::WindowStaysOnTopHint);
+    QProgressDialog progress({}, tr("Cancel"), 0, compression_step + 1, this);
     progress.setWindowTitle(windowTitle());
     progress.setWindowModality(Qt::WindowModal);
     progress.setMinimumDuration(0);

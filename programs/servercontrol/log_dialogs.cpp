@@ -1,6 +1,7 @@
 #include "programs/servercontrol/log_dialogs.h"
 
 #include "kxlib/log/log.h"
+#include "libs/libfreshen/task.h"
 #include "ovclient/ovclient.h"
 #include "programs/servercontrol/server_process.h"
 
@@ -10,8 +11,10 @@ LogDialogs::LogDialogs(QWidget* window) : window_(window)
 {
     listener_ = LogErrorAddClient([this](const LOGMESSAGE& message) {
         // The daemon's output and a mail that could not be sent are for the log alone. So is what the update object
-        // logs: it has its own dialogs, and an automatic check must not open one every few minutes.
-        if (message.module == relayed_log_source || message.module == "mail" || message.module == "freshen") return;
+        // and its tasks log: it has its own dialogs, and an automatic check must not open one every few minutes.
+        if (message.module == relayed_log_source || message.module == "mail" || message.module == "freshen" ||
+            freshen::TASK::runsHere())
+            return;
         QMetaObject::invokeMethod(
             this, [this, message] { show(message); }, Qt::QueuedConnection);
     });

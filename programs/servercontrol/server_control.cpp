@@ -1,5 +1,6 @@
 #include "programs/servercontrol/server_control.h"
 
+#include "kxlib/system/configuration.h"
 #include "kxwidgets/widgets.h"
 #include "libs/libkxled/window.h"
 #include "programs/servercontrol/product.h"
@@ -20,7 +21,6 @@ namespace manager {
 namespace {
 
 constexpr const char* section = "ServerControl";
-constexpr const char* knowledge_base = "https://support.kelvaro.example/knowledge-base";
 
 // The rows are in the order of ServerControl::OPTION.
 constexpr struct {
@@ -57,6 +57,7 @@ ServerControl::ServerControl()
     setCentralWidget(panel_);
     resize(540, 320);
     setUpUpdates(freshen_);
+    freshen_.setStopQuestion([this](const QString& title) { return canStopServer(title); });
     freshen_.setAppQuitCallback([](void* window) { static_cast<ServerControl*>(window)->quitWithoutAsking(); }, this);
     addFileMenu();
     addOptionsMenu();
@@ -114,7 +115,9 @@ void ServerControl::addHelpMenu()
     menu->addAction(KXGfx::svgResourceToPixmap("whats_this.svg"), tr("What's This?"), &QWhatsThis::enterWhatsThisMode,
                     QKeySequence("Shift+F1"));
     menu->addSeparator();
-    menu->addAction(tr("Knowledge Base"), [] { QDesktopServices::openUrl(QUrl(knowledge_base)); });
+    const QUrl knowledge_base(QString::fromStdString(KXGetConfiguration()->knowledge_base));
+    if (!knowledge_base.isEmpty())
+        menu->addAction(tr("Knowledge Base"), [=] { QDesktopServices::openUrl(knowledge_base); });
     freshen_.appendMenuItems(menu);
     menu->addSeparator();
     menu->addAction(tr("Backup Server"), this, &ServerControl::backupServer);
@@ -233,6 +236,7 @@ void ServerControl::quitWithoutAsking()
 void ServerControl::shutdown()
 {
     log_dialogs_.reset();
+    registry_.save(registry_file_);  // again, because other windows have stored their places since
     server_.shutdown();
 }
 

@@ -49,6 +49,7 @@ private:
     void showInformation();
 
     // These are in backup_dialogs.cpp.
+    bool canStopServer(const QString& title);
     bool mayBackUpOrRestore(const QString& title);
     bool stopServerFor(const QString& title, const QString& purpose, const QString& question);
     QString askForBackupFile();

@@ -4,10 +4,12 @@
 #include "kxlib/log/log.h"
 #include "kxlib/store/settings.h"
 #include "programs/kxclient/connection.h"
+#include "programs/servercontrol/left_server.h"
 #include "programs/servercontrol/product.h"
 #include "programs/servercontrol/testing/fixture.h"
 #include "tests/support/peers.h"
 
+#include <QElapsedTimer>
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QMessageBox>
@@ -110,6 +112,7 @@ TEST_F(Window, startsRestartsAndStopsTheServerInEachMode)
                 testing::AllOf(HasSubstr("ovslave"), testing::Not(HasSubstr("-safe"))));
     EXPECT_FALSE(widget<QLabel>("safe_mode_label").isVisible());
     EXPECT_EQ(window->statusBar()->currentMessage(), "Started as cluster node");
+    EXPECT_THAT(label("info_label"), HasSubstr("master connections on port " + std::to_string(installation.port + 3)));
 
     answer = QMessageBox::No;
     EXPECT_FALSE(window->close());
@@ -164,6 +167,22 @@ TEST_F(Window, leavesAnotherProgramsServerAlone)
     EXPECT_EQ(window->pendingRestore(), "");
     window.reset();
     EXPECT_THAT(installation.client("server"), HasSubstr("Kelvaro Orvane"));
+}
+
+TEST_F(Window, takesOverAServerWhoseManagerWasKilled)
+{
+    qputenv(manager_variable, "1");
+    installation.start();
+    qunsetenv(manager_variable);
+    open();
+    ASSERT_TRUE(serves());
+    EXPECT_THAT(label("info_label"), testing::Not(HasSubstr("another program")));
+    chosen_file = "monday";
+    action("Backup Server").trigger();
+    EXPECT_THAT(dialogs, testing::EndsWith("will be stopped\nBackup finished\n"));
+    EXPECT_FALSE(isServerRunning());
+    button().click();
+    EXPECT_TRUE(waitForStart());
 }
 
 TEST_F(Window, readsLinesThatComeInPiecesAndTakesAnErrorForNoCrash)
@@ -244,6 +263,19 @@ TEST_F(Window, refusesABackupThatWouldLackTheItemStore)
     EXPECT_FALSE(fs::exists("monday.kxb"));
     EXPECT_EQ(window->pendingRestore(), "");
     keepItemsIn("lib/defaultkx");  // the variable outlives this installation
+}
+
+TEST_F(Window, storesThePlacesOfAllWindowsWhenItIsQuit)
+{
+    window.emplace();
+    window->show();
+    action("easteregg").trigger();
+    QApplication::closeAllWindows();
+    window->shutdown();
+    KXRegistry settings;
+    settings.open(KXRegistry::getregname("bin", "ovserver_manager_orvane"));
+    EXPECT_TRUE(settings.exists("ledwindow", "geometry"));
+    EXPECT_TRUE(settings.exists("ServerControl", "theme"));
 }
 
 TEST(Uptime, countsDaysApart)

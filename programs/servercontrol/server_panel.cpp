@@ -102,11 +102,10 @@ void ServerPanel::display(const ServerProcess& server)
     const bool running = server.isRunning();
     const bool foreign = server.state() == ServerProcess::STATE::FOREIGN;
     QString info = description_;
-    if (running)
-        info += QString("<br>%1 %2")
-                    .arg(server.isClusterNode() ? tr("Listening for master connections on port")
-                                                : tr("Listening for client connections on port"))
-                    .arg(KXGetVariables()->port);
+    const int port = KXGetVariables()->port;
+    if (server.isClusterNode())
+        info += QString("<br>%1 %2").arg(tr("Listening for master connections on port")).arg(port + node_port_offset);
+    else if (running) info += QString("<br>%1 %2").arg(tr("Listening for client connections on port")).arg(port);
     if (foreign) info += "<br><br>" + foreignServerText();
     info_->setText(info);
     safe_mode_->setVisible(server.isInSafeMode());

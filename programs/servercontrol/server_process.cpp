@@ -6,14 +6,17 @@
 #include "libs/libovserver/server_lock.h"
 #include "programs/servercontrol/notification.h"
 
+#include <QCoreApplication>
 #include <QEventLoop>
+#include <QSocketNotifier>
+#include <csignal>
 
 namespace manager {
 
 namespace {
 
 constexpr int restart_seconds = 10;
-constexpr int shutdown_milliseconds = 30'000;
+constexpr std::chrono::seconds shutdown_limit(30);
 constexpr int serving_step = 10;  // the uptime counts from this step of the start
 
 // The value of a line "<name = value>", if the line is one of that name.
@@ -28,7 +31,7 @@ std::optional<QString> valueOf(const char* name, const QString& line)
 
 bool connectToServer(KXRPCclient& client)
 {
-    return client.connect("127.0.0.1", static_cast<std::uint16_t>(KXGetVariables()->port + 3));
+    return client.connect("127.0.0.1", static_cast<std::uint16_t>(KXGetVariables()->port + node_port_offset));
 }
 
 ServerProcess::ServerProcess() : state_(isServerRunning() ? STATE::FOREIGN : STATE::STOPPED)
@@ -36,13 +39,33 @@ ServerProcess::ServerProcess() : state_(isServerRunning() ? STATE::FOREIGN : STA
     restart_timer_.setSingleShot(true);
     restart_timer_.setTimerType(Qt::PreciseTimer);
     child_.setStandardInputFile(QProcess::nullDevice());
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert(manager_variable, QString::number(QCoreApplication::applicationPid()));
+    child_.setProcessEnvironment(environment);
     connect(&restart_timer_, &QTimer::timeout, this, &ServerProcess::start);
     connect(&child_, &QProcess::readyReadStandardOutput, this, &ServerProcess::readOutput);
     connect(&child_, &QProcess::readyReadStandardError, this, &ServerProcess::readOutput);
     connect(&child_, qOverload<int, QProcess::ExitStatus>(&QProcess::finished), this, &ServerProcess::serverExited);
+    if (std::optional<LEFTSERVER> left = findLeftServer()) takeOver(std::move(*left));
 }
 
 ServerProcess::~ServerProcess() { shutdown(); }
+
+void ServerProcess::takeOver(LEFTSERVER server)
+{
+    auto* const ended = new QSocketNotifier(server.process.get(), QSocketNotifier::Read, this);
+    connect(ended, &QSocketNotifier::activated, this, [this, ended] {
+        ended->setEnabled(false);
+        ended->deleteLater();
+        left_server_.reset();
+        serverExited();
+    });
+    started_with_ = {.cluster_node = server.cluster_node, .safe_mode = server.safe_mode};
+    started_ = std::chrono::steady_clock::now() - server.age;
+    progress_ = start_complete;
+    state_ = STATE::RUNNING;
+    left_server_ = std::move(server);
+}
 
 void ServerProcess::start()
 {
@@ -57,7 +80,7 @@ void ServerProcess::start()
     started_with_ = options_;
     QStringList arguments{"etc/kx.conf"};
     if (options_.safe_mode && !options_.cluster_node) arguments.prepend("-safe");
-    uptime_.start();
+    started_ = std::chrono::steady_clock::now();
     child_.start(options_.cluster_node ? node_program : "bin/ovserver-compat", arguments);
     state_ = child_.waitForStarted() ? STATE::RUNNING : STATE::STOPPED;
     if (state_ == STATE::STOPPED)
@@ -66,19 +89,20 @@ void ServerProcess::start()
     Q_EMIT changed();
 }
 
-void ServerProcess::terminateChild(STATE next)
+void ServerProcess::terminateServer(STATE next)
 {
     if (state_ == STATE::FOREIGN) return;
     restart_timer_.stop();
     state_ = isRunning() ? next : STATE::STOPPED;
+    if (left_server_) left_server_->signal(SIGTERM);
     child_.terminate();
 }
 
-void ServerProcess::stop() { terminateChild(STATE::STOPPING); }
+void ServerProcess::stop() { terminateServer(STATE::STOPPING); }
 
 void ServerProcess::restart()
 {
-    if (isRunning()) terminateChild(STATE::RESTARTING);
+    if (isRunning()) terminateServer(STATE::RESTARTING);
     else start();
 }
 
@@ -86,15 +110,25 @@ void ServerProcess::stopAndWait()
 {
     stop();
     QEventLoop loop;
-    connect(&child_, qOverload<int, QProcess::ExitStatus>(&QProcess::finished), &loop, &QEventLoop::quit);
+    connect(this, &ServerProcess::changed, &loop, [&] {
+        if (!isRunning()) loop.quit();
+    });
     if (isRunning()) loop.exec(QEventLoop::ExcludeUserInputEvents);
+}
+
+qint64 ServerProcess::uptime() const
+{
+    const auto time = std::chrono::steady_clock::now() - started_;
+    return isRunning() ? std::chrono::duration_cast<std::chrono::seconds>(time).count() : 0;
 }
 
 void ServerProcess::shutdown()
 {
     blockSignals(true);
     stop();
-    if (isRunning() && !child_.waitForFinished(shutdown_milliseconds)) {
+    if (left_server_ && !left_server_->waitForEnd(shutdown_limit)) left_server_->signal(SIGKILL);
+    if (child_.state() != QProcess::NotRunning &&
+        !child_.waitForFinished(std::chrono::milliseconds(shutdown_limit).count())) {
         child_.kill();
         child_.waitForFinished();
     }
@@ -146,7 +180,7 @@ void ServerProcess::setProgress(int step)
     if (step > start_complete) return;
     progress_ = step < 0 ? start_complete : step;
     if (step < 0) status_.clear();
-    if (step == serving_step) uptime_.start();
+    if (step == serving_step) started_ = std::chrono::steady_clock::now();
 }
 
 // The line goes to the daemon's log while the daemon serves, else to ours.

@@ -1,12 +1,12 @@
 #pragma once
 // The daemon as a child process: starts and stops it, reads the lines in which it tells of its start, passes its other
-// output on to its log, and deals with a crash. It has no widgets; the main window shows it. For the GUI thread only.
-// The working directory is the installation.
+// output on to its log, and deals with a crash. A daemon that an earlier manager left behind is taken over. It has no
+// widgets; the main window shows it. For the GUI thread only. The working directory is the installation.
 
 #include "kxapp/rpcclient.h"
 #include "programs/servercontrol/background.h"
+#include "programs/servercontrol/left_server.h"
 
-#include <QElapsedTimer>
 #include <QProcess>
 #include <QTimer>
 
@@ -14,6 +14,7 @@ namespace manager {
 
 inline constexpr const char* relayed_log_source = "external task";
 inline constexpr const char* node_program = "bin/ovslave-compat";
+inline constexpr int node_port_offset = 3;  // from the configured port to the RPC port, the only one of a node
 
 // Connects to the RPC port of this installation's daemon.
 bool connectToServer(KXRPCclient& client);
@@ -46,13 +47,13 @@ public:
     void shutdown();     // stops it, and kills it after 30 seconds; no signal follows
 
     STATE state() const { return state_; }
-    bool isRunning() const { return child_.state() != QProcess::NotRunning; }
+    bool isRunning() const { return left_server_ || child_.state() != QProcess::NotRunning; }
     bool isClusterNode() const { return isRunning() && started_with_.cluster_node; }
     bool isInSafeMode() const { return isRunning() && started_with_.safe_mode && !started_with_.cluster_node; }
     int progress() const { return progress_; }
     const QString& status() const { return status_; }  // the step of the start that is under way
     const QString& speed() const { return speed_; }
-    qint64 uptime() const { return isRunning() ? uptime_.elapsed() / 1000 : 0; }  // seconds
+    qint64 uptime() const;  // seconds
 
 Q_SIGNALS:
     void changed();
@@ -60,7 +61,8 @@ Q_SIGNALS:
     void downloadExtrasWanted(const QString& name);
 
 private:
-    void terminateChild(STATE next);
+    void takeOver(LEFTSERVER server);
+    void terminateServer(STATE next);
     void readOutput();
     QStringList takeLines(QProcess::ProcessChannel channel);
     void handleLine(const QString& line);
@@ -69,11 +71,12 @@ private:
     void serverExited();
 
     QProcess child_;
+    std::optional<LEFTSERVER> left_server_;  // runs in place of the child
     STATE state_;
     OPTIONS options_, started_with_;
     int progress_ = 0;
     QString status_, speed_;
-    QElapsedTimer uptime_;
+    std::chrono::steady_clock::time_point started_;
     QTimer restart_timer_;
     KXRPCclient rpc_;          // only the relay thread uses it
     BACKGROUND relay_thread_;  // a daemon that doesn't answer must not hold up the window

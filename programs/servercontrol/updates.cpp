@@ -5,6 +5,7 @@
 #include "programs/servercontrol/notification.h"
 #include "programs/servercontrol/product.h"
 
+#include <QFile>
 #include <QTimer>
 
 namespace manager {
@@ -56,6 +57,8 @@ std::vector<INSTALLEDUPDATE> installedUpdates(const Freshen& freshen)
     const QDomNodeList records = freshen.updatesInstalled();
     for (int i = 0; i < records.size(); ++i) {
         const QDomNode record = records.at(i);
+        // Additional software that a driver has missed has a record too, so that the next check offers it.
+        if (Freshen::isDownloadExtras(record) && !QFile::exists(record.toElement().attribute("id"))) continue;
         installed.push_back({.name = Freshen::softwareUpdateName(record),
                              .version = Freshen::softwareUpdateVersion(record),
                              .description = Freshen::softwareUpdateDescription(record),

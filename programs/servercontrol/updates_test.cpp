@@ -14,7 +14,10 @@
 #include <gmock/gmock.h>
 
 using namespace freshen::fixture;
+using testing::Contains;
+using testing::Field;
 using testing::HasSubstr;
+using testing::Not;
 
 namespace {
 
@@ -61,6 +64,8 @@ TEST(Updates, aModuleThatTheServerAsksForArrivesAndItsDriverPrints)
     EXPECT_THAT(ADDEDPRINTER(server, driver).said, HasSubstr("EPHR_KG10.plugin does not exist"));
     ASSERT_TRUE(waitFor([] { return contentOf("etc/productinfo.xml").find("scf9300") != std::string::npos; }));
     EXPECT_EQ(user.seen, "") << "the check at the start has found nothing that is in use";
+    const auto installed = [] { return manager::installedUpdates(Freshen(nullptr, "orvane", 9, 1, 0, 0)); };
+    EXPECT_THAT(installed(), Not(Contains(Field(&manager::INSTALLEDUPDATE::name, "scf9300")))) << "it is missing";
 
     // Confirming the options makes a check due. The user agrees to install, which ends the program.
     user.on_window = [](QWidget& other) {
@@ -80,8 +85,7 @@ TEST(Updates, aModuleThatTheServerAsksForArrivesAndItsDriverPrints)
     server.start();
     const PRINTOUT out = ADDEDPRINTER(server, driver).printDocument();
     EXPECT_TRUE(out.printed) << out.messages;
-    EXPECT_THAT(manager::installedUpdates(Freshen(nullptr, "orvane", 9, 1, 0, 0)),
-                testing::Contains(testing::Field(&manager::INSTALLEDUPDATE::name, "module.pax.gz")));
+    EXPECT_THAT(installed(), Contains(Field(&manager::INSTALLEDUPDATE::name, "module.pax.gz")));
 }
 
 }  // namespace
