@@ -38,7 +38,7 @@ constexpr unsigned startup_reads[] = {IDENTITY, SPECTRAL, 0x3000, 0x9000, GENERA
 constexpr unsigned announced[] = {SPECTRAL, VERSION, 0x3000, 0x3001,    0x3002, 0x3003,
                                   0x3006,   0x3007,  0x3008, CONDITION, 0x9000};
 constexpr int first_generation_with_conditions = 3;
-constexpr std::size_t notice_size = 2;
+constexpr int code_size = 2;  // bytes
 constexpr std::size_t control_header = 8;
 constexpr std::size_t longest_reply = 64;
 constexpr std::size_t longest_transfer = 65536;
@@ -48,6 +48,8 @@ constexpr auto end_of_transfer = 100ms;
 constexpr char no_answer[] = "The device does not answer.";
 
 bool isSet(const ABORTFLAG* flag) { return flag && *flag; }
+bool announcesMeasurement(unsigned code) { return code == SEND_SPOT || code == SEND_STRIP || code == SEND_OTHER; }
+bool isNotice(unsigned code) { return announcesMeasurement(code) || std::ranges::count(announced, code) > 0; }
 
 class TechkonWifiDevice final : public TechkonTransport {
 public:
@@ -231,29 +233,34 @@ std::optional<std::string> TechkonWifiDevice::densReadFromBulkInPipe()
 // This serves the event channel as long as the connection lasts, and answers what ended it.
 const char* TechkonWifiDevice::techkonCommsThread()
 {
-    // Several notices may arrive together, and one of them in two parts.
-    std::string notices;
     for (;;) {
-        char message[64];
+        char message[4096];
         const int size = KX_recv(events_.get(), message, sizeof message, 1h, &stop_);
         if (size < 0) return "The device has closed the connection.";
-        notices.append(message, size);
-        for (; notices.size() >= notice_size; notices.erase(0, notice_size))
-            if (const char* const problem = serveNotice(wordAt(notices, 0))) return problem;
+        // Several notices may arrive together. Data of unknown length may follow a code, so each code is looked for.
+        for (int at = 0; at + code_size <= size;) {
+            const unsigned code = wordAt({message, std::size_t(size)}, at);
+            if (isNotice(code)) {
+                if (const char* const problem = serveNotice(code)) return problem;
+                at += code_size;
+            } else {
+                ++at;
+            }
+        }
     }
 }
 
 // This answers null, or why the connection can't go on.
 const char* TechkonWifiDevice::serveNotice(unsigned code)
 {
-    if (code == SEND_SPOT || code == SEND_STRIP || code == SEND_OTHER) {
+    if (announcesMeasurement(code)) {
         dropLateData();
         if (!usb_control_msg(DIRECTION::WRITE, code, {}, &stop_))
             return "Unable to request measurement data from device.";
         const std::optional<std::string> transfer = densReadFromBulkInPipe();
         if (!transfer) return "Unable to read measured data from device.";
         takeMeasurement(code, *transfer);
-    } else if (std::ranges::count(announced, code) && !readSetting(code)) {
+    } else if (!readSetting(code)) {
         return no_answer;
     }
     return nullptr;

@@ -36,12 +36,12 @@ public:
         host.gadget("Wifi Address").text_value = device_.address;
     }
 
-    // The notice arrives together with another one.
+    // The notice arrives together with another one and its data.
     void measure(int notification, const std::string& transfer)
     {
         const std::lock_guard lock(mutex_);
         measured_ = transfer;
-        events_ += word(0x1002) + word(notification);
+        events_ += word(0x1002) + 'x' + word(notification);
     }
 
     // This returns when the bytes have been sent, although nobody asked for them.
