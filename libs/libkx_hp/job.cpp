@@ -43,8 +43,8 @@ std::unique_ptr<RASTERJOB> RASTERJOB::startJob(const HPRasterlib& printer, const
     if (getMarginKind(printer, options) == hp::MARGINKIND::BORDERLESS || !optionValue(options, CLIP_CONTENT, 0))
         started->margins_ = getHardwareMargins(printer, options);
 
-    const XMLELEMENT info =
-        getStartJobXML(printer, job, started->mode_.element, options, {hpdrlgl_write_file, started.get()});
+    const XMLELEMENT info = getStartJobXML(printer, job, started->mode_.element, options, first_page.numbers,
+                                           {hpdrlgl_write_file, started.get()});
     const std::string document = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n" + KXXmlWrite(info, 1);
     if (const int status = locked(printer.kit().JobStart, &started->handle_, document.c_str())) {
         KXLOG(LOG_LEVEL_ERROR, "error %d while starting job", status);

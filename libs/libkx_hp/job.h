@@ -17,6 +17,7 @@ struct PAGEFORMAT {
     hp::RESOLUTION resolution;
     unsigned bits = 0;     // of a sample
     std::string channels;  // a letter for each plane
+    hp::RGBNUMBERS numbers = hp::RGBNUMBERS::SRGB;
 };
 
 class RASTERJOB {

@@ -1,6 +1,7 @@
 #include "libs/libkx_hp/job_document.h"
 
 #include "libs/libkx_hp/options.h"
+#include "libs/libovserver/users.h"
 
 #include "kxlib/output/page_data.h"
 #include "kxlib/usergui/options.h"
@@ -116,13 +117,18 @@ void addUnlessDefault(XMLELEMENT& info, const char* name, int value, std::initia
     if (value > 0 && value <= std::ssize(texts)) info.add(name, texts.begin()[value - 1]);
 }
 
-// A client's job comes from "USER on HOST:PORT".
+// The owner's name. Without accounts all jobs are the superuser's, and a client's job has its user in the source,
+// "USER on HOST:PORT".
 std::string accountableUserName(const KXJOB& job)
 {
+    const int uid = job.ownership ? job.ownership->uid : 0;
+    const std::string owner = userName(uid);
+    if (uid != 0 && !owner.empty()) return owner;
     const QString source = QString::fromStdString(job.source);
     if (source.contains(':') && source.contains(" on "))
         return source.split(" on ", Qt::SkipEmptyParts).first().toStdString();
-    return job.ownership && job.ownership->uid ? "uid " + std::to_string(job.ownership->uid) : "orvane";
+    if (!owner.empty()) return owner;
+    return uid ? "uid " + std::to_string(uid) : "orvane";
 }
 
 void addAccounting(XMLELEMENT& info, const KXJOB& job)
@@ -176,7 +182,7 @@ void addMargins(XMLELEMENT& info, const HPRasterlib& printer, const USERGUI* opt
 }  // namespace
 
 XMLELEMENT getStartJobXML(const HPRasterlib& printer, const KXJOB& job, const XMLELEMENT& printmode,
-                          const USERGUI* options, DATACALLBACK callback)
+                          const USERGUI* options, hp::RGBNUMBERS numbers, DATACALLBACK callback)
 {
     XMLELEMENT info{"JobInfo"};
     info.add("PrinterModel", printer.model());
@@ -201,7 +207,7 @@ XMLELEMENT getStartJobXML(const HPRasterlib& printer, const KXJOB& job, const XM
     if (printer.has(HAS_DESTINATIONS)) addDestination(info, printer, options);
     if (printer.has(HAS_INK_VOLUME)) info.add("InkVolume", optionValue(options, INK_VOLUME, 100));
     if (printer.printmodeType() != HPRASTERLIB_PRINTMODETYPE::HALFTONE && printer.has(MANAGES_RGB))
-        info.add("RGBColorManagement", choiceOr(options, RGB_COLOURSPACE, "DeviceRGB"));
+        info.add("RGBColorManagement", rgbColourspaceName(printer, options, numbers));
     addMargins(info, printer, options);
     addPrintmode(info, printer, printmode);
     return info;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kxlib/items/job.h"
+#include "libs/hp_common/rgb_numbers.h"
 #include "libs/libkx_hp/printer.h"
 
 namespace hpraster {
@@ -14,6 +15,6 @@ struct DATACALLBACK {
 // The element "JobInfo", which tells the library all about a job but its pages. It holds the PIN and addresses of this
 // process, so it is never logged.
 XMLELEMENT getStartJobXML(const HPRasterlib& printer, const KXJOB& job, const XMLELEMENT& printmode,
-                          const USERGUI* options, DATACALLBACK callback);
+                          const USERGUI* options, hp::RGBNUMBERS numbers, DATACALLBACK callback);
 
 }  // namespace hpraster

@@ -91,13 +91,21 @@ CHOICES marginNames(const HPRasterlib& printer)
     });
 }
 
+constexpr const char *device_rgb = "DeviceRGB", *srgb = "sRGB";
+
 CHOICES rgbNames(const HPRasterlib& printer)
 {
     CHOICES names;
-    if (printer.has(TAKES_DEVICE_RGB)) names.push_back("DeviceRGB");
-    if (printer.has(TAKES_SRGB)) names.push_back("sRGB");
+    if (printer.has(TAKES_DEVICE_RGB)) names.push_back(device_rgb);
+    if (printer.has(TAKES_SRGB)) names.push_back(srgb);
     if (printer.has(TAKES_ADOBE_RGB)) names.push_back("AdobeRGB");
+    names.push_back(hp::RGB_OF_PAGE);
     return names;
+}
+
+std::string rgbChosenByHand(const HPRasterlib& printer, const USERGUI* options)
+{
+    return hp::rgbChosenByHand(options, RGB_COLOURSPACE, printer.has(TAKES_SRGB) ? srgb : rgbNames(printer).front());
 }
 
 // The options that don't depend on the paper, in their order.
@@ -105,7 +113,8 @@ std::vector<OPTION> printerOptions(const HPRasterlib& printer)
 {
     const auto has = [&](CAPABILITY features) { return printer.has(features); };
     const bool manages_rgb = printer.printmodeType() != HPRASTERLIB_PRINTMODETYPE::HALFTONE && has(MANAGES_RGB);
-    const int srgb = has(TAKES_SRGB) && has(TAKES_DEVICE_RGB) ? 1 : 0;
+    const CHOICES rgb = rgbNames(printer);
+    const int by_page = int(rgb.size()) - 1;
     const bool continuous = printer.info().continuousPrinting != 0;
 
     // clang-format off
@@ -117,7 +126,7 @@ std::vector<OPTION> printerOptions(const HPRasterlib& printer)
         {FOLDING_METHOD,      "Folding Method",         UGD_MORE,         has(CAN_FOLD),         0,         REFILLED,  namesOf(foldings)},
         {MARGIN_TYPE,         "Margins",                UGD_MORE,         has(HAS_MARGIN_TYPES), 0,         REFILLED,  marginNames(printer)},
         {CLIP_CONTENT,        "Clip content by margin", UGD_MORE,         has(CAN_CLIP),         0,         KEPT,      {"Off", "On"}},
-        {RGB_COLOURSPACE,     "RGB colourspace",        UGD_MORE,         manages_rgb,           srgb,      REFILLED,  rgbNames(printer)},
+        {RGB_COLOURSPACE,     "RGB colourspace",        UGD_MORE,         manages_rgb,           by_page,   REFILLED,  rgb},
         {PAPER_CUTTER,        "Paper Cutter",           UGD_CUTTER,       has(CAN_CUT),          CUTTER_ON, COMPLETED, {"Off", "On", "Printer's default"}},
         {DRYING_TIME,         "Drying time (%)",        UGD_DRYING_TIME,  has(HAS_DRYING_TIME),  100,       KEPT,      {}, 100},
         {PRINT_AREA,          "Print",                  UGD_MORE,         has(HAS_PRINT_AREA),   1,         KEPT,      {"FullArea", "InkedArea"}},
@@ -146,6 +155,7 @@ void updateUSERGUI(const HPRasterlib& printer, USERGUI& options, int& position)
     for (const auto& [name, mode] : printer.availablePrintmodes(optionText(&options, PAPER_TYPE)))
         modes.push_back(name);
     hp::place(editor, {PRINT_MODE, "Print mode", UGD_PRINT_MODE, true, 0, REFILLED, modes});
+    if (rgbChosenByHand(printer, &options).empty()) editor.remove(RGB_COLOURSPACE);  // it comes back with its preset
     for (const OPTION& option : printerOptions(printer)) hp::place(editor, option);
 }
 
@@ -161,6 +171,14 @@ int foldingCode(const USERGUI* options)
 {
     const std::size_t index = chosenIndex(options, FOLDING_METHOD);
     return foldings[index < std::size(foldings) ? index : 0].code;
+}
+
+std::string rgbColourspaceName(const HPRasterlib& printer, const USERGUI* options, hp::RGBNUMBERS numbers)
+{
+    const std::string by_hand = rgbChosenByHand(printer, options);
+    if (!by_hand.empty()) return by_hand;
+    if (numbers == hp::RGBNUMBERS::SRGB && printer.has(TAKES_SRGB)) return srgb;
+    return printer.has(TAKES_DEVICE_RGB) ? device_rgb : rgbNames(printer).front();
 }
 
 MARGINKIND getMarginKind(const HPRasterlib& printer, const USERGUI* options)

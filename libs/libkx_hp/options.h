@@ -2,6 +2,7 @@
 // The driver options that follow from a printer's description, and what they mean to the printer.
 
 #include "libs/hp_common/margins.h"
+#include "libs/hp_common/rgb_numbers.h"
 #include "libs/libkx_hp/printer.h"
 
 namespace hpraster {
@@ -33,6 +34,9 @@ void updateUSERGUI(const HPRasterlib& printer, USERGUI& options, int& position);
 // The library's name of the chosen print destination, and its code of the chosen folding method.
 const char* mediaDestinationName(const USERGUI* options);
 int foldingCode(const USERGUI* options);
+
+// The library's name of the colours that RGB pages with such numbers have.
+std::string rgbColourspaceName(const HPRasterlib& printer, const USERGUI* options, hp::RGBNUMBERS numbers);
 
 hp::MARGINKIND getMarginKind(const HPRasterlib& printer, const USERGUI* options);
 

@@ -4,6 +4,7 @@
 #include "libs/libkx_hp/supplied_media.h"
 
 #include "kxlib/log/log.h"
+#include "kxlib/output/page_data.h"
 #include "kxlib/threads/makers.h"
 #include "kxlib/usergui/options.h"
 
@@ -47,42 +48,84 @@ std::optional<HPRasterlib> HPRasterlib::open(const std::string& model, MODEUSE u
         KXLOG(LOG_LEVEL_ERROR, "The %s needs HP's raster library, Frameworks/libhpldrlgl.so", model.c_str());
         return std::nullopt;
     }
-    std::string document;
-    if (const int status = printer.query(document)) {
-        KXLOG(LOG_LEVEL_ERROR, "Error %d while querying printer info", status);
-        return std::nullopt;
-    }
-    printer.document_ = KXXmlRead(document.c_str());
-    if (printer.document_.name != "PrinterInfo") printer.document_ = {};
+    printer.description_ = describe(*printer.kit_, model);
+    if (!printer.description_) return std::nullopt;
     return printer;
 }
 
-int HPRasterlib::query(std::string& document)
+struct HPRasterlib::DESCRIPTIONS {
+    std::mutex mutex;  // never held while the library works, which may be busy with another printer's job
+    std::map<std::string, std::shared_ptr<const DESCRIPTION>> by_model;
+};
+
+HPRasterlib::DESCRIPTIONS& HPRasterlib::descriptions()
 {
-    const std::lock_guard lock(hpRasterlibMutex());
-    useSuppliedMediaLocked(*kit_, model_);
-    info_.size = sizeof info_;
-    if (const int status = kit_->QueryPrinterInfo(model_.c_str(), &info_, 0)) return status;
-    std::uint32_t size = 0;
-    if (const int status = kit_->QueryPrinterInfoXML(model_.c_str(), nullptr, &size, 0)) return status;
-    document.resize(size);
-    return kit_->QueryPrinterInfoXML(model_.c_str(), document.data(), &size, 0);
+    static DESCRIPTIONS all;
+    return all;
+}
+
+void HPRasterlib::forgetDescriptions()
+{
+    const std::lock_guard lock(descriptions().mutex);
+    descriptions().by_model.clear();
+}
+
+std::shared_ptr<const HPRasterlib::DESCRIPTION> HPRasterlib::describe(const HpldrlglKit& kit, const std::string& model)
+{
+    const std::string papers = KXPageDataPath(suppliedMediaPath(model));
+    std::error_code none_supplied;
+    const auto papers_written = std::filesystem::last_write_time(papers, none_supplied);
+    {
+        const std::lock_guard lock(descriptions().mutex);
+        const auto known = descriptions().by_model.find(model);
+        if (known != descriptions().by_model.end() && known->second->papers == papers &&
+            known->second->papers_written == papers_written)
+            return known->second;
+    }
+    const auto description = std::make_shared<DESCRIPTION>();
+    description->papers = papers;
+    description->papers_written = papers_written;
+    if (const int status = query(kit, model, *description)) {
+        KXLOG(LOG_LEVEL_ERROR, "Error %d while querying printer info", status);
+        return nullptr;
+    }
+    const std::lock_guard lock(descriptions().mutex);
+    descriptions().by_model[model] = description;
+    return description;
+}
+
+int HPRasterlib::query(const HpldrlglKit& kit, const std::string& model, DESCRIPTION& description)
+{
+    std::string text;
+    {
+        const std::lock_guard lock(hpRasterlibMutex());
+        useSuppliedMediaLocked(kit, model);
+        description.info.size = sizeof description.info;
+        if (const int status = kit.QueryPrinterInfo(model.c_str(), &description.info, 0)) return status;
+        std::uint32_t size = 0;
+        if (const int status = kit.QueryPrinterInfoXML(model.c_str(), nullptr, &size, 0)) return status;
+        text.resize(size);
+        if (const int status = kit.QueryPrinterInfoXML(model.c_str(), text.data(), &size, 0)) return status;
+    }
+    description.document = KXXmlRead(text.c_str());
+    if (description.document.name != "PrinterInfo") description.document = {};
+    return 0;
 }
 
 std::span<const HPPAPERSOURCE> HPRasterlib::paperSources() const
 {
-    return {info_.paperSources, std::min<std::size_t>(info_.paperSourceCount, std::size(info_.paperSources))};
+    return {info().paperSources, std::min<std::size_t>(info().paperSourceCount, std::size(info().paperSources))};
 }
 
 bool HPRasterlib::has(CAPABILITY features) const
 {
-    return (std::uint64_t{info_.capabilities2} << 32 | info_.capabilities1) & features;
+    return (std::uint64_t{info().capabilities2} << 32 | info().capabilities1) & features;
 }
 
 std::vector<const XMLELEMENT*> HPRasterlib::printmodes() const
 {
     std::vector<const XMLELEMENT*> modes;
-    for (const XMLELEMENT& list : document_.all("PrintModes"))
+    for (const XMLELEMENT& list : description_->document.all("PrintModes"))
         for (const XMLELEMENT& mode : list.all("PrintMode"))
             if (mode.attribute("type") == printmodeTypeString(use_.type)) modes.push_back(&mode);
     return modes;
@@ -144,7 +187,8 @@ hp::RESOLUTION HPRasterlib::renderResolution(const XMLELEMENT& mode) const
 
 const XMLELEMENT* HPRasterlib::getRasterFormat(const PRINTMODE& mode, const std::string& channels) const
 {
-    const XMLELEMENT &ids = mode.element.child("ValidRasterFormatIds"), &formats = document_.child("RasterFormats");
+    const XMLELEMENT &ids = mode.element.child("ValidRasterFormatIds"),
+                     &formats = description_->document.child("RasterFormats");
     if (!ids) KXLOG(LOG_LEVEL_ERROR, "Printmode does not contain any valid raster formats");
     else if (!formats) KXLOG(LOG_LEVEL_ERROR, "Printerinfo does not contain any valid raster formats");
 
@@ -168,7 +212,7 @@ std::optional<PRINTMODE> HPRasterlib::getPrintmode(const USERGUI* options, const
         return std::nullopt;
     };
     if (!options) return std::nullopt;
-    if (!document_) return failure("No PrinterInfo available");
+    if (!description_->document) return failure("No PrinterInfo available");
     const auto modes = availablePrintmodes(optionText(options, PAPER_TYPE));
     const auto chosen = modes.find(optionText(options, PRINT_MODE));
     if (chosen == modes.end() || chosen->first.empty())

@@ -1,11 +1,14 @@
 #pragma once
-// A printer model as HP's raster library describes it. The description is read once, so any thread may ask.
+// A printer model as HP's raster library describes it. A process reads the description once, and again when the printer
+// has supplied other papers. Any thread may ask.
 
 #include "kits/hpldrlgl/hpldrlgl.h"
 #include "kxlib/usergui/usergui.h"
 #include "libs/hp_common/raster_format.h"
 
+#include <filesystem>
 #include <map>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -84,7 +87,7 @@ public:
     const HpldrlglKit& kit() const { return *kit_; }
     const std::string& model() const { return model_; }
     HPRASTERLIB_PRINTMODETYPE printmodeType() const { return use_.type; }
-    const HPPRINTERINFO& info() const { return info_; }
+    const HPPRINTERINFO& info() const { return description_->info; }
     std::span<const HPPAPERSOURCE> paperSources() const;
     // Tells whether the printer has at least one of these features.
     bool has(CAPABILITY features) const;
@@ -97,9 +100,22 @@ public:
     // print mode fits.
     std::optional<PRINTMODE> getPrintmode(const USERGUI* options, const std::string& channels) const;
 
+    // For tests that change what the library says.
+    static void forgetDescriptions();
+
 private:
+    struct DESCRIPTION {
+        HPPRINTERINFO info{};
+        XMLELEMENT document;
+        std::string papers;  // the file of those that printers have supplied
+        std::filesystem::file_time_type papers_written;
+    };
+    struct DESCRIPTIONS;
+    static DESCRIPTIONS& descriptions();
+
     HPRasterlib() = default;
-    int query(std::string& document);
+    static std::shared_ptr<const DESCRIPTION> describe(const HpldrlglKit& kit, const std::string& model);
+    static int query(const HpldrlglKit& kit, const std::string& model, DESCRIPTION& description);
     std::vector<const XMLELEMENT*> printmodes() const;
     std::string printmodeString(const XMLELEMENT& mode) const;
     hp::RESOLUTION renderResolution(const XMLELEMENT& mode) const;
@@ -108,8 +124,7 @@ private:
     const HpldrlglKit* kit_ = nullptr;
     std::string model_;
     MODEUSE use_;
-    HPPRINTERINFO info_{};
-    XMLELEMENT document_;
+    std::shared_ptr<const DESCRIPTION> description_;
 };
 
 }  // namespace hpraster

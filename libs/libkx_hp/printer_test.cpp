@@ -66,7 +66,7 @@ TEST_F(HpPrinter, optionsComeAndGoWithItsFeatures)
                                           8201, 8202, 8206));
     EXPECT_THAT(choices(options, PAPER_CUTTER), ElementsAre("Off", "On", "Printer's default"));
     EXPECT_EQ(optionText(&options, PAPER_CUTTER), "Off");
-    EXPECT_EQ(optionText(&options, RGB_COLOURSPACE), "sRGB");
+    EXPECT_EQ(optionText(&options, RGB_COLOURSPACE), "Automatic");
     EXPECT_EQ(optionValue(&options, DRYING_TIME, -1), 40);
     EXPECT_THAT(choices(options, MARGIN_TYPE), ElementsAre("Normal", "Small", "Extended", "Borderless"));
 

@@ -112,8 +112,10 @@ void readCartridges(const XMLELEMENT& cartridges, PRINTERSTATUS& status)
                            .capacity = hp::number(cartridge.child("Capacity").text)};
         for (const auto& colour : ink_colours)
             if (ink.name == colour.name) ink.colour = colour.band;
-        // Unlike other printers' levels, this is the share that the printer reports as consumed.
-        if (ink.capacity > 0) ink.level = hp::number(cartridge.child("Ink_Consumed").text) / ink.capacity * 100;
+        if (ink.capacity > 0)
+            ink.level =
+                std::clamp(100 - hp::number(cartridge.child("Ink_Consumed").text) / ink.capacity * 100, 0.0, 100.0);
+        else ink.state = INK_UNKNOWN;
         addCartridgeFaults(status, ink, statusCode(cartridge));
 
         if (place == status.inks.size()) status.inks.emplace_back();

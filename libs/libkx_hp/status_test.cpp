@@ -39,8 +39,8 @@ TEST(HpStatus, tellsOfPrinterInksHeadsAndPaper)
                                     "Roll Loaded : Plain, 609.60 mm x 25.40 mm|Sheet Loaded : Gloss, 254.00 mm");
     EXPECT_EQ(joined(status.warnings), "Matte black cartridge is low|Almost out of paper Roll, Plain");
     EXPECT_EQ(joined(status.errors), "Yellow printhead needs replacing");
-    EXPECT_THAT(status.inks, ElementsAre(PRINTERINKINFO{"Matte black", "", BAND_BLACK, INK_LOW, 90, 300},
-                                         PRINTERINKINFO{"Violet", "", BAND_BLUE, INK_OK, 0, 0}));
+    EXPECT_THAT(status.inks, ElementsAre(PRINTERINKINFO{"Matte black", "", BAND_BLACK, INK_LOW, 10, 300},
+                                         PRINTERINKINFO{"Violet", "", BAND_BLUE, INK_UNKNOWN, 0, 0}));
 
     for (std::size_t length = 0; length < document.rfind('>'); ++length)
         ASSERT_FALSE(readStatusDocument(std::string(document, 0, length), "10.0.0.9", status)) << length;
@@ -61,7 +61,7 @@ TEST(HpStatus, aCartridgeCodeIsOneFaultOrASetOfThem)
     for (const auto& c : cases) {
         ASSERT_TRUE(readStatusDocument(
             std::string("<Serviceability><Printer_Status><Cartridges><Cartridge Color='Red'><Status><Id>") + c.code +
-                "</Id><Description/></Status></Cartridge></Cartridges></Printer_Status></Serviceability>",
+                "</Id><Description/></Status><Capacity>300</Capacity></Cartridge></Cartridges></Printer_Status></Serviceability>",
             "host", status));
         EXPECT_EQ(joined(status.errors), c.error) << c.code;
         EXPECT_EQ(joined(status.warnings), c.warning) << c.code;

@@ -146,7 +146,7 @@ int hpGetUniLibData(const std::string& address, const std::string& model, const 
     const std::string path = counterPath(address);
     const std::optional<std::string> counter = printer.mediaCounter();
     if (isSet(abort)) return 0;
-    if (!counter || !isStoredCounter(path, *counter)) {
+    if (!counter || !isStoredCounter(path, *counter) || !std::filesystem::exists(suppliedMediaPath(model), error)) {
         const std::optional<std::string> media = printer.mediaInformation();
         if (!media && !isSet(abort)) KXLOG(LOG_LEVEL_WARNING, "Cannot fetch the media of host %s", address.c_str());
         if (!media || supplyMedia(*library, model, *media) != 0) return -1;

@@ -17,18 +17,19 @@ int PACKEDJOB::select(const JOBSETUP& setup)
         KXLOG(LOG_LEVEL_ERROR, "Cannot intialise HP LFP library");
         return -1;
     }
-    auto mode = getPrintmode(*printer_, &setup.options, setup.colourspace);
+    USERGUI options = withPaper(*printer_, setup.options);
+    auto mode = getPrintmode(*printer_, &options, setup.colourspace);
     if (!mode) {
         KXLOG(LOG_LEVEL_ERROR, "Could not determine an appropriate printmode to use");
         return -1;
     }
-    auto source = getMediasource(*printer_, &setup.options);
+    auto source = getMediasource(*printer_, &options);
     if (!source) return -1;
     if (setup.bits != mode->format.bits) {
         KXLOG(LOG_LEVEL_ERROR, "bpp mismatch %u is not equal to %u", setup.bits, mode->format.bits);
         return -1;
     }
-    selection_ = {setup.options, std::move(*mode), std::move(*source)};
+    selection_ = {std::move(options), std::move(*mode), std::move(*source), setup.numbers};
     name_ = setup.name;
     colourspace_ = setup.colourspace;
     return 0;
@@ -53,8 +54,8 @@ int PACKEDJOB::begun(unsigned new_job_result)
 void PACKEDJOB::abandon()
 {
     if (!packer_) return;
+    if (running_) packer_->jobCancel();  // it may have to tell the printer, for which other printers don't wait
     const std::lock_guard lock(hpLFPSDKlibMutex());
-    if (running_) packer_->jobCancel();
     discard_();
     packer_ = nullptr;
     running_ = false;

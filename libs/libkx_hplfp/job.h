@@ -14,6 +14,7 @@ struct JOBSETUP {
     std::string name;
     std::string colourspace = "RGB";  // of the lines: a letter for each plane
     unsigned bits = 8;                // of their samples
+    hp::RGBNUMBERS numbers = hp::RGBNUMBERS::SRGB;
 };
 
 // What print jobs and measurement jobs share.

@@ -92,7 +92,7 @@ TEST_F(Job, tellsTheSdkWhatTheOptionsSay)
           {"BorderlessMethod", ""},
           {"PrintArea", "0"},
           {"OutputRenderIntent", "1"},
-          {"ColorSpace", "1"},
+          {"ColorSpace", "0"},
           {"DryTimeMode", "1"},
           {"DualSide", ""},
           {"MediaDestination", "1"},
@@ -108,7 +108,7 @@ TEST_F(Job, tellsTheSdkWhatTheOptionsSay)
           {ROLL_SWITCHING, "Maximise Productivity"},
           {CLIP_CONTENT, "On"},
           {DESTINATION_TRAY, "High Capacity Stacker"},
-          {RGB_COLOURSPACE, "sRGB"},
+          {RGB_COLOURSPACE, "Device Calibrated"},
           {RENDERING_INTENT, "Saturation"},
           {DRYING_TIME, "Off"}},
          {{"MediaId", "2120"},
@@ -122,7 +122,7 @@ TEST_F(Job, tellsTheSdkWhatTheOptionsSay)
           {"AutomaticRollSwitchPolicy", "0"},
           {"MarginLayout", "2"},
           {"MediaDestination", "5"},
-          {"ColorSpace", "0"},
+          {"ColorSpace", "1"},
           {"OutputRenderIntent", "2"},
           {"DryTimeMode", "3"}}},
         {{{MARGIN_TYPE, "Borderless"}, {CUTTER, "Printer's default"}, {V_TRIMMER, "Printer's default"}},
@@ -178,6 +178,8 @@ TEST_F(Job, failsWithAMessageAndLeavesNothingOpen)
     EXPECT_THAT(logged, HasSubstr("Disk full?"));
     EXPECT_FALSE(print({.model = model, .options = setup.options, .bits = 16}));
     EXPECT_THAT(logged, HasSubstr("bpp mismatch 16 is not equal to 8"));
+    EXPECT_TRUE(print({.model = model})) << "options that were stored before the papers came";
+    std::filesystem::remove(medialibPath(model));
     EXPECT_FALSE(print({.model = model}));
     EXPECT_THAT(logged, HasSubstr("No PrinterInfo available"));
     expectNothingOpen();

@@ -23,7 +23,7 @@ public:
     {
         const std::string model = waitForModel(stop);
         if (model.empty()) return POLLRESULT::NOT_READY;
-        if (!printer_ || model != model_) open(model);
+        if (!printer_ || model != model_) open(model, stop);
         if (!printer_) return SDKREFERENCE::isInstalled() ? POLLRESULT::UNREACHABLE : POLLRESULT::NOT_READY;
         const auto ask = [&](QUERY document) { return stop ? XMLELEMENT() : printer_->query(document, stop, clock_); };
         resetPrinterstatus(status);
@@ -55,10 +55,10 @@ private:
         return model;
     }
 
-    void open(const std::string& model)
+    void open(const std::string& model, const ABORTFLAG& stop)
     {
         printer_.reset();
-        printer_ = HPLFPSDKlib::open(model, address_);
+        printer_ = HPLFPSDKlib::open(model, address_, &stop);
         model_ = model;
         opened_ = clock_.now();
     }

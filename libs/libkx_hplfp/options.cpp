@@ -1,6 +1,7 @@
 #include "libs/libkx_hplfp/options.h"
 
 #include "kxlib/log/log.h"
+#include "kxlib/usergui/settings.h"
 #include "libs/hp_common/options.h"
 
 #include <QByteArray>
@@ -10,6 +11,13 @@ namespace {
 
 using hp::CHOICES, hp::OPTION;
 using enum hp::REFRESH;
+
+constexpr const char *device_rgb = "Device Calibrated", *srgb = "sRGB";
+
+std::string rgbChosenByHand(const USERGUI* options)
+{
+    return hp::rgbChosenByHand(options, RGB_COLOURSPACE, device_rgb);
+}
 
 // The options that don't depend on the paper, in their order.
 std::vector<OPTION> printerOptions(const CAPABILITIES& printer)
@@ -29,7 +37,7 @@ std::vector<OPTION> printerOptions(const CAPABILITIES& printer)
         {DOUBLE_SIDED,     "Double Sided Printing",  UGD_MORE,         page("DualSide"),                  0,         KEPT,     {"Printer's default", "Off", "Side A", "Side B"}},
         {MARGIN_TYPE,      "Margins",                UGD_MORE,         page("MarginType"),                0,         REFILLED, margins},
         {CLIP_CONTENT,     "Clip content by margin", UGD_MORE,         page("MarginLayout"),              0,         KEPT,     {"Off", "On"}},
-        {RGB_COLOURSPACE,  "RGB colourspace",        UGD_MORE,         page("ColorSpace"),                0,         REFILLED, {"Device Calibrated", "sRGB"}},
+        {RGB_COLOURSPACE,  "RGB colourspace",        UGD_MORE,         page("ColorSpace"),                2,         REFILLED, {device_rgb, srgb, hp::RGB_OF_PAGE}},
         {RENDERING_INTENT, "Rendering intent",       UGD_MORE,         page("OutputRenderIntent"),        1,         REFILLED, {"Perceptual", "Relative Colourimetric", "Saturation", "Absolute Colourimetric"}},
         {CUTTER,           "Paper Cutter",           UGD_CUTTER,       printer.hasJobSetting("Cutter"),   KNIFE_ON,  KEPT,     knife},
         {V_TRIMMER,        "V Trimmer",              UGD_CUTTER,       page("YCutter"),                   KNIFE_OFF, KEPT,     knife},
@@ -50,11 +58,18 @@ void updateUSERGUI(const HPLFPSDKlib& printer, USERGUI& options, int position)
     hp::place(editor, {PAPER_TYPE, "Paper type", UGD_NONE, true, 0, REFILLED, media.supportedMedia()});
     const std::string paper = optionText(&options, PAPER_TYPE);
     hp::place(editor, {PRINT_MODE, "Print mode", UGD_PRINT_MODE, true, 0, REFILLED, media.availablePrintmodes(paper)});
+    if (rgbChosenByHand(&options).empty()) editor.remove(RGB_COLOURSPACE);  // it comes back with its preset
     for (const OPTION& option : printerOptions(printer.capabilities())) hp::place(editor, option);
 
     const std::string document = media.getPrintmodeXML(paper, optionText(&options, PRINT_MODE));
     editor.place({.kind = UG_DATA, .id = CURRENT_PRINTMODE}).text_value =
         QByteArray::fromStdString(document).toBase64().toStdString();
+}
+
+USERGUI withPaper(const HPLFPSDKlib& printer, USERGUI options)
+{
+    if (!KXUserGuiFindGadget(PRINT_MODE, &options)) updateUSERGUI(printer, options, int(options.gadgets.size()));
+    return options;
 }
 
 std::optional<XMLELEMENT> getMediasource(const HPLFPSDKlib& printer, const USERGUI* options)
@@ -67,6 +82,13 @@ std::optional<XMLELEMENT> getMediasource(const HPLFPSDKlib& printer, const USERG
     KXLOG(LOG_LEVEL_ERROR, "Could not determine a mediasource that matches current settings");
     KXLOG(LOG_LEVEL_ERROR, "Could not determine an appropriate mediasource to use");
     return std::nullopt;
+}
+
+hp::RGBNUMBERS declaredNumbers(const USERGUI* options, hp::RGBNUMBERS numbers)
+{
+    const std::string by_hand = rgbChosenByHand(options);
+    if (by_hand.empty()) return numbers;
+    return by_hand == srgb ? hp::RGBNUMBERS::SRGB : hp::RGBNUMBERS::DEVICE;
 }
 
 MARGINKIND getMarginKind(const USERGUI* options) { return hp::parseMargintype(optionText(options, MARGIN_TYPE)); }

@@ -3,6 +3,7 @@
 // without any gadget.
 
 #include "libs/hp_common/raster_format.h"
+#include "libs/hp_common/rgb_numbers.h"
 #include "libs/libkx_hplfp/printer.h"
 
 namespace hplfp {
@@ -32,6 +33,9 @@ enum : int { KNIFE_OFF = 0, KNIFE_ON = 1, KNIFE_PRINTERS_DEFAULT = 2 };
 // Makes, refills and removes the gadgets, from that place in the list on. Choices that are still offered stay chosen.
 void updateUSERGUI(const HPLFPSDKlib& printer, USERGUI& options, int position);
 
+// The options with the first paper and print mode, if they were stored before the printer's papers came.
+USERGUI withPaper(const HPLFPSDKlib& printer, USERGUI options);
+
 struct PRINTMODE {
     std::string media_id;
     XMLELEMENT element;         // from the media library
@@ -46,6 +50,9 @@ std::optional<PRINTMODE> getPrintmode(const HPLFPSDKlib& printer, const USERGUI*
 
 // The chosen media source; it is the missing element for a printer that offers no choice. Nothing after logging.
 std::optional<XMLELEMENT> getMediasource(const HPLFPSDKlib& printer, const USERGUI* options);
+
+// What the printer is told of a page with such numbers.
+hp::RGBNUMBERS declaredNumbers(const USERGUI* options, hp::RGBNUMBERS numbers);
 
 MARGINKIND getMarginKind(const USERGUI* options);
 

@@ -22,7 +22,7 @@ TEST_F(Sdk, offersWhatThePrinterSupports)
         chosen(options),
         "Paper type=Photo Gloss Paper\nPrint mode= 300x 300dpi   4 Pass Fast\nPaper Source=Roll1\n"
         "Roll Switching Policy=Printer's default\nPrint Destination=Bin\nDouble Sided Printing=Printer's default\n"
-        "Margins=Normal\nClip content by margin=Off\nRGB colourspace=Device Calibrated\n"
+        "Margins=Normal\nClip content by margin=Off\nRGB colourspace=Automatic\n"
         "Rendering intent=Relative Colourimetric\nPaper Cutter=On\nV Trimmer=Off\nDrying time=Normal\n");
     EXPECT_THAT(
         KXUserGuiFindGadget(PRINT_MODE, &options)->choices,
@@ -48,6 +48,33 @@ TEST_F(Sdk, keepsChoicesByTheirTextWhenTheListsChange)
 
     options = optionsWith({{PRINT_MODE, "1200x1200dpi  16 Pass Best"}, matte});
     EXPECT_EQ(optionValue(&options, PRINT_MODE, -1), 0) << "this paper lacks the print mode";
+}
+
+TEST_F(Sdk, declaresTheColoursThatAPageHasUnlessTheyWereChosenByHand)
+{
+    using enum hp::RGBNUMBERS;
+    const auto stored_earlier = [](int chosen) {
+        return USERGUI{.gadgets = {{.id = RGB_COLOURSPACE, .choices = {"Device Calibrated", "sRGB"}, .value = chosen}}};
+    };
+    const struct {
+        const char* what;
+        USERGUI options;
+        hp::RGBNUMBERS of_srgb_page, of_device_page;
+    } cases[] = {
+        {"new options", optionsWith(), SRGB, DEVICE},
+        {"sRGB by hand", optionsWith({{RGB_COLOURSPACE, "sRGB"}}), SRGB, SRGB},
+        {"the device's by hand", optionsWith({{RGB_COLOURSPACE, "Device Calibrated"}}), DEVICE, DEVICE},
+        {"an earlier version's preset", stored_earlier(0), SRGB, DEVICE},
+        {"an earlier version's choice", stored_earlier(1), SRGB, SRGB},
+    };
+    for (const auto& c : cases) {
+        USERGUI options = c.options;
+        for (const char* const when : {" as stored", " after a refresh"}) {
+            EXPECT_EQ(declaredNumbers(&options, SRGB), c.of_srgb_page) << c.what << when;
+            EXPECT_EQ(declaredNumbers(&options, DEVICE), c.of_device_page) << c.what << when;
+            updateUSERGUI(*HPLFPSDKlib::open(model), options, 0);
+        }
+    }
 }
 
 TEST_F(Sdk, findsThePrintModeFromTheOptionsAlone)

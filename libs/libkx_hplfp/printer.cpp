@@ -1,7 +1,6 @@
 #include "libs/libkx_hplfp/printer.h"
 
 #include "kxlib/log/log.h"
-#include "kxlib/threads/makers.h"
 #include "kxlib/usergui/options.h"
 #include "libs/libkx_hplfp/options.h"
 
@@ -17,31 +16,30 @@ namespace {
 constexpr const char* query_names[] = {"getPrinterConfiguration", "getInkSystemStatus", "getPrinterStatus",
                                        "getAlertStatus", "getMediaInformation"};
 
-// The SDK's result of one attempt; nothing if the device has no manager for that kind of document.
-std::optional<unsigned> askOnce(const DEVICE& device, QUERY document, SDKBUFFER& answer)
+// One attempt. There is no result if the device has no manager for that kind of document.
+std::optional<unsigned> askOnce(HPLFPSDK::IDevice& device, QUERY document, unsigned char** text, unsigned long* size)
 {
     constexpr int alert_filter = 2;
-    const std::lock_guard lock(hpLFPSDKlibMutex());
     if (document == QUERY::MEDIA) {
-        HPLFPSDK::IMediaManager* const media = device->getMediaManager();
+        HPLFPSDK::IMediaManager* const media = device.getMediaManager();
         if (!media) return std::nullopt;
-        return media->getMediaInformation("", &answer.data, &answer.size);
+        return media->getMediaInformation("", text, size);
     }
-    HPLFPSDK::IInfoManager* const info = device->getInfoManager();
+    HPLFPSDK::IInfoManager* const info = device.getInfoManager();
     if (!info) return std::nullopt;
     switch (document) {
-    case QUERY::CONFIGURATION: return info->getPrinterConfiguration(&answer.data, &answer.size);
-    case QUERY::INK_SYSTEM: return info->getInkSystemStatus(&answer.data, &answer.size);
-    case QUERY::PRINTER_STATUS: return info->getPrinterStatus(&answer.data, &answer.size);
-    default: return info->getAlertStatus(alert_filter, "", &answer.data, &answer.size);
+    case QUERY::CONFIGURATION: return info->getPrinterConfiguration(text, size);
+    case QUERY::INK_SYSTEM: return info->getInkSystemStatus(text, size);
+    case QUERY::PRINTER_STATUS: return info->getPrinterStatus(text, size);
+    default: return info->getAlertStatus(alert_filter, "", text, size);
     }
 }
 
 }  // namespace
 
-std::unique_ptr<HPLFPSDKlib> HPLFPSDKlib::open(const std::string& model, const std::string& host)
+std::unique_ptr<HPLFPSDKlib> HPLFPSDKlib::open(const std::string& model, const std::string& host, const ABORTFLAG* stop)
 {
-    return create(model, host, openMedialibrary(model));
+    return create(model, openMedialibrary(model), host, stop);
 }
 
 std::unique_ptr<HPLFPSDKlib> HPLFPSDKlib::open(const USERGUI* options, const std::string& model)
@@ -52,25 +50,29 @@ std::unique_ptr<HPLFPSDKlib> HPLFPSDKlib::open(const USERGUI* options, const std
         KXLOG(LOG_LEVEL_ERROR, "The print mode in the printer options is damaged");
         return nullptr;
     }
-    return create(model, "", std::move(media));
+    return create(model, kept.isEmpty() ? openMedialibrary(model) : std::move(media));
 }
 
-std::unique_ptr<HPLFPSDKlib> HPLFPSDKlib::create(const std::string& model, const std::string& host, XMLELEMENT media)
+std::unique_ptr<HPLFPSDKlib> HPLFPSDKlib::create(const std::string& model, XMLELEMENT media, const std::string& host,
+                                                 const ABORTFLAG* stop)
 {
     if (model.empty()) {
         KXLOG(LOG_LEVEL_ERROR, "Null printer model");
         return nullptr;
     }
     std::unique_ptr<HPLFPSDKlib> printer(new HPLFPSDKlib(model, std::move(media)));
-    printer->device_ = DEVICE::getPrinter(host, model);
+    printer->device_ = DEVICE::getPrinter(host, model, stop);
     if (!printer->device_) return nullptr;
 
-    SDKBUFFER answer;
-    if (printer->device()->getCapabilities(&answer.data, &answer.size) != SDK_OK) {
+    const SDKANSWER answer =
+        printer->device().ask([](HPLFPSDK::IDevice& device, unsigned char** text,
+                                 unsigned long* size) { return device.getCapabilities(text, size); },
+                              stop);
+    if (answer.result != SDK_OK) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot retrieve capabilities for %s", model.c_str());
         return nullptr;
     }
-    auto capabilities = CAPABILITIES::read(KXXmlRead(answer.text()));
+    auto capabilities = CAPABILITIES::read(KXXmlRead(answer.text));
     if (!capabilities) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot parse capabilities for %s", model.c_str());
         return nullptr;
@@ -83,16 +85,20 @@ XMLELEMENT HPLFPSDKlib::query(QUERY document, const ABORTFLAG& abort, CLOCK& clo
 {
     const auto give_up = clock.now() + 29s;
     for (;;) {
-        SDKBUFFER answer;
-        const std::optional<unsigned> result = askOnce(device(), document, answer);
-        if (!result) {
+        const auto question = [document](HPLFPSDK::IDevice& device, unsigned char** text, unsigned long* size) {
+            return askOnce(device, document, text, size);
+        };
+        const SDKANSWER answer = device().ask(question, &abort);
+        if (abort) return {};
+        if (!answer.result) {
             if (document == QUERY::PRINTER_STATUS || document == QUERY::ALERTS)
                 KXLOG(LOG_LEVEL_ERROR, "Could not get IInfoManager object");
             return {};
         }
-        if (*result == SDK_OK) return KXXmlRead(answer.text());
-        if (*result != SDK_NOT_YET_INITIALISED || clock.now() > give_up) {
-            KXLOG(LOG_LEVEL_ERROR, "%s, failed to fetch %s", errcodeToString(*result), query_names[int(document)]);
+        if (*answer.result == SDK_OK) return KXXmlRead(answer.text);
+        if (*answer.result != SDK_NOT_YET_INITIALISED || clock.now() > give_up) {
+            KXLOG(LOG_LEVEL_ERROR, "%s, failed to fetch %s", errcodeToString(*answer.result),
+                  query_names[int(document)]);
             return {};
         }
         if (clock.sleep(2s, abort)) return {};

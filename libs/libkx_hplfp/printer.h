@@ -14,10 +14,12 @@ enum class QUERY { CONFIGURATION, INK_SYSTEM, PRINTER_STATUS, ALERTS, MEDIA };
 
 class HPLFPSDKlib {
 public:
-    // Opens with the model's media library. Only queries need a host. Null after logging.
-    static std::unique_ptr<HPLFPSDKlib> open(const std::string& model, const std::string& host = {});
+    // Opens with the model's media library. Only queries need a host. Null after logging, or after a stop.
+    static std::unique_ptr<HPLFPSDKlib> open(const std::string& model, const std::string& host = {},
+                                             const ABORTFLAG* stop = nullptr);
 
-    // Opens with the one paper and print mode that the options carry in them, as jobs do. Null after logging.
+    // Opens with the one paper and print mode that the options carry in them, as jobs do. Options that were stored
+    // before the printer's papers came carry none, and the model's media library takes their place. Null after logging.
     static std::unique_ptr<HPLFPSDKlib> open(const USERGUI* options, const std::string& model);
 
     const DEVICE& device() const { return *device_; }
@@ -34,7 +36,8 @@ public:
 
 private:
     HPLFPSDKlib(const std::string& model, XMLELEMENT media) : model_(model), media_(std::move(media)) {}
-    static std::unique_ptr<HPLFPSDKlib> create(const std::string& model, const std::string& host, XMLELEMENT media);
+    static std::unique_ptr<HPLFPSDKlib> create(const std::string& model, XMLELEMENT media, const std::string& host = {},
+                                               const ABORTFLAG* stop = nullptr);
 
     std::string model_;
     std::unique_ptr<DEVICE> device_;

@@ -1,4 +1,5 @@
 #include "libs/libkx_hplfp/testing/sdk_fixture.h"
+#include "tests/support/scripted_printer.h"
 
 using namespace hplfp;
 using namespace std::chrono_literals;
@@ -80,6 +81,35 @@ TEST_F(Sdk, asksAgainWhileItIsNotYetInitialised)
             EXPECT_EQ(logged, c.message ? c.message + (", failed to fetch " + name) + '\n' : "");
         }
     }
+}
+
+TEST_F(Sdk, aPrinterThatNeverAnswersHoldsUpOnlyItself)
+{
+    const SHORTPAUSES pauses(20);
+    TESTCLOCK clock;
+    const char* const waits[] = {"hplfpsdk_getNewPrinter", "IDevice::getCapabilities",
+                                 "IInfoManager::getPrinterStatus"};
+    for (int i = 0; const char* const call : waits) {
+        SCOPED_TRACE(call);
+        const std::string host = "127.0.1." + std::to_string(++i);
+        play(R"({"call": ")" + std::string(call) + R"(", "delay_ms": 2500})");
+        auto silent = HPLFPSDKlib::open(model, host);
+        EXPECT_EQ(silent != nullptr, call == waits[2]);
+        EXPECT_FALSE(silent && silent->query(QUERY::PRINTER_STATUS, clock.stop, clock));
+        EXPECT_FALSE(logged.empty());
+
+        const auto other = HPLFPSDKlib::open(model, "127.0.2.1");
+        EXPECT_TRUE(other && other->query(QUERY::PRINTER_STATUS, clock.stop, clock)) << logged;
+        EXPECT_TRUE(HPLFPSDKlib::open(model)) << "jobs need no printer";
+        const std::size_t asked = calls("hplfpsdk_getNewPrinter").size();
+        EXPECT_FALSE(HPLFPSDKlib::open(model, host)) << "one call waits already";
+        EXPECT_EQ(calls("hplfpsdk_getNewPrinter").size(), asked);
+
+        silent.reset();
+        for (int tries = 0; tries < 200 && !HPLFPSDKlib::open(model, host); ++tries) std::this_thread::sleep_for(50ms);
+        EXPECT_TRUE(HPLFPSDKlib::open(model, host)) << "it has answered at last";
+    }
+    expectNothingOpen();
 }
 
 TEST_F(Sdk, refreshesAnOldMediaLibraryAndKeepsItAfterAFailure)

@@ -4,24 +4,22 @@
 #include "kxlib/log/log.h"
 #include "kxlib/net/socket.h"
 #include "kxlib/system/start.h"
+#include "kxlib/threads/device_time.h"
 #include "kxlib/threads/makers.h"
+#include "libs/libkx_hplfp/network_printer.h"
 
-#include <map>
 #include <unistd.h>
+
+using namespace std::chrono_literals;
 
 namespace hplfp {
 namespace {
 
 constexpr const char* module_path = "Frameworks/libhplfpsdk.so";
 
-struct HPLFPDEVICE {
-    HPLFPSDK::IDevice* device = nullptr;
-    int usecount = 0;
-};
+constexpr std::chrono::milliseconds longest_call = 30s, longest_closing = 1s;
 
-// Both are guarded by hpLFPSDKlibMutex().
-int refcount = 0;
-std::map<std::string, HPLFPDEVICE> hplfpdevicemap;  // by numeric address, or by a name that doesn't resolve
+int refcount = 0;  // guarded by hpLFPSDKlibMutex()
 
 }  // namespace
 
@@ -60,43 +58,61 @@ SDKREFERENCE::~SDKREFERENCE()
     if (--refcount == 0) hplfpsdk()->terminate();
 }
 
-std::unique_ptr<DEVICE> DEVICE::getPrinter(const std::string& host, const std::string& model)
+std::unique_ptr<DEVICE> DEVICE::getPrinter(const std::string& host, const std::string& model, const ABORTFLAG* stop)
 {
-    std::unique_ptr<DEVICE> printer(new DEVICE);
-    printer->sdk_ = SDKREFERENCE::take();
-    if (!printer->sdk_) {
+    std::unique_ptr<DEVICE> device(new DEVICE);
+    device->sdk_ = SDKREFERENCE::take();
+    if (!device->sdk_) {
         KXLOG(LOG_LEVEL_ERROR, "hplfpsdk has not been initialised");
         return nullptr;
     }
-    std::string address = host.empty() ? "" : KX_ResolveTCPIPHostName(host);
-    if (address.empty()) address = host;
-
-    const std::lock_guard lock(hpLFPSDKlibMutex());
-    HPLFPSDK::IDevice* device = nullptr;
-    if (const auto shared = hplfpdevicemap.find(address); shared != hplfpdevicemap.end()) {
-        device = shared->second.device;
-    } else if (const unsigned result = hplfpsdk()->getNewPrinter(address.c_str(), model.c_str(), &device);
-               result != SDK_OK || !device) {
-        KXLOG(LOG_LEVEL_ERROR, "%s, failed to get printer for %s", errcodeToString(result), model.c_str());
-        return nullptr;
+    unsigned result = SDK_TIMEOUT;
+    if (host.empty()) {
+        const std::lock_guard lock(hpLFPSDKlibMutex());
+        result = hplfpsdk()->getNewPrinter("", model.c_str(), &device->unconnected_);
+        if (result == SDK_OK && !device->unconnected_) result = SDK_ERROR;
+    } else {
+        const std::string address = KX_ResolveTCPIPHostName(host);
+        const std::shared_ptr<NETWORKPRINTER> printer = NETWORKPRINTER::at(address.empty() ? host : address);
+        const auto opened = std::make_shared<unsigned>(SDK_TIMEOUT);
+        const auto open = [=, sdk = device->sdk_] { *opened = printer->open(model.c_str()); };
+        const auto close = [=, sdk = device->sdk_] {
+            if (*opened == SDK_OK) printer->close();
+        };
+        if (!printer->hangs() && printer->run(open, deviceTime(longest_call), stop, close)) result = *opened;
+        if (result == SDK_OK) device->printer_ = printer;
     }
-    if (!address.empty()) {
-        HPLFPDEVICE& shared = hplfpdevicemap[address];
-        shared.device = device;
-        ++shared.usecount;
-    }
-    printer->device_ = device;
-    printer->address_ = std::move(address);
-    return printer;
+    if (result == SDK_OK) return device;
+    KXLOG(LOG_LEVEL_ERROR, "%s, failed to get printer for %s", errcodeToString(result), model.c_str());
+    return nullptr;
 }
 
 DEVICE::~DEVICE()
 {
-    if (!device_) return;
+    if (printer_) {
+        const auto close = [printer = printer_, sdk = sdk_] { printer->close(); };
+        printer_->run(close, printer_->hangs() ? 0ms : longest_closing, nullptr);
+    }
+    if (!unconnected_) return;
     const std::lock_guard lock(hpLFPSDKlibMutex());
-    if (!address_.empty() && --hplfpdevicemap.at(address_).usecount > 0) return;
-    hplfpdevicemap.erase(address_);
-    hplfpsdk()->discardPrinter(device_);
+    hplfpsdk()->discardPrinter(unconnected_);
+}
+
+SDKANSWER DEVICE::ask(QUESTION question, const ABORTFLAG* stop) const
+{
+    const auto answerOf = [question = std::move(question)](HPLFPSDK::IDevice& device) {
+        SDKBUFFER buffer;
+        const std::optional<unsigned> result = question(device, &buffer.data, &buffer.size);
+        return SDKANSWER{result, std::string(buffer.text())};
+    };
+    if (!printer_) {
+        const std::lock_guard lock(hpLFPSDKlibMutex());
+        return answerOf(*unconnected_);
+    }
+    const auto answer = std::make_shared<SDKANSWER>();
+    const auto call = [=, printer = printer_, sdk = sdk_] { *answer = answerOf(printer->device()); };
+    if (!printer_->hangs() && printer_->run(call, deviceTime(longest_call), stop)) return std::move(*answer);
+    return {.result = SDK_TIMEOUT};
 }
 
 SDKBUFFER::~SDKBUFFER()

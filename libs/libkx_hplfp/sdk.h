@@ -1,13 +1,18 @@
 #pragma once
 // HP's LFP SDK, of which a process has one. Any thread may use what is declared here; it takes hpLFPSDKlibMutex()
-// itself.
+// itself, but never while a printer keeps it waiting.
 
 #include "kits/hplfpsdk/hplfpsdk.h"
+#include "kxlib/threads/abort.h"
 
+#include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 
 namespace hplfp {
+
+class NETWORKPRINTER;
 
 // The results of the SDK that the library acts on or gives.
 enum : unsigned { SDK_OK = 0, SDK_ERROR = 54, SDK_TIMEOUT = 81, SDK_NOT_YET_INITIALISED = 82 };
@@ -28,22 +33,38 @@ private:
     SDKREFERENCE() = default;
 };
 
+// The answer to a question.
+struct SDKANSWER {
+    std::optional<unsigned> result;  // the SDK's; nothing if the device can't be asked this
+    std::string text;
+};
+
 // A printer in the SDK, which has only one device for an address: all who name the same host share it. Without a host
 // the device is unconnected and the caller's alone.
+//
+// A printer can keep a call waiting for ever. Calls to a device on the network therefore have a time limit and end at a
+// stop; the one that still waits then is left behind, and until it ends by itself, that printer isn't asked again.
 class DEVICE {
 public:
-    static std::unique_ptr<DEVICE> getPrinter(const std::string& host, const std::string& model);  // null after logging
+    // Null after logging. The flag may be null, here and below.
+    static std::unique_ptr<DEVICE> getPrinter(const std::string& host, const std::string& model,
+                                              const ABORTFLAG* stop = nullptr);
     ~DEVICE();
     DEVICE(const DEVICE&) = delete;
 
-    HPLFPSDK::IDevice* operator->() const { return device_; }
+    // Asks for a text. The question may outlive the caller, so it owns what it uses.
+    using QUESTION = std::function<std::optional<unsigned>(HPLFPSDK::IDevice&, unsigned char** text, unsigned long*)>;
+    SDKANSWER ask(QUESTION question, const ABORTFLAG* stop = nullptr) const;
+
+    // For calls that need no printer, to an unconnected device.
+    HPLFPSDK::IDevice* operator->() const { return unconnected_; }
 
 private:
     DEVICE() = default;
 
-    std::unique_ptr<SDKREFERENCE> sdk_;
-    HPLFPSDK::IDevice* device_ = nullptr;
-    std::string address_;  // empty: the device isn't shared
+    std::shared_ptr<SDKREFERENCE> sdk_;
+    std::shared_ptr<NETWORKPRINTER> printer_;  // null for an unconnected device
+    HPLFPSDK::IDevice* unconnected_ = nullptr;
 };
 
 // Receives a text that the SDK allocates, and gives the memory back. It must not outlive the device.

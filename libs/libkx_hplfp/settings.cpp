@@ -95,11 +95,10 @@ void setColourAndPaperPath(PAGESETTINGS& settings, const CAPABILITIES& printer, 
     const auto oneOfFour = [&](OPTIONID id, int otherwise) {
         return optionChoice(options, id, 4, otherwise, otherwise);
     };
-    constexpr int srgb_choice = 1;
 
     if (has("OutputRenderIntent")) settings.setOutputRenderIntent(oneOfFour(RENDERING_INTENT, INTENT_RELATIVE));
-    if (has("ColorSpace"))
-        settings.setColorSpace(optionValue(options, RGB_COLOURSPACE, 0) == srgb_choice ? SPACE_SRGB : SPACE_DEVICE);
+    const bool srgb = declaredNumbers(options, selection.numbers) == hp::RGBNUMBERS::SRGB;
+    if (has("ColorSpace")) settings.setColorSpace(srgb ? SPACE_SRGB : SPACE_DEVICE);
     if (has("PageCopies")) settings.setCopies(1);
     if (has("DryTimeMode")) settings.setDryTimeMode(oneOfFour(DRYING_TIME, DRYING_NORMAL));
     // The first choice of the side and of the policy leaves them to the printer.

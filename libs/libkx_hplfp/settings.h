@@ -10,6 +10,7 @@ struct SELECTION {
     USERGUI options;
     PRINTMODE mode;
     XMLELEMENT source;
+    hp::RGBNUMBERS numbers = hp::RGBNUMBERS::SRGB;  // that the page sends
 };
 
 void fillJobSettings(HPLFPSDK::IPacker::IJobSettings& settings, const CAPABILITIES& printer, const USERGUI& options,

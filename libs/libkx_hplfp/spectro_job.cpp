@@ -45,10 +45,9 @@ std::unique_ptr<SPECTROJOB> SPECTROJOB::startSpectroJob(const JOBSETUP& setup, c
     auto* const settings = job->adopt(*packer, [&device, packer] { device->discardSolPacker(packer); });
     if (!settings || job->connection_.connect(host) != 0) return nullptr;
 
+    // The printer may keep this waiting, so other printers' jobs aren't locked out meanwhile.
     const auto ignore_progress = [](void*, unsigned long) {};
-    lock.lock();
     const unsigned result = packer->newJob(settings, &job->connection_, ignore_progress, job.get());
-    lock.unlock();
     return job->begun(result) == 0 ? std::move(job) : nullptr;
 }
 

@@ -30,6 +30,7 @@ protected:
             "paperSources": [{"name": "Roll", "margins": [[1, 2, 3, 4], [10, 20, 30, 40], [100, 200, 300, 400]]},
                              {"name": "Sheet", "margins": [[5, 6, 7, 8], [0, 4800, 0, 9600], [500, 600, 700, 800]]}]}}})");
         logged.clear();
+        hpraster::HPRasterlib::forgetDescriptions();
         return hpraster::HPRasterlib::open("Heron", use);
     }
 

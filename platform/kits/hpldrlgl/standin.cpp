@@ -219,6 +219,7 @@ STANDIN_EXPORT int HPDRLGL_ReconfigureMediaSettingsByBuffer(const char* model, c
 
 STANDIN_EXPORT int HPDRLGL_JobStart(void** job, const char* document)
 {
+    kit.reload();  // callers ask for a printer's description once, and then start any number of jobs
     return kit.call(__func__, {{"text", document}}, [&]() -> int {
         *job = JOB::start(document);
         return *job ? SUCCESS : BAD_ARGUMENT;

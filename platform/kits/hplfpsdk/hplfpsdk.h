@@ -1,6 +1,7 @@
 #pragma once
-// HP's large-format kit: devices, and packers of print and measurement jobs. Factories, newJob and the managers are
-// called under hpLFPSDKlibMutex(), pages and rasters outside it.
+// HP's large-format kit: devices, and packers of print and measurement jobs. Factories and newJob are called under
+// hpLFPSDKlibMutex(), pages and rasters outside it. So is what may wait for a printer: those calls take turns for each
+// address alone.
 
 namespace HPLFPSDK {
 namespace Types {

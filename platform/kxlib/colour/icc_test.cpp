@@ -1,4 +1,5 @@
 #include "kxlib/colour/icc.h"
+#include "kxlib/colour/srgb.h"
 
 #include <filesystem>
 #include <fstream>
@@ -53,6 +54,30 @@ TEST(Icc, signaturesAndChannels)
         EXPECT_EQ(numActualsChannelsFromIccColourspace(nclrSignature(channels)), channels);
     EXPECT_EQ(nclrSignature(0), 0xFFFFFFFF);
     EXPECT_EQ(nclrSignature(17), 0xFFFFFFFF);
+}
+
+TEST(Icc, knowsSrgbByItsColours)
+{
+    const std::string copy = testing::TempDir() + "any name.icc";
+    cmsHPROFILE srgb = cmsCreate_sRGBProfile();
+    ASSERT_TRUE(cmsSaveProfileToFile(srgb, copy.c_str()));
+    cmsCloseProfile(srgb);
+    const cmsCIExyY white{0.3127, 0.3290, 1};
+    const cmsCIExyYTRIPLE wide{{0.64, 0.33, 1}, {0.21, 0.71, 1}, {0.15, 0.06, 1}};
+    cmsToneCurve* const gamma = cmsBuildGamma(nullptr, 2.2);
+    cmsToneCurve* const curves[] = {gamma, gamma, gamma};
+    const std::string other = testing::TempDir() + "other.icc";
+    cmsHPROFILE wide_gamut = cmsCreateRGBProfile(&white, &wide, curves);
+    ASSERT_TRUE(cmsSaveProfileToFile(wide_gamut, other.c_str()));
+    cmsCloseProfile(wide_gamut);
+    cmsFreeToneCurve(gamma);
+
+    EXPECT_TRUE(isSrgbProfile(copy));
+    EXPECT_FALSE(isSrgbProfile(other));
+    EXPECT_FALSE(isSrgbProfile(cmyk));
+    EXPECT_FALSE(isSrgbProfile("missing.icc"));
+    std::filesystem::remove(copy);
+    std::filesystem::remove(other);
 }
 
 TEST(Icc, readsProfilesAndRefusesOthers)

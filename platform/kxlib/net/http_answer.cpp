@@ -59,7 +59,7 @@ public:
         if (chunked_) return chunks();
         if (length_ > 0) return takeBody(length_);
         if (!limits_.body_without_length) return true;
-        while (received_.size() <= limits_.largest_body && receiveOnce(0ms) > 0) {}
+        while (received_.size() <= limits_.largest_body && receiveOnce(timeLeft()) > 0) {}
         return takeBody(received_.size());
     }
 

@@ -14,7 +14,7 @@ struct HTTPLIMITS {
     std::chrono::steady_clock::time_point deadline;
     std::chrono::milliseconds least_wait{1000};
     std::size_t largest_body = HTTP_LARGEST_STATUS;
-    // An answer without a length has no body, or, with this, whatever has arrived behind its header.
+    // An answer without a length has no body, or, with this, all that comes until the peer closes or falls silent.
     bool body_without_length = false;
     const ABORTFLAG* abort = nullptr;
 };

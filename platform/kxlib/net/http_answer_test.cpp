@@ -3,6 +3,7 @@
 #include "kxlib/files/unique_fd.h"
 
 #include <gtest/gtest.h>
+#include <thread>
 #include <sys/socket.h>
 
 namespace {
@@ -35,6 +36,22 @@ TEST(HttpAnswer, readsAnswersThatFollowEachOther)
     const HTTPANSWER third = reader.read(socket.get(), {.body_without_length = true});
     EXPECT_EQ(third.body, "the rest");
     EXPECT_TRUE(third.close);
+}
+
+TEST(HttpAnswer, aBodyWithoutALengthEndsWithTheConnection)
+{
+    int ends[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    const UniqueFd socket(ends[0]);
+    std::thread peer([end = ends[1]] {
+        const UniqueFd own(end);
+        for (const std::string& packet : {ok + "\r\n", std::string("in two "), std::string("packets")}) {
+            EXPECT_EQ(write(own.get(), packet.data(), packet.size()), static_cast<ssize_t>(packet.size()));
+            std::this_thread::sleep_for(std::chrono::milliseconds(30));
+        }
+    });
+    EXPECT_EQ(HTTPREADER().read(socket.get(), {.body_without_length = true}).body, "in two packets");
+    peer.join();
 }
 
 TEST(HttpAnswer, refusesWhatIsMalformedOrTooLarge)

@@ -2,7 +2,6 @@
 
 #include "kxlib/draw/checkchart.h"
 #include "kxlib/items/output.h"
-#include "kxlib/items/user.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/jobs/page_order.h"
 #include "kxlib/log/log.h"
@@ -11,6 +10,7 @@
 #include "kxlib/plugins/destination.h"
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/store.h"
+#include "libs/libovserver/users.h"
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/notifications/notify.h"
 #include "programs/ovserver/output/chart_print.h"
@@ -75,12 +75,11 @@ bool chooseDelivery(const PRINTER& printer, const KXJOB& job, DELIVERY& delivery
     return load(delivery, kxdestinations.directory, info->file_name);
 }
 
-std::string userName(int uid)
+std::string ownerOf(const KXJOB& job)
 {
-    if (const auto users = KXPeekDBFile<TYPE_USERACCOUNT>(KXGetFirstDBFileId(TYPE_USERACCOUNT)))
-        if (const auto user = std::ranges::find(*users, uid, &USERACCOUNT::uid); user != users->end())
-            return user->name;
-    return std::to_string(uid);
+    const int uid = job.ownership.value_or(OWNERSHIP()).uid;
+    const std::string name = userName(uid);
+    return name.empty() ? std::to_string(uid) : name;
 }
 
 void logPrintedCopy(int printer_id, const KXJOB& job, unsigned copies)
@@ -90,9 +89,9 @@ void logPrintedCopy(int printer_id, const KXJOB& job, unsigned copies)
     const auto inches = [](unsigned pixels, double resolution) { return resolution > 0 ? pixels / resolution : 0.0; };
     KXLOG(LOG_LEVEL_JOB, "Printed job %s (%d) copy %u of %u on %s for user %s, %.2f x %.2f inches, %lld bytes",
           job.name.c_str(), static_cast<int>(job.id), job.copies_printed, copies,
-          KXGetDBFINFO(printer_id).value_or(DBASEFILEINFO()).name.c_str(),
-          userName(job.ownership.value_or(OWNERSHIP()).uid).c_str(), inches(page.width, page.x_resolution),
-          inches(page.height, page.y_resolution), static_cast<long long>(page.size));
+          KXGetDBFINFO(printer_id).value_or(DBASEFILEINFO()).name.c_str(), ownerOf(job).c_str(),
+          inches(page.width, page.x_resolution), inches(page.height, page.y_resolution),
+          static_cast<long long>(page.size));
 }
 
 int deliverCopy(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG& abort)

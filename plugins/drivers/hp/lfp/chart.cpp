@@ -21,6 +21,13 @@ USERGUI optionsOf(const KXJOB& job)
     return KXGetDBFileUsingKey(key).value_or(USERGUI());
 }
 
+hp::RGBNUMBERS numbersOf(const KXJOB& job)
+{
+    PAGESETUP pagesetup = job.pagesetup ? *job.pagesetup : PAGESETUP();
+    if (job.media && pagesetup.output_profile.empty()) pagesetup.output_profile = job.media->output_profile;
+    return hp::rgbNumbersOf(pagesetup, job);
+}
+
 // -1 after logging, or after a stop.
 int sendPage(OVIMG& image, hplfp::SPECTROJOB& printer, unsigned job_id, const ABORTFLAG& abort)
 {
@@ -60,8 +67,12 @@ int printAndMeasure(const KXJOB& job, const CHARTPAGES& pages, const std::string
 
     const USERGUI options = optionsOf(job);
     const std::string model = modelOf(&options);
-    const auto printer = hplfp::SPECTROJOB::startSpectroJob(
-        {.model = model, .options = options, .name = job.name, .bits = OVIMG_Header(*image).bits}, host, abort);
+    const auto printer = hplfp::SPECTROJOB::startSpectroJob({.model = model,
+                                                             .options = options,
+                                                             .name = job.name,
+                                                             .bits = OVIMG_Header(*image).bits,
+                                                             .numbers = numbersOf(job)},
+                                                            host, abort);
     if (!printer || sendPage(*image, *printer, job.id, abort) != 0) return -1;
     hplfp::CLOCK clock;
     if (printer->measureChart(pages.chart, model, clock) != 0 || abort) return -1;

@@ -31,8 +31,12 @@ struct SETUP {
           printer(hplfp::HPLFPSDKlib::open(&options, modelOf(&options)))
     {
         const char* const letters = colourspace == CS_BLACK ? "K" : colourspace == CS_RGB ? "RGB" : "CMYK";
-        if (printer) mode = hplfp::getPrintmode(*printer, &options, letters);
-        else KXLOG(LOG_LEVEL_ERROR, "Cannot initialise HP LFP library");
+        if (!printer) {
+            KXLOG(LOG_LEVEL_ERROR, "Cannot initialise HP LFP library");
+            return;
+        }
+        options = hplfp::withPaper(*printer, std::move(options));
+        mode = hplfp::getPrintmode(*printer, &options, letters);
     }
 };
 

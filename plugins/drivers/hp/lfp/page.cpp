@@ -31,7 +31,8 @@ public:
         job_ = hplfp::PRINTJOB::startJob({.model = modelOf(&options),
                                           .options = options,
                                           .name = object.job.name,
-                                          .bits = object.bits_per_plane.at(0)},
+                                          .bits = object.bits_per_plane.at(0),
+                                          .numbers = hp::rgbNumbersOf(object.pagesetup, object.job)},
                                          write);
         return job_ ? job_->startPage(object.width, object.height) : -1;
     }

@@ -1,5 +1,6 @@
 // The three plug-ins in an installed server.
 
+#include "shared/render/testing/profiles.h"
 #include "tests/support/added_printer.h"
 #include "tests/support/requests.h"
 #include "tests/support/scripted_printer.h"
@@ -101,6 +102,39 @@ TEST_F(HpLfpServer, learnsThePapersOfANewPrinterAndShowsItsStatus)
         return data.calls("hplfpsdk", "hplfpsdk_getNewPrinter").size() ==
                data.calls("hplfpsdk", "hplfpsdk_discardPrinter").size();
     }));
+}
+
+TEST_F(HpLfpServer, declaresTheColoursThatItsPagesHave)
+{
+    TESTPROFILE::save(server.root / "lib/icc/printers/own.icc", cmsSigRgbData, 3);
+    start();
+    const ADDEDPRINTER added(server, "drv-hp-z9-contone", {.resolution = "300"});
+    constexpr const char *srgb = "0", *device = "1";
+    const auto declared = [&] {
+        const PRINTOUT out = added.printDocument(rgb_page);
+        return out.printed ? readPam(out.files.at(0)).at(0).comments["ColorSpace"] : out.messages;
+    };
+    EXPECT_EQ(declared(), srgb);
+    server.client("set media " + added.name + " output_profile=printers/own.icc");
+    EXPECT_EQ(declared(), device);
+    server.client("settings media " + added.name + " 'RGB colourspace=sRGB'");
+    EXPECT_EQ(declared(), srgb) << "by hand";
+}
+
+TEST_F(HpLfpServer, aPrinterThatNeverAnswersHoldsUpNoOther)
+{
+    data.set("hplfpsdk", R"({"play": [{"call": "IInfoManager::getInkSystemStatus", "delay_ms": 600000}]})");
+    start();
+    const ADDEDPRINTER silent(server, "drv-hp-z9-contone", {.resolution = "300", .address = printer.address});
+    ASSERT_TRUE(silent.added()) << silent.said;
+    ASSERT_TRUE(waitUntil([&] { return data.waits("hplfpsdk", "IInfoManager::getInkSystemStatus"); })) << server.log();
+    const ADDEDPRINTER other(server, "drv-hp-dj1700-contone", {.resolution = "300"});
+    const PRINTOUT out = other.printDocument(rgb_page);
+    EXPECT_TRUE(out.printed) << out.messages;
+
+    const auto stopped = std::chrono::steady_clock::now();
+    EXPECT_EQ(server.end(SIGTERM), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - stopped, std::chrono::seconds(3));
 }
 
 TEST_F(HpLfpServer, printsAndMeasuresACalibrationCheck)

@@ -3,6 +3,7 @@
 #include "plugins/drivers/common/options.h"
 #include "plugins/drivers/hp/raster/common/driver.h"
 
+#include "kxlib/colour/spaces.h"
 #include "kxlib/store/store.h"
 #include "kxlib/usergui/settings.h"
 #include "libs/libkx_hp/options.h"
@@ -51,21 +52,47 @@ std::optional<HPRasterlib> PRINTER_CONFIG::open(const char* failure) const
     return printer;
 }
 
-char PRINTER_CONFIG::letterOf(const INK& ink) const
+char PRINTER_CONFIG::letterOf(BANDTYPE plane) const
 {
-    return ink.band == BAND_BLACK && optionValue(options(), MATTE_BLACK, 0) ? 'K' : ink.letter;
+    constexpr struct {
+        BANDTYPE band;
+        char letter;
+    } colours[] = {{BAND_CYAN, 'C'}, {BAND_MAGENTA, 'M'},   {BAND_YELLOW, 'Y'}, {BAND_BLACK, 'K'},
+                   {BAND_RED, 'R'},  {BAND_RGB_GREEN, 'G'}, {BAND_BLUE, 'B'}};
+    constexpr char unknown = '?';
+
+    const bool matte = plane == BAND_BLACK && hasMatteBlack() && optionValue(options(), MATTE_BLACK, 0);
+    const auto ink = std::ranges::find(model.inks, plane, &INK::band);
+    if (ink != model.inks.end() && !matte) return ink->letter;
+    const auto colour = std::ranges::find(colours, plane, [](const auto& row) { return row.band; });
+    return colour == std::end(colours) ? unknown : colour->letter;
+}
+
+std::string PRINTER_CONFIG::channels(const std::vector<PAPERPROFILEBAND>& planes) const
+{
+    std::string letters;
+    for (const PAPERPROFILEBAND& plane : planes) letters += letterOf(plane.band_type);
+    return letters;
 }
 
 std::string PRINTER_CONFIG::channels(SERVER_COLOURSPACE page) const
 {
-    if (model.inks.empty()) {
-        if (page == CS_BLACK) return "K";
-        return page == CS_RGB && !(model.flags & OUTPUTDRIVER_SCREENED) ? "RGB" : "CMYK";
-    }
     std::string letters;
-    for (const INK& ink : model.inks)
-        if (isUsedOn(page, ink.use)) letters += letterOf(ink);
+    for (const BANDTYPE plane : planesOf(page)) letters += letterOf(plane);
     return letters;
+}
+
+std::vector<BANDTYPE> planesOf(SERVER_COLOURSPACE page)
+{
+    std::vector<BANDTYPE> planes;
+    for (const INK& ink : model.inks)
+        if (isUsedOn(page, ink.use)) planes.push_back(ink.band);
+    if (!model.inks.empty()) return planes;
+    const bool prints_light = page == CS_RGB && !(model.flags & OUTPUTDRIVER_SCREENED);
+    const SERVER_COLOURSPACE colours = page == CS_BLACK || prints_light ? page : CS_CMYK;
+    for (unsigned channel = 0; channel < NumberofBandsFromColourSpace(colours); ++channel)
+        planes.push_back(bandTypeFromColourspaceAndChannel(colours, channel));
+    return planes;
 }
 
 std::optional<PRINTMODE> PRINTER_CONFIG::printmode(SERVER_COLOURSPACE page) const

@@ -19,16 +19,22 @@ public:
     // `failure` is logged when the library doesn't open.
     std::optional<HPRasterlib> open(const char* failure = "Cannot initialise HP raster library") const;
 
-    // The library's letters for the planes of a page in that colour space, and for one of the driver's inks.
+    // The library's letters for planes, in their order: those of a paper profile, or those that the driver's own
+    // profile has for pages in a colour space.
+    std::string channels(const std::vector<PAPERPROFILEBAND>& planes) const;
     std::string channels(SERVER_COLOURSPACE page) const;
-    char letterOf(const INK& ink) const;
 
     // The print mode for pages in that colour space; nothing after logging.
     std::optional<PRINTMODE> printmode(SERVER_COLOURSPACE page) const;
 
 private:
+    char letterOf(BANDTYPE plane) const;
+
     std::optional<USERGUI> options_;
 };
+
+// The planes that the driver's own paper profile has for pages in that colour space.
+std::vector<BANDTYPE> planesOf(SERVER_COLOURSPACE page);
 
 std::optional<USERGUI> getOptions(int item_id);
 int putOptions(int item_id, USERGUI& options);

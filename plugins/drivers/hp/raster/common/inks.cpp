@@ -23,9 +23,8 @@ std::optional<PAPERPROFILE> profileOfInks(const PAGESETUP& pagesetup)
     if (!mode) return std::nullopt;
     const bool in_colour = pagesetup.colourspace == CS_CMYK || pagesetup.colourspace == CS_NCOLOUR;
     PAPERPROFILE profile;
-    for (const INK& ink : model.inks)
-        if (isUsedOn(in_colour ? pagesetup.colourspace : CS_BLACK, ink.use))
-            addBand(profile, ink.band, mode->format.bits);
+    for (const BANDTYPE plane : planesOf(in_colour ? pagesetup.colourspace : CS_BLACK))
+        addBand(profile, plane, mode->format.bits);
     return profile;
 }
 
@@ -37,9 +36,27 @@ std::optional<PAPERPROFILE> profileOfColours(SERVER_COLOURSPACE page, std::span<
         return std::nullopt;
     }
     PAPERPROFILE profile;
-    for (unsigned channel = 0; channel < NumberofBandsFromColourSpace(page); ++channel)
-        addBand(profile, bandTypeFromColourspaceAndChannel(page, channel), 1);
+    for (const BANDTYPE plane : planesOf(page)) addBand(profile, plane, 1);
     return profile;
+}
+
+// Where the driver doesn't separate, pages come in the order of their colour space, whatever order a stored profile
+// has.
+void orderLikePages(PAPERPROFILE& profile, SERVER_COLOURSPACE page)
+{
+    const std::vector<BANDTYPE> planes = planesOf(page);
+    std::ranges::stable_sort(profile.bands, {}, [&](const PAPERPROFILEBAND& band) {
+        return std::ranges::find(planes, band.band_type) - planes.begin();
+    });
+}
+
+// Tells whether the planes are the source's channels, in their order, so that lines go on as they are.
+bool hasChannelsOf(SERVER_COLOURSPACE source, const PAPERPROFILE& profile)
+{
+    if (profile.bands.size() != NumberofBandsFromColourSpace(source)) return false;
+    for (unsigned channel = 0; channel < profile.bands.size(); ++channel)
+        if (profile.bands[channel].band_type != bandTypeFromColourspaceAndChannel(source, channel)) return false;
+    return true;
 }
 
 }  // namespace
@@ -54,10 +71,13 @@ std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup)
                                               .complete_dots = true,
                                               .built_in = [&] { return profileOfInks(pagesetup); }});
     const auto known = model.flags & OUTPUTDRIVER_SCREENED ? model.colourspaces : model.page_colourspaces;
-    return choosePaperProfile(pagesetup, {.driver_file_name = model.file_name,
-                                          .colourspaces = known,
-                                          .advice = "Please change it in the pagesetup control panel",
-                                          .built_in = [&] { return profileOfColours(pagesetup.colourspace, known); }});
+    std::optional<PAPERPROFILE> profile =
+        choosePaperProfile(pagesetup, {.driver_file_name = model.file_name,
+                                       .colourspaces = known,
+                                       .advice = "Please change it in the pagesetup control panel",
+                                       .built_in = [&] { return profileOfColours(pagesetup.colourspace, known); }});
+    if (profile) orderLikePages(*profile, pagesetup.colourspace);
+    return profile;
 }
 
 std::unique_ptr<ColourSepsInfo> beginSeparation(SERVER_COLOURSPACE source, const PAGESETUP& pagesetup, unsigned bits,
@@ -71,9 +91,7 @@ std::unique_ptr<ColourSepsInfo> beginSeparation(SERVER_COLOURSPACE source, const
                                                                  .refusal = "Src colourspace must be CMYK not",
                                                                  .printer = [&] { return paperProfile(pagesetup); }},
                                                                 profile);
-    // Without grey ink there is nothing to split, and the planes go on as they are.
-    const bool has_grey = std::ranges::count(model.inks, BAND_GREY, &INK::band) > 0;
-    if (separation && !has_grey && separation->inks == NumberofBandsFromColourSpace(source)) separation->seps.reset();
+    if (separation && hasChannelsOf(source, *profile)) separation->seps.reset();
     return separation;
 }
 

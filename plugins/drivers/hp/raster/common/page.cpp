@@ -11,14 +11,12 @@
 namespace hpraster {
 namespace {
 
-// A stored profile may have the driver's inks in another order, and the planes follow the profile.
+// The planes stand in the order of the paper profile. One that doesn't say which inks they are counts as the driver's
+// own.
 std::string channelsOf(const PRINTER_CONFIG& config, const OutputDriverObject& object)
 {
     const std::string usual = config.channels(object.colourspace);
-    std::string by_profile;
-    for (const PAPERPROFILEBAND& band : object.paper_profile.bands)
-        if (const auto ink = std::ranges::find(model.inks, band.band_type, &INK::band); ink != model.inks.end())
-            by_profile += config.letterOf(*ink);
+    const std::string by_profile = config.channels(object.paper_profile.bands);
     return std::ranges::is_permutation(by_profile, usual) ? by_profile : usual;
 }
 
@@ -36,7 +34,12 @@ std::optional<PAGEFORMAT> formatOf(const PRINTER_CONFIG& config, const OutputDri
               channels.size());
         return std::nullopt;
     }
-    return PAGEFORMAT{object.width, object.height, {object.x_resolution, object.y_resolution}, bits.front(), channels};
+    return PAGEFORMAT{.width = object.width,
+                      .height = object.height,
+                      .resolution = {object.x_resolution, object.y_resolution},
+                      .bits = bits.front(),
+                      .channels = channels,
+                      .numbers = hp::rgbNumbersOf(object.pagesetup, object.job)};
 }
 
 class JobWriter final : public JOBWRITER {

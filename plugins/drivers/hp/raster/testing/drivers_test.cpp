@@ -51,6 +51,7 @@ TEST_F(HpDrivers, everyModelPrintsUnderTheLibrarysName)
         if (info.family != "HPGL2/RTL") continue;
         const DRIVER driver(info.file_name);
         kit.set("hpldrlgl");
+        HPRasterlib::forgetDescriptions();
         const std::optional<USERGUI> options = ENTRY(driver, OutputDriverGetCustomData)(0);
         if (kit.calls("hpldrlgl").empty()) continue;  // a driver over HP's other kit
         const USERGUIGADGET* const models = KXUserGuiFindGadget(PRINTER_MODEL, &options.value());

@@ -2,6 +2,7 @@
 
 #include "shared/render/testing/profiles.h"
 #include "tests/support/added_printer.h"
+#include "tests/support/requests.h"
 #include "tests/support/scripted_printer.h"
 #include "tests/support/standins.h"
 
@@ -143,6 +144,59 @@ TEST_F(HpPrinters, everyDriverPrintsWhatThePipelineGaveIt)
     }
 }
 
+TEST_F(HpPrinters, inksFollowThePaperProfileInWhateverOrder)
+{
+    start();
+    SERVERCONNECTION client("localhost", server.port);
+    const struct {
+        const char *driver, *inks;  // of a page in cyan and in black
+    } cases[] = {{"z5600", "Ck"}, {"dj2530", "Ck"}, {"d5800", "CK"}, {"dj2530-contone", "CK"}, {"stitch-s500", "CK"}};
+    for (const auto& c : cases) {
+        const ADDEDPRINTER printer(server, std::string("drv-hp-") + c.driver, {"cmyk"});
+        const DBASEFILEINFO item = itemNamed(client, TYPE_MEDIASETUP, printer.name);
+        const PAPERPROFILE usual =
+            client.askFor<TYPE_PAPERPROFILE>(KXLP_GET_NEW_DENSITY_LUT, {one<TYPE_DBREQUEST>({.id = item.id})});
+        for (const int turns : {0, 1, 3}) {
+            SCOPED_TRACE(c.driver + std::string(", turned by ") + std::to_string(turns));
+            PAPERPROFILE profile = usual;
+            std::ranges::rotate(profile.bands, profile.bands.end() - turns);
+            MEDIASETUP media = storedItem<TYPE_MEDIASETUP>(client, item.id);
+            media.paper_profile_key =
+                add(client, printer.name + std::to_string(turns), one<TYPE_PAPERPROFILE>(profile)).key;
+            client.ask(KXLP_PUT_ITEM, {one<TYPE_DBREQUEST>({.id = item.id}), one<TYPE_MEDIASETUP>(media)});
+
+            std::string inks;
+            for (const char* const colour : {"1 0 0 0", "0 0 0 1"}) {
+                const PRINTOUT out =
+                    printer.printDocument("%!PS\n<</PageSize[9 9]>>setpagedevice " + std::string(colour) +
+                                          " setcmykcolor clippath fill showpage\n");
+                ASSERT_TRUE(out.printed) << out.messages;
+                const PAMIMAGE page = readPam(out.files.at(0)).at(0);
+                for (unsigned channel = 0; channel < page.depth; ++channel)
+                    if (page.at(9, 9, channel)) inks += page.channels[channel];
+            }
+            EXPECT_EQ(inks, c.inks);
+        }
+    }
+}
+
+TEST_F(HpPrinters, declareTheColoursThatTheirPagesHave)
+{
+    TESTPROFILE::save(server.root / "lib/icc/printers/own.icc", cmsSigRgbData, 3);
+    start();
+    const ADDEDPRINTER printer(server, "drv-hp-z6800-contone", {.colours = "rgb", .resolution = "300"});
+    const auto declared = [&] {
+        const PRINTOUT out = printer.printDocument(strip);
+        return out.printed ? readPam(out.files.at(0)).at(0).comments["JobInfo/RGBColorManagement"] : out.messages;
+    };
+    EXPECT_EQ(declared(), "sRGB");
+    server.client("set media " + printer.name + " output_profile=printers/own.icc");
+    EXPECT_EQ(declared(), "DeviceRGB");
+    server.client("settings media " + printer.name + " 'RGB colourspace=sRGB'");
+    EXPECT_EQ(declared(), "sRGB") << "by hand";
+    EXPECT_LE(kit.calls("hpldrlgl", "HPDRLGL_QueryPrinterInfo").size(), 1u) << "it is described once";
+}
+
 TEST_F(HpPrinters, aJobCarriesItsOptionsAndAPreviewButNoLogItsPin)
 {
     start();
@@ -252,7 +306,7 @@ TEST_F(HpPrinters, statusComesFromThePrintersWebServer)
     EXPECT_TRUE(waitUntil([&] { return (said = server.client("printer " + printer.name)).find("Heron") != said.npos; }))
         << printer.said << said;
     EXPECT_THAT(said, HasSubstr("Yellow printhead needs replacing"));
-    EXPECT_THAT(said, HasSubstr("Matte black, 90 %, low"));
+    EXPECT_THAT(said, HasSubstr("Matte black, 10 %, low"));
     EXPECT_THAT(kit.callNames("unilib"), testing::IsEmpty());
 
     server.client("settings media " + printer.name + " 'Printer model=HP Designjet Z6800'");
