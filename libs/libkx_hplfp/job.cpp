@@ -7,6 +7,7 @@ namespace hplfp {
 namespace {
 
 constexpr unsigned lines_per_band = 8;
+constexpr std::size_t bytes_at_once = 4 << 20;  // of rows; a call for each band would cost more than its packing
 
 }  // namespace
 
@@ -35,7 +36,7 @@ int PACKEDJOB::select(const JOBSETUP& setup)
     return 0;
 }
 
-HPLFPSDK::IPacker::IJobSettings* PACKEDJOB::adopt(HPLFPSDK::IPacker& packer, std::function<void()> discard)
+HPLFPSDK::IPacker::IJobSettings* PACKEDJOB::adopt(HPLFPSDK::IPacker& packer, std::function<void(const DEVICE&)> discard)
 {
     packer_ = &packer;
     discard_ = std::move(discard);
@@ -51,14 +52,15 @@ int PACKEDJOB::begun(unsigned new_job_result)
     return running_ ? 0 : -1;
 }
 
-void PACKEDJOB::abandon()
+std::function<void()> PACKEDJOB::takeEnd()
 {
-    if (!packer_) return;
-    if (running_) packer_->jobCancel();  // it may have to tell the printer, for which other printers don't wait
-    const std::lock_guard lock(hpLFPSDKlibMutex());
-    discard_();
-    packer_ = nullptr;
-    running_ = false;
+    if (!packer_) return {};
+    return [printer = printer_, packer = std::exchange(packer_, nullptr), discard = std::exchange(discard_, {}),
+            running = std::exchange(running_, false)] {
+        if (running) packer->jobCancel();  // it may have to tell the printer, for which other printers don't wait
+        const std::lock_guard lock(hpLFPSDKlibMutex());
+        discard(printer->device());
+    };
 }
 
 int PACKEDJOB::startPage(unsigned width, unsigned height)
@@ -72,7 +74,12 @@ int PACKEDJOB::startPage(unsigned width, unsigned height)
     auto converter = hp::ROWCONVERTER::create(format, colourspace_, width, "RGB");
     if (!converter) return -1;
     PAGE page{.width = format.outputWidth(width), .height = height, .converter = std::move(*converter)};
-    page.band.resize(lines_per_band * page.converter.bytesPerRow());
+    const std::size_t bytes_per_band = lines_per_band * page.converter.bytesPerRow();
+    page.most_rows = unsigned(std::max<std::size_t>(bytes_at_once / bytes_per_band, 1)) * lines_per_band;
+    for (auto* const rows : {&page.rows, &page.rows_in_work})
+        *rows = std::make_shared<std::vector<std::uint8_t>>(std::min(page.most_rows, height) *
+                                                            page.converter.bytesPerRow());
+    page.rows_packed = std::make_shared<std::atomic<unsigned>>(0);
 
     auto* const settings = packer_->getPageSettingsContainer();
     if (!settings) {
@@ -85,15 +92,28 @@ int PACKEDJOB::startPage(unsigned width, unsigned height)
     return 0;
 }
 
-int PACKEDJOB::passBand(PAGE& page)
+int PACKEDJOB::passRows(PAGE& page)
 {
-    const unsigned rows = std::exchange(page.rows_in_band, 0);
-    if (const unsigned result = packer_->addRasterData(page.id, unsigned(page.converter.bytesPerRow()), rows,
-                                                       page.rows_written - rows, page.band.data())) {
-        KXLOG(LOG_LEVEL_ERROR, "%s while writing scanline %u", errcodeToString(result), page.rows_written);
-        return -1;
-    }
-    return checkSink();
+    const auto bytes_per_row = unsigned(page.converter.bytesPerRow());
+    const auto add = [=, packer = packer_, id = page.id, rows = page.rows, count = page.rows_collected,
+                      packed = page.rows_packed] {
+        unsigned result = SDK_OK;
+        for (unsigned row = 0; row < count && result == SDK_OK; row += lines_per_band) {
+            const unsigned in_band = std::min(count - row, lines_per_band), first = packed->fetch_add(in_band);
+            result = packer->addRasterData(id, bytes_per_row, in_band, first, rows->data() + row * bytes_per_row);
+        }
+        return result;
+    };
+    page.rows_collected = 0;
+    std::swap(page.rows, page.rows_in_work);
+    return checkPacked(packBehind(add));
+}
+
+int PACKEDJOB::checkPacked(unsigned result) const
+{
+    if (result == SDK_OK) return checkSink();
+    KXLOG(LOG_LEVEL_ERROR, "%s while writing scanline %u", errcodeToString(result), page_->rows_packed->load());
+    return -1;
 }
 
 int PACKEDJOB::writeScanline(const std::uint8_t* line)
@@ -109,13 +129,16 @@ int PACKEDJOB::writeScanline(const std::uint8_t* line)
                    "while starting raster"))
             return -1;
     }
-    page.converter.convert(line, page.band.data() + page.rows_in_band * page.converter.bytesPerRow());
-    ++page.rows_in_band;
+    page.converter.convert(line, page.rows->data() + page.rows_collected * page.converter.bytesPerRow());
+    ++page.rows_collected;
     ++page.rows_written;
 
     const bool last = page.rows_written == page.height;
-    if ((last || page.rows_in_band == lines_per_band) && passBand(page) != 0) return -1;
-    return last && failed(packer_->endRaster(page.id), "while ending raster") ? -1 : 0;
+    if ((last || page.rows_collected == page.most_rows) && passRows(page) != 0) return -1;
+    if (!last) return 0;
+    if (checkPacked(pack([] { return unsigned{SDK_OK}; })) != 0) return -1;
+    return failed(pack([packer = packer_, id = page.id] { return packer->endRaster(id); }), "while ending raster") ? -1
+                                                                                                                   : 0;
 }
 
 int PACKEDJOB::endPage()
@@ -124,7 +147,8 @@ int PACKEDJOB::endPage()
         KXLOG(LOG_LEVEL_ERROR, "%s called with no active page", "endPage");
         return -1;
     }
-    if (failed(packer_->endPage(page_->id), "while ending page")) return -1;
+    if (failed(pack([packer = packer_, id = page_->id] { return packer->endPage(id); }), "while ending page"))
+        return -1;
     page_.reset();
     return checkSink();
 }
@@ -132,15 +156,44 @@ int PACKEDJOB::endPage()
 int PACKEDJOB::endJob()
 {
     if (!running_ || (page_ && endPage() != 0)) return -1;
-    const unsigned result = packer_->endJob();
+    const unsigned result = pack([packer = packer_] { return packer->endJob(); });
     running_ = false;
-    abandon();
     return checkSink() != 0 || failed(result, "while ending job") ? -1 : 0;
+}
+
+PRINTJOB::~PRINTJOB()
+{
+    if (const std::function<void()> end = takeEnd()) calls_->finish([end, sink = file_] { end(); });
+    file_->disconnect();
+}
+
+unsigned PRINTJOB::endOfCall()
+{
+    constexpr std::chrono::seconds longest_call(30);
+    if (calls_->hangs()) return SDK_TIMEOUT;
+    const std::shared_ptr<SDKCALLS::CALL> call = std::exchange(call_, nullptr);
+    if (!call) return SDK_OK;
+    return calls_->wait(*call, longest_call, stop_) ? *result_ : unsigned{SDK_TIMEOUT};
+}
+
+unsigned PRINTJOB::packBehind(const CALL& call)
+{
+    const unsigned before = endOfCall();
+    if (before != SDK_OK) return before;
+    result_ = std::make_shared<unsigned>(SDK_TIMEOUT);
+    call_ = calls_->begin([call, result = result_] { *result = call(); });
+    return SDK_OK;
+}
+
+unsigned PRINTJOB::pack(const CALL& call)
+{
+    const unsigned before = packBehind(call);
+    return before == SDK_OK ? endOfCall() : before;
 }
 
 int PRINTJOB::checkSink() const
 {
-    if (!file_.failed()) return 0;
+    if (!file_->failed()) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Error writing to file, Disk full?");
     return -1;
 }
@@ -158,11 +211,11 @@ std::unique_ptr<PRINTJOB> PRINTJOB::startJob(const JOBSETUP& setup, WRITER write
         KXLOG(LOG_LEVEL_ERROR, "Failed to create jobpacker object");
         return nullptr;
     }
-    auto* const settings = job->adopt(*packer, [&device, packer] { device->discardJobPacker(packer); });
+    auto* const settings = job->adopt(*packer, [packer](const DEVICE& owner) { owner->discardJobPacker(packer); });
     if (!settings) return nullptr;
 
     lock.lock();
-    const unsigned result = packer->newJob(settings, &job->file_, nullptr, nullptr);
+    const unsigned result = packer->newJob(settings, job->file_.get(), nullptr, nullptr);
     lock.unlock();
     return job->begun(result) == 0 ? std::move(job) : nullptr;
 }

@@ -17,7 +17,7 @@ namespace {
 
 constexpr const char* module_path = "Frameworks/libhplfpsdk.so";
 
-constexpr std::chrono::milliseconds longest_call = 30s, longest_closing = 1s;
+constexpr std::chrono::milliseconds longest_call = 30s;
 
 int refcount = 0;  // guarded by hpLFPSDKlibMutex()
 
@@ -79,7 +79,8 @@ std::unique_ptr<DEVICE> DEVICE::getPrinter(const std::string& host, const std::s
         const auto close = [=, sdk = device->sdk_] {
             if (*opened == SDK_OK) printer->close();
         };
-        if (!printer->hangs() && printer->run(open, deviceTime(longest_call), stop, close)) result = *opened;
+        if (!printer->hangs() && printer->wait(*printer->begin(open, close), deviceTime(longest_call), stop))
+            result = *opened;
         if (result == SDK_OK) device->printer_ = printer;
     }
     if (result == SDK_OK) return device;
@@ -89,10 +90,7 @@ std::unique_ptr<DEVICE> DEVICE::getPrinter(const std::string& host, const std::s
 
 DEVICE::~DEVICE()
 {
-    if (printer_) {
-        const auto close = [printer = printer_, sdk = sdk_] { printer->close(); };
-        printer_->run(close, printer_->hangs() ? 0ms : longest_closing, nullptr);
-    }
+    if (printer_) printer_->finish([printer = printer_, sdk = sdk_] { printer->close(); });
     if (!unconnected_) return;
     const std::lock_guard lock(hpLFPSDKlibMutex());
     hplfpsdk()->discardPrinter(unconnected_);
@@ -111,7 +109,8 @@ SDKANSWER DEVICE::ask(QUESTION question, const ABORTFLAG* stop) const
     }
     const auto answer = std::make_shared<SDKANSWER>();
     const auto call = [=, printer = printer_, sdk = sdk_] { *answer = answerOf(printer->device()); };
-    if (!printer_->hangs() && printer_->run(call, deviceTime(longest_call), stop)) return std::move(*answer);
+    if (!printer_->hangs() && printer_->wait(*printer_->begin(call), deviceTime(longest_call), stop))
+        return std::move(*answer);
     return {.result = SDK_TIMEOUT};
 }
 

@@ -21,9 +21,16 @@ void HPLFPSDKDataSink::releaseBuffer(const unsigned char* data, unsigned size) n
         KXLOG(LOG_LEVEL_ERROR, "null buffer passed");
         failed_ = true;
     }
+    const std::lock_guard lock(writing_);
     if (!failed_ && guarded(-1, [&] { return write_({reinterpret_cast<const char*>(data), size}); }) != 0)
         failed_ = true;
     delete[] data;
+}
+
+void HPLFPSDKDataSink::disconnect()
+{
+    const std::lock_guard lock(writing_);
+    failed_ = true;
 }
 
 HPLFPSolHandler::HPLFPSolHandler(const ABORTFLAG& abort)

@@ -7,6 +7,7 @@
 #include "kxlib/threads/abort.h"
 
 #include <functional>
+#include <mutex>
 #include <string>
 #include <string_view>
 
@@ -21,8 +22,10 @@ public:
     unsigned char* acquireBuffer(unsigned size) noexcept override;
     void releaseBuffer(const unsigned char* data, unsigned size) noexcept override;
     bool failed() const { return failed_; }
+    void disconnect();  // from now on nothing is written, even if the SDK still packs
 
 private:
+    std::mutex writing_;
     WRITER write_;
     std::atomic<bool> failed_ = false;  // the SDK may call from a thread of its own
 };

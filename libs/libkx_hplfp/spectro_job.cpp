@@ -42,13 +42,18 @@ std::unique_ptr<SPECTROJOB> SPECTROJOB::startSpectroJob(const JOBSETUP& setup, c
         return nullptr;
     }
     job->sol_packer_ = packer;
-    auto* const settings = job->adopt(*packer, [&device, packer] { device->discardSolPacker(packer); });
+    auto* const settings = job->adopt(*packer, [packer](const DEVICE& owner) { owner->discardSolPacker(packer); });
     if (!settings || job->connection_.connect(host) != 0) return nullptr;
 
     // The printer may keep this waiting, so other printers' jobs aren't locked out meanwhile.
     const auto ignore_progress = [](void*, unsigned long) {};
     const unsigned result = packer->newJob(settings, &job->connection_, ignore_progress, job.get());
     return job->begun(result) == 0 ? std::move(job) : nullptr;
+}
+
+SPECTROJOB::~SPECTROJOB()
+{
+    if (const std::function<void()> end = takeEnd()) end();
 }
 
 int SPECTROJOB::checkSink() const

@@ -11,7 +11,7 @@ public:
     // The flag ends every wait for the printer, and outlives the job. Null after logging, or after a stop.
     static std::unique_ptr<SPECTROJOB> startSpectroJob(const JOBSETUP& setup, const std::string& host,
                                                        const ABORTFLAG& abort);
-    ~SPECTROJOB() override { abandon(); }
+    ~SPECTROJOB() override;
 
     // After the page: waits until it is printed, has it measured and replaces the results of `check`, the chart page
     // that findChartPages gave. That takes as long as the printer reports work. -1 after logging, or after a stop.

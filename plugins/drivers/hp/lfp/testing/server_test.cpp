@@ -73,6 +73,10 @@ TEST_F(HpLfpServer, printsWithEachDriverWhileAnotherPrinterHangs)
     }
     EXPECT_THAT(server.log(), testing::Not(HasSubstr("Cannot get hardware margins")));
     EXPECT_THAT(server.log(), testing::Not(HasSubstr("No PrinterInfo")));
+
+    const auto stopped = std::chrono::steady_clock::now();
+    EXPECT_EQ(server.end(SIGTERM), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - stopped, std::chrono::seconds(3));
 }
 
 TEST_F(HpLfpServer, learnsThePapersOfANewPrinterAndShowsItsStatus)
@@ -102,6 +106,24 @@ TEST_F(HpLfpServer, learnsThePapersOfANewPrinterAndShowsItsStatus)
         return data.calls("hplfpsdk", "hplfpsdk_getNewPrinter").size() ==
                data.calls("hplfpsdk", "hplfpsdk_discardPrinter").size();
     }));
+}
+
+TEST_F(HpLfpServer, aSetupThatWasStoredBeforeItsPapersCamePrintsOnceTheyAreThere)
+{
+    start();
+    const ADDEDPRINTER added(server, "drv-hp-dj1700-contone", {.resolution = "300"});
+    ASSERT_TRUE(added.added()) << added.said;
+    const fs::path library = server.root / "lib/media/hp/HP DesignJet T1700/medialib.xml", elsewhere = server.root / "x";
+    fs::rename(library, elsewhere);
+    server.client("settings media " + added.name + " 'Paper Cutter=Off'");
+    const PRINTOUT early = added.printDocument(rgb_page);
+    EXPECT_FALSE(early.printed);
+    EXPECT_THAT(early.messages, HasSubstr("the media library has not come from the printer yet"));
+
+    fs::rename(elsewhere, library);
+    const PRINTOUT out = added.printDocument(rgb_page);
+    ASSERT_TRUE(out.printed) << out.messages;
+    EXPECT_EQ(readPam(out.files.at(0)).at(0).comments["Cutter"], "0");
 }
 
 TEST_F(HpLfpServer, declaresTheColoursThatItsPagesHave)

@@ -285,6 +285,29 @@ TEST_F(HpPrinters, withoutTheKitAJobFailsWithItsName)
     EXPECT_THAT(out.messages, HasSubstr("libhpldrlgl.so"));
 }
 
+TEST_F(HpPrinters, papersThatThePrinterSuppliedSurviveARestart)
+{
+    kit.set("unilib", R"({"media": "<PrinterInfo><PrintModes><PrintMode type='Standard'><MediaTypeId uniqueId='77'>)"
+                      R"(Canvas</MediaTypeId><PrinterResolution>300</PrinterResolution></PrintMode></PrintModes>)"
+                      R"(</PrinterInfo>"})");
+    const SHORTPAUSES pauses;
+    NETWORK network;
+    SCRIPTEDPRINTER host(network);
+    host.onHttp(80, [](const HTTPREQUEST&) { return httpAnswer("<Serviceability/>"); });
+    start();
+    const ADDEDPRINTER printer(server, "drv-hp-z6800-contone",
+                               {.colours = "rgb", .resolution = "300", .address = host.address + ":9100"});
+    const auto papers = [&] { return server.client("settings media " + printer.name); };
+    ASSERT_TRUE(waitUntil([&] { return papers().find("Canvas") != std::string::npos; })) << printer.said << papers();
+
+    host.switchOff();
+    server.end(SIGTERM);
+    server.start();
+    EXPECT_THAT(papers(), HasSubstr("Canvas"));
+    server.client("settings media " + printer.name + " 'Margins=Small'");
+    EXPECT_THAT(papers(), HasSubstr("Canvas"));
+}
+
 TEST_F(HpPrinters, statusComesFromThePrintersWebServer)
 {
     const fs::path site = server.root / "site", folder = site / "hp/device/webAccess";
