@@ -3,7 +3,9 @@
 #include "libs/libkx_hp/testing/test_printer.h"
 
 #include "kxlib/files/stream.h"
+#include "kxlib/items/user.h"
 #include "kxlib/raster/ovimg.h"
+#include "kxlib/store/store.h"
 
 #include <future>
 #include <regex>
@@ -132,6 +134,27 @@ TEST_F(HpJob, tellsTheLibraryWhatTheOptionsSay)
             R"(<MarginType method="Excluded">Normal</MarginType><PrintMode type="Contone"><MediaTypeId>1000</MediaTypeId>)"
             "<Direction/><HorizResolution>720</HorizResolution><InkSet>A</InkSet><Speed>2</Speed><InkSet>A</InkSet>"
             "</PrintMode></JobInfo>");
+}
+
+TEST_F(HpJob, accountsForTheOwnerByName)
+{
+    ASSERT_EQ(KXInitDB(kit.directory / "items", KXDB_OWNER, {}), 0);
+    ASSERT_TRUE(KXPutNewDBFile<TYPE_USERACCOUNT>("Users", {{.name = "chief"}, {.uid = 101, .gid = 1, .name = "anna"}}));
+    const struct {
+        int uid;
+        const char *source, *name;
+    } cases[] = {{101, "berta on press:4711", "anna"},
+                 {0, "berta on press:4711", "berta"},
+                 {0, "Hot folder", "chief"},
+                 {7, "Hot folder", "uid 7"}};
+    for (const auto& c : cases) {
+        const HPRasterlib printer = open(halftone, formats).value();
+        job.ownership = {.uid = c.uid};
+        job.source = c.source;
+        EXPECT_TRUE(print(printer, optionsOf(printer)));
+        EXPECT_THAT(document("HPDRLGL_JobStart"), HasSubstr("<AccountableUserName>" + std::string(c.name) + "<"));
+    }
+    KXCloseDB();
 }
 
 TEST_F(HpJob, thePageGrowsByItsMargins)

@@ -113,7 +113,8 @@ TEST_F(HpLfpServer, aSetupThatWasStoredBeforeItsPapersCamePrintsOnceTheyAreThere
     start();
     const ADDEDPRINTER added(server, "drv-hp-dj1700-contone", {.resolution = "300"});
     ASSERT_TRUE(added.added()) << added.said;
-    const fs::path library = server.root / "lib/media/hp/HP DesignJet T1700/medialib.xml", elsewhere = server.root / "x";
+    const fs::path library = server.root / "lib/media/hp/HP DesignJet T1700/medialib.xml",
+                   elsewhere = server.root / "x";
     fs::rename(library, elsewhere);
     server.client("settings media " + added.name + " 'Paper Cutter=Off'");
     const PRINTOUT early = added.printDocument(rgb_page);
