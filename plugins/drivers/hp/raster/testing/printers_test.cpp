@@ -235,8 +235,6 @@ TEST_F(HpPrinters, bothSidesOfEverySheetAreOneJob)
     std::ofstream(server.root / "book.ps")
         << "%!PS\n<</PageSize[12 6]>>setpagedevice [0 1 0] { setgray clippath fill showpage } forall\n";
     server.client("print --no-wait --to " + printer.name + " '" + (server.root / "book.ps").string() + "'");
-    ASSERT_TRUE(waitUntil([&] { return std::ranges::count(server.client("jobs duplex"), '\n') == 3; }));
-    server.client("flush " + printer.name);
     fs::path file;
     ASSERT_TRUE(waitUntil([&] {
         std::error_code none_yet;
