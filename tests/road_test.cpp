@@ -16,6 +16,7 @@
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -70,6 +71,20 @@ std::string pdf(int pages)
     }
     return text + "trailer<</Size " + std::to_string(offsets.size() + 1) + "/Root 1 0 R>>\nstartxref\n" +
            std::to_string(table) + "\n%%EOF\n";
+}
+
+// A gradient of 2000 lines, under so many of noise. Noise takes more room when it is imaged, a gradient when it is
+// printed.
+std::string noisyPage(int lines)
+{
+    std::string page =
+        "<</PageSize[400 400]>>setpagedevice\n"
+        "<</ShadingType 2/ColorSpace/DeviceCMYK/Coords[0 0 400 400]/Function<</FunctionType 2/Domain[0 1]"
+        "/C0[0.1 0.6 0.2 0.1]/C1[0.7 0.2 0.6 0.3]/N 1>>>>shfill\n400 400 scale /s 2000 string def\n2000 " +
+        std::to_string(lines) + " 8 [2000 0 0 2000 0 0] {currentfile s readstring pop} image\n";
+    std::mt19937 random;
+    for (int i = 0; i < 2000 * lines; ++i) page += static_cast<char>(random());
+    return page + "\nshowpage\n";
 }
 
 struct SMALLDISK {
@@ -403,15 +418,39 @@ TEST_F(Road, manyPagesGetThroughAFullDisk)
     start();
     std::ofstream(disk.path / "other data") << std::string(42 << 20, 'x');
     // Together the pages take three times what is left.
-    std::string noise = "%!PS\n<</PageSize[400 400]>>setpagedevice 400 400 scale /s 2000 string def\n"
-                        "2000 2000 8 [2000 0 0 2000 0 0] {currentfile s readstring pop} image\n";
-    std::mt19937 random;
-    for (int i = 0; i < 4'000'000; ++i) noise += static_cast<char>(random());
-    noise += "\nshowpage\n";
-    for (int number = 1; number <= 10; ++number) submit("Local", "noise" + std::to_string(number), noise);
+    for (int number = 1; number <= 10; ++number)
+        submit("Local", "noise" + std::to_string(number), "%!PS\n" + noisyPage(2000));
     EXPECT_TRUE(waitUntil([&] { return printed().size() == 10; }));
     EXPECT_THAT(server.log(), HasSubstr("jobs wait for room"));
     EXPECT_THAT(server.log(), Not(HasSubstr("failed to")));
+}
+
+// Needs a disk of its own, so only a test run by root sees it.
+TEST_F(Road, imagedPagesGiveWayToOneThatIsRendered)
+{
+    const SMALLDISK disk(server.root / "raster", "24m");
+    if (!disk.mounted) GTEST_SKIP() << "no right to mount a disk";
+    const auto render = [&](int slots) {
+        std::ofstream(server.root / "slots.json")
+            << R"({"image_slots": 2, "options": 41248, "render_slots": )" << slots << '}';
+        EXPECT_EQ(
+            server.client("change systemsettings 'System settings' '" + (server.root / "slots.json").string() + "'"),
+            "");
+        restart(SIGTERM);
+    };
+    start();
+    render(0);
+    // Imaged, each takes 3 MB, and printed 5 MB more.
+    const std::string page = noisyPage(500);
+    submit("Local", "page", "%!PS\n" + page);
+    submit("Local", "book", "%!PS\n" + page + page + page);
+    ASSERT_TRUE(waitUntil([&] { return ids(QUEUE_RENDER).size() == 4 && ids(QUEUE_IMAGE).empty(); }));
+    const std::size_t too_little = 4'000'000;
+    std::ofstream(disk.path / "other data") << std::string(fs::space(disk.path).available - too_little, 'x');
+    render(2);
+    const std::map<std::string, int> all{{"page", 1}, {"book", 1}, {"book page 2", 1}, {"book page 3", 1}};
+    EXPECT_TRUE(waitUntil([&] { return printed() == all; })) << server.log();
+    EXPECT_THAT(server.log(), AllOf(HasSubstr("gives way"), Not(HasSubstr("failed to render"))));
 }
 
 TEST_F(Road, aPageIsDrawnAgainWhenGhostscriptWasKilled)

@@ -1,6 +1,7 @@
 #include "kxlib/jobs/disk_room.h"
 
 #include "kxlib/files/files.h"
+#include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/system/start.h"
@@ -20,6 +21,7 @@ namespace {
 
 constexpr unsigned most_tries = 4;
 constexpr auto longest_turn = 10min;  // of a page that gets the disk to itself: then others begin beside it
+constexpr auto until_printed = 1min;  // as long a page waits for one that is being printed, before others give way
 
 struct LATEPAGE {  // it ran out of room
     KXQUEUE queue = {};
@@ -74,17 +76,16 @@ bool hasRoomToImage()
 
 bool isImaged(KXQUEUE queue) { return queue == QUEUE_IMAGE || queue == QUEUE_ASSET; }
 
+bool isSheet(KXQUEUE queue) { return queue == QUEUE_NEST || queue == QUEUE_DUPLEX; }
+
 // Whether jobs that are further on will be printed and then give way.
 bool othersWillLeave(KXQUEUE queue)
 {
     const auto hasWork = [](KXQUEUE further) {
-        return KXJobWaiting(further, 0) || std::ranges::any_of(KXJobGetGenericQueue(further), [](const auto& job) {
-                   return job->status <= JOBSTATUS_WAITING;
-               });
+        return KXAnyJob(further, [](JOBSTATUS status) { return status <= JOBSTATUS_WAITING; });
     };
-    const bool sheet = queue == QUEUE_NEST || queue == QUEUE_DUPLEX;
-    return hasWork(QUEUE_PRINT) || (!sheet && (hasWork(QUEUE_NEST) || hasWork(QUEUE_DUPLEX))) ||
-           (queue == QUEUE_IMAGE && hasWork(QUEUE_RENDER));
+    return hasWork(QUEUE_PRINT) || (!isSheet(queue) && (hasWork(QUEUE_NEST) || hasWork(QUEUE_DUPLEX))) ||
+           (isImaged(queue) && hasWork(QUEUE_RENDER));
 }
 
 bool hasRoomAgain(const LATEPAGE& page)
@@ -125,6 +126,65 @@ std::map<unsigned, LATEPAGE> latePages()
     return late;
 }
 
+// It had the disk to itself, and has no more of it now.
+void letOthersGiveWay(unsigned id, const LATEPAGE& page)
+{
+    const std::string& directory = KXGetVariables()->print_dir;
+    if (page.active || page.had == 0 || !nobodyWrites()) return;
+    const bool printing = KXAnyJob(QUEUE_PRINT, [](JOBSTATUS status) { return status == JOBSTATUS_ACTIVE; });
+    if (printing && CLOCK::now() - page.since < until_printed) return;
+    while (GetFreeDiskSpace(directory) <= page.had) {
+        const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(id);
+        const unsigned other = job ? KXJobThatGivesWay(*job) : 0;
+        const std::shared_ptr<const KXJOB> giving = KXJobFindByJobIDReadonly(other);
+        if (!giving || KXJobGiveWay(other) != 0) return;
+        KXLOG(LOG_LEVEL_JOB, "Job %s gives way to job %s on the full disk and is imaged again", giving->name.c_str(),
+              job->name.c_str());
+        const std::lock_guard lock(pages.mutex);
+        pages.late[other] = {.queue = QUEUE_IMAGE, .since = CLOCK::now()};
+    }
+}
+
+// One pass over a queue.
+class PASS {
+public:
+    explicit PASS(KXQUEUE queue) : queue_(queue), late_(latePages())
+    {
+        // Sheets wait for this, too: pages that may give way to them are taken by this thread alone.
+        for (const auto& [id, page] : late_)
+            if (queue == QUEUE_RENDER || (page.queue == queue && !isSheet(queue))) letOthersGiveWay(id, page);
+        // Rendering doesn't wait for imaging, and may use the reserve: what it makes can be printed, and then gives
+        // way.
+        if (!isImaged(queue)) std::erase_if(late_, [](const auto& entry) { return isImaged(entry.second.queue); });
+    }
+
+    bool hasRoomFor(const KXJOB& job)
+    {
+        const auto own = late_.find(job.id);
+        if (own != late_.end()) return !othersTurn(job.id) && itsTurn(own->second);
+        if (!others_) others_ = !othersTurn(0) && (isImaged(queue_) ? hasRoomToImage() : late_.empty() || hasRoom(0));
+        return *others_;
+    }
+
+private:
+    bool itsTurn(const LATEPAGE& page) const { return (nobodyWrites() || itsTurnIsOver(page)) && hasRoomAgain(page); }
+
+    // Of another late page than this one; 0: of any.
+    bool othersTurn(unsigned own) const
+    {
+        return std::ranges::any_of(late_, [&](const auto& entry) {
+            const auto& [id, page] = entry;
+            if (id == own || itsTurnIsOver(page)) return false;
+            const bool goes_first = !own || (isImaged(queue_) && !isImaged(page.queue));
+            return page.active || (goes_first && hasRoomAgain(page));
+        });
+    }
+
+    const KXQUEUE queue_;
+    std::map<unsigned, LATEPAGE> late_;
+    std::optional<bool> others_;  // that aren't late
+};
+
 }  // namespace
 
 std::int64_t KXDiskReserve(const std::string& directory)
@@ -149,21 +209,12 @@ bool KXRoomToReceive(const std::string& directory, std::uint64_t bytes)
     }
 }
 
-bool KXRoomForStep(const KXJOB& job)
+std::function<bool(const KXJOB&)> KXRoomForSteps(KXQUEUE queue)
 {
-    std::map<unsigned, LATEPAGE> late = latePages();
-    const auto own = late.extract(job.id);
-    // Rendering doesn't wait for imaging, and may use the reserve: what it makes can be printed, and then gives way.
-    if (!isImaged(job.queue)) std::erase_if(late, [](const auto& entry) { return isImaged(entry.second.queue); });
-    const auto hasItsTurn = [&](const auto& entry) {
-        const LATEPAGE& page = entry.second;
-        const bool goes_first = !own || (isImaged(job.queue) && !isImaged(page.queue));
-        return !itsTurnIsOver(page) && (page.active || (goes_first && hasRoomAgain(page)));
-    };
-    if (std::ranges::any_of(late, hasItsTurn)) return false;
-    if (own) return (nobodyWrites() || itsTurnIsOver(own.mapped())) && hasRoomAgain(own.mapped());
-    return isImaged(job.queue) ? hasRoomToImage() : late.empty() || hasRoom(0);
+    return [pass = std::make_shared<PASS>(queue)](const KXJOB& job) { return pass->hasRoomFor(job); };
 }
+
+bool KXRoomForStep(const KXJOB& job) { return PASS(job.queue).hasRoomFor(job); }
 
 void KXRanOutOfRoom(const KXJOB& job)
 {
@@ -200,7 +251,7 @@ void KXPAGEWRITER::waitForNextPage(const ABORTFLAG& abort)
 bool KXPAGEWRITER::mayTryAgain(const KXJOB& job)
 {
     const std::int64_t free = GetFreeDiskSpace(KXGetVariables()->print_dir);
-    const bool full = fullDirectory(0), others_will_leave = othersWillLeave(job.queue);
+    const bool full = fullDirectory(0), others_will_leave = othersWillLeave(job.queue) || KXJobThatGivesWay(job) != 0;
     bool alone;
     {
         const std::lock_guard lock(pages.mutex);

@@ -1,13 +1,15 @@
 #pragma once
 // Whether there is room on a disk: the one place that knows. Whoever writes much asks here before, and a step that ran
-// out of room says so afterwards. Finished jobs give way first. A page that still finds no room waits for it; what
-// arrives is refused, so that its sender knows. Any thread may call.
+// out of room says so afterwards. Finished jobs give way first. A page that still finds no room waits for it, and pages
+// that wait behind it give way in their turn: they are imaged again later. So each page that fits by itself is printed.
+// What arrives is refused, so that its sender knows. Any thread may call.
 
 #include "kxlib/items/job.h"
 #include "kxlib/threads/abort.h"
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <string>
 
 inline constexpr const char* room_on_the_disk = "room on the disk";  // for KXJOB::waits_for
@@ -21,8 +23,10 @@ void KXUseReserveToStart();
 // For a file that arrives, or for its next piece. While there is no room it waits for a moment. False: refuse it.
 bool KXRoomToReceive(const std::string& directory, std::uint64_t bytes);
 
-// Whether the job's next step may begin.
-bool KXRoomForStep(const KXJOB& job);
+// Whether the next step of these jobs may begin, which wait in one queue. The disk is looked at once for all that have
+// no turn of their own, so it is for one pass over the queue.
+std::function<bool(const KXJOB&)> KXRoomForSteps(KXQUEUE queue);
+bool KXRoomForStep(const KXJOB& job);  // one job
 
 // For a job whose results came from elsewhere and found no room: it is to wait until KXRoomForStep lets it begin again.
 void KXRanOutOfRoom(const KXJOB& job);

@@ -161,7 +161,7 @@ TEST_F(Jobs, ofOneDocumentArePrintedInTheOrderOfItsPages)
         KXJOB job = jobIn(queue, id, status);
         job.printer_id = 5;
         job.input_pages = {{.received_files = {{.path = document}}}};
-        ASSERT_EQ(KXJobAddToQueue(job), 0);
+        ASSERT_EQ(KXJobAddToQueue(job, queue == QUEUE_IMAGE), 0);
     };
     add(2, QUEUE_PRINT, JOBSTATUS_WAITING, "spool/book");
     add(3, QUEUE_PRINT, JOBSTATUS_WAITING, "spool/poster");
@@ -173,6 +173,7 @@ TEST_F(Jobs, ofOneDocumentArePrintedInTheOrderOfItsPages)
     } cases[] = {
         {"is being rendered", QUEUE_RENDER, JOBSTATUS_ACTIVE, 3},
         {"waits for a slot", QUEUE_RENDER, JOBSTATUS_WAITING, 3},
+        {"gave way and is imaged again", QUEUE_IMAGE, JOBSTATUS_WAITING, 3},
         {"has failed", QUEUE_RENDER, JOBSTATUS_FAILED, 2},
         {"is held", QUEUE_PRINT, JOBSTATUS_HELD, 2},
         {"came last", QUEUE_PRINT, JOBSTATUS_WAITING, 3},

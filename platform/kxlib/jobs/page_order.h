@@ -6,5 +6,5 @@
 #include <memory>
 
 // As KXJobGetNextJob for the print queue, but a page is passed over while an earlier one of its document is waiting or
-// active in the render or print queue.
+// active in the render or print queue, or is imaged again.
 std::shared_ptr<const KXJOB> KXJobGetNextToPrint(int printer_id);

@@ -1,4 +1,5 @@
 #include "kxlib/items/output.h"
+#include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/interruptions.h"
 #include "kxlib/jobs/jobfile.h"
 #include "kxlib/jobs/jobfiles.h"
@@ -36,7 +37,8 @@ bool isInWork(const JOBROW& row)
 bool isQueue(KXQUEUE queue) { return queue >= QUEUE_SPOOL && queue <= QUEUE_ASSET; }
 bool belongsToPrinters(KXQUEUE queue) { return queue == QUEUE_PRINT || queue == QUEUE_NEST || queue == QUEUE_DUPLEX; }
 
-constexpr std::int64_t before_others = before_all_jobs / 2;  // positions from here on to 0: in front of the other jobs
+// positions from the first to the second: in front of the other jobs
+constexpr std::int64_t before_others = before_all_jobs / 2, behind_front = 0;
 
 struct ENTRY {
     JOBROW row;
@@ -64,11 +66,13 @@ public:
         const auto place = places_.lower_bound({queue, printer, from, 0});
         return place != places_.end() && place->queue == queue && place->printer == printer ? place->id : 0;
     }
-    std::vector<unsigned> ids(KXQUEUE queue, int printer) const
+    std::vector<unsigned> ids(KXQUEUE queue, int printer,
+                              std::int64_t before = std::numeric_limits<std::int64_t>::max()) const
     {
         std::vector<unsigned> ids;
         for (auto place = places_.lower_bound({queue, printer, before_all_jobs, 0});
-             place != places_.end() && place->queue == queue && place->printer == printer; ++place)
+             place != places_.end() && place->queue == queue && place->printer == printer && place->position < before;
+             ++place)
             ids.push_back(place->id);
         return ids;
     }
@@ -471,7 +475,7 @@ JOBCHANGE movedOn(const KXJOB& job)
     if (job.queue == QUEUE_IMAGE && !job.document_name.empty()) {  // it is a page of its own now
         KXJOB copy = job;
         copy.document_name.clear();
-        copy.document_page = 0;
+        copy.document_page = std::max(1u, copy.document_page);
         return moved(job, queue, std::move(copy));
     }
     return moved(job, queue);
@@ -909,12 +913,16 @@ static unsigned firstPrintableLocked(JOBQUEUE& q, int printer_id)
     if (named == q.received.end() || named->second < 2) return first;
 
     std::unordered_map<std::string_view, unsigned> earliest;  // of each document
-    for (const KXQUEUE queue : {QUEUE_RENDER, QUEUE_PRINT})
-        for (const unsigned id : q.all.ids(queue, queue == QUEUE_PRINT ? printer_id : 0))
+    const auto note = [&](const std::vector<unsigned>& ids) {
+        for (const unsigned id : ids)
             if (const JOBROW& row = q.jobs.at(id).row; row.status <= JOBSTATUS_WAITING) {
                 unsigned& least = earliest.try_emplace(row.received, id).first->second;
                 least = std::min(least, id);
             }
+    };
+    note(q.all.ids(QUEUE_IMAGE, 0, behind_front));  // pages that gave way
+    note(q.all.ids(QUEUE_RENDER, 0));
+    note(q.all.ids(QUEUE_PRINT, printer_id));
     for (const unsigned id : q.waiting.ids(QUEUE_PRINT, printer_id))
         if (const JOBROW& row = q.jobs.at(id).row; row.received.empty() || earliest[row.received] == id) return id;
     return 0;
@@ -997,6 +1005,68 @@ int KXJobRenderAgain(std::vector<KXJOB> jobs, unsigned sheet_id)
     });
     if (result == 0 && sheet) deleteFiles(deletableFiles(*sheet, false));
     return result;
+}
+
+static bool canBeImagedAgain(const KXJOB& job)
+{
+    const PAGEFILE* const document = receivedFile(job);
+    std::error_code error;
+    return job.document_page > 0 && document && std::filesystem::exists(document->path, error);
+}
+
+unsigned KXJobThatGivesWay(const KXJOB& to)
+{
+    JOBQUEUE& q = queues();
+    std::set<unsigned, std::greater<>> ids;  // they rise with time
+    {
+        const std::lock_guard lock(q.mutex);
+        const auto found = q.jobs.find(to.id);
+        if (found == q.jobs.end()) return 0;
+        const JOBROW& row = found->second.row;
+        if (row.queue != QUEUE_IMAGE)  // else they are rendered before it and leave
+            for (const unsigned id : q.waiting.ids(QUEUE_RENDER, 0))
+                if (id != to.id) ids.insert(id);
+        // later pages of the same document wait for this one
+        if (!row.received.empty() && (row.queue == QUEUE_RENDER || row.position < behind_front))
+            for (const unsigned id : q.waiting.ids(QUEUE_PRINT, row.printer))
+                if (id > to.id && q.jobs.at(id).row.received == row.received) ids.insert(id);
+    }
+    for (const unsigned id : ids)
+        if (const auto job = recordOf(id); job && canBeImagedAgain(*job)) return id;
+    return 0;
+}
+
+int KXJobGiveWay(unsigned id)
+{
+    std::vector<std::string> files;
+    const int result = change([&](NEWS& news) {
+        const std::shared_ptr<const KXJOB> job = recordOf(id);
+        if (!job || job->status != JOBSTATUS_WAITING || !canBeImagedAgain(*job)) return -1;
+        files = deletableFiles(*job, false);
+        KXJOB page = *job;
+        page.queue = QUEUE_IMAGE;
+        page.size = receivedFile(*job)->size;
+        page.output_pages.clear();
+        page.imaged_preview.clear();
+        page.rendered_preview.clear();
+        page.pagesetup.reset();
+        page.media.reset();
+        page.printer_id = 0;
+        page.driver_file_name.clear();
+        page.done_time = 0;
+        JOBCHANGE change = entering(std::move(page), true);
+        change.row->position = before_others + id;  // the oldest first
+        return commit({{id, std::move(change)}}, news);
+    });
+    if (result == 0) deleteFiles(files);
+    return result;
+}
+
+bool KXAnyJob(KXQUEUE queue, bool (*wanted)(JOBSTATUS status))
+{
+    JOBQUEUE& q = queues();
+    const std::lock_guard lock(q.mutex);
+    return std::ranges::any_of(q.all.ids(queue, 0), [&](unsigned id) { return wanted(q.jobs.at(id).row.status); });
 }
 
 int KXJOBAddQueueListener(KXQUEUE queue, KXEVENT& event)

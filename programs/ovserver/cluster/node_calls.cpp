@@ -3,6 +3,7 @@
 #include "kxlib/colour/icc.h"
 #include "kxlib/files/allowed.h"
 #include "kxlib/files/held_path.h"
+#include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/settings.h"
@@ -207,7 +208,7 @@ int NODECALLS::finalise(KXRPC& node)
         KXLOG(LOG_LEVEL_ERROR, "Node %s names files that it hasn't sent", job_.node_name.c_str());
         return refuseAndEnd(node);
     }
-    if (job_.queue != QUEUE_IMAGE || job_.draxel_frame) {
+    if (job_.queue != QUEUE_IMAGE || isForOnePage(job_)) {
         report_.results.push_back(std::move(*job));
         return node.WriteRPC(RPC_OK);
     }

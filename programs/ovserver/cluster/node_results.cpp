@@ -1,6 +1,7 @@
 #include "programs/ovserver/cluster/node_results.h"
 
 #include "kxlib/files/files.h"
+#include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/setups.h"
@@ -68,11 +69,10 @@ void logImagingTime(const KXJOB& page, const KXJOB& queued)
           page.name.c_str(), queued.node_name.c_str());
 }
 
-// The document's pages have moved on, and the job was made for one that did not come. Or it is that of a frame, which
-// takes one page; other frames take the same.
+// The document's pages have moved on, and the job was made for one that did not come. Or it is for one page.
 int endImaging(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& calls)
 {
-    if (queued.draxel_frame) {
+    if (isForOnePage(queued)) {
         if (calls.report().results.empty()) return -1;
         const KXJOB page = resultOf(calls.report().results.front(), queued.id, queued, pagesetup);
         if (KXJobUpdate(queued.id, page)) return 0;  // removed meanwhile

@@ -226,9 +226,8 @@ int place(JOBKIND& kind, const std::shared_ptr<const KXJOB>& job)
 }
 
 // A job that finds no room says so to whoever looks at it.
-bool hasRoom(const KXJOB& job)
+bool tellWhetherItHasRoom(const KXJOB& job, bool room)
 {
-    const bool room = KXRoomForStep(job);
     if (room != job.waits_for.empty())
         KXJobChange(job.id, [room](KXJOB& queued) { queued.waits_for = room ? "" : room_on_the_disk; });
     return room;
@@ -315,7 +314,10 @@ int KXScheduleNextJob(KXQUEUE queue)
         if (!hasFreeSlot(*kind, local_server) && (queue == QUEUE_ASSET || std::ranges::none_of(slave_list, free)))
             return 0;
     }
-    const auto wanted = [&](const KXJOB& waiting) { return hasFreePlace(*kind, waiting) && hasRoom(waiting); };
+    const auto hasRoom = KXRoomForSteps(queue);
+    const auto wanted = [&](const KXJOB& waiting) {
+        return hasFreePlace(*kind, waiting) && tellWhetherItHasRoom(waiting, hasRoom(waiting));
+    };
     std::shared_ptr<const KXJOB> job = KXJobGetNextWantedJob(queue, wanted);
     if (job && !job->waits_for.empty()) job = KXJobFindByJobIDReadonly(job->id);  // it waits no longer
     if (!job) return 0;

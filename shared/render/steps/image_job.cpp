@@ -1,6 +1,7 @@
 #include "shared/render/steps/image_job.h"
 
 #include "kxlib/files/files.h"
+#include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/jobs/printing.h"
 #include "kxlib/log/log.h"
@@ -143,7 +144,8 @@ RESULT imagePage(RENDERPIPELINE& pipeline, KXJOB& job, PAGESETUP& pagesetup, JOB
     const int made = pipeline.initPage(job, pagesetup);
     if (slot.abort_flag) return CANCELLED;
     if (made) return made > 0 ? NO_PAGE : FAILED;
-    if (const unsigned number = pipeline.stages.front()->page_number) job.name = pageName(job.document_name, number);
+    if (const unsigned number = pipeline.stages.front()->page_number; number && !job.document_name.empty())
+        job.name = pageName(job.document_name, number);
     updateJobStep(job, 0);
 
     if (const int result = pipeline.runPage(job)) return result > 0 ? CANCELLED : FAILED;
@@ -165,8 +167,9 @@ RESULT imageDocument(KXJOB& job, JOBSLOT& slot)
     if (!pagesetup) return FAILED;
     RENDERPIPELINE pipeline(asset ? asset_pipeline : imaging_pipeline, job, *pagesetup, slot.abort_flag);
     beginJobStep(job, *pagesetup);
-    const bool goes_on = job.document_page > 1;  // where a stop or a failure left it
-    if (job.document_name.empty()) job.document_name = job.name;
+    if (job.document_name.empty() && job.document_page == 0) job.document_name = job.name;
+    const bool one_page = isForOnePage(job);
+    const bool goes_on = job.document_page > 1 && !one_page;  // where a stop or a failure left it
 
     const SERVER_COLOURSPACE colourspace = pagesetup->colourspace;
     for (unsigned page = std::max(1u, job.document_page), first = page;; ++page) {
@@ -180,7 +183,7 @@ RESULT imageDocument(KXJOB& job, JOBSLOT& slot)
         if (result != DONE) return result;
 
         std::optional<KXJOB> next;
-        if (!job.draxel_frame) next = nextPageJob(job, page + 1);
+        if (!one_page) next = nextPageJob(job, page + 1);
         const std::string elapsed = ElapsedTime(std::time(nullptr) - job.submit_time);
         if (next) slot.current_id = next->id;  // before this page leaves: to cancel it there must not end the document
         if (moveOn(job, next)) {

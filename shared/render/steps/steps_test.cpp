@@ -2,6 +2,7 @@
 
 #include "kxlib/files/files.h"
 #include "kxlib/items/input.h"
+#include "kxlib/jobs/image_again.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/ovimg.h"
 #include "shared/render/steps/image_job.h"
@@ -85,12 +86,24 @@ TEST_F(Steps, aDocumentBecomesAJobAPage)
     EXPECT_EQ(page.height, 30u);
     EXPECT_TRUE(page.flags & PAGEFLAG_MARKED);
     EXPECT_EQ(second->copies, 1u);
-    EXPECT_EQ(second->document_page, 0u) << "imaging it again begins with its own document";
     const auto file = OVIMG_Open(page.files.at(0).path);
     ASSERT_TRUE(file);
     std::vector<std::uint8_t> pixels(70 * 4 * 30);
     for (unsigned y = 0; y < 30; ++y) OVIMG_ReadScanline(*file, &pixels[y * 70 * 4], y);
     EXPECT_EQ(pixels, painted("70 30", 2));
+}
+
+TEST_F(Steps, aPageThatGaveWayIsImagedAgainAlone)
+{
+    ASSERT_EQ(image(document("atlas", "50 40\n70 30\n20 90\n")), 0);
+    const KXJOB second = *KXJobGetGenericQueue(QUEUE_RENDER)[1];
+    ASSERT_EQ(KXJobGiveWay(second.id), 0);
+    EXPECT_FALSE(std::filesystem::exists(second.output_pages.at(0).files.at(0).path));
+    EXPECT_EQ(jobs(QUEUE_IMAGE), LIST{"atlas page 2 1"});
+    EXPECT_EQ(image(*KXJobGetNextJob(QUEUE_IMAGE)), 0);
+    EXPECT_EQ(jobs(QUEUE_IMAGE), LIST{});
+    EXPECT_EQ(jobs(QUEUE_RENDER), (LIST{"atlas 1", "atlas page 3 1", "atlas page 2 1"}));
+    EXPECT_EQ(KXJobGetGenericQueue(QUEUE_RENDER)[2]->output_pages.at(0).width, 70u);
 }
 
 TEST_F(Steps, aPageReachesTheDriverLineByLine)
