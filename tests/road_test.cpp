@@ -1,5 +1,6 @@
 // From the hot folder to the printer, with things going wrong on the way.
 #include "tests/support/installation.h"
+#include "tests/support/small_disk.h"
 
 #include "kxlib/items/job.h"
 #include "kxlib/net/socket.h"
@@ -12,7 +13,6 @@
 #include <map>
 #include <random>
 #include <set>
-#include <sys/mount.h>
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
@@ -86,18 +86,6 @@ std::string noisyPage(int lines)
     for (int i = 0; i < 2000 * lines; ++i) page += static_cast<char>(random());
     return page + "\nshowpage\n";
 }
-
-struct SMALLDISK {
-    SMALLDISK(fs::path place, const std::string& size) : path(std::move(place))
-    {
-        fs::create_directories(path);
-        mounted = ::mount("tmpfs", path.c_str(), "tmpfs", 0, ("size=" + size).c_str()) == 0;
-    }
-    ~SMALLDISK() { ::umount2(path.c_str(), MNT_DETACH); }
-    SMALLDISK(const SMALLDISK&) = delete;
-    const fs::path path;
-    bool mounted = false;
-};
 
 class Road : public testing::Test {
 protected:
@@ -391,22 +379,18 @@ TEST_F(Road, waitsForRoomOnAFullDisk)
 {
     const SMALLDISK disk(server.root / "raster", "200m");
     if (!disk.mounted) GTEST_SKIP() << "no right to mount a disk";
-    const auto fill = [&] {
-        const std::string block(1 << 16, 'x');
-        for (std::ofstream other(disk.path / "other data"); other << block;) {}
-    };
     start();
     // The disk fills up while the first is imaged: its page comes once its own file has grown.
     const unsigned caught = submit("Local", "caught", waits_until_it_grows);
     ASSERT_TRUE(waitUntil([&] { return ghostscripts().size() == 1; }));
-    fill();
+    disk.fill();
     letGrow(caught);
     ASSERT_TRUE(logs("Job caught waits for room"));
     EXPECT_THAT(server.log(), HasSubstr("No space left"));
     const unsigned later = submit("Local", "later", pdf(1));
     EXPECT_TRUE(logs("jobs wait for room"));
     for (const unsigned id : {caught, later}) EXPECT_TRUE(reaches(id, QUEUE_IMAGE, JOBSTATUS_WAITING));
-    fs::remove(disk.path / "other data");
+    fs::remove(disk.otherData());
     expectEachOnce(2);
 }
 
@@ -416,7 +400,7 @@ TEST_F(Road, manyPagesGetThroughAFullDisk)
     const SMALLDISK disk(server.root / "raster", "64m");
     if (!disk.mounted) GTEST_SKIP() << "no right to mount a disk";
     start();
-    std::ofstream(disk.path / "other data") << std::string(42 << 20, 'x');
+    std::ofstream(disk.otherData()) << std::string(42 << 20, 'x');
     // Together the pages take three times what is left.
     for (int number = 1; number <= 10; ++number)
         submit("Local", "noise" + std::to_string(number), "%!PS\n" + noisyPage(2000));
@@ -446,7 +430,7 @@ TEST_F(Road, imagedPagesGiveWayToOneThatIsRendered)
     submit("Local", "book", "%!PS\n" + page + page + page);
     ASSERT_TRUE(waitUntil([&] { return ids(QUEUE_RENDER).size() == 4 && ids(QUEUE_IMAGE).empty(); }));
     const std::size_t too_little = 4'000'000;
-    std::ofstream(disk.path / "other data") << std::string(fs::space(disk.path).available - too_little, 'x');
+    std::ofstream(disk.otherData()) << std::string(fs::space(disk.path).available - too_little, 'x');
     render(2);
     const std::map<std::string, int> all{{"page", 1}, {"book", 1}, {"book page 2", 1}, {"book page 3", 1}};
     EXPECT_TRUE(waitUntil([&] { return printed() == all; })) << server.log();
@@ -487,7 +471,7 @@ TEST_F(Road, aDocumentThatFillsTheDiskStopsNobody)
 
     EXPECT_EQ(server.end(SIGTERM), 0);
     const std::string block(1 << 12, 'x');
-    for (std::ofstream data(disk.path / "other data"); fs::space(disk.path).available > (50 << 10);)
+    for (std::ofstream data(disk.otherData()); fs::space(disk.path).available > (50 << 10);)
         data << block << std::flush;
     start();
     EXPECT_EQ(job(endless).status, JOBSTATUS_FAILED);

@@ -1,6 +1,7 @@
 // Nesting, duplexing and Draxel templates in the installed server, from PostScript to the printer's file.
 
 #include "tests/support/cluster.h"
+#include "tests/support/small_disk.h"
 
 #include <algorithm>
 #include <csignal>
@@ -137,6 +138,22 @@ TEST_F(SheetServer, pagesShareASheetAlsoAcrossARestart)
     }
     EXPECT_GT(grams[0], 0);
     EXPECT_EQ(grams, (std::vector{grams[0], grams[0], 0.0, grams[0]}));
+}
+
+TEST_F(SheetServer, aSheetWaitsForRoomOnAFullDisk)
+{
+    EXPECT_EQ(server.end(SIGTERM), 0);
+    const SMALLDISK disk(server.root / "raster", "40m");
+    if (!disk.mounted) GTEST_SKIP() << "no right to mount a disk";
+    server.start();
+    print("one.ps", {"CM"}, "--to Nested");
+    ASSERT_TRUE(listed("nest", "one"));
+    disk.fill();
+    server.client("flush Raw");
+    ASSERT_TRUE(waitUntil([&] { return jobsIn(server, QUEUE_NEST).at(0).waits_for == "room on the disk"; }));
+    EXPECT_EQ(jobsIn(server, QUEUE_NEST).at(0).status, JOBSTATUS_WAITING);
+    fs::remove(disk.otherData());
+    EXPECT_EQ(pictures(1, 8), TEXTS{"CCMM..../CCMM..../......../......../......../"});
 }
 
 TEST_F(SheetServer, aDocumentIsPrintedOnBothSides)
