@@ -1,6 +1,7 @@
 // Servers and render nodes, several of them on this machine.
 #include "tests/support/added_printer.h"
 #include "tests/support/cluster.h"
+#include "tests/support/small_disk.h"
 
 #include "kxlib/colour/colours.h"
 #include "kxlib/items/output.h"
@@ -12,6 +13,7 @@
 #include <functional>
 #include <future>
 #include <gtest/gtest.h>
+#include <thread>
 #include <numeric>
 #include <sys/mount.h>
 
@@ -412,6 +414,41 @@ TEST(Cluster, aFrozenNodeLosesItsJob)
     EXPECT_EQ(takePrints(master).size(), 3u);
     EXPECT_TRUE(hasLogged(master, "no longer answers"));
     ::kill(node.process(), SIGCONT);
+}
+
+TEST(Cluster, whatANodeHasMadeWaitsForRoomOnTheServer)
+{
+    INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
+    const SMALLDISK disk(master.root / "raster", "40m");
+    if (!disk.mounted) GTEST_SKIP() << "no right to mount a disk";
+    switchOn(node);
+    master.start();
+    print(master, longDocument(3));
+    worksOnAJob(node);
+    disk.fill();
+    EXPECT_TRUE(waitUntil([&] {
+        return std::ranges::any_of(jobsIn(master, QUEUE_IMAGE),
+                                   [](const KXJOB& job) { return job.waits_for == "room on the disk"; });
+    }));
+    std::filesystem::remove(disk.otherData());
+    EXPECT_EQ(takePrints(master).size(), 3u);
+}
+
+TEST(Cluster, aServerThatIsKilledWhileItsNodeDeliversKeepsNoUnknownFiles)
+{
+    INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
+    switchOn(node);
+    master.start();
+    print(master, longDocument(8));
+    for (int kill = 0; kill < 4; ++kill) {
+        worksOnAJob(node);
+        std::this_thread::sleep_for(std::chrono::milliseconds(300 + 170 * kill));
+        master.end(SIGKILL);
+        master.start();
+    }
+    EXPECT_EQ(takePrints(master).size(), 8u);
+    for (const KXJOB& job : jobsIn(master, QUEUE_DONE)) master.client("cancel " + std::to_string(job.id));
+    EXPECT_TRUE(waitUntil([&] { return holdsNoFiles(master); }, std::chrono::seconds(10)));
 }
 
 TEST(Cluster, aJobWaitsForItsNodeToComeBack)

@@ -364,14 +364,17 @@ TEST_F(Road, isHeldUpByNoSlowPrinterAndSendsNothingTwiceAfterAStop)
     EXPECT_EQ(job(slow).queue, QUEUE_PRINT);
     EXPECT_TRUE(receive(printer) == large);
 
-    // This printer takes everything and keeps the connection, so the server is still with it when it is stopped.
-    const unsigned taken = submit("Remote", "taken", "all of it");
-    auto peer = printer.accept(2min, ABORTFLAG(0));
-    ASSERT_TRUE(peer);
-    for (char data[100]; KX_recv(peer->socket, data, sizeof data, 1min) > 0;) {}
-    restart(SIGTERM);
-    KX_closesocket(peer->socket);
-    EXPECT_EQ(job(taken).queue, QUEUE_DONE);
+    // This printer takes everything and keeps the connection, so the server is still with it when it ends.
+    for (const int signal : {SIGTERM, SIGKILL}) {
+        const unsigned taken = submit("Remote", "taken", "all of it");
+        auto peer = printer.accept(2min, ABORTFLAG(0));
+        ASSERT_TRUE(peer);
+        for (char data[100]; KX_recv(peer->socket, data, sizeof data, 1min) > 0;) {}
+        ASSERT_TRUE(waitUntil([&] { return job(taken).copies_printed == 1; }));
+        restart(signal);
+        KX_closesocket(peer->socket);
+        EXPECT_TRUE(reaches(taken, QUEUE_DONE, JOBSTATUS_WAITING));
+    }
 }
 
 // Needs a disk of its own, so only a test run by root sees it.
