@@ -158,6 +158,10 @@ TEST(Web, statisticsAreTheSameInEveryFormat)
             "sqlite3 lib/databases/jobstats.db \"update jobstats set done_time = 1000 * id, comment = 'a' || char(13, 10) || id where id < 5\"")
             .status,
         0);
+    const char* const readers[] = {
+        "jq .data report.json",
+        "xmllint report.xml | python3 -c 'import json, sys, xml.etree.ElementTree as T; print(json.dumps([r.attrib for r in T.parse(sys.stdin).iter(\"record\")]))'",
+        "python3 -c 'import csv, json; print(json.dumps(list(csv.DictReader(open(\"report.csv\", newline=\"\", encoding=\"utf-8-sig\"), strict=True))))'"};
     const struct {
         const char *query, *select;
         std::size_t jobs;
@@ -174,13 +178,22 @@ TEST(Web, statisticsAreTheSameInEveryFormat)
                                          "' | jq 'map(del(.jobpk))' | " + lines)
                                        .output;
         EXPECT_EQ(countOf(stored, "}\n"), report.jobs) << stored;
-        for (
-            const char* const reader :
-            {"jq .data report.json",
-             "xmllint report.xml | python3 -c 'import json, sys, xml.etree.ElementTree as T; print(json.dumps([r.attrib for r in T.parse(sys.stdin).iter(\"record\")]))'",
-             "python3 -c 'import csv, json; print(json.dumps(list(csv.DictReader(open(\"report.csv\", newline=\"\", encoding=\"utf-8-sig\"), strict=True))))'"})
+        for (const char* const reader : readers)
             EXPECT_EQ(shell(in_shop + reader + " | " + lines).output, stored) << report.query << ": " << reader;
     }
+
+    // Some megabytes, which are sent in parts.
+    const SHELLRESULT filled = shell(
+        in_shop +
+        "sqlite3 lib/databases/jobstats.db 'create temp table job as select * from jobstats where id = 1; update job set id = null;"
+        " with recursive n(i) as (values(1) union all select i + 1 from n where i < 9995)"
+        " insert into jobstats select job.* from job, n'");
+    ASSERT_EQ(filled.status, 0) << filled.output;
+    for (const std::string format : {"json", "xml", "csv"})
+        shell(in_shop + "python3 -c 'import sys, urllib.request as u; u.urlretrieve(*sys.argv[1:])' http://127.0.0.1:" +
+              std::to_string(shop.http_port) + "/api/jobstats." + format + " report." + format);
+    for (const char* const reader : readers)
+        EXPECT_EQ(shell(in_shop + reader + " | jq length").output, "10000\n") << reader;
 
     shop.submit("Model", "=2+3", write(shop, "plot", "plot"));
     ASSERT_EQ(shop.jobs(QUEUE_DONE, 6).size(), 6u) << shop.log();

@@ -80,7 +80,9 @@ TEST_F(History, newColumnsGetNeutralValuesAndAFailedRebuildLosesNothing)
                                (damaged ? "null)" : "'new')"));
         JobStatsDB history;
         EXPECT_TRUE(history.open());
-        SQLSTATEMENT row = history.selectJobStats({"jobname"}, 7, 0, 0);
+        JOBSTATSFILTER filter{.job_id = 7};
+        EXPECT_TRUE(history.findRows(filter));
+        SQLSTATEMENT row = history.selectJobStats({"jobname"}, filter);
         ASSERT_TRUE(row.row());
         EXPECT_EQ(row.text(0), "old");
         row.reset();

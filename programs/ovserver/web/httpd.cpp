@@ -85,11 +85,23 @@ HttpAnswer answerWithinLimits(const HttpRequest& request, REQUESTMEMORY& memory)
     return httpdAnswer("503 Service Unavailable", html_type, "The server is busy\n");
 }
 
-bool sendAnswer(int socket, HttpAnswer answer, const ABORTFLAG& abort)
+// False: the connection ends.
+bool sendAnswer(const KXPEER& peer, HttpAnswer answer, const ABORTFLAG& abort)
 {
     if (answer.body.size() < 65536) answer.header += std::exchange(answer.body, {});  // one packet where it can be
-    return KX_send(socket, answer.header.data(), answer.header.size(), 90s, &abort) == 0 &&
-           KX_send(socket, answer.body.data(), answer.body.size(), 90s, &abort) == 0;
+    const auto send = [&](const std::string& text) {
+        return KX_send(peer.socket, text.data(), text.size(), 90s, &abort) == 0;
+    };
+    if (!send(answer.header) || !send(answer.body)) return false;
+    if (!answer.more) return true;
+    answer.body = {};
+    for (;;) {
+        const std::optional<std::string> part = answer.more();
+        if (!part) resetAtClose(peer);  // an orderly end would make it look whole
+        else if (part->empty()) discardRest(peer, abort);
+        else if (send(*part)) continue;
+        return false;
+    }
 }
 
 void HttpdPortProcessRequest(const KXPEER& peer, const ABORTFLAG& abort)
@@ -97,7 +109,7 @@ void HttpdPortProcessRequest(const KXPEER& peer, const ABORTFLAG& abort)
     for (std::string buffer, text; !(text = receiveRequest(peer.socket, buffer, abort)).empty();) {
         if (const std::optional<HttpRequest> request = readHttpRequest(text)) {
             REQUESTMEMORY memory(peer.address);
-            if (!sendAnswer(peer.socket, answerWithinLimits(*request, memory), abort)) return;
+            if (!sendAnswer(peer, answerWithinLimits(*request, memory), abort)) return;
         } else {
             std::puts("failed to decode request");
             buffer.clear();  // what follows may be the request's body
@@ -207,12 +219,13 @@ HttpAnswer answerHttpRequest(const HttpRequest& request)
 }
 
 HttpAnswer httpdAnswer(const std::string& status, const char* type, std::string body, const char* first,
-                       const std::string& last)
+                       const std::string& last, std::function<std::optional<std::string>()> more)
 {
+    const std::string end = more ? "Connection: close" : "Content-Length: " + std::to_string(body.size());
     std::string header;
-    Httpd_sprintf(header, "HTTP/1.1 %s\r\n%sContent-Length: %zu\r\nContent-Type: %s\r\n%s\r\n", status.c_str(), first,
-                  body.size(), type, last.c_str());
-    return {std::move(header), std::move(body)};
+    Httpd_sprintf(header, "HTTP/1.1 %s\r\n%s%s\r\nContent-Type: %s\r\n%s\r\n", status.c_str(), first, end.c_str(), type,
+                  last.c_str());
+    return {std::move(header), std::move(body), std::move(more)};
 }
 
 HttpAnswer httpErrorPage(const std::string& status, const char* kind, const std::string& name)

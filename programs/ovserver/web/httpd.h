@@ -2,6 +2,7 @@
 // The web server: status pages made of the templates in lib/htdocs, files from there, and the statistics of finished
 // jobs. It answers GET alone and changes nothing.
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -17,6 +18,8 @@ std::optional<HttpRequest> readHttpRequest(std::string_view text);
 
 struct HttpAnswer {
     std::string header, body;
+    // What follows a long body's first part, one part a call; an empty one ends it, and none says that it broke off.
+    std::function<std::optional<std::string>()> more = {};
 };
 HttpAnswer answerHttpRequest(const HttpRequest& request);
 // A page that says that the requested "page" or "operation" of that name was not found.

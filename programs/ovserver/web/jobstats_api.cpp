@@ -9,6 +9,7 @@
 #include <array>
 #include <charconv>
 #include <cmath>
+#include <memory>
 #include <strings.h>
 
 namespace {
@@ -24,8 +25,7 @@ constexpr LENGTHUNIT units[] = {{"mm", 25.4}, {"in", 1},     {"cm", 2.54},   {"p
                                 {"pc", 6},    {"m", 0.0254}, {"ft", 1. / 12}};
 
 struct ASKED {
-    int job_id = -1;
-    std::int64_t from = 0, to = 0;
+    JOBSTATSFILTER filter;
     std::vector<std::string> columns;
     LENGTHUNIT unit = units[0];
 };
@@ -39,7 +39,7 @@ ASKED readQuery(const std::string& text)
         const unsigned found = value(key).toUInt(&read);
         return read ? found : otherwise;
     };
-    ASKED asked{static_cast<int>(number("jobid", -1)), number("fromdate", 0), number("todate", 0)};
+    ASKED asked{{static_cast<int>(number("jobid", -1)), number("fromdate", 0), number("todate", 0)}};
     const QStringList names = value("columns").split(',');
     asked.columns = JobStatsDB::columns();
     std::vector<std::string> wanted;
@@ -123,7 +123,23 @@ struct ROWS {
     std::vector<bool> lengths;
     bool has_unit = false;
     LENGTHUNIT unit;
-    SQLSTATEMENT row;
+    SQLSTATEMENT row = {};
+    std::size_t columns = 0;   // of a row; its id is behind them
+    std::size_t count = 0;     // of the rows so far
+    std::int64_t last_id = 0;  // of them
+    bool ended = false;
+
+    // Steps to the next row, as long as there is one and the part of the body isn't full.
+    bool next(const std::string& part)
+    {
+        constexpr std::size_t full = 1 << 20;  // bytes
+        if (part.size() >= full) return false;
+        ended = !row.row();
+        if (ended) return false;
+        last_id = row.number(static_cast<int>(columns));
+        ++count;
+        return true;
+    }
 
     // A text, or a number as it is written everywhere. `what` is SQLITE_TEXT, SQLITE_NULL and so on.
     template <class Write> void field(std::size_t at, const Write& write) const
@@ -160,6 +176,7 @@ struct ROWS {
     }
 };
 
+// Each of these writes the next part of the body.
 std::string asJson(ROWS& rows, const std::string& self)
 {
     const std::size_t type = rows.names.size();  // a member of each row, beside its fields
@@ -171,9 +188,9 @@ std::string asJson(ROWS& rows, const std::string& self)
     for (std::size_t i = 0; i < type; ++i) members.push_back({'"' + rows.names[i] + "\":", i});
     members.push_back({"\"type\":", type});
     std::ranges::sort(members, {}, &MEMBER::name);
-    std::string body = "{\"data\":[";
-    for (bool first = true; rows.row.row(); first = false) {
-        if (!first) body += ',';
+    std::string body = rows.count == 0 ? "{\"data\":[" : "";
+    while (rows.next(body)) {
+        if (rows.count > 1) body += ',';
         char before = '{';
         for (const MEMBER& member : members) {
             (body += std::exchange(before, ',')) += member.name;
@@ -186,6 +203,7 @@ std::string asJson(ROWS& rows, const std::string& self)
         }
         body += '}';
     }
+    if (!rows.ended) return body;
     body += "],\"links\":{\"self\":";
     appendQuoted(body, self, json_escapes);
     body += "}}";
@@ -194,10 +212,13 @@ std::string asJson(ROWS& rows, const std::string& self)
 
 std::string asXml(ROWS& rows, const std::string& self)
 {
-    std::string body = "<!DOCTYPE " + std::string(document) + ">\n<" + std::string(document) + ">\n <links self=";
-    appendQuoted(body, self, xml_escapes);
-    body += "/>\n";
-    while (rows.row.row()) {
+    std::string body;
+    if (rows.count == 0) {
+        body = "<!DOCTYPE " + std::string(document) + ">\n<" + std::string(document) + ">\n <links self=";
+        appendQuoted(body, self, xml_escapes);
+        body += "/>\n";
+    }
+    while (rows.next(body)) {
         body += " <record";
         for (std::size_t i = 0; i < rows.names.size(); ++i) {
             ((body += ' ') += rows.names[i]) += '=';
@@ -205,7 +226,7 @@ std::string asXml(ROWS& rows, const std::string& self)
         }
         body += "/>\n";
     }
-    ((body += "</") += document) += ">\n";
+    if (rows.ended) ((body += "</") += document) += ">\n";
     return body;
 }
 
@@ -213,8 +234,8 @@ std::string asCsv(ROWS& rows, const std::string&)
 {
     constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";  // without it spreadsheets don't expect UTF-8
     std::string body;
-    while (rows.row.row()) {
-        if (body.empty())
+    while (rows.next(body)) {
+        if (rows.count == 1)
             for (const std::string& name : rows.names) (body += body.empty() ? byte_order_mark : ",") += name;
         for (std::size_t i = 0; i < rows.names.size(); ++i) {
             body += i ? ',' : '\n';
@@ -227,11 +248,55 @@ std::string asCsv(ROWS& rows, const std::string&)
     return body;
 }
 
+// The finished jobs in one of the formats. A history may be long and its reader slow, so it is written in parts, and
+// between two of them the server can go on with it.
+class REPORT {
+public:
+    using FORMAT = std::string (*)(ROWS& rows, const std::string& self);
+    REPORT(ASKED asked, FORMAT format, std::string self)
+        : asked_(std::move(asked)), format_(format),
+          self_(std::move(self)), rows_{.names = asked_.columns, .unit = asked_.unit, .columns = asked_.columns.size()}
+    {
+        for (const std::string& name : asked_.columns) rows_.lengths.push_back(name == "width" || name == "height");
+        rows_.has_unit = std::ranges::find(rows_.lengths, true) != rows_.lengths.end();
+        if (rows_.has_unit) rows_.names.push_back("units");
+    }
+    bool ended() const { return rows_.ended; }
+
+    // Empty at the end. None: the history can't be read, and what there is would pass for all.
+    std::optional<std::string> nextPart()
+    {
+        if (rows_.ended) return "";
+        JobStatsDB history;
+        if (!history.open()) return std::nullopt;
+        std::optional<std::string> part;
+        if (rows_.count > 0 || history.findRows(asked_.filter)) {
+            if (rows_.count > 0) asked_.filter.first_id = rows_.last_id + 1;
+            rows_.row = history.selectJobStats(asked_.columns, asked_.filter);
+            part = format_(rows_, self_);
+        }
+        if (!part || history.failed()) {
+            KXLOG(LOG_LEVEL_ERROR, "Error: text [%s]", history.error().c_str());
+            part.reset();
+        }
+        rows_.row = {};
+        return part;
+    }
+
+private:
+    ASKED asked_;
+    const FORMAT format_;
+    const std::string self_;
+    ROWS rows_;
+};
+
 // No page of another origin may read the figures, and none of them runs as a page of ours.
-HttpAnswer apiAnswer(const std::string& status, std::string body, const std::string& fields = {})
+HttpAnswer apiAnswer(const std::string& status, std::string body, const std::string& fields = {},
+                     std::function<std::optional<std::string>()> more = {})
 {
     return httpdAnswer(status, html_type, std::move(body), "",
-                       "Content-Security-Policy: sandbox\r\nX-Content-Type-Options: nosniff\r\n" + fields);
+                       "Content-Security-Policy: sandbox\r\nX-Content-Type-Options: nosniff\r\n" + fields,
+                       std::move(more));
 }
 
 std::string self(const HttpRequest& request)
@@ -261,29 +326,17 @@ HttpAnswer answerApiRequest(const HttpRequest& request)
         return apiError(request, 415, "Unsupported Media Type");
     const std::string_view path = request.path;
     if (!sameNoCase(path.substr(0, path_begin.size()), path_begin)) return apiError(request, 404, "Not Found");
-    constexpr std::pair<const char*, std::string (*)(ROWS&, const std::string&)> formats[] = {
-        {"json", asJson}, {"xml", asXml}, {"csv", asCsv}};
+    constexpr std::pair<const char*, REPORT::FORMAT> formats[] = {{"json", asJson}, {"xml", asXml}, {"csv", asCsv}};
     const auto format = std::ranges::find_if(
         formats, [&](const auto& one) { return sameNoCase(path.substr(path_begin.size()), one.first); });
     if (format == std::end(formats)) return apiError(request, 400, "Bad Request");
 
-    const ASKED asked = readQuery(request.query.value_or(""));
-    std::string body;
-    {
-        JobStatsDB history;
-        if (!history.open()) return apiError(request, 500, "Internal Server Error");
-        ROWS rows{.names = asked.columns,
-                  .unit = asked.unit,
-                  .row = history.selectJobStats(asked.columns, asked.job_id, asked.from, asked.to)};
-        for (const std::string& name : rows.names) rows.lengths.push_back(name == "width" || name == "height");
-        rows.has_unit = std::ranges::find(rows.lengths, true) != rows.lengths.end();
-        if (rows.has_unit) rows.names.push_back("units");
-        body = format->second(rows, "http://" + self(request));
-        if (history.failed()) {  // some of the rows would pass for all
-            KXLOG(LOG_LEVEL_ERROR, "Error: text [%s]", history.error().c_str());
-            return apiError(request, 500, "Internal Server Error");
-        }
-    }
+    const auto report =
+        std::make_shared<REPORT>(readQuery(request.query.value_or("")), format->second, "http://" + self(request));
+    std::optional<std::string> body = report->nextPart();
+    if (!body) return apiError(request, 500, "Internal Server Error");
     // CSV has no way to escape a tag, so a browser is to save it and not to show it.
-    return apiAnswer("200 OK", std::move(body), format->second == asCsv ? "Content-Disposition: attachment\r\n" : "");
+    const char* const fields = format->second == asCsv ? "Content-Disposition: attachment\r\n" : "";
+    if (report->ended()) return apiAnswer("200 OK", std::move(*body), fields);
+    return apiAnswer("200 OK", std::move(*body), fields, [report] { return report->nextPart(); });
 }

@@ -86,15 +86,32 @@ std::vector<std::string> JobStatsDB::columns()
     return names;
 }
 
-SQLSTATEMENT JobStatsDB::selectJobStats(const std::vector<std::string>& columns, int job_id, std::int64_t from,
-                                        std::int64_t to)
+// `done_time` is that column, or a form of it that keeps SQLite from looking the rows up by time.
+static std::string conditionOf(const JOBSTATSFILTER& filter, const std::string& done_time)
 {
-    std::string names, condition = "1";
-    for (const std::string& column : columns) names += (names.empty() ? "" : ",") + column;
-    if (job_id > 0) condition += " and jobid=" + std::to_string(job_id);
-    if (from > 0) condition += " and done_time>=" + std::to_string(from);
-    if (to > 0) condition += " and done_time<=" + std::to_string(to);
-    return select(names, condition + " order by id");
+    std::string condition = "1";
+    if (filter.job_id > 0) condition += " and jobid=" + std::to_string(filter.job_id);
+    if (filter.from > 0) condition += " and " + done_time + ">=" + std::to_string(filter.from);
+    if (filter.to > 0) condition += " and " + done_time + "<=" + std::to_string(filter.to);
+    return condition;
+}
+
+bool JobStatsDB::findRows(JOBSTATSFILTER& filter)
+{
+    SQLSTATEMENT ids = select("min(id),max(id)", conditionOf(filter, "done_time"));
+    if (!ids.row()) return false;
+    filter.first_id = ids.number(0);
+    filter.last_id = ids.number(1);
+    return true;
+}
+
+SQLSTATEMENT JobStatsDB::selectJobStats(const std::vector<std::string>& columns, const JOBSTATSFILTER& filter)
+{
+    std::string names;
+    for (const std::string& column : columns) names += column + ',';
+    return select(names + "id", "id between " + std::to_string(filter.first_id) + " and " +
+                                    std::to_string(filter.last_id) + " and " + conditionOf(filter, "+done_time") +
+                                    " order by id");
 }
 
 void insertJobStats(const KXJOB& job)

@@ -4,6 +4,13 @@
 #include "kxlib/items/job.h"
 #include "programs/ovserver/web/sqldb.h"
 
+// Which rows a report is about. A job id or time of 0 or less doesn't restrict.
+struct JOBSTATSFILTER {
+    int job_id = -1;
+    std::int64_t from = 0, to = 0;           // when the job was done
+    std::int64_t first_id = 0, last_id = 0;  // of the rows; see JobStatsDB::findRows
+};
+
 class JobStatsDB : public SqlDB {
 public:
     JobStatsDB();
@@ -12,9 +19,9 @@ public:
     // are inches.
     static std::vector<std::string> columns();
 
-    // Steps through the rows in the order of their ids. A job id or time of 0 or less doesn't restrict.
-    SQLSTATEMENT selectJobStats(const std::vector<std::string>& columns, int job_id, std::int64_t from,
-                                std::int64_t to);
+    bool findRows(JOBSTATSFILTER& filter);  // fills in the ids between which its rows lie. False: see error()
+    // Steps through the rows in the order of their ids, and gives each one's id behind the columns.
+    SQLSTATEMENT selectJobStats(const std::vector<std::string>& columns, const JOBSTATSFILTER& filter);
 };
 
 SQLVALUE jobticketName(const KXJOB& job);  // "Custom" for a job's own ticket, "Default" for none
