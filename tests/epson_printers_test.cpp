@@ -308,7 +308,17 @@ TEST_F(Epson, aCalibrationCheckIsPrintedMeasuredJudgedAndLabelled)
     checked = check(drifted, JOB2_AUTOMATIC_CHECK);
     EXPECT_THAT(messages(checked), HasSubstr("was switched off"));
     EXPECT_FALSE(isOn(drifted));
+    server.client("print --no-wait --to " + drifted.name + " --test welcome.pdf");
+    EXPECT_TRUE(waitUntil([&] {
+        return server.client("jobs print").find("off, since its automatic calibration check has failed") !=
+               std::string::npos;
+    })) << "a job that came later says so too: "
+        << server.client("jobs");
 
+    server.client("switch " + drifted.name + " on");
+    server.client("switch " + drifted.name + " off");
+    EXPECT_THAT(server.client("jobs print"), HasSubstr("is switched off)")) << "by a user now";
+    server.client("cancel print");
     server.client("switch " + drifted.name + " on");
     data.set("epson-accel", R"({"final": ["0x800"]})");
     checked = check(drifted, JOB2_AUTOMATIC_CHECK);

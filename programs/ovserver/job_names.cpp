@@ -1,5 +1,6 @@
 #include "programs/ovserver/job_names.h"
 
+#include "kxlib/draw/automatic_check.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/jobs/printing.h"
@@ -32,7 +33,9 @@ static std::string whyPrinterWaits(int printer_id)
 {
     const auto printer = KXPeekDBFile<TYPE_PRINTER>(printer_id);
     const std::string name = "printer " + KXGetDBFINFO(printer_id).value_or(DBASEFILEINFO()).name;
-    if (printer && !(printer->flags & PRINTER_ENABLED)) return name + " is switched off";
+    if (printer && !(printer->flags & PRINTER_ENABLED))
+        return name + " is switched off" +
+               (printer->flags & PRINTER_FAILED_CHECK ? ", since its automatic calibration check has failed" : "");
     const std::optional<PRINTERSTATUS> status = getPrinterStatus(printer_id);
     return status && status->silent_since ? name + " hasn't answered since " + KX_ctime(status->silent_since) : "";
 }

@@ -1,8 +1,10 @@
 // Stored items: list, read, change.
 #include "kxlib/colour/icc.h"
+#include "kxlib/draw/automatic_check.h"
 #include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
 #include "kxlib/items/input.h"
+#include "kxlib/items/output.h"
 #include "kxlib/items/user.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
@@ -75,6 +77,8 @@ template <unsigned Class> void dropSettingsOfFormerPlugin(PACKETITEM& item, int 
 void beforeStoring(PACKETITEM& item, int id)
 {
     keepSecrets(item, id);
+    PRINTER* const printer = item.get<TYPE_PRINTER>();
+    if (printer && printer->flags & PRINTER_ENABLED) printer->flags &= ~PRINTER_FAILED_CHECK;
     dropSettingsOfFormerPlugin<TYPE_INPUTFILTER>(item, id);
     dropSettingsOfFormerPlugin<TYPE_BOOKFILTER>(item, id);
 }

@@ -66,13 +66,10 @@ void takeOffline(int printer_id, const KXJOB& check)
 {
     auto printer = KXGetDBFileUsingId<TYPE_PRINTER>(printer_id);
     if (!printer) return;
-    const std::string reason = "The printer " + KXGetDBFINFO(printer_id).value_or(DBASEFILEINFO()).name +
-                               " was switched off, since its automatic calibration check " + check.name + " has failed";
-    printer->flags &= ~unsigned(PRINTER_ENABLED);
+    printer->flags = (printer->flags & ~unsigned(PRINTER_ENABLED)) | PRINTER_FAILED_CHECK;
     KXPutDBFileUsingId<TYPE_PRINTER>(printer_id, *printer);
-    warn(check.id, reason);
-    for (const auto& waiting : KXJobGetPrintQueue(printer_id))
-        if (waiting->id != check.id) KXJobChange(waiting->id, [&](KXJOB& job) { job.waits_for = reason; });
+    warn(check.id, "The printer " + KXGetDBFINFO(printer_id).value_or(DBASEFILEINFO()).name +
+                       " was switched off, since its automatic calibration check " + check.name + " has failed");
     notifyCalcheckFailed(check);
 }
 
