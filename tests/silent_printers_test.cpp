@@ -9,6 +9,7 @@
 #include <csignal>
 #include <gmock/gmock.h>
 #include <regex>
+#include <sys/mount.h>
 
 using namespace std::chrono_literals;
 using testing::HasSubstr;
@@ -73,6 +74,39 @@ constexpr MODEL models[] = {
 };
 
 }  // namespace
+
+TEST(SilentPrinters, areFoundAtTheNewAddressOfTheirName)
+{
+    const SHORTPAUSES pauses(20);
+    NETWORK network;
+    ASSERT_TRUE(network.works()) << NETWORK::missing;
+    SCRIPTEDPRINTER before(network), after(network);
+    INSTALLATION server;
+    server.useTestClock();
+    const std::filesystem::path hosts = server.root / "hosts";
+    const auto nameIsAt = [&](const std::string& address) {
+        std::ofstream(hosts) << "127.0.0.1 localhost\n" << address << " plotter.example\n";
+    };
+    nameIsAt(before.address);
+    // The server gets a table of names of its own, as this thread does until its end.
+    ASSERT_EQ(::unshare(CLONE_NEWNS) + ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) +
+                  ::mount(hosts.c_str(), "/etc/hosts", nullptr, MS_BIND, nullptr),
+              0);
+    server.start();
+    switchOnEpson(before, "first");
+    switchOnEpson(after, "second");
+    const ADDEDPRINTER printer(server, "drv-zorblx-42", {.address = "plotter.example"});
+    ASSERT_TRUE(printer.added()) << printer.said;
+    const auto shows = [&](const char* text) {
+        return waitUntil([&] { return server.client("printer " + printer.name).find(text) != std::string::npos; }, 30s);
+    };
+    EXPECT_TRUE(shows("first"));
+    before.switchOff();
+    nameIsAt(after.address);
+    EXPECT_TRUE(shows("second")) << server.client("printer " + printer.name);
+    EXPECT_EQ(server.end(SIGTERM), 0);
+    ::umount2("/etc/hosts", MNT_DETACH);
+}
 
 TEST(SilentPrinters, areToldOfOnceAndHoldUpNothing)
 {
