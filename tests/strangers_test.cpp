@@ -1,5 +1,6 @@
 // What anybody on the shop's network can try. It uses up neither memory nor disk, it takes nothing from others, and
 // their jobs are printed meanwhile.
+#include "tests/support/hosts.h"
 #include "tests/support/peers.h"
 #include "tests/support/requests.h"
 #include "tests/support/shop.h"
@@ -7,12 +8,14 @@
 
 #include "kxlib/files/membuf.h"
 #include "kxlib/items/user.h"
+#include "kxlib/usergui/usergui.h"
 #include "kxlib/system/crypto.h"
 #include "shared/daemon/rpc_service.h"
 
 #include <csignal>
 #include <gtest/gtest.h>
 #include <list>
+#include <sys/mount.h>
 #include <thread>
 
 using namespace std::chrono_literals;
@@ -83,6 +86,7 @@ TEST(Strangers, useUpNothingThatOthersNeed)
                  connect(port, {"POST" + head + body});
                  connect(port, {"PO", "ST" + head, body});
                  connect(port, {"OPTIONS" + head + body});
+                 connect(port, {"\x16\x03\x01\x02" + body});
              }
              held.clear();
          },
@@ -145,6 +149,81 @@ TEST(Strangers, useUpNothingThatOthersNeed)
     EXPECT_EQ(shop.end(SIGTERM), 0);
 }
 
+// Needs a disk of its own, so only a test run by root sees it.
+TEST(Strangers, fillNeitherTheDiskNorMailboxes)
+{
+    std::filesystem::path disk;
+    SHOP shop(0, [&](const SHOP& made) {
+        std::filesystem::create_directories(made.root / "spool");
+        if (::mount("tmpfs", (made.root / "spool").c_str(), "tmpfs", 0, "size=200m") == 0) disk = made.root / "spool";
+    });
+    if (disk.empty()) GTEST_SKIP() << "no right to mount a disk";
+    const auto failed = [&] { return shop.jobs(QUEUE_AUTODETECT); };
+    const auto send = [&](unsigned documents, std::size_t size) {
+        for (unsigned i = 0; i < documents; ++i) TALK(shop.port + 4).send(std::string(size, 'x'));
+    };
+    send(20, 3 * megabyte);
+    EXPECT_TRUE(waitUntil([&] { return countOf(shop.log(), "Removed failed job") == 16; })) << shop.log();
+    EXPECT_EQ(failed().size(), 4u) << "a twentieth of the disk, and the newest";
+
+    const MAILSERVER post(shop.root / "mail");
+    const std::vector<int> events{NOTIFY_JOB_AUTODETECT_FAILED};
+    shop.add<TYPE_USERACCOUNT>("Users", {{.name = "root", .email = "chief@example.com", .events = events},
+                                         {.uid = 1, .name = "anna", .email = "anna@example.com"}});
+    shop.change<TYPE_SYSTEMSETTINGS>("System settings",
+                                     [&](SYSTEMSETTINGS& settings) { settings.mail_server = post.address; });
+    send(310, 10);
+    EXPECT_EQ(countOf(post.take(300), "chief@example.com: "), 300u);
+    EXPECT_TRUE(waitUntil([&] { return countOf(shop.log(), "no mail tells root that") == 10; })) << shop.log();
+    std::ofstream(shop.root / "nonsense") << "nonsense";
+    shop.submit("Model", "of a user", shop.root / "nonsense");
+    const std::string mail = post.take(1);
+    EXPECT_EQ(countOf(mail, "chief@example.com: of a user has failed"), 1u) << mail;
+    EXPECT_EQ(countOf(mail, "@example.com: "), 1u) << mail;
+    EXPECT_EQ(shop.end(SIGTERM), 0);
+    ::umount2(disk.c_str(), MNT_DETACH);
+}
+
+TEST(Strangers, onOtherMachinesNeitherWriteTheLogNorActForClients)
+{
+    NETWORK network;
+    if (!network.works()) GTEST_SKIP() << NETWORK::missing;
+    const NETWORK::HOST& other_machine = network.addHost();
+    SHOP shop;
+    shop.add<TYPE_USERACCOUNT>("Users", {{.name = "root", .password_digest = sha256Hex("secret")}});
+    shop.change<TYPE_SYSTEMSETTINGS>("System settings",
+                                     [](SYSTEMSETTINGS& settings) { settings.options |= SETTING_SECURE_MODE; });
+    SERVERCONNECTION client("10.77.0.1", shop.port);
+    client.login("root", "secret");
+
+    const auto call = [](KXRPC& rpc, unsigned procedure, const std::string& text = {}) {
+        unsigned answer = 0;
+        rpc.WriteCall(procedure);
+        if (!text.empty()) {
+            rpc.WriteULong(2);
+            for (const std::string& part : {std::string("store"), std::string("open"), text}) rpc.WriteString(part);
+        }
+        EXPECT_EQ(rpc.WriteFlush() + rpc.ReadULong(answer), 0);
+        return answer;
+    };
+    for (const bool here : {true, false}) {
+        const std::string text = here ? "from here" : "from elsewhere";
+        std::unique_ptr<KXRPC> rpc;
+        const auto connect = [&] { rpc = KXRPC::connect("10.77.0.1", shop.port + 3); };
+        if (here) connect();
+        else other_machine.on(connect);
+        ASSERT_TRUE(rpc);
+        EXPECT_EQ(call(*rpc, SLAVEPROC_LIST_CLIENTS), unsigned{RPC_OK});
+        unsigned clients = 0;
+        EXPECT_EQ(rpc->ReadULong(clients), 0);
+        EXPECT_EQ(clients, 2u);
+        for (PACKETITEM item; clients-- > 0 && rpc->ReadPacketable(item) == 0;)
+            EXPECT_EQ(item.get<TYPE_CONNECTEDCLIENT>()->port != 0, here);
+        EXPECT_EQ(call(*rpc, SLAVEPROC_LOG_ERROR, text) == RPC_OK, here);
+        EXPECT_EQ(shop.log().find(text) != std::string::npos, here);
+    }
+}
+
 TEST(Strangers, noHotFolderTakesTheFilesOfOthers)
 {
     SHOP shop;
@@ -164,6 +243,18 @@ TEST(Strangers, noHotFolderTakesTheFilesOfOthers)
         }());
         EXPECT_TRUE(waitUntil([&] { return shop.log().find(name + " can't have") != std::string::npos; }, 30s)) << name;
     }
+    PAGESETUP chosen = shop.get<TYPE_PAGESETUP>("Model");
+    chosen.options2 = INPUT_DROP_FOLDER1;
+    chosen.drop_folder = "drop/chosen";
+    const std::filesystem::path shares = shop.root / "lib/smb.conf";  // each restart of the inputs ends by writing it
+    EXPECT_TRUE(waitUntil([&] { return std::filesystem::remove(shares); }));
+    shop.add<TYPE_PAGESETUP>("Chosen", chosen);
+    EXPECT_TRUE(waitUntil([&] { return std::filesystem::exists(shares); }));
+    EXPECT_EQ(shop.log().find("Chosen can't have"), std::string::npos);
+    shop.change<TYPE_USERGUI>("Folder options", [&](USERGUI& gui) { gui.gadgets[0].text_value = chosen.drop_folder; });
+    EXPECT_TRUE(waitUntil([&] { return shop.log().find("Chosen can't have") != std::string::npos; }, 30s))
+        << "print files are delivered there now";
+
     shop.drop("Queue", "poster.plt", "plot");
     const std::vector<KXJOB> jobs = shop.jobs(QUEUE_PRINT, 1);
     ASSERT_EQ(jobs.size(), 1u);

@@ -1,6 +1,7 @@
 #include "programs/ovserver/reactions.h"
 
 #include "kxlib/items/client.h"
+#include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/settings.h"
@@ -13,6 +14,7 @@
 #include "programs/ovserver/polling/polling.h"
 #include "shared/daemon/daemon.h"
 
+#include <algorithm>
 #include <mutex>
 
 std::atomic<bool> secure_mode_enabled = false, notification_mode_enabled = false;
@@ -48,11 +50,24 @@ void performServerSideBroadcastProcessing(std::uint64_t mask)
     if (mask & KXLP_CHANGE_BOOKFILTERS) bookPoller().look();
 }
 
+static bool areSettingsOfDestination(int id)
+{
+    const std::optional<DBASEFILEINFO> info = KXGetDBFINFO(id);
+    if (!info) return false;
+    return std::ranges::any_of(KXGetDBListNonPacket(TYPE_DESTINATION), [&](const DBASEFILEINFO& item) {
+        const auto destination = KXPeekDBFile<TYPE_DESTINATION>(item.id);
+        return destination && destination->settings_key == info->key;
+    });
+}
+
 void reactToItem(int id, unsigned storage_class, ITEMEVENT event)
 {
     if (event == ITEM_ADDED) ensureDownloadExtrasAreInstalled(id, storage_class, 0);
     if (storage_class == TYPE_PAGESETUP || storage_class == TYPE_PAGESETUPPOOL) KXInputsItemChanged(id, storage_class);
     if (storage_class == TYPE_PRINTER || storage_class == TYPE_DESTINATION) KXOutputsItemChanged();
+    // Its folder may be a hot folder.
+    if (storage_class == TYPE_DESTINATION || (storage_class == TYPE_USERGUI && areSettingsOfDestination(id)))
+        KXRestartInputs();
     if (storage_class == TYPE_PAGESETUP)  // which may have got a printer that its jobs lacked
         for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER}) KXJOBNotifyQueueListeners(queue);
 }

@@ -176,16 +176,25 @@ bool takeOver(KXINPUT& wanted, INPUTS& published)
     return true;
 }
 
+// Two page set-ups may have chosen the same hot folder, or one in the other. The older one is judged first, so that
+// only what is served takes a folder from another.
+void dropThieves(INPUTS& wanted, REASONS& reasons)
+{
+    INPUTS folders = wanted;
+    std::erase_if(folders, [](const auto& input) { return input->kind != INPUT_DROP_FOLDER; });
+    std::ranges::sort(folders, {}, [](const auto& input) { return input->item_id; });
+    for (const auto& input : folders) {
+        const COMPLAINTS complaints;
+        if (!wouldTakeFilesOfOthers(*input, wanted)) continue;
+        std::erase(wanted, input);
+        addReasons(reasons, input->item_id, complaints);
+    }
+}
+
 // With the restart mutex. Until its end look-ups find the former inputs, so no print queue is unknown in between.
 void publishLocked(INPUTS wanted, REASONS reasons = {})
 {
-    std::erase_if(wanted, [&, all = wanted](const auto& input) {
-        if (input->kind != INPUT_DROP_FOLDER) return false;
-        const COMPLAINTS complaints;
-        const bool refused = wouldTakeFilesOfOthers(*input, all);
-        addReasons(reasons, input->item_id, complaints);
-        return refused;
-    });
+    dropThieves(wanted, reasons);
     INPUTS unwanted = inputsinfo.inputs, missing;
     for (const auto& input : wanted)
         if (!takeOver(*input, unwanted)) missing.push_back(input);

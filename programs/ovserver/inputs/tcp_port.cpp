@@ -25,13 +25,13 @@ std::map<int, unsigned> ports;  // in use, by database id
 
 enum BEGINNING { NOT_KNOWN_YET, DOCUMENT, HTTP_REQUEST };
 
-// Any web page can make the browser that shows it send a request here, with a document behind its head. No document
-// begins like one.
+// Any web page can make the browser that shows it send a request here, with a document behind its head, or the greeting
+// of TLS. No document begins like these.
 BEGINNING beginningOf(std::string_view data)
 {
     BEGINNING beginning = DOCUMENT;
-    for (const std::string_view request :
-         {"POST /", "GET /", "PUT /", "HEAD /", "OPTIONS /", "PATCH /", "DELETE /", "CONNECT ", "TRACE /"}) {
+    for (const std::string_view request : {"POST /", "GET /", "PUT /", "HEAD /", "OPTIONS /", "PATCH /", "DELETE /",
+                                           "CONNECT ", "TRACE /", "\x16\x03\x01"}) {
         if (data.starts_with(request)) return HTTP_REQUEST;
         if (request.starts_with(data)) beginning = NOT_KNOWN_YET;
     }

@@ -59,27 +59,29 @@ void addNotification(const std::string& recipient, const std::string& subject, c
     notificationinfo.changed.post();
 }
 
+// Anybody can have jobs printed or fail where nobody logs in, as many as he likes.
+enum BUDGET { OF_USERS, OF_STRANGERS };
+
+BUDGET budgetFor(const KXJOB& job) { return job.flags2 & JOB2_WITHOUT_LOGIN ? OF_STRANGERS : OF_USERS; }
+
 // One mail for each user who asked for the event and holds that right on what the message is about.
 void tellUsers(int event, const std::optional<OWNERSHIP>& owner, unsigned right, const std::string& subject,
-               std::string body)
+               std::string body, BUDGET budget = OF_USERS)
 {
     body += notification_footer;
     if (const std::optional<OEMINFO> product = KXGetOEMInfo())
         body += "\nRegards,\n\n" + product->product + ' ' + KXGetProductInfo().version + '\n';
     const auto users = KXPeekDBFile<TYPE_USERACCOUNT>(KXGetFirstDBFileId(TYPE_USERACCOUNT));
     if (!users) return;
-    for (const USERACCOUNT& user : *users)
-        if (!user.email.empty() && std::ranges::find(user.events, event) != user.events.end() &&
-            isOperationPermitted(owner, user.uid, user.gid, right))
-            addNotification(user.email, subject, body);
-}
-
-// Anybody can have jobs fail where nobody logs in, as many as he likes.
-bool mayTellOf(const KXJOB& job)
-{
-    if (!(job.flags2 & JOB2_WITHOUT_LOGIN) || mayMailOfStrangersJob()) return true;
-    KXLOG(LOG_LEVEL_WARNING, "Too many jobs of inputs without a login: no mail tells of %s", job.name.c_str());
-    return false;
+    for (const USERACCOUNT& user : *users) {
+        if (user.email.empty() || std::ranges::find(user.events, event) == user.events.end() ||
+            !isOperationPermitted(owner, user.uid, user.gid, right))
+            continue;
+        if (budget == OF_STRANGERS && !mayMailOfStrangersJob())
+            KXLOG(LOG_LEVEL_WARNING, "Too many jobs of inputs without a login: no mail tells %s that %s",
+                  user.name.c_str(), subject.c_str());
+        else addNotification(user.email, subject, body);
+    }
 }
 
 std::string line(const char* what, const std::string& name)
@@ -145,20 +147,20 @@ std::vector<NOTIFYEVENT> notificationEvents()
 void notifyJobFailed(const KXJOB& job)
 {
     const auto failure = std::ranges::find(failures, job.queue, [](const auto& one) { return one.queue; });
-    if (!notification_mode_enabled || failure == std::end(failures) || !mayTellOf(job)) return;
+    if (!notification_mode_enabled || failure == std::end(failures)) return;
     const std::string doing = failure->doing;
     std::string body = job.name + " has failed while " + doing + ".\n" + describe(job);
     if (!job.log.empty()) body += "\nThe following errors were generated while processing the job\n";
     for (const LOGMESSAGE& message : job.log)
         body += KX_ctime(message.time) + ' ' + message.module + " [" + message.routine + "] " + message.text + '\n';
-    tellUsers(failure->event, job.ownership, PERMISSION_WRITE, job.name + " has failed " + doing, body);
+    tellUsers(failure->event, job.ownership, PERMISSION_WRITE, job.name + " has failed " + doing, body, budgetFor(job));
 }
 
 void notifyJobDone(const KXJOB& job)
 {
-    if (!notification_mode_enabled || (job.queue != QUEUE_PRINT && job.queue != QUEUE_DONE) || !mayTellOf(job)) return;
+    if (!notification_mode_enabled || (job.queue != QUEUE_PRINT && job.queue != QUEUE_DONE)) return;
     tellUsers(NOTIFY_JOB_PRINTED, job.ownership, PERMISSION_WRITE, job.name + " has finished printing",
-              job.name + " has finished printing.\n" + describe(job));
+              job.name + " has finished printing.\n" + describe(job), budgetFor(job));
 }
 
 void notifyMediaUse(KXKEYTO<TYPE_MEDIASETUP> media, double before, double after)
