@@ -162,6 +162,7 @@ TEST(Strangers, fillNeitherTheDiskNorMailboxes)
     const auto send = [&](unsigned documents, std::size_t size) {
         for (unsigned i = 0; i < documents; ++i) TALK(shop.port + 4).send(std::string(size, 'x'));
     };
+    EXPECT_TRUE(waitUntil([&] { return TALK(shop.port + 4).connected(); })) << "inputs start behind the server";
     send(20, 3 * megabyte);
     EXPECT_TRUE(waitUntil([&] { return countOf(shop.log(), "Removed failed job") == 16; })) << shop.log();
     EXPECT_EQ(failed().size(), 4u) << "a twentieth of the disk, and the newest";
