@@ -223,7 +223,7 @@ TEST(Cluster, aNodePrintsTheSameBytesForEveryFamilyOfDrivers)
         EXPECT_TRUE(expected.printed && printed.printed) << driver << expected.messages << printed.messages;
         EXPECT_TRUE(std::ranges::equal(printed.files, expected.files, sameButForTime)) << driver;
     }
-    EXPECT_FALSE(hasLogged(master, "is tried once more on the server"));
+    EXPECT_FALSE(hasLogged(master, "is tried once more"));
 }
 
 TEST(Cluster, aNodeHasWhatThePrinterHasToldItsServer)
@@ -271,8 +271,10 @@ TEST(Cluster, unfitNodesFailNoJob)
     }
     EXPECT_EQ(takePrints(master).size(), 12u);
     EXPECT_TRUE(hasLogged(master, "gets no jobs that need Frameworks/libhpldrlgl.so"));
+    EXPECT_FALSE(hasLogged(master, "is tried once more")) << "a node says beforehand what it lacks";
     const std::string nodes = master.client("server");
-    EXPECT_NE(nodes.find("gets no jobs that need Frameworks/libhpldrlgl.so"), std::string::npos) << nodes;
+    for (const std::string lack : {"Frameworks/libhpldrlgl.so", "gs"})
+        EXPECT_NE(nodes.find("gets no jobs that need " + lack), std::string::npos) << nodes;
 }
 
 // The server manager's switch makes a server of a node, and a node of a server, whatever state they are in.
@@ -494,9 +496,12 @@ TEST(Cluster, aCancelledJobEndsOnItsNodeAlsoWhenThatIsNoLongerListed)
             master.client("cancel image");
             return jobsIn(master, QUEUE_IMAGE).empty();
         }));
-        takePrints(master);
+        // Pages that have moved on go, too: without a node none of them is printed.
+        EXPECT_TRUE(waitUntil([&] {
+            for (const char* const queue : {"render", "print", "done"}) master.client(std::string("cancel ") + queue);
+            return holdsNoFiles(master);
+        }));
         EXPECT_TRUE(waitUntil([&] { return holdsNoFiles(node); }));
-        EXPECT_TRUE(waitUntil([&] { return holdsNoFiles(master); }));
     }
     EXPECT_FALSE(hasLogged(node, "page 400"));
     EXPECT_FALSE(hasLogged(master, lost_text));

@@ -11,6 +11,8 @@
 #include "kxlib/raster/ovimg.h"
 #include "kxlib/system/units.h"
 
+#include <algorithm>
+#include <cstring>
 #include <functional>
 #include <gtest/gtest.h>
 
@@ -52,15 +54,22 @@ void overprint(std::string& row, const std::string& dots)
     for (std::size_t i = 0; i < dots.size(); ++i) row[i] = char(row[i] | dots[i]);
 }
 
+// The printer leaves out what lies beyond the bottom margin that it was told.
 PICTURES readEscp2(const std::string& file)
 {
     std::vector<std::string> rows;
     unsigned bits = 1;
-    for (const ESCP2BAND& band : ESCP2READER(file).read().bands) {
+    const ESCP2STREAM stream = ESCP2READER(file).read();
+    for (const ESCP2BAND& band : stream.bands) {
         bits = band.bits;
         rows.resize(std::max<std::size_t>(rows.size(), band.line + band.rows));
         for (unsigned row = 0; row < band.rows; ++row) overprint(rows[band.line + row], band.pixels[row]);
     }
+    const auto page = std::ranges::find(stream.commands, "(c", &ESCP2COMMAND::name);
+    std::uint32_t top = 0, bottom = 0;
+    std::memcpy(&top, page->parameters.data(), sizeof top);
+    std::memcpy(&bottom, page->parameters.data() + sizeof top, sizeof bottom);
+    rows.resize(bottom - top);
     return {pictureOfDots(std::move(rows), bits)};
 }
 
@@ -171,6 +180,7 @@ struct PRINTERCASE {
 const PRINTERCASE printers[] = {
     // clang-format off
     {"drv-epson-sc-p9500",     {"cmyk",  {"Paper source=Cut sheet", "Sheet size=A4"}, "300"}, 300, readEscp2,  3,    3,    14},
+    {"vez-adevi-va-r9000",     {"cmyk",  {"Paper source=Manual Feed", "Sheet size=A4"}, "360"}, 360, readEscp2, 2.97, 2.97, 2.97},
     {"drv-epson-wf-r8590",     {"rgb",   {"Sheet size=A4"}, "300"},                           300, readEscpr,  3,    3,    3},
     {"drv-oki-pro-9000",       {"black", {"Sheet size=A4"}, "600"},                           600, readOki,    4.23, 4.23, 4.23},
     {"drv-canon-pro1000-htm",  {"rgb",   {"Print Quality=draft", "Sheet size=A4"}},           300, readIvec,   3.4,  3,    5},

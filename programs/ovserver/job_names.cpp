@@ -7,6 +7,7 @@
 #include "kxlib/store/store.h"
 #include "kxlib/system/text.h"
 #include "programs/ovserver/output/status_monitor.h"
+#include "programs/ovserver/scheduler/scheduler.h"
 
 static std::string nameOf(KXKEY_ELEMENT key, unsigned storage_class)
 {
@@ -47,6 +48,9 @@ std::string whyJobWaits(const KXJOB& job)
                                job.queue == QUEUE_NEST || job.queue == QUEUE_DUPLEX;
     if (job.status > JOBSTATUS_WAITING) return "";
     if (job.status == JOBSTATUS_WAITING && needs_printer && KXJobLacksPrinter(job)) return "its printer was deleted";
+    const bool needs_machine = job.queue == QUEUE_IMAGE || job.queue == QUEUE_RENDER;
+    if (job.status == JOBSTATUS_WAITING && needs_machine && !hasMachineFor(job))
+        return "the server does no such jobs itself, and no node is there that can";
     const std::string printer = prints && job.status == JOBSTATUS_WAITING ? whyPrinterWaits(KXJobPrinterId(job)) : "";
     return printer.empty() ? job.waits_for : printer;
 }

@@ -54,7 +54,7 @@ std::string lackOfRoom(const KXJOB& job)
 std::string lackOfCode(const PAGENEEDS& needs)
 {
     for (const auto& [path, digest] : needs.code)
-        if (digestOfTree(path) != digest) return path;
+        if (digestOfNeed(path) != digest) return path;
     return {};
 }
 

@@ -11,9 +11,11 @@
 #include "kxlib/system/crypto.h"
 #include "kxlib/system/start.h"
 #include "libs/libovserver/network.h"
+#include "shared/render/hosts/input_filters.h"
 #include "shared/render/hosts/printer_driver.h"
 #include "shared/render/job/job_pagesetup.h"
 
+#include <QStandardPaths>
 #include <algorithm>
 #include <filesystem>
 #include <map>
@@ -202,6 +204,12 @@ std::string digestOfTree(const std::string& path)
     return digests.empty() ? "" : sha256Hex(digests);
 }
 
+std::string digestOfNeed(const std::string& path)
+{
+    if (path.find('/') != path.npos) return digestOfTree(path);
+    return QStandardPaths::findExecutable(QString::fromStdString(path)).isEmpty() ? "" : "installed";
+}
+
 PAGENEEDS pageNeedsOf(const KXJOB& job)
 {
     PAGENEEDS needs{.makers = KXMakerValues()};
@@ -213,10 +221,12 @@ PAGENEEDS pageNeedsOf(const KXJOB& job)
     if (isNetworkDestinationFromPrinterid(printer)) extractTCPIPAddressFromPrinterid(printer, needs.printer_address);
     needs.printer_address = addressAsFileName(needs.printer_address);
     for (std::string& path : neededOfInstallation(driver, *pagesetup, needs.printer_address))
-        if (!path.empty()) addNeed(needs, {path, digestOfTree(path)});
+        if (!path.empty()) addNeed(needs, {path, digestOfNeed(path)});
     if (job.queue != QUEUE_RENDER && !job.inputfilter_file_name.empty()) {
         const std::string filter = KXGetVariables()->inputfilter_dir + '/' + job.inputfilter_file_name;
-        addNeed(needs, {filter, digestOfTree(filter)});
+        addNeed(needs, {filter, digestOfNeed(filter)});
+        for (const std::string& program : programsOfInputFilter(filter))
+            addNeed(needs, {program, digestOfNeed(program)});
     }
     return needs;
 }

@@ -33,16 +33,17 @@ std::vector<std::string*> pathsOf(KXJOB& job);  // of previews and of the files 
 // What a page reads of the installation, as its driver and its input filter name it.
 struct PAGENEEDS {
     struct ENTRY {
-        std::string path;    // of a file or directory, from the installation's root
+        std::string path;    // of a file or directory, from the installation's root; or a program's name
         std::string digest;  // empty: the master has no such data
     };
-    std::vector<ENTRY> code;  // libraries, modules, drivers: never sent, a node must have the same
+    std::vector<ENTRY> code;  // libraries, modules, drivers, programs: never sent, a node must have the same
     std::vector<ENTRY> data;
     std::string printer_address;
     MAKERVALUES makers;
 };
 PAGENEEDS pageNeedsOf(const KXJOB& job);
 std::string digestOfCode(const PAGENEEDS& needs);
+std::string digestOfNeed(const std::string& path);  // empty: it is missing. Of a program any release will do
 int writePageNeeds(KXRPC& peer, const PAGENEEDS& needs);
 int readPageNeeds(KXRPC& peer, PAGENEEDS& needs);           // -1: damaged. An older master sends none
 std::vector<std::string> filesIn(const std::string& path);  // of a directory, with those below it, or the file itself

@@ -272,6 +272,8 @@ std::optional<INPUTFILTERINFO> InputFilterGetInfo()
                            .job_types = {JOBTYPE_PDF, JOBTYPE_POSTSCRIPT, JOBTYPE_EPS}};
 }
 
+std::vector<std::string> InputFilterPrograms() { return {ghostscript_program}; }
+
 int InputFilterAutodetectJobtype(KXJOB& job)
 {
     return guarded(0, [&] { return claim(job, typeOfFile(receivedFile(job))); });

@@ -186,7 +186,7 @@ std::unique_ptr<GHOSTSCRIPT> GHOSTSCRIPT::start(const DRAWING& drawing, const AB
         KXLOG(LOG_LEVEL_ERROR, "Cannot make %s: %s", scratch.c_str(), error.message().c_str());
         return nullptr;
     }
-    KXPROGRAM program{.path = "gs",
+    KXPROGRAM program{.path = ghostscript_program,
                       .arguments = arguments(drawing),
                       .environment = limitsOfDocuments(KXGetVariables()->ghostscript_time_limit),
                       .directory = drawing.directory,

@@ -12,6 +12,8 @@
 #include <string>
 #include <vector>
 
+inline constexpr const char* ghostscript_program = "gs";
+
 struct DRAWING {
     std::string directory;  // of the job's own; the document, its profiles and "preload" lie there
     // empty profile: Ghostscript's own

@@ -11,6 +11,7 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
 struct InputFilterObject;
 KX_PLUGIN std::optional<INPUTFILTERINFO> InputFilterGetInfo();
@@ -21,6 +22,8 @@ KX_PLUGIN int InputFilterGetNextPageInfo(void* handle, KXJOB& job, PAGESETUP& pa
 KX_PLUGIN int InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned number);
 KX_PLUGIN void InputFilterClose(void* handle);
 KX_PLUGIN int InputFilterAutodetectJobtype(KXJOB& job);  // optional
+// optional; the names of the programs that it starts, which a machine must have to image such jobs
+KX_PLUGIN std::vector<std::string> InputFilterPrograms();
 KX_PLUGIN std::optional<USERGUI> InputFilterGetCustomData(int item_id);
 KX_PLUGIN std::optional<USERGUI> InputFilterGetNewCustomData();
 KX_PLUGIN int InputFilterPutCustomData(int item_id, const USERGUI& settings);

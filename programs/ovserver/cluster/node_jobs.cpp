@@ -82,6 +82,7 @@ public:
         const bool gone = outcome == UNREACHABLE || outcome == STOPPED;
         const bool node_to_blame = gone || outcome == REFUSED || (outcome == LOST && !cancelled);
         if (node_to_blame) passOverNode(gone);
+        if (cancelled || outcome == DONE) forgetFirstTry(job_.queue, started_id_);
         if (cancelled) endCancelled();
         else if (outcome == FAILED) failOnNode();
         else if (outcome == LOST && !server_shutting_down) lose();
@@ -279,18 +280,19 @@ private:
     {
         KXLOG(LOG_LEVEL_ERROR, isRender() ? "Job %s failed to render on node %s" : "Job %s failed to image on node %s",
               job_.name.c_str(), nodeName());
-        if (!keepJobForThisMachine(job_.queue, job_.id)) return failJob(job_, start_);
+        if (!tryJobElsewhere(*node_, job_)) return failJob(job_, start_);
         restNode();
-        KXLOG(LOG_LEVEL_JOB, "Job %s is tried once more on the server", job_.name.c_str());
+        KXLOG(LOG_LEVEL_JOB, "Job %s is tried once more on another machine", job_.name.c_str());
         waitAgain();
     }
 
-    // The node has gone in the middle, and the job is done again. One that takes a second node with it has failed.
+    // The node has gone in the middle, and the job is done again. One that takes a second node with it has failed,
+    // since it might take the server with it, too.
     void lose()
     {
         const bool lost_before = std::ranges::count(job_.log, lost_text, &LOGMESSAGE::text) > 0;
         KXLogMessageWithLine("slavesupport", __LINE__, "SlaveJobThread", LOG_LEVEL_ERROR, "%s", lost_text);
-        if (lost_before) return failOnNode();
+        if (lost_before) return failJob(job_, start_);
         job_.status = JOBSTATUS_WAITING;
         AddErrorMessagesToKXJOBAndUpdate(job_, start_);
     }

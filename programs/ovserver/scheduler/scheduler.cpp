@@ -19,7 +19,7 @@
 #include <algorithm>
 #include <ctime>
 #include <fstream>
-#include <set>
+#include <map>
 #include <string>
 
 CLUSTERNODE local_server;
@@ -36,7 +36,7 @@ struct JOBKIND {
     int (*run)(KXJOB& job, JOBSLOT& slot);  // a STEPRESULT
     const char* failure;
     std::mutex lock = {};
-    std::set<unsigned> only_here = {};  // jobs that failed on a node
+    std::map<unsigned, const CLUSTERNODE*> failed_on = {};  // jobs that a node couldn't do, for their second try
 };
 JOBKIND kinds[] = {
     {QUEUE_IMAGE, NODE_IMAGE, &CLUSTERNODE::image, cleanupImageJobPages, ImageJob, "Job %s failed to image"},
@@ -81,11 +81,17 @@ bool mayBeginOneMore(const JOBKIND& kind, const CLUSTERNODE& node)
     return table.running < table.limit + unsigned(slow) && hasMemoryForOneMore();
 }
 
-bool hasFreeSlot(const JOBKIND& kind, const CLUSTERNODE& node)
+// Whether it does such jobs at all, now or when it has less to do.
+bool takesJobs(const JOBKIND& kind, const CLUSTERNODE& node)
 {
     const unsigned wanted = NODE_ENABLED | kind.node_flag;
-    return node.online && (node.product.node_flags & wanted) == wanted &&
-           std::chrono::steady_clock::now() >= (node.*kind.slots).closed_until && mayBeginOneMore(kind, node);
+    return node.online && (node.product.node_flags & wanted) == wanted && (node.*kind.slots).limit > 0;
+}
+
+bool hasFreeSlot(const JOBKIND& kind, const CLUSTERNODE& node)
+{
+    return takesJobs(kind, node) && std::chrono::steady_clock::now() >= (node.*kind.slots).closed_until &&
+           mayBeginOneMore(kind, node);
 }
 
 JOBSLOT* appendJobToNode(const JOBKIND& kind, CLUSTERNODE& node, unsigned job_id)
@@ -183,12 +189,21 @@ std::string codeThatMatters(JOBKIND& kind, const KXJOB& job)
 std::vector<std::shared_ptr<CLUSTERNODE>> placesFor(const JOBKIND& kind, const KXJOB& job, const std::string& code)
 {
     std::vector<std::shared_ptr<CLUSTERNODE>> places;
-    if (kind.queue != QUEUE_ASSET && !kind.only_here.contains(job.id))
+    const auto failed = kind.failed_on.find(job.id);
+    const bool is_second_try = failed != kind.failed_on.end();
+    if (kind.queue != QUEUE_ASSET && !(is_second_try && takesJobs(kind, local_server)))
         for (const auto& node : slave_list)
-            if (takesPagesetup(*node, job.pagesetup_key) && !node->lacks.contains(code)) places.push_back(node);
+            if (takesPagesetup(*node, job.pagesetup_key) && !node->lacks.contains(code) &&
+                !(is_second_try && node.get() == failed->second))
+                places.push_back(node);
     const std::shared_ptr<CLUSTERNODE> local(std::shared_ptr<void>(), &local_server);
     places.insert(local_server.product.node_flags & NODE_LOCAL_LAST ? places.end() : places.begin(), local);
     return places;
+}
+
+bool hasMachineLocked(const JOBKIND& kind, const KXJOB& job, const std::string& code)
+{
+    return std::ranges::any_of(placesFor(kind, job, code), [&](const auto& node) { return takesJobs(kind, *node); });
 }
 
 bool hasFreePlace(JOBKIND& kind, const KXJOB& job)
@@ -208,7 +223,7 @@ int place(JOBKIND& kind, const std::shared_ptr<const KXJOB>& job)
         JOBSLOT* const slot = appendJobToNode(kind, *node, job->id);
         if (!slot) continue;
         const bool local = node.get() == &local_server;
-        if (local) kind.only_here.erase(job->id);
+        if (local) kind.failed_on.erase(job->id);
         lock.unlock();  // the slot is ours, and the node may take its time
         // Active only now that a cancel finds the job in its slot.
         if (KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) != 0) {
@@ -266,14 +281,35 @@ void skipRendering(KXJOB job)
 
 std::mutex& jobschedulerLock(KXQUEUE queue) { return kindOf(queue)->lock; }
 
-bool keepJobForThisMachine(KXQUEUE queue, unsigned job_id)
+bool hasMachineFor(const KXJOB& job)
+{
+    JOBKIND& kind = *kindOf(job.queue);
+    {
+        const std::lock_guard lock(kind.lock);
+        if (takesJobs(kind, local_server)) return true;
+    }
+    const std::string code = codeThatMatters(kind, job);
+    const std::lock_guard lock(kind.lock);
+    return hasMachineLocked(kind, job, code);
+}
+
+bool tryJobElsewhere(const CLUSTERNODE& failed_on, const KXJOB& job)
+{
+    JOBKIND& kind = *kindOf(job.queue);
+    const std::string code = codeThatMatters(kind, job);
+    const std::lock_guard lock(kind.lock);
+    if (kind.failed_on.erase(job.id)) return false;  // that was its second try
+    kind.failed_on[job.id] = &failed_on;
+    if (hasMachineLocked(kind, job, code)) return true;
+    kind.failed_on.erase(job.id);
+    return false;
+}
+
+void forgetFirstTry(KXQUEUE queue, unsigned job_id)
 {
     JOBKIND& kind = *kindOf(queue);
     const std::lock_guard lock(kind.lock);
-    const unsigned wanted = NODE_ENABLED | kind.node_flag;
-    if ((local_server.product.node_flags & wanted) != wanted || (local_server.*kind.slots).limit == 0) return false;
-    kind.only_here.insert(job_id);
-    return true;
+    kind.failed_on.erase(job_id);
 }
 
 void removeJobFromNode(CLUSTERNODE& node, KXQUEUE queue, unsigned job_id)

@@ -20,8 +20,11 @@ void KXStopLocalJobs();                  // a stop: every job in work ends and i
 extern CLUSTERNODE local_server;
 extern std::list<std::shared_ptr<CLUSTERNODE>> slave_list;  // fastest first
 std::mutex& jobschedulerLock(KXQUEUE queue);
-// What has failed on a node is done once more, here. False: this machine takes no such jobs.
-bool keepJobForThisMachine(KXQUEUE queue, unsigned job_id);
+bool hasMachineFor(const KXJOB& job);  // false: it waits until a node is back, or the settings allow it here
+// What has failed on a node is done once more: here, or on another node when this machine takes no such jobs. False: it
+// has been, or there is no other machine.
+bool tryJobElsewhere(const CLUSTERNODE& failed_on, const KXJOB& job);
+void forgetFirstTry(KXQUEUE queue, unsigned job_id);                        // it was done, or has ended otherwise
 void removeJobFromNode(CLUSTERNODE& node, KXQUEUE queue, unsigned job_id);  // frees its slot and takes the next job
 
 struct CLUSTERCALLS {                     // set before the first node is listed

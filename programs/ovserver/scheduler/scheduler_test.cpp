@@ -60,6 +60,20 @@ TEST_F(Scheduler, asksMachinesInOrder)
     fast_refuses = false;
     EXPECT_EQ(next(poster), "fast");
     EXPECT_EQ(next(poster, QUEUE_RENDER), "") << "no node renders";
+    EXPECT_FALSE(hasMachineFor(*KXJobFindByJobIDReadonly(id)));
+
+    // What the fast node can't do, the slow one tries, and nobody after it.
+    slow->online = true;
+    for (const auto& machine : {fast, slow})
+        for (unsigned taken_by = 1; taken_by <= id; ++taken_by) removeJobFromNode(*machine, QUEUE_IMAGE, taken_by);
+    EXPECT_EQ(next(poster), "fast");
+    const KXJOB hard = *KXJobFindByJobIDReadonly(id);
+    removeJobFromNode(*fast, QUEUE_IMAGE, id);
+    EXPECT_TRUE(tryJobElsewhere(*fast, hard));
+    KXJobSetStatus(id, JOBSTATUS_WAITING);
+    KXScheduleNextJob(QUEUE_IMAGE);
+    EXPECT_EQ(taken, "slow");
+    EXPECT_FALSE(tryJobElsewhere(*slow, hard));
     slave_list.clear();
     cluster_calls = {};
 }

@@ -7,6 +7,8 @@
 #include "shared/render/hosts/plugin_entry.h"
 #include "shared/render/hosts/plugin_list.h"
 
+#include <memory>
+
 std::vector<PLUGINENTRY> GetInputFilterInfoList() { return pluginList(kxinputfilters.infos); }
 
 bool loadInputFilter(InputFilterObject& object, const INPUTFILTERINFO& info)
@@ -21,6 +23,14 @@ bool loadInputFilter(InputFilterObject& object, const INPUTFILTERINFO& info)
            bindEntry(object.handle, object.InputFilterClose, "InputFilterClose") &&
            bindEntry(object.handle, object.InputFilterReadScanline, "InputFilterReadScanline") &&
            bindEntry(object.handle, object.InputFilterGetNextPageInfo, "InputFilterGetNextPageInfo");
+}
+
+std::vector<std::string> programsOfInputFilter(const std::string& path)
+{
+    const std::unique_ptr<void, decltype(&KXDllClose)> filter(KXDllOpen(path), &KXDllClose);
+    const auto programs =
+        filter ? KXDllSymbol<decltype(::InputFilterPrograms)>(filter.get(), "InputFilterPrograms") : nullptr;
+    return programs ? programs() : std::vector<std::string>();
 }
 
 // Removes the list behind the key, or empties it.

@@ -26,8 +26,9 @@ SETTINGS completed(const MODEL& model, SETTINGS settings, SERVER_COLOURSPACE col
     return settings;
 }
 
-// The printer feeds a sheet as long as it is; a standard one is told without the 6.5 mm that it can't print on.
-void applySheetSize(PAGE& page)
+// The printer feeds a sheet as long as it is. A standard one is told without its last 6.5 mm, unless the image needs
+// them: the printer leaves out what lies beyond the length that it was told, less the margin.
+void applySheetSize(PAGE& page, unsigned image_height)
 {
     const auto pixels = [](double millimetres, unsigned dpi) {
         return unsigned(MillimetresToInches(millimetres) * dpi + 0.5);
@@ -35,7 +36,9 @@ void applySheetSize(PAGE& page)
     const SHEETSIZE sheet = chosenSheet(page.model, page.settings);
     if (sheet.width > 0) page.width = pixels(sheet.width, page.x_dpi);
     const double untold = sheet.code == OWN_SIZE ? 0 : 6.5;
-    if (sheet.height > 0) page.length = pixels(sheet.height - untold, page.y_dpi);
+    const unsigned needed = image_height + unsigned((page.placement.top + page.placement.bottom) * page.y_dpi + 0.5);
+    if (sheet.height > 0)
+        page.length = std::clamp(needed, pixels(sheet.height - untold, page.y_dpi), pixels(sheet.height, page.y_dpi));
     page.sheet_code = sheet.code;
 }
 
@@ -116,7 +119,7 @@ PAGE makePage(const MODEL& model, const SETTINGS& settings, const PRINTMODE& mod
               .job_name = object.job.name};
     page.width = object.width + unsigned(page.placement.extra_width * object.x_resolution + 0.5);
     page.length = object.height + unsigned(page.placement.extra_height * object.y_resolution + 0.5);
-    if (page.placement.sheet) applySheetSize(page);
+    if (page.placement.sheet) applySheetSize(page, object.height);
     if (skipsHead(settings, object.job))
         page.skipped = unsigned(MillimetresToInches(model.skip) * object.y_resolution + 0.5);
     page.measured = (model.flags & OUTPUTDRIVER_MEASURES_CHARTS) &&
