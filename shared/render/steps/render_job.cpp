@@ -48,6 +48,7 @@ bool mergePagesetup(KXJOB& job, std::optional<PAGESETUP>& pagesetup)
     const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByDllname(job.driver_file_name);
     if (!info) return failed("get printer info");
     if (!(info->flags & OUTPUTDRIVER_PAGE_API)) job.flags2 &= ~JOB2_DUPLEX;
+    if (!fitPagesetupToDriver(*pagesetup, job)) return false;
     const bool takes_dots = info->flags & OUTPUTDRIVER_SCREENED;
     if (takes_dots != (pagesetup->screening_method != 0)) {  // a simulated screen is contone to the driver
         KXLOG(LOG_LEVEL_ERROR,
@@ -56,7 +57,7 @@ bool mergePagesetup(KXJOB& job, std::optional<PAGESETUP>& pagesetup)
               job.name.c_str());
         return false;
     }
-    return fitPagesetupToDriver(*pagesetup, job);
+    return true;
 }
 
 void clearPlacement(PAGESETUP& pagesetup)

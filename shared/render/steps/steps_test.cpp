@@ -559,6 +559,18 @@ TEST_F(Steps, screeningMustSuitTheDriver)
         const auto messages = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 60, job.id);
         EXPECT_TRUE(!*c.message || (!messages.empty() && messages.back().text == c.message)) << c.message;
     }
+
+    // A page set-up that was moved to a printer of another maker tells that, and not what follows from it.
+    ASSERT_EQ(image(document("page", "50 40\n")), 0);
+    KXJOB job = *KXJobGetGenericQueue(QUEUE_RENDER).back();
+    job.media_key = pagesetup("dots").media_key;
+    PAGESETUP asked = pagesetup("contone");
+    asked.options3 |= OPTION3_JOBTICKET_MERGED | OPTION3_MEDIA_MERGED;
+    asked.screening_method = 8;
+    ABORTFLAG abort = 0;
+    EXPECT_EQ(RenderJob(job, abort, asked), -1);
+    const auto messages = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 60, job.id);
+    EXPECT_TRUE(!messages.empty() && messages.back().text.find("was made for the driver dots.so") != std::string::npos);
 }
 
 // An image for layouts needs no page set-up. Its pages stay where they are, available, and name the first one.
