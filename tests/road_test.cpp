@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <csignal>
 #include <fstream>
+#include <future>
 #include <gmock/gmock.h>
 #include <map>
 #include <random>
@@ -363,6 +364,16 @@ TEST_F(Road, isHeldUpByNoSlowPrinterAndSendsNothingTwiceAfterAStop)
     EXPECT_TRUE(reaches(submit("Local", "other", pdf(1)), QUEUE_DONE, JOBSTATUS_WAITING));
     EXPECT_EQ(job(slow).queue, QUEUE_PRINT);
     EXPECT_TRUE(receive(printer) == large);
+
+    // Its job is cancelled while the second of two copies is on its way.
+    std::ofstream(server.root / "twice") << large;
+    auto said = std::async(std::launch::async, [&] {
+        return server.client("print --to Remote --copies 2 '" + (server.root / "twice").string() + "'");
+    });
+    EXPECT_TRUE(receive(printer) == large);
+    ASSERT_TRUE(printer.accept(2min, ABORTFLAG(0)));
+    EXPECT_EQ(server.client("cancel print"), "");
+    EXPECT_THAT(said.get(), HasSubstr("twice was cancelled after 1 of 2 copies"));
 
     // This printer takes everything and keeps the connection, so the server is still with it when it ends.
     for (const int signal : {SIGTERM, SIGKILL}) {

@@ -54,14 +54,19 @@ bool ended(const KXJOB& job)
     return job.queue == QUEUE_DONE || job.queue == QUEUE_NESTED || job.queue == QUEUE_DUPLEXED;
 }
 
+// Also after some of its copies: only a job that is done keeps its percentage.
+bool cancelled(const KXJOB& job)
+{
+    return job.queue == QUEUE_DONE && job.percent == 0;
+}
+
 // The server says what a job lacks; empty for one that merely waits for its turn.
 std::string reasonToWait(const KXJOB& job) { return job.waits_for.empty() ? "" : " (" + job.waits_for + ')'; }
 
 const char* statusOf(const KXJOB& job)
 {
     constexpr const char* names[] = {"active", "waiting", "held", "failed", "waiting for media", "available"};
-    if (ended(job))
-        return job.queue == QUEUE_DONE && job.percent == 0 && job.copies_printed == 0 ? "cancelled" : "done";
+    if (ended(job)) return cancelled(job) ? "cancelled" : "done";
     return job.status < std::size(names) ? names[job.status] : "?";
 }
 
@@ -391,8 +396,10 @@ bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job,
         std::printf("%s: %s is part of a sheet\n", of, name);
         return true;
     }
-    if (job.percent == 0 && job.copies_printed == 0) {
-        std::printf("%s: %s was cancelled\n", of, name);
+    if (cancelled(job)) {
+        std::printf("%s: %s was cancelled", of, name);
+        if (job.copies_printed) std::printf(" after %u of %u copies", job.copies_printed, job.copies);
+        std::puts("");
         return false;
     }
     const fs::path print = deliveredFile(server, job);
