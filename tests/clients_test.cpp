@@ -1,5 +1,6 @@
 // The server as client programs meet it.
 #include "tests/support/installation.h"
+#include "tests/support/peers.h"
 #include "tests/support/requests.h"
 
 #include "kxlib/items/input.h"
@@ -13,7 +14,7 @@
 #include <algorithm>
 #include <csignal>
 #include <fstream>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <sys/socket.h>
 #include <thread>
 
@@ -541,10 +542,11 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
         {"a printer with a list", "addprinter Flat drv-cet-k2.so --resolution 498x300 127.0.0.1:1", {"Added"}},
         {"of resolutions", "printer Flat", {"Resolutions  498x300, 498x600"}},
         {"no such field", "set system slots=3", {"slots: there is no such field"}},
-        {"no such item", "set pagesetup Posters media_key=Glossy", {"There is no Media \"Glossy\""}},
+        {"no such item", "set pagesetup Posters media_key=Glossy", {"There is no media \"Glossy\""}},
+        {"no such printer", "removeprinter Roll", {"There is no printer \"Roll\""}},
         {"no such option", "jobs --all", {"\"jobs\" has no option --all"}},
         {"remove", "remove media " + media, {"brings it back"}},
-        {"removed", "settings media " + media, {"There is no Media"}},
+        {"removed", "settings media " + media, {"There is no media"}},
         {"a wrong class", "items printesr", {"There is no class of items named \"printesr\""}},
         {"a wrong command", "prnit x", {"There is no command \"prnit\"; did you mean print?"}},
         {"too few words", "cancel", {"Usage: kxclient cancel NUMBER...|QUEUE"}},
@@ -581,6 +583,16 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
     EXPECT_TRUE(waitUntil(moved)) << "between two tries to connect";
     EXPECT_TRUE(waitUntil([&] { return server.client("jobs done").find(number + "  done") != std::string::npos; }))
         << server.client("job " + number);
+
+    if (::geteuid() == 0) {  // another user of the machine, who can't read a configuration that the server has made
+        std::filesystem::permissions(server.root / "etc/kx.conf", std::filesystem::perms(0660));
+        const std::string stranger =
+            "setpriv --reuid=65534 --regid=65534 --clear-groups '" + (server.root / "bin/kxclient").string() + "' ";
+        EXPECT_THAT(shell(stranger + "printers").output, testing::HasSubstr("kxclient --server localhost"));
+        const std::string address = "--server localhost:" + std::to_string(server.port);
+        const SHELLRESULT printed_too = shell(stranger + address + " print --test welcome.pdf");
+        EXPECT_EQ(printed_too.status, 0) << printed_too.output;
+    }
     EXPECT_EQ(server.end(SIGTERM), 0);
 }
 

@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <sstream>
+#include <unistd.h>
 
 namespace {
 
@@ -116,6 +117,9 @@ ADDRESS addressOfInstallation(std::string directory)
     if (!std::filesystem::exists(configuration, error))
         throw SERVERERROR("No server has run in " + directory +
                           "; start bin/ovserver there, or name one with --server");
+    if (::access(configuration.c_str(), R_OK) != 0)  // it holds keys, so the server keeps it from other users
+        throw SERVERERROR("You may not read " + configuration +
+                          "; name the server, as in `kxclient --server localhost printers`");
     if (KXReadConfiguration(configuration) != 0) throw SERVERERROR("Can't read " + configuration);
     return {.port = KXGetVariables()->port};
 }

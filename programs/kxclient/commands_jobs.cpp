@@ -55,10 +55,7 @@ bool ended(const KXJOB& job)
 }
 
 // Also after some of its copies: only a job that is done keeps its percentage.
-bool cancelled(const KXJOB& job)
-{
-    return job.queue == QUEUE_DONE && job.percent == 0;
-}
+bool cancelled(const KXJOB& job) { return job.queue == QUEUE_DONE && job.percent == 0; }
 
 // The server says what a job lacks; empty for one that merely waits for its turn.
 std::string reasonToWait(const KXJOB& job) { return job.waits_for.empty() ? "" : " (" + job.waits_for + ')'; }

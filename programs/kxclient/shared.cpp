@@ -110,8 +110,7 @@ void checkNameIsFree(SERVERCONNECTION& server, unsigned storage_class, const std
 DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const std::string& name)
 {
     std::vector<DBASEFILEINFO> items = itemsOf(server, storage_class);
-    const std::string kind = storageclassHumanReadableName(storage_class),
-                      listing = "`kxclient items " + classWord(storage_class) + '`';
+    const std::string kind = classWord(storage_class), listing = "`kxclient items " + kind + '`';
     if (name.empty()) {
         if (items.size() == 1) return std::move(items[0]);
         if (items.empty()) throw SERVERERROR("There is no item of the class " + kind);
