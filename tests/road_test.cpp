@@ -371,9 +371,11 @@ TEST_F(Road, isHeldUpByNoSlowPrinterAndSendsNothingTwiceAfterAStop)
         return server.client("print --to Remote --copies 2 '" + (server.root / "twice").string() + "'");
     });
     EXPECT_TRUE(receive(printer) == large);
-    ASSERT_TRUE(printer.accept(2min, ABORTFLAG(0)));
+    auto second = printer.accept(2min, ABORTFLAG(0));
+    ASSERT_TRUE(second);
     EXPECT_EQ(server.client("cancel print"), "");
     EXPECT_THAT(said.get(), HasSubstr("twice was cancelled after 1 of 2 copies"));
+    KX_closesocket(second->socket);
 
     // This printer takes everything and keeps the connection, so the server is still with it when it ends.
     for (const int signal : {SIGTERM, SIGKILL}) {
