@@ -1,15 +1,18 @@
 #pragma once
 // The options of a driver as one table: what clients see of them, and what the driver makes of a stored choice.
+//
+// A family of drivers numbers its settings with an enum that ends with SETTING_COUNT, and names these types after it:
+//     using DRIVEROPTION = OPTIONOF<SETTING>;
+//     using SETTINGS = SETTINGSOF<SETTING>;
 
 #include "kxlib/items/keys.h"
 #include "kxlib/usergui/options.h"
+#include "kxlib/usergui/settings.h"
 
 #include <algorithm>
 #include <array>
-#include <climits>
 #include <optional>
 #include <span>
-#include <stdexcept>
 #include <vector>
 
 // texts<"Off", "On">: the choices of an option, written where they are used.
@@ -27,66 +30,72 @@ template <class Row, std::size_t Count> constexpr std::array<const char*, Count>
     return names;
 }
 
-// The number of a family's setting, which `SETTINGS` has room for: a table with a larger one doesn't compile.
-inline constexpr int MOST_SETTINGS = 96;
-constexpr int checkedSetting(int setting)
-{
-    if (setting >= MOST_SETTINGS) throw std::out_of_range("a driver has too many settings");
-    return setting;
-}
-
-struct DRIVEROPTION {
-    static constexpr int AS_DEFAULT = INT_MIN;
-    OPTIONROW row;
-    int setting = -1;                          // where the decoded value goes, a number of the family's; -1: nowhere
-    int missing = AS_DEFAULT;                  // decoded value without a gadget; else that of the default
-    int outside = AS_DEFAULT;                  // and for a stored choice that the table lacks
-    std::span<const std::uint8_t> codes = {};  // the printer's code for each choice; else the choice itself
+// What a setting gets from a stored option. The two values are those of the setting: the printer's codes where the
+// option has codes, else numbers of choices.
+struct DECODING {
+    std::optional<int> missing = {};           // without a gadget; else the value of the default
+    std::optional<int> outside = {};           // for a stored choice that the table lacks; else the same
+    std::span<const std::uint8_t> codes = {};  // the printer's code for each choice
     double lowest = 0, highest = 0;            // what the printer takes where that is less than what clients may enter
-    bool conditional = false;                  // made by the driver's refresh only
+};
 
-    constexpr DRIVEROPTION at(int position) const
+enum class NOSETTING {};  // of an option that no setting is decoded from
+template <class Setting> struct OPTIONOF {
+    using SETTING = Setting;
+
+    OPTIONROW row;
+    std::optional<Setting> setting = {};  // where the decoded value goes
+    DECODING decoding = {};
+    bool conditional = false;  // made by the driver's refresh only
+
+    constexpr OPTIONOF at(int position) const
     {
         auto o = *this;
         o.row.position = position;
         return o;
     }
-    constexpr DRIVEROPTION coded(std::span<const std::uint8_t> list, int otherwise) const
+    constexpr OPTIONOF coded(std::span<const std::uint8_t> list, int otherwise) const
     {
         auto o = *this;
-        o.codes = list;
-        o.missing = o.outside = otherwise;
+        o.decoding.codes = list;
+        o.decoding.missing = o.decoding.outside = otherwise;
         return o;
     }
-    constexpr DRIVEROPTION otherwise(int value) const
+    constexpr OPTIONOF otherwise(int value) const
     {
         auto o = *this;
-        o.outside = value;
+        o.decoding.outside = value;
         return o;
     }
-    constexpr DRIVEROPTION within(double low, double high) const
+    constexpr OPTIONOF within(double low, double high) const
     {
         auto o = *this;
-        o.lowest = low;
-        o.highest = high;
+        o.decoding.lowest = low;
+        o.decoding.highest = high;
         return o;
     }
-    constexpr DRIVEROPTION onDemand() const
+    constexpr OPTIONOF onDemand() const
     {
         auto o = *this;
         o.conditional = true;
         return o;
     }
+
+    template <class Other>
+    requires std::is_same_v<Setting, NOSETTING>
+    constexpr operator OPTIONOF<Other>() const { return {row, {}, decoding, conditional}; }
 };
-constexpr DRIVEROPTION choice(unsigned id, const char* label, std::span<const char* const> choices, int value,
-                              int setting = -1, USERGUIDISPLAY display = UGD_NONE)
+template <class Setting = NOSETTING>
+constexpr OPTIONOF<Setting> choice(unsigned id, const char* label, std::span<const char* const> choices, int value,
+                                   Setting setting = {}, USERGUIDISPLAY display = UGD_NONE)
 {
     return {
         .row = {.kind = UG_CHOICE, .id = id, .label = label, .choices = choices, .value = value, .display = display},
-        .setting = checkedSetting(setting)};
+        .setting = setting};
 }
-constexpr DRIVEROPTION integer(unsigned id, const char* label, int minimum, int maximum, int value, int setting = -1,
-                               USERGUIDISPLAY display = UGD_NONE)
+template <class Setting = NOSETTING>
+constexpr OPTIONOF<Setting> integer(unsigned id, const char* label, int minimum, int maximum, int value,
+                                    Setting setting = {}, USERGUIDISPLAY display = UGD_NONE)
 {
     return {.row = {.kind = UG_INTEGER,
                     .id = id,
@@ -95,10 +104,11 @@ constexpr DRIVEROPTION integer(unsigned id, const char* label, int minimum, int 
                     .display = display,
                     .minimum = minimum,
                     .maximum = maximum},
-            .setting = checkedSetting(setting)};
+            .setting = setting};
 }
-constexpr DRIVEROPTION decimal(unsigned id, const char* label, double minimum, double maximum, double value,
-                               int setting = -1, USERGUIDISPLAY display = UGD_NONE, const char* unit = "")
+template <class Setting = NOSETTING>
+constexpr OPTIONOF<Setting> decimal(unsigned id, const char* label, double minimum, double maximum, double value,
+                                    Setting setting = {}, USERGUIDISPLAY display = UGD_NONE, const char* unit = "")
 {
     return {.row = {.kind = UG_FLOAT,
                     .id = id,
@@ -108,32 +118,73 @@ constexpr DRIVEROPTION decimal(unsigned id, const char* label, double minimum, d
                     .float_minimum = minimum,
                     .float_maximum = maximum,
                     .unit = unit},
-            .setting = checkedSetting(setting)};
+            .setting = setting};
 }
-constexpr DRIVEROPTION box(unsigned id, std::span<const char* const> caption, int value, int setting = -1,
-                           USERGUIDISPLAY display = UGD_NONE)
+template <class Setting = NOSETTING>
+constexpr OPTIONOF<Setting> box(unsigned id, std::span<const char* const> caption, int value, Setting setting = {},
+                                USERGUIDISPLAY display = UGD_NONE)
 {
     return {.row = {.kind = UG_MULTINONEX, .id = id, .choices = caption, .value = value, .display = display},
-            .setting = checkedSetting(setting)};
+            .setting = setting};
 }
-constexpr DRIVEROPTION separator(unsigned id) { return {.row = {.kind = UG_SEPARATOR, .id = id}}; }
+constexpr OPTIONOF<NOSETTING> separator(unsigned id) { return {.row = {.kind = UG_SEPARATOR, .id = id}}; }
 
-// The decoded options, by the family's numbers. What a driver has no option for is 0.
-class SETTINGS {
+// The decoded options. What a driver has no option for is 0.
+template <class Setting> class SETTINGSOF {
 public:
-    int operator[](unsigned setting) const { return int(values_.at(setting)); }
-    double number(unsigned setting) const { return values_.at(setting); }
-    void set(unsigned setting, double value) { values_.at(setting) = value; }
+    int operator[](Setting setting) const { return int(values_[setting]); }
+    double number(Setting setting) const { return values_[setting]; }
+    void set(Setting setting, double value) { values_[setting] = value; }
 
 private:
-    std::array<double, MOST_SETTINGS> values_{};
+    std::array<double, Setting::SETTING_COUNT> values_{};
 };
 
+// A table below is an array of a family's options, or a span of them.
+template <class Table> using SETTINGIN = typename std::ranges::range_value_t<Table>::SETTING;
+
+// Null without such an option.
+template <class Table> constexpr auto optionOf(const Table& table, SETTINGIN<Table> setting)
+{
+    const auto option = std::ranges::find(table, setting, [](const auto& o) { return o.setting; });
+    return option == std::ranges::end(table) ? nullptr : &*option;
+}
+template <class Table> constexpr unsigned optionId(const Table& table, SETTINGIN<Table> setting)
+{
+    const auto* const option = optionOf(table, setting);
+    return option ? option->row.id : 0;  // 0: the table has no such option
+}
+// An option that must be there. Of a constant table the answer is a constant, so a missing option doesn't compile; an
+// engine, which meets its table at run time, has it checked where the printer is described.
+template <class Table> constexpr const auto& findOption(const Table& table, SETTINGIN<Table> setting)
+{
+    return *optionOf(table, setting);
+}
+
+double decodeOption(const USERGUI* options, const OPTIONROW& row, const DECODING& decoding);
+std::optional<USERGUI> storedOptions(KXKEYTO<TYPE_USERGUI> stored);
+
 // Without options: what a driver does when none were ever stored.
-SETTINGS decodeOptions(const USERGUI* options, std::span<const DRIVEROPTION> table);
-SETTINGS decodeOptions(KXKEYTO<TYPE_USERGUI> stored, std::span<const DRIVEROPTION> table);
+template <class Table> SETTINGSOF<SETTINGIN<Table>> decodeOptions(const USERGUI* options, const Table& table)
+{
+    SETTINGSOF<SETTINGIN<Table>> settings;
+    for (const auto& option : table)
+        if (option.setting) settings.set(*option.setting, decodeOption(options, option.row, option.decoding));
+    return settings;
+}
+template <class Table> auto decodeOptions(KXKEYTO<TYPE_USERGUI> stored, const Table& table)
+{
+    const std::optional<USERGUI> options = storedOptions(stored);
+    return decodeOptions(options ? &*options : nullptr, table);
+}
 
 // What is stored for an item, else the defaults of the table.
-USERGUI storedOrDefaultOptions(int item_id, const std::string& title, int version, std::span<const DRIVEROPTION> table);
-const DRIVEROPTION& findOption(std::span<const DRIVEROPTION> table, int setting);  // which must be there
-unsigned optionId(std::span<const DRIVEROPTION> table, int setting);  // 0 when the table has no such option
+template <class Table>
+USERGUI storedOrDefaultOptions(int item_id, const std::string& title, int version, const Table& table)
+{
+    if (std::optional<USERGUI> stored = KXOutputDriverGetCustomData(item_id)) return std::move(*stored);
+    USERGUI options{.title = title, .version = version};
+    for (const auto& option : table)
+        if (!option.conditional) appendOption(options, option.row);
+    return options;
+}

@@ -108,8 +108,8 @@ int updateUSERGUI(USERGUI& options)
     for (const PRINTMODE_ENTRY& entry : config->printmodes) labels.push_back(entry.label);
     refillChoices(*gadget, std::move(labels), 0);
 
-    const auto cutter = std::ranges::find(model.options, CUTTER_CONTROL, &DRIVEROPTION::setting);
-    if (cutter == model.options.end() || !cutter->conditional) return 0;
+    const DRIVEROPTION* const cutter = optionOf(model.options, CUTTER_CONTROL);
+    if (!cutter || !cutter->conditional) return 0;
     return placeAfter(CUSTOM_PAPER, *cutter, editor) ? 0 : -1;
 }
 

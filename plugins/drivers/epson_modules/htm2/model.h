@@ -27,8 +27,11 @@ enum SETTING : int {
     PAPER_SAVE,
     SPOT_LAYER_FIRST,
     WHITE_GENERATION,  // a PLATEGENERATION, for metallic ink too
-    WHITE_PRINT_TYPE
+    WHITE_PRINT_TYPE,
+    SETTING_COUNT
 };
+using DRIVEROPTION = OPTIONOF<SETTING>;
+using SETTINGS = SETTINGSOF<SETTING>;
 enum : int { INKS_COLOUR, INKS_WHITE, INKS_METALLIC };  // INKS of a printer with spot layers
 
 // What the label of a print mode says.
@@ -110,8 +113,8 @@ struct MODEL {
 // Every paper type has print modes in plain colour, and no run belongs to a paper type that isn't offered.
 constexpr bool usable(const MODEL& description)
 {
-    const auto papers = std::ranges::find(description.options, PAPER_TYPE, &DRIVEROPTION::setting);
-    if (!description.status || papers == description.options.end()) return false;
+    const DRIVEROPTION* const papers = optionOf(description.options, PAPER_TYPE);
+    if (!description.status || !papers || !optionOf(description.options, PRINT_MODE)) return false;
     const int count = int(papers->row.choices.size());
     for (int paper = 0; paper < count; ++paper) {
         const auto isPlain = [paper](const MODERUN& run) { return run.paper_type == paper && run.inks == 0; };

@@ -11,7 +11,7 @@ namespace {
 std::uint32_t valueOf(const FIELD& field, const PAGE& page)
 {
     if (field.value) return field.value(page);
-    return field.setting >= 0 ? std::uint32_t(page.settings[unsigned(field.setting)]) : field.constant;
+    return field.setting ? std::uint32_t(page.settings[*field.setting]) : field.constant;
 }
 
 // A text field of fixed length: the text, a zero byte, and blanks.

@@ -66,8 +66,11 @@ enum SETTING : int {  // what options mean to the engine
     SPECIAL_INK,
     PRINT_ORDER,
     PLATE_GENERATION,  // a PLATEGENERATION, for the special ink
-    NCOLOUR_PAGE       // no option: 1 for a page with more colours than CMYK
+    NCOLOUR_PAGE,      // no option: 1 for a page with more colours than CMYK
+    SETTING_COUNT
 };
+using DRIVEROPTION = OPTIONOF<SETTING>;
+using SETTINGS = SETTINGSOF<SETTING>;
 enum : int { PHOTO_BLACK, MATTE_BLACK };  // BLACK_INK
 
 struct PRINTMODE {
@@ -82,7 +85,8 @@ struct PRINTMODE {
 // A table of print modes for the pages whose settings have these values. The first table that fits counts.
 struct MODETABLE {
     struct CONDITION {
-        int setting = -1, value = 0;
+        std::optional<SETTING> setting = {};
+        int value = 0;
     };
     std::span<const PRINTMODE> modes = {};
     CONDITION first = {}, second = {};
@@ -146,7 +150,7 @@ struct FIELD {  // of a command: a constant, a setting or a value of the page; l
     constexpr FIELD(SETTING from) : setting(from) {}
     constexpr FIELD(VALUE from) : value(from) {}
     std::uint32_t constant = 0;
-    int setting = -1;
+    std::optional<SETTING> setting = {};
     VALUE value = nullptr;
     unsigned bytes = 1;
 };
@@ -270,18 +274,19 @@ constexpr bool usable(const MODEL& model)
                (mode.bits == 1 || mode.bits == 2);
     };
     const auto choices = [&](SETTING setting) {
-        const auto option = std::ranges::find(model.options, int(setting), &DRIVEROPTION::setting);
-        return option == model.options.end() ? 0 : option->row.choices.size();
+        const DRIVEROPTION* const option = optionOf(model.options, setting);
+        return option ? option->row.choices.size() : 0;
     };
     const bool mode_is_option = model.modes.empty();
     for (const MEDIUM& medium : model.media)
         if (medium.modes.empty() == mode_is_option || !std::ranges::all_of(medium.modes, printable)) return false;
-    for (const MODETABLE& table : model.mode_tables) {
-        const auto option = std::ranges::find(model.options, int(PRINT_MODE), &DRIVEROPTION::setting);
-        if (std::ssize(table.modes) <= option->row.value || !std::ranges::all_of(table.modes, printable)) return false;
-    }
+    if (mode_is_option && !optionOf(model.options, PRINT_MODE)) return false;
+    for (const MODETABLE& table : model.mode_tables)
+        if (std::ssize(table.modes) <= findOption(model.options, PRINT_MODE).row.value ||
+            !std::ranges::all_of(table.modes, printable))
+            return false;
     const bool every_page_has_modes =
-        model.mode_tables.empty() ? !model.media.empty() : model.mode_tables.back().first.setting < 0;
+        model.mode_tables.empty() ? !model.media.empty() : !model.mode_tables.back().first.setting;
     for (const DRIVEROPTION& option : model.options)
         if (std::ranges::count(model.options, option.row.id, [](const DRIVEROPTION& other) { return other.row.id; }) !=
             1)

@@ -75,7 +75,7 @@ const MEDIUM& mediumOf(const MODEL& model, const SETTINGS& settings)
 std::span<const PRINTMODE> offeredModes(const MODEL& model, const SETTINGS& settings)
 {
     const auto holds = [&](const MODETABLE::CONDITION& condition) {
-        return condition.setting < 0 || settings[unsigned(condition.setting)] == condition.value;
+        return !condition.setting || settings[*condition.setting] == condition.value;
     };
     for (const MODETABLE& table : model.mode_tables)
         if (holds(table.first) && holds(table.second)) return table.modes;

@@ -33,8 +33,11 @@ enum SETTING : int {
     DENSITY,
     RED,
     GREEN,
-    BLUE
+    BLUE,
+    SETTING_COUNT
 };
+using DRIVEROPTION = OPTIONOF<SETTING>;
+using SETTINGS = SETTINGSOF<SETTING>;
 enum : int { LONG_EDGE, SHORT_EDGE };  // BINDING_EDGE
 
 struct MEDIUM {

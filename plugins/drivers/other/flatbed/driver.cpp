@@ -35,8 +35,9 @@ USERGUI getOptions(int item_id)
 {
     std::vector<const char*> ink_names;
     for (const INKTYPE& type : model.ink_types) ink_names.push_back(type.name);
-    std::vector<DRIVEROPTION> table{choice(INK_TYPE, "Ink Type", ink_names, model.default_ink_type),
-                                    choice(WHITE_GENERATION, "White generation", other::plateGenerations, PLATE_FILL)};
+    std::vector<OPTIONOF<NOSETTING>> table{
+        choice(INK_TYPE, "Ink Type", ink_names, model.default_ink_type),
+        choice(WHITE_GENERATION, "White generation", other::plateGenerations, PLATE_FILL)};
     if (std::ranges::any_of(model.ink_types, [](const INKTYPE& type) { return type.further_inks & VARNISH; }))
         table.push_back(
             choice(VARNISH_GENERATION, "Varnish generation", other::plateGenerations, PLATE_FOR_CLEAR_MEDIA));

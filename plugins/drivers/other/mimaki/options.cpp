@@ -30,7 +30,7 @@ constexpr DRIVEROPTION table[] = {
     separator(25),
     integer(11, "Number of times to overprint", 0, 8, 0, OVERPRINT_COUNT),
     // The stream has no field for these two.
-    decimal(19, "Paper feed adjustment (-1.0% - 1.53%)", -1.0, 1.53, 0, -1, UGD_MORE),
+    decimal(19, "Paper feed adjustment (-1.0% - 1.53%)", -1.0, 1.53, 0, NOSETTING{}, UGD_MORE),
     {.row = {.kind = UG_INTEGER, .id = 18, .label = "Paper suction", .value = -1, .minimum = -1, .maximum = 168, .step = 1, .unit = "%"}},
 };
 // clang-format on

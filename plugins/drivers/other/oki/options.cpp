@@ -38,7 +38,7 @@ constexpr DRIVEROPTION table[] = {
 };
 // clang-format on
 
-const OPTIONROW& rowOf(SETTING setting) { return findOption(table, setting).row; }
+template <SETTING Setting> constexpr const OPTIONROW& rowOf = findOption(table, Setting).row;
 
 SETTINGS withSheetSize(SETTINGS settings)
 {
@@ -63,9 +63,9 @@ int refresh(USERGUI& options)
     OPTIONEDITOR editor(options, position);
     const int model = decodeSettings(&options)[MODEL];
     if (model == C931) {
-        editor.remove(rowOf(INK_TYPE).id);
-    } else if (editor.after(rowOf(FACE_UP).id)) {
-        refillChoices(editor.place(rowOf(INK_TYPE)), {inkTypes, inkTypes + (model == C941 ? 3 : 2)}, CMYK);
+        editor.remove(rowOf<INK_TYPE>.id);
+    } else if (editor.after(rowOf<FACE_UP>.id)) {
+        refillChoices(editor.place(rowOf<INK_TYPE>), {inkTypes, inkTypes + (model == C941 ? 3 : 2)}, CMYK);
     } else {
         KXLOG(LOG_LEVEL_ERROR, "Could not determine insertion position for item");
         return -1;
@@ -73,13 +73,13 @@ int refresh(USERGUI& options)
 
     const int ink_type = decodeSettings(&options)[INK_TYPE];
     if (ink_type == CMYK) {
-        editor.remove(rowOf(FIFTH_TONER_ON_TOP).id);
-        editor.remove(rowOf(INK_GENERATION).id);
+        editor.remove(rowOf<FIFTH_TONER_ON_TOP>.id);
+        editor.remove(rowOf<INK_GENERATION>.id);
         return 0;
     }
     const std::string toner = ink_type == CMYK_AND_WHITE ? "White" : "Clear";
-    refillChoices(editor.place(rowOf(FIFTH_TONER_ON_TOP)), {toner + " first", toner + " last"}, 0);
-    USERGUIGADGET& generation = editor.place(rowOf(INK_GENERATION));
+    refillChoices(editor.place(rowOf<FIFTH_TONER_ON_TOP>), {toner + " first", toner + " last"}, 0);
+    USERGUIGADGET& generation = editor.place(rowOf<INK_GENERATION>);
     generation.label = toner + " Ink Generation";
     refillChoices(generation, generation.choices, 0);
     return 0;

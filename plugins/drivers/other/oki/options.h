@@ -24,8 +24,11 @@ enum SETTING : int {
     SHEET_SIZE,     // a size of the user's that the printer knows is decoded as the printer's
     CUSTOM_WIDTH,   // millimetres; 0 unless the sheet size is the user's own
     CUSTOM_HEIGHT,  // likewise
-    CUSTOM_UNITS
+    CUSTOM_UNITS,
+    SETTING_COUNT
 };
+using DRIVEROPTION = OPTIONOF<SETTING>;
+using SETTINGS = SETTINGSOF<SETTING>;
 enum : int { CMYK, CMYK_AND_WHITE, CMYK_AND_CLEAR };  // INK_TYPE
 
 SETTINGS decodeSettings(const USERGUI* options);

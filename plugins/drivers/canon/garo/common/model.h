@@ -24,7 +24,10 @@ enum SETTING : int {
     PRECISE_PHOTOGRAPHS,
     HIGHEST_QUALITY,
     DISABLE_OVERLAY,
+    SETTING_COUNT
 };
+using DRIVEROPTION = OPTIONOF<SETTING>;
+using SETTINGS = SETTINGSOF<SETTING>;
 enum QUALITY : std::uint8_t { ECONOMY, DRAFT, NORMAL, HIGH, HIGHEST };
 enum PRIORITY : std::uint8_t { PRIORITY_IMAGE, PRIORITY_LINES, PRIORITY_OFFICE };
 // These two have the printer's codes.
@@ -101,6 +104,9 @@ constexpr bool usable(const MODEL& model)
     for (const DRIVEROPTION& option : model.options)
         if (std::ranges::count(model.options, option.row.id, [](const DRIVEROPTION& o) { return o.row.id; }) != 1)
             return false;
+    for (const SETTING needed : {MEDIA_TYPE, PRINT_QUALITY})
+        if (!optionOf(model.options, needed)) return false;
+    if (optionOf(model.options, HIGHEST_QUALITY) && !optionOf(model.options, PRINT_PRIORITY)) return false;
     return std::ranges::all_of(model.media, [&](const MEDIUM& medium) {
         return std::ranges::count(model.resolutions, medium.group, &RESOLUTIONGROUP::id) == 1;
     });

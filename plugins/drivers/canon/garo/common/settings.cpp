@@ -16,13 +16,14 @@ constexpr unsigned coated_papers = 3, tracing_papers = 10;
 void choose(const MODEL& model, USERGUI& options, SETTING setting, int value)
 {
     const DRIVEROPTION& option = findOption(model.options, setting);
-    if (!option.codes.empty()) value = int(std::ranges::find(option.codes, value) - option.codes.begin());
+    if (!option.decoding.codes.empty())
+        value = int(std::ranges::find(option.decoding.codes, value) - option.decoding.codes.begin());
     if (USERGUIGADGET* const gadget = KXUserGuiFindGadget(option.row.id, &options)) gadget->value = value;
 }
 
 bool offers(const MODEL& model, QUALITY quality)
 {
-    return std::ranges::count(findOption(model.options, PRINT_QUALITY).codes, quality) != 0;
+    return std::ranges::count(findOption(model.options, PRINT_QUALITY).decoding.codes, quality) != 0;
 }
 
 void reconcileWithMediaTable(const MODEL& model, USERGUI& options)

@@ -27,7 +27,10 @@ enum SETTING : unsigned {
     SHEET_UNITS,  // mm, inches, cm
     SHEET_WIDTH,
     SHEET_HEIGHT,
+    SETTING_COUNT
 };
+using DRIVEROPTION = OPTIONOF<SETTING>;
+using SETTINGS = SETTINGSOF<SETTING>;
 
 // A roll printer has its manual feed at P1 and its rolls at P2 and P3. A sheet printer has its feeder at P1 and its
 // manual feed at P2.
@@ -96,10 +99,7 @@ struct MODEL {
     bool takes_16_bits = false;  // lines of 16 bits reach the driver
     bool deep_rgb = false;       // RGB has the 8, 10 or 12 bits of the print quality; else always 8
 
-    constexpr bool offers(SETTING setting) const
-    {
-        return std::ranges::find(options, int(setting), &DRIVEROPTION::setting) != options.end();
-    }
+    constexpr bool offers(SETTING setting) const { return optionOf(options, setting) != nullptr; }
 };
 
 constexpr bool usable(const MODEL& model)

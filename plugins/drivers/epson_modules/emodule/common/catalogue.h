@@ -16,7 +16,7 @@ constexpr auto names = [] {
 // The option decodes as `value` where options without it, or none at all, are stored.
 constexpr DRIVEROPTION unstored(DRIVEROPTION option, int value)
 {
-    option.missing = value;
+    option.decoding.missing = value;
     return option;
 }
 

@@ -28,9 +28,11 @@ std::vector<PAPERMODE> everyPaperMode(const MODEL& model)
 PAPERMODE chosenPaperMode(const MODEL& model, const SETTINGS& settings)
 {
     const auto type = std::size_t(settings[PAPER_TYPE]);
-    if (!optionOf(model, PRINT_MODE)) {
+    if (!optionOf(model.options, PRINT_MODE)) {
         const std::vector<PAPERMODE> rows = everyPaperMode(model);
-        return rows[type < rows.size() ? type : std::size_t(optionOf(model, PAPER_TYPE)->outside)];
+        return rows[type < rows.size()
+                        ? type
+                        : std::size_t(findOption(model.options, PAPER_TYPE).decoding.outside.value_or(0))];
     }
     const PAPER& paper = model.papers[type];
     const auto mode = std::size_t(settings[PRINT_MODE]);
@@ -62,8 +64,8 @@ void matchSheetSize(const MODEL& model, SETTINGS& settings)
 
 PRINTER_CONFIG configOf(const MODEL& model, SETTINGS settings)
 {
-    if (!optionOf(model, THICKNESS)) settings.set(THICKNESS, DEFAULT_THICKNESS);
-    if (!optionOf(model, ABWP_GAMMA)) settings.set(ABWP_GAMMA, DEFAULT_GAMMA);
+    if (!optionOf(model.options, THICKNESS)) settings.set(THICKNESS, DEFAULT_THICKNESS);
+    if (!optionOf(model.options, ABWP_GAMMA)) settings.set(ABWP_GAMMA, DEFAULT_GAMMA);
     if (model.matches_sheet_sizes) matchSheetSize(model, settings);
     const auto [paper, mode] = chosenPaperMode(model, settings);
     return {settings, *paper, *mode, chosenSource(model, settings)};
@@ -111,9 +113,9 @@ USERGUI defaultOptions(const MODEL& model)
 
 bool updatePrintModes(const MODEL& model, OPTIONEDITOR& editor, const PAPER& paper)
 {
-    const DRIVEROPTION* const option = optionOf(model, PRINT_MODE);
+    const DRIVEROPTION* const option = optionOf(model.options, PRINT_MODE);
     if (!option) return true;
-    if (model.modes_follow_paper_type && !editor.after(optionOf(model, PAPER_TYPE)->row.id)) return false;
+    if (model.modes_follow_paper_type && !editor.after(findOption(model.options, PAPER_TYPE).row.id)) return false;
     USERGUIGADGET& gadget = model.modes_follow_paper_type ? editor.place(option->row) : editor.keep(option->row);
     // A number that was stored without its text is all there is to go by.
     refillChoices(gadget, modeNames(model, paper), 0, gadget.choices.empty() ? LOST::KEEP_INDEX : model.lost_mode);

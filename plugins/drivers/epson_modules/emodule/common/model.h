@@ -64,8 +64,11 @@ enum SETTING : int {
     // These are for the printer's own instrument.
     INLINE_LABEL,
     ILLUMINATION,
-    MEASURING_DRYING_TIME
+    MEASURING_DRYING_TIME,
+    SETTING_COUNT
 };
+using DRIVEROPTION = OPTIONOF<SETTING>;
+using SETTINGS = SETTINGSOF<SETTING>;
 inline constexpr int NEUTRAL_INK_DUTY = 1024, DEFAULT_THICKNESS = 16, DEFAULT_GAMMA = 220;
 
 // Bits of the job record's mode flags.
@@ -248,24 +251,18 @@ template <class Row, class... Parts> constexpr auto tableOf(const Parts&... part
     std::array<Row, (sizeof(Parts) + ...) / sizeof(Row)> rows{};
     auto next = rows.begin();
     const auto append = [&]<class Part>(const Part& part) {
-        if constexpr (std::is_same_v<Part, Row>) *next++ = part;
+        if constexpr (std::is_convertible_v<Part, Row>) *next++ = part;
         else next = std::ranges::copy(part, next).out;
     };
     (append(parts), ...);
     return rows;
 }
 
-constexpr const DRIVEROPTION* optionOf(const MODEL& model, SETTING setting)
-{
-    const auto option = std::ranges::find(model.options, int(setting), &DRIVEROPTION::setting);
-    return option == model.options.end() ? nullptr : &*option;
-}
-
 // Tells whether the description has what the engine relies on, for a static_assert.
 constexpr bool usable(const MODEL& model)
 {
     const auto choices = [&](SETTING setting) {
-        const DRIVEROPTION* const option = optionOf(model, setting);
+        const DRIVEROPTION* const option = optionOf(model.options, setting);
         return option ? option->row.choices.size() : 1;
     };
     const auto idOf = [](const DRIVEROPTION& option) { return option.row.id; };
@@ -274,8 +271,8 @@ constexpr bool usable(const MODEL& model)
     for (const PAPER& paper : model.papers)
         if (paper.modes.empty() || std::ranges::count(paper.modes, 0u, &PRINTMODE::resolution) > 0) return false;
     // The names of papers that carry their print mode are made at run time.
-    const std::size_t paper_names = optionOf(model, PRINT_MODE) ? model.papers.size() : 0;
-    return !model.papers.empty() && choices(PAPER_TYPE) == paper_names &&
+    const std::size_t paper_names = optionOf(model.options, PRINT_MODE) ? model.papers.size() : 0;
+    return !model.papers.empty() && optionOf(model.options, PAPER_TYPE) && choices(PAPER_TYPE) == paper_names &&
            choices(PAPER_SOURCE) == model.sources.size() && choices(SHEET_SIZE) == model.sheet_sizes.size() &&
            choices(model.modules_by) == model.modules.size() && model.records.bottom && model.status;
 }

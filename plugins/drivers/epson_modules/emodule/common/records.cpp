@@ -109,7 +109,7 @@ void fillInfo(const MODEL& model, const PAGE& page, const KXJOB& printed, RECORD
         records.paper = cutToBytes(page.config.paper.name, 10);
         info.paper = textOf(records.paper);
     }
-    if (optionOf(model, STORE_JOB)) {
+    if (optionOf(model.options, STORE_JOB)) {
         const bool store = page.config.settings[STORE_JOB];
         records.output_method = {store, 1, 0, !store};
         info.output = {records.output_method.data(), std::uint32_t(records.output_method.size())};
