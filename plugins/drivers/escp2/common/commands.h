@@ -64,13 +64,10 @@ inline std::uint32_t pageLength(const PAGE& page) { return page.length + page.sk
 inline std::uint32_t skippedLines(const PAGE& page) { return page.skipped; }
 std::uint32_t suction(const PAGE& page);
 // only there the image reaches the head
-inline std::uint32_t borderlessRoll(const PAGE& page) { return page.placement.top == 0; }
+inline std::uint32_t borderlessRoll(const PAGE& page) { return page.placement.borderless && !page.placement.sheet; }
 inline std::uint32_t borderlessRollTwice(const PAGE& page) { return 2 * borderlessRoll(page); }
 // beyond the edges
-template <int Code> std::uint32_t expansion(const PAGE& page)
-{
-    return page.placement.hardware_margins[0] < 0 ? Code : 0;
-}
+template <int Code> std::uint32_t expansion(const PAGE& page) { return page.placement.borderless ? Code : 0; }
 inline std::uint32_t paperSave(const PAGE& page) { return 0x40 + std::uint32_t(page.settings[PAPER_SAVE]); }
 inline std::uint32_t feedAdjustment(const PAGE& page)  // 0: none; 71 stands for 0 %
 {

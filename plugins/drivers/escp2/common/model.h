@@ -73,14 +73,19 @@ using DRIVEROPTION = OPTIONOF<SETTING>;
 using SETTINGS = SETTINGSOF<SETTING>;
 enum : int { PHOTO_BLACK, MATTE_BLACK };  // BLACK_INK
 
+// Some printers are told that a mode is one of these.
+enum MODEKIND : std::uint8_t { USUAL_MODE, FINE_MODE, PROOFING_MODE };
 struct PRINTMODE {
     unsigned x_dpi = 0, y_dpi = 0;
-    unsigned bits = 1;                                      // a pixel of an ink
-    unsigned levels = 0;                                    // tone levels of an ink; 0: all that the bits give
-    double coverage = 100;                                  // percent of an ink
-    std::uint8_t dot_size = 0, weave = 0, other_weave = 0;  // the printer's codes
-    const char *quality = nullptr, *detail = nullptr;       // names
-    unsigned passes = 0;                                    // where the mode's name tells them
+    unsigned bits = 1;                                 // a pixel of an ink
+    unsigned levels = 0;                               // tone levels of an ink; 0: all that the bits give
+    double coverage = 100;                             // percent of an ink
+    std::uint8_t dot_size = 0, weave = 0;              // the printer's codes
+    std::uint8_t sheet_weave = 0;                      // the code on sheets, where they have one of their own
+    const char *quality = nullptr, *detail = nullptr;  // names
+    MODEKIND kind = USUAL_MODE;
+    std::uint8_t fine_weave = 0;  // the code for the option FINE_MICROWEAVE
+    unsigned passes = 0;          // where the mode's name tells them
 };
 // A table of print modes for the pages whose settings have these values. The first table that fits counts.
 struct MODETABLE {
@@ -117,14 +122,15 @@ struct PLACEMENT {                             // what the paper source makes of
     double top = 0, bottom = 0;                // that the printer leaves free
     std::array<double, 4> hardware_margins{};  // left, top, right, bottom
     bool sheet = false;                        // the sheet size counts
+    bool borderless = false;                   // the image reaches beyond the sides
 };
 
 // Of printers with an option "borderless": the same margin all around, and another one at the foot of a sheet.
 constexpr PLACEMENT placeImage(bool roll, bool borderless, double margin, double sheet_bottom)
 {
     const double bottom = roll ? margin : sheet_bottom;
-    if (roll && borderless) return {.hardware_margins = {-margin, 0, -margin, 0}};
-    if (borderless) return {0, 2 * margin, margin, bottom, {-margin, margin, -margin, bottom}, true};
+    if (roll && borderless) return {.hardware_margins = {-margin, 0, -margin, 0}, .borderless = true};
+    if (borderless) return {0, 2 * margin, margin, bottom, {-margin, margin, -margin, bottom}, true, true};
     return {2 * margin, 2 * margin, margin, bottom, {margin, margin, margin, bottom}, !roll};
 }
 

@@ -6,42 +6,42 @@
 namespace escp2 {
 
 // clang-format off
-// dpi, bits, levels, coverage, dot size, weave, -, names
+// dpi, bits, levels, coverage, dot size, weave, none for sheets, names, kind
 constexpr PRINTMODE photo[] = {
     { 600,  600, 2, 4, 100, 17,  16, 0, "Speed"},
-    { 600,  600, 2, 4, 100, 17,  16, 0, "Speed", "Fine"},
+    { 600,  600, 2, 4, 100, 17,  16, 0, "Speed", "Fine", FINE_MODE},
     {1200, 1200, 2, 3,  70,  7,   0, 0, "Quality"},
-    {1200, 1200, 2, 3,  70,  7,   0, 0, "Quality", "Fine"},
+    {1200, 1200, 2, 3,  70,  7,   0, 0, "Quality", "Fine", FINE_MODE},
     {2400, 1200, 1, 2, 100,  8,   0, 0, "Max Quality"},
-    {2400, 1200, 1, 2, 100,  8,   0, 0, "Max Quality", "Fine"},
+    {2400, 1200, 1, 2, 100,  8,   0, 0, "Max Quality", "Fine", FINE_MODE},
     {2400, 2400, 1, 2, 100,  8, 240, 0, "Extreme Quality", "Head 1"},
-    {2400, 2400, 1, 2, 100,  8, 240, 0, "Extreme Quality", "Fine - Head 1"},
+    {2400, 2400, 1, 2, 100,  8, 240, 0, "Extreme Quality", "Fine - Head 1", FINE_MODE},
     {2400, 2400, 1, 2, 100,  8, 241, 0, "Extreme Quality", "Head 2"},
-    {2400, 2400, 1, 2, 100,  8, 241, 0, "Extreme Quality", "Fine - Head 2"},
+    {2400, 2400, 1, 2, 100,  8, 241, 0, "Extreme Quality", "Fine - Head 2", FINE_MODE},
 };
 constexpr auto fine_art = std::span(photo).subspan(2);
 constexpr auto canvas = std::span(photo).first(4);
 constexpr PRINTMODE plain[] = {
     { 300,  300, 2, 4, 100, 17,   0, 0, "Draft"},
-    { 300,  300, 2, 4, 100, 17,   0, 0, "Draft", "Fine"},
+    { 300,  300, 2, 4, 100, 17,   0, 0, "Draft", "Fine", FINE_MODE},
     { 300,  600, 2, 4, 100, 17,   0, 0, "Speed"},
-    { 300,  600, 2, 4, 100, 17,   0, 0, "Speed", "Fine"},
+    { 300,  600, 2, 4, 100, 17,   0, 0, "Speed", "Fine", FINE_MODE},
     { 600,  600, 2, 4, 100, 17,   0, 0, "Quality"},
-    { 600,  600, 2, 4, 100, 17,   0, 0, "Quality", "Fine"},
+    { 600,  600, 2, 4, 100, 17,   0, 0, "Quality", "Fine", FINE_MODE},
 };
 constexpr PRINTMODE matte[] = {
     { 300,  600, 2, 4, 100, 17,   0, 0, "Speed"},
-    { 300,  600, 2, 4, 100, 17,   0, 0, "Speed", "Fine"},
+    { 300,  600, 2, 4, 100, 17,   0, 0, "Speed", "Fine", FINE_MODE},
     { 600,  600, 2, 4, 100, 17,   0, 0, "Quality"},
-    { 600,  600, 2, 4, 100, 17,   0, 0, "Quality", "Fine"},
+    { 600,  600, 2, 4, 100, 17,   0, 0, "Quality", "Fine", FINE_MODE},
     {1200, 1200, 2, 3,  70,  7,   0, 0, "Max Quality"},
-    {1200, 1200, 2, 3,  70,  7,   0, 0, "Max Quality", "Fine"},
+    {1200, 1200, 2, 3,  70,  7,   0, 0, "Max Quality", "Fine", FINE_MODE},
 };
 constexpr PRINTMODE synthetic[] = {
     { 300,  600, 2, 4, 100, 17,   0, 0, "Speed"},
-    { 300,  600, 2, 4, 100, 17,   0, 0, "Speed", "Fine"},
+    { 300,  600, 2, 4, 100, 17,   0, 0, "Speed", "Fine", FINE_MODE},
     { 600,  600, 2, 4, 100, 17,  16, 0, "Quality"},
-    { 600,  600, 2, 4, 100, 17,  16, 0, "Quality", "Fine"},
+    { 600,  600, 2, 4, 100, 17,  16, 0, "Quality", "Fine", FINE_MODE},
 };
 
 // name, id, thickness in tenths of a millimetre, print modes

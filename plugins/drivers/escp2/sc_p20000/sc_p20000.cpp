@@ -66,10 +66,7 @@ PLACEMENT placement(const SETTINGS& settings)
 
 std::uint32_t feeder(const PAGE& page) { return page.settings[PAPER_SOURCE] == ROLL ? 3 : 2; }
 std::uint32_t fromFront(const PAGE& page) { return page.settings[PAPER_SOURCE] == FRONT_FEED; }
-std::uint32_t fine(const PAGE& page)
-{
-    return page.mode.detail && std::string_view(page.mode.detail).starts_with("Fine");
-}
+std::uint32_t fine(const PAGE& page) { return page.mode.kind == FINE_MODE; }
 std::string resource(const PAGE&) { return printResource("sc-p20000.bin", 27580); }
 
 // clang-format off

@@ -6,7 +6,7 @@
 namespace escp2 {
 
 // clang-format off
-// dpi, bits, levels, coverage, dot size, weave, -, name
+// dpi, bits, levels, coverage, dot size, weave, none for sheets, name
 constexpr PRINTMODE photo[] = {
     { 720,  720, 2, 4, 100, 17, 16, 0, "Speed"},
     { 720, 1440, 2, 4, 100, 18, 16, 0, "Quality"},

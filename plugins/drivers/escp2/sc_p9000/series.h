@@ -7,17 +7,29 @@
 
 namespace escp2::sc_p9000 {
 
+constexpr PRINTMODE microwoven(unsigned x_dpi, unsigned y_dpi, unsigned bits, unsigned levels, std::uint8_t dot_size,
+                               std::uint8_t weave, std::uint8_t fine_weave)
+{
+    return {.x_dpi = x_dpi,
+            .y_dpi = y_dpi,
+            .bits = bits,
+            .levels = levels,
+            .dot_size = dot_size,
+            .weave = weave,
+            .fine_weave = fine_weave};
+}
+
 // clang-format off
 constexpr PRINTMODE modes[] = {
-    // dpi, bits, levels, coverage, dot size, microweave for "Quality" and "Highest Quality"
-    { 360,  360, 2, 4, 100, 0x11, 0x00, 0xF1},
-    { 360,  720, 2, 4, 100, 0x11, 0x00, 0xF0},
-    { 720,  360, 2, 4, 100, 0x11, 0x00, 0xF1},
-    { 720,  720, 2, 4, 100, 0x11, 0x00, 0x10},
-    { 720, 1440, 2, 4, 100, 0x12, 0x00, 0x10},
-    {1440, 1440, 1, 2, 100, 0x07, 0x10, 0xF1},
-    {2880, 1440, 1, 2, 100, 0x05, 0x00, 0xF0},
-    {2880, 2880, 1, 2, 100, 0x05, 0xF0, 0xF1},
+    // dpi, bits, levels, dot size, microweave for "Quality" and "Highest Quality"
+    microwoven( 360,  360, 2, 4, 0x11, 0x00, 0xF1),
+    microwoven( 360,  720, 2, 4, 0x11, 0x00, 0xF0),
+    microwoven( 720,  360, 2, 4, 0x11, 0x00, 0xF1),
+    microwoven( 720,  720, 2, 4, 0x11, 0x00, 0x10),
+    microwoven( 720, 1440, 2, 4, 0x12, 0x00, 0x10),
+    microwoven(1440, 1440, 1, 2, 0x07, 0x10, 0xF1),
+    microwoven(2880, 1440, 1, 2, 0x05, 0x00, 0xF0),
+    microwoven(2880, 2880, 1, 2, 0x05, 0xF0, 0xF1),
 };
 // clang-format on
 
@@ -110,7 +122,7 @@ inline PLACEMENT placement(const SETTINGS& settings)
 inline std::uint32_t feeder(const PAGE& page) { return page.settings[PAPER_SOURCE] ? 3 : 2; }
 inline std::uint32_t microweave(const PAGE& page)
 {
-    return page.settings[FINE_MICROWEAVE] ? page.mode.other_weave : page.mode.weave;
+    return page.settings[FINE_MICROWEAVE] ? page.mode.fine_weave : page.mode.weave;
 }
 
 // clang-format off

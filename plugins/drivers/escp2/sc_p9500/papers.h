@@ -7,7 +7,7 @@ namespace escp2 {
 
 // clang-format off
 constexpr PRINTMODE glossy[] = {
-    // dpi, bits, levels, coverage, dot size, weave of rolls and sheets, names
+    // dpi, bits, levels, coverage, dot size, weave of rolls and sheets, names, kind
     { 300,  300, 2, 4, 100, 17,  33,  33, "Draft"},
     { 300,  600, 2, 4, 100, 17,  48,  48, "Speed"},
     { 600,  600, 2, 4, 100, 17,  80,  80, "Quality", "6 pass"},
@@ -22,8 +22,8 @@ constexpr PRINTMODE glossy[] = {
     {2400, 1200, 1, 2,  75,  6, 192, 192, "Max Quality"},
     {2400, 1200, 1, 2,  75,  6, 193, 194, "Max Quality", "Fine"},
     {2400, 2400, 1, 2, 100,  6, 240, 241, "Exteme Quality"},
-    {1200, 1200, 2, 3,  80, 24, 124, 124, "High Quality", "Proofing"},
-    {1200, 1200, 2, 3,  80, 24, 125, 126, "High Quality", "Proofing - Fine"},
+    {1200, 1200, 2, 3,  80, 24, 124, 124, "High Quality", "Proofing", PROOFING_MODE},
+    {1200, 1200, 2, 3,  80, 24, 125, 126, "High Quality", "Proofing - Fine", PROOFING_MODE},
 };
 constexpr PRINTMODE matte[] = {
     { 300,  300, 2, 4, 100, 17,  33,  33, "Draft"},

@@ -5,12 +5,11 @@
 
 #include "kxlib/log/log.h"
 
-#include <cstring>
-
 using namespace escp2;
 
 namespace {
 
+enum : int { THICKNESS_OF_MEDIUM, THICKNESS_OF_PRINTER, THICKNESS_CUSTOM };  // THICKNESS
 constexpr std::uint8_t cutter_codes[] = {1, 0, 2}, platen_codes[] = {0, 4, 3, 7, 2, 8};
 constexpr auto media_names = namesOf(media);
 constexpr auto size_names = namesOf(sheet_sizes);
@@ -68,27 +67,50 @@ constexpr INK inks[] = {
 // clang-format on
 constexpr PROFILEOPTION profile_options[] = {sameBlackInk};
 
-constexpr double M = 0.1181, B = 0.5512;  // inches
+constexpr double margin = 0.1181, foot = 0.5512;  // inches; a sheet has the second one at its end
+constexpr PLACEMENT on_roll{.extra_width = 2 * margin,
+                            .extra_height = 2 * margin,
+                            .top = margin,
+                            .bottom = margin,
+                            .hardware_margins = {margin, margin, margin, margin}};
+constexpr PLACEMENT borderless_on_roll{.hardware_margins = {-margin, 0, -margin, 0}, .borderless = true};
+constexpr PLACEMENT on_sheet{.extra_width = 2 * margin,
+                             .extra_height = margin + foot,
+                             .top = margin,
+                             .bottom = margin,
+                             .hardware_margins = {margin, margin, margin, foot},
+                             .sheet = true};
+constexpr PLACEMENT borderless_on_sheet{.extra_height = margin + foot,
+                                        .top = margin,
+                                        .bottom = margin,
+                                        .hardware_margins = {-margin, margin, -margin, foot},
+                                        .sheet = true,
+                                        .borderless = true};
+constexpr PLACEMENT on_board{.extra_width = 2 * margin,
+                             .extra_height = 2 * margin,
+                             .top = margin,
+                             .bottom = margin,
+                             .hardware_margins = {margin, margin, margin, margin},
+                             .sheet = true};
 struct SOURCE {
     PLACEMENT placement;
     std::uint16_t feeder;
 };
 // clang-format off
-constexpr SOURCE sources[] = {
-    // extra width and length, top, bottom, hardware margins
-    {{2 * M, 2 * M, M, M, {M, M, M, M}}, 0x0003},                  // roll
-    {{0, 0, 0, 0, {-M, 0, -M, 0}}, 0x0003},                        // borderless
-    {{2 * M, 2 * M, M, M, {M, M, M, M}}, 0x0003},                  // banner
-    {{0, 0, 0, 0, {-M, 0, -M, 0}}, 0x0003},                        // borderless
-    {{2 * M, M + B, M, M, {M, M, M, B}, true}, 0x0002},            // cut sheet
-    {{0, M + B, M, M, {-M, M, -M, B}, true}, 0x0002},              // borderless
-    {{2 * M, 2 * M, M, M, {M, M, M, M}, true}, 0x0202},            // board
+constexpr SOURCE sources[] = {  // in the order of PAPER_SOURCE
+    {on_roll,             0x0003},
+    {borderless_on_roll,  0x0003},
+    {on_roll,             0x0003},  // banners
+    {borderless_on_roll,  0x0003},
+    {on_sheet,            0x0002},
+    {borderless_on_sheet, 0x0002},
+    {on_board,            0x0202},
 };
 // clang-format on
 PLACEMENT placement(const SETTINGS& settings)
 {
     PLACEMENT placement = sources[settings[PAPER_SOURCE]].placement;
-    if (placement.sheet && settings[BOTTOM_MARGIN]) placement.bottom = B;
+    if (placement.sheet && settings[BOTTOM_MARGIN]) placement.bottom = foot;
     return placement;
 }
 
@@ -108,8 +130,8 @@ std::string jobInformation(const PAGE& page)
 }
 std::string resource(const PAGE& page)
 {
-    const bool proofing = page.mode.detail && std::strstr(page.mode.detail, "Proofing");
-    return proofing ? printResource("sc-p9500-proofing.bin", 52424) : printResource("sc-p9500.bin", 52294);
+    return page.mode.kind == PROOFING_MODE ? printResource("sc-p9500-proofing.bin", 52424)
+                                           : printResource("sc-p9500.bin", 52294);
 }
 std::uint32_t feed(const PAGE& page)
 {
@@ -120,12 +142,12 @@ std::uint32_t feeder(const PAGE& page) { return sources[page.settings[PAPER_SOUR
 std::uint32_t thickness(const PAGE& page)
 {
     switch (page.settings[THICKNESS]) {
-    case 1: return 0xFFFF;  // the printer's own
-    case 2: return std::uint32_t(page.settings.number(CUSTOM_THICKNESS) / 0.01 + 0.5);
+    case THICKNESS_OF_PRINTER: return 0xFFFF;
+    case THICKNESS_CUSTOM: return std::uint32_t(page.settings.number(CUSTOM_THICKNESS) / 0.01 + 0.5);
     default: return page.media.thickness;
     }
 }
-std::uint32_t modeCode(const PAGE& page) { return page.placement.sheet ? page.mode.other_weave : page.mode.weave; }
+std::uint32_t modeCode(const PAGE& page) { return page.placement.sheet ? page.mode.sheet_weave : page.mode.weave; }
 
 // clang-format off
 constexpr COMMAND header[] = {
@@ -163,8 +185,9 @@ int refresh(OPTIONEDITOR& editor, const SETTINGS& settings)
 {
     if (!editor.after(27)) KXLOG(LOG_LEVEL_ERROR, "Could not determine insertion position for paper thickness");
     editor.place(findOption(options, THICKNESS).row);
-    if (settings[THICKNESS] == 2) editor.place(findOption(options, CUSTOM_THICKNESS).row);
-    else editor.remove(30);
+    constexpr const OPTIONROW& custom = findOption(options, CUSTOM_THICKNESS).row;
+    if (settings[THICKNESS] == THICKNESS_CUSTOM) editor.place(custom);
+    else editor.remove(custom.id);
     return 0;
 }
 

@@ -5,7 +5,7 @@
 
 namespace flatbed {
 
-template <std::uint32_t Magic> constexpr MODEL cetPrinter(MODEL series)
+constexpr MODEL cetPrinter(MODEL series)
 {
     series.family = "cet";
     series.version = "1.02";
@@ -15,8 +15,7 @@ template <std::uint32_t Magic> constexpr MODEL cetPrinter(MODEL series)
     series.variable_dot_option = true;
     series.preview = true;
     series.header = [](const PAGE& page) -> HEADER {
-        return {Magic, page.x_dpi, page.y_dpi, page.record_bytes, page.height, page.width,
-                0,     0,          0,          page.planes,       page.bits};
+        return {page.x_dpi, page.y_dpi, page.record_bytes, page.height, page.width, 0, 0, 0, page.planes, page.bits};
     };
     series.header_words = 31;
     return series;

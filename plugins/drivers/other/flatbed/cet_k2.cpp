@@ -15,13 +15,14 @@ constexpr INKTYPE ink_types[] = {
 };
 // clang-format on
 
-constexpr MODEL model = cetPrinter<0x00004331>({
+constexpr MODEL model = cetPrinter({
     .name = "CET Color K2 Series",
     .file_name = "drv-cet-k2.so",
     .options_version = 1,
     .resolutions = resolutions,
     .ink_types = ink_types,
     .default_ink_type = 3,
+    .magic = 0x00004331,
 });
 
 }  // namespace flatbed

@@ -19,13 +19,14 @@ constexpr INKTYPE ink_types[] = {
 };
 // clang-format on
 
-constexpr MODEL model = cetPrinter<0x00355132>({
+constexpr MODEL model = cetPrinter({
     .name = "CET Color Q5 Series",
     .file_name = "drv-cet-q5.so",
     .options_version = 3,
     .resolutions = resolutions,
     .ink_types = ink_types,
     .default_ink_type = 5,
+    .magic = 0x00355132,
 });
 
 }  // namespace flatbed

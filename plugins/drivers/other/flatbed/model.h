@@ -44,8 +44,9 @@ struct MODEL {
     std::array<BANDTYPE, 4> first_inks = KCMY;  // of a line in the file
     bool variable_dot_option = false;           // without it, dots always have two bits
     bool preview = false;                       // a bitmap file goes with each print file
-    HEADER (*header)(const PAGE&) = nullptr;
-    unsigned header_words = 0;  // it is filled up with zeros
+    std::uint32_t magic = 0;                    // the first word of the header
+    HEADER (*header)(const PAGE&) = nullptr;    // the words that follow
+    unsigned header_words = 0;                  // in all; the rest are zeros
 };
 
 extern const MODEL model;  // of this plug-in

@@ -58,6 +58,7 @@ public:
                                       .planes = unsigned(planes_.size()),
                                       .bits = bits_,
                                       .ink_code = config.inks().code});
+        header.insert(header.begin(), model.magic);
         header.resize(model.header_words);
         for (const std::uint32_t word : header) other::putLittleEndian(out_.bytes(), word, 4);
     }

@@ -21,7 +21,7 @@ constexpr INKTYPE ink_types[] = {
 
 static HEADER header(const PAGE& page)
 {
-    return {0xFAFA, 0, page.x_dpi, page.y_dpi, page.record_bytes, page.height, page.width, 4, page.ink_code};
+    return {0, page.x_dpi, page.y_dpi, page.record_bytes, page.height, page.width, 4, page.ink_code};
 }
 
 constexpr MODEL model{
@@ -35,6 +35,7 @@ constexpr MODEL model{
     .resolutions = resolutions,
     .ink_types = ink_types,
     .default_ink_type = 5,
+    .magic = 0xFAFA,
     .header = header,
     .header_words = 256,
 };

@@ -15,7 +15,7 @@ constexpr INKTYPE ink_types[] = {
 
 static HEADER header(const PAGE& page)
 {
-    return {0x5555, page.x_dpi, page.y_dpi, page.record_bytes, page.height, page.width, 0, page.planes, 2, 6};
+    return {page.x_dpi, page.y_dpi, page.record_bytes, page.height, page.width, 0, page.planes, 2, 6};
 }
 
 constexpr MODEL model{
@@ -28,6 +28,7 @@ constexpr MODEL model{
     .resolutions = resolutions,
     .ink_types = ink_types,
     .default_ink_type = 2,
+    .magic = 0x5555,
     .header = header,
     .header_words = 12,
 };
