@@ -1,5 +1,4 @@
 // Epson printers as the installed server meets them: their status from a real SNMP agent, and their instrument.
-#include "kxlib/draw/automatic_check.h"
 #include "libs/libkx_epson/testing/replies.h"
 #include "plugins/drivers/escp2/testing/stream_reader.h"
 #include "tests/support/added_printer.h"

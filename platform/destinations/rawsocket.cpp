@@ -3,7 +3,7 @@
 #include "print_file.h"
 
 #include "kxlib/files/stream.h"
-#include "kxlib/jobs/printing.h"
+#include "kxlib/jobs/jobs.h"
 #include "kxlib/net/raw_address.h"
 #include "kxlib/net/socket.h"
 #include "kxlib/plugins/destination.h"

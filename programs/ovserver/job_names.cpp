@@ -1,9 +1,7 @@
 #include "programs/ovserver/job_names.h"
 
-#include "kxlib/draw/automatic_check.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
-#include "kxlib/jobs/printing.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/text.h"
 #include "programs/ovserver/output/status_monitor.h"

@@ -8,7 +8,8 @@
 
 enum : unsigned {  // PRINTER::flags
     PRINTER_ENABLED = 0x4,
-    PRINTER_EJECT_SHEET = 0x80,  // eject a final sheet after a duplex job
+    PRINTER_EJECT_SHEET = 0x80,    // eject a final sheet after a duplex job
+    PRINTER_FAILED_CHECK = 0x100,  // it is off since its automatic calibration check has failed
     PRINTER_STATUS_MONITOR = 0x200000
 };
 struct PRINTER {

@@ -172,7 +172,10 @@ struct PAGESETUP {
               simulated_screening_method, copies, min_dot_size, job_flags, job_flags2)
 };
 
-enum : unsigned { MEDIA_MARGINS_CHANGED = 0x10 };  // MEDIASETUP::flags
+enum : unsigned {  // MEDIASETUP::flags
+    MEDIA_MARGINS_CHANGED = 0x10,
+    MEDIA_TURNS_BACKS = 0x20  // back sides are printed upside down, and so have their margins; set by drivers
+};
 
 struct MEDIASETUP {
     unsigned flags = 0;

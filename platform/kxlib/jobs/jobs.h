@@ -50,6 +50,9 @@ int KXJobJoin(const std::vector<unsigned>& ids, KXJOB joined, std::optional<KXJO
 int KXJobSplit(unsigned id, std::vector<KXJOB> parts);
 int KXJobPushToDoneQueue(unsigned id);
 int KXJobPlotPushToPrintQueue(unsigned id);  // as a plot file; -1 also without a received file or a printer
+// Jobs go back to the end of the render queue, waiting, as they are given. A sheet that held their pages goes in the
+// same step, with its files. -1: one of them is gone or being worked on; nothing has changed.
+int KXJobRenderAgain(std::vector<KXJOB> jobs, unsigned sheet_id = 0);
 // with its files; a received file goes with the last job that names it
 int KXJobRemove(unsigned id, bool input_files = true);
 void KXJobMakeRoom(std::uint64_t bytes = 0);  // removes finished jobs, the oldest first, while a disk lacks that room
@@ -58,6 +61,12 @@ void KXJobSetQueueState(KXQUEUE queue, bool running);  // a stopped queue gives 
 // The first waiting job of a running queue, or null. It changes nothing: a job that finds no slot stays where it is.
 // The queue's one taker takes it with KXJobSetStatus(id, JOBSTATUS_ACTIVE) and after -1 asks for the next.
 std::shared_ptr<const KXJOB> KXJobGetNextJob(KXQUEUE queue, int printer_id = 0);
+// The same, but the first that `wanted` takes: one that nobody can take now doesn't hold up those behind it. `wanted`
+// is asked without a lock of the queue, and of the first thousand jobs only.
+std::shared_ptr<const KXJOB> KXJobGetNextWantedJob(KXQUEUE queue, const std::function<bool(const KXJOB& job)>& wanted);
+// The same for the print queue. Pages of a document are rendered side by side, but reach their printer in their order:
+// a page is passed over while an earlier one is waiting or active in the render or print queue, or is imaged again.
+std::shared_ptr<const KXJOB> KXJobGetNextToPrint(int printer_id);
 bool KXJobWaiting(KXQUEUE queue, int printer_id);                               // KXJobGetNextJob would give one
 std::shared_ptr<const KXJOB> KXJobFindByJobIDReadonly(unsigned id);             // or null
 std::vector<std::shared_ptr<const KXJOB>> KXJobGetGenericQueue(KXQUEUE queue);  // in queue order
@@ -65,7 +74,14 @@ std::vector<std::shared_ptr<const KXJOB>> KXJobGetPrintQueue(int printer_id);
 // Those with that J4 flag whose owner passes.
 std::vector<unsigned> KXJobGetQueueAsJobids(KXQUEUE queue, bool j4,
                                             const std::function<bool(const OWNERSHIP&)>& allowed = {});
+
+// A job has one printer, which is chosen when rendering begins and stored with the job.
 int KXJobPrinterId(const KXJOB& job);  // its own, else its page set-up's; 0 = none
+// The job's printer was deleted; before rendering that of its page set-up counts. Such a job waits and is passed over
+// until the printer is restored or the job gets another.
+bool KXJobLacksPrinter(const KXJOB& job);
+// The printer has all of a copy: from here on a kill doesn't repeat it, though its delivery may still go on.
+void KXJobCopyPrinted(KXJOB& job);
 
 // Posts the event whenever jobs enter or leave the queue or change their status. The event must live until it is
 // removed.

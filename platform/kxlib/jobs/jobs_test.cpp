@@ -4,7 +4,6 @@
 #include "kxlib/jobs/causes.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
-#include "kxlib/jobs/page_order.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/sqlite.h"
 #include "kxlib/store/store.h"

@@ -26,6 +26,3 @@ struct CUTSHEET {
 
 // That of the job's page, as the driver has reported it with the job's media set-up; without lengths on a roll.
 CUTSHEET cutSheetOf(const KXJOB& job);
-
-// MEDIASETUP::flags, set by drivers with the margins: back sides are printed upside down, and so have them.
-enum : unsigned { MEDIA_TURNS_BACKS = 0x20 };

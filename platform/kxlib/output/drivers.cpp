@@ -1,5 +1,4 @@
 #include "kxlib/log/log.h"
-#include "kxlib/output/cut_sheet.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/plugins/loader.h"
 #include "kxlib/plugins/table.h"

@@ -2,7 +2,6 @@
 
 #include "kxlib/store/earlier_items.h"
 #include "kxlib/store/itemstore.h"
-#include "kxlib/store/versions.h"
 
 namespace {
 

@@ -8,6 +8,7 @@
 
 #include "kxlib/items/packet.h"
 
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -51,6 +52,9 @@ std::optional<DBASEFILEINFO> KXPutNewDBFile(const std::string& name, const PACKE
                                             const OWNERSHIP& owner = {});
 int KXPutDBFileUsingId(int id, const PACKETITEM& item);
 int KXPutDBFileUsingKey(KXKEY_ELEMENT key, const PACKETITEM& item);
+// Stores nothing, and answers -1, when the item has been changed since that version (see DBASEFILEINFO): whoever read
+// it then would undo the change.
+int KXPutDBFileIfUnchanged(int id, const PACKETITEM& item, std::uint64_t version);
 int KXRenameDBFile(int id, const std::string& name);
 int KXSetDBFileOwnership(int id, const OWNERSHIP& owner);
 int KXSetJ4DBFile(int id, bool j4);

@@ -1,6 +1,5 @@
 // Stored items: list, read, change.
 #include "kxlib/colour/icc.h"
-#include "kxlib/draw/automatic_check.h"
 #include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
 #include "kxlib/items/input.h"
@@ -8,7 +7,6 @@
 #include "kxlib/items/user.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
-#include "kxlib/store/versions.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/clients/commands.h"
 #include "programs/ovserver/clients/plugin_settings.h"

@@ -165,7 +165,8 @@ REPLY getNewDensityLut(REQUEST& request)
     pagesetup.paper_profile_key = {};
     const auto driver = CreatePrinterDriverObjectUsingDll(&pagesetup, media->driver_file_name);
     if (!driver) return refused();
-    const std::optional<PAPERPROFILE> own = GetPaperProfileFromOutputDriver(*driver, pagesetup, false, 8, false);
+    const std::optional<PAPERPROFILE> own =
+        GetPaperProfileFromOutputDriver(*driver, pagesetup, 8, PROFILEBANDS::AS_DESCRIBED);
     if (!own) return refused();
     PAPERPROFILE profile;
     profile.driver_file_name = media->driver_file_name;

@@ -10,7 +10,7 @@ namespace {
 REPLY pollNow(REQUEST& request, unsigned storage_class, POLLER& poller)
 {
     if (request.info->storage_class != storage_class) return refused();
-    poller.addRequest(request.db.id, POLL_MANUAL, true, true);
+    poller.addRequest(request.db.id, POLL_MANUAL);
     return {};
 }
 REPLY pollInput(REQUEST& request) { return pollNow(request, TYPE_INPUTFILTER, inputPoller()); }

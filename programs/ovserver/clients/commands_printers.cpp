@@ -1,5 +1,4 @@
 // Printers: what they say, their upkeep, and charts that they measure. The log that goes with it.
-#include "kxlib/draw/automatic_check.h"
 #include "kxlib/files/files.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"

@@ -8,9 +8,6 @@
 
 struct KXINPUT;
 
-// One more bit of KXJOB::flags2: the job came in where nobody logs in. Its failure is kept and mailed within limits.
-constexpr unsigned JOB2_WITHOUT_LOGIN = 0x10000;
-
 constexpr int most_copies = 999;  // that IPP and the name of a dropped file can ask for
 
 // A job as it enters the spool queue: active, with a new id and one received file. The caller adds copies, keys and

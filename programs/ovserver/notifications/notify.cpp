@@ -9,7 +9,6 @@
 #include "kxlib/system/text.h"
 #include "kxlib/threads/pool.h"
 #include "libs/libovserver/notification_mail.h"
-#include "programs/ovserver/inputs/incoming_job.h"
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/security.h"

@@ -1,6 +1,5 @@
 #include "programs/ovserver/output/chart_print.h"
 
-#include "kxlib/draw/automatic_check.h"
 #include "kxlib/draw/checkchart.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"

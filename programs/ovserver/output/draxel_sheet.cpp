@@ -104,7 +104,7 @@ public:
         if (write(page.files[0].path, header, abort)) return -1;
         recountJobSize(job);
         // Drivers make thumbnails of it; the sheet is printed without one all the same.
-        if (job.pagesetup && KXGeneratePreview(job, *job.pagesetup, false, false) != 0) job.imaged_preview.clear();
+        if (job.pagesetup && KXGeneratePreview(job, *job.pagesetup) != 0) job.imaged_preview.clear();
         return 0;
     }
 

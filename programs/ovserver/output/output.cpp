@@ -2,7 +2,6 @@
 
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
-#include "kxlib/jobs/page_order.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/output/output_thread.h"

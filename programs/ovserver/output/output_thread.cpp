@@ -3,7 +3,6 @@
 #include "kxlib/draw/checkchart.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
-#include "kxlib/jobs/page_order.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/output/pagesetup.h"

@@ -2,7 +2,6 @@
 
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
-#include "kxlib/jobs/printing.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"

@@ -98,7 +98,7 @@ void KXPollBookfilter(const SYSTEMSETTINGS& settings, DBASEFILEINFO info, BOOKFI
         return KXLOG(LOG_LEVEL_ERROR, "Unable to load bookfilter %s to save polltime", info.name.c_str());
     }
     // changed meanwhile: these are the former source's books
-    if (!(*stored == filter)) return bookPoller().addRequest(info.id, 0, false, true);
+    if (!(*stored == filter)) return bookPoller().addRequest(info.id, 0);
     if (KXPutDBFileUsingKey<TYPE_BOOK>(filter.booklist_key, books) != 0)
         KXLOG(LOG_LEVEL_ERROR, "Could not store booklist for %s", info.name.c_str());
     stored->last_poll = std::time(nullptr);

@@ -40,27 +40,34 @@ int POLLER::start()
     return threadpoolExecute(manage) ? 0 : -1;
 }
 
-void POLLER::addRequest(int id, unsigned flags, bool dump, bool wake)
+void POLLER::addRequest(int id, unsigned flags)
 {
-    const std::vector<POLLEDSOURCE> sources = dump ? kind_.sources() : std::vector<POLLEDSOURCE>();
-    {
-        const std::lock_guard lock(mutex_);
-        if (std::count_if(requests_.begin(), requests_.end(),
-                          [&](const REQUEST& r) { return r.id == id && r.flags == flags; }) >= 3)
-            return;
-        requests_.push_back({id, flags, std::time(nullptr)});
-        if (dump) KXLOG(LOG_LEVEL_JOB, "Dump of %s polling queue:", kind_.queue);
-        for (const REQUEST& request : requests_) {
-            if (!dump) break;
-            const auto source =
-                std::find_if(sources.begin(), sources.end(), [&](const POLLEDSOURCE& s) { return s.id == request.id; });
-            KXLOG(LOG_LEVEL_JOB, "%s: %s %s poll %s. Added : %s", kind_.source,
-                  source == sources.end() || source->name.empty() ? "<NULL NAME>" : source->name.c_str(),
-                  request.flags & POLL_MANUAL ? "Manual" : "Automatic", request.running ? "Running" : "Waiting",
-                  KX_ctime(request.added).c_str());
-        }
+    if (!enqueue(id, flags)) return;
+    if (flags & POLL_MANUAL) logRequests();
+    changed_.post();
+}
+
+bool POLLER::enqueue(int id, unsigned flags)
+{
+    const std::lock_guard lock(mutex_);
+    const auto is_same = [&](const REQUEST& request) { return request.id == id && request.flags == flags; };
+    if (std::ranges::count_if(requests_, is_same) >= 3) return false;
+    requests_.push_back({id, flags, std::time(nullptr)});
+    return true;
+}
+
+void POLLER::logRequests()
+{
+    const std::vector<POLLEDSOURCE> sources = kind_.sources();
+    const std::lock_guard lock(mutex_);
+    KXLOG(LOG_LEVEL_JOB, "Dump of %s polling queue:", kind_.queue);
+    for (const REQUEST& request : requests_) {
+        const auto source = std::ranges::find(sources, request.id, &POLLEDSOURCE::id);
+        KXLOG(LOG_LEVEL_JOB, "%s: %s %s poll %s. Added : %s", kind_.source,
+              source == sources.end() || source->name.empty() ? "<NULL NAME>" : source->name.c_str(),
+              request.flags & POLL_MANUAL ? "Manual" : "Automatic", request.running ? "Running" : "Waiting",
+              KX_ctime(request.added).c_str());
     }
-    if (wake) changed_.post();
 }
 
 std::int64_t POLLER::addAutomaticRequests(std::int64_t now)
@@ -78,8 +85,8 @@ std::int64_t POLLER::addAutomaticRequests(std::int64_t now)
             if (std::any_of(requests_.begin(), requests_.end(), [&](const REQUEST& r) { return r.id == source.id; }))
                 continue;
         }
-        addRequest(source.id, 0, false, false);
-        for (int i = 0; source.extra_polls && i < 2; ++i) addRequest(source.id, POLL_MANUAL, false, false);
+        enqueue(source.id, 0);
+        for (int i = 0; source.extra_polls && i < 2; ++i) enqueue(source.id, POLL_MANUAL);
     }
     return next > now ? next - now : 5;
 }

@@ -35,8 +35,8 @@ public:
     explicit POLLER(const KIND& kind) : kind_(kind) {}
 
     int start();  // 0, or -1: no thread is to be had
-    // A fourth request of the same kind for a source is dropped. `dump` logs the list, `wake` has it looked at now.
-    void addRequest(int id, unsigned flags, bool dump, bool wake);
+    // Has the source polled soon. A fourth request of the same kind for it is dropped.
+    void addRequest(int id, unsigned flags);  // POLL_
     // the sources have changed, or a stop has begun
     void look()
     {
@@ -55,6 +55,8 @@ private:
         std::int64_t added;
         bool running = false;
     };
+    bool enqueue(int id, unsigned flags);  // false: dropped
+    void logRequests();
     std::int64_t addAutomaticRequests(std::int64_t now);  // seconds until the next one is due
     void startRequests();
 

@@ -68,7 +68,7 @@ TEST_P(Polling, visitsWhatIsDueAndWhatClientsAskFor)
                {.id = 3, .name = "due", .last_poll = now - 100, .extra_polls = true}};
     ASSERT_EQ(poller.start(), 0);
     ASSERT_TRUE(soon([] { return polled(1) == 1; }));
-    for (int i = 0; i < 5; ++i) poller.addRequest(2, POLL_MANUAL, false, true);
+    for (int i = 0; i < 5; ++i) poller.addRequest(2, POLL_MANUAL);
     go_on = true;
     EXPECT_TRUE(soon([] { return polled(2) == 3 && polled(3) == 3; }))
         << "a fourth request is dropped; an automatic poll brings two manual ones";
@@ -83,7 +83,7 @@ TEST_P(Polling, aLockHoldsRequestsBack)
     sources = {};
     ASSERT_EQ(poller.start(), 0);
     poller.lock(7);
-    poller.addRequest(5, POLL_MANUAL, false, true);
+    poller.addRequest(5, POLL_MANUAL);
     std::this_thread::sleep_for(50ms);
     EXPECT_EQ(polled(5), 0u);
     EXPECT_FALSE(poller.unlock(8)) << "another client's";

@@ -5,7 +5,6 @@
 #include "kxlib/log/log.h"
 #include "kxlib/net/budget.h"
 #include "kxlib/system/start.h"
-#include "programs/ovserver/inputs/incoming_job.h"
 #include "programs/ovserver/notifications/notify.h"
 #include "shared/render/steps/render_job.h"
 

@@ -3,7 +3,6 @@
 #include "kxlib/jobs/causes.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
-#include "kxlib/jobs/next_job.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/system/machine.h"

@@ -2,7 +2,6 @@
 #define KX_LOG_SOURCE "httpd"
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
-#include "kxlib/jobs/printing.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/status_text.h"
 #include "kxlib/plugins/table.h"

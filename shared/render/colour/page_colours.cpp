@@ -9,7 +9,7 @@ std::optional<PAPERPROFILE> paperProfileOf(const RENDEROBJECT& page, PAGESETUP& 
 {
     if (page.paper_profile) return page.paper_profile;
     const auto driver = CreatePrinterDriverObject(pagesetup);
-    return driver ? GetPaperProfileFromOutputDriver(*driver, pagesetup, false, page.output.bits) : std::nullopt;
+    return driver ? GetPaperProfileFromOutputDriver(*driver, pagesetup, page.output.bits) : std::nullopt;
 }
 
 bool loadDotgainCurves(PLATESREQUEST& request)

@@ -182,7 +182,7 @@ static PAPERPROFILE defaultPaperProfile(const PRINTERDRIVEROBJECT& driver, const
 }
 
 std::optional<PAPERPROFILE> GetPaperProfileFromOutputDriver(PRINTERDRIVEROBJECT& driver, PAGESETUP& pagesetup,
-                                                            bool separations, unsigned bits, bool contone)
+                                                            unsigned bits, PROFILEBANDS bands)
 {
     if (!mergeSetups(pagesetup)) return {};
     const auto media = KXGetDBFileUsingKey(pagesetup.media_key);
@@ -197,12 +197,13 @@ std::optional<PAPERPROFILE> GetPaperProfileFromOutputDriver(PRINTERDRIVEROBJECT&
         KXLOG(LOG_LEVEL_ERROR, "Could not retrieve paper profile");
         return {};
     }
-    contone = contone && bits >= 8;
+    const bool contone = bands != PROFILEBANDS::AS_DESCRIBED && bits >= 8;
     if (contone) UpdatePaperProfileForContoneDevices(*profile, *driver.info, bits);
     RepairPaperProfile(*profile, *media);
     EnsurePaperProfileHasLInklimitArray(*profile);
 
-    if (separations && driver.OutputDriverColourSepsInit && !(pagesetup.options2 & OPTION2_SCREENPRINT)) {
+    if (bands == PROFILEBANDS::SEPARATED && driver.OutputDriverColourSepsInit &&
+        !(pagesetup.options2 & OPTION2_SCREENPRINT)) {
         const bool ncolour = pagesetup.colourspace == CS_NCOLOUR && driver.info->flags & OUTPUTDRIVER_NCOLOUR_SEPS;
         ColourSepsInfo* const seps =
             driver.OutputDriverColourSepsInit(ncolour ? CS_NCOLOUR : CS_CMYK, pagesetup, 8, {}, profile);
@@ -219,7 +220,7 @@ std::optional<PAPERPROFILE> GetPaperProfileFromOutputDriver(PRINTERDRIVEROBJECT&
 std::optional<PAPERPROFILE> paperProfileOfPlates(PRINTERDRIVEROBJECT& driver, PAGESETUP& pagesetup, unsigned bits,
                                                  const std::vector<CMYKCOLOUR>& plates)
 {
-    auto profile = GetPaperProfileFromOutputDriver(driver, pagesetup, true, bits);
+    auto profile = GetPaperProfileFromOutputDriver(driver, pagesetup, bits, PROFILEBANDS::SEPARATED);
     if (!profile || plates.size() != profile->bands.size()) return profile;
     std::vector<PAPERPROFILEBAND> left = profile->bands, ordered;
     for (const CMYKCOLOUR& plate : plates) {
@@ -237,7 +238,7 @@ std::optional<PAPERPROFILE> GetPaperProfileForPagesetup(PAGESETUP& pagesetup)
     // first: the media set-up holds the options by which the driver chooses the resolution
     if (!mergeSetups(pagesetup)) return {};
     const auto driver = CreatePrinterDriverObject(pagesetup);
-    return driver ? GetPaperProfileFromOutputDriver(*driver, pagesetup, false, 8) : std::nullopt;
+    return driver ? GetPaperProfileFromOutputDriver(*driver, pagesetup, 8) : std::nullopt;
 }
 
 std::optional<PAPERPROFILE> getColourspacePaperProfileForPagesetup(PAGESETUP& pagesetup)
@@ -312,7 +313,7 @@ int printerGetBPPandScreenlevels(PRINTERDRIVEROBJECT& driver, PAGESETUP& pageset
 {
     std::optional<PAPERPROFILE> own;
     if (!profile) {
-        own = GetPaperProfileFromOutputDriver(driver, pagesetup, false, 8);
+        own = GetPaperProfileFromOutputDriver(driver, pagesetup, 8);
         if (!own) return -1;
         profile = &*own;
     }

@@ -64,11 +64,15 @@ std::vector<std::string> neededOfInstallation(const std::string& driver_file_nam
 int GetResolutionFromOutputDriver(PAGESETUP& pagesetup);
 void GetResolutionFromOutputDriverUsingMediasetup(MEDIASETUP& media);  // changes nothing when it fails
 
+enum class PROFILEBANDS {
+    AS_DESCRIBED,  // by the driver
+    OF_LINES,      // a contone driver's bands all have the bits of the page's lines
+    SEPARATED      // the same after the driver's colour separation, which may put its own profile in place
+};
 // The paper profile that shapes rendering: the driver's, else one made from its description. Merges job ticket and
-// media set-up into the page set-up, unless that has been done. `separations`: asks the driver's colour separation too,
-// which may put its own profile in place. `contone`: a contone driver's bands all get `bits`.
+// media set-up into the page set-up, unless that has been done. `bits`: of the page's lines.
 std::optional<PAPERPROFILE> GetPaperProfileFromOutputDriver(PRINTERDRIVEROBJECT& driver, PAGESETUP& pagesetup,
-                                                            bool separations, unsigned bits, bool contone = true);
+                                                            unsigned bits, PROFILEBANDS bands = PROFILEBANDS::OF_LINES);
 // For a page whose colours were converted earlier: the driver's inks, in the order of the page's plates where those
 // name them.
 std::optional<PAPERPROFILE> paperProfileOfPlates(PRINTERDRIVEROBJECT& driver, PAGESETUP& pagesetup, unsigned bits,

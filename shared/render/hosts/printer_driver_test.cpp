@@ -71,7 +71,7 @@ TEST_F(PrinterDriver, getsAPaperProfileMadeFromItsDescription)
     for (const auto& c : cases) {
         PAGESETUP copy = pagesetup(c.pagesetup);
         const auto driver = CreatePrinterDriverObject(copy);
-        const auto profile = GetPaperProfileFromOutputDriver(*driver, copy, true, c.bits);
+        const auto profile = GetPaperProfileFromOutputDriver(*driver, copy, c.bits, PROFILEBANDS::SEPARATED);
         ASSERT_TRUE(profile) << c.pagesetup;
         ASSERT_EQ(profile->bands.size(), 4u);
         EXPECT_EQ(profile->bands[2].bits, c.band_bits) << c.pagesetup;

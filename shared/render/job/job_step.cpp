@@ -266,7 +266,8 @@ static bool takeOutMissingInks(PAGESETUP& pagesetup, const KXJOB& job)
 {
     if (pagesetup.device_spots.empty()) return true;
     const auto driver = CreatePrinterDriverObject(pagesetup);
-    const auto profile = driver ? GetPaperProfileFromOutputDriver(*driver, pagesetup, true, 8) : std::nullopt;
+    const auto profile =
+        driver ? GetPaperProfileFromOutputDriver(*driver, pagesetup, 8, PROFILEBANDS::SEPARATED) : std::nullopt;
     if (!profile) return false;
     // planes of light come first and are no inks
     const bool light = isAdditiveColourspace(pagesetup.colourspace);

@@ -319,10 +319,9 @@ static std::optional<PREVIEWPLATES> platesOfFile(const OVIMGHEADER& header)
     return previewPlates(page, false);
 }
 
-static int generatePreview(KXJOB& job, const PAGESETUP& pagesetup, const RIPJOBPAGE& page, bool rendered,
-                           bool count_ink)
+static int makePreview(KXJOB& job, const PAGESETUP& pagesetup, const RIPJOBPAGE& page, bool count_ink)
 {
-    const std::string path = newThumbnail(job, rendered), &from = page.files.front().path;
+    const std::string path = newThumbnail(job, false), &from = page.files.front().path;
     auto source = path.empty() ? nullptr : OVIMG_Open(from);
     if (!source) return -1;
     const OVIMGHEADER whole = OVIMG_Header(*source);
@@ -351,12 +350,11 @@ static int generatePreview(KXJOB& job, const PAGESETUP& pagesetup, const RIPJOBP
     }
     if (preview->close()) return -1;
     if (!count_ink) return 0;
-    const RIPJOBPAGETYPE type = rendered ? PAGE_RENDERED_INK : PAGE_IMAGED_INK;
-    return updateInkUsageOfPagetypeForKXJOB(job, ink, type, whole.width, height, whole.x_resolution,
+    return updateInkUsageOfPagetypeForKXJOB(job, ink, PAGE_IMAGED_INK, whole.width, height, whole.x_resolution,
                                             whole.y_resolution);
 }
 
-int KXGeneratePreview(KXJOB& job, const PAGESETUP& pagesetup, bool rendered, bool count_ink)
+static int generatePreview(KXJOB& job, const PAGESETUP& pagesetup, bool count_ink)
 {
     const RIPJOBPAGE* page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
     if (!page || page->files.empty()) page = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT_PREVIEW);
@@ -364,8 +362,11 @@ int KXGeneratePreview(KXJOB& job, const PAGESETUP& pagesetup, bool rendered, boo
         KXLOG(LOG_LEVEL_ERROR, "job %s contains no imaged pages", job.name.c_str());
         return -1;
     }
-    if (!generatePreview(job, pagesetup, *page, rendered, count_ink)) return 0;
+    if (!makePreview(job, pagesetup, *page, count_ink)) return 0;
     std::error_code ignored;
-    std::filesystem::remove(rendered ? job.rendered_preview : job.imaged_preview, ignored);
+    std::filesystem::remove(job.imaged_preview, ignored);
     return -1;
 }
+
+int KXGeneratePreview(KXJOB& job, const PAGESETUP& pagesetup) { return generatePreview(job, pagesetup, false); }
+int generatePreviewAndCountInk(KXJOB& job, const PAGESETUP& pagesetup) { return generatePreview(job, pagesetup, true); }

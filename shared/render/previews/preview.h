@@ -75,6 +75,7 @@ OVIMGHEADER printPreviewHeader(const KXJOB& job, const PREVIEWSIZE& size, unsign
 // The place for a job's thumbnail: a new file, which the job names in place of an older one.
 std::string newThumbnail(KXJOB& job, bool rendered);
 
-// The thumbnail of a job whose imaged page has changed, or was made without a pipeline; also its ink, if asked for.
-// -1: the job keeps naming the file, which is gone. On the thread that owns the job.
-int KXGeneratePreview(KXJOB& job, const PAGESETUP& pagesetup, bool rendered, bool count_ink);
+// The thumbnail of a job whose imaged page has changed, or was made without a pipeline. -1: the job keeps naming the
+// file, which is gone. On the thread that owns the job.
+int KXGeneratePreview(KXJOB& job, const PAGESETUP& pagesetup);
+int generatePreviewAndCountInk(KXJOB& job, const PAGESETUP& pagesetup);

@@ -229,9 +229,9 @@ TEST_F(Previews, showEveryColourSpace)
         EXPECT_EQ(types, c.plate_types);
 
         // A job without an imaged page gets a new thumbnail from there.
-        const std::string before = job.rendered_preview;
-        ASSERT_EQ(KXGeneratePreview(job, setup, true, false), 0);
-        expectThumbnail(job.rendered_preview);
+        const std::string before = job.imaged_preview;
+        ASSERT_EQ(KXGeneratePreview(job, setup), 0);
+        expectThumbnail(job.imaged_preview);
         EXPECT_FALSE(std::filesystem::exists(before));
     }
 }
@@ -321,7 +321,7 @@ TEST_F(Previews, failWithTheirReason)
     EXPECT_EQ(lastError(), "Job queue 3 is not valid for thumbnail generation");
     EXPECT_FALSE(run(previewInit, QUEUE_IMAGE, page(CS_SIX_COLOUR, 6), {}));
     EXPECT_EQ(lastError(), "Unknown colourspace Six colour encountered");
-    EXPECT_EQ(KXGeneratePreview(job, setup, false, false), -1);
+    EXPECT_EQ(KXGeneratePreview(job, setup), -1);
     EXPECT_EQ(lastError(), "job a/page contains no imaged pages");
 
     RENDEROBJECT plates = page(CS_SEPARATIONS, 1);

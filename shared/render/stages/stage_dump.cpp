@@ -61,7 +61,7 @@ private:
             !isDraxelScreenprintSJOB(job) && (colours.empty() || pagesetup.options2 & OPTION2_SCREENPRINT);
         if (screened || (inks && !profile)) {
             const auto driver = CreatePrinterDriverObject(pagesetup);
-            if (!driver || (!profile && !(profile = GetPaperProfileFromOutputDriver(*driver, pagesetup, false, 8))))
+            if (!driver || (!profile && !(profile = GetPaperProfileFromOutputDriver(*driver, pagesetup, 8))))
                 return false;
             if (screened && printerGetBPPandScreenlevels(*driver, pagesetup, colour_channels, &*profile,
                                                          header.plate_bits, header.plate_levels))

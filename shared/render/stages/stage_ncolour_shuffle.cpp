@@ -23,8 +23,8 @@ public:
         if (!driver) return false;
         PAGESETUP without = pagesetup;
         without.paper_profile_key = {};
-        const auto own = GetPaperProfileFromOutputDriver(*driver, pagesetup, false, input.bits);
-        auto ordered = GetPaperProfileFromOutputDriver(*driver, without, false, input.bits);
+        const auto own = GetPaperProfileFromOutputDriver(*driver, pagesetup, input.bits);
+        auto ordered = GetPaperProfileFromOutputDriver(*driver, without, input.bits);
         if (!own || !ordered) return false;
         if (own->bands.size() != ordered->bands.size()) {
             KXLOG(LOG_LEVEL_ERROR,

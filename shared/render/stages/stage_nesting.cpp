@@ -97,8 +97,7 @@ private:
         std::optional<PAPERPROFILE> profile = paper_profile;
         if (input.bits < 8 || (needs_inks && !profile)) {
             const auto driver = CreatePrinterDriverObject(pagesetup);
-            if (!driver ||
-                (!profile && !(profile = GetPaperProfileFromOutputDriver(*driver, pagesetup, false, input.bits))))
+            if (!driver || (!profile && !(profile = GetPaperProfileFromOutputDriver(*driver, pagesetup, input.bits))))
                 return false;
             if (input.bits < 8 && printerGetBPPandScreenlevels(*driver, pagesetup, colour_channels, &*profile,
                                                                header.plate_bits, header.plate_levels))

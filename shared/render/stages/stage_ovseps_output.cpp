@@ -205,7 +205,7 @@ private:
             if (!error) {
                 page.width = rest.width;
                 page.height = rest.height;
-                return job_.imaged_preview.empty() ? 0 : KXGeneratePreview(job_, pagesetup_, false, true);
+                return job_.imaged_preview.empty() ? 0 : generatePreviewAndCountInk(job_, pagesetup_);
             }
             KXLOG(LOG_LEVEL_ERROR, "Cannot replace %s: %s", path.c_str(), error.message().c_str());
         }

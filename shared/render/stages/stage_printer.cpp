@@ -41,7 +41,7 @@ public:
         driver_ = earlier ? std::move(earlier->driver_) : CreatePrinterDriverObject(pagesetup);
         if (!driver_) return false;
         const auto profile =
-            paper_profile ? paper_profile : GetPaperProfileFromOutputDriver(*driver_, pagesetup, false, input.bits);
+            paper_profile ? paper_profile : GetPaperProfileFromOutputDriver(*driver_, pagesetup, input.bits);
         if (!profile) return false;
         driver_->object =
             CreateOutputDriverObject(*profile, pagesetup, job_, width, height, colourspace, x_resolution, y_resolution,

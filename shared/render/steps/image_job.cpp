@@ -3,7 +3,6 @@
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/jobs.h"
-#include "kxlib/jobs/printing.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/store/settings.h"

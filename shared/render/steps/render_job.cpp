@@ -1,7 +1,6 @@
 #include "shared/render/steps/render_job.h"
 
 #include "kxlib/jobs/jobs.h"
-#include "kxlib/jobs/printing.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/output/pagesetup.h"

@@ -81,7 +81,7 @@ std::optional<KXJOB> partOf(const KXJOB& job, const RIPJOBPAGE& whole, const PRE
 
 int finishPart(KXJOB& part, const PAGESETUP& pagesetup)
 {
-    if (KXGeneratePreview(part, pagesetup, false, true)) return -1;
+    if (generatePreviewAndCountInk(part, pagesetup)) return -1;
     if (!jobtickets_are_immutable_static || !loadJobticketIntoKXJOB(part)) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Failed to resolve jobticket");
     return -1;
