@@ -62,8 +62,7 @@ std::unique_ptr<HTM2Drv> HTM2Drv::CreateInstance(const MODULEPATHS& paths, epson
     std::unique_ptr<HTM2Drv> engine(new HTM2Drv);
     engine->settings_path_ = paths.settings;
     if (engine->module_.Load(paths.bundle) == 0 &&
-        checked(engine->module_.CreateInstance(engine->settings_path_.c_str(), spooler), "CreateInstance") == 0 &&
-        engine->loadPrintmodes() == 0)
+        checked(engine->module_.CreateInstance(engine->settings_path_.c_str(), spooler), "CreateInstance") == 0)
         return engine;
     KXLOG(LOG_LEVEL_ERROR, "Failed to create an instance of the HTM2 module");
     return nullptr;
@@ -75,8 +74,9 @@ HTM2Drv::~HTM2Drv()
     if (job_started_) module_.call(&HTM2FUNCTIONS::EndJob);
 }
 
-int HTM2Drv::loadPrintmodes()
+PRINTMODES HTM2Drv::readPrintmodes()
 {
+    const std::lock_guard lock(epson_modules::epsonhtm_mutex);
     // Each list takes two calls: one for its length and one for its numbers. It is empty when either fails.
     const auto list = [&](auto enumerate, const char* none, const char* failure) {
         std::vector<int> numbers;
@@ -95,17 +95,17 @@ int HTM2Drv::loadPrintmodes()
     };
     const std::vector<int> indices =
         list(&HTM2FUNCTIONS::EnumPmIndex, "No printmodes available", "Cannot get printmodes");
-    if (indices.empty()) return -1;
+    if (indices.empty()) return {};
     const std::vector<EPHR_PARAM_ID> ids = list(&HTM2FUNCTIONS::EnumPmInfoID, nullptr, "Cannot get paramd_ids");
-    if (ids.empty()) return -1;
+    if (ids.empty()) return {};
 
+    PRINTMODES modes;
     for (const int index : indices) {
         HTM2Printmode mode = readPrintmode(index, ids);
-        if (index > 0 && !mode.parameters.empty()) printmodes_[index] = std::move(mode);
+        if (index > 0 && !mode.parameters.empty()) modes[index] = std::move(mode);
     }
-    if (!printmodes_.empty()) return 0;
-    KXLOG(LOG_LEVEL_ERROR, "No valid print modes found");
-    return -1;
+    if (modes.empty()) KXLOG(LOG_LEVEL_ERROR, "No valid print modes found");
+    return modes;
 }
 
 HTM2Printmode HTM2Drv::readPrintmode(int index, std::span<const EPHR_PARAM_ID> ids)
@@ -205,8 +205,8 @@ std::shared_ptr<const PRINTMODES> printmodesOf(const MODULEPATHS& paths)
         if (found != kept.end() && found->second.times == times) return found->second.modes;
     }
     const std::unique_ptr<HTM2Drv> engine = HTM2Drv::CreateInstance(paths, nullptr);
-    if (!engine) return nullptr;
-    const auto modes = std::make_shared<const PRINTMODES>(engine->supportedPrintmodes());
+    const auto modes = std::make_shared<const PRINTMODES>(engine ? engine->readPrintmodes() : PRINTMODES());
+    if (modes->empty()) return nullptr;
     const std::lock_guard lock(mutex);
     kept[paths] = {times, modes};
     return modes;

@@ -79,12 +79,12 @@ private:
 // The calls of a job, in their order. What is still open when the object goes is given up: the page, then the job.
 class HTM2Drv {
 public:
-    // Loads the module, makes an instance and reads its print modes. The spooler must outlive the object; it is null
-    // when only the print modes are wanted. The answer is null after logging.
+    // Loads the module and makes an instance. The spooler must outlive the object; it is null when only the print modes
+    // are wanted. The answer is null after logging.
     static std::unique_ptr<HTM2Drv> CreateInstance(const MODULEPATHS& paths, epson_modules::CFileSpooler* spooler);
     ~HTM2Drv();
 
-    const PRINTMODES& supportedPrintmodes() const { return printmodes_; }
+    PRINTMODES readPrintmodes();  // empty after logging
 
     // The module gets copies, which live as long as the instance. A text is cut to `limit` bytes with its NUL.
     int SetStringParameter(EPHR_PARAM_ID id, std::string_view text, std::size_t limit);
@@ -103,18 +103,16 @@ public:
 
 private:
     HTM2Drv() = default;
-    int loadPrintmodes();
     HTM2Printmode readPrintmode(int index, std::span<const EPHR_PARAM_ID> ids);
     int SetValue(EPHR_PARAM_ID id, const void* data, std::size_t count, std::size_t size_of_one);
 
     std::string settings_path_;
     std::list<std::vector<std::uint8_t>> values_;
-    PRINTMODES printmodes_;
     bool job_started_ = false, page_started_ = false;
     HTM2DLL module_;  // last: the instance ends before what it has pointers to
 };
 
-// The print modes of a module. One edit of the options asks for them several times, so they are kept until the bundle
+// The print modes of a module. Each page and each edit of the options asks for them, so they are kept until the bundle
 // or the settings file changes. Any thread may call this; the answer is null after logging.
 std::shared_ptr<const PRINTMODES> printmodesOf(const MODULEPATHS& paths);
 

@@ -194,9 +194,6 @@ TEST_F(Htm2, aCallThatFailsEndsThePageAndWhatIsOpen)
     // clang-format off
     const struct { const char* call; int nth; const char* message; std::size_t pages_ended, jobs_ended; } cases[] = {
         {"CreateInstance", 1, "error 2a while calling CreateInstance\nFailed to create an instance of the HTM2 module", 0, 0},
-        {"EnumPmIndex",    1, "No printmodes available",                            0, 0},
-        {"EnumPmIndex",    2, "Cannot get printmodes",                              0, 0},
-        {"EnumPmInfoID",   2, "Cannot get paramd_ids",                              0, 0},
         {"SetValue 504",   1, "error 2a while setting parameter with id 504",       0, 0},
         {"StartJob",       1, "Call to StartJob failed",                            0, 0},
         {"SetValue 102",   1, "error 2a while setting parameter with id 102",       0, 1},
@@ -229,6 +226,14 @@ TEST_F(Htm2, aModuleThatCannotBeUsedIsNamed)
         fs::remove_all(code.parent_path());
         std::ofstream(code.parent_path()) << bytes;
     };
+    // A list is asked for its length and then for its numbers.
+    const auto failWhenAskedForNumbers = [&](const std::string& list) {
+        std::string play;
+        for (int nth = 2; nth <= 20; nth += 2)
+            play += (nth > 2 ? ", " : "") + (R"({"result": 42, "call": ")" + list) + R"(", "nth": )" +
+                    std::to_string(nth) + "}";
+        kit.set("htm2", R"({"play": [)" + play + "]}");
+    };
     constexpr std::size_t elf_machine = 18;
     const struct {
         std::function<void()> damage;
@@ -239,6 +244,8 @@ TEST_F(Htm2, aModuleThatCannotBeUsedIsNamed)
         {[&] { replaceCode(contentOf(code).replace(elf_machine, 1, "\x08")); }, "Could not init plugin"},
         {[&] { replaceCode(contentOf(KX_TREE "/../tests/kits/htm2_incomplete.so")); }, "Could not load plugin"},
         {[&] { kit.set("htm2", R"({"modes": []})"); }, "No printmodes available"},
+        {[&] { failWhenAskedForNumbers("EPHR_EnumPmIndex"); }, "Cannot get printmodes"},
+        {[&] { failWhenAskedForNumbers("EPHR_EnumPmInfoID"); }, "Cannot get paramd_ids"},
         {[&] { kit.set("htm2", R"({"modes": [{"first": 700000, "dpi": [""]}]})"); }, "No valid print modes found"},
         {[&] { kit.set("htm2", R"({"modes": [{"first": 7, "dpi": ["1x1"]}]})"); }, "configured print mode 700000"},
     };
