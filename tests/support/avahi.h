@@ -17,7 +17,7 @@
 
 class AVAHIDAEMON {
 public:
-    AVAHIDAEMON() : lock_(::open("/tmp/avahi_test.lock", O_RDWR | O_CREAT | O_CLOEXEC, 0666))
+    AVAHIDAEMON() : lock_(::open("/usr/sbin/avahi-daemon", O_RDONLY | O_CLOEXEC))
     {
         ::flock(lock_, LOCK_EX);  // one runs on a machine at a time
         ::setenv("AVAHI_COMPAT_NOWARN", "1", 1);

@@ -122,7 +122,8 @@ fs::path KIT::recordDirectory() const
 {
     const std::lock_guard lock(mutex_);
     std::error_code error;
-    if (!record_.empty()) fs::create_directories(record_, error);
+    // A process may outlive a test, whose directory is gone then and stays so.
+    if (!record_.empty()) fs::create_directory(record_, error);
     return record_;
 }
 

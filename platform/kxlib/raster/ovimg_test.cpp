@@ -479,6 +479,7 @@ TEST_F(Ovimg, aKilledWriterLeavesWhatItFlushed)
     const auto all = picture(header);
     EXPECT_EXIT(
         {
+            std::filesystem::remove(folder);  // the new process's own
             auto writer = OVIMG_Create(killed, header);
             SCANLINEBUF block = *all;
             block.lines = 300;
