@@ -219,6 +219,11 @@ KXKERNELS kxKernelsFor(KXPROCESSOR processor)
 // Before any other code of the library runs, so that the choice is never seen half made.
 [[gnu::constructor(101)]] static void chooseKernels() { kxKernels = kxKernelsFor(kxProcessor()); }
 
+bool allBytesAre(u8 value, const u8* bytes, std::size_t count)
+{
+    return count == 0 || (bytes[0] == value && std::memcmp(bytes, bytes + 1, count - 1) == 0);
+}
+
 void bufNegative(const void* from, void* to, std::size_t bytes)
 {
     const u8* source = static_cast<const u8*>(from);

@@ -6,6 +6,8 @@
 // Nearest of 255 steps.
 constexpr std::uint8_t to8bit(std::uint16_t sample) { return static_cast<std::uint8_t>((sample * 255U + 32895) >> 16); }
 
+bool allBytesAre(std::uint8_t value, const std::uint8_t* bytes, std::size_t count);
+
 // May work in place.
 void bufNegative(const void* from, void* to, std::size_t bytes);
 

@@ -1,5 +1,6 @@
 #include "kxlib/raster/ovimg_writer.h"
 
+#include "kxlib/raster/kernels.h"
 #include "kxlib/raster/ovimg_tiles.h"
 
 #include <algorithm>
@@ -12,11 +13,6 @@ using u8 = std::uint8_t;
 constexpr std::size_t most_waiting = 48U << 20;  // bytes of samples; a single row may have more
 constexpr std::size_t most_rows = 6;             // enough to keep the cores busy, and few enough for their cache
 constexpr unsigned tiles_a_task = 4;
-
-bool allAre(u8 byte, const u8* bytes, std::size_t count)
-{
-    return bytes[0] == byte && std::memcmp(bytes, bytes + 1, count - 1) == 0;
-}
 
 }  // namespace
 
@@ -102,7 +98,7 @@ void OVIMGWRITER::take(ROW& row, const u8* lines, unsigned count)
                 std::optional<u8>& blank = row.blank[tile];
                 if (row.lines == 0) blank = *from ? 0xFF : 0;
                 if (blank) {
-                    if (allAre(*blank, from, bytes)) continue;
+                    if (allBytesAre(*blank, from, bytes)) continue;
                     std::memset(row.samples(tile), *blank, row.lines * tile_line);
                     blank.reset();
                 }

@@ -163,18 +163,6 @@ void compose(Sample* __restrict onto, const Sample* __restrict colour, const Sam
 
 template <class Sample> Sample* samples(u8* plane) { return reinterpret_cast<Sample*>(plane); }
 
-bool allBytes(const u8* bytes, std::size_t count, u8 value)
-{
-    constexpr std::size_t step = 4096;  // between two looks at the result
-    for (std::size_t at = 0; at < count; at += step) {
-        const std::size_t end = std::min(count, at + step);
-        u8 different = 0;
-        for (std::size_t i = at; i < end; ++i) different |= bytes[i] ^ value;
-        if (different) return false;
-    }
-    return true;
-}
-
 }  // namespace
 
 std::unique_ptr<SCANLINEBUF> scanlinebufAlloc(SCANLINEBUF format)
@@ -341,11 +329,11 @@ bool scanlinebufIsBlank(const SCANLINEBUF& block)
     for (unsigned y = 0; y < block.lines && plane; ++y) {
         const u8* line = block.pixels + y * block.bytes_per_line();
         if (block.bits != 1 || !fill) {
-            if (!allBytes(line, plane * colours, fill)) return false;
+            if (!allBytesAre(fill, line, plane * colours)) return false;
             continue;
         }
         for (unsigned channel = 0; channel < colours; ++channel)
-            if (!allBytes(line + channel * plane, plane - 1, fill) ||
+            if (!allBytesAre(fill, line + channel * plane, plane - 1) ||
                 line[(channel + 1) * plane - 1] != lastByteMask(block.width))
                 return false;
     }

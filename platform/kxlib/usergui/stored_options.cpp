@@ -44,7 +44,7 @@ std::optional<USERGUI> KXOutputDriverGetCustomData(int item_id)
 {
     KXKEYTO<TYPE_USERGUI> key;
     withItem(item_id, [&](const KXKEYTO<TYPE_USERGUI>& stored) { key = stored; });
-    return key.isSet() ? KXGetDBFileUsingKey<TYPE_USERGUI>(key) : std::nullopt;
+    return KXGetDBFileUsingKey(key);
 }
 
 int KXOutputDriverPutCustomData(int item_id, const USERGUI& options)

@@ -8,13 +8,6 @@
 
 namespace {
 
-bool isZero(const std::uint8_t* bytes, std::size_t count)
-{
-    std::uint8_t any = 0;
-    for (std::size_t i = 0; i < count; ++i) any |= bytes[i];
-    return any == 0;
-}
-
 // In packed 2-bit pixels 2 becomes 3.
 void mediumToLargeDots(std::span<std::uint8_t> pixels)
 {
@@ -63,7 +56,7 @@ PACKEDBANDS::BYTES PACKEDBANDS::row(std::size_t plane, unsigned row) const
 bool PACKEDBANDS::isBlank(const PLANE& plane) const
 {
     for (unsigned row = 0; row < layout_.rows; ++row)
-        if (!isZero(&held_[row * line_bytes_ + plane.offset], plane.pixels.size())) return false;
+        if (!allBytesAre(0, &held_[row * line_bytes_ + plane.offset], plane.pixels.size())) return false;
     return true;
 }
 

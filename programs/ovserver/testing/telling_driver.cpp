@@ -20,7 +20,7 @@ std::optional<OUTPUTDRIVERINFO> OutputDriverGetInfo()
 
 static int resolutionOf(KXKEYTO<TYPE_USERGUI> options)
 {
-    const auto stored = options.isSet() ? KXGetDBFileUsingKey<TYPE_USERGUI>(options) : std::nullopt;
+    const auto stored = KXGetDBFileUsingKey(options);
     return stored ? stored->gadgets.at(0).value : 100;
 }
 int OutputDriverGetResolution(PAGESETUP& pagesetup)

@@ -16,11 +16,6 @@ constexpr std::size_t fewest_rows = 8, most_rows = 64;
 
 constexpr std::size_t longest_command = 24;  // without its data
 
-bool isZero(const std::uint8_t* bytes, std::size_t count)
-{
-    return bytes[0] == 0 && std::memcmp(bytes, bytes + 1, count - 1) == 0;
-}
-
 }  // namespace
 
 RASTERROWS::RASTERROWS(const OutputDriverObject& object, ROWLAYOUT layout)
@@ -62,10 +57,10 @@ std::size_t RASTERROWS::packPlane(ROW& row, int plane) const
 {
     if (plane == NO_PLANE || !row.has_line) return 0;
     const std::uint8_t* const source = &row.line[std::size_t(plane) * format_.lineBytes()];
-    if (layout_.zero_is_blank && isZero(source, format_.lineBytes())) return 0;
+    if (layout_.zero_is_blank && allBytesAre(0, source, format_.lineBytes())) return 0;
     const std::uint8_t* const pixels = format_.convert(source, row.pixels.data());
     // The faintest samples of 16 bits are nothing at 8.
-    if (layout_.zero_is_blank && pixels != source && isZero(pixels, format_.printerBytes())) return 0;
+    if (layout_.zero_is_blank && pixels != source && allBytesAre(0, pixels, format_.printerBytes())) return 0;
     return KXPackbits_Compress(pixels, row.packed.data(), format_.printerBytes());
 }
 

@@ -88,7 +88,7 @@ std::optional<PRINTER_CONFIG> extractPrinterConfigFromUsergui(const USERGUI* opt
 
 std::optional<PRINTER_CONFIG> storedConfig(KXKEYTO<TYPE_USERGUI> key, SERVER_COLOURSPACE page, const char* failure)
 {
-    const std::optional<USERGUI> options = key.isSet() ? KXGetDBFileUsingKey<TYPE_USERGUI>(key) : std::nullopt;
+    const std::optional<USERGUI> options = KXGetDBFileUsingKey(key);
     std::optional<PRINTER_CONFIG> config = extractPrinterConfigFromUsergui(options ? &*options : nullptr, page);
     if (!config) KXLOG(LOG_LEVEL_ERROR, "%s", failure);
     return config;

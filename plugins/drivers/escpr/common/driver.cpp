@@ -42,7 +42,7 @@ int imagingModel() { return 3; }
 
 SETTINGS decodeSettings(KXKEYTO<TYPE_USERGUI> key)
 {
-    const auto stored = key.isSet() ? KXGetDBFileUsingKey<TYPE_USERGUI>(key) : std::nullopt;
+    const auto stored = KXGetDBFileUsingKey(key);
     const USERGUI* const options = stored ? &*stored : nullptr;
     SETTINGS settings = decodeOptions(options, model.options);
 

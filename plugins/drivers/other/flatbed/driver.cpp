@@ -102,7 +102,7 @@ std::unique_ptr<ColourSepsInfo> beginSeparation(SERVER_COLOURSPACE source, const
 
 PRINTER_CONFIG decodeConfig(KXKEYTO<TYPE_USERGUI> stored)
 {
-    const auto options = stored.isSet() ? KXGetDBFileUsingKey<TYPE_USERGUI>(stored) : std::nullopt;
+    const auto options = KXGetDBFileUsingKey(stored);
     return configOf(options ? &*options : nullptr);
 }
 

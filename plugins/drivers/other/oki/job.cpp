@@ -153,7 +153,7 @@ public:
     void compress(unsigned rows)
     {
         std::fill(band_.begin() + std::ptrdiff_t(rows * row_bytes_), band_.end(), std::uint8_t(0));
-        const bool blank = band_[0] == 0 && std::memcmp(band_.data(), band_.data() + 1, band_.size() - 1) == 0;
+        const bool blank = allBytesAre(0, band_.data(), band_.size());
         data = blank ? std::span<const std::uint8_t>() : compressor_.compress(band_);
     }
     std::span<const std::uint8_t> data;

@@ -68,7 +68,7 @@ SETTINGS settingsOf(const MODEL& model, const USERGUI* options)
 
 SETTINGS settingsOf(const MODEL& model, KXKEYTO<TYPE_USERGUI> stored)
 {
-    const auto options = stored.isSet() ? KXGetDBFileUsingKey<TYPE_USERGUI>(stored) : std::nullopt;
+    const auto options = KXGetDBFileUsingKey(stored);
     return settingsOf(model, options ? &*options : nullptr);
 }
 

@@ -146,7 +146,7 @@ std::unique_ptr<PAGEWRITER> startPage(const MODEL& model, OutputDriverObject& ob
         return nullptr;
     }
     const std::string address = model.media_folder ? epson_modules::printerAddressOf(object.job) : "";
-    std::optional<MODULEPATHS> paths = setupHTMPluginPaths(model, page->config.settings, page->rgb, address, true);
+    std::optional<MODULEPATHS> paths = setupHTMPluginPaths(model, page->config.settings, page->rgb, address);
     if (!paths) return nullptr;
     auto engine = std::make_unique<CSallyDrv>(model, *page, std::move(*paths), object);
     if (engine->StartDoc() != 0 || engine->StartPage() != 0 || skipLines(*engine, object, page->skipped) != 0)

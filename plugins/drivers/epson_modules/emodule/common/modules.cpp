@@ -22,12 +22,12 @@ std::string mediaFolder(const MODEL& model, const std::string& address)
 }
 
 std::optional<MODULEPATHS> setupHTMPluginPaths(const MODEL& model, const SETTINGS& settings, bool rgb,
-                                               const std::string& address, bool log)
+                                               const std::string& address)
 {
     std::error_code error;
     const fs::path installation = fs::current_path(error);
     if (error) {
-        if (log) KXLOG(LOG_LEVEL_ERROR, "Cannot get current directory");
+        KXLOG(LOG_LEVEL_ERROR, "Cannot get current directory");
         return std::nullopt;
     }
     const MODULES& modules = model.modules[std::size_t(settings[model.modules_by])].of(rgb);
@@ -42,18 +42,17 @@ std::optional<MODULEPATHS> setupHTMPluginPaths(const MODEL& model, const SETTING
     }
 
     constexpr std::size_t required = 3;
-    for (const std::string& path : std::span(paths.modules).first(required)) {
-        if (path.empty()) continue;
-        if (!(log ? epson_modules::requireModuleFile(path) : fs::exists(path, error))) return std::nullopt;
-    }
+    for (const std::string& path : std::span(paths.modules).first(required))
+        if (!path.empty() && !epson_modules::requireModuleFile(path)) return std::nullopt;
     return paths;
 }
 
 int fetchCalibrationData(const MODEL& model, const std::string& address, const ABORTFLAG& stop)
 {
     constexpr auto longest = std::chrono::minutes(5);
+    constexpr bool rgb = true;
     if (!model.media_folder || addressAsFileName(address).empty()) return -1;
-    const std::optional<MODULEPATHS> paths = setupHTMPluginPaths(model, SETTINGS(), true, address, true);
+    const std::optional<MODULEPATHS> paths = setupHTMPluginPaths(model, SETTINGS(), rgb, address);
     if (!paths) return -1;
     std::error_code error;
     if (fs::exists(paths->media_folder + "/calibdata_ok", error)) return 0;

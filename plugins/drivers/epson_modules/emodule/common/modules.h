@@ -21,10 +21,10 @@ struct MODULEPATHS {
 // of a directory.
 std::string mediaFolder(const MODEL& model, const std::string& address);
 
-// Makes the media folder. There are no paths when one of the first three modules is missing; `log` tells why.
+// Makes the media folder. The answer is empty, after logging, when one of the first three modules is missing.
 // `address` is empty or fit to be the name of a directory.
 std::optional<MODULEPATHS> setupHTMPluginPaths(const MODEL& model, const SETTINGS& settings, bool rgb,
-                                               const std::string& address, bool log);
+                                               const std::string& address);
 
 // Has the module fetch the calibration data of the printer at that address into its media folder, unless they are
 // there. The result is 0 when they are, and else -1 after logging why. It may take minutes and holds up no job. Any
