@@ -157,14 +157,10 @@ TEST(RawPort, tellsTheSenderThatTheDiskIsFull)
     const unsigned port = shop.port + 7;
     shop.publish("Proof", INPUT_TCP, port);
     const auto isTaken = [&](std::size_t size) {  // as far as the sender can tell
-        int socket = KX_connect("127.0.0.1", port, SOCK_STREAM, 5s);
-        const std::string document = plot(size);
-        const bool sent = KX_send(socket, document.data(), document.size(), 60s) == 0;
-        ::shutdown(socket, SHUT_WR);
-        char end;
-        const bool closed_in_order = KX_recv(socket, &end, 1, 60s) == KX_CLOSED;
-        KX_closesocket(socket);
-        return sent && closed_in_order;
+        const TALK sender(port);
+        const bool sent = sender.send(plot(size));
+        sender.finish();
+        return sent && sender.endsInOrder();
     };
     EXPECT_TRUE(isTaken(1 << 20));
     EXPECT_FALSE(isTaken(60 << 20));

@@ -156,7 +156,7 @@ bool SOAK::sendToPort(const DOCUMENT& document)
     TALK port(document.raw_port);
     if (!port.connected() || !port.send(document.postScript())) return false;
     port.finish();
-    return port.dropped() && before % 2 == 0 && starts_and_ends_ == before;
+    return port.endsInOrder() && before % 2 == 0 && starts_and_ends_ == before;
 }
 
 bool SOAK::sendByIpp(const DOCUMENT& document)

@@ -3,6 +3,7 @@
 
 #include "kxlib/net/socket.h"
 
+#include <poll.h>
 #include <string>
 #include <sys/socket.h>
 
@@ -44,6 +45,15 @@ public:
     {
         char byte;
         return KX_recv(socket_, &byte, 1, atMost) == KX_CLOSED;
+    }
+
+    // Whether the other side ends the connection in order. A reset says that it didn't take what it was sent.
+    bool endsInOrder() const
+    {
+        char byte;
+        pollfd end{socket_, POLLIN, 0};
+        return ::poll(&end, 1, int(std::chrono::milliseconds(patience).count())) == 1 &&
+               ::recv(socket_, &byte, 1, 0) == 0;
     }
 
 private:
