@@ -442,9 +442,10 @@ TEST(Cluster, aServerThatIsKilledWhileItsNodeDeliversKeepsNoUnknownFiles)
     switchOn(node);
     master.start();
     print(master, longDocument(8));
-    for (int kill = 0; kill < 4; ++kill) {
-        worksOnAJob(node);
-        std::this_thread::sleep_for(std::chrono::milliseconds(300 + 170 * kill));
+    const auto files = [&] { return std::distance(fs::directory_iterator(master.root / "raster"), {}); };
+    for (int kill = 0; kill < 2; ++kill) {  // a third in a row could lay the blame on the document
+        const auto before = files();
+        ASSERT_TRUE(waitUntil([&] { return files() > before; }));
         master.end(SIGKILL);
         master.start();
     }
