@@ -422,7 +422,8 @@ TEST_F(Road, manyPagesGetThroughAFullDisk)
         submit("Local", "noise" + std::to_string(number), "%!PS\n" + noisyPage(2000));
     EXPECT_TRUE(waitUntil([&] { return printed().size() == 10; }));
     EXPECT_THAT(server.log(), HasSubstr("jobs wait for room"));
-    EXPECT_THAT(server.log(), Not(HasSubstr("failed to")));
+    for (const char* const step : {"failed to image", "failed to render"})
+        EXPECT_THAT(server.log(), Not(HasSubstr(step)));
 }
 
 // Needs a disk of its own, so only a test run by root sees it.

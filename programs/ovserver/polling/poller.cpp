@@ -80,13 +80,15 @@ std::int64_t POLLER::addAutomaticRequests(std::int64_t now)
             continue;
         }
         next = std::min<std::int64_t>(next, now + source.interval);
-        {
+        const auto hasRequest = [&](bool running) {
             const std::lock_guard lock(mutex_);
-            if (std::any_of(requests_.begin(), requests_.end(), [&](const REQUEST& r) { return r.id == source.id; }))
-                continue;
-        }
+            return std::ranges::any_of(requests_,
+                                       [&](const REQUEST& r) { return r.id == source.id && r.running == running; });
+        };
+        if (hasRequest(false)) continue;
+        const bool again = hasRequest(true);  // the source may have changed since that poll began
         enqueue(source.id, 0);
-        for (int i = 0; source.extra_polls && i < 2; ++i) enqueue(source.id, POLL_MANUAL);
+        for (int i = 0; source.extra_polls && !again && i < 2; ++i) enqueue(source.id, POLL_MANUAL);
     }
     return next > now ? next - now : 5;
 }

@@ -76,6 +76,19 @@ TEST_P(Polling, visitsWhatIsDueAndWhatClientsAskFor)
     EXPECT_EQ(most_at_once > 1, !GetParam());
 }
 
+TEST_P(Polling, aSourceThatChangesDuringItsPollIsVisitedAgain)
+{
+    polls.clear();
+    go_on = false;
+    sources = {{.id = 1, .name = "changed"}};
+    ASSERT_EQ(poller.start(), 0);
+    ASSERT_TRUE(soon([] { return polled(1) == 1; }));
+    poller.look();
+    std::this_thread::sleep_for(50ms);
+    go_on = true;
+    EXPECT_TRUE(soon([] { return polled(1) == 2; }));
+}
+
 TEST_P(Polling, aLockHoldsRequestsBack)
 {
     polls.clear();

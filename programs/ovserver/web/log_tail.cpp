@@ -26,28 +26,33 @@ std::optional<LOGMESSAGE> messageOf(const std::string& line)
     return message;
 }
 
+std::vector<LOGMESSAGE> messagesFrom(std::ifstream& log, std::streamoff start)
+{
+    std::vector<LOGMESSAGE> messages;
+    log.clear();
+    log.seekg(start);
+    std::string line;
+    if (start > 0) std::getline(log, line);  // the rest of one
+    while (std::getline(log, line))
+        if (std::optional<LOGMESSAGE> message = messageOf(line)) messages.push_back(std::move(*message));
+    return messages;
+}
+
 }  // namespace
 
-std::vector<LOGMESSAGE> loggedSince(std::int64_t time)
+std::vector<LOGMESSAGE> newestLogged(std::int64_t since, std::size_t most)
 {
     constexpr std::streamoff first_look = 1 << 18;
     std::ifstream log("ovserver.log", std::ios::binary | std::ios::ate);
     const std::streamoff size = log.tellg();
-    if (!log || size <= 0) return GetErrorMessagesWithBacklog(std::time(nullptr) - time);
-
-    // Most of a long log is older than what is asked for.
     std::vector<LOGMESSAGE> messages;
-    for (std::streamoff length = first_look;; length *= 4) {
-        const std::streamoff start = std::max<std::streamoff>(size - length, 0);
-        messages.clear();
-        log.clear();
-        log.seekg(start);
-        std::string line;
-        if (start > 0) std::getline(log, line);  // the rest of one
-        while (std::getline(log, line))
-            if (std::optional<LOGMESSAGE> message = messageOf(line)) messages.push_back(std::move(*message));
-        if (start == 0 || (!messages.empty() && messages.front().time < time)) break;
-    }
-    std::erase_if(messages, [&](const LOGMESSAGE& message) { return message.time < time; });
+    if (!log || size <= 0) messages = GetErrorMessagesWithBacklog(std::time(nullptr) - since);
+    else  // of a long log only the end is read, as far as it is asked for
+        for (std::streamoff length = first_look;; length *= 4) {
+            messages = messagesFrom(log, std::max<std::streamoff>(size - length, 0));
+            if (length >= size || messages.size() > most || (!messages.empty() && messages.front().time < since)) break;
+        }
+    std::erase_if(messages, [&](const LOGMESSAGE& message) { return message.time < since; });
+    if (messages.size() > most) messages.erase(messages.begin(), messages.end() - static_cast<std::ptrdiff_t>(most));
     return messages;
 }

@@ -178,9 +178,8 @@ void Httpd_ProcessServerLog(const HttpRequest& request, std::string& body, const
 {
     const std::int64_t minutes = request.query ? std::max(0, std::atoi(request.query->c_str())) : 5;
     Httpd_sprintf(body, "<h2>Logfile from %s</h2>", escaped(getHostname()).c_str());
-    constexpr std::ptrdiff_t most_lines = 2000;
-    std::vector<LOGMESSAGE> messages = loggedSince(std::time(nullptr) - 60 * minutes);
-    if (std::ssize(messages) > most_lines) messages.erase(messages.begin(), messages.end() - most_lines);
+    constexpr std::size_t most_lines = 2000;
+    const std::vector<LOGMESSAGE> messages = newestLogged(std::time(nullptr) - 60 * minutes, most_lines);
     if (messages.empty()) {
         Httpd_sprintf(body, "No messages were generated in the last %u minutes", static_cast<unsigned>(minutes));
         return;
