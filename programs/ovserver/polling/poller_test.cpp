@@ -69,11 +69,12 @@ TEST_P(Polling, visitsWhatIsDueAndWhatClientsAskFor)
     ASSERT_EQ(poller.start(), 0);
     ASSERT_TRUE(soon([] { return polled(1) == 1; }));
     for (int i = 0; i < 5; ++i) poller.addRequest(2, POLL_MANUAL);
+    EXPECT_TRUE(GetParam() || soon([] { return most_at_once > 1; }));
     go_on = true;
     EXPECT_TRUE(soon([] { return polled(2) == 3 && polled(3) == 3; }))
         << "a fourth request is dropped; an automatic poll brings two manual ones";
     EXPECT_EQ(polled(1), 1u);
-    EXPECT_EQ(most_at_once > 1, !GetParam());
+    EXPECT_TRUE(!GetParam() || most_at_once == 1);
 }
 
 TEST_P(Polling, aSourceThatChangesDuringItsPollIsVisitedAgain)
