@@ -83,6 +83,29 @@ bool keepLogosThatTheBackupLacks()
     return !error;
 }
 
+template <unsigned CLASS> bool nameLogosRelatively()
+{
+    for (const DBASEFILEINFO& entry : KXGetDBListNonPacket(CLASS)) {
+        auto item = KXGetDBFileUsingId<CLASS>(entry.id);
+        if (!item || !item->logo) continue;
+        std::string& path = item->logo->path;
+        const std::size_t installation = path.rfind("/lib/logos/");
+        if (installation == path.npos || !exists(path.substr(installation + 1))) continue;
+        path.erase(0, installation + 1);
+        if (KXPutDBFileUsingId<CLASS>(entry.id, *item) != 0) return false;
+    }
+    return true;
+}
+
+// Items may name their logos by absolute paths, and the installation that the backup comes from may lie elsewhere.
+bool findLogosHere()
+{
+    const bool found = InitialiseDatabase(false, KXDB_READER, {}) == 0 && nameLogosRelatively<TYPE_PAGESETUP>() &&
+                       nameLogosRelatively<TYPE_JOBTICKET>();
+    KXCloseDB();
+    return found;
+}
+
 }  // namespace
 
 bool backupCoversItemStore()
@@ -140,7 +163,7 @@ RESTORERESULT restoreBackup(const std::string& file)
 
     if (createSnapshotBackup(backup_items) != 0) return RESTORERESULT::NO_SNAPSHOT;
     if (paxFile::extract(is_compressed ? unzipped : file, ".", backup_items) == 0 && hasUsableItemStore(file) &&
-        keepHigherCounters() && keepLogosThatTheBackupLacks() && flushInstallation()) {
+        keepHigherCounters() && keepLogosThatTheBackupLacks() && findLogosHere() && flushInstallation()) {
         removeSnapshotBackup(backup_items);
         if (!isRestoreUnfinished()) return RESTORERESULT::RESTORED;
     }

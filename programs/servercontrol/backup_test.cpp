@@ -67,6 +67,10 @@ TEST_F(Backup, bringsAServerBackOnAFreshInstallation)
     EXPECT_EQ(write(), BACKUPRESULT::SERVER_RUNS);
     EXPECT_EQ(restoreBackup(file), RESTORERESULT::SERVER_RUNS);
     installation.end(SIGTERM);
+    const int id = KXDBFindIdFromName(TYPE_PAGESETUP, printer.name);
+    PAGESETUP setup = *KXGetDBFileUsingId<TYPE_PAGESETUP>(id);
+    setup.logo = LOGO{.path = installation.root / "lib/logos/shop.png"};
+    ASSERT_EQ(KXPutDBFileUsingId<TYPE_PAGESETUP>(id, setup), 0);
 
     ASSERT_EQ(write(), BACKUPRESULT::WRITTEN);
     EXPECT_EQ(fs::status(file).permissions(), fs::perms(0600));
@@ -83,6 +87,7 @@ TEST_F(Backup, bringsAServerBackOnAFreshInstallation)
     EXPECT_EQ(contentOf("lib/logos/shop.png"), "a logo");
     fresh.start();
     EXPECT_EQ(fresh.client("users"), users);
+    EXPECT_THAT(fresh.client("show pagesetup " + printer.name), HasSubstr("\"lib/logos/shop.png\""));
     std::ofstream("page.ps") << ADDEDPRINTER::small_page;
     const std::string said = fresh.client("print --to " + printer.name + " page.ps");
     ASSERT_THAT(said, HasSubstr("prints/"));
