@@ -6,7 +6,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-enum PROCEDURE : unsigned { LOG_LINE = 21, LIST_CLIENTS = 24 };
+enum PROCEDURE : unsigned { GET_SPEED = 3, LOG_LINE = 21, LIST_CLIENTS = 24 };
 constexpr auto answer_time = 5s;
 
 }  // namespace
@@ -44,6 +44,15 @@ std::optional<std::vector<CONNECTEDCLIENT>> KXRPCclient::clientlist()
     }
     disconnect();
     return std::nullopt;
+}
+
+std::optional<double> KXRPCclient::speed()
+{
+    if (!connected()) return std::nullopt;
+    channel_->WriteCall(GET_SPEED);
+    std::string figure;
+    if (!finishCall() || channel_->ReadString(figure) != 0) return std::nullopt;
+    return std::atof(figure.c_str());
 }
 
 void KXRPCclient::kxlogmessage(const std::string& module, const std::string& routine, int level,

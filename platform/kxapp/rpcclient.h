@@ -16,7 +16,9 @@ public:
     bool connect(const std::string& host, std::uint16_t port);
     void disconnect() { channel_.reset(); }
     bool connected() const { return channel_ != nullptr; }
-    std::optional<std::vector<CONNECTEDCLIENT>> clientlist();  // 5 s at most; nothing on failure
+    // These two wait for 5 seconds at most. The result is empty on failure.
+    std::optional<std::vector<CONNECTEDCLIENT>> clientlist();
+    std::optional<double> speed();  // the daemon's speed figure
     // The line goes to the daemon's log, or to this program's when the daemon doesn't take it.
     void kxlogmessage(const std::string& module, const std::string& routine, int level, const std::string& text);
 

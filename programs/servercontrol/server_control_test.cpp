@@ -177,6 +177,7 @@ TEST_F(Window, takesOverAServerWhoseManagerWasKilled)
     open();
     ASSERT_TRUE(serves());
     EXPECT_THAT(label("info_label"), testing::Not(HasSubstr("another program")));
+    EXPECT_TRUE(runUntil([&] { return !label("kxmips_text").empty(); })) << "the speed";
     chosen_file = "monday";
     action("Backup Server").trigger();
     EXPECT_THAT(dialogs, testing::EndsWith("will be stopped\nBackup finished\n"));

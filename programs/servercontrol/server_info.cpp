@@ -93,7 +93,7 @@ QString ServerInfo::LIST::settingsName() const
     return QString("%1_%2_header_state").arg(section, view->objectName());
 }
 
-ServerInfo::ServerInfo(KXRegistry* store, bool server_is_ours, UPDATELIST updates, QWidget* parent)
+ServerInfo::ServerInfo(KXRegistry* store, bool serves_clients, UPDATELIST updates, QWidget* parent)
     : QDialog(parent), store_(store), updates_(std::move(updates)),
       drivers_(this, "drivers_tree", {tr("Name"), tr("Version")}, 0, Qt::AscendingOrder),
       installed_list_(this, "installed_tree",
@@ -119,7 +119,7 @@ ServerInfo::ServerInfo(KXRegistry* store, bool server_is_ours, UPDATELIST update
     tabs_->insertTab(UPDATES_TAB, makeUpdatesPage(), tr("Installed Updates"));
     tabs_->insertTab(CLIENTS_TAB, pageWith(clients_.view), tr("Connected Clients"));
     tabs_->insertTab(LICENCES_TAB, pageWith(notices_), tr("Licenses"));
-    tabs_->setTabEnabled(CLIENTS_TAB, server_is_ours);
+    tabs_->setTabEnabled(CLIENTS_TAB, serves_clients);
     (new QVBoxLayout(this))->addWidget(tabs_);
     connect(tabs_, &QTabWidget::currentChanged, this, &ServerInfo::updateCurrentTab);
 

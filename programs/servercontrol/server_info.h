@@ -24,7 +24,7 @@ public:
     using UPDATELIST = std::function<std::vector<INSTALLEDUPDATE>()>;
 
     // The store keeps the window's layout; it may be null, else it outlives the window. `updates` may be empty.
-    ServerInfo(KXRegistry* store, bool server_is_ours, UPDATELIST updates, QWidget* parent);
+    ServerInfo(KXRegistry* store, bool serves_clients, UPDATELIST updates, QWidget* parent);
     void saveRegistry() const;
     void done(int result) override;
 

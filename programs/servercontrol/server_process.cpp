@@ -9,6 +9,7 @@
 #include <QCoreApplication>
 #include <QEventLoop>
 #include <QSocketNotifier>
+#include <cmath>
 #include <csignal>
 
 namespace manager {
@@ -26,6 +27,8 @@ std::optional<QString> valueOf(const char* name, const QString& line)
     if (!line.startsWith(prefix)) return std::nullopt;
     return line.mid(prefix.size()).remove('>').remove('\r');
 }
+
+QString speedText(double speed) { return QString("%L1").arg(std::round(speed * 100) / 100); }
 
 }  // namespace
 
@@ -65,6 +68,21 @@ void ServerProcess::takeOver(LEFTSERVER server)
     progress_ = start_complete;
     state_ = STATE::RUNNING;
     left_server_ = std::move(server);
+    askForSpeed();
+}
+
+// The daemon has told its speed to the manager that started it, which is gone.
+void ServerProcess::askForSpeed()
+{
+    relay_thread_.start([this] {
+        if (!connectToServer(rpc_)) return;
+        const std::optional<double> speed = rpc_.speed();
+        QMetaObject::invokeMethod(this, [this, speed] {
+            if (!speed || !left_server_) return;
+            speed_ = speedText(*speed);
+            Q_EMIT changed();
+        });
+    });
 }
 
 void ServerProcess::start()
@@ -165,7 +183,7 @@ void ServerProcess::handleLine(const QString& line)
     } else if (const auto speed = valueOf("speed", line)) {
         bool is_number = false;
         const double number = speed->toDouble(&is_number);
-        speed_ = is_number ? QString("%L1").arg(number) : *speed;
+        speed_ = is_number ? speedText(number) : *speed;
     } else if (const auto name = valueOf("installDownloadExtras", line)) {
         Q_EMIT downloadExtrasWanted(*name);
     } else {

@@ -62,6 +62,7 @@ Q_SIGNALS:
 
 private:
     void takeOver(LEFTSERVER server);
+    void askForSpeed();
     void terminateServer(STATE next);
     void readOutput();
     QStringList takeLines(QProcess::ProcessChannel channel);
