@@ -27,8 +27,6 @@ bool Freshen::requestUsernameAndPassword(QWidget* parent)
         prompt.setWindowTitle(title);
         prompt.setLabelText(label);
         prompt.setTextEchoMode(echo);
-        constexpr int window_buttons = 160;  // pixels beside the title
-        prompt.resize(prompt.fontMetrics().horizontalAdvance(title) + window_buttons, prompt.sizeHint().height());
         return prompt.exec() == QDialog::Accepted ? prompt.textValue() : QString();
     };
     const QString user = ask(tr("Username"), QLineEdit::Normal);

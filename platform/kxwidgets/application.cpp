@@ -1,7 +1,9 @@
 #include "kxwidgets/widgets.h"
 
 #include <QActionGroup>
+#include <QDialog>
 #include <QFileOpenEvent>
+#include <QGridLayout>
 #include <QProxyStyle>
 #include <QStyleFactory>
 
@@ -17,10 +19,33 @@ struct COLOURS {
 constexpr COLOURS light{0xf4f5f7, 0xffffff, 0xf0f2f5, 0xf4f5f7, 0x1d2329, 0x9098a1, 0x0f7fa8, 0x0b6a8f};
 constexpr COLOURS dark{0x2a2e34, 0x1d2025, 0x262a30, 0x31363d, 0xe6e9ed, 0x7d858f, 0x1a8fb8, 0x62c4e8};
 
+// A dialog is as wide as its content, and the desktop cuts off a title that is wider.
+void makeRoomForTitle(QDialog& dialog)
+{
+    constexpr int window_buttons = 120;  // pixels, with the window's icon
+    QFont font = dialog.font();
+    font.setBold(true);
+    const QString title =
+        dialog.windowTitle() + " \u2014 " + QApplication::applicationDisplayName();  // as Qt joins them
+    const int width = QFontMetrics(font).horizontalAdvance(title) + window_buttons;
+    if (!dialog.layout() || dialog.sizeHint().width() >= width) return;
+    auto* const room = new QSpacerItem(width, 0);
+    if (auto* const grid = qobject_cast<QGridLayout*>(dialog.layout()))
+        grid->addItem(room, grid->rowCount(), 0, 1, grid->columnCount());
+    else dialog.layout()->addItem(room);
+}
+
 // One of Qt's styles, with our drawings in message boxes and no pictures on their buttons.
 class HouseStyle : public QProxyStyle {
 public:
     explicit HouseStyle(const QString& name) : QProxyStyle(name) { setObjectName(name); }
+
+    using QProxyStyle::polish;
+    void polish(QWidget* widget) override
+    {
+        QProxyStyle::polish(widget);
+        if (auto* const dialog = qobject_cast<QDialog*>(widget)) makeRoomForTitle(*dialog);
+    }
 
     QIcon standardIcon(StandardPixmap icon, const QStyleOption* option, const QWidget* widget) const override
     {

@@ -22,7 +22,6 @@ bool showBox(QWidget* parent, QMessageBox::Icon icon, const QString& title, cons
 {
     QMessageBox box(icon, title, text, buttons, parent);
     box.setInformativeText(details);
-    makeRoomForTitle(box);
     if (buttons & QMessageBox::No) box.setDefaultButton(QMessageBox::No);
     return box.exec() == QMessageBox::Yes;
 }

@@ -42,13 +42,6 @@ std::string getRegistryName(bool saving)
 
 }  // namespace
 
-void makeRoomForTitle(QMessageBox& box)
-{
-    constexpr int width = 320;  // pixels
-    if (box.fontMetrics().horizontalAdvance(box.text()) < width)
-        box.setStyleSheet(QString("#qt_msgbox_label { min-width: %1px }").arg(width));
-}
-
 ServerControl::ServerControl()
 {
     log_dialogs_.emplace(this);
@@ -194,14 +187,14 @@ void ServerControl::tell(QMessageBox::Icon icon, const QString& title, const QSt
     auto* box = new QMessageBox(icon, title, text, QMessageBox::Ok, this);
     box->setTextFormat(Qt::PlainText);
     box->setAttribute(Qt::WA_DeleteOnClose);
-    makeRoomForTitle(*box);
     box->show();
 }
 
 void ServerControl::showInformation()
 {
     const auto updates = [this] { return installedUpdates(freshen_); };
-    (new ServerInfo(&registry_, server_.state() == ServerProcess::STATE::RUNNING, updates, this))->show();
+    const bool serves_clients = server_.state() == ServerProcess::STATE::RUNNING && !server_.isClusterNode();
+    (new ServerInfo(&registry_, serves_clients, updates, this))->show();
 }
 
 void ServerControl::closeEvent(QCloseEvent* event)

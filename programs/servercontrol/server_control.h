@@ -70,9 +70,6 @@ private:
     bool close_without_asking_ = false;
 };
 
-// A message box is as wide as its text, and a short text would hide the title.
-void makeRoomForTitle(QMessageBox& box);
-
 // Restores the backup and tells the user how it went. The server is stopped and the main window closed.
 void restoreAndReport(const QString& file);
 
