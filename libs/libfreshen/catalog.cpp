@@ -124,4 +124,8 @@ bool Freshen::anyToInstall(const QDomNodeList& updates) const
     return false;
 }
 
-QDomNodeList Freshen::updatesInstalled() const { return productRoot().elementsByTagName("package"); }
+QDomNodeList Freshen::updatesInstalled()
+{
+    catchUpWithProductFile();
+    return productRoot().elementsByTagName("package");
+}

@@ -95,19 +95,29 @@ QDomNodeList Freshen::updatesAvailable()
     return packages();
 }
 
+// What the user asks for takes the place of an automatic check, which may wait for a silent service for a long time.
+bool Freshen::canBegin(bool asked)
+{
+    if (asked && task_ && !task_->hasWindow()) park();
+    return !task_ && !user_decides_;
+}
+
 void Freshen::checkForUpdates()
 {
-    if (task_ || user_decides_) return;
     const bool asked = check_action_ && sender() == check_action_;
+    if (!canBegin(asked)) return;
     const QScopedValueRollback deciding(user_decides_, true);
     catchUpWithProductFile();
     fetchCatalogs(asked, [this, asked](const QString& problem) {
-        if (!catalog_.isNull()) return offerUpdates(asked);
-        if (error_ == OK) return;  // cancelled
-        const QString text = problem.isEmpty() ? errorMessage({}) : problem;
-        KXLOG(LOG_LEVEL_ERROR, "The check for updates failed: %s", qUtf8Printable(QString(text).replace("<br>", " ")));
-        if (asked || isClient()) displayError({}, text, QMessageBox::Critical);
+        if (!catalog_.isNull()) offerUpdates(asked);
+        else if (error_ != OK) reportFailedCheck(asked, problem.isEmpty() ? errorMessage({}) : problem);
     });
+}
+
+void Freshen::reportFailedCheck(bool asked, const QString& text)
+{
+    KXLOG(LOG_LEVEL_ERROR, "The check for updates failed: %s", qUtf8Printable(QString(text).replace("<br>", " ")));
+    if (asked || isClient()) displayError({}, text, QMessageBox::Critical);
 }
 
 void Freshen::offerUpdates(bool asked)
@@ -147,7 +157,7 @@ bool Freshen::userWantsUpdates(const QString& title)
 
 void Freshen::installLocalUpdates()
 {
-    if (task_ || user_decides_) return;
+    if (!canBegin(true)) return;
     const QScopedValueRollback deciding(user_decides_, true);
     const QString title = tr("Install Local Updates");
     const QString file = KXFileDialog::getOpenFileName(parent_, tr("Choose a file containing software updates"), {},

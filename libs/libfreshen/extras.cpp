@@ -44,11 +44,12 @@ std::vector<EXTRA> findExtras(const QString& path, const std::set<QString>& reco
     for (const QString& id : ids) {
         if (recorded.contains(id)) continue;
         const QFileInfo entry(id);
+        const std::string digest = Calc::sha256sumPath(id.toStdString(), go_on);
+        if (go_on && !go_on()) break;
         extras.push_back({.id = id,
-                          .digest = QString::fromStdString(Calc::sha256sumPath(id.toStdString(), go_on)),
+                          .digest = QString::fromStdString(digest),
                           .time = entry.lastModified().toSecsSinceEpoch(),
                           .size = entry.isDir() ? KXDir::size(id.toStdString()) : entry.size()});
-        if (go_on && !go_on()) break;
     }
     return extras;
 }

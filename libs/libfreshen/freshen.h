@@ -48,7 +48,9 @@ public:
     int setProductInformation(const QString& shortName, int major, int minor, int point, std::int64_t buildTime);
     int setProductName(const QString& name);
     // How the updater begins: it takes the identity from the product file, and owns the catalog file from now on. It
-    // also reads etc/kx.conf, which names the service.
+    // also reads etc/kx.conf, which names the service. An updater that was started without arguments installs only
+    // additional software, in the installation that is its working directory, and the host goes on running. It passes
+    // an empty path for the catalog; updatesAvailable() then asks the service.
     int setup(const QString& productFile, const QString& catalogFile);
     bool enabled() const;
     void disable();
@@ -105,7 +107,7 @@ public:
     bool updateInstalled(qint64 id) const;
     // An extra without a record counts as installed: only what is in use or was asked for is offered.
     bool updateInstalled(const QDomNode& update) const;
-    QDomNodeList updatesInstalled() const;  // the records of updates and extras
+    QDomNodeList updatesInstalled();  // the records of updates and extras, as the file has them now
 
     // ---- The service (network.cpp, trust.cpp, check.cpp)
 
@@ -217,6 +219,8 @@ private:
     QString catalogURL(const QString& directory) const;
     void fetchCatalogs(bool with_window, const std::function<void(const QString& problem)>& then);
     int combineCatalogs(const QDomDocument& product, const QDomDocument& extras);
+    bool canBegin(bool asked);
+    void reportFailedCheck(bool asked, const QString& text);
     void offerUpdates(bool asked);
     bool userWantsUpdates(const QString& title);
     void quitHost();

@@ -261,6 +261,33 @@ TEST_F(Update, theUpdaterReadsItselfWhichServiceAndAuthorityToTrust)
     EXPECT_EQ(contentOf("bin/fix"), "new");
 }
 
+TEST_F(Update, anUpdaterWithoutACatalogAsksTheServiceForWhatIsMissing)
+{
+    pack("heron.pax", "heron/module");
+    service->publish(extras_catalog, service->package("heron.pax", module_extra));
+    host->addDummyDownloadExtras("lib/modules/heron");
+    scan();
+    Freshen updater(nullptr, {}, -1, -1, 0, 0);
+    ASSERT_EQ(updater.setup(host->productDir() + "/etc/productinfo.xml", {}), OK);
+    const QDomNodeList offered = updater.updatesAvailable();
+    ASSERT_EQ(offered.size(), 1);
+    bool cancelled = false;
+    EXPECT_EQ(updater.install(offered.at(0), updater.download(offered.at(0), cancelled)), OK);
+    EXPECT_EQ(contentOf("lib/modules/heron/module"), "new");
+    EXPECT_EQ(Freshen::softwareUpdateVersion(host->updatesInstalled().at(0)), "2") << "the host knows it too";
+}
+
+TEST_F(Update, theUserNeedNotWaitForAnAutomaticCheckOfASilentService)
+{
+    const fs::path silent = service->files / (product_catalog + ".silent");
+    writeFile(silent, "");
+    host->checkForUpdates();
+    ASSERT_TRUE(waitUntil([] { return !service->requests().empty(); }));
+    fs::remove(silent);
+    choose("Check for Updates");
+    EXPECT_EQ(user.seen, "Your software is up to date | \n");
+}
+
 TEST_F(Update, nothingIsInstalledWhileTheHostCannotStopTheServer)
 {
     pack("fix.pax", "bin/fix");
@@ -271,11 +298,14 @@ TEST_F(Update, nothingIsInstalledWhileTheHostCannotStopTheServer)
     EXPECT_FALSE(fs::exists("updater_arguments"));
 }
 
-TEST_F(Update, aScanEndsWithItsObject)
+TEST_F(Update, aScanEndsWithItsWindowOrItsObject)
 {
-    fs::create_directories("lib/modules");
     writeFile("lib/modules/large", "");
     fs::resize_file("lib/modules/large", 100LL << 30);  // sparse; reading it takes a minute
+    user.on_window = [](QWidget& window) { window.close(); };
+    scan();
+    EXPECT_EQ(host->updatesInstalled().size(), 0) << "a file that was not read to its end";
+
     host->updateDownloadExtras();
     QTest::qWait(50);
     QElapsedTimer clock;

@@ -60,7 +60,7 @@ int Freshen::setup(const QString& productFile, const QString& catalogFile)
     minor_ = version[1].toUShort();
     short_name_ = productShortname();
     product_name_ = productName();
-    return setUpdatesXmlFile(catalogFile);
+    return catalogFile.isEmpty() ? setError(OK) : setUpdatesXmlFile(catalogFile);
 }
 
 bool Freshen::enabled() const { return identityKnown() && !product_file_.isEmpty() && !product_.isNull(); }

@@ -20,6 +20,7 @@ public:
     ~TASK() override;  // cancels the work and waits for its end
 
     void cancel();
+    bool hasWindow() const { return window_; }
 
     // The rest is for the work.
     static bool runsHere();  // on the calling thread

@@ -51,7 +51,7 @@ void setUpUpdates(Freshen& freshen)
     QTimer::singleShot(0, &freshen, qOverload<>(&Freshen::updateDownloadExtras));
 }
 
-std::vector<INSTALLEDUPDATE> installedUpdates(const Freshen& freshen)
+std::vector<INSTALLEDUPDATE> installedUpdates(Freshen& freshen)
 {
     std::vector<INSTALLEDUPDATE> installed;
     const QDomNodeList records = freshen.updatesInstalled();

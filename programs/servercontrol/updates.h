@@ -10,6 +10,6 @@ namespace manager {
 // Without product information in the item store the object stays disabled.
 void setUpUpdates(Freshen& freshen);
 
-std::vector<INSTALLEDUPDATE> installedUpdates(const Freshen& freshen);
+std::vector<INSTALLEDUPDATE> installedUpdates(Freshen& freshen);
 
 }  // namespace manager

@@ -64,7 +64,8 @@ TEST(Updates, aModuleThatTheServerAsksForArrivesAndItsDriverPrints)
     EXPECT_THAT(ADDEDPRINTER(server, driver).said, HasSubstr("EPHR_KG10.plugin does not exist"));
     ASSERT_TRUE(waitFor([] { return contentOf("etc/productinfo.xml").find("scf9300") != std::string::npos; }));
     EXPECT_EQ(user.seen, "") << "the check at the start has found nothing that is in use";
-    const auto installed = [] { return manager::installedUpdates(Freshen(nullptr, "orvane", 9, 1, 0, 0)); };
+    Freshen records(nullptr, "orvane", 9, 1, 0, 0);
+    const auto installed = [&] { return manager::installedUpdates(records); };
     EXPECT_THAT(installed(), Not(Contains(Field(&manager::INSTALLEDUPDATE::name, "scf9300")))) << "it is missing";
 
     // Confirming the options makes a check due. The user agrees to install, which ends the program.
