@@ -75,11 +75,11 @@ void ServerProcess::takeOver(LEFTSERVER server)
 void ServerProcess::askForSpeed()
 {
     relay_thread_.start([this] {
-        if (!connectToServer(rpc_)) return;
-        const std::optional<double> speed = rpc_.speed();
+        const std::optional<double> speed = connectToServer(rpc_) ? rpc_.speed() : std::nullopt;
         QMetaObject::invokeMethod(this, [this, speed] {
-            if (!speed || !left_server_) return;
-            speed_ = speedText(*speed);
+            if (!left_server_) return;
+            if (speed) speed_ = speedText(*speed);
+            else QTimer::singleShot(std::chrono::seconds(5), this, &ServerProcess::askForSpeed);  // it may be starting
             Q_EMIT changed();
         });
     });
@@ -165,6 +165,7 @@ QStringList ServerProcess::takeLines(QProcess::ProcessChannel channel)
 
 void ServerProcess::readOutput()
 {
+    if (!child_.isOpen()) return;  // a server that was taken over has ended
     for (const QString& line : takeLines(QProcess::StandardOutput)) handleLine(line);
     for (const QString& line : takeLines(QProcess::StandardError))
         if (!line.startsWith("TIFFReadDirectory: Warning")) relay("stderr", line);
