@@ -134,12 +134,13 @@ void Freshen::offerUpdates(bool asked)
         Q_EMIT softwareUpdatesAvailable(packages());
         if (!schedule_.popup_notification) return;
     }
-    if (!userWantsUpdates(tr("Software update"))) return;
+    if (!prepareToInstall(tr("Software update"))) return;
     if (launchSoftwareUpdater(packages()) == OK) quitHost();
     else displayError({});
 }
 
-bool Freshen::userWantsUpdates(const QString& title)
+// False: the user doesn't want the updates, or the server can't be stopped for them.
+bool Freshen::prepareToInstall(const QString& title)
 {
     const auto agrees = [&](const QString& text, const QString& question) {
         QMessageBox box(QMessageBox::Information, title, text, QMessageBox::Yes | QMessageBox::No, parent_);
@@ -149,10 +150,13 @@ bool Freshen::userWantsUpdates(const QString& title)
         return box.exec() == QMessageBox::Yes;
     };
     const QString product = productName() + ' ' + tr("version") + ' ' + productVersion();
-    return agrees(tr("There are software updates available for") + ' ' + product, tr("Do you wish to install them?")) &&
-           (!host_can_stop_ || host_can_stop_(title)) &&
-           agrees(tr("In order to install the updates") + ", " + product + ' ' + tr("will be stopped"),
-                  tr("Do you still wish to install them?"));
+    if (!agrees(tr("There are software updates available for") + ' ' + product, tr("Do you wish to install them?")) ||
+        (host_can_stop_ && !host_can_stop_(title)) ||
+        !agrees(tr("In order to install the updates") + ", " + product + ' ' + tr("will be stopped"),
+                tr("Do you still wish to install them?")))
+        return false;
+    if (stop_server_) stop_server_();
+    return true;
 }
 
 void Freshen::installLocalUpdates()
@@ -182,7 +186,7 @@ void Freshen::installLocalUpdates()
             QMessageBox::information(parent_, title, tr("Your software is up to date"));
             return;
         }
-        if (!userWantsUpdates(title)) return;
+        if (!prepareToInstall(title)) return;
 
         const QString catalog_file = directory + "/catalog.xml";
         if (replaceFile(catalog_file, catalog_.toByteArray(1))) launchSoftwareUpdater(catalog_file);

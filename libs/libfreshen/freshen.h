@@ -134,6 +134,9 @@ public:
     void setAppQuitCallback(void (*callback)(void*), void* data);
     // Asked before anything is installed. False: the host has told the user why it can't be stopped for that.
     void setStopQuestion(std::function<bool(const QString& title)> can_stop) { host_can_stop_ = std::move(can_stop); }
+    // Called when the user has agreed, before the updater starts: it replaces files that the host's server uses. The
+    // function returns when the server has ended.
+    void setStopServer(std::function<void()> stop) { stop_server_ = std::move(stop); }
     // Copies the updater to a scratch directory, from where it can replace itself. The result is the copy's program.
     static QString createSoftwareUpdatePackage();
     static int rebuildDesktop();  // has the desktop read its list of applications again
@@ -222,7 +225,7 @@ private:
     bool canBegin(bool asked);
     void reportFailedCheck(bool asked, const QString& text);
     void offerUpdates(bool asked);
-    bool userWantsUpdates(const QString& title);
+    bool prepareToInstall(const QString& title);
     void quitHost();
 
     int unpack(const QDomNode& update, const QString& package, const QString& target);
@@ -244,7 +247,7 @@ private:
     QStringList extras_directories_;
 
     QString proxy_user_, proxy_password_;
-    std::function<void()> quit_host_;
+    std::function<void()> quit_host_, stop_server_;
     std::function<bool(const QString&)> host_can_stop_;
 
     std::map<QString, QAction*> actions_;  // by their texts; they are children of this object

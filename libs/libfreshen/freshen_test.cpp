@@ -296,6 +296,11 @@ TEST_F(Update, nothingIsInstalledWhileTheHostCannotStopTheServer)
     choose("Check for Updates");
     EXPECT_EQ(quits, 0);
     EXPECT_FALSE(fs::exists("updater_arguments"));
+
+    host->setStopQuestion({});
+    host->setStopServer([] { fs::remove_all("Kelvaro Updater.app"); });
+    choose("Check for Updates");
+    EXPECT_THAT(user.seen, HasSubstr("Could not find the Software Update program")) << "it starts after the stop";
 }
 
 TEST_F(Update, aScanEndsWithItsWindowOrItsObject)

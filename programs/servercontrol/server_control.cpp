@@ -51,6 +51,7 @@ ServerControl::ServerControl()
     resize(540, 320);
     setUpUpdates(freshen_);
     freshen_.setStopQuestion([this](const QString& title) { return canStopServer(title); });
+    freshen_.setStopServer([this] { server_.stopAndWait(); });
     freshen_.setAppQuitCallback([](void* window) { static_cast<ServerControl*>(window)->quitWithoutAsking(); }, this);
     addFileMenu();
     addOptionsMenu();
