@@ -41,10 +41,10 @@ int Freshen::setUpdatesXmlFile(const QString& catalogFile)
 
 void Freshen::discardCatalogFile()
 {
-    if (isLocalInstallation()) {
-        removeTree(localInstallationDirname());
-        QDir().rmdir(QFileInfo(localInstallationDirname()).path());  // the private directory around it, now empty
-    } else if (!catalog_file_.isEmpty()) QFile::remove(catalog_file_);
+    if (catalog_file_.isEmpty()) return;
+    const QString given = isLocalInstallation() ? localInstallationDirname() : catalog_file_;
+    removeTree(given);
+    QDir().rmdir(QFileInfo(given).path());  // the private directory that the host has made for it, now empty
     catalog_file_.clear();
 }
 

@@ -253,12 +253,16 @@ TEST_F(Update, theUpdaterReadsItselfWhichServiceAndAuthorityToTrust)
     service->publish(product_catalog, service->package("fix.pax", "id='7'"));
     choose("Check for Updates");
     ASSERT_EQ(quits, 1) << user.seen;
+    ASSERT_TRUE(waitUntil([] { return fs::exists("updater_arguments"); }));
+    const fs::path catalog = runIn(".", "tail -n1 updater_arguments | tr -d '\\n'");
+    EXPECT_TRUE(fs::exists(catalog));
     // A process that has just been started knows neither.
     QSslConfiguration::setDefaultConfiguration(trust_at_start);
     writeFile("../other/etc/kx.conf", "update_service =\n");
     KXReadConfiguration("../other/etc/kx.conf");
     EXPECT_EQ(playUpdater(), OK);
     EXPECT_EQ(contentOf("bin/fix"), "new");
+    EXPECT_FALSE(fs::exists(catalog.parent_path())) << "the directory made for the catalog";
 }
 
 TEST_F(Update, anUpdaterWithoutACatalogAsksTheServiceForWhatIsMissing)

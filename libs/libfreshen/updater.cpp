@@ -6,6 +6,7 @@
 #include <QDir>
 #include <QProcess>
 #include <QStandardPaths>
+#include <QTemporaryDir>
 
 using namespace freshen;
 
@@ -26,10 +27,12 @@ QString Freshen::findSoftwareUpdateBinary(bool bundleOnly)
 int Freshen::launchSoftwareUpdater(const QDomNodeList& updates)
 {
     if (updates.isEmpty()) return setError(NO_CATALOG);
-    const QString path = QString::fromStdString(KXFileInfo::scratchfile());
-    if (!replaceFile(path, catalog_.toByteArray(1))) return setError(NOT_WRITTEN);
+    QTemporaryDir private_directory(QDir::tempPath() + "/freshen-XXXXXX");
+    const QString path = private_directory.filePath("catalog.xml");
+    if (!private_directory.isValid() || !replaceFile(path, catalog_.toByteArray(1))) return setError(NOT_WRITTEN);
     QFile::setPermissions(path, QFile::ReadOwner | QFile::WriteOwner);
-    return launchSoftwareUpdater(path);
+    private_directory.setAutoRemove(launchSoftwareUpdater(path) != OK);
+    return error_;
 }
 
 int Freshen::launchSoftwareUpdater(const QString& catalogFile)
