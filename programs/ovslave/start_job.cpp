@@ -8,6 +8,7 @@
 #include "programs/ovslave/master.h"
 #include "programs/ovslave/slots.h"
 #include "shared/render/steps/image_job.h"
+#include "shared/render/job/job_step.h"
 #include "shared/render/job/process.h"
 #include "shared/render/steps/render_job.h"
 
@@ -145,7 +146,7 @@ private:
         if (!page_data) return -1;
         KXSetPageData(id_, page_data);
         if (fetched_.SlaveFetchAllReferences(job_, settings, slot_->abort_flag)) return -1;
-        KXJobUpdate(id_, job_);
+        writeJobBack(job_);
         return job_.queue == QUEUE_IMAGE ? ImageJob(job_, *slot_) : RenderJob(job_, slot_->abort_flag);
     }
 

@@ -146,9 +146,11 @@ class KILLEDJOBWRITER : public KILLEDWRITER {
         KXJOB job{.name = "added", .id = static_cast<unsigned>(id), .status = JOBSTATUS_ACTIVE, .queue = QUEUE_IMAGE};
         job.input_pages = pagesOf(id, false);
         change(id, ADDED, [&] { return KXJobAddToQueue(job); });
-        job.name = "updated";
-        job.input_pages = pagesOf(id, true);
-        change(id, UPDATED, [&] { return KXJobUpdate(job.id, job); });
+        const auto update = [id](KXJOB& added) {
+            added.name = "updated";
+            added.input_pages = pagesOf(id, true);
+        };
+        change(id, UPDATED, [&] { return KXJobUpdate(job.id, update); });
         change(id, MOVED, [&] { return KXJobPushNextQueue(job.id); });
         if (round % 3 == 0) change(id - 1, gone, [&] { return KXJobRemove(job.id - 1); });
     }

@@ -1,6 +1,7 @@
 #pragma once
-// The jobs of all queues. The queue owns its records and never changes one in place: callers hold the record as it was,
-// change a copy and hand that back.
+// The jobs of all queues. A record is never changed in place: callers hold a job as it was when they looked. Whoever
+// changes a job gives a function, which the queue applies to the job as it is by then. It sets what its caller has made
+// or decided and leaves the rest, so that nobody undoes what others have done meanwhile.
 //
 // Any thread may call any function. What a call has changed is on disk when it returns, so a restart resumes where the
 // daemon stopped; progress alone is not written. Callbacks and listeners hear of a change when the queue's locks are
@@ -27,14 +28,17 @@ struct KXJOBCALLBACKS {                                                // may be
 int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks);
 void KXShutdownJobQueue();  // later calls fail softly
 
+// A change to a job. It runs under the queue's lock: it does no input or output and takes no other lock.
+using KXJOBEDIT = std::function<void(KXJOB& job)>;
+
 // -1: not taken: no space, no such queue, or the id is there.
 int KXJobAddToQueue(KXJOB job, bool front = false);
 // From here on a change is never refused for want of space: on a full disk it holds in memory and is written later.
-int KXJobUpdate(unsigned id, KXJOB job);  // keeps queue and place; -1: the job is gone
-// For a short change that no other may cross; no callback tells of it. `change` runs under the queue's lock: it does no
-// input or output and takes no other lock. -1: the job is gone.
-int KXJobChange(unsigned id, const std::function<void(KXJOB& job)>& change);
-int KXJobSetStatus(unsigned id, JOBSTATUS status);     // -1: gone; for JOBSTATUS_ACTIVE also when it no longer waits
+int KXJobUpdate(unsigned id, const KXJOBEDIT& edit);  // keeps queue and place; -1: the job is gone
+// Begins a step: the job becomes active, and while it is, only its worker changes it; a client may still send the
+// results of its chart. Gives the job as it is now. Null: it no longer waits in the queue where it was seen.
+std::shared_ptr<const KXJOB> KXJobTake(const KXJOB& seen);
+int KXJobSetStatus(unsigned id, JOBSTATUS status);     // -1: the job is gone
 void KXJobSetPercentage(unsigned id, double percent);  // cut to 0 to 100
 void KXJobSetPercentageProcessTimeAndFlags(unsigned id, unsigned percent, std::int64_t process_time, unsigned flags);
 
@@ -42,24 +46,25 @@ void KXJobSetPercentageProcessTimeAndFlags(unsigned id, unsigned percent, std::i
 // that a kill leaves both or neither done. Finished jobs make room for what the next step writes. On a render slave
 // jobs stay where they are. -1: gone, or the further job's id is there.
 int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further = {});
-// Several jobs have become one: they move on and the joint one is added, all in one step. `rest`, of which something is
-// still to be done, is updated in it. -1: one of them is gone, or the joint one's id is there; nothing has changed.
-int KXJobJoin(const std::vector<unsigned>& ids, KXJOB joined, std::optional<KXJOB> rest = {});
+// Several jobs have become one: they move on and the joint one is added, all in one step. The job `rest`, of which
+// something is still to be done, is changed in it. -1: one of them is gone, or the joint one's id is there; nothing has
+// changed.
+int KXJobJoin(const std::vector<unsigned>& ids, KXJOB joined, unsigned rest = 0, const KXJOBEDIT& edit = {});
 // One job has become several: it goes to the done queue and they are added, all in one step. On a render slave it stays
 // where it is. -1: it is gone, or one of their ids is there; nothing has changed.
 int KXJobSplit(unsigned id, std::vector<KXJOB> parts);
 int KXJobPushToDoneQueue(unsigned id);
 int KXJobPlotPushToPrintQueue(unsigned id);  // as a plot file; -1 also without a received file or a printer
-// Jobs go back to the end of the render queue, waiting, as they are given. A sheet that held their pages goes in the
-// same step, with its files. -1: one of them is gone or being worked on; nothing has changed.
-int KXJobRenderAgain(std::vector<KXJOB> jobs, unsigned sheet_id = 0);
+// Jobs go back to the end of the render queue, changed and waiting. A sheet that held their pages goes in the same
+// step, with its files. -1: one of them is gone or being worked on; nothing has changed.
+int KXJobRenderAgain(const std::vector<unsigned>& ids, const KXJOBEDIT& edit, unsigned sheet_id = 0);
 // with its files; a received file goes with the last job that names it
 int KXJobRemove(unsigned id, bool input_files = true);
 void KXJobMakeRoom(std::uint64_t bytes = 0);  // removes finished jobs, the oldest first, while a disk lacks that room
 void KXJobSetQueueState(KXQUEUE queue, bool running);  // a stopped queue gives no next job; at first all run
 
 // The first waiting job of a running queue, or null. It changes nothing: a job that finds no slot stays where it is.
-// The queue's one taker takes it with KXJobSetStatus(id, JOBSTATUS_ACTIVE) and after -1 asks for the next.
+// The queue's one taker takes it with KXJobTake and after null asks for the next.
 std::shared_ptr<const KXJOB> KXJobGetNextJob(KXQUEUE queue, int printer_id = 0);
 // The same, but the first that `wanted` takes: one that nobody can take now doesn't hold up those behind it. `wanted`
 // is asked without a lock of the queue, and of the first thousand jobs only.

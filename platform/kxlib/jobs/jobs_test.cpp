@@ -10,6 +10,7 @@
 #include "kxlib/system/start.h"
 #include "tests/support/killed_writers.h"
 
+#include <array>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -48,6 +49,7 @@ protected:
         fs::rename("kept", left);
         ASSERT_EQ(KXInitialiseJobQueue({}), 0);
     }
+    static bool take(unsigned id) { return KXJobTake(*KXJobFindByJobIDReadonly(id)) != nullptr; }
     static std::string file(const std::string& path, const std::string& content = "content")
     {
         fs::create_directories(fs::path(path).parent_path());
@@ -205,8 +207,8 @@ TEST_F(Jobs, areTakenInOrderByPrinterAndOnce)
     EXPECT_EQ(KXJobGetNextJob(QUEUE_PRINT)->id, 4u);
     const auto first = KXJobGetNextJob(QUEUE_PRINT, 7);
     EXPECT_EQ(first->id, 1u);
-    EXPECT_EQ(KXJobSetStatus(1, JOBSTATUS_ACTIVE), 0);
-    EXPECT_EQ(KXJobSetStatus(1, JOBSTATUS_ACTIVE), -1) << "taken already";
+    EXPECT_EQ(KXJobTake(*first)->status, JOBSTATUS_ACTIVE);
+    EXPECT_FALSE(KXJobTake(*first)) << "taken already";
     EXPECT_EQ(first->status, JOBSTATUS_WAITING) << "a record never changes";
     EXPECT_EQ(KXJobGetNextJob(QUEUE_PRINT, 7)->id, 3u);
     KXJobSetStatus(3, JOBSTATUS_HELD);
@@ -232,6 +234,17 @@ TEST_F(Jobs, areTakenInOrderByPrinterAndOnce)
     EXPECT_EQ(KXJobGetQueueAsJobids(QUEUE_PRINT, true).size(), 0u);
 }
 
+TEST_F(Jobs, aStepBeginsWithTheJobAsItIsByThen)
+{
+    KXJobAddToQueue(jobIn(QUEUE_PRINT, 1));
+    const auto seen = KXJobGetNextJob(QUEUE_PRINT);
+    KXJobUpdate(1, [](KXJOB& job) { job.copies = 5; });
+    EXPECT_EQ(KXJobTake(*seen)->copies, 5u);
+    KXJobSetStatus(1, JOBSTATUS_WAITING);
+    ASSERT_EQ(KXJobRenderAgain({1}, [](KXJOB&) {}), 0);
+    EXPECT_FALSE(KXJobTake(*seen)) << "it waits in another queue";
+}
+
 TEST_F(Jobs, progressIsShownAndUpdatesKeepTheirPlace)
 {
     KXJobAddToQueue(jobIn(QUEUE_RENDER, 1));
@@ -239,17 +252,17 @@ TEST_F(Jobs, progressIsShownAndUpdatesKeepTheirPlace)
     KXJobSetPercentage(1, 130);
     EXPECT_EQ(KXJobFindByJobIDReadonly(1)->percent, 100u);
     KXJobSetPercentageProcessTimeAndFlags(1, 40, 9, JOB_SECOND_PHASE);
-    KXJOB job = *KXJobFindByJobIDReadonly(1);
-    EXPECT_EQ(job.percent, 40u);
-    EXPECT_EQ(job.process_time, 9);
-    EXPECT_EQ(job.flags, JOB_SECOND_PHASE);
-
-    job.name = "new";
-    job.percent = 50;
-    job.queue = QUEUE_DONE;
-    EXPECT_EQ(KXJobUpdate(1, job), 0);
-    EXPECT_EQ(KXJobUpdate(3, job), -1);
-    EXPECT_EQ(KXJobChange(1, [](KXJOB& change) { change.comment = "seen"; }), 0);
+    const auto edit = [](KXJOB& job) {
+        EXPECT_EQ(job.percent, 40u);
+        EXPECT_EQ(job.process_time, 9);
+        EXPECT_EQ(job.flags, JOB_SECOND_PHASE);
+        job.name = "new";
+        job.percent = 50;
+        job.queue = QUEUE_DONE;
+    };
+    EXPECT_EQ(KXJobUpdate(1, edit), 0);
+    EXPECT_EQ(KXJobUpdate(3, edit), -1);
+    EXPECT_EQ(KXJobUpdate(1, [](KXJOB& job) { job.comment = "seen"; }), 0);
     const auto next = KXJobGetNextJob(QUEUE_RENDER);
     EXPECT_EQ(next->id, 1u);
     EXPECT_EQ(next->name, "new");
@@ -281,8 +294,8 @@ TEST_F(Jobs, callbacksHearOfEachChangeWithoutALock)
     KXJobAddToQueue(job);
     EXPECT_EQ(heard, (std::vector<std::string>{"queue 3 3", "job 1 of 5"}));
     heard.clear();
-    KXJobChange(1, [](KXJOB& change) { change.copies = 2; });
-    EXPECT_TRUE(heard.empty());
+    KXJobUpdate(1, [](KXJOB& change) { change.copies = 2; });
+    EXPECT_EQ(heard, std::vector<std::string>{"job 1 of 5"}) << "the list is as it was";
     KXJobAddToQueue(jobIn(QUEUE_IMAGE, 4));
     heard.clear();
     KXJobPushNextQueue(4, jobIn(QUEUE_IMAGE, 5));
@@ -307,9 +320,7 @@ TEST_F(Jobs, equalAttachedCopiesAreKeptOnce)
     EXPECT_EQ(*first->input_pages[0].icc_profile, profile);
     EXPECT_EQ(rows("blobs"), 2);
 
-    KXJOB job = *first;
-    job.pagesetup.reset();
-    KXJobUpdate(1, job);
+    KXJobUpdate(1, [](KXJOB& job) { job.pagesetup.reset(); });
     KXJobRemove(2);
     EXPECT_EQ(rows("blobs"), 2) << "the finished job has both";
     KXJobRemove(3);
@@ -363,7 +374,7 @@ TEST_F(Jobs, receivedFilesDecideWhatGoesOnAfterACrash)
 TEST_F(Jobs, thatKeepEndingTheDaemonFail)
 {
     const auto nothing = [] {};
-    const auto deliverCopy = [] { KXJobChange(1, [](KXJOB& job) { ++job.copies_printed; }); };
+    const auto deliverCopy = [] { KXJobUpdate(1, [](KXJOB& job) { ++job.copies_printed; }); };
     const struct {
         const char* what;
         std::function<void()> after_two_crashes;
@@ -371,11 +382,11 @@ TEST_F(Jobs, thatKeepEndingTheDaemonFail)
     } cases[] = {
         {"it has moved on", [] { KXJobPushNextQueue(1); }, JOBSTATUS_WAITING},
         {"a copy was delivered", deliverCopy, JOBSTATUS_WAITING},
-        {"an orderly stop", [] { KXJobSetStatus(1, JOBSTATUS_ACTIVE), restart(); }, JOBSTATUS_WAITING},
+        {"an orderly stop", [] { take(1), restart(); }, JOBSTATUS_WAITING},
         {"no progress", nothing, JOBSTATUS_FAILED},
     };
     const auto crash = [] {
-        KXJobSetStatus(1, JOBSTATUS_ACTIVE);
+        take(1);
         restartAfterCrash();
     };
     for (const auto& c : cases) {
@@ -396,15 +407,15 @@ TEST_F(Jobs, ofSeveralSuspectsOnlyTheGuiltyOneFails)
 {
     for (unsigned id = 1; id <= 3; ++id) KXJobAddToQueue(jobIn(QUEUE_IMAGE, id));
     for (int crashes = 0; crashes < 3; ++crashes) {
-        for (unsigned id = 1; id <= 2; ++id) ASSERT_EQ(KXJobSetStatus(id, JOBSTATUS_ACTIVE), 0);
+        for (unsigned id = 1; id <= 2; ++id) ASSERT_TRUE(take(id));
         restartAfterCrash();
     }
-    EXPECT_EQ(KXJobSetStatus(1, JOBSTATUS_ACTIVE), 0);
+    EXPECT_TRUE(take(1));
     EXPECT_EQ(KXJobGetNextJob(QUEUE_IMAGE)->id, 3u) << "no suspect, so it goes on beside";
-    EXPECT_EQ(KXJobSetStatus(2, JOBSTATUS_ACTIVE), -1);
+    EXPECT_FALSE(take(2));
     KXJobPushNextQueue(1);
     EXPECT_EQ(KXJobGetNextJob(QUEUE_IMAGE)->id, 2u) << "its turn, now that the first has passed";
-    KXJobSetStatus(2, JOBSTATUS_ACTIVE);
+    take(2);
     restartAfterCrash();
     EXPECT_EQ(KXJobFindByJobIDReadonly(2)->status, JOBSTATUS_FAILED);
     for (const unsigned id : {1, 3}) EXPECT_EQ(KXJobFindByJobIDReadonly(id)->status, JOBSTATUS_WAITING);
@@ -553,18 +564,19 @@ TEST_F(Jobs, manyThreadsMoveThem)
             KXEVENT changed;
             const int listener = KXJOBAddQueueListener(queue, changed);
             for (unsigned done = 0; done < amount;) {
-                const auto job = KXJobGetNextJob(queue);
-                if (!job) {
+                const auto next = KXJobGetNextJob(queue);
+                if (!next) {
                     changed.wait();
                     continue;
                 }
-                if (KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) != 0) continue;
-                KXJOB copy = *job;
-                copy.status = JOBSTATUS_ACTIVE;
-                copy.output_pages = {{.type = PAGE_PRINT}};
-                copy.copies_printed += 1;
+                const auto job = KXJobTake(*next);
+                if (!job) continue;
+                const auto step = [](KXJOB& queued) {
+                    queued.output_pages = {{.type = PAGE_PRINT}};
+                    queued.copies_printed += 1;
+                };
                 KXJobSetPercentage(job->id, 50);
-                EXPECT_EQ(KXJobUpdate(job->id, copy), 0);
+                EXPECT_EQ(KXJobUpdate(job->id, step), 0);
                 EXPECT_EQ(KXJobPushNextQueue(job->id), 0);
                 ++done;
                 ++taken;
@@ -577,9 +589,11 @@ TEST_F(Jobs, manyThreadsMoveThem)
                 for (const auto& job : KXJobGetGenericQueue(queue))
                     EXPECT_EQ(job->name, "job " + std::to_string(job->id));
     });
+    std::array<std::size_t, amount + 1> remarks{};
     others.emplace_back([&] {
         while (!end)
-            for (unsigned id = 1; id <= amount; ++id) KXJobChange(id, [](KXJOB& job) { job.comment += '.'; });
+            for (unsigned id = 1; id <= amount; ++id)
+                remarks[id] += KXJobUpdate(id, [](KXJOB& job) { job.comment += '.'; }) == 0;
     });
     for (unsigned id = 1; id <= amount; ++id) EXPECT_EQ(KXJobAddToQueue(jobIn(QUEUE_IMAGE, id)), 0);
     for (std::thread& thread : takers) thread.join();
@@ -588,7 +602,10 @@ TEST_F(Jobs, manyThreadsMoveThem)
     EXPECT_EQ(taken, 3 * amount);
     const auto done = KXJobGetGenericQueue(QUEUE_DONE);
     ASSERT_EQ(done.size(), amount);
-    for (const auto& job : done) EXPECT_EQ(job->copies_printed, 3u);
+    for (const auto& job : done) {
+        EXPECT_EQ(job->copies_printed, 3u);
+        EXPECT_EQ(job->comment.size(), remarks[job->id]) << "what others change stays";
+    }
 }
 
 // What a caller was told is on disk, whenever the process is killed.
@@ -681,14 +698,14 @@ TEST_F(Jobs, goOnWithAFullDisk)
     const unsigned finished = id;
 
     // Each update writes more than there is room for; the reserve is used up, and then memory holds.
-    KXJOB job = *KXJobFindByJobIDReadonly(1);
     for (int i = 0; i < 40; ++i) {
-        job.input_pages = {{.icc_profile = std::vector<unsigned char>(1 << 20, static_cast<unsigned char>(i))}};
-        ASSERT_EQ(KXJobUpdate(1, job), 0);
-        job.copies = static_cast<unsigned>(i);
+        const auto grow = [i](KXJOB& job) {
+            job.input_pages = {{.icc_profile = std::vector<unsigned char>(1 << 20, static_cast<unsigned char>(i))}};
+            job.copies = static_cast<unsigned>(i);
+        };
+        ASSERT_EQ(KXJobUpdate(1, grow), 0);
         std::ofstream("spool/fill", std::ios::app) << megabyte;
     }
-    ASSERT_EQ(KXJobUpdate(1, job), 0);
     EXPECT_EQ(KXJobFindByJobIDReadonly(1)->copies, 39u);
     EXPECT_EQ(KXJobAddToQueue(jobIn(QUEUE_IMAGE, 1000)), -1) << "a new job finds no room";
 

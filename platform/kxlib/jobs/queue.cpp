@@ -372,18 +372,21 @@ JOBCHANGE entering(KXJOB job, bool front)
     return {.row = std::move(row), .record = std::move(record)};
 }
 
-std::optional<JOBCHANGE> updated(unsigned id, KXJOB job)  // empty: the job is gone
+std::optional<JOBCHANGE> updated(unsigned id, const KXJOBEDIT& edit)  // empty: the job is gone
 {
+    const std::shared_ptr<const KXJOB> job = recordOf(id);
     std::optional<JOBROW> row = rowOf(id);
-    if (!row) return {};
-    takeOver(*row, job);
-    std::shared_ptr<const KXJOB> record = ownRecord(std::move(job), *row);
+    if (!job || !row) return {};
+    KXJOB copy = *job;
+    edit(copy);
+    takeOver(*row, copy);
+    std::shared_ptr<const KXJOB> record = ownRecord(std::move(copy), *row);
     return JOBCHANGE{std::move(row), std::move(record)};
 }
 
-int update(unsigned id, KXJOB job, NEWS& news)
+int update(unsigned id, const KXJOBEDIT& edit, NEWS& news)
 {
-    auto change = updated(id, std::move(job));
+    auto change = updated(id, edit);
     return change ? commit({{id, std::move(*change)}}, news) : -1;
 }
 
@@ -496,13 +499,15 @@ int remove(unsigned id, bool input_files, NEWS& news)
     return commit({{id, {}}}, news);
 }
 
-void fail(KXJOB job, const std::string& why, NEWS& news)
+void fail(unsigned id, const std::string& why, NEWS& news)
 {
-    const KXLOGJOB log(job.id);
+    const KXLOGJOB log(id);
     KXLOG(LOG_LEVEL_ERROR, "%s", why.c_str());
-    job.status = JOBSTATUS_FAILED;
-    job.log = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 10, job.id);
-    update(job.id, std::move(job), news);
+    const auto failed = [messages = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 10, id)](KXJOB& job) {
+        job.status = JOBSTATUS_FAILED;
+        job.log = messages;
+    };
+    update(id, failed, news);
 }
 
 // After three crashes in a row an active job may be what ends the daemon. It fails and is taken out. When there are
@@ -521,7 +526,7 @@ void failSuspects(CHANGES& active, NEWS& news)
             continue;
         }
         const std::shared_ptr<const KXJOB> job = recordOf(found.id);
-        fail(*job,
+        fail(job->id,
              "The server ended " + std::to_string(starts) + " times in a row while it worked on job " + job->name +
                  " (" + std::to_string(job->id) + "), which may be the cause. Release the job to try again",
              news);
@@ -549,7 +554,7 @@ bool resume(const std::vector<JOBROW>& rows, NEWS& news)
         if (!file || error || size == 0) remove(row.id, true, news);  // whoever sent it still has it
         else if (row.status != JOBSTATUS_ACTIVE) continue;
         else if (size == file->size) commit({{row.id, movedOn(*job)}}, news);
-        else fail(*job, "Receiving job " + job->name + " was interrupted", news);
+        else fail(row.id, "Receiving job " + job->name + " was interrupted", news);
     }
     const bool interrupted = !again.empty();
     failSuspects(again, news);
@@ -672,30 +677,31 @@ int KXJobAddToQueue(KXJOB job, bool front)
     });
 }
 
-int KXJobUpdate(unsigned id, KXJOB job)
+int KXJobUpdate(unsigned id, const KXJOBEDIT& edit)
 {
-    return change([&](NEWS& news) { return update(id, std::move(job), news); });
+    return change([&](NEWS& news) { return update(id, edit, news); });
 }
 
-int KXJobChange(unsigned id, const std::function<void(KXJOB& job)>& edit)
+std::shared_ptr<const KXJOB> KXJobTake(const KXJOB& seen)
 {
-    return change([&](NEWS& news) {
-        const std::shared_ptr<const KXJOB> job = recordOf(id);
-        if (!job) return -1;
-        KXJOB copy = *job;
-        edit(copy);
-        const int result = update(id, std::move(copy), news);
-        news = {};
-        return result;
+    std::shared_ptr<const KXJOB> taken;
+    change([&](NEWS& news) {
+        std::optional<JOBROW> row = rowOf(seen.id);
+        if (!row || row->queue != seen.queue || row->status != JOBSTATUS_WAITING || mustWaitForSuspect(seen.id))
+            return -1;
+        row->status = JOBSTATUS_ACTIVE;
+        commit({{seen.id, {std::move(row), nullptr}}}, news);
+        taken = recordOf(seen.id);
+        return 0;
     });
+    return taken;
 }
 
 int KXJobSetStatus(unsigned id, JOBSTATUS status)
 {
     return change([&](NEWS& news) {
         std::optional<JOBROW> row = rowOf(id);
-        if (!row || (status == JOBSTATUS_ACTIVE && (row->status != JOBSTATUS_WAITING || mustWaitForSuspect(id))))
-            return -1;
+        if (!row) return -1;
         if (row->status == status) return 0;
         row->status = status;
         return commit({{id, {std::move(row), nullptr}}}, news);
@@ -739,7 +745,7 @@ int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further)
     return result;
 }
 
-int KXJobJoin(const std::vector<unsigned>& ids, KXJOB joined, std::optional<KXJOB> rest)
+int KXJobJoin(const std::vector<unsigned>& ids, KXJOB joined, unsigned rest, const KXJOBEDIT& edit)
 {
     return change([&](NEWS& news) {
         if (joined.id == 0 || !isQueue(joined.queue) || rowOf(joined.id)) return -1;
@@ -749,11 +755,10 @@ int KXJobJoin(const std::vector<unsigned>& ids, KXJOB joined, std::optional<KXJO
             if (!job) return -1;
             changes[id] = movedOn(*job);
         }
-        if (rest) {
-            const unsigned rest_id = rest->id;
-            auto change = updated(rest_id, std::move(*rest));
+        if (rest != 0) {
+            auto change = updated(rest, edit);
             if (!change) return -1;
-            changes[rest_id] = std::move(*change);
+            changes[rest] = std::move(*change);
         }
         const unsigned joined_id = joined.id;
         changes[joined_id] = entering(std::move(joined), false);
@@ -983,20 +988,22 @@ bool KXJobLacksPrinter(const KXJOB& job)
 void KXJobCopyPrinted(KXJOB& job)
 {
     const unsigned copies = ++job.copies_printed;
-    KXJobChange(job.id, [copies](KXJOB& queued) { queued.copies_printed = copies; });
+    KXJobUpdate(job.id, [copies](KXJOB& queued) { queued.copies_printed = copies; });
 }
 
-int KXJobRenderAgain(std::vector<KXJOB> jobs, unsigned sheet_id)
+int KXJobRenderAgain(const std::vector<unsigned>& ids, const KXJOBEDIT& edit, unsigned sheet_id)
 {
     const std::shared_ptr<const KXJOB> sheet = sheet_id ? recordOf(sheet_id) : nullptr;
     const int result = change([&](NEWS& news) {
         CHANGES changes;
         if (sheet_id && !rowOf(sheet_id)) return -1;
         if (sheet_id) changes[sheet_id] = {};
-        for (KXJOB& job : jobs) {
-            const std::shared_ptr<const KXJOB> old = recordOf(job.id);
+        for (const unsigned id : ids) {
+            const std::shared_ptr<const KXJOB> old = recordOf(id);
             if (!old || old->status == JOBSTATUS_ACTIVE) return -1;
-            changes[old->id] = moved(*old, QUEUE_RENDER, std::move(job));
+            KXJOB job = *old;
+            edit(job);
+            changes[id] = moved(*old, QUEUE_RENDER, std::move(job));
         }
         return commit(std::move(changes), news);
     });

@@ -168,7 +168,7 @@ bool cancelJob(unsigned id, const ABORTFLAG& abort)
         if (KXCancelLocalJob(id) || KXCancelPrintingJob(id) || KXCancelTransfer(id) || KXCancelChart(id)) return true;
         if (const auto job = KXJobFindByJobIDReadonly(id); job && CancelJobOnSlave(id, job->queue) == 0) return true;
         bool taken = false;
-        const int found = KXJobChange(id, [&](KXJOB& job) {
+        const int found = KXJobUpdate(id, [&](KXJOB& job) {
             taken = job.status == JOBSTATUS_ACTIVE && job.queue != QUEUE_SPOOL && job.queue != QUEUE_AUTODETECT;
             if (job.status == JOBSTATUS_WAITING) job.status = JOBSTATUS_HELD;  // so that nobody takes it now
         });
@@ -240,18 +240,15 @@ REPLY setJobStatus(REQUEST& request)
     for (const unsigned id : asked->ids) {
         const auto failed = status->value == JOBSTATUS_WAITING ? KXJobFindByJobIDReadonly(id) : nullptr;
         if (failed && failed->status == JOBSTATUS_FAILED && isForFormerDriver(*failed) && renderAgain(id)) continue;
-        KXQUEUE queue = QUEUE_SPOOL;
-        const int found = KXJobChange(id, [&](KXJOB& job) {
-            queue = job.queue;
+        KXJobUpdate(id, [&](KXJOB& job) {
             // A set-up that was mended meanwhile counts, unless the page is rendered already.
-            if (job.status == JOBSTATUS_FAILED && (queue == QUEUE_IMAGE || queue == QUEUE_RENDER)) {
+            if (job.status == JOBSTATUS_FAILED && (job.queue == QUEUE_IMAGE || job.queue == QUEUE_RENDER)) {
                 job.pagesetup.reset();
                 job.media.reset();
             }
             // an active job is left alone
             if (job.status != JOBSTATUS_ACTIVE) job.status = static_cast<JOBSTATUS>(status->value);
         });
-        if (found == 0) KXJOBNotifyQueueListeners(queue);
     }
     CmdBroadcastJobsChanged(asked->ids);
     return {};

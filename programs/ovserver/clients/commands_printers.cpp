@@ -140,7 +140,7 @@ REPLY setCalcheckResults(REQUEST& request)
     bool all = true;
     for (const unsigned id : asked->ids) {
         bool replaced = false;
-        KXJobChange(id, [&](KXJOB& job) {
+        KXJobUpdate(id, [&](KXJOB& job) {
             if (RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_CALCHECK)) {
                 page->calcheck_chart = results->calcheck_chart;  // place and files stay the server's
                 page->calcheck_results = results->calcheck_results;

@@ -109,7 +109,6 @@ private:
         isRender() ? cleanupRenderJobPages(job_) : cleanupImageJobPages(job_);  // what an earlier run left
         if (const auto pagesetup = KXPeekDBItemUsingKey(job_.pagesetup_key, TYPE_PAGESETUP); isRender() && pagesetup)
             choosePrinter(job_, pagesetup->get<TYPE_PAGESETUP>()->printer_key);
-        job_.status = JOBSTATUS_ACTIVE;
         job_.node_name.clear();
         const int socket = KX_connect(product().host, clusterPortOf(product()), SOCK_STREAM, 5s, &abort);
         if (socket < 0) return UNREACHABLE;
@@ -124,7 +123,7 @@ private:
         unsigned answer = 0;
         if (offer(settings, sent, needs, answer)) return UNREACHABLE;
         if (answer != RPC_OK) return refused(answer, needs);
-        if (KXJobUpdate(sent.id, sent) || !beginCancelling()) return DONE;  // the user was faster; the node sees us go
+        if (writeJobBack(sent) || !beginCancelling()) return DONE;  // the user was faster; the node sees us go
         KXLOG(LOG_LEVEL_SERVER, isRender() ? "Rendering job %s sent to node %s" : "Imaging job %s sent to node %s",
               job_.name.c_str(), nodeName());
 
@@ -258,7 +257,7 @@ private:
     void waitAgain()
     {
         job_.status = JOBSTATUS_WAITING;
-        KXJobUpdate(job_.id, job_);
+        writeJobBack(job_);
     }
 
     void waitForRoom()
@@ -272,7 +271,7 @@ private:
     {
         KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job_.name.c_str());
         if (!isRender() || job_.flags & JOB_J4) KXJobRemove(job_.id, !isRender());
-        else if (KXJobUpdate(job_.id, job_) == 0) KXJobPushToDoneQueue(job_.id);
+        else if (writeJobBack(job_) == 0) KXJobPushToDoneQueue(job_.id);
     }
 
     // The node may lack what the step needs, so the job has failed only when it fails here, too.
@@ -280,7 +279,7 @@ private:
     {
         KXLOG(LOG_LEVEL_ERROR, isRender() ? "Job %s failed to render on node %s" : "Job %s failed to image on node %s",
               job_.name.c_str(), nodeName());
-        if (!tryJobElsewhere(*node_, job_)) return failJob(job_, start_);
+        if (!tryJobElsewhere(*node_, job_)) return fail();
         restNode();
         KXLOG(LOG_LEVEL_JOB, "Job %s is tried once more on another machine", job_.name.c_str());
         waitAgain();
@@ -292,9 +291,15 @@ private:
     {
         const bool lost_before = std::ranges::count(job_.log, lost_text, &LOGMESSAGE::text) > 0;
         KXLogMessageWithLine("slavesupport", __LINE__, "SlaveJobThread", LOG_LEVEL_ERROR, "%s", lost_text);
-        if (lost_before) return failJob(job_, start_);
-        job_.status = JOBSTATUS_WAITING;
-        AddErrorMessagesToKXJOBAndUpdate(job_, start_);
+        if (lost_before) return fail();
+        takeErrorsSince(job_, start_);
+        waitAgain();
+    }
+
+    void fail()
+    {
+        failJobStep(job_, start_);
+        reportFailedJob(job_, start_);
     }
 
     const std::shared_ptr<CLUSTERNODE> node_;

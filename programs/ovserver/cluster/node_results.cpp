@@ -75,7 +75,7 @@ int endImaging(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& calls
     if (isForOnePage(queued)) {
         if (calls.report().results.empty()) return -1;
         const KXJOB page = resultOf(calls.report().results.front(), queued.id, queued, pagesetup);
-        if (KXJobUpdate(queued.id, page)) return 0;  // removed meanwhile
+        if (writeJobBack(page)) return 0;  // removed meanwhile
         calls.keepFilesOf(page);
         if (KXJobPushNextQueue(queued.id) == 0) logImagingTime(page, queued);
         return 0;
@@ -125,7 +125,7 @@ int takeRendered(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& cal
     }
     KXJOB job = resultOf(*own, queued.id, queued, pagesetup);
     job.imaged_preview = queued.imaged_preview;
-    if (KXJobUpdate(job.id, job)) return 0;  // removed meanwhile
+    if (writeJobBack(job)) return 0;  // removed meanwhile
     calls.keepFilesOf(job);
     KXLOG(LOG_LEVEL_JOB, "Rendering time: %s for job %s on node %s", ElapsedTime(job.render_time).c_str(),
           job.name.c_str(), queued.node_name.c_str());
@@ -170,7 +170,7 @@ int takeImagedPage(unsigned job_id, const KXJOB& page, const KXJOB& next, NODECA
     const std::optional<PAGESETUP> pagesetup = queued ? mergedPagesetup(*queued) : std::nullopt;
     if (!pagesetup) return -1;
     const KXJOB result = resultOf(page, job_id, *queued, *pagesetup);
-    if (KXJobUpdate(job_id, result)) return -1;
+    if (writeJobBack(result)) return -1;
     calls.keepFilesOf(result);
     if (KXJobPushNextQueue(job_id, next)) return -1;
     logImagingTime(result, *queued);

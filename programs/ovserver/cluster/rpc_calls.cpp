@@ -144,7 +144,7 @@ int submitFile(KXRPC& peer, FORM form, unsigned& id)
         queued.input_pages.at(0).received_files.at(0).size = size;
         queued.receive_time = std::time(nullptr) - start;
     };
-    if (!error && KXJobChange(id, arrived) == 0) return KXJobPushNextQueue(id);
+    if (!error && KXJobUpdate(id, arrived) == 0) return KXJobPushNextQueue(id);
     KXJobRemove(id);
     return -1;
 }

@@ -69,8 +69,7 @@ int receive(const KXPEER& peer, KXFILE& file, const KXJOB& job, std::uint64_t& s
         size += data.size();
         if (told != 0 && size - told < bytes_between_news) continue;
         told = size;
-        if (KXJobChange(job.id, [&](KXJOB& queued) { queued.size = size; }) != 0) return KX_FAILED;  // cancelled
-        CmdBroadcastKXJobChanged(job.id, &*job.ownership, job.flags);
+        if (KXJobUpdate(job.id, [&](KXJOB& queued) { queued.size = size; }) != 0) return KX_FAILED;  // cancelled
     }
 }
 
@@ -105,7 +104,7 @@ bool takeDocument(const KXINPUT& input, const KXPEER& peer, const ABORTFLAG& abo
         KXJobRemove(job.id);
         return result == 0 && written;  // there was none
     }
-    KXJobChange(job.id, [&](KXJOB& received) {
+    KXJobUpdate(job.id, [&](KXJOB& received) {
         received.size = received.input_pages[0].received_files[0].size = size;
         received.receive_time = std::time(nullptr) - start;
     });

@@ -52,7 +52,7 @@ void ServerPrintCalcheckChartClose(CHARTPRINT& print)
 void warn(unsigned job_id, const std::string& text)
 {
     KXLOG(LOG_LEVEL_WARNING, "%s", text.c_str());
-    KXJobChange(job_id, [&](KXJOB& job) {
+    KXJobUpdate(job_id, [&](KXJOB& job) {
         job.log.push_back({.module = "calcheck",
                            .text = text,
                            .time = std::time(nullptr),

@@ -94,7 +94,7 @@ int jobConvertToDraxelJob(KXJOB& job, const JOBTICKET& ticket)
     if (!job.copies)         // an asset is imaged without the page set-up
         if (const auto pagesetup = KXGetDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key))
             job.copies = pagesetup->copies;
-    KXJobUpdate(job.id, job);
+    writeJobBack(job);
     KXJobPushNextQueue(job.id);
     return 0;
 }

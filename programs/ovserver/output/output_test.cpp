@@ -130,6 +130,7 @@ TEST_F(Output, aCopyCountsAsSoonAsThePrinterHasAllOfIt)
     KXJOB job{.name = "page", .id = 9, .status = JOBSTATUS_WAITING, .queue = QUEUE_PRINT};
     job.printer_id = KXPutNewDBFile<TYPE_PRINTER>("plain", printer)->id;
     job.output_pages = {{.type = PAGE_PRINT, .files = {{.path = path, .size = 4}}}};
+    job.output_pages.push_back({.type = PAGE_CALCHECK});
     ASSERT_EQ(KXJobAddToQueue(job), 0);
     ASSERT_EQ(KXInitialiseOutputs(), 0);
     ABORTFLAG never = 0;
@@ -137,10 +138,14 @@ TEST_F(Output, aCopyCountsAsSoonAsThePrinterHasAllOfIt)
     ASSERT_TRUE(peer);
     EXPECT_TRUE(until([] { return KXJobFindByJobIDReadonly(9)->copies_printed == 1; }));
     EXPECT_EQ(KXJobFindByJobIDReadonly(9)->status, JOBSTATUS_ACTIVE) << "the printer hasn't closed its side yet";
+    // a client measures a copy that the printer had before
+    KXJobUpdate(9, [](KXJOB& printing) { printing.output_pages[1].calcheck_results = {{.score = 97}}; });
     KX_closesocket(peer->socket);  // without having read the page
     EXPECT_TRUE(until([] { return KXJobFindByJobIDReadonly(9)->queue == QUEUE_DONE; }));
     const auto done = KXJobFindByJobIDReadonly(9);
     EXPECT_EQ(done->copies_printed, 1u);
+    ASSERT_EQ(done->output_pages[1].calcheck_results.size(), 1u);
+    EXPECT_EQ(done->output_pages[1].calcheck_results[0].score, 97);
     ASSERT_EQ(done->log.size(), 1u);
     EXPECT_NE(done->log[0].text.find("may be incomplete"), std::string::npos) << "a warning outlasts the success";
 }

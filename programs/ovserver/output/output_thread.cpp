@@ -102,6 +102,15 @@ int deliverCopy(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG&
     return result;
 }
 
+// The printer's own measurement of the chart. Any other comes from a client, at any time.
+void takeMeasurement(KXJOB& queued, const KXJOB& printed)
+{
+    const RIPJOBPAGE* const measured = KXFindRipJobPageOfType(printed.output_pages, PAGE_CALCHECK);
+    RIPJOBPAGE* const chart = KXFindRipJobPageOfType(queued.output_pages, PAGE_CALCHECK);
+    if (measured && chart && measured->flags & PAGEFLAG_MEASURED_BY_PRINTER)
+        chart->calcheck_results = measured->calcheck_results;
+}
+
 OUTCOME deliver(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG& abort)
 {
     const unsigned copies = std::max(job.copies, 1u);
@@ -115,7 +124,12 @@ OUTCOME deliver(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG&
         if (result != 0) return result == -1 ? FAILED : LATER;
         job.copies_printed = before + 1;  // which the destination may have noted already
         job.percent = static_cast<unsigned>(job.copies_printed * std::uint64_t{100} / copies);
-        const bool gone = KXJobUpdate(job.id, job) != 0;
+        const auto printed = [&](KXJOB& queued) {
+            queued.copies_printed = job.copies_printed;
+            queued.percent = job.percent;
+            takeMeasurement(queued, job);
+        };
+        const bool gone = KXJobUpdate(job.id, printed) != 0;
         if (log_printed_jobs_enabled) logPrintedCopy(printer_id, job, copies);
         if (const auto use = insertMediaUse(job)) notifyMediaUse(mediaKeyOfJob(job), use->before, use->after);
         if (gone) return LEFT;
@@ -125,7 +139,7 @@ OUTCOME deliver(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG&
 
 void endCancelled(unsigned id)
 {
-    KXJobChange(id, [](KXJOB& job) {
+    KXJobUpdate(id, [](KXJOB& job) {
         job.percent = 0;
         job.waits_for.clear();
     });
@@ -136,21 +150,25 @@ void endCancelled(unsigned id)
 void letWait(unsigned id, std::int64_t start)
 {
     const auto reasons = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - start + 1, id);
-    if (!reasons.empty()) KXJobChange(id, [&](KXJOB& job) { job.waits_for = reasons.back().text; });
+    if (!reasons.empty()) KXJobUpdate(id, [&](KXJOB& job) { job.waits_for = reasons.back().text; });
     KXJobSetStatus(id, JOBSTATUS_WAITING);
 }
 
 void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t start, ABORTFLAG& abort)
 {
     const unsigned id = job.id;
-    job.status = JOBSTATUS_ACTIVE;
     job.submit_time = start;
     forgetErrors(job);
     const bool rendered = job.pagesetup && job.pagesetup->options3 & OPTION3_MEDIA_MERGED;
     if (!rendered && job.pagesetup_key.isSet())
         if (const auto pagesetup = KXGetDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key))
             attachPagesetupAndMediaToKXJOB(job, *pagesetup);
-    KXJobUpdate(id, job);
+    KXJobUpdate(id, [&](KXJOB& queued) {
+        queued.submit_time = job.submit_time;
+        queued.log = job.log;
+        queued.pagesetup = job.pagesetup;
+        queued.media = job.media;
+    });
 
     DELIVERY delivery;
     const bool deliverable = !refuseFormerDriver(job) && chooseDelivery(printer, job, delivery);
@@ -161,7 +179,13 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t s
         job.percent = 100;
         job.waits_for.clear();
         keepWarnings(job);
-        KXJobUpdate(id, job);
+        KXJobUpdate(id, [&](KXJOB& queued) {
+            queued.done_time = job.done_time;
+            queued.print_time = job.print_time;
+            queued.percent = job.percent;
+            queued.waits_for = job.waits_for;
+            queued.log = job.log;
+        });
         if (job_stats_on_static) insertJobStats(job);
         SQLDBInsertCalcheckForKXJob(job);
         judgeChart(printer_id, job);
@@ -193,10 +217,10 @@ void KXOutputThread(OUTPUTTHREAD& self, ABORTFLAG& abort)
     while (!abort) {
         const auto printer = KXGetDBFileUsingId<TYPE_PRINTER>(printer_id);
         if (!printer || !(printer->flags & PRINTER_ENABLED)) break;
-        const std::shared_ptr<const KXJOB> job = KXJobGetNextToPrint(printer_id);
-        if (!job) break;
-        works_on(job->id);
-        if (KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) == 0) {
+        const std::shared_ptr<const KXJOB> next = KXJobGetNextToPrint(printer_id);
+        if (!next) break;
+        works_on(next->id);
+        if (const auto job = KXJobTake(*next)) {
             const KXLOGJOB logging(job->id);
             const std::int64_t start = std::time(nullptr);
             KXJOB copy = *job;

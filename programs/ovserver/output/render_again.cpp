@@ -17,50 +17,54 @@ bool isImaged(const KXJOB& job)
     return page && !page->files.empty();
 }
 
-// One of the jobs whose pages a sheet holds, without the copies that stand there.
-KXJOB takenOff(const RIPJOBPAGE& part_of_sheet, const KXJOB& source)
+// The copies of a page that stand on the sheet are still to be printed.
+void takeOffSheet(KXJOB& source, const KXJOB& sheet)
 {
-    KXJOB job = source;
     const RIPJOBPAGE* const page = KXFindRipJobPageOfType(source.output_pages, PAGE_NEST);
-    if (!page || page->height == 0) return job;
+    const auto part = std::ranges::find_if(sheet.output_pages, [&](const RIPJOBPAGE& each) {
+        return each.type == PAGE_NEST && each.page_number == source.id;
+    });
+    if (!page || page->height == 0 || part == sheet.output_pages.end()) return;
     const unsigned placed = source.queue == QUEUE_NESTED ? std::max(1u, source.copies) : source.copies_printed;
-    job.copies_printed = placed - std::min(placed, part_of_sheet.height / page->height);
-    return job;
+    source.copies_printed = placed - std::min(placed, part->height / page->height);
 }
 
-// The job itself, or those whose pages it holds. Empty: not all are there any more.
-std::vector<KXJOB> imagedJobsOf(const KXJOB& job)
+// The jobs whose pages the sheet holds. Empty: not all are there any more.
+std::vector<unsigned> imagedJobsOn(const KXJOB& sheet)
 {
-    if (isImaged(job)) return {job};
-    std::vector<KXJOB> jobs;
-    for (const RIPJOBPAGE& part : job.output_pages) {
+    std::vector<unsigned> ids;
+    for (const RIPJOBPAGE& part : sheet.output_pages) {
         if (part.type != PAGE_NEST && part.type != PAGE_DUPLEX) continue;
         const std::shared_ptr<const KXJOB> source = KXJobFindByJobIDReadonly(part.page_number);
         if (!source || !isImaged(*source)) return {};
-        jobs.push_back(takenOff(part, *source));
+        ids.push_back(source->id);
     }
-    return jobs;
+    return ids;
 }
 
-// What came of its page set-up so far. With another one, that one's media, ticket and way of joining pages count.
-void forgetRendering(KXJOB& job, KXKEY_ELEMENT pagesetup)
+// Takes from a job what came of its page set-up so far. With another one, that one's media, ticket and way of joining
+// pages count.
+KXJOBEDIT forgetRendering(KXKEY_ELEMENT pagesetup)
 {
-    if (pagesetup.isSet()) {
-        job.pagesetup_key = pagesetup;
-        job.media_key = {};
-        if (!job.jobticket_key.isSet()) job.jobticket.reset();
-        job.flags = (job.flags & ~unsigned(JOB_NEST)) | KXGetJobFlagsForPagesetup(pagesetup);
-        job.flags2 = (job.flags2 & ~unsigned(JOB2_DUPLEX)) | KXGetJobFlags2ForPagesetup(pagesetup);
-    }
-    job.pagesetup.reset();
-    job.media.reset();
-    job.printer_id = 0;
-    job.driver_file_name.clear();
-    job.waits_for.clear();
-    job.status = JOBSTATUS_WAITING;
-    job.percent = 0;
-    job.done_time = 0;
-    forgetErrors(job);
+    const unsigned flags = KXGetJobFlagsForPagesetup(pagesetup), flags2 = KXGetJobFlags2ForPagesetup(pagesetup);
+    return [=](KXJOB& job) {
+        if (pagesetup.isSet()) {
+            job.pagesetup_key = pagesetup;
+            job.media_key = {};
+            if (!job.jobticket_key.isSet()) job.jobticket.reset();
+            job.flags = (job.flags & ~unsigned(JOB_NEST)) | flags;
+            job.flags2 = (job.flags2 & ~unsigned(JOB2_DUPLEX)) | flags2;
+        }
+        job.pagesetup.reset();
+        job.media.reset();
+        job.printer_id = 0;
+        job.driver_file_name.clear();
+        job.waits_for.clear();
+        job.status = JOBSTATUS_WAITING;
+        job.percent = 0;
+        job.done_time = 0;
+        forgetErrors(job);
+    };
 }
 
 }  // namespace
@@ -87,21 +91,33 @@ bool renderAgain(unsigned job_id, KXKEY_ELEMENT pagesetup)
     constexpr KXQUEUE before_imaging[] = {QUEUE_AUTODETECT, QUEUE_IMAGE},
                       after_imaging[] = {QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT};
     JOBSTATUS before = JOBSTATUS_ACTIVE;
-    KXJobChange(job_id, [&](KXJOB& job) {
+    KXJobUpdate(job_id, [&](KXJOB& job) {
         before = job.status;
         if (before != JOBSTATUS_ACTIVE) job.status = JOBSTATUS_HELD;  // so that nobody takes it now
     });
     const std::shared_ptr<const KXJOB> job = before == JOBSTATUS_ACTIVE ? nullptr : KXJobFindByJobIDReadonly(job_id);
     if (!job) return false;
 
-    std::vector<KXJOB> pages;
-    const bool is_sheet = !isImaged(*job), of_template = job->draxel_frame && pagesetup.isSet();
-    if (std::ranges::count(before_imaging, job->queue)) pages = {*job};
-    else if (std::ranges::count(after_imaging, job->queue) && !of_template) pages = imagedJobsOf(*job);
-    for (KXJOB& page : pages) forgetRendering(page, pagesetup);
-    const bool done = !pages.empty() && (std::ranges::count(before_imaging, job->queue)
-                                             ? KXJobUpdate(job_id, pages.front())
-                                             : KXJobRenderAgain(std::move(pages), is_sheet ? job_id : 0)) == 0;
-    if (!done) KXJobSetStatus(job_id, before);
+    const KXJOBEDIT forget = forgetRendering(pagesetup);
+    const bool of_template = job->draxel_frame && pagesetup.isSet();
+    bool done = false;
+    if (std::ranges::count(before_imaging, job->queue)) {
+        KXJobUpdate(job_id, [&](KXJOB& queued) {
+            done = queued.status != JOBSTATUS_ACTIVE;  // else somebody has released it
+            if (done) forget(queued);
+        });
+    } else if (std::ranges::count(after_imaging, job->queue) && !of_template) {
+        const bool is_sheet = !isImaged(*job);
+        const std::vector<unsigned> pages = is_sheet ? imagedJobsOn(*job) : std::vector{job_id};
+        const auto again = [&](KXJOB& page) {
+            if (is_sheet) takeOffSheet(page, *job);
+            forget(page);
+        };
+        done = !pages.empty() && KXJobRenderAgain(pages, again, is_sheet ? job_id : 0) == 0;
+    }
+    if (!done)
+        KXJobUpdate(job_id, [before](KXJOB& queued) {
+            if (queued.status == JOBSTATUS_HELD) queued.status = before;
+        });
     return done;
 }

@@ -86,7 +86,7 @@ void removeFiles(KXJOB& job)
 
 void forgetNotedFiles(unsigned job_id)
 {
-    KXJobChange(job_id, [](KXJOB& job) {
+    KXJobUpdate(job_id, [](KXJOB& job) {
         std::erase_if(job.output_pages, [](const RIPJOBPAGE& page) { return page.type == noted_files; });
     });
 }
@@ -98,34 +98,31 @@ int queueJoined(const JOINEDJOB& joined, KXJOB job)
         done.push_back(source->id);
         KXJobSetPercentage(source->id, 100);
     }
-    std::optional<KXJOB> rest;
-    if (joined.copies_left_out) {
-        rest = *joined.sources.back();
-        rest->status = JOBSTATUS_WAITING;
-        rest->percent = 0;
-        rest->copies_printed = std::max(1u, rest->copies) - joined.copies_left_out;
-        done.pop_back();
-    }
-    return KXJobJoin(done, std::move(job), std::move(rest));
+    if (!joined.copies_left_out) return KXJobJoin(done, std::move(job));
+    done.pop_back();
+    return KXJobJoin(done, std::move(job), joined.sources.back()->id, [&](KXJOB& rest) {
+        rest.status = JOBSTATUS_WAITING;
+        rest.percent = 0;
+        rest.copies_printed = std::max(1u, rest.copies) - joined.copies_left_out;
+    });
 }
 
 void failSources(const JOINEDJOB& joined, unsigned joined_id, std::int64_t start)
 {
     const std::vector<LOGMESSAGE> messages =
         GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - start, joined_id);
-    for (const auto& source : joined.sources) {
-        KXJOB job = *source;
-        job.status = JOBSTATUS_FAILED;
-        job.percent = 0;
-        forgetErrors(job);
-        addMessages(job, messages);
-        KXJobUpdate(job.id, std::move(job));
-    }
+    for (const auto& source : joined.sources)
+        KXJobUpdate(source->id, [&](KXJOB& job) {
+            job.status = JOBSTATUS_FAILED;
+            job.percent = 0;
+            forgetErrors(job);
+            addMessages(job, messages);
+        });
 }
 
 void tellWhatItWaitsFor(unsigned job_id, const char* what)
 {
-    KXJobChange(job_id, [what](KXJOB& job) { job.waits_for = what; });
+    KXJobUpdate(job_id, [what](KXJOB& job) { job.waits_for = what; });
 }
 
 // For sources that are active. False: it was aborted or waits for room, and they are still.
@@ -161,7 +158,7 @@ void join(JOINEDJOB& joined, SHEETWORK& self, ABORTFLAG& abort)
     }
     std::vector<unsigned> taken;
     for (const auto& source : joined.sources)
-        if (!abort && KXJobSetStatus(source->id, JOBSTATUS_ACTIVE) == 0) taken.push_back(source->id);
+        if (!abort && KXJobTake(*source)) taken.push_back(source->id);
     if (taken.size() < joined.sources.size() || !makeJoinedJob(joined, abort))
         for (const unsigned id : taken) {
             KXJobSetPercentage(id, 0);
@@ -221,7 +218,7 @@ void JOINEDJOB::noteFiles(const std::vector<std::string>& paths) const
 {
     RIPJOBPAGE page{.type = noted_files};
     for (const std::string& path : paths) page.files.push_back({.path = path});
-    KXJobChange(sources.front()->id, [&](KXJOB& job) { job.output_pages.push_back(page); });
+    KXJobUpdate(sources.front()->id, [&](KXJOB& job) { job.output_pages.push_back(page); });
 }
 
 void JOINEDJOB::addPage(KXJOB& job, const KXJOB& source, unsigned times)

@@ -191,7 +191,7 @@ TEST_F(Sheets, aStartRemovesTheSheetThatAKillLeft)
     stop();
     for (const std::string& name : meanwhile) std::ofstream(KXGetVariables()->print_dir + "/" + name, std::ios::app);
     killed.status = JOBSTATUS_WAITING;
-    KXJobUpdate(id, killed);
+    KXJobUpdate(id, [&](KXJOB& job) { job = killed; });
 
     ASSERT_NE(printFiles(), files);
     ASSERT_EQ(KXInitialiseOutputs(), 0);
@@ -208,7 +208,7 @@ TEST_F(Sheets, nothingIncompleteWaitsForEver)
                                 add({"front", 5, 1, 'f'}, "pages", QUEUE_DUPLEX)};
     add({"fresh", 20, 3, 'b'}, "levels", QUEUE_NEST);
     stop();
-    for (const unsigned id : overdue) KXJobChange(id, [](KXJOB& job) { job.done_time -= 180; });
+    for (const unsigned id : overdue) KXJobUpdate(id, [](KXJOB& job) { job.done_time -= 180; });
     ASSERT_EQ(KXInitialiseOutputs(), 0);
     EXPECT_TRUE(until([] { return KXJobGetGenericQueue(QUEUE_PRINT).size() == 2 && idle(); }));
     EXPECT_EQ(names(QUEUE_NEST) + names(QUEUE_DUPLEX), "fresh 1; ");

@@ -9,6 +9,7 @@
 #include "kxlib/store/setups.h"
 #include "programs/ovserver/output/draxel.h"
 #include "programs/ovserver/queues/failed_job.h"
+#include "shared/render/job/job_step.h"
 #include "shared/render/job/process.h"
 
 #include <algorithm>
@@ -76,7 +77,6 @@ int moveOn(KXJOB& job)
 
 void autodetect(KXJOB& job, std::int64_t start)
 {
-    job.status = JOBSTATUS_ACTIVE;
     job.inputfilter_file_name = findInputFilter(job);
     if (job.inputfilter_file_name.empty()) {
         const std::optional<SYSTEMSETTINGS> settings = KXGetSystemSettings();
@@ -96,7 +96,7 @@ void autodetect(KXJOB& job, std::int64_t start)
         return;
     }
     if (jobtickets_are_immutable_static) loadJobticketIntoKXJOB(job);
-    KXJobUpdate(job.id, job);
+    writeJobBack(job);
     if (moveOn(job) != 0) failJob(job, start);
 }
 
@@ -110,9 +110,10 @@ int autodetectNextJob(KXQUEUE queue)
                        [] { KXLOG(LOG_LEVEL_WARNING, "No inputfilters are available, jobs will not autodetect"); });
         return 0;
     }
-    const std::shared_ptr<const KXJOB> job = KXJobGetNextJob(queue);
-    if (!job) return 0;
-    if (KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) != 0) return 1;
+    const std::shared_ptr<const KXJOB> next = KXJobGetNextJob(queue);
+    if (!next) return 0;
+    const std::shared_ptr<const KXJOB> job = KXJobTake(*next);
+    if (!job) return 1;
     const KXLOGJOB logging(job->id);
     const std::int64_t start = std::time(nullptr);
     KXJOB copy = *job;

@@ -16,7 +16,14 @@
 
 void failJob(KXJOB& job, std::int64_t start)
 {
-    failJobStep(job, start);
+    takeErrorsSince(job, start);
+    KXJobUpdate(job.id, [&](KXJOB& queued) {
+        queued.status = JOBSTATUS_FAILED;
+        queued.percent = 0;
+        queued.process_time = std::time(nullptr) - queued.submit_time;
+        queued.waits_for.clear();
+        queued.log = job.log;
+    });
     reportFailedJob(job, start);
 }
 

@@ -6,7 +6,7 @@
 #include <functional>
 
 // Ends a step as failed: the job keeps its place and its files and gets the messages that its step logged since
-// `start`.
+// `start`. Nothing else of `job` is written.
 void failJob(KXJOB& job, std::int64_t start);
 // For a step that has marked the job as failed itself.
 void reportFailedJob(KXJOB& job, std::int64_t start);

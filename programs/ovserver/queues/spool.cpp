@@ -161,7 +161,7 @@ void takeInAgain(KXJOB& job, const PAGEFILE& file, std::int64_t start)
     }
     if (takeOptionsAndTicket(job) != 0) return failJob(job, start);
     forgetErrors(job);
-    if (KXJobUpdate(job.id, job) == 0) KXJobPushNextQueue(job.id);
+    if (writeJobBack(job) == 0) KXJobPushNextQueue(job.id);
 }
 
 // Whoever may change the list of a source's jobs names files there, which the server prints and then deletes.
@@ -178,7 +178,6 @@ void spool(const KXJOB& queued, std::string& directory)
 {
     const std::int64_t start = std::time(nullptr);
     KXJOB job = queued;
-    job.status = JOBSTATUS_ACTIVE;
     job.waits_for.clear();
     if (const PAGEFILE* const file = receivedFile(queued); file && !job.inputfilter_key.isSet())
         return takeInAgain(job, *file, start);
@@ -194,12 +193,11 @@ void spool(const KXJOB& queued, std::string& directory)
     } else if (!here && !hasRoomFor(job)) {
         job.status = JOBSTATUS_WAITING;
         job.waits_for = room_on_the_disk;
-        KXJobUpdate(job.id, job);
+        writeJobBack(job);
         KX_sleepCancelAllowed(until_there_is_room, &server_shutting_down);
         return;
     } else if (fetch(*source, job, start, directory) != 0 && !transfer.abort) {
-        job = queued;  // with the paths at the source, for another try
-        return failJob(job, start);
+        return failJob(job, start);  // the paths at the source stay, for another try
     }
     if (transfer.abort) {
         if (server_shutting_down) KXJobSetStatus(job.id, JOBSTATUS_WAITING);
@@ -209,7 +207,7 @@ void spool(const KXJOB& queued, std::string& directory)
     job.receive_time = std::time(nullptr) - start;
     job.percent = 100;
     forgetErrors(job);
-    if (KXJobUpdate(job.id, job) != 0) return;
+    if (writeJobBack(job) != 0) return;
     directory.clear();  // the job's from here on
     KXJobPushNextQueue(job.id);
 }
@@ -225,10 +223,10 @@ void worksOn(unsigned job_id)
 
 int spoolNextJob(KXQUEUE queue)
 {
-    const std::shared_ptr<const KXJOB> job = KXJobGetNextJob(queue);
-    if (!job) return 0;
-    worksOn(job->id);
-    if (KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) == 0) {
+    const std::shared_ptr<const KXJOB> next = KXJobGetNextJob(queue);
+    if (!next) return 0;
+    worksOn(next->id);
+    if (const auto job = KXJobTake(*next)) {
         const KXLOGJOB logging(job->id);
         std::string directory;
         guardStep([&] { spool(*job, directory); });

@@ -22,8 +22,7 @@ TEST_F(Spool, takesFilesInPlaceOnlyWhereThatIsAllowed)
         ASSERT_EQ(KXJobAddToQueue(job), 0);
         EXPECT_EQ(spoolNextJob(QUEUE_SPOOL), 1);
         EXPECT_EQ(KXJobFindByJobIDReadonly(id)->queue, allowed ? QUEUE_AUTODETECT : QUEUE_SPOOL) << path;
-        job.flags |= JOB_DELETE_INPUT_FILES;  // as if it had been taken
-        KXJobUpdate(id, job);
+        KXJobUpdate(id, [](KXJOB& taken) { taken.flags |= JOB_DELETE_INPUT_FILES; });
         KXJobRemove(id);
         EXPECT_EQ(std::filesystem::exists(path), !allowed) << path;
     }

@@ -132,7 +132,6 @@ void runJob(const JOBKIND& kind, JOBSLOT& slot, KXJOB job)
     const auto run = [&] {
         int result = STEP_FAILED;
         const bool ended = guardStep([&] {
-            job.status = JOBSTATUS_ACTIVE;
             job.node_name.clear();
             kind.cleanup(job);
             result = kind.run(job, slot);
@@ -156,7 +155,8 @@ void runJob(const JOBKIND& kind, JOBSLOT& slot, KXJOB job)
         return;
     }
     KXLOG(LOG_LEVEL_ERROR, kind.failure, job.name.c_str());
-    result == STEP_FAILED ? reportFailedJob(job, start) : failJob(job, start);
+    if (result != STEP_FAILED) failJobStep(job, start);
+    reportFailedJob(job, start);
 }
 
 bool submitToLocal(JOBKIND& kind, JOBSLOT& slot, const std::shared_ptr<const KXJOB>& job)
@@ -225,11 +225,12 @@ int place(JOBKIND& kind, const std::shared_ptr<const KXJOB>& job)
         if (local) kind.failed_on.erase(job->id);
         lock.unlock();  // the slot is ours, and the node may take its time
         // Active only now that a cancel finds the job in its slot.
-        if (KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) != 0) {
+        const std::shared_ptr<const KXJOB> taken = KXJobTake(*job);
+        if (!taken) {
             removeJobFromNode(*node, kind.queue, job->id);
             return 1;  // cancelled or held a moment ago
         }
-        if (local ? submitToLocal(kind, *slot, job) : cluster_calls.submit(node, *job)) return 1;
+        if (local ? submitToLocal(kind, *slot, taken) : cluster_calls.submit(node, *taken)) return 1;
         // the job calls for a machine again at once
         KX_sleepCancelAllowed(std::chrono::seconds(1), &server_shutting_down);
         KXJobSetStatus(job->id, JOBSTATUS_WAITING);
@@ -243,7 +244,7 @@ int place(JOBKIND& kind, const std::shared_ptr<const KXJOB>& job)
 bool tellWhetherItHasRoom(const KXJOB& job, bool room)
 {
     if (room != job.waits_for.empty())
-        KXJobChange(job.id, [room](KXJOB& queued) { queued.waits_for = room ? "" : room_on_the_disk; });
+        KXJobUpdate(job.id, [room](KXJOB& queued) { queued.waits_for = room ? "" : room_on_the_disk; });
     return room;
 }
 
@@ -259,9 +260,6 @@ void skipRendering(KXJOB job)
 {
     const KXLOGJOB logging(job.id);
     const std::int64_t start = std::time(nullptr);
-    if (const auto old = std::ranges::find(job.output_pages, PAGE_PRINT, &RIPJOBPAGE::type);
-        old != job.output_pages.end())
-        job.output_pages.erase(old);
     const RIPJOBPAGE* const imaged = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
     if (!imaged || imaged->files.empty() || imaged->files.front().path.empty()) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot find imaged page data");
@@ -270,10 +268,11 @@ void skipRendering(KXJOB job)
     }
     RIPJOBPAGE page = *imaged;
     page.type = PAGE_PRINT;
-    job.output_pages.push_back(std::move(page));
-    const unsigned id = job.id;
-    KXJobUpdate(id, std::move(job));
-    KXJobPushNextQueue(id);
+    KXJobUpdate(job.id, [&](KXJOB& queued) {
+        std::erase_if(queued.output_pages, [](const RIPJOBPAGE& old) { return old.type == PAGE_PRINT; });
+        queued.output_pages.push_back(page);
+    });
+    KXJobPushNextQueue(job.id);
 }
 
 }  // namespace
@@ -353,11 +352,10 @@ int KXScheduleNextJob(KXQUEUE queue)
     const auto wanted = [&](const KXJOB& waiting) {
         return hasFreePlace(*kind, waiting) && tellWhetherItHasRoom(waiting, hasRoom(waiting));
     };
-    std::shared_ptr<const KXJOB> job = KXJobGetNextWantedJob(queue, wanted);
-    if (job && !job->waits_for.empty()) job = KXJobFindByJobIDReadonly(job->id);  // it waits no longer
+    const std::shared_ptr<const KXJOB> job = KXJobGetNextWantedJob(queue, wanted);
     if (!job) return 0;
     if (queue != QUEUE_RENDER || !printsImagedPages(*job)) return place(*kind, job);
-    if (KXJobSetStatus(job->id, JOBSTATUS_ACTIVE) == 0) skipRendering(*job);
+    if (const auto taken = KXJobTake(*job)) skipRendering(*taken);
     return 1;
 }
 

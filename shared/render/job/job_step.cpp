@@ -30,10 +30,15 @@ std::atomic<bool> screening_pipeline_dump_static = false;
 std::atomic<bool> colourspace_pipeline_dump_static = false;
 RENDERSLAVEHOOKS render_slave;
 
-static void writeBack(KXJOB& job)
+int writeJobBack(const KXJOB& job)
+{
+    return KXJobUpdate(job.id, [&](KXJOB& queued) { queued = job; });
+}
+
+static void writeProgressBack(KXJOB& job)
 {
     job.process_time = std::time(nullptr) - job.submit_time;
-    KXJobUpdate(job.id, job);
+    writeJobBack(job);
     if (render_slave) render_slave.job_updated(job);
 }
 
@@ -41,7 +46,7 @@ void updateJobStep(KXJOB& job, unsigned percent)
 {
     job.percent = percent;
     job.flags &= ~JOB_SECOND_PHASE;
-    writeBack(job);
+    writeProgressBack(job);
 }
 
 void stopJobStep(KXJOB& job)
@@ -50,7 +55,7 @@ void stopJobStep(KXJOB& job)
     updateJobStep(job, 0);
 }
 
-static void takeErrorsSince(KXJOB& job, std::int64_t start)
+void takeErrorsSince(KXJOB& job, std::int64_t start)
 {
     forgetErrors(job);
     addMessages(job, GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - start, job.id));
@@ -94,7 +99,9 @@ void keepWarnings(KXJOB& job)
 void AddErrorMessagesToKXJOBAndUpdate(KXJOB& job, std::int64_t start)
 {
     takeErrorsSince(job, start);
-    KXJobUpdate(job.id, job);
+    KXJobUpdate(job.id, [&](KXJOB& queued) {
+        if (queued.status == JOBSTATUS_FAILED) queued.log = job.log;
+    });
 }
 
 int KXUpdateJobProgress(KXJOB& job, double value)
@@ -114,7 +121,7 @@ int KXUpdateJobProgress(KXJOB& job, double value)
         job.flags &= ~JOB_SECOND_PHASE;
     }
     job.percent = static_cast<unsigned>(value + 0.5);
-    if (forced) writeBack(job);
+    if (forced) writeProgressBack(job);
     else {
         KXJobSetPercentageProcessTimeAndFlags(job.id, job.percent, job.process_time, job.flags);
         if (render_slave) render_slave.job_updated(job);

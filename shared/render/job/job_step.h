@@ -1,5 +1,6 @@
 #pragma once
-// What the steps of a job have in common. `job` is always the working copy of the step's thread.
+// What the steps of a job have in common. `job` is always the working copy of the step's thread, which has taken the
+// job with KXJobTake.
 
 #include "kxlib/items/job.h"
 #include "kxlib/items/setup.h"
@@ -26,8 +27,11 @@ int KXUpdateJobProgress(KXJOB& job, double value);
 // The pages are about to be made: the job carries its set-ups, and its errors and time are those of this run.
 // On a render slave its time began when the master handed it over.
 void beginJobStep(KXJOB& job, const PAGESETUP& pagesetup);
-// Write the job back: as it is, as one that waits again after a stop, as failed. A client that sees it failed
-// also sees why: it gets the errors that were logged since `start` in the same write.
+// Puts the working copy in the job's place. That is for steps which make most of a record, and for them alone: others
+// leave a job alone while it is active. -1: the job is gone.
+int writeJobBack(const KXJOB& job);
+// The same, also for the master of a render slave: the job as it is, as one that waits again after a stop, as failed. A
+// client that sees it failed also sees why: it gets the errors that were logged since `start` in the same write.
 void updateJobStep(KXJOB& job, unsigned percent);
 void stopJobStep(KXJOB& job);
 void failJobStep(KXJOB& job, std::int64_t start);
@@ -45,8 +49,9 @@ STEPRESULT endFailedStep(KXJOB& job, std::int64_t start);  // fails the job unle
 // Warnings stay with a job through all its steps; errors go when it is tried again. None of these writes it back.
 void addMessages(KXJOB& job, const std::vector<LOGMESSAGE>& messages);  // those whose text it doesn't have yet
 void forgetErrors(KXJOB& job);
-void keepWarnings(KXJOB& job);  // that the step has logged which has just succeeded
-// Puts the errors and warnings that the job's steps have logged since `start` into the job and writes it back.
+void keepWarnings(KXJOB& job);                         // that the step has logged which has just succeeded
+void takeErrorsSince(KXJOB& job, std::int64_t start);  // and warnings, in place of earlier errors
+// For a failed job: the same, also in the queue unless somebody has released it.
 void AddErrorMessagesToKXJOBAndUpdate(KXJOB& job, std::int64_t start);
 
 // Drop what an earlier run of the step left: pages with their files and the preview. They don't write the job back.

@@ -324,7 +324,7 @@ TEST_F(Steps, pagesForSheetsWaitInFiles)
         job.pagesetup_key = pagesetups[c.pagesetup];
         job.media.reset();
         job.flags2 |= JOB2_DUPLEX;
-        KXJobUpdate(job.id, job);
+        writeJobBack(job);
         ABORTFLAG abort = 0;
         {
             KXJOB cancelled = job;
@@ -421,6 +421,9 @@ TEST_F(Steps, failuresLeaveTheJobWithItsMessagesAndNoFiles)
             ASSERT_FALSE(failed->log.empty()) << c.name;
             EXPECT_EQ(failed->log.front().text, c.message);
         }
+        KXJobSetStatus(job.id, JOBSTATUS_WAITING);
+        AddErrorMessagesToKXJOBAndUpdate(job, start);
+        EXPECT_EQ(KXJobFindByJobIDReadonly(job.id)->status, JOBSTATUS_WAITING) << "somebody has released it";
     }
     EXPECT_EQ(jobs(QUEUE_RENDER), LIST{"bad second page 1"}) << "its first page";
     EXPECT_EQ(printFiles().size(), 2u);
