@@ -102,14 +102,15 @@ void resolved(AvahiSServiceResolver*, AvahiIfIndex, AvahiProtocol, AvahiResolver
     avahi_string_list_serialize(txt, service.txt.data(), service.txt.size());
 }
 
-// All at the same time. Those that don't answer stay without a host.
+// All at the same time. Those that don't answer stay without a host. They are asked over IPv4: a resolver stays with
+// the protocol of its first answer, and over IPv6 most hosts don't tell their IPv4 address.
 void resolveAll(const PLATFORMLOCK& lock, AvahiServer* server, std::span<BONJOURINFO> services)
 {
     std::vector<OWNED<AvahiSServiceResolver, avahi_s_service_resolver_free>> resolvers;
     std::vector<const BONJOURINFO*> asked;
     for (BONJOURINFO& service : services) {
         resolvers.emplace_back(avahi_s_service_resolver_new(
-            server, AVAHI_IF_UNSPEC, AVAHI_PROTO_UNSPEC, service.name.c_str(), service.type.c_str(),
+            server, AVAHI_IF_UNSPEC, AVAHI_PROTO_INET, service.name.c_str(), service.type.c_str(),
             service.domain.c_str(), AVAHI_PROTO_INET, AVAHI_LOOKUP_USE_MULTICAST, resolved, &service));
         if (resolvers.back()) asked.push_back(&service);
         else KXLOG(LOG_LEVEL_ERROR, "Failed to start resolve process for %s", service.name.c_str());

@@ -3,6 +3,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/system/process.h"
 #include "libs/libkx_mDNS/kx_mdns.h"
+#include "tests/support/avahi_files.h"
 #include "tests/support/hosts.h"
 
 #include <algorithm>
@@ -41,13 +42,7 @@ protected:
     void SetUp() override
     {
         if (!network.works()) GTEST_SKIP() << NETWORK::missing;
-        fs::create_directories(directory);
-        std::ofstream(directory / "bus.conf")
-            << "<busconfig><type>system</type><listen>" << bus
-            << "</listen><auth>EXTERNAL</auth>"
-               "<policy context=\"default\"><allow send_destination=\"*\"/><allow receive_sender=\"*\"/><allow own=\"*\"/></policy></busconfig>";
-        std::ofstream(directory / "avahi.conf")
-            << "[server]\nallow-interfaces=eth0\nuse-ipv6=no\n[publish]\npublish-workstation=no\n";
+        writeAvahiFiles(directory, "eth0");
         outside = &network.addHost();
         message_bus = startOutside("dbus-daemon", {"--config-file=" + (directory / "bus.conf").string(), "--nofork"});
         ASSERT_TRUE(until([&] { return fs::exists(directory / "bus"); }));

@@ -4,12 +4,12 @@
 
 #include "kxlib/system/process.h"
 #include "kxlib/threads/abort.h"
+#include "tests/support/avahi_files.h"
 
 #include <cstdlib>
 #include <dns_sd.h>
 #include <fcntl.h>
 #include <filesystem>
-#include <fstream>
 #include <memory>
 #include <string>
 #include <sys/file.h>
@@ -23,14 +23,8 @@ public:
         ::setenv("AVAHI_COMPAT_NOWARN", "1", 1);
         // Asked by another process, since this one would keep the first address of the bus that it tries.
         if (std::system("avahi-browse -t _test._tcp >/dev/null 2>&1") == 0) return;
-        std::filesystem::create_directories(directory_);
+        writeAvahiFiles(directory_, "lo");
         const std::string bus = "unix:path=" + (directory_ / "bus").string();
-        std::ofstream(directory_ / "bus.conf")
-            << "<busconfig><type>system</type><listen>" << bus
-            << "</listen><auth>EXTERNAL</auth>"
-               "<policy context=\"default\"><allow send_destination=\"*\"/><allow receive_sender=\"*\"/><allow own=\"*\"/></policy></busconfig>";
-        std::ofstream(directory_ / "avahi.conf")
-            << "[server]\nallow-interfaces=lo\nuse-ipv6=no\n[publish]\npublish-workstation=no\n";
         ::setenv("DBUS_SYSTEM_BUS_ADDRESS", bus.c_str(), 1);
         bus_ = KXCHILD::start(
             {.path = "dbus-daemon", .arguments = {"--config-file=" + (directory_ / "bus.conf").string(), "--nofork"}});
