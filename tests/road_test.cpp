@@ -1,4 +1,5 @@
 // From the hot folder to the printer, with things going wrong on the way.
+#include "tests/support/documents.h"
 #include "tests/support/installation.h"
 #include "tests/support/small_disk.h"
 
@@ -49,29 +50,9 @@ constexpr const char* waits_until_it_grows =
 // A document of small pages.
 std::string pdf(int pages)
 {
-    std::string text = "%PDF-1.4\n", kids;
-    std::vector<std::size_t> offsets;
-    const auto object = [&](const std::string& content) {
-        offsets.push_back(text.size());
-        text += std::to_string(offsets.size()) + " 0 obj\n" + content + "\nendobj\n";
-    };
-    for (int i = 0; i < pages; ++i) kids += std::to_string(3 + 2 * i) + " 0 R ";
-    object("<</Type/Catalog/Pages 2 0 R>>");
-    object("<</Type/Pages/Count " + std::to_string(pages) + "/Kids[" + kids + "]>>");
-    for (int i = 0; i < pages; ++i) {
-        const std::string ink = "0 1 0 0 k 10 10 " + std::to_string(10 + i) + " 50 re f";
-        object("<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 72]/Contents " + std::to_string(4 + 2 * i) + " 0 R>>");
-        object("<</Length " + std::to_string(ink.size()) + ">>stream\n" + ink + "\nendstream");
-    }
-    const std::size_t table = text.size();
-    text += "xref\n0 " + std::to_string(offsets.size() + 1) + "\n0000000000 65535 f \n";
-    for (const std::size_t offset : offsets) {
-        char line[24];
-        std::snprintf(line, sizeof line, "%010zu 00000 n \n", offset);
-        text += line;
-    }
-    return text + "trailer<</Size " + std::to_string(offsets.size() + 1) + "/Root 1 0 R>>\nstartxref\n" +
-           std::to_string(table) + "\n%%EOF\n";
+    std::vector<std::string> bars;
+    for (int i = 0; i < pages; ++i) bars.push_back("0 1 0 0 k 10 10 " + std::to_string(10 + i) + " 50 re f");
+    return document(bars, 100, 72);
 }
 
 // A gradient of 2000 lines, under so many of noise. Noise takes more room when it is imaged, a gradient when it is

@@ -1,6 +1,7 @@
 #pragma once
 // What the tests of servers with render nodes share.
 
+#include "tests/support/documents.h"
 #include "tests/support/installation.h"
 #include "kxlib/items/job.h"
 #include "kxlib/items/server.h"
@@ -15,8 +16,6 @@ struct NODEENTRY {
 // work to its nodes.
 std::string itemsWith(const std::vector<NODEENTRY>& nodes, int own_slots = 0);
 
-// a page for each text of drawing commands
-std::string document(const std::vector<std::string>& pages, int size = 200);
 std::string longDocument(int pages);  // enough work to be interrupted, and no two pages alike
 inline const std::string magenta_bar = "0 1 0 0 k 10 10 100 50 re f", cyan_bar = "1 0 0 0 k 10 10 50 100 re f";
 inline const std::string lost_text = "Slave either crashed or was stopped by user";

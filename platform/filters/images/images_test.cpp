@@ -3,10 +3,10 @@
 #include "filters/common/filter_test.h"
 
 #include "kxlib/colour/lists.h"
+#include "tests/support/jpeg.h"
 
 #include <cstring>
 #include <functional>
-#include <jpeglib.h>
 #include <lcms2.h>
 #include <png.h>
 #include <tiffio.h>
@@ -111,60 +111,17 @@ std::string tiffFile(const KIND& kind)
     return contentOf(path);
 }
 
+// A picture of 64 x 64 pixels of one colour.
 std::string jpegFile(unsigned components, J_COLOR_SPACE space, unsigned density, unsigned value)
 {
-    const std::string path = "made." + std::to_string(getpid());
-    FILE* const file = std::fopen(path.c_str(), "wb");
-    jpeg_compress_struct info;
-    jpeg_error_mgr errors;
-    info.err = jpeg_std_error(&errors);
-    jpeg_create_compress(&info);
-    jpeg_stdio_dest(&info, file);
-    info.image_width = info.image_height = 64;
-    info.input_components = int(components);
-    info.in_color_space = space;
-    jpeg_set_defaults(&info);
-    jpeg_set_quality(&info, 100, TRUE);
-    info.density_unit = 1;
-    info.X_density = info.Y_density = std::uint16_t(density);
-    jpeg_start_compress(&info, TRUE);
+    JPEGKIND kind{.components = components, .space = space, .quality = 100, .density = density};
     if (components == 4) {  // no density in these: cameras and editors note it elsewhere
-        JOCTET notes[] = "Exif\0\0MM\0*\0\0\0\x08\0\x01\x01\x1A\0\x05\0\0\0\x01\0\0\0\x16\0\0\0\0\0\0\0\0\0\0\0\x01";
-        notes[6 + 25] = JOCTET(density);
-        jpeg_write_marker(&info, JPEG_APP0 + 1, notes, sizeof notes - 1);
+        constexpr char notes[] =
+            "Exif\0\0MM\0*\0\0\0\x08\0\x01\x01\x1A\0\x05\0\0\0\x01\0\0\0\x16\0\0\0\0\0\0\0\0\0\0\0\x01";
+        kind.exif.assign(notes, sizeof notes - 1);
+        kind.exif[6 + 25] = char(density);
     }
-    std::vector<JSAMPLE> row(64 * components, JSAMPLE(value));
-    for (JSAMPROW one = row.data(); info.next_scanline < 64;) jpeg_write_scanlines(&info, &one, 1);
-    jpeg_finish_compress(&info);
-    jpeg_destroy_compress(&info);
-    std::fclose(file);
-    return contentOf(path);
-}
-
-// A picture of 256 x 256 pixels, most of whose bytes are data.
-std::string texturedJpeg()
-{
-    const std::string path = "made." + std::to_string(getpid());
-    FILE* const file = std::fopen(path.c_str(), "wb");
-    jpeg_compress_struct info;
-    jpeg_error_mgr errors;
-    info.err = jpeg_std_error(&errors);
-    jpeg_create_compress(&info);
-    jpeg_stdio_dest(&info, file);
-    info.image_width = info.image_height = 256;
-    info.input_components = 1;
-    info.in_color_space = JCS_GRAYSCALE;
-    jpeg_set_defaults(&info);
-    jpeg_start_compress(&info, TRUE);
-    JSAMPLE row[256];
-    for (JSAMPROW one = row; info.next_scanline < 256;) {
-        for (unsigned x = 0; x < 256; ++x) row[x] = JSAMPLE(x * (x ^ info.next_scanline) / 7);
-        jpeg_write_scanlines(&info, &one, 1);
-    }
-    jpeg_finish_compress(&info);
-    jpeg_destroy_compress(&info);
-    std::fclose(file);
-    return contentOf(path);
+    return makeJpeg(kind, [value](unsigned, unsigned) { return value; });
 }
 
 std::string pngFile(int type, int bits, int interlace, unsigned samples)
@@ -629,7 +586,7 @@ TEST_F(ImageFilter, printsNoMemoryInPlaceOfMissingLines)
 
 TEST_F(ImageFilter, printsNoDamagedJpeg)
 {
-    const std::string whole = texturedJpeg();
+    const std::string whole = texturedJpeg(256);
     unsigned noticed = 0;
     for (unsigned i = 1; i <= 20; ++i) {
         std::string damaged = whole;

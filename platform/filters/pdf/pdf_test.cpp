@@ -5,41 +5,15 @@
 #include "kxlib/colour/lists.h"
 #include "kxlib/log/log.h"
 #include "kxlib/system/start.h"
+#include "tests/support/jpeg.h"
 
 #include <fstream>
-#include <jpeglib.h>
 #include <lcms2.h>
 #include <numeric>
 #include <sys/stat.h>
 #include <thread>
 
 namespace {
-
-std::string greyJpeg()
-{
-    jpeg_compress_struct info;
-    jpeg_error_mgr errors;
-    info.err = jpeg_std_error(&errors);
-    jpeg_create_compress(&info);
-    unsigned char* bytes = nullptr;
-    unsigned long size = 0;
-    jpeg_mem_dest(&info, &bytes, &size);
-    info.image_width = info.image_height = 64;
-    info.input_components = 1;
-    info.in_color_space = JCS_GRAYSCALE;
-    jpeg_set_defaults(&info);
-    jpeg_start_compress(&info, TRUE);
-    JSAMPLE row[64];
-    for (JSAMPROW one = row; info.next_scanline < 64;) {
-        for (unsigned x = 0; x < 64; ++x) row[x] = JSAMPLE(x * (x ^ info.next_scanline) / 7);
-        jpeg_write_scanlines(&info, &one, 1);
-    }
-    jpeg_finish_compress(&info);
-    jpeg_destroy_compress(&info);
-    const std::string jpeg(reinterpret_cast<char*>(bytes), size);
-    std::free(bytes);
-    return jpeg;
-}
 
 class PdfFilter : public FILTERTEST {
 protected:
@@ -439,7 +413,7 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
                     data)});
     };
     const auto junkUnder = [&](const std::string& filter) { return pictureOf(filter, "junkjunkjunk"); };
-    const std::string jpeg = greyJpeg();
+    const std::string jpeg = texturedJpeg(64);
     const auto withGradient = [](const std::string& more) {
         return pdf({{"/Resources<</Shading<</S<</ShadingType 2/ColorSpace/DeviceGray" + more + ">>>>>>", "/S sh"}});
     };

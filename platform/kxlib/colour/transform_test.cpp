@@ -4,6 +4,7 @@
 #include "kxlib/raster/imaging_settings.h"
 #include "kxlib/raster/kernels.h"
 #include "kxlib/threads/parallel.h"
+#include "tests/support/lcms_oracle.h"
 
 #include <algorithm>
 #include <cmath>
@@ -125,14 +126,7 @@ std::vector<std::uint16_t> exactly(const PAIR& pair, unsigned intent, const std:
     const cmsHPROFILE to = pair.to.empty() ? nullptr : cmsOpenProfileFromFile(pair.to.c_str(), "r");
     const cmsHTRANSFORM transform =
         cmsCreateTransform(from, pair.from_format, to, pair.to_format, intent, cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE);
-    const unsigned inputs = T_CHANNELS(pair.from_format), outputs = T_CHANNELS(pair.to_format);
-    std::vector<std::uint16_t> answer(std::size_t{pixels} * outputs);
-    for (unsigned x = 0; x < pixels; ++x) {
-        std::uint16_t in[16], out[16];
-        for (unsigned i = 0; i < inputs; ++i) in[i] = planes[std::size_t{i} * pixels + x];
-        cmsDoTransform(transform, in, out, 1);
-        for (unsigned i = 0; i < outputs; ++i) answer[std::size_t{i} * pixels + x] = out[i];
-    }
+    std::vector<std::uint16_t> answer = convertPlanes(transform, planes, pixels);
     cmsDeleteTransform(transform);
     cmsCloseProfile(from);
     if (to) cmsCloseProfile(to);

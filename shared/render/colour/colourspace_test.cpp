@@ -10,6 +10,7 @@
 #include "shared/render/colour/colourspace.h"
 #include "shared/render/steps/render_job.h"
 #include "shared/render/stages/stages.h"
+#include "tests/support/lcms_oracle.h"
 #include "tests/support/render_fixture.h"
 #include "shared/render/testing/profiles.h"
 
@@ -136,8 +137,6 @@ protected:
                                  : cmsOpenProfileFromFile(("lib/icc/" + name).c_str(), "r");
         };
         const cmsHPROFILE from = open(from_profile), to = to_profile.empty() ? nullptr : open(to_profile);
-        const unsigned inputs = cmsChannelsOf(cmsGetColorSpace(from)),
-                       outputs = cmsChannelsOf(to ? cmsGetColorSpace(to) : cmsGetPCS(from));
         const auto format = [](cmsColorSpaceSignature space) {
             return COLORSPACE_SH(static_cast<unsigned>(_cmsLCMScolorSpace(space))) | CHANNELS_SH(cmsChannelsOf(space)) |
                    BYTES_SH(2);
@@ -146,13 +145,7 @@ protected:
         const cmsHTRANSFORM transform = cmsCreateMultiprofileTransform(
             both, to ? 2 : 1, format(cmsGetColorSpace(from)), format(to ? cmsGetColorSpace(to) : cmsGetPCS(from)),
             intent, cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE);
-        PLANES answer(std::size_t{outputs} * pixels);
-        for (unsigned x = 0; x < pixels; ++x) {
-            std::uint16_t in[16], out[16];
-            for (unsigned i = 0; i < inputs; ++i) in[i] = planes[std::size_t{i} * pixels + x];
-            cmsDoTransform(transform, in, out, 1);
-            for (unsigned i = 0; i < outputs; ++i) answer[std::size_t{i} * pixels + x] = out[i];
-        }
+        PLANES answer = convertPlanes(transform, planes, pixels);
         cmsDeleteTransform(transform);
         cmsCloseProfile(from);
         if (to) cmsCloseProfile(to);
