@@ -6,6 +6,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <thread>
+#include <unistd.h>
 
 TEST(Log, keepsMessagesByJobAndLevel)
 {
@@ -25,9 +26,16 @@ TEST(Log, keepsMessagesByJobAndLevel)
     EXPECT_EQ(GetErrorMessagesWithBacklog(60).back().module, "node 2026-01-01 forged");
 }
 
+// A log file of a test's own, which goes with it.
+struct LOGFILE {
+    const std::string path = testing::TempDir() + "log_test_" + std::to_string(::getpid());
+    ~LOGFILE() { std::filesystem::remove(path); }
+};
+
 TEST(Log, aPlaceThatLogsWithoutEndIsCutShortButNoJobIs)
 {
-    ASSERT_EQ(LogErrorLogtofile(testing::TempDir() + "pace.log"), 0);
+    const LOGFILE file;
+    ASSERT_EQ(LogErrorLogtofile(file.path), 0);
     const std::size_t before = GetErrorMessagesWithBacklog(60).size();
     for (int i = 0; i < 3000; ++i) KXLOG(LOG_LEVEL_ERROR, "nonsense from a peer");
     KXLOG(LOG_LEVEL_ERROR, "from elsewhere");
@@ -76,33 +84,32 @@ TEST(Log, aFilterDecidesOnTheMessagesOfItsThread)
 
 TEST(Log, aFileThatIsTooLargeLosesItsOlderHalf)
 {
-    const std::string path = testing::TempDir() + "large.log", text(1 << 20, 'x');
-    std::filesystem::remove(path);
-    ASSERT_EQ(LogErrorLogtofile(path), 0);
+    const LOGFILE file;
+    const std::string text(1 << 20, 'x');
+    ASSERT_EQ(LogErrorLogtofile(file.path), 0);
     const KXLOGJOB job(9);
     for (int i = 0; i < 120; ++i) KXLOG(LOG_LEVEL_ERROR, "%d %s", i, text.c_str());
     KXLOG(LOG_LEVEL_ERROR, "the last one");
-    EXPECT_LT(std::filesystem::file_size(path), std::size_t{100} << 20);
-    EXPECT_GT(std::filesystem::file_size(path), std::size_t{50} << 20);
-    std::ifstream in(path);
+    EXPECT_LT(std::filesystem::file_size(file.path), std::size_t{100} << 20);
+    EXPECT_GT(std::filesystem::file_size(file.path), std::size_t{50} << 20);
+    std::ifstream in(file.path);
     std::string first, last;
     std::getline(in, first);
     EXPECT_TRUE(first.starts_with("20")) << "lines stay whole: " << first.substr(0, 50);
     for (std::string line; std::getline(in, line);) last = line;
     EXPECT_TRUE(last.ends_with("the last one"));
     EXPECT_LT(GetErrorMessagesWithBacklog(60).size(), 20u) << "nor do large messages fill the memory";
-    std::filesystem::remove(path);
 }
 
 TEST(Log, trimKeepsYoungLines)
 {
-    const std::string path = testing::TempDir() + "trim.log";
-    std::ofstream(path) << "2001-01-01 00:00:00 +0000 2 old x gone\n";
-    ASSERT_EQ(LogErrorLogtofile(path), 0);
+    const LOGFILE file;
+    std::ofstream(file.path) << "2001-01-01 00:00:00 +0000 2 old x gone\n";
+    ASSERT_EQ(LogErrorLogtofile(file.path), 0);
     KXLOG(LOG_LEVEL_ERROR, "stays");
     LogErrorTrimLogfile(3600);
     KXLOG(LOG_LEVEL_ERROR, "comes after");
-    std::ifstream in(path);
+    std::ifstream in(file.path);
     std::string first, second, third;
     std::getline(in, first);
     std::getline(in, second);
