@@ -53,7 +53,7 @@ public:
     {
         const std::string name = addressAsFileName(address_);
         if (!hooks_.fetch_calibration_data || name.empty() || !calibration_data_.due()) return UPKEEP::NOTHING_DUE;
-        const bool fetched = hooks_.fetch_calibration_data(name, stop) == 0;
+        const bool fetched = hooks_.fetch_calibration_data(name, stop, poll_meanwhile) == 0;
         calibration_data_.restFor(fetched ? 24h : 10min);
         return fetched ? UPKEEP::DONE : UPKEEP::FAILED;
     }

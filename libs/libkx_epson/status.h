@@ -19,8 +19,8 @@ struct STATUSHOOKS {
     // The printer's record of media data is saved here, in a file named by its address that is replaced in one step.
     std::string media_data_directory;
     // This runs after a reply, again after 10 minutes when it doesn't answer 0, and else once a day. The address is fit
-    // for a file name.
-    std::function<int(const std::string& address, const ABORTFLAG& stop)> fetch_calibration_data;
+    // for a file name. While it waits, it calls `goes_on` every second or so, and ends when the answer is false.
+    std::function<int(const std::string& address, const ABORTFLAG& stop, const GOESON& goes_on)> fetch_calibration_data;
 };
 
 // The result is null for a printer that isn't on the network.

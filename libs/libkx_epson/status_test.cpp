@@ -98,7 +98,7 @@ TEST_F(EpsonStatus, savesMediaDataAndFetchesCalibrationDataWhenTheyAreDue)
         polls = 0;
         std::vector<std::string> fetches;
         const STATUSHOOKS hooks{.media_data_directory = "lib/media/test",
-                                .fetch_calibration_data = [&](const auto& address, const ABORTFLAG&) {
+                                .fetch_calibration_data = [&](const auto& address, const ABORTFLAG&, const GOESON&) {
                                     fetches.push_back(address);
                                     return fetches.size() < 2 ? -1 : 0;
                                 }};

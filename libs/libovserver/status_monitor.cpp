@@ -71,23 +71,31 @@ void STATUSMONITOR::jobEnd(unsigned) { job_id_ = 0; }
 void STATUSMONITOR::run(const ABORTFLAG& stop)
 {
     while (!stop) {
-        const std::int64_t begun = std::time(nullptr);
-        MESSAGES messages;
-        POLLRESULT result;
-        {
-            const KXLOGFILTER keep([&](const LOGMESSAGE& message) {
-                messages.push_back(message);
-                return false;
-            });
-            result = guarded(POLLRESULT::NOT_READY, [&] { return ask(stop); });
-        }
-        if (stop) return;
-        if (result == POLLRESULT::ANSWERED) noteAnswer();
-        if (result == POLLRESULT::ANSWERED || result == POLLRESULT::NOT_READY) writeNews(messages, told_by_polls_);
-        else noteSilence(begun, messages);
-        if (result == POLLRESULT::ANSWERED) keepUp(stop);
-        KX_sleepCancelAllowed(deviceTime(periodAfter(result, job_id_ > 0)), &stop);
+        if (poll(stop) == POLLRESULT::ANSWERED && !stop) keepUp(stop);
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(next_poll_ - std::chrono::steady_clock::now());
+        if (left > 0ms) KX_sleepCancelAllowed(left, &stop);
     }
+}
+
+POLLRESULT STATUSMONITOR::poll(const ABORTFLAG& stop)
+{
+    const std::int64_t begun = std::time(nullptr);
+    MESSAGES messages;
+    POLLRESULT result;
+    {
+        const KXLOGFILTER keep([&](const LOGMESSAGE& message) {
+            messages.push_back(message);
+            return false;
+        });
+        result = guarded(POLLRESULT::NOT_READY, [&] { return ask(stop); });
+    }
+    next_poll_ = std::chrono::steady_clock::now() + deviceTime(periodAfter(result, job_id_ > 0));
+    if (stop) return result;
+    const KXLOGFILTER write_all([](const LOGMESSAGE&) { return true; });  // also during upkeep, which has a filter
+    if (result == POLLRESULT::ANSWERED) noteAnswer();
+    if (result == POLLRESULT::ANSWERED || result == POLLRESULT::NOT_READY) writeNews(messages, told_by_polls_);
+    else noteSilence(begun, messages);
+    return result;
 }
 
 POLLRESULT STATUSMONITOR::ask(const ABORTFLAG& stop)
@@ -121,6 +129,11 @@ void STATUSMONITOR::noteSilence(std::int64_t since, const MESSAGES& messages)
 
 void STATUSMONITOR::keepUp(const ABORTFLAG& stop)
 {
+    const std::shared_ptr<PRINTERPOLLER> poller = poller_;  // the monitor drops it when a poll isn't answered
+    poller->poll_meanwhile = [&] {
+        if (std::chrono::steady_clock::now() >= next_poll_) poll(stop);
+        return !stop && unanswered_ < unanswered_polls_of_a_silent_printer;
+    };
     MESSAGES messages;
     UPKEEP result;
     {
@@ -130,9 +143,10 @@ void STATUSMONITOR::keepUp(const ABORTFLAG& stop)
             messages.push_back(message);
             return false;
         });
-        result = guarded(UPKEEP::FAILED, [&] { return poller_->upkeep(stop); });
+        result = guarded(UPKEEP::FAILED, [&] { return poller->upkeep(stop); });
     }
-    if (stop || result == UPKEEP::NOTHING_DUE) return;
+    const bool was_cut_off = stop || unanswered_ > 0;
+    if (was_cut_off || result == UPKEEP::NOTHING_DUE) return;
     const bool failed_before = std::exchange(upkeep_failed_, result == UPKEEP::FAILED);
     if (!upkeep_failed_) writeNews(messages, told_by_upkeep_);
     if (upkeep_failed_ && !failed_before)

@@ -7,6 +7,7 @@
 #include "kxlib/threads/pool.h"
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -23,6 +24,7 @@ enum class POLLRESULT {
 };
 
 enum class UPKEEP { NOTHING_DUE, DONE, FAILED };
+using GOESON = std::function<bool()>;
 
 // A maker's way of asking the printer at one address. When the printer doesn't answer, the next poll gets a new poller:
 // who answers then may be another printer, perhaps at another address.
@@ -38,6 +40,10 @@ public:
 
     // Fetches the papers, calibration data and so on that are due. It is called after each poll that was answered.
     virtual UPKEEP upkeep(const ABORTFLAG&) { return UPKEEP::NOTHING_DUE; }
+
+    // Upkeep that may last calls this between its steps, so that the status stays true: the monitor polls if it is time
+    // to. The upkeep ends when the answer is false, because the printer has fallen silent or the monitor stops.
+    GOESON poll_meanwhile = [] { return true; };
 };
 using POLLERMAKER = std::function<std::unique_ptr<PRINTERPOLLER>(const std::string& address)>;
 
@@ -58,6 +64,7 @@ private:
 
     STATUSMONITOR(int printer_id, PRINTERSTATUSCALLBACK callback, POLLERMAKER make_poller);
     void run(const ABORTFLAG& stop);
+    POLLRESULT poll(const ABORTFLAG& stop);
     POLLRESULT ask(const ABORTFLAG& stop);
     void noteAnswer();
     void noteSilence(std::int64_t since, const MESSAGES& messages);
@@ -71,7 +78,8 @@ private:
     const POLLERMAKER make_poller_;
 
     // These are the task's own.
-    std::unique_ptr<PRINTERPOLLER> poller_;
+    std::shared_ptr<PRINTERPOLLER> poller_;
+    std::chrono::steady_clock::time_point next_poll_;
     PRINTERSTATUS status_;
     unsigned unanswered_ = 0;        // polls, one after the other
     std::int64_t silent_since_ = 0;  // when the first of them began

@@ -6,6 +6,7 @@
 
 #include <ctime>
 #include <sys/socket.h>
+#include <thread>
 
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
@@ -173,4 +174,48 @@ TEST_F(StatusMonitor, papersThatCannotBeFetchedAreToldOnce)
         loggedAbout("192.0.2.3"),
         (Texts{"The papers and calibration data of the printer 192.0.2.3 can't be fetched: X.plugin does not exist",
                "The papers and calibration data of the printer 192.0.2.3 have been fetched"}));
+}
+
+TEST_F(StatusMonitor, upkeepThatLastsEndsWithThePrinterAndHidesNothing)
+{
+    const SHORTPAUSES pauses(1);
+    struct LASTING : PRINTERPOLLER {
+        LASTING(std::string& answers, KXEVENT& done) : answers(answers), done(done) {}
+        POLLRESULT poll(PRINTERSTATUS& status, const ABORTFLAG& stop) override
+        {
+            if (answers.empty()) {
+                done.post();
+                KX_sleepCancelAllowed(1min, &stop);
+                return POLLRESULT::SILENT;
+            }
+            const char answer = answers.front();
+            answers.erase(0, 1);
+            if (answer == '-') return POLLRESULT::SILENT;
+            status.jobname = answer;
+            return POLLRESULT::ANSWERED;
+        }
+        UPKEEP upkeep(const ABORTFLAG&) override
+        {
+            while (poll_meanwhile()) std::this_thread::sleep_for(1ms);
+            return UPKEEP::FAILED;
+        }
+        std::string& answers;
+        KXEVENT& done;
+    };
+    std::string answers = "ab-c--d";
+    KXEVENT done;
+    reported.clear();
+    const auto keep = [](int, const PRINTERSTATUS& status) {
+        reported.push_back(status);
+        return 0;
+    };
+    auto monitor = STATUSMONITOR::start(storeNetworkPrinter("192.0.2.4"), keep,
+                                        [&](const std::string&) { return std::make_unique<LASTING>(answers, done); });
+    ASSERT_TRUE(done.wait(1min));
+    monitor.reset();
+    std::string told;
+    for (const PRINTERSTATUS& status : reported) told += status.silent_since ? "-" : status.jobname;
+    EXPECT_EQ(told, "abc-d");
+    EXPECT_EQ(loggedAbout("192.0.2.4"),
+              (Texts{"The printer 192.0.2.4 doesn't answer", "The printer 192.0.2.4 answers again"}));
 }

@@ -129,7 +129,7 @@ struct ASSEMBLED {
 
 // The printer's list with whole records: the stored ones where they are up to date, else fetched ones.
 ASSEMBLED assembleList(HTTP_KX& link, const XMLELEMENT& entries, const std::string& formats,
-                       const IVECMedialib& library, const std::string& model)
+                       const IVECMedialib& library, const std::string& model, const std::function<bool()>& goes_on)
 {
     const auto offered = [](const XMLELEMENT& entry) { return isOffered(entry) && !checksumOf(entry).empty(); };
     auto papers = entries.all("ivec:papertype_info");  // a view of them
@@ -137,22 +137,24 @@ ASSEMBLED assembleList(HTTP_KX& link, const XMLELEMENT& entries, const std::stri
     const bool reusable = library.paperinfoVersion() == IVECMedialib::paperinfoCurrentVersion();
     XMLELEMENT list{"papertype_info_list"};
     list.set("xmlns:ivec", ivecNamespace());
-    bool fetching = true;
+    bool connected = true, complete = true;
     for (const XMLELEMENT& entry : papers) {
         if (!offered(entry)) continue;
         XMLELEMENT record = reusable ? library.findMediabyId(entry.attribute("id")) : XMLELEMENT{};
-        if (fetching && checksumOf(record) != checksumOf(entry)) {
-            if (record)
+        if (checksumOf(record) != checksumOf(entry)) {
+            if (record && connected)
                 KXLOG(LOG_LEVEL_JOB, "Updated version of media %s exists on printer. Downloading a new copy",
                       IVECMedialib::medianame(record).c_str());
             XMLELEMENT fetched = entry;
-            fetching = ivecGetMediaInfo(link, fetched, formats) == 0;
-            if (fetching) record = std::move(fetched);
+            const bool has_come = connected && ivecGetMediaInfo(link, fetched, formats) == 0;
+            if (has_come) record = std::move(fetched);
+            complete &= has_come;
+            connected = connected && !link.error && !link.aborted() && goes_on();
         }
         if (record) list.append(std::move(record));
         count.addOne();
     }
-    return {std::move(list), fetching};
+    return {std::move(list), complete};
 }
 
 void ivecGetICCProfile(HTTP_KX& link, const std::string& name, const std::string& media_id, const std::string& model)
@@ -169,7 +171,8 @@ void ivecGetICCProfile(HTTP_KX& link, const std::string& name, const std::string
     }
 }
 
-void ivecUpdateICCProfiles(HTTP_KX& link, const XMLELEMENT& list, const std::string& model)
+void ivecUpdateICCProfiles(HTTP_KX& link, const XMLELEMENT& list, const std::string& model,
+                           const std::function<bool()>& goes_on)
 {
     std::map<std::string, std::string> media_of_profile;
     for (const XMLELEMENT& media : list.all("ivec:papertype_info")) {
@@ -179,7 +182,7 @@ void ivecUpdateICCProfiles(HTTP_KX& link, const XMLELEMENT& list, const std::str
                 media_of_profile[withoutLineEnds(quality->child("output_icc").text)] = media.attribute("id");
     }
     for (const auto& [name, media_id] : media_of_profile)
-        if (!name.empty() && !link.aborted() && !IVECMedialib::hasICC(name, model))
+        if (!name.empty() && !link.aborted() && !IVECMedialib::hasICC(name, model) && goes_on())
             ivecGetICCProfile(link, name, media_id, model);
 }
 
@@ -199,7 +202,8 @@ bool isFresh(const IVECMedialib& library, const std::string& serial_number)
 
 }  // namespace
 
-int ivecUpdateMediaLibrary(HTTP_KX& link, const std::string& model, const std::string& serial_number, MEDIALIST age)
+int ivecUpdateMediaLibrary(HTTP_KX& link, const std::string& model, const std::string& serial_number, MEDIALIST age,
+                           const std::function<bool()>& goes_on)
 {
     const std::string path = IVECMedialib::medialibPath(model);
     if (path.empty()) {
@@ -211,7 +215,7 @@ int ivecUpdateMediaLibrary(HTTP_KX& link, const std::string& model, const std::s
     library.setSerialNumber(serial_number);
     library.open(path);
     if (age == MEDIALIST::FRESH_FOR_A_DAY && isFresh(library, serial_number)) {
-        ivecUpdateICCProfiles(link, library.findPapertypeInfoList(serial_number), model);
+        ivecUpdateICCProfiles(link, library.findPapertypeInfoList(serial_number), model, goes_on);
         return 0;
     }
 
@@ -225,9 +229,9 @@ int ivecUpdateMediaLibrary(HTTP_KX& link, const std::string& model, const std::s
             KXLOG(LOG_LEVEL_ERROR, "The printer at address %s did not list its media", link.host.c_str());
         return -1;
     }
-    const auto [list, complete] = assembleList(link, entries, formats, library, model);
+    const auto [list, complete] = assembleList(link, entries, formats, library, model, goes_on);
     if (IVECMedialib::save(list, model, serial_number, complete ? std::time(nullptr) : 0) != 0) return -1;
-    ivecUpdateICCProfiles(link, list, model);
+    ivecUpdateICCProfiles(link, list, model, goes_on);
     if (!complete) return -1;
     KXLOG(LOG_LEVEL_JOB, "Finished updating media library for %s serial number %s", model.c_str(),
           serial_number.c_str());
@@ -244,7 +248,11 @@ IVECARRIVALS ivecArrivingPapers(const std::string& model)
 int ivecRequestMedia(int printer_id)
 {
     std::string address;
-    if (extractTCPIPAddressFromPrinterid(printer_id, address) != 0) return -1;
+    return extractTCPIPAddressFromPrinterid(printer_id, address) == 0 ? ivecPutMediaRequest(address) : -1;
+}
+
+int ivecPutMediaRequest(const std::string& address)
+{
     const std::string path = requestPath(address);
     std::error_code ignored;  // the file then can't be made either
     std::filesystem::create_directories(media_directory, ignored);

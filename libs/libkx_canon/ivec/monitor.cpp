@@ -41,7 +41,15 @@ public:
         if (!wanted && steady_clock::now() < next_refresh_) return UPKEEP::NOTHING_DUE;
         HTTP_KX link(address_, &stop);
         const MEDIALIST list = wanted ? MEDIALIST::ASK_PRINTER : MEDIALIST::FRESH_FOR_A_DAY;
-        if (ivecUpdateMediaLibrary(link, model_, serial_number_, list) != 0) return UPKEEP::FAILED;
+        const std::string model = model_, serial_number = serial_number_;
+        const auto is_still_there = [&] {
+            return poll_meanwhile() && model == model_ && serial_number == serial_number_;
+        };
+        if (ivecUpdateMediaLibrary(link, model, serial_number, list, is_still_there) != 0) {
+            if (wanted) ivecPutMediaRequest(address_);
+            next_refresh_ = {};
+            return UPKEEP::FAILED;
+        }
         next_refresh_ = steady_clock::now() + deviceTime(media_refresh_period);
         return UPKEEP::DONE;
     }
@@ -51,6 +59,7 @@ private:
     bool updateIVECStatus(HTTP_KX& link, PRINTERSTATUS& status)
     {
         const XMLELEMENT device = ivecGetDeviceInfo(link);
+        if (link.error) return false;  // it would keep each further question waiting as long
         if (device && isAnotherPrinter(modelOfDevice(device), device.child("ivec:product_serialnumber").text))
             status = {.printer_id = status.printer_id};
         resetPrinterstatus(status);

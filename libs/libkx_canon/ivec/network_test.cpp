@@ -183,6 +183,16 @@ TEST_F(IvecPrinter, aBrokenTransferKeepsTheStoredRecords)
     EXPECT_EQ(std::ranges::count(printer.takeFetched(), "media_name first"), 0);
 }
 
+TEST_F(IvecPrinter, aPaperThatThePrinterCannotGiveKeepsNoOtherAway)
+{
+    printer.gives_nothing_for = "hmi3 plain";
+    EXPECT_EQ(update(), -1);
+    EXPECT_EQ(storedMedia(), Texts{"Glossy Photo"});
+    printer.gives_nothing_for = "";
+    EXPECT_EQ(update(), 0);
+    EXPECT_EQ(storedMedia(), (Texts{"Plain Paper", "Glossy Photo"}));
+}
+
 TEST_F(IvecPrinter, aUserNeedNotWaitForNewPapers)
 {
     static std::atomic<int> polls;

@@ -60,7 +60,7 @@ public:
 
     std::string model = "PRO-2000 series", serial_number = "SN1", formats = "hmi1,hmi2,hmi3";
     std::vector<MEDIUM> media{plain_paper, glossy_photo};
-    std::string hangs_up_at;  // a resource, named as by takeFetched
+    std::string hangs_up_at, gives_nothing_for;  // resources, named as by takeFetched
 
 private:
     std::string answer(const HTTPREQUEST& request)
@@ -123,6 +123,7 @@ private:
                           &profile = parameters.child("ivec:icc_name").text;
         fetched_.push_back(format == "icc_profile" ? profile : format + ' ' + medium->key);
         if (fetched_.back() == hangs_up_at) return "";
+        if (fetched_.back() == gives_nothing_for) return reply;
         if (format == "icc_profile") return reply + profileOf(*medium);
         if (format == "media_name") return reply + mediaName(*medium);
         // The printer doesn't say what kind of print modes they are.

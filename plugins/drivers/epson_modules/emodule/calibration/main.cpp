@@ -4,15 +4,18 @@
 
 #include "kxlib/files/unique_fd.h"
 
+#include <csignal>
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <sys/file.h>
+#include <sys/prctl.h>
 
 // The result is 0 when the folder holds the data of the printer at that address.
 int main(int argc, char** argv)
 {
     if (argc != 6) return 2;
+    ::prctl(PR_SET_PDEATHSIG, SIGKILL);  // a server that was killed leaves nobody who holds the folder
     const char *const bundle = argv[1], *const xio = argv[2], *const tool = argv[3], *const address = argv[4],
                       *const folder = argv[5];
     const UniqueFd held(::open(folder, O_RDONLY | O_DIRECTORY | O_CLOEXEC));

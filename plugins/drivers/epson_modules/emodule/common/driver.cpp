@@ -77,8 +77,8 @@ std::unique_ptr<STATUSMONITOR> createStatusMonitor(int printer_id, PRINTERSTATUS
     epson::STATUSHOOKS hooks;
     hooks.media_name = [](unsigned id) { return epson::mediaNameIn(model.papers, &PAPER::media_code, id); };
     if (model.media_folder)
-        hooks.fetch_calibration_data = [](const std::string& address, const ABORTFLAG& stop) {
-            return fetchCalibrationData(model, address, stop);
+        hooks.fetch_calibration_data = [](const std::string& address, const ABORTFLAG& stop, const GOESON& goes_on) {
+            return fetchCalibrationData(model, address, stop, goes_on);
         };
     return epson::epsonStatusMonitorCreate(printer_id, callback, *model.status, hooks);
 }

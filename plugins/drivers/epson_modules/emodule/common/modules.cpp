@@ -47,9 +47,9 @@ std::optional<MODULEPATHS> setupHTMPluginPaths(const MODEL& model, const SETTING
     return paths;
 }
 
-int fetchCalibrationData(const MODEL& model, const std::string& address, const ABORTFLAG& stop)
+int fetchCalibrationData(const MODEL& model, const std::string& address, const ABORTFLAG& stop,
+                         const std::function<bool()>& goes_on)
 {
-    constexpr auto longest = std::chrono::minutes(5);
     constexpr bool rgb = true;
     if (!model.media_folder || addressAsFileName(address).empty()) return -1;
     const std::optional<MODULEPATHS> paths = setupHTMPluginPaths(model, SETTINGS(), rgb, address);
@@ -59,7 +59,11 @@ int fetchCalibrationData(const MODEL& model, const std::string& address, const A
     const auto fetching = KXCHILD::start({.path = pathInInstallation("bin/epson_calibration"),
                                           .arguments = {paths->modules.front(), makePluginPath("xio/64bit/XIOP.plugin"),
                                                         paths->tool, address, paths->media_folder}});
-    if (fetching && fetching->wait(longest, &stop) == 0) return 0;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(5);
+    std::optional<int> result;
+    while (fetching && !result && !stop && goes_on() && std::chrono::steady_clock::now() < end)
+        result = fetching->wait(std::chrono::seconds(1), &stop);
+    if (result == 0) return 0;
     if (!stop)
         KXLOG(LOG_LEVEL_ERROR, "%s could not fetch the calibration data of the printer at address %s",
               paths->modules.front().c_str(), address.c_str());

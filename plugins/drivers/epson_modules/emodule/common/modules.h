@@ -5,6 +5,7 @@
 
 #include "kxlib/threads/abort.h"
 
+#include <functional>
 #include <optional>
 
 namespace emodule {
@@ -27,8 +28,9 @@ std::optional<MODULEPATHS> setupHTMPluginPaths(const MODEL& model, const SETTING
                                                const std::string& address);
 
 // Has the module fetch the calibration data of the printer at that address into its media folder, unless they are
-// there. The result is 0 when they are, and else -1 after logging why. It may take minutes and holds up no job. Any
-// thread may call.
-int fetchCalibrationData(const MODEL& model, const std::string& address, const ABORTFLAG& stop);
+// there. The result is 0 when they are, and else -1 after logging why. It may take minutes and holds up no job. Every
+// second of them it asks whether it goes on. Any thread may call.
+int fetchCalibrationData(const MODEL& model, const std::string& address, const ABORTFLAG& stop,
+                         const std::function<bool()>& goes_on);
 
 }  // namespace emodule

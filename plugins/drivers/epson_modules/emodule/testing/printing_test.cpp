@@ -298,7 +298,7 @@ TEST_F(EmodulePrinting, calibrationDataAreFetchedOnceForEachPrinter)
 {
     ABORTFLAG stop = 0;
     const auto fetch = [&](const char* address) {
-        return emodule::fetchCalibrationData(emodule::model, address, stop);
+        return emodule::fetchCalibrationData(emodule::model, address, stop, [] { return true; });
     };
     kit.set("emodule", R"({"play": [{"call": "GetCalibData", "result": 7}]})");
     EXPECT_EQ(fetch("10.0.0.7"), -1);
