@@ -97,18 +97,19 @@ void ServerPrintCalcheckChartThread(CHARTPRINT& print, ABORTFLAG& task_abort)
 
 void judgeChart(int printer_id, const KXJOB& job)
 {
-    const RIPJOBPAGE* const check =
-        isCalcheckChart(job) ? KXFindRipJobPageOfType(job.output_pages, PAGE_CALCHECK) : nullptr;
+    const RIPJOBPAGE* const check = KXFindRipJobPageOfType(job.output_pages, PAGE_CALCHECK);
     if (!check || !(check->flags & PAGEFLAG_MEASURED_BY_PRINTER) || !check->calcheck_chart) return;
+    const bool is_below_a_page = !isCalcheckChart(job);
+    const std::string chart = (is_below_a_page ? "chart below the page of job " : "chart ") + job.name;
     if (check->calcheck_results.empty()) {
-        warn(job.id, "The printer has not measured the chart " + job.name);
+        warn(job.id, "The printer has not measured the " + chart);
         return;
     }
     const CALCHECKRESULTS& results = check->calcheck_results.front();
-    insertCalcheckForMedia(mediaKeyOfJob(job), *check->calcheck_chart, results);
+    if (!is_below_a_page) insertCalcheckForMedia(mediaKeyOfJob(job), *check->calcheck_chart, results);
     if (calcheckPasses(results)) return;
-    warn(job.id, "The chart " + job.name + " has failed its tolerances, with a score of " +
-                     std::to_string(std::lround(results.score)));
+    warn(job.id,
+         "The " + chart + " has failed its tolerances, with a score of " + std::to_string(std::lround(results.score)));
     if (job.flags2 & JOB2_AUTOMATIC_CHECK) takeOffline(printer_id, job);
 }
 

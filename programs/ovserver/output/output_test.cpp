@@ -1,5 +1,6 @@
 #include "programs/ovserver/output/output.h"
 
+#include "kxlib/log/log.h"
 #include "kxlib/net/socket.h"
 #include "programs/ovserver/output/output_thread.h"
 #include "programs/ovserver/output/status_monitor.h"
@@ -114,6 +115,34 @@ TEST_F(Output, deliversCopiesOnceAlsoAfterARestart)
     EXPECT_TRUE(until([] { return KXJobFindByJobIDReadonly(7)->queue == QUEUE_DONE; }));
     EXPECT_EQ(content("delivered"), "poster 2\nposter 3\n");
     EXPECT_EQ(KXJobFindByJobIDReadonly(7)->copies_printed, 3u);
+}
+
+// It is tried every 30 seconds, perhaps for days.
+TEST_F(Output, theLogTellsOnceWhyAJobWaitsForItsPrinter)
+{
+    const DESTINATION nobody{.plugin_file_name = "rawsocket.so", .address = "127.0.0.1:1"};
+    std::ofstream("page") << "page";
+    for (const unsigned id : {11u, 12u}) {
+        const bool tried_before = id == 12;
+        const std::string name = std::to_string(id),
+                          reason = "Cannot connect to 127.0.0.1 port 1, job " + name + " waits";
+        const PRINTER printer{.flags = PRINTER_ENABLED,
+                              .destination_key = KXPutNewDBFile<TYPE_DESTINATION>("port" + name, nobody)->key};
+        KXJOB job{.name = name, .id = id, .status = JOBSTATUS_WAITING, .queue = QUEUE_PRINT};
+        job.printer_id = KXPutNewDBFile<TYPE_PRINTER>("off" + name, printer)->id;
+        job.output_pages = {{.type = PAGE_PRINT, .files = {{.path = "page", .size = 4}}}};
+        if (tried_before) job.waits_for = reason;
+        ASSERT_EQ(KXJobAddToQueue(job), 0);
+    }
+    ASSERT_EQ(KXInitialiseOutputs(), 0);
+    for (const unsigned id : {11u, 12u}) {
+        EXPECT_TRUE(until([&] {
+            const auto job = KXJobFindByJobIDReadonly(id);
+            return job->submit_time != 0 && job->status == JOBSTATUS_WAITING;
+        }));
+        EXPECT_TRUE(KXJobFindByJobIDReadonly(id)->waits_for.starts_with("Cannot connect"));
+        EXPECT_EQ(GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 600, id).size(), id == 11 ? 1u : 0u);
+    }
 }
 
 // Many printers keep the connection for a while: a kill in that time must not print the copy again.

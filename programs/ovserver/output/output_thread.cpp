@@ -3,6 +3,7 @@
 #include "kxlib/draw/checkchart.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/log/filter.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/output/pagesetup.h"
@@ -137,6 +138,25 @@ OUTCOME deliver(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG&
     return DELIVERED;
 }
 
+// A printer that is off is tried every 30 seconds, and the log tells only once why the job waits. A job that fails
+// needs the reason again.
+OUTCOME deliverWithNews(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG& abort)
+{
+    const std::string known = job.waits_for;
+    std::optional<LOGMESSAGE> withheld;
+    OUTCOME outcome;
+    {
+        const KXLOGFILTER news([&](const LOGMESSAGE& message) {
+            if (message.text != known) return true;
+            withheld = message;
+            return false;
+        });
+        outcome = deliver(printer_id, job, delivery, abort);
+    }
+    if (outcome == FAILED && withheld) LogError(withheld->module, withheld->routine, withheld->level, withheld->text);
+    return outcome;
+}
+
 void endCancelled(unsigned id)
 {
     KXJobUpdate(id, [](KXJOB& job) {
@@ -172,7 +192,7 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t s
 
     DELIVERY delivery;
     const bool deliverable = !refuseFormerDriver(job) && chooseDelivery(printer, job, delivery);
-    switch (deliverable ? deliver(printer_id, job, delivery, abort) : FAILED) {
+    switch (deliverable ? deliverWithNews(printer_id, job, delivery, abort) : FAILED) {
     case DELIVERED:
         job.done_time = std::time(nullptr);
         job.print_time = static_cast<int>(job.done_time - start);
