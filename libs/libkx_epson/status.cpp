@@ -8,6 +8,7 @@
 #include "kxlib/threads/device_time.h"
 
 #include <filesystem>
+#include <optional>
 
 using namespace std::chrono_literals;
 
@@ -27,7 +28,7 @@ private:
 class POLLER final : public PRINTERPOLLER {
 public:
     POLLER(const std::string& address, const STATUSMODEL& model, const STATUSHOOKS& hooks)
-        : hooks_(hooks), address_(address), reader_(model, hooks_.media_name),
+        : model_(model), hooks_(hooks), address_(address), reader_(std::in_place, model, hooks_.media_name),
           media_data_period_(model.hourly_media_data ? 1h : 0h)
     {
     }
@@ -35,15 +36,19 @@ public:
     POLLRESULT poll(PRINTERSTATUS& status, const ABORTFLAG& stop) override
     {
         if (!snmp_.isOpen() && !snmp_.open(address_, stop)) return POLLRESULT::UNREACHABLE;
-        if (reader_.model_text.empty()) reader_.model_text = snmp_.text(DEVICE_DESCRIPTION, stop);
-        if (reader_.firmware.empty()) reader_.firmware = snmp_.text(FIRMWARE_VERSION, stop);
+        const std::string model_text = snmp_.text(DEVICE_DESCRIPTION, stop);
+        if (!model_text.empty() && model_text != reader_->model_text) {
+            reader_.emplace(model_, hooks_.media_name);  // another printer may have taken the address
+            reader_->model_text = model_text;
+        }
+        if (reader_->firmware.empty()) reader_->firmware = snmp_.text(FIRMWARE_VERSION, stop);
 
-        const REPLY reply = reader_.read(snmp_.get(PRINTER_STATUS, stop));
+        const REPLY reply = reader_->read(snmp_.get(PRINTER_STATUS, stop));
         if (reply == REPLY::BROKEN) return POLLRESULT::SILENT;
         saveMediaData();
         if (reply == REPLY::NEWS) {
             const int printer_id = status.printer_id;
-            status = reader_.status;
+            status = reader_->status;
             status.printer_id = printer_id;
         }
         return POLLRESULT::ANSWERED;
@@ -61,7 +66,7 @@ public:
 private:
     void saveMediaData()
     {
-        const std::string& record = reader_.media_data;
+        const std::string& record = reader_->media_data;
         const std::string name = addressAsFileName(address_);
         if (hooks_.media_data_directory.empty() || record.empty() || name.empty() || !media_data_.due()) return;
         std::error_code ignored;  // the file then can't be made either
@@ -72,10 +77,11 @@ private:
         if (file.commit() == 0) media_data_.restFor(media_data_period_);
     }
 
+    const STATUSMODEL& model_;
     const STATUSHOOKS hooks_;
     const std::string address_;
     SNMPCLIENT snmp_;
-    STATUSREADER reader_;
+    std::optional<STATUSREADER> reader_;
     const std::chrono::seconds media_data_period_;
     CHORE media_data_, calibration_data_;
 };

@@ -56,7 +56,7 @@ protected:
 
 }  // namespace
 
-TEST_F(EpsonStatus, asksForTheTextsUntilItHasThem)
+TEST_F(EpsonStatus, asksForTheFirmwareUntilItHasItAndAlwaysForTheModel)
 {
     int firmware_requests = 0;
     SCRIPTEDPRINTER printer(network);
@@ -81,8 +81,29 @@ TEST_F(EpsonStatus, asksForTheTextsUntilItHasThem)
                                    "06102B0601040189600102020201010201010500");
     EXPECT_EQ(hex(requests.at(2)), "302D02010004067075626C6963A02002010002010002010030153013"
                                    "060F2B06010401896001020201010104010500");
-    EXPECT_EQ(std::ranges::count(requests, requests[0]), 1);
+    EXPECT_GE(std::ranges::count(requests, requests[0]), 3);
     EXPECT_EQ(std::ranges::count(requests, requests[1]), 2);
+}
+
+TEST_F(EpsonStatus, showsNothingOfThePrinterThatHadTheAddressBefore)
+{
+    std::atomic<int> polls = 0;
+    SCRIPTEDPRINTER printer(network);
+    printer.onDatagram(161, [&](const std::string& request) {
+        const bool first = polls < 2;
+        if (asks(request, DEVICE_DESCRIPTION)) return snmpAnswer(request, first ? "SC-P9000" : "SC-P7000");
+        if (asks(request, FIRMWARE_VERSION)) return snmpAnswer(request, first ? "A" : "B");
+        ++polls;
+        const std::string inks =
+            first ? statusRecord(15, {4, 1, 1, 50, 100, 2, 2, 50, 100}) : statusRecord(15, {4, 1, 1, 50, 100});
+        return snmpAnswer(request, '\0' + statusReply(inks));
+    });
+    auto monitor = epsonStatusMonitorCreate(storeNetworkPrinter(printer.address), report, status_of::sc_p9000);
+    const PRINTERSTATUS status = waitForReports(4);
+    monitor.reset();
+    EXPECT_EQ(status.inks.size(), 1u);
+    EXPECT_EQ(status.infos.at(0).text, "Model : SC-P7000");
+    EXPECT_EQ(status.infos.at(1).text, "Firmware version : B");
 }
 
 TEST_F(EpsonStatus, savesMediaDataAndFetchesCalibrationDataWhenTheyAreDue)

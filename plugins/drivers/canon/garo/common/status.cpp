@@ -19,6 +19,7 @@ constexpr std::size_t list_number_offset = 7, list_count_offset = 13;
 constexpr std::size_t method_header_bytes = 6, attributes_header_bytes = 6;
 constexpr std::size_t roll_bytes = 18, media_type_bytes = 5;
 constexpr std::size_t longest_text = 127;
+constexpr const char* serial_number_label = "Serial Number : ";
 
 void addLine(PRINTERSTATUS& status, const std::string& text) { appendInfoPrinterstatus(status, 0, LINE_GENERAL, text); }
 
@@ -89,7 +90,7 @@ bool readAttribute(KXMEMBUF& reply, PRINTERSTATUS& status)
     if (reply.getUShort(attribute) != 0 || reply.getUShort(length) != 0 || length > reply.readSize()) return false;
     switch (attribute) {
     case ATTRIBUTE_MODEL: return reply.advance(2) == 0 && readText(reply, status, "Printer Model : Canon ");
-    case ATTRIBUTE_SERIAL_NUMBER: return readText(reply, status, "Serial Number : ");
+    case ATTRIBUTE_SERIAL_NUMBER: return readText(reply, status, serial_number_label);
     default: return reply.advance(length) == 0;
     }
 }
@@ -103,9 +104,15 @@ void readIdentity(CPCA2INFO& connection, PRINTERSTATUS& status)
     while (left > 0 && readAttribute(reply, status)) --left;
 }
 
-}  // namespace
+// The status line with the serial number; empty if the printer hasn't told it.
+std::string serialNumberLine(const PRINTERSTATUS& status)
+{
+    for (const PRINTERSTATUSLINE& line : status.infos)
+        if (line.text.starts_with(serial_number_label)) return line.text;
+    return "";
+}
 
-void processCanonStatusReply(CPCA2INFO& connection, PRINTERSTATUS& status)
+void readStatus(CPCA2INFO& connection, PRINTERSTATUS& status)
 {
     resetPrinterstatus(status);
     readInks(connection, status);
@@ -115,6 +122,18 @@ void processCanonStatusReply(CPCA2INFO& connection, PRINTERSTATUS& status)
     if (readLoadedMedia(connection, status, LIST_ROLLS, roll_bytes, addRoll) &&
         readLoadedMedia(connection, status, LIST_MEDIA_TYPES, media_type_bytes, addMediaType))
         readIdentity(connection, status);
+}
+
+}  // namespace
+
+void processCanonStatusReply(CPCA2INFO& connection, PRINTERSTATUS& status)
+{
+    const std::string before = serialNumberLine(status);
+    readStatus(connection, status);
+    const std::string now = serialNumberLine(status);
+    if (before.empty() || now.empty() || now == before) return;
+    status = {.printer_id = status.printer_id};  // another printer has taken the address
+    readStatus(connection, status);
 }
 
 }  // namespace garo

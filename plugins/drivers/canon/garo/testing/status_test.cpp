@@ -25,13 +25,12 @@ protected:
         });
     }
 
-    PRINTERSTATUS poll(const ANSWERS& answers)
+    PRINTERSTATUS poll(const ANSWERS& answers, PRINTERSTATUS status = {})
     {
         {
             const std::lock_guard lock(mutex_);
             answers_ = answers;
         }
-        PRINTERSTATUS status;
         const auto connection = canon::canonCPCA2Init(printer_.address);
         EXPECT_EQ(canon::canonGetPrinterStatus(*connection), 0);
         connection->statusCode1 = connection->statusCode2 = 0xFF000000;  // adds no line
@@ -71,6 +70,19 @@ TEST_F(GaroStatus, holdsWhatThePrinterAnswers)
     EXPECT_EQ(linesOf(poll(answers)), LINES{all_lines[0]});
     answers[ROLLS] = listOf(TANKS, 1, roll(true, 9144, 0));
     EXPECT_EQ(linesOf(poll(answers)), LINES{});
+}
+
+TEST_F(GaroStatus, showsNothingOfThePrinterThatHadTheAddressBefore)
+{
+    const PRINTERSTATUS before = poll(usualAnswers());
+    ANSWERS answers = usualAnswers();
+    answers[CARTRIDGES] = listOf(CARTRIDGES, 1, hex("09 0A 00"));
+    EXPECT_EQ(poll(answers, before).inks.size(), 2u) << "a cartridge was taken out";
+    answers[IDENTITY].back() = '2';
+    const PRINTERSTATUS after = poll(answers, before);
+    ASSERT_EQ(after.inks.size(), 1u);
+    EXPECT_EQ(after.inks[0].name, "Yellow");
+    EXPECT_EQ(linesOf(after).size(), all_lines.size());
 }
 
 TEST_F(GaroStatus, keepsWhatCameBeforeTheCutOfAReply)
