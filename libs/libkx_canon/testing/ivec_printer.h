@@ -60,6 +60,7 @@ public:
 
     std::string model = "PRO-2000 series", serial_number = "SN1", formats = "hmi1,hmi2,hmi3";
     std::vector<MEDIUM> media{plain_paper, glossy_photo};
+    std::chrono::milliseconds time_for_a_resource{0};
     std::string hangs_up_at, gives_nothing_for;  // resources, named as by takeFetched
 
 private:
@@ -121,6 +122,7 @@ private:
         if (medium == media.end() || parameters.child("ivec:jobID").text != "0007") return "";
         const std::string &format = parameters.child("ivec:format").text,
                           &profile = parameters.child("ivec:icc_name").text;
+        scripted.pause(time_for_a_resource);
         fetched_.push_back(format == "icc_profile" ? profile : format + ' ' + medium->key);
         if (fetched_.back() == hangs_up_at) return "";
         if (fetched_.back() == gives_nothing_for) return reply;

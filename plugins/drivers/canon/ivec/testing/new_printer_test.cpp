@@ -16,12 +16,15 @@ TEST(NewIvecPrinter, handsOutItsMediaShowsItsStatusAndPrints)
     constexpr unsigned print_port = 9100;
     NETWORK network;
     IVECPRINTER printer(network);
+    printer.time_for_a_resource = std::chrono::milliseconds(500);
     printer.scripted.onConnection(print_port, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
     INSTALLATION server;
     server.start();
 
     const ADDEDPRINTER added(server, "drv-canon-pro4000", {.address = printer.scripted.address});
     ASSERT_TRUE(added.added()) << added.said;
+    const std::string log = server.log(), refusal = "Failed to initialise media library";
+    EXPECT_EQ(log.find(refusal), log.rfind(refusal)) << "the client has asked every second";
     EXPECT_THAT(server.client("settings media " + added.name),
                 AllOf(HasSubstr("Plain Paper"), HasSubstr("Glossy Photo")));
     EXPECT_THAT(server.client("printer " + added.name), AllOf(HasSubstr("Status : sleep"), HasSubstr("Cyan, 10 %, low"),
