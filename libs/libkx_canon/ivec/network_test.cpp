@@ -86,7 +86,8 @@ TEST_F(IvecPrinter, theMonitorReportsTheStatusAndFetchesTheMedia)
         return ++polls;
     };
     auto monitor = ivecStatusMonitorCreate(id, keep, 330);
-    for (int wait = 0; polls < 2 && wait < 6000; ++wait) std::this_thread::sleep_for(10ms);
+    const auto has_all = [] { return polls >= 2 && IVECMedialib::hasICC("plain.icc", model); };  // the last profile
+    for (int wait = 0; !has_all() && wait < 6000; ++wait) std::this_thread::sleep_for(10ms);
     monitor.reset();
 
     EXPECT_EQ(status.printer_id, id);
