@@ -30,6 +30,7 @@ public:
 // lines is blank.
 class JOBWRITER : public PAGEWRITER {
 public:
+    enum KIND { ONE_PAGE, DUPLEX };
     enum SIDE { FRONT, BACK };
     virtual int beginSide(OutputDriverObject& object, SIDE side) = 0;
     virtual int endSide(OutputDriverObject& object) = 0;
@@ -119,14 +120,6 @@ template <class Body> void guard(const Body& body)
         return guarded(std::optional<PAPERPROFILE>(), [&] { return FAMILY::paperProfile(pagesetup); }); \
     }
 
-// OUTPUTDRIVER_SCREEN_LEVELS:
-//     void screenLevels(const PAGESETUP& pagesetup, int& levels, int& bits);
-#define EXPORT_SCREEN_LEVELS(FAMILY)                                                     \
-    void OutputDriverGetScreenLevels(const PAGESETUP& pagesetup, int& levels, int& bits) \
-    {                                                                                    \
-        entry_points::guard([&] { FAMILY::screenLevels(pagesetup, levels, bits); });     \
-    }
-
 // OUTPUTDRIVER_HARDWARE_MARGINS:
 //     int hardwareMargins(MEDIASETUP& media);
 #define EXPORT_HARDWARE_MARGINS(FAMILY)                                     \
@@ -152,16 +145,20 @@ template <class Body> void guard(const Body& body)
         return guarded(std::vector<std::string>(), [&] { return FAMILY::needs(pagesetup, address); }); \
     }
 
-// OUTPUTDRIVER_COLOUR_SEPS, usually through makeSeparation:
-//     std::unique_ptr<ColourSepsInfo> beginSeparation(SERVER_COLOURSPACE source, const PAGESETUP& pagesetup,
-//         unsigned bits, const std::vector<CMYKCOLOUR>& device_spots, std::optional<PAPERPROFILE>& profile);
+// OUTPUTDRIVER_COLOUR_SEPS. The request has the host's part and the driver's paper profile. The family adds at least
+// the colour spaces that it separates, and hands the request to makeSeparation:
+//     std::unique_ptr<ColourSepsInfo> beginSeparation(SEPARATIONREQUEST& request,
+//         std::optional<PAPERPROFILE>& profile);
 #define EXPORT_SEPARATION(FAMILY)                                                                                    \
     ColourSepsInfo* OutputDriverColourSepsInit(SERVER_COLOURSPACE source, const PAGESETUP& pagesetup, unsigned bits, \
                                                const std::vector<CMYKCOLOUR>& spots,                                 \
                                                std::optional<PAPERPROFILE>& profile)                                 \
     {                                                                                                                \
-        return guarded<ColourSepsInfo*>(                                                                             \
-            nullptr, [&] { return FAMILY::beginSeparation(source, pagesetup, bits, spots, profile).release(); });    \
+        return guarded<ColourSepsInfo*>(nullptr, [&] {                                                               \
+            SEPARATIONREQUEST request{source, pagesetup, bits, spots};                                               \
+            request.printer = [&] { return FAMILY::paperProfile(pagesetup); };                                       \
+            return FAMILY::beginSeparation(request, profile).release();                                              \
+        });                                                                                                          \
     }                                                                                                                \
     int OutputDriverColourSepsConvert(const ColourSepsInfo* seps, const std::uint8_t* source,                        \
                                       std::uint8_t* destination, unsigned pixels, const std::uint8_t* spot_planes)   \

@@ -1,5 +1,7 @@
 #include "plugins/drivers/common/options.h"
 
+#include "kxlib/items/setup.h"
+#include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
 
 namespace {
@@ -43,7 +45,22 @@ double decodeOption(const USERGUI* options, const OPTIONROW& row, const DECODING
     }
 }
 
-std::optional<USERGUI> storedOptions(KXKEYTO<TYPE_USERGUI> stored)
+USEROPTIONS::USEROPTIONS(KXKEYTO<TYPE_USERGUI> stored)
 {
-    return stored.isSet() ? KXGetDBFileUsingKey<TYPE_USERGUI>(stored) : std::nullopt;
+    if (const auto item = KXPeekDBItemUsingKey(stored, TYPE_USERGUI)) options_ = {item, item->get<TYPE_USERGUI>()};
+}
+
+std::optional<SERVER_COLOURSPACE> colourspaceOfMedia(int media_id, SERVER_COLOURSPACE otherwise)
+{
+    if (media_id < 1) return otherwise;
+    if (const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(media_id)) return media->colourspace;
+    KXLOG(LOG_LEVEL_ERROR, "Cannot find mediasetup id = %d", media_id);
+    return std::nullopt;
+}
+
+bool goBehind(OPTIONEDITOR& editor, unsigned anchor)
+{
+    if (editor.after(anchor)) return true;
+    KXLOG(LOG_LEVEL_ERROR, "Could not determine insertion position for item");
+    return false;
 }

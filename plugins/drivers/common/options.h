@@ -5,12 +5,14 @@
 //     using DRIVEROPTION = OPTIONOF<SETTING>;
 //     using SETTINGS = SETTINGSOF<SETTING>;
 
+#include "kxlib/colour/colourspace.h"
 #include "kxlib/items/keys.h"
 #include "kxlib/usergui/options.h"
 #include "kxlib/usergui/settings.h"
 
 #include <algorithm>
 #include <array>
+#include <memory>
 #include <optional>
 #include <span>
 #include <vector>
@@ -22,11 +24,18 @@ template <std::size_t Size> struct CHOICETEXT {
 };
 template <CHOICETEXT... Texts> constexpr const char* texts[] = {Texts.text...};
 
-// The names of a table's rows, as choices.
-template <class Row, std::size_t Count> constexpr std::array<const char*, Count> namesOf(const Row (&table)[Count])
+// namesIn<table>: the names of its rows, as choices.
+template <const auto& Table>
+inline constexpr auto namesIn = [] {
+    std::array<const char*, std::size(Table)> names{};
+    std::ranges::transform(Table, names.begin(), [](const auto& row) { return row.name; });
+    return names;
+}();
+// The same for a table that is known at run time only.
+template <class Row> std::vector<const char*> namesOf(std::span<const Row> table)
 {
-    std::array<const char*, Count> names{};
-    for (std::size_t i = 0; i < Count; ++i) names[i] = table[i].name;
+    std::vector<const char*> names;
+    for (const Row& row : table) names.push_back(row.name);
     return names;
 }
 
@@ -161,21 +170,30 @@ template <class Table> constexpr const auto& findOption(const Table& table, SETT
     return *optionOf(table, setting);
 }
 
-double decodeOption(const USERGUI* options, const OPTIONROW& row, const DECODING& decoding);
-std::optional<USERGUI> storedOptions(KXKEYTO<TYPE_USERGUI> stored);
+template <class Table> constexpr bool everyIdIsUnique(const Table& table)
+{
+    const auto id = [](const auto& option) { return option.row.id; };
+    return std::ranges::all_of(table, [&](const auto& o) { return std::ranges::count(table, o.row.id, id) == 1; });
+}
 
-// Without options: what a driver does when none were ever stored.
-template <class Table> SETTINGSOF<SETTINGIN<Table>> decodeOptions(const USERGUI* options, const Table& table)
+// What users have chosen, by its key in the store or as a client edits it. Null: nothing was ever stored.
+class USEROPTIONS {
+public:
+    USEROPTIONS(KXKEYTO<TYPE_USERGUI> stored);
+    USEROPTIONS(const USERGUI* options) : options_(std::shared_ptr<void>(), options) {}
+    operator const USERGUI*() const { return options_.get(); }
+
+private:
+    std::shared_ptr<const USERGUI> options_;
+};
+
+double decodeOption(const USERGUI* options, const OPTIONROW& row, const DECODING& decoding);
+template <class Table> SETTINGSOF<SETTINGIN<Table>> decodeOptions(const USEROPTIONS& options, const Table& table)
 {
     SETTINGSOF<SETTINGIN<Table>> settings;
     for (const auto& option : table)
         if (option.setting) settings.set(*option.setting, decodeOption(options, option.row, option.decoding));
     return settings;
-}
-template <class Table> auto decodeOptions(KXKEYTO<TYPE_USERGUI> stored, const Table& table)
-{
-    const std::optional<USERGUI> options = storedOptions(stored);
-    return decodeOptions(options ? &*options : nullptr, table);
 }
 
 // What is stored for an item, else the defaults of the table.
@@ -188,3 +206,9 @@ USERGUI storedOrDefaultOptions(int item_id, const std::string& title, int versio
         if (!option.conditional) appendOption(options, option.row);
     return options;
 }
+
+// The colour space of the media set-up whose options these are; `otherwise` while there is none. Empty after logging.
+std::optional<SERVER_COLOURSPACE> colourspaceOfMedia(int media_id, SERVER_COLOURSPACE otherwise);
+
+// The editor goes on behind an option that must be there; false after logging.
+bool goBehind(OPTIONEDITOR& editor, unsigned anchor);

@@ -54,13 +54,35 @@ bool isUsedOn(SERVER_COLOURSPACE page, INKUSE use)
     return false;
 }
 
+bool takesColourspace(SERVER_COLOURSPACE page, std::span<const SERVER_COLOURSPACE> taken)
+{
+    if (std::ranges::count(taken, page)) return true;
+    KXLOG(LOG_LEVEL_ERROR, "Unsupported colourspace %s", colourspaceHumanReadableName(page));
+    return false;
+}
+
+bool takesColoursOrPlates(SERVER_COLOURSPACE page, std::span<const SERVER_COLOURSPACE> taken)
+{
+    return page == CS_SEPARATIONS || takesColourspace(page, taken);
+}
+
+PAPERPROFILE profileOfInks(std::span<const BANDTYPE> inks, unsigned bits)
+{
+    PAPERPROFILE profile;
+    for (const BANDTYPE ink : inks) {
+        PAPERPROFILEBAND& band = profile.bands.emplace_back();
+        band.bits = std::uint16_t(bits);
+        band.levels = std::uint16_t(1u << bits);
+        band.band_type = ink;
+        if (ink == BAND_WHITE || ink == BAND_CLEAR) band.flags = PAPERBAND_SPECIAL;
+    }
+    return profile;
+}
+
 std::optional<PAPERPROFILE> choosePaperProfile(const PAGESETUP& pagesetup, const PROFILESOURCE& source)
 {
     if (!pagesetup.paper_profile_key.isSet()) return builtInProfile(pagesetup, source);
-    if (std::ranges::find(source.colourspaces, pagesetup.colourspace) == source.colourspaces.end()) {
-        KXLOG(LOG_LEVEL_ERROR, "Unsupported colourspace %s", colourspaceHumanReadableName(pagesetup.colourspace));
-        return std::nullopt;
-    }
+    if (!takesColourspace(pagesetup.colourspace, source.colourspaces)) return std::nullopt;
     std::optional<PAPERPROFILE> profile = KXGetDBFileUsingKey<TYPE_PAPERPROFILE>(pagesetup.paper_profile_key);
     if (!profile) {
         KXLOG(LOG_LEVEL_WARNING, "Warning: Selected paper profile not found, using built-in defaults");

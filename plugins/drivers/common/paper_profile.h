@@ -12,6 +12,13 @@
 enum INKUSE : unsigned { EVERY_PAGE, COLOUR_PAGES, SIX_COLOUR_PAGES, NCOLOUR_PAGES };
 bool isUsedOn(SERVER_COLOURSPACE page, INKUSE use);
 
+// Whether a driver takes pages in that colour space; if not, that is logged. The second takes separated plates too.
+bool takesColourspace(SERVER_COLOURSPACE page, std::span<const SERVER_COLOURSPACE> taken);
+bool takesColoursOrPlates(SERVER_COLOURSPACE page, std::span<const SERVER_COLOURSPACE> taken);
+
+// A band for each ink. White and clear ink are kept from the ink limiter.
+PAPERPROFILE profileOfInks(std::span<const BANDTYPE> inks, unsigned bits);
+
 struct PROFILESOURCE {
     const char* driver_file_name = "";
     std::span<const SERVER_COLOURSPACE> colourspaces = {};  // of page set-ups that may name a profile

@@ -10,12 +10,12 @@ int resultOf(bool written)
     return written ? 0 : -1;
 }
 
-}  // namespace
-
 int writePrintData(FILE* file, std::string_view bytes)
 {
     return resultOf(std::fwrite(bytes.data(), 1, bytes.size(), file) == bytes.size());
 }
+
+}  // namespace
 
 int checkPrintFile(FILE* file) { return resultOf(std::fflush(file) == 0 && !std::ferror(file)); }
 
@@ -35,8 +35,7 @@ int WRITEBEHIND::finish(FILE* file)
 {
     writing_.wait();
     if (result_ == 0) result_ = writePrintData(file, collected_);
-    collected_.clear();
-    return result_;
+    return result_ == 0 ? checkPrintFile(file) : -1;
 }
 
 int writeMaintenanceFile(const std::string& path, std::string_view bytes, const char* failure)

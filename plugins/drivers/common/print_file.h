@@ -9,10 +9,13 @@
 #include <string>
 #include <string_view>
 
-int writePrintData(FILE* file, std::string_view bytes);
-
 // A stream keeps its first error, so this tells of all bytes that were written unchecked. Each Close ends with it.
 int checkPrintFile(FILE* file);
+
+inline void putLittleEndian(std::string& stream, std::uint32_t value, unsigned bytes)
+{
+    for (unsigned i = 0; i < bytes; ++i) stream.push_back(char(value >> 8 * i & 0xFF));
+}
 
 // Collects a page's bytes and writes them on another core, since a file takes them no faster than the driver makes
 // them. For one thread. Nothing else may be written to the file until `finish`, and the file must outlive the object.
@@ -20,7 +23,7 @@ class WRITEBEHIND {
 public:
     std::string& bytes() { return collected_; }  // to append to
     int passOn(FILE* file);                      // now and then; tells of an earlier write that has failed
-    int finish(FILE* file);                      // all is in the stream
+    int finish(FILE* file);                      // writes the rest and ends with checkPrintFile
 
 private:
     std::string collected_, passed_;

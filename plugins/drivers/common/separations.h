@@ -28,7 +28,7 @@ struct SEPARATIONREQUEST {
     SERVER_COLOURSPACE source = CS_CMYK;  // of the lines
     const PAGESETUP& pagesetup;
     unsigned bits = 8;
-    const std::vector<CMYKCOLOUR>& device_spots;
+    std::vector<CMYKCOLOUR> device_spots = {};
     std::span<const SERVER_COLOURSPACE> sources = {};  // that the driver separates; black only for black pages
     const char* refusal = "Unsupported colourspace";   // of any other source; its name follows
     std::vector<GENERATEDPLATE> plates = {};           // a page's own spots of a plate's kind take its place

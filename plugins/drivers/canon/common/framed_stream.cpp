@@ -22,7 +22,7 @@ int FRAMEDSTREAM::finish(std::string_view tail, std::string_view closing)
     waiting_ += tail;
     makeFrames(false);
     output_.bytes() += closing;
-    return output_.finish(file_) == 0 ? checkPrintFile(file_) : -1;
+    return output_.finish(file_);
 }
 
 void FRAMEDSTREAM::makeFrames(bool more_to_come)

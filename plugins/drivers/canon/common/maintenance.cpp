@@ -1,6 +1,5 @@
 #include "plugins/drivers/canon/common/maintenance.h"
 
-#include "libs/libkx_canon/cpca2/admin.h"
 #include "plugins/drivers/common/print_file.h"
 
 namespace canon {
@@ -26,8 +25,6 @@ int runAsJob(int (*function)(int printer_id), int printer_id, const std::string&
 int nozzleCheckAuto(int printer_id) { return execute(printer_id, adjustment_method, {0x8E}); }
 int headClean(int printer_id) { return execute(printer_id, cleaning_method, {0x01, 0x01, 0x0E}); }
 int paperfeedAmountAdjustment(int printer_id) { return execute(printer_id, adjustment_method, {0x75}); }
-int multiSensorCalibration(int printer_id) { return canonPerformMultiSensorCalibration(printer_id); }
-int spectroCalibration(int printer_id) { return canonPerformSpectroCalibration(printer_id); }
 int nozzleCheckPrint(int printer_id) { return execute(printer_id, adjustment_method, {0x71}); }
 
 int runPrinterFunction(std::span<const MAINTENANCE> functions, int printer_id, const std::string& path, unsigned index)

@@ -3,6 +3,7 @@
 // stays empty. A call waits until the command is out. An int is 0 or, after logging why, -1.
 
 #include "kxlib/plugins/output_driver.h"
+#include "libs/libkx_canon/cpca2/admin.h"
 
 #include <span>
 
@@ -16,8 +17,6 @@ struct MAINTENANCE {
 int nozzleCheckAuto(int printer_id);
 int headClean(int printer_id);
 int paperfeedAmountAdjustment(int printer_id);
-int multiSensorCalibration(int printer_id);
-int spectroCalibration(int printer_id);
 int nozzleCheckPrint(int printer_id);
 
 inline constexpr MAINTENANCE basic_maintenance[] = {
@@ -30,8 +29,8 @@ inline constexpr MAINTENANCE maintenance_with_calibration[] = {
     {"Auto Nozzle Check", nozzleCheckAuto},
     {"Head Clean", headClean},
     {"Paper Feed Amount Adjustment", paperfeedAmountAdjustment},
-    {"Perform multi-sensor calibration", multiSensorCalibration},
-    {"Perform spectrophotometer calibration", spectroCalibration},
+    {"Perform multi-sensor calibration", canonPerformMultiSensorCalibration},
+    {"Perform spectrophotometer calibration", canonPerformSpectroCalibration},
     {"Print Nozzle Check Pattern", nozzleCheckPrint},
 };
 

@@ -32,7 +32,7 @@ bool CFileSpooler::Write(std::string_view piece)
 int CFileSpooler::Close()
 {
     if (file_) {
-        if (writer_.finish(file_.get()) != 0 || checkPrintFile(file_.get()) != 0) failed_ = true;
+        if (writer_.finish(file_.get()) != 0) failed_ = true;
         if (KX_fclose(file_) != 0) failed_ = true;
     }
     return failed_ ? -1 : 0;

@@ -17,9 +17,7 @@ namespace htm2 {
 int hardwareMargins(MEDIASETUP& media);
 
 std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup);
-std::unique_ptr<ColourSepsInfo> beginSeparation(SERVER_COLOURSPACE source, const PAGESETUP& pagesetup, unsigned bits,
-                                                const std::vector<CMYKCOLOUR>& device_spots,
-                                                std::optional<PAPERPROFILE>& profile);
+std::unique_ptr<ColourSepsInfo> beginSeparation(SEPARATIONREQUEST& request, std::optional<PAPERPROFILE>& profile);
 
 std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object);
 

@@ -74,22 +74,17 @@ std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup)
     return config ? profileFor(*config, pagesetup) : std::nullopt;
 }
 
-std::unique_ptr<ColourSepsInfo> beginSeparation(SERVER_COLOURSPACE source, const PAGESETUP& pagesetup, unsigned bits,
-                                                const std::vector<CMYKCOLOUR>& device_spots,
-                                                std::optional<PAPERPROFILE>& profile)
+std::unique_ptr<ColourSepsInfo> beginSeparation(SEPARATIONREQUEST& request, std::optional<PAPERPROFILE>& profile)
 {
     static constexpr SERVER_COLOURSPACE sources[] = {CS_CMYK, CS_BLACK};
+    const PAGESETUP& pagesetup = request.pagesetup;
     profile.reset();
     const std::optional<PRINTER_CONFIG> config = storedConfig(pagesetup.driver_options_key, pagesetup.colourspace);
     if (!config) return nullptr;
 
-    SEPARATIONREQUEST request{.source = source,
-                              .pagesetup = pagesetup,
-                              .bits = bits,
-                              .device_spots = device_spots,
-                              .sources = sources,
-                              .refusal = model.special_inks.source_refusal,
-                              .printer = [&] { return profileFor(*config, pagesetup); }};
+    request.sources = sources;
+    request.refusal = model.special_inks.source_refusal;
+    request.printer = [&] { return profileFor(*config, pagesetup); };
     const bool spot_layers = model.special_inks.spot_layers;
     const PLATEGENERATION generation = spot_layers ? PLATEGENERATION(config->settings[WHITE_GENERATION]) : PLATE_NONE;
     for (const PAPERPROFILEBAND& band : specialBands(*config)) request.plates.push_back({band.band_type, generation});
@@ -106,7 +101,7 @@ std::unique_ptr<ColourSepsInfo> beginSeparation(SERVER_COLOURSPACE source, const
     separation->seps.reset();  // The process planes pass as they are: the module separates them.
     if (spot_layers)
         for (PAPERPROFILEBAND& band : profile->bands) {
-            band.bits = std::uint16_t(bits);
+            band.bits = std::uint16_t(request.bits);
             band.levels = 2;
         }
     return separation;

@@ -50,7 +50,7 @@ int BANDWRITER::writeLine(const std::uint8_t* line, FILE* file)
     return out_.passOn(file);
 }
 
-int BANDWRITER::finish(FILE* file)
+int BANDWRITER::finish(std::string_view trailer, FILE* file)
 {
     // A page that has ended early keeps the lines since its last band.
     if (rows_held_ > 0) {
@@ -58,6 +58,7 @@ int BANDWRITER::finish(FILE* file)
         while (!bands_.add(blank.data())) continue;
         writeBand();
     }
+    out_.bytes() += trailer;
     return out_.finish(file);
 }
 
@@ -95,11 +96,11 @@ void BANDWRITER::writePlane(std::size_t plane, PACKEDBANDS::BYTES packed, unsign
     if (packed.empty()) return;
     std::string& to = out_.bytes();
     to += {'\x1B', 'i', char(planes_[plane].colour_id), char(model_.compression), char(bits_)};
-    putNumber(to, std::uint32_t(bands_.bytesPerRow(plane)), 2);
-    putNumber(to, rows, 2);
+    putLittleEndian(to, std::uint32_t(bands_.bytesPerRow(plane)), 2);
+    putLittleEndian(to, rows, 2);
     if (model_.compression == PACKED_ROWS_WITH_LENGTH) {
-        putNumber(to, 0, 1);
-        putNumber(to, std::uint32_t(packed.size()), 4);
+        putLittleEndian(to, 0, 1);
+        putLittleEndian(to, std::uint32_t(packed.size()), 4);
     }
     to.append(reinterpret_cast<const char*>(packed.data()), packed.size());
     to += '\r';

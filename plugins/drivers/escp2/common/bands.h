@@ -22,8 +22,9 @@ public:
     BANDWRITER(const MODEL& model, const PRINTMODE& mode, std::vector<BANDPLANE> planes, unsigned bytes_per_bit_plane,
                unsigned height);
     std::size_t bytesPerLine() const;
+    void begin(std::string_view header) { out_.bytes() += header; }
     int writeLine(const std::uint8_t* line, FILE* file);  // -1: not all could be written
-    int finish(FILE* file);                               // before anything else goes into the file
+    int finish(std::string_view trailer, FILE* file);     // likewise
 
 private:
     const std::uint8_t* withBitsOfMode(const std::uint8_t* line);

@@ -44,7 +44,7 @@ double speed(const std::vector<std::uint8_t>& lines, FILE* sink)
         BANDWRITER bands(model, mode, std::vector(planes / mode.bits, BANDPLANE{.colour_id = 1, .bits = mode.bits}),
                          plane_bytes, height);
         for (unsigned y = 0; y < height; ++y) bands.writeLine(&lines[std::size_t(y) * planes * plane_bytes], sink);
-        bands.finish(sink);
+        bands.finish("", sink);
     });
     return 8.0 * double(lines.size()) / seconds / 1e6;
 }

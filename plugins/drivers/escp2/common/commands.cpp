@@ -37,7 +37,7 @@ std::string makeCommands(const PAGE& page, std::span<const COMMAND> commands)
         std::string parameters;
         if (command.text) parameters = command.text(page);
         for (std::size_t i = 0; i < command.count; ++i)
-            putNumber(parameters, valueOf(command.fields[i], page), command.fields[i].bytes);
+            putLittleEndian(parameters, valueOf(command.fields[i], page), command.fields[i].bytes);
         if (*command.name) putCommand(stream, command.name, parameters);
         else stream += parameters;
     }

@@ -54,9 +54,9 @@ inline std::uint32_t mediaThickness(const PAGE& page) { return page.media.thickn
 inline std::uint32_t sheetCode(const PAGE& page) { return page.sheet_code; }
 inline std::uint32_t dotSize(const PAGE& page) { return page.mode.dot_size; }
 inline std::uint32_t weave(const PAGE& page) { return page.mode.weave; }
-inline std::uint32_t unit(const PAGE& page) { return page.model.unit; }
-inline std::uint32_t xUnits(const PAGE& page) { return page.model.unit / page.x_dpi; }
-inline std::uint32_t yUnits(const PAGE& page) { return page.model.unit / page.y_dpi; }
+inline std::uint32_t unit(const PAGE&) { return model.unit; }
+inline std::uint32_t xUnits(const PAGE& page) { return model.unit / page.x_dpi; }
+inline std::uint32_t yUnits(const PAGE& page) { return model.unit / page.y_dpi; }
 std::uint32_t topMargin(const PAGE& page);     // lines
 std::uint32_t bottomMargin(const PAGE& page);  // where it begins
 std::uint32_t pageWidth(const PAGE& page);     // in lines, as all lengths

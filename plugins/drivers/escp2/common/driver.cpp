@@ -8,7 +8,6 @@
 
 #include "libs/libkx_epson/status.h"
 
-#include "kxlib/colour/spaces.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/store/store.h"
 #include "kxlib/usergui/settings.h"
@@ -58,18 +57,18 @@ std::string modeName(const PRINTMODE& mode)
 int refresh(USERGUI& options, SERVER_COLOURSPACE colourspace)
 {
     if (!model.modes.empty()) return 0;
-    const SETTINGS settings = decodeSettings(model, &options, colourspace);
+    const SETTINGS settings = decodeSettings(&options, colourspace);
     int position = int(options.gadgets.size());
     OPTIONEDITOR editor(options, position);
     const OPTIONROW& row = findOption(model.options, PRINT_MODE).row;
     const unsigned anchor = model.mode_option.anchor;
     if (model.mode_option.needs_anchor) {
-        if (goBehind(editor, anchor) != 0) return -1;
+        if (!goBehind(editor, anchor)) return -1;
     } else if (anchor && !editor.after(anchor)) {
         KXLOG(LOG_LEVEL_ERROR, "Could not determine insertion position for print modes");
     }
     std::vector<std::string> names;
-    for (const PRINTMODE& mode : offeredModes(model, settings)) names.push_back(modeName(mode));
+    for (const PRINTMODE& mode : offeredModes(settings)) names.push_back(modeName(mode));
     refillChoices(anchor ? editor.place(row) : editor.keep(row), std::move(names), row.value);
     return model.refresh ? model.refresh(editor, settings) : 0;
 }
@@ -80,10 +79,7 @@ std::optional<SERVER_COLOURSPACE> colourspaceOf(int item_id)
     const bool matters = std::ranges::any_of(model.mode_tables, [](const MODETABLE& table) {
         return table.first.setting == NCOLOUR_PAGE || table.second.setting == NCOLOUR_PAGE;
     });
-    if (!matters || item_id < 1) return CS_CMYK;
-    if (const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(item_id)) return media->colourspace;
-    KXLOG(LOG_LEVEL_ERROR, "Cannot find mediasetup id = %d", item_id);
-    return std::nullopt;
+    return matters ? colourspaceOfMedia(item_id, CS_CMYK) : CS_CMYK;
 }
 
 std::optional<USERGUI> getOptions(int item_id)
@@ -99,20 +95,20 @@ int putOptions(int item_id, USERGUI& options)
 {
     const std::optional<SERVER_COLOURSPACE> colourspace = colourspaceOf(item_id);
     if (!colourspace || refresh(options, *colourspace) != 0) return -1;
-    if (model.before_storing) model.before_storing(options, decodeSettings(model, &options, *colourspace));
+    if (model.before_storing) model.before_storing(options, decodeSettings(&options, *colourspace));
     return KXOutputDriverPutCustomData(item_id, options);
 }
 
 int hardwareMargins(MEDIASETUP& media)
 {
-    const SETTINGS settings = decodeSettings(model, media.driver_options_key, media.colourspace);
+    const SETTINGS settings = decodeSettings(media.driver_options_key, media.colourspace);
     const PLACEMENT placement = model.placement(settings);
     const auto [left, top, right, bottom] = placement.hardware_margins;
     media.hardware_margin_left = left;
     media.hardware_margin_top = top;
     media.hardware_margin_right = right;
     media.hardware_margin_bottom = bottom;
-    const SHEETSIZE sheet = placement.sheet ? chosenSheet(model, settings) : SHEETSIZE{};
+    const SHEETSIZE sheet = placement.sheet ? chosenSheet(settings) : SHEETSIZE{};
     media.cut_sheet_width = MillimetresToInches(sheet.width);
     media.cut_sheet_height = MillimetresToInches(sheet.height);
     return 0;
@@ -140,7 +136,7 @@ void listDots(PAPERPROFILEBAND& band, const INK& ink, unsigned bits)
 
 std::optional<PAPERPROFILE> builtInProfile(const SETTINGS& settings, const PAGESETUP& pagesetup)
 {
-    const PRINTMODE* const mode = modeOf(model, settings, pagesetup.x_resolution, pagesetup.y_resolution);
+    const PRINTMODE* const mode = modeOf(settings, pagesetup.x_resolution, pagesetup.y_resolution);
     if (!mode) return std::nullopt;
     PAPERPROFILE profile;
     for (const INK& ink : model.inks) {
@@ -161,9 +157,9 @@ std::optional<PAPERPROFILE> builtInProfile(const SETTINGS& settings, const PAGES
 
 std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup)
 {
-    const SETTINGS settings = decodeSettings(model, pagesetup.driver_options_key, pagesetup.colourspace);
+    const SETTINGS settings = decodeSettings(pagesetup.driver_options_key, pagesetup.colourspace);
     const auto objection = [&](const USERGUI* made_with) -> const char* {
-        const SETTINGS then = decodeSettings(model, made_with, pagesetup.colourspace);
+        const SETTINGS then = decodeSettings(made_with, pagesetup.colourspace);
         for (const PROFILEOPTION& option : model.profile_options)
             if ((!option.when || option.when(settings)) && then[option.setting] != settings[option.setting])
                 return option.objection;
@@ -177,23 +173,15 @@ std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup)
                                           .built_in = [&] { return builtInProfile(settings, pagesetup); }});
 }
 
-std::unique_ptr<ColourSepsInfo> beginSeparation(SERVER_COLOURSPACE source, const PAGESETUP& pagesetup, unsigned bits,
-                                                const std::vector<CMYKCOLOUR>& device_spots,
-                                                std::optional<PAPERPROFILE>& profile)
+std::unique_ptr<ColourSepsInfo> beginSeparation(SEPARATIONREQUEST& request, std::optional<PAPERPROFILE>& profile)
 {
-    const SETTINGS settings = decodeSettings(model, pagesetup.driver_options_key, pagesetup.colourspace);
-    std::vector<GENERATEDPLATE> plates;
+    const PAGESETUP& pagesetup = request.pagesetup;
+    const SETTINGS settings = decodeSettings(pagesetup.driver_options_key, pagesetup.colourspace);
+    request.sources = model.colourspaces;
+    request.refusal = model.separation_refusal;
     for (const INK& ink : model.inks)
-        if (ink.special) plates.push_back({ink.band, PLATEGENERATION(settings[PLATE_GENERATION])});
-    return makeSeparation({.source = source,
-                           .pagesetup = pagesetup,
-                           .bits = bits,
-                           .device_spots = device_spots,
-                           .sources = model.colourspaces,
-                           .refusal = model.separation_refusal,
-                           .plates = std::move(plates),
-                           .printer = [&] { return paperProfile(pagesetup); }},
-                          profile);
+        if (ink.special) request.plates.push_back({ink.band, PLATEGENERATION(settings[PLATE_GENERATION])});
+    return makeSeparation(request, profile);
 }
 
 // A page
@@ -202,7 +190,7 @@ class PageWriter final : public PAGEWRITER {
 public:
     PageWriter(const SETTINGS& settings, const PRINTMODE& mode, std::vector<BANDPLANE> planes,
                const OutputDriverObject& object)
-        : page_(makePage(model, settings, mode, object)),
+        : page_(makePage(settings, mode, object)),
           bands_(model, mode, std::move(planes), object.bytes_per_plane_line, object.height)
     {
     }
@@ -214,8 +202,8 @@ public:
                   bands_.bytesPerLine());
             return -1;
         }
-        if (OpenOutputDriverScratchFiles(object) != 0) return -1;
-        return writePrintData(object.files.front().get(), makeCommands(page_, model.header));
+        bands_.begin(makeCommands(page_, model.header));
+        return OpenOutputDriverScratchFiles(object);
     }
 
     int writeLine(OutputDriverObject& object, const std::uint8_t* line) override
@@ -225,9 +213,7 @@ public:
 
     int close(OutputDriverObject& object) override
     {
-        FILE* const file = object.files.front().get();
-        if (bands_.finish(file) != 0 || writePrintData(file, makeCommands(page_, model.trailer)) != 0) return -1;
-        return checkPrintFile(file);
+        return bands_.finish(makeCommands(page_, model.trailer), object.files.front().get());
     }
 
 private:
@@ -240,7 +226,7 @@ std::vector<BANDPLANE> planesOf(const SETTINGS& settings, const PRINTMODE& mode,
 {
     std::vector<BANDPLANE> planes;
     for (const PAPERPROFILEBAND& band : object.paper_profile.bands) {
-        const INK* const ink = inkOf(model, settings, band.band_type);
+        const INK* const ink = inkOf(settings, band.band_type);
         if (!ink) {
             KXLOG(LOG_LEVEL_ERROR, "Unknown bandtype %d encountered", int(band.band_type));
             return {};
@@ -264,12 +250,9 @@ std::vector<BANDPLANE> planesOf(const SETTINGS& settings, const PRINTMODE& mode,
 
 std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object)
 {
-    if (object.colourspace != CS_SEPARATIONS && std::ranges::count(model.colourspaces, object.colourspace) == 0) {
-        KXLOG(LOG_LEVEL_ERROR, "Unsupported colourspace %s", colourspaceHumanReadableName(object.colourspace));
-        return nullptr;
-    }
-    const SETTINGS settings = decodeSettings(model, object.driver_options_key, object.colourspace);
-    const PRINTMODE* const mode = modeOf(model, settings, object.x_resolution, object.y_resolution);
+    if (!takesColoursOrPlates(object.colourspace, model.colourspaces)) return nullptr;
+    const SETTINGS settings = decodeSettings(object.driver_options_key, object.colourspace);
+    const PRINTMODE* const mode = modeOf(settings, object.x_resolution, object.y_resolution);
     if (!mode) return nullptr;
     if (std::size_t(object.bytes_per_plane_line) * mode->bits > BANDWRITER::LONGEST_ROW) {
         KXLOG(LOG_LEVEL_ERROR, "A page of %u pixels is too wide for the printer", object.width);
@@ -302,19 +285,11 @@ std::unique_ptr<STATUSMONITOR> createStatusMonitor(int printer_id, PRINTERSTATUS
 
 }  // namespace
 
-int goBehind(OPTIONEDITOR& editor, unsigned anchor)
-{
-    if (editor.after(anchor)) return 0;
-    KXLOG(LOG_LEVEL_ERROR, "Could not determine insertion position for item");
-    return -1;
-}
-
 int updateOptions(int, USERGUI& options, int colourspace) { return refresh(options, SERVER_COLOURSPACE(colourspace)); }
 
 int getResolution(PAGESETUP& pagesetup)
 {
-    const PRINTMODE& mode =
-        chosenMode(model, decodeSettings(model, pagesetup.driver_options_key, pagesetup.colourspace));
+    const PRINTMODE& mode = chosenMode(decodeSettings(pagesetup.driver_options_key, pagesetup.colourspace));
     pagesetup.x_resolution = mode.x_dpi;
     pagesetup.y_resolution = mode.y_dpi;
     return 0;

@@ -16,11 +16,6 @@
 
 namespace escp2 {
 
-extern const MODEL& model;  // of this plug-in
-
-// The editor goes on behind an option that must be there; -1 after logging.
-int goBehind(OPTIONEDITOR& editor, unsigned anchor);
-
 int getResolution(PAGESETUP& pagesetup);
 int updateOptions(int item_id, USERGUI& options, int colourspace);
 

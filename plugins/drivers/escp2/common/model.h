@@ -134,9 +134,7 @@ constexpr PLACEMENT placeImage(bool roll, bool borderless, double margin, double
     return {2 * margin, 2 * margin, margin, bottom, {margin, margin, margin, bottom}, !roll};
 }
 
-struct MODEL;
 struct PAGE {  // what the commands before and after the image are made from
-    const MODEL& model;
     const PRINTMODE& mode;
     const MEDIUM& media;
     SETTINGS settings;
@@ -293,14 +291,12 @@ constexpr bool usable(const MODEL& model)
             return false;
     const bool every_page_has_modes =
         model.mode_tables.empty() ? !model.media.empty() : !model.mode_tables.back().first.setting;
-    for (const DRIVEROPTION& option : model.options)
-        if (std::ranges::count(model.options, option.row.id, [](const DRIVEROPTION& other) { return other.row.id; }) !=
-            1)
-            return false;
-    return std::ranges::all_of(model.modes, printable) &&
+    return everyIdIsUnique(model.options) && std::ranges::all_of(model.modes, printable) &&
            mode_is_option == bool(model.flags & OUTPUTDRIVER_RESOLUTION) && every_page_has_modes &&
            choices(MEDIA) == model.media.size() && choices(SHEET_SIZE) == model.sheet_sizes.size() &&
            !model.inks.empty() && !model.header.empty() && model.placement && model.status;
 }
+
+extern const MODEL& model;  // of this plug-in
 
 }  // namespace escp2

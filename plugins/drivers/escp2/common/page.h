@@ -7,24 +7,23 @@
 
 namespace escp2 {
 
-// Without options, or without stored ones, the result is the defaults. The colour space is that of the page.
-SETTINGS decodeSettings(const MODEL& model, const USERGUI* options, SERVER_COLOURSPACE colourspace);
-SETTINGS decodeSettings(const MODEL& model, KXKEYTO<TYPE_USERGUI> stored, SERVER_COLOURSPACE colourspace);
-const MEDIUM& mediumOf(const MODEL& model, const SETTINGS& settings);
+// The colour space is that of the page.
+SETTINGS decodeSettings(const USEROPTIONS& options, SERVER_COLOURSPACE colourspace);
+const MEDIUM& mediumOf(const SETTINGS& settings);
 
 // The sheet that a source of sheets feeds. A side of 0 is one that nobody has given.
-SHEETSIZE chosenSheet(const MODEL& model, const SETTINGS& settings);
+SHEETSIZE chosenSheet(const SETTINGS& settings);
 
-std::span<const PRINTMODE> offeredModes(const MODEL& model, const SETTINGS& settings);
-const PRINTMODE& chosenMode(const MODEL& model, const SETTINGS& settings);  // where the print mode is an option
+std::span<const PRINTMODE> offeredModes(const SETTINGS& settings);
+const PRINTMODE& chosenMode(const SETTINGS& settings);  // where the print mode is an option
 
 // The chosen print mode, or that of a resolution where the page set-up decides. Null, after logging: the printer has
 // none.
-const PRINTMODE* modeOf(const MODEL& model, const SETTINGS& settings, double x_dpi, double y_dpi);
+const PRINTMODE* modeOf(const SETTINGS& settings, double x_dpi, double y_dpi);
 
 // The row of the ink table that a band belongs to, or null.
-const INK* inkOf(const MODEL& model, const SETTINGS& settings, BANDTYPE band);
+const INK* inkOf(const SETTINGS& settings, BANDTYPE band);
 
-PAGE makePage(const MODEL& model, const SETTINGS& settings, const PRINTMODE& mode, const OutputDriverObject& object);
+PAGE makePage(const SETTINGS& settings, const PRINTMODE& mode, const OutputDriverObject& object);
 
 }  // namespace escp2

@@ -1,23 +1,16 @@
 #pragma once
 // What every print and maintenance file of an Epson printer is framed with.
 
-#include <cstdint>
-#include <string>
-#include <string_view>
+#include "plugins/drivers/common/print_file.h"
 
 namespace escp2 {
-
-inline void putNumber(std::string& stream, std::uint32_t value, unsigned bytes)
-{
-    for (unsigned i = 0; i < bytes; ++i) stream.push_back(char(value >> 8 * i & 0xff));
-}
 
 // A record of the remote mode, or ESC ( and a letter: name, length, parameters.
 inline void putCommand(std::string& stream, std::string_view name, std::string_view parameters)
 {
     if (name.starts_with('(')) stream.push_back('\x1B');
     stream.append(name);
-    putNumber(stream, std::uint32_t(parameters.size()), 2);
+    putLittleEndian(stream, std::uint32_t(parameters.size()), 2);
     stream.append(parameters);
 }
 

@@ -56,7 +56,7 @@ constexpr DRIVEROPTION options[] = {
 // The two printers have different cutters.
 int refresh(OPTIONEDITOR& editor, const SETTINGS& settings)
 {
-    if (goBehind(editor, SEPARATOR_ID) != 0) return -1;
+    if (!goBehind(editor, SEPARATOR_ID)) return -1;
     const OPTIONROW& row = cutter_option.row;
     USERGUIGADGET& cutter = editor.place(row);
     if (settings[PRINTER_MODEL] == F6300) refillChoices(cutter, {row.choices.begin(), row.choices.end()}, row.value);

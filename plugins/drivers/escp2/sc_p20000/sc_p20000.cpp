@@ -9,15 +9,13 @@ namespace {
 
 enum : int { MANUAL_FEED, ROLL, FRONT_FEED };  // PAPER_SOURCE
 constexpr SERVER_COLOURSPACE colourspaces[] = {CS_CMYK, CS_NCOLOUR, CS_BLACK};
-constexpr auto media_names = namesOf(media);
-constexpr auto size_names = namesOf(sheet_sizes);
 constexpr std::uint8_t cutter_codes[] = {1, 0, 2};
 // clang-format off
 constexpr DRIVEROPTION options[] = {
-    choice(1, "Media Type", media_names, 0, MEDIA),
+    choice(1, "Media Type", namesIn<media>, 0, MEDIA),
     choice(2, "Print mode", {}, 0, PRINT_MODE, UGD_PRINT_MODE),
     choice(3, "Paper source", texts<"Manual Feed - Regular", "Roll Paper", "Manual Feed - Front">, ROLL, PAPER_SOURCE, UGD_PAPER_SOURCE),
-    choice(10, "Sheet size", size_names, 0, SHEET_SIZE, UGD_SHEET_SIZE),
+    choice(10, "Sheet size", namesIn<sheet_sizes>, 0, SHEET_SIZE, UGD_SHEET_SIZE),
     choice(13, "Units for user defined page sizes", texts<"mm", "inches", "cm">, 0, UNITS, UGD_UNITS),
     decimal(11, "Sheet width for user defined page sizes", 0, 0, 0, USER_WIDTH, UGD_SHEET_WIDTH),
     decimal(12, "Sheet height for user defined page sizes", 0, 0, 0, USER_HEIGHT, UGD_SHEET_HEIGHT),

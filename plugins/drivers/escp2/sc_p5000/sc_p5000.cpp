@@ -12,14 +12,12 @@ namespace {
 enum : int { K3, VIOLET };                       // INK_SET
 enum : int { SHEET_FEEDER, MANUAL_FEED, ROLL };  // PAPER_SOURCE
 constexpr int DEFAULT_THICKNESS = 16;
-constexpr auto media_names = namesOf(media);
-constexpr auto size_names = namesOf(sheet_sizes);
 // clang-format off
 constexpr DRIVEROPTION options[] = {
-    choice(1, "Media Type", media_names, 0, MEDIA),
+    choice(1, "Media Type", namesIn<media>, 0, MEDIA),
     choice(2, "Print mode", {}, 0, PRINT_MODE, UGD_PRINT_MODE),
     choice(3, "Paper source", texts<"Automatic Sheet Feeder", "Manual Feed", "Roll Paper">, 2, PAPER_SOURCE, UGD_PAPER_SOURCE),
-    choice(11, "Sheet size", size_names, 0, SHEET_SIZE, UGD_SHEET_SIZE),
+    choice(11, "Sheet size", namesIn<sheet_sizes>, 0, SHEET_SIZE, UGD_SHEET_SIZE),
     choice(14, "Units for user defined page sizes", texts<"mm", "inches", "cm">, 0, UNITS, UGD_UNITS),
     decimal(12, "Sheet width for user defined page sizes", 0, 0, 0, USER_WIDTH, UGD_SHEET_WIDTH),
     decimal(13, "Sheet height for user defined page sizes", 0, 0, 0, USER_HEIGHT, UGD_SHEET_HEIGHT),

@@ -112,7 +112,7 @@ int putGeometry(std::string& stream, const SHEETSIZE& sheet, const SETTINGS& set
 
 }  // namespace
 
-SHEETSIZE chosenSheet(const MODEL& model, const SETTINGS& settings)
+SHEETSIZE chosenSheet(const SETTINGS& settings)
 {
     SHEETSIZE sheet = model.sheet_sizes[std::size_t(settings[SHEET_SIZE])];
     const auto own = [&](SETTING size) { return escp2::userMillimetres(settings.number(size), settings[UNITS]); };
@@ -129,7 +129,7 @@ double bottomMargin(const SETTINGS& settings)
 void putCommandHead(std::string& stream, char letter, std::string_view name, std::size_t length)
 {
     stream += {'\x1B', letter};
-    escp2::putNumber(stream, std::uint32_t(length), 4);
+    putLittleEndian(stream, std::uint32_t(length), 4);
     stream += name;
 }
 
@@ -138,8 +138,7 @@ void putBigEndian(std::string& stream, std::uint32_t value, unsigned bytes)
     for (unsigned i = bytes; i-- > 0;) stream.push_back(char(value >> 8 * i & 0xFF));
 }
 
-std::optional<std::string> jobHeader(const MODEL& model, const SETTINGS& settings, const OutputDriverObject& object,
-                                     bool duplex)
+std::optional<std::string> jobHeader(const SETTINGS& settings, const OutputDriverObject& object, bool duplex)
 {
     std::string stream(escp2::LEAVE_PACKET_MODE);
     stream.append(RESET).append(RESET).append(ENTER_REMOTE_MODE);
@@ -151,7 +150,7 @@ std::optional<std::string> jobHeader(const MODEL& model, const SETTINGS& setting
     putCommand(stream, "(R", "\0ESCPR"sv);
 
     const bool grey = object.colourspace == CS_GREY;
-    const SHEETSIZE sheet = chosenSheet(model, settings);
+    const SHEETSIZE sheet = chosenSheet(settings);
     putRasterCommand(stream, 'q', "setq",
                      bytes({model.media[std::size_t(settings[MEDIA])].id, settings[QUALITY], grey, settings[BRIGHTNESS],
                             settings[CONTRAST], settings[SATURATION], colourMode(grey), 0, 0}));

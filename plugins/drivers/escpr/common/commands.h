@@ -14,15 +14,14 @@ namespace escpr {
 // The printer leaves these margins, in inches: the first at the top and the sides.
 inline constexpr double MARGIN = MillimetresToInches(3);
 double bottomMargin(const SETTINGS& settings);
-SHEETSIZE chosenSheet(const MODEL& model, const SETTINGS& settings);  // a side of 0 is one that nobody has given
+SHEETSIZE chosenSheet(const SETTINGS& settings);  // a side of 0 is one that nobody has given
 
 // ESC, a letter, the length of the parameters that are to follow, and a name of four letters.
 void putCommandHead(std::string& stream, char letter, std::string_view name, std::size_t length);
 void putBigEndian(std::string& stream, std::uint32_t value, unsigned bytes);
 
 // The optional results are empty after logging.
-std::optional<std::string> jobHeader(const MODEL& model, const SETTINGS& settings, const OutputDriverObject& object,
-                                     bool duplex);
+std::optional<std::string> jobHeader(const SETTINGS& settings, const OutputDriverObject& object, bool duplex);
 std::string startOfSide(const SETTINGS& settings, bool grey, bool duplex);
 std::string endOfSide(bool duplex);
 std::string endOfJob();

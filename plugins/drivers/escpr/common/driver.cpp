@@ -10,7 +10,6 @@
 #include "plugins/drivers/escpr/common/commands.h"
 #include "plugins/drivers/escpr/common/rows.h"
 
-#include "kxlib/colour/spaces.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/store/store.h"
 #include "kxlib/usergui/settings.h"
@@ -40,10 +39,8 @@ int imagingModel() { return 3; }
 
 // Options
 
-SETTINGS decodeSettings(KXKEYTO<TYPE_USERGUI> key)
+SETTINGS decodeSettings(const USEROPTIONS& options)
 {
-    const auto stored = KXGetDBFileUsingKey(key);
-    const USERGUI* const options = stored ? &*stored : nullptr;
     SETTINGS settings = decodeOptions(options, model.options);
 
     // A gamma below the range counts as none at all.
@@ -74,7 +71,7 @@ int getResolution(PAGESETUP& pagesetup)
 int hardwareMargins(MEDIASETUP& media)
 {
     const SETTINGS settings = decodeSettings(media.driver_options_key);
-    const SHEETSIZE sheet = chosenSheet(model, settings);
+    const SHEETSIZE sheet = chosenSheet(settings);
     media.hardware_margin_left = MARGIN;
     media.hardware_margin_top = MARGIN;
     media.hardware_margin_right = MARGIN;
@@ -89,12 +86,8 @@ int hardwareMargins(MEDIASETUP& media)
 std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup)
 {
     const auto built_in = [&] {
-        const auto band = [](BANDTYPE type) { return PAPERPROFILEBAND{.bits = 1, .levels = 2, .band_type = type}; };
-        PAPERPROFILE profile;
-        if (isUsedOn(pagesetup.colourspace, COLOUR_PAGES))
-            profile.bands = {band(BAND_RED), band(BAND_RGB_GREEN), band(BAND_BLUE)};
-        else profile.bands = {band(BAND_GREYSCALE)};
-        return profile;
+        if (!isUsedOn(pagesetup.colourspace, COLOUR_PAGES)) return profileOfInks(std::array{BAND_GREYSCALE}, 1);
+        return profileOfInks(std::array{BAND_RED, BAND_RGB_GREEN, BAND_BLUE}, 1);
     };
     return choosePaperProfile(
         pagesetup, {.driver_file_name = model.file_name, .colourspaces = colourspaces, .built_in = built_in});
@@ -106,9 +99,8 @@ bool isPrintable(const OutputDriverObject& object)
 {
     const unsigned planes = object.colourspace == CS_GREY ? 1 : 3;
     const auto all_have = [&](unsigned bits) { return object.bits_per_plane == std::vector(planes, bits); };
-    if (std::ranges::count(colourspaces, object.colourspace) == 0)
-        KXLOG(LOG_LEVEL_ERROR, "Unsupported colourspace %s", colourspaceHumanReadableName(object.colourspace));
-    else if (!all_have(8) && !all_have(16))
+    if (!takesColourspace(object.colourspace, colourspaces)) return false;
+    if (!all_have(8) && !all_have(16))
         KXLOG(LOG_LEVEL_ERROR, "The paper profile must have %u contone bands for this page", planes);
     else if (object.height > ROWWRITER::MOST_ROWS)
         KXLOG(LOG_LEVEL_ERROR, "A page of %u lines is too long for the printer", object.height);
@@ -118,14 +110,14 @@ bool isPrintable(const OutputDriverObject& object)
 
 class JobWriter final : public JOBWRITER {
 public:
-    JobWriter(const OutputDriverObject& object, bool duplex)
-        : settings_(decodeSettings(object.driver_options_key)), duplex_(duplex)
+    JobWriter(const OutputDriverObject& object, KIND kind)
+        : settings_(decodeSettings(object.driver_options_key)), duplex_(kind == DUPLEX)
     {
     }
 
     int open(OutputDriverObject& object)
     {
-        const auto header = isPrintable(object) ? jobHeader(model, settings_, object, duplex_) : std::nullopt;
+        const auto header = isPrintable(object) ? jobHeader(settings_, object, duplex_) : std::nullopt;
         if (!header || OpenOutputDriverScratchFiles(object) != 0) return -1;
         out_.bytes() += *header;
         return 0;
@@ -162,9 +154,8 @@ public:
 
     int endJob(OutputDriverObject& object) override
     {
-        FILE* const file = object.files.front().get();
         out_.bytes() += endOfJob();
-        return out_.finish(file) == 0 ? checkPrintFile(file) : -1;
+        return out_.finish(object.files.front().get());
     }
 
     int close(OutputDriverObject& object) override { return endSide(object) == 0 ? endJob(object) : -1; }
@@ -185,13 +176,13 @@ private:
 
 std::unique_ptr<JOBWRITER> beginJob(OutputDriverObject& object)
 {
-    auto writer = std::make_unique<JobWriter>(object, true);
+    auto writer = std::make_unique<JobWriter>(object, JOBWRITER::DUPLEX);
     return writer->open(object) == 0 ? std::move(writer) : nullptr;
 }
 
 std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object)
 {
-    auto writer = std::make_unique<JobWriter>(object, false);
+    auto writer = std::make_unique<JobWriter>(object, JOBWRITER::ONE_PAGE);
     return writer->open(object) == 0 && writer->beginSide(object, JOBWRITER::FRONT) == 0 ? std::move(writer) : nullptr;
 }
 

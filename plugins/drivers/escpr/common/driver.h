@@ -6,10 +6,4 @@
 
 #include "plugins/drivers/escpr/common/model.h"
 
-namespace escpr {
-
-extern const MODEL& model;  // of this plug-in
-
-}  // namespace escpr
-
 #define EXPORT_ESCPR_DRIVER(DESCRIPTION) constinit const escpr::MODEL& escpr::model = ::DESCRIPTION;

@@ -73,7 +73,6 @@ constexpr DRIVEROPTION amount(unsigned id, const char* label, SETTING setting, i
     return option;
 }
 inline constexpr std::uint8_t document_codes[] = {1, 2, 3, 99};
-template <const auto& Table> inline constexpr auto namesIn = namesOf(Table);
 
 // clang-format off
 template <const auto& Media, const auto& Qualities, const auto& Sizes> inline constexpr DRIVEROPTION optionsFor[] = {
@@ -108,5 +107,7 @@ template <const auto& Media, const auto& Qualities, const auto& Sizes> inline co
     amount(19, "Blue Adjustment", BLUE),
 };
 // clang-format on
+
+extern const MODEL& model;  // of this plug-in
 
 }  // namespace escpr

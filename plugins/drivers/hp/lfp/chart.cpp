@@ -104,8 +104,8 @@ std::unique_ptr<KXPAINTER> chart(const USERGUI* settings, const std::vector<KXCO
 std::unique_ptr<KXPAINTER> chartForPagesetup(const std::vector<KXCOMBOCOLOUR>& colours, const PAGESETUP* pagesetup,
                                              unsigned patches_per_row, SPECTROREADMODE mode, bool one_plane, unsigned)
 {
-    const auto options = pagesetup ? KXGetDBFileUsingKey(pagesetup->driver_options_key) : std::nullopt;
-    return chart(options ? &*options : nullptr, colours, patches_per_row, mode, one_plane);
+    const USEROPTIONS options(pagesetup ? pagesetup->driver_options_key : KXKEYTO<TYPE_USERGUI>());
+    return chart(options, colours, patches_per_row, mode, one_plane);
 }
 
 }  // namespace hp_lfp

@@ -4,8 +4,6 @@
 
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
-#include "kxlib/usergui/options.h"
-#include "kxlib/usergui/settings.h"
 #include "libs/libkx_hplfp/media_library.h"
 #include "libs/libkx_hplfp/monitor.h"
 #include "libs/libkx_hplfp/options.h"
@@ -15,7 +13,10 @@
 namespace hp_lfp {
 namespace {
 
-constexpr unsigned PRINTER_MODEL = 1;  // the driver's only gadget; the library's come behind it
+enum SETTING : int { PRINTER_MODEL, SETTING_COUNT };
+// The library's options come behind it.
+const OPTIONOF<SETTING> own_options[] = {
+    choice(1, "Printer model", series.models, series.default_model, PRINTER_MODEL)};
 
 // It isn't released when the process exits, as the SDK may have gone by then.
 hplfp::SDKREFERENCE* plugin_reference = nullptr;
@@ -68,16 +69,14 @@ std::string modelOfPrinter(int printer_id)
         key = optionsOfNewMedia();
         if (!key.isSet()) return {};
     }
-    const USERGUI options = KXGetDBFileUsingKey(key).value_or(USERGUI());
-    return modelOf(&options);
+    return modelOf(key);
 }
 
 }  // namespace
 
-const char* modelOf(const USERGUI* options)
+const char* modelOf(const USEROPTIONS& options)
 {
-    const int usual = series.default_model;
-    return series.models[optionChoice(options, PRINTER_MODEL, int(series.models.size()), usual, usual)];
+    return series.models[std::size_t(decodeOptions(options, own_options)[PRINTER_MODEL])];
 }
 
 void holdSdk()
@@ -114,10 +113,8 @@ int updateOptions(int, USERGUI& options, int)
 
 std::optional<USERGUI> getOptions(int item_id)
 {
-    const OPTIONROW model[] = {
-        {.id = PRINTER_MODEL, .label = "Printer model", .choices = series.models, .value = series.default_model}};
     USERGUI options =
-        KXOutputDriverGetCustomData(item_id).value_or(buildOptions(series.name, series.options_version, model));
+        storedOrDefaultOptions(item_id, std::string(series.name) + " options", series.options_version, own_options);
     if (updateOptions(item_id, options, CS_RGB) != 0) return std::nullopt;
     return options;
 }
@@ -151,8 +148,7 @@ int hardwareMargins(MEDIASETUP& media)
 
 std::vector<std::string> needs(const PAGESETUP& pagesetup, const std::string&)
 {
-    const std::optional<USERGUI> options = KXGetDBFileUsingKey(pagesetup.driver_options_key);
-    return {"Frameworks/libhplfpsdk.so", hplfp::medialibPath(modelOf(options ? &*options : nullptr))};
+    return {"Frameworks/libhplfpsdk.so", hplfp::medialibPath(modelOf(pagesetup.driver_options_key))};
 }
 
 std::unique_ptr<STATUSMONITOR> createStatusMonitor(int printer_id, PRINTERSTATUSCALLBACK callback, ABORTFLAG*)

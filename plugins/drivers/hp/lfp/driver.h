@@ -4,6 +4,7 @@
 
 #include "libs/libovserver/status_monitor.h"
 #include "plugins/drivers/common/entry_points.h"
+#include "plugins/drivers/common/options.h"
 
 #include <span>
 
@@ -21,7 +22,7 @@ struct SERIES {
 extern const SERIES series;
 
 // The model that the options choose; the default one without options.
-const char* modelOf(const USERGUI* options);
+const char* modelOf(const USEROPTIONS& options);
 
 // While a plug-in is loaded, the SDK stays initialised.
 void holdSdk();

@@ -1,12 +1,13 @@
 // A page becomes a job of the SDK in a print file. A page whose chart the printer is to measure becomes an image
 // instead: that job is made at delivery, while the SDK talks with the printer.
 
-#include "kxlib/colour/spaces.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/raster/ovimg.h"
 #include "kxlib/store/store.h"
 #include "libs/libkx_hplfp/job.h"
+#include "plugins/drivers/common/charts.h"
+#include "plugins/drivers/common/paper_profile.h"
 #include "plugins/drivers/common/print_file.h"
 #include "plugins/drivers/hp/lfp/driver.h"
 
@@ -44,9 +45,7 @@ public:
 
     int close(OutputDriverObject& object) override
     {
-        FILE* const file = object.files.front().get();
-        if (job_->endPage() != 0 || job_->endJob() != 0 || output_.finish(file) != 0) return -1;
-        return checkPrintFile(file);
+        return job_->endPage() == 0 && job_->endJob() == 0 ? output_.finish(object.files.front().get()) : -1;
     }
 
 private:
@@ -89,10 +88,7 @@ private:
 
 std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object)
 {
-    if (object.colourspace != CS_RGB) {
-        KXLOG(LOG_LEVEL_ERROR, "Unsupported colourspace %s", colourspaceHumanReadableName(object.colourspace));
-        return nullptr;
-    }
+    if (!takesColourspace(object.colourspace, std::array{CS_RGB})) return nullptr;
     if (object.planes < 3) {
         KXLOG(LOG_LEVEL_ERROR, "The paper profile has %u bands for 3 planes", object.planes);
         return nullptr;
@@ -103,8 +99,7 @@ std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object)
         return nullptr;
     }
 
-    const RIPJOBPAGE* const check = KXFindRipJobPageOfType(object.job.output_pages, PAGE_CALCHECK);
-    if (series.measures_charts && check && check->flags & PAGEFLAG_MEASURED_BY_PRINTER) {
+    if (series.measures_charts && isMeasuredByPrinter(object.job)) {
         auto page = std::make_unique<CHARTPAGE>();
         return page->begin(object) == 0 ? std::move(page) : nullptr;
     }

@@ -33,8 +33,7 @@ int imagingModel() { return 3; }
 
 USERGUI getOptions(int item_id)
 {
-    std::vector<const char*> ink_names;
-    for (const INKTYPE& type : model.ink_types) ink_names.push_back(type.name);
+    const std::vector<const char*> ink_names = namesOf(model.ink_types);
     std::vector<OPTIONOF<NOSETTING>> table{
         choice(INK_TYPE, "Ink Type", ink_names, model.default_ink_type),
         choice(WHITE_GENERATION, "White generation", other::plateGenerations, PLATE_FILL)};
@@ -48,31 +47,20 @@ USERGUI getOptions(int item_id)
 
 int putOptions(int item_id, USERGUI& options) { return KXOutputDriverPutCustomData(item_id, options); }
 
-PRINTER_CONFIG configOf(const USERGUI* options)
-{
-    const auto generation = [&](GADGET id, PLATEGENERATION missing) {
-        return PLATEGENERATION(optionChoice(options, id, std::size(other::plateGenerations), missing, PLATE_NONE));
-    };
-    return {.ink_type = optionValue(options, INK_TYPE, model.default_ink_type),
-            .white_generation = generation(WHITE_GENERATION, PLATE_FILL),
-            .varnish_generation = generation(VARNISH_GENERATION, PLATE_FOR_CLEAR_MEDIA),
-            .bits_per_pixel = !model.variable_dot_option || optionValue(options, VARIABLE_DOT, 0) ? 2u : 1u};
-}
-
 PAPERPROFILE builtInProfile(const PRINTER_CONFIG& config)
 {
     std::vector<BANDTYPE> inks(CMYK.begin(), CMYK.end());
     if (config.has(LIGHT_INKS))
         inks = {BAND_LIGHT_CYAN, BAND_CYAN, BAND_LIGHT_MAGENTA, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK};
     appendExtraInks(inks, config);
-    return other::profileOfInks(inks, config.bits_per_pixel);
+    return profileOfInks(inks, config.bits_per_pixel);
 }
 
 std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup)
 {
     const PRINTER_CONFIG config = decodeConfig(pagesetup.driver_options_key);
     const auto objection = [&](const USERGUI* made_with) -> const char* {
-        if (configOf(made_with).ink_type == config.ink_type) return nullptr;
+        if (decodeConfig(made_with).ink_type == config.ink_type) return nullptr;
         return "Error: selected paper profile's inktype setting does not match media's. Please change it in the media editor";
     };
     return choosePaperProfile(pagesetup, {.driver_file_name = model.file_name,
@@ -82,28 +70,26 @@ std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup)
                                           .built_in = [&] { return builtInProfile(config); }});
 }
 
-std::unique_ptr<ColourSepsInfo> beginSeparation(SERVER_COLOURSPACE source, const PAGESETUP& pagesetup, unsigned bits,
-                                                const std::vector<CMYKCOLOUR>& device_spots,
-                                                std::optional<PAPERPROFILE>& profile)
+std::unique_ptr<ColourSepsInfo> beginSeparation(SEPARATIONREQUEST& request, std::optional<PAPERPROFILE>& profile)
 {
-    const PRINTER_CONFIG config = decodeConfig(pagesetup.driver_options_key);
-    return makeSeparation({.source = source,
-                           .pagesetup = pagesetup,
-                           .bits = bits,
-                           .device_spots = device_spots,
-                           .sources = colourspaces,
-                           .refusal = "unsupported src colourspace",
-                           .plates = {{BAND_WHITE, config.white_generation}, {BAND_CLEAR, config.varnish_generation}},
-                           .printer = [&] { return paperProfile(pagesetup); }},
-                          profile);
+    const PRINTER_CONFIG config = decodeConfig(request.pagesetup.driver_options_key);
+    request.sources = colourspaces;
+    request.refusal = "unsupported src colourspace";
+    request.plates = {{BAND_WHITE, config.white_generation}, {BAND_CLEAR, config.varnish_generation}};
+    return makeSeparation(request, profile);
 }
 
 }  // namespace
 
-PRINTER_CONFIG decodeConfig(KXKEYTO<TYPE_USERGUI> stored)
+PRINTER_CONFIG decodeConfig(const USEROPTIONS& options)
 {
-    const auto options = KXGetDBFileUsingKey(stored);
-    return configOf(options ? &*options : nullptr);
+    const auto generation = [&](GADGET id, PLATEGENERATION missing) {
+        return PLATEGENERATION(optionChoice(options, id, std::size(other::plateGenerations), missing, PLATE_NONE));
+    };
+    return {.ink_type = optionValue(options, INK_TYPE, model.default_ink_type),
+            .white_generation = generation(WHITE_GENERATION, PLATE_FILL),
+            .varnish_generation = generation(VARNISH_GENERATION, PLATE_FOR_CLEAR_MEDIA),
+            .bits_per_pixel = !model.variable_dot_option || optionValue(options, VARIABLE_DOT, 0) ? 2u : 1u};
 }
 
 void appendExtraInks(std::vector<BANDTYPE>& inks, const PRINTER_CONFIG& config)

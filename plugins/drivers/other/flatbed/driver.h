@@ -1,6 +1,7 @@
 #pragma once
 
 #include "plugins/drivers/common/entry_points.h"
+#include "plugins/drivers/common/options.h"
 #include "plugins/drivers/other/flatbed/model.h"
 
 namespace flatbed {
@@ -16,7 +17,7 @@ struct PRINTER_CONFIG {
     const INKTYPE& inks() const { return model.ink_types[hasKnownInkType() ? std::size_t(ink_type) : 0]; }
     bool has(FURTHERINKS further) const { return inks().further_inks & further; }
 };
-PRINTER_CONFIG decodeConfig(KXKEYTO<TYPE_USERGUI> stored);
+PRINTER_CONFIG decodeConfig(const USEROPTIONS& options);
 
 // The inks that follow the process and light inks, in the paper profile as in the print file.
 void appendExtraInks(std::vector<BANDTYPE>& inks, const PRINTER_CONFIG& config);

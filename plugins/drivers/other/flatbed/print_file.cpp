@@ -1,3 +1,4 @@
+#include "plugins/drivers/common/paper_profile.h"
 #include "plugins/drivers/common/print_file.h"
 
 #include "plugins/drivers/other/common/planes.h"
@@ -60,7 +61,7 @@ public:
                                       .ink_code = config.inks().code});
         header.insert(header.begin(), model.magic);
         header.resize(model.header_words);
-        for (const std::uint32_t word : header) other::putLittleEndian(out_.bytes(), word, 4);
+        for (const std::uint32_t word : header) putLittleEndian(out_.bytes(), word, 4);
     }
 
     int writeLine(OutputDriverObject& object, const std::uint8_t* line) override
@@ -82,8 +83,7 @@ public:
     int close(OutputDriverObject& object) override
     {
         if (model.preview) writePreview(object.job, object.files.back().get());
-        FILE* const file = object.files.front().get();
-        return out_.finish(file) == 0 ? checkPrintFile(file) : -1;
+        return out_.finish(object.files.front().get());
     }
 
 private:
@@ -97,7 +97,7 @@ private:
 
 std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object)
 {
-    if (!other::acceptsPage(object, colourspaces)) return nullptr;
+    if (!takesColoursOrPlates(object.colourspace, colourspaces)) return nullptr;
     const PRINTER_CONFIG config = decodeConfig(object.driver_options_key);
     const bool as_cmyk = model.unknown_ink_type_is_cmyk && config.ink_type != std::ssize(model.ink_types);
     if (!config.hasKnownInkType() && !as_cmyk) {

@@ -45,7 +45,7 @@ std::optional<PAPERPROFILE> builtInProfile(const SETTINGS& settings, SERVER_COLO
     if (hasSixColours(settings) && isUsedOn(page, SIX_COLOUR_PAGES)) inks.insert(inks.end(), {BAND_ORANGE, BAND_GREEN});
     if (hasWhite(settings)) inks.push_back(BAND_WHITE);
 
-    PAPERPROFILE profile = other::profileOfInks(inks, bitsOf(settings));
+    PAPERPROFILE profile = profileOfInks(inks, bitsOf(settings));
     if (hasWhite(settings)) {
         profile.bands.back().flags |= PAPERBAND_OWN_COVERAGE;
         profile.bands.back().maximum_coverage = 75;
@@ -72,21 +72,16 @@ std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup)
                                           .built_in = [&] { return builtInProfile(settings, pagesetup.colourspace); }});
 }
 
-std::unique_ptr<ColourSepsInfo> beginSeparation(SERVER_COLOURSPACE source, const PAGESETUP& pagesetup, unsigned bits,
-                                                const std::vector<CMYKCOLOUR>& device_spots,
-                                                std::optional<PAPERPROFILE>& profile)
+std::unique_ptr<ColourSepsInfo> beginSeparation(SEPARATIONREQUEST& request, std::optional<PAPERPROFILE>& profile)
 {
-    const SETTINGS settings = decodeOptions(pagesetup.driver_options_key, options);
-    return makeSeparation(
-        {.source = source,
-         .pagesetup = pagesetup,
-         .bits = bits,
-         .device_spots = device_spots,
-         .sources = colourspaces,
-         .refusal = "Src colourspace must be CMYK not",
-         .plates = {{BAND_WHITE, PLATEGENERATION(settings[WHITE_GENERATION])}},
-         .printer = [&] { return hasInksFor(source, settings) ? paperProfile(pagesetup) : std::nullopt; }},
-        profile);
+    const SETTINGS settings = decodeOptions(request.pagesetup.driver_options_key, options);
+    request.sources = colourspaces;
+    request.refusal = "Src colourspace must be CMYK not";
+    request.plates = {{BAND_WHITE, PLATEGENERATION(settings[WHITE_GENERATION])}};
+    request.printer = [&] {
+        return hasInksFor(request.source, settings) ? paperProfile(request.pagesetup) : std::nullopt;
+    };
+    return makeSeparation(request, profile);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "plugins/drivers/other/mimaki/stream.h"
 
 #include "plugins/drivers/common/bands.h"
+#include "plugins/drivers/common/paper_profile.h"
 #include "plugins/drivers/common/print_file.h"
 #include "plugins/drivers/other/mimaki/options.h"
 
@@ -56,8 +57,8 @@ std::string jobStart(const OutputDriverObject& object, const SETTINGS& settings)
                              AS_PRINTER, AS_PRINTER, AS_PRINTER, 0, AS_PRINTER, 0});
     if (hasWhite(settings)) stream += command("PL", {1, 1, !settings[WHITE_LAST], 0, 0, 0});
     stream += "QS\x08";
-    other::putLittleEndian(stream, object.height + centimetre(y_dpi), 4);
-    other::putLittleEndian(stream, object.width + centimetre(x_dpi), 4);
+    putLittleEndian(stream, object.height + centimetre(y_dpi), 4);
+    putLittleEndian(stream, object.width + centimetre(x_dpi), 4);
     return stream + command("QA", {AS_PRINTER, 0, 0});
 }
 
@@ -116,8 +117,7 @@ public:
     int close(OutputDriverObject& object) override
     {
         out_.bytes() += command("QE", {});
-        FILE* const file = object.files.front().get();
-        return out_.finish(file) == 0 ? checkPrintFile(file) : -1;
+        return out_.finish(object.files.front().get());
     }
 
 private:
@@ -151,7 +151,7 @@ private:
 
 std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object)
 {
-    if (!other::acceptsPage(object, colourspaces)) return nullptr;
+    if (!takesColoursOrPlates(object.colourspace, colourspaces)) return nullptr;
     const SETTINGS settings = decodeOptions(object.driver_options_key, options);
     if (object.bytes_per_plane_line * bitsOf(settings) > LONGEST_ROW) {
         KXLOG(LOG_LEVEL_ERROR, "A page of %u pixels is too wide for the printer", object.width);

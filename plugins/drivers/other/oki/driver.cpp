@@ -47,7 +47,7 @@ int hardwareMargins(MEDIASETUP& media)
 
 PAPERPROFILE builtInProfile(const SETTINGS& settings, SERVER_COLOURSPACE page)
 {
-    PAPERPROFILE profile = other::profileOfInks(tonersOf(settings, page), qualityOf(settings).bits);
+    PAPERPROFILE profile = profileOfInks(tonersOf(settings, page), qualityOf(settings).bits);
     for (PAPERPROFILEBAND& band : profile.bands) {
         band.scale_factor = 1.0;
         if (band.flags & PAPERBAND_SPECIAL) band.flags |= PAPERBAND_OWN_COVERAGE;
@@ -71,19 +71,12 @@ std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup)
                                           .built_in = [&] { return builtInProfile(settings, pagesetup.colourspace); }});
 }
 
-std::unique_ptr<ColourSepsInfo> beginSeparation(SERVER_COLOURSPACE source, const PAGESETUP& pagesetup, unsigned bits,
-                                                const std::vector<CMYKCOLOUR>& device_spots,
-                                                std::optional<PAPERPROFILE>& profile)
+std::unique_ptr<ColourSepsInfo> beginSeparation(SEPARATIONREQUEST& request, std::optional<PAPERPROFILE>& profile)
 {
-    const auto generation = PLATEGENERATION(decodeSettings(pagesetup.driver_options_key)[INK_GENERATION]);
-    return makeSeparation({.source = source,
-                           .pagesetup = pagesetup,
-                           .bits = bits,
-                           .device_spots = device_spots,
-                           .sources = colourspaces,
-                           .plates = {{BAND_WHITE, generation}, {BAND_CLEAR, generation}},
-                           .printer = [&] { return paperProfile(pagesetup); }},
-                          profile);
+    const auto generation = PLATEGENERATION(decodeSettings(request.pagesetup.driver_options_key)[INK_GENERATION]);
+    request.sources = colourspaces;
+    request.plates = {{BAND_WHITE, generation}, {BAND_CLEAR, generation}};
+    return makeSeparation(request, profile);
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "plugins/drivers/other/oki/job.h"
 
+#include "plugins/drivers/common/paper_profile.h"
 #include "plugins/drivers/common/print_file.h"
 #include "plugins/drivers/other/common/planes.h"
 #include "plugins/drivers/other/oki/compression.h"
@@ -168,11 +169,11 @@ private:
 
 class JobWriter final : public JOBWRITER {
 public:
-    JobWriter(const OutputDriverObject& object, bool duplex)
+    JobWriter(const OutputDriverObject& object, KIND kind)
         : settings_(decodeSettings(object.driver_options_key)),
           landscape_(isLandscape(object, paperSizes[settings_[SHEET_SIZE]]))
     {
-        out_.bytes() = pjlHeader(object, settings_) + pclHeader(settings_, landscape_, duplex);
+        out_.bytes() = pjlHeader(object, settings_) + pclHeader(settings_, landscape_, kind == DUPLEX);
     }
 
     int beginSide(OutputDriverObject& object, SIDE) override
@@ -215,8 +216,7 @@ public:
             .append("\x1B"
                     "E")
             .append(UNIVERSAL_EXIT);
-        FILE* const file = object.files.front().get();
-        return out_.finish(file) == 0 ? checkPrintFile(file) : -1;
+        return out_.finish(object.files.front().get());
     }
 
     int close(OutputDriverObject& object) override
@@ -245,20 +245,21 @@ private:
     WRITEBEHIND out_;
 };
 
-std::unique_ptr<JobWriter> open(OutputDriverObject& object, bool duplex)
+std::unique_ptr<JobWriter> open(OutputDriverObject& object, JOBWRITER::KIND kind)
 {
-    if (!other::acceptsPage(object, colourspaces) || OpenOutputDriverScratchFiles(object) != 0) return nullptr;
-    return std::make_unique<JobWriter>(object, duplex);
+    if (!takesColoursOrPlates(object.colourspace, colourspaces) || OpenOutputDriverScratchFiles(object) != 0)
+        return nullptr;
+    return std::make_unique<JobWriter>(object, kind);
 }
 
 }  // namespace
 
 std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object)
 {
-    auto writer = open(object, false);
+    auto writer = open(object, JOBWRITER::ONE_PAGE);
     return writer && writer->beginSide(object, JOBWRITER::FRONT) == 0 ? std::move(writer) : nullptr;
 }
 
-std::unique_ptr<JOBWRITER> beginJob(OutputDriverObject& object) { return open(object, true); }
+std::unique_ptr<JOBWRITER> beginJob(OutputDriverObject& object) { return open(object, JOBWRITER::DUPLEX); }
 
 }  // namespace oki

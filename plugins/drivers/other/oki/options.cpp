@@ -13,22 +13,18 @@ namespace oki {
 namespace {
 
 enum : int { C931, C941, C942 };  // MODEL
-constexpr auto sourceNames = namesOf(paperSources);
-constexpr auto weightNames = namesOf(paperWeights);
-constexpr auto qualityNames = namesOf(qualities);
-constexpr auto sizeNames = namesOf(paperSizes);
 constexpr auto& inkTypes = texts<"CMYK", "CMYK + White", "CMYK + Clear">;
 
 // clang-format off
 constexpr DRIVEROPTION table[] = {
     choice(1, "Printer model", texts<"OKI C931/Pro9431/ES9431", "OKI C941/Pro9541/ES9541", "OKI C942/Pro9542/ES9542">, C931, MODEL, UGD_MORE),
-    choice(2, "Paper source", sourceNames, 0, PAPER_SOURCE, UGD_PAPER_SOURCE),
+    choice(2, "Paper source", namesIn<paperSources>, 0, PAPER_SOURCE, UGD_PAPER_SOURCE),
     choice(3, "Paper type", paperTypes, 0, PAPER_TYPE, UGD_MORE),
-    choice(4, "Paper weight", weightNames, 0, PAPER_WEIGHT, UGD_MORE),
-    choice(5, "Print Quality", qualityNames, 0, PRINT_QUALITY, UGD_PRINT_MODE),
+    choice(4, "Paper weight", namesIn<paperWeights>, 0, PAPER_WEIGHT, UGD_MORE),
+    choice(5, "Print Quality", namesIn<qualities>, 0, PRINT_QUALITY, UGD_PRINT_MODE),
     choice(6, "Stacking", texts<"Face Down", "Face Up">, 0, FACE_UP, UGD_MORE),
     choice(7, "Duplexing Mode", texts<"Long edge binding", "Short edge binding">, 0, SHORT_EDGE_BINDING, UGD_MORE),
-    choice(8, "Sheet size", sizeNames, 0, SHEET_SIZE, UGD_SHEET_SIZE),
+    choice(8, "Sheet size", namesIn<paperSizes>, 0, SHEET_SIZE, UGD_SHEET_SIZE),
     choice(11, "Units for user defined page sizes", texts<"mm", "inches", "cm">, 0, CUSTOM_UNITS, UGD_UNITS),
     decimal(9, "Sheet width for user defined page sizes", 0, 0, 0, CUSTOM_WIDTH, UGD_SHEET_WIDTH),
     decimal(10, "Sheet height for user defined page sizes", 0, 0, 0, CUSTOM_HEIGHT, UGD_SHEET_HEIGHT),
@@ -87,8 +83,7 @@ int refresh(USERGUI& options)
 
 }  // namespace
 
-SETTINGS decodeSettings(const USERGUI* options) { return withSheetSize(decodeOptions(options, table)); }
-SETTINGS decodeSettings(KXKEYTO<TYPE_USERGUI> stored) { return withSheetSize(decodeOptions(stored, table)); }
+SETTINGS decodeSettings(const USEROPTIONS& options) { return withSheetSize(decodeOptions(options, table)); }
 
 std::vector<BANDTYPE> tonersOf(const SETTINGS& settings, SERVER_COLOURSPACE page)
 {

@@ -31,8 +31,7 @@ using DRIVEROPTION = OPTIONOF<SETTING>;
 using SETTINGS = SETTINGSOF<SETTING>;
 enum : int { CMYK, CMYK_AND_WHITE, CMYK_AND_CLEAR };  // INK_TYPE
 
-SETTINGS decodeSettings(const USERGUI* options);
-SETTINGS decodeSettings(KXKEYTO<TYPE_USERGUI> stored);
+SETTINGS decodeSettings(const USEROPTIONS& options);
 inline const QUALITY& qualityOf(const SETTINGS& settings) { return qualities[settings[PRINT_QUALITY]]; }
 
 // The toners of a page, in the printer's order.

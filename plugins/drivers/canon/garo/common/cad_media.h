@@ -67,7 +67,6 @@ inline constexpr MEDIUM cad_media[] = {
     {"Special 5",                         14, 0,  49,  5},
 };
 // clang-format on
-inline constexpr auto cad_media_names = namesOf(cad_media);
 
 // clang-format off
 inline constexpr RESOLUTIONGROUP cad_resolutions[] = {

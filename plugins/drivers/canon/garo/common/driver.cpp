@@ -2,7 +2,6 @@
 
 #include "plugins/drivers/canon/garo/common/driver.h"
 
-#include "plugins/drivers/canon/garo/common/page.h"
 #include "plugins/drivers/canon/garo/common/paper_profile.h"
 #include "plugins/drivers/canon/garo/common/print_mode.h"
 #include "plugins/drivers/canon/garo/common/settings.h"
@@ -30,7 +29,7 @@ OUTPUTDRIVERINFO describe()
     info.flags |= model.rip_screens ? OUTPUTDRIVER_SCREENED : OUTPUTDRIVER_DOWNLOAD_EXTRAS;
     info.x_resolutions = model.rip_screens ? std::vector{1200.0} : std::vector{300.0, 600.0};
     info.y_resolutions = info.x_resolutions;
-    std::ranges::copy(colourspacesOf(model), std::back_inserter(info.colourspaces));
+    std::ranges::copy(colourspaces(), std::back_inserter(info.colourspaces));
     if (model.has_maintenance) {
         info.flags |= OUTPUTDRIVER_NOZZLE_CHECK;
         for (const canon::MAINTENANCE& function : canon::basic_maintenance)
@@ -44,23 +43,19 @@ int imagingModel() { return 1; }
 // The maker's library has a list of media for RGB and one for CMYK. The media set-up with the options tells which.
 SERVER_COLOURSPACE colourspaceOfMediaList(int media_id)
 {
-    if (!model.usesLibrary() || media_id <= 0) return CS_RGB;
-    const auto media = KXGetDBFileUsingId<TYPE_MEDIASETUP>(media_id);
-    if (!media) KXLOG(LOG_LEVEL_ERROR, "Cannot find mediasetup id = %d", media_id);
-    return media ? media->colourspace : CS_RGB;
+    return model.usesLibrary() ? colourspaceOfMedia(media_id, CS_RGB).value_or(CS_RGB) : CS_RGB;
 }
 
 std::optional<USERGUI> getOptions(int item_id)
 {
     USERGUI options = storedOrDefaultOptions(item_id, displayName() + " options", model.options_version, model.options);
-    if (model.usesLibrary() && updatePapertypeList(model, options, colourspaceOfMediaList(item_id)) != 0)
-        return std::nullopt;
+    if (model.usesLibrary() && updatePapertypeList(options, colourspaceOfMediaList(item_id)) != 0) return std::nullopt;
     return options;
 }
 
 int putOptions(int item_id, USERGUI& options)
 {
-    if (reconcileOptions(model, options, colourspaceOfMediaList(item_id)) != 0) return -1;
+    if (reconcileOptions(options, colourspaceOfMediaList(item_id)) != 0) return -1;
     return KXOutputDriverPutCustomData(item_id, options);
 }
 
@@ -71,14 +66,12 @@ int getResolution(PAGESETUP& pagesetup)
         KXLOG(LOG_LEVEL_ERROR, "Could not load custom data for printer");
         return -1;
     }
-    const auto mode = printModeOf(model, settingsOf(model, key), pagesetup.colourspace, TABLES::WITHOUT);
+    const auto mode = printModeOf(settingsOf(key), pagesetup.colourspace, TABLES::WITHOUT);
     if (!mode) return -1;
     pagesetup.x_resolution = mode->page.x;
     pagesetup.y_resolution = mode->page.y;
     return 0;
 }
-
-std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup) { return paperProfileOf(model, pagesetup); }
 
 std::vector<std::string> needs(const PAGESETUP&, const std::string&)
 {
@@ -87,8 +80,6 @@ std::vector<std::string> needs(const PAGESETUP&, const std::string&)
     if (model.usesLibrary() || model.read_tables) needed.emplace_back(model.series.data_directory);
     return needed;
 }
-
-std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object) { return startPage(model, object); }
 
 auto createStatusMonitor(int printer_id, PRINTERSTATUSCALLBACK callback, ABORTFLAG*)
 {

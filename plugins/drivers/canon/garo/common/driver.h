@@ -13,8 +13,7 @@
 
 namespace garo {
 
-extern const MODEL& model;  // of this plug-in
-
+std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object);
 std::vector<std::string> downloadExtras();
 int printerFunction(int printer_id, const std::string& path, unsigned index);
 

@@ -40,20 +40,19 @@ struct LIBRARY {
     }
 };
 
-std::unique_ptr<LIBRARY> openCanonMediaLibrary(const SERIES& series, const SETTINGS& settings,
-                                               SERVER_COLOURSPACE colourspace)
+std::unique_ptr<LIBRARY> openCanonMediaLibrary(const SETTINGS& settings, SERVER_COLOURSPACE colourspace)
 {
     const IpfmKit* const kit = ipfmlib();
-    const std::string data = KXPageDataPath(series.data_directory);
+    const std::string data = KXPageDataPath(model.series.data_directory);
     U64 size = 0;
     const auto create = [&](void* memory) {
         char text[longest_text] = {};
         U64 text_size = sizeof text;
-        const char* const printer = series.printers[settings[PRINTER_MODEL]].name;
+        const char* const printer = model.series.printers[settings[PRINTER_MODEL]].name;
         if (kit && kit->Create(printer, data.c_str(), memory, &size, nullptr, text, &text_size) == success) return true;
         KXLOG(LOG_LEVEL_ERROR, "Could not create Canon media library");
         KXLOG(LOG_LEVEL_ERROR, "The %s needs Canon's library, Frameworks/libipfmlib.so, and its data in %s", printer,
-              series.data_directory);
+              model.series.data_directory);
         return false;
     };
     if (!create(nullptr)) return nullptr;
@@ -240,10 +239,9 @@ bool MODEQUERY::fetchTables()
 
 }  // namespace
 
-std::optional<std::vector<std::string>> canonMediaNames(const SERIES& series, const SETTINGS& settings,
-                                                        SERVER_COLOURSPACE colourspace)
+std::optional<std::vector<std::string>> canonMediaNames(const SETTINGS& settings, SERVER_COLOURSPACE colourspace)
 {
-    const auto library = openCanonMediaLibrary(series, settings, colourspace);
+    const auto library = openCanonMediaLibrary(settings, colourspace);
     if (!library) return std::nullopt;
     U16 count = 0;
     if (library->ask(library->kit.MediaCount, &count) != success) return failure("Cannot fetch media count");
@@ -263,10 +261,9 @@ std::optional<std::vector<std::string>> canonMediaNames(const SERIES& series, co
     return names;
 }
 
-std::optional<PRINTMODE> openCanonPrintMode(const SERIES& series, const SETTINGS& settings,
-                                            SERVER_COLOURSPACE colourspace, TABLES tables)
+std::optional<PRINTMODE> openCanonPrintMode(const SETTINGS& settings, SERVER_COLOURSPACE colourspace, TABLES tables)
 {
-    const auto library = openCanonMediaLibrary(series, settings, colourspace);
+    const auto library = openCanonMediaLibrary(settings, colourspace);
     if (!library) return std::nullopt;
     MODEQUERY query(*library, settings);
     if (!query.findMedium() || !query.chooseSelector() || !query.findResolutions()) return std::nullopt;

@@ -6,11 +6,9 @@
 
 namespace garo {
 
-std::optional<std::vector<std::string>> canonMediaNames(const SERIES& series, const SETTINGS& settings,
-                                                        SERVER_COLOURSPACE colourspace);
+std::optional<std::vector<std::string>> canonMediaNames(const SETTINGS& settings, SERVER_COLOURSPACE colourspace);
 
 // It fails for a priority or a quality that the medium doesn't have.
-std::optional<PRINTMODE> openCanonPrintMode(const SERIES& series, const SETTINGS& settings,
-                                            SERVER_COLOURSPACE colourspace, TABLES tables);
+std::optional<PRINTMODE> openCanonPrintMode(const SETTINGS& settings, SERVER_COLOURSPACE colourspace, TABLES tables);
 
 }  // namespace garo

@@ -58,8 +58,8 @@ void appendJob(KXMEMBUF& packets, const TICKET& ticket)
 {
     appendCPCA2JobStart(packets, {.name = ticket.job_name,
                                   .store = ticket.settings[PRINT_AND_STORE] != 0,
-                                  .printer_screens = !ticket.model.rip_screens});
-    if (ticket.model.sets_job_kind) appendCPCA2Packet(packets, CPCA2_SET_JOB, {0x00, 0x0D, 0x04});
+                                  .printer_screens = !model.rip_screens});
+    if (model.sets_job_kind) appendCPCA2Packet(packets, CPCA2_SET_JOB, {0x00, 0x0D, 0x04});
     appendCPCA2Packet(packets, CPCA2_SET_JOB, {0x07, 0xD7, 0x00, 0x01});
     appendCPCA2ApplicationKey(packets);
 }
@@ -68,9 +68,9 @@ void appendPaper(KXMEMBUF& packets, const TICKET& ticket)
 {
     const PRINTMODE& mode = ticket.mode;
     setDocument(packets, ATTRIBUTE_SOURCE, {0x01, ticket.settings[PAPER_SOURCE], 0x00, 0x00});
-    if (ticket.model.announces_paper_size)
+    if (model.announces_paper_size)
         appendCPCA2Paper(packets, mode.media_class, ticket.paper.width, ticket.paper.length,
-                         ticket.model.usesLibrary() ? 0x01 : 0x03);
+                         model.usesLibrary() ? 0x01 : 0x03);
     else setDocument(packets, ATTRIBUTE_PAPER, {mode.media_class, 0xFE, 0xFF, 0xFE, 0, 0, 0, 0, 0, 0, 0, 0, 0x03});
     setDocument(packets, ATTRIBUTE_MEDIUM, {0x01, mode.media_flag, mode.media_code});
 }
@@ -88,7 +88,7 @@ void appendDocument(KXMEMBUF& packets, const TICKET& ticket)
     if (settings[CUT_METHOD] != CUT_AS_ON_PANEL) setDocument(packets, ATTRIBUTE_CUT, {settings[CUT_METHOD]});
     appendPaper(packets, ticket);
     setDocument(packets, ATTRIBUTE_PRIORITY, {priority_codes[ticket.mode.priority]});
-    if (ticket.model.has_quality_methods) {
+    if (model.has_quality_methods) {
         const std::uint8_t special[] = {ticket.mode.special}, closing[] = {0x03};
         if (ticket.mode.special != SPECIAL_NONE) appendCPCA2Method(packets, 0, method_special_quality, special);
         appendCPCA2Method(packets, 0, method_after_quality, closing);

@@ -9,7 +9,6 @@ namespace garo {
 
 // All that is known of a page before its first line.
 struct TICKET {
-    const MODEL& model;
     const SETTINGS& settings;
     std::string_view job_name;
     const PRINTMODE& mode;

@@ -88,7 +88,7 @@ struct MODEL {
     std::span<const MEDIUM> media = {};
     std::span<const RESOLUTIONGROUP> resolutions = {};
     // This fills in the lookup tables of a driver that has them as files. It gives 0 or, after logging why, -1.
-    int (*read_tables)(const MODEL&, const SETTINGS&, bool rgb, PRINTMODE&) = nullptr;
+    int (*read_tables)(const SETTINGS&, bool rgb, PRINTMODE&) = nullptr;
 
     bool has_maintenance = true;
     bool needs_stored_options = false;  // there is no resolution for options that are named but gone
@@ -101,9 +101,7 @@ struct MODEL {
 
 constexpr bool usable(const MODEL& model)
 {
-    for (const DRIVEROPTION& option : model.options)
-        if (std::ranges::count(model.options, option.row.id, [](const DRIVEROPTION& o) { return o.row.id; }) != 1)
-            return false;
+    if (!everyIdIsUnique(model.options)) return false;
     for (const SETTING needed : {MEDIA_TYPE, PRINT_QUALITY})
         if (!optionOf(model.options, needed)) return false;
     if (optionOf(model.options, HIGHEST_QUALITY) && !optionOf(model.options, PRINT_PRIORITY)) return false;
@@ -111,5 +109,7 @@ constexpr bool usable(const MODEL& model)
         return std::ranges::count(model.resolutions, medium.group, &RESOLUTIONGROUP::id) == 1;
     });
 }
+
+extern const MODEL& model;  // of this plug-in
 
 }  // namespace garo

@@ -1,4 +1,4 @@
-#include "plugins/drivers/canon/garo/common/page.h"
+// One page as a print file: a stream of PJL and PCL raster commands inside CPCA2 packets.
 
 #include "plugins/drivers/canon/common/raster_page.h"
 #include "plugins/drivers/canon/garo/common/job_packets.h"
@@ -20,7 +20,7 @@ struct PLANES {
 };
 
 // The printer takes black first.
-PLANES planesOf(const MODEL& model, const PRINTMODE& mode, SERVER_COLOURSPACE colourspace)
+PLANES planesOf(const PRINTMODE& mode, SERVER_COLOURSPACE colourspace)
 {
     const std::vector<int> inks{3, 0, 1, 2}, black_alone{0, NO_PLANE, NO_PLANE, NO_PLANE};
     if (model.rip_screens)
@@ -35,7 +35,7 @@ PLANES planesOf(const MODEL& model, const PRINTMODE& mode, SERVER_COLOURSPACE co
     return {{.planes = {0, 1, 2}, .printer_bits = unsigned(bits), .zero_is_blank = false}, {2, 3, 0, bits, bits, bits}};
 }
 
-bool lineHasPlanes(const MODEL& model, const OutputDriverObject& object, const canon::ROWLAYOUT& layout)
+bool lineHasPlanes(const OutputDriverObject& object, const canon::ROWLAYOUT& layout)
 {
     const int count = std::ranges::max(layout.planes) + 1;
     const unsigned bits = model.rip_screens ? 1 : 8;
@@ -69,7 +69,7 @@ std::string streamHead(const TICKET& ticket, const PLANES& planes, const OutputD
 {
     const RESOLUTION page{int(object.x_resolution), int(object.y_resolution)};
     KXMEMBUF stream;
-    appendPjl(stream, ticket, ticket.model.rip_screens ? page : ticket.mode.printer);
+    appendPjl(stream, ticket, model.rip_screens ? page : ticket.mode.printer);
     stream.puts("\x1B%0A");
     for (const std::string& table : ticket.mode.tables) {
         stream.printf("\x1B$b%zuW", table.size());
@@ -86,24 +86,20 @@ std::string streamHead(const TICKET& ticket, const PLANES& planes, const OutputD
 
 }  // namespace
 
-std::unique_ptr<PAGEWRITER> startPage(const MODEL& model, OutputDriverObject& object)
+std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object)
 {
-    if (object.colourspace != CS_SEPARATIONS && std::ranges::count(colourspacesOf(model), object.colourspace) == 0) {
-        KXLOG(LOG_LEVEL_ERROR, "Unsupported colourspace %s", colourspaceHumanReadableName(object.colourspace));
-        return nullptr;
-    }
-    const SETTINGS settings = settingsOf(model, object.driver_options_key);
-    const auto mode = printModeOf(model, settings, object.colourspace, TABLES::WITH);
+    if (!takesColoursOrPlates(object.colourspace, colourspaces())) return nullptr;
+    const SETTINGS settings = settingsOf(object.driver_options_key);
+    const auto mode = printModeOf(settings, object.colourspace, TABLES::WITH);
     if (!mode) {
         if (model.usesLibrary()) KXLOG(LOG_LEVEL_ERROR, "Cannot fetch printmode information");
         return nullptr;
     }
-    const PLANES planes = planesOf(model, *mode, object.colourspace);
-    const auto paper = paperOf(model.series, settings, object);
-    if (!paper || !lineHasPlanes(model, object, planes.layout) || OpenOutputDriverScratchFiles(object) != 0)
-        return nullptr;
+    const PLANES planes = planesOf(*mode, object.colourspace);
+    const auto paper = paperOf(settings, object);
+    if (!paper || !lineHasPlanes(object, planes.layout) || OpenOutputDriverScratchFiles(object) != 0) return nullptr;
 
-    const TICKET ticket{model, settings, object.job.name, *mode, *paper};
+    const TICKET ticket{settings, object.job.name, *mode, *paper};
     return canon::startRasterPage(object, {.layout = planes.layout,
                                            .framing = dataPackets(),
                                            .opening = openingPackets(ticket),

@@ -15,7 +15,7 @@ constexpr int cpca_rollwidths[] = {2032,  2540,  3556,  4064, 4318, 5080, 6096, 
 
 }  // namespace
 
-std::optional<PAPER> paperOf(const SERIES& series, const SETTINGS& settings, const OutputDriverObject& object)
+std::optional<PAPER> paperOf(const SETTINGS& settings, const OutputDriverObject& object)
 {
     const double width = object.width * units_per_inch / object.x_resolution + 0.5;
     const double height = object.height * units_per_inch / object.y_resolution + 0.5;
@@ -23,7 +23,7 @@ std::optional<PAPER> paperOf(const SERIES& series, const SETTINGS& settings, con
         KXLOG(LOG_LEVEL_ERROR, "Cannot print at %g x %g dpi", object.x_resolution, object.y_resolution);
         return std::nullopt;
     }
-    const PRINTERMODEL& printer = series.printers[settings[PRINTER_MODEL]];
+    const PRINTERMODEL& printer = model.series.printers[settings[PRINTER_MODEL]];
     PAPER paper{.side_margin = printer.side_margin,
                 .top_margin = printer.top_margin,
                 .bottom_margin = isRoll(settings[PAPER_SOURCE]) ? printer.side_margin : sheet_foot};

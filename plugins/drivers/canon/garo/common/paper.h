@@ -15,7 +15,7 @@ struct PAPER {
 };
 
 // The result is empty, after logging, for a page without a size.
-std::optional<PAPER> paperOf(const SERIES& series, const SETTINGS& settings, const OutputDriverObject& object);
+std::optional<PAPER> paperOf(const SETTINGS& settings, const OutputDriverObject& object);
 
 // The printer's code for a roll that is within a millimetre of this width, or FFFF.
 std::uint16_t rollWidthCode(int width);

@@ -30,7 +30,7 @@ PAPERPROFILE makeProfile(const std::vector<BANDTYPE>& bands, double coverage, st
     return profile;
 }
 
-std::optional<PAPERPROFILE> builtInProfile(const MODEL& model, const PAGESETUP& pagesetup)
+std::optional<PAPERPROFILE> builtInProfile(const PAGESETUP& pagesetup)
 {
     if (model.rip_screens) {
         const auto inks = pagesetup.colourspace == CS_CMYK ? bandsOf(CS_CMYK) : std::vector{BAND_BLACK};
@@ -46,23 +46,22 @@ std::optional<PAPERPROFILE> builtInProfile(const MODEL& model, const PAGESETUP& 
 
 }  // namespace
 
-std::span<const SERVER_COLOURSPACE> colourspacesOf(const MODEL& model)
+std::span<const SERVER_COLOURSPACE> colourspaces()
 {
     if (model.rip_screens) return screened_colourspaces;
     // Only the maker's library has tables for grey.
     return std::span(contone_colourspaces).first(model.usesLibrary() ? 3 : 2);
 }
 
-std::optional<PAPERPROFILE> paperProfileOf(const MODEL& model, const PAGESETUP& pagesetup)
+std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup)
 {
     constexpr const char* advice = "Please change it in the pagesetup control panel";
-    return choosePaperProfile(pagesetup,
-                              {.driver_file_name = model.file_name,
-                               .colourspaces = model.rip_screens ? colourspacesOf(model) : contone_colourspaces,
-                               .advice = advice,
-                               .colourspace_advice = model.rip_screens ? nullptr : advice,
-                               .complete_dots = model.rip_screens,
-                               .built_in = [&] { return builtInProfile(model, pagesetup); }});
+    return choosePaperProfile(pagesetup, {.driver_file_name = model.file_name,
+                                          .colourspaces = model.rip_screens ? colourspaces() : contone_colourspaces,
+                                          .advice = advice,
+                                          .colourspace_advice = model.rip_screens ? nullptr : advice,
+                                          .complete_dots = model.rip_screens,
+                                          .built_in = [&] { return builtInProfile(pagesetup); }});
 }
 
 }  // namespace garo

@@ -6,9 +6,9 @@
 namespace garo {
 
 // These are the colour spaces that the driver offers.
-std::span<const SERVER_COLOURSPACE> colourspacesOf(const MODEL& model);
+std::span<const SERVER_COLOURSPACE> colourspaces();
 
 // The stored profile that the page set-up names, else the built-in one. The result is empty after logging.
-std::optional<PAPERPROFILE> paperProfileOf(const MODEL& model, const PAGESETUP& pagesetup);
+std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup);
 
 }  // namespace garo

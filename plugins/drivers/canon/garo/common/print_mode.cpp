@@ -4,10 +4,9 @@
 
 namespace garo {
 
-std::optional<PRINTMODE> printModeOf(const MODEL& model, const SETTINGS& settings, SERVER_COLOURSPACE colourspace,
-                                     TABLES tables)
+std::optional<PRINTMODE> printModeOf(const SETTINGS& settings, SERVER_COLOURSPACE colourspace, TABLES tables)
 {
-    if (model.usesLibrary()) return openCanonPrintMode(model.series, settings, colourspace, tables);
+    if (model.usesLibrary()) return openCanonPrintMode(settings, colourspace, tables);
 
     const MEDIUM& medium = model.media[settings[MEDIA_TYPE]];
     const RESOLUTIONGROUP& group = *std::ranges::find(model.resolutions, medium.group, &RESOLUTIONGROUP::id);
@@ -23,7 +22,7 @@ std::optional<PRINTMODE> printModeOf(const MODEL& model, const SETTINGS& setting
     if (settings[PRINT_QUALITY] == HIGHEST) mode.special = SPECIAL_HIGHEST;
 
     if (tables == TABLES::WITH && model.read_tables)
-        if (model.read_tables(model, settings, colourspace == CS_RGB, mode) != 0) return std::nullopt;
+        if (model.read_tables(settings, colourspace == CS_RGB, mode) != 0) return std::nullopt;
     return mode;
 }
 

@@ -32,7 +32,6 @@ constexpr bool hasInkPlanes(SERVER_COLOURSPACE page) { return page == CS_CMYK ||
 enum class TABLES { WITHOUT, WITH };
 
 // The result is empty after logging.
-std::optional<PRINTMODE> printModeOf(const MODEL& model, const SETTINGS& settings, SERVER_COLOURSPACE colourspace,
-                                     TABLES tables);
+std::optional<PRINTMODE> printModeOf(const SETTINGS& settings, SERVER_COLOURSPACE colourspace, TABLES tables);
 
 }  // namespace garo

@@ -13,7 +13,7 @@ namespace {
 constexpr unsigned coated_papers = 3, tracing_papers = 10;
 
 // Options that lack the gadget stay as they are.
-void choose(const MODEL& model, USERGUI& options, SETTING setting, int value)
+void choose(USERGUI& options, SETTING setting, int value)
 {
     const DRIVEROPTION& option = findOption(model.options, setting);
     if (!option.decoding.codes.empty())
@@ -21,37 +21,37 @@ void choose(const MODEL& model, USERGUI& options, SETTING setting, int value)
     if (USERGUIGADGET* const gadget = KXUserGuiFindGadget(option.row.id, &options)) gadget->value = value;
 }
 
-bool offers(const MODEL& model, QUALITY quality)
+bool offers(QUALITY quality)
 {
     return std::ranges::count(findOption(model.options, PRINT_QUALITY).decoding.codes, quality) != 0;
 }
 
-void reconcileWithMediaTable(const MODEL& model, USERGUI& options)
+void reconcileWithMediaTable(USERGUI& options)
 {
-    if (!offers(model, HIGHEST) || !KXUserGuiFindGadget(findOption(model.options, MEDIA_TYPE).row.id, &options)) return;
-    const SETTINGS settings = settingsOf(model, &options);
-    choose(model, options, MEDIA_TYPE, settings[MEDIA_TYPE]);
+    if (!offers(HIGHEST) || !KXUserGuiFindGadget(findOption(model.options, MEDIA_TYPE).row.id, &options)) return;
+    const SETTINGS settings = settingsOf(&options);
+    choose(options, MEDIA_TYPE, settings[MEDIA_TYPE]);
     const unsigned group = model.media[settings[MEDIA_TYPE]].group;
-    if (settings[PRINT_QUALITY] == HIGHEST && group != coated_papers) choose(model, options, PRINT_QUALITY, HIGH);
+    if (settings[PRINT_QUALITY] == HIGHEST && group != coated_papers) choose(options, PRINT_QUALITY, HIGH);
     if (settings[PRINT_QUALITY] == ECONOMY && group != coated_papers && group != tracing_papers)
-        choose(model, options, PRINT_QUALITY, DRAFT);
+        choose(options, PRINT_QUALITY, DRAFT);
 }
 
-int reconcileWithLibrary(const MODEL& model, USERGUI& options, SERVER_COLOURSPACE colourspace)
+int reconcileWithLibrary(USERGUI& options, SERVER_COLOURSPACE colourspace)
 {
-    const SETTINGS edited = settingsOf(model, &options);
-    if (edited[PRECISE_PHOTOGRAPHS] || edited[HIGHEST_QUALITY]) choose(model, options, PRINT_QUALITY, HIGH);
-    if (edited[HIGHEST_QUALITY]) choose(model, options, PRINT_PRIORITY, PRIORITY_IMAGE);
-    if (updatePapertypeList(model, options, colourspace) != 0) return -1;
+    const SETTINGS edited = settingsOf(&options);
+    if (edited[PRECISE_PHOTOGRAPHS] || edited[HIGHEST_QUALITY]) choose(options, PRINT_QUALITY, HIGH);
+    if (edited[HIGHEST_QUALITY]) choose(options, PRINT_PRIORITY, PRIORITY_IMAGE);
+    if (updatePapertypeList(options, colourspace) != 0) return -1;
     if (!edited[PRECISE_LINES]) return 0;
-    const auto mode = openCanonPrintMode(model.series, settingsOf(model, &options), colourspace, TABLES::WITHOUT);
-    if (mode && !mode->offers_precise_lines) choose(model, options, PRECISE_LINES, 0);
+    const auto mode = openCanonPrintMode(settingsOf(&options), colourspace, TABLES::WITHOUT);
+    if (mode && !mode->offers_precise_lines) choose(options, PRECISE_LINES, 0);
     return 0;
 }
 
 }  // namespace
 
-SETTINGS settingsOf(const MODEL& model, const USERGUI* options)
+SETTINGS settingsOf(const USEROPTIONS& options)
 {
     SETTINGS settings = decodeOptions(options, model.options);
     if (model.usesLibrary()) {
@@ -66,15 +66,9 @@ SETTINGS settingsOf(const MODEL& model, const USERGUI* options)
     return settings;
 }
 
-SETTINGS settingsOf(const MODEL& model, KXKEYTO<TYPE_USERGUI> stored)
+int updatePapertypeList(USERGUI& options, SERVER_COLOURSPACE colourspace)
 {
-    const auto options = KXGetDBFileUsingKey(stored);
-    return settingsOf(model, options ? &*options : nullptr);
-}
-
-int updatePapertypeList(const MODEL& model, USERGUI& options, SERVER_COLOURSPACE colourspace)
-{
-    auto names = canonMediaNames(model.series, settingsOf(model, &options), colourspace);
+    auto names = canonMediaNames(settingsOf(&options), colourspace);
     if (!names) return -1;
     const OPTIONROW& row = findOption(model.options, MEDIA_TYPE).row;
     if (!KXUserGuiFindGadget(row.id, &options)) appendOption(options, row);
@@ -82,10 +76,10 @@ int updatePapertypeList(const MODEL& model, USERGUI& options, SERVER_COLOURSPACE
     return 0;
 }
 
-int reconcileOptions(const MODEL& model, USERGUI& options, SERVER_COLOURSPACE colourspace)
+int reconcileOptions(USERGUI& options, SERVER_COLOURSPACE colourspace)
 {
-    if (model.usesLibrary()) return reconcileWithLibrary(model, options, colourspace);
-    reconcileWithMediaTable(model, options);
+    if (model.usesLibrary()) return reconcileWithLibrary(options, colourspace);
+    reconcileWithMediaTable(options);
     return 0;
 }
 

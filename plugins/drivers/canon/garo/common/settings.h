@@ -7,14 +7,13 @@
 
 namespace garo {
 
-// Without options, and for a key that names none, these give the defaults. What the printer can't do is switched off.
-SETTINGS settingsOf(const MODEL& model, const USERGUI* options);
-SETTINGS settingsOf(const MODEL& model, KXKEYTO<TYPE_USERGUI> stored);
+// What the printer can't do is switched off.
+SETTINGS settingsOf(const USEROPTIONS& options);
 
 // Fills the media choices from the maker's library. The selection follows its name.
-int updatePapertypeList(const MODEL& model, USERGUI& options, SERVER_COLOURSPACE colourspace);
+int updatePapertypeList(USERGUI& options, SERVER_COLOURSPACE colourspace);
 
 // Changes edited options to what the printer offers, before they are stored.
-int reconcileOptions(const MODEL& model, USERGUI& options, SERVER_COLOURSPACE colourspace);
+int reconcileOptions(USERGUI& options, SERVER_COLOURSPACE colourspace);
 
 }  // namespace garo

@@ -7,9 +7,9 @@ namespace garo {
 
 // clang-format off
 constexpr DRIVEROPTION options[] = {
-    printerModel(7, printer_names, 3),
+    printerModel(7, namesIn<printers>, 3),
     rollAndSheetSources(4),
-    mediaType(3, cad_media_names, 0),
+    mediaType(3, namesIn<cad_media>, 0),
     printQuality(1),
     outputMethod(8),
     bidirectional(5, true),

@@ -6,7 +6,7 @@ namespace garo {
 
 // clang-format off
 constexpr DRIVEROPTION options[] = {
-    printerModel(2, printer_names, 3),
+    printerModel(2, namesIn<printers>, 3),
     printerCms(9),
     rollAndSheetSources(6),
     libraryMediaType(5),

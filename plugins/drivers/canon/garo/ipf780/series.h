@@ -17,7 +17,6 @@ inline constexpr PRINTERMODEL printers[] = {
     {.name = "iPF770"},
     {.name = "iPF771"},
 };
-inline constexpr auto printer_names = namesOf(printers);
 
 inline constexpr SERIES series{
     .name = "Canon iPF670 iPF671 iPF680 iPF681 iPF685 iPF686 iPF770 iPF771 iPF780 iPF781 iPF785 iPF786",

@@ -36,7 +36,6 @@ constexpr MEDIUM media[] = {
     {"Semi-Glossy Photo Paper HG 255", 38, 1,  60,  6},
 };
 // clang-format on
-constexpr auto media_names = namesOf(media);
 
 // clang-format off
 constexpr RESOLUTIONGROUP resolutions[] = {
@@ -60,7 +59,7 @@ constexpr RESOLUTIONGROUP resolutions[] = {
 // clang-format off
 constexpr DRIVEROPTION options[] = {
     twoRollSources(7),
-    mediaType(6, media_names, 2),
+    mediaType(6, namesIn<media>, 2),
     printQuality(1),
     outputMethod(2),
     printPriority(3),

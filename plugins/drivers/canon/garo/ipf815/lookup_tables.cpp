@@ -134,7 +134,7 @@ std::vector<std::string> fileNames(const TABLEFILES& files, bool rgb)
 
 }  // namespace
 
-int readLookupTables(const MODEL& model, const SETTINGS& settings, bool rgb, PRINTMODE& mode)
+int readLookupTables(const SETTINGS& settings, bool rgb, PRINTMODE& mode)
 {
     const char* const paper = model.media[settings[MEDIA_TYPE]].name;
     const TABLEFILES* files = nullptr;

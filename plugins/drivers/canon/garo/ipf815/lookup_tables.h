@@ -7,6 +7,6 @@ namespace garo {
 
 // Also sets the mode's priority, which is the chosen one only where the medium has tables for it.
 // The result is 0 or, after logging why, -1.
-int readLookupTables(const MODEL& model, const SETTINGS& settings, bool rgb, PRINTMODE& mode);
+int readLookupTables(const SETTINGS& settings, bool rgb, PRINTMODE& mode);
 
 }  // namespace garo

@@ -7,9 +7,9 @@ namespace garo {
 
 // clang-format off
 constexpr DRIVEROPTION options[] = {
-    printerModel(7, printer_names, 0),
+    printerModel(7, namesIn<printers>, 0),
     twoRollSources(4),
-    mediaType(3, cad_media_names, 0),
+    mediaType(3, namesIn<cad_media>, 0),
     printQuality(1, ECONOMY, HIGHEST),
     bidirectional(5, true),
     borderless(6),

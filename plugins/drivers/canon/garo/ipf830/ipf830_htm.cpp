@@ -6,7 +6,7 @@ namespace garo {
 
 // clang-format off
 constexpr DRIVEROPTION options[] = {
-    printerModel(2, printer_names, 0),
+    printerModel(2, namesIn<printers>, 0),
     printerCms(8),
     twoRollSources(6),
     libraryMediaType(5),

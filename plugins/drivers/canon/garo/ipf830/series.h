@@ -12,7 +12,6 @@ inline constexpr PRINTERMODEL printers[] = {
     {.name = "iPF850"},
     {.name = "iPF851"},
 };
-inline constexpr auto printer_names = namesOf(printers);
 
 inline constexpr SERIES series{
     .name = "Canon iPF83x / iPF84x / iPF85x",

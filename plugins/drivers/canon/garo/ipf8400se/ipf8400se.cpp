@@ -73,7 +73,6 @@ constexpr MEDIUM media[] = {
     {"Special 10",                       14, 0,  54,  4},
 };
 // clang-format on
-constexpr auto media_names = namesOf(media);
 
 // clang-format off
 constexpr RESOLUTIONGROUP resolutions[] = {
@@ -100,9 +99,9 @@ constexpr RESOLUTIONGROUP resolutions[] = {
 
 // clang-format off
 constexpr DRIVEROPTION options[] = {
-    printerModel(8, printer_names, 2),
+    printerModel(8, namesIn<printers>, 2),
     rollAndSheetSources(5),
-    mediaType(4, media_names, 0),
+    mediaType(4, namesIn<media>, 0),
     printQuality(1),
     bidirectional(6, true),
     borderless(7),

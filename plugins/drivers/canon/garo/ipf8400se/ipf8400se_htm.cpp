@@ -6,7 +6,7 @@ namespace garo {
 
 // clang-format off
 constexpr DRIVEROPTION options[] = {
-    printerModel(2, printer_names, 2),
+    printerModel(2, namesIn<printers>, 2),
     printerCms(9),
     rollAndSheetSources(6),
     libraryMediaType(5),

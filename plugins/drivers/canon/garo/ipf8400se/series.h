@@ -10,7 +10,6 @@ inline constexpr PRINTERMODEL printers[] = {
     {.name = "iPF8400SE", .side_margin = 50, .top_margin = 50},
     {.name = "iPF8410SE", .side_margin = 50, .top_margin = 50},
 };
-inline constexpr auto printer_names = namesOf(printers);
 
 inline constexpr SERIES series{
     .name = "Canon iPF6400SE / iPF6410SE / iPF8400SE / iPF8410SE",

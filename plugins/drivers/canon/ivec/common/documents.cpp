@@ -57,11 +57,11 @@ std::string setJobConfiguration()
 void addMedia(XMLELEMENT& set, const TICKET& ticket)
 {
     set.add("ivec:inputbin", input_bins[ticket.settings[INPUT_BIN]]);
-    if (ticket.model.offers(OUTPUT_TRAY)) set.add("ivec:outputbin", output_bins[ticket.settings[OUTPUT_TRAY]]);
+    if (model.offers(OUTPUT_TRAY)) set.add("ivec:outputbin", output_bins[ticket.settings[OUTPUT_TRAY]]);
     set.add("ivec:papertype", "custom-media-type-canon-custom");
     set.add("ivec:custom_papertype", ticket.quality.media_id);
     set.add("ivec:printquality", ticket.quality.name);
-    if (!ticket.model.series.sheets_only) set.add("ivec:print_purpose", ticket.quality.purpose);
+    if (!model.series.sheets_only) set.add("ivec:print_purpose", ticket.quality.purpose);
 }
 
 void addColourMode(XMLELEMENT& set, const TICKET& ticket)
@@ -96,7 +96,7 @@ void addPaper(XMLELEMENT& set, const PAPER& paper)
     set.add("ivec:borderlessprint", onOrOff(paper.margins.borderless()));
 }
 
-void addPrinting(XMLELEMENT& set, const MODEL& model, const SETTINGS& settings)
+void addPrinting(XMLELEMENT& set, const SETTINGS& settings)
 {
     set.add("ivec:printhead_way", settings[BIDIRECTIONAL] ? "auto" : "oneway");
     set.add("ivec:dryingtime_between_pages", "auto");
@@ -118,7 +118,7 @@ std::string setConfiguration(const TICKET& ticket)
     addMedia(command.parameters, ticket);
     addColourMode(command.parameters, ticket);
     addPaper(command.parameters, ticket.paper);
-    addPrinting(command.parameters, ticket.model, ticket.settings);
+    addPrinting(command.parameters, ticket.settings);
     return ivecCommandDocument(std::move(command));
 }
 

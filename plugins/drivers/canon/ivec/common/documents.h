@@ -7,7 +7,6 @@
 namespace ivec {
 
 struct TICKET {
-    const MODEL& model;
     const SETTINGS& settings;
     const std::string& job_name;
     const PRINTQUALITY& quality;

@@ -5,8 +5,6 @@
 #include "libs/libkx_canon/ivec/downloads.h"
 #include "libs/libkx_canon/ivec/monitor.h"
 #include "plugins/drivers/canon/ivec/common/media.h"
-#include "plugins/drivers/canon/ivec/common/page.h"
-#include "plugins/drivers/canon/ivec/common/paper_profile.h"
 
 #include "kxlib/store/store.h"
 #include "kxlib/usergui/settings.h"
@@ -33,51 +31,42 @@ OUTPUTDRIVERINFO describe()
     if (model.takes_16_bits) info.flags |= OUTPUTDRIVER_16BIT;
     // Without a separation of N-colour pages none of them would print.
     const bool takes_ncolour = !model.inks || model.inks->separates_ncolour;
-    std::ranges::copy_if(colourspacesOf(model), std::back_inserter(info.colourspaces),
+    std::ranges::copy_if(colourspaces(), std::back_inserter(info.colourspaces),
                          [&](SERVER_COLOURSPACE space) { return space != CS_NCOLOUR || takes_ncolour; });
     return info;
 }
 
 int imagingModel() { return 1; }
 
-// Options are stored with a media set-up, and depend on its colour space. The defaults are those for RGB.
-std::optional<SERVER_COLOURSPACE> colourspaceOfMedia(int media_id)
-{
-    if (media_id <= 0) return CS_RGB;
-    if (const auto media = KXGetDBFileUsingId<TYPE_MEDIASETUP>(media_id)) return media->colourspace;
-    KXLOG(LOG_LEVEL_ERROR, "Cannot find mediasetup id = %d", media_id);
-    return std::nullopt;
-}
-
 std::optional<USERGUI> getOptions(int media_id)
 {
-    const auto colourspace = colourspaceOfMedia(media_id);
+    const auto colourspace = colourspaceOfMedia(media_id, CS_RGB);
     if (!colourspace) return std::nullopt;
     USERGUI options =
         storedOrDefaultOptions(media_id, displayName() + " options", model.options_version, model.options);
-    if (refreshOptions(model, options, *colourspace) != 0) return std::nullopt;
+    if (refreshOptions(options, *colourspace) != 0) return std::nullopt;
     return options;
 }
 
 int putOptions(int media_id, USERGUI& options)
 {
-    const auto colourspace = colourspaceOfMedia(media_id);
-    if (!colourspace || refreshOptions(model, options, *colourspace) != 0) return -1;
+    const auto colourspace = colourspaceOfMedia(media_id, CS_RGB);
+    if (!colourspace || refreshOptions(options, *colourspace) != 0) return -1;
     // Without the printer's profile that they ask for, the options are refused, and the former ones stay as they are.
-    if (!model.inks && installPrinterProfile(model, media_id, options) != 0) return -1;
+    if (!model.inks && installPrinterProfile(media_id, options) != 0) return -1;
     return KXOutputDriverPutCustomData(media_id, options);
 }
 
 int updateOptions(int, USERGUI& options, int colourspace)
 {
-    return refreshOptions(model, options, SERVER_COLOURSPACE(colourspace));
+    return refreshOptions(options, SERVER_COLOURSPACE(colourspace));
 }
 
 int getResolution(PAGESETUP& pagesetup)
 {
     const auto key = pagesetup.driver_options_key;
-    const auto quality = chosenQuality(model, decodeOptions(key, model.options), key, pagesetup.colourspace,
-                                       "Failed to set print quality");
+    const auto quality =
+        chosenQuality(decodeOptions(key, model.options), key, pagesetup.colourspace, "Failed to set print quality");
     if (!quality || !(quality->x_resolution > 0 && quality->y_resolution > 0)) return -1;
     pagesetup.x_resolution = quality->x_resolution;
     pagesetup.y_resolution = quality->y_resolution;
@@ -97,13 +86,9 @@ int hardwareMargins(MEDIASETUP& media)
     return 0;
 }
 
-std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup) { return paperProfileOf(model, pagesetup); }
-
-std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object) { return startPage(model, object); }
-
 std::vector<std::string> needs(const PAGESETUP& pagesetup, const std::string&)
 {
-    return {mediaLibraryOf(model, pagesetup.driver_options_key)};
+    return {mediaLibraryOf(pagesetup.driver_options_key)};
 }
 
 int printerFunction(int printer_id, const std::string& path, unsigned index)
@@ -119,15 +104,6 @@ auto createStatusMonitor(int printer_id, PRINTERSTATUSCALLBACK callback, ABORTFL
 }
 
 }  // namespace
-
-std::unique_ptr<ColourSepsInfo> beginSeparation(SERVER_COLOURSPACE source, const PAGESETUP& pagesetup, unsigned bits,
-                                                const std::vector<CMYKCOLOUR>& device_spots,
-                                                std::optional<PAPERPROFILE>& profile)
-{
-    return separationOf(model, {.source = source, .pagesetup = pagesetup, .bits = bits, .device_spots = device_spots},
-                        profile);
-}
-
 }  // namespace ivec
 
 EXPORT_DRIVER(ivec)

@@ -7,15 +7,12 @@
 
 #include "plugins/drivers/canon/ivec/common/inks.h"
 #include "plugins/drivers/canon/ivec/common/options.h"
+#include "plugins/drivers/canon/ivec/common/paper_profile.h"
 #include "plugins/drivers/common/entry_points.h"
 
 namespace ivec {
 
-extern const MODEL& model;  // of this plug-in
-
-std::unique_ptr<ColourSepsInfo> beginSeparation(SERVER_COLOURSPACE source, const PAGESETUP& pagesetup, unsigned bits,
-                                                const std::vector<CMYKCOLOUR>& device_spots,
-                                                std::optional<PAPERPROFILE>& profile);
+std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object);
 
 }  // namespace ivec
 

@@ -13,13 +13,12 @@ namespace {
 using canon::IVECMedialib;
 
 // The media library of a printer has this name.
-std::string modelName(const MODEL& model, const SETTINGS& settings)
+std::string modelName(const SETTINGS& settings)
 {
     return model.series.printers[std::size_t(settings[PRINTER_MODEL])] + printer_prefix.size();
 }
 
-canon::IVEC_MEDIALIB_PRINTMODETYPE printmodeType(const MODEL& model, const SETTINGS& settings,
-                                                 SERVER_COLOURSPACE colourspace)
+canon::IVEC_MEDIALIB_PRINTMODETYPE printmodeType(const SETTINGS& settings, SERVER_COLOURSPACE colourspace)
 {
     if (model.inks) return canon::IVEC_MEDIALIB_PRINTMODE_HALFTONE;
     if (colourspace == CS_CMYK) return canon::IVEC_MEDIALIB_PRINTMODE_CMYK;
@@ -27,7 +26,7 @@ canon::IVEC_MEDIALIB_PRINTMODETYPE printmodeType(const MODEL& model, const SETTI
 }
 
 // The result is 0 for a depth that rows can't have.
-unsigned printerBits(const MODEL& model, unsigned of_quality, SERVER_COLOURSPACE colourspace)
+unsigned printerBits(unsigned of_quality, SERVER_COLOURSPACE colourspace)
 {
     if (model.inks) return of_quality == 1 || of_quality == 2 ? of_quality : 0;
     if (colourspace == CS_CMYK || !model.deep_rgb) return 8;
@@ -37,8 +36,8 @@ unsigned printerBits(const MODEL& model, unsigned of_quality, SERVER_COLOURSPACE
 // A new printer can't print until it has handed out its media, and one of them has been chosen.
 void explainMissingMedia(const std::string& model_name, KXKEYTO<TYPE_USERGUI> key)
 {
-    const auto options = key.isSet() ? KXGetDBFileUsingKey(key) : std::nullopt;
-    if (options && KXUserGuiFindGadget(canon::IVEC_GADGET_PAPERTYPE, &*options)) return;
+    const USEROPTIONS options(key);
+    if (KXUserGuiFindGadget(canon::IVEC_GADGET_PAPERTYPE, options)) return;
     const canon::IVECARRIVALS papers = canon::ivecArrivingPapers(model_name);
     if (IVECMedialib().open(model_name) == 0)
         KXLOG(LOG_LEVEL_ERROR, "No paper type is chosen: choose one in the driver options of the media set-up");
@@ -54,20 +53,20 @@ void explainMissingMedia(const std::string& model_name, KXKEYTO<TYPE_USERGUI> ke
 
 }  // namespace
 
-std::string mediaLibraryOf(const MODEL& model, KXKEYTO<TYPE_USERGUI> key)
+std::string mediaLibraryOf(KXKEYTO<TYPE_USERGUI> key)
 {
-    return IVECMedialib::medialibPath(modelName(model, decodeOptions(key, model.options)));
+    return IVECMedialib::medialibPath(modelName(decodeOptions(key, model.options)));
 }
 
-std::optional<PRINTQUALITY> chosenQuality(const MODEL& model, const SETTINGS& settings, KXKEYTO<TYPE_USERGUI> key,
+std::optional<PRINTQUALITY> chosenQuality(const SETTINGS& settings, KXKEYTO<TYPE_USERGUI> key,
                                           SERVER_COLOURSPACE colourspace, const char* failure)
 {
-    const std::string model_name = modelName(model, settings);
+    const std::string model_name = modelName(settings);
     IVECMedialib library;
     const bool opened = library.open(key, model_name) == 0;
-    library.setPrintmodeType(printmodeType(model, settings, colourspace));
+    library.setPrintmodeType(printmodeType(settings, colourspace));
     const bool selected = opened && library.setPrintquality(key) == 0;
-    const unsigned bits = printerBits(model, library.bitsPerPixel, colourspace);
+    const unsigned bits = printerBits(library.bitsPerPixel, colourspace);
     if (!selected || bits == 0) {
         explainMissingMedia(model_name, key);
         KXLOG(LOG_LEVEL_ERROR, "%s", opened ? failure : "Failed to initialise media library");
@@ -86,7 +85,7 @@ std::optional<PRINTQUALITY> chosenQuality(const MODEL& model, const SETTINGS& se
                         .tone_y = library.toneY};
 }
 
-int refreshOptions(const MODEL& model, USERGUI& options, SERVER_COLOURSPACE colourspace)
+int refreshOptions(USERGUI& options, SERVER_COLOURSPACE colourspace)
 {
     const bool has_colour_mode = model.offers(MONOCHROME);
     if (has_colour_mode && colourspace == CS_CMYK) {
@@ -96,9 +95,9 @@ int refreshOptions(const MODEL& model, USERGUI& options, SERVER_COLOURSPACE colo
     }
 
     const SETTINGS settings = decodeOptions(&options, model.options);
-    const std::string model_name = modelName(model, settings);
+    const std::string model_name = modelName(settings);
     IVECMedialib library;
-    library.setPrintmodeType(printmodeType(model, settings, colourspace));
+    library.setPrintmodeType(printmodeType(settings, colourspace));
     if (library.open(model_name) != 0) {
         IVECMedialib::removePapersOfOtherModel(options, model_name);
         return 0;
@@ -113,9 +112,9 @@ int refreshOptions(const MODEL& model, USERGUI& options, SERVER_COLOURSPACE colo
     return -1;
 }
 
-int installPrinterProfile(const MODEL& model, int media_id, const USERGUI& options)
+int installPrinterProfile(int media_id, const USERGUI& options)
 {
-    return IVECMedialib::setupICC(media_id, &options, modelName(model, decodeOptions(&options, model.options)));
+    return IVECMedialib::setupICC(media_id, &options, modelName(decodeOptions(&options, model.options)));
 }
 
 }  // namespace ivec

@@ -17,19 +17,19 @@ struct PRINTQUALITY {
 };
 
 // The file of the media of the printer that the stored options choose, from the installation's root.
-std::string mediaLibraryOf(const MODEL& model, KXKEYTO<TYPE_USERGUI> key);
+std::string mediaLibraryOf(KXKEYTO<TYPE_USERGUI> key);
 
 // `settings` are the options that are stored under `key`. The result is empty after logging; `failure` is the
 // message when the library is there but has no such quality.
-std::optional<PRINTQUALITY> chosenQuality(const MODEL& model, const SETTINGS& settings, KXKEYTO<TYPE_USERGUI> key,
+std::optional<PRINTQUALITY> chosenQuality(const SETTINGS& settings, KXKEYTO<TYPE_USERGUI> key,
                                           SERVER_COLOURSPACE colourspace,
                                           const char* failure = "Cannot configure printquality");
 
 // Adds or refills the media library's options. Without a library the options stay as they are, but for the papers of
 // another model, which go; that is no failure.
-int refreshOptions(const MODEL& model, USERGUI& options, SERVER_COLOURSPACE colourspace);
+int refreshOptions(USERGUI& options, SERVER_COLOURSPACE colourspace);
 
 // Where the options ask for the printer's colour management, its profile is installed and named in the media set-up.
-int installPrinterProfile(const MODEL& model, int media_id, const USERGUI& options);
+int installPrinterProfile(int media_id, const USERGUI& options);
 
 }  // namespace ivec

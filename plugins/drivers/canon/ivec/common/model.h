@@ -106,11 +106,11 @@ constexpr bool usable(const MODEL& model)
 {
     for (const std::string_view printer : model.series.printers)
         if (!printer.starts_with(printer_prefix)) return false;
-    for (const DRIVEROPTION& option : model.options)
-        if (std::ranges::count(model.options, option.row.id, [](const auto& one) { return one.row.id; }) != 1)
-            return false;
-    return std::size_t(model.series.default_printer) < model.series.printers.size() && model.offers(PRINTER_MODEL) &&
-           model.offers(INPUT_BIN) && model.offers(SHEET_SIZE) == model.series.sheets_only;
+    return everyIdIsUnique(model.options) && std::size_t(model.series.default_printer) < model.series.printers.size() &&
+           model.offers(PRINTER_MODEL) && model.offers(INPUT_BIN) &&
+           model.offers(SHEET_SIZE) == model.series.sheets_only;
 }
+
+extern const MODEL& model;  // of this plug-in
 
 }  // namespace ivec

@@ -1,4 +1,4 @@
-#include "plugins/drivers/canon/ivec/common/page.h"
+// The print file of a page: the start documents, the raster stream in SendData chunks, the end document.
 
 #include "plugins/drivers/canon/common/raster_page.h"
 #include "plugins/drivers/canon/ivec/common/documents.h"
@@ -20,11 +20,6 @@ struct PLANES {
     std::vector<INKCODE> codes;  // in the order of a row
     canon::ROWLAYOUT layout;
 };
-
-bool accepts(const MODEL& model, SERVER_COLOURSPACE colourspace)
-{
-    return std::ranges::count(colourspacesOf(model), colourspace) != 0 || (model.inks && colourspace == CS_SEPARATIONS);
-}
 
 // This is the plane of a line that holds the band.
 int planeOf(BANDTYPE band, const OutputDriverObject& object)
@@ -104,14 +99,11 @@ std::string rasterPreamble(const PLANES& planes, const OutputDriverObject& objec
 
 }  // namespace
 
-std::unique_ptr<PAGEWRITER> startPage(const MODEL& model, OutputDriverObject& object)
+std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object)
 {
-    if (!accepts(model, object.colourspace)) {
-        KXLOG(LOG_LEVEL_ERROR, "Unsupported colourspace %s", colourspaceHumanReadableName(object.colourspace));
-        return nullptr;
-    }
+    if (!(model.inks ? takesColoursOrPlates : takesColourspace)(object.colourspace, colourspaces())) return nullptr;
     const SETTINGS settings = decodeOptions(object.driver_options_key, model.options);
-    const auto quality = chosenQuality(model, settings, object.driver_options_key, object.colourspace);
+    const auto quality = chosenQuality(settings, object.driver_options_key, object.colourspace);
     if (!quality) return nullptr;
     const auto planes = model.inks ? inkPlanes(*model.inks, *quality, object) : contonePlanes(*quality, object);
     if (!planes) return nullptr;
@@ -119,7 +111,7 @@ std::unique_ptr<PAGEWRITER> startPage(const MODEL& model, OutputDriverObject& ob
     if (!paper || OpenOutputDriverScratchFiles(object) != 0) return nullptr;
 
     const canon::FRAMING chunks{.shortest = shortest_chunk, .header = sendDataDocument};
-    const TICKET ticket{model, settings, object.job.name, *quality, *paper};
+    const TICKET ticket{settings, object.job.name, *quality, *paper};
     return canon::startRasterPage(object, {.layout = planes->layout,
                                            .framing = chunks,
                                            .opening = startDocuments(ticket),

@@ -20,10 +20,10 @@ PAPERPROFILE contoneProfile(SERVER_COLOURSPACE colourspace)
     return profile;
 }
 
-std::optional<PAPERPROFILE> screenedProfile(const MODEL& model, const SETTINGS& settings, const PAGESETUP& pagesetup)
+std::optional<PAPERPROFILE> screenedProfile(const SETTINGS& settings, const PAGESETUP& pagesetup)
 {
     const std::optional<PRINTQUALITY> quality =
-        chosenQuality(model, settings, pagesetup.driver_options_key, pagesetup.colourspace);
+        chosenQuality(settings, pagesetup.driver_options_key, pagesetup.colourspace);
     if (!quality) return std::nullopt;
     const auto bits = std::uint16_t(quality->bits), levels = std::uint16_t(1u << bits);
 
@@ -59,12 +59,12 @@ bool hasLightInks(const PAPERPROFILE& profile, const INKSET& inks, SERVER_COLOUR
 
 }  // namespace
 
-std::span<const SERVER_COLOURSPACE> colourspacesOf(const MODEL& model)
+std::span<const SERVER_COLOURSPACE> colourspaces()
 {
     return model.inks ? model.inks->colourspaces : contone_colourspaces;
 }
 
-std::optional<PAPERPROFILE> paperProfileOf(const MODEL& model, const PAGESETUP& pagesetup)
+std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup)
 {
     const SETTINGS settings = decodeOptions(pagesetup.driver_options_key, model.options);
     const auto objection = [&](const USERGUI* made_with) -> const char* {
@@ -74,18 +74,17 @@ std::optional<PAPERPROFILE> paperProfileOf(const MODEL& model, const PAGESETUP& 
                "Please change it and try again";
     };
     const auto built_in = [&]() -> std::optional<PAPERPROFILE> {
-        return model.inks ? screenedProfile(model, settings, pagesetup) : contoneProfile(pagesetup.colourspace);
+        return model.inks ? screenedProfile(settings, pagesetup) : contoneProfile(pagesetup.colourspace);
     };
     return choosePaperProfile(pagesetup, {.driver_file_name = model.file_name,
-                                          .colourspaces = colourspacesOf(model),
+                                          .colourspaces = colourspaces(),
                                           .advice = "Please change it in the pagesetup control panel",
                                           .colourspace_advice = "Please change it in the media editor",
                                           .objection = objection,
                                           .built_in = built_in});
 }
 
-std::unique_ptr<ColourSepsInfo> separationOf(const MODEL& model, SEPARATIONREQUEST request,
-                                             std::optional<PAPERPROFILE>& profile)
+std::unique_ptr<ColourSepsInfo> beginSeparation(SEPARATIONREQUEST& request, std::optional<PAPERPROFILE>& profile)
 {
     const PAGESETUP& pagesetup = request.pagesetup;
     if (request.source == CS_NCOLOUR && !model.inks->separates_ncolour) {
@@ -99,7 +98,7 @@ std::unique_ptr<ColourSepsInfo> separationOf(const MODEL& model, SEPARATIONREQUE
     request.sources = model.inks->colourspaces;
     request.refusal = "Src colourspace must be CMYK not";
     request.printer = [&]() -> std::optional<PAPERPROFILE> {
-        std::optional<PAPERPROFILE> printer = paperProfileOf(model, pagesetup);
+        std::optional<PAPERPROFILE> printer = paperProfile(pagesetup);
         if (!printer || request.source == CS_NCOLOUR || hasLightInks(*printer, *model.inks, pagesetup.colourspace))
             return printer;
         KXLOG(LOG_LEVEL_ERROR, "Encountered incomplete separation table");

@@ -7,13 +7,12 @@
 namespace ivec {
 
 // These are the colour spaces of the page set-ups that a driver accepts.
-std::span<const SERVER_COLOURSPACE> colourspacesOf(const MODEL& model);
+std::span<const SERVER_COLOURSPACE> colourspaces();
 
 // The result is empty after logging.
-std::optional<PAPERPROFILE> paperProfileOf(const MODEL& model, const PAGESETUP& pagesetup);
+std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup);
 
-// This is for models with inks. The request needs only the source, page set-up, bits and spots; see makeSeparation.
-std::unique_ptr<ColourSepsInfo> separationOf(const MODEL& model, SEPARATIONREQUEST request,
-                                             std::optional<PAPERPROFILE>& profile);
+// This is for models with inks.
+std::unique_ptr<ColourSepsInfo> beginSeparation(SEPARATIONREQUEST& request, std::optional<PAPERPROFILE>& profile);
 
 }  // namespace ivec

@@ -5,14 +5,6 @@
 
 namespace emodule::option {
 
-// The names of a table's rows, as choices.
-template <const auto& Table>
-constexpr auto names = [] {
-    std::array<const char*, std::size(Table)> all{};
-    std::ranges::transform(Table, all.begin(), [](const auto& row) { return row.name; });
-    return all;
-}();
-
 // The option decodes as `value` where options without it, or none at all, are stored.
 constexpr DRIVEROPTION unstored(DRIVEROPTION option, int value)
 {
@@ -29,7 +21,7 @@ constexpr DRIVEROPTION onOrOff(unsigned id, const char* label, SETTING setting, 
 
 template <const auto& Papers> constexpr DRIVEROPTION paperType(unsigned id, int value = 0)
 {
-    return unstored(choice(id, "Paper Type", names<Papers>, value, PAPER_TYPE), 0);
+    return unstored(choice(id, "Paper Type", namesIn<Papers>, value, PAPER_TYPE), 0);
 }
 constexpr DRIVEROPTION printMode(unsigned id)
 {
@@ -41,7 +33,7 @@ constexpr DRIVEROPTION mediaAndPrintMode(unsigned id, int value)
 }
 template <const auto& Sources> constexpr DRIVEROPTION paperSource(unsigned id)
 {
-    return choice(id, "Paper source", names<Sources>, 0, PAPER_SOURCE, UGD_PAPER_SOURCE);
+    return choice(id, "Paper source", namesIn<Sources>, 0, PAPER_SOURCE, UGD_PAPER_SOURCE);
 }
 constexpr DRIVEROPTION borderless(unsigned id)
 {
@@ -57,7 +49,7 @@ constexpr DRIVEROPTION bottomMargin(unsigned id)
 
 template <const auto& Sizes> constexpr DRIVEROPTION sheetSize(unsigned id, int value = 0)
 {
-    return unstored(choice(id, "Sheet size", names<Sizes>, value, SHEET_SIZE, UGD_SHEET_SIZE), 0).otherwise(0);
+    return unstored(choice(id, "Sheet size", namesIn<Sizes>, value, SHEET_SIZE, UGD_SHEET_SIZE), 0).otherwise(0);
 }
 constexpr DRIVEROPTION sheetUnits(unsigned id)
 {

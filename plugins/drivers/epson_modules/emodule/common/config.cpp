@@ -62,15 +62,6 @@ void matchSheetSize(const MODEL& model, SETTINGS& settings)
     }
 }
 
-PRINTER_CONFIG configOf(const MODEL& model, SETTINGS settings)
-{
-    if (!optionOf(model.options, THICKNESS)) settings.set(THICKNESS, DEFAULT_THICKNESS);
-    if (!optionOf(model.options, ABWP_GAMMA)) settings.set(ABWP_GAMMA, DEFAULT_GAMMA);
-    if (model.matches_sheet_sizes) matchSheetSize(model, settings);
-    const auto [paper, mode] = chosenPaperMode(model, settings);
-    return {settings, *paper, *mode, chosenSource(model, settings)};
-}
-
 // What clients see
 
 std::vector<std::string> paperModeNames(const MODEL& model)
@@ -137,14 +128,14 @@ bool updateAbwpBlock(const MODEL& model, OPTIONEDITOR& editor, const PRINTMODE& 
 
 }  // namespace
 
-PRINTER_CONFIG extractPrinterConfigFromUsergui(const MODEL& model, const USERGUI* options)
+PRINTER_CONFIG extractPrinterConfigFromUsergui(const MODEL& model, const USEROPTIONS& options)
 {
-    return configOf(model, decodeOptions(options, model.options));
-}
-
-PRINTER_CONFIG extractPrinterConfigFromUserguiKey(const MODEL& model, KXKEYTO<TYPE_USERGUI> stored)
-{
-    return configOf(model, decodeOptions(stored, model.options));
+    SETTINGS settings = decodeOptions(options, model.options);
+    if (!optionOf(model.options, THICKNESS)) settings.set(THICKNESS, DEFAULT_THICKNESS);
+    if (!optionOf(model.options, ABWP_GAMMA)) settings.set(ABWP_GAMMA, DEFAULT_GAMMA);
+    if (model.matches_sheet_sizes) matchSheetSize(model, settings);
+    const auto [paper, mode] = chosenPaperMode(model, settings);
+    return {settings, *paper, *mode, chosenSource(model, settings)};
 }
 
 double userMillimetres(const SETTINGS& settings, SETTING size)

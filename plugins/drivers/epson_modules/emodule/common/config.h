@@ -15,8 +15,7 @@ struct PRINTER_CONFIG {
 };
 
 // Decoding never fails: what is missing or out of range takes its default.
-PRINTER_CONFIG extractPrinterConfigFromUsergui(const MODEL& model, const USERGUI* options);
-PRINTER_CONFIG extractPrinterConfigFromUserguiKey(const MODEL& model, KXKEYTO<TYPE_USERGUI> stored);
+PRINTER_CONFIG extractPrinterConfigFromUsergui(const MODEL& model, const USEROPTIONS& options);
 
 // The sheet width or height that the user entered, in millimetres; 0 if there is none.
 double userMillimetres(const SETTINGS& settings, SETTING size);

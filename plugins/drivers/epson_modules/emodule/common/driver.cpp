@@ -39,7 +39,7 @@ std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object) { return start
 
 int getResolution(PAGESETUP& pagesetup)
 {
-    const PRINTER_CONFIG config = extractPrinterConfigFromUserguiKey(model, pagesetup.driver_options_key);
+    const PRINTER_CONFIG config = extractPrinterConfigFromUsergui(model, pagesetup.driver_options_key);
     pagesetup.x_resolution = model.resolution ? model.resolution(config) : config.printmode.resolution;
     pagesetup.y_resolution = pagesetup.x_resolution;
     return 0;
@@ -47,7 +47,7 @@ int getResolution(PAGESETUP& pagesetup)
 
 int hardwareMargins(MEDIASETUP& media)
 {
-    const PRINTER_CONFIG config = extractPrinterConfigFromUserguiKey(model, media.driver_options_key);
+    const PRINTER_CONFIG config = extractPrinterConfigFromUsergui(model, media.driver_options_key);
     const MARGINS& margins = config.source.margins;
     const SHEETSIZE sheet = config.source.feed == FEED::SHEET ? chosenSheet(model, config.settings) : SHEETSIZE{};
     media.hardware_margin_left = media.hardware_margin_right = margins.side;

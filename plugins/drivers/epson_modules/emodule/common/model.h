@@ -265,16 +265,14 @@ constexpr bool usable(const MODEL& model)
         const DRIVEROPTION* const option = optionOf(model.options, setting);
         return option ? option->row.choices.size() : 1;
     };
-    const auto idOf = [](const DRIVEROPTION& option) { return option.row.id; };
-    for (const DRIVEROPTION& option : model.options)
-        if (std::ranges::count(model.options, option.row.id, idOf) != 1) return false;
     for (const PAPER& paper : model.papers)
         if (paper.modes.empty() || std::ranges::count(paper.modes, 0u, &PRINTMODE::resolution) > 0) return false;
     // The names of papers that carry their print mode are made at run time.
     const std::size_t paper_names = optionOf(model.options, PRINT_MODE) ? model.papers.size() : 0;
-    return !model.papers.empty() && optionOf(model.options, PAPER_TYPE) && choices(PAPER_TYPE) == paper_names &&
-           choices(PAPER_SOURCE) == model.sources.size() && choices(SHEET_SIZE) == model.sheet_sizes.size() &&
-           choices(model.modules_by) == model.modules.size() && model.records.bottom && model.status;
+    return everyIdIsUnique(model.options) && !model.papers.empty() && optionOf(model.options, PAPER_TYPE) &&
+           choices(PAPER_TYPE) == paper_names && choices(PAPER_SOURCE) == model.sources.size() &&
+           choices(SHEET_SIZE) == model.sheet_sizes.size() && choices(model.modules_by) == model.modules.size() &&
+           model.records.bottom && model.status;
 }
 
 }  // namespace emodule

@@ -1,10 +1,9 @@
 #include "plugins/drivers/epson_modules/emodule/common/page.h"
 
-#include "libs/libovserver/inline_label.h"
+#include "plugins/drivers/common/charts.h"
 
 #include "kxlib/colour/spaces.h"
 #include "kxlib/log/log.h"
-#include "kxlib/output/pagesetup.h"
 #include "kxlib/system/units.h"
 
 namespace emodule {
@@ -54,18 +53,12 @@ void applySheetSize(const MODEL& model, const OutputDriverObject& object, PAGE& 
     page.sheet_code = sheet.code;
 }
 
-bool skipsHead(const SETTINGS& settings, const KXJOB& job)
-{
-    if (job.name == INLINE_LABEL_JOB_NAME) return false;
-    return settings[SKIP_ALWAYS] || (settings[SKIP_CHARTS] && ((job.flags & JOB_ICC_TARGET) || isCalcheckChart(job)));
-}
-
 }  // namespace
 
 std::optional<PAGE> layOutPage(const MODEL& model, const OutputDriverObject& object)
 {
     if (!takesLines(model, object)) return std::nullopt;
-    PAGE page{.config = extractPrinterConfigFromUserguiKey(model, object.driver_options_key),
+    PAGE page{.config = extractPrinterConfigFromUsergui(model, object.driver_options_key),
               .colourspace = object.colourspace,
               .rgb = object.colourspace == CS_BLACK || object.colourspace == CS_RGB,
               .bits = object.bits_per_plane.front(),
@@ -92,7 +85,7 @@ std::optional<PAGE> layOutPage(const MODEL& model, const OutputDriverObject& obj
         return std::nullopt;
     }
 
-    if (skipsHead(page.config.settings, object.job)) {
+    if (skipsHead(object.job, page.config.settings[SKIP_ALWAYS], page.config.settings[SKIP_CHARTS])) {
         const int skipped = pixels(MillimetresToInches(150), object.y_resolution);
         page.skipped = unsigned(skipped);
         page.paper_length += skipped;

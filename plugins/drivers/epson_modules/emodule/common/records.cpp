@@ -1,5 +1,6 @@
 #include "plugins/drivers/epson_modules/emodule/common/records.h"
 
+#include "plugins/drivers/common/charts.h"
 #include "plugins/drivers/epson_modules/common/job.h"
 
 #include <cmath>
@@ -11,13 +12,6 @@ namespace {
 
 enum : std::uint32_t { FORMAT_CMYK = 4, FORMAT_RGB = 7, FORMAT_16_BITS = 0x80 };
 enum : std::uint32_t { COLOUR_UNMANAGED = 4, COLOUR_BLACK_AND_WHITE = 7 };
-
-bool isMeasuredByPrinter(const KXJOB& job)
-{
-    return std::ranges::any_of(job.output_pages, [](const RIPJOBPAGE& page) {
-        return page.type == PAGE_CALCHECK && (page.flags & PAGEFLAG_MEASURED_BY_PRINTER);
-    });
-}
 
 std::uint32_t modeFlags(const RECORDFORMAT& format, const PAGE& page)
 {

@@ -1,52 +1,39 @@
 #include "plugins/drivers/hp/raster/common/config.h"
 
-#include "plugins/drivers/common/options.h"
-#include "plugins/drivers/hp/raster/common/driver.h"
-
 #include "kxlib/colour/spaces.h"
-#include "kxlib/store/store.h"
-#include "kxlib/usergui/settings.h"
+#include "kxlib/log/log.h"
 #include "libs/libkx_hp/options.h"
 
 namespace hpraster {
 namespace {
 
-// No driver has both of the last two.
-enum OWNOPTION : unsigned { PRINTER_MODEL = 1, MODE_SELECTION = 2, MATTE_BLACK = 2 };
-enum MODESELECTION : int { STANDARD_SELECTION, ADVANCED_SELECTION };
-
-bool hasMatteBlack() { return !model.inks.empty(); }
-
-// The options that stand before those of the library.
-USERGUI leadingOptions()
+// The library's options stand before matte black.
+std::vector<DRIVEROPTION> makeOptions()
 {
-    USERGUI options = buildOptions(model.name, model.options_version, {});
-    if (model.models.size() > 1) {
-        appendOption(options, {.id = PRINTER_MODEL, .label = "Printer model", .value = model.default_model});
-        for (const PRINTERMODEL& row : model.models) options.gadgets.back().choices.push_back(row.name);
-    }
+    static const std::vector<const char*> models = namesOf(model.models);
+    std::vector<DRIVEROPTION> options;
+    if (models.size() > 1) options.push_back(choice(1, "Printer model", models, model.default_model, PRINTER_MODEL));
     if (model.mode_selection)
-        appendOption(options,
-                     {.id = MODE_SELECTION, .label = "Printmode selection", .choices = texts<"Standard", "Advanced">});
+        options.push_back(choice(2, "Printmode selection", texts<"Standard", "Advanced">, 0, ADVANCED_MODES));
+    if (!model.inks.empty()) {
+        options.push_back(box(2, texts<"Use Matte Black">, 0, MATTE_BLACK));
+        options.back().row.label = "Use Matte Black";
+    }
     return options;
 }
+const std::vector<DRIVEROPTION> own_options = makeOptions();
 
 }  // namespace
 
-PRINTER_CONFIG::PRINTER_CONFIG(KXKEYTO<TYPE_USERGUI> stored) : options_(KXGetDBFileUsingKey(stored)) {}
-
-const PRINTERMODEL& PRINTER_CONFIG::printerModel() const
+PRINTER_CONFIG::PRINTER_CONFIG(USEROPTIONS chosen)
+    : options(std::move(chosen)), settings_(decodeOptions(options, own_options))
 {
-    const int row =
-        optionChoice(options(), PRINTER_MODEL, int(model.models.size()), model.default_model, model.default_model);
-    return model.models[std::size_t(row)];
 }
 
 std::optional<HPRasterlib> PRINTER_CONFIG::open(const char* failure) const
 {
     MODEUSE modes = model.modes;
-    if (model.mode_selection && optionValue(options(), MODE_SELECTION, STANDARD_SELECTION) == ADVANCED_SELECTION)
-        modes.type = HPRASTERLIB_PRINTMODETYPE::CONTONE;
+    if (settings_[ADVANCED_MODES]) modes.type = HPRASTERLIB_PRINTMODETYPE::CONTONE;
     std::optional<HPRasterlib> printer = HPRasterlib::open(printerModel().library_name, modes);
     if (!printer) KXLOG(LOG_LEVEL_ERROR, "%s", failure);
     return printer;
@@ -61,7 +48,7 @@ char PRINTER_CONFIG::letterOf(BANDTYPE plane) const
                    {BAND_RED, 'R'},  {BAND_RGB_GREEN, 'G'}, {BAND_BLUE, 'B'}};
     constexpr char unknown = '?';
 
-    const bool matte = plane == BAND_BLACK && hasMatteBlack() && optionValue(options(), MATTE_BLACK, 0);
+    const bool matte = plane == BAND_BLACK && settings_[MATTE_BLACK];
     const auto ink = std::ranges::find(model.inks, plane, &INK::band);
     if (ink != model.inks.end() && !matte) return ink->letter;
     const auto colour = std::ranges::find(colours, plane, [](const auto& row) { return row.band; });
@@ -98,32 +85,26 @@ std::vector<BANDTYPE> planesOf(SERVER_COLOURSPACE page)
 std::optional<PRINTMODE> PRINTER_CONFIG::printmode(SERVER_COLOURSPACE page) const
 {
     const std::optional<HPRasterlib> printer = open();
-    return printer ? printer->getPrintmode(options(), channels(page)) : std::nullopt;
+    return printer ? printer->getPrintmode(options, channels(page)) : std::nullopt;
 }
 
 int updateOptions(int, USERGUI& options, int)
 {
-    const std::optional<HPRasterlib> printer = PRINTER_CONFIG(options).open("Failed to open HP Raster Library");
+    const std::optional<HPRasterlib> printer = PRINTER_CONFIG(&options).open("Failed to open HP Raster Library");
     if (!printer) return -1;
-    int position = int(leadingOptions().gadgets.size());
+    const unsigned last = optionId(own_options, MATTE_BLACK);
+    int position = int(own_options.size()) - (last ? 1 : 0);
     updateUSERGUI(*printer, options, position);
-    if (USERGUIGADGET* const last = KXUserGuiFindGadget(MATTE_BLACK, &options); last && hasMatteBlack())
-        last->position = unsigned(position);
+    if (USERGUIGADGET* const matte_black = KXUserGuiFindGadget(last, &options))
+        matte_black->position = unsigned(position);
     return 0;
 }
 
 std::optional<USERGUI> getOptions(int item_id)
 {
-    std::optional<USERGUI> options = KXOutputDriverGetCustomData(item_id);
-    if (!options) {
-        options = leadingOptions();
-        if (hasMatteBlack())
-            appendOption(*options, {.kind = UG_MULTINONEX,
-                                    .id = MATTE_BLACK,
-                                    .label = "Use Matte Black",
-                                    .choices = texts<"Use Matte Black">});
-    }
-    return updateOptions(item_id, *options, 0) == 0 ? options : std::nullopt;
+    USERGUI options =
+        storedOrDefaultOptions(item_id, std::string(model.name) + " options", model.options_version, own_options);
+    return updateOptions(item_id, options, 0) == 0 ? std::optional(options) : std::nullopt;
 }
 
 int putOptions(int item_id, USERGUI& options)

@@ -1,20 +1,21 @@
 #pragma once
 // The options that a driver has of its own, and the printer that they name.
 
+#include "plugins/drivers/common/options.h"
 #include "plugins/drivers/hp/raster/common/model.h"
-
-#include "kxlib/items/keys.h"
 
 namespace hpraster {
 
+enum SETTING : int { PRINTER_MODEL, ADVANCED_MODES, MATTE_BLACK, SETTING_COUNT };
+using DRIVEROPTION = OPTIONOF<SETTING>;
+using SETTINGS = SETTINGSOF<SETTING>;
+
 class PRINTER_CONFIG {
 public:
-    // Options that were never stored, and choices that don't exist, count as the defaults.
-    explicit PRINTER_CONFIG(KXKEYTO<TYPE_USERGUI> stored);
-    explicit PRINTER_CONFIG(std::optional<USERGUI> options) : options_(std::move(options)) {}
+    explicit PRINTER_CONFIG(USEROPTIONS chosen);
 
-    const USERGUI* options() const { return options_ ? &*options_ : nullptr; }
-    const PRINTERMODEL& printerModel() const;
+    const USEROPTIONS options;  // the library reads its own from them
+    const PRINTERMODEL& printerModel() const { return model.models[std::size_t(settings_[PRINTER_MODEL])]; }
 
     // `failure` is logged when the library doesn't open.
     std::optional<HPRasterlib> open(const char* failure = "Cannot initialise HP raster library") const;
@@ -30,7 +31,7 @@ public:
 private:
     char letterOf(BANDTYPE plane) const;
 
-    std::optional<USERGUI> options_;
+    const SETTINGS settings_;
 };
 
 // The planes that the driver's own paper profile has for pages in that colour space.

@@ -48,8 +48,8 @@ int hardwareMargins(MEDIASETUP& media)
 {
     const PRINTER_CONFIG config(media.driver_options_key);
     const std::optional<HPRasterlib> printer = config.open();
-    if (!printer || !printer->getPrintmode(config.options(), config.channels(media.colourspace))) return -1;
-    hp::setHardwareMargins(media, getHardwareMargins(*printer, config.options()));
+    if (!printer || !printer->getPrintmode(config.options, config.channels(media.colourspace))) return -1;
+    hp::setHardwareMargins(media, getHardwareMargins(*printer, config.options));
     return 0;
 }
 

@@ -12,12 +12,8 @@
 
 namespace hpraster {
 
-extern const MODEL& model;  // of this plug-in
-
 std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup);
-std::unique_ptr<ColourSepsInfo> beginSeparation(SERVER_COLOURSPACE source, const PAGESETUP& pagesetup, unsigned bits,
-                                                const std::vector<CMYKCOLOUR>& device_spots,
-                                                std::optional<PAPERPROFILE>& profile);
+std::unique_ptr<ColourSepsInfo> beginSeparation(SEPARATIONREQUEST& request, std::optional<PAPERPROFILE>& profile);
 std::unique_ptr<JOBWRITER> beginJob(OutputDriverObject& object);
 std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object);
 int printerFunction(int printer_id, const std::string& path, unsigned index);

@@ -8,36 +8,19 @@
 namespace hpraster {
 namespace {
 
-void addBand(PAPERPROFILE& profile, BANDTYPE type, unsigned bits)
-{
-    PAPERPROFILEBAND& band = profile.bands.emplace_back();
-    band.bits = std::uint16_t(bits);
-    band.levels = std::uint16_t(1u << bits);
-    band.band_type = type;
-}
-
 // The profile has a band for each ink, as deep as the print mode's dots.
-std::optional<PAPERPROFILE> profileOfInks(const PAGESETUP& pagesetup)
+std::optional<PAPERPROFILE> profileOfPrintmode(const PAGESETUP& pagesetup)
 {
     const std::optional<PRINTMODE> mode = PRINTER_CONFIG(pagesetup.driver_options_key).printmode(pagesetup.colourspace);
     if (!mode) return std::nullopt;
     const bool in_colour = pagesetup.colourspace == CS_CMYK || pagesetup.colourspace == CS_NCOLOUR;
-    PAPERPROFILE profile;
-    for (const BANDTYPE plane : planesOf(in_colour ? pagesetup.colourspace : CS_BLACK))
-        addBand(profile, plane, mode->format.bits);
-    return profile;
+    return profileOfInks(planesOf(in_colour ? pagesetup.colourspace : CS_BLACK), mode->format.bits);
 }
 
 // The profile has a band of one bit for each of the page's colours; the host deepens them where the printer screens.
 std::optional<PAPERPROFILE> profileOfColours(SERVER_COLOURSPACE page, std::span<const SERVER_COLOURSPACE> known)
 {
-    if (std::ranges::count(known, page) == 0) {
-        KXLOG(LOG_LEVEL_ERROR, "Unsupported colourspace %s", colourspaceHumanReadableName(page));
-        return std::nullopt;
-    }
-    PAPERPROFILE profile;
-    for (const BANDTYPE plane : planesOf(page)) addBand(profile, plane, 1);
-    return profile;
+    return takesColourspace(page, known) ? std::optional(profileOfInks(planesOf(page), 1)) : std::nullopt;
 }
 
 // Where the driver doesn't separate, pages come in the order of their colour space, whatever order a stored profile
@@ -69,7 +52,7 @@ std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup)
                                               .advice = "Please change it and try again",
                                               .colourspace_advice = nullptr,
                                               .complete_dots = true,
-                                              .built_in = [&] { return profileOfInks(pagesetup); }});
+                                              .built_in = [&] { return profileOfPrintmode(pagesetup); }});
     const auto known = model.flags & OUTPUTDRIVER_SCREENED ? model.colourspaces : model.page_colourspaces;
     std::optional<PAPERPROFILE> profile =
         choosePaperProfile(pagesetup, {.driver_file_name = model.file_name,
@@ -80,18 +63,13 @@ std::optional<PAPERPROFILE> paperProfile(const PAGESETUP& pagesetup)
     return profile;
 }
 
-std::unique_ptr<ColourSepsInfo> beginSeparation(SERVER_COLOURSPACE source, const PAGESETUP& pagesetup, unsigned bits,
-                                                const std::vector<CMYKCOLOUR>&, std::optional<PAPERPROFILE>& profile)
+std::unique_ptr<ColourSepsInfo> beginSeparation(SEPARATIONREQUEST& request, std::optional<PAPERPROFILE>& profile)
 {
-    std::unique_ptr<ColourSepsInfo> separation = makeSeparation({.source = source,
-                                                                 .pagesetup = pagesetup,
-                                                                 .bits = bits,
-                                                                 .device_spots = {},
-                                                                 .sources = model.colourspaces,
-                                                                 .refusal = "Src colourspace must be CMYK not",
-                                                                 .printer = [&] { return paperProfile(pagesetup); }},
-                                                                profile);
-    if (separation && hasChannelsOf(source, *profile)) separation->seps.reset();
+    request.device_spots.clear();
+    request.sources = model.colourspaces;
+    request.refusal = "Src colourspace must be CMYK not";
+    std::unique_ptr<ColourSepsInfo> separation = makeSeparation(request, profile);
+    if (separation && hasChannelsOf(request.source, *profile)) separation->seps.reset();
     return separation;
 }
 

@@ -70,4 +70,6 @@ constexpr bool usable(const MODEL& model)
            std::ranges::all_of(model.colourspaces, is_printed);
 }
 
+extern const MODEL& model;  // of this plug-in
+
 }  // namespace hpraster

@@ -4,7 +4,6 @@
 #include "plugins/drivers/hp/raster/common/config.h"
 #include "plugins/drivers/hp/raster/common/driver.h"
 
-#include "kxlib/colour/spaces.h"
 #include "kxlib/output/driverobject.h"
 #include "libs/libkx_hp/job.h"
 
@@ -23,10 +22,7 @@ std::string channelsOf(const PRINTER_CONFIG& config, const OutputDriverObject& o
 // Nothing comes back (logged) when the object's lines aren't those that the driver prints.
 std::optional<PAGEFORMAT> formatOf(const PRINTER_CONFIG& config, const OutputDriverObject& object)
 {
-    if (std::ranges::count(model.page_colourspaces, object.colourspace) == 0) {
-        KXLOG(LOG_LEVEL_ERROR, "Unsupported colourspace %s", colourspaceHumanReadableName(object.colourspace));
-        return std::nullopt;
-    }
+    if (!takesColourspace(object.colourspace, model.page_colourspaces)) return std::nullopt;
     const std::string channels = channelsOf(config, object);
     const std::vector<unsigned>& bits = object.bits_per_plane;
     if (bits.size() != channels.size() || std::ranges::count(bits, bits.front()) != std::ssize(bits)) {
@@ -75,7 +71,7 @@ std::unique_ptr<JOBWRITER> beginJob(OutputDriverObject& object)
     if (!page) return nullptr;
     const std::optional<HPRasterlib> printer = config.open("Cannot intialise HP raster library");
     if (!printer || OpenOutputDriverScratchFiles(object) != 0) return nullptr;
-    auto job = RASTERJOB::startJob(*printer, object.job, config.options(), *page, object.files.front().get());
+    auto job = RASTERJOB::startJob(*printer, object.job, config.options, *page, object.files.front().get());
     return job ? std::make_unique<JobWriter>(std::move(config), std::move(job)) : nullptr;
 }
 
