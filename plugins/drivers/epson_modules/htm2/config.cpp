@@ -1,7 +1,6 @@
 #include "plugins/drivers/epson_modules/htm2/config.h"
 
 #include "kxlib/log/log.h"
-#include "kxlib/store/store.h"
 
 namespace htm2 {
 namespace {
@@ -88,8 +87,7 @@ std::optional<PRINTER_CONFIG> extractPrinterConfigFromUsergui(const USERGUI* opt
 
 std::optional<PRINTER_CONFIG> storedConfig(KXKEYTO<TYPE_USERGUI> key, SERVER_COLOURSPACE page, const char* failure)
 {
-    const std::optional<USERGUI> options = KXGetDBFileUsingKey(key);
-    std::optional<PRINTER_CONFIG> config = extractPrinterConfigFromUsergui(options ? &*options : nullptr, page);
+    std::optional<PRINTER_CONFIG> config = extractPrinterConfigFromUsergui(USEROPTIONS(key), page);
     if (!config) KXLOG(LOG_LEVEL_ERROR, "%s", failure);
     return config;
 }

@@ -9,7 +9,6 @@
 #include "libs/libkx_epson/status.h"
 
 #include "kxlib/output/driverobject.h"
-#include "kxlib/store/store.h"
 #include "kxlib/usergui/settings.h"
 
 #include <algorithm>

@@ -11,7 +11,6 @@
 #include "plugins/drivers/escpr/common/rows.h"
 
 #include "kxlib/output/driverobject.h"
-#include "kxlib/store/store.h"
 #include "kxlib/usergui/settings.h"
 
 namespace escpr {

@@ -5,7 +5,6 @@
 #include "plugins/drivers/common/paper_profile.h"
 #include "plugins/drivers/other/common/planes.h"
 
-#include "kxlib/store/store.h"
 #include "kxlib/usergui/settings.h"
 
 namespace flatbed {

@@ -7,7 +7,6 @@
 #include "plugins/drivers/canon/garo/common/settings.h"
 #include "plugins/drivers/canon/garo/common/status.h"
 
-#include "kxlib/store/store.h"
 #include "kxlib/usergui/settings.h"
 
 namespace garo {
@@ -62,7 +61,7 @@ int putOptions(int item_id, USERGUI& options)
 int getResolution(PAGESETUP& pagesetup)
 {
     const auto key = pagesetup.driver_options_key;
-    if (model.needs_stored_options && key.isSet() && !KXGetDBFileUsingKey<TYPE_USERGUI>(key)) {
+    if (model.needs_stored_options && key.isSet() && !USEROPTIONS(key)) {
         KXLOG(LOG_LEVEL_ERROR, "Could not load custom data for printer");
         return -1;
     }

@@ -3,7 +3,6 @@
 #include "plugins/drivers/canon/garo/common/ipfm.h"
 #include "plugins/drivers/canon/garo/common/paper.h"
 
-#include "kxlib/store/store.h"
 #include "kxlib/usergui/settings.h"
 
 namespace garo {

@@ -6,7 +6,6 @@
 #include "libs/libkx_canon/ivec/monitor.h"
 #include "plugins/drivers/canon/ivec/common/media.h"
 
-#include "kxlib/store/store.h"
 #include "kxlib/usergui/settings.h"
 
 namespace ivec {

@@ -4,7 +4,6 @@
 #include "libs/libkx_canon/ivec/medialib.h"
 
 #include "kxlib/log/log.h"
-#include "kxlib/store/store.h"
 #include "kxlib/usergui/settings.h"
 
 namespace ivec {
