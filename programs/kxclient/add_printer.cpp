@@ -1,8 +1,10 @@
 // Sets up a printer from what its driver says of itself.
+#include "kxlib/colour/lists.h"
 #include "kxlib/files/files.h"
 #include "kxlib/items/job.h"
 #include "kxlib/items/output.h"
 #include "kxlib/items/setup.h"
+#include "kxlib/output/paperprofile.h"
 #include "kxlib/plugins/plugin_info.h"
 #include "kxlib/system/start.h"
 #include "programs/kxclient/settings.h"
@@ -225,8 +227,9 @@ public:
 
     // The driver's defaults for the model that the user has named, then what he has set. A sentence for each choice
     // that the driver has changed.
-    std::vector<std::string> choose(const WISHES& wishes)
+    std::vector<std::string> choose(const WISHES& wishes, SERVER_COLOURSPACE colourspace)
     {
+        colourspace_ = colourspace;
         options_ =
             server_.askFor<TYPE_USERGUI>(KXLP_GET_NEW_DRIVER_CUSTOM_DATA, one<TYPE_PLUGINREQUEST>({.item_id = id_}));
         chooseModel(wishes.model);
@@ -271,16 +274,29 @@ public:
     // For this answer the server loads the driver as it does for a job.
     RESOLUTION resolution()
     {
-        RESOLUTION resolution;
         missing_.clear();
         for (const PACKETITEM& item : server_.ask(KXLP_GET_NEW_DENSITY_LUT, one<TYPE_DBREQUEST>({.id = id_}))) {
-            if (const PAPERPROFILE* const profile = item.get<TYPE_PAPERPROFILE>())
-                resolution = {profile->x_resolution, profile->y_resolution};
+            if (const PAPERPROFILE* const profile = item.get<TYPE_PAPERPROFILE>()) inks_ = *profile;
             if (const LOGMESSAGE* const file = item.get<TYPE_LOGMESSAGE>()) missing_.push_back(plain(file->text));
         }
-        return resolution;
+        return {inks_.x_resolution, inks_.y_resolution};
     }
-    const std::vector<std::string>& missingFiles() const { return missing_; }  // as the last resolution() found them
+    // Both are as the last resolution() found them.
+    const std::vector<std::string>& missingFiles() const { return missing_; }
+    const PAPERPROFILE& inks() const { return inks_; }
+
+    // The options that tell which inks are in the printer, as --set takes them.
+    std::string inkSets() const
+    {
+        std::string text;
+        for (const USERGUIGADGET& gadget : options_.gadgets) {
+            if (gadget.kind != UG_CHOICE || !gadget.label.starts_with("Ink")) continue;
+            std::string choices;
+            for (const std::string& choice : gadget.choices) choices += (choices.empty() ? "" : " | ") + choice;
+            text += "\n    --set '" + gadget.label + "=" + choices + '\'';
+        }
+        return text;
+    }
 
     // Those that have come from the printer.
     std::size_t papers() const
@@ -322,7 +338,7 @@ private:
             return HUGE_VAL;  // the driver refuses this print mode
         }
     }
-    void update() { updateDriverOptions(server_, TYPE_MEDIASETUP, id_, options_); }
+    void update() { updateDriverOptions(server_, id_, colourspace_, options_); }
     void store()
     {
         options_ =
@@ -332,15 +348,26 @@ private:
 
     SERVERCONNECTION& server_;
     const int id_;
+    SERVER_COLOURSPACE colourspace_ = CS_CMYK;
     USERGUI options_;
+    PAPERPROFILE inks_;
     std::vector<std::string> missing_;
 };
+
+// The colours of the output profile that the printer's inks need; empty where the general profiles will do.
+std::vector<CMYKCOLOUR> coloursOfOwnProfile(SERVER_COLOURSPACE colourspace, const PAPERPROFILE& inks)
+{
+    if (colourspace != CS_CMYKNCOLOUR && colourspace != CS_NCOLOUR) return {};
+    const auto channels = defaultColourspacePaperProfileFromPagesetup({.colourspace = colourspace}, 8, 256, &inks);
+    return channels ? PaperprofileToColourList(*channels) : std::vector<CMYKCOLOUR>();
+}
 
 struct COMPLETEDMEDIA {
     MEDIASETUP media;
     const char* colours = "";
     std::size_t papers = 0;  // of which the printer offers so many; 0: the driver has its own
     std::vector<std::string> missing_files = {};
+    std::vector<CMYKCOLOUR> profile_colours = {};  // empty: it needs no profile of the user's
 };
 
 // Gives the media set-up the first of the colour spaces in which the driver takes all of the user's choices, its
@@ -351,23 +378,38 @@ COMPLETEDMEDIA completeMedia(SERVERCONNECTION& server, int id, const OUTPUTDRIVE
     MEDIAOPTIONS options(server, id);
     if (!(driver.flags & OUTPUTDRIVER_CUSTOM_DATA) && !wishes.settings.empty())
         throw SERVERERROR("The driver has no options");
-    std::vector<std::string> refused;
-    const char* chosen = "";
-    for (const COLOURWORD& word : colours) {
+    std::string refusal;
+    const auto takesChoices = [&](const COLOURWORD& word) {
         changeItem<TYPE_MEDIASETUP>(server, id, [&](MEDIASETUP& media) { media.colourspace = word.colourspace; });
-        chosen = word.word;
+        if (!(driver.flags & OUTPUTDRIVER_CUSTOM_DATA)) return true;
         try {
-            if (driver.flags & OUTPUTDRIVER_CUSTOM_DATA) refused = options.choose(wishes);
+            const std::vector<std::string> refused = options.choose(wishes, word.colourspace);
+            if (!refused.empty()) refusal = refused[0];
+            return refused.empty();
         } catch (const SERVERERROR& error) {
             if (error.code) throw;
-            refused = {error.what()};  // the options of this colour space lack the choice
+            refusal = error.what();  // the options of this colour space lack the choice
+            return false;
         }
-        if (refused.empty()) break;
+    };
+    const auto chosen = std::ranges::find_if(colours, takesChoices);
+    if (chosen == colours.end()) {
+        std::string text = "Nothing was added. " + refusal;
+        const std::vector<COLOURWORD> all = coloursFor(driver, "");
+        const auto other = wishes.colours.empty() ? all.end() : std::ranges::find_if(all, takesChoices);
+        if (other != all.end()) text += std::string("; --colours ") + other->word + " allows it";
+        throw SERVERERROR(text);
     }
-    if (!refused.empty()) throw SERVERERROR("Nothing was added. " + refused[0]);
     if (driver.flags & OUTPUTDRIVER_RESOLUTION) options.choosePrintMode(wishes);
     const RESOLUTION resolution = options.resolution();
-    COMPLETEDMEDIA done{.colours = chosen, .papers = options.papers(), .missing_files = options.missingFiles()};
+    COMPLETEDMEDIA done{.colours = chosen->word,
+                        .papers = options.papers(),
+                        .missing_files = options.missingFiles(),
+                        .profile_colours = coloursOfOwnProfile(chosen->colourspace, options.inks())};
+    constexpr std::size_t cmyk = 4;
+    if (chosen->colourspace == CS_CMYKNCOLOUR && done.profile_colours.size() == cmyk)
+        throw SERVERERROR("Nothing was added. With these options the printer has no colour inks beyond CMYK" +
+                          options.inkSets());
     changeItem<TYPE_MEDIASETUP>(server, id, [&](MEDIASETUP& media) {
         media.x_resolution = resolution.x;
         media.y_resolution = resolution.y;
@@ -444,7 +486,7 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
                                     .y_resolution = listed.y,
                                     .colourspace = colours.at(0).colourspace,
                                     .screening_method = driver.flags & OUTPUTDRIVER_SCREENED ? usual_screening : 0});
-    const auto [media, colour_word, papers, missing_files] =
+    const auto [media, colour_word, papers, missing_files, profile_colours] =
         completeMediaInTime(server, paper.id, driver, colours, wishes, monitored);
     items.add<TYPE_PAGESETUP>(
         {.x_resolution = media.x_resolution,
@@ -468,6 +510,13 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
                     wishes.name.c_str());
     for (const std::string& file : missing_files)
         std::printf("%s is missing; get it from the printer's maker, or jobs may fail\n", file.c_str());
+    if (!profile_colours.empty()) {
+        std::string names;
+        for (const CMYKCOLOUR& colour : profile_colours) names += (names.empty() ? "" : ", ") + colour.name;
+        std::printf("It prints once it has a profile with %zu channels (%s):\n"
+                    "    kxclient set media '%s' output_profile=printers/NAME.icc\n",
+                    profile_colours.size(), names.c_str(), wishes.name.c_str());
+    }
     for (const PLUGINENTRY& other : other_drivers)
         std::printf("The model's other driver, %s, is chosen with --driver\n", other.file_name.c_str());
     std::printf("Drop files into %s\n", hotFolder(wishes.name).c_str());

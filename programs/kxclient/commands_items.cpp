@@ -4,7 +4,7 @@
 #include "kxlib/items/setup.h"
 #include "kxlib/system/text.h"
 #include "kxlib/usergui/usergui.h"
-#include "programs/kxclient/commands.h"
+#include "programs/kxclient/settings.h"
 #include "programs/kxclient/switches.h"
 
 #include <QJsonArray>
@@ -202,13 +202,16 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
         return tellOf(idleInputs(server, info));
     }
     std::vector<SWITCHSTATE> before, after;
-    changeStored(server, info.id, [&](const PACKETITEM& item) {
+    const auto assignAll = [&](const PACKETITEM& item) {
         QJsonObject fields = fieldsOf(item);
         before = switchesOf(info.storage_class, fields);
         for (std::size_t i = 1 + named; i < arguments.size(); ++i) assign(info.storage_class, fields, arguments[i]);
         after = switchesOf(info.storage_class, fields);
         return itemOfJson(server, info.storage_class, fields);
-    });
+    };
+    const auto change = [&] { changeStored(server, info.id, assignAll); };
+    if (info.storage_class == TYPE_MEDIASETUP) changeMedia(server, info.id, change);
+    else change();
     const IDLEINPUTS idle = idleInputs(server, info);
     for (std::size_t i = 0; i < after.size(); ++i)
         if (after[i].value != before[i].value && std::ranges::count(idle.names, after[i].name) == 0)

@@ -1,9 +1,11 @@
 // The settings of plug-ins, by the labels that users read.
 #include "programs/kxclient/settings.h"
 
+#include "kxlib/colour/spaces.h"
 #include "kxlib/items/input.h"
 #include "kxlib/items/output.h"
 #include "kxlib/items/setup.h"
+#include "kxlib/plugins/plugin_info.h"
 
 #include <QByteArray>
 #include <algorithm>
@@ -142,6 +144,13 @@ SETTING* findSetting(std::vector<SETTING>& settings, unsigned gadget, int box)
     return found == settings.end() ? nullptr : &*found;
 }
 
+SERVER_COLOURSPACE colourspaceOf(SERVERCONNECTION& server, const DBASEFILEINFO& item)
+{
+    if (item.storage_class == TYPE_MEDIASETUP) return itemOf<TYPE_MEDIASETUP>(server, item.id).colourspace;
+    if (item.storage_class == TYPE_PAGESETUP) return itemOf<TYPE_PAGESETUP>(server, item.id).colourspace;
+    return CS_CMYK;
+}
+
 // The driver's options of a printer or a page set-up count only for page set-ups without a media set-up.
 void checkThatOptionsCount(SERVERCONNECTION& server, const DBASEFILEINFO& item)
 {
@@ -156,6 +165,56 @@ void checkThatOptionsCount(SERVERCONNECTION& server, const DBASEFILEINFO& item)
     if (!media.empty())
         throw SERVERERROR("\"" + item.name +
                           "\" prints with the options of its media set-up: `kxclient settings media '" + media + "'`");
+}
+
+// Names a colour space in which a media set-up's options take what they refuse in the present one; else empty.
+std::string colourspaceThatAllows(SERVERCONNECTION& server, const DBASEFILEINFO& media, const USERGUI& options,
+                                  const std::string& assignment)
+{
+    if (media.storage_class != TYPE_MEDIASETUP) return {};
+    const MEDIASETUP setup = itemOf<TYPE_MEDIASETUP>(server, media.id);
+    const auto driver = server.askFor<TYPE_OUTPUTDRIVERINFO>(
+        KXLP_GET_PLUGIN_INFO,
+        one<TYPE_PLUGINREQUEST>({.kind = TYPE_OUTPUTDRIVERINFO, .plugin_file_name = setup.driver_file_name}));
+    for (const SERVER_COLOURSPACE colourspace : driver.colourspaces) {
+        if (colourspace == setup.colourspace) continue;
+        USERGUI there = options;
+        try {
+            updateDriverOptions(server, media.id, colourspace, there);
+            const SETTINGWISH wish = assignSetting(there, assignment);
+            updateDriverOptions(server, media.id, colourspace, there);
+            if (unfulfilled({wish}, there).empty())
+                return std::string("; the colour space ") + colourspaceHumanReadableName(colourspace) +
+                       " allows it: `kxclient set media '" + media.name +
+                       "' colourspace=" + std::to_string(colourspace) + '`';
+        } catch (const SERVERERROR&) {  // it isn't offered there either
+        }
+    }
+    return {};
+}
+
+SETTINGWISH assignOrExplain(SERVERCONNECTION& server, const DBASEFILEINFO& info, USERGUI& options,
+                            const std::string& assignment)
+{
+    try {
+        return assignSetting(options, assignment);
+    } catch (const SERVERERROR& error) {
+        throw SERVERERROR(error.what() + colourspaceThatAllows(server, info, options, assignment));
+    }
+}
+
+// Tells of the settings that have changed with others. Those that the user has set are his `wishes`.
+void tellOfChanges(USERGUI before, USERGUI after, const std::vector<SETTINGWISH>& wishes = {})
+{
+    std::vector<SETTING> former = settingsIn(before);
+    for (const SETTING& setting : settingsIn(after)) {
+        const SETTING* const was = findSetting(former, setting.gadget.id, setting.box);
+        const bool wished = std::ranges::any_of(wishes, [&](const SETTINGWISH& wish) {
+            return wish.gadget == setting.gadget.id && wish.box == setting.box;
+        });
+        if (was && !wished && valueOf(*was) != valueOf(setting))
+            std::printf("%s is now %s\n", setting.label().c_str(), plain(valueOf(setting)).c_str());
+    }
 }
 
 // A choice can change what others offer: those that the plug-in has changed on the way are told too.
@@ -173,9 +232,9 @@ int changeSettings(SERVERCONNECTION& server, const SETTINGSCOMMANDS& commands, c
         before = stored = server.askFor<TYPE_USERGUI>(commands.get, one<TYPE_DBREQUEST>({.id = info.id}));
         wishes.clear();
         for (const std::string& assignment : assignments) {
-            wishes.push_back(assignSetting(stored, assignment));
+            wishes.push_back(assignOrExplain(server, info, stored, assignment));
             if (commands.get == KXLP_GET_DRIVER_CUSTOM_DATA)
-                updateDriverOptions(server, info.storage_class, info.id, stored);
+                updateDriverOptions(server, info.id, colourspaceOf(server, info), stored);
         }
         auto answer = server.askForAll<TYPE_USERGUI>(
             commands.put, {PACKETITEM::make<TYPE_DBREQUEST>({.id = info.id, .version = read}),
@@ -183,15 +242,7 @@ int changeSettings(SERVERCONNECTION& server, const SETTINGSCOMMANDS& commands, c
         if (!answer.empty()) stored = std::move(answer[0]);
     });
 
-    std::vector<SETTING> former = settingsIn(before);
-    for (const SETTING& setting : settingsIn(stored)) {
-        const SETTING* const was = findSetting(former, setting.gadget.id, setting.box);
-        const bool wished = std::ranges::any_of(wishes, [&](const SETTINGWISH& wish) {
-            return wish.gadget == setting.gadget.id && wish.box == setting.box;
-        });
-        if (was && !wished && valueOf(*was) != valueOf(setting))
-            std::printf("%s is now %s\n", setting.label().c_str(), plain(valueOf(setting)).c_str());
-    }
+    tellOfChanges(before, stored, wishes);
     const std::vector<std::string> missed = unfulfilled(wishes, stored);
     for (const std::string& text : missed) std::fprintf(stderr, "kxclient: %s\n", plain(text).c_str());
     return missed.empty() ? 0 : 1;
@@ -247,11 +298,25 @@ std::vector<std::string> unfulfilled(const std::vector<SETTINGWISH>& wishes, USE
     return texts;
 }
 
-void updateDriverOptions(SERVERCONNECTION& server, unsigned storage_class, int id, USERGUI& options)
+void updateDriverOptions(SERVERCONNECTION& server, int id, SERVER_COLOURSPACE colourspace, USERGUI& options)
 {
-    DBREQUEST request{.id = id};
-    if (storage_class == TYPE_MEDIASETUP)
-        request.value = static_cast<int>(itemOf<TYPE_MEDIASETUP>(server, id).colourspace);
+    const DBREQUEST request{.id = id, .value = static_cast<int>(colourspace)};
     options = server.askFor<TYPE_USERGUI>(KXLP_UPDATE_DRIVER_CUSTOM_DATA, {PACKETITEM::make<TYPE_DBREQUEST>(request),
                                                                            PACKETITEM::make<TYPE_USERGUI>(options)});
+}
+
+void changeMedia(SERVERCONNECTION& server, int id, const std::function<void()>& change)
+{
+    const auto options = [&]() -> std::optional<USERGUI> {
+        try {
+            return server.askFor<TYPE_USERGUI>(KXLP_GET_DRIVER_CUSTOM_DATA, one<TYPE_DBREQUEST>({.id = id}));
+        } catch (const SERVERERROR& error) {
+            if (!error.code) throw;
+            return std::nullopt;  // the driver has none, or misses a file
+        }
+    };
+    const std::optional<USERGUI> before = options();
+    change();
+    const std::optional<USERGUI> after = options();
+    if (before && after) tellOfChanges(*before, *after);
 }

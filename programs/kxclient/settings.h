@@ -1,6 +1,7 @@
 #pragma once
 // The settings of plug-ins, by the labels that users read.
 
+#include "kxlib/colour/colourspace.h"
 #include "kxlib/usergui/usergui.h"
 #include "programs/kxclient/commands.h"
 
@@ -11,10 +12,13 @@ struct SETTINGWISH {  // what a user wants a setting to be
 };
 SETTINGWISH assignSetting(USERGUI& gui, const std::string& assignment);  // "LABEL=VALUE"
 
-// The driver of the item brings its options in line with each other.
-void updateDriverOptions(SERVERCONNECTION& server, unsigned storage_class, int id, USERGUI& options);
+// The driver of the item brings its options in line with each other and with the colour space of the pages.
+void updateDriverOptions(SERVERCONNECTION& server, int id, SERVER_COLOURSPACE colourspace, USERGUI& options);
 
 // A sentence for each wish that the options don't hold: plug-ins change a choice that doesn't go with others.
 std::vector<std::string> unfulfilled(const std::vector<SETTINGWISH>& wishes, USERGUI options);
+
+// Runs a change of a media set-up, and tells which of its driver's options have changed with it.
+void changeMedia(SERVERCONNECTION& server, int id, const std::function<void()>& change);
 
 int settings(SERVERCONNECTION& server, ARGUMENTS arguments);  // the command

@@ -35,6 +35,14 @@ std::string cmykProfileOf(const PAGESETUP& pagesetup)
     return defaultMatchProfile();
 }
 
+SERVER_COLOURSPACE colourspaceOfItem(int id)
+{
+    const std::shared_ptr<const PACKETITEM> item = id > 0 ? KXPeekDBItem(id) : nullptr;
+    if (const auto* const media = item ? item->get<TYPE_MEDIASETUP>() : nullptr) return media->colourspace;
+    if (const auto* const pagesetup = item ? item->get<TYPE_PAGESETUP>() : nullptr) return pagesetup->colourspace;
+    return CS_CMYK;
+}
+
 bool isCalcheckChart(const KXJOB& job) { return job.flags2 & JOB2_CALCHECK_CHART; }
 bool isDraxelKXJOB(const KXJOB& job) { return job.draxel_frame.has_value(); }
 bool isDraxelNestedKXJOB(const KXJOB& job) { return job.flags2 & JOB2_DRAXEL_NEST; }

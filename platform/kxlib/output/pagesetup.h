@@ -10,6 +10,8 @@ bool haveDevicecolourCalcheckChart(const PAGESETUP&);
 bool retainBlackFromPagesetup(const PAGESETUP&);
 // Path of the profile that CMYK belongs to: the press profile, or the installation's where that has other inks.
 std::string cmykProfileOf(const PAGESETUP&);
+// Of the pages that print with an item's driver options: those of a media set-up or a page set-up; else CMYK.
+SERVER_COLOURSPACE colourspaceOfItem(int id);
 bool isCalcheckChart(const KXJOB&);
 bool isDraxelKXJOB(const KXJOB&);
 bool isDraxelNestedKXJOB(const KXJOB&);

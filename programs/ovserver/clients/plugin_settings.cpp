@@ -4,6 +4,7 @@
 #include "kxlib/items/output.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/plugins/loader.h"
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/store.h"
@@ -119,8 +120,7 @@ PLUGINSETTINGS settingsOfPlugin(unsigned type, const std::string& file_name)
 
 PLUGINSETTINGS settingsOfItem(unsigned type, int item_id)
 {
-    const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(item_id);
-    return settingsOfItem(type, item_id, media ? static_cast<int>(media->colourspace) : 0);
+    return settingsOfItem(type, item_id, static_cast<int>(colourspaceOfItem(item_id)));
 }
 
 PLUGINSETTINGS settingsOfItem(unsigned type, int item_id, int colourspace)

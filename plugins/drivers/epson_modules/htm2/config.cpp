@@ -25,14 +25,29 @@ std::vector<PRINTMODE_ENTRY> printmodesFor(int paper_type, int inks)
     return entries;
 }
 
-SETTINGS decodeSettings(const USERGUI* options)
+// RGB pages have no layer of white or metallic ink.
+bool printInPlainColour(SERVER_COLOURSPACE pages) { return pages == CS_RGB && model.special_inks.spot_layers; }
+
+SETTINGS decodeSettings(const USERGUI* options, SERVER_COLOURSPACE page)
 {
     SETTINGS settings = decodeOptions(options, model.options);
     // A number above those that clients offer may still name a paper of the printer's.
     settings.set(CUSTOM_PAPER, std::max(optionValue(options, optionId(model.options, CUSTOM_PAPER), 1), 1));
-    // A paper type that has no modes for the chosen inks prints in plain colour.
-    if (printmodesFor(settings[PAPER_TYPE], settings[INKS]).empty()) settings.set(INKS, INKS_COLOUR);
+    // A paper type that has no modes for the chosen inks prints in plain colour, too.
+    if (printInPlainColour(page) || printmodesFor(settings[PAPER_TYPE], settings[INKS]).empty())
+        settings.set(INKS, INKS_COLOUR);
     return settings;
+}
+
+// White and metallic ink are offered where the pages and the paper type can have them.
+void offerInks(OPTIONEDITOR& editor, const SETTINGS& settings, SERVER_COLOURSPACE page)
+{
+    const OPTIONROW& row = findOption(model.options, INKS).row;
+    std::vector<std::string> offered;
+    for (int inks = 0; inks < std::ssize(row.choices); ++inks)
+        if (inks == INKS_COLOUR || (!printInPlainColour(page) && !printmodesFor(settings[PAPER_TYPE], inks).empty()))
+            offered.emplace_back(row.choices[std::size_t(inks)]);
+    refillChoices(editor.keep(row), std::move(offered), INKS_COLOUR, LOST::USE_FALLBACK);
 }
 
 // Makes or moves the gadget of an option to the place behind that of another. The answer is null after logging.
@@ -61,14 +76,11 @@ std::optional<MODULEPATHS> setupHTMPluginPaths(SERVER_COLOURSPACE page, const SE
 
 std::optional<PRINTER_CONFIG> extractPrinterConfigFromUsergui(const USERGUI* options, SERVER_COLOURSPACE page)
 {
-    PRINTER_CONFIG config{.settings = decodeSettings(options)};
+    PRINTER_CONFIG config{.settings = decodeSettings(options, page)};
     const SETTINGS& settings = config.settings;
-    int inks = settings[INKS];
-    if (model.special_inks.spot_layers) {
-        if (page == CS_RGB) inks = INKS_COLOUR;
-        if (inks != INKS_COLOUR) config.spot_layer = inks == INKS_WHITE ? BAND_WHITE : BAND_METALLIC;
-    }
-    config.printmodes = printmodesFor(settings[PAPER_TYPE], inks);
+    if (model.special_inks.spot_layers && settings[INKS] != INKS_COLOUR)
+        config.spot_layer = settings[INKS] == INKS_WHITE ? BAND_WHITE : BAND_METALLIC;
+    config.printmodes = printmodesFor(settings[PAPER_TYPE], settings[INKS]);
     const auto chosen = std::size_t(settings[PRINT_MODE]);
     config.printmode = config.printmodes[chosen < config.printmodes.size() ? chosen : 0];
 
@@ -92,9 +104,9 @@ std::optional<PRINTER_CONFIG> storedConfig(KXKEYTO<TYPE_USERGUI> key, SERVER_COL
     return config;
 }
 
-int updateUSERGUI(USERGUI& options)
+int updateUSERGUI(USERGUI& options, SERVER_COLOURSPACE page)
 {
-    const std::optional<PRINTER_CONFIG> config = extractPrinterConfigFromUsergui(&options, CS_CMYK);
+    const std::optional<PRINTER_CONFIG> config = extractPrinterConfigFromUsergui(&options, page);
     if (!config) return -1;
     int position = int(options.gadgets.size());
     OPTIONEDITOR editor(options, position);
@@ -105,6 +117,7 @@ int updateUSERGUI(USERGUI& options)
     std::vector<std::string> labels;
     for (const PRINTMODE_ENTRY& entry : config->printmodes) labels.push_back(entry.label);
     refillChoices(*gadget, std::move(labels), 0);
+    if (model.special_inks.spot_layers) offerInks(editor, config->settings, page);
 
     const DRIVEROPTION* const cutter = optionOf(model.options, CUTTER_CONTROL);
     if (!cutter || !cutter->conditional) return 0;

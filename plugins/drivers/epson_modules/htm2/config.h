@@ -33,7 +33,8 @@ std::optional<PRINTER_CONFIG> storedConfig(KXKEYTO<TYPE_USERGUI> key, SERVER_COL
 // The module for pages of that colour space. The answer is empty, after logging, when one of its files is missing.
 std::optional<MODULEPATHS> setupHTMPluginPaths(SERVER_COLOURSPACE page, const SETTINGS& settings);
 
-// Makes, places and refills the gadgets that depend on others. The result is 0 or, after logging, -1.
-int updateUSERGUI(USERGUI& options);
+// Makes, places and refills the gadgets that depend on others and on the colour space of the pages. The result is 0 or,
+// after logging, -1.
+int updateUSERGUI(USERGUI& options, SERVER_COLOURSPACE page);
 
 }  // namespace htm2

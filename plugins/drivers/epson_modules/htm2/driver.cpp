@@ -4,7 +4,7 @@
 
 #include "libs/libkx_epson/status.h"
 
-#include "kxlib/store/store.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/usergui/settings.h"
 
 namespace htm2 {
@@ -39,34 +39,20 @@ std::optional<USERGUI> getOptions(int item_id)
 {
     const std::string title = model.options_title ? model.options_title : std::string(model.name) + " Options";
     USERGUI options = storedOrDefaultOptions(item_id, title, model.options_version, model.options);
-    if (updateUSERGUI(options) != 0) return std::nullopt;
+    if (updateUSERGUI(options, colourspaceOfItem(item_id)) != 0) return std::nullopt;
     return options;
-}
-
-SERVER_COLOURSPACE colourspaceOfMedia(int item_id)
-{
-    if (item_id < 1) return CS_CMYK;
-    if (const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(item_id)) return media->colourspace;
-    KXLOG(LOG_LEVEL_ERROR, "Cannot find mediasetup id = %d", item_id);
-    return CS_CMYK;
-}
-
-// Turns white or metallic ink back into plain colour where the media set-up or the paper type can't have it.
-void dropImpossibleSpotLayer(int item_id, USERGUI& options)
-{
-    const std::optional<PRINTER_CONFIG> config = extractPrinterConfigFromUsergui(&options, colourspaceOfMedia(item_id));
-    USERGUIGADGET* const inks = KXUserGuiFindGadget(optionId(model.options, INKS), &options);
-    if (config && inks && config->spot_layer == BAND_UNKNOWN) inks->value = INKS_COLOUR;
 }
 
 int putOptions(int item_id, USERGUI& options)
 {
-    // The inks come first, so that the stored print modes are those of the stored inks.
-    if (model.special_inks.spot_layers) dropImpossibleSpotLayer(item_id, options);
-    return updateUSERGUI(options) == 0 ? KXOutputDriverPutCustomData(item_id, options) : -1;
+    if (updateUSERGUI(options, colourspaceOfItem(item_id)) != 0) return -1;
+    return KXOutputDriverPutCustomData(item_id, options);
 }
 
-int updateOptions(int, USERGUI& options, int) { return updateUSERGUI(options); }
+int updateOptions(int, USERGUI& options, int colourspace)
+{
+    return updateUSERGUI(options, SERVER_COLOURSPACE(colourspace));
+}
 
 int getResolution(PAGESETUP& pagesetup)
 {

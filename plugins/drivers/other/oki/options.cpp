@@ -5,6 +5,7 @@
 #include "plugins/drivers/other/common/planes.h"
 
 #include "kxlib/log/log.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/usergui/settings.h"
 
 #include <cmath>
@@ -52,8 +53,8 @@ SETTINGS withSheetSize(SETTINGS settings)
     return settings;
 }
 
-// The options of the fifth toner follow the model, and stand behind the stacking.
-int refresh(USERGUI& options)
+// The options of the fifth toner follow the model, and stand behind the stacking. Only colour pages have that toner.
+int refresh(USERGUI& options, SERVER_COLOURSPACE page)
 {
     int position = 0;
     OPTIONEDITOR editor(options, position);
@@ -61,7 +62,8 @@ int refresh(USERGUI& options)
     if (model == C931) {
         editor.remove(rowOf<INK_TYPE>.id);
     } else if (editor.after(rowOf<FACE_UP>.id)) {
-        refillChoices(editor.place(rowOf<INK_TYPE>), {inkTypes, inkTypes + (model == C941 ? 3 : 2)}, CMYK);
+        const int count = !isUsedOn(page, COLOUR_PAGES) ? 1 : model == C941 ? 3 : 2;
+        refillChoices(editor.place(rowOf<INK_TYPE>), {inkTypes, inkTypes + count}, CMYK);
     } else {
         KXLOG(LOG_LEVEL_ERROR, "Could not determine insertion position for item");
         return -1;
@@ -96,14 +98,14 @@ std::vector<BANDTYPE> tonersOf(const SETTINGS& settings, SERVER_COLOURSPACE page
 std::optional<USERGUI> getOptions(int item_id)
 {
     USERGUI options = storedOrDefaultOptions(item_id, std::string(NAME) + " options", 3, table);
-    return refresh(options) == 0 ? std::optional(options) : std::nullopt;
+    return refresh(options, colourspaceOfItem(item_id)) == 0 ? std::optional(options) : std::nullopt;
 }
 
 int putOptions(int item_id, USERGUI& options)
 {
-    return refresh(options) == 0 ? KXOutputDriverPutCustomData(item_id, options) : -1;
+    return refresh(options, colourspaceOfItem(item_id)) == 0 ? KXOutputDriverPutCustomData(item_id, options) : -1;
 }
 
-int updateOptions(int, USERGUI& options, int) { return refresh(options); }
+int updateOptions(int, USERGUI& options, int colourspace) { return refresh(options, SERVER_COLOURSPACE(colourspace)); }
 
 }  // namespace oki

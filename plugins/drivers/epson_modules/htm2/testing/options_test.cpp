@@ -127,6 +127,13 @@ TEST_F(Htm2, whiteInkIsNotStoredWhereItCannotPrint)
         const USERGUI stored = KXOutputDriverGetCustomData(id).value();
         EXPECT_EQ(optionText(&stored, 17), c.inks);
         EXPECT_EQ(optionText(&stored, print_mode), c.mode);
+
+        media.colourspace = CS_RGB;
+        media.driver_options_key = KXGetDBFileUsingId<TYPE_MEDIASETUP>(id)->driver_options_key;
+        ASSERT_EQ(KXPutDBFileUsingId<TYPE_MEDIASETUP>(id, media), 0);
+        const USERGUI offered = ENTRY(driver, OutputDriverGetCustomData)(id).value();
+        EXPECT_THAT(gadgetOf(offered, 17).choices, ElementsAre("Colour"));
+        EXPECT_EQ(optionText(&offered, 17), "Colour");
     }
 }
 
