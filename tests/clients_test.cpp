@@ -455,6 +455,7 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
 {
     INSTALLATION server;
     server.start();
+    std::ofstream(server.root / "pool.json") << R"({"members": [{"key": "White"}]})";
     const std::string media = "'Luster paper, 600 dpi'";
     const struct {
         const char* what;
@@ -553,7 +554,11 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
         {"and their profile",
          "addprinter More SC-P9000 --colours extended --set 'Ink Set=Violet'",
          {"7 channels (Cyan, Magenta, Yellow, Black, Orange, Green, Violet)"}},
-        {"a printer retires", "removeprinter White", {"Removed printer White", "Removed media White"}, {"kxclient"}},
+        {"a pool", "add pool Alone '" + (server.root / "pool.json").string() + "'", {"Alone"}, {"kxclient"}},
+        {"a printer retires",
+         "removeprinter White",
+         {"Removed pool Alone", "Removed printer White", "Removed media White"},
+         {"kxclient"}},
         {"with all that was its own", "items destination", {"Folder prints"}, {"White"}},
         {"a printer with a list", "addprinter Flat drv-cet-k2.so --resolution 498x300 127.0.0.1:1", {"Added"}},
         {"of resolutions", "printer Flat", {"Resolutions  498x300, 498x600"}},
@@ -585,6 +590,14 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
     EXPECT_NE(server.client(removed.substr(from, to - from)).find("Luster"), std::string::npos);
     EXPECT_NE(server.client("settings media " + media).find("Paper thickness              Custom"), std::string::npos)
         << "its settings came back, too";
+
+    server.client("settings media " + media + " 'Paper thickness=Default'");
+    const std::string versions = server.client("versions media " + media);
+    const std::size_t last = versions.rfind('\n', versions.rfind("its settings")) + 1;
+    server.client("restore media " + media + ' ' + versions.substr(last, versions.find(' ', last) - last));
+    EXPECT_NE(server.client("settings media " + media).find("Paper thickness              Custom"), std::string::npos)
+        << "an earlier version of the settings:\n"
+        << versions;
 
     const std::string printed = server.client("print --test welcome.pdf");
     EXPECT_NE(printed.find("welcome is printed: "), std::string::npos) << printed;

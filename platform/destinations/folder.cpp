@@ -12,6 +12,8 @@
 #include "kxlib/usergui/settings.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <cstring>
 #include <filesystem>
 #include <span>
 #include <unistd.h>
@@ -71,7 +73,7 @@ int deliver(const KXJOB& job, const DESTINATION* destination)
     // The data stream comes last: whoever watches the folder for it finds the other files there.
     for (std::size_t place = files.size(); place-- > 0;)
         if (KX_CopyFile(files[place].path, held.path() + "/" + nameOfCopy(job, files, place)) != 0) {
-            KXLOG(LOG_LEVEL_ERROR, "Cannot deliver to folder %s", folder.c_str());
+            KXLOG(LOG_LEVEL_ERROR, "Cannot deliver to folder %s: %s", folder.c_str(), std::strerror(errno));
             return 1;
         }
     return 0;

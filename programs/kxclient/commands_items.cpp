@@ -298,15 +298,24 @@ int changeMask(SERVERCONNECTION& server, ARGUMENTS arguments)
     return 0;
 }
 
+std::vector<DBASEFILEINFO> versionsOf(SERVERCONNECTION& server, const DBASEFILEINFO& item)
+{
+    return server.askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEM_BACKUPS, one<TYPE_DBREQUEST>({.id = item.id}));
+}
+
+// Those of the plug-in's settings stand among the others, by their time.
 int listVersions(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
-    const unsigned storage_class = classNamed(arguments[0]);
-    const int id = findItem(server, storage_class, arguments[1]).id;
-    const auto versions = server.askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEM_BACKUPS, one<TYPE_DBREQUEST>({.id = id}));
+    const DBASEFILEINFO info = findItem(server, classNamed(arguments[0]), arguments[1]);
+    std::vector<DBASEFILEINFO> versions = versionsOf(server, info);
+    if (const std::optional<DBASEFILEINFO> settings = settingsItem(server, info))
+        std::ranges::copy(versionsOf(server, *settings), std::back_inserter(versions));
+    std::ranges::sort(versions, {}, &DBASEFILEINFO::version);
     for (const DBASEFILEINFO& version : versions) {
         // versions count microseconds
         const std::string time = KX_ctime(static_cast<std::int64_t>(version.version / 1000000));
-        std::printf("%s  %s  %s\n", std::to_string(version.version).c_str(), time.c_str(), plain(version.name).c_str());
+        std::printf("%s  %s  %s%s\n", std::to_string(version.version).c_str(), time.c_str(),
+                    plain(version.name).c_str(), version.storage_class == info.storage_class ? "" : ", its settings");
     }
     return 0;
 }
@@ -315,18 +324,27 @@ int restoreItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     DBASEFILEINFO wanted{.storage_class = classNamed(arguments[0])};
     const std::string& name = arguments[1];
-    if (isKeyText(name)) {  // the key of a removed one
-        const std::uint64_t key = std::stoull(name, nullptr, 16);
-        wanted.key = {static_cast<unsigned>(key), static_cast<unsigned>(key >> 32)};
-    } else {
-        wanted.key = findItem(server, wanted.storage_class, name).key;
-    }
     if (arguments.size() > 2) wanted.version = std::strtoull(arguments[2].c_str(), nullptr, 10);
     if (arguments.size() > 2 && wanted.version == 0)
         throw USAGEERROR("\"" + arguments[2] + "\" is no version; `kxclient versions` lists them");
+    std::optional<DBASEFILEINFO> user_of_settings;  // the item, if its settings are what comes back
+    if (isKeyText(name)) {                          // the key of a removed one
+        const std::uint64_t key = std::stoull(name, nullptr, 16);
+        wanted.key = {static_cast<unsigned>(key), static_cast<unsigned>(key >> 32)};
+    } else {
+        const DBASEFILEINFO info = findItem(server, wanted.storage_class, name);
+        wanted.key = info.key;
+        const std::optional<DBASEFILEINFO> settings = settingsItem(server, info);
+        if (settings && std::ranges::count(versionsOf(server, *settings), wanted.version, &DBASEFILEINFO::version)) {
+            wanted.storage_class = settings->storage_class;
+            wanted.key = settings->key;
+            user_of_settings = info;
+        }
+    }
     const auto restored = server.askForAll<TYPE_DBASEFILEINFO>(KXLP_UNDELETE_ITEMS, one<TYPE_DBASEFILEINFO>(wanted));
     if (restored.empty()) throw SERVERERROR("There is no such version");
-    printItemLine(restored[0]);
+    if (user_of_settings) renewSettings(server, *user_of_settings);
+    printItemLine(user_of_settings.value_or(restored[0]));
     return 0;
 }
 
@@ -399,9 +417,10 @@ std::span<const CLIENTCOMMAND> itemCommands()
          "Three digits as for files: owner, group, others; 4 reads, 2 changes, 1 uses. It counts in secure mode."},
         {"remove", "CLASS NAME", "removes an item", 2, 2, removeItem,
          "A printer is retired with `kxclient removeprinter`: while a page set-up names it, the next start brings it back."},
-        {"versions", "CLASS NAME", "earlier contents of an item", 2, 2, listVersions},
+        {"versions", "CLASS NAME", "earlier contents of an item", 2, 2, listVersions,
+         "Those of the plug-in's settings, such as the driver's options of a media set-up, are marked \"its settings\"."},
         {"restore", "CLASS NAME [VERSION]", "brings an earlier content back, or a removed item", 2, 3, restoreItem,
-         "Without a version the last one."},
+         "Without a version the last one, and the settings stay as they are."},
         {"broken", "[CLASS]", "the items that need repair", 0, 1, listBroken,
          "Those that are damaged, that name a missing item or profile, and those without a driver, a printer or a destination."},
         {"repair", "CLASS NAME", "brings back from the backup what an item lacks", 2, 2, repairItem},

@@ -326,17 +326,22 @@ private:
 };
 
 // Says once where the document stands when none of its jobs has been worked on for a while: its printer is off, for
-// example.
+// example. On a full disk a job is begun again and again; then it has said for a while what it waits for.
 void waitForEnd(SERVERCONNECTION& server, DOCUMENT& document)
 {
     using namespace std::chrono_literals;
-    auto worked_on = std::chrono::steady_clock::now();
+    constexpr auto a_while = 5s;
+    auto worked_on = std::chrono::steady_clock::now(), first_reason = worked_on.max();
     for (bool told = false; !document.update(server);) {
         const auto now = std::chrono::steady_clock::now();
-        for (const auto& [id, job] : document.jobs)
-            if (job.status == JOBSTATUS_ACTIVE && !ended(job) && reasonToWait(job).empty()) worked_on = now;
         for (const auto& [id, job] : document.jobs) {
-            if (told || now - worked_on < 5s || ended(job)) continue;
+            if (ended(job)) continue;
+            if (!reasonToWait(job).empty()) first_reason = std::min(first_reason, now);
+            else if (job.status == JOBSTATUS_ACTIVE) worked_on = now;
+        }
+        for (const auto& [id, job] : document.jobs) {
+            const bool stuck = !reasonToWait(job).empty() && first_reason < now - a_while;
+            if (told || ended(job) || (!stuck && now - worked_on < a_while)) continue;
             std::fprintf(stderr, "%s: job %u is %s in the %s queue%s; Ctrl-C leaves it there\n", document.file.c_str(),
                          id, statusOf(job), nameOf(job.queue), reasonToWait(job).c_str());
             told = true;

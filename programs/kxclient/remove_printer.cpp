@@ -24,17 +24,18 @@ template <unsigned Type> std::vector<STORED<Type>> allOf(SERVERCONNECTION& serve
     return all;
 }
 
-unsigned unfinishedJobs(SERVERCONNECTION& server, int printer_id, const std::vector<STORED<TYPE_PAGESETUP>>& pagesetups)
+std::vector<unsigned> unfinishedJobs(SERVERCONNECTION& server, int printer_id,
+                                     const std::vector<STORED<TYPE_PAGESETUP>>& pagesetups)
 {
-    unsigned count = 0;
+    std::vector<unsigned> jobs;
     for (const KXQUEUE queue :
          {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT})
         for (const unsigned id : jobsOf(server, queue)) {
             const std::optional<KXJOB> job = getJob(server, id);
             const auto names = [&](const auto& setup) { return setup.info.key == job->pagesetup_key; };
-            count += job && (job->printer_id == printer_id || std::ranges::any_of(pagesetups, names));
+            if (job && (job->printer_id == printer_id || std::ranges::any_of(pagesetups, names))) jobs.push_back(id);
         }
-    return count;
+    return jobs;
 }
 
 void remove(SERVERCONNECTION& server, const DBASEFILEINFO& info)
@@ -54,18 +55,26 @@ int removePrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
         std::ranges::partition(pagesetups, [&](const auto& setup) { return setup.item.printer_key == info.key; });
     const std::vector<STORED<TYPE_PAGESETUP>> kept(others.begin(), others.end());
     pagesetups.erase(others.begin(), others.end());
-    if (const unsigned jobs = unfinishedJobs(server, info.id, pagesetups))
-        throw SERVERERROR(std::to_string(jobs) + " unfinished jobs are for this printer; cancel them first, or let "
-                                                 "`kxclient move` print them with another page set-up");
+    if (const std::vector<unsigned> jobs = unfinishedJobs(server, info.id, pagesetups); !jobs.empty()) {
+        constexpr std::size_t most_named = 10;
+        std::string numbers;
+        for (std::size_t i = 0; i < std::min(jobs.size(), most_named); ++i) numbers += ' ' + std::to_string(jobs[i]);
+        if (jobs.size() > most_named) numbers += " and " + std::to_string(jobs.size() - most_named) + " more";
+        throw SERVERERROR("Waiting or failed jobs are for this printer:" + numbers +
+                          "\nCancel them first, or let `kxclient move` print them with another page set-up");
+    }
 
     const auto isRemoved = [&](KXKEY_ELEMENT key) {
         return std::ranges::any_of(pagesetups, [&](const auto& setup) { return setup.info.key == key; });
     };
-    for (const auto& pool : allOf<TYPE_PAGESETUPPOOL>(server))
-        if (std::ranges::any_of(pool.item.members, isRemoved, &PAGESETUPREF::key))
+    for (const auto& pool : allOf<TYPE_PAGESETUPPOOL>(server)) {
+        if (std::ranges::none_of(pool.item.members, isRemoved, &PAGESETUPREF::key)) continue;
+        if (std::ranges::all_of(pool.item.members, isRemoved, &PAGESETUPREF::key)) remove(server, pool.info);
+        else
             changeItem<TYPE_PAGESETUPPOOL>(server, pool.info.id, [&](PAGESETUPPOOL& stored) {
                 std::erase_if(stored.members, [&](const PAGESETUPREF& member) { return isRemoved(member.key); });
             });
+    }
     for (const auto& setup : pagesetups) remove(server, setup.info);
     for (const DBASEFILEINFO& media : itemsOf(server, TYPE_MEDIASETUP)) {
         const auto prints = [&](const auto& setup) { return setup.item.media_key == media.key; };

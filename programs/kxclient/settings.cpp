@@ -224,9 +224,8 @@ int changeSettings(SERVERCONNECTION& server, const SETTINGSCOMMANDS& commands, c
     USERGUI before, stored;
     std::vector<SETTINGWISH> wishes;
     const auto version = [&] {
-        const auto settings =
-            server.askForAll<TYPE_DBASEFILEINFO>(KXLP_GET_CUSTOM_DATA_INFO, one<TYPE_DBREQUEST>({.id = info.id}));
-        return settings.empty() ? 0 : settings[0].version;
+        const std::optional<DBASEFILEINFO> settings = settingsItem(server, info);
+        return settings ? settings->version : 0;
     };
     storeUnlessChanged(version, [&](std::uint64_t read) {
         before = stored = server.askFor<TYPE_USERGUI>(commands.get, one<TYPE_DBREQUEST>({.id = info.id}));
@@ -303,6 +302,23 @@ void updateDriverOptions(SERVERCONNECTION& server, int id, SERVER_COLOURSPACE co
     const DBREQUEST request{.id = id, .value = static_cast<int>(colourspace)};
     options = server.askFor<TYPE_USERGUI>(KXLP_UPDATE_DRIVER_CUSTOM_DATA, {PACKETITEM::make<TYPE_DBREQUEST>(request),
                                                                            PACKETITEM::make<TYPE_USERGUI>(options)});
+}
+
+std::optional<DBASEFILEINFO> settingsItem(SERVERCONNECTION& server, const DBASEFILEINFO& item)
+{
+    if (std::ranges::count(settings_commands, item.storage_class, &SETTINGSCOMMANDS::storage_class) == 0) return {};
+    std::vector<DBASEFILEINFO> settings =
+        server.askForAll<TYPE_DBASEFILEINFO>(KXLP_GET_CUSTOM_DATA_INFO, one<TYPE_DBREQUEST>({.id = item.id}));
+    return settings.empty() ? std::nullopt : std::optional(std::move(settings[0]));
+}
+
+void renewSettings(SERVERCONNECTION& server, const DBASEFILEINFO& item)
+{
+    const SETTINGSCOMMANDS& commands = settingsCommandsOf(item.storage_class);
+    const DBREQUEST request{.id = item.id};
+    USERGUI settings = server.askFor<TYPE_USERGUI>(commands.get, one<TYPE_DBREQUEST>(request));
+    server.ask(commands.put,
+               {PACKETITEM::make<TYPE_DBREQUEST>(request), PACKETITEM::make<TYPE_USERGUI>(std::move(settings))});
 }
 
 void changeMedia(SERVERCONNECTION& server, int id, const std::function<void()>& change)

@@ -5,6 +5,8 @@
 #include "kxlib/usergui/usergui.h"
 #include "programs/kxclient/commands.h"
 
+#include <optional>
+
 struct SETTINGWISH {  // what a user wants a setting to be
     unsigned gadget = 0;
     int box = -1;  // of a row of check boxes; -1: it is none
@@ -17,6 +19,12 @@ void updateDriverOptions(SERVERCONNECTION& server, int id, SERVER_COLOURSPACE co
 
 // A sentence for each wish that the options don't hold: plug-ins change a choice that doesn't go with others.
 std::vector<std::string> unfulfilled(const std::vector<SETTINGWISH>& wishes, USERGUI options);
+
+// The stored item with the settings of an item's plug-in; empty when there is none.
+std::optional<DBASEFILEINFO> settingsItem(SERVERCONNECTION& server, const DBASEFILEINFO& item);
+
+// Hands the stored settings to the plug-in once more, which brings the item in line with them.
+void renewSettings(SERVERCONNECTION& server, const DBASEFILEINFO& item);
 
 // Runs a change of a media set-up, and tells which of its driver's options have changed with it.
 void changeMedia(SERVERCONNECTION& server, int id, const std::function<void()>& change);

@@ -279,9 +279,11 @@ int KX_CopyFile(const std::string& source, const std::string& destination)
     }
     const bool whole = copied == 0 && ::close(to) == 0 && std::rename(beside.c_str(), destination.c_str()) == 0;
     if (!whole) {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot copy %s to %s: %s", source.c_str(), destination.c_str(), std::strerror(errno));
+        const int reason = errno;
         if (copied != 0 && to >= 0) ::close(to);
         ::unlink(beside.c_str());
+        errno = reason;  // for the caller, too
+        KXLOG(LOG_LEVEL_ERROR, "Cannot copy %s to %s: %s", source.c_str(), destination.c_str(), std::strerror(errno));
     }
     ::close(from);
     return whole ? 0 : -1;
