@@ -358,8 +358,12 @@ private:
 std::vector<CMYKCOLOUR> coloursOfOwnProfile(SERVER_COLOURSPACE colourspace, const PAPERPROFILE& inks)
 {
     if (colourspace != CS_CMYKNCOLOUR && colourspace != CS_NCOLOUR) return {};
-    const auto channels = defaultColourspacePaperProfileFromPagesetup({.colourspace = colourspace}, 8, 256, &inks);
-    return channels ? PaperprofileToColourList(*channels) : std::vector<CMYKCOLOUR>();
+    std::optional<PAPERPROFILE> channels = inks;
+    if (colourspace == CS_CMYKNCOLOUR)
+        channels = defaultColourspacePaperProfileFromPagesetup({.colourspace = colourspace}, 8, 256, &inks);
+    if (!channels) return {};
+    std::erase_if(channels->bands, [](const PAPERPROFILEBAND& band) { return isCoating(band.band_type); });
+    return PaperprofileToColourList(*channels);
 }
 
 struct COMPLETEDMEDIA {

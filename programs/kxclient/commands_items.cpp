@@ -207,7 +207,10 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
         before = switchesOf(info.storage_class, fields);
         for (std::size_t i = 1 + named; i < arguments.size(); ++i) assign(info.storage_class, fields, arguments[i]);
         after = switchesOf(info.storage_class, fields);
-        return itemOfJson(server, info.storage_class, fields);
+        PACKETITEM changed = itemOfJson(server, info.storage_class, fields);
+        const MEDIASETUP* const media = changed.get<TYPE_MEDIASETUP>();
+        if (media && media->colourspace != item.get<TYPE_MEDIASETUP>()->colourspace) checkColourspace(server, *media);
+        return changed;
     };
     const auto change = [&] { changeStored(server, info.id, assignAll); };
     if (info.storage_class == TYPE_MEDIASETUP) changeMedia(server, info.id, change);

@@ -167,16 +167,19 @@ void checkThatOptionsCount(SERVERCONNECTION& server, const DBASEFILEINFO& item)
                           "\" prints with the options of its media set-up: `kxclient settings media '" + media + "'`");
 }
 
+std::vector<SERVER_COLOURSPACE> colourspacesOf(SERVERCONNECTION& server, const MEDIASETUP& media)
+{
+    const PLUGINREQUEST driver{.kind = TYPE_OUTPUTDRIVERINFO, .plugin_file_name = media.driver_file_name};
+    return server.askFor<TYPE_OUTPUTDRIVERINFO>(KXLP_GET_PLUGIN_INFO, one<TYPE_PLUGINREQUEST>(driver)).colourspaces;
+}
+
 // Names a colour space in which a media set-up's options take what they refuse in the present one; else empty.
 std::string colourspaceThatAllows(SERVERCONNECTION& server, const DBASEFILEINFO& media, const USERGUI& options,
                                   const std::string& assignment)
 {
     if (media.storage_class != TYPE_MEDIASETUP) return {};
     const MEDIASETUP setup = itemOf<TYPE_MEDIASETUP>(server, media.id);
-    const auto driver = server.askFor<TYPE_OUTPUTDRIVERINFO>(
-        KXLP_GET_PLUGIN_INFO,
-        one<TYPE_PLUGINREQUEST>({.kind = TYPE_OUTPUTDRIVERINFO, .plugin_file_name = setup.driver_file_name}));
-    for (const SERVER_COLOURSPACE colourspace : driver.colourspaces) {
+    for (const SERVER_COLOURSPACE colourspace : colourspacesOf(server, setup)) {
         if (colourspace == setup.colourspace) continue;
         USERGUI there = options;
         try {
@@ -319,6 +322,17 @@ void renewSettings(SERVERCONNECTION& server, const DBASEFILEINFO& item)
     USERGUI settings = server.askFor<TYPE_USERGUI>(commands.get, one<TYPE_DBREQUEST>(request));
     server.ask(commands.put,
                {PACKETITEM::make<TYPE_DBREQUEST>(request), PACKETITEM::make<TYPE_USERGUI>(std::move(settings))});
+}
+
+void checkColourspace(SERVERCONNECTION& server, const MEDIASETUP& media)
+{
+    const std::vector<SERVER_COLOURSPACE> possible = colourspacesOf(server, media);
+    if (std::ranges::count(possible, media.colourspace) > 0) return;
+    std::string text;
+    for (const SERVER_COLOURSPACE each : possible)
+        text += (text.empty() ? "" : ", ") + std::to_string(each) + " (" + colourspaceHumanReadableName(each) + ')';
+    throw SERVERERROR("The driver " + media.driver_file_name + " doesn't print in this colour space; it can be " +
+                      text);
 }
 
 void changeMedia(SERVERCONNECTION& server, int id, const std::function<void()>& change)

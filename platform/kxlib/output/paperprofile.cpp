@@ -119,6 +119,8 @@ std::optional<PAPERPROFILE> CreateDefaultPaperProfileFromPagesetup(const PAGESET
     return defaultColourspacePaperProfileFromPagesetup(pagesetup, bits, levels, nullptr);
 }
 
+bool isCoating(BANDTYPE type) { return type == BAND_WHITE || type == BAND_CLEAR || type == BAND_METALLIC; }
+
 void UpdatePaperProfileForContoneDevices(PAPERPROFILE& profile, const OUTPUTDRIVERINFO& info, unsigned bits)
 {
     if (info.flags & OUTPUTDRIVER_SCREENED) return;

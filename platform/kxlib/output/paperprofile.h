@@ -23,6 +23,9 @@ std::optional<PAPERPROFILE> defaultColourspacePaperProfileFromPagesetup(const PA
                                                                         unsigned levels, const PAPERPROFILE* printer);
 std::optional<PAPERPROFILE> CreateDefaultPaperProfileFromPagesetup(const PAGESETUP&, unsigned bits, unsigned levels);
 
+// White, clear and metallic ink lie under or over the colours. Output profiles have no channel for them.
+bool isCoating(BANDTYPE);
+
 // For a driver that takes no halftoned planes: every band gets the bits and 2 levels.
 void UpdatePaperProfileForContoneDevices(PAPERPROFILE&, const OUTPUTDRIVERINFO&, unsigned bits);
 

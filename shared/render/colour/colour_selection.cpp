@@ -199,8 +199,7 @@ private:
     {
         const std::vector<PAPERPROFILEBAND>& bands = object_->colourspace_paper_profile.bands;
         for (unsigned i = 0; i < bands.size(); ++i)
-            if (const BANDTYPE ink = bands[i].band_type; ink == BAND_WHITE || ink == BAND_CLEAR || ink == BAND_METALLIC)
-                object_->coatings.push_back(i);
+            if (isCoating(bands[i].band_type)) object_->coatings.push_back(i);
     }
     unsigned profiledChannels() const { return object_->channels - static_cast<unsigned>(object_->coatings.size()); }
 
