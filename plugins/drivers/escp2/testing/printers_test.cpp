@@ -1,12 +1,15 @@
 // A page through the installed server, from the hot folder to the print file of each printer.
 
 #include "plugins/drivers/escp2/testing/stream_reader.h"
-#include "tests/support/installation.h"
+#include "shared/render/testing/profiles.h"
+#include "tests/support/added_printer.h"
 
 #include "kxlib/items/server.h"
 #include "kxlib/raster/ovimg.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <cmath>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -209,4 +212,32 @@ TEST(Escp2Printers, printWhatThePipelineScreened)
     }
     if (!have_parser)
         GTEST_SKIP() << "Debian's source package gutenprint can't be had here, so no other parser has read the files";
+}
+
+TEST(Escp2Printers, printFurtherInksWhereTheProfileSaysSo)
+{
+    INSTALLATION server;
+    TESTPROFILE::save(server.root / "lib/icc/printers/seven.icc", cmsSig7colorData, 7);
+    server.start();
+    const ADDEDPRINTER printer(server, "vez-adevi-va-r9000", {.colours = "extended", .options = {"Ink Set=Violet"}});
+    server.client("set media " + printer.name + " output_profile=printers/seven.icc");
+    const PRINTOUT print = printer.printDocument("%!PS\n<</PageSize[72 72]>>setpagedevice\n"
+                                                 "1 .5 0 setrgbcolor 0 48 72 24 rectfill\n"
+                                                 "0 .7 .4 setrgbcolor 0 24 72 24 rectfill\n"
+                                                 ".5 .2 .8 setrgbcolor 0 0 72 24 rectfill showpage\n");
+    ASSERT_EQ(print.files.size(), 1u) << print.messages;
+
+    const ESCP2STREAM stream = ESCP2READER(print.files[0]).read();
+    std::map<unsigned, std::array<int, 3>> bits;  // by ink, in the orange, the green and the violet strip
+    for (const ESCP2BAND& band : stream.bands)
+        for (unsigned row = 0; row < band.rows; ++row)
+            for (const char byte : band.pixels[row])
+                bits[band.colour_id][std::min((band.line + row) * 3 / stream.lines, 2u)] +=
+                    std::popcount(std::uint8_t(byte));
+    constexpr unsigned orange = 0x0A, green = 0x0B, violet = 0x30;
+    for (int strip = 0; const unsigned ink : {orange, green, violet}) {
+        const std::array<int, 3>& printed = bits[ink];
+        EXPECT_EQ(std::ranges::max_element(printed) - printed.begin(), strip++) << "ink " << ink;
+        EXPECT_GT(std::ranges::max(printed), 0) << "ink " << ink;
+    }
 }
