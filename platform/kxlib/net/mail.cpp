@@ -92,6 +92,7 @@ int isAborted(void* abort, curl_off_t, curl_off_t, curl_off_t, curl_off_t)
 int mailSend(const std::string& server, const std::string& sender, const std::string& recipient,
              const std::string& subject, const std::string& body, const ABORTFLAG* abort)
 {
+    char reason[CURL_ERROR_SIZE] = "";  // it has the mail server's answer, where that refuses
     const CURLHANDLE handle = newTransfer("smtp");
     if (!handle) return -1;
     const std::string from = address(sender), to = address(recipient), text = message(from, to, subject, body);
@@ -100,6 +101,7 @@ int mailSend(const std::string& server, const std::string& sender, const std::st
                                                                                  curl_slist_free_all);
     curl_easy_setopt(handle.get(), CURLOPT_URL, urlOf("smtp", server).c_str());
     curl_easy_setopt(handle.get(), CURLOPT_TIMEOUT, 30L);
+    curl_easy_setopt(handle.get(), CURLOPT_ERRORBUFFER, reason);
     curl_easy_setopt(handle.get(), CURLOPT_MAIL_FROM, from.c_str());
     curl_easy_setopt(handle.get(), CURLOPT_MAIL_RCPT, recipients.get());
     curl_easy_setopt(handle.get(), CURLOPT_READFUNCTION, give);
@@ -113,6 +115,6 @@ int mailSend(const std::string& server, const std::string& sender, const std::st
     const CURLcode result = curl_easy_perform(handle.get());
     if (result == CURLE_OK) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Cannot send mail to %s through %s: %s", recipient.c_str(), server.c_str(),
-          curl_easy_strerror(result));
+          *reason ? reason : curl_easy_strerror(result));
     return -1;
 }
