@@ -57,20 +57,32 @@ void switchOnHp(SCRIPTEDPRINTER& printer, const std::string& name)
     printer.onHttp(80, [document](const HTTPREQUEST&) { return httpAnswer(document); });
 }
 
+constexpr unsigned lfp_port = 8085;
+
+void switchOnHpLfp(SCRIPTEDPRINTER& printer, const std::string& name)
+{
+    printer.onConnection(lfp_port, [name](PRINTERCONNECTION& peer) {
+        if (peer.readThrough("\n") == "samplePrinterConfiguration.xml\n")
+            peer.write("<Current_Printer_Configuration><Product_Name>" + name +
+                       "</Product_Name></Current_Printer_Configuration>");
+    });
+}
+
 template <unsigned PORT> void ignoreDatagrams(SCRIPTEDPRINTER& printer)
 {
     printer.onDatagram(PORT, [](const std::string&) { return std::string(); });
 }
 
-void ignoreRequests(SCRIPTEDPRINTER& printer)
+template <unsigned PORT> void ignoreRequests(SCRIPTEDPRINTER& printer)
 {
-    printer.onConnection(80, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
+    printer.onConnection(PORT, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
 }
 
 constexpr MODEL models[] = {
     {"drv-zorblx-42", switchOnEpson, ignoreDatagrams<161>},
     {"drv-canon-ipf780", switchOnGaro, ignoreDatagrams<canon::fixture::administration_port>},
-    {"drv-hp-z6800-contone", switchOnHp, ignoreRequests},
+    {"drv-hp-z6800-contone", switchOnHp, ignoreRequests<80>},
+    {"drv-hp-z9-contone", switchOnHpLfp, ignoreRequests<lfp_port>},
 };
 
 }  // namespace
@@ -113,11 +125,12 @@ TEST(SilentPrinters, areToldOfOnceAndHoldUpNothing)
     const SHORTPAUSES pauses(20);
     KITDATA kit;
     kit.set("hpldrlgl");
+    kit.set("hplfpsdk", R"({"port": )" + std::to_string(lfp_port) + "}");
     NETWORK network;
     ASSERT_TRUE(network.works()) << NETWORK::missing;
     canon::fixture::IVECPRINTER ivec(network);
-    SCRIPTEDPRINTER epson(network), garo(network), hp(network), first(network), second(network);
-    SCRIPTEDPRINTER* const printers[] = {&epson, &garo, &hp};
+    SCRIPTEDPRINTER epson(network), garo(network), hp(network), hp_lfp(network), first(network), second(network);
+    SCRIPTEDPRINTER* const printers[] = {&epson, &garo, &hp, &hp_lfp};
     INSTALLATION server;
     server.addStandIns();
     server.useTestClock();
@@ -152,7 +165,7 @@ TEST(SilentPrinters, areToldOfOnceAndHoldUpNothing)
     for (SCRIPTEDPRINTER* const printer : printers) printer->switchOff();
     ivec.scripted.switchOff();
     expectAll("no answer since 20");
-    EXPECT_EQ(linesWith(server.client("printers"), "no answer since"), 4);
+    EXPECT_EQ(linesWith(server.client("printers"), "no answer since"), 5);
     switchOn("iPF-B2");
     expectAll("iPF-B2");
     for (const auto& printer : followed)
@@ -164,9 +177,10 @@ TEST(SilentPrinters, areToldOfOnceAndHoldUpNothing)
         models[i].keep_waiting(*printers[i]);
     }
     ivec.scripted.switchOff();
-    ignoreRequests(ivec.scripted);
+    ignoreRequests<80>(ivec.scripted);
     const std::string news = server.log().substr(logged);
-    EXPECT_LT(linesWith(news, " [+-][0-9]{4} [234] "), 10) << news;  // warnings and events
+    // Warnings and events: one when a printer goes, one when it returns.
+    EXPECT_LE(linesWith(news, " [+-][0-9]{4} [234] "), 2 * std::ssize(followed)) << news;
 
     for (SCRIPTEDPRINTER* const printer : {&first, &second}) {
         switchOnEpson(*printer, "quick");

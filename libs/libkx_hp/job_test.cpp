@@ -145,6 +145,9 @@ TEST_F(HpJob, accountsForTheOwnerByName)
         const char *source, *name;
     } cases[] = {{101, "berta on press:4711", "anna"},
                  {0, "berta on press:4711", "berta"},
+                 {0, "berta on press", "berta"},
+                 {0, "berta on press: poster.pdf", "berta"},
+                 {0, "Posters on canvas DropFolder", "chief"},
                  {0, "Hot folder", "chief"},
                  {7, "Hot folder", "uid 7"}};
     for (const auto& c : cases) {

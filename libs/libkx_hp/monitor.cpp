@@ -1,5 +1,6 @@
 #include "libs/libkx_hp/monitor.h"
 
+#include "libs/hp_common/identity.h"
 #include "libs/libkx_hp/status.h"
 #include "libs/libkx_hp/unilib.h"
 
@@ -29,17 +30,24 @@ constexpr std::string_view status_request = "GET /hp/device/webAccess/open_statu
                                             "User-Agent: Kelvaro Orvane version 9.1\r\n"
                                             "\r\n";
 
-// The result is empty when the printer gives no document.
-std::string fetchStatusDocument(UniqueFd socket, const ABORTFLAG& stop)
+// The result is the missing element, after logging, when the printer gives no document.
+XMLELEMENT fetchStatusDocument(UniqueFd socket, const ABORTFLAG& stop)
 {
-    if (KX_send(socket.get(), status_request.data(), status_request.size(), time_to_answer, &stop) != 0) return {};
+    if (KX_send(socket.get(), status_request.data(), status_request.size(), time_to_answer, &stop) != 0) {
+        KXLOG(LOG_LEVEL_ERROR, "Failed to send a request to the printer");
+        return {};
+    }
     HTTPANSWER answer =
         HTTPREADER().read(socket.get(), {.least_wait = time_to_answer, .body_without_length = true, .abort = &stop});
     constexpr int ok = 200, accepted = 202;
-    if (answer.status != ok && answer.status != accepted) return {};
-    if (answer.outcome == HTTPANSWER::COMPLETE) return std::move(answer.body);
-    if (!stop) KXLOG(LOG_LEVEL_ERROR, "Failed to read response from printer");
-    return {};
+    if (answer.outcome != HTTPANSWER::COMPLETE) {
+        KXLOG(LOG_LEVEL_ERROR, "Failed to read response from printer");
+        return {};
+    }
+    XMLELEMENT document;
+    if (answer.status == ok || answer.status == accepted) document = KXXmlRead(answer.body);
+    if (!document) KXLOG(LOG_LEVEL_ERROR, "Its web server gives no status document, HTTP status %d", answer.status);
+    return document;
 }
 
 class Poller final : public PRINTERPOLLER {
@@ -56,7 +64,11 @@ public:
             KXLOG(LOG_LEVEL_ERROR, "Cannot connect to port %u: %s", web_port, std::strerror(errno));
             return POLLRESULT::UNREACHABLE;
         }
-        const std::string document = fetchStatusDocument(UniqueFd(socket), stop);
+        const XMLELEMENT document = fetchStatusDocument(UniqueFd(socket), stop);
+        if (printer_.changes(document.child("Current_Printer_Configuration"))) {
+            status = {.printer_id = status.printer_id};
+            media_due_ = CLOCK::time_point::min();
+        }
         return readStatusDocument(document, address_, status) ? POLLRESULT::ANSWERED : POLLRESULT::SILENT;
     }
 
@@ -74,6 +86,7 @@ public:
 private:
     const std::string address_;
     const std::function<std::string()> unilib_model_;
+    hp::IDENTITY printer_;
     CLOCK::time_point media_due_ = CLOCK::time_point::min();
 };
 

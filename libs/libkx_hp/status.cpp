@@ -4,7 +4,6 @@
 
 #include "kxlib/output/printerstatus.h"
 #include "kxlib/system/units.h"
-#include "kxlib/xml/xml.h"
 
 #include <QByteArray>
 #include <algorithm>
@@ -185,19 +184,18 @@ void readPaper(const XMLELEMENT& loaded, PRINTERSTATUS& status)
 
 }  // namespace
 
-bool readStatusDocument(std::string_view document, const std::string& address, PRINTERSTATUS& status)
+bool readStatusDocument(const XMLELEMENT& document, const std::string& address, PRINTERSTATUS& status)
 {
-    const XMLELEMENT root = KXXmlRead(document);
-    if (root.name != "Serviceability") return false;
+    if (document.name != "Serviceability") return false;
     resetPrinterstatus(status);
     status.state = PRINTERSTATE_READY;
 
     for (const char* name : {"Product_Name", "Serial_Number", "Product_Number", "FW_Version"})
-        if (const XMLELEMENT& fact = root.child("Current_Printer_Configuration").child(name))
+        if (const XMLELEMENT& fact = document.child("Current_Printer_Configuration").child(name))
             addInfo(status, name, fact.text);
     addInfo(status, "Address", address);
 
-    const XMLELEMENT& printer = root.child("Printer_Status");
+    const XMLELEMENT& printer = document.child("Printer_Status");
     if (const XMLELEMENT& engine = printer.child("PrintEngine").child("Status")) {
         addInfo(status, "Status", engine.allText());
         if (engine.allText() == "Sleeping") status.state = PRINTERSTATE_SLEEPING;

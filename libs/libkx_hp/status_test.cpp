@@ -33,7 +33,7 @@ TEST(HpStatus, tellsOfPrinterInksHeadsAndPaper)
 {
     const std::string document = statusDocument();
     PRINTERSTATUS status;
-    ASSERT_TRUE(readStatusDocument(document, "10.0.0.9", status));
+    ASSERT_TRUE(readStatusDocument(KXXmlRead(document), "10.0.0.9", status));
     EXPECT_EQ(status.state, PRINTERSTATE_SLEEPING);
     EXPECT_EQ(joined(status.infos), "Product_Name : Heron %s|FW_Version : 7.2|Address : 10.0.0.9|Status : Sleeping|"
                                     "Roll Loaded : Plain, 609.60 mm x 25.40 mm|Sheet Loaded : Gloss, 254.00 mm");
@@ -43,7 +43,7 @@ TEST(HpStatus, tellsOfPrinterInksHeadsAndPaper)
                                          PRINTERINKINFO{"Violet", "", BAND_BLUE, INK_UNKNOWN, 0, 0}));
 
     for (std::size_t length = 0; length < document.rfind('>'); ++length)
-        ASSERT_FALSE(readStatusDocument(std::string(document, 0, length), "10.0.0.9", status)) << length;
+        ASSERT_FALSE(readStatusDocument(KXXmlRead(std::string(document, 0, length)), "10.0.0.9", status)) << length;
 }
 
 TEST(HpStatus, aCartridgeCodeIsOneFaultOrASetOfThem)
@@ -59,10 +59,10 @@ TEST(HpStatus, aCartridgeCodeIsOneFaultOrASetOfThem)
     // clang-format on
     PRINTERSTATUS status;
     for (const auto& c : cases) {
-        ASSERT_TRUE(readStatusDocument(
+        const XMLELEMENT document = KXXmlRead(
             std::string("<Serviceability><Printer_Status><Cartridges><Cartridge Color='Red'><Status><Id>") + c.code +
-                "</Id><Description/></Status><Capacity>300</Capacity></Cartridge></Cartridges></Printer_Status></Serviceability>",
-            "host", status));
+            "</Id><Description/></Status><Capacity>300</Capacity></Cartridge></Cartridges></Printer_Status></Serviceability>");
+        ASSERT_TRUE(readStatusDocument(document, "host", status));
         EXPECT_EQ(joined(status.errors), c.error) << c.code;
         EXPECT_EQ(joined(status.warnings), c.warning) << c.code;
         EXPECT_EQ(status.inks.at(0).state, c.state) << c.code;
@@ -108,6 +108,44 @@ TEST(HpMonitor, reportsOnlyWholeAnswersAndFetchesMediaUntilThatSucceeds)
     EXPECT_EQ(reports, 3);
     EXPECT_EQ(kit.calls("unilib", "createContext").size(), 3u);
     EXPECT_TRUE(std::filesystem::exists("lib/media/hp/" + printer.address + ".counter"));
+    KXCloseDB();
+    std::filesystem::current_path("/");
+}
+
+std::promise<PRINTERSTATUS> status_of_the_second;
+
+TEST(HpMonitor, forgetsTheInksOfAPrinterWhoseAddressAnotherHasNow)
+{
+    KITDATA kit;
+    std::filesystem::current_path(kit.directory);
+    ASSERT_EQ(KXInitDB("items", KXDB_OWNER, {}), 0);
+    const SHORTPAUSES pauses(1);
+    const auto answer = [](const std::string& serial, const std::vector<std::string>& inks) {
+        std::string cartridges;
+        for (const std::string& ink : inks)
+            cartridges += "<Cartridge Color='" + ink + "'><Status><Id>0</Id><Description/></Status></Cartridge>";
+        return httpAnswer("<Serviceability><Current_Printer_Configuration><Serial_Number>" + serial +
+                          "</Serial_Number></Current_Printer_Configuration><Printer_Status><Cartridges>" + cartridges +
+                          "</Cartridges></Printer_Status></Serviceability>");
+    };
+    NETWORK network;
+    SCRIPTEDPRINTER printer(network);
+    printer.onHttp(80, [&, first = true](const HTTPREQUEST&) mutable {
+        return std::exchange(first, false) ? answer("first", {"Red", "Green"}) : answer("second", {"Cyan"});
+    });
+    auto monitor = hpStatusMonitorCreate(
+        storeNetworkPrinter(printer.address),
+        [](int, const PRINTERSTATUS& status) {
+            static std::once_flag once;
+            if (joined(status.infos).starts_with("Serial_Number : second"))
+                std::call_once(once, [&] { status_of_the_second.set_value(status); });
+            return 0;
+        },
+        [] { return ""; });
+    auto told = status_of_the_second.get_future();
+    ASSERT_EQ(told.wait_for(120s), std::future_status::ready);
+    monitor.reset();
+    EXPECT_THAT(told.get().inks, ElementsAre(testing::Field(&PRINTERINKINFO::name, "Cyan")));
     KXCloseDB();
     std::filesystem::current_path("/");
 }

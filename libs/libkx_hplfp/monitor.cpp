@@ -3,6 +3,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/output/printerstatus.h"
 #include "kxlib/threads/device_time.h"
+#include "libs/hp_common/identity.h"
 #include "libs/libkx_hplfp/printer.h"
 #include "libs/libkx_hplfp/sdk.h"
 #include "libs/libkx_hplfp/status.h"
@@ -26,9 +27,11 @@ public:
         if (!printer_ || model != model_) open(model, stop);
         if (!printer_) return SDKREFERENCE::isInstalled() ? POLLRESULT::UNREACHABLE : POLLRESULT::NOT_READY;
         const auto ask = [&](QUERY document) { return stop ? XMLELEMENT() : printer_->query(document, stop, clock_); };
+        const XMLELEMENT configuration = ask(QUERY::CONFIGURATION);
+        if (identity_.changes(configuration)) status = {.printer_id = status.printer_id};
         resetPrinterstatus(status);
-        bool told = readInkSystem(ask(QUERY::INK_SYSTEM), status);
-        told |= readConfiguration(ask(QUERY::CONFIGURATION), address_, status);
+        bool told = readConfiguration(configuration, address_, status);
+        told |= readInkSystem(ask(QUERY::INK_SYSTEM), status);
         told |= readActivity(ask(QUERY::PRINTER_STATUS), status);
         told |= readAlerts(ask(QUERY::ALERTS), status);
         return told ? POLLRESULT::ANSWERED : POLLRESULT::SILENT;
@@ -67,6 +70,7 @@ private:
     const std::function<std::string()> find_model_;
     std::chrono::seconds patience_ = 30s;  // what is left of the one wait for a model
     CLOCK clock_;
+    hp::IDENTITY identity_;
     std::string model_;
     std::unique_ptr<HPLFPSDKlib> printer_;
     CLOCK::TIME opened_;

@@ -2,11 +2,15 @@
 
 #include "kits/hplfpsdk/standin.h"
 
+#include "kxlib/files/unique_fd.h"
+
 #include <QXmlStreamReader>
+#include <arpa/inet.h>
 #include <atomic>
 #include <cstring>
 #include <fstream>
 #include <set>
+#include <sys/socket.h>
 
 using namespace HPLFPSDK;
 namespace fs = std::filesystem;
@@ -30,6 +34,21 @@ std::mutex hosts_mutex;
 std::set<std::string> hosts;  // those that have a device
 
 constexpr const char* capabilities_file = "sampleCapabilities.xml";
+
+// The real SDK waits for an answer as long as the connection lasts. An empty answer counts as none.
+std::optional<std::string> askPrinter(const std::string& host, int port, const std::string& question)
+{
+    const UniqueFd socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(std::uint16_t(port))};
+    if (::inet_pton(AF_INET, host.c_str(), &address.sin_addr) != 1 ||
+        ::connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
+        ::send(socket.get(), question.data(), question.size(), MSG_NOSIGNAL) != ssize_t(question.size()))
+        return std::nullopt;
+    std::string answer;
+    char piece[4096];
+    for (ssize_t size; (size = ::recv(socket.get(), piece, sizeof piece, 0)) > 0;) answer.append(piece, size);
+    return answer.empty() ? std::nullopt : std::optional(answer);
+}
 
 fs::path modelsDirectory() { return moduleDirectory().parent_path() / "lib/media/hp"; }
 
@@ -92,8 +111,11 @@ private:
     unsigned send(const char* call, const char* name, unsigned char** xml, unsigned long* size) const
     {
         return kit.call(call, {{"host", host.c_str()}}, [&]() -> unsigned {
-            const std::optional<std::string> text = document(name);
-            return text ? answer(*text, xml, size) : FILE_NOT_FOUND;
+            const int port = host.empty() || std::string_view(name) == capabilities_file ? 0 : int(number(kit["port"]));
+            const std::optional<std::string> text =
+                port ? askPrinter(host, port, std::string(name) + '\n') : document(name);
+            if (text) return answer(*text, xml, size);
+            return port ? CONNECTION_ERROR : FILE_NOT_FOUND;
         });
     }
 

@@ -5,6 +5,8 @@
 //   "status": [4, 9, 7, 9]    what getStatus answers in turn, the last one for ever; without it 9
 //   "measured": 35            the number of patches that a measurement has; without it, as many as were asked for
 //   "no_buffer": true         a measurement ends without any text
+//   "port": 8085              printers on the network are asked for their documents: they get a file's name on a line,
+//                             and what they send until they close is the answer
 // Playing "acquireBuffer" acts as if the memory handler had no memory.
 
 #include "kits/common/kit.h"
@@ -21,6 +23,7 @@ enum : unsigned {
     INVALID_PARAMETER = 1,
     INVALID_SEQUENCE = 3,
     NO_MEMORY = 5,
+    CONNECTION_ERROR = 53,
     DEVICE_EXISTS = 55,
     FILE_NOT_FOUND = 56,
     UNKNOWN_MODEL = 62,

@@ -55,8 +55,12 @@ int hardwareMargins(MEDIASETUP& media)
 
 std::vector<std::string> needs(const PAGESETUP& pagesetup, const std::string&)
 {
-    return {"Frameworks/libhpldrlgl.so",
-            suppliedMediaPath(PRINTER_CONFIG(pagesetup.driver_options_key).printerModel().library_name)};
+    std::vector<std::string> files{"Frameworks/libhpldrlgl.so"};
+    const std::string media =
+        suppliedMediaPath(PRINTER_CONFIG(pagesetup.driver_options_key).printerModel().library_name);
+    std::error_code error;
+    if (std::filesystem::exists(media, error)) files.push_back(media);  // many printers supply none
+    return files;
 }
 
 // The model is known from a media set-up that prints there. The result is null when there is none.
