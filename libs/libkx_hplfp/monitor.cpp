@@ -29,6 +29,7 @@ public:
         const auto ask = [&](QUERY document) { return stop ? XMLELEMENT() : printer_->query(document, stop, clock_); };
         const XMLELEMENT configuration = ask(QUERY::CONFIGURATION);
         if (identity_.changes(configuration)) status = {.printer_id = status.printer_id};
+        if (configuration) product_ = configuration.child("Product_Name").text;
         resetPrinterstatus(status);
         bool told = readConfiguration(configuration, address_, status);
         told |= readInkSystem(ask(QUERY::INK_SYSTEM), status);
@@ -39,13 +40,22 @@ public:
 
     UPKEEP upkeep(const ABORTFLAG& stop) override
     {
-        printer_->updateMediaLibrary(stop, clock_);
+        const bool is_another_model = isAnotherModel();
+        if (!is_another_model) printer_->updateMediaLibrary(stop, clock_);
         // Now and then the SDK gets a fresh connection.
         if (clock_.now() - opened_ > deviceTime(1800s)) printer_.reset();
-        return UPKEEP::DONE;
+        return is_another_model ? UPKEEP::FAILED : UPKEEP::DONE;
     }
 
 private:
+    // The papers of a printer that was exchanged for another model don't replace those of the set-up's model.
+    bool isAnotherModel() const
+    {
+        if (product_ == model_ || !openMedialibrary(model_) || !isSupportedModel(product_)) return false;
+        KXLOG(LOG_LEVEL_ERROR, "it is a %s, but its media set-up is for a %s", product_.c_str(), model_.c_str());
+        return true;
+    }
+
     // Whoever has just added the printer is about to choose its model, and then waits for the media library.
     std::string waitForModel(const ABORTFLAG& stop)
     {
@@ -71,7 +81,8 @@ private:
     std::chrono::seconds patience_ = 30s;  // what is left of the one wait for a model
     CLOCK clock_;
     hp::IDENTITY identity_;
-    std::string model_;
+    std::string product_;  // as the printer calls itself
+    std::string model_;    // of the media set-up
     std::unique_ptr<HPLFPSDKlib> printer_;
     CLOCK::TIME opened_;
 };

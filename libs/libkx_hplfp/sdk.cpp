@@ -6,8 +6,11 @@
 #include "kxlib/system/start.h"
 #include "kxlib/threads/device_time.h"
 #include "kxlib/threads/makers.h"
+#include "kxlib/xml/xml.h"
 #include "libs/libkx_hplfp/network_printer.h"
 
+#include <algorithm>
+#include <ranges>
 #include <unistd.h>
 
 using namespace std::chrono_literals;
@@ -20,6 +23,13 @@ constexpr const char* module_path = "Frameworks/libhplfpsdk.so";
 constexpr std::chrono::milliseconds longest_call = 30s;
 
 int refcount = 0;  // guarded by hpLFPSDKlibMutex()
+
+// The list of models has no fixed form.
+bool holds(const XMLELEMENT& element, const std::string& text)
+{
+    return element.text == text || std::ranges::count(std::views::values(element.attributes), text) > 0 ||
+           std::ranges::any_of(element.children, [&](const XMLELEMENT& child) { return holds(child, text); });
+}
 
 }  // namespace
 
@@ -56,6 +66,13 @@ SDKREFERENCE::~SDKREFERENCE()
 {
     const std::lock_guard lock(hpLFPSDKlibMutex());
     if (--refcount == 0) hplfpsdk()->terminate();
+}
+
+bool isSupportedModel(const std::string& name)
+{
+    SDKBUFFER models;
+    return hplfpsdk()->getSupportedPrinterModels(&models.data, &models.size) == SDK_OK &&
+           holds(KXXmlRead(models.text()), name);
 }
 
 std::unique_ptr<DEVICE> DEVICE::getPrinter(const std::string& host, const std::string& model, const ABORTFLAG* stop)

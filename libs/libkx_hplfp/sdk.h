@@ -33,6 +33,9 @@ private:
     SDKREFERENCE() = default;
 };
 
+// Tells whether the SDK, of which the caller has a reference, lists a printer model of that name.
+bool isSupportedModel(const std::string& name);
+
 // The answer to a question.
 struct SDKANSWER {
     std::optional<unsigned> result;  // the SDK's; nothing if the device can't be asked this

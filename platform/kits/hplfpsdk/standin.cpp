@@ -35,7 +35,7 @@ std::set<std::string> hosts;  // those that have a device
 
 constexpr const char* capabilities_file = "sampleCapabilities.xml";
 
-// The real SDK waits for an answer as long as the connection lasts. An empty answer counts as none.
+// This waits for the answer as long as the connection lasts. An empty answer counts as none.
 std::optional<std::string> askPrinter(const std::string& host, int port, const std::string& question)
 {
     const UniqueFd socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));

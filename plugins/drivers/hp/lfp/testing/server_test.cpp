@@ -108,6 +108,27 @@ TEST_F(HpLfpServer, learnsThePapersOfANewPrinterAndShowsItsStatus)
     }));
 }
 
+TEST_F(HpLfpServer, papersOfAnotherModelDontReplaceThoseOfTheSetups)
+{
+    const SHORTPAUSES pauses(10);
+    start();
+    const ADDEDPRINTER added(server, "drv-hp-z9-contone", {.address = printer.address});
+    ASSERT_TRUE(added.added()) << added.said;
+    const fs::path models = server.root / "lib/media/hp", papers = models / "HP DesignJet Z9 44in/medialib.xml";
+    const std::string before = contentOf(papers);
+
+    // The printer is exchanged.
+    for (const char* const answer : {"sampleMediaInformation.xml", "samplePrinterConfiguration.xml"})
+        fs::copy_file(models / "HP DesignJet T1700" / answer, data.directory / answer);
+    ASSERT_TRUE(shows("printer " + added.name, "Model : HP DesignJet T1700"));
+    fs::last_write_time(papers, fs::file_time_type::clock::now() - std::chrono::hours(1));  // it is due
+    const auto polls = [&] { return data.calls("hplfpsdk", "IInfoManager::getAlertStatus").size(); };
+    const std::size_t polls_before = polls();
+    ASSERT_TRUE(waitUntil([&] { return polls() > polls_before + 2; }));
+    EXPECT_EQ(contentOf(papers), before);
+    EXPECT_THAT(server.log(), HasSubstr("it is a HP DesignJet T1700, but its media set-up is for a HP DesignJet Z9"));
+}
+
 TEST_F(HpLfpServer, aSetupThatWasStoredBeforeItsPapersCamePrintsOnceTheyAreThere)
 {
     start();
