@@ -22,6 +22,8 @@ constexpr int success = 1, failure = 0, no_connection = -200;
 constexpr int stream_socket = 1;
 constexpr auto longest_connect = 10s, longest_transfer = 5s;
 constexpr const char* counter_directory = "lib/media/hp";
+constexpr const char *unilib_module = "UniLib, Frameworks/libunilib.so",
+                     *raster_library_module = "raster library, Frameworks/libhpldrlgl.so";
 
 // The callbacks get nothing of ours but the socket, so the flag of the thread's open context stands here.
 thread_local const ABORTFLAG* abort_of_context = nullptr;
@@ -129,10 +131,12 @@ int storeCounter(const std::string& path, const std::string& counter)
 
 int hpGetUniLibData(const std::string& address, const std::string& model, const ABORTFLAG* abort)
 {
-    // A missing kit is logged once, not at every poll.
     const UnilibKit* const kit = unilib();
     const HpldrlglKit* const library = hpldrlgl();
-    if (!kit || !library) return -1;
+    if (!kit || !library) {
+        KXLOG(LOG_LEVEL_ERROR, "HP's %s, is missing", kit ? raster_library_module : unilib_module);
+        return -1;
+    }
     std::error_code error;
     std::filesystem::create_directories(counter_directory, error);
     if (error) {
@@ -159,7 +163,7 @@ int hpUniLibTriggerCalibration(const std::string& address, const std::string& mo
 {
     const UnilibKit* const kit = unilib();
     if (!kit) {
-        KXLOG(LOG_LEVEL_ERROR, "Calibrating the %s needs HP's UniLib, Frameworks/libunilib.so", model.c_str());
+        KXLOG(LOG_LEVEL_ERROR, "Calibrating the %s needs HP's %s", model.c_str(), unilib_module);
         return -1;
     }
     CONTEXT printer(*kit, address, model, abort);

@@ -52,7 +52,8 @@ private:
     bool isAnotherModel() const
     {
         if (product_ == model_ || !openMedialibrary(model_) || !isSupportedModel(product_)) return false;
-        KXLOG(LOG_LEVEL_ERROR, "it is a %s, but its media set-up is for a %s", product_.c_str(), model_.c_str());
+        KXLOG(LOG_LEVEL_ERROR, "The printer is an %s, but its media set-up is for an %s", product_.c_str(),
+              model_.c_str());
         return true;
     }
 

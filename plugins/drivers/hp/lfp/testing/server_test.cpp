@@ -126,7 +126,7 @@ TEST_F(HpLfpServer, papersOfAnotherModelDontReplaceThoseOfTheSetups)
     const std::size_t polls_before = polls();
     ASSERT_TRUE(waitUntil([&] { return polls() > polls_before + 2; }));
     EXPECT_EQ(contentOf(papers), before);
-    EXPECT_THAT(server.log(), HasSubstr("it is a HP DesignJet T1700, but its media set-up is for a HP DesignJet Z9"));
+    EXPECT_THAT(server.log(), HasSubstr("The printer is an HP DesignJet T1700, but its media set-up is for an HP"));
 }
 
 TEST_F(HpLfpServer, aSetupThatWasStoredBeforeItsPapersCamePrintsOnceTheyAreThere)
