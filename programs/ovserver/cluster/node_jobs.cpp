@@ -7,6 +7,7 @@
 #include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
 #include "kxlib/threads/pool.h"
+#include "libs/libovserver/users.h"
 #include "programs/ovserver/cluster/cluster.h"
 #include "programs/ovserver/cluster/node_results.h"
 #include "programs/ovserver/cluster/node_watch.h"
@@ -142,8 +143,11 @@ private:
         return report.failed ? FAILED : DONE;
     }
 
-    int offer(const PACKETITEM& settings, const KXJOB& job, const PAGENEEDS& needs, unsigned& answer)
+    int offer(const PACKETITEM& settings, KXJOB job, const PAGENEEDS& needs, unsigned& answer)
     {
+        // A node has no accounts, and some printers account for the owner by name.
+        const std::string owner = userName(job.ownership.value_or(OWNERSHIP()).uid);
+        if (!owner.empty()) job.source = owner + " on server";
         connection_->setTimeout(30s);
         connection_->WriteCall(SLAVEPROC_START_JOB);
         connection_->WriteULong(0);
