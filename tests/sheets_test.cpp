@@ -24,6 +24,8 @@ const std::string printers = R"([
   {"class": "MEDIASETUP", "name": "Roll", "item": {"driver_file_name": "contone.so", "x_resolution": 4, "colourspace": 2}},
   {"class": "MEDIASETUP", "name": "Sheet", "item": {"driver_file_name": "contone.so", "x_resolution": 4, "colourspace": 2, "sheet_width": 2, "sheet_height": 1.25}},
   {"class": "MEDIASETUP", "name": "Card", "item": {"driver_file_name": "pages.so", "x_resolution": 4, "colourspace": 2}},
+  {"class": "MEDIASETUP", "name": "Photo card", "item": {"driver_file_name": "pages.so", "x_resolution": 100, "colourspace": 2}},
+  {"class": "PAGESETUP", "name": "Photos", "item": {"printer_key": "Sides", "media_key": "Photo card", "x_resolution": 100, "colourspace": 2, "job_flags2": 1}},
   {"class": "PAGESETUP", "name": "Plain", "item": {"printer_key": "Raw", "media_key": "Roll", "x_resolution": 4, "colourspace": 2}},
   {"class": "PAGESETUP", "name": "Doubled", "item": {"printer_key": "Raw", "media_key": "Roll", "x_resolution": 4, "colourspace": 2, "x_scale": 2}},
   {"class": "PAGESETUP", "name": "Nested", "item": {"printer_key": "Raw", "media_key": "Sheet", "x_resolution": 4, "colourspace": 2, "options3": 512}},
@@ -154,6 +156,25 @@ TEST_F(SheetServer, aSheetWaitsForRoomOnAFullDisk)
     EXPECT_EQ(jobsIn(server, QUEUE_NEST).at(0).status, JOBSTATUS_WAITING);
     fs::remove(disk.otherData());
     EXPECT_EQ(pictures(1, 8), TEXTS{"CCMM..../CCMM..../......../......../......../"});
+}
+
+TEST_F(SheetServer, aDocumentForBothSidesThatFillsTheDiskIsPrintedInParts)
+{
+    EXPECT_EQ(server.end(SIGTERM), 0);
+    const SMALLDISK disk(server.root / "raster", "8m");  // for two or three of the pages
+    if (!disk.mounted) GTEST_SKIP() << "no right to mount a disk";
+    server.start();
+    std::ofstream(server.root / "photos.ps")
+        << "%!PS\n<</PageSize [288 288]>> setpagedevice /line 1600 string def\n"
+           "4 {gsave 288 288 scale 400 400 8 [400 0 0 400 0 0] {0 1 1599 {line exch rand 255 and put} for line}\n"
+           "false 4 colorimage grestore showpage} repeat\n";
+    server.client("print --no-wait --to Photos '" + (server.root / "photos.ps").string() + "'");
+    for (const std::string& part : prints(2)) {
+        std::string sides;
+        for (const char* const side : {"front 400x400 photos", "back 400x400 photos"})
+            for (std::size_t at = 0; (at = part.find(side, at)) != part.npos; ++at) sides += side[0];
+        EXPECT_EQ(sides, "fb");
+    }
 }
 
 TEST_F(SheetServer, aDocumentIsPrintedOnBothSides)

@@ -1,9 +1,13 @@
 #include "kxlib/jobs/disk_room.h"
 
 #include "kxlib/files/files.h"
+#include "kxlib/items/output.h"
+#include "kxlib/jobs/documents.h"
 #include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/jobs/room.h"
 #include "kxlib/log/log.h"
+#include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
 #include "kxlib/threads/pool.h"
 
@@ -13,6 +17,8 @@
 #include <initializer_list>
 #include <map>
 #include <mutex>
+#include <set>
+#include <sys/stat.h>
 
 using namespace std::chrono_literals;
 using CLOCK = std::chrono::steady_clock;
@@ -28,13 +34,16 @@ struct LATEPAGE {  // it ran out of room
     unsigned tries = 0;    // that had the disk to themselves
     std::int64_t had = 0;  // bytes; too few, and others may still leave more
     CLOCK::time_point since;
-    bool active = false;  // at its next try
+    unsigned gave_way_to = 0;    // the job that begins before it
+    bool between_pages = false;  // of its document: it waits in its slot
+    bool active = false;         // at its next try
 };
+using LATEPAGES = std::map<unsigned, LATEPAGE>;  // by job
 
 struct {
     std::mutex mutex;
     unsigned writing = 0, begun = 0;  // steps
-    std::map<unsigned, LATEPAGE> late;
+    LATEPAGES late;
 } pages;
 
 void warnOfFullDisk(const std::string& directory)
@@ -68,54 +77,27 @@ bool hasRoom(std::int64_t bytes)
 }
 
 // Imaging leaves room for the page that is rendered next, or a disk full of imaged pages would never empty.
-bool hasRoomToImage()
+std::int64_t bytesForNextRendering()
 {
     const std::shared_ptr<const KXJOB> imaged = KXJobGetNextJob(QUEUE_RENDER);
-    return hasRoom(imaged ? 3 * static_cast<std::int64_t>(imaged->size) : 0);
+    return imaged ? 3 * static_cast<std::int64_t>(imaged->size) : 0;
 }
 
 bool isImaged(KXQUEUE queue) { return queue == QUEUE_IMAGE || queue == QUEUE_ASSET; }
 
 bool isSheet(KXQUEUE queue) { return queue == QUEUE_NEST || queue == QUEUE_DUPLEX; }
 
-// Whether jobs that are further on will be printed and then give way.
-bool othersWillLeave(KXQUEUE queue)
-{
-    const auto hasWork = [](KXQUEUE further) {
-        return KXAnyJob(further, [](JOBSTATUS status) { return status <= JOBSTATUS_WAITING; });
-    };
-    return hasWork(QUEUE_PRINT) || (!isSheet(queue) && (hasWork(QUEUE_NEST) || hasWork(QUEUE_DUPLEX))) ||
-           (isImaged(queue) && hasWork(QUEUE_RENDER));
-}
-
-bool hasRoomAgain(const LATEPAGE& page)
-{
-    const std::string& directory = KXGetVariables()->print_dir;
-    if (GetFreeDiskSpace(directory) <= page.had) KXJobMakeRoom(static_cast<std::uint64_t>(page.had + 1));
-    const bool full = !hasRoom(0);
-    if (full && isImaged(page.queue)) return false;  // the others may use the reserve
-    return GetFreeDiskSpace(directory) > page.had || (!full && !othersWillLeave(page.queue));
-}
-
-bool itsTurnIsOver(const LATEPAGE& page) { return CLOCK::now() - page.since > longest_turn; }
-
-bool nobodyWrites()
-{
-    const std::lock_guard lock(pages.mutex);
-    return pages.writing == 0;
-}
-
 // The pages that ran out of room and still wait for their next try, or are at it.
-std::map<unsigned, LATEPAGE> latePages()
+LATEPAGES latePages()
 {
     std::unique_lock lock(pages.mutex);
-    std::map<unsigned, LATEPAGE> late = pages.late;
+    LATEPAGES late = pages.late;
     lock.unlock();
     for (auto entry = late.begin(); entry != late.end();) {
         auto& [id, page] = *entry;
         const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(id);
         if (job && job->queue == page.queue && job->status <= JOBSTATUS_WAITING) {
-            page.active = job->status == JOBSTATUS_ACTIVE;
+            page.active = job->status == JOBSTATUS_ACTIVE && !page.between_pages;
             ++entry;
         } else {
             const std::lock_guard again(pages.mutex);
@@ -126,22 +108,136 @@ std::map<unsigned, LATEPAGE> latePages()
     return late;
 }
 
+// The page may begin when more than that is free. What rendering makes can be printed, and then gives way, so it may
+// use the reserve.
+std::int64_t bytesTooFewFor(const LATEPAGE& page)
+{
+    return isImaged(page.queue) ? std::max(page.had, KXDiskReserve(KXGetVariables()->print_dir) - 1) : page.had;
+}
+
+// Late pages that can't begin, or gave way to one that hasn't left.
+std::set<unsigned> stuckPages()
+{
+    const std::int64_t free = GetFreeDiskSpace(KXGetVariables()->print_dir);
+    const LATEPAGES late = latePages();
+    std::set<unsigned> stuck;
+    for (const auto& [id, page] : late)
+        if (!page.active && (free <= bytesTooFewFor(page) || late.contains(page.gave_way_to))) stuck.insert(id);
+    return stuck;
+}
+
+bool lieOnOneDisk(const std::string& a, const std::string& b)
+{
+    struct stat one, other;
+    return ::stat(a.c_str(), &one) == 0 && ::stat(b.c_str(), &other) == 0 && one.st_dev == other.st_dev;
+}
+
+std::set<int> enabledPrinters()
+{
+    std::set<int> printers;
+    for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PRINTER))
+        if (const auto printer = KXPeekDBFile<TYPE_PRINTER>(item.id); printer && printer->flags & PRINTER_ENABLED)
+            printers.insert(item.id);
+    return printers;
+}
+
+// What becomes of the jobs that lie on the disk beside one that found no room.
+enum OTHERS {
+    OTHERS_STAY,    // there are none, or each of them waits for room as well
+    OTHERS_KEPT,    // until somebody releases or cancels them, or switches their printer on
+    OTHERS_PARTLY,  // whole sheets of a document can be printed before its other pages, which don't fit beside them
+    OTHERS_LEAVE
+};
+
+OTHERS othersBeside(const KXJOB& job)
+{
+    const SERVERVARIABLES& server = *KXGetVariables();
+    const std::set<unsigned> stuck = stuckPages();
+    const std::set<int> printers = enabledPrinters();
+    const int own_printer = KXJobPrinterId(job);
+    const std::string own_document = documentOf(job);
+    OTHERS others = OTHERS_STAY;
+    const auto leaves = [&](const JOBROW& row) {
+        // what the same printer gets after a sheet waits behind it, or is a part of it
+        const bool behind = isSheet(job.queue) && row.queue == job.queue && row.printer == own_printer;
+        if (row.id == job.id || behind || stuck.contains(row.id)) return false;
+        if (row.status == JOBSTATUS_ACTIVE) return true;
+        if (row.status == JOBSTATUS_WAITING && printers.contains(row.printer)) return true;
+        others = OTHERS_KEPT;
+        return false;
+    };
+    if (anyJob(QUEUE_PRINT, leaves) || anyJob(QUEUE_NEST, leaves) || anyJob(QUEUE_RENDER, leaves)) return OTHERS_LEAVE;
+    // Documents that wait take room, too.
+    const auto isOtherDocument = [&](const JOBROW& row) { return row.received != own_document && leaves(row); };
+    if (isImaged(job.queue) && lieOnOneDisk(server.spool_dir, server.print_dir) && anyJob(QUEUE_IMAGE, isOtherDocument))
+        return OTHERS_LEAVE;
+
+    if (!anyJob(QUEUE_DUPLEX, leaves)) return others;
+    const MISSINGPAGES missing = missingPages();
+    std::set<unsigned> waiting;  // for a page that finds no room
+    for (const auto& side : KXJobGetGenericQueue(QUEUE_DUPLEX)) {
+        const auto next = missing.coming.find(documentOf(*side));
+        if (next == missing.coming.end() || (next->second->id != job.id && !stuck.contains(next->second->id))) continue;
+        waiting.insert(side->id);
+        if (side->document_page < firstPageOfSheet(*next->second)) others = OTHERS_PARTLY;
+    }
+    const auto isComplete = [&](const JOBROW& row) { return !waiting.contains(row.id) && leaves(row); };
+    return anyJob(QUEUE_DUPLEX, isComplete) ? OTHERS_LEAVE : others;
+}
+
+// The disk would be full without our pages, too.
+bool isFullOfOtherData()
+{
+    if (!fullDirectory(0)) return false;
+    std::int64_t ours = 0;
+    for (const KXQUEUE queue : {QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT})
+        for (const auto& job : KXJobGetGenericQueue(queue)) ours += static_cast<std::int64_t>(job->size);
+    return fullDirectory(-ours) != nullptr;
+}
+
+// Nobody will leave more room than there is. Others give way to late pages of older documents, which then leave.
+bool hasAllRoomThatItCanGet(const KXJOB& job)
+{
+    const auto goesFirst = [&](const auto& late) { return KXBelongsToOlderDocument(late.first, job.id); };
+    return othersBeside(job) == OTHERS_STAY && KXJobThatGivesWay(job, true) == 0 &&
+           std::ranges::none_of(latePages(), goesFirst) && !isFullOfOtherData();
+}
+
+bool hasRoomAgain(unsigned id, const LATEPAGE& page)
+{
+    const std::string& directory = KXGetVariables()->print_dir;
+    const std::int64_t too_few = bytesTooFewFor(page);
+    if (GetFreeDiskSpace(directory) <= too_few) KXJobMakeRoom(static_cast<std::uint64_t>(too_few + 1));
+    if (GetFreeDiskSpace(directory) > too_few && (!isImaged(page.queue) || hasRoom(0))) return true;
+    const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(id);
+    return job && hasAllRoomThatItCanGet(*job);
+}
+
+bool itsTurnIsOver(const LATEPAGE& page) { return CLOCK::now() - page.since > longest_turn; }
+
+bool nobodyWrites()
+{
+    const std::lock_guard lock(pages.mutex);
+    return pages.writing == 0;
+}
+
 // It had the disk to itself, and has no more of it now.
 void letOthersGiveWay(unsigned id, const LATEPAGE& page)
 {
     const std::string& directory = KXGetVariables()->print_dir;
-    if (page.active || page.had == 0 || !nobodyWrites()) return;
-    const bool printing = KXAnyJob(QUEUE_PRINT, [](JOBSTATUS status) { return status == JOBSTATUS_ACTIVE; });
+    const std::int64_t too_few = bytesTooFewFor(page);
+    if (page.active || too_few == 0 || !nobodyWrites()) return;
+    const bool printing = anyJob(QUEUE_PRINT, [](const JOBROW& job) { return job.status == JOBSTATUS_ACTIVE; });
     if (printing && CLOCK::now() - page.since < until_printed) return;
-    while (GetFreeDiskSpace(directory) <= page.had) {
+    while (GetFreeDiskSpace(directory) <= too_few) {
         const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(id);
-        const unsigned other = job ? KXJobThatGivesWay(*job) : 0;
+        const unsigned other = job ? KXJobThatGivesWay(*job, othersBeside(*job) < OTHERS_PARTLY) : 0;
         const std::shared_ptr<const KXJOB> giving = KXJobFindByJobIDReadonly(other);
         if (!giving || KXJobGiveWay(other) != 0) return;
         KXLOG(LOG_LEVEL_JOB, "Job %s gives way to job %s on the full disk and is imaged again", giving->name.c_str(),
               job->name.c_str());
         const std::lock_guard lock(pages.mutex);
-        pages.late[other] = {.queue = QUEUE_IMAGE, .since = CLOCK::now()};
+        pages.late[other] = {.queue = QUEUE_IMAGE, .since = CLOCK::now(), .gave_way_to = id};
     }
 }
 
@@ -161,29 +257,58 @@ public:
     bool hasRoomFor(const KXJOB& job)
     {
         const auto own = late_.find(job.id);
-        if (own != late_.end()) return !othersTurn(job.id) && itsTurn(own->second);
-        if (!others_) others_ = !othersTurn(0) && (isImaged(queue_) ? hasRoomToImage() : late_.empty() || hasRoom(0));
-        return *others_;
+        if (own != late_.end()) return !othersTurn(job.id) && itsTurn(job.id, own->second);
+        if (!others_turn_) others_turn_ = othersTurn(0);
+        if (*others_turn_) return false;
+        if (!room_) room_ = isImaged(queue_) ? hasRoom(bytesForNextRendering()) : late_.empty() || hasRoom(0);
+        // What can't give way to the late ones takes what there is, or all might wait for each other.
+        return *room_ || isSheet(queue_) || (queue_ == QUEUE_RENDER && !KXCanGiveWay(job));
     }
 
 private:
-    bool itsTurn(const LATEPAGE& page) const { return (nobodyWrites() || itsTurnIsOver(page)) && hasRoomAgain(page); }
+    static bool itsTurn(unsigned id, const LATEPAGE& page)
+    {
+        return (nobodyWrites() || itsTurnIsOver(page)) && hasRoomAgain(id, page);
+    }
 
     // Of another late page than this one; 0: of any.
     bool othersTurn(unsigned own) const
     {
+        const unsigned gave_way_to = own ? late_.at(own).gave_way_to : 0;
         return std::ranges::any_of(late_, [&](const auto& entry) {
             const auto& [id, page] = entry;
-            if (id == own || itsTurnIsOver(page)) return false;
-            const bool goes_first = !own || (isImaged(queue_) && !isImaged(page.queue));
-            return page.active || (goes_first && hasRoomAgain(page));
+            if (id == own || page.between_pages || itsTurnIsOver(page)) return false;
+            const bool goes_first = !own || id == gave_way_to || (isImaged(queue_) && !isImaged(page.queue));
+            return page.active || (goes_first && hasRoomAgain(id, page));
         });
     }
 
     const KXQUEUE queue_;
-    std::map<unsigned, LATEPAGE> late_;
-    std::optional<bool> others_;  // that aren't late
+    LATEPAGES late_;
+    std::optional<bool> others_turn_, room_;  // for those that aren't late
 };
+
+// After a try for which so many bytes were free.
+bool mayBeginAgain(const KXJOB& job, bool alone, std::int64_t free)
+{
+    const bool counts = alone && hasAllRoomThatItCanGet(job);
+    {
+        const std::lock_guard lock(pages.mutex);
+        LATEPAGE& page = pages.late[job.id];
+        if (counts && ++page.tries == most_tries) {
+            pages.late.erase(job.id);
+            KXLOG(LOG_LEVEL_ERROR, "Job %s needs more room than the disk of %s can give it, which is %.0f MB",
+                  job.name.c_str(), KXGetVariables()->print_dir.c_str(), static_cast<double>(free) / 1e6);
+            return false;
+        }
+        page.queue = job.queue;
+        page.had = alone && !counts ? free : 0;
+        page.since = CLOCK::now();
+    }
+    // What one page had to itself was too little. Several may each find enough when they come one after the other.
+    KXJobMakeRoom(static_cast<std::uint64_t>(alone ? 2 * free : KXDiskReserve(KXGetVariables()->print_dir)));
+    return true;
+}
 
 }  // namespace
 
@@ -216,11 +341,21 @@ std::function<bool(const KXJOB&)> KXRoomForSteps(KXQUEUE queue)
 
 bool KXRoomForStep(const KXJOB& job) { return PASS(job.queue).hasRoomFor(job); }
 
-void KXRanOutOfRoom(const KXJOB& job)
+bool KXPrintsInParts(const KXJOB& missing)
 {
-    const std::lock_guard lock(pages.mutex);
-    // it needs no turn of its own: its next results are no pages that are written here
-    pages.late[job.id] = {.queue = job.queue, .since = CLOCK::now() - 2 * longest_turn};
+    const auto isPartThatWaits = [&](const auto& entry) {
+        const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(entry.first);
+        return entry.second.queue == QUEUE_DUPLEX && job && documentOf(*job) == documentOf(missing);
+    };
+    return std::ranges::any_of(latePages(), isPartThatWaits) ||
+           (nobodyWrites() && stuckPages().contains(missing.id) && othersBeside(missing) == OTHERS_PARTLY);
+}
+
+std::string KXWhyNoRoom(const KXJOB& job)
+{
+    std::string reason = room_on_the_disk;
+    if (othersBeside(job) == OTHERS_KEPT) reason += "; jobs that are held, have failed or lack their printer take some";
+    return reason;
 }
 
 KXPAGEWRITER::KXPAGEWRITER() { begin(); }
@@ -240,33 +375,50 @@ void KXPAGEWRITER::end()
     --pages.writing;
 }
 
-void KXPAGEWRITER::waitForNextPage(const ABORTFLAG& abort)
+void KXPAGEWRITER::waitForNextPage(unsigned job_id, const ABORTFLAG& abort)
 {
     static const KXJOB another_page{.queue = QUEUE_IMAGE};
+    const auto tell = [job_id](const char* what) { KXJobUpdate(job_id, [what](KXJOB& job) { job.waits_for = what; }); };
     end();
-    while (!KXRoomForStep(another_page) && !KX_sleepCancelAllowed(500ms, &abort)) {}
+    if (!KXRoomForStep(another_page)) {
+        tell(room_on_the_disk);
+        LATEPAGE page{.queue = QUEUE_IMAGE, .since = CLOCK::now(), .between_pages = true};
+        do {
+            page.had = KXDiskReserve(KXGetVariables()->print_dir) + bytesForNextRendering();
+            const std::lock_guard lock(pages.mutex);
+            pages.late[job_id] = page;
+        } while (!KX_sleepCancelAllowed(500ms, &abort) && !KXRoomForStep(another_page) &&
+                 !(nobodyWrites() && hasRoomAgain(job_id, page)));
+        {
+            const std::lock_guard lock(pages.mutex);
+            pages.late.erase(job_id);
+        }
+        tell("");
+    }
     begin();
+}
+
+bool KXWaitsBetweenPages(unsigned job_id)
+{
+    const std::lock_guard lock(pages.mutex);
+    const auto page = pages.late.find(job_id);
+    return page != pages.late.end() && page->second.between_pages;
 }
 
 bool KXPAGEWRITER::mayTryAgain(const KXJOB& job)
 {
-    const std::int64_t free = GetFreeDiskSpace(KXGetVariables()->print_dir);
-    const bool full = fullDirectory(0), others_will_leave = othersWillLeave(job.queue) || KXJobThatGivesWay(job) != 0;
-    bool alone;
-    {
+    const bool alone = [this] {
         const std::lock_guard lock(pages.mutex);
-        alone = began_alone_ && pages.begun == number_;
-        LATEPAGE& page = pages.late[job.id];
-        const bool counts = alone && !full && !others_will_leave;
-        if (counts && ++page.tries == most_tries) {
-            pages.late.erase(job.id);
-            return false;
-        }
-        page.queue = job.queue;
-        page.had = alone && !counts ? free_ : 0;
-        page.since = CLOCK::now();
-    }
-    // What one page had to itself was too little. Several may each find enough when they come one after the other.
-    KXJobMakeRoom(static_cast<std::uint64_t>(alone ? 2 * free : KXDiskReserve(KXGetVariables()->print_dir)));
-    return true;
+        return began_alone_ && pages.begun == number_;
+    }();
+    return mayBeginAgain(job, alone, free_);
+}
+
+bool KXRanOutOfRoom(const KXJOB& job)
+{
+    const bool may_try_again = mayBeginAgain(job, nobodyWrites(), GetFreeDiskSpace(KXGetVariables()->print_dir));
+    const std::lock_guard lock(pages.mutex);
+    // it needs no turn of its own: its next results are no pages that are written here
+    if (const auto page = pages.late.find(job.id); page != pages.late.end()) page->second.since -= 2 * longest_turn;
+    return may_try_again;
 }

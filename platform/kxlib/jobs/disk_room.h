@@ -1,7 +1,8 @@
 #pragma once
 // Whether there is room on a disk: the one place that knows. Whoever writes much asks here before, and a step that ran
 // out of room says so afterwards. Finished jobs give way first. A page that still finds no room waits for it, and pages
-// that wait behind it give way in their turn: they are imaged again later. So each page that fits by itself is printed.
+// that wait behind it give way in their turn: they are imaged again later. So each page that fits by itself is printed,
+// and a document for both sides in as many parts as it needs. Whoever waits says so in his job.
 // What arrives is refused, so that its sender knows. Any thread may call.
 
 #include "kxlib/items/job.h"
@@ -28,8 +29,17 @@ bool KXRoomToReceive(const std::string& directory, std::uint64_t bytes);
 std::function<bool(const KXJOB&)> KXRoomForSteps(KXQUEUE queue);
 bool KXRoomForStep(const KXJOB& job);  // one job
 
-// For a job whose results came from elsewhere and found no room: it is to wait until KXRoomForStep lets it begin again.
-void KXRanOutOfRoom(const KXJOB& job);
+// Whether a document that is being imaged waits for room for its next page, which this job is.
+bool KXWaitsBetweenPages(unsigned job_id);
+
+// For a job whose results came from elsewhere and found no room; the answer is that of KXPAGEWRITER::mayTryAgain.
+bool KXRanOutOfRoom(const KXJOB& job);
+
+// For a document that is printed on both sides, and its first page that is still to come: whether that finds no room
+// beside the others, so that these are to be printed first.
+bool KXPrintsInParts(const KXJOB& missing);
+
+std::string KXWhyNoRoom(const KXJOB& job);  // for people; the job waits for room
 
 // A step that makes pages, from its beginning to its end.
 class KXPAGEWRITER {
@@ -38,7 +48,7 @@ public:
     ~KXPAGEWRITER();
     KXPAGEWRITER(const KXPAGEWRITER&) = delete;
 
-    void waitForNextPage(const ABORTFLAG& abort);  // of a document
+    void waitForNextPage(unsigned job_id, const ABORTFLAG& abort);  // of a document, which is active meanwhile
     // After it ran out of room. True: the job is to wait until KXRoomForStep lets it begin again. False: the page is
     // too large, since several tries had the disk to themselves.
     bool mayTryAgain(const KXJOB& job);

@@ -453,8 +453,13 @@ TEST_F(Jobs, triesForRoomCountOnlyAlone)
     KXJobAddToQueue(jobIn(QUEUE_PRINT, 3));
     EXPECT_EQ(triesAlone(), 20) << "a job that is still to be printed will leave room";
     KXJobRemove(3);
-    EXPECT_LT(triesAlone(), 10) << "too large";
+    EXPECT_EQ(triesAlone(), 20) << "so will a document";
+    KXJobAddToQueue(jobIn(QUEUE_PRINT, 4, JOBSTATUS_HELD));
+    EXPECT_EQ(triesAlone(), 20) << "somebody may release it";
+    EXPECT_NE(KXWhyNoRoom(first), room_on_the_disk);
+    KXJobRemove(4);
     KXJobRemove(2);
+    EXPECT_LT(triesAlone(), 10) << "too large";
 }
 
 TEST_F(Jobs, aFailedWriteTellsWhetherTheDiskWasFull)

@@ -1011,14 +1011,45 @@ int KXJobRenderAgain(const std::vector<unsigned>& ids, const KXJOBEDIT& edit, un
     return result;
 }
 
-static bool canBeImagedAgain(const KXJOB& job)
+bool KXCanGiveWay(const KXJOB& job)
 {
     const PAGEFILE* const document = receivedFile(job);
     std::error_code error;
     return job.document_page > 0 && document && std::filesystem::exists(document->path, error);
 }
 
-unsigned KXJobThatGivesWay(const KXJOB& to)
+// The first page of each document that isn't rendered yet, or waits for others. So the oldest document has the least.
+static std::unordered_map<std::string_view, unsigned> firstPagesLocked(const JOBQUEUE& q)
+{
+    std::unordered_map<std::string_view, unsigned> first;
+    for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER, QUEUE_DUPLEX})
+        for (const unsigned id : q.all.ids(queue, 0)) {
+            unsigned& least = first.try_emplace(q.jobs.at(id).row.received, id).first->second;
+            least = std::min(least, id);
+        }
+    return first;
+}
+
+static bool belongsToOlderDocument(const std::unordered_map<std::string_view, unsigned>& first_pages, const JOBROW& a,
+                                   const JOBROW& b)
+{
+    const auto firstPage = [&](const JOBROW& row) {
+        const auto first = row.received.empty() ? first_pages.end() : first_pages.find(row.received);
+        return first == first_pages.end() ? row.id : first->second;
+    };
+    return firstPage(a) < firstPage(b);
+}
+
+bool KXBelongsToOlderDocument(unsigned id, unsigned than)
+{
+    JOBQUEUE& q = queues();
+    const std::lock_guard lock(q.mutex);
+    const auto a = q.jobs.find(id), b = q.jobs.find(than);
+    return a != q.jobs.end() && b != q.jobs.end() &&
+           belongsToOlderDocument(firstPagesLocked(q), a->second.row, b->second.row);
+}
+
+unsigned KXJobThatGivesWay(const KXJOB& to, bool also_sides)
 {
     JOBQUEUE& q = queues();
     std::set<unsigned, std::greater<>> ids;  // they rise with time
@@ -1027,16 +1058,23 @@ unsigned KXJobThatGivesWay(const KXJOB& to)
         const auto found = q.jobs.find(to.id);
         if (found == q.jobs.end()) return 0;
         const JOBROW& row = found->second.row;
+        // Sides of two documents would give way to each other for ever, since they don't leave when they are rendered.
+        const bool only_to_older = to.flags2 & JOB2_DUPLEX;
+        const auto first_pages = firstPagesLocked(q);
         if (row.queue != QUEUE_IMAGE)  // else they are rendered before it and leave
             for (const unsigned id : q.waiting.ids(QUEUE_RENDER, 0))
-                if (id != to.id) ids.insert(id);
+                if (id != to.id && !(only_to_older && belongsToOlderDocument(first_pages, q.jobs.at(id).row, row)))
+                    ids.insert(id);
+        if (also_sides)
+            for (const unsigned id : q.waiting.ids(QUEUE_DUPLEX, 0))
+                if (belongsToOlderDocument(first_pages, row, q.jobs.at(id).row)) ids.insert(id);
         // later pages of the same document wait for this one
         if (!row.received.empty() && (row.queue == QUEUE_RENDER || row.position < behind_front))
             for (const unsigned id : q.waiting.ids(QUEUE_PRINT, row.printer))
                 if (id > to.id && q.jobs.at(id).row.received == row.received) ids.insert(id);
     }
     for (const unsigned id : ids)
-        if (const auto job = recordOf(id); job && canBeImagedAgain(*job)) return id;
+        if (const auto job = recordOf(id); job && KXCanGiveWay(*job)) return id;
     return 0;
 }
 
@@ -1045,7 +1083,7 @@ int KXJobGiveWay(unsigned id)
     std::vector<std::string> files;
     const int result = change([&](NEWS& news) {
         const std::shared_ptr<const KXJOB> job = recordOf(id);
-        if (!job || job->status != JOBSTATUS_WAITING || !canBeImagedAgain(*job)) return -1;
+        if (!job || job->status != JOBSTATUS_WAITING || !KXCanGiveWay(*job)) return -1;
         files = deletableFiles(*job, false);
         KXJOB page = *job;
         page.queue = QUEUE_IMAGE;
@@ -1066,11 +1104,11 @@ int KXJobGiveWay(unsigned id)
     return result;
 }
 
-bool KXAnyJob(KXQUEUE queue, bool (*wanted)(JOBSTATUS status))
+bool anyJob(KXQUEUE queue, const std::function<bool(const JOBROW& job)>& wanted)
 {
     JOBQUEUE& q = queues();
     const std::lock_guard lock(q.mutex);
-    return std::ranges::any_of(q.all.ids(queue, 0), [&](unsigned id) { return wanted(q.jobs.at(id).row.status); });
+    return std::ranges::any_of(q.all.ids(queue, 0), [&](unsigned id) { return wanted(q.jobs.at(id).row); });
 }
 
 int KXJOBAddQueueListener(KXQUEUE queue, KXEVENT& event)

@@ -266,7 +266,7 @@ private:
 
     void waitForRoom()
     {
-        KXRanOutOfRoom(job_);
+        if (!KXRanOutOfRoom(job_)) return failJob(job_, start_);
         job_.waits_for = room_on_the_disk;
         waitAgain();
     }

@@ -174,7 +174,7 @@ std::set<unsigned> incompleteSheets()
 
 }  // namespace
 
-std::unique_ptr<JOINEDJOB> nextDraxelSheet(int printer_id)
+std::unique_ptr<JOINEDJOB> nextDraxelSheet(int printer_id, const HASROOM& hasRoom)
 {
     const auto waitingFrames = [printer_id] {
         auto jobs = jobsWaitingFor(printer_id, QUEUE_NEST, PAGE_NEST);
@@ -183,9 +183,10 @@ std::unique_ptr<JOINEDJOB> nextDraxelSheet(int printer_id)
     };
     const auto candidates = waitingFrames();
     if (candidates.empty()) return nullptr;
-    const std::set<unsigned> incomplete = incompleteSheets();
-    const auto first =
-        std::ranges::find_if(candidates, [&](const auto& job) { return !incomplete.contains(job->origin_id); });
+    std::set<unsigned> passed_over = incompleteSheets();
+    const auto first = std::ranges::find_if(candidates, [&](const auto& job) {
+        return passed_over.insert(job->origin_id).second && hasRoom(*job);  // the first job of each sheet is asked for
+    });
     if (first == candidates.end()) return nullptr;
 
     auto sheet = std::make_unique<DraxelSheet>();

@@ -1,5 +1,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/items/output.h"
+#include "kxlib/jobs/disk_room.h"
+#include "kxlib/jobs/documents.h"
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
@@ -13,7 +15,7 @@
 #include <algorithm>
 #include <array>
 #include <map>
-#include <set>
+#include <ranges>
 
 namespace {
 
@@ -21,16 +23,10 @@ using SOURCE = std::shared_ptr<const KXJOB>;
 
 const RIPJOBPAGE& pageOf(const KXJOB& job) { return *KXFindRipJobPageOfType(job.output_pages, PAGE_DUPLEX); }
 
-std::string documentOf(const KXJOB& job)
-{
-    const PAGEFILE* const file = receivedFile(job);
-    return file && !file->path.empty() ? file->path : "job " + std::to_string(job.id);
-}
-
 // The pages of one document: front, back, front and so on.
 class Document final : public JOINEDJOB {
 public:
-    explicit Document(std::vector<SOURCE> pages)
+    Document(std::vector<SOURCE> pages, bool is_part) : is_part_(is_part)
     {
         sources = std::move(pages);
         const auto number = [](const SOURCE& job) { return pageOf(*job).page_number; };
@@ -52,8 +48,20 @@ public:
         return std::ranges::all_of(leaves_, [](const auto& leaf) { return leaf.second[0] && leaf.second[1]; });
     }
 
+    std::unique_ptr<JOINEDJOB> firstHalf() const override
+    {
+        if (leaves_.size() < 2) return nullptr;
+        std::vector<SOURCE> pages;
+        for (const auto& [number, leaf] : leaves_ | std::views::take(leaves_.size() / 2))
+            std::ranges::copy_if(leaf, std::back_inserter(pages), [](const SOURCE& page) { return page != nullptr; });
+        return std::make_unique<Document>(std::move(pages), true);
+    }
+
     int make(KXJOB& job, ABORTFLAG& abort) override
     {
+        if (is_part_)
+            KXLOG(LOG_LEVEL_WARNING, "The disk has no room for all pages of %s at once, so it is printed in parts",
+                  sources[0]->name.c_str());
         const KXEARLIERITEMS as_rendered(renderedSetups(*sources[0]));
         auto pagesetup = renderedPagesetup(*sources[0]);
         const auto first = pagesetup ? DRIVERPAGE::open(*sources[0], PAGE_DUPLEX) : nullptr;
@@ -154,28 +162,14 @@ private:
         return driver_->OutputDriverEndPage(object) ? failed("OutputDriverEndPage failed") : 0;
     }
 
+    const bool is_part_;
     std::map<unsigned, std::array<SOURCE, 2>> leaves_;  // front and back; null: there is no such page
     std::unique_ptr<PRINTERDRIVEROBJECT> driver_;
 };
 
-// Documents of which pages haven't come here yet.
-struct MISSINGPAGES {
-    std::set<std::string> coming;   // they are still to be imaged or rendered
-    std::set<std::string> stopped;  // they are held or have failed, and may be released
-};
-MISSINGPAGES missingPages()
-{
-    MISSINGPAGES documents;
-    for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER, QUEUE_DUPLEX})
-        for (const SOURCE& job : KXJobGetGenericQueue(queue))
-            if (job->status > JOBSTATUS_WAITING) documents.stopped.insert(documentOf(*job));
-            else if (queue != QUEUE_DUPLEX) documents.coming.insert(documentOf(*job));
-    return documents;
-}
-
 }  // namespace
 
-std::unique_ptr<JOINEDJOB> nextDuplexJob(int printer_id, bool all)
+std::unique_ptr<JOINEDJOB> nextDuplexJob(int printer_id, bool all, const HASROOM& hasRoom)
 {
     // In this order: a page that moves on meanwhile counts as on its way.
     const MISSINGPAGES missing = missingPages();
@@ -187,12 +181,21 @@ std::unique_ptr<JOINEDJOB> nextDuplexJob(int printer_id, bool all)
         pages.push_back(job);
     }
     for (const std::string& name : order) {
-        if (missing.coming.contains(name)) continue;
         std::vector<SOURCE>& pages = documents[name];
+        const auto next = missing.coming.find(name);
+        const bool in_parts = next != missing.coming.end() && KXPrintsInParts(*next->second);
+        if (next != missing.coming.end() && !in_parts) continue;
+        if (in_parts) {
+            std::erase_if(pages, [sheet = firstPageOfSheet(*next->second)](const SOURCE& page) {
+                return page->document_page >= sheet;
+            });
+            if (pages.empty()) continue;
+        }
         // What was rendered otherwise makes a job of its own.
         std::erase_if(pages, [first = pages.front()](const SOURCE& page) { return !renderedAlike(*first, *page); });
-        auto document = std::make_unique<Document>(std::move(pages));
-        if (all || !missing.stopped.contains(name) || document->complete()) return document;
+        const KXJOB& first = *pages.front();
+        auto document = std::make_unique<Document>(std::move(pages), in_parts);
+        if ((all || !missing.stopped.contains(name) || document->complete()) && hasRoom(first)) return document;
     }
     return nullptr;
 }

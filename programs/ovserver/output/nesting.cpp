@@ -225,9 +225,9 @@ std::optional<SHEETSIZE> mediaSheetSize(const KXJOB& job)
                      pixelsOnSheet(media->sheet_height, pageOf(job).y_resolution)};
 }
 
-std::unique_ptr<JOINEDJOB> nextSheet(int printer_id, bool all)
+std::unique_ptr<JOINEDJOB> nextSheet(int printer_id, bool all, const HASROOM& hasRoom)
 {
-    if (auto sheet = nextDraxelSheet(printer_id)) return sheet;
+    if (auto sheet = nextDraxelSheet(printer_id, hasRoom)) return sheet;
     auto waiting = jobsWaitingFor(printer_id, QUEUE_NEST, PAGE_NEST);
     std::erase_if(waiting, [](const auto& job) { return job->draxel_frame.has_value(); });
     while (!waiting.empty()) {
@@ -242,7 +242,7 @@ std::unique_ptr<JOINEDJOB> nextSheet(int printer_id, bool all)
             return sheet;
         }
         const bool room_left = std::ranges::all_of(alike, [&](const auto& job) { return sheet->add(job); });
-        if (!room_left || all) return sheet;
+        if ((!room_left || all) && hasRoom(*first)) return sheet;
         waiting.erase(waiting.begin(), others.begin());
     }
     return nullptr;

@@ -21,7 +21,7 @@
 
 namespace {
 
-constexpr std::chrono::seconds longest_wait(180), between_looks_for_room(1);
+constexpr std::chrono::seconds longest_wait(180), between_looks_for_room(1), between_looks_at_parts(5);
 constexpr RIPJOBPAGETYPE noted_files = PAGE_RENDERED;  // no step makes such a page
 
 KXEVENT manager_woken;
@@ -29,7 +29,7 @@ KXEVENT manager_woken;
 struct KIND {
     KXQUEUE queue;
     std::list<SHEETWORK> OUTPUTINFO::*work;
-    std::unique_ptr<JOINEDJOB> (*next)(int printer_id, bool all);
+    std::unique_ptr<JOINEDJOB> (*next)(int printer_id, bool all, const HASROOM& hasRoom);
 };
 constexpr KIND nesting{QUEUE_NEST, &OUTPUTINFO::nesting, nextSheet};
 constexpr KIND duplexing{QUEUE_DUPLEX, &OUTPUTINFO::duplexing, nextDuplexJob};
@@ -125,8 +125,9 @@ void tellWhatItWaitsFor(unsigned job_id, const char* what)
     KXJobUpdate(job_id, [what](KXJOB& job) { job.waits_for = what; });
 }
 
-// For sources that are active. False: it was aborted or waits for room, and they are still.
-bool makeJoinedJob(JOINEDJOB& joined, ABORTFLAG& abort)
+// For sources that are active. DONE: they aren't any more.
+enum RESULT { DONE, ABORTED, WAITS_FOR_ROOM, TOO_LARGE };
+RESULT makeJoinedJob(JOINEDJOB& joined, ABORTFLAG& abort)
 {
     KXJOB job = joinedJob(joined);
     const KXLOGJOB logging(job.id);
@@ -138,16 +139,17 @@ bool makeJoinedJob(JOINEDJOB& joined, ABORTFLAG& abort)
     guardStep([&] { result = refuseFormerDriver(*joined.sources.front()) ? -1 : joined.make(job, abort); });
     forgetNotedFiles(joined.sources.front()->id);
     const bool aborted = abort;  // read once: a later abort finds the job queued
-    if (!aborted && result == 0 && queueJoined(joined, job) == 0) return true;
+    if (!aborted && result == 0 && queueJoined(joined, job) == 0) return DONE;
     removeFiles(job);
     const bool ran_out_of_room = KXTakeFailureCause(job.id) == FAILURE_NO_ROOM;
-    if (aborted) return false;
+    if (aborted) return ABORTED;
     if (ran_out_of_room && writer.mayTryAgain(*joined.sources.front())) {
         for (const auto& source : joined.sources) tellWhatItWaitsFor(source->id, room_on_the_disk);
-        return false;
+        return WAITS_FOR_ROOM;
     }
+    if (ran_out_of_room && joined.firstHalf()) return TOO_LARGE;
     failSources(joined, job.id, start);
-    return true;
+    return DONE;
 }
 
 void join(JOINEDJOB& joined, SHEETWORK& self, ABORTFLAG& abort)
@@ -159,13 +161,17 @@ void join(JOINEDJOB& joined, SHEETWORK& self, ABORTFLAG& abort)
     std::vector<unsigned> taken;
     for (const auto& source : joined.sources)
         if (!abort && KXJobTake(*source)) taken.push_back(source->id);
-    if (taken.size() < joined.sources.size() || !makeJoinedJob(joined, abort))
+    const RESULT result = taken.size() == joined.sources.size() ? makeJoinedJob(joined, abort) : ABORTED;
+    if (result != DONE)
         for (const unsigned id : taken) {
             KXJobSetPercentage(id, 0);
             KXJobSetStatus(id, JOBSTATUS_WAITING);
         }
-    const std::lock_guard lock(outputinfo.lock);
-    self.job_ids.clear();
+    {
+        const std::lock_guard lock(outputinfo.lock);
+        self.job_ids.clear();
+    }
+    if (result == TOO_LARGE) join(*joined.firstHalf(), self, abort);
 }
 
 // Ends when nothing more is asked of it, so that no question is lost between its last look and its end.
@@ -188,12 +194,22 @@ void work(const KIND& kind, SHEETWORK& self, ABORTFLAG& abort)
             all = self.all;
             self.asked = self.all = false;
         }
+        bool some_wait = false;
         guardStep([&] {
-            while (const auto joined = abort ? nullptr : kind.next(printer_id, all)) {
-                if (KXRoomForStep(*joined->sources.front())) join(*joined, self, abort);
-                else KX_sleepCancelAllowed(between_looks_for_room, &abort);
-            }
+            const auto next = [&] {
+                some_wait = false;
+                return kind.next(printer_id, all, [&, room = KXRoomForSteps(kind.queue)](const KXJOB& job) {
+                    const bool has_room = room(job);
+                    some_wait = some_wait || !has_room;
+                    return has_room;
+                });
+            };
+            while (const auto joined = abort ? nullptr : next()) join(*joined, self, abort);
         });
+        if (!some_wait || KX_sleepCancelAllowed(between_looks_for_room, &abort)) continue;
+        const std::lock_guard lock(outputinfo.lock);
+        self.asked = true;
+        self.all = self.all || all;
     }
     // the others go on
     if (cancelled && !server_shutting_down) ask(kind, printer_id, all ? unsigned(OUTPUT_WHAT_WAITS) : 0u);
@@ -338,7 +354,10 @@ void KXDuplexingAndNestingManager(ABORTFLAG& abort)
         } else {
             askForWaiting(duplexing, false);
         }
-        manager_woken.wait(std::chrono::ceil<std::chrono::milliseconds>(next_look - CLOCK::now()));
+        // Pages that wait for others of their document are printed before them when the disk has no room for all.
+        const bool may_be_part = !KXJobGetGenericQueue(QUEUE_DUPLEX).empty();
+        const auto wait = std::chrono::ceil<std::chrono::milliseconds>(next_look - CLOCK::now());
+        manager_woken.wait(may_be_part ? std::min<std::chrono::milliseconds>(wait, between_looks_at_parts) : wait);
     }
     for (const int listener : listeners) KXJOBRemoveQueueListener(listener);
 }

@@ -5,6 +5,7 @@
 #include "kxlib/items/job.h"
 #include "kxlib/threads/pool.h"
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -26,6 +27,8 @@ public:
     // Writes the files and adds them to the job, which begins like the first source, bound for the print queue.
     // Negative: failed, or aborted.
     virtual int make(KXJOB& job, ABORTFLAG& abort) = 0;
+    // Of one that is too large for the disk: a part that can be printed by itself. Null: there is none.
+    virtual std::unique_ptr<JOINEDJOB> firstHalf() const { return nullptr; }
 
     std::vector<std::shared_ptr<const KXJOB>> sources;
     unsigned copies_left_out = 0;  // of the last source: it goes on waiting for the next sheet
@@ -43,10 +46,11 @@ private:
     unsigned percent_ = 0;
 };
 
-// Null: nothing is complete. All: what waits, even so.
-std::unique_ptr<JOINEDJOB> nextSheet(int printer_id, bool all);
-std::unique_ptr<JOINEDJOB> nextDuplexJob(int printer_id, bool all);
-std::unique_ptr<JOINEDJOB> nextDraxelSheet(int printer_id);
+// Null: nothing is complete. All: what waits, even so. What has no room, by its first job, is passed over.
+using HASROOM = std::function<bool(const KXJOB& first)>;
+std::unique_ptr<JOINEDJOB> nextSheet(int printer_id, bool all, const HASROOM& hasRoom);
+std::unique_ptr<JOINEDJOB> nextDuplexJob(int printer_id, bool all, const HASROOM& hasRoom);
+std::unique_ptr<JOINEDJOB> nextDraxelSheet(int printer_id, const HASROOM& hasRoom);
 
 // pixels
 struct SHEETSIZE {
