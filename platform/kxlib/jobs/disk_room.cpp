@@ -288,6 +288,8 @@ private:
     std::optional<bool> others_turn_, room_;  // for those that aren't late
 };
 
+bool hasLessRoom(const std::string& a, const std::string& b) { return GetFreeDiskSpace(a) < GetFreeDiskSpace(b); }
+
 // After a try for which so many bytes were free.
 bool mayBeginAgain(const KXJOB& job, bool alone, std::int64_t free)
 {
@@ -297,8 +299,10 @@ bool mayBeginAgain(const KXJOB& job, bool alone, std::int64_t free)
         LATEPAGE& page = pages.late[job.id];
         if (counts && ++page.tries == most_tries) {
             pages.late.erase(job.id);
+            const SERVERVARIABLES& server = *KXGetVariables();
+            const std::string& directory = std::min(server.print_dir, server.temp_dir, hasLessRoom);
             KXLOG(LOG_LEVEL_ERROR, "Job %s needs more room than the disk of %s can give it, which is %.0f MB",
-                  job.name.c_str(), KXGetVariables()->print_dir.c_str(), static_cast<double>(free) / 1e6);
+                  job.name.c_str(), directory.c_str(), static_cast<double>(GetFreeDiskSpace(directory)) / 1e6);
             return false;
         }
         page.queue = job.queue;
