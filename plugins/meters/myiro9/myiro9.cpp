@@ -54,15 +54,18 @@ REPORTED<EVENTS>& reported()
 void exitMeasurement()
 {
     int zero = 0;
-    fd9()->ExitMeasurement(&zero, 0);
-    reported().set(&EVENTS::left, true);
+    const bool leaves = succeeded(fd9()->ExitMeasurement(&zero, 0));
+    reported().change([&](EVENTS& events) {
+        events.left = true;
+        if (!leaves) events.status = IDLE;  // The library won't report it, so closing needn't wait for it.
+    });
 }
 
 void Myiro9EventHandler(int status, int, int, int patches_measured)
 {
+    reported().set(&EVENTS::status, status);
     if (status == STOPPED || isFault(status)) exitMeasurement();
     reported().change([&](EVENTS& events) {
-        events.status = status;
         events.disconnected = status == DISCONNECTED;
         switch (status) {
         case DISCONNECTED:

@@ -61,7 +61,8 @@ public:
         case SETTING::DENSITY_FILTER: return kit_.SetDensityFilter(code);
         case SETTING::ILLUMINANT: return kit_.SetIlluminant(code);
         case SETTING::OBSERVER: return kit_.SetObserver(code);
-        case SETTING::CONDITION: return kit_.SetMeasurementCondition(code);
+        // An old instrument has only one condition, and refuses to take another. A fault is an event.
+        case SETTING::CONDITION: kit_.SetMeasurementCondition(code); return true;
         }
         return false;
     }

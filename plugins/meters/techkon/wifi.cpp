@@ -38,7 +38,7 @@ constexpr unsigned startup_reads[] = {IDENTITY, SPECTRAL, 0x3000, 0x9000, GENERA
 constexpr unsigned announced[] = {SPECTRAL, VERSION, 0x3000, 0x3001,    0x3002, 0x3003,
                                   0x3006,   0x3007,  0x3008, CONDITION, 0x9000};
 constexpr int first_generation_with_conditions = 3;
-constexpr int code_size = 2;  // bytes
+constexpr std::size_t code_size = 2;  // bytes
 constexpr std::size_t control_header = 8;
 constexpr std::size_t longest_reply = 64;
 constexpr std::size_t longest_transfer = 65536;
@@ -233,20 +233,25 @@ std::optional<std::string> TechkonWifiDevice::densReadFromBulkInPipe()
 // This serves the event channel as long as the connection lasts, and answers what ended it.
 const char* TechkonWifiDevice::techkonCommsThread()
 {
+    // Several notices may arrive together, and one of them in two parts. Data of unknown length may follow a code, so
+    // each code is looked for.
+    std::string unread;
     for (;;) {
         char message[4096];
         const int size = KX_recv(events_.get(), message, sizeof message, 1h, &stop_);
         if (size < 0) return "The device has closed the connection.";
-        // Several notices may arrive together. Data of unknown length may follow a code, so each code is looked for.
-        for (int at = 0; at + code_size <= size;) {
-            const unsigned code = wordAt({message, std::size_t(size)}, at);
-            if (isNotice(code)) {
-                if (const char* const problem = serveNotice(code)) return problem;
-                at += code_size;
-            } else {
+        unread.append(message, size);
+        std::size_t at = 0;
+        while (at + code_size <= unread.size()) {
+            const unsigned code = wordAt(unread, at);
+            if (!isNotice(code)) {
                 ++at;
+                continue;
             }
+            if (const char* const problem = serveNotice(code)) return problem;
+            at += code_size;
         }
+        unread.erase(0, at);
     }
 }
 

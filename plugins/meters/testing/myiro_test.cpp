@@ -225,3 +225,14 @@ TEST(Myiro9, reportsNothingOfAMeasurementThatWasStoppedOnTheInstrument)
     EXPECT_EQ(host.data.calls("fd9", "FD9_ExitMeasurement").size(), 1u);
     EXPECT_TRUE(host.measurements.empty());
 }
+
+TEST(Myiro9, closesAtOnceWhenItIsGone)
+{
+    HOST host(myiro9_module, R"("play": [{"call": "FD9_GetData", "nth": 1, "result": 1007},
+                                         {"call": "FD9_ExitMeasurement", "nth": 1, "result": 1102}])");
+    ASSERT_TRUE(host.open());
+    EXPECT_EQ(host.readChart(10, 5), -1);
+    const auto start = std::chrono::steady_clock::now();
+    host.close();
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+}

@@ -36,12 +36,14 @@ public:
         host.gadget("Wifi Address").text_value = device_.address;
     }
 
-    // The notice arrives together with another one and its data.
+    // The notice arrives between others, and in two parts.
     void measure(int notification, const std::string& transfer)
     {
-        const std::lock_guard lock(mutex_);
+        std::unique_lock lock(mutex_);
         measured_ = transfer;
-        events_ += word(0x1002) + 'x' + word(notification);
+        events_ += word(0x1002) + 'x' + char(notification);
+        forwarded_.wait(lock, [&] { return events_.empty(); });
+        events_ += char(notification >> 8) + word(0x1003);
     }
 
     // This returns when the bytes have been sent, although nobody asked for them.
@@ -133,6 +135,8 @@ TEST(SpectroDens, namesTheSettingThatWasRefused)
         EXPECT_TRUE(!host.open() || host.readDensities(0, {1}) == -1);
         EXPECT_EQ(host.errors, TEXTS{"Error refused while configuring " + setting});
     }
+    HOST host("meter-techkon", played("densSetMeasurementCondition", 0));
+    EXPECT_TRUE(host.open()) << "an old one has no choice of conditions";
 }
 
 TEST(SpectroDens, reportsOnlyWhatWasMeasured)
