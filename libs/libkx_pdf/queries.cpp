@@ -59,6 +59,26 @@ bool isPlaceholder(const std::string& title)
            ::strcasecmp(title.c_str(), "print") == 0 || ::strcasecmp(title.c_str(), "proof") == 0;
 }
 
+// The elements of an array. Each of them, and the array, may be an object of its own.
+std::vector<std::string> resolvedElements(OBJECTREADER& reader, std::string_view dictionary, const char* key)
+{
+    std::vector<std::string> resolved;
+    const std::string array = reader.resolvedValue(dictionary, key);
+    for (std::string_view elements = elementsOf(array); !elements.empty();) {
+        const std::string element = takeValue(elements);
+        const unsigned number = referenceOf(element);
+        resolved.push_back(number ? reader.content(number).value_or("") : element);
+    }
+    return resolved;
+}
+
+std::optional<PDFRECT> boxOf(OBJECTREADER& reader, std::string_view page, const char* key)
+{
+    std::string numbers = "[";
+    for (const std::string& number : resolvedElements(reader, page, key)) numbers += number + ' ';
+    return KX_pdfParseRect(numbers.c_str(), nullptr);
+}
+
 // The boxes that a page has, or that it inherits.
 struct PAGENODE {
     unsigned number = 0;
@@ -88,12 +108,9 @@ std::optional<PDFRECT> firstPageBox(const PDFFILE& pdf, unsigned root)
         PAGENODE node = waiting.front();
         waiting.pop_front();
         const std::optional<std::string> text = reader.content(node.number);
-        if (!text) return std::nullopt;
-        const auto readBox = [&](const char* key, std::optional<PDFRECT>& box) {
-            if (const auto own = KX_pdfParseRect(reader.resolvedValue(*text, key).c_str(), nullptr)) box = own;
-        };
-        readBox("/CropBox", node.crop_box);
-        readBox("/MediaBox", node.media_box);
+        if (!text || !text->starts_with("<<")) continue;  // A page that was deleted may still be listed.
+        if (const auto own = boxOf(reader, *text, "/CropBox")) node.crop_box = own;
+        if (const auto own = boxOf(reader, *text, "/MediaBox")) node.media_box = own;
         const std::string kids = reader.resolvedValue(*text, "/Kids");
         if (kids.empty()) return visibleBox(node);
 
@@ -104,20 +121,6 @@ std::optional<PDFRECT> firstPageBox(const PDFFILE& pdf, unsigned root)
             waiting.push_front({number, node.crop_box, node.media_box});
     }
     return std::nullopt;
-}
-
-// The dictionaries of the output intents, each of which may be an object of its own.
-std::vector<std::string> outputIntentsOf(const PDFFILE& pdf, const std::string& catalogue)
-{
-    OBJECTREADER reader(pdf);
-    std::vector<std::string> intents;
-    const std::string list = reader.resolvedValue(catalogue, "/OutputIntents");
-    for (std::string_view elements = elementsOf(list); !elements.empty();) {
-        const std::string intent = takeValue(elements);
-        const unsigned number = referenceOf(intent);
-        intents.push_back(number ? reader.content(number).value_or("") : intent);
-    }
-    return intents;
 }
 
 }  // namespace
@@ -148,8 +151,9 @@ int KX_pdfHasValidOutputIntentsf(const PDFFILE* pdf)
 {
     const std::string catalogue = catalogueOf(pdf);
     if (catalogue.empty()) return 0;
-    return std::ranges::any_of(outputIntentsOf(*pdf, catalogue), [](const std::string& intent) {
-        return !valueOf(intent, "/DestOutputProfile").empty();
+    OBJECTREADER reader(*pdf);
+    return std::ranges::any_of(resolvedElements(reader, catalogue, "/OutputIntents"), [](const std::string& intent) {
+        return referenceOf(valueOf(intent, "/DestOutputProfile")) != 0;
     });
 }
 
@@ -157,12 +161,12 @@ std::vector<KXCOMBOCOLOUR> KX_pdfSpectralDataf(const PDFFILE* pdf)
 {
     const std::string catalogue = catalogueOf(pdf);
     if (catalogue.empty()) return {};
+    OBJECTREADER reader(*pdf);
     std::string dictionary = spectralDataOf(catalogue);
     if (dictionary.empty())
-        for (const std::string& intent : outputIntentsOf(*pdf, catalogue))
+        for (const std::string& intent : resolvedElements(reader, catalogue, "/OutputIntents"))
             if (dictionary.empty()) dictionary = spectralDataOf(intent);
     if (!dictionary.starts_with("<<")) return {};
-    OBJECTREADER reader(*pdf);
     std::vector<KXCOMBOCOLOUR> colours;
     for (std::string_view entries = std::string_view(dictionary).substr(2); !entries.empty();) {
         const std::string ink = takeObject(entries);

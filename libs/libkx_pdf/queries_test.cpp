@@ -105,6 +105,8 @@ TEST_F(Queries, findWhatTheCatalogueNames)
                        streamOf(cxfOf(cxfObject("A", cxfLab(10))))}));
     EXPECT_EQ(KX_pdfHasValidOutputIntents(path), 0);
     EXPECT_TRUE(KX_pdfSpectralData(path).empty());
+    write(path, pdfOf({"<</OutputIntents[<</DestOutputProfile null>>]>>"}));
+    EXPECT_EQ(KX_pdfHasValidOutputIntents(path), 0);
 }
 
 TEST_F(Queries, walkThePageTreeForABox)
@@ -119,13 +121,15 @@ TEST_F(Queries, walkThePageTreeForABox)
         {"a crop box beyond the medium", "/MediaBox[0 0 612 792]", "/CropBox[-9 0 700 60.5]", PDFRECT{0, 0, 612, 60.5}},
         {"a larger second page", "/MediaBox[0 0 612 792]", "/Kids[5 0 R 6 0 R]", PDFRECT{0, 0, 612, 792}},
         {"a box of its own", "", "/MediaBox 4 0 R", PDFRECT{5, 6, 7, 8}},
+        {"numbers of their own", "", "/MediaBox[0 0 7 0 R 8.5]", PDFRECT{0, 0, 300.5, 8.5}},
+        {"a deleted page", "", "/Kids[8 0 R 9 0 R 5 0 R 6 0 R]/MediaBox[0 0 6 7]", PDFRECT{0, 0, 6, 7}},
         {"a loop", "", "/Kids[2 0 R 3 0 R]", std::nullopt},
         {"a missing page", "/MediaBox[0 0 612 792]", "/Kids[9 0 R]", std::nullopt},
     };
     for (const auto& c : cases) {
         const std::string file =
             pdfOf({"<</Pages 2 0 R>>", std::string("<</Kids[3 0 R]") + c.root + ">>", std::string("<<") + c.page + ">>",
-                   "[5 6 7 8]", "<</Type/Page>>", "<</CropBox[0 0 2000 2000]>>"});
+                   "[5 6 7 8]", "<</Type/Page>>", "<</CropBox[0 0 2000 2000]>>", "300.5", "null"});
         EXPECT_EQ(KX_pdfCropBox(write("a.pdf", file)), c.box) << c.what;
     }
 
