@@ -1,13 +1,16 @@
 // The reader of colour and measurement data in the XML form of ISO 28178: a description of the fields, and a table
 // with a row for each colour.
 
+#include "kits/bundle.h"
 #include "kxapp/colour_text.h"
 #include "kxapp/colours.h"
 #include "kxapp/swatch.h"
 #include "kxlib/plugins/entry.h"
 #include "kxlib/system/configuration.h"
+#include "kxlib/system/start.h"
 
 #include <map>
+#include <unistd.h>
 
 using namespace colour_text;
 using namespace SwatchImporter;
@@ -169,4 +172,13 @@ private:
 
 }  // namespace
 
-SwatchimportPlugin* kxSwatchimportPlugin() { return new (std::nothrow) IsoExchangeImport; }
+SwatchimportPlugin* kxSwatchimportPlugin()
+{
+    return guarded<SwatchimportPlugin*>(nullptr, [] {
+        // A client program may have read no configuration yet, but the root element's name stands there.
+        const std::string configuration = pathInInstallation("etc/kx.conf");
+        if (KXGetVariables()->root.empty() && ::access(configuration.c_str(), R_OK) == 0)
+            KXReadConfiguration(configuration);
+        return new IsoExchangeImport;
+    });
+}
