@@ -1,6 +1,7 @@
 #include "libs/libkx_epson/chart_layout.h"
 
 #include "kxlib/draw/chart.h"
+#include "kxlib/jobs/jobs.h"
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/system/units.h"
 #include "kxlib/usergui/settings.h"
@@ -19,8 +20,13 @@ constexpr double BAR_WIDTH = 4, PATCH_WIDTH = 8, PATCH_HEIGHT = 15, PAPER_PATCH_
 constexpr double LABEL_WIDTH = 130, LABEL_LENGTH = 40, LABEL_GAP = 2;
 constexpr double SKIPPED_HEAD = 150;
 
-// A chart below a page follows it closely; one that is printed alone keeps away from the sheet's head.
-constexpr double TOP_BELOW_PAGE = 5, TOP_ALONE = 40;
+// The empty space above a chart that `job` prints; null stands for no job. A chart below a page follows it closely; one
+// that is printed alone keeps away from the sheet's head.
+double topOfChart(const KXJOB* job)
+{
+    constexpr double below_page = 5, alone = 40;
+    return job && !isCalcheckChart(*job) ? below_page : alone;
+}
 
 // The library's unit is 1/100 mm, rounded down. A length that is whole but for a rounding error stays whole.
 int hundredths(double millimetres) { return static_cast<int>(millimetres * 100 + 1e-6); }
@@ -47,7 +53,7 @@ std::unique_ptr<KXPAINTER> chartForPagesetup(const std::vector<KXCOMBOCOLOUR>& c
     const std::unique_ptr<CHARTFRAME> frame = CHARTFRAME::create(colours, one_plane);
     if (!frame) return nullptr;
     const std::size_t columns = patches_per_row ? patches_per_row : 16, rows = (colours.size() + columns - 1) / columns;
-    const double top = isCalcheckChartAttachedToJobById(job_id) ? TOP_BELOW_PAGE : TOP_ALONE;
+    const double top = topOfChart(job_id != 0 ? KXJobFindByJobIDReadonly(job_id).get() : nullptr);
     const double left = LEFT_MARGIN + LEAD_IN + BAR_WIDTH, right = left + columns * PATCH_WIDTH;
 
     // A chart page holds only the extents of what is drawn, so a point marks the corner that the instrument counts
@@ -155,11 +161,7 @@ int CHARTLAYOUT::rows() const
 int CHARTLAYOUT::firstRowMiddle() const
 {
     const double chart_page = PAGE_MARGIN + skipped_ + millimetres(chart_.y_position, chart_.y_resolution);
-    // The page's height tells which top the chart was drawn with. The job doesn't: by now every job has a chart
-    // attached.
-    const double without_patches = millimetres(chart_.height, chart_.y_resolution) - rows() * PATCH_HEIGHT;
-    const double top = without_patches > TOP_ALONE ? TOP_ALONE : TOP_BELOW_PAGE;
-    return hundredths(chart_page + BORDER_Y + top + PATCH_HEIGHT / 2);
+    return hundredths(chart_page + BORDER_Y + topOfChart(&job_) + PATCH_HEIGHT / 2);
 }
 
 bool CHARTLAYOUT::labelFitsBeside() const

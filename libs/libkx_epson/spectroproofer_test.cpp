@@ -122,8 +122,8 @@ TEST_F(SpectroProofer, printsMeasuresAndLabels)
         R"({"application":"orvane","call":"startDocument","jobName":")" + std::string(31, 'a') +
             R"(","label":1,"length":20600,"length2":20600,"result":0,"width":30600,"width2":30600,"xdpi":254,"ydpi":254})");
     EXPECT_EQ(fieldsOf("startPage"),
-              R"({"call":"startPage","firstX":2074,"firstY":15558,"m0":0,"m2":1,"patchHeight":1500,"patchWidth":800,)"
-              R"("perRow":10,"result":0,"rows":3,"segments":[{"dryingSeconds":150,"y":15558}]})");
+              R"({"call":"startPage","firstX":2074,"firstY":12058,"m0":0,"m2":1,"patchHeight":1500,"patchWidth":800,)"
+              R"("perRow":10,"result":0,"rows":3,"segments":[{"dryingSeconds":150,"y":12058}]})");
     EXPECT_TRUE(data.bytes(call("endPage")["data"]) == print_data);
 
     const CALCHECKRESULTS& results = job.output_pages[0].calcheck_results.at(0);
@@ -139,6 +139,11 @@ TEST_F(SpectroProofer, printsMeasuresAndLabels)
     EXPECT_EQ(label.find('\xff', 200 * width), 200 * width + left + 1) << "its frame";
     EXPECT_EQ(label.find_first_not_of('\0', 380 * width), label.npos);
     EXPECT_TRUE(printFiles().empty());
+
+    data.set(KIT);
+    job.flags2 |= JOB2_CALCHECK_CHART;
+    ASSERT_EQ(deliver(job), 0) << messages(job);
+    EXPECT_EQ(call("startPage")["firstY"], 15558) << "a chart that is printed alone";
 }
 
 TEST_F(SpectroProofer, aLabelWithoutRoomBesideTheChartGoesBelowIt)

@@ -1,11 +1,9 @@
-#include "kxlib/jobs/jobs.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/output/paperprofile.h"
 #include "kxlib/output/preprocess.h"
 #include "kxlib/output/printerstatus.h"
 #include "kxlib/raster/ovimg.h"
-#include "kxlib/system/start.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -235,25 +233,4 @@ TEST_F(Output, findsTheBandsOfAProfile)
     EXPECT_EQ(findBandindexInPaperprofile(*profile, BAND_ORANGE), 4);
     EXPECT_EQ(findBandindexInPaperprofile(*profile, BAND_GREEN), 5);
     EXPECT_EQ(findBandindexInPaperprofile(*profile, BAND_WHITE), -1);
-}
-
-TEST_F(Output, driversAskAboutTheJobThatTheyPrint)
-{
-    std::filesystem::create_directory("etc");
-    std::filesystem::create_directory("lib");
-    KXCreateDefaultConfigFile("etc/kx.conf");
-    KXReadConfiguration("etc/kx.conf");
-    ASSERT_EQ(KXInitialiseJobQueue({}), 0);
-
-    const unsigned plain = 1, with_chart = 2;
-    KXJOB job{.name = "Poster"};
-    job.id = plain;
-    job.queue = QUEUE_RENDER;
-    ASSERT_EQ(KXJobAddToQueue(job), 0);
-    job.id = with_chart;
-    job.output_pages = {{.type = PAGE_CALCHECK}};
-    ASSERT_EQ(KXJobAddToQueue(job), 0);
-    EXPECT_FALSE(isCalcheckChartAttachedToJobById(plain));
-    EXPECT_TRUE(isCalcheckChartAttachedToJobById(with_chart));
-    KXShutdownJobQueue();
 }

@@ -1,7 +1,6 @@
 #include "kxlib/output/pagesetup.h"
 
 #include "kxlib/colour/icc.h"
-#include "kxlib/jobs/jobs.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
 
@@ -47,13 +46,6 @@ bool isCalcheckChart(const KXJOB& job) { return job.flags2 & JOB2_CALCHECK_CHART
 bool isDraxelKXJOB(const KXJOB& job) { return job.draxel_frame.has_value(); }
 bool isDraxelNestedKXJOB(const KXJOB& job) { return job.flags2 & JOB2_DRAXEL_NEST; }
 bool isDraxelScreenprintSJOB(const KXJOB& job) { return job.flags2 & JOB2_DRAXEL_SCREENPRINT; }
-
-bool isCalcheckChartAttachedToJobById(unsigned id)
-{
-    const std::shared_ptr<const KXJOB> job = id != 0 ? KXJobFindByJobIDReadonly(id) : nullptr;
-    return job && (std::ranges::find(job->output_pages, PAGE_CALCHECK, &RIPJOBPAGE::type) != job->output_pages.end() ||
-                   (job->pagesetup && (job->pagesetup->options2 & OPTION2_CALCHECK_CHART)));
-}
 
 bool screenedSourceKXJOB(const KXJOB& job)
 {

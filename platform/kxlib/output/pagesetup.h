@@ -16,5 +16,4 @@ bool isCalcheckChart(const KXJOB&);
 bool isDraxelKXJOB(const KXJOB&);
 bool isDraxelNestedKXJOB(const KXJOB&);
 bool isDraxelScreenprintSJOB(const KXJOB&);
-bool isCalcheckChartAttachedToJobById(unsigned id);  // false for 0
-bool screenedSourceKXJOB(const KXJOB&);              // the imaged page has fewer than 8 bits a plate
+bool screenedSourceKXJOB(const KXJOB&);  // the imaged page has fewer than 8 bits a plate
