@@ -18,9 +18,8 @@ std::vector<PRINTMODE_ENTRY> printmodesFor(int paper_type, int inks)
     std::vector<PRINTMODE_ENTRY> entries;
     for (const MODERUN& run : model.modes) {
         if (run.paper_type != paper_type || run.inks != inks) continue;
-        const bool six_inks = run.channels && std::string_view(run.channels) == six_ink_channels;
         int id = run.first_id;
-        for (const PRINTMODE& mode : run.modes) entries.push_back({id++, labelOf(run, mode), six_inks});
+        for (const PRINTMODE& mode : run.modes) entries.push_back({id++, labelOf(run, mode), run.planes == SIX_PLANES});
     }
     return entries;
 }

@@ -43,14 +43,15 @@ struct PRINTMODE {
 
 // Print modes that the module numbers one after the other. A paper type offers, for a choice of inks, the modes of
 // all its runs in their order.
+enum MODULEPLANES { FOUR_PLANES, SIX_PLANES };  // the last two of six are the fluorescent inks
 struct MODERUN {
     int paper_type = 0;
     int inks = 0;
     int first_id = 0;
     std::span<const PRINTMODE> modes = {};
     const char* channels = nullptr;  // stands before the label
+    MODULEPLANES planes = FOUR_PLANES;
 };
-inline constexpr char six_ink_channels[] = "CMYKFpFy";  // with these the module takes the fluorescent inks as planes
 
 struct PRINTER_CONFIG;
 

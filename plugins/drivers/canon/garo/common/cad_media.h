@@ -70,18 +70,18 @@ inline constexpr MEDIUM cad_media[] = {
 
 // clang-format off
 inline constexpr RESOLUTIONGROUP cad_resolutions[] = {
-    // group, priority, draft, normal and high
+    // group, priority, the printer's draft, normal and high, the page's, whether economy and highest are offered too
     { 0, PRIORITY_IMAGE, {dpi_1200, dpi_1200, dpi_1200}},
     { 1, PRIORITY_IMAGE, {dpi_1200, dpi_1200, dpi_1200}},
     { 2, PRIORITY_IMAGE, {dpi_1200, dpi_1200, dpi_1200}},
-    { 3, PRIORITY_IMAGE, {dpi_1200, dpi_2400, dpi_2400}},
+    { 3, PRIORITY_IMAGE, {dpi_1200, dpi_2400, dpi_2400}, {}, true, true},
     { 4, PRIORITY_IMAGE, {dpi_1200, dpi_1200, dpi_1200}},
     { 5, PRIORITY_IMAGE, {dpi_1200, dpi_2400, dpi_2400}},
     { 6, PRIORITY_LINES, {dpi_1200, dpi_1200, dpi_1200}},
     { 7, PRIORITY_IMAGE, {dpi_1200, dpi_2400, dpi_2400}},
     { 8, PRIORITY_IMAGE, {dpi_1200, dpi_2400, dpi_2400}},
     { 9, PRIORITY_IMAGE, {dpi_1200, dpi_2400, dpi_2400}},
-    {10, PRIORITY_LINES, {dpi_1200, dpi_1200, dpi_1200}},
+    {10, PRIORITY_LINES, {dpi_1200, dpi_1200, dpi_1200}, {}, true, false},
     {11, PRIORITY_LINES, {dpi_1200, dpi_1200, dpi_1200}},
     {12, PRIORITY_LINES, {dpi_1200, dpi_1200, dpi_1200}},
 };

@@ -72,6 +72,7 @@ struct RESOLUTIONGROUP {
     PRIORITY priority = PRIORITY_IMAGE;
     RESOLUTION printer[3] = {};  // for each grade
     int page_dpi[3] = {};        // where the printer screens; else a page has the printer's resolution
+    bool has_economy = false, has_highest = false;  // qualities besides the three grades
 };
 inline constexpr RESOLUTION dpi_1200{1200, 1200}, dpi_2400{2400, 1200};
 
@@ -97,6 +98,10 @@ struct MODEL {
     bool sets_job_kind = false;         // with a packet of its own
 
     constexpr bool usesLibrary() const { return media.empty(); }
+    constexpr const RESOLUTIONGROUP& resolutionsOf(const MEDIUM& medium) const
+    {
+        return *std::ranges::find(resolutions, medium.group, &RESOLUTIONGROUP::id);
+    }
 };
 
 constexpr bool usable(const MODEL& model)

@@ -9,7 +9,7 @@ std::optional<PRINTMODE> printModeOf(const SETTINGS& settings, SERVER_COLOURSPAC
     if (model.usesLibrary()) return openCanonPrintMode(settings, colourspace, tables);
 
     const MEDIUM& medium = model.media[settings[MEDIA_TYPE]];
-    const RESOLUTIONGROUP& group = *std::ranges::find(model.resolutions, medium.group, &RESOLUTIONGROUP::id);
+    const RESOLUTIONGROUP& group = model.resolutionsOf(medium);
     const unsigned grade = gradeOf(settings[PRINT_QUALITY]);
     PRINTMODE mode;
     mode.printer = group.printer[grade];

@@ -8,9 +8,6 @@
 namespace garo {
 namespace {
 
-// These groups of media can be printed in more than the three usual qualities.
-constexpr unsigned coated_papers = 3, tracing_papers = 10;
-
 // Options that lack the gadget stay as they are.
 void choose(USERGUI& options, SETTING setting, int value)
 {
@@ -30,10 +27,9 @@ void reconcileWithMediaTable(USERGUI& options)
     if (!offers(HIGHEST) || !KXUserGuiFindGadget(findOption(model.options, MEDIA_TYPE).row.id, &options)) return;
     const SETTINGS settings = settingsOf(&options);
     choose(options, MEDIA_TYPE, settings[MEDIA_TYPE]);
-    const unsigned group = model.media[settings[MEDIA_TYPE]].group;
-    if (settings[PRINT_QUALITY] == HIGHEST && group != coated_papers) choose(options, PRINT_QUALITY, HIGH);
-    if (settings[PRINT_QUALITY] == ECONOMY && group != coated_papers && group != tracing_papers)
-        choose(options, PRINT_QUALITY, DRAFT);
+    const RESOLUTIONGROUP& group = model.resolutionsOf(model.media[settings[MEDIA_TYPE]]);
+    if (settings[PRINT_QUALITY] == HIGHEST && !group.has_highest) choose(options, PRINT_QUALITY, HIGH);
+    if (settings[PRINT_QUALITY] == ECONOMY && !group.has_economy) choose(options, PRINT_QUALITY, DRAFT);
 }
 
 int reconcileWithLibrary(USERGUI& options, SERVER_COLOURSPACE colourspace)

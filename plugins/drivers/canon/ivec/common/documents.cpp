@@ -93,7 +93,7 @@ void addPaper(XMLELEMENT& set, const PAPER& paper)
     set.add("ivec:printarea_top", paper.margins.top);
     set.add("ivec:printarea_width", paper.area_width);
     set.add("ivec:printarea_height", paper.area_height);
-    set.add("ivec:borderlessprint", onOrOff(paper.margins.borderless()));
+    set.add("ivec:borderlessprint", onOrOff(paper.margins.borderless));
 }
 
 void addPrinting(XMLELEMENT& set, const SETTINGS& settings)

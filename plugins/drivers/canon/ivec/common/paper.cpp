@@ -8,10 +8,10 @@ namespace {
 constexpr int smallest_paper = 20320;  // 8 inches, either way
 
 constexpr MARGINS on_roll{.side = 300, .top = 300, .bottom = 300};
-constexpr MARGINS on_roll_borderless{.side = -300, .top = -300, .bottom = -300};
+constexpr MARGINS on_roll_borderless{.side = -300, .top = -300, .bottom = -300, .borderless = true};
 constexpr MARGINS fed_by_hand{.side = 300, .top = 300, .bottom = 2000};
 constexpr MARGINS in_sheet_printer{.side = 340, .top = 300, .bottom = 500};
-constexpr MARGINS in_sheet_printer_borderless{.side = -180, .top = -130, .bottom = -334};
+constexpr MARGINS in_sheet_printer_borderless{.side = -180, .top = -130, .bottom = -334, .borderless = true};
 
 // A user may enter any number as the size of a sheet; no paper is ten kilometres long.
 int rounded(double length) { return length > 0 ? int(std::min(length, 1e9) + 0.5) : 0; }
@@ -62,7 +62,7 @@ std::optional<PAPER> paperOf(const SERIES& series, const SETTINGS& settings, con
     const int needed_width = lengthOf(page.width, page.x_resolution) + across;
     const int needed_height = lengthOf(page.height, page.y_resolution) + along;
 
-    const PAPERSIZE limit = paper.margins.borderless() ? PAPERSIZE{} : paper.size;
+    const PAPERSIZE limit = paper.margins.borderless ? PAPERSIZE{} : paper.size;
     if (!fits(needed_width, limit.width, page.x_resolution)) {
         KXLOG(LOG_LEVEL_ERROR, "Job %s (%d units) is too wide for selected sheet (%d units)", page.job.name.c_str(),
               needed_width, limit.width);

@@ -38,7 +38,7 @@ PAPERSIZE chosenSheet(const SETTINGS& settings);
 
 struct MARGINS {
     int side = 0, top = 0, bottom = 0;  // negative where the print overhangs the paper
-    bool borderless() const { return side < 0; }
+    bool borderless = false;
 };
 MARGINS marginsOf(const SERIES& series, const SETTINGS& settings);
 

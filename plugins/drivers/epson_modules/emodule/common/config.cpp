@@ -42,11 +42,11 @@ PAPERMODE chosenPaperMode(const MODEL& model, const SETTINGS& settings)
 SOURCE chosenSource(const MODEL& model, const SETTINGS& settings)
 {
     SOURCE source = model.sources[std::size_t(settings[PAPER_SOURCE])];
-    if (settings[BORDERLESS] && source.borderless_code) {
+    if (settings[BORDERLESS] && source.borderless_margins.borderless) {
         source.code = source.borderless_code;
         source.margins = source.borderless_margins;
     }
-    if (settings[BOTTOM_MARGIN_MINIMUM] && !source.isBorderless()) source.margins.bottom = source.margins.top;
+    if (settings[BOTTOM_MARGIN_MINIMUM] && !source.margins.borderless) source.margins.bottom = source.margins.top;
     return source;
 }
 

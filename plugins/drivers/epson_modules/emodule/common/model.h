@@ -116,7 +116,8 @@ struct SHEETSIZE {
 };
 
 struct MARGINS {
-    double side = 0, top = 0, bottom = 0;  // inches; negative: the printer prints beyond the edge
+    double side = 0, top = 0, bottom = 0;  // inches; negative where the image reaches beyond the edge
+    bool borderless = false;
 };
 enum class FEED { ROLL, BANNER, SHEET };
 struct SOURCE {
@@ -124,11 +125,9 @@ struct SOURCE {
     unsigned code = 0;
     FEED feed = FEED::ROLL;
     MARGINS margins;
-    // What the option "Borderless printing" makes of the source; without a code it changes nothing.
+    // What the option "Borderless printing" makes of the source. One without borderless margins stays as it is.
     unsigned borderless_code = 0;
     MARGINS borderless_margins = {};
-
-    constexpr bool isBorderless() const { return margins.side < 0; }
 };
 
 // The bundles of one kind of page. The first is loaded, and told where the others are.

@@ -23,7 +23,7 @@ struct PAGE {
     unsigned skipped = 0;  // empty lines at the head, which count in both lengths
     unsigned sheet_code = NO_SHEET;
 
-    bool isBorderless() const { return config.source.isBorderless(); }
+    bool isBorderless() const { return config.source.margins.borderless; }
 };
 
 // There is none, after logging, when the printer can't take the page.

@@ -13,9 +13,12 @@ struct PAPERPATH {
     double borderless_sheet_bottom = sheet_bottom;
 
     constexpr MARGINS roll() const { return {side, top, roll_bottom}; }
-    constexpr MARGINS borderlessRoll() const { return {-side, 0, 0}; }
+    constexpr MARGINS borderlessRoll() const { return {.side = -side, .borderless = true}; }
     constexpr MARGINS sheet() const { return {side, top, sheet_bottom}; }
-    constexpr MARGINS borderlessSheet() const { return {-side, top, borderless_sheet_bottom}; }
+    constexpr MARGINS borderlessSheet() const
+    {
+        return {.side = -side, .top = top, .bottom = borderless_sheet_bottom, .borderless = true};
+    }
 };
 
 constexpr double mm(double millimetres) { return MillimetresToInches(millimetres); }
@@ -40,12 +43,14 @@ inline constexpr PAPERPATH technical_path{.side = 0.11811, .top = 0.117, .roll_b
 
 // The desktop printers have an option for borderless printing.
 namespace desktop {
-inline constexpr MARGINS bordered{mm(3), mm(3), mm(3)}, borderless{mm(-5), mm(-5), mm(-5)}, rigid{mm(3), mm(20), mm(20)};
+inline constexpr MARGINS bordered{mm(3), mm(3), mm(3)}, rigid{mm(3), mm(20), mm(20)}, on_roll{mm(3), mm(40), mm(14)};
+inline constexpr MARGINS borderless        {.side = mm(-5), .top = mm(-5), .bottom = mm(-5), .borderless = true};
+inline constexpr MARGINS borderless_on_roll{.side = mm(-5), .top = mm(40), .bottom = mm(14), .borderless = true};
 inline constexpr SOURCE feeder  {"Automatic Sheet Feeder", 0x007, FEED::SHEET, bordered, 0x103, borderless};
 inline constexpr SOURCE board   {"Board Poster",           0x117, FEED::SHEET, rigid};
 inline constexpr SOURCE fine_art{"Fine Art Paper",         0x11C, FEED::SHEET, bordered, 0x11D, borderless};
 inline constexpr SOURCE disc    {"Disc Tray",              0x004, FEED::SHEET, rigid};
-inline constexpr SOURCE roll    {"Roll Paper",             0x212, FEED::ROLL,  {mm(3), mm(40), mm(14)}, 0x213, {mm(-5), mm(40), mm(14)}};
+inline constexpr SOURCE roll    {"Roll Paper",             0x212, FEED::ROLL,  on_roll,  0x213, borderless_on_roll};
 }  // namespace desktop
 // clang-format on
 

@@ -32,7 +32,7 @@ constexpr auto thin = std::span(thick).first(7);
 constexpr auto rigid = std::span(thick).last(4);
 constexpr auto finest = std::span(thick).last(2);
 
-// paper type, inks, the module's first number, modes, channels
+// paper type, inks, the module's first number, modes, channels, planes
 constexpr MODERUN modes[] = {
     {THIN_FABRIC,  LIGHT,         700000, thin},
     {THICK_FABRIC, LIGHT,         700200, thick},
@@ -43,15 +43,15 @@ constexpr MODERUN modes[] = {
     {THIN_FABRIC,  FLUORESCENT,   700000, thin, "CMYK"},
     {THIN_FABRIC,  FLUORESCENT,   700020, thin, "CFpFyK"},
     {THIN_FABRIC,  FLUORESCENT,   700040, thin, "CMFyK"},
-    {THIN_FABRIC,  FLUORESCENT,   700080, thin, six_ink_channels},
+    {THIN_FABRIC,  FLUORESCENT,   700080, thin, "CMYKFpFy", SIX_PLANES},
     {THICK_FABRIC, FLUORESCENT,   700200, thick, "CMYK"},
     {THICK_FABRIC, FLUORESCENT,   700220, thick, "CFpFyK"},
     {THICK_FABRIC, FLUORESCENT,   700240, thick, "CMFyK"},
-    {THICK_FABRIC, FLUORESCENT,   700280, thick, six_ink_channels},
+    {THICK_FABRIC, FLUORESCENT,   700280, thick, "CMYKFpFy", SIX_PLANES},
     {RIGID,        FLUORESCENT,   700102, finest, "CMYK"},
     {RIGID,        FLUORESCENT,   700122, finest, "CFpFyK"},
     {RIGID,        FLUORESCENT,   700142, finest, "CMFyK"},
-    {RIGID,        FLUORESCENT,   700182, finest, six_ink_channels},
+    {RIGID,        FLUORESCENT,   700182, finest, "CMYKFpFy", SIX_PLANES},
 };
 
 constexpr DRIVEROPTION options[] = {

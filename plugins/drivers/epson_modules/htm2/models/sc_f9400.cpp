@@ -21,7 +21,7 @@ constexpr PRINTMODE fluorescent_rigid[] = {
     { 720, 1440, "12", "High Quality"},
 };
 
-// paper type, inks, the module's first number, modes, channels
+// paper type, inks, the module's first number, modes, channels, planes
 constexpr MODERUN modes[] = {
     {FABRIC, NO_SPOTS, 700000, fabric, "CMYK"},
     {FABRIC, NO_SPOTS, 700040, fluorescent_fabric, "CFpFyK"},
@@ -29,8 +29,8 @@ constexpr MODERUN modes[] = {
     {RIGID,  NO_SPOTS, 700100, rigid, "CMYK"},
     {RIGID,  NO_SPOTS, 700140, fluorescent_rigid, "CFpFyK"},
     {RIGID,  NO_SPOTS, 700160, fluorescent_rigid, "CMFyK"},
-    {FABRIC, SPOTS,    700020, fluorescent_fabric, six_ink_channels},
-    {RIGID,  SPOTS,    700120, fluorescent_rigid, six_ink_channels},
+    {FABRIC, SPOTS,    700020, fluorescent_fabric, "CMYKFpFy", SIX_PLANES},
+    {RIGID,  SPOTS,    700120, fluorescent_rigid, "CMYKFpFy", SIX_PLANES},
 };
 
 constexpr DRIVEROPTION options[] = {
