@@ -84,13 +84,14 @@ std::unique_ptr<OutputDriverObject> INLINELABEL::createPage(const LABELDRIVER& d
         return nullptr;
     }
     KXJOB job = job_;
-    job.name = INLINE_LABEL_JOB_NAME;
+    job.name = "Calcheck inline label";
     job.source.clear();
     job.flags &= ~JOB_ICC_TARGET;
     auto page = CreateOutputDriverObject(*profile, pagesetup, job, x + picture_->width(), height() + blank_lines,
                                          pagesetup.colourspace, chart_page_.x_resolution, chart_page_.y_resolution,
                                          RELATIVE_COLORIMETRIC, driver.imaging_model(), driver.extension);
-    if (!page) KXLOG(LOG_LEVEL_ERROR, "Failed to create driver object");
+    if (page) page->inline_label = true;
+    else KXLOG(LOG_LEVEL_ERROR, "Failed to create driver object");
     return page;
 }
 

@@ -18,9 +18,6 @@ std::optional<CHARTPAGES> findChartPages(KXJOB& job);
 // Profiling and calibration charts never get a label.
 bool takesInlineLabel(const KXJOB& job);
 
-// A driver knows the label's job by this name.
-inline constexpr const char* INLINE_LABEL_JOB_NAME = "Calcheck inline label";
-
 // The driver that writes the label. Inside a plug-in, LABELDRIVER{".ep2"} is that plug-in itself.
 struct LABELDRIVER {
     const char* extension = "";

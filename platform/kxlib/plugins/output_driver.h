@@ -37,6 +37,7 @@ struct OutputDriverObject {  // one page (or duplex job) in a driver; made by Cr
     unsigned job_id = 0;
     int imaging_model = 1;  // what OutputDriverGetImagingModel gave; without effect
     std::string extension;
+    bool inline_label = false;  // the page is the label with a chart's results, which is printed on the chart's sheet
 };
 
 using PRINTERSTATUSCALLBACK = int (*)(int printer_id, const PRINTERSTATUS& status);

@@ -2,7 +2,7 @@
 // What drivers do differently for charts that calibrate a printer.
 
 #include "kxlib/output/pagesetup.h"
-#include "libs/libovserver/inline_label.h"
+#include "kxlib/plugins/output_driver.h"
 
 #include <algorithm>
 
@@ -14,8 +14,8 @@ inline bool isMeasuredByPrinter(const KXJOB& job)
 }
 
 // Tells whether the head of the page stays empty, by the options "always" and "for charts".
-inline bool skipsHead(const KXJOB& job, bool always, bool for_charts)
+inline bool skipsHead(const OutputDriverObject& object, bool always, bool for_charts)
 {
-    if (job.name == INLINE_LABEL_JOB_NAME) return false;
-    return always || (for_charts && ((job.flags & JOB_ICC_TARGET) || isCalcheckChart(job)));
+    if (object.inline_label) return false;
+    return always || (for_charts && ((object.job.flags & JOB_ICC_TARGET) || isCalcheckChart(object.job)));
 }

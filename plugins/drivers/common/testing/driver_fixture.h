@@ -151,9 +151,10 @@ inline bool writeLines(const DRIVER& driver, OutputDriverObject& object, const F
 
 // One page, whose lines come from `fill`.
 inline std::string printPage(const DRIVER& driver, const PAGESETUP& pagesetup, const KXJOB& job, unsigned width,
-                             unsigned height, const FILLLINE& fill = {})
+                             unsigned height, const FILLLINE& fill = {}, bool inline_label = false)
 {
     return printWith(driver, pagesetup, job, width, height, [&](OutputDriverObject& object) {
+        object.inline_label = inline_label;
         return ENTRY(driver, OutputDriverInit)(object) == 0 && writeLines(driver, object, fill) &&
                ENTRY(driver, OutputDriverClose)(object) == 0;
     });

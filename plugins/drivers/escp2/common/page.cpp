@@ -104,7 +104,7 @@ PAGE makePage(const SETTINGS& settings, const PRINTMODE& mode, const OutputDrive
     page.width = object.width + unsigned(page.placement.extra_width * object.x_resolution + 0.5);
     page.length = object.height + unsigned(page.placement.extra_height * object.y_resolution + 0.5);
     if (page.placement.sheet) applySheetSize(page, object.height);
-    if (skipsHead(object.job, settings[SKIP_ALWAYS], settings[SKIP_CHARTS]))
+    if (skipsHead(object, settings[SKIP_ALWAYS], settings[SKIP_CHARTS]))
         page.skipped = unsigned(MillimetresToInches(model.skip) * object.y_resolution + 0.5);
     page.measured = (model.flags & OUTPUTDRIVER_MEASURES_CHARTS) && isMeasuredByPrinter(object.job);
     return page;

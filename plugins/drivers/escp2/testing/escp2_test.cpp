@@ -13,7 +13,6 @@ constexpr char P9500[] = "drv-epson-sc-p9500.so", P5000[] = "vav-erize-ro-r5000.
 TEST_F(Escp2, writesTheOptionsIntoTheHeader)
 {
     const KXJOB chart{.flags = JOB_ICC_TARGET};
-    const KXJOB label{.name = "Calcheck inline label", .flags = JOB_ICC_TARGET};
     const KXJOB longName{.name = std::string(200, 'n')};
     const struct {
         const char *what, *driver;
@@ -21,6 +20,7 @@ TEST_F(Escp2, writesTheOptionsIntoTheHeader)
         const char *command, *prefix, *parameters;
         KXJOB job = {};
         double x_dpi = 720, y_dpi = 720;  // where they are no option
+        bool inline_label = false;
     } cases[] = {
         // 1000 x 100 pixels at 300 dpi, the first print mode of the P9500
         {"roll", P9500, {}, "(S", "", "2f 04 00 00 ab 00 00 00"},
@@ -53,7 +53,7 @@ TEST_F(Escp2, writesTheOptionsIntoTheHeader)
         {"head skipped, always", P9500, {{2, 6}, {21, 1}}, "(V", "", "af 1b 00 00"},
         {"head skipped, for charts only", P9500, {{22, 1}}, "(V", "", "00 00 00 00"},
         {"head skipped on a chart", P9500, {{22, 1}}, "(V", "", "ec 06 00 00", chart},
-        {"never for a chart's label", P9500, {{21, 1}, {22, 1}}, "(V", "", "00 00 00 00", label},
+        {"never for a chart's label", P9500, {{21, 1}, {22, 1}}, "(V", "", "00 00 00 00", chart, 720, 720, true},
         {"name of 200 characters", P5000, {}, "JS", "", nullptr, longName},
 
         {"A3 sheet", P5000, {{2, 1}, {3, 1}, {11, 2}}, "(S", "", "c6 41 00 00 93 5b 00 00"},
@@ -79,7 +79,8 @@ TEST_F(Escp2, writesTheOptionsIntoTheHeader)
         PAGESETUP pagesetup = pagesetupWith(driver, [&](USERGUI& options) { apply(options, c.options); });
         if (!ENTRY(driver, OutputDriverGetResolution))
             pagesetup.x_resolution = c.x_dpi, pagesetup.y_resolution = c.y_dpi;
-        const ESCP2STREAM stream = ESCP2READER(printPage(driver, pagesetup, c.job, 1000, 100)).read();
+        const ESCP2STREAM stream =
+            ESCP2READER(printPage(driver, pagesetup, c.job, 1000, 100, {}, c.inline_label)).read();
         const std::string parameters = parametersOf(stream, c.command, c.prefix);
         if (c.parameters) {
             EXPECT_EQ(parameters, c.parameters);

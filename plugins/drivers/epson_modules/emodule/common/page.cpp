@@ -85,7 +85,7 @@ std::optional<PAGE> layOutPage(const MODEL& model, const OutputDriverObject& obj
         return std::nullopt;
     }
 
-    if (skipsHead(object.job, page.config.settings[SKIP_ALWAYS], page.config.settings[SKIP_CHARTS])) {
+    if (skipsHead(object, page.config.settings[SKIP_ALWAYS], page.config.settings[SKIP_CHARTS])) {
         const int skipped = pixels(MillimetresToInches(150), object.y_resolution);
         page.skipped = unsigned(skipped);
         page.paper_length += skipped;

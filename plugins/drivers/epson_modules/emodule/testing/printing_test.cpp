@@ -141,7 +141,7 @@ TEST_F(EmodulePrinting, recordsAreThoseOfEachPrinter)
 
 TEST_F(EmodulePrinting, theJobDecidesNameAddressSkipAndMeasuring)
 {
-    KXJOB chart = namedJob(), label = namedJob("Calcheck inline label");
+    KXJOB chart = namedJob();
     chart.flags2 = JOB2_CALCHECK_CHART;
     chart.output_pages.push_back({.type = PAGE_CALCHECK, .flags = PAGEFLAG_MEASURED_BY_PRINTER});
     PAGESETUP of_printer;
@@ -149,9 +149,9 @@ TEST_F(EmodulePrinting, theJobDecidesNameAddressSkipAndMeasuring)
     KXJOB networked = namedJob();
     networked.pagesetup_key = KXPutNewDBFile<TYPE_PAGESETUP>("networked", of_printer).value().key;
     // clang-format off
-    const struct { const char* driver; CHANGES changes; KXJOB job; const char* fields; } cases[] = {
+    const struct { const char* driver; CHANGES changes; KXJOB job; const char* fields; bool inline_label = false; } cases[] = {
         {P9500,  {{36, 1}}, namedJob(), "length=3673|paperLength=3815"},
-        {P9500,  {{36, 1}}, label,      "length=130"},
+        {P9500,  {{36, 1}}, namedJob(), "length=130", true},
         {P9500,  {{37, 1}}, namedJob(), "length=130"},
         {P9500,  {{37, 1}}, chart,      "length=3673|jobFlags=0xA0800020"},
         {P20000, {},        chart,      "jobFlags=0x80000020"},
@@ -161,7 +161,8 @@ TEST_F(EmodulePrinting, theJobDecidesNameAddressSkipAndMeasuring)
     // clang-format on
     for (const auto& c : cases) {
         const DRIVER driver(c.driver);
-        const std::string file = printPage(driver, changedPagesetup(driver, c.changes), c.job, WIDTH, HEIGHT);
+        const std::string file =
+            printPage(driver, changedPagesetup(driver, c.changes), c.job, WIDTH, HEIGHT, {}, c.inline_label);
         expectFields(file, c.fields);
         // The page is black, and what is skipped before it is white.
         const PAMIMAGE page = readPam(file).at(0);
