@@ -109,6 +109,7 @@ private:
     unsigned documents_ = 0;
     std::map<unsigned, HANDEDIN> handed_in_;  // by page
     std::map<unsigned, std::vector<PRINTED>> printed_;
+    std::set<unsigned> broken_off_;  // pages
     std::vector<std::pair<CLOCK::time_point, std::string>> happened_;
 };
 
@@ -212,8 +213,13 @@ void SOAK::receive(SHOPPRINTER& printer, PRINTERCONNECTION& peer)
 {
     const auto begun = CLOCK::now();
     const std::string first = peer.read(sizeof(PRINTHEADER));
-    if (first.size() < sizeof(PRINTHEADER) || printer.breaks_off.exchange(false)) return;
+    if (first.size() < sizeof(PRINTHEADER)) return;
     const PRINTHEADER header(first);
+    if (printer.breaks_off.exchange(false)) {
+        const std::lock_guard lock(mutex_);
+        broken_off_.insert(header.page());
+        return;
+    }
     if (peer.read(header.bytesBehind()).size() < header.bytesBehind()) return;
     {
         const std::lock_guard lock(mutex_);
@@ -285,8 +291,9 @@ void SOAK::run(std::chrono::minutes time)
 std::size_t SOAK::missing()
 {
     const std::lock_guard lock(mutex_);
-    return static_cast<std::size_t>(std::ranges::count_if(
-        handed_in_, [&](const auto& page) { return page.second.accepted && !printed_.contains(page.first); }));
+    return static_cast<std::size_t>(std::ranges::count_if(handed_in_, [&](const auto& page) {
+        return page.second.accepted && !printed_.contains(page.first) && !broken_off_.contains(page.first);
+    }));
 }
 
 std::vector<std::string> SOAK::unfinishedJobs() const
@@ -321,13 +328,18 @@ void SOAK::compare()
             return one.second == "the server is killed" && one.first > copy.begun && one.first < copy.done + 1s;
         });
     };
+    // A page that was wholly in the printer's buffer when that broke off isn't sent again, but its job says so.
+    std::size_t may_be_incomplete = 0;
+    const std::string log = server_.log();
+    for (std::size_t at = 0; (at = log.find("its page may be incomplete", at)) != log.npos; ++at) ++may_be_incomplete;
     std::size_t accepted = 0, repeated = 0;
     for (const auto& [page, in] : handed_in_) {
         const std::vector<PRINTED>& copies = printed_[page];
         const std::string name =
             "Page " + std::to_string(page) + " for " + in.printer + ", handed in by " + in.way + " at " + at(in.time);
         accepted += in.accepted;
-        if (in.accepted && copies.empty()) ADD_FAILURE() << name << ", was lost";
+        const bool told = broken_off_.contains(page) && may_be_incomplete > 0;
+        if (in.accepted && copies.empty() && !told) ADD_FAILURE() << name << ", was lost";
         for (const PRINTED& copy : copies)
             if (copy.printer != in.printer) ADD_FAILURE() << name << ", came out of " << copy.printer;
         for (std::size_t i = 1; i < copies.size(); ++i) {

@@ -145,9 +145,10 @@ private:
 
     int offer(const PACKETITEM& settings, KXJOB job, const PAGENEEDS& needs, unsigned& answer)
     {
-        // A node has no accounts, and some printers account for the owner by name.
-        const std::string owner = userName(job.ownership.value_or(OWNERSHIP()).uid);
-        if (!owner.empty()) job.source = owner + " on server";
+        // A node has no accounts, and some printers account for the owner by name. Where nobody logs in, all jobs are
+        // the superuser's, and the source names who has sent them.
+        const int uid = job.ownership.value_or(OWNERSHIP()).uid;
+        if (const std::string owner = userName(uid); uid != 0 && !owner.empty()) job.source = owner + " on server";
         connection_->setTimeout(30s);
         connection_->WriteCall(SLAVEPROC_START_JOB);
         connection_->WriteULong(0);
