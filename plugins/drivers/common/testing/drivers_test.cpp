@@ -26,7 +26,10 @@ TEST_F(EveryDriver, hasOptionsThatStayAsTheyAre)
     for (const OUTPUTDRIVERINFO& info : drivers()) {
         SCOPED_TRACE(info.file_name);
         const DRIVER driver(info.file_name);
-        std::optional<USERGUI> options = ENTRY(driver, OutputDriverGetCustomData)(0);
+        const auto media = KXPutNewDBFile<TYPE_MEDIASETUP>(
+            "media", MEDIASETUP{.driver_file_name = info.file_name, .colourspace = info.colourspaces.at(0)});
+        ASSERT_TRUE(media);
+        std::optional<USERGUI> options = ENTRY(driver, OutputDriverGetCustomData)(media->id);
         ASSERT_TRUE(options);
         EXPECT_FALSE(options->title.empty());
         std::set<unsigned> ids;
@@ -42,9 +45,6 @@ TEST_F(EveryDriver, hasOptionsThatStayAsTheyAre)
             EXPECT_EQ(update(0, *options, info.colourspaces.at(0)), 0);
             EXPECT_EQ(*options, before);
         }
-        const auto media = KXPutNewDBFile<TYPE_MEDIASETUP>(
-            "media", MEDIASETUP{.driver_file_name = info.file_name, .colourspace = info.colourspaces.at(0)});
-        ASSERT_TRUE(media);
         EXPECT_EQ(ENTRY(driver, OutputDriverPutCustomData)(media->id, *options), 0);
         EXPECT_EQ(ENTRY(driver, OutputDriverGetCustomData)(media->id), options);
     }
