@@ -1,14 +1,13 @@
 #include "libs/libkx_hp/supplied_media.h"
 
+#include "kxlib/files/content.h"
 #include "kxlib/files/files.h"
-#include "kxlib/files/stream.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/page_data.h"
 #include "kxlib/threads/makers.h"
 
-#include <fstream>
+#include <filesystem>
 #include <map>
-#include <sstream>
 
 namespace hpraster {
 namespace {
@@ -35,21 +34,16 @@ int supplyMedia(const HpldrlglKit& library, const std::string& model, const std:
 {
     const std::lock_guard lock(hpRasterlibMutex());
     if (giveLocked(library, model, settings) != 0) return -1;
-    KXREPLACEFILE file(suppliedMediaPath(model));
-    if (file.stream() && std::fwrite(settings.data(), 1, settings.size(), file.stream()) == settings.size() &&
-        file.commit() == 0)
-        return 0;
-    KXLOG(LOG_LEVEL_ERROR, "Cannot write %s", suppliedMediaPath(model).c_str());
-    return -1;
+    return KXReplaceFile(suppliedMediaPath(model), settings);
 }
 
 void useSuppliedMediaLocked(const HpldrlglKit& library, const std::string& model)
 {
-    std::ifstream file(KXPageDataPath(suppliedMediaPath(model)), std::ios::binary);
-    if (!file) return;
-    std::ostringstream settings;
-    settings << file.rdbuf();
-    if (given[model] != settings.view()) giveLocked(library, model, settings.str());
+    const std::string path = KXPageDataPath(suppliedMediaPath(model));
+    std::error_code error;
+    if (!std::filesystem::exists(path, error)) return;
+    const std::optional<std::string> settings = KXReadFile(path);
+    if (settings && given[model] != *settings) giveLocked(library, model, *settings);
 }
 
 }  // namespace hpraster

@@ -3,7 +3,7 @@
 #include "libs/libkx_hp/supplied_media.h"
 
 #include "kits/unilib/unilib.h"
-#include "kxlib/files/stream.h"
+#include "kxlib/files/content.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/socket.h"
 
@@ -118,15 +118,6 @@ bool isStoredCounter(const std::string& path, const std::string& counter)
     return stored == counter.c_str();
 }
 
-int storeCounter(const std::string& path, const std::string& counter)
-{
-    KXREPLACEFILE file(path);
-    if (file.stream()) std::fwrite(counter.data(), 1, counter.size(), file.stream());
-    if (file.stream() && file.commit() == 0) return 0;
-    KXLOG(LOG_LEVEL_ERROR, "Cannot write %s", path.c_str());
-    return -1;
-}
-
 }  // namespace
 
 int hpGetUniLibData(const std::string& address, const std::string& model, const ABORTFLAG* abort)
@@ -155,7 +146,7 @@ int hpGetUniLibData(const std::string& address, const std::string& model, const 
         if (!media && !isSet(abort)) KXLOG(LOG_LEVEL_WARNING, "Cannot fetch the media of host %s", address.c_str());
         if (!media || supplyMedia(*library, model, *media) != 0) return -1;
     }
-    return counter ? storeCounter(path, *counter) : 0;
+    return counter ? KXReplaceFile(path, *counter) : 0;
 }
 
 int hpUniLibTriggerCalibration(const std::string& address, const std::string& model, const char* type,

@@ -1,12 +1,11 @@
 #include "libs/libkx_hplfp/media_library.h"
 
+#include "kxlib/files/content.h"
 #include "kxlib/files/files.h"
-#include "kxlib/files/stream.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/page_data.h"
 #include "libs/hp_common/print_mode.h"
 
-#include <QFile>
 #include <filesystem>
 
 namespace hplfp {
@@ -49,18 +48,11 @@ std::string medialibPath(const std::string& model)
 XMLELEMENT openMedialibrary(const std::string& model)
 {
     const std::string path = KXPageDataPath(medialibPath(model));
-    QFile file(QString::fromStdString(path));
-    if (!file.exists()) return {};
-    if (!file.open(QIODevice::ReadOnly)) {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot open %s for read", path.c_str());
-        return {};
-    }
-    const std::string text = file.readAll().toStdString();
-    if (file.error() != QFile::NoError) {
-        KXLOG(LOG_LEVEL_ERROR, "Error while reading from %s", path.c_str());
-        return {};
-    }
-    XMLELEMENT document = KXXmlRead(text);
+    std::error_code error;
+    if (!std::filesystem::exists(path, error)) return {};
+    const std::optional<std::string> text = KXReadFile(path);
+    if (!text) return {};
+    XMLELEMENT document = KXXmlRead(*text);
     if (!document) KXLOG(LOG_LEVEL_ERROR, "Error while parsing XML data from %s", path.c_str());
     return document;
 }
@@ -74,8 +66,7 @@ int saveMedialibrary(const XMLELEMENT& document, const std::string& model)
         KXLOG(LOG_LEVEL_ERROR, "Failed to create directory %s", path.parent_path().c_str());
         return -1;
     }
-    KXREPLACEFILE file(path);
-    if (file.stream() && std::fputs(documentText(document).c_str(), file.stream()) >= 0 && file.commit() == 0) return 0;
+    if (KXReplaceFile(path, documentText(document)) == 0) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Failed to write media library %s", path.c_str());
     return -1;
 }

@@ -1,5 +1,6 @@
 #include "shared/daemon/daemon.h"
 
+#include "kxlib/files/content.h"
 #include "kxlib/files/stream.h"
 #include "kxlib/log/log.h"
 #include "kxlib/system/random.h"
@@ -32,10 +33,7 @@ int KXInitialiseGetServerID()
     serverid = readServerID(path);
     if (serverid) return 0;
     while (!serverid) serverid = KX_random64();
-    KXREPLACEFILE file(path);
-    const std::string text = KXHex64(serverid);
-    if (file.stream() && std::fwrite(text.data(), 1, text.size(), file.stream()) == text.size() && file.commit() == 0)
-        return 0;
+    if (KXReplaceFile(path, KXHex64(serverid)) == 0) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Cannot open file %s for write", path.c_str());
     return -1;
 }

@@ -1,6 +1,7 @@
 #define KX_LOG_SOURCE "ivec-http"
 #include "libs/libkx_canon/ivec/downloads.h"
 
+#include "kxlib/files/content.h"
 #include "kxlib/files/files.h"
 #include "kxlib/log/log.h"
 #include "libs/libkx_canon/ivec/medialib.h"
@@ -9,7 +10,6 @@
 #include <algorithm>
 #include <ctime>
 #include <filesystem>
-#include <fstream>
 #include <map>
 #include <mutex>
 
@@ -20,7 +20,6 @@ namespace canon {
 namespace {
 
 constexpr std::int64_t seconds_a_list_is_fresh = 86400;
-constexpr const char* media_directory = "lib/media/canon";
 // Printers name this profile but may have nothing to send for it.
 constexpr const char* profile_that_may_be_empty = "CN_IJPrinter_Profile2015.icc";
 
@@ -190,7 +189,7 @@ void ivecUpdateICCProfiles(HTTP_KX& link, const XMLELEMENT& list, const std::str
 std::string requestPath(const std::string& address)
 {
     const std::string name = addressAsFileName(address);
-    return name.empty() ? "" : std::string(media_directory) + '/' + name + ".wanted";
+    return name.empty() ? "" : std::string(MEDIA_DIRECTORY) + '/' + name + ".wanted";
 }
 
 // A printer without media of its own is asked at once, however new the file of its model is.
@@ -254,9 +253,7 @@ int ivecRequestMedia(int printer_id)
 int ivecPutMediaRequest(const std::string& address)
 {
     const std::string path = requestPath(address);
-    std::error_code ignored;  // the file then can't be made either
-    std::filesystem::create_directories(media_directory, ignored);
-    if (!path.empty() && std::ofstream(path)) return 0;
+    if (!path.empty() && KXReplaceFile(path, "") == 0) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Cannot ask for the papers of the printer at address %s", address.c_str());
     return -1;
 }

@@ -1,14 +1,13 @@
 #include "libs/libkx_canon/ivec/medialib.h"
 
+#include "kxlib/files/content.h"
 #include "kxlib/files/files.h"
-#include "kxlib/files/stream.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/page_data.h"
 #include "kxlib/store/store.h"
 #include "kxlib/threads/makers.h"
 #include "kxlib/usergui/options.h"
 #include "libs/libkx_canon/ivec/command.h"
-#include "libs/libkx_canon/ivec/medialib_files.h"
 
 #include <QByteArray>
 #include <ctime>
@@ -27,35 +26,16 @@ constexpr const char* list_name = "papertype_info_list";
 // file can't be read. The caller holds the library's mutex.
 std::optional<XMLELEMENT> load(const std::string& path)
 {
-    const KXFILE file = KX_fopen(path, "r");
-    if (!file) {
-        if (errno == ENOENT) return XMLELEMENT{};
-        KXLOG(LOG_LEVEL_ERROR, "Cannot open %s for read", path.c_str());
-        return std::nullopt;
-    }
-    std::string bytes;
-    char piece[1 << 16];
-    while (const std::size_t got = std::fread(piece, 1, sizeof piece, file.get())) bytes.append(piece, got);
-    if (std::ferror(file.get())) {
-        KXLOG(LOG_LEVEL_ERROR, "Error while reading from %s", path.c_str());
-        return std::nullopt;
-    }
-    XMLELEMENT root = KXXmlRead(bytes);
+    std::error_code unreadable;
+    if (!std::filesystem::exists(path, unreadable) && !unreadable) return XMLELEMENT{};
+    const std::optional<std::string> bytes = KXReadFile(path);
+    if (!bytes) return std::nullopt;
+    XMLELEMENT root = KXXmlRead(*bytes);
     if (!root) KXLOG(LOG_LEVEL_ERROR, "Error while parsing XML data from %s", path.c_str());
     return root;
 }
 
 }  // namespace
-
-int replaceFile(const std::string& path, const std::string& content)
-{
-    std::error_code ignored;  // the file then can't be made, which is logged
-    std::filesystem::create_directories(std::filesystem::path(path).parent_path(), ignored);
-    KXREPLACEFILE file(path);
-    if (!file.stream()) return -1;
-    std::fwrite(content.data(), 1, content.size(), file.stream());
-    return file.commit();
-}
 
 std::string IVECMedialib::medialibPath(const std::string& model)
 {
@@ -127,7 +107,7 @@ int IVECMedialib::save(XMLELEMENT list, const std::string& model, const std::str
     root->append(std::move(list));
     // A record that was only just readable by itself may lie too deep in the file, and would spoil all of it.
     const std::string content = IVEC_DECLARATION + KXXmlWrite(*root);
-    if (KXXmlRead(content) && replaceFile(path, content) == 0) return 0;
+    if (KXXmlRead(content) && KXReplaceFile(path, content) == 0) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Failed to write media library");
     return -1;
 }

@@ -19,6 +19,8 @@ class OPTIONEDITOR;
 
 namespace canon {
 
+constexpr const char* MEDIA_DIRECTORY = "lib/media/canon";  // of the libraries and profiles of all models
+
 enum IVEC_MEDIALIB_PRINTMODETYPE : unsigned {
     IVEC_MEDIALIB_PRINTMODE_RGB = 0,
     IVEC_MEDIALIB_PRINTMODE_CMYK = 1,

@@ -1,5 +1,6 @@
 // The printers' ICC profiles: the downloaded copy beside the media library, and the installed one below lib/icc.
 
+#include "kxlib/files/content.h"
 #include "kxlib/files/files.h"
 #include "kxlib/items/setup.h"
 #include "kxlib/log/log.h"
@@ -7,7 +8,6 @@
 #include "kxlib/threads/makers.h"
 #include "kxlib/usergui/options.h"
 #include "libs/libkx_canon/ivec/medialib.h"
-#include "libs/libkx_canon/ivec/medialib_files.h"
 
 #include <QByteArray>
 #include <filesystem>
@@ -50,7 +50,7 @@ int IVECMedialib::saveICC(const std::string& name, const std::string& model, con
 {
     if (!arePlainNames(name, model)) return -1;
     const std::lock_guard lock(canonlibMutex());
-    return replaceFile(iccFile(name, model), profile);
+    return KXReplaceFile(iccFile(name, model), profile);
 }
 
 int IVECMedialib::installICC(const std::string& name, const std::string& model)
