@@ -4,11 +4,9 @@
 #include "libs/libkx_epson/snmp.h"
 #include "libs/libkx_epson/status_reply.h"
 
+#include "kxlib/files/content.h"
 #include "kxlib/files/files.h"
 #include "kxlib/threads/device_time.h"
-
-#include <filesystem>
-#include <optional>
 
 using namespace std::chrono_literals;
 
@@ -28,7 +26,7 @@ private:
 class POLLER final : public PRINTERPOLLER {
 public:
     POLLER(const std::string& address, const STATUSMODEL& model, const STATUSHOOKS& hooks)
-        : model_(model), hooks_(hooks), address_(address), reader_(std::in_place, model, hooks_.media_name),
+        : hooks_(hooks), address_(address), reader_(model, hooks_.media_name),
           media_data_period_(model.hourly_media_data ? 1h : 0h)
     {
     }
@@ -36,19 +34,16 @@ public:
     POLLRESULT poll(PRINTERSTATUS& status, const ABORTFLAG& stop) override
     {
         if (!snmp_.isOpen() && !snmp_.open(address_, stop)) return POLLRESULT::UNREACHABLE;
-        const std::string model_text = snmp_.text(DEVICE_DESCRIPTION, stop);
-        if (!model_text.empty() && model_text != reader_->model_text) {
-            reader_.emplace(model_, hooks_.media_name);  // another printer may have taken the address
-            reader_->model_text = model_text;
-        }
-        if (reader_->firmware.empty()) reader_->firmware = snmp_.text(FIRMWARE_VERSION, stop);
+        identity = snmp_.text(DEVICE_DESCRIPTION, stop);
+        if (!identity.empty()) reader_.model_text = identity;
+        if (reader_.firmware.empty()) reader_.firmware = snmp_.text(FIRMWARE_VERSION, stop);
 
-        const REPLY reply = reader_->read(snmp_.get(PRINTER_STATUS, stop));
+        const REPLY reply = reader_.read(snmp_.get(PRINTER_STATUS, stop));
         if (reply == REPLY::BROKEN) return POLLRESULT::SILENT;
         saveMediaData();
         if (reply == REPLY::NEWS) {
             const int printer_id = status.printer_id;
-            status = reader_->status;
+            status = reader_.status;
             status.printer_id = printer_id;
         }
         return POLLRESULT::ANSWERED;
@@ -66,22 +61,17 @@ public:
 private:
     void saveMediaData()
     {
-        const std::string& record = reader_->media_data;
+        const std::string& record = reader_.media_data;
         const std::string name = addressAsFileName(address_);
         if (hooks_.media_data_directory.empty() || record.empty() || name.empty() || !media_data_.due()) return;
-        std::error_code ignored;  // the file then can't be made either
-        std::filesystem::create_directories(hooks_.media_data_directory, ignored);
-        KXREPLACEFILE file(hooks_.media_data_directory + '/' + name);
-        if (!file.stream()) return;
-        std::fwrite(record.data(), 1, record.size(), file.stream());
-        if (file.commit() == 0) media_data_.restFor(media_data_period_);
+        if (KXReplaceFile(hooks_.media_data_directory + '/' + name, record) == 0)
+            media_data_.restFor(media_data_period_);
     }
 
-    const STATUSMODEL& model_;
     const STATUSHOOKS hooks_;
     const std::string address_;
     SNMPCLIENT snmp_;
-    std::optional<STATUSREADER> reader_;
+    STATUSREADER reader_;
     const std::chrono::seconds media_data_period_;
     CHORE media_data_, calibration_data_;
 };

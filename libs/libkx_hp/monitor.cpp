@@ -1,6 +1,5 @@
 #include "libs/libkx_hp/monitor.h"
 
-#include "libs/hp_common/identity.h"
 #include "libs/libkx_hp/status.h"
 #include "libs/libkx_hp/unilib.h"
 
@@ -65,10 +64,8 @@ public:
             return POLLRESULT::UNREACHABLE;
         }
         const XMLELEMENT document = fetchStatusDocument(UniqueFd(socket), stop);
-        if (printer_.changes(document.child("Current_Printer_Configuration"))) {
-            status = {.printer_id = status.printer_id};
-            media_due_ = CLOCK::time_point::min();
-        }
+        const XMLELEMENT& printer = document.child("Current_Printer_Configuration");
+        identity = printer.child("Product_Name").text + printer.child("Serial_Number").text;
         return readStatusDocument(document, address_, status) ? POLLRESULT::ANSWERED : POLLRESULT::SILENT;
     }
 
@@ -86,7 +83,6 @@ public:
 private:
     const std::string address_;
     const std::function<std::string()> unilib_model_;
-    hp::IDENTITY printer_;
     CLOCK::time_point media_due_ = CLOCK::time_point::min();
 };
 

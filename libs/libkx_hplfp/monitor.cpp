@@ -3,7 +3,6 @@
 #include "kxlib/log/log.h"
 #include "kxlib/output/printerstatus.h"
 #include "kxlib/threads/device_time.h"
-#include "libs/hp_common/identity.h"
 #include "libs/libkx_hplfp/printer.h"
 #include "libs/libkx_hplfp/sdk.h"
 #include "libs/libkx_hplfp/status.h"
@@ -28,8 +27,8 @@ public:
         if (!printer_) return SDKREFERENCE::isInstalled() ? POLLRESULT::UNREACHABLE : POLLRESULT::NOT_READY;
         const auto ask = [&](QUERY document) { return stop ? XMLELEMENT() : printer_->query(document, stop, clock_); };
         const XMLELEMENT configuration = ask(QUERY::CONFIGURATION);
-        if (identity_.changes(configuration)) status = {.printer_id = status.printer_id};
         if (configuration) product_ = configuration.child("Product_Name").text;
+        identity = configuration.child("Product_Name").text + configuration.child("Serial_Number").text;
         resetPrinterstatus(status);
         bool told = readConfiguration(configuration, address_, status);
         told |= readInkSystem(ask(QUERY::INK_SYSTEM), status);
@@ -81,7 +80,6 @@ private:
     const std::function<std::string()> find_model_;
     std::chrono::seconds patience_ = 30s;  // what is left of the one wait for a model
     CLOCK clock_;
-    hp::IDENTITY identity_;
     std::string product_;  // as the printer calls itself
     std::string model_;    // of the media set-up
     std::unique_ptr<HPLFPSDKlib> printer_;

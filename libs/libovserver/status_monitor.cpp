@@ -87,7 +87,14 @@ POLLRESULT STATUSMONITOR::poll(const ABORTFLAG& stop)
             messages.push_back(message);
             return false;
         });
-        result = guarded(POLLRESULT::NOT_READY, [&] { return ask(stop); });
+        result = guarded(POLLRESULT::NOT_READY, [&] {
+            const std::string before = identity_;
+            const POLLRESULT answer = ask(stop);
+            if (before.empty() || identity_ == before) return answer;
+            poller_.reset();
+            messages.clear();
+            return ask(stop);
+        });
     }
     next_poll_ = std::chrono::steady_clock::now() + deviceTime(periodAfter(result, job_id_ > 0));
     if (stop) return result;
@@ -107,7 +114,9 @@ POLLRESULT STATUSMONITOR::ask(const ABORTFLAG& stop)
         status_ = {.printer_id = printer_id_};
         poller_ = make_poller_(address);
     }
-    return poller_->poll(status_, stop);
+    const POLLRESULT result = poller_->poll(status_, stop);
+    if (!poller_->identity.empty()) identity_ = poller_->identity;
+    return result;
 }
 
 void STATUSMONITOR::noteAnswer()
@@ -129,10 +138,11 @@ void STATUSMONITOR::noteSilence(std::int64_t since, const MESSAGES& messages)
 
 void STATUSMONITOR::keepUp(const ABORTFLAG& stop)
 {
-    const std::shared_ptr<PRINTERPOLLER> poller = poller_;  // the monitor drops it when a poll isn't answered
+    const std::shared_ptr<PRINTERPOLLER> poller = poller_;  // polls may replace it
+    const std::string printer = identity_;
     poller->poll_meanwhile = [&] {
         if (std::chrono::steady_clock::now() >= next_poll_) poll(stop);
-        return !stop && unanswered_ < unanswered_polls_of_a_silent_printer;
+        return !stop && unanswered_ < unanswered_polls_of_a_silent_printer && identity_ == printer;
     };
     MESSAGES messages;
     UPKEEP result;
@@ -145,7 +155,7 @@ void STATUSMONITOR::keepUp(const ABORTFLAG& stop)
         });
         result = guarded(UPKEEP::FAILED, [&] { return poller->upkeep(stop); });
     }
-    const bool was_cut_off = stop || unanswered_ > 0;
+    const bool was_cut_off = stop || unanswered_ > 0 || identity_ != printer;
     if (was_cut_off || result == UPKEEP::NOTHING_DUE) return;
     const bool failed_before = std::exchange(upkeep_failed_, result == UPKEEP::FAILED);
     if (!upkeep_failed_) writeNews(messages, told_by_upkeep_);

@@ -26,8 +26,8 @@ enum class POLLRESULT {
 enum class UPKEEP { NOTHING_DUE, DONE, FAILED };
 using GOESON = std::function<bool()>;
 
-// A maker's way of asking the printer at one address. When the printer doesn't answer, the next poll gets a new poller:
-// who answers then may be another printer, perhaps at another address.
+// A maker's way of asking one printer. When it doesn't answer, the next poll gets a new poller: who answers then may be
+// another printer, perhaps at another address.
 //
 // All calls come from the monitor's task, and every wait in them takes `stop`. What they throw is logged and ends only
 // the call. What they log is written once, however often it is repeated, and not at all when the printer is silent.
@@ -41,8 +41,13 @@ public:
     // Fetches the papers, calibration data and so on that are due. It is called after each poll that was answered.
     virtual UPKEEP upkeep(const ABORTFLAG&) { return UPKEEP::NOTHING_DUE; }
 
+    // The printer's model or serial number, which poll() sets; empty if the printer hasn't told it. A change means that
+    // another printer has taken the address. The monitor then begins with a new poller and an empty status at once.
+    std::string identity;
+
     // Upkeep that may last calls this between its steps, so that the status stays true: the monitor polls if it is time
-    // to. The upkeep ends when the answer is false, because the printer has fallen silent or the monitor stops.
+    // to. The upkeep ends when the answer is false: the printer is silent, another one has its address, or the monitor
+    // stops.
     GOESON poll_meanwhile = [] { return true; };
 };
 using POLLERMAKER = std::function<std::unique_ptr<PRINTERPOLLER>(const std::string& address)>;
@@ -81,6 +86,7 @@ private:
     std::shared_ptr<PRINTERPOLLER> poller_;
     std::chrono::steady_clock::time_point next_poll_;
     PRINTERSTATUS status_;
+    std::string identity_;           // of the printer that told it last
     unsigned unanswered_ = 0;        // polls, one after the other
     std::int64_t silent_since_ = 0;  // when the first of them began
     bool upkeep_failed_ = false;

@@ -179,6 +179,7 @@ TEST_F(StatusMonitor, papersThatCannotBeFetchedAreToldOnce)
 TEST_F(StatusMonitor, upkeepThatLastsEndsWithThePrinterAndHidesNothing)
 {
     const SHORTPAUSES pauses(1);
+    // Each letter is an answer, which the status keeps. A digit is the answer of the printer with that number.
     struct LASTING : PRINTERPOLLER {
         LASTING(std::string& answers, KXEVENT& done) : answers(answers), done(done) {}
         POLLRESULT poll(PRINTERSTATUS& status, const ABORTFLAG& stop) override
@@ -191,7 +192,8 @@ TEST_F(StatusMonitor, upkeepThatLastsEndsWithThePrinterAndHidesNothing)
             const char answer = answers.front();
             answers.erase(0, 1);
             if (answer == '-') return POLLRESULT::SILENT;
-            status.jobname = answer;
+            if (std::isdigit(answer)) identity = answer;
+            status.jobname += answer;
             return POLLRESULT::ANSWERED;
         }
         UPKEEP upkeep(const ABORTFLAG&) override
@@ -202,20 +204,32 @@ TEST_F(StatusMonitor, upkeepThatLastsEndsWithThePrinterAndHidesNothing)
         std::string& answers;
         KXEVENT& done;
     };
-    std::string answers = "ab-c--d";
-    KXEVENT done;
-    reported.clear();
-    const auto keep = [](int, const PRINTERSTATUS& status) {
-        reported.push_back(status);
-        return 0;
+    const struct {
+        std::string address, answers, told;
+        Texts logged;
+    } cases[] = {
+        {"192.0.2.4",
+         "ab-c--d",
+         " a ab c - d",
+         {"The printer 192.0.2.4 doesn't answer", "The printer 192.0.2.4 answers again"}},
+        {"192.0.2.5", "1a2b2", " 1 1a b b2", {}},
     };
-    auto monitor = STATUSMONITOR::start(storeNetworkPrinter("192.0.2.4"), keep,
-                                        [&](const std::string&) { return std::make_unique<LASTING>(answers, done); });
-    ASSERT_TRUE(done.wait(1min));
-    monitor.reset();
-    std::string told;
-    for (const PRINTERSTATUS& status : reported) told += status.silent_since ? "-" : status.jobname;
-    EXPECT_EQ(told, "abc-d");
-    EXPECT_EQ(loggedAbout("192.0.2.4"),
-              (Texts{"The printer 192.0.2.4 doesn't answer", "The printer 192.0.2.4 answers again"}));
+    for (const auto& c : cases) {
+        std::string answers = c.answers;
+        KXEVENT done;
+        reported.clear();
+        const auto keep = [](int, const PRINTERSTATUS& status) {
+            reported.push_back(status);
+            return 0;
+        };
+        auto monitor = STATUSMONITOR::start(storeNetworkPrinter(c.address), keep, [&](const std::string&) {
+            return std::make_unique<LASTING>(answers, done);
+        });
+        ASSERT_TRUE(done.wait(1min));
+        monitor.reset();
+        std::string told;
+        for (const PRINTERSTATUS& status : reported) told += ' ' + (status.silent_since ? "-" : status.jobname);
+        EXPECT_EQ(told, c.told);
+        EXPECT_EQ(loggedAbout(c.address), c.logged);
+    }
 }

@@ -202,7 +202,10 @@ TEST_F(Cpca2, theMonitorFindsAPrinterThatIsSwitchedOnLater)
             reported.post();
             return 0;
         },
-        [](CPCA2INFO& connection, PRINTERSTATUS& record) { canonProcessStatusCodeReply(record, connection); });
+        [](CPCA2INFO& connection, PRINTERSTATUS& record) {
+            canonProcessStatusCodeReply(record, connection);
+            return std::string();
+        });
     ASSERT_TRUE(reported.wait(1min));
     EXPECT_GT(status.silent_since, 0);
     answerAllWith(printerStatusReply(9, 2, '%', 0x03031000, 0x00020300));

@@ -15,7 +15,7 @@ public:
         if (!connection_) connection_ = canonCPCA2Init(address_, &stop);
         if (!connection_ || canonWakeupPrinter(*connection_) != 0) return POLLRESULT::UNREACHABLE;
         if (canonGetPrinterStatus(*connection_) != 0) return POLLRESULT::SILENT;
-        if (handler_) handler_(*connection_, status);
+        identity = handler_(*connection_, status);
         return POLLRESULT::ANSWERED;
     }
 

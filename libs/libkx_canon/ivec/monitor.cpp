@@ -41,11 +41,8 @@ public:
         if (!wanted && steady_clock::now() < next_refresh_) return UPKEEP::NOTHING_DUE;
         HTTP_KX link(address_, &stop);
         const MEDIALIST list = wanted ? MEDIALIST::ASK_PRINTER : MEDIALIST::FRESH_FOR_A_DAY;
-        const std::string model = model_, serial_number = serial_number_;
-        const auto is_still_there = [&] {
-            return poll_meanwhile() && model == model_ && serial_number == serial_number_;
-        };
-        if (ivecUpdateMediaLibrary(link, model, serial_number, list, is_still_there) != 0) {
+        const std::string model = model_, serial_number = serial_number_;  // which a poll in between may change
+        if (ivecUpdateMediaLibrary(link, model, serial_number, list, poll_meanwhile) != 0) {
             if (wanted) ivecPutMediaRequest(address_);
             next_refresh_ = {};
             return UPKEEP::FAILED;
@@ -60,8 +57,11 @@ private:
     {
         const XMLELEMENT device = ivecGetDeviceInfo(link);
         if (link.error) return false;  // it would keep each further question waiting as long
-        if (device && isAnotherPrinter(modelOfDevice(device), device.child("ivec:product_serialnumber").text))
-            status = {.printer_id = status.printer_id};
+        if (device) {
+            model_ = modelOfDevice(device);
+            serial_number_ = device.child("ivec:product_serialnumber").text;
+            identity = model_ + serial_number_;
+        }
         resetPrinterstatus(status);
         status.state = PRINTERSTATE_READY;
         if (bins_.empty()) bins_ = readInputBins(ivecGetPrinterInfo(link));
@@ -69,17 +69,6 @@ private:
         recorded |= processDeviceInfo(status, device, link.host);
         recorded |= processInkCounters(status, ivecGetCounterStatus(link));
         return recorded;
-    }
-
-    // Another printer may have taken the address since the last poll. Its papers are due at once.
-    bool isAnotherPrinter(const std::string& model, const std::string& serial_number)
-    {
-        if (model == model_ && serial_number == serial_number_) return false;
-        model_ = model;
-        serial_number_ = serial_number;
-        bins_.clear();
-        next_refresh_ = {};
-        return true;
     }
 
     const std::string address_;

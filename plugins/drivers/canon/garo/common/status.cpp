@@ -104,15 +104,9 @@ void readIdentity(CPCA2INFO& connection, PRINTERSTATUS& status)
     while (left > 0 && readAttribute(reply, status)) --left;
 }
 
-// The status line with the serial number; empty if the printer hasn't told it.
-std::string serialNumberLine(const PRINTERSTATUS& status)
-{
-    for (const PRINTERSTATUSLINE& line : status.infos)
-        if (line.text.starts_with(serial_number_label)) return line.text;
-    return "";
-}
+}  // namespace
 
-void readStatus(CPCA2INFO& connection, PRINTERSTATUS& status)
+std::string processCanonStatusReply(CPCA2INFO& connection, PRINTERSTATUS& status)
 {
     resetPrinterstatus(status);
     readInks(connection, status);
@@ -122,18 +116,9 @@ void readStatus(CPCA2INFO& connection, PRINTERSTATUS& status)
     if (readLoadedMedia(connection, status, LIST_ROLLS, roll_bytes, addRoll) &&
         readLoadedMedia(connection, status, LIST_MEDIA_TYPES, media_type_bytes, addMediaType))
         readIdentity(connection, status);
-}
-
-}  // namespace
-
-void processCanonStatusReply(CPCA2INFO& connection, PRINTERSTATUS& status)
-{
-    const std::string before = serialNumberLine(status);
-    readStatus(connection, status);
-    const std::string now = serialNumberLine(status);
-    if (before.empty() || now.empty() || now == before) return;
-    status = {.printer_id = status.printer_id};  // another printer has taken the address
-    readStatus(connection, status);
+    for (const PRINTERSTATUSLINE& line : status.infos)
+        if (line.text.starts_with(serial_number_label)) return line.text;
+    return "";
 }
 
 }  // namespace garo

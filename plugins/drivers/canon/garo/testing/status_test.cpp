@@ -34,10 +34,12 @@ protected:
         const auto connection = canon::canonCPCA2Init(printer_.address);
         EXPECT_EQ(canon::canonGetPrinterStatus(*connection), 0);
         connection->statusCode1 = connection->statusCode2 = 0xFF000000;  // adds no line
-        garo::processCanonStatusReply(*connection, status);
+        serial_number_ = garo::processCanonStatusReply(*connection, status);
         EXPECT_EQ(status.state, PRINTERSTATE_SLEEPING);
         return status;
     }
+
+    std::string serial_number_;  // which the last poll has told
 
 private:
     std::mutex mutex_;
@@ -72,17 +74,18 @@ TEST_F(GaroStatus, holdsWhatThePrinterAnswers)
     EXPECT_EQ(linesOf(poll(answers)), LINES{});
 }
 
-TEST_F(GaroStatus, showsNothingOfThePrinterThatHadTheAddressBefore)
+TEST_F(GaroStatus, tellsAnotherPrinterFromACartridgeThatWasTakenOut)
 {
     const PRINTERSTATUS before = poll(usualAnswers());
+    const std::string serial_number = serial_number_;
     ANSWERS answers = usualAnswers();
     answers[CARTRIDGES] = listOf(CARTRIDGES, 1, hex("09 0A 00"));
-    EXPECT_EQ(poll(answers, before).inks.size(), 2u) << "a cartridge was taken out";
+    EXPECT_EQ(poll(answers, before).inks.size(), 2u);
+    EXPECT_EQ(serial_number_, serial_number);
     answers[IDENTITY].back() = '2';
-    const PRINTERSTATUS after = poll(answers, before);
-    ASSERT_EQ(after.inks.size(), 1u);
-    EXPECT_EQ(after.inks[0].name, "Yellow");
-    EXPECT_EQ(linesOf(after).size(), all_lines.size());
+    poll(answers, before);
+    EXPECT_NE(serial_number_, serial_number);
+    EXPECT_NE(serial_number_, "");
 }
 
 TEST_F(GaroStatus, keepsWhatCameBeforeTheCutOfAReply)
