@@ -9,6 +9,7 @@
 #include "kxlib/usergui/options.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <sstream>
 #include <strings.h>
 
@@ -36,6 +37,60 @@ std::string paperName(const XMLELEMENT& media)
     return media.attribute("uniqueId").empty() ? "Unknown" : media.attribute("uniqueId");
 }
 
+struct KNOWNMODEL {
+    std::shared_ptr<const DESCRIPTION> description;
+    std::string papers;  // the file of those that printers have supplied
+    std::filesystem::file_time_type papers_written;
+};
+struct KNOWNMODELS {
+    std::mutex mutex;  // never held while the library works, which may be busy with another printer's job
+    std::map<std::string, KNOWNMODEL> models;
+};
+KNOWNMODELS& known()
+{
+    static KNOWNMODELS models;
+    return models;
+}
+
+int query(const HpldrlglKit& kit, const std::string& model, DESCRIPTION& description)
+{
+    std::string text;
+    {
+        const std::lock_guard lock(hpRasterlibMutex());
+        useSuppliedMediaLocked(kit, model);
+        description.info.size = sizeof description.info;
+        if (const int status = kit.QueryPrinterInfo(model.c_str(), &description.info, 0)) return status;
+        std::uint32_t size = 0;
+        if (const int status = kit.QueryPrinterInfoXML(model.c_str(), nullptr, &size, 0)) return status;
+        text.resize(size);
+        if (const int status = kit.QueryPrinterInfoXML(model.c_str(), text.data(), &size, 0)) return status;
+    }
+    description.document = KXXmlRead(text.c_str());
+    if (description.document.name != "PrinterInfo") description.document = {};
+    return 0;
+}
+
+// Null after logging.
+std::shared_ptr<const DESCRIPTION> describe(const HpldrlglKit& kit, const std::string& model)
+{
+    const std::string papers = KXPageDataPath(suppliedMediaPath(model));
+    std::error_code none_supplied;
+    const auto papers_written = std::filesystem::last_write_time(papers, none_supplied);
+    {
+        const std::lock_guard lock(known().mutex);
+        const KNOWNMODEL& last = known().models[model];
+        if (last.description && last.papers == papers && last.papers_written == papers_written) return last.description;
+    }
+    const auto description = std::make_shared<DESCRIPTION>();
+    if (const int status = query(kit, model, *description)) {
+        KXLOG(LOG_LEVEL_ERROR, "Error %d while querying printer info", status);
+        return nullptr;
+    }
+    const std::lock_guard lock(known().mutex);
+    known().models[model] = {description, papers, papers_written};
+    return description;
+}
+
 }  // namespace
 
 std::optional<HPRasterlib> HPRasterlib::open(const std::string& model, MODEUSE use)
@@ -53,63 +108,10 @@ std::optional<HPRasterlib> HPRasterlib::open(const std::string& model, MODEUSE u
     return printer;
 }
 
-struct HPRasterlib::DESCRIPTIONS {
-    std::mutex mutex;  // never held while the library works, which may be busy with another printer's job
-    std::map<std::string, std::shared_ptr<const DESCRIPTION>> by_model;
-};
-
-HPRasterlib::DESCRIPTIONS& HPRasterlib::descriptions()
-{
-    static DESCRIPTIONS all;
-    return all;
-}
-
 void HPRasterlib::forgetDescriptions()
 {
-    const std::lock_guard lock(descriptions().mutex);
-    descriptions().by_model.clear();
-}
-
-std::shared_ptr<const HPRasterlib::DESCRIPTION> HPRasterlib::describe(const HpldrlglKit& kit, const std::string& model)
-{
-    const std::string papers = KXPageDataPath(suppliedMediaPath(model));
-    std::error_code none_supplied;
-    const auto papers_written = std::filesystem::last_write_time(papers, none_supplied);
-    {
-        const std::lock_guard lock(descriptions().mutex);
-        const auto known = descriptions().by_model.find(model);
-        if (known != descriptions().by_model.end() && known->second->papers == papers &&
-            known->second->papers_written == papers_written)
-            return known->second;
-    }
-    const auto description = std::make_shared<DESCRIPTION>();
-    description->papers = papers;
-    description->papers_written = papers_written;
-    if (const int status = query(kit, model, *description)) {
-        KXLOG(LOG_LEVEL_ERROR, "Error %d while querying printer info", status);
-        return nullptr;
-    }
-    const std::lock_guard lock(descriptions().mutex);
-    descriptions().by_model[model] = description;
-    return description;
-}
-
-int HPRasterlib::query(const HpldrlglKit& kit, const std::string& model, DESCRIPTION& description)
-{
-    std::string text;
-    {
-        const std::lock_guard lock(hpRasterlibMutex());
-        useSuppliedMediaLocked(kit, model);
-        description.info.size = sizeof description.info;
-        if (const int status = kit.QueryPrinterInfo(model.c_str(), &description.info, 0)) return status;
-        std::uint32_t size = 0;
-        if (const int status = kit.QueryPrinterInfoXML(model.c_str(), nullptr, &size, 0)) return status;
-        text.resize(size);
-        if (const int status = kit.QueryPrinterInfoXML(model.c_str(), text.data(), &size, 0)) return status;
-    }
-    description.document = KXXmlRead(text.c_str());
-    if (description.document.name != "PrinterInfo") description.document = {};
-    return 0;
+    const std::lock_guard lock(known().mutex);
+    known().models.clear();
 }
 
 std::span<const HPPAPERSOURCE> HPRasterlib::paperSources() const

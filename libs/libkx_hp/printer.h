@@ -6,7 +6,6 @@
 #include "kxlib/usergui/usergui.h"
 #include "libs/hp_common/raster_format.h"
 
-#include <filesystem>
 #include <map>
 #include <memory>
 #include <optional>
@@ -79,6 +78,12 @@ struct PRINTMODE {
     hp::RESOLUTION resolution;  // at which pages are rendered
 };
 
+// What the library says of a printer model.
+struct DESCRIPTION {
+    HPPRINTERINFO info{};
+    XMLELEMENT document;
+};
+
 class HPRasterlib {
 public:
     // Nothing comes back (logged) when the library isn't installed or doesn't know the model.
@@ -104,18 +109,7 @@ public:
     static void forgetDescriptions();
 
 private:
-    struct DESCRIPTION {
-        HPPRINTERINFO info{};
-        XMLELEMENT document;
-        std::string papers;  // the file of those that printers have supplied
-        std::filesystem::file_time_type papers_written;
-    };
-    struct DESCRIPTIONS;
-    static DESCRIPTIONS& descriptions();
-
     HPRasterlib() = default;
-    static std::shared_ptr<const DESCRIPTION> describe(const HpldrlglKit& kit, const std::string& model);
-    static int query(const HpldrlglKit& kit, const std::string& model, DESCRIPTION& description);
     std::vector<const XMLELEMENT*> printmodes() const;
     std::string printmodeString(const XMLELEMENT& mode) const;
     hp::RESOLUTION renderResolution(const XMLELEMENT& mode) const;

@@ -12,6 +12,8 @@
 #include "libs/libkx_hp/unilib.h"
 #include "libs/libovserver/network.h"
 
+#include <filesystem>
+
 namespace hpraster {
 namespace {
 
