@@ -89,13 +89,6 @@ struct CHOSENDRIVER {
     std::vector<PLUGINENTRY> others = {};  // which fit the model as well
 };
 
-OUTPUTDRIVERINFO describe(SERVERCONNECTION& server, const PLUGINENTRY& driver)
-{
-    return server.askFor<TYPE_OUTPUTDRIVERINFO>(
-        KXLP_GET_PLUGIN_INFO,
-        one<TYPE_PLUGINREQUEST>({.kind = TYPE_OUTPUTDRIVERINFO, .plugin_file_name = driver.file_name}));
-}
-
 // Many models have two drivers. The one for which the server screens the page needs least from the printer's maker.
 CHOSENDRIVER findDriver(SERVERCONNECTION& server, const WISHES& wishes)
 {
@@ -106,18 +99,18 @@ CHOSENDRIVER findDriver(SERVERCONNECTION& server, const WISHES& wishes)
             [&name](const PLUGINENTRY& driver) { return driver.file_name == name || driver.file_name == name + ".so"; };
     };
     if (const auto file = std::ranges::find_if(drivers, isFile(wishes.model)); file != drivers.end())
-        return {describe(server, *file)};
+        return {describeDriver(server, file->file_name)};
     if (!wishes.driver.empty()) std::erase_if(drivers, std::not_fn(isFile(wishes.driver)));
     if (drivers.empty())
         throw SERVERERROR("There is no driver " + wishes.driver + "; `kxclient plugins drivers` lists them");
     std::erase_if(drivers, [&](const PLUGINENTRY& driver) { return !names(driver.text, wishes.model); });
     if (drivers.empty())
         throw SERVERERROR("No driver fits \"" + wishes.model + "\"; `kxclient plugins drivers` lists them all");
-    if (drivers.size() == 1) return {describe(server, drivers[0])};
+    if (drivers.size() == 1) return {describeDriver(server, drivers[0].file_name)};
 
     std::vector<OUTPUTDRIVERINFO> screened;
     for (const PLUGINENTRY& driver : drivers)
-        if (OUTPUTDRIVERINFO info = describe(server, driver); info.flags & OUTPUTDRIVER_SCREENED)
+        if (OUTPUTDRIVERINFO info = describeDriver(server, driver.file_name); info.flags & OUTPUTDRIVER_SCREENED)
             screened.push_back(std::move(info));
     if (screened.size() != 1) {
         std::string text = "Several drivers fit \"" + wishes.model + "\"; choose one with --driver:";
@@ -156,12 +149,10 @@ std::vector<COLOURWORD> coloursFor(const OUTPUTDRIVERINFO& driver, const std::st
         });
         return usual.empty() ? std::vector{offered[0]} : usual;
     }
-    std::string taken;
-    for (const COLOURWORD& row : offered) {
+    for (const COLOURWORD& row : offered)
         if (wanted == row.word) return {row};
-        taken += (taken.empty() ? "" : " | ") + std::string(row.word);
-    }
-    throw SERVERERROR("The driver's colours can't be \"" + wanted + "\"; they can be " + taken);
+    throw SERVERERROR("The driver's colours can't be \"" + wanted + "\"; they can be " +
+                      joined(offered, " | ", &COLOURWORD::word));
 }
 
 // The resolution of the driver's list or range that is nearest to the wanted one.
@@ -291,9 +282,7 @@ public:
         std::string text;
         for (const USERGUIGADGET& gadget : options_.gadgets) {
             if (gadget.kind != UG_CHOICE || !gadget.label.starts_with("Ink")) continue;
-            std::string choices;
-            for (const std::string& choice : gadget.choices) choices += (choices.empty() ? "" : " | ") + choice;
-            text += "\n    --set '" + gadget.label + "=" + choices + '\'';
+            text += "\n    --set '" + gadget.label + "=" + joined(gadget.choices, " | ") + '\'';
         }
         return text;
     }
@@ -514,13 +503,11 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
                     wishes.name.c_str());
     for (const std::string& file : missing_files)
         std::printf("%s is missing; get it from the printer's maker, or jobs may fail\n", file.c_str());
-    if (!profile_colours.empty()) {
-        std::string names;
-        for (const CMYKCOLOUR& colour : profile_colours) names += (names.empty() ? "" : ", ") + colour.name;
+    if (!profile_colours.empty())
         std::printf("It prints once it has a profile with %zu channels (%s):\n"
                     "    kxclient set media '%s' output_profile=printers/NAME.icc\n",
-                    profile_colours.size(), names.c_str(), wishes.name.c_str());
-    }
+                    profile_colours.size(), joined(profile_colours, ", ", &CMYKCOLOUR::name).c_str(),
+                    wishes.name.c_str());
     for (const PLUGINENTRY& other : other_drivers)
         std::printf("The model's other driver, %s, is chosen with --driver\n", other.file_name.c_str());
     std::printf("Drop files into %s\n", hotFolder(wishes.name).c_str());

@@ -9,6 +9,7 @@
 #include <vector>
 
 class QJsonValue;
+struct OUTPUTDRIVERINFO;
 
 using ARGUMENTS = std::vector<std::string>;
 
@@ -44,10 +45,19 @@ template <unsigned Type> std::vector<PACKETITEM> one(ItemOf<Type> item)
     return {PACKETITEM::make<Type>(std::move(item))};
 }
 
-int number(const std::string& text, const char* what);                  // 0 or more
+unsigned number(const std::string& text, const char* what);
 bool takeFlag(ARGUMENTS& arguments, const std::string& name);           // "--name", wherever it stands
 std::string takeOption(ARGUMENTS& arguments, const std::string& name);  // "--name VALUE"; empty without it
 std::string readPassword(const char* prompt);  // from the terminal, without showing it; or a line of standard input
+
+// The texts of a list's elements, with something between them.
+template <class List, class Text = std::identity>
+std::string joined(const List& list, const char* separator, Text text_of = {})
+{
+    std::string all;
+    for (const auto& each : list) all.append(all.empty() ? "" : separator).append(std::invoke(text_of, each));
+    return all;
+}
 
 std::string classWord(unsigned storage_class);  // what to type for it
 unsigned classNamed(const std::string& text);   // "pagesetup", "Pagesetup" and "11" name the same class
@@ -79,6 +89,7 @@ template <unsigned Type, class Change> void changeItem(SERVERCONNECTION& server,
 void storeUnlessChanged(const std::function<std::uint64_t()>& version, const std::function<void(std::uint64_t)>& store);
 
 std::string nameOfKey(SERVERCONNECTION& server, KXKEY_ELEMENT key);  // empty for an unset one
+OUTPUTDRIVERINFO describeDriver(SERVERCONNECTION& server, const std::string& file_name);
 
 int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments);
 int removePrinter(SERVERCONNECTION& server, ARGUMENTS arguments);

@@ -132,10 +132,8 @@ IDLEINPUTS idleInputs(SERVERCONNECTION& server, const DBASEFILEINFO& info)
 int tellOf(const IDLEINPUTS& idle)  // the exit code
 {
     if (idle.names.empty()) return 0;
-    std::string names;
-    for (const std::string& name : idle.names) names += (names.empty() ? "" : ", ") + name;
     std::fflush(stdout);
-    std::fprintf(stderr, "kxclient: stored, but no jobs come in by %s%s\n", names.c_str(),
+    std::fprintf(stderr, "kxclient: stored, but no jobs come in by %s%s\n", joined(idle.names, ", ").c_str(),
                  idle.reasons.empty() ? "" : (':' + idle.reasons).c_str());
     return 1;
 }

@@ -54,6 +54,8 @@ bool ended(const KXJOB& job)
     return job.queue == QUEUE_DONE || job.queue == QUEUE_NESTED || job.queue == QUEUE_DUPLEXED;
 }
 
+bool goesOn(const KXJOB& job) { return !ended(job) && job.status != JOBSTATUS_FAILED; }
+
 // Also after some of its copies: only a job that is done keeps its percentage.
 bool cancelled(const KXJOB& job) { return job.queue == QUEUE_DONE && job.percent == 0; }
 
@@ -83,7 +85,7 @@ int showJob(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const bool json = takeFlag(arguments, "--json");
     if (arguments.size() != 1) throw USAGEERROR("One job number is needed");
-    const std::optional<KXJOB> job = getJob(server, static_cast<unsigned>(number(arguments[0], "job number")));
+    const std::optional<KXJOB> job = getJob(server, number(arguments[0], "job number"));
     if (!job) throw SERVERERROR("There is no job " + arguments[0]);
     if (json) {
         printJson(toJson(PACKETITEM::make<TYPE_KXJOB>(*job)));
@@ -123,7 +125,7 @@ JOBIDLIST jobsNamed(SERVERCONNECTION& server, const ARGUMENTS& arguments)
             const std::vector<unsigned> ids = jobsOf(server, queue);
             jobs.ids.insert(jobs.ids.end(), ids.begin(), ids.end());
         } else {
-            jobs.ids.push_back(static_cast<unsigned>(number(text, "job number and no queue")));
+            jobs.ids.push_back(number(text, "job number and no queue"));
             if (!getJob(server, jobs.ids.back())) throw SERVERERROR("There is no job " + text);
         }
     }
@@ -249,7 +251,7 @@ void savePicture(SERVERCONNECTION& server, unsigned id, const std::string& file)
 
 int savePreview(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
-    const unsigned id = static_cast<unsigned>(number(arguments[0], "job number"));
+    const unsigned id = number(arguments[0], "job number");
     const std::optional<KXJOB> job = getJob(server, id);
     if (!job) throw SERVERERROR("There is no job " + arguments[0]);
     if (job->rendered_preview.empty())
@@ -281,7 +283,7 @@ public:
                 continue;
             }
             if (now) {
-                all = all && (ended(*now) || now->status == JOBSTATUS_FAILED);
+                all = all && !goesOn(*now);
                 job->second = std::move(*now);
             } else {
                 gone.insert(job->first);
@@ -295,11 +297,11 @@ public:
     bool knownJobsHaveEnded(SERVERCONNECTION& server)
     {
         for (auto& [id, job] : jobs) {
-            if (ended(job) || job.status == JOBSTATUS_FAILED || gone.contains(id)) continue;
+            if (!goesOn(job) || gone.contains(id)) continue;
             std::optional<KXJOB> now = getJob(server, id);
             if (!now) continue;
             job = std::move(*now);
-            if (!ended(job) && job.status != JOBSTATUS_FAILED) return false;
+            if (goesOn(job)) return false;
         }
         return true;
     }
@@ -444,7 +446,7 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
         if (!test && ::access(file.c_str(), R_OK) != 0)
             throw SERVERERROR("Can't read " + file + ": " + std::strerror(errno));
     JOBREQUEST request{.pagesetup_key = pagesetupFor(server, to).key};
-    if (!copies.empty()) request.copies = static_cast<unsigned>(number(copies, "number of copies"));
+    if (!copies.empty()) request.copies = number(copies, "number of copies");
     if (!media.empty()) request.media_key = findItem(server, TYPE_MEDIASETUP, media).key;
     if (!ticket.empty()) request.jobticket_key = findItem(server, TYPE_JOBTICKET, ticket).key;
 

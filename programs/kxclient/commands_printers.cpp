@@ -38,12 +38,11 @@ int listPrinters(SERVERCONNECTION& server, ARGUMENTS)
     return 0;
 }
 
-std::vector<OUTPUTDRIVERINFO> driverOf(SERVERCONNECTION& server, const PRINTER& printer)
+std::optional<OUTPUTDRIVERINFO> driverOf(SERVERCONNECTION& server, const PRINTER& printer)
 {
     if (printer.driver_file_name.empty()) return {};
-    const PLUGINREQUEST driver{.kind = TYPE_OUTPUTDRIVERINFO, .plugin_file_name = printer.driver_file_name};
     try {
-        return server.askForAll<TYPE_OUTPUTDRIVERINFO>(KXLP_GET_PLUGIN_INFO, one<TYPE_PLUGINREQUEST>(driver));
+        return describeDriver(server, printer.driver_file_name);
     } catch (const SERVERERROR& error) {
         if (error.code != KXLP_ERR_FAILED) throw;
         throw SERVERERROR("The printer's driver " + printer.driver_file_name +
@@ -70,9 +69,9 @@ int showPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
     printField("Name", info.name);
     printField("State", stateOf(printer, status));
     printField("Prints to", nameOfKey(server, printer.destination_key));
-    for (const OUTPUTDRIVERINFO& driver : driverOf(server, printer)) {
-        printField("Driver", driver.display_name + ", version " + driver.version);
-        printField("Resolutions", resolutionsOf(driver));
+    if (const std::optional<OUTPUTDRIVERINFO> driver = driverOf(server, printer)) {
+        printField("Driver", driver->display_name + ", version " + driver->version);
+        printField("Resolutions", resolutionsOf(*driver));
     }
     for (const auto& [subject, text] : describePrinterStatus(status.value_or(PRINTERSTATUS())))
         printField(subject, text);
@@ -119,13 +118,13 @@ int maintain(SERVERCONNECTION& server, ARGUMENTS arguments)
     };
     std::vector<FUNCTION> functions;
     const PRINTER printer = itemOf<TYPE_PRINTER>(server, id);
-    for (const OUTPUTDRIVERINFO& driver : driverOf(server, printer)) {
-        if (!hasAddress(server, printer) && isMaintainedOverNetwork(driver)) continue;
-        if (driver.flags & OUTPUTDRIVER_NOZZLE_CHECK)
+    const std::optional<OUTPUTDRIVERINFO> driver = driverOf(server, printer);
+    if (driver && (hasAddress(server, printer) || !isMaintainedOverNetwork(*driver))) {
+        if (driver->flags & OUTPUTDRIVER_NOZZLE_CHECK)
             for (const char* name : {"Print head clean", "Nozzle check print", "Automatic nozzle check"})
                 functions.push_back({name, KXLP_RUN_NOZZLE_CHECK, static_cast<int>(functions.size())});
-        for (std::size_t i = 0; i < driver.printer_functions.size(); ++i)
-            functions.push_back({driver.printer_functions[i], KXLP_RUN_PRINTER_FUNCTION, static_cast<int>(i)});
+        for (std::size_t i = 0; i < driver->printer_functions.size(); ++i)
+            functions.push_back({driver->printer_functions[i], KXLP_RUN_PRINTER_FUNCTION, static_cast<int>(i)});
     }
     if (arguments.size() == 1) {
         if (functions.empty()) std::puts("The printer offers nothing, or nothing without an address");

@@ -12,7 +12,6 @@
 #include <charconv>
 #include <fstream>
 #include <iterator>
-#include <sstream>
 
 namespace {
 
@@ -86,15 +85,13 @@ std::string valueOf(const SETTING& setting)
 std::string possibleValues(const SETTING& setting)
 {
     const USERGUIGADGET& gadget = setting.gadget;
-    std::string text;
-    if (gadget.kind == UG_CHOICE)
-        for (const std::string& choice : gadget.choices) text += (text.empty() ? "" : " | ") + choice;
-    else if (gadget.kind == UG_INTEGER && gadget.minimum < gadget.maximum)
-        text = std::to_string(gadget.minimum) + " to " + std::to_string(gadget.maximum);
-    else if (gadget.kind == UG_FLOAT && gadget.float_minimum < gadget.float_maximum)
-        text = numberText(gadget.float_minimum) + " to " + numberText(gadget.float_maximum);
-    else if (gadget.kind == UG_MULTINONEX) text = "on | off";
-    return text;
+    if (gadget.kind == UG_CHOICE) return joined(gadget.choices, " | ");
+    if (gadget.kind == UG_MULTINONEX) return "on | off";
+    if (gadget.kind == UG_INTEGER && gadget.minimum < gadget.maximum)
+        return std::to_string(gadget.minimum) + " to " + std::to_string(gadget.maximum);
+    if (gadget.kind == UG_FLOAT && gadget.float_minimum < gadget.float_maximum)
+        return numberText(gadget.float_minimum) + " to " + numberText(gadget.float_maximum);
+    return {};
 }
 
 void setValue(const SETTING& setting, const std::string& value)
@@ -128,9 +125,7 @@ void setValue(const SETTING& setting, const std::string& value)
     case UG_FILE: {
         std::ifstream file(value, std::ios::binary);
         if (!file) throw SERVERERROR("Can't read " + value);
-        std::ostringstream content;
-        content << file.rdbuf();
-        gadget.text_value = content.str();
+        gadget.text_value.assign(std::istreambuf_iterator<char>(file), {});
         break;
     }
     default: gadget.text_value = value;
@@ -167,19 +162,13 @@ void checkThatOptionsCount(SERVERCONNECTION& server, const DBASEFILEINFO& item)
                           "\" prints with the options of its media set-up: `kxclient settings media '" + media + "'`");
 }
 
-std::vector<SERVER_COLOURSPACE> colourspacesOf(SERVERCONNECTION& server, const MEDIASETUP& media)
-{
-    const PLUGINREQUEST driver{.kind = TYPE_OUTPUTDRIVERINFO, .plugin_file_name = media.driver_file_name};
-    return server.askFor<TYPE_OUTPUTDRIVERINFO>(KXLP_GET_PLUGIN_INFO, one<TYPE_PLUGINREQUEST>(driver)).colourspaces;
-}
-
 // Names a colour space in which a media set-up's options take what they refuse in the present one; else empty.
 std::string colourspaceThatAllows(SERVERCONNECTION& server, const DBASEFILEINFO& media, const USERGUI& options,
                                   const std::string& assignment)
 {
     if (media.storage_class != TYPE_MEDIASETUP) return {};
     const MEDIASETUP setup = itemOf<TYPE_MEDIASETUP>(server, media.id);
-    for (const SERVER_COLOURSPACE colourspace : colourspacesOf(server, setup)) {
+    for (const SERVER_COLOURSPACE colourspace : describeDriver(server, setup.driver_file_name).colourspaces) {
         if (colourspace == setup.colourspace) continue;
         USERGUI there = options;
         try {
@@ -326,13 +315,13 @@ void renewSettings(SERVERCONNECTION& server, const DBASEFILEINFO& item)
 
 void checkColourspace(SERVERCONNECTION& server, const MEDIASETUP& media)
 {
-    const std::vector<SERVER_COLOURSPACE> possible = colourspacesOf(server, media);
+    const std::vector<SERVER_COLOURSPACE> possible = describeDriver(server, media.driver_file_name).colourspaces;
     if (std::ranges::count(possible, media.colourspace) > 0) return;
-    std::string text;
-    for (const SERVER_COLOURSPACE each : possible)
-        text += (text.empty() ? "" : ", ") + std::to_string(each) + " (" + colourspaceHumanReadableName(each) + ')';
+    const auto numberAndName = [](SERVER_COLOURSPACE colourspace) {
+        return std::to_string(colourspace) + " (" + colourspaceHumanReadableName(colourspace) + ')';
+    };
     throw SERVERERROR("The driver " + media.driver_file_name + " doesn't print in this colour space; it can be " +
-                      text);
+                      joined(possible, ", ", numberAndName));
 }
 
 void changeMedia(SERVERCONNECTION& server, int id, const std::function<void()>& change)

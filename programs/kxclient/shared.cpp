@@ -1,6 +1,7 @@
 #include "programs/kxclient/commands.h"
 
 #include "kxlib/items/json.h"
+#include "kxlib/plugins/plugin_info.h"
 
 #include <QJsonArray>
 #include <QJsonDocument>
@@ -13,11 +14,11 @@
 #include <termios.h>
 #include <unistd.h>
 
-int number(const std::string& text, const char* what)
+unsigned number(const std::string& text, const char* what)
 {
-    int value = 0;
+    unsigned value = 0;
     const auto read = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (read.ec != std::errc() || read.ptr != text.data() + text.size() || value < 0)
+    if (read.ec != std::errc() || read.ptr != text.data() + text.size())
         throw USAGEERROR("\"" + text + "\" is no " + what);
     return value;
 }
@@ -165,6 +166,12 @@ std::string nameOfKey(SERVERCONNECTION& server, KXKEY_ELEMENT key)
         if (!error.code) throw;
         return "(gone, or not to be seen)";
     }
+}
+
+OUTPUTDRIVERINFO describeDriver(SERVERCONNECTION& server, const std::string& file_name)
+{
+    return server.askFor<TYPE_OUTPUTDRIVERINFO>(
+        KXLP_GET_PLUGIN_INFO, one<TYPE_PLUGINREQUEST>({.kind = TYPE_OUTPUTDRIVERINFO, .plugin_file_name = file_name}));
 }
 
 std::string plain(std::string text)

@@ -57,12 +57,7 @@ bool isInput(const SWITCH& of)
                                                    : of.storage_class == TYPE_PAGESETUP && field == "options2");
 }
 
-std::string possibleValues(const SWITCH& of)
-{
-    std::string text;
-    for (const char* const value : of.values) text.append(text.empty() ? "" : " | ").append(value);
-    return text;
-}
+std::string possibleValues(const SWITCH& of) { return joined(of.values, " | "); }
 
 }  // namespace
 
