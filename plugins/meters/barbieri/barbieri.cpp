@@ -72,7 +72,6 @@ public:
         return 0;
     }
 
-    SPECTRO_ILLUMINATION_CONDITION condition() const override { return condition_; }
     int readChart(const READ& read, const CHARTREQUEST& chart) override;
     int readSpots(const READ& read) override;
     int setReadMode(SPECTROREADMODE mode, const MESSAGES& messages) override;
@@ -92,7 +91,6 @@ private:
     bool over_network_ = false;
     bool started_ = false;
     double aperture_ = 0;
-    SPECTRO_ILLUMINATION_CONDITION condition_ = SPECTRO_M0;
     SPECTROREADMODE mode_ = SPECTRO_REFLECTION;
 };
 

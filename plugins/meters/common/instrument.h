@@ -78,11 +78,14 @@ SPECTROMEASUREMENT makeMeasurement(const VALUE* lab, std::span<const VALUE> spec
 class CHARTREADER : public virtual INSTRUMENT {
 public:
     virtual int apply(const USERGUI* settings) = 0;
-    virtual SPECTRO_ILLUMINATION_CONDITION condition() const = 0;
+    SPECTRO_ILLUMINATION_CONDITION condition() const { return condition_; }
     virtual int readChart(const READ& read, const CHARTREQUEST& chart) = 0;
     virtual int readSpots(const READ&) { return -1; }
     virtual int readDensities(const DENSITYREAD&) { return -1; }
     virtual int setReadMode(SPECTROREADMODE, const MESSAGES&) { return -1; }
+
+protected:
+    SPECTRO_ILLUMINATION_CONDITION condition_ = SPECTRO_M0;  // apply() takes it from the settings
 };
 
 // This makes an instrument and calls its `bool open(settings, messages)`.

@@ -73,7 +73,6 @@ public:
         return 0;
     }
 
-    SPECTRO_ILLUMINATION_CONDITION condition() const override { return condition_; }
     int readChart(const READ& read, const CHARTREQUEST& chart) override;
     int readSpots(const READ& read) override;
     int readDensities(const DENSITYREAD& densities) override;
@@ -97,7 +96,6 @@ private:
     SOLEUSE sole_use_;
     const FdxKit* kit_ = nullptr;  // is set once the instrument is connected
     REPORTED<EVENTS>& events_ = connection().events;
-    SPECTRO_ILLUMINATION_CONDITION condition_ = SPECTRO_M2;
     bool ambient_ = false;
 };
 

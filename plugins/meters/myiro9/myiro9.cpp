@@ -254,8 +254,6 @@ public:
         return 0;
     }
 
-    SPECTRO_ILLUMINATION_CONDITION condition() const override { return condition_; }
-
     int readChart(const READ& read, const CHARTREQUEST& chart) override
     {
         const std::optional<ROWS> rows = rowsToRead(chart, longest_row, read.messages);
@@ -265,8 +263,7 @@ public:
 private:
     SOLEUSE sole_use_;
     const Fd9Kit* kit_ = nullptr;  // is set while the event handler is installed
-    SPECTRO_ILLUMINATION_CONDITION condition_ = SPECTRO_M2;
-    std::vector<char> image_;  // The library may go on using it after a read has ended.
+    std::vector<char> image_;      // The library may go on using it after a read has ended.
 };
 
 MYIRO9::~MYIRO9()

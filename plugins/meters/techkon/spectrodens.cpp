@@ -48,7 +48,6 @@ public:
         return 0;
     }
 
-    SPECTRO_ILLUMINATION_CONDITION condition() const override { return condition_; }
     int readChart(const READ& read, const CHARTREQUEST& chart) override;
     int readSpots(const READ& read) override;
     int readDensities(const DENSITYREAD& densities) override;
@@ -67,7 +66,6 @@ private:
     int forEachSpot(const READ& read, int mode, const std::function<void()>& report);
 
     SOLEUSE sole_use_;
-    SPECTRO_ILLUMINATION_CONDITION condition_ = SPECTRO_M2;
     SPECTRO_ILLUMINATION_CONDITION instruments_condition_ = SPECTRO_NONE;
     REPORTED<EVENTS> events_;
     std::unique_ptr<TechkonTransport> transport_;
