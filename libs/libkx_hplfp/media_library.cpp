@@ -57,18 +57,16 @@ XMLELEMENT openMedialibrary(const std::string& model)
     return document;
 }
 
-int saveMedialibrary(const XMLELEMENT& document, const std::string& model)
+void saveMedialibrary(const XMLELEMENT& document, const std::string& model)
 {
     const std::filesystem::path path = medialibPath(model);
     std::error_code error;
     std::filesystem::create_directories(path.parent_path(), error);
     if (error) {
         KXLOG(LOG_LEVEL_ERROR, "Failed to create directory %s", path.parent_path().c_str());
-        return -1;
+    } else if (KXReplaceFile(path, documentText(document)) != 0) {
+        KXLOG(LOG_LEVEL_ERROR, "Failed to write media library %s", path.c_str());
     }
-    if (KXReplaceFile(path, documentText(document)) == 0) return 0;
-    KXLOG(LOG_LEVEL_ERROR, "Failed to write media library %s", path.c_str());
-    return -1;
 }
 
 std::string printmodeString(const XMLELEMENT& printmode, bool long_form)

@@ -16,8 +16,8 @@ std::string medialibPath(const std::string& model);
 // The missing element comes back for a printer that hasn't been seen yet and, after logging, for an unreadable file.
 XMLELEMENT openMedialibrary(const std::string& model);
 
-// Readers see the old file or the whole new one. The result is 0 or, after logging, -1.
-int saveMedialibrary(const XMLELEMENT& document, const std::string& model);
+// Readers see the old file or the whole new one. A failure is logged.
+void saveMedialibrary(const XMLELEMENT& document, const std::string& model);
 
 // A print mode as users see it, for example " 600x1200dpi   6 Pass Best". Names sort by resolution and passes. The long
 // form also tells modes apart that differ in colour or in being borderless.

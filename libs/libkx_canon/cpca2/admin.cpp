@@ -207,7 +207,7 @@ bool isReadyToMeasure(const CPCA2INFO& connection)
 
 std::unique_ptr<CPCA2INFO> contactPrinter(int printer_id, const ABORTFLAG* abort)
 {
-    auto connection = connectToPrinter(printer_id, abort);
+    auto connection = canonCPCA2InitFromPrinterid(printer_id, abort);
     if (!connection) return nullptr;
     if (canonWakeupPrinter(*connection) != 0) {
         if (!connection->aborted())

@@ -133,8 +133,11 @@ std::unique_ptr<CPCA2INFO> canonCPCA2Init(const std::string& host, const ABORTFL
 std::unique_ptr<CPCA2INFO> canonCPCA2InitFromPrinterid(int printer_id, const ABORTFLAG* abort)
 {
     std::string address;
-    if (extractTCPIPAddressFromPrinterid(printer_id, address) != 0) return nullptr;
-    return canonCPCA2Init(address, abort);
+    const bool has_address = extractTCPIPAddressFromPrinterid(printer_id, address) == 0;
+    auto connection = has_address ? canonCPCA2Init(address, abort) : nullptr;
+    if (!connection && !(abort && *abort))
+        KXLOG(LOG_LEVEL_ERROR, "The printer with id %d has no network address that can be reached", printer_id);
+    return connection;
 }
 
 UniqueFd connectStream(const CPCA2INFO& connection, unsigned port)
@@ -173,17 +176,9 @@ int canonWakeupPrinter(CPCA2INFO& connection)
     return -1;
 }
 
-std::unique_ptr<CPCA2INFO> connectToPrinter(int printer_id, const ABORTFLAG* abort)
-{
-    auto connection = canonCPCA2InitFromPrinterid(printer_id, abort);
-    if (!connection && !(abort && *abort))
-        KXLOG(LOG_LEVEL_ERROR, "The printer with id %d has no network address that can be reached", printer_id);
-    return connection;
-}
-
 int sendMemBufToCanonAdminPort(int printer_id, KXMEMBUF& buffer)
 {
-    const auto connection = connectToPrinter(printer_id, threadpoolOwnAbortFlag());
+    const auto connection = canonCPCA2InitFromPrinterid(printer_id, threadpoolOwnAbortFlag());
     if (!connection || canonWakeupPrinter(*connection) != 0) return -1;
     return runCPCA2Command(*connection, connection->adminSocket.get(), buffer);
 }

@@ -35,9 +35,8 @@ struct CPCA2INFO {
 
 // These give null if there is no such printer on the network. They send nothing yet.
 std::unique_ptr<CPCA2INFO> canonCPCA2Init(const std::string& host, const ABORTFLAG* abort = nullptr);
+// The second one also logs the failure, for a user who waits for the printer.
 std::unique_ptr<CPCA2INFO> canonCPCA2InitFromPrinterid(int printer_id, const ABORTFLAG* abort);
-// This one also logs the failure, for a user who waits for the printer.
-std::unique_ptr<CPCA2INFO> connectToPrinter(int printer_id, const ABORTFLAG* abort);
 
 // Sends the packets in the buffer. If the first one wants a reply, that replaces them; a datagram that isn't answered
 // is sent again three times. The result can also be CPCA2_NO_REPLY.
