@@ -211,6 +211,13 @@ DESTINATION destinationFor(SERVERCONNECTION& server, NEWITEMS& items, const std:
     return folder;
 }
 
+// What the driver makes of its options.
+struct OUTCOME {
+    PAPERPROFILE inks;
+    std::vector<std::string> missing_files;
+    RESOLUTION resolution() const { return {inks.x_resolution, inks.y_resolution}; }
+};
+
 // The driver options of a stored media set-up. What the driver refuses is thrown.
 class MEDIAOPTIONS {
 public:
@@ -238,7 +245,7 @@ public:
     // driver's own mode stays, but for a draft, which is coarser than usual.
     void choosePrintMode(const WISHES& wishes)
     {
-        const RESOLUTION wanted = wishes.resolution.value_or(usual_resolution), present = resolution();
+        const RESOLUTION wanted = wishes.resolution.value_or(usual_resolution), present = outcome().resolution();
         if (!wishes.resolution && present.x >= wanted.x && present.y >= wanted.y) return;
         const auto mode = std::ranges::find_if(options_.gadgets, [](const USERGUIGADGET& gadget) {
             return gadget.kind == UG_CHOICE && gadget.display == UGD_PRINT_MODE;
@@ -263,18 +270,16 @@ public:
     }
 
     // For this answer the server loads the driver as it does for a job.
-    RESOLUTION resolution()
+    OUTCOME outcome()
     {
-        missing_.clear();
+        OUTCOME outcome;
         for (const PACKETITEM& item : server_.ask(KXLP_GET_NEW_DENSITY_LUT, one<TYPE_DBREQUEST>({.id = id_}))) {
-            if (const PAPERPROFILE* const profile = item.get<TYPE_PAPERPROFILE>()) inks_ = *profile;
-            if (const LOGMESSAGE* const file = item.get<TYPE_LOGMESSAGE>()) missing_.push_back(plain(file->text));
+            if (const PAPERPROFILE* const profile = item.get<TYPE_PAPERPROFILE>()) outcome.inks = *profile;
+            if (const LOGMESSAGE* const file = item.get<TYPE_LOGMESSAGE>())
+                outcome.missing_files.push_back(plain(file->text));
         }
-        return {inks_.x_resolution, inks_.y_resolution};
+        return outcome;
     }
-    // Both are as the last resolution() found them.
-    const std::vector<std::string>& missingFiles() const { return missing_; }
-    const PAPERPROFILE& inks() const { return inks_; }
 
     // The options that tell which inks are in the printer, as --set takes them.
     std::string inkSets() const
@@ -303,7 +308,7 @@ private:
             return assignSetting(options_, setting);
         } catch (const SERVERERROR&) {
             store();
-            resolution();  // a printer whose papers are missing has few options yet, and says so here
+            outcome();  // a printer whose papers are missing has few options yet, and says so here
             throw;
         }
     }
@@ -321,7 +326,7 @@ private:
         try {
             update();
             store();
-            return resolution().distanceTo(wanted);
+            return outcome().resolution().distanceTo(wanted);
         } catch (const SERVERERROR& error) {
             if (!error.code) throw;
             return HUGE_VAL;  // the driver refuses this print mode
@@ -339,8 +344,6 @@ private:
     const int id_;
     SERVER_COLOURSPACE colourspace_ = CS_CMYK;
     USERGUI options_;
-    PAPERPROFILE inks_;
-    std::vector<std::string> missing_;
 };
 
 // The colours of the output profile that the printer's inks need; empty where the general profiles will do.
@@ -394,18 +397,18 @@ COMPLETEDMEDIA completeMedia(SERVERCONNECTION& server, int id, const OUTPUTDRIVE
         throw SERVERERROR(text);
     }
     if (driver.flags & OUTPUTDRIVER_RESOLUTION) options.choosePrintMode(wishes);
-    const RESOLUTION resolution = options.resolution();
+    const OUTCOME outcome = options.outcome();
     COMPLETEDMEDIA done{.colours = chosen->word,
                         .papers = options.papers(),
-                        .missing_files = options.missingFiles(),
-                        .profile_colours = coloursOfOwnProfile(chosen->colourspace, options.inks())};
+                        .missing_files = outcome.missing_files,
+                        .profile_colours = coloursOfOwnProfile(chosen->colourspace, outcome.inks)};
     constexpr std::size_t cmyk = 4;
     if (chosen->colourspace == CS_CMYKNCOLOUR && done.profile_colours.size() == cmyk)
         throw SERVERERROR("Nothing was added. With these options the printer has no colour inks beyond CMYK" +
                           options.inkSets());
     changeItem<TYPE_MEDIASETUP>(server, id, [&](MEDIASETUP& media) {
-        media.x_resolution = resolution.x;
-        media.y_resolution = resolution.y;
+        media.x_resolution = outcome.resolution().x;
+        media.y_resolution = outcome.resolution().y;
         done.media = media;
     });
     return done;
