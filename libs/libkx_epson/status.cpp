@@ -6,22 +6,11 @@
 
 #include "kxlib/files/content.h"
 #include "kxlib/files/files.h"
-#include "kxlib/threads/device_time.h"
 
 using namespace std::chrono_literals;
 
 namespace epson {
 namespace {
-
-// Work that rests for a while after it was done.
-class CHORE {
-public:
-    bool due() const { return std::chrono::steady_clock::now() >= next_; }
-    void restFor(std::chrono::seconds period) { next_ = std::chrono::steady_clock::now() + deviceTime(period); }
-
-private:
-    std::chrono::steady_clock::time_point next_;
-};
 
 class POLLER final : public PRINTERPOLLER {
 public:

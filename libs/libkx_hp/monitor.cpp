@@ -7,7 +7,6 @@
 #include "kxlib/log/log.h"
 #include "kxlib/net/http_answer.h"
 #include "kxlib/net/socket.h"
-#include "kxlib/threads/device_time.h"
 
 #include <cerrno>
 #include <cstring>
@@ -16,7 +15,6 @@ namespace hpraster {
 namespace {
 
 using namespace std::chrono_literals;
-using CLOCK = std::chrono::steady_clock;
 
 constexpr unsigned web_port = 80;
 constexpr int stream_socket = 1;
@@ -72,18 +70,18 @@ public:
     // After a failure the next poll tries again.
     UPKEEP upkeep(const ABORTFLAG& stop) override
     {
-        if (CLOCK::now() < media_due_) return UPKEEP::NOTHING_DUE;
+        if (!media_.due()) return UPKEEP::NOTHING_DUE;
         const std::string model = unilib_model_();
         if (model.empty()) return UPKEEP::NOTHING_DUE;
         if (hpGetUniLibData(address_, model, &stop) != 0) return UPKEEP::FAILED;
-        media_due_ = CLOCK::now() + deviceTime(24h);
+        media_.restFor(24h);
         return UPKEEP::DONE;
     }
 
 private:
     const std::string address_;
     const std::function<std::string()> unilib_model_;
-    CLOCK::time_point media_due_ = CLOCK::time_point::min();
+    CHORE media_;
 };
 
 }  // namespace

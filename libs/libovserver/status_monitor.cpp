@@ -5,7 +5,6 @@
 #include "kxlib/output/printerstatus.h"
 #include "kxlib/plugins/entry.h"
 #include "kxlib/store/store.h"
-#include "kxlib/threads/device_time.h"
 #include "libs/libovserver/network.h"
 
 #include <algorithm>

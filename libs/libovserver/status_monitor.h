@@ -4,6 +4,7 @@
 // printer has fallen silent, has returned, or doesn't give its papers is told here, once and with its name.
 
 #include "kxlib/plugins/output_driver.h"
+#include "kxlib/threads/device_time.h"
 #include "kxlib/threads/pool.h"
 
 #include <atomic>
@@ -25,6 +26,16 @@ enum class POLLRESULT {
 
 enum class UPKEEP { NOTHING_DUE, DONE, FAILED };
 using GOESON = std::function<bool()>;
+
+// A poller's work that rests for a while after it was done.
+class CHORE {
+public:
+    bool due() const { return std::chrono::steady_clock::now() >= next_; }
+    void restFor(std::chrono::seconds period) { next_ = std::chrono::steady_clock::now() + deviceTime(period); }
+
+private:
+    std::chrono::steady_clock::time_point next_;
+};
 
 // A maker's way of asking one printer. When it doesn't answer, the next poll gets a new poller: who answers then may be
 // another printer, perhaps at another address.

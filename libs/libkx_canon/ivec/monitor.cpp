@@ -2,20 +2,17 @@
 
 #include "kxlib/log/log.h"
 #include "kxlib/output/printerstatus.h"
-#include "kxlib/threads/device_time.h"
 #include "libs/libkx_canon/ivec/downloads.h"
 #include "libs/libkx_canon/ivec/status.h"
 
 #include <cerrno>
 #include <cstring>
 
-using namespace std::chrono;
-
 namespace canon {
 
 namespace {
 
-constexpr seconds media_refresh_period{900};
+constexpr std::chrono::seconds media_refresh_period{900};
 
 class IvecPoller final : public PRINTERPOLLER {
 public:
@@ -38,16 +35,16 @@ public:
     {
         if (model_.empty() || serial_number_.empty()) return UPKEEP::NOTHING_DUE;
         const bool wanted = ivecTakeMediaRequest(address_);
-        if (!wanted && steady_clock::now() < next_refresh_) return UPKEEP::NOTHING_DUE;
+        if (!wanted && !media_.due()) return UPKEEP::NOTHING_DUE;
         HTTP_KX link(address_, &stop);
         const MEDIALIST list = wanted ? MEDIALIST::ASK_PRINTER : MEDIALIST::FRESH_FOR_A_DAY;
         const std::string model = model_, serial_number = serial_number_;  // which a poll in between may change
         if (ivecUpdateMediaLibrary(link, model, serial_number, list, poll_meanwhile) != 0) {
             if (wanted) ivecPutMediaRequest(address_);
-            next_refresh_ = {};
+            media_ = {};
             return UPKEEP::FAILED;
         }
-        next_refresh_ = steady_clock::now() + deviceTime(media_refresh_period);
+        media_.restFor(media_refresh_period);
         return UPKEEP::DONE;
     }
 
@@ -75,7 +72,7 @@ private:
     const double default_ink_capacity_;
     INPUTBINS bins_;
     std::string model_, serial_number_;
-    steady_clock::time_point next_refresh_;
+    CHORE media_;
 };
 
 }  // namespace
