@@ -30,21 +30,20 @@ std::optional<std::string_view> cutOut(std::string_view data, const std::string&
     const auto first = unsignedOf(valueOf(dictionary, "/First"));
     if (!first || *first > data.size()) return std::nullopt;
     const std::string_view objects = data.substr(*first);
-    std::vector<std::pair<std::uint64_t, std::uint64_t>> places;  // numbers and offsets
+    struct PLACE {
+        std::uint64_t number, offset;
+    };
+    std::vector<PLACE> places;
     for (std::string_view header = data.substr(0, *first);;) {
         const auto number = unsignedOf(takeObject(header)), offset = unsignedOf(takeObject(header));
         if (!number || !offset) break;
-        places.emplace_back(*number, *offset);
+        places.push_back({*number, *offset});
     }
 
-    // Some producers write a wrong index into the cross-reference.
-    std::size_t index = entry.generation;
-    if (index >= places.size() || places[index].first != entry.number)
-        index =
-            std::ranges::find(places, entry.number, &std::pair<std::uint64_t, std::uint64_t>::first) - places.begin();
-    if (index == places.size()) return std::nullopt;
-    const std::uint64_t begin = places[index].second;
-    const std::uint64_t end = index + 1 < places.size() ? places[index + 1].second : objects.size();
+    // The cross-reference has an index too, but some producers write a wrong one.
+    const auto place = std::ranges::find(places, entry.number, &PLACE::number);
+    if (place == places.end()) return std::nullopt;
+    const std::uint64_t begin = place->offset, end = place + 1 == places.end() ? objects.size() : place[1].offset;
     if (begin >= end || end > objects.size()) return std::nullopt;
     return objects.substr(begin, end - begin);
 }
