@@ -380,41 +380,39 @@ fs::path deliveredFile(SERVERCONNECTION& server, const KXJOB& job)
 // False: it isn't printed.
 bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job, bool gone)
 {
-    const std::string job_name = plain(job.name);
-    const char *const of = file.c_str(), *const name = job_name.c_str();
-    const bool was_printing = job.status == JOBSTATUS_ACTIVE && (job.queue == QUEUE_RENDER || job.queue == QUEUE_PRINT);
-    if (gone && !ended(job) && was_printing) {
-        // Had it been cancelled in its work, the server would have kept it as cancelled.
-        std::printf("%s: %s is printed, and has made room for others since\n", of, name);
-        return true;
-    }
+    const auto say = [&](const std::string& what) {
+        std::printf("%s: %s %s\n", file.c_str(), plain(job.name).c_str(), what.c_str());
+    };
     if (gone && !ended(job)) {
-        std::printf("%s: %s was removed from the %s queue\n", of, name, nameOf(job.queue));
-        return false;
+        // Had it been cancelled in its work, the server would have kept it as cancelled.
+        const bool is_printed =
+            job.status == JOBSTATUS_ACTIVE && (job.queue == QUEUE_RENDER || job.queue == QUEUE_PRINT);
+        say(is_printed ? "is printed, and has made room for others since"
+                       : std::string("was removed from the ") + nameOf(job.queue) + " queue");
+        return is_printed;
     }
     if (job.status == JOBSTATUS_FAILED && !ended(job)) {
-        std::printf("%s: %s failed\n", of, name);
+        say("failed");
         return false;
     }
     if (job.queue != QUEUE_DONE) {
-        std::printf("%s: %s is part of a sheet\n", of, name);
+        say("is part of a sheet");
         return true;
     }
     if (cancelled(job)) {
-        std::printf("%s: %s was cancelled", of, name);
-        if (job.copies_printed) std::printf(" after %u of %u copies", job.copies_printed, job.copies);
-        std::puts("");
+        const std::string copies = std::to_string(job.copies_printed) + " of " + std::to_string(job.copies) + " copies";
+        say(job.copies_printed ? "was cancelled after " + copies : "was cancelled");
         return false;
     }
     const fs::path print = deliveredFile(server, job);
-    std::printf("%s: %s is printed%s%s\n", of, name, print.empty() ? "" : ": ", print.c_str());
+    say(print.empty() ? "is printed" : "is printed: " + print.string());
     if (print.empty() || job.rendered_preview.empty() || gone) return true;
     fs::path picture = print;
     try {
         savePicture(server, job.id, picture.replace_extension(".png"));
-        std::printf("%s: how it looks: %s\n", of, picture.c_str());
+        std::printf("%s: how it looks: %s\n", file.c_str(), picture.c_str());
     } catch (const SERVERERROR&) {  // the folder belongs to the server's user
-        std::printf("%s: how it looks: `kxclient preview %u FILE.png`\n", of, job.id);
+        std::printf("%s: how it looks: `kxclient preview %u FILE.png`\n", file.c_str(), job.id);
     }
     return true;
 }
