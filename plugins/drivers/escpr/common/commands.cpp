@@ -81,30 +81,22 @@ void putPaperHandling(std::string& stream, const SETTINGS& settings, bool duplex
 
 std::uint32_t rounded(double pixels) { return std::uint32_t(std::clamp(pixels + 0.5, 0.0, double(UINT32_MAX))); }
 
-// A side of the sheet that nobody has given is that of the image with its margins.
-int putGeometry(std::string& stream, const SHEETSIZE& sheet, const SETTINGS& settings, const OutputDriverObject& object)
+int putGeometry(std::string& stream, const SETTINGS& settings, const OutputDriverObject& object)
 {
     constexpr double resolutions[] = {360, 720, 300, 600};  // in the order of their codes
-    const double x_dpi = object.x_resolution, y_dpi = object.y_resolution;
-    const auto resolution = std::ranges::find(resolutions, x_dpi);
+    const auto resolution = std::ranges::find(resolutions, object.x_resolution);
     if (resolution == std::end(resolutions)) {
-        KXLOG(LOG_LEVEL_ERROR, "Unknown resolution %f encountered", x_dpi);
+        KXLOG(LOG_LEVEL_ERROR, "Unknown resolution %f encountered", object.x_resolution);
         return -1;
     }
-    const auto side = [](double millimetres, double dpi, double otherwise) {
-        return rounded(millimetres > 0 ? MillimetresToInches(millimetres) * dpi : otherwise);
-    };
-    const double x_margins = 2 * MARGIN * x_dpi, y_margins = (MARGIN + bottomMargin(settings)) * y_dpi;
-    const std::uint32_t width = side(sheet.width, x_dpi, object.width + x_margins);
-    const std::uint32_t length = side(sheet.height, y_dpi, object.height + y_margins);
-
+    const SHEETPIXELS sheet = sheetInPixels(settings, object);
     std::string geometry;
-    putBigEndian(geometry, width, 4);
-    putBigEndian(geometry, length, 4);
-    putBigEndian(geometry, rounded(MARGIN * y_dpi), 2);
-    putBigEndian(geometry, rounded(MARGIN * x_dpi), 2);
-    putBigEndian(geometry, rounded(width - x_margins), 4);
-    putBigEndian(geometry, rounded(length - y_margins), 4);
+    putBigEndian(geometry, sheet.width, 4);
+    putBigEndian(geometry, sheet.height, 4);
+    putBigEndian(geometry, rounded(MARGIN * object.y_resolution), 2);
+    putBigEndian(geometry, rounded(MARGIN * object.x_resolution), 2);
+    putBigEndian(geometry, sheet.printable_width, 4);
+    putBigEndian(geometry, sheet.printable_height, 4);
     geometry += bytes({int(resolution - resolutions), settings[UNIDIRECTIONAL]});
     putRasterCommand(stream, 'j', "setj", geometry);
     return 0;
@@ -124,6 +116,19 @@ SHEETSIZE chosenSheet(const SETTINGS& settings)
 double bottomMargin(const SETTINGS& settings)
 {
     return settings[WIDE_BOTTOM_MARGIN] ? MillimetresToInches(15) : MARGIN;
+}
+
+SHEETPIXELS sheetInPixels(const SETTINGS& settings, const OutputDriverObject& object)
+{
+    const auto side = [](double millimetres, double dpi, double otherwise) {
+        return rounded(millimetres > 0 ? MillimetresToInches(millimetres) * dpi : otherwise);
+    };
+    const double x_dpi = object.x_resolution, y_dpi = object.y_resolution;
+    const double x_margins = 2 * MARGIN * x_dpi, y_margins = (MARGIN + bottomMargin(settings)) * y_dpi;
+    const SHEETSIZE sheet = chosenSheet(settings);
+    const std::uint32_t width = side(sheet.width, x_dpi, object.width + x_margins),
+                        height = side(sheet.height, y_dpi, object.height + y_margins);
+    return {width, height, rounded(width - x_margins), rounded(height - y_margins)};
 }
 
 void putCommandHead(std::string& stream, char letter, std::string_view name, std::size_t length)
@@ -158,7 +163,7 @@ std::optional<std::string> jobHeader(const SETTINGS& settings, const OutputDrive
         stream, 'm', "setm",
         bytes({sheet.code, 0, settings[SKIP_BLANK_PAGES], settings[DOCUMENT_TYPE], 0, 0, settings[SHORT_GRAIN]}));
     putRasterCommand(stream, 'u', "chku", bytes({0}));
-    if (putGeometry(stream, sheet, settings, object) != 0) return std::nullopt;
+    if (putGeometry(stream, settings, object) != 0) return std::nullopt;
     return stream;
 }
 

@@ -16,6 +16,13 @@ inline constexpr double MARGIN = MillimetresToInches(3);
 double bottomMargin(const SETTINGS& settings);
 SHEETSIZE chosenSheet(const SETTINGS& settings);  // a side of 0 is one that nobody has given
 
+// In pixels. `printable` is what lies between the margins; a side that nobody has given is that of the page.
+struct SHEETPIXELS {
+    std::uint32_t width = 0, height = 0;
+    std::uint32_t printable_width = 0, printable_height = 0;
+};
+SHEETPIXELS sheetInPixels(const SETTINGS& settings, const OutputDriverObject& object);
+
 // ESC, a letter, the length of the parameters that are to follow, and a name of four letters.
 void putCommandHead(std::string& stream, char letter, std::string_view name, std::size_t length);
 void putBigEndian(std::string& stream, std::uint32_t value, unsigned bytes);

@@ -13,6 +13,8 @@
 #include "kxlib/output/driverobject.h"
 #include "kxlib/usergui/settings.h"
 
+#include <algorithm>
+
 namespace escpr {
 namespace {
 
@@ -119,17 +121,23 @@ public:
         const auto header = isPrintable(object) ? jobHeader(settings_, object, duplex_) : std::nullopt;
         if (!header || OpenOutputDriverScratchFiles(object) != 0) return -1;
         out_.bytes() += *header;
+        sheet_ = sheetInPixels(settings_, object);
         return 0;
     }
 
     int beginSide(OutputDriverObject& object, SIDE side) override
     {
         if (!isPrintable(object)) return -1;
-        rows_.emplace(SIDEFORMAT{.width = object.width,
-                                 .height = object.height,
-                                 .planes = object.planes,
-                                 .bits = object.bits_per_plane.front(),
-                                 .turned = side == BACK && settings_[BINDING_EDGE] == LONG_EDGE});
+        SIDEFORMAT format{.width = object.width,
+                          .height = object.height,
+                          .planes = object.planes,
+                          .bits = object.bits_per_plane.front(),
+                          .turned = side == BACK && settings_[BINDING_EDGE] == LONG_EDGE};
+        if (format.turned) {  // a page that is smaller than its sheet lies in the corner where its front does
+            format.left = sheet_.printable_width - std::min(sheet_.printable_width, object.width);
+            format.top = sheet_.printable_height - std::min(sheet_.printable_height, object.height);
+        }
+        rows_.emplace(format);
         out_.bytes() += startOfSide(settings_, object.colourspace == CS_GREY, duplex_);
         return 0;
     }
@@ -169,6 +177,7 @@ private:
 
     const SETTINGS settings_;
     const bool duplex_;
+    SHEETPIXELS sheet_;
     std::optional<ROWWRITER> rows_;  // of the side in work
     WRITEBEHIND out_;
 };

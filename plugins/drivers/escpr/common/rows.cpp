@@ -48,11 +48,11 @@ std::size_t packPixels(const std::uint8_t* pixels, const std::uint8_t* same, std
     return std::size_t(to - packed);
 }
 
-void putRow(std::string& stream, unsigned y, const std::uint8_t* packed, std::size_t length)
+void putRow(std::string& stream, unsigned x, unsigned y, const std::uint8_t* packed, std::size_t length)
 {
     constexpr unsigned run_length_coded = 1;
     putCommandHead(stream, 'd', "dsnd", length + 7);
-    putBigEndian(stream, 0, 2);
+    putBigEndian(stream, x, 2);
     putBigEndian(stream, y, 2);
     putBigEndian(stream, run_length_coded, 1);
     putBigEndian(stream, std::uint32_t(length), 2);
@@ -100,7 +100,8 @@ int ROWWRITER::flush(std::string& stream)
             KXLOG(LOG_LEVEL_ERROR, "A page of %u pixels is too wide for the printer", format_.width);
             return -1;
         }
-        putRow(to, format_.turned ? format_.height - 1 - line : line, row.packed.data(), row.length);
+        const unsigned y = format_.turned ? format_.height - 1 - line : line;
+        putRow(to, format_.left, format_.top + y, row.packed.data(), row.length);
     }
     return 0;
 }

@@ -10,9 +10,10 @@ namespace escpr {
 
 struct SIDEFORMAT {
     unsigned width = 0, height = 0;
-    unsigned planes = 3;  // 1: grey
-    unsigned bits = 8;    // of the samples that come in, 8 or 16; the printer takes 8
-    bool turned = false;  // by 180 degrees
+    unsigned planes = 3;         // 1: grey
+    unsigned bits = 8;           // of the samples that come in, 8 or 16; the printer takes 8
+    bool turned = false;         // by 180 degrees
+    unsigned left = 0, top = 0;  // where the side begins in the printable area, in pixels
 };
 
 // Lines come in order and are packed in batches, side by side. A turned side is held, packed, until it is finished.

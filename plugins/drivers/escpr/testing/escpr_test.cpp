@@ -104,21 +104,27 @@ TEST_F(Escpr, packsPixels)
     }
 }
 
+// The page is smaller than its sheet, so that a turned one begins in the far corner.
 TEST_F(Escpr, turnsTheBackOfASheetThatIsBoundOnItsLongEdge)
 {
-    constexpr unsigned height = 150;  // more than two batches of rows
+    constexpr unsigned height = 150;                                     // more than two batches of rows
+    constexpr unsigned printable_width = 4819, printable_height = 6874;  // of A4 at 600 dpi
     const DRIVER driver(R8590);
     const auto fill = [](auto& line, unsigned y) { paint(line, {char(y), '\xFF'}); };
     for (const bool short_edge : {false, true}) {
         const PAGESETUP pagesetup = changedPagesetup(driver, {{23, double(short_edge)}}, CS_RGB);
         const ESCPRSTREAM stream = decoded(printSides(driver, pagesetup, {}, 2, height, 3, fill));
-        for (unsigned side = 0; side < 3; ++side)
+        for (unsigned side = 0; side < 3; ++side) {
+            const bool turned = side == 1 && !short_edge;
+            const std::vector<std::string>& rows = stream.sides.at(side).rows;
+            ASSERT_EQ(rows.size(), turned ? printable_height : height);
+            const std::string paper(turned ? 3 * (printable_width - 2) : 0, '\xFF');
             for (unsigned y = 0; y < height; ++y) {
-                const bool turned = side == 1 && !short_edge;
                 const char left = turned ? '\xFF' : char(y), right = turned ? char(height - 1 - y) : '\xFF';
-                ASSERT_EQ(stream.sides.at(side).rows.at(y), (std::string{left, 1, 2, right, 1, 2}))
+                ASSERT_TRUE((rows.at(rows.size() - height + y) == paper + std::string{left, 1, 2, right, 1, 2}))
                     << side << ", " << y;
             }
+        }
     }
 }
 

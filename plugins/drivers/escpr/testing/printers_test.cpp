@@ -65,6 +65,14 @@ PICTURE upsideDown(PICTURE picture, unsigned pixel_bytes)
     return picture;
 }
 
+// The lower right corner of a side, as large as the page. A turned page that is smaller than its sheet lies there.
+PICTURE farCorner(const PICTURE& side, const PICTURE& page)
+{
+    PICTURE corner(side.end() - std::ssize(page), side.end());
+    for (std::string& row : corner) row.erase(0, row.size() - page[0].size());
+    return corner;
+}
+
 }  // namespace
 
 TEST(EscprPrinters, printWhatThePipelineGaveThem)
@@ -103,7 +111,10 @@ TEST(EscprPrinters, printWhatThePipelineGaveThem)
             EXPECT_TRUE(turned != pages[i]) << "the page is not blank";
             EXPECT_EQ(pages[i].back().back(), '\xFF') << "bare paper";
             EXPECT_EQ(stream.sides[i].grey, grey);
-            EXPECT_TRUE(stream.sides[i].rows == (c.sides[i] == 't' ? turned : pages[i])) << "side " << i + 1;
+            const PICTURE& side = stream.sides[i].rows;
+            ASSERT_GE(side.size(), pages[i].size());
+            ASSERT_GE(side[0].size(), pages[i][0].size());
+            EXPECT_TRUE(c.sides[i] == 't' ? farCorner(side, turned) == turned : side == pages[i]) << "side " << i + 1;
         }
     }
 }

@@ -72,12 +72,15 @@ private:
         while (rest_.starts_with("\x1b"
                                  "d")) {
             ESCPRREADER row(command('d', "dsnd"));
-            require(row.bigEndian(2) == 0 && row.bigEndian(2) == side.rows.size(), "the start of the next row");
+            const unsigned x = row.bigEndian(2), y = row.bigEndian(2), pixel_bytes = side.grey ? 1 : 3;
+            require(side.rows.empty() || y == side.rows.size(), "the next row");
             require(row.bigEndian(1) == 1, "a compressed row");
             const unsigned length = row.bigEndian(2);
             require(length == row.rest_.size(), "the length of the row");
             side.packed_rows.emplace_back(row.rest_);
-            side.rows.push_back(row.unpack(side.grey ? 1 : 3));
+            const std::string pixels = std::string(x * pixel_bytes, '\xFF') + row.unpack(pixel_bytes);
+            side.rows.resize(y, std::string(pixels.size(), '\xFF'));  // the paper above the first row
+            side.rows.push_back(pixels);
         }
         require(command('p', "endp", 1) == more_sides, "the parameter of endp");
     }
