@@ -283,6 +283,10 @@ TEST_F(Paper, aPageThatIsTooLargeSaysSo)
     const PRINTOUT out = printer.printDocument("%!PS\n<</PageSize[700 900]>>setpagedevice showpage\n");
     EXPECT_TRUE(out.printed);
     EXPECT_NE(out.messages.find("is larger than its sheet"), std::string::npos) << out.messages;
+
+    server.client("set pagesetup " + printer.name + " calibration_check=on measuring_file_name=meter-techkon.so");
+    const std::string with_chart = printer.printDocument(a4(false)).messages;
+    EXPECT_NE(with_chart.find("chart of job"), std::string::npos) << with_chart;
 }
 
 // It is black all over, opaque at the left and clear at the right.

@@ -2,6 +2,7 @@
 #include "kxlib/colour/spaces.h"
 #include "kxlib/draw/checkchart.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/cut_sheet.h"
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/raster/scratch.h"
 #include "kxlib/store/store.h"
@@ -102,6 +103,10 @@ private:
             object_->chart_first_line = height;
         }
         device_chart_first_ = place.y;
+        const CUTSHEET sheet = cutSheetOf(job);
+        if (place.y + place.height > sheet.down.room(y_resolution) || place.width > sheet.across.room(x_resolution))
+            KXLOG(LOG_LEVEL_WARNING, "The calibration chart of job %s has no room on its sheet and is cut off",
+                  job.name.c_str());
         width = std::max(width, place.width);
         height += place.height;
         listChart(job, pagesetup, *this, std::move(*chart), place);
