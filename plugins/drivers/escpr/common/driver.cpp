@@ -132,10 +132,13 @@ public:
                           .height = object.height,
                           .planes = object.planes,
                           .bits = object.bits_per_plane.front(),
-                          .turned = side == BACK && settings_[BINDING_EDGE] == LONG_EDGE};
-        if (format.turned) {  // a page that is smaller than its sheet lies in the corner where its front does
-            format.left = sheet_.printable_width - std::min(sheet_.printable_width, object.width);
-            format.top = sheet_.printable_height - std::min(sheet_.printable_height, object.height);
+                          .turned = side == BACK && settings_[BINDING_EDGE] == LONG_EDGE,
+                          .incoming_width = object.width};
+        if (format.turned) {  // its upper left corner lies on that of the front, whatever the size of the page
+            format.width = std::min(object.width, sheet_.printable_width);
+            format.height = std::min(object.height, sheet_.printable_height);
+            format.left = sheet_.printable_width - format.width;
+            format.top = sheet_.printable_height - format.height;
         }
         rows_.emplace(format);
         out_.bytes() += startOfSide(settings_, object.colourspace == CS_GREY, duplex_);

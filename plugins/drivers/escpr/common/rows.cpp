@@ -74,12 +74,16 @@ ROWWRITER::ROWWRITER(const SIDEFORMAT& format) : format_(format), batch_(BATCH)
 
 int ROWWRITER::add(const std::uint8_t* line, std::string& stream)
 {
-    std::vector<std::uint8_t>& planes = batch_[waiting_].planes;
-    if (format_.bits == 8) {
-        std::memcpy(planes.data(), line, planes.size());
-    } else {
-        const auto* const samples = reinterpret_cast<const std::uint16_t*>(line);
-        std::transform(samples, samples + planes.size(), planes.begin(), to8bit);
+    if (lines_ == format_.height) return 0;
+    for (std::size_t plane = 0; plane < format_.planes; ++plane) {
+        std::uint8_t* const to = &batch_[waiting_].planes[plane * format_.width];
+        const std::size_t first = plane * format_.incoming_width;
+        if (format_.bits == 8) {
+            std::memcpy(to, line + first, format_.width);
+        } else {
+            const auto* const samples = reinterpret_cast<const std::uint16_t*>(line) + first;
+            std::transform(samples, samples + format_.width, to, to8bit);
+        }
     }
     ++lines_;
     ++waiting_;

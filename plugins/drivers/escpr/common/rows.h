@@ -10,10 +10,11 @@ namespace escpr {
 
 struct SIDEFORMAT {
     unsigned width = 0, height = 0;
-    unsigned planes = 3;         // 1: grey
-    unsigned bits = 8;           // of the samples that come in, 8 or 16; the printer takes 8
-    bool turned = false;         // by 180 degrees
-    unsigned left = 0, top = 0;  // where the side begins in the printable area, in pixels
+    unsigned planes = 3;          // 1: grey
+    unsigned bits = 8;            // of the samples that come in, 8 or 16; the printer takes 8
+    bool turned = false;          // by 180 degrees
+    unsigned left = 0, top = 0;   // where the side begins in the printable area, in pixels
+    unsigned incoming_width = 0;  // of the planes that come in; what is beyond `width` and `height` is left out
 };
 
 // Lines come in order and are packed in batches, side by side. A turned side is held, packed, until it is finished.

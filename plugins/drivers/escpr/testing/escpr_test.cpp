@@ -128,6 +128,19 @@ TEST_F(Escpr, turnsTheBackOfASheetThatIsBoundOnItsLongEdge)
     }
 }
 
+TEST_F(Escpr, cutsABackThatIsTooWideWhereItsFrontIsCut)
+{
+    constexpr std::size_t printable_width = 4819, page_width = printable_width + 2;
+    const DRIVER driver(R8590);
+    const std::string pixels = 'A' + std::string(page_width - 2, '\xFF') + 'Z';
+    const ESCPRSTREAM stream = decoded(printSides(driver, changedPagesetup(driver, {}, CS_RGB), {}, page_width, 1, 2,
+                                                  [&](auto& line, unsigned) { paint(line, pixels); }));
+    const std::string& back = stream.sides.at(1).rows.back();
+    ASSERT_EQ(back.size(), 3 * printable_width);
+    EXPECT_EQ(back[3 * (printable_width - 1)], 'A');
+    EXPECT_EQ(back[0], '\xFF');
+}
+
 TEST_F(Escpr, leavesAMissingBackBlank)
 {
     const DRIVER driver(R8590);
