@@ -105,7 +105,7 @@ TEST_F(Printers, nothingIsAddedWhenAStepFails)
         {"A heron.so", "The Heron kit is missing"},
         {"A 1300", "twin.so"},
         {"A 140", "No driver fits"},
-        {"A heron.so --colours ncolour", "cmyk | rgb | grey | black"},
+        {"A heron.so --colours extended", "cmyk | rgb | grey | black | ncolour"},
         {"A drv-epson-sc-p9500 --set 'Cutter Control=Perhaps'", "it can be"},
         {"SC-P9500 drv-epson-sc-p9500", "another item named"},
     };

@@ -16,7 +16,7 @@ std::optional<OUTPUTDRIVERINFO> OutputDriverGetInfo()
                             .extension = ".raw",
                             .flags = OUTPUTDRIVER_CUSTOM_DATA,
                             .x_resolutions = {8, 72, 144},
-                            .colourspaces = {CS_RGB, CS_CMYK, CS_GREY, CS_BLACK},
+                            .colourspaces = {CS_RGB, CS_CMYK, CS_GREY, CS_BLACK, CS_NCOLOUR},
                             .y_resolutions = {8, 72, 72}};
 }
 int OutputDriverGetImagingModel() { return 1; }
