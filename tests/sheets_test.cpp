@@ -200,6 +200,14 @@ TEST_F(SheetServer, aDocumentIsPrintedOnBothSides)
     EXPECT_DOUBLE_EQ(grams[0], 4 * grams[1]);
 }
 
+TEST_F(SheetServer, whoPrintsADocumentIsToldWhenItsSheetsAreDelivered)
+{
+    print("book.ps", {"CM", "MM"}, "--to Plain");
+    prints(2);
+    const std::string told = server.client("print --to Duplex '" + (server.root / "book.ps").string() + "'");
+    EXPECT_NE(told.find("is printed: " + (server.root / "prints").string()), std::string::npos) << told;
+}
+
 TEST_F(SheetServer, aPageIsDrawnAtTheScaleOfItsSetup)
 {
     print("wide.ps", {"CM"}, "--to Doubled");

@@ -262,7 +262,8 @@ int savePreview(SERVERCONNECTION& server, ARGUMENTS arguments)
 
 // ---- printing
 
-// The jobs that come of one document: each page becomes a job of its own, and all name the same received file.
+// The jobs that come of one document: each page becomes a job of its own, and all name the same received file. Pages
+// that are printed together leave for a sheet, whose job names its pages' jobs.
 class DOCUMENT {
 public:
     DOCUMENT(std::string file, KXJOB job) : file(std::move(file)), received_(receivedFile(job))
@@ -318,10 +319,17 @@ private:
             for (const unsigned id : jobsOf(server, row.queue)) {
                 if (others_.contains(id) || jobs.contains(id)) continue;
                 std::optional<KXJOB> job = getJob(server, id);
-                if (job && !received_.empty() && receivedFile(*job) == received_) jobs[id] = std::move(*job);
+                if (job && belongs(*job)) jobs[id] = std::move(*job);
                 else others_.insert(id);
             }
         return jobs.size() > known;
+    }
+    bool belongs(const KXJOB& job) const
+    {
+        if (const std::string received = receivedFile(job); !received.empty()) return received == received_;
+        return std::ranges::any_of(job.output_pages, [&](const RIPJOBPAGE& part) {
+            return (part.type == PAGE_NEST || part.type == PAGE_DUPLEX) && jobs.contains(part.page_number);
+        });
     }
     std::string received_;
     std::set<unsigned> others_;
