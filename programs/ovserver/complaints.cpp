@@ -1,16 +1,16 @@
 #include "programs/ovserver/complaints.h"
 
 #include <algorithm>
-#include <thread>
 
-COMPLAINTS::COMPLAINTS(int highest_level)
-    : listener_(
-          LogErrorAddClient([this, highest_level, thread = std::this_thread::get_id()](const LOGMESSAGE& message) {
-              if (std::this_thread::get_id() == thread && message.level <= highest_level &&
-                  std::ranges::count(messages, message.text, &LOGMESSAGE::text) == 0)
-                  messages.push_back(message);
-          }))
+static bool holds(const std::vector<LOGMESSAGE>& messages, const LOGMESSAGE& message)
 {
+    return std::ranges::count(messages, message.text, &LOGMESSAGE::text) > 0;
 }
 
-COMPLAINTS::~COMPLAINTS() { LogErrorRemoveClient(listener_); }
+COMPLAINTS::COMPLAINTS(int highest_level, std::vector<LOGMESSAGE> known)
+    : collector_([this, highest_level, known = std::move(known)](const LOGMESSAGE& message) {
+          if (message.level <= highest_level && !holds(messages, message)) messages.push_back(message);
+          return !holds(known, message);
+      })
+{
+}

@@ -36,7 +36,7 @@ struct CMDCONNECTION {
 
     std::atomic<bool> push_due = false;  // who lets the send mutex go sees to it
 
-    std::vector<std::string> last_reasons;  // of a refusal; the connection's own thread
+    std::vector<LOGMESSAGE> last_reasons;  // of a refusal; the connection's own thread
 
     std::mutex pending_mutex;  // what the client is still to be told
     CHANGERECORD changes;

@@ -60,10 +60,14 @@ enum COMMANDRIGHT {
     JOB_READ,        // on the job that the JOBREQUEST names; the handler finds one
     HANDLER_DECIDES  // logged in; the rest for each thing that the request names
 };
+enum COMMANDREASONS { NO_REASONS, WITH_REASONS };
 struct COMMAND {
     unsigned number;
     COMMANDRIGHT right;
     REPLY (*run)(REQUEST& request);
+    // WITH_REASONS: a refusal carries, behind its code, the errors that were logged on the way. Only the plug-in knows
+    // what it lacks.
+    COMMANDREASONS reasons = NO_REASONS;
 };
 std::span<const COMMAND> sessionCommands();
 std::span<const COMMAND> itemCommands();

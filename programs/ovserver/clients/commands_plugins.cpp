@@ -10,7 +10,6 @@
 #include "kxlib/usergui/settings.h"
 #include "programs/ovserver/clients/commands.h"
 #include "programs/ovserver/clients/plugin_settings.h"
-#include "programs/ovserver/clients/reasons.h"
 #include "programs/ovserver/security.h"
 #include "shared/render/hosts/plugin_list.h"
 #include "shared/render/hosts/printer_driver.h"
@@ -244,11 +243,11 @@ std::span<const COMMAND> pluginCommands()
     static constexpr COMMAND commands[] = {
         {KXLP_LIST_PLUGINS, LOGGED_IN, listPlugins},
         {KXLP_GET_PLUGIN_INFO, LOGGED_IN, getPluginInfo},
-        {KXLP_GET_DRIVER_CUSTOM_DATA, ITEM_READ, withReasons<getSettings>},
-        {KXLP_GET_NEW_DRIVER_CUSTOM_DATA, LOGGED_IN, withReasons<getNewSettings>},
-        {KXLP_PUT_DRIVER_CUSTOM_DATA, ITEM_WRITE, withReasons<putSettings>},
-        {KXLP_UPDATE_DRIVER_CUSTOM_DATA, ITEM_READ, withReasons<updateSettings>},
-        {KXLP_GET_NEW_DENSITY_LUT, ITEM_READ, withReasons<getNewDensityLut>},
+        {KXLP_GET_DRIVER_CUSTOM_DATA, ITEM_READ, getSettings, WITH_REASONS},
+        {KXLP_GET_NEW_DRIVER_CUSTOM_DATA, LOGGED_IN, getNewSettings, WITH_REASONS},
+        {KXLP_PUT_DRIVER_CUSTOM_DATA, ITEM_WRITE, putSettings, WITH_REASONS},
+        {KXLP_UPDATE_DRIVER_CUSTOM_DATA, ITEM_READ, updateSettings, WITH_REASONS},
+        {KXLP_GET_NEW_DENSITY_LUT, ITEM_READ, getNewDensityLut, WITH_REASONS},
         {KXLP_GET_INPUTFILTER_CUSTOM_DATA, ITEM_READ, getSettings},
         {KXLP_GET_NEW_INPUTFILTER_CUSTOM_DATA, LOGGED_IN, getNewSettings},
         {KXLP_PUT_INPUTFILTER_CUSTOM_DATA, ITEM_WRITE, putSettings},

@@ -8,7 +8,6 @@
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/clients/commands.h"
 #include "programs/ovserver/clients/log_sessions.h"
-#include "programs/ovserver/clients/reasons.h"
 #include "programs/ovserver/output/chart_print.h"
 #include "programs/ovserver/output/maintenance.h"
 #include "programs/ovserver/output/output.h"
@@ -164,8 +163,8 @@ std::span<const COMMAND> printerCommands()
     static constexpr COMMAND commands[] = {
         {KXLP_GET_PRINTER_STATUS, ITEM_READ, printerStatus},
         {KXLP_RUN_ITEM, ITEM_RULE, runItem},
-        {KXLP_RUN_PRINTER_FUNCTION, ITEM_RUN, withReasons<runFunction>},
-        {KXLP_RUN_NOZZLE_CHECK, ITEM_RUN, withReasons<runNozzleCheck>},
+        {KXLP_RUN_PRINTER_FUNCTION, ITEM_RUN, runFunction, WITH_REASONS},
+        {KXLP_RUN_NOZZLE_CHECK, ITEM_RUN, runNozzleCheck, WITH_REASONS},
         {KXLP_PRINT_CALCHECK_CHART, HANDLER_DECIDES, printChart},
         {KXLP_SET_JOB_CALCHECK_RESULTS, HANDLER_DECIDES, setCalcheckResults},
         {KXLP_START_LOG_SESSION, LOGGED_IN, startLog},

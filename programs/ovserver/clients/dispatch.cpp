@@ -2,6 +2,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/clients/commands.h"
+#include "programs/ovserver/complaints.h"
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/security.h"
@@ -97,6 +98,18 @@ static void findNamedItem(REQUEST& request)
     if (db.id > 0) request.info = KXGetDBFINFO(db.id);
 }
 
+// A client that waits for a printer's papers asks every second, so what the refusal before has told isn't logged again.
+static REPLY runWithReasons(const COMMAND& command, REQUEST& request)
+{
+    std::vector<LOGMESSAGE>& told = request.connection->last_reasons;
+    COMPLAINTS complaints(LOG_LEVEL_ERROR, told);
+    REPLY reply = command.run(request);
+    if (reply.code != KXLP_REPLY_ERROR) return reply;
+    for (const LOGMESSAGE& error : complaints.messages) reply.items.push_back(PACKETITEM::make<TYPE_LOGMESSAGE>(error));
+    told = std::move(complaints.messages);
+    return reply;
+}
+
 REPLY answerRequest(REQUEST& request)
 {
     const COMMAND* const command = findCommand(request.packet.command);
@@ -107,7 +120,8 @@ REPLY answerRequest(REQUEST& request)
     if (request.info && !seesItem(request.login, *request.info)) return refused();
     try {
         const int error = objection(*command, request);
-        return error ? refused(error) : command->run(request);
+        if (error) return refused(error);
+        return command->reasons == WITH_REASONS ? runWithReasons(*command, request) : command->run(request);
     } catch (const std::bad_alloc&) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot allocate memory");
     } catch (const std::exception& error) {

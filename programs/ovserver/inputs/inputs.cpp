@@ -142,7 +142,7 @@ INPUTS wantedInputs(REASONS& reasons)
     };
     const auto wantOfAll = [&](unsigned storage_class, auto publication_of) {
         for (const DBASEFILEINFO& item : KXGetDBListNonPacket(storage_class)) {
-            const COMPLAINTS complaints(LOG_LEVEL_WARNING);
+            COMPLAINTS complaints(LOG_LEVEL_WARNING);
             want(publication_of(item));
             addReasons(reasons, item.id, complaints);
         }
@@ -184,7 +184,7 @@ void dropThieves(INPUTS& wanted, REASONS& reasons)
     std::erase_if(folders, [](const auto& input) { return input->kind != INPUT_DROP_FOLDER; });
     std::ranges::sort(folders, {}, [](const auto& input) { return input->item_id; });
     for (const auto& input : folders) {
-        const COMPLAINTS complaints;
+        COMPLAINTS complaints;
         if (!wouldTakeFilesOfOthers(*input, wanted)) continue;
         std::erase(wanted, input);
         addReasons(reasons, input->item_id, complaints);
@@ -200,7 +200,7 @@ void publishLocked(INPUTS wanted, REASONS reasons = {})
         if (!takeOver(*input, unwanted)) missing.push_back(input);
     stop(unwanted);
     for (const auto& input : missing) {
-        const COMPLAINTS complaints(LOG_LEVEL_WARNING);
+        COMPLAINTS complaints(LOG_LEVEL_WARNING);
         if (!server_shutting_down && kindOf(*input).add(input) >= 0) continue;
         std::erase(wanted, input);
         addReasons(reasons, input->item_id, complaints);
