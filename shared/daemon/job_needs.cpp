@@ -148,11 +148,8 @@ void addNeed(PAGENEEDS& needs, PAGENEEDS::ENTRY entry)
 // With the set-ups that the job is rendered with.
 std::optional<PAGESETUP> pagesetupOf(const KXJOB& job)
 {
-    std::optional<PAGESETUP> pagesetup = KXGetDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key);
-    if (!pagesetup) return {};
-    pagesetup->key = job.pagesetup_key;
-    pagesetup->options3 &= ~(OPTION3_JOBTICKET_MERGED | OPTION3_MEDIA_MERGED);
-    if (loadMediaIntoPagesetupUsingKXJOB(*pagesetup, job)) return {};
+    std::optional<PAGESETUP> pagesetup = storedPagesetupOf(job);
+    if (pagesetup && loadMediaIntoPagesetupUsingKXJOB(*pagesetup, job)) pagesetup.reset();
     return pagesetup;
 }
 

@@ -15,6 +15,7 @@
 #include "programs/ovserver/scheduler/scheduler.h"
 #include "shared/render/job/job_step.h"
 #include "shared/render/job/process.h"
+#include "shared/render/steps/image_job.h"
 
 #include <algorithm>
 #include <atomic>
@@ -187,7 +188,9 @@ private:
     {
         const auto queued = KXJobFindByJobIDReadonly(job_.id);
         if (!queued) return {};
-        KXJOB next = jobOfNextPage(*queued, page);
+        KXJOB document = *queued;
+        document.document_name = page.document_name;
+        KXJOB next = jobOfNextPage(document);
         {
             // before this page leaves: to cancel it there must not end the document
             const std::lock_guard lock(cancel_mutex);

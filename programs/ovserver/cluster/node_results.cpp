@@ -7,10 +7,11 @@
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/output/output.h"
+#include "shared/render/job/job_pagesetup.h"
 #include "shared/render/job/job_step.h"
+#include "shared/render/steps/image_job.h"
 
 #include <algorithm>
-#include <ctime>
 
 namespace {
 
@@ -20,10 +21,8 @@ std::optional<PAGESETUP> mergedPagesetup(const KXJOB& job)
         KXLOG(LOG_LEVEL_ERROR, "Could not load %s for job %s", what, job.name.c_str());
         return std::nullopt;
     };
-    std::optional<PAGESETUP> pagesetup = KXGetDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key);
+    std::optional<PAGESETUP> pagesetup = storedPagesetupOf(job);
     if (!pagesetup) return failed("pagetup");
-    pagesetup->key = job.pagesetup_key;
-    pagesetup->options3 &= ~(OPTION3_JOBTICKET_MERGED | OPTION3_MEDIA_MERGED);
     if (loadJobticketIntoPagesetupUsingKXJOB(*pagesetup, job)) return failed("jobticket setup");
     if (loadMediaIntoPagesetupUsingKXJOB(*pagesetup, job)) return failed("media");
     return pagesetup;
@@ -81,11 +80,7 @@ int endImaging(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& calls
         return 0;
     }
     if (queued.document_page < 2) return -1;
-    if (queued.inputfilter_key.isSet() && queued.flags & JOB_DELETE_INPUT_FILES) {
-        std::vector<RIPJOBPAGE> input = queued.input_pages;
-        KXJobPageRemoveFilesForDeleteJob(input);
-    }
-    KXJobRemove(queued.id);
+    endDocument(queued);
     return 0;
 }
 
@@ -147,21 +142,6 @@ int takeNodeResults(unsigned job_id, NODECALLS& calls)
     if (!pagesetup) return -1;
     return queued->queue == QUEUE_RENDER ? takeRendered(*queued, *pagesetup, calls)
                                          : endImaging(*queued, *pagesetup, calls);
-}
-
-KXJOB jobOfNextPage(const KXJOB& document, const KXJOB& page)
-{
-    KXJOB next = document;
-    next.id = AllocateJobNo();
-    next.status = JOBSTATUS_ACTIVE;
-    next.submit_time = std::time(nullptr);
-    next.percent = 0;
-    next.process_time = 0;
-    next.log.clear();
-    next.document_name = page.document_name;
-    next.document_page = std::max(1u, page.document_page) + 1;
-    next.name = page.document_name + " page " + std::to_string(next.document_page);
-    return next;
 }
 
 int takeImagedPage(unsigned job_id, const KXJOB& page, const KXJOB& next, NODECALLS& calls)

@@ -6,8 +6,6 @@
 // failed.
 int takeNodeResults(unsigned job_id, NODECALLS& calls);
 
-// The job of the page behind this one, on which the node works already.
-KXJOB jobOfNextPage(const KXJOB& document, const KXJOB& page);
-// The page moves on, and that job comes in with the same step, so a kill in between loses and doubles nothing. -1: the
-// job is gone, or the page can't be taken.
+// The page moves on, and `next`, the job of the page behind it, comes in with the same step, so a kill in between loses
+// and doubles nothing. -1: the job is gone, or the page can't be taken.
 int takeImagedPage(unsigned job_id, const KXJOB& page, const KXJOB& next, NODECALLS& calls);

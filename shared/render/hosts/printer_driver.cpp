@@ -67,10 +67,8 @@ void squareWhenUnset(PAGESETUP& pagesetup)
 
 bool mergeSetups(PAGESETUP& pagesetup)
 {
-    if (!(pagesetup.options3 & OPTION3_JOBTICKET_MERGED) &&
-        loadJobticketIntoPagesetupUsingKey(pagesetup, pagesetup.jobticket_key))
-        return false;
-    return pagesetup.options3 & OPTION3_MEDIA_MERGED || !loadMediaIntoPagesetupUsingKey(pagesetup, pagesetup.media_key);
+    return !loadJobticketIntoPagesetupUsingKey(pagesetup, pagesetup.jobticket_key) &&
+           !loadMediaIntoPagesetupUsingKey(pagesetup, pagesetup.media_key);
 }
 
 std::string driverFileOf(const PAGESETUP& pagesetup)

@@ -1,6 +1,16 @@
 #include "shared/render/job/job_pagesetup.h"
 
+#include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
+
+std::optional<PAGESETUP> storedPagesetupOf(const KXJOB& job)
+{
+    std::optional<PAGESETUP> pagesetup = KXGetDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key);
+    if (!pagesetup) return std::nullopt;
+    pagesetup->key = job.pagesetup_key;
+    pagesetup->options3 &= ~(OPTION3_JOBTICKET_MERGED | OPTION3_MEDIA_MERGED);
+    return pagesetup;
+}
 
 static double orOne(double scale) { return scale > 0 ? scale : 1; }
 

@@ -2,8 +2,14 @@
 // A step works with a copy of the page set-up that fits the job. What imaging and rendering change alike stands here.
 
 #include "kxlib/draw/draxel.h"
+#include "kxlib/items/job.h"
 #include "kxlib/items/server.h"
 #include "kxlib/items/setup.h"
+
+#include <optional>
+
+// The stored page set-up that the job names, with neither job ticket nor media set-up merged in.
+std::optional<PAGESETUP> storedPagesetupOf(const KXJOB& job);
 
 // along the page's own sides, before it is turned
 struct PAGESCALE {

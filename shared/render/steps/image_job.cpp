@@ -8,7 +8,6 @@
 #include "kxlib/store/settings.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
-#include "kxlib/system/start.h"
 #include "kxlib/system/text.h"
 #include "shared/render/job/job_pagesetup.h"
 #include "shared/render/job/job_step.h"
@@ -67,14 +66,11 @@ std::optional<PAGESETUP> imagingPagesetup(KXJOB& job)
         return std::nullopt;
     };
     if (jobtickets_are_immutable_static && loadJobticketIntoKXJOB(job)) return failed("resolve jobticket");
-    std::optional<PAGESETUP> pagesetup = KXGetDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key);
+    std::optional<PAGESETUP> pagesetup = storedPagesetupOf(job);
     if (!pagesetup) return failed("get pagesetup");
     if (!job.copies) job.copies = std::max(1u, pagesetup->copies);
-    pagesetup->key = job.pagesetup_key;
-    pagesetup->options3 &= ~OPTION3_JOBTICKET_MERGED;
     if (loadJobticketIntoPagesetupUsingKXJOB(*pagesetup, job)) return failed("load jobticket");
     if (job.flags & JOB_ROTATE_90) setRotation(*pagesetup, ROTATION_90);
-    pagesetup->options3 &= ~OPTION3_MEDIA_MERGED;
     if (loadMediaIntoPagesetupUsingKXJOB(*pagesetup, job)) return failed("load Media setup");
     if (!fitPagesetupToDriver(*pagesetup, job)) return std::nullopt;
     if (job.publication_name.empty() && pagesetup->options2 & OPTION2_PUBLICATION) {
@@ -104,25 +100,6 @@ PAGESETUP assetPagesetup()
 
 std::string pageName(const std::string& document, unsigned page) { return document + " page " + std::to_string(page); }
 
-// The job of the document's next page, which this step images itself.
-KXJOB nextPageJob(const KXJOB& job, unsigned page)
-{
-    KXJOB next = job;
-    next.id = newJobId();
-    next.status = JOBSTATUS_ACTIVE;
-    if (job.queue == QUEUE_ASSET && !job.origin_id) next.origin_id = job.id;
-    next.submit_time = std::time(nullptr);
-    next.percent = 0;
-    next.process_time = next.done_time = 0;
-    next.image_time = 0;
-    next.output_pages.clear();
-    next.imaged_preview.clear();
-    next.log.clear();
-    next.document_page = page;
-    next.name = pageName(job.document_name, page);
-    return next;
-}
-
 // The imaged page leaves for the next queue, and the job for the page after it comes in, in one step: nothing is lost
 // or done twice.
 int moveOn(KXJOB& job, const std::optional<KXJOB>& next)
@@ -131,9 +108,6 @@ int moveOn(KXJOB& job, const std::optional<KXJOB>& next)
     if (KXJobPushNextQueue(job.id, next)) return -1;
     return next && render_slave ? std::min(0, render_slave.job_added(job, next->id)) : 0;
 }
-
-// An asset that is to be printed is on its way to a template, whose frames are imaged from the document.
-bool isImagedAgain(const KXJOB& job) { return job.queue == QUEUE_ASSET && job.pagesetup_key.isSet(); }
 
 enum RESULT { DONE, NO_PAGE, CANCELLED, FAILED };
 
@@ -182,7 +156,7 @@ RESULT imageDocument(KXJOB& job, JOBSLOT& slot)
         if (result != DONE) return result;
 
         std::optional<KXJOB> next;
-        if (!one_page) next = nextPageJob(job, page + 1);
+        if (!one_page) next = jobOfNextPage(job);
         const std::string elapsed = ElapsedTime(std::time(nullptr) - job.submit_time);
         if (next) slot.current_id = next->id;  // before this page leaves: to cancel it there must not end the document
         if (moveOn(job, next)) {
@@ -199,6 +173,33 @@ RESULT imageDocument(KXJOB& job, JOBSLOT& slot)
 
 }  // namespace
 
+KXJOB jobOfNextPage(const KXJOB& job)
+{
+    KXJOB next = job;
+    next.id = newJobId();
+    next.status = JOBSTATUS_ACTIVE;
+    if (job.queue == QUEUE_ASSET && !job.origin_id) next.origin_id = job.id;
+    next.submit_time = std::time(nullptr);
+    next.percent = 0;
+    next.process_time = next.done_time = 0;
+    next.image_time = 0;
+    next.output_pages.clear();
+    next.imaged_preview.clear();
+    next.log.clear();
+    next.document_page = std::max(1u, job.document_page) + 1;
+    next.name = pageName(job.document_name, next.document_page);
+    return next;
+}
+
+void endDocument(KXJOB job)
+{
+    // an asset that is to be printed is on its way to a template, whose frames are imaged from the document
+    const bool imaged_again = job.queue == QUEUE_ASSET && job.pagesetup_key.isSet();
+    if (job.inputfilter_key.isSet() && job.flags & JOB_DELETE_INPUT_FILES && !imaged_again)
+        KXJobPageRemoveFilesForDeleteJob(job.input_pages);
+    KXJobRemove(job.id);
+}
+
 int ImageJob(KXJOB& job, JOBSLOT& slot)
 {
     const std::int64_t start = std::time(nullptr);
@@ -210,11 +211,7 @@ int ImageJob(KXJOB& job, JOBSLOT& slot)
     }
     switch (result) {
     case DONE: return 0;
-    case NO_PAGE:  // the job was made for a page that did not come
-        if (job.inputfilter_key.isSet() && job.flags & JOB_DELETE_INPUT_FILES && !isImagedAgain(job))
-            KXJobPageRemoveFilesForDeleteJob(job.input_pages);
-        KXJobRemove(job.id);
-        return 0;
+    case NO_PAGE: endDocument(job); return 0;
     case CANCELLED:
         cleanupImageJobPages(job);
         if (server_shutting_down) {

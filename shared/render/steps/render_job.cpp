@@ -27,22 +27,18 @@ bool mergePagesetup(KXJOB& job, std::optional<PAGESETUP>& pagesetup)
         return false;
     };
     if (!pagesetup) {
-        pagesetup = KXGetDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key);
+        pagesetup = storedPagesetupOf(job);
         if (!pagesetup) return failed("get pagesetup");
-        pagesetup->key = job.pagesetup_key;
-        pagesetup->options3 &= ~(OPTION3_MEDIA_MERGED | OPTION3_JOBTICKET_MERGED);
     }
     choosePrinter(job, pagesetup->printer_key);
     // Imaging has attached the media set-up of a printer that the page set-up has no longer.
     if (job.media && !job.media_key.isSet() && !job.media->driver_file_name.empty() &&
         job.media->driver_file_name != job.driver_file_name)
         job.media.reset();
-    if (!(pagesetup->options3 & OPTION3_JOBTICKET_MERGED) && loadJobticketIntoPagesetupUsingKXJOB(*pagesetup, job))
-        return failed("load jobticket");
+    if (loadJobticketIntoPagesetupUsingKXJOB(*pagesetup, job)) return failed("load jobticket");
     if (!job.copies) job.copies = std::max(1u, pagesetup->copies);
     if (job.flags & JOB_ROTATE_90) setRotation(*pagesetup, ROTATION_90);
-    if (!(pagesetup->options3 & OPTION3_MEDIA_MERGED) && loadMediaIntoPagesetupUsingKXJOB(*pagesetup, job))
-        return failed("load Media setup");
+    if (loadMediaIntoPagesetupUsingKXJOB(*pagesetup, job)) return failed("load Media setup");
 
     const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByDllname(job.driver_file_name);
     if (!info) return failed("get printer info");
