@@ -167,7 +167,7 @@ private:
         unsigned word = 0;
         if (connection_->WriteFlush() == 0) connection_->ReadULong(word);
 
-        const std::lock_guard image(jobschedulerLock(QUEUE_IMAGE)), render(jobschedulerLock(QUEUE_RENDER));
+        const ALLSCHEDULERLOCKS locks;
         if (answer != RPC_LACKS_CODE) {
             node_->trouble = reason;
             return REFUSED;
@@ -233,7 +233,7 @@ private:
     {
         bool was_online = false;
         {
-            const std::lock_guard image(jobschedulerLock(QUEUE_IMAGE)), render(jobschedulerLock(QUEUE_RENDER));
+            const ALLSCHEDULERLOCKS locks;
             node_->image.closed_until = node_->render.closed_until = std::chrono::steady_clock::now() + passed_over_for;
             if (offline) {
                 was_online = std::exchange(node_->online, false);
@@ -248,7 +248,7 @@ private:
     void restNode()
     {
         constexpr unsigned most_doublings = 7;
-        const std::lock_guard image(jobschedulerLock(QUEUE_IMAGE)), render(jobschedulerLock(QUEUE_RENDER));
+        const ALLSCHEDULERLOCKS locks;
         const unsigned doublings = std::min(node_->failures[job_.queue]++, most_doublings);
         SLAVESLOTS& table = isRender() ? node_->render : node_->image;
         table.closed_until = std::chrono::steady_clock::now() + passed_over_for * (1 << doublings);
@@ -257,7 +257,7 @@ private:
 
     void forgetTrouble()
     {
-        const std::lock_guard image(jobschedulerLock(QUEUE_IMAGE)), render(jobschedulerLock(QUEUE_RENDER));
+        const ALLSCHEDULERLOCKS locks;
         node_->failures.erase(job_.queue);
         if (node_->failures.empty()) node_->trouble.clear();
     }

@@ -72,12 +72,6 @@ void loadPool(PRODUCTINFO& entry)
     entry.node_flags &= ~(NODE_IMAGE | NODE_RENDER);
 }
 
-class ALLSCHEDULERLOCKS {
-    const std::lock_guard<std::mutex> image_{jobschedulerLock(QUEUE_IMAGE)};
-    const std::lock_guard<std::mutex> render_{jobschedulerLock(QUEUE_RENDER)};
-    const std::lock_guard<std::mutex> asset_{jobschedulerLock(QUEUE_ASSET)};
-};
-
 void setLimits(CLUSTERNODE& node)
 {
     const unsigned most = 2 * std::clamp(node.product.cpus, 1u, 4096u);

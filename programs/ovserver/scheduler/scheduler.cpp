@@ -345,7 +345,7 @@ int KXScheduleNextJob(KXQUEUE queue)
     {
         const std::lock_guard lock(kind->lock);
         const auto free = [&](const auto& node) { return hasFreeSlot(*kind, *node); };
-        // Nodes make no assets, and they go offline without that kind's lock.
+        // Nodes make no assets.
         if (!hasFreeSlot(*kind, local_server) && (queue == QUEUE_ASSET || std::ranges::none_of(slave_list, free)))
             return 0;
     }

@@ -20,6 +20,11 @@ void KXStopLocalJobs();                  // a stop: every job in work ends and i
 extern CLUSTERNODE local_server;
 extern std::list<std::shared_ptr<CLUSTERNODE>> slave_list;  // fastest first
 std::mutex& jobschedulerLock(KXQUEUE queue);
+class ALLSCHEDULERLOCKS {
+    const std::lock_guard<std::mutex> image_{jobschedulerLock(QUEUE_IMAGE)};
+    const std::lock_guard<std::mutex> render_{jobschedulerLock(QUEUE_RENDER)};
+    const std::lock_guard<std::mutex> asset_{jobschedulerLock(QUEUE_ASSET)};
+};
 bool hasMachineFor(const KXJOB& job);  // false: it waits until a node is back, or the settings allow it here
 // What has failed on a node is done once more: here, or on another node when this machine takes no such jobs. False: it
 // has been, or there is no other machine.
