@@ -53,6 +53,6 @@ std::string digestOf(const PACKETITEM& item);
 std::string digestOfTree(const std::string& path);                 // of a file or directory; empty: there is none
 std::optional<std::string> digestOfFile(const std::string& path);  // empty: it can't be read
 
-// A media set-up without an output profile gets the name of the usual one, so that a node takes its master's and not
-// its own. The settings are the master's.
+// Where a set-up leaves a profile to the installation, the item gets the name of the usual one, so that a node takes
+// its master's and not its own. The settings are the master's.
 void nameUsualProfile(PACKETITEM& item, const SYSTEMSETTINGS& settings);

@@ -11,7 +11,7 @@
 #include <optional>
 #include <vector>
 
-struct CLUSTERNODE {  // `local_server`, and std::list<std::shared_ptr<CLUSTERNODE>> `slave_list`
+struct CLUSTERNODE {  // this server, or a render node
     PRODUCTINFO product;
     std::optional<PRODUCTINFO> answer;  // what the node last said of itself
     SLAVESLOTS image, render, asset;

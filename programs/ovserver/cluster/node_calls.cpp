@@ -6,7 +6,6 @@
 #include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
-#include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/clients/broadcast.h"
 
@@ -38,13 +37,13 @@ int broadcastChange(KXRPC& node, const ABORTFLAG&)
 
 }  // namespace
 
-NODECALLS::NODECALLS(KXJOB job, const PACKETITEM& settings, const PAGENEEDS& needs,
+NODECALLS::NODECALLS(KXJOB job, const SYSTEMSETTINGS& settings, const PAGENEEDS& needs,
                      std::function<std::optional<KXJOB>(const KXJOB& page)> page_imaged)
-    : job_(std::move(job)), started_id_(job_.id), page_imaged_(std::move(page_imaged))
+    : job_(std::move(job)), settings_(settings), started_id_(job_.id), page_imaged_(std::move(page_imaged))
 {
     for (const PAGENEEDS::ENTRY& entry : needs.data) data_.insert(entry.path);
     for (const std::string* const path : pathsOf(job_)) job_files_.insert(*path);
-    allowWhatIsNamedBy(settings);
+    allowWhatIsNamedBy(PACKETITEM::make<TYPE_SYSTEMSETTINGS>(settings));
     allowWhatIsNamedBy(PACKETITEM::make<TYPE_KXJOB>(job_));
     eachAttachedItem(job_, [this](const PACKETITEM& item) { allowWhatIsNamedBy(item); });
 }
@@ -93,7 +92,7 @@ void NODECALLS::serve(KXRPC& node, const ABORTFLAG& abort)
 void NODECALLS::allowWhatIsNamedBy(PACKETITEM item)
 {
     for (const ITEMNAME& name : itemsNamedBy(item)) items_.insert(name);
-    nameUsualProfile(item, KXGetSystemSettings().value_or(SYSTEMSETTINGS()));
+    nameUsualProfile(item, settings_);
     for (const ICCFILE* const profile : profilesOf(item))
         if (!iccPath(*profile).empty()) profiles_.insert("lib/icc/" + *profile);
     if (const std::string* const logo = logoOf(item)) logos_.insert(*logo);

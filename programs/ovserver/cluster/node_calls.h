@@ -16,7 +16,7 @@ public:
     // As they were sent to the node. `page_imaged` gets the pages of a document, each while the node images the next
     // one. It answers the job of that next page, on which the node works from there on; without one the node's step
     // fails.
-    NODECALLS(KXJOB job, const PACKETITEM& settings, const PAGENEEDS& needs,
+    NODECALLS(KXJOB job, const SYSTEMSETTINGS& settings, const PAGENEEDS& needs,
               std::function<std::optional<KXJOB>(const KXJOB& page)> page_imaged);
     NODECALLS(const NODECALLS&) = delete;
     ~NODECALLS();  // removes the node's files that nobody has kept
@@ -48,6 +48,7 @@ private:
     int jobDone(KXRPC& node);
 
     KXJOB job_;
+    const SYSTEMSETTINGS settings_;
     const unsigned started_id_;  // by which the node calls the job
     const std::function<std::optional<KXJOB>(const KXJOB& page)> page_imaged_;
     std::set<ITEMNAME> items_;

@@ -119,8 +119,7 @@ private:
 
         KXJOB sent = job_;
         sent.node_name = nodeName();
-        const PACKETITEM settings =
-            PACKETITEM::make<TYPE_SYSTEMSETTINGS>(KXGetSystemSettings().value_or(SYSTEMSETTINGS()));
+        const SYSTEMSETTINGS settings = KXGetSystemSettings().value_or(SYSTEMSETTINGS());
         const PAGENEEDS needs = pageNeedsOf(job_);
         unsigned answer = 0;
         if (offer(settings, sent, needs, answer)) return UNREACHABLE;
@@ -144,7 +143,7 @@ private:
         return report.failed ? FAILED : DONE;
     }
 
-    int offer(const PACKETITEM& settings, KXJOB job, const PAGENEEDS& needs, unsigned& answer)
+    int offer(const SYSTEMSETTINGS& settings, KXJOB job, const PAGENEEDS& needs, unsigned& answer)
     {
         // A node has no accounts, and some printers account for the owner by name. Where nobody logs in, all jobs are
         // the superuser's, and the source names who has sent them.
@@ -153,7 +152,7 @@ private:
         connection_->setTimeout(30s);
         connection_->WriteCall(SLAVEPROC_START_JOB);
         connection_->WriteULong(0);
-        connection_->WritePacketable(settings);
+        connection_->WritePacketable(PACKETITEM::make<TYPE_SYSTEMSETTINGS>(settings));
         connection_->WritePacketable(PACKETITEM::make<TYPE_KXJOB>(job));
         writePageNeeds(*connection_, needs);
         return connection_->WriteFlush() ? -1 : connection_->ReadULong(answer);
