@@ -114,14 +114,35 @@ bool seesItem(const LOGIN& client, const DBASEFILEINFO& item)
 
 bool mayReadItem(const LOGIN& client, const DBASEFILEINFO& item)
 {
-    if (isOpenClass(item.storage_class)) return true;
-    return seesItem(client, item) && isOperationPermitted(item.ownership, client.uid, client.gid, PERMISSION_READ);
+    return isOpenClass(item.storage_class) || mayDoWithItem(client, item, PERMISSION_READ);
+}
+
+static bool mayDo(const LOGIN& client, const std::optional<OWNERSHIP>& owner, unsigned job_flags, unsigned wanted)
+{
+    return ((job_flags & JOB_J4) != 0) == client.j4 && isOperationPermitted(owner, client.uid, client.gid, wanted);
 }
 
 bool mayReadJob(const LOGIN& client, const std::optional<OWNERSHIP>& owner, unsigned job_flags)
 {
-    return ((job_flags & JOB_J4) != 0) == client.j4 &&
-           isOperationPermitted(owner, client.uid, client.gid, PERMISSION_READ);
+    return mayDo(client, owner, job_flags, PERMISSION_READ);
+}
+
+bool mayDoWithJob(const LOGIN& client, const KXJOB& job, unsigned wanted)
+{
+    return mayDo(client, job.ownership, job.flags, wanted);
+}
+
+bool mayDoWithItem(const LOGIN& client, const DBASEFILEINFO& item, unsigned wanted)
+{
+    return seesItem(client, item) && isOperationPermitted(item.ownership, client.uid, client.gid, wanted);
+}
+
+bool mayUseKeys(const LOGIN& client, std::initializer_list<KXKEY_ELEMENT> keys)
+{
+    return std::ranges::all_of(keys, [&](KXKEY_ELEMENT key) {
+        const std::optional<DBASEFILEINFO> item = key.isSet() ? KXGetDBFINFO(KXDBFindIdFromKey(key)) : std::nullopt;
+        return !item || mayDoWithItem(client, *item, PERMISSION_READ);
+    });
 }
 
 bool isDatabaseOperationPermittedByConnectionid(unsigned command, DBREQUEST& request, int connection)

@@ -5,6 +5,7 @@
 #include "kxlib/items/client.h"
 #include "kxlib/items/user.h"
 
+#include <initializer_list>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -25,6 +26,7 @@ bool isOperationPermitted(const std::optional<OWNERSHIP>& owner, int uid, int gi
 
 // What a client may know of. J4 clients see J4 items and jobs, the others see the rest; settings of the whole server
 // are open to everybody, before a login too.
+struct KXJOB;
 struct LOGIN;
 bool isAdmitted(const LOGIN& client);  // logged in, or secure mode is off
 bool mayDoAll(const LOGIN& client);    // a superuser, or secure mode is off
@@ -32,6 +34,11 @@ bool isOpenClass(unsigned storage_class);
 bool seesItem(const LOGIN& client, const DBASEFILEINFO& item);
 bool mayReadItem(const LOGIN& client, const DBASEFILEINFO& item);
 bool mayReadJob(const LOGIN& client, const std::optional<OWNERSHIP>& owner, unsigned job_flags);
+// wanted: PERMISSION_ bits. False also for what the client doesn't see.
+bool mayDoWithItem(const LOGIN& client, const DBASEFILEINFO& item, unsigned wanted);
+bool mayDoWithJob(const LOGIN& client, const KXJOB& job, unsigned wanted);
+// A job carries copies of the media set-up and job ticket that it is printed with: each must be readable, or unset.
+bool mayUseKeys(const LOGIN& client, std::initializer_list<KXKEY_ELEMENT> keys);
 
 // May this connection do what the command asks of the stored item? The class always comes from the item's id: it is
 // entered into the request, and a request that names another class is refused.

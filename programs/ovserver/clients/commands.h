@@ -78,11 +78,6 @@ std::span<const COMMAND> printerCommands();
 std::span<const COMMAND> historyCommands();
 std::span<const COMMAND> upkeepCommands();
 
-// PERMISSION_; false also for one that it doesn't see
-bool mayDoWithItem(const REQUEST& request, const DBASEFILEINFO& info, unsigned wanted);
-bool mayDoWithJob(const REQUEST& request, const KXJOB& job, unsigned wanted);
-// A job carries copies of the media set-up and job ticket that it is printed with: each must be readable, or unset.
-bool mayUseKeys(const REQUEST& request, std::initializer_list<KXKEY_ELEMENT> keys);
 void dropHiddenSetups(const REQUEST& request, KXJOB& job);  // those that the client may not read
 
 REPLY answerRequest(REQUEST& request);

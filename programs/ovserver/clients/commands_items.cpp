@@ -136,7 +136,7 @@ bool namesOnlyOwnParts(const REQUEST& request, const PACKETITEM& item, int store
             return true;
         if (std::ranges::find(before, part.key, &PACKETREFERENCE::key) != before.end()) return true;
         const std::optional<DBASEFILEINFO> info = KXGetDBFINFO(KXDBFindIdFromKey(part.key));
-        return info && mayDoWithItem(request, *info, PERMISSION_READ | PERMISSION_WRITE);
+        return info && mayDoWithItem(request.login, *info, PERMISSION_READ | PERMISSION_WRITE);
     });
 }
 

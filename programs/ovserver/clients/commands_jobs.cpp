@@ -98,7 +98,7 @@ template <class Take> REPLY submit(REQUEST& request, std::uint64_t size, Take ta
     if (!info || (info->storage_class != TYPE_PAGESETUP && info->storage_class != TYPE_PAGESETUPPOOL)) return refused();
     OWNERSHIP owner;
     if (setOwnerByConnectionid(owner, request.id()) != 0 ||
-        !mayUseKeys(request, {asked.pagesetup_key, asked.media_key, asked.jobticket_key}))
+        !mayUseKeys(request.login, {asked.pagesetup_key, asked.media_key, asked.jobticket_key}))
         return refused(KXLP_ERR_PERMISSION);
 
     if (!KXRoomToReceive(KXGetVariables()->spool_dir, size)) {
@@ -198,7 +198,8 @@ bool cancelDocument(const std::string& received, REQUEST& request)
                 if (!file || file->path != received) continue;
                 any = true;
                 if (seen.insert(job->id).second)
-                    all = mayDoWithJob(request, *job, PERMISSION_WRITE) && cancelJob(job->id, request.abort) && all;
+                    all =
+                        mayDoWithJob(request.login, *job, PERMISSION_WRITE) && cancelJob(job->id, request.abort) && all;
             }
             if (!any || !all) break;
             if (seen.size() > before) continue;
@@ -222,7 +223,7 @@ REPLY cancelJobs(REQUEST& request)
     JOBIDLIST left;
     for (const unsigned id : asked->ids) {
         const auto job = KXJobFindByJobIDReadonly(id);
-        if (job && (!mayDoWithJob(request, *job, PERMISSION_WRITE) || !cancel(*job))) left.ids.push_back(id);
+        if (job && (!mayDoWithJob(request.login, *job, PERMISSION_WRITE) || !cancel(*job))) left.ids.push_back(id);
     }
     return data<TYPE_JOBIDLIST>(std::move(left));
 }
@@ -235,7 +236,7 @@ REPLY setJobStatus(REQUEST& request)
         return refused(KXLP_ERR_BAD_PACKET);
     for (const unsigned id : asked->ids) {
         const auto job = KXJobFindByJobIDReadonly(id);
-        if (job && !mayDoWithJob(request, *job, PERMISSION_WRITE)) return refused(KXLP_ERR_PERMISSION);
+        if (job && !mayDoWithJob(request.login, *job, PERMISSION_WRITE)) return refused(KXLP_ERR_PERMISSION);
     }
     for (const unsigned id : asked->ids) {
         const auto failed = status->value == JOBSTATUS_WAITING ? KXJobFindByJobIDReadonly(id) : nullptr;
@@ -259,11 +260,11 @@ REPLY moveJobs(REQUEST& request)
 {
     const JOBIDLIST* const asked = request.item<TYPE_JOBIDLIST>();
     if (!asked || !request.info || request.info->storage_class != TYPE_PAGESETUP) return refused(KXLP_ERR_BAD_PACKET);
-    if (!mayDoWithItem(request, *request.info, PERMISSION_READ)) return refused(KXLP_ERR_PERMISSION);
+    if (!mayDoWithItem(request.login, *request.info, PERMISSION_READ)) return refused(KXLP_ERR_PERMISSION);
     JOBIDLIST left;
     for (const unsigned id : asked->ids) {
         const auto job = KXJobFindByJobIDReadonly(id);
-        if (!job || !mayDoWithJob(request, *job, PERMISSION_WRITE) || !renderAgain(id, request.info->key))
+        if (!job || !mayDoWithJob(request.login, *job, PERMISSION_WRITE) || !renderAgain(id, request.info->key))
             left.ids.push_back(id);
     }
     CmdBroadcastJobsChanged(asked->ids);

@@ -85,7 +85,7 @@ REPLY getNewSettings(REQUEST& request)
     if (!asked->plugin_file_name.empty())
         return settings(currentSettings(settingsOfPlugin(kind, asked->plugin_file_name)));
     const std::optional<DBASEFILEINFO> info = KXGetDBFINFO(asked->item_id);
-    if (!info || !mayDoWithItem(request, *info, PERMISSION_READ))
+    if (!info || !mayDoWithItem(request.login, *info, PERMISSION_READ))
         return refused(info ? KXLP_ERR_PERMISSION : KXLP_ERR_FAILED);
     PLUGINSETTINGS plugin = settingsOfItem(kind, asked->item_id);
     plugin.stored = nullptr;
@@ -206,7 +206,8 @@ REPLY effectSettings(REQUEST& request)
     const std::optional<DBASEFILEINFO> info = KXGetDBFINFO(asked->pagesetup_id);
     auto pagesetup = KXGetDBFileUsingId<TYPE_PAGESETUP>(asked->pagesetup_id);
     if (!info || !pagesetup) return refused();
-    if (!mayDoWithItem(request, *info, store ? PERMISSION_WRITE : PERMISSION_READ)) return refused(KXLP_ERR_PERMISSION);
+    if (!mayDoWithItem(request.login, *info, store ? PERMISSION_WRITE : PERMISSION_READ))
+        return refused(KXLP_ERR_PERMISSION);
     const auto effect =
         std::ranges::find(pagesetup->render_effects, asked->plugin_file_name, &RENDEREFFECT::plugin_file_name);
     const bool listed = effect != pagesetup->render_effects.end();

@@ -78,8 +78,8 @@ REPLY printChart(REQUEST& request)
     const std::optional<DBASEFILEINFO> printer = stored ? KXGetDBFINFO(stored->printer_id) : std::nullopt;
     OWNERSHIP owner;
     if (!printer) return refused();
-    if (!mayDoWithItem(request, *printer, PERMISSION_EXECUTE) ||
-        !mayUseKeys(request, {wish->media_key, given->media_key, wish->jobticket_key, given->jobticket_key}) ||
+    if (!mayDoWithItem(request.login, *printer, PERMISSION_EXECUTE) ||
+        !mayUseKeys(request.login, {wish->media_key, given->media_key, wish->jobticket_key, given->jobticket_key}) ||
         setOwnerByConnectionid(owner, request.id()) != 0)
         return refused(KXLP_ERR_PERMISSION);
     if (const std::string made_for = wish->media ? wish->media->driver_file_name : "";
@@ -134,7 +134,7 @@ REPLY setCalcheckResults(REQUEST& request)
     if (!asked || !results || results->type != PAGE_CALCHECK) return refused(KXLP_ERR_BAD_PACKET);
     for (const unsigned id : asked->ids) {
         const auto job = KXJobFindByJobIDReadonly(id);
-        if (job && !mayDoWithJob(request, *job, PERMISSION_WRITE)) return refused(KXLP_ERR_PERMISSION);
+        if (job && !mayDoWithJob(request.login, *job, PERMISSION_WRITE)) return refused(KXLP_ERR_PERMISSION);
     }
     bool all = true;
     for (const unsigned id : asked->ids) {

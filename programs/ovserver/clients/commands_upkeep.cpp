@@ -71,7 +71,7 @@ REPLY repairItems(REQUEST& request)
     for (const DBASEFILEINFO& named : namedItems(request)) {
         const auto info = KXGetDBFINFO(named.id > 0 ? named.id : KXDBFindIdFromKey(named.key, named.storage_class));
         if (!info || !seesItem(request.login, *info)) return refused();
-        if (!mayDoWithItem(request, *info, PERMISSION_WRITE)) return refused(KXLP_ERR_PERMISSION);
+        if (!mayDoWithItem(request.login, *info, PERMISSION_WRITE)) return refused(KXLP_ERR_PERMISSION);
         items.push_back(*info);
     }
     for (const DBASEFILEINFO& info : items) database_fsckDBItem(info);

@@ -25,32 +25,12 @@ static const COMMAND* findCommand(unsigned number)
     return number < table.size() ? table[number] : nullptr;
 }
 
-bool mayDoWithItem(const REQUEST& request, const DBASEFILEINFO& info, unsigned wanted)
-{
-    return seesItem(request.login, info) &&
-           isOperationPermitted(info.ownership, request.login.uid, request.login.gid, wanted);
-}
-
-bool mayDoWithJob(const REQUEST& request, const KXJOB& job, unsigned wanted)
-{
-    return ((job.flags & JOB_J4) != 0) == request.login.j4 &&
-           isOperationPermitted(job.ownership, request.login.uid, request.login.gid, wanted);
-}
-
-bool mayUseKeys(const REQUEST& request, std::initializer_list<KXKEY_ELEMENT> keys)
-{
-    return std::ranges::all_of(keys, [&](KXKEY_ELEMENT key) {
-        const std::optional<DBASEFILEINFO> info = key.isSet() ? KXGetDBFINFO(KXDBFindIdFromKey(key)) : std::nullopt;
-        return !info || mayDoWithItem(request, *info, PERMISSION_READ);
-    });
-}
-
 void dropHiddenSetups(const REQUEST& request, KXJOB& job)
 {
     if (mayDoAll(request.login)) return;
     // Who might read a set-up that has been removed is no longer known.
     const auto readable = [&](KXKEY_ELEMENT key) {
-        return !key.isSet() || (KXDBFindIdFromKey(key) > 0 && mayUseKeys(request, {key}));
+        return !key.isSet() || (KXDBFindIdFromKey(key) > 0 && mayUseKeys(request.login, {key}));
     };
     const KXKEY_ELEMENT media = mediaKeyOfJob(job);
     const KXKEY_ELEMENT ticket =
@@ -69,7 +49,7 @@ static int objection(const COMMAND& command, REQUEST& request)
         if (!request.info) return mayDoAll(request.login) ? int{KXLP_ERR_FAILED} : int{KXLP_ERR_PERMISSION};
         const bool of_its_class =
             request.db.storage_class == 0 || request.db.storage_class == request.info->storage_class;
-        return unless(of_its_class && mayDoWithItem(request, *request.info, wanted));
+        return unless(of_its_class && mayDoWithItem(request.login, *request.info, wanted));
     };
     switch (command.right) {
     case ANYBODY: return 0;
@@ -84,7 +64,7 @@ static int objection(const COMMAND& command, REQUEST& request)
         const JOBREQUEST* const asked = request.item<TYPE_JOBREQUEST>();
         if (!asked) return KXLP_ERR_BAD_PACKET;
         request.job = KXJobFindByJobIDReadonly(asked->job_id);
-        if (request.job) return unless(mayDoWithJob(request, *request.job, PERMISSION_READ));
+        if (request.job) return unless(mayDoWithJob(request.login, *request.job, PERMISSION_READ));
         return isAdmitted(request.login) ? KXLP_ERR_FAILED : KXLP_ERR_PERMISSION;
     }
     }

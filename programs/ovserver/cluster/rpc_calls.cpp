@@ -4,7 +4,6 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/backup.h"
-#include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
 #include "kxlib/system/text.h"
@@ -42,12 +41,7 @@ int ownerFor(const KXRPC& peer, OWNERSHIP& owner)
 
 bool mayUse(const KXRPC& peer, std::initializer_list<KXKEY_ELEMENT> keys)
 {
-    if (!secure_mode_enabled) return true;
-    const LOGIN login = loginOfConnection(peer.attached_id);
-    return std::ranges::all_of(keys, [&](KXKEY_ELEMENT key) {
-        const std::optional<DBASEFILEINFO> item = key.isSet() ? KXGetDBFINFO(KXDBFindIdFromKey(key)) : std::nullopt;
-        return !item || mayReadItem(login, *item);
-    });
+    return !secure_mode_enabled || mayUseKeys(loginOfConnection(peer.attached_id), keys);
 }
 
 enum FORM { PLAIN, PUBLICATION, ASSET };
