@@ -8,13 +8,10 @@
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
-#include "kxlib/store/settings.h"
-#include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
 #include "kxlib/usergui/usergui.h"
 #include "programs/ovserver/inputs/incoming_job.h"
-#include "programs/ovserver/notifications/notify.h"
 #include "programs/ovserver/queues/failed_job.h"
 #include "shared/render/job/process.h"
 
@@ -60,24 +57,17 @@ bool isLitter(const std::string& name)  // what desktops leave behind
 class SUBFOLDER {
 public:
     SUBFOLDER(const std::string& folder, const fs::path& below)
-        : descriptor_(::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC))
+        : folder_(::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC))
     {
         for (const fs::path& name : below)
-            if (descriptor_ >= 0)
-                ::close(std::exchange(
-                    descriptor_, ::openat(descriptor_, name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)));
+            folder_ = UniqueFd(::openat(folder_.get(), name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     }
-    ~SUBFOLDER()
-    {
-        if (descriptor_ >= 0) ::close(descriptor_);
-    }
-    SUBFOLDER(const SUBFOLDER&) = delete;
 
     // leads nowhere when it can't be opened
-    fs::path path() const { return "/proc/self/fd/" + std::to_string(descriptor_); }
+    fs::path path() const { return "/proc/self/fd/" + std::to_string(folder_.get()); }
 
 private:
-    int descriptor_;
+    UniqueFd folder_;
 };
 
 // Documents of these kinds have a known end, which a part of one lacks.
@@ -492,10 +482,7 @@ bool DROPFOLDER::take(const std::string& top, const std::string& name, TRACKED& 
         return false;
     }
     if (file.copied) recordCopied(name, file);
-    if (result != 0) {
-        if (const auto failed = KXJobFindByJobIDReadonly(id)) notifyJobFailed(*failed);
-        limitFailedJobs(id);
-    }
+    if (const auto failed = result != 0 ? KXJobFindByJobIDReadonly(id) : nullptr) tellOfFailedJob(*failed);
     // cancelled meanwhile
     if (result == 0 && KXJobPushNextQueue(id) != 0 && !KXJobFindByJobIDReadonly(id)) ::unlink(spool_path.c_str());
     return !file.copied;

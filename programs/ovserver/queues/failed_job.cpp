@@ -14,33 +14,17 @@
 #include <mutex>
 #include <new>
 
-void failJob(KXJOB& job, std::int64_t start)
-{
-    takeErrorsSince(job, start);
-    KXJobUpdate(job.id, [&](KXJOB& queued) {
-        queued.status = JOBSTATUS_FAILED;
-        queued.percent = 0;
-        queued.process_time = std::time(nullptr) - queued.submit_time;
-        queued.waits_for.clear();
-        queued.log = job.log;
-    });
-    reportFailedJob(job, start);
-}
-
-void reportFailedJob(KXJOB& job, std::int64_t start)
-{
-    AddErrorMessagesToKXJOBAndUpdate(job, start);
-    notifyJobFailed(job);
-    if (job.flags2 & JOB2_WITHOUT_LOGIN) limitFailedJobs(job.id);
-}
+namespace {
 
 // Of "anna on desk", where anybody may call himself anna.
-static std::string hostOf(const std::string& source)
+std::string hostOf(const std::string& source)
 {
     const std::size_t on = source.rfind(" on ");
     return on == source.npos ? source : source.substr(on + 4);
 }
 
+// Removes failed jobs that came in without a login while there are too many beside the newest: the oldest ones of the
+// sender who has the most.
 void limitFailedJobs(unsigned newest)
 {
     static std::mutex one_at_a_time;
@@ -83,6 +67,33 @@ void limitFailedJobs(unsigned newest)
               oldest->source.c_str());
         KXJobRemove(oldest->id);
     }
+}
+
+}  // namespace
+
+void failJob(KXJOB& job, std::int64_t start)
+{
+    takeErrorsSince(job, start);
+    KXJobUpdate(job.id, [&](KXJOB& queued) {
+        queued.status = JOBSTATUS_FAILED;
+        queued.percent = 0;
+        queued.process_time = std::time(nullptr) - queued.submit_time;
+        queued.waits_for.clear();
+        queued.log = job.log;
+    });
+    tellOfFailedJob(job);
+}
+
+void reportFailedJob(KXJOB& job, std::int64_t start)
+{
+    AddErrorMessagesToKXJOBAndUpdate(job, start);
+    tellOfFailedJob(job);
+}
+
+void tellOfFailedJob(const KXJOB& job)
+{
+    notifyJobFailed(job);
+    if (job.flags2 & JOB2_WITHOUT_LOGIN) limitFailedJobs(job.id);
 }
 
 bool guardStep(const std::function<void()>& body)

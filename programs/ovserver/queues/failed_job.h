@@ -10,9 +10,9 @@
 void failJob(KXJOB& job, std::int64_t start);
 // For a step that has marked the job as failed itself.
 void reportFailedJob(KXJOB& job, std::int64_t start);
-// Removes failed jobs that came in without a login while there are too many beside the newest: the oldest ones of the
-// sender who has the most. Both functions above see to it.
-void limitFailedJobs(unsigned newest);
+// For one whose record says all: a mail goes out, and of too many that came in without a login the oldest are removed.
+// Both functions above see to it.
+void tellOfFailedJob(const KXJOB& job);
 
 // Runs the body of a step. False: it threw, which is logged; the job is still to be failed.
 bool guardStep(const std::function<void()>& body);
