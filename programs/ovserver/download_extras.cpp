@@ -23,11 +23,11 @@ static void tellClient(int connection)
     KXLOG(LOG_LEVEL_SERVER, "%s", text);
 }
 
-void ensureDownloadExtrasAreInstalled(int id, unsigned storage_class, int connection)
+void ensureDownloadExtrasAreInstalled(int media_id, int connection)
 {
-    if (id < 1 || storage_class != TYPE_MEDIASETUP || (!started_from_manager && connection < 1)) return;
+    if (!started_from_manager && connection < 1) return;
     // It is read now: a client that finds the driver unusable removes the set-up again before the task runs.
-    const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(id);
+    const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(media_id);
     if (!media) return;
     threadpoolExecute([=](ABORTFLAG&) {
         if (reportMissingDownloadExtras(*media) && connection > 0) tellClient(connection);

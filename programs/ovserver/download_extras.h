@@ -2,4 +2,4 @@
 
 // Looks in a task of its own whether the driver of a media set-up needs software that isn't installed. Then the server
 // manager is told, and once a minute the client that stored the media set-up (connection 0: none).
-void ensureDownloadExtrasAreInstalled(int id, unsigned storage_class, int connection);
+void ensureDownloadExtrasAreInstalled(int media_id, int connection);

@@ -62,7 +62,7 @@ static bool areSettingsOfDestination(int id)
 
 void reactToItem(int id, unsigned storage_class, ITEMEVENT event)
 {
-    if (event == ITEM_ADDED) ensureDownloadExtrasAreInstalled(id, storage_class, 0);
+    if (event == ITEM_ADDED && storage_class == TYPE_MEDIASETUP) ensureDownloadExtrasAreInstalled(id, 0);
     if (storage_class == TYPE_PAGESETUP || storage_class == TYPE_PAGESETUPPOOL) KXInputsItemChanged(id, storage_class);
     if (storage_class == TYPE_PRINTER || storage_class == TYPE_DESTINATION) KXOutputsItemChanged();
     // Its folder may be a hot folder.

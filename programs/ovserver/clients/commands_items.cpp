@@ -85,7 +85,7 @@ void beforeStoring(PACKETITEM& item, int id)
 void afterStoring(const REQUEST& request, int id, unsigned storage_class)
 {
     if (storage_class == TYPE_MEDIASETUP) {
-        ensureDownloadExtrasAreInstalled(id, storage_class, request.id());
+        ensureDownloadExtrasAreInstalled(id, request.id());
         storeHardwareMargins(id);
     }
     if (storage_class == TYPE_BOOKFILTER) BookfilterInvalidateJobQueueAndCache(id, false);

@@ -35,6 +35,13 @@ bool sameNameAndPort(const KXINPUT& published, const KXINPUT& wanted)
     return published.name == wanted.name && samePort(published, wanted);
 }
 
+struct INPUTKIND {
+    unsigned kind;                                                  // INPUT_ mask: any of these bits asks for it
+    int (*add)(const std::shared_ptr<KXINPUT>&);                    // starts it; negative: it can't be published
+    void (*remove)(KXINPUT&);                                       // after its task has ended; may be null
+    bool (*fits)(const KXINPUT& published, const KXINPUT& wanted);  // of one item: it can go on as it is
+};
+
 // A share stands on the item's drop folder and a Bonjour printer on its port, so those come first.
 const INPUTKIND kxinput_table[] = {
     {INPUT_DROP_FOLDER, DropFolderAdd, nullptr, sameFolder},

@@ -15,19 +15,12 @@ constexpr KXKEY_ELEMENT ASSETDROP_KEY{11, 0};  // stands for a page set-up's key
 
 struct KXINPUT {        // one published input; its task keeps it alive
     std::string name;   // the page set-up's, or "asset drop"
-    unsigned kind = 0;  // INPUT_ mask of its row in kxinput_table
+    unsigned kind = 0;  // INPUT_ mask: how it takes jobs
     int item_id = 0;
     unsigned port = 0;           // 0 = any free port
     KXKEY_ELEMENT key;           // page set-up or pool, or ASSETDROP_KEY
     std::string drop_folder;     // empty = the default folder
     std::optional<KXTASK> task;  // serves it, where the kind needs one
-};
-
-struct INPUTKIND {
-    unsigned kind;                                                  // INPUT_ mask: any of these bits asks for it
-    int (*add)(const std::shared_ptr<KXINPUT>&);                    // starts it; negative: it can't be published
-    void (*remove)(KXINPUT&);                                       // after its task has ended; may be null
-    bool (*fits)(const KXINPUT& published, const KXINPUT& wanted);  // of one item: it can go on as it is
 };
 
 int KXStartInputs();  // before it nothing is published; always 0

@@ -226,8 +226,7 @@ int ZeroconfPrinterAdd(const std::shared_ptr<KXINPUT>& input)
 {
     const unsigned raw_port = TcpipPortOf(input->item_id);
     if (raw_port == 0 || IPPPort() == 0) {
-        KXLOG(LOG_LEVEL_ERROR, "Invalid port %u requested for service %s", 0u,
-              zeroconfInstanceName(input->name).c_str());
+        KXLOG(LOG_LEVEL_ERROR, "Invalid port 0 requested for service %s", zeroconfInstanceName(input->name).c_str());
         return -1;
     }
     input->task =
