@@ -165,8 +165,10 @@ void SqlDB::upgradeTable()
     KXLOG(LOG_LEVEL_SERVER, "Successfully upgraded table \"%s\" to version: %f", table_.name, storedVersion());
 }
 
-bool SqlDB::insert(std::span<const SQLFIELD> row)
+bool SqlDB::insert(const std::optional<OWNERSHIP>& ownership, std::vector<SQLFIELD> row)
 {
+    const OWNERSHIP owner = ownership.value_or(OWNERSHIP());
+    row.insert(row.end(), {{"uid", owner.uid}, {"gid", owner.gid}, {"pmask", owner.mask}});
     std::vector<std::string> columns, places;
     for (const SQLFIELD& field : row) {
         columns.push_back(field.column);

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <variant>
@@ -43,7 +44,8 @@ public:
     // used as far as its columns go; the next call tries again. False, after logging: there is no table.
     bool open();
 
-    bool insert(std::span<const SQLFIELD> row);  // columns that it doesn't name are NULL. False: see error()
+    // Columns that the row doesn't name are NULL, but for those of the owner. False: see error()
+    bool insert(const std::optional<OWNERSHIP>& ownership, std::vector<SQLFIELD> row);
     SQLSTATEMENT select(const std::string& columns, const std::string& condition = {});
     bool failed() const;  // the last statement, or the last step to a row
     std::string error() const { return database_.error(); }

@@ -70,12 +70,6 @@ void appendCheck(std::vector<SQLFIELD>& row, const CALCHECKCHART& chart, const C
             if (*deltas && (i >= has.size() || has[i])) row.emplace_back(column->name, (**deltas).*statistics[i]);
 }
 
-void appendOwner(std::vector<SQLFIELD>& row, const std::optional<OWNERSHIP>& ownership)
-{
-    const OWNERSHIP owner = ownership.value_or(OWNERSHIP());
-    row.insert(row.end(), {{"uid", owner.uid}, {"gid", owner.gid}, {"pmask", owner.mask}});
-}
-
 // Hands out a row's values in the order of the columns.
 class READER {
 public:
@@ -168,10 +162,9 @@ void SQLDBInsertCalcheckForKXJob(const KXJOB& job)
                               {"jobticket", jobticketName(job)},
                               {"output", textOrNull(names.output)},
                               {"jobpk", packItem(PACKETITEM::make<TYPE_KXJOB>(job))}};
-    appendOwner(row, job.ownership);
     appendCheck(row, *page->calcheck_chart, page->calcheck_results.front());
     JobCalcheckHistoryDB history;
-    if (history.open() && !history.insert(row))
+    if (history.open() && !history.insert(job.ownership, std::move(row)))
         KXLOG(LOG_LEVEL_ERROR, "Error inserting calcheck for jobid \"%d\" [ %s ]", static_cast<int>(job.id),
               history.error().c_str());
 }
@@ -188,10 +181,9 @@ void insertCalcheckForMedia(KXKEYTO<TYPE_MEDIASETUP> key, const CALCHECKCHART& c
     std::vector<SQLFIELD> row{{"medianame", info->name},
                               {"drivername", driver ? driver->display_name : media->driver_file_name},
                               {"mediapk", packItem(PACKETITEM::make<TYPE_MEDIASETUP>(*media))}};
-    appendOwner(row, info->ownership);
     appendCheck(row, chart, results);
     MediaCalcheckHistoryDB history;
-    if (history.open() && !history.insert(row))
+    if (history.open() && !history.insert(info->ownership, std::move(row)))
         KXLOG(LOG_LEVEL_ERROR, "Error inserting calcheck for media \"%s\" [ %s ]", info->name.c_str(),
               history.error().c_str());
 }

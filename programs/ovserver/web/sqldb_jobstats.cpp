@@ -116,36 +116,32 @@ SQLSTATEMENT JobStatsDB::selectJobStats(const std::vector<std::string>& columns,
 
 void insertJobStats(const KXJOB& job)
 {
-    const OWNERSHIP owner = job.ownership.value_or(OWNERSHIP());
     const RIPJOBPAGE& page = finishedPage(job);
     const JOBNAMES names = namesForJob(job);
-    const SQLFIELD row[] = {{"uid", owner.uid},
-                            {"gid", owner.gid},
-                            {"pmask", owner.mask},
-                            {"jobid", job.id},
-                            {"jobname", job.name},
-                            {"submit_time", job.submit_time},
-                            {"receive_time", job.receive_time},
-                            {"process_time", job.process_time},
-                            {"done_time", job.done_time},
-                            {"size", static_cast<std::int64_t>(job.size)},
-                            {"image_time", job.image_time},
-                            {"render_time", job.render_time},
-                            {"print_time", job.print_time},
-                            {"copies_printed", job.copies_printed},
-                            {"pagesetup", textOrNull(names.pagesetup)},
-                            {"media", textOrNull(names.media)},
-                            {"jobticket", jobticketName(job)},
-                            {"output", textOrNull(names.output)},
-                            {"wres", page.x_resolution},
-                            {"hres", page.y_resolution},
-                            {"width", inches(page.width, page.x_resolution)},
-                            {"height", inches(page.height, page.y_resolution)},
-                            {"inkweight", inkWeight(job)},
-                            {"comment", textOrNull(job.comment)},
-                            {"jobpk", packItem(PACKETITEM::make<TYPE_KXJOB>(job))}};
+    std::vector<SQLFIELD> row{{"jobid", job.id},
+                              {"jobname", job.name},
+                              {"submit_time", job.submit_time},
+                              {"receive_time", job.receive_time},
+                              {"process_time", job.process_time},
+                              {"done_time", job.done_time},
+                              {"size", static_cast<std::int64_t>(job.size)},
+                              {"image_time", job.image_time},
+                              {"render_time", job.render_time},
+                              {"print_time", job.print_time},
+                              {"copies_printed", job.copies_printed},
+                              {"pagesetup", textOrNull(names.pagesetup)},
+                              {"media", textOrNull(names.media)},
+                              {"jobticket", jobticketName(job)},
+                              {"output", textOrNull(names.output)},
+                              {"wres", page.x_resolution},
+                              {"hres", page.y_resolution},
+                              {"width", inches(page.width, page.x_resolution)},
+                              {"height", inches(page.height, page.y_resolution)},
+                              {"inkweight", inkWeight(job)},
+                              {"comment", textOrNull(job.comment)},
+                              {"jobpk", packItem(PACKETITEM::make<TYPE_KXJOB>(job))}};
     JobStatsDB history;
-    if (history.open() && !history.insert(row))
+    if (history.open() && !history.insert(job.ownership, std::move(row)))
         KXLOG(LOG_LEVEL_ERROR, "Error inserting jobstats for jobid \"%d\" [ %s ]", static_cast<int>(job.id),
               history.error().c_str());
 }
@@ -157,21 +153,17 @@ std::optional<MEDIAUSE> insertMediaUse(const KXJOB& job)
     if (!media) return std::nullopt;
     const MEDIASETUP& supply = *media->get<TYPE_MEDIASETUP>();
     if (supply.supply_length <= 0) return std::nullopt;
-    const OWNERSHIP owner = job.ownership.value_or(OWNERSHIP());
     const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT);
     const double length = page ? inches(page->height, page->y_resolution) : 0;
-    const SQLFIELD row[] = {{"uid", owner.uid},
-                            {"gid", owner.gid},
-                            {"pmask", owner.mask},
-                            {"media_low", key.low},
-                            {"media_high", key.high},
-                            {"jobid", job.id},
-                            {"done_time", std::time(nullptr)},
-                            {"length", length}};
+    std::vector<SQLFIELD> row{{"media_low", key.low},
+                              {"media_high", key.high},
+                              {"jobid", job.id},
+                              {"done_time", std::time(nullptr)},
+                              {"length", length}};
 
     SqlDB history(media_table);
     if (!history.open()) return std::nullopt;
-    if (!history.insert(row)) {
+    if (!history.insert(job.ownership, std::move(row))) {
         KXLOG(LOG_LEVEL_ERROR, "Error inserting media use for jobid \"%d\" [ %s ]", static_cast<int>(job.id),
               history.error().c_str());
         return std::nullopt;
