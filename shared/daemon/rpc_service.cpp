@@ -2,6 +2,7 @@
 
 #include "kxlib/files/files.h"
 #include "kxlib/files/held_path.h"
+#include "kxlib/files/unique_fd.h"
 #include "kxlib/log/log.h"
 #include "kxlib/system/start.h"
 #include "kxlib/threads/pool.h"
@@ -14,7 +15,6 @@
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
-#include <unistd.h>
 
 namespace {
 
@@ -62,11 +62,7 @@ std::string reserve(const std::string& name)
     const std::string& directory = KXGetVariables()->print_dir;
     std::string path = directory + '/' + name;
     for (;;) {
-        const int file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0664);
-        if (file >= 0) {
-            ::close(file);
-            return path;
-        }
+        if (UniqueFd(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0664))) return path;
         if (errno != EEXIST) break;
         path = directory + '/' + std::to_string(AllocateUniqueNumber()) + '_' + name;
     }

@@ -1,5 +1,6 @@
 #include "programs/ovserver/web/httpd.h"
 
+#include "kxlib/files/unique_fd.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/budget.h"
 #include "kxlib/store/settings.h"
@@ -13,7 +14,6 @@
 #include <semaphore>
 #include <strings.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 using namespace std::chrono_literals;
 
@@ -123,14 +123,11 @@ HttpAnswer notFound(const std::string& name) { return httpErrorPage("404 Not Fou
 // Empty: it is no plain file, or can't be read.
 std::optional<std::string> contentOf(const std::string& path)
 {
-    const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
-    if (file < 0) return std::nullopt;
-    std::optional<std::string> content;
-    if (struct stat status; ::fstat(file, &status) == 0 && S_ISREG(status.st_mode)) {
-        content.emplace(static_cast<std::size_t>(status.st_size), '\0');
-        if (::read(file, content->data(), content->size()) != status.st_size) content.reset();
-    }
-    ::close(file);
+    const UniqueFd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    struct stat status;
+    if (!file || ::fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
+    std::string content(static_cast<std::size_t>(status.st_size), '\0');
+    if (::read(file.get(), content.data(), content.size()) != status.st_size) return std::nullopt;
     return content;
 }
 
@@ -218,13 +215,13 @@ HttpAnswer answerHttpRequest(const HttpRequest& request)
     return answerWithPage(path, name, request);
 }
 
-HttpAnswer httpdAnswer(const std::string& status, const char* type, std::string body, const char* first,
-                       const std::string& last, std::function<std::optional<std::string>()> more)
+HttpAnswer httpdAnswer(const std::string& status, const char* type, std::string body, const std::string& fields,
+                       std::function<std::optional<std::string>()> more)
 {
     const std::string end = more ? "Connection: close" : "Content-Length: " + std::to_string(body.size());
     std::string header;
-    Httpd_sprintf(header, "HTTP/1.1 %s\r\n%s%s\r\nContent-Type: %s\r\n%s\r\n", status.c_str(), first, end.c_str(), type,
-                  last.c_str());
+    Httpd_sprintf(header, "HTTP/1.1 %s\r\n%s\r\nContent-Type: %s\r\n%s\r\n", status.c_str(), end.c_str(), type,
+                  fields.c_str());
     return {std::move(header), std::move(body), std::move(more)};
 }
 

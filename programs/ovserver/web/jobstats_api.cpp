@@ -294,7 +294,7 @@ private:
 HttpAnswer apiAnswer(const std::string& status, std::string body, const std::string& fields = {},
                      std::function<std::optional<std::string>()> more = {})
 {
-    return httpdAnswer(status, html_type, std::move(body), "",
+    return httpdAnswer(status, html_type, std::move(body),
                        "Content-Security-Policy: sandbox\r\nX-Content-Type-Options: nosniff\r\n" + fields,
                        std::move(more));
 }
