@@ -4,6 +4,7 @@
 #include "kxlib/output/cut_sheet.h"
 #include "kxlib/raster/resample.h"
 #include "kxlib/store/store.h"
+#include "programs/ovserver/job_names.h"
 #include "programs/ovserver/output/driver_page.h"
 #include "programs/ovserver/output/sheets.h"
 #include "shared/render/previews/preview.h"
@@ -23,7 +24,7 @@ bool shareSheet(const KXJOB& a, const KXJOB& b)
 {
     const RIPJOBPAGE &page = pageOf(a), &other = pageOf(b);
     const auto colourspace = [](const KXJOB& job) { return job.pagesetup ? job.pagesetup->colourspace : CS_BLACK; };
-    return renderedAlike(a, b) && mediaOf(a) == mediaOf(b) && page.x_resolution == other.x_resolution &&
+    return renderedAlike(a, b) && mediaKeyOfJob(a) == mediaKeyOfJob(b) && page.x_resolution == other.x_resolution &&
            page.y_resolution == other.y_resolution && colourspace(a) == colourspace(b) &&
            page.files[0].plates == other.files[0].plates && page.bits == other.bits &&
            (a.flags & JOB_J4) == (b.flags & JOB_J4);
@@ -212,14 +213,9 @@ unsigned pixelsOnSheet(double inches, double resolution)
     return pixels > 0 ? static_cast<unsigned>(std::min(pixels, double{1 << 30})) : 0;
 }
 
-KXKEYTO<TYPE_MEDIASETUP> mediaOf(const KXJOB& job)
-{
-    return job.media_key.isSet() || !job.pagesetup ? job.media_key : job.pagesetup->media_key;
-}
-
 std::optional<SHEETSIZE> mediaSheetSize(const KXJOB& job)
 {
-    const auto media = KXGetDBFileUsingKey(mediaOf(job));
+    const auto media = KXGetDBFileUsingKey(mediaKeyOfJob(job));
     if (!media || !(media->sheet_width > 0) || !(media->sheet_height > 0)) return {};
     return SHEETSIZE{pixelsOnSheet(media->sheet_width, pageOf(job).x_resolution),
                      pixelsOnSheet(media->sheet_height, pageOf(job).y_resolution)};

@@ -58,7 +58,6 @@ struct SHEETSIZE {
 };
 // for a job with a page for nesting. Empty: its media set-up gives none
 std::optional<SHEETSIZE> mediaSheetSize(const KXJOB& job);
-KXKEYTO<TYPE_MEDIASETUP> mediaOf(const KXJOB& job);
 unsigned pixelsOnSheet(double inches, double resolution);  // 0 to 2^30
 
 // A printer's waiting jobs of that queue, in order.
