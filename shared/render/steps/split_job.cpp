@@ -20,20 +20,8 @@
 
 namespace {
 
-// Asked in this order; the first that applies is run. Colour keys, pages of a sheet and tiles would be further rows.
-struct PREPROCESSOR {
-    decltype(&AutoSeparateFile) split;
-    decltype(&AutoSeparateCheckIfKXJobWillSeparate) applies;
-    unsigned job_flags;  // of the new jobs
-    const char* plural;  // in their publication names
-};
-constexpr PREPROCESSOR render_processors[] = {
-    {AutoSeparateFile, AutoSeparateCheckIfKXJobWillSeparate, JOB_SEPARATED, "Separations"},
-};
-
-// The job of one part, with its file as imaged page. Its name says which plate it is.
-std::optional<KXJOB> partOf(const KXJOB& job, const RIPJOBPAGE& whole, const PREPROCESSOR& processor,
-                            const PATHENTRY& part)
+// The job of one plate, with its file as imaged page. Its name says which plate it is.
+std::optional<KXJOB> partOf(const KXJOB& job, const RIPJOBPAGE& whole, const PATHENTRY& part)
 {
     if (imagingSettings().mipmaps && OVIMG_GenerateMipmapsForFile(part.path)) return {};
     const auto file = OVIMG_Open(part.path);
@@ -48,13 +36,13 @@ std::optional<KXJOB> partOf(const KXJOB& job, const RIPJOBPAGE& whole, const PRE
     copy.submit_time = std::time(nullptr);
     copy.percent = 0;
     copy.process_time = 0;
-    copy.flags |= processor.job_flags;
+    copy.flags |= JOB_SEPARATED;
     copy.copies_printed = 0;
     copy.document_page = 0;  // it is less than a page
     copy.imaged_preview.clear();
     copy.rendered_preview.clear();
     if (!copy.publication_name.empty()) {
-        copy.publication_name += std::string(" (") + processor.plural + ")";
+        copy.publication_name += " (Separations)";
         copy.publication_hash = StringHash(copy.publication_name);
     }
 
@@ -87,8 +75,7 @@ int finishPart(KXJOB& part, const PAGESETUP& pagesetup)
     return -1;
 }
 
-std::optional<std::vector<KXJOB>> split(const PREPROCESSOR& processor, KXJOB& job, const PAGESETUP& pagesetup,
-                                        const ABORTFLAG& abort)
+std::optional<std::vector<KXJOB>> separate(KXJOB& job, const PAGESETUP& pagesetup, const ABORTFLAG& abort)
 {
     const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
     if (!page || page->files.empty()) {
@@ -96,11 +83,11 @@ std::optional<std::vector<KXJOB>> split(const PREPROCESSOR& processor, KXJOB& jo
         return {};
     }
     const RIPJOBPAGE whole = *page;
-    const std::vector<PATHENTRY> files = processor.split(whole.files.front().path, job, pagesetup,
-                                                         KXGetVariables()->print_dir, abort, KXUpdateJobProgress);
+    const std::vector<PATHENTRY> files = AutoSeparateFile(whole.files.front().path, job, pagesetup,
+                                                          KXGetVariables()->print_dir, abort, KXUpdateJobProgress);
     std::vector<KXJOB> parts;
     const bool complete = std::ranges::all_of(files, [&](const PATHENTRY& file) {
-        std::optional<KXJOB> part = abort ? std::nullopt : partOf(job, whole, processor, file);
+        std::optional<KXJOB> part = abort ? std::nullopt : partOf(job, whole, file);
         return part && !finishPart(parts.emplace_back(std::move(*part)), pagesetup);
     });
     if (complete && !parts.empty() && !abort) return parts;
@@ -115,12 +102,9 @@ std::optional<std::vector<KXJOB>> split(const PREPROCESSOR& processor, KXJOB& jo
 
 std::optional<std::vector<KXJOB>> splitJob(KXJOB& job, const PAGESETUP& pagesetup, const ABORTFLAG& abort)
 {
-    for (const PREPROCESSOR& processor : render_processors) {
-        const int applies = processor.applies(job, pagesetup);
-        if (applies < 0) return {};
-        if (applies) return split(processor, job, pagesetup, abort);
-    }
-    return std::vector<KXJOB>();
+    const int separates = AutoSeparateCheckIfKXJobWillSeparate(job, pagesetup);
+    if (separates < 0) return {};
+    return separates ? separate(job, pagesetup, abort) : std::vector<KXJOB>();
 }
 
 int replaceByParts(const KXJOB& job, std::vector<KXJOB> parts)

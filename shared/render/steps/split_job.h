@@ -1,5 +1,5 @@
 #pragma once
-// Some jobs are rendered as several: each part becomes a waiting job of the render queue.
+// Screen printing renders some jobs as several: each plate becomes a waiting job of the render queue.
 
 #include "kxlib/items/job.h"
 #include "kxlib/items/setup.h"
