@@ -1,6 +1,4 @@
 #include "kxlib/colour/icc.h"
-#include "kxlib/colour/lists.h"
-#include "kxlib/colour/spaces.h"
 #include "kxlib/draw/checkchart.h"
 #include "kxlib/draw/displaylist.h"
 #include "kxlib/files/files.h"
@@ -9,11 +7,12 @@
 #include "kxlib/output/cut_sheet.h"
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/store/store.h"
-#include "kxlib/system/start.h"
 #include "shared/render/colour/check_chart.h"
+#include "shared/render/colour/page_colours.h"
 #include "shared/render/job/job_pagesetup.h"
 #include "shared/render/job/job_step.h"
 #include "shared/render/hosts/printer_driver.h"
+#include "shared/render/previews/preview.h"
 #include "shared/render/stages/stages.h"
 
 #include <algorithm>
@@ -44,11 +43,6 @@ public:
         return 0;
     }
 };
-
-bool hasMulticolourProfile(const PAGESETUP& pagesetup)
-{
-    return isMulticolourICCProfile(pagesetup.press_profile) || isMulticolourICCProfile(pagesetup.devicelink_profile);
-}
 
 // The frames of a Draxel sheet have passed the colour stage; those for screen printing keep the document's plates.
 bool holdsPrinterInks(const KXJOB& job, const PAGESETUP& pagesetup)
@@ -129,8 +123,7 @@ void giveChartPreview(KXJOB& job)
     const char* const icon = "lib/icons/internal.ov";
     std::error_code ignored;
     if (!job.imaged_preview.empty() || !std::filesystem::exists(icon, ignored)) return;
-    const std::string preview = GetScratchFile(KXGetVariables()->print_dir + "/preview", ".ovg");
-    if (!preview.empty() && !KX_CopyFile(icon, preview)) job.imaged_preview = preview;
+    if (KX_CopyFile(icon, newThumbnail(job, false))) job.imaged_preview.clear();
 }
 
 void listRenderedPage(KXJOB& job, const RENDEROBJECT& stage)

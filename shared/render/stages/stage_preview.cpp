@@ -38,8 +38,7 @@ public:
 bool printsOnePlate(const KXJOB& job, const PAGESETUP& pagesetup)
 {
     return !isDraxelNestedKXJOB(job) && !isDraxelScreenprintSJOB(job) &&
-           !(job.flags & (JOB_NO_SEPARATIONS | JOB_ICC_TARGET)) && !isMulticolourICCProfile(pagesetup.press_profile) &&
-           !isMulticolourICCProfile(pagesetup.devicelink_profile);
+           !(job.flags & (JOB_NO_SEPARATIONS | JOB_ICC_TARGET)) && !hasMulticolourProfile(pagesetup);
 }
 
 std::unique_ptr<SCREENCOLOURS> screenColours(const RENDEROBJECT& page, const PREVIEWPLATES& plates,

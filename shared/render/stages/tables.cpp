@@ -1,8 +1,7 @@
 #include "shared/render/stages/tables.h"
 
-#include "kxlib/colour/icc.h"
-#include "kxlib/log/log.h"
 #include "kxlib/output/pagesetup.h"
+#include "shared/render/colour/page_colours.h"
 #include "shared/render/hosts/printer_driver.h"
 #include "shared/render/job/process.h"
 #include "shared/render/stages/stages.h"
@@ -82,9 +81,7 @@ static int PipelineCheckForMaxCoverageNotDraxel(const KXJOB& job, const PAGESETU
 static int PipelineCheckForNColourInput(const KXJOB& job, const PAGESETUP& pagesetup)
 {
     return !(pagesetup.options2 & OPTION2_SCREENPRINT) && !(job.flags & JOB_ICC_TARGET) &&
-           (isMulticolourICCProfile(pagesetup.press_profile) ||
-            isMulticolourICCProfile(pagesetup.devicelink_profile)) &&
-           (!isCalcheckChart(job) || haveDevicecolourCalcheckChart(pagesetup));
+           hasMulticolourProfile(pagesetup) && (!isCalcheckChart(job) || haveDevicecolourCalcheckChart(pagesetup));
 }
 static int PipelineCheckForNColour(const KXJOB&, const PAGESETUP& pagesetup)
 {
