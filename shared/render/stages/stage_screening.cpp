@@ -1,7 +1,5 @@
-#include "kxlib/colour/lists.h"
 #include "kxlib/colour/spaces.h"
 #include "kxlib/log/log.h"
-#include "kxlib/output/pagesetup.h"
 #include "kxlib/raster/screening.h"
 #include "kxlib/store/store.h"
 #include "kxlib/threads/parallel.h"
@@ -18,43 +16,39 @@ namespace {
 
 using PLATES = std::vector<std::unique_ptr<SCREENINGOBJECT>>;
 
-// Where the planes of each plate begin.
-std::vector<unsigned> firstPlanes(const PLATES& plates)
-{
-    std::vector<unsigned> first{0};
-    for (const auto& plate : plates) first.push_back(first.back() + plate->outputPlanes());
-    return first;
-}
+struct SCREENS {
+    SCREENS(PLATES of, bool inverted) : plates(std::move(of)), inverts(inverted)
+    {
+        for (const auto& plate : plates) first.push_back(first.back() + plate->outputPlanes());
+    }
+
+    PLATES plates;
+    std::vector<unsigned> first{0};  // plane of each plate, and behind them the number of all
+    bool inverts;
+};
 
 // Screens whose lines don't depend on each other.
 class Screening final : public PURESTAGE {
 public:
-    Screening(PLATES plates, bool inverts) : plates_(std::move(plates)), first_(firstPlanes(plates_)), inverts_(inverts)
-    {
-    }
+    explicit Screening(SCREENS screens) : screens_(std::move(screens)) {}
     int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) const override
     {
         SCRATCH scratch;
         const SCANLINEBUF tones = onPaper(input, scratch);
-        for (unsigned i = 0; i < plates_.size(); ++i) plates_[i]->screen(tones.plane(i), output.plane(first_[i]), line);
-        if (inverts_) scanlinebufNegative(output);
+        for (unsigned i = 0; i < screens_.plates.size(); ++i)
+            screens_.plates[i]->screen(tones.plane(i), output.plane(screens_.first[i]), line);
+        if (screens_.inverts) scanlinebufNegative(output);
         return 0;
     }
 
 private:
-    const PLATES plates_;
-    const std::vector<unsigned> first_;
-    const bool inverts_;
+    const SCREENS screens_;
 };
 
 // Screens that carry something on from line to line; their plates go side by side.
 class OrderedScreening final : public ORDEREDSTAGE {
 public:
-    OrderedScreening(PLATES plates, bool inverts)
-        : plates_(std::move(plates)), first_(firstPlanes(plates_)), inverts_(inverts)
-    {
-        block_lines = 16;
-    }
+    explicit OrderedScreening(SCREENS screens) : screens_(std::move(screens)) { block_lines = 16; }
     int ReadScanline(const SCANLINEBUF& input, SCANLINEBUF& output, unsigned line) override
     {
         return ReadBlock(input, output, line);
@@ -63,19 +57,18 @@ public:
     {
         SCRATCH scratch;
         const SCANLINEBUF tones = onPaper(input, scratch);
-        KXParallelFor(plates_.size(), 1, [&](std::size_t begin, std::size_t end) {
+        KXParallelFor(screens_.plates.size(), 1, [&](std::size_t begin, std::size_t end) {
             for (std::size_t plate = begin; plate < end; ++plate)
-                plates_[plate]->screenBlock(tones.plane(static_cast<unsigned>(plate)), tones.bytes_per_line(),
-                                            output.plane(first_[plate]), output.bytes_per_line(), first, output.lines);
+                screens_.plates[plate]->screenBlock(tones.plane(static_cast<unsigned>(plate)), tones.bytes_per_line(),
+                                                    output.plane(screens_.first[plate]), output.bytes_per_line(), first,
+                                                    output.lines);
         });
-        if (inverts_) scanlinebufNegative(output);
+        if (screens_.inverts) scanlinebufNegative(output);
         return 0;
     }
 
 private:
-    const PLATES plates_;
-    const std::vector<unsigned> first_;
-    const bool inverts_;
+    const SCREENS screens_;
 };
 
 bool takesDots(const PAGESETUP& pagesetup)
@@ -159,12 +152,13 @@ STAGE_INIT(screeningInit)
     const bool contone = !takesDots(pagesetup);
     PLATES plates = makeScreens(producer, pagesetup, contone);
     if (plates.empty()) return nullptr;
-    const unsigned planes = firstPlanes(plates).back();
     const bool inverts = pagesetup.options2 & OPTION2_SCREENPRINT && isAdditiveColourspace(pagesetup.colourspace);
     const bool pure = std::all_of(plates.begin(), plates.end(), [](const auto& plate) { return plate->pure(); });
+    SCREENS screens(std::move(plates), inverts);
+    const unsigned planes = screens.first.back();
     std::unique_ptr<RENDEROBJECT> stage;
-    if (pure) stage = std::make_unique<Screening>(std::move(plates), inverts);
-    else stage = std::make_unique<OrderedScreening>(std::move(plates), inverts);
+    if (pure) stage = std::make_unique<Screening>(std::move(screens));
+    else stage = std::make_unique<OrderedScreening>(std::move(screens));
     CopyRenderPipelineParameters(*stage, producer);
     stage->channels = stage->output.channels = stage->colour_channels;
     stage->output.flags = 0;
