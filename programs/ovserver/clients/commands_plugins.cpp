@@ -2,7 +2,6 @@
 #include "kxlib/items/output.h"
 #include "kxlib/items/server.h"
 #include "kxlib/log/log.h"
-#include "kxlib/output/driverobject.h"
 #include "kxlib/plugins/destination.h"
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/setups.h"
@@ -11,6 +10,7 @@
 #include "programs/ovserver/clients/commands.h"
 #include "programs/ovserver/clients/plugin_settings.h"
 #include "programs/ovserver/security.h"
+#include "shared/render/hosts/plugin_entry.h"
 #include "shared/render/hosts/plugin_list.h"
 #include "shared/render/hosts/printer_driver.h"
 
@@ -189,7 +189,7 @@ REPLY testDestination(REQUEST& request)
     const DESTINATIONINFO* const info = destination ? kxdestinations.find(destination->plugin_file_name) : nullptr;
     if (!info) return refused();
     const std::string path = kxdestinations.directory + '/' + info->file_name;
-    const std::unique_ptr<void, decltype(&KXDllClose)> module(KXDllOpen(path), &KXDllClose);
+    const PLUGIN module(KXDllOpen(path));
     const auto test = module ? KXDllSymbol<decltype(DestinationTest)>(module.get(), "DestinationTest") : nullptr;
     if (!test) return refused();
     std::string message;

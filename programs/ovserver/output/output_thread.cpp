@@ -6,7 +6,6 @@
 #include "kxlib/log/filter.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
-#include "kxlib/output/pagesetup.h"
 #include "kxlib/plugins/destination.h"
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/store.h"
@@ -20,6 +19,7 @@
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/web/sqldb_calcheck.h"
 #include "programs/ovserver/web/sqldb_jobstats.h"
+#include "shared/render/hosts/plugin_entry.h"
 #include "shared/render/job/process.h"
 #include "shared/render/steps/render_job.h"
 
@@ -34,10 +34,7 @@ enum OUTCOME { DELIVERED, FAILED, STOPPED, LATER, LEFT };  // LEFT: the job is s
 
 // The module that delivers a job, loaded for as long as the object lives.
 struct DELIVERY {
-    struct CLOSE {
-        void operator()(void* handle) const { KXDllClose(handle); }
-    };
-    std::unique_ptr<void, CLOSE> module;
+    PLUGIN module;
     decltype(DestinationPrintJob)* print = nullptr;
     std::optional<DESTINATION> destination;  // none: the driver knows where to
     bool by_driver = true;

@@ -43,10 +43,9 @@ std::string sharingKey(const PRINTER& printer)
     const DESTINATIONINFO* const info = destination ? kxdestinations.find(destination->plugin_file_name) : nullptr;
     if (!info) return {};
     std::string key;
-    if (void* const module = KXDllOpen(kxdestinations.directory + '/' + info->file_name)) {
-        if (const auto ask = KXDllSymbol<decltype(DestinationKey)>(module, "DestinationKey")) key = ask(*destination);
-        KXDllClose(module);
-    }
+    if (const PLUGIN module{KXDllOpen(kxdestinations.directory + '/' + info->file_name)})
+        if (const auto ask = KXDllSymbol<decltype(DestinationKey)>(module.get(), "DestinationKey"))
+            key = ask(*destination);
     if (!key.empty()) return key;
     const KXKEY_ELEMENT settings = destination->settings_key;
     return info->file_name + ' ' + destination->address + ' ' + std::to_string(settings.high) + ' ' +
@@ -82,19 +81,19 @@ void allocateOutputDriverStatusMonitor(int printer_id, const std::string& driver
     monitor->driver = driver;
     monitor->destination = destination;
     monitor->printer_ids = {printer_id};
-    monitor->module = KXDllOpen(kxdrivers.directory + '/' + driver);
+    monitor->module.reset(KXDllOpen(kxdrivers.directory + '/' + driver));
     if (!monitor->module) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot load dll %s", driver.c_str());
         return;
     }
-    const auto create =
-        KXDllSymbol<decltype(OutputDriverStatusMonitorCreate)>(monitor->module, "OutputDriverStatusMonitorCreate");
-    monitor->destroy =
-        KXDllSymbol<decltype(OutputDriverStatusMonitorDestroy)>(monitor->module, "OutputDriverStatusMonitorDestroy");
-    monitor->job_start =
-        KXDllSymbol<decltype(OutputDriverStatusMonitorJobStart)>(monitor->module, "OutputDriverStatusMonitorJobStart");
-    monitor->job_end =
-        KXDllSymbol<decltype(OutputDriverStatusMonitorJobEnd)>(monitor->module, "OutputDriverStatusMonitorJobEnd");
+    const auto create = KXDllSymbol<decltype(OutputDriverStatusMonitorCreate)>(monitor->module.get(),
+                                                                               "OutputDriverStatusMonitorCreate");
+    monitor->destroy = KXDllSymbol<decltype(OutputDriverStatusMonitorDestroy)>(monitor->module.get(),
+                                                                               "OutputDriverStatusMonitorDestroy");
+    monitor->job_start = KXDllSymbol<decltype(OutputDriverStatusMonitorJobStart)>(monitor->module.get(),
+                                                                                  "OutputDriverStatusMonitorJobStart");
+    monitor->job_end = KXDllSymbol<decltype(OutputDriverStatusMonitorJobEnd)>(monitor->module.get(),
+                                                                              "OutputDriverStatusMonitorJobEnd");
     if (!create || !monitor->destroy || !monitor->job_start || !monitor->job_end) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot resolve functions in dll %s", driver.c_str());
         return;
@@ -164,7 +163,6 @@ void updateStatusMonitors()
 OUTPUTMONITOR::~OUTPUTMONITOR()
 {
     if (handle) destroy(handle);
-    if (module) KXDllClose(module);
 }
 
 std::shared_ptr<OUTPUTMONITOR> findStatusMonitor(int printer_id)

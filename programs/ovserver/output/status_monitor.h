@@ -3,6 +3,7 @@
 // one monitor.
 
 #include "kxlib/plugins/output_driver.h"
+#include "shared/render/hosts/plugin_entry.h"
 
 #include <memory>
 #include <optional>
@@ -15,7 +16,7 @@ struct OUTPUTMONITOR {
     OUTPUTMONITOR(const OUTPUTMONITOR&) = delete;
     ~OUTPUTMONITOR();
 
-    void* module = nullptr;
+    PLUGIN module;
     void* handle = nullptr;
     decltype(OutputDriverStatusMonitorDestroy)* destroy = nullptr;
     decltype(OutputDriverStatusMonitorJobStart)* job_start = nullptr;

@@ -9,6 +9,7 @@
 #include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/clients/broadcast.h"
+#include "shared/render/hosts/plugin_entry.h"
 
 #include <ctime>
 
@@ -48,6 +49,12 @@ std::optional<std::vector<BOOK>> bookListOf(const DBASEFILEINFO& info, BOOKFILTE
     return std::nullopt;
 }
 
+PLUGIN openPlugin(const BOOKFILTER& filter)  // or null
+{
+    const bool known = bookfilters.find(filter.plugin_file_name);
+    return PLUGIN(known ? KXDllOpen(bookfilters.directory + '/' + filter.plugin_file_name) : nullptr);
+}
+
 std::unique_ptr<REMOTESESSION> openSession(const BOOKFILTER& filter)
 {
     std::unique_ptr<REMOTESESSION> session;
@@ -83,8 +90,7 @@ void KXPollBookfilter(const SYSTEMSETTINGS& settings, DBASEFILEINFO info, BOOKFI
     std::vector<BOOK> books;
     const std::string path = bookfilters.directory + '/' + filter.plugin_file_name;
     {
-        const std::unique_ptr<void, void (*)(void*)> plugin(
-            bookfilters.find(filter.plugin_file_name) ? KXDllOpen(path) : nullptr, KXDllClose);
+        const PLUGIN plugin = openPlugin(filter);
         if (!plugin) return KXLOG(LOG_LEVEL_ERROR, "Could not load DLL %s", path.c_str());
         const auto poll = KXDllSymbol<decltype(BookfilterPoll)>(plugin.get(), "BookfilterPoll");
         if (!poll) return KXLOG(LOG_LEVEL_ERROR, "Could not resolve BookfilterPoll for %s", path.c_str());
@@ -133,9 +139,7 @@ POLLER& bookPoller()
 
 std::optional<std::string> testBookfilter(const BOOKFILTER& filter)
 {
-    const std::string path = bookfilters.directory + '/' + filter.plugin_file_name;
-    const std::unique_ptr<void, void (*)(void*)> plugin(
-        bookfilters.find(filter.plugin_file_name) ? KXDllOpen(path) : nullptr, KXDllClose);
+    const PLUGIN plugin = openPlugin(filter);
     const auto test = plugin ? KXDllSymbol<decltype(BookfilterTestPoll)>(plugin.get(), "BookfilterTestPoll") : nullptr;
     if (!test) return std::nullopt;
     const std::unique_ptr<REMOTESESSION> session = openSession(filter);

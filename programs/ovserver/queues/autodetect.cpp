@@ -9,6 +9,7 @@
 #include "kxlib/store/setups.h"
 #include "programs/ovserver/output/draxel.h"
 #include "programs/ovserver/queues/failed_job.h"
+#include "shared/render/hosts/plugin_entry.h"
 #include "shared/render/job/job_step.h"
 #include "shared/render/job/process.h"
 
@@ -23,17 +24,16 @@ namespace {
 // Modules stay mapped, so asking one costs no loading after the first time.
 bool claims(const std::string& file_name, KXJOB& job)
 {
-    void* const handle = KXDllOpen(kxinputfilters.directory + '/' + file_name);
-    if (!handle) {
+    const PLUGIN filter(KXDllOpen(kxinputfilters.directory + '/' + file_name));
+    if (!filter) {
         KXLOG(LOG_LEVEL_ERROR, "Could not load DLL %s", file_name.c_str());
         return false;
     }
-    const auto autodetect = KXDllSymbol<decltype(InputFilterAutodetectJobtype)>(handle, "InputFilterAutodetectJobtype");
+    const auto autodetect =
+        KXDllSymbol<decltype(InputFilterAutodetectJobtype)>(filter.get(), "InputFilterAutodetectJobtype");
     if (!autodetect) KXLOG(LOG_LEVEL_ERROR, "Could not resolve AutoDetectJobtye for %s", file_name.c_str());
     job.autodetect_error = 0;
-    const bool claimed = autodetect && autodetect(job) != 0;
-    KXDllClose(handle);
-    return claimed;
+    return autodetect && autodetect(job) != 0;
 }
 
 // The input filter that claims the job; empty: none does. The last winner is asked first, since jobs come in runs of

@@ -7,8 +7,6 @@
 #include "shared/render/hosts/plugin_entry.h"
 #include "shared/render/hosts/plugin_list.h"
 
-#include <memory>
-
 std::vector<PLUGINENTRY> GetInputFilterInfoList() { return pluginList(kxinputfilters.infos); }
 
 bool loadInputFilter(InputFilterObject& object, const INPUTFILTERINFO& info)
@@ -27,7 +25,7 @@ bool loadInputFilter(InputFilterObject& object, const INPUTFILTERINFO& info)
 
 std::vector<std::string> programsOfInputFilter(const std::string& path)
 {
-    const std::unique_ptr<void, decltype(&KXDllClose)> filter(KXDllOpen(path), &KXDllClose);
+    const PLUGIN filter(KXDllOpen(path));
     const auto programs =
         filter ? KXDllSymbol<decltype(::InputFilterPrograms)>(filter.get(), "InputFilterPrograms") : nullptr;
     return programs ? programs() : std::vector<std::string>();

@@ -4,7 +4,6 @@
 #include "kxlib/items/output.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
-#include "kxlib/output/pagesetup.h"
 #include "kxlib/output/paperprofile.h"
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/setups.h"
@@ -126,7 +125,7 @@ std::vector<std::string> neededOfInstallation(const std::string& driver_file_nam
                                               const std::string& address)
 {
     const std::string path = kxdrivers.directory + '/' + driver_file_name;
-    const std::unique_ptr<void, decltype(&KXDllClose)> driver(KXDllOpen(path), &KXDllClose);
+    const PLUGIN driver(KXDllOpen(path));
     const auto needs = driver ? KXDllSymbol<decltype(::OutputDriverNeeds)>(driver.get(), "OutputDriverNeeds") : nullptr;
     std::vector<std::string> needed{path};
     if (needs) std::ranges::copy(needs(pagesetup, address), std::back_inserter(needed));

@@ -10,9 +10,10 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
-#include "kxlib/plugins/loader.h"
+#include "kxlib/plugins/table.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
+#include "shared/render/hosts/plugin_entry.h"
 #include "shared/render/hosts/printer_driver.h"
 #include "shared/render/job/process.h"
 
@@ -191,21 +192,17 @@ int updateEmbeddedICCInfoForPage(RIPJOBPAGE& page, SERVER_COLOURSPACE colourspac
 // The options that the driver keeps for the media set-up. Nodes have no access to the item that holds them.
 static std::optional<USERGUI> driverCustomData(const MEDIASETUP& media, KXKEYTO<TYPE_MEDIASETUP> key)
 {
-    const int item_id = KXDBFindIdFromKey(key, TYPE_MEDIASETUP);
     const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByDllname(media.driver_file_name);
-    if (!item_id) KXLOG(LOG_LEVEL_ERROR, "Cannot find item id = %d", item_id);
-    if (!item_id || !info || !(info->flags & OUTPUTDRIVER_CUSTOM_DATA)) return {};
-
-    const auto path = getOutputdriverDllnameFromItemid(item_id);
-    const std::unique_ptr<void, decltype(&KXDllClose)> driver(path && !path->empty() ? KXDllOpen(*path) : nullptr,
-                                                              &KXDllClose);
+    if (!info || !(info->flags & OUTPUTDRIVER_CUSTOM_DATA)) return {};
+    const std::string path = kxdrivers.directory + '/' + info->file_name;
+    const PLUGIN driver(KXDllOpen(path));
     if (!driver) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot load printer %s", media.driver_file_name.c_str());
         return {};
     }
     const auto get = KXDllSymbol<decltype(::OutputDriverGetCustomData)>(driver.get(), "OutputDriverGetCustomData");
-    if (!get) KXLOG(LOG_LEVEL_ERROR, "Cannot find OutputDriverGetCustomData in %s", path->c_str());
-    return get ? get(item_id) : std::nullopt;
+    if (!get) KXLOG(LOG_LEVEL_ERROR, "Cannot find OutputDriverGetCustomData in %s", path.c_str());
+    return get ? get(KXDBFindIdFromKey(key, TYPE_MEDIASETUP)) : std::nullopt;
 }
 
 void attachPagesetupAndMediaToKXJOB(KXJOB& job, const PAGESETUP& pagesetup)

@@ -1,8 +1,8 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/pagesetup.h"
-#include "kxlib/plugins/loader.h"
 #include "kxlib/plugins/table.h"
+#include "shared/render/hosts/plugin_entry.h"
 #include "shared/render/stages/stages.h"
 
 #include <algorithm>
@@ -18,19 +18,18 @@ public:
     ~EFFECT()
     {
         if (effect_) destroy_(effect_);
-        if (module_) KXDllClose(module_);
     }
 
     // False after logging. An effect with settings that can't be read and stored is no complete plug-in.
     bool load(const RENDEREFFECTINFO& info)
     {
-        module_ = KXDllOpen(rendereffects.directory + "/" + info.file_name);
+        module_.reset(KXDllOpen(rendereffects.directory + "/" + info.file_name));
         if (!module_) {
             KXLOG(LOG_LEVEL_ERROR, "plugin %s failed to load", info.file_name.c_str());
             return false;
         }
         const auto bind = [&]<class Function>(Function*& to, const char* name) {
-            to = KXDllSymbol<Function>(module_, name);
+            to = KXDllSymbol<Function>(module_.get(), name);
             if (!to) KXLOG(LOG_LEVEL_ERROR, "Cannot find %s in plugin %s", name, info.file_name.c_str());
             return to != nullptr;
         };
@@ -54,7 +53,7 @@ public:
     int y_offset = 0;
 
 private:
-    void* module_ = nullptr;
+    PLUGIN module_;
     void* effect_ = nullptr;
     decltype(&::RenderEffectInit) init_ = nullptr;
     decltype(&::RenderEffectDestroy) destroy_ = nullptr;
