@@ -8,6 +8,8 @@
 #include "programs/ovserver/output/status_monitor.h"
 #include "programs/ovserver/scheduler/scheduler.h"
 
+std::string nameOfItem(int id) { return KXGetDBFINFO(id).value_or(DBASEFILEINFO()).name; }
+
 static std::string nameOf(KXKEY_ELEMENT key, unsigned storage_class)
 {
     std::string name;
@@ -18,7 +20,7 @@ static std::string nameOf(KXKEY_ELEMENT key, unsigned storage_class)
 JOBNAMES namesForJob(const KXJOB& job)
 {
     return {nameOf(job.pagesetup_key, TYPE_PAGESETUP), nameOf(mediaKeyOfJob(job), TYPE_MEDIASETUP),
-            KXGetDBFINFO(KXJobPrinterId(job)).value_or(DBASEFILEINFO()).name};
+            nameOfItem(KXJobPrinterId(job))};
 }
 
 KXKEYTO<TYPE_MEDIASETUP> mediaKeyOfJob(const KXJOB& job)
@@ -32,7 +34,7 @@ KXKEYTO<TYPE_MEDIASETUP> mediaKeyOfJob(const KXJOB& job)
 static std::string whyPrinterWaits(int printer_id)
 {
     const auto printer = KXPeekDBFile<TYPE_PRINTER>(printer_id);
-    const std::string name = "printer " + KXGetDBFINFO(printer_id).value_or(DBASEFILEINFO()).name;
+    const std::string name = "printer " + nameOfItem(printer_id);
     if (printer && !(printer->flags & PRINTER_ENABLED))
         return name + " is switched off" +
                (printer->flags & PRINTER_FAILED_CHECK ? ", since its automatic calibration check has failed" : "");

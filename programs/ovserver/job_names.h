@@ -3,6 +3,8 @@
 
 #include "kxlib/items/job.h"
 
+std::string nameOfItem(int id);  // as for a printer; empty: there is none
+
 // empty: there is none
 struct JOBNAMES {
     std::string pagesetup, media, output;

@@ -67,7 +67,7 @@ void takeOffline(int printer_id, const KXJOB& check)
     if (!printer) return;
     printer->flags = (printer->flags & ~unsigned(PRINTER_ENABLED)) | PRINTER_FAILED_CHECK;
     KXPutDBFileUsingId<TYPE_PRINTER>(printer_id, *printer);
-    warn(check.id, "The printer " + KXGetDBFINFO(printer_id).value_or(DBASEFILEINFO()).name +
+    warn(check.id, "The printer " + nameOfItem(printer_id) +
                        " was switched off, since its automatic calibration check " + check.name + " has failed");
     notifyCalcheckFailed(check);
 }

@@ -6,6 +6,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
+#include "programs/ovserver/job_names.h"
 #include "shared/render/hosts/printer_driver.h"
 
 #include <algorithm>
@@ -32,8 +33,8 @@ static int addJob(int printer_id, const PRINTERDRIVEROBJECT& driver, const std::
         return job->name == name && job->status != JOBSTATUS_FAILED && job->status != JOBSTATUS_HELD;
     };
     if (std::ranges::any_of(waiting, does_the_same)) {
-        KXLOG(LOG_LEVEL_WARNING, "Printer %s already contains a job named %s",
-              KXGetDBFINFO(printer_id).value_or(DBASEFILEINFO()).name.c_str(), name.c_str());
+        KXLOG(LOG_LEVEL_WARNING, "Printer %s already contains a job named %s", nameOfItem(printer_id).c_str(),
+              name.c_str());
         return 0;
     }
     const std::string path = GetScratchFile(KXGetVariables()->print_dir + '/' + file_name, "");

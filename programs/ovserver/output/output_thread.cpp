@@ -85,9 +85,8 @@ void logPrintedCopy(int printer_id, const KXJOB& job, unsigned copies)
                                   &page = printed ? *printed : none;
     const auto inches = [](unsigned pixels, double resolution) { return resolution > 0 ? pixels / resolution : 0.0; };
     KXLOG(LOG_LEVEL_JOB, "Printed job %s (%d) copy %u of %u on %s for user %s, %.2f x %.2f inches, %lld bytes",
-          job.name.c_str(), static_cast<int>(job.id), job.copies_printed, copies,
-          KXGetDBFINFO(printer_id).value_or(DBASEFILEINFO()).name.c_str(), ownerOf(job).c_str(),
-          inches(page.width, page.x_resolution), inches(page.height, page.y_resolution),
+          job.name.c_str(), static_cast<int>(job.id), job.copies_printed, copies, nameOfItem(printer_id).c_str(),
+          ownerOf(job).c_str(), inches(page.width, page.x_resolution), inches(page.height, page.y_resolution),
           static_cast<long long>(page.size));
 }
 

@@ -5,6 +5,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
+#include "programs/ovserver/job_names.h"
 #include "shared/render/job/job_step.h"
 
 #include <algorithm>
@@ -80,8 +81,7 @@ bool refuseFormerDriver(const KXJOB& job)
     if (!isForFormerDriver(job)) return false;
     KXLOG(LOG_LEVEL_ERROR,
           "Job %s was rendered for the driver %s, but printer %s has %s now. Release it to render it anew",
-          job.name.c_str(), job.driver_file_name.c_str(),
-          KXGetDBFINFO(job.printer_id).value_or(DBASEFILEINFO()).name.c_str(),
+          job.name.c_str(), job.driver_file_name.c_str(), nameOfItem(job.printer_id).c_str(),
           KXPeekDBFile<TYPE_PRINTER>(job.printer_id)->driver_file_name.c_str());
     return true;
 }
