@@ -4,6 +4,7 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/system/start.h"
+#include "shared/render/job/job_step.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -130,8 +131,7 @@ int FETCHED::fetchFile(std::string& path)
 
 int FETCHED::fetchFiles(KXJOB& job, const ABORTFLAG& abort)
 {
-    const RIPJOBPAGE* const imaged = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
-    if (job.queue == QUEUE_RENDER && (!imaged || imaged->files.empty())) return -1;
+    if (job.queue == QUEUE_RENDER && !imagedPageOf(job)) return -1;
     for (std::string* const path : pathsOf(job)) {
         if (!abort && fetchFile(*path) == 0) continue;
         if (abort || path != &job.imaged_preview) return -1;

@@ -4,7 +4,6 @@
 #include "kxlib/net/packet.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
-#include "kxlib/system/machine.h"
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/cluster/cluster.h"
 #include "programs/ovserver/scheduler/scheduler.h"
@@ -213,9 +212,7 @@ void KXFetchAndUpdateSlaveList(bool force)
     {
         const ALLSCHEDULERLOCKS locks;
         listNodes(std::move(entries), force);
-        const unsigned most = 2 * KX_numberOfCPUS();
-        local_server.image.limit = local_server.asset.limit = std::min(settings.image_slots, most);
-        local_server.render.limit = std::min(settings.render_slots, most);
+        setLocalLimits(settings);
     }
     probeNow(force);  // who has just changed the list shouldn't wait for the next round
     wakeSchedulers();

@@ -12,12 +12,6 @@
 
 namespace {
 
-bool isImaged(const KXJOB& job)
-{
-    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
-    return page && !page->files.empty();
-}
-
 // The copies of a page that stand on the sheet are still to be printed.
 void takeOffSheet(KXJOB& source, const KXJOB& sheet)
 {
@@ -37,7 +31,7 @@ std::vector<unsigned> imagedJobsOn(const KXJOB& sheet)
     for (const RIPJOBPAGE& part : sheet.output_pages) {
         if (part.type != PAGE_NEST && part.type != PAGE_DUPLEX) continue;
         const std::shared_ptr<const KXJOB> source = KXJobFindByJobIDReadonly(part.page_number);
-        if (!source || !isImaged(*source)) return {};
+        if (!source || !imagedPageOf(*source)) return {};
         ids.push_back(source->id);
     }
     return ids;
@@ -107,7 +101,7 @@ bool renderAgain(unsigned job_id, KXKEY_ELEMENT pagesetup)
             if (done) forget(queued);
         });
     } else if (std::ranges::count(after_imaging, job->queue) && !of_template) {
-        const bool is_sheet = !isImaged(*job);
+        const bool is_sheet = !imagedPageOf(*job);
         const std::vector<unsigned> pages = is_sheet ? imagedJobsOn(*job) : std::vector{job_id};
         const auto again = [&](KXJOB& page) {
             if (is_sheet) takeOffSheet(page, *job);

@@ -261,8 +261,8 @@ void skipRendering(KXJOB job)
 {
     const KXLOGJOB logging(job.id);
     const std::int64_t start = std::time(nullptr);
-    const RIPJOBPAGE* const imaged = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
-    if (!imaged || imaged->files.empty() || imaged->files.front().path.empty()) {
+    const RIPJOBPAGE* const imaged = imagedPageOf(job);
+    if (!imaged || imaged->files.front().path.empty()) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot find imaged page data");
         failJob(job, start);
         return;
@@ -324,16 +324,20 @@ void removeJobFromNode(CLUSTERNODE& node, KXQUEUE queue, unsigned job_id)
     KXJOBNotifyQueueListeners(queue);
 }
 
+void setLocalLimits(const SYSTEMSETTINGS& settings)
+{
+    const unsigned most = 2 * KX_numberOfCPUS();
+    local_server.image.limit = local_server.asset.limit = std::min(settings.image_slots, most);
+    local_server.render.limit = std::min(settings.render_slots, most);
+}
+
 int KXInitialiseJobScheduler()
 {
-    const unsigned processors = KX_numberOfCPUS();
-    const SYSTEMSETTINGS settings = KXGetSystemSettings().value_or(SYSTEMSETTINGS());
     local_server.online = true;
     local_server.product.node_name = local_server.product.host = "localhost";
     local_server.product.node_flags = NODE_ENABLED | NODE_IMAGE | NODE_RENDER | NODE_ASSET;
-    for (const JOBKIND& kind : kinds) (local_server.*kind.slots).slots.resize(2 * processors);
-    local_server.image.limit = local_server.asset.limit = std::min(settings.image_slots, 2 * processors);
-    local_server.render.limit = std::min(settings.render_slots, 2 * processors);
+    for (const JOBKIND& kind : kinds) (local_server.*kind.slots).slots.resize(2 * KX_numberOfCPUS());
+    setLocalLimits(KXGetSystemSettings().value_or(SYSTEMSETTINGS()));
     return 0;
 }
 

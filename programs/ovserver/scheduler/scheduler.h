@@ -25,6 +25,7 @@ class ALLSCHEDULERLOCKS {
     const std::lock_guard<std::mutex> render_{jobschedulerLock(QUEUE_RENDER)};
     const std::lock_guard<std::mutex> asset_{jobschedulerLock(QUEUE_ASSET)};
 };
+void setLocalLimits(const SYSTEMSETTINGS& settings);  // under all locks
 bool hasMachineFor(const KXJOB& job);  // false: it waits until a node is back, or the settings allow it here
 // What has failed on a node is done once more: here, or on another node when this machine takes no such jobs. False: it
 // has been, or there is no other machine.

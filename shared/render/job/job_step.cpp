@@ -130,6 +130,12 @@ int KXUpdateJobProgress(KXJOB& job, double value)
     return 0;
 }
 
+const RIPJOBPAGE* imagedPageOf(const KXJOB& job)
+{
+    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
+    return page && !page->files.empty() ? page : nullptr;
+}
+
 // The queue of a render slave holds jobs under their masters' ids, so its own begin far above those.
 unsigned newJobId()
 {

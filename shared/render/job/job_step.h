@@ -57,8 +57,9 @@ void AddErrorMessagesToKXJOBAndUpdate(KXJOB& job, std::int64_t start);
 // Drop what an earlier run of the step left: pages with their files and the preview. They don't write the job back.
 void cleanupImageJobPages(KXJOB& job);
 void cleanupRenderJobPages(KXJOB& job);
-unsigned newJobId();              // for a further job that the step makes
-void recountJobSize(KXJOB& job);  // from the files of its output pages
+const RIPJOBPAGE* imagedPageOf(const KXJOB& job);  // with its file; or null
+unsigned newJobId();                               // for a further job that the step makes
+void recountJobSize(KXJOB& job);                   // from the files of its output pages
 
 // Enters the profile that the document carries into the page, when it fits the colour space. -1: it can't be read.
 int updateEmbeddedICCInfoForPage(RIPJOBPAGE& page, SERVER_COLOURSPACE colourspace);

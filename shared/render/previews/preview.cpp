@@ -13,6 +13,7 @@
 #include "kxlib/raster/scratch.h"
 #include "kxlib/system/start.h"
 #include "shared/render/colour/page_colours.h"
+#include "shared/render/job/job_step.h"
 
 #include <algorithm>
 #include <cstring>
@@ -356,8 +357,8 @@ static int makePreview(KXJOB& job, const PAGESETUP& pagesetup, const RIPJOBPAGE&
 
 static int generatePreview(KXJOB& job, const PAGESETUP& pagesetup, bool count_ink)
 {
-    const RIPJOBPAGE* page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
-    if (!page || page->files.empty()) page = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT_PREVIEW);
+    const RIPJOBPAGE* page = imagedPageOf(job);
+    if (!page) page = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT_PREVIEW);
     if (!page || page->files.empty()) {
         KXLOG(LOG_LEVEL_ERROR, "job %s contains no imaged pages", job.name.c_str());
         return -1;

@@ -85,8 +85,8 @@ DISPLAYITEM& addItem(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pages
 
 int addImagedPage(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetup)
 {
-    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
-    if (!page || page->files.empty()) {
+    const RIPJOBPAGE* const page = imagedPageOf(job);
+    if (!page) {
         KXLOG(LOG_LEVEL_ERROR, "job %s contains no imaged pages", job.name.c_str());
         return -1;
     }

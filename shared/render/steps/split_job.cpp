@@ -77,8 +77,8 @@ int finishPart(KXJOB& part, const PAGESETUP& pagesetup)
 
 std::optional<std::vector<KXJOB>> separate(KXJOB& job, const PAGESETUP& pagesetup, const ABORTFLAG& abort)
 {
-    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
-    if (!page || page->files.empty()) {
+    const RIPJOBPAGE* const page = imagedPageOf(job);
+    if (!page) {
         KXLOG(LOG_LEVEL_ERROR, "job %s contains no imaged pages", job.name.c_str());
         return {};
     }
