@@ -304,25 +304,18 @@ std::optional<std::string> getOutputdriverDllnameFromItemid(int item_id)
     return info ? kxdrivers.directory + "/" + info->file_name : "";
 }
 
-int printerGetBPPandScreenlevels(PRINTERDRIVEROBJECT& driver, PAGESETUP& pagesetup, unsigned plates,
-                                 const PAPERPROFILE* profile, std::vector<unsigned>& bits,
+int printerGetBPPandScreenlevels(const PAPERPROFILE& profile, unsigned plates, std::vector<unsigned>& bits,
                                  std::vector<unsigned>& levels)
 {
-    std::optional<PAPERPROFILE> own;
-    if (!profile) {
-        own = GetPaperProfileFromOutputDriver(driver, pagesetup, 8);
-        if (!own) return -1;
-        profile = &*own;
-    }
-    if (profile->bands.size() < plates) {
+    if (profile.bands.size() < plates) {
         KXLOG(LOG_LEVEL_ERROR, "Number of plates in paper profile is less than number of plates in pipeline");
         return -1;
     }
     bits.clear();
     levels.clear();
     for (unsigned i = 0; i < plates; ++i) {
-        bits.push_back(profile->bands[i].bits);
-        levels.push_back(profile->bands[i].levels);
+        bits.push_back(profile.bands[i].bits);
+        levels.push_back(profile.bands[i].levels);
     }
     return 0;
 }

@@ -91,6 +91,5 @@ std::vector<PLUGINENTRY> GetOutputDriverInfoList();  // "%s Rev %s" of each, ord
 std::optional<std::string> getOutputdriverDllnameFromItemid(int item_id);
 
 // Bits and tone levels of the first `plates` plates. -1: the profile has fewer.
-int printerGetBPPandScreenlevels(PRINTERDRIVEROBJECT& driver, PAGESETUP& pagesetup, unsigned plates,
-                                 const PAPERPROFILE* profile, std::vector<unsigned>& bits,
+int printerGetBPPandScreenlevels(const PAPERPROFILE& profile, unsigned plates, std::vector<unsigned>& bits,
                                  std::vector<unsigned>& levels);

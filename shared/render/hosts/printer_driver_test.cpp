@@ -79,8 +79,8 @@ TEST_F(PrinterDriver, getsAPaperProfileMadeFromItsDescription)
         EXPECT_EQ(profile->bands[2].band_type, c.third) << c.pagesetup;
         EXPECT_EQ(profile->ink_limits.size(), 4u);
         std::vector<unsigned> bits, levels;
-        EXPECT_EQ(printerGetBPPandScreenlevels(*driver, copy, 4, &*profile, bits, levels), 0);
-        EXPECT_EQ(printerGetBPPandScreenlevels(*driver, copy, 5, &*profile, bits, levels), -1);
+        EXPECT_EQ(printerGetBPPandScreenlevels(*profile, 4, bits, levels), 0);
+        EXPECT_EQ(printerGetBPPandScreenlevels(*profile, 5, bits, levels), -1);
     }
 }
 

@@ -5,8 +5,9 @@
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/raster/ovimg.h"
 #include "kxlib/system/start.h"
-#include "shared/render/stages/file_kind.h"
+#include "shared/render/colour/page_colours.h"
 #include "shared/render/hosts/printer_driver.h"
+#include "shared/render/stages/file_kind.h"
 #include "shared/render/stages/stages.h"
 
 #include <filesystem>
@@ -56,17 +57,12 @@ private:
     // The inks that were printed, where the page's colours don't say it.
     bool describePlates(OVIMGHEADER& header, const KXJOB& job, PAGESETUP& pagesetup, bool screened)
     {
-        std::optional<PAPERPROFILE> profile = paper_profile;
         const bool inks =
             !isDraxelScreenprintSJOB(job) && (colours.empty() || pagesetup.options2 & OPTION2_SCREENPRINT);
-        if (screened || (inks && !profile)) {
-            const auto driver = CreatePrinterDriverObject(pagesetup);
-            if (!driver || (!profile && !(profile = GetPaperProfileFromOutputDriver(*driver, pagesetup, 8))))
-                return false;
-            if (screened && printerGetBPPandScreenlevels(*driver, pagesetup, colour_channels, &*profile,
-                                                         header.plate_bits, header.plate_levels))
-                return false;
-        }
+        std::optional<PAPERPROFILE> profile;
+        if ((screened || inks) && !(profile = paperProfileOf(*this, pagesetup))) return false;
+        if (screened && printerGetBPPandScreenlevels(*profile, colour_channels, header.plate_bits, header.plate_levels))
+            return false;
         if (!inks) {
             header.colours = isDraxelScreenprintSJOB(job) && input_page ? input_page->colours : colours;
             return true;

@@ -6,8 +6,9 @@
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/raster/ovimg.h"
 #include "kxlib/system/start.h"
-#include "shared/render/stages/file_kind.h"
+#include "shared/render/colour/page_colours.h"
 #include "shared/render/hosts/printer_driver.h"
+#include "shared/render/stages/file_kind.h"
 #include "shared/render/stages/stages.h"
 
 #include <algorithm>
@@ -94,16 +95,14 @@ private:
     {
         const bool separated = header.image_type == OVIMG_TYPE_SEPARATIONS,
                    needs_inks = separated && !isFinishedSheet();
-        std::optional<PAPERPROFILE> profile = paper_profile;
-        if (input.bits < 8 || (needs_inks && !profile)) {
-            const auto driver = CreatePrinterDriverObject(pagesetup);
-            if (!driver || (!profile && !(profile = GetPaperProfileFromOutputDriver(*driver, pagesetup, input.bits))))
+        const bool screened = input.bits < 8;
+        std::optional<PAPERPROFILE> profile;
+        if ((screened || needs_inks) && !(profile = paperProfileOf(*this, pagesetup))) return false;
+        if (screened) {
+            if (printerGetBPPandScreenlevels(*profile, colour_channels, header.plate_bits, header.plate_levels))
                 return false;
-            if (input.bits < 8 && printerGetBPPandScreenlevels(*driver, pagesetup, colour_channels, &*profile,
-                                                               header.plate_bits, header.plate_levels))
-                return false;
+            page.bits = header.plate_bits;
         }
-        if (input.bits < 8) page.bits = header.plate_bits;
         if (!separated) return true;
         if (needs_inks) {
             if (profile->bands.size() < colour_channels) {
