@@ -1,7 +1,8 @@
 #pragma once
 // What a render node asks of its master while it works on one job, and what it reports. It gets only what that job
-// needs: the files that the job names, the items that the job names or an item that was given before, and their
-// profiles and logos. Nothing here changes the job but its progress, so the node may go at any moment.
+// needs: the files that the job names, what its driver reads of the installation, the items that the job names or an
+// item that was given before, and their profiles and logos. Nothing here changes the job but its progress, so the node
+// may go at any moment.
 
 #include "shared/daemon/job_needs.h"
 #include "shared/daemon/rpc_service.h"

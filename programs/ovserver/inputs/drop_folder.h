@@ -1,8 +1,9 @@
 #pragma once
 // A drop folder turns the files that users copy into a directory into jobs of one page set-up. A file is taken once it
 // has rested for 9 seconds and nobody has it open; where nobody can tell that, as on network drives, it rests for a
-// minute. What happens in between is safe against a kill: the job stands in the spool queue before its file moves
-// there, and a file whose job never got that far lies in the folder again after the next start.
+// minute, and for ten while the document lacks its end. What happens in between is safe against a kill: the job stands
+// in the spool queue before its file moves there, and a file whose job never got that far lies in the folder again
+// after the next start.
 
 #include "kxapp/folderwatch.h"
 #include "kxlib/files/unique_fd.h"

@@ -12,6 +12,6 @@ void endDocument(KXJOB job);
 
 // `job` is the caller's working copy of an active job of either queue. It becomes each page's job in turn: name, id and
 // pages change, and each page's job moves on as soon as it is imaged. The slot's abort flag ends the step; its
-// current_id follows the page. 0: imaged, cancelled or stopped. Negative: failed, and the job `job.id` is marked so;
-// the caller attaches the messages and reports it.
+// current_id follows the page. 0: imaged, cancelled or stopped. Negative: the STEPRESULT of the job `job.id`; of one
+// that has failed the caller attaches the messages and reports it.
 int ImageJob(KXJOB& job, JOBSLOT& slot);
