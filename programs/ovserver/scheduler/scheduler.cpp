@@ -4,13 +4,14 @@
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/driverobject.h"
 #include "kxlib/store/settings.h"
+#include "kxlib/store/setups.h"
 #include "kxlib/system/machine.h"
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/queues/failed_job.h"
 #include "shared/render/steps/image_job.h"
-#include "shared/render/hosts/printer_driver.h"
 #include "shared/render/job/job_step.h"
 #include "shared/render/job/process.h"
 #include "shared/render/steps/render_job.h"
@@ -252,7 +253,9 @@ bool tellWhetherItHasRoom(const KXJOB& job, bool room)
 // Some drivers take imaged pages as they are: the imaged page becomes the page to print.
 bool printsImagedPages(const KXJOB& job)
 {
-    const OUTPUTDRIVERINFO* const driver = GetOutputDriverInfoByPagesetupKey(job.pagesetup_key);
+    const std::optional<PAGESETUPREF> pagesetup = findPagesetupRef(job.pagesetup_key);
+    const OUTPUTDRIVERINFO* const driver =
+        pagesetup ? GetOutputDriverInfoByDllname(pagesetup->driver_file_name) : nullptr;
     if (!driver) KXLOG(LOG_LEVEL_ERROR, "Cannot find pagesetup");
     return driver && driver->flags & OUTPUTDRIVER_NO_RENDER;
 }

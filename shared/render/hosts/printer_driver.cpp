@@ -259,14 +259,6 @@ const OUTPUTDRIVERINFO* GetOutputDriverInfoByPagesetup(const PAGESETUP& pagesetu
     return GetOutputDriverInfoByDllname(driverFileOf(pagesetup));
 }
 
-const OUTPUTDRIVERINFO* GetOutputDriverInfoByPagesetupKey(KXKEY_ELEMENT pagesetup)
-{
-    if (const auto reference = findPagesetupRef(pagesetup))
-        return GetOutputDriverInfoByDllname(reference->driver_file_name);
-    KXLOG(LOG_LEVEL_ERROR, "Cannot find pagesetup");
-    return nullptr;
-}
-
 std::vector<PLUGINENTRY> GetOutputDriverInfoList()
 {
     return driversKnown() ? pluginList(kxdrivers.infos) : std::vector<PLUGINENTRY>{};

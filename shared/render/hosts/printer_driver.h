@@ -83,7 +83,6 @@ std::optional<PAPERPROFILE> getColourspacePaperProfileForPagesetup(PAGESETUP& pa
 
 // The driver of the printer that this copy of a page set-up names, whatever has become of the stored one. Or null.
 const OUTPUTDRIVERINFO* GetOutputDriverInfoByPagesetup(const PAGESETUP& pagesetup);
-const OUTPUTDRIVERINFO* GetOutputDriverInfoByPagesetupKey(KXKEY_ELEMENT pagesetup);  // of the stored one; or null
 std::vector<PLUGINENTRY> GetOutputDriverInfoList();  // "%s Rev %s" of each, ordered without regard to case
 
 // The path of the driver of a page set-up, printer or media set-up; empty text: it names none, or an unknown one. Empty

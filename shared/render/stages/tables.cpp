@@ -66,7 +66,7 @@ static int PipelineCheckForScreening(const KXJOB&, const PAGESETUP& pagesetup)
 static bool hasPaperProfile(const PAGESETUP& pagesetup)
 {
     if (pagesetup.paper_profile_key.isSet()) return true;
-    const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByPagesetupKey(pagesetup.key);
+    const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByPagesetup(pagesetup);
     return info && info->flags & OUTPUTDRIVER_PAPER_PROFILE;
 }
 static int PipelineCheckForMaxCoverage(const KXJOB& job, const PAGESETUP& pagesetup)
