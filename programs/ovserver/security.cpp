@@ -38,7 +38,7 @@ std::optional<USERACCOUNT> GetUserWithName(const std::string& name)
     return findUser([&](const USERACCOUNT& user) { return user.name == name; });
 }
 
-std::vector<USERGROUP> GetGroupsForUser(const USERACCOUNT& user)
+static std::vector<USERGROUP> GetGroupsForUser(const USERACCOUNT& user)
 {
     std::vector<USERGROUP> of_user;
     const int id = KXGetFirstDBFileId(TYPE_USERGROUP);

@@ -16,7 +16,6 @@ std::mutex& userListMutex();
 
 std::optional<USERACCOUNT> GetUserWithUID(int uid);
 std::optional<USERACCOUNT> GetUserWithName(const std::string& name);
-std::vector<USERGROUP> GetGroupsForUser(const USERACCOUNT& user);
 bool UserHasAccessOfType(const USERACCOUNT& user, int access_type);
 int setUserPassword(const USERACCOUNT& user, const std::string& digest);  // 0, or -1
 

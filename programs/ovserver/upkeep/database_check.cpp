@@ -121,6 +121,21 @@ unsigned classNotPointedTo(const PACKETITEM& item)  // 0: it points to all that 
     return 0;
 }
 
+// 0, or 1 after logging: it lacks the driver, printer or destination that its class needs. No backup can mend that.
+int database_lintDBItem(const DBASEFILEINFO& info, const PACKETITEM& item)
+{
+    if (lacksDriver(item)) {
+        KXLOG(LOG_LEVEL_ERROR, "no driver selected for %s %s", className(item.type()), info.name.c_str());
+        return 1;
+    }
+    if (const unsigned wanted = classNotPointedTo(item)) {
+        KXLOG(LOG_LEVEL_ERROR, "%s %s does not point to an %s", className(item.type()), info.name.c_str(),
+              className(wanted));
+        return 1;
+    }
+    return 0;
+}
+
 }  // namespace
 
 std::span<const unsigned> checkedClasses() { return FSCK_TYPES; }
@@ -146,20 +161,6 @@ void database_fsckDBItem(const DBASEFILEINFO& info)
         else restoreItem(info, reference);
     }
     database_lintDBItem(info, *item);
-}
-
-int database_lintDBItem(const DBASEFILEINFO& info, const PACKETITEM& item)
-{
-    if (lacksDriver(item)) {
-        KXLOG(LOG_LEVEL_ERROR, "no driver selected for %s %s", className(item.type()), info.name.c_str());
-        return 1;
-    }
-    if (const unsigned wanted = classNotPointedTo(item)) {
-        KXLOG(LOG_LEVEL_ERROR, "%s %s does not point to an %s", className(item.type()), info.name.c_str(),
-              className(wanted));
-        return 1;
-    }
-    return 0;
 }
 
 bool needsRepair(const DBASEFILEINFO& info)

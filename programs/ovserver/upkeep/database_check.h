@@ -11,7 +11,4 @@ std::span<const unsigned> checkedClasses();  // in the order of the check
 
 void database_fsck(const ABORTFLAG& abort);           // every item of those classes
 void database_fsckDBItem(const DBASEFILEINFO& info);  // that one, and what is restored for it
-
-// 0, or 1 after logging: it lacks the driver, printer or destination that its class needs. No backup can mend that.
-int database_lintDBItem(const DBASEFILEINFO& info, const PACKETITEM& item);
-bool needsRepair(const DBASEFILEINFO& info);  // the check would find something; nothing is changed
+bool needsRepair(const DBASEFILEINFO& info);          // the check would find something; nothing is changed

@@ -31,7 +31,8 @@ bool hasSecondSet(SERVER_COLOURSPACE source)
            source == CS_CMYK_AND_NCOLOUR;
 }
 
-int KXMergeLUT(COLOURSPACEOBJECT& object, KXKEYTO<TYPE_SEPARATIONTABLE> key)
+// Behind the curves that are there.
+static int KXMergeLUT(COLOURSPACEOBJECT& object, KXKEYTO<TYPE_SEPARATIONTABLE> key)
 {
     if (!key.isSet()) return 0;
     const auto table = KXGetDBFileUsingKey(key);

@@ -95,7 +95,6 @@ int ColourSpaceMakeTables(COLOURSPACEOBJECT& object);
 // Once all else is in place: which device spots the printer's separation leaves out. -1: it fails.
 int ColourSpaceFindOwnSpots(COLOURSPACEOBJECT& object, const RENDEROBJECT& stage);
 
-int KXMergeLUT(COLOURSPACEOBJECT& object, KXKEYTO<TYPE_SEPARATIONTABLE> key);  // behind the curves that are there
 std::string calculateCacheKeyForColourSpaceObject(const COLOURSPACEOBJECT& object);
 
 // Curves, separation and ink limit: from the channels of the destination colour space to the printer's planes.
