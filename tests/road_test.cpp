@@ -463,9 +463,9 @@ TEST_F(Road, aDocumentThatFillsTheDiskStopsNobody)
     ASSERT_TRUE(logs("Job endless waits for room"));
     EXPECT_NE(job(endless).status, JOBSTATUS_FAILED) << "it is tried again";
     EXPECT_GT(fs::space(disk.path).available, 10u << 20);
-    const unsigned other = submit("Local", "other", pdf(1));
+    submit("Local", "other", pdf(1));
     EXPECT_TRUE(reaches(endless, QUEUE_IMAGE, JOBSTATUS_FAILED)) << "it had the disk to itself";
-    EXPECT_TRUE(reaches(other, QUEUE_DONE, JOBSTATUS_WAITING));
+    EXPECT_EQ(printed(), (std::map<std::string, int>{{"other", 1}}));
 
     EXPECT_EQ(server.end(SIGTERM), 0);
     const std::string block(1 << 12, 'x');

@@ -14,9 +14,9 @@
 #include <algorithm>
 #include <atomic>
 #include <ctime>
-#include <initializer_list>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <sys/stat.h>
 
@@ -25,25 +25,16 @@ using CLOCK = std::chrono::steady_clock;
 
 namespace {
 
-constexpr unsigned most_tries = 4;
-constexpr auto longest_turn = 10min;  // of a page that gets the disk to itself: then others begin beside it
-constexpr auto until_printed = 1min;  // as long a page waits for one that is being printed, before others give way
-
-struct LATEPAGE {  // it ran out of room
+struct LATEPAGE {  // it ran out of room, gave way, or belongs to a document that can't go on
     KXQUEUE queue = {};
-    unsigned tries = 0;    // that had the disk to themselves
-    std::int64_t had = 0;  // bytes; too few, and others may still leave more
-    CLOCK::time_point since;
-    unsigned gave_way_to = 0;    // the job that begins before it
-    bool between_pages = false;  // of its document: it waits in its slot
-    bool active = false;         // at its next try
+    std::int64_t had = 0;                    // bytes that were free when it last failed by itself; 0: it hasn't
+    CLOCK::time_point asked = CLOCK::now();  // whether it may begin
 };
-using LATEPAGES = std::map<unsigned, LATEPAGE>;  // by job
 
 struct {
     std::mutex mutex;
-    unsigned writing = 0, begun = 0;  // steps
-    LATEPAGES late;
+    unsigned writing = 0, begun = 0;    // steps
+    std::map<unsigned, LATEPAGE> late;  // by job
 } pages;
 
 void warnOfFullDisk(const std::string& directory)
@@ -87,43 +78,44 @@ bool isImaged(KXQUEUE queue) { return queue == QUEUE_IMAGE || queue == QUEUE_ASS
 
 bool isSheet(KXQUEUE queue) { return queue == QUEUE_NEST || queue == QUEUE_DUPLEX; }
 
-// The pages that ran out of room and still wait for their next try, or are at it.
-LATEPAGES latePages()
+bool nobodyWrites()
 {
-    std::unique_lock lock(pages.mutex);
-    LATEPAGES late = pages.late;
-    lock.unlock();
-    for (auto entry = late.begin(); entry != late.end();) {
-        auto& [id, page] = *entry;
-        const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(id);
-        if (job && job->queue == page.queue && job->status <= JOBSTATUS_WAITING) {
-            page.active = job->status == JOBSTATUS_ACTIVE && !page.between_pages;
-            ++entry;
-        } else {
-            const std::lock_guard again(pages.mutex);
-            pages.late.erase(id);
-            entry = late.erase(entry);
-        }
-    }
-    return late;
+    const std::lock_guard lock(pages.mutex);
+    return pages.writing == 0;
 }
 
-// The page may begin when more than that is free. What rendering makes can be printed, and then gives way, so it may
-// use the reserve.
+std::int64_t freeForPages() { return GetFreeDiskSpace(KXGetVariables()->print_dir); }
+
+// A late page may begin when more is free. Little more than it had would waste a try for each small page that leaves.
 std::int64_t bytesTooFewFor(const LATEPAGE& page)
 {
-    return isImaged(page.queue) ? std::max(page.had, KXDiskReserve(KXGetVariables()->print_dir) - 1) : page.had;
+    const std::int64_t had = page.had + page.had / 8;
+    return isImaged(page.queue) ? std::max(had, KXDiskReserve(KXGetVariables()->print_dir) + bytesForNextRendering())
+                                : had;
 }
 
-// Late pages that can't begin, or gave way to one that hasn't left.
-std::set<unsigned> stuckPages()
+struct LATEJOB {
+    std::shared_ptr<const KXJOB> job;
+    LATEPAGE page;
+};
+
+// The oldest first. Those that have left, or that somebody holds, are late no more.
+std::vector<LATEJOB> lateJobs()
 {
-    const std::int64_t free = GetFreeDiskSpace(KXGetVariables()->print_dir);
-    const LATEPAGES late = latePages();
-    std::set<unsigned> stuck;
-    for (const auto& [id, page] : late)
-        if (!page.active && (free <= bytesTooFewFor(page) || late.contains(page.gave_way_to))) stuck.insert(id);
-    return stuck;
+    const std::lock_guard lock(pages.mutex);
+    if (pages.late.empty()) return {};
+    std::vector<unsigned> ids;
+    for (const auto& [id, page] : pages.late) ids.push_back(id);
+    std::vector<LATEJOB> late;
+    for (const unsigned id : KXOldestPagesFirst(ids)) {
+        const LATEPAGE& page = pages.late.at(id);
+        auto job = KXJobFindByJobIDReadonly(id);
+        if (job && job->queue == page.queue && job->status <= JOBSTATUS_WAITING) late.push_back({std::move(job), page});
+    }
+    std::erase_if(pages.late, [&](const auto& entry) {
+        return std::ranges::none_of(late, [&](const LATEJOB& each) { return each.job->id == entry.first; });
+    });
+    return late;
 }
 
 bool lieOnOneDisk(const std::string& a, const std::string& b)
@@ -141,151 +133,128 @@ std::set<int> enabledPrinters()
     return printers;
 }
 
-// What becomes of the jobs that lie on the disk beside one that found no room.
+// What becomes of what lies on the disk beside a page that finds no room.
 enum OTHERS {
-    OTHERS_STAY,    // there are none, or each of them waits for room as well
-    OTHERS_KEPT,    // until somebody releases or cancels them, or switches their printer on
-    OTHERS_PARTLY,  // whole sheets of a document can be printed before its other pages, which don't fit beside them
+    OTHERS_STAY,     // there is nothing, or it waits for room as well
+    OTHERS_FOREIGN,  // files that aren't ours fill the disk
+    OTHERS_KEPT,     // until somebody releases or cancels them, or switches their printer on
+    OTHERS_PARTLY,   // whole sheets of a document can be printed before its other pages, which don't fit beside them
     OTHERS_LEAVE
 };
 
 OTHERS othersBeside(const KXJOB& job)
 {
     const SERVERVARIABLES& server = *KXGetVariables();
-    const std::set<unsigned> stuck = stuckPages();
+    const std::int64_t free = freeForPages();
+    std::set<unsigned> stuck{job.id};
+    std::map<std::string, unsigned> incomplete{{documentOf(job), firstPageOfSheet(job)}};  // and the sheet it lacks
+    for (const auto& [late, page] : lateJobs())
+        if (free <= bytesTooFewFor(page)) {
+            stuck.insert(late->id);
+            incomplete.emplace(documentOf(*late), firstPageOfSheet(*late));
+        }
     const std::set<int> printers = enabledPrinters();
-    const int own_printer = KXJobPrinterId(job);
-    const std::string own_document = documentOf(job);
-    OTHERS others = OTHERS_STAY;
-    const auto leaves = [&](const JOBROW& row) {
-        // what the same printer gets after a sheet waits behind it, or is a part of it
-        const bool behind = isSheet(job.queue) && row.queue == job.queue && row.printer == own_printer;
-        if (row.id == job.id || behind || stuck.contains(row.id)) return false;
-        if (row.status == JOBSTATUS_ACTIVE) return true;
-        if (row.status == JOBSTATUS_WAITING && printers.contains(row.printer)) return true;
-        others = OTHERS_KEPT;
-        return false;
-    };
-    if (anyJob(QUEUE_PRINT, leaves) || anyJob(QUEUE_NEST, leaves) || anyJob(QUEUE_RENDER, leaves)) return OTHERS_LEAVE;
-    // Documents that wait take room, too.
-    const auto isOtherDocument = [&](const JOBROW& row) { return row.received != own_document && leaves(row); };
-    if (isImaged(job.queue) && lieOnOneDisk(server.spool_dir, server.print_dir) && anyJob(QUEUE_IMAGE, isOtherDocument))
-        return OTHERS_LEAVE;
-
-    if (!anyJob(QUEUE_DUPLEX, leaves)) return others;
-    const MISSINGPAGES missing = missingPages();
-    std::set<unsigned> waiting;  // for a page that finds no room
-    for (const auto& side : KXJobGetGenericQueue(QUEUE_DUPLEX)) {
-        const auto next = missing.coming.find(documentOf(*side));
-        if (next == missing.coming.end() || (next->second->id != job.id && !stuck.contains(next->second->id))) continue;
-        waiting.insert(side->id);
-        if (side->document_page < firstPageOfSheet(*next->second)) others = OTHERS_PARTLY;
-    }
-    const auto isComplete = [&](const JOBROW& row) { return !waiting.contains(row.id) && leaves(row); };
-    return anyJob(QUEUE_DUPLEX, isComplete) ? OTHERS_LEAVE : others;
-}
-
-// The disk would be full without our pages, too.
-bool isFullOfOtherData()
-{
-    if (!fullDirectory(0)) return false;
+    const bool documents_count = lieOnOneDisk(server.spool_dir, server.print_dir);
     std::int64_t ours = 0;
-    for (const KXQUEUE queue : {QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT})
-        for (const auto& job : KXJobGetGenericQueue(queue)) ours += static_cast<std::int64_t>(job->size);
-    return fullDirectory(-ours) != nullptr;
+    OTHERS others = OTHERS_STAY;
+    for (const KXQUEUE queue : {QUEUE_PRINT, QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_IMAGE})
+        for (const auto& other : KXJobGetGenericQueue(queue)) {
+            if (queue != QUEUE_IMAGE) ours += static_cast<std::int64_t>(other->size);
+            else if (other->status != JOBSTATUS_ACTIVE && (!documents_count || documentOf(*other) == documentOf(job)))
+                continue;
+            // what the same printer gets after a sheet waits behind it, or is a part of it
+            const bool behind = isSheet(queue) && queue == job.queue && KXJobPrinterId(*other) == KXJobPrinterId(job);
+            if (behind || stuck.contains(other->id)) continue;
+            const bool goes_on = other->status == JOBSTATUS_ACTIVE ||
+                                 (other->status == JOBSTATUS_WAITING && printers.contains(KXJobPrinterId(*other)));
+            const auto document = queue == QUEUE_DUPLEX ? incomplete.find(documentOf(*other)) : incomplete.end();
+            if (!goes_on) others = std::max(others, OTHERS_KEPT);
+            else if (document == incomplete.end()) return OTHERS_LEAVE;
+            else if (other->document_page < document->second) others = OTHERS_PARTLY;
+        }
+    return others == OTHERS_STAY && fullDirectory(-ours) ? OTHERS_FOREIGN : others;
 }
 
-// Nobody will leave more room than there is. Others give way to late pages of older documents, which then leave.
-bool hasAllRoomThatItCanGet(const KXJOB& job)
+bool mayBegin(const KXJOB& job, const LATEPAGE& page)
 {
-    const auto goesFirst = [&](const auto& late) { return KXBelongsToOlderDocument(late.first, job.id); };
-    return othersBeside(job) == OTHERS_STAY && KXJobThatGivesWay(job, true) == 0 &&
-           std::ranges::none_of(latePages(), goesFirst) && !isFullOfOtherData();
-}
-
-bool hasRoomAgain(unsigned id, const LATEPAGE& page)
-{
-    const std::string& directory = KXGetVariables()->print_dir;
     const std::int64_t too_few = bytesTooFewFor(page);
-    if (GetFreeDiskSpace(directory) <= too_few) KXJobMakeRoom(static_cast<std::uint64_t>(too_few + 1));
-    if (GetFreeDiskSpace(directory) > too_few && (!isImaged(page.queue) || hasRoom(0))) return true;
-    const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(id);
-    return job && hasAllRoomThatItCanGet(*job);
+    if (freeForPages() <= too_few) KXJobMakeRoom(static_cast<std::uint64_t>(too_few + 1));
+    std::int64_t free = freeForPages();
+    if (free > too_few) return !isImaged(page.queue) || hasRoom(0);
+    for (const auto& other : KXPagesThatGiveWay(job)) free += static_cast<std::int64_t>(other->size);
+    return free > too_few || othersBeside(job) == OTHERS_STAY;
 }
 
-bool itsTurnIsOver(const LATEPAGE& page) { return CLOCK::now() - page.since > longest_turn; }
-
-bool nobodyWrites()
+// The late page for which the others wait: it can begin, or has begun. Null, as a rule: there is none.
+std::optional<LATEJOB> pageInTurn(KXQUEUE queue)
 {
-    const std::lock_guard lock(pages.mutex);
-    return pages.writing == 0;
+    constexpr auto patience = 10s;  // perhaps no machine is free to take it
+    for (const LATEJOB& late : lateJobs()) {
+        const auto& [job, page] = late;
+        if (isImaged(page.queue) && !isImaged(queue)) continue;  // what is imaged can be printed, and then leaves
+        const bool is_tried_here = job->status == JOBSTATUS_ACTIVE && job->node_name.empty();
+        const bool waits = job->status == JOBSTATUS_WAITING && CLOCK::now() - page.asked < patience;
+        if (is_tried_here || (waits && mayBegin(*job, page))) return late;
+    }
+    return {};
 }
 
-// It had the disk to itself, and has no more of it now.
-void letOthersGiveWay(unsigned id, const LATEPAGE& page)
+void letOthersGiveWay(const LATEJOB& late)
 {
-    const std::string& directory = KXGetVariables()->print_dir;
-    const std::int64_t too_few = bytesTooFewFor(page);
-    if (page.active || too_few == 0 || !nobodyWrites()) return;
-    const bool printing = anyJob(QUEUE_PRINT, [](const JOBROW& job) { return job.status == JOBSTATUS_ACTIVE; });
-    if (printing && CLOCK::now() - page.since < until_printed) return;
-    while (GetFreeDiskSpace(directory) <= too_few) {
-        const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(id);
-        const unsigned other = job ? KXJobThatGivesWay(*job, othersBeside(*job) < OTHERS_PARTLY) : 0;
-        const std::shared_ptr<const KXJOB> giving = KXJobFindByJobIDReadonly(other);
-        if (!giving || KXJobGiveWay(other) != 0) return;
-        KXLOG(LOG_LEVEL_JOB, "Job %s gives way to job %s on the full disk and is imaged again", giving->name.c_str(),
-              job->name.c_str());
-        const std::lock_guard lock(pages.mutex);
-        pages.late[other] = {.queue = QUEUE_IMAGE, .since = CLOCK::now(), .gave_way_to = id};
+    const std::int64_t too_few = bytesTooFewFor(late.page);
+    if (freeForPages() > too_few) return;
+    for (const auto& other : KXPagesThatGiveWay(*late.job)) {
+        if (KXJobGiveWay(other->id) != 0) continue;
+        KXLOG(LOG_LEVEL_JOB, "Job %s gives way to job %s on the full disk and is imaged again", other->name.c_str(),
+              late.job->name.c_str());
+        {
+            const std::lock_guard lock(pages.mutex);
+            pages.late[other->id] = {.queue = QUEUE_IMAGE};
+        }
+        if (freeForPages() > too_few) return;
     }
 }
 
 // One pass over a queue.
 class PASS {
 public:
-    explicit PASS(KXQUEUE queue) : queue_(queue), late_(latePages())
-    {
-        // Sheets wait for this, too: pages that may give way to them are taken by this thread alone.
-        for (const auto& [id, page] : late_)
-            if (queue == QUEUE_RENDER || (page.queue == queue && !isSheet(queue))) letOthersGiveWay(id, page);
-        // Rendering doesn't wait for imaging, and may use the reserve: what it makes can be printed, and then gives
-        // way.
-        if (!isImaged(queue)) std::erase_if(late_, [](const auto& entry) { return isImaged(entry.second.queue); });
-    }
+    explicit PASS(KXQUEUE queue) : queue_(queue), in_turn_(pageInTurn(queue)) {}
 
     bool hasRoomFor(const KXJOB& job)
     {
-        const auto own = late_.find(job.id);
-        if (own != late_.end()) return !othersTurn(job.id) && itsTurn(job.id, own->second);
-        if (!others_turn_) others_turn_ = othersTurn(0);
-        if (*others_turn_) return false;
-        if (!room_) room_ = isImaged(queue_) ? hasRoom(bytesForNextRendering()) : late_.empty() || hasRoom(0);
-        // What can't give way to the late ones takes what there is, or all might wait for each other.
-        return *room_ || isSheet(queue_) || (queue_ == QUEUE_RENDER && !KXCanGiveWay(job));
+        const bool late = isAsked(job.id);
+        if (in_turn_) {
+            if (in_turn_->job->id != job.id || !nobodyWrites()) return false;
+            letOthersGiveWay(*in_turn_);
+            return true;
+        }
+        if (late) return false;
+        if (!isImaged(queue_)) return true;
+        if (!room_) room_ = hasRoom(bytesForNextRendering());
+        if (!*room_) makeLate(job);
+        return *room_;
     }
 
 private:
-    static bool itsTurn(unsigned id, const LATEPAGE& page)
+    static bool isAsked(unsigned id)  // of late ones
     {
-        return (nobodyWrites() || itsTurnIsOver(page)) && hasRoomAgain(id, page);
+        const std::lock_guard lock(pages.mutex);
+        const auto page = pages.late.find(id);
+        if (page == pages.late.end()) return false;
+        page->second.asked = CLOCK::now();
+        return true;
     }
 
-    // Of another late page than this one; 0: of any.
-    bool othersTurn(unsigned own) const
+    // Others give way to a document that can't go on, and to the first that can't begin.
+    static void makeLate(const KXJOB& job)
     {
-        const unsigned gave_way_to = own ? late_.at(own).gave_way_to : 0;
-        return std::ranges::any_of(late_, [&](const auto& entry) {
-            const auto& [id, page] = entry;
-            if (id == own || page.between_pages || itsTurnIsOver(page)) return false;
-            const bool goes_first = !own || id == gave_way_to || (isImaged(queue_) && !isImaged(page.queue));
-            return page.active || (goes_first && hasRoomAgain(id, page));
-        });
+        const std::lock_guard lock(pages.mutex);
+        if (job.document_page > 0 || pages.late.empty()) pages.late[job.id] = {.queue = job.queue};
     }
 
     const KXQUEUE queue_;
-    LATEPAGES late_;
-    std::optional<bool> others_turn_, room_;  // for those that aren't late
+    const std::optional<LATEJOB> in_turn_;
+    std::optional<bool> room_;  // for those that aren't late
 };
 
 bool hasLessRoom(const std::string& a, const std::string& b) { return GetFreeDiskSpace(a) < GetFreeDiskSpace(b); }
@@ -293,24 +262,20 @@ bool hasLessRoom(const std::string& a, const std::string& b) { return GetFreeDis
 // After a try for which so many bytes were free.
 bool mayBeginAgain(const KXJOB& job, bool alone, std::int64_t free)
 {
-    const bool counts = alone && hasAllRoomThatItCanGet(job);
-    {
-        const std::lock_guard lock(pages.mutex);
-        LATEPAGE& page = pages.late[job.id];
-        if (counts && ++page.tries == most_tries) {
-            pages.late.erase(job.id);
-            const SERVERVARIABLES& server = *KXGetVariables();
-            const std::string& directory = std::min(server.print_dir, server.temp_dir, hasLessRoom);
-            KXLOG(LOG_LEVEL_ERROR, "Job %s needs more room than the disk of %s can give it, which is %.0f MB",
-                  job.name.c_str(), directory.c_str(), static_cast<double>(GetFreeDiskSpace(directory)) / 1e6);
-            return false;
-        }
-        page.queue = job.queue;
-        page.had = alone && !counts ? free : 0;
-        page.since = CLOCK::now();
+    const bool nobody_leaves = alone && othersBeside(job) == OTHERS_STAY;
+    const std::lock_guard lock(pages.mutex);
+    const auto last_try = pages.late.find(job.id);
+    if (nobody_leaves && last_try != pages.late.end() && last_try->second.had > 0 &&
+        free <= bytesTooFewFor(last_try->second)) {
+        pages.late.erase(last_try);
+        const SERVERVARIABLES& server = *KXGetVariables();
+        const std::string& directory = std::min(server.print_dir, server.temp_dir, hasLessRoom);
+        KXLOG(LOG_LEVEL_ERROR, "Job %s needs more room than the disk of %s can give it, which is %.0f MB",
+              job.name.c_str(), directory.c_str(), static_cast<double>(GetFreeDiskSpace(directory)) / 1e6);
+        return false;
     }
-    // What one page had to itself was too little. Several may each find enough when they come one after the other.
-    KXJobMakeRoom(static_cast<std::uint64_t>(alone ? 2 * free : KXDiskReserve(KXGetVariables()->print_dir)));
+    // Of several that ran out of room together each may find enough by itself.
+    pages.late[job.id] = {.queue = job.queue, .had = alone ? std::max<std::int64_t>(free, 1) : 0};
     return true;
 }
 
@@ -343,16 +308,16 @@ std::function<bool(const KXJOB&)> KXRoomForSteps(KXQUEUE queue)
     return [pass = std::make_shared<PASS>(queue)](const KXJOB& job) { return pass->hasRoomFor(job); };
 }
 
-bool KXRoomForStep(const KXJOB& job) { return PASS(job.queue).hasRoomFor(job); }
-
 bool KXPrintsInParts(const KXJOB& missing)
 {
-    const auto isPartThatWaits = [&](const auto& entry) {
-        const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(entry.first);
-        return entry.second.queue == QUEUE_DUPLEX && job && documentOf(*job) == documentOf(missing);
+    const std::vector<LATEJOB> late = lateJobs();
+    const auto isPartOfIt = [&](const LATEJOB& each) {
+        return each.page.queue == QUEUE_DUPLEX && documentOf(*each.job) == documentOf(missing);
     };
-    return std::ranges::any_of(latePages(), isPartThatWaits) ||
-           (nobodyWrites() && stuckPages().contains(missing.id) && othersBeside(missing) == OTHERS_PARTLY);
+    if (std::ranges::any_of(late, isPartOfIt)) return true;  // it waits for room itself
+    const auto page = std::ranges::find(late, missing.id, [](const LATEJOB& each) { return each.job->id; });
+    return page != late.end() && page->job->status == JOBSTATUS_WAITING && nobodyWrites() &&
+           !mayBegin(missing, page->page) && othersBeside(missing) == OTHERS_PARTLY;
 }
 
 std::string KXWhyNoRoom(const KXJOB& job)
@@ -367,7 +332,7 @@ KXPAGEWRITER::~KXPAGEWRITER() { end(); }
 
 void KXPAGEWRITER::begin()
 {
-    free_ = GetFreeDiskSpace(KXGetVariables()->print_dir);
+    free_ = freeForPages();
     const std::lock_guard lock(pages.mutex);
     began_alone_ = pages.writing++ == 0;
     number_ = ++pages.begun;
@@ -379,34 +344,12 @@ void KXPAGEWRITER::end()
     --pages.writing;
 }
 
-void KXPAGEWRITER::waitForNextPage(unsigned job_id, const ABORTFLAG& abort)
+bool KXPAGEWRITER::mayGoOn(const KXJOB& next_page)
 {
-    static const KXJOB another_page{.queue = QUEUE_IMAGE};
-    const auto tell = [job_id](const char* what) { KXJobUpdate(job_id, [what](KXJOB& job) { job.waits_for = what; }); };
     end();
-    if (!KXRoomForStep(another_page)) {
-        tell(room_on_the_disk);
-        LATEPAGE page{.queue = QUEUE_IMAGE, .since = CLOCK::now(), .between_pages = true};
-        do {
-            page.had = KXDiskReserve(KXGetVariables()->print_dir) + bytesForNextRendering();
-            const std::lock_guard lock(pages.mutex);
-            pages.late[job_id] = page;
-        } while (!KX_sleepCancelAllowed(500ms, &abort) && !KXRoomForStep(another_page) &&
-                 !(nobodyWrites() && hasRoomAgain(job_id, page)));
-        {
-            const std::lock_guard lock(pages.mutex);
-            pages.late.erase(job_id);
-        }
-        tell("");
-    }
+    const bool room = PASS(next_page.queue).hasRoomFor(next_page);
     begin();
-}
-
-bool KXWaitsBetweenPages(unsigned job_id)
-{
-    const std::lock_guard lock(pages.mutex);
-    const auto page = pages.late.find(job_id);
-    return page != pages.late.end() && page->second.between_pages;
+    return room;
 }
 
 bool KXPAGEWRITER::mayTryAgain(const KXJOB& job)
@@ -418,11 +361,4 @@ bool KXPAGEWRITER::mayTryAgain(const KXJOB& job)
     return mayBeginAgain(job, alone, free_);
 }
 
-bool KXRanOutOfRoom(const KXJOB& job)
-{
-    const bool may_try_again = mayBeginAgain(job, nobodyWrites(), GetFreeDiskSpace(KXGetVariables()->print_dir));
-    const std::lock_guard lock(pages.mutex);
-    // it needs no turn of its own: its next results are no pages that are written here
-    if (const auto page = pages.late.find(job.id); page != pages.late.end()) page->second.since -= 2 * longest_turn;
-    return may_try_again;
-}
+bool KXRanOutOfRoom(const KXJOB& job) { return mayBeginAgain(job, nobodyWrites(), freeForPages()); }

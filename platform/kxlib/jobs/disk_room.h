@@ -1,14 +1,19 @@
 #pragma once
 // Whether there is room on a disk: the one place that knows. Whoever writes much asks here before, and a step that ran
-// out of room says so afterwards. Finished jobs give way first. A page that still finds no room waits for it, and pages
-// that wait behind it give way in their turn: they are imaged again later. So each page that fits by itself is printed,
-// and a document for both sides in as many parts as it needs. Whoever waits says so in his job.
-// What arrives is refused, so that its sender knows. Any thread may call.
+// out of room says so afterwards. These rules hold, in this order:
+// 1. Finished jobs make room.
+// 2. Imaging begins, and goes on to the next page, while the reserve is free. Rendering and sheets may use the reserve,
+//    since what they make can be printed, and then leaves.
+// 3. A page that ran out of room is late. It is tried again by itself, the oldest first, when notably more is free than
+//    it had. Nobody else begins until then, unless it can't begin yet.
+// 4. Pages behind a late one, and those that are held or have failed, give way to it if that is enough. They are imaged
+//    again later.
+// 5. A document for both sides whose next page finds no room prints the sheets that it has.
+// 6. When nobody will leave more room, a late page is tried a last time with all that there is, and then fails.
+// Whoever waits says so in his job. What arrives is refused, so that its sender knows. Any thread may call.
 
 #include "kxlib/items/job.h"
-#include "kxlib/threads/abort.h"
 
-#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <string>
@@ -24,19 +29,15 @@ void KXUseReserveToStart();
 // For a file that arrives, or for its next piece. While there is no room it waits for a moment. False: refuse it.
 bool KXRoomToReceive(const std::string& directory, std::uint64_t bytes);
 
-// Whether the next step of these jobs may begin, which wait in one queue. The disk is looked at once for all that have
-// no turn of their own, so it is for one pass over the queue.
+// Whether the next step of these jobs may begin, which wait in one queue. The disk is looked at once for all, so it is
+// for one pass over the queue.
 std::function<bool(const KXJOB&)> KXRoomForSteps(KXQUEUE queue);
-bool KXRoomForStep(const KXJOB& job);  // one job
-
-// Whether a document that is being imaged waits for room for its next page, which this job is.
-bool KXWaitsBetweenPages(unsigned job_id);
 
 // For a job whose results came from elsewhere and found no room; the answer is that of KXPAGEWRITER::mayTryAgain.
 bool KXRanOutOfRoom(const KXJOB& job);
 
-// For a document that is printed on both sides, and its first page that is still to come: whether that finds no room
-// beside the others, so that these are to be printed first.
+// For a document that is printed on both sides, and its first page that is still to come: whether the sheets before
+// that are to be printed first.
 bool KXPrintsInParts(const KXJOB& missing);
 
 std::string KXWhyNoRoom(const KXJOB& job);  // for people; the job waits for room
@@ -48,9 +49,9 @@ public:
     ~KXPAGEWRITER();
     KXPAGEWRITER(const KXPAGEWRITER&) = delete;
 
-    void waitForNextPage(unsigned job_id, const ABORTFLAG& abort);  // of a document, which is active meanwhile
-    // After it ran out of room. True: the job is to wait until KXRoomForStep lets it begin again. False: the page is
-    // too large, since several tries had the disk to themselves.
+    bool mayGoOn(const KXJOB& next_page);  // of a document. False: the page is to wait in its queue
+    // After it ran out of room. True: the job is to wait until KXRoomForSteps lets it begin again. False: it is too
+    // large for the disk.
     bool mayTryAgain(const KXJOB& job);
 
 private:

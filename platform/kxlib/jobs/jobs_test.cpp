@@ -3,6 +3,7 @@
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/causes.h"
 #include "kxlib/jobs/disk_room.h"
+#include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/sqlite.h"
@@ -441,9 +442,9 @@ TEST_F(Jobs, triesForRoomCountOnlyAlone)
     }
     {
         const KXPAGEWRITER somebody;
-        EXPECT_FALSE(KXRoomForStep(first)) << "it gets the disk to itself";
+        EXPECT_FALSE(KXRoomForSteps(QUEUE_IMAGE)(first)) << "it gets the disk to itself";
     }
-    EXPECT_TRUE(KXRoomForStep(first));
+    EXPECT_TRUE(KXRoomForSteps(QUEUE_IMAGE)(first));
 
     const auto triesAlone = [&] {
         int tries = 1;
@@ -460,6 +461,30 @@ TEST_F(Jobs, triesForRoomCountOnlyAlone)
     KXJobRemove(4);
     KXJobRemove(2);
     EXPECT_LT(triesAlone(), 10) << "too large";
+}
+
+TEST_F(Jobs, heldPagesAndThoseBehindGiveWay)
+{
+    const auto page = [&](unsigned id, KXQUEUE queue, const char* document, JOBSTATUS status = JOBSTATUS_WAITING) {
+        KXJOB job = withFile(jobIn(queue, id, status), file(document), 7);
+        job.document_page = id;
+        KXJobAddToQueue(job);
+    };
+    page(1, QUEUE_PRINT, "spool/older");
+    page(2, QUEUE_DUPLEX, "spool/book");
+    page(3, QUEUE_PRINT, "spool/held", JOBSTATUS_HELD);
+    page(4, QUEUE_RENDER, "spool/book");
+    page(5, QUEUE_PRINT, "spool/younger");
+    page(6, QUEUE_DUPLEX, "spool/book");
+    page(7, QUEUE_PRINT, "spool/younger", JOBSTATUS_ACTIVE);
+    std::vector<unsigned> giving;
+    for (const auto& job : KXPagesThatGiveWay(*KXJobFindByJobIDReadonly(4))) giving.push_back(job->id);
+    EXPECT_EQ(giving, (std::vector{3u, 5u, 6u}));
+
+    EXPECT_EQ(KXJobGiveWay(3), 0);
+    EXPECT_EQ(KXJobFindByJobIDReadonly(3)->queue, QUEUE_IMAGE);
+    EXPECT_EQ(KXJobFindByJobIDReadonly(3)->status, JOBSTATUS_HELD);
+    EXPECT_NE(KXJobGiveWay(7), 0) << "it is being printed";
 }
 
 TEST_F(Jobs, aFailedWriteTellsWhetherTheDiskWasFull)

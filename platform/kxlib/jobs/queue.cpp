@@ -18,6 +18,7 @@
 #include <mutex>
 #include <ranges>
 #include <set>
+#include <tuple>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -737,7 +738,8 @@ int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further)
         }
         if (further) {
             const unsigned further_id = further->id;
-            changes[further_id] = entering(std::move(*further), false);
+            const bool in_front = further->queue == QUEUE_IMAGE;  // after a stop its document goes on first
+            changes[further_id] = entering(std::move(*further), in_front);
         }
         return commit(std::move(changes), news);
     });
@@ -1011,71 +1013,74 @@ int KXJobRenderAgain(const std::vector<unsigned>& ids, const KXJOBEDIT& edit, un
     return result;
 }
 
-bool KXCanGiveWay(const KXJOB& job)
+// Its document is still there. Charts and parts of pages have none.
+static bool canBeImagedAgain(const KXJOB& job)
 {
     const PAGEFILE* const document = receivedFile(job);
     std::error_code error;
     return job.document_page > 0 && document && std::filesystem::exists(document->path, error);
 }
 
-// The first page of each document that isn't rendered yet, or waits for others. So the oldest document has the least.
-static std::unordered_map<std::string_view, unsigned> firstPagesLocked(const JOBQUEUE& q)
-{
-    std::unordered_map<std::string_view, unsigned> first;
-    for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER, QUEUE_DUPLEX})
-        for (const unsigned id : q.all.ids(queue, 0)) {
-            unsigned& least = first.try_emplace(q.jobs.at(id).row.received, id).first->second;
-            least = std::min(least, id);
-        }
-    return first;
-}
+// Documents in the order of their first page that isn't printed yet, and their pages in the order in which they were
+// made.
+class PAGEAGES {
+public:
+    explicit PAGEAGES(const JOBQUEUE& q)  // with `mutex` held, also later
+    {
+        for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER, QUEUE_PRINT, QUEUE_NEST, QUEUE_DUPLEX})
+            for (const unsigned id : q.all.ids(queue, 0)) {
+                unsigned& least = first_.try_emplace(q.jobs.at(id).row.received, id).first->second;
+                least = std::min(least, id);
+            }
+    }
+    std::pair<unsigned, unsigned> of(const JOBROW& row) const
+    {
+        const auto first = row.received.empty() ? first_.end() : first_.find(row.received);
+        return {first == first_.end() ? row.id : first->second, row.id};
+    }
 
-static bool belongsToOlderDocument(const std::unordered_map<std::string_view, unsigned>& first_pages, const JOBROW& a,
-                                   const JOBROW& b)
-{
-    const auto firstPage = [&](const JOBROW& row) {
-        const auto first = row.received.empty() ? first_pages.end() : first_pages.find(row.received);
-        return first == first_pages.end() ? row.id : first->second;
-    };
-    return firstPage(a) < firstPage(b);
-}
+private:
+    std::unordered_map<std::string_view, unsigned> first_;
+};
 
-bool KXBelongsToOlderDocument(unsigned id, unsigned than)
+std::vector<unsigned> KXOldestPagesFirst(const std::vector<unsigned>& ids)
 {
     JOBQUEUE& q = queues();
     const std::lock_guard lock(q.mutex);
-    const auto a = q.jobs.find(id), b = q.jobs.find(than);
-    return a != q.jobs.end() && b != q.jobs.end() &&
-           belongsToOlderDocument(firstPagesLocked(q), a->second.row, b->second.row);
+    const PAGEAGES ages(q);
+    std::set<std::pair<unsigned, unsigned>> ordered;
+    for (const unsigned id : ids)
+        if (const auto found = q.jobs.find(id); found != q.jobs.end()) ordered.insert(ages.of(found->second.row));
+    std::vector<unsigned> oldest_first;
+    for (const auto& [document, id] : ordered) oldest_first.push_back(id);
+    return oldest_first;
 }
 
-unsigned KXJobThatGivesWay(const KXJOB& to, bool also_sides)
+std::vector<std::shared_ptr<const KXJOB>> KXPagesThatGiveWay(const KXJOB& to)
 {
     JOBQUEUE& q = queues();
-    std::set<unsigned, std::greater<>> ids;  // they rise with time
+    std::set<std::tuple<bool, std::pair<unsigned, unsigned>>, std::greater<>> ordered;  // kept by people, age
     {
         const std::lock_guard lock(q.mutex);
         const auto found = q.jobs.find(to.id);
-        if (found == q.jobs.end()) return 0;
-        const JOBROW& row = found->second.row;
-        // Sides of two documents would give way to each other for ever, since they don't leave when they are rendered.
-        const bool only_to_older = to.flags2 & JOB2_DUPLEX;
-        const auto first_pages = firstPagesLocked(q);
-        if (row.queue != QUEUE_IMAGE)  // else they are rendered before it and leave
-            for (const unsigned id : q.waiting.ids(QUEUE_RENDER, 0))
-                if (id != to.id && !(only_to_older && belongsToOlderDocument(first_pages, q.jobs.at(id).row, row)))
-                    ids.insert(id);
-        if (also_sides)
-            for (const unsigned id : q.waiting.ids(QUEUE_DUPLEX, 0))
-                if (belongsToOlderDocument(first_pages, row, q.jobs.at(id).row)) ids.insert(id);
-        // later pages of the same document wait for this one
-        if (!row.received.empty() && (row.queue == QUEUE_RENDER || row.position < behind_front))
-            for (const unsigned id : q.waiting.ids(QUEUE_PRINT, row.printer))
-                if (id > to.id && q.jobs.at(id).row.received == row.received) ids.insert(id);
+        if (found == q.jobs.end()) return {};
+        const JOBROW& own = found->second.row;
+        const PAGEAGES ages(q);
+        for (const KXQUEUE queue : {QUEUE_RENDER, QUEUE_PRINT, QUEUE_NEST, QUEUE_DUPLEX})
+            for (const unsigned id : q.all.ids(queue, 0)) {
+                const JOBROW& row = q.jobs.at(id).row;
+                const bool may_share_sheet =
+                    queue == own.queue && ((queue == QUEUE_NEST && row.printer == own.printer) ||
+                                           (queue == QUEUE_DUPLEX && row.received == own.received));
+                const bool is_kept = row.status == JOBSTATUS_HELD || row.status == JOBSTATUS_FAILED;
+                const bool is_behind = row.status == JOBSTATUS_WAITING && ages.of(row) > ages.of(own);
+                if (id != to.id && !may_share_sheet && (is_kept || is_behind)) ordered.insert({is_kept, ages.of(row)});
+            }
     }
-    for (const unsigned id : ids)
-        if (const auto job = recordOf(id); job && KXCanGiveWay(*job)) return id;
-    return 0;
+    std::vector<std::shared_ptr<const KXJOB>> pages;
+    for (const auto& [is_kept, age] : ordered)
+        if (auto job = recordOf(age.second); job && canBeImagedAgain(*job)) pages.push_back(std::move(job));
+    return pages;
 }
 
 int KXJobGiveWay(unsigned id)
@@ -1083,7 +1088,7 @@ int KXJobGiveWay(unsigned id)
     std::vector<std::string> files;
     const int result = change([&](NEWS& news) {
         const std::shared_ptr<const KXJOB> job = recordOf(id);
-        if (!job || job->status != JOBSTATUS_WAITING || !KXCanGiveWay(*job)) return -1;
+        if (!job || job->status == JOBSTATUS_ACTIVE || !canBeImagedAgain(*job)) return -1;
         files = deletableFiles(*job, false);
         KXJOB page = *job;
         page.queue = QUEUE_IMAGE;
@@ -1102,13 +1107,6 @@ int KXJobGiveWay(unsigned id)
     });
     if (result == 0) deleteFiles(files);
     return result;
-}
-
-bool anyJob(KXQUEUE queue, const std::function<bool(const JOBROW& job)>& wanted)
-{
-    JOBQUEUE& q = queues();
-    const std::lock_guard lock(q.mutex);
-    return std::ranges::any_of(q.all.ids(queue, 0), [&](unsigned id) { return wanted(q.jobs.at(id).row); });
 }
 
 int KXJOBAddQueueListener(KXQUEUE queue, KXEVENT& event)

@@ -1,10 +1,7 @@
 #pragma once
 // Between the queues (queue.cpp) and those that make room on the disks (room.cpp, disk_room.cpp).
 
-#include "kxlib/jobs/jobfile.h"
-
 #include <cstdint>
-#include <functional>
 #include <limits>
 #include <optional>
 #include <vector>
@@ -19,8 +16,5 @@ std::optional<FINISHEDJOB> nextFinishedJob(std::int64_t after);  // the oldest o
 std::vector<unsigned> jobsFinishedBefore(std::int64_t time);
 bool removeFinishedJob(unsigned id);  // with its files; false: it is gone, or no longer finished
 void catchUpAfterFullDisk();          // writes the changes that found no room, then makes the reserve again
-
-// Whether the queue has a job that `wanted` takes. It is asked with the queues' lock held, in queue order.
-bool anyJob(KXQUEUE queue, const std::function<bool(const JOBROW& job)>& wanted);
 
 void forgetSearchForRoom();  // other jobs were loaded

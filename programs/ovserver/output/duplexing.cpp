@@ -193,9 +193,9 @@ std::unique_ptr<JOINEDJOB> nextDuplexJob(int printer_id, bool all, const HASROOM
         }
         // What was rendered otherwise makes a job of its own.
         std::erase_if(pages, [first = pages.front()](const SOURCE& page) { return !renderedAlike(*first, *page); });
-        const KXJOB& first = *pages.front();
         auto document = std::make_unique<Document>(std::move(pages), in_parts);
-        if ((all || !missing.stopped.contains(name) || document->complete()) && hasRoom(first)) return document;
+        if ((all || !missing.stopped.contains(name) || document->complete()) && hasRoom(*document->sources.front()))
+            return document;
     }
     return nullptr;
 }

@@ -68,17 +68,15 @@ bool hasMemoryForOneMore()
 
 // The next three: under the kind's lock.
 
-// A document that has been drawn for long on this machine lets one more begin, so that a few bad ones don't hold up
-// all. So does one that waits for room on the disk, since others may have to go before it.
+// A document that has been drawn for long on this machine lets one more begin: a few bad ones must not hold up all.
 bool mayBeginOneMore(const JOBKIND& kind, const CLUSTERNODE& node)
 {
     const SLAVESLOTS& table = node.*kind.slots;
     if (table.running < table.limit) return true;
     if (kind.queue != QUEUE_IMAGE || &node != &local_server || table.running >= table.slots.size()) return false;
     const auto long_ago = std::chrono::steady_clock::now() - std::chrono::minutes(1);
-    const auto slow = std::ranges::count_if(table.slots, [long_ago](const JOBSLOT& slot) {
-        return slot.job_id != 0 && (slot.begun < long_ago || KXWaitsBetweenPages(slot.current_id));
-    });
+    const auto slow = std::ranges::count_if(
+        table.slots, [long_ago](const JOBSLOT& slot) { return slot.job_id != 0 && slot.begun < long_ago; });
     return table.running < table.limit + unsigned(slow) && hasMemoryForOneMore();
 }
 
@@ -129,7 +127,7 @@ void runJob(const JOBKIND& kind, JOBSLOT& slot, KXJOB job)
     const KXLOGJOB logging(job.id);
     const std::int64_t start = std::time(nullptr);
     KXPAGEWRITER writer;
-    slot.before_next_page = [&](const ABORTFLAG& abort) { writer.waitForNextPage(slot.current_id, abort); };
+    slot.has_room_for = [&](const KXJOB& page) { return page.id == slot.job_id || writer.mayGoOn(page); };
     KXTakeFailureCause(job.id);  // of an earlier step
     const auto run = [&] {
         int result = STEP_FAILED;
@@ -146,7 +144,7 @@ void runJob(const JOBKIND& kind, JOBSLOT& slot, KXJOB job)
         KXLOG(LOG_LEVEL_WARNING, "Job %s is tried once more", job.name.c_str());
         result = run();
     }
-    slot.before_next_page = nullptr;
+    slot.has_room_for = nullptr;
     if (result == STEP_DONE) return;
 
     const KXLOGJOB page(job.id);  // the page of a document that failed

@@ -11,11 +11,12 @@
 #include <vector>
 
 class KXRPC;
+struct KXJOB;
 struct JOBSLOT {
-    unsigned job_id = 0;                                           // 0 = free
-    std::atomic<unsigned> current_id = 0;                          // page job in work; not for renders
-    ABORTFLAG abort_flag = 0;                                      // std::atomic<int>
-    std::function<void(const ABORTFLAG& abort)> before_next_page;  // of a document; may wait until the flag is set
+    unsigned job_id = 0;                                  // 0 = free
+    std::atomic<unsigned> current_id = 0;                 // page job in work; not for renders
+    ABORTFLAG abort_flag = 0;                             // std::atomic<int>
+    std::function<bool(const KXJOB& page)> has_room_for;  // false: the document stops before that page, and waits
     KXRPC* connection = nullptr;                    // RPC connection of the slot's job, borrowed; null for local jobs
     std::vector<unsigned> further_ids;              // render slave: jobs that the slot's job made
     std::chrono::steady_clock::time_point begun{};  // when the job got the slot

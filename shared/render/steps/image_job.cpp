@@ -109,7 +109,7 @@ int moveOn(KXJOB& job, const std::optional<KXJOB>& next)
     return next && render_slave ? std::min(0, render_slave.job_added(job, next->id)) : 0;
 }
 
-enum RESULT { DONE, NO_PAGE, CANCELLED, FAILED };
+enum RESULT { DONE, NO_PAGE, NO_ROOM, CANCELLED, FAILED };
 
 // One page: the chain, then times and sizes.
 RESULT imagePage(RENDERPIPELINE& pipeline, KXJOB& job, PAGESETUP& pagesetup, JOBSLOT& slot, unsigned page)
@@ -117,6 +117,7 @@ RESULT imagePage(RENDERPIPELINE& pipeline, KXJOB& job, PAGESETUP& pagesetup, JOB
     const int made = pipeline.initPage(job, pagesetup);
     if (slot.abort_flag) return CANCELLED;
     if (made) return made > 0 ? NO_PAGE : FAILED;
+    if (slot.has_room_for && !slot.has_room_for(job)) return NO_ROOM;
     if (const unsigned number = pipeline.stages.front()->page_number; number && !job.document_name.empty())
         job.name = pageName(job.document_name, number);
     updateJobStep(job, 0);
@@ -167,7 +168,6 @@ RESULT imageDocument(KXJOB& job, JOBSLOT& slot)
               job.name.c_str());
         if (!next) return DONE;
         job = std::move(*next);
-        if (slot.before_next_page) slot.before_next_page(slot.abort_flag);
     }
 }
 
@@ -212,6 +212,10 @@ int ImageJob(KXJOB& job, JOBSLOT& slot)
     switch (result) {
     case DONE: return 0;
     case NO_PAGE: endDocument(job); return 0;
+    case NO_ROOM:
+        cleanupImageJobPages(job);
+        stopJobStep(job);
+        return 0;
     case CANCELLED:
         cleanupImageJobPages(job);
         if (server_shutting_down) {
