@@ -109,7 +109,7 @@ private:
     unsigned documents_ = 0;
     std::map<unsigned, HANDEDIN> handed_in_;  // by page
     std::map<unsigned, std::vector<PRINTED>> printed_;
-    std::set<unsigned> broken_off_;  // pages
+    std::set<unsigned> broken_off_;  // pages of which a printer got a part, or perhaps has a part only
     std::vector<std::pair<CLOCK::time_point, std::string>> happened_;
 };
 
@@ -215,16 +215,14 @@ void SOAK::receive(SHOPPRINTER& printer, PRINTERCONNECTION& peer)
     const std::string first = peer.read(sizeof(PRINTHEADER));
     if (first.size() < sizeof(PRINTHEADER)) return;
     const PRINTHEADER header(first);
-    if (printer.breaks_off.exchange(false)) {
-        const std::lock_guard lock(mutex_);
-        broken_off_.insert(header.page());
-        return;
-    }
-    if (peer.read(header.bytesBehind()).size() < header.bytesBehind()) return;
+    const bool whole =
+        !printer.breaks_off.exchange(false) && peer.read(header.bytesBehind()).size() == header.bytesBehind();
     {
         const std::lock_guard lock(mutex_);
-        printed_[header.page()].push_back({printer.name, begun, CLOCK::now()});
+        if (whole) printed_[header.page()].push_back({printer.name, begun, CLOCK::now()});
+        else broken_off_.insert(header.page());
     }
+    if (!whole) return;
     peer.readToEnd();
 }
 
@@ -322,24 +320,25 @@ std::string SOAK::at(CLOCK::time_point time) const
 void SOAK::compare()
 {
     const std::lock_guard lock(mutex_);
-    // A kill between the end of a page and the note of it can't but print it again.
+    // A kill between the end of a page and the note of it can't but print it again. It comes a moment after its time
+    // was taken.
     const auto killedDuring = [&](const PRINTED& copy) {
         return std::ranges::any_of(happened_, [&](const auto& one) {
-            return one.second == "the server is killed" && one.first > copy.begun && one.first < copy.done + 1s;
+            return one.second == "the server is killed" && one.first > copy.begun - 1s && one.first < copy.done + 1s;
         });
     };
     // A page that was wholly in the printer's buffer when that broke off isn't sent again, but its job says so.
     std::size_t may_be_incomplete = 0;
     const std::string log = server_.log();
     for (std::size_t at = 0; (at = log.find("its page may be incomplete", at)) != log.npos; ++at) ++may_be_incomplete;
-    std::size_t accepted = 0, repeated = 0;
+    std::size_t accepted = 0, repeated = 0, incomplete = 0;
     for (const auto& [page, in] : handed_in_) {
         const std::vector<PRINTED>& copies = printed_[page];
         const std::string name =
             "Page " + std::to_string(page) + " for " + in.printer + ", handed in by " + in.way + " at " + at(in.time);
         accepted += in.accepted;
-        const bool told = broken_off_.contains(page) && may_be_incomplete > 0;
-        if (in.accepted && copies.empty() && !told) ADD_FAILURE() << name << ", was lost";
+        if (in.accepted && copies.empty() && !(broken_off_.contains(page) && ++incomplete <= may_be_incomplete))
+            ADD_FAILURE() << name << ", was lost";
         for (const PRINTED& copy : copies)
             if (copy.printer != in.printer) ADD_FAILURE() << name << ", came out of " << copy.printer;
         for (std::size_t i = 1; i < copies.size(); ++i) {
