@@ -2,6 +2,7 @@
 
 #include "kxlib/files/files.h"
 #include "kxlib/files/membuf.h"
+#include "kxlib/files/unique_fd.h"
 #include "kxlib/items/input.h"
 #include "kxlib/items/json.h"
 #include "kxlib/items/server.h"
@@ -85,33 +86,28 @@ class HEADER {
 public:
     explicit HEADER(const std::string& path) : file_(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0660))
     {
-        if (file_ < 0) {
+        if (!file_) {
             KXLOG(LOG_LEVEL_ERROR, "Cannot open %s: %s", path.c_str(), std::strerror(errno));
             return;
         }
-        while (::flock(file_, LOCK_EX) != 0 && errno == EINTR) {}
+        while (::flock(file_.get(), LOCK_EX) != 0 && errno == EINTR) {}
         char text[64] = {};
         int number = 0;
-        if (::pread(file_, text, sizeof text - 1, 0) > 0 && std::sscanf(text, "kxdb %d", &number) == 1) {
+        if (::pread(file_.get(), text, sizeof text - 1, 0) > 0 && std::sscanf(text, "kxdb %d", &number) == 1) {
             usable_ = number <= format;
             if (!usable_) KXLOG(LOG_LEVEL_ERROR, "%s was made by a newer version", path.c_str());
             return;
         }
         usable_ = true;
         const std::string line = "kxdb " + std::to_string(format) + " " + KXHex64(KX_random64()) + "\n";
-        if (::ftruncate(file_, 0) != 0 ||
-            ::pwrite(file_, line.data(), line.size(), 0) != static_cast<ssize_t>(line.size()))
+        if (::ftruncate(file_.get(), 0) != 0 ||
+            ::pwrite(file_.get(), line.data(), line.size(), 0) != static_cast<ssize_t>(line.size()))
             KXLOG(LOG_LEVEL_ERROR, "Error writing to %s: %s", path.c_str(), std::strerror(errno));
-    }
-    HEADER(const HEADER&) = delete;
-    ~HEADER()
-    {
-        if (file_ >= 0) ::close(file_);
     }
     bool usable() const { return usable_; }
 
 private:
-    int file_;
+    const UniqueFd file_;
     bool usable_ = false;
 };
 
@@ -288,7 +284,7 @@ void ITEMSTORE::renewProduct()
         const int known = there == index_.classes.end() || there->second.empty() ? 0 : there->second.front();
         transaction([&](SQL& sql) {
             const int id = known ? known : insert(sql, product.key, product.name, product.item);
-            return replace(sql, id, product.item) ? done(sql, id, CHANGED) : DONE{};
+            return replace(sql, id, product.item);
         });
     }
 }
@@ -486,7 +482,7 @@ bool ITEMSTORE::keep(SQL& sql, int id, bool deleted)
     return !backup || sql.keep.with(id, deleted, deleted ? nextVersion() : 0).run() == SQLITE_DONE;
 }
 
-bool ITEMSTORE::replace(SQL& sql, int id, const PACKETITEM& item)
+ITEMSTORE::DONE ITEMSTORE::replace(SQL& sql, int id, const PACKETITEM& item)
 {
     const std::vector<std::uint8_t> bytes = bytesOf(item);
     bool there = sql.record.with(id).row() && sql.record.number(0) == item.type(), same = false, polled = false;
@@ -496,9 +492,10 @@ bool ITEMSTORE::replace(SQL& sql, int id, const PACKETITEM& item)
         polled = !same && onlyPollTime(stored, item);
     }
     sql.record.reset();
-    if (!there || same) return there;
+    if (!there) return {};
+    if (same) return done(sql, id, CHANGED);
     const bool ready = polled ? sql.unkeep.with(id).run() == SQLITE_DONE : keep(sql, id, false);
-    return ready && sql.update.with(id, bytes, nextVersion()).run() == SQLITE_DONE;
+    return ready ? run(sql, sql.update.with(id, bytes, nextVersion()), id, CHANGED) : DONE{};
 }
 
 int ITEMSTORE::insert(SQL& sql, KXKEY_ELEMENT key, const std::string& name, const PACKETITEM& item,
@@ -519,6 +516,11 @@ ITEMSTORE::DONE ITEMSTORE::done(SQL& sql, int id, EVENT event)
     if (id && sql.one.with(id).row()) done.info = storedInfo(sql.one);
     sql.one.reset();
     return done;
+}
+
+ITEMSTORE::DONE ITEMSTORE::run(SQL& sql, SQLSTATEMENT& change, int id, EVENT event)
+{
+    return change.run() == SQLITE_DONE ? done(sql, id, event) : DONE{};
 }
 
 ITEMSTORE::DONE ITEMSTORE::remove(SQL& sql, int id)

@@ -118,8 +118,9 @@ public:
         return std::move(done.info);
     }
     // For `change`.
-    DONE done(SQL& sql, int id, EVENT event);  // the row as it is now
-    bool replace(SQL& sql, int id, const PACKETITEM& item);
+    DONE done(SQL& sql, int id, EVENT event);                       // the row as it is now
+    DONE run(SQL& sql, SQLSTATEMENT& change, int id, EVENT event);  // the statement, and the row as it is then
+    DONE replace(SQL& sql, int id, const PACKETITEM& item);
     // its id
     int insert(SQL& sql, KXKEY_ELEMENT key, const std::string& name, const PACKETITEM& item,
                const OWNERSHIP& owner = {});

@@ -26,10 +26,7 @@ FOUND find(SQL& sql, KXKEY_ELEMENT key, unsigned storage_class)
 
 int replace(int id, KXKEY_ELEMENT key, const PACKETITEM& item)
 {
-    return write([&](SQL& sql) {
-        const int place = id ? id : find(sql, key, item.type()).id;
-        return itemStore().replace(sql, place, item) ? itemStore().done(sql, place, ITEMSTORE::CHANGED) : DONE{};
-    });
+    return write([&](SQL& sql) { return itemStore().replace(sql, id ? id : find(sql, key, item.type()).id, item); });
 }
 
 }  // namespace
@@ -147,33 +144,27 @@ int KXPutDBFileUsingKey(KXKEY_ELEMENT key, const PACKETITEM& item) { return repl
 int KXPutDBFileIfUnchanged(int id, const PACKETITEM& item, std::uint64_t version)
 {
     return write([&](SQL& sql) {
-        if (itemStore().done(sql, id, ITEMSTORE::NOTHING).info.version > version) return DONE{};
-        return itemStore().replace(sql, id, item) ? itemStore().done(sql, id, ITEMSTORE::CHANGED) : DONE{};
+        const bool unchanged = itemStore().done(sql, id, ITEMSTORE::NOTHING).info.version <= version;
+        return unchanged ? itemStore().replace(sql, id, item) : DONE{};
     });
 }
 
 int KXRenameDBFile(int id, const std::string& name)
 {
-    return write([&](SQL& sql) {
-        return sql.rename.with(id, name).run() == SQLITE_DONE ? itemStore().done(sql, id, ITEMSTORE::RENAMED) : DONE{};
-    });
+    return write([&](SQL& sql) { return itemStore().run(sql, sql.rename.with(id, name), id, ITEMSTORE::RENAMED); });
 }
 
 int KXSetDBFileOwnership(int id, const OWNERSHIP& owner)
 {
     return write([&](SQL& sql) {
-        return sql.own.with(id, owner.uid, owner.gid, owner.mask).run() == SQLITE_DONE
-                   ? itemStore().done(sql, id, ITEMSTORE::CHANGED)
-                   : DONE{};
+        return itemStore().run(sql, sql.own.with(id, owner.uid, owner.gid, owner.mask), id, ITEMSTORE::CHANGED);
     });
 }
 
 int KXSetJ4DBFile(int id, bool j4)
 {
     return write([&](SQL& sql) {
-        return sql.mark.with(id, j4 ? DBFILE_J4 : 0u, DBFILE_J4).run() == SQLITE_DONE
-                   ? itemStore().done(sql, id, ITEMSTORE::CHANGED)
-                   : DONE{};
+        return itemStore().run(sql, sql.mark.with(id, j4 ? DBFILE_J4 : 0u, DBFILE_J4), id, ITEMSTORE::CHANGED);
     });
 }
 
@@ -188,8 +179,8 @@ int KXPutNewDBFileWithKey(const std::string& name, const PACKETITEM& item, KXKEY
     return write([&](SQL& sql) {
         const int there = find(sql, key, item.type()).id;
         if (!there) return itemStore().done(sql, itemStore().insert(sql, key, name, item), ITEMSTORE::ADDED);
-        const bool done = itemStore().replace(sql, there, item) && sql.uses.with(there, 1).run() == SQLITE_DONE;
-        return done ? itemStore().done(sql, there, ITEMSTORE::CHANGED) : DONE{};
+        const bool replaced = itemStore().replace(sql, there, item).info.id != 0;
+        return replaced ? itemStore().run(sql, sql.uses.with(there, 1), there, ITEMSTORE::CHANGED) : DONE{};
     });
 }
 
@@ -198,7 +189,7 @@ std::shared_ptr<const PACKETITEM> KXPeekDBItemAddingReference(KXKEY_ELEMENT key,
     auto item = KXPeekDBItemUsingKey(key, storage_class);
     const bool counted = item && itemStore().write([&](SQL& sql) {
         const int id = find(sql, key, storage_class).id;
-        return sql.uses.with(id, 1).run() == SQLITE_DONE ? itemStore().done(sql, id, ITEMSTORE::NOTHING) : DONE{};
+        return itemStore().run(sql, sql.uses.with(id, 1), id, ITEMSTORE::NOTHING);
     });
     return counted ? item : nullptr;
 }
@@ -208,7 +199,6 @@ int KXDeleteDBFileUsingKey(KXKEY_ELEMENT key, unsigned storage_class)
     return write([&](SQL& sql) {
         const FOUND found = find(sql, key, storage_class);
         if (found.uses <= 1) return itemStore().remove(sql, found.id);
-        return sql.uses.with(found.id, -1).run() == SQLITE_DONE ? itemStore().done(sql, found.id, ITEMSTORE::NOTHING)
-                                                                : DONE{};
+        return itemStore().run(sql, sql.uses.with(found.id, -1), found.id, ITEMSTORE::NOTHING);
     });
 }
