@@ -1,15 +1,7 @@
 // Turns and mirrors pictures as their orientation tag says.
 #include "picture.h"
 
-#include "kxlib/files/files.h"
-#include "kxlib/files/stream.h"
-#include "kxlib/jobs/causes.h"
-#include "kxlib/log/log.h"
-#include "kxlib/system/start.h"
-
-#include <cerrno>
-#include <sys/mman.h>
-#include <unistd.h>
+#include "kxlib/raster/imagebuf.h"
 
 namespace {
 
@@ -31,42 +23,6 @@ constexpr WALK walks[] = {  // columns, from right, from bottom; for the orienta
     {true,  true,  false},
 };
 // clang-format on
-
-// All lines of a picture. They lie in a nameless file, so that a large one needs no memory of its own.
-class WHOLEPICTURE {
-public:
-    WHOLEPICTURE() = default;
-    WHOLEPICTURE(const WHOLEPICTURE&) = delete;
-    ~WHOLEPICTURE()
-    {
-        if (pixels_ != MAP_FAILED) ::munmap(pixels_, size_);
-    }
-
-    int read(PICTUREFILE& from, const SCANLINEBUF& format, unsigned height, const ABORTFLAG* abort)
-    {
-        const std::string path = GetScratchFile(KXGetVariables()->temp_dir + "/picture", ".raw");
-        const KXFILE file = path.empty() ? nullptr : KX_fopen(path, "w+b");
-        if (!path.empty()) ::unlink(path.c_str());
-        const auto line = scanlinebufAlloc(format);
-        bool written = file != nullptr;
-        for (unsigned y = 0; written && y < height; ++y) {
-            if ((abort && *abort) || from.readLine(*line) != 0) return -1;
-            written = std::fwrite(line->pixels, line->bytes_per_line(), 1, file.get()) == 1;
-        }
-        size_ = line->bytes_per_line() * height;
-        if (written && std::fflush(file.get()) == 0)
-            pixels_ = ::mmap(nullptr, size_, PROT_READ, MAP_SHARED, ::fileno(file.get()), 0);
-        if (pixels_ != MAP_FAILED) return 0;
-        KXNoteWriteError(errno);
-        KXLOG(LOG_LEVEL_ERROR, "Cannot turn the picture: Error writing to file, Disk full?");
-        return -1;
-    }
-    const void* pixels() const { return pixels_; }
-
-private:
-    void* pixels_ = MAP_FAILED;
-    std::size_t size_ = 0;
-};
 
 class UPRIGHTFILE final : public PICTUREFILE {
 public:
@@ -91,11 +47,7 @@ public:
     int readLine(SCANLINEBUF& to) override
     {
         if (!walk_) return file_->readLine(to);
-        if (!whole_) {
-            auto whole = std::make_unique<WHOLEPICTURE>();
-            if (whole->read(*file_, stored_, stored_height_, abort_) != 0) return -1;
-            whole_ = std::move(whole);
-        }
+        if (!whole_ && readWhole() != 0) return -1;
         if (line_ >= (walk_->columns ? stored_.width : stored_height_)) return -1;
         stored_.bits == 16 ? gather<std::uint16_t>(to) : gather<std::uint8_t>(to);
         ++line_;
@@ -103,6 +55,18 @@ public:
     }
 
 private:
+    int readWhole()
+    {
+        auto whole = KX_ImageBufInit(stored_, stored_height_);
+        if (!whole) return -1;
+        for (unsigned y = 0; y < stored_height_; ++y) {
+            SCANLINEBUF line = whole->all().line(y);
+            if ((abort_ && *abort_) || file_->readLine(line) != 0) return -1;
+        }
+        whole_ = std::move(whole);
+        return 0;
+    }
+
     template <class Sample> void gather(const SCANLINEBUF& to) const
     {
         const std::ptrdiff_t width = stored_.width, height = stored_height_, row = width * stored_.channels;
@@ -112,7 +76,7 @@ private:
         const std::ptrdiff_t first = corner + line_ * (walk_->columns ? across : down);
         const std::ptrdiff_t step = walk_->columns ? down : across, count = walk_->columns ? height : width;
         for (unsigned channel = 0; channel < stored_.channels; ++channel) {
-            const Sample* const from = static_cast<const Sample*>(whole_->pixels()) + first + channel * width;
+            const Sample* const from = reinterpret_cast<const Sample*>(whole_->all().pixels) + first + channel * width;
             Sample* const samples = reinterpret_cast<Sample*>(to.plane(channel));
             for (std::ptrdiff_t x = 0; x < count; ++x) samples[x] = from[x * step];
         }
@@ -123,7 +87,7 @@ private:
     const WALK* walk_ = nullptr;  // null: the picture is stored upright
     SCANLINEBUF stored_;
     unsigned stored_height_ = 0, line_ = 0;
-    std::unique_ptr<WHOLEPICTURE> whole_;
+    std::unique_ptr<KX_IMAGEBUF> whole_;  // the stored lines
 };
 
 }  // namespace

@@ -1,16 +1,16 @@
 #include "kxlib/draw/quarter_turn.h"
 
-#include "kxlib/files/files.h"
+#include "kxlib/files/nameless_file.h"
+#include "kxlib/jobs/causes.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/scratch.h"
+#include "kxlib/system/start.h"
 #include "kxlib/threads/parallel.h"
 
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
-#include <cstdlib>
 #include <cstring>
-#include <fcntl.h>
 #include <unistd.h>
 
 namespace {
@@ -18,19 +18,7 @@ namespace {
 // Any thread may read and write. -1 after logging.
 class NAMELESSFILE {
 public:
-    NAMELESSFILE()
-    {
-        std::string path = getOSTempDirectory() + "/turned.XXXXXX";
-        file_ = ::mkostemp(path.data(), O_CLOEXEC);
-        if (file_ < 0) failed(errno);
-        else ::unlink(path.c_str());
-    }
-    NAMELESSFILE(const NAMELESSFILE&) = delete;
-    ~NAMELESSFILE()
-    {
-        if (file_ >= 0) ::close(file_);
-    }
-    explicit operator bool() const { return file_ >= 0; }
+    explicit operator bool() const { return bool(file_); }
     int write(const std::uint8_t* bytes, std::size_t count, std::uint64_t place) const
     {
         return transfer(::pwrite, bytes, count, place);
@@ -44,7 +32,7 @@ private:
     template <class Call, class Byte> int transfer(Call call, Byte* bytes, std::size_t count, std::uint64_t place) const
     {
         for (std::size_t done = 0; done < count;) {
-            const ssize_t now = call(file_, bytes + done, count - done, static_cast<off_t>(place + done));
+            const ssize_t now = call(file_.get(), bytes + done, count - done, static_cast<off_t>(place + done));
             if (now > 0) done += static_cast<std::size_t>(now);
             else if (now == 0 || errno != EINTR) return failed(now ? errno : EIO);
         }
@@ -52,11 +40,12 @@ private:
     }
     static int failed(int error)
     {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot keep a turned page in %s: %s", getOSTempDirectory().c_str(),
+        KXNoteWriteError(error);
+        KXLOG(LOG_LEVEL_ERROR, "Cannot keep a turned page in %s: %s", KXGetVariables()->temp_dir.c_str(),
               std::strerror(error));
         return -1;
     }
-    int file_ = -1;
+    const UniqueFd file_ = KXNamelessFile();
 };
 
 class HALFTURN final : public LINESOURCE {

@@ -1,10 +1,10 @@
 #include "kxlib/raster/imagebuf.h"
 
-#include "kxlib/files/files.h"
+#include "kxlib/files/nameless_file.h"
+#include "kxlib/jobs/causes.h"
 #include "kxlib/log/log.h"
 
 #include <cerrno>
-#include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
 #include <sys/mman.h>
@@ -53,20 +53,17 @@ std::unique_ptr<KX_IMAGEBUF> KX_ImageBufInit(const SCANLINEBUF& format, unsigned
     all.lines = height;
     all.memory.reset();
     const std::size_t size = all.bytes_per_line() * height;
-    std::string path = getOSTempDirectory() + "/side.XXXXXX";
-    const int file = size ? ::mkostemp(path.data(), O_CLOEXEC) : -1;
-    if (file >= 0) ::unlink(path.c_str());
+    const UniqueFd file = KXNamelessFile();
     // The space is taken now: a full disk found later, through the mapping, would end the process.
-    const int error = file < 0 ? errno : ::posix_fallocate(file, 0, static_cast<off_t>(size));
+    if (file) errno = ::posix_fallocate(file.get(), 0, static_cast<off_t>(size));
     void* const memory =
-        file < 0 || error ? MAP_FAILED : ::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
-    if (file >= 0) ::close(file);
+        file && !errno ? ::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file.get(), 0) : MAP_FAILED;
     if (memory == MAP_FAILED) {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot keep a side of %u x %u pixels: %s", all.width, height,
-              std::strerror(error ? error : errno));
+        KXNoteWriteError(errno);
+        KXLOG(LOG_LEVEL_ERROR, "Cannot keep a side of %u x %u pixels: %s", all.width, height, std::strerror(errno));
         return nullptr;
     }
     all.pixels = static_cast<std::uint8_t*>(memory);
-    if (all.fill || scanlinebufHaveAlpha(all)) scanlinebufClear(all);  // else the file's zeros will do
+    if (all.fill) scanlinebufClear(all);  // else the file's zeros will do
     return std::make_unique<MAPPED>(all, size);
 }
