@@ -37,22 +37,17 @@ public:
     {
         for (int tries = 0; tries < 3; ++tries) {
             path_ = GetScratchDirectory(fs::absolute(KXGetVariables()->temp_dir).string() + "/drawing", ".job");
-            lock_ = path_.empty() ? -1 : ::open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-            if (lock_ >= 0 && LockFileNonBlocking_KX(lock_) == 0) return;
-            if (lock_ >= 0) ::close(lock_);
-            lock_ = -1;
+            lock_.reset(path_.empty() ? -1 : ::open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+            if (lock_ && LockFileNonBlocking_KX(lock_.get()) == 0) return;
+            lock_.reset();
         }
     }
     ~JOBDIRECTORY()
     {
         std::error_code ignored;
-        if (lock_ >= 0) {
-            fs::remove_all(path_, ignored);
-            ::close(lock_);
-        }
+        if (lock_) fs::remove_all(path_, ignored);
     }
-    JOBDIRECTORY(const JOBDIRECTORY&) = delete;
-    explicit operator bool() const { return lock_ >= 0; }
+    explicit operator bool() const { return bool(lock_); }
     const std::string& path() const { return path_; }
 
     // False: there is no such file.
@@ -66,7 +61,7 @@ public:
 
 private:
     std::string path_;
-    int lock_ = -1;
+    UniqueFd lock_;
 };
 
 void removeLeftDirectories()
@@ -75,11 +70,9 @@ void removeLeftDirectories()
     for (const fs::directory_entry& entry : fs::directory_iterator(KXGetVariables()->temp_dir, error)) {
         const std::string name = entry.path().filename();
         if (name.rfind("drawing_", 0) != 0 || entry.path().extension() != ".job") continue;
-        const int lock = ::open(entry.path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW);
-        if (lock < 0) continue;
+        const UniqueFd lock(::open(entry.path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
         std::error_code ignored;
-        if (LockFileNonBlocking_KX(lock) == 0) fs::remove_all(entry.path(), ignored);
-        ::close(lock);
+        if (lock && LockFileNonBlocking_KX(lock.get()) == 0) fs::remove_all(entry.path(), ignored);
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include "kxlib/colour/profile.h"
 #include "kxlib/files/files.h"
+#include "kxlib/files/stream.h"
 #include "kxlib/log/log.h"
 #include "kxlib/system/crypto.h"
 #include "kxlib/system/start.h"
@@ -29,33 +30,6 @@ std::string pathOf(const std::string& profile)
 {
     if (profile.starts_with('/')) return profile;
     return iccPath(profile.starts_with("lib/icc/") ? profile.substr(8) : profile);
-}
-
-// What a file said when its size and time were those.
-unsigned rememberedColourspace(const std::string& path)
-{
-    struct KNOWN {
-        off_t size;
-        timespec time;
-        unsigned colourspace;
-    };
-    static std::mutex mutex;
-    static std::map<std::string, KNOWN> files;
-    struct stat now {};
-    if (path.empty() || stat(path.c_str(), &now) != 0) return unreadable;
-    {
-        const std::lock_guard lock(mutex);
-        const auto found = files.find(path);
-        if (found != files.end() && found->second.size == now.st_size &&
-            found->second.time.tv_sec == now.st_mtim.tv_sec && found->second.time.tv_nsec == now.st_mtim.tv_nsec)
-            return found->second.colourspace;
-    }
-    const auto profile = openProfile(path);
-    const unsigned colourspace = profile ? profile->colourspace : unreadable;
-    const std::lock_guard lock(mutex);
-    if (files.size() >= 1000) files.clear();
-    files[path] = {now.st_size, now.st_mtim, colourspace};
-    return colourspace;
 }
 
 std::string describe(const PROFILE& profile)
@@ -107,21 +81,22 @@ PROFILEPOINTER openProfile(std::span<const std::uint8_t> bytes)
 
 PROFILEPOINTER openProfile(const std::string& path)
 {
-    const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
-    if (file < 0) {
+    const UniqueFd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    if (!file) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot open ICC profile %s: %s", path.c_str(), std::strerror(errno));
         return nullptr;
     }
     struct stat status {};
     std::vector<std::uint8_t> bytes;
-    if (fstat(file, &status) == 0 && S_ISREG(status.st_mode) && status.st_size <= static_cast<off_t>(largestProfile)) {
+    if (fstat(file.get(), &status) == 0 && S_ISREG(status.st_mode) &&
+        status.st_size <= static_cast<off_t>(largestProfile)) {
         bytes.resize(static_cast<std::size_t>(status.st_size));
         std::size_t have = 0;
-        for (ssize_t got; have < bytes.size() && (got = read(file, bytes.data() + have, bytes.size() - have)) > 0;)
+        for (ssize_t got;
+             have < bytes.size() && (got = read(file.get(), bytes.data() + have, bytes.size() - have)) > 0;)
             have += static_cast<std::size_t>(got);
         bytes.resize(have);
     }
-    close(file);
     auto profile = openProfile(bytes);
     if (!profile) KXLOG(LOG_LEVEL_ERROR, "%s is no ICC profile of up to 16 MiB", path.c_str());
     return profile;
@@ -187,7 +162,32 @@ std::optional<ICCPROFILEINFO> GetICCProfileInfoFromFile(const std::string& name)
     return info;
 }
 
-unsigned ICCColourspaceFromFile(const std::string& path) { return rememberedColourspace(path); }
+// What a file said when its size and time were those.
+unsigned ICCColourspaceFromFile(const std::string& path)
+{
+    struct KNOWN {
+        off_t size;
+        timespec time;
+        unsigned colourspace;
+    };
+    static std::mutex mutex;
+    static std::map<std::string, KNOWN> files;
+    struct stat now {};
+    if (path.empty() || stat(path.c_str(), &now) != 0) return unreadable;
+    {
+        const std::lock_guard lock(mutex);
+        const auto found = files.find(path);
+        if (found != files.end() && found->second.size == now.st_size &&
+            found->second.time.tv_sec == now.st_mtim.tv_sec && found->second.time.tv_nsec == now.st_mtim.tv_nsec)
+            return found->second.colourspace;
+    }
+    const auto profile = openProfile(path);
+    const unsigned colourspace = profile ? profile->colourspace : unreadable;
+    const std::lock_guard lock(mutex);
+    if (files.size() >= 1000) files.clear();
+    files[path] = {now.st_size, now.st_mtim, colourspace};
+    return colourspace;
+}
 
 unsigned ICCColourspaceMembased(std::span<const std::uint8_t> bytes)
 {
@@ -197,12 +197,12 @@ unsigned ICCColourspaceMembased(std::span<const std::uint8_t> bytes)
 
 unsigned numChannelsICCProfile(const std::string& profile)
 {
-    return numActualsChannelsFromIccColourspace(rememberedColourspace(pathOf(profile)));
+    return numActualsChannelsFromIccColourspace(ICCColourspaceFromFile(pathOf(profile)));
 }
 
 bool isMulticolourICCProfile(const std::string& profile)
 {
-    const unsigned signature = rememberedColourspace(pathOf(profile));
+    const unsigned signature = ICCColourspaceFromFile(pathOf(profile));
     return numActualsChannelsFromIccColourspace(signature) > 4 || isNclr(signature);
 }
 
@@ -270,14 +270,9 @@ std::string ICCSaveScractchFileProfileMembased(std::span<const std::uint8_t> pro
     if (!openProfile(profile)) return {};
     const std::string path = GetScratchFile(getOSTempDirectory() + "/profile", ".icc");
     if (path.empty()) return {};
-    const int file = open(path.c_str(), O_WRONLY | O_CLOEXEC);
-    std::size_t done = 0;
-    while (file >= 0 && done < profile.size()) {
-        const ssize_t written = write(file, profile.data() + done, profile.size() - done);
-        if (written <= 0 && errno != EINTR) break;
-        done += static_cast<std::size_t>(std::max<ssize_t>(written, 0));
-    }
-    if (file >= 0 && close(file) == 0 && done == profile.size()) return path;
+    KXFILE file = KX_fopen(path, "wb");
+    if (file) std::fwrite(profile.data(), 1, profile.size(), file.get());
+    if (KX_fclose(file) == 0) return path;
     KXLOG(LOG_LEVEL_ERROR, "Cannot write ICC profile %s: %s", path.c_str(), std::strerror(errno));
     unlink(path.c_str());
     return {};

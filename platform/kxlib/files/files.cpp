@@ -51,20 +51,18 @@ private:
     {
         std::error_code error;
         fs::create_directories(fs::path(path_).parent_path(), error);
-        const int file = ::open(path_, O_RDWR | O_CREAT | O_CLOEXEC, 0660);
-        if (file < 0 || ::flock(file, LOCK_EX) != 0) {
+        const UniqueFd file(::open(path_, O_RDWR | O_CREAT | O_CLOEXEC, 0660));
+        if (!file || ::flock(file.get(), LOCK_EX) != 0) {
             KXLOG(LOG_LEVEL_ERROR, "Cannot open sequence file %s: %s", path_, std::strerror(errno));
-            if (file >= 0) ::close(file);
             return false;
         }
         char text[16] = {};
-        unsigned long first = ::pread(file, text, sizeof text - 1, 0) > 0 ? std::strtoul(text, nullptr, 10) : 1;
+        unsigned long first = ::pread(file.get(), text, sizeof text - 1, 0) > 0 ? std::strtoul(text, nullptr, 10) : 1;
         if (first < 1 || first > highest - amount) first = 1;
         // One write of a fixed length: a kill leaves the old number or the new one.
         std::snprintf(text, sizeof text, "%010lu\n", first + amount);
-        const bool written = ::pwrite(file, text, 11, 0) == 11;
+        const bool written = ::pwrite(file.get(), text, 11, 0) == 11;
         if (!written) KXLOG(LOG_LEVEL_ERROR, "Cannot write sequence file %s: %s", path_, std::strerror(errno));
-        ::close(file);
         next_ = static_cast<unsigned>(first);
         end_ = next_ + amount;
         return written;
@@ -126,10 +124,7 @@ unsigned AllocateJobNo()
 std::string GetScratchFile(const std::string& base, const std::string& extension)
 {
     return makeScratch(base, extension, [](const std::string& path) {
-        const int file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0660);
-        if (file < 0) return false;
-        ::close(file);
-        return true;
+        return bool(UniqueFd(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0660)));
     });
 }
 
@@ -263,30 +258,26 @@ int LockFileNonBlocking_KX(int descriptor) { return ::flock(descriptor, LOCK_EX 
 
 int KX_CopyFile(const std::string& source, const std::string& destination)
 {
-    const int from = ::open(source.c_str(), O_RDONLY | O_CLOEXEC);
-    if (from < 0) {
+    const UniqueFd from(::open(source.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!from) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot read %s: %s", source.c_str(), std::strerror(errno));
         return -1;
     }
     const std::string beside = destination + ".part";
     ::unlink(beside.c_str());  // in a folder that others write to, it may be a link
-    const int to = ::open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0660);
+    UniqueFd to(::open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0660));
     ssize_t copied = -1;
-    if (to >= 0) {
-        while ((copied = ::copy_file_range(from, nullptr, to, nullptr, std::size_t(1) << 30, 0)) > 0) {}
+    if (to) {
+        while ((copied = ::copy_file_range(from.get(), nullptr, to.get(), nullptr, std::size_t(1) << 30, 0)) > 0) {}
         if (copied < 0 && (errno == EXDEV || errno == EINVAL || errno == ENOSYS || errno == EOPNOTSUPP))
-            while ((copied = ::sendfile(to, from, nullptr, std::size_t(1) << 30)) > 0) {}
+            while ((copied = ::sendfile(to.get(), from.get(), nullptr, std::size_t(1) << 30)) > 0) {}
     }
-    const bool whole = copied == 0 && ::close(to) == 0 && std::rename(beside.c_str(), destination.c_str()) == 0;
-    if (!whole) {
-        const int reason = errno;
-        if (copied != 0 && to >= 0) ::close(to);
-        ::unlink(beside.c_str());
-        errno = reason;  // for the caller, too
-        KXLOG(LOG_LEVEL_ERROR, "Cannot copy %s to %s: %s", source.c_str(), destination.c_str(), std::strerror(errno));
-    }
-    ::close(from);
-    return whole ? 0 : -1;
+    if (copied == 0 && ::close(to.release()) == 0 && std::rename(beside.c_str(), destination.c_str()) == 0) return 0;
+    const int reason = errno;
+    ::unlink(beside.c_str());
+    errno = reason;  // for the caller, too
+    KXLOG(LOG_LEVEL_ERROR, "Cannot copy %s to %s: %s", source.c_str(), destination.c_str(), std::strerror(errno));
+    return -1;
 }
 
 std::string getOSTempDirectory()

@@ -1,8 +1,10 @@
 #include "kxlib/log/log.h"
 
+#include "kxlib/files/unique_fd.h"
 #include "kxlib/items/job.h"
 #include "kxlib/log/filter.h"
 #include "kxlib/net/budget.h"
+#include "kxlib/system/text.h"
 
 #include <algorithm>
 #include <atomic>
@@ -46,7 +48,7 @@ struct LOGSTATE {
     std::deque<std::shared_ptr<const LOGMESSAGE>> backlog;
     std::size_t backlog_bytes = 0;
     std::string path;
-    int file = -1;
+    UniqueFd file;
     std::size_t file_size = 0;
     std::mutex listeners_mutex;
     std::vector<std::shared_ptr<LISTENER>> listeners;
@@ -78,8 +80,6 @@ std::string logLine(const LOGMESSAGE& message)
            ' ' + message.text + '\n';
 }
 
-int openLog(const std::string& path) { return ::open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0660); }
-
 std::size_t bytesOf(const LOGMESSAGE& message)
 {
     return sizeof message + message.module.size() + message.routine.size() + message.text.size();
@@ -106,30 +106,28 @@ void dropBefore(LOGSTATE& log, std::streamoff start)
     std::ifstream in(log.path, std::ios::binary);
     in.seekg(start);
     const std::string beside = log.path + ".part";
-    const int file = ::open(beside.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_TRUNC | O_CLOEXEC, 0660);
-    if (file < 0) return;
+    UniqueFd file(::open(beside.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_TRUNC | O_CLOEXEC, 0660));
+    if (!file) return;
     std::size_t size = 0;
     bool whole = true;
     std::vector<char> block(1 << 16);
     while (whole && (in.read(block.data(), static_cast<std::streamsize>(block.size())), in.gcount() > 0)) {
-        whole = ::write(file, block.data(), static_cast<std::size_t>(in.gcount())) == in.gcount();
+        whole = ::write(file.get(), block.data(), static_cast<std::size_t>(in.gcount())) == in.gcount();
         size += static_cast<std::size_t>(in.gcount());
     }
     if (!whole || std::rename(beside.c_str(), log.path.c_str()) != 0) {
-        ::close(file);
         ::unlink(beside.c_str());
         return;
     }
-    ::close(log.file);
-    log.file = file;
+    log.file = std::move(file);
     log.file_size = size;
 }
 
 void write(LOGSTATE& log, const std::string& line)
 {
-    if (::write(log.file >= 0 ? log.file : STDERR_FILENO, line.data(), line.size()) < 0) return;  // nowhere to tell it
+    if (::write(log.file ? log.file.get() : STDERR_FILENO, line.data(), line.size()) < 0) return;  // nowhere to tell it
     log.file_size += line.size();
-    if (log.file < 0 || log.file_size < largest_log) return;
+    if (!log.file || log.file_size < largest_log) return;
     std::ifstream in(log.path, std::ios::binary);
     in.seekg(static_cast<std::streamoff>(log.file_size / 2));
     std::string cut;
@@ -209,15 +207,14 @@ void LogErrorSetLoglevel(unsigned highest) { highest_level = highest; }
 
 int LogErrorLogtofile(const std::string& path)
 {
-    const int file = openLog(path);
-    if (file < 0) {
+    UniqueFd file(::open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0660));
+    if (!file) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot open log file %s: %s", path.c_str(), std::strerror(errno));
         return -1;
     }
     LOGSTATE& log = state();
     const std::lock_guard lock(log.mutex);
-    if (log.file >= 0) ::close(log.file);
-    log.file = file;
+    log.file = std::move(file);
     log.path = path;
     std::error_code error;
     log.file_size = std::filesystem::file_size(path, error);
@@ -227,23 +224,18 @@ int LogErrorLogtofile(const std::string& path)
 
 void LogErrorTrimLogfile(std::int64_t seconds)
 {
-    char oldest[40];
-    const std::time_t from = now() - seconds;
-    std::tm local{};
-    localtime_r(&from, &local);
-    std::strftime(oldest, sizeof oldest, "%Y-%m-%d %H:%M:%S", &local);
-
+    const std::string oldest = KX_ctime(now() - seconds);
     LOGSTATE& log = state();
     const std::lock_guard lock(log.mutex);
-    if (log.file < 0) return;
+    if (!log.file) return;
     // Lines are in order of time, so only the first one to keep is looked for.
     std::ifstream in(log.path, std::ios::binary);
     std::streampos start = 0;
     std::string line;
-    while (std::getline(in, line) && line.compare(0, std::strlen(oldest), oldest) < 0) start = in.tellg();
+    while (std::getline(in, line) && line.compare(0, oldest.size(), oldest) < 0) start = in.tellg();
     if (start == std::streampos(0)) return;
     struct stat whole {};
-    ::fstat(log.file, &whole);
+    ::fstat(log.file.get(), &whole);
     dropBefore(log, start < 0 ? std::streamoff(whole.st_size) : std::streamoff(start));  // below 0: all lines are old
 }
 

@@ -1,8 +1,9 @@
 #include "kxlib/output/status_text.h"
 
+#include "kxlib/system/text.h"
+
 #include <array>
 #include <cmath>
-#include <ctime>
 
 namespace {
 
@@ -24,12 +25,8 @@ std::string printerStateText(const PRINTERSTATUS& status)
                                      "drying",   "cleaning", "needs media", "loading",    "adjusting", "starting",
                                      "sleeping", "scanning", "printing",    "heating"};
     if (status.silent_since == 0) return status.state < std::size(names) ? names[status.state] : "unknown";
-    char text[60] = "";
-    std::tm local{};
-    const std::time_t since = status.silent_since;
-    localtime_r(&since, &local);
-    std::strftime(text, sizeof text, "no answer since %Y-%m-%d %H:%M", &local);
-    return text;
+    const std::string since = KX_ctime(status.silent_since);
+    return "no answer since " + since.substr(0, since.rfind(':'));  // seconds tell nothing
 }
 
 std::vector<STATUSTEXT> describePrinterStatus(const PRINTERSTATUS& status)

@@ -1,5 +1,6 @@
 #include "kxlib/plugins/loader.h"
 
+#include "kxlib/files/unique_fd.h"
 #include "kxlib/log/log.h"
 
 #include <condition_variable>
@@ -10,7 +11,6 @@
 #include <map>
 #include <mutex>
 #include <sys/mman.h>
-#include <unistd.h>
 
 namespace {
 
@@ -27,11 +27,10 @@ std::map<void*, MODULE> modules;
 // True for a file that can't be read, too; the loader says what is wrong with it.
 bool mayFit(const std::string& path)
 {
-    const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
-    if (file < 0) return true;
-    const auto size = static_cast<std::size_t>(::lseek(file, 0, SEEK_END));
-    void* const bytes = ::mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file, 0);
-    ::close(file);
+    const UniqueFd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!file) return true;
+    const auto size = static_cast<std::size_t>(::lseek(file.get(), 0, SEEK_END));
+    void* const bytes = ::mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file.get(), 0);
     if (bytes == MAP_FAILED) return true;
     const bool found = ::memmem(bytes, size, kx_interface, sizeof kx_interface) != nullptr;
     ::munmap(bytes, size);

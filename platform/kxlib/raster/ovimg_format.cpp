@@ -345,23 +345,14 @@ std::vector<OVIMGLEVEL> ovimgSmallerLevels(const OVIMGHEADER& header)
 
 OVIMGFILE::OVIMGFILE(std::string path, MODE mode) : path_(std::move(path))
 {
-    descriptor_ = ::open(path_.c_str(),
-                         (mode == READ     ? O_RDONLY
-                          : mode == EXTEND ? O_RDWR
-                                           : O_RDWR | O_CREAT | O_TRUNC) |
-                             O_CLOEXEC,
-                         0666);
-    if (descriptor_ < 0) {
+    const int access = mode == READ ? O_RDONLY : mode == EXTEND ? O_RDWR : O_RDWR | O_CREAT | O_TRUNC;
+    descriptor_.reset(::open(path_.c_str(), access | O_CLOEXEC, 0666));
+    if (!descriptor_) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot open imaged page %s: %s", path_.c_str(), std::strerror(errno));
         return;
     }
     if (mode == CREATE) end_ = sizeof(START);
-    if (mode == EXTEND) end_ = static_cast<u64>(::lseek(descriptor_, 0, SEEK_END));
-}
-
-OVIMGFILE::~OVIMGFILE()
-{
-    if (descriptor_ >= 0) ::close(descriptor_);
+    if (mode == EXTEND) end_ = static_cast<u64>(::lseek(descriptor_.get(), 0, SEEK_END));
 }
 
 void OVIMGFILE::fail(const char* what)
@@ -379,7 +370,7 @@ bool OVIMGFILE::writeAt(u64 place, std::span<const std::span<const u8>> parts)
         if (!part.empty()) all.push_back({const_cast<u8*>(part.data()), part.size()});
     for (std::span<iovec> left = all; !left.empty() && !failed_;) {
         const ssize_t written =
-            ::pwritev(descriptor_, left.data(), static_cast<int>(std::min<std::size_t>(left.size(), IOV_MAX)),
+            ::pwritev(descriptor_.get(), left.data(), static_cast<int>(std::min<std::size_t>(left.size(), IOV_MAX)),
                       static_cast<off_t>(place));
         if (written < 0 && errno == EINTR) continue;
         if (written <= 0) {
@@ -408,7 +399,7 @@ u64 OVIMGFILE::append(std::span<const std::span<const u8>> parts)
 int OVIMGFILE::read(u64 place, void* to, std::size_t size) const
 {
     for (char* at = static_cast<char*>(to); size;) {
-        const ssize_t count = ::pread(descriptor_, at, size, static_cast<off_t>(place));
+        const ssize_t count = ::pread(descriptor_.get(), at, size, static_cast<off_t>(place));
         if (count < 0 && errno == EINTR) continue;
         if (count <= 0) return -1;
         at += count;
@@ -425,7 +416,7 @@ u64 OVIMGFILE::appendFrom(const OVIMGFILE& from, u64 place, u64 size)
     off_t source = static_cast<off_t>(place), target = static_cast<off_t>(start);
     u64 left = size;
     while (left) {  // shares the blocks where the file system can
-        const ssize_t count = ::copy_file_range(from.descriptor_, &source, descriptor_, &target, left, 0);
+        const ssize_t count = ::copy_file_range(from.descriptor_.get(), &source, descriptor_.get(), &target, left, 0);
         if (count < 0 && errno == EINTR) continue;
         if (count <= 0) break;
         left -= static_cast<u64>(count);
@@ -468,8 +459,7 @@ int OVIMGFILE::writeDirectory(const OVIMGDIRECTORY& directory, bool finished)
 
 int OVIMGFILE::close()
 {
-    if (descriptor_ >= 0 && ::close(descriptor_) != 0) fail("close");
-    descriptor_ = -1;
+    if (descriptor_ && ::close(descriptor_.release()) != 0) fail("close");
     return failed_ ? -1 : 0;
 }
 
@@ -485,7 +475,7 @@ const char* OVIMGFILE::parse(OVIMGDIRECTORY& directory, bool& finished) const
     }
     if (start.version != 1) return "a newer version made it";
     struct stat status {};
-    if (::fstat(descriptor_, &status) != 0) return "it can't be read";
+    if (::fstat(descriptor_.get(), &status) != 0) return "it can't be read";
     const u64 size = static_cast<u64>(status.st_size);
     if (start.size != sizeof start || start.length > largest_directory || start.place > size ||
         start.length > size - start.place)
@@ -523,7 +513,7 @@ const char* OVIMGFILE::parse(OVIMGDIRECTORY& directory, bool& finished) const
 
 std::optional<OVIMGDIRECTORY> OVIMGFILE::readDirectory(bool& finished) const
 {
-    if (descriptor_ < 0) return std::nullopt;
+    if (!descriptor_) return std::nullopt;
     OVIMGDIRECTORY directory;
     if (const char* fault = parse(directory, finished)) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot read imaged page %s: %s", path_.c_str(), fault);

@@ -10,6 +10,7 @@
 // row, plane, tile column: u64 place, u32 length, u8 coding, three zeros. A field at its default is left out; an id
 // that is not known is skipped. What old readers may skip becomes a new field; anything else a new version.
 
+#include "kxlib/files/unique_fd.h"
 #include "kxlib/raster/ovimg.h"
 
 #include <atomic>
@@ -73,10 +74,8 @@ class OVIMGFILE {
 public:
     enum MODE { READ, CREATE, EXTEND };
     OVIMGFILE(std::string path, MODE);
-    ~OVIMGFILE();
-    OVIMGFILE(const OVIMGFILE&) = delete;
 
-    bool good() const { return descriptor_ >= 0 && !failed_; }
+    bool good() const { return descriptor_ && !failed_; }
     const std::string& path() const { return path_; }
     // one behind the other; the first one's place
     std::uint64_t append(std::span<const std::span<const std::uint8_t>> parts);
@@ -95,7 +94,7 @@ private:
     const char* parse(OVIMGDIRECTORY&, bool& finished) const;
 
     std::string path_;
-    int descriptor_ = -1;
+    UniqueFd descriptor_;
     std::mutex appending_;   // the kernel would let the second writer spin
     std::uint64_t end_ = 0;  // under that lock
     std::atomic<bool> failed_ = false;

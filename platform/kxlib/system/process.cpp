@@ -15,23 +15,17 @@
 
 namespace {
 
-// Both ends close by themselves; the child's end lies above the numbers that the child gives its descriptors.
+// The child's end lies above the numbers that the child gives its descriptors.
 struct PIPE {
-    int read = -1, write = -1;
+    UniqueFd read, write;
     bool open()
     {
         int ends[2];
         if (::pipe2(ends, O_CLOEXEC) != 0) return false;
-        read = ends[0];
-        write = ::fcntl(ends[1], F_DUPFD_CLOEXEC, 64);
-        ::close(ends[1]);
-        return write >= 0;
-    }
-    int take() { return std::exchange(read, -1); }
-    ~PIPE()
-    {
-        if (read >= 0) ::close(read);
-        if (write >= 0) ::close(write);
+        read.reset(ends[0]);
+        const UniqueFd low(ends[1]);
+        write.reset(::fcntl(low.get(), F_DUPFD_CLOEXEC, 64));
+        return bool(write);
     }
 };
 
@@ -62,9 +56,9 @@ std::unique_ptr<KXCHILD> KXCHILD::start(const KXPROGRAM& program)
     ::posix_spawn_file_actions_init(&files);
     ::posix_spawnattr_init(&attributes);
     ::posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
-    ::posix_spawn_file_actions_adddup2(&files, output.write, STDOUT_FILENO);
-    ::posix_spawn_file_actions_adddup2(&files, errors.write, STDERR_FILENO);
-    if (program.pixels >= 0) ::posix_spawn_file_actions_adddup2(&files, pixels.write, program.pixels);
+    ::posix_spawn_file_actions_adddup2(&files, output.write.get(), STDOUT_FILENO);
+    ::posix_spawn_file_actions_adddup2(&files, errors.write.get(), STDERR_FILENO);
+    if (program.pixels >= 0) ::posix_spawn_file_actions_adddup2(&files, pixels.write.get(), program.pixels);
     for (int descriptor = STDERR_FILENO + 1; descriptor < program.pixels; ++descriptor)
         ::posix_spawn_file_actions_addclose(&files, descriptor);
     ::posix_spawn_file_actions_addclosefrom_np(&files, std::max(program.pixels, STDERR_FILENO) + 1);
@@ -87,30 +81,25 @@ std::unique_ptr<KXCHILD> KXCHILD::start(const KXPROGRAM& program)
         KXLOG(LOG_LEVEL_ERROR, "Cannot start %s: %s", program.path.c_str(), std::strerror(error));
         return nullptr;
     }
-    child->ended_ = static_cast<int>(::syscall(SYS_pidfd_open, child->process_, 0));
-    if (child->ended_ < 0) {  // nobody could wait for it
+    child->ended_.reset(static_cast<int>(::syscall(SYS_pidfd_open, child->process_, 0)));
+    if (!child->ended_) {  // nobody could wait for it
         KXLOG(LOG_LEVEL_ERROR, "Cannot start %s: %s", program.path.c_str(), std::strerror(errno));
         ::kill(-child->process_, SIGKILL);
         ::waitpid(std::exchange(child->process_, -1), nullptr, 0);
         return nullptr;
     }
-    child->output_ = output.take();
-    child->errors_ = errors.take();
-    child->pixels_ = pixels.take();
+    child->output_ = std::move(output.read);
+    child->errors_ = std::move(errors.read);
+    child->pixels_ = std::move(pixels.read);
     return child;
 }
 
-KXCHILD::~KXCHILD()
-{
-    stop();
-    for (const int descriptor : {ended_, output_, errors_, pixels_})
-        if (descriptor >= 0) ::close(descriptor);
-}
+KXCHILD::~KXCHILD() { stop(); }
 
 std::optional<int> KXCHILD::wait(std::chrono::milliseconds atMost, const ABORTFLAG* abort)
 {
     if (result_ || process_ < 0) return result_;
-    pollfd ended{ended_, POLLIN, 0};
+    pollfd ended{ended_.get(), POLLIN, 0};
     if (KXPoll({&ended, 1}, atMost, abort) <= 0) return std::nullopt;
     int status = 0;
     while (::waitpid(process_, &status, 0) < 0 && errno == EINTR) {}

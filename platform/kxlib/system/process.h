@@ -1,6 +1,7 @@
 #pragma once
 // Programs that ours start.
 
+#include "kxlib/files/unique_fd.h"
 #include "kxlib/threads/abort.h"
 
 #include <chrono>
@@ -25,9 +26,9 @@ public:
     // null: it can't be started, logged with the reason
     static std::unique_ptr<KXCHILD> start(const KXPROGRAM& program);
     ~KXCHILD();
-    int output() const { return output_; }  // read ends of its pipes, for KXPoll
-    int errors() const { return errors_; }
-    int pixels() const { return pixels_; }
+    int output() const { return output_.get(); }  // read ends of its pipes, for KXPoll
+    int errors() const { return errors_.get(); }
+    int pixels() const { return pixels_.get(); }
     // exit code, 128 + signal; empty: still running
     std::optional<int> wait(std::chrono::milliseconds atMost, const ABORTFLAG* abort);
     void stop();  // SIGTERM to the group, SIGKILL after 2 seconds; reaps it
@@ -35,7 +36,7 @@ public:
 private:
     KXCHILD() = default;
     pid_t process_ = -1;
-    int ended_ = -1;  // readable once the process has ended
-    int output_ = -1, errors_ = -1, pixels_ = -1;
+    UniqueFd ended_;  // readable once the process has ended
+    UniqueFd output_, errors_, pixels_;
     std::optional<int> result_;
 };

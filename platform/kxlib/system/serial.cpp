@@ -1,5 +1,6 @@
 #include "kxlib/system/serial.h"
 
+#include "kxlib/files/unique_fd.h"
 #include "kxlib/log/log.h"
 #include "kxlib/threads/abort.h"
 
@@ -34,10 +35,9 @@ std::vector<std::string> getSerialPortNames()
             if (std::find(devices.begin(), devices.end(), name) == devices.end()) names.push_back(name);
     for (const std::string& name : namesIn("/dev", "ttyS"))  // most of these names have no device behind them
         if (fs::exists("/sys/class/tty/" + fs::path(name).filename().string() + "/device/driver", error)) {
-            const int port = ::open(name.c_str(), O_RDWR | O_NOCTTY | O_NONBLOCK | O_CLOEXEC);
+            const UniqueFd port(::open(name.c_str(), O_RDWR | O_NOCTTY | O_NONBLOCK | O_CLOEXEC));
             termios settings;
-            if (port >= 0 && ::tcgetattr(port, &settings) == 0) names.push_back(name);
-            if (port >= 0) ::close(port);
+            if (port && ::tcgetattr(port.get(), &settings) == 0) names.push_back(name);
         }
     return names;
 }
@@ -58,20 +58,19 @@ static speed_t speedOf(int baud)
 
 int KX_OpenSerialPort(const std::string& name, int baud)
 {
-    const int port = ::open(name.c_str(), O_RDWR | O_NOCTTY | O_NONBLOCK | O_CLOEXEC);
+    UniqueFd port(::open(name.c_str(), O_RDWR | O_NOCTTY | O_NONBLOCK | O_CLOEXEC));
     termios settings;
-    if (port < 0 || speedOf(baud) == B0 || ::ioctl(port, TIOCEXCL) != 0 || ::tcgetattr(port, &settings) != 0) {
+    if (!port || speedOf(baud) == B0 || ::ioctl(port.get(), TIOCEXCL) != 0 || ::tcgetattr(port.get(), &settings) != 0) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot open serial port %s with %d baud: %s", name.c_str(), baud, std::strerror(errno));
-        if (port >= 0) ::close(port);
         return -1;
     }
     ::cfmakeraw(&settings);
     settings.c_cflag |= CLOCAL | CREAD;
     settings.c_cflag &= ~static_cast<tcflag_t>(CSTOPB | PARENB | CRTSCTS);
     ::cfsetspeed(&settings, speedOf(baud));
-    ::tcsetattr(port, TCSANOW, &settings);
-    ::tcflush(port, TCIOFLUSH);
-    return port;
+    ::tcsetattr(port.get(), TCSANOW, &settings);
+    ::tcflush(port.get(), TCIOFLUSH);
+    return port.release();
 }
 
 int KX_SerialWrite(int port, const void* data, int size)

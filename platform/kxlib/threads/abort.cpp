@@ -1,5 +1,7 @@
 #include "kxlib/threads/abort.h"
 
+#include "kxlib/files/unique_fd.h"
+
 #include <algorithm>
 #include <array>
 #include <cerrno>
@@ -33,12 +35,6 @@ WAITERS& waitersOf(const ABORTFLAG* flag)
     static std::array<WAITERS, 16>* const all = new std::array<WAITERS, 16>;
     return (*all)[(reinterpret_cast<std::uintptr_t>(flag) >> 6) % all->size()];
 }
-
-// The descriptor by which the calling thread is woken. It lives as long as the thread.
-struct WAKER {
-    int descriptor = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-    ~WAKER() { ::close(descriptor); }
-};
 
 void forgetPosts(int descriptor)
 {
@@ -93,7 +89,7 @@ int KXPoll(std::span<pollfd> descriptors, std::chrono::milliseconds atMost, cons
 {
     const bool forever = atMost >= std::chrono::hours(24 * 365);
     const Clock::time_point end = forever ? Clock::time_point::max() : Clock::now() + atMost;
-    static thread_local WAKER waker;
+    static thread_local const UniqueFd waker(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));  // wakes this thread
     std::vector<pollfd> many;
     std::array<pollfd, 8> few;
     pollfd* all = few.data();
@@ -102,17 +98,17 @@ int KXPoll(std::span<pollfd> descriptors, std::chrono::milliseconds atMost, cons
         all = many.data();
     }
     const std::optional<LISTED> listed =
-        abort ? std::optional<LISTED>(std::in_place, abort, waker.descriptor) : std::nullopt;
+        abort ? std::optional<LISTED>(std::in_place, abort, waker.get()) : std::nullopt;
     for (;;) {
         if (abort && abort->load() != 0) return -1;
         std::copy(descriptors.begin(), descriptors.end(), all);
-        all[descriptors.size()] = {waker.descriptor, POLLIN, 0};
+        all[descriptors.size()] = {waker.get(), POLLIN, 0};
         auto left =
             forever ? std::chrono::milliseconds(1h) : std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now());
         left = std::clamp(left, 0ms, abort ? std::chrono::milliseconds(unheard) : std::chrono::milliseconds(1h));
         const int ready = ::poll(all, descriptors.size() + 1, static_cast<int>(left.count()));
         if (abort && abort->load() != 0) return -1;
-        if (ready > 0 && all[descriptors.size()].revents) forgetPosts(waker.descriptor);  // the flag was cleared again
+        if (ready > 0 && all[descriptors.size()].revents) forgetPosts(waker.get());  // the flag was cleared again
         int own = 0;
         for (std::size_t i = 0; i < descriptors.size(); ++i) {
             descriptors[i].revents = ready > 0 ? all[i].revents : 0;
