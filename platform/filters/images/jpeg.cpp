@@ -1,5 +1,6 @@
 #include "picture.h"
 
+#include "filters/common/jpeg_damage.h"
 #include "kxlib/files/stream.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/kernels.h"
@@ -8,8 +9,6 @@
 #include <algorithm>
 #include <csetjmp>
 #include <cstring>
-#include <jpeglib.h>
-#include <jerror.h>
 
 namespace {
 
@@ -28,11 +27,7 @@ struct ERRORS : jpeg_error_mgr {
 // Grey or false colours take the place of what a cut or damaged file lacks, so these warnings are failures.
 void hear(j_common_ptr info, int level)
 {
-    const int code = info->err->msg_code;
-    const bool rest = code == JWRN_EXTRANEOUS_DATA && info->err->msg_parm.i[0] > HARMLESS_JPEG_REST;
-    if (level < 0 && (rest || code == JWRN_JPEG_EOF || code == JWRN_HIT_MARKER || code == JWRN_MUST_RESYNC ||
-                      code == JWRN_HUFF_BAD_CODE))
-        leave(info);
+    if (level < 0 && (info->err->msg_code == JWRN_JPEG_EOF || tellsOfDamage(*info->err))) leave(info);
 }
 
 // The orientation as cameras and editors note it in a small TIFF directory, and the resolution unless it is known.

@@ -35,10 +35,7 @@ std::unique_ptr<PICTUREFILE> turnUpright(std::unique_ptr<PICTUREFILE> file, cons
 constexpr unsigned WIDEST_PICTURE = 1 << 20;  // pixels, as in imaged-page files
 constexpr unsigned HIGHEST_PICTURE = 1 << 24;
 
-// Cameras leave up to so many bytes behind a picture's data. More of them are data that a damaged picture hasn't used.
-constexpr int HARMLESS_JPEG_REST = 16;
-
-// What image editors note in the files of other formats: blocks "8BIM", id, name, length, data.
-// empty when there is none
+// What image editors note in the files of other formats: blocks "8BIM", id, name, length, data. Empty: there is none of
+// that id.
 std::span<const std::uint8_t> editorBlock(std::span<const std::uint8_t> blocks, unsigned id);
 std::uint32_t bigEndian(const std::uint8_t* bytes, unsigned count);

@@ -1,5 +1,6 @@
 #include "picture.h"
 
+#include "filters/common/jpeg_damage.h"
 #include "kxlib/colour/lists.h"
 #include "kxlib/colour/spaces.h"
 #include "kxlib/log/log.h"

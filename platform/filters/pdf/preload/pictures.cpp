@@ -3,20 +3,13 @@
 
 #include "replaced.h"
 
-#include <cstdio>
-#include <jpeglib.h>
-#include <jerror.h>
+#include "filters/common/jpeg_damage.h"
 
 namespace {
 
-constexpr int HARMLESS_REST = 16;  // bytes that cameras leave behind a picture's data
-
 void hear(j_common_ptr info, int level)
 {
-    if (level >= 0) return;
-    const int code = info->err->msg_code;
-    const bool rest = code == JWRN_EXTRANEOUS_DATA && info->err->msg_parm.i[0] > HARMLESS_REST;
-    if (!rest && code != JWRN_HIT_MARKER && code != JWRN_MUST_RESYNC && code != JWRN_HUFF_BAD_CODE) return;
+    if (level >= 0 || !tellsOfDamage(*info->err)) return;
     if (info->err->num_warnings++) return;  // once a picture
     char text[JMSG_LENGTH_MAX];
     info->err->format_message(info, text);

@@ -1,6 +1,6 @@
 #pragma once
-// This library is loaded into Ghostscript 10.0, where its functions take the place of some of the C library's and of
-// lcms2's. It stands on nothing else of the system.
+// This library is loaded into Ghostscript 10.0, where its functions take the place of some of the C library's, of
+// lcms2's and of libjpeg's. It stands on nothing else of the system.
 
 #include <dlfcn.h>
 
