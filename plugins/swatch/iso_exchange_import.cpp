@@ -6,7 +6,6 @@
 #include "kxapp/colours.h"
 #include "kxapp/swatch.h"
 #include "kxlib/plugins/entry.h"
-#include "kxlib/system/configuration.h"
 #include "kxlib/system/start.h"
 
 #include <map>
@@ -21,7 +20,7 @@ using COLOUR = std::optional<KXCOMBOCOLOUR>;
 using COLOURS = std::vector<KXCOMBOCOLOUR>;
 
 // The root element's name is also the beginning of other names.
-const std::string& rootName() { return KXGetConfiguration()->iso28178_root; }
+const std::string& rootName() { return KXGetVariables()->iso28178_root; }
 std::string prefixed(const char* name) { return rootName() + '.' + name; }
 
 class IsoExchangeImport final : public SwatchimportPlugin {

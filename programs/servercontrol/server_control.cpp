@@ -1,6 +1,6 @@
 #include "programs/servercontrol/server_control.h"
 
-#include "kxlib/system/configuration.h"
+#include "kxlib/system/start.h"
 #include "kxwidgets/widgets.h"
 #include "libs/libkxled/window.h"
 #include "programs/servercontrol/product.h"
@@ -109,7 +109,7 @@ void ServerControl::addHelpMenu()
     menu->addAction(KXGfx::svgResourceToPixmap("whats_this.svg"), tr("What's This?"), &QWhatsThis::enterWhatsThisMode,
                     QKeySequence("Shift+F1"));
     menu->addSeparator();
-    const QUrl knowledge_base(QString::fromStdString(KXGetConfiguration()->knowledge_base));
+    const QUrl knowledge_base(QString::fromStdString(KXGetVariables()->knowledge_base));
     if (!knowledge_base.isEmpty())
         menu->addAction(tr("Knowledge Base"), [=] { QDesktopServices::openUrl(knowledge_base); });
     freshen_.appendMenuItems(menu);

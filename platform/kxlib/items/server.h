@@ -8,7 +8,16 @@
 #include <string>
 #include <vector>
 
-struct SERVERVARIABLES {  // from etc/kx.conf; not an item; fixed after start-up
+struct MAKERVALUES {                                            // what makers' printers and kits are told
+    std::string canon_application_key = "7D31C5B0";             // eight hexadecimal digits
+    std::string canon_namespace_host = "http://www.canon.com";  // what the names of the IVEC namespaces begin with
+    std::string hp_default_pin = "0000";                        // of private jobs whose options have none
+    std::string hp_partner_id = "PIDQVM6205k", hp_fm_token = "100";
+    std::string hp_application_uuid = "5d0c7a3e-91b4-4f62-8e17-c3a96b20d4f8";
+    bool operator==(const MAKERVALUES&) const = default;
+};
+
+struct SERVERVARIABLES : MAKERVALUES {  // from etc/kx.conf; not an item; fixed after start-up
     std::string root;
     std::string spool_dir = "spool", print_dir = "raster", temp_dir = "tmp", drop_dir = "drop";
     std::string asset_drop_dir;                   // empty = the input's default folder
@@ -25,15 +34,12 @@ struct SERVERVARIABLES {  // from etc/kx.conf; not an item; fixed after start-up
     unsigned keep_finished_days = 0;  // 0 = no limit
     // Where drop folders, destinations' folders and logos may lie beside the usual places; ":" separates them.
     std::string allowed_directories;
-    unsigned ghostscript_memory_limit = 8192;        // megabytes; 0 = no limit
-    unsigned ghostscript_time_limit = 600;           // seconds of processor time without a byte of output; 0 = no limit
-    std::string canon_application_key = "7D31C5B0";  // eight hexadecimal digits
-    std::string canon_namespace_host = "http://www.canon.com";  // what the names of the IVEC namespaces begin with
-    std::string hp_default_pin = "0000";                        // of private jobs whose options have none
-    std::string hp_partner_id = "PIDQVM6205k", hp_fm_token = "100";
-    std::string hp_application_uuid = "5d0c7a3e-91b4-4f62-8e17-c3a96b20d4f8";
-    std::string update_service;      // its https address; empty = it is not asked
-    mutable std::shared_mutex lock;  // for SLAVEPROC_LOCK_VARIABLES alone
+    unsigned ghostscript_memory_limit = 8192;  // megabytes; 0 = no limit
+    unsigned ghostscript_time_limit = 600;     // seconds of processor time without a byte of output; 0 = no limit
+    std::string update_service;                // its https address; empty = it is not asked
+    std::string knowledge_base;                // web address of the maker's help pages; empty = there are none
+    std::string iso28178_root = "swatch-in-iso-28178";  // the root element of colour data in the XML form of ISO 28178
+    mutable std::shared_mutex lock;                     // for SLAVEPROC_LOCK_VARIABLES alone
 };
 
 enum OV_UNITS : unsigned {

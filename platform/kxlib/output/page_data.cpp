@@ -37,14 +37,8 @@ std::string KXPageDataPath(const std::string& path)
 
 MAKERVALUES KXMakerValues()
 {
-    if (const std::shared_ptr<const PAGEDATA> data = KXPageData()) return data->makers;
-    const SERVERVARIABLES& here = *KXGetVariables();
-    return {.canon_application_key = here.canon_application_key,
-            .canon_namespace_host = here.canon_namespace_host,
-            .hp_default_pin = here.hp_default_pin,
-            .hp_partner_id = here.hp_partner_id,
-            .hp_fm_token = here.hp_fm_token,
-            .hp_application_uuid = here.hp_application_uuid};
+    const std::shared_ptr<const PAGEDATA> data = KXPageData();
+    return data ? data->makers : *KXGetVariables();
 }
 
 void KXSetPageData(unsigned job_id, std::shared_ptr<const PAGEDATA> data)

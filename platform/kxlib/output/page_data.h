@@ -4,15 +4,11 @@
 //
 // The functions answer for the job that the calling thread works for, which KXLOGJOB tells. Any thread may call.
 
+#include "kxlib/items/server.h"
+
 #include <memory>
 #include <string>
 #include <vector>
-
-struct MAKERVALUES {  // as SERVERVARIABLES has them
-    std::string canon_application_key, canon_namespace_host;
-    std::string hp_default_pin, hp_partner_id, hp_fm_token, hp_application_uuid;
-    bool operator==(const MAKERVALUES&) const = default;
-};
 
 struct PAGEDATA {  // what a server has sent with a job
     std::string printer_address;

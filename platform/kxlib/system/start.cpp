@@ -2,7 +2,6 @@
 
 #include "kxlib/files/stream.h"
 #include "kxlib/log/log.h"
-#include "kxlib/system/configuration.h"
 #include "kxlib/system/node_directory.h"
 
 #include <algorithm>
@@ -23,16 +22,16 @@ namespace {
 KXROLE program_role = KXROLE_TOOL;
 
 // Never destroyed: threads may read it until the process is gone.
-CONFIGURATION& configuration()
+SERVERVARIABLES& variables()
 {
-    static CONFIGURATION* const all = new CONFIGURATION;
+    static SERVERVARIABLES* const all = new SERVERVARIABLES;
     return *all;
 }
 
 struct VARIABLE {
     const char* name;
-    std::variant<std::string CONFIGURATION::*, std::uint16_t CONFIGURATION::*, unsigned CONFIGURATION::*,
-                 double CONFIGURATION::*>
+    std::variant<std::string SERVERVARIABLES::*, std::uint16_t SERVERVARIABLES::*, unsigned SERVERVARIABLES::*,
+                 double SERVERVARIABLES::*>
         field;
 };
 const VARIABLE all_variables[] = {
@@ -69,8 +68,8 @@ const VARIABLE all_variables[] = {
     {"hp_application_uuid", &SERVERVARIABLES::hp_application_uuid},
     {"hp_fm_token", &SERVERVARIABLES::hp_fm_token},
     {"update_service", &SERVERVARIABLES::update_service},
-    {"knowledge_base", &CONFIGURATION::knowledge_base},
-    {"iso28178_root", &CONFIGURATION::iso28178_root},
+    {"knowledge_base", &SERVERVARIABLES::knowledge_base},
+    {"iso28178_root", &SERVERVARIABLES::iso28178_root},
 };
 
 std::string trimmed(std::string_view text)
@@ -80,12 +79,12 @@ std::string trimmed(std::string_view text)
                               : std::string(text.substr(first, text.find_last_not_of(" \t\r") - first + 1));
 }
 
-std::string valueText(const CONFIGURATION& from, const VARIABLE& variable)
+std::string valueText(const SERVERVARIABLES& from, const VARIABLE& variable)
 {
     return std::visit(
         [&](auto field) -> std::string {
-            if constexpr (std::is_same_v<decltype(field), std::string CONFIGURATION::*>) return from.*field;
-            else if constexpr (std::is_same_v<decltype(field), double CONFIGURATION::*>) {
+            if constexpr (std::is_same_v<decltype(field), std::string SERVERVARIABLES::*>) return from.*field;
+            else if constexpr (std::is_same_v<decltype(field), double SERVERVARIABLES::*>) {
                 if (from.*field < 0) return {};
                 char text[40];
                 return {text, std::to_chars(text, text + sizeof text, from.*field).ptr};
@@ -94,13 +93,13 @@ std::string valueText(const CONFIGURATION& from, const VARIABLE& variable)
         variable.field);
 }
 
-bool setValue(CONFIGURATION& to, const VARIABLE& variable, const std::string& value)
+bool setValue(SERVERVARIABLES& to, const VARIABLE& variable, const std::string& value)
 {
     return std::visit(
         [&](auto field) {
-            if constexpr (std::is_same_v<decltype(field), std::string CONFIGURATION::*>) {
+            if constexpr (std::is_same_v<decltype(field), std::string SERVERVARIABLES::*>) {
                 // Without a spool directory, for one, its files would lie in the root of the file system.
-                if (value.empty() && !(CONFIGURATION().*field).empty()) return false;
+                if (value.empty() && !(SERVERVARIABLES().*field).empty()) return false;
                 to.*field = value;
                 return true;
             } else {
@@ -142,9 +141,7 @@ void KXStopLibrary() {}
 
 bool runningAsSlave() { return program_role == KXROLE_SLAVE; }
 
-const SERVERVARIABLES* KXGetVariables() { return &configuration(); }
-
-const CONFIGURATION* KXGetConfiguration() { return &configuration(); }
+const SERVERVARIABLES* KXGetVariables() { return &variables(); }
 
 int KXCreateDefaultConfigFile(const std::string& path)
 {
@@ -155,7 +152,7 @@ int KXCreateDefaultConfigFile(const std::string& path)
     std::fputs(
         "# Settings of this installation. Relative paths count from its root, the directory above this file's.\n",
         file.stream());
-    const CONFIGURATION defaults;
+    const SERVERVARIABLES defaults;
     for (const VARIABLE& variable : all_variables)
         if (std::strcmp(variable.name, "installation_root") != 0)
             std::fprintf(file.stream(), "%s = %s\n", variable.name, valueText(defaults, variable).c_str());
@@ -164,7 +161,7 @@ int KXCreateDefaultConfigFile(const std::string& path)
 
 int KXReadConfiguration(const std::string& path)
 {
-    CONFIGURATION& all = configuration();
+    SERVERVARIABLES& all = variables();
     std::error_code error;
     const fs::path above = fs::absolute(path, error).lexically_normal().parent_path().parent_path();
     all.root = above;
@@ -196,7 +193,7 @@ int KXReadConfiguration(const std::string& path)
     all.root = all.root.empty() ? above : above / all.root;  // absolute, since the daemon changes its directory
 
     std::string missing;
-    const CONFIGURATION defaults;
+    const SERVERVARIABLES defaults;
     for (const VARIABLE& variable : all_variables)
         if (!seen.count(variable.name) && std::strcmp(variable.name, "installation_root") != 0)
             missing += std::string(variable.name) + " = " + valueText(defaults, variable) + '\n';
