@@ -1,6 +1,7 @@
 #pragma once
 // Files, directories and names. Every name from a peer, a printer or an item that becomes part of a path passes
-// MakeValidFilename or isPlainFileName; every path that one of them names passes KXResolveInside.
+// MakeValidFilename or isPlainFileName; every path that one of them names passes KXResolveInside or allowedPath
+// (allowed.h).
 
 #include "kxlib/files/unique_fd.h"
 #include "kxlib/items/keys.h"

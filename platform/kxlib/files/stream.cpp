@@ -21,17 +21,7 @@ int descriptor(void* cookie) { return static_cast<int>(reinterpret_cast<std::int
 
 ssize_t writeToFile(void* cookie, const char* bytes, std::size_t size)
 {
-    std::size_t done = 0;
-    while (done < size) {
-        const ssize_t written = ::write(descriptor(cookie), bytes + done, size - done);
-        if (written < 0 && errno == EINTR) continue;
-        if (written <= 0) {
-            KXNoteWriteError(errno);
-            break;
-        }
-        done += static_cast<std::size_t>(written);
-    }
-    return static_cast<ssize_t>(done);
+    return KXWriteAll(descriptor(cookie), bytes, size) ? static_cast<ssize_t>(size) : 0;
 }
 
 int seekInFile(void* cookie, off64_t* place, int from)
@@ -53,6 +43,21 @@ FILE* openToWrite(const std::string& path, bool append)
 }
 
 }  // namespace
+
+bool KXWriteAll(int file, const char* bytes, std::size_t size)
+{
+    while (size > 0) {
+        const ssize_t written = ::write(file, bytes, size);
+        if (written < 0 && errno == EINTR) continue;
+        if (written <= 0) {
+            KXNoteWriteError(errno);
+            return false;
+        }
+        bytes += written;
+        size -= static_cast<std::size_t>(written);
+    }
+    return true;
+}
 
 KXFILE KX_fopen(const std::string& path, const char* mode)
 {

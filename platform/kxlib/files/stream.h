@@ -13,6 +13,7 @@ struct KXCLOSEFILE {
 using KXFILE = std::unique_ptr<FILE, KXCLOSEFILE>;           // closes on every way out
 KXFILE KX_fopen(const std::string& path, const char* mode);  // close-on-exec, 1 MiB buffer for writing
 int KX_fclose(KXFILE& file);  // 0 only when every byte was written: flush, error flag, close
+bool KXWriteAll(int file, const char* bytes, std::size_t size);         // into a descriptor; false: errno tells why
 KXFILE OpenSpoolFile(const std::string& extension, std::string& path);  // new file in the spool directory
 bool GetLineLevel2(FILE* file, std::string& line);                      // LF, CR LF and CR end a line; false at the end
 

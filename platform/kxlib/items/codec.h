@@ -1,6 +1,6 @@
 #pragma once
-// The binary form of records, written once over their field lists. Include it where a record becomes bytes without the
-// table of types (packet.h): the job queue and tests. It is slow to compile.
+// The binary form of records, written once over their field lists. It is slow to compile, so most callers go through
+// the table of types (packet.h). The job queue and tests have records become bytes without that.
 //
 // Numbers are in network byte order. A record is the length of the rest and its fields in order, so a record that ends
 // early leaves the last fields at their defaults, and what a newer program added is passed over. Equal records give
@@ -8,13 +8,13 @@
 
 #include "kxlib/files/membuf.h"
 #include "kxlib/items/attached.h"
+#include "kxlib/items/decode_room.h"
 #include "kxlib/items/keys.h"
 
 #include <array>
 #include <bit>
 #include <cstdint>
 #include <cstring>
-#include <functional>
 #include <optional>
 #include <span>
 #include <string>
@@ -22,38 +22,6 @@
 #include <vector>
 
 using KXDIGEST = std::array<std::uint8_t, 32>;
-
-// The memory that decoding may take. An empty record has four bytes and takes hundreds, so all that is decoded from one
-// source shares what that source's size allows.
-class KXDECODEROOM {
-public:
-    using MORE = std::function<bool(std::size_t bytes)>;
-    // `more` has a say too: it is asked for each piece of memory beyond the first.
-    explicit KXDECODEROOM(MORE more = {}) : more_(std::move(more)) {}
-    void grant(std::size_t bytes_arrived) { left_ += 16 * bytes_arrived; }
-    bool take(std::size_t size)
-    {
-        if (size > left_) return false;
-        left_ -= size;
-        return size <= open_ ? (open_ -= size, true) : !more_ || openPiece(size);
-    }
-
-private:
-    static constexpr std::size_t piece = 64 << 10;
-    bool openPiece(std::size_t size)
-    {
-        const std::size_t wanted = size - open_ + piece;
-        open_ = piece;
-        return more_(wanted);
-    }
-    const MORE more_;
-    std::size_t left_ = 1 << 20, open_ = piece;
-};
-
-// For one of several items of a peer's message. Empty: damaged, no such type, or no room.
-class PACKETITEM;
-std::optional<PACKETITEM> MakeItemFromPacketData(unsigned type, std::span<const unsigned char> bytes,
-                                                 KXDECODEROOM& room);
 
 namespace codec {
 

@@ -44,7 +44,6 @@ public:
 
 private:
     friend void MakePacketDataFromItem(const PACKETITEM& item, KXMEMBUF& out);
-    friend std::optional<PACKETITEM> MakeItemFromPacketData(unsigned type, std::span<const unsigned char> bytes);
     PACKETITEM(unsigned type, void* item) : type_(type), item_(item) {}
     unsigned type_ = 0;
     void* item_ = nullptr;

@@ -25,7 +25,7 @@ PLACES& places = *new PLACES;  // never destroyed, as all here: connections may 
 
 constexpr std::size_t most_request_memory = 200 << 20;  // bytes
 constexpr std::size_t most_of_address = most_request_memory / 4 * 3;
-constexpr std::size_t free_memory = 64 << 10;   // of each connection
+constexpr std::size_t free_memory = 128 << 10;  // of each connection
 constexpr std::size_t memory_step = 256 << 10;  // in which the budget is asked for more
 
 struct MEMORY {

@@ -1,7 +1,7 @@
 #include "kxlib/net/packet.h"
 
 #include "kxlib/files/membuf.h"
-#include "kxlib/items/codec.h"
+#include "kxlib/items/decode_room.h"
 #include "kxlib/net/budget.h"
 #include "kxlib/net/commands.h"
 #include "kxlib/net/socket.h"

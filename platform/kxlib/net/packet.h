@@ -22,10 +22,11 @@ struct KXPACKET {
     std::optional<std::uint64_t> file_size;
 };
 
+class REQUESTMEMORY;  // kxlib/net/budget.h
+
 // Waits for the next packet for as long as it takes; once it has begun, 90 seconds without a byte end it.
 // `limit`: bytes of the body without its file. `memory` is asked for what the packet takes, and is to live as long.
 // 0; KX_CLOSED; KX_ABORTED; KX_FAILED: not a packet, or there is no room for it.
-class REQUESTMEMORY;
 int KXReadPacket(int socket, KXPACKET& packet, std::uint64_t limit, const ABORTFLAG& abort,
                  REQUESTMEMORY* memory = nullptr);
 int KXReadPacketFile(int socket, std::uint64_t size, FILE* to, const ABORTFLAG& abort);  // null: throws it away

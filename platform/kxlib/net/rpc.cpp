@@ -2,7 +2,7 @@
 
 #include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
-#include "kxlib/items/codec.h"
+#include "kxlib/items/decode_room.h"
 #include "kxlib/jobs/causes.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/log/log.h"
@@ -42,18 +42,6 @@ bool isSilent(int socket)
     if (::getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) != 0) return false;
     const bool asked = info.tcpi_retransmits > 0 || info.tcpi_probes > 1;
     return asked && std::min(info.tcpi_last_ack_recv, info.tcpi_last_data_recv) >= longest_silence * 1000u;
-}
-
-bool writeAll(int file, const char* data, std::size_t size)
-{
-    while (size > 0) {
-        const ssize_t written = ::write(file, data, size);
-        if (written < 0 && errno == EINTR) continue;
-        if (written <= 0) return false;
-        data += written;
-        size -= static_cast<std::size_t>(written);
-    }
-    return true;
 }
 
 // 16 bytes; an IPv4 address as "::ffff:a.b.c.d".
@@ -182,8 +170,7 @@ int KXRPC::receiveInto(int file, std::uint64_t size)
     std::vector<char> buffer(std::min<std::uint64_t>(size, block));
     return transfer(size, POLLIN, timeout_, [&](std::uint64_t left) -> ssize_t {
         const ssize_t got = ::recv(peer_.socket, buffer.data(), std::min<std::uint64_t>(left, block), MSG_DONTWAIT);
-        if (got <= 0 || writeAll(file, buffer.data(), static_cast<std::size_t>(got))) return got;
-        KXNoteWriteError(errno);
+        if (got <= 0 || KXWriteAll(file, buffer.data(), static_cast<std::size_t>(got))) return got;
         KXLOG(LOG_LEVEL_ERROR, "Cannot write a file from %s: %s", peer_.address.c_str(), std::strerror(errno));
         return 0;
     });
