@@ -26,8 +26,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr unsigned ICC_RGB = 0x52474220;  // "RGB " in a profile's header
-
 // ---- scratch directories -------------------------------------------------------------------------------------------
 
 // A job's own directory. It is locked while the job lives, so the next start knows what a crash has left behind.

@@ -18,12 +18,13 @@ std::string defaultMatchProfile();  // path of the installation's CMYK profile
 // With the inks that the profile names. Empty after logging.
 std::optional<ICCPROFILEINFO> GetICCProfileInfoFromFile(const std::string& profile);
 
-// The data's signature, 0xFFFFFFFF when unreadable.
+constexpr unsigned ICC_RGB = 0x52474220, ICC_CMYK = 0x434D594B;  // signatures: "RGB ", "CMYK"
+
+// The data's signature, 0xFFFFFFFF when unreadable. What a file said is remembered by its size and time.
 unsigned ICCColourspaceFromFile(const std::string& path);
 unsigned ICCColourspaceMembased(std::span<const std::uint8_t> profile);
 
-// Name or path; 0 and false for a bad one. Multicolour: more than 4 channels, or a space of so many inks. What a file
-// said is remembered by its size and time.
+// Name or path; 0 and false for a bad one. Multicolour: more than 4 channels, or a space of so many inks.
 unsigned numChannelsICCProfile(const std::string& profile);
 bool isMulticolourICCProfile(const std::string& profile);
 

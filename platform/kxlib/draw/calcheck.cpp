@@ -4,6 +4,7 @@
 #include "kxlib/colour/lists.h"
 #include "kxlib/colour/profile.h"
 #include "kxlib/draw/checkchart.h"
+#include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 
 #include <algorithm>
@@ -173,9 +174,8 @@ CALCHECKCHART getDefaultCheckchart()
 
 int CheckchartAppendSpotsFromKXJOB(CALCHECKCHART& chart, const KXJOB& job, const PAGESETUP&)
 {
-    const auto page = std::find_if(job.output_pages.begin(), job.output_pages.end(),
-                                   [](const RIPJOBPAGE& each) { return each.type == PAGE_IMAGED; });
-    if (page == job.output_pages.end()) return 0;
+    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
+    if (!page) return 0;
     for (const CMYKCOLOUR& spot : page->colours) {
         if (spot.channel < SEP_EXTRA || spot.flags & COLOUR_DEVICE_SPOT || (spot.L == 0 && spot.a == 0 && spot.b == 0))
             continue;

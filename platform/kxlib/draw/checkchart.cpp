@@ -19,14 +19,6 @@ std::vector<std::uint8_t> unpainted(const KXPAINTER& painter, std::uint8_t value
     return std::vector<std::uint8_t>(painter.planes().size(), value);
 }
 
-struct MODULE {
-    void* const handle;
-    ~MODULE()
-    {
-        if (handle) KXDllClose(handle);
-    }
-};
-
 // The printer's driver where the printer measures itself, else the instrument's plug-in. Empty after logging.
 std::string measuringModule(const PAGESETUP& pagesetup)
 {
@@ -80,16 +72,16 @@ std::unique_ptr<KXPAINTER> paintCheckchart(const CALCHECKCHART& chart, const PAG
 {
     const std::string path = measuringModule(pagesetup);
     if (path.empty()) return nullptr;
-    const MODULE module{KXDllOpen(path)};
-    if (!module.handle) return nullptr;
+    const std::unique_ptr<void, decltype(&KXDllClose)> module(KXDllOpen(path), &KXDllClose);
+    if (!module) return nullptr;
     const unsigned row = chart.patches_per_row ? chart.patches_per_row : 16;
     const bool one_plane = chart.flags & CALCHECK_BLACK;
     std::unique_ptr<KXPAINTER> painter;
     if (const auto paint = KXDllSymbol<decltype(SpectrophotometerGetComboColourChartForPagesetup)>(
-            module.handle, "SpectrophotometerGetComboColourChartForPagesetup"))
+            module.get(), "SpectrophotometerGetComboColourChartForPagesetup"))
         painter = paint(chart.patches, &pagesetup, row, SPECTRO_REFLECTION, one_plane, job_id);
     else if (const auto plain = KXDllSymbol<decltype(SpectrophotometerGetComboColourChart)>(
-                 module.handle, "SpectrophotometerGetComboColourChart"))
+                 module.get(), "SpectrophotometerGetComboColourChart"))
         painter = plain(pagesetup.measuring_settings ? &*pagesetup.measuring_settings : nullptr, chart.patches, row,
                         SPECTRO_REFLECTION, one_plane);
     if (!painter) KXLOG(LOG_LEVEL_ERROR, "%s can't lay out the chart %s", path.c_str(), chart.name.c_str());

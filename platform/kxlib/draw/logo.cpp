@@ -18,8 +18,6 @@
 
 namespace {
 
-constexpr unsigned RGB = 0x52474220, CMYK = 0x434D594B;  // "RGB ", "CMYK"
-
 // Only formats that hold their own pixels are read: an SVG file can show any other file of this machine. The reader
 // gets an open file, since it would try further endings on a name.
 QImage readPicture(const std::string& path)
@@ -70,10 +68,10 @@ std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const ICCFILE& 
     if (ink) {
         const SERVERVARIABLES& server = *KXGetVariables();
         const std::string chosen = iccPath(rgb_profile);
-        const bool usable = ICCColourspaceFromFile(chosen) == RGB;
+        const bool usable = ICCColourspaceFromFile(chosen) == ICC_RGB;
         transform =
-            KXCMSInit({.source = RGB,
-                       .destination = CMYK,
+            KXCMSInit({.source = ICC_RGB,
+                       .destination = ICC_CMYK,
                        .source_profile = usable ? chosen : server.icc_monitor_dir + "/" + server.monitor_profile,
                        .destination_profile = cmyk_profile});
         if (!transform) return nullptr;

@@ -1,5 +1,6 @@
 #include "kxlib/draw/page_planes.h"
 
+#include "kxlib/colour/icc.h"
 #include "kxlib/colour/lists.h"
 #include "kxlib/colour/lut.h"
 #include "kxlib/colour/spaces.h"
@@ -181,8 +182,7 @@ void PAGEPLANES::addPlane(unsigned plane, std::optional<KXDOTGAINCURVE> curve)
 
 const std::string& PAGEPLANES::cmykProfile()
 {
-    constexpr unsigned cmyk = 0x434D594B;
-    if (!own_profile_ && colours.icc_profile && ICCColourspaceMembased(*colours.icc_profile) == cmyk)
+    if (!own_profile_ && colours.icc_profile && ICCColourspaceMembased(*colours.icc_profile) == ICC_CMYK)
         own_profile_ = std::make_unique<SCRATCHPROFILE>(*colours.icc_profile);
     return own_profile_ ? own_profile_->path : press_profile_;
 }

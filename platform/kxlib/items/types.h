@@ -159,232 +159,82 @@ struct USERGUIGADGET;
 
 // Ties a type number to what an item of that type holds: a record, or a list of them.
 template <unsigned Type> struct ITEMTYPE;
-template <> struct ITEMTYPE<TYPE_PAGEFILETYPE> {
-    using type = PAGEFILETYPE;
-};
-template <> struct ITEMTYPE<TYPE_CMYKCOLOUR> {
-    using type = CMYKCOLOUR;
-};
-template <> struct ITEMTYPE<TYPE_POLLEDJOB> {
-    using type = std::vector<POLLEDJOB>;
-};
-template <> struct ITEMTYPE<TYPE_RIPJOBPAGE> {
-    using type = RIPJOBPAGE;
-};
-template <> struct ITEMTYPE<TYPE_PAGEFILE> {
-    using type = PAGEFILE;
-};
-template <> struct ITEMTYPE<TYPE_DBREQUEST> {
-    using type = DBREQUEST;
-};
-template <> struct ITEMTYPE<TYPE_DIRENTRY> {
-    using type = DIRENTRY;
-};
-template <> struct ITEMTYPE<TYPE_DBASEFILEINFO> {
-    using type = DBASEFILEINFO;
-};
-template <> struct ITEMTYPE<TYPE_PATHENTRY> {
-    using type = PATHENTRY;
-};
-template <> struct ITEMTYPE<TYPE_PAGESETUP> {
-    using type = PAGESETUP;
-};
-template <> struct ITEMTYPE<TYPE_OUTPUTDRIVERINFO> {
-    using type = OUTPUTDRIVERINFO;
-};
-template <> struct ITEMTYPE<TYPE_PLUGINENTRY> {
-    using type = PLUGINENTRY;
-};
-template <> struct ITEMTYPE<TYPE_PLUGINREQUEST> {
-    using type = PLUGINREQUEST;
-};
-template <> struct ITEMTYPE<TYPE_PRINTER> {
-    using type = PRINTER;
-};
-template <> struct ITEMTYPE<TYPE_DESTINATION> {
-    using type = DESTINATION;
-};
-template <> struct ITEMTYPE<TYPE_KXCOMBOCOLOUR> {
-    using type = std::vector<KXCOMBOCOLOUR>;
-};
-template <> struct ITEMTYPE<TYPE_INPUTFILTERINFO> {
-    using type = INPUTFILTERINFO;
-};
-template <> struct ITEMTYPE<TYPE_INPUTFILTER> {
-    using type = INPUTFILTER;
-};
-template <> struct ITEMTYPE<TYPE_PRODUCTINFO> {
-    using type = std::vector<PRODUCTINFO>;
-};
-template <> struct ITEMTYPE<TYPE_KXJOB> {
-    using type = KXJOB;
-};
-template <> struct ITEMTYPE<TYPE_DESTINATIONINFO> {
-    using type = DESTINATIONINFO;
-};
-template <> struct ITEMTYPE<TYPE_ICCPROFILEINFO> {
-    using type = ICCPROFILEINFO;
-};
-template <> struct ITEMTYPE<TYPE_POLLCACHEENTRY> {
-    using type = std::vector<POLLCACHEENTRY>;
-};
-template <> struct ITEMTYPE<TYPE_USERGUIGADGET> {
-    using type = USERGUIGADGET;
-};
-template <> struct ITEMTYPE<TYPE_USERGUI> {
-    using type = USERGUI;
-};
-template <> struct ITEMTYPE<TYPE_SPECTROPHOTOMETERINFO> {
-    using type = SPECTROPHOTOMETERINFO;
-};
-template <> struct ITEMTYPE<TYPE_JOBREQUEST> {
-    using type = JOBREQUEST;
-};
-template <> struct ITEMTYPE<TYPE_SYSTEMSETTINGS> {
-    using type = SYSTEMSETTINGS;
-};
-template <> struct ITEMTYPE<TYPE_REPLACECOLOURS> {
-    using type = std::vector<KXCOMBOCOLOUR>;
-};
-template <> struct ITEMTYPE<TYPE_THUMBNAIL> {
-    using type = THUMBNAIL;
-};
-template <> struct ITEMTYPE<TYPE_SEPARATIONTABLE> {
-    using type = SEPARATIONTABLE;
-};
-template <> struct ITEMTYPE<TYPE_COLOURADJUSTMENT> {
-    using type = OPAQUEITEM;
-};
-template <> struct ITEMTYPE<TYPE_DISKSPACEINFO> {
-    using type = DISKSPACEINFO;
-};
-template <> struct ITEMTYPE<TYPE_OEMINFO> {
-    using type = OEMINFO;
-};
-template <> struct ITEMTYPE<TYPE_PAGESETUPREF> {
-    using type = PAGESETUPREF;
-};
-template <> struct ITEMTYPE<TYPE_PAGESETUPPOOL> {
-    using type = PAGESETUPPOOL;
-};
-template <> struct ITEMTYPE<TYPE_STORED46> {
-    using type = OPAQUEITEM;
-};
-template <> struct ITEMTYPE<TYPE_ICCPROFILEDATA> {
-    using type = ICCPROFILEDATA;
-};
-template <> struct ITEMTYPE<TYPE_ICCTWEAKSET> {
-    using type = ICCTWEAKSET;
-};
-template <> struct ITEMTYPE<TYPE_INTVALUE> {
-    using type = INTVALUE;
-};
-template <> struct ITEMTYPE<TYPE_PAPERPROFILEBAND> {
-    using type = PAPERPROFILEBAND;
-};
-template <> struct ITEMTYPE<TYPE_PAPERPROFILE> {
-    using type = PAPERPROFILE;
-};
-template <> struct ITEMTYPE<TYPE_CLIENTMESSAGE> {
-    using type = CLIENTMESSAGE;
-};
-template <> struct ITEMTYPE<TYPE_LOGMESSAGE> {
-    using type = LOGMESSAGE;
-};
-template <> struct ITEMTYPE<TYPE_KXDOTGAINCURVE> {
-    using type = KXDOTGAINCURVE;
-};
-template <> struct ITEMTYPE<TYPE_EFFECTREQUEST> {
-    using type = EFFECTREQUEST;
-};
-template <> struct ITEMTYPE<TYPE_RENDEREFFECTINFO> {
-    using type = RENDEREFFECTINFO;
-};
-template <> struct ITEMTYPE<TYPE_STORED64> {
-    using type = OPAQUEITEM;
-};
-template <> struct ITEMTYPE<TYPE_DRAXELFRAME> {
-    using type = std::vector<DRAXELFRAME>;
-};
-template <> struct ITEMTYPE<TYPE_HALFTONEENTRY> {
-    using type = HALFTONEENTRY;
-};
-template <> struct ITEMTYPE<TYPE_REMOTEFSINFO> {
-    using type = REMOTEFSINFO;
-};
-template <> struct ITEMTYPE<TYPE_STORED73> {
-    using type = OPAQUEITEM;
-};
-template <> struct ITEMTYPE<TYPE_CALCHECKCHART> {
-    using type = CALCHECKCHART;
-};
-template <> struct ITEMTYPE<TYPE_MEDIASETUP> {
-    using type = MEDIASETUP;
-};
-template <> struct ITEMTYPE<TYPE_DATERANGE> {
-    using type = DATERANGE;
-};
-template <> struct ITEMTYPE<TYPE_OWNERSHIP> {
-    using type = OWNERSHIP;
-};
-template <> struct ITEMTYPE<TYPE_ACCESSTYPE> {
-    using type = ACCESSTYPE;
-};
-template <> struct ITEMTYPE<TYPE_USERACCOUNT> {
-    using type = std::vector<USERACCOUNT>;
-};
-template <> struct ITEMTYPE<TYPE_USERGROUP> {
-    using type = std::vector<USERGROUP>;
-};
-template <> struct ITEMTYPE<TYPE_CHANGERECORD> {
-    using type = CHANGERECORD;
-};
-template <> struct ITEMTYPE<TYPE_BOOKFILTERINFO> {
-    using type = BOOKFILTERINFO;
-};
-template <> struct ITEMTYPE<TYPE_BOOKFILTER> {
-    using type = BOOKFILTER;
-};
-template <> struct ITEMTYPE<TYPE_BOOK> {
-    using type = std::vector<BOOK>;
-};
-template <> struct ITEMTYPE<TYPE_CALCHECKRESULTS> {
-    using type = CALCHECKRESULTS;
-};
-template <> struct ITEMTYPE<TYPE_NOTIFYEVENT> {
-    using type = NOTIFYEVENT;
-};
-template <> struct ITEMTYPE<TYPE_HOSTTOUSER> {
-    using type = std::vector<HOSTTOUSER>;
-};
-template <> struct ITEMTYPE<TYPE_JOBIDLIST> {
-    using type = JOBIDLIST;
-};
-template <> struct ITEMTYPE<TYPE_STORED92> {
-    using type = OPAQUEITEM;
-};
-template <> struct ITEMTYPE<TYPE_DISPLAYPLUGININFO> {
-    using type = DISPLAYPLUGININFO;
-};
-template <> struct ITEMTYPE<TYPE_JOBTICKET> {
-    using type = JOBTICKET;
-};
-template <> struct ITEMTYPE<TYPE_PRINTERINKINFO> {
-    using type = PRINTERINKINFO;
-};
-template <> struct ITEMTYPE<TYPE_PRINTERSTATUS> {
-    using type = PRINTERSTATUS;
-};
-template <> struct ITEMTYPE<TYPE_JOBCALCHECKROW> {
-    using type = JOBCALCHECKROW;
-};
-template <> struct ITEMTYPE<TYPE_MEDIACALCHECKROW> {
-    using type = MEDIACALCHECKROW;
-};
-template <> struct ITEMTYPE<TYPE_SPECTROMEASUREMENT> {
-    using type = SPECTROMEASUREMENT;
-};
-template <> struct ITEMTYPE<TYPE_CONNECTEDCLIENT> {
-    using type = CONNECTEDCLIENT;
-};
+// clang-format off
+template <> struct ITEMTYPE<TYPE_PAGEFILETYPE>          { using type = PAGEFILETYPE; };
+template <> struct ITEMTYPE<TYPE_CMYKCOLOUR>            { using type = CMYKCOLOUR; };
+template <> struct ITEMTYPE<TYPE_POLLEDJOB>             { using type = std::vector<POLLEDJOB>; };
+template <> struct ITEMTYPE<TYPE_RIPJOBPAGE>            { using type = RIPJOBPAGE; };
+template <> struct ITEMTYPE<TYPE_PAGEFILE>              { using type = PAGEFILE; };
+template <> struct ITEMTYPE<TYPE_DBREQUEST>             { using type = DBREQUEST; };
+template <> struct ITEMTYPE<TYPE_DIRENTRY>              { using type = DIRENTRY; };
+template <> struct ITEMTYPE<TYPE_DBASEFILEINFO>         { using type = DBASEFILEINFO; };
+template <> struct ITEMTYPE<TYPE_PATHENTRY>             { using type = PATHENTRY; };
+template <> struct ITEMTYPE<TYPE_PAGESETUP>             { using type = PAGESETUP; };
+template <> struct ITEMTYPE<TYPE_OUTPUTDRIVERINFO>      { using type = OUTPUTDRIVERINFO; };
+template <> struct ITEMTYPE<TYPE_PLUGINENTRY>           { using type = PLUGINENTRY; };
+template <> struct ITEMTYPE<TYPE_PLUGINREQUEST>         { using type = PLUGINREQUEST; };
+template <> struct ITEMTYPE<TYPE_PRINTER>               { using type = PRINTER; };
+template <> struct ITEMTYPE<TYPE_DESTINATION>           { using type = DESTINATION; };
+template <> struct ITEMTYPE<TYPE_KXCOMBOCOLOUR>         { using type = std::vector<KXCOMBOCOLOUR>; };
+template <> struct ITEMTYPE<TYPE_INPUTFILTERINFO>       { using type = INPUTFILTERINFO; };
+template <> struct ITEMTYPE<TYPE_INPUTFILTER>           { using type = INPUTFILTER; };
+template <> struct ITEMTYPE<TYPE_PRODUCTINFO>           { using type = std::vector<PRODUCTINFO>; };
+template <> struct ITEMTYPE<TYPE_KXJOB>                 { using type = KXJOB; };
+template <> struct ITEMTYPE<TYPE_DESTINATIONINFO>       { using type = DESTINATIONINFO; };
+template <> struct ITEMTYPE<TYPE_ICCPROFILEINFO>        { using type = ICCPROFILEINFO; };
+template <> struct ITEMTYPE<TYPE_POLLCACHEENTRY>        { using type = std::vector<POLLCACHEENTRY>; };
+template <> struct ITEMTYPE<TYPE_USERGUIGADGET>         { using type = USERGUIGADGET; };
+template <> struct ITEMTYPE<TYPE_USERGUI>               { using type = USERGUI; };
+template <> struct ITEMTYPE<TYPE_SPECTROPHOTOMETERINFO> { using type = SPECTROPHOTOMETERINFO; };
+template <> struct ITEMTYPE<TYPE_JOBREQUEST>            { using type = JOBREQUEST; };
+template <> struct ITEMTYPE<TYPE_SYSTEMSETTINGS>        { using type = SYSTEMSETTINGS; };
+template <> struct ITEMTYPE<TYPE_REPLACECOLOURS>        { using type = std::vector<KXCOMBOCOLOUR>; };
+template <> struct ITEMTYPE<TYPE_THUMBNAIL>             { using type = THUMBNAIL; };
+template <> struct ITEMTYPE<TYPE_SEPARATIONTABLE>       { using type = SEPARATIONTABLE; };
+template <> struct ITEMTYPE<TYPE_COLOURADJUSTMENT>      { using type = OPAQUEITEM; };
+template <> struct ITEMTYPE<TYPE_DISKSPACEINFO>         { using type = DISKSPACEINFO; };
+template <> struct ITEMTYPE<TYPE_OEMINFO>               { using type = OEMINFO; };
+template <> struct ITEMTYPE<TYPE_PAGESETUPREF>          { using type = PAGESETUPREF; };
+template <> struct ITEMTYPE<TYPE_PAGESETUPPOOL>         { using type = PAGESETUPPOOL; };
+template <> struct ITEMTYPE<TYPE_STORED46>              { using type = OPAQUEITEM; };
+template <> struct ITEMTYPE<TYPE_ICCPROFILEDATA>        { using type = ICCPROFILEDATA; };
+template <> struct ITEMTYPE<TYPE_ICCTWEAKSET>           { using type = ICCTWEAKSET; };
+template <> struct ITEMTYPE<TYPE_INTVALUE>              { using type = INTVALUE; };
+template <> struct ITEMTYPE<TYPE_PAPERPROFILEBAND>      { using type = PAPERPROFILEBAND; };
+template <> struct ITEMTYPE<TYPE_PAPERPROFILE>          { using type = PAPERPROFILE; };
+template <> struct ITEMTYPE<TYPE_CLIENTMESSAGE>         { using type = CLIENTMESSAGE; };
+template <> struct ITEMTYPE<TYPE_LOGMESSAGE>            { using type = LOGMESSAGE; };
+template <> struct ITEMTYPE<TYPE_KXDOTGAINCURVE>        { using type = KXDOTGAINCURVE; };
+template <> struct ITEMTYPE<TYPE_EFFECTREQUEST>         { using type = EFFECTREQUEST; };
+template <> struct ITEMTYPE<TYPE_RENDEREFFECTINFO>      { using type = RENDEREFFECTINFO; };
+template <> struct ITEMTYPE<TYPE_STORED64>              { using type = OPAQUEITEM; };
+template <> struct ITEMTYPE<TYPE_DRAXELFRAME>           { using type = std::vector<DRAXELFRAME>; };
+template <> struct ITEMTYPE<TYPE_HALFTONEENTRY>         { using type = HALFTONEENTRY; };
+template <> struct ITEMTYPE<TYPE_REMOTEFSINFO>          { using type = REMOTEFSINFO; };
+template <> struct ITEMTYPE<TYPE_STORED73>              { using type = OPAQUEITEM; };
+template <> struct ITEMTYPE<TYPE_CALCHECKCHART>         { using type = CALCHECKCHART; };
+template <> struct ITEMTYPE<TYPE_MEDIASETUP>            { using type = MEDIASETUP; };
+template <> struct ITEMTYPE<TYPE_DATERANGE>             { using type = DATERANGE; };
+template <> struct ITEMTYPE<TYPE_OWNERSHIP>             { using type = OWNERSHIP; };
+template <> struct ITEMTYPE<TYPE_ACCESSTYPE>            { using type = ACCESSTYPE; };
+template <> struct ITEMTYPE<TYPE_USERACCOUNT>           { using type = std::vector<USERACCOUNT>; };
+template <> struct ITEMTYPE<TYPE_USERGROUP>             { using type = std::vector<USERGROUP>; };
+template <> struct ITEMTYPE<TYPE_CHANGERECORD>          { using type = CHANGERECORD; };
+template <> struct ITEMTYPE<TYPE_BOOKFILTERINFO>        { using type = BOOKFILTERINFO; };
+template <> struct ITEMTYPE<TYPE_BOOKFILTER>            { using type = BOOKFILTER; };
+template <> struct ITEMTYPE<TYPE_BOOK>                  { using type = std::vector<BOOK>; };
+template <> struct ITEMTYPE<TYPE_CALCHECKRESULTS>       { using type = CALCHECKRESULTS; };
+template <> struct ITEMTYPE<TYPE_NOTIFYEVENT>           { using type = NOTIFYEVENT; };
+template <> struct ITEMTYPE<TYPE_HOSTTOUSER>            { using type = std::vector<HOSTTOUSER>; };
+template <> struct ITEMTYPE<TYPE_JOBIDLIST>             { using type = JOBIDLIST; };
+template <> struct ITEMTYPE<TYPE_STORED92>              { using type = OPAQUEITEM; };
+template <> struct ITEMTYPE<TYPE_DISPLAYPLUGININFO>     { using type = DISPLAYPLUGININFO; };
+template <> struct ITEMTYPE<TYPE_JOBTICKET>             { using type = JOBTICKET; };
+template <> struct ITEMTYPE<TYPE_PRINTERINKINFO>        { using type = PRINTERINKINFO; };
+template <> struct ITEMTYPE<TYPE_PRINTERSTATUS>         { using type = PRINTERSTATUS; };
+template <> struct ITEMTYPE<TYPE_JOBCALCHECKROW>        { using type = JOBCALCHECKROW; };
+template <> struct ITEMTYPE<TYPE_MEDIACALCHECKROW>      { using type = MEDIACALCHECKROW; };
+template <> struct ITEMTYPE<TYPE_SPECTROMEASUREMENT>    { using type = SPECTROMEASUREMENT; };
+template <> struct ITEMTYPE<TYPE_CONNECTEDCLIENT>       { using type = CONNECTEDCLIENT; };
+// clang-format on
 template <unsigned Type> using ItemOf = typename ITEMTYPE<Type>::type;

@@ -39,7 +39,7 @@ template <KXSOURCENAME Name> constexpr const char* kxSourceName = Name.text;
 #endif
 #define KXLOG(level, ...) KXLogMessageWithLine(KX_LOG_SOURCE, __LINE__, __func__, level, __VA_ARGS__)
 
-// relayed line
+// For a line that another program has logged.
 void LogError(const std::string& module, const std::string& routine, int level, const std::string& text);
 void LogErrorSetLoglevel(unsigned highest);
 int LogErrorLogtofile(const std::string& path);  // each message is one line, and one write
@@ -57,8 +57,8 @@ private:
     unsigned before_;
 };
 
-// From the last 20,000 messages of this process, oldest first. Level n means n and every smaller number.
-// of that job
+// From the last 20,000 messages of this process, oldest first; the first function gives those of a job. Level n means n
+// and every smaller number.
 std::vector<LOGMESSAGE> GetErrorMessagesOfLevelWithBacklog(int level, std::int64_t seconds, unsigned job_id);
 std::vector<LOGMESSAGE> GetErrorMessagesWithBacklog(std::int64_t seconds);
 

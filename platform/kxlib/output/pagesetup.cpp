@@ -1,6 +1,7 @@
 #include "kxlib/output/pagesetup.h"
 
 #include "kxlib/colour/icc.h"
+#include "kxlib/jobs/jobs.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
 
@@ -27,10 +28,9 @@ bool retainBlackFromPagesetup(const PAGESETUP& pagesetup) { return pagesetup.opt
 
 std::string cmykProfileOf(const PAGESETUP& pagesetup)
 {
-    constexpr unsigned cmyk = 0x434D594B;
     const auto settings = KXGetSystemSettings();
     for (const std::string& name : {pagesetup.press_profile, settings ? settings->match_profile : ICCFILE()})
-        if (const std::string path = iccPath(name); ICCColourspaceFromFile(path) == cmyk) return path;
+        if (const std::string path = iccPath(name); ICCColourspaceFromFile(path) == ICC_CMYK) return path;
     return defaultMatchProfile();
 }
 
@@ -49,6 +49,6 @@ bool isDraxelScreenprintSJOB(const KXJOB& job) { return job.flags2 & JOB2_DRAXEL
 
 bool screenedSourceKXJOB(const KXJOB& job)
 {
-    const auto page = std::ranges::find(job.output_pages, PAGE_IMAGED, &RIPJOBPAGE::type);
-    return page != job.output_pages.end() && std::ranges::any_of(page->bits, [](unsigned bits) { return bits < 8; });
+    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
+    return page && std::ranges::any_of(page->bits, [](unsigned bits) { return bits < 8; });
 }

@@ -19,16 +19,15 @@ template <class Info> std::vector<Info> KXGetPluginList(const std::string& direc
     for (const DIRENTRY& entry : KXGetDirList(directory)) {
         const std::string& name = entry.name;
         if (!name.ends_with(".so")) continue;
-        void* const handle = KXDllOpen(directory + "/" + name);
-        if (!handle) continue;
-        const auto get = KXDllSymbol<std::optional<Info>()>(handle, get_info);
+        const std::unique_ptr<void, decltype(&KXDllClose)> module(KXDllOpen(directory + "/" + name), &KXDllClose);
+        if (!module) continue;
+        const auto get = KXDllSymbol<std::optional<Info>()>(module.get(), get_info);
         if (std::optional<Info> info = get ? get() : std::nullopt) {
             info->file_name = name;
             infos.push_back(std::move(*info));
         } else {
             KXLOG(LOG_LEVEL_ERROR, "%s gives no description", name.c_str());
         }
-        KXDllClose(handle);
     }
     return infos;
 }

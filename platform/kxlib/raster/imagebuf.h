@@ -4,7 +4,8 @@
 
 #include <memory>
 
-// A printed side that must be turned: a memory-mapped scratch file without a name, filled with the empty value.
+// All lines of a side or picture that can't be used in their order. They lie in a memory-mapped file without a name,
+// which is filled with the empty value.
 class KX_IMAGEBUF {
 public:
     virtual ~KX_IMAGEBUF() = default;

@@ -1,6 +1,7 @@
 #include "kxlib/raster/inkusage.h"
 
 #include "kxlib/colour/paper_profile.h"
+#include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/kernel_table.h"
 #include "kxlib/raster/scratch.h"
@@ -113,9 +114,7 @@ int updateInkUsageOfPagetypeForKXJOB(KXJOB& job, const INKUSAGE& usage, RIPJOBPA
                     .y_resolution = y_resolution,
                     .type = type,
                     .colours = usage.colours(x_resolution, y_resolution)};
-    const auto old = std::find_if(job.output_pages.begin(), job.output_pages.end(),
-                                  [&](const RIPJOBPAGE& each) { return each.type == type; });
-    if (old != job.output_pages.end()) *old = std::move(page);
+    if (RIPJOBPAGE* const old = KXFindRipJobPageOfType(job.output_pages, type)) *old = std::move(page);
     else job.output_pages.push_back(std::move(page));
     return 0;
 }

@@ -9,9 +9,3 @@ std::string KXHex64(std::uint64_t value);         // always 16 digits
 bool KXLessNoCase(const std::string& a, const std::string& b);
 std::string KX_ctime(std::int64_t time);  // "2026-01-31 12:34:56", local time
 void stripTrailingSpaces(std::string& text);
-
-// The same for each name of a list of colours.
-template <class Colours> void stripTrailingSpacesFromNames(Colours& colours)
-{
-    for (auto& colour : colours) stripTrailingSpaces(colour.name);
-}

@@ -33,8 +33,8 @@ private:
     std::shared_ptr<STATE> state_;
 };
 
-// A step of a pipeline. Ordered steps see the blocks in the order in which they were filled, one at a time.
-// non-zero ends the run
+// A step of a pipeline. Ordered steps see the blocks in the order in which they were filled, one at a time. An answer
+// other than 0 ends the run.
 template <class Block> struct KXSTEP {
     bool ordered = false;
     std::function<int(Block& block)> run = {};
