@@ -398,11 +398,13 @@ TEST_F(Road, manyPagesGetThroughAFullDisk)
     if (!disk.mounted) GTEST_SKIP() << "no right to mount a disk";
     start();
     std::ofstream(disk.otherData()) << std::string(42 << 20, 'x');
-    // Together the pages take three times what is left.
+    // Together the pages take three times what is left. None leaves until the disk is full.
+    EXPECT_EQ(server.client("switch Local off"), "");
     for (int number = 1; number <= 10; ++number)
         submit("Local", "noise" + std::to_string(number), "%!PS\n" + noisyPage(2000));
+    ASSERT_TRUE(logs("jobs wait for room"));
+    EXPECT_EQ(server.client("switch Local on"), "");
     EXPECT_TRUE(waitUntil([&] { return printed().size() == 10; }));
-    EXPECT_THAT(server.log(), HasSubstr("jobs wait for room"));
     for (const char* const step : {"failed to image", "failed to render"})
         EXPECT_THAT(server.log(), Not(HasSubstr(step)));
 }
