@@ -25,6 +25,8 @@ const std::string printers = R"([
   {"class": "MEDIASETUP", "name": "Sheet", "item": {"driver_file_name": "contone.so", "x_resolution": 4, "colourspace": 2, "sheet_width": 2, "sheet_height": 1.25}},
   {"class": "MEDIASETUP", "name": "Card", "item": {"driver_file_name": "pages.so", "x_resolution": 4, "colourspace": 2}},
   {"class": "MEDIASETUP", "name": "Photo card", "item": {"driver_file_name": "pages.so", "x_resolution": 100, "colourspace": 2}},
+  {"class": "MEDIASETUP", "name": "Photo roll", "item": {"driver_file_name": "contone.so", "x_resolution": 100, "colourspace": 2}},
+  {"class": "PAGESETUP", "name": "Nested photos", "item": {"printer_key": "Raw", "media_key": "Photo roll", "x_resolution": 100, "colourspace": 2, "options3": 512}},
   {"class": "PAGESETUP", "name": "Photos", "item": {"printer_key": "Sides", "media_key": "Photo card", "x_resolution": 100, "colourspace": 2, "job_flags2": 1}},
   {"class": "PAGESETUP", "name": "Plain", "item": {"printer_key": "Raw", "media_key": "Roll", "x_resolution": 4, "colourspace": 2}},
   {"class": "PAGESETUP", "name": "Doubled", "item": {"printer_key": "Raw", "media_key": "Roll", "x_resolution": 4, "colourspace": 2, "x_scale": 2}},
@@ -68,6 +70,17 @@ protected:
         }
         file.close();
         server.client("print --no-wait " + options + " '" + (server.root / name).string() + "'");
+    }
+
+    // Pages of noise, which take room.
+    void printPhotos(int pages, const std::string& options) const
+    {
+        std::ofstream(server.root / "photos.ps")
+            << "%!PS\n<</PageSize [288 288]>> setpagedevice /line 1600 string def\n"
+            << pages
+            << " {gsave 288 288 scale 400 400 8 [400 0 0 400 0 0] {0 1 1599 {line exch rand 255 and put} for line}\n"
+               "false 4 colorimage grestore showpage} repeat\n";
+        server.client("print --no-wait " + options + " '" + (server.root / "photos.ps").string() + "'");
     }
 
     // The content of the print files, once there are so many. They are taken away.
@@ -158,17 +171,27 @@ TEST_F(SheetServer, aSheetWaitsForRoomOnAFullDisk)
     EXPECT_EQ(pictures(1, 8), TEXTS{"CCMM..../CCMM..../......../......../......../"});
 }
 
+TEST_F(SheetServer, aSheetThatWaitsForPagesIsPrintedWhenTheyFindNoRoom)
+{
+    EXPECT_EQ(server.end(SIGTERM), 0);
+    const SMALLDISK disk(server.root / "raster", "32m");
+    if (!disk.mounted) GTEST_SKIP() << "no right to mount a disk";
+    server.start();
+    printPhotos(1, "--to 'Nested photos'");
+    ASSERT_TRUE(listed("nest", "photos"));
+    const std::size_t too_little = 3'900'000;  // to image a page, but enough for the sheet
+    std::ofstream(disk.otherData()) << std::string(fs::space(disk.path).available - too_little, 'x');
+    print("one.ps", {"CM"}, "--to Plain");
+    prints(2);
+}
+
 TEST_F(SheetServer, aDocumentForBothSidesThatFillsTheDiskIsPrintedInParts)
 {
     EXPECT_EQ(server.end(SIGTERM), 0);
     const SMALLDISK disk(server.root / "raster", "8m");  // for two or three of the pages
     if (!disk.mounted) GTEST_SKIP() << "no right to mount a disk";
     server.start();
-    std::ofstream(server.root / "photos.ps")
-        << "%!PS\n<</PageSize [288 288]>> setpagedevice /line 1600 string def\n"
-           "4 {gsave 288 288 scale 400 400 8 [400 0 0 400 0 0] {0 1 1599 {line exch rand 255 and put} for line}\n"
-           "false 4 colorimage grestore showpage} repeat\n";
-    server.client("print --no-wait --to Photos '" + (server.root / "photos.ps").string() + "'");
+    printPhotos(4, "--to Photos");
     for (const std::string& part : prints(2)) {
         std::string sides;
         for (const char* const side : {"front 400x400 photos", "back 400x400 photos"})

@@ -138,7 +138,7 @@ enum OTHERS {
     OTHERS_STAY,     // there is nothing, or it waits for room as well
     OTHERS_FOREIGN,  // files that aren't ours fill the disk
     OTHERS_KEPT,     // until somebody releases or cancels them, or switches their printer on
-    OTHERS_PARTLY,   // whole sheets of a document can be printed before its other pages, which don't fit beside them
+    OTHERS_PARTLY,   // sheets can be printed before the pages that they wait for, which don't fit beside them
     OTHERS_LEAVE
 };
 
@@ -169,6 +169,7 @@ OTHERS othersBeside(const KXJOB& job)
                                  (other->status == JOBSTATUS_WAITING && printers.contains(KXJobPrinterId(*other)));
             const auto document = queue == QUEUE_DUPLEX ? incomplete.find(documentOf(*other)) : incomplete.end();
             if (!goes_on) others = std::max(others, OTHERS_KEPT);
+            else if (queue == QUEUE_NEST && other->status == JOBSTATUS_WAITING) others = OTHERS_PARTLY;
             else if (document == incomplete.end()) return OTHERS_LEAVE;
             else if (other->document_page < document->second) others = OTHERS_PARTLY;
         }
@@ -183,6 +184,12 @@ bool mayBegin(const KXJOB& job, const LATEPAGE& page)
     if (free > too_few) return !isImaged(page.queue) || hasRoom(0);
     for (const auto& other : KXPagesThatGiveWay(job)) free += static_cast<std::int64_t>(other->size);
     return free > too_few || othersBeside(job) == OTHERS_STAY;
+}
+
+bool findsRoomOnlyAfterSheets(const LATEJOB& late)
+{
+    return late.job->status == JOBSTATUS_WAITING && nobodyWrites() && !mayBegin(*late.job, late.page) &&
+           othersBeside(*late.job) == OTHERS_PARTLY;
 }
 
 // The late page for which the others wait: it can begin, or has begun. Null, as a rule: there is none.
@@ -308,6 +315,18 @@ std::function<bool(const KXJOB&)> KXRoomForSteps(KXQUEUE queue)
     return [pass = std::make_shared<PASS>(queue)](const KXJOB& job) { return pass->hasRoomFor(job); };
 }
 
+bool KXPrintsUnfilledSheet(const std::vector<std::shared_ptr<const KXJOB>>& pages)
+{
+    const std::vector<LATEJOB> late = lateJobs();
+    if (late.empty()) return false;
+    const KXJOB& first = *pages.front();
+    if (std::ranges::any_of(late, [&](const LATEJOB& each) { return each.job->id == first.id; })) return true;
+    std::int64_t bytes = 0;  // as a rule the sheet takes less; without room for it the pages would fail
+    for (const auto& page : pages) bytes += static_cast<std::int64_t>(page->size);
+    return freeForPages() > bytes && enabledPrinters().contains(KXJobPrinterId(first)) &&
+           std::ranges::any_of(late, findsRoomOnlyAfterSheets);
+}
+
 bool KXPrintsInParts(const KXJOB& missing)
 {
     const std::vector<LATEJOB> late = lateJobs();
@@ -316,8 +335,7 @@ bool KXPrintsInParts(const KXJOB& missing)
     };
     if (std::ranges::any_of(late, isPartOfIt)) return true;  // it waits for room itself
     const auto page = std::ranges::find(late, missing.id, [](const LATEJOB& each) { return each.job->id; });
-    return page != late.end() && page->job->status == JOBSTATUS_WAITING && nobodyWrites() &&
-           !mayBegin(missing, page->page) && othersBeside(missing) == OTHERS_PARTLY;
+    return page != late.end() && findsRoomOnlyAfterSheets(*page);
 }
 
 std::string KXWhyNoRoom(const KXJOB& job)

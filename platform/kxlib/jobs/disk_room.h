@@ -8,7 +8,8 @@
 //    it had. Nobody else begins until then, unless it can't begin yet.
 // 4. Pages behind a late one, and those that are held or have failed, give way to it if that is enough. They are imaged
 //    again later.
-// 5. A document for both sides whose next page finds no room prints the sheets that it has.
+// 5. A document for both sides whose next page finds no room prints the sheets that it has. A nested sheet that
+//    waits for more pages is then printed as it is.
 // 6. When nobody will leave more room, a late page is tried a last time with all that there is, and then fails.
 // Whoever waits says so in his job. What arrives is refused, so that its sender knows. Any thread may call.
 
@@ -16,7 +17,9 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
+#include <vector>
 
 inline constexpr const char* room_on_the_disk = "room on the disk";  // for KXJOB::waits_for
 
@@ -39,6 +42,9 @@ bool KXRanOutOfRoom(const KXJOB& job);
 // For a document that is printed on both sides, and its first page that is still to come: whether the sheets before
 // that are to be printed first.
 bool KXPrintsInParts(const KXJOB& missing);
+
+// For the pages of a nested sheet that could take more: whether it is to be printed as it is.
+bool KXPrintsUnfilledSheet(const std::vector<std::shared_ptr<const KXJOB>>& pages);
 
 std::string KXWhyNoRoom(const KXJOB& job);  // for people; the job waits for room
 

@@ -352,10 +352,11 @@ void KXDuplexingAndNestingManager(ABORTFLAG& abort)
             for (const KIND* const kind : kinds) askForWaiting(*kind, true);
             next_look = CLOCK::now() + longest_wait;
         } else {
-            askForWaiting(duplexing, false);
+            askForWaitingSheets();
         }
-        // Pages that wait for others of their document are printed before them when the disk has no room for all.
-        const bool may_be_part = !KXJobGetGenericQueue(QUEUE_DUPLEX).empty();
+        // Pages that wait for others are printed before them when the disk has no room for all.
+        const bool may_be_part =
+            !KXJobGetGenericQueue(QUEUE_DUPLEX).empty() || !KXJobGetGenericQueue(QUEUE_NEST).empty();
         const auto wait = std::chrono::ceil<std::chrono::milliseconds>(next_look - CLOCK::now());
         manager_woken.wait(may_be_part ? std::min<std::chrono::milliseconds>(wait, between_looks_at_parts) : wait);
     }
