@@ -48,13 +48,16 @@ std::vector<std::string> limitsOfDocuments(unsigned seconds)
 }
 
 std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::string& path, const std::string& exact,
-                                   const ABORTFLAG* abort)
+                                   const PDFPLATES& plates, const ABORTFLAG* abort)
 {
     constexpr unsigned longest_inspection = 30;  // seconds of processor time; a damaged file must not hold up others
     const unsigned for_drawing = KXGetVariables()->ghostscript_time_limit;
     const unsigned seconds = for_drawing ? std::min(for_drawing, longest_inspection) : longest_inspection;
+    constexpr const char* kinds[] = {"all", "spots", "printer's"};
+    std::vector<std::string> arguments{path, exact, kinds[plates.kind]};
+    arguments.insert(arguments.end(), plates.printer_inks.begin(), plates.printer_inks.end());
     const std::optional<std::string> answer =
-        answerOf({.path = inspector, .arguments = {path, exact}, .environment = limitsOfDocuments(seconds)}, abort);
+        answerOf({.path = inspector, .arguments = arguments, .environment = limitsOfDocuments(seconds)}, abort);
     if (!answer) {
         ::unlink(exact.c_str());
         return std::nullopt;
@@ -65,9 +68,12 @@ std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::stri
     for (std::string word, rest; lines >> word;) {
         if (word == "page") {
             PDFPAGE& page = document.pages.emplace_back();
-            lines >> page.spots >> page.overprint >> page.incomplete >> page.width;
+            lines >> page.spots >> page.mixtures >> page.overprint >> page.incomplete >> page.width;
         }
+        std::array<double, 3> lab{};
+        if (word == "spot") lines >> lab[0] >> lab[1] >> lab[2];
         std::getline(lines, rest);
+        if (word == "spot" && !rest.empty()) document.spots[rest.substr(1)] = lab;
         if (word == "font" && !rest.empty()) document.irreplaceable_fonts.insert(rest.substr(1));
         document.needs_password |= word == "password";
         document.is_cut |= word == "cut";

@@ -3,19 +3,24 @@
 
 #include "kxlib/threads/abort.h"
 
+#include <array>
+#include <map>
 #include <optional>
 #include <set>
 #include <string>
 #include <vector>
 
 struct PDFPAGE {
-    bool spots = false;       // uses inks beside cyan, magenta, yellow and black
+    bool spots = false;       // is drawn with plates for inks beside cyan, magenta, yellow and black
+    bool mixtures = false;    // has colours of several inks that get no plates
     bool overprint = false;   // some of its inks leave those below them; only known when `exact` isn't asked for
     bool incomplete = false;  // names a gradient or picture that can't be drawn
     double width = 0;         // inches, as it will be drawn
 };
 struct PDFDOCUMENT {
     std::vector<PDFPAGE> pages;
+    // The colours that plates can be drawn for, by name, with their L*a*b*; all 0 where the document has another one.
+    std::map<std::string, std::array<double, 3>> spots;
     std::set<std::string> irreplaceable_fonts;  // text in another font would be random signs
     bool needs_password = false;
     bool is_cut = false;  // Ghostscript would draw what is left without a word: pages without their fonts or pictures
@@ -24,8 +29,14 @@ struct PDFDOCUMENT {
 // The environment that tells a program which reads a document how much it may take of memory, time and disk.
 std::vector<std::string> limitsOfDocuments(unsigned seconds);
 
+// Which of the document's inks get plates. What gets none is drawn in the colour that the document has for it.
+struct PDFPLATES {
+    enum { ALL, SPOTS, PRINTER_INKS } kind = SPOTS;  // of SPOTS, mixtures only with an ink of the printer in them
+    std::vector<std::string> printer_inks;           // by the names that the set-up gives them
+};
+
 // inspector: the program pdf.inspect. Empty: stopped, or it can't be read this way; Ghostscript may still repair and
 // draw it. Colours that the drawing would convert from CMYK to CMYK are plain ones in `exact`, a new file that is only
 // written when there are any and the name isn't empty.
 std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::string& path, const std::string& exact,
-                                   const ABORTFLAG* abort);
+                                   const PDFPLATES&, const ABORTFLAG* abort);

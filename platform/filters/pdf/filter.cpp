@@ -78,8 +78,9 @@ void removeLeftDirectories()
 
 struct READER {
     JOBDIRECTORY directory;
-    DRAWING drawing;              // what all runs of the job share
-    std::vector<PDFPAGE> pages;   // none: PostScript, or a PDF that only Ghostscript can repair
+    DRAWING drawing;                                     // what all runs of the job share
+    std::vector<PDFPAGE> pages;                          // none: PostScript, or a PDF that only Ghostscript can repair
+    std::map<std::string, std::array<double, 3>> spots;  // as in PDFDOCUMENT
     unsigned next = 1, last = 0;  // page that no process draws yet; last page, 0 = as many as come
     bool all_started = false;
     std::unique_ptr<GHOSTSCRIPT> drawer, following;
@@ -95,12 +96,17 @@ struct READER {
         run.last = last;
         if (!pages.empty()) {
             run.counted = true;
-            run.spots = pages[next - 1].spots;
-            run.overprint = pages[next - 1].overprint;
+            const PDFPAGE& kind = pages[next - 1];
+            run.spots = kind.spots;
+            run.overprint = kind.overprint;
+            if (kind.spots && kind.mixtures)
+                for (const auto& [name, lab] : spots) run.only_plates.push_back(name);
+            const auto isAlike = [&](const PDFPAGE& page) {
+                return page.spots == kind.spots && page.overprint == kind.overprint &&
+                       (!kind.spots || page.mixtures == kind.mixtures);
+            };
             double widest = 0;
-            for (run.last = next - 1;
-                 run.last < last && pages[run.last].spots == run.spots && pages[run.last].overprint == run.overprint;
-                 ++run.last)
+            for (run.last = next - 1; run.last < last && isAlike(pages[run.last]); ++run.last)
                 widest = std::max(widest, pages[run.last].width);
             run.widest = unsigned(std::min(widest * run.x_resolution, 1e6));
         }
@@ -146,16 +152,27 @@ void usePressProfile(READER& reader, const PAGESETUP& pagesetup)
 
 // For a printer without colour inks of its own, the way through a press profile would turn black grey and dull the
 // colours. Screen printing needs the plates of the press.
-void chooseColours(DRAWING& drawing, const PAGESETUP& pagesetup, const std::string& path)
+void chooseColours(DRAWING& drawing, const PAGESETUP& pagesetup)
 {
     const SERVER_COLOURSPACE printer = pagesetup.colourspace;
     drawing.rgb =
         (printer == CS_RGB || printer == CS_GREY || printer == CS_BLACK) && !(pagesetup.options2 & OPTION2_SCREENPRINT);
-    // Whether PostScript uses spot colours shows only while it is drawn, unless its comments say so.
-    drawing.spots = !drawing.rgb || !pagesetup.device_spots.empty() ||
-                    headOfFile(path, 64 << 10).find("%%DocumentCustomColors") != std::string::npos;
+    drawing.black_ink_is_black = printer != CS_RGB || retainBlackFromPagesetup(pagesetup);
+    // Whether PostScript uses spot colours shows only while it is drawn.
+    drawing.spots = !drawing.rgb || !pagesetup.device_spots.empty();
     // PostScript can switch off the announcement of the page's size that 16 bits need.
     if (drawing.postscript && drawing.inRgb()) drawing.bits = 8;
+}
+
+// Films and the inks of a press are the document's own.
+PDFPLATES platesFor(const KXJOB& job, const PAGESETUP& pagesetup, bool rgb)
+{
+    PDFPLATES plates{.kind = rgb ? PDFPLATES::PRINTER_INKS : PDFPLATES::SPOTS};
+    if (pagesetup.options2 & OPTION2_SCREENPRINT || job.flags & JOB_ICC_TARGET ||
+        isMulticolourICCProfile(pagesetup.press_profile) || isMulticolourICCProfile(pagesetup.devicelink_profile))
+        plates.kind = PDFPLATES::ALL;
+    for (const CMYKCOLOUR& spot : pagesetup.device_spots) plates.printer_inks.push_back(spot.name);
+    return plates;
 }
 
 std::string besideThisPlugin(const char* name)
@@ -183,13 +200,14 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, const InputFilterObject& ob
     drawing.bits = pagesetup.options3 & OPTION3_16BIT ? 16 : 8;
     drawing.postscript = job.type != JOBTYPE_PDF;
     drawing.eps = job.type == JOBTYPE_EPS;
-    chooseColours(drawing, pagesetup, path);
+    chooseColours(drawing, pagesetup);
     const PAGERANGE range = pagesOfJob(job);
     reader->next = range.first;
     reader->last = range.last;
     if (!drawing.postscript) {
         const std::string exact = drawing.rgb ? "" : drawing.directory + "/" + drawing.document;
-        const std::optional<PDFDOCUMENT> document = readPdf(besideThisPlugin("pdf.inspect"), path, exact, object.abort);
+        const std::optional<PDFDOCUMENT> document =
+            readPdf(besideThisPlugin("pdf.inspect"), path, exact, platesFor(job, pagesetup, drawing.rgb), object.abort);
         if (document && (document->needs_password || document->is_cut)) {
             KXLOG(LOG_LEVEL_ERROR, "%s %s", job.name.c_str(),
                   document->is_cut ? "is incomplete: the end of the file is missing. Send it again"
@@ -198,6 +216,7 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, const InputFilterObject& ob
         }
         if (document) {
             reader->pages = document->pages;
+            reader->spots = document->spots;
             drawing.irreplaceable_fonts = document->irreplaceable_fonts;
             for (unsigned page = 0; page < document->pages.size(); ++page)
                 if (document->pages[page].incomplete) drawing.incomplete.insert(page + 1);
@@ -241,7 +260,14 @@ int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
     std::vector<CMYKCOLOUR> colours;
     for (const BANDTYPE ink : {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK})
         colours.push_back(KXBandTypeToColour(ink).value_or(CMYKCOLOUR{}));
-    colours.insert(colours.end(), drawn.spots.begin(), drawn.spots.end());
+    for (CMYKCOLOUR& spot : drawn.spots) {
+        const auto known = reader.spots.find(spot.name);
+        if (known != reader.spots.end() && known->second != std::array<double, 3>{}) {
+            spot.flags |= COLOUR_LAB;
+            std::tie(spot.L, spot.a, spot.b) = std::tuple_cat(known->second);
+        }
+        colours.push_back(std::move(spot));
+    }
     describePlates(page, std::move(colours), reader.drawing.bits);
     return 0;
 }

@@ -50,6 +50,23 @@ constexpr const char* WARN_AT_ONCE =
     "/newpdf_gather_parameters [ /newpdf_gather_parameters load /exec cvx /dup cvx /VerboseWarnings true /put cvx"
     " /dup cvx /VerboseErrors true /put cvx ] cvx def";
 
+// Colours with other names are drawn as the document converts them.
+std::string announcePlates(const std::vector<std::string>& spots)
+{
+    std::string names;
+    for (const std::string& spot : spots) {
+        names += " (";
+        for (const char c : spot) {
+            char code[8];
+            std::snprintf(code, sizeof code, "\\%03o", static_cast<unsigned char>(c));
+            names += code;
+        }
+        names += ") cvn";
+    }
+    return "<< /SeparationColorNames [" + names + " ] /SeparationOrder [ /Cyan /Magenta /Yellow /Black" + names +
+           " ] >> setpagedevice";
+}
+
 std::string number(double value)
 {
     char text[32];
@@ -100,6 +117,7 @@ std::vector<std::string> arguments(const DRAWING& drawing)
         list.push_back("-dMaxSpots=" + std::to_string(MAX_SPOTS));
         list.push_back(drawing.bits == 16 ? "-sDEVICE=psdcmyk16" : "-sDEVICE=psdcmyk");
         if (drawing.eps) list.insert(list.end(), {"-c", KEEP_EPS_CORNER, "-f"});
+        if (!drawing.only_plates.empty()) list.insert(list.end(), {"-c", announcePlates(drawing.only_plates), "-f"});
     } else if (drawing.bits == 16) {
         list.push_back(drawing.rgb ? "-sDEVICE=bitrgb" : "-sDEVICE=bitcmyk");
         list.insert(list.end(), {"-dGrayValues=65536", "-c", ANNOUNCE_PAGES, "-f"});
@@ -193,6 +211,7 @@ std::unique_ptr<GHOSTSCRIPT> GHOSTSCRIPT::start(const DRAWING& drawing, const AB
                       .pixels = 1};
     program.environment.insert(program.environment.end(), {"TMPDIR=" + scratch, "GS_OPTIONS=", "LD_PRELOAD=./preload"});
     if (inksAreSeenAsLight(drawing)) program.environment.push_back("KX_INKS_ARE_SEEN_AS_LIGHT=1");
+    if (drawing.black_ink_is_black) program.environment.push_back("KX_BLACK_INK_IS_BLACK=1");
     auto drawer = std::make_unique<GHOSTSCRIPT>();
     drawer->drawing_ = drawing;
     drawer->abort_ = abort;

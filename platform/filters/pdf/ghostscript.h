@@ -19,9 +19,11 @@ struct DRAWING {
     // empty profile: Ghostscript's own
     std::string document = "document", press_profile = "press.icc", rgb_profile = "rgb.icc";
     bool postscript = false, eps = false;
-    bool spots = false;      // a plate for each spot colour
+    bool spots = false;                    // a plate for each spot colour
+    std::vector<std::string> only_plates;  // of these spot colours, used or not; none: of those that the page uses
     bool rgb = false;        // pages without such plates are drawn in the RGB profile, not in the press profile
     bool overprint = false;  // is simulated there
+    bool black_ink_is_black = false;  // there too; else black ink alone is as light as in the press profile
     unsigned bits = 8;
     double x_resolution = 0, y_resolution = 0;
     unsigned first = 1, last = 0;  // pages; 0 = to the end

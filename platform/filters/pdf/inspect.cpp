@@ -1,7 +1,8 @@
-// pdf.inspect DOCUMENT EXACT: the program behind readPdf. It is a process of its own because a hostile document can
-// take libqpdf beyond any stack, memory or time; it has Ghostscript's limits (preload/resources.h). It answers in
-// lines:
-//   page SPOTS OVERPRINT INCOMPLETE WIDTH   for each page
+// pdf.inspect DOCUMENT EXACT PLATES [INK...]: the program behind readPdf. It is a process of its own because a hostile
+// document can take libqpdf beyond any stack, memory or time; it has Ghostscript's limits (preload/resources.h). It
+// answers in lines:
+//   page SPOTS MIXTURES OVERPRINT INCOMPLETE WIDTH   for each page
+//   spot L A B NAME       a colour that can have a plate; 0 0 0: the document doesn't give it in L*a*b*
 //   font NAME             no other font can take its place
 //   password              it can't be read without one
 //   cut                   it is damaged and lacks its end
@@ -31,7 +32,8 @@ enum : unsigned {  // what a page, or a part of it, draws with
     NAMED_INKS = 2,       // spots, or process inks by name
     OVERPRINT = 4,        // of any colour
     OVERPRINT_NAMED = 8,  // of named inks alone
-    INCOMPLETE = 16       // a gradient or picture that can't be drawn
+    INCOMPLETE = 16,      // a gradient or picture that can't be drawn
+    MIXTURES = 32         // colours of several inks, which get no plates
 };
 
 // Looks for numbers followed by the operator k or K, which sets a CMYK colour.
@@ -62,9 +64,57 @@ bool isProcessInk(const std::string& name)
     return std::find(std::begin(names), std::end(names), name) != std::end(names);
 }
 
+struct LAB {
+    double L = 0, a = 0, b = 0;
+    bool operator==(const LAB&) const = default;
+};
+
+// The last value of a function of one number, where the document has it as it is; else none.
+std::vector<double> solidOf(QPDFObjectHandle function)
+{
+    std::vector<double> solid;
+    QPDFObjectHandle dictionary = function.isStream() ? function.getDict() : function;
+    if (!dictionary.isDictionary() || !dictionary.getKey("/FunctionType").isInteger()) return solid;
+    const auto numbers = [&](const char* key) {
+        std::vector<double> list;
+        QPDFObjectHandle array = dictionary.getKey(key);
+        for (int i = 0; array.isArray() && i < array.getArrayNItems(); ++i)
+            list.push_back(array.getArrayItem(i).isNumber() ? array.getArrayItem(i).getNumericValue() : 0);
+        return list;
+    };
+    const long long type = dictionary.getKey("/FunctionType").getIntValue();
+    if (type == 2) return numbers("/C1");
+    if (type != 0 || !function.isStream()) return solid;
+    const std::vector<double> range = numbers("/Range");
+    const std::vector<double> decode = dictionary.hasKey("/Decode") ? numbers("/Decode") : range;
+    const std::vector<double> size = numbers("/Size"), encode = numbers("/Encode");
+    QPDFObjectHandle bits = dictionary.getKey("/BitsPerSample");
+    if (size.size() != 1 || !bits.isInteger() || bits.getIntValue() != 8 || decode.size() != range.size()) return solid;
+    const std::size_t channels = range.size() / 2;
+    const double last = encode.size() == 2 ? encode[1] : size[0] - 1;
+    const std::shared_ptr<Buffer> samples = function.getStreamData(qpdf_dl_generalized);
+    if (!(last >= 0) || (last + 1) * double(channels) > double(samples->getSize())) return solid;
+    const unsigned char* const sample = samples->getBuffer() + std::size_t(last) * channels;
+    for (std::size_t i = 0; i < channels; ++i)
+        solid.push_back(decode[2 * i] + sample[i] / 255. * (decode[2 * i + 1] - decode[2 * i]));
+    return solid;
+}
+
+// Which inks of the document get plates: each one; those that stand alone, and what is mixed with an ink of the
+// printer; or the printer's inks alone.
+enum class PLATES { ALL, SPOTS, PRINTER_INKS };
+
+std::string withoutCase(std::string name)
+{
+    std::ranges::transform(name, name.begin(), [](unsigned char c) { return char(std::tolower(c)); });
+    return name;
+}
+
 // Walks everything that pages draw with. Each object is visited once, whatever number of pages share it.
 class WALK {
 public:
+    WALK(PLATES plates, std::set<std::string> printer_inks) : plates_(plates), printer_inks_(std::move(printer_inks)) {}
+
     unsigned uses(QPDFObjectHandle page)  // what the page inherits is already in the page itself
     {
         const unsigned found = resources(page.getKey("/Resources"), 0);
@@ -88,6 +138,19 @@ public:
         changed = true;
     }
 
+    // Ghostscript draws a mixture ink by ink when it has a plate for each of its names.
+    void renameMixtures()
+    {
+        if (spots.empty()) return;
+        for (QPDFObjectHandle& space : mixtures_) {
+            QPDFObjectHandle names = space.getArrayItem(1).shallowCopy();
+            names.setArrayItem(0, QPDFObjectHandle::newName("/ mixture"));
+            space.setArrayItem(1, names);
+            while (space.getArrayNItems() > 4) space.eraseItem(4);  // tells more about its inks
+            changed = true;
+        }
+    }
+
     // Whether anything that was walked so far is in CMYK.
     bool hasCmyk()
     {
@@ -100,7 +163,8 @@ public:
     }
 
     bool changed = false;
-    std::set<std::string> fonts;  // that nothing can replace
+    std::set<std::string> fonts;       // that nothing can replace
+    std::map<std::string, LAB> spots;  // that can have plates
 
 private:
     unsigned appearance(QPDFObjectHandle look)
@@ -257,6 +321,38 @@ private:
         return found;
     }
 
+    unsigned inksOf(QPDFObjectHandle space)
+    {
+        QPDFObjectHandle names = space.getArrayItem(1);
+        std::vector<std::string> inks;
+        bool has_spots = false, has_printer_ink = false;
+        for (QPDFObjectHandle name : names.isArray() ? names.getArrayAsVector() : std::vector{names}) {
+            if (!name.isName() || name.getName() == "/None") continue;
+            inks.push_back(name.getName().substr(1));
+            has_spots |= !isProcessInk(name.getName());
+            has_printer_ink |= printer_inks_.contains(withoutCase(inks.back()));
+        }
+        if (!has_spots) return NAMED_INKS;
+        if (inks.size() > 1 && plates_ != PLATES::ALL && !has_printer_ink) {
+            mixtures_.push_back(space);
+            return NAMED_INKS | MIXTURES;
+        }
+        for (const std::string& ink : inks) {
+            if (isProcessInk('/' + ink)) continue;
+            LAB& lab = spots[ink];
+            if (inks.size() == 1 && lab == LAB{}) lab = labOf(space);
+        }
+        return has_printer_ink || plates_ != PLATES::PRINTER_INKS ? NAMED_INKS | SPOTS : NAMED_INKS;
+    }
+
+    static LAB labOf(QPDFObjectHandle space)
+    {
+        QPDFObjectHandle shown = space.getArrayNItems() > 3 ? space.getArrayItem(2) : QPDFObjectHandle::newNull();
+        if (!shown.isArray() || !shown.getArrayNItems() || !shown.getArrayItem(0).isNameAndEquals("/Lab")) return {};
+        const std::vector<double> solid = solidOf(space.getArrayItem(3));
+        return solid.size() == 3 ? LAB{solid[0], solid[1], solid[2]} : LAB{};
+    }
+
     // True: `space` is now a plain one that must take the old one's place.
     bool exact(QPDFObjectHandle& space, unsigned& found, int depth)
     {
@@ -274,12 +370,7 @@ private:
         }
         int inner = 1;
         if (kind.isNameAndEquals("/Separation") || kind.isNameAndEquals("/DeviceN")) {
-            QPDFObjectHandle names = space.getArrayItem(1);
-            const auto take = [&found](QPDFObjectHandle name) {
-                if (name.isName()) found |= isProcessInk(name.getName()) ? NAMED_INKS : NAMED_INKS | SPOTS;
-            };
-            take(names);
-            for (int i = 0; names.isArray() && i < names.getArrayNItems(); ++i) take(names.getArrayItem(i));
+            found |= inksOf(space);
             inner = 2;
         } else if (!kind.isNameAndEquals("/Indexed") && !kind.isNameAndEquals("/Pattern")) {
             return false;
@@ -293,9 +384,11 @@ private:
     }
 
     std::map<QPDFObjGen, unsigned> seen_;  // and what it leads to
-    std::vector<QPDFObjectHandle> groups_, contents_;
+    std::vector<QPDFObjectHandle> groups_, contents_, mixtures_;
     std::size_t searched_ = 0;  // of the contents
     bool cmyk_ = false;
+    const PLATES plates_;
+    const std::set<std::string> printer_inks_;  // in lower case
 };
 
 // The end of a PDF file has a mark, which some programs follow with a little more. Without it the file is whole if the
@@ -343,7 +436,7 @@ void write(QPDF& pdf, const std::string& path)
     }
 }
 
-void inspect(const char* path, const char* exact, bool cut)
+void inspect(const char* path, const char* exact, bool cut, WALK walk)
 {
     QPDF pdf;
     pdf.setSuppressWarnings(true);
@@ -351,18 +444,21 @@ void inspect(const char* path, const char* exact, bool cut)
     pdf.processFile(path);
     QPDFPageDocumentHelper pages(pdf);
     pages.pushInheritedAttributesToPage();
-    WALK walk;
     for (const QPDFPageObjectHelper& page : pages.getAllPages()) {
         const unsigned uses = walk.uses(page.getObjectHandle());
         // Only where the page isn't drawn with inks, overprinting has to be known of.
         const bool overprint =
             !*exact && (uses & OVERPRINT || (uses & OVERPRINT_NAMED && uses & NAMED_INKS)) && walk.hasCmyk();
-        std::cout << "page " << !!(uses & SPOTS) << ' ' << overprint << ' ' << !!(uses & INCOMPLETE) << ' '
-                  << pageWidth(page.getObjectHandle()) << '\n';
+        std::cout << "page " << !!(uses & SPOTS) << ' ' << !!(uses & MIXTURES) << ' ' << overprint << ' '
+                  << !!(uses & INCOMPLETE) << ' ' << pageWidth(page.getObjectHandle()) << '\n';
     }
+    for (const auto& [name, lab] : walk.spots)
+        if (name.find('\n') == name.npos)
+            std::cout << "spot " << lab.L << ' ' << lab.a << ' ' << lab.b << ' ' << name << '\n';
     for (const std::string& font : walk.fonts) std::cout << "font " << font << '\n';
     if (!*exact) return;
     walk.finish();
+    walk.renameMixtures();
     if (walk.changed) write(pdf, exact);
 }
 
@@ -370,10 +466,17 @@ void inspect(const char* path, const char* exact, bool cut)
 
 int main(int argc, char** argv)
 {
-    if (argc != 3) return 2;
+    if (argc < 4) return 2;
+    const std::string_view plates = argv[3];
+    std::set<std::string> printer_inks;
+    for (int i = 4; i < argc; ++i) printer_inks.insert(withoutCase(argv[i]));
     const bool cut = lacksEnd(argv[1]);
     try {
-        inspect(argv[1], argv[2], cut);
+        inspect(argv[1], argv[2], cut,
+                WALK(plates == "all"     ? PLATES::ALL
+                     : plates == "spots" ? PLATES::SPOTS
+                                         : PLATES::PRINTER_INKS,
+                     std::move(printer_inks)));
     } catch (const std::exception& error) {
         const auto* const known = dynamic_cast<const QPDFExc*>(&error);
         const bool locked = known && known->getErrorCode() == qpdf_e_password;

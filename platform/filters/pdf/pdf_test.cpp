@@ -117,6 +117,85 @@ TEST_F(PdfFilter, givesSpotColoursPlatesOfTheirOwn)
     }
 }
 
+// Channels that a program has named after lights, and a gradient's mixture of a spot colour with black.
+TEST_F(PdfFilter, drawsMixturesInTheirOwnColourUnlessThePrinterHasAnInkOfThem)
+{
+    const std::string lights = "/L[/DeviceN[/Red/Green/Blue]/DeviceRGB 3 0 R]",
+                      mixture = "/M[/DeviceN[/Black/Gold]/DeviceCMYK 4 0 R]",
+                      gold = "/S[/Separation/Gold[/Lab<</WhitePoint[0.9642 1 0.8249]/Range[-128 127 -128 127]>>]"
+                             "<</FunctionType 2/Domain[0 1]/N 1/C0[100 0 0]/C1[65 70 80]>>]";
+    const auto function = [](const char* domain, const char* range, const char* program) {
+        return stream("/FunctionType 4/Domain[" + std::string(domain) + "]/Range[" + range + ']', program);
+    };
+    const std::vector<std::string> functions{
+        function("0 1 0 1 0 1", "0 1 0 1 0 1", "{}"),
+        function("0 1 0 1", "0 1 0 1 0 1 0 1", "{exch pop dup 0.2 mul exch dup 0.4 mul exch dup 0.6 mul exch 0 mul}")};
+    const std::string drawing = "/L cs 0 0 1 sc 0 0 2 4 re f /M cs 0 1 sc 2 0 2 4 re f";
+    const auto page = [](const std::string& spaces, const std::string& content) {
+        return PAGE{"/Resources<</ColorSpace<<" + spaces + ">>>>", content};
+    };
+    const std::string document =
+        pdf({page(lights + mixture, drawing), page(lights + mixture + gold, drawing + " /S cs 1 sc 4 0 2 4 re f")},
+            functions);
+    const struct {
+        const char* what;
+        std::vector<CMYKCOLOUR> device_spots;
+        std::size_t plates[2];  // beside the process inks
+        PIXEL mixture;          // on the second page
+    } cases[] = {
+        {"no ink of the printer", {}, {0, 1}, {{51, 102, 153, 0, 0}}},
+        {"one", {{.name = "gold", .band_type = BAND_METALLIC}}, {1, 1}, {{0, 0, 0, 0, 255}}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        pagesetup.device_spots = c.device_spots;
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(document, pages), 1);
+        for (std::size_t i = 0; i < 2; ++i) {
+            const PIXEL blue = pages.at(i).at(0, 0);
+            EXPECT_EQ(blue.values.size(), 4 + c.plates[i]);
+            EXPECT_GT(blue.values[0] + blue.values[1], 300u) << "cyan and magenta";
+            EXPECT_LT(blue.values[2], 60u);
+        }
+        EXPECT_EQ(pages[1].at(2, 0), c.mixture);
+        EXPECT_EQ(pages[1].at(4, 0).values.back(), 255u);
+        const CMYKCOLOUR& spot = pages[1].page.colours.at(4);
+        EXPECT_EQ(spot.name, "Gold");
+        EXPECT_TRUE(spot.flags & COLOUR_LAB);
+        EXPECT_EQ((std::array{spot.L, spot.a, spot.b}), (std::array{65., 70., 80.}));
+    }
+}
+
+// The darkest that a grey or black printer has is its black ink. One with RGB inks takes black ink alone for the dark
+// grey of a press, unless it is asked to retain it.
+TEST_F(PdfFilter, takesBlackInkAloneForThePrintersBlack)
+{
+    const std::string document = pdf({{"/Resources<</XObject<</P 3 0 R>>>>",
+                                       "0 0 0 1 k 0 0 2 4 re f 0 0 0 0.4 k 2 0 2 4 re f q 2 0 0 4 4 0 cm /P Do Q"}},
+                                     {stream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceCMYK",
+                                             std::string("\0\0\0\xff", 4))});
+    const struct {
+        SERVER_COLOURSPACE printer;
+        unsigned options1;
+        bool black;
+    } cases[] = {{CS_BLACK, 0, true}, {CS_GREY, 0, true}, {CS_RGB, OPTION1_RETAIN_BLACK, true}, {CS_RGB, 0, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.printer << ", options " << c.options1);
+        pagesetup.colourspace = c.printer;
+        pagesetup.options1 = c.options1;
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(document, pages), 1);
+        const PIXEL text = pages[0].at(0, 0), tint = pages[0].at(2, 0);
+        EXPECT_EQ(text, pages[0].at(4, 0)) << "the same in a picture";
+        if (c.black) {
+            EXPECT_EQ(text, (PIXEL{{0, 0, 0}}));
+            EXPECT_EQ(tint, (PIXEL{{153, 153, 153}}));
+        } else {
+            EXPECT_GT(text.values[0], 20u);
+        }
+    }
+}
+
 TEST_F(PdfFilter, drawsThePagesAskedForInTheirOwnShape)
 {
     const std::vector<PAGE> document{
@@ -271,7 +350,7 @@ TEST_F(PdfFilter, keepsRgbAndGreyValuesForPrintersWithoutColourInks)
             for (unsigned i = 0; i < 3; ++i)
                 EXPECT_NEAR(pages[0].at(2 * patch, 1).values[i] / level, wanted[patch][i], 2) << patch;
         if (&c.file == &document) {
-            EXPECT_EQ(pages.at(1).page.colours.at(4).name, "Gold");
+            EXPECT_EQ(canonicalServerColourspace(pages.at(1).page.files[0]), CS_RGB) << "a spot colour's stand-in";
         }
     }
 }
@@ -316,6 +395,7 @@ TEST_F(PdfFilter, printsBlackOfOtherColourSpaces)
                more + ">>>>";
     };
     const std::string square = " 6 0 2 4 re f BT /F 8 Tf 0 -1 Td (n) Tj ET";  // the letter is one too
+    pagesetup.device_spots = {{.name = "Gold", .band_type = BAND_METALLIC}};
     for (const SERVER_COLOURSPACE printer : {CS_CMYK, CS_RGB}) {
         pagesetup.colourspace = printer;
         for (const std::string colour : {"0 0 0 rg", "/I cs 0 sc"}) {

@@ -4,6 +4,7 @@
 #include "kxlib/raster/imaging_settings.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <lcms2_plugin.h>
 
@@ -47,6 +48,47 @@ std::vector<std::uint16_t> whiteOf(unsigned signature)
     if (signature == cmsSigLabData) return {65535, 128 * 257, 128 * 257};
     return std::vector<std::uint16_t>(numActualsChannelsFromIccColourspace(signature),
                                       isWhiteInk(signature) ? 0 : 65535);
+}
+
+// How dark the tints of one ink are, from 0 for paper to 1 for its solid; they never get lighter. None: the profile
+// doesn't say what its inks look like.
+std::vector<double> darknessOfTints(const PROFILE& profile, unsigned ink)
+{
+    constexpr unsigned tints = 256;
+    const PROFILEPOINTER lab = labProfile();
+    const cmsHTRANSFORM to_lab =
+        cmsCreateTransformTHR(lcmsContext(), profile.handle, formatOf(profile.colourspace), lab->handle, TYPE_Lab_DBL,
+                              INTENT_RELATIVE_COLORIMETRIC, cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE);
+    if (!to_lab) return {};
+    const unsigned inks = numActualsChannelsFromIccColourspace(profile.colourspace);
+    std::vector<std::uint16_t> colours(std::size_t{tints} * inks);
+    for (unsigned tint = 0; tint < tints; ++tint)
+        colours[std::size_t{tint} * inks + ink] = static_cast<std::uint16_t>(tint * 257);
+    std::vector<cmsCIELab> seen(tints);
+    cmsDoTransform(to_lab, colours.data(), seen.data(), tints);
+    cmsDeleteTransform(to_lab);
+
+    std::vector<double> darkness(1);
+    const double range = seen.front().L - seen.back().L;
+    for (unsigned tint = 1; tint < tints && range > 0; ++tint)
+        darkness.push_back(std::clamp((seen.front().L - seen[tint].L) / range, darkness.back(), 1.0));
+    return darkness.size() == tints ? darkness : std::vector<double>{};
+}
+
+// For each tint of the first ink the one of the second that is as dark, as a part of its solid.
+std::vector<std::uint16_t> tonesAsDark(const std::vector<double>& first, const std::vector<double>& second)
+{
+    std::vector<std::uint16_t> tones;
+    for (unsigned tint = 0; tint < 256; ++tint) {
+        double tone = tint;
+        if (!first.empty() && !second.empty()) {
+            const auto darker = std::ranges::lower_bound(second, first[tint]);
+            const double above = *darker, below = darker == second.begin() ? above : darker[-1];
+            tone = double(darker - second.begin()) - (above > below ? (above - first[tint]) / (above - below) : 0);
+        }
+        tones.push_back(static_cast<std::uint16_t>(tone * 257 + 0.5));
+    }
+    return tones;
 }
 
 }  // namespace
@@ -107,9 +149,9 @@ std::string EXACTTRANSFORM::key() const
     const ICCTWEAK& t = request_.tweak;
     const auto& w = request_.white_point;
     char numbers[512];
-    std::snprintf(numbers, sizeof numbers, " %u %d%d%d %a %a %a %a %a %a %a %a", request_.intent, request_.retain_black,
-                  request_.black_point, map_white_, t.lightness, t.contrast, t.chroma, t.a_shift, t.b_shift, w[0], w[1],
-                  w[2]);
+    std::snprintf(numbers, sizeof numbers, " %u %u%d%d %a %a %a %a %a %a %a %a", request_.intent,
+                  request_.retain_black ? 1 + request_.black_channel : 0, request_.black_point, map_white_, t.lightness,
+                  t.contrast, t.chroma, t.a_shift, t.b_shift, w[0], w[1], w[2]);
     return source_->digest + ' ' + (destination_ ? destination_->digest : "link") + numbers;
 }
 
@@ -157,18 +199,55 @@ void EXACTTRANSFORM::link() const
             cmsCreateTransformTHR(context, source_->handle, from, destination_->handle, to, request_.intent, flags);
         links_.usable = links_.whole;
     }
-    if (request_.retain_black && source_->colourspace == cmsSigCmykData &&
-        destination_->colourspace == cmsSigCmykData) {
-        constexpr cmsUInt32Number keeping[] = {
-            INTENT_PRESERVE_K_ONLY_PERCEPTUAL, INTENT_PRESERVE_K_ONLY_RELATIVE_COLORIMETRIC,
-            INTENT_PRESERVE_K_ONLY_SATURATION, INTENT_PRESERVE_K_ONLY_RELATIVE_COLORIMETRIC};
-        links_.black = cmsCreateTransformTHR(context, source_->handle, from, destination_->handle, to,
-                                             keeping[request_.intent], flags);
-        links_.usable = links_.usable && links_.black;
-    }
+    const bool has_black = !isWhiteInk(destination_->colourspace) || request_.black_channel < outputs_;
+    if (request_.retain_black && source_->colourspace == cmsSigCmykData && has_black) linkBlack(flags);
     if (map_white_) {
         links_.white_from = whiteOf(source_->colourspace);
         links_.white_to = whiteOf(destination_->colourspace);
+    }
+}
+
+void EXACTTRANSFORM::linkBlack(cmsUInt32Number flags) const
+{
+    constexpr cmsUInt32Number keeping[] = {
+        INTENT_PRESERVE_K_ONLY_PERCEPTUAL, INTENT_PRESERVE_K_ONLY_RELATIVE_COLORIMETRIC,
+        INTENT_PRESERVE_K_ONLY_SATURATION, INTENT_PRESERVE_K_ONLY_RELATIVE_COLORIMETRIC};
+    const unsigned to = destination_->colourspace;
+    if (isWhiteInk(to) && to != cmsSigCmykData) {
+        links_.black_tones =
+            tonesAsDark(darknessOfTints(*source_, 3), darknessOfTints(*destination_, request_.black_channel));
+        return;
+    }
+    const PROFILEPOINTER& source = to == cmsSigCmykData ? source_ : srgbProfile();
+    links_.black = cmsCreateTransformTHR(lcmsContext(), source->handle, formatOf(source->colourspace),
+                                         destination_->handle, formatOf(to),
+                                         to == cmsSigCmykData ? keeping[request_.intent] : INTENT_RELATIVE_COLORIMETRIC,
+                                         to == cmsSigCmykData ? flags : flags | cmsFLAGS_BLACKPOINTCOMPENSATION);
+    links_.usable = links_.usable && links_.black;
+}
+
+// Solid black stays solid, for text and lines without holes, however dark the ink is.
+void EXACTTRANSFORM::convertBlack(std::uint16_t tint, std::uint16_t* answer) const
+{
+    const unsigned to = destination_->colourspace;
+    if (!links_.black) {
+        const double place = tint / 257.0;
+        const auto below = static_cast<std::size_t>(place);
+        const double tone = links_.black_tones[below],
+                     above = links_.black_tones[std::min<std::size_t>(below + 1, 255)];
+        std::fill_n(answer, outputs_, std::uint16_t{0});
+        answer[request_.black_channel] =
+            static_cast<std::uint16_t>(std::lround(std::lerp(tone, above, place - double(below))));
+    } else if (to == cmsSigCmykData) {
+        const std::uint16_t colour[4] = {0, 0, 0, tint};
+        cmsDoTransform(links_.black, colour, answer, 1);
+        answer[0] = answer[1] = answer[2] = 0;
+        if (tint == 65535) answer[3] = 65535;
+    } else {
+        const auto light = static_cast<std::uint16_t>(65535 - tint);
+        const std::uint16_t grey[3] = {light, light, light};
+        cmsDoTransform(links_.black, grey, answer, 1);
+        if (light == 0) std::fill_n(answer, outputs_, std::uint16_t{0});
     }
 }
 
@@ -200,14 +279,11 @@ void EXACTTRANSFORM::run(const std::uint16_t* from, std::uint16_t* to, unsigned 
         }
         cmsDoTransform(links_.from_lab, colours.data(), to, pixels);
     }
+    const bool keeps_black = links_.black || !links_.black_tones.empty();
     for (unsigned x = 0; x < pixels; ++x) {
         const std::uint16_t* colour = from + std::size_t{x} * inputs_;
         std::uint16_t* answer = to + std::size_t{x} * outputs_;
-        if (links_.black && !colour[0] && !colour[1] && !colour[2] && colour[3]) {
-            cmsDoTransform(links_.black, colour, answer, 1);
-            answer[0] = answer[1] = answer[2] = 0;
-            if (colour[3] == 65535) answer[3] = 65535;  // text and lines without holes, however dark the ink is
-        }
+        if (keeps_black && !colour[0] && !colour[1] && !colour[2] && colour[3]) convertBlack(colour[3], answer);
         if (!links_.white_from.empty() && std::equal(links_.white_from.begin(), links_.white_from.end(), colour))
             std::copy(links_.white_to.begin(), links_.white_to.end(), answer);
     }

@@ -50,10 +50,13 @@ private:
         ~LINKS();
         cmsHTRANSFORM whole = nullptr, to_lab = nullptr, from_lab = nullptr, black = nullptr;
         bool usable = false;
+        std::vector<std::uint16_t> black_tones;  // of black ink alone for each of 256 tints, where `black` is null
         std::vector<std::uint16_t> white_from, white_to;  // set when white is mapped
     };
     EXACTTRANSFORM() = default;
     void link() const;
+    void linkBlack(cmsUInt32Number flags) const;
+    void convertBlack(std::uint16_t tint, std::uint16_t* answer) const;
     void run(const std::uint16_t* from, std::uint16_t* to, unsigned pixels) const;  // pixels, not planes
 
     CMSREQUEST request_;

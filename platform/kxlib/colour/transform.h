@@ -12,7 +12,10 @@ struct CMSREQUEST {
     std::string source_profile = {}, destination_profile = {};  // paths; 'Lab ' has no source profile
     std::string devicelink_profile = {};                        // in place of the two
     unsigned intent = 1, bits = 8;                              // ICC intent; 8 or 16 on both sides
-    bool retain_black = false, black_point = false;  // black alone stays black alone; black point compensation
+    // retain_black: from CMYK, black ink alone stays black ink alone; in light it becomes an even grey. black_point:
+    // black point compensation.
+    bool retain_black = false, black_point = false;
+    unsigned black_channel = 3;  // of the destination, where that has other inks than CMYK
     // benchmark: made anew, and computed even where the colours stay as they are
     bool planar = true, benchmark = false;
     // white_point: L*a*b* of the paper, for the absolute intent

@@ -3,15 +3,19 @@
 #include "kxlib/colour/icc.h"
 #include "kxlib/colour/lists.h"
 #include "kxlib/colour/lut.h"
+#include "kxlib/colour/profile.h"
 #include "kxlib/colour/spaces.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/pagesetup.h"
+#include "kxlib/output/paperprofile.h"
 #include "kxlib/raster/scratch.h"
 #include "kxlib/store/store.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <iterator>
+#include <numeric>
 
 namespace {
 
@@ -38,11 +42,57 @@ bool hasInksOfItsOwn(const RIPJOBPAGE& page, std::size_t plates)
 
 // Where the plate lies over what is there, both are seen.
 template <class Sample>
-void paintOver(Sample* __restrict to, const Sample* __restrict plate, unsigned width, float solid)
+void paintOver(Sample* __restrict to, const Sample* __restrict plate, unsigned width, const std::vector<float>& tints)
 {
-    constexpr float full = Sample(-1);
-    for (unsigned x = 0; solid > 0 && x < width; ++x)
-        to[x] = Sample(to[x] + plate[x] * solid * (1 - to[x] / full) + 0.5f);
+    constexpr float full = Sample(-1), step = full / 255;
+    for (unsigned x = 0; x < width; ++x) {
+        const float place = plate[x] / step;
+        const auto below = std::size_t(place);
+        const float tint = std::lerp(tints[below], tints[std::min<std::size_t>(below + 1, 255)], place - float(below));
+        to[x] = Sample(to[x] + tint * step * (1 - to[x] / full) + 0.5f);
+    }
+}
+
+std::vector<float> tintsOf(float solid)
+{
+    std::vector<float> tints(256);
+    for (unsigned tint = 0; tint < tints.size(); ++tint) tints[tint] = float(tint) * solid;
+    return tints;
+}
+
+// How much of each ink the printer needs for the tints of a colour in L*a*b*. None: its profile is for other inks.
+std::vector<std::vector<float>> tintsThroughProfile(const CMYKCOLOUR& colour, const PAGESETUP& pagesetup,
+                                                    std::size_t inks)
+{
+    const auto profile = openProfile(iccPath(pagesetup.output_profile));
+    if (!profile || numActualsChannelsFromIccColourspace(profile->colourspace) != inks) return {};
+    const auto printer = EXACTTRANSFORM::make({.source = cmsSigLabData,
+                                               .destination = profile->colourspace,
+                                               .intent = toIccIntent(int(pagesetup.intent)),
+                                               .black_point = (pagesetup.options2 & OPTION2_BLACK_POINT) != 0},
+                                              labProfile(), profile);
+    if (!printer) return {};
+    constexpr unsigned tints = 256;
+    const auto dotgain = KXGetDBFileUsingKey(colour.dotgain_key);
+    std::vector<std::uint8_t> coverage(tints);
+    std::iota(coverage.begin(), coverage.end(), std::uint8_t{});
+    if (KXDOTGAINCURVE curve = dotgain.value_or(KXDOTGAINCURVE{}); const void* table = curveTable(curve, 8))
+        applyLUT(coverage.data(), coverage.data(), tints, table, 8);
+
+    std::vector<std::uint16_t> lab(3 * tints), answers(inks * tints);
+    for (unsigned tint = 0; tint < tints; ++tint) {
+        const double part = coverage[tint] / 255.;
+        const double codes[] = {1 - part * (1 - colour.L / 100), (part * colour.a + 128) / 255,
+                                (part * colour.b + 128) / 255};
+        for (unsigned i = 0; i < 3; ++i)
+            lab[i * tints + tint] = std::uint16_t(std::lround(std::clamp(codes[i], 0., 1.) * 65535));
+    }
+    if (printer->convert(lab.data(), answers.data(), tints) != 0) return {};
+    std::vector<std::vector<float>> all(inks, std::vector<float>(tints));
+    for (std::size_t ink = 0; ink < inks; ++ink)
+        for (unsigned tint = 0; tint < tints; ++tint)
+            if (coverage[tint]) all[ink][tint] = float(answers[ink * tints + tint]) / 257;
+    return all;
 }
 
 }  // namespace
@@ -61,8 +111,11 @@ PAGEPLANES::SECONDSET PAGEPLANES::secondSetFor(const PAGESETUP& pagesetup, const
     case CS_HEXACHROME: set.both = CS_CMYK_AND_HEXACHROME; break;
     case CS_CMYKRGB: set.both = CS_CMYK_AND_CMYKRGB; break;
     case CS_CMYKNCOLOUR:
+    case CS_NCOLOUR:
         if (!inks) return {};
-        return {CS_CMYK_AND_NCOLOUR, PaperprofileToColourList(*inks)};
+        set = {CS_CMYK_AND_NCOLOUR, PaperprofileToColourList(*inks)};
+        std::erase_if(set.inks, [](const CMYKCOLOUR& ink) { return isCoating(ink.band_type); });
+        return set;
     default: return {};
     }
     for (unsigned i = 0; i < NumberofBandsFromColourSpace(channels); ++i)
@@ -133,7 +186,7 @@ std::unique_ptr<PAGEPLANES> PAGEPLANES::make(RIPJOBPAGE& page, const SCANLINEBUF
     if (own_inks || honoured) planes->colours.icc_profile = page.icc_profile;
     if (paints) {
         std::vector<PLATE> spots = takeSpots(all);
-        planes->addSecondSet(all, spots, std::move(second));
+        planes->addSecondSet(all, spots, std::move(second), pagesetup);
         if (!spots.empty() && !planes->paint(spots)) return nullptr;
     }
 
@@ -223,22 +276,32 @@ std::vector<PAGEPLANES::PLATE> PAGEPLANES::takeSpots(std::vector<PLATE>& plates)
     return spots;
 }
 
-void PAGEPLANES::addSecondSet(std::vector<PLATE>& plates, std::vector<PLATE>& spots, SECONDSET set)
+void PAGEPLANES::addSecondSet(std::vector<PLATE>& plates, std::vector<PLATE>& spots, SECONDSET set,
+                              const PAGESETUP& pagesetup)
 {
     if (set.inks.empty()) return;
-    const auto own =
-        std::stable_partition(spots.begin(), spots.end(), [](const PLATE& spot) { return !spot.printer_inks; });
-    for (auto spot = own; spot != spots.end(); ++spot) {
-        const CMYKCOLOUR& colour = spot->colour;
-        const float full = colour.flags & COLOUR_16BIT ? 65535 : 255;
-        SECONDPAINT paint{spot->plane, std::vector<float>(set.inks.size())};
-        for (std::size_t i = 0; i < set.inks.size(); ++i)
-            if (colour.flags & COLOUR_NCOLOUR) paint.solid[i] = float(colour.ncolour[i]) / full;
-            else if (set.inks[i].band_type >= BAND_CYAN && set.inks[i].band_type <= BAND_BLACK)
-                paint.solid[i] = float(colour.device[set.inks[i].band_type % 4]) / full;  // K, C, M, Y
+    // The process colours pass the output profile beside a second set, and must do so without one.
+    const bool has_further_inks = set.both == CS_CMYK_AND_NCOLOUR ||
+                                  (set.both != CS_CMYK_AND_CMYK && pagesetup.options2 & OPTION2_COLOUR_MANAGEMENT);
+    std::erase_if(spots, [&](const PLATE& spot) {
+        const CMYKCOLOUR& colour = spot.colour;
+        SECONDPAINT paint{.plane = spot.plane};
+        if (spot.printer_inks) {
+            const float full = colour.flags & COLOUR_16BIT ? 65535 : 255;
+            for (std::size_t i = 0; i < set.inks.size(); ++i) {
+                float solid = 0;
+                if (colour.flags & COLOUR_NCOLOUR) solid = float(colour.ncolour[i]) / full;
+                else if (set.inks[i].band_type >= BAND_CYAN && set.inks[i].band_type <= BAND_BLACK)
+                    solid = float(colour.device[set.inks[i].band_type % 4]) / full;  // K, C, M, Y
+                paint.inks.push_back(tintsOf(solid));
+            }
+        } else if (has_further_inks && colour.flags & COLOUR_LAB && !pagesetup.output_profile.empty()) {
+            paint.inks = tintsThroughProfile(colour, pagesetup, set.inks.size());
+        }
+        if (paint.inks.empty()) return false;
         second_.push_back(std::move(paint));
-    }
-    spots.erase(own, spots.end());
+        return true;
+    });
     if (second_.empty()) return;
     for (CMYKCOLOUR& ink : set.inks) plates.push_back({NO_PLANE, std::move(ink)});
     format.colourspace = set.both;
@@ -268,11 +331,11 @@ int PAGEPLANES::convert(const SCANLINEBUF& from, SCANLINEBUF& to) const
         if (from_[i] == NO_PLANE) std::memset(to.plane(i), 0, plane);
         else applyLUT(from.plane(from_[i]), to.plane(i), from.width, tables_[i], from.bits);
     for (const SECONDPAINT& paint : second_)
-        for (unsigned i = 0; i < paint.solid.size(); ++i)
+        for (unsigned i = 0; i < paint.inks.size(); ++i)
             if (from.bits == 16)
                 paintOver(reinterpret_cast<std::uint16_t*>(to.plane(4 + i)),
-                          reinterpret_cast<const std::uint16_t*>(from.plane(paint.plane)), from.width, paint.solid[i]);
-            else paintOver(to.plane(4 + i), from.plane(paint.plane), from.width, paint.solid[i]);
+                          reinterpret_cast<const std::uint16_t*>(from.plane(paint.plane)), from.width, paint.inks[i]);
+            else paintOver(to.plane(4 + i), from.plane(paint.plane), from.width, paint.inks[i]);
     if (painted_.empty()) return 0;
     SCRATCH scratch;
     std::uint8_t* const spots = scratch.bytes(plane * painted_.size());

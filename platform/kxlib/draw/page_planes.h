@@ -1,8 +1,8 @@
 #pragma once
 // What the planes of a page stand for, and how those of an imaged page become them: device spot colours come last,
 // process plates become their colour space, and other spots are painted into it, unless they are wanted as they are.
-// Spots whose colour the page set-up gives in the printer's own inks are painted into a second set of planes, which no
-// profile changes.
+// A second set of planes holds spots in the printer's own inks, which no profile changes: those that the page set-up
+// gives in these inks, and where the printer has more than CMYK those in L*a*b*, which the press couldn't print.
 
 #include "kxlib/colour/icc.h"
 #include "kxlib/colour/paper_profile.h"
@@ -31,8 +31,8 @@ enum SPOTHANDLING {
 
 class PAGEPLANES {
 public:
-    // Changes `page` to what it describes then. `inks`: of the printer, for CS_CMYKNCOLOUR. Null after logging: a
-    // colour can't be converted.
+    // Changes `page` to what it describes then. `inks`: of the printer, for CS_CMYKNCOLOUR and CS_NCOLOUR. Null after
+    // logging: a colour can't be converted.
     static std::unique_ptr<PAGEPLANES> make(RIPJOBPAGE& page, const SCANLINEBUF& line, const PAGESETUP&,
                                             const PAPERPROFILE* inks, SPOTHANDLING);
 
@@ -49,10 +49,9 @@ private:
         CMYKCOLOUR colour;
         bool printer_inks = false;  // its values are those of the printer's inks
     };
-    // of each plane of the second set, 0 to 1
     struct SECONDPAINT {
         unsigned plane = 0;
-        std::vector<float> solid;
+        std::vector<std::vector<float>> inks;  // of each plane of the second set: 0 to 255, for 256 tints
     };
     struct SECONDSET {
         SERVER_COLOURSPACE both = CS_CMYK;  // CS_CMYK: the printer takes none
@@ -65,7 +64,7 @@ private:
     static std::vector<PLATE> takeSpots(std::vector<PLATE>& plates);
     static void describe(RIPJOBPAGE&, const PAGECOLOURS&, unsigned bits);
     void addPlane(unsigned plane, std::optional<KXDOTGAINCURVE>);
-    void addSecondSet(std::vector<PLATE>& plates, std::vector<PLATE>& spots, SECONDSET);
+    void addSecondSet(std::vector<PLATE>& plates, std::vector<PLATE>& spots, SECONDSET, const PAGESETUP&);
     bool paint(const std::vector<PLATE>& spots);
 
     SCANLINEBUF source_;

@@ -86,8 +86,8 @@ int paintPlates(const COLOURSPACEOBJECT& object, const std::uint8_t* plates, con
 // Behind four planes of CMYK a line may hold a second set of colours, ready for the printer.
 void mergeSecondSet(const COLOURSPACEOBJECT& object, const SCANLINEBUF& input, const SCANLINEBUF& colours)
 {
-    const unsigned channels = object.source_colourspace == CS_CMYK_AND_CMYK ? 4 : object.channels,
-                   pixels = colours.width;
+    const unsigned profiled = object.channels - static_cast<unsigned>(object.coatings.size()), pixels = colours.width;
+    const unsigned channels = object.source_colourspace == CS_CMYK_AND_CMYK ? 4 : profiled;
     const std::uint8_t* const second = input.pixels + 4 * colours.bytes_per_plane_line();
     SCRATCH scratch;
     std::uint8_t *first_mask = nullptr, *second_mask = nullptr;

@@ -57,7 +57,7 @@ constexpr SOURCEROW sources[] = {
     {CS_CMYKRGB,             NO_SIGNATURE,   SOURCEROW::NONE,     to({CS_CMYKRGB}), 0, "CMYKRGB input is only available when output is also CMYKRGB"},
     {CS_CMYK_AND_HEXACHROME, cmsSigCmykData, SOURCEROW::PRESS,    to({CS_HEXACHROME}), 0, "Encounterd CMYK + CMYKOG input when output is not hexachrome"},
     {CS_CMYK_AND_CMYKRGB,    cmsSigCmykData, SOURCEROW::PRESS,    to({CS_CMYKRGB}), 0, "Encounterd CMYK + CMYKRGB input when output is not CMYKRGB"},
-    {CS_CMYK_AND_NCOLOUR,    cmsSigCmykData, SOURCEROW::PRESS,    to({CS_CMYKNCOLOUR}), 0, "Encounterd CMYK+Ncolour input when output is not CMYK+Ncolour"},
+    {CS_CMYK_AND_NCOLOUR,    cmsSigCmykData, SOURCEROW::PRESS,    to({CS_CMYKNCOLOUR, CS_NCOLOUR}), 0, "Encounterd CMYK+Ncolour input when output is not CMYK+Ncolour"},
 };
 // clang-format on
 
@@ -201,6 +201,20 @@ private:
         for (unsigned i = 0; i < bands.size(); ++i)
             if (isCoating(bands[i].band_type)) object_->coatings.push_back(i);
     }
+    // Grey and black pages have no other black than the black ink of the document.
+    bool retainsBlack() const
+    {
+        return retainBlackFromPagesetup(pagesetup_) || destination_ == CS_BLACK || destination_ == CS_GREY;
+    }
+    unsigned blackChannel() const  // of the output profile
+    {
+        unsigned channel = 0;
+        for (const PAPERPROFILEBAND& band : object_->colourspace_paper_profile.bands) {
+            if (band.band_type == BAND_BLACK) break;
+            channel += !(destination_ == CS_NCOLOUR && isCoating(band.band_type));
+        }
+        return channel;
+    }
     unsigned profiledChannels() const { return object_->channels - static_cast<unsigned>(object_->coatings.size()); }
 
     // A chart for making a profile has a plate for each channel of the printer.
@@ -274,7 +288,7 @@ private:
                               .cmyk_profile = cmykProfileOf(pagesetup_),
                               .intent = object_->icc_intent,
                               .bits = object_->bits,
-                              .retain_black = retainBlackFromPagesetup(pagesetup_),
+                              .retain_black = retainsBlack(),
                               .black_point = (pagesetup_.options2 & OPTION2_BLACK_POINT) != 0,
                               .rgb_plates = source_ == CS_RGB_SEPARATIONS,
                               .paint_over = !all,
@@ -466,9 +480,13 @@ private:
                            .destination = signatureOf(destination_, profiledChannels()),
                            .intent = object.icc_intent,
                            .bits = object.bits,
-                           .retain_black = retainBlackFromPagesetup(pagesetup_)};
+                           .retain_black = retainsBlack(),
+                           .black_channel = blackChannel()};
+        if (!devicelink_ && !addProfiles(request, row)) return false;
         if (devicelink_) request.devicelink_profile = iccPath(pagesetup_.devicelink_profile);
-        else if (!addProfiles(request, row)) return false;
+        if (devicelink_ && retainBlackFromPagesetup(pagesetup_))
+            KXLOG(LOG_LEVEL_WARNING,
+                  "retain_black has no effect beside a device link profile, which mixes black itself");
         const bool reads_plates = !chart_job_ && !object.grey_as_rgb && !(object.plate_renderer && paintsAll());
         if (const unsigned read = numActualsChannelsFromIccColourspace(request.source);
             reads_plates && read > plates_) {

@@ -224,6 +224,7 @@ protected:
         }
         PAGESETUP pagesetup = setup(destination);
         if (source.channels == 1) pagesetup.rgb_profile = source.profile;
+        if (source.second_set == 7) pagesetup.output_profile = "7.icc";
         if (variant == WHITE_POINT) {
             pagesetup.intent = pagesetup.intent_rgb = 3;
             const ICCTWEAKSET tweaks{.source_profile = source.profile,
@@ -287,7 +288,7 @@ TEST_F(Colours, everyPairOfColourSpacesConvertsLikeLcms)
         {CS_CMYK_AND_CMYK, 8, "press.icc", 4, {CS_CMYK, CS_SIX_COLOUR, CS_HEXACHROME, CS_CMYKRGB, CS_CMYKNCOLOUR}},
         {CS_CMYK_AND_HEXACHROME, 10, "press.icc", 6, {CS_HEXACHROME}},
         {CS_CMYK_AND_CMYKRGB, 11, "press.icc", 7, {CS_CMYKRGB}},
-        {CS_CMYK_AND_NCOLOUR, 11, "press.icc", 7, {CS_CMYKNCOLOUR}},
+        {CS_CMYK_AND_NCOLOUR, 11, "press.icc", 7, {CS_CMYKNCOLOUR, CS_NCOLOUR}},
     };
     for (const SOURCE& source : sources)
         for (const SERVER_COLOURSPACE destination : all) {

@@ -223,15 +223,16 @@ TEST_F(Patches, printInTheInksThatLcmsAnswers)
 TEST_F(Patches, specialColoursOfOtherInksPrintAsTheyLook)
 {
     const std::vector<KXCOMBOCOLOUR> special{
-        {.name = "Sky", .flags = COLOUR_NCOLOUR, .L = sky.L, .a = sky.a, .b = sky.b, .ncolour = {0, 0, 0, 0, 255}}};
+        {.name = "Sky", .flags = COLOUR_NCOLOUR, .L = sky.L, .a = sky.a, .b = sky.b, .ncolour = {0, 0, 0, 0, 0, 255}}};
     const auto stored = KXPutNewDBFile<TYPE_KXCOMBOCOLOUR>("special", special);
-    const INKS in_press = through("Lab", press, labOf(sky));
-    for (const auto& [space, profile] : {std::pair(CS_CMYK, printer_cmyk), {CS_NCOLOUR, five}}) {
+    const INKS in_cmyk = through(press, printer_cmyk, through("Lab", press, labOf(sky))),
+               in_five = through("Lab", five, labOf(sky));
+    for (const auto& [space, inks] : {std::pair(CS_CMYK, in_cmyk), {CS_NCOLOUR, in_five}}) {
         const PATCH patch{"",      "inks", space, OVIMG_TYPE_SEPARATIONS, cmykAnd({sky}), {0, 0, 0, 0, 255}, {},
                           nullptr, true,   {}};
         PAGESETUP pagesetup = setup(patch);
         pagesetup.special_colours_key = stored->key;
-        expectInks(print(patch, pagesetup), 0, WIDTH, through(press, profile, in_press));
+        expectInks(print(patch, pagesetup), 0, WIDTH, inks);
     }
 }
 

@@ -230,7 +230,7 @@ STAGE_INIT(ovsepsInputInit)
     stage->page_sequence = 1;
     if (!job.copies) job.copies = std::max(1u, pagesetup.copies);
     stage->copies = job.copies;
-    if (pagesetup.colourspace == CS_CMYKNCOLOUR &&
+    if ((pagesetup.colourspace == CS_CMYKNCOLOUR || pagesetup.colourspace == CS_NCOLOUR) &&
         !(stage->colourspace_paper_profile = getColourspacePaperProfileForPagesetup(pagesetup))) {
         KXLOG(LOG_LEVEL_ERROR, "Failed to retrieve paperprofile for CMYK+Ncolour colourspace");
         return nullptr;

@@ -28,7 +28,6 @@ void prepareForImaging(PAGESETUP& pagesetup, const KXJOB& job)
     clearColourAdjustments(pagesetup);
     pagesetup.imaging_replace_colours_key = replace_colours_key;
     pagesetup.screening_method = 0;
-    pagesetup.options1 &= ~OPTION1_RETAIN_BLACK;
     pagesetup.options2 &= ~OPTION2_COLOUR_MANAGEMENT;
     pagesetup.options3 &= ~(OPTION3_EMBEDDED_ICC | OPTION3_COLOUR_ADJUSTMENT);
 

@@ -3,6 +3,7 @@
 #include "replaced.h"
 #include "samples.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 namespace {
@@ -14,11 +15,43 @@ const cmsContext grey_to_black = cmsCreateContext(nullptr, nullptr);  // all gre
 const cmsContext text_to_inks = cmsCreateContext(nullptr, nullptr);   // only full black is
 const cmsContext grey_to_light = cmsCreateContext(nullptr, nullptr);  // full black is all inks
 const cmsContext lab_to_inks = cmsCreateContext(nullptr, nullptr);
+const cmsContext black_to_light = cmsCreateContext(nullptr, nullptr);  // black ink alone is an even grey
 
 // Ghostscript asks for the colours of text with these intents, since it is called with TextKPreserve.
 bool isText(cmsUInt32Number intent)
 {
     return intent >= INTENT_PRESERVE_K_ONLY_PERCEPTUAL && intent <= INTENT_PRESERVE_K_ONLY_SATURATION;
+}
+
+bool blackInkIsBlack()
+{
+    static const bool set = std::getenv("KX_BLACK_INK_IS_BLACK") != nullptr;
+    return set;
+}
+
+// Black ink with a trace of others lies between, so that pictures stay smooth.
+void convertBlackToLight(cmsHTRANSFORM transform, const SAMPLES& inks, const SAMPLES& light, cmsUInt32Number pixels)
+{
+    constexpr int traces = 8 * STEP;
+    const cmsUInt32Number in = cmsGetTransformInputFormat(transform), out = cmsGetTransformOutputFormat(transform);
+    std::uint8_t black_bytes[16] = {}, grey_bytes[16] = {};
+    const SAMPLES black(in, black_bytes, 1), grey(out, grey_bytes, 1);
+    for (unsigned pixel = 0; pixel < pixels; ++pixel) {
+        const unsigned tint = inks.get(pixel, 3);
+        const int others = int(std::max({inks.get(pixel, 0), inks.get(pixel, 1), inks.get(pixel, 2)}));
+        if (tint == 0 || others >= traces) continue;
+        if (others == 0) {
+            for (unsigned channel = 0; channel < 3; ++channel) light.put(pixel, channel, std::uint16_t(FULL - tint));
+            continue;
+        }
+        black.put(0, 3, std::uint16_t(tint));
+        REPLACED(cmsDoTransform)(transform, black_bytes, grey_bytes, 1);
+        for (unsigned channel = 0; channel < 3; ++channel) {
+            const int change = int(FULL - tint) - int(grey.get(0, channel));
+            const int changed = int(light.get(pixel, channel)) + change * (traces - others) / traces;
+            light.put(pixel, channel, std::uint16_t(std::clamp(changed, 0, int(FULL))));
+        }
+    }
 }
 
 bool isBlackAlone(cmsHTRANSFORM grey)
@@ -45,6 +78,7 @@ cmsHTRANSFORM createKeepingTransform(cmsHPROFILE from, cmsUInt32Number in, cmsHP
     };
     if (T_BYTES(in) != 2 || T_BYTES(out) != 2) return nullptr;
     const cmsColorSpaceSignature source = cmsGetColorSpace(from), result = cmsGetColorSpace(to);
+    if (source == cmsSigCmykData && result == cmsSigRgbData && blackInkIsBlack()) return create(black_to_light);
     if (result != cmsSigCmykData || intent == INTENT_ABSOLUTE_COLORIMETRIC) return nullptr;
     if (source == cmsSigLabData) return create(lab_to_inks);
     if (source == cmsSigGrayData) {
@@ -61,13 +95,19 @@ cmsHTRANSFORM createKeepingTransform(cmsHPROFILE from, cmsUInt32Number in, cmsHP
 bool convertKeeping(cmsHTRANSFORM transform, const void* from, void* to, cmsUInt32Number pixels)
 {
     const cmsContext mark = cmsGetTransformContextID(transform);
-    if (mark != grey_to_black && mark != text_to_inks && mark != grey_to_light && mark != lab_to_inks) return false;
+    if (mark != grey_to_black && mark != text_to_inks && mark != grey_to_light && mark != lab_to_inks &&
+        mark != black_to_light)
+        return false;
     const cmsUInt32Number in = cmsGetTransformInputFormat(transform), out = cmsGetTransformOutputFormat(transform);
     const unsigned channels = T_CHANNELS(in);
-    const bool known = SAMPLES::known(in, channels) && SAMPLES::known(out, 4);
+    const bool known = SAMPLES::known(in, channels) && SAMPLES::known(out, mark == black_to_light ? 3 : 4);
     if (mark != grey_to_black || !known) REPLACED(cmsDoTransform)(transform, from, to, pixels);
     if (!known) return true;
     const SAMPLES source(in, from, pixels), inks(out, to, pixels);
+    if (mark == black_to_light) {
+        convertBlackToLight(transform, source, inks, pixels);
+        return true;
+    }
     const auto put = [&inks](unsigned pixel, unsigned colours, unsigned black) {
         for (unsigned ink = 0; ink < 3; ++ink) inks.put(pixel, ink, std::uint16_t(colours));
         inks.put(pixel, 3, std::uint16_t(black));

@@ -7,6 +7,9 @@
 // then takes all inks, since the black one alone is a dark grey.
 [[gnu::visibility("hidden")]] bool inksAreSeenAsLight();
 
+// KX_BLACK_INK_IS_BLACK is set when the page is drawn in RGB, and black ink alone is the printer's black there, not the
+// dark grey of a press.
+
 // The transform, if one of these stands for it. Null: it is of another kind.
 [[gnu::visibility("hidden")]] cmsHTRANSFORM createKeepingTransform(cmsHPROFILE from, cmsUInt32Number in, cmsHPROFILE to,
                                                                    cmsUInt32Number out, cmsUInt32Number intent,
