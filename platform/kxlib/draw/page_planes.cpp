@@ -246,7 +246,12 @@ bool PAGEPLANES::paint(const std::vector<PLATE>& spots)
     if (own_profile_) request.cmyk_profile = press_profile_;
     for (const PLATE& spot : spots) {
         painted_.push_back(spot.plane);
-        request.colours.push_back(spot.colour);
+        CMYKCOLOUR& colour = request.colours.emplace_back(spot.colour);
+        // What drew the page has converted its L*a*b* colours into these inks already.
+        if (colour.flags & COLOUR_LAB && colour.device != CMYKCOLOUR{}.device) {
+            colour.flags &= ~COLOUR_LAB;
+            colour.L = colour.a = colour.b = 0;
+        }
         request.dotgain.push_back(KXGetDBFileUsingKey(spot.colour.dotgain_key).value_or(KXDOTGAINCURVE{}));
     }
     painter_ = KX_PlatesRendererInitCMYKCOLOUR(request);

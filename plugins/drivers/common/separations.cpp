@@ -1,5 +1,6 @@
 #include "plugins/drivers/common/separations.h"
 
+#include "kxlib/colour/lists.h"
 #include "kxlib/colour/spaces.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/paperprofile.h"
@@ -47,12 +48,22 @@ std::unique_ptr<COLOURSEPS> separateInto(const PAPERPROFILE& inks, const SEPARAT
         KXLOG(LOG_LEVEL_ERROR, "Cannot generate separation table");
         return nullptr;
     }
-    for (const BANDTYPE process : {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK})
-        if (findBandindexInPaperprofile(*channels, process) >= 0 && findBandindexInPaperprofile(inks, process) < 0) {
+    std::string missing;
+    for (const CMYKCOLOUR& colour : PaperprofileToColourList(*channels)) {
+        if (findBandindexInPaperprofile(inks, colour.band_type) >= 0) continue;
+        if (colour.band_type <= BAND_BLACK) {
             KXLOG(LOG_LEVEL_ERROR, "Encountered incomplete separation table");
             return nullptr;
         }
-    return seps;
+        missing += (missing.empty() ? "" : " and ") + colour.name;
+    }
+    if (missing.empty()) return seps;
+    KXLOG(
+        LOG_LEVEL_ERROR,
+        "The printer has no %s ink, which pages of the colour space %s need. Choose another \"Ink Set\" in the options "
+        "of the media set-up, or another colour space",
+        missing.c_str(), colourspaceHumanReadableName(request.source));
+    return nullptr;
 }
 
 void generate(PLATEGENERATION generation, std::uint8_t* plate, const std::uint8_t* inks, const ColourSepsInfo& info,

@@ -11,7 +11,7 @@ Bytes separate(SERVER_COLOURSPACE source, const std::vector<BANDTYPE>& bands, st
                const Bytes& line, const std::vector<BANDTYPE>& spots = {}, const Bytes& spot_planes = {})
 {
     constexpr unsigned pixels = 2;
-    const SERVER_COLOURSPACE sources[] = {CS_CMYK, CS_NCOLOUR};
+    const SERVER_COLOURSPACE sources[] = {CS_CMYK, CS_NCOLOUR, CS_HEXACHROME};
     const PAGESETUP pagesetup{.colourspace = source};
     PAPERPROFILE printer;
     for (const BANDTYPE band : bands) printer.bands.push_back({.band_type = band});
@@ -81,7 +81,12 @@ TEST(Separations, giveAnRgbPageItsProfile)
     EXPECT_EQ(profile, printer);
 }
 
-TEST(Separations, refuseAProfileThatWouldDropAProcessColour)
+TEST(Separations, refuseInksThatWouldDropAColourOfThePage)
 {
+    const std::vector cmyk{BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK};
+    std::vector six = cmyk;
+    six.insert(six.end(), {BAND_ORANGE, BAND_GREEN});
     EXPECT_EQ(separate(CS_CMYK, {BAND_CYAN, BAND_MAGENTA, BAND_BLACK}, {}, Bytes(8, 100)), Bytes());
+    EXPECT_EQ(separate(CS_HEXACHROME, cmyk, {}, Bytes(12, 100)), Bytes());
+    EXPECT_EQ(separate(CS_HEXACHROME, six, {}, Bytes(12, 100)), Bytes(12, 100));
 }

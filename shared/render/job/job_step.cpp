@@ -10,6 +10,7 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
+#include "kxlib/output/paperprofile.h"
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
@@ -297,12 +298,51 @@ static bool takeOutMissingInks(PAGESETUP& pagesetup, const KXJOB& job)
     return true;
 }
 
+// A document's own name for an ink says nothing of the printer's until the set-up ties them together.
+static void tellOfUnusedInks(PAGESETUP& pagesetup, const KXJOB& job)
+{
+    constexpr std::pair<const char*, BANDTYPE> usual_names[] = {
+        {"White", BAND_WHITE}, {"Varnish", BAND_CLEAR}, {"Clear", BAND_CLEAR}, {"Metallic", BAND_METALLIC}};
+    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
+    std::vector<CMYKCOLOUR> named;
+    for (const CMYKCOLOUR& colour : page ? page->colours : std::vector<CMYKCOLOUR>{})
+        for (const auto& [name, ink] : usual_names) {
+            const auto isColour = [&](const CMYKCOLOUR& spot) { return isSameInkName(spot.name, colour.name); };
+            if (isSameInkName(colour.name, name) && std::ranges::none_of(pagesetup.device_spots, isColour))
+                named.push_back({.name = colour.name, .band_type = ink});
+        }
+    if (named.empty()) return;
+
+    const auto driver = CreatePrinterDriverObject(pagesetup);
+    const auto profile =
+        driver ? GetPaperProfileFromOutputDriver(*driver, pagesetup, 8, PROFILEBANDS::SEPARATED) : std::nullopt;
+    std::erase_if(named, [&](const CMYKCOLOUR& colour) {
+        return !profile || findBandindexInPaperprofile(*profile, colour.band_type) < 0;
+    });
+    if (named.empty()) return;
+    std::string media, names, spots;
+    KXDBFindIdFromKey(job.media_key.isSet() ? job.media_key : pagesetup.media_key, TYPE_MEDIASETUP, &media);
+    for (const CMYKCOLOUR& colour : named) names += (names.empty() ? "" : ", ") + colour.name;
+    named.insert(named.begin(), pagesetup.device_spots.begin(), pagesetup.device_spots.end());
+    for (const CMYKCOLOUR& spot : named)
+        spots += (spots.empty() ? "" : ", ") + ("{\"name\": \"" + spot.name + "\", \"band_type\": ") +
+                 std::to_string(spot.band_type) + '}';
+    KXLOG(
+        LOG_LEVEL_WARNING,
+        "The printer has an ink for the document's colour %s, but prints the colour that stands for it on the screen. "
+        "To print it with that ink: kxclient set media '%s' 'device_spots=[%s]'",
+        names.c_str(), media.c_str(), spots.c_str());
+}
+
 bool fitPagesetupToDriver(PAGESETUP& pagesetup, const KXJOB& job)
 {
     const OUTPUTDRIVERINFO* const driver = GetOutputDriverInfoByPagesetup(pagesetup);
     if (driver && !mediaFits(*driver, pagesetup, job)) return false;
-    if (GetResolutionFromOutputDriver(pagesetup) == 0)
-        return (!driver || resolutionFits(*driver, pagesetup)) && takeOutMissingInks(pagesetup, job);
+    if (GetResolutionFromOutputDriver(pagesetup) == 0) {
+        if (driver && !resolutionFits(*driver, pagesetup)) return false;
+        tellOfUnusedInks(pagesetup, job);
+        return takeOutMissingInks(pagesetup, job);
+    }
     KXLOG(LOG_LEVEL_ERROR, "Unable to get printer for job %s", job.name.c_str());
     return false;
 }
