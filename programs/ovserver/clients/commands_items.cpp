@@ -188,6 +188,8 @@ REPLY putItem(REQUEST& request)
             read != 0 ? KXPutDBFileIfUnchanged(request.db.id, *item, read) : KXPutDBFileUsingId(request.db.id, *item);
         if (result != 0) return refused();
     }
+    if (old_media && old_media->colourspace != item->get<TYPE_MEDIASETUP>()->colourspace)
+        storeOptionsOfNewColourspace(request.db.id);
     afterStoring(request, request.db.id, request.db.storage_class);
     if (old_media) keepNewCheck(request.info->key, *item->get<TYPE_MEDIASETUP>(), old_media->calcheck_results);
     if (was_polled || isPolled(request.db.id)) forgetPolls(request.db.id, false);

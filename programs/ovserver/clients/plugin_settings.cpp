@@ -204,6 +204,16 @@ void BookfilterInvalidateCustomData(BOOKFILTER& filter)
     invalidate(filter.settings_key, "Failed to delete custom data %s");
 }
 
+void storeOptionsOfNewColourspace(int media_id)
+{
+    const std::optional<USERGUI> stored = KXOutputDriverGetCustomData(media_id);
+    if (!stored) return;
+    const PLUGINSETTINGS driver = settingsOfItem(TYPE_OUTPUTDRIVERINFO, media_id);
+    std::optional<USERGUI> fitting = currentSettings(driver);
+    if (fitting && *fitting != *stored && driver.put && driver.put(*fitting) != 0)
+        KXLOG(LOG_LEVEL_WARNING, "The driver's options for the former colour space are still stored");
+}
+
 void storeHardwareMargins(int media_id)
 {
     auto media = KXGetDBFileUsingId<TYPE_MEDIASETUP>(media_id);

@@ -33,4 +33,6 @@ void MediasetupInvalidateCustomData(MEDIASETUP& media);
 void InputfilterInvalidateCustomData(INPUTFILTER& filter);
 void BookfilterInvalidateCustomData(BOOKFILTER& filter);
 
+// A colour space can rule out choices of the driver's options. Clients are told so, and the print files must agree.
+void storeOptionsOfNewColourspace(int media_id);
 void storeHardwareMargins(int media_id);  // asks the driver, and stores the media set-up when they have changed

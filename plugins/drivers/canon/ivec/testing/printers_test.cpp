@@ -181,6 +181,18 @@ TEST_F(IvecPrinters, storedOptionsOutliveARefusalAndAnUpdateOfTheDriver)
     EXPECT_EQ(server.client(media), in_colour);
 }
 
+TEST_F(IvecPrinters, whatANewColourSpaceRulesOutIsNotPrinted)
+{
+    server.addStandIns();
+    const ADDEDPRINTER printer(server, "drv-canon-pro4000-htm", {"rgb", {"Colour Mode=Monochrome (Photo)"}});
+    EXPECT_THAT(IVECFILE(printer.print(page).files.at(0)).configuration(), HasSubstr("monochrome"));
+    EXPECT_THAT(server.client("set media " + printer.name + " colourspace=" + std::to_string(CS_CMYK)),
+                HasSubstr("Colour Mode is now Colour"));
+    const PRINTOUT out = printer.print(page);
+    ASSERT_EQ(out.files.size(), 1u) << out.messages;
+    EXPECT_THAT(IVECFILE(out.files[0]).configuration(), testing::Not(HasSubstr("mono")));
+}
+
 // Such a medium has an option without choices.
 TEST_F(IvecPrinters, aMediumWithoutPurposesKeepsItsOptions)
 {
