@@ -2,7 +2,8 @@
 
 #include <cstdio>
 
-std::string document(const std::vector<std::string>& pages, int width, int height)
+std::string document(const std::vector<std::string>& pages, int width, int height, const std::string& resources,
+                     const std::vector<std::string>& objects)
 {
     std::string text = "%PDF-1.4\n", kids;
     std::vector<std::size_t> offsets;
@@ -15,9 +16,11 @@ std::string document(const std::vector<std::string>& pages, int width, int heigh
     object("<</Type/Pages/Count " + std::to_string(pages.size()) + "/Kids[" + kids + "]>>");
     for (std::size_t i = 0; i < pages.size(); ++i) {
         object("<</Type/Page/Parent 2 0 R/MediaBox[0 0 " + std::to_string(width) + ' ' +
-               std::to_string(height ? height : width) + "]/Contents " + std::to_string(4 + 2 * i) + " 0 R>>");
+               std::to_string(height ? height : width) + "]/Resources<<" + resources + ">>/Contents " +
+               std::to_string(4 + 2 * i) + " 0 R>>");
         object("<</Length " + std::to_string(pages[i].size()) + ">>stream\n" + pages[i] + "\nendstream");
     }
+    for (const std::string& content : objects) object(content);
     const std::size_t table = text.size();
     text += "xref\n0 " + std::to_string(offsets.size() + 1) + "\n0000000000 65535 f \n";
     for (const std::size_t offset : offsets) {

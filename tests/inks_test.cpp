@@ -1,0 +1,185 @@
+// What inks a document's colours become, read back from print files.
+
+#include "plugins/drivers/canon/ivec/testing/print_file_reader.h"
+#include "plugins/drivers/other/testing/readers.h"
+#include "shared/render/testing/profiles.h"
+#include "tests/support/added_printer.h"
+#include "tests/support/documents.h"
+
+#include <cmath>
+#include <fstream>
+#include <gmock/gmock.h>
+
+using testing::AllOf, testing::DoubleNear, testing::HasSubstr, testing::Pointwise;
+
+namespace {
+
+constexpr unsigned SIDE = 18;  // of a patch, in points
+
+// How much of each ink a patch has, in per cent. On RGB printers it is the light.
+using INKS = std::vector<double>;
+
+const std::string SCREENED = "drv-mimaki-jv400", CONTONE = "drv-canon-pro4600-htm", RGB = "drv-canon-pro4000-htm";
+constexpr const char* six_inks = "colourspace=16 output_profile=printers/six.icc";
+
+struct SETUP {
+    std::string driver;
+    PRINTERCHOICES choices;
+    std::string inks = {};  // of the screened printer, in the order in which they are read
+    const char *media = "", *pagesetup = "";
+};
+
+INKS dotsOf(const readers::DOTS& page, const std::string& inks, unsigned patch)
+{
+    const unsigned size = SIDE * 900 / 72, margin = size / 8;
+    INKS coverage;
+    for (const char ink : inks) {
+        double dots = 0;
+        for (unsigned y = margin; y < size - margin; ++y)
+            for (unsigned x = patch * size + margin; x < (patch + 1) * size - margin; ++x)
+                dots += page.at(ink, x, y) != 0;
+        coverage.push_back(100 * dots / std::pow(size - 2 * margin, 2));
+    }
+    return coverage;
+}
+
+// In the order of the file: black first, or red, green and blue.
+INKS samplesOf(const IVECFILE& file, unsigned patch)
+{
+    const unsigned size = SIDE * file.x_dpi / 72;
+    const RASTERROW& row = file.rows.at(size / 2);
+    INKS values;
+    for (std::size_t plane = 0; plane < row.size(); ++plane) {
+        const unsigned bits = file.planes.at(plane).bits;
+        values.push_back(100. * pixelOf(row[plane], patch * size + size / 2, bits) / ((1 << bits) - 1));
+    }
+    return values;
+}
+
+class Inks : public testing::Test {
+protected:
+    Inks()
+    {
+        server.addStandIns();
+        TESTPROFILE::save(server.root / "lib/icc/printers/six.icc", cmsSig6colorData, 6);
+        server.start();
+    }
+
+    // Prints the document, whose patches stand side by side.
+    std::vector<INKS> print(const SETUP& setup, unsigned patches)
+    {
+        const ADDEDPRINTER printer(server, setup.driver, setup.choices);
+        if (*setup.media) server.client("set media " + printer.name + ' ' + setup.media);
+        if (*setup.pagesetup) server.client("set pagesetup " + printer.name + ' ' + setup.pagesetup);
+        const PRINTOUT out = printer.print(server.root / "patches.pdf");
+        messages = out.messages;
+        std::vector<INKS> all;
+        if (out.files.empty()) return all;
+        if (setup.driver == SCREENED) {
+            const readers::DOTS page = readers::readMimaki(out.files[0]).page;
+            for (unsigned patch = 0; patch < patches; ++patch) all.push_back(dotsOf(page, setup.inks, patch));
+        } else {
+            const IVECFILE file(out.files[0]);
+            for (unsigned patch = 0; patch < patches; ++patch) all.push_back(samplesOf(file, patch));
+        }
+        return all;
+    }
+
+    INSTALLATION server;
+    std::string messages;
+};
+
+}  // namespace
+
+// A mixture, a picture's light and a spot colour on one page: none changes what the others print.
+TEST_F(Inks, areThoseThatTheDocumentAsksFor)
+{
+    const char* const white = R"('device_spots=[{"name": "White", "band_type": 8}]')";
+    const SETUP setups[] = {
+        {SCREENED, {"cmyk", {"Ink configuration=4 Colour + White"}}, "CMYKW", white},
+        {SCREENED, {"cmyk", {"Ink configuration=6 Colour"}}, "CMYKOG", six_inks, "retain_black=on"},
+        {SCREENED, {"black"}, "K"},
+        {CONTONE, {"cmyk"}},
+        {RGB, {"rgb"}},
+    };
+    // The screened printer's dots are larger than their pixels, so 40 % are 22 % of them.
+    // clang-format off
+    const struct { const char *what, *colour; INKS inks[std::size(setups)]; } patches[] = {  // in the order of the set-ups
+        {"light",                  "0 1 0 rg",       {{41, 0, 100, 0, 0},  {11, 3, 19, 5, 10, 16},  {7},   {0, 63, 0, 100},  {0, 100, 0}}},
+        {"inks",                   ".2 .4 .6 .1 k",  {{10, 22, 38, 5, 0},  {7, 13, 14, 7, 16, 9},   {23},  {10, 20, 40, 60}, {73, 56, 41}}},
+        {"black ink",              "0 0 0 1 k",      {{0, 0, 0, 100, 0},   {0, 0, 0, 100, 0, 0},    {100}, {100, 0, 0, 0},   {14, 12, 13}}},
+        {"a tint of it",           "0 0 0 .4 k",     {{0, 0, 0, 22, 0},    {0, 0, 0, 21, 0, 0},     {22},  {40, 0, 0, 0},    {66, 66, 67}}},
+        {"grey",                   ".6 g",           {{0, 0, 0, 22, 0},    {0, 0, 0, 21, 0, 0},     {22},  {40, 0, 0, 0},    {60, 60, 60}}},
+        {"a spot colour",          "/S cs 1 scn",    {{0, 61, 95, 0, 0},   {0, 21, 15, 6, 31, 1},   {24},  {0, 0, 80, 100},  {100, 35, 0}}},
+        {"half of it",             "/S cs .5 scn",   {{0, 22, 29, 0, 0},   {2, 8, 7, 2, 10, 3},     {12},  {0, 0, 40, 50},   {100, 70, 52}}},
+        {"channels named lights",  "/L cs 0 0 1 scn",{{72, 56, 0, 0, 0},   {27, 29, 7, 23, 14, 17}, {50},  {0, 88, 77, 0},   {0, 0, 100}}},
+        {"white ink, if there is", "/W cs 1 scn",    {{0, 0, 0, 0, 75},    {2, 39, 4, 12, 30, 0},   {30},  {0, 0, 100, 0},   {93, 0, 55}}},
+    };
+    // clang-format on
+    std::string drawing;
+    for (const auto& patch : patches)
+        drawing += std::string(patch.colour) + ' ' + std::to_string((&patch - patches) * SIDE) + " 0 18 18 re f\n";
+    const std::string spaces =
+        "/ColorSpace<</S[/Separation/Sunset[/Lab<</WhitePoint[0.9642 1 0.8249]/Range[-128 127 -128 127]>>]"
+        "<</FunctionType 2/Domain[0 1]/N 1/C0[100 0 0]/C1[65 70 80]>>]"
+        "/W[/Separation/White/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 1 0 0]>>]"
+        "/L[/DeviceN[/Red/Green/Blue]/DeviceRGB 5 0 R]>>";
+    std::ofstream(server.root / "patches.pdf")
+        << document({drawing}, SIDE * std::size(patches), SIDE, spaces,
+                    {"<</FunctionType 4/Domain[0 1 0 1 0 1]/Range[0 1 0 1 0 1]/Length 2>>stream\n{}\nendstream"});
+
+    for (const SETUP& setup : setups) {
+        const std::vector<INKS> printed = print(setup, std::size(patches));
+        ASSERT_EQ(printed.size(), std::size(patches)) << messages;
+        for (std::size_t patch = 0; patch < printed.size(); ++patch)
+            EXPECT_THAT(printed[patch], Pointwise(DoubleNear(1.5), patches[patch].inks[&setup - setups]))
+                << patches[patch].what << ", set-up " << &setup - setups;
+    }
+    print({SCREENED, {"cmyk", {"Ink configuration=4 Colour + White"}}, "CMYKW"}, 1);
+    EXPECT_THAT(messages, HasSubstr(white)) << "how the document's white gets to that ink";
+}
+
+TEST_F(Inks, ofBlackTextAreBlackAlone)
+{
+    std::ofstream(server.root / "patches.pdf")
+        << document({"0 0 0 1 k 0 0 18 18 re f 0 0 0 .4 k 18 0 18 18 re f"}, 2 * SIDE, SIDE);
+    const struct {
+        SETUP setup;
+        INKS black;  // with retain_black
+        bool mixed;  // without it
+    } cases[] = {
+        {{SCREENED, {"cmyk", {"Ink configuration=6 Colour"}}, "CMYKOG", six_inks}, {0, 0, 0, 100, 0, 0}, true},
+        {{SCREENED, {"ncolour", {"Ink configuration=6 Colour"}}, "CMYKOG", "output_profile=printers/six.icc"},
+         {0, 0, 0, 100, 0, 0},
+         true},
+        {{SCREENED, {"black"}, "K"}, {100}, false},
+        {{RGB, {"rgb"}}, {0, 0, 0}, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        SETUP setup = c.setup;
+        EXPECT_EQ(print(setup, 1).at(0) != c.black, c.mixed) << messages;
+        setup.pagesetup = "retain_black=on";
+        const std::vector<INKS> retained = print(setup, 2);
+        ASSERT_EQ(retained.size(), 2u) << messages;
+        EXPECT_EQ(retained[0], c.black);
+        for (std::size_t ink = 0; ink < c.black.size(); ++ink)
+            EXPECT_EQ(retained[1][ink] > 0, c.black[ink] > 0 || setup.driver == RGB) << "the tint";
+    }
+}
+
+TEST_F(Inks, thatThePrinterLacksFailThePage)
+{
+    std::ofstream(server.root / "patches.pdf") << document({"0 .6 1 0 k 0 0 18 18 re f"}, SIDE);
+    const char* const six_colours = "colourspace=7 output_profile=printers/six.icc";
+    for (const std::string driver : {"vez-adevi-va-r9000", "drv-zorblx-42"}) {
+        const ADDEDPRINTER printer(server, driver, {"cmyk"});
+        server.client("set media " + printer.name + ' ' + six_colours);
+        const PRINTOUT lacking = printer.print(server.root / "patches.pdf");
+        EXPECT_FALSE(lacking.printed);
+        EXPECT_THAT(lacking.messages, AllOf(HasSubstr("no Orange and Green ink"), HasSubstr("\"Ink Set\"")));
+        server.client("settings media " + printer.name + " 'Ink Set=Violet'");
+        const PRINTOUT whole = printer.print(server.root / "patches.pdf");
+        EXPECT_TRUE(whole.printed) << whole.messages;
+    }
+}
