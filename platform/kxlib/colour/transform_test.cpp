@@ -287,6 +287,34 @@ TEST(Transform, blackAloneStaysBlackAlone)
         }
 }
 
+// Six inks have the same black as the press; light is as grey as an RGB document's.
+TEST(Transform, blackAloneKeepsItsTintsInOtherInksAndInLight)
+{
+    const std::string press = makeProfile(4, cmsSigCmykData), six = makeProfile(6, cmsSig6colorData);
+    const struct {
+        const std::string& profile;
+        unsigned space, channels;
+        bool light;
+    } cases[] = {{six, cmsSig6colorData, 6, false}, {rgb, cmsSigRgbData, 3, true}, {grey, cmsSigGrayData, 1, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.profile);
+        const auto cms = KXCMSInit({.source = cmsSigCmykData,
+                                    .destination = c.space,
+                                    .source_profile = press,
+                                    .destination_profile = c.profile,
+                                    .retain_black = true});
+        ASSERT_TRUE(cms);
+        std::vector<std::uint8_t> from(4 * 256), to(std::size_t{c.channels} * 256);
+        for (unsigned tint = 0; tint < 256; ++tint) from[3 * 256 + tint] = static_cast<std::uint8_t>(tint);
+        ASSERT_EQ(KXCMSConvert(*cms, from.data(), to.data(), 256), 0);
+        for (unsigned channel = 0; channel < c.channels; ++channel)
+            for (const unsigned tint : {16u, 64u, 128u, 200u, 255u}) {
+                const unsigned expected = c.light ? 255 - tint : channel == 3 ? tint : 0;
+                EXPECT_NEAR(to[channel * 256 + tint], expected, tint == 255 ? 0 : 3) << "tint " << tint;
+            }
+    }
+}
+
 TEST(Transform, saysNoToWhatDoesNotFit)
 {
     const std::string link = makeProfile(3, cmsSigRgbData, true), six = makeProfile(6, cmsSig6colorData);
