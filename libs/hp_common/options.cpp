@@ -1,5 +1,7 @@
 #include "libs/hp_common/options.h"
 
+#include "kxlib/usergui/settings.h"
+
 namespace hp {
 
 void place(OPTIONEDITOR& editor, const OPTION& option)
@@ -14,6 +16,14 @@ void place(OPTIONEDITOR& editor, const OPTION& option)
     const bool incomplete = option.refresh == COMPLETED && gadget.choices.size() != option.choices.size();
     if (option.refresh == REFILLED) refillChoices(gadget, option.choices, option.preset, LOST::USE_FALLBACK, true);
     else if (gadget.choices.empty() || incomplete) gadget.choices = option.choices;
+}
+
+void placePrintModes(OPTIONEDITOR& editor, const USERGUI& options, unsigned paper_id, unsigned id,
+                     const std::function<CHOICES(const std::string& paper)>& modes_of)
+{
+    if (!isPaperGone(KXUserGuiFindGadget(paper_id, &options)))
+        place(editor, {id, "Print mode", UGD_PRINT_MODE, true, 0, REFILLED, modes_of(optionText(&options, paper_id))});
+    else if (KXUserGuiFindGadget(id, &options)) editor.place({.id = id});
 }
 
 }  // namespace hp

@@ -3,6 +3,8 @@
 
 #include "kxlib/usergui/options.h"
 
+#include <functional>
+
 namespace hp {
 
 using CHOICES = std::vector<std::string>;
@@ -27,5 +29,9 @@ struct OPTION {
 
 // Puts the option at the editor's next place. One that isn't offered, or has nothing to choose from, is removed.
 void place(OPTIONEDITOR& editor, const OPTION& option);
+
+// Places the option for the print modes of the chosen paper. If that is gone, its print mode stays as it was.
+void placePrintModes(OPTIONEDITOR& editor, const USERGUI& options, unsigned paper_id, unsigned id,
+                     const std::function<CHOICES(const std::string& paper)>& modes_of);
 
 }  // namespace hp

@@ -150,11 +150,12 @@ std::size_t chosenIndex(const USERGUI* options, OPTIONID id)
 void updateUSERGUI(const HPRasterlib& printer, USERGUI& options, int& position)
 {
     OPTIONEDITOR editor(options, position);
-    hp::place(editor, {PAPER_TYPE, "Paper type", UGD_NONE, true, 0, REFILLED, printer.supportedMedia()});
-    CHOICES modes;
-    for (const auto& [name, mode] : printer.availablePrintmodes(optionText(&options, PAPER_TYPE)))
-        modes.push_back(name);
-    hp::place(editor, {PRINT_MODE, "Print mode", UGD_PRINT_MODE, true, 0, REFILLED, modes});
+    editor.placePapers({.id = PAPER_TYPE, .label = "Paper type"}, printer.supportedMedia());
+    hp::placePrintModes(editor, options, PAPER_TYPE, PRINT_MODE, [&](const std::string& paper) {
+        CHOICES modes;
+        for (const auto& [name, mode] : printer.availablePrintmodes(paper)) modes.push_back(name);
+        return modes;
+    });
     if (rgbChosenByHand(printer, &options).empty()) editor.remove(RGB_COLOURSPACE);  // it comes back with its preset
     for (const OPTION& option : printerOptions(printer)) hp::place(editor, option);
 }

@@ -7,6 +7,7 @@
 #include "kxlib/output/page_data.h"
 #include "kxlib/threads/makers.h"
 #include "kxlib/usergui/options.h"
+#include "kxlib/usergui/settings.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -133,16 +134,16 @@ std::vector<const XMLELEMENT*> HPRasterlib::printmodes() const
     return modes;
 }
 
-std::vector<std::string> HPRasterlib::supportedMedia() const
+std::vector<LISTEDPAPER> HPRasterlib::supportedMedia() const
 {
     std::map<std::string, std::string> by_id;
     for (const XMLELEMENT* mode : printmodes()) {
         const XMLELEMENT& media = mode->child("MediaTypeId");
         by_id[media.text.empty() ? DEFAULT_MEDIA_ID : media.text] = paperName(media);
     }
-    std::vector<std::string> names;
-    for (const auto& [id, name] : by_id) names.push_back(name);
-    return names;
+    std::vector<LISTEDPAPER> papers;
+    for (const auto& [id, name] : by_id) papers.push_back({id, name});
+    return papers;
 }
 
 std::string HPRasterlib::printmodeString(const XMLELEMENT& mode) const
@@ -215,7 +216,9 @@ std::optional<PRINTMODE> HPRasterlib::getPrintmode(const USERGUI* options, const
     };
     if (!options) return std::nullopt;
     if (!description_->document) return failure("No PrinterInfo available");
-    const auto modes = availablePrintmodes(optionText(options, PAPER_TYPE));
+    const std::optional<std::string> paper = findPaper(KXUserGuiFindGadget(PAPER_TYPE, options), supportedMedia());
+    if (!paper) return std::nullopt;
+    const auto modes = availablePrintmodes(*paper);
     const auto chosen = modes.find(optionText(options, PRINT_MODE));
     if (chosen == modes.end() || chosen->first.empty())
         return failure("Could not determine a printmode that matches current settings");

@@ -3,7 +3,7 @@
 // has supplied other papers. Any thread may ask.
 
 #include "kits/hpldrlgl/hpldrlgl.h"
-#include "kxlib/usergui/usergui.h"
+#include "kxlib/usergui/papers.h"
 #include "libs/hp_common/raster_format.h"
 
 #include <map>
@@ -97,7 +97,7 @@ public:
     // Tells whether the printer has at least one of these features.
     bool has(CAPABILITY features) const;
 
-    std::vector<std::string> supportedMedia() const;
+    std::vector<LISTEDPAPER> supportedMedia() const;
     // The print modes for a paper type (empty: for all), by the names that users see.
     std::map<std::string, const XMLELEMENT*> availablePrintmodes(const std::string& paper_type) const;
 

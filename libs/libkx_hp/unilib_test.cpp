@@ -65,7 +65,8 @@ TEST_F(HpUniLib, reachesThePrinterThroughOurSockets)
 
     kit.set("unilib", R"({"port": 1})");
     EXPECT_EQ(hpGetUniLibData(printer.address, "Stork", nullptr), 0);
-    EXPECT_THAT(HPRasterlib::open("Stork", {}).value().supportedMedia(), testing::ElementsAre("Canvas"));
+    EXPECT_THAT(HPRasterlib::open("Stork", {}).value().supportedMedia(),
+                testing::ElementsAre(testing::Field(&LISTEDPAPER::name, "Canvas")));
     EXPECT_EQ(hpUniLibTriggerCalibration(printer.address, "Stork", "COLOR", nullptr), 0);
 
     for (const char* closed_or_refused : {R"({"port": 2})", R"({"port": 4})"}) {

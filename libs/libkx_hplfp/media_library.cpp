@@ -57,16 +57,22 @@ XMLELEMENT openMedialibrary(const std::string& model)
     return document;
 }
 
-void saveMedialibrary(const XMLELEMENT& document, const std::string& model)
+int saveMedialibrary(const XMLELEMENT& document, const std::string& model)
 {
+    if (MEDIALIBRARY(document).supportedMedia().empty()) {
+        KXLOG(LOG_LEVEL_ERROR, "The %s has listed no papers", model.c_str());
+        return -1;
+    }
     const std::filesystem::path path = medialibPath(model);
     std::error_code error;
     std::filesystem::create_directories(path.parent_path(), error);
     if (error) {
         KXLOG(LOG_LEVEL_ERROR, "Failed to create directory %s", path.parent_path().c_str());
-    } else if (KXReplaceFile(path, documentText(document)) != 0) {
-        KXLOG(LOG_LEVEL_ERROR, "Failed to write media library %s", path.c_str());
+        return -1;
     }
+    if (KXReplaceFile(path, documentText(document)) == 0) return 0;
+    KXLOG(LOG_LEVEL_ERROR, "Failed to write media library %s", path.c_str());
+    return -1;
 }
 
 std::string printmodeString(const XMLELEMENT& printmode, bool long_form)
@@ -96,7 +102,12 @@ MEDIALIBRARY::MEDIALIBRARY(XMLELEMENT document) : document_(std::move(document))
     }
 }
 
-std::vector<std::string> MEDIALIBRARY::supportedMedia() const { return keysOf(media_); }
+std::vector<LISTEDPAPER> MEDIALIBRARY::supportedMedia() const
+{
+    std::vector<LISTEDPAPER> papers;
+    for (const auto& [name, medium] : media_) papers.push_back({idOf(*medium), name});
+    return papers;
+}
 
 std::string MEDIALIBRARY::mediaIDFromName(const std::string& paper) const
 {

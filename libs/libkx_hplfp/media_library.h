@@ -2,6 +2,7 @@
 // The papers that a printer knows, and their contone print modes. A copy of the printer's list is kept in a file for
 // each model, so that options can be edited while the printer is off.
 
+#include "kxlib/usergui/papers.h"
 #include "kxlib/xml/xml.h"
 
 #include <map>
@@ -16,8 +17,9 @@ std::string medialibPath(const std::string& model);
 // The missing element comes back for a printer that hasn't been seen yet and, after logging, for an unreadable file.
 XMLELEMENT openMedialibrary(const std::string& model);
 
-// Readers see the old file or the whole new one. A failure is logged.
-void saveMedialibrary(const XMLELEMENT& document, const std::string& model);
+// Readers see the old file or the whole new one. A document without a paper is refused. The result is 0 or, after
+// logging, -1.
+int saveMedialibrary(const XMLELEMENT& document, const std::string& model);
 
 // A print mode as users see it, for example " 600x1200dpi   6 Pass Best". Names sort by resolution and passes. The long
 // form also tells modes apart that differ in colour or in being borderless.
@@ -30,7 +32,7 @@ public:
     MEDIALIBRARY(const MEDIALIBRARY&) = delete;
 
     bool exists() const { return bool(document_); }
-    std::vector<std::string> supportedMedia() const;              // sorted
+    std::vector<LISTEDPAPER> supportedMedia() const;              // sorted by name
     std::string mediaIDFromName(const std::string& paper) const;  // empty if the paper is unknown
 
     // The short names of the paper's colour print modes, sorted.

@@ -39,11 +39,10 @@ public:
 
     UPKEEP upkeep(const ABORTFLAG& stop) override
     {
-        const bool is_another_model = isAnotherModel();
-        if (!is_another_model) printer_->updateMediaLibrary(stop, clock_);
+        const bool updated = !isAnotherModel() && printer_->updateMediaLibrary(stop, clock_) == 0;
         // Now and then the SDK gets a fresh connection.
         if (clock_.now() - opened_ > deviceTime(1800s)) printer_.reset();
-        return is_another_model ? UPKEEP::FAILED : UPKEEP::DONE;
+        return updated ? UPKEEP::DONE : UPKEEP::FAILED;
     }
 
 private:

@@ -55,20 +55,24 @@ void updateUSERGUI(const HPLFPSDKlib& printer, USERGUI& options, int position)
     editor.remove(FOLDING_METHOD);
     editor.remove(PRINT_AREA);
 
-    hp::place(editor, {PAPER_TYPE, "Paper type", UGD_NONE, true, 0, REFILLED, media.supportedMedia()});
-    const std::string paper = optionText(&options, PAPER_TYPE);
-    hp::place(editor, {PRINT_MODE, "Print mode", UGD_PRINT_MODE, true, 0, REFILLED, media.availablePrintmodes(paper)});
+    editor.placePapers({.id = PAPER_TYPE, .label = "Paper type"}, media.supportedMedia());
+    hp::placePrintModes(editor, options, PAPER_TYPE, PRINT_MODE,
+                        [&](const std::string& paper) { return media.availablePrintmodes(paper); });
     if (rgbChosenByHand(&options).empty()) editor.remove(RGB_COLOURSPACE);  // it comes back with its preset
     for (const OPTION& option : printerOptions(printer.capabilities())) hp::place(editor, option);
 
-    const std::string document = media.getPrintmodeXML(paper, optionText(&options, PRINT_MODE));
+    if (isPaperGone(KXUserGuiFindGadget(PAPER_TYPE, &options)) && media.exists()) return;
+    const std::string document =
+        media.getPrintmodeXML(optionText(&options, PAPER_TYPE), optionText(&options, PRINT_MODE));
     editor.place({.kind = UG_DATA, .id = CURRENT_PRINTMODE}).text_value =
         QByteArray::fromStdString(document).toBase64().toStdString();
 }
 
 USERGUI withPaper(const HPLFPSDKlib& printer, USERGUI options)
 {
-    if (!KXUserGuiFindGadget(PRINT_MODE, &options)) updateUSERGUI(printer, options, int(options.gadgets.size()));
+    const bool has_paper =
+        KXUserGuiFindGadget(PRINT_MODE, &options) && !isPaperGone(KXUserGuiFindGadget(PAPER_TYPE, &options));
+    if (!has_paper) updateUSERGUI(printer, options, int(options.gadgets.size()));
     return options;
 }
 

@@ -31,9 +31,11 @@ enum OPTIONID : unsigned {
 enum : int { KNIFE_OFF = 0, KNIFE_ON = 1, KNIFE_PRINTERS_DEFAULT = 2 };
 
 // Makes, refills and removes the gadgets, from that place in the list on. Choices that are still offered stay chosen.
+// If the chosen paper is gone from the printer's list, its print mode stays as it was.
 void updateUSERGUI(const HPLFPSDKlib& printer, USERGUI& options, int position);
 
-// The options with the first paper and print mode, if they were stored before the printer's papers came.
+// The options with a paper and a print mode, if they were stored before the papers of the printer came: the paper that
+// was chosen for another model, else the first one.
 USERGUI withPaper(const HPLFPSDKlib& printer, USERGUI options);
 
 struct PRINTMODE {

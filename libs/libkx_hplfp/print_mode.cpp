@@ -2,6 +2,7 @@
 
 #include "kxlib/log/log.h"
 #include "kxlib/usergui/options.h"
+#include "kxlib/usergui/settings.h"
 #include "libs/libkx_hplfp/options.h"
 
 #include <QString>
@@ -68,6 +69,10 @@ std::optional<PRINTMODE> getPrintmode(const HPLFPSDKlib& printer, const USERGUI*
 {
     if (!printer.media().exists()) {
         KXLOG(LOG_LEVEL_ERROR, "No PrinterInfo available: the media library has not come from the printer yet");
+        return std::nullopt;
+    }
+    if (const USERGUIGADGET* const chosen = KXUserGuiFindGadget(PAPER_TYPE, options); isPaperGone(chosen)) {
+        refuseGonePaper(chosenPaper(chosen).name);
         return std::nullopt;
     }
     const std::string paper = optionText(options, PAPER_TYPE);

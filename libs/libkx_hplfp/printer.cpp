@@ -5,6 +5,7 @@
 #include "libs/libkx_hplfp/options.h"
 
 #include <QByteArray>
+#include <algorithm>
 #include <filesystem>
 
 using namespace std::chrono_literals;
@@ -15,6 +16,19 @@ namespace {
 // In the order of QUERY.
 constexpr const char* query_names[] = {"getPrinterConfiguration", "getInkSystemStatus", "getPrinterStatus",
                                        "getAlertStatus", "getMediaInformation"};
+
+// The papers that the options carry are still on the list, or there is no list.
+bool areStillListed(const MEDIALIBRARY& carried, const std::string& model)
+{
+    const std::vector<LISTEDPAPER> listed = MEDIALIBRARY(openMedialibrary(model)).supportedMedia();
+    if (listed.empty()) return true;
+    for (const LISTEDPAPER& paper : carried.supportedMedia()) {
+        if (std::ranges::count(listed, paper.id, &LISTEDPAPER::id) > 0) continue;
+        refuseGonePaper(paper.name);
+        return false;
+    }
+    return true;
+}
 
 // One attempt. There is no result if the device has no manager for that kind of document.
 std::optional<unsigned> askOnce(HPLFPSDK::IDevice& device, QUERY document, unsigned char** text, unsigned long* size)
@@ -50,7 +64,9 @@ std::unique_ptr<HPLFPSDKlib> HPLFPSDKlib::open(const USERGUI* options, const std
         KXLOG(LOG_LEVEL_ERROR, "The print mode in the printer options is damaged");
         return nullptr;
     }
-    return create(model, kept.isEmpty() ? openMedialibrary(model) : std::move(media));
+    if (kept.isEmpty()) return open(model);
+    auto printer = create(model, std::move(media));
+    return printer && areStillListed(printer->media(), model) ? std::move(printer) : nullptr;
 }
 
 std::unique_ptr<HPLFPSDKlib> HPLFPSDKlib::create(const std::string& model, XMLELEMENT media, const std::string& host,
@@ -105,12 +121,13 @@ XMLELEMENT HPLFPSDKlib::query(QUERY document, const ABORTFLAG& abort, CLOCK& clo
     }
 }
 
-void HPLFPSDKlib::updateMediaLibrary(const ABORTFLAG& abort, CLOCK& clock) const
+int HPLFPSDKlib::updateMediaLibrary(const ABORTFLAG& abort, CLOCK& clock) const
 {
     std::error_code missing;
     const auto written = std::filesystem::last_write_time(medialibPath(model_), missing);
-    if (!missing && std::filesystem::file_time_type::clock::now() - written <= 900s) return;
-    if (const XMLELEMENT document = query(QUERY::MEDIA, abort, clock)) saveMedialibrary(document, model_);
+    if (!missing && std::filesystem::file_time_type::clock::now() - written <= 900s) return 0;
+    const XMLELEMENT document = query(QUERY::MEDIA, abort, clock);
+    return document ? saveMedialibrary(document, model_) : -1;
 }
 
 }  // namespace hplfp

@@ -19,7 +19,8 @@ public:
                                              const ABORTFLAG* stop = nullptr);
 
     // Opens with the one paper and print mode that the options carry in them, as jobs do. Options that were stored
-    // before the printer's papers came carry none, and the model's media library takes their place. Null after logging.
+    // before the printer's papers came carry none, and the model's media library takes their place. Null after logging,
+    // also when the printer no longer lists the paper.
     static std::unique_ptr<HPLFPSDKlib> open(const USERGUI* options, const std::string& model);
 
     const DEVICE& device() const { return *device_; }
@@ -31,8 +32,8 @@ public:
     XMLELEMENT query(QUERY document, const ABORTFLAG& abort, CLOCK& clock) const;
 
     // Fetches the model's media library when its file is missing or older than 15 minutes. Objects that are open keep
-    // the library that they have.
-    void updateMediaLibrary(const ABORTFLAG& abort, CLOCK& clock) const;
+    // the library that they have. The result is 0 or, after logging, -1.
+    int updateMediaLibrary(const ABORTFLAG& abort, CLOCK& clock) const;
 
 private:
     HPLFPSDKlib(const std::string& model, XMLELEMENT media) : model_(model), media_(std::move(media)) {}

@@ -114,7 +114,7 @@ TEST_F(Sdk, aPrinterThatNeverAnswersHoldsUpOnlyItself)
 
 TEST_F(Sdk, refreshesAnOldMediaLibraryAndKeepsItAfterAFailure)
 {
-    const auto firstPaper = [] { return HPLFPSDKlib::open(model)->media().supportedMedia().at(0); };
+    const auto firstPaper = [] { return HPLFPSDKlib::open(model)->media().supportedMedia().at(0).name; };
     const auto refresh = [&](std::chrono::seconds age) {
         std::error_code missing;
         fs::last_write_time(medialibPath(model), fs::file_time_type::clock::now() - age, missing);
@@ -139,6 +139,9 @@ TEST_F(Sdk, refreshesAnOldMediaLibraryAndKeepsItAfterAFailure)
     answer("sampleMediaInformation.xml", sample("medialib.xml").substr(0, 900));
     refresh(901s);
     EXPECT_EQ(firstPaper(), "Canvas & more") << "half an answer replaces nothing";
+    answer("sampleMediaInformation.xml", sample("medialib.xml", "en_US", "fr_FR"));
+    refresh(901s);
+    EXPECT_EQ(firstPaper(), "Canvas & more") << "nor does a list without a paper";
 }
 
 TEST_F(Sdk, refusesAnswersThatAreCutAtAnyLength)

@@ -3,9 +3,11 @@
 
 #include "kxlib/colour/spaces.h"
 #include "kxlib/items/input.h"
+#include "kxlib/items/job.h"
 #include "kxlib/items/output.h"
 #include "kxlib/items/setup.h"
 #include "kxlib/plugins/plugin_info.h"
+#include "kxlib/usergui/texts.h"
 
 #include <QByteArray>
 #include <algorithm>
@@ -34,24 +36,6 @@ const SETTINGSCOMMANDS& settingsCommandsOf(unsigned storage_class)
     return *found;
 }
 
-// What a user sees of a gadget: check boxes are settings of their own.
-struct SETTING {
-    USERGUIGADGET& gadget;
-    int box = -1;  // index of a check box
-    const std::string& label() const { return box < 0 ? gadget.label : gadget.choices[static_cast<std::size_t>(box)]; }
-};
-
-std::vector<SETTING> settingsIn(USERGUI& gui)
-{
-    std::vector<SETTING> settings;
-    for (USERGUIGADGET& gadget : gui.gadgets) {
-        if (gadget.kind == UG_MULTINONEX)
-            for (int box = 0; box < static_cast<int>(gadget.choices.size()); ++box) settings.push_back({gadget, box});
-        else if (gadget.kind != UG_SEPARATOR && gadget.kind != UG_DATA) settings.push_back({gadget});
-    }
-    return settings;
-}
-
 // Some drivers' texts begin or end with blanks, which nobody sees or types.
 bool readsAs(const std::string& text, const std::string& typed)
 {
@@ -65,24 +49,7 @@ std::string numberText(double value)
     return text;
 }
 
-std::string valueOf(const SETTING& setting)
-{
-    const USERGUIGADGET& gadget = setting.gadget;
-    const std::string unit = gadget.unit.empty() ? "" : ' ' + gadget.unit;
-    switch (gadget.kind) {
-    case UG_CHOICE:
-        return gadget.value >= 0 && gadget.value < std::ssize(gadget.choices)
-                   ? gadget.choices[static_cast<std::size_t>(gadget.value)]
-                   : "";
-    case UG_MULTINONEX: return gadget.value >> setting.box & 1 ? "on" : "off";
-    case UG_INTEGER: return std::to_string(gadget.value) + unit;
-    case UG_FLOAT: return numberText(gadget.float_value) + unit;
-    case UG_FILE: return gadget.text_value.empty() ? "no file" : std::to_string(gadget.text_value.size()) + " bytes";
-    default: return gadget.text_value;
-    }
-}
-
-std::string possibleValues(const SETTING& setting)
+std::string possibleValues(const USERSETTING& setting)
 {
     const USERGUIGADGET& gadget = setting.gadget;
     if (gadget.kind == UG_CHOICE) return joined(gadget.choices, " | ");
@@ -94,7 +61,7 @@ std::string possibleValues(const SETTING& setting)
     return {};
 }
 
-void setValue(const SETTING& setting, const std::string& value)
+void setValue(const USERSETTING& setting, const std::string& value)
 {
     USERGUIGADGET& gadget = setting.gadget;
     const auto refuse = [&] {
@@ -132,10 +99,10 @@ void setValue(const SETTING& setting, const std::string& value)
     }
 }
 
-SETTING* findSetting(std::vector<SETTING>& settings, unsigned gadget, int box)
+const USERSETTING* findSetting(const std::vector<USERSETTING>& settings, unsigned gadget, int box)
 {
     const auto found = std::ranges::find_if(
-        settings, [&](const SETTING& setting) { return setting.gadget.id == gadget && setting.box == box; });
+        settings, [&](const USERSETTING& setting) { return setting.gadget.id == gadget && setting.box == box; });
     return found == settings.end() ? nullptr : &*found;
 }
 
@@ -195,45 +162,40 @@ SETTINGWISH assignOrExplain(SERVERCONNECTION& server, const DBASEFILEINFO& info,
     }
 }
 
-// Tells of the settings that have changed with others. Those that the user has set are his `wishes`.
-void tellOfChanges(USERGUI before, USERGUI after, const std::vector<SETTINGWISH>& wishes = {})
+void tellOf(const std::vector<std::string>& changes)
 {
-    std::vector<SETTING> former = settingsIn(before);
-    for (const SETTING& setting : settingsIn(after)) {
-        const SETTING* const was = findSetting(former, setting.gadget.id, setting.box);
-        const bool wished = std::ranges::any_of(wishes, [&](const SETTINGWISH& wish) {
-            return wish.gadget == setting.gadget.id && wish.box == setting.box;
-        });
-        if (was && !wished && valueOf(*was) != valueOf(setting))
-            std::printf("%s is now %s\n", setting.label().c_str(), plain(valueOf(setting)).c_str());
-    }
+    for (const std::string& change : changes) std::puts(plain(change).c_str());
 }
 
-// A choice can change what others offer: those that the plug-in has changed on the way are told too.
+// A choice can change what others offer, and a printer's list may have changed since they were stored: the server tells
+// all that isn't as before.
 int changeSettings(SERVERCONNECTION& server, const SETTINGSCOMMANDS& commands, const DBASEFILEINFO& info,
                    const ARGUMENTS& assignments)
 {
-    USERGUI before, stored;
+    USERGUI stored;
     std::vector<SETTINGWISH> wishes;
+    std::vector<std::string> changes;
     const auto version = [&] {
         const std::optional<DBASEFILEINFO> settings = settingsItem(server, info);
         return settings ? settings->version : 0;
     };
     storeUnlessChanged(version, [&](std::uint64_t read) {
-        before = stored = server.askFor<TYPE_USERGUI>(commands.get, one<TYPE_DBREQUEST>({.id = info.id}));
+        stored = server.askFor<TYPE_USERGUI>(commands.get, one<TYPE_DBREQUEST>({.id = info.id}));
         wishes.clear();
         for (const std::string& assignment : assignments) {
             wishes.push_back(assignOrExplain(server, info, stored, assignment));
             if (commands.get == KXLP_GET_DRIVER_CUSTOM_DATA)
                 updateDriverOptions(server, info.id, colourspaceOf(server, info), stored);
         }
-        auto answer = server.askForAll<TYPE_USERGUI>(
-            commands.put, {PACKETITEM::make<TYPE_DBREQUEST>({.id = info.id, .version = read}),
-                           PACKETITEM::make<TYPE_USERGUI>(stored)});
-        if (!answer.empty()) stored = std::move(answer[0]);
+        for (PACKETITEM& answer :
+             server.ask(commands.put, {PACKETITEM::make<TYPE_DBREQUEST>({.id = info.id, .version = read}),
+                                       PACKETITEM::make<TYPE_USERGUI>(stored)})) {
+            if (USERGUI* const gui = answer.get<TYPE_USERGUI>()) stored = std::move(*gui);
+            if (const LOGMESSAGE* const change = answer.get<TYPE_LOGMESSAGE>()) changes.push_back(change->text);
+        }
     });
 
-    tellOfChanges(before, stored, wishes);
+    tellOf(changes);
     const std::vector<std::string> missed = unfulfilled(wishes, stored);
     for (const std::string& text : missed) std::fprintf(stderr, "kxclient: %s\n", plain(text).c_str());
     return missed.empty() ? 0 : 1;
@@ -250,11 +212,11 @@ int settings(SERVERCONNECTION& server, ARGUMENTS arguments)
     if (arguments.size() > 2) return changeSettings(server, commands, info, {arguments.begin() + 2, arguments.end()});
 
     USERGUI gui = server.askFor<TYPE_USERGUI>(commands.get, one<TYPE_DBREQUEST>({.id = info.id}));
-    const std::vector<SETTING> all = settingsIn(gui);
+    const std::vector<USERSETTING> all = settingsIn(gui);
     if (all.empty()) std::puts("There are no settings");
-    for (const SETTING& setting : all) {
+    for (const USERSETTING& setting : all) {
         const std::string possible = possibleValues(setting);
-        const std::string value = plain(valueOf(setting));  // papers may be named by a printer
+        const std::string value = plain(setting.value());  // papers may be named by a printer
         if (possible.empty()) std::printf("%-28s %s\n", setting.label().c_str(), value.c_str());
         else std::printf("%-28s %-24s (%s)\n", setting.label().c_str(), value.c_str(), plain(possible).c_str());
     }
@@ -266,25 +228,25 @@ SETTINGWISH assignSetting(USERGUI& gui, const std::string& assignment)
     const std::size_t equals = assignment.find('=');
     if (equals == std::string::npos) throw USAGEERROR("\"" + assignment + "\" lacks a \"=\"");
     const std::string label = assignment.substr(0, equals);
-    const std::vector<SETTING> all = settingsIn(gui);
-    const auto setting = std::ranges::find_if(all, [&](const SETTING& s) { return readsAs(s.label(), label); });
+    const std::vector<USERSETTING> all = settingsIn(gui);
+    const auto setting = std::ranges::find_if(all, [&](const USERSETTING& s) { return readsAs(s.label(), label); });
     if (setting == all.end()) throw SERVERERROR("There is no setting \"" + label + "\"");
     setValue(*setting, assignment.substr(equals + 1));
-    return {setting->gadget.id, setting->box, label, valueOf(*setting)};
+    return {setting->gadget.id, setting->box, label, setting->value()};
 }
 
 std::vector<std::string> unfulfilled(const std::vector<SETTINGWISH>& wishes, USERGUI options)
 {
     std::vector<std::string> texts;
-    std::vector<SETTING> settings = settingsIn(options);
+    std::vector<USERSETTING> settings = settingsIn(options);
     for (auto wish = wishes.begin(); wish != wishes.end(); ++wish) {
         const bool changed_again = std::any_of(wish + 1, wishes.end(), [&](const SETTINGWISH& later) {
             return later.gadget == wish->gadget && later.box == wish->box;
         });
-        const SETTING* const setting = findSetting(settings, wish->gadget, wish->box);
-        if (changed_again || (setting && valueOf(*setting) == wish->value)) continue;
+        const USERSETTING* const setting = findSetting(settings, wish->gadget, wish->box);
+        if (changed_again || (setting && setting->value() == wish->value)) continue;
         texts.push_back('"' + wish->label + "\" can't be \"" + wish->value + "\" with the other settings; it is " +
-                        (setting ? '"' + valueOf(*setting) + '"' : "not offered"));
+                        (setting ? '"' + setting->value() + '"' : "not offered"));
     }
     return texts;
 }
@@ -337,5 +299,5 @@ void changeMedia(SERVERCONNECTION& server, int id, const std::function<void()>& 
     const std::optional<USERGUI> before = options();
     change();
     const std::optional<USERGUI> after = options();
-    if (before && after) tellOfChanges(*before, *after);
+    if (before && after) tellOf(changedSettings(*before, *after));
 }

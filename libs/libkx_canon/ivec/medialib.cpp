@@ -13,6 +13,7 @@
 #include <ctime>
 #include <filesystem>
 #include <optional>
+#include <set>
 #include <sys/stat.h>
 
 namespace canon {
@@ -45,9 +46,23 @@ std::string IVECMedialib::medialibPath(const std::string& model)
 void IVECMedialib::useDocument(XMLELEMENT root)
 {
     document = std::move(root);
-    paperInfoList = &findPapertypeInfoList(currentSerialNumber);
+    selectPapertypeInfoList();
     currentMedia = currentPrintquality = &none;
     updatedTime = 0;
+}
+
+void IVECMedialib::selectPapertypeInfoList()
+{
+    paperInfoList = &findPapertypeInfoList(currentSerialNumber);
+    auto lists = document.all(list_name);
+    if (!currentSerialNumber.empty() || std::ranges::distance(lists) < 2) return;
+    allMedia = *paperInfoList;
+    std::set<std::string> ids;
+    for (const XMLELEMENT& media : allMedia.children) ids.insert(media.attribute("id"));
+    for (const XMLELEMENT& list : lists)
+        for (const XMLELEMENT& media : list.children)
+            if (ids.insert(media.attribute("id")).second) allMedia.append(media);
+    paperInfoList = &allMedia;
 }
 
 int IVECMedialib::openfile(const std::string& installed)
@@ -102,6 +117,14 @@ int IVECMedialib::save(XMLELEMENT list, const std::string& model, const std::str
     std::optional<XMLELEMENT> root = load(path);
     if (!root) return -1;  // it may hold the lists of other printers
     if (root->name != "device_list") root = XMLELEMENT{"device_list"};
+    const auto hasMedia = [](const XMLELEMENT& some) { return bool(some.child("ivec:papertype_info")); };
+    if (!hasMedia(list))
+        for (const XMLELEMENT& old : root->all(list_name))
+            if (old.attribute("serialnumber") == serial_number && hasMedia(old)) {
+                KXLOG(LOG_LEVEL_ERROR, "The %s with the serial number %s has listed no media", model.c_str(),
+                      serial_number.c_str());
+                return -1;
+            }
     root->children.remove_if(
         [&](const XMLELEMENT& old) { return old.name == list_name && old.attribute("serialnumber") == serial_number; });
     root->append(std::move(list));
@@ -115,7 +138,7 @@ int IVECMedialib::save(XMLELEMENT list, const std::string& model, const std::str
 void IVECMedialib::setSerialNumber(const std::string& serial_number)
 {
     currentSerialNumber = serial_number == any_printer ? "" : serial_number;
-    paperInfoList = &findPapertypeInfoList(currentSerialNumber);
+    selectPapertypeInfoList();
 }
 
 std::vector<std::string> IVECMedialib::serialNumbers() const

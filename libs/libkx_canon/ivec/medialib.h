@@ -47,7 +47,7 @@ enum : unsigned {
 };
 
 struct IVECMedia {
-    std::string name;                    // in English
+    std::string id, name;                // in English
     std::vector<std::string> blackInks;  // codes such as "MBK"
 
     // These turn a code into the name that users see, and back. Other texts stay as they are.
@@ -78,11 +78,11 @@ public:
     // The same for stored options. It fails if the key isn't set.
     int open(KXKEY_ELEMENT options_key, const std::string& model);
     // Replaces one printer's papertype_info_list in the model's file, whole or not at all. `updated` is what
-    // lastUpdated gives afterwards.
+    // lastUpdated gives afterwards. A list without media never replaces one that has some.
     static int save(XMLELEMENT list, const std::string& model, const std::string& serial_number,
                     std::int64_t updated = std::time(nullptr));
 
-    // Selects a printer's list. "Any" and the empty text select the first one.
+    // Selects a printer's list. "Any" and the empty text select the media of all printers.
     void setSerialNumber(const std::string& serial_number);
     std::vector<std::string> serialNumbers() const;
     const XMLELEMENT& findPapertypeInfoList(const std::string& serial_number) const;
@@ -98,13 +98,17 @@ public:
     int setPrintquality(const USERGUI* options);
     int setPrintquality(KXKEY_ELEMENT options_key);
     std::string mediaid() const;
+    std::vector<std::string> blackInks() const;  // codes of those that the selected medium takes
+    std::string medianame() const { return medianame(*currentMedia); }
     bool useMatteBlack() const;
     bool printerColourManagementAvailable() const;
 
+    bool hasMedia() const { return bool(paperInfoList->child("ivec:papertype_info")); }
     std::vector<IVECMedia> supportedMedia() const;
     std::vector<std::string> supportedPrintpurpose() const;    // of the selected medium, sorted
     std::vector<std::string> supportedPrintqualities() const;  // of the selected medium and purpose, sorted
     const XMLELEMENT& findMedia(const std::string& name) const;
+    const XMLELEMENT& findMedia(const USERGUI* options) const;  // by its id, if the options have one
     const XMLELEMENT& findMediabyId(const std::string& id) const;
     const XMLELEMENT& findPrintquality(const std::string& name) const;
     static std::string medianame(const XMLELEMENT& media);
@@ -115,9 +119,11 @@ public:
     // Options.
 
     // Makes, moves, refills or removes the library's gadgets, from `position` on, which ends behind the last gadget.
-    // It fails if no library is open or it offers no medium.
+    // It fails if no library is open or it offers no medium. If the library lacks the chosen medium, the options keep
+    // its record and what was chosen with it.
     int updateUSERGUI(USERGUI& options, int& position);
-    // Options keep the papers that they were stored with while there is no library, but not those of another model.
+    // Options keep the papers that they were stored with while there is no library. Of another model's papers only the
+    // choice is kept, and looked for when the library has come.
     static void notePapersOfModel(USERGUI& options, const std::string& model);
     static void removePapersOfOtherModel(USERGUI& options, const std::string& model);
 
@@ -128,6 +134,8 @@ public:
     static int saveICC(const std::string& name, const std::string& model, const std::string& profile);
     // Copies a downloaded profile to where the colour pipeline finds it. One that is there already stays.
     static int installICC(const std::string& name, const std::string& model);
+    // Switches the printer's colour management off, after logging, if the printer hasn't delivered the profile for it.
+    static void checkICC(USERGUI& options, const std::string& model);
     // If the options ask for the printer's colour management, installs its profile and names it in the media set-up. If
     // not, a printer's profile for another paper gives way to the installation's own.
     static int setupICC(int mediasetup_id, const USERGUI* options, const std::string& model);
@@ -135,6 +143,7 @@ public:
 private:
     int openfile(const std::string& installed);
     void useDocument(XMLELEMENT root);
+    void selectPapertypeInfoList();
     void loadABWP(const USERGUI* options);
 
     std::vector<const XMLELEMENT*> borderlessModes(bool of_any_colour_mode) const;
@@ -146,8 +155,10 @@ private:
     void updateABWPUSERGUI(const USERGUI& options, OPTIONEDITOR& editor);
 
     const XMLELEMENT none;
-    XMLELEMENT document;  // the root element
-    // These point into the document, or at `none`.
+    XMLELEMENT document;   // the root element
+    XMLELEMENT allMedia;   // a list of the media of all printers, if there are several
+    XMLELEMENT keptMedia;  // a list of the one medium that the options carry, though the library lacks it
+    // These point into one of them, or at `none`.
     const XMLELEMENT *paperInfoList = &none, *currentMedia = &none, *currentPrintquality = &none;
     std::string currentSerialNumber, blackInkType;
     IVEC_MEDIALIB_PRINTMODETYPE printmodeType = IVEC_MEDIALIB_PRINTMODE_HALFTONE;

@@ -56,6 +56,12 @@ std::string printModeRecord(const XMLELEMENT& media)
     return "<?xml version=\"1.0\" encoding=\"utf-8\"?>\n" + KXXmlWrite(list, 1);
 }
 
+XMLELEMENT readPrintModeRecord(const USERGUI& options)
+{
+    const QByteArray record = QByteArray::fromStdString(optionText(&options, print_mode.id));
+    return KXXmlRead(QByteArray::fromBase64(record).toStdString());
+}
+
 }  // namespace
 
 int IVECMedialib::updateUSERGUI(USERGUI& options, int& position)
@@ -64,9 +70,10 @@ int IVECMedialib::updateUSERGUI(USERGUI& options, int& position)
     OPTIONEDITOR editor(options, position);
     placeChoices(editor, serial_number, serialNumbers());
     setSerialNumber(optionText(&options, serial_number.id));
+    if (supportedMedia().empty()) return -1;
 
     updatePapertypeUSERGUI(options, editor);
-    if (!*currentMedia) return -1;
+    if (!*currentMedia) return 0;  // it was chosen for another model
     const int behind_paper_type = position;
     updatePrintqualityUSERGUI(options, editor);
     editor.place(print_mode).text_value = base64(printModeRecord(*currentMedia));
@@ -96,25 +103,29 @@ void IVECMedialib::removePapersOfOtherModel(USERGUI& options, const std::string&
 {
     const std::string noted = optionText(&options, papers_of_model.id);
     if (noted.empty() || noted == model) return;
-    std::erase_if(options.gadgets, [](const USERGUIGADGET& gadget) {
-        return gadget.id >= IVEC_GADGET_PAPERTYPE && gadget.id <= IVEC_GADGET_MODEL;
+    int position = static_cast<int>(options.gadgets.size());
+    OPTIONEDITOR(options, position).placePapers(paper_type, {});
+    const bool keeps_choices = KXUserGuiFindGadget(paper_type.id, &options);
+    std::erase_if(options.gadgets, [&](const USERGUIGADGET& gadget) {
+        const bool is_choice = gadget.kind != UG_DATA && gadget.id != serial_number.id;
+        return gadget.id >= IVEC_GADGET_PAPERTYPE && gadget.id <= IVEC_GADGET_MODEL && !(keeps_choices && is_choice);
     });
 }
 
 void IVECMedialib::updatePapertypeUSERGUI(const USERGUI& options, OPTIONEDITOR& editor)
 {
-    const std::vector<IVECMedia> media = supportedMedia();
-    std::vector<std::string> names;
-    for (const IVECMedia& medium : media) names.push_back(medium.name);
-    placeChoices(editor, paper_type, names);
-    if (media.empty()) editor.remove(paper_type.id);
-    currentMedia = &findMedia(optionText(&options, paper_type.id));
+    std::vector<LISTEDPAPER> papers;
+    for (const IVECMedia& medium : supportedMedia()) papers.push_back({medium.id, medium.name});
+    editor.placePapers(paper_type, papers);
+    currentMedia = &findMedia(&options);
+    if (isPaperGone(KXUserGuiFindGadget(paper_type.id, &options))) {
+        keptMedia = readPrintModeRecord(options);
+        currentMedia = &keptMedia.child("ivec:papertype_info");
+    }
 
-    const bool offers_inks = printmodeType == IVEC_MEDIALIB_PRINTMODE_HALFTONE && !media.empty();
     std::vector<std::string> inks;
-    if (offers_inks)
-        for (const std::string& code : media[optionValue(&options, paper_type.id, 0)].blackInks)
-            inks.push_back(IVECMedia::blackInkName(code));
+    if (printmodeType == IVEC_MEDIALIB_PRINTMODE_HALFTONE)
+        for (const std::string& code : blackInks()) inks.push_back(IVECMedia::blackInkName(code));
     if (inks.empty()) editor.remove(black_ink.id);
     else placeChoices(editor, black_ink, inks);
 }

@@ -7,6 +7,7 @@
 #include "kxlib/store/store.h"
 #include "kxlib/threads/makers.h"
 #include "kxlib/usergui/options.h"
+#include "kxlib/usergui/settings.h"
 #include "libs/libkx_canon/ivec/medialib.h"
 
 #include <QByteArray>
@@ -38,6 +39,13 @@ std::string systemIccFileShort(const std::string& name, const std::string& model
     return installed_prefix + model + '/' + name;
 }
 bool isOfPrinter(const std::string& profile) { return profile.starts_with(installed_prefix); }
+
+// The name of the profile for the chosen print quality.
+std::string currentICC(const USERGUI* options)
+{
+    const std::string encoded = optionText(options, IVEC_GADGET_CURRENTICC);
+    return QByteArray::fromBase64(QByteArray::fromStdString(encoded)).constData();
+}
 
 }  // namespace
 
@@ -74,11 +82,20 @@ int IVECMedialib::installICC(const std::string& name, const std::string& model)
     return KX_CopyFile(iccFile(name, model), installed);
 }
 
+void IVECMedialib::checkICC(USERGUI& options, const std::string& model)
+{
+    USERGUIGADGET* const box = KXUserGuiFindGadget(IVEC_GADGET_COLOURMANAGEMENT, &options);
+    const std::string name = currentICC(&options);
+    if (!box || box->value == 0 || name.empty() || installICC(name, model) == 0) return;
+    box->value = 0;
+    KXLOG(LOG_LEVEL_WARNING, "The printer's colour management is off: the %s hasn't delivered the profile %s",
+          model.c_str(), name.c_str());
+}
+
 int IVECMedialib::setupICC(int mediasetup_id, const USERGUI* options, const std::string& model)
 {
     if (mediasetup_id <= 0) return 0;
-    const std::string encoded = optionText(options, IVEC_GADGET_CURRENTICC);
-    const std::string name = QByteArray::fromBase64(QByteArray::fromStdString(encoded)).constData();
+    const std::string name = currentICC(options);
     const std::string of_paper = name.empty() ? "" : systemIccFileShort(name, model);
     const bool wanted = !name.empty() && optionValue(options, IVEC_GADGET_COLOURMANAGEMENT, 0) != 0;
     if (wanted && installICC(name, model) != 0) return -1;

@@ -3,11 +3,13 @@
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
 #include "kxlib/usergui/options.h"
+#include "kxlib/usergui/settings.h"
 #include "libs/libkx_canon/ivec/command.h"
 #include "libs/libkx_canon/ivec/medialib.h"
 
 #include <QStringList>
 #include <cmath>
+#include <optional>
 #include <set>
 
 namespace canon {
@@ -53,6 +55,16 @@ std::vector<std::string> offeredNames(const XMLELEMENT& media)
     return names;
 }
 
+// The codes of the black inks that a medium takes; nothing if it isn't printed in that way.
+std::optional<std::vector<std::string>> blackInksOf(const XMLELEMENT& media, IVEC_MEDIALIB_PRINTMODETYPE type)
+{
+    for (const XMLELEMENT& medium : media.all("medium"))
+        if (const std::string& inks = medium.child("bk_ink_type").text;
+            medium.attribute("type") == wordsOf(type).medium && !inks.empty())
+            return splitAtCommas(inks);
+    return std::nullopt;
+}
+
 bool isFor(const XMLELEMENT& element, const std::string& type)
 {
     return element.attribute("type") == "all" || element.attribute("type") == type;
@@ -84,12 +96,8 @@ std::vector<IVECMedia> IVECMedialib::supportedMedia() const
 {
     std::vector<IVECMedia> offered;
     for (const XMLELEMENT& media : paperInfoList->all("ivec:papertype_info"))
-        for (const XMLELEMENT& medium : media.all("medium")) {
-            const std::string& inks = medium.child("bk_ink_type").text;
-            if (medium.attribute("type") != wordsOf(printmodeType).medium || inks.empty()) continue;
-            for (const std::string& name : offeredNames(media)) offered.push_back({name, splitAtCommas(inks)});
-            break;
-        }
+        if (const auto inks = blackInksOf(media, printmodeType))
+            for (const std::string& name : offeredNames(media)) offered.push_back({media.attribute("id"), name, *inks});
     return offered;
 }
 
@@ -105,6 +113,17 @@ const XMLELEMENT& IVECMedialib::findMedia(const std::string& name) const
     for (const XMLELEMENT& media : paperInfoList->all("ivec:papertype_info"))
         if (std::ranges::count(offeredNames(media), name) > 0) return media;
     return none;
+}
+
+const XMLELEMENT& IVECMedialib::findMedia(const USERGUI* options) const
+{
+    const LISTEDPAPER paper = chosenPaper(KXUserGuiFindGadget(IVEC_GADGET_PAPERTYPE, options));
+    return paper.id.empty() ? findMedia(paper.name) : findMediabyId(paper.id);
+}
+
+std::vector<std::string> IVECMedialib::blackInks() const
+{
+    return blackInksOf(*currentMedia, printmodeType).value_or(std::vector<std::string>());
 }
 
 std::string IVECMedialib::mediaid() const { return currentMedia->attribute("id"); }
@@ -187,7 +206,7 @@ void IVECMedialib::selectPrintquality(const USERGUI* options)
 int IVECMedialib::setPrintquality(const USERGUI* options)
 {
     if (!options) return -1;
-    currentMedia = &findMedia(optionText(options, IVEC_GADGET_PAPERTYPE));
+    currentMedia = &findMedia(options);
     blackInkType = IVECMedia::blackInkCode(optionText(options, IVEC_GADGET_BLACKINK));
     selectPrintquality(options);
 

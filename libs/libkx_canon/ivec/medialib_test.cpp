@@ -61,11 +61,12 @@ TEST_F(MediaLibrary, keepsOneListForEachPrinter)
     ASSERT_EQ(IVECMedialib::save(listOf({plain_paper, glossy_photo}), model, "A"), 0);
     EXPECT_EQ(IVECMedialib::save(listOf({}), model, ""), -1);
     EXPECT_EQ(IVECMedialib::save(listOf({}), "../x", "A"), -1);
+    EXPECT_EQ(IVECMedialib::save(listOf({}), model, "A"), -1) << "an empty list would lose the media";
 
     IVECMedialib library;
     ASSERT_EQ(library.open(model), 0);
     EXPECT_EQ(library.serialNumbers(), (Texts{"Any", "B", "A"}));
-    for (const auto& [serial_number, media] : {std::pair{"Any", 1u}, {"A", 2u}, {"C", 0u}}) {
+    for (const auto& [serial_number, media] : {std::pair{"Any", 2u}, {"A", 2u}, {"B", 1u}, {"C", 0u}}) {
         library.setSerialNumber(serial_number);
         EXPECT_EQ(library.supportedMedia().size(), media) << serial_number;
     }
@@ -169,6 +170,38 @@ TEST_F(MediaLibrary, aJobNeedsOnlyItsOptions)
     EXPECT_EQ(library.open(KXKEY_ELEMENT{}, model), -1);
 }
 
+TEST_F(MediaLibrary, optionsKeepTheirPaperWhateverThePrinterLists)
+{
+    writeMediaLibrary(root, model);
+    refresh();
+    choose(IVEC_GADGET_PAPERTYPE, "Glossy Photo");
+    choose(IVEC_GADGET_PRINTQUALITY, "high");
+    refresh();
+    const std::string record = optionText(&options, IVEC_GADGET_PRINTMODE);
+
+    MEDIUM renamed = glossy_photo;
+    renamed.name = "Shop Gloss";
+    const USERGUI chosen = options;
+    const struct {
+        const char* what;
+        std::vector<MEDIUM> listed;
+        const char* paper;
+        bool same_record;
+    } cases[] = {
+        {"renamed", {plain_paper, renamed}, "Shop Gloss", false},
+        {"removed", {plain_paper}, "", true},
+        {"listed under another id", {plain_paper, {"other", "Glossy Photo", "PBK"}}, "Glossy Photo", false},
+    };
+    for (const auto& c : cases) {
+        options = chosen;
+        IVECMedialib::save(listOf(c.listed), model, "SN1");
+        ASSERT_EQ(refresh(), 0) << c.what;
+        EXPECT_EQ(optionText(&options, IVEC_GADGET_PAPERTYPE), c.paper) << c.what;
+        EXPECT_EQ(optionText(&options, IVEC_GADGET_PRINTQUALITY), "high") << c.what;
+        EXPECT_EQ(optionText(&options, IVEC_GADGET_PRINTMODE) == record, c.same_record) << c.what;
+    }
+}
+
 TEST_F(MediaLibrary, onlyMonochromeModesWithTheFlagAreBlackAndWhite)
 {
     XMLELEMENT colour = KXXmlRead(printModes(plain_paper, "contone"));
@@ -190,6 +223,9 @@ TEST_F(MediaLibrary, printerColourManagementInstallsTheProfile)
     gadget(IVEC_GADGET_COLOURMANAGEMENT).value = 1;
     EXPECT_EQ(IVECMedialib::setupICC(setup, &options, model), -1);
     EXPECT_TRUE(logged("lib/media/canon/PRO-2000/icc/plain.icc does not exist"));
+    USERGUI without = options;
+    IVECMedialib::checkICC(without, model);
+    EXPECT_EQ(optionValue(&without, IVEC_GADGET_COLOURMANAGEMENT, 1), 0);
 
     ASSERT_EQ(IVECMedialib::saveICC("plain.icc", model, ""), 0);
     EXPECT_EQ(IVECMedialib::setupICC(setup, &options, model), -1);

@@ -51,6 +51,13 @@ public:
         scripted.onHttp(80, [this](const HTTPREQUEST& request) { return answer(request); });
     }
 
+    // The media that the printer lists from now on, also while somebody talks to it.
+    void list(std::vector<MEDIUM> present)
+    {
+        const std::lock_guard lock(mutex_);
+        media = std::move(present);
+    }
+
     // The resources that were asked for since the last call, each as "format key" or as the name of a profile.
     std::vector<std::string> takeFetched()
     {

@@ -103,8 +103,15 @@ USERGUIGADGET& OPTIONEDITOR::place(const OPTIONROW& row)
     }
     USERGUIGADGET& gadget = gadgets[std::size_t(place)];
     gadget.position = unsigned(position_++);
-    gadget.flags = GADGET_MAINTAINED;
+    gadget.flags |= GADGET_MAINTAINED;
     return gadget;
+}
+
+void OPTIONEDITOR::placePapers(const OPTIONROW& row, const std::vector<LISTEDPAPER>& listed)
+{
+    if (!listed.empty() || !chosenPaper(KXUserGuiFindGadget(row.id, &options_)).name.empty())
+        refillPapers(place(row), listed);
+    if (chosenPaper(KXUserGuiFindGadget(row.id, &options_)).name.empty()) remove(row.id);
 }
 
 USERGUIGADGET& OPTIONEDITOR::keep(const OPTIONROW& row)
@@ -112,7 +119,7 @@ USERGUIGADGET& OPTIONEDITOR::keep(const OPTIONROW& row)
     auto& gadgets = options_.gadgets;
     auto found = std::ranges::find(gadgets, row.id, &USERGUIGADGET::id);
     if (found == gadgets.end()) found = gadgets.insert(gadgets.end(), makeGadget(row, unsigned(position_++)));
-    found->flags = GADGET_MAINTAINED;
+    found->flags |= GADGET_MAINTAINED;
     return *found;
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 // Options as tables. A single check box has its caption as the only choice and no label.
 
-#include "kxlib/usergui/usergui.h"
+#include "kxlib/usergui/papers.h"
 
 #include <span>
 #include <string>
@@ -40,6 +40,9 @@ public:
     // Makes a missing gadget from the row, or moves the one with its id, to the next place, and goes on behind it. The
     // gadget is GADGET_MAINTAINED. References hold until the next call.
     USERGUIGADGET& place(const OPTIONROW&);
+
+    // The option for the papers that a printer lists. It isn't there while none is listed and none was chosen.
+    void placePapers(const OPTIONROW&, const std::vector<LISTEDPAPER>&);
 
     // One that is there stays where it is; a missing one goes to the end of the list.
     USERGUIGADGET& keep(const OPTIONROW&);

@@ -3,6 +3,7 @@
 #include "kxlib/store/store.h"
 #include "kxlib/usergui/options.h"
 #include "kxlib/usergui/settings.h"
+#include "kxlib/usergui/texts.h"
 
 #include <QJsonArray>
 #include <QJsonObject>
@@ -130,6 +131,59 @@ TEST(Options, findsTheOldChoiceAmongNewOnes)
     }
 }
 
+TEST(Options, aPaperIsFoundAgainByItsIdOrGone)
+{
+    const LISTEDPAPER matte{"7", "Matte"}, gloss{"8", "Gloss"}, canvas{"9", "Canvas"};
+    USERGUIGADGET chosen, preset;
+    refillPapers(preset, {gloss, matte});
+    chosen = preset;
+    chosen.value = 1;
+    refillPapers(chosen, {gloss, matte});
+    const struct {
+        const char* what;
+        const USERGUIGADGET& before;
+        std::vector<LISTEDPAPER> listed;
+        std::string paper, remembered;
+    } cases[] = {
+        {"moved", chosen, {matte, gloss}, "Matte", "Matte"},
+        {"renamed", chosen, {gloss, {"7", "Art"}}, "Art", "Art"},
+        {"its name is another's", chosen, {{"8", "Matte"}, {"7", "Gloss"}}, "Gloss", "Gloss"},
+        {"under a new id", chosen, {gloss, {"10", "Matte"}}, "Matte", "Matte"},
+        {"removed", chosen, {gloss, canvas}, "", "Matte"},
+        {"no list", chosen, {}, "", "Matte"},
+        {"nobody has chosen", preset, {canvas, matte}, "Canvas", "Canvas"},
+        {"nobody has chosen, no list", preset, {}, "", ""},
+    };
+    for (const auto& c : cases) {
+        USERGUI options{.gadgets = {c.before}};
+        USERGUIGADGET& gadget = options.gadgets[0];
+        refillPapers(gadget, c.listed);
+        EXPECT_EQ(optionText(&options, gadget.id), c.paper) << c.what;
+        EXPECT_EQ(chosenPaper(&gadget).name, c.remembered) << c.what;
+        EXPECT_EQ(isPaperGone(&gadget), c.paper != c.remembered) << c.what;
+        if (c.paper.empty() && !c.remembered.empty()) {
+            refillPapers(gadget, {gloss, matte});
+            EXPECT_EQ(optionText(&options, gadget.id), "Matte") << c.what << ", and back";
+        }
+    }
+}
+
+TEST(Options, tellWhatHasChanged)
+{
+    USERGUI before = buildOptions("Heron", 1, rows), after = before;
+    after.gadgets[0].value = 0;
+    after.gadgets[0].label = "Colour";
+    after.gadgets[1].label = "Passes";
+    after.gadgets[3].value = 2;
+    after.gadgets.erase(after.gadgets.begin() + 2);
+    before.gadgets[2].label = "Speed";
+    appendOption(after, further);
+    EXPECT_EQ(changedSettings(before, after),
+              (std::vector<std::string>{"Colour is now Red", "Red is now off", "Green is now on", "Mode is now Green",
+                                        "Speed is no longer offered; it was 0.5"}));
+    EXPECT_TRUE(changedSettings(after, after).empty());
+}
+
 TEST(Options, takesOverStoredValues)
 {
     const struct {
@@ -221,6 +275,11 @@ TEST(Options, areReadEditedAndStoredThroughJson)
     const auto edited = fromJson(TYPE_USERGUI, json, error, {});
     ASSERT_TRUE(edited) << error;
     ASSERT_EQ(KXOutputDriverPutCustomData(printer, *edited->get<TYPE_USERGUI>()), 0);
+
+    USERGUI without_paper{.gadgets = {{.choices = {"Gloss"}}}};
+    refillPapers(without_paper.gadgets[0], {{"7", "Gloss"}});
+    refillPapers(without_paper.gadgets[0], {{"8", "Matte"}});
+    EXPECT_EQ(KXOutputDriverPutCustomData(printer, without_paper), -1);
 
     KXCloseDB();
     ASSERT_EQ(KXInitDB("lib/defaultkx", KXDB_OWNER, {}), 0);

@@ -1,5 +1,7 @@
 #include "kxlib/usergui/settings.h"
 
+#include "kxlib/usergui/papers.h"
+
 #include <algorithm>
 
 namespace {
@@ -9,8 +11,20 @@ template <class Number> Number keepWithin(Number value, Number minimum, Number m
     return minimum < maximum ? std::clamp(value, minimum, maximum) : value;
 }
 
+// A paper is taken over with the list from which it was chosen. The plug-in's update step then finds it in the present
+// one.
+void copyPaper(USERGUIGADGET& fresh, const USERGUIGADGET& stored)
+{
+    fresh.choices = stored.choices;
+    fresh.value = stored.value;
+    fresh.text_value = stored.text_value;
+    fresh.flags = stored.flags;
+}
+
 void copyChoice(USERGUIGADGET& fresh, const USERGUIGADGET& stored)
 {
+    const bool lists_papers = !fresh.text_value.empty() || !stored.text_value.empty();
+    if (lists_papers && !chosenPaper(&stored).name.empty()) return copyPaper(fresh, stored);
     const auto in_range = [](int value, const std::vector<std::string>& choices) {
         return value >= 0 && std::size_t(value) < choices.size();
     };

@@ -18,6 +18,6 @@ void KXUserGuiCopySettings(USERGUI& fresh, const USERGUI& stored);
 
 // The options that a page set-up, printer or media set-up names by key, or the settings that a destination, input
 // filter or book filter does; empty for id 0 and where none are stored. Put makes that item under the item's name when
-// there is none and enters its key; -1 for id 0.
+// there is none and enters its key; -1 for id 0, and for options whose paper is gone from the printer's list.
 std::optional<USERGUI> KXOutputDriverGetCustomData(int item_id);
 int KXOutputDriverPutCustomData(int item_id, const USERGUI&);

@@ -3,6 +3,7 @@
 #include "kxlib/items/setup.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
+#include "kxlib/usergui/papers.h"
 #include "kxlib/usergui/settings.h"
 
 #include <type_traits>
@@ -47,8 +48,16 @@ std::optional<USERGUI> KXOutputDriverGetCustomData(int item_id)
     return KXGetDBFileUsingKey(key);
 }
 
-int KXOutputDriverPutCustomData(int item_id, const USERGUI& options)
+int KXOutputDriverPutCustomData(int item_id, const USERGUI& given)
 {
+    USERGUI options = given;
+    for (USERGUIGADGET& gadget : options.gadgets) {
+        if (isPaperGone(&gadget) && !gadget.choices.empty()) {
+            refuseGonePaper(chosenPaper(&gadget).name);
+            return -1;
+        }
+        gadget.flags &= ~GADGET_PRESET;  // what is stored counts as chosen
+    }
     KXKEYTO<TYPE_USERGUI> key;
     if (withItem(item_id, [&](const KXKEYTO<TYPE_USERGUI>& stored) { key = stored; }) != 0) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot store options: item %d has none", item_id);

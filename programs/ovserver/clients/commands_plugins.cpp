@@ -7,6 +7,7 @@
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "kxlib/usergui/settings.h"
+#include "kxlib/usergui/texts.h"
 #include "programs/ovserver/clients/commands.h"
 #include "programs/ovserver/clients/plugin_settings.h"
 #include "programs/ovserver/security.h"
@@ -126,6 +127,18 @@ std::uint64_t versionOfSettings(int item_id)  // 0: there are none yet
 // The answer to a change: a plug-in may store something else than it was given, and one without settings nothing.
 REPLY asStored(std::optional<USERGUI> gui) { return gui ? data<TYPE_USERGUI>(std::move(*gui)) : REPLY{}; }
 
+// The same with a line for each setting that isn't as it was `before`, whether the client or the plug-in has changed
+// it.
+REPLY asStored(std::optional<USERGUI> gui, const std::optional<USERGUI>& before)
+{
+    std::vector<std::string> changes;
+    if (gui && before) changes = changedSettings(*before, *gui);
+    REPLY reply = asStored(std::move(gui));
+    for (std::string& change : changes)
+        reply.items.push_back(PACKETITEM::make<TYPE_LOGMESSAGE>({.text = std::move(change)}));
+    return reply;
+}
+
 REPLY putSettings(REQUEST& request)
 {
     const USERGUI* const given = request.item<TYPE_USERGUI>();
@@ -133,13 +146,16 @@ REPLY putSettings(REQUEST& request)
     const PLUGINSETTINGS plugin = settingsOfItem(kindOf(request.packet.command), request.db.id);
     if (!plugin.put) return refused();
     USERGUI gui = *given;
+    std::optional<USERGUI> before;
     {
         const SETTINGSCHANGE alone(request.db.id);
         if (request.db.version != 0 && versionOfSettings(request.db.id) > request.db.version) return refused();
+        // Not what the plug-in makes of them now, which may differ from what was stored.
+        before = plugin.has_stored ? KXOutputDriverGetCustomData(request.db.id) : currentSettings(plugin);
         if (plugin.put(gui) != 0) return refused(KXLP_ERR_SETTINGS_REFUSED);
     }
     if (request.info->storage_class == TYPE_MEDIASETUP) storeHardwareMargins(request.db.id);
-    return asStored(KXOutputDriverGetCustomData(request.db.id));
+    return asStored(KXOutputDriverGetCustomData(request.db.id), before);
 }
 
 REPLY updateSettings(REQUEST& request)

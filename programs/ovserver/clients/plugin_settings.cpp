@@ -62,6 +62,8 @@ PLUGINSETTINGS loadKind(const KIND& kind, const std::string& path, int item_id, 
     else if (get) plugin.fresh = [get] { return get(0); };
     if (item_id < 1) return plugin;
     if (get) plugin.stored = [get, item_id] { return get(item_id); };
+    plugin.has_stored =
+        KXDBFileExists(getCustomDataKXKEYForItem(item_id).value_or(KXKEYTO<TYPE_USERGUI>()), TYPE_USERGUI);
     if (const auto put = find<int(int, USERGUI&)>(plugin.module, path, kind.put))
         plugin.put = [put, item_id](USERGUI& gui) { return put(item_id, gui); };
     const auto update = kind.update ? KXDllSymbol<int(int, USERGUI&, int)>(plugin.module.get(), kind.update) : nullptr;
@@ -141,6 +143,7 @@ PLUGINSETTINGS settingsOfEffect(const std::string& file_name, KXKEYTO<TYPE_USERG
             find<std::optional<USERGUI>(KXKEYTO<TYPE_USERGUI>)>(plugin.module, path, "RenderEffectGetCustomData")) {
         plugin.fresh = [get] { return get({}); };
         if (key.isSet()) plugin.stored = [get, key] { return get(key); };
+        plugin.has_stored = KXDBFileExists(key, TYPE_USERGUI);
     }
     if (const auto put =
             find<int(KXKEYTO<TYPE_USERGUI>, const USERGUI&)>(plugin.module, path, "RenderEffectPutCustomData"))
@@ -162,8 +165,9 @@ static void copyStoredChoices(USERGUI& fresh, const USERGUI& stored, const PLUGI
 
 std::optional<USERGUI> currentSettings(const PLUGINSETTINGS& plugin)
 {
-    std::optional<USERGUI> fresh = plugin.fresh ? plugin.fresh() : std::nullopt,
-                           stored = plugin.stored ? plugin.stored() : std::nullopt;
+    std::optional<USERGUI> stored = plugin.stored ? plugin.stored() : std::nullopt;
+    if (!stored && plugin.stored && plugin.has_stored) return std::nullopt;
+    std::optional<USERGUI> fresh = plugin.fresh ? plugin.fresh() : std::nullopt;
     if (!stored) return fresh;
     // Settings that somebody wrote by hand may hold values alone. A list that the plug-in refills may be empty.
     const bool whole = std::ranges::none_of(stored->gadgets, [](const USERGUIGADGET& g) {

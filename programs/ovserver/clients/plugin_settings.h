@@ -13,6 +13,7 @@
 struct PLUGINSETTINGS {  // a loaded plug-in; what it doesn't offer is empty
     std::shared_ptr<void> module;
     std::function<std::optional<USERGUI>()> fresh, stored;
+    bool has_stored = false;  // there are some, which the plug-in may be unable to read
     std::function<int(USERGUI&)> put;
     std::function<int(USERGUI&)> update;  // brings options that depend on each other in line
 };
@@ -22,7 +23,8 @@ PLUGINSETTINGS settingsOfItem(unsigned kind, int item_id, int colourspace);  // 
 PLUGINSETTINGS settingsOfPlugin(unsigned kind, const std::string& file_name);
 PLUGINSETTINGS settingsOfEffect(const std::string& file_name, KXKEYTO<TYPE_USERGUI> key);
 
-// What is stored; in the plug-in's present layout, when that has changed.
+// What is stored; in the plug-in's present layout, when that has changed. Without stored settings, the plug-in's own.
+// Nothing comes back for stored settings that the plug-in can't read.
 std::optional<USERGUI> currentSettings(const PLUGINSETTINGS& plugin);
 
 // The key by which an item names its settings, unset when it has none. Empty: there is no such item.

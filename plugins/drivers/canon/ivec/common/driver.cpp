@@ -51,9 +51,7 @@ int putOptions(int media_id, USERGUI& options)
 {
     const auto colourspace = colourspaceOfMedia(media_id, CS_RGB);
     if (!colourspace || refreshOptions(options, *colourspace) != 0) return -1;
-    // Without the printer's profile that they ask for, the options are refused, and the former ones stay as they are.
-    if (!model.inks && installPrinterProfile(media_id, options) != 0) return -1;
-    return KXOutputDriverPutCustomData(media_id, options);
+    return storeOptions(media_id, options);
 }
 
 int updateOptions(int, USERGUI& options, int colourspace)

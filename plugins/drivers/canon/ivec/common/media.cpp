@@ -32,13 +32,30 @@ unsigned printerBits(unsigned of_quality, SERVER_COLOURSPACE colourspace)
     return of_quality == 8 || of_quality == 10 || of_quality == 12 ? of_quality : 0;
 }
 
-// A new printer can't print until it has handed out its media, and one of them has been chosen.
-void explainMissingMedia(const std::string& model_name, KXKEYTO<TYPE_USERGUI> key)
+const USERGUIGADGET* paperOption(const USERGUI* options)
 {
-    const USEROPTIONS options(key);
-    if (KXUserGuiFindGadget(canon::IVEC_GADGET_PAPERTYPE, options)) return;
+    return KXUserGuiFindGadget(canon::IVEC_GADGET_PAPERTYPE, options);
+}
+
+// A printer that removes a paper can't print on it any more, though the options carry its record.
+bool isStillListed(const IVECMedialib& chosen, const std::string& model_name, const USERGUI* options)
+{
+    IVECMedialib present;
+    present.setSerialNumber(optionText(options, canon::IVEC_GADGET_SERIALNUMBER));
+    if (present.open(model_name) != 0 || !present.hasMedia() || present.findMediabyId(chosen.mediaid())) return true;
+    refuseGonePaper(chosen.medianame());
+    return false;
+}
+
+// A new printer can't print until it has handed out its media, and one of them has been chosen.
+void explainMissingMedia(const std::string& model_name, const USERGUI* options)
+{
+    const USERGUIGADGET* const paper = paperOption(options);
+    if (paper && !isPaperGone(paper)) return;
     const canon::IVECARRIVALS papers = canon::ivecArrivingPapers(model_name);
-    if (IVECMedialib().open(model_name) == 0)
+    const bool is_known = IVECMedialib().open(model_name) == 0;
+    if (is_known && paper) refuseGonePaper(chosenPaper(paper).name);
+    else if (is_known)
         KXLOG(LOG_LEVEL_ERROR, "No paper type is chosen: choose one in the driver options of the media set-up");
     else if (papers.expected != 0)
         KXLOG(LOG_LEVEL_ERROR, "The media of the %s are still arriving: %u of %u have come", model_name.c_str(),
@@ -61,13 +78,21 @@ std::optional<PRINTQUALITY> chosenQuality(const SETTINGS& settings, KXKEYTO<TYPE
                                           SERVER_COLOURSPACE colourspace, const char* failure)
 {
     const std::string model_name = modelName(settings);
+    const USEROPTIONS stored(key);
+    const USERGUI* options = stored;
+    USERGUI refreshed;
+    if (isPaperGone(paperOption(options))) {  // the papers of this model came after the options had been stored
+        refreshed = *options;
+        if (refreshOptions(refreshed, colourspace) == 0) options = &refreshed;
+    }
     IVECMedialib library;
-    const bool opened = library.open(key, model_name) == 0;
+    const bool opened = key.isSet() && library.open(options, model_name) == 0;
     library.setPrintmodeType(printmodeType(settings, colourspace));
-    const bool selected = opened && library.setPrintquality(key) == 0;
+    const bool selected = opened && library.setPrintquality(options) == 0;
     const unsigned bits = printerBits(library.bitsPerPixel, colourspace);
+    if (selected && !isStillListed(library, model_name, options)) return std::nullopt;
     if (!selected || bits == 0) {
-        explainMissingMedia(model_name, key);
+        explainMissingMedia(model_name, options);
         KXLOG(LOG_LEVEL_ERROR, "%s", opened ? failure : "Failed to initialise media library");
         return std::nullopt;
     }
@@ -111,9 +136,12 @@ int refreshOptions(USERGUI& options, SERVER_COLOURSPACE colourspace)
     return -1;
 }
 
-int installPrinterProfile(int media_id, const USERGUI& options)
+int storeOptions(int media_id, USERGUI& options)
 {
-    return IVECMedialib::setupICC(media_id, &options, modelName(decodeOptions(&options, model.options)));
+    const std::string model_name = modelName(decodeOptions(&options, model.options));
+    if (!model.inks) IVECMedialib::checkICC(options, model_name);
+    if (KXOutputDriverPutCustomData(media_id, options) != 0) return -1;
+    return model.inks ? 0 : IVECMedialib::setupICC(media_id, &options, model_name);
 }
 
 }  // namespace ivec

@@ -29,7 +29,8 @@ std::optional<PRINTQUALITY> chosenQuality(const SETTINGS& settings, KXKEYTO<TYPE
 // another model, which go; that is no failure.
 int refreshOptions(USERGUI& options, SERVER_COLOURSPACE colourspace);
 
-// Where the options ask for the printer's colour management, its profile is installed and named in the media set-up.
-int installPrinterProfile(int media_id, const USERGUI& options);
+// Stores the options of a media set-up, which names the printer's profile where they ask for the printer's colour
+// management. Without that profile they are stored with the colour management off.
+int storeOptions(int media_id, USERGUI& options);
 
 }  // namespace ivec

@@ -519,6 +519,7 @@ TEST_F(Ivec, tellsWhatIsMissingBeforeTheFirstContact)
     EXPECT_THAT(takeLog(), HasSubstr("No paper type is chosen"));
 
     // The first contact broke off before a medium had arrived.
+    std::filesystem::remove_all("lib/media/canon/TX-4000");
     ASSERT_EQ(canon::IVECMedialib::save(XMLELEMENT{"papertype_info_list"}, "TX-4000", "SN1"), 0);
     EXPECT_FALSE(ENTRY(driver, OutputDriverGetCustomData)(0));
     EXPECT_THAT(takeLog(), HasSubstr("The TX-4000 has listed no media"));

@@ -46,3 +46,59 @@ TEST(NewIvecPrinter, handsOutItsMediaShowsItsStatusAndPrints)
     EXPECT_THAT(server.client("settings media " + contone.name), HasSubstr("Use printer colour management"));
     EXPECT_EQ(server.end(SIGTERM), 0);
 }
+
+// What the owner does at the printer's panel meets jobs and options that know nothing of it.
+TEST(NewIvecPrinter, printsOnThePaperThatWasChosenOrFailsWithItsName)
+{
+    const SHORTPAUSES pauses(10);
+    constexpr unsigned print_port = 9100;
+    NETWORK network;
+    IVECPRINTER printer(network);
+    printer.scripted.onConnection(print_port, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
+    INSTALLATION server;
+    server.useTestClock();
+    server.start();
+    const ADDEDPRINTER added(server, "drv-canon-pro4000", {.address = printer.scripted.address});
+    ASSERT_TRUE(added.added()) << added.said;
+    const std::string settings = "settings media " + added.name, change = settings + " 'Bidirectional printing=";
+    EXPECT_THAT(server.client(settings + " 'Paper type=Glossy Photo' 'Print Quality=high'"),
+                HasSubstr("Paper type is now Glossy Photo\n"));
+
+    const auto library = server.root / "lib/media/canon/PRO-2000/medialib.xml";
+    const auto listNow = [&](const std::vector<MEDIUM>& media) {
+        const auto before = std::filesystem::last_write_time(library);
+        printer.list(media);
+        server.client("maintain " + added.name + " 'Fetch papers'");
+        return waitUntil([&] { return std::filesystem::last_write_time(library) != before; });
+    };
+    const auto printedOn = [&] {
+        const std::size_t before = printer.scripted.received(print_port).size();
+        const PRINTOUT out = added.printDocument();
+        if (!out.printed) return out.messages;
+        waitUntil([&] { return printer.scripted.received(print_port).size() > before; });
+        return IVECFILE(printer.scripted.received(print_port).back()).configuration();
+    };
+    const MEDIUM renamed{.key = "glossy", .name = "Shop Gloss", .black_inks = "PBK", .checksum = "2"};
+    const std::string gloss = "custom_papertype=" + glossy_photo.id(), plain = "custom_papertype=" + plain_paper.id();
+
+    ASSERT_TRUE(listNow({plain_paper, renamed}));
+    EXPECT_THAT(printedOn(), HasSubstr(gloss));
+    EXPECT_THAT(server.client(change + "Off'"), HasSubstr("Paper type is now Shop Gloss\n"));
+    EXPECT_THAT(printedOn(), HasSubstr(gloss));
+
+    ASSERT_TRUE(listNow({plain_paper}));
+    const std::string refusal = "The printer's list lacks the paper \"Shop Gloss\"";
+    EXPECT_THAT(printedOn(), HasSubstr(refusal));
+    EXPECT_THAT(server.client(change + "On'"), HasSubstr(refusal));
+    EXPECT_THAT(server.client(settings), HasSubstr("Shop Gloss, which is gone"));
+    ASSERT_TRUE(listNow({plain_paper, renamed}));
+    EXPECT_THAT(printedOn(), HasSubstr(gloss)) << "it is back";
+
+    ASSERT_TRUE(listNow({plain_paper}));
+    EXPECT_THAT(server.client(settings + " 'Paper type=Plain Paper'"), HasSubstr("Paper type is now Plain Paper\n"));
+    printer.list({});
+    server.client("maintain " + added.name + " 'Fetch papers'");
+    ASSERT_TRUE(waitUntil([&] { return server.log().find("has listed no media") != std::string::npos; }));
+    server.client(change + "On'");
+    EXPECT_THAT(printedOn(), HasSubstr(plain));
+}

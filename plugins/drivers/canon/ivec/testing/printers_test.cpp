@@ -151,7 +151,7 @@ TEST_F(IvecPrinters, sixteenBitsBecomeTheDepthOfThePrintQuality)
     }
 }
 
-TEST_F(IvecPrinters, storedOptionsOutliveARefusalAndAnUpdateOfTheDriver)
+TEST_F(IvecPrinters, storedOptionsOutliveAnUpdateOfTheDriverAndAMissingProfile)
 {
     canon::fixture::writeMediaLibrary(server.root, "PRO-6000S");  // the driver's first model has none
     const ADDEDPRINTER printer(
@@ -175,10 +175,9 @@ TEST_F(IvecPrinters, storedOptionsOutliveARefusalAndAnUpdateOfTheDriver)
 
     // The printer's profile has never come.
     server.client(media + " 'Colour Mode=Colour'");
-    const std::string in_colour = server.client(media);
     EXPECT_THAT(server.client(media + " 'Paper type=Plain Paper' 'Use printer colour management=on'"),
-                HasSubstr("refuses these settings"));
-    EXPECT_EQ(server.client(media), in_colour);
+                testing::AllOf(HasSubstr("\"Use printer colour management\" can't be \"on\""),
+                               HasSubstr("Paper type is now Plain Paper")));
 }
 
 TEST_F(IvecPrinters, whatANewColourSpaceRulesOutIsNotPrinted)

@@ -108,6 +108,60 @@ TEST_F(HpLfpServer, learnsThePapersOfANewPrinterAndShowsItsStatus)
     }));
 }
 
+// What the owner does at the printer's panel meets jobs and options that know nothing of it.
+TEST_F(HpLfpServer, printsOnThePaperThatWasChosenOrFailsWithItsName)
+{
+    const SHORTPAUSES pauses(10);
+    printer.onConnection(9100, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
+    start();
+    const ADDEDPRINTER added(server, "drv-hp-z9-contone", {.resolution = "300", .address = printer.address});
+    ASSERT_TRUE(added.added()) << added.said;
+    const std::string settings = "settings media " + added.name, change = settings + " 'Paper Cutter=";
+    EXPECT_THAT(server.client(settings + " 'Paper type=Proofing Matte Paper' 'Print mode= 600x 600dpi  12 Pass Best'"),
+                HasSubstr("Paper type is now Proofing Matte Paper\n"));
+
+    const fs::path library = server.root / "lib/media/hp/HP DesignJet Z9 44in/medialib.xml";
+    const std::string usual = contentOf(library);
+    const auto answer = [&](const std::string& from, const std::string& to) {
+        std::string list = usual;
+        for (std::size_t at = 0; (at = list.find(from, at)) != std::string::npos; at += to.size())
+            list.replace(at, from.size(), to);
+        std::ofstream(data.directory / "sampleMediaInformation.xml") << list;
+        fs::last_write_time(library, fs::file_time_type::clock::now() - std::chrono::hours(1));  // it is due
+    };
+    const auto isKept = [&](const std::string& text) {
+        return waitUntil([&] { return contentOf(library).find(text) != std::string::npos; });
+    };
+    const auto printedOn = [&] {
+        const std::size_t before = printer.received(9100).size();
+        const PRINTOUT out = added.printDocument(rgb_page);
+        if (!out.printed) return out.messages;
+        waitUntil([&] { return printer.received(9100).size() > before; });
+        return readPam(printer.received(9100).back()).at(0).comments["MediaId"];
+    };
+
+    answer("Proofing Matte Paper", "Art Paper");
+    ASSERT_TRUE(isKept("Art Paper"));
+    EXPECT_EQ(printedOn(), "2120");
+    EXPECT_THAT(server.client(change + "Off'"), HasSubstr("Paper type is now Art Paper\n"));
+    EXPECT_EQ(printedOn(), "2120");
+
+    answer(">2120<", ">3000<");
+    ASSERT_TRUE(isKept(">3000<"));
+    const std::string refusal = "The printer's list lacks the paper \"Art Paper\"";
+    EXPECT_THAT(printedOn(), HasSubstr(refusal));
+    EXPECT_THAT(server.client(change + "On'"), HasSubstr(refusal));
+    EXPECT_THAT(server.client(settings), HasSubstr("Art Paper, which is gone"));
+    EXPECT_THAT(server.client(settings + " 'Paper type=Proofing Matte Paper'"),
+                HasSubstr("Paper type is now Proofing"));
+    EXPECT_EQ(printedOn(), "3000");
+
+    answer("en_US", "fr_FR");
+    ASSERT_TRUE(waitUntil([&] { return server.log().find("has listed no papers") != std::string::npos; }));
+    server.client(change + "On'");
+    EXPECT_EQ(printedOn(), "3000");
+}
+
 TEST_F(HpLfpServer, papersOfAnotherModelDontReplaceThoseOfTheSetups)
 {
     const SHORTPAUSES pauses(10);
