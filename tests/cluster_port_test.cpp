@@ -1,6 +1,7 @@
 // What the cluster port gives to tools and takes from them, and what a job's connection gives to a node.
 #include "tests/support/cluster.h"
 
+#include "kxlib/items/output.h"
 #include "kxlib/system/crypto.h"
 #include "shared/daemon/rpc_service.h"
 
@@ -281,4 +282,46 @@ TEST(ClusterPort, aNodeGetsOnlyWhatItsJobNeedsAndCannotLoseIt)
         << "it has been lost twice";
     EXPECT_TRUE(fs::exists(server.root / input) && fs::exists(server.root / "spool/other"));
     EXPECT_TRUE(fs::is_empty(server.root / "raster"));
+}
+
+TEST(ClusterPort, neitherPrintersNorNodesBringCodeIn)
+{
+    KXLISTENER listener;
+    ASSERT_EQ(listener.open(0, 5), 0);
+    INSTALLATION server(itemsWith({{listener.port() - 3}}));
+    server.start();
+    ASSERT_TRUE(logs(server, "has gone offline"));
+    change<TYPE_PRODUCTINFO>(server,
+                             [](std::vector<PRODUCTINFO>& nodes) { nodes.back().node_flags |= NODE_STARTS_ONLINE; });
+    const fs::path module = fs::path(KX_TREE).parent_path() / "tests/settings_plugin.so";
+    ASSERT_TRUE(fs::exists(module));
+    std::string climbing;
+    for (int i = 0; i < 20; ++i) climbing += "../";
+    climbing += module.relative_path();
+    change<TYPE_PRINTER>(server, [&](PRINTER& printer) { printer.driver_file_name = climbing; });
+    print(server, document({magenta_bar}));
+
+    FALSENODE node(listener);
+    EXPECT_EQ(ask(node.master, SLAVEPROC_PUT_FILE, {"page.ovg"}), RPC_OK);
+    EXPECT_EQ(node.master.WriteFile(server.root / "poster.pdf"), 0);
+    KXJOB made = node.job;
+    made.name = "made";
+    made.output_pages = {{.type = PAGE_IMAGED, .files = {{.path = "raster/page.ovg"}}}};
+    made.inputfilter_file_name = climbing;
+    made.ownership = OWNERSHIP{.uid = 7};
+    made.source = "somebody else";
+    made.flags |= JOB_DELETE_INPUT_FILES | JOB_J4;
+    node.master.WriteCall(SLAVEPROC_JOB_FINALISE);
+    node.master.WritePacketable(PACKETITEM::make<TYPE_KXJOB>(made));
+    ASSERT_EQ(answerOf(node.master), RPC_OK);
+    std::vector<KXJOB> imaged;
+    EXPECT_TRUE(waitUntil([&] { return (imaged = jobsIn(server, QUEUE_RENDER)).size() == 1; }));
+    ASSERT_EQ(imaged.size(), 1u);
+    EXPECT_EQ(imaged[0].name, "made");
+    EXPECT_EQ(imaged[0].output_pages, made.output_pages);
+    EXPECT_NE(imaged[0].inputfilter_file_name, climbing);
+    EXPECT_NE(imaged[0].source, made.source);
+    EXPECT_EQ(imaged[0].flags & (JOB_DELETE_INPUT_FILES | JOB_J4), 0u);
+    EXPECT_EQ(contentOf("/proc/" + std::to_string(server.process()) + "/maps").find("settings_plugin"),
+              std::string::npos);
 }

@@ -6,6 +6,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/items/server.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/plugins/table.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/crypto.h"
@@ -219,10 +220,10 @@ PAGENEEDS pageNeedsOf(const KXJOB& job)
     needs.printer_address = addressAsFileName(needs.printer_address);
     for (std::string& path : neededOfInstallation(driver, *pagesetup, needs.printer_address))
         if (!path.empty()) addNeed(needs, {path, digestOfNeed(path)});
-    if (job.queue != QUEUE_RENDER && !job.inputfilter_file_name.empty()) {
-        const std::string filter = KXGetVariables()->inputfilter_dir + '/' + job.inputfilter_file_name;
+    if (job.queue != QUEUE_RENDER && kxinputfilters.find(job.inputfilter_file_name)) {
+        const std::string filter = kxinputfilters.directory + '/' + job.inputfilter_file_name;
         addNeed(needs, {filter, digestOfNeed(filter)});
-        for (const std::string& program : programsOfInputFilter(filter))
+        for (const std::string& program : programsOfInputFilter(job.inputfilter_file_name))
             addNeed(needs, {program, digestOfNeed(program)});
     }
     return needs;

@@ -19,19 +19,23 @@ std::vector<std::uint8_t> unpainted(const KXPAINTER& painter, std::uint8_t value
     return std::vector<std::uint8_t>(painter.planes().size(), value);
 }
 
-// The printer's driver where the printer measures itself, else the instrument's plug-in. Empty after logging.
-std::string measuringModule(const PAGESETUP& pagesetup)
+// Instruments are for clients to describe, so their table holds file names alone.
+PLUGINTABLE<PLUGINENTRY> instruments()
 {
-    if (pagesetup.measuring_file_name != "printer.so") {
-        if (isPlainFileName(pagesetup.measuring_file_name)) return "lib/readers/" + pagesetup.measuring_file_name;
-        KXLOG(LOG_LEVEL_ERROR, "No measuring plug-in is chosen");
-        return {};
-    }
+    PLUGINTABLE<PLUGINENTRY> table{"lib/readers", {}};
+    for (const DIRENTRY& entry : KXGetDirList(table.directory)) table.infos.push_back({.file_name = entry.name});
+    return table;
+}
+
+// The printer's driver where the printer measures itself, else the instrument's plug-in. Null after logging.
+void* openMeasuringModule(const PAGESETUP& pagesetup)
+{
+    if (pagesetup.measuring_file_name.empty()) KXLOG(LOG_LEVEL_ERROR, "No measuring plug-in is chosen");
+    if (pagesetup.measuring_file_name != "printer.so") return KXDllOpen(instruments(), pagesetup.measuring_file_name);
     const auto reference = findPagesetupRef(pagesetup.key);
-    const OUTPUTDRIVERINFO* const driver = reference ? kxdrivers.find(reference->driver_file_name) : nullptr;
-    if (driver) return kxdrivers.directory + "/" + driver->file_name;
+    if (reference) return KXDllOpen(kxdrivers, reference->driver_file_name);
     KXLOG(LOG_LEVEL_ERROR, "Cannot find the output driver of the page set-up");
-    return {};
+    return nullptr;
 }
 
 // A chart of device colours as a page.
@@ -70,9 +74,7 @@ void CHECKCHARTLABEL::readLine(std::uint8_t* grey, unsigned line) const { raster
 
 std::unique_ptr<KXPAINTER> paintCheckchart(const CALCHECKCHART& chart, const PAGESETUP& pagesetup, unsigned job_id)
 {
-    const std::string path = measuringModule(pagesetup);
-    if (path.empty()) return nullptr;
-    const std::unique_ptr<void, decltype(&KXDllClose)> module(KXDllOpen(path), &KXDllClose);
+    const std::unique_ptr<void, decltype(&KXDllClose)> module(openMeasuringModule(pagesetup), &KXDllClose);
     if (!module) return nullptr;
     const unsigned row = chart.patches_per_row ? chart.patches_per_row : 16;
     const bool one_plane = chart.flags & CALCHECK_BLACK;
@@ -84,7 +86,9 @@ std::unique_ptr<KXPAINTER> paintCheckchart(const CALCHECKCHART& chart, const PAG
                  module.get(), "SpectrophotometerGetComboColourChart"))
         painter = plain(pagesetup.measuring_settings ? &*pagesetup.measuring_settings : nullptr, chart.patches, row,
                         SPECTRO_REFLECTION, one_plane);
-    if (!painter) KXLOG(LOG_LEVEL_ERROR, "%s can't lay out the chart %s", path.c_str(), chart.name.c_str());
+    if (!painter)
+        KXLOG(LOG_LEVEL_ERROR, "%s can't lay out the chart %s", pagesetup.measuring_file_name.c_str(),
+              chart.name.c_str());
     return painter;
 }
 

@@ -198,9 +198,8 @@ int FtpGetFiles(REMOTESESSION& session, const std::string& remote_dir, const std
 int KXPollInputFilter(const SYSTEMSETTINGS& settings, const DBASEFILEINFO& info, INPUTFILTER& filter, unsigned& options)
 {
     const char* const plugin = filter.plugin_file_name.c_str();
-    const std::unique_ptr<void, decltype(&KXDllClose)> module(
-        kxinputfilters.find(filter.plugin_file_name) ? KXDllOpen(kxinputfilters.directory + "/" + plugin) : nullptr,
-        &KXDllClose);
+    const std::unique_ptr<void, decltype(&KXDllClose)> module(KXDllOpen(kxinputfilters, filter.plugin_file_name),
+                                                              &KXDllClose);
     const auto poll = module ? KXDllSymbol<decltype(InputFilterPoll)>(module.get(), "InputFilterPoll") : nullptr;
     if (!poll) KXLOG(LOG_LEVEL_ERROR, "Input filter %s can't poll %s", plugin, info.name.c_str());
     const int result = poll ? poll(settings, info, filter, options) : -1;

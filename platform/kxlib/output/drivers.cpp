@@ -23,8 +23,7 @@ int loadHardwareMarginsIntoMedia(MEDIASETUP& media)
     const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByDllname(media.driver_file_name);
     if (!info || !(info->flags & OUTPUTDRIVER_HARDWARE_MARGINS)) return 0;
 
-    const std::unique_ptr<void, decltype(&KXDllClose)> driver(KXDllOpen(kxdrivers.directory + "/" + info->file_name),
-                                                              &KXDllClose);
+    const std::unique_ptr<void, decltype(&KXDllClose)> driver(KXDllOpen(kxdrivers, info->file_name), &KXDllClose);
     if (!driver) return -1;
     const auto get_margins =
         KXDllSymbol<decltype(OutputDriverGetHardwareMargins)>(driver.get(), "OutputDriverGetHardwareMargins");

@@ -47,6 +47,10 @@ TEST(Loader, listsWhatFitsAndRefusesTheRest)
 
     const PLUGINTABLE<DESTINATIONINFO> table{"plugins", infos};
     EXPECT_EQ(table.find("swan.so")->display_name, "swan");
-    EXPECT_FALSE(table.find("old.so"));
-    EXPECT_FALSE(table.find(""));
+    for (const char* const name : {"old.so", "", "../plugins/swan.so", "/swan.so", "plugins/swan.so"})
+        EXPECT_FALSE(KXDllOpen(table, name)) << name;
+    void* const swan = KXDllOpen(table, "swan.so");
+    ASSERT_TRUE(swan);
+    EXPECT_EQ(nameOf(swan), "swan");
+    KXDllClose(swan);
 }

@@ -2,7 +2,6 @@
 
 #include "kxlib/files/files.h"
 #include "kxlib/log/log.h"
-#include "kxlib/plugins/loader.h"
 
 #include <optional>
 
@@ -12,6 +11,13 @@ PLUGINTABLE<DESTINATIONINFO> kxdestinations;
 PLUGINTABLE<RENDEREFFECTINFO> rendereffects;
 PLUGINTABLE<BOOKFILTERINFO> bookfilters;
 PLUGINTABLE<REMOTEFSINFO> remotefs_dll_infos;
+
+void* openPluginOf(const std::string& directory, bool listed, const std::string& file_name)
+{
+    if (listed) return KXDllOpen(directory + '/' + file_name);
+    if (!file_name.empty()) KXLOG(LOG_LEVEL_ERROR, "There is no plug-in %s", file_name.c_str());
+    return nullptr;
+}
 
 template <class Info> std::vector<Info> KXGetPluginList(const std::string& directory, const char* get_info)
 {

@@ -1,6 +1,7 @@
 #pragma once
 // The plug-ins of the installation. Filled at start-up, only read afterwards.
 
+#include "kxlib/plugins/loader.h"
 #include "kxlib/plugins/plugin_info.h"
 
 #include <algorithm>
@@ -22,6 +23,14 @@ extern PLUGINTABLE<DESTINATIONINFO> kxdestinations;
 extern PLUGINTABLE<RENDEREFFECTINFO> rendereffects;
 extern PLUGINTABLE<BOOKFILTERINFO> bookfilters;
 extern PLUGINTABLE<REMOTEFSINFO> remotefs_dll_infos;
+
+// Loads a plug-in that the table lists. The name may come from anybody: null after logging for any other, and for a
+// module that doesn't load. KXDllClose lets it go.
+void* openPluginOf(const std::string& directory, bool listed, const std::string& file_name);
+template <class Info> void* KXDllOpen(const PLUGINTABLE<Info>& table, const std::string& file_name)
+{
+    return openPluginOf(table.directory, table.find(file_name) != nullptr, file_name);
+}
 
 // The descriptions of the ".so" files of a directory, in the order of names. `get_info` is the entry point that gives
 // one. A module that fails is logged and left out; a missing directory gives an empty list.

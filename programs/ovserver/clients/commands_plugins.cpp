@@ -202,10 +202,7 @@ REPLY getNewDensityLut(REQUEST& request)
 REPLY testDestination(REQUEST& request)
 {
     const auto destination = KXGetDBFileUsingId<TYPE_DESTINATION>(request.db.id);
-    const DESTINATIONINFO* const info = destination ? kxdestinations.find(destination->plugin_file_name) : nullptr;
-    if (!info) return refused();
-    const std::string path = kxdestinations.directory + '/' + info->file_name;
-    const PLUGIN module(KXDllOpen(path));
+    const PLUGIN module(destination ? KXDllOpen(kxdestinations, destination->plugin_file_name) : nullptr);
     const auto test = module ? KXDllSymbol<decltype(DestinationTest)>(module.get(), "DestinationTest") : nullptr;
     if (!test) return refused();
     std::string message;

@@ -5,7 +5,6 @@
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/output/pagesetup.h"
-#include "kxlib/plugins/loader.h"
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/store.h"
 #include "kxlib/usergui/settings.h"
@@ -16,55 +15,45 @@
 
 namespace {
 
-template <class Info> std::string pathOf(const PLUGINTABLE<Info>& table, const std::string& file_name)
-{
-    const Info* const info = table.find(file_name);
-    if (!info && !file_name.empty()) KXLOG(LOG_LEVEL_ERROR, "There is no plug-in %s", file_name.c_str());
-    return info ? table.directory + '/' + info->file_name : std::string();
-}
-
 struct KIND {
     unsigned type;
-    std::string (*path)(const std::string& file_name);
+    void* (*open)(const std::string& file_name);
     const char *get, *fresh, *put, *update;  // fresh null: `get` with id 0
 };
 constexpr KIND kinds[] = {
-    {TYPE_OUTPUTDRIVERINFO, [](const std::string& name) { return pathOf(kxdrivers, name); },
+    {TYPE_OUTPUTDRIVERINFO, [](const std::string& name) { return KXDllOpen(kxdrivers, name); },
      "OutputDriverGetCustomData", nullptr, "OutputDriverPutCustomData", "OutputDriverUpdateCustomData"},
-    {TYPE_INPUTFILTERINFO, [](const std::string& name) { return pathOf(kxinputfilters, name); },
+    {TYPE_INPUTFILTERINFO, [](const std::string& name) { return KXDllOpen(kxinputfilters, name); },
      "InputFilterGetCustomData", "InputFilterGetNewCustomData", "InputFilterPutCustomData", nullptr},
-    {TYPE_DESTINATIONINFO, [](const std::string& name) { return pathOf(kxdestinations, name); },
+    {TYPE_DESTINATIONINFO, [](const std::string& name) { return KXDllOpen(kxdestinations, name); },
      "DestinationGetCustomData", "DestinationGetNewCustomData", "DestinationPutCustomData", nullptr},
-    {TYPE_BOOKFILTERINFO, [](const std::string& name) { return pathOf(bookfilters, name); }, "BookfilterGetCustomData",
-     "BookfilterGetNewCustomData", "BookfilterPutCustomData", nullptr},
+    {TYPE_BOOKFILTERINFO, [](const std::string& name) { return KXDllOpen(bookfilters, name); },
+     "BookfilterGetCustomData", "BookfilterGetNewCustomData", "BookfilterPutCustomData", nullptr},
 };
 
-std::shared_ptr<void> load(const std::string& path)
-{
-    void* const module = path.empty() ? nullptr : KXDllOpen(path);
-    return module ? std::shared_ptr<void>(module, KXDllClose) : nullptr;
-}
+std::shared_ptr<void> owned(void* module) { return module ? std::shared_ptr<void>(module, KXDllClose) : nullptr; }
 
 // Null after logging when the plug-in lacks it.
-template <class Function> Function* find(const std::shared_ptr<void>& module, const std::string& path, const char* name)
+template <class Function>
+Function* find(const std::shared_ptr<void>& module, const std::string& file_name, const char* name)
 {
     Function* const function = KXDllSymbol<Function>(module.get(), name);
-    if (!function) KXLOG(LOG_LEVEL_ERROR, "Cannot find %s in %s", name, path.c_str());
+    if (!function) KXLOG(LOG_LEVEL_ERROR, "Cannot find %s in %s", name, file_name.c_str());
     return function;
 }
 
-PLUGINSETTINGS loadKind(const KIND& kind, const std::string& path, int item_id, int colourspace = 0)
+PLUGINSETTINGS loadKind(const KIND& kind, const std::string& file_name, int item_id, int colourspace = 0)
 {
-    PLUGINSETTINGS plugin{.module = load(path)};
+    PLUGINSETTINGS plugin{.module = owned(kind.open(file_name))};
     if (!plugin.module) return plugin;
-    const auto get = find<std::optional<USERGUI>(int)>(plugin.module, path, kind.get);
-    if (kind.fresh) plugin.fresh = find<std::optional<USERGUI>()>(plugin.module, path, kind.fresh);
+    const auto get = find<std::optional<USERGUI>(int)>(plugin.module, file_name, kind.get);
+    if (kind.fresh) plugin.fresh = find<std::optional<USERGUI>()>(plugin.module, file_name, kind.fresh);
     else if (get) plugin.fresh = [get] { return get(0); };
     if (item_id < 1) return plugin;
     if (get) plugin.stored = [get, item_id] { return get(item_id); };
     plugin.has_stored =
         KXDBFileExists(getCustomDataKXKEYForItem(item_id).value_or(KXKEYTO<TYPE_USERGUI>()), TYPE_USERGUI);
-    if (const auto put = find<int(int, USERGUI&)>(plugin.module, path, kind.put))
+    if (const auto put = find<int(int, USERGUI&)>(plugin.module, file_name, kind.put))
         plugin.put = [put, item_id](USERGUI& gui) { return put(item_id, gui); };
     const auto update = kind.update ? KXDllSymbol<int(int, USERGUI&, int)>(plugin.module.get(), kind.update) : nullptr;
     if (update) plugin.update = [=](USERGUI& gui) { return update(item_id, gui, colourspace); };
@@ -117,7 +106,7 @@ void invalidate(KXKEYTO<TYPE_USERGUI>& key, const char* failure)
 PLUGINSETTINGS settingsOfPlugin(unsigned type, const std::string& file_name)
 {
     const auto kind = std::ranges::find(kinds, type, &KIND::type);
-    return kind == std::end(kinds) ? PLUGINSETTINGS() : loadKind(*kind, kind->path(file_name), 0);
+    return kind == std::end(kinds) ? PLUGINSETTINGS() : loadKind(*kind, file_name, 0);
 }
 
 PLUGINSETTINGS settingsOfItem(unsigned type, int item_id)
@@ -129,24 +118,23 @@ PLUGINSETTINGS settingsOfItem(unsigned type, int item_id, int colourspace)
 {
     const auto kind = std::ranges::find(kinds, type, &KIND::type);
     return kind == std::end(kinds) ? PLUGINSETTINGS()
-                                   : loadKind(*kind, kind->path(pluginOfItem(type, item_id)), item_id, colourspace);
+                                   : loadKind(*kind, pluginOfItem(type, item_id), item_id, colourspace);
 }
 
 PLUGINSETTINGS settingsOfEffect(const std::string& file_name, KXKEYTO<TYPE_USERGUI> key)
 {
     const RENDEREFFECTINFO* const info = rendereffects.find(file_name);
     if (!info || !(info->flags & RENDEREFFECT_SETTINGS)) return {};
-    const std::string path = rendereffects.directory + '/' + info->file_name;
-    PLUGINSETTINGS plugin{.module = load(path)};
+    PLUGINSETTINGS plugin{.module = owned(KXDllOpen(rendereffects, file_name))};
     if (!plugin.module) return plugin;
-    if (const auto get =
-            find<std::optional<USERGUI>(KXKEYTO<TYPE_USERGUI>)>(plugin.module, path, "RenderEffectGetCustomData")) {
+    if (const auto get = find<std::optional<USERGUI>(KXKEYTO<TYPE_USERGUI>)>(plugin.module, file_name,
+                                                                             "RenderEffectGetCustomData")) {
         plugin.fresh = [get] { return get({}); };
         if (key.isSet()) plugin.stored = [get, key] { return get(key); };
         plugin.has_stored = KXDBFileExists(key, TYPE_USERGUI);
     }
     if (const auto put =
-            find<int(KXKEYTO<TYPE_USERGUI>, const USERGUI&)>(plugin.module, path, "RenderEffectPutCustomData"))
+            find<int(KXKEYTO<TYPE_USERGUI>, const USERGUI&)>(plugin.module, file_name, "RenderEffectPutCustomData"))
         plugin.put = [put, key](USERGUI& gui) { return put(key, gui); };
     return plugin;
 }

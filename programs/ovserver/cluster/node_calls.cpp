@@ -100,7 +100,7 @@ void NODECALLS::allowWhatIsNamedBy(PACKETITEM item)
 
 bool NODECALLS::gives(const std::string& path, const std::string& real) const
 {
-    return job_files_.contains(path) || profiles_.contains(path) ||
+    return job_files_.contains(path) || data_files_.contains(path) || profiles_.contains(path) ||
            (logos_.contains(path) && !allowedPath(real).empty());
 }
 
@@ -116,6 +116,7 @@ int NODECALLS::getItem(KXRPC& node)
     const auto item = given ? KXPeekDBItemUsingKey(wanted.key, wanted.type) : nullptr;
     if (!item) return node.WriteRPC(RPC_ERROR);
     allowWhatIsNamedBy(*item);
+    given_.emplace_back(wanted.key, item);
 
     const std::string digest = digestOf(*item);
     bool has_it = false;
@@ -152,7 +153,7 @@ int NODECALLS::listData(KXRPC& node)
     if (!data_.contains(path)) return node.WriteRPC(RPC_ERROR);
     node.WriteRPC(RPC_OK);
     for (const std::string& file : filesIn(path)) {
-        job_files_.insert(file);
+        data_files_.insert(file);
         node.WriteString(file);
     }
     return 0;

@@ -4,6 +4,7 @@
 // item that was given before, and their profiles and logos. Nothing here changes the job but its progress, so the node
 // may go at any moment.
 
+#include "kxlib/store/earlier_items.h"
 #include "shared/daemon/job_needs.h"
 #include "shared/daemon/rpc_service.h"
 
@@ -29,9 +30,10 @@ public:
         bool done = false;  // the node has had its last word
         bool failed = false, cancelled = false;
         bool node_stops = false;     // in good order, and the job is still to be done
-        std::vector<KXJOB> results;  // every path in them is a file that the node has sent or got
+        std::vector<KXJOB> results;  // every path in them is a file of the job, or one that the node has sent
     };
     const REPORT& report() const { return report_; }
+    const KXEARLIERITEMS::ITEMS& givenItems() const { return given_; }  // as the node has read them
 
 private:
     void allowWhatIsNamedBy(PACKETITEM item);
@@ -54,7 +56,8 @@ private:
     const std::function<std::optional<KXJOB>(const KXJOB& page)> page_imaged_;
     std::set<ITEMNAME> items_;
     std::set<std::string> job_files_, profiles_, logos_;
-    std::set<std::string> data_;      // what the page reads of the installation
-    std::set<std::string> received_;  // that no job names yet
+    KXEARLIERITEMS::ITEMS given_;
+    std::set<std::string> data_, data_files_;  // what the page reads of the installation
+    std::set<std::string> received_;           // that no job names yet
     REPORT report_;
 };

@@ -4,6 +4,7 @@
 #include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/store/earlier_items.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/output/output.h"
@@ -15,8 +16,11 @@
 
 namespace {
 
-std::optional<PAGESETUP> mergedPagesetup(const KXJOB& job)
+// As the node has read it, though the stored items may have changed or gone since.
+std::optional<PAGESETUP> givenPagesetup(KXJOB job, const NODECALLS& calls)
 {
+    if (job.queue == QUEUE_RENDER) dropMediaOfEarlierPrinter(job);
+    const KXEARLIERITEMS as_given(calls.givenItems());
     const auto failed = [&](const char* what) {
         KXLOG(LOG_LEVEL_ERROR, "Could not load %s for job %s", what, job.name.c_str());
         return std::nullopt;
@@ -28,38 +32,61 @@ std::optional<PAGESETUP> mergedPagesetup(const KXJOB& job)
     return pagesetup;
 }
 
-// The node's record, with all that the node has no say in. Its page set-up is the one that the step has worked with,
-// since nesting and duplexing go on with that.
-KXJOB resultOf(KXJOB made, unsigned id, const KXJOB& queued, const PAGESETUP& ours)
+// The page set-up that the step has worked with, since nesting and duplexing go on with that: steps change numbers and
+// options, and take out inks that the printer lacks. All names and keys are those that the node was given.
+PAGESETUP adjusted(PAGESETUP given, const PAGESETUP& made)
 {
-    made.id = id;
-    made.status = JOBSTATUS_ACTIVE;
-    made.queue = queued.queue;
-    made.ownership = queued.ownership;
-    made.source = queued.source;
-    made.input_pages = queued.input_pages;
-    made.pagesetup_key = queued.pagesetup_key;
-    made.inputfilter_key = queued.inputfilter_key;
-    made.media_key = queued.media_key;
-    made.jobticket_key = queued.jobticket_key;
-    made.jobticket = queued.jobticket;
-    made.printer_id = queued.printer_id;
-    made.driver_file_name = queued.driver_file_name;
-    made.waits_for.clear();
-    made.flags = (made.flags & ~JOB_DELETE_INPUT_FILES) | (queued.flags & JOB_DELETE_INPUT_FILES);
-    made.node_name.clear();
-    addMessages(made, queued.log);
-    forgetErrors(made);
-    PAGESETUP used = made.pagesetup ? *made.pagesetup : ours;
-    used.key = ours.key;
-    used.printer_key = ours.printer_key;
+    for (const auto number :
+         {&PAGESETUP::x_resolution, &PAGESETUP::y_resolution, &PAGESETUP::x_factor, &PAGESETUP::y_factor,
+          &PAGESETUP::x_scale, &PAGESETUP::y_scale, &PAGESETUP::rotation_angle, &PAGESETUP::crop_left,
+          &PAGESETUP::crop_top, &PAGESETUP::crop_right, &PAGESETUP::crop_bottom, &PAGESETUP::image_x,
+          &PAGESETUP::image_y, &PAGESETUP::image_width, &PAGESETUP::image_height})
+        given.*number = made.*number;
+    for (const auto options : {&PAGESETUP::options1, &PAGESETUP::options2, &PAGESETUP::options3})
+        given.*options = made.*options;
+    given.screening_method = made.screening_method;
+    std::erase_if(given.device_spots,
+                  [&](const CMYKCOLOUR& spot) { return std::ranges::count(made.device_spots, spot) == 0; });
+    return given;
+}
+
+// The job as it stands here, with what the step has made.
+KXJOB resultOf(const KXJOB& made, unsigned id, const KXJOB& queued, const PAGESETUP& given, const NODECALLS& calls)
+{
+    constexpr unsigned made_flags = JOB_SECOND_PHASE | JOB_SEPARATED | JOB_NEST | JOB_MANUAL_NEST;
+    constexpr unsigned made_flags2 = JOB2_DUPLEX | JOB2_DRAXEL_SCREENPRINT;
+    KXJOB job = queued;
+    job.id = id;
+    job.status = JOBSTATUS_ACTIVE;
+    job.node_name.clear();
+    job.waits_for.clear();
+
+    job.name = made.name;
+    job.document_name = made.document_name;
+    job.document_page = made.document_page;
+    job.publication_name = made.publication_name;
+    job.publication_hash = made.publication_hash;
+    job.copies = made.copies;
+    job.flags = (queued.flags & ~made_flags) | (made.flags & made_flags);
+    job.flags2 = (queued.flags2 & ~made_flags2) | (made.flags2 & made_flags2);
+    job.output_pages = made.output_pages;
+    job.imaged_preview = made.imaged_preview;
+    job.rendered_preview = made.rendered_preview;
+    job.size = made.size;
+    job.percent = made.percent;
+    job.submit_time = made.submit_time;
+    job.process_time = made.process_time;
+    job.done_time = made.done_time;
+    job.image_time = made.image_time;
+    job.render_time = made.render_time;
+    addMessages(job, made.log);
+    forgetErrors(job);
+
+    PAGESETUP used = made.pagesetup ? adjusted(given, *made.pagesetup) : given;
     if (queued.printer_id) used.printer_key = KXDBFindKeyFromId(queued.printer_id);
-    used.media_key = ours.media_key;
-    used.logo = ours.logo;
-    const KXATTACHED<MEDIASETUP> as_rendered = made.media;
-    attachPagesetupAndMediaToKXJOB(made, used);
-    if (as_rendered) made.media = as_rendered;  // the stored one may have changed since
-    return made;
+    const KXEARLIERITEMS as_given(calls.givenItems());
+    attachPagesetupAndMediaToKXJOB(job, used);
+    return job;
 }
 
 void logImagingTime(const KXJOB& page, const KXJOB& queued)
@@ -73,7 +100,7 @@ int endImaging(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& calls
 {
     if (isForOnePage(queued)) {
         if (calls.report().results.empty()) return -1;
-        const KXJOB page = resultOf(calls.report().results.front(), queued.id, queued, pagesetup);
+        const KXJOB page = resultOf(calls.report().results.front(), queued.id, queued, pagesetup, calls);
         if (writeJobBack(page)) return 0;  // removed meanwhile
         calls.keepFilesOf(page);
         if (KXJobPushNextQueue(queued.id) == 0) logImagingTime(page, queued);
@@ -90,7 +117,7 @@ int takeParts(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& calls)
     std::vector<unsigned> added;
     for (const KXJOB& made : calls.report().results) {
         if (made.id == queued.id) continue;
-        KXJOB part = resultOf(made, AllocateJobNo(), queued, pagesetup);
+        KXJOB part = resultOf(made, AllocateJobNo(), queued, pagesetup, calls);
         part.status = JOBSTATUS_WAITING;
         if (KXJobAddToQueue(part)) {
             KXLOG(LOG_LEVEL_ERROR, "Cannot add job to queue");
@@ -118,7 +145,7 @@ int takeRendered(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& cal
         KXJobSetStatus(queued.id, JOBSTATUS_WAITING);
         return 0;
     }
-    KXJOB job = resultOf(*own, queued.id, queued, pagesetup);
+    KXJOB job = resultOf(*own, queued.id, queued, pagesetup, calls);
     job.imaged_preview = queued.imaged_preview;
     if (writeJobBack(job)) return 0;  // removed meanwhile
     calls.keepFilesOf(job);
@@ -138,7 +165,7 @@ int takeNodeResults(unsigned job_id, NODECALLS& calls)
 {
     const std::shared_ptr<const KXJOB> queued = KXJobFindByJobIDReadonly(job_id);
     if (!queued) return 0;  // removed meanwhile; the files go with `calls`
-    const std::optional<PAGESETUP> pagesetup = mergedPagesetup(*queued);
+    const std::optional<PAGESETUP> pagesetup = givenPagesetup(*queued, calls);
     if (!pagesetup) return -1;
     return queued->queue == QUEUE_RENDER ? takeRendered(*queued, *pagesetup, calls)
                                          : endImaging(*queued, *pagesetup, calls);
@@ -147,9 +174,9 @@ int takeNodeResults(unsigned job_id, NODECALLS& calls)
 int takeImagedPage(unsigned job_id, const KXJOB& page, const KXJOB& next, NODECALLS& calls)
 {
     const std::shared_ptr<const KXJOB> queued = KXJobFindByJobIDReadonly(job_id);
-    const std::optional<PAGESETUP> pagesetup = queued ? mergedPagesetup(*queued) : std::nullopt;
+    const std::optional<PAGESETUP> pagesetup = queued ? givenPagesetup(*queued, calls) : std::nullopt;
     if (!pagesetup) return -1;
-    const KXJOB result = resultOf(page, job_id, *queued, *pagesetup);
+    const KXJOB result = resultOf(page, job_id, *queued, *pagesetup, calls);
     if (writeJobBack(result)) return -1;
     calls.keepFilesOf(result);
     if (KXJobPushNextQueue(job_id, next)) return -1;

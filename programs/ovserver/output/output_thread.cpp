@@ -40,9 +40,9 @@ struct DELIVERY {
     bool by_driver = true;
 };
 
-bool load(DELIVERY& delivery, const std::string& directory, const std::string& file_name)
+template <class Info> bool load(DELIVERY& delivery, const PLUGINTABLE<Info>& table, const std::string& file_name)
 {
-    delivery.module.reset(KXDllOpen(directory + '/' + file_name));
+    delivery.module.reset(KXDllOpen(table, file_name));
     if (delivery.module)
         delivery.print = KXDllSymbol<decltype(DestinationPrintJob)>(delivery.module.get(), "DestinationPrintJob");
     if (!delivery.print) KXLOG(LOG_LEVEL_ERROR, "Cannot get dll address for DestinationPrintJob");
@@ -52,8 +52,7 @@ bool load(DELIVERY& delivery, const std::string& directory, const std::string& f
 bool chooseDelivery(const PRINTER& printer, const KXJOB& job, DELIVERY& delivery)
 {
     const OUTPUTDRIVERINFO* const driver = GetOutputDriverInfoByDllname(printer.driver_file_name);
-    if (driver && driver->flags & OUTPUTDRIVER_DELIVERS_PRINT)
-        return load(delivery, kxdrivers.directory, driver->file_name);
+    if (driver && driver->flags & OUTPUTDRIVER_DELIVERS_PRINT) return load(delivery, kxdrivers, driver->file_name);
 
     delivery.destination = KXGetDBFileUsingKey(printer.destination_key);
     if (!delivery.destination) {
@@ -62,14 +61,9 @@ bool chooseDelivery(const PRINTER& printer, const KXJOB& job, DELIVERY& delivery
     }
     const RIPJOBPAGE* const chart = KXFindRipJobPageOfType(job.output_pages, PAGE_CALCHECK);
     if (driver && driver->flags & OUTPUTDRIVER_MEASURES_CHARTS && chart && chart->flags & PAGEFLAG_MEASURED_BY_PRINTER)
-        return load(delivery, kxdrivers.directory, driver->file_name);
-    const DESTINATIONINFO* const info = kxdestinations.find(delivery.destination->plugin_file_name);
-    if (!info) {
-        KXLOG(LOG_LEVEL_ERROR, "There is no destination plug-in %s", delivery.destination->plugin_file_name.c_str());
-        return false;
-    }
+        return load(delivery, kxdrivers, driver->file_name);
     delivery.by_driver = false;
-    return load(delivery, kxdestinations.directory, info->file_name);
+    return load(delivery, kxdestinations, delivery.destination->plugin_file_name);
 }
 
 std::string ownerOf(const KXJOB& job)

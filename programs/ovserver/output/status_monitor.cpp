@@ -43,7 +43,7 @@ std::string sharingKey(const PRINTER& printer)
     const DESTINATIONINFO* const info = destination ? kxdestinations.find(destination->plugin_file_name) : nullptr;
     if (!info) return {};
     std::string key;
-    if (const PLUGIN module{KXDllOpen(kxdestinations.directory + '/' + info->file_name)})
+    if (const PLUGIN module{KXDllOpen(kxdestinations, info->file_name)})
         if (const auto ask = KXDllSymbol<decltype(DestinationKey)>(module.get(), "DestinationKey"))
             key = ask(*destination);
     if (!key.empty()) return key;
@@ -81,7 +81,7 @@ void allocateOutputDriverStatusMonitor(int printer_id, const std::string& driver
     monitor->driver = driver;
     monitor->destination = destination;
     monitor->printer_ids = {printer_id};
-    monitor->module.reset(KXDllOpen(kxdrivers.directory + '/' + driver));
+    monitor->module.reset(KXDllOpen(kxdrivers, driver));
     if (!monitor->module) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot load dll %s", driver.c_str());
         return;

@@ -51,8 +51,7 @@ std::optional<std::vector<BOOK>> bookListOf(const DBASEFILEINFO& info, BOOKFILTE
 
 PLUGIN openPlugin(const BOOKFILTER& filter)  // or null
 {
-    const bool known = bookfilters.find(filter.plugin_file_name);
-    return PLUGIN(known ? KXDllOpen(bookfilters.directory + '/' + filter.plugin_file_name) : nullptr);
+    return PLUGIN(KXDllOpen(bookfilters, filter.plugin_file_name));
 }
 
 std::unique_ptr<REMOTESESSION> openSession(const BOOKFILTER& filter)

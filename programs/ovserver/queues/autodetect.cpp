@@ -24,7 +24,7 @@ namespace {
 // Modules stay mapped, so asking one costs no loading after the first time.
 bool claims(const std::string& file_name, KXJOB& job)
 {
-    const PLUGIN filter(KXDllOpen(kxinputfilters.directory + '/' + file_name));
+    const PLUGIN filter(KXDllOpen(kxinputfilters, file_name));
     if (!filter) {
         KXLOG(LOG_LEVEL_ERROR, "Could not load DLL %s", file_name.c_str());
         return false;

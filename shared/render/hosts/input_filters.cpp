@@ -12,7 +12,7 @@ std::vector<PLUGINENTRY> GetInputFilterInfoList() { return pluginList(kxinputfil
 bool loadInputFilter(InputFilterObject& object, const INPUTFILTERINFO& info)
 {
     object.path = kxinputfilters.directory + "/" + info.file_name;
-    object.handle = KXDllOpen(object.path);
+    object.handle = KXDllOpen(kxinputfilters, info.file_name);
     if (!object.handle) {
         KXLOG(LOG_LEVEL_ERROR, "Failed to load plugin %s", object.path.c_str());
         return false;
@@ -23,9 +23,9 @@ bool loadInputFilter(InputFilterObject& object, const INPUTFILTERINFO& info)
            bindEntry(object.handle, object.InputFilterGetNextPageInfo, "InputFilterGetNextPageInfo");
 }
 
-std::vector<std::string> programsOfInputFilter(const std::string& path)
+std::vector<std::string> programsOfInputFilter(const std::string& file_name)
 {
-    const PLUGIN filter(KXDllOpen(path));
+    const PLUGIN filter(KXDllOpen(kxinputfilters, file_name));
     const auto programs =
         filter ? KXDllSymbol<decltype(::InputFilterPrograms)>(filter.get(), "InputFilterPrograms") : nullptr;
     return programs ? programs() : std::vector<std::string>();

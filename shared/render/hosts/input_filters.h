@@ -12,8 +12,8 @@ std::vector<PLUGINENTRY> GetInputFilterInfoList();  // "%s Rev %s" of each, orde
 // either case.
 bool loadInputFilter(InputFilterObject& object, const INPUTFILTERINFO& info);
 
-// The names of the programs that the filter with this path starts.
-std::vector<std::string> programsOfInputFilter(const std::string& path);
+// The names of the programs that the filter starts.
+std::vector<std::string> programsOfInputFilter(const std::string& file_name);
 
 // A stored input filter has changed, or is about to go: what its polls have gathered is dropped.
 // 0: the caller broadcasts KXLP_CHANGE_POLLED_JOBS.

@@ -101,7 +101,7 @@ std::unique_ptr<PRINTERDRIVEROBJECT> CreatePrinterDriverObjectUsingDll(PAGESETUP
         return nullptr;
     }
     driver->path = kxdrivers.directory + "/" + driver->info->file_name;
-    driver->handle = KXDllOpen(driver->path);
+    driver->handle = KXDllOpen(kxdrivers, driver->info->file_name);
     if (!driver->handle || !bindAll(*driver, pagesetup)) return nullptr;
     if (pagesetup) {
         squareWhenUnset(*pagesetup);
@@ -124,10 +124,10 @@ std::unique_ptr<PRINTERDRIVEROBJECT> CreatePrinterDriverObject(PAGESETUP& pagese
 std::vector<std::string> neededOfInstallation(const std::string& driver_file_name, const PAGESETUP& pagesetup,
                                               const std::string& address)
 {
-    const std::string path = kxdrivers.directory + '/' + driver_file_name;
-    const PLUGIN driver(KXDllOpen(path));
-    const auto needs = driver ? KXDllSymbol<decltype(::OutputDriverNeeds)>(driver.get(), "OutputDriverNeeds") : nullptr;
-    std::vector<std::string> needed{path};
+    const PLUGIN driver(KXDllOpen(kxdrivers, driver_file_name));
+    if (!driver) return {};
+    const auto needs = KXDllSymbol<decltype(::OutputDriverNeeds)>(driver.get(), "OutputDriverNeeds");
+    std::vector<std::string> needed{kxdrivers.directory + '/' + driver_file_name};
     if (needs) std::ranges::copy(needs(pagesetup, address), std::back_inserter(needed));
     return needed;
 }

@@ -201,15 +201,16 @@ static std::optional<USERGUI> driverCustomData(const MEDIASETUP& media, KXKEYTO<
 {
     const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByDllname(media.driver_file_name);
     if (!info || !(info->flags & OUTPUTDRIVER_CUSTOM_DATA)) return {};
-    const std::string path = kxdrivers.directory + '/' + info->file_name;
-    const PLUGIN driver(KXDllOpen(path));
+    const PLUGIN driver(KXDllOpen(kxdrivers, info->file_name));
     if (!driver) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot load printer %s", media.driver_file_name.c_str());
         return {};
     }
     const auto get = KXDllSymbol<decltype(::OutputDriverGetCustomData)>(driver.get(), "OutputDriverGetCustomData");
-    if (!get) KXLOG(LOG_LEVEL_ERROR, "Cannot find OutputDriverGetCustomData in %s", path.c_str());
-    return get ? get(KXDBFindIdFromKey(key, TYPE_MEDIASETUP)) : std::nullopt;
+    if (!get) KXLOG(LOG_LEVEL_ERROR, "Cannot find OutputDriverGetCustomData in %s", info->file_name.c_str());
+    const int id = KXDBFindIdFromKey(key, TYPE_MEDIASETUP);
+    if (id < 1) return KXGetDBFileUsingKey(media.driver_options_key);  // deleted since the page was rendered
+    return get ? get(id) : std::nullopt;
 }
 
 void attachPagesetupAndMediaToKXJOB(KXJOB& job, const PAGESETUP& pagesetup)
@@ -238,6 +239,13 @@ void choosePrinter(KXJOB& job, KXKEYTO<TYPE_PRINTER> printer)
     job.printer_id = KXDBFindIdFromKey(printer, TYPE_PRINTER);
     const auto stored = KXPeekDBFile<TYPE_PRINTER>(job.printer_id);
     job.driver_file_name = stored ? stored->driver_file_name : "";
+}
+
+void dropMediaOfEarlierPrinter(KXJOB& job)
+{
+    if (job.media && !job.media_key.isSet() && !job.media->driver_file_name.empty() &&
+        job.media->driver_file_name != job.driver_file_name)
+        job.media.reset();
 }
 
 static bool mediaFits(const OUTPUTDRIVERINFO& driver, const PAGESETUP& pagesetup, const KXJOB& job)

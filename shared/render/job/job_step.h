@@ -15,6 +15,9 @@ void attachPagesetupAndMediaToKXJOB(KXJOB& job, const PAGESETUP& pagesetup);
 // Rendering begins: the job gets its printer and the driver that makes its print data, whatever becomes of the page
 // set-up from here on. Without its printer it has neither.
 void choosePrinter(KXJOB& job, KXKEYTO<TYPE_PRINTER> printer);
+// Imaging has attached a media set-up. After choosePrinter it goes, if it is that of a printer that the page set-up no
+// longer has.
+void dropMediaOfEarlierPrinter(KXJOB& job);
 
 // For a page set-up with the job's media set-up merged in: the driver has its say on the resolution. False after
 // logging: the media set-up was made for another driver, or the driver can't print at that resolution.

@@ -23,7 +23,7 @@ public:
     // False after logging. An effect with settings that can't be read and stored is no complete plug-in.
     bool load(const RENDEREFFECTINFO& info)
     {
-        module_.reset(KXDllOpen(rendereffects.directory + "/" + info.file_name));
+        module_.reset(KXDllOpen(rendereffects, info.file_name));
         if (!module_) {
             KXLOG(LOG_LEVEL_ERROR, "plugin %s failed to load", info.file_name.c_str());
             return false;

@@ -31,10 +31,7 @@ bool mergePagesetup(KXJOB& job, std::optional<PAGESETUP>& pagesetup)
         if (!pagesetup) return failed("get pagesetup");
     }
     choosePrinter(job, pagesetup->printer_key);
-    // Imaging has attached the media set-up of a printer that the page set-up has no longer.
-    if (job.media && !job.media_key.isSet() && !job.media->driver_file_name.empty() &&
-        job.media->driver_file_name != job.driver_file_name)
-        job.media.reset();
+    dropMediaOfEarlierPrinter(job);
     if (loadJobticketIntoPagesetupUsingKXJOB(*pagesetup, job)) return failed("load jobticket");
     if (!job.copies) job.copies = std::max(1u, pagesetup->copies);
     if (job.flags & JOB_ROTATE_90) setRotation(*pagesetup, ROTATION_90);
