@@ -139,7 +139,7 @@ TEST_F(SheetServer, pagesShareASheetAlsoAcrossARestart)
     server.start();
     print("two.ps", {"YK"}, "--to Nested --copies 2");
     EXPECT_EQ(pictures(1, 8), TEXTS{"CCMM..../CCMM..../YYKK..../YYKK..../......../"});
-    server.client("flush Raw");
+    EXPECT_EQ(server.client("flush Raw"), "Pages that are printed now: 1\n");
     EXPECT_EQ(pictures(1, 8), TEXTS{"YYKK..../YYKK..../......../......../......../"});
     EXPECT_EQ(server.client("jobs nest"), "");
 

@@ -488,7 +488,6 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
         {.x_resolution = media.x_resolution,
          .colourspace = media.colourspace,
          .printer_key = printer.key,
-         .options1 = media.cut_sheet_width > 0 ? ROTATION_AUTO << 6 : 0u,  // landscape pages lie upright on sheets
          .press_profile = "match/cmyk.icc",
          .rgb_profile = "monitors/sRGB.icc",
          .intent = 1,

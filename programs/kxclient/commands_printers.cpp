@@ -8,7 +8,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <iterator>
+#include <set>
 
 namespace {
 
@@ -79,10 +81,41 @@ int showPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
     return 0;
 }
 
+// The jobs of these queues that `counts` holds for. Failed and held ones stay where they are.
+std::set<unsigned> jobsOnTheirWay(SERVERCONNECTION& server, std::initializer_list<KXQUEUE> queues,
+                                  const std::function<bool(const KXJOB&)>& counts)
+{
+    std::set<unsigned> ids;
+    for (const KXQUEUE queue : queues)
+        for (const unsigned id : jobsOf(server, queue)) {
+            const std::optional<KXJOB> job = getJob(server, id);
+            if (job && job->status != JOBSTATUS_FAILED && job->status != JOBSTATUS_HELD && counts(*job)) ids.insert(id);
+        }
+    return ids;
+}
+
 int flushPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
-    const int id = findItem(server, TYPE_PRINTER, arguments[0]).id;
-    for (const int sides : {0, 1}) server.ask(KXLP_RUN_ITEM, one<TYPE_DBREQUEST>({.id = id, .value = sides}));
+    const DBASEFILEINFO printer = findItem(server, TYPE_PRINTER, arguments[0]);
+    std::vector<KXKEY_ELEMENT> nesting;  // the page set-ups
+    for (const DBASEFILEINFO& info : itemsOf(server, TYPE_PAGESETUP)) {
+        const PAGESETUP pagesetup = itemOf<TYPE_PAGESETUP>(server, info.id);
+        if (pagesetup.printer_key == printer.key && pagesetup.options3 & OPTION3_NESTING) nesting.push_back(info.key);
+    }
+    // In the order of a job's way, so that none is missed.
+    std::set<unsigned> late =
+        jobsOnTheirWay(server, {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER},
+                       [&](const KXJOB& job) { return std::ranges::count(nesting, job.pagesetup_key) != 0; });
+    const std::set<unsigned> waiting = jobsOnTheirWay(server, {QUEUE_NEST, QUEUE_DUPLEX},
+                                                      [&](const KXJOB& job) { return job.printer_id == printer.id; });
+    for (const int sides : {0, 1}) server.ask(KXLP_RUN_ITEM, one<TYPE_DBREQUEST>({.id = printer.id, .value = sides}));
+
+    std::printf("Pages that are printed now: %zu\n", waiting.size());
+    std::erase_if(late, [&](unsigned id) { return waiting.contains(id); });
+    if (!late.empty())
+        std::printf("Jobs that are still drawn or rendered, and wait for the next sheet: %zu; flush again when\n"
+                    "`kxclient jobs nest` lists them\n",
+                    late.size());
     return 0;
 }
 

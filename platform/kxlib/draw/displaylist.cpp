@@ -52,15 +52,19 @@ unsigned pixels(double inches, double resolution)
     return unsigned(std::clamp(std::round(inches * resolution), 0., 1e9));
 }
 
-// Clockwise. A page that is turned as it fits lies upright, or like the area that it is to fill.
-double turnOf(const PAGESETUP& pagesetup, double width, double height)
+unsigned rotationOf(const PAGESETUP& pagesetup) { return (pagesetup.options1 & OPTION1_ROTATION) >> 6; }
+
+// Clockwise. A page without a rotation of its own lies as its sheet does. One that is turned as it fits also lies
+// upright on a roll, or like the area that it is to fill.
+double turnOf(const PAGESETUP& pagesetup, const CUTSHEET& sheet, double width, double height)
 {
-    switch ((pagesetup.options1 & OPTION1_ROTATION) >> 6) {
+    switch (rotationOf(pagesetup)) {
+    case ROTATION_NONE: return sheet.turns(width, height) ? 90 : 0;
     case ROTATION_90: return 90;
     case ROTATION_180: return 180;
     case ROTATION_270: return 270;
     case ROTATION_FREE: return pagesetup.rotation_angle;
-    case ROTATION_AUTO: return width > height ? 90 : 0;
+    case ROTATION_AUTO: return (sheet.isKnown() ? sheet.turns(width, height) : width > height) ? 90 : 0;
     case ROTATION_FIT:
         return pagesetup.image_width > 0 && (width > height) != (pagesetup.image_width > pagesetup.image_height) ? 90
                                                                                                                  : 0;
@@ -93,7 +97,7 @@ int openItem(const DISPLAYLIST& list, DISPLAYITEM& item)
     return 0;
 }
 
-// Cropped, turned, scaled; the size of a page is that of its pixels at its own resolution.
+// Cropped, scaled, turned; the size of a page is that of its pixels at its own resolution.
 int shapeItem(const DISPLAYLIST& list, DISPLAYITEM& item)
 {
     const PAGESETUP& pagesetup = item.pagesetup;
@@ -104,7 +108,11 @@ int shapeItem(const DISPLAYLIST& list, DISPLAYITEM& item)
                       pixels(item.crop[2], own_x), pixels(item.crop[3], own_y));
     double width = lines->format.width / own_x * positive(pagesetup.x_scale, 1),
            height = lines->height / own_y * positive(pagesetup.y_scale, 1);
-    const double turn = turnOf(pagesetup, width, height);
+    const bool fills_turned =
+        rotationOf(pagesetup) == ROTATION_FIT && turnOf(pagesetup, item.sheet, width, height) != 0;
+    width = positive(fills_turned ? pagesetup.image_height : pagesetup.image_width, width);
+    height = positive(fills_turned ? pagesetup.image_width : pagesetup.image_height, height);
+    const double turn = fills_turned ? 90 : turnOf(pagesetup, item.sheet, width, height);
     if (std::fmod(turn, 90) != 0) {  // needs pixels as wide as high
         const double square = std::max(list.x_resolution, list.y_resolution);
         lines = scaleLines(std::move(lines), std::max(1u, pixels(width, square)), std::max(1u, pixels(height, square)));
@@ -117,18 +125,17 @@ int shapeItem(const DISPLAYLIST& list, DISPLAYITEM& item)
         if (!lines) return -1;
         if (std::fmod(turn, 180) != 0) std::swap(width, height);
     }
-    width = positive(pagesetup.image_width, width);
-    height = positive(pagesetup.image_height, height);
-    lines = scaleLines(std::move(lines), std::max(1u, pixels(width, list.x_resolution)),
-                       std::max(1u, pixels(height, list.y_resolution)));
+    item.whole_width = std::max(1u, pixels(width, list.x_resolution));
+    item.whole_height = std::max(1u, pixels(height, list.y_resolution));
+    lines = scaleLines(std::move(lines), item.whole_width, item.whole_height);
     if (!lines) return -1;
-    const PAGECUT across = item.sheet.across.cut(lines->format.width, list.x_resolution),
-                  down = item.sheet.down.cut(lines->height, list.y_resolution);
-    lines = cropLines(std::move(lines), across.before, down.before, across.after, down.after);
+    const PAGEPLACE across = item.sheet.across.place(item.whole_width, list.x_resolution),
+                    down = item.sheet.down.place(item.whole_height, list.y_resolution);
+    lines = cropLines(std::move(lines), across.cut_before, down.cut_before, across.cut_after, down.cut_after);
     item.width = lines->format.width;
     item.height = lines->height;
-    item.x = int(std::lround(pagesetup.image_x * list.x_resolution));
-    item.y = int(std::lround(pagesetup.image_y * list.y_resolution));
+    item.x = int(std::lround(pagesetup.image_x * list.x_resolution)) + int(across.blank);
+    item.y = int(std::lround(pagesetup.image_y * list.y_resolution)) + int(down.blank);
     return 0;
 }
 

@@ -26,12 +26,13 @@ struct DISPLAYITEM {
     decltype(&::InputFilterReadScanline) readScanline = nullptr;
     decltype(&::InputFilterClose) close = nullptr;
     std::array<double, 4> crop{};  // left, top, right, bottom; inches of the item before it is turned
-    CUTSHEET sheet;                // whose margins stay free
+    CUTSHEET sheet;                // that it lies on, and whose margins stay free
 
     // Answers of Init. `page` describes the planes that the list delivers; place and size are pixels of the page.
     RIPJOBPAGE page;
     int x = 0, y = 0;
     unsigned width = 0, height = 0, separation_type = SEP_NONE;
+    unsigned whole_width = 0, whole_height = 0;  // before its sheet has cut it
     std::shared_ptr<DISPLAYSOURCE> source;
 };
 

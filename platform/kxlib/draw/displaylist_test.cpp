@@ -116,7 +116,9 @@ TEST(DisplayList, shapesAndPlacesAPage)
         std::array<double, 4> crop = {};
         unsigned options1 = 0;
         double x_scale = 1, y_scale = 1, x = 0, y = 0, width = 0, height = 0, angle = 0, resolution = 10;
+        CUTSHEET sheet = {};
     };
+    const CUTSHEET upright{{0.2}, {0.3}}, lying{{0.3}, {0.2}}, with_margins{{0.6, 0.1, 0.1}, {0.4, 0.1, 0.1}};
     const CASE cases[] = {
         {"cropped", {"11 12"}, {0.1, 0.1, 0, 0}},
         {"cropped to nothing across", {"0 1 2"}, {0.2, 0, 0.1, 0.1}},
@@ -129,11 +131,25 @@ TEST(DisplayList, shapesAndPlacesAPage)
         {"beyond the corner", {"0 1 2", "10 11 12"}, {}, 0, 1, 1, -0.2, -0.1},
         {"half as wide", {"1", "11"}, {0, 0, 0.1, 0}, 0, 0.5},
         {"as wide as asked for", {"0 0 1 1 2 2"}, {0, 0, 0, 0.1}, 0, 1, 1, 0, 0, 0.6},
+        {"turned with its own size",
+         {"10 10 7 3 0 0", "11 11 8 4 1 1", "12 12 9 5 2 2"},
+         {},
+         rotation(ROTATION_90),
+         1,
+         1,
+         0,
+         0,
+         0.3,
+         0.6},
+        {"on an upright sheet", {"10 0", "11 1", "12 2"}, {}, 0, 1, 1, 0, 0, 0, 0, 0, 10, upright},
+        {"on one that lies", {"0 1 2", "10 11 12"}, {}, rotation(ROTATION_AUTO), 1, 1, 0, 0, 0, 0, 0, 10, lying},
+        {"scaled, between the margins", {"3 3 4 4", "8 8 9 9"}, {}, 0, 2, 2, 0, 0, 0, 0, 0, 10, with_margins},
     };
     for (const CASE& c : cases) {
         DISPLAYLIST list{.x_resolution = c.resolution, .y_resolution = c.resolution};
         DISPLAYITEM& item = list.items.emplace_back(pageItem(path));
         item.crop = c.crop;
+        item.sheet = c.sheet;
         item.pagesetup.options1 = c.options1;
         item.pagesetup.x_scale = c.x_scale;
         item.pagesetup.y_scale = c.y_scale;

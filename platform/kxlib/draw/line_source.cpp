@@ -70,15 +70,18 @@ public:
                                 .height = lines,
                                 .format = format});
     }
-    int read(SCANLINEBUF& to, unsigned) override
+    int read(SCANLINEBUF& to, unsigned line) override
     {
-        return resampleGetNextScanline(
-            *scaler_, to, [this](SCANLINEBUF& line, unsigned number) { return from_->read(line, number); });
+        const auto read = [this](SCANLINEBUF& from, unsigned number) { return from_->read(from, number); };
+        for (; next_ <= line; ++next_)  // lines that are cut off are passed over
+            if (const int result = resampleGetNextScanline(*scaler_, to, read)) return result;
+        return 0;
     }
 
 private:
     LINESOURCEPTR from_;
     std::unique_ptr<RESAMPLER> scaler_;
+    unsigned next_ = 0;
 };
 
 // Any angle: each pixel looks up where it was, between the four nearest ones.

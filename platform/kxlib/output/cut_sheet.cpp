@@ -13,21 +13,48 @@ unsigned SHEETEXTENT::room(double resolution) const
     return unsigned(std::clamp((length - before - after) * resolution + rounding, 0.0, most));
 }
 
-PAGECUT SHEETEXTENT::cut(unsigned pixels, double resolution) const
+static constexpr double point = 1 / 72.0;  // many documents round their page size to whole points
+
+PAGEPLACE SHEETEXTENT::place(unsigned pixels, double resolution) const
 {
-    constexpr double point = 1 / 72.0;  // many documents round their page size to whole points
-    const double first = std::max(0.0, before), margins = first + std::max(0.0, after);
-    const unsigned left = std::min(pixels, room(resolution));
-    if (left == pixels || margins == 0) return {};
-    const unsigned lost = std::min(pixels - left, unsigned((margins + point) * resolution));
-    const auto lost_first = unsigned(std::lround(lost * first / margins));
-    return {lost_first, lost - lost_first};
+    if (!(length > 0)) return {};
+    // The page lies at the same place on both sides, so the larger margin counts for both.
+    const double first = turned_behind ? std::max(before, after) : before, last = turned_behind ? first : after;
+    const double margins = first + last, surplus = pixels / resolution + margins - length;
+    // The part of the margins that the page needs. One that reaches beyond all of an overhang stays in the middle.
+    double covered = margins == 0 ? 0 : std::min(surplus / margins, 1.0);
+    if (margins > 0) covered = std::max(covered, 0.0);
+    const double start = first * (1 - covered);  // from the edge of the sheet
+
+    const auto toPixels = [&](double inches) { return unsigned(std::lround(std::max(0.0, inches) * resolution)); };
+    const unsigned available = room(resolution);
+    PAGEPLACE place{.cut_before = std::min(pixels, toPixels(before - start)),
+                    .blank = std::min(available, toPixels(start - before))};
+    const unsigned left = pixels - place.cut_before;
+    place.cut_after = left - std::min(left, available - place.blank);
+    return place;
+}
+
+bool SHEETEXTENT::isTooShortFor(unsigned pixels, double resolution) const
+{
+    constexpr double usual_bleed = 2 * 5 / 25.4;  // both edges; what of it lies beyond the overhang isn't missed
+    return length > 0 && pixels / resolution > length + (before < 0 ? usual_bleed : point);
+}
+
+bool SHEETEXTENT::lacksBleed(unsigned pixels, double resolution) const
+{
+    return length > 0 && before < 0 && std::abs(pixels / resolution - length) <= point;
+}
+
+bool CUTSHEET::turns(double width, double height) const
+{
+    return isKnown() && (across.length > down.length ? width < height : across.length < down.length && width > height);
 }
 
 static bool isBack(const KXJOB& job)
 {
     const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
-    return job.flags2 & JOB2_DUPLEX && page && (page->page_number - firstPageNumber(job)) % 2 == 1;
+    return page && (page->page_number - firstPageNumber(job)) % 2 == 1;
 }
 
 CUTSHEET cutSheetOf(const KXJOB& job)
@@ -36,7 +63,10 @@ CUTSHEET cutSheetOf(const KXJOB& job)
     const MEDIASETUP& media = *job.media;
     CUTSHEET sheet{{media.cut_sheet_width, media.hardware_margin_left, media.hardware_margin_right},
                    {media.cut_sheet_height, media.hardware_margin_top, media.hardware_margin_bottom}};
-    if (media.flags & MEDIA_TURNS_BACKS && isBack(job))
-        for (SHEETEXTENT* const extent : {&sheet.across, &sheet.down}) std::swap(extent->before, extent->after);
+    if (media.flags & MEDIA_TURNS_BACKS && job.flags2 & JOB2_DUPLEX)
+        for (SHEETEXTENT* const extent : {&sheet.across, &sheet.down}) {
+            extent->turned_behind = true;
+            if (isBack(job)) std::swap(extent->before, extent->after);
+        }
     return sheet;
 }

@@ -1,27 +1,39 @@
 #pragma once
-// Where a page lies on a cut sheet. A driver's page is what lies between the sheet's margins.
+// Where a page lies on a cut sheet, and whether it is turned to lie there. A driver's page is what lies between the
+// sheet's margins.
 
 #include "kxlib/items/job.h"
 #include "kxlib/items/setup.h"
 
-struct PAGECUT {  // pixels that a page loses at either end
-    unsigned before = 0, after = 0;
+struct PAGEPLACE {                           // pixels
+    unsigned cut_before = 0, cut_after = 0;  // that the page loses at either end
+    unsigned blank = 0;                      // between the margin and the page
 };
 
 // One direction of a sheet, in inches. A margin below 0 is an overhang.
 struct SHEETEXTENT {
     double length = 0;  // 0: nothing limits the page
     double before = 0, after = 0;
+    bool turned_behind = false;  // the other side is printed too, and has these margins the other way round
 
     unsigned room(double resolution) const;  // pixels that fit between the margins
 
-    // A page that was laid out between the margins stays whole. One that reaches into them loses what lies there, in
-    // proportion to both, but never more than that.
-    PAGECUT cut(unsigned pixels, double resolution) const;
+    // A page that fits between the margins begins at the first one. One that is as large as the sheet begins at the
+    // sheet's edge, and one of a size between these begins between them. It loses what lies in the margins.
+    PAGEPLACE place(unsigned pixels, double resolution) const;
+
+    // The page loses more than what lies in the margins, or than the bleed of a page without margins.
+    bool isTooShortFor(unsigned pixels, double resolution) const;
+    // The page ends with the sheet, where the printer prints beyond the edge.
+    bool lacksBleed(unsigned pixels, double resolution) const;
 };
 
 struct CUTSHEET {
     SHEETEXTENT across, down;
+
+    bool isKnown() const { return across.length > 0 && down.length > 0; }
+    // The page is wider than high and the sheet isn't, or the other way round: it is turned by a quarter.
+    bool turns(double width, double height) const;
 };
 
 // That of the job's page, as the driver has reported it with the job's media set-up; without lengths on a roll.

@@ -63,14 +63,22 @@ SPOTHANDLING spotsOf(const KXJOB& job, const PAGESETUP& pagesetup)
 // The sheet that the page is printed on. The frames of a template lie somewhere on theirs.
 CUTSHEET sheetOf(const KXJOB& job) { return job.draxel_frame ? CUTSHEET{} : cutSheetOf(job); }
 
-void warnOfLoss(const DISPLAYLIST& list, const KXJOB& job)
+void warnOfSheet(const DISPLAYLIST& list, const KXJOB& job)
 {
     const CUTSHEET sheet = sheetOf(job);
-    const unsigned width = std::min(list.format.width, sheet.across.room(list.x_resolution)),
-                   height = std::min(list.height, sheet.down.room(list.y_resolution));
-    if (width < list.format.width || height < list.height)
+    const auto& [across, down] = sheet;
+    const DISPLAYITEM& page = list.items.front();
+    const double x_dpi = list.x_resolution, y_dpi = list.y_resolution;
+    const unsigned width = across.room(x_dpi), height = down.room(y_dpi);
+    if (across.isTooShortFor(page.whole_width, x_dpi) || down.isTooShortFor(page.whole_height, y_dpi) ||
+        list.format.width > width || list.height > height)
         KXLOG(LOG_LEVEL_WARNING, "Job %s is larger than its sheet: of %u x %u pixels only %u x %u have room",
-              job.name.c_str(), list.format.width, list.height, width, height);
+              job.name.c_str(), std::max(page.whole_width, list.format.width), std::max(page.whole_height, list.height),
+              std::min(list.format.width, width), std::min(list.height, height));
+    else if (across.lacksBleed(page.whole_width, x_dpi) || down.lacksBleed(page.whole_height, y_dpi))
+        KXLOG(LOG_LEVEL_WARNING,
+              "Job %s may get white edges: it is as large as its sheet, and would have to be larger to reach beyond it",
+              job.name.c_str());
 }
 
 DISPLAYITEM& addItem(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetup)
@@ -183,7 +191,7 @@ int compose(ComposedPage& stage, const KXJOB& job, const PAGESETUP& pagesetup)
     if (KXDisplayListInit(list, stage.colourspace_paper_profile ? &*stage.colourspace_paper_profile : nullptr))
         return -1;
     if (list.format.width && list.height) {
-        warnOfLoss(list, job);
+        warnOfSheet(list, job);
         return 0;
     }
     KXLOG(LOG_LEVEL_ERROR, "%s", list.format.width ? "Zero height page aborted" : "Zero width page aborted");

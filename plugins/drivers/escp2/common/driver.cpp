@@ -110,6 +110,9 @@ int hardwareMargins(MEDIASETUP& media)
     const SHEETSIZE sheet = placement.sheet ? chosenSheet(settings) : SHEETSIZE{};
     media.cut_sheet_width = MillimetresToInches(sheet.width);
     media.cut_sheet_height = MillimetresToInches(sheet.height);
+    // The printer leaves out what lies beyond the bottom margin of the sheet that it is told.
+    if (sheet.height > 0)
+        media.hardware_margin_bottom = std::max(bottom, placement.bottom + MillimetresToInches(untoldFoot(sheet)));
     return 0;
 }
 

@@ -16,19 +16,14 @@ double userSize(const SETTINGS& settings, SETTING size)
     return userMillimetres(settings.number(size), settings[UNITS]);
 }
 
-// The printer feeds a sheet as long as it is. A standard one is told without its last 6.5 mm, unless the image needs
-// them: the printer leaves out what lies beyond the length that it was told, less the margin.
-void applySheetSize(PAGE& page, unsigned image_height)
+void applySheetSize(PAGE& page)
 {
     const auto pixels = [](double millimetres, unsigned dpi) {
         return unsigned(MillimetresToInches(millimetres) * dpi + 0.5);
     };
     const SHEETSIZE sheet = chosenSheet(page.settings);
     if (sheet.width > 0) page.width = pixels(sheet.width, page.x_dpi);
-    const double untold = sheet.code == OWN_SIZE ? 0 : 6.5;
-    const unsigned needed = image_height + unsigned((page.placement.top + page.placement.bottom) * page.y_dpi + 0.5);
-    if (sheet.height > 0)
-        page.length = std::clamp(needed, pixels(sheet.height - untold, page.y_dpi), pixels(sheet.height, page.y_dpi));
+    if (sheet.height > 0) page.length = pixels(sheet.height - untoldFoot(sheet), page.y_dpi);
     page.sheet_code = sheet.code;
 }
 
@@ -50,6 +45,8 @@ SHEETSIZE chosenSheet(const SETTINGS& settings)
     if (size + 1 < model.sheet_sizes.size()) return model.sheet_sizes[size];
     return {"", userSize(settings, USER_WIDTH), userSize(settings, USER_HEIGHT), OWN_SIZE};
 }
+
+double untoldFoot(const SHEETSIZE& sheet) { return sheet.code == OWN_SIZE ? 0 : UNTOLD_FOOT; }
 
 const MEDIUM& mediumOf(const SETTINGS& settings)
 {
@@ -103,7 +100,7 @@ PAGE makePage(const SETTINGS& settings, const PRINTMODE& mode, const OutputDrive
               .job_name = object.job.name};
     page.width = object.width + unsigned(page.placement.extra_width * object.x_resolution + 0.5);
     page.length = object.height + unsigned(page.placement.extra_height * object.y_resolution + 0.5);
-    if (page.placement.sheet) applySheetSize(page, object.height);
+    if (page.placement.sheet) applySheetSize(page);
     if (skipsHead(object, settings[SKIP_ALWAYS], settings[SKIP_CHARTS]))
         page.skipped = unsigned(MillimetresToInches(model.skip) * object.y_resolution + 0.5);
     page.measured = (model.flags & OUTPUTDRIVER_MEASURES_CHARTS) && isMeasuredByPrinter(object.job);

@@ -13,6 +13,7 @@ const MEDIUM& mediumOf(const SETTINGS& settings);
 
 // The sheet that a source of sheets feeds. A side of 0 is one that nobody has given.
 SHEETSIZE chosenSheet(const SETTINGS& settings);
+double untoldFoot(const SHEETSIZE& sheet);  // millimetres that the printer isn't told of
 
 std::span<const PRINTMODE> offeredModes(const SETTINGS& settings);
 const PRINTMODE& chosenMode(const SETTINGS& settings);  // where the print mode is an option

@@ -19,6 +19,9 @@ struct SHEETSIZE {
     std::uint8_t code = 0;
 };
 
+// The foot of a standard sheet that many of the printers aren't told of.
+inline constexpr double UNTOLD_FOOT = 6.5;  // millimetres
+
 // The width or height that the user entered, in millimetres; 0 if there is none.
 constexpr double userMillimetres(double entered, int units)
 {

@@ -67,20 +67,11 @@ std::string pjlHeader(const OutputDriverObject& object, const SETTINGS& settings
     return header;
 }
 
-// A page that only fits the sheet lying is printed so. An upright one stays upright when it is too wide, as 210 mm are
-// by one pixel on A4.
-bool isLandscape(const OutputDriverObject& object, const PAPERSIZE& size)
+std::string pclHeader(const SETTINGS& settings, bool duplex)
 {
-    return size.code != CUSTOM_SIZE && object.width > size.width_600 * object.x_resolution / 600 &&
-           object.width / object.x_resolution > object.height / object.y_resolution;
-}
-
-std::string orientation(bool landscape) { return pcl("&l", landscape, 'O'); }
-
-std::string pclHeader(const SETTINGS& settings, bool landscape, bool duplex)
-{
+    constexpr int upright = 0;
     std::string header =
-        pcl("&a", 0, 'P') + orientation(landscape) + pcl("&l", paperSources[settings[PAPER_SOURCE]].code, 'H');
+        pcl("&a", 0, 'P') + pcl("&l", upright, 'O') + pcl("&l", paperSources[settings[PAPER_SOURCE]].code, 'H');
     if (const int type = settings[PAPER_TYPE]) {
         const std::string name =
             type < FIRST_USER_TYPE ? paperTypes[type] : "USERTYPE" + std::to_string(type - FIRST_USER_TYPE + 1);
@@ -105,9 +96,8 @@ std::optional<AREA> printedArea(const OutputDriverObject& object, const PAPERSIZ
     }
     AREA area{object.bytes_per_plane_line, object.height};
     if (size.code != CUSTOM_SIZE) {
-        const bool landscape = isLandscape(object, size);
-        const unsigned width = (landscape ? size.height_600 : size.width_600) * x_dpi / 600 - 2 * (x_dpi / 6);
-        const unsigned length = (landscape ? size.width_600 : size.height_600) * y_dpi / 600 - 2 * (y_dpi / 6);
+        const unsigned width = size.width_600 * x_dpi / 600 - 2 * (x_dpi / 6);
+        const unsigned length = size.height_600 * y_dpi / 600 - 2 * (y_dpi / 6);
         area = {std::min(area.bytes_per_bit_plane, (width + 7) / 8), std::min(area.rows, length)};
     }
     if (area.bytes_per_bit_plane * 8 <= WIDEST_ROW) return area;
@@ -169,20 +159,16 @@ private:
 
 class JobWriter final : public JOBWRITER {
 public:
-    JobWriter(const OutputDriverObject& object, KIND kind)
-        : settings_(decodeSettings(object.driver_options_key)),
-          landscape_(isLandscape(object, paperSizes[settings_[SHEET_SIZE]]))
+    JobWriter(const OutputDriverObject& object, KIND kind) : settings_(decodeSettings(object.driver_options_key))
     {
-        out_.bytes() = pjlHeader(object, settings_) + pclHeader(settings_, landscape_, kind == DUPLEX);
+        out_.bytes() = pjlHeader(object, settings_) + pclHeader(settings_, kind == DUPLEX);
     }
 
     int beginSide(OutputDriverObject& object, SIDE) override
     {
-        const PAPERSIZE& size = paperSizes[settings_[SHEET_SIZE]];
-        const std::optional<AREA> area = printedArea(object, size);
+        const std::optional<AREA> area = printedArea(object, paperSizes[settings_[SHEET_SIZE]]);
         const std::vector<unsigned> planes = planesOf(object, settings_);
         if (!area || planes.empty()) return -1;
-        if (landscape_ != isLandscape(object, size)) out_.bytes() += orientation(landscape_ = !landscape_);
         rows_ = area->rows;
         line_ = 0;
         planes_.clear();
@@ -239,7 +225,6 @@ private:
     }
 
     const SETTINGS settings_;
-    bool landscape_;  // as the printer was told last
     std::vector<PLANE> planes_;
     unsigned rows_ = 0, line_ = 0;  // of the side
     WRITEBEHIND out_;

@@ -188,7 +188,7 @@ TEST_F(OtherDrivers, anOkiPageIsCutToThePrintableAreaOfItsSheet)
         {"A4, long edge",         {{SIZE, A4}},               4760, 6814, 4760, 6814},
         {"A4, short edge",        {{SIZE, A4}, {BINDING, 1}}, 4760, 6814, 4760, 6814},
         {"210 x 297 mm on A4",    {{SIZE, A4}},               4961, 7016, 4760, 6814},
-        {"A4 across",             {{SIZE, A4}},               7016, 4961, 6816, 4760},
+        {"A4 across",             {{SIZE, A4}},               7016, 4961, 4760, 4961},
         {"upright at 1200 x 600", {{SIZE, A6}, {QUALITY, 2}}, 4961, 3497, 4560, 3296},
         {"no size, at 1200 dpi",  {{QUALITY, 1}},             2001, 1500, 2008, 1500},
     };

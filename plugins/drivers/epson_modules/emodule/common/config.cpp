@@ -1,5 +1,7 @@
 #include "plugins/drivers/epson_modules/emodule/common/config.h"
 
+#include "plugins/drivers/escp2/common/sheet_sizes.h"
+
 #include "kxlib/log/log.h"
 #include "kxlib/system/units.h"
 #include "kxlib/usergui/settings.h"
@@ -144,9 +146,14 @@ double userMillimetres(const SETTINGS& settings, SETTING size)
     return std::max(0.0, settings.number(size)) * unit[settings[SHEET_UNITS]];
 }
 
-bool isOwnSize(const MODEL& model, const SETTINGS& settings)
+static bool isOwnSize(const MODEL& model, const SETTINGS& settings)
 {
     return std::size_t(settings[SHEET_SIZE]) + 1 == model.sheet_sizes.size();
+}
+
+double untoldFoot(const MODEL& model, const SETTINGS& settings)
+{
+    return model.allowance > 0 && !isOwnSize(model, settings) ? escp2::UNTOLD_FOOT : 0;
 }
 
 SHEETSIZE chosenSheet(const MODEL& model, const SETTINGS& settings)

@@ -22,7 +22,8 @@ double userMillimetres(const SETTINGS& settings, SETTING size);
 
 // The sheet that a source of sheets feeds. A side of 0 is one that nobody has given.
 SHEETSIZE chosenSheet(const MODEL& model, const SETTINGS& settings);
-bool isOwnSize(const MODEL& model, const SETTINGS& settings);  // the user's, not a standard sheet
+// The millimetres at its foot that the printer isn't told of.
+double untoldFoot(const MODEL& model, const SETTINGS& settings);
 
 // Brings the options that depend on paper type and print mode in line. The result is 0, or -1 after logging.
 int updateUSERGUI(const MODEL& model, USERGUI& options);

@@ -55,6 +55,10 @@ int hardwareMargins(MEDIASETUP& media)
     media.hardware_margin_bottom = margins.bottom;
     media.cut_sheet_width = MillimetresToInches(sheet.width);
     media.cut_sheet_height = MillimetresToInches(sheet.length);
+    // Where the printer has an allowance, that and the image lie on the length that it is told.
+    if (sheet.length > 0 && margins.bottom > 0)
+        media.hardware_margin_bottom = std::max(
+            margins.bottom, MillimetresToInches(untoldFoot(model, config.settings)) + model.allowance - margins.top);
     return 0;
 }
 

@@ -45,9 +45,7 @@ bool takesLines(const MODEL& model, const OutputDriverObject& object)
 void applySheetSize(const MODEL& model, const OutputDriverObject& object, PAGE& page)
 {
     const SHEETSIZE sheet = chosenSheet(model, page.config.settings);
-    // Printers with an allowance are told a standard sheet without the end that they can't print on.
-    const double untold = model.allowance > 0 && !isOwnSize(model, page.config.settings) ? 6.5 : 0;  // millimetres
-    const double length = sheet.length - untold;
+    const double length = sheet.length - untoldFoot(model, page.config.settings);
     if (sheet.width > 0) page.paper_width = pixels(MillimetresToInches(sheet.width), object.x_resolution);
     if (length > 0) page.paper_length = pixels(MillimetresToInches(length), object.y_resolution);
     page.sheet_code = sheet.code;

@@ -1,0 +1,224 @@
+// The same page by every road to every engine: it lies at its place and has its inks, in each print file.
+
+#include "tests/support/added_printer.h"
+#include "tests/support/cluster.h"
+#include "tests/support/printed_pages.h"
+
+#include "kxlib/system/units.h"
+
+#include <fstream>
+#include <gmock/gmock.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// A black frame of 1 mm, 18 mm inside the edges, around a cyan and a magenta patch. Lengths are in millimetres.
+constexpr double WIDTH = 80, HEIGHT = 100, FRAME_AT = 18;
+struct PATCH {
+    double x, y;  // its middle
+} constexpr patches[] = {{28, 29}, {52, 29}};
+const std::string page = "<</PageSize[226.772 283.465]>>setpagedevice 72 25.4 div dup scale 1 setlinewidth\n"
+                         "18.5 18.5 43 63 rectstroke 0.6 0 0 0 setcmykcolor 21 64 14 14 rectfill\n"
+                         "0 0.6 0 0 setcmykcolor 45 64 14 14 rectfill showpage\n";
+
+// Where the upper left corner of the print lies on the page.
+struct CORNER {
+    double left = 0, top = 0;
+};
+struct ENGINE {
+    const char* driver;
+    PRINTERCHOICES choices;
+    PRINTEDPAGES (*read)(const std::string& file);
+    double dpi;
+    CORNER corner = {};
+    const char* borderless = nullptr;  // the option for it
+    CORNER borderless_corner = {};
+    bool two_sided = false;
+};
+
+std::vector<std::string> onSheet(std::vector<std::string> options)
+{
+    for (const char* const size : {"Sheet size=User defined", "Sheet width for user defined page sizes=80",
+                                   "Sheet height for user defined page sizes=100"})
+        options.emplace_back(size);
+    return options;
+}
+const ENGINE engines[] = {
+    // clang-format off
+    {"drv-epson-sc-p9500",     {"cmyk", onSheet({"Paper source=Cut sheet"}), "300"}, readEscp2Pages, 300,   {3, 3},       "Paper source=Cut sheet (borderless)", {-3, 3}},
+    {"drv-epson-wf-r8590",     {"rgb",  onSheet({}), "300"},                         readEscprPages, 300,   {3, 3},       nullptr, {}, true},
+    {"drv-epson-sc-p9500-htm", {"rgb",  onSheet({"Paper source=Cut sheet"}), "600"}, readPamPages, 600,     {3, 3},       "Paper source=Cut sheet (borderless)", {-3, 3}},
+    {"drv-canon-pro1000-htm",  {"rgb",  onSheet({"Print Quality=draft"})},           readIvecPages, 300,    {3.4, 3},     "Borderless printing=On", {-1.8, -1.3}},
+    {"drv-canon-ipf830",       {"cmyk"},                                             readGaroPages, 1200},
+    {"drv-oki-pro-9000",       {"cmyk", onSheet({}), "600"},                         readOkiPages, 600,     {4.23, 4.23}, nullptr, {}, true},
+    {"drv-cet-q5",             {"cmyk", {"Ink Type=CMYK"}},                          readFlatbedPages, 600},
+    {"drv-hp-pagewide-xl",     {"rgb",  {}, "300"},                                  readPamPages, 300,     {},           nullptr, {}, true},
+    // clang-format on
+};
+constexpr const char* other_engine = "drv-xp6090";  // at 720 dpi; pages are rendered for it first, and then anew
+
+class SHOP {
+public:
+    SHOP()
+    {
+        for (INSTALLATION* const each : {&server, &master, &node}) each->addStandIns();
+        server.start();
+        switchOn(node);
+        master.start();
+        std::ofstream(server.root / "page.ps") << "%!PS\n" << page;
+        std::ofstream(server.root / "pages.ps") << "%!PS\n" << page << page;
+    }
+
+    std::string printedStraight(const ENGINE& engine)
+    {
+        const ADDEDPRINTER printer(server, engine.driver, engine.choices);
+        send(server, printer);
+        return printed(server);
+    }
+
+    std::string printedByANode(const ENGINE& engine)
+    {
+        const ADDEDPRINTER printer(master, engine.driver, engine.choices);
+        send(master, printer);
+        return printed(master);
+    }
+
+    std::string movedFromAnotherPrinter(const ENGINE& engine)
+    {
+        const ADDEDPRINTER printer(server, engine.driver, engine.choices), other(server, other_engine);
+        server.client("switch " + other.name + " off");
+        send(server, other);
+        server.client("move " + jobIn(QUEUE_PRINT) + ' ' + printer.name);
+        return printed(server);
+    }
+
+    std::string releasedAfterAChangeOfDriver(const ENGINE& engine)
+    {
+        const ADDEDPRINTER printer(server, engine.driver, engine.choices), other(server, other_engine);
+        server.client("switch " + other.name + " off");
+        send(server, other);
+        jobIn(QUEUE_PRINT);
+        server.client("set printer " + other.name + " driver_file_name=" + engine.driver + ".so");
+        server.client("set pagesetup " + other.name + " media_key=" + printer.name);
+        server.client("switch " + other.name + " on");
+        server.client("release " + jobIn(QUEUE_PRINT, JOBSTATUS_FAILED));
+        return printed(server);
+    }
+
+    std::string nested(const ENGINE& engine)
+    {
+        const ADDEDPRINTER printer(server, engine.driver, engine.choices);
+        server.client("set pagesetup " + printer.name + " nesting=on");
+        send(server, printer);
+        if (engine.corner.left == 0) {  // nothing limits a sheet on a roll
+            jobIn(QUEUE_NEST);
+            server.client("flush " + printer.name);
+        }
+        return printed(server);
+    }
+
+    std::string onBothSides(const ENGINE& engine)
+    {
+        if (!engine.two_sided) return "";
+        const ADDEDPRINTER printer(server, engine.driver, engine.choices);
+        server.client("set pagesetup " + printer.name + " duplex=on");
+        send(server, printer, "pages.ps");
+        return printed(server);
+    }
+
+    std::string borderless(const ENGINE& engine)
+    {
+        if (!engine.borderless) return "";
+        PRINTERCHOICES choices = engine.choices;
+        choices.options.emplace_back(engine.borderless);
+        const ADDEDPRINTER printer(server, engine.driver, choices);
+        send(server, printer);
+        return printed(server);
+    }
+
+private:
+    void send(const INSTALLATION& by, const ADDEDPRINTER& printer, const char* file = "page.ps") const
+    {
+        ASSERT_TRUE(printer.added()) << printer.said;
+        by.client("print --no-wait --to " + printer.name + " '" + (server.root / file).string() + "'");
+    }
+
+    // The number of the only job in the queue, as soon as it has that status.
+    std::string jobIn(KXQUEUE queue, JOBSTATUS status = JOBSTATUS_WAITING) const
+    {
+        std::vector<KXJOB> jobs;
+        EXPECT_TRUE(waitUntil([&] {
+            jobs = jobsIn(server, queue);
+            return jobs.size() == 1 && jobs[0].status == status;
+        })) << server.client("jobs");
+        return jobs.empty() ? "" : std::to_string(jobs[0].id);
+    }
+
+    // The next print file, which is taken away.
+    std::string printed(const INSTALLATION& by) const
+    {
+        fs::path file;
+        EXPECT_TRUE(waitUntil([&] {
+            std::error_code none_yet;
+            for (const auto& entry : fs::directory_iterator(by.root / "prints", none_yet))
+                if (entry.path().extension() != ".part" && entry.path().extension() != ".bmp") file = entry;
+            return !file.empty();
+        })) << by.client("jobs");
+        const std::string content = contentOf(file);
+        fs::remove(file);
+        return content;
+    }
+
+    INSTALLATION server, node{{}, "ovslave"}, master{itemsWith({{node.port}})};
+};
+
+// The same for every road: inks of the patches in the first page that was printed.
+using INKS = std::vector<std::vector<double>>;
+
+void expectThePage(const PRINTEDPAGE& print, const CORNER& corner, double dpi, INKS& usual)
+{
+    const auto x = [&](double on_page) { return MillimetresToInches(on_page - corner.left) * dpi; };
+    const auto y = [&](double on_page) { return MillimetresToInches(on_page - corner.top) * dpi; };
+    const double near = 1.5 * std::max(1.0, dpi / 720);  // one pixel, and half of one for the rounding of the sizes
+    const INKFRAME frame = frameOn(print);
+    EXPECT_NEAR(frame.left, x(FRAME_AT + 0.5), near);
+    EXPECT_NEAR(frame.top, y(FRAME_AT + 0.5), near);
+    EXPECT_NEAR(frame.right, x(WIDTH - FRAME_AT - 0.5), near);
+    EXPECT_NEAR(frame.bottom, y(HEIGHT - FRAME_AT - 0.5), near);
+
+    INKS inks;
+    for (const PATCH& patch : patches)
+        inks.push_back(inksAt(print, x(patch.x), y(patch.y), MillimetresToInches(6) * dpi));
+    if (usual.empty()) usual = inks;
+    for (std::size_t i = 0; i < inks.size(); ++i)
+        EXPECT_THAT(inks[i], testing::Pointwise(testing::DoubleNear(0.02), usual[i])) << "patch " << i;
+}
+
+}  // namespace
+
+TEST(Places, aPageIsTheSameByEveryRoad)
+{
+    SHOP shop;
+    const struct {
+        const char* name;
+        std::string (SHOP::*print)(const ENGINE&);
+        bool borderless = false;
+    } roads[] = {{"straight", &SHOP::printedStraight},
+                 {"moved", &SHOP::movedFromAnotherPrinter},
+                 {"released", &SHOP::releasedAfterAChangeOfDriver},
+                 {"both sides", &SHOP::onBothSides},
+                 {"nested", &SHOP::nested},
+                 {"borderless", &SHOP::borderless, true},
+                 {"by a node", &SHOP::printedByANode}};
+    for (const ENGINE& engine : engines) {
+        INKS usual;
+        for (const auto& road : roads) {
+            SCOPED_TRACE(engine.driver + std::string(", ") + road.name);
+            const std::string file = (shop.*road.print)(engine);
+            if (file.empty()) continue;  // the printer has no such road
+            for (const PRINTEDPAGE& print : engine.read(file))
+                expectThePage(print, road.borderless ? engine.borderless_corner : engine.corner, engine.dpi, usual);
+        }
+    }
+}
