@@ -75,6 +75,7 @@ std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::stri
         std::getline(lines, rest);
         if (word == "spot" && !rest.empty()) document.spots[rest.substr(1)] = lab;
         if (word == "font" && !rest.empty()) document.irreplaceable_fonts.insert(rest.substr(1));
+        if (word == "composite" && !rest.empty()) document.composite_fonts.insert(rest.substr(1));
         document.needs_password |= word == "password";
         document.is_cut |= word == "cut";
         if (word == "warning")

@@ -21,7 +21,8 @@ struct PDFDOCUMENT {
     std::vector<PDFPAGE> pages;
     // The colours that plates can be drawn for, by name, with their L*a*b*; all 0 where the document has another one.
     std::map<std::string, std::array<double, 3>> spots;
-    std::set<std::string> irreplaceable_fonts;  // text in another font would be random signs
+    std::set<std::string> irreplaceable_fonts;  // composite ones; text in another would be random signs
+    std::set<std::string> composite_fonts;      // text in an ordinary one would be missing, or random letters
     bool needs_password = false;
     bool is_cut = false;  // Ghostscript would draw what is left without a word: pages without their fonts or pictures
 };

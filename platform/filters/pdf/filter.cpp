@@ -142,10 +142,12 @@ unsigned typeOfFile(const std::string& path)
 void usePressProfile(READER& reader, const PAGESETUP& pagesetup)
 {
     DRAWING& drawing = reader.drawing;
-    if (!reader.directory.link(cmykProfileOf(pagesetup), drawing.press_profile)) drawing.press_profile.clear();
+    // Otherwise Ghostscript's own.
+    if (!reader.directory.link(cmykProfileOf(pagesetup), drawing.press_profile))
+        drawing.press_profile = "default_cmyk.icc";
     const std::string rgb = pagesetup.rgb_profile.empty() ? std::string() : iccPath(pagesetup.rgb_profile);
     if (rgb.empty() || ICCColourspaceFromFile(rgb) != ICC_RGB || !reader.directory.link(rgb, drawing.rgb_profile))
-        drawing.rgb_profile.clear();
+        drawing.rgb_profile = "default_rgb.icc";
     drawing.intent = toIccIntent(int(pagesetup.intent_rgb));
     drawing.black_point = pagesetup.options2 & OPTION2_BLACK_POINT;
 }
@@ -218,6 +220,7 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, const InputFilterObject& ob
             reader->pages = document->pages;
             reader->spots = document->spots;
             drawing.irreplaceable_fonts = document->irreplaceable_fonts;
+            drawing.composite_fonts = document->composite_fonts;
             for (unsigned page = 0; page < document->pages.size(); ++page)
                 if (document->pages[page].incomplete) drawing.incomplete.insert(page + 1);
             const unsigned count = unsigned(reader->pages.size());

@@ -33,6 +33,10 @@ constexpr unsigned MOST_LINES = 1 << 24;
 constexpr unsigned PAGE_TIMES = 10;  // a page as a whole may take so many times ghostscript_time_limit
 constexpr unsigned THE_END = ~0u;    // the page of what is logged only when the drawing ends
 
+// For Chinese, Japanese and Korean text whose font isn't embedded. Ghostscript's own has neither Latin letters nor
+// Hangul.
+constexpr const char* ASIAN_FONT = "/usr/share/fonts/truetype/wqy/wqy-zenhei.ttc";
+
 // Says each page's size before its first byte: the plain 16-bit device writes nothing but pixels.
 constexpr const char* ANNOUNCE_PAGES =
     "<< /EndPage { exch pop 2 ne dup { currentdevice getdeviceprops .dicttomark /HWSize get"
@@ -44,6 +48,10 @@ constexpr const char* ANNOUNCE_PAGES =
 constexpr const char* KEEP_EPS_CORNER =
     "<< /Install { currentpagedevice /SeparationColorNames get length 0 gt { [ systemdict /EPSBoundingBoxString get cvx exec ]"
     " dup length 4 eq { aload pop pop pop neg exch neg exch translate } { pop } ifelse } if } >> setpagedevice";
+
+// Black text stays sharp with black ink alone. In pictures and areas the other inks make it deeper, but for areas that
+// follow a text in its colour. As an argument, this would hold for the first page only.
+constexpr const char* KEEP_BLACK_TEXT = "<< /TextKPreserve 1 >> setpagedevice";
 
 // Otherwise what can't be drawn is mentioned only after the last page, and without the page's number.
 constexpr const char* WARN_AT_ONCE =
@@ -99,22 +107,21 @@ std::vector<std::string> arguments(const DRAWING& drawing)
         drawing.black_point || drawing.rgb ? "-dBlackPtComp=1" : "-dBlackPtComp=0",  // without a word it is on
     };
     // With one profile on both sides, the colours of that kind stay as they are.
-    if (const std::string& output = drawing.inRgb() ? drawing.rgb_profile : drawing.press_profile; !output.empty())
-        list.push_back("-sOutputICCProfile=" + output);
-    if (!drawing.press_profile.empty()) list.push_back("-sDefaultCMYKProfile=" + drawing.press_profile);
-    if (!drawing.rgb_profile.empty()) list.push_back("-sDefaultRGBProfile=" + drawing.rgb_profile);
+    list.push_back("-sOutputICCProfile=" + (drawing.inRgb() ? drawing.rgb_profile : drawing.press_profile));
+    list.push_back("-sDefaultCMYKProfile=" + drawing.press_profile);
+    list.push_back("-sDefaultRGBProfile=" + drawing.rgb_profile);
     // The whole page is then drawn with the inks of the press, and converted at the end.
     if (drawing.overprint && drawing.inRgb()) list.push_back("-dOverprint=/simulate");
     // The black plate alone is a dark grey in the press profile, and a printer without plates would print it so.
     if (inksAreSeenAsLight(drawing)) list.push_back("-dDeviceGrayToK=false");
-    // Black text stays sharp with black ink alone. In pictures and areas the other inks make it deeper, but for areas
-    // that follow a text in its colour.
-    if (!drawing.rgb) list.push_back("-dTextKPreserve=1");
     if (drawing.eps) list.push_back("-dEPSCrop");
     if (drawing.first > 1) list.push_back("-dFirstPage=" + std::to_string(drawing.first));
     if (drawing.last) list.push_back("-dLastPage=" + std::to_string(drawing.last));
+    if (drawing.older) list.push_back("-dNEWPDF=false");
+    if (std::filesystem::exists(ASIAN_FONT)) list.push_back("-sCIDFSubstFont=" + std::string(ASIAN_FONT));
     if (drawing.spots) {
         list.push_back("-dMaxSpots=" + std::to_string(MAX_SPOTS));
+        list.push_back("-dMaxBitmap=0");  // small pages are drawn in bands too: as a whole, they lose transparent spots
         list.push_back(drawing.bits == 16 ? "-sDEVICE=psdcmyk16" : "-sDEVICE=psdcmyk");
         if (drawing.eps) list.insert(list.end(), {"-c", KEEP_EPS_CORNER, "-f"});
         if (!drawing.only_plates.empty()) list.insert(list.end(), {"-c", announcePlates(drawing.only_plates), "-f"});
@@ -124,6 +131,7 @@ std::vector<std::string> arguments(const DRAWING& drawing)
     } else {
         list.push_back(drawing.rgb ? "-sDEVICE=ppmraw" : "-sDEVICE=pamcmyk32");
     }
+    if (!drawing.rgb) list.insert(list.end(), {"-c", KEEP_BLACK_TEXT, "-f"});
     if (!drawing.postscript) list.insert(list.end(), {"-c", WARN_AT_ONCE, "-f"});
     list.push_back(drawing.document);
     return list;
@@ -189,7 +197,7 @@ bool isChatter(std::string_view line)
                                   "**** Warning: cannot process embedded stream for font",
                                   "**** Attempting to load a substitute font", "Didn't find this font",
                                   "Graphics library error", "Couldn't find named resource", "\t"}) ||
-           holdsOneOf(line, {"pdfi warning", "pdfi error"});
+           holdsOneOf(line, {"pdfi warning", "pdfi error", "using the legacy PDF interpreter"});
 }
 
 }  // namespace
@@ -310,7 +318,10 @@ void GHOSTSCRIPT::understand(const std::string& line)
                                              ? " (out of memory; see ghostscript_memory_limit in etc/kx.conf)"
                                              : ""));
     if (line.starts_with("Loading ")) return understandFont(page, line);
-    unreadable_font_ |= holdsOneOf(line, {"cannot process embedded stream for font"});
+    unreadable_font_ |=
+        holdsOneOf(line, {"cannot process embedded stream for font", "'pdfi_load_font' set pdfi error"});
+    // The older reader would show text of the composite font in any other.
+    if (drawing_.older && line.starts_with("Can't find CID font")) return fail(line);
     const auto complaint = std::ranges::find_if(
         complaints, [&](const COMPLAINT& one) { return !closing_ && line.find(one.words) != line.npos; });
     if (complaint != std::end(complaints)) {
@@ -326,13 +337,15 @@ void GHOSTSCRIPT::understand(const std::string& line)
 void GHOSTSCRIPT::understandFont(unsigned page, const std::string& line)
 {
     static const std::regex loading(
-        R"(Loading (?:font|CIDFont) (.{1,200}) (?:\(or substitute\)|substitute) from (.{1,300}))");
+        R"(Loading (font|CIDFont) (.{1,200}) (?:\(or substitute\)|substitute) from (.{1,300}))");
     std::smatch parts;
     if (!std::regex_match(line, parts, loading)) return complain(page, LOG_LEVEL_DETAIL, line);
-    const std::string wanted = parts[1], taken = std::filesystem::path(parts[2].str()).stem();
-    const bool damaged = std::exchange(unreadable_font_, false);
+    const std::string wanted = parts[2], taken = std::filesystem::path(parts[3].str()).stem();
+    const bool composite = parts[1] == "CIDFont", damaged = std::exchange(unreadable_font_, false);
+    if (damaged) doubtful_.insert(page);
     const std::string name = "The font " + wanted + (damaged ? " is damaged" : " is not embedded");
-    if (drawing_.irreplaceable_fonts.contains(wanted)) {
+    if (composite ? drawing_.irreplaceable_fonts.contains(wanted)
+                  : damaged && drawing_.composite_fonts.contains(wanted)) {
         failed_.insert(page);
         return complain(page, LOG_LEVEL_ERROR,
                         name + ", and no other can take its place. Embed all fonts when you export the file");
@@ -402,8 +415,25 @@ int GHOSTSCRIPT::finish()
     return fail(page_ + 1, "can't be drawn");
 }
 
+// Fonts that couldn't be read are not mentioned again on later pages, so these are drawn by the older reader too.
+bool GHOSTSCRIPT::handOver()
+{
+    DRAWING rest = drawing_;
+    rest.first = page_;
+    rest.older = true;
+    std::unique_ptr<GHOSTSCRIPT> older = start(rest, abort_);
+    if (!older || !older->need(1)) return false;
+    older->readMessages();
+    if (older->failed_.contains(page_)) return false;
+    logMessages(page_ - 1);
+    child_.reset();
+    older_ = std::move(older);
+    return true;
+}
+
 int GHOSTSCRIPT::nextPage(DRAWNPAGE& page)
 {
+    if (older_) return older_->nextPage(page);
     for (; lines_left_; --lines_left_) {
         const std::size_t size = std::size_t{width_} * planes_ * drawing_.bits / 8;
         if (!need(size)) return -1;
@@ -414,6 +444,7 @@ int GHOSTSCRIPT::nextPage(DRAWNPAGE& page)
     if (!need(1)) return finish();
     readMessages();  // what was said before the page's first byte is here by now
     page.number = ++page_;
+    if (!drawing_.older && doubtful_.contains(page_) && handOver()) return older_->nextPage(page);
     logMessages(page_);
     if (failed_.contains(page_)) return pageFailed();
     page.rgb = drawing_.inRgb();
@@ -516,6 +547,7 @@ int GHOSTSCRIPT::readPsdHead(DRAWNPAGE& page)
 
 int GHOSTSCRIPT::readLine(const SCANLINEBUF& to)
 {
+    if (older_) return older_->readLine(to);
     const std::size_t plane = std::size_t{width_} * drawing_.bits / 8, size = plane * planes_;
     const std::uint8_t* from = lines_left_ ? need(size) : nullptr;
     if (!from) return fail(page_, "is incomplete");

@@ -16,7 +16,6 @@ inline constexpr const char* ghostscript_program = "gs";
 
 struct DRAWING {
     std::string directory;  // of the job's own; the document, its profiles and "preload" lie there
-    // empty profile: Ghostscript's own
     std::string document = "document", press_profile = "press.icc", rgb_profile = "rgb.icc";
     bool postscript = false, eps = false;
     bool spots = false;                    // a plate for each spot colour
@@ -31,9 +30,12 @@ struct DRAWING {
     unsigned widest = 0;           // page in pixels, as far as known: limits the memory of a band
     unsigned intent = 0;           // ICC, of colours that are converted into the press profile
     bool black_point = false;
+    bool older =
+        false;  // with Ghostscript's older reader of PDF files, which gets on with some fonts that the new can't
 
-    // What can't be drawn rightly, as far as the inspection knows: fonts that nothing replaces, and pages.
-    std::set<std::string> irreplaceable_fonts;
+    // What can't be drawn rightly, as far as the inspection knows: fonts that nothing replaces or no ordinary font
+    // does, and pages.
+    std::set<std::string> irreplaceable_fonts, composite_fonts;
     std::set<unsigned> incomplete;
 
     bool inRgb() const { return rgb && !spots; }
@@ -52,7 +54,10 @@ public:
     // Waits for the next page's size. 0 a page, 1 no further one, -1 a failure, logged with Ghostscript's own words.
     int nextPage(DRAWNPAGE& page);
     int readLine(const SCANLINEBUF& to);  // the lines one after the other
-    bool finished() const { return !lines_left_ && drawing_.last && page_ == drawing_.last; }  // with its last page
+    bool finished() const                 // with its last page
+    {
+        return older_ ? older_->finished() : !lines_left_ && drawing_.last && page_ == drawing_.last;
+    }
 
 private:
     struct MESSAGE {
@@ -69,6 +74,7 @@ private:
     void understandFont(unsigned page, const std::string& line);
     void complain(unsigned page, int level, const std::string& text);
     void logMessages(unsigned page);            // up to that one
+    bool handOver();                            // true: from this page on, `older_` draws
     int finish();                               // after the last byte: 1, or -1 when pages are missing
     int fail(unsigned page, const char* what);  // both log and give -1
     int pageFailed();
@@ -93,6 +99,8 @@ private:
     unsigned begun_ = 0;
     bool closing_ = false;
     bool unreadable_font_ = false;  // the next one that is loaded takes the place of an embedded one
+    std::set<unsigned> doubtful_;   // pages with such fonts
+    std::unique_ptr<GHOSTSCRIPT> older_;
     std::vector<MESSAGE> messages_;
     std::set<unsigned> failed_;
     std::vector<std::pair<unsigned, unsigned>> sizes_;  // announced, not yet taken (16 bits without spots)

@@ -3,7 +3,8 @@
 // answers in lines:
 //   page SPOTS MIXTURES OVERPRINT INCOMPLETE WIDTH   for each page
 //   spot L A B NAME       a colour that can have a plate; 0 0 0: the document doesn't give it in L*a*b*
-//   font NAME             no other font can take its place
+//   font NAME             no other font can take its place: the text would be random signs
+//   composite NAME        a font whose text no ordinary font can show
 //   password              it can't be read without one
 //   cut                   it is damaged and lacks its end
 //   warning TEXT          EXACT is needed, but can't be written
@@ -130,10 +131,11 @@ public:
         return found | notes;
     }
 
-    // Groups that blend in another colour space change the CMYK values in them. Pages without any stay as they are.
+    // Groups that blend in another colour space change the CMYK values in them, and black text becomes one of four
+    // inks.
     void finish()
     {
-        if (groups_.empty() || !hasCmyk()) return;
+        if (groups_.empty()) return;
         for (QPDFObjectHandle& group : groups_) group.replaceKey("/CS", QPDFObjectHandle::newName("/DeviceCMYK"));
         changed = true;
     }
@@ -163,8 +165,9 @@ public:
     }
 
     bool changed = false;
-    std::set<std::string> fonts;       // that nothing can replace
-    std::map<std::string, LAB> spots;  // that can have plates
+    std::set<std::string> fonts;            // that nothing can replace
+    std::set<std::string> composite_fonts;  // by their own names, and by those that pages call them
+    std::map<std::string, LAB> spots;       // that can have plates
 
 private:
     unsigned appearance(QPDFObjectHandle look)
@@ -177,12 +180,13 @@ private:
         return found;
     }
 
+    // A mask is made of light, and so are the groups in it.
     unsigned form(QPDFObjectHandle stream, int depth, bool mask)
     {
         return once(stream, [&] {
             if (!mask) group(stream.getDict());
             content(stream);
-            return resources(stream.getDict().getKey("/Resources"), depth + 1);
+            return resources(stream.getDict().getKey("/Resources"), depth + 1, mask);
         });
     }
 
@@ -213,7 +217,7 @@ private:
             if (streams.getArrayItem(i).isStream()) contents_.push_back(streams.getArrayItem(i));
     }
 
-    unsigned resources(QPDFObjectHandle all, int depth)
+    unsigned resources(QPDFObjectHandle all, int depth, bool mask = false)
     {
         if (!all.isDictionary() || depth > DEEPEST) return 0;
         return once(all, [&] {
@@ -229,12 +233,12 @@ private:
             each(all.getKey("/XObject"), [&](QPDFObjectHandle object) {
                 if (!object.isStream()) found |= INCOMPLETE;
                 else if (object.getDict().getKey("/Subtype").isNameAndEquals("/Form"))
-                    found |= form(object, depth, false);
+                    found |= form(object, depth, mask);
                 else found |= once(object, [&] { return spaceOf(object.getDict(), "/ColorSpace"); });
             });
             each(all.getKey("/Shading"), [&](QPDFObjectHandle shading) { found |= shadingSpace(shading); });
             each(all.getKey("/Pattern"), [&](QPDFObjectHandle pattern) {
-                if (pattern.isStream()) found |= form(pattern, depth, false);
+                if (pattern.isStream()) found |= form(pattern, depth, mask);
                 else if (pattern.isDictionary()) found |= shadingSpace(pattern.getKey("/Shading"));
             });
             each(all.getKey("/ExtGState"), [&](QPDFObjectHandle state) {
@@ -246,9 +250,12 @@ private:
             each(all.getKey("/Font"), [&](QPDFObjectHandle font) {
                 if (!font.isDictionary()) return;
                 if (font.getKey("/Subtype").isNameAndEquals("/Type3"))
-                    found |= resources(font.getKey("/Resources"), depth + 1);
-                if (font.getKey("/Subtype").isNameAndEquals("/Type0")) compositeFont(font);
+                    found |= resources(font.getKey("/Resources"), depth + 1, mask);
             });
+            QPDFObjectHandle fonts = all.getKey("/Font");
+            if (fonts.isDictionary())
+                for (auto& [key, font] : fonts.getDictAsMap())
+                    if (font.isDictionary() && font.hasKey("/DescendantFonts")) compositeFont(key, font);
             return found;
         });
     }
@@ -270,8 +277,10 @@ private:
     }
 
     // The numbers in a text mean characters only together with a known collection, or with the font itself.
-    void compositeFont(QPDFObjectHandle font)
+    void compositeFont(const std::string& key, QPDFObjectHandle font)
     {
+        composite_fonts.insert(key.substr(1));
+        if (font.getKey("/BaseFont").isName()) composite_fonts.insert(font.getKey("/BaseFont").getName().substr(1));
         QPDFObjectHandle descendants = font.getKey("/DescendantFonts");
         if (!descendants.isArray() || descendants.getArrayNItems() == 0) return;
         QPDFObjectHandle descendant = descendants.getArrayItem(0);
@@ -456,6 +465,7 @@ void inspect(const char* path, const char* exact, bool cut, WALK walk)
         if (name.find('\n') == name.npos)
             std::cout << "spot " << lab.L << ' ' << lab.a << ' ' << lab.b << ' ' << name << '\n';
     for (const std::string& font : walk.fonts) std::cout << "font " << font << '\n';
+    for (const std::string& font : walk.composite_fonts) std::cout << "composite " << font << '\n';
     if (!*exact) return;
     walk.finish();
     walk.renameMixtures();

@@ -83,7 +83,7 @@ TEST_F(PdfFilter, keepsCmykValues)
 TEST_F(PdfFilter, givesSpotColoursPlatesOfTheirOwn)
 {
     const std::string spots =
-        "/Resources<</ColorSpace<</S[/Separation/PANTONE#20Red 3 0 R 4 0 R]>>/ExtGState<</O<</OP true/op true/OPM 1>>>>>>";
+        "/Resources<</ColorSpace<</S[/Separation/PANTONE#20Red 3 0 R 4 0 R]>>/ExtGState<</O<</OP true/op true/OPM 1>>/T<</ca 0.5>>>>>>";
     const std::vector<std::string> objects{"/DeviceCMYK",
                                            "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 1 0.8 0]>>"};
     // cyan, and half of it under a spot that overprints
@@ -92,10 +92,15 @@ TEST_F(PdfFilter, givesSpotColoursPlatesOfTheirOwn)
         pagesetup.options3 = bits == 16 ? unsigned(OPTION3_16BIT) : 0;
         const unsigned full = bits == 16 ? 65535 : 255;
         std::vector<DRAWN> pages;
-        ASSERT_EQ(draw(pdf({{"", "0 0 0 1 k 0 0 4 4 re f"}, {spots, drawing}, {"", "0 1 0 0 k 0 0 4 4 re f"}}, objects),
+        ASSERT_EQ(draw(pdf({{"", "0 0 0 1 k 0 0 4 4 re f"},
+                            {spots, drawing},
+                            {"", "0 1 0 0 k 0 0 4 4 re f"},
+                            {spots, "/S cs 1 scn 0 0 8 4 re f /T gs 0 1 0 0 k 4 0 4 4 re f"}},
+                           objects),
                        pages),
                   1);
-        ASSERT_EQ(pages.size(), 3u);
+        ASSERT_EQ(pages.size(), 4u);
+        EXPECT_EQ(pages[3].at(0, 0), (PIXEL{{0, 0, 0, 0, full}})) << "beside something transparent";
         EXPECT_EQ(canonicalServerColourspace(pages[0].page.files[0]), CS_CMYK);
         EXPECT_EQ(pages[0].at(0, 0), (PIXEL{{0, 0, 0, full}}));
         EXPECT_EQ(pages[2].at(0, 0), (PIXEL{{0, full, 0, 0}}));
@@ -400,7 +405,9 @@ TEST_F(PdfFilter, printsBlackOfOtherColourSpaces)
         pagesetup.colourspace = printer;
         for (const std::string colour : {"0 0 0 rg", "/I cs 0 sc"}) {
             std::vector<DRAWN> pages;
-            ASSERT_EQ(draw(pdf({{resources(spot), colour + square}, {resources(""), colour + square}},
+            ASSERT_EQ(draw(pdf({{resources(spot), colour + square},
+                                {resources(""), colour + square},
+                                {resources("") + "/Group<</S/Transparency/CS/DeviceRGB>>", colour + square}},
                                {stream("/N 1", grey_profile)}),
                            pages),
                       1);
@@ -421,6 +428,31 @@ TEST_F(PdfFilter, printsBlackOfOtherColourSpaces)
                 }
             }
         }
+    }
+}
+
+TEST_F(PdfFilter, letsThroughMasksWhatTheySay)
+{
+    const std::vector<double> shares{0.04, 0.25, 0.54, 0.96};
+    std::vector<std::string> masks;
+    std::string states, drawing = "0.4 g 4 0 4 4 re f ";
+    for (const double share : shares) {
+        const std::string number = std::to_string(masks.size());
+        states += "/M" + number + "<</SMask<</S/Luminosity/G " + std::to_string(masks.size() + 3) + " 0 R>>>>";
+        drawing += "q /M" + number + " gs 1 0 0 0 k " + number + " 0 1 4 re f Q ";
+        masks.push_back(stream("/Subtype/Form/BBox[0 0 8 4]/Group<</S/Transparency/CS/DeviceGray>>",
+                               std::to_string(share) + " g 0 0 8 4 re f"));
+    }
+    const std::string states_of_page = "/Resources<</ExtGState<<" + states + ">>>>";
+    for (const SERVER_COLOURSPACE printer : {CS_CMYK, CS_RGB}) {
+        SCOPED_TRACE(printer);
+        pagesetup.colourspace = printer;
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(pdf({{states_of_page, drawing}, {"", "1 0 0 0 k 0 0 8 4 re f"}}, masks), pages), 1);
+        const double paper = printer == CS_RGB ? 255 : 0, cyan = pages[1].at(0, 0).values[0];
+        for (unsigned x = 0; x < shares.size(); ++x)
+            EXPECT_NEAR(pages[0].at(x, 0).values[0], paper + shares[x] * (cyan - paper), 2) << shares[x];
+        EXPECT_EQ(pages[0].at(6, 0), printer == CS_RGB ? (PIXEL{{102, 102, 102}}) : (PIXEL{{0, 0, 0, 153}}));
     }
 }
 
@@ -507,6 +539,8 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
                         file + ">>",
                     stream("", "no font")});
     };
+    std::string unordered = compositeText("Identity", "");
+    unordered.replace(unordered.find("Identity-H"), 10, "Anything-H");
     const struct {
         const char* what;
         std::string file;
@@ -533,6 +567,7 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
         {"numbers with a damaged font", compositeText("Identity", "/FontFile2 6 0 R"), -1, 0,
          "The font Curly is damaged"},
         {"Japanese without its font", compositeText("Japan1", ""), 1, 1, ""},
+        {"numbers in an unknown order", unordered, -1, 0, "The font F is damaged, and no other"},
         {"without its last lines", whole.substr(0, whole.rfind("startxref")), 1, 2, ""},
         {"nothing in it", "%PDF-1.4\nnothing\n%%EOF", -1, 0, "**** Error"},
         {"locked", locked, -3, 0, "requires a password"},
@@ -549,6 +584,66 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
         EXPECT_EQ(pages.size(), c.pages) << c.what;
         const std::string messages = errorsOfJob(number);
         EXPECT_NE(messages.find(c.message), std::string::npos) << c.what << ": " << messages;
+    }
+}
+
+TEST_F(PdfFilter, writesChineseJapaneseAndKoreanWithoutTheirFonts)
+{
+    const struct {
+        const char *ordering, *encoding, *letter;  // the letter is one of the country's own
+    } cases[] = {{"Japan1", "UniJIS-UTF16-H", "30DD"},
+                 {"Korea1", "UniKS-UTF16-H", "D3EC"},
+                 {"GB1", "UniGB-UTF16-H", "6D77"},
+                 {"CNS1", "UniCNS-UTF16-H", "6D77"}};
+    for (const auto& c : cases) {
+        const std::vector<std::string> font{
+            std::string("<</Type/Font/Subtype/Type0/BaseFont/Curly/DescendantFonts[4 0 R]/Encoding/") + c.encoding +
+                ">>",
+            std::string("<</Type/Font/Subtype/CIDFontType2/BaseFont/Curly/FontDescriptor 5 0 R/CIDSystemInfo"
+                        "<</Registry(Adobe)/Supplement 2/Ordering(") +
+                c.ordering + ")>>>>",
+            "<</Type/FontDescriptor/FontName/Curly/Flags 4/FontBBox[0 0 1000 1000]>>"};
+        std::vector<PAGE> letters;
+        for (const std::string letter : {c.letter, "0041", "0037"})
+            letters.push_back({"/Resources<</Font<</F 3 0 R>>>>", "BT /F 4 Tf <" + letter + "> Tj ET"});
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(pdf(letters, font), pages, 720, 720), 1);
+        for (const DRAWN& page : pages) {
+            unsigned ink = 0;
+            for (unsigned x = 0; x < 40; ++x) ink += page.at(x, 25).values[3];
+            EXPECT_GT(ink, 0u) << c.ordering << ", letter " << page.page.page_number;
+        }
+    }
+}
+
+// Programs embed a font for its special characters, and leave out the ordinary one of the same name. And some embed
+// fonts that only Ghostscript's older reader understands.
+TEST_F(PdfFilter, writesWithEmbeddedCompositeFonts)
+{
+    std::ifstream file("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf", std::ios::binary);
+    const std::string font{std::istreambuf_iterator<char>(file), {}};
+    ASSERT_FALSE(font.empty());
+    const auto written = [&](const std::string& type) {
+        const std::string fonts = "/Resources<</Font<</F 3 0 R/G 7 0 R>>>>";
+        return pdf({{fonts, "BT /F 4 Tf <00240025> Tj /G 1 Tf (a) Tj ET"}, {fonts, "BT /F 4 Tf <00240025> Tj ET"}},
+                   {"<<" + type + "/Subtype/Type0/BaseFont/Curly/Encoding/Identity-H/DescendantFonts[4 0 R]>>",
+                    "<</Type/Font/Subtype/CIDFontType2/BaseFont/Curly/DW 600/CIDToGIDMap/Identity/CIDSystemInfo"
+                    "<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/FontDescriptor 5 0 R>>",
+                    "<</Type/FontDescriptor/FontName/Curly/Flags 4/FontBBox[0 0 1000 1000]/FontFile2 6 0 R>>",
+                    stream("/Length1 " + std::to_string(font.size()), font),
+                    "<</Type/Font/Subtype/TrueType/BaseFont/Curly/Encoding/WinAnsiEncoding>>"});
+    };
+    std::vector<DRAWN> sound, odd;
+    ASSERT_EQ(draw(written("/Type/Font"), sound, 720, 720), 1);
+    ASSERT_EQ(draw(written(""), odd, 720, 720), 1);
+    ASSERT_EQ(odd.size(), 2u);
+    for (unsigned page = 0; page < 2; ++page) {
+        unsigned ink = 0;
+        for (unsigned x = 0; x < 40; ++x) {
+            ink += sound[page].at(x, 30).values[3];
+            EXPECT_EQ(odd[page].at(x, 30), sound[page].at(x, 30)) << "page " << page << ", dot " << x;
+        }
+        EXPECT_GT(ink, 0u);
     }
 }
 

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <iterator>
 
 namespace {
 
@@ -16,8 +17,10 @@ const cmsContext text_to_inks = cmsCreateContext(nullptr, nullptr);   // only fu
 const cmsContext grey_to_light = cmsCreateContext(nullptr, nullptr);  // full black is all inks
 const cmsContext lab_to_inks = cmsCreateContext(nullptr, nullptr);
 const cmsContext black_to_light = cmsCreateContext(nullptr, nullptr);  // black ink alone is an even grey
+const cmsContext grey_to_mask = cmsCreateContext(nullptr, nullptr);    // of so many per cent lets so many through
+const cmsContext marks[] = {grey_to_black, text_to_inks, grey_to_light, lab_to_inks, black_to_light, grey_to_mask};
 
-// Ghostscript asks for the colours of text with these intents, since it is called with TextKPreserve.
+// Ghostscript asks for the colours of text with these intents, since it is told to keep black text.
 bool isText(cmsUInt32Number intent)
 {
     return intent >= INTENT_PRESERVE_K_ONLY_PERCEPTUAL && intent <= INTENT_PRESERVE_K_ONLY_SATURATION;
@@ -79,6 +82,7 @@ cmsHTRANSFORM createKeepingTransform(cmsHPROFILE from, cmsUInt32Number in, cmsHP
     if (T_BYTES(in) != 2 || T_BYTES(out) != 2) return nullptr;
     const cmsColorSpaceSignature source = cmsGetColorSpace(from), result = cmsGetColorSpace(to);
     if (source == cmsSigCmykData && result == cmsSigRgbData && blackInkIsBlack()) return create(black_to_light);
+    if (source == cmsSigGrayData && result == cmsSigGrayData) return create(grey_to_mask);
     if (result != cmsSigCmykData || intent == INTENT_ABSOLUTE_COLORIMETRIC) return nullptr;
     if (source == cmsSigLabData) return create(lab_to_inks);
     if (source == cmsSigGrayData) {
@@ -95,13 +99,12 @@ cmsHTRANSFORM createKeepingTransform(cmsHPROFILE from, cmsUInt32Number in, cmsHP
 bool convertKeeping(cmsHTRANSFORM transform, const void* from, void* to, cmsUInt32Number pixels)
 {
     const cmsContext mark = cmsGetTransformContextID(transform);
-    if (mark != grey_to_black && mark != text_to_inks && mark != grey_to_light && mark != lab_to_inks &&
-        mark != black_to_light)
-        return false;
+    if (std::ranges::find(marks, mark) == std::end(marks)) return false;
     const cmsUInt32Number in = cmsGetTransformInputFormat(transform), out = cmsGetTransformOutputFormat(transform);
     const unsigned channels = T_CHANNELS(in);
-    const bool known = SAMPLES::known(in, channels) && SAMPLES::known(out, mark == black_to_light ? 3 : 4);
-    if (mark != grey_to_black || !known) REPLACED(cmsDoTransform)(transform, from, to, pixels);
+    const bool known = SAMPLES::known(in, channels) && SAMPLES::known(out, T_CHANNELS(out));
+    if ((mark != grey_to_black && mark != grey_to_mask) || !known)
+        REPLACED(cmsDoTransform)(transform, from, to, pixels);
     if (!known) return true;
     const SAMPLES source(in, from, pixels), inks(out, to, pixels);
     if (mark == black_to_light) {
@@ -123,7 +126,8 @@ bool convertKeeping(cmsHTRANSFORM transform, const void* from, void* to, cmsUInt
     };
     constexpr unsigned neutral = 128 * STEP;  // of a* and b*
     for (unsigned pixel = 0; pixel < pixels; ++pixel)
-        if (mark == grey_to_black) put(pixel, 0, FULL - source.get(pixel, 0));
+        if (mark == grey_to_mask) inks.put(pixel, 0, std::uint16_t(source.get(pixel, 0)));
+        else if (mark == grey_to_black) put(pixel, 0, FULL - source.get(pixel, 0));
         else if (mark == text_to_inks && isBlack(pixel)) put(pixel, 0, FULL);
         else if (mark == grey_to_light && isBlack(pixel)) put(pixel, FULL, FULL);
         else if (mark == lab_to_inks && isNear(pixel, 0, FULL) && isNear(pixel, 1, neutral) &&
