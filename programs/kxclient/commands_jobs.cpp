@@ -132,22 +132,15 @@ JOBIDLIST jobsNamed(SERVERCONNECTION& server, const ARGUMENTS& arguments)
     return jobs;
 }
 
-std::string receivedFile(const KXJOB& job)
-{
-    return job.input_pages.empty() || job.input_pages[0].received_files.empty()
-               ? std::string()
-               : job.input_pages[0].received_files[0].path;
-}
-
 // Names an unfinished job of each of these documents that has one. `cancelled` may take a moment to end.
-void tellOfFurtherPages(SERVERCONNECTION& server, std::set<std::string> documents, const JOBIDLIST& cancelled)
+void tellOfFurtherPages(SERVERCONNECTION& server, std::set<unsigned> documents, const JOBIDLIST& cancelled)
 {
     for (const auto& row : queues) {
         if (row.queue == QUEUE_NESTED) return;  // from here on the jobs have ended
         for (const unsigned id : jobsOf(server, row.queue)) {
             if (documents.empty()) return;
             const std::optional<KXJOB> job = std::ranges::count(cancelled.ids, id) ? std::nullopt : getJob(server, id);
-            if (job && documents.erase(receivedFile(*job)))
+            if (job && documents.erase(job->document))
                 std::printf(
                     "Other pages of the document go on, such as %s; `kxclient cancel --document %u` ends them\n",
                     plain(job->name).c_str(), id);
@@ -172,11 +165,10 @@ int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
     const bool whole = takeFlag(arguments, "--document");
     if (arguments.empty()) throw USAGEERROR("A job number or a queue is needed");
     const JOBIDLIST jobs = jobsNamed(server, arguments);
-    std::set<std::string> documents;  // by their received files
+    std::set<unsigned> documents;
     if (!whole && std::ranges::none_of(arguments, queueNamed))
         for (const unsigned id : jobs.ids)
-            if (const std::optional<KXJOB> job = getJob(server, id); job && !receivedFile(*job).empty())
-                documents.insert(receivedFile(*job));
+            if (const std::optional<KXJOB> job = getJob(server, id)) documents.insert(job->document);
     const JOBIDLIST left = server.askFor<TYPE_JOBIDLIST>(
         KXLP_CANCEL_JOBS, {PACKETITEM::make<TYPE_JOBIDLIST>(jobs), PACKETITEM::make<TYPE_INTVALUE>({whole})});
     tellOfFurtherPages(server, std::move(documents), jobs);
@@ -262,11 +254,11 @@ int savePreview(SERVERCONNECTION& server, ARGUMENTS arguments)
 
 // ---- printing
 
-// The jobs that come of one document: each page becomes a job of its own, and all name the same received file. Pages
-// that are printed together leave for a sheet, whose job names its pages' jobs.
+// The jobs that come of one document: each page becomes a job of its own. Pages that are printed together leave for a
+// sheet, whose job names its pages' jobs.
 class DOCUMENT {
 public:
-    DOCUMENT(std::string file, KXJOB job) : file(std::move(file)), received_(receivedFile(job))
+    DOCUMENT(std::string file, KXJOB job) : file(std::move(file)), document_(job.document)
     {
         jobs[job.id] = std::move(job);
     }
@@ -326,12 +318,11 @@ private:
     }
     bool belongs(const KXJOB& job) const
     {
-        if (const std::string received = receivedFile(job); !received.empty()) return received == received_;
-        return std::ranges::any_of(job.output_pages, [&](const RIPJOBPAGE& part) {
-            return (part.type == PAGE_NEST || part.type == PAGE_DUPLEX) && jobs.contains(part.page_number);
-        });
+        return job.document == document_ || std::ranges::any_of(job.output_pages, [&](const RIPJOBPAGE& part) {
+                   return (part.type == PAGE_NEST || part.type == PAGE_DUPLEX) && jobs.contains(part.page_number);
+               });
     }
-    std::string received_;
+    unsigned document_;
     std::set<unsigned> others_;
 };
 

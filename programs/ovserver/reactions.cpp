@@ -44,7 +44,7 @@ int applySystemSettings()
 void performServerSideBroadcastProcessing(std::uint64_t mask)
 {
     if (mask & KXLP_CHANGE_SECURITY) applySystemSettings();
-    if (mask & KXLP_CHANGE_SYSTEMSETTINGS) KXJobSystemsettingsChanged();
+    if (mask & KXLP_CHANGE_SYSTEMSETTINGS) KXJOBNotifyQueueListeners();
     if (mask & KXLP_CHANGE_NODES) threadpoolExecute([](ABORTFLAG&) { KXFetchAndUpdateSlaveList(false); });
     if (mask & KXLP_CHANGE_INPUTFILTERS) inputPoller().look();
     if (mask & KXLP_CHANGE_BOOKFILTERS) bookPoller().look();
@@ -69,5 +69,5 @@ void reactToItem(int id, unsigned storage_class, ITEMEVENT event)
     if (storage_class == TYPE_DESTINATION || (storage_class == TYPE_USERGUI && areSettingsOfDestination(id)))
         KXRestartInputs();
     if (storage_class == TYPE_PAGESETUP)  // which may have got a printer that its jobs lacked
-        for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER}) KXJOBNotifyQueueListeners(queue);
+        KXJOBNotifyQueueListeners();
 }

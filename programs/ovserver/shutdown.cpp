@@ -36,8 +36,7 @@ void ovserver_shutdown()
     KXStopRemoteSessions();
     KXStopOutputs();
     KXStopCharts();
-    for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_ASSET, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_PRINT})
-        KXJOBNotifyQueueListeners(queue);
+    KXJOBNotifyQueueListeners();
     inputPoller().look();
     bookPoller().look();
     KXStopNotification();

@@ -2,6 +2,7 @@
 // What every input filter asks of its job.
 
 #include "kxlib/items/job.h"
+#include "kxlib/jobs/jobfiles.h"
 
 #include <algorithm>
 #include <utility>
@@ -16,14 +17,6 @@ enum : unsigned {
     JOBTYPE_PNG = 55,
     JOBTYPE_OVIMG = 56
 };
-
-inline std::string receivedFile(const KXJOB& job)
-{
-    for (const RIPJOBPAGE& page : job.input_pages)
-        for (const auto* files : {&page.received_files, &page.files})
-            if (!files->empty()) return files->front().path;
-    return {};
-}
 
 // The answer of autodetection: non-zero when the file is of one of our types.
 inline int claim(KXJOB& job, unsigned type)

@@ -64,7 +64,7 @@ unsigned scaled(unsigned pixels, double own, double wanted)
 READER* openReader(const KXJOB& job, const PAGESETUP& pagesetup, const ABORTFLAG* abort, double x_resolution,
                    double y_resolution)
 {
-    const std::string path = receivedFile(job);
+    const std::string path = receivedFile(job).path;
     auto reader = std::make_unique<READER>();
     reader->range = pagesOfJob(job);
     reader->x_resolution = x_resolution;
@@ -140,7 +140,7 @@ std::optional<INPUTFILTERINFO> InputFilterGetInfo()
 
 int InputFilterAutodetectJobtype(KXJOB& job)
 {
-    return guarded(0, [&] { return claim(job, typeOfFile(receivedFile(job))); });
+    return guarded(0, [&] { return claim(job, typeOfFile(receivedFile(job).path)); });
 }
 
 void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER*, InputFilterObject& object, double x_resolution,

@@ -16,7 +16,7 @@ int InputFilterAutodetectJobtype(KXJOB& job)
 {
     return guarded(0, [&] {
         char start[8] = {};
-        std::ifstream(receivedFile(job), std::ios::binary).read(start, sizeof start);
+        std::ifstream(receivedFile(job).path, std::ios::binary).read(start, sizeof start);
         return claim(job, std::memcmp(start, "OVIMG\r\n\x1A", sizeof start) == 0 ? unsigned(JOBTYPE_OVIMG)
                                                                                  : unsigned(JOBTYPE_UNKNOWN));
     });

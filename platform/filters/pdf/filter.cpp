@@ -187,7 +187,7 @@ std::string besideThisPlugin(const char* name)
 READER* openReader(KXJOB& job, PAGESETUP& pagesetup, const InputFilterObject& object, double x_resolution,
                    double y_resolution)
 {
-    const std::string path = receivedFile(job);
+    const std::string path = receivedFile(job).path;
     auto reader = std::make_unique<READER>();
     if (!reader->directory) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot make a scratch directory for job %s", job.name.c_str());
@@ -296,7 +296,7 @@ std::vector<std::string> InputFilterPrograms() { return {ghostscript_program}; }
 
 int InputFilterAutodetectJobtype(KXJOB& job)
 {
-    return guarded(0, [&] { return claim(job, typeOfFile(receivedFile(job))); });
+    return guarded(0, [&] { return claim(job, typeOfFile(receivedFile(job).path)); });
 }
 
 void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER*, InputFilterObject& object, double x_resolution,

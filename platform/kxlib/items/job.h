@@ -197,11 +197,12 @@ struct KXJOB {
     unsigned document_page = 0;    // and its page in the document, where imaging goes on after a stop
     std::string driver_file_name;  // of the driver that makes its print data; chosen with the printer
     std::string waits_for;         // what a waiting job lacks, for people to read; empty: it waits for its turn
+    unsigned document = 0;         // number of the job that brought the document, which its pages and sheets share
     KX_FIELDS(KXJOB, ownership, name, id, type, status, queue, percent, submit_time, receive_time, process_time,
               done_time, pagesetup_key, inputfilter_key, size, source, imaged_preview, input_pages, output_pages,
               copies, autodetect_error, sub_entries, flags, pagesetup, node_name, log, origin_key, origin_id,
               image_time, render_time, print_time, publication_name, rendered_preview, media_key, media,
               publication_hash, draxel_frame, inputfilter_file_name, jobticket_key, jobticket, copies_printed, flags2,
               section_name, comment, colour_adjustment_key, printer_id, document_name, document_page, driver_file_name,
-              waits_for)
+              waits_for, document)
 };

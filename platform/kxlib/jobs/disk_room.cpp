@@ -147,11 +147,11 @@ OTHERS othersBeside(const KXJOB& job)
     const SERVERVARIABLES& server = *KXGetVariables();
     const std::int64_t free = freeForPages();
     std::set<unsigned> stuck{job.id};
-    std::map<std::string, unsigned> incomplete{{documentOf(job), firstPageOfSheet(job)}};  // and the sheet it lacks
+    std::map<unsigned, unsigned> incomplete{{job.document, firstPageOfSheet(job)}};  // and the sheet it lacks
     for (const auto& [late, page] : lateJobs())
         if (free <= bytesTooFewFor(page)) {
             stuck.insert(late->id);
-            incomplete.emplace(documentOf(*late), firstPageOfSheet(*late));
+            incomplete.emplace(late->document, firstPageOfSheet(*late));
         }
     const std::set<int> printers = enabledPrinters();
     const bool documents_count = lieOnOneDisk(server.spool_dir, server.print_dir);
@@ -160,14 +160,14 @@ OTHERS othersBeside(const KXJOB& job)
     for (const KXQUEUE queue : {QUEUE_PRINT, QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_IMAGE})
         for (const auto& other : KXJobGetGenericQueue(queue)) {
             if (queue != QUEUE_IMAGE) ours += static_cast<std::int64_t>(other->size);
-            else if (other->status != JOBSTATUS_ACTIVE && (!documents_count || documentOf(*other) == documentOf(job)))
+            else if (other->status != JOBSTATUS_ACTIVE && (!documents_count || other->document == job.document))
                 continue;
             // what the same printer gets after a sheet waits behind it, or is a part of it
             const bool behind = isSheet(queue) && queue == job.queue && KXJobPrinterId(*other) == KXJobPrinterId(job);
             if (behind || stuck.contains(other->id)) continue;
             const bool goes_on = other->status == JOBSTATUS_ACTIVE ||
                                  (other->status == JOBSTATUS_WAITING && printers.contains(KXJobPrinterId(*other)));
-            const auto document = queue == QUEUE_DUPLEX ? incomplete.find(documentOf(*other)) : incomplete.end();
+            const auto document = queue == QUEUE_DUPLEX ? incomplete.find(other->document) : incomplete.end();
             if (!goes_on) others = std::max(others, OTHERS_KEPT);
             else if (queue == QUEUE_NEST && other->status == JOBSTATUS_WAITING) others = OTHERS_PARTLY;
             else if (document == incomplete.end()) return OTHERS_LEAVE;
@@ -331,7 +331,7 @@ bool KXPrintsInParts(const KXJOB& missing)
 {
     const std::vector<LATEJOB> late = lateJobs();
     const auto isPartOfIt = [&](const LATEJOB& each) {
-        return each.page.queue == QUEUE_DUPLEX && documentOf(*each.job) == documentOf(missing);
+        return each.page.queue == QUEUE_DUPLEX && each.job->document == missing.document;
     };
     if (std::ranges::any_of(late, isPartOfIt)) return true;  // it waits for room itself
     const auto page = std::ranges::find(late, missing.id, [](const LATEJOB& each) { return each.job->id; });

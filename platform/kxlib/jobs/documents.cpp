@@ -1,18 +1,11 @@
 #include "kxlib/jobs/documents.h"
 
-#include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
 
 #include <algorithm>
 
 // A document of which no page is imaged yet has none.
 static unsigned pageInDocument(const KXJOB& job) { return std::max(1u, job.document_page); }
-
-std::string documentOf(const KXJOB& page)
-{
-    const PAGEFILE* const file = receivedFile(page);
-    return file && !file->path.empty() ? file->path : "job " + std::to_string(page.id);
-}
 
 unsigned firstPageOfSheet(const KXJOB& page) { return (pageInDocument(page) - 1) / 2 * 2 + 1; }
 
@@ -21,11 +14,10 @@ MISSINGPAGES missingPages()
     MISSINGPAGES documents;
     for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER, QUEUE_DUPLEX})
         for (const auto& job : KXJobGetGenericQueue(queue)) {
-            const std::string document = documentOf(*job);
             if (job->status > JOBSTATUS_WAITING) {
-                documents.stopped.insert(document);
+                documents.stopped.insert(job->document);
             } else if (queue != QUEUE_DUPLEX) {
-                auto& first = documents.coming[document];
+                auto& first = documents.coming[job->document];
                 if (!first || pageInDocument(*job) < pageInDocument(*first)) first = job;
             }
         }

@@ -33,13 +33,26 @@ constexpr const char* schema = R"(
 CREATE TABLE IF NOT EXISTS jobs (
   id INTEGER PRIMARY KEY, queue INTEGER NOT NULL, position INTEGER NOT NULL, status INTEGER NOT NULL, printer INTEGER NOT NULL,
   flags INTEGER NOT NULL, uid INTEGER NOT NULL, gid INTEGER NOT NULL, mask INTEGER NOT NULL,
-  done INTEGER NOT NULL, received TEXT NOT NULL
+  done INTEGER NOT NULL, received TEXT NOT NULL, document INTEGER NOT NULL,
+  page INTEGER NOT NULL
 ) STRICT;
 CREATE TABLE IF NOT EXISTS records (id INTEGER PRIMARY KEY, record BLOB NOT NULL) STRICT;
 CREATE TABLE IF NOT EXISTS blobs (digest BLOB PRIMARY KEY, bytes BLOB NOT NULL) STRICT;
 CREATE TABLE IF NOT EXISTS uses  (digest BLOB PRIMARY KEY, uses INTEGER NOT NULL) STRICT, WITHOUT ROWID;
 PRAGMA journal_size_limit = 67108864;
-PRAGMA user_version = 1)";
+PRAGMA user_version = 2)";
+
+// Version 1 knew the pages of a document by its received file.
+constexpr const char* from_version_1 = R"(
+BEGIN IMMEDIATE;
+ALTER TABLE jobs ADD COLUMN document INTEGER NOT NULL DEFAULT 0;
+ALTER TABLE jobs ADD COLUMN page INTEGER NOT NULL DEFAULT 0;
+UPDATE jobs SET document = id;
+UPDATE jobs SET document = shared.first
+  FROM (SELECT received, min(id) AS first FROM jobs WHERE received <> '' GROUP BY received) AS shared
+  WHERE jobs.received = shared.received;
+PRAGMA user_version = 2;
+COMMIT)";
 
 using DIGESTS = std::vector<KXDIGEST>;  // sorted, each once
 
@@ -94,11 +107,13 @@ int JOBFILE::STATE::begin()
     int result = writer.open(path);
     if (result != SQLITE_OK) return result;
     SQLSTATEMENT version = writer.prepare("PRAGMA user_version");
-    if (version.row() && version.number(0) > 1) {
+    const std::int64_t stored = version.row() ? version.number(0) : 0;
+    version = {};
+    if (stored > 2) {
         KXLOG(LOG_LEVEL_ERROR, "Job queue %s was written by a newer version", path.c_str());
         return SQLITE_CANTOPEN;
     }
-    version = {};
+    if (stored == 1 && (result = writer.run(from_version_1)) != SQLITE_OK) return result;
     if ((result = writer.run(schema)) != SQLITE_OK || (result = reader.open(path)) != SQLITE_OK ||
         (result = mover.open(path)) != SQLITE_OK)
         return result;
@@ -109,7 +124,7 @@ int JOBFILE::STATE::begin()
             return SQLITE_OK;
         },
         &pages);
-    put_job = writer.prepare("REPLACE INTO jobs VALUES (?,?,?,?,?,?,?,?,?,?,?)");
+    put_job = writer.prepare("REPLACE INTO jobs VALUES (?,?,?,?,?,?,?,?,?,?,?,?,?)");
     put_record = writer.prepare("REPLACE INTO records VALUES (?,?)");
     remove_job = writer.prepare("DELETE FROM jobs WHERE id=?");
     remove_record = writer.prepare("DELETE FROM records WHERE id=?");
@@ -139,7 +154,9 @@ int JOBFILE::STATE::rows(std::vector<JOBROW>& rows)
                         .owner = {static_cast<int>(all.number(6)), static_cast<int>(all.number(7)),
                                   static_cast<unsigned>(all.number(8))},
                         .done = all.number(9),
-                        .received = all.text(10)});
+                        .received = all.text(10),
+                        .document = static_cast<unsigned>(all.number(11)),
+                        .page = static_cast<unsigned>(all.number(12))});
     return result;
 }
 
@@ -245,7 +262,7 @@ bool JOBFILE::STATE::write(unsigned id, const JOBCHANGE& change)
         if (change.record && !writeRecord(id, *change.record)) return false;
         return put_job
                    .with(id, row.queue, row.position, row.status, row.printer, row.flags, row.owner.uid, row.owner.gid,
-                         row.owner.mask, row.done, row.received)
+                         row.owner.mask, row.done, row.received, row.document, row.page)
                    .run() == SQLITE_DONE;
     }
     return writeUses(storedCopies(id), {}, {}) && remove_record.with(id).run() == SQLITE_DONE &&
@@ -291,6 +308,16 @@ std::shared_ptr<KXJOB> JOBFILE::read(unsigned id)
                       }) == 0;
     s.record.reset();
     return good ? job : nullptr;
+}
+
+void JOBFILE::readAll(const std::function<void(const KXJOB& job)>& use)
+{
+    const std::lock_guard lock(state_->reading);
+    SQLSTATEMENT all = state_->reader.prepare("SELECT record FROM records");
+    while (all.row()) {
+        KXJOB job;
+        if (decode(all.bytes(0), job, [](const KXDIGEST&, auto&) { return true; }) == 0) use(job);
+    }
 }
 
 void JOBFILE::share(KXJOB& job)

@@ -4,6 +4,7 @@
 #include "kxlib/items/job.h"
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -19,7 +20,8 @@ struct JOBROW {  // what lists, the scheduler and removal need; holds over the j
     unsigned flags = 0;
     OWNERSHIP owner;
     std::int64_t done = 0;
-    std::string received;  // the first received file; jobs that share it share all
+    std::string received;             // the first received file; jobs that share it share all
+    unsigned document = 0, page = 0;  // as in the record
 };
 struct JOBCHANGE {
     std::optional<JOBROW> row;            // none: the job goes
@@ -39,9 +41,10 @@ public:
     void renewReserve();  // when there is room for it again; like a write
 
     // Any thread, also beside a write.
-    std::shared_ptr<KXJOB> read(unsigned id);  // null: gone or damaged
-    void share(KXJOB& job);                    // equal attached copies become one object
-    void tidy();                               // after a change, with no lock held: moves the log into the file
+    std::shared_ptr<KXJOB> read(unsigned id);                        // null: gone or damaged
+    void readAll(const std::function<void(const KXJOB& job)>& use);  // without their attached copies
+    void share(KXJOB& job);                                          // equal attached copies become one object
+    void tidy();  // after a change, with no lock held: moves the log into the file
 
 private:
     struct STATE;

@@ -124,12 +124,13 @@ void removeLeftoversIn(const std::string& directory, LEFTOVERS kinds,
 
 }  // namespace
 
-const PAGEFILE* receivedFile(const KXJOB& job)
+const PAGEFILE& receivedFile(const KXJOB& job)
 {
+    static const PAGEFILE none;
     for (const auto files : {&RIPJOBPAGE::received_files, &RIPJOBPAGE::files, &RIPJOBPAGE::further_files})
         for (const RIPJOBPAGE& page : job.input_pages)
-            if (!(page.*files).empty()) return &(page.*files).front();
-    return nullptr;
+            if (!(page.*files).empty()) return (page.*files).front();
+    return none;
 }
 
 unsigned firstPageNumber(const KXJOB& job)

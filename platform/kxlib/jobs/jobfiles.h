@@ -11,7 +11,7 @@
 // What a removal of the job deletes: output files and previews, with `input` also what it received.
 std::vector<std::string> deletableFiles(const KXJOB& job, bool input);
 void deleteFiles(const std::vector<std::string>& paths);
-const PAGEFILE* receivedFile(const KXJOB& job);  // the first one, or null
+const PAGEFILE& receivedFile(const KXJOB& job);  // the first one; without a path when the job has none
 unsigned firstPageNumber(const KXJOB& job);      // of its document; the job may be for a range of pages
 
 // Removes half-written files, empty spool files and scratch directories. `named`: a job names a file of that name, or

@@ -4,8 +4,7 @@
 // or decided and leaves the rest, so that nobody undoes what others have done meanwhile.
 //
 // Any thread may call any function. What a call has changed is on disk when it returns, so a restart resumes where the
-// daemon stopped; progress alone is not written. Callbacks and listeners hear of a change when the queue's locks are
-// free.
+// daemon stopped; progress alone is not written. Callbacks hear of a change when the queue's locks are free.
 
 #include "kxlib/items/job.h"
 #include "kxlib/threads/abort.h"
@@ -88,12 +87,11 @@ bool KXJobLacksPrinter(const KXJOB& job);
 // The printer has all of a copy: from here on a kill doesn't repeat it, though its delivery may still go on.
 void KXJobCopyPrinted(KXJOB& job);
 
-// Posts the event whenever jobs enter or leave the queue or change their status. The event must live until it is
-// removed.
-int KXJOBAddQueueListener(KXQUEUE queue, KXEVENT& event);  // id above 0
-void KXJOBRemoveQueueListener(int id);
-void KXJOBNotifyQueueListeners(KXQUEUE queue);
-void KXJobSystemsettingsChanged();  // wakes every listener
+// Whoever waits for jobs looks for one, waits here when there is none, and looks again. This returns when any job has
+// entered or left a queue or changed its status since the last look, which had the number `seen`; at the latest after
+// two seconds, since a disk that has room again tells nobody. It gives the number of the next look; the first one is 0.
+std::uint64_t KXJobsAwait(std::uint64_t seen);
+void KXJOBNotifyQueueListeners();  // for other news, such as a free slot or changed settings: everybody looks again
 
 RIPJOBPAGE* KXFindRipJobPageOfType(std::vector<RIPJOBPAGE>& pages, RIPJOBPAGETYPE type);  // first one or null
 const RIPJOBPAGE* KXFindRipJobPageOfType(const std::vector<RIPJOBPAGE>& pages, RIPJOBPAGETYPE type);

@@ -110,16 +110,10 @@ TEST_F(Jobs, followTheirRoute)
         if (!c.pagesetup) job.pagesetup_key = {};
         for (const auto type : c.pages) job.output_pages.push_back({.type = type});
         ASSERT_EQ(KXJobAddToQueue(job), 0) << c.what;
-        KXEVENT left, entered;
-        const int listeners[] = {KXJOBAddQueueListener(c.from, left), KXJOBAddQueueListener(c.to, entered)};
         ASSERT_EQ(KXJobPushNextQueue(id), 0) << c.what;
         const auto moved = KXJobFindByJobIDReadonly(id);
         EXPECT_EQ(moved->queue, c.to) << c.what;
-        if (c.from != c.to) {
-            EXPECT_EQ(moved->status, JOBSTATUS_WAITING) << c.what;
-            EXPECT_TRUE(left.wait({}) && entered.wait({})) << c.what;
-        }
-        for (const int listener : listeners) KXJOBRemoveQueueListener(listener);
+        EXPECT_EQ(moved->status, c.from != c.to ? JOBSTATUS_WAITING : JOBSTATUS_ACTIVE) << c.what;
         KXJobRemove(id);
     }
     KXJobAddToQueue(jobIn(QUEUE_ASSET, 99, JOBSTATUS_ACTIVE));
@@ -159,14 +153,16 @@ TEST_F(Jobs, ofAPoolGoToThePrinterWithTheLeastToDo)
 
 TEST_F(Jobs, ofOneDocumentArePrintedInTheOrderOfItsPages)
 {
-    const auto add = [](unsigned id, KXQUEUE queue, JOBSTATUS status, const char* document) {
-        KXJOB job = jobIn(queue, id, status);
+    constexpr unsigned book = 100, poster = 200;
+    const auto add = [](unsigned id, KXQUEUE queue, JOBSTATUS status, unsigned document, unsigned page) {
+        KXJOB job = withFile(jobIn(queue, id, status), "spool/" + std::to_string(document), 7);
         job.printer_id = 5;
-        job.input_pages = {{.received_files = {{.path = document}}}};
+        job.document = document;
+        job.document_page = page;
         ASSERT_EQ(KXJobAddToQueue(job, queue == QUEUE_IMAGE), 0);
     };
-    add(2, QUEUE_PRINT, JOBSTATUS_WAITING, "spool/book");
-    add(3, QUEUE_PRINT, JOBSTATUS_WAITING, "spool/poster");
+    add(2, QUEUE_PRINT, JOBSTATUS_WAITING, book, 2);
+    add(3, QUEUE_PRINT, JOBSTATUS_WAITING, poster, 1);
     const struct {
         const char* what;  // of the first page
         KXQUEUE queue;
@@ -182,10 +178,13 @@ TEST_F(Jobs, ofOneDocumentArePrintedInTheOrderOfItsPages)
         {"is printed", QUEUE_DONE, JOBSTATUS_WAITING, 2},
     };
     for (const auto& c : cases) {
-        add(1, c.queue, c.status, "spool/book");
+        add(1, c.queue, c.status, book, 1);
         EXPECT_EQ(KXJobGetNextToPrint(5)->id, c.next) << c.what;
         KXJobRemove(1);
     }
+    KXJobRemove(3);
+    for (const unsigned film : {4, 5}) add(film, QUEUE_PRINT, JOBSTATUS_WAITING, book, 1);
+    EXPECT_EQ(KXJobGetNextToPrint(5)->id, 4u) << "the films of a page have higher numbers than the page after it";
 }
 
 TEST_F(Jobs, thoseInFrontKeepTheirOrder)
@@ -465,18 +464,20 @@ TEST_F(Jobs, triesForRoomCountOnlyAlone)
 
 TEST_F(Jobs, heldPagesAndThoseBehindGiveWay)
 {
-    const auto page = [&](unsigned id, KXQUEUE queue, const char* document, JOBSTATUS status = JOBSTATUS_WAITING) {
-        KXJOB job = withFile(jobIn(queue, id, status), file(document), 7);
+    constexpr unsigned older = 1, book = 2, held = 3, younger = 5;
+    const auto page = [&](unsigned id, KXQUEUE queue, unsigned document, JOBSTATUS status = JOBSTATUS_WAITING) {
+        KXJOB job = withFile(jobIn(queue, id, status), file("spool/" + std::to_string(document)), 7);
+        job.document = document;
         job.document_page = id;
         KXJobAddToQueue(job);
     };
-    page(1, QUEUE_PRINT, "spool/older");
-    page(2, QUEUE_DUPLEX, "spool/book");
-    page(3, QUEUE_PRINT, "spool/held", JOBSTATUS_HELD);
-    page(4, QUEUE_RENDER, "spool/book");
-    page(5, QUEUE_PRINT, "spool/younger");
-    page(6, QUEUE_DUPLEX, "spool/book");
-    page(7, QUEUE_PRINT, "spool/younger", JOBSTATUS_ACTIVE);
+    page(1, QUEUE_PRINT, older);
+    page(2, QUEUE_DUPLEX, book);
+    page(3, QUEUE_PRINT, held, JOBSTATUS_HELD);
+    page(4, QUEUE_RENDER, book);
+    page(5, QUEUE_PRINT, younger);
+    page(6, QUEUE_DUPLEX, book);
+    page(7, QUEUE_PRINT, younger, JOBSTATUS_ACTIVE);
     std::vector<unsigned> giving;
     for (const auto& job : KXPagesThatGiveWay(*KXJobFindByJobIDReadonly(4))) giving.push_back(job->id);
     EXPECT_EQ(giving, (std::vector{3u, 5u, 6u}));
@@ -591,12 +592,11 @@ TEST_F(Jobs, manyThreadsMoveThem)
     std::vector<std::thread> takers, others;
     for (const KXQUEUE queue : queues)  // each queue has one taker
         takers.emplace_back([&, queue] {
-            KXEVENT changed;
-            const int listener = KXJOBAddQueueListener(queue, changed);
+            std::uint64_t seen = 0;
             for (unsigned done = 0; done < amount;) {
                 const auto next = KXJobGetNextJob(queue);
                 if (!next) {
-                    changed.wait();
+                    seen = KXJobsAwait(seen);
                     continue;
                 }
                 const auto job = KXJobTake(*next);
@@ -611,7 +611,6 @@ TEST_F(Jobs, manyThreadsMoveThem)
                 ++done;
                 ++taken;
             }
-            KXJOBRemoveQueueListener(listener);
         });
     others.emplace_back([&] {
         while (!end)
@@ -636,6 +635,25 @@ TEST_F(Jobs, manyThreadsMoveThem)
         EXPECT_EQ(job->copies_printed, 3u);
         EXPECT_EQ(job->comment.size(), remarks[job->id]) << "what others change stays";
     }
+}
+
+TEST_F(Jobs, ofAnEarlierVersionFindTheirDocument)
+{
+    for (unsigned id = 1; id <= 4; ++id)
+        KXJobAddToQueue(id == 4 ? jobIn(QUEUE_PRINT, 4)
+                                : withFile(jobIn(QUEUE_PRINT, id), id == 2 ? "spool/poster" : "spool/book", 7));
+    KXShutdownJobQueue();
+    {
+        SQLCONNECTION database;
+        database.open(KXGetVariables()->database_path + ".jobs");
+        ASSERT_EQ(database.run("ALTER TABLE jobs DROP COLUMN document; ALTER TABLE jobs DROP COLUMN page;"
+                               "PRAGMA user_version = 1"),
+                  0);
+    }
+    ASSERT_EQ(KXInitialiseJobQueue({}), 0);
+    std::vector<unsigned> documents;
+    for (const auto& job : KXJobGetGenericQueue(QUEUE_PRINT)) documents.push_back(job->document);
+    EXPECT_EQ(documents, (std::vector{1u, 2u, 1u, 4u}));
 }
 
 // What a caller was told is on disk, whenever the process is killed.

@@ -12,13 +12,14 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
+#include <condition_variable>
 #include <ctime>
 #include <filesystem>
 #include <limits>
 #include <mutex>
 #include <ranges>
 #include <set>
-#include <tuple>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -32,11 +33,17 @@ bool isInWork(const JOBROW& row)
 {
     return row.status <= JOBSTATUS_WAITING && std::ranges::count(working_queues, row.queue) > 0;
 }
+// A page by itself. Sheets have no received file.
+bool isPageToPrint(const JOBROW& row)
+{
+    return !row.received.empty() && row.status <= JOBSTATUS_WAITING &&
+           (row.queue == QUEUE_IMAGE || row.queue == QUEUE_RENDER || row.queue == QUEUE_PRINT);
+}
 bool isQueue(KXQUEUE queue) { return queue >= QUEUE_SPOOL && queue <= QUEUE_ASSET; }
 bool belongsToPrinters(KXQUEUE queue) { return queue == QUEUE_PRINT || queue == QUEUE_NEST || queue == QUEUE_DUPLEX; }
 
 // positions from the first to the second: in front of the other jobs
-constexpr std::int64_t before_others = before_all_jobs / 2, behind_front = 0;
+constexpr std::int64_t before_others = before_all_jobs / 2;
 
 struct ENTRY {
     JOBROW row;
@@ -64,13 +71,11 @@ public:
         const auto place = places_.lower_bound({queue, printer, from, 0});
         return place != places_.end() && place->queue == queue && place->printer == printer ? place->id : 0;
     }
-    std::vector<unsigned> ids(KXQUEUE queue, int printer,
-                              std::int64_t before = std::numeric_limits<std::int64_t>::max()) const
+    std::vector<unsigned> ids(KXQUEUE queue, int printer) const
     {
         std::vector<unsigned> ids;
         for (auto place = places_.lower_bound({queue, printer, before_all_jobs, 0});
-             place != places_.end() && place->queue == queue && place->printer == printer && place->position < before;
-             ++place)
+             place != places_.end() && place->queue == queue && place->printer == printer; ++place)
             ids.push_back(place->id);
         return ids;
     }
@@ -91,6 +96,13 @@ private:
     std::set<PLACE> places_;
 };
 
+// Documents in the order in which they came, and their pages in their order. A page may be several jobs.
+struct PAGEAGE {
+    unsigned document, page, id;
+    explicit PAGEAGE(const JOBROW& row) : document(row.document), page(row.page), id(row.id) {}
+    auto operator<=>(const PAGEAGE&) const = default;
+};
+
 using CHANGES = std::map<unsigned, JOBCHANGE>;
 
 struct JOBQUEUE {
@@ -107,17 +119,14 @@ struct JOBQUEUE {
     ORDER all, waiting;
     std::unordered_map<std::string, unsigned> received;  // how many jobs name the file
     std::unordered_map<int, std::size_t> in_work;        // how many wait or are active, by printer
+    std::set<PAGEAGE> to_print;                          // pages on their way to a printer
     std::map<unsigned, std::int64_t> suspects;           // jobs that may be what ends the daemon, with their positions
     std::array<bool, QUEUE_ASSET + 1> stopped{};
     std::shared_ptr<const KXJOBCALLBACKS> callbacks;
 
-    std::mutex listeners_mutex;
-    struct LISTENER {
-        KXQUEUE queue;
-        KXEVENT* event;
-    };
-    std::map<int, LISTENER> listeners;
-    int last_listener = 0;
+    std::mutex looks_mutex;
+    std::condition_variable changed;
+    std::uint64_t changes = 0;  // that whoever waits for jobs has to look at
 };
 
 // Never destroyed: threads may ask for jobs until the process is gone.
@@ -135,7 +144,7 @@ bool anotherSuspectRuns(const JOBQUEUE& q, unsigned id)
            });
 }
 
-// What callbacks and listeners hear of a change.
+// What others hear of a change.
 struct NEWS {
     struct JOB {
         unsigned id;
@@ -144,13 +153,13 @@ struct NEWS {
     };
     std::vector<JOB> jobs;
     std::set<std::pair<KXQUEUE, int>> lists;
-    std::set<KXQUEUE> wake;
+    bool wake = false;  // those who wait for jobs
 };
 
 void tell(const NEWS& news)
 {
     JOBQUEUE& q = queues();
-    for (const KXQUEUE queue : news.wake) KXJOBNotifyQueueListeners(queue);
+    if (news.wake) KXJOBNotifyQueueListeners();
     std::shared_ptr<const KXJOBCALLBACKS> callbacks;
     {
         const std::lock_guard lock(q.mutex);
@@ -189,6 +198,7 @@ void list(JOBQUEUE& q, const JOBROW& row)
     q.all.add(row);
     if (row.status == JOBSTATUS_WAITING) q.waiting.add(row);
     if (isInWork(row)) ++q.in_work[row.printer];
+    if (isPageToPrint(row)) q.to_print.insert(PAGEAGE(row));
     if (!row.received.empty()) ++q.received[row.received];
 }
 
@@ -197,6 +207,7 @@ void unlist(JOBQUEUE& q, const JOBROW& row)
     q.all.remove(row);
     q.waiting.remove(row);
     if (isInWork(row)) --q.in_work[row.printer];
+    q.to_print.erase(PAGEAGE(row));
     const auto named = q.received.find(row.received);
     if (named != q.received.end() && --named->second == 0) q.received.erase(named);
 }
@@ -222,7 +233,7 @@ void offerSuspects(JOBQUEUE& q, NEWS& news)
             q.waiting.remove(row);
         } else {
             q.waiting.add(row);
-            news.wake.insert(row.queue);
+            news.wake = true;
         }
     }
 }
@@ -234,6 +245,7 @@ std::shared_ptr<const KXJOB> shown(JOBQUEUE& q, ENTRY& entry)  // null: the reco
     const std::shared_ptr<KXJOB> copy(new KXJOB(*record));
     copy->id = entry.row.id;
     copy->queue = entry.row.queue;
+    copy->document = entry.row.document;
     copy->status = entry.row.status;
     copy->flags = entry.row.flags;
     copy->done_time = entry.row.done;
@@ -300,8 +312,9 @@ void takeOver(JOBROW& row, const KXJOB& job)
     row.flags = job.flags;
     row.owner = job.ownership.value_or(OWNERSHIP{});
     row.done = job.done_time;
-    const PAGEFILE* const file = receivedFile(job);
-    row.received = file ? file->path : "";
+    row.received = receivedFile(job).path;
+    row.document = job.document;
+    row.page = job.document_page;
 }
 
 // Writes the changes, then shows them. With `must_fit` nothing happens when there is no room: -1.
@@ -322,7 +335,7 @@ int commit(CHANGES changes, NEWS& news, bool must_fit = false)
     q.unwritten = std::move(all);
     const auto changed = [&news](const JOBROW& row) {
         news.lists.insert({row.queue, belongsToPrinters(row.queue) ? row.printer : 0});
-        news.wake.insert(row.queue);
+        news.wake = true;
     };
     for (auto& [id, change] : changes) {
         const auto found = q.jobs.find(id);
@@ -368,6 +381,7 @@ JOBCHANGE entering(KXJOB job, bool front)
 {
     JOBQUEUE& q = queues();
     JOBROW row{.id = job.id, .queue = job.queue, .position = front ? ++q.last_in_front : ++q.last};
+    if (job.document == 0) job.document = job.id;
     takeOver(row, job);
     std::shared_ptr<const KXJOB> record = ownRecord(std::move(job), row);
     return {.row = std::move(row), .record = std::move(record)};
@@ -549,12 +563,12 @@ bool resume(const std::vector<JOBROW>& rows, NEWS& news)
             if (row.status == JOBSTATUS_ACTIVE) again[row.id].row = row;
             continue;
         }
-        const PAGEFILE* const file = receivedFile(*job);
+        const PAGEFILE& file = receivedFile(*job);
         std::error_code error;
-        const std::uintmax_t size = file ? std::filesystem::file_size(file->path, error) : 0;
-        if (!file || error || size == 0) remove(row.id, true, news);  // whoever sent it still has it
+        const std::uintmax_t size = std::filesystem::file_size(file.path, error);
+        if (error || size == 0) remove(row.id, true, news);  // whoever sent it still has it
         else if (row.status != JOBSTATUS_ACTIVE) continue;
-        else if (size == file->size) commit({{row.id, movedOn(*job)}}, news);
+        else if (size == file.size) commit({{row.id, movedOn(*job)}}, news);
         else fail(row.id, "Receiving job " + job->name + " was interrupted", news);
     }
     const bool interrupted = !again.empty();
@@ -564,12 +578,11 @@ bool resume(const std::vector<JOBROW>& rows, NEWS& news)
     return interrupted;
 }
 
-// Names of all files that these jobs name. Every record is read for them.
-std::unordered_set<std::string> namesOfFiles(const std::vector<JOBROW>& rows)
+// Names of all files that jobs name. Every record is read for them.
+std::unordered_set<std::string> namesOfFiles()
 {
     std::unordered_set<std::string> names;
-    for (const JOBROW& row : rows)
-        if (const std::shared_ptr<const KXJOB> job = queues().file.read(row.id)) addFileNames(*job, names);
+    queues().file.readAll([&](const KXJOB& job) { addFileNames(job, names); });
     return names;
 }
 
@@ -637,7 +650,7 @@ int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks)
     q.open = true;
     forgetSearchForRoom();
     const bool was_killed = !lastStopWasOrderly();
-    if (resume(rows, news) || was_killed) removeUnnamedFiles(namesOfFiles(rows));
+    if (resume(rows, news) || was_killed) removeUnnamedFiles(namesOfFiles());
     std::unordered_set<std::string> names;
     removeLeftovers([&](const std::string& name) {
         if (names.empty()) names = namesInUse();
@@ -663,6 +676,7 @@ void KXShutdownJobQueue()
     q.jobs.clear();
     q.received.clear();
     q.in_work.clear();
+    q.to_print.clear();
     q.suspects.clear();
     q.all = q.waiting = {};
     q.callbacks.reset();
@@ -799,10 +813,10 @@ int KXJobPlotPushToPrintQueue(unsigned id)
 {
     return change([&](NEWS& news) {
         const std::shared_ptr<const KXJOB> job = recordOf(id);
-        const PAGEFILE* const file = job ? receivedFile(*job) : nullptr;
-        if (!file || KXJobPrinterId(*job) == 0) return -1;
+        if (!job || receivedFile(*job).path.empty() || KXJobPrinterId(*job) == 0) return -1;
         KXJOB copy = *job;
-        copy.output_pages.push_back({.type = PAGE_PRINT, .size = file->size, .files = {*file}});
+        const PAGEFILE file = receivedFile(*job);
+        copy.output_pages.push_back({.type = PAGE_PRINT, .size = file.size, .files = {file}});
         return commit({{id, moved(*job, QUEUE_PRINT, std::move(copy))}}, news);
     });
 }
@@ -861,7 +875,7 @@ void KXJobSetQueueState(KXQUEUE queue, bool running)
         const std::lock_guard lock(q.mutex);
         if (isQueue(queue)) q.stopped[queue] = !running;
     }
-    KXJOBNotifyQueueListeners(queue);
+    KXJOBNotifyQueueListeners();
 }
 
 // The waiting job of that queue whose id `choose` gives with the lock held; null for 0.
@@ -909,27 +923,23 @@ std::shared_ptr<const KXJOB> KXJobGetNextWantedJob(KXQUEUE queue, const std::fun
     return firstWantedJob(queue, 0, wanted, 1000);
 }
 
-// The pages of a document name the same received file, and their numbers rise with their order.
+// An earlier page of its document is on its way to the same printer.
+static bool mustWaitForEarlierPage(const JOBQUEUE& q, const JOBROW& row)
+{
+    if (!isPageToPrint(row)) return false;
+    const auto first = q.to_print.lower_bound(PAGEAGE({.document = row.document}));
+    return std::any_of(first, q.to_print.find(PAGEAGE(row)), [&](const PAGEAGE& earlier) {
+        const JOBROW& other = q.jobs.at(earlier.id).row;
+        return other.queue != QUEUE_PRINT || other.printer == row.printer;
+    });
+}
+
 static unsigned firstPrintableLocked(JOBQUEUE& q, int printer_id)
 {
-    const unsigned first = q.waiting.first(QUEUE_PRINT, printer_id);
-    const auto named = first ? q.received.find(q.jobs.at(first).row.received) : q.received.end();
-    if (named == q.received.end() || named->second < 2) return first;
-
-    std::unordered_map<std::string_view, unsigned> earliest;  // of each document
-    const auto note = [&](const std::vector<unsigned>& ids) {
-        for (const unsigned id : ids)
-            if (const JOBROW& row = q.jobs.at(id).row; row.status <= JOBSTATUS_WAITING) {
-                unsigned& least = earliest.try_emplace(row.received, id).first->second;
-                least = std::min(least, id);
-            }
-    };
-    note(q.all.ids(QUEUE_IMAGE, 0, behind_front));  // pages that gave way
-    note(q.all.ids(QUEUE_RENDER, 0));
-    note(q.all.ids(QUEUE_PRINT, printer_id));
-    for (const unsigned id : q.waiting.ids(QUEUE_PRINT, printer_id))
-        if (const JOBROW& row = q.jobs.at(id).row; row.received.empty() || earliest[row.received] == id) return id;
-    return 0;
+    unsigned id = q.waiting.first(QUEUE_PRINT, printer_id);
+    while (id != 0 && mustWaitForEarlierPage(q, q.jobs.at(id).row))
+        id = q.waiting.first(QUEUE_PRINT, printer_id, q.jobs.at(id).row.position + 1);
+    return id;
 }
 
 std::shared_ptr<const KXJOB> KXJobGetNextToPrint(int printer_id)
@@ -1016,70 +1026,46 @@ int KXJobRenderAgain(const std::vector<unsigned>& ids, const KXJOBEDIT& edit, un
 // Its document is still there. Charts and parts of pages have none.
 static bool canBeImagedAgain(const KXJOB& job)
 {
-    const PAGEFILE* const document = receivedFile(job);
     std::error_code error;
-    return job.document_page > 0 && document && std::filesystem::exists(document->path, error);
+    return job.document_page > 0 && !(job.flags & JOB_SEPARATED) &&
+           std::filesystem::exists(receivedFile(job).path, error);
 }
-
-// Documents in the order of their first page that isn't printed yet, and their pages in the order in which they were
-// made.
-class PAGEAGES {
-public:
-    explicit PAGEAGES(const JOBQUEUE& q)  // with `mutex` held, also later
-    {
-        for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER, QUEUE_PRINT, QUEUE_NEST, QUEUE_DUPLEX})
-            for (const unsigned id : q.all.ids(queue, 0)) {
-                unsigned& least = first_.try_emplace(q.jobs.at(id).row.received, id).first->second;
-                least = std::min(least, id);
-            }
-    }
-    std::pair<unsigned, unsigned> of(const JOBROW& row) const
-    {
-        const auto first = row.received.empty() ? first_.end() : first_.find(row.received);
-        return {first == first_.end() ? row.id : first->second, row.id};
-    }
-
-private:
-    std::unordered_map<std::string_view, unsigned> first_;
-};
 
 std::vector<unsigned> KXOldestPagesFirst(const std::vector<unsigned>& ids)
 {
     JOBQUEUE& q = queues();
     const std::lock_guard lock(q.mutex);
-    const PAGEAGES ages(q);
-    std::set<std::pair<unsigned, unsigned>> ordered;
+    std::set<PAGEAGE> ordered;
     for (const unsigned id : ids)
-        if (const auto found = q.jobs.find(id); found != q.jobs.end()) ordered.insert(ages.of(found->second.row));
+        if (const auto found = q.jobs.find(id); found != q.jobs.end()) ordered.insert(PAGEAGE(found->second.row));
     std::vector<unsigned> oldest_first;
-    for (const auto& [document, id] : ordered) oldest_first.push_back(id);
+    for (const PAGEAGE& page : ordered) oldest_first.push_back(page.id);
     return oldest_first;
 }
 
 std::vector<std::shared_ptr<const KXJOB>> KXPagesThatGiveWay(const KXJOB& to)
 {
     JOBQUEUE& q = queues();
-    std::set<std::tuple<bool, std::pair<unsigned, unsigned>>, std::greater<>> ordered;  // kept by people, age
+    std::set<std::pair<bool, PAGEAGE>, std::greater<>> ordered;  // kept by people, age
     {
         const std::lock_guard lock(q.mutex);
         const auto found = q.jobs.find(to.id);
         if (found == q.jobs.end()) return {};
         const JOBROW& own = found->second.row;
-        const PAGEAGES ages(q);
         for (const KXQUEUE queue : {QUEUE_RENDER, QUEUE_PRINT, QUEUE_NEST, QUEUE_DUPLEX})
             for (const unsigned id : q.all.ids(queue, 0)) {
                 const JOBROW& row = q.jobs.at(id).row;
                 const bool may_share_sheet =
                     queue == own.queue && ((queue == QUEUE_NEST && row.printer == own.printer) ||
-                                           (queue == QUEUE_DUPLEX && row.received == own.received));
+                                           (queue == QUEUE_DUPLEX && row.document == own.document));
                 const bool is_kept = row.status == JOBSTATUS_HELD || row.status == JOBSTATUS_FAILED;
-                const bool is_behind = row.status == JOBSTATUS_WAITING && ages.of(row) > ages.of(own);
-                if (id != to.id && !may_share_sheet && (is_kept || is_behind)) ordered.insert({is_kept, ages.of(row)});
+                const bool is_behind = row.status == JOBSTATUS_WAITING && PAGEAGE(row) > PAGEAGE(own);
+                if (id != to.id && !may_share_sheet && (is_kept || is_behind)) ordered.insert({is_kept, PAGEAGE(row)});
             }
     }
     std::vector<std::shared_ptr<const KXJOB>> pages;
     for (const auto& [is_kept, age] : ordered)
-        if (auto job = recordOf(age.second); job && canBeImagedAgain(*job)) pages.push_back(std::move(job));
+        if (auto job = recordOf(age.id); job && canBeImagedAgain(*job)) pages.push_back(std::move(job));
     return pages;
 }
 
@@ -1092,7 +1078,7 @@ int KXJobGiveWay(unsigned id)
         files = deletableFiles(*job, false);
         KXJOB page = *job;
         page.queue = QUEUE_IMAGE;
-        page.size = receivedFile(*job)->size;
+        page.size = receivedFile(*job).size;
         page.output_pages.clear();
         page.imaged_preview.clear();
         page.rendered_preview.clear();
@@ -1109,35 +1095,22 @@ int KXJobGiveWay(unsigned id)
     return result;
 }
 
-int KXJOBAddQueueListener(KXQUEUE queue, KXEVENT& event)
+std::uint64_t KXJobsAwait(std::uint64_t seen)
 {
-    if (!isQueue(queue)) return -1;
     JOBQUEUE& q = queues();
-    const std::lock_guard lock(q.listeners_mutex);
-    q.listeners[++q.last_listener] = {queue, &event};
-    return q.last_listener;
+    std::unique_lock lock(q.looks_mutex);
+    q.changed.wait_for(lock, std::chrono::seconds(2), [&] { return q.changes != seen; });
+    return q.changes;
 }
 
-void KXJOBRemoveQueueListener(int id)
+void KXJOBNotifyQueueListeners()
 {
     JOBQUEUE& q = queues();
-    const std::lock_guard lock(q.listeners_mutex);
-    q.listeners.erase(id);
-}
-
-void KXJOBNotifyQueueListeners(KXQUEUE queue)
-{
-    JOBQUEUE& q = queues();
-    const std::lock_guard lock(q.listeners_mutex);
-    for (const auto& [id, listener] : q.listeners)
-        if (listener.queue == queue) listener.event->post();
-}
-
-void KXJobSystemsettingsChanged()
-{
-    JOBQUEUE& q = queues();
-    const std::lock_guard lock(q.listeners_mutex);
-    for (const auto& [id, listener] : q.listeners) listener.event->post();
+    {
+        const std::lock_guard lock(q.looks_mutex);
+        ++q.changes;
+    }
+    q.changed.notify_all();
 }
 
 const RIPJOBPAGE* KXFindRipJobPageOfType(const std::vector<RIPJOBPAGE>& pages, RIPJOBPAGETYPE type)

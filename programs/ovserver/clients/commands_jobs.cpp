@@ -1,7 +1,6 @@
 // Jobs: list, hand in, hold, cancel.
 #include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
-#include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
@@ -179,9 +178,9 @@ bool cancelJob(unsigned id, const ABORTFLAG& abort)
     return KXJobRemove(id) == 0;
 }
 
-// Cancels the unfinished jobs that came of one received file. Imaging adds further ones until it is caught at a page.
+// Cancels the unfinished jobs of one document. Imaging adds further ones until it is caught at a page.
 // False: some go on.
-bool cancelDocument(const std::string& received, REQUEST& request)
+bool cancelDocument(unsigned document, REQUEST& request)
 {
     constexpr int most_pauses = 500;
     bool all = true;
@@ -194,8 +193,7 @@ bool cancelDocument(const std::string& received, REQUEST& request)
             const std::size_t before = seen.size();
             bool any = false;
             for (const auto& job : KXJobGetGenericQueue(queue)) {
-                const PAGEFILE* const file = receivedFile(*job);
-                if (!file || file->path != received) continue;
+                if (job->document != document) continue;
                 any = true;
                 if (seen.insert(job->id).second)
                     all =
@@ -217,8 +215,8 @@ REPLY cancelJobs(REQUEST& request)
     if (!asked) return refused(KXLP_ERR_BAD_PACKET);
     const INTVALUE* const documents = request.item<TYPE_INTVALUE>();
     const auto cancel = [&](const KXJOB& job) {
-        const PAGEFILE* const file = documents && documents->value == 1 ? receivedFile(job) : nullptr;
-        return file ? cancelDocument(file->path, request) : cancelJob(job.id, request.abort);
+        return documents && documents->value == 1 ? cancelDocument(job.document, request)
+                                                  : cancelJob(job.id, request.abort);
     };
     JOBIDLIST left;
     for (const unsigned id : asked->ids) {

@@ -93,8 +93,7 @@ public:
         else waitAgain();
         removeJobFromNode(*node_, job_.queue, started_id_);
 
-        if (!node_to_blame || KX_sleepCancelAllowed(passed_over_for, &abort)) return;
-        for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER}) KXJOBNotifyQueueListeners(queue);
+        if (node_to_blame && !KX_sleepCancelAllowed(passed_over_for, &abort)) KXJOBNotifyQueueListeners();
     }
 
 private:

@@ -7,7 +7,6 @@
 #include "kxlib/store/earlier_items.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
-#include "programs/ovserver/output/output.h"
 #include "shared/render/job/job_pagesetup.h"
 #include "shared/render/job/job_step.h"
 #include "shared/render/steps/image_job.h"
@@ -155,7 +154,6 @@ int takeRendered(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& cal
         return page.type == PAGE_PRINT || page.type == PAGE_NEST || page.type == PAGE_DUPLEX;
     });
     prints ? KXJobPushNextQueue(job.id) : KXJobPushToDoneQueue(job.id);
-    KXOutputJobRendered(job.id);
     return 0;
 }
 

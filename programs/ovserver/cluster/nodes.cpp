@@ -100,11 +100,6 @@ void sortBySpeed()
     });
 }
 
-void wakeSchedulers()
-{
-    for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_ASSET, QUEUE_RENDER}) KXJOBNotifyQueueListeners(queue);
-}
-
 using CLOCK = std::chrono::steady_clock;
 constexpr std::chrono::seconds between_probes(120);
 std::atomic<CLOCK::time_point> last_slave_offline_check = CLOCK::now() - between_probes;
@@ -134,7 +129,7 @@ void probe(CLUSTERNODE& node, const PRODUCTINFO& entry, bool at_start)
         sortBySpeed();
     }
     if (!at_start) KXLOG(LOG_LEVEL_SERVER, "Cluster Node %s is now online", nodeNameOf(entry).c_str());
-    wakeSchedulers();
+    KXJOBNotifyQueueListeners();
 }
 
 // Each in a task of its own: a node that is there doesn't wait for those that aren't.
@@ -215,7 +210,7 @@ void KXFetchAndUpdateSlaveList(bool force)
         setLocalLimits(settings);
     }
     probeNow(force);  // who has just changed the list shouldn't wait for the next round
-    wakeSchedulers();
+    KXJOBNotifyQueueListeners();
 }
 
 void probeOfflineClusterNodes()

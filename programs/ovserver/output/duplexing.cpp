@@ -173,16 +173,16 @@ std::unique_ptr<JOINEDJOB> nextDuplexJob(int printer_id, bool all, const HASROOM
 {
     // In this order: a page that moves on meanwhile counts as on its way.
     const MISSINGPAGES missing = missingPages();
-    std::map<std::string, std::vector<SOURCE>> documents;
-    std::vector<std::string> order;
+    std::map<unsigned, std::vector<SOURCE>> documents;
+    std::vector<unsigned> order;
     for (const SOURCE& job : jobsWaitingFor(printer_id, QUEUE_DUPLEX, PAGE_DUPLEX)) {
-        std::vector<SOURCE>& pages = documents[documentOf(*job)];
-        if (pages.empty()) order.push_back(documentOf(*job));
+        std::vector<SOURCE>& pages = documents[job->document];
+        if (pages.empty()) order.push_back(job->document);
         pages.push_back(job);
     }
-    for (const std::string& name : order) {
-        std::vector<SOURCE>& pages = documents[name];
-        const auto next = missing.coming.find(name);
+    for (const unsigned number : order) {
+        std::vector<SOURCE>& pages = documents[number];
+        const auto next = missing.coming.find(number);
         const bool in_parts = next != missing.coming.end() && KXPrintsInParts(*next->second);
         if (next != missing.coming.end() && !in_parts) continue;
         if (in_parts) {
@@ -194,7 +194,7 @@ std::unique_ptr<JOINEDJOB> nextDuplexJob(int printer_id, bool all, const HASROOM
         // What was rendered otherwise makes a job of its own.
         std::erase_if(pages, [first = pages.front()](const SOURCE& page) { return !renderedAlike(*first, *page); });
         auto document = std::make_unique<Document>(std::move(pages), in_parts);
-        if ((all || !missing.stopped.contains(name) || document->complete()) && hasRoom(*document->sources.front()))
+        if ((all || !missing.stopped.contains(number) || document->complete()) && hasRoom(*document->sources.front()))
             return document;
     }
     return nullptr;

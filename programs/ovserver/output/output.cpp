@@ -2,7 +2,6 @@
 
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
-#include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/output/output_thread.h"
 #include "programs/ovserver/output/status_monitor.h"
@@ -30,24 +29,13 @@ void startPrinting(int printer_id)
 
 void KXOutputQueueManager()
 {
-    KXEVENT changed;
-    const int listener = KXJOBAddQueueListener(QUEUE_PRINT, changed);
-    if (listener <= 0) {
-        KXLOG(LOG_LEVEL_ERROR, "Could not add queue listener, jobs will not print");
-        return;
-    }
-    // A page that fails, is held or is cancelled there lets the later ones go.
-    const int render_listener = KXJOBAddQueueListener(QUEUE_RENDER, changed);
-    while (!server_shutting_down) {
+    for (std::uint64_t seen = 0; !server_shutting_down; seen = KXJobsAwait(seen)) {
         for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PRINTER)) {
             const auto printer = KXPeekDBFile<TYPE_PRINTER>(item.id);
             if (printer && printer->flags & PRINTER_ENABLED && KXJobGetNextToPrint(item.id)) startPrinting(item.id);
         }
-        startSheets();
-        changed.wait();
+        KXDuplexingAndNestingManager();
     }
-    KXJOBRemoveQueueListener(render_listener);
-    KXJOBRemoveQueueListener(listener);
 }
 
 }  // namespace
@@ -57,10 +45,7 @@ int KXInitialiseOutputs()
     started = true;
     removeUnfinishedSheets();
     KXUpdateStatusMonitors();
-    return threadpoolExecute([](ABORTFLAG&) { KXOutputQueueManager(); }) &&
-                   threadpoolExecute(KXDuplexingAndNestingManager)
-               ? 0
-               : -1;
+    return threadpoolExecute([](ABORTFLAG&) { KXOutputQueueManager(); }) ? 0 : -1;
 }
 
 // Jobs may have waited for that printer to be switched on again, or restored.
@@ -68,8 +53,7 @@ void KXOutputsItemChanged()
 {
     if (!started) return;
     KXUpdateStatusMonitors();
-    for (const KXQUEUE queue : {QUEUE_PRINT, QUEUE_IMAGE, QUEUE_RENDER}) KXJOBNotifyQueueListeners(queue);
-    askForWaitingSheets();
+    KXJOBNotifyQueueListeners();
 }
 
 bool KXCancelPrintingJob(unsigned job_id)

@@ -11,4 +11,3 @@ void KXStopOutputs();                       // a stop: printing ends, its jobs a
 enum : unsigned { OUTPUT_WHAT_WAITS = 0x1 };
 int KXOutputForceNestingJob(int printer_id, unsigned flags);
 int KXOutputForceDuplexingJob(int printer_id, unsigned flags);
-void KXOutputJobRendered(unsigned job_id);  // asks without the flag, when the job waits to be printed with others

@@ -33,7 +33,7 @@ protected:
     {
         KXAbort(server_shutting_down);
         KXStopOutputs();
-        KXJOBNotifyQueueListeners(QUEUE_PRINT);
+        KXJOBNotifyQueueListeners();
         threadpoolAbort();
         EXPECT_TRUE(threadpoolWait(std::chrono::minutes(1)));
         KXDestroyStatusMonitors();

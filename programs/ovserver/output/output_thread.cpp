@@ -242,5 +242,5 @@ void KXOutputThread(OUTPUTTHREAD& self, ABORTFLAG& abort)
         const std::lock_guard lock(outputinfo.lock);
         outputinfo.printing.remove_if([&](const OUTPUTTHREAD& thread) { return &thread == &self; });
     }
-    KXJOBNotifyQueueListeners(QUEUE_PRINT);
+    KXJOBNotifyQueueListeners();
 }

@@ -62,8 +62,7 @@ protected:
         KXAbort(server_shutting_down);
         KXStopLocalJobs();
         KXStopOutputs();
-        for (unsigned queue = QUEUE_SPOOL; queue <= QUEUE_ASSET; ++queue)
-            KXJOBNotifyQueueListeners(static_cast<KXQUEUE>(queue));
+        KXJOBNotifyQueueListeners();
         threadpoolAbort();
         EXPECT_TRUE(threadpoolWait(std::chrono::minutes(1)));
         outputinfo.nesting.clear();

@@ -21,10 +21,8 @@
 
 namespace {
 
-constexpr std::chrono::seconds longest_wait(180), between_looks_for_room(1), between_looks_at_parts(5);
+constexpr std::chrono::seconds longest_wait(180), between_looks_for_room(1);
 constexpr RIPJOBPAGETYPE noted_files = PAGE_RENDERED;  // no step makes such a page
-
-KXEVENT manager_woken;
 
 struct KIND {
     KXQUEUE queue;
@@ -35,19 +33,22 @@ constexpr KIND nesting{QUEUE_NEST, &OUTPUTINFO::nesting, nextSheet};
 constexpr KIND duplexing{QUEUE_DUPLEX, &OUTPUTINFO::duplexing, nextDuplexJob};
 constexpr const KIND* kinds[] = {&nesting, &duplexing};
 
-int ask(const KIND& kind, int printer_id, unsigned flags)
+void ask(const KIND& kind, int printer_id, bool all)
+{
+    const std::lock_guard lock(outputinfo.lock);
+    std::list<SHEETWORK>& list = outputinfo.*kind.work;
+    auto work = std::ranges::find(list, printer_id, &SHEETWORK::printer_id);
+    if (work == list.end()) work = list.insert(list.end(), SHEETWORK{.printer_id = printer_id});
+    work->asked = true;
+    work->all = work->all || all;
+}
+
+int force(const KIND& kind, int printer_id, unsigned flags)
 {
     if (printer_id <= 0) return 0;
     if (!KXPeekDBFile<TYPE_PRINTER>(printer_id)) return -1;
-    {
-        const std::lock_guard lock(outputinfo.lock);
-        std::list<SHEETWORK>& list = outputinfo.*kind.work;
-        auto work = std::ranges::find(list, printer_id, &SHEETWORK::printer_id);
-        if (work == list.end()) work = list.insert(list.end(), SHEETWORK{.printer_id = printer_id});
-        work->asked = true;
-        work->all = work->all || flags & OUTPUT_WHAT_WAITS;
-    }
-    KXJOBNotifyQueueListeners(QUEUE_PRINT);
+    ask(kind, printer_id, flags & OUTPUT_WHAT_WAITS);
+    KXJOBNotifyQueueListeners();
     return 0;
 }
 
@@ -59,6 +60,9 @@ KXJOB joinedJob(const JOINEDJOB& joined)
     job.name = first.name;
     if (joined.sources.size() > 1) job.name += " and " + std::to_string(joined.sources.size() - 1) + " more";
     job.id = AllocateJobNo();
+    const bool is_of_one =
+        std::ranges::all_of(joined.sources, [&](const auto& source) { return source->document == first.document; });
+    job.document = is_of_one ? first.document : job.id;
     job.status = JOBSTATUS_WAITING;
     job.queue = QUEUE_PRINT;
     job.submit_time = std::time(nullptr);
@@ -212,20 +216,19 @@ void work(const KIND& kind, SHEETWORK& self, ABORTFLAG& abort)
         self.all = self.all || all;
     }
     // the others go on
-    if (cancelled && !server_shutting_down) ask(kind, printer_id, all ? unsigned(OUTPUT_WHAT_WAITS) : 0u);
+    if (cancelled && !server_shutting_down) force(kind, printer_id, all ? unsigned(OUTPUT_WHAT_WAITS) : 0u);
 }
 
-// For each printer with waiting jobs: what is complete, and with `overdue` all of it when one has waited long enough.
-void askForWaiting(const KIND& kind, bool overdue)
+// For each printer with waiting jobs: what is complete, and all of it when one has waited long enough.
+void askForWaiting(const KIND& kind)
 {
     const std::int64_t latest = std::time(nullptr) - longest_wait.count();
     std::map<int, bool> waited_long;
     for (const auto& job : KXJobGetGenericQueue(kind.queue))
-        if (job->status == JOBSTATUS_WAITING) waited_long[KXJobPrinterId(*job)] |= overdue && job->done_time <= latest;
-    for (const auto& [printer_id, all] : waited_long) {
-        const auto printer = KXPeekDBFile<TYPE_PRINTER>(printer_id);
-        ask(kind, printer_id, all && printer && printer->flags & PRINTER_ENABLED ? unsigned(OUTPUT_WHAT_WAITS) : 0u);
-    }
+        if (job->status == JOBSTATUS_WAITING) waited_long[KXJobPrinterId(*job)] |= job->done_time <= latest;
+    for (const auto& [printer_id, all] : waited_long)
+        if (const auto printer = KXPeekDBFile<TYPE_PRINTER>(printer_id))
+            ask(kind, printer_id, all && printer->flags & PRINTER_ENABLED);
 }
 
 }  // namespace
@@ -284,15 +287,8 @@ void removeUnfinishedSheets()
             }
 }
 
-int KXOutputForceNestingJob(int printer_id, unsigned flags) { return ask(nesting, printer_id, flags); }
-int KXOutputForceDuplexingJob(int printer_id, unsigned flags) { return ask(duplexing, printer_id, flags); }
-
-void KXOutputJobRendered(unsigned job_id)
-{
-    const auto job = KXJobFindByJobIDReadonly(job_id);
-    for (const KIND* const kind : kinds)
-        if (job && job->queue == kind->queue) ask(*kind, KXJobPrinterId(*job), 0);
-}
+int KXOutputForceNestingJob(int printer_id, unsigned flags) { return force(nesting, printer_id, flags); }
+int KXOutputForceDuplexingJob(int printer_id, unsigned flags) { return force(duplexing, printer_id, flags); }
 
 std::vector<std::shared_ptr<const KXJOB>> jobsWaitingFor(int printer_id, KXQUEUE queue, RIPJOBPAGETYPE type)
 {
@@ -305,13 +301,9 @@ std::vector<std::shared_ptr<const KXJOB>> jobsWaitingFor(int printer_id, KXQUEUE
     return jobs;
 }
 
-void askForWaitingSheets()
+void KXDuplexingAndNestingManager()
 {
-    for (const KIND* const kind : kinds) askForWaiting(*kind, false);
-}
-
-void startSheets()
-{
+    for (const KIND* const kind : kinds) askForWaiting(*kind);
     const std::lock_guard lock(outputinfo.lock);
     if (server_shutting_down) return;  // the running threads have been told already
     for (const KIND* const kind : kinds)
@@ -337,28 +329,4 @@ void stopSheets()
     for (const KIND* const kind : kinds)
         for (SHEETWORK& each : outputinfo.*kind->work)
             if (each.task) each.task->abort();
-    manager_woken.post();
-}
-
-// Its first look is for what waited at the last stop. A document is also complete when its last page job turns out to
-// have no page, fails or is cancelled, so it listens to the queues before.
-void KXDuplexingAndNestingManager(ABORTFLAG& abort)
-{
-    using CLOCK = std::chrono::steady_clock;
-    const int listeners[] = {KXJOBAddQueueListener(QUEUE_IMAGE, manager_woken),
-                             KXJOBAddQueueListener(QUEUE_RENDER, manager_woken)};
-    for (CLOCK::time_point next_look; !abort && !server_shutting_down;) {
-        if (CLOCK::now() >= next_look) {
-            for (const KIND* const kind : kinds) askForWaiting(*kind, true);
-            next_look = CLOCK::now() + longest_wait;
-        } else {
-            askForWaitingSheets();
-        }
-        // Pages that wait for others are printed before them when the disk has no room for all.
-        const bool may_be_part =
-            !KXJobGetGenericQueue(QUEUE_DUPLEX).empty() || !KXJobGetGenericQueue(QUEUE_NEST).empty();
-        const auto wait = std::chrono::ceil<std::chrono::milliseconds>(next_look - CLOCK::now());
-        manager_woken.wait(may_be_part ? std::min<std::chrono::milliseconds>(wait, between_looks_at_parts) : wait);
-    }
-    for (const int listener : listeners) KXJOBRemoveQueueListener(listener);
 }

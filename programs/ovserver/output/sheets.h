@@ -64,8 +64,6 @@ unsigned pixelsOnSheet(double inches, double resolution);  // 0 to 2^30
 std::vector<std::shared_ptr<const KXJOB>> jobsWaitingFor(int printer_id, KXQUEUE queue, RIPJOBPAGETYPE type);
 
 void removeUnfinishedSheets();        // what a kill left; before any thread is started
-void askForWaitingSheets();           // a printer may be back
-void startSheets();                   // the threads that were asked for; the queue manager calls it
+void KXDuplexingAndNestingManager();  // looks for what is complete, or has waited long enough, and starts its threads
 bool cancelSheetOf(unsigned job_id);  // these two with the lock of outputinfo held
 void stopSheets();
-void KXDuplexingAndNestingManager(ABORTFLAG& abort);  // nothing waits for ever

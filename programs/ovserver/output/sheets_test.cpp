@@ -18,6 +18,8 @@ struct PAGE {
     unsigned copies = 1, number = 0;
 };
 
+constexpr unsigned book = 1000000;  // the number of a document
+
 // Pages as rendering leaves them, of one colour each. Nothing is delivered: the printers have no destination.
 class Sheets : public Installation {
 protected:
@@ -36,14 +38,14 @@ protected:
     {
         KXAbort(server_shutting_down);
         KXStopOutputs();
-        KXJOBNotifyQueueListeners(QUEUE_PRINT);
+        KXJOBNotifyQueueListeners();
         threadpoolAbort();
         EXPECT_TRUE(threadpoolWait(std::chrono::minutes(1)));
         outputinfo.nesting.clear();  // questions that no thread took any more
         outputinfo.duplexing.clear();
         server_shutting_down = 0;
     }
-    unsigned add(const PAGE& page, const std::string& driver, KXQUEUE queue, const std::string& document = "")
+    unsigned add(const PAGE& page, const std::string& driver, KXQUEUE queue, unsigned document = 0)
     {
         KXJOB job{.name = page.name,
                   .id = AllocateJobNo(),
@@ -55,7 +57,8 @@ protected:
         rendered.options3 |= OPTION3_MEDIA_MERGED | OPTION3_JOBTICKET_MERGED;
         job.pagesetup = rendered;
         job.done_time = std::time(nullptr);
-        job.input_pages = {{.received_files = {{.path = "spool/" + (document.empty() ? page.name : document)}}}};
+        job.input_pages = {{.received_files = {{.path = std::string("spool/") + page.name}}}};
+        job.document = document;
         OVIMGHEADER header = ovimgHeader(job, "test", page.width, page.height, 100, 100, false);
         header.image_type = OVIMG_TYPE_CMYK;
         header.colour_count = 4;
@@ -72,7 +75,6 @@ protected:
                              .page_number = page.number,
                              .files = {{.path = path, .plates = {{SEP_CMYK, SEP_CMYK}}}}}};
         EXPECT_EQ(KXJobAddToQueue(job), 0);
-        KXOutputJobRendered(job.id);
         return job.id;
     }
     int printer(const std::string& driver) { return KXDBFindIdFromKey(pagesetup(driver).printer_key, TYPE_PRINTER); }
@@ -202,10 +204,10 @@ TEST_F(Sheets, aStartRemovesTheSheetThatAKillLeft)
 TEST_F(Sheets, nothingIncompleteWaitsForEver)
 {
     KXJOB back{.name = "back", .id = AllocateJobNo(), .status = JOBSTATUS_HELD, .queue = QUEUE_RENDER};
-    back.input_pages = {{.received_files = {{.path = "spool/front"}}}};
+    back.document = book;
     ASSERT_EQ(KXJobAddToQueue(back), 0);
     const unsigned overdue[] = {add({"a", 20, 3, 'a'}, "contone", QUEUE_NEST),
-                                add({"front", 5, 1, 'f'}, "pages", QUEUE_DUPLEX)};
+                                add({"front", 5, 1, 'f'}, "pages", QUEUE_DUPLEX, book)};
     add({"fresh", 20, 3, 'b'}, "levels", QUEUE_NEST);
     stop();
     for (const unsigned id : overdue) KXJobUpdate(id, [](KXJOB& job) { job.done_time -= 180; });
@@ -217,16 +219,16 @@ TEST_F(Sheets, nothingIncompleteWaitsForEver)
 TEST_F(Sheets, pagesKeepTheirSideWhenOneIsMissing)
 {
     KXJOB next{.name = "page 5", .id = AllocateJobNo(), .status = JOBSTATUS_ACTIVE, .queue = QUEUE_IMAGE};
-    next.input_pages = {{.received_files = {{.path = "spool/book"}}}};
+    next.document = book;
     ASSERT_EQ(KXJobAddToQueue(next), 0);
-    add({"4", 1, 1, 'd', 1, 4}, "pages", QUEUE_DUPLEX, "book");
-    add({"3", 1, 1, 'c', 1, 3}, "pages", QUEUE_DUPLEX, "book");
+    add({"4", 1, 1, 'd', 1, 4}, "pages", QUEUE_DUPLEX, book);
+    add({"3", 1, 1, 'c', 1, 3}, "pages", QUEUE_DUPLEX, book);
     ASSERT_TRUE(until(idle));
     KXJobRemove(next.id, false);  // there was no such page, and nobody asks again
     ASSERT_TRUE(until([] { return KXJobGetGenericQueue(QUEUE_PRINT).size() == 1; }));
     EXPECT_EQ(printed(*KXJobGetGenericQueue(QUEUE_PRINT)[0]), "front 1x1 3 and 1 more:c\nback 1x1 3 and 1 more:d\n");
 
-    add({"2", 1, 1, 'b', 1, 2}, "pages", QUEUE_DUPLEX, "book");
+    add({"2", 1, 1, 'b', 1, 2}, "pages", QUEUE_DUPLEX, book);
     KXOutputForceDuplexingJob(printer("pages"), OUTPUT_WHAT_WAITS);
     ASSERT_TRUE(until([] { return KXJobGetGenericQueue(QUEUE_PRINT).size() == 2; }));
     EXPECT_EQ(printed(*KXJobGetGenericQueue(QUEUE_PRINT)[1]), "front 1x1 Blank page:\nback 1x1 2:b\n");
@@ -239,10 +241,10 @@ TEST_F(Sheets, frontAndBackMeetInOneJob)
                     .status = JOBSTATUS_ACTIVE,
                     .queue = QUEUE_RENDER,
                     .pagesetup_key = pagesetups["pages"]};
-    rendering.input_pages = {{.received_files = {{.path = "spool/book"}}}};
+    rendering.document = book;
     ASSERT_EQ(KXJobAddToQueue(rendering), 0);
-    add({"book", 8, 3, 'a', 1, 1}, "pages", QUEUE_DUPLEX, "book");
-    add({"page 2", 7, 2, 'b', 1, 2}, "pages", QUEUE_DUPLEX, "book");
+    add({"book", 8, 3, 'a', 1, 1}, "pages", QUEUE_DUPLEX, book);
+    add({"page 2", 7, 2, 'b', 1, 2}, "pages", QUEUE_DUPLEX, book);
     add({"other", 5, 1, 'x', 2}, "pages", QUEUE_DUPLEX);
     KXOutputForceDuplexingJob(printer("pages"), OUTPUT_WHAT_WAITS);
     ASSERT_TRUE(until([] { return !KXJobGetGenericQueue(QUEUE_PRINT).empty(); }));
@@ -253,8 +255,8 @@ TEST_F(Sheets, frontAndBackMeetInOneJob)
     PRINTER ejects = *KXGetDBFileUsingId<TYPE_PRINTER>(printer("pages"));
     ejects.flags |= PRINTER_EJECT_SHEET;
     KXPutDBFileUsingId<TYPE_PRINTER>(printer("pages"), ejects);
-    add({"page 3", 8, 3, 'c', 1, 3}, "pages", QUEUE_DUPLEX, "book");
-    add({"page 4", 8, 1, 'd', 1, 4}, "pages", QUEUE_DUPLEX, "book");
+    add({"page 3", 8, 3, 'c', 1, 3}, "pages", QUEUE_DUPLEX, book);
+    add({"page 4", 8, 1, 'd', 1, 4}, "pages", QUEUE_DUPLEX, book);
     KXJobRemove(rendering.id, false);
     ASSERT_TRUE(until([] { return KXJobGetGenericQueue(QUEUE_PRINT).size() == 2; }));
     EXPECT_EQ(

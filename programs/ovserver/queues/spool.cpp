@@ -179,8 +179,8 @@ void spool(const KXJOB& queued, std::string& directory)
     const std::int64_t start = std::time(nullptr);
     KXJOB job = queued;
     job.waits_for.clear();
-    if (const PAGEFILE* const file = receivedFile(queued); file && !job.inputfilter_key.isSet())
-        return takeInAgain(job, *file, start);
+    if (const PAGEFILE& file = receivedFile(queued); !file.path.empty() && !job.inputfilter_key.isSet())
+        return takeInAgain(job, file, start);
     const std::optional<INPUTFILTER> source = sourceOf(job);
     if (!source) return failJob(job, start);
 

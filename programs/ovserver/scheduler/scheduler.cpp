@@ -9,7 +9,6 @@
 #include "kxlib/store/setups.h"
 #include "kxlib/system/machine.h"
 #include "kxlib/threads/pool.h"
-#include "programs/ovserver/output/output.h"
 #include "programs/ovserver/queues/failed_job.h"
 #include "shared/render/steps/image_job.h"
 #include "shared/render/job/job_step.h"
@@ -41,12 +40,7 @@ struct JOBKIND {
 JOBKIND kinds[] = {
     {QUEUE_IMAGE, NODE_IMAGE, &CLUSTERNODE::image, cleanupImageJobPages, ImageJob, "Job %s failed to image"},
     {QUEUE_RENDER, NODE_RENDER, &CLUSTERNODE::render, cleanupRenderJobPages,
-     [](KXJOB& job, JOBSLOT& slot) {
-         const int result = RenderJob(job, slot.abort_flag);
-         KXOutputJobRendered(job.id);
-         return result;
-     },
-     "Job %s failed to render"},
+     [](KXJOB& job, JOBSLOT& slot) { return RenderJob(job, slot.abort_flag); }, "Job %s failed to render"},
     {QUEUE_ASSET, NODE_ASSET, &CLUSTERNODE::asset, cleanupImageJobPages, ImageJob, "Job %s failed to generate asset"},
 };
 
@@ -168,7 +162,7 @@ bool submitToLocal(JOBKIND& kind, JOBSLOT& slot, const std::shared_ptr<const KXJ
             // not by the job's id: one that waits again may have a second slot by now
             freeSlotLocked(local_server.*kind.slots, slot);
         }
-        KXJOBNotifyQueueListeners(kind.queue);
+        KXJOBNotifyQueueListeners();
     });
     return task.has_value();
 }
@@ -322,7 +316,7 @@ void removeJobFromNode(CLUSTERNODE& node, KXQUEUE queue, unsigned job_id)
         if (slot == table.slots.end()) return;
         freeSlotLocked(table, *slot);
     }
-    KXJOBNotifyQueueListeners(queue);
+    KXJOBNotifyQueueListeners();
 }
 
 void setLocalLimits(const SYSTEMSETTINGS& settings)

@@ -38,7 +38,6 @@ std::optional<KXJOB> partOf(const KXJOB& job, const RIPJOBPAGE& whole, const PAT
     copy.process_time = 0;
     copy.flags |= JOB_SEPARATED;
     copy.copies_printed = 0;
-    copy.document_page = 0;  // it is less than a page
     copy.imaged_preview.clear();
     copy.rendered_preview.clear();
     if (!copy.publication_name.empty()) {
