@@ -16,8 +16,8 @@ namespace {
 using INKS = std::vector<double>;  // of 255, or L*a*b* codes of 8 bits
 
 constexpr const char *press = "match/cmyk.icc", *monitor = "monitors/sRGB.icc", *other_press = "press.icc",
-                     *six = "6.icc", *five = "5.icc", *printer_rgb = "printer_rgb.icc", *printer_cmyk = "printer.icc",
-                     *printer_grey = "printer_gray.icc";
+                     *seven = "7.icc", *six = "6.icc", *five = "5.icc", *printer_rgb = "printer_rgb.icc",
+                     *printer_cmyk = "printer.icc", *printer_grey = "printer_gray.icc";
 
 CMYKCOLOUR ink(BANDTYPE type) { return *KXBandTypeToColour(type); }
 const CMYKCOLOUR sky{.name = "Sky", .channel = SEP_EXTRA, .flags = COLOUR_LAB, .L = 70, .a = -20, .b = -30},
@@ -67,6 +67,7 @@ protected:
         TESTPROFILE::save("lib/icc/printer.icc", cmsSigCmykData, 4, cmsSigLabData, 33);
         TESTPROFILE::save("lib/icc/5.icc", cmsSig5colorData, 5);
         TESTPROFILE::save("lib/icc/6.icc", cmsSig6colorData, 6);
+        TESTPROFILE::save("lib/icc/7.icc", cmsSig7colorData, 7);
         std::filesystem::create_directories("lib/readers");
         std::filesystem::create_symlink(std::filesystem::read_symlink("/proc/self/exe").parent_path() /
                                             "lib/readers/test_instrument.so",
@@ -114,6 +115,7 @@ protected:
         made.colourspace = patch.setup;
         made.output_profile = patch.setup == CS_RGB                               ? printer_rgb
                               : patch.setup == CS_NCOLOUR                         ? five
+                              : patch.setup == CS_CMYKNCOLOUR                     ? seven
                               : patch.setup == CS_BLACK || patch.setup == CS_GREY ? printer_grey
                                                                                   : printer_cmyk;
         made.intent = made.intent_rgb = 1;
@@ -181,7 +183,8 @@ TEST_F(Patches, printInTheInksThatLcmsAnswers)
         return std::vector<CMYKCOLOUR>{{.name = spot.name, .band_type = type}};
     };
     const INKS paper(4), gold_printed = through(press, printer_cmyk, gold_cmyk), six_inks = {20, 90, 10, 0, 130, 40},
-                         no_ink = through(monitor, printer_cmyk, INKS(3, 255));
+                         no_ink = through(monitor, printer_cmyk, INKS(3, 255)),
+                         tint = through(monitor, printer_grey, INKS(3, 255 - 102));
     constexpr OVIMGTYPE PLATES = OVIMG_TYPE_SEPARATIONS, LIGHTS = OVIMG_TYPE_NCOLOUR;
     const std::vector<CMYKCOLOUR> six_plates =
         cmykAnd({{.name = "Ink 5", .channel = SEP_EXTRA}, {.name = "Ink 6", .channel = SEP_EXTRA + 1}});
@@ -202,6 +205,11 @@ TEST_F(Patches, printInTheInksThatLcmsAnswers)
         {"a device spot beside RGB",            "inks",   CS_CMYK,    LIGHTS, rgbAnd({gold}),   {255, 255, 255, 55}, for_ink(gold, BAND_MAGENTA), nullptr,     true,  over(no_ink, {0, 255, 0, 0}, 200)},
         {"a spot beside an embedded profile",   "inks",   CS_CMYK,    PLATES, cmykAnd({gold}),  {0, 0, 0, 0, 255},   {},                          other_press, true,  through(other_press, printer_cmyk, through(press, other_press, gold_cmyk))},
         {"the same in light",                   "inks",   CS_RGB,     PLATES, cmykAnd({gold}),  {0, 0, 0, 0, 255},   {},                          other_press, true,  through(press, printer_rgb, gold_cmyk)},
+        {"L*a*b* in more inks than the press",  "inks",   CS_CMYKNCOLOUR, PLATES, cmykAnd({sky}), {0, 0, 0, 0, 255}, {},                       nullptr,     true,  through("Lab", seven, labOf(sky))},
+        {"the same of CMYK",                    "inks",   CS_CMYKNCOLOUR, PLATES, cmykAnd({gold}), {0, 0, 0, 0, 255}, {},                      nullptr,     true,  through(press, seven, gold_cmyk)},
+        {"black ink, black printer",            "inks",   CS_BLACK,   OVIMG_TYPE_CMYK, {},      {0, 0, 0, 255},      {},                          nullptr,     true,  {255}},
+        {"a tint of it",                        "inks",   CS_BLACK,   OVIMG_TYPE_CMYK, {},      {0, 0, 0, 102},      {},                          nullptr,     true,  {255 - tint[0]}},
+        {"a tint on a grey printer",            "inks",   CS_GREY,    PLATES, cmykAnd({sky}),   {0, 0, 0, 102, 0},   {},                          nullptr,     true,  tint},
         {"six inks with their profile",         "inks",   CS_CMYK,    PLATES, six_plates,       six_values,          {},                          six,         true,  through(six, printer_cmyk, six_inks)},
         {"the same in light",                   "inks",   CS_RGB,     PLATES, six_plates,       six_values,          {},                          six,         true,  through(six, printer_rgb, six_inks)},
         {"one spot plate",                      "inks",   CS_CMYK,    PLATES, {gold},           {255},               {},                          nullptr,     true,  gold_printed},
