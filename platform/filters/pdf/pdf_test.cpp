@@ -135,9 +135,9 @@ TEST_F(PdfFilter, drawsMixturesInTheirOwnColourUnlessThePrinterHasAnInkOfThem)
     const std::vector<std::string> functions{
         function("0 1 0 1 0 1", "0 1 0 1 0 1", "{}"),
         function("0 1 0 1", "0 1 0 1 0 1 0 1", "{exch pop dup 0.2 mul exch dup 0.4 mul exch dup 0.6 mul exch 0 mul}")};
-    const std::string drawing = "/L cs 0 0 1 sc 0 0 2 4 re f /M cs 0 1 sc 2 0 2 4 re f";
+    const std::string drawing = "/Blend gs /L cs 0 0 1 sc 0 0 2 4 re f /M cs 0 1 sc 2 0 2 4 re f";
     const auto page = [](const std::string& spaces, const std::string& content) {
-        return PAGE{"/Resources<</ColorSpace<<" + spaces + ">>>>", content};
+        return PAGE{"/Resources<</ColorSpace<<" + spaces + ">>/ExtGState<</Blend<</BM/Multiply>>>>>>", content};
     };
     const std::string document =
         pdf({page(lights + mixture, drawing), page(lights + mixture + gold, drawing + " /S cs 1 sc 4 0 2 4 re f")},
