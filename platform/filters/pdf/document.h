@@ -34,10 +34,11 @@ std::vector<std::string> limitsOfDocuments(unsigned seconds);
 struct PDFPLATES {
     enum { ALL, SPOTS, PRINTER_INKS } kind = SPOTS;  // of SPOTS, mixtures only with an ink of the printer in them
     std::vector<std::string> printer_inks;           // by the names that the set-up gives them
+    bool in_light = false;                           // pages without plates are drawn in RGB
 };
 
 // inspector: the program pdf.inspect. Empty: stopped, or it can't be read this way; Ghostscript may still repair and
-// draw it. Colours that the drawing would convert from CMYK to CMYK are plain ones in `exact`, a new file that is only
-// written when there are any and the name isn't empty.
+// draw it. `exact` is a new file for what Ghostscript would draw otherwise than the document means, such as CMYK
+// colours that would be converted to CMYK. It is only written when there is any.
 std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::string& path, const std::string& exact,
                                    const PDFPLATES&, const ABORTFLAG* abort);

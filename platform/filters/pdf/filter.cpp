@@ -169,7 +169,7 @@ void chooseColours(DRAWING& drawing, const PAGESETUP& pagesetup)
 // Films and the inks of a press are the document's own.
 PDFPLATES platesFor(const KXJOB& job, const PAGESETUP& pagesetup, bool rgb)
 {
-    PDFPLATES plates{.kind = rgb ? PDFPLATES::PRINTER_INKS : PDFPLATES::SPOTS};
+    PDFPLATES plates{.kind = rgb ? PDFPLATES::PRINTER_INKS : PDFPLATES::SPOTS, .in_light = rgb};
     if (pagesetup.options2 & OPTION2_SCREENPRINT || job.flags & JOB_ICC_TARGET ||
         isMulticolourICCProfile(pagesetup.press_profile) || isMulticolourICCProfile(pagesetup.devicelink_profile))
         plates.kind = PDFPLATES::ALL;
@@ -207,7 +207,7 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, const InputFilterObject& ob
     reader->next = range.first;
     reader->last = range.last;
     if (!drawing.postscript) {
-        const std::string exact = drawing.rgb ? "" : drawing.directory + "/" + drawing.document;
+        const std::string exact = drawing.directory + "/" + drawing.document;
         const std::optional<PDFDOCUMENT> document =
             readPdf(besideThisPlugin("pdf.inspect"), path, exact, platesFor(job, pagesetup, drawing.rgb), object.abort);
         if (document && (document->needs_password || document->is_cut)) {

@@ -183,7 +183,7 @@ constexpr COMPLAINT complaints[] = {  // words, level, said
     {"error in transparency XObject", LOG_LEVEL_WARNING, "A transparent part can't be drawn rightly"},
     {"error in group definition",     LOG_LEVEL_WARNING, "A transparent part can't be drawn rightly"},
     {"error in image colour",         LOG_LEVEL_WARNING, "The colours of a picture can't be read"},
-    {"ignoring zlib error",           LOG_LEVEL_WARNING, "Some of the file's data are damaged; look at the print"},
+    {"ignoring zlib error",           LOG_LEVEL_ERROR,   "Some of the page's data are damaged. Export the file again"},
     {"No pages will be processed",    LOG_LEVEL_ERROR,   "The file is damaged: no page can be found in it. Export it again"},
 };
 // clang-format on
@@ -326,6 +326,7 @@ void GHOSTSCRIPT::understand(const std::string& line)
         complaints, [&](const COMPLAINT& one) { return !closing_ && line.find(one.words) != line.npos; });
     if (complaint != std::end(complaints)) {
         const bool missing = complaint->when_incomplete && drawing_.incomplete.contains(page);
+        page = std::max(page, drawing_.first);  // what concerns the whole file comes before the first
         if (missing || complaint->level == LOG_LEVEL_ERROR)
             return fail(missing ? complaint->when_incomplete : complaint->said);
         return complain(page, complaint->level, complaint->said);

@@ -1,6 +1,6 @@
-// pdf.inspect DOCUMENT EXACT PLATES [INK...]: the program behind readPdf. It is a process of its own because a hostile
-// document can take libqpdf beyond any stack, memory or time; it has Ghostscript's limits (preload/resources.h). It
-// answers in lines:
+// pdf.inspect DOCUMENT EXACT inks|light PLATES [INK...]: the program behind readPdf. It is a process of its own because
+// a hostile document can take libqpdf beyond any stack, memory or time; it has Ghostscript's limits
+// (preload/resources.h). It answers in lines:
 //   page SPOTS MIXTURES OVERPRINT INCOMPLETE WIDTH   for each page
 //   spot L A B NAME       a colour that can have a plate; 0 0 0: the document doesn't give it in L*a*b*
 //   font NAME             no other font can take its place: the text would be random signs
@@ -22,6 +22,7 @@
 #include <fstream>
 #include <iostream>
 #include <map>
+#include <regex>
 #include <set>
 
 namespace {
@@ -111,10 +112,46 @@ std::string withoutCase(std::string name)
     return name;
 }
 
+// Whether text is seen that is written in a font with one of these names. Scans have their words behind the picture.
+class TEXTFINDER : public QPDFObjectHandle::ParserCallbacks {
+public:
+    explicit TEXTFINDER(const std::set<std::string>& fonts) : fonts_(fonts) {}
+    void handleObject(QPDFObjectHandle object) override
+    {
+        if (!object.isOperator()) return operands_.push_back(object);
+        const std::string name = object.getOperatorValue();
+        if (name == "q") saved_.push_back(now_);
+        if (name == "Q" && !saved_.empty()) {
+            now_ = saved_.back();
+            saved_.pop_back();
+        }
+        if (name == "Tf" && operands_.size() == 2 && operands_[0].isName())
+            now_.in_font = fonts_.contains(operands_[0].getName());
+        if (name == "Tr" && operands_.size() == 1)
+            now_.invisible = operands_[0].isInteger() && operands_[0].getIntValue() == 3;
+        found |= (name == "Tj" || name == "TJ" || name == "'" || name == "\"") && now_.in_font && !now_.invisible;
+        operands_.clear();
+    }
+    void handleEOF() override {}
+    bool found = false;
+
+private:
+    struct STATE {
+        bool in_font = false, invisible = false;
+    };
+    const std::set<std::string>& fonts_;
+    std::vector<QPDFObjectHandle> operands_;
+    std::vector<STATE> saved_;
+    STATE now_;
+};
+
 // Walks everything that pages draw with. Each object is visited once, whatever number of pages share it.
 class WALK {
 public:
-    WALK(PLATES plates, std::set<std::string> printer_inks) : plates_(plates), printer_inks_(std::move(printer_inks)) {}
+    WALK(bool in_light, PLATES plates, std::set<std::string> printer_inks)
+        : in_light_(in_light), plates_(plates), printer_inks_(std::move(printer_inks))
+    {
+    }
 
     unsigned uses(QPDFObjectHandle page)  // what the page inherits is already in the page itself
     {
@@ -135,7 +172,7 @@ public:
     // inks.
     void finish()
     {
-        if (groups_.empty()) return;
+        if (groups_.empty() || in_light_) return;
         for (QPDFObjectHandle& group : groups_) group.replaceKey("/CS", QPDFObjectHandle::newName("/DeviceCMYK"));
         changed = true;
     }
@@ -143,7 +180,7 @@ public:
     // Ghostscript draws a mixture ink by ink when it has a plate for each of its names.
     void renameMixtures()
     {
-        if (spots.empty()) return;
+        if (spots.empty() || in_light_) return;
         for (QPDFObjectHandle& space : mixtures_) {
             QPDFObjectHandle names = space.getArrayItem(1).shallowCopy();
             names.setArrayItem(0, QPDFObjectHandle::newName("/ mixture"));
@@ -164,8 +201,19 @@ public:
         return cmyk_;
     }
 
+    // Whether anybody sees text in the fonts that aren't embedded and that nothing can replace.
+    bool showsMissingFonts()
+    {
+        return std::ranges::any_of(texts_, [this](QPDFObjectHandle& text) {
+            TEXTFINDER finder(missing_);
+            QPDFObjectHandle::parseContentStream(text, &finder);
+            return finder.found;
+        });
+    }
+
     bool changed = false;
     std::set<std::string> fonts;            // that nothing can replace
+    std::set<std::string> missing_fonts;    // those of them that aren't embedded
     std::set<std::string> composite_fonts;  // by their own names, and by those that pages call them
     std::map<std::string, LAB> spots;       // that can have plates
 
@@ -212,6 +260,7 @@ private:
 
     void content(QPDFObjectHandle streams)
     {
+        texts_.push_back(streams);
         if (streams.isStream()) contents_.push_back(streams);
         for (int i = 0; streams.isArray() && i < streams.getArrayNItems(); ++i)
             if (streams.getArrayItem(i).isStream()) contents_.push_back(streams.getArrayItem(i));
@@ -224,7 +273,7 @@ private:
             unsigned found = 0;
             QPDFObjectHandle spaces = all.getKey("/ColorSpace");
             if (spaces.isDictionary()) {
-                if (spaces.hasKey("/DefaultCMYK")) {
+                if (spaces.hasKey("/DefaultCMYK") && !in_light_) {
                     spaces.removeKey("/DefaultCMYK");
                     changed = true;
                 }
@@ -249,8 +298,9 @@ private:
             });
             each(all.getKey("/Font"), [&](QPDFObjectHandle font) {
                 if (!font.isDictionary()) return;
-                if (font.getKey("/Subtype").isNameAndEquals("/Type3"))
-                    found |= resources(font.getKey("/Resources"), depth + 1, mask);
+                if (!font.getKey("/Subtype").isNameAndEquals("/Type3")) return;
+                found |= resources(font.getKey("/Resources"), depth + 1, mask);
+                softGlyphs(font);
             });
             QPDFObjectHandle fonts = all.getKey("/Font");
             if (fonts.isDictionary())
@@ -276,6 +326,30 @@ private:
         return mode.isInteger() && mode.getIntValue() == 1 ? OVERPRINT : OVERPRINT_NAMED;
     }
 
+    // Ghostscript keeps glyphs that begin with d1 as plain shapes, without the masks that make the shadows of letters
+    // soft. With d0, it draws each.
+    void softGlyphs(QPDFObjectHandle font)
+    {
+        QPDFObjectHandle resources = font.getKey("/Resources");
+        bool soft = false;
+        if (resources.isDictionary())
+            each(resources.getKey("/ExtGState"), [&](QPDFObjectHandle state) {
+                soft |= state.isDictionary() && state.getKey("/SMask").isDictionary();
+            });
+        if (!soft) return;
+        each(font.getKey("/CharProcs"), [this](QPDFObjectHandle glyph) {
+            if (!glyph.isStream()) return;
+            const std::shared_ptr<Buffer> data = glyph.getStreamData(qpdf_dl_generalized);
+            const std::string drawing(reinterpret_cast<const char*>(data->getBuffer()), data->getSize());
+            static const std::regex shape(R"(^(\s*\S+\s+\S+)\s+\S+\s+\S+\s+\S+\s+\S+\s+d1\b)");
+            std::smatch start;
+            if (!std::regex_search(drawing, start, shape)) return;
+            glyph.replaceStreamData(start.str(1) + " d0" + start.suffix().str(), QPDFObjectHandle::newNull(),
+                                    QPDFObjectHandle::newNull());
+            changed = true;
+        });
+    }
+
     // The numbers in a text mean characters only together with a known collection, or with the font itself.
     void compositeFont(const std::string& key, QPDFObjectHandle font)
     {
@@ -290,8 +364,16 @@ private:
             collection.isDictionary() ? collection.getKey("/Ordering") : QPDFObjectHandle::newNull();
         const std::string name = ordering.isString() ? ordering.getStringValue() : std::string();
         static const char* const known[] = {"Japan1", "Japan2", "GB1", "CNS1", "Korea1", "KR"};
-        if (std::find(std::begin(known), std::end(known), name) == std::end(known))
-            fonts.insert(descendant.getKey("/BaseFont").getName().substr(1));
+        if (std::find(std::begin(known), std::end(known), name) != std::end(known)) return;
+        const std::string own_name = descendant.getKey("/BaseFont").getName().substr(1);
+        fonts.insert(own_name);
+        QPDFObjectHandle descriptor = descendant.getKey("/FontDescriptor");
+        const auto isEmbedded = [&](const char* file) { return descriptor.getKey(file).isStream(); };
+        if (descriptor.isDictionary() &&
+            (isEmbedded("/FontFile2") || isEmbedded("/FontFile3") || isEmbedded("/FontFile")))
+            return;
+        missing_fonts.insert(own_name);
+        missing_.insert(key);
     }
 
     unsigned shadingSpace(QPDFObjectHandle shading)
@@ -374,6 +456,7 @@ private:
                 profile.getDict().getKey("/N").getIntValue() != 4)
                 return false;
             cmyk_ = true;
+            if (in_light_) return false;
             space = QPDFObjectHandle::newName("/DeviceCMYK");
             return true;
         }
@@ -394,8 +477,11 @@ private:
 
     std::map<QPDFObjGen, unsigned> seen_;  // and what it leads to
     std::vector<QPDFObjectHandle> groups_, contents_, mixtures_;
-    std::size_t searched_ = 0;  // of the contents
+    std::vector<QPDFObjectHandle> texts_;  // the contents again, those of a page as one
+    std::set<std::string> missing_;        // fonts, by the names that pages call them
+    std::size_t searched_ = 0;             // of the contents
     bool cmyk_ = false;
+    const bool in_light_;  // nothing is drawn with inks
     const PLATES plates_;
     const std::set<std::string> printer_inks_;  // in lower case
 };
@@ -445,7 +531,7 @@ void write(QPDF& pdf, const std::string& path)
     }
 }
 
-void inspect(const char* path, const char* exact, bool cut, WALK walk)
+void inspect(const char* path, const char* exact, bool in_light, bool cut, WALK walk)
 {
     QPDF pdf;
     pdf.setSuppressWarnings(true);
@@ -457,16 +543,17 @@ void inspect(const char* path, const char* exact, bool cut, WALK walk)
         const unsigned uses = walk.uses(page.getObjectHandle());
         // Only where the page isn't drawn with inks, overprinting has to be known of.
         const bool overprint =
-            !*exact && (uses & OVERPRINT || (uses & OVERPRINT_NAMED && uses & NAMED_INKS)) && walk.hasCmyk();
+            in_light && (uses & OVERPRINT || (uses & OVERPRINT_NAMED && uses & NAMED_INKS)) && walk.hasCmyk();
         std::cout << "page " << !!(uses & SPOTS) << ' ' << !!(uses & MIXTURES) << ' ' << overprint << ' '
                   << !!(uses & INCOMPLETE) << ' ' << pageWidth(page.getObjectHandle()) << '\n';
     }
     for (const auto& [name, lab] : walk.spots)
         if (name.find('\n') == name.npos)
             std::cout << "spot " << lab.L << ' ' << lab.a << ' ' << lab.b << ' ' << name << '\n';
+    if (!walk.missing_fonts.empty() && !walk.showsMissingFonts())
+        for (const std::string& font : walk.missing_fonts) walk.fonts.erase(font);
     for (const std::string& font : walk.fonts) std::cout << "font " << font << '\n';
     for (const std::string& font : walk.composite_fonts) std::cout << "composite " << font << '\n';
-    if (!*exact) return;
     walk.finish();
     walk.renameMixtures();
     if (walk.changed) write(pdf, exact);
@@ -476,14 +563,16 @@ void inspect(const char* path, const char* exact, bool cut, WALK walk)
 
 int main(int argc, char** argv)
 {
-    if (argc < 4) return 2;
-    const std::string_view plates = argv[3];
+    if (argc < 5) return 2;
+    const bool in_light = std::string_view(argv[3]) == "light";
+    const std::string_view plates = argv[4];
     std::set<std::string> printer_inks;
-    for (int i = 4; i < argc; ++i) printer_inks.insert(withoutCase(argv[i]));
+    for (int i = 5; i < argc; ++i) printer_inks.insert(withoutCase(argv[i]));
     const bool cut = lacksEnd(argv[1]);
     try {
-        inspect(argv[1], argv[2], cut,
-                WALK(plates == "all"     ? PLATES::ALL
+        inspect(argv[1], argv[2], in_light, cut,
+                WALK(in_light,
+                     plates == "all"     ? PLATES::ALL
                      : plates == "spots" ? PLATES::SPOTS
                                          : PLATES::PRINTER_INKS,
                      std::move(printer_inks)));

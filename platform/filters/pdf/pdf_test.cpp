@@ -456,6 +456,24 @@ TEST_F(PdfFilter, letsThroughMasksWhatTheySay)
     }
 }
 
+// Browsers write the blurred shadow of a text as letters with masks.
+TEST_F(PdfFilter, drawsSoftLetters)
+{
+    const std::string mask =
+        stream("/Subtype/Form/BBox[0 0 8 4]/Group<</S/Transparency/CS/DeviceGray>>", "0.4 g 0 0 8 4 re f");
+    const std::vector<std::string> font{
+        "<</Type/Font/Subtype/Type3/FontMatrix[1 0 0 1 0 0]/FontBBox[0 0 8 4]/FirstChar 65/LastChar 65/Widths[8]"
+        "/Encoding<</Differences[65/a]>>/CharProcs<</a 4 0 R>>/Resources<</ExtGState<</M<</SMask<</S/Luminosity/G 5 0 R>>>>>>>>>>",
+        stream("", "8 0 0 0 8 4 d1 /M gs 0 0 8 4 re f"), mask};
+    for (const SERVER_COLOURSPACE printer : {CS_CMYK, CS_RGB}) {
+        pagesetup.colourspace = printer;
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(pdf({{"/Resources<</Font<</F 3 0 R>>>>", "BT /F 1 Tf (A) Tj ET"}}, font), pages), 1);
+        const PIXEL letter = pages[0].at(4, 2);
+        EXPECT_NEAR(letter.values.back(), printer == CS_RGB ? 153 : 102, 2) << letter;
+    }
+}
+
 TEST_F(PdfFilter, simulatesOverprintingInLight)
 {
     const std::string overprint = "/Resources<</ExtGState<</O<</OP true/op true/OPM 1>>>>>>";
@@ -526,11 +544,14 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
     };
     const auto junkUnder = [&](const std::string& filter) { return pictureOf(filter, "junkjunkjunk"); };
     const std::string jpeg = texturedJpeg(64);
+    std::string holed(64 * 64 + 11, '\0');  // stored, not packed
+    holed.replace(0, 7, std::string("\x78\x01\x01\x00\x10\xFF\xEF", 7));
+    holed.replace(holed.size() - 4, 4, "sum.");
     const auto withGradient = [](const std::string& more) {
         return pdf({{"/Resources<</Shading<</S<</ShadingType 2/ColorSpace/DeviceGray" + more + ">>>>>>", "/S sh"}});
     };
-    const auto compositeText = [](const std::string& ordering, const std::string& file) {
-        return pdf({{"/Resources<</Font<</F 3 0 R>>>>", "BT /F 4 Tf <00240025> Tj ET"}},
+    const auto compositeText = [](const std::string& ordering, const std::string& file, const std::string& mode = "") {
+        return pdf({{"/Resources<</Font<</F 3 0 R>>>>", "BT " + mode + " /F 4 Tf <00240025> Tj ET"}},
                    {"<</Type/Font/Subtype/Type0/BaseFont/Curly/Encoding/Identity-H/DescendantFonts[4 0 R]>>",
                     "<</Type/Font/Subtype/CIDFontType2/BaseFont/Curly/CIDSystemInfo<</Registry(Adobe)/Ordering(" +
                         ordering + ")/Supplement 0>>/FontDescriptor 5 0 R>>",
@@ -556,6 +577,7 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
         {"no JPEG 2000", junkUnder("JPXDecode"), -1, 1, "A picture can't be decoded"},
         {"no JBIG2", junkUnder("JBIG2Decode"), -1, 1, "A picture can't be decoded"},
         {"a JPEG that is cut", pictureOf("DCTDecode", jpeg.substr(0, jpeg.size() / 2)), -1, 1, "A picture is damaged"},
+        {"a picture with a hole in its data", pictureOf("FlateDecode", holed), -1, 1, "data are damaged"},
         {"a JPEG without its last mark", pictureOf("DCTDecode", jpeg.substr(0, jpeg.size() - 2)), 1, 3, ""},
         {"a gradient without a function", withGradient("/Coords[0 0 8 0]"), -1, 0,
          "A gradient or picture can't be drawn"},
@@ -564,6 +586,7 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
         {"a whole gradient", withGradient("/Coords[0 0 8 0]/Function<</FunctionType 2/Domain[0 1]/N 1>>"), 1, 1, ""},
         {"numbers without their font", compositeText("Identity", ""), -1, 0,
          "The font Curly is not embedded, and no other"},
+        {"invisible numbers without their font", compositeText("Identity", "", "3 Tr"), 1, 1, ""},
         {"numbers with a damaged font", compositeText("Identity", "/FontFile2 6 0 R"), -1, 0,
          "The font Curly is damaged"},
         {"Japanese without its font", compositeText("Japan1", ""), 1, 1, ""},
@@ -592,6 +615,7 @@ TEST_F(PdfFilter, writesChineseJapaneseAndKoreanWithoutTheirFonts)
     const struct {
         const char *ordering, *encoding, *letter;  // the letter is one of the country's own
     } cases[] = {{"Japan1", "UniJIS-UTF16-H", "30DD"},
+                 {"Japan1", "UniJIS-UTF16-H", "FF7E"},  // of half the width
                  {"Korea1", "UniKS-UTF16-H", "D3EC"},
                  {"GB1", "UniGB-UTF16-H", "6D77"},
                  {"CNS1", "UniCNS-UTF16-H", "6D77"}};
@@ -735,7 +759,7 @@ TEST_F(PdfFilter, anInspectionEndsWhenNobodyReadsItsAnswer)
 {
     const std::string endless = std::filesystem::temp_directory_path() / ("endless_" + std::to_string(::getpid()));
     ASSERT_EQ(::mkfifo(endless.c_str(), 0600), 0);
-    const std::string inspection = "timeout 60 " KX_TREE "/lib/inputfilters/pdf.inspect " + endless + " ''";
+    const std::string inspection = "timeout 60 " KX_TREE "/lib/inputfilters/pdf.inspect " + endless + " '' inks spots";
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(std::system((inspection + " | true").c_str()), 0);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
