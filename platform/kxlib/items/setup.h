@@ -20,7 +20,7 @@ enum : unsigned {  // PAGESETUP::options1: layout
     OPTION1_ROTATION = 0x3C0,        // field: PAGEROTATION << 6
     OPTION1_LAYOUT_A = 0x4000,       // with layout_a; both are stored and passed on, without effect
     OPTION1_LAYOUT_B = 0x10000,      // with layout_b
-    OPTION1_RETAIN_BLACK = 0x40000,  // retainBlackFromPagesetup; off while imaging
+    OPTION1_RETAIN_BLACK = 0x40000,  // retainBlackFromPagesetup
     OPTION1_COMPOSE_ALPHA = 0x80000  // composite an alpha channel onto the background
 };
 enum PAGESCALING : unsigned {
