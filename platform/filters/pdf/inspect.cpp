@@ -94,7 +94,12 @@ std::vector<double> solidOf(QPDFObjectHandle function)
     if (size.size() != 1 || !bits.isInteger() || bits.getIntValue() != 8 || decode.size() != range.size()) return solid;
     const std::size_t channels = range.size() / 2;
     const double last = encode.size() == 2 ? encode[1] : size[0] - 1;
-    const std::shared_ptr<Buffer> samples = function.getStreamData(qpdf_dl_generalized);
+    std::shared_ptr<Buffer> samples;
+    try {
+        samples = function.getStreamData(qpdf_dl_generalized);
+    } catch (const std::exception&) {  // it is damaged, and Ghostscript will say so
+        return solid;
+    }
     if (!(last >= 0) || (last + 1) * double(channels) > double(samples->getSize())) return solid;
     const unsigned char* const sample = samples->getBuffer() + std::size_t(last) * channels;
     for (std::size_t i = 0; i < channels; ++i)
