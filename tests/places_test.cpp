@@ -60,82 +60,76 @@ constexpr const char* other_engine = "drv-xp6090";  // at 720 dpi; pages are ren
 
 class SHOP {
 public:
-    SHOP()
+    SHOP() : broken_(started(server), other_engine)
     {
-        for (INSTALLATION* const each : {&server, &master, &node}) each->addStandIns();
-        server.start();
-        switchOn(node);
-        master.start();
+        started(node);
+        started(master);
+        server.client("switch " + broken_.name + " off");
         std::ofstream(server.root / "page.ps") << "%!PS\n" << page;
         std::ofstream(server.root / "pages.ps") << "%!PS\n" << page << page;
     }
 
-    std::string printedStraight(const ENGINE& engine)
+    std::string printedStraight(const ENGINE&, const ADDEDPRINTER& printer)
     {
-        const ADDEDPRINTER printer(server, engine.driver, engine.choices);
         send(server, printer);
         return printed(server);
     }
 
-    std::string printedByANode(const ENGINE& engine)
+    std::string movedFromAnotherPrinter(const ENGINE&, const ADDEDPRINTER& printer)
     {
-        const ADDEDPRINTER printer(master, engine.driver, engine.choices);
-        send(master, printer);
-        return printed(master);
-    }
-
-    std::string movedFromAnotherPrinter(const ENGINE& engine)
-    {
-        const ADDEDPRINTER printer(server, engine.driver, engine.choices), other(server, other_engine);
-        server.client("switch " + other.name + " off");
-        send(server, other);
+        send(server, broken_);
         server.client("move " + jobIn(QUEUE_PRINT) + ' ' + printer.name);
         return printed(server);
     }
 
-    std::string releasedAfterAChangeOfDriver(const ENGINE& engine)
+    std::string releasedAfterAChangeOfDriver(const ENGINE& engine, const ADDEDPRINTER& printer)
     {
-        const ADDEDPRINTER printer(server, engine.driver, engine.choices), other(server, other_engine);
-        server.client("switch " + other.name + " off");
-        send(server, other);
+        const ADDEDPRINTER changed(server, other_engine);
+        server.client("switch " + changed.name + " off");
+        send(server, changed);
         jobIn(QUEUE_PRINT);
-        server.client("set printer " + other.name + " driver_file_name=" + engine.driver + ".so");
-        server.client("set pagesetup " + other.name + " media_key=" + printer.name);
-        server.client("switch " + other.name + " on");
+        server.client("set printer " + changed.name + " driver_file_name=" + engine.driver + ".so");
+        server.client("set pagesetup " + changed.name + " media_key=" + printer.name);
+        server.client("switch " + changed.name + " on");
         server.client("release " + jobIn(QUEUE_PRINT, JOBSTATUS_FAILED));
         return printed(server);
     }
 
-    std::string nested(const ENGINE& engine)
+    std::string nested(const ENGINE& engine, const ADDEDPRINTER& printer)
     {
-        const ADDEDPRINTER printer(server, engine.driver, engine.choices);
         server.client("set pagesetup " + printer.name + " nesting=on");
         send(server, printer);
         if (engine.corner.left == 0) {  // nothing limits a sheet on a roll
             jobIn(QUEUE_NEST);
             server.client("flush " + printer.name);
         }
+        server.client("set pagesetup " + printer.name + " nesting=off");
         return printed(server);
     }
 
-    std::string onBothSides(const ENGINE& engine)
+    std::string onBothSides(const ENGINE& engine, const ADDEDPRINTER& printer)
     {
         if (!engine.two_sided) return "";
-        const ADDEDPRINTER printer(server, engine.driver, engine.choices);
         server.client("set pagesetup " + printer.name + " duplex=on");
         send(server, printer, "pages.ps");
         return printed(server);
     }
 
-    std::string borderless(const ENGINE& engine)
+    std::string borderless(const ENGINE& engine, const ADDEDPRINTER& printer)
     {
         if (!engine.borderless) return "";
-        PRINTERCHOICES choices = engine.choices;
-        choices.options.emplace_back(engine.borderless);
-        const ADDEDPRINTER printer(server, engine.driver, choices);
+        server.client("settings media " + printer.name + " '" + engine.borderless + '\'');
         send(server, printer);
         return printed(server);
     }
+
+    std::string printedByANode(const ENGINE& engine, const ADDEDPRINTER&)
+    {
+        send(master, ADDEDPRINTER(master, engine.driver, engine.choices));
+        return printed(master);
+    }
+
+    INSTALLATION server;
 
 private:
     void send(const INSTALLATION& by, const ADDEDPRINTER& printer, const char* file = "page.ps") const
@@ -170,7 +164,15 @@ private:
         return content;
     }
 
-    INSTALLATION server, node{{}, "ovslave"}, master{itemsWith({{node.port}})};
+    static const INSTALLATION& started(INSTALLATION& installation)
+    {
+        installation.addStandIns();
+        installation.program == "ovslave" ? switchOn(installation) : void(installation.start());
+        return installation;
+    }
+
+    INSTALLATION node{{}, "ovslave"}, master{itemsWith({{node.port}})};
+    const ADDEDPRINTER broken_;
 };
 
 // The same for every road: inks of the patches in the first page that was printed.
@@ -202,20 +204,21 @@ TEST(Places, aPageIsTheSameByEveryRoad)
     SHOP shop;
     const struct {
         const char* name;
-        std::string (SHOP::*print)(const ENGINE&);
+        std::string (SHOP::*print)(const ENGINE&, const ADDEDPRINTER&);
         bool borderless = false;
     } roads[] = {{"straight", &SHOP::printedStraight},
                  {"moved", &SHOP::movedFromAnotherPrinter},
                  {"released", &SHOP::releasedAfterAChangeOfDriver},
-                 {"both sides", &SHOP::onBothSides},
                  {"nested", &SHOP::nested},
-                 {"borderless", &SHOP::borderless, true},
-                 {"by a node", &SHOP::printedByANode}};
+                 {"by a node", &SHOP::printedByANode},
+                 {"both sides", &SHOP::onBothSides},  // these two change the printer for good
+                 {"borderless", &SHOP::borderless, true}};
     for (const ENGINE& engine : engines) {
+        const ADDEDPRINTER printer(shop.server, engine.driver, engine.choices);
         INKS usual;
         for (const auto& road : roads) {
             SCOPED_TRACE(engine.driver + std::string(", ") + road.name);
-            const std::string file = (shop.*road.print)(engine);
+            const std::string file = (shop.*road.print)(engine, printer);
             if (file.empty()) continue;  // the printer has no such road
             for (const PRINTEDPAGE& print : engine.read(file))
                 expectThePage(print, road.borderless ? engine.borderless_corner : engine.corner, engine.dpi, usual);
