@@ -138,6 +138,7 @@ TEST_F(Escp2, tellsTheMarginsOfThePaperSource)
         {P9500, {{3, 5}}, {-0.1181, 0.1181, -0.1181, 0.5512}},
         {P5000, {{3, 1}, {17, 1}, {18, 0}}, {-3 / 25.4, 3 / 25.4, -3 / 25.4, 17 / 25.4}},
         {P9000, {{2, 0}, {17, 1}}, {0.117, 0.117, 0.117, 0.55}},
+        {P9000, {{2, 0}, {10, 1}}, {0.117, 0.117, 0.117, 0.117 + 6.5 / 25.4}},  // the printer isn't told all of an A4
     };
     for (const auto& c : cases) {
         const DRIVER driver(c.driver);
