@@ -55,6 +55,7 @@ TEST(EpsonStatusReply, eachModelReadsItsOwnRecords)
         {sc_p9500, "", record(1, {200}) + record(99, {1, 2}), "0"},
         {sc_p9500, "", record(2, {250}), "0; error Code 250"},
         {sc_p5000, "", record(2, {7}), "0; warning Wait"},
+        {sc_p5000, "", record(4, {25}) + violet, "0; warning Light Light Black / Violet Ink Low; Violet! #26 9% of 200"},
         {sc_p5000, "", record(2, {80}), "0; error Hard disk error"},
         {sc_s80600, "", record(1, {14}), "15"},
         {sc_f6400, "", record(1, {14}), "0"},

@@ -34,8 +34,10 @@ XMLELEMENT fetchStatusDocument(UniqueFd socket, const ABORTFLAG& stop)
         KXLOG(LOG_LEVEL_ERROR, "Failed to send a request to the printer");
         return {};
     }
-    HTTPANSWER answer =
-        HTTPREADER().read(socket.get(), {.least_wait = time_to_answer, .body_without_length = true, .abort = &stop});
+    HTTPANSWER answer = HTTPREADER().read(socket.get(), {.deadline = std::chrono::steady_clock::now() + time_to_answer,
+                                                         .least_wait = 0ms,
+                                                         .body_without_length = true,
+                                                         .abort = &stop});
     constexpr int ok = 200, accepted = 202;
     if (answer.outcome != HTTPANSWER::COMPLETE) {
         KXLOG(LOG_LEVEL_ERROR, "Failed to read response from printer");

@@ -218,7 +218,7 @@ std::string hplfpsdklibAlertToMessage(const ALERTGROUP& group, const HPLFPSDKALE
     return std::string(alert.text) + ' ' + group.caption + part;
 }
 
-// False if the alert isn't one that is known.
+// An error or a warning that isn't known is told as the printer names it. False if nothing was told.
 bool addLine(const XMLELEMENT& raised, PRINTERSTATUS& status)
 {
     const std::string_view name = raised.child("CardinalName").text;
@@ -233,7 +233,9 @@ bool addLine(const XMLELEMENT& raised, PRINTERSTATUS& status)
         append(status, 0, group.category, hplfpsdklibAlertToMessage(group, *alert, raised.child("Area").text, status));
         return true;
     }
-    return false;
+    if (append == appendInfoPrinterstatus) return false;
+    append(status, 0, LINE_GENERAL, raised.child("Name").text + ' ' + std::string(name));
+    return true;
 }
 
 }  // namespace

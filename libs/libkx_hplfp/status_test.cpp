@@ -89,7 +89,8 @@ TEST(Status, namesThePartThatAnAlertConcerns)
         {"/COVERS/COVER_%d/OPEN",                                                "/COVERS/COVER_0",                                           "Error",       "E1 Open Unknown;"},
         {"/MEDIA/JAM",                                                           "/MEDIA",                                                    "Error",       "E4 Paper jam;"},
         {"/MEDIA/JAM",                                                           "",                                                          "Error",       ""},
-        {"/MEDIA/JAMMED",                                                        "/MEDIA",                                                    "Error",       ""},
+        {"/MEDIA/JAMMED",                                                        "/MEDIA",                                                    "Error",       "E1 n /MEDIA/JAMMED;"},
+        {"/MEDIA/JAMMED",                                                        "/MEDIA",                                                    "Informative", ""},
     };
     // clang-format on
     for (const auto& c : cases) {

@@ -1,6 +1,7 @@
 #define KX_LOG_SOURCE "network"
 #include "libs/libovserver/network.h"
 
+#include "kxlib/files/unique_fd.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/raw_address.h"
 #include "kxlib/net/socket.h"
@@ -9,6 +10,7 @@
 #include "libs/libovserver/bonjour.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <optional>
 
 static std::optional<DESTINATION> destinationOfPrinter(int printer_id)
@@ -60,6 +62,17 @@ int extractTCPIPAddressFromPrinterid(int printer_id, std::string& address)
     if (printer_id < 1) return -1;
     const std::optional<DESTINATION> destination = destinationOfPrinter(printer_id);
     return destination ? extractTCPIPAddressFromDestination(*destination, address) : -1;
+}
+
+bool takesPrintData(int printer_id, bool has_job, const ABORTFLAG& stop)
+{
+    constexpr int stream_socket = 1;
+    const std::optional<DESTINATION> destination = destinationOfPrinter(printer_id);
+    if (!destination || destination->plugin_file_name != "rawsocket.so") return false;
+    const RAWADDRESS address = parseRawAddress(destination->address);
+    const UniqueFd socket(
+        std::max(KX_connect(address.host, address.port, stream_socket, std::chrono::seconds(5), &stop), -1));
+    return socket || (has_job && errno == ECONNREFUSED);  // many printers take one connection at a time
 }
 
 int extractTCPIPAddressAndPortFromBonjourDestination(const DESTINATION& destination, std::string& address, int& port)

@@ -4,6 +4,7 @@
 // Failures are logged here.
 
 #include "kxlib/items/output.h"
+#include "kxlib/threads/abort.h"
 
 #include <string>
 
@@ -12,6 +13,8 @@ bool isNetworkDestinationFromPrinterid(int printer_id);
 
 // The host name or numeric address of the printer. -1 and an empty address: it isn't on the network, or not found.
 int extractTCPIPAddressFromDestination(const DESTINATION& destination, std::string& address);
+// Whether the printer takes connections for print data, or is reached by a job that it has in work.
+bool takesPrintData(int printer_id, bool has_job, const ABORTFLAG& stop);
 int extractTCPIPAddressFromPrinterid(int printer_id, std::string& address);
 // numeric
 int extractTCPIPAddressAndPortFromBonjourDestination(const DESTINATION& destination, std::string& address, int& port);

@@ -29,6 +29,9 @@ std::chrono::seconds periodAfter(POLLRESULT result, bool has_job)
     return 120s;
 }
 
+// A message that comes and goes is written again only after so many times without it.
+constexpr unsigned times_until_forgotten = 60;
+
 // ": " and what went wrong first, if anything is known.
 std::string reasonIn(const std::vector<LOGMESSAGE>& messages)
 {
@@ -100,7 +103,7 @@ POLLRESULT STATUSMONITOR::poll(const ABORTFLAG& stop)
     const KXLOGFILTER write_all([](const LOGMESSAGE&) { return true; });  // also during upkeep, which has a filter
     if (result == POLLRESULT::ANSWERED) noteAnswer();
     if (result == POLLRESULT::ANSWERED || result == POLLRESULT::NOT_READY) writeNews(messages, told_by_polls_);
-    else noteSilence(begun, messages);
+    else noteSilence(begun, messages, stop);
     return result;
 }
 
@@ -120,19 +123,24 @@ POLLRESULT STATUSMONITOR::ask(const ABORTFLAG& stop)
 
 void STATUSMONITOR::noteAnswer()
 {
-    if (unanswered_ >= unanswered_polls_of_a_silent_printer)
+    if (std::exchange(silence_, ANSWERS) != ANSWERS)
         KXLOG(LOG_LEVEL_SERVER, "The printer %s answers again", printerName().c_str());
     unanswered_ = 0;
     if (status_ != PRINTERSTATUS{.printer_id = printer_id_}) passOn(status_);
 }
 
-void STATUSMONITOR::noteSilence(std::int64_t since, const MESSAGES& messages)
+void STATUSMONITOR::noteSilence(std::int64_t since, const MESSAGES& messages, const ABORTFLAG& stop)
 {
     poller_.reset();
     if (unanswered_++ == 0) silent_since_ = since;
-    if (unanswered_ != unanswered_polls_of_a_silent_printer) return;
-    KXLOG(LOG_LEVEL_WARNING, "The printer %s doesn't answer%s", printerName().c_str(), reasonIn(messages).c_str());
-    passOn({.printer_id = printer_id_, .silent_since = silent_since_});
+    if (unanswered_ < unanswered_polls_of_a_silent_printer) return;
+    const SILENCE silence = takesPrintData(printer_id_, job_id_ > 0, stop) ? GIVES_NO_STATUS : DOESNT_ANSWER;
+    if (stop || silence == silence_) return;
+    if (silence_ == GIVES_NO_STATUS) silent_since_ = since;
+    silence_ = silence;
+    KXLOG(LOG_LEVEL_WARNING, "The printer %s %s%s", printerName().c_str(),
+          silence == GIVES_NO_STATUS ? "gives no status" : "doesn't answer", reasonIn(messages).c_str());
+    passOn({.printer_id = printer_id_, .silent_since = silence == GIVES_NO_STATUS ? 0 : silent_since_});
 }
 
 void STATUSMONITOR::keepUp(const ABORTFLAG& stop)
@@ -169,17 +177,18 @@ void STATUSMONITOR::keepUp(const ABORTFLAG& stop)
 void STATUSMONITOR::passOn(PRINTERSTATUS status) const
 {
     removeControlCharacters(status);
+    if (status.state == PRINTERSTATE_READY && !status.errors.empty()) status.state = PRINTERSTATE_ERROR;
     if (callback_) callback_(printer_id_, status);
 }
 
 std::string STATUSMONITOR::printerName() const { return KXGetDBFINFO(printer_id_).value_or(DBASEFILEINFO()).name; }
 
-// Writes the messages that the time before didn't have.
-void STATUSMONITOR::writeNews(const MESSAGES& messages, std::set<std::string>& written) const
+// Writes the messages that haven't come for long.
+void STATUSMONITOR::writeNews(const MESSAGES& messages, WRITTEN& written) const
 {
-    std::set<std::string> texts;
+    for (auto& [text, times_without] : written) ++times_without;
+    std::erase_if(written, [](const auto& text) { return text.second > times_until_forgotten; });
     for (const LOGMESSAGE& message : messages)
-        if (texts.insert(message.text).second && !written.contains(message.text))
+        if (written.insert_or_assign(message.text, 0).second)
             LogError(message.module, message.routine, message.level, printerName() + ": " + message.text);
-    written = std::move(texts);
 }

@@ -10,9 +10,9 @@
 #include <atomic>
 #include <chrono>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
-#include <set>
 
 struct LOGMESSAGE;
 
@@ -77,17 +77,19 @@ public:
 
 private:
     using MESSAGES = std::vector<LOGMESSAGE>;
+    using WRITTEN = std::map<std::string, unsigned>;  // texts, and how many times in a row they haven't come since
+    enum SILENCE { ANSWERS, GIVES_NO_STATUS, DOESNT_ANSWER };  // the second one takes print data all the same
 
     STATUSMONITOR(int printer_id, PRINTERSTATUSCALLBACK callback, POLLERMAKER make_poller);
     void run(const ABORTFLAG& stop);
     POLLRESULT poll(const ABORTFLAG& stop);
     POLLRESULT ask(const ABORTFLAG& stop);
     void noteAnswer();
-    void noteSilence(std::int64_t since, const MESSAGES& messages);
+    void noteSilence(std::int64_t since, const MESSAGES& messages, const ABORTFLAG& stop);
     void keepUp(const ABORTFLAG& stop);
     void passOn(PRINTERSTATUS status) const;
     std::string printerName() const;
-    void writeNews(const MESSAGES& messages, std::set<std::string>& written) const;
+    void writeNews(const MESSAGES& messages, WRITTEN& written) const;
 
     const int printer_id_;
     const PRINTERSTATUSCALLBACK callback_;
@@ -100,8 +102,9 @@ private:
     std::string identity_;           // of the printer that told it last
     unsigned unanswered_ = 0;        // polls, one after the other
     std::int64_t silent_since_ = 0;  // when the first of them began
+    SILENCE silence_ = ANSWERS;      // as it was told
     bool upkeep_failed_ = false;
-    std::set<std::string> told_by_polls_, told_by_upkeep_;
+    WRITTEN told_by_polls_, told_by_upkeep_;
 
     std::atomic<bool> found_ = false;
     std::atomic<int> job_id_ = 0;

@@ -1,6 +1,7 @@
 #include "libs/libovserver/status_monitor.h"
 
 #include "kxlib/net/socket.h"
+#include "kxlib/output/status_text.h"
 #include "tests/support/render_fixture.h"
 #include "tests/support/scripted_printer.h"
 
@@ -147,6 +148,54 @@ TEST_F(StatusMonitor, aSilentPrinterIsToldOnceAndLearntAnew)
         EXPECT_EQ(status.state, silent ? PRINTERSTATE_UNKNOWN : PRINTERSTATE_READY);
         EXPECT_EQ(status.inks, silent ? std::vector<PRINTERINKINFO>() : std::vector<PRINTERINKINFO>{{.name = "Cy an"}});
     }
+}
+
+// Its status questions may be switched off.
+TEST_F(StatusMonitor, aPrinterThatTakesPrintDataIsNotCalledSilent)
+{
+    const SHORTPAUSES pauses(1);
+    NETWORK network;
+    SCRIPTEDPRINTER printer(network);
+    const auto accept = [&] { printer.onConnection(9100, [](PRINTERCONNECTION& peer) { peer.readToEnd(); }); };
+    accept();
+    const std::string subject = "The printer " + printer.address;
+    auto monitor = start(storeNetworkPrinter(printer.address),
+                         [](PRINTERSTATUS&, const ABORTFLAG&) { return POLLRESULT::SILENT; });
+    const auto logs = [&](std::size_t lines) {
+        for (int wait = 0; wait < 3000 && loggedAbout(subject).size() < lines; ++wait)
+            std::this_thread::sleep_for(10ms);
+        return loggedAbout(subject).size() >= lines;
+    };
+    ASSERT_TRUE(logs(1));
+    printer.switchOff();
+    ASSERT_TRUE(logs(2));
+    accept();
+    ASSERT_TRUE(logs(3));
+    monitor.reset();
+    EXPECT_EQ(loggedAbout(subject),
+              (Texts{subject + " gives no status", subject + " doesn't answer", subject + " gives no status"}));
+    ASSERT_EQ(reported.size(), 3u);
+    EXPECT_EQ(printerStateText(reported[0]), "gives no status");
+    EXPECT_NE(reported[1].silent_since, 0);
+    EXPECT_EQ(reported[2].silent_since, 0);
+}
+
+TEST_F(StatusMonitor, whatIsWrongIsToldOnceAndNotCalledReady)
+{
+    const SHORTPAUSES pauses(1);
+    int polls = 0;
+    KXEVENT done;
+    auto monitor = start(storeNetworkPrinter("192.0.2.9"), [&](PRINTERSTATUS& status, const ABORTFLAG&) {
+        if (++polls % 2) KXLOG(LOG_LEVEL_ERROR, "Strange ink");
+        if (polls == 6) done.post();
+        status.state = PRINTERSTATE_READY;
+        status.errors = {{.text = "Paper out"}};
+        return POLLRESULT::ANSWERED;
+    });
+    ASSERT_TRUE(done.wait(1min));
+    monitor.reset();
+    EXPECT_EQ(loggedAbout("192.0.2.9"), Texts{"192.0.2.9: Strange ink"});
+    EXPECT_EQ(reported.at(0).state, PRINTERSTATE_ERROR);
 }
 
 TEST_F(StatusMonitor, papersThatCannotBeFetchedAreToldOnce)

@@ -91,7 +91,7 @@ int deliver(KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort)
         if (abort == 0)
             KXLOG(LOG_LEVEL_WARNING, "Cannot connect to %s port %u, job %s waits", address.host.c_str(), address.port,
                   job.name.c_str());
-        return 1;
+        return DELIVERY_NOT_BEGUN;
     }
     std::vector<char> block(256 << 10);
     bool sent = true;
@@ -111,7 +111,7 @@ int deliver(KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort)
         if (abort == 0)
             KXLOG(LOG_LEVEL_WARNING, "%s ended the connection, job %s is sent again", address.host.c_str(),
                   job.name.c_str());
-        return 1;
+        return DELIVERY_BROKEN_OFF;
     }
     KXJobCopyPrinted(job);
     waitUntilRead(printer.socket, peer, abort);

@@ -2,6 +2,7 @@
 
 #include "kxlib/items/json.h"
 #include "kxlib/plugins/plugin_info.h"
+#include "kxlib/system/plain_text.h"
 
 #include <QJsonArray>
 #include <QJsonDocument>
@@ -174,17 +175,7 @@ OUTPUTDRIVERINFO describeDriver(SERVERCONNECTION& server, const std::string& fil
         KXLP_GET_PLUGIN_INFO, one<TYPE_PLUGINREQUEST>({.kind = TYPE_OUTPUTDRIVERINFO, .plugin_file_name = file_name}));
 }
 
-std::string plain(std::string text)
-{
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const auto byte = static_cast<unsigned char>(text[i]);
-        // Beyond ASCII there are 32 more, whose UTF-8 begins with C2.
-        const bool two_bytes = byte == 0xC2 && i + 1 < text.size() && static_cast<unsigned char>(text[i + 1]) < 0xA0;
-        if (two_bytes) text.replace(i, 2, " ");
-        else if (byte < 0x20 || byte == 0x7F) text[i] = ' ';
-    }
-    return text;
-}
+std::string plain(std::string text) { return KXPlainText(std::move(text)); }
 
 void printField(const char* what, const std::string& value)
 {

@@ -47,6 +47,7 @@ std::string whyJobWaits(const KXJOB& job)
     const bool prints = job.queue == QUEUE_PRINT;
     const bool needs_printer = prints || job.queue == QUEUE_IMAGE || job.queue == QUEUE_RENDER ||
                                job.queue == QUEUE_NEST || job.queue == QUEUE_DUPLEX;
+    if (job.status == JOBSTATUS_HELD) return job.waits_for;
     if (job.status > JOBSTATUS_WAITING) return "";
     if (job.status == JOBSTATUS_WAITING && needs_printer && KXJobLacksPrinter(job)) return "its printer was deleted";
     const bool needs_machine = job.queue == QUEUE_IMAGE || job.queue == QUEUE_RENDER;

@@ -16,13 +16,19 @@ constexpr unsigned http_port = 80;
 constexpr int stream_socket = 1;
 enum : int { HTTP_OK = 200, HTTP_ANOTHER_ANSWER_FOLLOWS = 202, HTTP_NOT_READY = 204 };
 
+// An IPv6 address stands in brackets, and the name of this machine's interface behind it means nothing to the printer.
+std::string hostHeader(const std::string& host)
+{
+    const std::string name = host.find(':') == host.npos ? host : '[' + host.substr(0, host.find('%')) + ']';
+    return "Host: " + name + "\r\n";
+}
+
 std::string postRequest(const std::string& host, const char* path, const std::string& document)
 {
     std::ostringstream text;
     text.imbue(std::locale::classic());
     text << "POST " << path << " HTTP/1.1\r\n"
-         << "Host: " << host << "\r\n"
-         << "Content-Type: application/octet-stream\r\n"
+         << hostHeader(host) << "Content-Type: application/octet-stream\r\n"
          << "Transfer-Encoding: chunked\r\n"
          << "Connection: Keep-Alive\r\n"
          << "X-CHMP-Version: 1.0.0\r\n\r\n"
@@ -33,8 +39,8 @@ std::string postRequest(const std::string& host, const char* path, const std::st
 
 std::string getRequest(const std::string& host, const char* path)
 {
-    return std::string("GET ") + path + " HTTP/1.1\r\nHost: " + host +
-           "\r\nConnection: Keep-Alive\r\nContent-Type: application/octet-stream\r\nX-CHMP-Version: 1.0.0\r\n\r\n";
+    return std::string("GET ") + path + " HTTP/1.1\r\n" + hostHeader(host) +
+           "Connection: Keep-Alive\r\nContent-Type: application/octet-stream\r\nX-CHMP-Version: 1.0.0\r\n\r\n";
 }
 
 enum class RESPONSE { MUST_BE_OK, NOT_TESTED };

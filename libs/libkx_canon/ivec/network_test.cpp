@@ -93,6 +93,7 @@ TEST_F(IvecPrinter, theMonitorReportsTheStatusAndFetchesTheMedia)
     EXPECT_EQ(status.printer_id, id);
     EXPECT_EQ(status.state, PRINTERSTATE_SLEEPING);
     EXPECT_EQ(status.inks, (std::vector<PRINTERINKINFO>{{"Cyan", "", BAND_CYAN, INK_LOW, 10, 330},
+                                                        {"Magenta", "", BAND_MAGENTA, INK_UNKNOWN, 0, 330},
                                                         {"Matte Black", "", BAND_BLACK, INK_OK, 0, 700},
                                                         {"Yellow", "", BAND_YELLOW, INK_OK, 55, 330},
                                                         {"Maintenance cartridge", "", BAND_UNKNOWN, INK_OK, 70, 0}}));
@@ -324,7 +325,12 @@ TEST_F(IvecStatus, lengthsFollowTheUnitsAndTheInkListGrows)
     PRINTERSTATUS status;
     ASSERT_TRUE(processPrinterStatus(status, reply, 0, {}));
     EXPECT_EQ(status.infos.back().text, "P01 : 4 ft 11 in remaining");
-    status.inks.pop_back();
-    EXPECT_TRUE(processPrinterStatus(status, reply, 0, {}));
-    EXPECT_EQ(status.inks.size(), 4u);
+    const std::vector<PRINTERINKINFO> inks = status.inks;
+    EXPECT_EQ(inks.size(), 5u);
+    EXPECT_EQ(inks.at(1).state, INK_UNKNOWN) << "it has no level";
+    for (const std::size_t before : {4, 6}) {
+        status.inks.resize(before);
+        EXPECT_TRUE(processPrinterStatus(status, reply, 0, {}));
+        EXPECT_EQ(status.inks, inks);
+    }
 }

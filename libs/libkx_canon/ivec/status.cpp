@@ -86,10 +86,11 @@ std::vector<PRINTERINKINFO> readCartridges(const XMLELEMENT& reply, double defau
     for (const XMLELEMENT& ink : markers.all("ivec:ink")) {
         const std::string colour = textOf(ink, "ivec:color"), level = textOf(ink, "ivec:level");
         const std::string capacity = textOf(ink, "ivec:capacity");
-        if (colour.empty() || level.empty()) continue;
+        if (colour.empty()) continue;
         const CARTRIDGE cartridge = cartridgeOf(colour);
         found.push_back({.name = cartridge.name,
                          .colour = cartridge.colour,
+                         .state = level.empty() ? INK_UNKNOWN : INK_OK,
                          .level = decimal(level),
                          .capacity = capacity.empty() ? default_capacity : decimal(capacity)});
     }
@@ -175,8 +176,7 @@ bool processPrinterStatus(PRINTERSTATUS& status, const XMLELEMENT& reply, double
                           const INPUTBINS& bins)
 {
     const std::vector<PRINTERINKINFO> inks = readCartridges(reply, default_ink_capacity);
-    if (inks.size() > status.inks.size()) status.inks = inks;
-    else std::ranges::copy(inks, status.inks.begin());
+    if (!inks.empty()) status.inks = inks;
     bool recorded = !inks.empty();
 
     if (const std::string word = textOf(reply, "ivec:status"); !word.empty()) {

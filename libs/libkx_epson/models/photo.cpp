@@ -127,6 +127,7 @@ constexpr WARNING p5000_warnings[] = {
     {22, "Magenta Ink Low", BAND_MAGENTA},
     {23, "Light Black Ink Low", BAND_GREY},
     {24, "Green Ink Low", BAND_GREEN},
+    {.code = 25, .text = "Light Light Black / Violet Ink Low", .ink = BAND_VIOLET, .only_with_ink = true},
     {25, "Light Light Black / Violet Ink Low", BAND_LIGHT_GREY},
     {26, "Light Magenta Ink Low", BAND_LIGHT_MAGENTA},
     {.code = 32, .text = "Left Maintenance Tank Almost Full", .tank = TANK::FIRST_OF_TWO},

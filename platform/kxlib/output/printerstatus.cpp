@@ -1,5 +1,7 @@
 #include "kxlib/output/printerstatus.h"
 
+#include "kxlib/system/plain_text.h"
+
 #include <algorithm>
 #include <cstdio>
 
@@ -26,17 +28,6 @@ int appendFromTableOrNumber(std::vector<PRINTERSTATUSLINE>& lines, unsigned code
     else std::snprintf(text, sizeof text, "Code %u", code);
     append(lines, code, LINE_GENERAL, text);
     return 1;
-}
-
-// In UTF-8, U+0080 to U+009F are control characters too: the byte 0xC2 and one of that range.
-void blankControlCharacters(std::string& text)
-{
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const auto byte = static_cast<unsigned char>(text[i]);
-        const auto next = static_cast<unsigned char>(i + 1 < text.size() ? text[i + 1] : 0);
-        if (byte < 0x20 || byte == 0x7F) text[i] = ' ';
-        else if (byte == 0xC2 && next >= 0x80 && next < 0xA0) text.replace(i, 2, " ");
-    }
 }
 
 bool isNamed(const PRINTERINKINFO& ink, std::string_view name, BANDTYPE colour)
@@ -86,17 +77,17 @@ int processInfocodePrinterstatus(PRINTERSTATUS& status, unsigned code, std::span
 
 void removeControlCharacters(PRINTERSTATUS& status)
 {
-    blankControlCharacters(status.jobname);
+    status.jobname = KXPlainText(status.jobname);
     for (auto* const lines : {&status.infos, &status.warnings, &status.errors})
-        for (PRINTERSTATUSLINE& line : *lines) blankControlCharacters(line.text);
+        for (PRINTERSTATUSLINE& line : *lines) line.text = KXPlainText(line.text);
     for (auto* const parts : {&status.inks, &status.tanks})
         for (PRINTERINKINFO& part : *parts) {
-            blankControlCharacters(part.name);
-            blankControlCharacters(part.short_name);
+            part.name = KXPlainText(part.name);
+            part.short_name = KXPlainText(part.short_name);
         }
     for (PRINTERHEATERINFO& heater : status.heaters) {
-        blankControlCharacters(heater.name);
-        blankControlCharacters(heater.short_name);
+        heater.name = KXPlainText(heater.name);
+        heater.short_name = KXPlainText(heater.short_name);
     }
 }
 

@@ -24,6 +24,7 @@ std::string printerStateText(const PRINTERSTATUS& status)
     constexpr const char* names[] = {"unknown",  "ready",    "error",       "processing", "waiting",   "stopped",
                                      "drying",   "cleaning", "needs media", "loading",    "adjusting", "starting",
                                      "sleeping", "scanning", "printing",    "heating"};
+    if (status == PRINTERSTATUS{.printer_id = status.printer_id}) return "gives no status";
     if (status.silent_since == 0) return status.state < std::size(names) ? names[status.state] : "unknown";
     const std::string since = KX_ctime(status.silent_since);
     return "no answer since " + since.substr(0, since.rfind(':'));  // seconds tell nothing

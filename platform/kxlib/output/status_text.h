@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-// "ready", "printing" and so on, or "no answer since" and the local time.
+// "ready", "printing" and so on, "no answer since" and the local time, or "gives no status" for an empty status.
 std::string printerStateText(const PRINTERSTATUS& status);
 
 struct STATUSTEXT {

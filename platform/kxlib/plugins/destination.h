@@ -11,6 +11,10 @@
 #include <string>
 
 KX_PLUGIN std::optional<DESTINATIONINFO> DestinationGetInfo();
+
+// What DestinationPrintJob answers besides 0 and, for a job that fails, -1. Both kinds of job wait and are tried again;
+// one that the printer keeps breaking off is held in the end.
+enum DELIVERYRESULT : int { DELIVERY_NOT_BEGUN = 1, DELIVERY_BROKEN_OFF = 2 };
 KX_PLUGIN int DestinationPrintJob(int printer_id, KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort);
 // optional; equal for destinations that reach the same printer
 KX_PLUGIN std::string DestinationKey(const DESTINATION& destination);

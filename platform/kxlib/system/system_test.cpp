@@ -1,4 +1,5 @@
 #include "kxlib/system/crypto.h"
+#include "kxlib/system/plain_text.h"
 #include "kxlib/system/process.h"
 #include "kxlib/system/random.h"
 #include "kxlib/system/start.h"
@@ -89,6 +90,34 @@ TEST(Configuration, keepsTheFileAndAddsWhatIsMissing)
     EXPECT_EQ(text.str().find("# ours\nport = 6100\n"), 0u);
     EXPECT_NE(text.str().find("free_space_reserve = 2.5\nprint_directory = raster\n"), std::string::npos);
     fs::remove_all(root);
+}
+
+TEST(PlainText, hasNothingThatATerminalObeys)
+{
+    const struct {
+        const char *what, *text, *plain;
+    } cases[] = {
+        {"ASCII", "a\x1b[2J\x7f", "a [2J "},
+        {"UTF-8", "Süd – 日本 \xF0\x9F\x96\xA8", "Süd – 日本 \xF0\x9F\x96\xA8"},
+        {"a control character in UTF-8",
+         "a\xC2\x9B"
+         "2J",
+         "a 2J"},
+        {"a bare byte",
+         "a\x9B"
+         "2J",
+         "a 2J"},
+        {"behind half a character",
+         "\xE2\x9B"
+         "2J",
+         "\xE2 2J"},
+        {"Latin-1 stays",
+         "S\xFC"
+         "d",
+         "S\xFC"
+         "d"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(KXPlainText(c.text), c.plain) << c.what;
 }
 
 TEST(Crypto, knownDigestsAndPasswords)

@@ -245,8 +245,9 @@ REPLY setJobStatus(REQUEST& request)
                 job.pagesetup.reset();
                 job.media.reset();
             }
-            // an active job is left alone
-            if (job.status != JOBSTATUS_ACTIVE) job.status = static_cast<JOBSTATUS>(status->value);
+            if (job.status == JOBSTATUS_ACTIVE) return;  // it is left alone
+            job.status = static_cast<JOBSTATUS>(status->value);
+            job.waits_for.clear();
         });
     }
     CmdBroadcastJobsChanged(asked->ids);

@@ -6,6 +6,7 @@
 #include "programs/ovserver/output/status_monitor.h"
 #include "shared/render/job/process.h"
 #include "tests/support/render_fixture.h"
+#include "tests/support/scripted_printer.h"
 
 #include <sstream>
 #include <thread>
@@ -143,6 +144,37 @@ TEST_F(Output, theLogTellsOnceWhyAJobWaitsForItsPrinter)
         EXPECT_TRUE(KXJobFindByJobIDReadonly(id)->waits_for.starts_with("Cannot connect"));
         EXPECT_EQ(GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 600, id).size(), id == 11 ? 1u : 0u);
     }
+}
+
+// Somebody cancels it at the printer's panel, and each further try costs paper.
+TEST_F(Output, aJobThatItsPrinterKeepsBreakingOffIsHeldUntilItIsReleased)
+{
+    const SHORTPAUSES pauses(1);
+    KXLISTENER listener;
+    ASSERT_EQ(listener.open(0, 1), 0);
+    const DESTINATION destination{.plugin_file_name = "rawsocket.so",
+                                  .address = "127.0.0.1:" + std::to_string(listener.port())};
+    const PRINTER printer{.flags = PRINTER_ENABLED,
+                          .destination_key = KXPutNewDBFile<TYPE_DESTINATION>("port", destination)->key};
+    constexpr std::uint64_t more_than_buffers_hold = 64 << 20;
+    std::ofstream("page") << "page";
+    std::filesystem::resize_file("page", more_than_buffers_hold);
+    KXJOB job{.name = "page", .id = 13, .status = JOBSTATUS_WAITING, .queue = QUEUE_PRINT};
+    job.printer_id = KXPutNewDBFile<TYPE_PRINTER>("plotter", printer)->id;
+    job.output_pages = {{.type = PAGE_PRINT, .files = {{.path = "page", .size = more_than_buffers_hold}}}};
+    ASSERT_EQ(KXJobAddToQueue(job), 0);
+    ASSERT_EQ(KXInitialiseOutputs(), 0);
+    ABORTFLAG never = 0;
+    const auto breakOff = [&] {
+        auto peer = listener.accept(std::chrono::seconds(30), never);
+        if (peer) KX_closesocket(peer->socket);
+        return peer.has_value();
+    };
+    for (int tries = 0; tries < 3; ++tries) ASSERT_TRUE(breakOff());
+    ASSERT_TRUE(until([] { return KXJobFindByJobIDReadonly(13)->status == JOBSTATUS_HELD; }));
+    EXPECT_EQ(KXJobFindByJobIDReadonly(13)->waits_for, "Job page is held: plotter has broken it off 3 times");
+    KXJobSetStatus(13, JOBSTATUS_WAITING);
+    EXPECT_TRUE(breakOff());
 }
 
 // Many printers keep the connection for a while: a kill in that time must not print the copy again.

@@ -9,6 +9,7 @@
 #include "kxlib/plugins/destination.h"
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/store.h"
+#include "kxlib/threads/device_time.h"
 #include "libs/libovserver/users.h"
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/notifications/notify.h"
@@ -30,7 +31,13 @@
 namespace {
 
 constexpr auto retry = std::chrono::seconds(30);
-enum OUTCOME { DELIVERED, FAILED, STOPPED, LATER, LEFT };  // LEFT: the job is somebody else's by now
+enum OUTCOME { DELIVERED, FAILED, STOPPED, LATER, BROKEN_OFF, LEFT };  // LEFT: the job is somebody else's by now
+
+// How many times in a row a printer has broken off the same job. Each time may have cost paper.
+struct BREAKS {
+    unsigned job_id = 0, count = 0;
+};
+constexpr unsigned most_breaks = 3;
 
 // The module that delivers a job, loaded for as long as the object lives.
 struct DELIVERY {
@@ -112,6 +119,7 @@ OUTCOME deliver(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG&
         // Drivers also answer 0 when they were stopped. A destination's 0 holds: the printer has that copy and must not
         // get it again.
         if (abort && (result != 0 || delivery.by_driver)) return STOPPED;
+        if (result == DELIVERY_BROKEN_OFF) return BROKEN_OFF;
         if (result != 0) return result == -1 ? FAILED : LATER;
         job.copies_printed = before + 1;  // which the destination may have noted already
         job.percent = static_cast<unsigned>(job.copies_printed * std::uint64_t{100} / copies);
@@ -157,14 +165,14 @@ void endCancelled(unsigned id)
 }
 
 // The reason stays with the job through the next tries, until it is delivered or fails.
-void letWait(unsigned id, std::int64_t start)
+void letWait(unsigned id, std::int64_t start, JOBSTATUS status = JOBSTATUS_WAITING)
 {
     const auto reasons = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - start + 1, id);
     if (!reasons.empty()) KXJobUpdate(id, [&](KXJOB& job) { job.waits_for = reasons.back().text; });
-    KXJobSetStatus(id, JOBSTATUS_WAITING);
+    KXJobSetStatus(id, status);
 }
 
-void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t start, ABORTFLAG& abort)
+void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t start, BREAKS& breaks, ABORTFLAG& abort)
 {
     const unsigned id = job.id;
     job.submit_time = start;
@@ -182,7 +190,10 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t s
 
     DELIVERY delivery;
     const bool deliverable = !refuseFormerDriver(job) && chooseDelivery(printer, job, delivery);
-    switch (deliverable ? deliverWithNews(printer_id, job, delivery, abort) : FAILED) {
+    const OUTCOME outcome = deliverable ? deliverWithNews(printer_id, job, delivery, abort) : FAILED;
+    if (outcome != BROKEN_OFF) breaks = {};
+    else breaks = {id, breaks.job_id == id ? breaks.count + 1 : 1};
+    switch (outcome) {
     case DELIVERED:
         job.done_time = std::time(nullptr);
         job.print_time = static_cast<int>(job.done_time - start);
@@ -207,9 +218,18 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t s
         if (server_shutting_down) KXJobSetStatus(id, JOBSTATUS_WAITING);
         else endCancelled(id);
         break;
+    case BROKEN_OFF:
+        if (breaks.count == most_breaks) {
+            breaks = {};
+            KXLOG(LOG_LEVEL_WARNING, "Job %s is held: %s has broken it off %u times", job.name.c_str(),
+                  nameOfItem(printer_id).c_str(), most_breaks);
+            letWait(id, start, JOBSTATUS_HELD);
+            break;
+        }
+        [[fallthrough]];
     case LATER:  // the next try reads printer, destination and queue afresh
         letWait(id, start);
-        if (KX_sleepCancelAllowed(retry, &abort) && !server_shutting_down) endCancelled(id);
+        if (KX_sleepCancelAllowed(deviceTime(retry), &abort) && !server_shutting_down) endCancelled(id);
         break;
     case LEFT: break;
     }
@@ -220,6 +240,7 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t s
 void KXOutputThread(OUTPUTTHREAD& self, ABORTFLAG& abort)
 {
     const int printer_id = self.printer_id;
+    BREAKS breaks;
     const auto works_on = [&](unsigned job_id) {
         const std::lock_guard lock(outputinfo.lock);
         self.job_id = job_id;
@@ -234,7 +255,7 @@ void KXOutputThread(OUTPUTTHREAD& self, ABORTFLAG& abort)
             const KXLOGJOB logging(job->id);
             const std::int64_t start = std::time(nullptr);
             KXJOB copy = *job;
-            if (!guardStep([&] { printJob(printer_id, *printer, copy, start, abort); })) failJob(copy, start);
+            if (!guardStep([&] { printJob(printer_id, *printer, copy, start, breaks, abort); })) failJob(copy, start);
         }
         works_on(0);
     }

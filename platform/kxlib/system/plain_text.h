@@ -1,0 +1,7 @@
+#pragma once
+
+#include <string>
+
+// Text from outside with blanks in place of its control characters, which a terminal would obey. These are also the
+// bytes 80 to 9F where they don't belong to a character of UTF-8.
+std::string KXPlainText(std::string text);
