@@ -22,8 +22,8 @@
 #include <fstream>
 #include <iostream>
 #include <map>
-#include <regex>
 #include <set>
+#include <sstream>
 
 namespace {
 
@@ -211,7 +211,11 @@ public:
     {
         return std::ranges::any_of(texts_, [this](QPDFObjectHandle& text) {
             TEXTFINDER finder(missing_);
-            QPDFObjectHandle::parseContentStream(text, &finder);
+            try {
+                QPDFObjectHandle::parseContentStream(text, &finder);
+            } catch (const std::exception&) {  // it is damaged
+                return true;
+            }
             return finder.found;
         });
     }
@@ -265,7 +269,7 @@ private:
 
     void content(QPDFObjectHandle streams)
     {
-        texts_.push_back(streams);
+        if (streams.isStream() || streams.isArray()) texts_.push_back(streams);
         if (streams.isStream()) contents_.push_back(streams);
         for (int i = 0; streams.isArray() && i < streams.getArrayNItems(); ++i)
             if (streams.getArrayItem(i).isStream()) contents_.push_back(streams.getArrayItem(i));
@@ -344,13 +348,19 @@ private:
         if (!soft) return;
         each(font.getKey("/CharProcs"), [this](QPDFObjectHandle glyph) {
             if (!glyph.isStream()) return;
-            const std::shared_ptr<Buffer> data = glyph.getStreamData(qpdf_dl_generalized);
+            std::shared_ptr<Buffer> data;
+            try {
+                data = glyph.getStreamData(qpdf_dl_generalized);
+            } catch (const std::exception&) {  // it is damaged, and Ghostscript will say so
+                return;
+            }
             const std::string drawing(reinterpret_cast<const char*>(data->getBuffer()), data->getSize());
-            static const std::regex shape(R"(^(\s*\S+\s+\S+)\s+\S+\s+\S+\s+\S+\s+\S+\s+d1\b)");
-            std::smatch start;
-            if (!std::regex_search(drawing, start, shape)) return;
-            glyph.replaceStreamData(start.str(1) + " d0" + start.suffix().str(), QPDFObjectHandle::newNull(),
-                                    QPDFObjectHandle::newNull());
+            std::istringstream words(drawing);
+            std::string x, y, left, bottom, right, top, kind;
+            words >> x >> y >> left >> bottom >> right >> top >> kind;
+            if (kind != "d1" || words.eof()) return;
+            glyph.replaceStreamData(x + ' ' + y + " d0" + drawing.substr(std::size_t(words.tellg())),
+                                    QPDFObjectHandle::newNull(), QPDFObjectHandle::newNull());
             changed = true;
         });
     }
