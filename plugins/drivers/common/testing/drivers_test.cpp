@@ -2,6 +2,8 @@
 
 #include "plugins/drivers/common/testing/driver_fixture.h"
 
+#include "kxlib/usergui/papers.h"
+
 #include <set>
 
 using EveryDriver = DriverTest;
@@ -46,6 +48,8 @@ TEST_F(EveryDriver, hasOptionsThatStayAsTheyAre)
             EXPECT_EQ(*options, before);
         }
         EXPECT_EQ(ENTRY(driver, OutputDriverPutCustomData)(media->id, *options), 0);
+        for (USERGUIGADGET& gadget : options->gadgets)
+            gadget.flags &= ~GADGET_PRESET;  // what is stored counts as chosen
         EXPECT_EQ(ENTRY(driver, OutputDriverGetCustomData)(media->id), options);
     }
 }
