@@ -335,15 +335,17 @@ private:
         return mode.isInteger() && mode.getIntValue() == 1 ? OVERPRINT : OVERPRINT_NAMED;
     }
 
-    // Ghostscript keeps glyphs that begin with d1 as plain shapes, without the masks that make the shadows of letters
-    // soft. With d0, it draws each.
+    // Ghostscript keeps glyphs that begin with d1 as plain shapes, without the masks and opacity that make the shadows
+    // of letters soft. With d0, it draws each.
     void softGlyphs(QPDFObjectHandle font)
     {
         QPDFObjectHandle resources = font.getKey("/Resources");
         bool soft = false;
         if (resources.isDictionary())
             each(resources.getKey("/ExtGState"), [&](QPDFObjectHandle state) {
-                soft |= state.isDictionary() && state.getKey("/SMask").isDictionary();
+                if (!state.isDictionary()) return;
+                QPDFObjectHandle opacity = state.getKey("/ca");
+                soft |= state.getKey("/SMask").isDictionary() || (opacity.isNumber() && opacity.getNumericValue() < 1);
             });
         if (!soft) return;
         each(font.getKey("/CharProcs"), [this](QPDFObjectHandle glyph) {

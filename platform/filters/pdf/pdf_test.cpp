@@ -456,21 +456,21 @@ TEST_F(PdfFilter, letsThroughMasksWhatTheySay)
     }
 }
 
-// Browsers write the blurred shadow of a text as letters with masks.
+// Browsers write the blurred shadow of a text as letters with masks or little opacity.
 TEST_F(PdfFilter, drawsSoftLetters)
 {
     const std::string mask =
         stream("/Subtype/Form/BBox[0 0 8 4]/Group<</S/Transparency/CS/DeviceGray>>", "0.4 g 0 0 8 4 re f");
     const std::vector<std::string> font{
         "<</Type/Font/Subtype/Type3/FontMatrix[1 0 0 1 0 0]/FontBBox[0 0 8 4]/FirstChar 65/LastChar 65/Widths[8]"
-        "/Encoding<</Differences[65/a]>>/CharProcs<</a 4 0 R>>/Resources<</ExtGState<</M<</SMask<</S/Luminosity/G 5 0 R>>>>>>>>>>",
-        stream("", "8 0 0 0 8 4 d1 /M gs 0 0 8 4 re f"), mask};
+        "/Encoding<</Differences[65/a]>>/CharProcs<</a 4 0 R>>/Resources<</ExtGState<</M<</SMask<</S/Luminosity/G 5 0 R>>>>/O<</ca 0.4>>>>>>>>",
+        stream("", "8 0 0 0 8 4 d1 q /M gs 0 0 4 4 re f Q /O gs 4 0 4 4 re f"), mask};
     for (const SERVER_COLOURSPACE printer : {CS_CMYK, CS_RGB}) {
         pagesetup.colourspace = printer;
         std::vector<DRAWN> pages;
         ASSERT_EQ(draw(pdf({{"/Resources<</Font<</F 3 0 R>>>>", "BT /F 1 Tf (A) Tj ET"}}, font), pages), 1);
-        const PIXEL letter = pages[0].at(4, 2);
-        EXPECT_NEAR(letter.values.back(), printer == CS_RGB ? 153 : 102, 2) << letter;
+        for (const unsigned x : {1, 6})
+            EXPECT_NEAR(pages[0].at(x, 2).values.back(), printer == CS_RGB ? 153 : 102, 2) << x;
     }
 }
 
