@@ -132,7 +132,18 @@ JOBIDLIST jobsNamed(SERVERCONNECTION& server, const ARGUMENTS& arguments)
     return jobs;
 }
 
-// Names an unfinished job of each of these documents that has one. `cancelled` may take a moment to end.
+// A job that is being worked on takes a moment to end.
+void letThemEnd(SERVERCONNECTION& server, const JOBIDLIST& cancelled)
+{
+    using namespace std::chrono_literals;
+    const auto latest = std::chrono::steady_clock::now() + 3s;
+    for (const unsigned id : cancelled.ids)
+        for (auto job = getJob(server, id); job && !ended(*job) && std::chrono::steady_clock::now() < latest;
+             job = getJob(server, id))
+            server.nextPush(50ms);
+}
+
+// Names an unfinished job of each of these documents that has one. Whether there is a page is known when it is imaged.
 void tellOfFurtherPages(SERVERCONNECTION& server, std::set<unsigned> documents, const JOBIDLIST& cancelled)
 {
     for (const auto& row : queues) {
@@ -141,9 +152,11 @@ void tellOfFurtherPages(SERVERCONNECTION& server, std::set<unsigned> documents, 
             if (documents.empty()) return;
             const std::optional<KXJOB> job = std::ranges::count(cancelled.ids, id) ? std::nullopt : getJob(server, id);
             if (job && documents.erase(job->document))
-                std::printf(
-                    "Other pages of the document go on, such as %s; `kxclient cancel --document %u` ends them\n",
-                    plain(job->name).c_str(), id);
+                std::printf(job->queue == QUEUE_IMAGE ? "If the document has a further page, it goes on with %s; "
+                                                        "`kxclient cancel --document %u` ends it\n"
+                                                      : "Other pages of the document go on, such as %s; "
+                                                        "`kxclient cancel --document %u` ends them\n",
+                            plain(job->name).c_str(), id);
         }
     }
 }
@@ -171,6 +184,7 @@ int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
             if (const std::optional<KXJOB> job = getJob(server, id)) documents.insert(job->document);
     const JOBIDLIST left = server.askFor<TYPE_JOBIDLIST>(
         KXLP_CANCEL_JOBS, {PACKETITEM::make<TYPE_JOBIDLIST>(jobs), PACKETITEM::make<TYPE_INTVALUE>({whole})});
+    if (!documents.empty()) letThemEnd(server, jobs);
     tellOfFurtherPages(server, std::move(documents), jobs);
     return tellOfOthers(left.ids, "cancelled", "has just ended, or belongs to somebody else");
 }

@@ -28,15 +28,9 @@ void ovserver_shutdown()
 
     if (asked_for) reportAllMissingDownloadExtras();
 
-    // Producers before consumers: a woken manager finds its queue stopped and its flag set.
-    for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_IMAGE, QUEUE_ASSET, QUEUE_RENDER, QUEUE_AUTODETECT})
-        KXJobSetQueueState(queue, false);
-    KXStopLocalJobs();
-    KXStopTransfers();
+    for (unsigned queue = QUEUE_SPOOL; queue <= QUEUE_ASSET; ++queue)
+        KXJobSetQueueState(static_cast<KXQUEUE>(queue), false);
     KXStopRemoteSessions();
-    KXStopOutputs();
-    KXStopCharts();
-    KXJOBNotifyQueueListeners();
     inputPoller().look();
     bookPoller().look();
     KXStopNotification();

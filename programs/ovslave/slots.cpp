@@ -54,7 +54,6 @@ void GIVEBACKSLOT::operator()(JOBSLOT* slot) const
 {
     const std::lock_guard lock(slots_mutex);
     slot->job_id = 0;
-    slot->current_id = 0;
     slot->connection = nullptr;
     slot->further_ids.clear();
     slot_freed.notify_all();

@@ -10,6 +10,8 @@
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
+#include "kxlib/threads/pool.h"
+#include "shared/render/job/process.h"
 
 #include <gtest/gtest.h>
 
@@ -66,6 +68,20 @@ protected:
         KXCloseDB();
         std::filesystem::current_path("/");
         std::filesystem::remove_all(root);
+    }
+    // As a shutdown does it. The queues and the store stay, so that all may be started again.
+    static void stopServer()
+    {
+        const auto letQueuesRun = [](bool running) {
+            for (unsigned queue = QUEUE_SPOOL; queue <= QUEUE_ASSET; ++queue)
+                KXJobSetQueueState(static_cast<KXQUEUE>(queue), running);
+        };
+        KXAbort(server_shutting_down);
+        letQueuesRun(false);
+        threadpoolAbort();
+        EXPECT_TRUE(threadpoolWait(std::chrono::minutes(1)));
+        server_shutting_down = 0;
+        letQueuesRun(true);
     }
     PAGESETUP pagesetup(const std::string& name)
     {

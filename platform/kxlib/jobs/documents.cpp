@@ -3,9 +3,33 @@
 #include "kxlib/jobs/jobs.h"
 
 #include <algorithm>
+#include <ctime>
 
 // A document of which no page is imaged yet has none.
 static unsigned pageInDocument(const KXJOB& job) { return std::max(1u, job.document_page); }
+
+std::string nameOfPage(const std::string& document, unsigned page)
+{
+    return document + " page " + std::to_string(page);
+}
+
+KXJOB jobOfNextPage(const KXJOB& page, unsigned id)
+{
+    KXJOB next = page;
+    next.id = id;
+    next.status = JOBSTATUS_ACTIVE;
+    if (page.queue == QUEUE_ASSET && !page.origin_id) next.origin_id = page.id;
+    next.submit_time = std::time(nullptr);
+    next.percent = 0;
+    next.process_time = next.done_time = 0;
+    next.image_time = 0;
+    next.output_pages.clear();
+    next.imaged_preview.clear();
+    next.log.clear();
+    next.document_page = pageInDocument(page) + 1;
+    next.name = nameOfPage(page.document_name, next.document_page);
+    return next;
+}
 
 unsigned firstPageOfSheet(const KXJOB& page) { return (pageInDocument(page) - 1) / 2 * 2 + 1; }
 

@@ -7,6 +7,10 @@
 #include <map>
 #include <memory>
 #include <set>
+#include <string>
+
+std::string nameOfPage(const std::string& document, unsigned page);
+KXJOB jobOfNextPage(const KXJOB& page, unsigned id);  // active; for a document that is being imaged
 
 // The page in front on the sheet that this page is printed on, counted like KXJOB::document_page.
 unsigned firstPageOfSheet(const KXJOB& page);

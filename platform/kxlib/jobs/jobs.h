@@ -35,15 +35,24 @@ int KXJobAddToQueue(KXJOB job, bool front = false);
 // From here on a change is never refused for want of space: on a full disk it holds in memory and is written later.
 int KXJobUpdate(unsigned id, const KXJOBEDIT& edit);  // keeps queue and place; -1: the job is gone
 // Begins a step: the job becomes active, and while it is, only its worker changes it; a client may still send the
-// results of its chart. Gives the job as it is now. Null: it no longer waits in the queue where it was seen.
-std::shared_ptr<const KXJOB> KXJobTake(const KXJOB& seen);
+// results of its chart. Gives the job as it is now. Null: it no longer waits in the queue where it was seen. Who has
+// added an active job takes it in the same way.
+//
+// `abort` is the worker's flag, which lives until the job is no longer active. When it is set, the worker gives up and
+// lets the job wait again, whether it was cancelled or the server stops: the queue knows what becomes of it.
+std::shared_ptr<const KXJOB> KXJobTake(const KXJOB& seen, ABORTFLAG& abort);
+// Ends a job for good, wherever it is. One that nobody works on goes at once, with its files. A worker is told to stop,
+// and when he has let go of the job, it ends; from rendering on it is then kept as a cancelled one. Of a document that
+// is being imaged only that page ends, and the next one takes its place. With the whole document all of its jobs end
+// that aren't finished, and those that are still to come. -1: the job is gone.
+int KXJobCancel(unsigned id, bool whole_document = false);
 int KXJobSetStatus(unsigned id, JOBSTATUS status);     // -1: the job is gone
 void KXJobSetPercentage(unsigned id, double percent);  // cut to 0 to 100
 void KXJobSetPercentageProcessTimeAndFlags(unsigned id, unsigned percent, std::int64_t process_time, unsigned flags);
 
 // Moves the job on along its route; it arrives waiting, at the end. With a further job: adds that in the same step, so
-// that a kill leaves both or neither done. Finished jobs make room for what the next step writes. On a render slave
-// jobs stay where they are. -1: gone, or the further job's id is there.
+// that a kill leaves both or neither done; an active one has the same worker. Finished jobs make room for what the next
+// step writes. On a render slave jobs stay where they are. -1: gone, or the further job's id is there.
 int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further = {});
 // Several jobs have become one: they move on and the joint one is added, all in one step. The job `rest`, of which
 // something is still to be done, is changed in it. -1: one of them is gone, or the joint one's id is there; nothing has
@@ -60,7 +69,8 @@ int KXJobRenderAgain(const std::vector<unsigned>& ids, const KXJOBEDIT& edit, un
 // with its files; a received file goes with the last job that names it
 int KXJobRemove(unsigned id, bool input_files = true);
 void KXJobMakeRoom(std::uint64_t bytes = 0);  // removes finished jobs, the oldest first, while a disk lacks that room
-void KXJobSetQueueState(KXQUEUE queue, bool running);  // a stopped queue gives no next job; at first all run
+// At first all run. A stopped queue gives no job, and those in work are let go.
+void KXJobSetQueueState(KXQUEUE queue, bool running);
 
 // The first waiting job of a running queue, or null. It changes nothing: a job that finds no slot stays where it is.
 // The queue's one taker takes it with KXJobTake and after null asks for the next.

@@ -50,7 +50,7 @@ protected:
         fs::rename("kept", left);
         ASSERT_EQ(KXInitialiseJobQueue({}), 0);
     }
-    static bool take(unsigned id) { return KXJobTake(*KXJobFindByJobIDReadonly(id)) != nullptr; }
+    static bool take(unsigned id) { return KXJobTake(*KXJobFindByJobIDReadonly(id), unused) != nullptr; }
     static std::string file(const std::string& path, const std::string& content = "content")
     {
         fs::create_directories(fs::path(path).parent_path());
@@ -65,6 +65,7 @@ protected:
         return count.row() ? static_cast<int>(count.number(0)) : -1;
     }
     static inline int count = 0;
+    static inline ABORTFLAG unused = 0;  // of workers whom nobody stops
     fs::path root;
 };
 
@@ -207,8 +208,8 @@ TEST_F(Jobs, areTakenInOrderByPrinterAndOnce)
     EXPECT_EQ(KXJobGetNextJob(QUEUE_PRINT)->id, 4u);
     const auto first = KXJobGetNextJob(QUEUE_PRINT, 7);
     EXPECT_EQ(first->id, 1u);
-    EXPECT_EQ(KXJobTake(*first)->status, JOBSTATUS_ACTIVE);
-    EXPECT_FALSE(KXJobTake(*first)) << "taken already";
+    EXPECT_EQ(KXJobTake(*first, unused)->status, JOBSTATUS_ACTIVE);
+    EXPECT_FALSE(KXJobTake(*first, unused)) << "taken already";
     EXPECT_EQ(first->status, JOBSTATUS_WAITING) << "a record never changes";
     EXPECT_EQ(KXJobGetNextJob(QUEUE_PRINT, 7)->id, 3u);
     KXJobSetStatus(3, JOBSTATUS_HELD);
@@ -239,10 +240,10 @@ TEST_F(Jobs, aStepBeginsWithTheJobAsItIsByThen)
     KXJobAddToQueue(jobIn(QUEUE_PRINT, 1));
     const auto seen = KXJobGetNextJob(QUEUE_PRINT);
     KXJobUpdate(1, [](KXJOB& job) { job.copies = 5; });
-    EXPECT_EQ(KXJobTake(*seen)->copies, 5u);
+    EXPECT_EQ(KXJobTake(*seen, unused)->copies, 5u);
     KXJobSetStatus(1, JOBSTATUS_WAITING);
     ASSERT_EQ(KXJobRenderAgain({1}, [](KXJOB&) {}), 0);
-    EXPECT_FALSE(KXJobTake(*seen)) << "it waits in another queue";
+    EXPECT_FALSE(KXJobTake(*seen, unused)) << "it waits in another queue";
 }
 
 TEST_F(Jobs, progressIsShownAndUpdatesKeepTheirPlace)
@@ -268,6 +269,68 @@ TEST_F(Jobs, progressIsShownAndUpdatesKeepTheirPlace)
     EXPECT_EQ(next->name, "new");
     EXPECT_EQ(next->comment, "seen");
     EXPECT_EQ(next->percent, 50u);
+}
+
+TEST_F(Jobs, cancelledOnesEndAsSoonAsNobodyWorksOnThem)
+{
+    const struct {
+        const char* what;
+        KXQUEUE queue, ends_in;  // 0: it goes
+        bool is_worked_on;
+        unsigned flags;
+    } cases[] = {
+        {"waits", QUEUE_PRINT, KXQUEUE(), false, 0},
+        {"is imaged", QUEUE_IMAGE, KXQUEUE(), true, 0},
+        {"is rendered", QUEUE_RENDER, QUEUE_DONE, true, 0},
+        {"is printed for a client that keeps none", QUEUE_PRINT, KXQUEUE(), true, JOB_J4},
+    };
+    for (const JOBSTATUS left_as : {JOBSTATUS_WAITING, JOBSTATUS_FAILED})
+        for (const auto& c : cases) {
+            KXJOB job = withFile(jobIn(c.queue, 1), file("spool/page"), 7);
+            job.flags = c.flags;
+            KXJobAddToQueue(job);
+            ABORTFLAG abort = 0;
+            if (c.is_worked_on) KXJobTake(job, abort);
+            EXPECT_EQ(KXJobCancel(1), 0) << c.what;
+            EXPECT_EQ(abort != 0, c.is_worked_on) << c.what;
+            EXPECT_EQ(KXJobFindByJobIDReadonly(1) != nullptr, c.is_worked_on) << c.what;
+            KXJobSetPercentage(1, 50);
+            KXJobSetStatus(1, left_as);
+            const auto left = KXJobFindByJobIDReadonly(1);
+            EXPECT_EQ(left ? left->queue : KXQUEUE(), c.ends_in) << c.what;
+            EXPECT_TRUE(!left || left->percent == 0) << c.what;
+            EXPECT_EQ(fs::exists("spool/page"), left != nullptr) << c.what;
+            KXJobRemove(1);
+        }
+    EXPECT_EQ(KXJobCancel(1), -1);
+}
+
+TEST_F(Jobs, aCancelEndsAPageOrItsDocument)
+{
+    ABORTFLAG abort = 0;
+    KXJOB page = withFile(jobIn(QUEUE_IMAGE, AllocateJobNo()), file("spool/book"), 7);
+    page.document_name = "book";
+    KXJobAddToQueue(page);
+    KXJobTake(page, abort);
+    KXJobCancel(page.id);
+    KXJobSetStatus(page.id, JOBSTATUS_WAITING);
+    EXPECT_FALSE(KXJobFindByJobIDReadonly(page.id));
+    const auto second = KXJobGetNextJob(QUEUE_IMAGE);
+    ASSERT_TRUE(second);
+    EXPECT_EQ(second->name, "book page 2");
+
+    // It moves on just when the document is cancelled, and the worker has begun the third page.
+    abort = 0;
+    KXJobTake(*second, abort);
+    KXJOB third = *second;
+    third.id = AllocateJobNo();
+    third.status = JOBSTATUS_ACTIVE;
+    EXPECT_EQ(KXJobCancel(second->id, true), 0);
+    KXJobPushNextQueue(second->id, third);
+    EXPECT_TRUE(KXJobGetGenericQueue(QUEUE_RENDER).empty());
+    EXPECT_NE(abort, 0);
+    KXJobSetStatus(third.id, JOBSTATUS_WAITING);
+    EXPECT_TRUE(KXJobGetGenericQueue(QUEUE_IMAGE).empty());
 }
 
 TEST_F(Jobs, callbacksHearOfEachChangeWithoutALock)
@@ -599,7 +662,7 @@ TEST_F(Jobs, manyThreadsMoveThem)
                     seen = KXJobsAwait(seen);
                     continue;
                 }
-                const auto job = KXJobTake(*next);
+                const auto job = KXJobTake(*next, unused);
                 if (!job) continue;
                 const auto step = [](KXJOB& queued) {
                     queued.output_pages = {{.type = PAGE_PRINT}};

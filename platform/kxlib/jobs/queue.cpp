@@ -1,4 +1,6 @@
 #include "kxlib/items/output.h"
+#include "kxlib/files/files.h"
+#include "kxlib/jobs/documents.h"
 #include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/interruptions.h"
 #include "kxlib/jobs/jobfile.h"
@@ -53,6 +55,8 @@ struct ENTRY {
     unsigned version = 0;                 // counts the records on disk
     std::optional<unsigned> percent;      // told since the record was written
     std::optional<std::int64_t> process_time;
+    ABORTFLAG* worker = nullptr;  // the flag of whoever works on the job
+    bool is_cancelled = false;    // it ends when he lets go of it
 };
 
 // Jobs in queue order, those of one printer and those of all.
@@ -121,6 +125,8 @@ struct JOBQUEUE {
     std::unordered_map<int, std::size_t> in_work;        // how many wait or are active, by printer
     std::set<PAGEAGE> to_print;                          // pages on their way to a printer
     std::map<unsigned, std::int64_t> suspects;           // jobs that may be what ends the daemon, with their positions
+    std::unordered_set<unsigned> cancelled_documents;
+    std::set<unsigned> ending;  // cancelled jobs that nobody works on any more
     std::array<bool, QUEUE_ASSET + 1> stopped{};
     std::shared_ptr<const KXJOBCALLBACKS> callbacks;
 
@@ -177,6 +183,8 @@ void tell(const NEWS& news)
     }
 }
 
+void endCancelledJobs(NEWS& news);
+
 // Runs one change and tells of it when the lock is free. -1 also when the queue is shut down.
 template <class Change> int change(Change change)
 {
@@ -186,6 +194,7 @@ template <class Change> int change(Change change)
     {
         const std::lock_guard lock(q.changing);
         if (q.open) result = change(news);
+        if (q.open) endCancelledJobs(news);
     }
     tell(news);
     q.file.tidy();
@@ -298,13 +307,6 @@ std::optional<JOBROW> rowOf(unsigned id)
 
 // The functions below run with `changing` held.
 
-bool mustWaitForSuspect(unsigned id)
-{
-    JOBQUEUE& q = queues();
-    const std::lock_guard lock(q.mutex);
-    return anotherSuspectRuns(q, id);
-}
-
 void takeOver(JOBROW& row, const KXJOB& job)
 {
     row.status = job.status;
@@ -313,12 +315,24 @@ void takeOver(JOBROW& row, const KXJOB& job)
     row.owner = job.ownership.value_or(OWNERSHIP{});
     row.done = job.done_time;
     row.received = receivedFile(job).path;
-    row.document = job.document;
     row.page = job.document_page;
 }
 
-// Writes the changes, then shows them. With `must_fit` nothing happens when there is no room: -1.
-int commit(CHANGES changes, NEWS& news, bool must_fit = false)
+// Enters who works on the job, and notices when he has let go of one that was cancelled. With `mutex` held.
+void keepWorker(JOBQUEUE& q, ENTRY& entry, ABORTFLAG* worker)
+{
+    if (entry.row.status == JOBSTATUS_ACTIVE) {
+        if (worker) entry.worker = worker;
+        return;
+    }
+    entry.worker = nullptr;
+    if (isFinished(entry.row.queue)) entry.is_cancelled = false;
+    else if (entry.is_cancelled || q.cancelled_documents.contains(entry.row.document)) q.ending.insert(entry.row.id);
+}
+
+// Writes the changes, then shows them. Active jobs among them get that worker. With `must_fit` nothing happens when
+// there is no room: -1.
+int commit(CHANGES changes, NEWS& news, bool must_fit = false, ABORTFLAG* worker = nullptr)
 {
     JOBQUEUE& q = queues();
     CHANGES all = q.unwritten;
@@ -351,6 +365,7 @@ int commit(CHANGES changes, NEWS& news, bool must_fit = false)
         if (!is_new) unlist(q, before);
         entry.row = std::move(*change.row);
         list(q, entry.row);
+        keepWorker(q, entry, worker);
         if (change.record) {
             ++entry.version;
             entry.percent.reset();
@@ -373,6 +388,7 @@ std::shared_ptr<const KXJOB> ownRecord(KXJOB job, const JOBROW& row)
 {
     job.id = row.id;
     job.queue = row.queue;
+    job.document = row.document;
     queues().file.share(job);
     return std::shared_ptr<const KXJOB>(new KXJOB(std::move(job)));
 }
@@ -381,7 +397,7 @@ JOBCHANGE entering(KXJOB job, bool front)
 {
     JOBQUEUE& q = queues();
     JOBROW row{.id = job.id, .queue = job.queue, .position = front ? ++q.last_in_front : ++q.last};
-    if (job.document == 0) job.document = job.id;
+    row.document = job.document ? job.document : job.id;
     takeOver(row, job);
     std::shared_ptr<const KXJOB> record = ownRecord(std::move(job), row);
     return {.row = std::move(row), .record = std::move(record)};
@@ -496,6 +512,14 @@ JOBCHANGE movedOn(const KXJOB& job)
     return moved(job, queue);
 }
 
+ABORTFLAG* workerOf(unsigned id)
+{
+    JOBQUEUE& q = queues();
+    const std::lock_guard lock(q.mutex);
+    const auto found = q.jobs.find(id);
+    return found == q.jobs.end() ? nullptr : found->second.worker;
+}
+
 bool namedByOthers(const JOBROW& row)
 {
     JOBQUEUE& q = queues();
@@ -512,6 +536,56 @@ int remove(unsigned id, bool input_files, NEWS& news)
     // Files first: on a full disk that gives the room to write, and after a kill the job can be removed again.
     deleteFiles(deletableFiles(*job, input_files && !namedByOthers(*row)));
     return commit({{id, {}}}, news);
+}
+
+// A cancelled job that nobody works on goes. Of a document in imaging, the next page takes its place.
+int end(const KXJOB& job, NEWS& news)
+{
+    const bool is_page = job.queue == QUEUE_IMAGE && !job.document_name.empty() && !isForOnePage(job);
+    const bool is_at_source = job.queue == QUEUE_SPOOL && job.inputfilter_key.isSet();
+    if (!is_page || queues().cancelled_documents.contains(job.document)) return remove(job.id, !is_at_source, news);
+    KXJOB next = jobOfNextPage(job, AllocateJobNo());
+    next.status = JOBSTATUS_WAITING;
+    const unsigned next_id = next.id;
+    deleteFiles(deletableFiles(job, false));
+    return commit({{job.id, {}}, {next_id, entering(std::move(next), true)}}, news);
+}
+
+// Their workers have let go of them.
+void endCancelledJobs(NEWS& news)
+{
+    JOBQUEUE& q = queues();
+    while (!q.ending.empty()) {
+        const std::shared_ptr<const KXJOB> job = recordOf(q.ending.extract(q.ending.begin()).value());
+        if (!job) continue;
+        KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job->name.c_str());
+        const bool is_kept = (job->queue == QUEUE_RENDER || belongsToPrinters(job->queue)) && !(job->flags & JOB_J4);
+        if (!is_kept) {
+            end(*job, news);
+            continue;
+        }
+        KXJOB cancelled = *job;
+        cancelled.percent = 0;
+        cancelled.waits_for.clear();
+        commit({{job->id, moved(*job, QUEUE_DONE, std::move(cancelled))}}, news);
+    }
+}
+
+int cancel(unsigned id, NEWS& news)
+{
+    JOBQUEUE& q = queues();
+    {
+        const std::lock_guard lock(q.mutex);
+        const auto found = q.jobs.find(id);
+        if (found == q.jobs.end()) return -1;
+        ENTRY& entry = found->second;
+        if (entry.worker) {
+            entry.is_cancelled = true;
+            KXAbort(*entry.worker);
+            return 0;
+        }
+    }
+    return end(*recordOf(id), news);
 }
 
 void fail(unsigned id, const std::string& why, NEWS& news)
@@ -678,6 +752,7 @@ void KXShutdownJobQueue()
     q.in_work.clear();
     q.to_print.clear();
     q.suspects.clear();
+    q.cancelled_documents.clear();
     q.all = q.waiting = {};
     q.callbacks.reset();
 }
@@ -697,19 +772,45 @@ int KXJobUpdate(unsigned id, const KXJOBEDIT& edit)
     return change([&](NEWS& news) { return update(id, edit, news); });
 }
 
-std::shared_ptr<const KXJOB> KXJobTake(const KXJOB& seen)
+std::shared_ptr<const KXJOB> KXJobTake(const KXJOB& seen, ABORTFLAG& abort)
 {
     std::shared_ptr<const KXJOB> taken;
     change([&](NEWS& news) {
-        std::optional<JOBROW> row = rowOf(seen.id);
-        if (!row || row->queue != seen.queue || row->status != JOBSTATUS_WAITING || mustWaitForSuspect(seen.id))
-            return -1;
+        JOBQUEUE& q = queues();
+        std::optional<JOBROW> row;
+        {
+            const std::lock_guard lock(q.mutex);
+            const auto found = q.jobs.find(seen.id);
+            if (found == q.jobs.end() || found->second.worker || anotherSuspectRuns(q, seen.id)) return -1;
+            row = found->second.row;
+            if (row->queue != seen.queue || row->status != seen.status || q.stopped[row->queue]) return -1;
+        }
+        if (row->status > JOBSTATUS_WAITING) return -1;
         row->status = JOBSTATUS_ACTIVE;
-        commit({{seen.id, {std::move(row), nullptr}}}, news);
+        commit({{seen.id, {std::move(row), nullptr}}}, news, false, &abort);
         taken = recordOf(seen.id);
         return 0;
     });
     return taken;
+}
+
+int KXJobCancel(unsigned id, bool whole_document)
+{
+    return change([&](NEWS& news) {
+        const std::optional<JOBROW> row = rowOf(id);
+        if (!row) return -1;
+        if (!whole_document) return cancel(id, news);
+        JOBQUEUE& q = queues();
+        std::vector<unsigned> ids;
+        {
+            const std::lock_guard lock(q.mutex);
+            q.cancelled_documents.insert(row->document);
+            for (const auto& [other, entry] : q.jobs)
+                if (entry.row.document == row->document && !isFinished(entry.row.queue)) ids.push_back(other);
+        }
+        for (const unsigned other : ids) cancel(other, news);
+        return 0;
+    });
 }
 
 int KXJobSetStatus(unsigned id, JOBSTATUS status)
@@ -755,7 +856,7 @@ int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further)
             const bool in_front = further->queue == QUEUE_IMAGE;  // after a stop its document goes on first
             changes[further_id] = entering(std::move(*further), in_front);
         }
-        return commit(std::move(changes), news);
+        return commit(std::move(changes), news, false, workerOf(id));
     });
     if (needed > 0) KXJobMakeRoom(needed);  // the main loop would come too late on a busy day
     return result;
@@ -870,12 +971,15 @@ void catchUpAfterFullDisk()
 
 void KXJobSetQueueState(KXQUEUE queue, bool running)
 {
-    JOBQUEUE& q = queues();
-    {
+    change([&](NEWS& news) {
+        JOBQUEUE& q = queues();
         const std::lock_guard lock(q.mutex);
-        if (isQueue(queue)) q.stopped[queue] = !running;
-    }
-    KXJOBNotifyQueueListeners();
+        q.stopped.at(queue) = !running;
+        for (const unsigned id : running ? std::vector<unsigned>() : q.all.ids(queue, 0))
+            if (ABORTFLAG* const worker = q.jobs.at(id).worker) KXAbort(*worker);
+        news.wake = true;
+        return 0;
+    });
 }
 
 // The waiting job of that queue whose id `choose` gives with the lock held; null for 0.

@@ -160,68 +160,18 @@ REPLY submitTestPrint(REQUEST& request)
     return submit(request, size, [&](const std::string& path) { return KX_CopyFile(print, path); });
 }
 
-// By the job's place: what works on it is told to stop, and deals with the job itself; one that waits is removed.
-bool cancelJob(unsigned id, const ABORTFLAG& abort)
-{
-    for (int tries = 0; tries < 100; ++tries) {
-        if (KXCancelLocalJob(id) || KXCancelPrintingJob(id) || KXCancelTransfer(id) || KXCancelChart(id)) return true;
-        if (const auto job = KXJobFindByJobIDReadonly(id); job && CancelJobOnSlave(id, job->queue) == 0) return true;
-        bool taken = false;
-        const int found = KXJobUpdate(id, [&](KXJOB& job) {
-            taken = job.status == JOBSTATUS_ACTIVE && job.queue != QUEUE_SPOOL && job.queue != QUEUE_AUTODETECT;
-            if (job.status == JOBSTATUS_WAITING) job.status = JOBSTATUS_HELD;  // so that nobody takes it now
-        });
-        if (found != 0) return true;  // it has ended
-        if (!taken) break;
-        if (KX_sleepCancelAllowed(std::chrono::milliseconds(10), &abort)) return false;  // between two steps
-    }
-    return KXJobRemove(id) == 0;
-}
-
-// Cancels the unfinished jobs of one document. Imaging adds further ones until it is caught at a page.
-// False: some go on.
-bool cancelDocument(unsigned document, REQUEST& request)
-{
-    constexpr int most_pauses = 500;
-    bool all = true;
-    for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_ASSET, QUEUE_RENDER, QUEUE_NEST,
-                                QUEUE_DUPLEX, QUEUE_PRINT}) {
-        std::set<unsigned> seen;
-        // A page whose step was nearly done moves on despite its cancel, so the next queue waits until this one is
-        // clear.
-        for (int pauses = 0; !request.abort && pauses < most_pauses;) {
-            const std::size_t before = seen.size();
-            bool any = false;
-            for (const auto& job : KXJobGetGenericQueue(queue)) {
-                if (job->document != document) continue;
-                any = true;
-                if (seen.insert(job->id).second)
-                    all =
-                        mayDoWithJob(request.login, *job, PERMISSION_WRITE) && cancelJob(job->id, request.abort) && all;
-            }
-            if (!any || !all) break;
-            if (seen.size() > before) continue;
-            KX_sleepCancelAllowed(std::chrono::milliseconds(10), &request.abort);
-            ++pauses;
-        }
-    }
-    return all;
-}
-
 // With the number 1 after the list, each job stands for its whole document.
 REPLY cancelJobs(REQUEST& request)
 {
     const JOBIDLIST* const asked = request.item<TYPE_JOBIDLIST>();
     if (!asked) return refused(KXLP_ERR_BAD_PACKET);
     const INTVALUE* const documents = request.item<TYPE_INTVALUE>();
-    const auto cancel = [&](const KXJOB& job) {
-        return documents && documents->value == 1 ? cancelDocument(job.document, request)
-                                                  : cancelJob(job.id, request.abort);
-    };
+    const bool whole_document = documents && documents->value == 1;
     JOBIDLIST left;
     for (const unsigned id : asked->ids) {
         const auto job = KXJobFindByJobIDReadonly(id);
-        if (job && (!mayDoWithJob(request.login, *job, PERMISSION_WRITE) || !cancel(*job))) left.ids.push_back(id);
+        if (job && (!mayDoWithJob(request.login, *job, PERMISSION_WRITE) || KXJobCancel(id, whole_document) != 0))
+            left.ids.push_back(id);
     }
     return data<TYPE_JOBIDLIST>(std::move(left));
 }

@@ -37,6 +37,5 @@ void KXFetchAndUpdateSlaveList(bool force);
 void probeOfflineClusterNodes();  // once in 120 seconds; it doesn't wait for the answers
 
 // Gives a job, whose slot on the node is taken, to that node. False: no thread can be had. All else happens in a task:
-// the job is done there and moves on, or it is waiting again.
-bool SubmitJobToSlave(const std::shared_ptr<CLUSTERNODE>& node, const KXJOB& job);
-int CancelJobOnSlave(unsigned job_id, KXQUEUE queue);  // 0: the job ends; -1: no node works on it
+// the job is done there and moves on, or it is waiting again. `abort` is the flag with which it was taken.
+bool SubmitJobToSlave(const std::shared_ptr<CLUSTERNODE>& node, const KXJOB& job, ABORTFLAG& abort);

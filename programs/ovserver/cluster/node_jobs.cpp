@@ -2,6 +2,7 @@
 // as if it had run here. Until then the job's record and files stay as they were, so a node may go at any moment.
 #include "kxlib/jobs/causes.h"
 #include "kxlib/jobs/disk_room.h"
+#include "kxlib/jobs/documents.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/settings.h"
@@ -20,7 +21,6 @@
 #include <algorithm>
 #include <atomic>
 #include <ctime>
-#include <map>
 #include <sys/socket.h>
 
 using namespace std::chrono_literals;
@@ -30,70 +30,61 @@ namespace {
 constexpr auto passed_over_for = 2s;  // a node that refused or lost a job: others have the first chance
 constexpr const char* lost_text = "Slave either crashed or was stopped by user";
 
-// Where a cancel finds a job, also on a node that is no longer listed.
-struct CANCELPOINT {
-    KXQUEUE queue;
-    PRODUCTINFO node;
-    unsigned started_id;          // by which the node knows the job
-    KXRPC* connection = nullptr;  // while the node works on the job
-    bool cancelled = false;
-};
-std::mutex cancel_mutex;
-std::map<unsigned, std::shared_ptr<CANCELPOINT>> cancel_points;
-
-int askToCancel(const PRODUCTINFO& node, unsigned job_id, KXQUEUE queue)
+// A node that loses its master ends the job by itself, but only when it next has something to tell.
+void CancelJobOnSlave(const PRODUCTINFO& node, unsigned job_id, KXQUEUE queue)
 {
     const std::unique_ptr<KXRPC> connection = KXRPC::connect(node.host, clusterPortOf(node), 2s);
-    if (!connection) return -1;
+    if (!connection) return;
     connection->setTimeout(2s);
     connection->WriteCall(SLAVEPROC_CANCEL_JOB);
     connection->WriteULong(job_id);
     connection->WriteULong(queue);
     unsigned word = 0;
-    return connection->WriteFlush() || connection->ReadULong(word) || word != RPC_OK ? -1 : 0;
+    if (connection->WriteFlush() == 0) connection->ReadULong(word);
+}
+
+PRODUCTINFO productOf(const CLUSTERNODE& node, KXQUEUE queue)
+{
+    const std::lock_guard lock(jobschedulerLock(queue));
+    return node.product;
 }
 
 class SLAVEJOB {
 public:
-    SLAVEJOB(std::shared_ptr<CLUSTERNODE> node, const KXJOB& job)
-        : node_(std::move(node)), job_(job), started_id_(job.id)
+    SLAVEJOB(std::shared_ptr<CLUSTERNODE> node, const KXJOB& job, ABORTFLAG& abort)
+        : node_(std::move(node)), product_(productOf(*node_, job.queue)), job_(job), started_id_(job.id), abort_(abort)
     {
-        {
-            const std::lock_guard lock(jobschedulerLock(job.queue));
-            cancel_ = std::make_shared<CANCELPOINT>(CANCELPOINT{job.queue, node_->product, job.id});
-        }
-        const std::lock_guard lock(cancel_mutex);
-        cancel_points[job.id] = cancel_;
+        if (!isRender() && job_.document_name.empty() && job_.document_page == 0) job_.document_name = job_.name;
     }
     SLAVEJOB(const SLAVEJOB&) = delete;
-    ~SLAVEJOB() { endCancelling(); }
 
-    void run(ABORTFLAG& abort)
+    void run(const ABORTFLAG& task_abort)
     {
         const KXLOGJOB logging(job_.id);
         OUTCOME outcome = FAILED;
         KXTakeFailureCause(job_.id);  // of an earlier step
-        guardStep([&] { outcome = work(abort); });
+        guardStep([&] { outcome = work(); });
         if (outcome != DONE && KXTakeFailureCause(job_.id) == FAILURE_NO_ROOM) outcome = NO_ROOM;
         if (outcome == LOST && frozen_) outcome = UNREACHABLE;
-        const bool cancelled = endCancelling();
-        if (outcome == DONE && !cancelled && !takeResults()) outcome = FAILED;
+        if (outcome == DONE && !takeResults()) outcome = FAILED;
+        const bool given_up = abort_ && outcome != DONE;
+        if (given_up && connection_ && !server_shutting_down) CancelJobOnSlave(product_, started_id_, job_.queue);
         calls_.reset();
         connection_.reset();
 
         const bool gone = outcome == UNREACHABLE || outcome == STOPPED;
-        const bool node_to_blame = gone || outcome == REFUSED || (outcome == LOST && !cancelled);
+        const bool node_to_blame = !given_up && (gone || outcome == REFUSED || outcome == LOST);
         if (node_to_blame) passOverNode(gone);
-        if (cancelled || outcome == DONE) forgetFirstTry(job_.queue, started_id_);
-        if (cancelled) endCancelled();
+        if (given_up || outcome == DONE) forgetFirstTry(job_.queue, started_id_);
+        if (given_up) waitAgain();
         else if (outcome == FAILED) failOnNode();
-        else if (outcome == LOST && !server_shutting_down) lose();
+        else if (outcome == LOST) lose();
         else if (outcome == NO_ROOM) waitForRoom();
         else if (outcome == DONE) forgetTrouble();
         else waitAgain();
         removeJobFromNode(*node_, job_.queue, started_id_);
 
-        if (node_to_blame && !KX_sleepCancelAllowed(passed_over_for, &abort)) KXJOBNotifyQueueListeners();
+        if (node_to_blame && !KX_sleepCancelAllowed(passed_over_for, &task_abort)) KXJOBNotifyQueueListeners();
     }
 
 private:
@@ -102,18 +93,17 @@ private:
     enum OUTCOME { UNREACHABLE, REFUSED, UNFIT, STOPPED, LOST, NO_ROOM, FAILED, DONE };
 
     bool isRender() const { return job_.queue == QUEUE_RENDER; }
-    const PRODUCTINFO& product() const { return cancel_->node; }
-    const char* nodeName() const { return nodeNameOf(product()).c_str(); }
+    const char* nodeName() const { return nodeNameOf(product_).c_str(); }
 
-    OUTCOME work(ABORTFLAG& abort)
+    OUTCOME work()
     {
         isRender() ? cleanupRenderJobPages(job_) : cleanupImageJobPages(job_);  // what an earlier run left
         if (const auto pagesetup = KXPeekDBItemUsingKey(job_.pagesetup_key, TYPE_PAGESETUP); isRender() && pagesetup)
             choosePrinter(job_, pagesetup->get<TYPE_PAGESETUP>()->printer_key);
         job_.node_name.clear();
-        const int socket = KX_connect(product().host, clusterPortOf(product()), SOCK_STREAM, 5s, &abort);
+        const int socket = KX_connect(product_.host, clusterPortOf(product_), SOCK_STREAM, 5s, &abort_);
         if (socket < 0) return UNREACHABLE;
-        connection_.emplace(KXPEER{socket, product().host, clusterPortOf(product())}, abort);
+        connection_.emplace(KXPEER{socket, product_.host, clusterPortOf(product_)}, abort_);
         connection_->watchPeer();
 
         KXJOB sent = job_;
@@ -123,17 +113,17 @@ private:
         unsigned answer = 0;
         if (offer(settings, sent, needs, answer)) return UNREACHABLE;
         if (answer != RPC_OK) return refused(answer, needs);
-        if (writeJobBack(sent) || !beginCancelling()) return DONE;  // the user was faster; the node sees us go
+        if (writeJobBack(sent)) return DONE;  // it is gone; the node sees us go, too
         KXLOG(LOG_LEVEL_SERVER, isRender() ? "Rendering job %s sent to node %s" : "Imaging job %s sent to node %s",
               job_.name.c_str(), nodeName());
 
         connection_->setTimeout(120s);
-        const NODEWATCH watch(product().host, clusterPortOf(product()), [this] {
+        const NODEWATCH watch(product_.host, clusterPortOf(product_), [this] {
             frozen_ = true;
             connection_->Abort();
         });
         calls_.emplace(std::move(sent), settings, needs, [this](const KXJOB& page) { return goOnBehind(page); });
-        calls_->serve(*connection_, abort);
+        calls_->serve(*connection_, abort_);
         const NODECALLS::REPORT& report = calls_->report();
         // A cancel that didn't come from here, as from another master whose job had the same number, must not cost the
         // job.
@@ -188,14 +178,7 @@ private:
         if (!queued) return {};
         KXJOB document = *queued;
         document.document_name = page.document_name;
-        KXJOB next = jobOfNextPage(document);
-        {
-            // before this page leaves: to cancel it there must not end the document
-            const std::lock_guard lock(cancel_mutex);
-            if (cancel_->cancelled) return {};
-            cancel_points.erase(job_.id);
-            cancel_points[next.id] = cancel_;
-        }
+        const KXJOB next = jobOfNextPage(document, newJobId());
         if (takeImagedPage(job_.id, page, next, *calls_)) return {};
         job_ = next;
         job_.node_name.clear();
@@ -208,23 +191,6 @@ private:
         int result = -1;
         guardStep([&] { result = calls_ ? takeNodeResults(job_.id, *calls_) : 0; });
         return result == 0;
-    }
-
-    // From here on a cancel is passed on to the node. False: one has come already.
-    bool beginCancelling()
-    {
-        const std::lock_guard lock(cancel_mutex);
-        cancel_->connection = &*connection_;
-        return !cancel_->cancelled;
-    }
-
-    // From here on a cancel finds the job wherever it goes next. True: one has come.
-    bool endCancelling()
-    {
-        const std::lock_guard lock(cancel_mutex);
-        cancel_->connection = nullptr;
-        std::erase_if(cancel_points, [this](const auto& entry) { return entry.second == cancel_; });
-        return cancel_->cancelled;
     }
 
     void passOverNode(bool offline)
@@ -273,13 +239,6 @@ private:
         waitAgain();
     }
 
-    void endCancelled()
-    {
-        KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job_.name.c_str());
-        if (!isRender() || job_.flags & JOB_J4) KXJobRemove(job_.id, !isRender());
-        else if (writeJobBack(job_) == 0) KXJobPushToDoneQueue(job_.id);
-    }
-
     // The node may lack what the step needs, so the job has failed only when it fails here, too.
     void failOnNode()
     {
@@ -309,10 +268,11 @@ private:
     }
 
     const std::shared_ptr<CLUSTERNODE> node_;
-    KXJOB job_;  // as it is without the node; of a document, the job of the page in work
-    const unsigned started_id_;
+    const PRODUCTINFO product_;
+    KXJOB job_;                  // as it is without the node; of a document, the job of the page in work
+    const unsigned started_id_;  // by which the node knows the job
+    ABORTFLAG& abort_;
     std::int64_t start_ = std::time(nullptr);
-    std::shared_ptr<CANCELPOINT> cancel_;
     std::atomic<bool> frozen_ = false;
     std::optional<KXRPC> connection_;
     std::optional<NODECALLS> calls_;  // once the node has taken the job
@@ -320,23 +280,8 @@ private:
 
 }  // namespace
 
-bool SubmitJobToSlave(const std::shared_ptr<CLUSTERNODE>& node, const KXJOB& job)
+bool SubmitJobToSlave(const std::shared_ptr<CLUSTERNODE>& node, const KXJOB& job, ABORTFLAG& abort)
 {
-    const auto work = std::make_shared<SLAVEJOB>(node, job);
+    const auto work = std::make_shared<SLAVEJOB>(node, job, abort);
     return threadpoolExecute([work](ABORTFLAG& abort) { work->run(abort); }).has_value();
-}
-
-int CancelJobOnSlave(unsigned job_id, KXQUEUE queue)
-{
-    std::unique_lock lock(cancel_mutex);
-    const auto found = cancel_points.find(job_id);
-    if (found == cancel_points.end() || found->second->queue != queue) return -1;
-    const std::shared_ptr<CANCELPOINT> point = found->second;
-    point->cancelled = true;  // counts also when the node has gone or hasn't begun
-    if (!point->connection) return 0;
-    lock.unlock();
-    if (askToCancel(point->node, point->started_id, queue) == 0) return 0;
-    lock.lock();
-    if (point->connection) point->connection->Abort();
-    return 0;
 }

@@ -15,36 +15,14 @@
 #include "shared/render/steps/render_job.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <ctime>
 #include <memory>
 
 namespace {
 
-struct MEASURINGSLOT {
-    unsigned job_id = 0;  // 0 = free
-    ABORTFLAG abort = 0;
-};
-std::mutex embedded_spectro_mutex;
-std::array<MEASURINGSLOT, 16> slots;
-
-int takeSlot(unsigned job_id)
-{
-    const std::lock_guard lock(embedded_spectro_mutex);
-    const auto free = std::ranges::find(slots, 0u, &MEASURINGSLOT::job_id);
-    if (free == slots.end()) return -1;
-    free->job_id = job_id;
-    free->abort = 0;
-    return static_cast<int>(free - slots.begin());
-}
-
 void ServerPrintCalcheckChartClose(CHARTPRINT& print)
 {
-    if (print.slot >= 0) {
-        const std::lock_guard lock(embedded_spectro_mutex);
-        slots[static_cast<std::size_t>(print.slot)].job_id = 0;
-    }
     if (print.chart_key.isSet()) KXDeleteDBFileUsingKey(print.chart_key, TYPE_CALCHECKCHART);
 }
 
@@ -72,17 +50,16 @@ void takeOffline(int printer_id, const KXJOB& check)
     notifyCalcheckFailed(check);
 }
 
-void ServerPrintCalcheckChartThread(CHARTPRINT& print, ABORTFLAG& task_abort)
+void ServerPrintCalcheckChartThread(CHARTPRINT& print)
 {
     const unsigned id = print.job.id;
     const KXLOGJOB logging(id);
     const std::int64_t start = std::time(nullptr);
-    int result = -1;
-    if (task_abort == 0)
-        guardStep([&] {
-            ABORTFLAG& abort = print.slot >= 0 ? slots[static_cast<std::size_t>(print.slot)].abort : task_abort;
-            result = RenderJob(print.job, abort, std::move(print.pagesetup));
-        });
+    ABORTFLAG abort = 0;
+    const std::shared_ptr<const KXJOB> taken = KXJobTake(print.job, abort);
+    int result = taken ? -1 : 0;  // 0 also when it was cancelled at once
+    if (taken) print.job = *taken;
+    if (taken) guardStep([&] { result = RenderJob(print.job, abort, std::move(print.pagesetup)); });
     if (result < 0) {
         KXLOG(LOG_LEVEL_ERROR, "Job %s failed to render", print.job.name.c_str());
         reportFailedJob(print.job, start);
@@ -116,26 +93,9 @@ void judgeChart(int printer_id, const KXJOB& job)
 int KXPrintChart(CHARTPRINT print)
 {
     const auto shared = std::make_shared<CHARTPRINT>(std::move(print));
-    shared->slot = takeSlot(shared->job.id);
-    if (threadpoolExecute([shared](ABORTFLAG& abort) { ServerPrintCalcheckChartThread(*shared, abort); })) return 0;
+    if (threadpoolExecute([shared](ABORTFLAG&) { ServerPrintCalcheckChartThread(*shared); })) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Job %s failed to render", shared->job.name.c_str());
     KXJobRemove(shared->job.id);
     ServerPrintCalcheckChartClose(*shared);
     return -1;
-}
-
-bool KXCancelChart(unsigned job_id)
-{
-    const std::lock_guard lock(embedded_spectro_mutex);
-    const auto slot = std::ranges::find(slots, job_id, &MEASURINGSLOT::job_id);
-    if (job_id == 0 || slot == slots.end()) return false;
-    KXAbort(slot->abort);
-    return true;
-}
-
-void KXStopCharts()
-{
-    const std::lock_guard lock(embedded_spectro_mutex);
-    for (MEASURINGSLOT& slot : slots)
-        if (slot.job_id != 0) KXAbort(slot.abort);
 }

@@ -1,6 +1,5 @@
 #pragma once
-// Calibration charts that a client has printed and measured. They are rendered at once, beside the render queue. A
-// fixed number of measuring slots holds their abort flags; a chart that finds none free ends only with the server.
+// Calibration charts that a client has printed and measured. They are rendered at once, beside the render queue.
 
 #include "kxlib/items/job.h"
 
@@ -10,12 +9,9 @@ struct CHARTPRINT {
     std::optional<PAGESETUP> pagesetup;
     KXJOB job;
     KXKEYTO<TYPE_CALCHECKCHART> chart_key;  // temporary chart item; unset = none
-    int slot = -1;                          // measuring slot, -1 = none
 };
 
-int KXPrintChart(CHARTPRINT print);   // 0, or -1: no thread is to be had. The job stands in the render queue, active
-bool KXCancelChart(unsigned job_id);  // false: it holds no slot
-void KXStopCharts();                  // a stop
+int KXPrintChart(CHARTPRINT print);  // 0, or -1: no thread is to be had. The job stands in the render queue, active
 
 // For a delivered job: judges a chart that its printer should have measured. A chart that wasn't measured or has failed
 // its tolerances says so in the job's messages. After an automatic check the failure also takes the printer offline,

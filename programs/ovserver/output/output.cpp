@@ -3,11 +3,10 @@
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/store/store.h"
+#include "kxlib/threads/pool.h"
 #include "programs/ovserver/output/output_thread.h"
 #include "programs/ovserver/output/status_monitor.h"
 #include "shared/render/job/process.h"
-
-#include <algorithm>
 
 OUTPUTINFO outputinfo;
 
@@ -18,13 +17,9 @@ std::atomic<bool> started = false;  // never in safe mode
 void startPrinting(int printer_id)
 {
     const std::lock_guard lock(outputinfo.lock);
-    if (server_shutting_down) return;  // the running threads have been told already
-    if (std::ranges::any_of(outputinfo.printing, [=](const OUTPUTTHREAD& t) { return t.printer_id == printer_id; }))
-        return;
-    OUTPUTTHREAD& thread = outputinfo.printing.emplace_back();
-    thread.printer_id = printer_id;
-    thread.task = threadpoolExecute([&thread](ABORTFLAG& abort) { KXOutputThread(thread, abort); });
-    if (!thread.task) outputinfo.printing.pop_back();
+    if (!outputinfo.printing.insert(printer_id).second) return;
+    if (!threadpoolExecute([printer_id](ABORTFLAG& abort) { KXOutputThread(printer_id, abort); }))
+        outputinfo.printing.erase(printer_id);
 }
 
 void KXOutputQueueManager()
@@ -54,25 +49,4 @@ void KXOutputsItemChanged()
     if (!started) return;
     KXUpdateStatusMonitors();
     KXJOBNotifyQueueListeners();
-}
-
-bool KXCancelPrintingJob(unsigned job_id)
-{
-    const std::lock_guard lock(outputinfo.lock);
-    if (cancelSheetOf(job_id)) return true;
-    const auto thread =
-        std::ranges::find_if(outputinfo.printing, [=](const OUTPUTTHREAD& t) { return t.job_id == job_id; });
-    if (thread == outputinfo.printing.end()) return false;
-    const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(job_id);
-    // its thread is done with it
-    if (job && (job->queue != QUEUE_PRINT || job->status == JOBSTATUS_FAILED)) return false;
-    thread->task->abort();
-    return true;
-}
-
-void KXStopOutputs()
-{
-    const std::shared_lock lock(outputinfo.lock);
-    for (OUTPUTTHREAD& thread : outputinfo.printing) thread.task->abort();
-    stopSheets();
 }

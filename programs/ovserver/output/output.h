@@ -1,10 +1,8 @@
 #pragma once
 // Printing: one thread for each printer that has jobs, and the status of the printers.
 
-int KXInitialiseOutputs();                  // 0, or -1
-void KXOutputsItemChanged();                // a printer or destination was added, changed or removed
-bool KXCancelPrintingJob(unsigned job_id);  // false: no thread prints it
-void KXStopOutputs();                       // a stop: printing ends, its jobs are waiting again
+int KXInitialiseOutputs();    // 0, or -1
+void KXOutputsItemChanged();  // a printer or destination was added, changed or removed
 
 // Several jobs on one sheet, and both sides of a document. Printed when complete, with the flag also what waits; at the
 // latest after some minutes. 0, also for a printer id that names none; -1: the printer isn't stored.

@@ -32,13 +32,8 @@ protected:
     }
     void TearDown() override
     {
-        KXAbort(server_shutting_down);
-        KXStopOutputs();
-        KXJOBNotifyQueueListeners();
-        threadpoolAbort();
-        EXPECT_TRUE(threadpoolWait(std::chrono::minutes(1)));
+        stopServer();
         KXDestroyStatusMonitors();
-        server_shutting_down = 0;
         Installation::TearDown();
     }
     static bool until(const std::function<bool()>& done)
@@ -100,6 +95,31 @@ TEST_F(Output, aMonitorThatHangsAtItsEndHoldsUpNoOther)
     EXPECT_EQ(content("destroyed"), "");
     std::filesystem::remove("hangs");
     EXPECT_TRUE(until([&] { return content("destroyed") == std::to_string(printers[2]) + '\n'; }));
+}
+
+TEST_F(Output, aPrinterThatIsSwitchedOffEndsTheCopyInWork)
+{
+    KXLISTENER listener;
+    ASSERT_EQ(listener.open(0, 1), 0);
+    const DESTINATION destination{.plugin_file_name = "rawsocket.so",
+                                  .address = "127.0.0.1:" + std::to_string(listener.port())};
+    PRINTER printer{.flags = PRINTER_ENABLED,
+                    .destination_key = KXPutNewDBFile<TYPE_DESTINATION>("port", destination)->key};
+    const int printer_id = KXPutNewDBFile<TYPE_PRINTER>("plain", printer)->id;
+    std::ofstream("page") << "page";
+    KXJOB job{.id = 6, .status = JOBSTATUS_WAITING, .queue = QUEUE_PRINT, .copies = 3, .printer_id = printer_id};
+    job.output_pages = {{.type = PAGE_PRINT, .files = {{.path = "page", .size = 4}}}};
+    ASSERT_EQ(KXJobAddToQueue(job), 0);
+    ASSERT_EQ(KXInitialiseOutputs(), 0);
+    ABORTFLAG never = 0;
+    auto peer = listener.accept(std::chrono::seconds(30), never);
+    ASSERT_TRUE(peer);
+    printer.flags = 0;
+    KXPutDBFileUsingId<TYPE_PRINTER>(printer_id, printer);
+    KX_closesocket(peer->socket);
+    EXPECT_TRUE(until([] { return KXJobFindByJobIDReadonly(6)->status == JOBSTATUS_WAITING; }));
+    EXPECT_EQ(KXJobFindByJobIDReadonly(6)->copies_printed, 1u);
+    EXPECT_EQ(KXJobFindByJobIDReadonly(6)->queue, QUEUE_PRINT);
 }
 
 TEST_F(Output, deliversCopiesOnceAlsoAfterARestart)

@@ -100,6 +100,12 @@ int deliverCopy(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG&
     return result;
 }
 
+bool isSwitchedOn(int printer_id)
+{
+    const auto printer = KXPeekDBFile<TYPE_PRINTER>(printer_id);
+    return printer && printer->flags & PRINTER_ENABLED;
+}
+
 // The printer's own measurement of the chart. Any other comes from a client, at any time.
 void takeMeasurement(KXJOB& queued, const KXJOB& printed)
 {
@@ -113,7 +119,7 @@ OUTCOME deliver(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG&
 {
     const unsigned copies = std::max(job.copies, 1u);
     while (job.copies_printed < copies) {
-        if (abort) return STOPPED;
+        if (abort || !isSwitchedOn(printer_id)) return STOPPED;
         const unsigned before = job.copies_printed;
         const int result = deliverCopy(printer_id, job, delivery, abort);
         // Drivers also answer 0 when they were stopped. A destination's 0 holds: the printer has that copy and must not
@@ -155,21 +161,23 @@ OUTCOME deliverWithNews(int printer_id, KXJOB& job, const DELIVERY& delivery, AB
     return outcome;
 }
 
-void endCancelled(unsigned id)
-{
-    KXJobUpdate(id, [](KXJOB& job) {
-        job.percent = 0;
-        job.waits_for.clear();
-    });
-    KXJobPushToDoneQueue(id);
-}
-
 // The reason stays with the job through the next tries, until it is delivered or fails.
 void letWait(unsigned id, std::int64_t start, JOBSTATUS status = JOBSTATUS_WAITING)
 {
     const auto reasons = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - start + 1, id);
     if (!reasons.empty()) KXJobUpdate(id, [&](KXJOB& job) { job.waits_for = reasons.back().text; });
     KXJobSetStatus(id, status);
+}
+
+// As long as it waits: when it goes, the next one is tried.
+void pauseBeforeRetry(unsigned id)
+{
+    using CLOCK = std::chrono::steady_clock;
+    const auto end = CLOCK::now() + deviceTime(retry);
+    for (std::uint64_t seen = 0; !server_shutting_down && CLOCK::now() < end; seen = KXJobsAwait(seen)) {
+        const auto job = KXJobFindByJobIDReadonly(id);
+        if (!job || job->queue != QUEUE_PRINT || job->status != JOBSTATUS_WAITING) return;
+    }
 }
 
 void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t start, BREAKS& breaks, ABORTFLAG& abort)
@@ -214,10 +222,7 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t s
         notifyJobDone(job);
         break;
     case FAILED: failJob(job, start); break;
-    case STOPPED:
-        if (server_shutting_down) KXJobSetStatus(id, JOBSTATUS_WAITING);
-        else endCancelled(id);
-        break;
+    case STOPPED: KXJobSetStatus(id, JOBSTATUS_WAITING); break;
     case BROKEN_OFF:
         if (breaks.count == most_breaks) {
             breaks = {};
@@ -229,7 +234,7 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t s
         [[fallthrough]];
     case LATER:  // the next try reads printer, destination and queue afresh
         letWait(id, start);
-        if (KX_sleepCancelAllowed(deviceTime(retry), &abort) && !server_shutting_down) endCancelled(id);
+        pauseBeforeRetry(id);
         break;
     case LEFT: break;
     }
@@ -237,31 +242,26 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t s
 
 }  // namespace
 
-void KXOutputThread(OUTPUTTHREAD& self, ABORTFLAG& abort)
+void KXOutputThread(int printer_id, const ABORTFLAG& abort)
 {
-    const int printer_id = self.printer_id;
     BREAKS breaks;
-    const auto works_on = [&](unsigned job_id) {
-        const std::lock_guard lock(outputinfo.lock);
-        self.job_id = job_id;
-    };
     while (!abort) {
         const auto printer = KXGetDBFileUsingId<TYPE_PRINTER>(printer_id);
         if (!printer || !(printer->flags & PRINTER_ENABLED)) break;
         const std::shared_ptr<const KXJOB> next = KXJobGetNextToPrint(printer_id);
         if (!next) break;
-        works_on(next->id);
-        if (const auto job = KXJobTake(*next)) {
+        ABORTFLAG abort_job = 0;
+        if (const auto job = KXJobTake(*next, abort_job)) {
             const KXLOGJOB logging(job->id);
             const std::int64_t start = std::time(nullptr);
             KXJOB copy = *job;
-            if (!guardStep([&] { printJob(printer_id, *printer, copy, start, breaks, abort); })) failJob(copy, start);
+            if (!guardStep([&] { printJob(printer_id, *printer, copy, start, breaks, abort_job); }))
+                failJob(copy, start);
         }
-        works_on(0);
     }
     {
         const std::lock_guard lock(outputinfo.lock);
-        outputinfo.printing.remove_if([&](const OUTPUTTHREAD& thread) { return &thread == &self; });
+        outputinfo.printing.erase(printer_id);
     }
     KXJOBNotifyQueueListeners();
 }

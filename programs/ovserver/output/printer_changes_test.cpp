@@ -59,15 +59,9 @@ protected:
     }
     void TearDown() override
     {
-        KXAbort(server_shutting_down);
-        KXStopLocalJobs();
-        KXStopOutputs();
-        KXJOBNotifyQueueListeners();
-        threadpoolAbort();
-        EXPECT_TRUE(threadpoolWait(std::chrono::minutes(1)));
+        stopServer();
         outputinfo.nesting.clear();
         outputinfo.duplexing.clear();
-        server_shutting_down = 0;
         Installation::TearDown();
     }
 

@@ -7,6 +7,7 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
+#include "kxlib/threads/pool.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/output/output_thread.h"
 #include "programs/ovserver/output/render_again.h"
@@ -156,44 +157,32 @@ RESULT makeJoinedJob(JOINEDJOB& joined, ABORTFLAG& abort)
     return DONE;
 }
 
-void join(JOINEDJOB& joined, SHEETWORK& self, ABORTFLAG& abort)
+void join(JOINEDJOB& joined)
 {
-    {
-        const std::lock_guard lock(outputinfo.lock);  // from here on a cancel of these jobs finds this thread
-        for (const auto& source : joined.sources) self.job_ids.push_back(source->id);
-    }
+    ABORTFLAG abort = 0;  // also when only one of them is cancelled: the others make a sheet without it
     std::vector<unsigned> taken;
     for (const auto& source : joined.sources)
-        if (!abort && KXJobTake(*source)) taken.push_back(source->id);
+        if (KXJobTake(*source, abort)) taken.push_back(source->id);
     const RESULT result = taken.size() == joined.sources.size() ? makeJoinedJob(joined, abort) : ABORTED;
     if (result != DONE)
         for (const unsigned id : taken) {
             KXJobSetPercentage(id, 0);
             KXJobSetStatus(id, JOBSTATUS_WAITING);
         }
-    {
-        const std::lock_guard lock(outputinfo.lock);
-        self.job_ids.clear();
-    }
-    if (result == TOO_LARGE) join(*joined.firstHalf(), self, abort);
+    if (result == TOO_LARGE) join(*joined.firstHalf());
 }
 
 // Ends when nothing more is asked of it, so that no question is lost between its last look and its end.
 void work(const KIND& kind, SHEETWORK& self, ABORTFLAG& abort)
 {
     const int printer_id = self.printer_id;
-    bool all = false;
-    std::size_t cancelled = 0;
     for (;;) {
+        bool all = false;
         {
             const std::lock_guard lock(outputinfo.lock);
             if (abort || !self.asked) {
-                all = all || self.all;
-                cancelled = self.cancelled_ids.size();
-                // before another thread can take them
-                for (const unsigned id : self.cancelled_ids) KXJobPushToDoneQueue(id);
                 (outputinfo.*kind.work).remove_if([&](const SHEETWORK& each) { return &each == &self; });
-                break;
+                return;
             }
             all = self.all;
             self.asked = self.all = false;
@@ -208,15 +197,13 @@ void work(const KIND& kind, SHEETWORK& self, ABORTFLAG& abort)
                     return has_room;
                 });
             };
-            while (const auto joined = abort ? nullptr : next()) join(*joined, self, abort);
+            while (const auto joined = abort ? nullptr : next()) join(*joined);
         });
         if (!some_wait || KX_sleepCancelAllowed(between_looks_for_room, &abort)) continue;
         const std::lock_guard lock(outputinfo.lock);
         self.asked = true;
         self.all = self.all || all;
     }
-    // the others go on
-    if (cancelled && !server_shutting_down) force(kind, printer_id, all ? unsigned(OUTPUT_WHAT_WAITS) : 0u);
 }
 
 // For each printer with waiting jobs: what is complete, and all of it when one has waited long enough.
@@ -305,28 +292,9 @@ void KXDuplexingAndNestingManager()
 {
     for (const KIND* const kind : kinds) askForWaiting(*kind);
     const std::lock_guard lock(outputinfo.lock);
-    if (server_shutting_down) return;  // the running threads have been told already
     for (const KIND* const kind : kinds)
         for (SHEETWORK& each : outputinfo.*kind->work)
-            if (!each.task)
-                each.task = threadpoolExecute([kind, &each](ABORTFLAG& abort) { work(*kind, each, abort); });
-}
-
-bool cancelSheetOf(unsigned job_id)
-{
-    for (const KIND* const kind : kinds)
-        for (SHEETWORK& each : outputinfo.*kind->work)
-            if (std::ranges::find(each.job_ids, job_id) != each.job_ids.end()) {
-                each.cancelled_ids.push_back(job_id);
-                each.task->abort();
-                return true;
-            }
-    return false;
-}
-
-void stopSheets()
-{
-    for (const KIND* const kind : kinds)
-        for (SHEETWORK& each : outputinfo.*kind->work)
-            if (each.task) each.task->abort();
+            if (!each.runs)
+                each.runs =
+                    threadpoolExecute([kind, &each](ABORTFLAG& abort) { work(*kind, each, abort); }).has_value();
 }

@@ -3,7 +3,7 @@
 // queues of their own until they are complete, or until somebody says that what waits is to be printed.
 
 #include "kxlib/items/job.h"
-#include "kxlib/threads/pool.h"
+#include "kxlib/threads/abort.h"
 
 #include <functional>
 #include <memory>
@@ -14,10 +14,8 @@
 // What is asked of a printer, and the thread that does it. Guarded by the lock of outputinfo.
 struct SHEETWORK {
     int printer_id = 0;
-    bool asked = false, all = false;      // since the thread looked last; all: incomplete ones too
-    std::vector<unsigned> job_ids;        // that it works on
-    std::vector<unsigned> cancelled_ids;  // some of them
-    std::optional<KXTASK> task;
+    bool asked = false, all = false;  // since the thread looked last; all: incomplete ones too
+    bool runs = false;
 };
 
 // Several jobs that become one.
@@ -65,5 +63,3 @@ std::vector<std::shared_ptr<const KXJOB>> jobsWaitingFor(int printer_id, KXQUEUE
 
 void removeUnfinishedSheets();        // what a kill left; before any thread is started
 void KXDuplexingAndNestingManager();  // looks for what is complete, or has waited long enough, and starts its threads
-bool cancelSheetOf(unsigned job_id);  // these two with the lock of outputinfo held
-void stopSheets();

@@ -36,14 +36,9 @@ protected:
     }
     void stop()
     {
-        KXAbort(server_shutting_down);
-        KXStopOutputs();
-        KXJOBNotifyQueueListeners();
-        threadpoolAbort();
-        EXPECT_TRUE(threadpoolWait(std::chrono::minutes(1)));
+        stopServer();
         outputinfo.nesting.clear();  // questions that no thread took any more
         outputinfo.duplexing.clear();
-        server_shutting_down = 0;
     }
     unsigned add(const PAGE& page, const std::string& driver, KXQUEUE queue, unsigned document = 0)
     {
@@ -166,10 +161,11 @@ TEST_F(Sheets, failuresAndStopsLeaveTheJobsAsTheyWere)
     files = printFiles();
     KXOutputForceNestingJob(printer("contone"), OUTPUT_WHAT_WAITS);
     ASSERT_TRUE(until([=] { return KXJobFindByJobIDReadonly(other)->status == JOBSTATUS_ACTIVE; }));
-    EXPECT_TRUE(KXCancelPrintingJob(cancelled));
-    ASSERT_TRUE(until([=] {
-        return KXJobFindByJobIDReadonly(cancelled_too)->queue == QUEUE_DONE || KXCancelPrintingJob(cancelled_too);
-    }));
+    for (const unsigned id : {cancelled, cancelled_too}) {
+        ASSERT_TRUE(until([=] { return KXJobFindByJobIDReadonly(id)->status == JOBSTATUS_ACTIVE; }));
+        EXPECT_EQ(KXJobCancel(id), 0);
+        EXPECT_TRUE(until([=] { return KXJobFindByJobIDReadonly(id)->queue == QUEUE_DONE; }));
+    }
     EXPECT_TRUE(until([] { return names(QUEUE_DONE) == "slow 1; slow, short 1; "; })) << names(QUEUE_DONE);
     EXPECT_TRUE(until([=] { return KXJobFindByJobIDReadonly(other)->status == JOBSTATUS_ACTIVE; }))
         << "it goes on without the other";

@@ -112,7 +112,8 @@ int autodetectNextJob(KXQUEUE queue)
     }
     const std::shared_ptr<const KXJOB> next = KXJobGetNextJob(queue);
     if (!next) return 0;
-    const std::shared_ptr<const KXJOB> job = KXJobTake(*next);
+    static ABORTFLAG abort = 0;  // it takes too little time to be looked at
+    const std::shared_ptr<const KXJOB> job = KXJobTake(*next, abort);
     if (!job) return 1;
     const KXLOGJOB logging(job->id);
     const std::int64_t start = std::time(nullptr);

@@ -17,7 +17,6 @@
 #include <algorithm>
 #include <ctime>
 #include <filesystem>
-#include <mutex>
 
 namespace fs = std::filesystem;
 
@@ -25,11 +24,7 @@ namespace {
 
 constexpr auto until_there_is_room = std::chrono::seconds(60);
 
-struct TRANSFER {
-    std::mutex mutex;  // over the id; a cancel ends this job's transfer and no other
-    unsigned job_id = 0;
-    ABORTFLAG abort = 0;
-} transfer;
+ABORTFLAG abort_transfer = 0;  // of the job that is being fetched
 
 // Where a remote file goes below the job's directory. Empty: the path could leave it.
 fs::path localPath(const std::string& remote)
@@ -66,14 +61,14 @@ int KXTransferFiles(REMOTESESSION& session, const fs::path& directory, std::vect
         std::error_code error;
         fs::create_directories(local.parent_path(), error);
         for (int attempt = 0; !fs::exists(local, error); ++attempt) {
-            if (transfer.abort) return 0;
+            if (abort_transfer) return 0;
             if (attempt == attempts) {
                 KXLOG(LOG_LEVEL_ERROR, "Maximum retries for %s exceeded", file.path.c_str());
                 return -1;
             }
-            if (attempt > 1 && KX_sleepCancelAllowed(before_last_attempt, &transfer.abort)) return 0;
+            if (attempt > 1 && KX_sleepCancelAllowed(before_last_attempt, &abort_transfer)) return 0;
             FtpGetFiles(session, remote.parent_path().string(), local.parent_path().string(),
-                        remote.filename().string(), local.filename().string(), &transfer.abort);
+                        remote.filename().string(), local.filename().string(), &abort_transfer);
         }
         file.path = local.string();
         progress.bytes += file.size;
@@ -196,12 +191,11 @@ void spool(const KXJOB& queued, std::string& directory)
         writeJobBack(job);
         KX_sleepCancelAllowed(until_there_is_room, &server_shutting_down);
         return;
-    } else if (fetch(*source, job, start, directory) != 0 && !transfer.abort) {
+    } else if (fetch(*source, job, start, directory) != 0 && !abort_transfer) {
         return failJob(job, start);  // the paths at the source stay, for another try
     }
-    if (transfer.abort) {
-        if (server_shutting_down) KXJobSetStatus(job.id, JOBSTATUS_WAITING);
-        else KXJobRemove(job.id, false);
+    if (abort_transfer) {
+        KXJobSetStatus(job.id, JOBSTATUS_WAITING);
         return;
     }
     job.receive_time = std::time(nullptr) - start;
@@ -212,41 +206,19 @@ void spool(const KXJOB& queued, std::string& directory)
     KXJobPushNextQueue(job.id);
 }
 
-void worksOn(unsigned job_id)
-{
-    const std::lock_guard lock(transfer.mutex);
-    transfer.job_id = job_id;
-    transfer.abort = server_shutting_down ? 1 : 0;
-}
-
 }  // namespace
 
 int spoolNextJob(KXQUEUE queue)
 {
     const std::shared_ptr<const KXJOB> next = KXJobGetNextJob(queue);
     if (!next) return 0;
-    worksOn(next->id);
-    if (const auto job = KXJobTake(*next)) {
+    abort_transfer = 0;
+    if (const auto job = KXJobTake(*next, abort_transfer)) {
         const KXLOGJOB logging(job->id);
         std::string directory;
         guardStep([&] { spool(*job, directory); });
         std::error_code ignored;
         if (!directory.empty()) fs::remove_all(directory, ignored);
     }
-    worksOn(0);
     return 1;
-}
-
-bool KXCancelTransfer(unsigned job_id)
-{
-    const std::lock_guard lock(transfer.mutex);
-    if (transfer.job_id != job_id) return false;
-    KXAbort(transfer.abort);
-    return true;
-}
-
-void KXStopTransfers()
-{
-    const std::lock_guard lock(transfer.mutex);
-    KXAbort(transfer.abort);
 }

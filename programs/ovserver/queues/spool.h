@@ -5,5 +5,3 @@
 // Fetches the files of the next job that a poll has found, and moves the job on. 1: it took a job; 0: none waits.
 // One thread at a time.
 int spoolNextJob(KXQUEUE queue);
-bool KXCancelTransfer(unsigned job_id);  // false: the job isn't being fetched
-void KXStopTransfers();                  // a stop: the job is waiting again

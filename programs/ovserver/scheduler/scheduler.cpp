@@ -94,7 +94,6 @@ JOBSLOT* appendJobToNode(const JOBKIND& kind, CLUSTERNODE& node, unsigned job_id
         std::find_if(table.slots.begin(), table.slots.end(), [](const JOBSLOT& s) { return s.job_id == 0; });
     if (!hasFreeSlot(kind, node) || slot == table.slots.end()) return nullptr;
     slot->job_id = job_id;
-    slot->current_id = job_id;
     slot->abort_flag = 0;
     slot->begun = std::chrono::steady_clock::now();
     ++table.running;
@@ -104,7 +103,6 @@ JOBSLOT* appendJobToNode(const JOBKIND& kind, CLUSTERNODE& node, unsigned job_id
 void freeSlotLocked(SLAVESLOTS& table, JOBSLOT& slot)
 {
     slot.job_id = 0;
-    slot.current_id = 0;
     slot.connection = nullptr;
     --table.running;
 }
@@ -212,19 +210,17 @@ int place(JOBKIND& kind, const std::shared_ptr<const KXJOB>& job)
     const std::string code = codeThatMatters(kind, *job);
     std::unique_lock lock(kind.lock);
     for (const auto& node : placesFor(kind, *job, code)) {
-        if (server_shutting_down) return 0;  // the slots in use have been told already
         JOBSLOT* const slot = appendJobToNode(kind, *node, job->id);
         if (!slot) continue;
         const bool local = node.get() == &local_server;
         if (local) kind.failed_on.erase(job->id);
         lock.unlock();  // the slot is ours, and the node may take its time
-        // Active only now that a cancel finds the job in its slot.
-        const std::shared_ptr<const KXJOB> taken = KXJobTake(*job);
+        const std::shared_ptr<const KXJOB> taken = KXJobTake(*job, slot->abort_flag);
         if (!taken) {
             removeJobFromNode(*node, kind.queue, job->id);
             return 1;  // cancelled or held a moment ago
         }
-        if (local ? submitToLocal(kind, *slot, taken) : cluster_calls.submit(node, *taken)) return 1;
+        if (local ? submitToLocal(kind, *slot, taken) : cluster_calls.submit(node, *taken, slot->abort_flag)) return 1;
         // the job calls for a machine again at once
         KX_sleepCancelAllowed(std::chrono::seconds(1), &server_shutting_down);
         KXJobSetStatus(job->id, JOBSTATUS_WAITING);
@@ -355,32 +351,7 @@ int KXScheduleNextJob(KXQUEUE queue)
     const std::shared_ptr<const KXJOB> job = KXJobGetNextWantedJob(queue, wanted);
     if (!job) return 0;
     if (queue != QUEUE_RENDER || !printsImagedPages(*job)) return place(*kind, job);
-    if (const auto taken = KXJobTake(*job)) skipRendering(*taken);
+    ABORTFLAG unused = 0;  // it takes no time
+    if (const auto taken = KXJobTake(*job, unused)) skipRendering(*taken);
     return 1;
-}
-
-bool KXCancelLocalJob(unsigned job_id)
-{
-    for (JOBKIND& kind : kinds) {
-        const std::lock_guard lock(kind.lock);
-        // A job that has moved on or failed stays in its slot while the step tidies up, which would heed no cancel.
-        const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(job_id);
-        if (job && (job->queue != kind.queue || job->status != JOBSTATUS_ACTIVE)) continue;
-        // the slot's first job may have moved on, as a page of its own
-        for (JOBSLOT& slot : (local_server.*kind.slots).slots)
-            if (slot.job_id != 0 && slot.current_id == job_id) {
-                KXAbort(slot.abort_flag);
-                return true;
-            }
-    }
-    return false;
-}
-
-void KXStopLocalJobs()
-{
-    for (JOBKIND& kind : kinds) {
-        const std::lock_guard lock(kind.lock);
-        for (JOBSLOT& slot : (local_server.*kind.slots).slots)
-            if (slot.job_id != 0) KXAbort(slot.abort_flag);
-    }
 }

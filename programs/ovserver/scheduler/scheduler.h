@@ -10,10 +10,8 @@
 #include <memory>
 #include <mutex>
 
-int KXInitialiseJobScheduler();          // always 0
-int KXScheduleNextJob(KXQUEUE queue);    // 1: it took a job (placed, moved on or failed it); 0: no slot or no job
-bool KXCancelLocalJob(unsigned job_id);  // false: no local slot works on it
-void KXStopLocalJobs();                  // a stop: every job in work ends and is waiting again
+int KXInitialiseJobScheduler();        // always 0
+int KXScheduleNextJob(KXQUEUE queue);  // 1: it took a job (placed, moved on or failed it); 0: no slot or no job
 
 // For the cluster master. The slots of one kind, on every machine, belong to that kind's lock; the list to all locks,
 // taken in the order image, render, asset. No call of the network under a lock.
@@ -36,7 +34,7 @@ void removeJobFromNode(CLUSTERNODE& node, KXQUEUE queue, unsigned job_id);  // f
 struct CLUSTERCALLS {                     // set before the first node is listed
     std::function<void()> probe_offline;  // looks whether nodes are back; called often
     // false: it doesn't take the job
-    std::function<bool(const std::shared_ptr<CLUSTERNODE>& node, const KXJOB& job)> submit;
+    std::function<bool(const std::shared_ptr<CLUSTERNODE>& node, const KXJOB& job, ABORTFLAG& abort)> submit;
     std::function<std::string(const KXJOB& job)> code_of;  // digestOfCode() of what it needs
 };
 extern CLUSTERCALLS cluster_calls;

@@ -12,7 +12,7 @@ TEST_F(Scheduler, asksMachinesInOrder)
     KXInitialiseJobScheduler();
     std::string taken;
     bool fast_refuses = false;
-    cluster_calls.submit = [&](const std::shared_ptr<CLUSTERNODE>& node, const KXJOB&) {
+    cluster_calls.submit = [&](const std::shared_ptr<CLUSTERNODE>& node, const KXJOB&, ABORTFLAG&) {
         if (fast_refuses && node->product.node_name == "fast") return false;
         taken = node->product.node_name;
         return true;

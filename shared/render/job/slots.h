@@ -1,10 +1,8 @@
 #pragma once
-// Slots are made once and never move. The step that works for a slot polls its abort flag
-// and enters the id of a page job itself.
+// Slots are made once and never move. The step that works for a slot polls its abort flag.
 
 #include "kxlib/threads/abort.h"
 
-#include <atomic>
 #include <chrono>
 #include <deque>
 #include <functional>
@@ -14,7 +12,6 @@ class KXRPC;
 struct KXJOB;
 struct JOBSLOT {
     unsigned job_id = 0;                                  // 0 = free
-    std::atomic<unsigned> current_id = 0;                 // page job in work; not for renders
     ABORTFLAG abort_flag = 0;                             // std::atomic<int>
     std::function<bool(const KXJOB& page)> has_room_for;  // false: the document stops before that page, and waits
     KXRPC* connection = nullptr;                    // RPC connection of the slot's job, borrowed; null for local jobs

@@ -1,6 +1,7 @@
 #include "shared/render/steps/image_job.h"
 
 #include "kxlib/files/files.h"
+#include "kxlib/jobs/documents.h"
 #include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
@@ -97,8 +98,6 @@ PAGESETUP assetPagesetup()
     return pagesetup;
 }
 
-std::string pageName(const std::string& document, unsigned page) { return document + " page " + std::to_string(page); }
-
 // The imaged page leaves for the next queue, and the job for the page after it comes in, in one step: nothing is lost
 // or done twice.
 int moveOn(KXJOB& job, const std::optional<KXJOB>& next)
@@ -118,7 +117,7 @@ RESULT imagePage(RENDERPIPELINE& pipeline, KXJOB& job, PAGESETUP& pagesetup, JOB
     if (made) return made > 0 ? NO_PAGE : FAILED;
     if (slot.has_room_for && !slot.has_room_for(job)) return NO_ROOM;
     if (const unsigned number = pipeline.stages.front()->page_number; number && !job.document_name.empty())
-        job.name = pageName(job.document_name, number);
+        job.name = nameOfPage(job.document_name, number);
     updateJobStep(job, 0);
 
     if (const int result = pipeline.runPage(job)) return result > 0 ? CANCELLED : FAILED;
@@ -156,9 +155,8 @@ RESULT imageDocument(KXJOB& job, JOBSLOT& slot)
         if (result != DONE) return result;
 
         std::optional<KXJOB> next;
-        if (!one_page) next = jobOfNextPage(job);
+        if (!one_page) next = jobOfNextPage(job, newJobId());
         const std::string elapsed = ElapsedTime(std::time(nullptr) - job.submit_time);
-        if (next) slot.current_id = next->id;  // before this page leaves: to cancel it there must not end the document
         if (moveOn(job, next)) {
             KXLOG(LOG_LEVEL_ERROR, "Cannot add job %s to queue", next ? next->name.c_str() : job.name.c_str());
             return FAILED;
@@ -171,24 +169,6 @@ RESULT imageDocument(KXJOB& job, JOBSLOT& slot)
 }
 
 }  // namespace
-
-KXJOB jobOfNextPage(const KXJOB& job)
-{
-    KXJOB next = job;
-    next.id = newJobId();
-    next.status = JOBSTATUS_ACTIVE;
-    if (job.queue == QUEUE_ASSET && !job.origin_id) next.origin_id = job.id;
-    next.submit_time = std::time(nullptr);
-    next.percent = 0;
-    next.process_time = next.done_time = 0;
-    next.image_time = 0;
-    next.output_pages.clear();
-    next.imaged_preview.clear();
-    next.log.clear();
-    next.document_page = std::max(1u, job.document_page) + 1;
-    next.name = pageName(job.document_name, next.document_page);
-    return next;
-}
 
 void endDocument(KXJOB job)
 {
@@ -212,17 +192,9 @@ int ImageJob(KXJOB& job, JOBSLOT& slot)
     case DONE: return 0;
     case NO_PAGE: endDocument(job); return 0;
     case NO_ROOM:
-        cleanupImageJobPages(job);
-        stopJobStep(job);
-        return 0;
     case CANCELLED:
         cleanupImageJobPages(job);
-        if (server_shutting_down) {
-            stopJobStep(job);
-            return 0;
-        }
-        if (!render_slave) KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job.name.c_str());
-        KXJobRemove(job.id);
+        stopJobStep(job);
         return 0;
     default:
         cleanupImageJobPages(job);

@@ -5,13 +5,11 @@
 #include "kxlib/items/job.h"
 #include "shared/render/job/slots.h"
 
-// The job of the document's next page, on which somebody works already.
-KXJOB jobOfNextPage(const KXJOB& job);
 // The job was made for a page that did not come: it goes, with the files that were fetched for the document.
 void endDocument(KXJOB job);
 
 // `job` is the caller's working copy of an active job of either queue. It becomes each page's job in turn: name, id and
-// pages change, and each page's job moves on as soon as it is imaged. The slot's abort flag ends the step; its
-// current_id follows the page. 0: imaged, cancelled or stopped. Negative: the STEPRESULT of the job `job.id`; of one
-// that has failed the caller attaches the messages and reports it.
+// pages change, and each page's job moves on as soon as it is imaged. The slot's abort flag ends the step. 0: imaged,
+// cancelled or stopped. Negative: the STEPRESULT of the job `job.id`; of one that has failed the caller attaches the
+// messages and reports it.
 int ImageJob(KXJOB& job, JOBSLOT& slot);

@@ -208,13 +208,7 @@ int RenderJob(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup)
     const bool lost_printer = result == FAILED && !render_slave && KXJobLacksPrinter(job);
     job.printer_id = 0;  // the next try chooses anew
     job.driver_file_name.clear();
-    if (lost_printer || (result == CANCELLED && server_shutting_down)) {
-        stopJobStep(job);
-        return 0;
-    }
-    if (result == FAILED) return endFailedStep(job, start);
-    if (!render_slave) KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job.name.c_str());
-    updateJobStep(job, 0);
-    job.flags& JOB_J4 ? KXJobRemove(job.id, false) : KXJobPushToDoneQueue(job.id);
+    if (result == FAILED && !lost_printer) return endFailedStep(job, start);
+    stopJobStep(job);
     return 0;
 }

@@ -440,7 +440,7 @@ TEST_F(Steps, failuresLeaveTheJobWithItsMessagesAndNoFiles)
     EXPECT_EQ(printFiles().size(), 10u) << "imaged pages and their thumbnails alone";
 }
 
-// A cancelled job goes, a stopped one waits with its files and goes on where it was.
+// A cancelled page goes, and the next one takes its place. A stopped one waits with its files and goes on where it was.
 TEST_F(Steps, cancelAndStopEndADocumentAtItsPage)
 {
     for (const bool stop : {false, true}) {
@@ -448,27 +448,31 @@ TEST_F(Steps, cancelAndStopEndADocumentAtItsPage)
         KXJOB job = document(name, "50 40\n50 40 slow\n60 40\n");
         const std::string received = job.input_pages[0].received_files[0].path;
         slot.job_id = job.id;
-        slot.current_id = job.id;
         slot.abort_flag = 0;
-        std::thread user([&] {
-            while (slot.current_id == slot.job_id) std::this_thread::yield();
-            server_shutting_down = stop;
-            KXAbort(slot.abort_flag);
+        ASSERT_TRUE(KXJobTake(job, slot.abort_flag));
+        std::thread user([stop] {
+            std::shared_ptr<const KXJOB> page;
+            while (!page || page->status != JOBSTATUS_ACTIVE || page->document_page != 2) {
+                std::this_thread::yield();
+                const auto imaged = KXJobGetGenericQueue(QUEUE_IMAGE);
+                if (!imaged.empty()) page = imaged.back();
+            }
+            if (stop) KXJobSetQueueState(QUEUE_IMAGE, false);
+            else KXJobCancel(page->id);
         });
         EXPECT_EQ(ImageJob(job, slot), 0);
         user.join();
-        server_shutting_down = 0;
-        EXPECT_EQ(jobs(QUEUE_IMAGE), stop ? LIST{"stopped page 2 1"} : LIST{});
-        EXPECT_EQ(jobs(QUEUE_RENDER).size(), stop ? 2u : 1u);
         EXPECT_TRUE(std::filesystem::exists(received)) << "the first page's job names it";
     }
+    EXPECT_EQ(jobs(QUEUE_IMAGE), (LIST{"cancelled page 3 1", "stopped page 2 1"}));
+    EXPECT_EQ(jobs(QUEUE_RENDER), (LIST{"cancelled 1", "stopped 1"}));
     EXPECT_EQ(printFiles().size(), 4u);
 
+    KXJobSetQueueState(QUEUE_IMAGE, true);
     std::ofstream("spool/stopped") << "50 40\n50 40\n60 40\n";
-    KXJOB job = *KXJobGetNextJob(QUEUE_IMAGE);
-    EXPECT_EQ(image(job), 0);
-    EXPECT_EQ(jobs(QUEUE_IMAGE), LIST{});
-    EXPECT_EQ(jobs(QUEUE_RENDER), (LIST{"cancelled 1", "stopped 1", "stopped page 2 1", "stopped page 3 1"}));
+    while (const auto waiting = KXJobGetNextJob(QUEUE_IMAGE)) ASSERT_EQ(image(*waiting), 0);
+    EXPECT_EQ(jobs(QUEUE_RENDER),
+              (LIST{"cancelled 1", "stopped 1", "cancelled page 3 1", "stopped page 2 1", "stopped page 3 1"}));
     EXPECT_EQ(KXJobGetGenericQueue(QUEUE_RENDER).back()->output_pages.at(0).width, 60u);
 }
 
@@ -487,19 +491,19 @@ TEST_F(Steps, cancelAndStopEndARenderWithoutItsFiles)
     };
     for (const auto& c : cases) {
         ASSERT_EQ(image(document(c.name, "8 60000\n")), 0);
-        KXJOB job = *KXJobGetNextJob(QUEUE_RENDER);
-        job.status = JOBSTATUS_ACTIVE;
-        job.flags |= c.flags;
+        const unsigned next = KXJobGetNextJob(QUEUE_RENDER)->id;
+        KXJobUpdate(next, [&](KXJOB& queued) { queued.flags |= c.flags; });
         ABORTFLAG abort = 0;
+        KXJOB job = *KXJobTake(*KXJobFindByJobIDReadonly(next), abort);
         std::thread user([&, id = job.id] {
             while (!KXFindRipJobPageOfType(KXJobFindByJobIDReadonly(id)->output_pages, PAGE_PRINT))
                 std::this_thread::yield();
-            server_shutting_down = c.stop;
-            KXAbort(abort);
+            if (c.stop) KXJobSetQueueState(QUEUE_RENDER, false);
+            else KXJobCancel(id);
         });
         EXPECT_EQ(RenderJob(job, abort), 0) << c.name;
         user.join();
-        server_shutting_down = 0;
+        KXJobSetQueueState(QUEUE_RENDER, true);
         const auto left = KXJobFindByJobIDReadonly(job.id);
         EXPECT_EQ(left ? left->queue : KXQUEUE(), c.queue) << c.name;
         EXPECT_TRUE(!left || (left->status == JOBSTATUS_WAITING && left->percent == 0)) << c.name;
