@@ -316,8 +316,8 @@ TEST_F(Road, waitsForAPrinterThatIsOffAndFindsItAtItsNewAddress)
                    held = submit("Remote", "held", "not yet");
     ASSERT_TRUE(logs("job cancelled waits"));
     command("cancel", cancelled);
-    EXPECT_TRUE(reaches(cancelled, QUEUE_DONE, JOBSTATUS_WAITING));
-    ASSERT_TRUE(logs("job held waits"));
+    EXPECT_EQ(ids(QUEUE_PRINT), std::vector{held});
+    ASSERT_TRUE(logs("job held waits")) << "the next one is tried at once";
     ASSERT_TRUE(reaches(held, QUEUE_PRINT, JOBSTATUS_WAITING));
     command("hold", held);
     restart(SIGTERM);

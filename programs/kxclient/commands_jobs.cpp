@@ -179,11 +179,13 @@ int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
     if (arguments.empty()) throw USAGEERROR("A job number or a queue is needed");
     const JOBIDLIST jobs = jobsNamed(server, arguments);
     std::set<unsigned> documents;
-    if (!whole && std::ranges::none_of(arguments, queueNamed))
+    const bool by_queue = std::ranges::any_of(arguments, queueNamed);
+    const int scope = whole ? CANCEL_DOCUMENT : by_queue ? CANCEL_REST : CANCEL_PAGE;
+    if (scope == CANCEL_PAGE)
         for (const unsigned id : jobs.ids)
             if (const std::optional<KXJOB> job = getJob(server, id)) documents.insert(job->document);
     const JOBIDLIST left = server.askFor<TYPE_JOBIDLIST>(
-        KXLP_CANCEL_JOBS, {PACKETITEM::make<TYPE_JOBIDLIST>(jobs), PACKETITEM::make<TYPE_INTVALUE>({whole})});
+        KXLP_CANCEL_JOBS, {PACKETITEM::make<TYPE_JOBIDLIST>(jobs), PACKETITEM::make<TYPE_INTVALUE>({scope})});
     if (!documents.empty()) letThemEnd(server, jobs);
     tellOfFurtherPages(server, std::move(documents), jobs);
     return tellOfOthers(left.ids, "cancelled", "has just ended, or belongs to somebody else");

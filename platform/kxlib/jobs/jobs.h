@@ -41,31 +41,38 @@ int KXJobUpdate(unsigned id, const KXJOBEDIT& edit);  // keeps queue and place; 
 // `abort` is the worker's flag, which lives until the job is no longer active. When it is set, the worker gives up and
 // lets the job wait again, whether it was cancelled or the server stops: the queue knows what becomes of it.
 std::shared_ptr<const KXJOB> KXJobTake(const KXJOB& seen, ABORTFLAG& abort);
+// How much a cancel ends of a document, whose pages are jobs of their own. Until its first page is imaged, the job that
+// brought it stands for all of it.
+enum KXCANCELSCOPE : int {
+    CANCEL_PAGE = 0,
+    CANCEL_DOCUMENT = 1,  // all of its jobs that aren't finished, and those that are still to come
+    CANCEL_REST = 2       // of a page in imaging also those after it
+};
 // Ends a job for good, wherever it is. One that nobody works on goes at once, with its files. A worker is told to stop,
-// and when he has let go of the job, it ends; from rendering on it is then kept as a cancelled one. Of a document that
-// is being imaged only that page ends, and the next one takes its place. With the whole document all of its jobs end
-// that aren't finished, and those that are still to come. -1: the job is gone.
-int KXJobCancel(unsigned id, bool whole_document = false);
+// and when he has let go of the job, it ends; from rendering on it is then kept as a cancelled one. -1: the job is
+// gone.
+int KXJobCancel(unsigned id, KXCANCELSCOPE scope = CANCEL_PAGE);
 int KXJobSetStatus(unsigned id, JOBSTATUS status);     // -1: the job is gone
 void KXJobSetPercentage(unsigned id, double percent);  // cut to 0 to 100
 void KXJobSetPercentageProcessTimeAndFlags(unsigned id, unsigned percent, std::int64_t process_time, unsigned flags);
 
-// Moves the job on along its route; it arrives waiting, at the end. With a further job: adds that in the same step, so
-// that a kill leaves both or neither done; an active one has the same worker. Finished jobs make room for what the next
-// step writes. On a render slave jobs stay where they are. -1: gone, or the further job's id is there.
+// A change of several jobs is one thing: all of it is on disk when KXJobsChange returns, or nothing has happened.
+inline constexpr KXQUEUE along_its_route{~0u}, out_of_the_queues{~1u};
+struct KXJOBCHANGE {
+    unsigned id = 0;
+    // Where it goes; one that was worked on arrives waiting. It stands at the end, and a page that is imaged again in
+    // front. 0: it keeps its place. On a render slave jobs stay where they are.
+    KXQUEUE to = {};
+    KXJOBEDIT edit = {};
+    std::shared_ptr<const KXJOB> seen = {};  // given: only if it is still in that queue, and nobody works on it
+};
+// -1: a job is gone or not as it should be, or a further one's id is there. Further jobs that are active have the
+// worker of the changed ones.
+int KXJobsChange(const std::vector<KXJOBCHANGE>& changes, std::vector<KXJOB> further = {});
+// The step is done. Finished jobs make room for what the next one writes.
 int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further = {});
-// Several jobs have become one: they move on and the joint one is added, all in one step. The job `rest`, of which
-// something is still to be done, is changed in it. -1: one of them is gone, or the joint one's id is there; nothing has
-// changed.
-int KXJobJoin(const std::vector<unsigned>& ids, KXJOB joined, unsigned rest = 0, const KXJOBEDIT& edit = {});
-// One job has become several: it goes to the done queue and they are added, all in one step. On a render slave it stays
-// where it is. -1: it is gone, or one of their ids is there; nothing has changed.
-int KXJobSplit(unsigned id, std::vector<KXJOB> parts);
 int KXJobPushToDoneQueue(unsigned id);
 int KXJobPlotPushToPrintQueue(unsigned id);  // as a plot file; -1 also without a received file or a printer
-// Jobs go back to the end of the render queue, changed and waiting. A sheet that held their pages goes in the same
-// step, with its files. -1: one of them is gone or being worked on; nothing has changed.
-int KXJobRenderAgain(const std::vector<unsigned>& ids, const KXJOBEDIT& edit, unsigned sheet_id = 0);
 // with its files; a received file goes with the last job that names it
 int KXJobRemove(unsigned id, bool input_files = true);
 void KXJobMakeRoom(std::uint64_t bytes = 0);  // removes finished jobs, the oldest first, while a disk lacks that room

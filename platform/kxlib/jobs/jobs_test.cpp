@@ -242,7 +242,7 @@ TEST_F(Jobs, aStepBeginsWithTheJobAsItIsByThen)
     KXJobUpdate(1, [](KXJOB& job) { job.copies = 5; });
     EXPECT_EQ(KXJobTake(*seen, unused)->copies, 5u);
     KXJobSetStatus(1, JOBSTATUS_WAITING);
-    ASSERT_EQ(KXJobRenderAgain({1}, [](KXJOB&) {}), 0);
+    ASSERT_EQ(KXJobsChange({{.id = 1, .to = QUEUE_RENDER}}), 0);
     EXPECT_FALSE(KXJobTake(*seen, unused)) << "it waits in another queue";
 }
 
@@ -310,26 +310,27 @@ TEST_F(Jobs, aCancelEndsAPageOrItsDocument)
     ABORTFLAG abort = 0;
     KXJOB page = withFile(jobIn(QUEUE_IMAGE, AllocateJobNo()), file("spool/book"), 7);
     page.document_name = "book";
+    page.document_page = 2;
     KXJobAddToQueue(page);
     KXJobTake(page, abort);
     KXJobCancel(page.id);
     KXJobSetStatus(page.id, JOBSTATUS_WAITING);
     EXPECT_FALSE(KXJobFindByJobIDReadonly(page.id));
-    const auto second = KXJobGetNextJob(QUEUE_IMAGE);
-    ASSERT_TRUE(second);
-    EXPECT_EQ(second->name, "book page 2");
+    const auto third = KXJobGetNextJob(QUEUE_IMAGE);
+    ASSERT_TRUE(third);
+    EXPECT_EQ(third->name, "book page 3");
 
-    // It moves on just when the document is cancelled, and the worker has begun the third page.
+    // It moves on just when the document is cancelled, and the worker has begun the fourth page.
     abort = 0;
-    KXJobTake(*second, abort);
-    KXJOB third = *second;
-    third.id = AllocateJobNo();
-    third.status = JOBSTATUS_ACTIVE;
-    EXPECT_EQ(KXJobCancel(second->id, true), 0);
-    KXJobPushNextQueue(second->id, third);
+    KXJobTake(*third, abort);
+    KXJOB fourth = *third;
+    fourth.id = AllocateJobNo();
+    fourth.status = JOBSTATUS_ACTIVE;
+    EXPECT_EQ(KXJobCancel(third->id, CANCEL_DOCUMENT), 0);
+    KXJobPushNextQueue(third->id, fourth);
     EXPECT_TRUE(KXJobGetGenericQueue(QUEUE_RENDER).empty());
     EXPECT_NE(abort, 0);
-    KXJobSetStatus(third.id, JOBSTATUS_WAITING);
+    KXJobSetStatus(fourth.id, JOBSTATUS_WAITING);
     EXPECT_TRUE(KXJobGetGenericQueue(QUEUE_IMAGE).empty());
 }
 

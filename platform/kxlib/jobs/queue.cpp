@@ -55,8 +55,8 @@ struct ENTRY {
     unsigned version = 0;                 // counts the records on disk
     std::optional<unsigned> percent;      // told since the record was written
     std::optional<std::int64_t> process_time;
-    ABORTFLAG* worker = nullptr;  // the flag of whoever works on the job
-    bool is_cancelled = false;    // it ends when he lets go of it
+    ABORTFLAG* worker = nullptr;             // the flag of whoever works on the job
+    std::optional<KXCANCELSCOPE> cancelled;  // it ends when he lets go of it
 };
 
 // Jobs in queue order, those of one printer and those of all.
@@ -114,8 +114,8 @@ struct JOBQUEUE {
     std::mutex changing;
     JOBFILE file;
     bool open = false;
-    std::int64_t last_in_front = before_others, last = 0;  // positions given so far
-    CHANGES unwritten;                                     // on a full disk
+    std::int64_t last = 0;  // position given so far, but for those in front
+    CHANGES unwritten;      // on a full disk
 
     // Held for moments, never while a disk works.
     std::mutex mutex;
@@ -326,8 +326,8 @@ void keepWorker(JOBQUEUE& q, ENTRY& entry, ABORTFLAG* worker)
         return;
     }
     entry.worker = nullptr;
-    if (isFinished(entry.row.queue)) entry.is_cancelled = false;
-    else if (entry.is_cancelled || q.cancelled_documents.contains(entry.row.document)) q.ending.insert(entry.row.id);
+    if (isFinished(entry.row.queue)) entry.cancelled.reset();
+    else if (entry.cancelled || q.cancelled_documents.contains(entry.row.document)) q.ending.insert(entry.row.id);
 }
 
 // Writes the changes, then shows them. Active jobs among them get that worker. With `must_fit` nothing happens when
@@ -393,32 +393,19 @@ std::shared_ptr<const KXJOB> ownRecord(KXJOB job, const JOBROW& row)
     return std::shared_ptr<const KXJOB>(new KXJOB(std::move(job)));
 }
 
-JOBCHANGE entering(KXJOB job, bool front)
+// Those in front stand in the order of their numbers.
+std::int64_t placeFor(unsigned id, bool in_front) { return in_front ? before_others + id : ++queues().last; }
+
+// After a stop, and when others needed the room, a document that has begun goes on first.
+bool goesInFront(const KXJOB& job, KXQUEUE queue) { return queue == QUEUE_IMAGE && job.document_page > 0; }
+
+JOBCHANGE entering(KXJOB job, bool in_front)
 {
-    JOBQUEUE& q = queues();
-    JOBROW row{.id = job.id, .queue = job.queue, .position = front ? ++q.last_in_front : ++q.last};
+    JOBROW row{.id = job.id, .queue = job.queue, .position = placeFor(job.id, in_front)};
     row.document = job.document ? job.document : job.id;
     takeOver(row, job);
     std::shared_ptr<const KXJOB> record = ownRecord(std::move(job), row);
     return {.row = std::move(row), .record = std::move(record)};
-}
-
-std::optional<JOBCHANGE> updated(unsigned id, const KXJOBEDIT& edit)  // empty: the job is gone
-{
-    const std::shared_ptr<const KXJOB> job = recordOf(id);
-    std::optional<JOBROW> row = rowOf(id);
-    if (!job || !row) return {};
-    KXJOB copy = *job;
-    edit(copy);
-    takeOver(*row, copy);
-    std::shared_ptr<const KXJOB> record = ownRecord(std::move(copy), *row);
-    return JOBCHANGE{std::move(row), std::move(record)};
-}
-
-int update(unsigned id, const KXJOBEDIT& edit, NEWS& news)
-{
-    auto change = updated(id, edit);
-    return change ? commit({{id, std::move(*change)}}, news) : -1;
 }
 
 // The member of the pool whose printer is enabled and has the least to do.
@@ -460,56 +447,51 @@ KXQUEUE nextQueue(const KXJOB& job)
     }
 }
 
-// What the step of that queue writes at most, as a rule.
-std::uint64_t bytesNeeded(const KXJOB& job, KXQUEUE queue)
+// What its next step writes at most, as a rule.
+std::uint64_t bytesNeeded(const KXJOB& job)
 {
-    if (queue == QUEUE_IMAGE) return std::max<std::uint64_t>(job.size / 2, 200 << 20);
-    return queue == QUEUE_RENDER ? 2 * job.size : 0;
+    return job.queue == QUEUE_IMAGE ? std::max<std::uint64_t>(job.size / 2, 200 << 20) : 2 * job.size;
 }
 
-// The job at the end of another queue; with `changed` it takes that record along.
-JOBCHANGE moved(const KXJOB& job, KXQUEUE queue, std::optional<KXJOB> changed = {})
+// The next queue of the job's route, and what its record needs there.
+KXQUEUE alongRoute(const KXJOB& job, std::optional<KXJOB>& record)
 {
-    if (belongsToPrinters(queue) && (changed ? *changed : job).printer_id == 0) {  // it wasn't rendered
-        if (!changed) changed = job;
-        changed->printer_id = KXJobPrinterId(*changed);
+    const auto changed = [&]() -> KXJOB& { return record ? *record : record.emplace(job); };
+    if (job.queue == QUEUE_SPOOL)
+        if (const auto pool = KXGetDBFileUsingKey<TYPE_PAGESETUPPOOL>(job.pagesetup_key))
+            if (const KXKEY_ELEMENT member = memberFor(*pool); member.isSet()) changed().pagesetup_key = member;
+    if (job.queue == QUEUE_IMAGE && !job.document_name.empty()) {  // it is a page of its own now
+        changed().document_name.clear();
+        changed().document_page = std::max(1u, job.document_page);
+    }
+    return nextQueue(record ? *record : job);
+}
+
+// The record is written only when it has changed.
+JOBCHANGE changeOf(const KXJOB& job, KXQUEUE to, const KXJOBEDIT& edit = {})
+{
+    if (to == out_of_the_queues) return {};
+    std::optional<KXJOB> record;
+    if (edit) edit(record.emplace(job));
+    if (runningAsSlave()) to = {};
+    else if (to == along_its_route) to = alongRoute(job, record);
+    if (belongsToPrinters(to) && (record ? *record : job).printer_id == 0) {  // it wasn't rendered
+        if (!record) record = job;
+        record->printer_id = KXJobPrinterId(*record);
     }
     JOBCHANGE change{.row = rowOf(job.id)};
     JOBROW& row = *change.row;
-    if (changed) takeOver(row, *changed);
-    else row.printer = KXJobPrinterId(job);
-    row.queue = queue;
-    row.position = ++queues().last;
-    row.status = JOBSTATUS_WAITING;
-    if (isFinished(queue) && row.done == 0) row.done = std::time(nullptr);
-    if (changed) change.record = ownRecord(std::move(*changed), row);
+    if (record) takeOver(row, *record);
+    if (to == QUEUE_ASSET && job.queue == QUEUE_ASSET) row.status = JOBSTATUS_AVAILABLE;
+    if (to != KXQUEUE() && to != job.queue) {
+        row.printer = KXJobPrinterId(record ? *record : job);
+        row.queue = to;
+        row.position = placeFor(job.id, goesInFront(record ? *record : job, to));
+        if (row.status == JOBSTATUS_ACTIVE || isFinished(to)) row.status = JOBSTATUS_WAITING;
+        if (isFinished(to) && row.done == 0) row.done = std::time(nullptr);
+    }
+    if (record) change.record = ownRecord(std::move(*record), row);
     return change;
-}
-
-JOBCHANGE movedOn(const KXJOB& job)
-{
-    const KXQUEUE queue = nextQueue(job);
-    if (queue == job.queue) {
-        JOBCHANGE change{.row = rowOf(job.id)};
-        if (queue == QUEUE_ASSET) change.row->status = JOBSTATUS_AVAILABLE;
-        return change;
-    }
-    if (job.queue == QUEUE_SPOOL)
-        if (const auto pool = KXGetDBFileUsingKey<TYPE_PAGESETUPPOOL>(job.pagesetup_key)) {
-            const KXKEY_ELEMENT member = memberFor(*pool);
-            if (member.isSet()) {
-                KXJOB copy = job;
-                copy.pagesetup_key = member;
-                return moved(job, queue, std::move(copy));
-            }
-        }
-    if (job.queue == QUEUE_IMAGE && !job.document_name.empty()) {  // it is a page of its own now
-        KXJOB copy = job;
-        copy.document_name.clear();
-        copy.document_page = std::max(1u, copy.document_page);
-        return moved(job, queue, std::move(copy));
-    }
-    return moved(job, queue);
 }
 
 ABORTFLAG* workerOf(unsigned id)
@@ -538,12 +520,12 @@ int remove(unsigned id, bool input_files, NEWS& news)
     return commit({{id, {}}}, news);
 }
 
-// A cancelled job that nobody works on goes. Of a document in imaging, the next page takes its place.
-int end(const KXJOB& job, NEWS& news)
+// A cancelled job that nobody works on goes. The next page of its document may take its place.
+int end(const KXJOB& job, KXCANCELSCOPE scope, NEWS& news)
 {
-    const bool is_page = job.queue == QUEUE_IMAGE && !job.document_name.empty() && !isForOnePage(job);
+    const bool is_page = job.queue == QUEUE_IMAGE && job.document_page > 1 && !isForOnePage(job);
     const bool is_at_source = job.queue == QUEUE_SPOOL && job.inputfilter_key.isSet();
-    if (!is_page || queues().cancelled_documents.contains(job.document)) return remove(job.id, !is_at_source, news);
+    if (!is_page || scope != CANCEL_PAGE) return remove(job.id, !is_at_source, news);
     KXJOB next = jobOfNextPage(job, AllocateJobNo());
     next.status = JOBSTATUS_WAITING;
     const unsigned next_id = next.id;
@@ -556,22 +538,28 @@ void endCancelledJobs(NEWS& news)
 {
     JOBQUEUE& q = queues();
     while (!q.ending.empty()) {
-        const std::shared_ptr<const KXJOB> job = recordOf(q.ending.extract(q.ending.begin()).value());
+        const unsigned id = q.ending.extract(q.ending.begin()).value();
+        const std::shared_ptr<const KXJOB> job = recordOf(id);
         if (!job) continue;
+        const KXCANCELSCOPE scope = [&] {
+            const std::lock_guard lock(q.mutex);
+            return q.jobs.at(id).cancelled.value_or(CANCEL_DOCUMENT);
+        }();
         KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job->name.c_str());
         const bool is_kept = (job->queue == QUEUE_RENDER || belongsToPrinters(job->queue)) && !(job->flags & JOB_J4);
         if (!is_kept) {
-            end(*job, news);
+            end(*job, scope, news);
             continue;
         }
-        KXJOB cancelled = *job;
-        cancelled.percent = 0;
-        cancelled.waits_for.clear();
-        commit({{job->id, moved(*job, QUEUE_DONE, std::move(cancelled))}}, news);
+        const auto forget_progress = [](KXJOB& cancelled) {
+            cancelled.percent = 0;
+            cancelled.waits_for.clear();
+        };
+        commit({{job->id, changeOf(*job, QUEUE_DONE, forget_progress)}}, news);
     }
 }
 
-int cancel(unsigned id, NEWS& news)
+int cancel(unsigned id, KXCANCELSCOPE scope, NEWS& news)
 {
     JOBQUEUE& q = queues();
     {
@@ -580,12 +568,12 @@ int cancel(unsigned id, NEWS& news)
         if (found == q.jobs.end()) return -1;
         ENTRY& entry = found->second;
         if (entry.worker) {
-            entry.is_cancelled = true;
+            entry.cancelled = scope;
             KXAbort(*entry.worker);
             return 0;
         }
     }
-    return end(*recordOf(id), news);
+    return end(*recordOf(id), scope, news);
 }
 
 void fail(unsigned id, const std::string& why, NEWS& news)
@@ -596,7 +584,7 @@ void fail(unsigned id, const std::string& why, NEWS& news)
         job.status = JOBSTATUS_FAILED;
         job.log = messages;
     };
-    update(id, failed, news);
+    commit({{id, changeOf(*recordOf(id), {}, failed)}}, news);
 }
 
 // After three crashes in a row an active job may be what ends the daemon. It fails and is taken out. When there are
@@ -642,7 +630,7 @@ bool resume(const std::vector<JOBROW>& rows, NEWS& news)
         const std::uintmax_t size = std::filesystem::file_size(file.path, error);
         if (error || size == 0) remove(row.id, true, news);  // whoever sent it still has it
         else if (row.status != JOBSTATUS_ACTIVE) continue;
-        else if (size == file.size) commit({{row.id, movedOn(*job)}}, news);
+        else if (size == file.size) commit({{row.id, changeOf(*job, along_its_route)}}, news);
         else fail(row.id, "Receiving job " + job->name + " was interrupted", news);
     }
     const bool interrupted = !again.empty();
@@ -716,8 +704,7 @@ int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks)
         for (const JOBROW& row : rows) {
             q.jobs[row.id].row = row;
             list(q, row);
-            std::int64_t& last = row.position < 0 ? q.last_in_front : q.last;
-            last = std::max(last, row.position);
+            q.last = std::max(q.last, row.position);
         }
         q.stopped.fill(false);
     }
@@ -767,10 +754,29 @@ int KXJobAddToQueue(KXJOB job, bool front)
     });
 }
 
-int KXJobUpdate(unsigned id, const KXJOBEDIT& edit)
+int KXJobsChange(const std::vector<KXJOBCHANGE>& changes, std::vector<KXJOB> further)
 {
-    return change([&](NEWS& news) { return update(id, edit, news); });
+    return change([&](NEWS& news) {
+        CHANGES all;
+        ABORTFLAG* worker = nullptr;
+        for (const KXJOBCHANGE& each : changes) {
+            const std::shared_ptr<const KXJOB> job = recordOf(each.id);
+            if (!job) return -1;
+            if (each.seen && (job->queue != each.seen->queue || job->status == JOBSTATUS_ACTIVE)) return -1;
+            if (!worker) worker = workerOf(each.id);
+            all[each.id] = changeOf(*job, each.to, each.edit);
+        }
+        for (KXJOB& job : further) {
+            const unsigned id = job.id;
+            if (id == 0 || !isQueue(job.queue) || rowOf(id)) return -1;
+            const bool in_front = goesInFront(job, job.queue);
+            all[id] = entering(std::move(job), in_front);
+        }
+        return commit(std::move(all), news, false, worker);
+    });
 }
+
+int KXJobUpdate(unsigned id, const KXJOBEDIT& edit) { return KXJobsChange({{.id = id, .edit = edit}}); }
 
 std::shared_ptr<const KXJOB> KXJobTake(const KXJOB& seen, ABORTFLAG& abort)
 {
@@ -794,12 +800,12 @@ std::shared_ptr<const KXJOB> KXJobTake(const KXJOB& seen, ABORTFLAG& abort)
     return taken;
 }
 
-int KXJobCancel(unsigned id, bool whole_document)
+int KXJobCancel(unsigned id, KXCANCELSCOPE scope)
 {
     return change([&](NEWS& news) {
         const std::optional<JOBROW> row = rowOf(id);
         if (!row) return -1;
-        if (!whole_document) return cancel(id, news);
+        if (scope != CANCEL_DOCUMENT) return cancel(id, scope, news);
         JOBQUEUE& q = queues();
         std::vector<unsigned> ids;
         {
@@ -808,7 +814,7 @@ int KXJobCancel(unsigned id, bool whole_document)
             for (const auto& [other, entry] : q.jobs)
                 if (entry.row.document == row->document && !isFinished(entry.row.queue)) ids.push_back(other);
         }
-        for (const unsigned other : ids) cancel(other, news);
+        for (const unsigned other : ids) cancel(other, scope, news);
         return 0;
     });
 }
@@ -842,84 +848,28 @@ void KXJobSetPercentageProcessTimeAndFlags(unsigned id, unsigned percent, std::i
 
 int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further)
 {
-    std::uint64_t needed = 0;
-    const int result = change([&](NEWS& news) {
-        const std::shared_ptr<const KXJOB> job = recordOf(id);
-        if (!job || (further && (further->id == 0 || !isQueue(further->queue) || rowOf(further->id)))) return -1;
-        CHANGES changes;
-        if (!runningAsSlave()) {
-            changes[id] = movedOn(*job);
-            needed = bytesNeeded(*job, changes[id].row->queue);
-        }
-        if (further) {
-            const unsigned further_id = further->id;
-            const bool in_front = further->queue == QUEUE_IMAGE;  // after a stop its document goes on first
-            changes[further_id] = entering(std::move(*further), in_front);
-        }
-        return commit(std::move(changes), news, false, workerOf(id));
-    });
-    if (needed > 0) KXJobMakeRoom(needed);  // the main loop would come too late on a busy day
-    return result;
+    std::vector<KXJOB> added;
+    if (further) added.push_back(std::move(*further));
+    if (KXJobsChange({{.id = id, .to = along_its_route}}, std::move(added)) != 0) return -1;
+    const std::optional<JOBROW> row = runningAsSlave() ? std::nullopt : rowOf(id);
+    const bool writes = row && (row->queue == QUEUE_IMAGE || row->queue == QUEUE_RENDER);
+    const std::shared_ptr<const KXJOB> job = writes ? recordOf(id) : nullptr;
+    // the main loop would come too late on a busy day
+    if (const std::uint64_t needed = job ? bytesNeeded(*job) : 0) KXJobMakeRoom(needed);
+    return 0;
 }
 
-int KXJobJoin(const std::vector<unsigned>& ids, KXJOB joined, unsigned rest, const KXJOBEDIT& edit)
-{
-    return change([&](NEWS& news) {
-        if (joined.id == 0 || !isQueue(joined.queue) || rowOf(joined.id)) return -1;
-        CHANGES changes;
-        for (const unsigned id : ids) {
-            const std::shared_ptr<const KXJOB> job = recordOf(id);
-            if (!job) return -1;
-            changes[id] = movedOn(*job);
-        }
-        if (rest != 0) {
-            auto change = updated(rest, edit);
-            if (!change) return -1;
-            changes[rest] = std::move(*change);
-        }
-        const unsigned joined_id = joined.id;
-        changes[joined_id] = entering(std::move(joined), false);
-        return commit(std::move(changes), news);
-    });
-}
-
-int KXJobSplit(unsigned id, std::vector<KXJOB> parts)
-{
-    return change([&](NEWS& news) {
-        const std::shared_ptr<const KXJOB> job = recordOf(id);
-        if (!job || std::ranges::any_of(parts, [](const KXJOB& part) {
-                return part.id == 0 || !isQueue(part.queue) || rowOf(part.id);
-            }))
-            return -1;
-        CHANGES changes;
-        if (!runningAsSlave()) changes[id] = moved(*job, QUEUE_DONE);
-        for (KXJOB& part : parts) {
-            const unsigned part_id = part.id;
-            changes[part_id] = entering(std::move(part), false);
-        }
-        return commit(std::move(changes), news);
-    });
-}
-
-int KXJobPushToDoneQueue(unsigned id)
-{
-    return change([&](NEWS& news) {
-        const std::shared_ptr<const KXJOB> job = recordOf(id);
-        if (!job || runningAsSlave()) return job ? 0 : -1;
-        return commit({{id, moved(*job, QUEUE_DONE)}}, news);
-    });
-}
+int KXJobPushToDoneQueue(unsigned id) { return KXJobsChange({{.id = id, .to = QUEUE_DONE}}); }
 
 int KXJobPlotPushToPrintQueue(unsigned id)
 {
-    return change([&](NEWS& news) {
-        const std::shared_ptr<const KXJOB> job = recordOf(id);
-        if (!job || receivedFile(*job).path.empty() || KXJobPrinterId(*job) == 0) return -1;
-        KXJOB copy = *job;
-        const PAGEFILE file = receivedFile(*job);
-        copy.output_pages.push_back({.type = PAGE_PRINT, .size = file.size, .files = {file}});
-        return commit({{id, moved(*job, QUEUE_PRINT, std::move(copy))}}, news);
-    });
+    const std::shared_ptr<const KXJOB> job = recordOf(id);
+    if (!job || receivedFile(*job).path.empty() || KXJobPrinterId(*job) == 0) return -1;
+    const auto printAsItCame = [](KXJOB& plot) {
+        const PAGEFILE file = receivedFile(plot);
+        plot.output_pages.push_back({.type = PAGE_PRINT, .size = file.size, .files = {file}});
+    };
+    return KXJobsChange({{.id = id, .to = QUEUE_PRINT, .edit = printAsItCame}});
 }
 
 int KXJobRemove(unsigned id, bool input_files)
@@ -1107,26 +1057,6 @@ void KXJobCopyPrinted(KXJOB& job)
     KXJobUpdate(job.id, [copies](KXJOB& queued) { queued.copies_printed = copies; });
 }
 
-int KXJobRenderAgain(const std::vector<unsigned>& ids, const KXJOBEDIT& edit, unsigned sheet_id)
-{
-    const std::shared_ptr<const KXJOB> sheet = sheet_id ? recordOf(sheet_id) : nullptr;
-    const int result = change([&](NEWS& news) {
-        CHANGES changes;
-        if (sheet_id && !rowOf(sheet_id)) return -1;
-        if (sheet_id) changes[sheet_id] = {};
-        for (const unsigned id : ids) {
-            const std::shared_ptr<const KXJOB> old = recordOf(id);
-            if (!old || old->status == JOBSTATUS_ACTIVE) return -1;
-            KXJOB job = *old;
-            edit(job);
-            changes[id] = moved(*old, QUEUE_RENDER, std::move(job));
-        }
-        return commit(std::move(changes), news);
-    });
-    if (result == 0 && sheet) deleteFiles(deletableFiles(*sheet, false));
-    return result;
-}
-
 // Its document is still there. Charts and parts of pages have none.
 static bool canBeImagedAgain(const KXJOB& job)
 {
@@ -1175,14 +1105,10 @@ std::vector<std::shared_ptr<const KXJOB>> KXPagesThatGiveWay(const KXJOB& to)
 
 int KXJobGiveWay(unsigned id)
 {
-    std::vector<std::string> files;
-    const int result = change([&](NEWS& news) {
-        const std::shared_ptr<const KXJOB> job = recordOf(id);
-        if (!job || job->status == JOBSTATUS_ACTIVE || !canBeImagedAgain(*job)) return -1;
-        files = deletableFiles(*job, false);
-        KXJOB page = *job;
-        page.queue = QUEUE_IMAGE;
-        page.size = receivedFile(*job).size;
+    const std::shared_ptr<const KXJOB> job = recordOf(id);
+    if (!job || !canBeImagedAgain(*job)) return -1;
+    const auto forgetPages = [](KXJOB& page) {
+        page.size = receivedFile(page).size;
         page.output_pages.clear();
         page.imaged_preview.clear();
         page.rendered_preview.clear();
@@ -1191,12 +1117,10 @@ int KXJobGiveWay(unsigned id)
         page.printer_id = 0;
         page.driver_file_name.clear();
         page.done_time = 0;
-        JOBCHANGE change = entering(std::move(page), true);
-        change.row->position = before_others + id;  // the oldest first
-        return commit({{id, std::move(change)}}, news);
-    });
-    if (result == 0) deleteFiles(files);
-    return result;
+    };
+    if (KXJobsChange({{.id = id, .to = QUEUE_IMAGE, .edit = forgetPages, .seen = job}}) != 0) return -1;
+    deleteFiles(deletableFiles(*job, false));
+    return 0;
 }
 
 std::uint64_t KXJobsAwait(std::uint64_t seen)

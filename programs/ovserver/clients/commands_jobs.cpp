@@ -160,17 +160,17 @@ REPLY submitTestPrint(REQUEST& request)
     return submit(request, size, [&](const std::string& path) { return KX_CopyFile(print, path); });
 }
 
-// With the number 1 after the list, each job stands for its whole document.
+// The number after the list is a KXCANCELSCOPE.
 REPLY cancelJobs(REQUEST& request)
 {
     const JOBIDLIST* const asked = request.item<TYPE_JOBIDLIST>();
     if (!asked) return refused(KXLP_ERR_BAD_PACKET);
-    const INTVALUE* const documents = request.item<TYPE_INTVALUE>();
-    const bool whole_document = documents && documents->value == 1;
+    const INTVALUE* const value = request.item<TYPE_INTVALUE>();
+    const auto scope = static_cast<KXCANCELSCOPE>(value ? value->value : CANCEL_PAGE);
     JOBIDLIST left;
     for (const unsigned id : asked->ids) {
         const auto job = KXJobFindByJobIDReadonly(id);
-        if (job && (!mayDoWithJob(request.login, *job, PERMISSION_WRITE) || KXJobCancel(id, whole_document) != 0))
+        if (job && (!mayDoWithJob(request.login, *job, PERMISSION_WRITE) || KXJobCancel(id, scope) != 0))
             left.ids.push_back(id);
     }
     return data<TYPE_JOBIDLIST>(std::move(left));

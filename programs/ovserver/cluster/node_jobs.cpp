@@ -54,7 +54,6 @@ public:
     SLAVEJOB(std::shared_ptr<CLUSTERNODE> node, const KXJOB& job, ABORTFLAG& abort)
         : node_(std::move(node)), product_(productOf(*node_, job.queue)), job_(job), started_id_(job.id), abort_(abort)
     {
-        if (!isRender() && job_.document_name.empty() && job_.document_page == 0) job_.document_name = job_.name;
     }
     SLAVEJOB(const SLAVEJOB&) = delete;
 

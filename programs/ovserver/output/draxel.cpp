@@ -56,7 +56,7 @@ int layOut(const KXJOB& asset)
     for (const DRAXELFRAME& frame : draxelFramesFor(asset, *asset.jobticket))
         if (std::ranges::none_of(jobs, [&](const KXJOB& job) { return showPageAlike(*job.draxel_frame, frame); }))
             jobs.push_back(frameJob(asset, frame));
-    return jobs.empty() ? -1 : KXJobSplit(asset.id, std::move(jobs));
+    return jobs.empty() ? -1 : KXJobsChange({{.id = asset.id, .to = QUEUE_DONE}}, std::move(jobs));
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "programs/ovserver/output/render_again.h"
 
 #include "kxlib/items/output.h"
+#include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/setups.h"
@@ -25,16 +26,15 @@ void takeOffSheet(KXJOB& source, const KXJOB& sheet)
 }
 
 // The jobs whose pages the sheet holds. Empty: not all are there any more.
-std::vector<unsigned> imagedJobsOn(const KXJOB& sheet)
+std::vector<std::shared_ptr<const KXJOB>> imagedJobsOn(const KXJOB& sheet)
 {
-    std::vector<unsigned> ids;
+    std::vector<std::shared_ptr<const KXJOB>> jobs;
     for (const RIPJOBPAGE& part : sheet.output_pages) {
         if (part.type != PAGE_NEST && part.type != PAGE_DUPLEX) continue;
-        const std::shared_ptr<const KXJOB> source = KXJobFindByJobIDReadonly(part.page_number);
-        if (!source || !imagedPageOf(*source)) return {};
-        ids.push_back(source->id);
+        jobs.push_back(KXJobFindByJobIDReadonly(part.page_number));
+        if (!jobs.back() || !imagedPageOf(*jobs.back())) return {};
     }
-    return ids;
+    return jobs;
 }
 
 // Takes from a job what came of its page set-up so far. With another one, that one's media, ticket and way of joining
@@ -84,34 +84,25 @@ bool renderAgain(unsigned job_id, KXKEY_ELEMENT pagesetup)
 {
     constexpr KXQUEUE before_imaging[] = {QUEUE_AUTODETECT, QUEUE_IMAGE},
                       after_imaging[] = {QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT};
-    JOBSTATUS before = JOBSTATUS_ACTIVE;
-    KXJobUpdate(job_id, [&](KXJOB& job) {
-        before = job.status;
-        if (before != JOBSTATUS_ACTIVE) job.status = JOBSTATUS_HELD;  // so that nobody takes it now
-    });
-    const std::shared_ptr<const KXJOB> job = before == JOBSTATUS_ACTIVE ? nullptr : KXJobFindByJobIDReadonly(job_id);
+    const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(job_id);
     if (!job) return false;
-
     const KXJOBEDIT forget = forgetRendering(pagesetup);
+    if (std::ranges::count(before_imaging, job->queue))
+        return KXJobsChange({{.id = job_id, .edit = forget, .seen = job}}) == 0;
     const bool of_template = job->draxel_frame && pagesetup.isSet();
-    bool done = false;
-    if (std::ranges::count(before_imaging, job->queue)) {
-        KXJobUpdate(job_id, [&](KXJOB& queued) {
-            done = queued.status != JOBSTATUS_ACTIVE;  // else somebody has released it
-            if (done) forget(queued);
-        });
-    } else if (std::ranges::count(after_imaging, job->queue) && !of_template) {
-        const bool is_sheet = !imagedPageOf(*job);
-        const std::vector<unsigned> pages = is_sheet ? imagedJobsOn(*job) : std::vector{job_id};
-        const auto again = [&](KXJOB& page) {
-            if (is_sheet) takeOffSheet(page, *job);
-            forget(page);
-        };
-        done = !pages.empty() && KXJobRenderAgain(pages, again, is_sheet ? job_id : 0) == 0;
-    }
-    if (!done)
-        KXJobUpdate(job_id, [before](KXJOB& queued) {
-            if (queued.status == JOBSTATUS_HELD) queued.status = before;
-        });
-    return done;
+    if (!std::ranges::count(after_imaging, job->queue) || of_template) return false;
+
+    const bool is_sheet = !imagedPageOf(*job);
+    const auto again = [&](KXJOB& page) {
+        if (is_sheet) takeOffSheet(page, *job);
+        forget(page);
+    };
+    std::vector<KXJOBCHANGE> changes;
+    for (const auto& page : is_sheet ? imagedJobsOn(*job) : std::vector{job})
+        changes.push_back({.id = page->id, .to = QUEUE_RENDER, .edit = again, .seen = page});
+    if (changes.empty()) return false;
+    if (is_sheet) changes.push_back({.id = job_id, .to = out_of_the_queues, .seen = job});
+    if (KXJobsChange(changes) != 0) return false;
+    if (is_sheet) deleteFiles(deletableFiles(*job, false));
+    return true;
 }

@@ -98,18 +98,18 @@ void forgetNotedFiles(unsigned job_id)
 
 int queueJoined(const JOINEDJOB& joined, KXJOB job)
 {
-    std::vector<unsigned> done;
+    std::vector<KXJOBCHANGE> changes;
     for (const auto& source : joined.sources) {
-        done.push_back(source->id);
+        changes.push_back({.id = source->id, .to = along_its_route});
         KXJobSetPercentage(source->id, 100);
     }
-    if (!joined.copies_left_out) return KXJobJoin(done, std::move(job));
-    done.pop_back();
-    return KXJobJoin(done, std::move(job), joined.sources.back()->id, [&](KXJOB& rest) {
-        rest.status = JOBSTATUS_WAITING;
-        rest.percent = 0;
-        rest.copies_printed = std::max(1u, rest.copies) - joined.copies_left_out;
-    });
+    if (joined.copies_left_out)
+        changes.back() = {.id = joined.sources.back()->id, .edit = [&](KXJOB& rest) {
+                              rest.status = JOBSTATUS_WAITING;
+                              rest.percent = 0;
+                              rest.copies_printed = std::max(1u, rest.copies) - joined.copies_left_out;
+                          }};
+    return KXJobsChange(changes, {std::move(job)});
 }
 
 void failSources(const JOINEDJOB& joined, unsigned joined_id, std::int64_t start)

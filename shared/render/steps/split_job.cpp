@@ -111,7 +111,7 @@ int replaceByParts(const KXJOB& job, std::vector<KXJOB> parts)
     const auto reported = [&job](const KXJOB& part) {
         return !render_slave || render_slave.job_added(job, part.id) >= 0;
     };
-    if (KXJobSplit(job.id, parts) == 0 && std::ranges::all_of(parts, reported)) return 0;
+    if (KXJobsChange({{.id = job.id, .to = QUEUE_DONE}}, parts) == 0 && std::ranges::all_of(parts, reported)) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Cannot add job to queue");
     for (KXJOB& part : parts)
         if (KXJobRemove(part.id, false)) cleanupImageJobPages(part);
