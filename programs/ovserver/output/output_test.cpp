@@ -114,6 +114,7 @@ TEST_F(Output, aPrinterThatIsSwitchedOffEndsTheCopyInWork)
     ABORTFLAG never = 0;
     auto peer = listener.accept(std::chrono::seconds(30), never);
     ASSERT_TRUE(peer);
+    EXPECT_TRUE(until([] { return KXJobFindByJobIDReadonly(6)->copies_printed == 1; }));
     printer.flags = 0;
     KXPutDBFileUsingId<TYPE_PRINTER>(printer_id, printer);
     KX_closesocket(peer->socket);

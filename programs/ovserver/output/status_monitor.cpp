@@ -5,6 +5,7 @@
 #include "kxlib/output/driverobject.h"
 #include "kxlib/plugins/destination.h"
 #include "kxlib/plugins/table.h"
+#include "kxlib/threads/pool.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/output/output_thread.h"
