@@ -6,6 +6,7 @@
 #include "kxlib/items/setup.h"
 #include "kxlib/output/paperprofile.h"
 #include "kxlib/plugins/plugin_info.h"
+#include "kxlib/plugins/printer_status.h"
 #include "kxlib/system/start.h"
 #include "programs/kxclient/settings.h"
 
@@ -445,6 +446,28 @@ COMPLETEDMEDIA completeMediaInTime(SERVERCONNECTION& server, int id, const OUTPU
     }
 }
 
+// Printers of one model can have papers of their own. Where the options tell them apart by their serial numbers, the
+// new set-up gets the papers of its printer, as soon as that has told its number and listed them.
+void chooseOwnPapers(SERVERCONNECTION& server, int media_id, int printer_id)
+{
+    constexpr const char* label = "Serial Number";
+    USERGUI options = server.askFor<TYPE_USERGUI>(KXLP_GET_DRIVER_CUSTOM_DATA, one<TYPE_DBREQUEST>({.id = media_id}));
+    const auto numbers = std::ranges::find(options.gadgets, label, &USERGUIGADGET::label);
+    if (numbers == options.gadgets.end() || numbers->kind != UG_CHOICE || numbers->value != 0) return;
+    for (const PRINTERSTATUS& status :
+         server.askForAll<TYPE_PRINTERSTATUS>(KXLP_GET_PRINTER_STATUS, one<TYPE_DBREQUEST>({.id = printer_id})))
+        for (const PRINTERSTATUSLINE& line : status.infos)
+            for (std::size_t i = 1; i < numbers->choices.size(); ++i)
+                if (line.text == label + (" : " + numbers->choices[i])) numbers->value = static_cast<int>(i);
+    if (numbers->value == 0) return;
+    try {
+        server.ask(KXLP_PUT_DRIVER_CUSTOM_DATA,
+                   {PACKETITEM::make<TYPE_DBREQUEST>({.id = media_id}), PACKETITEM::make<TYPE_USERGUI>(options)});
+    } catch (const SERVERERROR& error) {
+        if (error.code != KXLP_ERR_SETTINGS_REFUSED) throw;  // else the user has chosen another printer's paper
+    }
+}
+
 // In the client's own installation it is the whole path, and the folder is there when this returns.
 std::string hotFolder(const std::string& name)
 {
@@ -484,6 +507,7 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
                                     .screening_method = driver.flags & OUTPUTDRIVER_SCREENED ? usual_screening : 0});
     const auto [media, colour_word, papers, missing_files, profile_colours] =
         completeMediaInTime(server, paper.id, driver, colours, wishes, monitored);
+    if (monitored && driver.flags & OUTPUTDRIVER_CUSTOM_DATA) chooseOwnPapers(server, paper.id, printer.id);
     items.add<TYPE_PAGESETUP>(
         {.x_resolution = media.x_resolution,
          .colourspace = media.colourspace,

@@ -25,8 +25,9 @@ TEST(NewIvecPrinter, handsOutItsMediaShowsItsStatusAndPrints)
     ASSERT_TRUE(added.added()) << added.said;
     const std::string log = server.log(), refusal = "Failed to initialise media library";
     EXPECT_EQ(log.find(refusal), log.rfind(refusal)) << "the client has asked every second";
-    EXPECT_THAT(server.client("settings media " + added.name),
-                AllOf(HasSubstr("Plain Paper"), HasSubstr("Glossy Photo")));
+    EXPECT_THAT(
+        server.client("settings media " + added.name),
+        AllOf(HasSubstr("Serial Number                SN1 "), HasSubstr("Plain Paper"), HasSubstr("Glossy Photo")));
     EXPECT_THAT(server.client("printer " + added.name), AllOf(HasSubstr("Status : sleep"), HasSubstr("Cyan, 10 %, low"),
                                                               HasSubstr("Upper roll : 1.50 m remaining")));
     const auto profile = server.root / "lib/media/canon/PRO-2000/icc/glossy.icc";
