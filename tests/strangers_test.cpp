@@ -1,13 +1,16 @@
 // What anybody on the shop's network can try. It uses up neither memory nor disk, it takes nothing from others, and
 // their jobs are printed meanwhile.
 #include "tests/support/hosts.h"
+#include "tests/support/ipp.h"
 #include "tests/support/peers.h"
 #include "tests/support/requests.h"
 #include "tests/support/shop.h"
 #include "tests/support/talk.h"
 
 #include "kxlib/files/membuf.h"
+#include "kxlib/items/output.h"
 #include "kxlib/items/user.h"
+#include "kxlib/net/packet.h"
 #include "kxlib/usergui/usergui.h"
 #include "kxlib/system/crypto.h"
 #include "shared/daemon/rpc_service.h"
@@ -16,9 +19,10 @@
 #include <gtest/gtest.h>
 #include <list>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <thread>
 
-using namespace std::chrono_literals;
+using namespace std::literals;
 
 namespace {
 
@@ -47,6 +51,19 @@ std::string unfinishedFrame(std::size_t size)
     return textOf(bytes) + std::string(size - 1, 'x');
 }
 
+std::string request(unsigned command, std::vector<PACKETITEM> items)
+{
+    const auto bytes = KXPacketBytes({.request_id = 2, .command = command, .items = std::move(items), .file_size = {}});
+    return {bytes.begin(), bytes.end()};
+}
+
+std::string call(unsigned procedure)
+{
+    KXMEMBUF bytes;
+    for (const unsigned word : {unsigned{RPC_CALL}, 4u, procedure}) bytes.putULong(word);
+    return textOf(bytes);
+}
+
 long peakMegabytes(const INSTALLATION& server)
 {
     const std::string status = contentOf("/proc/" + std::to_string(server.process()) + "/status"), field = "VmHWM:";
@@ -57,6 +74,10 @@ long peakMegabytes(const INSTALLATION& server)
 
 TEST(Strangers, useUpNothingThatOthersNeed)
 {
+    rlimit files{};
+    ::getrlimit(RLIMIT_NOFILE, &files);
+    files.rlim_cur = files.rlim_max;
+    ::setrlimit(RLIMIT_NOFILE, &files);
     SHOP shop(0);
     shop.change<TYPE_PRINTER>("Printer", [](PRINTER& printer) { printer.flags |= PRINTER_ENABLED; });
     const unsigned raw_port = shop.port + 7, asset_port = shop.port + 4;
@@ -66,6 +87,7 @@ TEST(Strangers, useUpNothingThatOthersNeed)
     std::ofstream(heads) << "%!PS\n(%pipe%page1) (w) file dup <38425053 0001 000000000000 0004 000003E8 30000000"
                             " 0008 0004 00000000 00000000 00000000 0000> writestring flushfile\n";
 
+    std::size_t printed = shop.ids(QUEUE_DONE).size();
     std::list<TALK> held;  // connections that stay open while somebody else prints
     const auto connect = [&](unsigned port, std::initializer_list<std::string> parts) {
         const TALK& talk = held.emplace_back(port);
@@ -119,6 +141,101 @@ TEST(Strangers, useUpNothingThatOthersNeed)
          }},
         {"a document that announces a huge page", [&] { shop.submit("Model", "heads", heads); },
          [&] { return waitUntil([&] { return shop.log().find("is too large") != std::string::npos; }); }},
+        {"a web page whose name stands for this machine's address",
+         [&] {
+             const std::string job = printJob("Raw") + SHOP::small_page,
+                               host = " HTTP/1.1\r\nHost: evil.example:80\r\n";
+             connect(shop.ipp_port, {"POST /Raw" + host + "Content-Type: application/ipp\r\nContent-Length: " +
+                                     std::to_string(job.size()) + "\r\n\r\n" + job});
+             connect(shop.ipp_port, {"a form of three\r\n" + post("/Raw", job)});
+             EXPECT_TRUE(held.front().answer().starts_with("HTTP/1.1 421 "));
+             EXPECT_TRUE(held.back().dropped());
+             connect(shop.http_port, {"GET /log" + host + "\r\n"});
+             EXPECT_TRUE(held.back().answer().starts_with("HTTP/1.1 421 "));
+         },
+         [&] { return shop.ids(QUEUE_SPOOL).empty() && shop.log().find("/printers/Raw") == std::string::npos; }},
+        {"files that belong to no job",
+         [&] {
+             const auto rpc = KXRPC::connect("127.0.0.1", shop.port + 3);
+             for (int i = 0; i < 20; ++i) {
+                 unsigned answer = 0;
+                 std::string path;
+                 rpc->WriteCall(SLAVEPROC_PUT_FILE);
+                 rpc->WriteString("stranger");
+                 ASSERT_EQ(rpc->WriteFlush() + rpc->ReadULong(answer) + rpc->ReadString(path) + rpc->WriteFile(page),
+                           0);
+             }
+         },
+         [&] {
+             return waitUntil([&] {
+                 return std::ranges::none_of(
+                     std::filesystem::directory_iterator(shop.root / "raster"),
+                     [](const auto& entry) { return entry.path().string().find("stranger") != std::string::npos; });
+             });
+         }},
+        {"long nicknames, and lists of clients that nobody reads",
+         [&] {
+             const std::string login =
+                 request(KXLP_LOGIN, {one<TYPE_DBREQUEST>({.id = -1}), one<TYPE_PATHENTRY>({std::string(60000, 'n')})});
+             for (int i = 0; i < 500; ++i) connect(shop.port, {login});
+             std::string lists;
+             for (int i = 0; i < 200; ++i) lists += call(SLAVEPROC_LIST_CLIENTS);
+             for (int i = 0; i < 100; ++i) connect(shop.port + 3, {lists});
+         }},
+        {"silent connections to all ports",
+         [&] {
+             for (int i = 0; i < 800; ++i)
+                 for (const unsigned port : {shop.port, shop.port + 3, shop.http_port, shop.ipp_port, raw_port})
+                     connect(port, {});
+             TALK(raw_port).send(SHOP::small_page);
+             EXPECT_TRUE(waitUntil([&] { return shop.ids(QUEUE_DONE).size() > printed; })) << "documents still come in";
+             printed = shop.ids(QUEUE_DONE).size();
+             SERVERCONNECTION("127.0.0.1", shop.port).ask(KXLP_GET_SESSION_ID, {one<TYPE_DBREQUEST>({})});
+         }},
+        {"long names in unfinished requests",
+         [&] {
+             std::string names = "\1\1"s + "\0\2\0\0\0\7\1"s;
+             for (const char* const name : {"job-name", "requesting-user-name"})
+                 names += ippAttribute(0x42, name, std::string(60000, 'n'));
+             for (const char* const name : {"printer-uri", "job-uri"})
+                 names += ippAttribute(0x45, name, std::string(60000, 'u'));
+             for (int i = 0; i < 1000; ++i) connect(shop.ipp_port, {postHead("/Raw", 1 << 20) + names});
+         }},
+        {"large items, read slowly",
+         [&] {
+             USERGUI large;
+             large.gadgets.push_back({.text_value = std::string(20 * megabyte, 'x')});
+             const int id = shop.add<TYPE_USERGUI>("Large", large).id;
+             for (int i = 0; i < 12; ++i)
+                 connect(shop.port, {request(KXLP_GET_ITEM, {one<TYPE_DBREQUEST>({.id = id})})});
+         }},
+        {"a log that is followed and not read",
+         [&] {
+             for (int i = 0; i < 300; ++i)
+                 connect(shop.port, {request(KXLP_START_LOG_SESSION, {one<TYPE_DBREQUEST>({.value = 1000 + i})})});
+             const auto rpc = KXRPC::connect("127.0.0.1", shop.port + 3);
+             for (int i = 0; i < 1000; ++i) {  // more are left out
+                 unsigned answer = 0;
+                 rpc->WriteCall(SLAVEPROC_LOG_ERROR);
+                 rpc->WriteULong(2);
+                 for (const std::string& text : {std::string("store"), std::string("open"), std::string(1000, 'l')})
+                     rpc->WriteString(text);
+                 ASSERT_EQ(rpc->WriteFlush() + rpc->ReadULong(answer), 0);
+             }
+         }},
+        {"a printer that is an input of this server",
+         [&] {
+             const DESTINATION folder = shop.get<TYPE_DESTINATION>("Folder");
+             shop.change<TYPE_DESTINATION>("Folder", [&](DESTINATION& destination) {
+                 destination.plugin_file_name = "rawsocket.so";
+                 destination.address = "127.0.0.1:" + std::to_string(raw_port);
+             });
+             shop.submit("Model", "in a circle", page);
+             EXPECT_TRUE(waitUntil([&] { return shop.log().find("is an input of this server") != std::string::npos; }));
+             shop.connection->ask(KXLP_CANCEL_JOBS, {one<TYPE_JOBIDLIST>({shop.ids(QUEUE_PRINT)})});
+             shop.change<TYPE_DESTINATION>("Folder", [&](DESTINATION& destination) { destination = folder; });
+             printed = shop.ids(QUEUE_DONE).size();
+         }},
         {"forged lines of the log",
          [&] {
              const auto rpc = KXRPC::connect("127.0.0.1", shop.port + 3);
@@ -133,7 +250,6 @@ TEST(Strangers, useUpNothingThatOthersNeed)
          },
          [&] { return shop.log().find("127.0.0.1: fff") != std::string::npos && shop.log().size() < 5 * megabyte; }},
     };
-    std::size_t printed = shop.ids(QUEUE_DONE).size();
     for (const auto& c : cases) {
         c.attack();
         shop.submit("Model", "of somebody else", page);

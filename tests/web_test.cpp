@@ -66,9 +66,6 @@ TEST(Web, answersRequestsHoweverTheyArrive)
         {"in pieces", {"GE", "T /ind", "ex HTTP/1.1\r\nHost: a\r", "\n\r\n"}, {ok}},
         {"two at once", {"GET /style.css HTTP/1.1" + end + "GET /nowhere HTTP/1.1" + end}, {ok, missing}},
         {"bare line feeds", {"GET / HTTP/1.0\n\n"}, {ok}},
-        {"another method, then one that counts",
-         {"POST / HTTP/1.1\r\nContent-Length: 4" + end + "data", "GET / HTTP/1.1" + end},
-         {ok}},
         {"long", {"GET / HTTP/1.1\r\n" + long_field + end}, {ok}},
         {"too long", {"GET / HTTP/1.1\r\nCookie: " + std::string(3000000, 'c') + end}, {ok}},
         {"a directory that is named like a picture", {"GET /folder.png HTTP/1.1" + end}, {missing}},
@@ -95,6 +92,9 @@ TEST(Web, answersRequestsHoweverTheyArrive)
                 EXPECT_EQ(answer.find(raw), answer.npos) << c.what;
         }
     }
+    TALK form(shop.http_port);
+    form.send("POST / HTTP/1.1\r\nContent-Length: 18" + end + "GET / HTTP/1.1" + end);
+    EXPECT_EQ(form.answer(), "") << "what follows another method is no request";
     TALK endless(shop.http_port);
     endless.send(std::string(20000, 'x'));
     EXPECT_TRUE(endless.dropped());

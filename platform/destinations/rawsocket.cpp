@@ -4,6 +4,7 @@
 
 #include "kxlib/files/stream.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/net/machine.h"
 #include "kxlib/net/raw_address.h"
 #include "kxlib/net/socket.h"
 #include "kxlib/plugins/destination.h"
@@ -93,6 +94,11 @@ int deliver(KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort)
                   job.name.c_str());
         return DELIVERY_NOT_BEGUN;
     }
+    if (KXLeadsBackHere(printer.socket)) {
+        KXLOG(LOG_LEVEL_ERROR, "Job %s isn't printed: %s port %u is an input of this server", job.name.c_str(),
+              address.host.c_str(), address.port);
+        return -1;
+    }
     std::vector<char> block(256 << 10);
     bool sent = true;
     for (std::size_t size; sent && (size = std::fread(block.data(), 1, block.size(), file.get())) > 0;) {
@@ -137,6 +143,10 @@ int DestinationTest(const DESTINATION& destination, std::string& message)
 {
     const RAWADDRESS address = parseRawAddress(destination.address);
     const CONNECTION printer{KX_connect(address.host, address.port, SOCK_STREAM, 5s, threadpoolOwnAbortFlag())};
+    if (KXLeadsBackHere(printer.socket)) {
+        message = destination.address + " is an input of this server, and no printer.";
+        return -1;
+    }
     if (printer.socket >= 0) return 0;
     message = "No printer answers at " + address.host + ", port " + std::to_string(address.port) + ".";
     return -1;

@@ -1,4 +1,4 @@
-#include "programs/ovserver/listening.h"
+#include "shared/daemon/listening.h"
 
 #include "programs/ovserver/inputs/ipp.h"
 #include "programs/ovserver/inputs/tcp_port.h"

@@ -5,9 +5,9 @@
 #include "kxlib/files/unique_fd.h"
 #include "kxlib/log/log.h"
 #include "kxlib/system/start.h"
-#include "kxlib/threads/pool.h"
 #include "libs/libovserver/benchmark.h"
-#include "kxlib/net/budget.h"
+#include "kxlib/net/machine.h"
+#include "shared/daemon/listening.h"
 
 #include <algorithm>
 #include <array>
@@ -44,11 +44,7 @@ RPCPROCEDURES commonProcedures()
     return {
         {SLAVEPROC_GET_SPEED, [](KXRPC& peer, const ABORTFLAG&) { return getSpeed(peer); }},
         {SLAVEPROC_GET_FILE, [](KXRPC& peer, const ABORTFLAG&) { return getFile(peer); }},
-        {SLAVEPROC_PUT_FILE,
-         [](KXRPC& peer, const ABORTFLAG&) {
-             std::string target;
-             return SlaveProcPutFile(peer, target);
-         }},
+        {SLAVEPROC_PUT_FILE, [](KXRPC& peer, const ABORTFLAG&) { return putFileForNoJob(peer); }},
         {SLAVEPROC_GET_PATH, [](KXRPC& peer, const ABORTFLAG&) { return SlaveProcGetPath(peer); }},
         {SLAVEPROC_LOG_ERROR, [](KXRPC& peer, const ABORTFLAG&) { return SlaveProcLogError(peer); }},
         {SLAVEPROC_LOCK_VARIABLES, lockVariables},
@@ -70,37 +66,6 @@ std::string reserve(const std::string& name)
     return {};
 }
 
-struct RPCSERVICE {
-    KXLISTENER listener;
-    RPCPROCEDURES procedures;
-    std::function<void(KXRPC& peer)> ended;
-};
-
-void ServerRPCHandler(const RPCSERVICE& service, const KXPEER& peer, ABORTFLAG& abort)
-{
-    KXRPC connection(peer, abort);
-    serveCalls(connection, service.procedures, abort);
-    if (service.ended) service.ended(connection);
-}
-
-void ServerRPCThread(const std::shared_ptr<RPCSERVICE>& service, ABORTFLAG& abort)
-{
-    while (abort >= 0) {
-        std::optional<KXPEER> peer = service->listener.accept(std::chrono::seconds(300), abort);
-        if (!peer) continue;
-        if (KXPeerAllowed(*peer)) {
-            const auto place = admitConnection(*peer, service->listener.port());
-            if (!place) continue;
-            if (threadpoolExecute(
-                    [service, place, peer = *peer](ABORTFLAG& stop) { ServerRPCHandler(*service, peer, stop); }))
-                continue;
-            KXLOG(LOG_LEVEL_ERROR, "Could not launch slaveport thread");
-        }
-        KX_closesocket(peer->socket);
-    }
-    service->listener.close();
-}
-
 // Negative: the connection ends, as it does after an exception.
 int runProcedure(const RPCPROCEDURE& procedure, KXRPC& peer, const ABORTFLAG& abort)
 {
@@ -116,6 +81,14 @@ int runProcedure(const RPCPROCEDURE& procedure, KXRPC& peer, const ABORTFLAG& ab
 }
 
 }  // namespace
+
+int putFileForNoJob(KXRPC& peer)
+{
+    std::string target;
+    const int result = SlaveProcPutFile(peer, target);
+    if (!target.empty()) peer.ownFile(std::move(target));
+    return result;
+}
 
 unsigned clusterPort() { return KXGetVariables()->port + 3u; }
 
@@ -202,14 +175,19 @@ void serveCalls(KXRPC& peer, const RPCPROCEDURES& procedures, const ABORTFLAG& a
 
 int startRPCService(const RPCPROCEDURES& own, const std::function<void(KXRPC& peer)>& ended)
 {
-    constexpr int backlog = 64;  // a master connects for all slots of a node at once
-    const auto service = std::make_shared<RPCSERVICE>();
-    service->procedures = own;
-    for (RPCPROCEDURE& common : commonProcedures()) service->procedures.push_back(std::move(common));
-    service->ended = ended;
-    if (service->listener.open(clusterPort(), backlog) != 0) {
+    const auto listener = std::make_shared<KXLISTENER>();
+    if (listener->open(clusterPort(), listening_backlog) != 0) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot listen on port %u", clusterPort());
         return 0;
     }
-    return threadpoolExecute([service](ABORTFLAG& abort) { ServerRPCThread(service, abort); }) ? 0 : -1;
+    RPCPROCEDURES procedures = own;
+    for (RPCPROCEDURE& common : commonProcedures()) procedures.push_back(std::move(common));
+    const auto serve = [procedures = std::move(procedures), ended](const std::shared_ptr<KXCONNECTION>& connection,
+                                                                   const ABORTFLAG& abort) {
+        if (!KXPeerAllowed(connection->peer())) return;
+        KXRPC peer(connection, abort);
+        serveCalls(peer, procedures, abort);
+        if (ended) ended(peer);
+    };
+    return serveConnections(listener, KXPORTUSE::SERVICES, serve) ? 0 : -1;
 }

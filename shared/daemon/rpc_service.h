@@ -64,5 +64,6 @@ bool isInWorkDirectories(const std::string& path);  // those whose files the por
 int SlaveProcGetFile(KXRPC& peer, const std::function<bool(const std::string& path, const std::string& real)>& given);
 // Takes a file into the print directory. `target` is its path there; empty: it was refused or didn't arrive whole.
 int SlaveProcPutFile(KXRPC& peer, std::string& target);
+int putFileForNoJob(KXRPC& peer);  // the same; the file goes with the connection
 int SlaveProcGetPath(KXRPC& peer);
 int SlaveProcLogError(KXRPC& peer);  // the line names its sender

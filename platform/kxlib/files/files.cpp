@@ -3,6 +3,7 @@
 #include "kxlib/files/stream.h"
 #include "kxlib/jobs/causes.h"
 #include "kxlib/log/log.h"
+#include "kxlib/system/text.h"
 
 #include <algorithm>
 #include <array>
@@ -72,15 +73,6 @@ private:
     std::mutex mutex_;
     unsigned next_ = 0, end_ = 0;
 };
-
-// At most so many bytes, cut between two characters.
-std::string cutText(std::string text, std::size_t bytes)
-{
-    if (text.size() <= bytes) return text;
-    while (bytes > 0 && (static_cast<unsigned char>(text[bytes]) & 0xc0) == 0x80) --bytes;
-    text.resize(bytes);
-    return text;
-}
 
 template <class Make> std::string makeScratch(const std::string& base, const std::string& extension, Make make)
 {

@@ -1,13 +1,11 @@
 #pragma once
-// How much of this machine strangers may use. Each thing has one budget for the whole process, and every way in asks
-// here. Whoever would exceed it waits shortly and is then refused; the work of others goes on. Any thread may call.
+// How much of this machine strangers may use beside their connections (connection.h). Each thing has one budget for the
+// whole process, and every way in asks here. Whoever would exceed it waits shortly and is then refused; the work of
+// others goes on. Any thread may call.
 
 #include <chrono>
 #include <cstddef>
-#include <memory>
 #include <string>
-
-struct KXPEER;
 
 // So much at once, and then so much an hour. Used by one thread at a time.
 class PACE {
@@ -22,31 +20,6 @@ private:
     double now() const;
     double at_once_, an_hour_, left_;  // `left_` at the time `counted_`
     CLOCK::time_point counted_ = CLOCK::now();
-};
-
-// ---- Connections. The ceiling for all listeners lies well below the limit of descriptors, so that jobs can still open
-// their files, and neither one address nor one of its programs can take all places.
-
-class ADMISSION;  // a connection's place, which is free again when the last owner lets go
-
-// For a connection that was accepted on that port. Null: there is no place, and the connection has been reset.
-std::shared_ptr<ADMISSION> admitConnection(KXPEER& peer, unsigned port);
-
-// ---- Memory of requests that arrive or are worked on, and of answers that nobody has read yet.
-
-// What one connection holds of it. A little is free, so small requests go on while others have used up the budget.
-class REQUESTMEMORY {
-public:
-    explicit REQUESTMEMORY(std::string address) : address_(std::move(address)) {}
-    REQUESTMEMORY(const REQUESTMEMORY&) = delete;
-    ~REQUESTMEMORY() { release(); }
-
-    bool take(std::size_t bytes);  // so many more; false: no room came within five seconds
-    void release();                // all of it
-
-private:
-    const std::string address_;
-    std::size_t held_ = 0, counted_ = 0;
 };
 
 // ---- Passwords.

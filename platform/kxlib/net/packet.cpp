@@ -2,13 +2,14 @@
 
 #include "kxlib/files/membuf.h"
 #include "kxlib/items/decode_room.h"
-#include "kxlib/net/budget.h"
 #include "kxlib/net/commands.h"
+#include "kxlib/net/connection.h"
 #include "kxlib/net/socket.h"
 #include "kxlib/threads/pool.h"
 
 #include <algorithm>
 #include <cstring>
+#include <mutex>
 #include <sys/socket.h>
 
 namespace {
@@ -40,10 +41,11 @@ std::optional<HEADER> readHeader(std::span<const unsigned char> bytes)
 
 // Takes the items off the front of `length` bytes that `read` gives. 0, or a reason.
 template <class Read>
-int readItems(KXPACKET& packet, std::uint64_t length, std::uint64_t limit, Read read, REQUESTMEMORY* memory = nullptr)
+int readItems(KXPACKET& packet, std::uint64_t length, std::uint64_t limit, Read read,
+              const KXDECODEROOM::MORE& hold = {})
 {
     std::vector<unsigned char> bytes;
-    KXDECODEROOM room(memory ? [memory](std::size_t more) { return memory->take(more); } : KXDECODEROOM::MORE());
+    KXDECODEROOM room(hold);
     while (length > 0) {
         unsigned char head[item_header_size];
         if (length < sizeof head) return KX_FAILED;
@@ -67,7 +69,7 @@ int readItems(KXPACKET& packet, std::uint64_t length, std::uint64_t limit, Read 
         for (std::size_t done = 0; done < size; done = bytes.size()) {
             // grows with what has arrived
             const std::size_t part = std::min<std::size_t>(size, std::max<std::size_t>(2 * done, 4096));
-            if (memory && part > bytes.capacity() && !memory->take(part - bytes.capacity())) return KX_FAILED;
+            if (hold && part > bytes.capacity() && !hold(part - bytes.capacity())) return KX_FAILED;
             bytes.resize(part);
             if (const int result = read(bytes.data() + done, bytes.size() - done)) return result;
         }
@@ -79,28 +81,35 @@ int readItems(KXPACKET& packet, std::uint64_t length, std::uint64_t limit, Read 
     return 0;
 }
 
-}  // namespace
-
-int KXReadPacket(int socket, KXPACKET& packet, std::uint64_t limit, const ABORTFLAG& abort, REQUESTMEMORY* memory)
+// `receive` gives what has come, up to so many bytes.
+template <class Receive>
+int readPacket(Receive receive, KXPACKET& packet, std::uint64_t limit, const KXDECODEROOM::MORE& hold)
 {
     unsigned char head[header_size];
-    const int first = KX_recv(socket, head, sizeof head, std::chrono::milliseconds::max(), &abort);
+    const int first = receive(head, sizeof head, std::chrono::milliseconds::max());
     if (first <= 0) return first < 0 ? first : KX_CLOSED;
-    const auto read = [&](void* to, std::size_t size) { return KX_recvAll(socket, to, size, longest_pause, &abort); };
+    const auto read = [&](void* to, std::size_t size) {
+        for (auto* at = static_cast<unsigned char*>(to); size > 0;) {
+            const int got = receive(at, size, longest_pause);
+            if (got <= 0) return got < 0 ? got : int{KX_FAILED};
+            at += got;
+            size -= static_cast<std::size_t>(got);
+        }
+        return 0;
+    };
     if (const int result = read(head + first, sizeof head - static_cast<std::size_t>(first))) return result;
     std::optional<HEADER> header = readHeader(head);
     if (!header) return KX_FAILED;
     packet = std::move(header->packet);
-    return readItems(packet, header->length, limit, read, memory);
+    return readItems(packet, header->length, limit, read, hold);
 }
 
-int KXReadPacketFile(int socket, std::uint64_t size, FILE* to, const ABORTFLAG& abort)
+template <class Receive> int readPacketFile(Receive receive, std::uint64_t size, FILE* to)
 {
     std::vector<char> block(1 << 16);  // many may send at once
     bool written = true;
     while (size > 0) {
-        const int got =
-            KX_recv(socket, block.data(), std::min<std::uint64_t>(size, block.size()), longest_pause, &abort);
+        const int got = receive(block.data(), std::min<std::uint64_t>(size, block.size()), longest_pause);
         if (got <= 0) return got < 0 ? got : KX_FAILED;
         // After a full disk the rest is still read, so that the sender gets its answer.
         written = written && (!to || std::fwrite(block.data(), 1, static_cast<std::size_t>(got), to) ==
@@ -110,9 +119,109 @@ int KXReadPacketFile(int socket, std::uint64_t size, FILE* to, const ABORTFLAG& 
     return written ? 0 : KX_FAILED;
 }
 
+auto receiverOf(int socket, const ABORTFLAG& abort)
+{
+    return [socket, &abort](void* to, std::size_t size, std::chrono::milliseconds atMost) {
+        return KX_recv(socket, to, size, atMost, &abort);
+    };
+}
+
+auto receiverOf(KXCONNECTION& connection, const ABORTFLAG& abort)
+{
+    return [&](void* to, std::size_t size, std::chrono::milliseconds atMost) {
+        return connection.receive(to, size, atMost, abort);
+    };
+}
+
+KXMEMBUF headOf(const KXPACKET& packet, std::uint64_t length)
+{
+    KXMEMBUF head;
+    head.append(magic, sizeof magic);
+    head.putULong(packet.request_id);
+    head.putULong(packet.header_word);
+    head.putULong(packet.command);
+    head.putULongLong(length);
+    return head;
+}
+
+// Becoming bytes takes an item's size several times, if only for a moment, so one after the other does it.
+KXMEMBUF bytesOf(const PACKETITEM& item)
+{
+    static std::mutex one_at_a_time;
+    const std::lock_guard lock(one_at_a_time);
+    KXMEMBUF bytes;
+    MakePacketDataFromItem(item, bytes);
+    return bytes;
+}
+
+}  // namespace
+
+int KXReadPacket(int socket, KXPACKET& packet, std::uint64_t limit, const ABORTFLAG& abort)
+{
+    return readPacket(receiverOf(socket, abort), packet, limit, {});
+}
+
+int KXReadPacket(KXCONNECTION& connection, KXPACKET& packet, std::uint64_t limit, const ABORTFLAG& abort)
+{
+    return readPacket(receiverOf(connection, abort), packet, limit,
+                      [&](std::size_t more) { return connection.hold(more); });
+}
+
+int KXReadPacketFile(int socket, std::uint64_t size, FILE* to, const ABORTFLAG& abort)
+{
+    return readPacketFile(receiverOf(socket, abort), size, to);
+}
+
+int KXReadPacketFile(KXCONNECTION& connection, std::uint64_t size, FILE* to, const ABORTFLAG& abort)
+{
+    return readPacketFile(receiverOf(connection, abort), size, to);
+}
+
+int KXWritePacket(KXCONNECTION& connection, KXPACKET packet, std::shared_ptr<const PACKETITEM> first,
+                  const ABORTFLAG& abort)
+{
+    constexpr std::size_t part_size = 64 << 10;  // small items go together
+    std::vector<KXMEMBUF> parts(1);
+    std::size_t size = 0;
+    const auto add = [&](const PACKETITEM& item) {
+        KXMEMBUF bytes = bytesOf(item);
+        size += item_header_size + bytes.size();
+        parts.back().putULong(item.type());
+        parts.back().putULongLong(bytes.size());
+        if (!connection.hold(item_header_size + bytes.size())) return false;
+        if (bytes.size() > part_size) {
+            parts.push_back(std::move(bytes));
+            parts.emplace_back();
+        } else {
+            parts.back().append(bytes.ptr(), bytes.size());
+            if (parts.back().size() > part_size) parts.emplace_back();
+        }
+        return true;
+    };
+    if (first && !add(*first)) return KX_FAILED;
+    first.reset();
+    for (PACKETITEM& item : packet.items) {
+        if (!add(item)) return KX_FAILED;
+        item = {};
+    }
+    connection.keep(size);  // the request is done with
+    const KXMEMBUF head = headOf(packet, size);
+    if (size <= part_size) {  // one packet on the network
+        KXMEMBUF all = head;
+        for (const KXMEMBUF& part : parts) all.append(part.ptr(), part.size());
+        return connection.send(all.ptr(), all.size(), abort);
+    }
+    int result = connection.send(head.ptr(), head.size(), abort);
+    for (KXMEMBUF& part : parts) {
+        if (result == 0 && part.size() > 0) result = connection.send(part.ptr(), part.size(), abort);
+        part = {};
+    }
+    return result;
+}
+
 std::vector<unsigned char> KXPacketBytes(const KXPACKET& packet)
 {
-    KXMEMBUF body, all;
+    KXMEMBUF body;
     for (const PACKETITEM& item : packet.items) {
         KXMEMBUF bytes;
         MakePacketDataFromItem(item, bytes);
@@ -124,11 +233,7 @@ std::vector<unsigned char> KXPacketBytes(const KXPACKET& packet)
         body.putULong(0);
         body.putULongLong(*packet.file_size);
     }
-    all.append(magic, sizeof magic);
-    all.putULong(packet.request_id);
-    all.putULong(packet.header_word);
-    all.putULong(packet.command);
-    all.putULongLong(body.size() + packet.file_size.value_or(0));
+    KXMEMBUF all = headOf(packet, body.size() + packet.file_size.value_or(0));
     all.append(body.ptr(), body.size());
     return {all.ptr(), all.ptr() + all.size()};
 }

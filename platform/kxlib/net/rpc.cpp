@@ -6,17 +6,14 @@
 #include "kxlib/jobs/causes.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/log/log.h"
-#include "kxlib/system/start.h"
+#include "kxlib/system/text.h"
 
 #include <algorithm>
 #include <arpa/inet.h>
-#include <array>
-#include <charconv>
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
 #include <netinet/tcp.h>
-#include <sstream>
 #include <sys/sendfile.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -44,63 +41,7 @@ bool isSilent(int socket)
     return asked && std::min(info.tcpi_last_ack_recv, info.tcpi_last_data_recv) >= longest_silence * 1000u;
 }
 
-// 16 bytes; an IPv4 address as "::ffff:a.b.c.d".
-std::optional<std::array<std::uint8_t, 16>> addressBytes(const std::string& text)
-{
-    std::array<std::uint8_t, 16> bytes{};
-    if (::inet_pton(AF_INET6, text.substr(0, text.find('%')).c_str(), bytes.data()) == 1) return bytes;
-    bytes[10] = bytes[11] = 0xff;
-    if (::inet_pton(AF_INET, text.c_str(), bytes.data() + 12) == 1) return bytes;
-    return std::nullopt;
-}
-
-bool isInside(const std::array<std::uint8_t, 16>& address, const std::string& network)
-{
-    const std::size_t slash = network.find('/');
-    const auto base = addressBytes(network.substr(0, slash));
-    if (!base) return false;
-    unsigned bits = 128;
-    if (slash != network.npos) {
-        const char* const end = network.data() + network.size();
-        const auto read = std::from_chars(network.data() + slash + 1, end, bits);
-        if (read.ec != std::errc() || read.ptr != end) return false;
-        if (network.find(':') == network.npos) bits += 96;
-        if (bits > 128) return false;
-    }
-    for (unsigned bit = 0; bit < bits; ++bit)
-        if (((address[bit / 8] ^ (*base)[bit / 8]) >> (7 - bit % 8)) & 1) return false;
-    return true;
-}
-
 }  // namespace
-
-bool KXPeerAllowed(const KXPEER& peer)
-{
-    const std::string& allowed = KXGetVariables()->rpc_peers;
-    if (allowed.find_first_not_of(' ') == allowed.npos || KXIsThisMachine(peer)) return true;
-    const auto address = addressBytes(peer.address);
-    std::istringstream networks(allowed);
-    for (std::string network; address && networks >> network;)
-        if (isInside(*address, network)) return true;
-    return false;
-}
-
-bool KXIsThisMachine(const KXPEER& peer)
-{
-    const auto address = addressBytes(peer.address);
-    if (!address) return false;
-    if (isInside(*address, "127.0.0.0/8") || isInside(*address, "::1")) return true;
-    // By one of its other addresses: both ends are the same.
-    sockaddr_storage own{};
-    socklen_t size = sizeof own;
-    char text[INET6_ADDRSTRLEN] = "";
-    if (::getsockname(peer.socket, reinterpret_cast<sockaddr*>(&own), &size) != 0) return false;
-    if (own.ss_family == AF_INET)
-        ::inet_ntop(AF_INET, &reinterpret_cast<sockaddr_in&>(own).sin_addr, text, sizeof text);
-    else if (own.ss_family == AF_INET6)
-        ::inet_ntop(AF_INET6, &reinterpret_cast<sockaddr_in6&>(own).sin6_addr, text, sizeof text);
-    return addressBytes(text) == address;
-}
 
 std::unique_ptr<KXRPC> KXRPC::connect(const std::string& host, unsigned port, std::chrono::seconds atMost)
 {
@@ -110,9 +51,16 @@ std::unique_ptr<KXRPC> KXRPC::connect(const std::string& host, unsigned port, st
     return std::make_unique<KXRPC>(KXPEER{socket, host, port}, never);
 }
 
-KXRPC::KXRPC(KXPEER peer, ABORTFLAG& abort) : peer_(std::move(peer)), abort_(abort) {}
+KXRPC::KXRPC(std::shared_ptr<KXCONNECTION> connection, const ABORTFLAG& abort)
+    : connection_(std::move(connection)), abort_(abort)
+{
+}
 
-KXRPC::~KXRPC() { KX_closesocket(peer_.socket); }
+KXRPC::~KXRPC()
+{
+    std::error_code ignored;
+    for (const std::string& path : files_) std::filesystem::remove(path, ignored);
+}
 
 int KXRPC::end()
 {
@@ -123,7 +71,7 @@ int KXRPC::end()
 void KXRPC::Abort()
 {
     alive_ = false;
-    ::shutdown(peer_.socket, SHUT_RDWR);  // ends every wait on it
+    connection_->end();
 }
 
 void KXRPC::watchPeer()
@@ -131,7 +79,7 @@ void KXRPC::watchPeer()
     const struct {
         int option, value;
     } probes[] = {{TCP_KEEPIDLE, 1}, {TCP_KEEPINTVL, 1}, {TCP_KEEPCNT, longest_silence}};
-    for (const auto& [option, value] : probes) ::setsockopt(peer_.socket, IPPROTO_TCP, option, &value, sizeof value);
+    for (const auto& [option, value] : probes) ::setsockopt(socket_, IPPROTO_TCP, option, &value, sizeof value);
     watched_ = true;
 }
 
@@ -150,10 +98,10 @@ template <class Move> int KXRPC::transfer(std::uint64_t size, short event, std::
         }
         if (moved == 0 || (errno != EAGAIN && errno != EINTR)) return end();
         const std::chrono::milliseconds step = watched_ ? std::min(patience, 500ms) : patience;
-        pollfd ready{peer_.socket, event, 0};
+        pollfd ready{socket_, event, 0};
         if (KXPoll({&ready, 1}, step, &abort_) != 0) continue;
         patience -= step;
-        if (patience <= 0ms || isSilent(peer_.socket)) return end();
+        if (patience <= 0ms || isSilent(socket_)) return end();
     }
     return 0;
 }
@@ -162,16 +110,16 @@ int KXRPC::receive(void* to, std::size_t size, std::chrono::milliseconds atMost)
 {
     char* const end = static_cast<char*>(to) + size;
     return transfer(size, POLLIN, atMost,
-                    [&](std::size_t left) { return ::recv(peer_.socket, end - left, left, MSG_DONTWAIT); });
+                    [&](std::size_t left) { return ::recv(socket_, end - left, left, MSG_DONTWAIT); });
 }
 
 int KXRPC::receiveInto(int file, std::uint64_t size)
 {
     std::vector<char> buffer(std::min<std::uint64_t>(size, block));
     return transfer(size, POLLIN, timeout_, [&](std::uint64_t left) -> ssize_t {
-        const ssize_t got = ::recv(peer_.socket, buffer.data(), std::min<std::uint64_t>(left, block), MSG_DONTWAIT);
+        const ssize_t got = ::recv(socket_, buffer.data(), std::min<std::uint64_t>(left, block), MSG_DONTWAIT);
         if (got <= 0 || KXWriteAll(file, buffer.data(), static_cast<std::size_t>(got))) return got;
-        KXLOG(LOG_LEVEL_ERROR, "Cannot write a file from %s: %s", peer_.address.c_str(), std::strerror(errno));
+        KXLOG(LOG_LEVEL_ERROR, "Cannot write a file from %s: %s", peer().address.c_str(), std::strerror(errno));
         return 0;
     });
 }
@@ -182,18 +130,22 @@ int KXRPC::readFrame(std::chrono::milliseconds atMost)
     open_ = false;
     if (in_.size() > smallest_part) in_ = {};  // a silent connection keeps no large frame
     in_.clear();
-    memory_.release();
+    connection_->letGo();
     std::uint32_t words[2];
-    if (receive(words, 1, atMost) != 0 || receive(reinterpret_cast<char*>(words) + 1, sizeof words - 1, timeout_) != 0)
-        return -1;
+    {
+        const KXCONNECTION::SILENCE silence(*connection_);
+        if (receive(words, 1, atMost) != 0) return -1;
+        connection_->heard();
+    }
+    if (receive(reinterpret_cast<char*>(words) + 1, sizeof words - 1, timeout_) != 0) return -1;
     header_ = {ntohl(words[0]), ntohl(words[1])};
     if (header_.length > longest_frame) {
-        KXLOG(LOG_LEVEL_ERROR, "%s sent a call that is too long", peer_.address.c_str());
+        KXLOG(LOG_LEVEL_ERROR, "%s sent a call that is too long", peer().address.c_str());
         return end();
     }
     for (std::size_t left = header_.length; left > 0;) {
         const std::size_t part = std::min(left, std::clamp(in_.size(), smallest_part, most_at_once));
-        if (!memory_.take(part)) return end();
+        if (!connection_->hold(part)) return end();
         if (receive(in_.prepare(part), part, timeout_) != 0) return -1;
         in_.commit(part);
         left -= part;
@@ -243,7 +195,7 @@ int KXRPC::ReadPacketable(PACKETITEM& item)
     std::uint64_t length = 0;
     if (ReadULong(type) != 0 || in_.getULongLong(length) != 0 || length > in_.readSize()) return -1;
     std::optional<PACKETITEM> read;
-    KXDECODEROOM room([this](std::size_t more) { return memory_.take(more); });
+    KXDECODEROOM room([this](std::size_t more) { return connection_->hold(more); });
     if (type == 0) read.emplace();
     else read = MakeItemFromPacketData(type, {in_.readPtr(), static_cast<std::size_t>(length)}, room);
     if (!read) return -1;
@@ -258,7 +210,7 @@ int KXRPC::GetFile(const std::string& to)
     open_ = false;
     if (header_.datatype != RPC_FILE || in_.getULongLong(size) != 0) return end();
     if (size == unreadable) {
-        KXLOG(LOG_LEVEL_ERROR, "%s can't read the file for %s", peer_.address.c_str(), to.c_str());
+        KXLOG(LOG_LEVEL_ERROR, "%s can't read the file for %s", peer().address.c_str(), to.c_str());
         return -1;
     }
     const std::string directory = std::filesystem::path(to).parent_path();
@@ -292,10 +244,16 @@ int KXRPC::WriteRPC(unsigned word)
     return WriteULong(word);
 }
 
+int KXRPC::written(std::size_t size)
+{
+    if (!alive_) return -1;
+    return connection_->hold(size) ? 0 : end();
+}
+
 int KXRPC::WriteULong(unsigned value)
 {
     out_.putULong(value);
-    return alive_ ? 0 : -1;
+    return written(sizeof value);
 }
 
 int KXRPC::WriteLong(int value) { return WriteULong(static_cast<unsigned>(value)); }
@@ -308,11 +266,10 @@ int KXRPC::WriteKXKEY(KXKEY_ELEMENT key)
 
 int KXRPC::WriteString(const std::string& text)
 {
-    std::size_t length = std::min(text.size(), longest_string);
-    while (length < text.size() && length > 0 && (static_cast<unsigned char>(text[length]) & 0xc0) == 0x80) --length;
-    out_.putULong(static_cast<std::uint32_t>(length));
-    out_.append(text.data(), length);
-    return alive_ ? 0 : -1;
+    const std::string cut = cutText(text, longest_string);
+    out_.putULong(static_cast<std::uint32_t>(cut.size()));
+    out_.append(cut.data(), cut.size());
+    return written(cut.size());
 }
 
 int KXRPC::WritePacketable(const PACKETITEM& item)
@@ -322,18 +279,20 @@ int KXRPC::WritePacketable(const PACKETITEM& item)
     out_.putULong(item.type());
     out_.putULongLong(bytes.size());
     out_.append(bytes.ptr(), bytes.size());
-    return alive_ ? 0 : -1;
+    return written(bytes.size());
 }
 
 int KXRPC::sendFrame(unsigned datatype, const KXMEMBUF& content)
 {
-    KXMEMBUF frame;
-    frame.putULong(datatype);
-    frame.putULong(static_cast<std::uint32_t>(content.size()));
-    frame.append(content.ptr(), content.size());
-    return transfer(frame.size(), POLLOUT, longest_send, [&](std::size_t left) {
-        return ::send(peer_.socket, frame.ptr() + frame.size() - left, left, MSG_DONTWAIT | MSG_NOSIGNAL);
-    });
+    KXMEMBUF head;
+    head.putULong(datatype);
+    head.putULong(static_cast<std::uint32_t>(content.size()));
+    const auto send = [this](const KXMEMBUF& part, int more) {
+        return transfer(part.size(), POLLOUT, longest_send, [&](std::size_t left) {
+            return ::send(socket_, part.ptr() + part.size() - left, left, MSG_DONTWAIT | MSG_NOSIGNAL | more);
+        });
+    };
+    return send(head, content.size() > 0 ? MSG_MORE : 0) != 0 ? -1 : send(content, 0);
 }
 
 int KXRPC::WriteFlush()
@@ -342,7 +301,7 @@ int KXRPC::WriteFlush()
     open_ = false;  // what comes next is another frame
     const KXMEMBUF frame = std::exchange(out_, {});
     if (frame.size() > longest_frame) {
-        KXLOG(LOG_LEVEL_ERROR, "A message to %s is too long", peer_.address.c_str());
+        KXLOG(LOG_LEVEL_ERROR, "A message to %s is too long", peer().address.c_str());
         return end();
     }
     return sendFrame(out_type_, frame);
@@ -365,7 +324,7 @@ int KXRPC::WriteFile(const std::string& from)
     }
     return transfer(size, POLLOUT, longest_send, [&](std::uint64_t left) {
         const ssize_t sent =
-            ::sendfile(peer_.socket, ::fileno(file.get()), nullptr, std::min<std::uint64_t>(left, most_at_once));
+            ::sendfile(socket_, ::fileno(file.get()), nullptr, std::min<std::uint64_t>(left, most_at_once));
         if (sent == 0) KXLOG(LOG_LEVEL_ERROR, "File %s ended early", from.c_str());
         return sent;
     });

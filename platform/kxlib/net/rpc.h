@@ -7,8 +7,7 @@
 
 #include "kxlib/files/membuf.h"
 #include "kxlib/items/packet.h"
-#include "kxlib/net/budget.h"
-#include "kxlib/net/socket.h"
+#include "kxlib/net/connection.h"
 #include "kxlib/threads/abort.h"
 
 #include <atomic>
@@ -16,6 +15,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <vector>
 
 enum : unsigned { RPC_CALL = 7, RPC_ANSWER = 8, RPC_FILE = 9 };  // data types of frames
 enum : unsigned { RPC_OK = 1, RPC_ERROR = 2 };                   // words that begin an answer
@@ -23,14 +23,12 @@ struct RPCHEADER {
     unsigned datatype = 0, length = 0;
 };
 
-bool KXPeerAllowed(const KXPEER& peer);  // by `rpc_peers`; others are closed after the accept
-bool KXIsThisMachine(const KXPEER& peer);
-
 class KXRPC {
 public:
     static std::unique_ptr<KXRPC> connect(const std::string& host, unsigned port,
                                           std::chrono::seconds atMost = std::chrono::seconds{5});
-    KXRPC(KXPEER peer, ABORTFLAG& abort);  // accepted connection
+    KXRPC(std::shared_ptr<KXCONNECTION> connection, const ABORTFLAG& abort);
+    KXRPC(KXPEER peer, const ABORTFLAG& abort) : KXRPC(std::make_shared<KXCONNECTION>(std::move(peer)), abort) {}
     KXRPC(const KXRPC&) = delete;
     ~KXRPC();
 
@@ -60,8 +58,9 @@ public:
     void watchPeer();
     void Abort();  // any thread: reads and writes end
     bool alive() const { return alive_; }
-    const KXPEER& peer() const { return peer_; }
-    int attached_id = 0;  // command connection, 0 = none
+    const KXPEER& peer() const { return connection_->peer(); }
+    void ownFile(std::string path) { files_.push_back(std::move(path)); }  // it goes with the connection
+    int attached_id = 0;                                                   // command connection, 0 = none
 
 private:
     int end();
@@ -69,10 +68,13 @@ private:
     int receive(void* to, std::size_t size, std::chrono::milliseconds atMost);
     int receiveInto(int file, std::uint64_t size);
     int readFrame(std::chrono::milliseconds atMost);
-    bool open();  // a frame to read from
+    bool open();                        // a frame to read from
+    int written(std::size_t size = 0);  // answers for what has just been added to the frame
     int sendFrame(unsigned datatype, const KXMEMBUF& content);
 
-    KXPEER peer_;
+    const std::shared_ptr<KXCONNECTION> connection_;  // answers for `in_` and `out_`
+    const int socket_ = connection_->peer().socket;
+    std::vector<std::string> files_;
     const ABORTFLAG& abort_;
     std::atomic<bool> alive_ = true;
     std::chrono::milliseconds timeout_ = std::chrono::seconds{120};
@@ -80,7 +82,6 @@ private:
     std::mutex call_;
     RPCHEADER header_;  // of the open frame
     KXMEMBUF in_, out_;
-    REQUESTMEMORY memory_{peer_.address};  // of `in_`
     bool open_ = false;
     unsigned out_type_ = RPC_CALL;
 };

@@ -1,5 +1,6 @@
 #include "kxlib/files/membuf.h"
 #include "kxlib/items/client.h"
+#include "kxlib/net/machine.h"
 #include "kxlib/net/rpc.h"
 #include "kxlib/system/start.h"
 

@@ -32,3 +32,11 @@ std::string KX_ctime(std::int64_t time)
 }
 
 void stripTrailingSpaces(std::string& text) { text.erase(text.find_last_not_of(' ') + 1); }
+
+std::string cutText(std::string text, std::size_t bytes)
+{
+    if (text.size() <= bytes) return text;
+    while (bytes > 0 && (static_cast<unsigned char>(text[bytes]) & 0xc0) == 0x80) --bytes;
+    text.resize(bytes);
+    return text;
+}

@@ -1,7 +1,6 @@
 #include "programs/ovserver/clients/client_list.h"
 
 #include "kxlib/net/rpc.h"
-#include "kxlib/net/socket.h"
 
 #include <ctime>
 
@@ -11,14 +10,15 @@ CMDPORTINFO& cmdportinfo()
     return *info;
 }
 
-std::shared_ptr<CMDCONNECTION> addConnection(const KXPEER& peer)
+std::shared_ptr<CMDCONNECTION> addConnection(std::shared_ptr<KXCONNECTION> line)
 {
     const auto connection = std::make_shared<CMDCONNECTION>();
-    connection->socket = peer.socket;
+    const KXPEER& peer = line->peer();
     connection->client = {.address = peer.address,
                           .hostname = KXPeerHostName(peer),
                           .port = static_cast<std::uint16_t>(peer.port),
                           .connected = std::time(nullptr)};
+    connection->line = std::move(line);
     CMDPORTINFO& info = cmdportinfo();
     const std::unique_lock lock(info.lock);
     connection->client.id = info.next_id++;
@@ -35,7 +35,7 @@ void CmdPortCleanup(const std::shared_ptr<CMDCONNECTION>& connection)
         for (KXRPC* const rpc : connection->rpc_connections) rpc->Abort();
     }
     const std::lock_guard sending(connection->send_mutex);
-    KX_closesocket(connection->socket);
+    connection->line.reset();
 }
 
 std::shared_ptr<CMDCONNECTION> findConnection(int id)

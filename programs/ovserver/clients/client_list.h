@@ -6,6 +6,7 @@
 #include "kxlib/threads/abort.h"
 
 #include <chrono>
+#include <deque>
 #include <list>
 #include <memory>
 #include <mutex>
@@ -13,8 +14,8 @@
 #include <string>
 #include <vector>
 
+class KXCONNECTION;
 class KXRPC;
-struct KXPEER;
 
 struct LOGIN {  // who asks, as far as the server knows
     bool connected = false;
@@ -27,9 +28,9 @@ struct CMDCONNECTION {
     int uid = -1, gid = -1;
     std::vector<KXRPC*> rpc_connections;
     int attach_number = 0;  // what a tool must know to act for this client; 0: the client has asked for none
-    int socket = -1;
 
-    std::mutex send_mutex;  // one packet at a time on the socket; the next three too
+    std::mutex send_mutex;               // one packet at a time on the line; the next four too
+    std::shared_ptr<KXCONNECTION> line;  // null: it has ended
     unsigned next_push = 1;
     std::string unsent;                           // the rest of a push that the socket hasn't taken yet
     std::chrono::steady_clock::time_point taken;  // when it last took something
@@ -41,7 +42,11 @@ struct CMDCONNECTION {
     std::mutex pending_mutex;  // what the client is still to be told
     CHANGERECORD changes;
     std::vector<CLIENTMESSAGE> messages;
-    std::vector<LOGMESSAGE> log;
+    struct LOGLINE {
+        std::shared_ptr<const LOGMESSAGE> message;  // one for all clients
+        int session;
+    };
+    std::deque<LOGLINE> log;
 };
 
 struct CMDPORTINFO {
@@ -53,8 +58,8 @@ struct CMDPORTINFO {
 };
 CMDPORTINFO& cmdportinfo();  // lives as long as the process
 
-std::shared_ptr<CMDCONNECTION> addConnection(const KXPEER& peer);  // it takes the socket
-// takes it off the list, aborts its RPC connections, closes it
+std::shared_ptr<CMDCONNECTION> addConnection(std::shared_ptr<KXCONNECTION> line);
+// takes it off the list, ends its RPC connections, lets its line go
 void CmdPortCleanup(const std::shared_ptr<CMDCONNECTION>& connection);
 std::shared_ptr<CMDCONNECTION> findConnection(int id);  // or null
 void wakeBroadcasts();

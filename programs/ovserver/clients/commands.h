@@ -2,8 +2,8 @@
 // The commands of the client protocol: number, right needed, handler. The dispatcher looks up, checks the right and
 // answers.
 
-#include "kxlib/net/budget.h"
 #include "kxlib/net/commands.h"
+#include "kxlib/net/connection.h"
 #include "kxlib/net/packet.h"
 #include "programs/ovserver/clients/client_list.h"
 
@@ -15,7 +15,7 @@ struct REQUEST {
     std::shared_ptr<CMDCONNECTION> connection;
     KXPACKET packet;
     const ABORTFLAG& abort;
-    REQUESTMEMORY& memory;  // handlers ask it for large answers
+    KXCONNECTION& line;  // answers for what a handler holds for the client
     LOGIN login = {};
     DBREQUEST db = {};                       // the first one of the packet; its class is that of the stored item
     std::optional<DBASEFILEINFO> info = {};  // of that item; a client never gets here with one that it doesn't see
@@ -35,6 +35,7 @@ struct REQUEST {
 struct REPLY {
     unsigned code = KXLP_REPLY_OK;
     std::vector<PACKETITEM> items = {};
+    std::shared_ptr<const PACKETITEM> stored = {};  // stands before them; it may be large, and is sent without a copy
 };
 REPLY refused(int error = KXLP_ERR_FAILED);
 template <unsigned Type> REPLY data(ItemOf<Type> item)

@@ -32,6 +32,11 @@ bool maySeeSecrets(const REQUEST& request, const DBASEFILEINFO& info)
     return isOperationPermitted(info.ownership, request.login.uid, request.login.gid, PERMISSION_WRITE);
 }
 
+bool hasSecrets(const PACKETITEM& item)
+{
+    return item.type() == TYPE_USERACCOUNT || item.type() == TYPE_INPUTFILTER || item.type() == TYPE_BOOKFILTER;
+}
+
 // Password digests go to superusers only, passwords of remote sources to those who may change them.
 void hideSecrets(PACKETITEM& item)
 {
@@ -163,10 +168,12 @@ REPLY listItems(REQUEST& request)
 
 REPLY getItem(REQUEST& request)
 {
-    std::optional<PACKETITEM> item = request.info ? KXGetDBFile(request.db.id) : std::nullopt;
+    std::shared_ptr<const PACKETITEM> item = request.info ? KXPeekDBItem(request.db.id) : nullptr;
     if (!item) return refused();
-    if (!maySeeSecrets(request, *request.info)) hideSecrets(*item);
-    return {KXLP_REPLY_DATA, {std::move(*item)}};
+    if (!hasSecrets(*item) || maySeeSecrets(request, *request.info)) return {KXLP_REPLY_DATA, {}, std::move(item)};
+    PACKETITEM shown = *item;
+    hideSecrets(shown);
+    return {KXLP_REPLY_DATA, {std::move(shown)}};
 }
 
 REPLY getItemInfo(REQUEST& request) { return request.info ? data<TYPE_DBASEFILEINFO>(*request.info) : refused(); }
@@ -322,7 +329,7 @@ REPLY getProfile(REQUEST& request)
     const KXFILE file = path.empty() ? nullptr : KX_fopen(path, "rb");
     std::error_code error;
     const std::uint64_t size = file ? std::filesystem::file_size(path, error) : 0;
-    if (!file || error || size > largest || !request.memory.take(size)) return refused();
+    if (!file || error || size > largest || !request.line.hold(size)) return refused();
     ICCPROFILEDATA profile{.name = request.db.name, .data = std::vector<std::uint8_t>(size)};
     if (std::fread(profile.data.data(), 1, size, file.get()) != size) return refused();
     return data<TYPE_ICCPROFILEDATA>(std::move(profile));

@@ -61,7 +61,7 @@ REPLY getThumbnail(REQUEST& request)
     const auto stored = scanlinebufAlloc(format),
                on_paper = scanlinebufAlloc({.width = header.width, .channels = 3, .fill = 255});
     const std::size_t line_bytes = on_paper->bytes_per_line();
-    if (!request.memory.take(2 * line_bytes * header.height)) return refused();
+    if (!request.line.hold(2 * line_bytes * header.height)) return refused();
     std::vector<std::uint8_t> pixels(line_bytes * header.height);
     for (unsigned y = 0; y < header.height; ++y) {
         if (OVIMG_ReadScanline(*preview, stored->pixels, y) != 0) return refused();
@@ -132,7 +132,7 @@ REPLY submitJob(REQUEST& request)
     return submit(request, *request.packet.file_size, [&](const std::string& path) {
         KXFILE file = KX_fopen(path, "wb");
         const std::uint64_t size = *std::exchange(request.packet.file_size, std::nullopt);
-        const int result = KXReadPacketFile(request.connection->socket, size, file.get(), request.abort);
+        const int result = KXReadPacketFile(request.line, size, file.get(), request.abort);
         // after a full disk the rest was still read
         request.broken = result != 0 && !(file && std::ferror(file.get()));
         const bool written = file && KX_fclose(file) == 0;

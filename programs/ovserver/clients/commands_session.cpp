@@ -97,7 +97,9 @@ REPLY ProcessLogin(REQUEST& request)
         connection.gid = user->gid;
         connection.client.username = user->name;
     }
-    if (const PATHENTRY* const nickname = request.item<TYPE_PATHENTRY>()) connection.client.nickname = nickname->path;
+    constexpr std::size_t longest_nickname = 255;
+    if (const PATHENTRY* const nickname = request.item<TYPE_PATHENTRY>())
+        connection.client.nickname = cutText(nickname->path, longest_nickname);
     connection.client.j4 = request.db.value != 0;
     if (!request.item<TYPE_INTVALUE>()) return {};
     // The client keeps the tools of others from acting for it, who may share its address.

@@ -14,9 +14,20 @@ struct LOGSESSION {
 std::mutex sessions_mutex;  // never held while a listener is added or removed: both may wait for one that runs
 std::vector<LOGSESSION> sessions;
 
-constexpr std::size_t most_lines = 20000;  // for a client that reads too slowly: the oldest go
+constexpr std::size_t most_lines = 4000;      // for a client that reads too slowly: the oldest go
+constexpr std::ptrdiff_t most_sessions = 16;  // of one client
 
-void ServerPushLogMessage(CMDCONNECTION& to, LOGMESSAGE message)
+// The listeners hear of a message one after the other and share its copy.
+std::shared_ptr<const LOGMESSAGE> sharedCopyOf(const LOGMESSAGE& message)
+{
+    static std::mutex mutex;
+    static std::shared_ptr<const LOGMESSAGE>& last = *new std::shared_ptr<const LOGMESSAGE>;
+    const std::lock_guard lock(mutex);
+    if (!last || !(*last == message)) last = std::make_shared<const LOGMESSAGE>(message);
+    return last;
+}
+
+void ServerPushLogMessage(CMDCONNECTION& to, const LOGMESSAGE& message, int session)
 {
     if (server_shutting_down) return;
     bool first = false;
@@ -24,7 +35,7 @@ void ServerPushLogMessage(CMDCONNECTION& to, LOGMESSAGE message)
         const std::lock_guard pending(to.pending_mutex);
         first = to.log.empty();
         if (to.log.size() >= most_lines) to.log.erase(to.log.begin(), to.log.begin() + most_lines / 10);
-        to.log.push_back(std::move(message));
+        to.log.push_back({sharedCopyOf(message), session});
     }
     if (first) wakeBroadcasts();  // one wake-up does for all lines until they are sent
 }
@@ -51,14 +62,13 @@ int startLogSession(int connection, int session)
     if (!client) return -1;
     {
         const std::lock_guard lock(sessions_mutex);
-        if (std::ranges::find(sessions, session, &LOGSESSION::session) != sessions.end()) return -1;
+        if (std::ranges::find(sessions, session, &LOGSESSION::session) != sessions.end() ||
+            std::ranges::count(sessions, connection, &LOGSESSION::connection) >= most_sessions)
+            return -1;
         sessions.push_back({connection, session, 0});
     }
-    const int listener = LogErrorAddClient([client, session](const LOGMESSAGE& message) {
-        LOGMESSAGE copy = message;
-        copy.session = session;
-        ServerPushLogMessage(*client, std::move(copy));
-    });
+    const int listener = LogErrorAddClient(
+        [client, session](const LOGMESSAGE& message) { ServerPushLogMessage(*client, message, session); });
     const std::lock_guard lock(sessions_mutex);
     std::ranges::find(sessions, session, &LOGSESSION::session)->listener = listener;
     return 0;

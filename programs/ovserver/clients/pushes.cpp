@@ -1,10 +1,9 @@
 #include "programs/ovserver/clients/pushes.h"
 
 #include "kxlib/jobs/jobs.h"
-#include "kxlib/net/budget.h"
 #include "kxlib/net/commands.h"
+#include "kxlib/net/connection.h"
 #include "kxlib/net/packet.h"
-#include "kxlib/net/socket.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/reactions.h"
@@ -100,7 +99,8 @@ bool flush(CMDCONNECTION& connection)
 {
     std::string& unsent = connection.unsent;
     while (!unsent.empty()) {
-        const ssize_t size = ::send(connection.socket, unsent.data(), unsent.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
+        const ssize_t size =
+            ::send(connection.line->peer().socket, unsent.data(), unsent.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
         const auto now = std::chrono::steady_clock::now();
         if (size >= 0) {
             unsent.erase(0, static_cast<std::size_t>(size));
@@ -123,24 +123,32 @@ void addPush(CMDCONNECTION& connection, unsigned command, std::vector<PACKETITEM
     connection.unsent.append(bytes.begin(), bytes.end());
 }
 
-// Makes packets of what has gathered. Under the send mutex.
+// Makes packets of what has gathered: of the log a part, so that a client that doesn't read holds no more than that.
+// Under the send mutex.
 void addPendingPushes(CMDCONNECTION& connection, const LOGIN& login)
 {
+    constexpr std::ptrdiff_t lines_at_once = 32;
     CHANGERECORD changes;
     std::vector<CLIENTMESSAGE> messages;
-    std::vector<LOGMESSAGE> log;
+    std::vector<CMDCONNECTION::LOGLINE> log;
     {
         const std::lock_guard pending(connection.pending_mutex);
         std::swap(changes, connection.changes);
         messages.swap(connection.messages);
-        log.swap(connection.log);
+        if (!isAdmitted(login)) connection.log.clear();  // secure mode began during its session
+        const auto end = connection.log.begin() + std::min(std::ssize(connection.log), lines_at_once);
+        log.assign(connection.log.begin(), end);
+        connection.log.erase(connection.log.begin(), end);
     }
-    if (!isAdmitted(login)) log.clear();  // secure mode began during its session
     if (!(changes == CHANGERECORD()))
         addPush(connection, KXLP_PUSH_CHANGES, {PACKETITEM::make<TYPE_CHANGERECORD>(std::move(changes))});
     std::vector<PACKETITEM> items;
     for (CLIENTMESSAGE& message : messages) items.push_back(PACKETITEM::make<TYPE_CLIENTMESSAGE>(std::move(message)));
-    for (LOGMESSAGE& message : log) items.push_back(PACKETITEM::make<TYPE_LOGMESSAGE>(std::move(message)));
+    for (const auto& [line, session] : log) {
+        LOGMESSAGE message = *line;
+        message.session = session;
+        items.push_back(PACKETITEM::make<TYPE_LOGMESSAGE>(std::move(message)));
+    }
     if (!items.empty()) addPush(connection, KXLP_PUSH_MESSAGES, std::move(items));
 }
 
@@ -153,34 +161,34 @@ PUSHED pushTo(CMDCONNECTION& connection)
     const std::unique_lock sending(connection.send_mutex, std::try_to_lock);
     if (!sending.owns_lock()) return STALLED;  // a reply is on its way, and the push follows it
     connection.push_due = false;
-    if (connection.socket < 0) return NOTHING;
-    const bool stalled = !connection.unsent.empty();
-    if (!stalled) {
-        addPendingPushes(connection, login);
-        if (connection.unsent.empty()) return NOTHING;
-        connection.taken = std::chrono::steady_clock::now();
+    if (!connection.line) return NOTHING;
+    PUSHED pushed = connection.unsent.empty() ? NOTHING : STALLED;
+    for (;;) {
+        if (connection.unsent.empty()) {
+            addPendingPushes(connection, login);
+            if (connection.unsent.empty()) return pushed;
+            connection.taken = std::chrono::steady_clock::now();
+            if (pushed == NOTHING) pushed = TOLD;
+        }
+        if (!flush(connection)) {
+            connection.line->end();  // its own task sees that
+            connection.unsent.clear();
+            return NOTHING;
+        }
+        if (!connection.unsent.empty()) return STALLED;
     }
-    if (!flush(connection)) {
-        ::shutdown(connection.socket, SHUT_RDWR);  // its own task sees that and ends
-        connection.unsent.clear();
-        return NOTHING;
-    }
-    return stalled || !connection.unsent.empty() ? STALLED : TOLD;
 }
 
-int sendReply(CMDCONNECTION& connection, const KXPACKET& reply, const ABORTFLAG& abort)
+int sendReply(CMDCONNECTION& connection, KXPACKET reply, std::shared_ptr<const PACKETITEM> first,
+              const ABORTFLAG& abort)
 {
     const std::lock_guard sending(connection.send_mutex);
     std::string& unsent = connection.unsent;
     if (!unsent.empty()) {
-        if (const int result = KX_send(connection.socket, unsent.data(), unsent.size(), longest_stall, &abort))
-            return result;
+        if (const int result = connection.line->send(unsent.data(), unsent.size(), abort)) return result;
         unsent.clear();
     }
-    const std::vector<unsigned char> bytes = KXPacketBytes(reply);
-    REQUESTMEMORY memory(connection.client.address);  // until the client has read it
-    if (!memory.take(bytes.size())) return KX_FAILED;
-    return KX_send(connection.socket, bytes.data(), bytes.size(), longest_stall, &abort);
+    return KXWritePacket(*connection.line, std::move(reply), std::move(first), abort);
 }
 
 }  // namespace
@@ -222,9 +230,10 @@ void CmdPortBroadcastThread(ABORTFLAG& abort)
     }
 }
 
-int CmdPortReply(CMDCONNECTION& connection, const KXPACKET& reply, const ABORTFLAG& abort)
+int CmdPortReply(CMDCONNECTION& connection, KXPACKET reply, std::shared_ptr<const PACKETITEM> first,
+                 const ABORTFLAG& abort)
 {
-    const int result = sendReply(connection, reply, abort);
+    const int result = sendReply(connection, std::move(reply), std::move(first), abort);
     if (result == 0 && connection.push_due && pushTo(connection) == STALLED) wakeBroadcasts();
     return result;
 }

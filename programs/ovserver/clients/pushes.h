@@ -8,7 +8,8 @@
 
 void CmdPortBroadcastThread(ABORTFLAG& abort);  // a shutdown wakes it with wakeBroadcasts
 // negative: the client is gone or doesn't read
-int CmdPortReply(CMDCONNECTION& connection, const KXPACKET& reply, const ABORTFLAG& abort);
+int CmdPortReply(CMDCONNECTION& connection, KXPACKET reply, std::shared_ptr<const PACKETITEM> first,
+                 const ABORTFLAG& abort);
 
 // While it lives, item changes made by this thread are not told to clients. The server itself still reacts to them.
 class QUIETCHANGES {

@@ -3,6 +3,7 @@
 #include "kxlib/items/user.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/net/machine.h"
 #include "kxlib/store/backup.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
@@ -275,8 +276,7 @@ int getFile(KXRPC& peer)
 int putFile(KXRPC& peer)
 {
     OWNERSHIP owner;
-    std::string target;
-    return ownerFor(peer, owner) ? refuse(peer, "Cannot retrieve login info") : SlaveProcPutFile(peer, target);
+    return ownerFor(peer, owner) ? refuse(peer, "Cannot retrieve login info") : putFileForNoJob(peer);
 }
 
 void detach(KXRPC& peer)

@@ -9,7 +9,7 @@
 #include "programs/ovserver/inputs/incoming_job.h"
 #include "programs/ovserver/inputs/ipp_connection.h"
 #include "programs/ovserver/inputs/ipp_printer.h"
-#include "programs/ovserver/listening.h"
+#include "shared/daemon/listening.h"
 
 #include <algorithm>
 #include <array>
@@ -69,7 +69,7 @@ std::optional<std::uint64_t> spoolDocument(IPPCONNECTION& connection, KXFILE fil
         size += got;
     }
     if (!has_room)
-        KXLOG(LOG_LEVEL_ERROR, "No room on the disk for a document from %s", connection.peer.address.c_str());
+        KXLOG(LOG_LEVEL_ERROR, "No room on the disk for a document from %s", connection.peer().address.c_str());
     else if (KX_fclose(file) != 0) KXLOG(LOG_LEVEL_ERROR, "Error writing to file, Disk full?");
     else if (!connection.broken()) return size;
     return std::nullopt;
@@ -95,8 +95,9 @@ int submit_ipp_data_as_job(IPPCONNECTION& connection, const IPPREQUEST& request,
 
     const std::string name =
         request.job_name.empty() ? "Incoming.. no name yet" : StripTrailingFileExtensions(request.job_name);
-    const std::string source =
-        request.user_name.empty() ? request.printer_uri : request.user_name + " on " + KXPeerHostName(connection.peer);
+    const std::string source = request.user_name.empty()
+                                   ? request.printer_uri
+                                   : request.user_name + " on " + KXPeerHostName(connection.peer());
     KXJOB job = makeIncomingJob(input, name, source, path, *size);
     const unsigned id = job.id;
     const KXLOGJOB logging(id);
@@ -194,6 +195,7 @@ bool serveGet(const IPPCONNECTION& connection, const IPPHEAD& head)
 
 bool serveRequest(IPPCONNECTION& connection, const IPPHEAD& head)
 {
+    if (!connection.isForUs(head)) return connection.refuseHost(head.path);
     if (head.method == "POST") return servePost(connection, head);
     if (head.method == "GET") return serveGet(connection, head);
     constexpr std::string_view others[] = {"PUT", "DELETE", "TRACE", "OPTIONS", "HEAD"};
@@ -203,9 +205,9 @@ bool serveRequest(IPPCONNECTION& connection, const IPPHEAD& head)
     return connection.refuse(head.method);
 }
 
-void IPP_Handle_Client_Connection(const KXPEER& peer, const ABORTFLAG& abort)
+void IPP_Handle_Client_Connection(const std::shared_ptr<KXCONNECTION>& accepted, const ABORTFLAG& abort)
 {
-    IPPCONNECTION connection(peer, abort);
+    IPPCONNECTION connection(*accepted, abort);
     while (const std::optional<IPPHEAD> head = connection.nextRequest())
         if (!serveRequest(connection, *head)) break;
 }
@@ -219,7 +221,7 @@ int KXInitialiseIPPPorts()
     const auto listener = std::make_shared<KXLISTENER>();
     const bool open =
         listener->open(KXGetVariables()->ipp_port, listening_backlog) == 0 || listener->open(0, listening_backlog) == 0;
-    if (!open || !serveConnections(listener, IPP_Handle_Client_Connection)) {
+    if (!open || !serveConnections(listener, KXPORTUSE::DOCUMENTS, IPP_Handle_Client_Connection)) {
         KXLOG(LOG_LEVEL_WARNING, "Could not allocate socket, Internet Printing Protocol disabled");
         return 0;
     }

@@ -2,7 +2,8 @@
 #include "programs/ovserver/inputs/ipp_connection.h"
 
 #include "kxlib/log/log.h"
-#include "programs/ovserver/listening.h"
+#include "shared/daemon/listening.h"
+#include "programs/ovserver/web/host_name.h"
 #include "programs/ovserver/web/httpd.h"
 #include "shared/render/job/process.h"
 
@@ -19,7 +20,7 @@ bool IPPCONNECTION::fill(std::chrono::milliseconds atMost)
 {
     constexpr std::size_t block_size = 4096;  // for heads and attributes; a document goes past the buffer
     buffer_.shiftLeft();
-    const int got = KX_recv(peer.socket, buffer_.prepare(block_size), block_size, atMost, &abort_);
+    const int got = connection_.receive(buffer_.prepare(block_size), block_size, atMost, abort_);
     buffer_.commit(static_cast<std::size_t>(std::max(0, got)));
     return got > 0;
 }
@@ -40,6 +41,7 @@ bool IPPCONNECTION::readFields(IPPHEAD& head)
         const std::size_t end = std::min(field.size(), field.find_first_of(": \t"));
         const std::string name = field.substr(0, end),
                           value = field.substr(std::min(field.size(), field.find_first_not_of(": \t", end)));
+        if (same(name, "Host")) head.host = value;
         if (same(name, "Content-Type")) head.content_type = value;
         if (same(name, "Content-Length")) std::from_chars(value.data(), value.data() + value.size(), head.length);
         if (same(name, "Transfer-Encoding")) head.chunked = same(value, "chunked");
@@ -57,7 +59,7 @@ std::optional<IPPHEAD> IPPCONNECTION::nextRequest()
         const int words = std::sscanf(text.c_str(), "%63s %1023s %63s", method, path, version);
         if (words < 2 || (words == 3 && std::sscanf(version, "HTTP/%d.%d", &major, &minor) != 2)) {
             KXLOG(LOG_LEVEL_ERROR, "Bad request line %s", text.c_str());
-            continue;
+            break;  // any web page can send lines, and a request behind them
         }
         IPPHEAD head{method, path};
         if (!readFields(head)) break;
@@ -91,7 +93,7 @@ std::size_t IPPCONNECTION::read(void* to, std::size_t size)
         size = std::min(size, buffer_.readSize());
         buffer_.getBytes(to, size);
     } else {
-        size = static_cast<std::size_t>(std::max(0, KX_recv(peer.socket, to, size, longestPause(), &abort_)));
+        size = static_cast<std::size_t>(std::max(0, connection_.receive(to, size, longestPause(), abort_)));
     }
     left_ -= size;
     broken_ = size == 0;
@@ -119,7 +121,7 @@ bool IPPCONNECTION::skipBody()
 
 bool IPPCONNECTION::send(std::string_view text) const
 {
-    return KX_send(peer.socket, text.data(), text.size(), std::chrono::seconds(90), &abort_) == 0;
+    return connection_.send(text.data(), text.size(), abort_) == 0;
 }
 
 bool IPPCONNECTION::reply(const char* content_type, const KXMEMBUF& body) const
@@ -142,9 +144,16 @@ bool IPPCONNECTION::refusePrinter(const std::string& name) const
     return !server_shutting_down && endWith("404 Not Found", "printer", name);
 }
 
+bool IPPCONNECTION::isForUs(const IPPHEAD& head) const { return isAddressedToUs(head.host, connection_); }
+
+bool IPPCONNECTION::refuseHost(const std::string& path) const
+{
+    return endWith("421 Misdirected Request", "printer", path);
+}
+
 bool IPPCONNECTION::endWith(const char* status, const char* kind, const std::string& name) const
 {
     const HttpAnswer answer = httpErrorPage(status, kind, name);
-    if (send(answer.header + answer.body)) discardRest(peer, abort_);
+    if (send(answer.header + answer.body)) connection_.discardRest(abort_);
     return false;
 }

@@ -2,7 +2,7 @@
 // The HTTP that carries IPP: requests one after the other on a connection, with bodies that are read as they arrive.
 
 #include "kxlib/files/membuf.h"
-#include "kxlib/net/socket.h"
+#include "kxlib/net/connection.h"
 
 #include <cstdint>
 #include <optional>
@@ -10,7 +10,7 @@
 #include <string_view>
 
 struct IPPHEAD {
-    std::string method, path, content_type;
+    std::string method, path, host, content_type;
     std::uint64_t length = 0;
     bool chunked = false;
     bool waits = false;  // for "100 Continue" before it sends the body
@@ -18,9 +18,10 @@ struct IPPHEAD {
 
 class IPPCONNECTION {
 public:
-    IPPCONNECTION(const KXPEER& peer, const ABORTFLAG& abort) : peer(peer), abort_(abort) {}
+    IPPCONNECTION(KXCONNECTION& connection, const ABORTFLAG& abort) : connection_(connection), abort_(abort) {}
 
-    std::optional<IPPHEAD> nextRequest();  // empty: the connection is closed, silent for too long or stopped
+    // Empty: the connection is closed, silent for too long or stopped, or what has come is no request.
+    std::optional<IPPHEAD> nextRequest();
 
     // The body of that request.
     std::size_t read(void* to, std::size_t size);  // up to so many bytes; 0: the end, or broken()
@@ -33,8 +34,10 @@ public:
     bool reply(const char* content_type, const KXMEMBUF& body) const;
     bool refuse(const std::string& method) const;       // "400 Bad Request"; always false
     bool refusePrinter(const std::string& name) const;  // "404 Not Found"; always false
+    bool refuseHost(const std::string& path) const;     // "421 Misdirected Request"; always false
 
-    const KXPEER& peer;
+    const KXPEER& peer() const { return connection_.peer(); }
+    bool isForUs(const IPPHEAD& head) const;
 
 private:
     bool fill(std::chrono::milliseconds atMost);
@@ -43,6 +46,7 @@ private:
     bool nextChunk();
     bool endWith(const char* status, const char* kind, const std::string& name) const;
 
+    KXCONNECTION& connection_;
     const ABORTFLAG& abort_;
     KXMEMBUF buffer_;         // what has come and isn't read yet
     std::uint64_t left_ = 0;  // of the body, or of its chunk

@@ -1,8 +1,12 @@
 #include "programs/ovserver/inputs/ipp_message.h"
 
+#include "kxlib/system/text.h"
+
 #include <algorithm>
 
 constexpr std::size_t longest_request = 16 << 20;  // attributes without the document
+constexpr std::size_t longest_name = 255,
+                      longest_value = 1023;  // as the protocol has them; of more the rest is left out
 
 // Two lengths of 16 bits, each before its text: the language and the name.
 static std::string withoutLanguage(const std::string& value)
@@ -23,18 +27,18 @@ static void takeAttribute(IPPREQUEST& request, std::uint32_t tag, const std::str
         if (name == "copies" || (name == "job-impressions" && request.copies == 0)) request.copies = number;
     } else if (tag == IPP_NAME || tag == IPP_NAME_WITH_LANGUAGE) {
         const std::string text = tag == IPP_NAME ? value : withoutLanguage(value);
-        if (name == "job-name") request.job_name = text;
-        if (name == "requesting-user-name") request.user_name = text;
+        if (name == "job-name") request.job_name = cutText(text, longest_name);
+        if (name == "requesting-user-name") request.user_name = cutText(text, longest_name);
     } else if (tag == IPP_URI) {
         if (name == "printer-uri") request.printer_uri = value;
         if (name == "job-uri") request.job_uri = value;
     } else if (tag == IPP_CHARSET && name == "attributes-charset") {
-        request.charset = value;
+        request.charset = cutText(value, longest_name);
     } else if (tag == IPP_LANGUAGE && name == "attributes-natural-language") {
-        request.language = value;
+        request.language = cutText(value, longest_name);
     } else if (tag == IPP_KEYWORD && name == "requested-attributes") {
-        constexpr std::size_t most_requested = 1000, longest_keyword = 255;
-        if (request.requested.size() < most_requested && value.size() <= longest_keyword)
+        constexpr std::size_t most_requested = 200;
+        if (request.requested.size() < most_requested && value.size() <= longest_name)
             request.requested.push_back(value);
     }
 }
@@ -50,12 +54,16 @@ bool readIPPRequest(IPPREQUEST& request, const std::function<bool(void* to, std:
         size += bytes;
         return size < longest_request;
     };
-    const auto text = [&](std::string& to) {
+    const auto text = [&](std::string& to, std::size_t longest) {
         std::uint32_t length = 0;
         if (!number(2, length)) return false;
-        to.resize(length);
         size += length;
-        return length == 0 || read(to.data(), length);
+        to.resize(std::min<std::size_t>(length, longest));
+        if (!to.empty() && !read(to.data(), to.size())) return false;
+        char rest[1024];
+        for (std::size_t left = length - to.size(), part; left > 0; left -= part)
+            if (part = std::min(left, sizeof rest); !read(rest, part)) return false;
+        return true;
     };
     std::uint32_t version = 0, operation = 0, tag = 0;
     if (!number(2, version) || !number(2, operation) || !number(4, request.id)) return false;
@@ -66,7 +74,7 @@ bool readIPPRequest(IPPREQUEST& request, const std::function<bool(void* to, std:
     while (number(1, tag)) {
         if (tag == IPP_END) return true;
         if (tag < 0x10) continue;  // a group begins
-        if (!text(name) || !text(value)) return false;
+        if (!text(name, longest_name) || !text(value, longest_value)) return false;
         if (!name.empty()) of = name;
         takeAttribute(request, tag, of, value);
     }

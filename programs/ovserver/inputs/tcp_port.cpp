@@ -7,7 +7,7 @@
 #include "kxlib/system/start.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/inputs/incoming_job.h"
-#include "programs/ovserver/listening.h"
+#include "shared/daemon/listening.h"
 #include "shared/render/job/process.h"
 
 #include <algorithm>
@@ -39,7 +39,7 @@ BEGINNING beginningOf(std::string_view data)
 }
 
 // All of the data; 0: the client has closed the connection. Negative: there is no document, or it was interrupted.
-int receive(const KXPEER& peer, KXFILE& file, const KXJOB& job, std::uint64_t& size, const ABORTFLAG& abort)
+int receive(KXCONNECTION& connection, KXFILE& file, const KXJOB& job, std::uint64_t& size, const ABORTFLAG& abort)
 {
     constexpr std::uint64_t bytes_between_news = 800000;
     std::array<char, 1 << 16> block;
@@ -47,21 +47,22 @@ int receive(const KXPEER& peer, KXFILE& file, const KXJOB& job, std::uint64_t& s
     std::size_t held = 0;  // the first bytes, while they may become a request
     for (;;) {
         // A print queue may connect before its first page is drawn, and may pause for any time once it has begun.
-        const int got = KX_recv(peer.socket, &block[held], block.size() - held, 5 * idle_client_time, &abort);
+        const int got = connection.receive(&block[held], block.size() - held, 5 * idle_client_time, abort);
         if (got == 0 && size + held > 0) continue;
         if (got <= 0 && (got != KX_CLOSED || held == 0)) return got == KX_CLOSED ? 0 : got;
         const std::string_view data(block.data(), held + static_cast<std::size_t>(std::max(0, got)));
         if (size == 0) {
             const BEGINNING beginning = beginningOf(data);
             if (beginning == HTTP_REQUEST) {
-                KXLOG(LOG_LEVEL_WARNING, "%s sent a web browser's request instead of a document", peer.address.c_str());
+                KXLOG(LOG_LEVEL_WARNING, "%s sent a web browser's request instead of a document",
+                      connection.peer().address.c_str());
                 return KX_FAILED;
             }
             held = beginning == NOT_KNOWN_YET && got > 0 ? data.size() : 0;
             if (held > 0) continue;
         }
         if (!KXRoomToReceive(KXGetVariables()->spool_dir, data.size())) {
-            KXLOG(LOG_LEVEL_ERROR, "No room on the disk for a document from %s", peer.address.c_str());
+            KXLOG(LOG_LEVEL_ERROR, "No room on the disk for a document from %s", connection.peer().address.c_str());
             return KX_FAILED;
         }
         // the close tells of it
@@ -74,7 +75,7 @@ int receive(const KXPEER& peer, KXFILE& file, const KXJOB& job, std::uint64_t& s
 }
 
 // False: its document was not taken.
-bool takeDocument(const KXINPUT& input, const KXPEER& peer, const ABORTFLAG& abort)
+bool takeDocument(const KXINPUT& input, KXCONNECTION& connection, const ABORTFLAG& abort)
 {
     std::string path;
     KXFILE file = OpenSpoolFile(".tcp", path);
@@ -82,7 +83,7 @@ bool takeDocument(const KXINPUT& input, const KXPEER& peer, const ABORTFLAG& abo
         KXLOG(LOG_LEVEL_ERROR, "Cannot open scratch file");
         return false;
     }
-    KXJOB job = makeIncomingJob(input, "Incoming.. no name yet", KXPeerHostName(peer), path, 0);
+    KXJOB job = makeIncomingJob(input, "Incoming.. no name yet", KXPeerHostName(connection.peer()), path, 0);
     const KXLOGJOB logging(job.id);
     const std::int64_t start = std::time(nullptr);
     bool queued = fixJobTicket(job) == 0;
@@ -95,7 +96,7 @@ bool takeDocument(const KXINPUT& input, const KXPEER& peer, const ABORTFLAG& abo
         return false;
     }
     std::uint64_t size = 0;
-    const int result = receive(peer, file, job, size, abort);
+    const int result = receive(connection, file, job, size, abort);
     // the next start tells that its data is incomplete
     if (result == KX_ABORTED && server_shutting_down) return true;
     const bool written = KX_fclose(file) == 0;
@@ -112,9 +113,9 @@ bool takeDocument(const KXINPUT& input, const KXPEER& peer, const ABORTFLAG& abo
     return true;
 }
 
-void TcpipPortInputProcessRequest(const KXINPUT& input, const KXPEER& peer, const ABORTFLAG& abort)
+void TcpipPortInputProcessRequest(const KXINPUT& input, KXCONNECTION& connection, const ABORTFLAG& abort)
 {
-    if (!takeDocument(input, peer, abort)) resetAtClose(peer);
+    if (!takeDocument(input, connection, abort)) connection.resetAtClose();
 }
 
 }  // namespace
@@ -135,9 +136,11 @@ int TcpipPortAdd(const std::shared_ptr<KXINPUT>& input)
     if (!listener->ipv6())
         KXLOG(LOG_LEVEL_ERROR, "Cannot publish ipV6 socket %u for pagesetup %s. ipV6 will be unavailable",
               listener->port(), input->name.c_str());
-    input->task = serveConnections(listener, [served = *input](const KXPEER& peer, const ABORTFLAG& abort) {
-        TcpipPortInputProcessRequest(served, peer, abort);
-    });
+    input->task =
+        serveConnections(listener, KXPORTUSE::DOCUMENTS,
+                         [served = *input](const std::shared_ptr<KXCONNECTION>& connection, const ABORTFLAG& abort) {
+                             TcpipPortInputProcessRequest(served, *connection, abort);
+                         });
     if (!input->task) {
         KXLOG(LOG_LEVEL_ERROR, "Could not launch thread for pagesetup %s", input->name.c_str());
         return -1;

@@ -2,10 +2,10 @@
 
 #include "kxlib/files/unique_fd.h"
 #include "kxlib/log/log.h"
-#include "kxlib/net/budget.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/system/start.h"
-#include "programs/ovserver/listening.h"
+#include "shared/daemon/listening.h"
+#include "programs/ovserver/web/host_name.h"
 #include "programs/ovserver/web/httpd_answer.h"
 
 #include <algorithm>
@@ -48,7 +48,7 @@ std::size_t endOfRequest(std::string_view text)
 
 // The next request, up to its empty line. One that is too long, or hasn't ended 10 seconds after its first byte, is
 // taken as it is. Empty: the connection is closed, idle for too long or stopped.
-std::string receiveRequest(int socket, std::string& buffer, const ABORTFLAG& abort)
+std::string receiveRequest(KXCONNECTION& connection, std::string& buffer, const ABORTFLAG& abort)
 {
     using CLOCK = std::chrono::steady_clock;
     const auto patience = std::min<std::chrono::milliseconds>(10s, idle_client_time);
@@ -57,7 +57,7 @@ std::string receiveRequest(int socket, std::string& buffer, const ABORTFLAG& abo
     while ((whole = endOfRequest(buffer)) == buffer.npos && buffer.size() < longest_request) {
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - CLOCK::now());
         char bytes[longest_request];
-        const int size = left > 0ms ? KX_recv(socket, bytes, longest_request - buffer.size(), left, &abort) : 0;
+        const int size = left > 0ms ? connection.receive(bytes, longest_request - buffer.size(), left, abort) : 0;
         if (size == 0 || (size == KX_CLOSED && !buffer.empty())) break;
         if (size < 0) return {};
         if (buffer.empty()) end = CLOCK::now() + patience;
@@ -71,7 +71,7 @@ std::string receiveRequest(int socket, std::string& buffer, const ABORTFLAG& abo
 // Long pages are made by a few at a time, and each then holds its share of the memory until it has been read.
 std::counting_semaphore<> pages_in_work(8);
 
-HttpAnswer answerWithinLimits(const HttpRequest& request, REQUESTMEMORY& memory)
+HttpAnswer answerWithinLimits(const HttpRequest& request, KXCONNECTION& connection)
 {
     HttpAnswer answer;
     {
@@ -81,40 +81,41 @@ HttpAnswer answerWithinLimits(const HttpRequest& request, REQUESTMEMORY& memory)
         } turn;
         answer = answerHttpRequest(request);
     }
-    if (memory.take(answer.body.capacity())) return answer;
+    if (connection.hold(answer.body.capacity())) return answer;
     return httpdAnswer("503 Service Unavailable", html_type, "The server is busy\n");
 }
 
 // False: the connection ends.
-bool sendAnswer(const KXPEER& peer, HttpAnswer answer, const ABORTFLAG& abort)
+bool sendAnswer(KXCONNECTION& connection, HttpAnswer answer, const ABORTFLAG& abort)
 {
     if (answer.body.size() < 65536) answer.header += std::exchange(answer.body, {});  // one packet where it can be
-    const auto send = [&](const std::string& text) {
-        return KX_send(peer.socket, text.data(), text.size(), 90s, &abort) == 0;
-    };
+    const auto send = [&](const std::string& text) { return connection.send(text.data(), text.size(), abort) == 0; };
     if (!send(answer.header) || !send(answer.body)) return false;
     if (!answer.more) return true;
     answer.body = {};
     for (;;) {
         const std::optional<std::string> part = answer.more();
-        if (!part) resetAtClose(peer);  // an orderly end would make it look whole
-        else if (part->empty()) discardRest(peer, abort);
+        if (!part) connection.resetAtClose();  // an orderly end would make it look whole
+        else if (part->empty()) connection.discardRest(abort);
         else if (send(*part)) continue;
         return false;
     }
 }
 
-void HttpdPortProcessRequest(const KXPEER& peer, const ABORTFLAG& abort)
+void HttpdPortProcessRequest(const std::shared_ptr<KXCONNECTION>& connection, const ABORTFLAG& abort)
 {
-    for (std::string buffer, text; !(text = receiveRequest(peer.socket, buffer, abort)).empty();) {
-        if (const std::optional<HttpRequest> request = readHttpRequest(text)) {
-            REQUESTMEMORY memory(peer.address);
-            if (!sendAnswer(peer, answerWithinLimits(*request, memory), abort)) return;
-        } else {
-            std::puts("failed to decode request");
-            buffer.clear();  // what follows may be the request's body
+    for (std::string buffer, text; !(text = receiveRequest(*connection, buffer, abort)).empty();) {
+        const std::optional<HttpRequest> request = readHttpRequest(text);
+        // What follows may be the body of that request, or its rest, and would be read as another one.
+        const bool last = !request || text.size() >= longest_request;
+        if (request && request->host && !isAddressedToUs(*request->host, *connection)) {
+            sendAnswer(*connection, httpErrorPage("421 Misdirected Request", "page", request->path), abort);
+            return connection->discardRest(abort);
         }
-        if (text.size() >= longest_request) return discardRest(peer, abort);  // its rest would be read as another one
+        if (!request) std::puts("failed to decode request");
+        if (request && !sendAnswer(*connection, answerWithinLimits(*request, *connection), abort)) return;
+        if (last) return connection->discardRest(abort);
+        connection->letGo();
     }
 }
 
@@ -167,7 +168,7 @@ int KXInitialiseHttpdPorts()
         return 0;
     }
     if (!listener->ipv6()) KXLOG(LOG_LEVEL_WARNING, "Could not allocate ipV6 httpd socket");
-    return serveConnections(listener, HttpdPortProcessRequest) ? 0 : -1;
+    return serveConnections(listener, KXPORTUSE::SERVICES, HttpdPortProcessRequest) ? 0 : -1;
 }
 
 std::optional<HttpRequest> readHttpRequest(std::string_view text)

@@ -1,0 +1,224 @@
+#include "kxlib/net/connection.h"
+
+#include "kxlib/log/log.h"
+#include "kxlib/net/machine.h"
+#include "kxlib/threads/pool.h"
+
+#include <algorithm>
+#include <map>
+#include <mutex>
+#include <sys/resource.h>
+#include <sys/socket.h>
+#include <utility>
+#include <vector>
+
+using namespace std::chrono_literals;
+using CLOCK = std::chrono::steady_clock;
+
+// The connections that were accepted. The ceiling for all listeners lies well below the limit of descriptors, so that
+// jobs can still open their files.
+struct PLACES {
+    std::mutex mutex;
+    std::vector<KXCONNECTION*> taken;
+    CLOCK::time_point next_message;
+
+    // A connection takes up to three descriptors: its socket, one that wakes its thread, and a spool file.
+    static std::ptrdiff_t ceiling(KXPORTUSE use)
+    {
+        constexpr rlim_t most_descriptors = 8192;  // each connection has a thread too
+        rlimit limit{most_descriptors, most_descriptors};
+        ::getrlimit(RLIMIT_NOFILE, &limit);
+        const auto all = static_cast<std::ptrdiff_t>(std::min(limit.rlim_cur, most_descriptors) / 4);
+        return use == KXPORTUSE::DOCUMENTS ? all * 5 / 8 : all * 3 / 8;
+    }
+
+    // One that has never sent anything gives way at once, one that pauses after a minute. Null: there is none.
+    static KXCONNECTION* longestSilent(const std::vector<KXCONNECTION*>& connections)
+    {
+        KXCONNECTION* found = nullptr;
+        CLOCK::time_point oldest = CLOCK::now();
+        for (KXCONNECTION* const connection : connections) {
+            const CLOCK::time_point since = connection->silent_since_;
+            const CLOCK::time_point counts = connection->has_spoken_ ? since + 60s : since;
+            if (since == CLOCK::time_point() || counts >= oldest) continue;
+            oldest = counts;
+            found = connection;
+        }
+        return found;
+    }
+
+    // With the lock held. False: there is no place.
+    bool take(KXCONNECTION& connection)
+    {
+        std::map<std::string_view, std::vector<KXCONNECTION*>> by_sender;
+        std::ptrdiff_t all = 0;
+        for (KXCONNECTION* const other : taken) {
+            if (other->use_ != connection.use_) continue;
+            by_sender[other->sender_].push_back(other);
+            ++all;
+        }
+        const std::ptrdiff_t most = ceiling(connection.use_);
+        const std::vector<KXCONNECTION*>* crowd = &by_sender[connection.sender_];
+        if (std::ssize(*crowd) < most * 7 / 8) {
+            if (all < most) crowd = nullptr;
+            else
+                crowd =
+                    &std::ranges::max_element(by_sender, {}, [](const auto& one) { return one.second.size(); })->second;
+        }
+        if (crowd) {
+            KXCONNECTION* const silent = longestSilent(*crowd);
+            if (!silent) return false;
+            silent->gave_way_ = true;
+            silent->end();
+            leave(*silent);
+        }
+        taken.push_back(&connection);
+        connection.has_place_ = true;
+        return true;
+    }
+
+    void leave(KXCONNECTION& connection)
+    {
+        std::erase(taken, &connection);
+        connection.has_place_ = false;
+    }
+};
+
+namespace {
+
+PLACES& places = *new PLACES;  // never destroyed, as all here: connections may end until the process is gone
+
+constexpr std::size_t most_memory = 200 << 20;  // bytes
+constexpr std::size_t most_of_sender = most_memory / 4 * 3;
+constexpr std::size_t free_memory = 64 << 10;   // of each connection
+constexpr std::size_t memory_step = 256 << 10;  // in which the budget is asked for more
+
+struct MEMORY {
+    std::mutex mutex;
+    std::size_t taken = 0;
+    std::map<std::string, std::size_t> of_sender;
+};
+MEMORY& memory = *new MEMORY;
+
+bool takeMemory(const std::string& sender, std::size_t bytes)
+{
+    const std::lock_guard lock(memory.mutex);
+    const auto of_sender = memory.of_sender.try_emplace(sender).first;
+    if (memory.taken + bytes > most_memory || of_sender->second + bytes > most_of_sender) {
+        if (of_sender->second == 0) memory.of_sender.erase(of_sender);
+        return false;
+    }
+    memory.taken += bytes;
+    of_sender->second += bytes;
+    return true;
+}
+
+}  // namespace
+
+KXCONNECTION::KXCONNECTION(KXPEER peer) : peer_(std::move(peer)), sender_(peer_.address) {}
+
+std::shared_ptr<KXCONNECTION> KXCONNECTION::admit(KXPEER peer, unsigned port, KXPORTUSE use)
+{
+    auto connection = std::make_shared<KXCONNECTION>(std::move(peer));
+    connection->sender_ = KXMachineOf(connection->peer_);
+    connection->use_ = use;
+    bool tell = false;
+    {
+        const std::lock_guard lock(places.mutex);
+        if (places.take(*connection)) return connection;
+        tell = CLOCK::now() >= places.next_message;
+        if (tell) places.next_message = CLOCK::now() + 1min;
+    }
+    if (tell)
+        KXLOG(LOG_LEVEL_WARNING, "Too many connections: those of %s to port %u are refused",
+              connection->peer_.address.c_str(), port);
+    connection->resetAtClose();
+    return nullptr;
+}
+
+KXCONNECTION::~KXCONNECTION()
+{
+    letGo();
+    {
+        const std::lock_guard lock(places.mutex);
+        if (has_place_) places.leave(*this);
+    }
+    KX_closesocket(peer_.socket);
+}
+
+std::string KXCONNECTION::ownAddress() const { return KXOwnAddress(peer_.socket); }
+
+KXCONNECTION::SILENCE::SILENCE(KXCONNECTION& connection) : connection_(connection)
+{
+    connection_.silent_since_ = CLOCK::now();
+}
+KXCONNECTION::SILENCE::~SILENCE() { connection_.silent_since_ = CLOCK::time_point(); }
+
+int KXCONNECTION::receive(void* to, std::size_t size, std::chrono::milliseconds atMost, const ABORTFLAG& abort)
+{
+    const SILENCE silence(*this);
+    const int got = KX_recv(peer_.socket, to, size, atMost, &abort);
+    if (got > 0) heard();
+    return gave_way_ ? KX_FAILED : got;
+}
+
+int KXCONNECTION::receiveAll(void* to, std::size_t size, std::chrono::milliseconds atMost, const ABORTFLAG& abort)
+{
+    for (auto* at = static_cast<char*>(to); size > 0;) {
+        const int got = receive(at, size, atMost, abort);
+        if (got <= 0) return got < 0 ? got : KX_FAILED;
+        at += got;
+        size -= static_cast<std::size_t>(got);
+    }
+    return 0;
+}
+
+int KXCONNECTION::send(const void* data, std::size_t size, const ABORTFLAG& abort) const
+{
+    return KX_send(peer_.socket, data, size, 90s, &abort);
+}
+
+bool KXCONNECTION::hold(std::size_t bytes)
+{
+    held_ += bytes;
+    if (held_ <= free_memory + counted_) return true;
+    const std::size_t wanted = std::max(memory_step, held_ - free_memory - counted_);
+    constexpr int most_tries = 50;
+    for (int tries = 0; !takeMemory(sender_, wanted); ++tries) {
+        if (tries < most_tries && !KX_sleepCancelAllowed(100ms, threadpoolOwnAbortFlag())) continue;
+        KXLOG(LOG_LEVEL_WARNING, "Too many large requests at once: one of %s is refused", peer_.address.c_str());
+        return false;
+    }
+    counted_ += wanted;
+    return true;
+}
+
+void KXCONNECTION::keep(std::size_t bytes)
+{
+    held_ = std::min(held_, bytes);
+    const std::size_t needed = held_ > free_memory ? held_ - free_memory : 0;
+    if (counted_ <= needed) return;
+    const std::size_t surplus = counted_ - needed;
+    counted_ = needed;
+    const std::lock_guard lock(memory.mutex);
+    memory.taken -= surplus;
+    const auto of_sender = memory.of_sender.find(sender_);
+    of_sender->second -= surplus;
+    if (of_sender->second == 0) memory.of_sender.erase(of_sender);
+}
+
+void KXCONNECTION::resetAtClose() const
+{
+    const linger reset{.l_onoff = 1, .l_linger = 0};
+    ::setsockopt(peer_.socket, SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
+}
+
+void KXCONNECTION::discardRest(const ABORTFLAG& abort)
+{
+    ::shutdown(peer_.socket, SHUT_WR);
+    const auto end = CLOCK::now() + 2s;
+    char rest[16384];
+    while (CLOCK::now() < end && receive(rest, sizeof rest, 100ms, abort) >= 0) {}
+}
+
+void KXCONNECTION::end() const { ::shutdown(peer_.socket, SHUT_RDWR); }
