@@ -14,7 +14,6 @@
 
 #include <algorithm>
 #include <ctime>
-#include <set>
 
 namespace {
 
@@ -105,8 +104,8 @@ public:
     // -1: the master is told nothing more, and by that it knows that the job is still to be done.
     int run(const SYSTEMSETTINGS& settings)
     {
-        const KXLOGJOB logging(id_);
-        const int result = runStep(settings);
+        KXSTEPLOG log(id_);
+        const int result = runStep(settings, log);
         if (!master_.reachable()) {
             KXLOG(LOG_LEVEL_JOB, "Job %s ends: its server has gone", job_.name.c_str());
             return -1;
@@ -119,7 +118,7 @@ public:
             KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job_.name.c_str());
             return master_.tell(SLAVEPROC_CANCEL_JOB, {id_, job_.queue});
         }
-        return result ? reportFailure() : SlaveUpdateJobOnMaster();
+        return result ? reportFailure(log) : SlaveUpdateJobOnMaster();
     }
 
     static thread_local NODEJOB* of_this_thread;
@@ -138,16 +137,16 @@ public:
     }
 
 private:
-    int runStep(const SYSTEMSETTINGS& settings)
+    int runStep(const SYSTEMSETTINGS& settings, KXSTEPLOG& log)
     {
-        job_.submit_time = start_;
+        job_.submit_time = std::time(nullptr);
         job_.status = JOBSTATUS_ACTIVE;
         const auto page_data = fetched_.fetchPageData(needs_, slot_->abort_flag);
         if (!page_data) return -1;
         KXSetPageData(id_, page_data);
         if (fetched_.SlaveFetchAllReferences(job_, settings, slot_->abort_flag)) return -1;
         writeJobBack(job_);
-        return job_.queue == QUEUE_IMAGE ? ImageJob(job_, *slot_) : RenderJob(job_, slot_->abort_flag);
+        return job_.queue == QUEUE_IMAGE ? ImageJob(job_, *slot_, log) : RenderJob(job_, slot_->abort_flag, log);
     }
 
     std::vector<std::shared_ptr<const KXJOB>> jobsOfSlot() const
@@ -183,16 +182,12 @@ private:
         return 0;
     }
 
-    int reportFailure()
+    int reportFailure(const KXSTEPLOG& log)
     {
         KXLOG(LOG_LEVEL_ERROR, job_.queue == QUEUE_RENDER ? "Job %s failed to render" : "Job %s failed to image",
               job_.name.c_str());
-        KXJOB report{.name = job_.name, .id = id_, .status = JOBSTATUS_FAILED, .queue = job_.queue};
-        // a further page logs under its own number
-        for (const unsigned id : std::set<unsigned, std::greater<>>{job_.id, id_})
-            for (LOGMESSAGE& message :
-                 GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - start_, id))
-                report.log.push_back(std::move(message));
+        const KXJOB report{
+            .name = job_.name, .id = id_, .status = JOBSTATUS_FAILED, .queue = job_.queue, .log = log.messages()};
         master_.tell(SLAVEPROC_JOB_UPDATE, report);
         return master_.tell(SLAVEPROC_JOB_FAILED, {id_});
     }
@@ -201,7 +196,6 @@ private:
     const unsigned id_;
     unsigned page_id_ = id_;  // of the page in work
     const PAGENEEDS needs_;
-    const std::int64_t start_ = std::time(nullptr);
     MASTER master_;
     FETCHED fetched_{master_};
     KXJOB job_;  // that the step works on: in the end a document's last page

@@ -3,7 +3,7 @@
 #include "document.h"
 #include "preload/resources.h"
 
-#include "kxlib/jobs/causes.h"
+#include "kxlib/log/step.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/kernels.h"
 #include "kxlib/raster/scratch.h"
@@ -380,6 +380,8 @@ int GHOSTSCRIPT::fail(unsigned page, const char* what)
         KXLOG(LOG_LEVEL_ERROR, "Ghostscript was ended before it filled the disk: No space left for the document");
     if (result == EXIT_DISK_IS_FULL) KXNoteFailureCause(FAILURE_NO_ROOM);
     if (result == 128 + SIGKILL || result == 128 + SIGTERM) KXNoteFailureCause(FAILURE_PROGRAM_KILLED);
+    // An error ends PostScript, and of a PDF that only Ghostscript can repair nobody else knows the pages.
+    if (!drawing_.counted) KXNoteFailureCause(FAILURE_OF_DOCUMENT);
     KXLOG(LOG_LEVEL_ERROR, "Page %u %s", page, what);
     return -1;
 }

@@ -1,7 +1,7 @@
 #include "kxlib/draw/quarter_turn.h"
 
 #include "kxlib/files/nameless_file.h"
-#include "kxlib/jobs/causes.h"
+#include "kxlib/log/step.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/scratch.h"
 #include "kxlib/system/start.h"

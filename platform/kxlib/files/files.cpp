@@ -1,7 +1,7 @@
 #include "kxlib/files/files.h"
 
 #include "kxlib/files/stream.h"
-#include "kxlib/jobs/causes.h"
+#include "kxlib/log/step.h"
 #include "kxlib/log/log.h"
 #include "kxlib/system/text.h"
 

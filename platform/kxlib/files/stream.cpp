@@ -2,7 +2,7 @@
 
 #include "kxlib/files/files.h"
 #include "kxlib/files/unique_fd.h"
-#include "kxlib/jobs/causes.h"
+#include "kxlib/log/step.h"
 #include "kxlib/log/log.h"
 #include "kxlib/system/start.h"
 

@@ -1,7 +1,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
 #include "kxlib/items/output.h"
-#include "kxlib/jobs/causes.h"
+#include "kxlib/log/step.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/jobs.h"
@@ -554,14 +554,13 @@ TEST_F(Jobs, heldPagesAndThoseBehindGiveWay)
 
 TEST_F(Jobs, aFailedWriteTellsWhetherTheDiskWasFull)
 {
-    const KXLOGJOB job(1);
     for (const bool full : {true, false}) {
+        const KXSTEPLOG log(1);
         KXFILE written = KX_fopen(full ? "/dev/full" : file("spool/page"), "wb");
         std::fputs("page", written.get());
         EXPECT_EQ(KX_fclose(written) != 0, full);
-        EXPECT_EQ(KXTakeFailureCause(1), full ? FAILURE_NO_ROOM : FAILURE_OF_ITS_OWN);
+        EXPECT_EQ(log.cause(), full ? FAILURE_NO_ROOM : FAILURE_OF_ITS_OWN);
     }
-    EXPECT_EQ(KXTakeFailureCause(1), FAILURE_OF_ITS_OWN) << "it was taken";
 }
 
 TEST_F(Jobs, leftoversOfACrashGo)

@@ -7,7 +7,7 @@
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/jobs/room.h"
-#include "kxlib/log/log.h"
+#include "kxlib/log/step.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
@@ -578,9 +578,9 @@ int cancel(unsigned id, KXCANCELSCOPE scope, NEWS& news)
 
 void fail(unsigned id, const std::string& why, NEWS& news)
 {
-    const KXLOGJOB log(id);
+    const KXSTEPLOG log(id);
     KXLOG(LOG_LEVEL_ERROR, "%s", why.c_str());
-    const auto failed = [messages = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 10, id)](KXJOB& job) {
+    const auto failed = [messages = log.messages()](KXJOB& job) {
         job.status = JOBSTATUS_FAILED;
         job.log = messages;
     };

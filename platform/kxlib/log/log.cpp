@@ -3,6 +3,7 @@
 #include "kxlib/files/unique_fd.h"
 #include "kxlib/items/job.h"
 #include "kxlib/log/filter.h"
+#include "kxlib/log/step.h"
 #include "kxlib/net/budget.h"
 #include "kxlib/system/text.h"
 
@@ -37,14 +38,40 @@ struct LISTENER {
     std::atomic<bool> gone = false;
 };
 
-struct PLACE {  // in the program, that logs for no job
-    LOGPACE pace;
+struct PLACE {  // in the program, that logs
+    PACE pace;
     unsigned left_out = 0;
 };
+using PLACES = std::map<std::pair<const void*, int>, PLACE>;
+
+constexpr std::size_t first_kept = 20, last_kept = 20;  // messages of a step
+constexpr std::size_t longest_kept = 1000;              // bytes
+const PACE pace_of_step(1000, 600);
+
+}  // namespace
+
+struct KXSTEPLOG::STEP {  // with the log's mutex
+    unsigned job_id;
+    KXFAILURECAUSE cause = FAILURE_OF_ITS_OWN;
+    std::vector<LOGMESSAGE> first;
+    std::deque<LOGMESSAGE> last;
+    PLACES places;
+
+    void keep(const LOGMESSAGE& message)
+    {
+        if (std::ranges::count(first, message.text, &LOGMESSAGE::text)) return;  // once is enough
+        if (first.size() < first_kept) return first.push_back(message);
+        last.push_back(message);
+        if (last.size() > last_kept) last.pop_front();
+    }
+};
+
+namespace {
 
 struct LOGSTATE {
     std::mutex mutex;  // all up to the file's size
-    std::map<std::pair<const void*, int>, PLACE> places;
+    PLACES places;     // that log for no step
+    std::vector<KXSTEPLOG::STEP*> steps;
     std::deque<std::shared_ptr<const LOGMESSAGE>> backlog;
     std::size_t backlog_bytes = 0;
     std::string path;
@@ -85,18 +112,41 @@ std::size_t bytesOf(const LOGMESSAGE& message)
     return sizeof message + message.module.size() + message.routine.size() + message.text.size();
 }
 
-// Whoever can make one place log without end, such as a peer that sends nonsense, fills neither the disk nor the log.
-bool mayLog(const void* source, int line, unsigned& left_out)
+// The step that works on the job, or null. One that has just passed it on may still be tidying up, so the latest
+// counts. With the log's mutex.
+KXSTEPLOG::STEP* stepOf(LOGSTATE& log, unsigned job_id)
 {
-    if (current_job != 0) return true;
+    const auto step = std::ranges::find(log.steps.rbegin(), log.steps.rend(), job_id, &KXSTEPLOG::STEP::job_id);
+    return job_id == 0 || step == log.steps.rend() ? nullptr : *step;
+}
+
+void cut(std::string& text)
+{
+    if (text.size() <= longest_kept) return;
+    std::size_t end = longest_kept;
+    while (end > 0 && (text[end] & 0xC0) == 0x80) --end;  // within a letter
+    text.replace(end, text.npos, "...");
+}
+
+// Whoever can make one place log without end, such as a peer or a document, fills neither the disk nor the log. The
+// step keeps what it has to say of its job all the same.
+bool mayLog(const void* source, int line, LOGMESSAGE& message)
+{
     LOGSTATE& log = state();
     const std::lock_guard lock(log.mutex);
-    PLACE& place = log.places[{source, line}];
+    KXSTEPLOG::STEP* const step = stepOf(log, message.job_id);
+    if (step) {
+        cut(message.text);
+        if (message.level <= LOG_LEVEL_WARNING) step->keep(message);
+    }
+    PLACES& places = step ? step->places : log.places;
+    PLACE& place = places.try_emplace({source, line}, PLACE{step ? pace_of_step : LOGPACE()}).first->second;
     if (!place.pace.take()) {
         ++place.left_out;
         return false;
     }
-    left_out = std::exchange(place.left_out, 0);
+    if (const unsigned left_out = std::exchange(place.left_out, 0))
+        message.text += " (" + std::to_string(left_out) + " messages like this were left out)";
     return true;
 }
 
@@ -136,13 +186,15 @@ void write(LOGSTATE& log, const std::string& line)
     if (in) dropBefore(log, in.tellg());
 }
 
-void deliver(LOGMESSAGE message)
+void deliver(const void* source, int source_line, LOGMESSAGE message)
 {
+    message.time = now();
+    message.job_id = current_job;
     // all three of a relayed line are a peer's
     for (std::string* const text : {&message.module, &message.routine, &message.text})
         std::ranges::replace_if(
             *text, [](unsigned char c) { return c < 0x20 || c == 0x7f; }, ' ');
-    if (!KXLOGFILTER::passes(message)) return;
+    if (!mayLog(source, source_line, message) || !KXLOGFILTER::passes(message)) return;
     const std::string line = logLine(message);
     const auto kept = std::make_shared<const LOGMESSAGE>(std::move(message));
     LOGSTATE& log = state();
@@ -176,8 +228,6 @@ void KXLogMessageWithLine(const char* source, int line, const char* routine, int
 {
     if (level > static_cast<int>(highest_level.load(std::memory_order_relaxed))) return;
     const int error = errno;
-    unsigned left_out = 0;
-    if (!mayLog(source, line, left_out)) return;
     std::va_list arguments, again;
     va_start(arguments, format);
     va_copy(again, arguments);
@@ -185,22 +235,14 @@ void KXLogMessageWithLine(const char* source, int line, const char* routine, int
     std::vsnprintf(text.data(), text.size() + 1, format, again);
     va_end(again);
     va_end(arguments);
-    if (left_out > 0) text += " (" + std::to_string(left_out) + " messages like this were left out)";
-    deliver({.module = source,
-             .routine = routine,
-             .text = std::move(text),
-             .time = now(),
-             .level = level,
-             .job_id = current_job});
+    deliver(source, line, {.module = source, .routine = routine, .text = std::move(text), .level = level});
     errno = error;
 }
 
 void LogError(const std::string& module, const std::string& routine, int level, const std::string& text)
 {
-    unsigned left_out = 0;
-    if (level > static_cast<int>(highest_level.load(std::memory_order_relaxed)) || !mayLog(nullptr, 0, left_out))
-        return;
-    deliver({.module = module, .routine = routine, .text = text, .time = now(), .level = level, .job_id = current_job});
+    if (level > static_cast<int>(highest_level.load(std::memory_order_relaxed))) return;
+    deliver(nullptr, 0, {.module = module, .routine = routine, .text = text, .level = level});
 }
 
 void LogErrorSetLoglevel(unsigned highest) { highest_level = highest; }
@@ -244,6 +286,55 @@ KXLOGJOB::KXLOGJOB(unsigned job_id) : before_(current_job) { current_job = job_i
 KXLOGJOB::~KXLOGJOB() { current_job = before_; }
 
 unsigned KXLOGJOB::current() { return current_job; }
+
+KXSTEPLOG::KXSTEPLOG(unsigned job_id) : step_(new STEP{.job_id = job_id}), thread_(job_id)
+{
+    LOGSTATE& log = state();
+    const std::lock_guard lock(log.mutex);
+    log.steps.push_back(step_.get());
+}
+
+KXSTEPLOG::~KXSTEPLOG()
+{
+    LOGSTATE& log = state();
+    const std::lock_guard lock(log.mutex);
+    std::erase(log.steps, step_.get());
+}
+
+void KXSTEPLOG::goOnWith(unsigned job_id, std::vector<LOGMESSAGE> messages)
+{
+    const std::lock_guard lock(state().mutex);
+    current_job = step_->job_id = job_id;
+    step_->cause = FAILURE_OF_ITS_OWN;
+    step_->first = std::move(messages);
+    step_->last.clear();
+}
+
+std::vector<LOGMESSAGE> KXSTEPLOG::messages() const
+{
+    const std::lock_guard lock(state().mutex);
+    std::vector<LOGMESSAGE> all = step_->first;
+    all.insert(all.end(), step_->last.begin(), step_->last.end());
+    return all;
+}
+
+KXFAILURECAUSE KXSTEPLOG::cause() const
+{
+    const std::lock_guard lock(state().mutex);
+    return step_->cause;
+}
+
+void KXNoteFailureCause(KXFAILURECAUSE cause)
+{
+    const std::lock_guard lock(state().mutex);
+    KXSTEPLOG::STEP* const step = stepOf(state(), current_job);
+    if (step && step->cause == FAILURE_OF_ITS_OWN) step->cause = cause;
+}
+
+void KXNoteWriteError(int error)
+{
+    if (error == ENOSPC || error == EDQUOT) KXNoteFailureCause(FAILURE_NO_ROOM);
+}
 
 KXLOGFILTER::KXLOGFILTER(std::function<bool(LOGMESSAGE&)> passes)
     : passes_(std::move(passes)), before_(std::exchange(current_filter, this))

@@ -1,6 +1,6 @@
 #include "kxlib/items/job.h"
 #include "kxlib/log/filter.h"
-#include "kxlib/log/log.h"
+#include "kxlib/log/step.h"
 
 #include <filesystem>
 #include <fstream>
@@ -32,7 +32,7 @@ struct LOGFILE {
     ~LOGFILE() { std::filesystem::remove(path); }
 };
 
-TEST(Log, aPlaceThatLogsWithoutEndIsCutShortButNoJobIs)
+TEST(Log, aPlaceThatLogsWithoutEndIsCutShort)
 {
     const LOGFILE file;
     ASSERT_EQ(LogErrorLogtofile(file.path), 0);
@@ -41,9 +41,47 @@ TEST(Log, aPlaceThatLogsWithoutEndIsCutShortButNoJobIs)
     KXLOG(LOG_LEVEL_ERROR, "from elsewhere");
     EXPECT_LT(GetErrorMessagesWithBacklog(60).size(), before + 1500);
     EXPECT_EQ(GetErrorMessagesWithBacklog(60).back().text, "from elsewhere");
-    const KXLOGJOB job(10);
-    for (int i = 0; i < 3000; ++i) KXLOG(LOG_LEVEL_ERROR, "of a job");
-    EXPECT_EQ(GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 60, 10).size(), 3000u);
+}
+
+// A document that talks without end pushes nobody else's reasons out, and its own first and last words stay.
+TEST(Log, eachStepHasALogOfItsOwn)
+{
+    const KXSTEPLOG quiet(10);
+    KXLOG(LOG_LEVEL_ERROR, "a reason");
+    std::thread([] {
+        KXSTEPLOG talking(11);
+        const std::string long_text = "é" + std::string(2000, 'x');
+        for (int i = 0; i < 30000; ++i) KXLOG(LOG_LEVEL_WARNING, "%d %s", i, long_text.c_str());
+        KXLOG(LOG_LEVEL_JOB, "no reason");
+        std::thread([] {
+            const KXLOGJOB task(11);
+            KXLOG(LOG_LEVEL_ERROR, "of a task");
+            KXNoteWriteError(ENOSPC);
+            KXNoteFailureCause(FAILURE_OF_DOCUMENT);
+        }).join();
+        const std::vector<LOGMESSAGE> messages = talking.messages();
+        EXPECT_LE(messages.size(), 40u);
+        EXPECT_TRUE(messages.front().text.starts_with("0 éx"));
+        EXPECT_LT(messages.front().text.size(), 1100u);
+        EXPECT_TRUE(messages.end()[-2].text.starts_with("29999 "));
+        EXPECT_EQ(messages.back().text, "of a task");
+        EXPECT_EQ(talking.cause(), FAILURE_NO_ROOM) << "what follows from it doesn't count";
+
+        talking.goOnWith(12);
+        KXLOG(LOG_LEVEL_ERROR, "of the next page");
+        ASSERT_EQ(talking.messages().size(), 1u);
+        EXPECT_EQ(talking.messages()[0].job_id, 12u);
+        EXPECT_EQ(talking.cause(), FAILURE_OF_ITS_OWN);
+    }).join();
+    ASSERT_EQ(quiet.messages().size(), 1u);
+    EXPECT_EQ(quiet.messages()[0].text, "a reason");
+    {
+        const KXSTEPLOG next_step(10);
+        KXLOG(LOG_LEVEL_ERROR, "of the next step");
+        EXPECT_EQ(next_step.messages().size(), 1u) << "the one before may still be tidying up";
+    }
+    EXPECT_EQ(quiet.messages().size(), 1u);
+    EXPECT_EQ(GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 60, 10).size(), 2u) << "nor out of the server's log";
 }
 
 TEST(Log, listenerMayLogAndRemoveItself)
@@ -87,7 +125,6 @@ TEST(Log, aFileThatIsTooLargeLosesItsOlderHalf)
     const LOGFILE file;
     const std::string text(1 << 20, 'x');
     ASSERT_EQ(LogErrorLogtofile(file.path), 0);
-    const KXLOGJOB job(9);
     for (int i = 0; i < 120; ++i) KXLOG(LOG_LEVEL_ERROR, "%d %s", i, text.c_str());
     KXLOG(LOG_LEVEL_ERROR, "the last one");
     EXPECT_LT(std::filesystem::file_size(file.path), std::size_t{100} << 20);

@@ -3,7 +3,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
 #include "kxlib/items/decode_room.h"
-#include "kxlib/jobs/causes.h"
+#include "kxlib/log/step.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/log/log.h"
 #include "kxlib/system/text.h"

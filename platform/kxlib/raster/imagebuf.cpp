@@ -1,7 +1,7 @@
 #include "kxlib/raster/imagebuf.h"
 
 #include "kxlib/files/nameless_file.h"
-#include "kxlib/jobs/causes.h"
+#include "kxlib/log/step.h"
 #include "kxlib/log/log.h"
 
 #include <cerrno>

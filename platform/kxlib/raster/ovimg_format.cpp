@@ -2,7 +2,7 @@
 
 #include "kxlib/files/membuf.h"
 #include "kxlib/items/packet.h"
-#include "kxlib/jobs/causes.h"
+#include "kxlib/log/step.h"
 #include "kxlib/log/log.h"
 
 #include <algorithm>

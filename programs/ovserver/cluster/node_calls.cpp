@@ -173,7 +173,6 @@ int NODECALLS::jobUpdate(KXRPC& node)
     const std::optional<KXJOB> job = readJob(node);
     if (!job) return refuseAndEnd(node);
     if (job->id == started_id_) {
-        const KXLOGJOB page(job_.id);
         for (const LOGMESSAGE& message : job->log)
             LogError(message.module, message.routine, message.level, message.text);
         const unsigned flags = (job_.flags & ~JOB_SECOND_PHASE) | (job->flags & JOB_SECOND_PHASE);

@@ -1,6 +1,6 @@
 // Jobs on render nodes. One task gives a job to a node, answers what the node asks for it, and at the end moves it on
 // as if it had run here. Until then the job's record and files stay as they were, so a node may go at any moment.
-#include "kxlib/jobs/causes.h"
+#include "kxlib/log/step.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/documents.h"
 #include "kxlib/jobs/jobs.h"
@@ -20,7 +20,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <ctime>
 #include <sys/socket.h>
 
 using namespace std::chrono_literals;
@@ -59,11 +58,10 @@ public:
 
     void run(const ABORTFLAG& task_abort)
     {
-        const KXLOGJOB logging(job_.id);
+        log_.emplace(job_.id);
         OUTCOME outcome = FAILED;
-        KXTakeFailureCause(job_.id);  // of an earlier step
         guardStep([&] { outcome = work(); });
-        if (outcome != DONE && KXTakeFailureCause(job_.id) == FAILURE_NO_ROOM) outcome = NO_ROOM;
+        if (outcome != DONE && log_->cause() == FAILURE_NO_ROOM) outcome = NO_ROOM;
         if (outcome == LOST && frozen_) outcome = UNREACHABLE;
         if (outcome == DONE && !takeResults()) outcome = FAILED;
         const bool given_up = abort_ && outcome != DONE;
@@ -81,6 +79,7 @@ public:
         else if (outcome == NO_ROOM) waitForRoom();
         else if (outcome == DONE) forgetTrouble();
         else waitAgain();
+        log_.reset();
         removeJobFromNode(*node_, job_.queue, started_id_);
 
         if (node_to_blame && !KX_sleepCancelAllowed(passed_over_for, &task_abort)) KXJOBNotifyQueueListeners();
@@ -181,7 +180,7 @@ private:
         if (takeImagedPage(job_.id, page, next, *calls_)) return {};
         job_ = next;
         job_.node_name.clear();
-        start_ = std::time(nullptr);
+        log_->goOnWith(job_.id);
         return next;
     }
 
@@ -233,7 +232,7 @@ private:
 
     void waitForRoom()
     {
-        if (!KXRanOutOfRoom(job_)) return failJob(job_, start_);
+        if (!KXRanOutOfRoom(job_)) return failJob(job_, *log_);
         job_.waits_for = room_on_the_disk;
         waitAgain();
     }
@@ -243,7 +242,7 @@ private:
     {
         KXLOG(LOG_LEVEL_ERROR, isRender() ? "Job %s failed to render on node %s" : "Job %s failed to image on node %s",
               job_.name.c_str(), nodeName());
-        if (!tryJobElsewhere(*node_, job_)) return fail();
+        if (!tryJobElsewhere(*node_, job_)) return failJob(job_, *log_);
         restNode();
         KXLOG(LOG_LEVEL_JOB, "Job %s is tried once more on another machine", job_.name.c_str());
         waitAgain();
@@ -255,15 +254,9 @@ private:
     {
         const bool lost_before = std::ranges::count(job_.log, lost_text, &LOGMESSAGE::text) > 0;
         KXLogMessageWithLine("slavesupport", __LINE__, "SlaveJobThread", LOG_LEVEL_ERROR, "%s", lost_text);
-        if (lost_before) return fail();
-        takeErrorsSince(job_, start_);
+        if (lost_before) return failJob(job_, *log_);
+        takeErrors(job_, *log_);
         waitAgain();
-    }
-
-    void fail()
-    {
-        failJobStep(job_, start_);
-        reportFailedJob(job_, start_);
     }
 
     const std::shared_ptr<CLUSTERNODE> node_;
@@ -271,7 +264,7 @@ private:
     KXJOB job_;                  // as it is without the node; of a document, the job of the page in work
     const unsigned started_id_;  // by which the node knows the job
     ABORTFLAG& abort_;
-    std::int64_t start_ = std::time(nullptr);
+    std::optional<KXSTEPLOG> log_;  // from the beginning of run() to its end
     std::atomic<bool> frozen_ = false;
     std::optional<KXRPC> connection_;
     std::optional<NODECALLS> calls_;  // once the node has taken the job

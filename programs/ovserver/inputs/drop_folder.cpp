@@ -458,13 +458,12 @@ bool DROPFOLDER::take(const std::string& top, const std::string& name, TRACKED& 
 
     KXJOB job = makeIncomingJob(*input_, StripTrailingFileExtensions(fs::path(name).filename().string()),
                                 input_->name + " DropFolder", spool_path, file.size);
-    const KXLOGJOB logging(job.id);
-    const std::int64_t start = std::time(nullptr);
+    const KXSTEPLOG log(job.id);
     job.receive_time = std::chrono::duration_cast<std::chrono::seconds>(file.last_change - file.first_seen).count();
     const int result = takeOptionsAndTicket(job);
     if (result != 0) {
         job.status = JOBSTATUS_FAILED;
-        job.log = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - start + 1, job.id);
+        job.log = log.messages();
     }
     const unsigned id = job.id;
     if (KXJobAddToQueue(std::move(job)) != 0) {

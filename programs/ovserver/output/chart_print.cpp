@@ -53,16 +53,15 @@ void takeOffline(int printer_id, const KXJOB& check)
 void ServerPrintCalcheckChartThread(CHARTPRINT& print)
 {
     const unsigned id = print.job.id;
-    const KXLOGJOB logging(id);
-    const std::int64_t start = std::time(nullptr);
+    const KXSTEPLOG log(id);
     ABORTFLAG abort = 0;
     const std::shared_ptr<const KXJOB> taken = KXJobTake(print.job, abort);
     int result = taken ? -1 : 0;  // 0 also when it was cancelled at once
     if (taken) print.job = *taken;
-    if (taken) guardStep([&] { result = RenderJob(print.job, abort, std::move(print.pagesetup)); });
+    if (taken) guardStep([&] { result = RenderJob(print.job, abort, log, std::move(print.pagesetup)); });
     if (result < 0) {
         KXLOG(LOG_LEVEL_ERROR, "Job %s failed to render", print.job.name.c_str());
-        reportFailedJob(print.job, start);
+        failJob(print.job, log);
     }
     // Its page set-up is gone with this thread, so a later start couldn't render it.
     const auto left = KXJobFindByJobIDReadonly(id);

@@ -103,13 +103,12 @@ int layOutNextAsset(KXQUEUE queue)
 {
     for (const auto& asset : KXJobGetGenericQueue(queue)) {
         if (!waitsForLayout(*asset)) continue;
-        const KXLOGJOB logging(asset->id);
-        const std::int64_t start = std::time(nullptr);
+        const KXSTEPLOG log(asset->id);
         int result = -1;
         guardStep([&] { result = layOut(*asset); });
         if (result != 0) {
             KXJOB failed = *asset;
-            failJob(failed, start);
+            failJob(failed, log);
         }
         return 1;
     }

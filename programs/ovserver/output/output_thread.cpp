@@ -142,29 +142,17 @@ OUTCOME deliver(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG&
     return DELIVERED;
 }
 
-// A printer that is off is tried every 30 seconds, and the log tells only once why the job waits. A job that fails
-// needs the reason again.
+// A printer that is off is tried every 30 seconds, and the server's log tells only once why the job waits.
 OUTCOME deliverWithNews(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG& abort)
 {
-    const std::string known = job.waits_for;
-    std::optional<LOGMESSAGE> withheld;
-    OUTCOME outcome;
-    {
-        const KXLOGFILTER news([&](const LOGMESSAGE& message) {
-            if (message.text != known) return true;
-            withheld = message;
-            return false;
-        });
-        outcome = deliver(printer_id, job, delivery, abort);
-    }
-    if (outcome == FAILED && withheld) LogError(withheld->module, withheld->routine, withheld->level, withheld->text);
-    return outcome;
+    const KXLOGFILTER news([known = job.waits_for](const LOGMESSAGE& message) { return message.text != known; });
+    return deliver(printer_id, job, delivery, abort);
 }
 
 // The reason stays with the job through the next tries, until it is delivered or fails.
-void letWait(unsigned id, std::int64_t start, JOBSTATUS status = JOBSTATUS_WAITING)
+void letWait(unsigned id, const KXSTEPLOG& log, JOBSTATUS status = JOBSTATUS_WAITING)
 {
-    const auto reasons = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - start + 1, id);
+    const std::vector<LOGMESSAGE> reasons = log.messages();
     if (!reasons.empty()) KXJobUpdate(id, [&](KXJOB& job) { job.waits_for = reasons.back().text; });
     KXJobSetStatus(id, status);
 }
@@ -180,10 +168,11 @@ void pauseBeforeRetry(unsigned id)
     }
 }
 
-void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t start, BREAKS& breaks, ABORTFLAG& abort)
+void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLOG& log, BREAKS& breaks,
+              ABORTFLAG& abort)
 {
     const unsigned id = job.id;
-    job.submit_time = start;
+    job.submit_time = std::time(nullptr);
     forgetErrors(job);
     const bool rendered = job.pagesetup && job.pagesetup->options3 & OPTION3_MEDIA_MERGED;
     if (!rendered && job.pagesetup_key.isSet())
@@ -204,10 +193,10 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t s
     switch (outcome) {
     case DELIVERED:
         job.done_time = std::time(nullptr);
-        job.print_time = static_cast<int>(job.done_time - start);
+        job.print_time = static_cast<int>(job.done_time - job.submit_time);
         job.percent = 100;
         job.waits_for.clear();
-        keepWarnings(job);
+        keepWarnings(job, log);
         KXJobUpdate(id, [&](KXJOB& queued) {
             queued.done_time = job.done_time;
             queued.print_time = job.print_time;
@@ -221,19 +210,19 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, std::int64_t s
         KXJobPushNextQueue(id);
         notifyJobDone(job);
         break;
-    case FAILED: failJob(job, start); break;
+    case FAILED: failJob(job, log); break;
     case STOPPED: KXJobSetStatus(id, JOBSTATUS_WAITING); break;
     case BROKEN_OFF:
         if (breaks.count == most_breaks) {
             breaks = {};
             KXLOG(LOG_LEVEL_WARNING, "Job %s is held: %s has broken it off %u times", job.name.c_str(),
                   nameOfItem(printer_id).c_str(), most_breaks);
-            letWait(id, start, JOBSTATUS_HELD);
+            letWait(id, log, JOBSTATUS_HELD);
             break;
         }
         [[fallthrough]];
     case LATER:  // the next try reads printer, destination and queue afresh
-        letWait(id, start);
+        letWait(id, log);
         pauseBeforeRetry(id);
         break;
     case LEFT: break;
@@ -252,11 +241,9 @@ void KXOutputThread(int printer_id, const ABORTFLAG& abort)
         if (!next) break;
         ABORTFLAG abort_job = 0;
         if (const auto job = KXJobTake(*next, abort_job)) {
-            const KXLOGJOB logging(job->id);
-            const std::int64_t start = std::time(nullptr);
+            const KXSTEPLOG log(job->id);
             KXJOB copy = *job;
-            if (!guardStep([&] { printJob(printer_id, *printer, copy, start, breaks, abort_job); }))
-                failJob(copy, start);
+            if (!guardStep([&] { printJob(printer_id, *printer, copy, log, breaks, abort_job); })) failJob(copy, log);
         }
     }
     {

@@ -2,7 +2,7 @@
 
 #include "kxlib/files/files.h"
 #include "kxlib/items/output.h"
-#include "kxlib/jobs/causes.h"
+#include "kxlib/log/step.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
@@ -112,19 +112,6 @@ int queueJoined(const JOINEDJOB& joined, KXJOB job)
     return KXJobsChange(changes, {std::move(job)});
 }
 
-void failSources(const JOINEDJOB& joined, unsigned joined_id, std::int64_t start)
-{
-    const std::vector<LOGMESSAGE> messages =
-        GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - start, joined_id);
-    for (const auto& source : joined.sources)
-        KXJobUpdate(source->id, [&](KXJOB& job) {
-            job.status = JOBSTATUS_FAILED;
-            job.percent = 0;
-            forgetErrors(job);
-            addMessages(job, messages);
-        });
-}
-
 void tellWhatItWaitsFor(unsigned job_id, const char* what)
 {
     KXJobUpdate(job_id, [what](KXJOB& job) { job.waits_for = what; });
@@ -135,8 +122,7 @@ enum RESULT { DONE, ABORTED, WAITS_FOR_ROOM, TOO_LARGE };
 RESULT makeJoinedJob(JOINEDJOB& joined, ABORTFLAG& abort)
 {
     KXJOB job = joinedJob(joined);
-    const KXLOGJOB logging(job.id);
-    const std::int64_t start = std::time(nullptr);
+    const KXSTEPLOG log(job.id);
     for (const auto& source : joined.sources)
         if (!source->waits_for.empty()) tellWhatItWaitsFor(source->id, "");
     KXPAGEWRITER writer;
@@ -146,14 +132,17 @@ RESULT makeJoinedJob(JOINEDJOB& joined, ABORTFLAG& abort)
     const bool aborted = abort;  // read once: a later abort finds the job queued
     if (!aborted && result == 0 && queueJoined(joined, job) == 0) return DONE;
     removeFiles(job);
-    const bool ran_out_of_room = KXTakeFailureCause(job.id) == FAILURE_NO_ROOM;
+    const bool ran_out_of_room = log.cause() == FAILURE_NO_ROOM;
     if (aborted) return ABORTED;
     if (ran_out_of_room && writer.mayTryAgain(*joined.sources.front())) {
         for (const auto& source : joined.sources) tellWhatItWaitsFor(source->id, room_on_the_disk);
         return WAITS_FOR_ROOM;
     }
     if (ran_out_of_room && joined.firstHalf()) return TOO_LARGE;
-    failSources(joined, job.id, start);
+    for (const auto& source : joined.sources) {
+        KXJOB failed = *source;
+        AddErrorMessagesToKXJOBAndUpdate(failed, log);
+    }
     return DONE;
 }
 

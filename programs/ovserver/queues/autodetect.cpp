@@ -14,7 +14,6 @@
 #include "shared/render/job/process.h"
 
 #include <algorithm>
-#include <ctime>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -75,7 +74,7 @@ int moveOn(KXJOB& job)
     return 0;
 }
 
-void autodetect(KXJOB& job, std::int64_t start)
+void autodetect(KXJOB& job, const KXSTEPLOG& log)
 {
     job.inputfilter_file_name = findInputFilter(job);
     if (job.inputfilter_file_name.empty()) {
@@ -84,20 +83,20 @@ void autodetect(KXJOB& job, std::int64_t start)
             KXLOG(LOG_LEVEL_WARNING, "Unknown job type job %s", job.name.c_str());
             KXLOG(LOG_LEVEL_ERROR, "The file is damaged or of a kind that can't be printed. These can: %s",
                   printableKinds().c_str());
-            failJob(job, start);
+            failJob(job, log);
             return;
         }
         KXLOG(LOG_LEVEL_JOB, "Unknown job type job %s submitting as plot file", job.name.c_str());
-        if (KXJobPlotPushToPrintQueue(job.id) != 0) failJob(job, start);
+        if (KXJobPlotPushToPrintQueue(job.id) != 0) failJob(job, log);
         return;
     }
     if (job.autodetect_error != 0) {
-        failJob(job, start);
+        failJob(job, log);
         return;
     }
     if (jobtickets_are_immutable_static) loadJobticketIntoKXJOB(job);
     writeJobBack(job);
-    if (moveOn(job) != 0) failJob(job, start);
+    if (moveOn(job) != 0) failJob(job, log);
 }
 
 }  // namespace
@@ -115,9 +114,8 @@ int autodetectNextJob(KXQUEUE queue)
     static ABORTFLAG abort = 0;  // it takes too little time to be looked at
     const std::shared_ptr<const KXJOB> job = KXJobTake(*next, abort);
     if (!job) return 1;
-    const KXLOGJOB logging(job->id);
-    const std::int64_t start = std::time(nullptr);
+    const KXSTEPLOG log(job->id);
     KXJOB copy = *job;
-    if (!guardStep([&] { autodetect(copy, start); })) failJob(copy, start);
+    if (!guardStep([&] { autodetect(copy, log); })) failJob(copy, log);
     return 1;
 }

@@ -6,7 +6,7 @@
 #include "kxlib/net/budget.h"
 #include "kxlib/system/start.h"
 #include "programs/ovserver/notifications/notify.h"
-#include "shared/render/steps/render_job.h"
+#include "shared/render/job/job_step.h"
 
 #include <algorithm>
 #include <deque>
@@ -71,22 +71,9 @@ void limitFailedJobs(unsigned newest)
 
 }  // namespace
 
-void failJob(KXJOB& job, std::int64_t start)
+void failJob(KXJOB& job, const KXSTEPLOG& log)
 {
-    takeErrorsSince(job, start);
-    KXJobUpdate(job.id, [&](KXJOB& queued) {
-        queued.status = JOBSTATUS_FAILED;
-        queued.percent = 0;
-        queued.process_time = std::time(nullptr) - queued.submit_time;
-        queued.waits_for.clear();
-        queued.log = job.log;
-    });
-    tellOfFailedJob(job);
-}
-
-void reportFailedJob(KXJOB& job, std::int64_t start)
-{
-    AddErrorMessagesToKXJOBAndUpdate(job, start);
+    AddErrorMessagesToKXJOBAndUpdate(job, log);
     tellOfFailedJob(job);
 }
 

@@ -147,14 +147,14 @@ std::optional<INPUTFILTER> sourceOf(const KXJOB& job)
 
 // A job that has nothing to fetch waits here only when it has failed on its way in and was released. What its name asks
 // for may exist by now; what is missing of its file never comes.
-void takeInAgain(KXJOB& job, const PAGEFILE& file, std::int64_t start)
+void takeInAgain(KXJOB& job, const PAGEFILE& file, const KXSTEPLOG& log)
 {
     std::error_code error;
     if (fs::file_size(file.path, error) != file.size) {
         KXLOG(LOG_LEVEL_ERROR, "Receiving job %s was interrupted", job.name.c_str());
-        return failJob(job, start);
+        return failJob(job, log);
     }
-    if (takeOptionsAndTicket(job) != 0) return failJob(job, start);
+    if (takeOptionsAndTicket(job) != 0) return failJob(job, log);
     forgetErrors(job);
     if (writeJobBack(job) == 0) KXJobPushNextQueue(job.id);
 }
@@ -169,21 +169,20 @@ bool liesWhereAllowed(const KXJOB& job)
     return true;
 }
 
-void spool(const KXJOB& queued, std::string& directory)
+void spool(KXJOB& job, const KXSTEPLOG& log, std::string& directory)
 {
     const std::int64_t start = std::time(nullptr);
-    KXJOB job = queued;
     job.waits_for.clear();
-    if (const PAGEFILE& file = receivedFile(queued); !file.path.empty() && !job.inputfilter_key.isSet())
-        return takeInAgain(job, file, start);
+    if (const PAGEFILE& file = receivedFile(job); !file.path.empty() && !job.inputfilter_key.isSet())
+        return takeInAgain(job, file, log);
     const std::optional<INPUTFILTER> source = sourceOf(job);
-    if (!source) return failJob(job, start);
+    if (!source) return failJob(job, log);
 
     const bool here =
         !(source->flags & INPUTFILTER_AGENT) && (source->address == "127.0.0.1" || source->address == "localhost");
     constexpr unsigned in_place = INPUTFILTER_DELETE_SOURCE | INPUTFILTER_IN_PLACE;
     if (here && (source->flags & in_place) == in_place && job.flags & JOB_FILES_IN_PLACE) {
-        if (!liesWhereAllowed(job)) return failJob(job, start);
+        if (!liesWhereAllowed(job)) return failJob(job, log);
         job.flags |= JOB_DELETE_INPUT_FILES;
     } else if (!here && !hasRoomFor(job)) {
         job.status = JOBSTATUS_WAITING;
@@ -192,7 +191,7 @@ void spool(const KXJOB& queued, std::string& directory)
         KX_sleepCancelAllowed(until_there_is_room, &server_shutting_down);
         return;
     } else if (fetch(*source, job, start, directory) != 0 && !abort_transfer) {
-        return failJob(job, start);  // the paths at the source stay, for another try
+        return failJob(job, log);  // the paths at the source stay, for another try
     }
     if (abort_transfer) {
         KXJobSetStatus(job.id, JOBSTATUS_WAITING);
@@ -214,9 +213,10 @@ int spoolNextJob(KXQUEUE queue)
     if (!next) return 0;
     abort_transfer = 0;
     if (const auto job = KXJobTake(*next, abort_transfer)) {
-        const KXLOGJOB logging(job->id);
+        const KXSTEPLOG log(job->id);
         std::string directory;
-        guardStep([&] { spool(*job, directory); });
+        KXJOB copy = *job;
+        if (!guardStep([&] { spool(copy, log, directory); })) failJob(copy, log);
         std::error_code ignored;
         if (!directory.empty()) fs::remove_all(directory, ignored);
     }

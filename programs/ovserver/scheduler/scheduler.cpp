@@ -1,6 +1,6 @@
 #include "programs/ovserver/scheduler/scheduler.h"
 
-#include "kxlib/jobs/causes.h"
+#include "kxlib/log/step.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
@@ -16,7 +16,6 @@
 #include "shared/render/steps/render_job.h"
 
 #include <algorithm>
-#include <ctime>
 #include <fstream>
 #include <map>
 #include <string>
@@ -31,8 +30,8 @@ struct JOBKIND {
     KXQUEUE queue;
     unsigned node_flag;
     SLAVESLOTS CLUSTERNODE::*slots;
-    void (*cleanup)(KXJOB& job);            // what an earlier run left
-    int (*run)(KXJOB& job, JOBSLOT& slot);  // a STEPRESULT
+    void (*cleanup)(KXJOB& job);  // what an earlier run left
+    int (*run)(KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log);
     const char* failure;
     std::mutex lock = {};
     std::map<unsigned, const CLUSTERNODE*> failed_on = {};  // jobs that a node couldn't do, for their second try
@@ -40,7 +39,8 @@ struct JOBKIND {
 JOBKIND kinds[] = {
     {QUEUE_IMAGE, NODE_IMAGE, &CLUSTERNODE::image, cleanupImageJobPages, ImageJob, "Job %s failed to image"},
     {QUEUE_RENDER, NODE_RENDER, &CLUSTERNODE::render, cleanupRenderJobPages,
-     [](KXJOB& job, JOBSLOT& slot) { return RenderJob(job, slot.abort_flag); }, "Job %s failed to render"},
+     [](KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log) { return RenderJob(job, slot.abort_flag, log); },
+     "Job %s failed to render"},
     {QUEUE_ASSET, NODE_ASSET, &CLUSTERNODE::asset, cleanupImageJobPages, ImageJob, "Job %s failed to generate asset"},
 };
 
@@ -116,39 +116,37 @@ bool takesPagesetup(const CLUSTERNODE& node, KXKEY_ELEMENT pagesetup)
 
 void runJob(const JOBKIND& kind, JOBSLOT& slot, KXJOB job)
 {
-    const KXLOGJOB logging(job.id);
-    const std::int64_t start = std::time(nullptr);
+    KXSTEPLOG log(job.id);
     KXPAGEWRITER writer;
     slot.has_room_for = [&](const KXJOB& page) { return page.id == slot.job_id || writer.mayGoOn(page); };
-    KXTakeFailureCause(job.id);  // of an earlier step
+    slot.page_failed = tellOfFailedJob;
     const auto run = [&] {
-        int result = STEP_FAILED;
-        const bool ended = guardStep([&] {
+        int result = -1;
+        guardStep([&] {
             job.node_name.clear();
             kind.cleanup(job);
-            result = kind.run(job, slot);
+            result = kind.run(job, slot, log);
         });
-        if (!ended) failJobStep(job, start);
-        return result;
+        return result == 0;
     };
-    int result = run();
-    if (result == STEP_PROGRAM_KILLED) {
+    bool done = run();
+    if (!done && log.cause() == FAILURE_PROGRAM_KILLED) {
+        log.goOnWith(job.id);
         KXLOG(LOG_LEVEL_WARNING, "Job %s is tried once more", job.name.c_str());
-        result = run();
+        done = run();
     }
     slot.has_room_for = nullptr;
-    if (result == STEP_DONE) return;
+    slot.page_failed = nullptr;
+    if (done) return;
 
-    const KXLOGJOB page(job.id);  // the page of a document that failed
-    if (result == STEP_OUT_OF_ROOM && writer.mayTryAgain(job)) {
+    if (log.cause() == FAILURE_NO_ROOM && writer.mayTryAgain(job)) {
         KXLOG(LOG_LEVEL_WARNING, "Job %s waits for room on the disk", job.name.c_str());
         job.waits_for = room_on_the_disk;
         stopJobStep(job);
         return;
     }
     KXLOG(LOG_LEVEL_ERROR, kind.failure, job.name.c_str());
-    if (result != STEP_FAILED) failJobStep(job, start);
-    reportFailedJob(job, start);
+    failJob(job, log);
 }
 
 bool submitToLocal(JOBKIND& kind, JOBSLOT& slot, const std::shared_ptr<const KXJOB>& job)
@@ -250,12 +248,11 @@ bool printsImagedPages(const KXJOB& job)
 
 void skipRendering(KXJOB job)
 {
-    const KXLOGJOB logging(job.id);
-    const std::int64_t start = std::time(nullptr);
+    const KXSTEPLOG log(job.id);
     const RIPJOBPAGE* const imaged = imagedPageOf(job);
     if (!imaged || imaged->files.front().path.empty()) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot find imaged page data");
-        failJob(job, start);
+        failJob(job, log);
         return;
     }
     RIPJOBPAGE page = *imaged;

@@ -755,7 +755,7 @@ TEST_F(Colours, aPrintedPageHasTheColoursOfItsProfiles)
                          .files = {{.path = "page.ovg", .plates = {{SEP_RGB, SEP_RGB}}}}}};
     ASSERT_EQ(KXJobAddToQueue(job), 0);
     ABORTFLAG abort = 0;
-    ASSERT_EQ(RenderJob(job, abort, setup(CS_CMYK)), 0) << lastError();
+    ASSERT_EQ(RenderJob(job, abort, KXSTEPLOG(job.id), setup(CS_CMYK)), 0) << lastError();
 
     const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT);
     ASSERT_TRUE(page && !page->files.empty());

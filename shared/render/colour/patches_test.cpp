@@ -160,7 +160,7 @@ protected:
                              .colours = patch.colours}};
         EXPECT_EQ(KXJobAddToQueue(job), 0);
         ABORTFLAG abort = 0;
-        if (RenderJob(job, abort, pagesetup)) return {};
+        if (RenderJob(job, abort, KXSTEPLOG(job.id), pagesetup)) return {};
         std::ifstream file(KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->files.at(0).path, std::ios::binary);
         return {std::istreambuf_iterator<char>(file), {}};
     }

@@ -6,9 +6,8 @@
 #include "kxlib/files/files.h"
 #include "kxlib/files/membuf.h"
 #include "kxlib/items/output.h"
-#include "kxlib/jobs/causes.h"
 #include "kxlib/jobs/jobs.h"
-#include "kxlib/log/log.h"
+#include "kxlib/log/step.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/output/paperprofile.h"
 #include "kxlib/plugins/table.h"
@@ -57,27 +56,10 @@ void stopJobStep(KXJOB& job)
     updateJobStep(job, 0);
 }
 
-void takeErrorsSince(KXJOB& job, std::int64_t start)
+void takeErrors(KXJOB& job, const KXSTEPLOG& log)
 {
     forgetErrors(job);
-    addMessages(job, GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, std::time(nullptr) - start, job.id));
-}
-
-void failJobStep(KXJOB& job, std::int64_t start)
-{
-    takeErrorsSince(job, start);
-    job.status = JOBSTATUS_FAILED;
-    job.waits_for.clear();
-    updateJobStep(job, 0);
-}
-
-STEPRESULT endFailedStep(KXJOB& job, std::int64_t start)
-{
-    switch (KXTakeFailureCause(job.id)) {
-    case FAILURE_NO_ROOM: return STEP_OUT_OF_ROOM;
-    case FAILURE_PROGRAM_KILLED: return STEP_PROGRAM_KILLED;
-    default: failJobStep(job, start); return STEP_FAILED;
-    }
+    addMessages(job, log.messages());
 }
 
 void addMessages(KXJOB& job, const std::vector<LOGMESSAGE>& messages)
@@ -91,18 +73,21 @@ void forgetErrors(KXJOB& job)
     std::erase_if(job.log, [](const LOGMESSAGE& message) { return message.level < LOG_LEVEL_WARNING; });
 }
 
-void keepWarnings(KXJOB& job)
+void keepWarnings(KXJOB& job, const KXSTEPLOG& log)
 {
-    const std::int64_t seconds = std::time(nullptr) - job.submit_time + 1;
-    addMessages(job, GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, seconds, job.id));
+    addMessages(job, log.messages());
     forgetErrors(job);
 }
 
-void AddErrorMessagesToKXJOBAndUpdate(KXJOB& job, std::int64_t start)
+void AddErrorMessagesToKXJOBAndUpdate(KXJOB& job, const KXSTEPLOG& log)
 {
-    takeErrorsSince(job, start);
+    takeErrors(job, log);
     KXJobUpdate(job.id, [&](KXJOB& queued) {
-        if (queued.status == JOBSTATUS_FAILED) queued.log = job.log;
+        queued.status = JOBSTATUS_FAILED;
+        queued.percent = 0;
+        queued.process_time = std::time(nullptr) - queued.submit_time;
+        queued.waits_for.clear();
+        queued.log = job.log;
     });
 }
 

@@ -4,6 +4,7 @@
 
 #include "kxlib/items/job.h"
 #include "kxlib/items/setup.h"
+#include "kxlib/log/step.h"
 #include "kxlib/threads/abort.h"
 
 #include <cstdint>
@@ -33,29 +34,19 @@ void beginJobStep(KXJOB& job, const PAGESETUP& pagesetup);
 // Puts the working copy in the job's place. That is for steps which make most of a record, and for them alone: others
 // leave a job alone while it is active. -1: the job is gone.
 int writeJobBack(const KXJOB& job);
-// The same, also for the master of a render slave: the job as it is, as one that waits again after a stop, as failed. A
-// client that sees it failed also sees why: it gets the errors that were logged since `start` in the same write.
+// The same, also for the master of a render slave: the job as it is, or as one that waits again after a stop.
 void updateJobStep(KXJOB& job, unsigned percent);
 void stopJobStep(KXJOB& job);
-void failJobStep(KXJOB& job, std::int64_t start);
-
-// What a step answers to its host.
-enum STEPRESULT : int {
-    STEP_DONE = 0,
-    STEP_FAILED = -1,  // and so has the job
-    // For the other two the job is still active: its host decides whether it is tried again.
-    STEP_OUT_OF_ROOM = -2,
-    STEP_PROGRAM_KILLED = -3  // from outside, while it worked for the step
-};
-STEPRESULT endFailedStep(KXJOB& job, std::int64_t start);  // fails the job unless the cause lies elsewhere
 
 // Warnings stay with a job through all its steps; errors go when it is tried again. None of these writes it back.
 void addMessages(KXJOB& job, const std::vector<LOGMESSAGE>& messages);  // those whose text it doesn't have yet
 void forgetErrors(KXJOB& job);
-void keepWarnings(KXJOB& job);                         // that the step has logged which has just succeeded
-void takeErrorsSince(KXJOB& job, std::int64_t start);  // and warnings, in place of earlier errors
-// For a failed job: the same, also in the queue unless somebody has released it.
-void AddErrorMessagesToKXJOBAndUpdate(KXJOB& job, std::int64_t start);
+void keepWarnings(KXJOB& job, const KXSTEPLOG& log);  // of a step that has just succeeded
+void takeErrors(KXJOB& job, const KXSTEPLOG& log);    // and warnings, in place of earlier errors
+
+// The step ends and its job has failed: it keeps its place and its files, and whoever sees it failed also sees why.
+// Nothing else of `job` is written.
+void AddErrorMessagesToKXJOBAndUpdate(KXJOB& job, const KXSTEPLOG& log);
 
 // Drop what an earlier run of the step left: pages with their files and the preview. They don't write the job back.
 void cleanupImageJobPages(KXJOB& job);

@@ -14,6 +14,7 @@ struct JOBSLOT {
     unsigned job_id = 0;                                  // 0 = free
     ABORTFLAG abort_flag = 0;                             // std::atomic<int>
     std::function<bool(const KXJOB& page)> has_room_for;  // false: the document stops before that page, and waits
+    std::function<void(const KXJOB& page)> page_failed;   // and the document goes on
     KXRPC* connection = nullptr;                    // RPC connection of the slot's job, borrowed; null for local jobs
     std::vector<unsigned> further_ids;              // render slave: jobs that the slot's job made
     std::chrono::steady_clock::time_point begun{};  // when the job got the slot

@@ -213,12 +213,13 @@ TEST_F(Effects, eachPlateIsPrintedAsAFilm)
     job.type = PAINTED_DOCUMENT;
     job.input_pages = {{.received_files = {{.path = "shirt"}}}};
     JOBSLOT slot;
-    ASSERT_EQ(KXJobAddToQueue(job) || ImageJob(job, slot), 0);
+    KXSTEPLOG log(job.id);
+    ASSERT_EQ(KXJobAddToQueue(job) || ImageJob(job, slot, log), 0);
     job = *KXJobGetNextJob(QUEUE_RENDER);
-    ASSERT_EQ(RenderJob(job, slot.abort_flag), 0);
+    ASSERT_EQ(RenderJob(job, slot.abort_flag, log), 0);
     for (unsigned plate = 0; plate < 4; ++plate) {
         job = *KXJobGetNextJob(QUEUE_RENDER);
-        ASSERT_EQ(RenderJob(job, slot.abort_flag), 0) << job.name << ": " << lastError();
+        ASSERT_EQ(RenderJob(job, slot.abort_flag, log), 0) << job.name << ": " << lastError();
         std::ifstream file(KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->files.at(0).path, std::ios::binary);
         const BYTES film{std::istreambuf_iterator<char>(file), {}};
         ASSERT_EQ(film.size(), 20u * 3 * 4) << job.name;

@@ -1,6 +1,6 @@
 #include "kxlib/colour/lists.h"
 #include "kxlib/colour/spaces.h"
-#include "kxlib/log/log.h"
+#include "kxlib/log/step.h"
 #include "kxlib/plugins/input_filter.h"
 #include "kxlib/plugins/table.h"
 #include "kxlib/raster/resample.h"
@@ -299,7 +299,11 @@ STAGE_INIT(ifilterInit)
 {
     auto stage = std::make_unique<InputFilterStage>();
     CopyRenderPipelineParameters(*stage, producer);
-    if (earlier) stage->goOn(static_cast<InputFilterStage&>(*earlier));
-    else if (stage->open(job, pagesetup)) return nullptr;
+    if (earlier) {
+        stage->goOn(static_cast<InputFilterStage&>(*earlier));
+    } else if (stage->open(job, pagesetup)) {
+        KXNoteFailureCause(FAILURE_OF_DOCUMENT);
+        return nullptr;
+    }
     return stage->nextPage(job, pagesetup) < 0 ? nullptr : std::move(stage);
 }

@@ -3,6 +3,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/documents.h"
 #include "kxlib/jobs/image_again.h"
+#include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/pagesetup.h"
@@ -110,7 +111,8 @@ int moveOn(KXJOB& job, const std::optional<KXJOB>& next)
 enum RESULT { DONE, NO_PAGE, NO_ROOM, CANCELLED, FAILED };
 
 // One page: the chain, then times and sizes.
-RESULT imagePage(RENDERPIPELINE& pipeline, KXJOB& job, PAGESETUP& pagesetup, JOBSLOT& slot, unsigned page)
+RESULT imagePage(RENDERPIPELINE& pipeline, KXJOB& job, PAGESETUP& pagesetup, JOBSLOT& slot, const KXSTEPLOG& log,
+                 unsigned page)
 {
     const int made = pipeline.initPage(job, pagesetup);
     if (slot.abort_flag) return CANCELLED;
@@ -121,7 +123,7 @@ RESULT imagePage(RENDERPIPELINE& pipeline, KXJOB& job, PAGESETUP& pagesetup, JOB
     updateJobStep(job, 0);
 
     if (const int result = pipeline.runPage(job)) return result > 0 ? CANCELLED : FAILED;
-    keepWarnings(job);
+    keepWarnings(job, log);
     recountJobSize(job);
     job.done_time = std::time(nullptr);
     job.image_time = static_cast<int>(job.done_time - job.submit_time);
@@ -132,24 +134,73 @@ RESULT imagePage(RENDERPIPELINE& pipeline, KXJOB& job, PAGESETUP& pagesetup, JOB
     return DONE;
 }
 
-RESULT imageDocument(KXJOB& job, JOBSLOT& slot)
+template <class Body> RESULT guarded(const Body& body)
+{
+    try {
+        return body();
+    } catch (const std::bad_alloc&) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot allocate memory");
+    } catch (const std::exception& error) {
+        KXLOG(LOG_LEVEL_ERROR, "%s", error.what());
+    }
+    return FAILED;
+}
+
+// The pages that have failed since the last one that was imaged. Of a file that can't be read, one job fails: the first
+// one stands in its queue for all that follows, until a later page shows that the document goes on.
+using FAILEDPAGES = std::vector<KXJOB>;
+
+// `job` becomes that of the page behind the failed one. False: the document ends there.
+bool passOver(KXJOB& job, FAILEDPAGES& failed, KXSTEPLOG& log)
+{
+    constexpr std::size_t most_in_a_row = 5;
+    // What fails on a node is tried once more by its master.
+    if (isForOnePage(job) || log.cause() != FAILURE_OF_ITS_OWN || render_slave || KXJobLacksPrinter(job)) return false;
+    KXLOG(LOG_LEVEL_ERROR, job.queue == QUEUE_ASSET ? "Job %s failed to generate asset" : "Job %s failed to image",
+          job.name.c_str());
+    takeErrors(job, log);
+    cleanupImageJobPages(job);
+    failed.push_back(job);
+    if (failed.size() == most_in_a_row) return false;
+    job = jobOfNextPage(job, newJobId());
+    log.goOnWith(job.id);
+    return true;
+}
+
+// A later page is imaged. From here on each of them is a failed job of its own, and a release images that page alone.
+int leaveBehind(FAILEDPAGES& failed, const KXJOB& imaged, const JOBSLOT& slot)
+{
+    if (failed.empty()) return 0;
+    for (KXJOB& page : failed) {
+        page.status = JOBSTATUS_FAILED;
+        page.document_page = std::max(1u, page.document_page);
+        page.name = nameOfPage(page.document_name, firstPageNumber(page) + page.document_page - 1);
+        page.document_name.clear();
+    }
+    const KXJOB& first = failed.front();
+    std::vector<KXJOB> further(failed.begin() + 1, failed.end());
+    further.push_back(imaged);
+    if (KXJobsChange({{.id = first.id, .edit = [&](KXJOB& queued) { queued = first; }}}, std::move(further))) return -1;
+    if (slot.page_failed) std::ranges::for_each(failed, slot.page_failed);
+    failed.clear();
+    return 0;
+}
+
+// Images the document from that page on, as long as no page fails.
+RESULT imagePages(KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log, PAGESETUP pagesetup, FAILEDPAGES& failed)
 {
     const bool asset = job.queue == QUEUE_ASSET;
-    auto pagesetup = asset ? assetPagesetup() : imagingPagesetup(job);
-    if (!pagesetup) return FAILED;
-    RENDERPIPELINE pipeline(asset ? asset_pipeline : imaging_pipeline, job, *pagesetup, slot.abort_flag);
-    beginJobStep(job, *pagesetup);
-    if (job.document_name.empty() && job.document_page == 0) job.document_name = job.name;
+    RENDERPIPELINE pipeline(asset ? asset_pipeline : imaging_pipeline, job, pagesetup, slot.abort_flag);
     const bool one_page = isForOnePage(job);
     const bool goes_on = job.document_page > 1 && !one_page;  // where a stop or a failure left it
 
-    const SERVER_COLOURSPACE colourspace = pagesetup->colourspace;
+    const SERVER_COLOURSPACE colourspace = pagesetup.colourspace;
     for (unsigned page = std::max(1u, job.document_page), first = page;; ++page) {
-        const KXLOGJOB log(job.id);
-        pagesetup->colourspace = colourspace;
-        const RESULT result = imagePage(pipeline, job, *pagesetup, slot, page);
+        pagesetup.colourspace = colourspace;
+        const RESULT result = imagePage(pipeline, job, pagesetup, slot, log, page);
         if (result == NO_PAGE && page == first && !goes_on) {
             KXLOG(LOG_LEVEL_ERROR, "Job %s contains no pages", job.name.c_str());
+            KXNoteFailureCause(FAILURE_OF_DOCUMENT);
             return FAILED;
         }
         if (result != DONE) return result;
@@ -157,7 +208,7 @@ RESULT imageDocument(KXJOB& job, JOBSLOT& slot)
         std::optional<KXJOB> next;
         if (!one_page) next = jobOfNextPage(job, newJobId());
         const std::string elapsed = ElapsedTime(std::time(nullptr) - job.submit_time);
-        if (moveOn(job, next)) {
+        if (leaveBehind(failed, job, slot) || moveOn(job, next)) {
             KXLOG(LOG_LEVEL_ERROR, "Cannot add job %s to queue", next ? next->name.c_str() : job.name.c_str());
             return FAILED;
         }
@@ -165,7 +216,31 @@ RESULT imageDocument(KXJOB& job, JOBSLOT& slot)
               job.name.c_str());
         if (!next) return DONE;
         job = std::move(*next);
+        log.goOnWith(job.id);
     }
+}
+
+RESULT imageDocument(KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log)
+{
+    const std::optional<PAGESETUP> pagesetup = job.queue == QUEUE_ASSET ? assetPagesetup() : imagingPagesetup(job);
+    if (!pagesetup) return FAILED;
+    beginJobStep(job, *pagesetup);
+    if (job.document_name.empty() && job.document_page == 0) job.document_name = job.name;
+
+    FAILEDPAGES failed;
+    RESULT result;
+    do result = guarded([&] { return imagePages(job, slot, log, *pagesetup, failed); });
+    while (result == FAILED && passOver(job, failed, log));
+    if (failed.empty()) return result;
+
+    const KXFAILURECAUSE cause = log.cause();  // one that lies elsewhere lets all of them be tried again
+    cleanupImageJobPages(job);
+    job = failed.front();
+    log.goOnWith(job.id, job.log);
+    KXNoteFailureCause(cause);
+    if (result == FAILED && (cause == FAILURE_OF_ITS_OWN || cause == FAILURE_OF_DOCUMENT))
+        KXLOG(LOG_LEVEL_ERROR, "The pages after it can't be imaged either");
+    return result == NO_PAGE ? FAILED : result;
 }
 
 }  // namespace
@@ -174,34 +249,29 @@ void endDocument(KXJOB job)
 {
     // an asset that is to be printed is on its way to a template, whose frames are imaged from the document
     const bool imaged_again = job.queue == QUEUE_ASSET && job.pagesetup_key.isSet();
-    if (job.inputfilter_key.isSet() && job.flags & JOB_DELETE_INPUT_FILES && !imaged_again)
+    // a failed page that is released
+    const bool may_be_imaged_again = std::ranges::any_of(KXJobGetGenericQueue(job.queue), [&](const auto& other) {
+        return other->status == JOBSTATUS_FAILED && other->document == job.document;
+    });
+    if (job.inputfilter_key.isSet() && job.flags & JOB_DELETE_INPUT_FILES && !imaged_again && !may_be_imaged_again)
         KXJobPageRemoveFilesForDeleteJob(job.input_pages);
     KXJobRemove(job.id);
 }
 
-int ImageJob(KXJOB& job, JOBSLOT& slot)
+int ImageJob(KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log)
 {
-    const std::int64_t start = std::time(nullptr);
-    RESULT result = FAILED;
-    try {
-        result = imageDocument(job, slot);
-    } catch (const std::bad_alloc&) {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot allocate memory");
+    const RESULT result = guarded([&] { return imageDocument(job, slot, log); });
+    if (result == DONE) return 0;
+    if (result == NO_PAGE) {
+        endDocument(job);
+        return 0;
     }
-    switch (result) {
-    case DONE: return 0;
-    case NO_PAGE: endDocument(job); return 0;
-    case NO_ROOM:
-    case CANCELLED:
-        cleanupImageJobPages(job);
+    cleanupImageJobPages(job);
+    const bool lost_printer = job.queue == QUEUE_IMAGE && !render_slave && KXJobLacksPrinter(job);  // a moment ago
+    if (result != FAILED || lost_printer) {
         stopJobStep(job);
         return 0;
-    default:
-        cleanupImageJobPages(job);
-        if (job.queue == QUEUE_IMAGE && !render_slave && KXJobLacksPrinter(job)) {  // it was deleted a moment ago
-            stopJobStep(job);
-            return 0;
-        }
-        return endFailedStep(job, start);
     }
+    writeJobBack(job);
+    return -1;
 }

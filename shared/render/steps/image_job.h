@@ -3,13 +3,14 @@
 // queue, which are images for layouts, take it too; the same set-up serves them all.
 
 #include "kxlib/items/job.h"
+#include "kxlib/log/step.h"
 #include "shared/render/job/slots.h"
 
 // The job was made for a page that did not come: it goes, with the files that were fetched for the document.
 void endDocument(KXJOB job);
 
-// `job` is the caller's working copy of an active job of either queue. It becomes each page's job in turn: name, id and
-// pages change, and each page's job moves on as soon as it is imaged. The slot's abort flag ends the step. 0: imaged,
-// cancelled or stopped. Negative: the STEPRESULT of the job `job.id`; of one that has failed the caller attaches the
-// messages and reports it.
-int ImageJob(KXJOB& job, JOBSLOT& slot);
+// `job` is the caller's working copy of an active job of either queue. It becomes each page's job in turn, and so does
+// the log: name, id and pages change, and each page's job moves on as soon as it is imaged. A page that fails stays as
+// a failed job of its own, and the document goes on with the next one. The slot's abort flag ends the step. 0: imaged,
+// cancelled or stopped. -1: the job `job.id`, which is still active, can't be imaged, nor can the pages after it.
+int ImageJob(KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log);

@@ -75,9 +75,10 @@ protected:
         job.type = JOBTYPE_TIFF;
         job.input_pages = {{.received_files = {{.path = "received.tif"}}}};
         JOBSLOT slot;
-        if (KXJobAddToQueue(job) || ImageJob(job, slot)) return {};
+        KXSTEPLOG log(job.id);
+        if (KXJobAddToQueue(job) || ImageJob(job, slot, log)) return {};
         job = *KXJobGetNextJob(QUEUE_RENDER);
-        if (RenderJob(job, slot.abort_flag)) return {};
+        if (RenderJob(job, slot.abort_flag, log)) return {};
         inks = KXFindRipJobPageOfType(job.output_pages, PAGE_RENDERED_INK)->colours;
         return bytesOf(KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->files.at(0).path);
     }

@@ -73,7 +73,7 @@ public:
     {
         KXJOB copy = job_;
         ABORTFLAG abort = 0;
-        return RenderJob(copy, abort, pagesetup_) == 0;
+        return RenderJob(copy, abort, KXSTEPLOG(copy.id), pagesetup_) == 0;
     }
 
 private:

@@ -140,16 +140,16 @@ void setNesting(PAGESETUP& pagesetup, KXJOB& job)
 
 enum RESULT { DONE, CANCELLED, FAILED };
 
-void finish(KXJOB& job, std::int64_t start)
+void finish(KXJOB& job, const KXSTEPLOG& log, std::int64_t start)
 {
     job.done_time = std::time(nullptr);
     job.render_time = static_cast<int>(job.done_time - start);
-    keepWarnings(job);
+    keepWarnings(job, log);
     updateJobStep(job, 100);
     KXLOG(LOG_LEVEL_JOB, "Rendering time: %s for job %s ", ElapsedTime(job.render_time).c_str(), job.name.c_str());
 }
 
-RESULT render(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup)
+RESULT render(KXJOB& job, ABORTFLAG& abort, const KXSTEPLOG& log, std::optional<PAGESETUP> pagesetup)
 {
     if (!mergePagesetup(job, pagesetup)) return FAILED;
     const unsigned plain_chart = JOB_ICC_TARGET | JOB_NO_COLOUR_ADJUSTMENTS;
@@ -166,7 +166,7 @@ RESULT render(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup)
         auto parts = splitJob(job, *pagesetup, abort);
         if (!parts) return abort ? CANCELLED : FAILED;
         if (!parts->empty()) {
-            finish(job, job.submit_time);
+            finish(job, log, job.submit_time);
             return replaceByParts(job, std::move(*parts)) ? FAILED : DONE;
         }
     }
@@ -185,21 +185,19 @@ RESULT render(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup)
     if (const int result = pipeline.runPage(job)) return result > 0 ? CANCELLED : FAILED;
 
     recountJobSize(job);
-    finish(job, start);
+    finish(job, log, start);
     KXJobPushNextQueue(job.id);
     return DONE;
 }
 
 }  // namespace
 
-int RenderJob(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup)
+int RenderJob(KXJOB& job, ABORTFLAG& abort, const KXSTEPLOG& log, std::optional<PAGESETUP> pagesetup)
 {
-    const KXLOGJOB log(job.id);
     if (job.input_pages.empty()) job.input_pages.emplace_back();
-    const std::int64_t start = std::time(nullptr);
     RESULT result = FAILED;
     try {
-        result = render(job, abort, std::move(pagesetup));
+        result = render(job, abort, log, std::move(pagesetup));
     } catch (const std::bad_alloc&) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot allocate memory");
     }
@@ -208,7 +206,10 @@ int RenderJob(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup)
     const bool lost_printer = result == FAILED && !render_slave && KXJobLacksPrinter(job);
     job.printer_id = 0;  // the next try chooses anew
     job.driver_file_name.clear();
-    if (result == FAILED && !lost_printer) return endFailedStep(job, start);
-    stopJobStep(job);
-    return 0;
+    if (result != FAILED || lost_printer) {
+        stopJobStep(job);
+        return 0;
+    }
+    writeJobBack(job);
+    return -1;
 }

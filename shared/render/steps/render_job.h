@@ -7,6 +7,5 @@
 
 // `job` is the caller's working copy of an active job. With a page set-up the job is rendered by that one, not by the
 // stored one. 0: rendered, split into other jobs, cancelled or stopped; the job stands in its next queue. The caller
-// then wakes nesting or duplexing when that is one of theirs. Negative: a STEPRESULT; of a job that has failed the
-// caller attaches the messages and reports it.
-int RenderJob(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> pagesetup = {});
+// then wakes nesting or duplexing when that is one of theirs. -1: the job, which is still active, can't be rendered.
+int RenderJob(KXJOB& job, ABORTFLAG& abort, const KXSTEPLOG& log, std::optional<PAGESETUP> pagesetup = {});

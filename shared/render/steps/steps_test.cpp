@@ -38,7 +38,28 @@ protected:
         EXPECT_EQ(KXJobAddToQueue(job), 0);
         return job;
     }
-    int image(KXJOB job) { return slot.job_id = job.id, slot.abort_flag = 0, ImageJob(job, slot); }
+    // The steps as their host runs them: a job that a step can't do has failed, for the reasons in the step's log.
+    int image(KXJOB job)
+    {
+        slot.job_id = job.id;
+        slot.abort_flag = 0;
+        return imageInSlot(job);
+    }
+    int imageInSlot(KXJOB& job)
+    {
+        KXSTEPLOG log(job.id);
+        return ended(job, ImageJob(job, slot, log), log);
+    }
+    static int render(KXJOB& job, ABORTFLAG& abort, std::optional<PAGESETUP> asked = {})
+    {
+        const KXSTEPLOG log(job.id);
+        return ended(job, RenderJob(job, abort, log, std::move(asked)), log);
+    }
+    static int ended(KXJOB& job, int result, const KXSTEPLOG& log)
+    {
+        if (result) AddErrorMessagesToKXJOBAndUpdate(job, log);
+        return result;
+    }
 
     // The jobs of a queue as "name status".
     static std::vector<std::string> jobs(KXQUEUE queue)
@@ -111,7 +132,7 @@ TEST_F(Steps, aPageReachesTheDriverLineByLine)
     ASSERT_EQ(image(document("poster", "90 300\n")), 0);
     KXJOB job = *KXJobGetNextJob(QUEUE_RENDER);
     ABORTFLAG abort = 0;
-    ASSERT_EQ(RenderJob(job, abort), 0);
+    ASSERT_EQ(render(job, abort), 0);
     EXPECT_EQ(jobs(QUEUE_PRINT), LIST{"poster 1"});
     const auto printed = KXJobGetGenericQueue(QUEUE_PRINT).at(0);
     auto pages = printed->output_pages;
@@ -276,7 +297,7 @@ TEST_F(Steps, screenPrintingRendersAJobAPlate)
     ASSERT_EQ(image(document("shirt", "200 100 margins\n")), 0);
     KXJOB job = *KXJobGetNextJob(QUEUE_RENDER);
     ABORTFLAG abort = 0;
-    EXPECT_EQ(RenderJob(job, abort), 0);
+    EXPECT_EQ(render(job, abort), 0);
     const std::string id = "_" + std::to_string(job.id);
     EXPECT_EQ(jobs(QUEUE_RENDER), (LIST{"shirt (Magenta)" + id + " 1", "shirt (Yellow)" + id + " 1"}))
         << "the plates with ink";
@@ -300,7 +321,7 @@ TEST_F(Steps, aJobNamesTheMediaThatItBeganWith)
     stored.media_key = KXPutNewDBFile<TYPE_MEDIASETUP>("other", *KXGetDBFileUsingKey(stored.media_key))->key;
     ASSERT_EQ(KXPutDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key, stored), 0);
     ABORTFLAG abort = 0;
-    ASSERT_EQ(RenderJob(job, abort), 0);
+    ASSERT_EQ(render(job, abort), 0);
     EXPECT_EQ(job.pagesetup->media_key, first);
 }
 
@@ -340,7 +361,7 @@ TEST_F(Steps, pagesForSheetsWaitInFiles)
             EXPECT_FALSE(std::filesystem::exists(path)) << c.name;
         }
         abort = 0;
-        ASSERT_EQ(RenderJob(job, abort), 0) << c.name;
+        ASSERT_EQ(render(job, abort), 0) << c.name;
         EXPECT_EQ(jobs(c.queue), LIST{std::string(c.name) + " 1"});
         const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, c.type);
         ASSERT_TRUE(page) << c.name;
@@ -360,7 +381,7 @@ TEST_F(Steps, linesCanBeDumpedOnTheirWay)
     KXJOB job = *KXJobGetNextJob(QUEUE_RENDER);
     ABORTFLAG abort = 0;
     colourspace_pipeline_dump_static = true;
-    EXPECT_EQ(RenderJob(job, abort), 0);
+    EXPECT_EQ(render(job, abort), 0);
     colourspace_pipeline_dump_static = false;
     const RIPJOBPAGE* const dump = KXFindRipJobPageOfType(job.output_pages, PAGE_DUMP_CONTONE);
     ASSERT_TRUE(dump);
@@ -407,11 +428,9 @@ TEST_F(Steps, failuresLeaveTheJobWithItsMessagesAndNoFiles)
         {"bad second page", "50 40\n50 40 nopage\n", ""},
     };
     for (const auto& c : imaging) {
-        const std::int64_t start = std::time(nullptr);
         KXJOB job = document(c.name, c.pages);
         slot.abort_flag = 0;
-        EXPECT_LT(ImageJob(job, slot), 0) << c.name;
-        AddErrorMessagesToKXJOBAndUpdate(job, start);
+        EXPECT_LT(imageInSlot(job), 0) << c.name;
         const auto failed = KXJobFindByJobIDReadonly(job.id);
         ASSERT_TRUE(failed) << c.name;
         EXPECT_EQ(failed->status, JOBSTATUS_FAILED) << c.name;
@@ -421,9 +440,6 @@ TEST_F(Steps, failuresLeaveTheJobWithItsMessagesAndNoFiles)
             ASSERT_FALSE(failed->log.empty()) << c.name;
             EXPECT_EQ(failed->log.front().text, c.message);
         }
-        KXJobSetStatus(job.id, JOBSTATUS_WAITING);
-        AddErrorMessagesToKXJOBAndUpdate(job, start);
-        EXPECT_EQ(KXJobFindByJobIDReadonly(job.id)->status, JOBSTATUS_WAITING) << "somebody has released it";
     }
     EXPECT_EQ(jobs(QUEUE_RENDER), LIST{"bad second page 1"}) << "its first page";
     EXPECT_EQ(printFiles().size(), 2u);
@@ -432,12 +448,62 @@ TEST_F(Steps, failuresLeaveTheJobWithItsMessagesAndNoFiles)
         ASSERT_EQ(image(document(name, "50 300\n")), 0);
         KXJOB job = *KXJobGetGenericQueue(QUEUE_RENDER).back();
         ABORTFLAG abort = 0;
-        EXPECT_EQ(RenderJob(job, abort), -1) << name;
+        EXPECT_EQ(render(job, abort), -1) << name;
         EXPECT_EQ(KXJobFindByJobIDReadonly(job.id)->status, JOBSTATUS_FAILED) << name;
         EXPECT_FALSE(KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)) << name;
         EXPECT_TRUE(KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED)) << name;
     }
     EXPECT_EQ(printFiles().size(), 10u) << "imaged pages and their thumbnails alone";
+}
+
+// When its file is mended, a release images a page that was left alone, or goes on where the document ended.
+TEST_F(Steps, aDocumentGoesOnBehindAPageThatFails)
+{
+    const std::string good = "50 40\n", bad = "50 40 nopage\n", torn = "50 40 broken=20\n";
+    const struct {
+        const char* name;
+        std::vector<std::string> pages;
+        LIST imaged, failed, released;
+    } cases[] = {
+        {"a", {bad, good}, {"a page 2 1"}, {"a page 1 3"}, {"a page 1 1"}},
+        {"b", {good, torn, good}, {"b 1", "b page 3 1"}, {"b page 2 3"}, {"b page 2 1"}},
+        {"c", {bad, torn, good}, {"c page 3 1"}, {"c page 1 3", "c page 2 3"}, {"c page 1 1", "c page 2 1"}},
+        {"last", {good, bad}, {"last 1"}, {"last page 2 3"}, {"last page 2 1"}},
+        {"all", {bad, bad, bad}, {}, {"all 3"}, {"all 1", "all page 2 1", "all page 3 1"}},
+        {"rest",
+         {good, bad, bad, bad, bad, bad, good},
+         {"rest 1"},
+         {"rest page 2 3"},
+         {"rest page 2 1", "rest page 3 1", "rest page 4 1", "rest page 5 1", "rest page 6 1", "rest page 7 1"}},
+    };
+    for (const auto& c : cases) {
+        unsigned told = 0;
+        slot.page_failed = [&](const KXJOB&) { ++told; };
+        const bool ended = image(document(c.name, std::accumulate(c.pages.begin(), c.pages.end(), std::string()))) == 0;
+        EXPECT_EQ(jobs(QUEUE_RENDER), c.imaged);
+        auto failed = KXJobGetGenericQueue(QUEUE_IMAGE);
+        std::ranges::sort(failed, {}, [](const auto& job) { return job->name; });
+        EXPECT_EQ(told, ended ? failed.size() : 0) << "the host tells of the job that the step ended with";
+        LIST names;
+        for (const auto& job : failed) {
+            names.push_back(job->name + " " + std::to_string(job->status));
+            EXPECT_FALSE(job->log.empty()) << job->name;
+        }
+        EXPECT_EQ(names, c.failed);
+
+        for (const auto& job : KXJobGetGenericQueue(QUEUE_RENDER)) KXJobRemove(job->id, false);
+        std::ofstream mended("spool/" + std::string(c.name));
+        for (std::size_t i = 0; i < c.pages.size(); ++i) mended << good;
+        mended.close();
+        for (const auto& job : failed) {
+            KXJobSetStatus(job->id, JOBSTATUS_WAITING);
+            ASSERT_TRUE(KXJobTake(*KXJobFindByJobIDReadonly(job->id), slot.abort_flag)) << job->name;
+            EXPECT_EQ(image(*KXJobFindByJobIDReadonly(job->id)), 0) << job->name;
+        }
+        EXPECT_EQ(jobs(QUEUE_RENDER), c.released);
+        EXPECT_EQ(jobs(QUEUE_IMAGE), LIST{});
+        for (const auto& job : KXJobGetGenericQueue(QUEUE_RENDER)) KXJobRemove(job->id);
+    }
 }
 
 // A cancelled page goes, and the next one takes its place. A stopped one waits with its files and goes on where it was.
@@ -460,7 +526,7 @@ TEST_F(Steps, cancelAndStopEndADocumentAtItsPage)
             if (stop) KXJobSetQueueState(QUEUE_IMAGE, false);
             else KXJobCancel(page->id);
         });
-        EXPECT_EQ(ImageJob(job, slot), 0);
+        EXPECT_EQ(imageInSlot(job), 0);
         user.join();
         EXPECT_TRUE(std::filesystem::exists(received)) << "the first page's job names it";
     }
@@ -501,7 +567,7 @@ TEST_F(Steps, cancelAndStopEndARenderWithoutItsFiles)
             if (c.stop) KXJobSetQueueState(QUEUE_RENDER, false);
             else KXJobCancel(id);
         });
-        EXPECT_EQ(RenderJob(job, abort), 0) << c.name;
+        EXPECT_EQ(render(job, abort), 0) << c.name;
         user.join();
         KXJobSetQueueState(QUEUE_RENDER, true);
         const auto left = KXJobFindByJobIDReadonly(job.id);
@@ -536,7 +602,7 @@ TEST_F(Steps, aFullDiskIsNoSuccess)
     ASSERT_EQ(image(received), 0);
     KXJOB job = *KXJobGetNextJob(QUEUE_RENDER);
     ABORTFLAG abort = 0;
-    EXPECT_LT(withRoomFor(90 * 4 * 300 - 1, [&] { return RenderJob(job, abort); }), 0);
+    EXPECT_LT(withRoomFor(90 * 4 * 300 - 1, [&] { return render(job, abort); }), 0);
     EXPECT_EQ(jobs(QUEUE_RENDER), (LIST{"poster 3", "poster page 2 1"}));
     EXPECT_EQ(printFiles().size(), 2u) << "the two imaged pages";
 }
@@ -562,7 +628,7 @@ TEST_F(Steps, screeningMustSuitTheDriver)
         asked.screening_method = c.method;
         asked.simulated_screening_method = c.simulated;
         ABORTFLAG abort = 0;
-        EXPECT_EQ(RenderJob(job, abort, asked), *c.message ? -1 : 0) << c.driver << ' ' << c.method;
+        EXPECT_EQ(render(job, abort, asked), *c.message ? -1 : 0) << c.driver << ' ' << c.method;
         const auto messages = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 60, job.id);
         EXPECT_TRUE(!*c.message || (!messages.empty() && messages.back().text == c.message)) << c.message;
     }
@@ -575,7 +641,7 @@ TEST_F(Steps, screeningMustSuitTheDriver)
     asked.options3 |= OPTION3_JOBTICKET_MERGED | OPTION3_MEDIA_MERGED;
     asked.screening_method = 8;
     ABORTFLAG abort = 0;
-    EXPECT_EQ(RenderJob(job, abort, asked), -1);
+    EXPECT_EQ(render(job, abort, asked), -1);
     const auto messages = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 60, job.id);
     EXPECT_TRUE(!messages.empty() && messages.back().text.find("was made for the driver dots.so") != std::string::npos);
 }
