@@ -7,7 +7,7 @@
 
 #include <csignal>
 #include <fstream>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <regex>
 
 namespace fs = std::filesystem;
@@ -144,12 +144,13 @@ TEST(Daemon, saysWhyItCannotStart)
          [](const INSTALLATION& s) { std::ofstream(s.root / "lib/defaults/items.json") << "[]"; }},
         {"cannot initialise server id",
          [](const INSTALLATION& s) { fs::create_directories(s.root / "etc/serverid/x"); }},
-        {"cannot initialise client protocol", [&](const INSTALLATION& s) { other_program.open(s.port, 1); }},
+        {"cannot initialise client protocol: Cannot listen for clients on port",
+         [&](const INSTALLATION& s) { other_program.open(s.port, 1); }},
     };
     for (const auto& c : cases) {
         INSTALLATION server;
         c.spoil(server);
-        EXPECT_EQ(server.start().back(), std::string("<error = ") + c.error + '>');
+        EXPECT_THAT(server.start().back(), testing::StartsWith(std::string("<error = ") + c.error));
         EXPECT_EQ(server.end(0, 20s), 10) << c.error;
         EXPECT_TRUE(fs::exists(server.root / "lock/ovserver.lock")) << c.error;
     }

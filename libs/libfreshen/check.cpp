@@ -136,7 +136,14 @@ void Freshen::offerUpdates(bool asked)
     }
     if (!prepareToInstall(tr("Software update"))) return;
     if (launchSoftwareUpdater(packages()) == OK) quitHost();
-    else displayError({});
+    else reportFailedLaunch();
+}
+
+// The host's server has been stopped for the updater by then.
+void Freshen::reportFailedLaunch() const
+{
+    const QString stopped = stop_server_ ? "<p>" + tr("The server is stopped. Start it again") : QString();
+    displayError({}, errorMessage({}) + stopped, QMessageBox::Critical);
 }
 
 // False: the user doesn't want the updates, or the server can't be stopped for them.
@@ -191,7 +198,7 @@ void Freshen::installLocalUpdates()
         const QString catalog_file = directory + "/catalog.xml";
         if (replaceFile(catalog_file, catalog_.toByteArray(1))) launchSoftwareUpdater(catalog_file);
         else setError(NOT_WRITTEN);
-        if (error_ != OK) return displayError({});
+        if (error_ != OK) return reportFailedLaunch();
         private_directory->setAutoRemove(false);  // it belongs to the updater now
         quitHost();
     });

@@ -1,5 +1,6 @@
 // Where a package comes from: an unpacked update file, the cache, or the network.
 #include "kxapp/files.h"
+#include "kxapp/owner.h"
 #include "kxlib/files/files.h"
 #include "libs/libfreshen/documents.h"
 #include "libs/libfreshen/freshen.h"
@@ -61,9 +62,8 @@ QString Freshen::download(const QDomNode& update, bool& cancelled)
     if (answer.outcome == ANSWER::COMPLETE) return path;
     if (answer.outcome == ANSWER::NOT_STORED) setError(NOT_STORED);
     if (answer.outcome == ANSWER::NETWORK_ERROR) {
-        displayError(
-            {}, describeFailure(tr("Failed to download update from Kelvaro Software"), url.toString(), answer.error),
-            QMessageBox::Critical);
+        displayError({}, describeFailure(tr("Failed to download update from Kelvaro Software"), url.toString(), answer),
+                     QMessageBox::Critical);
         setError(DOWNLOAD_FAILED);
     }
     return {};
@@ -87,6 +87,7 @@ void Freshen::createCache()
     cache_directory_.clear();
     if (productDir().isEmpty()) return;
     const QString directory = productDir() + "/cache";
+    const WRITEASOWNER owner(productDir().toStdString());
     ::mkdir(qUtf8Printable(directory), 0775);
     if (QFileInfo(directory).isDir()) cache_directory_ = directory;
 }

@@ -224,6 +224,7 @@ private:
     int combineCatalogs(const QDomDocument& product, const QDomDocument& extras);
     bool canBegin(bool asked);
     void reportFailedCheck(bool asked, const QString& text);
+    void reportFailedLaunch() const;
     void offerUpdates(bool asked);
     bool prepareToInstall(const QString& title);
     void quitHost();

@@ -205,7 +205,7 @@ TEST_F(Update, aCatalogThatFailsOffersNothingAndIsNeverUpToDate)
         {"no key", [] { fs::remove_all(service->files / "certificates"); }, WRONG_SIGNATURE, unsigned_catalog},
         {"empty catalog", [&] { mark(product_catalog); }, WRONG_SIGNATURE, unsigned_catalog},
         {"no signature", [] { fs::remove(service->files / (product_catalog + ".sig")); }, NO_CATALOG,
-         "(similar to HTTP error 404)<br>https://127.0.0.1"},
+         "Error code was 404, The remote content was not found"},
         {"not XML", [] { service->publish(product_catalog, "<package>"); }, NO_CATALOG, "at line 1 and column"},
         {"cut", [&] { mark(product_catalog + ".cut"); }, NO_CATALOG, "Error code was 2,"},
         {"redirected to http", [] { redirect(product_catalog, "http://" + service->address + "/x"); }, NO_CATALOG,
@@ -304,7 +304,7 @@ TEST_F(Update, nothingIsInstalledWhileTheHostCannotStopTheServer)
     host->setStopQuestion({});
     host->setStopServer([] { fs::remove_all("Kelvaro Updater.app"); });
     choose("Check for Updates");
-    EXPECT_THAT(user.seen, HasSubstr("Could not find the Software Update program")) << "it starts after the stop";
+    EXPECT_THAT(user.seen, HasSubstr("Could not find the Software Update program<p>The server is stopped"));
 }
 
 TEST_F(Update, aScanEndsWithItsWindowOrItsObject)

@@ -1,3 +1,4 @@
+#include "kxapp/owner.h"
 #include "kxlib/system/start.h"
 #include "libs/libfreshen/documents.h"
 #include "libs/libfreshen/freshen.h"
@@ -135,6 +136,7 @@ void Freshen::catchUpWithProductFile()
 int Freshen::updateProductXmlFile()
 {
     if (product_file_.isEmpty() || product_.isNull()) return setError(UNKNOWN_PRODUCT);
+    const WRITEASOWNER owner(productDir().toStdString());
     if (!replaceFile(product_file_, product_.toByteArray(1))) return setError(NOT_WRITTEN);
     product_changed_ = false;
     return setError(OK);

@@ -32,7 +32,7 @@ CATALOG failedFetch(const ANSWER& answer, const QString& failure, const QString&
 {
     if (answer.outcome == ANSWER::CANCELLED) return {.result = CANCELLED};
     return {.result = NO_CATALOG,
-            .problem = describeFailure(failure, url, answer.error),
+            .problem = describeFailure(failure, url, answer),
             .proxy_wants_password = answer.error == QNetworkReply::ProxyAuthenticationRequiredError};
 }
 
@@ -71,11 +71,12 @@ CATALOG unpackUpdateFile(const QString& file, const QString& directory, const CH
     return signature->isEmpty() ? CATALOG{.result = NO_LOCAL_CATALOG} : verifiedCatalog(catalog, *signature, channel);
 }
 
-QString describeFailure(const QString& failure, const QString& url, QNetworkReply::NetworkError error)
+QString describeFailure(const QString& failure, const QString& url, const ANSWER& answer)
 {
     return QString("%1<br>%2 %3, %4<br>%5")
-        .arg(failure, Freshen::tr("Error code was"), QString::number(error), Freshen::networkErrorString(error),
-             url.toHtmlEscaped());
+        .arg(failure, Freshen::tr("Error code was"),
+             QString::number(answer.http_status ? answer.http_status : answer.error),
+             Freshen::networkErrorString(answer.error), url.toHtmlEscaped());
 }
 
 }  // namespace freshen

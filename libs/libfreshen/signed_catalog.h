@@ -19,7 +19,8 @@ CATALOG fetchCatalog(const QString& url, const CHANNEL& channel);
 // An update file is an archive of a catalog, its signature and its packages. It is unpacked into the directory.
 CATALOG unpackUpdateFile(const QString& file, const QString& directory, const CHANNEL& channel);
 
-// What the user is told of a transfer that has failed, in rich text.
-QString describeFailure(const QString& failure, const QString& url, QNetworkReply::NetworkError error);
+// What the user is told of a transfer that has failed, in rich text. The number is HTTP's, or else that of the network
+// library.
+QString describeFailure(const QString& failure, const QString& url, const ANSWER& answer);
 
 }  // namespace freshen

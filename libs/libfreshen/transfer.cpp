@@ -12,7 +12,7 @@
 namespace freshen {
 namespace {
 
-constexpr int http_ok = 200, http_not_modified = 304;
+constexpr int http_ok = 200, http_not_modified = 304, http_first_refusal = 400;
 
 QNetworkReply* send(QNetworkAccessManager& manager, const REQUEST& request, const QString& user_agent)
 {
@@ -31,8 +31,9 @@ QNetworkReply* send(QNetworkAccessManager& manager, const REQUEST& request, cons
 
 ANSWER answerOf(const QNetworkReply& reply, const QByteArray& body)
 {
-    if (reply.error() != QNetworkReply::NoError) return {.error = reply.error()};
     const int status = reply.attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt();
+    if (reply.error() != QNetworkReply::NoError)
+        return {.error = reply.error(), .http_status = status >= http_first_refusal ? status : 0};
     if (status == http_not_modified) return {.outcome = ANSWER::NOT_MODIFIED};
     if (status != http_ok) return {.error = QNetworkReply::ProtocolFailure};
     return {.outcome = ANSWER::COMPLETE,

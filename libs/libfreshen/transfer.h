@@ -29,6 +29,7 @@ struct REQUEST {
 struct ANSWER {
     enum { COMPLETE, NOT_MODIFIED, CANCELLED, NETWORK_ERROR, NOT_STORED } outcome = NETWORK_ERROR;
     QNetworkReply::NetworkError error = QNetworkReply::NoError;  // of NETWORK_ERROR
+    int http_status = 0;                                         // of the service's refusal, if that is the error
     QByteArray body;
     QDateTime last_modified;
 };

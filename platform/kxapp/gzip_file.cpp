@@ -1,3 +1,5 @@
+#include "kxapp/gzip_reader.h"
+
 #include "kxapp/files.h"
 #include "kxlib/log/log.h"
 
@@ -5,32 +7,34 @@
 #include <fcntl.h>
 #include <fstream>
 #include <unistd.h>
-#include <zlib.h>
 
 namespace {
 
 // zlib reads and writes plain files through the same calls, so one loop serves both directions.
 int copy(const std::string& destination, const std::string& source, bool compress, const GOON& go_on = {})
 {
-    const std::unique_ptr<gzFile_s, int (*)(gzFile)> from(gzopen(source.c_str(), "rbe"), gzclose);
+    const char* const action = compress ? "compress" : "decompress";
+    GZIPREADER from(source);
     const UniqueFd file(::open(destination.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
-    const gzFile to = from && file ? gzdopen(::dup(file.get()), compress ? "wb" : "wbT") : nullptr;
-    bool copied = false, cancelled = false;
-    if (to) {
-        std::vector<char> buffer(1 << 18);
-        int length = 0;
-        while ((length = gzread(from.get(), buffer.data(), static_cast<unsigned>(buffer.size()))) > 0) {
-            cancelled = go_on && !go_on();
-            if (cancelled || gzwrite(to, buffer.data(), static_cast<unsigned>(length)) != length) break;
-        }
-        int read_error = Z_OK;
-        gzerror(from.get(), &read_error);
-        copied = gzclose(to) == Z_OK && length == 0 && read_error == Z_OK && (!compress || ::fsync(file.get()) == 0);
+    const gzFile to = file ? gzdopen(::dup(file.get()), compress ? "wb" : "wbT") : nullptr;
+    int length = 0, error = errno;
+    bool written = to, cancelled = false;
+    const auto check = [&](bool succeeded) {
+        if (written && !succeeded) error = errno;
+        written = written && succeeded;
+    };
+    while (written && !cancelled && (length = from.read()) > 0) {
+        cancelled = go_on && !go_on();
+        if (!cancelled) check(gzwrite(to, from.block(), static_cast<unsigned>(length)) == length);
     }
-    if (copied) return 0;
-    if (!cancelled)
-        KXLOG(LOG_LEVEL_ERROR, "Cannot %s %s into %s", compress ? "compress" : "decompress", source.c_str(),
-              destination.c_str());
+    if (to) check(gzclose(to) == Z_OK);
+    if (written && compress) check(::fsync(file.get()) == 0);
+    if (written && length == 0) return 0;
+
+    if (length < 0) KXLOG(LOG_LEVEL_ERROR, "Cannot %s %s: %s", action, source.c_str(), from.problem().c_str());
+    else if (!cancelled)
+        KXLOG(LOG_LEVEL_ERROR, "Cannot %s %s into %s: %s", action, source.c_str(), destination.c_str(),
+              std::strerror(error));
     if (file) ::unlink(destination.c_str());
     return -1;
 }

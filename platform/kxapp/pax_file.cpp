@@ -1,11 +1,10 @@
 #include "kxapp/files.h"
+#include "kxapp/gzip_reader.h"
 #include "kxlib/log/log.h"
 
 #include <algorithm>
 #include <archive.h>
 #include <archive_entry.h>
-#include <cerrno>
-#include <cstring>
 #include <fcntl.h>
 #include <functional>
 #include <set>
@@ -28,20 +27,39 @@ int fail(const char* action, const std::string& path, const char* reason)
     return -1;
 }
 
+// Why something could not be written. The library's own text says only that a write has failed.
+const char* writeProblem(archive* writer)
+{
+    const int error = archive_errno(writer);
+    return error > 0 && error != EILSEQ ? std::strerror(error) : archive_error_string(writer);
+}
+
+la_ssize_t readBlock(archive* reader, void* file, const void** block)
+{
+    GZIPREADER& source = *static_cast<GZIPREADER*>(file);
+    const int length = source.read();
+    if (length < 0) archive_set_error(reader, EIO, "%s", source.problem().c_str());
+    *block = source.block();
+    return length;
+}
+
 // Calls `visit` for each entry until it fails. An archive without its end mark is incomplete.
 int forEachEntry(const std::string& path, const std::function<int(archive*, archive_entry*)>& visit)
 {
+    GZIPREADER source(path);  // the library's own filter for gzip passes over the checksum
     const std::shared_ptr<archive> owner(archive_read_new(), archive_read_free);
     archive* const reader = owner.get();
     archive_read_support_format_tar(reader);
-    archive_read_support_filter_gzip(reader);
-    int result = archive_read_open_filename(reader, path.c_str(), block_size);
+    int result = archive_read_open(reader, &source, nullptr, readBlock, nullptr);
     archive_entry* entry = nullptr;
     while (succeeded(result) && succeeded(result = archive_read_next_header(reader, &entry)))
         if (visit(reader, entry) != 0) return -1;
     if (result != ARCHIVE_EOF) return fail("read", path, archive_error_string(reader));
-    const bool has_end_mark = archive_filter_bytes(reader, 0) > archive_read_header_position(reader);
-    return has_end_mark ? 0 : fail("read", path, "it is incomplete");
+    if (archive_filter_bytes(reader, 0) <= archive_read_header_position(reader))
+        return fail("read", path, "it is incomplete");
+    int rest = 0;
+    while ((rest = source.read()) > 0) {}
+    return rest == 0 ? 0 : fail("read", path, source.problem().c_str());
 }
 
 // The path without "." and a closing slash.
@@ -119,7 +137,7 @@ int paxFile::openForWrite(const std::string& archive)
     archive_write_set_format_pax(writer_.get());
     return archive_write_open_fd(writer_.get(), file_.get()) == ARCHIVE_OK
                ? 0
-               : fail("create", archive, archive_error_string(writer_.get()));
+               : fail("create", archive, writeProblem(writer_.get()));
 }
 
 int paxFile::add(const std::string& path, const GOON& go_on) { return writer_ ? addTree(path, {}, go_on) : -1; }
@@ -138,8 +156,7 @@ int paxFile::addTree(const fs::path& path, std::vector<fs::path> above, const GO
     const std::shared_ptr<archive_entry> entry(archive_entry_new(), archive_entry_free);
     archive_entry_copy_stat(entry.get(), &status);
     archive_entry_copy_pathname(entry.get(), path.relative_path().c_str());
-    if (!succeeded(archive_write_header(writer, entry.get())))
-        return fail("archive", path, archive_error_string(writer));
+    if (!succeeded(archive_write_header(writer, entry.get()))) return fail("archive", path, writeProblem(writer));
 
     if (S_ISDIR(status.st_mode)) {
         std::error_code error;
@@ -156,7 +173,7 @@ int paxFile::addTree(const fs::path& path, std::vector<fs::path> above, const GO
         const ssize_t length = ::read(source.get(), buffer.data(), buffer.size());
         if (length <= 0) return length == 0 ? 0 : fail("archive", path, std::strerror(errno));
         if (archive_write_data(writer, buffer.data(), static_cast<std::size_t>(length)) != length)
-            return fail("archive", path, archive_error_string(writer));
+            return fail("archive", path, writeProblem(writer));
     }
 }
 
@@ -165,7 +182,7 @@ int paxFile::finish()
     const std::shared_ptr<archive> writer = std::move(writer_);
     if (!writer) return -1;
     if (archive_write_close(writer.get()) != ARCHIVE_OK)
-        return fail("finish", "the archive", archive_error_string(writer.get()));
+        return fail("finish", "the archive", writeProblem(writer.get()));
     return ::fsync(file_.get()) == 0 ? 0 : fail("finish", "the archive", std::strerror(errno));
 }
 
@@ -210,8 +227,8 @@ int paxFile::extract(const std::string& path, const std::string& directory, cons
         // A write that a full disk refuses is only a warning here.
         return archive_read_extract2(reader, entry, disk.get()) == ARCHIVE_OK
                    ? 0
-                   : fail("extract", name, archive_error_string(reader));
+                   : fail("extract", name, writeProblem(reader));
     };
     if (forEachEntry(path, write) != 0) return -1;
-    return archive_write_close(disk.get()) == ARCHIVE_OK ? 0 : fail("extract", path, archive_error_string(disk.get()));
+    return archive_write_close(disk.get()) == ARCHIVE_OK ? 0 : fail("extract", path, writeProblem(disk.get()));
 }

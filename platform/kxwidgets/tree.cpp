@@ -29,6 +29,15 @@ KXTreeView::KXTreeView(QWidget* parent) : QTreeView(parent)
     setSortingEnabled(true);
 }
 
+void KXTreeView::widenColumns()
+{
+    for (int column = 0; column < header()->count(); ++column) {
+        const int width = columnWidth(column);
+        resizeColumnToContents(column);
+        if (columnWidth(column) < width) setColumnWidth(column, width);
+    }
+}
+
 void KXTreeView::saveHeaderState(KXRegistry* store, const QString& name) const
 {
     if (store) store->putdata(name.toStdString(), "header", header()->saveState());

@@ -70,6 +70,7 @@ public:
 class KXTreeView : public QTreeView {
 public:
     explicit KXTreeView(QWidget* parent = nullptr);
+    void widenColumns();  // those whose texts are cut off
     void saveHeaderState(KXRegistry*, const QString& name) const;
     void restoreHeaderState(const KXRegistry*, const QString& name);
 };

@@ -24,10 +24,9 @@ int GUIUtil::updateProgressDialog(QProgressDialog* dialog, int value)
     return dialog->wasCanceled() ? -1 : 0;
 }
 
-void KXErrorKit::popDialog(QWidget* parent, const QString& routine, const QString& message, QMessageBox::Icon icon)
+void KXErrorKit::popDialog(QWidget* parent, const QString& message, QMessageBox::Icon icon)
 {
-    const QString text = QString("<small>%1</small><p>%2</p>").arg(routine.toHtmlEscaped(), message.toHtmlEscaped());
-    QMessageBox box(icon, QApplication::applicationDisplayName(), text, QMessageBox::Ok, parent);
-    box.setTextFormat(Qt::RichText);
+    QMessageBox box(icon, QApplication::applicationDisplayName(), message, QMessageBox::Ok, parent);
+    box.setTextFormat(Qt::PlainText);
     box.exec();
 }

@@ -20,6 +20,6 @@ int updateProgressDialog(QProgressDialog* dialog, int value);
 }  // namespace GUIUtil
 
 namespace KXErrorKit {
-// A modal message with an OK button; the routine stands small above it.
-void popDialog(QWidget* parent, const QString& routine, const QString& message, QMessageBox::Icon icon);
+// A modal message in plain text, with an OK button.
+void popDialog(QWidget* parent, const QString& message, QMessageBox::Icon icon);
 }  // namespace KXErrorKit

@@ -1,6 +1,7 @@
 #include "programs/servercontrol/backup.h"
 
 #include "kxapp/files.h"
+#include "kxapp/owner.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/backup.h"
 #include "kxlib/system/start.h"
@@ -154,16 +155,12 @@ BACKUPRESULT writeBackup(const std::string& file, const std::function<bool(int s
 
 RESTORERESULT restoreBackup(const std::string& file)
 {
+    const WRITEASOWNER owner;
     const LOCKEDINSTALLATION installation;
     if (!installation.locked) return RESTORERESULT::SERVER_RUNS;
-    const std::string unzipped = KXFileInfo::scratchfile();
-    const auto tidy = qScopeGuard([&] { std::remove(unzipped.c_str()); });
-    const bool is_compressed = gzipFile::isGzipFile(file);
-    if (is_compressed && gzipFile::unzipFile(unzipped, file) != 0) return RESTORERESULT::FAILED;
-
     if (createSnapshotBackup(backup_items) != 0) return RESTORERESULT::NO_SNAPSHOT;
-    if (paxFile::extract(is_compressed ? unzipped : file, ".", backup_items) == 0 && hasUsableItemStore(file) &&
-        keepHigherCounters() && keepLogosThatTheBackupLacks() && findLogosHere() && flushInstallation()) {
+    if (paxFile::extract(file, ".", backup_items) == 0 && hasUsableItemStore(file) && keepHigherCounters() &&
+        keepLogosThatTheBackupLacks() && findLogosHere() && flushInstallation()) {
         removeSnapshotBackup(backup_items);
         if (!isRestoreUnfinished()) return RESTORERESULT::RESTORED;
     }

@@ -8,6 +8,7 @@
 #include "programs/servercontrol/server_control.h"
 
 #include <QDateTime>
+#include <QDir>
 #include <cstdio>
 
 namespace manager {
@@ -29,6 +30,20 @@ bool showBox(QWidget* parent, QMessageBox::Icon icon, const QString& title, cons
 void showForeignServer(QWidget* parent, const QString& title)
 {
     showBox(parent, QMessageBox::Warning, title, "<p>" + ServerPanel::foreignServerText(), {});
+}
+
+// A paragraph each; texts that are empty get none.
+QString paragraphs(const QStringList& texts)
+{
+    QString html;
+    for (const QString& text : texts)
+        if (!text.isEmpty()) html += "<p>" + text.toHtmlEscaped().replace('\n', "<br>");
+    return html;
+}
+
+QString stoppedServerText()
+{
+    return ServerControl::tr("The server is stopped. Choose \"Start server\" to start it again");
 }
 
 QString sentenceAboutProduct(const QString& start, const QString& end)
@@ -75,7 +90,9 @@ QString ServerControl::askForBackupFile()
     if (!last_backup_.endsWith(backup_suffix)) last_backup_.clear();
     QString machine = machineName().section('.', 0, 0);
     if (machine.isEmpty()) machine = QString::number(QDateTime::currentSecsSinceEpoch(), 16);
-    const QString proposal = last_backup_.isEmpty() ? QString("%1_%2.kxb").arg(productName(), machine) : last_backup_;
+    // The installation is no place for it, although it is the working directory.
+    const QString proposal =
+        last_backup_.isEmpty() ? QDir::home().filePath(QString("%1_%2.kxb").arg(productName(), machine)) : last_backup_;
     return KXFileDialog::getSaveFileName(this, tr("Backup Server"), proposal,
                                          tr("Backup (*.kxb);;%1 (*)").arg(tr("All Files")), backup_suffix);
 }
@@ -83,17 +100,23 @@ QString ServerControl::askForBackupFile()
 void ServerControl::backupServer()
 {
     const QString title = tr("Backup Server");
+    const bool stops_server = server_.isRunning();
     if (!mayBackUpOrRestore(title)) return;
     if (!stopServerFor(title, tr("In order to perform a server backup"), tr("Do you still wish to run the backup?")))
         return;
+    const auto tellOfCancel = [&] {
+        if (stops_server) showBox(this, QMessageBox::Information, title, tr("No backup was made"), stoppedServerText());
+    };
     const QString file = askForBackupFile();
-    if (file.isEmpty()) return;
+    if (file.isEmpty()) return tellOfCancel();
 
     QProgressDialog progress({}, tr("Cancel"), 0, compression_step + 1, this);
     progress.setWindowTitle(windowTitle());
     progress.setWindowModality(Qt::WindowModal);
     progress.setMinimumDuration(0);
     progress.setMinimumWidth(450);
+    const QSignalBlocker no_look_for_other_servers(&uptime_timer_);
+    const LOGGEDTEXTS errors;
     const BACKUPRESULT result = writeBackup(file.toStdString(), [&](int step, const std::string& item) {
         progress.setLabelText(step == compression_step ? tr("Compressing backup")
                                                        : tr("Archiving") + ' ' + QString::fromStdString(item));
@@ -103,14 +126,15 @@ void ServerControl::backupServer()
     switch (result) {
     case BACKUPRESULT::WRITTEN:
         last_backup_ = file;
-        showBox(this, QMessageBox::Information, title, tr("Backup finished"), tr("Server Backup was successful"));
+        showBox(this, QMessageBox::Information, title, tr("Backup finished"),
+                paragraphs({tr("Server Backup was successful"), stoppedServerText()}));
         break;
     case BACKUPRESULT::FAILED:
-        QApplication::sendPostedEvents(&*log_dialogs_);  // the reason comes first
-        showBox(this, QMessageBox::Critical, title, tr("Backup failed"), tr("Server Backup has failed"));
+        showBox(this, QMessageBox::Critical, title, tr("Backup failed"),
+                paragraphs({tr("Server Backup has failed"), errors.texts().join('\n'), stoppedServerText()}));
         break;
     case BACKUPRESULT::SERVER_RUNS: showForeignServer(this, title); break;
-    case BACKUPRESULT::CANCELLED: break;
+    case BACKUPRESULT::CANCELLED: tellOfCancel(); break;
     }
 }
 
@@ -126,11 +150,17 @@ bool ServerControl::restoreServerConfirmation()
 
 void ServerControl::restoreServer()
 {
+    const bool stops_server = server_.isRunning();
     if (!restoreServerConfirmation()) return;
     const QString file =
         KXFileDialog::getOpenFileName(this, tr("Restore Server"), last_backup_,
                                       tr("Backup (*.kxb);;Other backup (*.backup);;%1 (*)").arg(tr("All Files")));
-    if (file.isEmpty()) return;
+    if (file.isEmpty()) {
+        if (stops_server)
+            showBox(this, QMessageBox::Information, tr("Restore Server"), tr("Nothing was restored"),
+                    stoppedServerText());
+        return;
+    }
     last_backup_ = pending_restore_ = file;
     quitWithoutAsking();
 }
@@ -157,24 +187,28 @@ void restoreAndReport(const QString& file)
     const int listener = LogErrorAddClient([](const LOGMESSAGE& message) {
         std::fprintf(stderr, "%s, %s: %s\n", message.module.c_str(), message.routine.c_str(), message.text.c_str());
     });
+    const LOGGEDTEXTS errors;
     const RESTORERESULT result = restoreBackup(file.toStdString());
     LogErrorRemoveClient(listener);
 
     const QString title = ServerControl::tr("Restore Server");
-    const auto failed = [&](const char* details) {
-        showBox(nullptr, QMessageBox::Critical, title, ServerControl::tr("Restore failed"), ServerControl::tr(details));
+    const QString stopped = ServerControl::tr("The server is stopped. Start this program again to start it");
+    const auto failed = [&](const char* details, const QString& what_next) {
+        showBox(nullptr, QMessageBox::Critical, title, ServerControl::tr("Restore failed"),
+                paragraphs({ServerControl::tr(details), errors.texts().join('\n'), what_next}));
     };
     switch (result) {
     case RESTORERESULT::RESTORED:
         showBox(nullptr, QMessageBox::Information, title, ServerControl::tr("Restore finished"),
-                ServerControl::tr("Server Restore was successful"));
+                paragraphs({ServerControl::tr("Server Restore was successful"), stopped}));
         break;
     case RESTORERESULT::FAILED:
-        failed("Server Restore has failed and the server has been reverted to it's last state");
+        failed("Server Restore has failed and the server has been reverted to it's last state", stopped);
         break;
-    case RESTORERESULT::NO_SNAPSHOT: failed("Could not create a server snapshot"); break;
+    case RESTORERESULT::NO_SNAPSHOT: failed("Could not create a server snapshot", stopped); break;
     case RESTORERESULT::NOT_REVERTED:
-        failed("The previous files are in the directory \"snapshot\". Start this program again to put them back");
+        failed("The previous files are in the directory \"snapshot\"",
+               ServerControl::tr("Start this program again to put them back"));
         break;
     case RESTORERESULT::SERVER_RUNS: showForeignServer(nullptr, title); break;
     }

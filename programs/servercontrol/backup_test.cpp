@@ -1,7 +1,9 @@
 #include "programs/servercontrol/backup.h"
 
 #include "kxapp/files.h"
+#include "kxapp/owner.h"
 #include "kxlib/store/settings.h"
+#include "libs/libovserver/unfinished_restore.h"
 #include "programs/servercontrol/testing/fixture.h"
 #include "tests/support/added_printer.h"
 #include "tests/support/peers.h"
@@ -29,6 +31,9 @@ protected:
         return Calc::sha256sumPath("lib") + Calc::sha256sumPath("etc");
     }
 
+    // In a child process, which dies in the middle of the first large file that it writes.
+    static void restoreAndDie(const std::string& backup);
+
     const std::string file = installation.root / "server.kxb";
 };
 
@@ -47,6 +52,28 @@ public:
 private:
     rlimit before_{};
 };
+
+// What the function returns in a child process, or the signal that ends it.
+int inChild(const std::function<int()>& run)
+{
+    const pid_t child = ::fork();
+    if (child == 0) ::_exit(run());
+    int status = 0;
+    ::waitpid(child, &status, 0);
+    return WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
+}
+
+void Backup::restoreAndDie(const std::string& backup)
+{
+    const int ended = inChild([&] {
+        const FULLDISK full;
+        std::signal(SIGXFSZ, [](int) { std::raise(SIGKILL); });
+        restoreBackup(backup);
+        return 0;
+    });
+    ASSERT_EQ(ended, 128 + SIGKILL);
+    ASSERT_TRUE(isRestoreUnfinished());
+}
 
 }  // namespace
 
@@ -168,21 +195,8 @@ TEST_F(Backup, aRestoreThatIsKilledIsUndoneByTheNextStart)
     ASSERT_EQ(shell("zcat server.kxb >plain").status, 0);
     std::ofstream("lib/icc/newer.icc") << "newer than the backup";
     const std::string data = digestOfData();
-    const auto restoreAndDie = [&] {
-        const pid_t restorer = ::fork();
-        if (restorer == 0) {
-            // It dies in the middle of the first large file that it writes.
-            const FULLDISK full;
-            std::signal(SIGXFSZ, [](int) { std::raise(SIGKILL); });
-            restoreBackup("plain");
-            ::_exit(0);
-        }
-        int status = 0;
-        ::waitpid(restorer, &status, 0);
-        ASSERT_TRUE(WIFSIGNALED(status));
-        ASSERT_FALSE(fs::exists("lib/icc/newer.icc"));
-    };
-    restoreAndDie();
+    restoreAndDie("plain");
+    EXPECT_FALSE(fs::exists("lib/icc/newer.icc"));
     {
         SERVERLOCK of_the_restorer;
         ASSERT_EQ(of_the_restorer.take(), SERVERLOCK::TAKEN);
@@ -191,10 +205,22 @@ TEST_F(Backup, aRestoreThatIsKilledIsUndoneByTheNextStart)
     EXPECT_EQ(recoverAndOpenItemStore(), 0);
     EXPECT_EQ(digestOfData(), data);
 
-    restoreAndDie();
+    restoreAndDie("plain");
     EXPECT_EQ(installation.start().back(), "<progress = -1>");
     EXPECT_TRUE(fs::exists("lib/icc/newer.icc"));
     EXPECT_FALSE(fs::exists("snapshot"));
+}
+
+TEST_F(Backup, whatRootRestoresBelongsToTheInstallationsOwner)
+{
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+    ASSERT_EQ(write(), BACKUPRESULT::WRITTEN);
+    const DIRECTORYOWNER owner{.user = 61234, .group = 61234};
+    ASSERT_EQ(shell("chown -R 61234:61234 .").status, 0);
+    restoreAndDie(file);
+    EXPECT_EQ(inChild([&] { return becomeOwner(owner) ? undoUnfinishedRestore() : 1; }), 0);
+    EXPECT_EQ(restoreBackup(file), RESTORERESULT::RESTORED);
+    EXPECT_EQ(shell("find . ! -user 61234 -o ! -group 61234").output, "");
 }
 
 TEST_F(Backup, aDamagedItemStoreDoesNotKeepTheManagerFromStarting)

@@ -13,7 +13,11 @@ namespace {
 constexpr int longest_list = 64 * 1024;
 constexpr int wait_milliseconds = 10'000;
 
-QString socketName() { return QString::fromStdString("orvane-servercontrol-" + KXDir::shortDigest(".")); }
+QString socketName()
+{
+    return QString::fromStdString("orvane-servercontrol-" + KXDir::shortDigest(".")) +
+           qEnvironmentVariable("DISPLAY").remove('/');
+}
 
 bool reachRunningManager(QLocalSocket& socket)
 {
@@ -21,30 +25,8 @@ bool reachRunningManager(QLocalSocket& socket)
     return socket.waitForConnected(wait_milliseconds);
 }
 
-}  // namespace
-
-bool handToRunningManager(const QStringList& files)
-{
-    QLocalSocket socket;
-    if (!reachRunningManager(socket)) return false;
-    socket.write(files.join(QChar::Null).toUtf8() + QByteArray(2, '\0'));
-    return socket.waitForReadyRead(wait_milliseconds);
-}
-
-OpenDocumentsService::OpenDocumentsService(std::function<void(const QStringList& files)> open) : open_(std::move(open))
-{
-    if (QLocalSocket probe; reachRunningManager(probe)) return;
-    connect(this, &QLocalServer::newConnection, this, [this] {
-        QLocalSocket* sender = nextPendingConnection();
-        connect(sender, &QLocalSocket::disconnected, sender, &QObject::deleteLater);
-        connect(sender, &QLocalSocket::readyRead, this, [this, sender] { receive(sender); });
-    });
-    removeServer(socketName());
-    setSocketOptions(UserAccessOption);
-    listen(socketName());
-}
-
-void OpenDocumentsService::receive(QLocalSocket* sender)
+// Answers once the list is complete.
+void receive(QLocalSocket* sender, QWidget* window, const OpenDocumentsService::OPEN& open)
 {
     const QByteArray list = sender->peek(longest_list);
     if (!list.endsWith(QByteArray(2, '\0'))) {
@@ -57,7 +39,34 @@ void OpenDocumentsService::receive(QLocalSocket* sender)
     sender->flush();
     sender->disconnectFromServer();
     // Later, because a question may stay open for longer than the socket lives.
-    QTimer::singleShot(0, this, [this, files] { open_(files); });
+    QTimer::singleShot(0, window, [open, files] { open(files); });
+}
+
+}  // namespace
+
+bool handToRunningManager(const QStringList& files)
+{
+    QLocalSocket socket;
+    if (!reachRunningManager(socket)) return false;
+    socket.write(files.join(QChar::Null).toUtf8() + QByteArray(2, '\0'));
+    return socket.waitForReadyRead(wait_milliseconds);
+}
+
+OpenDocumentsService::OpenDocumentsService()
+{
+    if (QLocalSocket probe; reachRunningManager(probe)) return;
+    removeServer(socketName());
+    setSocketOptions(UserAccessOption);
+    listen(socketName());
+}
+
+void OpenDocumentsService::serve(QWidget* window, const OPEN& open)
+{
+    connect(this, &QLocalServer::newConnection, window, [=, this] {
+        QLocalSocket* sender = nextPendingConnection();
+        connect(sender, &QLocalSocket::disconnected, sender, &QObject::deleteLater);
+        connect(sender, &QLocalSocket::readyRead, window, [=] { receive(sender, window, open); });
+    });
 }
 
 }  // namespace manager

@@ -1,25 +1,24 @@
 #pragma once
-// A server manager that is started with files hands them to the one that runs already in the same installation, which
-// is the working directory.
+// One server manager for each installation, which is the working directory, and display. A later start hands the files
+// that it was given to the first one, whose window comes to the front.
 
 #include <QLocalServer>
 #include <QStringList>
+#include <QWidget>
 #include <functional>
 
 namespace manager {
 
-// True: a running server manager has taken the absolute paths.
+// True: a running server manager has taken the absolute paths, if any, and shows itself.
 bool handToRunningManager(const QStringList& files);
 
-// Takes files from this user's later starts while it exists, unless another server manager does so already.
+// This user's later starts wait for it while it exists, unless another server manager does so already.
 class OpenDocumentsService : public QLocalServer {
 public:
-    explicit OpenDocumentsService(std::function<void(const QStringList& files)> open);
+    using OPEN = std::function<void(const QStringList& files)>;
 
-private:
-    void receive(QLocalSocket* sender);
-
-    const std::function<void(const QStringList&)> open_;
+    OpenDocumentsService();
+    void serve(QWidget* window, const OPEN& open);  // as long as the window exists
 };
 
 }  // namespace manager

@@ -67,9 +67,11 @@ ServerControl::ServerControl()
     connect(&server_, &ServerProcess::downloadExtrasWanted, this, [this](const QString& name) {
         if (freshen_.enabled()) freshen_.addDummyDownloadExtras(name);
     });
-    auto* uptime_timer = new QTimer(this);
-    uptime_timer->callOnTimeout(this, &ServerControl::updateServerStatus);
-    uptime_timer->start(1s);
+    uptime_timer_.callOnTimeout(this, [this] {
+        server_.lookForOtherServer();
+        updateServerStatus();
+    });
+    uptime_timer_.start(1s);
     updateServerStatus();
 }
 
@@ -114,8 +116,8 @@ void ServerControl::addHelpMenu()
         menu->addAction(tr("Knowledge Base"), [=] { QDesktopServices::openUrl(knowledge_base); });
     freshen_.appendMenuItems(menu);
     menu->addSeparator();
-    menu->addAction(tr("Backup Server"), this, &ServerControl::backupServer);
-    menu->addAction(tr("Restore Server"), this, &ServerControl::restoreServer);
+    menu->addAction(tr("Backup Server..."), this, &ServerControl::backupServer);
+    menu->addAction(tr("Restore Server..."), this, &ServerControl::restoreServer);
 }
 
 void ServerControl::addHiddenActions()
@@ -173,7 +175,8 @@ void ServerControl::updateServerStatus()
     toggle_action_->setIcon(panel_->button()->icon());
     toggle_action_->setEnabled(panel_->button()->isEnabled());
     restart_action_->setEnabled(server_.isRunning());
-    const bool serves_as_node = server_.isClusterNode() && server_.progress() == ServerProcess::start_complete;
+    const bool serves_as_node = server_.isClusterNode() && server_.state() == ServerProcess::STATE::RUNNING &&
+                                server_.progress() == ServerProcess::start_complete;
     statusBar()->showMessage(serves_as_node ? tr("Started as cluster node") : server_.status());
 }
 

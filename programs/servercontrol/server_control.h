@@ -63,6 +63,7 @@ private:
     Freshen freshen_{this, {}, -1, -1, 0, 0};
     std::optional<LogDialogs> log_dialogs_;
     ServerPanel* const panel_ = new ServerPanel;
+    QTimer uptime_timer_;
     QActionGroup* const themes_ = new QActionGroup(this);
     QAction *toggle_action_ = nullptr, *restart_action_ = nullptr;
     std::array<QAction*, OPTION_COUNT> options_{};

@@ -48,10 +48,12 @@ protected:
     {
         if (auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget())) {
             dialogs += box->text().toStdString() + '\n';
+            details += box->informativeText().toStdString() + '\n';
             box->button(box->button(answer) ? answer : QMessageBox::Ok)->click();
         } else if (auto* chooser = qobject_cast<QFileDialog*>(QApplication::activeModalWidget())) {
             chooser->findChild<QLineEdit*>("fileNameEdit")->setText(chosen_file);
-            static_cast<QDialog*>(chooser)->accept();
+            if (chosen_file.isEmpty()) static_cast<QDialog*>(chooser)->reject();
+            else static_cast<QDialog*>(chooser)->accept();
         }
     }
     QAction& action(const QString& text) const
@@ -83,7 +85,7 @@ protected:
     std::optional<QTimer> user;  // answers every dialog
     QMessageBox::StandardButton answer = QMessageBox::Yes;
     QString chosen_file;
-    std::string dialogs;  // the texts of those that were shown
+    std::string dialogs, details;  // the texts of those that were shown
     std::optional<ServerControl> window;
 };
 
@@ -161,12 +163,49 @@ TEST_F(Window, leavesAnotherProgramsServerAlone)
     open();
     EXPECT_THAT(label("info_label"), HasSubstr("already been started by another program"));
     EXPECT_FALSE(button().isEnabled());
-    action("Backup Server").trigger();
+    action("Backup Server...").trigger();
     window->processFiles({"server.kxb"});
     EXPECT_EQ(countOf(dialogs, "already been started by another program"), 2u);
     EXPECT_EQ(window->pendingRestore(), "");
-    window.reset();
     EXPECT_THAT(installation.client("server"), HasSubstr("Kelvaro Orvane"));
+
+    installation.end(SIGTERM);
+    ASSERT_TRUE(runUntil([&] { return button().isEnabled(); }));
+    EXPECT_THAT(label("info_label"), testing::Not(HasSubstr("another program")));
+    installation.start();
+    ASSERT_TRUE(runUntil([&] { return !button().isEnabled(); }));
+}
+
+TEST_F(Window, startsTheServerAsTheInstallationsOwner)
+{
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+    ASSERT_EQ(shell("chown -R 61234:61234 .").status, 0);
+    open();
+    ASSERT_TRUE(waitForStart());
+    EXPECT_THAT(contentOf("/proc/" + std::to_string(daemonProcess()) + "/status"),
+                testing::AllOf(HasSubstr("Uid:\t61234\t61234\t61234\t61234\nGid:\t61234\t61234\t61234\t61234\n"),
+                               HasSubstr("\nGroups:\t \n"), HasSubstr("CapPrm:\t0000000000000000")));
+    EXPECT_EQ(shell("find etc lib lock drop raster spool tmp cache ! -user 61234").output, "");
+}
+
+TEST_F(Window, tellsWhyABackupOrARestoreHasFailed)
+{
+    window.emplace();
+    chosen_file = "/proc/monday.kxb";
+    action("Backup Server...").trigger();
+    EXPECT_EQ(dialogs, "Backup failed\n");
+    EXPECT_THAT(details, HasSubstr("Cannot create /proc/monday.kxb.part: No such file or directory"));
+    window.reset();
+    restoreAndReport("etc/kx.conf");
+    EXPECT_EQ(dialogs, "Backup failed\nRestore failed\n");
+    EXPECT_THAT(details, HasSubstr("Cannot read etc/kx.conf: Unrecognized archive format"));
+}
+
+TEST_F(Window, showsAMessageOnceWhileItIsOpen)
+{
+    window.emplace();
+    for (const char* text : {"the same", "the same", "another", "the same"}) KXLOG(LOG_LEVEL_ERROR, "%s", text);
+    EXPECT_TRUE(runUntil([&] { return dialogs == "the same\nanother\n"; })) << dialogs;
 }
 
 TEST_F(Window, takesOverAServerWhoseManagerWasKilled)
@@ -178,8 +217,8 @@ TEST_F(Window, takesOverAServerWhoseManagerWasKilled)
     ASSERT_TRUE(serves());
     EXPECT_THAT(label("info_label"), testing::Not(HasSubstr("another program")));
     EXPECT_TRUE(runUntil([&] { return !label("kxmips_text").empty(); })) << "the speed";
-    chosen_file = "monday";
-    action("Backup Server").trigger();
+    chosen_file = QDir::current().filePath("monday");
+    action("Backup Server...").trigger();
     EXPECT_THAT(dialogs, testing::EndsWith("will be stopped\nBackup finished\n"));
     EXPECT_FALSE(isServerRunning());
     button().click();
@@ -233,10 +272,14 @@ TEST_F(Window, stopsTheServerForABackupAndStartsItWhenARestoreIsDeclined)
 {
     open();
     ASSERT_TRUE(waitForStart());
-    chosen_file = "monday";
-    action("Backup Server").trigger();
-    EXPECT_EQ(dialogs,
-              "In order to perform a server backup, Kelvaro Orvane version 9.1 will be stopped\nBackup finished\n");
+    action("Backup Server...").trigger();
+    EXPECT_EQ(dialogs, "In order to perform a server backup, Kelvaro Orvane version 9.1 will be stopped\n"
+                       "No backup was made\n");
+    EXPECT_THAT(details, testing::EndsWith("The server is stopped. Choose \"Start server\" to start it again\n"));
+    dialogs.clear();
+    chosen_file = QDir::current().filePath("monday");
+    action("Backup Server...").trigger();
+    EXPECT_EQ(dialogs, "Backup finished\n");
     EXPECT_EQ(shell("tar tzf monday.kxb etc/serverid").status, 0);
     EXPECT_FALSE(isServerRunning());
 
@@ -257,8 +300,8 @@ TEST_F(Window, refusesABackupThatWouldLackTheItemStore)
     };
     keepItemsIn("lib/elsewhere");
     window.emplace();
-    chosen_file = "monday";
-    action("Backup Server").trigger();
+    chosen_file = QDir::current().filePath("monday");
+    action("Backup Server...").trigger();
     window->processFiles({"monday.kxb"});
     EXPECT_EQ(countOf(dialogs, "not in its usual place"), 2u);
     EXPECT_FALSE(fs::exists("monday.kxb"));

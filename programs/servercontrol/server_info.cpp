@@ -86,6 +86,7 @@ void ServerInfo::LIST::fill(const ROWS& rows) const
 {
     model->resetModelWithItems(rows);
     model->sort(view->header()->sortIndicatorSection(), view->header()->sortIndicatorOrder());
+    view->widenColumns();
 }
 
 QString ServerInfo::LIST::settingsName() const
@@ -124,11 +125,6 @@ ServerInfo::ServerInfo(KXRegistry* store, bool serves_clients, UPDATELIST update
     connect(tabs_, &QTabWidget::currentChanged, this, &ServerInfo::updateCurrentTab);
 
     resize(820, 478);
-    drivers_.view->setColumnWidth(0, 620);
-    installed_list_.view->setColumnWidth(1, 260);
-    installed_list_.view->setColumnWidth(3, 150);
-    int column = 0;
-    for (const int width : {110, 110, 120, 90, 180, 40}) clients_.view->setColumnWidth(column++, width);
     KXWidgetUtil::restoreSizeFromRegistry(this, store_, section);
     if (store_)
         KXWidgetUtil::applySplitterWidthsString(splitter_,

@@ -99,13 +99,14 @@ QWidget* ServerPanel::makeProgressPage()
 
 void ServerPanel::display(const ServerProcess& server)
 {
-    const bool running = server.isRunning();
+    const bool running = server.isRunning(), serving = running && server.state() == ServerProcess::STATE::RUNNING;
+    const bool stopping = running && server.state() == ServerProcess::STATE::STOPPING;
     const bool foreign = server.state() == ServerProcess::STATE::FOREIGN;
     QString info = description_;
     const int port = KXGetVariables()->port;
-    if (server.isClusterNode())
+    if (serving && server.isClusterNode())
         info += QString("<br>%1 %2").arg(tr("Listening for master connections on port")).arg(port + node_port_offset);
-    else if (running) info += QString("<br>%1 %2").arg(tr("Listening for client connections on port")).arg(port);
+    else if (serving) info += QString("<br>%1 %2").arg(tr("Listening for client connections on port")).arg(port);
     if (foreign) info += "<br><br>" + foreignServerText();
     info_->setText(info);
     safe_mode_->setVisible(server.isInSafeMode());
@@ -114,9 +115,9 @@ void ServerPanel::display(const ServerProcess& server)
     progress_->setValue(server.progress());
     uptime_->setText(foreign ? QString() : uptimeText(server.uptime()));
     speed_->setText(server.speed());
-    button_->setText(running ? tr("Stop server") : tr("Start server"));
+    button_->setText(stopping ? tr("Stopping...") : running ? tr("Stop server") : tr("Start server"));
     button_->setIcon(QIcon(running ? ":/servercontrol/stop.svg" : ":/servercontrol/start.svg"));
-    button_->setEnabled(!foreign);
+    button_->setEnabled(!foreign && !stopping);
 }
 
 QString ServerPanel::uptimeText(qint64 seconds)

@@ -11,6 +11,8 @@
 #include <QSocketNotifier>
 #include <cmath>
 #include <csignal>
+#include <cstdlib>
+#include <unistd.h>
 
 namespace manager {
 
@@ -37,22 +39,42 @@ bool connectToServer(KXRPCclient& client)
     return client.connect("127.0.0.1", static_cast<std::uint16_t>(KXGetVariables()->port + node_port_offset));
 }
 
-ServerProcess::ServerProcess() : state_(isServerRunning() ? STATE::FOREIGN : STATE::STOPPED)
+void DAEMONPROCESS::startAsOwner(const QString& program, const QStringList& arguments)
+{
+    owner_ = findOtherOwner();
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert(manager_variable, QString::number(QCoreApplication::applicationPid()));
+    if (owner_ && !owner_->home.empty()) environment.insert("HOME", QString::fromStdString(owner_->home));
+    setProcessEnvironment(environment);
+    start(program, arguments);
+}
+
+// This runs in the child, before the program.
+void DAEMONPROCESS::setupChildProcess()
+{
+    if (owner_ && !becomeOwner(*owner_)) ::_exit(EXIT_FAILURE);
+}
+
+ServerProcess::ServerProcess()
 {
     restart_timer_.setSingleShot(true);
     restart_timer_.setTimerType(Qt::PreciseTimer);
     child_.setStandardInputFile(QProcess::nullDevice());
-    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    environment.insert(manager_variable, QString::number(QCoreApplication::applicationPid()));
-    child_.setProcessEnvironment(environment);
     connect(&restart_timer_, &QTimer::timeout, this, &ServerProcess::start);
     connect(&child_, &QProcess::readyReadStandardOutput, this, &ServerProcess::readOutput);
     connect(&child_, &QProcess::readyReadStandardError, this, &ServerProcess::readOutput);
     connect(&child_, qOverload<int, QProcess::ExitStatus>(&QProcess::finished), this, &ServerProcess::serverExited);
-    if (std::optional<LEFTSERVER> left = findLeftServer()) takeOver(std::move(*left));
+    lookForOtherServer();
 }
 
 ServerProcess::~ServerProcess() { shutdown(); }
+
+void ServerProcess::lookForOtherServer()
+{
+    if (isRunning()) return;
+    state_ = isServerRunning() ? STATE::FOREIGN : STATE::STOPPED;
+    if (std::optional<LEFTSERVER> left = findLeftServer()) takeOver(std::move(*left));
+}
 
 void ServerProcess::takeOver(LEFTSERVER server)
 {
@@ -99,7 +121,7 @@ void ServerProcess::start()
     QStringList arguments{"etc/kx.conf"};
     if (options_.safe_mode && !options_.cluster_node) arguments.prepend("-safe");
     started_ = std::chrono::steady_clock::now();
-    child_.start(options_.cluster_node ? node_program : "bin/ovserver-compat", arguments);
+    child_.startAsOwner(options_.cluster_node ? node_program : "bin/ovserver-compat", arguments);
     state_ = child_.waitForStarted() ? STATE::RUNNING : STATE::STOPPED;
     if (state_ == STATE::STOPPED)
         KXLOG(LOG_LEVEL_ERROR, "Cannot start %s: %s", qUtf8Printable(child_.program()),
@@ -112,8 +134,10 @@ void ServerProcess::terminateServer(STATE next)
     if (state_ == STATE::FOREIGN) return;
     restart_timer_.stop();
     state_ = isRunning() ? next : STATE::STOPPED;
+    if (state_ != STATE::STOPPED) status_ = tr("Stopping the server");
     if (left_server_) left_server_->signal(SIGTERM);
     child_.terminate();
+    Q_EMIT changed();
 }
 
 void ServerProcess::stop() { terminateServer(STATE::STOPPING); }

@@ -3,6 +3,7 @@
 // output on to its log, and deals with a crash. A daemon that an earlier manager left behind is taken over. It has no
 // widgets; the main window shows it. For the GUI thread only. The working directory is the installation.
 
+#include "kxapp/owner.h"
 #include "kxapp/rpcclient.h"
 #include "programs/servercontrol/background.h"
 #include "programs/servercontrol/left_server.h"
@@ -19,6 +20,18 @@ inline constexpr int node_port_offset = 3;  // from the configured port to the R
 // Connects to the RPC port of this installation's daemon.
 bool connectToServer(KXRPCclient& client);
 
+// The child belongs to the installation's owner, also when this program is root's.
+class DAEMONPROCESS : public QProcess {
+public:
+    void startAsOwner(const QString& program, const QStringList& arguments);
+
+protected:
+    void setupChildProcess() override;
+
+private:
+    std::optional<DIRECTORYOWNER> owner_;
+};
+
 class ServerProcess : public QObject {
     Q_OBJECT
 public:
@@ -27,7 +40,7 @@ public:
         STOPPING,    // its end is expected
         RESTARTING,  // it starts again when it has ended
         STOPPED,
-        FOREIGN  // another program had started the server; we never start or stop it
+        FOREIGN  // another program has started the server; we never start or stop it
     };
     struct OPTIONS {
         bool restart_on_crash = true;
@@ -39,6 +52,8 @@ public:
     ServerProcess();
     ~ServerProcess() override;
 
+    // Sees whether another program's server has come or gone. Not while this program holds the installation's lock.
+    void lookForOtherServer();
     void setOptions(const OPTIONS& options) { options_ = options; }
     void start();
     void stop();  // doesn't wait; it also calls off the restart after a crash
@@ -51,7 +66,7 @@ public:
     bool isClusterNode() const { return isRunning() && started_with_.cluster_node; }
     bool isInSafeMode() const { return isRunning() && started_with_.safe_mode && !started_with_.cluster_node; }
     int progress() const { return progress_; }
-    const QString& status() const { return status_; }  // the step of the start that is under way
+    const QString& status() const { return status_; }  // the step of the start that is under way, or the stop
     const QString& speed() const { return speed_; }
     qint64 uptime() const;  // seconds
 
@@ -71,9 +86,9 @@ private:
     void relay(const char* channel, const QString& line);
     void serverExited();
 
-    QProcess child_;
+    DAEMONPROCESS child_;
     std::optional<LEFTSERVER> left_server_;  // runs in place of the child
-    STATE state_;
+    STATE state_ = STATE::STOPPED;
     OPTIONS options_, started_with_;
     int progress_ = 0;
     QString status_, speed_;

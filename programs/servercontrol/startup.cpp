@@ -2,6 +2,7 @@
 
 #include "kxapp/files.h"
 #include "kxapp/launch.h"
+#include "kxapp/owner.h"
 #include "kxlib/log/log.h"
 #include "kxlib/system/start.h"
 #include "kxlib/threads/pool.h"
@@ -11,6 +12,7 @@
 #include "libs/libovserver/unfinished_restore.h"
 #include "ovclient/ovclient.h"
 #include "programs/servercontrol/backup.h"
+#include "programs/servercontrol/log_dialogs.h"
 #include "programs/servercontrol/open_documents.h"
 #include "programs/servercontrol/product.h"
 #include "programs/servercontrol/server_control.h"
@@ -84,16 +86,15 @@ void findQtPlugins()
 // `troubles` gets what the store logged on the way: the user must know when older data have come back.
 const char* openServerData(QStringList& troubles)
 {
+    const WRITEASOWNER owner;
     const QString configuration = QDir::current().filePath("etc/kx.conf");
     if (!QFile::exists(configuration) && KXCreateDefaultConfigFile(configuration.toStdString()) != 0)
         return "Could not create default configuration file.\nEither the installation is damaged\n"
                "or I do not have permission to write to disk";
     KXReadConfiguration(configuration.toStdString());
-    const int listener = LogErrorAddClient([&](const LOGMESSAGE& message) {
-        if (message.level <= LOG_LEVEL_WARNING) troubles << QString::fromStdString(message.text);
-    });
+    const LOGGEDTEXTS logged(LOG_LEVEL_WARNING);
     const int opened = recoverAndOpenItemStore();
-    LogErrorRemoveClient(listener);
+    troubles = logged.texts();
     if (opened != 0 && isRestoreUnfinished())
         return "Could not initialise the database.\nA restore is under way, or one broke off and cannot be undone";
     if (opened != 0) return "Could not initialise the database.\nMaybe I do not have permission to write to disk";
@@ -101,7 +102,8 @@ const char* openServerData(QStringList& troubles)
 }
 
 // Returns the backup that is to be restored, if any. The server has ended by then.
-QString runWindow(KXApplication& application, const QStringList& files, const QStringList& troubles)
+QString runWindow(KXApplication& application, OpenDocumentsService& later_starts, const QStringList& files,
+                  const QStringList& troubles)
 {
     ServerControl window;
     window.show();
@@ -122,10 +124,8 @@ QString runWindow(KXApplication& application, const QStringList& files, const QS
     });
     if (files.size() != 1) window.startOnLaunch();
     QTimer::singleShot(0, &window, [&] { window.processFiles(files); });
-    {
-        const OpenDocumentsService service(open);
-        application.exec();
-    }
+    later_starts.serve(&window, open);
+    application.exec();
     window.shutdown();
     return window.pendingRestore();
 }
@@ -148,9 +148,12 @@ int servercontrol(int argc, char** argv)
     ::umask(2);
     catchSignals();
     KXStartLibrary(KXROLE_MANAGER);
-    LogErrorLogtofile("orvane.log");
-    LogErrorTrimLogfile(log_keep_seconds);
-    createEssentialServerDirectories();
+    {
+        const WRITEASOWNER owner;
+        LogErrorLogtofile("orvane.log");
+        LogErrorTrimLogfile(log_keep_seconds);
+        createEssentialServerDirectories();
+    }
 
     findQtPlugins();
     KXApplication::setupHighDPIMode();
@@ -159,7 +162,8 @@ int servercontrol(int argc, char** argv)
     QTextCodec::setCodecForLocale(QTextCodec::codecForName("UTF-8"));
     KXCodecStartup();
     application.setWindowIcon(QIcon(":/servercontrol/orvane.svg"));
-    if (!files.isEmpty() && handToRunningManager(files)) return ENDED;
+    if (handToRunningManager(files)) return ENDED;
+    OpenDocumentsService later_starts;
 
     QStringList troubles;
     if (const char* complaint = openServerData(troubles)) {
@@ -168,7 +172,7 @@ int servercontrol(int argc, char** argv)
     }
     application.setApplicationName(productName());
     application.setApplicationDisplayName(productName());
-    const QString backup = runWindow(application, files, troubles);
+    const QString backup = runWindow(application, later_starts, files, troubles);
     threadpoolAbort();
     while (!threadpoolWait(std::chrono::seconds(1))) {}
     if (!backup.isEmpty()) restoreAndReport(backup);

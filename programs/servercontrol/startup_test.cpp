@@ -56,9 +56,10 @@ protected:
 
 }  // namespace
 
-TEST_F(Program, aSignalEndsItAndItsServerWithoutAQuestion)
+TEST_F(Program, isOpenedOnceAndEndsAtASignalWithItsServer)
 {
     start();
+    EXPECT_EQ(shell("timeout 60 bin/servercontrol").status, 0) << "a second start shows the first one's window";
     program.terminate();
     EXPECT_TRUE(endsWithItsServer());
 }

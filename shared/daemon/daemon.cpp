@@ -1,6 +1,7 @@
 #include "shared/daemon/daemon.h"
 
 #include "kxapp/launch.h"
+#include "kxlib/items/job.h"
 #include "kxlib/items/server.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/imaging_settings.h"
@@ -126,16 +127,28 @@ int enterDaemon(const DAEMON& daemon, int argc, char** argv)
     return EXITCODE_FAILED;
 }
 
-// 0, or -1 after telling the server manager the error.
+// Tells the server manager of a failure, with the first error that the step has logged.
+int runStartStep(const STARTSTEP& step)
+{
+    std::string reason;
+    const std::thread::id here = std::this_thread::get_id();
+    const int listener = LogErrorAddClient([&](const LOGMESSAGE& message) {
+        if (message.level <= LOG_LEVEL_ERROR && std::this_thread::get_id() == here && reason.empty())
+            reason = ": " + message.text;
+    });
+    const int result = step.run();
+    LogErrorRemoveClient(listener);
+    if (result < 0 && step.error) outputErrorMessage((step.error + reason).c_str());
+    return result;
+}
+
 int runStartSteps(std::span<const STARTSTEP> steps)
 {
     for (const STARTSTEP& step : steps) {
         if (server_shutting_down) break;
         if (safemode && !step.in_safe_mode) continue;
         if (step.progress >= 0) outputProgress(step.progress, step.status);
-        if (!step.run || step.run() >= 0) continue;
-        outputErrorMessage(step.error);
-        return -1;
+        if (step.run && runStartStep(step) < 0) return -1;
     }
     return 0;
 }

@@ -10,6 +10,9 @@
 #include "shared/daemon/discovery.h"
 #include "shared/daemon/listening.h"
 
+#include <cerrno>
+#include <cstring>
+
 namespace {
 
 const auto listener = std::make_shared<KXLISTENER>();
@@ -63,7 +66,7 @@ int KXInitialiseCmdPorts()
 {
     const unsigned port = KXGetVariables()->port;
     if (listener->open(port, listening_backlog) != 0) {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot listen for clients on port %u", port);
+        KXLOG(LOG_LEVEL_ERROR, "Cannot listen for clients on port %u: %s", port, std::strerror(errno));
         return -1;
     }
     if (!listener->ipv6()) KXLOG(LOG_LEVEL_WARNING, "warning: cannot allocate ipV6 socket");
