@@ -437,6 +437,24 @@ TEST_F(Road, imagedPagesGiveWayToOneThatIsRendered)
     EXPECT_THAT(server.log(), AllOf(HasSubstr("gives way"), Not(HasSubstr("failed to render"))));
 }
 
+// Needs a disk of its own, so only a test run by root sees it.
+TEST_F(Road, aPageTooLargeForTheDiskCostsOthersNothing)
+{
+    const SMALLDISK disk(server.root / "raster", "6m");
+    if (!disk.mounted) GTEST_SKIP() << "no right to mount a disk";
+    start();
+    const unsigned bad = submit("Local", "bad", "%!PS\nnonsense"),
+                   large = submit("Local", "large", "%!PS\n" + noisyPage(500));
+    EXPECT_TRUE(reaches(bad, QUEUE_IMAGE, JOBSTATUS_FAILED));
+    EXPECT_TRUE(reaches(large, QUEUE_RENDER, JOBSTATUS_FAILED));
+    EXPECT_THAT(server.client("job " + std::to_string(large)), HasSubstr("needs more room than the disk"));
+    for (const char* const name : {"one", "two", "three"}) {
+        const unsigned id = submit("Local", name, pdf(1));
+        EXPECT_TRUE(reaches(id, QUEUE_DONE, JOBSTATUS_WAITING));
+    }
+    EXPECT_EQ(ids(QUEUE_DONE).size(), 3u) << server.log();
+}
+
 TEST_F(Road, aPageIsDrawnAgainWhenGhostscriptWasKilled)
 {
     start();
@@ -467,14 +485,19 @@ TEST_F(Road, aDocumentThatFillsTheDiskStopsNobody)
     EXPECT_GT(fs::space(disk.path).available, 10u << 20);
     submit("Local", "other", pdf(1));
     EXPECT_TRUE(reaches(endless, QUEUE_IMAGE, JOBSTATUS_FAILED)) << "it had the disk to itself";
-    EXPECT_EQ(printed(), (std::map<std::string, int>{{"other", 1}}));
+    EXPECT_TRUE(waitUntil([&] { return printed() == std::map<std::string, int>{{"other", 1}}; }));
 
-    EXPECT_EQ(server.end(SIGTERM), 0);
-    const std::string block(1 << 12, 'x');
-    for (std::ofstream data(disk.otherData()); fs::space(disk.path).available > (50 << 10);)
-        data << block << std::flush;
-    start();
-    EXPECT_EQ(job(endless).status, JOBSTATUS_FAILED);
+    for (int starts = 0; starts < 4; ++starts) {
+        disk.fill();
+        server.client("release " + std::to_string(endless));
+        EXPECT_EQ(server.end(SIGTERM), 0);
+        disk.fill();
+        start();
+    }
+    command("cancel", endless);
+    fs::remove(disk.otherData());
+    submit("Local", "last", pdf(1));
+    EXPECT_TRUE(waitUntil([&] { return printed().contains("last"); }));
 }
 
 TEST_F(Road, hotFoldersFollowTheirPagesetup)

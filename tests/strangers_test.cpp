@@ -279,9 +279,18 @@ TEST(Strangers, fillNeitherTheDiskNorMailboxes)
         for (unsigned i = 0; i < documents; ++i) TALK(shop.port + 4).send(std::string(size, 'x'));
     };
     EXPECT_TRUE(waitUntil([&] { return TALK(shop.port + 4).connected(); })) << "inputs start behind the server";
-    send(20, 3 * megabyte);
-    EXPECT_TRUE(waitUntil([&] { return countOf(shop.log(), "Removed failed job") == 16; })) << shop.log();
-    EXPECT_EQ(failed().size(), 4u) << "a twentieth of the disk, and the newest";
+    send(1, 60 * megabyte);
+    EXPECT_TRUE(waitUntil([&] { return countOf(shop.log(), "A document from") == 1; }))
+        << "more than a quarter of the disk";
+    EXPECT_TRUE(failed().empty());
+    for (std::size_t kept = 1; kept <= 4; ++kept) {
+        send(1, 12 * megabyte);
+        EXPECT_TRUE(waitUntil([&] { return failed().size() == kept; }));
+    }
+    send(1, 12 * megabyte);
+    EXPECT_TRUE(waitUntil([&] { return countOf(shop.log(), "A document from") == 2; }))
+        << "with the failed ones it is more";
+    EXPECT_EQ(failed().size(), 4u) << "what was accepted stays";
 
     const MAILSERVER post(shop.root / "mail");
     const std::vector<int> events{NOTIFY_JOB_AUTODETECT_FAILED};
@@ -289,7 +298,11 @@ TEST(Strangers, fillNeitherTheDiskNorMailboxes)
                                          {.uid = 1, .name = "anna", .email = "anna@example.com"}});
     shop.change<TYPE_SYSTEMSETTINGS>("System settings",
                                      [&](SYSTEMSETTINGS& settings) { settings.mail_server = post.address; });
-    send(310, 10);
+    for (int rounds = 0; rounds < 2; ++rounds) {
+        shop.client("cancel autodetect");
+        send(155, 10);
+        EXPECT_TRUE(waitUntil([&] { return failed().size() == 155; }));
+    }
     EXPECT_EQ(countOf(post.take(300), "chief@example.com: "), 300u);
     EXPECT_TRUE(waitUntil([&] { return countOf(shop.log(), "no mail tells root that") == 10; })) << shop.log();
     std::ofstream(shop.root / "nonsense") << "nonsense";

@@ -1,7 +1,6 @@
 #include "programs/ovserver/job_names.h"
 
 #include "kxlib/items/output.h"
-#include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/text.h"
@@ -55,5 +54,5 @@ std::string whyJobWaits(const KXJOB& job)
         return "the server does no such jobs itself, and no node is there that can";
     const std::string printer = prints && job.status == JOBSTATUS_WAITING ? whyPrinterWaits(KXJobPrinterId(job)) : "";
     if (!printer.empty()) return printer;
-    return job.waits_for == room_on_the_disk ? KXWhyNoRoom(job) : job.waits_for;
+    return job.waits_for;
 }

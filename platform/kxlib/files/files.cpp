@@ -211,7 +211,9 @@ std::vector<DIRENTRY> KXGetDirList(const std::string& directory)
 std::int64_t GetFreeDiskSpace(const std::string& path)
 {
     struct statvfs info;
-    return ::statvfs(path.c_str(), &info) == 0 ? static_cast<std::int64_t>(info.f_bavail * info.f_frsize) : 0;
+    if (::statvfs(path.c_str(), &info) != 0) return 0;
+    const bool takes_files = !(info.f_flag & ST_RDONLY) && (info.f_files == 0 || info.f_favail > 0);
+    return takes_files ? static_cast<std::int64_t>(info.f_bavail * info.f_frsize) : 0;
 }
 
 std::int64_t GetTotalDiskSpace(const std::string& path)

@@ -1,36 +1,31 @@
 #pragma once
-// Whether there is room on a disk: the one place that knows. Whoever writes much asks here before, and a step that ran
-// out of room says so afterwards. These rules hold, in this order:
-// 1. Finished jobs make room.
-// 2. Imaging begins, and goes on to the next page, while the reserve is free. Rendering and sheets may use the reserve,
-//    since what they make can be printed, and then leaves.
-// 3. A page that ran out of room is late. It is tried again by itself, the oldest first, when notably more is free than
-//    it had. Nobody else begins until then, unless it can't begin yet.
-// 4. Pages behind a late one, and those that are held or have failed, give way to it if that is enough. They are imaged
-//    again later.
-// 5. A document for both sides whose next page finds no room prints the sheets that it has. A nested sheet that
-//    waits for more pages is then printed as it is.
-// 6. When nobody will leave more room, a late page is tried a last time with all that there is, and then fails.
-// Whoever waits says so in his job. What arrives is refused, so that its sender knows. Any thread may call.
+// Whether there is room on a disk: the one place that knows. Whoever writes pages asks here before each step, and says
+// afterwards when it found none. Any thread may call.
+//
+// A disk is low while less than its reserve is free, although finished jobs have made room. Then nothing more is
+// imaged, but what is imaged goes on, since it can be printed and then leaves. A page that found no room waits for more
+// than it had. Pages behind it give way to it, the last one first, and are imaged again later. When there are none and
+// nothing else is on its way to a printer, the page is too large and fails. Meanwhile sheets that wait for more pages
+// are printed as they are. The next document of each printer stands in front, then come the others, and what is held or
+// has failed comes last.
 
 #include "kxlib/items/job.h"
 
 #include <cstdint>
 #include <functional>
-#include <memory>
 #include <string>
-#include <vector>
 
 inline constexpr const char* room_on_the_disk = "room on the disk";  // for KXJOB::waits_for
 
-std::int64_t KXDiskReserve(const std::string& directory);  // bytes; a disk with less free counts as full
+std::int64_t KXDiskReserve(const std::string& directory);  // bytes
 
 // Before the stores are opened: a full disk keeps no server from starting, since space was kept for that beside the
 // queue.
 void KXUseReserveToStart();
 
-// For a file that arrives, or for its next piece. While there is no room it waits for a moment. False: refuse it.
-bool KXRoomToReceive(const std::string& directory, std::uint64_t bytes);
+// For a file that arrives, or for its next piece when so much is still to come. While there is no room it waits for a
+// moment. False: refuse it.
+bool KXRoomToReceive(const std::string& directory, std::uint64_t bytes, std::uint64_t still_to_come = 0);
 
 // Whether the next step of these jobs may begin, which wait in one queue. The disk is looked at once for all, so it is
 // for one pass over the queue.
@@ -39,19 +34,13 @@ std::function<bool(const KXJOB&)> KXRoomForSteps(KXQUEUE queue);
 // For a job whose results came from elsewhere and found no room; the answer is that of KXPAGEWRITER::mayTryAgain.
 bool KXRanOutOfRoom(const KXJOB& job);
 
-// For a document that is printed on both sides, and its first page that is still to come: whether the sheets before
-// that are to be printed first.
-bool KXPrintsInParts(const KXJOB& missing);
-
-// For the pages of a nested sheet that could take more: whether it is to be printed as it is.
-bool KXPrintsUnfilledSheet(const std::vector<std::shared_ptr<const KXJOB>>& pages);
-
-std::string KXWhyNoRoom(const KXJOB& job);  // for people; the job waits for room
+// Whether sheets that wait for more pages are to be printed as they are.
+bool KXPagesLackRoom();
 
 // A step that makes pages, from its beginning to its end.
 class KXPAGEWRITER {
 public:
-    KXPAGEWRITER();
+    explicit KXPAGEWRITER(const KXJOB& job);
     ~KXPAGEWRITER();
     KXPAGEWRITER(const KXPAGEWRITER&) = delete;
 
@@ -61,10 +50,9 @@ public:
     bool mayTryAgain(const KXJOB& job);
 
 private:
-    void begin();
+    void begin(unsigned job_id);
     void end();
 
-    bool began_alone_ = false;
-    unsigned number_ = 0;    // among all steps
+    bool alone_ = false;     // nobody else begins
     std::int64_t free_ = 0;  // bytes, when it began
 };

@@ -1,6 +1,7 @@
 #include "kxlib/jobs/jobfile.h"
 
 #include "kxlib/files/files.h"
+#include "kxlib/files/unique_fd.h"
 #include "kxlib/jobs/copies.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/log/log.h"
@@ -25,7 +26,8 @@ KXDIGEST sha256(const KXMEMBUF& bytes)
 
 namespace {
 
-constexpr std::int64_t reserve_size = 16 << 20;
+constexpr std::int64_t reserve_size = 16 << 20, reserve_piece = 1 << 20;
+constexpr std::int64_t reserve_for_start = reserve_size / 2;
 constexpr const char* reserve_ending = ".reserve";
 constexpr int log_pages = 1000;  // 4 MB; what a start after a kill reads again
 
@@ -84,7 +86,7 @@ struct JOBFILE::STATE {
 
     bool failing = false;  // said already
 
-    bool reserved = false;  // the file that keeps space in reserve is there
+    std::int64_t reserve = 0;  // bytes of the file that keeps space
 
     int begin();
     int rows(std::vector<JOBROW>& rows);
@@ -94,8 +96,8 @@ struct JOBFILE::STATE {
     bool writeUses(const DIGESTS& before, const DIGESTS& after,
                    const std::map<KXDIGEST, std::function<void(KXMEMBUF&)>>& bytes);
     int writeAll(const std::map<unsigned, JOBCHANGE>& changes);
-    bool makeReserve();  // false: no room for it
-    bool releaseReserve();
+    bool fillReserve();  // false: there is no room for all of it
+    bool lendReserve();  // a piece; false: the rest is for the next start
     void end();
 };
 
@@ -174,7 +176,7 @@ int JOBFILE::open(const std::string& path, std::vector<JOBROW>& rows)
 {
     STATE& s = *state_;
     s.path = path;
-    s.reserved = false;
+    s.reserve = 0;
     int result = s.begin();
     if (result == SQLITE_OK) result = s.rows(rows);
     if ((result & 0xff) == SQLITE_CORRUPT || (result & 0xff) == SQLITE_NOTADB) {
@@ -193,7 +195,7 @@ int JOBFILE::open(const std::string& path, std::vector<JOBROW>& rows)
         s.end();
         return -1;
     }
-    s.makeReserve();
+    s.fillReserve();
     return 0;
 }
 
@@ -280,8 +282,8 @@ int JOBFILE::STATE::writeAll(const std::map<unsigned, JOBCHANGE>& changes)
 
 bool JOBFILE::write(const std::map<unsigned, JOBCHANGE>& changes, bool must_not_fail)
 {
-    int result = must_not_fail || state_->makeReserve() ? state_->writeAll(changes) : SQLITE_FULL;
-    if (result != SQLITE_OK && must_not_fail && state_->releaseReserve()) result = state_->writeAll(changes);
+    int result = must_not_fail || state_->fillReserve() ? state_->writeAll(changes) : SQLITE_FULL;
+    while (result != SQLITE_OK && must_not_fail && state_->lendReserve()) result = state_->writeAll(changes);
     if (result != SQLITE_OK && !state_->failing)
         KXLOG(LOG_LEVEL_ERROR, "Cannot write job queue %s: %s", state_->path.c_str(), sqlite3_errstr(result));
     state_->failing = result != SQLITE_OK;
@@ -344,26 +346,30 @@ void JOBFILE::tidy()
 
 void KXUseReserveToStart()
 {
-    const std::string queue = KXGetVariables()->database_path + ".jobs";
+    const std::string queue = KXGetVariables()->database_path + ".jobs", reserve = queue + reserve_ending;
     const std::string directory = std::filesystem::path(queue).parent_path();
-    if (GetFreeDiskSpace(directory.empty() ? "." : directory) < reserve_size)
-        ::unlink((queue + reserve_ending).c_str());
+    if (GetFreeDiskSpace(directory.empty() ? "." : directory) >= reserve_size) return;
+    std::error_code error;
+    const std::uintmax_t size = std::filesystem::file_size(reserve, error);
+    // The other half is for the next start, should somebody else take what this one leaves.
+    if (!error) std::filesystem::resize_file(reserve, size / 2, error);
 }
 
-void JOBFILE::renewReserve() { state_->makeReserve(); }
+void JOBFILE::renewReserve() { state_->fillReserve(); }
 
-bool JOBFILE::STATE::makeReserve()
+bool JOBFILE::STATE::fillReserve()
 {
-    if (reserved) return true;
-    const std::string reserve = path + reserve_ending;
-    const int file = ::open(reserve.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0660);
-    reserved = file >= 0 && ::posix_fallocate(file, 0, reserve_size) == 0;
-    if (file >= 0) ::close(file);
-    if (!reserved) ::unlink(reserve.c_str());
-    return reserved;
+    if (reserve == reserve_size) return true;
+    const UniqueFd file(::open((path + reserve_ending).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0660));
+    while (file && reserve < reserve_size && ::posix_fallocate(file.get(), reserve, reserve_piece) == 0)
+        reserve += reserve_piece;
+    return reserve == reserve_size;
 }
 
-bool JOBFILE::STATE::releaseReserve()
+bool JOBFILE::STATE::lendReserve()
 {
-    return std::exchange(reserved, false) && ::unlink((path + reserve_ending).c_str()) == 0;
+    if (reserve <= reserve_for_start || ::truncate((path + reserve_ending).c_str(), reserve - reserve_piece) != 0)
+        return false;
+    reserve -= reserve_piece;
+    return true;
 }

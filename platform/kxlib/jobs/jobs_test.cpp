@@ -10,6 +10,7 @@
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
 #include "tests/support/killed_writers.h"
+#include "tests/support/small_disk.h"
 
 #include <array>
 #include <filesystem>
@@ -495,61 +496,64 @@ TEST_F(Jobs, whatArrivedAtAKillGoesThoughNoJobWasInWork)
     EXPECT_FALSE(fs::exists("spool/spool_1.ipp"));
 }
 
-TEST_F(Jobs, triesForRoomCountOnlyAlone)
+TEST_F(Jobs, aPageThatFindsNoRoomIsTriedAloneBeforeItFails)
 {
     const KXJOB first = jobIn(QUEUE_IMAGE, 1), second = jobIn(QUEUE_IMAGE, 2);
     for (const KXJOB& job : {first, second}) KXJobAddToQueue(job);
-    for (int tries = 0; tries < 10; ++tries) {
-        KXPAGEWRITER one, other;
-        EXPECT_TRUE(one.mayTryAgain(first) && other.mayTryAgain(second)) << "they share the disk";
-    }
     {
-        const KXPAGEWRITER somebody;
+        KXPAGEWRITER one(first), other(second);
+        EXPECT_TRUE(one.mayTryAgain(first) && other.mayTryAgain(second)) << "they shared the disk";
         EXPECT_FALSE(KXRoomForSteps(QUEUE_IMAGE)(first)) << "it gets the disk to itself";
     }
     EXPECT_TRUE(KXRoomForSteps(QUEUE_IMAGE)(first));
 
-    const auto triesAlone = [&] {
+    const auto triesUntilItFails = [&] {
         int tries = 1;
-        while (tries < 20 && KXPAGEWRITER().mayTryAgain(first)) ++tries;
+        while (tries < 10 && KXPAGEWRITER(first).mayTryAgain(first)) ++tries;
         return tries;
     };
     KXJobAddToQueue(jobIn(QUEUE_PRINT, 3));
-    EXPECT_EQ(triesAlone(), 20) << "a job that is still to be printed will leave room";
-    KXJobRemove(3);
-    EXPECT_EQ(triesAlone(), 20) << "so will a document";
-    KXJobAddToQueue(jobIn(QUEUE_PRINT, 4, JOBSTATUS_HELD));
-    EXPECT_EQ(triesAlone(), 20) << "somebody may release it";
-    EXPECT_NE(KXWhyNoRoom(first), room_on_the_disk);
-    KXJobRemove(4);
-    KXJobRemove(2);
-    EXPECT_LT(triesAlone(), 10) << "too large";
+    EXPECT_EQ(triesUntilItFails(), 10) << "a job that is still to be printed will leave room";
+    KXJobSetStatus(3, JOBSTATUS_HELD);
+    EXPECT_LT(triesUntilItFails(), 4) << "nobody will";
 }
 
-TEST_F(Jobs, heldPagesAndThoseBehindGiveWay)
+TEST_F(Jobs, pagesGiveWayOnALowDisk)
 {
-    constexpr unsigned older = 1, book = 2, held = 3, younger = 5;
-    const auto page = [&](unsigned id, KXQUEUE queue, unsigned document, JOBSTATUS status = JOBSTATUS_WAITING) {
-        KXJOB job = withFile(jobIn(queue, id, status), file("spool/" + std::to_string(document)), 7);
-        job.document = document;
-        job.document_page = id;
+    KXShutdownJobQueue();
+    const SMALLDISK disk(root / "raster", "40m");  // of which 5 MB are the reserve
+    if (!disk.mounted) GTEST_SKIP() << "no file system can be mounted here";
+    ASSERT_EQ(KXInitialiseJobQueue({}), 0);
+    const auto page = [&](unsigned id, int printer, JOBSTATUS status = JOBSTATUS_WAITING) {
+        KXJOB job = withFile(jobIn(QUEUE_PRINT, id, status), file("spool/" + std::to_string(id)), 7);
+        job.printer_id = printer;
+        job.document = id;
+        job.document_page = 1;
+        job.size = 1 << 20;
+        job.output_pages = {{.type = PAGE_PRINT,
+                             .files = {{.path = file("raster/" + std::to_string(id), std::string(job.size, 'x'))}}}};
         KXJobAddToQueue(job);
     };
-    page(1, QUEUE_PRINT, older);
-    page(2, QUEUE_DUPLEX, book);
-    page(3, QUEUE_PRINT, held, JOBSTATUS_HELD);
-    page(4, QUEUE_RENDER, book);
-    page(5, QUEUE_PRINT, younger);
-    page(6, QUEUE_DUPLEX, book);
-    page(7, QUEUE_PRINT, younger, JOBSTATUS_ACTIVE);
-    std::vector<unsigned> giving;
-    for (const auto& job : KXPagesThatGiveWay(*KXJobFindByJobIDReadonly(4))) giving.push_back(job->id);
-    EXPECT_EQ(giving, (std::vector{3u, 5u, 6u}));
+    page(1, 1, JOBSTATUS_HELD);
+    page(2, 1, JOBSTATUS_ACTIVE);
+    for (const unsigned id : {3, 4, 5, 6}) page(id, 1);
+    page(7, 2);
+    KXJOB next = jobIn(QUEUE_IMAGE, 8), last = jobIn(QUEUE_IMAGE, 9);
+    next.printer_id = next.document = 3;
+    last.printer_id = 1;
+    last.document = 9;
+    for (const KXJOB& job : {next, last}) KXJobAddToQueue(job);
+    std::ofstream(disk.otherData()) << std::string(fs::space(disk.path).available - (5 << 19), 'x');
 
-    EXPECT_EQ(KXJobGiveWay(3), 0);
-    EXPECT_EQ(KXJobFindByJobIDReadonly(3)->queue, QUEUE_IMAGE);
-    EXPECT_EQ(KXJobFindByJobIDReadonly(3)->status, JOBSTATUS_HELD);
-    EXPECT_NE(KXJobGiveWay(7), 0) << "it is being printed";
+    const auto room = KXRoomForSteps(QUEUE_IMAGE);
+    EXPECT_TRUE(room(next)) << "its printer has nothing else";
+    std::vector<unsigned> gave_way;
+    for (const auto& job : KXJobGetGenericQueue(QUEUE_IMAGE))
+        if (job->id < next.id) gave_way.push_back(job->id);
+    EXPECT_EQ(gave_way, (std::vector{1u, 5u, 6u})) << "the held one, and then the last ones";
+    EXPECT_EQ(KXJobFindByJobIDReadonly(1)->status, JOBSTATUS_HELD);
+    std::ofstream(disk.otherData(), std::ios::app) << std::string(1 << 20, 'x');
+    EXPECT_FALSE(KXRoomForSteps(QUEUE_IMAGE)(last)) << "all others are before it";
 }
 
 TEST_F(Jobs, aFailedWriteTellsWhetherTheDiskWasFull)
@@ -759,7 +763,11 @@ TEST_F(Jobs, finishedOnesGoByAgeAndForRoom)
     configure("keep_finished_days = 0");
     id = 0;
     for (const auto& c : cases) EXPECT_EQ(KXJobFindByJobIDReadonly(++id) != nullptr, c.stays_by_age) << c.what;
+    EXPECT_FALSE(KXRoomToReceive("spool", 0, std::uint64_t{1} << 62));
     KXJobMakeRoom(std::uint64_t{1} << 60);
+    EXPECT_TRUE(KXJobFindByJobIDReadonly(4)) << "none goes for what all of them couldn't make room for";
+    configure("free_space_reserve = 1e9");
+    KXJobMakeRoom();
     id = 0;
     for (const auto& c : cases) {
         EXPECT_EQ(KXJobFindByJobIDReadonly(++id) != nullptr, c.stays_for_room) << c.what;
@@ -829,9 +837,12 @@ TEST_F(Jobs, goOnWithAFullDisk)
     EXPECT_TRUE(KXJobFindByJobIDReadonly(1000));
     EXPECT_TRUE(KXJobFindByJobIDReadonly(finished));
 
-    KXJobAddToQueue(jobIn(QUEUE_AUTODETECT, 1001));
+    KXJOB imaged = jobIn(QUEUE_IMAGE, 1001);
+    imaged.size = static_cast<std::uint64_t>(GetFreeDiskSpace("raster") + (4 << 20)) / 2;
+    KXJobAddToQueue(imaged);
+    const std::size_t before = KXJobGetGenericQueue(QUEUE_DONE).size();
     KXJobPushNextQueue(1001);
-    EXPECT_FALSE(KXJobFindByJobIDReadonly(finished)) << "it made room for a job that is to be imaged";
+    EXPECT_LT(KXJobGetGenericQueue(QUEUE_DONE).size(), before) << "some made room for a job that is to be rendered";
     KXShutdownJobQueue();
     fs::current_path("/");
     ::umount(root.c_str());

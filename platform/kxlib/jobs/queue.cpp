@@ -502,21 +502,13 @@ ABORTFLAG* workerOf(unsigned id)
     return found == q.jobs.end() ? nullptr : found->second.worker;
 }
 
-bool namedByOthers(const JOBROW& row)
-{
-    JOBQUEUE& q = queues();
-    const std::lock_guard lock(q.mutex);
-    const auto named = q.received.find(row.received);
-    return named != q.received.end() && named->second > 1;
-}
-
 int remove(unsigned id, bool input_files, NEWS& news)
 {
     const std::shared_ptr<const KXJOB> job = recordOf(id);
     const std::optional<JOBROW> row = rowOf(id);
     if (!job || !row) return -1;
     // Files first: on a full disk that gives the room to write, and after a kill the job can be removed again.
-    deleteFiles(deletableFiles(*job, input_files && !namedByOthers(*row)));
+    deleteFiles(deletableFiles(*job, input_files && jobsThatName(row->received) < 2));
     return commit({{id, {}}}, news);
 }
 
@@ -891,6 +883,14 @@ std::optional<FINISHEDJOB> nextFinishedJob(std::int64_t after)
     return oldest;
 }
 
+std::size_t jobsThatName(const std::string& received)
+{
+    JOBQUEUE& q = queues();
+    const std::lock_guard lock(q.mutex);
+    const auto named = q.received.find(received);
+    return named == q.received.end() ? 0 : named->second;
+}
+
 std::vector<unsigned> jobsFinishedBefore(std::int64_t time)
 {
     JOBQUEUE& q = queues();
@@ -1057,50 +1057,11 @@ void KXJobCopyPrinted(KXJOB& job)
     KXJobUpdate(job.id, [copies](KXJOB& queued) { queued.copies_printed = copies; });
 }
 
-// Its document is still there. Charts and parts of pages have none.
-static bool canBeImagedAgain(const KXJOB& job)
+bool canBeImagedAgain(const KXJOB& job)
 {
     std::error_code error;
     return job.document_page > 0 && !(job.flags & JOB_SEPARATED) &&
            std::filesystem::exists(receivedFile(job).path, error);
-}
-
-std::vector<unsigned> KXOldestPagesFirst(const std::vector<unsigned>& ids)
-{
-    JOBQUEUE& q = queues();
-    const std::lock_guard lock(q.mutex);
-    std::set<PAGEAGE> ordered;
-    for (const unsigned id : ids)
-        if (const auto found = q.jobs.find(id); found != q.jobs.end()) ordered.insert(PAGEAGE(found->second.row));
-    std::vector<unsigned> oldest_first;
-    for (const PAGEAGE& page : ordered) oldest_first.push_back(page.id);
-    return oldest_first;
-}
-
-std::vector<std::shared_ptr<const KXJOB>> KXPagesThatGiveWay(const KXJOB& to)
-{
-    JOBQUEUE& q = queues();
-    std::set<std::pair<bool, PAGEAGE>, std::greater<>> ordered;  // kept by people, age
-    {
-        const std::lock_guard lock(q.mutex);
-        const auto found = q.jobs.find(to.id);
-        if (found == q.jobs.end()) return {};
-        const JOBROW& own = found->second.row;
-        for (const KXQUEUE queue : {QUEUE_RENDER, QUEUE_PRINT, QUEUE_NEST, QUEUE_DUPLEX})
-            for (const unsigned id : q.all.ids(queue, 0)) {
-                const JOBROW& row = q.jobs.at(id).row;
-                const bool may_share_sheet =
-                    queue == own.queue && ((queue == QUEUE_NEST && row.printer == own.printer) ||
-                                           (queue == QUEUE_DUPLEX && row.document == own.document));
-                const bool is_kept = row.status == JOBSTATUS_HELD || row.status == JOBSTATUS_FAILED;
-                const bool is_behind = row.status == JOBSTATUS_WAITING && PAGEAGE(row) > PAGEAGE(own);
-                if (id != to.id && !may_share_sheet && (is_kept || is_behind)) ordered.insert({is_kept, PAGEAGE(row)});
-            }
-    }
-    std::vector<std::shared_ptr<const KXJOB>> pages;
-    for (const auto& [is_kept, age] : ordered)
-        if (auto job = recordOf(age.id); job && canBeImagedAgain(*job)) pages.push_back(std::move(job));
-    return pages;
 }
 
 int KXJobGiveWay(unsigned id)

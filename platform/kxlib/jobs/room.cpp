@@ -9,42 +9,86 @@
 #include "kxlib/system/start.h"
 
 #include <algorithm>
-#include <atomic>
 #include <ctime>
+#include <deque>
+#include <map>
+#include <mutex>
 #include <sys/stat.h>
+#include <unistd.h>
 
 namespace {
 
-// For the spool and the print disk: no finished job up to this position has a file there.
-std::atomic<std::int64_t> spool_searched = before_all_jobs, print_searched = before_all_jobs;
+// The finished jobs with files on one disk, the oldest first, as far as anybody has looked for them.
+struct FOUNDJOBS {
+    struct JOB {
+        unsigned id;
+        std::uint64_t bytes;
+    };
+    std::deque<JOB> jobs;
+    std::uint64_t bytes = 0;  // of all of them
+    std::int64_t searched = before_all_jobs;
+};
+std::mutex mutex;
+std::map<dev_t, FOUNDJOBS> found_jobs;
 
-double bytesKeptFree(const std::string& directory)
+std::uint64_t bytesKeptFree(const std::string& directory)
 {
     const double gigabytes = KXGetVariables()->free_space_reserve;
-    return gigabytes >= 0 ? gigabytes * 1e9 : std::min(0.05 * static_cast<double>(GetTotalDiskSpace(directory)), 20e9);
+    const double usual = std::min(0.05 * static_cast<double>(GetTotalDiskSpace(directory)), 20e9);
+    return static_cast<std::uint64_t>(gigabytes >= 0 ? gigabytes * 1e9 : usual);
 }
 
-// A received file counts though other jobs name it too: it goes only when all of them have gone.
-bool hasFilesOn(const KXJOB& job, dev_t disk)
+std::uint64_t bytesOn(dev_t disk, const std::vector<std::string>& paths)
 {
-    return std::ranges::any_of(deletableFiles(job, true), [disk](const std::string& path) {
+    std::uint64_t bytes = 0;
+    for (const std::string& path : paths) {
         struct stat file;
-        return ::stat(path.c_str(), &file) == 0 && file.st_dev == disk && file.st_size > 0;
-    });
+        if (::stat(path.c_str(), &file) == 0 && file.st_dev == disk) bytes += static_cast<std::uint64_t>(file.st_size);
+    }
+    return bytes;
 }
 
-void makeRoomOn(const std::string& directory, std::uint64_t bytes, std::atomic<std::int64_t>& searched)
+// What the disk gains by the job's removal. Of a received file each job that names it has a share.
+std::uint64_t bytesOn(dev_t disk, const KXJOB& job)
+{
+    const std::uint64_t own = bytesOn(disk, deletableFiles(job, false)), all = bytesOn(disk, deletableFiles(job, true));
+    return own + (all - own) / std::max<std::uint64_t>(1, jobsThatName(receivedFile(job).path));
+}
+
+void findMore(FOUNDJOBS& found, dev_t disk, std::uint64_t wanted)
+{
+    while (found.bytes < wanted) {
+        const std::optional<FINISHEDJOB> next = nextFinishedJob(found.searched);
+        if (!next) return;
+        found.searched = next->position;
+        const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(next->id);
+        const std::uint64_t bytes = job ? bytesOn(disk, *job) : 0;
+        if (bytes == 0) continue;
+        found.jobs.push_back({next->id, bytes});
+        found.bytes += bytes;
+    }
+}
+
+bool removeFinishedJobs(const std::string& directory, std::uint64_t bytes, std::uint64_t in_all)
 {
     struct stat disk;
-    if (::stat(directory.c_str(), &disk) != 0) return;
-    const double wanted = static_cast<double>(bytes) + bytesKeptFree(directory);
-    while (static_cast<double>(GetFreeDiskSpace(directory)) < wanted) {
-        const std::optional<FINISHEDJOB> oldest = nextFinishedJob(searched);
-        if (!oldest) return;
-        const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(oldest->id);
-        if (job && hasFilesOn(*job, disk.st_dev) && removeFinishedJob(oldest->id))
+    if (::stat(directory.c_str(), &disk) != 0 || !canBeChanged(directory)) return false;
+    const std::uint64_t wanted = bytes + bytesKeptFree(directory);
+    const std::lock_guard lock(mutex);
+    FOUNDJOBS& found = found_jobs[disk.st_dev];
+    for (;;) {
+        const auto free = static_cast<std::uint64_t>(GetFreeDiskSpace(directory));
+        const std::uint64_t most_wanted = std::max(wanted, in_all);
+        if (free >= most_wanted) return true;
+        findMore(found, disk.st_dev, most_wanted - free);
+        if (free + found.bytes < std::max(bytes, in_all)) return false;
+        if (free >= wanted || found.jobs.empty()) return free >= bytes;
+        const FOUNDJOBS::JOB oldest = found.jobs.front();
+        found.jobs.pop_front();
+        found.bytes -= oldest.bytes;
+        const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(oldest.id);
+        if (job && removeFinishedJob(oldest.id))
             KXLOG(LOG_LEVEL_SERVER, "Removed finished job %s to free disk space", job->name.c_str());
-        searched = oldest->position;
     }
 }
 
@@ -59,18 +103,26 @@ void removeOlderThan(unsigned days)
 
 }  // namespace
 
+bool canBeChanged(const std::string& directory) { return ::access(directory.c_str(), W_OK) == 0; }
+
+bool makeRoomIn(const std::string& directory, std::uint64_t bytes, std::uint64_t in_all)
+{
+    removeFinishedJobs(directory, bytes, in_all);
+    catchUpAfterFullDisk();
+    return removeFinishedJobs(directory, bytes, in_all);  // that may have taken some of it
+}
+
 void KXJobMakeRoom(std::uint64_t bytes)
 {
     const SERVERVARIABLES& variables = *KXGetVariables();
     // the main loop's call
     if (variables.keep_finished_days > 0 && bytes == 0) removeOlderThan(variables.keep_finished_days);
-    const auto makeRoom = [&] {
-        makeRoomOn(variables.spool_dir, bytes, spool_searched);
-        makeRoomOn(variables.print_dir, bytes, print_searched);
-    };
-    makeRoom();
-    catchUpAfterFullDisk();
-    makeRoom();  // that may have taken some of it
+    makeRoomIn(variables.spool_dir, bytes);
+    makeRoomIn(variables.print_dir, bytes);
 }
 
-void forgetSearchForRoom() { spool_searched = print_searched = before_all_jobs; }
+void forgetSearchForRoom()
+{
+    const std::lock_guard lock(mutex);
+    found_jobs.clear();
+}

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <limits>
 #include <optional>
+#include <string>
 #include <vector>
 
 inline constexpr std::int64_t before_all_jobs = std::numeric_limits<std::int64_t>::min();
@@ -13,8 +14,13 @@ struct FINISHEDJOB {
     std::int64_t position;  // grows with each job that finishes
 };
 std::optional<FINISHEDJOB> nextFinishedJob(std::int64_t after);  // the oldest one beyond that position
+std::size_t jobsThatName(const std::string& received);           // a file, of which it is the path
 std::vector<unsigned> jobsFinishedBefore(std::int64_t time);
 bool removeFinishedJob(unsigned id);  // with its files; false: it is gone, or no longer finished
 void catchUpAfterFullDisk();          // writes the changes that found no room, then makes the reserve again
 
-void forgetSearchForRoom();  // other jobs were loaded
+// Whether the directory's disk has so much room. Finished jobs go for it, the oldest first, but none when all of them
+// wouldn't leave `in_all`, which is what is needed sooner or later.
+bool makeRoomIn(const std::string& directory, std::uint64_t bytes, std::uint64_t in_all = 0);
+bool canBeChanged(const std::string& directory);  // where nothing can be removed, removing jobs makes no room
+void forgetSearchForRoom();                       // other jobs were loaded

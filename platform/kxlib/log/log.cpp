@@ -333,7 +333,7 @@ void KXNoteFailureCause(KXFAILURECAUSE cause)
 
 void KXNoteWriteError(int error)
 {
-    if (error == ENOSPC || error == EDQUOT) KXNoteFailureCause(FAILURE_NO_ROOM);
+    if (error == ENOSPC || error == EDQUOT || error == EROFS) KXNoteFailureCause(FAILURE_NO_ROOM);
 }
 
 KXLOGFILTER::KXLOGFILTER(std::function<bool(LOGMESSAGE&)> passes)

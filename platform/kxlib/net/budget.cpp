@@ -1,7 +1,10 @@
 #include "kxlib/net/budget.h"
 
+#include "kxlib/files/files.h"
+#include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/socket.h"
+#include "kxlib/system/start.h"
 #include "kxlib/threads/pool.h"
 
 #include <algorithm>
@@ -53,6 +56,39 @@ void countWrongPassword(const std::string& address, const std::string& account)
     const std::lock_guard lock(passwords.mutex);
     passwords.wrong.try_emplace({address, account}, wrong_passwords_at_once, wrong_passwords_an_hour)
         .first->second.take();
+}
+
+// Of "anna on desk", where anybody may call himself anna.
+static std::string hostOf(const std::string& source)
+{
+    const std::size_t on = source.rfind(" on ");
+    return on == source.npos ? source : source.substr(on + 4);
+}
+
+std::uint64_t KXLargestDocumentFrom(const std::string& source)
+{
+    constexpr unsigned most_failed_jobs = 200, part_of_disk = 4;
+    struct FAILED {
+        std::uint64_t jobs = 0, bytes = 0;
+    };
+    FAILED all;
+    std::map<std::string, FAILED> senders;
+    for (const KXQUEUE queue :
+         {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT, QUEUE_ASSET})
+        for (const auto& job : KXJobGetGenericQueue(queue)) {
+            if (job->status != JOBSTATUS_FAILED) continue;
+            for (FAILED* const failed : {&all, &senders[hostOf(job->source)]}) {
+                ++failed->jobs;
+                failed->bytes += job->size;
+            }
+        }
+    const std::uint64_t most =
+        static_cast<std::uint64_t>(GetTotalDiskSpace(KXGetVariables()->spool_dir)) / part_of_disk;
+    const auto own = senders.find(hostOf(source));
+    if (own == senders.end()) return most;
+    // Only who has no less than the others on average is refused.
+    if (all.jobs >= most_failed_jobs && own->second.jobs * senders.size() >= all.jobs) return 0;
+    return own->second.bytes * senders.size() >= all.bytes ? most - std::min(most, all.bytes) : most;
 }
 
 bool mayMailOfStrangersJob()

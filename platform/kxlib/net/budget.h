@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <cstddef>
+#include <cstdint>
 #include <string>
 
 // So much at once, and then so much an hour. Used by one thread at a time.
@@ -28,11 +29,17 @@ private:
 bool mayTryPassword(const std::string& address, const std::string& account);
 void countWrongPassword(const std::string& address, const std::string& account);
 
-// ---- What jobs that came without a login leave behind, and the log.
+// ---- Documents that come in without a login. Failed ones are kept until somebody deletes or releases them.
+
+// How many bytes a document may have from this sender, who is named as in KXJOB::source. 0: with as many failed ones as
+// he has, none is taken.
+std::uint64_t KXLargestDocumentFrom(const std::string& source);
+inline constexpr const char* failed_documents_take_too_much =
+    "Together with failed ones from there it would take too much. Delete or release those first";
+
+// ---- Mails about them, and the log.
 
 bool mayMailOfStrangersJob();
-constexpr std::size_t most_failed_jobs = 200;      // that are kept; then the oldest of the busiest sender goes
-constexpr double most_failed_share = 0.05;         // of the spool's disk that their files may take
 constexpr std::size_t largest_log = 100 << 20;     // bytes of the file; then its older half goes
 constexpr std::size_t largest_backlog = 16 << 20;  // bytes of the latest messages in memory
 // Messages that belong to no job, of each place in the program that logs.

@@ -213,8 +213,9 @@ int KXRPC::GetFile(const std::string& to)
         KXLOG(LOG_LEVEL_ERROR, "%s can't read the file for %s", peer().address.c_str(), to.c_str());
         return -1;
     }
-    const std::string directory = std::filesystem::path(to).parent_path();
-    if (!KXRoomToReceive(directory.empty() ? "." : directory, size)) {
+    std::string directory = std::filesystem::path(to).parent_path();
+    if (directory.empty()) directory = ".";
+    if (!KXRoomToReceive(directory, 0, size)) {
         KXNoteFailureCause(FAILURE_NO_ROOM);
         KXLOG(LOG_LEVEL_ERROR, "No space for %s, which has %llu bytes", to.c_str(),
               static_cast<unsigned long long>(size));
@@ -224,7 +225,12 @@ int KXRPC::GetFile(const std::string& to)
     const int file = ::mkostemps(beside.data(), std::strlen(".part"), O_CLOEXEC);
     if (file >= 0) {
         ::fchmod(file, 0660);
-        const bool arrived = receiveInto(file, size) == 0;
+        constexpr std::uint64_t largest_piece = 16 << 20;  // finished jobs make room only for what has arrived
+        bool arrived = true;
+        for (std::uint64_t left = size, piece; arrived && left > 0; left -= piece) {
+            piece = std::min(left, largest_piece);
+            arrived = KXRoomToReceive(directory, piece, left) && receiveInto(file, piece) == 0;
+        }
         if (::close(file) == 0 && arrived && std::rename(beside.c_str(), to.c_str()) == 0) return 0;
     }
     if (alive_) KXLOG(LOG_LEVEL_ERROR, "Cannot write %s: %s", to.c_str(), std::strerror(errno));

@@ -4,6 +4,7 @@
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/net/budget.h"
 #include "kxlib/net/packet.h"
 #include "kxlib/raster/ovimg.h"
 #include "kxlib/raster/thumbnail.h"
@@ -87,6 +88,23 @@ REPLY getThumbnail(REQUEST& request)
     return data<TYPE_THUMBNAIL>(std::move(thumbnail));
 }
 
+// Finished jobs make room only for what has arrived, whatever size was announced.
+int receiveFile(REQUEST& request, std::uint64_t size, FILE* file)
+{
+    constexpr std::uint64_t largest_piece = 16 << 20;
+    bool whole = file != nullptr;
+    for (std::uint64_t piece; size > 0; size -= piece) {
+        piece = std::min(size, largest_piece);
+        whole = whole && KXRoomToReceive(KXGetVariables()->spool_dir, piece, size);
+        if (KXReadPacketFile(request.line, piece, whole ? file : nullptr, request.abort) == 0) continue;
+        // after a full disk the rest is still read
+        request.broken = !(whole && std::ferror(file));
+        if (request.broken) return -1;
+        whole = false;
+    }
+    return whole ? 0 : -1;
+}
+
 // `take` fills the spool file; the reply follows the last step, so a client that got an id has handed its document
 // over.
 template <class Take> REPLY submit(REQUEST& request, std::uint64_t size, Take take)
@@ -100,14 +118,18 @@ template <class Take> REPLY submit(REQUEST& request, std::uint64_t size, Take ta
         !mayUseKeys(request.login, {asked.pagesetup_key, asked.media_key, asked.jobticket_key}))
         return refused(KXLP_ERR_PERMISSION);
 
-    if (!KXRoomToReceive(KXGetVariables()->spool_dir, size)) {
+    const std::string source = CmdPortGetAndAllocateOriginatorString(request.id(), "");
+    if (request.login.uid < 0 && size > KXLargestDocumentFrom(source)) {
+        KXLOG(LOG_LEVEL_ERROR, "A document from %s is refused. %s", source.c_str(), failed_documents_take_too_much);
+        return refused();
+    }
+    if (!KXRoomToReceive(KXGetVariables()->spool_dir, 0, size)) {
         KXLOG(LOG_LEVEL_ERROR, "No room on the disk for %s", asked.name.c_str());
         return refused();
     }
     const std::string name = MakeValidFilename(asked.name);
     const std::string path = GetScratchFile(KXGetVariables()->spool_dir + '/' + name, spoolEndingFor(name, ".spl"));
     if (path.empty()) return refused();
-    const std::string source = CmdPortGetAndAllocateOriginatorString(request.id(), "");
     KXJOB job = makeIncomingJob(StripTrailingFileExtensions(name), source, path, size, asked.pagesetup_key, owner);
     job.copies = asked.copies ? asked.copies : KXGetCopiesForPagesetup(asked.pagesetup_key);
     job.media_key = asked.media_key;
@@ -132,9 +154,7 @@ REPLY submitJob(REQUEST& request)
     return submit(request, *request.packet.file_size, [&](const std::string& path) {
         KXFILE file = KX_fopen(path, "wb");
         const std::uint64_t size = *std::exchange(request.packet.file_size, std::nullopt);
-        const int result = KXReadPacketFile(request.line, size, file.get(), request.abort);
-        // after a full disk the rest was still read
-        request.broken = result != 0 && !(file && std::ferror(file.get()));
+        const int result = receiveFile(request, size, file.get());
         const bool written = file && KX_fclose(file) == 0;
         if (!written) KXLOG(LOG_LEVEL_ERROR, "Cannot write spool file %s", path.c_str());
         return written ? result : -1;
@@ -157,7 +177,9 @@ REPLY submitTestPrint(REQUEST& request)
     std::error_code error;
     const std::uint64_t size = std::filesystem::file_size(print, error);
     if (error) return refused();
-    return submit(request, size, [&](const std::string& path) { return KX_CopyFile(print, path); });
+    return submit(request, size, [&](const std::string& path) {
+        return KXRoomToReceive(KXGetVariables()->spool_dir, size) ? KX_CopyFile(print, path) : -1;
+    });
 }
 
 // The number after the list is a KXCANCELSCOPE.

@@ -8,11 +8,13 @@
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/log/step.h"
+#include "kxlib/net/budget.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
 #include "kxlib/usergui/usergui.h"
 #include "programs/ovserver/inputs/incoming_job.h"
-#include "programs/ovserver/queues/failed_job.h"
+#include "programs/ovserver/notifications/notify.h"
 #include "shared/render/job/process.h"
 
 #include <algorithm>
@@ -449,6 +451,13 @@ bool DROPFOLDER::take(const std::string& top, const std::string& name, TRACKED& 
     const fs::path path = parent.path() / fs::path(name).filename();
     const UniqueFd opened = openRested(path, name, file, now);
     if (!opened) return false;
+    const std::string source = input_->name + " DropFolder";
+    const std::uint64_t most = KXLargestDocumentFrom(source);
+    if (file.size > most) {
+        refused_ = most == 0;
+        refuse(name, failed_documents_take_too_much);
+        return false;
+    }
     refused_ = liesOnOtherDisk(path) && !KXRoomToReceive(KXGetVariables()->spool_dir, file.size);
     if (refused_) return false;
     const std::string spool_path =
@@ -456,8 +465,8 @@ bool DROPFOLDER::take(const std::string& top, const std::string& name, TRACKED& 
     refused_ = spool_path.empty();
     if (refused_) return false;
 
-    KXJOB job = makeIncomingJob(*input_, StripTrailingFileExtensions(fs::path(name).filename().string()),
-                                input_->name + " DropFolder", spool_path, file.size);
+    KXJOB job = makeIncomingJob(*input_, StripTrailingFileExtensions(fs::path(name).filename().string()), source,
+                                spool_path, file.size);
     const KXSTEPLOG log(job.id);
     job.receive_time = std::chrono::duration_cast<std::chrono::seconds>(file.last_change - file.first_seen).count();
     const int result = takeOptionsAndTicket(job);
@@ -481,7 +490,7 @@ bool DROPFOLDER::take(const std::string& top, const std::string& name, TRACKED& 
         return false;
     }
     if (file.copied) recordCopied(name, file);
-    if (const auto failed = result != 0 ? KXJobFindByJobIDReadonly(id) : nullptr) tellOfFailedJob(*failed);
+    if (const auto failed = result != 0 ? KXJobFindByJobIDReadonly(id) : nullptr) notifyJobFailed(*failed);
     // cancelled meanwhile
     if (result == 0 && KXJobPushNextQueue(id) != 0 && !KXJobFindByJobIDReadonly(id)) ::unlink(spool_path.c_str());
     return !file.copied;

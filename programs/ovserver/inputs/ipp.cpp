@@ -5,6 +5,7 @@
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/net/budget.h"
 #include "kxlib/system/start.h"
 #include "programs/ovserver/inputs/incoming_job.h"
 #include "programs/ovserver/inputs/ipp_connection.h"
@@ -58,12 +59,18 @@ void appendIPPJobGroup(IPPREPLY& reply, const IPPREQUEST& request)
 }
 
 // The rest of the body goes into the file. Its size; empty after logging.
-std::optional<std::uint64_t> spoolDocument(IPPCONNECTION& connection, KXFILE file)
+std::optional<std::uint64_t> spoolDocument(IPPCONNECTION& connection, const std::string& source, KXFILE file)
 {
+    const std::uint64_t most = KXLargestDocumentFrom(source);
     std::array<char, 1 << 16> block;
     std::uint64_t size = 0;
     bool has_room = true;
     while (const std::size_t got = connection.read(block.data(), block.size())) {
+        if (size + got > most) {
+            KXLOG(LOG_LEVEL_ERROR, "A document from %s is refused. %s", connection.peer().address.c_str(),
+                  failed_documents_take_too_much);
+            return std::nullopt;
+        }
         has_room = KXRoomToReceive(KXGetVariables()->spool_dir, got);
         if (!has_room || std::fwrite(block.data(), 1, got, file.get()) != got) break;
         size += got;
@@ -89,15 +96,14 @@ int submit_ipp_data_as_job(IPPCONNECTION& connection, const IPPREQUEST& request,
         ::unlink(path.c_str());
         return result;
     };
-    const std::optional<std::uint64_t> size = spoolDocument(connection, std::move(file));
+    const std::string host = KXPeerHostName(connection.peer());
+    const std::string source = request.user_name.empty() ? host : request.user_name + " on " + host;
+    const std::optional<std::uint64_t> size = spoolDocument(connection, source, std::move(file));
     if (!size) return withoutJob(-1);
     if (*size == 0) return withoutJob(static_cast<int>(AllocateJobNo()));
 
     const std::string name =
         request.job_name.empty() ? "Incoming.. no name yet" : StripTrailingFileExtensions(request.job_name);
-    const std::string source = request.user_name.empty()
-                                   ? request.printer_uri
-                                   : request.user_name + " on " + KXPeerHostName(connection.peer());
     KXJOB job = makeIncomingJob(input, name, source, path, *size);
     const unsigned id = job.id;
     const KXLOGJOB logging(id);

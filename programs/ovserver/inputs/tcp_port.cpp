@@ -4,6 +4,7 @@
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/net/budget.h"
 #include "kxlib/system/start.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/inputs/incoming_job.h"
@@ -43,6 +44,7 @@ int receive(KXCONNECTION& connection, KXFILE& file, const KXJOB& job, std::uint6
 {
     constexpr std::uint64_t bytes_between_news = 800000;
     std::array<char, 1 << 16> block;
+    const std::uint64_t most = KXLargestDocumentFrom(job.source);
     std::uint64_t told = 0;
     std::size_t held = 0;  // the first bytes, while they may become a request
     for (;;) {
@@ -60,6 +62,11 @@ int receive(KXCONNECTION& connection, KXFILE& file, const KXJOB& job, std::uint6
             }
             held = beginning == NOT_KNOWN_YET && got > 0 ? data.size() : 0;
             if (held > 0) continue;
+        }
+        if (size + data.size() > most) {
+            KXLOG(LOG_LEVEL_ERROR, "A document from %s is refused. %s", connection.peer().address.c_str(),
+                  failed_documents_take_too_much);
+            return KX_FAILED;
         }
         if (!KXRoomToReceive(KXGetVariables()->spool_dir, data.size())) {
             KXLOG(LOG_LEVEL_ERROR, "No room on the disk for a document from %s", connection.peer().address.c_str());

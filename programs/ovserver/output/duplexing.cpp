@@ -183,7 +183,7 @@ std::unique_ptr<JOINEDJOB> nextDuplexJob(int printer_id, bool all, const HASROOM
     for (const unsigned number : order) {
         std::vector<SOURCE>& pages = documents[number];
         const auto next = missing.coming.find(number);
-        const bool in_parts = next != missing.coming.end() && KXPrintsInParts(*next->second);
+        const bool in_parts = next != missing.coming.end() && KXPagesLackRoom();
         if (next != missing.coming.end() && !in_parts) continue;
         if (in_parts) {
             std::erase_if(pages, [sheet = firstPageOfSheet(*next->second)](const SOURCE& page) {

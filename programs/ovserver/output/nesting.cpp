@@ -239,7 +239,7 @@ std::unique_ptr<JOINEDJOB> nextSheet(int printer_id, bool all, const HASROOM& ha
             return sheet;
         }
         const bool room_left = std::ranges::all_of(alike, [&](const auto& job) { return sheet->add(job); });
-        if ((!room_left || all || KXPrintsUnfilledSheet(sheet->sources)) && hasRoom(*first)) return sheet;
+        if ((!room_left || all || KXPagesLackRoom()) && hasRoom(*first)) return sheet;
         waiting.erase(waiting.begin(), others.begin());
     }
     return nullptr;

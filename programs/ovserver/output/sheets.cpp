@@ -125,7 +125,7 @@ RESULT makeJoinedJob(JOINEDJOB& joined, ABORTFLAG& abort)
     const KXSTEPLOG log(job.id);
     for (const auto& source : joined.sources)
         if (!source->waits_for.empty()) tellWhatItWaitsFor(source->id, "");
-    KXPAGEWRITER writer;
+    KXPAGEWRITER writer(*joined.sources.front());
     int result = -1;
     guardStep([&] { result = refuseFormerDriver(*joined.sources.front()) ? -1 : joined.make(job, abort); });
     forgetNotedFiles(joined.sources.front()->id);

@@ -8,9 +8,6 @@
 // Ends a step whose job has failed: it keeps its place and its files and gets the messages of the step. Nothing else of
 // `job` is written. Its owner is told.
 void failJob(KXJOB& job, const KXSTEPLOG& log);
-// For one that stands in its queue as failed already: a mail goes out, and of too many that came in without a login the
-// oldest are removed.
-void tellOfFailedJob(const KXJOB& job);
 
 // Runs the body of a step. False: it threw, which is logged; the job is still to be failed.
 bool guardStep(const std::function<void()>& body);

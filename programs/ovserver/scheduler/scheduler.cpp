@@ -9,6 +9,7 @@
 #include "kxlib/store/setups.h"
 #include "kxlib/system/machine.h"
 #include "kxlib/threads/pool.h"
+#include "programs/ovserver/notifications/notify.h"
 #include "programs/ovserver/queues/failed_job.h"
 #include "shared/render/steps/image_job.h"
 #include "shared/render/job/job_step.h"
@@ -117,9 +118,9 @@ bool takesPagesetup(const CLUSTERNODE& node, KXKEY_ELEMENT pagesetup)
 void runJob(const JOBKIND& kind, JOBSLOT& slot, KXJOB job)
 {
     KXSTEPLOG log(job.id);
-    KXPAGEWRITER writer;
+    KXPAGEWRITER writer(job);
     slot.has_room_for = [&](const KXJOB& page) { return page.id == slot.job_id || writer.mayGoOn(page); };
-    slot.page_failed = tellOfFailedJob;
+    slot.page_failed = notifyJobFailed;
     const auto run = [&] {
         int result = -1;
         guardStep([&] {
