@@ -470,10 +470,8 @@ bool DROPFOLDER::take(const std::string& top, const std::string& name, TRACKED& 
     const KXSTEPLOG log(job.id);
     job.receive_time = std::chrono::duration_cast<std::chrono::seconds>(file.last_change - file.first_seen).count();
     const int result = takeOptionsAndTicket(job);
-    if (result != 0) {
-        job.status = JOBSTATUS_FAILED;
-        job.log = log.messages();
-    }
+    job.log = log.messages();
+    if (result != 0) job.status = JOBSTATUS_FAILED;
     const unsigned id = job.id;
     if (KXJobAddToQueue(std::move(job)) != 0) {
         KXLOG(LOG_LEVEL_ERROR, "Failed to add job to queue");

@@ -9,6 +9,7 @@
 #include <charconv>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace {
 
@@ -20,33 +21,36 @@ unsigned wholeNumber(std::string_view text)
     return error == std::errc() && end == text.data() + text.size() ? number : 0;
 }
 
-int setCopies(KXJOB& job, std::string_view value)
+enum OPTIONRESULT { TAKEN, NOT_UNDERSTOOD, REFUSED };  // a refusal is logged, and fails the job
+
+OPTIONRESULT setCopies(KXJOB& job, std::string_view value)
 {
     unsigned copies = 0;
     const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), copies);
     if (error == std::errc::result_out_of_range || copies > unsigned{most_copies}) {
         KXLOG(LOG_LEVEL_ERROR, "%s copies are too many: a job can have %d", std::string(value).c_str(), most_copies);
-        return -1;
+        return REFUSED;
     }
-    if (copies) job.copies = copies;
-    return 0;
+    if (copies == 0) return NOT_UNDERSTOOD;
+    job.copies = copies;
+    return TAKEN;
 }
 
-int setRotation(KXJOB& job, std::string_view)
+OPTIONRESULT setRotation(KXJOB& job, std::string_view)
 {
     job.flags |= JOB_ROTATE_90;
-    return 0;
+    return TAKEN;
 }
 
-int setPages(KXJOB& job, std::string_view value)
+OPTIONRESULT setPages(KXJOB& job, std::string_view value)
 {
     const std::size_t dash = value.find('-');
-    if (dash == value.npos) return 0;
+    if (dash == value.npos) return NOT_UNDERSTOOD;
     const unsigned first = wholeNumber(value.substr(0, dash)), last = wholeNumber(value.substr(dash + 1));
-    if (first < 1 || last < first || last > 0xFFFF) return 0;
+    if (first < 1 || last < first || last > 0xFFFF) return NOT_UNDERSTOOD;
     job.input_pages.front().page_number = first << 16 | last;
     job.flags2 |= JOB2_PAGE_RANGE;
-    return 0;
+    return TAKEN;
 }
 
 // Some systems write an umlaut in a file name as a letter and its dots.
@@ -55,24 +59,24 @@ QString composed(std::string_view name)
     return QString::fromUtf8(name.data(), static_cast<int>(name.size())).normalized(QString::NormalizationForm_C);
 }
 
-template <unsigned Class> int setItem(KXKEYTO<Class>& key, std::string_view name, const char* kind)
+template <unsigned Class> OPTIONRESULT setItem(KXKEYTO<Class>& key, std::string_view name, const char* kind)
 {
     key = KXDBFindKeyFromId(KXDBFindIdFromName(Class, std::string(name)));
-    if (key.isSet()) return 0;
+    if (key.isSet()) return TAKEN;
     for (const DBASEFILEINFO& info : KXGetDBListNonPacket(Class))
         if (composed(info.name) == composed(name)) {
             key = info.key;
-            return 0;
+            return TAKEN;
         }
     KXLOG(LOG_LEVEL_ERROR, "Cannot find %s %s", kind, std::string(name).c_str());
-    return -1;
+    return REFUSED;
 }
 
-int setMedia(KXJOB& job, std::string_view name) { return setItem(job.media_key, name, "media"); }
-int setJobticket(KXJOB& job, std::string_view name) { return setItem(job.jobticket_key, name, "jobticket"); }
+OPTIONRESULT setMedia(KXJOB& job, std::string_view name) { return setItem(job.media_key, name, "media"); }
+OPTIONRESULT setJobticket(KXJOB& job, std::string_view name) { return setItem(job.jobticket_key, name, "jobticket"); }
 
 // clang-format off
-constexpr struct { std::string_view name; int (*set)(KXJOB& job, std::string_view value); } options[] = {
+constexpr struct { std::string_view name; OPTIONRESULT (*set)(KXJOB& job, std::string_view value); } options[] = {
     {"copies=",    setCopies},
     {"rotate",     setRotation},
     {"pages=",     setPages},
@@ -89,15 +93,27 @@ int parseFilenameMetadata(KXJOB& job)
     std::size_t at = text.find('#');
     const std::string name = text.substr(0, at);
     int result = 0;
+    std::vector<std::string> others;
+    bool has_options = false;
     while (at != text.npos) {
         const std::size_t start = at + 1;
         at = text.find('#', start);
         const std::string_view piece = std::string_view(text).substr(start, at == text.npos ? at : at - start);
+        OPTIONRESULT taken = NOT_UNDERSTOOD;
         for (const auto& option : options)
             if (piece.starts_with(option.name)) {
-                if (!name.empty()) job.name = name;
-                if (option.set(job, piece.substr(option.name.size())) != 0) result = -1;
+                has_options = true;
+                taken = option.set(job, piece.substr(option.name.size()));
             }
+        if (taken == REFUSED) result = -1;
+        if (taken == NOT_UNDERSTOOD) others.emplace_back(piece);
     }
+    if (has_options && !name.empty()) job.name = name;
+    for (const std::string& piece : others)
+        if (has_options || piece.find('=') != piece.npos)  // else it belongs to the name, as in "Invoice #12"
+            KXLOG(LOG_LEVEL_WARNING,
+                  "\"%s\" in the file name is no option; there are copies=N, rotate, pages=FIRST-LAST, media=NAME and "
+                  "jobticket=NAME",
+                  piece.c_str());
     return result;
 }
