@@ -66,7 +66,8 @@ int KXInitialiseCmdPorts()
 {
     const unsigned port = KXGetVariables()->port;
     if (listener->open(port, listening_backlog) != 0) {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot listen for clients on port %u: %s", port, std::strerror(errno));
+        KXLOG(LOG_LEVEL_ERROR, "Cannot listen for clients on port %u: %s. The line \"port\" in etc/kx.conf changes it",
+              port, std::strerror(errno));
         return -1;
     }
     if (!listener->ipv6()) KXLOG(LOG_LEVEL_WARNING, "warning: cannot allocate ipV6 socket");

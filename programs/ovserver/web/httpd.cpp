@@ -9,7 +9,9 @@
 #include "programs/ovserver/web/httpd_answer.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdarg>
+#include <cstring>
 #include <fcntl.h>
 #include <semaphore>
 #include <strings.h>
@@ -163,8 +165,12 @@ int KXInitialiseHttpdPorts()
         return 0;
     }
     const auto listener = std::make_shared<KXLISTENER>();
-    if (listener->open(KXGetVariables()->http_port, listening_backlog) != 0) {
-        KXLOG(LOG_LEVEL_WARNING, "Could not allocate ipV4 httpd socket, webserver disabled");
+    const unsigned port = KXGetVariables()->http_port;
+    if (listener->open(port, listening_backlog) != 0) {
+        KXLOG(LOG_LEVEL_WARNING,
+              "Could not allocate ipV4 httpd socket, webserver disabled. Port %u: %s; the line \"http_port\" in "
+              "etc/kx.conf changes it",
+              port, std::strerror(errno));
         return 0;
     }
     if (!listener->ipv6()) KXLOG(LOG_LEVEL_WARNING, "Could not allocate ipV6 httpd socket");
