@@ -464,15 +464,15 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
     } lines[] = {
         {"printers", "printers", {"on", "SC-P9500"}},
         {"a printer off", "switch SC-P9500 off", {}, {"kxclient"}},
-        {"upkeep", "maintain SC-P9500", {"Nozzle check print", "Head Clean"}},
+        {"upkeep, each once", "maintain SC-P9500", {"Print Nozzle Check Pattern", "Head Clean"}, {"head clean"}},
         {"a driver's function", "maintain SC-P9500 'Head Clean'", {}, {"kxclient"}},
         {"it waits once", "maintain SC-P9500 'Head Clean'", {}, {"kxclient"}},
-        {"a nozzle check", "maintain SC-P9500 'Nozzle check print'", {}, {"kxclient"}},
+        {"a nozzle check", "maintain SC-P9500 'print nozzle check pattern'", {}, {"kxclient"}},
         {"no such function", "maintain SC-P9500 Coffee", {"no function \"Coffee\""}},
         {"the queue",
          "jobs print",
-         {"1  print      waiting     0 %  Head Clean (printer SC-P9500 is switched off)\n",
-          "2  print      waiting     0 %  Nozzle check print (printer SC-P9500 is switched off)\n"},
+         {"1  print      waiting     0 %  SC-P9500  Head Clean (printer SC-P9500 is switched off)\n",
+          "2  print      waiting     0 %  SC-P9500  Print Nozzle Check Pattern (printer SC-P9500 is switched off)\n"},
          {"3  print"}},
         {"hold a queue", "hold print", {}, {"kxclient"}},
         {"held", "jobs print", {"held"}, {"waiting"}},
@@ -482,12 +482,14 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
         {"settings by their labels",
          "settings media " + media,
          {"Print mode", "Quality - 6 pass (", "Media Type", "| "}},
-        {"change one", "settings media " + media + " 'Paper thickness=Custom'", {}, {"kxclient"}},
+        {"change one", "settings media " + media + " 'paper thickness=CUSTOM'", {}, {"kxclient"}},
         {"changed", "settings media " + media, {"Paper thickness              Custom"}},
         {"not a choice",
          "settings media " + media + " 'Paper thickness=Huge'",
          {"\"Paper thickness\" can't be \"Huge\"; it can be Default | "}},
-        {"not a setting", "settings media " + media + " Colour=red", {"There is no setting \"Colour\""}},
+        {"not a setting",
+         "settings media " + media + " Colour=red",
+         {"There is no setting \"Colour\"; there are ", " | Paper thickness | "}},
         {"another plug-in", "settings destination 'Folder prints' Folder=prints/out", {}, {"kxclient"}},
         {"a destination", "test 'Folder prints'", {"out is no folder"}},
         {"and back", "settings destination 'Folder prints' Folder=prints", {}, {"kxclient"}},
@@ -512,7 +514,7 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
         {"are bits", "show pagesetup Posters", {"\"options1\": 320", "\"options3\": 516"}},
         {"a whole word",
          "set pagesetup Posters options2=32",
-         {"hot_folder is now off", "raw_port is now on"},
+         {"hot_folder is now off", "raw_port is now on", "Its raw port is 91"},
          {"nesting"}},
         {"listed", "set pagesetup Posters", {"nesting              on "}},
         {"a port that is taken",
@@ -558,11 +560,15 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
         {"which may separate the light inks",
          "addprinter Light SC-P9000 --colours ncolour",
          {"8 channels (Light Cyan, Cyan, Light Magenta, Magenta, Yellow, Light Grey, Grey, Black)"}},
+        {"another name for it all",
+         "rename printer Toner Laser",
+         {"Renamed printer Toner", "Renamed destination Toner", "Renamed media Toner", "Renamed pagesetup Toner"}},
+        {"with its options", "settings media Laser", {"Inks to use"}},
         {"a pool", "add pool Alone '" + (server.root / "pool.json").string() + "'", {"Alone"}, {"kxclient"}},
         {"a printer retires",
          "removeprinter White",
-         {"Removed pool Alone", "Removed printer White", "Removed media White"},
-         {"kxclient"}},
+         {"Removed pool Alone", "Removed printer White. `kxclient restore printer ", "Removed media White"},
+         {"kxclient:"}},
         {"with all that was its own", "items destination", {"Folder prints"}, {"White"}},
         {"a printer with a list", "addprinter Flat drv-cet-k2.so --resolution 498x300 127.0.0.1:1", {"Added"}},
         {"of resolutions", "printer Flat", {"Resolutions  498x300, 498x600"}},
@@ -608,11 +614,12 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
     EXPECT_NE(printed.find("how it looks: "), std::string::npos) << printed;
     const std::string failed = server.client("print '" + (server.root / "bin/kxclient").string() + "'");
     EXPECT_NE(failed.find("kxclient failed"), std::string::npos) << failed;
+    EXPECT_THAT(server.client("jobs"), testing::ContainsRegex("failed  .*SC-P9500  kxclient \\(.+\\)\n"));
     const std::string sent = server.client("print --no-wait --to Flat --test welcome.pdf"),
                       number = std::to_string(std::atoi(sent.c_str() + sent.find("job ") + 4));
     EXPECT_TRUE(
         waitUntil([&] { return server.client("jobs").find("(Cannot connect to 127.0.0.1") != std::string::npos; }));
-    const auto moved = [&] { return server.client("move " + number + " SC-P9500").empty(); };
+    const auto moved = [&] { return server.client("move --from Flat SC-P9500").empty(); };
     EXPECT_TRUE(waitUntil(moved)) << "between two tries to connect";
     EXPECT_TRUE(waitUntil([&] { return server.client("jobs done").find(number + "  done") != std::string::npos; }))
         << server.client("job " + number);

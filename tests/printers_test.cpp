@@ -287,10 +287,10 @@ TEST_F(Printers, aChartIsPrintedWithTheClientsTicketMediaAndFlags)
 TEST_F(Printers, aFailedMaintenanceJobBlocksNoLaterOne)
 {
     server.client("settings destination 'Folder prints' Folder=");
-    server.client("maintain SC-P9500 'Nozzle check print'");
+    server.client("maintain SC-P9500 'Print Nozzle Check Pattern'");
     idOf(QUEUE_PRINT, JOBSTATUS_FAILED);
     server.client("settings destination 'Folder prints' Folder=prints");
-    server.client("maintain SC-P9500 'Nozzle check print'");
+    server.client("maintain SC-P9500 'Print Nozzle Check Pattern'");
     EXPECT_TRUE(waitUntil([&] { return !jobsIn(server, QUEUE_DONE).empty(); }));
 }
 

@@ -59,10 +59,26 @@ std::string joined(const List& list, const char* separator, Text text_of = {})
     return all;
 }
 
+// Blanks around a text don't count: some drivers' texts have them, and nobody sees or types them.
+bool readsAs(const std::string& text, const std::string& typed, bool in_any_case);
+
+// What reads as typed; the case of letters counts only where it tells two apart.
+template <class List, class Text = std::identity>
+auto findChoice(List& list, const std::string& typed, Text text_of = {})
+{
+    const auto find = [&](bool in_any_case) {
+        return std::ranges::find_if(
+            list, [&](const auto& each) { return readsAs(std::invoke(text_of, each), typed, in_any_case); });
+    };
+    const auto exact = find(false);
+    return exact != std::ranges::end(list) ? exact : find(true);
+}
+
 std::string classWord(unsigned storage_class);  // what to type for it
 unsigned classNamed(const std::string& text);   // "pagesetup", "Pagesetup" and "11" name the same class
 void checkNameIsFree(SERVERCONNECTION& server, unsigned storage_class, const std::string& name);
 DBASEFILEINFO storeNew(SERVERCONNECTION& server, const std::string& name, PACKETITEM item);
+void removeStored(SERVERCONNECTION& server, const DBASEFILEINFO& info);  // and says what brings it back
 std::vector<DBASEFILEINFO> itemsOf(SERVERCONNECTION& server, unsigned storage_class);
 // by name or id; empty: the only one
 DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const std::string& name);
@@ -100,4 +116,6 @@ void flushOutput();  // throws when nobody takes it, or the disk is full
 
 std::optional<KXJOB> getJob(SERVERCONNECTION& server, unsigned id);  // empty: it is gone, or not to be seen
 std::vector<unsigned> jobsOf(SERVERCONNECTION& server, int queue);
-std::string jobLine(const KXJOB& job);
+// Those for which `counts` holds, in the order of their way, so that none is missed that moves on meanwhile.
+std::vector<unsigned> unfinishedJobs(SERVERCONNECTION& server, const std::function<bool(const KXJOB&)>& counts);
+std::string jobLine(const KXJOB& job, const std::vector<DBASEFILEINFO>& printers);

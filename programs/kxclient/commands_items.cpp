@@ -1,6 +1,7 @@
 // Stored items: whatever the server knows of printers, paper, set-ups, users.
 #include "kxlib/items/job.h"
 #include "kxlib/items/json.h"
+#include "kxlib/items/output.h"
 #include "kxlib/items/setup.h"
 #include "kxlib/system/text.h"
 #include "kxlib/usergui/usergui.h"
@@ -15,7 +16,6 @@
 #include <fstream>
 #include <iostream>
 #include <iterator>
-#include <set>
 #include <unistd.h>
 
 namespace {
@@ -106,35 +106,43 @@ PACKETITEM readItem(SERVERCONNECTION& server, unsigned storage_class, const ARGU
     return itemOfJson(server, storage_class, json.isArray() ? QJsonValue(json.array()) : QJsonValue(json.object()));
 }
 
-// The inputs that an item asks for and doesn't have: their port is taken, or their folder isn't allowed.
-struct IDLEINPUTS {
-    std::vector<std::string> names;
-    std::string reasons;  // each on an indented line of its own
-};
-IDLEINPUTS idleInputs(SERVERCONNECTION& server, const DBASEFILEINFO& info)
+unsigned rawPortIn(unsigned storage_class, const QJsonObject& fields)  // 0: it has none
 {
-    const QJsonValue json = toJson(contentOf(server, info), {.all_fields = true});
-    std::vector<SWITCHSTATE> inputs = switchesOf(info.storage_class, json.toObject());
-    std::erase_if(inputs, [](const SWITCHSTATE& each) { return each.input == 0; });
-    if (inputs.empty()) return {};
-    IDLEINPUTS idle;
+    const std::vector<SWITCHSTATE> switches = switchesOf(storage_class, fields);
+    return std::ranges::count(switches, INPUT_TCP, &SWITCHSTATE::input) ? unsigned(fields["tcp_port"].toInt()) : 0;
+}
+
+struct INPUTSTATE {
+    unsigned raw_port = 0;
+    std::vector<std::string> idle;  // asked for, but their port is taken, or their folder isn't allowed
+    std::string reasons;            // each on an indented line of its own
+};
+INPUTSTATE inputsOf(SERVERCONNECTION& server, const DBASEFILEINFO& info)
+{
+    INPUTSTATE state;
+    if (info.storage_class != TYPE_PAGESETUP && info.storage_class != TYPE_PAGESETUPPOOL) return state;
     unsigned published = 0;
     for (const PACKETITEM& item : server.ask(KXLP_GET_INPUT_STATE, one<TYPE_DBREQUEST>({.id = info.id}))) {
         if (const INTVALUE* const kinds = item.get<TYPE_INTVALUE>()) published = static_cast<unsigned>(kinds->value);
         if (const LOGMESSAGE* const reason = item.get<TYPE_LOGMESSAGE>())
-            idle.reasons += "\n    " + plain(reason->text);
+            state.reasons += "\n    " + plain(reason->text);
     }
-    for (const SWITCHSTATE& each : inputs)
-        if (!(published & each.input)) idle.names.push_back(each.name);
-    return idle;
+    // The server has given the item a port by now, if it came without one.
+    const QJsonObject fields = toJson(contentOf(server, info), {.all_fields = true}).toObject();
+    for (const SWITCHSTATE& each : switchesOf(info.storage_class, fields))
+        if (each.input && !(each.input & published)) state.idle.push_back(each.name);
+    if (published & INPUT_TCP) state.raw_port = rawPortIn(info.storage_class, fields);
+    return state;
 }
 
-int tellOf(const IDLEINPUTS& idle)  // the exit code
+// The exit code. A raw port that is known already is left out.
+int tellOfInputs(const INPUTSTATE& state, unsigned known_port = 0)
 {
-    if (idle.names.empty()) return 0;
+    if (state.raw_port != known_port && state.raw_port != 0) std::printf("Its raw port is %u\n", state.raw_port);
+    if (state.idle.empty()) return 0;
     std::fflush(stdout);
-    std::fprintf(stderr, "kxclient: stored, but no jobs come in by %s%s\n", joined(idle.names, ", ").c_str(),
-                 idle.reasons.empty() ? "" : (':' + idle.reasons).c_str());
+    std::fprintf(stderr, "kxclient: stored, but no jobs come in by %s%s\n", joined(state.idle, ", ").c_str(),
+                 state.reasons.empty() ? "" : (':' + state.reasons).c_str());
     return 1;
 }
 
@@ -144,7 +152,7 @@ int addItem(SERVERCONNECTION& server, ARGUMENTS arguments)
     checkNameIsFree(server, storage_class, arguments[1]);
     const DBASEFILEINFO added = storeNew(server, arguments[1], readItem(server, storage_class, arguments));
     printItemLine(added);
-    return tellOf(idleInputs(server, added));
+    return tellOfInputs(inputsOf(server, added));
 }
 
 int changeItem(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -152,7 +160,7 @@ int changeItem(SERVERCONNECTION& server, ARGUMENTS arguments)
     const DBASEFILEINFO info = findItem(server, classNamed(arguments[0]), arguments[1]);
     server.ask(KXLP_PUT_ITEM,
                {PACKETITEM::make<TYPE_DBREQUEST>({.id = info.id}), readItem(server, info.storage_class, arguments)});
-    return tellOf(idleInputs(server, info));
+    return tellOfInputs(inputsOf(server, info));
 }
 
 // "FIELD=VALUE", "FIELD+=BITS" or "FIELD-=BITS". The field's present value tells a text from the rest.
@@ -197,12 +205,14 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
         if (switches.empty()) throw USAGEERROR("A FIELD=VALUE is needed");
         for (const SWITCHSTATE& each : switches)
             std::printf("%-20s %-6s (%s)\n", each.name.c_str(), each.value.c_str(), each.possible.c_str());
-        return tellOf(idleInputs(server, info));
+        return tellOfInputs(inputsOf(server, info));
     }
     std::vector<SWITCHSTATE> before, after;
+    unsigned port_before = 0;
     const auto assignAll = [&](const PACKETITEM& item) {
         QJsonObject fields = fieldsOf(item);
         before = switchesOf(info.storage_class, fields);
+        port_before = rawPortIn(info.storage_class, fields);
         for (std::size_t i = 1 + named; i < arguments.size(); ++i) assign(info.storage_class, fields, arguments[i]);
         after = switchesOf(info.storage_class, fields);
         PACKETITEM changed = itemOfJson(server, info.storage_class, fields);
@@ -213,32 +223,18 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
     const auto change = [&] { changeStored(server, info.id, assignAll); };
     if (info.storage_class == TYPE_MEDIASETUP) changeMedia(server, info.id, change);
     else change();
-    const IDLEINPUTS idle = idleInputs(server, info);
+    const INPUTSTATE inputs = inputsOf(server, info);
     for (std::size_t i = 0; i < after.size(); ++i)
-        if (after[i].value != before[i].value && std::ranges::count(idle.names, after[i].name) == 0)
+        if (after[i].value != before[i].value && std::ranges::count(inputs.idle, after[i].name) == 0)
             std::printf("%s is now %s\n", after[i].name.c_str(), after[i].value.c_str());
-    return tellOf(idle);
+    return tellOfInputs(inputs, port_before);
 }
 
-// The first port from there on that no page set-up or pool names.
-unsigned freePort(SERVERCONNECTION& server, unsigned port)
-{
-    std::set<unsigned> taken;
-    for (const DBASEFILEINFO& info : itemsOf(server, TYPE_PAGESETUP))
-        taken.insert(itemOf<TYPE_PAGESETUP>(server, info.id).tcp_port);
-    for (const DBASEFILEINFO& info : itemsOf(server, TYPE_PAGESETUPPOOL))
-        taken.insert(itemOf<TYPE_PAGESETUPPOOL>(server, info.id).tcp_port);
-    while (taken.contains(port)) ++port;
-    return port;
-}
-
-// Two inputs can't have one port or hot folder.
-template <class Item> void giveOwnInputs(SERVERCONNECTION& server, Item& copy)
+// Two inputs can't have one port or hot folder. The server gives each its own.
+template <class Item> void forgetInputs(Item& copy)
 {
     copy.drop_folder.clear();
-    if (copy.tcp_port == 0) return;
-    copy.tcp_port = freePort(server, copy.tcp_port);
-    std::printf("Its raw port is %u\n", copy.tcp_port);
+    copy.tcp_port = 0;
 }
 
 // The copy gets plug-in settings of its own, so that changing them leaves the original alone, and no lists of earlier
@@ -256,19 +252,41 @@ int copyItem(SERVERCONNECTION& server, ARGUMENTS arguments)
             storeNew(server, name, PACKETITEM::make<TYPE_USERGUI>(itemOf(server, KXKEYTO<TYPE_USERGUI>(key)))).key);
     };
     PACKETITEM copy = itemOfJson(server, info.storage_class, toJson(contentOf(server, info), {.name_of = key_in_copy}));
-    if (auto* const pagesetup = copy.get<TYPE_PAGESETUP>()) giveOwnInputs(server, *pagesetup);
-    if (auto* const pool = copy.get<TYPE_PAGESETUPPOOL>()) giveOwnInputs(server, *pool);
+    if (auto* const pagesetup = copy.get<TYPE_PAGESETUP>()) forgetInputs(*pagesetup);
+    if (auto* const pool = copy.get<TYPE_PAGESETUPPOOL>()) forgetInputs(*pool);
     const DBASEFILEINFO made = storeNew(server, name, std::move(copy));
     printItemLine(made);
-    return tellOf(idleInputs(server, made));
+    return tellOfInputs(inputsOf(server, made));
+}
+
+// The printer's destination and set-ups that have its name, as `addprinter` makes them.
+std::vector<DBASEFILEINFO> namesakesOf(SERVERCONNECTION& server, const DBASEFILEINFO& printer)
+{
+    std::vector<KXKEY_ELEMENT> keys{itemOf<TYPE_PRINTER>(server, printer.id).destination_key};
+    for (const DBASEFILEINFO& info : itemsOf(server, TYPE_PAGESETUP)) {
+        const PAGESETUP pagesetup = itemOf<TYPE_PAGESETUP>(server, info.id);
+        if (pagesetup.printer_key == printer.key) keys.insert(keys.end(), {info.key, pagesetup.media_key});
+    }
+    std::vector<DBASEFILEINFO> namesakes;
+    for (const unsigned storage_class : {TYPE_DESTINATION, TYPE_MEDIASETUP, TYPE_PAGESETUP})
+        for (const DBASEFILEINFO& info : itemsOf(server, storage_class))
+            if (info.name == printer.name && std::ranges::count(keys, info.key) > 0) namesakes.push_back(info);
+    return namesakes;
 }
 
 int renameItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
-    const unsigned storage_class = classNamed(arguments[0]);
-    const int id = findItem(server, storage_class, arguments[1]).id;
-    checkNameIsFree(server, storage_class, arguments[2]);
-    server.ask(KXLP_RENAME_ITEM, one<TYPE_DBREQUEST>({.storage_class = storage_class, .id = id, .name = arguments[2]}));
+    const std::string& name = arguments[2];
+    std::vector<DBASEFILEINFO> items{findItem(server, classNamed(arguments[0]), arguments[1])};
+    if (items[0].storage_class == TYPE_PRINTER)
+        std::ranges::copy(namesakesOf(server, items[0]), std::back_inserter(items));
+    for (const DBASEFILEINFO& info : items) checkNameIsFree(server, info.storage_class, name);
+    for (const DBASEFILEINFO& info : items) {
+        server.ask(KXLP_RENAME_ITEM,
+                   one<TYPE_DBREQUEST>({.storage_class = info.storage_class, .id = info.id, .name = name}));
+        if (items.size() > 1)
+            std::printf("Renamed %s %s\n", classWord(info.storage_class).c_str(), plain(info.name).c_str());
+    }
     return 0;
 }
 
@@ -276,9 +294,7 @@ int removeItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const unsigned storage_class = classNamed(arguments[0]);
     const DBASEFILEINFO info = findItem(server, storage_class, arguments[1]);
-    server.ask(KXLP_DELETE_ITEM, one<TYPE_DBREQUEST>({.storage_class = storage_class, .id = info.id}));
-    std::printf("Removed. `kxclient restore %s %s` brings it back.\n", classWord(storage_class).c_str(),
-                keyText(info.key).c_str());
+    removeStored(server, info);
     if (storage_class != TYPE_PRINTER) return 0;
     for (const DBASEFILEINFO& setup : itemsOf(server, TYPE_PAGESETUP))
         if (itemOf<TYPE_PAGESETUP>(server, setup.id).printer_key == info.key)
@@ -383,6 +399,14 @@ int repairItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 
 }  // namespace
 
+void removeStored(SERVERCONNECTION& server, const DBASEFILEINFO& info)
+{
+    server.ask(KXLP_DELETE_ITEM, one<TYPE_DBREQUEST>({.storage_class = info.storage_class, .id = info.id}));
+    const std::string word = classWord(info.storage_class);
+    std::printf("Removed %s %s. `kxclient restore %s %s` brings it back.\n", word.c_str(), plain(info.name).c_str(),
+                word.c_str(), keyText(info.key).c_str());
+}
+
 std::span<const CLIENTCOMMAND> itemCommands()
 {
     static constexpr CLIENTCOMMAND commands[] = {
@@ -413,7 +437,8 @@ std::span<const CLIENTCOMMAND> itemCommands()
          "    kxclient set pool Both hot_folder=on"},
         {"change", "CLASS NAME [FILE]", "replaces an item's content by JSON", 2, 3, changeItem,
          "`kxclient show` gives what to edit. Passwords are not shown to everybody; an empty one stays as it is."},
-        {"rename", "CLASS NAME NEWNAME", "gives an item another name", 3, 3, renameItem},
+        {"rename", "CLASS NAME NEWNAME", "gives an item another name", 3, 3, renameItem,
+         "A printer's destination, media set-up and page set-up that have its name are renamed with it."},
         {"mask", "CLASS NAME MASK", "who may read, change and use an item", 3, 3, changeMask,
          "Three digits as for files: owner, group, others; 4 reads, 2 changes, 1 uses. It counts in secure mode."},
         {"remove", "CLASS NAME", "removes an item", 2, 2, removeItem,

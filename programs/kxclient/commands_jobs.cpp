@@ -59,8 +59,8 @@ bool goesOn(const KXJOB& job) { return !ended(job) && job.status != JOBSTATUS_FA
 // Also after some of its copies: only a job that is done keeps its percentage.
 bool cancelled(const KXJOB& job) { return job.queue == QUEUE_DONE && job.percent == 0; }
 
-// The server says what a job lacks; empty for one that merely waits for its turn.
-std::string reasonToWait(const KXJOB& job) { return job.waits_for.empty() ? "" : " (" + job.waits_for + ')'; }
+// The server says what a waiting job lacks, and why a failed one has failed; empty for one that waits for its turn.
+std::string reasonOf(const KXJOB& job) { return job.waits_for.empty() ? "" : " (" + job.waits_for + ')'; }
 
 const char* statusOf(const KXJOB& job)
 {
@@ -73,10 +73,11 @@ int listJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const int wanted = arguments.empty() ? 0 : queueNamed(arguments[0]);
     if (!arguments.empty() && !wanted) throw USAGEERROR("There is no queue named \"" + arguments[0] + "\"");
+    const std::vector<DBASEFILEINFO> printers = itemsOf(server, TYPE_PRINTER);
     for (const auto& row : queues) {
         if (wanted && static_cast<int>(row.queue) != wanted) continue;
         for (const unsigned id : jobsOf(server, row.queue))
-            if (const std::optional<KXJOB> job = getJob(server, id)) std::puts(jobLine(*job).c_str());
+            if (const std::optional<KXJOB> job = getJob(server, id)) std::puts(jobLine(*job, printers).c_str());
     }
     return 0;
 }
@@ -94,7 +95,7 @@ int showJob(SERVERCONNECTION& server, ARGUMENTS arguments)
     printField("Name", job->name);
     printField("Queue", nameOf(job->queue));
     printField("Status", statusOf(*job) + (ended(*job) ? "" : ", " + std::to_string(job->percent) + " %"));
-    printField("Waiting", job->waits_for);
+    if (goesOn(*job)) printField("Waiting", job->waits_for);  // a failed one has all its messages below
     printField("From", job->source);
     printField("Page set-up", nameOfKey(server, job->pagesetup_key));
     for (const DBASEFILEINFO& printer : itemsOf(server, TYPE_PRINTER))
@@ -212,13 +213,34 @@ int releaseJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
     return setStatus(server, arguments, JOBSTATUS_WAITING);
 }
 
+// Those that wait for the printer, also because it keeps breaking them off. What somebody holds, or has failed, stays.
+JOBIDLIST jobsWaitingFor(SERVERCONNECTION& server, const DBASEFILEINFO& printer)
+{
+    std::string others;
+    const std::vector<unsigned> waiting = unfinishedJobs(server, [&](const KXJOB& job) {
+        if (job.printer_id != printer.id) return false;
+        const bool held_by_somebody = job.status == JOBSTATUS_HELD && job.waits_for.empty();
+        if (!held_by_somebody && job.status != JOBSTATUS_FAILED) return true;
+        others += ' ' + std::to_string(job.id);
+        return false;
+    });
+    if (waiting.empty()) std::printf("No jobs wait for %s\n", plain(printer.name).c_str());
+    if (!others.empty()) std::printf("Held and failed jobs stay, unless you move them by number:%s\n", others.c_str());
+    return {waiting};
+}
+
 int moveJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
+    const std::string from = takeOption(arguments, "--from");
+    if (arguments.size() < 2 && from.empty()) throw USAGEERROR("Jobs and a page set-up are needed");
+    if (arguments.size() != 1 && !from.empty()) throw USAGEERROR("With --from, only a page set-up is needed");
     const DBASEFILEINFO pagesetup = findItem(server, TYPE_PAGESETUP, arguments.back());
     arguments.pop_back();
+    const JOBIDLIST jobs =
+        from.empty() ? jobsNamed(server, arguments) : jobsWaitingFor(server, findItem(server, TYPE_PRINTER, from));
     const JOBIDLIST left = server.askFor<TYPE_JOBIDLIST>(
         KXLP_MOVE_JOBS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP, .id = pagesetup.id}),
-                         PACKETITEM::make<TYPE_JOBIDLIST>(jobsNamed(server, arguments))});
+                         PACKETITEM::make<TYPE_JOBIDLIST>(jobs)});
     for (const unsigned id : left.ids)
         std::fprintf(stderr, "kxclient: job %u stays: it is being worked on, or its pages are gone\n", id);
     return left.ids.empty() ? 0 : 1;
@@ -352,15 +374,15 @@ void waitForEnd(SERVERCONNECTION& server, DOCUMENT& document)
     for (bool told = false; !document.update(server);) {
         const auto now = std::chrono::steady_clock::now();
         for (const auto& [id, job] : document.jobs) {
-            if (ended(job)) continue;
-            if (!reasonToWait(job).empty()) first_reason = std::min(first_reason, now);
+            if (!goesOn(job)) continue;
+            if (!reasonOf(job).empty()) first_reason = std::min(first_reason, now);
             else if (job.status == JOBSTATUS_ACTIVE) worked_on = now;
         }
         for (const auto& [id, job] : document.jobs) {
-            const bool stuck = !reasonToWait(job).empty() && first_reason < now - a_while;
-            if (told || ended(job) || (!stuck && now - worked_on < a_while)) continue;
+            const bool stuck = !reasonOf(job).empty() && first_reason < now - a_while;
+            if (told || !goesOn(job) || (!stuck && now - worked_on < a_while)) continue;
             std::fprintf(stderr, "%s: job %u is %s in the %s queue%s; Ctrl-C leaves it there\n", document.file.c_str(),
-                         id, statusOf(job), nameOf(job.queue), reasonToWait(job).c_str());
+                         id, statusOf(job), nameOf(job.queue), reasonOf(job).c_str());
             told = true;
         }
         // The server tells of changes every few seconds only. New pages are looked for less often than known jobs.
@@ -502,11 +524,30 @@ std::vector<unsigned> jobsOf(SERVERCONNECTION& server, int queue)
     return server.askFor<TYPE_JOBIDLIST>(KXLP_LIST_JOBS, one<TYPE_DBREQUEST>({.value = queue})).ids;
 }
 
-std::string jobLine(const KXJOB& job)
+std::vector<unsigned> unfinishedJobs(SERVERCONNECTION& server, const std::function<bool(const KXJOB&)>& counts)
 {
+    std::vector<unsigned> unfinished;
+    for (const auto& row : queues) {
+        if (row.queue == QUEUE_NESTED) break;  // from here on the jobs have ended
+        if (row.queue == QUEUE_ASSET) continue;
+        for (const unsigned id : jobsOf(server, row.queue))
+            if (const std::optional<KXJOB> job = getJob(server, id); job && counts(*job)) unfinished.push_back(id);
+    }
+    return unfinished;
+}
+
+std::string jobLine(const KXJOB& job, const std::vector<DBASEFILEINFO>& printers)
+{
+    std::string printer;
+    std::size_t widest = 0;
+    for (const DBASEFILEINFO& each : printers) {
+        widest = std::max(widest, each.name.size());
+        if (each.id == job.printer_id) printer = each.name;
+    }
+    printer.resize(widest, ' ');
     char text[80];
     std::snprintf(text, sizeof text, "%7u  %-10s %-9s %3u %%  ", job.id, nameOf(job.queue), statusOf(job), job.percent);
-    return text + plain(job.name + reasonToWait(job));
+    return text + plain(printer + "  " + job.name + reasonOf(job));
 }
 
 std::span<const CLIENTCOMMAND> jobCommands()
@@ -521,7 +562,7 @@ std::span<const CLIENTCOMMAND> jobCommands()
          "    --test          FILE is one of the server's test prints; without one they are listed"},
         {"jobs", "[QUEUE]", "the jobs, in the order of their way", 0, 1, listJobs,
          "Queues: spool, autodetect, image, asset, render, nest, duplex, print, nested, duplexed, done.\n"
-         "A line holds number, queue, status, progress and name."},
+         "A line holds number, queue, status, progress, printer and name, and why the job has failed or waits."},
         {"job", "NUMBER", "a job, and why it failed", 1, 2, showJob, "    --json          all that is known of it"},
         {"preview", "NUMBER FILE.png", "saves a picture of what is printed", 2, 2, savePreview},
         {"cancel", "NUMBER...|QUEUE", "ends jobs", 1, any_number, cancelJobs,
@@ -530,7 +571,9 @@ std::span<const CLIENTCOMMAND> jobCommands()
         {"hold", "NUMBER...|QUEUE", "keeps jobs where they are", 1, any_number, holdJobs,
          "A job that is being worked on isn't held."},
         {"move", "NUMBER...|QUEUE PAGESETUP", "prints jobs with another page set-up, and so on its printer", 2,
-         any_number, moveJobs, "Pages that wait for their printer are rendered anew."},
+         any_number, moveJobs,
+         "    --from PRINTER  all jobs that wait for this printer: `kxclient move --from Left Right`\n"
+         "Pages that wait for their printer are rendered anew."},
         {"release", "NUMBER...|QUEUE", "lets held jobs go on, and failed ones try again", 1, any_number, releaseJobs,
          "A finished job can't be repeated; print its file once more."},
     };

@@ -140,7 +140,7 @@ bool isMaintainedOverNetwork(const OUTPUTDRIVERINFO& driver)
     return driver.family == "IVEC" || driver.family == "Garo" || driver.family == "HPGL2/RTL";
 }
 
-// The server's own checks, then what the driver offers.
+// What the driver offers; the server's own checks where it offers nothing itself, since they do the same.
 int maintain(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const int id = findItem(server, TYPE_PRINTER, arguments[0]).id;
@@ -153,7 +153,7 @@ int maintain(SERVERCONNECTION& server, ARGUMENTS arguments)
     const PRINTER printer = itemOf<TYPE_PRINTER>(server, id);
     const std::optional<OUTPUTDRIVERINFO> driver = driverOf(server, printer);
     if (driver && (hasAddress(server, printer) || !isMaintainedOverNetwork(*driver))) {
-        if (driver->flags & OUTPUTDRIVER_NOZZLE_CHECK)
+        if (driver->flags & OUTPUTDRIVER_NOZZLE_CHECK && driver->printer_functions.empty())
             for (const char* name : {"Print head clean", "Nozzle check print", "Automatic nozzle check"})
                 functions.push_back({name, KXLP_RUN_NOZZLE_CHECK, static_cast<int>(functions.size())});
         for (std::size_t i = 0; i < driver->printer_functions.size(); ++i)
@@ -164,7 +164,7 @@ int maintain(SERVERCONNECTION& server, ARGUMENTS arguments)
         for (const FUNCTION& function : functions) std::puts(function.name.c_str());
         return 0;
     }
-    const auto chosen = std::ranges::find(functions, arguments[1], &FUNCTION::name);
+    const auto chosen = findChoice(functions, arguments[1], &FUNCTION::name);
     if (chosen == functions.end())
         throw SERVERERROR("The printer has no function \"" + arguments[1] +
                           "\"; `kxclient maintain` with its name alone lists them");

@@ -38,9 +38,11 @@ int showServer(SERVERCONNECTION& server, ARGUMENTS)
 // A line an item; what is gone has only its number left.
 void printChange(SERVERCONNECTION& server, const CHANGERECORD& changes)
 {
+    const std::vector<DBASEFILEINFO> printers =
+        changes.jobs.empty() ? std::vector<DBASEFILEINFO>() : itemsOf(server, TYPE_PRINTER);
     for (const unsigned id : changes.jobs) {
         const std::optional<KXJOB> job = getJob(server, id);
-        if (job) std::printf("job %s\n", jobLine(*job).c_str());
+        if (job) std::printf("job %s\n", jobLine(*job, printers).c_str());
         else std::printf("job %7u  gone\n", id);
     }
     const struct {

@@ -24,26 +24,6 @@ template <unsigned Type> std::vector<STORED<Type>> allOf(SERVERCONNECTION& serve
     return all;
 }
 
-std::vector<unsigned> unfinishedJobs(SERVERCONNECTION& server, int printer_id,
-                                     const std::vector<STORED<TYPE_PAGESETUP>>& pagesetups)
-{
-    std::vector<unsigned> jobs;
-    for (const KXQUEUE queue :
-         {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT})
-        for (const unsigned id : jobsOf(server, queue)) {
-            const std::optional<KXJOB> job = getJob(server, id);
-            const auto names = [&](const auto& setup) { return setup.info.key == job->pagesetup_key; };
-            if (job && (job->printer_id == printer_id || std::ranges::any_of(pagesetups, names))) jobs.push_back(id);
-        }
-    return jobs;
-}
-
-void remove(SERVERCONNECTION& server, const DBASEFILEINFO& info)
-{
-    server.ask(KXLP_DELETE_ITEM, one<TYPE_DBREQUEST>({.storage_class = info.storage_class, .id = info.id}));
-    std::printf("Removed %s %s\n", classWord(info.storage_class).c_str(), plain(info.name).c_str());
-}
-
 }  // namespace
 
 int removePrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -55,7 +35,11 @@ int removePrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
         std::ranges::partition(pagesetups, [&](const auto& setup) { return setup.item.printer_key == info.key; });
     const std::vector<STORED<TYPE_PAGESETUP>> kept(others.begin(), others.end());
     pagesetups.erase(others.begin(), others.end());
-    if (const std::vector<unsigned> jobs = unfinishedJobs(server, info.id, pagesetups); !jobs.empty()) {
+    const auto isForPrinter = [&](const KXJOB& job) {
+        const auto names = [&](const auto& setup) { return setup.info.key == job.pagesetup_key; };
+        return job.printer_id == info.id || std::ranges::any_of(pagesetups, names);
+    };
+    if (const std::vector<unsigned> jobs = unfinishedJobs(server, isForPrinter); !jobs.empty()) {
         constexpr std::size_t most_named = 10;
         std::string numbers;
         for (std::size_t i = 0; i < std::min(jobs.size(), most_named); ++i) numbers += ' ' + std::to_string(jobs[i]);
@@ -69,24 +53,24 @@ int removePrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
     };
     for (const auto& pool : allOf<TYPE_PAGESETUPPOOL>(server)) {
         if (std::ranges::none_of(pool.item.members, isRemoved, &PAGESETUPREF::key)) continue;
-        if (std::ranges::all_of(pool.item.members, isRemoved, &PAGESETUPREF::key)) remove(server, pool.info);
+        if (std::ranges::all_of(pool.item.members, isRemoved, &PAGESETUPREF::key)) removeStored(server, pool.info);
         else
             changeItem<TYPE_PAGESETUPPOOL>(server, pool.info.id, [&](PAGESETUPPOOL& stored) {
                 std::erase_if(stored.members, [&](const PAGESETUPREF& member) { return isRemoved(member.key); });
             });
     }
-    for (const auto& setup : pagesetups) remove(server, setup.info);
+    for (const auto& setup : pagesetups) removeStored(server, setup.info);
     for (const DBASEFILEINFO& media : itemsOf(server, TYPE_MEDIASETUP)) {
         const auto prints = [&](const auto& setup) { return setup.item.media_key == media.key; };
-        if (std::ranges::any_of(pagesetups, prints) && std::ranges::none_of(kept, prints)) remove(server, media);
+        if (std::ranges::any_of(pagesetups, prints) && std::ranges::none_of(kept, prints)) removeStored(server, media);
     }
-    remove(server, info);
+    removeStored(server, info);
     for (const auto& other : allOf<TYPE_PRINTER>(server))
         if (other.item.destination_key == printer.destination_key) return 0;
     for (const DBASEFILEINFO& destination : itemsOf(server, TYPE_DESTINATION)) {
         if (destination.key != printer.destination_key) continue;
         const KXKEY_ELEMENT settings = itemOf<TYPE_DESTINATION>(server, destination.id).settings_key;
-        remove(server, destination);
+        removeStored(server, destination);
         for (const DBASEFILEINFO& stored : itemsOf(server, TYPE_USERGUI))
             if (stored.key == settings) server.ask(KXLP_DELETE_ITEM, one<TYPE_DBREQUEST>({.id = stored.id}));
     }

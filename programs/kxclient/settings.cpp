@@ -9,7 +9,6 @@
 #include "kxlib/plugins/plugin_info.h"
 #include "kxlib/usergui/texts.h"
 
-#include <QByteArray>
 #include <algorithm>
 #include <charconv>
 #include <fstream>
@@ -34,12 +33,6 @@ const SETTINGSCOMMANDS& settingsCommandsOf(unsigned storage_class)
     const auto found = std::ranges::find(settings_commands, storage_class, &SETTINGSCOMMANDS::storage_class);
     if (found == std::end(settings_commands)) throw USAGEERROR("Items of this class have no plug-in with settings");
     return *found;
-}
-
-// Some drivers' texts begin or end with blanks, which nobody sees or types.
-bool readsAs(const std::string& text, const std::string& typed)
-{
-    return QByteArray::fromStdString(text).trimmed() == QByteArray::fromStdString(typed).trimmed();
 }
 
 std::string numberText(double value)
@@ -77,16 +70,17 @@ void setValue(const USERSETTING& setting, const std::string& value)
     };
     switch (gadget.kind) {
     case UG_CHOICE: {
-        const auto choice =
-            std::ranges::find_if(gadget.choices, [&](const auto& text) { return readsAs(text, value); });
+        const auto choice = findChoice(gadget.choices, value);
         if (choice == gadget.choices.end()) refuse();
         gadget.value = static_cast<int>(choice - gadget.choices.begin());
         break;
     }
-    case UG_MULTINONEX:
-        if (value != "on" && value != "off") refuse();
-        gadget.value = value == "on" ? gadget.value | 1 << setting.box : gadget.value & ~(1 << setting.box);
+    case UG_MULTINONEX: {
+        const bool on = readsAs("on", value, true);
+        if (!on && !readsAs("off", value, true)) refuse();
+        gadget.value = on ? gadget.value | 1 << setting.box : gadget.value & ~(1 << setting.box);
         break;
+    }
     case UG_INTEGER: gadget.value = read(gadget.value, gadget.minimum, gadget.maximum); break;
     case UG_FLOAT: gadget.float_value = read(gadget.float_value, gadget.float_minimum, gadget.float_maximum); break;
     case UG_FILE: {
@@ -229,8 +223,10 @@ SETTINGWISH assignSetting(USERGUI& gui, const std::string& assignment)
     if (equals == std::string::npos) throw USAGEERROR("\"" + assignment + "\" lacks a \"=\"");
     const std::string label = assignment.substr(0, equals);
     const std::vector<USERSETTING> all = settingsIn(gui);
-    const auto setting = std::ranges::find_if(all, [&](const USERSETTING& s) { return readsAs(s.label(), label); });
-    if (setting == all.end()) throw SERVERERROR("There is no setting \"" + label + "\"");
+    const auto setting = findChoice(all, label, &USERSETTING::label);
+    if (setting == all.end())
+        throw SERVERERROR("There is no setting \"" + label + "\"; there are " +
+                          joined(all, " | ", &USERSETTING::label));
     setValue(*setting, assignment.substr(equals + 1));
     return {setting->gadget.id, setting->box, label, setting->value()};
 }

@@ -36,6 +36,12 @@ std::string takeOption(ARGUMENTS& arguments, const std::string& name)
     return value;
 }
 
+bool readsAs(const std::string& text, const std::string& typed, bool in_any_case)
+{
+    const auto visible = [](const std::string& s) { return QString::fromStdString(s).trimmed(); };
+    return visible(text).compare(visible(typed), in_any_case ? Qt::CaseInsensitive : Qt::CaseSensitive) == 0;
+}
+
 std::string readPassword(const char* prompt)
 {
     termios shown{};

@@ -66,7 +66,7 @@ bool setSwitch(unsigned storage_class, QJsonObject& fields, const std::string& n
     const auto found = std::ranges::find_if(
         switches, [&](const SWITCH& each) { return each.storage_class == storage_class && each.name == name; });
     if (found == std::end(switches)) return false;
-    const auto number = static_cast<unsigned>(std::ranges::find(found->values, value) - found->values.begin());
+    const auto number = static_cast<unsigned>(findChoice(found->values, value) - found->values.begin());
     if (number == found->values.size()) throw USAGEERROR(name + " can be " + possibleValues(*found));
     fields[found->field] = qint64{(wordOf(fields, *found) & ~found->mask) | number << std::countr_zero(found->mask)};
     return true;

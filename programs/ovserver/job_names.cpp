@@ -2,10 +2,13 @@
 
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/text.h"
 #include "programs/ovserver/output/status_monitor.h"
 #include "programs/ovserver/scheduler/scheduler.h"
+
+#include <algorithm>
 
 std::string nameOfItem(int id) { return KXGetDBFINFO(id).value_or(DBASEFILEINFO()).name; }
 
@@ -41,12 +44,19 @@ static std::string whyPrinterWaits(int printer_id)
     return status && status->silent_since ? name + " hasn't answered since " + KX_ctime(status->silent_since) : "";
 }
 
-std::string whyJobWaits(const KXJOB& job)
+static std::string firstError(const KXJOB& job)
+{
+    const auto error = std::ranges::find(job.log, LOG_LEVEL_ERROR, &LOGMESSAGE::level);
+    return error != job.log.end() ? error->text : job.log.empty() ? "" : job.log[0].text;
+}
+
+std::string whyJobStands(const KXJOB& job)
 {
     const bool prints = job.queue == QUEUE_PRINT;
     const bool needs_printer = prints || job.queue == QUEUE_IMAGE || job.queue == QUEUE_RENDER ||
                                job.queue == QUEUE_NEST || job.queue == QUEUE_DUPLEX;
     if (job.status == JOBSTATUS_HELD) return job.waits_for;
+    if (job.status == JOBSTATUS_FAILED) return firstError(job);
     if (job.status > JOBSTATUS_WAITING) return "";
     if (job.status == JOBSTATUS_WAITING && needs_printer && KXJobLacksPrinter(job)) return "its printer was deleted";
     const bool needs_machine = job.queue == QUEUE_IMAGE || job.queue == QUEUE_RENDER;

@@ -1,5 +1,5 @@
 #pragma once
-// What people are told of a job: the names of what it is printed with, and why it waits.
+// What people are told of a job: the names of what it is printed with, and why it waits or has failed.
 
 #include "kxlib/items/job.h"
 
@@ -13,5 +13,6 @@ JOBNAMES namesForJob(const KXJOB& job);
 
 KXKEYTO<TYPE_MEDIASETUP> mediaKeyOfJob(const KXJOB& job);  // its own, else its page set-up's
 
-// Its printer is gone, off or silent, or what its last step found missing. Empty: it waits for its turn, or not at all.
-std::string whyJobWaits(const KXJOB& job);
+// Its printer is gone, off or silent, or what its last step found missing; the first error of one that has failed.
+// Empty: it is in work, has ended, or waits for its turn.
+std::string whyJobStands(const KXJOB& job);

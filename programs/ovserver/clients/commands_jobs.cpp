@@ -41,10 +41,12 @@ REPLY listJobs(REQUEST& request)
         {KXJobGetQueueAsJobids(static_cast<KXQUEUE>(request.db.value), request.login.j4, readable)});
 }
 
+// The copy names the printer that the job would have now, and why it stands.
 REPLY getJob(REQUEST& request)
 {
     KXJOB copy = *request.job;
-    copy.waits_for = whyJobWaits(copy);
+    copy.waits_for = whyJobStands(copy);
+    copy.printer_id = KXJobPrinterId(copy);
     dropHiddenSetups(request, copy);
     return data<TYPE_KXJOB>(std::move(copy));
 }

@@ -1,6 +1,7 @@
 #include "programs/ovserver/inputs/inputs.h"
 
 #include "kxlib/log/log.h"
+#include "kxlib/net/socket.h"
 #include "kxlib/store/store.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/system/start.h"
@@ -18,6 +19,7 @@
 #include <filesystem>
 #include <map>
 #include <mutex>
+#include <set>
 #include <shared_mutex>
 #include <strings.h>
 
@@ -99,6 +101,31 @@ PUBLICATION ofAssetDrop()
             variables->asset_drop_dir};
 }
 
+std::set<unsigned> portsOfItems()
+{
+    std::set<unsigned> ports;
+    for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PAGESETUP))
+        if (const auto pagesetup = KXPeekDBFile<TYPE_PAGESETUP>(item.id)) ports.insert(pagesetup->tcp_port);
+    for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PAGESETUPPOOL))
+        if (const auto pool = KXPeekDBFile<TYPE_PAGESETUPPOOL>(item.id)) ports.insert(pool->tcp_port);
+    return ports;
+}
+
+// The port that the item asks for. When it asks for any, it gets a free one for good: whoever prints to it must know
+// it.
+template <unsigned Class> unsigned rawPortOf(const DBASEFILEINFO& info, ItemOf<Class> item, unsigned kinds)
+{
+    constexpr unsigned usual_port = 9100;
+    if (item.tcp_port != 0 || !(kinds & INPUT_TCP)) return item.tcp_port;
+    const std::set<unsigned> taken = portsOfItems();
+    const auto isFree = [&](unsigned port) { return !taken.contains(port) && KXLISTENER().open(port, 1) == 0; };
+    item.tcp_port = usual_port;
+    while (item.tcp_port < 65535 && !isFree(item.tcp_port)) ++item.tcp_port;
+    // A change that was made meanwhile brings the next restart, which tries again.
+    const bool stored = KXPutDBFileIfUnchanged(info.id, PACKETITEM::make<Class>(item), info.version) == 0;
+    return stored ? item.tcp_port : 0;
+}
+
 PUBLICATION ofPagesetup(const DBASEFILEINFO& item)
 {
     const auto pagesetup = KXPeekDBFile<TYPE_PAGESETUP>(item.id);
@@ -110,7 +137,8 @@ PUBLICATION ofPagesetup(const DBASEFILEINFO& item)
         KXLOG(LOG_LEVEL_WARNING, "Pagesetup %s cannot be published as it has no media attached", item.name.c_str());
         return {};
     }
-    return {item, pagesetup->options2, pagesetup->tcp_port, pagesetup->drop_folder};
+    const unsigned port = rawPortOf<TYPE_PAGESETUP>(item, *pagesetup, pagesetup->options2);
+    return {item, pagesetup->options2, port, pagesetup->drop_folder};
 }
 
 PUBLICATION ofPool(const DBASEFILEINFO& item)
@@ -124,7 +152,8 @@ PUBLICATION ofPool(const DBASEFILEINFO& item)
         KXLOG(LOG_LEVEL_WARNING, "No pagesetup list for pool %s. Aborting publishing", item.name.c_str());
         return {};
     }
-    return {item, pool->inputs, pool->tcp_port, pool->drop_folder};
+    const unsigned port = rawPortOf<TYPE_PAGESETUPPOOL>(item, *pool, pool->inputs);
+    return {item, pool->inputs, port, pool->drop_folder};
 }
 
 void addReasons(REASONS& reasons, int item_id, const COMPLAINTS& complaints)

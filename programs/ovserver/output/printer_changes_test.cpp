@@ -211,7 +211,7 @@ TEST_F(PrinterChanges, aJobWaitsForAPrinterThatWasDeleted)
         const unsigned id = bringTo(STEP(step));
         ASSERT_EQ(KXDeleteDBFile(printer_id), 0);
         letGo(STEP(step));
-        EXPECT_TRUE(until([=] { return whyJobWaits(*KXJobFindByJobIDReadonly(id)) == "its printer was deleted"; }))
+        EXPECT_TRUE(until([=] { return whyJobStands(*KXJobFindByJobIDReadonly(id)) == "its printer was deleted"; }))
             << steps[step] << '\n'
             << unfinished();
         ASSERT_EQ(backupfs_restoreDBItemAll(a.printer_key, TYPE_PRINTER), 0);

@@ -86,21 +86,24 @@ void Httpd_ProcessQueue(std::string& body, const std::string& queue, const JOBLI
             "<tr><td class=\"QOLN\"><!-- START job table -->\n"
             "<table border=\"0\" width=\"100%\" cellpadding=\"3\" cellspacing=\"0\">\n";
     if (jobs.empty()) {
-        Httpd_sprintf(body, "<tr class=\"QIDL\"><td colspan=\"5\">%s: Idle</td></tr>\n", title.c_str());
+        Httpd_sprintf(body, "<tr class=\"QIDL\"><td colspan=\"7\">%s: Idle</td></tr>\n", title.c_str());
     } else {
-        Httpd_sprintf(body, "<tr class=\"QNM\"><td colspan=\"5\">%s</td></tr>\n", title.c_str());
-        body +=
-            "<tr class=\"QHDR\"> <td>Name</td> <td>Size</td> <td>Source</td> <td>Percent done</td> <td>Status</td> </tr>\n";
+        Httpd_sprintf(body, "<tr class=\"QNM\"><td colspan=\"7\">%s</td></tr>\n", title.c_str());
+        body += "<tr class=\"QHDR\"> <td>Name</td> <td>Size</td> <td>Source</td> <td>Percent done</td> <td>Status</td> "
+                "<td>Printer</td> <td>Job</td> </tr>\n";
         for (std::size_t i = 0; i < jobs.size(); ++i) {
             const KXJOB& job = *jobs[i];
             if (job.queue < QUEUE_SPOOL || job.queue > QUEUE_ASSET) continue;
             const bool finished = job.queue == QUEUE_DONE || job.queue == QUEUE_NESTED || job.queue == QUEUE_DUPLEXED;
-            const std::string reason = finished ? "" : whyJobWaits(job);
-            Httpd_sprintf(body, "<tr class=\"%s\"> <td>%s</td> <td>%s</td> <td>%s</td> <td>%d</td> <td>%s</td> </tr>\n",
+            const std::string reason = finished ? "" : whyJobStands(job);
+            Httpd_sprintf(body,
+                          "<tr class=\"%s\"> <td>%s</td> <td>%s</td> <td>%s</td> <td>%d</td> <td>%s</td> <td>%s</td> "
+                          "<td>%u</td> </tr>\n",
                           i % 2 ? "JBOD" : "JBEV", escaped(job.name).c_str(),
                           Httpd_SizeToString(static_cast<double>(job.size)).c_str(), escaped(job.source).c_str(),
                           finished ? 100 : static_cast<int>(job.percent),
-                          (statusWord(job) + (reason.empty() ? "" : ": " + escaped(reason))).c_str());
+                          (statusWord(job) + (reason.empty() ? "" : ": " + escaped(reason))).c_str(),
+                          escaped(nameOfItem(KXJobPrinterId(job))).c_str(), job.id);
         }
     }
     body += "</table>\n<!-- END job table --></td></tr><tr><td>&nbsp;</td></tr></table>\n";

@@ -31,7 +31,8 @@ TEST_F(StatusPages, tellWhatEachJobDoes)
         std::uint64_t size;
         const char* cells;
     } cases[] = {
-        {QUEUE_SPOOL, JOBSTATUS_FAILED, 0, 999, "999B</td> <td>anna</td> <td>37</td> <td>Failed (Spooling)<"},
+        {QUEUE_SPOOL, JOBSTATUS_FAILED, 0, 999,
+         "999B</td> <td>anna</td> <td>37</td> <td>Failed (Spooling): No room &lt;here&gt;<"},
         {QUEUE_IMAGE, JOBSTATUS(4), 0, 1000, "1.00KB</td> <td>anna</td> <td>37</td> <td>Waiting to image<"},
         {QUEUE_RENDER, JOBSTATUS_ACTIVE, JOB_SECOND_PHASE, 1536000,
          "1.54MB</td> <td>anna</td> <td>37</td> <td>Rotating<"},
@@ -45,10 +46,14 @@ TEST_F(StatusPages, tellWhatEachJobDoes)
         job.size = c.size;
         job.source = "anna";
         job.percent = 37;
+        job.pagesetup_key = pagesetups.at("contone");
+        if (c.status == JOBSTATUS_FAILED)
+            job.log = {{.text = "Fonts are missing", .level = LOG_LEVEL_WARNING}, {.text = "No room <here>"}};
         ASSERT_EQ(KXJobAddToQueue(job), 0);
     }
     const std::string all = page("<!--OVWEB_QALL-->");
     for (const auto& c : cases) EXPECT_NE(all.find(std::string("&amp;</td> <td>") + c.cells), all.npos) << c.cells;
+    EXPECT_NE(all.find("<td>Waiting to image</td> <td>contone</td> <td>2</td> </tr>"), all.npos) << all;
     EXPECT_NE(all.find("Autodetect: Idle"), all.npos);
     EXPECT_LT(all.size(), 10000u) << "long names are cut";
 }
