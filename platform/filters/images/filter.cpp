@@ -70,9 +70,9 @@ READER* openReader(const KXJOB& job, const PAGESETUP& pagesetup, const ABORTFLAG
     reader->x_resolution = x_resolution;
     reader->y_resolution = y_resolution;
     exchangeForTurning(pagesetup, reader->x_resolution, reader->y_resolution);
-    reader->file = job.type == JOBTYPE_TIFF   ? openTiff(path)
-                   : job.type == JOBTYPE_JPEG ? openJpeg(path)
-                                              : openPng(path);
+    reader->file = job.type == JOBTYPE_TIFF   ? openTiff(path, abort)
+                   : job.type == JOBTYPE_JPEG ? openJpeg(path, abort)
+                                              : openPng(path, abort);
     reader->file = turnUpright(std::move(reader->file), abort);
     return reader->file ? reader.release() : nullptr;
 }
@@ -88,15 +88,9 @@ int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
     page = {};
     page.width = scaled(picture.format.width, picture.x_resolution, reader.x_resolution);
     page.height = scaled(picture.height, picture.y_resolution, reader.y_resolution);
-    if (page.width > WIDEST_PICTURE || page.height > HIGHEST_PICTURE) {
+    if (page.width > OVIMG_WIDEST || page.height > OVIMG_HIGHEST) {
         KXLOG(LOG_LEVEL_ERROR, "The picture is too large: %u x %u pixels at the page's resolution", page.width,
               page.height);
-        return -1;
-    }
-    // Scaling holds each line of the picture once for every line of the page that is made from it.
-    if (std::uint64_t{picture.format.width} * page.height / picture.height > WIDEST_PICTURE) {
-        KXLOG(LOG_LEVEL_ERROR, "The picture's resolutions are too far apart: %g x %g dpi", picture.x_resolution,
-              picture.y_resolution);
         return -1;
     }
     page.x_resolution = reader.x_resolution;
@@ -159,8 +153,8 @@ int InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned)
 {
     return guarded(-1, [&] {
         READER& reader = *static_cast<READER*>(handle);
-        if (reader.scaling && !reader.scaler) reader.scaler = resampleInit(*reader.scaling);
-        if (!reader.scaler) return reader.file->readLine(line);
+        if (!reader.scaling) return reader.file->readLine(line);
+        if (!reader.scaler && !(reader.scaler = resampleInit(*reader.scaling))) return -1;
         return resampleGetNextScanline(*reader.scaler, line,
                                        [&](SCANLINEBUF& to, unsigned) { return reader.file->readLine(to); });
     });

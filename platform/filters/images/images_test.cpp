@@ -57,7 +57,7 @@ std::string tiffFile(const KIND& kind)
     TIFFSetField(file, TIFFTAG_IMAGELENGTH, kind.height);
     TIFFSetField(file, TIFFTAG_SAMPLESPERPIXEL, kind.samples);
     TIFFSetField(file, TIFFTAG_BITSPERSAMPLE, kind.bits);
-    TIFFSetField(file, TIFFTAG_PHOTOMETRIC, kind.photometric);
+    if (kind.photometric != NO_PHOTOMETRIC) TIFFSetField(file, TIFFTAG_PHOTOMETRIC, kind.photometric);
     TIFFSetField(file, TIFFTAG_COMPRESSION, kind.compression);
     TIFFSetField(file, TIFFTAG_PLANARCONFIG, kind.planes ? PLANARCONFIG_SEPARATE : PLANARCONFIG_CONTIG);
     TIFFSetField(file, TIFFTAG_ORIENTATION, kind.orientation);
@@ -171,6 +171,26 @@ std::string evenTiff(unsigned photometric, unsigned samples, const std::string& 
     return contentOf(path);
 }
 
+// One strip of JPEG data, which are of other sizes than the head says.
+std::string tiffOfJpeg(unsigned width, unsigned height, const std::string& jpeg)
+{
+    const std::string path = "made." + std::to_string(getpid());
+    TIFF* const file = TIFFOpen(path.c_str(), "w");
+    for (const auto& [tag, value] :
+         std::initializer_list<std::pair<unsigned, unsigned>>{{TIFFTAG_IMAGEWIDTH, width},
+                                                              {TIFFTAG_IMAGELENGTH, height},
+                                                              {TIFFTAG_SAMPLESPERPIXEL, 1},
+                                                              {TIFFTAG_BITSPERSAMPLE, 8},
+                                                              {TIFFTAG_COMPRESSION, COMPRESSION_JPEG},
+                                                              {TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK},
+                                                              {TIFFTAG_ROWSPERSTRIP, height}})
+        TIFFSetField(file, tag, value);
+    std::string strip = jpeg;
+    TIFFWriteRawStrip(file, 0, strip.data(), tmsize_t(strip.size()));
+    TIFFClose(file);
+    return contentOf(path);
+}
+
 // What image editors note of further channels: a name each, then the space of its colour, four numbers and its kind.
 struct CHANNEL {
     std::string name;
@@ -235,11 +255,22 @@ std::string pngClaiming(unsigned width, unsigned height, unsigned x_resolution, 
     return file;
 }
 
-// A white picture of 1 dpi, whose one scan passes over all its blocks in a few hundred bytes.
-std::string progressiveJpeg(unsigned side)
+// With the orientation 6 in a camera's notes.
+std::string turnedPng()
+{
+    std::string file = pngFile(PNG_COLOR_TYPE_RGB, 8, PNG_INTERLACE_NONE, 3);
+    std::string notes("\0\0\0\x1A"
+                      "eXIfMM\0*\0\0\0\x08\0\1\1\x12\0\3\0\0\0\1\0\6\0\0\0\0\0\0\0\0\0\0",
+                      38);
+    putBigEndian(notes, 34, std::uint32_t(crc32(0, reinterpret_cast<Bytef*>(&notes[4]), 30)), 4);
+    return file.insert(8 + 25, notes);  // behind the signature and the head
+}
+
+// A white picture, whose one scan passes over all its blocks in a few hundred bytes.
+std::string progressiveJpeg(unsigned side, unsigned density)
 {
     using namespace std::string_literals;
-    std::string file = jpegFile(1, JCS_GRAYSCALE, 1, 0);
+    std::string file = jpegFile(1, JCS_GRAYSCALE, density, 0);
     const std::size_t frame = file.find("\xFF\xC0");
     file[frame + 1] = '\xC2';
     putBigEndian(file, frame + 5, side << 16 | side, 4);
@@ -299,6 +330,13 @@ TEST_F(ImageFilter, readsEveryKindOfTiff)
          .samples = 1,
          .bits = 1,
          .compression = COMPRESSION_CCITTFAX4,
+         .colourspace = CS_GREY,
+         .expected = [](unsigned value, unsigned) { return value ? 0u : 255u; }},
+        {.what = "a fax that names no colour model",
+         .photometric = NO_PHOTOMETRIC,
+         .samples = 1,
+         .bits = 1,
+         .compression = COMPRESSION_CCITTFAX3,
          .colourspace = CS_GREY,
          .expected = [](unsigned value, unsigned) { return value ? 0u : 255u; }},
         {.what = "palette",
@@ -362,6 +400,7 @@ TEST_F(ImageFilter, readsJpegAndPng)
         {"grey at twice the page's resolution", jpegFile(1, JCS_GRAYSCALE, 144, 77), CS_GREY, 32, {{77}}},
         {"colours", jpegFile(3, JCS_RGB, 72, 200), CS_RGB, 64, {{200, 200, 200}}},
         {"inks, which are stored inverted", jpegFile(4, JCS_CMYK, 36, 155), CS_CMYK, 128, {{100, 100, 100, 100}}},
+        {"a resolution that no camera notes", jpegFile(4, JCS_CMYK, 2, 155), CS_CMYK, 64, {{100, 100, 100, 100}}},
         {"png", pngFile(PNG_COLOR_TYPE_RGB, 8, PNG_INTERLACE_NONE, 3), CS_RGB, 16, {{53, 54, 55}}},
         {"interlaced, with alpha",
          pngFile(PNG_COLOR_TYPE_RGB_ALPHA, 8, PNG_INTERLACE_ADAM7, 4),
@@ -414,18 +453,33 @@ TEST_F(ImageFilter, turnsPicturesAsTheirOrientationSays)
     std::vector<DRAWN> pages;
     ASSERT_EQ(draw(photo, pages), 1);
     EXPECT_EQ(std::pair(pages[0].page.width, pages[0].page.height), std::pair(32u, 64u));
+
+    std::vector<DRAWN> upright, turned;
+    ASSERT_EQ(draw(pngFile(PNG_COLOR_TYPE_RGB, 8, PNG_INTERLACE_NONE, 3), upright), 1);
+    ASSERT_EQ(draw(turnedPng(), turned), 1);
+    EXPECT_EQ(turned[0].at(15, 2), upright[0].at(2, 0));
 }
 
 TEST_F(ImageFilter, takesLittleMemoryForWhatASmallFileClaims)
 {
+    std::string large_tiles =
+        tiffFile({.photometric = PHOTOMETRIC_RGB, .samples = 3, .bits = 8, .tiles = true, .width = 16, .height = 16});
+    for (const unsigned tag : {TIFFTAG_IMAGEWIDTH, TIFFTAG_TILEWIDTH}) changeTag(large_tiles, tag, 65'000);
+    for (const unsigned tag : {TIFFTAG_IMAGELENGTH, TIFFTAG_TILELENGTH}) changeTag(large_tiles, tag, 4096);
     const struct {
         const char* what;
         std::string file;
         const char* message;
     } cases[] = {
         {"too large, interlaced", pngClaiming(16000, 16000, 1, 1, PNG_INTERLACE_ADAM7), "too large"},
-        {"too large, progressive", progressiveJpeg(16000), "too large"},
+        {"too large, progressive", progressiveJpeg(16000, 1), "too large"},
         {"interlaced", pngClaiming(16000, 16000, 72, 72, PNG_INTERLACE_ADAM7), "too short"},
+        {"interlaced, beyond all memory",
+         pngClaiming(30000, 30000, 72, 72, PNG_INTERLACE_ADAM7) + std::string(3 << 20, '\0'), "without interlacing"},
+        {"progressive, beyond all memory", progressiveJpeg(40000, 72), "Save it without \"progressive\""},
+        {"progressive in a TIFF", tiffOfJpeg(40000, 40000, progressiveJpeg(40000, 72)), "in several strips"},
+        {"with more lines than the TIFF", tiffOfJpeg(60000, 8, progressiveJpeg(60000, 72)), "in several strips"},
+        {"large tiles", large_tiles, "without tiles"},
         {"very long", pngClaiming(1, 2'000'000, 9, 9, PNG_INTERLACE_NONE), "damaged"},
         {"stretched", pngClaiming(1'000'000, 1, 1'000'000, 1, PNG_INTERLACE_NONE), "too far apart"},
     };
@@ -563,12 +617,15 @@ TEST_F(ImageFilter, givesInksOfImageEditorsTheirPlatesAndColours)
     }
 }
 
-// A fax in one strip, whose head names twice the lines that it has.
+// Pictures in one strip, whose head names twice the lines that they have.
 TEST_F(ImageFilter, printsNoMemoryInPlaceOfMissingLines)
 {
     const struct {
         unsigned compression, width;
-    } cases[] = {{COMPRESSION_CCITTFAX3, 40}, {COMPRESSION_CCITTFAX4, 40}, {COMPRESSION_CCITTFAX4, 48'100}};
+    } cases[] = {{COMPRESSION_CCITTFAX3, 40},
+                 {COMPRESSION_CCITTFAX4, 40},
+                 {COMPRESSION_CCITTFAX4, 48'100},
+                 {COMPRESSION_JBIG, 40}};
     for (const auto& c : cases) {
         std::string fax = tiffFile({.photometric = PHOTOMETRIC_MINISWHITE,
                                     .samples = 1,
@@ -581,6 +638,12 @@ TEST_F(ImageFilter, printsNoMemoryInPlaceOfMissingLines)
         changeTag(fax, TIFFTAG_IMAGELENGTH, 2200);
         changeTag(fax, TIFFTAG_ROWSPERSTRIP, 2200);
         EXPECT_EQ(draw(fax, pages), -1) << c.compression << ' ' << c.width;
+    }
+
+    const std::string jpeg = jpegFile(1, JCS_GRAYSCALE, 72, 50);  // 64 x 64 pixels
+    for (const auto& [width, height, result] : {std::tuple(64, 64, 1), {64, 80, -1}, {80, 64, -1}, {64, 200'000, -1}}) {
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(tiffOfJpeg(unsigned(width), unsigned(height), jpeg), pages), result) << width << " x " << height;
     }
 }
 
@@ -595,9 +658,21 @@ TEST_F(ImageFilter, printsNoDamagedJpeg)
         noticed += draw(damaged, pages) == -1;
     }
     EXPECT_GE(noticed, 15u);
-    std::vector<DRAWN> pages;
-    EXPECT_EQ(draw(whole.substr(0, whole.size() - 2) + std::string(8, '\x11') + "\xFF\xD9", pages), 1)
-        << "a camera's rest";
+    const struct {
+        const char* what;
+        std::string rest;
+        int result;
+    } cases[] = {
+        {"a camera's rest", "12345678", 1},
+        {"a scanner's filling", std::string(125, '\0'), 1},
+        {"data", whole.substr(2000, 125), -1},
+    };
+    for (const auto& c : cases) {
+        const std::string file = whole.substr(0, whole.size() - 2) + c.rest + "\xFF\xD9";
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(file, pages), c.result) << c.what;
+        EXPECT_EQ(draw(tiffOfJpeg(256, 256, file), pages), c.result) << c.what << ", in a TIFF";
+    }
 }
 
 TEST_F(ImageFilter, printsAPictureWithADamagedProfileWithoutIt)
@@ -625,20 +700,28 @@ TEST_F(ImageFilter, printsAPictureWithADamagedProfileWithoutIt)
 
 TEST_F(ImageFilter, saysWhatToDoAboutPicturesThatItCannotRead)
 {
+    KIND with_sign{.photometric = PHOTOMETRIC_MINISBLACK, .samples = 1, .bits = 16}, with_fractions = with_sign;
+    with_sign.sample_format = SAMPLEFORMAT_INT;
+    with_fractions.sample_format = SAMPLEFORMAT_IEEEFP;
+    std::string jpeg_2000 = tiffFile({.photometric = PHOTOMETRIC_RGB, .samples = 3, .bits = 8});
+    changeTag(jpeg_2000, TIFFTAG_COMPRESSION, COMPRESSION_JP2000);
+    std::string lossless_jpeg = jpegFile(1, JCS_GRAYSCALE, 72, 0);
+    lossless_jpeg[lossless_jpeg.find("\xFF\xC0") + 1] = '\xC3';
     const struct {
+        std::string file;
         const char* message;
-        KIND kind;
     } cases[] = {
-        {"has numbers with a sign",
-         {.photometric = PHOTOMETRIC_MINISBLACK, .samples = 1, .bits = 16, .sample_format = SAMPLEFORMAT_INT}},
-        {"has floating-point channels. Save it as RGB or CMYK with 8 or 16 bits",
-         {.photometric = PHOTOMETRIC_RGB, .samples = 3, .bits = 16, .sample_format = SAMPLEFORMAT_IEEEFP}},
+        {tiffFile(with_sign), "has numbers with a sign"},
+        {tiffFile(with_fractions), "has floating-point channels. Save it as RGB or CMYK with 8 or 16 bits"},
+        {jpeg_2000, "method 34712, which can't be read. Save it with LZW"},
+        {lossless_jpeg, "Save it again in an image editor"},
+        {pngClaiming(2'000'000, 1, 72, 72, PNG_INTERLACE_NONE), "Save it again in an image editor"},
     };
     unsigned number = 4000;
     for (const auto& c : cases) {
         const KXLOGJOB log(++number);
         std::vector<DRAWN> pages;
-        EXPECT_EQ(draw(tiffFile(c.kind), pages), -1) << c.message;
+        EXPECT_EQ(draw(c.file, pages), -1) << c.message;
         EXPECT_NE(errorsOfJob(number).find(c.message), std::string::npos) << errorsOfJob(number);
     }
 }

@@ -15,6 +15,8 @@ namespace {
 struct ERRORS : jpeg_error_mgr {
     std::jmp_buf back;
     char text[JMSG_LENGTH_MAX] = "";
+    std::FILE* file = nullptr;
+    bool damaged = false;  // else the library can't read such a picture
 };
 
 [[noreturn]] void leave(j_common_ptr info)
@@ -27,44 +29,36 @@ struct ERRORS : jpeg_error_mgr {
 // Grey or false colours take the place of what a cut or damaged file lacks, so these warnings are failures.
 void hear(j_common_ptr info, int level)
 {
-    if (level < 0 && (info->err->msg_code == JWRN_JPEG_EOF || tellsOfDamage(*info->err))) leave(info);
+    auto* errors = static_cast<ERRORS*>(info->err);
+    if (level >= 0 || (errors->msg_code != JWRN_JPEG_EOF && !tellsOfDamage(*errors))) return;
+    const off_t place = ::ftello(errors->file) - off_t(reinterpret_cast<j_decompress_ptr>(info)->src->bytes_in_buffer);
+    if (errors->msg_code == JWRN_EXTRANEOUS_DATA && isJpegFilling(::fileno(errors->file), place, errors->msg_parm.i[0]))
+        return;
+    errors->damaged = true;
+    leave(info);
 }
 
-// The orientation as cameras and editors note it in a small TIFF directory, and the resolution unless it is known.
-void readCameraNotes(std::span<const std::uint8_t> data, PICTURE& picture)
+// A picture in several scans is decoded whole before its first line, which may take long.
+void lookForStop(j_common_ptr info)
 {
-    if (data.size() < 14 || (data[0] != 'I' && data[0] != 'M')) return;
-    const auto number = [&](std::size_t at, unsigned count) {
-        std::uint32_t value = 0;
-        for (unsigned i = 0; i < count && at + count <= data.size(); ++i)
-            value |= std::uint32_t{data[at + i]} << 8 * (data[0] == 'I' ? i : count - 1 - i);
-        return value;
-    };
-    double inch = 1, found[2] = {};
-    const std::size_t directory = number(4, 4);
-    for (unsigned i = 0; i < number(directory, 2) && directory + 2 + 12 * (i + 1) <= data.size(); ++i) {
-        const std::size_t entry = directory + 2 + 12 * i, tag = number(entry, 2), place = number(entry + 8, 4);
-        if (tag == 0x11A || tag == 0x11B)
-            found[tag - 0x11A] = number(place, 4) / double(std::max(1u, number(place + 4, 4)));
-        if (tag == 0x112) picture.orientation = number(entry + 8, 2);
-        if (tag == 0x128 && number(entry + 8, 2) == 3) inch = 2.54;
-    }
-    if (found[0] > 0 && !picture.x_resolution) {
-        picture.x_resolution = found[0] * inch;
-        picture.y_resolution = (found[1] > 0 ? found[1] : found[0]) * inch;
-    }
+    const auto* abort = static_cast<const ABORTFLAG*>(info->client_data);
+    if (abort && *abort) leave(info);
 }
 
 // Nothing with a destructor lives in the functions that the library may leave by a jump.
 class JPEGFILE final : public PICTUREFILE {
 public:
-    explicit JPEGFILE(KXFILE file) : file_(std::move(file))
+    JPEGFILE(KXFILE file, const ABORTFLAG* abort) : file_(std::move(file)), abort_(abort)
     {
         info_.err = jpeg_std_error(&errors_);
+        errors_.file = file_.get();
         errors_.error_exit = leave;
         errors_.emit_message = hear;
         errors_.output_message = [](j_common_ptr) {};
         jpeg_create_decompress(&info_);
+        progress_.progress_monitor = lookForStop;
+        info_.progress = &progress_;
+        info_.client_data = const_cast<ABORTFLAG*>(abort);
     }
     ~JPEGFILE() override { jpeg_destroy_decompress(&info_); }
 
@@ -74,10 +68,7 @@ public:
         begun_ = true;
         unsigned char* profile = nullptr;
         unsigned size = 0;
-        if (start(&profile, &size) != 0) {
-            KXLOG(LOG_LEVEL_ERROR, "The picture can't be read: %s. Save it again in an image editor", errors_.text);
-            return -1;
-        }
+        if (readHead(&profile, &size) != 0) return fail();
         if (profile) {
             picture.icc_profile.assign(profile, profile + size);
             std::free(profile);
@@ -106,20 +97,20 @@ public:
 
     int readLine(SCANLINEBUF& to) override
     {
+        if (!decoding_) {  // only now, since the picture's size may yet be refused
+            decoding_ = true;
+            if (!memory_.take(coefficients(), "Save it without \"progressive\"", abort_)) return -1;
+            if (startDecoding() != 0) return fail();
+        }
         SCRATCH scratch;
         JSAMPROW row = scratch.bytes(std::size_t{info_.output_width} * unsigned(info_.output_components));
-        if (read(row) != 0) {
-            KXLOG(LOG_LEVEL_ERROR, "The picture is damaged in line %u: %s. Send it again", info_.output_scanline,
-                  errors_.text);
-            return -1;
-        }
+        if (read(row) != 0) return fail();
         KX_pixelToInterleavedLine(row, to.pixels, info_.output_width, 1, unsigned(info_.output_components), 8);
         if (inverted_) bufNegative(to.pixels, to.pixels, to.bytes_per_line());
         return 0;
     }
 
-private:
-    int start(unsigned char** profile, unsigned* size)
+    int readHead(unsigned char** profile, unsigned* size)
     {
         if (setjmp(errors_.back)) return -1;
         jpeg_stdio_src(&info_, file_.get());
@@ -131,11 +122,39 @@ private:
         jpeg_calc_output_dimensions(&info_);
         return 0;
     }
+    // Bytes that a picture in several scans needs for all its coefficients.
+    std::uint64_t coefficients()
+    {
+        std::uint64_t blocks = 0;
+        for (int i = 0; i < info_.num_components && jpeg_has_multiple_scans(&info_); ++i) {
+            const jpeg_component_info& colour = info_.comp_info[i];
+            blocks += std::uint64_t{colour.width_in_blocks + unsigned(colour.h_samp_factor) - 1} *
+                      (colour.height_in_blocks + unsigned(colour.v_samp_factor) - 1);
+        }
+        return blocks * sizeof(JBLOCK);
+    }
+
+private:
+    int fail()
+    {
+        if (abort_ && *abort_) return -1;
+        if (errors_.damaged)
+            KXLOG(LOG_LEVEL_ERROR, "The picture is damaged in line %u: %s. Send it again", info_.output_scanline,
+                  errors_.text);
+        else KXLOG(LOG_LEVEL_ERROR, "The picture can't be read: %s. Save it again in an image editor", errors_.text);
+        return -1;
+    }
+    int startDecoding()
+    {
+        constexpr std::uint64_t lines = 64 << 20;  // more than the widest picture needs besides
+        info_.mem->max_memory_to_use = long(coefficients() + lines);
+        if (setjmp(errors_.back)) return -1;
+        jpeg_start_decompress(&info_);
+        return 0;
+    }
     int read(JSAMPROW row)
     {
         if (setjmp(errors_.back)) return -1;
-        // A progressive picture is decoded whole here, and not before: its size may yet be refused.
-        if (info_.output_scanline == 0) jpeg_start_decompress(&info_);
         if (jpeg_read_scanlines(&info_, &row, 1) != 1) return -1;
         return info_.output_scanline < info_.output_height || readEnd() ? 0 : -1;
     }
@@ -149,17 +168,32 @@ private:
     }
 
     KXFILE file_;
+    const ABORTFLAG* const abort_;
     jpeg_decompress_struct info_{};
+    jpeg_progress_mgr progress_{};
     ERRORS errors_{};
-    bool begun_ = false, inverted_ = false;
+    PICTUREMEMORY memory_;
+    bool begun_ = false, decoding_ = false, inverted_ = false;
 };
 
 }  // namespace
 
-std::unique_ptr<PICTUREFILE> openJpeg(const std::string& path)
+std::unique_ptr<PICTUREFILE> openJpeg(const std::string& path, const ABORTFLAG* abort)
 {
     KXFILE file = KX_fopen(path, "rb");
-    if (file) return std::make_unique<JPEGFILE>(std::move(file));
+    if (file) return std::make_unique<JPEGFILE>(std::move(file), abort);
     KXLOG(LOG_LEVEL_ERROR, "Cannot open %s", path.c_str());
     return nullptr;
+}
+
+std::uint64_t memoryOfJpeg(const std::string& path, std::uint64_t place)
+{
+    KXFILE file = KX_fopen(path, "rb");
+    if (!file || ::fseeko(file.get(), off_t(place), SEEK_SET) != 0) return 0;
+    JPEGFILE picture(std::move(file), nullptr);
+    unsigned char* profile = nullptr;
+    unsigned size = 0;
+    const bool known = picture.readHead(&profile, &size) == 0;
+    std::free(profile);
+    return known ? picture.coefficients() : 0;
 }

@@ -2,6 +2,8 @@
 // Picture files as planar lines from top to bottom, at their own size.
 
 #include "kxlib/items/job.h"
+#include "kxlib/raster/ovimg.h"
+#include "kxlib/raster/picture_memory.h"
 #include "kxlib/raster/scanlinebuf.h"
 #include "kxlib/threads/abort.h"
 
@@ -26,14 +28,17 @@ public:
     virtual int next(PICTURE&) = 0;             // 0 a picture, 1 no further one, -1 a failure that was logged
     virtual int readLine(SCANLINEBUF& to) = 0;  // the next one; non-zero: it is missing or damaged
 };
-std::unique_ptr<PICTUREFILE> openTiff(const std::string& path);  // null after logging
-std::unique_ptr<PICTUREFILE> openJpeg(const std::string& path);
-std::unique_ptr<PICTUREFILE> openPng(const std::string& path);
+std::unique_ptr<PICTUREFILE> openTiff(const std::string& path, const ABORTFLAG* abort);  // null after logging
+std::unique_ptr<PICTUREFILE> openJpeg(const std::string& path, const ABORTFLAG* abort);
+std::unique_ptr<PICTUREFILE> openPng(const std::string& path, const ABORTFLAG* abort);
 // The same pictures, turned and mirrored as their orientation says. Null for null.
 std::unique_ptr<PICTUREFILE> turnUpright(std::unique_ptr<PICTUREFILE> file, const ABORTFLAG* abort);
 
-constexpr unsigned WIDEST_PICTURE = 1 << 20;  // pixels, as in imaged-page files
-constexpr unsigned HIGHEST_PICTURE = 1 << 24;
+// Bytes that the JPEG data at that place of a file take before their first line; 0: they come line by line.
+std::uint64_t memoryOfJpeg(const std::string& path, std::uint64_t place);
+
+// The orientation as cameras and editors note it in a small TIFF directory, and the resolution unless it is known.
+void readCameraNotes(std::span<const std::uint8_t> directory, PICTURE&);
 
 // What image editors note in the files of other formats: blocks "8BIM", id, name, length, data. Empty: there is none of
 // that id.

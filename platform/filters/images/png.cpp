@@ -14,7 +14,7 @@ namespace {
 
 class PNGFILE final : public PICTUREFILE {
 public:
-    explicit PNGFILE(KXFILE file) : file_(std::move(file))
+    PNGFILE(KXFILE file, const ABORTFLAG* abort) : file_(std::move(file)), abort_(abort)
     {
         png_ = png_create_read_struct(PNG_LIBPNG_VER_STRING, this, failed, [](png_structp, png_const_charp) {});
         info_ = png_create_info_struct(png_);
@@ -25,7 +25,11 @@ public:
     {
         if (begun_) return 1;
         begun_ = true;
-        if (start() != 0) return fail();
+        if (start() != 0) {
+            if (png_get_rowbytes(png_, info_)) return fail();  // the head is sound
+            KXLOG(LOG_LEVEL_ERROR, "The picture can't be read: %s. Save it again in an image editor", text_);
+            return -1;
+        }
         const unsigned channels = png_get_channels(png_, info_);
         const bool alpha = png_get_color_type(png_, info_) & PNG_COLOR_MASK_ALPHA;
         picture.format = {.width = png_get_image_width(png_, info_),
@@ -41,6 +45,9 @@ public:
             picture.x_resolution = x * 0.0254;
             picture.y_resolution = y * 0.0254;
         }
+        png_bytep notes = nullptr;
+        png_uint_32 notes_size = 0;
+        if (png_get_eXIf_1(png_, info_, &notes_size, &notes)) readCameraNotes({notes, notes_size}, picture);
         png_charp name = nullptr;
         png_bytep profile = nullptr;
         png_uint_32 size = 0;
@@ -58,6 +65,7 @@ public:
                 std::snprintf(text_, sizeof text_, "the file is too short for its size");
                 return fail();
             }
+            if (!memory_.take(std::uint64_t{rowSize()} * height, "Save it without interlacing", abort_)) return -1;
             row_.resize(rowSize());
             whole_ = KX_ImageBufInit(format_, height);
             if (!whole_ || readAll(height) != 0) return fail();
@@ -95,7 +103,7 @@ private:
     {
         if (setjmp(back_)) return -1;
         png_init_io(png_, file_.get());
-        png_set_user_limits(png_, WIDEST_PICTURE, HIGHEST_PICTURE);
+        png_set_user_limits(png_, OVIMG_WIDEST, OVIMG_HIGHEST);
         png_read_info(png_, info_);
         packed_size_ = std::uint64_t{png_get_image_width(png_, info_)} * png_get_image_height(png_, info_) *
                        png_get_channels(png_, info_) * png_get_bit_depth(png_, info_) / 8;
@@ -124,6 +132,8 @@ private:
     }
 
     KXFILE file_;
+    const ABORTFLAG* const abort_;
+    PICTUREMEMORY memory_;
     png_structp png_ = nullptr;
     png_infop info_ = nullptr;
     std::jmp_buf back_;
@@ -139,10 +149,10 @@ private:
 
 }  // namespace
 
-std::unique_ptr<PICTUREFILE> openPng(const std::string& path)
+std::unique_ptr<PICTUREFILE> openPng(const std::string& path, const ABORTFLAG* abort)
 {
     KXFILE file = KX_fopen(path, "rb");
-    if (file) return std::make_unique<PNGFILE>(std::move(file));
+    if (file) return std::make_unique<PNGFILE>(std::move(file), abort);
     KXLOG(LOG_LEVEL_ERROR, "Cannot open %s", path.c_str());
     return nullptr;
 }

@@ -34,19 +34,28 @@ int logError(TIFF*, void*, const char*, const char* format, va_list arguments)
     return 1;
 }
 
+// The strip or tile in work, whose JPEG data end with a marker of two bytes.
+bool endsInFilling(TIFF* file, int count)
+{
+    const std::uint32_t strip = TIFFIsTiled(file) ? TIFFCurrentTile(file) : TIFFCurrentStrip(file);
+    const std::uint64_t end = TIFFGetStrileOffset(file, strip) + TIFFGetStrileByteCount(file, strip);
+    return isJpegFilling(TIFFFileno(file), off_t(end) - 2, count);
+}
+
 // Some decoders only warn of what is missing, and go on.
-int hearWarning(TIFF*, void* damaged, const char*, const char* format, va_list arguments)
+int hearWarning(TIFF* file, void* damaged, const char*, const char* format, va_list arguments)
 {
     char text[300];
     std::vsnprintf(text, sizeof text, format, arguments);
-    const std::string_view said = text;
-    unsigned extraneous = 0;
-    if (std::sscanf(text, "Corrupt JPEG data: %u extraneous", &extraneous) == 1 && extraneous <= HARMLESS_JPEG_REST)
+    int extraneous = 0;
+    if (std::sscanf(text, "Corrupt JPEG data: %d extraneous", &extraneous) == 1 &&
+        (extraneous <= HARMLESS_JPEG_REST || endsInFilling(file, extraneous)))
         return 1;
-    if (said.starts_with("Corrupt JPEG data") || said.starts_with("Premature end of JPEG") ||
-        said.starts_with("Premature EOF")) {
-        if (!static_cast<std::atomic<bool>*>(damaged)->exchange(true)) KXLOG(LOG_LEVEL_ERROR, "%s", text);
-    }
+    constexpr std::string_view losses[] = {"Corrupt JPEG data", "Premature end of JPEG", "Premature EOF",
+                                           "Improper JPEG strip/tile size", "Only decoded"};
+    const bool lost = std::ranges::any_of(
+        losses, [said = std::string_view(text)](std::string_view loss) { return said.starts_with(loss); });
+    if (lost && !static_cast<std::atomic<bool>*>(damaged)->exchange(true)) KXLOG(LOG_LEVEL_ERROR, "%s", text);
     return 1;
 }
 
@@ -56,6 +65,7 @@ TIFFPTR openFile(const std::string& path, std::atomic<bool>& damaged)
     TIFFOpenOptions* const options = TIFFOpenOptionsAlloc();
     TIFFOpenOptionsSetErrorHandlerExtR(options, logError, nullptr);
     TIFFOpenOptionsSetWarningHandlerExtR(options, hearWarning, &damaged);
+    TIFFOpenOptionsSetMaxSingleMemAlloc(options, tmsize_t(MOST_PICTURE_MEMORY));
     TIFFPTR file(TIFFOpenExt(path.c_str(), "rm", options), TIFFClose);
     TIFFOpenOptionsFree(options);
     return file;
@@ -65,6 +75,20 @@ template <class Value> Value field(TIFF* file, unsigned tag, Value missing)
 {
     Value value = missing;
     return TIFFGetFieldDefaulted(file, tag, &value) ? value : missing;
+}
+
+std::uint16_t compressionOf(TIFF* file) { return field<std::uint16_t>(file, TIFFTAG_COMPRESSION, COMPRESSION_NONE); }
+// Their decoders say nothing when rows are missing.
+bool isFax(unsigned compression)
+{
+    return compression == COMPRESSION_CCITTRLE || compression == COMPRESSION_CCITTRLEW ||
+           compression == COMPRESSION_CCITTFAX3 || compression == COMPRESSION_CCITTFAX4;
+}
+// Their decoders keep whole strips, even where they are asked for single lines.
+bool keepsStrips(unsigned compression)
+{
+    return compression == COMPRESSION_JBIG || compression == COMPRESSION_WEBP || compression == COMPRESSION_LERC ||
+           compression == COMPRESSION_PIXARLOG;
 }
 
 // How the samples of a directory lie in the file.
@@ -77,8 +101,8 @@ struct LAYOUT {
     bool alpha = false;                  // the last of them is no colour
     unsigned negative = 0;               // leading planes that are delivered the other way round
     std::vector<std::uint8_t> palette;   // red, green, blue of each value
-    bool fax = false;                    // its decoders say nothing when rows are missing
-    bool converted = false;              // by the library, to 8 bits of RGB
+    std::uint16_t compression = COMPRESSION_NONE;
+    bool converted = false;  // by the library, to 8 bits of RGB
     std::size_t rowSize() const { return (std::size_t{width} * bits * (planes ? 1 : samples) + 7) / 8; }
 };
 
@@ -216,12 +240,16 @@ CMYKCOLOUR inkOfName(const std::string& name)
 
 class TIFFFILE final : public PICTUREFILE {
 public:
-    explicit TIFFFILE(const std::string& path) : path_(path) { readers_.push_back(openFile(path, warned_)); }
+    TIFFFILE(const std::string& path, const ABORTFLAG* abort) : path_(path), abort_(abort)
+    {
+        readers_.push_back(openFile(path, warned_));
+    }
     explicit operator bool() const { return readers_[0] != nullptr; }
 
     int next(PICTURE& picture) override
     {
         ahead_.wait();
+        releaseLines();
         TIFF* const file = readers_[0].get();
         do {
             if (begun_ && TIFFLastDirectory(file)) return 1;
@@ -240,7 +268,7 @@ public:
 
     int readLine(SCANLINEBUF& to) override
     {
-        if (!reading_) startLines();  // only now, since the picture's size may yet be refused
+        if (!reading_ && !startLines()) return -1;  // only now, since the picture's size may yet be refused
         if (!in_blocks_) return readRow(to) == 0 && !warned_ ? 0 : damagedLine();
         if (line_ == current_->first + current_->lines) {
             ahead_.wait();
@@ -291,9 +319,9 @@ private:
             field<std::uint32_t>(file, layout.tiles ? TIFFTAG_TILELENGTH : TIFFTAG_ROWSPERSTRIP, layout.height);
         layout.rows = std::clamp(layout.rows, 1u, std::max(1u, layout.tiles ? layout.rows : layout.height));
         layout.tile_width = layout.tiles ? field<std::uint32_t>(file, TIFFTAG_TILEWIDTH, 0) : layout.width;
-        if (!layout.width || layout.width > WIDEST_PICTURE || !layout.tile_width || layout.tile_width > WIDEST_PICTURE)
+        if (!layout.width || layout.width > OVIMG_WIDEST || !layout.tile_width || layout.tile_width > OVIMG_WIDEST)
             return refuse("has an impossible width, " + std::to_string(layout.width) + " pixels", SAVE_AGAIN);
-        if (!layout.height || layout.height > HIGHEST_PICTURE || (layout.tiles && layout.rows > 4096))
+        if (!layout.height || layout.height > OVIMG_HIGHEST || (layout.tiles && layout.rows > 4096))
             return refuse("has an impossible height, " + std::to_string(layout.height) + " pixels", SAVE_AGAIN);
         if (!layout.samples || layout.samples > MOST_PLANES)
             return refuse("has " + std::to_string(layout.samples) + " channels, more than can be printed");
@@ -306,9 +334,10 @@ private:
         if (kind != SAMPLEFORMAT_UINT && kind != SAMPLEFORMAT_VOID && !signed_lab)
             return refuse("has numbers with a sign or complex numbers, as scientific programs write them");
 
-        const unsigned compression = field<std::uint16_t>(file, TIFFTAG_COMPRESSION, COMPRESSION_NONE);
-        layout.fax = compression == COMPRESSION_CCITTRLE || compression == COMPRESSION_CCITTRLEW ||
-                     compression == COMPRESSION_CCITTFAX3 || compression == COMPRESSION_CCITTFAX4;
+        const unsigned compression = layout.compression = compressionOf(file);
+        if (!TIFFIsCODECConfigured(layout.compression))
+            return refuse("is compressed by the method " + std::to_string(compression) + ", which can't be read",
+                          "Save it with LZW compression, or without any");
         if (compression == COMPRESSION_JPEG && layout.photometric == PHOTOMETRIC_YCBCR) {
             TIFFSetField(file, TIFFTAG_JPEGCOLORMODE, JPEGCOLORMODE_RGB);
             layout.photometric = PHOTOMETRIC_RGB;
@@ -355,7 +384,8 @@ private:
         std::uint16_t photometric = 0;
         if (TIFFGetField(file, TIFFTAG_PHOTOMETRIC, &photometric)) return photometric;
         const std::size_t colours = samples - std::min<std::size_t>(extraSamples(file).size(), samples);
-        return colours >= 4 ? PHOTOMETRIC_SEPARATED : colours == 3 ? PHOTOMETRIC_RGB : PHOTOMETRIC_MINISBLACK;
+        if (colours >= 3) return colours == 3 ? PHOTOMETRIC_RGB : PHOTOMETRIC_SEPARATED;
+        return isFax(compressionOf(file)) ? PHOTOMETRIC_MINISWHITE : PHOTOMETRIC_MINISBLACK;
     }
 
     int convertByLibrary(TIFF* file)
@@ -493,12 +523,35 @@ private:
         if (!cmyk) picture.colours = std::move(inks);
     }
 
-    void startLines()
+    void releaseLines()
+    {
+        blocks_.clear();
+        for (LINES& lines : lines_) lines.pixels.reset();
+        memory_.release();
+    }
+
+    // Bytes that JPEG data in several scans need: the library sets them no limit. Only large strips can need many, and
+    // the last one of each plane, which may hold more lines than the picture.
+    std::uint64_t coefficients(std::size_t block) const
+    {
+        constexpr std::size_t small = 4 << 20;
+        TIFF* const file = readers_[0].get();
+        const std::uint32_t count = layout_.tiles ? TIFFNumberOfTiles(file) : TIFFNumberOfStrips(file),
+                            of_plane = std::max(1u, count / (layout_.planes ? layout_.samples : 1));
+        std::uint64_t most = 0;
+        for (std::uint32_t i = 0; i < count; ++i)
+            if (block > small || i % of_plane == of_plane - 1)
+                most = std::max(most, memoryOfJpeg(path_, TIFFGetStrileOffset(file, i)));
+        return most;
+    }
+
+    bool startLines()
     {
         reading_ = true;
         line_ = 0;
         const std::size_t block = layout_.rowSize() * (layout_.planes ? layout_.samples : 1) * layout_.rows;
-        in_blocks_ = layout_.tiles || layout_.converted || block <= MOST_AHEAD / 4;
+        in_blocks_ =
+            layout_.tiles || layout_.converted || layout_.compression == COMPRESSION_JBIG || block <= MOST_AHEAD / 4;
         const std::size_t decoded = format_.bytes_per_line() * layout_.rows;
         const std::size_t group =
             std::max<std::size_t>(1, std::clamp(MOST_READERS * decoded, LEAST_AHEAD, MOST_AHEAD) / decoded);
@@ -507,6 +560,16 @@ private:
         const unsigned readers = in_blocks_       ? std::min(MOST_READERS, group_lines_ / layout_.rows)
                                  : layout_.planes ? layout_.samples
                                                   : 1;
+        // The library's RGB has four bytes a pixel, and is made from a strip or tile of its own.
+        TIFF* const file = readers_[0].get();
+        const auto tile = std::size_t(layout_.tiles ? TIFFTileSize(file) : layout_.converted ? TIFFStripSize(file) : 0);
+        block_size_ = layout_.converted ? std::size_t{layout_.width} * layout_.rows * 4 : block;
+        std::uint64_t of_reader = in_blocks_ ? block_size_ + tile : 0;
+        if (keepsStrips(layout_.compression)) of_reader += block;
+        if (layout_.compression == COMPRESSION_JPEG) of_reader += coefficients(block);
+        const std::uint64_t ahead = in_blocks_ ? 2 * std::uint64_t{group_lines_} * format_.bytes_per_line() : 0;
+        if (!memory_.take(ahead + readers * of_reader, "Save it without tiles, and in several strips", abort_))
+            return false;
         readers_.erase(readers_.begin() + 1, readers_.end());
         for (unsigned i = 1; i < readers; ++i) {
             TIFFPTR more = openFile(path_, warned_);
@@ -518,9 +581,13 @@ private:
         if (in_blocks_) {
             for (LINES& lines : lines_)
                 lines.pixels = std::make_unique_for_overwrite<std::uint8_t[]>(group_lines_ * format_.bytes_per_line());
+            for (std::size_t i = 0; i < readers_.size(); ++i)
+                blocks_.push_back(
+                    std::make_unique_for_overwrite<std::uint8_t[]>(block_size_ + (layout_.converted ? 0 : tile)));
             fetch(*other_, 0);
             current_->first = current_->lines = 0;
         }
+        return true;
     }
 
     // Decodes the lines from `first` on, beside the caller's work.
@@ -535,8 +602,7 @@ private:
             KXParallelFor(readers_.size(), 1, [&](std::size_t reader, std::size_t end) {
                 for (; reader < end; ++reader)
                     for (std::size_t block = reader; block < blocks && !lines.damaged; block += readers_.size())
-                        if (decode(readers_[reader].get(), lines, unsigned(block) * layout_.rows) != 0 || warned_)
-                            lines.damaged = true;
+                        if (decode(reader, lines, unsigned(block) * layout_.rows) != 0 || warned_) lines.damaged = true;
             });
         });
     }
@@ -546,7 +612,7 @@ private:
     template <class Decode>
     bool decodeRows(std::uint8_t* to, std::size_t size, std::size_t row_size, const Decode& decode) const
     {
-        if (!layout_.fax) return decode();
+        if (!isFax(layout_.compression)) return decode();
         std::uint8_t* const last = to + size - row_size;
         for (const std::uint8_t unlikely : {0x5B, 0xA4}) {
             std::fill_n(last, row_size, unlikely);
@@ -558,34 +624,36 @@ private:
     }
 
     // As `decode`, of rows that the library converts.
-    int convert(TIFF* file, const LINES& lines, unsigned start, unsigned row, unsigned rows) const
+    int convert(std::size_t reader, const LINES& lines, unsigned start, unsigned row, unsigned rows) const
     {
         char reason[1024] = "";
         TIFFRGBAImage image{};
-        if (!TIFFRGBAImageBegin(&image, file, 1, reason)) return -1;
+        if (!TIFFRGBAImageBegin(&image, readers_[reader].get(), 1, reason)) return -1;
         image.req_orientation = image.orientation;  // as it is stored
         image.row_offset = int(row);
-        const auto pixels = std::make_unique_for_overwrite<std::uint32_t[]>(std::size_t{layout_.width} * rows);
-        const bool read = TIFFRGBAImageGet(&image, pixels.get(), layout_.width, rows);
+        auto* const pixels = reinterpret_cast<std::uint32_t*>(blocks_[reader].get());
+        const bool read = TIFFRGBAImageGet(&image, pixels, layout_.width, rows);
         TIFFRGBAImageEnd(&image);
         for (unsigned y = 0; read && y < rows; ++y) {
             SCANLINEBUF line = format_;
             line.pixels = lines.pixels.get() + (start + y) * format_.bytes_per_line();
-            const std::uint32_t* const from = pixels.get() + std::size_t{y} * layout_.width;
+            const std::uint32_t* const from = pixels + std::size_t{y} * layout_.width;
             for (unsigned plane = 0; plane < 3; ++plane)
                 for (unsigned x = 0; x < layout_.width; ++x) line.plane(plane)[x] = std::uint8_t(from[x] >> 8 * plane);
         }
         return read ? 0 : -1;
     }
 
-    // One row of strips or tiles, whose first line is the `start`th of `lines`.
-    int decode(TIFF* file, LINES& lines, unsigned start) const
+    // One row of strips or tiles, whose first line is the `start`th of `lines`. What a decoder leaves out is empty, and
+    // never what was in memory before.
+    int decode(std::size_t reader, LINES& lines, unsigned start) const
     {
+        TIFF* const file = readers_[reader].get();
+        std::uint8_t* const block = blocks_[reader].get();
+        std::memset(block, 0, block_size_);
         const unsigned row = lines.first + start, rows = std::min(layout_.rows, layout_.height - row);
         const std::size_t row_size = layout_.rowSize(), plane_size = row_size * layout_.rows;
-        if (layout_.converted) return convert(file, lines, start, row, rows);
-        SCRATCH scratch;
-        std::uint8_t* const block = scratch.bytes(plane_size * (layout_.planes ? layout_.samples : 1));
+        if (layout_.converted) return convert(reader, lines, start, row, rows);
         for (unsigned sample = 0; sample < (layout_.planes ? layout_.samples : 1); ++sample) {
             std::uint8_t* const to = block + sample * plane_size;
             if (!layout_.tiles) {
@@ -596,11 +664,11 @@ private:
                     return -1;
                 continue;
             }
-            SCRATCH inner;
             const std::size_t tile_row = std::size_t(TIFFTileRowSize(file));
-            std::uint8_t* const tile = inner.bytes(std::size_t(TIFFTileSize(file)));
+            const tmsize_t size = TIFFTileSize(file);
+            std::uint8_t* const tile = block + block_size_;
             for (unsigned x = 0; x < layout_.width; x += layout_.tile_width) {
-                const tmsize_t size = TIFFTileSize(file);
+                std::memset(tile, 0, std::size_t(size));
                 const std::uint32_t number = TIFFComputeTile(file, x, row, 0, std::uint16_t(sample));
                 if (!decodeRows(tile, std::size_t(size), tile_row,
                                 [&] { return TIFFReadEncodedTile(file, number, tile, size) == size; }))
@@ -624,11 +692,13 @@ private:
         SCRATCH scratch;
         const std::size_t size = layout_.rowSize();
         std::uint8_t* const rows = scratch.bytes(size * readers_.size());
+        std::memset(rows, 0, size * readers_.size());
         constexpr std::uint8_t unlikely = 0x5B;  // all over a line of this length
-        if (layout_.fax) std::fill_n(rows, size, unlikely);
+        if (isFax(layout_.compression)) std::fill_n(rows, size, unlikely);
         for (std::size_t i = 0; i < readers_.size(); ++i)
             if (TIFFReadScanline(readers_[i].get(), rows + i * size, line_, std::uint16_t(i)) < 0) return -1;
-        if (layout_.fax && std::all_of(rows, rows + size, [](std::uint8_t byte) { return byte == unlikely; }))
+        if (isFax(layout_.compression) &&
+            std::all_of(rows, rows + size, [](std::uint8_t byte) { return byte == unlikely; }))
             return -1;
         convertRow(layout_, rows, size, to);
         ++line_;
@@ -639,7 +709,11 @@ private:
 
     std::string path_;
     std::atomic<bool> warned_ = false;  // of missing content
+    const ABORTFLAG* const abort_;
     std::vector<TIFFPTR> readers_;
+    std::vector<std::unique_ptr<std::uint8_t[]>> blocks_;  // of each reader: a row of strips or tiles, then one tile
+    std::size_t block_size_ = 0;                           // bytes without that tile
+    PICTUREMEMORY memory_;
     LAYOUT layout_;
     SCANLINEBUF format_;
     bool begun_ = false, reading_ = false, in_blocks_ = false;
@@ -651,8 +725,8 @@ private:
 
 }  // namespace
 
-std::unique_ptr<PICTUREFILE> openTiff(const std::string& path)
+std::unique_ptr<PICTUREFILE> openTiff(const std::string& path, const ABORTFLAG* abort)
 {
-    auto file = std::make_unique<TIFFFILE>(path);
+    auto file = std::make_unique<TIFFFILE>(path, abort);
     return *file ? std::move(file) : nullptr;
 }

@@ -201,10 +201,17 @@ void EXACTTRANSFORM::link() const
     }
     const bool has_black = !isWhiteInk(destination_->colourspace) || request_.black_channel < outputs_;
     if (request_.retain_black && source_->colourspace == cmsSigCmykData && has_black) linkBlack(flags);
-    if (map_white_) {
-        links_.white_from = whiteOf(source_->colourspace);
-        links_.white_to = whiteOf(destination_->colourspace);
-    }
+    links_.white_to = whiteOf(destination_->colourspace);
+    if (map_white_) links_.white_from = whiteOf(source_->colourspace);
+}
+
+// Rounding leaves white a little short, which 16 bits would print as single dots.
+bool EXACTTRANSFORM::isNearlyWhite(const std::uint16_t* answer) const
+{
+    constexpr int rounding = 16;  // of 65535
+    return !links_.white_to.empty() &&
+           std::equal(links_.white_to.begin(), links_.white_to.end(), answer,
+                      [](int white, int value) { return std::abs(white - value) <= rounding; });
 }
 
 void EXACTTRANSFORM::linkBlack(cmsUInt32Number flags) const
@@ -284,8 +291,9 @@ void EXACTTRANSFORM::run(const std::uint16_t* from, std::uint16_t* to, unsigned 
         const std::uint16_t* colour = from + std::size_t{x} * inputs_;
         std::uint16_t* answer = to + std::size_t{x} * outputs_;
         if (keeps_black && !colour[0] && !colour[1] && !colour[2] && colour[3]) convertBlack(colour[3], answer);
-        if (!links_.white_from.empty() && std::equal(links_.white_from.begin(), links_.white_from.end(), colour))
-            std::copy(links_.white_to.begin(), links_.white_to.end(), answer);
+        const bool maps_white =
+            !links_.white_from.empty() && std::equal(links_.white_from.begin(), links_.white_from.end(), colour);
+        if (maps_white || isNearlyWhite(answer)) std::copy(links_.white_to.begin(), links_.white_to.end(), answer);
     }
 }
 

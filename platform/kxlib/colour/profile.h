@@ -51,11 +51,13 @@ private:
         cmsHTRANSFORM whole = nullptr, to_lab = nullptr, from_lab = nullptr, black = nullptr;
         bool usable = false;
         std::vector<std::uint16_t> black_tones;  // of black ink alone for each of 256 tints, where `black` is null
-        std::vector<std::uint16_t> white_from, white_to;  // set when white is mapped
+        std::vector<std::uint16_t> white_from;   // set when white is mapped
+        std::vector<std::uint16_t> white_to;     // empty for a device link
     };
     EXACTTRANSFORM() = default;
     void link() const;
     void linkBlack(cmsUInt32Number flags) const;
+    bool isNearlyWhite(const std::uint16_t* answer) const;
     void convertBlack(std::uint16_t tint, std::uint16_t* answer) const;
     void run(const std::uint16_t* from, std::uint16_t* to, unsigned pixels) const;  // pixels, not planes
 

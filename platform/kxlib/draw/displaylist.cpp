@@ -47,9 +47,14 @@ SCANLINEBUF lineFormat(const RIPJOBPAGE& page)
     return format;
 }
 
+constexpr double FARTHEST = 1e9;  // pixels; well inside an int, and beyond every page
 unsigned pixels(double inches, double resolution)
 {
-    return unsigned(std::clamp(std::round(inches * resolution), 0., 1e9));
+    return unsigned(std::clamp(std::round(inches * resolution), 0., FARTHEST));
+}
+int placeOf(double inches, double resolution)
+{
+    return int(std::clamp(std::round(inches * resolution), -FARTHEST, FARTHEST));
 }
 
 unsigned rotationOf(const PAGESETUP& pagesetup) { return (pagesetup.options1 & OPTION1_ROTATION) >> 6; }
@@ -134,8 +139,8 @@ int shapeItem(const DISPLAYLIST& list, DISPLAYITEM& item)
     lines = cropLines(std::move(lines), across.cut_before, down.cut_before, across.cut_after, down.cut_after);
     item.width = lines->format.width;
     item.height = lines->height;
-    item.x = int(std::lround(pagesetup.image_x * list.x_resolution)) + int(across.blank);
-    item.y = int(std::lround(pagesetup.image_y * list.y_resolution)) + int(down.blank);
+    item.x = placeOf(pagesetup.image_x, list.x_resolution) + int(across.blank);
+    item.y = placeOf(pagesetup.image_y, list.y_resolution) + int(down.blank);
     return 0;
 }
 
@@ -144,12 +149,12 @@ int addLogo(const DISPLAYLIST& list, DISPLAYITEM& item, const std::string& cmyk_
     if (!item.pagesetup.logo || item.pagesetup.logo->path.empty()) return 0;
     auto source = std::make_shared<DISPLAYSOURCE>();
     source->logo = LOGOPICTURE::load(*item.pagesetup.logo, item.pagesetup.rgb_profile, cmyk_profile, list.format,
-                                     list.x_resolution, list.y_resolution);
+                                     list.x_resolution, list.y_resolution, list.abort);
     if (!source->logo) return -1;
     item.width = source->logo->width();
     item.height = source->logo->height();
-    item.x = int(std::lround(item.pagesetup.logo->x * list.x_resolution));
-    item.y = int(std::lround(item.pagesetup.logo->y * list.y_resolution));
+    item.x = placeOf(item.pagesetup.logo->x, list.x_resolution);
+    item.y = placeOf(item.pagesetup.logo->y, list.y_resolution);
     item.source = std::move(source);
     return 0;
 }
@@ -222,18 +227,19 @@ int KXDisplayListInit(DISPLAYLIST& list, const PAPERPROFILE* colourspace_profile
         if (item.kind == DISPLAYITEM::LOGO_PICTURE && addLogo(list, item, planes.cmykProfile()) != 0) return -1;
 
     // The box around the page's corner and all items.
-    int left = 0, top = 0, right = 0, bottom = 0;
+    std::int64_t left = 0, top = 0, right = 0, bottom = 0;
     for (const DISPLAYITEM& item : list.items) {
         if (!item.source) continue;
-        left = std::min(left, item.x);
-        top = std::min(top, item.y);
-        right = std::max(right, item.x + int(item.width));
-        bottom = std::max(bottom, item.y + int(item.height));
+        left = std::min<std::int64_t>(left, item.x);
+        top = std::min<std::int64_t>(top, item.y);
+        right = std::max(right, std::int64_t{item.x} + item.width);
+        bottom = std::max(bottom, std::int64_t{item.y} + item.height);
     }
+    if (!isPageSize(right - left, bottom - top)) return -1;
     list.format.width = unsigned(right - left);
     list.height = unsigned(bottom - top);
-    list.left = left;
-    list.top = top;
+    list.left = int(left);
+    list.top = int(top);
     for (DISPLAYITEM& item : list.items)
         if (item.source && item.source->planes && !item.source->planes->changes()) item.source->planes.reset();
     return 0;

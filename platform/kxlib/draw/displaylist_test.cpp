@@ -220,6 +220,52 @@ TEST(DisplayList, turnsByAnyAngle)
     EXPECT_NEAR(line->plane(0)[10], 54, 14) << "the middle stays in the middle";
 }
 
+TEST(DisplayList, refusesWhatNoPageFileHolds)
+{
+    PAGEFOLDER folder;
+    QImage white(1, 1, QImage::Format_RGB32);
+    white.fill(Qt::white);
+    const std::string logo = folder.path + "/logo.png";
+    ASSERT_TRUE(white.save(QString::fromStdString(logo)));
+    const double fine = 1e-9;  // dots an inch
+    const struct {
+        const char* what;
+        double resolution = 10, x = 0, width = 0, height = 0, angle = 0;
+        LOGO logo = {};
+    } cases[] = {
+        {.what = "a page of few dots an inch", .resolution = fine},
+        {.what = "the same, turned", .resolution = fine, .angle = 30},
+        {.what = "a wide page", .width = 1e9},
+        {.what = "a long page", .height = 1e9},
+        {.what = "lines that are stretched", .width = 0.1, .height = 1e6},
+        {.what = "a page that lies far away", .x = 1e300},
+        {.what = "a logo that lies far away", .logo = {.path = logo, .x = 2147483648. / 10}},
+        {.what = "a logo before the page", .logo = {.path = logo, .y = -1e300}},
+        {.what = "a large logo", .logo = {.path = logo, .width = 100'000, .height = 100'000}},
+    };
+    for (const auto& c : cases) {
+        const std::string path = imagedPage(folder, {.width = 300,
+                                                     .height = 2,
+                                                     .image_type = OVIMG_TYPE_RGB,
+                                                     .x_resolution = c.resolution,
+                                                     .y_resolution = c.resolution,
+                                                     .colour_count = 3});
+        DISPLAYLIST list{.x_resolution = 10, .y_resolution = 10};
+        PAGESETUP& pagesetup = list.items.emplace_back(pageItem(path)).pagesetup;
+        pagesetup.options1 = c.angle ? ROTATION_FREE << 6 : 0;
+        pagesetup.rotation_angle = c.angle;
+        pagesetup.image_x = c.x;
+        pagesetup.image_width = c.width;
+        pagesetup.image_height = c.height;
+        if (!c.logo.path.empty()) {
+            DISPLAYITEM& item = list.items.emplace_back();
+            item.kind = DISPLAYITEM::LOGO_PICTURE;
+            item.pagesetup.logo = c.logo;
+        }
+        EXPECT_EQ(KXDisplayListInit(list, nullptr), -1) << c.what;
+    }
+}
+
 TEST(DisplayList, choosesThePlanesOfSeparations)
 {
     PAGEFOLDER folder;

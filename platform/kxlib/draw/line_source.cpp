@@ -3,6 +3,7 @@
 #include "kxlib/draw/quarter_turn.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/imagebuf.h"
+#include "kxlib/raster/ovimg.h"
 #include "kxlib/raster/resample.h"
 #include "kxlib/raster/scratch.h"
 #include "kxlib/threads/parallel.h"
@@ -59,16 +60,12 @@ private:
 
 class SCALE final : public LINESOURCE {
 public:
-    SCALE(LINESOURCEPTR from, unsigned width, unsigned lines) : from_(std::move(from))
+    SCALE(LINESOURCEPTR from, std::unique_ptr<RESAMPLER> scaler, unsigned width, unsigned lines)
+        : from_(std::move(from)), scaler_(std::move(scaler))
     {
         format = from_->format;
         format.width = width;
         height = lines;
-        scaler_ = resampleInit({.source_width = from_->format.width,
-                                .source_height = from_->height,
-                                .width = width,
-                                .height = lines,
-                                .format = format});
     }
     int read(SCANLINEBUF& to, unsigned line) override
     {
@@ -155,6 +152,16 @@ private:
 
 }  // namespace
 
+bool isPageSize(std::int64_t width, std::int64_t height)
+{
+    if (width <= OVIMG_WIDEST && height <= OVIMG_HIGHEST) return true;
+    KXLOG(LOG_LEVEL_ERROR,
+          "The page would have %lld x %lld pixels, and the largest one has %u x %u. Check its size, its scale and its "
+          "resolution, and where its logo lies",
+          static_cast<long long>(width), static_cast<long long>(height), OVIMG_WIDEST, OVIMG_HIGHEST);
+    return false;
+}
+
 LINESOURCEPTR readLines(const SCANLINEBUF& format, unsigned height, std::function<int(SCANLINEBUF&, unsigned)> read)
 {
     return std::make_unique<READ>(format, height, std::move(read));
@@ -180,14 +187,23 @@ LINESOURCEPTR turnLines(LINESOURCEPTR from, double degrees)
     }
     if (std::fmod(degrees, 90) == 0) return turnByQuarters(*from, unsigned(degrees / 90));
     auto slanted = std::make_unique<SLANT>(*from, degrees);
-    return slanted->fill(*from) == 0 ? std::move(slanted) : nullptr;
+    return isPageSize(slanted->format.width, slanted->height) && slanted->fill(*from) == 0 ? std::move(slanted)
+                                                                                           : nullptr;
 }
 
 LINESOURCEPTR scaleLines(LINESOURCEPTR from, unsigned width, unsigned height)
 {
     if (width == from->format.width && height == from->height) return from;
-    if (from->format.bits >= 8) return std::make_unique<SCALE>(std::move(from), width, height);
-    KXLOG(LOG_LEVEL_ERROR, "A screened page can't be scaled from %u x %u to %u x %u pixels", from->format.width,
-          from->height, width, height);
-    return nullptr;
+    if (from->format.bits < 8) {
+        KXLOG(LOG_LEVEL_ERROR, "A screened page can't be scaled from %u x %u to %u x %u pixels", from->format.width,
+              from->height, width, height);
+        return nullptr;
+    }
+    if (!isPageSize(width, height)) return nullptr;
+    auto scaler = resampleInit({.source_width = from->format.width,
+                                .source_height = from->height,
+                                .width = width,
+                                .height = height,
+                                .format = from->format});
+    return scaler ? std::make_unique<SCALE>(std::move(from), std::move(scaler), width, height) : nullptr;
 }

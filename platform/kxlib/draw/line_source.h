@@ -4,6 +4,7 @@
 
 #include "kxlib/raster/scanlinebuf.h"
 
+#include <cstdint>
 #include <functional>
 #include <memory>
 
@@ -25,4 +26,6 @@ LINESOURCEPTR cropLines(LINESOURCEPTR from, unsigned left, unsigned top, unsigne
 // a file without a name. Null after logging: there is no room for it, or dots of a screened page would be turned.
 LINESOURCEPTR turnLines(LINESOURCEPTR from, double degrees);
 
-LINESOURCEPTR scaleLines(LINESOURCEPTR from, unsigned width, unsigned height);  // null: screened pages can't be scaled
+// Null after logging: screened pages can't be scaled, and no page is larger than a page file can be.
+LINESOURCEPTR scaleLines(LINESOURCEPTR from, unsigned width, unsigned height);
+bool isPageSize(std::int64_t width, std::int64_t height);  // in pixels; false after logging: it is too large

@@ -18,9 +18,13 @@
 
 namespace {
 
+constexpr const char* SMALLER = "Choose a smaller logo";
+
+std::uint64_t pixelsOf(const QSize& size) { return std::uint64_t(size.width()) * std::uint64_t(size.height()); }
+
 // Only formats that hold their own pixels are read: an SVG file can show any other file of this machine. The reader
 // gets an open file, since it would try further endings on a name.
-QImage readPicture(const std::string& path)
+QImage readPicture(const std::string& path, PICTUREMEMORY& memory, const ABORTFLAG* abort)
 {
     const HELDPATH held(allowedPath(path));
     std::error_code error;
@@ -29,7 +33,11 @@ QImage readPicture(const std::string& path)
     if (!file.open(QIODevice::ReadOnly)) return {};
     QImageReader reader(&file);
     const QByteArrayList formats{"png", "jpeg", "tiff", "gif", "bmp", "webp", "ppm", "pgm", "pbm"};
-    if (formats.contains(reader.format())) return reader.read();
+    if (formats.contains(reader.format())) {
+        constexpr unsigned decoded = 16;  // bytes of a pixel at most, while a progressive JPEG is read
+        const QSize size = reader.size();
+        return size.isValid() && memory.take(decoded * pixelsOf(size), SMALLER, abort) ? reader.read() : QImage();
+    }
     KXLOG(LOG_LEVEL_ERROR, "%s is no pixel picture such as PNG or JPEG", path.c_str());
     return {};
 }
@@ -38,9 +46,10 @@ QImage readPicture(const std::string& path)
 
 std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const ICCFILE& rgb_profile,
                                                const std::string& cmyk_profile, const SCANLINEBUF& page,
-                                               double x_resolution, double y_resolution)
+                                               double x_resolution, double y_resolution, const ABORTFLAG* abort)
 {
-    QImage picture = readPicture(logo.path);
+    auto result = std::make_unique<LOGOPICTURE>();
+    QImage picture = readPicture(logo.path, result->memory_, abort);
     if (picture.isNull() || page.bits < 8) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot place the logo %s", logo.path.c_str());
         return nullptr;
@@ -48,13 +57,12 @@ std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const ICCFILE& 
     const double own_width = picture.width() / (picture.dotsPerMeterX() > 0 ? picture.dotsPerMeterX() * 0.0254 : 72);
     const double own_height = picture.height() / (picture.dotsPerMeterY() > 0 ? picture.dotsPerMeterY() * 0.0254 : 72);
     const double width = logo.width > 0 ? logo.width : own_width, height = logo.height > 0 ? logo.height : own_height;
-    picture = picture
-                  .scaled(std::clamp(int(std::lround(width * x_resolution)), 1, 30000),
-                          std::clamp(int(std::lround(height * y_resolution)), 1, 30000), Qt::IgnoreAspectRatio,
-                          Qt::SmoothTransformation)
+    const auto edge = [](double pixels) { return int(std::clamp(std::round(pixels), 1., 1e9)); };
+    const QSize size(edge(width * x_resolution), edge(height * y_resolution));
+    // Its own pixels, those of the page and their colours.
+    if (!result->memory_.take(4 * pixelsOf(picture.size()) + (4 + 5) * pixelsOf(size), SMALLER, abort)) return nullptr;
+    picture = picture.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)
                   .convertToFormat(QImage::Format_RGBA8888);  // last, since scaling chooses a format of its own
-
-    auto result = std::make_unique<LOGOPICTURE>();
     const bool ink = page.colourspace != CS_RGB && page.colourspace != CS_GREY && page.colourspace != CS_BLACK &&
                      page.colourspace != CS_RGB_SEPARATIONS;
     const unsigned colours = page.colourspace == CS_GREY || page.colourspace == CS_BLACK ? 1 : ink ? 4 : 3;
@@ -94,6 +102,7 @@ std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const ICCFILE& 
                 line.pixels[x] = std::uint8_t(page.colourspace == CS_BLACK ? 255 - light : light);
             }
     }
+    result->memory_.shrink(result->pixels_.size());
     return result;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kxlib/items/setup.h"
+#include "kxlib/raster/picture_memory.h"
 #include "kxlib/raster/scanlinebuf.h"
 
 #include <memory>
@@ -11,7 +12,8 @@ class LOGOPICTURE {
 public:
     // `cmyk_profile`: path of the page's, if its lines are CMYK. Null after logging.
     static std::unique_ptr<LOGOPICTURE> load(const LOGO&, const ICCFILE& rgb_profile, const std::string& cmyk_profile,
-                                             const SCANLINEBUF& page, double x_resolution, double y_resolution);
+                                             const SCANLINEBUF& page, double x_resolution, double y_resolution,
+                                             const ABORTFLAG* abort = nullptr);
     unsigned width() const { return line_.width; }
     unsigned height() const { return line_.lines; }
     void paint(SCANLINEBUF& lines, unsigned x, unsigned first) const;
@@ -19,4 +21,5 @@ public:
 private:
     SCANLINEBUF line_;  // all lines; the last plane is alpha
     std::vector<std::uint8_t> pixels_;
+    PICTUREMEMORY memory_;
 };

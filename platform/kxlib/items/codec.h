@@ -13,6 +13,7 @@
 
 #include <array>
 #include <bit>
+#include <cmath>
 #include <cstdint>
 #include <cstring>
 #include <optional>
@@ -173,6 +174,8 @@ public:
             std::uint64_t bits = 0;
             number(bits);
             value = std::bit_cast<double>(bits);
+            if (!std::isfinite(value))
+                fail();  // no setting or size is one of these, and arithmetic isn't ready for them
         } else if constexpr (std::is_same_v<T, bool>) {
             value = flag();
         } else if constexpr (std::is_integral_v<T>) {

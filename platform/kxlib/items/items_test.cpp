@@ -7,6 +7,7 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <gtest/gtest.h>
+#include <limits>
 #include <random>
 
 namespace {
@@ -180,6 +181,18 @@ TEST(Items, smallInputNeverTakesMuchMemory)
         std::vector<DRAXELFRAME> outer(1);
         outer[0].content = std::move(frames);
         frames = std::move(outer);
+    }
+}
+
+TEST(Items, holdOnlyNumbersThatCanBeReckonedWith)
+{
+    using LIMITS = std::numeric_limits<double>;
+    for (const double angle : {LIMITS::max(), LIMITS::infinity(), -LIMITS::infinity(), LIMITS::quiet_NaN()}) {
+        KXMEMBUF bytes;
+        MakePacketDataFromItem(PACKETITEM::make<TYPE_PAGESETUP>({.rotation_angle = angle}), bytes);
+        EXPECT_EQ(MakeItemFromPacketData(TYPE_PAGESETUP, {bytes.ptr(), bytes.size()}).has_value(),
+                  angle == LIMITS::max())
+            << angle;
     }
 }
 

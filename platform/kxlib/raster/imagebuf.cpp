@@ -8,6 +8,7 @@
 #include <cstring>
 #include <fcntl.h>
 #include <sys/mman.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 namespace {
@@ -54,8 +55,13 @@ std::unique_ptr<KX_IMAGEBUF> KX_ImageBufInit(const SCANLINEBUF& format, unsigned
     all.memory.reset();
     const std::size_t size = all.bytes_per_line() * height;
     const UniqueFd file = KXNamelessFile();
-    // The space is taken now: a full disk found later, through the mapping, would end the process.
-    if (file) errno = ::posix_fallocate(file.get(), 0, static_cast<off_t>(size));
+    // The space is taken now: a full disk found later, through the mapping, would end the process. What never fits
+    // takes none, since others would find the disk full meanwhile.
+    struct statvfs disk {};
+    if (file)
+        errno = ::fstatvfs(file.get(), &disk) == 0 && size / disk.f_frsize >= disk.f_bavail
+                    ? ENOSPC
+                    : ::posix_fallocate(file.get(), 0, static_cast<off_t>(size));
     void* const memory =
         file && !errno ? ::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file.get(), 0) : MAP_FAILED;
     if (memory == MAP_FAILED) {

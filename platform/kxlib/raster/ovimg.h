@@ -49,6 +49,8 @@ enum OVIMGFIELD : unsigned {  // numbers of the header's fields in the file
     OVIMG_ALPHA = 34,
 };
 
+constexpr unsigned OVIMG_WIDEST = 1U << 20, OVIMG_HIGHEST = 1U << 24;  // pixels, lines: no page is larger
+
 struct OVIMGHEADER {
     unsigned width = 0, height = 0;  // pixels, lines
     unsigned compression = OVIMG_COMPRESS_NORMAL;

@@ -29,8 +29,7 @@ using u64 = std::uint64_t;
 
 constexpr char magic[8] = {'O', 'V', 'I', 'M', 'G', '\r', '\n', 0x1A};
 constexpr u32 state_finished = 1, state_tiled = 2;
-constexpr unsigned widest = 1U << 20, highest = 1U << 24, most_planes = 128, most_fields = 256, most_colours = 128,
-                   most_levels = 24, highest_tile = 256;
+constexpr unsigned most_planes = 128, most_fields = 256, most_colours = 128, most_levels = 24, highest_tile = 256;
 constexpr std::size_t largest_directory = 64U << 20, longest_text = 64U << 10, largest_profile = 16U << 20,
                       largest_row = 1U << 30;
 
@@ -166,7 +165,7 @@ private:
 
 const char* readColours(std::span<const u8> data, std::vector<CMYKCOLOUR>& colours)
 {
-    while (!data.empty()) {  // each record begins with the length of its rest, highest byte first
+    while (!data.empty()) {  // each record begins with the length of its rest, OVIMG_HIGHEST byte first
         if (data.size() < 4 || colours.size() == most_colours) return "a colour list is damaged";
         const std::size_t size =
             4 + (std::size_t{data[0]} << 24 | std::size_t{data[1]} << 16 | std::size_t{data[2]} << 8 | data[3]);
@@ -248,9 +247,9 @@ const char* readField(OVIMGDIRECTORY& directory, u16 id, u16 kind, std::span<con
 // Everything that a reader computes from the level's numbers must hold before its tiles are read.
 const char* levelFault(const OVIMGLEVEL& level, unsigned bits, unsigned planes)
 {
-    if (!level.width || level.width > widest || !level.height || level.height > highest)
+    if (!level.width || level.width > OVIMG_WIDEST || !level.height || level.height > OVIMG_HIGHEST)
         return "the size is outside its limits";
-    if (!level.tile_width || level.tile_width > widest || !level.tile_height || level.tile_height > highest_tile)
+    if (!level.tile_width || level.tile_width > OVIMG_WIDEST || !level.tile_height || level.tile_height > highest_tile)
         return "the tiles' size is outside its limits";
     if (bits == 1 && level.tile_width % 8) return "the tiles' width is odd";
     if (level.first_x >= level.tile_width || level.first_y >= level.tile_height || level.lines > level.height)
@@ -303,7 +302,7 @@ unsigned OVIMG_Planes(const OVIMGHEADER& header)
 
 const char* ovimgFault(const OVIMGHEADER& header)
 {
-    if (!header.width || header.width > widest || !header.height || header.height > highest)
+    if (!header.width || header.width > OVIMG_WIDEST || !header.height || header.height > OVIMG_HIGHEST)
         return "the size is outside its limits";
     if (header.bits != 1 && header.bits != 8 && header.bits != 16) return "it has neither 1, 8 nor 16 bits a sample";
     if (!header.plate_bits.empty() && header.bits != 1) return "its plates have bits, its samples too";

@@ -1,5 +1,6 @@
 #include "kxlib/raster/resample.h"
 
+#include "kxlib/log/log.h"
 #include "kxlib/raster/kernel_table.h"
 #include "kxlib/raster/scratch.h"
 
@@ -136,8 +137,15 @@ RESAMPLER::RESAMPLER(const SETUP& setup)
 
 std::unique_ptr<RESAMPLER> resampleInit(const RESAMPLER::SETUP& setup)
 {
-    if (!setup.source_width || !setup.source_height || !setup.width || !setup.height || !setup.format.channels)
+    // Each line of the source is held once for every line that is made from it.
+    constexpr std::uint64_t most_held = 1 << 20;  // pixels
+    if (!setup.source_width || !setup.source_height || !setup.width || !setup.height || !setup.format.channels ||
+        std::uint64_t{setup.source_width} * setup.height / setup.source_height > most_held) {
+        KXLOG(LOG_LEVEL_ERROR,
+              "Cannot scale a picture of %u x %u pixels to %u x %u: its resolutions across and down are too far apart",
+              setup.source_width, setup.source_height, setup.width, setup.height);
         return nullptr;
+    }
     return std::make_unique<RESAMPLER>(setup);
 }
 

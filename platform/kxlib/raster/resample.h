@@ -63,7 +63,8 @@ private:
     std::vector<ROW> waiting_, spare_;  // begun, in order; given back
     unsigned next_in_ = 0, next_out_ = 0, begun_ = 0;
 };
-std::unique_ptr<RESAMPLER> resampleInit(const RESAMPLER::SETUP&);  // null: a size is 0
+// Null after logging: a size is 0, or the lines are stretched so far that too many would be in work at a time.
+std::unique_ptr<RESAMPLER> resampleInit(const RESAMPLER::SETUP&);
 
 // Pull form; hands on the reader's result. The reader gets a line of the output's depth; it may set the depth of what
 // it fills in, or point the line at pixels of its own.
