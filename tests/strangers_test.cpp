@@ -2,6 +2,7 @@
 // their jobs are printed meanwhile.
 #include "tests/support/hosts.h"
 #include "tests/support/ipp.h"
+#include "tests/support/jpeg.h"
 #include "tests/support/peers.h"
 #include "tests/support/requests.h"
 #include "tests/support/shop.h"
@@ -88,6 +89,15 @@ TEST(Strangers, useUpNothingThatOthersNeed)
                             " 0008 0004 00000000 00000000 00000000 0000> writestring flushfile\n";
 
     std::size_t printed = shop.ids(QUEUE_DONE).size();
+    const std::string picture = shop.root / "picture.jpg", logo = shop.root / "lib/logos/logo.jpg";
+    std::ofstream(picture) << emptyProgressiveJpeg(40'000, 300);
+    std::filesystem::create_directories(shop.root / "lib/logos");
+    std::filesystem::copy_file(shop.root / "lib/htdocs/images/Kelvaro_Orvane.jpg", logo);
+    PAGESETUP far_logo = shop.get<TYPE_PAGESETUP>("Model");
+    far_logo.options2 |= OPTION2_LOGO;
+    far_logo.logo = LOGO{.path = logo, .x = 2147483648. / 300};
+    shop.add<TYPE_PAGESETUP>("Far logo", far_logo);
+
     std::list<TALK> held;  // connections that stay open while somebody else prints
     const auto connect = [&](unsigned port, std::initializer_list<std::string> parts) {
         const TALK& talk = held.emplace_back(port);
@@ -236,6 +246,12 @@ TEST(Strangers, useUpNothingThatOthersNeed)
              shop.change<TYPE_DESTINATION>("Folder", [&](DESTINATION& destination) { destination = folder; });
              printed = shop.ids(QUEUE_DONE).size();
          }},
+        {"a small picture that takes all memory", [&] { shop.submit("Model", "bomb", picture); },
+         [&] {
+             return waitUntil([&] { return shop.log().find("Save it without \"progressive\"") != std::string::npos; });
+         }},
+        {"a logo far outside the page", [&] { shop.submit("Far logo", "logo", page); },
+         [&] { return waitUntil([&] { return shop.log().find("where its logo lies") != std::string::npos; }); }},
         {"forged lines of the log",
          [&] {
              const auto rpc = KXRPC::connect("127.0.0.1", shop.port + 3);

@@ -56,3 +56,18 @@ inline std::string texturedJpeg(unsigned edge)
 {
     return makeJpeg({.edge = edge}, [](unsigned x, unsigned y) { return x * (x ^ y) / 7; });
 }
+
+// A white picture, whose one scan passes over 16,384 blocks with each code: a few kilobytes claim any size.
+inline std::string emptyProgressiveJpeg(unsigned edge, unsigned density)
+{
+    using namespace std::string_literals;
+    const auto twice = [](unsigned value) {
+        const std::string word{char(value >> 8), char(value)};
+        return word + word;
+    };
+    return "\xFF\xD8\xFF\xE0\0\x10JFIF\0\1\1\1"s + twice(density) + "\0\0"s +  //
+           "\xFF\xDB\0\x43\0"s + std::string(64, '\1') +                       // quantisation
+           "\xFF\xC2\0\x0B\x08"s + twice(edge) + "\1\1\x11\0"s +               // a progressive frame
+           "\xFF\xC4\0\x14\x10\1"s + std::string(15, '\0') + "\xE0" +          // the one code
+           "\xFF\xDA\0\x08\1\1\0\1\x3F\0"s + std::string(edge / 8 * edge / 8 / 8192 + 1, '\0') + "\xFF\xD9";
+}

@@ -266,20 +266,6 @@ std::string turnedPng()
     return file.insert(8 + 25, notes);  // behind the signature and the head
 }
 
-// A white picture, whose one scan passes over all its blocks in a few hundred bytes.
-std::string progressiveJpeg(unsigned side, unsigned density)
-{
-    using namespace std::string_literals;
-    std::string file = jpegFile(1, JCS_GRAYSCALE, density, 0);
-    const std::size_t frame = file.find("\xFF\xC0");
-    file[frame + 1] = '\xC2';
-    putBigEndian(file, frame + 5, side << 16 | side, 4);
-    file.resize(file.find("\xFF\xC4"));
-    file += "\xFF\xC4\0\x14\x10\1"s + std::string(15, '\0') + "\xE0";  // the one code: 16,384 empty blocks
-    file += "\xFF\xDA\0\x08\1\1\0\1\x3F\0"s + std::string(side / 8 * side / 8 / 8192, '\0');
-    return file + "\xFF\xD9";
-}
-
 // By how many megabytes the process grows at most while it does the work.
 long growthDuring(const std::function<void()>& work)
 {
@@ -472,13 +458,13 @@ TEST_F(ImageFilter, takesLittleMemoryForWhatASmallFileClaims)
         const char* message;
     } cases[] = {
         {"too large, interlaced", pngClaiming(16000, 16000, 1, 1, PNG_INTERLACE_ADAM7), "too large"},
-        {"too large, progressive", progressiveJpeg(16000, 1), "too large"},
+        {"too large, progressive", emptyProgressiveJpeg(16000, 1), "too large"},
         {"interlaced", pngClaiming(16000, 16000, 72, 72, PNG_INTERLACE_ADAM7), "too short"},
         {"interlaced, beyond all memory",
          pngClaiming(30000, 30000, 72, 72, PNG_INTERLACE_ADAM7) + std::string(3 << 20, '\0'), "without interlacing"},
-        {"progressive, beyond all memory", progressiveJpeg(40000, 72), "Save it without \"progressive\""},
-        {"progressive in a TIFF", tiffOfJpeg(40000, 40000, progressiveJpeg(40000, 72)), "in several strips"},
-        {"with more lines than the TIFF", tiffOfJpeg(60000, 8, progressiveJpeg(60000, 72)), "in several strips"},
+        {"progressive, beyond all memory", emptyProgressiveJpeg(40000, 72), "Save it without \"progressive\""},
+        {"progressive in a TIFF", tiffOfJpeg(40000, 40000, emptyProgressiveJpeg(40000, 72)), "in several strips"},
+        {"with more lines than the TIFF", tiffOfJpeg(60000, 8, emptyProgressiveJpeg(60000, 72)), "in several strips"},
         {"large tiles", large_tiles, "without tiles"},
         {"very long", pngClaiming(1, 2'000'000, 9, 9, PNG_INTERLACE_NONE), "damaged"},
         {"stretched", pngClaiming(1'000'000, 1, 1'000'000, 1, PNG_INTERLACE_NONE), "too far apart"},

@@ -545,6 +545,22 @@ private:
         return most;
     }
 
+    // Bytes that a reader and its decoder need for a strip or a row of tiles of `block` bytes.
+    std::uint64_t memoryOfReader(std::size_t block)
+    {
+        TIFF* const file = readers_[0].get();
+        std::uint64_t memory = keepsStrips(layout_.compression) ? block : 0;
+        if (layout_.compression == COMPRESSION_JPEG) memory += coefficients(block);
+        block_size_ = block;
+        tile_size_ = layout_.tiles ? std::size_t(TIFFTileSize(file)) : 0;
+        if (layout_.converted) {  // to four bytes a pixel, from memory of the library's own
+            memory += layout_.tiles ? tile_size_ : std::size_t(TIFFStripSize(file));
+            block_size_ = std::size_t{layout_.width} * layout_.rows * 4;
+            tile_size_ = 0;
+        }
+        return in_blocks_ ? memory + block_size_ + tile_size_ : memory;
+    }
+
     bool startLines()
     {
         reading_ = true;
@@ -560,15 +576,9 @@ private:
         const unsigned readers = in_blocks_       ? std::min(MOST_READERS, group_lines_ / layout_.rows)
                                  : layout_.planes ? layout_.samples
                                                   : 1;
-        // The library's RGB has four bytes a pixel, and is made from a strip or tile of its own.
-        TIFF* const file = readers_[0].get();
-        const auto tile = std::size_t(layout_.tiles ? TIFFTileSize(file) : layout_.converted ? TIFFStripSize(file) : 0);
-        block_size_ = layout_.converted ? std::size_t{layout_.width} * layout_.rows * 4 : block;
-        std::uint64_t of_reader = in_blocks_ ? block_size_ + tile : 0;
-        if (keepsStrips(layout_.compression)) of_reader += block;
-        if (layout_.compression == COMPRESSION_JPEG) of_reader += coefficients(block);
         const std::uint64_t ahead = in_blocks_ ? 2 * std::uint64_t{group_lines_} * format_.bytes_per_line() : 0;
-        if (!memory_.take(ahead + readers * of_reader, "Save it without tiles, and in several strips", abort_))
+        if (!memory_.take(ahead + readers * memoryOfReader(block), "Save it without tiles, and in several strips",
+                          abort_))
             return false;
         readers_.erase(readers_.begin() + 1, readers_.end());
         for (unsigned i = 1; i < readers; ++i) {
@@ -581,9 +591,9 @@ private:
         if (in_blocks_) {
             for (LINES& lines : lines_)
                 lines.pixels = std::make_unique_for_overwrite<std::uint8_t[]>(group_lines_ * format_.bytes_per_line());
-            for (std::size_t i = 0; i < readers_.size(); ++i)
-                blocks_.push_back(
-                    std::make_unique_for_overwrite<std::uint8_t[]>(block_size_ + (layout_.converted ? 0 : tile)));
+            constexpr std::size_t large = 16 << 20;  // the threads' own memory outlives the picture
+            for (std::size_t i = 0; i < readers_.size() && block_size_ + tile_size_ > large; ++i)
+                blocks_.push_back(std::make_unique_for_overwrite<std::uint8_t[]>(block_size_ + tile_size_));
             fetch(*other_, 0);
             current_->first = current_->lines = 0;
         }
@@ -624,14 +634,14 @@ private:
     }
 
     // As `decode`, of rows that the library converts.
-    int convert(std::size_t reader, const LINES& lines, unsigned start, unsigned row, unsigned rows) const
+    int convert(TIFF* file, std::uint32_t* pixels, const LINES& lines, unsigned start, unsigned row,
+                unsigned rows) const
     {
         char reason[1024] = "";
         TIFFRGBAImage image{};
-        if (!TIFFRGBAImageBegin(&image, readers_[reader].get(), 1, reason)) return -1;
+        if (!TIFFRGBAImageBegin(&image, file, 1, reason)) return -1;
         image.req_orientation = image.orientation;  // as it is stored
         image.row_offset = int(row);
-        auto* const pixels = reinterpret_cast<std::uint32_t*>(blocks_[reader].get());
         const bool read = TIFFRGBAImageGet(&image, pixels, layout_.width, rows);
         TIFFRGBAImageEnd(&image);
         for (unsigned y = 0; read && y < rows; ++y) {
@@ -649,11 +659,12 @@ private:
     int decode(std::size_t reader, LINES& lines, unsigned start) const
     {
         TIFF* const file = readers_[reader].get();
-        std::uint8_t* const block = blocks_[reader].get();
+        SCRATCH scratch;
+        std::uint8_t* const block = blocks_.empty() ? scratch.bytes(block_size_ + tile_size_) : blocks_[reader].get();
         std::memset(block, 0, block_size_);
         const unsigned row = lines.first + start, rows = std::min(layout_.rows, layout_.height - row);
         const std::size_t row_size = layout_.rowSize(), plane_size = row_size * layout_.rows;
-        if (layout_.converted) return convert(reader, lines, start, row, rows);
+        if (layout_.converted) return convert(file, reinterpret_cast<std::uint32_t*>(block), lines, start, row, rows);
         for (unsigned sample = 0; sample < (layout_.planes ? layout_.samples : 1); ++sample) {
             std::uint8_t* const to = block + sample * plane_size;
             if (!layout_.tiles) {
@@ -711,8 +722,8 @@ private:
     std::atomic<bool> warned_ = false;  // of missing content
     const ABORTFLAG* const abort_;
     std::vector<TIFFPTR> readers_;
-    std::vector<std::unique_ptr<std::uint8_t[]>> blocks_;  // of each reader: a row of strips or tiles, then one tile
-    std::size_t block_size_ = 0;                           // bytes without that tile
+    std::size_t block_size_ = 0, tile_size_ = 0;  // bytes that a reader needs: a row of strips or tiles, and one tile
+    std::vector<std::unique_ptr<std::uint8_t[]>> blocks_;  // of each reader, where they are large
     PICTUREMEMORY memory_;
     LAYOUT layout_;
     SCANLINEBUF format_;

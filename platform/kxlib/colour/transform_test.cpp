@@ -466,6 +466,20 @@ TEST(Transform, tweaksAndWhitePoint)
     EXPECT_GT(inks[2], 1000);
 }
 
+TEST(Transform, whiteOfLabLeavesNoTraceOfInk)
+{
+    const std::uint16_t white[3] = {65535, 128 * 257, 128 * 257};
+    for (const char* profile : {"sRGB.icc", "ghostscript/srgb.icc"}) {
+        std::uint16_t paper[3];
+        const auto cms = KXCMSInit({.source = cmsSigLabData,
+                                    .destination = cmsSigRgbData,
+                                    .destination_profile = system_profiles + profile,
+                                    .bits = 16});
+        ASSERT_EQ(KXCMSConvert(*cms, white, paper, 1), 0);
+        for (const unsigned light : paper) EXPECT_EQ(light, 65535u) << profile;
+    }
+}
+
 TEST(Transform, whiteIsMappedWhenTheSettingsSaySo)
 {
     SYSTEMSETTINGS settings;

@@ -17,9 +17,10 @@ int AutoSeparateCheckIfKXJobWillSeparate(const KXJOB& job, const PAGESETUP& page
     const auto image = OVIMG_Open(page->files.front().path);
     if (!image) return -1;
     const SERVER_COLOURSPACE colourspace = colourspaceFromOVIMGImagetype(OVIMG_Header(*image).image_type);
+    if (colourspace == CS_GREY) return 0;  // the film of its black ink
     if (!isAdditiveColourspace(colourspace)) return KXPageToColourList(*page).size() > 1;
     KXLOG(LOG_LEVEL_ERROR,
-          "Job %s is in %s, which can't be separated into the inks of screen printing. Send it in CMYK or spot colours",
+          "Job %s is in %s, which can't be separated into the inks of screen printing. Send it in grey, CMYK or spot colours",
           job.name.c_str(), colourspaceHumanReadableName(colourspace));
     return -1;
 }

@@ -665,6 +665,9 @@ TEST_F(Colours, platesAndInksGetTheirToneCurves)
     const auto plate = colourspaceScreenprintInit(page(CS_SEPARATIONS, 1, 8), job, screenprint, nullptr);
     ASSERT_TRUE(plate) << lastError();
     EXPECT_EQ(line(*plate, {0, 100, 255}), (std::vector<std::uint8_t>{0, 50, 127}));
+    const auto grey = colourspaceScreenprintInit(page(CS_GREY, 1, 8), job, screenprint, nullptr);
+    ASSERT_TRUE(grey) << lastError();
+    EXPECT_EQ(line(*grey, {255, 155, 0}), (std::vector<std::uint8_t>{0, 50, 127})) << "the film of its black ink";
     EXPECT_FALSE(colourspaceScreenprintInit(page(CS_SEPARATIONS, 2, 8), job, screenprint, nullptr));
     EXPECT_EQ(lastError(), "Expected one separation but got 2 instead");
 
