@@ -19,9 +19,10 @@ int AutoSeparateCheckIfKXJobWillSeparate(const KXJOB& job, const PAGESETUP& page
     const SERVER_COLOURSPACE colourspace = colourspaceFromOVIMGImagetype(OVIMG_Header(*image).image_type);
     if (colourspace == CS_GREY) return 0;  // the film of its black ink
     if (!isAdditiveColourspace(colourspace)) return KXPageToColourList(*page).size() > 1;
-    KXLOG(LOG_LEVEL_ERROR,
-          "Job %s is in %s, which can't be separated into the inks of screen printing. Send it in grey, CMYK or spot colours",
-          job.name.c_str(), colourspaceHumanReadableName(colourspace));
+    KXLOG(
+        LOG_LEVEL_ERROR,
+        "Job %s is in %s, which can't be separated into the inks of screen printing. Send it in grey, CMYK or spot colours",
+        job.name.c_str(), colourspaceHumanReadableName(colourspace));
     return -1;
 }
 
