@@ -54,6 +54,7 @@ int forEachEntry(const std::string& path, const std::function<int(archive*, arch
     archive_entry* entry = nullptr;
     while (succeeded(result) && succeeded(result = archive_read_next_header(reader, &entry)))
         if (visit(reader, entry) != 0) return -1;
+    if (!source.problem().empty()) return fail("read", path, source.problem().c_str());
     if (result != ARCHIVE_EOF) return fail("read", path, archive_error_string(reader));
     if (archive_filter_bytes(reader, 0) <= archive_read_header_position(reader))
         return fail("read", path, "it is incomplete");

@@ -27,6 +27,8 @@ KXTreeView::KXTreeView(QWidget* parent) : QTreeView(parent)
     setAlternatingRowColors(true);
     setEditTriggers(NoEditTriggers);
     setSortingEnabled(true);
+    setTextElideMode(Qt::ElideMiddle);  // long names often differ at their end
+    header()->setDefaultSectionSize(60);
 }
 
 void KXTreeView::widenColumns()
@@ -34,7 +36,7 @@ void KXTreeView::widenColumns()
     for (int column = 0; column < header()->count(); ++column) {
         const int width = columnWidth(column);
         resizeColumnToContents(column);
-        if (columnWidth(column) < width) setColumnWidth(column, width);
+        setColumnWidth(column, std::max(width, std::min(columnWidth(column), viewport()->width() * 3 / 4)));
     }
 }
 

@@ -70,7 +70,8 @@ public:
 class KXTreeView : public QTreeView {
 public:
     explicit KXTreeView(QWidget* parent = nullptr);
-    void widenColumns();  // those whose texts are cut off
+    // Widens columns whose texts are cut off, each to three quarters of the view at most.
+    void widenColumns();
     void saveHeaderState(KXRegistry*, const QString& name) const;
     void restoreHeaderState(const KXRegistry*, const QString& name);
 };

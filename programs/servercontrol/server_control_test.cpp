@@ -197,8 +197,11 @@ TEST_F(Window, tellsWhyABackupOrARestoreHasFailed)
     EXPECT_THAT(details, HasSubstr("Cannot create /proc/monday.kxb.part: No such file or directory"));
     window.reset();
     restoreAndReport("etc/kx.conf");
-    EXPECT_EQ(dialogs, "Backup failed\nRestore failed\n");
+    ASSERT_EQ(shell("tar cz lib/icc | head -c 9000 >cut.kxb").status, 0);
+    restoreAndReport("cut.kxb");
+    EXPECT_EQ(dialogs, "Backup failed\nRestore failed\nRestore failed\n");
     EXPECT_THAT(details, HasSubstr("Cannot read etc/kx.conf: Unrecognized archive format"));
+    EXPECT_THAT(details, HasSubstr("Cannot read cut.kxb: it is damaged or incomplete"));
 }
 
 TEST_F(Window, showsAMessageOnceWhileItIsOpen)

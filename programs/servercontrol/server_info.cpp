@@ -124,7 +124,7 @@ ServerInfo::ServerInfo(KXRegistry* store, bool serves_clients, UPDATELIST update
     (new QVBoxLayout(this))->addWidget(tabs_);
     connect(tabs_, &QTabWidget::currentChanged, this, &ServerInfo::updateCurrentTab);
 
-    resize(820, 478);
+    resize(880, 478);
     KXWidgetUtil::restoreSizeFromRegistry(this, store_, section);
     if (store_)
         KXWidgetUtil::applySplitterWidthsString(splitter_,
