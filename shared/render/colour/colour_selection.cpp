@@ -71,7 +71,9 @@ const SOURCEROW* findRow(SERVER_COLOURSPACE source, SERVER_COLOURSPACE destinati
         return nullptr;
     }
     if (destination <= CS_CMYKNCOLOUR && row->destinations & 1u << destination) return row;
-    if (row->refusal) KXLOG(LOG_LEVEL_ERROR, "%s", row->refusal);
+    if (row->refusal)
+        KXLOG(LOG_LEVEL_ERROR, "%s. Save the document in CMYK or RGB, or print it with a set-up for these inks",
+              row->refusal);
     else
         KXLOG(LOG_LEVEL_ERROR, "Unknown dst colourspace %s->%s", colourspaceHumanReadableName(source),
               colourspaceHumanReadableName(destination));

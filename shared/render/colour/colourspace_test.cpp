@@ -612,7 +612,9 @@ TEST_F(Colours, whatDoesNotGoTogetherFailsWithItsReason)
     } cases[] = {
         {CS_RGB, 3, other_tweaks, 0, "You are using rgb.icc -> cmyk.icc"},
         {CS_RGB, 3, gone, 0, "Cannot Initialise CMS"},
-        {CS_HEXACHROME, 6, setup(CS_CMYK), 0, "Hexachrome input is only available when output is also hexachrome"},
+        {CS_HEXACHROME, 6, setup(CS_CMYK), 0,
+         "Hexachrome input is only available when output is also hexachrome. Save the document in CMYK or RGB, or print "
+         "it with a set-up for these inks"},
         {CS_CMYK_AND_CMYK, 8, setup(CS_RGB), 0, "Unknown dst colourspace CMYK + CMYK->RGB"},
         {CS_SIX_COLOUR, 6, setup(CS_CMYK), 0, "Unknown src colourspace Six colour"},
         {CS_SEPARATIONS, 8, target, JOB_ICC_TARGET, "Submitted ICC target has 8 channels, printer requires 4 channels"},
