@@ -197,7 +197,7 @@ TEST_F(Effects, screenPrinting)
     EXPECT_TRUE(run(screenprintInit, setup).empty());
 }
 
-// Every plate of a page becomes a job and a film, black like the others.
+// Every plate of a page becomes a job and a film, black like the others. A grey page is the film of its black ink.
 TEST_F(Effects, eachPlateIsPrintedAsAFilm)
 {
     PAGESETUP setup = pagesetup("contone");
@@ -226,6 +226,22 @@ TEST_F(Effects, eachPlateIsPrintedAsAFilm)
         for (unsigned ink = 0; ink < 4; ++ink)
             EXPECT_EQ(film[ink * 20 + 7], ink == 1 ? painted(7, 31, plate) : 0) << job.name;
     }
+
+    std::ofstream("grey") << "20 3 grey\n";
+    KXJOB grey{.name = "grey",
+               .id = AllocateJobNo(),
+               .status = JOBSTATUS_ACTIVE,
+               .queue = QUEUE_IMAGE,
+               .pagesetup_key = setup.key};
+    grey.type = PAINTED_DOCUMENT;
+    grey.input_pages = {{.received_files = {{.path = "grey"}}}};
+    ASSERT_EQ(KXJobAddToQueue(grey) || ImageJob(grey, slot, log), 0);
+    grey = *KXJobGetNextJob(QUEUE_RENDER);
+    ASSERT_EQ(RenderJob(grey, slot.abort_flag, log), 0) << lastError();
+    std::ifstream file(KXFindRipJobPageOfType(grey.output_pages, PAGE_PRINT)->files.at(0).path, std::ios::binary);
+    const BYTES film{std::istreambuf_iterator<char>(file), {}};
+    ASSERT_EQ(film.size(), 20u * 3 * 4);
+    for (unsigned ink = 0; ink < 4; ++ink) EXPECT_EQ(film[ink * 20 + 7], ink == 1 ? 255 - painted(7, 31) : 0);
 }
 
 // A dot of any size becomes the plate's only one.
