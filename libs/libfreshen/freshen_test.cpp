@@ -206,6 +206,7 @@ TEST_F(Update, aCatalogThatFailsOffersNothingAndIsNeverUpToDate)
         {"empty catalog", [&] { mark(product_catalog); }, WRONG_SIGNATURE, unsigned_catalog},
         {"no signature", [] { fs::remove(service->files / (product_catalog + ".sig")); }, NO_CATALOG,
          "Error code was 404, The remote content was not found"},
+        {"broken service", [&] { mark(product_catalog + ".broken"); }, NO_CATALOG, "Error code was 500,"},
         {"not XML", [] { service->publish(product_catalog, "<package>"); }, NO_CATALOG, "at line 1 and column"},
         {"cut", [&] { mark(product_catalog + ".cut"); }, NO_CATALOG, "Error code was 2,"},
         {"redirected to http", [] { redirect(product_catalog, "http://" + service->address + "/x"); }, NO_CATALOG,

@@ -2,7 +2,8 @@
 
 It serves DIRECTORY/files over HTTPS and lists the requests in DIRECTORY/requests. A file NAME.cut beside NAME makes
 the answer break off in the middle, and NAME.silent makes it stop there without closing the connection. NAME.moved
-holds the address that NAME is redirected to, and NAME.encoded makes the answer claim to be compressed."""
+holds the address that NAME is redirected to, NAME.encoded makes the answer claim to be compressed, and NAME.broken
+makes it an internal error."""
 import http.server, io, os, signal, ssl, sys, time
 
 port, directory = int(sys.argv[1]), sys.argv[2]
@@ -14,6 +15,8 @@ context.load_cert_chain(directory + "/server.pem", directory + "/server.key")
 
 class Handler(http.server.SimpleHTTPRequestHandler):
     def send_head(self):
+        if os.path.exists(self.translate_path(self.path) + ".broken"):
+            return self.send_error(500)
         moved = self.translate_path(self.path) + ".moved"
         if not os.path.exists(moved):
             return super().send_head()
