@@ -111,16 +111,19 @@ std::set<unsigned> portsOfItems()
     return ports;
 }
 
-// The port that the item asks for. When it asks for any, it gets a free one for good: whoever prints to it must know
-// it.
+// The port that the item asks for. When it asks for any, it keeps the one that it has, or gets a free one for good:
+// whoever prints to it must know it.
 template <unsigned Class> unsigned rawPortOf(const DBASEFILEINFO& info, ItemOf<Class> item, unsigned kinds)
 {
     constexpr unsigned usual_port = 9100;
     if (item.tcp_port != 0 || !(kinds & INPUT_TCP)) return item.tcp_port;
-    const std::set<unsigned> taken = portsOfItems();
-    const auto isFree = [&](unsigned port) { return !taken.contains(port) && KXLISTENER().open(port, 1) == 0; };
-    item.tcp_port = usual_port;
-    while (item.tcp_port < 65535 && !isFree(item.tcp_port)) ++item.tcp_port;
+    item.tcp_port = TcpipPortOf(info.id);
+    if (item.tcp_port == 0) {
+        const std::set<unsigned> taken = portsOfItems();
+        const auto isFree = [&](unsigned port) { return !taken.contains(port) && KXLISTENER().open(port, 1) == 0; };
+        item.tcp_port = usual_port;
+        while (item.tcp_port < 65535 && !isFree(item.tcp_port)) ++item.tcp_port;
+    }
     // A change that was made meanwhile brings the next restart, which tries again.
     const bool stored = KXPutDBFileIfUnchanged(info.id, PACKETITEM::make<Class>(item), info.version) == 0;
     return stored ? item.tcp_port : 0;

@@ -44,19 +44,22 @@ TEST_F(Inputs, keepTheRawPortThatTheServerHasChosen)
     pagesetup.options2 = INPUT_TCP;
     const int ids[] = {KXPutNewDBFile<TYPE_PAGESETUP>("first", pagesetup)->id,
                        KXPutNewDBFile<TYPE_PAGESETUP>("second", pagesetup)->id};
-    const auto storedPort = [](int id) { return KXPeekDBFile<TYPE_PAGESETUP>(id)->tcp_port; };
-    unsigned chosen[2] = {};  // 0: not yet
-    for (const char* const start : {"first start", "second start"}) {
-        KXStartInputs();
-        for (int i = 0; i < 2; ++i) {
-            EXPECT_TRUE(KXInputStateOf(ids[i]).published & INPUT_TCP) << start;
-            const unsigned port = TcpipPortOf(ids[i]);
-            EXPECT_NE(port, 0u) << start;
-            EXPECT_EQ(storedPort(ids[i]), port) << start;
-            EXPECT_TRUE(chosen[i] == 0 || port == chosen[i]) << start;
-            chosen[i] = port;
-        }
-        KXStopInputs();
-    }
+    const auto portOf = [](int id) {
+        EXPECT_TRUE(KXInputStateOf(id).published & INPUT_TCP);
+        EXPECT_EQ(KXPeekDBFile<TYPE_PAGESETUP>(id)->tcp_port, TcpipPortOf(id));
+        return TcpipPortOf(id);
+    };
+    KXStartInputs();
+    const unsigned first = portOf(ids[0]), second = portOf(ids[1]);
+    EXPECT_NE(first, 0u);
+    EXPECT_NE(first, second);
+    KXPutDBFileUsingId<TYPE_PAGESETUP>(ids[0], pagesetup);
+    KXRestartInputs();
+    EXPECT_EQ(portOf(ids[0]), first) << "a client has stored the copy that it had read before";
+    KXStopInputs();
+    KXStartInputs();
+    EXPECT_EQ(portOf(ids[1]), second) << "after a restart";
+    EXPECT_EQ(portOf(ids[0]), first);
+    KXStopInputs();
     EXPECT_TRUE(threadpoolWait(std::chrono::minutes(1)));
 }
