@@ -66,7 +66,7 @@ double stopUnderLoad(int round)
     const std::string poster = server.root / "poster.ps";
     std::ofstream(poster)
         << "%!PS\n<</PageSize[1684 2384]>>setpagedevice 3 {.2 .5 .7 0 setcmykcolor clippath fill showpage} repeat\n";
-    const KXKEY_ELEMENT pagesetup = itemNamed(*server.connection, TYPE_PAGESETUP, "SC-P9500").key;
+    const KXKEY_ELEMENT pagesetup = itemNamed(*server.connection, TYPE_PAGESETUP, "SC-P9000").key;
     server.connection->ask(KXLP_SUBMIT_JOB, {one<TYPE_JOBREQUEST>({.pagesetup_key = pagesetup, .name = "poster.ps"})},
                            poster);
     const CLIENTLOAD load(server.port, server.root);

@@ -456,51 +456,49 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
     INSTALLATION server;
     server.start();
     std::ofstream(server.root / "pool.json") << R"({"members": [{"key": "White"}]})";
-    const std::string media = "'Luster paper, 600 dpi'";
+    const std::string media = "'Glossy paper, 720 dpi'";
     const struct {
         const char* what;
         std::string command;
         std::vector<std::string> says, never = {};
     } lines[] = {
-        {"printers", "printers", {"on", "SC-P9500"}},
-        {"a printer off", "switch SC-P9500 off", {}, {"kxclient"}},
-        {"upkeep, each once", "maintain SC-P9500", {"Print Nozzle Check Pattern", "Head Clean"}, {"head clean"}},
-        {"a driver's function", "maintain SC-P9500 'Head Clean'", {}, {"kxclient"}},
-        {"it waits once", "maintain SC-P9500 'Head Clean'", {}, {"kxclient"}},
-        {"a nozzle check", "maintain SC-P9500 'print nozzle check pattern'", {}, {"kxclient"}},
-        {"no such function", "maintain SC-P9500 Coffee", {"no function \"Coffee\""}},
+        {"printers", "printers", {"on", "SC-P9000"}},
+        {"a printer off", "switch SC-P9000 off", {}, {"kxclient"}},
+        {"upkeep, each once", "maintain SC-P9000", {"Print Nozzle Check Pattern", "Head Clean"}, {"head clean"}},
+        {"a driver's function", "maintain SC-P9000 'Head Clean'", {}, {"kxclient"}},
+        {"it waits once", "maintain SC-P9000 'Head Clean'", {}, {"kxclient"}},
+        {"a nozzle check", "maintain SC-P9000 'print nozzle check pattern'", {}, {"kxclient"}},
+        {"no such function", "maintain SC-P9000 Coffee", {"no function \"Coffee\""}},
         {"the queue",
          "jobs print",
-         {"1  print      waiting     0 %  SC-P9500  Head Clean (printer SC-P9500 is switched off)\n",
-          "2  print      waiting     0 %  SC-P9500  Print Nozzle Check Pattern (printer SC-P9500 is switched off)\n"},
+         {"1  print      waiting     0 %  SC-P9000  Head Clean (printer SC-P9000 is switched off)\n",
+          "2  print      waiting     0 %  SC-P9000  Print Nozzle Check Pattern (printer SC-P9000 is switched off)\n"},
          {"3  print"}},
         {"hold a queue", "hold print", {}, {"kxclient"}},
         {"held", "jobs print", {"held"}, {"waiting"}},
-        {"on again", "switch SC-P9500 on", {}, {"kxclient"}},
+        {"on again", "switch SC-P9000 on", {}, {"kxclient"}},
         {"release one", "release 2", {}, {"kxclient"}},
         {"cancel the other", "cancel 1", {}, {"kxclient"}},
-        {"settings by their labels",
-         "settings media " + media,
-         {"Print mode", "Quality - 6 pass (", "Media Type", "| "}},
-        {"change one", "settings media " + media + " 'paper thickness=CUSTOM'", {}, {"kxclient"}},
-        {"changed", "settings media " + media, {"Paper thickness              Custom"}},
+        {"settings by their labels", "settings media " + media, {"Ink Set", "8 Colour ", "Media Type", "| "}},
+        {"change one", "settings media " + media + " 'platen gap=LARGE'", {}, {"kxclient"}},
+        {"changed", "settings media " + media, {"Platen gap                   Large"}},
         {"not a choice",
-         "settings media " + media + " 'Paper thickness=Huge'",
-         {"\"Paper thickness\" can't be \"Huge\"; it can be Default | "}},
+         "settings media " + media + " 'Platen gap=Huge'",
+         {"\"Platen gap\" can't be \"Huge\"; it can be Default | "}},
         {"not a setting",
          "settings media " + media + " Colour=red",
-         {"There is no setting \"Colour\"; there are ", " | Paper thickness | "}},
+         {"There is no setting \"Colour\"; there are ", " | Platen gap | "}},
         {"another plug-in", "settings destination 'Folder prints' Folder=prints/out", {}, {"kxclient"}},
         {"a destination", "test 'Folder prints'", {"out is no folder"}},
         {"and back", "settings destination 'Folder prints' Folder=prints", {}, {"kxclient"}},
-        {"names, not keys", "show pagesetup", {"\"printer_key\": \"SC-P9500\""}, {"\"copies\""}},
-        {"all fields", "show --all pagesetup SC-P9500", {"\"copies\": 0"}},
+        {"names, not keys", "show pagesetup", {"\"printer_key\": \"SC-P9000\""}, {"\"copies\""}},
+        {"all fields", "show --all pagesetup SC-P9000", {"\"copies\": 0"}},
         {"a copy", "copy media " + media + " Matte", {"Matte"}, {"kxclient"}},
         {"not twice", "copy media " + media + " Matte", {"There is another item named \"Matte\""}},
-        {"its settings", "settings media Matte 'Paper thickness=Default'", {}, {"kxclient"}},
-        {"are its own", "settings media " + media, {"Paper thickness              Custom"}},
+        {"its settings", "settings media Matte 'Platen gap=Default'", {}, {"kxclient"}},
+        {"are its own", "settings media " + media, {"Platen gap                   Large"}},
         {"which", "show media", {"Which one? `kxclient items media`"}},
-        {"a set-up for it", "copy pagesetup SC-P9500 Posters", {"Posters"}, {"kxclient"}},
+        {"a set-up for it", "copy pagesetup SC-P9000 Posters", {"Posters"}, {"kxclient"}},
         {"fields",
          "set pagesetup Posters media_key=Matte copies=3 options2-=0x1002 options2+=512 x_scale=0.5 measuring_file_name=7 printer_key=",
          {},
@@ -527,7 +525,7 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
         {"a copy with its own port", "copy pagesetup Posters Flyers", {"Its raw port is"}, {"kxclient"}},
         {"and its own folder", "show pagesetup Flyers", {"Matte"}, {"/etc/in"}},
         {"no such value", "set pagesetup Posters rotation=45", {"rotation can be 0 | auto | 90"}},
-        {"options without effect", "settings printer SC-P9500 'Paper thickness=Custom'", {"settings media " + media}},
+        {"options without effect", "settings printer SC-P9000 'Platen gap=Large'", {"settings media " + media}},
         {"of a page set-up too", "settings pagesetup Posters", {"settings media 'Matte'"}},
         {"the example of the help",
          "settings media " + media + " 'Cutter Control= Auto Cutting Off '",
@@ -581,7 +579,7 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
         {"a wrong class", "items printesr", {"There is no class of items named \"printesr\""}},
         {"a wrong command", "prnit x", {"There is no command \"prnit\"; did you mean print?"}},
         {"too few words", "cancel", {"Usage: kxclient cancel NUMBER...|QUEUE"}},
-        {"help", "help settings", {"kxclient settings media 'Luster"}},
+        {"help", "help settings", {"kxclient settings media 'Glossy"}},
         {"a missing file", "print nothing.pdf", {"Can't read nothing.pdf: No such file"}},
         {"plug-ins", "plugins destinations", {"rawsocket.so", "Raw socket Rev 1.0"}},
     };
@@ -597,15 +595,15 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
     // "Removed. `kxclient restore 76 0123...` brings it back."
     const std::size_t from = removed.find("restore"), to = removed.find('`', from);
     ASSERT_NE(to, std::string::npos);
-    EXPECT_NE(server.client(removed.substr(from, to - from)).find("Luster"), std::string::npos);
-    EXPECT_NE(server.client("settings media " + media).find("Paper thickness              Custom"), std::string::npos)
+    EXPECT_NE(server.client(removed.substr(from, to - from)).find("Glossy"), std::string::npos);
+    EXPECT_NE(server.client("settings media " + media).find("Platen gap                   Large"), std::string::npos)
         << "its settings came back, too";
 
-    server.client("settings media " + media + " 'Paper thickness=Default'");
+    server.client("settings media " + media + " 'Platen gap=Default'");
     const std::string versions = server.client("versions media " + media);
     const std::size_t last = versions.rfind('\n', versions.rfind("its settings")) + 1;
     server.client("restore media " + media + ' ' + versions.substr(last, versions.find(' ', last) - last));
-    EXPECT_NE(server.client("settings media " + media).find("Paper thickness              Custom"), std::string::npos)
+    EXPECT_NE(server.client("settings media " + media).find("Platen gap                   Large"), std::string::npos)
         << "an earlier version of the settings:\n"
         << versions;
 
@@ -614,12 +612,12 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
     EXPECT_NE(printed.find("how it looks: "), std::string::npos) << printed;
     const std::string failed = server.client("print '" + (server.root / "bin/kxclient").string() + "'");
     EXPECT_NE(failed.find("kxclient failed"), std::string::npos) << failed;
-    EXPECT_THAT(server.client("jobs"), testing::ContainsRegex("failed  .*SC-P9500  kxclient \\(.+\\)\n"));
+    EXPECT_THAT(server.client("jobs"), testing::ContainsRegex("failed  .*SC-P9000  kxclient \\(.+\\)\n"));
     const std::string sent = server.client("print --no-wait --to Flat --test welcome.pdf"),
                       number = std::to_string(std::atoi(sent.c_str() + sent.find("job ") + 4));
     EXPECT_TRUE(
         waitUntil([&] { return server.client("jobs").find("(Cannot connect to 127.0.0.1") != std::string::npos; }));
-    const auto moved = [&] { return server.client("move --from Flat SC-P9500").empty(); };
+    const auto moved = [&] { return server.client("move --from Flat SC-P9000").empty(); };
     EXPECT_TRUE(waitUntil(moved)) << "between two tries to connect";
     EXPECT_TRUE(waitUntil([&] { return server.client("jobs done").find(number + "  done") != std::string::npos; }))
         << server.client("job " + number);

@@ -34,7 +34,7 @@ TEST(EveryPrinter, printsWithTheStandIns)
 
 TEST(EveryPrinter, printsAsItIsOrNamesWhatIsMissing)
 {
-    const char* const missing = "lib/(epson/plugins|canon)/.* does not exist|The media of the .* are not known yet|"
+    const char* const missing = "lib/(epson/plugins|canon)/.* does not exist|The printer lists its papers itself|"
                                 "Frameworks/lib[a-z]+\\.so";
     INSTALLATION server;
     server.start();

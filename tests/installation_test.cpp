@@ -35,7 +35,7 @@ TEST(Installation, severalRunSideBySideWithTheirOwnData)
     EXPECT_THAT(first.client("server"), HasSubstr("Kelvaro Orvane"));
     EXPECT_EQ(first.client("broken"), "") << "each item and profile that the default items name is there";
 
-    first.client("rename pagesetup SC-P9500 Posters");
+    first.client("rename pagesetup SC-P9000 Posters");
     EXPECT_THAT(second.client("items pagesetup"), Not(HasSubstr("Posters")));
     EXPECT_THAT(printWelcome(first), HasSubstr("prints/welcome"));
     EXPECT_EQ(second.client("jobs done"), "");

@@ -55,7 +55,7 @@ TEST_F(Printers, oneCommandSetsUpWhatTheDriverAsksFor)
 {
     // clang-format off
     const struct { const char *arguments, *said, *question, *answer; } cases[] = {
-        {"A 1400", "heron.so, rgb, 144 x 72 dpi", "settings media A", "Heron 1400  "},
+        {"A 1400", "Added A: Heron 1400, rgb, 144 x 72 dpi", "settings media A", "Heron 1400  "},
         {"B heron.so --colours black --resolution 60", "black, 72 x 72 dpi", "show media B --all", "\"screening_method\": 0"},
         {"C drv-epson-sc-p9500 127.0.0.1:9", "It prints to 127.0.0.1:9", "show printer C", "\"flags\": 2097156"},
         {"D drv-epson-sc-p9500 --resolution 1200 --set 'Cutter Control=Auto Cutting Off'", "cmyk, 1200 x 1200 dpi", "settings media D", "Auto Cutting Off  "},
@@ -70,17 +70,17 @@ TEST_F(Printers, oneCommandSetsUpWhatTheDriverAsksFor)
 
 TEST_F(Printers, theReadyMadeOneIsWhatTheCommandMakes)
 {
-    const ADDEDPRINTER printer(server, "drv-epson-sc-p9500");
+    const ADDEDPRINTER printer(server, "SC-P9000");
     const std::string page = document({"0.1 0.1 0.1 rg 0 0 36 36 re f"}, 36);
     const PRINTOUT out = printer.printDocument(page);
     ASSERT_THAT(out.files, testing::ElementsAre(HasSubstr("\x1b(G"))) << out.messages;
-    server.client("print --to SC-P9500 " + (server.root / "page").string());
+    server.client("print --to SC-P9000 " + (server.root / "page").string());
     std::set<std::string> different;
     for (const auto& file : fs::directory_iterator(server.root / "prints"))
         if (file.path().extension() == ".ep2") different.insert(contentOf(file));
     EXPECT_EQ(jobsIn(server, QUEUE_DONE).size(), 2u);
     EXPECT_EQ(different.size(), 1u);
-    EXPECT_EQ(server.client("settings media 'Luster paper, 600 dpi'"), server.client("settings media " + printer.name));
+    EXPECT_EQ(server.client("settings media 'Glossy paper, 720 dpi'"), server.client("settings media " + printer.name));
 }
 
 TEST_F(Printers, darkColoursStayApart)
@@ -94,7 +94,6 @@ TEST_F(Printers, darkColoursStayApart)
 
 TEST_F(Printers, nothingIsAddedWhenAStepFails)
 {
-    fs::copy_file(server.root / "lib/drivers/heron.so", server.root / "lib/drivers/twin.so");
     fs::remove(server.root / "kit");
     server.end(SIGTERM);
     server.start();
@@ -103,11 +102,11 @@ TEST_F(Printers, nothingIsAddedWhenAStepFails)
         const char *arguments, *said;
     } cases[] = {
         {"A heron.so", "The Heron kit is missing"},
-        {"A 1300", "twin.so"},
-        {"A 140", "No driver fits"},
+        {"A 140", "There is no driver for \"140\". These are like it:\n    Heron 1400"},
+        {"A 1300 ipp://192.0.2.1", "Printers aren't reached by ipp"},
         {"A heron.so --colours extended", "cmyk | rgb | grey | black | ncolour"},
         {"A drv-epson-sc-p9500 --set 'Cutter Control=Perhaps'", "it can be"},
-        {"SC-P9500 drv-epson-sc-p9500", "another item named"},
+        {"SC-P9000 drv-epson-sc-p9500", "another item named"},
     };
     for (const auto& c : cases) {
         EXPECT_THAT(server.client(std::string("addprinter ") + c.arguments), HasSubstr(c.said));
@@ -159,8 +158,6 @@ TEST_F(Printers, aMediaSetupThatDoesNotFitFailsTheJobAndSaysWhy)
     const struct {
         const char *change, *said;
     } cases[] = {
-        {"x_resolution=0 y_resolution=0", "resolution of 0 x 0 dpi"},
-        {"y_resolution=144", "144 x 144 dpi; it has 8 x 8, 72 x 72, 144 x 72"},
         {"colourspace=11", "needs an output profile of your own"},
         {"driver_file_name=drv-epson-sc-p9500.so",
          "for the driver drv-epson-sc-p9500.so, but the printer of job page has heron.so"},
@@ -172,6 +169,35 @@ TEST_F(Printers, aMediaSetupThatDoesNotFitFailsTheJobAndSaysWhy)
         EXPECT_FALSE(out.printed);
         EXPECT_THAT(out.messages, HasSubstr(c.said));
     }
+}
+
+TEST_F(Printers, whatWouldFailEveryJobIsNotStored)
+{
+    const ADDEDPRINTER printer(server, "heron");
+    server.client("copy media " + printer.name + " Gone");
+    std::ofstream(server.root / "lib/icc/printers/gone.icc") << contentOf(server.root / "lib/icc/printers/printer.icc");
+    server.client("set media Gone output_profile=printers/gone.icc");
+    fs::remove(server.root / "lib/icc/printers/gone.icc");
+    const struct {
+        const char *item, *change, *said;
+    } cases[] = {
+        {"media", "x_resolution=0 y_resolution=0", "resolution of 0 x 0 dpi"},
+        {"media", "y_resolution=144", "144 x 144 dpi; it has 8 x 8, 72 x 72, 144 x 72"},
+        {"media", "x_resolution=-3", "can't be below 0"},
+        {"media", "output_profile=printers/nothing.icc", "There is no profile printers/nothing.icc"},
+        {"media", "colourspace=19", "it can be 1 (RGB), "},
+        {"pagesetup", "intent=9", "There is no rendering intent 9"},
+        {"pagesetup", "copies=100000", "999 are the most"},
+        {"pagesetup", "press_profile=../../etc/kx.conf", "There is no profile"},
+        {"destination", "plugin_file_name=rawsocket.so address=ipp://printer", "Printers aren't reached by ipp"},
+    };
+    for (const auto& c : cases) {
+        const std::string item = std::string(c.item) + ' ' + printer.name, before = server.client("show --all " + item);
+        EXPECT_THAT(server.client("set " + item + ' ' + c.change), HasSubstr(c.said)) << c.change;
+        EXPECT_EQ(server.client("show --all " + item), before) << c.change;
+    }
+    EXPECT_EQ(server.client("set media Gone dot_shape=1"), "") << "its profile was deleted later";
+    EXPECT_EQ(server.client("set pagesetup " + printer.name + " copies=999 intent=3"), "");
 }
 
 TEST_F(Printers, aFailedJobIsCuredByMendingWhatItLacked)
@@ -287,10 +313,10 @@ TEST_F(Printers, aChartIsPrintedWithTheClientsTicketMediaAndFlags)
 TEST_F(Printers, aFailedMaintenanceJobBlocksNoLaterOne)
 {
     server.client("settings destination 'Folder prints' Folder=");
-    server.client("maintain SC-P9500 'Print Nozzle Check Pattern'");
+    server.client("maintain SC-P9000 'Print Nozzle Check Pattern'");
     idOf(QUEUE_PRINT, JOBSTATUS_FAILED);
     server.client("settings destination 'Folder prints' Folder=prints");
-    server.client("maintain SC-P9500 'Print Nozzle Check Pattern'");
+    server.client("maintain SC-P9000 'Print Nozzle Check Pattern'");
     EXPECT_TRUE(waitUntil([&] { return !jobsIn(server, QUEUE_DONE).empty(); }));
 }
 

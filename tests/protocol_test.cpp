@@ -46,9 +46,9 @@ struct EXAMPLE {
 // A request of each command, about items that are stored for them and a job that has been printed.
 std::vector<EXAMPLE> examples(SERVERCONNECTION& client, const std::string& page)
 {
-    const DBASEFILEINFO setup = itemNamed(client, TYPE_PAGESETUP, "SC-P9500"),
-                        media = itemNamed(client, TYPE_MEDIASETUP, "Luster paper, 600 dpi"),
-                        printer = itemNamed(client, TYPE_PRINTER, "SC-P9500"),
+    const DBASEFILEINFO setup = itemNamed(client, TYPE_PAGESETUP, "SC-P9000"),
+                        media = itemNamed(client, TYPE_MEDIASETUP, "Glossy paper, 720 dpi"),
+                        printer = itemNamed(client, TYPE_PRINTER, "SC-P9000"),
                         folder = itemNamed(client, TYPE_DESTINATION, "Folder prints");
     const PACKETITEM wish = one<TYPE_JOBREQUEST>({.pagesetup_key = setup.key, .name = "page.ps"});
     const auto job = static_cast<unsigned>(client.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, {wish}, page).value);

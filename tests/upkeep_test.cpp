@@ -6,6 +6,7 @@
 #include <csignal>
 #include <fstream>
 #include <gmock/gmock.h>
+#include <thread>
 
 namespace fs = std::filesystem;
 using testing::HasSubstr;
@@ -20,6 +21,17 @@ void sql(const INSTALLATION& server, const std::string& text)
     SQLCONNECTION store;
     store.open(server.root / store_file);
     EXPECT_EQ(store.run(text.c_str()), SQLITE_OK) << store.error();
+}
+
+// The server lets no client store a missing profile, so the name is changed behind its back to one that is as long. It
+// notices that within 100 ms.
+void renameProfile(const INSTALLATION& server, const std::string& item, const std::string& from, const std::string& to)
+{
+    ASSERT_EQ(from.size(), to.size());
+    const std::string place = "instr(record, CAST('" + from + "' AS BLOB))", end = std::to_string(from.size());
+    sql(server, "UPDATE items SET version = version + 1, record = CAST(substr(record, 1, " + place + " - 1) || '" + to +
+                    "' || substr(record, " + place + " + " + end + ") AS BLOB) WHERE name = '" + item + "'");
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
 }
 
 // All that users rely on: each item with its id, name, owner and content, and the profiles.
@@ -75,14 +87,14 @@ TEST(Upkeep, aDamagedStoreIsRepairedAtTheStart)
     } cases[] = {
         {"a lost printer, its destination and that one's settings",
          [&] { sql(server, "DELETE FROM items WHERE class = 15 OR name = 'Folder prints'"); },
-         "Pagesetup SC-P9500 has missing Output, attempting"},
+         "Pagesetup SC-P9000 has missing Output, attempting"},
         {"a lost page set-up, which nothing names", [&] { sql(server, "DELETE FROM items WHERE class = 11"); },
-         "Restored lost Pagesetup SC-P9500"},
+         "Restored lost Pagesetup SC-P9000"},
         {"a garbled page set-up", [&] { sql(server, "UPDATE items SET record = x'ffffffff00' WHERE class = 11"); },
-         "Restored damaged Pagesetup SC-P9500 from rolling backup"},
+         "Restored damaged Pagesetup SC-P9000 from rolling backup"},
         {"driver options cut short",
          [&] {
-             sql(server, "UPDATE items SET record = substr(record, 1, 30) WHERE class = 26 AND name LIKE 'Luster%'");
+             sql(server, "UPDATE items SET record = substr(record, 1, 30) WHERE class = 26 AND name LIKE 'Glossy%'");
          },
          "Restored damaged Plug-in settings from rolling backup"},
         {"empty system settings", [&] { sql(server, "UPDATE items SET record = x'' WHERE class = 29"); },
@@ -115,7 +127,7 @@ TEST(Upkeep, aDamagedStoreIsRepairedAtTheStart)
     }
     cases[0].damage();
     EXPECT_THAT(start(server, {"-safe", "etc/kx.conf"}), Not(HasSubstr("Verifying integrity")));
-    EXPECT_THAT(server.client("broken"), HasSubstr("SC-P9500"));
+    EXPECT_THAT(server.client("broken"), HasSubstr("SC-P9000"));
     ASSERT_EQ(server.end(SIGTERM), 0);
 
     start(server);
@@ -129,33 +141,34 @@ TEST(Upkeep, clientsFindAndRepairWhatIsBroken)
 {
     INSTALLATION server;
     start(server);
-    server.client("remove media 'Luster paper, 600 dpi'");  // its driver options go with it
+    server.client("remove media 'Glossy paper, 720 dpi'");  // its driver options go with it
     EXPECT_THAT(server.client("broken"), HasSubstr("Pagesetup"));
     EXPECT_EQ(server.client("broken output"), "");
-    EXPECT_EQ(server.client("repair pagesetup SC-P9500"), "");
+    EXPECT_EQ(server.client("repair pagesetup SC-P9000"), "");
     EXPECT_EQ(server.client("broken"), "");
-    EXPECT_THAT(server.client("items usergui"), HasSubstr("Luster"));
+    EXPECT_THAT(server.client("items usergui"), HasSubstr("Glossy"));
 
-    server.client("remove output SC-P9500");
+    server.client("remove output SC-P9000");
     server.client("check");
     EXPECT_TRUE(waitUntil([&] { return server.client("broken").empty(); }));
 
     const struct {
-        const char *storage_class, *content, *logged;
+        const char *storage_class, *content, *logged, *profile = nullptr;
     } hopeless[] = {
         {"output", R"({"destination_key": "Folder prints"})", "no driver selected for Output New"},
         {"output", R"({"driver_file_name": "heron.so"})", "Output New does not point to an Output destination"},
         {"pagesetup", "{}", "Pagesetup New does not point to an Output"},
         {"pagesetup", R"({"printer_key": "0000000100000001"})", "Failed to restore missing Output from backup"},
         {"inputfilter", "{}", "no driver selected for Input filter New"},
-        {"jobticket", R"({"rgb_profile": "camera.icc"})",
-         "Failed to restore missing ICC Profile lib/icc/camera.icc from backup"},
-        {"jobticket", R"({"rgb_profile": "../../etc/kx.conf"})",
-         "Job ticket New names ICC Profile ../../etc/kx.conf, which lies outside"},
+        {"jobticket", R"({"rgb_profile": "monitors/sRGB.icc"})",
+         "Failed to restore missing ICC Profile lib/icc/cameras/first.icc from backup", "cameras/first.icc"},
+        {"jobticket", R"({"rgb_profile": "monitors/sRGB.icc"})",
+         "Job ticket New names ICC Profile ../../etc/kx.conf, which lies outside", "../../etc/kx.conf"},
     };
     for (const auto& c : hopeless) {
         const std::string item = std::string(c.storage_class) + " New";
         server.client("add " + item + json(server, c.content));
+        if (c.profile) renameProfile(server, "New", "monitors/sRGB.icc", c.profile);
         EXPECT_THAT(server.client("repair " + item), HasSubstr("is still broken")) << c.logged;
         EXPECT_THAT(server.log(), HasSubstr(c.logged));
         server.client("remove " + item);
@@ -168,7 +181,7 @@ TEST(Upkeep, upgradesRunAtTheStartUntilTheyAreDone)
     INSTALLATION server;
     start(server);
     server.client("add pagesetup Old" +
-                  json(server, R"({"printer_key": "SC-P9500", "x_resolution": 600, "version": 1})"));
+                  json(server, R"({"printer_key": "SC-P9000", "x_resolution": 600, "version": 1})"));
     ASSERT_EQ(server.end(SIGTERM), 0);
     const fs::path todo = server.root / "lib/postinstall/upgradestodo";
     const std::string lines = "upgrade v3 to v4\nupgrade v5.4 to v6\n";

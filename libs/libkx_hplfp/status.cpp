@@ -147,6 +147,7 @@ bool readInkSystem(const XMLELEMENT& document, PRINTERSTATUS& status)
 bool readConfiguration(const XMLELEMENT& document, const std::string& address, PRINTERSTATUS& status)
 {
     if (document.name != "Current_Printer_Configuration") return false;
+    status.model = document.child("Product_Name").text;
     const auto tell = [&](const char* caption, const char* name) {
         if (const XMLELEMENT& element = document.child(name))
             appendInfoPrinterstatus(status, 0, LINE_GENERAL, caption + element.text);

@@ -8,14 +8,15 @@
 #include "kxlib/plugins/plugin_info.h"
 #include "kxlib/plugins/printer_status.h"
 #include "kxlib/system/start.h"
+#include "programs/kxclient/model_names.h"
 #include "programs/kxclient/settings.h"
 
-#include <QRegularExpression>
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
 #include <functional>
 #include <optional>
+#include <set>
 #include <sstream>
 #include <thread>
 
@@ -24,7 +25,8 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int usual_screening = 7;
-constexpr auto time_for_next_paper = 20s, time_between_news = 10s;
+// A printer that is busy is asked for its papers again after a minute.
+constexpr auto time_to_answer = 20s, time_for_next_paper = 90s, time_between_news = 10s;
 
 struct RESOLUTION {
     double x = 0, y = 0;
@@ -34,7 +36,7 @@ struct RESOLUTION {
     }
 };
 
-constexpr RESOLUTION usual_resolution{600, 600};  // of a fair print; below it is a draft
+constexpr RESOLUTION usual_resolution{600, 600};
 
 struct WISHES {
     std::string name, model, address, driver, colours;
@@ -63,63 +65,59 @@ WISHES wishesIn(ARGUMENTS arguments)
 
 // ---- the driver
 
-bool holdsWord(const std::string& text, const std::string& word)
-{
-    const QRegularExpression whole("(^|\\W)" + QRegularExpression::escape(QString::fromStdString(word)) + "($|\\W)",
-                                   QRegularExpression::CaseInsensitiveOption);
-    return QString::fromStdString(text).contains(whole);
-}
-
-// Whether the text names the model, by all words of it. Some drivers write "iPF83x" and "SC-F63xx" for a series.
-bool names(const std::string& text, const std::string& model)
-{
-    const auto isNamed = [&](const QString& word) {
-        std::string name = word.toStdString();
-        for (std::size_t digits = 0; digits < 3 && digits < name.size(); ++digits) {
-            if (holdsWord(text, name)) return true;
-            name[name.size() - 1 - digits] = 'x';
-        }
-        return false;
-    };
-    const QStringList words = QString::fromStdString(model).split(' ', Qt::SkipEmptyParts);
-    return !words.isEmpty() && std::ranges::all_of(words, isNamed);
-}
-
 struct CHOSENDRIVER {
     OUTPUTDRIVERINFO info;
-    std::vector<PLUGINENTRY> others = {};  // which fit the model as well
+    std::optional<DRIVERMODEL> model = {};       // none: the user has named the driver's file
+    std::vector<DRIVERMODEL> other_widths = {};  // models that the name fits as well
+    std::vector<std::string> other_files = {};   // drivers of the same model
 };
 
-// Many models have two drivers. The one for which the server screens the page needs least from the printer's maker.
+void refuseUnknownModel(const std::vector<OUTPUTDRIVERINFO>& drivers, const std::string& typed)
+{
+    const std::vector<std::string> like = namesLike(drivers, typed);
+    throw SERVERERROR("There is no driver for \"" + typed + "\"" +
+                      (like.empty() ? "; `kxclient plugins drivers` lists them all"
+                                    : ". These are like it:\n    " + joined(like, "\n    ")));
+}
+
+// Many models have two drivers. The one for which the server screens the page needs least from the printer's maker; of
+// several, the one that was made for the fewest models.
 CHOSENDRIVER findDriver(SERVERCONNECTION& server, const WISHES& wishes)
 {
-    std::vector<PLUGINENTRY> drivers =
-        server.askForAll<TYPE_PLUGINENTRY>(KXLP_LIST_PLUGINS, one<TYPE_PLUGINREQUEST>({.kind = TYPE_OUTPUTDRIVERINFO}));
-    const auto isFile = [&](const std::string& name) {
-        return
-            [&name](const PLUGINENTRY& driver) { return driver.file_name == name || driver.file_name == name + ".so"; };
+    std::vector<OUTPUTDRIVERINFO> drivers = server.askForAll<TYPE_OUTPUTDRIVERINFO>(
+        KXLP_GET_PLUGIN_INFO, one<TYPE_PLUGINREQUEST>({.kind = TYPE_OUTPUTDRIVERINFO}));
+    const auto isFile = [](const std::string& name) {
+        return [&name](const OUTPUTDRIVERINFO& driver) {
+            return driver.file_name == name || driver.file_name == name + ".so";
+        };
     };
     if (const auto file = std::ranges::find_if(drivers, isFile(wishes.model)); file != drivers.end())
-        return {describeDriver(server, file->file_name)};
+        return {std::move(*file)};
     if (!wishes.driver.empty()) std::erase_if(drivers, std::not_fn(isFile(wishes.driver)));
     if (drivers.empty())
         throw SERVERERROR("There is no driver " + wishes.driver + "; `kxclient plugins drivers` lists them");
-    std::erase_if(drivers, [&](const PLUGINENTRY& driver) { return !names(driver.text, wishes.model); });
-    if (drivers.empty())
-        throw SERVERERROR("No driver fits \"" + wishes.model + "\"; `kxclient plugins drivers` lists them all");
-    if (drivers.size() == 1) return {describeDriver(server, drivers[0].file_name)};
+    const std::vector<DRIVEROFMODEL> found = modelsNamed(drivers, wishes.model);
+    if (found.empty()) refuseUnknownModel(drivers, wishes.model);
 
-    std::vector<OUTPUTDRIVERINFO> screened;
-    for (const PLUGINENTRY& driver : drivers)
-        if (OUTPUTDRIVERINFO info = describeDriver(server, driver.file_name); info.flags & OUTPUTDRIVER_SCREENED)
-            screened.push_back(std::move(info));
-    if (screened.size() != 1) {
-        std::string text = "Several drivers fit \"" + wishes.model + "\"; choose one with --driver:";
-        for (const PLUGINENTRY& driver : drivers) text += "\n    " + driver.file_name + "  " + driver.text;
-        throw SERVERERROR(text);
+    const auto rank = [](const DRIVEROFMODEL& each) {
+        const bool server_screens = each.driver->flags & OUTPUTDRIVER_SCREENED;
+        return std::pair(!server_screens, each.driver->models.size());
+    };
+    const DRIVEROFMODEL best = *std::ranges::min_element(found, {}, rank);
+    const auto isOther = [&](const DRIVEROFMODEL& each) {
+        return !isSameButForWidth(each.model->name, best.model->name);
+    };
+    if (std::ranges::any_of(found, isOther)) {
+        std::set<std::string> names;
+        for (const DRIVEROFMODEL& each : found) names.insert(each.model->name);
+        throw SERVERERROR("Several models are named \"" + wishes.model + "\":\n    " + joined(names, "\n    "));
     }
-    std::erase_if(drivers, isFile(screened[0].file_name));
-    return {std::move(screened[0]), std::move(drivers)};
+    CHOSENDRIVER chosen{*best.driver, *best.model};
+    for (const DRIVEROFMODEL& other : found) {
+        if (other.driver == best.driver && other.model != best.model) chosen.other_widths.push_back(*other.model);
+        if (other.driver != best.driver) chosen.other_files.push_back(other.driver->file_name);
+    }
+    return chosen;
 }
 
 struct COLOURWORD {
@@ -222,52 +220,33 @@ struct OUTCOME {
 // The driver options of a stored media set-up. What the driver refuses is thrown.
 class MEDIAOPTIONS {
 public:
-    MEDIAOPTIONS(SERVERCONNECTION& server, int media_id) : server_(server), id_(media_id) {}
+    MEDIAOPTIONS(SERVERCONNECTION& server, int media_id, const CHOSENDRIVER& driver)
+        : server_(server), id_(media_id), driver_(driver)
+    {
+    }
 
-    // The driver's defaults for the model that the user has named, then what he has set. A sentence for each choice
-    // that the driver has changed.
+    // The driver's defaults for the model, then what the user has set, and the print mode for his resolution. The
+    // answer has a sentence for each choice that the driver has changed.
     std::vector<std::string> choose(const WISHES& wishes, SERVER_COLOURSPACE colourspace)
     {
         colourspace_ = colourspace;
         options_ =
             server_.askFor<TYPE_USERGUI>(KXLP_GET_NEW_DRIVER_CUSTOM_DATA, one<TYPE_PLUGINREQUEST>({.item_id = id_}));
-        chooseModel(wishes.model);
-        update();
+        if (USERGUIGADGET* const model = optionWithId(driver_.info.model_option); model && driver_.model)
+            if (driver_.model->choice >= 0) model->value = driver_.model->choice;
+        updateDriverOptions(server_, id_, colourspace_, options_);
         std::vector<SETTINGWISH> set;
-        for (const std::string& setting : wishes.settings) {
-            set.push_back(assign(setting));
-            update();
-        }
-        store();
-        return unfulfilled(set, options_);
-    }
-
-    // The first of those that come nearest to the resolution, unless the user has set one. Without a resolution the
-    // driver's own mode stays, but for a draft, which is coarser than usual.
-    void choosePrintMode(const WISHES& wishes)
-    {
-        const RESOLUTION wanted = wishes.resolution.value_or(usual_resolution), present = outcome().resolution();
-        if (!wishes.resolution && present.x >= wanted.x && present.y >= wanted.y) return;
-        const auto mode = std::ranges::find_if(options_.gadgets, [](const USERGUIGADGET& gadget) {
-            return gadget.kind == UG_CHOICE && gadget.display == UGD_PRINT_MODE;
-        });
-        if (mode == options_.gadgets.end()) return;
-        for (const std::string& setting : wishes.settings)
-            if (setting.starts_with(mode->label + '=')) return;
-        const auto place = static_cast<std::size_t>(mode - options_.gadgets.begin());
-        const USERGUI before = options_;
-        USERGUI best = before;
-        double least = present.distanceTo(wanted);
-        for (int choice = 0; least > 0 && choice < std::ssize(before.gadgets[place].choices); ++choice) {
-            options_ = before;
-            options_.gadgets[place].value = choice;
-            if (const double distance = distanceOfOptions(wanted); distance < least) {
-                least = distance;
-                best = options_;
+        if (!lacksPapers()) {
+            for (const std::string& setting : wishes.settings) {
+                set.push_back(assignSetting(options_, setting));
+                updateDriverOptions(server_, id_, colourspace_, options_);
             }
+            if (driver_.info.flags & OUTPUTDRIVER_RESOLUTION && !hasSetPrintMode(set)) choosePrintMode(wishes);
         }
-        options_ = best;
-        store();
+        options_ =
+            server_.askFor<TYPE_USERGUI>(KXLP_PUT_DRIVER_CUSTOM_DATA, {PACKETITEM::make<TYPE_DBREQUEST>({.id = id_}),
+                                                                       PACKETITEM::make<TYPE_USERGUI>(options_)});
+        return unfulfilled(set, options_);
     }
 
     // For this answer the server loads the driver as it does for a job.
@@ -282,67 +261,68 @@ public:
         return outcome;
     }
 
-    // The options that tell which inks are in the printer, as --set takes them.
-    std::string inkSets() const
+    // Some printers list their papers themselves.
+    std::size_t papers()
     {
-        std::string text;
-        for (const USERGUIGADGET& gadget : options_.gadgets) {
-            if (gadget.kind != UG_CHOICE || !gadget.label.starts_with("Ink")) continue;
-            text += "\n    --set '" + gadget.label + "=" + joined(gadget.choices, " | ") + '\'';
-        }
-        return text;
+        const USERGUIGADGET* const paper = optionWithId(driver_.info.paper_option);
+        return paper ? paper->choices.size() : 0;
+    }
+    bool lacksPapers() { return driver_.info.paper_option >= 0 && papers() == 0; }
+
+    // The options that choose the inks and a model, as --set takes them.
+    std::string inkSets()
+    {
+        const USERGUIGADGET* const inks = optionWithId(driver_.info.ink_option);
+        return inks ? '\'' + inks->label + '=' + joined(inks->choices, " | ") + '\'' : "";
+    }
+    std::string settingOf(const DRIVERMODEL& model)
+    {
+        const USERGUIGADGET* const option = optionWithId(driver_.info.model_option);
+        return option ? '\'' + option->label + '=' + option->choices.at(std::size_t(model.choice)) + '\'' : "";
     }
 
-    // Those that have come from the printer.
-    std::size_t papers() const
+    // The name of the model that is stored; the driver's own where it has no option for it.
+    std::string model()
     {
-        const auto papers = std::ranges::find_if(options_.gadgets, [](const USERGUIGADGET& gadget) {
-            return gadget.flags & GADGET_MAINTAINED && holdsWord(gadget.label, "Paper type");
-        });
-        return papers == options_.gadgets.end() ? 0 : papers->choices.size();
+        const USERGUIGADGET* const option = optionWithId(driver_.info.model_option);
+        const auto isStored = [&](const DRIVERMODEL& model) { return !option || model.choice == option->value; };
+        if (driver_.model && isStored(*driver_.model)) return driver_.model->name;
+        const auto stored = std::ranges::find_if(driver_.info.models, isStored);
+        const bool is_certain = option || driver_.info.models.size() == 1;
+        return is_certain && stored != driver_.info.models.end() ? stored->name : driver_.info.file_name;
     }
 
 private:
-    SETTINGWISH assign(const std::string& setting)
+    USERGUIGADGET* optionWithId(int id)
     {
-        try {
-            return assignSetting(options_, setting);
-        } catch (const SERVERERROR&) {
-            store();
-            outcome();  // a printer whose papers are missing has few options yet, and says so here
-            throw;
-        }
+        const auto option = std::ranges::find_if(options_.gadgets, [&](const USERGUIGADGET& gadget) {
+            return id >= 0 && gadget.id == static_cast<unsigned>(id);
+        });
+        return option == options_.gadgets.end() ? nullptr : &*option;
     }
-    void chooseModel(const std::string& model)
+    bool hasSetPrintMode(const std::vector<SETTINGWISH>& set) const
     {
-        for (USERGUIGADGET& gadget : options_.gadgets) {
-            if (gadget.kind != UG_CHOICE || !holdsWord(gadget.label, "Printer model")) continue;
-            const auto fits = [&](const std::string& choice) { return names(choice, model); };
-            if (std::ranges::count_if(gadget.choices, fits) == 1)
-                gadget.value = static_cast<int>(std::ranges::find_if(gadget.choices, fits) - gadget.choices.begin());
-        }
+        return std::ranges::any_of(options_.gadgets, [&](const USERGUIGADGET& gadget) {
+            return gadget.display == UGD_PRINT_MODE && std::ranges::count(set, gadget.id, &SETTINGWISH::gadget) > 0;
+        });
     }
-    double distanceOfOptions(RESOLUTION wanted)
+    void choosePrintMode(const WISHES& wishes)
     {
-        try {
-            update();
-            store();
-            return outcome().resolution().distanceTo(wanted);
-        } catch (const SERVERERROR& error) {
-            if (!error.code) throw;
-            return HUGE_VAL;  // the driver refuses this print mode
-        }
-    }
-    void update() { updateDriverOptions(server_, id_, colourspace_, options_); }
-    void store()
-    {
+        const RESOLUTION wanted = wishes.resolution.value_or(RESOLUTION());
+        const MEDIASETUP media{.driver_file_name = driver_.info.file_name,
+                               .x_resolution = wanted.x,
+                               .y_resolution = wanted.y,
+                               .colourspace = colourspace_};
+        const DBREQUEST request{.id = id_, .value = static_cast<int>(colourspace_)};
         options_ =
-            server_.askFor<TYPE_USERGUI>(KXLP_PUT_DRIVER_CUSTOM_DATA, {PACKETITEM::make<TYPE_DBREQUEST>({.id = id_}),
-                                                                       PACKETITEM::make<TYPE_USERGUI>(options_)});
+            server_.askFor<TYPE_USERGUI>(KXLP_UPDATE_DRIVER_CUSTOM_DATA, {PACKETITEM::make<TYPE_DBREQUEST>(request),
+                                                                          PACKETITEM::make<TYPE_USERGUI>(options_),
+                                                                          PACKETITEM::make<TYPE_MEDIASETUP>(media)});
     }
 
     SERVERCONNECTION& server_;
     const int id_;
+    const CHOSENDRIVER& driver_;
     SERVER_COLOURSPACE colourspace_ = CS_CMYK;
     USERGUI options_;
 };
@@ -362,23 +342,25 @@ std::vector<CMYKCOLOUR> coloursOfOwnProfile(SERVER_COLOURSPACE colourspace, cons
 struct COMPLETEDMEDIA {
     MEDIASETUP media;
     const char* colours = "";
-    std::size_t papers = 0;  // of which the printer offers so many; 0: the driver has its own
+    std::string model;
+    std::vector<std::string> other_widths = {};  // the settings that make it another one
+    std::size_t papers = 0;                      // of which the printer or the driver offers so many
     std::vector<std::string> missing_files = {};
     std::vector<CMYKCOLOUR> profile_colours = {};  // empty: it needs no profile of the user's
 };
 
 // Gives the media set-up the first of the colour spaces in which the driver takes all of the user's choices, its
-// options, and the resolution that they bring.
-COMPLETEDMEDIA completeMedia(SERVERCONNECTION& server, int id, const OUTPUTDRIVERINFO& driver,
-                             const std::vector<COLOURWORD>& colours, const WISHES& wishes)
+// options, and the resolution that they bring. Without the printer's papers nothing comes back.
+std::optional<COMPLETEDMEDIA> completeMedia(SERVERCONNECTION& server, int id, const CHOSENDRIVER& driver,
+                                            const std::vector<COLOURWORD>& colours, const WISHES& wishes)
 {
-    MEDIAOPTIONS options(server, id);
-    if (!(driver.flags & OUTPUTDRIVER_CUSTOM_DATA) && !wishes.settings.empty())
-        throw SERVERERROR("The driver has no options");
+    MEDIAOPTIONS options(server, id, driver);
+    const bool has_options = driver.info.flags & OUTPUTDRIVER_CUSTOM_DATA;
+    if (!has_options && !wishes.settings.empty()) throw SERVERERROR("The driver has no options");
     std::string refusal;
     const auto takesChoices = [&](const COLOURWORD& word) {
         changeItem<TYPE_MEDIASETUP>(server, id, [&](MEDIASETUP& media) { media.colourspace = word.colourspace; });
-        if (!(driver.flags & OUTPUTDRIVER_CUSTOM_DATA)) return true;
+        if (!has_options) return true;
         try {
             const std::vector<std::string> refused = options.choose(wishes, word.colourspace);
             if (!refused.empty()) refusal = refused[0];
@@ -392,21 +374,24 @@ COMPLETEDMEDIA completeMedia(SERVERCONNECTION& server, int id, const OUTPUTDRIVE
     const auto chosen = std::ranges::find_if(colours, takesChoices);
     if (chosen == colours.end()) {
         std::string text = "Nothing was added. " + refusal;
-        const std::vector<COLOURWORD> all = coloursFor(driver, "");
+        const std::vector<COLOURWORD> all = coloursFor(driver.info, "");
         const auto other = wishes.colours.empty() ? all.end() : std::ranges::find_if(all, takesChoices);
         if (other != all.end()) text += std::string("; --colours ") + other->word + " allows it";
         throw SERVERERROR(text);
     }
-    if (driver.flags & OUTPUTDRIVER_RESOLUTION) options.choosePrintMode(wishes);
+    if (has_options && options.lacksPapers()) return std::nullopt;
     const OUTCOME outcome = options.outcome();
     COMPLETEDMEDIA done{.colours = chosen->word,
+                        .model = options.model(),
                         .papers = options.papers(),
                         .missing_files = outcome.missing_files,
                         .profile_colours = coloursOfOwnProfile(chosen->colourspace, outcome.inks)};
+    for (const DRIVERMODEL& other : driver.other_widths) done.other_widths.push_back(options.settingOf(other));
     constexpr std::size_t cmyk = 4;
     if (chosen->colourspace == CS_CMYKNCOLOUR && done.profile_colours.size() == cmyk)
-        throw SERVERERROR("Nothing was added. With these options the printer has no colour inks beyond CMYK" +
-                          options.inkSets());
+        throw SERVERERROR(
+            "Nothing was added. With these options the printer has no colour inks beyond CMYK\n    --set " +
+            options.inkSets());
     changeItem<TYPE_MEDIASETUP>(server, id, [&](MEDIASETUP& media) {
         media.x_resolution = outcome.resolution().x;
         media.y_resolution = outcome.resolution().y;
@@ -415,50 +400,104 @@ COMPLETEDMEDIA completeMedia(SERVERCONNECTION& server, int id, const OUTPUTDRIVE
     return done;
 }
 
-// Some drivers know neither papers nor print modes until their status monitor has fetched them from the printer. While
-// they come, the driver's reasons go on changing.
-COMPLETEDMEDIA completeMediaInTime(SERVERCONNECTION& server, int id, const OUTPUTDRIVERINFO& driver,
-                                   const std::vector<COLOURWORD>& colours, const WISHES& wishes, bool monitored)
+// ---- the printer itself
+
+// Empty if the printer takes a connection now, else what is wrong.
+std::string whyUnreachable(SERVERCONNECTION& server, int destination_id)
 {
-    std::string reasons;
-    auto end = std::chrono::steady_clock::now(), next_news = end + time_between_news;
-    for (;; std::this_thread::sleep_for(1s)) {
-        try {
-            return completeMedia(server, id, driver, colours, wishes);
-        } catch (const SERVERERROR& error) {
-            if (error.code == KXLP_ERR_PERMISSION || error.reasons.empty()) throw;
-            const auto now = std::chrono::steady_clock::now();
-            if (monitored && holdsWord(error.reasons, "media") && error.reasons != reasons) {
-                if (reasons.empty())
-                    std::fprintf(stderr, "kxclient: waiting for %s to list its papers\n", wishes.address.c_str());
-                reasons = error.reasons;
-                end = now + time_for_next_paper;
-            }
-            if (now >= end) throw SERVERERROR("Nothing was added. " + driver.file_name + " says", 0, error.reasons);
-            if (now >= next_news) {
-                std::istringstream lines(reasons);
-                std::string first;  // it counts the papers
-                std::getline(lines >> std::ws, first);
-                std::fprintf(stderr, "kxclient: %s\n", first.c_str());
-                next_news = now + time_between_news;
-            }
-        }
-    }
+    return server.askFor<TYPE_PATHENTRY>(KXLP_TEST_DESTINATION, one<TYPE_DBREQUEST>({.id = destination_id})).path;
 }
 
-// Printers of one model can have papers of their own. Where the options tell them apart by their serial numbers, the
-// new set-up gets the papers of its printer, as soon as that has told its number and listed them.
-void chooseOwnPapers(SERVERCONNECTION& server, int media_id, int printer_id)
+struct NEWPRINTER {
+    DBASEFILEINFO printer, destination;
+    bool monitored = false;
+};
+
+// Waits until the printer has handed out its papers, which its status monitor fetches. Without them its driver knows no
+// print mode. While they come, the driver's reasons go on changing.
+class PAPERWAIT {
+public:
+    PAPERWAIT(SERVERCONNECTION& server, const CHOSENDRIVER& driver, const WISHES& wishes, const NEWPRINTER& items)
+        : server_(server), driver_(driver), wishes_(wishes), items_(items)
+    {
+    }
+
+    // Throws when they won't come.
+    void goOn(int media_id)
+    {
+        if (!items_.monitored)
+            throw SERVERERROR(
+                "Nothing was added. The printer lists its papers itself: add it with its address, while it is on");
+        refuseOtherModel();
+        const std::string reasons = reasonsOf(media_id);
+        const auto now = CLOCK::now();
+        const bool was_unreachable = !unreachable_.empty();
+        if (was_unreachable) unreachable_ = whyUnreachable(server_, items_.destination.id);
+        if (was_unreachable && unreachable_.empty()) end_ = now + time_for_next_paper;
+        if (reasons != reasons_) {
+            if (reasons_.empty())
+                std::fprintf(stderr, "kxclient: waiting for %s to list its papers\n", wishes_.address.c_str());
+            else end_ = now + time_for_next_paper;
+            reasons_ = reasons;
+        }
+        if (now >= end_) {
+            if (!unreachable_.empty()) throw SERVERERROR("Nothing was added. " + unreachable_);
+            throw SERVERERROR("Nothing was added. " + driver_.info.file_name + " says", 0, reasons_);
+        }
+        if (now >= next_news_) {
+            std::istringstream lines(reasons_);
+            std::string first;  // it counts the papers
+            std::getline(lines >> std::ws, first);
+            std::fprintf(stderr, "kxclient: %s\n", first.c_str());
+            next_news_ = now + time_between_news;
+        }
+        std::this_thread::sleep_for(1s);
+    }
+
+private:
+    using CLOCK = std::chrono::steady_clock;
+
+    void refuseOtherModel()
+    {
+        if (!driver_.model) return;
+        for (const PRINTERSTATUS& status : server_.askForAll<TYPE_PRINTERSTATUS>(
+                 KXLP_GET_PRINTER_STATUS, one<TYPE_DBREQUEST>({.id = items_.printer.id})))
+            if (!status.model.empty() && !isNameOf(status.model, *driver_.model, driver_.info))
+                throw SERVERERROR("Nothing was added. The printer at " + wishes_.address + " is no " +
+                                  driver_.model->name + "; it calls itself " + plain(status.model));
+    }
+    std::string reasonsOf(int media_id)
+    {
+        try {
+            server_.ask(KXLP_GET_NEW_DENSITY_LUT, one<TYPE_DBREQUEST>({.id = media_id}));
+            return {};  // they have just come
+        } catch (const SERVERERROR& error) {
+            if (error.code == KXLP_ERR_PERMISSION || error.reasons.empty()) throw;
+            return error.reasons;
+        }
+    }
+
+    SERVERCONNECTION& server_;
+    const CHOSENDRIVER& driver_;
+    const WISHES& wishes_;
+    const NEWPRINTER& items_;
+    std::string unreachable_ = "Nobody has asked it yet", reasons_;
+    CLOCK::time_point end_ = CLOCK::now() + time_to_answer, next_news_ = CLOCK::now() + time_between_news;
+};
+
+// Printers of one model can have papers of their own. Where an option tells them apart by their serial numbers, the new
+// set-up gets the papers of its printer, as soon as that has told its number and listed them.
+void chooseOwnPapers(SERVERCONNECTION& server, int media_id, const OUTPUTDRIVERINFO& driver, int printer_id)
 {
-    constexpr const char* label = "Serial Number";
+    if (driver.serial_option < 0) return;
     USERGUI options = server.askFor<TYPE_USERGUI>(KXLP_GET_DRIVER_CUSTOM_DATA, one<TYPE_DBREQUEST>({.id = media_id}));
-    const auto numbers = std::ranges::find(options.gadgets, label, &USERGUIGADGET::label);
-    if (numbers == options.gadgets.end() || numbers->kind != UG_CHOICE || numbers->value != 0) return;
+    const auto numbers = std::ranges::find(options.gadgets, unsigned(driver.serial_option), &USERGUIGADGET::id);
+    if (numbers == options.gadgets.end() || numbers->value != 0) return;
     for (const PRINTERSTATUS& status :
-         server.askForAll<TYPE_PRINTERSTATUS>(KXLP_GET_PRINTER_STATUS, one<TYPE_DBREQUEST>({.id = printer_id})))
-        for (const PRINTERSTATUSLINE& line : status.infos)
-            for (std::size_t i = 1; i < numbers->choices.size(); ++i)
-                if (line.text == label + (" : " + numbers->choices[i])) numbers->value = static_cast<int>(i);
+         server.askForAll<TYPE_PRINTERSTATUS>(KXLP_GET_PRINTER_STATUS, one<TYPE_DBREQUEST>({.id = printer_id}))) {
+        const auto own = std::ranges::find(numbers->choices, status.serial_number);
+        if (own != numbers->choices.end()) numbers->value = static_cast<int>(own - numbers->choices.begin());
+    }
     if (numbers->value == 0) return;
     try {
         server.ask(KXLP_PUT_DRIVER_CUSTOM_DATA,
@@ -485,33 +524,40 @@ std::string hotFolder(const std::string& name)
 int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const WISHES wishes = wishesIn(std::move(arguments));
-    const auto [driver, other_drivers] = findDriver(server, wishes);
-    const std::vector<COLOURWORD> colours = coloursFor(driver, wishes.colours);
+    const CHOSENDRIVER driver = findDriver(server, wishes);
+    const std::vector<COLOURWORD> colours = coloursFor(driver.info, wishes.colours);
     for (const unsigned storage_class : {TYPE_DESTINATION, TYPE_PRINTER, TYPE_MEDIASETUP, TYPE_PAGESETUP})
         checkNameIsFree(server, storage_class, wishes.name);
 
     NEWITEMS items(server, wishes.name);
-    const bool monitored = !wishes.address.empty() && driver.flags & OUTPUTDRIVER_STATUS_MONITOR;
-    const DBASEFILEINFO destination = items.add<TYPE_DESTINATION>(destinationFor(server, items, wishes.address));
-    const DBASEFILEINFO printer =
-        items.add<TYPE_PRINTER>({.flags = PRINTER_ENABLED | (monitored ? PRINTER_STATUS_MONITOR : 0u),
-                                 .destination_key = destination.key,
-                                 .driver_file_name = driver.file_name});
+    NEWPRINTER added{.monitored = !wishes.address.empty() && driver.info.flags & OUTPUTDRIVER_STATUS_MONITOR};
+    added.destination = items.add<TYPE_DESTINATION>(destinationFor(server, items, wishes.address));
+    added.printer = items.add<TYPE_PRINTER>({.flags = PRINTER_ENABLED | (added.monitored ? PRINTER_STATUS_MONITOR : 0u),
+                                             .destination_key = added.destination.key,
+                                             .driver_file_name = driver.info.file_name});
     // Without an output profile it prints with the installation's profile for its colours.
-    const RESOLUTION listed = listedResolution(driver, wishes.resolution.value_or(usual_resolution));
-    const DBASEFILEINFO paper =
-        items.add<TYPE_MEDIASETUP>({.driver_file_name = driver.file_name,
-                                    .x_resolution = listed.x,
-                                    .y_resolution = listed.y,
-                                    .colourspace = colours.at(0).colourspace,
-                                    .screening_method = driver.flags & OUTPUTDRIVER_SCREENED ? usual_screening : 0});
-    const auto [media, colour_word, papers, missing_files, profile_colours] =
-        completeMediaInTime(server, paper.id, driver, colours, wishes, monitored);
-    if (monitored && driver.flags & OUTPUTDRIVER_CUSTOM_DATA) chooseOwnPapers(server, paper.id, printer.id);
+    const RESOLUTION listed = listedResolution(driver.info, wishes.resolution.value_or(usual_resolution));
+    const DBASEFILEINFO paper = items.add<TYPE_MEDIASETUP>(
+        {.driver_file_name = driver.info.file_name,
+         .x_resolution = listed.x,
+         .y_resolution = listed.y,
+         .colourspace = colours.at(0).colourspace,
+         .screening_method = driver.info.flags & OUTPUTDRIVER_SCREENED ? usual_screening : 0});
+    std::optional<COMPLETEDMEDIA> done;
+    try {
+        for (PAPERWAIT papers(server, driver, wishes, added);
+             !(done = completeMedia(server, paper.id, driver, colours, wishes));)
+            papers.goOn(paper.id);
+    } catch (const SERVERERROR& error) {
+        if (!error.code || error.reasons.empty()) throw;
+        throw SERVERERROR("Nothing was added. " + driver.info.file_name + " says", 0, error.reasons);
+    }
+    if (added.monitored) chooseOwnPapers(server, paper.id, driver.info, added.printer.id);
+    const MEDIASETUP& media = done->media;
     items.add<TYPE_PAGESETUP>(
         {.x_resolution = media.x_resolution,
          .colourspace = media.colourspace,
-         .printer_key = printer.key,
+         .printer_key = added.printer.key,
          .press_profile = "match/cmyk.icc",
          .rgb_profile = "monitors/sRGB.icc",
          .intent = 1,
@@ -521,21 +567,25 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
          .media_key = paper.key});
     items.keep();
 
-    std::printf("Added %s: %s, %s, %.0f x %.0f dpi\n", wishes.name.c_str(), driver.file_name.c_str(), colour_word,
-                media.x_resolution, media.y_resolution);
-    std::printf("It prints to %s\n", wishes.address.empty() ? "the prints folder" : wishes.address.c_str());
-    if (monitored && papers > 0)
-        std::printf("It has %zu papers; `kxclient settings media '%s'` lists and chooses them\n", papers,
-                    wishes.name.c_str());
-    for (const std::string& file : missing_files)
+    const char* const name = wishes.name.c_str();
+    std::printf("Added %s: %s, %s, %.0f x %.0f dpi\n", name, done->model.c_str(), done->colours, media.x_resolution,
+                media.y_resolution);
+    for (const std::string& setting : done->other_widths)
+        std::printf("If yours has another width: kxclient settings media '%s' %s\n", name, setting.c_str());
+    if (added.monitored && done->papers > 0)
+        std::printf("It has %zu papers; `kxclient settings media '%s'` lists and chooses them\n", done->papers, name);
+    for (const std::string& file : done->missing_files)
         std::printf("%s is missing; get it from the printer's maker, or jobs may fail\n", file.c_str());
-    if (!profile_colours.empty())
+    if (!done->profile_colours.empty())
         std::printf("It prints once it has a profile with %zu channels (%s):\n"
                     "    kxclient set media '%s' output_profile=printers/NAME.icc\n",
-                    profile_colours.size(), joined(profile_colours, ", ", &CMYKCOLOUR::name).c_str(),
-                    wishes.name.c_str());
-    for (const PLUGINENTRY& other : other_drivers)
-        std::printf("The model's other driver, %s, is chosen with --driver\n", other.file_name.c_str());
+                    done->profile_colours.size(), joined(done->profile_colours, ", ", &CMYKCOLOUR::name).c_str(), name);
+    for (const std::string& file : driver.other_files)
+        std::printf("The model's other driver, %s, is chosen with --driver\n", file.c_str());
     std::printf("Drop files into %s\n", hotFolder(wishes.name).c_str());
+    const std::string unreachable = wishes.address.empty() ? "" : whyUnreachable(server, added.destination.id);
+    if (wishes.address.empty()) std::puts("It prints to the prints folder");
+    else if (unreachable.empty()) std::printf("It prints to %s, which answers\n", wishes.address.c_str());
+    else std::printf("It prints to %s, once that can be reached: %s\n", wishes.address.c_str(), unreachable.c_str());
     return 0;
 }

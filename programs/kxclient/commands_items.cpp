@@ -215,10 +215,7 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
         port_before = rawPortIn(info.storage_class, fields);
         for (std::size_t i = 1 + named; i < arguments.size(); ++i) assign(info.storage_class, fields, arguments[i]);
         after = switchesOf(info.storage_class, fields);
-        PACKETITEM changed = itemOfJson(server, info.storage_class, fields);
-        const MEDIASETUP* const media = changed.get<TYPE_MEDIASETUP>();
-        if (media && media->colourspace != item.get<TYPE_MEDIASETUP>()->colourspace) checkColourspace(server, *media);
-        return changed;
+        return itemOfJson(server, info.storage_class, fields);
     };
     const auto change = [&] { changeStored(server, info.id, assignAll); };
     if (info.storage_class == TYPE_MEDIASETUP) changeMedia(server, info.id, change);
@@ -419,11 +416,11 @@ std::span<const CLIENTCOMMAND> itemCommands()
         {"set", "CLASS [NAME] FIELD=VALUE...", "changes fields of an item", 2, any_number, setFields,
          "A value is a text, a number, another item's name or JSON. += and -= set and clear bits.\n"
          "Inputs, nesting, rotation and the like have names; with no FIELD=VALUE they are listed.\n"
-         "    kxclient set pagesetup SC-P9500\n"
-         "    kxclient set pagesetup SC-P9500 copies=2 rotation=90 raw_port=on tcp_port=9100\n"
+         "    kxclient set pagesetup SC-P9000\n"
+         "    kxclient set pagesetup SC-P9000 copies=2 rotation=90 raw_port=on tcp_port=9100\n"
          "    kxclient set system render_slots=4 options+=0x100\n"
          "A calibration chart below each page, read by the printer's own instrument:\n"
-         "    kxclient set pagesetup SC-P9500 calibration_check=on measuring_file_name=printer.so"},
+         "    kxclient set pagesetup SC-P9000 calibration_check=on measuring_file_name=printer.so"},
         {"copy", "CLASS NAME NEWNAME", "a new item like another one", 3, 3, copyItem,
          "It gets plug-in settings, a raw port and a hot folder of its own. A further paper with its hot folder:\n"
          "    kxclient copy media Roll Glossy\n"
@@ -431,7 +428,7 @@ std::span<const CLIENTCOMMAND> itemCommands()
          "    kxclient set pagesetup Glossy media_key=Glossy"},
         {"add", "CLASS NAME [FILE]", "stores a new item from JSON", 2, 3, addItem,
          "Without a file it is read from standard input. Where a field names another item, that item's name will do:\n"
-         "    echo '{\"printer_key\": \"SC-P9500\", \"media_key\": \"Luster paper, 600 dpi\"}' | kxclient add pagesetup Posters\n"
+         "    echo '{\"printer_key\": \"SC-P9000\", \"media_key\": \"Glossy paper, 720 dpi\"}' | kxclient add pagesetup Posters\n"
          "Two printers behind one queue and hot folder:\n"
          "    echo '{\"members\": [{\"key\": \"Left\"}, {\"key\": \"Right\"}]}' | kxclient add pool Both\n"
          "    kxclient set pool Both hot_folder=on"},

@@ -207,8 +207,9 @@ std::span<const CLIENTCOMMAND> printerCommands()
     static constexpr CLIENTCOMMAND commands[] = {
         {"addprinter", "NAME MODEL [ADDRESS]", "sets up a printer with its paper and its hot folder", 2, any_number,
          addPrinter,
-         "MODEL is the model's name, such as SC-P9500; `kxclient plugins drivers` lists them. A driver's file name will\n"
-         "do as well. ADDRESS is the printer's HOST or HOST:PORT; without one, print files go to the prints folder.\n"
+         "MODEL is the name that stands on the machine, with or without the maker's, such as SC-P9000 or\n"
+         "'HP DesignJet Z6 24in'. A driver's file name will do as well; `kxclient plugins drivers` lists them. ADDRESS is\n"
+         "the printer's HOST or HOST:PORT; without one, print files go to the prints folder.\n"
          "Destination, printer, media set-up and page set-up all get the NAME.\n"
          "    --driver FILE         this driver, where several fit the model\n"
          "    --colours SPACE       cmyk, rgb, grey or black; extended, which is CMYK with the printer's red, orange,\n"
@@ -228,8 +229,8 @@ std::span<const CLIENTCOMMAND> printerCommands()
         {"settings", "CLASS NAME [LABEL=VALUE...]", "shows or changes what a plug-in can be told", 2, any_number,
          settings,
          "For media (the printer driver's options), destinations, input filters and book filters:\n"
-         "    kxclient settings media 'Luster paper, 600 dpi'\n"
-         "    kxclient settings media 'Luster paper, 600 dpi' 'Cutter Control=Auto Cutting Off'\n"
+         "    kxclient settings media 'Glossy paper, 720 dpi'\n"
+         "    kxclient settings media 'Glossy paper, 720 dpi' 'Cutter Control=Auto Cutting Off'\n"
          "Several are set in the order given, since one can decide what another offers."},
         {"test", "DESTINATION", "whether a destination can be reached", 1, 1, testDestination},
         {"plugins", "KIND", "what is installed", 1, 1, listPlugins,

@@ -271,17 +271,6 @@ void renewSettings(SERVERCONNECTION& server, const DBASEFILEINFO& item)
                {PACKETITEM::make<TYPE_DBREQUEST>(request), PACKETITEM::make<TYPE_USERGUI>(std::move(settings))});
 }
 
-void checkColourspace(SERVERCONNECTION& server, const MEDIASETUP& media)
-{
-    const std::vector<SERVER_COLOURSPACE> possible = describeDriver(server, media.driver_file_name).colourspaces;
-    if (std::ranges::count(possible, media.colourspace) > 0) return;
-    const auto numberAndName = [](SERVER_COLOURSPACE colourspace) {
-        return std::to_string(colourspace) + " (" + colourspaceHumanReadableName(colourspace) + ')';
-    };
-    throw SERVERERROR("The driver " + media.driver_file_name + " doesn't print in this colour space; it can be " +
-                      joined(possible, ", ", numberAndName));
-}
-
 void changeMedia(SERVERCONNECTION& server, int id, const std::function<void()>& change)
 {
     const auto options = [&]() -> std::optional<USERGUI> {

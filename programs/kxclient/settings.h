@@ -27,9 +27,6 @@ std::optional<DBASEFILEINFO> settingsItem(SERVERCONNECTION& server, const DBASEF
 // Hands the stored settings to the plug-in once more, which brings the item in line with them.
 void renewSettings(SERVERCONNECTION& server, const DBASEFILEINFO& item);
 
-// Throws when the driver of the media set-up doesn't print in its colour space.
-void checkColourspace(SERVERCONNECTION& server, const MEDIASETUP& media);
-
 // Runs a change of a media set-up, and tells which of its driver's options have changed with it.
 void changeMedia(SERVERCONNECTION& server, int id, const std::function<void()>& change);
 

@@ -17,7 +17,10 @@ std::optional<OUTPUTDRIVERINFO> OutputDriverGetInfo()
                             .flags = OUTPUTDRIVER_CUSTOM_DATA,
                             .x_resolutions = {8, 72, 144},
                             .colourspaces = {CS_RGB, CS_CMYK, CS_GREY, CS_BLACK, CS_NCOLOUR},
-                            .y_resolutions = {8, 72, 72}};
+                            .y_resolutions = {8, 72, 72},
+                            .models = {{"Heron 1300", 0}, {"Heron 1400", 1}},
+                            .series_words = {"Heron"},
+                            .model_option = 1};
 }
 int OutputDriverGetImagingModel() { return 1; }
 int OutputDriverInit(OutputDriverObject& object)

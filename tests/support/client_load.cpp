@@ -89,7 +89,7 @@ void CLIENTLOAD::prepare()
     std::ofstream(folder_ / "pages.ps") << three_pages;
     writeImage(folder_ / "image.png");
     SERVERCONNECTION client("127.0.0.1", port_);
-    pagesetups_ = {itemNamed(client, TYPE_PAGESETUP, "SC-P9500")};
+    pagesetups_ = {itemNamed(client, TYPE_PAGESETUP, "SC-P9000")};
     if (namesOf(client, TYPE_PAGESETUP).size() == 1) {
         PAGESETUP from_port = storedItem<TYPE_PAGESETUP>(client, pagesetups_[0].id), nested = from_port;
         from_port.options2 |= INPUT_TCP;
@@ -172,7 +172,7 @@ void CLIENTLOAD::edit(SERVERCONNECTION& client, unsigned turn)
         return changeItem<TYPE_PAGESETUP>(client, pagesetups_[1].id,
                                           [](PAGESETUP& setup) { setup.options2 ^= INPUT_DROP_FOLDER1; });
     case 2:
-        return changeItem<TYPE_PRINTER>(client, itemNamed(client, TYPE_PRINTER, "SC-P9500").id,
+        return changeItem<TYPE_PRINTER>(client, itemNamed(client, TYPE_PRINTER, "SC-P9000").id,
                                         [](PRINTER& printer) { printer.flags ^= PRINTER_STATUS_MONITOR; });
     case 3: {
         const PACKETITEM media = about(TYPE_MEDIASETUP, "Sheets");
@@ -183,7 +183,7 @@ void CLIENTLOAD::edit(SERVERCONNECTION& client, unsigned turn)
         client.ask(KXLP_DELETE_ITEM,
                    {one<TYPE_DBREQUEST>({.id = add(client, "Passing", one<TYPE_MEDIASETUP>({})).id})});
         return;
-    case 5: client.ask(odd ? KXLP_RUN_ITEM : KXLP_RUN_NOZZLE_CHECK, {about(TYPE_PRINTER, "SC-P9500")}); return;
+    case 5: client.ask(odd ? KXLP_RUN_ITEM : KXLP_RUN_NOZZLE_CHECK, {about(TYPE_PRINTER, "SC-P9000")}); return;
     case 6: client.ask(KXLP_TEST_DESTINATION, {about(TYPE_DESTINATION, "Silent")}); return;
     default: client.ask(odd ? KXLP_CHECK_BACKUPS : KXLP_CHECK_DATABASE);
     }

@@ -74,7 +74,7 @@ PRINTS takePrints(const INSTALLATION& server)
                                     QUEUE_RENDER, QUEUE_PRINT}) {
             const std::vector<KXJOB> jobs = jobsIn(server, queue);
             if (jobs.empty()) continue;
-            if (queue == QUEUE_NEST) server.client("flush SC-P9500");
+            if (queue == QUEUE_NEST) server.client("flush SC-P9000");
             if (jobs.front().status != JOBSTATUS_FAILED) return false;
             ADD_FAILURE() << server.client("job " + std::to_string(jobs.front().id));
             server.client("cancel " + std::to_string(jobs.front().id));

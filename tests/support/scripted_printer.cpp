@@ -115,7 +115,7 @@ void SCRIPTEDPRINTER::onConnection(unsigned port, std::function<void(PRINTERCONN
             run([=, this] {
                 PRINTERCONNECTION peer(socket->get(), off_);
                 (*shared)(peer);
-                keep(port, peer.received());
+                if (!peer.received().empty()) keep(port, peer.received());
             });
         }
     });

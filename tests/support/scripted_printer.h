@@ -83,7 +83,8 @@ public:
     // The script gives the bytes that answer a request; none close the connection, and so does a request of HTTP/1.0.
     void onHttp(unsigned port, std::function<std::string(const HTTPREQUEST& request)> script);
 
-    // These are a port's datagrams, and the bytes of each of its connections that has ended, oldest first.
+    // These are a port's datagrams, and the bytes of each of its connections that has brought any and ended, oldest
+    // first.
     std::vector<std::string> received(unsigned port) const;
     void forgetReceived();  // a test that lasts would fill the memory
 

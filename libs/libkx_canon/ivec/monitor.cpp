@@ -60,6 +60,8 @@ private:
             identity = model_ + serial_number_;
         }
         resetPrinterstatus(status);
+        status.model = model_;
+        status.serial_number = serial_number_;
         status.state = PRINTERSTATE_READY;
         if (bins_.empty()) bins_ = readInputBins(ivecGetPrinterInfo(link));
         bool recorded = processPrinterStatus(status, ivecGetStatus(link), default_ink_capacity_, bins_);

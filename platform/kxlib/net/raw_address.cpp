@@ -1,9 +1,17 @@
 #include "kxlib/net/raw_address.h"
 
+#include <algorithm>
 #include <charconv>
+#include <string_view>
 
-RAWADDRESS parseRawAddress(const std::string& text)
+RAWADDRESS parseRawAddress(const std::string& written)
 {
+    constexpr std::string_view scheme = "socket://";
+    std::string text = written;
+    if (text.starts_with(scheme)) {
+        text.erase(0, scheme.size());
+        text.resize(std::min(text.size(), text.find('/')));
+    }
     RAWADDRESS address{text};
     std::size_t colon = text.rfind(':');
     const bool brackets = !text.empty() && text.front() == '[' && text.find(']') != text.npos;

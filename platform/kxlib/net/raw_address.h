@@ -8,5 +8,6 @@ struct RAWADDRESS {
     unsigned port = 9100;
 };
 
-// It reads "host", "host:port" and "[v6]:port"; more than one colon without brackets is an IPv6 address as a whole.
+// It reads "host", "host:port" and "[v6]:port", also behind "socket://"; more than one colon without brackets is an
+// IPv6 address as a whole.
 RAWADDRESS parseRawAddress(const std::string& text);

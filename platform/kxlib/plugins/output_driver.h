@@ -59,7 +59,9 @@ KX_PLUGIN std::optional<USERGUI> OutputDriverGetCustomData(int item_id);  // alw
 KX_PLUGIN int OutputDriverPutCustomData(int item_id, USERGUI& options);   // always
 KX_PLUGIN int OutputDriverUpdateCustomData(int item_id, USERGUI& options, int colourspace);  // when exported
 
-KX_PLUGIN int OutputDriverGetResolution(PAGESETUP& pagesetup);                                  // RESOLUTION
+KX_PLUGIN int OutputDriverGetResolution(PAGESETUP& pagesetup);  // RESOLUTION
+// RESOLUTION, when exported: the same for options that aren't stored
+KX_PLUGIN int OutputDriverGetResolutionOfOptions(PAGESETUP& pagesetup, const USERGUI& options);
 KX_PLUGIN std::optional<PAPERPROFILE> OutputDriverGetPaperProfile(const PAGESETUP& pagesetup);  // PAPER_PROFILE
 // SCREENED and SCREEN_LEVELS
 KX_PLUGIN void OutputDriverGetScreenLevels(const PAGESETUP& pagesetup, int& levels, int& bits);

@@ -29,6 +29,11 @@ enum OUTPUTDRIVERFLAGS : unsigned {
     OUTPUTDRIVER_DOWNLOAD_EXTRAS = 0x400000,
     OUTPUTDRIVER_HARDWARE_MARGINS = 0x800000
 };
+struct DRIVERMODEL {   // a printer that a driver prints to
+    std::string name;  // as it stands on the machine, with the maker's: "HP DesignJet Z6 24in"
+    int choice = -1;   // of the option `model_option`; -1: the driver doesn't tell this printer from others
+    KX_FIELDS(DRIVERMODEL, name, choice)
+};
 struct OUTPUTDRIVERINFO {  // type 12
     std::string display_name;
     std::string file_name;  // here and in other descriptions: filled by the scan, not by the plug-in
@@ -41,8 +46,14 @@ struct OUTPUTDRIVERINFO {  // type 12
     std::vector<SERVER_COLOURSPACE> colourspaces;  // accepted
     std::vector<double> y_resolutions;
     std::vector<std::string> printer_functions;  // names; the index goes to OutputDriverCreatePrinterFunctionJob
+    std::vector<DRIVERMODEL> models;
+    std::vector<std::string> series_words;  // of the models' names; users may leave them out, such as "DesignJet"
+    // The ids of the options that choose the model, the paper, the inks, and among printers of one model that with the
+    // serial number; -1: the driver has no such option.
+    int model_option = -1, paper_option = -1, ink_option = -1, serial_option = -1;
     KX_FIELDS(OUTPUTDRIVERINFO, display_name, file_name, family, version, extension, flags, minimum_resolution,
-              maximum_resolution, x_resolutions, colourspaces, y_resolutions, printer_functions)
+              maximum_resolution, x_resolutions, colourspaces, y_resolutions, printer_functions, models, series_words,
+              model_option, paper_option, ink_option, serial_option)
 };
 
 struct PLUGINENTRY {  // type 13: "%s Rev %s" row of the plug-in lists; for input bins name and id

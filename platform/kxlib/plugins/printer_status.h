@@ -63,9 +63,11 @@ struct PRINTERSTATUS {  // type 96
     std::vector<PRINTERSTATUSLINE> infos, warnings, errors;
     std::vector<PRINTERINKINFO> inks, tanks;
     std::vector<PRINTERHEATERINFO> heaters;
-    std::string jobname;            // the job that the printer reports
-    std::int64_t silent_since = 0;  // when it stopped answering, seconds since 1970; 0: it answers
-    KX_FIELDS(PRINTERSTATUS, printer_id, state, infos, warnings, errors, inks, tanks, heaters, jobname, silent_since)
+    std::string jobname;               // the job that the printer reports
+    std::int64_t silent_since = 0;     // when it stopped answering, seconds since 1970; 0: it answers
+    std::string model, serial_number;  // as the printer tells them, where it does
+    KX_FIELDS(PRINTERSTATUS, printer_id, state, infos, warnings, errors, inks, tanks, heaters, jobname, silent_since,
+              model, serial_number)
 };
 // row of a driver's constant table; value is read by nothing
 struct STATUSCODEENTRY {

@@ -8,6 +8,7 @@
 // The argument is the namespace of the family, which has the functions that stand above the group. These may throw: no
 // exception leaves an entry point. An int is 0 or, after logging why, -1; likewise null and empty are failures.
 
+#include "plugins/drivers/common/options.h"
 #include "plugins/drivers/common/separations.h"
 
 #include "kxlib/draw/painter.h"
@@ -105,11 +106,15 @@ template <class Body> void guard(const Body& body)
     }
 
 // OUTPUTDRIVER_RESOLUTION:
-//     int getResolution(PAGESETUP& pagesetup);
-#define EXPORT_RESOLUTION(FAMILY)                                             \
-    int OutputDriverGetResolution(PAGESETUP& pagesetup)                       \
-    {                                                                         \
-        return guarded(-1, [&] { return FAMILY::getResolution(pagesetup); }); \
+//     int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options);
+#define EXPORT_RESOLUTION(FAMILY)                                                                           \
+    int OutputDriverGetResolution(PAGESETUP& pagesetup)                                                     \
+    {                                                                                                       \
+        return guarded(-1, [&] { return FAMILY::getResolution(pagesetup, pagesetup.driver_options_key); }); \
+    }                                                                                                       \
+    int OutputDriverGetResolutionOfOptions(PAGESETUP& pagesetup, const USERGUI& options)                    \
+    {                                                                                                       \
+        return guarded(-1, [&] { return FAMILY::getResolution(pagesetup, &options); });                     \
     }
 
 // OUTPUTDRIVER_PAPER_PROFILE:

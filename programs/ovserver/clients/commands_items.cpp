@@ -9,6 +9,7 @@
 #include "kxlib/store/store.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/clients/commands.h"
+#include "programs/ovserver/clients/item_checks.h"
 #include "programs/ovserver/clients/plugin_settings.h"
 #include "programs/ovserver/clients/pushes.h"
 #include "programs/ovserver/download_extras.h"
@@ -190,6 +191,7 @@ REPLY putItem(REQUEST& request)
         const std::uint64_t read = request.db.version;
         const std::optional<DBASEFILEINFO> stored = KXGetDBFINFO(request.db.id);
         if (!stored || (read != 0 && stored->version > read)) return refused();
+        if (!areJobsPossible(*item, KXPeekDBItem(request.db.id).get())) return refused();
         beforeStoring(*item, request.db.id);
         const int result =
             read != 0 ? KXPutDBFileIfUnchanged(request.db.id, *item, read) : KXPutDBFileUsingId(request.db.id, *item);
@@ -215,6 +217,7 @@ REPLY addItem(REQUEST& request)
     OWNERSHIP owner;
     if (!item || request.db.name.empty() || setOwnerByConnectionid(owner, request.id()) != 0) return refused();
     if (!namesOnlyOwnParts(request, *item, 0)) return refused(KXLP_ERR_PERMISSION);
+    if (!areJobsPossible(*item, nullptr)) return refused();
     const auto lock = lockedIfOnlyOne(item->type());
     if (isOpenClass(item->type()) && KXGetFirstDBFileId(item->type()) > 0) {
         KXLOG(LOG_LEVEL_WARNING, "There can be only one item of the class %s",
@@ -342,8 +345,8 @@ std::span<const COMMAND> itemCommands()
     static constexpr COMMAND commands[] = {
         {KXLP_LIST_ITEMS, ITEM_RULE, listItems},
         {KXLP_GET_ITEM, ITEM_RULE, getItem},
-        {KXLP_PUT_ITEM, ITEM_RULE, putItem},
-        {KXLP_ADD_ITEM, ITEM_RULE, addItem},
+        {KXLP_PUT_ITEM, ITEM_RULE, putItem, WITH_REASONS},
+        {KXLP_ADD_ITEM, ITEM_RULE, addItem, WITH_REASONS},
         {KXLP_DELETE_ITEM, ITEM_RULE, deleteItem},
         {KXLP_RENAME_ITEM, ITEM_RULE, renameItem},
         {KXLP_LIST_SUBLIST_NAMES, ITEM_RULE, listSublistNames},
@@ -351,7 +354,7 @@ std::span<const COMMAND> itemCommands()
         {KXLP_GET_INPUT_STATE, ITEM_READ, getInputState},
         {KXLP_LIST_ICC_PROFILES, LOGGED_IN, listProfiles},
         {KXLP_GET_ICC_PROFILE, LOGGED_IN, getProfile},
-        {KXLP_PUT_ITEM_QUIET, ITEM_RULE, putItemQuietly},
+        {KXLP_PUT_ITEM_QUIET, ITEM_RULE, putItemQuietly, WITH_REASONS},
         {KXLP_CHMOD_ITEM, ITEM_RULE, changeMask},
         {KXLP_GET_ITEM_INFO, ITEM_RULE, getItemInfo},
     };

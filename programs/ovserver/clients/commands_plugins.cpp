@@ -45,11 +45,13 @@ REPLY listPlugins(REQUEST& request)
                      [](auto, const auto& table) { return dataList<TYPE_PLUGINENTRY>(pluginList(table.infos)); });
 }
 
+// That of one plug-in, or without a file name those of all.
 REPLY getPluginInfo(REQUEST& request)
 {
     const PLUGINREQUEST* const asked = request.item<TYPE_PLUGINREQUEST>();
     if (!asked) return refused(KXLP_ERR_BAD_PACKET);
     return withTable(asked->kind, [asked](auto kind, const auto& table) {
+        if (asked->plugin_file_name.empty()) return dataList<kind()>(table.infos);
         const auto* const info = table.find(asked->plugin_file_name);
         return info ? data<kind()>(*info) : refused();
     });
@@ -158,6 +160,7 @@ REPLY putSettings(REQUEST& request)
     return asStored(KXOutputDriverGetCustomData(request.db.id), before);
 }
 
+// With a media set-up in the request, the print mode is chosen too.
 REPLY updateSettings(REQUEST& request)
 {
     const USERGUI* const given = request.item<TYPE_USERGUI>();
@@ -166,6 +169,7 @@ REPLY updateSettings(REQUEST& request)
     if (!plugin.module) return refused();
     USERGUI gui = *given;
     if (plugin.update && plugin.update(gui) != 0) return refused(KXLP_ERR_SETTINGS_REFUSED);
+    if (const MEDIASETUP* const media = request.item<TYPE_MEDIASETUP>()) choosePrintMode(plugin, *media, gui);
     return data<TYPE_USERGUI>(std::move(gui));
 }
 

@@ -5,12 +5,15 @@
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/output/pagesetup.h"
+#include "kxlib/plugins/output_driver.h"
 #include "kxlib/plugins/table.h"
+#include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "kxlib/usergui/settings.h"
 #include "shared/render/hosts/printer_driver.h"
 
 #include <algorithm>
+#include <cmath>
 #include <filesystem>
 
 namespace {
@@ -57,6 +60,9 @@ PLUGINSETTINGS loadKind(const KIND& kind, const std::string& file_name, int item
         plugin.put = [put, item_id](USERGUI& gui) { return put(item_id, gui); };
     const auto update = kind.update ? KXDllSymbol<int(int, USERGUI&, int)>(plugin.module.get(), kind.update) : nullptr;
     if (update) plugin.update = [=](USERGUI& gui) { return update(item_id, gui, colourspace); };
+    if (kind.type == TYPE_OUTPUTDRIVERINFO)
+        plugin.resolution = KXDllSymbol<decltype(::OutputDriverGetResolutionOfOptions)>(
+            plugin.module.get(), "OutputDriverGetResolutionOfOptions");
     return plugin;
 }
 
@@ -164,6 +170,37 @@ std::optional<USERGUI> currentSettings(const PLUGINSETTINGS& plugin)
     if (!fresh || (fresh->version == stored->version && whole)) return stored;
     copyStoredChoices(*fresh, *stored, plugin);
     return fresh;
+}
+
+void choosePrintMode(const PLUGINSETTINGS& driver, const MEDIASETUP& media, USERGUI& options)
+{
+    constexpr double usual_dpi = 600;  // of a fair print; below it is a draft
+    const auto mode = std::ranges::find_if(options.gadgets, [](const USERGUIGADGET& gadget) {
+        return gadget.kind == UG_CHOICE && gadget.display == UGD_PRINT_MODE;
+    });
+    if (!driver.resolution || mode == options.gadgets.end()) return;
+    const bool wished = media.x_resolution > 0;
+    const double x = wished ? media.x_resolution : usual_dpi, y = media.y_resolution > 0 ? media.y_resolution : x;
+    PAGESETUP page = createPagesetupFromMedia(media);
+    const auto distance = [&](const USERGUI& candidate) {
+        if (driver.resolution(page, candidate) != 0 || !(page.x_resolution > 0)) return HUGE_VAL;
+        if (!(page.y_resolution > 0)) page.y_resolution = page.x_resolution;
+        return std::abs(std::log(page.x_resolution / x)) + std::abs(std::log(page.y_resolution / y));
+    };
+
+    const auto place = static_cast<std::size_t>(mode - options.gadgets.begin());
+    const USERGUI before = options;
+    double least = distance(before);
+    if (!wished && least < HUGE_VAL && page.x_resolution >= x && page.y_resolution >= y) return;
+    for (int choice = 0; least > 0 && choice < std::ssize(before.gadgets[place].choices); ++choice) {
+        USERGUI candidate = before;
+        candidate.gadgets[place].value = choice;
+        if (driver.update && driver.update(candidate) != 0) continue;
+        if (const double its = distance(candidate); its < least) {
+            least = its;
+            options = std::move(candidate);
+        }
+    }
 }
 
 std::optional<KXKEYTO<TYPE_USERGUI>> getCustomDataKXKEYForItem(int item_id)

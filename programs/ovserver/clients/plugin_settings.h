@@ -15,7 +15,8 @@ struct PLUGINSETTINGS {  // a loaded plug-in; what it doesn't offer is empty
     std::function<std::optional<USERGUI>()> fresh, stored;
     bool has_stored = false;  // there are some, which the plug-in may be unable to read
     std::function<int(USERGUI&)> put;
-    std::function<int(USERGUI&)> update;  // brings options that depend on each other in line
+    std::function<int(USERGUI&)> update;                        // brings options that depend on each other in line
+    std::function<int(PAGESETUP&, const USERGUI&)> resolution;  // that pages have with these options of a driver
 };
 // kind: type of the plug-in's description. An item of a class that has no plug-in of that kind gives nothing to call.
 PLUGINSETTINGS settingsOfItem(unsigned kind, int item_id);
@@ -26,6 +27,10 @@ PLUGINSETTINGS settingsOfEffect(const std::string& file_name, KXKEYTO<TYPE_USERG
 // What is stored; in the plug-in's present layout, when that has changed. Without stored settings, the plug-in's own.
 // Nothing comes back for stored settings that the plug-in can't read.
 std::optional<USERGUI> currentSettings(const PLUGINSETTINGS& plugin);
+
+// Chooses the first of the driver's print modes that come nearest to the resolution of the media set-up. If that is 0,
+// the driver's own mode stays, unless it is a draft. Options without print modes stay as they are.
+void choosePrintMode(const PLUGINSETTINGS& driver, const MEDIASETUP& media, USERGUI& options);
 
 // The key by which an item names its settings, unset when it has none. Empty: there is no such item.
 std::optional<KXKEYTO<TYPE_USERGUI>> getCustomDataKXKEYForItem(int item_id);

@@ -244,10 +244,9 @@ static bool mediaFits(const OUTPUTDRIVERINFO& driver, const PAGESETUP& pagesetup
     return false;
 }
 
-// The lists of a driver that chooses the resolution itself don't count.
-static bool resolutionFits(const OUTPUTDRIVERINFO& driver, const PAGESETUP& pagesetup)
+std::string objectionToResolution(const OUTPUTDRIVERINFO& driver, double x, double y)
 {
-    const double x = pagesetup.x_resolution, y = pagesetup.y_resolution > 0 ? pagesetup.y_resolution : x;
+    if (!(y > 0)) y = x;
     const std::size_t count = driver.flags & OUTPUTDRIVER_RESOLUTION ? 0 : driver.x_resolutions.size();
     bool listed = count == 0;
     KXMEMBUF others;
@@ -257,11 +256,20 @@ static bool resolutionFits(const OUTPUTDRIVERINFO& driver, const PAGESETUP& page
         listed = listed || (x == its_x && y == its_y);
         others.printf("%s%g x %g", i ? ", " : "; it has ", its_x, its_y);
     }
-    if (x > 0 && listed) return true;
+    if (x > 0 && listed) return {};
     others.putc(0);
-    KXLOG(LOG_LEVEL_ERROR, "The driver %s can't print at the media set-up's resolution of %g x %g dpi%s",
-          driver.file_name.c_str(), x, y, reinterpret_cast<const char*>(others.ptr()));
-    return false;
+    KXMEMBUF objection;
+    objection.printf("The driver %s can't print at the media set-up's resolution of %g x %g dpi%s",
+                     driver.file_name.c_str(), x, y, reinterpret_cast<const char*>(others.ptr()));
+    objection.putc(0);
+    return reinterpret_cast<const char*>(objection.ptr());
+}
+
+static bool resolutionFits(const OUTPUTDRIVERINFO& driver, const PAGESETUP& pagesetup)
+{
+    const std::string objection = objectionToResolution(driver, pagesetup.x_resolution, pagesetup.y_resolution);
+    if (!objection.empty()) KXLOG(LOG_LEVEL_ERROR, "%s", objection.c_str());
+    return objection.empty();
 }
 
 // A spot for an ink that the printer lacks is printed like any other colour. White and clear ones print nothing then.

@@ -41,6 +41,15 @@ TEST_F(EveryDriver, hasOptionsThatStayAsTheyAre)
                 EXPECT_LT(std::size_t(gadget.value), gadget.choices.size()) << gadget.label;
             }
         }
+        for (const int id : {info.model_option, info.paper_option}) {
+            EXPECT_TRUE(id < 0 || ids.contains(unsigned(id))) << "no option " << id;
+        }
+        EXPECT_FALSE(info.models.empty());
+        const USERGUIGADGET* const model =
+            info.model_option < 0 ? nullptr : KXUserGuiFindGadget(unsigned(info.model_option), &*options);
+        for (const DRIVERMODEL& printer : info.models) {
+            EXPECT_TRUE(!model || std::size_t(printer.choice) < model->choices.size()) << printer.name;
+        }
         if (const auto update = ENTRY(driver, OutputDriverUpdateCustomData)) {
             const USERGUI before = *options;
             EXPECT_EQ(update(0, *options, info.colourspaces.at(0)), 0);

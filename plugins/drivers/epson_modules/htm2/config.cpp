@@ -96,9 +96,9 @@ std::optional<PRINTER_CONFIG> extractPrinterConfigFromUsergui(const USERGUI* opt
     return config;
 }
 
-std::optional<PRINTER_CONFIG> storedConfig(KXKEYTO<TYPE_USERGUI> key, SERVER_COLOURSPACE page, const char* failure)
+std::optional<PRINTER_CONFIG> storedConfig(const USEROPTIONS& options, SERVER_COLOURSPACE page, const char* failure)
 {
-    std::optional<PRINTER_CONFIG> config = extractPrinterConfigFromUsergui(USEROPTIONS(key), page);
+    std::optional<PRINTER_CONFIG> config = extractPrinterConfigFromUsergui(options, page);
     if (!config) KXLOG(LOG_LEVEL_ERROR, "%s", failure);
     return config;
 }

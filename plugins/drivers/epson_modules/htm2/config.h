@@ -27,7 +27,7 @@ struct PRINTER_CONFIG {
 std::optional<PRINTER_CONFIG> extractPrinterConfigFromUsergui(const USERGUI* options, SERVER_COLOURSPACE page);
 
 // The same for stored options. `failure` is logged last.
-std::optional<PRINTER_CONFIG> storedConfig(KXKEYTO<TYPE_USERGUI> key, SERVER_COLOURSPACE page,
+std::optional<PRINTER_CONFIG> storedConfig(const USEROPTIONS& options, SERVER_COLOURSPACE page,
                                            const char* failure = "Could not load printer driver configuration");
 
 // The module for pages of that colour space. The answer is empty, after logging, when one of its files is missing.

@@ -21,6 +21,10 @@ OUTPUTDRIVERINFO describe()
     else info.colourspaces = {CS_CMYK, CS_BLACK};
     for (const escp2::PRINTERFUNCTION& function : model.maintenance.functions)
         info.printer_functions.push_back(function.name);
+    info.models = printersNamed(model.printers_series, model.printers);
+    info.series_words.assign(std::begin(escp2::series_words), std::end(escp2::series_words));
+    info.paper_option = idOfAny(model.options, {PAPER_TYPE});
+    info.ink_option = idOfAny(model.options, {INKS});
     return info;
 }
 
@@ -54,10 +58,10 @@ int updateOptions(int, USERGUI& options, int colourspace)
     return updateUSERGUI(options, SERVER_COLOURSPACE(colourspace));
 }
 
-int getResolution(PAGESETUP& pagesetup)
+int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options)
 {
-    const std::optional<PRINTER_CONFIG> config = storedConfig(pagesetup.driver_options_key, pagesetup.colourspace,
-                                                              "Could not find a valid printmode for current settings");
+    const std::optional<PRINTER_CONFIG> config =
+        storedConfig(options, pagesetup.colourspace, "Could not find a valid printmode for current settings");
     if (!config) return -1;
     const bool coarse = std::min(config->printmode_xres, config->printmode_yres) <= int(model.low_dpi);
     pagesetup.x_resolution = pagesetup.y_resolution = coarse ? model.low_dpi : 2 * model.low_dpi;

@@ -4,6 +4,7 @@
 #include "plugins/drivers/common/options.h"
 #include "plugins/drivers/epson_modules/htm2/module.h"
 #include "plugins/drivers/escp2/common/maintenance.h"
+#include "plugins/drivers/escp2/common/printer_names.h"
 
 #include "libs/libkx_epson/status_models.h"
 
@@ -88,6 +89,8 @@ struct MAINTENANCE {
 
 struct MODEL {
     const char* name = "";
+    std::span<const PRINTERNAME> printers = {};
+    const char* printers_series = escp2::surecolor;
     const char* file_name = "";
     const char* version = "1.01";
     unsigned flags = usual_flags | OUTPUTDRIVER_HARDWARE_MARGINS;

@@ -34,6 +34,11 @@ OUTPUTDRIVERINFO describe()
         info.y_resolutions.push_back(mode.y_dpi);
     }
     for (const PRINTERFUNCTION& function : model.functions) info.printer_functions.push_back(function.name);
+    info.models = printersNamed(model.printers_series, model.printers);
+    info.series_words.assign(std::begin(series_words), std::end(series_words));
+    info.model_option = idOfAny(model.options, {PRINTER_MODEL});
+    info.paper_option = idOfAny(model.options, {MEDIA, PAPER_TYPE});
+    info.ink_option = idOfAny(model.options, {INK_SET, SPECIAL_INK});
     return info;
 }
 
@@ -289,9 +294,9 @@ std::unique_ptr<STATUSMONITOR> createStatusMonitor(int printer_id, PRINTERSTATUS
 
 int updateOptions(int, USERGUI& options, int colourspace) { return refresh(options, SERVER_COLOURSPACE(colourspace)); }
 
-int getResolution(PAGESETUP& pagesetup)
+int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options)
 {
-    const PRINTMODE& mode = chosenMode(decodeSettings(pagesetup.driver_options_key, pagesetup.colourspace));
+    const PRINTMODE& mode = chosenMode(decodeSettings(options, pagesetup.colourspace));
     pagesetup.x_resolution = mode.x_dpi;
     pagesetup.y_resolution = mode.y_dpi;
     return 0;

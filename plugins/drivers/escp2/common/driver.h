@@ -16,7 +16,7 @@
 
 namespace escp2 {
 
-int getResolution(PAGESETUP& pagesetup);
+int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options);
 int updateOptions(int item_id, USERGUI& options, int colourspace);
 
 std::vector<std::string> downloadExtras();

@@ -4,6 +4,7 @@
 #include "plugins/drivers/common/options.h"
 #include "plugins/drivers/common/paper_profile.h"
 #include "plugins/drivers/escp2/common/maintenance.h"
+#include "plugins/drivers/escp2/common/printer_names.h"
 #include "plugins/drivers/escp2/common/sheet_sizes.h"
 
 #include "libs/libkx_epson/status_models.h"
@@ -229,6 +230,8 @@ struct MODEOPTION {
 
 struct MODEL {
     const char* name = "";
+    std::span<const PRINTERNAME> printers = {};
+    const char* printers_series = surecolor;
     const char* file_name = "";  // of the plug-in
     const char* version = "";
     unsigned flags = 0;  // OUTPUTDRIVER_

@@ -8,6 +8,10 @@ using namespace escp2::sc_f;
 namespace {
 
 enum : int { F6200, F7200, F9200 };  // PRINTER_MODEL
+constexpr PRINTERNAME printers[] = {
+    {"SC-F6200", F6200}, {"SC-F6270", F6200}, {"SC-F6280", F6200}, {"SC-F7200", F7200}, {"SC-F7270", F7200},
+    {"SC-F7280", F7200}, {"SC-F9200", F9200}, {"SC-F9270", F9200}, {"SC-F9280", F9200},
+};
 
 // clang-format off
 // The columns are dpi, passes, weave, dot size, quality and detail.
@@ -130,6 +134,7 @@ constexpr COMMAND header[] = {
 constexpr MODEL description = [] {
     MODEL model = series();
     model.name = "EPSON SC-F6200/SC-F7200/SC-F9200 SC-F6270/SC-F7270/SC-9270 SC-F6280/SC-F7280/SC-F9280";
+    model.printers = printers;
     model.file_name = "drv-epson-sc-f7200.so";
     model.version = "1.02";
     model.options_title =

@@ -8,6 +8,10 @@ using namespace escp2::sc_f;
 namespace {
 
 enum : int { F6300, F9300 };  // PRINTER_MODEL
+constexpr PRINTERNAME printers[] = {{"SC-F6300", F6300}, {"SC-F6330", F6300}, {"SC-F6340", F6300}, {"SC-F6350", F6300},
+                                    {"SC-F6360", F6300}, {"SC-F6370", F6300}, {"SC-F6380", F6300}, {"SC-F9300", F9300},
+                                    {"SC-F9330", F9300}, {"SC-F9340", F9300}, {"SC-F9350", F9300}, {"SC-F9360", F9300},
+                                    {"SC-F9370", F9300}, {"SC-F9380", F9300}};
 constexpr unsigned SEPARATOR_ID = 11;
 
 // clang-format off
@@ -75,6 +79,7 @@ constexpr MODEL description = [] {
     MODEL model = series();
     model.name =
         "EPSON SC-F6300/SC-F6330/SC-F6340/SC-F6350/SC-F6360/SC-F6370/SC-F6380 SC-F9300/SC-F9330/SC-F9340/SC-F9350/SC-F9360/SC-F9370/SC-F9380";
+    model.printers = printers;
     model.file_name = "drv-epson-sc-f9300.so";
     model.version = "1.01";
     model.flags |= OUTPUTDRIVER_HARDWARE_MARGINS;

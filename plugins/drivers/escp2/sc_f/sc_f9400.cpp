@@ -59,6 +59,7 @@ constexpr MODEL description = [] {
     MODEL model = series();
     model.name =
         "EPSON SC-F9400/SC-F9430/SC-F9440/SC-F9450/SC-F9460/SC-F9470/SC-F9480 SC-F9400H/SC-F9430H/SC-F9440H/SC-F9450H/SC-F9460H/SC-F9470H/SC-F9480H";
+    model.printers = names_of::sc_f9400;
     model.file_name = "drv-epson-sc-f9400.so";
     model.version = "1.01";
     model.flags |= OUTPUTDRIVER_HARDWARE_MARGINS | separatingFlags;

@@ -101,6 +101,7 @@ constexpr COMMAND trailer[] = {
 
 constexpr MODEL description{
     .name = "EPSON SC-P20000 / SC-P10000",
+    .printers = names_of::sc_p20000,
     .file_name = "ruz-uvodo-di-r20000.so",
     .version = "1.17",
     .flags =

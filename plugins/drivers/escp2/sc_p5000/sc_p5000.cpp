@@ -120,6 +120,7 @@ constexpr COMMAND trailer[] = {
 
 constexpr MODEL description{
     .name = "EPSON SC-P5000 / SC-P5050 / SC-P5070 / SC-P5080",
+    .printers = names_of::sc_p5000,
     .file_name = "vav-erize-ro-r5000.so",
     .version = "1.07",
     .flags = photoPrinterFlags | OUTPUTDRIVER_RESOLUTION,

@@ -168,11 +168,12 @@ constexpr MODEL series{
     .trailer = trailer,
     .measuring_name = "Epson SC-P9000 Series",
 };
-constexpr MODEL printer(const char* name, const char* file_name, const char* version, const char* options_title,
-                        const epson::STATUSMODEL& status)
+constexpr MODEL printer(const char* name, std::span<const PRINTERNAME> printers, const char* file_name,
+                        const char* version, const char* options_title, const epson::STATUSMODEL& status)
 {
     MODEL model = series;
     model.name = name;
+    model.printers = printers;
     model.file_name = file_name;
     model.version = version;
     model.options_title = options_title;

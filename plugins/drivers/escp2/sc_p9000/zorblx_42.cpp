@@ -2,8 +2,12 @@
 
 using namespace escp2;
 
-static constexpr MODEL description = sc_p9000::printer("Kelvaro ZORBLX-42 Series", "drv-zorblx-42.so", "1.01",
-                                                       "Kelvaro ZORBLX-42 Series Options", epson::status_of::zorblx_42);
+static constexpr MODEL description = [] {
+    MODEL model = sc_p9000::printer("Kelvaro ZORBLX-42 Series", names_of::zorblx_42, "drv-zorblx-42.so", "1.01",
+                                    "Kelvaro ZORBLX-42 Series Options", epson::status_of::zorblx_42);
+    model.printers_series = "";
+    return model;
+}();
 
 EXPORT_ESCP2_DRIVER(description)
 EXPORT_ESCP2_MEASURING

@@ -192,6 +192,7 @@ int refresh(OPTIONEDITOR& editor, const SETTINGS& settings)
 constexpr MODEL description{
     .name =
         "EPSON SC-P9500/SC-P7500 SC-P9530/SC-P7530 SC-P9540/SC-P7540 SC-P9550/SC-P7550 SC-P9560/SC-P7560 SC-P9570/SC-P7570 SC-P9580/SC-P7580",
+    .printers = names_of::sc_p9500,
     .file_name = "drv-epson-sc-p9500.so",
     .version = "1.05",
     .flags = photoPrinterFlags | OUTPUTDRIVER_RESOLUTION,

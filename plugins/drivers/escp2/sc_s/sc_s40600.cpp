@@ -42,6 +42,7 @@ constexpr MODETABLE mode_tables[] = {
 constexpr MODEL description = [] {
     MODEL model = series();
     model.name = "EPSON SC-S40600/SC-S40610/SC-S40650/SC-S40670/SC-S40680";
+    model.printers = names_of::sc_s40600;
     model.file_name = "drv-epson-sc-s40600.so";
     model.version = "1.04";
     model.mode_tables = mode_tables;

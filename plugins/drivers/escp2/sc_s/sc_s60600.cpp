@@ -40,6 +40,7 @@ constexpr MODEL description = [] {
     MODEL model = series();
     model.name =
         "EPSON SC-S60600/SC-S60610/SC-S60650/SC-S60670/SC-S60680/SC-S60600L/SC-S60610L/SC-S60650L/SC-S60670L/SC-S60680L";
+    model.printers = names_of::sc_s60600;
     model.file_name = "drv-epson-sc-s60600.so";
     model.version = "1.05";
     model.options_title = "EPSON SC-S60600/SC-S60610/SC-S60650/SC-S60670/SC-S60680 options";

@@ -123,6 +123,7 @@ constexpr MODEL description = [] {
     MODEL model = series();
     model.name =
         "EPSON SC-S80600/SC-S80610/SC-S80650/SC-S80670/SC-S80680/SC-S80600L/SC-S80610L/SC-S80650L/SC-S80670L/SC-S80680L";
+    model.printers = names_of::sc_s80600;
     model.file_name = "drv-epson-sc-s80600.so";
     model.version = "1.04";
     model.flags |= separatingFlags;

@@ -6,6 +6,7 @@
 #include "plugins/drivers/common/entry_points.h"
 #include "plugins/drivers/common/paper_profile.h"
 #include "plugins/drivers/common/print_file.h"
+#include "plugins/drivers/common/printers.h"
 #include "plugins/drivers/escp2/common/maintenance.h"
 #include "plugins/drivers/escpr/common/commands.h"
 #include "plugins/drivers/escpr/common/rows.h"
@@ -33,6 +34,9 @@ OUTPUTDRIVERINFO describe()
                                    OUTPUTDRIVER_HARDWARE_MARGINS | OUTPUTDRIVER_UNUSED_10000};
     info.colourspaces.assign(std::begin(colourspaces), std::end(colourspaces));
     for (const escp2::PRINTERFUNCTION& function : functions) info.printer_functions.push_back(function.name);
+    info.models = {{model.name}};
+    info.series_words = {"Epson", "WorkForce", "Pro", "WF"};
+    info.paper_option = idOfAny(model.options, {MEDIA});
     return info;
 }
 
@@ -61,9 +65,9 @@ USERGUI getOptions(int item_id)
 
 int putOptions(int item_id, USERGUI& options) { return KXOutputDriverPutCustomData(item_id, options); }
 
-int getResolution(PAGESETUP& pagesetup)
+int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options)
 {
-    const unsigned dpi = model.qualities[std::size_t(decodeSettings(pagesetup.driver_options_key)[QUALITY])].dpi;
+    const unsigned dpi = model.qualities[std::size_t(decodeSettings(options)[QUALITY])].dpi;
     pagesetup.x_resolution = dpi;
     pagesetup.y_resolution = dpi;
     return 0;

@@ -2,6 +2,8 @@
 
 #include "plugins/drivers/hp/lfp/driver.h"
 
+#include "plugins/drivers/common/printers.h"
+
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "libs/libkx_hplfp/media_library.h"
@@ -27,9 +29,8 @@ struct SETUP {
     std::unique_ptr<hplfp::HPLFPSDKlib> printer;
     std::optional<hplfp::PRINTMODE> mode;  // nothing after logging
 
-    SETUP(KXKEYTO<TYPE_USERGUI> key, SERVER_COLOURSPACE colourspace)
-        : options(KXGetDBFileUsingKey(key).value_or(USERGUI())),
-          printer(hplfp::HPLFPSDKlib::open(&options, modelOf(&options)))
+    SETUP(const USEROPTIONS& chosen, SERVER_COLOURSPACE colourspace)
+        : options(chosen ? *chosen : USERGUI()), printer(hplfp::HPLFPSDKlib::open(&options, modelOf(&options)))
     {
         const char* const letters = colourspace == CS_BLACK ? "K" : colourspace == CS_RGB ? "RGB" : "CMYK";
         if (!printer) {
@@ -97,6 +98,10 @@ OUTPUTDRIVERINFO describe()
                                    OUTPUTDRIVER_STATUS_MONITOR | OUTPUTDRIVER_HARDWARE_MARGINS};
     if (series.measures_charts) info.flags |= OUTPUTDRIVER_MEASURES_CHARTS;
     info.colourspaces = {CS_RGB};
+    info.models = printersOfOption("", series.models);
+    info.series_words = {"HP", "DesignJet", "XL", "MFP"};
+    info.model_option = idOfAny(own_options, {PRINTER_MODEL});
+    info.paper_option = hplfp::PAPER_TYPE;
     return info;
 }
 
@@ -124,9 +129,9 @@ int putOptions(int item_id, USERGUI& options)
     return updateOptions(item_id, options, CS_RGB) == 0 ? KXOutputDriverPutCustomData(item_id, options) : -1;
 }
 
-int getResolution(PAGESETUP& pagesetup)
+int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options)
 {
-    const SETUP setup(pagesetup.driver_options_key, pagesetup.colourspace);
+    const SETUP setup(options, pagesetup.colourspace);
     if (!setup.mode) {
         if (setup.printer) KXLOG(LOG_LEVEL_ERROR, "Cannot set printmode in HP LFP library");
         return -1;

@@ -34,7 +34,7 @@ inline int imagingModel() { return 1; }
 std::optional<USERGUI> getOptions(int item_id);
 int putOptions(int item_id, USERGUI& options);
 int updateOptions(int item_id, USERGUI& options, int colourspace);
-int getResolution(PAGESETUP& pagesetup);
+int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options);
 int hardwareMargins(MEDIASETUP& media);
 std::vector<std::string> needs(const PAGESETUP& pagesetup, const std::string& address);
 std::unique_ptr<STATUSMONITOR> createStatusMonitor(int printer_id, PRINTERSTATUSCALLBACK callback, ABORTFLAG* abort);

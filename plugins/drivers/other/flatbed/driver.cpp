@@ -25,6 +25,10 @@ OUTPUTDRIVERINFO describe()
         info.x_resolutions.push_back(x);
         info.y_resolutions.push_back(y);
     }
+    info.models = printersNamed("", model.printers);
+    if (info.models.empty()) info.models = {{model.name}};
+    info.series_words = {"CET", "Color", "Series", "Nanoo", "Teckwin"};
+    info.ink_option = INK_TYPE;
     return info;
 }
 

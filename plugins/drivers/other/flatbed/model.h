@@ -2,6 +2,8 @@
 // The description of a UV flatbed printer. Its print file is a header of 32-bit words and then, line by line, a record
 // of dots for each ink; nothing marks where a record ends.
 
+#include "plugins/drivers/common/printers.h"
+
 #include "kxlib/colour/colourspace.h"
 
 #include <array>
@@ -33,7 +35,8 @@ inline constexpr std::array KCMY{BAND_BLACK, BAND_CYAN, BAND_MAGENTA, BAND_YELLO
 
 struct MODEL {
     const char* name = "";
-    const char* file_name = "";  // of the plug-in
+    std::span<const PRINTERNAME> printers = {};  // none: the name is that of the only one
+    const char* file_name = "";                  // of the plug-in
     const char *family = "", *version = "", *extension = "";
     const char* options_title = nullptr;  // else made of the name
     int options_version = 0;

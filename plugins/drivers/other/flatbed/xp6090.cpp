@@ -18,8 +18,12 @@ static HEADER header(const PAGE& page)
     return {page.x_dpi, page.y_dpi, page.record_bytes, page.height, page.width, 0, page.planes, 2, 6};
 }
 
+static constexpr PRINTERNAME printers[] = {
+    {"Nanoo XP6045"}, {"Nanoo XP6090"}, {"Nanoo XP6090ALU"}, {"Nanoo XP1600HYBRID"}};
+
 constexpr MODEL model{
     .name = "Nanoo XP6045 / XP6090 / XP6090ALU / XP1600HYBRID",
+    .printers = printers,
     .file_name = "drv-xp6090.so",
     .family = "No",
     .version = "1.03",

@@ -1,6 +1,7 @@
 // The driver of Mimaki's JV400 roll printers: what it says of itself, and its four or six colours and white.
 
 #include "plugins/drivers/common/paper_profile.h"
+#include "plugins/drivers/common/printers.h"
 #include "plugins/drivers/other/mimaki/options.h"
 #include "plugins/drivers/other/mimaki/stream.h"
 
@@ -10,6 +11,8 @@ namespace mimaki {
 namespace {
 
 constexpr const char* NAME = "Mimaki JV400-130/160LX, JV400-130/160SUV";
+
+constexpr PRINTERNAME printers[] = {{"JV400-130LX"}, {"JV400-160LX"}, {"JV400-130SUV"}, {"JV400-160SUV"}};
 
 OUTPUTDRIVERINFO describe()
 {
@@ -21,7 +24,10 @@ OUTPUTDRIVERINFO describe()
                      OUTPUTDRIVER_PAPER_PROFILE | OUTPUTDRIVER_UNUSED_10000 | OUTPUTDRIVER_NCOLOUR_SEPS,
             .x_resolutions = {900, 900, 1200, 1200},
             .colourspaces = {std::begin(colourspaces), std::end(colourspaces)},
-            .y_resolutions = {900, 1200, 900, 1200}};
+            .y_resolutions = {900, 1200, 900, 1200},
+            .models = printersNamed("Mimaki ", printers),
+            .series_words = {"Mimaki"},
+            .ink_option = idOfAny(options, {INK_CONFIGURATION})};
 }
 
 int imagingModel() { return 3; }

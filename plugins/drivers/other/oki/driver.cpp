@@ -13,21 +13,24 @@ namespace {
 
 OUTPUTDRIVERINFO describe()
 {
-    return {.display_name = NAME,
-            .family = "PCL",
-            .version = "1.01",
-            .extension = ".pcl",
-            .flags = OUTPUTDRIVER_SCREENED | OUTPUTDRIVER_CUSTOM_DATA | OUTPUTDRIVER_RESOLUTION |
-                     OUTPUTDRIVER_PAGE_API | OUTPUTDRIVER_COLOUR_SEPS | OUTPUTDRIVER_PAPER_PROFILE |
-                     OUTPUTDRIVER_UNUSED_10000 | OUTPUTDRIVER_NCOLOUR_SEPS | OUTPUTDRIVER_HARDWARE_MARGINS,
-            .colourspaces = {std::begin(colourspaces), std::end(colourspaces)}};
+    OUTPUTDRIVERINFO info{.display_name = NAME,
+                          .family = "PCL",
+                          .version = "1.01",
+                          .extension = ".pcl",
+                          .flags = OUTPUTDRIVER_SCREENED | OUTPUTDRIVER_CUSTOM_DATA | OUTPUTDRIVER_RESOLUTION |
+                                   OUTPUTDRIVER_PAGE_API | OUTPUTDRIVER_COLOUR_SEPS | OUTPUTDRIVER_PAPER_PROFILE |
+                                   OUTPUTDRIVER_UNUSED_10000 | OUTPUTDRIVER_NCOLOUR_SEPS |
+                                   OUTPUTDRIVER_HARDWARE_MARGINS,
+                          .colourspaces = {std::begin(colourspaces), std::end(colourspaces)}};
+    describeOptions(info);
+    return info;
 }
 
 int imagingModel() { return 3; }
 
-int getResolution(PAGESETUP& pagesetup)
+int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options)
 {
-    const QUALITY& quality = qualityOf(decodeSettings(pagesetup.driver_options_key));
+    const QUALITY& quality = qualityOf(decodeSettings(options));
     pagesetup.x_resolution = quality.x_dpi;
     pagesetup.y_resolution = quality.y_dpi;
     return 0;

@@ -14,6 +14,10 @@ namespace oki {
 namespace {
 
 enum : int { C931, C941, C942 };  // MODEL
+constexpr PRINTERNAME printers[] = {
+    {"C931", C931},    {"C941", C941},   {"C942", C942},   {"Pro9431", C931}, {"Pro9541", C941},
+    {"Pro9542", C942}, {"ES9431", C931}, {"ES9541", C941}, {"ES9542", C942},
+};
 constexpr auto& inkTypes = texts<"CMYK", "CMYK + White", "CMYK + Clear">;
 
 // clang-format off
@@ -93,6 +97,15 @@ std::vector<BANDTYPE> tonersOf(const SETTINGS& settings, SERVER_COLOURSPACE page
     std::vector<BANDTYPE> toners{BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK};
     if (settings[INK_TYPE] != CMYK) toners.push_back(settings[INK_TYPE] == CMYK_AND_WHITE ? BAND_WHITE : BAND_CLEAR);
     return toners;
+}
+
+void describeOptions(OUTPUTDRIVERINFO& info)
+{
+    info.models = printersNamed("OKI ", printers);
+    info.series_words = {"OKI"};
+    info.model_option = idOfAny(table, {MODEL});
+    info.paper_option = idOfAny(table, {PAPER_TYPE});
+    info.ink_option = idOfAny(table, {INK_TYPE});
 }
 
 std::optional<USERGUI> getOptions(int item_id)

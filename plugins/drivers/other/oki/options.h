@@ -1,6 +1,6 @@
 #pragma once
 
-#include "plugins/drivers/common/options.h"
+#include "plugins/drivers/common/printers.h"
 #include "plugins/drivers/other/oki/tables.h"
 
 #include "kxlib/colour/colourspace.h"
@@ -37,6 +37,7 @@ inline const QUALITY& qualityOf(const SETTINGS& settings) { return qualities[set
 // The toners of a page, in the printer's order.
 std::vector<BANDTYPE> tonersOf(const SETTINGS& settings, SERVER_COLOURSPACE page);
 
+void describeOptions(OUTPUTDRIVERINFO& info);  // the printers, and the options that clients must know
 std::optional<USERGUI> getOptions(int item_id);
 int putOptions(int item_id, USERGUI& options);
 int updateOptions(int item_id, USERGUI& options, int colourspace);

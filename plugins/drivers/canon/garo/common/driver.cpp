@@ -34,6 +34,12 @@ OUTPUTDRIVERINFO describe()
         for (const canon::MAINTENANCE& function : canon::basic_maintenance)
             info.printer_functions.emplace_back(function.name);
     }
+    const std::string series = "Canon imagePROGRAF ";
+    info.model_option = idOfAny(model.options, {PRINTER_MODEL});
+    if (info.model_option >= 0) info.models = printersOfOption(series, namesOf(model.series.printers));
+    std::ranges::copy(printersNamed(series, model.series.further_names), std::back_inserter(info.models));
+    info.series_words = {"Canon", "imagePROGRAF"};
+    info.paper_option = idOfAny(model.options, {MEDIA_TYPE});
     return info;
 }
 
@@ -58,14 +64,13 @@ int putOptions(int item_id, USERGUI& options)
     return KXOutputDriverPutCustomData(item_id, options);
 }
 
-int getResolution(PAGESETUP& pagesetup)
+int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options)
 {
-    const auto key = pagesetup.driver_options_key;
-    if (model.needs_stored_options && key.isSet() && !USEROPTIONS(key)) {
+    if (model.needs_stored_options && pagesetup.driver_options_key.isSet() && !options) {
         KXLOG(LOG_LEVEL_ERROR, "Could not load custom data for printer");
         return -1;
     }
-    const auto mode = printModeOf(settingsOf(key), pagesetup.colourspace, TABLES::WITHOUT);
+    const auto mode = printModeOf(settingsOf(options), pagesetup.colourspace, TABLES::WITHOUT);
     if (!mode) return -1;
     pagesetup.x_resolution = mode->page.x;
     pagesetup.y_resolution = mode->page.y;

@@ -1,7 +1,7 @@
 #pragma once
 // What tells one GARO driver from another. Lengths on paper are in tenths of a millimetre.
 
-#include "plugins/drivers/common/options.h"
+#include "plugins/drivers/common/printers.h"
 
 #include <string>
 
@@ -55,7 +55,8 @@ struct PRINTERMODEL {
 struct SERIES {
     const char* name = "";
     std::span<const PRINTERMODEL> printers;
-    const char* data_directory = "";  // of the maker's data, which the printer needs for its own screening
+    std::span<const PRINTERNAME> further_names;  // of printers that have no row of their own
+    const char* data_directory = "";             // of the maker's data, which the printer needs for its own screening
 };
 
 struct MEDIUM {

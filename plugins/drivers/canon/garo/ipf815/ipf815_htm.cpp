@@ -8,9 +8,12 @@ namespace garo {
 // The driver doesn't tell its printers apart.
 constexpr PRINTERMODEL printers[] = {{.side_margin = 50, .top_margin = 200, .stores_jobs = true}};
 
+constexpr PRINTERNAME names[] = {{"iPF810"}, {"iPF815"}, {"iPF820"}, {"iPF825"}};
+
 constexpr SERIES series{
     .name = "Canon iPF810 / iPF815 / iPF820 / iPF825",
     .printers = printers,
+    .further_names = names,
     .data_directory = "lib/canon/iPF815",
 };
 

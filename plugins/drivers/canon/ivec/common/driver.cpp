@@ -3,8 +3,10 @@
 #include "plugins/drivers/canon/ivec/common/driver.h"
 
 #include "libs/libkx_canon/ivec/downloads.h"
+#include "libs/libkx_canon/ivec/medialib.h"
 #include "libs/libkx_canon/ivec/monitor.h"
 #include "plugins/drivers/canon/ivec/common/media.h"
+#include "plugins/drivers/common/printers.h"
 
 #include "kxlib/usergui/settings.h"
 
@@ -32,6 +34,11 @@ OUTPUTDRIVERINFO describe()
     const bool takes_ncolour = !model.inks || model.inks->separates_ncolour;
     std::ranges::copy_if(colourspaces(), std::back_inserter(info.colourspaces),
                          [&](SERVER_COLOURSPACE space) { return space != CS_NCOLOUR || takes_ncolour; });
+    info.models = printersOfOption("Canon ", model.series.printers);
+    info.series_words = {"Canon", "imagePROGRAF"};
+    info.model_option = idOfAny(model.options, {PRINTER_MODEL});
+    info.paper_option = canon::IVEC_GADGET_PAPERTYPE;
+    info.serial_option = canon::IVEC_GADGET_SERIALNUMBER;
     return info;
 }
 
@@ -59,11 +66,10 @@ int updateOptions(int, USERGUI& options, int colourspace)
     return refreshOptions(options, SERVER_COLOURSPACE(colourspace));
 }
 
-int getResolution(PAGESETUP& pagesetup)
+int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options)
 {
-    const auto key = pagesetup.driver_options_key;
-    const auto quality =
-        chosenQuality(decodeOptions(key, model.options), key, pagesetup.colourspace, "Failed to set print quality");
+    const auto quality = chosenQuality(decodeOptions(options, model.options), options, pagesetup.colourspace,
+                                       "Failed to set print quality");
     if (!quality || !(quality->x_resolution > 0 && quality->y_resolution > 0)) return -1;
     pagesetup.x_resolution = quality->x_resolution;
     pagesetup.y_resolution = quality->y_resolution;

@@ -74,19 +74,18 @@ std::string mediaLibraryOf(KXKEYTO<TYPE_USERGUI> key)
     return IVECMedialib::medialibPath(modelName(decodeOptions(key, model.options)));
 }
 
-std::optional<PRINTQUALITY> chosenQuality(const SETTINGS& settings, KXKEYTO<TYPE_USERGUI> key,
+std::optional<PRINTQUALITY> chosenQuality(const SETTINGS& settings, const USEROPTIONS& chosen,
                                           SERVER_COLOURSPACE colourspace, const char* failure)
 {
     const std::string model_name = modelName(settings);
-    const USEROPTIONS stored(key);
-    const USERGUI* options = stored;
+    const USERGUI* options = chosen;
     USERGUI refreshed;
     if (isPaperGone(paperOption(options))) {  // the papers of this model came after the options had been stored
         refreshed = *options;
         if (refreshOptions(refreshed, colourspace) == 0) options = &refreshed;
     }
     IVECMedialib library;
-    const bool opened = key.isSet() && library.open(options, model_name) == 0;
+    const bool opened = options && library.open(options, model_name) == 0;
     library.setPrintmodeType(printmodeType(settings, colourspace));
     const bool selected = opened && library.setPrintquality(options) == 0;
     const unsigned bits = printerBits(library.bitsPerPixel, colourspace);

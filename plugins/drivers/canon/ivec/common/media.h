@@ -21,7 +21,7 @@ std::string mediaLibraryOf(KXKEYTO<TYPE_USERGUI> key);
 
 // `settings` are the options that are stored under `key`. The result is empty after logging; `failure` is the
 // message when the library is there but has no such quality.
-std::optional<PRINTQUALITY> chosenQuality(const SETTINGS& settings, KXKEYTO<TYPE_USERGUI> key,
+std::optional<PRINTQUALITY> chosenQuality(const SETTINGS& settings, const USEROPTIONS& chosen,
                                           SERVER_COLOURSPACE colourspace,
                                           const char* failure = "Cannot configure printquality");
 

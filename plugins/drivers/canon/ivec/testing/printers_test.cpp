@@ -70,7 +70,7 @@ TEST_F(IvecPrinters, eachPrintsWhatThePipelineGaveItOnceItsMediaAreKnown)
 {
     const ADDEDPRINTER unknown(server, "drv-canon-pro4000");
     EXPECT_FALSE(unknown.added());
-    EXPECT_THAT(unknown.said, HasSubstr("The media of the PRO-2000 are not known yet"));
+    EXPECT_THAT(unknown.said, HasSubstr("The printer lists its papers itself"));
     server.addStandIns();
 
     // clang-format off

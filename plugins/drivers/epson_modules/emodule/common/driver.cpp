@@ -23,6 +23,10 @@ OUTPUTDRIVERINFO describe()
                           .flags = model.flags};
     info.colourspaces.assign(model.colourspaces.begin(), model.colourspaces.end());
     for (const PRINTERFUNCTION& function : model.functions) info.printer_functions.push_back(function.name);
+    info.models = printersNamed(model.printers_series, model.printers);
+    info.series_words.assign(std::begin(escp2::series_words), std::end(escp2::series_words));
+    info.paper_option = idOfAny(model.options, {PAPER_TYPE});
+    info.ink_option = idOfAny(model.options, {INK_SET});
     return info;
 }
 
@@ -37,9 +41,9 @@ int putOptions(int item_id, USERGUI& options)
 
 std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object) { return startPage(model, object); }
 
-int getResolution(PAGESETUP& pagesetup)
+int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options)
 {
-    const PRINTER_CONFIG config = extractPrinterConfigFromUsergui(model, pagesetup.driver_options_key);
+    const PRINTER_CONFIG config = extractPrinterConfigFromUsergui(model, options);
     pagesetup.x_resolution = model.resolution ? model.resolution(config) : config.printmode.resolution;
     pagesetup.y_resolution = pagesetup.x_resolution;
     return 0;

@@ -4,6 +4,7 @@
 
 #include "plugins/drivers/common/options.h"
 #include "plugins/drivers/escp2/common/maintenance.h"
+#include "plugins/drivers/escp2/common/printer_names.h"
 
 #include "libs/libkx_epson/spectroproofer.h"
 #include "libs/libkx_epson/status_models.h"
@@ -205,6 +206,8 @@ inline constexpr STREAM ESC_P2{"ESC P2", ".ep2"}, ESC_P3{"ESC P3", ".ep3"};
 
 struct MODEL {
     const char* name = "";
+    std::span<const PRINTERNAME> printers = {};
+    const char* printers_series = escp2::surecolor;
     const char* version = "";
     STREAM stream = ESC_P3;
     unsigned flags = usualFlags;                                         // OUTPUTDRIVER_

@@ -24,6 +24,7 @@ constexpr BYCOLOUR<MODULES> modules[] = {
 
 constexpr MODEL description{
     .name = "EPSON SC-P20000 / SC-P10000 with Epson Precision Dot",
+    .printers = escp2::names_of::sc_p20000,
     .version = "1.14",
     .options_version = 6,
     .options = options,

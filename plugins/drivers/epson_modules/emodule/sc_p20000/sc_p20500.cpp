@@ -27,6 +27,7 @@ void amend(const PAGE& page, RECORDS& records)
 
 constexpr MODEL description{
     .name = "EPSON SC-P20500/SC-P20530/SC-P20540/SC-P20560/SC-P20570/SC-P20580 with Epson Precision Dot",
+    .printers = escp2::names_of::sc_p20500,
     .version = "1.01",
     .options_title_ending = " Options",
     .options_version = 3,

@@ -52,6 +52,7 @@ constexpr BYCOLOUR<MODULES> modules[] = {
 
 constexpr MODEL description{
     .name = "EPSON SC-P5000 / SC-P5050 / SC-P5070 / SC-P5080 with Epson Precision Dot",
+    .printers = escp2::names_of::sc_p5000,
     .version = "1.10",
     .stream = ESC_P2,
     .flags = usualFlags | OUTPUTDRIVER_MEASURES_CHARTS,

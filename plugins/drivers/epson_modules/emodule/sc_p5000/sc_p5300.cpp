@@ -56,6 +56,7 @@ void amend(const PAGE& page, RECORDS& records)
 
 constexpr MODEL description{
     .name = "EPSON SC-P5300 / SC-P5330 / SC-P5340 / SC-P5350 / SC-P5360 / SC-P5370 / SC-P5380 with Epson Precision Dot",
+    .printers = escp2::names_of::sc_p5300,
     .version = "1.01",
     .stream = ESC_P2,
     .options_version = 5,

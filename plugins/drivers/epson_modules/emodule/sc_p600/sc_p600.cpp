@@ -12,6 +12,7 @@ constexpr BYCOLOUR<MODULES> modules[] = {
 constexpr MODEL description = [] {
     MODEL printer = series;
     printer.name = "EPSON SC-P600 / SC-P607 / SC-P608 / SC-PX5Vii with HTM module";
+    printer.printers = escp2::names_of::sc_p600;
     printer.colourspaces = onlyRgb;
     printer.takes_cmyk = false;
     printer.options_version = 1;

@@ -22,6 +22,7 @@ void amend(const PAGE& page, RECORDS& records)
 constexpr MODEL description = [] {
     MODEL printer = series;
     printer.name = "EPSON SC-P800 / SC-P807 / SC-P808 / SC-PX3V with HTM module";
+    printer.printers = escp2::names_of::sc_p800;
     printer.options_version = 4;
     printer.papers = papers;
     printer.folder = "scp800";

@@ -72,6 +72,7 @@ void amend(const PAGE& page, RECORDS& records)
 constexpr MODEL description{
     .name =
         "EPSON SC-P900/SC-P903/SC-P904/SC-P906/SC-P908/SC-PX1VL SC-P700/SC-P703/SC-P704/SC-P706/SC-P708/SC-PX1V with Epson Precision Dot",
+    .printers = escp2::names_of::sc_p700,
     .version = "1.01",
     .stream = ESC_P2,
     .flags = usualFlags & ~OUTPUTDRIVER_16BIT,

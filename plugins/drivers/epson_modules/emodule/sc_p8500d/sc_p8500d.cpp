@@ -22,6 +22,7 @@ constexpr BYCOLOUR<MODULES> modules[] = {{module, module}};
 constexpr MODEL description = [] {
     MODEL printer = series;
     printer.name = "EPSON SC-P6500 / SC-P6500D / SC-P8500D / SC-P8500DL with Epson Precision Dot";
+    printer.printers = escp2::names_of::sc_p8500d;
     printer.options_version = 7;
     printer.options = options;
     printer.papers = papers;

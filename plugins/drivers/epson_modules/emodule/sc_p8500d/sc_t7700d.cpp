@@ -19,6 +19,7 @@ constexpr BYCOLOUR<MODULES> modules[] = {{module, module}};
 constexpr MODEL description = [] {
     MODEL printer = series;
     printer.name = "EPSON SC-T3700 / SC-T3700D / SC-T5700D / SC-T7700D / SC-T7700DL with Epson Precision Dot";
+    printer.printers = escp2::names_of::sc_t7700d;
     printer.options_version = 3;
     printer.options = options;
     printer.papers = papers;

@@ -9,6 +9,7 @@ constexpr MODEL description = [] {
     MODEL printer = series;
     printer.name =
         "EPSON SC-P9000/SC-P8000/SC-P7000/SC-P6000 SC-P9050/SC-P8050/SC-P7050/SC-P6050 SC-P9070/SC-P8070/SC-P7070/SC-P6070 with Epson Precision Dot";
+    printer.printers = escp2::names_of::sc_p9000;
     printer.version = "1.17";
     printer.options_title = "EPSON SC-P9000 / SC-P7000 / SC-P8000 / SC-P6000 with Epson Precision Dot options";
     printer.options_version = 6;

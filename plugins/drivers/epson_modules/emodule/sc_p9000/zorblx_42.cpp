@@ -8,6 +8,8 @@ namespace {
 constexpr MODEL description = [] {
     MODEL printer = series;
     printer.name = "Kelvaro ZORBLX-42 Series (Printer's Screening)";
+    printer.printers = escp2::names_of::zorblx_42;
+    printer.printers_series = "";
     printer.version = "1.01";
     printer.options_version = 5;
     printer.matches_sheet_sizes = false;

@@ -104,6 +104,7 @@ void amend(const PAGE& page, RECORDS& records)
 constexpr MODEL description{
     .name =
         "EPSON SC-P9500/SC-P7500 SC-P9530/SC-P7530 SC-P9540/SC-P7540 SC-P9550/SC-P7550 SC-P9560/SC-P7560 SC-P9570/SC-P7570 SC-P9580/SC-P7580 with Epson Precision Dot",
+    .printers = escp2::names_of::sc_p9500,
     .version = "2.03",
     .flags = usualFlags | OUTPUTDRIVER_MEASURES_CHARTS,
     .options_version = 14,

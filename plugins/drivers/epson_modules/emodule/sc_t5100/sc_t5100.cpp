@@ -35,6 +35,7 @@ constexpr MODEL description = [] {
     MODEL printer = series;
     printer.name =
         "EPSON SC-T3100/SC-T5100 SC-T3150/SC-T5150 SC-T3160/SC-T5160 SC-T3130/SC-T5130 SC-T3140/SC-T5140 SC-T3170/SC-T5170 SC-T3180/SC-T5180 with Epson Precision Dot";
+    printer.printers = escp2::names_of::sc_t5100;
     printer.version = "1.01";
     printer.options_version = 4;
     printer.options = options;

@@ -27,6 +27,7 @@ constexpr MODEL description = [] {
     MODEL printer = series;
     printer.name =
         "EPSON SC-T3400/SC-T5400 SC-T3405/SC-T5405 SC-T3450/SC-T5450 SC-T3460/SC-T5460 SC-T3430/SC-T5430 SC-T3440/SC-T5440 SC-T3460/SC-T5460 SC-T3480/SC-T5480 SC-T5400M with Epson Precision Dot";
+    printer.printers = escp2::names_of::sc_t5400;
     printer.version = "1.04";
     printer.options_version = 5;
     printer.options = options;

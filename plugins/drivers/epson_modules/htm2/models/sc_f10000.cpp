@@ -45,6 +45,7 @@ constexpr PARAMETER parameters[] = {send_custom_paper, send_print_mode, send_dir
 
 constexpr MODEL description{
     .name = "EPSON SC-F10000/SC-F10030/SC-F10040/SC-F10050/SC-F10060/SC-F10070/SC-F10080 with Epson Precision Dot",
+    .printers = escp2::names_of::sc_f10000,
     .file_name = "zer-uvoza-vi-v10000-uro.so",
     .status = &epson::status_of::sc_f10000,
     .module = {.directory = "scf10000", .cmyk_bundle = "EPHR_KG13.plugin"},

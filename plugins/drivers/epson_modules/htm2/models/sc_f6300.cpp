@@ -40,6 +40,7 @@ constexpr auto options = f6000Options(paper_types);
 
 constexpr MODEL description{
     .name = "EPSON SC-F6300/SC-F6330/SC-F6340/SC-F6350/SC-F6360/SC-F6370/SC-F6380 with Epson Precision Dot",
+    .printers = escp2::names_of::sc_f6300,
     .file_name = "red-avozu-da-d6300-iri.so",
     .status = &epson::status_of::sc_f7200,
     .module = {.directory = "scf6300", .cmyk_bundle = "EPHR_KG23.plugin"},

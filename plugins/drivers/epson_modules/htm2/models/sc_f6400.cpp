@@ -38,6 +38,7 @@ constexpr auto options = f6000Options(paper_types);
 
 constexpr MODEL description{
     .name = "EPSON SC-F6400/SC-F6430/SC-F6440/SC-F6450/SC-F6460/SC-F6470 with Epson Precision Dot",
+    .printers = escp2::names_of::sc_f6400,
     .file_name = "zud-ovoze-da-d6400-iza.so",
     .status = &epson::status_of::sc_f6400,
     .module = {.directory = "scf6400", .cmyk_bundle = "EPHR_KG36.plugin"},

@@ -72,6 +72,7 @@ constexpr SERVER_COLOURSPACE profile_colourspaces[] = {CS_BLACK, CS_CMYK};
 
 constexpr MODEL description{
     .name = "EPSON SC-F6400H/SC-F6430H/SC-F6440H/SC-F6450H/SC-F6460H/SC-F6470H with Epson Precision Dot",
+    .printers = escp2::names_of::sc_f6400h,
     .file_name = "drv-epson-sc-f6400h-htm.so",
     .flags = usual_flags | OUTPUTDRIVER_HARDWARE_MARGINS | special_ink_flags,
     .status = &epson::status_of::sc_f6400,

@@ -27,6 +27,7 @@ constexpr DRIVEROPTION options[] = {
 
 constexpr MODEL description{
     .name = "EPSON SC-F9300/SC-F9330/SC-F9340/SC-F9350/SC-F9360/SC-F9370/SC-F9380 with Epson Precision Dot",
+    .printers = escp2::names_of::sc_f9300,
     .file_name = "diz-iruvo-ze-d9300-uvi.so",
     .status = &epson::status_of::sc_f7200,
     .module = {.directory = "scf9300", .cmyk_bundle = "EPHR_KG10.plugin"},

@@ -51,6 +51,7 @@ constexpr SERVER_COLOURSPACE profile_colourspaces[] = {CS_BLACK, CS_CMYK};
 constexpr MODEL description{
     .name =
         "EPSON SC-F9400/SC-F9430/SC-F9440/SC-F9450/SC-F9460/SC-F9470/SC-F9480 SC-F9400H/SC-F9430H/SC-F9440H/SC-F9450H/SC-F9460H/SC-F9470H/SC-F9480H with Epson Precision Dot",
+    .printers = escp2::names_of::sc_f9400,
     .file_name = "drv-epson-sc-f9400-htm.so",
     .flags = usual_flags | OUTPUTDRIVER_HARDWARE_MARGINS | special_ink_flags,
     .status = &epson::status_of::sc_f9400_module,

@@ -64,6 +64,7 @@ constexpr PARAMETER parameters[] = {
 
 constexpr MODEL description{
     .name = "EPSON SC-R5000/SC-R5010/SC-R5030/SC-R5040/SC-R5050/SC-R5070/SC-R5080 with Epson Precision Dot",
+    .printers = escp2::names_of::sc_r5000,
     .file_name = "drv-epson-sc-r5000-htm.so",
     .status = &epson::status_of::sc_r5000,
     .module = {.directory = "scr5000", .cmyk_bundle = "EPHR_KG26.plugin"},

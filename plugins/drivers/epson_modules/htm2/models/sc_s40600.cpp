@@ -46,6 +46,7 @@ constexpr MODERUN modes[] = {
 
 constexpr MODEL description{
     .name = "EPSON SC-S40600/SC-S40610/SC-S40650/SC-S40670/SC-S40680 with Epson Precision Dot",
+    .printers = escp2::names_of::sc_s40600,
     .file_name = "drv-epson-sc-s40600-htm.so",
     .version = "1.08",
     .flags = usual_flags,

@@ -44,6 +44,7 @@ constexpr MODERUN modes[] = {
 constexpr MODEL description{
     .name =
         "EPSON SC-S60600/SC-S60610/SC-S60650/SC-S60670/SC-S60680/SC-S60600L/SC-S60610L/SC-S60650L/SC-S60670L/SC-S60680L with Epson Precision Dot",
+    .printers = escp2::names_of::sc_s60600,
     .file_name = "drv-epson-sc-s60600-htm.so",
     .version = "1.09",
     .flags = usual_flags,

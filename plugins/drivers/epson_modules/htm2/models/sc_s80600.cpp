@@ -110,6 +110,7 @@ constexpr SERVER_COLOURSPACE profile_colourspaces[] = {CS_BLACK, CS_RGB, CS_CMYK
 constexpr MODEL description{
     .name =
         "EPSON SC-S80600/SC-S80610/SC-S80650/SC-S80670/SC-S80680/SC-S80600L/SC-S80610L/SC-S80650L/SC-S80670L/SC-S80680L with Epson Precision Dot",
+    .printers = escp2::names_of::sc_s80600,
     .file_name = "drv-epson-sc-s80600-htm.so",
     .version = "1.10",
     .flags = usual_flags | special_ink_flags,

@@ -100,6 +100,12 @@ int updateOptions(int, USERGUI& options, int)
     return 0;
 }
 
+int modelOption()
+{
+    const DRIVEROPTION* const option = optionOf(own_options, PRINTER_MODEL);
+    return option ? int(option->row.id) : -1;
+}
+
 std::optional<USERGUI> getOptions(int item_id)
 {
     USERGUI options =

@@ -37,6 +37,7 @@ private:
 // The planes that the driver's own paper profile has for pages in that colour space.
 std::vector<BANDTYPE> planesOf(SERVER_COLOURSPACE page);
 
+int modelOption();  // its id; -1 for a driver of a single model
 std::optional<USERGUI> getOptions(int item_id);
 int putOptions(int item_id, USERGUI& options);
 int updateOptions(int item_id, USERGUI& options, int colourspace);

@@ -3,6 +3,7 @@
 #include "plugins/drivers/hp/raster/common/driver.h"
 
 #include "plugins/drivers/common/print_file.h"
+#include "plugins/drivers/common/printers.h"
 #include "plugins/drivers/hp/raster/common/config.h"
 
 #include "kxlib/store/setups.h"
@@ -32,14 +33,18 @@ OUTPUTDRIVERINFO describe()
                           .colourspaces = {model.colourspaces.begin(), model.colourspaces.end()}};
     if (model.calibrates)
         for (const CALIBRATION& calibration : calibrations) info.printer_functions.emplace_back(calibration.name);
+    info.models = printersOfOption("", namesOf(model.models));
+    info.series_words = {"HP", "DesignJet", "Latex", "PageWide", "XL", "Stitch", "MFP"};
+    info.model_option = modelOption();
+    info.paper_option = PAPER_TYPE;
     return info;
 }
 
 int imagingModel() { return 1; }
 
-int getResolution(PAGESETUP& pagesetup)
+int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options)
 {
-    const std::optional<PRINTMODE> mode = PRINTER_CONFIG(pagesetup.driver_options_key).printmode(pagesetup.colourspace);
+    const std::optional<PRINTMODE> mode = PRINTER_CONFIG(options).printmode(pagesetup.colourspace);
     if (!mode || !(mode->resolution.x > 0 && mode->resolution.y > 0)) return -1;
     pagesetup.x_resolution = mode->resolution.x;
     pagesetup.y_resolution = mode->resolution.y;

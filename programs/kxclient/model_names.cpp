@@ -1,0 +1,134 @@
+#include "programs/kxclient/model_names.h"
+
+#include <algorithm>
+#include <cctype>
+#include <map>
+#include <numeric>
+#include <span>
+#include <string_view>
+#include <utility>
+
+namespace {
+
+bool isWordCharacter(char c) { return std::isalnum(static_cast<unsigned char>(c)); }
+
+// Letters and digits alone, in lower case.
+std::string plainName(std::string text)
+{
+    std::erase_if(text, [](char c) { return !isWordCharacter(c); });
+    for (char& c : text) c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
+    return text;
+}
+
+bool isWidth(std::string_view word)  // such as "24in"
+{
+    constexpr std::string_view unit = "in";
+    const std::size_t digits = word.find_first_not_of("0123456789");
+    return digits > 0 && digits != word.npos && word.substr(digits) == unit;
+}
+
+struct WORD {
+    std::string text;
+    bool may_be_missing = false;
+};
+
+std::vector<WORD> wordsOf(const std::string& name, const std::vector<std::string>& series_words)
+{
+    std::vector<WORD> words;
+    for (auto begin = name.begin(); begin != name.end();) {
+        begin = std::find_if(begin, name.end(), isWordCharacter);
+        const auto end = std::find_if_not(begin, name.end(), isWordCharacter);
+        const std::string word = plainName({begin, end});
+        const auto isWord = [&](const std::string& series_word) { return plainName(series_word) == word; };
+        if (!word.empty()) words.push_back({word, isWidth(word) || std::ranges::any_of(series_words, isWord)});
+        begin = end;
+    }
+    return words;
+}
+
+// Whether the text is these words one after the other, less some that may be missing.
+bool consistsOf(std::string_view text, std::span<const WORD> words)
+{
+    if (words.empty()) return text.empty();
+    const WORD& first = words.front();
+    return (text.starts_with(first.text) && consistsOf(text.substr(first.text.size()), words.subspan(1))) ||
+           (first.may_be_missing && consistsOf(text, words.subspan(1)));
+}
+
+// What distinguishes a model within its series.
+std::string essenceOf(const std::string& name, const std::vector<std::string>& series_words)
+{
+    std::string essence;
+    for (const WORD& word : wordsOf(name, series_words))
+        if (!word.may_be_missing) essence += word.text;
+    return essence;
+}
+
+// How many characters must be added, removed or replaced.
+std::size_t differenceBetween(const std::string& a, const std::string& b)
+{
+    std::vector<std::size_t> row(b.size() + 1);  // from the beginning of a to each beginning of b
+    std::iota(row.begin(), row.end(), 0);
+    for (std::size_t i = 1; i <= a.size(); ++i) {
+        std::size_t diagonal = std::exchange(row[0], i);
+        for (std::size_t j = 1; j <= b.size(); ++j) {
+            const std::size_t replaced = diagonal + (a[i - 1] != b[j - 1]);
+            diagonal = row[j];
+            row[j] = std::min({replaced, row[j] + 1, row[j - 1] + 1});
+        }
+    }
+    return row.back();
+}
+
+}  // namespace
+
+bool isNameOf(const std::string& typed, const DRIVERMODEL& model, const OUTPUTDRIVERINFO& driver)
+{
+    const std::string text = plainName(typed);
+    const std::vector<WORD> words = wordsOf(model.name, driver.series_words);
+    if (words.empty() || consistsOf(text, words)) return !words.empty();
+    // Machines are sold in widths that make no difference to most drivers.
+    constexpr std::size_t width_size = 4;
+    if (text.size() <= width_size || isWidth(words.back().text)) return false;
+    const std::string_view name = std::string_view(text).substr(0, text.size() - width_size);
+    return isWidth(std::string_view(text).substr(name.size())) && consistsOf(name, words);
+}
+
+std::vector<DRIVEROFMODEL> modelsNamed(const std::vector<OUTPUTDRIVERINFO>& drivers, const std::string& typed)
+{
+    std::vector<DRIVEROFMODEL> found;
+    for (const OUTPUTDRIVERINFO& driver : drivers)
+        for (const DRIVERMODEL& model : driver.models)
+            if (isNameOf(typed, model, driver)) found.push_back({&driver, &model});
+    return found;
+}
+
+bool isSameButForWidth(const std::string& a, const std::string& b)
+{
+    const auto withoutWidth = [](const std::string& name) {
+        std::string text;
+        for (const WORD& word : wordsOf(name, {}))
+            if (!word.may_be_missing) text += word.text;
+        return text;
+    };
+    return withoutWidth(a) == withoutWidth(b);
+}
+
+std::vector<std::string> namesLike(const std::vector<OUTPUTDRIVERINFO>& drivers, const std::string& typed)
+{
+    constexpr std::size_t most_names = 5;
+    std::multimap<std::size_t, std::string> candidates;  // by their difference
+    for (const OUTPUTDRIVERINFO& driver : drivers) {
+        const std::string wanted = essenceOf(typed, driver.series_words);
+        for (const DRIVERMODEL& model : driver.models) {
+            const std::string essence = essenceOf(model.name, driver.series_words);
+            const bool is_part = plainName(model.name).find(plainName(typed)) != std::string::npos;
+            const std::size_t difference = is_part ? 0 : differenceBetween(wanted, essence);
+            if (2 * difference < essence.size()) candidates.emplace(difference, model.name);
+        }
+    }
+    std::vector<std::string> names;
+    for (const auto& [difference, name] : candidates)
+        if (names.size() < most_names && std::ranges::count(names, name) == 0) names.push_back(name);
+    return names;
+}

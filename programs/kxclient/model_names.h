@@ -1,0 +1,24 @@
+#pragma once
+// Finds printers' drivers by the names that stand on the machines.
+
+#include "kxlib/plugins/plugin_info.h"
+
+#include <string>
+#include <vector>
+
+struct DRIVEROFMODEL {
+    const OUTPUTDRIVERINFO* driver = nullptr;
+    const DRIVERMODEL* model = nullptr;
+};
+
+// Case, blanks and hyphens don't count. The words of the maker's series and the width in inches may be there or not.
+bool isNameOf(const std::string& typed, const DRIVERMODEL& model, const OUTPUTDRIVERINFO& driver);
+
+// All that have this name. Where models differ in their width alone, a name without it stands for each of them.
+std::vector<DRIVEROFMODEL> modelsNamed(const std::vector<OUTPUTDRIVERINFO>& drivers, const std::string& typed);
+
+// Whether they name one model, but for its width.
+bool isSameButForWidth(const std::string& a, const std::string& b);
+
+// The names that are most like one that no model has; none if it is like nothing.
+std::vector<std::string> namesLike(const std::vector<OUTPUTDRIVERINFO>& drivers, const std::string& typed);

@@ -1,0 +1,114 @@
+#include "programs/ovserver/clients/item_checks.h"
+
+#include "kxlib/colour/colourspace.h"
+#include "kxlib/colour/icc.h"
+#include "kxlib/colour/spaces.h"
+#include "kxlib/items/output.h"
+#include "kxlib/items/setup.h"
+#include "kxlib/log/log.h"
+#include "kxlib/output/driverobject.h"
+#include "kxlib/plugins/plugin_info.h"
+#include "kxlib/store/backup.h"
+#include "programs/ovserver/inputs/incoming_job.h"
+#include "shared/render/job/job_step.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+namespace {
+
+using OBJECTIONS = std::vector<std::string>;
+
+void checkProfiles(const PACKETITEM& item, OBJECTIONS& objections)
+{
+    for (const PACKETREFERENCE& reference : item.references())
+        if (reference.type == TYPE_ICCPROFILEDATA &&
+            (iccPath(reference.file).empty() || !isWholeICCProfile("lib/icc/" + reference.file)))
+            objections.push_back("There is no profile " + reference.file + " in lib/icc");
+}
+
+void checkIntent(unsigned intent, OBJECTIONS& objections)
+{
+    constexpr unsigned last_intent = 3;
+    if (intent > last_intent)
+        objections.push_back("There is no rendering intent " + std::to_string(intent) +
+                             "; they are 0 (perceptual), 1 (relative), 2 (saturation) and 3 (absolute)");
+}
+
+void checkCopies(unsigned copies, OBJECTIONS& objections)
+{
+    if (copies > unsigned{most_copies})
+        objections.push_back(std::to_string(copies) + " copies are too many; " + std::to_string(most_copies) +
+                             " are the most");
+}
+
+void checkResolution(double x, double y, OBJECTIONS& objections)
+{
+    if (x < 0 || y < 0) objections.push_back("A resolution can't be below 0");
+}
+
+// What only the driver knows. A new set-up may still lack it, as may one that has just got another driver.
+void checkWithDriver(const MEDIASETUP& media, const MEDIASETUP& before, OBJECTIONS& objections)
+{
+    const OUTPUTDRIVERINFO* const driver = GetOutputDriverInfoByDllname(media.driver_file_name);
+    if (!driver || before.driver_file_name != media.driver_file_name) return;
+    const bool decides = driver->flags & OUTPUTDRIVER_RESOLUTION;
+    if (!decides && (media.x_resolution != before.x_resolution || media.y_resolution != before.y_resolution))
+        if (std::string objection = objectionToResolution(*driver, media.x_resolution, media.y_resolution);
+            !objection.empty())
+            objections.push_back(std::move(objection));
+    if (media.colourspace != before.colourspace && std::ranges::count(driver->colourspaces, media.colourspace) == 0) {
+        std::string possible;
+        for (const SERVER_COLOURSPACE colourspace : driver->colourspaces)
+            possible += (possible.empty() ? "" : ", ") + std::to_string(colourspace) + " (" +
+                        colourspaceHumanReadableName(colourspace) + ')';
+        objections.push_back("The driver " + media.driver_file_name +
+                             " doesn't print in this colour space; it can be " + possible);
+    }
+}
+
+OBJECTIONS objectionsTo(const PACKETITEM& item)
+{
+    OBJECTIONS objections;
+    if (const auto* const pagesetup = item.get<TYPE_PAGESETUP>()) {
+        checkProfiles(item, objections);
+        checkIntent(pagesetup->intent, objections);
+        checkIntent(pagesetup->intent_rgb, objections);
+        checkCopies(pagesetup->copies, objections);
+        checkResolution(pagesetup->x_resolution, 0, objections);
+    }
+    if (const auto* const ticket = item.get<TYPE_JOBTICKET>()) {
+        checkProfiles(item, objections);
+        checkIntent(ticket->intent, objections);
+        checkIntent(ticket->intent_rgb, objections);
+    }
+    if (const auto* const media = item.get<TYPE_MEDIASETUP>()) {
+        checkProfiles(item, objections);
+        checkResolution(media->x_resolution, media->y_resolution, objections);
+    }
+    if (const auto* const destination = item.get<TYPE_DESTINATION>()) {
+        const std::string& address = destination->address;
+        const std::size_t scheme = address.find("://");
+        if (destination->plugin_file_name == "rawsocket.so" && scheme != address.npos &&
+            !address.starts_with("socket:"))
+            objections.push_back("Printers aren't reached by " + address.substr(0, scheme) +
+                                 "; their address is HOST, HOST:PORT or socket://HOST:PORT");
+    }
+    return objections;
+}
+
+}  // namespace
+
+bool areJobsPossible(const PACKETITEM& item, const PACKETITEM* stored)
+{
+    OBJECTIONS objections = objectionsTo(item);
+    if (stored) {
+        const OBJECTIONS before = objectionsTo(*stored);
+        std::erase_if(objections, [&](const std::string& text) { return std::ranges::count(before, text) > 0; });
+        const auto *const media = item.get<TYPE_MEDIASETUP>(), *const old_media = stored->get<TYPE_MEDIASETUP>();
+        if (objections.empty() && media && old_media) checkWithDriver(*media, *old_media, objections);
+    }
+    for (const std::string& objection : objections) KXLOG(LOG_LEVEL_ERROR, "%s", objection.c_str());
+    return objections.empty();
+}

@@ -1,0 +1,8 @@
+#pragma once
+// Values that would make every job fail are refused when they are stored, whichever client brings them.
+
+#include "kxlib/items/packet.h"
+
+// False after logging what jobs would fail on. Only what the change brings counts: an item that has gone bad since it
+// was stored, as when its profile was deleted, can still be changed. `stored` is null for a new item.
+bool areJobsPossible(const PACKETITEM& item, const PACKETITEM* stored);
