@@ -18,7 +18,7 @@ namespace {
 
 struct MODULE {
     void* const handle;
-    explicit MODULE(const std::string& name) : handle(KXDllOpen(KX_TREE "/lib/destinations/" + name)) {}
+    explicit MODULE(const std::string& name) : handle(KXDllOpenFile(KX_TREE "/lib/destinations/" + name)) {}
     ~MODULE() { KXDllClose(handle); }
     int print(KXJOB& job, const DESTINATION& destination, const ABORTFLAG& abort) const
     {

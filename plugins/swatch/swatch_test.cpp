@@ -52,7 +52,7 @@ protected:
 private:
     template <class Plugin> std::unique_ptr<Plugin> make(const std::string& name, const char* factory)
     {
-        void* const module = KXDllOpen(KX_TREE "/lib/swatch/" + name + ".so");
+        void* const module = KXDllOpenFile(KX_TREE "/lib/swatch/" + name + ".so");
         if (!module) throw std::runtime_error(log);
         modules_.push_back(module);
         return std::unique_ptr<Plugin>(KXDllSymbol<Plugin*()>(module, factory)());

@@ -44,7 +44,7 @@ inline std::string errorsOfJob(unsigned id)
 
 struct FILTER {
     void* module;
-    explicit FILTER(const std::string& name) : module(KXDllOpen(KX_TREE "/lib/inputfilters/" + name)) {}
+    explicit FILTER(const std::string& name) : module(KXDllOpenFile(KX_TREE "/lib/inputfilters/" + name)) {}
     ~FILTER() { KXDllClose(module); }
     template <class F> F* bind(const char* name) const { return KXDllSymbol<F>(module, name); }
 };

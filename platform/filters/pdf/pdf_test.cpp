@@ -804,7 +804,7 @@ TEST_F(PdfFilter, stopsAtOnceAndLeavesNothingBehind)
     fs::create_directory("tmp/drawing_1.job");  // a crash left it
     std::ofstream("tmp/drawing_1.job/document") << "old";
     KXDllClose(filter.module);
-    filter.module = KXDllOpen(KX_TREE "/lib/inputfilters/pdf.so");
+    filter.module = KXDllOpenFile(KX_TREE "/lib/inputfilters/pdf.so");
     EXPECT_EQ(directories(), 0);
 
     std::ofstream(file) << "%!PS\n{} loop\n";

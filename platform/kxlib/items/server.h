@@ -34,6 +34,7 @@ struct SERVERVARIABLES : MAKERVALUES {  // from etc/kx.conf; not an item; fixed 
     unsigned keep_finished_days = 0;  // 0 = no limit
     // Where drop folders, destinations' folders and logos may lie beside the usual places; ":" separates them.
     std::string allowed_directories;
+    std::string host_names;  // further names of this machine for IPP and the status pages; " " separates them
     unsigned ghostscript_memory_limit = 8192;  // megabytes; 0 = no limit
     unsigned ghostscript_time_limit = 600;     // seconds of processor time without a byte of output; 0 = no limit
     std::string update_service;                // its https address; empty = it is not asked

@@ -59,7 +59,7 @@ void finished(MODULE& module)
 
 }  // namespace
 
-void* KXDllOpen(const std::string& path)
+void* KXDllOpenFile(const std::string& path)
 {
     void* const handle = load(path);
     if (!handle) return nullptr;

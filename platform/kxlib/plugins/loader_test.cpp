@@ -17,14 +17,14 @@ static std::string openedOf(void* handle)
 
 TEST(Loader, twoOfOneFamilyAnswerForThemselves)
 {
-    void* const heron = KXDllOpen("plugins/heron.so");
-    void* const swan = KXDllOpen("plugins/swan.so");
+    void* const heron = KXDllOpenFile("plugins/heron.so");
+    void* const swan = KXDllOpenFile("plugins/swan.so");
     ASSERT_TRUE(heron && swan);
     EXPECT_EQ(nameOf(heron), "heron");
     EXPECT_EQ(nameOf(swan), "swan");
-    EXPECT_FALSE(KXDllAddress(heron, "KXDllOpen")) << "the platform's own symbol";
+    EXPECT_FALSE(KXDllAddress(heron, "KXDllOpenFile")) << "the platform's own symbol";
 
-    void* const again = KXDllOpen("plugins/swan.so");
+    void* const again = KXDllOpenFile("plugins/swan.so");
     EXPECT_EQ(again, swan);
     KXDllClose(again);
     EXPECT_EQ(openedOf(swan), "1") << "init ran once, cleanup not yet";

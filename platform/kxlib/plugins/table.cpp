@@ -14,7 +14,7 @@ PLUGINTABLE<REMOTEFSINFO> remotefs_dll_infos;
 
 void* openPluginOf(const std::string& directory, bool listed, const std::string& file_name)
 {
-    if (listed) return KXDllOpen(directory + '/' + file_name);
+    if (listed) return KXDllOpenFile(directory + '/' + file_name);
     if (!file_name.empty()) KXLOG(LOG_LEVEL_ERROR, "There is no plug-in %s", file_name.c_str());
     return nullptr;
 }
@@ -25,7 +25,7 @@ template <class Info> std::vector<Info> KXGetPluginList(const std::string& direc
     for (const DIRENTRY& entry : KXGetDirList(directory)) {
         const std::string& name = entry.name;
         if (!name.ends_with(".so")) continue;
-        const std::unique_ptr<void, decltype(&KXDllClose)> module(KXDllOpen(directory + "/" + name), &KXDllClose);
+        const std::unique_ptr<void, decltype(&KXDllClose)> module(KXDllOpenFile(directory + "/" + name), &KXDllClose);
         if (!module) continue;
         const auto get = KXDllSymbol<std::optional<Info>()>(module.get(), get_info);
         if (std::optional<Info> info = get ? get() : std::nullopt) {

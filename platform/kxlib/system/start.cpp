@@ -59,6 +59,7 @@ const VARIABLE all_variables[] = {
     {"keep_finished_days", &SERVERVARIABLES::keep_finished_days},
     {"rpc_peers", &SERVERVARIABLES::rpc_peers},
     {"allowed_directories", &SERVERVARIABLES::allowed_directories},
+    {"host_names", &SERVERVARIABLES::host_names},
     {"ghostscript_memory_limit", &SERVERVARIABLES::ghostscript_memory_limit},
     {"ghostscript_time_limit", &SERVERVARIABLES::ghostscript_time_limit},
     {"canon_application_key", &SERVERVARIABLES::canon_application_key},

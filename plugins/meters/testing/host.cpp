@@ -38,7 +38,7 @@ HOST::HOST(const std::string& module, const std::string& keys) : name(module), k
 
     const fs::path copy = data.directory / (module + ".so");
     fs::copy_file(fs::path(KX_TREE) / "lib/readers" / copy.filename(), copy);
-    module_ = KXDllOpen(copy);
+    module_ = KXDllOpenFile(copy);
     if (!module_) throw std::runtime_error("cannot load " + module);
 }
 

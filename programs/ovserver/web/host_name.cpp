@@ -2,10 +2,12 @@
 
 #include "kxlib/log/log.h"
 #include "kxlib/net/connection.h"
+#include "kxlib/system/start.h"
 
 #include <algorithm>
 #include <arpa/inet.h>
 #include <cctype>
+#include <sstream>
 
 namespace {
 
@@ -39,8 +41,13 @@ bool isOwnName(const std::string& host, const std::string& listed_name)
 
 bool isAddressedToUs(const std::string& host, const KXCONNECTION& connection)
 {
+    std::istringstream listed(KXGetVariables()->host_names);
+    for (std::string name; listed >> name;)
+        if (isOwnName(host, name)) return true;
     if (isOwnName(host, "") || isOwnName(host, KXPeerHostName({.address = connection.ownAddress()}))) return true;
-    KXLOG(LOG_LEVEL_WARNING, "A request of %s is refused: it was meant for %s, which isn't a name of this machine",
+    KXLOG(LOG_LEVEL_WARNING,
+          "A request of %s is refused: it was meant for %s, which isn't known as a name of this machine. If it is one, "
+          "add it to \"host_names =\" of etc/kx.conf and restart the server",
           connection.peer().address.c_str(), host.c_str());
     return false;
 }

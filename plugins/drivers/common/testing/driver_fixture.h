@@ -52,7 +52,7 @@ inline std::string contentOf(const std::string& path)
 
 class DRIVER {  // a loaded plug-in; entry points by name
 public:
-    explicit DRIVER(const std::string& file_name) : handle_(KXDllOpen(kxdrivers.directory + "/" + file_name))
+    explicit DRIVER(const std::string& file_name) : handle_(KXDllOpenFile(kxdrivers.directory + "/" + file_name))
     {
         EXPECT_TRUE(handle_) << file_name;
     }
