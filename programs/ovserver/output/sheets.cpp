@@ -112,9 +112,17 @@ int queueJoined(const JOINEDJOB& joined, KXJOB job)
     return KXJobsChange(changes, {std::move(job)});
 }
 
-void tellWhatItWaitsFor(unsigned job_id, const char* what)
+// All at once: whoever cancels one of them finds the others waiting already.
+void letWait(const std::vector<unsigned>& jobs, const char* for_what)
 {
-    KXJobUpdate(job_id, [what](KXJOB& job) { job.waits_for = what; });
+    std::vector<KXJOBCHANGE> changes;
+    for (const unsigned id : jobs)
+        changes.push_back({.id = id, .edit = [=](KXJOB& job) {
+                               job.status = JOBSTATUS_WAITING;
+                               job.percent = 0;
+                               job.waits_for = for_what;
+                           }});
+    KXJobsChange(changes);
 }
 
 // For sources that are active. DONE: they aren't any more.
@@ -124,7 +132,7 @@ RESULT makeJoinedJob(JOINEDJOB& joined, ABORTFLAG& abort)
     KXJOB job = joinedJob(joined);
     const KXSTEPLOG log(job.id);
     for (const auto& source : joined.sources)
-        if (!source->waits_for.empty()) tellWhatItWaitsFor(source->id, "");
+        if (!source->waits_for.empty()) KXJobUpdate(source->id, [](KXJOB& queued) { queued.waits_for.clear(); });
     KXPAGEWRITER writer(*joined.sources.front());
     int result = -1;
     guardStep([&] { result = refuseFormerDriver(*joined.sources.front()) ? -1 : joined.make(job, abort); });
@@ -134,14 +142,11 @@ RESULT makeJoinedJob(JOINEDJOB& joined, ABORTFLAG& abort)
     removeFiles(job);
     const bool ran_out_of_room = log.cause() == FAILURE_NO_ROOM;
     if (aborted) return ABORTED;
-    if (ran_out_of_room && writer.mayTryAgain(*joined.sources.front())) {
-        for (const auto& source : joined.sources) tellWhatItWaitsFor(source->id, room_on_the_disk);
-        return WAITS_FOR_ROOM;
-    }
+    if (ran_out_of_room && writer.mayTryAgain(*joined.sources.front())) return WAITS_FOR_ROOM;
     if (ran_out_of_room && joined.firstHalf()) return TOO_LARGE;
     for (const auto& source : joined.sources) {
         KXJOB failed = *source;
-        AddErrorMessagesToKXJOBAndUpdate(failed, log);
+        failJob(failed, log);
     }
     return DONE;
 }
@@ -153,11 +158,7 @@ void join(JOINEDJOB& joined)
     for (const auto& source : joined.sources)
         if (KXJobTake(*source, abort)) taken.push_back(source->id);
     const RESULT result = taken.size() == joined.sources.size() ? makeJoinedJob(joined, abort) : ABORTED;
-    if (result != DONE)
-        for (const unsigned id : taken) {
-            KXJobSetPercentage(id, 0);
-            KXJobSetStatus(id, JOBSTATUS_WAITING);
-        }
+    if (result != DONE) letWait(taken, result == WAITS_FOR_ROOM ? room_on_the_disk : "");
     if (result == TOO_LARGE) join(*joined.firstHalf());
 }
 
