@@ -96,6 +96,20 @@ add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/kx_interface.cpp
 add_library(kx_interface OBJECT ${CMAKE_BINARY_DIR}/kx_interface.cpp)
 target_compile_options(kx_interface PRIVATE --param=asan-globals=0)     # every plug-in has one: the address sanitizer takes that for a mistake
 
+# The digest by which machines of a cluster know that they were built from the same sources. It is a file beside the
+# programs, so that nothing is linked again for it.
+file(GLOB_RECURSE KX_SOURCES CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR} platform/*.cpp platform/*.h libs/*.cpp libs/*.h
+     shared/*.cpp shared/*.h plugins/*.cpp plugins/*.h programs/*.cpp programs/*.h)
+list(FILTER KX_SOURCES EXCLUDE REGEX "_(test|bench)\\.cpp$|/testing/")
+list(JOIN KX_SOURCES "\n" names)
+file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/sources.txt CONTENT "${names}\n")
+add_custom_command(OUTPUT ${KX_TREE}/lib/built_from
+    COMMAND sh -c "xargs sha256sum <'${CMAKE_BINARY_DIR}/sources.txt' | sha256sum | cut -c1-64 >'${KX_TREE}/lib/built_from'"
+    DEPENDS ${KX_SOURCES} ${CMAKE_BINARY_DIR}/sources.txt WORKING_DIRECTORY ${PROJECT_SOURCE_DIR} VERBATIM)
+add_custom_target(built_from DEPENDS ${KX_TREE}/lib/built_from)
+add_dependencies(system built_from)
+install(FILES ${KX_TREE}/lib/built_from DESTINATION lib)
+
 # One loadable module: only its entry points are visible.
 function(kx_add_module name directory)
     add_library(${name} MODULE ${ARGN} $<TARGET_OBJECTS:kx_interface>)

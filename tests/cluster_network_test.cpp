@@ -24,7 +24,7 @@ protected:
         master->start();
         ASSERT_TRUE(logs(*master, "Cluster Node node has gone offline"));
         host->on([&] { switchOn(*node); });
-        askOfflineNodes(*master);
+        askNodes(*master);
         ASSERT_TRUE(logs(*master, "Cluster Node node is now online"));
     }
 
@@ -100,7 +100,7 @@ TEST_F(ClusterNetwork, aBrokenTransferIsDoneAgain)
         host->limitTo("10gbit");
         host->plugIn();
         EXPECT_TRUE(waitUntil([&] {
-            askOfflineNodes(*master);  // in case it was asked before the plug was in
+            askNodes(*master);  // in case it was asked before the plug was in
             return !fs::is_empty(master->root / "prints");
         })) << what;
         EXPECT_TRUE(takePrints(*master) == expected) << what;

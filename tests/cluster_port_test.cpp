@@ -3,12 +3,17 @@
 
 #include "kxlib/items/output.h"
 #include "kxlib/system/crypto.h"
+#include "shared/daemon/daemon.h"
+#include "shared/daemon/discovery.h"
+#include "shared/daemon/job_needs.h"
 #include "shared/daemon/rpc_service.h"
 
 #include <csignal>
+#include <ctime>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <ranges>
+#include <thread>
 
 namespace fs = std::filesystem;
 using namespace std::literals;
@@ -45,6 +50,29 @@ bool attach(KXRPC& rpc, const std::string& user, int number = 0)
         return false;
     });
 }
+
+// The server finds the test as it finds a render node.
+class ANNOUNCED {
+public:
+    ANNOUNCED(const INSTALLATION& server, const KXLISTENER& listener)
+    {
+        std::ifstream(server.root / "lib/built_from") >> built_from;
+        thread_ = std::thread([this, port = listener.port()] { BroadcastThread(port, abort_, describe); });
+    }
+    ~ANNOUNCED()
+    {
+        KXAbort(abort_);
+        thread_.join();
+    }
+
+private:
+    static PRODUCTINFO describe()
+    {
+        return {.product = "Kelvaro Orvane Cluster Node", .version = exactVersion(), .broadcast_id = 1};
+    }
+    ABORTFLAG abort_ = 0;
+    std::thread thread_;
+};
 
 // The test plays a render node that has taken a job.
 struct FALSENODE {
@@ -236,10 +264,8 @@ TEST(ClusterPort, aNodeGetsOnlyWhatItsJobNeedsAndCannotLoseIt)
     KXLISTENER listener;
     ASSERT_EQ(listener.open(0, 5), 0);
     INSTALLATION server(itemsWith({{listener.port() - 3}}));
+    const ANNOUNCED announced(server, listener);
     server.start();
-    ASSERT_TRUE(logs(server, "has gone offline"));  // the test answers no discovery
-    change<TYPE_PRODUCTINFO>(server,
-                             [](std::vector<PRODUCTINFO>& nodes) { nodes.back().node_flags |= NODE_STARTS_ONLINE; });
     SERVERCONNECTION client("127.0.0.1", server.port);
     const KXKEY_ELEMENT other = add<TYPE_JOBTICKET>(server, "Of other jobs", {});
     std::ofstream(server.root / "spool/other") << "of another job";
@@ -278,8 +304,15 @@ TEST(ClusterPort, aNodeGetsOnlyWhatItsJobNeedsAndCannotLoseIt)
     again.master.WritePacketable(PACKETITEM::make<TYPE_KXJOB>(again.job));
     EXPECT_EQ(answerOf(again.master), RPC_ERROR);
 
-    EXPECT_TRUE(waitUntil([&] { return jobsIn(server, QUEUE_IMAGE).at(0).status == JOBSTATUS_FAILED; }))
-        << "it has been lost twice";
+    const auto isHeld = [&] { return jobsIn(server, QUEUE_IMAGE).at(0).status == JOBSTATUS_HELD; };
+    EXPECT_TRUE(waitUntil(isHeld)) << "the only node has lost it twice";
+    server.client("release " + std::to_string(node.job.id));
+    FALSENODE once_more(listener);
+    once_more.job.output_pages = {{.type = PAGE_IMAGED}};
+    once_more.master.WriteCall(SLAVEPROC_JOB_FINALISE);
+    once_more.master.WritePacketable(PACKETITEM::make<TYPE_KXJOB>(once_more.job));
+    EXPECT_EQ(answerOf(once_more.master), RPC_ERROR) << "a page without its file";
+    EXPECT_TRUE(waitUntil(isHeld));
     EXPECT_TRUE(fs::exists(server.root / input) && fs::exists(server.root / "spool/other"));
     EXPECT_TRUE(fs::is_empty(server.root / "raster"));
 }
@@ -289,10 +322,8 @@ TEST(ClusterPort, neitherPrintersNorNodesBringCodeIn)
     KXLISTENER listener;
     ASSERT_EQ(listener.open(0, 5), 0);
     INSTALLATION server(itemsWith({{listener.port() - 3}}));
+    const ANNOUNCED announced(server, listener);
     server.start();
-    ASSERT_TRUE(logs(server, "has gone offline"));
-    change<TYPE_PRODUCTINFO>(server,
-                             [](std::vector<PRODUCTINFO>& nodes) { nodes.back().node_flags |= NODE_STARTS_ONLINE; });
     const fs::path module = fs::path(KX_TREE).parent_path() / "tests/settings_plugin.so";
     ASSERT_TRUE(fs::exists(module));
     std::string climbing;
@@ -310,6 +341,7 @@ TEST(ClusterPort, neitherPrintersNorNodesBringCodeIn)
     made.inputfilter_file_name = climbing;
     made.ownership = OWNERSHIP{.uid = 7};
     made.source = "somebody else";
+    made.done_time = std::time(nullptr) + 100'000;
     made.flags |= JOB_DELETE_INPUT_FILES | JOB_J4;
     node.master.WriteCall(SLAVEPROC_JOB_FINALISE);
     node.master.WritePacketable(PACKETITEM::make<TYPE_KXJOB>(made));
@@ -321,7 +353,36 @@ TEST(ClusterPort, neitherPrintersNorNodesBringCodeIn)
     EXPECT_EQ(imaged[0].output_pages, made.output_pages);
     EXPECT_NE(imaged[0].inputfilter_file_name, climbing);
     EXPECT_NE(imaged[0].source, made.source);
+    EXPECT_LE(imaged[0].done_time, std::time(nullptr)) << "the node's clock is wrong";
     EXPECT_EQ(imaged[0].flags & (JOB_DELETE_INPUT_FILES | JOB_J4), 0u);
     EXPECT_EQ(contentOf("/proc/" + std::to_string(server.process()) + "/maps").find("settings_plugin"),
               std::string::npos);
+}
+
+TEST(ClusterPort, onlyTheServerThatGaveAJobCanStopIt)
+{
+    INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
+    switchOn(node);
+    master.start();
+    const unsigned job = print(master, longDocument(20));
+    ASSERT_TRUE(waitUntil([&] { return !fs::is_empty(workDirectory(node, "raster")); }));
+    const auto stranger = KXRPC::connect("::1", node.port + 3);
+    ASSERT_TRUE(stranger);
+    stranger->WriteCall(SLAVEPROC_CANCEL_JOB);
+    stranger->WriteULong(job);
+    stranger->WriteULong(QUEUE_IMAGE);
+    EXPECT_EQ(answerOf(*stranger), RPC_OK);
+
+    for (const char* const path : {"/proc", "lib/../../../proc"}) {
+        const auto rpc = KXRPC::connect("::1", node.port + 3);
+        rpc->setTimeout(10s);
+        rpc->WriteCall(SLAVEPROC_START_JOB);
+        rpc->WriteULong(0);
+        rpc->WritePacketable(PACKETITEM::make<TYPE_SYSTEMSETTINGS>({}));
+        rpc->WritePacketable(PACKETITEM::make<TYPE_KXJOB>({.id = 77, .queue = QUEUE_IMAGE}));
+        writePageNeeds(*rpc, {.code = {{path, "digest"}}});
+        EXPECT_EQ(answerOf(*rpc), RPC_ERROR) << path;
+    }
+    EXPECT_EQ(takePrints(master).size(), 20u);
+    EXPECT_FALSE(hasLogged(master, lost_text));
 }

@@ -254,14 +254,18 @@ TEST(Cluster, aNodeHasWhatThePrinterHasToldItsServer)
 
 TEST(Cluster, unfitNodesFailNoJob)
 {
-    INSTALLATION without_library({}, "ovslave"), without_ghostscript({}, "ovslave");
-    INSTALLATION master(itemsWith({{without_library.port}, {without_ghostscript.port}}, 1));
-    master.addStandIns();
-    without_ghostscript.addStandIns();
+    INSTALLATION without_library({}, "ovslave"), without_ghostscript({}, "ovslave"), with_font({}, "ovslave");
+    INSTALLATION master(itemsWith({{without_library.port}, {without_ghostscript.port}, {with_font.port}}, 1));
+    for (const INSTALLATION* const machine : {&master, &without_ghostscript, &with_font}) machine->addStandIns();
     const std::string programs = std::getenv("PATH");
     ::setenv("PATH", "/nowhere", 1);
     switchOn(without_ghostscript);
     ::setenv("PATH", programs.c_str(), 1);
+    fs::create_directories(with_font.root / "home/fonts");
+    std::ofstream(with_font.root / "home/fonts/Helvetica.ttf") << "another one";
+    ::setenv("XDG_DATA_HOME", (with_font.root / "home").c_str(), 1);
+    switchOn(with_font);
+    ::unsetenv("XDG_DATA_HOME");
     switchOn(without_library);
     master.start();
     const ADDEDPRINTER printer(master, "drv-hp-dj2530");
@@ -273,8 +277,38 @@ TEST(Cluster, unfitNodesFailNoJob)
     EXPECT_TRUE(hasLogged(master, "gets no jobs that need Frameworks/libhpldrlgl.so"));
     EXPECT_FALSE(hasLogged(master, "is tried once more")) << "a node says beforehand what it lacks";
     const std::string nodes = master.client("server");
-    for (const std::string lack : {"Frameworks/libhpldrlgl.so", "gs"})
+    for (const std::string lack : {"Frameworks/libhpldrlgl.so", "gs", "the system's fonts"})
         EXPECT_NE(nodes.find("gets no jobs that need " + lack), std::string::npos) << nodes;
+
+    EXPECT_EQ(without_ghostscript.end(SIGTERM), 0);
+    switchOn(without_ghostscript);
+    askNodes(master);
+    EXPECT_TRUE(waitUntil([&] { return master.client("server").find("need gs") == std::string::npos; })) << "mended";
+}
+
+TEST(Cluster, onlyMachinesOfTheSameSourcesWorkTogether)
+{
+    INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
+    const auto isListed = [&](const std::string& state) {
+        return waitUntil([&] { return master.client("server").find("(127.0.0.1): " + state) != std::string::npos; });
+    };
+    const fs::path digest = node.root / "lib/built_from";
+    fs::rename(digest, node.root / "digest");
+    std::ofstream(digest) << "others\n";
+    switchOn(node);
+    master.start();
+    print(master, document({magenta_bar}));
+    EXPECT_TRUE(isListed("gets no jobs: it was built from other sources than this server"));
+    EXPECT_EQ(jobsIn(master, QUEUE_IMAGE).size(), 1u);
+
+    EXPECT_EQ(node.end(SIGTERM), 0);
+    fs::rename(node.root / "digest", digest);
+    switchOn(node);
+    askNodes(master);
+    EXPECT_EQ(takePrints(master).size(), 1u);
+    EXPECT_TRUE(isListed("idle"));
+    node.end(SIGKILL);
+    EXPECT_TRUE(isListed("offline")) << "though no job was offered to it";
 }
 
 // The server manager's switch makes a server of a node, and a node of a server, whatever state they are in.
@@ -402,6 +436,22 @@ TEST(Cluster, whatAKilledNodeLeavesIsDoneElsewhere)
     EXPECT_TRUE(holdsNoFiles(node));
 }
 
+TEST(Cluster, aNodeThatDiesAgainAndAgainFailsNothing)
+{
+    INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}, 1));
+    master.start();
+    constexpr std::size_t books = 4, pages = 12;
+    for (std::size_t book = 0; book < books; ++book) print(master, longDocument(pages));
+    for (int deaths = 0; deaths < 3; ++deaths) {
+        switchOn(node);
+        askNodes(master);
+        worksOnAJob(node);
+        node.end(SIGKILL);
+    }
+    EXPECT_EQ(takePrints(master).size(), books * pages);
+    EXPECT_TRUE(hasLogged(master, lost_text));
+}
+
 // Its machine still answers for the connection.
 TEST(Cluster, aFrozenNodeLosesItsJob)
 {
@@ -465,7 +515,7 @@ TEST(Cluster, aJobWaitsForItsNodeToComeBack)
     EXPECT_TRUE(holdsNoFiles(node));
     ASSERT_TRUE(logs(master, "Cluster Node node has gone offline"));
     switchOn(node);
-    askOfflineNodes(master);
+    askNodes(master);
     EXPECT_EQ(takePrints(master).size(), 3u);
     EXPECT_TRUE(hasLogged(master, "Cluster Node node is now online"));
     EXPECT_FALSE(hasLogged(master, lost_text)) << "the node has said that it stops";
@@ -569,7 +619,7 @@ TEST(Cluster, serverAndNodeMayShareTheirDirectories)
     std::ofstream(shared + "/raster/page.part") << "the server is writing it";
     switchOn(node);
     EXPECT_TRUE(fs::exists(shared + "/raster/page.part")) << "no leftover of the node";
-    askOfflineNodes(master);
+    askNodes(master);
     print(master, poster);
     EXPECT_TRUE(takePrints(master) == expected);
 }

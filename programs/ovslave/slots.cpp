@@ -1,5 +1,6 @@
 #include "programs/ovslave/slots.h"
 
+#include "kxlib/net/rpc.h"
 #include "kxlib/system/machine.h"
 #include "programs/ovslave/kept_items.h"
 
@@ -59,11 +60,11 @@ void GIVEBACKSLOT::operator()(JOBSLOT* slot) const
     slot_freed.notify_all();
 }
 
-bool cancelJob(KXQUEUE queue, unsigned job_id)
+bool cancelJob(KXQUEUE queue, unsigned job_id, const std::string& master)
 {
     const std::lock_guard lock(slots_mutex);
     JOBSLOT* const slot = job_id ? slotWithIdLocked(queue, job_id) : nullptr;
-    if (!slot) return false;
+    if (!slot || slot->connection->peer().address != master) return false;
     KXAbort(slot->abort_flag);
     wakeJobsThatWaitForItems();
     return true;

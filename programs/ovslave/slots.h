@@ -7,6 +7,7 @@
 
 #include <chrono>
 #include <memory>
+#include <string>
 
 void KXInitialiseSlots();
 
@@ -19,7 +20,8 @@ using TAKENSLOT = std::unique_ptr<JOBSLOT, GIVEBACKSLOT>;
 // Null: all are taken, or the number is, or no job of that queue runs here. The connection must outlive the slot's use.
 TAKENSLOT takeSlot(KXQUEUE queue, unsigned job_id, KXRPC& connection);
 
-bool cancelJob(KXQUEUE queue, unsigned job_id);  // false: no slot works on it
+bool cancelJob(KXQUEUE queue, unsigned job_id,
+               const std::string& master);       // false: no slot works on it for that address
 void cancelAllJobs();                            // and no more are taken
 void waitForJobs(std::chrono::seconds at_most);  // until all slots are free
 unsigned usualJobLimit();  // how many jobs of a kind a master gives to this machine, unless its list says otherwise

@@ -250,7 +250,8 @@ int processStartJob(KXRPC& connection)
     TAKENSLOT slot = takeSlot(job->queue, job->id, connection);
     if (!slot) return refused(0);
     if (const std::string lack = lackOfCode(needs); !lack.empty()) {
-        KXLOG(LOG_LEVEL_WARNING, "Job %s is refused: %s isn't that of its server", job->name.c_str(), lack.c_str());
+        KXLOG(LOG_LEVEL_WARNING, "Job %s is refused: this machine lacks %s, or differs in it from the server",
+              job->name.c_str(), lack.c_str());
         return unfit(RPC_LACKS_CODE, lack);
     }
     if (const std::string lack = lackOfRoom(*job); !lack.empty()) {

@@ -68,6 +68,7 @@ PRODUCTINFO nodeInfo()
     PRODUCTINFO info = KXGetProductInfo();
     const std::string product = KXGetOEMInfo().value_or(OEMINFO()).product;
     if (!product.empty()) info.product = product + " Cluster Node";
+    info.version = exactVersion();
     info.node_name = info.host;
     info.port = clusterPort();
     info.image_limit = info.render_limit = usualJobLimit();
@@ -79,7 +80,7 @@ int cancelCall(KXRPC& peer)
     unsigned job_id = 0, queue = 0;
     const bool read = peer.ReadULong(job_id) == 0 && peer.ReadULong(queue) == 0;
     peer.WriteRPC(read ? RPC_OK : RPC_ERROR);
-    return read && cancelJob(static_cast<KXQUEUE>(queue), job_id) ? 0 : -1;
+    return read && cancelJob(static_cast<KXQUEUE>(queue), job_id, peer.peer().address) ? 0 : -1;
 }
 
 int KXInitialiseSlave()

@@ -76,6 +76,9 @@ int takeLock(const DAEMON& daemon)
         return failed(EXITCODE_FAILED);
     case SERVERLOCK::HELD:
         KXLOG(LOG_LEVEL_ERROR, "%s already running. exiting", daemon.name);
+        std::fprintf(stderr,
+                     "%s doesn't start: a server or render node of this installation is running. Stop it first.\n",
+                     daemon.name);
         return failed(EXITCODE_LOCKED);
     case SERVERLOCK::TAKEN: break;
     }

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <span>
+#include <string>
 
 enum : int { EXITCODE_STOPPED = 0, EXITCODE_LOCKED = 1, EXITCODE_FAILED = 10 };
 
@@ -14,6 +15,9 @@ extern bool delete_database;  // "-deletedb" is the second one, and the server m
 // the last argument names a configuration file; the server manager reads our standard output
 extern bool started_from_manager;
 extern std::uint64_t serverid;  // of this installation, never 0 once it is known
+// The digest of the sources that the running programs and plug-ins were built from, wherever that was. Machines with
+// the same one print alike.
+extern std::string built_from;
 
 // Lines for the server manager; nothing is written without one. A null text leaves its line out.
 void outputProgress(int step, const char* text);  // the text is logged in every case

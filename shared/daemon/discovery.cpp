@@ -54,12 +54,16 @@ std::string getHostname()
     return host_name = found;
 }
 
+static const std::string version = "9.1 (Build 38569) Intel 64 bit";
+
+std::string exactVersion() { return version + ", built from " + built_from; }
+
 PRODUCTINFO KXGetProductInfo()
 {
     PRODUCTINFO info = KXGetOSInfo();
     const OEMINFO product = KXGetOEMInfo().value_or(OEMINFO());
     info.product = info.node_name = product.product.empty() ? "Unknown Kelvaro Product" : product.product;
-    info.version = "9.1 (Build 38569) Intel 64 bit";
+    info.version = version;
     info.host = getHostname();
     if (info.os.empty()) info.os = "Unknown";
     info.cpus = KX_numberOfCPUS();

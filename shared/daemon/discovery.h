@@ -13,6 +13,7 @@ void drawBroadcastId();
 
 std::string getHostname();  // "Unknown" when it can't be read
 PRODUCTINFO KXGetProductInfo();
+std::string exactVersion();  // with `built_from`: a render node's must be that of its server
 
 // Answers discovery datagrams on a UDP port until it is aborted. A render slave changes its product name.
 void BroadcastThread(unsigned port, ABORTFLAG& abort, PRODUCTINFO (*describe)() = KXGetProductInfo);

@@ -18,9 +18,11 @@
 
 #include <QStandardPaths>
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <map>
 #include <mutex>
+#include <set>
 #include <sys/stat.h>
 
 namespace {
@@ -154,6 +156,31 @@ std::optional<PAGESETUP> pagesetupOf(const KXJOB& job)
     return pagesetup;
 }
 
+constexpr const char* system_fonts = "the system's fonts";
+
+// By names and sizes, since reading them all would take long.
+std::string digestOfFonts()
+{
+    constexpr std::chrono::seconds good_for(5);  // many waiting jobs may ask at once
+    static std::mutex mutex;
+    static std::string digest;
+    static std::chrono::steady_clock::time_point found;
+    const std::lock_guard lock(mutex);
+    if (!digest.empty() && std::chrono::steady_clock::now() - found < good_for) return digest;
+    std::set<std::string> fonts;
+    for (const QString& directory : QStandardPaths::standardLocations(QStandardPaths::FontsLocation))
+        for (const std::filesystem::path file : filesIn(directory.toStdString())) {
+            constexpr std::string_view kinds[] = {".ttf", ".ttc", ".otf", ".pfb", ".pfa", ".t1"};
+            std::error_code gone;
+            if (std::ranges::count(kinds, file.extension()) > 0)
+                fonts.insert(file.filename().string() + '/' + std::to_string(std::filesystem::file_size(file, gone)));
+        }
+    std::string all;
+    for (const std::string& font : fonts) all += font + '\n';
+    found = std::chrono::steady_clock::now();
+    return digest = sha256Hex(all);
+}
+
 constexpr std::string MAKERVALUES::*maker_values[] = {
     &MAKERVALUES::canon_application_key, &MAKERVALUES::canon_namespace_host, &MAKERVALUES::hp_default_pin,
     &MAKERVALUES::hp_partner_id,         &MAKERVALUES::hp_fm_token,          &MAKERVALUES::hp_application_uuid};
@@ -204,6 +231,7 @@ std::string digestOfTree(const std::string& path)
 
 std::string digestOfNeed(const std::string& path)
 {
+    if (path == system_fonts) return digestOfFonts();
     if (path.find('/') != path.npos) return digestOfTree(path);
     return QStandardPaths::findExecutable(QString::fromStdString(path)).isEmpty() ? "" : "installed";
 }
@@ -221,10 +249,9 @@ PAGENEEDS pageNeedsOf(const KXJOB& job)
     for (std::string& path : neededOfInstallation(driver, *pagesetup, needs.printer_address))
         if (!path.empty()) addNeed(needs, {path, digestOfNeed(path)});
     if (job.queue != QUEUE_RENDER && kxinputfilters.find(job.inputfilter_file_name)) {
-        const std::string filter = kxinputfilters.directory + '/' + job.inputfilter_file_name;
-        addNeed(needs, {filter, digestOfNeed(filter)});
-        for (const std::string& program : programsOfInputFilter(job.inputfilter_file_name))
-            addNeed(needs, {program, digestOfNeed(program)});
+        std::vector<std::string> programs = programsOfInputFilter(job.inputfilter_file_name);
+        if (!programs.empty()) programs.emplace_back(system_fonts);  // for text whose font isn't embedded
+        for (const std::string& program : programs) addNeed(needs, {program, digestOfNeed(program)});
     }
     return needs;
 }
@@ -248,13 +275,19 @@ int writePageNeeds(KXRPC& peer, const PAGENEEDS& needs)
     return peer.alive() ? 0 : -1;
 }
 
+// A program's name, or a path that doesn't lead out of the installation.
+static bool isNeed(const std::filesystem::path& path)
+{
+    return !path.empty() && path.is_relative() && path.lexically_normal() == path && *path.begin() != "..";
+}
+
 int readPageNeeds(KXRPC& peer, PAGENEEDS& needs)
 {
     if (peer.ReadString(needs.printer_address)) return 0;
     for (const auto value : maker_values)
         if (peer.ReadString(needs.makers.*value)) return -1;
     for (PAGENEEDS::ENTRY entry; peer.ReadString(entry.path) == 0;) {
-        if (peer.ReadString(entry.digest)) return -1;
+        if (peer.ReadString(entry.digest) || !isNeed(entry.path)) return -1;
         addNeed(needs, std::move(entry));
     }
     return 0;

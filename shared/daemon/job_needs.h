@@ -30,13 +30,14 @@ std::string* logoOf(PACKETITEM& item);
 void eachAttachedItem(KXJOB& job, const std::function<void(PACKETITEM& item)>& change);
 std::vector<std::string*> pathsOf(KXJOB& job);  // of previews and of the files of all pages
 
-// What a page reads of the installation, as its driver and its input filter name it.
+// What a page reads of the machine beside our own programs and plug-ins, as its driver and its input filter name it.
 struct PAGENEEDS {
     struct ENTRY {
-        std::string path;    // of a file or directory, from the installation's root; or a program's name
+        // Of a file or directory, from the installation's root; or a program's name; or "the system's fonts".
+        std::string path;
         std::string digest;  // empty: the master has no such data
     };
-    std::vector<ENTRY> code;  // libraries, modules, drivers, programs: never sent, a node must have the same
+    std::vector<ENTRY> code;  // makers' libraries and modules, programs, fonts: never sent, a node must have the same
     std::vector<ENTRY> data;
     std::string printer_address;
     MAKERVALUES makers;

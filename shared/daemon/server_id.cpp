@@ -8,9 +8,11 @@
 
 #include <charconv>
 #include <filesystem>
+#include <fstream>
 #include <string>
 
 std::uint64_t serverid = 0;
+std::string built_from;
 
 static std::uint64_t readServerID(const std::string& path)
 {
@@ -27,8 +29,18 @@ static std::uint64_t readServerID(const std::string& path)
     return wrong == std::errc() && end == text + sizeof text ? id : 0;
 }
 
+// Of an installation without the file nobody knows what it prints: it is like no other.
+static std::string readBuiltFrom(const std::string& path)
+{
+    std::string digest;
+    if (std::ifstream(path) >> digest) return digest;
+    KXLOG(LOG_LEVEL_ERROR, "Cannot read %s, so this machine can't work in a cluster", path.c_str());
+    return "unknown sources " + KXHex64(KX_random64());
+}
+
 int KXInitialiseGetServerID()
 {
+    built_from = readBuiltFrom("lib/built_from");
     const std::string path = "etc/serverid";
     serverid = readServerID(path);
     if (serverid) return 0;

@@ -118,7 +118,7 @@ bool holdsNoFiles(const INSTALLATION& daemon)
     return fs::is_empty(workDirectory(daemon, "raster")) && fs::is_empty(workDirectory(daemon, "spool"));
 }
 
-void askOfflineNodes(const INSTALLATION& server)
+void askNodes(const INSTALLATION& server)
 {
     change<TYPE_PRODUCTINFO>(server, [](std::vector<PRODUCTINFO>& nodes) { ++nodes.front().speed; });
 }

@@ -53,5 +53,5 @@ KXKEY_ELEMENT add(const INSTALLATION& server, const std::string& name, const Ite
 }
 
 void switchOn(INSTALLATION& node);  // returns when it answers those who look for it
-// Offline nodes are asked every two minutes, and whenever their list is stored.
-void askOfflineNodes(const INSTALLATION& server);
+// Nodes are asked every half minute, and whenever their list is stored.
+void askNodes(const INSTALLATION& server);

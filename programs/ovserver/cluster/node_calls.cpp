@@ -27,6 +27,16 @@ std::optional<KXJOB> readJob(KXRPC& node)
     return std::move(*item.get<TYPE_KXJOB>());
 }
 
+// The next step needs the page's file.
+bool bringsPage(const KXJOB& made, bool is_rendered)
+{
+    return std::ranges::any_of(made.output_pages, [is_rendered](const RIPJOBPAGE& page) {
+        const bool is_printed = page.type == PAGE_PRINT || page.type == PAGE_NEST || page.type == PAGE_DUPLEX;
+        const bool is_wanted = is_rendered ? is_printed : page.type == PAGE_IMAGED;
+        return is_wanted && !page.files.empty() && !page.files[0].path.empty();
+    });
+}
+
 int broadcastChange(KXRPC& node, const ABORTFLAG&)
 {
     unsigned mask = 0;
@@ -205,6 +215,11 @@ int NODECALLS::finalise(KXRPC& node)
     for (const std::string* const path : pathsOf(*job)) {
         if (received_.contains(*path) || job_files_.contains(*path)) continue;
         KXLOG(LOG_LEVEL_ERROR, "Node %s names files that it hasn't sent", job_.node_name.c_str());
+        return refuseAndEnd(node);
+    }
+    const bool is_part = job->id != started_id_;  // which is rendered next
+    if (!bringsPage(*job, job_.queue == QUEUE_RENDER && !is_part)) {
+        KXLOG(LOG_LEVEL_ERROR, "Node %s reports a page without its file", job_.node_name.c_str());
         return refuseAndEnd(node);
     }
     if (job_.queue != QUEUE_IMAGE || isForOnePage(job_)) {

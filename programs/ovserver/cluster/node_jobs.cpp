@@ -163,8 +163,8 @@ private:
         node_->lacks[digestOfCode(needs)] = reason;
         if (is_news)
             KXLOG(LOG_LEVEL_WARNING,
-                  "Cluster Node %s gets no jobs that need %s: it has none, or another one than this server", nodeName(),
-                  reason.c_str());
+                  "Cluster Node %s gets no jobs that need %s: it lacks that, or differs in it from this server",
+                  nodeName(), reason.c_str());
         return UNFIT;
     }
 
@@ -199,7 +199,7 @@ private:
             node_->image.closed_until = node_->render.closed_until = std::chrono::steady_clock::now() + passed_over_for;
             if (offline) {
                 was_online = std::exchange(node_->online, false);
-                node_->lacks.clear();
+                node_->trouble.clear();
             }
         }
         if (was_online && !server_shutting_down)
@@ -237,26 +237,36 @@ private:
         waitAgain();
     }
 
-    // The node may lack what the step needs, so the job has failed only when it fails here, too.
+    // The node may lack what the step needs, so the job has failed only when another machine fails it, too.
     void failOnNode()
     {
         KXLOG(LOG_LEVEL_ERROR, isRender() ? "Job %s failed to render on node %s" : "Job %s failed to image on node %s",
               job_.name.c_str(), nodeName());
-        if (!tryJobElsewhere(*node_, job_)) return failJob(job_, *log_);
+        if (tryJobElsewhere(*node_, job_) != OTHERS::CAN_TRY) return fail();
         restNode();
         KXLOG(LOG_LEVEL_JOB, "Job %s is tried once more on another machine", job_.name.c_str());
         waitAgain();
     }
 
-    // The node has gone in the middle, and the job is done again. One that takes a second node with it has failed,
-    // since it might take the server with it, too.
+    // The node has gone in the middle. Only a job that takes two different machines with it is to blame for that.
     void lose()
     {
         const bool lost_before = std::ranges::count(job_.log, lost_text, &LOGMESSAGE::text) > 0;
         KXLogMessageWithLine("slavesupport", __LINE__, "SlaveJobThread", LOG_LEVEL_ERROR, "%s", lost_text);
-        if (lost_before) return failJob(job_, *log_);
+        const OTHERS others = tryJobElsewhere(*node_, job_);
+        if (others == OTHERS::HAVE_TRIED) return fail();
         takeErrors(job_, *log_);
-        waitAgain();
+        if (others == OTHERS::CAN_TRY || !lost_before) return waitAgain();
+        job_.status = JOBSTATUS_HELD;
+        job_.waits_for = "node " + std::string(nodeName()) +
+                         " was lost twice while it worked on the job, and there is no other machine for it";
+        writeJobBack(job_);
+    }
+
+    void fail()
+    {
+        forgetFirstTry(job_.queue, job_.id);
+        failJob(job_, *log_);
     }
 
     const std::shared_ptr<CLUSTERNODE> node_;

@@ -12,6 +12,7 @@
 #include "shared/render/steps/image_job.h"
 
 #include <algorithm>
+#include <ctime>
 
 namespace {
 
@@ -73,9 +74,9 @@ KXJOB resultOf(const KXJOB& made, unsigned id, const KXJOB& queued, const PAGESE
     job.rendered_preview = made.rendered_preview;
     job.size = made.size;
     job.percent = made.percent;
-    job.submit_time = made.submit_time;
     job.process_time = made.process_time;
-    job.done_time = made.done_time;
+    job.done_time = std::time(nullptr);  // by our clock: the node's may be wrong
+    job.submit_time = job.done_time - job.process_time;
     job.image_time = made.image_time;
     job.render_time = made.render_time;
     addMessages(job, made.log);
@@ -150,10 +151,7 @@ int takeRendered(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& cal
     calls.keepFilesOf(job);
     KXLOG(LOG_LEVEL_JOB, "Rendering time: %s for job %s on node %s", ElapsedTime(job.render_time).c_str(),
           job.name.c_str(), queued.node_name.c_str());
-    const bool prints = std::ranges::any_of(job.output_pages, [](const RIPJOBPAGE& page) {
-        return page.type == PAGE_PRINT || page.type == PAGE_NEST || page.type == PAGE_DUPLEX;
-    });
-    prints ? KXJobPushNextQueue(job.id) : KXJobPushToDoneQueue(job.id);
+    KXJobPushNextQueue(job.id);
     return 0;
 }
 

@@ -7,11 +7,11 @@
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/cluster/cluster.h"
 #include "programs/ovserver/scheduler/scheduler.h"
+#include "shared/daemon/discovery.h"
 #include "shared/daemon/rpc_service.h"
 
 #include <algorithm>
 #include <cmath>
-#include <ctime>
 #include <set>
 
 namespace {
@@ -100,47 +100,69 @@ void sortBySpeed()
     });
 }
 
-using CLOCK = std::chrono::steady_clock;
-constexpr std::chrono::seconds between_probes(120);
-std::atomic<CLOCK::time_point> last_slave_offline_check = CLOCK::now() - between_probes;
+constexpr std::chrono::seconds between_rounds(30), longest_answer(2);
 
-// At the start those are logged that don't answer, later those that do.
-void probe(CLUSTERNODE& node, const PRODUCTINFO& entry, bool at_start)
+// Empty: it is a node that prints as this server does.
+std::string whyNoNode(const PRODUCTINFO& answer)
 {
-    const std::optional<PRODUCTINFO> answer =
-        KX_getProductInfo(entry.host, clusterPortOf(entry), std::chrono::seconds(2));
-    const bool is_node = answer && answer->product == expectedProduct();
+    if (answer.product != expectedProduct()) return "it is a " + answer.product + ", and no node";
+    if (answer.version != exactVersion()) return "it was built from other sources than this server";
+    return {};
+}
+
+// Under all locks. It may have been mended since it was last here.
+void beginAnew(CLUSTERNODE& node)
+{
+    node.lacks.clear();
+    node.failures.clear();
+    node.trouble.clear();
+    node.image.closed_until = node.render.closed_until = {};
+}
+
+// At the start those are logged that don't answer, later those that come and go.
+void askNode(CLUSTERNODE& node, const PRODUCTINFO& entry, bool at_start)
+{
+    const auto asked = std::chrono::steady_clock::now();
+    std::optional<PRODUCTINFO> answer;
+    for (int times = 0; !answer && times < 2; ++times)  // a datagram may get lost
+        answer = KX_getProductInfo(entry.host, clusterPortOf(entry), longest_answer);
+    const std::string fault = answer ? whyNoNode(*answer) : "";
+    const bool is_node = answer && fault.empty();
+    bool was_online = false, is_news = false;
     {
         const ALLSCHEDULERLOCKS locks;
-        node.trouble = answer && !is_node ? "it is a " + answer->product + ", and no node" : "";
+        // Those who have given it a job notice by themselves that it has gone, and it may have come back meanwhile.
+        if (!answer && (node.image.running + node.render.running > 0 || node.last_answer > asked)) return;
+        was_online = std::exchange(node.online, is_node);
+        is_news = node.trouble != fault;
+        if (answer) node.last_answer = std::chrono::steady_clock::now();
+        if (is_node) {
+            if (!was_online || node.answer->broadcast_id != answer->broadcast_id) beginAnew(node);
+            node.answer = answer;
+            complete(node.product, answer);
+            setLimits(node);
+            sortBySpeed();
+        } else {
+            node.trouble = fault;
+        }
     }
-    if (!is_node) {
-        if (at_start) KXLOG(LOG_LEVEL_SERVER, "Cluster Node %s has gone offline", nodeNameOf(entry).c_str());
-        return;
+    const char* const name = nodeNameOf(entry).c_str();
+    if (!fault.empty()) {
+        if (is_news) KXLOG(LOG_LEVEL_WARNING, "Cluster Node %s gets no jobs: %s", name, fault.c_str());
+    } else if (!is_node) {
+        if (was_online || at_start) KXLOG(LOG_LEVEL_SERVER, "Cluster Node %s has gone offline", name);
+    } else if (!was_online) {
+        if (!at_start) KXLOG(LOG_LEVEL_SERVER, "Cluster Node %s is now online", name);
+        KXJOBNotifyQueueListeners();
     }
-    {
-        const ALLSCHEDULERLOCKS locks;
-        node.online = true;
-        node.online_since = std::time(nullptr);
-        node.lacks.clear();
-        node.answer = answer;
-        complete(node.product, answer);
-        setLimits(node);
-        sortBySpeed();
-    }
-    if (!at_start) KXLOG(LOG_LEVEL_SERVER, "Cluster Node %s is now online", nodeNameOf(entry).c_str());
-    KXJOBNotifyQueueListeners();
 }
 
 // Each in a task of its own: a node that is there doesn't wait for those that aren't.
-void probeNow(bool at_start)
+void askNodes(bool at_start)
 {
     const ALLSCHEDULERLOCKS locks;
-    for (const auto& node : slave_list) {
-        if (node->online) continue;
-        last_slave_offline_check = CLOCK::now();
-        threadpoolExecute([node, entry = node->product, at_start](ABORTFLAG&) { probe(*node, entry, at_start); });
-    }
+    for (const auto& node : slave_list)
+        threadpoolExecute([node, entry = node->product, at_start](ABORTFLAG&) { askNode(*node, entry, at_start); });
 }
 
 // Under all locks. Nodes that were listed before keep their slots and what is known of them.
@@ -156,7 +178,7 @@ void listNodes(std::vector<PRODUCTINFO> entries, bool all_offline)
             return node->product.host == entry.host && node->product.port == entry.port;
         });
         const auto node = known == before.end() ? std::make_shared<CLUSTERNODE>() : *known;
-        node->online = !all_offline && (node->online || entry.node_flags & NODE_STARTS_ONLINE);
+        node->online = !all_offline && node->online;
         node->product = std::move(entry);
         complete(node->product, node->answer);
         setLimits(*node);
@@ -177,7 +199,7 @@ std::string stateOf(const CLUSTERNODE& node)
     if (!(flags & NODE_ENABLED)) return "switched off in the list of nodes";
     if (!(flags & (NODE_IMAGE | NODE_RENDER)))
         return "takes no jobs: neither imaging nor rendering is allowed, or its pool is gone";
-    if (!node.online) return "offline" + (node.trouble.empty() ? "" : ": " + node.trouble);
+    if (!node.online) return node.trouble.empty() ? "offline" : "gets no jobs: " + node.trouble;
     std::string state;
     const auto add = [&](const std::string& text, const char* between = ", ") {
         if (!text.empty()) state += (state.empty() ? "" : between) + text;
@@ -209,15 +231,13 @@ void KXFetchAndUpdateSlaveList(bool force)
         listNodes(std::move(entries), force);
         setLocalLimits(settings);
     }
-    probeNow(force);  // who has just changed the list shouldn't wait for the next round
+    askNodes(force);  // who has just changed the list shouldn't wait for the next round
     KXJOBNotifyQueueListeners();
 }
 
-void probeOfflineClusterNodes()
+void watchClusterNodes(const ABORTFLAG& abort)
 {
-    static std::mutex one_round;
-    const std::lock_guard lock(one_round);
-    if (CLOCK::now() - last_slave_offline_check.load() >= between_probes) probeNow(false);
+    while (!KX_sleepCancelAllowed(between_rounds, &abort)) askNodes(false);
 }
 
 std::vector<PRODUCTINFO> clusterNodes()

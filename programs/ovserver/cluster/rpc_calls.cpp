@@ -8,6 +8,7 @@
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
 #include "kxlib/system/text.h"
+#include "kxlib/threads/pool.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/clients/client_list.h"
 #include "programs/ovserver/cluster/cluster.h"
@@ -356,10 +357,10 @@ const RPCPROCEDURES procedures{
 
 int KXStartCluster()
 {
-    cluster_calls = {.probe_offline = probeOfflineClusterNodes,
-                     .submit = SubmitJobToSlave,
+    cluster_calls = {.submit = SubmitJobToSlave,
                      .code_of = [](const KXJOB& job) { return digestOfCode(pageNeedsOf(job)); }};
     KXFetchAndUpdateSlaveList(true);
+    threadpoolExecute(watchClusterNodes);
     if (startRPCService(procedures, detach) == 0) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Could not launch ServerRPCThread");
     return -1;

@@ -35,7 +35,7 @@ struct JOBKIND {
     int (*run)(KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log);
     const char* failure;
     std::mutex lock = {};
-    std::map<unsigned, const CLUSTERNODE*> failed_on = {};  // jobs that a node couldn't do, for their second try
+    std::map<unsigned, const CLUSTERNODE*> tried_on = {};  // jobs that a node has failed or lost
 };
 JOBKIND kinds[] = {
     {QUEUE_IMAGE, NODE_IMAGE, &CLUSTERNODE::image, cleanupImageJobPages, ImageJob, "Job %s failed to image"},
@@ -179,21 +179,20 @@ std::string codeThatMatters(JOBKIND& kind, const KXJOB& job)
 std::vector<std::shared_ptr<CLUSTERNODE>> placesFor(const JOBKIND& kind, const KXJOB& job, const std::string& code)
 {
     std::vector<std::shared_ptr<CLUSTERNODE>> places;
-    const auto failed = kind.failed_on.find(job.id);
-    const bool is_second_try = failed != kind.failed_on.end();
+    const auto first_try = kind.tried_on.find(job.id);
+    const bool is_second_try = first_try != kind.tried_on.end();
+    std::shared_ptr<CLUSTERNODE> tried;
     if (kind.queue != QUEUE_ASSET && !(is_second_try && takesJobs(kind, local_server)))
-        for (const auto& node : slave_list)
-            if (takesPagesetup(*node, job.pagesetup_key) && !node->lacks.contains(code) &&
-                !(is_second_try && node.get() == failed->second))
-                places.push_back(node);
+        for (const auto& node : slave_list) {
+            if (!takesPagesetup(*node, job.pagesetup_key) || node->lacks.contains(code)) continue;
+            if (is_second_try && node.get() == first_try->second) tried = node;
+            else places.push_back(node);
+        }
     const std::shared_ptr<CLUSTERNODE> local(std::shared_ptr<void>(), &local_server);
     places.insert(local_server.product.node_flags & NODE_LOCAL_LAST ? places.end() : places.begin(), local);
+    if (tried && std::ranges::none_of(places, [&](const auto& node) { return takesJobs(kind, *node); }))
+        places.push_back(tried);
     return places;
-}
-
-bool hasMachineLocked(const JOBKIND& kind, const KXJOB& job, const std::string& code)
-{
-    return std::ranges::any_of(placesFor(kind, job, code), [&](const auto& node) { return takesJobs(kind, *node); });
 }
 
 bool hasFreePlace(JOBKIND& kind, const KXJOB& job)
@@ -212,7 +211,7 @@ int place(JOBKIND& kind, const std::shared_ptr<const KXJOB>& job)
         JOBSLOT* const slot = appendJobToNode(kind, *node, job->id);
         if (!slot) continue;
         const bool local = node.get() == &local_server;
-        if (local) kind.failed_on.erase(job->id);
+        if (local) kind.tried_on.erase(job->id);
         lock.unlock();  // the slot is ours, and the node may take its time
         const std::shared_ptr<const KXJOB> taken = KXJobTake(*job, slot->abort_flag);
         if (!taken) {
@@ -278,26 +277,25 @@ bool hasMachineFor(const KXJOB& job)
     }
     const std::string code = codeThatMatters(kind, job);
     const std::lock_guard lock(kind.lock);
-    return hasMachineLocked(kind, job, code);
+    return std::ranges::any_of(placesFor(kind, job, code), [&](const auto& node) { return takesJobs(kind, *node); });
 }
 
-bool tryJobElsewhere(const CLUSTERNODE& failed_on, const KXJOB& job)
+OTHERS tryJobElsewhere(const CLUSTERNODE& node, const KXJOB& job)
 {
     JOBKIND& kind = *kindOf(job.queue);
     const std::string code = codeThatMatters(kind, job);
     const std::lock_guard lock(kind.lock);
-    if (kind.failed_on.erase(job.id)) return false;  // that was its second try
-    kind.failed_on[job.id] = &failed_on;
-    if (hasMachineLocked(kind, job, code)) return true;
-    kind.failed_on.erase(job.id);
-    return false;
+    if (kind.tried_on.try_emplace(job.id, &node).first->second != &node) return OTHERS::HAVE_TRIED;
+    const bool can_try = std::ranges::any_of(
+        placesFor(kind, job, code), [&](const auto& place) { return place.get() != &node && takesJobs(kind, *place); });
+    return can_try ? OTHERS::CAN_TRY : OTHERS::ARE_NONE;
 }
 
 void forgetFirstTry(KXQUEUE queue, unsigned job_id)
 {
     JOBKIND& kind = *kindOf(queue);
     const std::lock_guard lock(kind.lock);
-    kind.failed_on.erase(job_id);
+    kind.tried_on.erase(job_id);
 }
 
 void removeJobFromNode(CLUSTERNODE& node, KXQUEUE queue, unsigned job_id)
@@ -334,7 +332,6 @@ int KXScheduleNextJob(KXQUEUE queue)
 {
     JOBKIND* const kind = kindOf(queue);
     if (!kind || server_shutting_down) return 0;
-    if (cluster_calls.probe_offline && queue != QUEUE_ASSET) cluster_calls.probe_offline();
     {
         const std::lock_guard lock(kind->lock);
         const auto free = [&](const auto& node) { return hasFreeSlot(*kind, *node); };

@@ -25,14 +25,14 @@ class ALLSCHEDULERLOCKS {
 };
 void setLocalLimits(const SYSTEMSETTINGS& settings);  // under all locks
 bool hasMachineFor(const KXJOB& job);  // false: it waits until a node is back, or the settings allow it here
-// What has failed on a node is done once more: here, or on another node when this machine takes no such jobs. False: it
-// has been, or there is no other machine.
-bool tryJobElsewhere(const CLUSTERNODE& failed_on, const KXJOB& job);
+// A node has failed or lost a job, which another machine does next: this one, or another node when this machine takes
+// no such jobs. Only when there is none does the job go to the same node again.
+enum class OTHERS { CAN_TRY, ARE_NONE, HAVE_TRIED };
+OTHERS tryJobElsewhere(const CLUSTERNODE& node, const KXJOB& job);
 void forgetFirstTry(KXQUEUE queue, unsigned job_id);                        // it was done, or has ended otherwise
 void removeJobFromNode(CLUSTERNODE& node, KXQUEUE queue, unsigned job_id);  // frees its slot and takes the next job
 
-struct CLUSTERCALLS {                     // set before the first node is listed
-    std::function<void()> probe_offline;  // looks whether nodes are back; called often
+struct CLUSTERCALLS {  // set before the first node is listed
     // false: it doesn't take the job
     std::function<bool(const std::shared_ptr<CLUSTERNODE>& node, const KXJOB& job, ABORTFLAG& abort)> submit;
     std::function<std::string(const KXJOB& job)> code_of;  // digestOfCode() of what it needs

@@ -62,18 +62,28 @@ TEST_F(Scheduler, asksMachinesInOrder)
     EXPECT_EQ(next(poster, QUEUE_RENDER), "") << "no node renders";
     EXPECT_FALSE(hasMachineFor(*KXJobFindByJobIDReadonly(id)));
 
-    // What the fast node can't do, the slow one tries, and nobody after it.
+    // What the fast node can't do, the slow one tries, and nobody after it. Without another one the fast node tries
+    // again.
     slow->online = true;
     for (const auto& machine : {fast, slow})
         for (unsigned taken_by = 1; taken_by <= id; ++taken_by) removeJobFromNode(*machine, QUEUE_IMAGE, taken_by);
     EXPECT_EQ(next(poster), "fast");
     const KXJOB hard = *KXJobFindByJobIDReadonly(id);
     removeJobFromNode(*fast, QUEUE_IMAGE, id);
-    EXPECT_TRUE(tryJobElsewhere(*fast, hard));
-    KXJobSetStatus(id, JOBSTATUS_WAITING);
-    KXScheduleNextJob(QUEUE_IMAGE);
-    EXPECT_EQ(taken, "slow");
-    EXPECT_FALSE(tryJobElsewhere(*slow, hard));
+    const auto again = [&] {
+        taken.clear();
+        KXJobSetStatus(id, JOBSTATUS_WAITING);
+        KXScheduleNextJob(QUEUE_IMAGE);
+        return taken;
+    };
+    slow->online = false;
+    EXPECT_EQ(tryJobElsewhere(*fast, hard), OTHERS::ARE_NONE);
+    EXPECT_EQ(again(), "fast");
+    removeJobFromNode(*fast, QUEUE_IMAGE, id);
+    slow->online = true;
+    EXPECT_EQ(tryJobElsewhere(*fast, hard), OTHERS::CAN_TRY);
+    EXPECT_EQ(again(), "slow");
+    EXPECT_EQ(tryJobElsewhere(*slow, hard), OTHERS::HAVE_TRIED);
     slave_list.clear();
     cluster_calls = {};
 }

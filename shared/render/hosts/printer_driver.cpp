@@ -127,9 +127,7 @@ std::vector<std::string> neededOfInstallation(const std::string& driver_file_nam
     const PLUGIN driver(KXDllOpen(kxdrivers, driver_file_name));
     if (!driver) return {};
     const auto needs = KXDllSymbol<decltype(::OutputDriverNeeds)>(driver.get(), "OutputDriverNeeds");
-    std::vector<std::string> needed{kxdrivers.directory + '/' + driver_file_name};
-    if (needs) std::ranges::copy(needs(pagesetup, address), std::back_inserter(needed));
-    return needed;
+    return needs ? needs(pagesetup, address) : std::vector<std::string>();
 }
 
 int GetResolutionFromOutputDriver(PAGESETUP& pagesetup)

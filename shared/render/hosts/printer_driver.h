@@ -56,9 +56,8 @@ std::unique_ptr<PRINTERDRIVEROBJECT> CreatePrinterDriverObjectUsingDll(PAGESETUP
                                                                        const std::string& file_name);
 std::unique_ptr<PRINTERDRIVEROBJECT> CreatePrinterDriverObject(PAGESETUP& pagesetup);  // the driver of its printer
 
-// The files and directories of the installation that a page needs of that driver, and its own file first; none
-// of a driver that can't be loaded. The page set-up is merged with its media set-up; the address is empty or fit to be
-// a file name.
+// The files and directories of the installation that a page needs of that driver beside its own file; none of a driver
+// that can't be loaded. The page set-up is merged with its media set-up; the address is empty or fit to be a file name.
 std::vector<std::string> neededOfInstallation(const std::string& driver_file_name, const PAGESETUP& pagesetup,
                                               const std::string& address);
 
