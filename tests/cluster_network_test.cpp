@@ -4,6 +4,7 @@
 
 #include "shared/daemon/rpc_service.h"
 
+#include <algorithm>
 #include <csignal>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -65,12 +66,16 @@ TEST_F(ClusterNetwork, aPulledPlugIsNoticedSoonAndHoldsNothingUp)
     const auto noticed = pullPlug([&] {
         change<TYPE_SYSTEMSETTINGS>(*master,
                                     [](SYSTEMSETTINGS& settings) { settings.image_slots = settings.render_slots = 1; });
-        print(*master, poster);
+        const unsigned job = print(*master, poster);
+        EXPECT_TRUE(waitUntil([&] {
+            return std::ranges::none_of(jobsIn(*master, QUEUE_IMAGE), [job](const KXJOB& waiting) {
+                return waiting.id == job && waiting.status != JOBSTATUS_ACTIVE;
+            });
+        }));
+        EXPECT_FALSE(hasLogged(*master, lost_text)) << "the server images the poster meanwhile";
     });
     EXPECT_LT(noticed, soon);
     RecordProperty("noticed_ms", static_cast<int>(noticed / 1ms));
-    const std::string log = master->log();
-    EXPECT_LT(log.find("imageDocument"), log.find(lost_text)) << "the server has imaged the poster meanwhile";
 
     const PRINTS printed = takePrints(*master);
     EXPECT_EQ(printed.size(), 4u);

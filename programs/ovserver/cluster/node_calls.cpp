@@ -27,14 +27,16 @@ std::optional<KXJOB> readJob(KXRPC& node)
     return std::move(*item.get<TYPE_KXJOB>());
 }
 
-// The next step needs the page's file.
-bool bringsPage(const KXJOB& made, bool is_rendered)
+// The next step reads the file of the imaged page, or of the page to print. A job that has become parts has no such
+// page.
+bool hasFilesForNextStep(const KXJOB& made, bool is_rendered)
 {
-    return std::ranges::any_of(made.output_pages, [is_rendered](const RIPJOBPAGE& page) {
-        const bool is_printed = page.type == PAGE_PRINT || page.type == PAGE_NEST || page.type == PAGE_DUPLEX;
-        const bool is_wanted = is_rendered ? is_printed : page.type == PAGE_IMAGED;
-        return is_wanted && !page.files.empty() && !page.files[0].path.empty();
-    });
+    const auto isRead = [&](const RIPJOBPAGE& page) {
+        return is_rendered ? isToPrint(page) : page.type == PAGE_IMAGED;
+    };
+    const auto hasFile = [](const RIPJOBPAGE& page) { return !page.files.empty() && !page.files[0].path.empty(); };
+    return (is_rendered || std::ranges::any_of(made.output_pages, isRead)) &&
+           std::ranges::all_of(made.output_pages, [&](const auto& page) { return !isRead(page) || hasFile(page); });
 }
 
 int broadcastChange(KXRPC& node, const ABORTFLAG&)
@@ -46,6 +48,11 @@ int broadcastChange(KXRPC& node, const ABORTFLAG&)
 }
 
 }  // namespace
+
+bool isToPrint(const RIPJOBPAGE& page)
+{
+    return page.type == PAGE_PRINT || page.type == PAGE_NEST || page.type == PAGE_DUPLEX;
+}
 
 NODECALLS::NODECALLS(KXJOB job, const SYSTEMSETTINGS& settings, const PAGENEEDS& needs,
                      std::function<std::optional<KXJOB>(const KXJOB& page)> page_imaged)
@@ -218,7 +225,7 @@ int NODECALLS::finalise(KXRPC& node)
         return refuseAndEnd(node);
     }
     const bool is_part = job->id != started_id_;  // which is rendered next
-    if (!bringsPage(*job, job_.queue == QUEUE_RENDER && !is_part)) {
+    if (!hasFilesForNextStep(*job, job_.queue == QUEUE_RENDER && !is_part)) {
         KXLOG(LOG_LEVEL_ERROR, "Node %s reports a page without its file", job_.node_name.c_str());
         return refuseAndEnd(node);
     }

@@ -13,6 +13,8 @@
 #include <string>
 #include <vector>
 
+bool isToPrint(const RIPJOBPAGE& page);  // alone or on a sheet
+
 class NODECALLS {
 public:
     // As they were sent to the node. `page_imaged` gets the pages of a document, each while the node images the next

@@ -139,6 +139,10 @@ int takeRendered(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& cal
         KXJobRemove(queued.id);  // its parts stand for it
         return 0;
     }
+    if (results.size() == 1 && std::ranges::none_of(own->output_pages, isToPrint)) {
+        KXLOG(LOG_LEVEL_ERROR, "Node %s has rendered nothing", queued.node_name.c_str());
+        return -1;
+    }
     // The page set-up or its printer may have changed before the node read them.
     if (!own->driver_file_name.empty() && own->driver_file_name != queued.driver_file_name) {
         KXLOG(LOG_LEVEL_SERVER, "Job %s is rendered again: its printer has another driver now", queued.name.c_str());
