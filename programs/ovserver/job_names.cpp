@@ -2,6 +2,7 @@
 
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/jobs/missing_item.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/text.h"
@@ -53,13 +54,14 @@ static std::string firstError(const KXJOB& job)
 std::string whyJobStands(const KXJOB& job)
 {
     const bool prints = job.queue == QUEUE_PRINT;
-    const bool needs_printer = prints || job.queue == QUEUE_IMAGE || job.queue == QUEUE_RENDER ||
-                               job.queue == QUEUE_NEST || job.queue == QUEUE_DUPLEX;
+    const bool needs_machine = job.queue == QUEUE_IMAGE || job.queue == QUEUE_RENDER;
+    const bool needs_printer = prints || needs_machine || job.queue == QUEUE_AUTODETECT || job.queue == QUEUE_NEST ||
+                               job.queue == QUEUE_DUPLEX;
     if (job.status == JOBSTATUS_HELD) return job.waits_for;
     if (job.status == JOBSTATUS_FAILED) return firstError(job);
     if (job.status > JOBSTATUS_WAITING) return "";
-    if (job.status == JOBSTATUS_WAITING && needs_printer && KXJobLacksPrinter(job)) return "its printer was deleted";
-    const bool needs_machine = job.queue == QUEUE_IMAGE || job.queue == QUEUE_RENDER;
+    const char* const lacks = job.status == JOBSTATUS_WAITING && needs_printer ? KXMissingItemOf(job) : nullptr;
+    if (lacks) return std::string("its ") + lacks + " was deleted";
     if (job.status == JOBSTATUS_WAITING && needs_machine && !hasMachineFor(job))
         return "the server does no such jobs itself, and no node is there that can";
     const std::string printer = prints && job.status == JOBSTATUS_WAITING ? whyPrinterWaits(KXJobPrinterId(job)) : "";

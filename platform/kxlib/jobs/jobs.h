@@ -98,8 +98,8 @@ std::vector<unsigned> KXJobGetQueueAsJobids(KXQUEUE queue, bool j4,
 
 // A job has one printer, which is chosen when rendering begins and stored with the job.
 int KXJobPrinterId(const KXJOB& job);  // its own, else its page set-up's; 0 = none
-// The job's printer was deleted; before rendering that of its page set-up counts. Such a job waits and is passed over
-// until the printer is restored or the job gets another.
+// The job's printer was deleted, or before rendering a set-up that leads to it. Such a job waits and is passed over
+// until the item is restored or the job gets another.
 bool KXJobLacksPrinter(const KXJOB& job);
 // The printer has all of a copy: from here on a kill doesn't repeat it, though its delivery may still go on.
 void KXJobCopyPrinted(KXJOB& job);

@@ -21,6 +21,8 @@
 
 namespace fs = std::filesystem;
 
+static KXKEY_ELEMENT pagesetup;
+
 // Each test has an installation of its own.
 class Jobs : public testing::Test {
 protected:
@@ -30,11 +32,14 @@ protected:
         fs::create_directories(root / "lib");
         fs::current_path(root);
         KXReadConfiguration(file("etc/kx.conf", "free_space_reserve = 0.003"));
+        ASSERT_EQ(KXInitDB(KXGetVariables()->database_path, KXDB_OWNER, {}), 0);
+        pagesetup = KXPutNewDBFile<TYPE_PAGESETUP>("of all jobs", {})->key;
         ASSERT_EQ(KXInitialiseJobQueue({}), 0);
     }
     void TearDown() override
     {
         KXShutdownJobQueue();
+        KXCloseDB();
         fs::current_path("/");
         fs::remove_all(root);
     }
@@ -72,7 +77,8 @@ protected:
 
 static KXJOB jobIn(KXQUEUE queue, unsigned id, JOBSTATUS status = JOBSTATUS_WAITING)
 {
-    return {.name = "job " + std::to_string(id), .id = id, .status = status, .queue = queue, .pagesetup_key = {1, 1}};
+    return {
+        .name = "job " + std::to_string(id), .id = id, .status = status, .queue = queue, .pagesetup_key = pagesetup};
 }
 
 static KXJOB withFile(KXJOB job, const std::string& path, std::uint64_t size)
@@ -127,7 +133,6 @@ TEST_F(Jobs, followTheirRoute)
 
 TEST_F(Jobs, ofAPoolGoToThePrinterWithTheLeastToDo)
 {
-    ASSERT_EQ(KXInitDB(KXGetVariables()->database_path, KXDB_OWNER, {}), 0);
     PAGESETUPPOOL pool;
     const struct {
         bool enabled;
@@ -150,7 +155,6 @@ TEST_F(Jobs, ofAPoolGoToThePrinterWithTheLeastToDo)
     KXJobAddToQueue(job);
     KXJobPushNextQueue(99);
     EXPECT_EQ(KXJobFindByJobIDReadonly(99)->pagesetup_key, pool.members[2].key);
-    KXCloseDB();
 }
 
 TEST_F(Jobs, ofOneDocumentArePrintedInTheOrderOfItsPages)

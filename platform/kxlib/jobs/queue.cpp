@@ -6,6 +6,7 @@
 #include "kxlib/jobs/jobfile.h"
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/jobs/missing_item.h"
 #include "kxlib/jobs/room.h"
 #include "kxlib/log/step.h"
 #include "kxlib/store/setups.h"
@@ -952,7 +953,8 @@ template <class Choose> static std::shared_ptr<const KXJOB> waitingJob(KXQUEUE q
 template <class Wanted>
 static std::shared_ptr<const KXJOB> firstWantedJob(KXQUEUE queue, int printer_id, Wanted wanted, std::size_t most_asked)
 {
-    const bool needs_printer = queue == QUEUE_IMAGE || queue == QUEUE_RENDER;  // its driver has a say in both
+    // Plot files go to it at once, and its driver has a say in the other two.
+    const bool needs_printer = queue == QUEUE_AUTODETECT || queue == QUEUE_IMAGE || queue == QUEUE_RENDER;
     std::int64_t from = before_all_jobs;
     for (std::size_t asked = 0; asked < most_asked;) {
         auto job = waitingJob(queue, [&](JOBQUEUE& q) { return q.waiting.first(queue, printer_id, from); });
@@ -1043,13 +1045,20 @@ int KXJobPrinterId(const KXJOB& job)
     return job.pagesetup ? KXDBFindIdFromKey(job.pagesetup->printer_key, TYPE_PRINTER) : 0;
 }
 
-bool KXJobLacksPrinter(const KXJOB& job)
+const char* KXMissingItemOf(const KXJOB& job)
 {
     const bool chosen = belongsToPrinters(job.queue) || (job.queue == QUEUE_RENDER && job.status == JOBSTATUS_ACTIVE);
-    if (chosen && job.printer_id > 0) return KXGetPackettypeFromId(job.printer_id) != TYPE_PRINTER;
+    if (chosen && job.printer_id > 0)
+        return KXGetPackettypeFromId(job.printer_id) != TYPE_PRINTER ? "printer" : nullptr;
+    const auto isGone = [](KXKEY_ELEMENT key) { return key.isSet() && KXDBFindIdFromKey(key) == 0; };
+    if (isGone(job.pagesetup_key)) return "page set-up";
     const auto pagesetup = KXPeekDBFile<TYPE_PAGESETUP>(KXDBFindIdFromKey(job.pagesetup_key, TYPE_PAGESETUP));
-    return pagesetup && pagesetup->printer_key.isSet() && !KXDBFileExists(pagesetup->printer_key, TYPE_PRINTER);
+    if (!pagesetup) return nullptr;
+    if (isGone(pagesetup->printer_key)) return "printer";
+    return isGone(job.media_key.isSet() ? job.media_key : pagesetup->media_key) ? "media set-up" : nullptr;
 }
+
+bool KXJobLacksPrinter(const KXJOB& job) { return KXMissingItemOf(job) != nullptr; }
 
 void KXJobCopyPrinted(KXJOB& job)
 {

@@ -205,20 +205,32 @@ TEST_F(PrinterChanges, aRenderedPageNeedsItsSetupsNoMore)
     }
 }
 
-TEST_F(PrinterChanges, aJobWaitsForAPrinterThatWasDeleted)
+TEST_F(PrinterChanges, aJobWaitsForWhatWasDeleted)
 {
-    for (int step = BEFORE_IMAGING; step <= BEFORE_PRINTING; ++step) {
-        const unsigned id = bringTo(STEP(step));
-        ASSERT_EQ(KXDeleteDBFile(printer_id), 0);
-        letGo(STEP(step));
-        EXPECT_TRUE(until([=] { return whyJobStands(*KXJobFindByJobIDReadonly(id)) == "its printer was deleted"; }))
-            << steps[step] << '\n'
-            << unfinished();
-        ASSERT_EQ(backupfs_restoreDBItemAll(a.printer_key, TYPE_PRINTER), 0);
-        letGo(STEP(step));
-        EXPECT_EQ(printed(), "model_a: " + sides(STEP(step), "A 100 dpi, 60 x 40\n")) << steps[step] << '\n'
-                                                                                      << unfinished();
-    }
+    const struct {
+        KXKEY_ELEMENT key;
+        unsigned storage_class;
+        STEP last;  // that needs it
+        std::string why;
+    } items[] = {
+        {a.printer_key, TYPE_PRINTER, BEFORE_PRINTING, "its printer was deleted"},
+        {a.key, TYPE_PAGESETUP, BEFORE_RENDERING, "its page set-up was deleted"},
+        {a.media_key, TYPE_MEDIASETUP, BEFORE_RENDERING, "its media set-up was deleted"},
+    };
+    for (const auto& item : items)
+        for (int step = BEFORE_IMAGING; step <= item.last; ++step) {
+            const unsigned id = bringTo(STEP(step));
+            ASSERT_EQ(KXDeleteDBFileUsingKey(item.key, item.storage_class), 0);
+            letGo(STEP(step));
+            EXPECT_TRUE(until([&] { return whyJobStands(*KXJobFindByJobIDReadonly(id)) == item.why; }))
+                << item.why << steps[step] << '\n'
+                << unfinished();
+            ASSERT_EQ(backupfs_restoreDBItemAll(item.key, item.storage_class), 0);
+            letGo(STEP(step));
+            EXPECT_EQ(printed(), "model_a: " + sides(STEP(step), "A 100 dpi, 60 x 40\n"))
+                << item.why << steps[step] << '\n'
+                << unfinished();
+        }
 }
 
 TEST_F(PrinterChanges, aJobGoesToAnotherPrinter)

@@ -87,7 +87,9 @@ void autodetect(KXJOB& job, const KXSTEPLOG& log)
             return;
         }
         KXLOG(LOG_LEVEL_JOB, "Unknown job type job %s submitting as plot file", job.name.c_str());
-        if (KXJobPlotPushToPrintQueue(job.id) != 0) failJob(job, log);
+        if (KXJobPlotPushToPrintQueue(job.id) == 0) return;
+        if (KXJobLacksPrinter(job)) KXJobSetStatus(job.id, JOBSTATUS_WAITING);  // it was deleted a moment ago
+        else failJob(job, log);
         return;
     }
     if (job.autodetect_error != 0) {
