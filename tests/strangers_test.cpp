@@ -405,6 +405,17 @@ TEST(Strangers, noHotFolderTakesTheFilesOfOthers)
     const std::vector<KXJOB> jobs = shop.jobs(QUEUE_PRINT, 1);
     ASSERT_EQ(jobs.size(), 1u);
     EXPECT_EQ(jobs[0].pagesetup_key, owner);
+
+    const USERGUI folder{.gadgets = {{.kind = UG_TEXT, .id = 1, .text_value = "drop/Queue/below"}}};
+    const KXKEY_ELEMENT
+        options = shop.add<TYPE_USERGUI>("Loop", folder).key,
+        loop = shop.add<TYPE_DESTINATION>("Loop", {.plugin_file_name = "folder.so", .settings_key = options}).key;
+    shop.change<TYPE_PRINTER>("Printer", [&](PRINTER& printer) {
+        printer.destination_key = loop;
+        printer.flags |= PRINTER_ENABLED;
+    });
+    EXPECT_TRUE(waitUntil([&] { return shop.log().find("belongs to the hot folder of Queue") != std::string::npos; }));
+    EXPECT_EQ(shop.ids(QUEUE_PRINT).size(), 1u) << "it would be printed again and again";
 }
 
 TEST(Strangers, neitherGuessPasswordsNorReadDocuments)

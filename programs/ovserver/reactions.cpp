@@ -63,10 +63,10 @@ static bool areSettingsOfDestination(int id)
 void reactToItem(int id, unsigned storage_class, ITEMEVENT event)
 {
     if (event == ITEM_ADDED && storage_class == TYPE_MEDIASETUP) ensureDownloadExtrasAreInstalled(id, 0);
-    if (storage_class == TYPE_PAGESETUP || storage_class == TYPE_PAGESETUPPOOL) KXInputsItemChanged(id, storage_class);
     if (storage_class == TYPE_PRINTER || storage_class == TYPE_DESTINATION) KXOutputsItemChanged();
-    // Its folder may be a hot folder.
-    if (storage_class == TYPE_DESTINATION || (storage_class == TYPE_USERGUI && areSettingsOfDestination(id)))
+    // The folder of a destination may be a hot folder.
+    if (storage_class == TYPE_PAGESETUP || storage_class == TYPE_PAGESETUPPOOL || storage_class == TYPE_DESTINATION ||
+        (storage_class == TYPE_USERGUI && areSettingsOfDestination(id)))
         KXRestartInputs();
     if (storage_class == TYPE_PAGESETUP)  // which may have got a printer that its jobs lacked
         KXJOBNotifyQueueListeners();

@@ -11,6 +11,12 @@
 class HELDPATH {
 public:
     explicit HELDPATH(const std::string& path) : held_(::open(path.c_str(), O_PATH | O_CLOEXEC)) {}
+    // A folder below that one, reached without following a link.
+    HELDPATH(const HELDPATH& top, const std::filesystem::path& below) : HELDPATH(top.path())
+    {
+        for (const std::filesystem::path& name : below)
+            held_ = UniqueFd(::openat(held_.get(), name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    }
 
     explicit operator bool() const { return bool(held_); }  // false: there is nothing at that path
     std::string path() const { return "/proc/self/fd/" + std::to_string(held_.get()); }

@@ -1,14 +1,18 @@
 #include "programs/ovserver/inputs/drop_folder.h"
 
 #include "kxlib/files/files.h"
+#include "kxlib/net/budget.h"
 #include "tests/support/render_fixture.h"
 
+#include <cerrno>
 #include <dlfcn.h>
+#include <functional>
 #include <linux/magic.h>
 #include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
+#include <utility>
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
@@ -22,6 +26,17 @@ extern "C" int statfs(const char* path, struct statfs* info) noexcept
     const int result = real(path, info);
     if (disks_are_nfs) info->f_type = NFS_SUPER_MAGIC;
     return result;
+}
+
+// Runs once, when a file is copied into the spool from another disk. -1: the copy fails.
+static std::function<int()> while_copying;
+extern "C" ssize_t copy_file_range(int from, off64_t* from_at, int to, off64_t* to_at, size_t size, unsigned flags)
+{
+    static const auto real = reinterpret_cast<decltype(&copy_file_range)>(::dlsym(RTLD_NEXT, "copy_file_range"));
+    const auto event = std::exchange(while_copying, {});
+    if (!event || event() == 0) return real(from, from_at, to, to_at, size, flags);
+    errno = EIO;
+    return -1;
 }
 
 // The folder's clock is the test's, so nothing here waits.
@@ -160,12 +175,11 @@ TEST_F(DropFolderPasses, enterSubfoldersRemoveLitterAndFollowNoLink)
     fs::create_directory("outside");
     std::ofstream("outside/secret.pdf") << "not dropped";
     fs::create_symlink(root / "outside/secret.pdf", folder / "link.pdf");
-    for (const char* name : {"linked", ".taken-7"}) fs::create_directory_symlink(root / "outside", folder / name);
+    fs::create_directory_symlink(root / "outside", folder / "linked");
     ::mkfifo((folder / "pipe.pdf").c_str(), 0600);
     for (const char* name :
          {"a/b/deep.pdf", ".hidden.pdf", ".DS_Store", "._deep.pdf", "a/THUMBS.DB", ".AppleDouble/deep.pdf"})
         drop(name);
-    files->putBackInterrupted();
     takenAt(0s);
     EXPECT_EQ(takenAt(10s), "deep;");
     EXPECT_TRUE(fs::exists("outside/secret.pdf"));
@@ -177,7 +191,7 @@ TEST_F(DropFolderPasses, enterSubfoldersRemoveLitterAndFollowNoLink)
     }
     std::string left;
     for (const DIRENTRY& entry : KXGetDirList(folder)) left += entry.name + ' ';
-    EXPECT_EQ(left, ".hidden.pdf .taken-7 link.pdf linked pipe.pdf ");
+    EXPECT_EQ(left, ".hidden.pdf link.pdf linked pipe.pdf ");
 }
 
 TEST_F(DropFolderPasses, takeNothingOnceALinkLeadsOutOfTheAllowedDirectories)
@@ -208,6 +222,23 @@ TEST_F(DropFolderPasses, areRepeatedWhenTheFolderCannotBeListed)
     EXPECT_NE(next, never);
 }
 
+TEST_F(DropFolderPasses, keepTheirFilesWhileTooManyHaveFailed)
+{
+    drop("poster.pdf");
+    drop("flag.pdf");
+    for (unsigned id = 1'000'001; id <= 1'000'200; ++id)
+        KXJobAddToQueue({.id = id, .status = JOBSTATUS_FAILED, .queue = QUEUE_IMAGE, .source = "Posters DropFolder"});
+    takenAt(0s);
+    EXPECT_EQ(takenAt(10s), "");
+    EXPECT_EQ(lastError(), folder.string() + "/ isn't printed yet: " + failed_documents_take_too_much);
+    KXLOG(LOG_LEVEL_ERROR, "later");
+    EXPECT_EQ(takenAt(20s), "");
+    EXPECT_EQ(lastError(), "later") << "the reason is named once";
+    EXPECT_EQ(KXJobGetGenericQueue(QUEUE_IMAGE).size(), 200u);
+    KXJobCancel(1'000'001);
+    EXPECT_EQ(takenAt(30s), "flag;poster;");
+}
+
 TEST_F(DropFolderPasses, readMediaAndJobTicketFromTheName)
 {
     const KXKEY_ELEMENT media = KXPutNewDBFile<TYPE_MEDIASETUP>("Gloss 2.5", {})->key,
@@ -225,16 +256,81 @@ TEST_F(DropFolderPasses, readMediaAndJobTicketFromTheName)
     EXPECT_EQ(failed, "Banner#media=Canvas: Cannot find media Canvas;Flag#jobticket=Slow: Cannot find jobticket Slow;");
 }
 
-TEST_F(DropFolderPasses, copyFromAnotherDiskAndUndoWhatAKillInterrupted)
+class DropFolderOnAnotherDisk : public DropFolderPasses {
+protected:
+    void SetUp() override
+    {
+        DropFolderPasses::SetUp();
+        serve("/dev/shm/" + root.filename().string());
+    }
+    std::string contentOfLast() const
+    {
+        std::string content;
+        std::getline(std::ifstream(last->input_pages[0].received_files[0].path), content, '\0');
+        return content;
+    }
+};
+
+TEST_F(DropFolderOnAnotherDisk, eachFileWaitsForRoomByItself)
 {
-    serve("/dev/shm/" + root.filename().string());
-    ASSERT_EQ(KXJobAddToQueue({.name = "arrived", .id = 4711, .status = JOBSTATUS_WAITING, .queue = QUEUE_IMAGE}), 0);
-    drop(".taken-4711/arrived.pdf");
-    drop("sub/.taken-4712/interrupted.pdf");
-    files->putBackInterrupted();
+    drop("huge.pdf");
+    fs::resize_file(folder / "huge.pdf", std::uintmax_t(1) << 50);  // a sparse one
+    drop("small.pdf");
     takenAt(0s);
-    EXPECT_EQ(takenAt(10s), "interrupted;");
-    EXPECT_EQ(fs::file_size(last->input_pages[0].received_files[0].path), 7u);
-    EXPECT_TRUE(fs::is_empty(folder / "sub"));
-    EXPECT_EQ(KXGetDirList(folder).size(), 1u);
+    EXPECT_EQ(takenAt(10s), "small;");
+    EXPECT_EQ(lastError(), folder.string() + "/huge.pdf isn't printed yet: There is no room for it on the disk");
+    KXLOG(LOG_LEVEL_ERROR, "later");
+    EXPECT_EQ(takenAt(20s), "");
+    EXPECT_EQ(lastError(), "later") << "it is named once";
+    fs::resize_file(folder / "huge.pdf", 7);
+    takenAt(30s);
+    EXPECT_EQ(takenAt(40s), "huge;");
+}
+
+TEST_F(DropFolderOnAnotherDisk, aNewerFileUnderTheNameOfATakenOneStays)
+{
+    const struct {
+        const char* what;
+        int copy;
+        std::string taken;
+    } cases[] = {{"the older one is taken", 0, "poster;"}, {"the older one can't be copied", -1, ""}};
+    for (const auto& c : cases) {
+        files = std::make_unique<DROPFOLDER>(input, folder, abort);
+        drop("poster.pdf", "older");
+        takenAt(0s);
+        while_copying = [&] {
+            drop(".newer", "newer one");
+            fs::rename(folder / ".newer", folder / "poster.pdf");
+            return c.copy;
+        };
+        EXPECT_EQ(takenAt(10s), c.taken) << c.what;
+        takenAt(20s);
+        EXPECT_EQ(takenAt(30s), "poster;") << c.what;
+        EXPECT_EQ(contentOfLast(), "newer one") << c.what;
+        EXPECT_TRUE(fs::is_empty(folder)) << c.what;
+    }
+}
+
+TEST_F(DropFolderOnAnotherDisk, aKillLosesAndDoublesNothing)
+{
+    for (const bool copied : {false, true}) {
+        drop("sub/poster.pdf");
+        files = std::make_unique<DROPFOLDER>(input, folder, abort);
+        takenAt(0s);
+        struct KILL {};
+        while_copying = []() -> int { throw KILL(); };
+        EXPECT_THROW(takenAt(10s), KILL);
+        const auto job = KXJobGetGenericQueue(QUEUE_SPOOL).at(0);
+        if (copied)
+            fs::copy_file(folder / "sub/poster.pdf", job->input_pages[0].received_files[0].path,
+                          fs::copy_options::overwrite_existing);
+        KXShutdownJobQueue();
+        ASSERT_EQ(KXInitialiseJobQueue({}), 0);
+        files = std::make_unique<DROPFOLDER>(input, folder, abort);
+        takenAt(0s);
+        takenAt(10s);
+        EXPECT_EQ(KXJobGetGenericQueue(QUEUE_AUTODETECT).size(), copied ? 2u : 1u);
+        EXPECT_EQ(contentOfLast(), "content");
+        EXPECT_TRUE(fs::is_empty(folder / "sub"));
+    }
 }

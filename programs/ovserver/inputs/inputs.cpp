@@ -7,6 +7,7 @@
 #include "kxlib/system/start.h"
 #include "programs/ovserver/complaints.h"
 #include "programs/ovserver/inputs/drop_folder.h"
+#include "programs/ovserver/inputs/folder_owners.h"
 #include "programs/ovserver/inputs/smb_printer.h"
 #include "programs/ovserver/inputs/tcp_port.h"
 #include "programs/ovserver/inputs/zeroconf.h"
@@ -28,8 +29,8 @@ namespace {
 bool sameFolder(const KXINPUT& published, const KXINPUT& wanted)
 {
     std::error_code error;
-    return published.name == wanted.name && published.drop_folder == wanted.drop_folder &&
-           std::filesystem::is_directory(dropFolderPath(wanted), error);
+    return wanted.folder_owner.empty() && published.name == wanted.name &&
+           published.drop_folder == wanted.drop_folder && std::filesystem::is_directory(dropFolderPath(wanted), error);
 }
 bool samePort(const KXINPUT& published, const KXINPUT& wanted) { return published.port == wanted.port; }
 bool sameNameAndPort(const KXINPUT& published, const KXINPUT& wanted)
@@ -46,7 +47,7 @@ struct INPUTKIND {
 
 // A share stands on the item's drop folder and a Bonjour printer on its port, so those come first.
 const INPUTKIND kxinput_table[] = {
-    {INPUT_DROP_FOLDER, DropFolderAdd, nullptr, sameFolder},
+    {INPUT_DROP_FOLDER, DropFolderAdd, DropFolderRemove, sameFolder},
     {INPUT_TCP, TcpipPortAdd, TcpipPortRemove, samePort},
     {INPUT_SAMBA, SMBAddPrinter, SMBRemovePrinter, sameFolder},
     {INPUT_BONJOUR, ZeroconfPrinterAdd, nullptr, sameNameAndPort},
@@ -65,7 +66,7 @@ using REASONS = std::multimap<int, LOGMESSAGE>;  // why items lack an input that
 struct INPUTSINFO {
     std::atomic<bool> started = false;
     std::mutex restart_mutex;  // held for a whole restart
-    std::atomic<bool> restart_pending = false, restart_held_back = false, restarting = false;
+    std::atomic<bool> restart_pending = false, restart_held_back = false;
     std::shared_mutex lock;
     std::condition_variable_any published;
     bool ever_published = false;
@@ -159,6 +160,14 @@ PUBLICATION ofPool(const DBASEFILEINFO& item)
     return {item, pool->inputs, port, pool->drop_folder};
 }
 
+std::vector<LOGMESSAGE> reasonsOf(int item_id)  // with one of the two locks
+{
+    std::vector<LOGMESSAGE> reasons;
+    const auto [first, last] = inputsinfo.reasons.equal_range(item_id);
+    for (auto reason = first; reason != last; ++reason) reasons.push_back(reason->second);
+    return reasons;
+}
+
 void addReasons(REASONS& reasons, int item_id, const COMPLAINTS& complaints)
 {
     for (const LOGMESSAGE& message : complaints.messages) reasons.emplace(item_id, message);
@@ -181,7 +190,7 @@ INPUTS wantedInputs(REASONS& reasons)
     };
     const auto wantOfAll = [&](unsigned storage_class, auto publication_of) {
         for (const DBASEFILEINFO& item : KXGetDBListNonPacket(storage_class)) {
-            COMPLAINTS complaints(LOG_LEVEL_WARNING);
+            COMPLAINTS complaints(LOG_LEVEL_WARNING, reasonsOf(item.id));
             want(publication_of(item));
             addReasons(reasons, item.id, complaints);
         }
@@ -215,32 +224,24 @@ bool takeOver(KXINPUT& wanted, INPUTS& published)
     return true;
 }
 
-// Two page set-ups may have chosen the same hot folder, or one in the other. The older one is judged first, so that
-// only what is served takes a folder from another.
-void dropThieves(INPUTS& wanted, REASONS& reasons)
+bool lacksItsFolder(const KXINPUT& input, const INPUTS& published)
 {
-    INPUTS folders = wanted;
-    std::erase_if(folders, [](const auto& input) { return input->kind != INPUT_DROP_FOLDER; });
-    std::ranges::sort(folders, {}, [](const auto& input) { return input->item_id; });
-    for (const auto& input : folders) {
-        COMPLAINTS complaints;
-        if (!wouldTakeFilesOfOthers(*input, wanted)) continue;
-        std::erase(wanted, input);
-        addReasons(reasons, input->item_id, complaints);
-    }
+    return input.kind == INPUT_SAMBA && std::ranges::none_of(published, [&](const auto& other) {
+               return other->kind == INPUT_DROP_FOLDER && other->item_id == input.item_id;
+           });
 }
 
 // With the restart mutex. Until its end look-ups find the former inputs, so no print queue is unknown in between.
 void publishLocked(INPUTS wanted, REASONS reasons = {})
 {
-    dropThieves(wanted, reasons);
+    findFolderOwners(wanted);
     INPUTS unwanted = inputsinfo.inputs, missing;
     for (const auto& input : wanted)
         if (!takeOver(*input, unwanted)) missing.push_back(input);
     stop(unwanted);
     for (const auto& input : missing) {
-        COMPLAINTS complaints(LOG_LEVEL_WARNING);
-        if (!server_shutting_down && kindOf(*input).add(input) >= 0) continue;
+        COMPLAINTS complaints(LOG_LEVEL_WARNING, reasonsOf(input->item_id));
+        if (!server_shutting_down && !lacksItsFolder(*input, wanted) && kindOf(*input).add(input) >= 0) continue;
         std::erase(wanted, input);
         addReasons(reasons, input->item_id, complaints);
     }
@@ -252,19 +253,15 @@ void publishLocked(INPUTS wanted, REASONS reasons = {})
     }
     inputsinfo.published.notify_all();
     SMBUpdateConfFile();
-    for (const auto& input : unwanted)
-        if (input->kind == INPUT_DROP_FOLDER) DropFolderTidy(*input);
 }
 
 void restartInputsIfDue()
 {
     const std::lock_guard restart(inputsinfo.restart_mutex);
     if (!inputsinfo.restart_pending.exchange(false) || !inputsinfo.started) return;
-    inputsinfo.restarting = true;
     REASONS reasons;
     INPUTS wanted = wantedInputs(reasons);
     publishLocked(std::move(wanted), std::move(reasons));
-    inputsinfo.restarting = false;
 }
 
 }  // namespace
@@ -291,25 +288,6 @@ void KXInputsReleased()
     if (inputsinfo.restart_held_back.exchange(false)) KXRestartInputs();
 }
 
-void KXInputsItemChanged(int id, unsigned storage_class)
-{
-    const auto asksForInputs = [&] {
-        if (storage_class == TYPE_PAGESETUP) {
-            const auto pagesetup = KXPeekDBFile<TYPE_PAGESETUP>(id);
-            return pagesetup && pagesetup->options2 & INPUT_ALL;
-        }
-        const auto pool = KXPeekDBFile<TYPE_PAGESETUPPOOL>(id);
-        return pool && pool->inputs & INPUT_ALL;
-    };
-    const auto isPublished = [&] {
-        const std::shared_lock lock(inputsinfo.lock);
-        return std::any_of(inputsinfo.inputs.begin(), inputsinfo.inputs.end(),
-                           [&](const auto& input) { return input->item_id == id; });
-    };
-    // A restart under way may be about to publish the item as it was.
-    if (inputsinfo.restarting || isPublished() || asksForInputs()) KXRestartInputs();
-}
-
 void KXStopInputs()
 {
     const std::lock_guard restart(inputsinfo.restart_mutex);
@@ -323,11 +301,26 @@ INPUTSTATE KXInputStateOf(int item_id)
     const std::shared_lock lock(inputsinfo.lock);
     for (const auto& input : inputsinfo.inputs)
         if (input->item_id == item_id) state.published |= input->kind;
-    const auto [first, last] = inputsinfo.reasons.equal_range(item_id);
-    for (auto reason = first; reason != last; ++reason) state.reasons.push_back(reason->second);
+    state.reasons = reasonsOf(item_id);
     if (inputsinfo.restart_held_back)
         state.reasons.push_back({.text = "A client program holds back all changes of the inputs"});
     return state;
+}
+
+// While the server starts it waits until they are published.
+static INPUTS publishedInputs()
+{
+    std::shared_lock lock(inputsinfo.lock);
+    inputsinfo.published.wait_for(lock, longest_start, [] { return inputsinfo.ever_published; });
+    return inputsinfo.inputs;
+}
+
+std::string hotFolderTakingFrom(const DESTINATION& destination)
+{
+    if (!inputsinfo.started) return {};
+    for (const auto& input : publishedInputs())
+        if (input->kind == INPUT_DROP_FOLDER && takesFilesOf(*input, destination)) return input->name;
+    return {};
 }
 
 // "%20" is the blank that an underscore stands for; a broken code keeps what it can.
@@ -351,9 +344,7 @@ static std::string decodeQueueName(const std::string& name)
 std::shared_ptr<const KXINPUT> getInputFromName(const std::string& name)
 {
     const std::string wanted = decodeQueueName(name);
-    std::shared_lock lock(inputsinfo.lock);
-    inputsinfo.published.wait_for(lock, longest_start, [] { return inputsinfo.ever_published; });
-    for (const auto& input : inputsinfo.inputs) {
+    for (const auto& input : publishedInputs()) {
         std::string published = input->name;
         std::ranges::replace(published, ' ', '_');
         if (published == wanted) return input;

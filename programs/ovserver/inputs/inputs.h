@@ -13,6 +13,8 @@
 
 constexpr KXKEY_ELEMENT ASSETDROP_KEY{11, 0};  // stands for a page set-up's key in the asset drop
 
+struct DESTINATION;
+
 struct KXINPUT {        // one published input; its task keeps it alive
     std::string name;   // the page set-up's, or "asset drop"
     unsigned kind = 0;  // INPUT_ mask: how it takes jobs
@@ -20,6 +22,7 @@ struct KXINPUT {        // one published input; its task keeps it alive
     unsigned port = 0;           // 0 = any free port
     KXKEY_ELEMENT key;           // page set-up or pool, or ASSETDROP_KEY
     std::string drop_folder;     // empty = the default folder
+    std::string folder_owner;    // whose files that folder would take; empty: nobody's
     std::optional<KXTASK> task;  // serves it, where the kind needs one
 };
 
@@ -27,9 +30,7 @@ int KXStartInputs();  // before it nothing is published; always 0
 // Brings the inputs in line with what the item store asks for. Returns at once; the work is a task's.
 void KXRestartInputs();
 void KXInputsReleased();  // a client's lock on polling has ended: the restart that it held back begins
-// a page set-up or pool was added, changed, renamed or removed
-void KXInputsItemChanged(int id, unsigned storage_class);
-void KXStopInputs();  // returns when no input takes anything any more
+void KXStopInputs();      // returns when no input takes anything any more
 
 struct INPUTSTATE {
     unsigned published = 0;           // INPUT_ bits of the kinds that take jobs for the item
@@ -40,3 +41,6 @@ INPUTSTATE KXInputStateOf(int item_id);  // brings the inputs in line first
 // The published input whose name fits a queue name: "%20" and "_" count as blanks, ".ppd" at the end is left out. Null:
 // none. While the server starts it waits until the inputs are published.
 std::shared_ptr<const KXINPUT> getInputFromName(const std::string& name);
+
+// The input whose hot folder would take what is delivered there, and print it again. Empty: there is none.
+std::string hotFolderTakingFrom(const DESTINATION& destination);

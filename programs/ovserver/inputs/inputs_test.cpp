@@ -63,3 +63,25 @@ TEST_F(Inputs, keepTheRawPortThatTheServerHasChosen)
     KXStopInputs();
     EXPECT_TRUE(threadpoolWait(std::chrono::minutes(1)));
 }
+
+TEST_F(Inputs, theOlderOfTwoGetsItsFolderBack)
+{
+    PAGESETUP on = pagesetup("contone");
+    on.options2 = INPUT_DROP_FOLDER1;
+    PAGESETUP off = on;
+    off.options2 = 0;
+    const DBASEFILEINFO older = *KXPutNewDBFile<TYPE_PAGESETUP>("Posters", on),
+                        newer = *KXPutNewDBFile<TYPE_PAGESETUP>("Posters", on);
+    KXStartInputs();
+    for (const PAGESETUP& change : {on, off, on}) {
+        ASSERT_EQ(KXPutDBFileUsingKey<TYPE_PAGESETUP>(older.key, change), 0);
+        KXRestartInputs();
+        const bool is_on = change.options2 != 0;
+        EXPECT_EQ(KXInputStateOf(older.id).published != 0, is_on);
+        EXPECT_EQ(KXInputStateOf(newer.id).published != 0, !is_on);
+        EXPECT_EQ(KXInputStateOf(newer.id).reasons.empty(), !is_on);
+        EXPECT_TRUE(std::filesystem::is_directory("drop/Posters"));
+    }
+    KXStopInputs();
+    EXPECT_TRUE(threadpoolWait(std::chrono::minutes(1)));
+}

@@ -4,7 +4,7 @@
 #include "kxlib/files/stream.h"
 #include "kxlib/log/log.h"
 #include "kxlib/system/start.h"
-#include "programs/ovserver/inputs/drop_folder.h"
+#include "programs/ovserver/inputs/folder_owners.h"
 
 #include <QString>
 #include <algorithm>
@@ -116,10 +116,6 @@ int SMBUpdateConfFile()
 int SMBAddPrinter(const std::shared_ptr<KXINPUT>& input)
 {
     const std::string folder = absolute(dropFolderPath(*input));
-    if (!isDropFolderServed(*input)) {
-        KXLOG(LOG_LEVEL_ERROR, "Failed to create input");
-        return -1;
-    }
     if (!canBeShared(folder)) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot share %s: an SMB server can't be told of the folder %s", input->name.c_str(),
               folder.c_str());

@@ -11,6 +11,7 @@
 #include "kxlib/store/store.h"
 #include "kxlib/threads/device_time.h"
 #include "libs/libovserver/users.h"
+#include "programs/ovserver/inputs/inputs.h"
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/notifications/notify.h"
 #include "programs/ovserver/output/chart_print.h"
@@ -117,6 +118,12 @@ void takeMeasurement(KXJOB& queued, const KXJOB& printed)
 
 OUTCOME deliver(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG& abort)
 {
+    const std::string taker = delivery.destination ? hotFolderTakingFrom(*delivery.destination) : "";
+    if (!taker.empty()) {
+        KXLOG(LOG_LEVEL_ERROR, "The destination's folder belongs to the hot folder of %s, which would print it again",
+              taker.c_str());
+        return LATER;
+    }
     const unsigned copies = std::max(job.copies, 1u);
     while (job.copies_printed < copies) {
         if (abort || !isSwitchedOn(printer_id)) return STOPPED;

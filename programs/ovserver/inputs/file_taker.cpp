@@ -1,0 +1,146 @@
+#include "programs/ovserver/inputs/file_taker.h"
+
+#include "kxlib/files/files.h"
+#include "kxlib/files/held_path.h"
+#include "kxlib/files/stream.h"
+#include "kxlib/jobs/jobfiles.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/filter.h"
+#include "kxlib/log/log.h"
+#include "kxlib/log/step.h"
+#include "kxlib/system/start.h"
+#include "programs/ovserver/inputs/incoming_job.h"
+#include "programs/ovserver/notifications/notify.h"
+#include "shared/render/job/process.h"
+
+#include <cerrno>
+#include <cstring>
+#include <fstream>
+#include <iomanip>
+#include <sstream>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// File numbers wouldn't do, since they change on some network drives.
+template <class Taken> bool isUnchanged(const struct stat& now, const Taken& file)
+{
+    return now.st_size == file.size && now.st_mtim.tv_sec == file.seconds && now.st_mtim.tv_nsec == file.nanoseconds;
+}
+
+bool hasDocument(unsigned job_id, std::int64_t size)
+{
+    const auto job = KXJobFindByJobIDReadonly(job_id);
+    struct stat document;
+    return job && ::stat(receivedFile(*job).path.c_str(), &document) == 0 && document.st_size == size;
+}
+
+bool moveToSpool(const fs::path& path, const std::string& spool_path)
+{
+    std::error_code error;
+    return std::rename(path.c_str(), spool_path.c_str()) == 0 &&
+           fs::is_regular_file(fs::symlink_status(spool_path, error));  // else a link took its place at the last moment
+}
+
+}  // namespace
+
+FILETAKER::FILETAKER(std::shared_ptr<const KXINPUT> input, const std::string& folder)
+    : source(input->name + " DropFolder"), input_(std::move(input)),
+      list_("etc/taken-files-" + std::to_string(input_->item_id))
+{
+    std::ifstream list(list_);
+    const HELDPATH top(folder);
+    TAKEN file;
+    unsigned job_id;
+    for (std::string name; list >> file.size >> file.seconds >> file.nanoseconds >> job_id >> std::quoted(name);) {
+        const HELDPATH parent(top, fs::path(name).parent_path());
+        const auto mustStay = [&] { return !remove(parent.path() / fs::path(name).filename(), file); };
+        if (job_id == 0 || (hasDocument(job_id, file.size) && mustStay())) taken_[name] = file;
+    }
+    writeList();
+}
+
+// False: the server may not. A newer file under that name stays.
+bool FILETAKER::remove(const fs::path& path, const TAKEN& taken)
+{
+    struct stat now;
+    return ::lstat(path.c_str(), &now) != 0 || !isUnchanged(now, taken) || ::unlink(path.c_str()) == 0;
+}
+
+bool FILETAKER::writeList() const
+{
+    if (taken_.empty()) return ::unlink(list_.c_str()) == 0 || errno == ENOENT;
+    std::ostringstream lines;
+    for (const auto& [name, file] : taken_)
+        lines << file.size << ' ' << file.seconds << ' ' << file.nanoseconds << ' ' << file.job_id << ' '
+              << std::quoted(name) << '\n';
+    KXREPLACEFILE list(list_);
+    return list.stream() && std::fputs(lines.str().c_str(), list.stream()) >= 0 && list.commit() == 0;
+}
+
+std::string FILETAKER::take(const UniqueFd& opened, const fs::path& path, const std::string& name,
+                            std::chrono::seconds receive_time)
+{
+    struct stat now;
+    const std::string spool_path =
+        GetScratchFile(KXGetVariables()->spool_dir + "/drop/file", spoolEndingFor(name, ".drp"));
+    if (spool_path.empty() || ::fstat(opened.get(), &now) != 0) return "Cannot write to the spool directory";
+    KXJOB job = makeIncomingJob(*input_, StripTrailingFileExtensions(fs::path(name).filename()), source, spool_path,
+                                static_cast<std::uint64_t>(now.st_size));
+    const unsigned id = job.id;
+    const KXSTEPLOG log(id);
+    job.receive_time = receive_time.count();
+    const bool failed = takeOptionsAndTicket(job) != 0;
+    if (failed) job.status = JOBSTATUS_FAILED;
+    job.log = log.messages();
+
+    const TAKEN file{now.st_size, now.st_mtim.tv_sec, now.st_mtim.tv_nsec, id};
+    taken_[name] = file;
+    bool stays = false;
+    std::string why_not;
+    {
+        const KXLOGFILTER quiet([](const LOGMESSAGE&) { return false; });  // each try would log it again
+        if (!writeList() || KXJobAddToQueue(std::move(job)) != 0) why_not = "Its job can't be stored";
+        else if (!moveToSpool(path, spool_path)) {
+            if (KX_CopyFile("/proc/self/fd/" + std::to_string(opened.get()), spool_path) != 0)
+                why_not = std::string("Cannot copy it to the spool directory: ") + std::strerror(errno);
+            else if (::fstat(opened.get(), &now) != 0 || !isUnchanged(now, file))
+                why_not = "It was changed while it was copied";
+            else stays = !remove(path, file);
+        }
+    }
+    if (!why_not.empty()) {
+        KXJobRemove(id);
+        ::unlink(spool_path.c_str());
+    }
+    taken_[name].job_id = 0;
+    if (stays) device_ = now.st_dev;
+    else taken_.erase(name);
+    writeList();
+    if (!why_not.empty()) return why_not;
+
+    if (const auto kept = failed ? KXJobFindByJobIDReadonly(id) : nullptr) notifyJobFailed(*kept);
+    // cancelled meanwhile
+    if (!failed && KXJobPushNextQueue(id) != 0 && !KXJobFindByJobIDReadonly(id)) ::unlink(spool_path.c_str());
+    return {};
+}
+
+bool FILETAKER::hasTaken(const std::string& name, const DIRENTRY& entry, dev_t device)
+{
+    const auto found = taken_.find(name);
+    if (found == taken_.end()) return false;
+    TAKEN& file = found->second;
+    file.seen = file.size == static_cast<std::int64_t>(entry.size) && file.seconds == entry.modified_time;
+    if (file.seen) device_ = device;
+    return file.seen;
+}
+
+void FILETAKER::forgetMissing(dev_t device)
+{
+    if (device == device_ && std::erase_if(taken_, [](const auto& entry) { return !entry.second.seen; }) > 0)
+        writeList();
+    for (auto& [name, file] : taken_) file.seen = false;
+}

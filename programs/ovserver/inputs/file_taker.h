@@ -1,0 +1,47 @@
+#pragma once
+// Makes jobs of the files in one drop folder, one at a time. It goes the same way on all file systems, and a kill at
+// any moment loses and doubles nothing:
+// 1. The file is entered in a list, with the number of its job.
+// 2. The job enters the spool queue. As long as it lacks its document, the next start removes it.
+// 3. The document is moved into the spool, or copied there and then removed from the folder.
+// 4. The file leaves the list. Only one that the server may not remove stays in both.
+
+#include "kxlib/files/unique_fd.h"
+#include "kxlib/items/keys.h"
+#include "programs/ovserver/inputs/inputs.h"
+
+#include <chrono>
+#include <filesystem>
+#include <map>
+#include <string>
+
+class FILETAKER {
+public:
+    FILETAKER(std::shared_ptr<const KXINPUT> input, const std::string& folder);  // ends what a kill interrupted
+
+    const std::string source;  // that of its jobs
+
+    // `path` leads to the file and `opened` is that file; `name` is its path below the folder. Gives the reason why it
+    // is still to be taken, or empty text.
+    std::string take(const UniqueFd& opened, const std::filesystem::path& path, const std::string& name,
+                     std::chrono::seconds receive_time);
+
+    // Whether the file was taken and had to stay. `device` is the folder's: what stays on a share is remembered while
+    // that isn't mounted.
+    bool hasTaken(const std::string& name, const DIRENTRY& entry, dev_t device);
+    void forgetMissing(dev_t device);  // those that nobody has asked for since the last call
+
+private:
+    struct TAKEN {
+        std::int64_t size = 0, seconds = 0, nanoseconds = 0;  // the last two: when it was changed
+        unsigned job_id = 0;                                  // while it is being taken
+        bool seen = false;
+    };
+    static bool remove(const std::filesystem::path& path, const TAKEN& taken);
+    bool writeList() const;
+
+    const std::shared_ptr<const KXINPUT> input_;
+    const std::string list_;
+    std::map<std::string, TAKEN> taken_;  // by path below the folder
+    dev_t device_ = 0;                    // where they were seen last
+};

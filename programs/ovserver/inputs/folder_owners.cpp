@@ -1,0 +1,88 @@
+#include "programs/ovserver/inputs/folder_owners.h"
+
+#include "kxlib/files/files.h"
+#include "kxlib/items/output.h"
+#include "kxlib/store/store.h"
+#include "kxlib/system/start.h"
+#include "kxlib/usergui/usergui.h"
+
+#include <algorithm>
+#include <filesystem>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct CLAIM {
+    int item_id;
+    std::string name;
+    fs::path folder;
+    std::shared_ptr<KXINPUT> input;  // null: it is a destination's
+};
+
+fs::path resolved(const std::string& path)
+{
+    std::error_code error;
+    const fs::path real = fs::weakly_canonical(fs::absolute(path, error), error);
+    return real.has_filename() ? real : real.parent_path();
+}
+
+bool holds(const fs::path& folder, const fs::path& other)  // or is the same
+{
+    return std::mismatch(folder.begin(), folder.end(), other.begin(), other.end()).first == folder.end();
+}
+
+// Where a destination may put print files: whatever its options name as a whole path or one below the installation.
+std::vector<fs::path> foldersOf(const DESTINATION& destination)
+{
+    std::vector<fs::path> folders;
+    const auto settings = KXGetDBFileUsingKey<TYPE_USERGUI>(destination.settings_key);
+    if (settings)
+        for (const auto& gadget : settings->gadgets)
+            if (gadget.kind == UG_TEXT && !gadget.text_value.empty()) folders.push_back(resolved(gadget.text_value));
+    return folders;
+}
+
+// Everybody may have a folder in these places, so they are nobody's own.
+std::string commonPlaceIn(const fs::path& folder)
+{
+    for (const std::string& common : {KXGetVariables()->drop_dir, std::string("prints"), std::string("lib/logos")})
+        if (holds(folder, resolved(common))) return "all in " + common;
+    return {};
+}
+
+}  // namespace
+
+std::string dropFolderPath(const KXINPUT& input)
+{
+    return input.drop_folder.empty() ? KXGetVariables()->drop_dir + '/' + MakeValidFilename(input.name)
+                                     : input.drop_folder;
+}
+
+void findFolderOwners(const std::vector<std::shared_ptr<KXINPUT>>& inputs)
+{
+    std::vector<CLAIM> claims, granted;
+    for (const auto& input : inputs)
+        if (input->kind == INPUT_DROP_FOLDER || input->kind == INPUT_SAMBA)
+            claims.push_back({input->item_id, input->name, resolved(dropFolderPath(*input)), input});
+    for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_DESTINATION))
+        if (const auto destination = KXPeekDBFile<TYPE_DESTINATION>(item.id))
+            for (const fs::path& folder : foldersOf(*destination)) claims.push_back({item.id, item.name, folder, {}});
+    std::ranges::stable_sort(claims, {}, &CLAIM::item_id);
+
+    for (const CLAIM& claim : claims) {
+        std::string owner = commonPlaceIn(claim.folder);
+        for (const CLAIM& older : granted)
+            if (older.item_id != claim.item_id &&
+                (holds(claim.folder, older.folder) || holds(older.folder, claim.folder)))
+                owner = older.name;
+        if (owner.empty()) granted.push_back(claim);
+        if (claim.input) claim.input->folder_owner = owner;
+    }
+}
+
+bool takesFilesOf(const KXINPUT& hot_folder, const DESTINATION& destination)
+{
+    const fs::path own = resolved(dropFolderPath(hot_folder));
+    return std::ranges::any_of(foldersOf(destination), [&](const fs::path& folder) { return holds(own, folder); });
+}

@@ -1,0 +1,55 @@
+#include "programs/ovserver/inputs/folder_owners.h"
+
+#include "tests/support/render_fixture.h"
+
+class FolderOwners : public Installation {};
+
+TEST_F(FolderOwners, areTheOlderItems)
+{
+    struct ITEM {  // a hot folder, or a destination's
+        std::string name, folder;
+        bool destination = false;
+    };
+    const struct {
+        std::vector<ITEM> items;  // the oldest first
+        std::string refused, looping;
+    } cases[] = {
+        {{{"A", ""}, {"A", ""}, {"B", ""}}, "A for A;", ""},
+        {{{"A", "drop/B"}, {"B", ""}}, "B for A;", ""},
+        {{{"A", "drop/x/y"}, {"B", "drop/x"}, {"C", "drop/x/z"}}, "B for A;", ""},
+        {{{"A", "drop/x"}, {"B", "drop/x/y"}, {"C", "drop/xy"}}, "B for A;", ""},
+        {{{"A", "drop"}, {"B", "prints/"}, {"C", "/"}, {"D", ""}},
+         "A for all in drop;B for all in prints;C for all in drop;",
+         ""},
+        {{{"/", "/", true}, {"drop", "drop", true}, {"A", ""}, {"B", "prints/B"}, {"prints", "prints", true}}, "", ""},
+        {{{"A", ""}, {"into A", "drop/A", true}, {"below A", "drop/A/x", true}}, "", "into A;below A;"},
+        {{{"folder", "drop/A", true}, {"A", ""}, {"B", "drop/A/x"}}, "A for folder;B for folder;", ""},
+    };
+    for (const auto& c : cases) {
+        std::vector<std::shared_ptr<KXINPUT>> inputs;
+        std::vector<DBASEFILEINFO> stored;
+        std::string refused, looping, what;
+        for (const ITEM& item : c.items) {
+            what += item.name + ' ' + item.folder + ", ";
+            const USERGUI folder{.gadgets = {{.kind = UG_TEXT, .id = 1, .text_value = item.folder}}};
+            stored.push_back(*KXPutNewDBFile<TYPE_DESTINATION>(
+                item.name, {.settings_key = item.destination ? KXPutNewDBFile<TYPE_USERGUI>("options", folder)->key
+                                                             : KXKEYTO<TYPE_USERGUI>()}));
+            if (!item.destination)
+                inputs.push_back(std::make_shared<KXINPUT>(KXINPUT{.name = item.name,
+                                                                   .kind = INPUT_DROP_FOLDER,
+                                                                   .item_id = stored.back().id,
+                                                                   .drop_folder = item.folder}));
+        }
+        findFolderOwners(inputs);
+        for (const auto& input : inputs)
+            if (!input->folder_owner.empty()) refused += input->name + " for " + input->folder_owner + ';';
+        std::erase_if(inputs, [](const auto& input) { return !input->folder_owner.empty(); });
+        for (const DBASEFILEINFO& item : stored)
+            for (const auto& input : inputs)
+                if (takesFilesOf(*input, *KXPeekDBFile<TYPE_DESTINATION>(item.id))) looping += item.name + ';';
+        EXPECT_EQ(refused, c.refused) << what;
+        EXPECT_EQ(looping, c.looping) << what;
+        for (const DBASEFILEINFO& item : stored) KXDeleteDBFile(item.id);
+    }
+}
