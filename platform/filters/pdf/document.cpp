@@ -68,7 +68,7 @@ std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::stri
     for (std::string word, rest; lines >> word;) {
         if (word == "page") {
             PDFPAGE& page = document.pages.emplace_back();
-            lines >> page.spots >> page.mixtures >> page.overprint >> page.incomplete >> page.width;
+            lines >> page.spots >> page.mixtures >> page.overprint >> page.incomplete >> page.damaged >> page.width;
         }
         std::array<double, 3> lab{};
         if (word == "spot") lines >> lab[0] >> lab[1] >> lab[2];

@@ -15,6 +15,7 @@ struct PDFPAGE {
     bool mixtures = false;    // has colours of several inks that get no plates
     bool overprint = false;   // some of its inks leave those below them; only known when `exact` isn't asked for
     bool incomplete = false;  // names a gradient or picture that can't be drawn
+    bool damaged = false;     // has a picture or a drawing with damaged data
     double width = 0;         // inches, as it will be drawn
 };
 struct PDFDOCUMENT {

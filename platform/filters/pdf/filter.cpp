@@ -221,8 +221,10 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, const InputFilterObject& ob
             reader->spots = document->spots;
             drawing.irreplaceable_fonts = document->irreplaceable_fonts;
             drawing.composite_fonts = document->composite_fonts;
-            for (unsigned page = 0; page < document->pages.size(); ++page)
+            for (unsigned page = 0; page < document->pages.size(); ++page) {
                 if (document->pages[page].incomplete) drawing.incomplete.insert(page + 1);
+                if (document->pages[page].damaged) drawing.damaged.insert(page + 1);
+            }
             const unsigned count = unsigned(reader->pages.size());
             reader->last = reader->last ? std::min(reader->last, count) : count;
         }

@@ -171,6 +171,7 @@ struct COMPLAINT {
     const char* said;
     const char* when_incomplete = nullptr;  // on a page with a gradient or picture that can't be drawn: an error
 };
+constexpr const char* DAMAGED_DATA = "Some of the page's data are damaged. Export the file again";
 constexpr const char* MISSING = "A gradient or picture can't be drawn. Export the file again";
 // clang-format off
 constexpr COMPLAINT complaints[] = {  // words, level, said
@@ -183,7 +184,7 @@ constexpr COMPLAINT complaints[] = {  // words, level, said
     {"error in transparency XObject", LOG_LEVEL_WARNING, "A transparent part can't be drawn rightly"},
     {"error in group definition",     LOG_LEVEL_WARNING, "A transparent part can't be drawn rightly"},
     {"error in image colour",         LOG_LEVEL_WARNING, "The colours of a picture can't be read"},
-    {"ignoring zlib error",           LOG_LEVEL_ERROR,   "Some of the page's data are damaged. Export the file again"},
+    {"ignoring zlib error",           LOG_LEVEL_ERROR,   DAMAGED_DATA},
     {"No pages will be processed",    LOG_LEVEL_ERROR,   "The file is damaged: no page can be found in it. Export it again"},
 };
 // clang-format on
@@ -230,6 +231,11 @@ std::unique_ptr<GHOSTSCRIPT> GHOSTSCRIPT::start(const DRAWING& drawing, const AB
     drawer->begun_ = drawing.first - 1;
     drawer->page_ = drawing.first - 1;
     drawer->buffer_.resize(1 << 20);
+    for (const unsigned page : drawing.damaged)
+        if (page >= drawing.first && page <= drawing.last) {
+            drawer->failed_.insert(page);
+            drawer->complain(page, LOG_LEVEL_ERROR, DAMAGED_DATA);
+        }
     return drawer;
 }
 
@@ -322,6 +328,9 @@ void GHOSTSCRIPT::understand(const std::string& line)
         holdsOneOf(line, {"cannot process embedded stream for font", "'pdfi_load_font' set pdfi error"});
     // The older reader would show text of the composite font in any other.
     if (drawing_.older && line.starts_with("Can't find CID font")) return fail(line);
+    // The inspection has told wrong checksums from wrong data.
+    if (drawing_.counted && holdsOneOf(line, {"ignoring zlib error"}))
+        return complain(page, LOG_LEVEL_DETAIL, line.substr(text));
     const auto complaint = std::ranges::find_if(
         complaints, [&](const COMPLAINT& one) { return !closing_ && line.find(one.words) != line.npos; });
     if (complaint != std::end(complaints)) {

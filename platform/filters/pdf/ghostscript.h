@@ -36,7 +36,7 @@ struct DRAWING {
     // What can't be drawn rightly, as far as the inspection knows: fonts that nothing replaces or no ordinary font
     // does, and pages.
     std::set<std::string> irreplaceable_fonts, composite_fonts;
-    std::set<unsigned> incomplete;
+    std::set<unsigned> incomplete, damaged;
 
     bool inRgb() const { return rgb && !spots; }
 };

@@ -1,7 +1,7 @@
 // pdf.inspect DOCUMENT EXACT inks|light PLATES [INK...]: the program behind readPdf. It is a process of its own because
 // a hostile document can take libqpdf beyond any stack, memory or time; it has Ghostscript's limits
 // (preload/resources.h). It answers in lines:
-//   page SPOTS MIXTURES OVERPRINT INCOMPLETE WIDTH   for each page
+//   page SPOTS MIXTURES OVERPRINT INCOMPLETE DAMAGED WIDTH   for each page
 //   spot L A B NAME       a colour that can have a plate; 0 0 0: the document doesn't give it in L*a*b*
 //   font NAME             no other font can take its place: the text would be random signs
 //   composite NAME        a font whose text no ordinary font can show
@@ -24,6 +24,7 @@
 #include <map>
 #include <set>
 #include <sstream>
+#include <zlib.h>
 
 namespace {
 
@@ -35,7 +36,8 @@ enum : unsigned {  // what a page, or a part of it, draws with
     OVERPRINT = 4,        // of any colour
     OVERPRINT_NAMED = 8,  // of named inks alone
     INCOMPLETE = 16,      // a gradient or picture that can't be drawn
-    MIXTURES = 32         // colours of several inks, which get no plates
+    MIXTURES = 32,        // colours of several inks, which get no plates
+    DAMAGED = 64          // a picture or a drawing whose data aren't what was written
 };
 
 // Looks for numbers followed by the operator k or K, which sets a CMYK colour.
@@ -59,6 +61,97 @@ public:
 private:
     enum { OTHER, NUMBER, AFTER_NUMBER, OPERATOR } state_ = OTHER;
 };
+
+// Unpacks a stream of the document only to see how its data end. Some programs write a wrong checksum or none, so a bad
+// end alone doesn't mean that data are lost. `allowance` is how many bytes may still be unpacked for this: it must not
+// hold up the drawing of huge pictures, which are then taken as they are.
+class ZLIBFINDER : public Pipeline {
+public:
+    ZLIBFINDER(QPDFObjectHandle stream, std::uint64_t& allowance) : Pipeline("packed data", nullptr), most_(allowance)
+    {
+        ::inflateInit(&zlib_);
+        stream.pipeStreamData(this, 0, qpdf_dl_none, true);
+        allowance -= std::min(allowance, size());
+    }
+    ~ZLIBFINDER() override { ::inflateEnd(&zlib_); }
+    ZLIBFINDER(const ZLIBFINDER&) = delete;
+
+    void write(const unsigned char* data, std::size_t size) override
+    {
+        zlib_.next_in = const_cast<unsigned char*>(data);
+        zlib_.avail_in = unsigned(size);
+        do {
+            zlib_.next_out = unpacked_.data();
+            zlib_.avail_out = unsigned(unpacked_.size());
+            if (result_ == Z_OK || result_ == Z_BUF_ERROR) result_ = ::inflate(&zlib_, Z_NO_FLUSH);
+            if (zlib_.total_out > most_) result_ = Z_STREAM_END;
+        } while (result_ == Z_OK && zlib_.avail_out == 0);
+    }
+    void finish() override {}
+
+    bool failed() const { return result_ == Z_DATA_ERROR; }
+    std::uint64_t size() const { return zlib_.total_out; }
+
+private:
+    const std::uint64_t most_;
+    z_stream zlib_{};
+    int result_ = Z_OK;
+    std::vector<unsigned char> unpacked_ = std::vector<unsigned char>(64 << 10);
+};
+
+bool isPacked(QPDFObjectHandle stream)
+{
+    QPDFObjectHandle filter = stream.getDict().getKey("/Filter");
+    if (filter.isArray() && filter.getArrayNItems() == 1) filter = filter.getArrayItem(0);
+    return filter.isNameAndEquals("/FlateDecode");
+}
+
+// Ghostscript takes what it needs from a picture's data, and says nothing when a hole in them has made them longer.
+bool isDamagedPicture(QPDFObjectHandle picture, std::uint64_t& allowance)
+{
+    QPDFObjectHandle dictionary = picture.getDict();
+    const auto number = [&](const char* key) {
+        return dictionary.getKey(key).isInteger() ? std::uint64_t(dictionary.getKey(key).getIntValue()) : 0;
+    };
+    if (!isPacked(picture)) return false;
+    const ZLIBFINDER data(picture, allowance);
+    if (!data.failed()) return false;
+    const std::uint64_t bits = number("/Width") * std::max<std::uint64_t>(number("/BitsPerComponent"), 1);
+    constexpr unsigned most_channels = 32;
+    for (unsigned channels = 1; channels <= most_channels; ++channels)
+        for (const unsigned predictor : {0, 1})  // a byte before each row
+            if (data.size() == number("/Height") * ((bits * channels + 7) / 8 + predictor)) return false;
+    return true;
+}
+
+// Whether a drawing holds what isn't an operator.
+class NONSENSEFINDER : public QPDFObjectHandle::ParserCallbacks {
+public:
+    void handleObject(QPDFObjectHandle object) override
+    {
+        static const std::set<std::string> operators{
+            "b",  "B",  "b*", "B*", "BDC", "BI",  "BMC", "BT", "BX", "c",  "cm", "CS", "cs", "d",  "d0",
+            "d1", "Do", "DP", "EI", "EMC", "ET",  "EX",  "f",  "F",  "f*", "G",  "g",  "gs", "h",  "i",
+            "ID", "j",  "J",  "K",  "k",   "l",   "m",   "M",  "MP", "n",  "q",  "Q",  "re", "RG", "rg",
+            "ri", "s",  "S",  "SC", "sc",  "SCN", "scn", "sh", "T*", "Tc", "Td", "TD", "Tf", "Tj", "TJ",
+            "TL", "Tm", "Tr", "Ts", "Tw",  "Tz",  "v",   "w",  "W",  "W*", "y",  "'",  "\""};
+        found |= object.isOperator() && !operators.contains(object.getOperatorValue());
+    }
+    void handleEOF() override {}
+    bool found = false;
+};
+
+bool isDamagedDrawing(QPDFObjectHandle stream, std::uint64_t& allowance)
+{
+    if (!isPacked(stream) || !ZLIBFINDER(stream, allowance).failed()) return false;
+    NONSENSEFINDER finder;
+    try {
+        QPDFObjectHandle::parseContentStream(stream, &finder);
+    } catch (const std::exception&) {
+        return true;
+    }
+    return finder.found;
+}
 
 bool isProcessInk(const std::string& name)
 {
@@ -160,9 +253,8 @@ public:
 
     unsigned uses(QPDFObjectHandle page)  // what the page inherits is already in the page itself
     {
-        const unsigned found = resources(page.getKey("/Resources"), 0);
+        const unsigned found = resources(page.getKey("/Resources"), 0) | content(page.getKey("/Contents"));
         group(page);
-        content(page.getKey("/Contents"));
         unsigned notes = 0;
         QPDFObjectHandle annotations = page.getKey("/Annots");
         for (int i = 0; annotations.isArray() && i < annotations.getArrayNItems(); ++i) {
@@ -242,8 +334,7 @@ private:
     {
         return once(stream, [&] {
             if (!mask) group(stream.getDict());
-            content(stream);
-            return resources(stream.getDict().getKey("/Resources"), depth + 1, mask);
+            return content(stream) | resources(stream.getDict().getKey("/Resources"), depth + 1, mask);
         });
     }
 
@@ -267,12 +358,26 @@ private:
         if (!space.isNull() && !space.isNameAndEquals("/DeviceCMYK")) groups_.push_back(group);
     }
 
-    void content(QPDFObjectHandle streams)
+    unsigned content(QPDFObjectHandle streams)
     {
         if (streams.isStream() || streams.isArray()) texts_.push_back(streams);
-        if (streams.isStream()) contents_.push_back(streams);
-        for (int i = 0; streams.isArray() && i < streams.getArrayNItems(); ++i)
-            if (streams.getArrayItem(i).isStream()) contents_.push_back(streams.getArrayItem(i));
+        unsigned found = 0;
+        for (QPDFObjectHandle stream : streams.isArray() ? streams.getArrayAsVector() : std::vector{streams}) {
+            if (!stream.isStream()) continue;
+            contents_.push_back(stream);
+            if (isDamagedDrawing(stream, allowance_)) found |= DAMAGED;
+        }
+        return found;
+    }
+
+    unsigned picture(QPDFObjectHandle picture)
+    {
+        return once(picture, [&] {
+            QPDFObjectHandle mask = picture.getDict().getKey("/SMask");
+            const bool damaged =
+                isDamagedPicture(picture, allowance_) || (mask.isStream() && isDamagedPicture(mask, allowance_));
+            return spaceOf(picture.getDict(), "/ColorSpace") | (damaged ? unsigned{DAMAGED} : 0u);
+        });
     }
 
     unsigned resources(QPDFObjectHandle all, int depth, bool mask = false)
@@ -292,7 +397,7 @@ private:
                 if (!object.isStream()) found |= INCOMPLETE;
                 else if (object.getDict().getKey("/Subtype").isNameAndEquals("/Form"))
                     found |= form(object, depth, mask);
-                else found |= once(object, [&] { return spaceOf(object.getDict(), "/ColorSpace"); });
+                else found |= picture(object);
             });
             each(all.getKey("/Shading"), [&](QPDFObjectHandle shading) { found |= shadingSpace(shading); });
             each(all.getKey("/Pattern"), [&](QPDFObjectHandle pattern) {
@@ -497,6 +602,7 @@ private:
     std::vector<QPDFObjectHandle> texts_;  // the contents again, those of a page as one
     std::set<std::string> missing_;        // fonts, by the names that pages call them
     std::size_t searched_ = 0;             // of the contents
+    std::uint64_t allowance_ = 1 << 30;    // of ZLIBFINDER
     bool cmyk_ = false;
     const bool in_light_;  // nothing is drawn with inks
     const PLATES plates_;
@@ -562,7 +668,8 @@ void inspect(const char* path, const char* exact, bool in_light, bool cut, WALK 
         const bool overprint =
             in_light && (uses & OVERPRINT || (uses & OVERPRINT_NAMED && uses & NAMED_INKS)) && walk.hasCmyk();
         std::cout << "page " << !!(uses & SPOTS) << ' ' << !!(uses & MIXTURES) << ' ' << overprint << ' '
-                  << !!(uses & INCOMPLETE) << ' ' << pageWidth(page.getObjectHandle()) << '\n';
+                  << !!(uses & INCOMPLETE) << ' ' << !!(uses & DAMAGED) << ' ' << pageWidth(page.getObjectHandle())
+                  << '\n';
     }
     for (const auto& [name, lab] : walk.spots)
         if (name.find('\n') == name.npos)

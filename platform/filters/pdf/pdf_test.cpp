@@ -544,9 +544,19 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
     };
     const auto junkUnder = [&](const std::string& filter) { return pictureOf(filter, "junkjunkjunk"); };
     const std::string jpeg = texturedJpeg(64);
-    std::string holed(64 * 64 + 11, '\0');  // stored, not packed
-    holed.replace(0, 7, std::string("\x78\x01\x01\x00\x10\xFF\xEF", 7));
-    holed.replace(holed.size() - 4, 4, "sum.");
+    // Stored, not packed, and with a wrong checksum. The second picture's data have a hole from their middle on.
+    const auto stored = [](const std::string& data) {
+        const char low = char(data.size()), high = char(data.size() >> 8);
+        return std::string("\x78\x01\x01") + low + high + char(~low) + char(~high) + data + "sum.";
+    };
+    const std::string dots(64 * 64, 'x');
+    std::string holed = stored(dots.substr(0, 64 * 32));
+    holed[2] = 0;  // further data follow
+    holed.resize(64 * 64, '\0');
+    const auto drawingOf = [&](const std::string& data) {
+        return pdf({{"/Resources<</XObject<</P 3 0 R>>>>", "/P Do"}},
+                   {stream("/Subtype/Form/BBox[0 0 8 4]/Filter/FlateDecode", stored(data))});
+    };
     const auto withGradient = [](const std::string& more) {
         return pdf({{"/Resources<</Shading<</S<</ShadingType 2/ColorSpace/DeviceGray" + more + ">>>>>>", "/S sh"}});
     };
@@ -578,6 +588,9 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
         {"no JBIG2", junkUnder("JBIG2Decode"), -1, 1, "A picture can't be decoded"},
         {"a JPEG that is cut", pictureOf("DCTDecode", jpeg.substr(0, jpeg.size() / 2)), -1, 1, "A picture is damaged"},
         {"a picture with a hole in its data", pictureOf("FlateDecode", holed), -1, 1, "data are damaged"},
+        {"a whole picture with a wrong checksum", pictureOf("FlateDecode", stored(dots)), 1, 3, ""},
+        {"a drawing with a wrong checksum", drawingOf("0 0 4 4 re f"), 1, 1, ""},
+        {"a drawing that is wrong itself", drawingOf("0 0 4 4 rere f"), -1, 0, "data are damaged"},
         {"a JPEG without its last mark", pictureOf("DCTDecode", jpeg.substr(0, jpeg.size() - 2)), 1, 3, ""},
         {"a gradient without a function", withGradient("/Coords[0 0 8 0]"), -1, 0,
          "A gradient or picture can't be drawn"},
