@@ -236,13 +236,13 @@ public:
             if (driver_.model->choice >= 0) model->value = driver_.model->choice;
         updateDriverOptions(server_, id_, colourspace_, options_);
         std::vector<SETTINGWISH> set;
-        if (!lacksPapers()) {
-            for (const std::string& setting : wishes.settings) {
-                set.push_back(assignSetting(options_, setting));
-                updateDriverOptions(server_, id_, colourspace_, options_);
-            }
-            if (driver_.info.flags & OUTPUTDRIVER_RESOLUTION && !hasSetPrintMode(set)) choosePrintMode(wishes);
+        for (const std::string& setting : wishes.settings) {
+            if (lacksPapers() && !choosesModel(setting)) break;  // another model may have some
+            set.push_back(assignSetting(options_, setting));
+            updateDriverOptions(server_, id_, colourspace_, options_);
         }
+        if (!lacksPapers() && driver_.info.flags & OUTPUTDRIVER_RESOLUTION && !hasSetPrintMode(set))
+            choosePrintMode(wishes);
         options_ =
             server_.askFor<TYPE_USERGUI>(KXLP_PUT_DRIVER_CUSTOM_DATA, {PACKETITEM::make<TYPE_DBREQUEST>({.id = id_}),
                                                                        PACKETITEM::make<TYPE_USERGUI>(options_)});
@@ -299,6 +299,11 @@ private:
             return id >= 0 && gadget.id == static_cast<unsigned>(id);
         });
         return option == options_.gadgets.end() ? nullptr : &*option;
+    }
+    bool choosesModel(const std::string& setting)
+    {
+        const USERGUIGADGET* const model = optionWithId(driver_.info.model_option);
+        return model && readsAs(model->label, setting.substr(0, setting.find('=')), true);
     }
     bool hasSetPrintMode(const std::vector<SETTINGWISH>& set) const
     {

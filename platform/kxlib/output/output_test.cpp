@@ -56,7 +56,7 @@ TEST_F(Output, screenPrintingSeparatesInksAndRefusesLight)
         {"one plate", {{.name = "Gold"}}, OVIMG_TYPE_SEPARATIONS, 0},
         {"CMYK", {{.name = "Cyan"}, {.name = "Magenta"}, {.name = "Yellow"}, {.name = "Black"}}, OVIMG_TYPE_CMYK, 1},
         {"RGB", {{.name = "Red"}, {.name = "Green"}, {.name = "Blue"}}, OVIMG_TYPE_RGB, -1},
-        {"grey", {{.name = "Grey"}}, OVIMG_TYPE_GREY, -1},
+        {"grey, the film of its black ink", {{.name = "Grey"}}, OVIMG_TYPE_GREY, 0},
     };
     for (const auto& c : cases) {
         OVIMGHEADER header{.width = 4, .height = 1, .image_type = c.type};

@@ -142,10 +142,11 @@ TEST_F(Output, deliversCopiesOnceAlsoAfterARestart)
 // It is tried every 30 seconds, perhaps for days.
 TEST_F(Output, theLogTellsOnceWhyAJobWaitsForItsPrinter)
 {
+    const unsigned fresh = 1011, tried = 1012;  // other tests leave messages of smaller numbers
     const DESTINATION nobody{.plugin_file_name = "rawsocket.so", .address = "127.0.0.1:1"};
     std::ofstream("page") << "page";
-    for (const unsigned id : {11u, 12u}) {
-        const bool tried_before = id == 12;
+    for (const unsigned id : {fresh, tried}) {
+        const bool tried_before = id == tried;
         const std::string name = std::to_string(id),
                           reason = "Cannot connect to 127.0.0.1 port 1, job " + name + " waits";
         const PRINTER printer{.flags = PRINTER_ENABLED,
@@ -157,13 +158,13 @@ TEST_F(Output, theLogTellsOnceWhyAJobWaitsForItsPrinter)
         ASSERT_EQ(KXJobAddToQueue(job), 0);
     }
     ASSERT_EQ(KXInitialiseOutputs(), 0);
-    for (const unsigned id : {11u, 12u}) {
+    for (const unsigned id : {fresh, tried}) {
         EXPECT_TRUE(until([&] {
             const auto job = KXJobFindByJobIDReadonly(id);
             return job->submit_time != 0 && job->status == JOBSTATUS_WAITING;
         }));
         EXPECT_TRUE(KXJobFindByJobIDReadonly(id)->waits_for.starts_with("Cannot connect"));
-        EXPECT_EQ(GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 600, id).size(), id == 11 ? 1u : 0u);
+        EXPECT_EQ(GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 600, id).size(), id == fresh ? 1u : 0u);
     }
 }
 
