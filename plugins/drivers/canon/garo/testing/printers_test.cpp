@@ -92,7 +92,7 @@ TEST(GaroPrinters, showTheirStatusAndAreMaintained)
                                HasSubstr("Media Loaded : 50000.00 x 914.40 mm"), HasSubstr("Canon iPF785")));
 
     const std::pair<std::string, std::string> functions[] = {
-        {"Nozzle check print", "00 67 71"},
+        {"Print Nozzle Check Pattern", "00 67 71"},
         {"Head Clean", "00 68 01 01 0E"},
         {"Auto Nozzle Check", "00 67 8E"},
         {"Paper Feed Amount Adjustment", "00 67 75"},
