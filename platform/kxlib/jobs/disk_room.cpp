@@ -5,7 +5,7 @@
 #include "kxlib/jobs/documents.h"
 #include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/jobs.h"
-#include "kxlib/jobs/room.h"
+#include "kxlib/jobs/finished_jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/system/start.h"
 #include "kxlib/threads/pool.h"

@@ -480,8 +480,11 @@ TEST_F(Jobs, ofSeveralSuspectsOnlyTheGuiltyOneFails)
         restartAfterCrash();
     }
     EXPECT_TRUE(take(1));
+    EXPECT_TRUE(take(2)) << "the same worker has them both, as for a sheet";
+    KXJobSetStatus(2, JOBSTATUS_WAITING);
     EXPECT_EQ(KXJobGetNextJob(QUEUE_IMAGE)->id, 3u) << "no suspect, so it goes on beside";
-    EXPECT_FALSE(take(2));
+    ABORTFLAG of_another = 0;
+    EXPECT_FALSE(KXJobTake(*KXJobFindByJobIDReadonly(2), of_another));
     KXJobPushNextQueue(1);
     EXPECT_EQ(KXJobGetNextJob(QUEUE_IMAGE)->id, 2u) << "its turn, now that the first has passed";
     take(2);

@@ -95,7 +95,6 @@ public:
         page.files[0].path = GetScratchFile(KXGetVariables()->print_dir + "/" + MakeValidFilename(job.name), ".ovg");
         if (page.files[0].path.empty()) return -1;
         job.output_pages = {page};
-        noteFiles({page.files[0].path});
 
         OVIMGHEADER header = OVIMG_Header(*model);
         header.width = page.width;

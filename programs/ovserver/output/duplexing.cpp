@@ -77,10 +77,6 @@ public:
             page.y_resolution, page.intent, driver_->OutputDriverGetImagingModel(), driver_->info->extension);
         if (!driver_->object) return failed("Cannot create printer driver instance");
         if (driver_->OutputDriverBeginJob(*driver_->object)) return failed("OutputDriverBeginJob failed");
-        std::vector<std::string> paths = driver_->object->file_names;
-        for (const std::string& preview : {job.imaged_preview, job.rendered_preview})
-            if (!preview.empty()) paths.push_back(preview);
-        noteFiles(paths);
 
         unsigned done = 0;
         for (const auto& [number, leaf] : leaves_)

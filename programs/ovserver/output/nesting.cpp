@@ -100,11 +100,6 @@ public:
         drawPreview(job, lines);  // first: drivers put it into their print files
         const std::unique_ptr<RENDEROBJECT> printer = printerInit(lines, job, *pagesetup, nullptr);
         if (!printer) return -1;
-        std::vector<std::string> paths{job.imaged_preview, job.rendered_preview};
-        std::erase(paths, "");
-        for (const PAGEFILE& file : KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->files)
-            paths.push_back(file.path);
-        noteFiles(paths);
         if (writePages(static_cast<ORDEREDSTAGE&>(*printer), lines.output, abort) || printer->PostPage()) return -1;
         job.size = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->size;
         job.flags |= JOB_NEST;

@@ -38,7 +38,6 @@ void KXOutputQueueManager()
 int KXInitialiseOutputs()
 {
     started = true;
-    removeUnfinishedSheets();
     KXUpdateStatusMonitors();
     return threadpoolExecute([](ABORTFLAG&) { KXOutputQueueManager(); }) ? 0 : -1;
 }

@@ -23,7 +23,6 @@
 namespace {
 
 constexpr std::chrono::seconds longest_wait(180), between_looks_for_room(1);
-constexpr RIPJOBPAGETYPE noted_files = PAGE_RENDERED;  // no step makes such a page
 
 struct KIND {
     KXQUEUE queue;
@@ -89,13 +88,6 @@ void removeFiles(KXJOB& job)
         if (!preview.empty()) std::filesystem::remove(preview, ignored);
 }
 
-void forgetNotedFiles(unsigned job_id)
-{
-    KXJobUpdate(job_id, [](KXJOB& job) {
-        std::erase_if(job.output_pages, [](const RIPJOBPAGE& page) { return page.type == noted_files; });
-    });
-}
-
 int queueJoined(const JOINEDJOB& joined, KXJOB job)
 {
     std::vector<KXJOBCHANGE> changes;
@@ -136,7 +128,6 @@ RESULT makeJoinedJob(JOINEDJOB& joined, ABORTFLAG& abort)
     KXPAGEWRITER writer(*joined.sources.front());
     int result = -1;
     guardStep([&] { result = refuseFormerDriver(*joined.sources.front()) ? -1 : joined.make(job, abort); });
-    forgetNotedFiles(joined.sources.front()->id);
     const bool aborted = abort;  // read once: a later abort finds the job queued
     if (!aborted && result == 0 && queueJoined(joined, job) == 0) return DONE;
     removeFiles(job);
@@ -151,15 +142,18 @@ RESULT makeJoinedJob(JOINEDJOB& joined, ABORTFLAG& abort)
     return DONE;
 }
 
-void join(JOINEDJOB& joined)
+// False: somebody else works on one of them.
+bool join(JOINEDJOB& joined)
 {
     ABORTFLAG abort = 0;  // also when only one of them is cancelled: the others make a sheet without it
     std::vector<unsigned> taken;
     for (const auto& source : joined.sources)
         if (KXJobTake(*source, abort)) taken.push_back(source->id);
-    const RESULT result = taken.size() == joined.sources.size() ? makeJoinedJob(joined, abort) : ABORTED;
+    const bool took_all = taken.size() == joined.sources.size();
+    const RESULT result = took_all ? makeJoinedJob(joined, abort) : ABORTED;
     if (result != DONE) letWait(taken, result == WAITS_FOR_ROOM ? room_on_the_disk : "");
-    if (result == TOO_LARGE) join(*joined.firstHalf());
+    if (result == TOO_LARGE) return join(*joined.firstHalf());
+    return took_all;
 }
 
 // Ends when nothing more is asked of it, so that no question is lost between its last look and its end.
@@ -187,7 +181,11 @@ void work(const KIND& kind, SHEETWORK& self, ABORTFLAG& abort)
                     return has_room;
                 });
             };
-            while (const auto joined = abort ? nullptr : next()) join(*joined);
+            while (const auto joined = abort ? nullptr : next())
+                if (!join(*joined)) {
+                    some_wait = true;
+                    break;
+                }
         });
         if (!some_wait || KX_sleepCancelAllowed(between_looks_for_room, &abort)) continue;
         const std::lock_guard lock(outputinfo.lock);
@@ -209,13 +207,6 @@ void askForWaiting(const KIND& kind)
 }
 
 }  // namespace
-
-void JOINEDJOB::noteFiles(const std::vector<std::string>& paths) const
-{
-    RIPJOBPAGE page{.type = noted_files};
-    for (const std::string& path : paths) page.files.push_back({.path = path});
-    KXJobUpdate(sources.front()->id, [&](KXJOB& job) { job.output_pages.push_back(page); });
-}
 
 void JOINEDJOB::addPage(KXJOB& job, const KXJOB& source, unsigned times)
 {
@@ -251,17 +242,6 @@ void JOINEDJOB::reportProgress(unsigned done, unsigned all)
     if (percent < percent_ + least_step) return;
     percent_ = percent;
     for (const auto& source : sources) KXJobSetPercentage(source->id, percent);
-}
-
-void removeUnfinishedSheets()
-{
-    for (const KIND* const kind : kinds)
-        for (const auto& job : KXJobGetGenericQueue(kind->queue))
-            if (const RIPJOBPAGE* const noted = KXFindRipJobPageOfType(job->output_pages, noted_files)) {
-                RIPJOBPAGE page = *noted;
-                KXJobPageRemoveFiles(page);
-                forgetNotedFiles(job->id);
-            }
 }
 
 int KXOutputForceNestingJob(int printer_id, unsigned flags) { return force(nesting, printer_id, flags); }

@@ -32,9 +32,6 @@ public:
     unsigned copies_left_out = 0;  // of the last source: it goes on waiting for the next sheet
 
 protected:
-    // No job in the queues names the new files yet. The first source does so meanwhile, for the start after a kill to
-    // remove them.
-    void noteFiles(const std::vector<std::string>& paths) const;
     // The job, which has its page to print, holds that of a source so many times: it gets the ink, and an entry with
     // the source's number as page number and the height of all its copies, by which a sheet can be taken apart again.
     static void addPage(KXJOB& job, const KXJOB& source, unsigned times);
@@ -61,5 +58,4 @@ unsigned pixelsOnSheet(double inches, double resolution);  // 0 to 2^30
 // A printer's waiting jobs of that queue, in order.
 std::vector<std::shared_ptr<const KXJOB>> jobsWaitingFor(int printer_id, KXQUEUE queue, RIPJOBPAGETYPE type);
 
-void removeUnfinishedSheets();        // what a kill left; before any thread is started
 void KXDuplexingAndNestingManager();  // looks for what is complete, or has waited long enough, and starts its threads

@@ -176,25 +176,21 @@ TEST_F(Sheets, failuresAndStopsLeaveTheJobsAsTheyWere)
     EXPECT_EQ(printFiles(), files);
 }
 
-// The server is killed while it writes a sheet: here the queue keeps the record of that moment, and the file comes
-// back.
+// The server is killed while it writes a sheet: here the files of that moment come back.
 TEST_F(Sheets, aStartRemovesTheSheetThatAKillLeft)
 {
-    const unsigned id = add({"slow", 20, 60000, 'a'}, "contone", QUEUE_NEST);
+    add({"slow", 20, 60000, 'a'}, "contone", QUEUE_NEST);
     const std::set<std::string> files = printFiles();
     KXOutputForceNestingJob(printer("contone"), OUTPUT_WHAT_WAITS);
-    ASSERT_TRUE(until([=] { return KXJobFindByJobIDReadonly(id)->output_pages.size() == 2; }));
-    KXJOB killed = *KXJobFindByJobIDReadonly(id);
+    ASSERT_TRUE(until([&] { return printFiles() != files; }));
     const std::set<std::string> meanwhile = printFiles();
     stop();
+    KXShutdownJobQueue();
     for (const std::string& name : meanwhile) std::ofstream(KXGetVariables()->print_dir + "/" + name, std::ios::app);
-    killed.status = JOBSTATUS_WAITING;
-    KXJobUpdate(id, [&](KXJOB& job) { job = killed; });
-
     ASSERT_NE(printFiles(), files);
-    ASSERT_EQ(KXInitialiseOutputs(), 0);
+    std::ofstream(KXGetVariables()->database_path + ".jobs.interrupted");  // which an orderly stop removes
+    ASSERT_EQ(KXInitialiseJobQueue({}), 0);
     EXPECT_EQ(printFiles(), files);
-    EXPECT_EQ(KXJobFindByJobIDReadonly(id)->output_pages.size(), 1u);
 }
 
 TEST_F(Sheets, nothingIncompleteWaitsForEver)

@@ -1,4 +1,4 @@
-#include "kxlib/jobs/jobfile.h"
+#include "kxlib/jobs/queue_file.h"
 
 #include "kxlib/files/files.h"
 #include "kxlib/files/unique_fd.h"
@@ -67,7 +67,7 @@ DIGESTS sorted(DIGESTS digests)
 
 }  // namespace
 
-struct JOBFILE::STATE {
+struct QUEUEFILE::STATE {
     std::string path;
     ATTACHEDCOPIES copies;
 
@@ -101,10 +101,10 @@ struct JOBFILE::STATE {
     void end();
 };
 
-JOBFILE::JOBFILE() : state_(std::make_unique<STATE>()) {}
-JOBFILE::~JOBFILE() = default;
+QUEUEFILE::QUEUEFILE() : state_(std::make_unique<STATE>()) {}
+QUEUEFILE::~QUEUEFILE() = default;
 
-int JOBFILE::STATE::begin()
+int QUEUEFILE::STATE::begin()
 {
     int result = writer.open(path);
     if (result != SQLITE_OK) return result;
@@ -142,7 +142,7 @@ int JOBFILE::STATE::begin()
     return SQLITE_OK;
 }
 
-int JOBFILE::STATE::rows(std::vector<JOBROW>& rows)
+int QUEUEFILE::STATE::rows(std::vector<JOBROW>& rows)
 {
     SQLSTATEMENT all = writer.prepare("SELECT * FROM jobs ORDER BY queue, position");
     int result;
@@ -162,7 +162,7 @@ int JOBFILE::STATE::rows(std::vector<JOBROW>& rows)
     return result;
 }
 
-void JOBFILE::STATE::end()
+void QUEUEFILE::STATE::end()
 {
     for (SQLSTATEMENT* statement : {&put_job, &put_record, &remove_job, &remove_record, &old_record, &use, &unuse,
                                     &forget_use, &put_use, &put_blob, &remove_blob, &record, &blob})
@@ -172,7 +172,7 @@ void JOBFILE::STATE::end()
     writer.close();
 }
 
-int JOBFILE::open(const std::string& path, std::vector<JOBROW>& rows)
+int QUEUEFILE::open(const std::string& path, std::vector<JOBROW>& rows)
 {
     STATE& s = *state_;
     s.path = path;
@@ -199,13 +199,13 @@ int JOBFILE::open(const std::string& path, std::vector<JOBROW>& rows)
     return 0;
 }
 
-void JOBFILE::close()
+void QUEUEFILE::close()
 {
     const std::scoped_lock lock(state_->reading, state_->moving);
     state_->end();
 }
 
-DIGESTS JOBFILE::STATE::storedCopies(unsigned id)
+DIGESTS QUEUEFILE::STATE::storedCopies(unsigned id)
 {
     DIGESTS digests;
     KXJOB job;
@@ -218,8 +218,8 @@ DIGESTS JOBFILE::STATE::storedCopies(unsigned id)
     return sorted(std::move(digests));
 }
 
-bool JOBFILE::STATE::writeUses(const DIGESTS& before, const DIGESTS& after,
-                               const std::map<KXDIGEST, std::function<void(KXMEMBUF&)>>& bytes)
+bool QUEUEFILE::STATE::writeUses(const DIGESTS& before, const DIGESTS& after,
+                                 const std::map<KXDIGEST, std::function<void(KXMEMBUF&)>>& bytes)
 {
     DIGESTS changed;
     std::ranges::set_difference(after, before, std::back_inserter(changed));
@@ -241,7 +241,7 @@ bool JOBFILE::STATE::writeUses(const DIGESTS& before, const DIGESTS& after,
     return true;
 }
 
-bool JOBFILE::STATE::writeRecord(unsigned id, const KXJOB& job)
+bool QUEUEFILE::STATE::writeRecord(unsigned id, const KXJOB& job)
 {
     DIGESTS after;
     std::map<KXDIGEST, std::function<void(KXMEMBUF&)>> bytes;
@@ -257,7 +257,7 @@ bool JOBFILE::STATE::writeRecord(unsigned id, const KXJOB& job)
            put_record.with(id, content).run() == SQLITE_DONE;
 }
 
-bool JOBFILE::STATE::write(unsigned id, const JOBCHANGE& change)
+bool QUEUEFILE::STATE::write(unsigned id, const JOBCHANGE& change)
 {
     if (change.row) {
         const JOBROW& row = *change.row;
@@ -271,7 +271,7 @@ bool JOBFILE::STATE::write(unsigned id, const JOBCHANGE& change)
            remove_job.with(id).run() == SQLITE_DONE;
 }
 
-int JOBFILE::STATE::writeAll(const std::map<unsigned, JOBCHANGE>& changes)
+int QUEUEFILE::STATE::writeAll(const std::map<unsigned, JOBCHANGE>& changes)
 {
     const SQLROLLBACK unless_committed(writer);
     if (const int result = writer.run("BEGIN IMMEDIATE"); result != SQLITE_OK) return result;
@@ -280,7 +280,7 @@ int JOBFILE::STATE::writeAll(const std::map<unsigned, JOBCHANGE>& changes)
     return writer.run("COMMIT");
 }
 
-bool JOBFILE::write(const std::map<unsigned, JOBCHANGE>& changes, bool must_not_fail)
+bool QUEUEFILE::write(const std::map<unsigned, JOBCHANGE>& changes, bool must_not_fail)
 {
     int result = must_not_fail || state_->fillReserve() ? state_->writeAll(changes) : SQLITE_FULL;
     while (result != SQLITE_OK && must_not_fail && state_->lendReserve()) result = state_->writeAll(changes);
@@ -290,7 +290,7 @@ bool JOBFILE::write(const std::map<unsigned, JOBCHANGE>& changes, bool must_not_
     return result == SQLITE_OK;
 }
 
-std::shared_ptr<KXJOB> JOBFILE::read(unsigned id)
+std::shared_ptr<KXJOB> QUEUEFILE::read(unsigned id)
 {
     STATE& s = *state_;
     const std::lock_guard lock(s.reading);
@@ -312,7 +312,7 @@ std::shared_ptr<KXJOB> JOBFILE::read(unsigned id)
     return good ? job : nullptr;
 }
 
-void JOBFILE::readAll(const std::function<void(const KXJOB& job)>& use)
+void QUEUEFILE::readAll(const std::function<void(const KXJOB& job)>& use)
 {
     const std::lock_guard lock(state_->reading);
     SQLSTATEMENT all = state_->reader.prepare("SELECT record FROM records");
@@ -322,7 +322,7 @@ void JOBFILE::readAll(const std::function<void(const KXJOB& job)>& use)
     }
 }
 
-void JOBFILE::share(KXJOB& job)
+void QUEUEFILE::share(KXJOB& job)
 {
     const auto keep = [this](auto& copy) {
         if (copy) state_->copies.keep(copy);
@@ -334,7 +334,7 @@ void JOBFILE::share(KXJOB& job)
         for (RIPJOBPAGE& page : *pages) keep(page.icc_profile);
 }
 
-void JOBFILE::tidy()
+void QUEUEFILE::tidy()
 {
     STATE& s = *state_;
     if (s.pages < log_pages) return;
@@ -355,9 +355,9 @@ void KXUseReserveToStart()
     if (!error) std::filesystem::resize_file(reserve, size / 2, error);
 }
 
-void JOBFILE::renewReserve() { state_->fillReserve(); }
+void QUEUEFILE::renewReserve() { state_->fillReserve(); }
 
-bool JOBFILE::STATE::fillReserve()
+bool QUEUEFILE::STATE::fillReserve()
 {
     if (reserve == reserve_size) return true;
     const UniqueFd file(::open((path + reserve_ending).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0660));
@@ -366,7 +366,7 @@ bool JOBFILE::STATE::fillReserve()
     return reserve == reserve_size;
 }
 
-bool JOBFILE::STATE::lendReserve()
+bool QUEUEFILE::STATE::lendReserve()
 {
     if (reserve <= reserve_for_start || ::truncate((path + reserve_ending).c_str(), reserve - reserve_piece) != 0)
         return false;

@@ -1,6 +1,6 @@
-// Finished jobs stay as long as there is room. A busy server therefore runs with its disks at their limit, and each new
-// page comes through here: it must cost little however many jobs there are.
-#include "kxlib/jobs/room.h"
+// A busy server runs with its disks at their limit, and each new page comes through here: it must cost little however
+// many jobs there are.
+#include "kxlib/jobs/finished_jobs.h"
 
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobfiles.h"

@@ -1,5 +1,5 @@
 #pragma once
-// Between the queues (queue.cpp) and those that make room on the disks (room.cpp, disk_room.cpp).
+// Finished jobs stay as long as there is room, and go when others need it.
 
 #include <cstdint>
 #include <limits>

@@ -28,10 +28,10 @@ struct JOBCHANGE {
     std::shared_ptr<const KXJOB> record;  // null: stays as it was. Its attached copies are those that `share` gave
 };
 
-class JOBFILE {
+class QUEUEFILE {
 public:
-    JOBFILE();
-    ~JOBFILE();
+    QUEUEFILE();
+    ~QUEUEFILE();
     int open(const std::string& path, std::vector<JOBROW>& rows);  // rows in queue order. -1 after logging
     void close();
 

@@ -1,0 +1,292 @@
+#include "kxlib/jobs/jobfiles.h"
+#include "kxlib/jobs/queue.h"
+#include "kxlib/system/start.h"
+
+#include <algorithm>
+#include <chrono>
+#include <ctime>
+
+using namespace jobqueue;
+
+namespace {
+
+void tell(const NEWS& news)
+{
+    if (news.wake) KXJOBNotifyQueueListeners();
+    std::shared_ptr<const KXJOBCALLBACKS> callbacks;
+    {
+        const std::lock_guard lock(q.mutex);
+        callbacks = q.callbacks;
+    }
+    if (!callbacks) return;
+    if (callbacks->queue_changed)
+        for (const auto& [queue, printer] : news.lists) callbacks->queue_changed(queue, printer);
+    if (news.jobs.size() == 1 && callbacks->job_changed) {
+        callbacks->job_changed(news.jobs[0].id, &news.jobs[0].owner, news.jobs[0].flags);
+    } else if (news.jobs.size() > 1 && callbacks->jobs_changed) {
+        std::vector<unsigned> ids;
+        for (const NEWS::JOB& job : news.jobs) ids.push_back(job.id);
+        callbacks->jobs_changed(ids);
+    }
+}
+
+void takeOver(JOBROW& row, const KXJOB& job)
+{
+    row.status = job.status;
+    row.printer = KXJobPrinterId(job);
+    row.flags = job.flags;
+    row.owner = job.ownership.value_or(OWNERSHIP{});
+    row.done = job.done_time;
+    row.received = receivedFile(job).path;
+    row.page = job.document_page;
+}
+
+// A record for the queue to keep. It shows what the row says.
+std::shared_ptr<const KXJOB> ownRecord(KXJOB job, const JOBROW& row)
+{
+    job.id = row.id;
+    job.queue = row.queue;
+    job.document = row.document;
+    q.file.share(job);
+    return std::shared_ptr<const KXJOB>(new KXJOB(std::move(job)));
+}
+
+// Those in front stand in the order of their numbers.
+std::int64_t placeFor(unsigned id, bool in_front)
+{
+    constexpr std::int64_t before_others = before_all_jobs / 2;
+    return in_front ? before_others + id : ++q.last;
+}
+
+// What is on disk now. With `mutex` held.
+void show(unsigned id, JOBCHANGE change, ABORTFLAG* worker)
+{
+    const auto changed = [](const JOBROW& row) {
+        q.news.lists.insert({row.queue, belongsToPrinters(row.queue) ? row.printer : 0});
+        q.news.wake = true;
+    };
+    const auto [found, is_new] = q.jobs.try_emplace(id);
+    ENTRY& entry = found->second;
+    const JOBROW before = entry.row;
+    if (!is_new) unlist(before);
+    if (!change.row) {
+        q.jobs.erase(found);
+        changed(before);
+        return;
+    }
+    entry.row = std::move(*change.row);
+    list(entry.row);
+    keepWorker(entry, worker);
+    if (change.record) {
+        ++entry.version;
+        entry.percent.reset();
+        entry.process_time.reset();
+    }
+    const bool moved = !is_new && before.queue != entry.row.queue;
+    if (moved && !isFinished(entry.row.queue)) entry.percent = 0;
+    entry.outdated = !change.record || moved;
+    keep(entry, change.record ? change.record : entry.lent.lock());
+    if (moved) changed(before);
+    if (is_new || moved || before.status != entry.row.status) changed(entry.row);
+    q.news.jobs.push_back({id, entry.row.owner, entry.row.flags});
+}
+
+template <class Change> void changeProgress(unsigned id, Change change)
+{
+    NEWS news;
+    {
+        const std::lock_guard lock(q.mutex);
+        ENTRY* const entry = entryOf(id);
+        if (!entry || !change(*entry)) return;
+        entry->outdated = true;
+        news.jobs.push_back({id, entry->row.owner, entry->row.flags});
+    }
+    tell(news);
+}
+
+}  // namespace
+
+int jobqueue::change(const std::function<int()>& change)
+{
+    NEWS news;
+    int result = -1;
+    {
+        const std::lock_guard lock(q.changing);
+        if (!q.open) return -1;
+        q.news = {};
+        result = change();
+        endCancelledJobs();
+        news = std::move(q.news);
+    }
+    tell(news);
+    q.file.tidy();
+    return result;
+}
+
+JOBCHANGE jobqueue::entering(KXJOB job, bool in_front)
+{
+    JOBROW row{.id = job.id, .queue = job.queue, .position = placeFor(job.id, in_front)};
+    row.document = job.document ? job.document : job.id;
+    takeOver(row, job);
+    std::shared_ptr<const KXJOB> record = ownRecord(std::move(job), row);
+    return {.row = std::move(row), .record = std::move(record)};
+}
+
+// The record is written only when it has changed.
+JOBCHANGE jobqueue::changeOf(const KXJOB& job, KXQUEUE to, const KXJOBEDIT& edit)
+{
+    if (to == out_of_the_queues) return {};
+    std::optional<KXJOB> record;
+    if (edit) edit(record.emplace(job));
+    if (runningAsSlave()) to = {};
+    else if (to == along_its_route) to = alongRoute(job, record);
+    if (belongsToPrinters(to) && (record ? *record : job).printer_id == 0) {  // it wasn't rendered
+        if (!record) record = job;
+        record->printer_id = KXJobPrinterId(*record);
+    }
+    JOBCHANGE change{.row = rowOf(job.id)};
+    JOBROW& row = *change.row;
+    if (record) takeOver(row, *record);
+    if (to == QUEUE_ASSET && job.queue == QUEUE_ASSET) row.status = JOBSTATUS_AVAILABLE;
+    if (to != KXQUEUE() && to != job.queue) {
+        row.printer = KXJobPrinterId(record ? *record : job);
+        row.queue = to;
+        row.position = placeFor(job.id, goesInFront(record ? *record : job, to));
+        if (row.status == JOBSTATUS_ACTIVE || isFinished(to)) row.status = JOBSTATUS_WAITING;
+        if (isFinished(to) && row.done == 0) row.done = std::time(nullptr);
+    }
+    if (record) change.record = ownRecord(std::move(*record), row);
+    return change;
+}
+
+int jobqueue::commit(CHANGES changes, bool must_fit, ABORTFLAG* worker)
+{
+    CHANGES all = q.unwritten;
+    for (const auto& [id, change] : changes) {
+        JOBCHANGE& whole = all[id];
+        whole.row = change.row;
+        if (change.record || !change.row) whole.record = change.record;
+    }
+    const bool written = q.file.write(all, !must_fit);
+    if (!written && must_fit) return -1;
+    if (written) all.clear();
+
+    const std::lock_guard lock(q.mutex);
+    q.unwritten = std::move(all);
+    for (auto& [id, change] : changes) show(id, std::move(change), worker);
+    return 0;
+}
+
+int jobqueue::remove(unsigned id, bool input_files)
+{
+    const std::shared_ptr<const KXJOB> job = recordOf(id);
+    if (!job) return -1;
+    // Files first: on a full disk that gives the room to write, and after a kill the job can be removed again.
+    deleteFiles(deletableFiles(*job, input_files && jobsThatName(receivedFile(*job).path) < 2));
+    return commit({{id, {}}});
+}
+
+int KXJobAddToQueue(KXJOB job, bool front)
+{
+    if (job.id == 0 || !isQueue(job.queue)) return -1;
+    return change([&] {
+        if (rowOf(job.id)) return -1;
+        const unsigned id = job.id;
+        return commit({{id, entering(std::move(job), front)}}, true);
+    });
+}
+
+int KXJobsChange(const std::vector<KXJOBCHANGE>& changes, std::vector<KXJOB> further)
+{
+    return change([&] {
+        CHANGES all;
+        ABORTFLAG* worker = nullptr;
+        for (const KXJOBCHANGE& each : changes) {
+            const std::shared_ptr<const KXJOB> job = recordOf(each.id);
+            if (!job) return -1;
+            if (each.seen && (job->queue != each.seen->queue || job->status == JOBSTATUS_ACTIVE)) return -1;
+            if (!worker) worker = workerOf(each.id);
+            all[each.id] = changeOf(*job, each.to, each.edit);
+        }
+        for (KXJOB& job : further) {
+            const unsigned id = job.id;
+            if (id == 0 || !isQueue(job.queue) || rowOf(id)) return -1;
+            const bool in_front = goesInFront(job, job.queue);
+            all[id] = entering(std::move(job), in_front);
+        }
+        return commit(std::move(all), false, worker);
+    });
+}
+
+int KXJobUpdate(unsigned id, const KXJOBEDIT& edit) { return KXJobsChange({{.id = id, .edit = edit}}); }
+
+int KXJobSetStatus(unsigned id, JOBSTATUS status)
+{
+    return change([&] {
+        std::optional<JOBROW> row = rowOf(id);
+        if (!row) return -1;
+        if (row->status == status) return 0;
+        row->status = status;
+        return commit({{id, {std::move(row), nullptr}}});
+    });
+}
+
+void KXJobSetPercentage(unsigned id, double percent)
+{
+    const unsigned whole = percent > 0 ? static_cast<unsigned>(std::min(percent, 100.0)) : 0;
+    changeProgress(id, [whole](ENTRY& entry) { return std::exchange(entry.percent, whole) != whole; });
+}
+
+void KXJobSetPercentageProcessTimeAndFlags(unsigned id, unsigned percent, std::int64_t process_time, unsigned flags)
+{
+    changeProgress(id, [&](ENTRY& entry) {
+        entry.percent = std::min(percent, 100u);
+        entry.process_time = process_time;
+        entry.row.flags = flags;
+        return true;
+    });
+}
+
+void KXJobCopyPrinted(KXJOB& job)
+{
+    const unsigned copies = ++job.copies_printed;
+    KXJobUpdate(job.id, [copies](KXJOB& queued) { queued.copies_printed = copies; });
+}
+
+int KXJobRemove(unsigned id, bool input_files)
+{
+    return change([&] { return remove(id, input_files); });
+}
+
+bool removeFinishedJob(unsigned id)
+{
+    return change([&] {
+               const std::optional<JOBROW> row = rowOf(id);
+               return row && isFinished(row->queue) ? remove(id, true) : -1;
+           }) == 0;
+}
+
+void catchUpAfterFullDisk()
+{
+    change([] {
+        if (!q.unwritten.empty()) commit({});
+        if (q.unwritten.empty()) q.file.renewReserve();
+        return 0;
+    });
+}
+
+std::uint64_t KXJobsAwait(std::uint64_t seen)
+{
+    std::unique_lock lock(q.mutex);
+    q.changed.wait_for(lock, std::chrono::seconds(2), [&] { return q.changes != seen; });
+    return q.changes;
+}
+
+void KXJOBNotifyQueueListeners()
+{
+    {
+        const std::lock_guard lock(q.mutex);
+        ++q.changes;
+    }
+    q.changed.notify_all();
+}

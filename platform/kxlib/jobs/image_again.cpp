@@ -1,0 +1,33 @@
+#include "kxlib/jobs/image_again.h"
+
+#include "kxlib/jobs/jobfiles.h"
+#include "kxlib/jobs/jobs.h"
+
+#include <filesystem>
+
+bool canBeImagedAgain(const KXJOB& job)
+{
+    std::error_code error;
+    return job.document_page > 0 && !(job.flags & JOB_SEPARATED) &&
+           std::filesystem::exists(receivedFile(job).path, error);
+}
+
+int KXJobGiveWay(unsigned id)
+{
+    const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(id);
+    if (!job || !canBeImagedAgain(*job)) return -1;
+    const auto forgetPages = [](KXJOB& page) {
+        page.size = receivedFile(page).size;
+        page.output_pages.clear();
+        page.imaged_preview.clear();
+        page.rendered_preview.clear();
+        page.pagesetup.reset();
+        page.media.reset();
+        page.printer_id = 0;
+        page.driver_file_name.clear();
+        page.done_time = 0;
+    };
+    if (KXJobsChange({{.id = id, .to = QUEUE_IMAGE, .edit = forgetPages, .seen = job}}) != 0) return -1;
+    deleteFiles(deletableFiles(*job, false));
+    return 0;
+}

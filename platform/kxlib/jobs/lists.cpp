@@ -1,0 +1,261 @@
+#include "kxlib/jobs/jobfiles.h"
+#include "kxlib/jobs/queue.h"
+#include "kxlib/log/log.h"
+
+#include <algorithm>
+
+using namespace jobqueue;
+
+namespace {
+
+// A page by itself. Sheets have no received file.
+bool isPageToPrint(const JOBROW& row)
+{
+    return !row.received.empty() && row.status <= JOBSTATUS_WAITING &&
+           (row.queue == QUEUE_IMAGE || row.queue == QUEUE_RENDER || row.queue == QUEUE_PRINT);
+}
+
+// With `mutex` held. Null: the record must be read.
+std::shared_ptr<const KXJOB> shown(ENTRY& entry)
+{
+    std::shared_ptr<const KXJOB> record = entry.lent.lock();
+    if (!record || !entry.outdated) return record;
+    const std::shared_ptr<KXJOB> copy(new KXJOB(*record));
+    copy->id = entry.row.id;
+    copy->queue = entry.row.queue;
+    copy->document = entry.row.document;
+    copy->status = entry.row.status;
+    copy->flags = entry.row.flags;
+    copy->done_time = entry.row.done;
+    copy->percent = entry.percent.value_or(copy->percent);
+    copy->process_time = entry.process_time.value_or(copy->process_time);
+    entry.outdated = false;
+    keep(entry, copy);
+    return copy;
+}
+
+std::vector<std::shared_ptr<const KXJOB>> recordsOf(KXQUEUE queue, int printer)
+{
+    std::vector<unsigned> ids;
+    {
+        const std::lock_guard lock(q.mutex);
+        ids = q.all.ids(queue, printer);
+    }
+    std::vector<std::shared_ptr<const KXJOB>> records;
+    records.reserve(ids.size());
+    for (const unsigned id : ids)
+        if (auto record = recordOf(id)) records.push_back(std::move(record));
+    return records;
+}
+
+// The first waiting job that `wanted` takes, of so many at the most. It is asked without a lock.
+template <class Wanted>
+std::shared_ptr<const KXJOB> firstWantedJob(KXQUEUE queue, int printer_id, Wanted wanted,
+                                            std::size_t most_asked = std::numeric_limits<std::size_t>::max())
+{
+    // Plot files go to it at once, and its driver has a say in the other two.
+    const bool needs_printer = queue == QUEUE_AUTODETECT || queue == QUEUE_IMAGE || queue == QUEUE_RENDER;
+    std::int64_t from = before_all_jobs;
+    for (std::size_t asked = 0; asked < most_asked;) {
+        unsigned id = 0;
+        {
+            const std::lock_guard lock(q.mutex);
+            if (isQueue(queue) && !q.stopped[queue]) id = q.waiting.first(queue, printer_id, from);
+            if (id == 0) return nullptr;
+            const JOBROW& row = q.jobs.at(id).row;
+            from = row.position + 1;
+            if (anotherSuspectRuns(row)) continue;
+        }
+        auto job = recordOf(id);
+        const bool still_waits = job && job->queue == queue && job->status == JOBSTATUS_WAITING;
+        if (!still_waits || (needs_printer && KXJobLacksPrinter(*job))) continue;
+        if (wanted(*job)) return job;
+        ++asked;
+    }
+    return nullptr;
+}
+
+// An earlier page of its document is on its way to the same printer.
+bool mustWaitForEarlierPage(unsigned id)
+{
+    const std::lock_guard lock(q.mutex);
+    const ENTRY* const entry = entryOf(id);
+    if (!entry || !isPageToPrint(entry->row)) return false;
+    const auto first = q.to_print.lower_bound(PAGEAGE({.document = entry->row.document}));
+    return std::any_of(first, q.to_print.find(PAGEAGE(entry->row)), [&](const PAGEAGE& earlier) {
+        const JOBROW& other = q.jobs.at(earlier.id).row;
+        return other.queue != QUEUE_PRINT || other.printer == entry->row.printer;
+    });
+}
+
+}  // namespace
+
+void jobqueue::JOBORDER::add(const JOBROW& row)
+{
+    for (const int printer : {0, row.printer}) places_.insert({row.queue, printer, row.position, row.id});
+}
+
+void jobqueue::JOBORDER::remove(const JOBROW& row)
+{
+    for (const int printer : {0, row.printer}) places_.erase({row.queue, printer, row.position, row.id});
+}
+
+unsigned jobqueue::JOBORDER::first(KXQUEUE queue, int printer, std::int64_t from) const
+{
+    const auto place = places_.lower_bound({queue, printer, from, 0});
+    return place != places_.end() && place->queue == queue && place->printer == printer ? place->id : 0;
+}
+
+std::vector<unsigned> jobqueue::JOBORDER::ids(KXQUEUE queue, int printer) const
+{
+    std::vector<unsigned> ids;
+    for (auto place = places_.lower_bound({queue, printer, before_all_jobs, 0});
+         place != places_.end() && place->queue == queue && place->printer == printer; ++place)
+        ids.push_back(place->id);
+    return ids;
+}
+
+// Never destroyed: threads may ask for jobs until the process is gone.
+JOBQUEUE& jobqueue::q = *new JOBQUEUE;
+
+ENTRY* jobqueue::entryOf(unsigned id)
+{
+    const auto found = q.jobs.find(id);
+    return found == q.jobs.end() ? nullptr : &found->second;
+}
+
+void jobqueue::list(const JOBROW& row)
+{
+    q.all.add(row);
+    if (row.status == JOBSTATUS_WAITING) q.waiting.add(row);
+    if (isPageToPrint(row)) q.to_print.insert(PAGEAGE(row));
+    if (!row.received.empty()) ++q.received[row.received];
+}
+
+void jobqueue::unlist(const JOBROW& row)
+{
+    q.all.remove(row);
+    q.waiting.remove(row);
+    q.to_print.erase(PAGEAGE(row));
+    const auto named = q.received.find(row.received);
+    if (named != q.received.end() && --named->second == 0) q.received.erase(named);
+}
+
+void jobqueue::keep(ENTRY& entry, const std::shared_ptr<const KXJOB>& record)
+{
+    entry.lent = record;
+    entry.record = !isFinished(entry.row.queue) || !q.unwritten.empty() ? record : nullptr;
+}
+
+std::optional<JOBROW> jobqueue::rowOf(unsigned id)
+{
+    const std::lock_guard lock(q.mutex);
+    const ENTRY* const entry = entryOf(id);
+    return entry ? std::optional(entry->row) : std::nullopt;
+}
+
+std::shared_ptr<const KXJOB> jobqueue::recordOf(unsigned id)
+{
+    for (;;) {
+        unsigned version;
+        {
+            const std::lock_guard lock(q.mutex);
+            ENTRY* const entry = entryOf(id);
+            if (!entry) return nullptr;
+            if (auto record = shown(*entry)) return record;
+            version = entry->version;
+        }
+        std::shared_ptr<KXJOB> record = q.file.read(id);
+        const std::lock_guard lock(q.mutex);
+        ENTRY* const entry = entryOf(id);
+        if (!entry) return nullptr;
+        if (entry->version != version) continue;  // changed meanwhile
+        if (auto other = shown(*entry)) return other;
+        if (!record) {
+            KXLOG(LOG_LEVEL_ERROR, "The record of job %u is damaged", id);
+            record.reset(new KXJOB{.name = "Job " + std::to_string(id)});
+            unlist(entry->row);
+            entry->row.status = JOBSTATUS_FAILED;
+            list(entry->row);
+        }
+        entry->outdated = true;
+        entry->lent = record;
+        return shown(*entry);
+    }
+}
+
+std::shared_ptr<const KXJOB> KXJobGetNextJob(KXQUEUE queue, int printer_id)
+{
+    return firstWantedJob(queue, printer_id, [](const KXJOB&) { return true; });
+}
+
+std::shared_ptr<const KXJOB> KXJobGetNextWantedJob(KXQUEUE queue, const std::function<bool(const KXJOB& job)>& wanted)
+{
+    return firstWantedJob(queue, 0, wanted, 1000);
+}
+
+std::shared_ptr<const KXJOB> KXJobGetNextToPrint(int printer_id)
+{
+    return firstWantedJob(QUEUE_PRINT, printer_id, [](const KXJOB& job) { return !mustWaitForEarlierPage(job.id); });
+}
+
+bool KXJobWaiting(KXQUEUE queue, int printer_id)
+{
+    const std::lock_guard lock(q.mutex);
+    return isQueue(queue) && !q.stopped[queue] && q.waiting.first(queue, printer_id) != 0;
+}
+
+std::shared_ptr<const KXJOB> KXJobFindByJobIDReadonly(unsigned id) { return recordOf(id); }
+
+std::vector<std::shared_ptr<const KXJOB>> KXJobGetGenericQueue(KXQUEUE queue) { return recordsOf(queue, 0); }
+
+std::vector<std::shared_ptr<const KXJOB>> KXJobGetPrintQueue(int printer_id)
+{
+    return recordsOf(QUEUE_PRINT, printer_id);
+}
+
+std::vector<unsigned> KXJobGetQueueAsJobids(KXQUEUE queue, bool j4,
+                                            const std::function<bool(const OWNERSHIP&)>& allowed)
+{
+    std::vector<std::pair<unsigned, OWNERSHIP>> jobs;
+    {
+        const std::lock_guard lock(q.mutex);
+        for (const unsigned id : q.all.ids(queue, 0)) {
+            const JOBROW& row = q.jobs[id].row;
+            if (((row.flags & JOB_J4) != 0) == j4) jobs.push_back({id, row.owner});
+        }
+    }
+    std::vector<unsigned> ids;
+    for (const auto& [id, owner] : jobs)
+        if (!allowed || allowed(owner)) ids.push_back(id);
+    return ids;
+}
+
+std::optional<FINISHEDJOB> nextFinishedJob(std::int64_t after)
+{
+    std::optional<FINISHEDJOB> oldest;
+    const std::lock_guard lock(q.mutex);
+    for (const KXQUEUE queue : {QUEUE_DONE, QUEUE_NESTED, QUEUE_DUPLEXED}) {
+        const unsigned id = q.all.first(queue, 0, after + 1);
+        if (id == 0) continue;
+        const std::int64_t position = q.jobs[id].row.position;
+        if (!oldest || position < oldest->position) oldest = FINISHEDJOB{id, position};
+    }
+    return oldest;
+}
+
+std::vector<unsigned> jobsFinishedBefore(std::int64_t time)
+{
+    std::vector<unsigned> ids;
+    const std::lock_guard lock(q.mutex);
+    for (const auto& [id, entry] : q.jobs)
+        if (isFinished(entry.row.queue) && entry.row.done < time) ids.push_back(id);
+    return ids;
+}
+
+std::size_t jobsThatName(const std::string& received)
+{
+    const std::lock_guard lock(q.mutex);
+    const auto named = q.received.find(received);
+    return named == q.received.end() ? 0 : named->second;
+}

@@ -1,0 +1,169 @@
+#include "kxlib/files/stream.h"
+#include "kxlib/jobs/jobfiles.h"
+#include "kxlib/jobs/queue.h"
+#include "kxlib/log/log.h"
+#include "kxlib/log/step.h"
+#include "kxlib/system/start.h"
+
+#include <algorithm>
+#include <cinttypes>
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <ranges>
+
+using namespace jobqueue;
+
+namespace {
+
+// How often in a row a start has found a job active. A job that crashes a decoder or a driver would otherwise end the
+// daemon again after every start. The file is there from a start to the next orderly stop.
+std::string interruptionsFile() { return KXGetVariables()->database_path + ".jobs.interrupted"; }
+
+struct ACTIVEJOB {  // it is another one once it has moved on or delivered a copy
+    unsigned id = 0;
+    std::int64_t position = 0;
+    unsigned copies_printed = 0;
+    auto operator<=>(const ACTIVEJOB&) const = default;
+};
+
+// Counts this start for these jobs and forgets all others.
+std::map<ACTIVEJOB, unsigned> countInterruptions(const std::vector<ACTIVEJOB>& jobs)
+{
+    std::map<ACTIVEJOB, unsigned> before, now;
+    std::ifstream lines(interruptionsFile());
+    for (ACTIVEJOB job; lines >> job.id >> job.position >> job.copies_printed;) lines >> before[job];
+    for (const ACTIVEJOB& job : jobs) now[job] = before[job] + 1;
+    KXREPLACEFILE file(interruptionsFile());
+    if (!file.stream()) return now;
+    for (const auto& [job, starts] : now)
+        std::fprintf(file.stream(), "%u %" PRId64 " %u %u\n", job.id, job.position, job.copies_printed, starts);
+    file.commit();
+    return now;
+}
+
+void fail(const KXJOB& job, const std::string& why)
+{
+    const KXSTEPLOG log(job.id);
+    KXLOG(LOG_LEVEL_ERROR, "%s", why.c_str());
+    const auto failed = [messages = log.messages()](KXJOB& queued) {
+        queued.status = JOBSTATUS_FAILED;
+        queued.log = messages;
+    };
+    commit({{job.id, changeOf(job, {}, failed)}});
+}
+
+// After three crashes in a row an active job may be what ends the daemon. It fails and is taken out. When there are
+// several, they are first tried one at a time.
+void failSuspects(CHANGES& active)
+{
+    constexpr unsigned most_starts = 3;
+    std::vector<ACTIVEJOB> jobs;
+    for (const auto& [id, change] : active) jobs.push_back({id, change.row->position, recordOf(id)->copies_printed});
+    std::map<ACTIVEJOB, unsigned> suspects = countInterruptions(jobs);
+    std::erase_if(suspects, [](const auto& entry) { return entry.second < most_starts; });
+    for (const auto& [found, starts] : suspects) {
+        if (starts == most_starts && suspects.size() > 1) {
+            const std::lock_guard lock(q.mutex);
+            q.suspects[found.id] = found.position;
+            continue;
+        }
+        const std::shared_ptr<const KXJOB> job = recordOf(found.id);
+        fail(*job, "The server ended " + std::to_string(starts) + " times in a row while it worked on job " +
+                       job->name + " (" + std::to_string(job->id) +
+                       "), which may be the cause. Release the job to try again");
+        active.erase(found.id);
+    }
+}
+
+// A file that was being received. One that is complete moves on, and whoever has sent nothing of it yet still has it.
+void resumeReceiving(const KXJOB& job)
+{
+    const PAGEFILE& file = receivedFile(job);
+    std::error_code error;
+    const std::uintmax_t size = std::filesystem::file_size(file.path, error);
+    if (error || size == 0) remove(job.id, true);
+    else if (job.status != JOBSTATUS_ACTIVE) return;
+    else if (size == file.size) commit({{job.id, changeOf(job, along_its_route)}});
+    else fail(job, "Receiving job " + job.name + " was interrupted");
+}
+
+// What a stop or a crash interrupted goes on where it was. True: a step was under way.
+bool resume(const std::vector<JOBROW>& rows)
+{
+    CHANGES again;
+    for (const JOBROW& row : rows) {
+        const std::shared_ptr<const KXJOB> arriving = row.queue == QUEUE_SPOOL ? recordOf(row.id) : nullptr;
+        // what a source has is fetched again
+        if (arriving && !arriving->inputfilter_key.isSet()) resumeReceiving(*arriving);
+        else if (row.status == JOBSTATUS_ACTIVE) again[row.id].row = row;
+    }
+    const bool interrupted = !again.empty();
+    failSuspects(again);
+    for (auto& [id, change] : again) change.row->status = JOBSTATUS_WAITING;
+    if (!again.empty()) commit(std::move(again));
+    return interrupted;
+}
+
+// Names of all files that jobs name. Every record is read for them.
+std::unordered_set<std::string> namesOfFiles()
+{
+    std::unordered_set<std::string> names;
+    q.file.readAll([&](const KXJOB& job) { addFileNames(job, names); });
+    return names;
+}
+
+// Names of the files that jobs received, and of the directories that these lie in.
+std::unordered_set<std::string> namesInUse()
+{
+    std::unordered_set<std::string> names;
+    const std::lock_guard lock(q.mutex);
+    names.reserve(q.received.size());
+    for (const auto& [path, jobs] : q.received)
+        for (const auto& part : std::views::split(path, '/')) names.emplace(part.begin(), part.end());
+    return names;
+}
+
+}  // namespace
+
+int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks)
+{
+    const std::lock_guard lock(q.changing);
+    std::vector<JOBROW> rows;
+    if (q.open || q.file.open(KXGetVariables()->database_path + ".jobs", rows) != 0) return -1;
+    {
+        const std::lock_guard inner(q.mutex);
+        q.jobs.reserve(rows.size());
+        for (const JOBROW& row : rows) {
+            q.jobs[row.id].row = row;
+            list(row);
+            q.last = std::max(q.last, row.position);
+        }
+    }
+    q.open = true;
+    forgetSearchForRoom();
+    std::error_code error;
+    const bool was_killed = std::filesystem::exists(interruptionsFile(), error);
+    if (resume(rows) || was_killed) removeUnnamedFiles(namesOfFiles());
+    std::unordered_set<std::string> names;
+    removeLeftovers([&](const std::string& name) {
+        if (names.empty()) names = namesInUse();
+        return names.contains(name);
+    });
+    const std::lock_guard inner(q.mutex);
+    q.callbacks = std::make_shared<const KXJOBCALLBACKS>(std::move(callbacks));
+    return 0;
+}
+
+void KXShutdownJobQueue()
+{
+    const std::lock_guard lock(q.changing);
+    if (!q.open) return;
+    if (!q.unwritten.empty()) q.file.write(q.unwritten, true);
+    q.open = false;
+    std::remove(interruptionsFile().c_str());
+    leaveWorkDirectories();
+    const std::lock_guard inner(q.mutex);
+    q.file.close();
+    static_cast<LISTS&>(q) = {};
+}

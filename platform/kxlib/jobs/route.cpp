@@ -1,0 +1,110 @@
+#include "kxlib/items/output.h"
+#include "kxlib/jobs/jobfiles.h"
+#include "kxlib/jobs/queue.h"
+#include "kxlib/store/setups.h"
+#include "kxlib/store/store.h"
+#include "kxlib/system/start.h"
+
+#include <algorithm>
+#include <limits>
+
+using namespace jobqueue;
+
+namespace {
+
+// How many wait for the printer or are in work for it. With `mutex` held.
+std::size_t jobsFor(int printer)
+{
+    std::size_t jobs = 0;
+    for (const KXQUEUE queue : {QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_PRINT, QUEUE_NEST, QUEUE_DUPLEX})
+        for (const unsigned id : q.all.ids(queue, printer)) jobs += q.jobs.at(id).row.status <= JOBSTATUS_WAITING;
+    return jobs;
+}
+
+// The member of the pool whose printer is enabled and has the least to do.
+KXKEY_ELEMENT memberFor(const PAGESETUPPOOL& pool)
+{
+    KXKEY_ELEMENT best;
+    std::pair<bool, std::size_t> least{true, std::numeric_limits<std::size_t>::max()};  // disabled, jobs
+    for (const PAGESETUPREF& member : pool.members) {
+        const std::optional<PAGESETUPREF> ref = findPagesetupRef(member.key);
+        if (!ref) continue;
+        const auto printer = KXPeekDBFile<TYPE_PRINTER>(ref->printer_id);
+        const std::lock_guard lock(q.mutex);
+        const std::pair load{!printer || !(printer->flags & PRINTER_ENABLED), jobsFor(ref->printer_id)};
+        if (load < least) {
+            least = load;
+            best = member.key;
+        }
+    }
+    return best;
+}
+
+KXQUEUE nextQueue(const KXJOB& job)
+{
+    const auto has = [&job](RIPJOBPAGETYPE type) { return KXFindRipJobPageOfType(job.output_pages, type) != nullptr; };
+    switch (job.queue) {
+    case QUEUE_SPOOL: return QUEUE_AUTODETECT;
+    case QUEUE_AUTODETECT: return job.flags & JOB_ASSET || !job.pagesetup_key.isSet() ? QUEUE_ASSET : QUEUE_IMAGE;
+    case QUEUE_IMAGE: return QUEUE_RENDER;
+    case QUEUE_RENDER:
+        return has(PAGE_PRINT)    ? QUEUE_PRINT
+               : has(PAGE_NEST)   ? QUEUE_NEST
+               : has(PAGE_DUPLEX) ? QUEUE_DUPLEX
+                                  : QUEUE_DONE;
+    case QUEUE_PRINT: return QUEUE_DONE;
+    case QUEUE_NEST: return QUEUE_NESTED;
+    case QUEUE_DUPLEX: return QUEUE_DUPLEXED;
+    default: return job.queue;
+    }
+}
+
+// What the job's next step writes at most, as a rule.
+std::uint64_t bytesNeeded(const KXJOB& job)
+{
+    return job.queue == QUEUE_IMAGE ? std::max<std::uint64_t>(job.size / 2, 200 << 20) : 2 * job.size;
+}
+
+}  // namespace
+
+KXQUEUE jobqueue::alongRoute(const KXJOB& job, std::optional<KXJOB>& record)
+{
+    const auto changed = [&]() -> KXJOB& { return record ? *record : record.emplace(job); };
+    if (job.queue == QUEUE_SPOOL)
+        if (const auto pool = KXGetDBFileUsingKey<TYPE_PAGESETUPPOOL>(job.pagesetup_key))
+            if (const KXKEY_ELEMENT member = memberFor(*pool); member.isSet()) changed().pagesetup_key = member;
+    if (job.queue == QUEUE_IMAGE && !job.document_name.empty()) {  // it is a page of its own now
+        changed().document_name.clear();
+        changed().document_page = std::max(1u, job.document_page);
+    }
+    return nextQueue(record ? *record : job);
+}
+
+// After a stop, and when others needed the room, a document that has begun goes on first.
+bool jobqueue::goesInFront(const KXJOB& job, KXQUEUE queue) { return queue == QUEUE_IMAGE && job.document_page > 0; }
+
+int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further)
+{
+    std::vector<KXJOB> added;
+    if (further) added.push_back(std::move(*further));
+    if (KXJobsChange({{.id = id, .to = along_its_route}}, std::move(added)) != 0) return -1;
+    const std::optional<JOBROW> row = runningAsSlave() ? std::nullopt : rowOf(id);
+    const bool writes = row && (row->queue == QUEUE_IMAGE || row->queue == QUEUE_RENDER);
+    const std::shared_ptr<const KXJOB> job = writes ? recordOf(id) : nullptr;
+    // the main loop would come too late on a busy day
+    if (const std::uint64_t needed = job ? bytesNeeded(*job) : 0) KXJobMakeRoom(needed);
+    return 0;
+}
+
+int KXJobPushToDoneQueue(unsigned id) { return KXJobsChange({{.id = id, .to = QUEUE_DONE}}); }
+
+int KXJobPlotPushToPrintQueue(unsigned id)
+{
+    const std::shared_ptr<const KXJOB> job = recordOf(id);
+    if (!job || receivedFile(*job).path.empty() || KXJobPrinterId(*job) == 0) return -1;
+    const auto printAsItCame = [](KXJOB& plot) {
+        const PAGEFILE file = receivedFile(plot);
+        plot.output_pages.push_back({.type = PAGE_PRINT, .size = file.size, .files = {file}});
+    };
+    return KXJobsChange({{.id = id, .to = QUEUE_PRINT, .edit = printAsItCame}});
+}

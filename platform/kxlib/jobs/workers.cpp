@@ -1,0 +1,149 @@
+#include "kxlib/files/files.h"
+#include "kxlib/jobs/documents.h"
+#include "kxlib/jobs/image_again.h"
+#include "kxlib/jobs/jobfiles.h"
+#include "kxlib/jobs/queue.h"
+#include "kxlib/log/log.h"
+#include "kxlib/system/start.h"
+
+#include <algorithm>
+
+using namespace jobqueue;
+
+namespace {
+
+// A cancelled job that nobody works on goes. The next page of its document may take its place.
+int end(const KXJOB& job, KXCANCELSCOPE scope)
+{
+    const bool is_page = job.queue == QUEUE_IMAGE && job.document_page > 1 && !isForOnePage(job);
+    const bool is_at_source = job.queue == QUEUE_SPOOL && job.inputfilter_key.isSet();
+    if (!is_page || scope != CANCEL_PAGE) return remove(job.id, !is_at_source);
+    KXJOB next = jobOfNextPage(job, AllocateJobNo());
+    next.status = JOBSTATUS_WAITING;
+    const unsigned next_id = next.id;
+    deleteFiles(deletableFiles(job, false));
+    return commit({{job.id, {}}, {next_id, entering(std::move(next), true)}});
+}
+
+int cancel(unsigned id, KXCANCELSCOPE scope)
+{
+    {
+        const std::lock_guard lock(q.mutex);
+        ENTRY* const entry = entryOf(id);
+        if (!entry) return -1;
+        if (entry->worker) {
+            entry->cancelled = scope;
+            KXAbort(*entry->worker);
+            return 0;
+        }
+    }
+    return end(*recordOf(id), scope);
+}
+
+}  // namespace
+
+void jobqueue::keepWorker(ENTRY& entry, ABORTFLAG* worker)
+{
+    if (entry.row.status == JOBSTATUS_ACTIVE) {
+        if (worker) entry.worker = worker;
+        return;
+    }
+    entry.worker = nullptr;
+    if (isFinished(entry.row.queue)) entry.cancelled.reset();
+    else if (entry.cancelled || q.cancelled_documents.contains(entry.row.document)) q.ending.insert(entry.row.id);
+}
+
+bool jobqueue::anotherSuspectRuns(const JOBROW& row, const ABORTFLAG* worker)
+{
+    const auto isSuspect = [](const JOBROW& job) {
+        const auto found = q.suspects.find(job.id);
+        return found != q.suspects.end() && found->second == job.position;
+    };
+    return isSuspect(row) && std::ranges::any_of(q.suspects, [&](const auto& suspect) {
+               const auto other = q.jobs.find(suspect.first);
+               return suspect.first != row.id && other != q.jobs.end() && isSuspect(other->second.row) &&
+                      other->second.row.status == JOBSTATUS_ACTIVE && other->second.worker != worker;
+           });
+}
+
+ABORTFLAG* jobqueue::workerOf(unsigned id)
+{
+    const std::lock_guard lock(q.mutex);
+    const ENTRY* const entry = entryOf(id);
+    return entry ? entry->worker : nullptr;
+}
+
+void jobqueue::endCancelledJobs()
+{
+    while (!q.ending.empty()) {
+        const unsigned id = q.ending.extract(q.ending.begin()).value();
+        const std::shared_ptr<const KXJOB> job = recordOf(id);
+        if (!job) continue;
+        const KXCANCELSCOPE scope = [&] {
+            const std::lock_guard lock(q.mutex);
+            return q.jobs.at(id).cancelled.value_or(CANCEL_DOCUMENT);
+        }();
+        KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job->name.c_str());
+        const bool is_kept = (job->queue == QUEUE_RENDER || belongsToPrinters(job->queue)) && !(job->flags & JOB_J4);
+        if (!is_kept) {
+            end(*job, scope);
+            continue;
+        }
+        const auto forget_progress = [](KXJOB& cancelled) {
+            cancelled.percent = 0;
+            cancelled.waits_for.clear();
+        };
+        commit({{job->id, changeOf(*job, QUEUE_DONE, forget_progress)}});
+    }
+}
+
+std::shared_ptr<const KXJOB> KXJobTake(const KXJOB& seen, ABORTFLAG& abort)
+{
+    std::shared_ptr<const KXJOB> taken;
+    change([&] {
+        JOBROW row;
+        {
+            const std::lock_guard lock(q.mutex);
+            const ENTRY* const entry = entryOf(seen.id);
+            if (!entry || entry->worker || anotherSuspectRuns(entry->row, &abort)) return -1;
+            row = entry->row;
+            if (row.queue != seen.queue || row.status != seen.status || row.status > JOBSTATUS_WAITING) return -1;
+            if (q.stopped[row.queue]) return -1;
+        }
+        row.status = JOBSTATUS_ACTIVE;
+        commit({{seen.id, {std::move(row), nullptr}}}, false, &abort);
+        taken = recordOf(seen.id);
+        return 0;
+    });
+    return taken;
+}
+
+int KXJobCancel(unsigned id, KXCANCELSCOPE scope)
+{
+    return change([&] {
+        if (scope != CANCEL_DOCUMENT) return cancel(id, scope);
+        const std::optional<JOBROW> row = rowOf(id);
+        if (!row) return -1;
+        std::vector<unsigned> ids;
+        {
+            const std::lock_guard lock(q.mutex);
+            q.cancelled_documents.insert(row->document);
+            for (const auto& [other, entry] : q.jobs)
+                if (entry.row.document == row->document && !isFinished(entry.row.queue)) ids.push_back(other);
+        }
+        for (const unsigned other : ids) cancel(other, scope);
+        return 0;
+    });
+}
+
+void KXJobSetQueueState(KXQUEUE queue, bool running)
+{
+    change([&] {
+        const std::lock_guard lock(q.mutex);
+        q.stopped.at(queue) = !running;
+        for (const unsigned id : running ? std::vector<unsigned>() : q.all.ids(queue, 0))
+            if (ABORTFLAG* const worker = q.jobs.at(id).worker) KXAbort(*worker);
+        q.news.wake = true;
+        return 0;
+    });
+}
