@@ -483,8 +483,7 @@ TEST(Crowd, silentConnectionsLeaveRoomForOthers)
     for (const unsigned port : {shop.port, shop.port + 3, shop.port + 7}) {
         std::list<TALK> silent;
         for (int i = 0; i < 200; ++i) silent.emplace_back(port);
-        EXPECT_TRUE(waitUntil([&] { return !silent.front().send(""s + '\0'); }, 30s))
-            << "the oldest has given way on " << port;
+        EXPECT_TRUE(silent.front().ends()) << "the oldest has given way on " << port;
         TALK client(shop.ipp_port);
         client.send(post("/P", printJob("P") + "plot"));
         EXPECT_EQ(ippStatus(client.answer()), 0) << port;

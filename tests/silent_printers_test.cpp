@@ -179,8 +179,8 @@ TEST(SilentPrinters, areToldOfOnceAndHoldUpNothing)
     ivec.scripted.switchOff();
     ignoreRequests<80>(ivec.scripted);
     const std::string news = server.log().substr(logged);
-    // Warnings and events: one when a printer goes, one when it returns.
-    EXPECT_LE(linesWith(news, " [+-][0-9]{4} [234] "), 2 * std::ssize(followed)) << news;
+    // Warnings and events: one when a printer goes, one when it returns, and perhaps one for what it was just asked.
+    EXPECT_LE(linesWith(news, " [+-][0-9]{4} [234] "), 3 * std::ssize(followed)) << news;
 
     for (SCRIPTEDPRINTER* const printer : {&first, &second}) {
         switchOnEpson(*printer, "quick");

@@ -143,11 +143,16 @@ TEST(Strangers, useUpNothingThatOthersNeed)
          }},
         {"assets of no known kind",
          [&] {
-             for (int i = 0; i < 300; ++i) TALK(asset_port).send("nonsense");
-         },
-         [&] {
-             return waitUntil([&] { return countOf(shop.log(), "Removed failed job") >= 100; }) &&
-                    shop.ids(QUEUE_AUTODETECT).size() <= 201;  // one may just be failing
+             const auto areRefused = [&] {
+                 for (int i = 0; i < 20; ++i) TALK(asset_port).send("nonsense");
+                 return shop.log().find("Together with failed ones") != std::string::npos;
+             };
+             EXPECT_TRUE(waitUntil(areRefused, 60s));
+             // All here come from one address, and its next documents would be refused, too.
+             EXPECT_TRUE(waitUntil([&] {
+                 shop.connection->ask(KXLP_CANCEL_JOBS, {one<TYPE_JOBIDLIST>({shop.ids(QUEUE_AUTODETECT)})});
+                 return shop.ids(QUEUE_AUTODETECT).empty() && shop.ids(QUEUE_SPOOL).empty();
+             }));
          }},
         {"a document that announces a huge page", [&] { shop.submit("Model", "heads", heads); },
          [&] { return waitUntil([&] { return shop.log().find("is too large") != std::string::npos; }); }},

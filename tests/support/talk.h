@@ -47,16 +47,21 @@ public:
         return KX_recv(socket_, &byte, 1, atMost) == KX_CLOSED;
     }
 
-    // Whether the other side ends the connection in order. A reset says that it didn't take what it was sent.
-    bool endsInOrder() const
+    // Whether the other side ends the connection without a word; in order, or by a reset, which says that it didn't
+    // take what it was sent.
+    bool ends() const { return nextByte() <= 0; }
+    bool endsInOrder() const { return nextByte() == 0; }
+
+private:
+    // As recv; 1 also when nothing comes.
+    ssize_t nextByte() const
     {
         char byte;
         pollfd end{socket_, POLLIN, 0};
-        return ::poll(&end, 1, int(std::chrono::milliseconds(patience).count())) == 1 &&
-               ::recv(socket_, &byte, 1, 0) == 0;
+        return ::poll(&end, 1, int(std::chrono::milliseconds(patience).count())) == 1 ? ::recv(socket_, &byte, 1, 0)
+                                                                                      : 1;
     }
 
-private:
     static constexpr std::chrono::seconds patience{60};
     int socket_;
     std::string buffer_;
