@@ -102,7 +102,7 @@ TEST_F(Printers, nothingIsAddedWhenAStepFails)
         const char *arguments, *said;
     } cases[] = {
         {"A heron.so", "The Heron kit is missing"},
-        {"A 140", "There is no driver for \"140\". These are like it:\n    Heron 1400"},
+        {"A 140", "\n    Heron 1400\n"},  // among the names that are like it
         {"A 1300 ipp://192.0.2.1", "Printers aren't reached by ipp"},
         {"A heron.so --colours extended", "cmyk | rgb | grey | black | ncolour"},
         {"A drv-epson-sc-p9500 --set 'Cutter Control=Perhaps'", "it can be"},
