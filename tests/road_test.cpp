@@ -487,6 +487,8 @@ TEST_F(Road, aDocumentThatFillsTheDiskStopsNobody)
     EXPECT_TRUE(reaches(endless, QUEUE_IMAGE, JOBSTATUS_FAILED)) << "it had the disk to itself";
     EXPECT_TRUE(waitUntil([&] { return printed() == std::map<std::string, int>{{"other", 1}}; }));
 
+    disk.fill();
+    EXPECT_THAT(server.client("print --no-wait --to Local --test welcome.pdf"), HasSubstr("No room on the disk"));
     for (int starts = 0; starts < 4; ++starts) {
         disk.fill();
         server.client("release " + std::to_string(endless));

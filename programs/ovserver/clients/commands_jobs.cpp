@@ -252,12 +252,12 @@ std::span<const COMMAND> jobCommands()
         {KXLP_LIST_JOBS, LOGGED_IN, listJobs},
         {KXLP_GET_JOB, JOB_READ, getJob},
         {KXLP_GET_JOB_THUMBNAIL, JOB_READ, getThumbnail},
-        {KXLP_SUBMIT_JOB, HANDLER_DECIDES, submitJob},
+        {KXLP_SUBMIT_JOB, HANDLER_DECIDES, submitJob, WITH_REASONS},
         {KXLP_CANCEL_JOBS, HANDLER_DECIDES, cancelJobs},
         {KXLP_SET_JOB_STATUS, HANDLER_DECIDES, setJobStatus},
         {KXLP_MOVE_JOBS, HANDLER_DECIDES, moveJobs},
         {KXLP_LIST_TEST_PRINTS, LOGGED_IN, listTestPrints},
-        {KXLP_SUBMIT_TEST_PRINT, HANDLER_DECIDES, submitTestPrint},
+        {KXLP_SUBMIT_TEST_PRINT, HANDLER_DECIDES, submitTestPrint, WITH_REASONS},
     };
     return commands;
 }
