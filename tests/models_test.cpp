@@ -194,12 +194,14 @@ TEST(Models, areSetUpByTheirNamesAndPrint)
     }
 }
 
-// Two printers of one driver: each gets the papers of its own model, also while the other's are known already.
+// Each printer gets its own papers, also while those of its model or of another one are known already.
 TEST(Models, getTheirPapersFromTheirPrinters)
 {
     using namespace canon::fixture;
     NETWORK network;
-    IVECPRINTER first(network), second(network);
+    IVECPRINTER first(network), second(network), twin(network);
+    twin.serial_number = "SN3";
+    twin.media = {{.key = "own", .name = "Owner Canvas", .black_inks = "MBK"}};
     second.model = "PRO-4100 series";
     second.serial_number = "SN2";
     second.media.clear();
@@ -207,7 +209,7 @@ TEST(Models, getTheirPapersFromTheirPrinters)
         const std::string number = std::to_string(100 + paper);
         second.media.push_back({.key = "paper" + number, .name = "Paper " + number, .black_inks = "PBK"});
     }
-    for (IVECPRINTER* const printer : {&first, &second})
+    for (IVECPRINTER* const printer : {&first, &second, &twin})
         printer->scripted.onConnection(print_port, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
     INSTALLATION server;
     server.start();
@@ -219,6 +221,13 @@ TEST(Models, getTheirPapersFromTheirPrinters)
     EXPECT_THAT(server.client("settings media " + added.name), Not(HasSubstr("Glossy Photo")));
     EXPECT_TRUE(added.printDocument().printed);
     EXPECT_TRUE(waitUntil([&] { return !second.scripted.received(print_port).empty(); }));
+
+    const ADDEDPRINTER like_the_first(server, "PRO-2000",
+                                      {.options = {"Paper type=Owner Canvas"}, .address = twin.scripted.address});
+    EXPECT_THAT(like_the_first.said, HasSubstr("It has 1 paper"));
+    EXPECT_THAT(server.client("settings media " + like_the_first.name), HasSubstr("Serial Number                SN3 "));
+    EXPECT_THAT(ADDEDPRINTER(server, "PRO-4100", {.address = twin.scripted.address}).said,
+                HasSubstr("is no Canon imagePROGRAF PRO-4100; it calls itself PRO-2000"));
 }
 
 // Whoever adds a printer that lists its papers itself hears why they don't come.

@@ -42,6 +42,7 @@ struct WISHES {
     std::string name, model, address, driver, colours;
     ARGUMENTS settings;
     std::optional<RESOLUTION> resolution;
+    std::string serial_number = {};  // the printer's own, once its papers are there
 };
 
 WISHES wishesIn(ARGUMENTS arguments)
@@ -229,12 +230,12 @@ public:
     // answer has a sentence for each choice that the driver has changed.
     std::vector<std::string> choose(const WISHES& wishes, SERVER_COLOURSPACE colourspace)
     {
-        colourspace_ = colourspace;
-        options_ =
-            server_.askFor<TYPE_USERGUI>(KXLP_GET_NEW_DRIVER_CUSTOM_DATA, one<TYPE_PLUGINREQUEST>({.item_id = id_}));
-        if (USERGUIGADGET* const model = optionWithId(driver_.info.model_option); model && driver_.model)
-            if (driver_.model->choice >= 0) model->value = driver_.model->choice;
-        updateDriverOptions(server_, id_, colourspace_, options_);
+        beginWithModel(colourspace);
+        if (!wishes.serial_number.empty()) {
+            USERGUIGADGET& numbers = *optionWithId(driver_.info.serial_option);
+            numbers.value = int(std::ranges::find(numbers.choices, wishes.serial_number) - numbers.choices.begin());
+            updateDriverOptions(server_, id_, colourspace_, options_);
+        }
         std::vector<SETTINGWISH> set;
         for (const std::string& setting : wishes.settings) {
             if (lacksPapers() && !choosesModel(setting)) break;  // another model may have some
@@ -247,6 +248,14 @@ public:
             server_.askFor<TYPE_USERGUI>(KXLP_PUT_DRIVER_CUSTOM_DATA, {PACKETITEM::make<TYPE_DBREQUEST>({.id = id_}),
                                                                        PACKETITEM::make<TYPE_USERGUI>(options_)});
         return unfulfilled(set, options_);
+    }
+
+    // "Any", and the printers of the model that have listed papers.
+    std::vector<std::string> serialNumbers(SERVER_COLOURSPACE colourspace)
+    {
+        beginWithModel(colourspace);
+        const USERGUIGADGET* const numbers = optionWithId(driver_.info.serial_option);
+        return numbers ? numbers->choices : std::vector<std::string>();
     }
 
     // For this answer the server loads the driver as it does for a job.
@@ -310,6 +319,15 @@ private:
         return std::ranges::any_of(options_.gadgets, [&](const USERGUIGADGET& gadget) {
             return gadget.display == UGD_PRINT_MODE && std::ranges::count(set, gadget.id, &SETTINGWISH::gadget) > 0;
         });
+    }
+    void beginWithModel(SERVER_COLOURSPACE colourspace)
+    {
+        colourspace_ = colourspace;
+        options_ =
+            server_.askFor<TYPE_USERGUI>(KXLP_GET_NEW_DRIVER_CUSTOM_DATA, one<TYPE_PLUGINREQUEST>({.item_id = id_}));
+        if (USERGUIGADGET* const model = optionWithId(driver_.info.model_option); model && driver_.model)
+            if (driver_.model->choice >= 0) model->value = driver_.model->choice;
+        updateDriverOptions(server_, id_, colourspace_, options_);
     }
     void choosePrintMode(const WISHES& wishes)
     {
@@ -418,6 +436,19 @@ struct NEWPRINTER {
     bool monitored = false;
 };
 
+// What the printer has told of itself so far. Another model than the named one is refused.
+PRINTERSTATUS statusOfRightModel(SERVERCONNECTION& server, const CHOSENDRIVER& driver, const WISHES& wishes,
+                                 const NEWPRINTER& items)
+{
+    const std::vector<PRINTERSTATUS> told =
+        server.askForAll<TYPE_PRINTERSTATUS>(KXLP_GET_PRINTER_STATUS, one<TYPE_DBREQUEST>({.id = items.printer.id}));
+    if (told.empty()) return {};
+    if (driver.model && !told[0].model.empty() && !isNameOf(told[0].model, *driver.model, driver.info))
+        throw SERVERERROR("Nothing was added. The printer at " + wishes.address + " is no " + driver.model->name +
+                          "; it calls itself " + plain(told[0].model));
+    return told[0];
+}
+
 // Waits until the printer has handed out its papers, which its status monitor fetches. Without them its driver knows no
 // print mode. While they come, the driver's reasons go on changing.
 class PAPERWAIT {
@@ -433,7 +464,7 @@ public:
         if (!items_.monitored)
             throw SERVERERROR(
                 "Nothing was added. The printer lists its papers itself: add it with its address, while it is on");
-        refuseOtherModel();
+        statusOfRightModel(server_, driver_, wishes_, items_);
         const std::string reasons = reasonsOf(media_id);
         const auto now = CLOCK::now();
         const bool was_unreachable = !unreachable_.empty();
@@ -462,15 +493,6 @@ public:
 private:
     using CLOCK = std::chrono::steady_clock;
 
-    void refuseOtherModel()
-    {
-        if (!driver_.model) return;
-        for (const PRINTERSTATUS& status : server_.askForAll<TYPE_PRINTERSTATUS>(
-                 KXLP_GET_PRINTER_STATUS, one<TYPE_DBREQUEST>({.id = items_.printer.id})))
-            if (!status.model.empty() && !isNameOf(status.model, *driver_.model, driver_.info))
-                throw SERVERERROR("Nothing was added. The printer at " + wishes_.address + " is no " +
-                                  driver_.model->name + "; it calls itself " + plain(status.model));
-    }
     std::string reasonsOf(int media_id)
     {
         try {
@@ -490,25 +512,30 @@ private:
     CLOCK::time_point end_ = CLOCK::now() + time_to_answer, next_news_ = CLOCK::now() + time_between_news;
 };
 
-// Printers of one model can have papers of their own. Where an option tells them apart by their serial numbers, the new
-// set-up gets the papers of its printer, as soon as that has told its number and listed them.
-void chooseOwnPapers(SERVERCONNECTION& server, int media_id, const OUTPUTDRIVERINFO& driver, int printer_id)
+// Printers of one model can have papers of their own, and an option tells them apart by their serial numbers. Where
+// others have listed papers before, this waits for those of the new printer. The answer is its number, or empty when
+// its papers don't come in time or the driver has no such option; there is none while nobody has listed papers.
+std::optional<std::string> numberWithPapers(SERVERCONNECTION& server, int media_id, const CHOSENDRIVER& driver,
+                                            SERVER_COLOURSPACE colourspace, const WISHES& wishes,
+                                            const NEWPRINTER& items)
 {
-    if (driver.serial_option < 0) return;
-    USERGUI options = server.askFor<TYPE_USERGUI>(KXLP_GET_DRIVER_CUSTOM_DATA, one<TYPE_DBREQUEST>({.id = media_id}));
-    const auto numbers = std::ranges::find(options.gadgets, unsigned(driver.serial_option), &USERGUIGADGET::id);
-    if (numbers == options.gadgets.end() || numbers->value != 0) return;
-    for (const PRINTERSTATUS& status :
-         server.askForAll<TYPE_PRINTERSTATUS>(KXLP_GET_PRINTER_STATUS, one<TYPE_DBREQUEST>({.id = printer_id}))) {
-        const auto own = std::ranges::find(numbers->choices, status.serial_number);
-        if (own != numbers->choices.end()) numbers->value = static_cast<int>(own - numbers->choices.begin());
-    }
-    if (numbers->value == 0) return;
-    try {
-        server.ask(KXLP_PUT_DRIVER_CUSTOM_DATA,
-                   {PACKETITEM::make<TYPE_DBREQUEST>({.id = media_id}), PACKETITEM::make<TYPE_USERGUI>(options)});
-    } catch (const SERVERERROR& error) {
-        if (error.code != KXLP_ERR_SETTINGS_REFUSED) throw;  // else the user has chosen another printer's paper
+    if (!items.monitored || driver.info.serial_option < 0) return "";
+    MEDIAOPTIONS options(server, media_id, driver);
+    const auto begun = std::chrono::steady_clock::now();
+    for (bool told = false;; std::this_thread::sleep_for(200ms)) {
+        const std::vector<std::string> numbers = options.serialNumbers(colourspace);
+        if (options.lacksPapers()) return std::nullopt;
+        const std::string own = statusOfRightModel(server, driver, wishes, items).serial_number;
+        if (!own.empty() && std::ranges::count(numbers, own) > 0) return own;
+        const auto waited = std::chrono::steady_clock::now() - begun;
+        if (waited > (own.empty() ? time_to_answer : time_for_next_paper) ||
+            (own.empty() && !whyUnreachable(server, items.destination.id).empty())) {
+            std::fprintf(stderr, "kxclient: %s hasn't listed its papers yet; those of other printers are offered\n",
+                         wishes.address.c_str());
+            return "";
+        }
+        if (!std::exchange(told, true))
+            std::fprintf(stderr, "kxclient: waiting for %s to list its papers\n", wishes.address.c_str());
     }
 }
 
@@ -528,7 +555,7 @@ std::string hotFolder(const std::string& name)
 
 int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
-    const WISHES wishes = wishesIn(std::move(arguments));
+    WISHES wishes = wishesIn(std::move(arguments));
     const CHOSENDRIVER driver = findDriver(server, wishes);
     const std::vector<COLOURWORD> colours = coloursFor(driver.info, wishes.colours);
     for (const unsigned storage_class : {TYPE_DESTINATION, TYPE_PRINTER, TYPE_MEDIASETUP, TYPE_PAGESETUP})
@@ -550,14 +577,16 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
          .screening_method = driver.info.flags & OUTPUTDRIVER_SCREENED ? usual_screening : 0});
     std::optional<COMPLETEDMEDIA> done;
     try {
-        for (PAPERWAIT papers(server, driver, wishes, added);
-             !(done = completeMedia(server, paper.id, driver, colours, wishes));)
-            papers.goOn(paper.id);
+        for (PAPERWAIT papers(server, driver, wishes, added);; papers.goOn(paper.id)) {
+            const auto number = numberWithPapers(server, paper.id, driver, colours.at(0).colourspace, wishes, added);
+            wishes.serial_number = number.value_or("");
+            done = completeMedia(server, paper.id, driver, colours, wishes);
+            if (done && number) break;  // papers may also have come between the two questions
+        }
     } catch (const SERVERERROR& error) {
         if (!error.code || error.reasons.empty()) throw;
         throw SERVERERROR("Nothing was added. " + driver.info.file_name + " says", 0, error.reasons);
     }
-    if (added.monitored) chooseOwnPapers(server, paper.id, driver.info, added.printer.id);
     const MEDIASETUP& media = done->media;
     items.add<TYPE_PAGESETUP>(
         {.x_resolution = media.x_resolution,
