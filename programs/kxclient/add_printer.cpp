@@ -230,7 +230,7 @@ public:
     // answer has a sentence for each choice that the driver has changed.
     std::vector<std::string> choose(const WISHES& wishes, SERVER_COLOURSPACE colourspace)
     {
-        beginWithModel(colourspace);
+        beginWithModel(wishes, colourspace);
         if (!wishes.serial_number.empty()) {
             USERGUIGADGET& numbers = *optionWithId(driver_.info.serial_option);
             numbers.value = int(std::ranges::find(numbers.choices, wishes.serial_number) - numbers.choices.begin());
@@ -251,9 +251,9 @@ public:
     }
 
     // "Any", and the printers of the model that have listed papers.
-    std::vector<std::string> serialNumbers(SERVER_COLOURSPACE colourspace)
+    std::vector<std::string> serialNumbers(const WISHES& wishes, SERVER_COLOURSPACE colourspace)
     {
-        beginWithModel(colourspace);
+        beginWithModel(wishes, colourspace);
         const USERGUIGADGET* const numbers = optionWithId(driver_.info.serial_option);
         return numbers ? numbers->choices : std::vector<std::string>();
     }
@@ -320,13 +320,15 @@ private:
             return gadget.display == UGD_PRINT_MODE && std::ranges::count(set, gadget.id, &SETTINGWISH::gadget) > 0;
         });
     }
-    void beginWithModel(SERVER_COLOURSPACE colourspace)
+    void beginWithModel(const WISHES& wishes, SERVER_COLOURSPACE colourspace)
     {
         colourspace_ = colourspace;
         options_ =
             server_.askFor<TYPE_USERGUI>(KXLP_GET_NEW_DRIVER_CUSTOM_DATA, one<TYPE_PLUGINREQUEST>({.item_id = id_}));
         if (USERGUIGADGET* const model = optionWithId(driver_.info.model_option); model && driver_.model)
             if (driver_.model->choice >= 0) model->value = driver_.model->choice;
+        for (const std::string& setting : wishes.settings)
+            if (choosesModel(setting)) assignSetting(options_, setting);
         updateDriverOptions(server_, id_, colourspace_, options_);
     }
     void choosePrintMode(const WISHES& wishes)
@@ -523,7 +525,7 @@ std::optional<std::string> numberWithPapers(SERVERCONNECTION& server, int media_
     MEDIAOPTIONS options(server, media_id, driver);
     const auto begun = std::chrono::steady_clock::now();
     for (bool told = false;; std::this_thread::sleep_for(200ms)) {
-        const std::vector<std::string> numbers = options.serialNumbers(colourspace);
+        const std::vector<std::string> numbers = options.serialNumbers(wishes, colourspace);
         if (options.lacksPapers()) return std::nullopt;
         const std::string own = statusOfRightModel(server, driver, wishes, items).serial_number;
         if (!own.empty() && std::ranges::count(numbers, own) > 0) return own;
