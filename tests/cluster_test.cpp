@@ -239,11 +239,14 @@ TEST(Cluster, aNodeHasWhatThePrinterHasToldItsServer)
     auto received = std::async(std::launch::async, [&] {
         const ABORTFLAG never = 0;
         std::string content;
-        std::optional<KXPEER> peer = printer.accept(std::chrono::seconds(60), never);
-        char block[4096];
-        for (int got; peer && (got = KX_recv(peer->socket, block, sizeof block, std::chrono::seconds(60))) > 0;)
-            content.append(block, static_cast<std::size_t>(got));
-        if (peer) KX_closesocket(peer->socket);
+        while (content.empty()) {  // whoever adds a printer tries its port first
+            const std::optional<KXPEER> peer = printer.accept(std::chrono::seconds(60), never);
+            if (!peer) break;
+            char block[4096];
+            for (int got; (got = KX_recv(peer->socket, block, sizeof block, std::chrono::seconds(60))) > 0;)
+                content.append(block, static_cast<std::size_t>(got));
+            KX_closesocket(peer->socket);
+        }
         return content;
     });
     const ADDEDPRINTER added(master, "drv-epson-sc-f9400-htm",
