@@ -240,7 +240,7 @@ TEST(Cluster, aNodeHasWhatThePrinterHasToldItsServer)
         const ABORTFLAG never = 0;
         std::string content;
         while (content.empty()) {  // whoever adds a printer tries its port first
-            const std::optional<KXPEER> peer = printer.accept(std::chrono::seconds(60), never);
+            std::optional<KXPEER> peer = printer.accept(std::chrono::seconds(60), never);
             if (!peer) break;
             char block[4096];
             for (int got; (got = KX_recv(peer->socket, block, sizeof block, std::chrono::seconds(60))) > 0;)
