@@ -143,11 +143,13 @@ TEST(Strangers, useUpNothingThatOthersNeed)
          }},
         {"assets of no known kind",
          [&] {
-             const auto areRefused = [&] {
-                 for (int i = 0; i < 20; ++i) TALK(asset_port).send("nonsense");
+             for (int i = 0; i < 300; ++i) TALK(asset_port).send("nonsense");
+             EXPECT_TRUE(waitUntil([&] { return shop.ids(QUEUE_AUTODETECT).size() >= 200; }));
+             EXPECT_TRUE(waitUntil([&] {
+                 TALK(asset_port).send("nonsense");
+                 std::this_thread::sleep_for(200ms);
                  return shop.log().find("Together with failed ones") != std::string::npos;
-             };
-             EXPECT_TRUE(waitUntil(areRefused, 60s));
+             }));
              // All here come from one address, and its next documents would be refused, too.
              EXPECT_TRUE(waitUntil([&] {
                  shop.connection->ask(KXLP_CANCEL_JOBS, {one<TYPE_JOBIDLIST>({shop.ids(QUEUE_AUTODETECT)})});
