@@ -97,7 +97,7 @@ void useTemplate(const INSTALLATION& server)
 void usePlates(const INSTALLATION& server)
 {
     PAPERPROFILE profile{
-        .driver_file_name = "drv-epson-sc-p9500.so", .colourspace = CS_CMYK, .x_resolution = 600, .y_resolution = 600};
+        .driver_file_name = "vez-adevi-va-r9000.so", .colourspace = CS_CMYK, .x_resolution = 720, .y_resolution = 720};
     for (const BANDTYPE ink : {BAND_BLACK, BAND_CYAN, BAND_MAGENTA, BAND_YELLOW})
         profile.bands.push_back(
             {.bits = 2, .levels = 2, .tone_values = {0, 1}, .dot_values = {0, 3}, .band_type = ink});

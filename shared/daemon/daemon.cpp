@@ -101,6 +101,7 @@ int enterDaemon(const DAEMON& daemon, int argc, char** argv)
     // Each heap keeps what a page took from it. With one for every thread the daemon soon holds twice the memory that a
     // page needs.
     ::mallopt(M_ARENA_MAX, 2);
+    ::mallopt(M_MMAP_THRESHOLD, 4 << 20);     // what large requests and answers took goes back to the system at once
     ::setenv("AVAHI_COMPAT_NOWARN", "1", 0);  // the DNS-SD library would warn of itself on standard error
 
     // Absolute: a restart with our own libraries begins in another directory.

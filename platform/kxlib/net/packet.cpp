@@ -185,11 +185,15 @@ int KXWritePacket(KXCONNECTION& connection, KXPACKET packet, std::shared_ptr<con
     std::size_t size = 0;
     const auto add = [&](const PACKETITEM& item) {
         KXMEMBUF bytes = bytesOf(item);
-        size += item_header_size + bytes.size();
+        const std::size_t item_size = bytes.size();
+        const bool is_large = item_size > part_size;
+        if (is_large) bytes = {};  // its size is known now, and nobody holds it while he waits for room
+        if (!connection.hold(item_header_size + item_size)) return false;
+        if (is_large) bytes = bytesOf(item);
+        size += item_header_size + item_size;
         parts.back().putULong(item.type());
-        parts.back().putULongLong(bytes.size());
-        if (!connection.hold(item_header_size + bytes.size())) return false;
-        if (bytes.size() > part_size) {
+        parts.back().putULongLong(item_size);
+        if (is_large) {
             parts.push_back(std::move(bytes));
             parts.emplace_back();
         } else {
