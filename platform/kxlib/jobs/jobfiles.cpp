@@ -48,7 +48,7 @@ void deleteFile(const std::string& path)
         KXLOG(LOG_LEVEL_WARNING, "Cannot remove %s: %s", path.c_str(), error.message().c_str());
 }
 
-template <class Take> void eachFile(const RIPJOBPAGE& page, Take take)
+template <class Take> void eachFile(const RIPJOBPAGE& page, const Take& take)
 {
     for (const auto* files : {&page.files, &page.received_files, &page.further_files})
         for (const PAGEFILE& file : *files) take(file.path);
@@ -94,8 +94,15 @@ void removeNodeDirectory(const std::string& directory)
 }
 
 struct LEFTOVERS {  // what goes besides half-written files
-    bool empty_files = false, scratch = false, in_folders = false;
+    bool empty_files = false, scratch_files = false, scratch_directories = false, in_folders = false;
 };
+
+// As GetScratchFile gives them: with a number behind the last underscore before an ending.
+bool isScratchName(const std::string& name)
+{
+    static const std::regex pattern(R"(.*_\d+(\..*)?)");
+    return std::regex_match(name, pattern);
+}
 
 // These directories hold the files of all finished jobs, so the disk is asked only about the few that might go.
 void removeLeftoversIn(const std::string& directory, LEFTOVERS kinds,
@@ -110,15 +117,20 @@ void removeLeftoversIn(const std::string& directory, LEFTOVERS kinds,
         const auto path = [&] { return directory + '/' + name; };
         const bool folder =
             entry->d_type == DT_UNKNOWN ? fs::is_directory(fs::symlink_status(path(), error)) : entry->d_type == DT_DIR;
-        bool left = false;
-        if (!folder)
-            left = name.ends_with(".part") || (kinds.empty_files && !named(name) && fs::file_size(path(), error) == 0);
-        else if ('/' + name == NODE_DIRECTORY) continue;  // of a node that runs
-        else if (name.ends_with(scratch_directory)) left = kinds.scratch;
-        // of a way in
-        else if (kinds.in_folders)
-            removeLeftoversIn(path(), {.empty_files = kinds.empty_files, .in_folders = true}, named);
-        if (left && !named(name)) fs::remove_all(path(), error);
+        const bool scratch = folder && name.ends_with(scratch_directory);
+        if (folder && !scratch) {  // of a way in, or of a node that runs
+            if (kinds.in_folders && '/' + name != NODE_DIRECTORY) {
+                LEFTOVERS inside_it = kinds;
+                inside_it.scratch_directories = false;
+                removeLeftoversIn(path(), inside_it, named);
+            }
+            continue;
+        }
+        if (named(name)) continue;
+        const bool left = scratch ? kinds.scratch_directories
+                                  : name.ends_with(".part") || (kinds.scratch_files && isScratchName(name)) ||
+                                        (kinds.empty_files && fs::file_size(path(), error) == 0);
+        if (left) fs::remove_all(path(), error);
     }
 }
 
@@ -192,42 +204,30 @@ void KXJobPageRemoveFilesForDeleteJob(std::vector<RIPJOBPAGE>& pages)
     deleteFiles(paths);
 }
 
-void removeLeftovers(const std::function<bool(const std::string& name)>& named)
+void eachFile(const KXJOB& job, const std::function<void(const std::string& path)>& take)
+{
+    take(job.imaged_preview);
+    take(job.rendered_preview);
+    for (const auto* pages : {&job.input_pages, &job.output_pages})
+        for (const RIPJOBPAGE& page : *pages) eachFile(page, take);
+}
+
+void removeLeftovers(bool of_work, const std::function<bool(const std::string& name)>& named)
 {
     const SERVERVARIABLES& v = *KXGetVariables();
     for (const std::string* const directory : {&v.spool_dir, &v.print_dir, &v.temp_dir})
         runningAsSlave() ? emptyNodeDirectory(*directory) : removeNodeDirectory(*directory);
     if (runningAsSlave()) return;
-    if (isOursAlone(v.spool_dir))
-        removeLeftoversIn(v.spool_dir, {.empty_files = true, .scratch = true, .in_folders = true}, named);
-    if (isOursAlone(v.print_dir)) removeLeftoversIn(v.print_dir, {}, named);
-    if (isOursAlone(v.temp_dir)) removeLeftoversIn(v.temp_dir, {.scratch = true}, named);
-}
-
-void removeUnnamedFiles(const std::unordered_set<std::string>& named)
-{
-    static const std::regex scratch_name(R"(.*_\d+(\..*)?)");  // as GetScratchFile makes them
-    for (const std::string& directory : {KXGetVariables()->spool_dir, KXGetVariables()->print_dir}) {
-        if (!isOursAlone(directory)) continue;
-        std::error_code error, ignored;
-        for (fs::recursive_directory_iterator entry(directory, error), end; !error && entry != end;
-             entry.increment(error)) {
-            const std::string name = entry->path().filename();
-            // a job's own directory goes as a whole, with removeLeftovers
-            if (name.ends_with(scratch_directory)) entry.disable_recursion_pending();
-            else if (!named.contains(name) && entry->is_regular_file(ignored) && std::regex_match(name, scratch_name))
-                deleteFile(entry->path());
-        }
-    }
-}
-
-void addFileNames(const KXJOB& job, std::unordered_set<std::string>& names)
-{
-    const auto add = [&](const std::string& path) { names.insert(path.substr(path.rfind('/') + 1)); };
-    add(job.imaged_preview);
-    add(job.rendered_preview);
-    for (const auto* pages : {&job.input_pages, &job.output_pages})
-        for (const RIPJOBPAGE& page : *pages) eachFile(page, add);
+    const struct {
+        const std::string& directory;
+        LEFTOVERS kinds;
+    } places[] = {
+        {v.spool_dir, {.empty_files = true, .scratch_files = of_work, .scratch_directories = true, .in_folders = true}},
+        {v.print_dir, {.scratch_files = of_work, .in_folders = of_work}},
+        {v.temp_dir, {.scratch_directories = true}},
+    };
+    for (const auto& [directory, kinds] : places)
+        if (isOursAlone(directory)) removeLeftoversIn(directory, kinds, named);
 }
 
 void leaveWorkDirectories()

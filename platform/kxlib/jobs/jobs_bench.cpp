@@ -22,8 +22,7 @@ KXJOB realJob(unsigned id)
     KXJOB job{.name = "poster " + std::to_string(id),
               .id = id,
               .status = JOBSTATUS_WAITING,
-              .queue = id % 10 ? QUEUE_DONE : QUEUE_RENDER,
-              .pagesetup_key = {1, 1}};
+              .queue = id % 10 ? QUEUE_DONE : QUEUE_RENDER};
     job.pagesetup = PAGESETUP{.copies = id % 50};
     job.media = MEDIASETUP{
         .driver_file_name = "sc_p9500.so", .sheet_width = id % 50 + 1.0, .device_spots = std::vector<CMYKCOLOUR>(8)};

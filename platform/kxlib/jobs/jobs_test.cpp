@@ -1,5 +1,6 @@
 #include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
+#include "kxlib/files/unique_fd.h"
 #include "kxlib/items/output.h"
 #include "kxlib/log/step.h"
 #include "kxlib/jobs/disk_room.h"
@@ -13,9 +14,11 @@
 #include "tests/support/small_disk.h"
 
 #include <array>
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <sys/mount.h>
 #include <thread>
 
@@ -586,9 +589,9 @@ TEST_F(Jobs, leftoversOfACrashGo)
     KXJobAddToQueue(jobIn(QUEUE_RENDER, 5, JOBSTATUS_ACTIVE));
     file("raster/preview_3.ovg");
     file("raster/poster_4.prn", "");
-    const char* const stay[] = {"raster/preview_1.ovg", "raster/named_2.prn",    "spool/ripjob_1.job/page.tif",
-                                "spool/named",          "spool/upload.part",     "spool/full",
-                                "raster/empty",         "raster/poster.job/band"};
+    const char* const stay[] = {"raster/preview_1.ovg", "raster/named_2.prn",     "spool/ripjob_1.job/page.tif",
+                                "spool/named",          "spool/upload.part",      "spool/full",
+                                "raster/empty",         "raster/poster.job/band", "raster/.node/page_7.prn"};
     const char* const go[] = {"spool/empty",          "spool/drop/file_3",   "spool/x.part",
                               "raster/page.prn.part", "tmp/gs_4.job/half",   "spool/ripjob_2.job/other.tif",
                               "raster/preview_3.ovg", "raster/poster_4.prn", "spool/spool_5.ipp",
@@ -600,6 +603,9 @@ TEST_F(Jobs, leftoversOfACrashGo)
     file("spool/empty", "");
     file("spool/drop/file_3", "");
     file("raster/empty", "");
+    file("raster/.node/page_7.prn");
+    const UniqueFd node(::open("raster/.node", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    ASSERT_EQ(::flock(node.get(), LOCK_SH), 0);  // it runs
     restart();
     for (const char* const path : stay) EXPECT_TRUE(fs::exists(path)) << path;
     for (const char* const path : go) EXPECT_FALSE(fs::exists(path)) << path;

@@ -312,14 +312,16 @@ std::shared_ptr<KXJOB> QUEUEFILE::read(unsigned id)
     return good ? job : nullptr;
 }
 
-void QUEUEFILE::readAll(const std::function<void(const KXJOB& job)>& use)
+bool QUEUEFILE::readAll(const std::function<void(const KXJOB& job)>& use)
 {
     const std::lock_guard lock(state_->reading);
     SQLSTATEMENT all = state_->reader.prepare("SELECT record FROM records");
-    while (all.row()) {
+    int result;
+    while ((result = all.step()) == SQLITE_ROW) {
         KXJOB job;
         if (decode(all.bytes(0), job, [](const KXDIGEST&, auto&) { return true; }) == 0) use(job);
     }
+    return result == SQLITE_DONE;
 }
 
 void QUEUEFILE::share(KXJOB& job)

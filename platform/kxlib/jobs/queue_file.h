@@ -41,10 +41,11 @@ public:
     void renewReserve();  // when there is room for it again; like a write
 
     // Any thread, also beside a write.
-    std::shared_ptr<KXJOB> read(unsigned id);                        // null: gone or damaged
-    void readAll(const std::function<void(const KXJOB& job)>& use);  // without their attached copies
-    void share(KXJOB& job);                                          // equal attached copies become one object
-    void tidy();  // after a change, with no lock held: moves the log into the file
+    std::shared_ptr<KXJOB> read(unsigned id);  // null: gone or damaged
+    // Without their attached copies. False: some may be missing.
+    bool readAll(const std::function<void(const KXJOB& job)>& use);
+    void share(KXJOB& job);  // equal attached copies become one object
+    void tidy();             // after a change, with no lock held: moves the log into the file
 
 private:
     struct STATE;

@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <optional>
 #include <ranges>
 
 using namespace jobqueue;
@@ -105,24 +106,41 @@ bool resume(const std::vector<JOBROW>& rows)
     return interrupted;
 }
 
-// Names of all files that jobs name. Every record is read for them.
-std::unordered_set<std::string> namesOfFiles()
-{
-    std::unordered_set<std::string> names;
-    q.file.readAll([&](const KXJOB& job) { addFileNames(job, names); });
-    return names;
-}
+// Names of files, and of the directories that these lie in. There may be a million, so only their hashes are kept: if
+// two were ever the same, a file would stay that nobody needs.
+class FILENAMES {
+public:
+    static FILENAMES ofAllFiles()
+    {
+        FILENAMES names;
+        names.complete_ =
+            q.file.readAll([&](const KXJOB& job) { eachFile(job, [&](const std::string& path) { names.add(path); }); });
+        std::ranges::sort(names.hashes_);
+        return names;
+    }
+    static FILENAMES ofReceivedFiles()  // no record is read for them
+    {
+        FILENAMES names;
+        const std::lock_guard lock(q.mutex);
+        for (const auto& [path, jobs] : q.received) names.add(path);
+        std::ranges::sort(names.hashes_);
+        return names;
+    }
+    bool contains(std::string_view name) const
+    {
+        return !complete_ || std::ranges::binary_search(hashes_, hashOf(name));
+    }
 
-// Names of the files that jobs received, and of the directories that these lie in.
-std::unordered_set<std::string> namesInUse()
-{
-    std::unordered_set<std::string> names;
-    const std::lock_guard lock(q.mutex);
-    names.reserve(q.received.size());
-    for (const auto& [path, jobs] : q.received)
-        for (const auto& part : std::views::split(path, '/')) names.emplace(part.begin(), part.end());
-    return names;
-}
+private:
+    static std::size_t hashOf(std::string_view name) { return std::hash<std::string_view>()(name); }
+    void add(const std::string& path)
+    {
+        for (const auto& part : std::views::split(path, '/')) hashes_.push_back(hashOf({part.begin(), part.end()}));
+    }
+
+    std::vector<std::size_t> hashes_;
+    bool complete_ = true;  // else any file may have a job
+};
 
 }  // namespace
 
@@ -144,11 +162,11 @@ int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks)
     forgetSearchForRoom();
     std::error_code error;
     const bool was_killed = std::filesystem::exists(interruptionsFile(), error);
-    if (resume(rows) || was_killed) removeUnnamedFiles(namesOfFiles());
-    std::unordered_set<std::string> names;
-    removeLeftovers([&](const std::string& name) {
-        if (names.empty()) names = namesInUse();
-        return names.contains(name);
+    const bool in_work = resume(rows) || was_killed;
+    std::optional<FILENAMES> names;
+    removeLeftovers(in_work, [&](const std::string& name) {
+        if (!names) names = in_work ? FILENAMES::ofAllFiles() : FILENAMES::ofReceivedFiles();
+        return names->contains(name);
     });
     const std::lock_guard inner(q.mutex);
     q.callbacks = std::make_shared<const KXJOBCALLBACKS>(std::move(callbacks));
