@@ -1,6 +1,6 @@
 #include "libs/libovserver/server_lock.h"
 
-#include "kxlib/files/files.h"
+#include "kxlib/files/unique_fd.h"
 
 #include <cerrno>
 #include <cstdio>
@@ -11,6 +11,9 @@
 #include <unistd.h>
 
 namespace fs = std::filesystem;
+
+// This kind of lock belongs to the open file, so no child keeps it, and others can ask for it without taking it.
+static struct flock wholeFile() { return {.l_type = F_WRLCK, .l_whence = SEEK_SET}; }
 
 // The process that held the lock before may have removed the file after we opened it.
 static bool pathNames(const char* path, int descriptor)
@@ -30,7 +33,8 @@ SERVERLOCK::RESULT SERVERLOCK::take()
     for (;;) {
         descriptor_ = ::open(path, O_RDWR | O_CREAT | O_CLOEXEC, 0664);
         if (descriptor_ < 0) return FAILED;
-        const bool taken = LockFileNonBlocking_KX(descriptor_) == 0;
+        const struct flock whole_file = wholeFile();
+        const bool taken = ::fcntl(descriptor_, F_OFD_SETLK, &whole_file) == 0;
         if (taken && pathNames(path, descriptor_)) return TAKEN;
         ::close(descriptor_);
         descriptor_ = -1;
@@ -55,16 +59,10 @@ void SERVERLOCK::removeFile()
 
 bool isServerRunning()
 {
-    std::error_code error;
-    if (!fs::exists("lock", error)) {
-        fs::create_directory("lock", error);
-        return false;
-    }
-    if (!fs::exists(SERVERLOCK::path, error)) return false;
-    SERVERLOCK lock;
-    if (lock.take() != SERVERLOCK::TAKEN) return true;
-    lock.removeFile();
-    return false;
+    const UniqueFd file(::open(SERVERLOCK::path, O_RDWR | O_CLOEXEC));
+    if (!file) return errno != ENOENT;
+    struct flock held = wholeFile();
+    return ::fcntl(file.get(), F_OFD_GETLK, &held) != 0 || held.l_type != F_UNLCK;
 }
 
 void createEssentialServerDirectories()

@@ -21,5 +21,6 @@ private:
     int descriptor_ = -1;
 };
 
-bool isServerRunning();  // in another process; removes the file that a crash left. True when it can't be told
+// A daemon or a restore holds the lock. Asking never gets in the way of who takes it. True when it can't be told
+bool isServerRunning();
 void createEssentialServerDirectories();  // those that a fresh installation lacks; nothing outside an installation

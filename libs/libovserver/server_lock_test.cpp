@@ -5,6 +5,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
@@ -29,10 +30,9 @@ protected:
 TEST_F(ServerLock, onlyAnotherProcessThatLivesCounts)
 {
     EXPECT_FALSE(isServerRunning());
-    EXPECT_TRUE(fs::exists("lock"));
+    fs::create_directory("lock");
     std::ofstream(SERVERLOCK::path) << "1\n";
     EXPECT_FALSE(isServerRunning()) << "left by a crash";
-    EXPECT_FALSE(fs::exists(SERVERLOCK::path));
 
     int ready[2];
     ASSERT_EQ(pipe(ready), 0);
@@ -58,6 +58,19 @@ TEST_F(ServerLock, onlyAnotherProcessThatLivesCounts)
     EXPECT_EQ(second.take(), SERVERLOCK::TAKEN);
     second.removeFile();
     EXPECT_FALSE(fs::exists(SERVERLOCK::path));
+}
+
+TEST_F(ServerLock, whoAsksForItNeverHoldsUpWhoTakesIt)
+{
+    fs::create_directory("lock");
+    const std::jthread curious([](const std::stop_token& stop) {
+        while (!stop.stop_requested()) isServerRunning();
+    });
+    for (int i = 0; i < 2000; ++i) {
+        SERVERLOCK lock;
+        ASSERT_EQ(lock.take(), SERVERLOCK::TAKEN) << "round " << i;
+        if (i % 2 == 0) lock.removeFile();
+    }
 }
 
 TEST_F(ServerLock, directoriesOnlyInAnInstallation)
