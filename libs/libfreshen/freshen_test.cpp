@@ -306,6 +306,9 @@ TEST_F(Update, nothingIsInstalledWhileTheHostCannotStopTheServer)
     host->setStopServer([] { fs::remove_all("Kelvaro Updater.app"); });
     choose("Check for Updates");
     EXPECT_THAT(user.seen, HasSubstr("Could not find the Software Update program<p>The server is stopped"));
+    user.seen.clear();
+    host->installDownloadExtras();
+    EXPECT_THAT(user.seen, HasSubstr("Could not find the Software Update program"));
 }
 
 TEST_F(Update, aScanEndsWithItsWindowOrItsObject)

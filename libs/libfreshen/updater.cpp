@@ -44,7 +44,10 @@ int Freshen::launchSoftwareUpdater(const QString& catalogFile)
     return setError(program.isEmpty() ? UPDATER_NOT_FOUND : UPDATER_NOT_STARTED);
 }
 
-void Freshen::installDownloadExtras() { launchSoftwareUpdater(QString()); }
+void Freshen::installDownloadExtras()
+{
+    if (launchSoftwareUpdater(QString()) != OK) displayError({});
+}
 
 void Freshen::setAppQuitCallback(void (*callback)(void*), void* data)
 {
