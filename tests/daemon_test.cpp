@@ -156,6 +156,19 @@ TEST(Daemon, saysWhyItCannotStart)
     }
 }
 
+TEST(Daemon, aServerGoesOnWithoutItsClusterPortAndSaysSoButANodeDoesNot)
+{
+    const std::pair<const char*, const char*> cases[] = {
+        {"ovserver", "<warning = Cannot listen on port "},
+        {"ovslave", "<error = cannot serve masters: Cannot listen on port "}};
+    for (const auto& [program, said] : cases) {
+        INSTALLATION server({}, program);
+        KXLISTENER other_program;
+        ASSERT_EQ(other_program.open(server.port + 3, 1), 0);
+        EXPECT_THAT(server.start(), testing::Contains(testing::StartsWith(said)));
+    }
+}
+
 // `./test --tsan daemon` runs this with a daemon that tells of every race, and then ends with another code.
 // How long a stop takes is a figure of ./bench; here it mustn't be the timer that ends it.
 TEST(Daemon, stopsCleanlyUnderLoad)

@@ -121,7 +121,7 @@ constexpr STARTSTEP steps[] = {
     {7, "Getting list of available rendering effect drivers", KXInitialiseRenderEffects},
     {8, "Verifying database integrity", startJobQueue},
     {9, "Initialising rendering engine", applySettings},
-    {-1, nullptr, KXInitialiseSlave, nullptr, not_in_safe_mode},
+    {-1, nullptr, KXInitialiseSlave, "cannot serve masters", not_in_safe_mode},
     {-1, nullptr, outputSpeed},
     {10, "Initialisation complete"},
 };

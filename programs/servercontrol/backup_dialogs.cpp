@@ -165,24 +165,24 @@ void ServerControl::restoreServer()
     quitWithoutAsking();
 }
 
-void ServerControl::processFiles(const QStringList& files)
+void ServerControl::processFiles(const QStringList& files, const std::function<void()>& otherwise)
 {
     QStringList backups;
     for (const QString& file : files)
         if (file.endsWith(backup_suffix)) backups << file;
-    if (backups.size() != 1) return;
+    if (backups.size() != 1) return otherwise();
     // A backup under way, or its questions, must come to an end first.
     if (QApplication::activeModalWidget()) {
-        QTimer::singleShot(std::chrono::seconds(1), this, [this, backups] { processFiles(backups); });
+        QTimer::singleShot(std::chrono::seconds(1), this, [=, this] { processFiles(backups, otherwise); });
     } else if (restoreServerConfirmation()) {
         pending_restore_ = backups.front();
         quitWithoutAsking();
     } else if (!close_without_asking_) {
-        startOnLaunch();
+        otherwise();
     }
 }
 
-void restoreAndReport(const QString& file)
+RESTOREREPORT restore(const QString& file)
 {
     const int listener = LogErrorAddClient([](const LOGMESSAGE& message) {
         std::fprintf(stderr, "%s, %s: %s\n", message.module.c_str(), message.routine.c_str(), message.text.c_str());
@@ -191,27 +191,26 @@ void restoreAndReport(const QString& file)
     const RESTORERESULT result = restoreBackup(file.toStdString());
     LogErrorRemoveClient(listener);
 
-    const QString title = ServerControl::tr("Restore Server");
     const QString stopped = ServerControl::tr("The server is stopped. Start this program again to start it");
-    const auto failed = [&](const char* details, const QString& what_next) {
-        showBox(nullptr, QMessageBox::Critical, title, ServerControl::tr("Restore failed"),
-                paragraphs({ServerControl::tr(details), errors.texts().join('\n'), what_next}));
+    const auto failed = [&](const char* details, const QString& what_next) -> RESTOREREPORT {
+        return {QMessageBox::Critical, ServerControl::tr("Restore failed"),
+                paragraphs({ServerControl::tr(details), errors.texts().join('\n'), what_next})};
     };
     switch (result) {
     case RESTORERESULT::RESTORED:
-        showBox(nullptr, QMessageBox::Information, title, ServerControl::tr("Restore finished"),
-                paragraphs({ServerControl::tr("Server Restore was successful"), stopped}));
-        break;
+        return {QMessageBox::Information, ServerControl::tr("Restore finished"),
+                paragraphs({ServerControl::tr("Server Restore was successful"), stopped})};
     case RESTORERESULT::FAILED:
-        failed("Server Restore has failed and the server has been reverted to it's last state", stopped);
-        break;
-    case RESTORERESULT::NO_SNAPSHOT: failed("Could not create a server snapshot", stopped); break;
+        return failed("Server Restore has failed and the server has been reverted to its last state", stopped);
+    case RESTORERESULT::NO_SNAPSHOT: return failed("Could not create a server snapshot", stopped);
     case RESTORERESULT::NOT_REVERTED:
-        failed("The previous files are in the directory \"snapshot\"",
-               ServerControl::tr("Start this program again to put them back"));
-        break;
-    case RESTORERESULT::SERVER_RUNS: showForeignServer(nullptr, title); break;
+        return failed("The previous files are in the directory \"snapshot\"",
+                      ServerControl::tr("Start this program again to put them back"));
+    case RESTORERESULT::SERVER_RUNS: break;
     }
+    return {QMessageBox::Warning, "<p>" + ServerPanel::foreignServerText(), {}};
 }
+
+void RESTOREREPORT::show() const { showBox(nullptr, icon, ServerControl::tr("Restore Server"), text, details); }
 
 }  // namespace manager

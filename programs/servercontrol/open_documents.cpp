@@ -11,7 +11,7 @@ namespace manager {
 namespace {
 
 constexpr int longest_list = 64 * 1024;
-constexpr int wait_milliseconds = 10'000;
+constexpr int wait_milliseconds = 60'000;  // a server manager that is ending stops its server first
 
 QString socketName()
 {

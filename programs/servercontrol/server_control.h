@@ -20,8 +20,9 @@ public:
     ServerControl();
 
     void startOnLaunch();  // starts the server if the user's options say so
-    // Offers a restore when exactly one of the files is a backup.
-    void processFiles(const QStringList& files);
+    // Offers a restore when exactly one of the files is a backup. `otherwise` is called when none is wanted.
+    void processFiles(
+        const QStringList& files, const std::function<void()>& otherwise = [] {});
     // Shows a message and returns at once, so that the server starts and is watched although nobody is there.
     void tell(QMessageBox::Icon icon, const QString& title, const QString& text);
     // Ends the program without the question about a running server.
@@ -71,7 +72,13 @@ private:
     bool close_without_asking_ = false;
 };
 
-// Restores the backup and tells the user how it went. The server is stopped and the main window closed.
-void restoreAndReport(const QString& file);
+struct RESTOREREPORT {
+    QMessageBox::Icon icon;
+    QString text, details;
+
+    void show() const;  // returns when the user has read it
+};
+// Restores the backup. The server is stopped and the main window closed.
+RESTOREREPORT restore(const QString& file);
 
 }  // namespace manager

@@ -146,9 +146,11 @@ TEST_F(Window, aCrashBringsAMailAndARestartAfterTenSeconds)
     since_crash.start();
     ::kill(daemonProcess(), SIGKILL);
     ASSERT_TRUE(waitForEnd());
+    EXPECT_EQ(window->statusBar()->currentMessage(), "Unexpected image server shutdown restarting it in 10 seconds");
     ASSERT_TRUE(waitForStart());
     EXPECT_GE(since_crash.elapsed(), 10'000);
-    EXPECT_THAT(dialogs, HasSubstr("Unexpected image server shutdown restarting it in 10 seconds"));
+    EXPECT_EQ(window->statusBar()->currentMessage(), "");
+    EXPECT_EQ(dialogs, "Unexpected image server shutdown\n");
     const std::string host = machineName().toStdString(), mails = post.take(1);
     EXPECT_THAT(mails, testing::StartsWith(
                            "chief@example.com: Kelvaro Orvane on " + host +
@@ -196,9 +198,9 @@ TEST_F(Window, tellsWhyABackupOrARestoreHasFailed)
     EXPECT_EQ(dialogs, "Backup failed\n");
     EXPECT_THAT(details, HasSubstr("Cannot create /proc/monday.kxb.part: No such file or directory"));
     window.reset();
-    restoreAndReport("etc/kx.conf");
+    restore("etc/kx.conf").show();
     ASSERT_EQ(shell("tar cz lib/icc | head -c 9000 >cut.kxb").status, 0);
-    restoreAndReport("cut.kxb");
+    restore("cut.kxb").show();
     EXPECT_EQ(dialogs, "Backup failed\nRestore failed\nRestore failed\n");
     EXPECT_THAT(details, HasSubstr("Cannot read etc/kx.conf: Unrecognized archive format"));
     EXPECT_THAT(details, HasSubstr("Cannot read cut.kxb: it is damaged or incomplete"));
@@ -230,7 +232,7 @@ TEST_F(Window, takesOverAServerWhoseManagerWasKilled)
 
 TEST_F(Window, readsLinesThatComeInPiecesAndTakesAnErrorForNoCrash)
 {
-    replaceDaemonBy(R"(printf '<progress = 4>\n<progress = 12>\n<speed = 12.50>\n<status = a > '
+    replaceDaemonBy(R"(printf '<progress = 4>\n<progress = 12>\n<speed = 12.50>\n<warning = no port>\n<status = a > '
                        sleep 0.2; echo 'b>'; echo 'TIFFReadDirectory: Warning, hidden' >&2
                        for i in $(seq 600); do [ -e go ] || sleep 0.1; done
                        printf '<error = no database>\nlast words %%s')");
@@ -238,6 +240,7 @@ TEST_F(Window, readsLinesThatComeInPiecesAndTakesAnErrorForNoCrash)
     EXPECT_TRUE(runUntil([&] { return window->statusBar()->currentMessage() == "a  b"; }));
     EXPECT_EQ(widget<QProgressBar>("init_progress").value(), 4);
     EXPECT_EQ(label("kxmips_text"), QLocale().toString(12.5).toStdString());
+    EXPECT_THAT(label("info_label"), HasSubstr("no port"));
     std::ofstream("go").flush();
     ASSERT_TRUE(waitForEnd());
     EXPECT_TRUE(runUntil([&] { return !dialogs.empty(); }));
@@ -271,7 +274,7 @@ TEST_F(Window, passesTheServersOutputOnToItsLogAndListsItsClients)
                 testing::EndsWith("<->" + std::to_string(installation.port)));
 }
 
-TEST_F(Window, stopsTheServerForABackupAndStartsItWhenARestoreIsDeclined)
+TEST_F(Window, stopsTheServerForABackupAndLeavesItWhenARestoreIsDeclined)
 {
     open();
     ASSERT_TRUE(waitForStart());
@@ -291,8 +294,11 @@ TEST_F(Window, stopsTheServerForABackupAndStartsItWhenARestoreIsDeclined)
     window->processFiles({"a.kxb", "b.kxb"});
     EXPECT_EQ(dialogs, "");
     window->processFiles({"monday.kxb", "notes.txt"});
+    EXPECT_THAT(dialogs, HasSubstr("from a backup will erase all existing data"));
     EXPECT_EQ(window->pendingRestore(), "");
-    EXPECT_TRUE(waitForStart());
+    EXPECT_FALSE(isServerRunning()) << "it was stopped on purpose";
+    window->processFiles({"monday.kxb"}, [&] { window->startOnLaunch(); });
+    EXPECT_TRUE(waitForStart()) << "the question came up while the program was started";
 }
 
 TEST_F(Window, refusesABackupThatWouldLackTheItemStore)

@@ -107,6 +107,7 @@ void ServerPanel::display(const ServerProcess& server)
     if (serving && server.isClusterNode())
         info += QString("<br>%1 %2").arg(tr("Listening for master connections on port")).arg(port + node_port_offset);
     else if (serving) info += QString("<br>%1 %2").arg(tr("Listening for client connections on port")).arg(port);
+    for (const QString& warning : server.warnings()) info += "<br>" + warning.toHtmlEscaped();
     if (foreign) info += "<br><br>" + foreignServerText();
     info_->setText(info);
     safe_mode_->setVisible(server.isInSafeMode());

@@ -118,6 +118,7 @@ void ServerProcess::start()
         return;
     }
     started_with_ = options_;
+    status_.clear();
     QStringList arguments{"etc/kx.conf"};
     if (options_.safe_mode && !options_.cluster_node) arguments.prepend("-safe");
     started_ = std::chrono::steady_clock::now();
@@ -134,7 +135,7 @@ void ServerProcess::terminateServer(STATE next)
     if (state_ == STATE::FOREIGN) return;
     restart_timer_.stop();
     state_ = isRunning() ? next : STATE::STOPPED;
-    if (state_ != STATE::STOPPED) status_ = tr("Stopping the server");
+    status_ = isRunning() ? tr("Stopping the server") : QString();
     if (left_server_) left_server_->signal(SIGTERM);
     child_.terminate();
     Q_EMIT changed();
@@ -205,6 +206,8 @@ void ServerProcess::handleLine(const QString& line)
         status_ = *error;
         state_ = STATE::STOPPING;
         Q_EMIT failed(*error);
+    } else if (const auto warning = valueOf("warning", line)) {
+        warnings_ << *warning;
     } else if (const auto speed = valueOf("speed", line)) {
         bool is_number = false;
         const double number = speed->toDouble(&is_number);
@@ -244,19 +247,21 @@ void ServerProcess::serverExited()
     progress_ = 0;
     status_.clear();
     speed_.clear();
+    warnings_.clear();
     if (state_ == STATE::RESTARTING) {
         start();
         return;
     }
     if (state_ == STATE::STOPPING) {
         state_ = STATE::STOPPED;
-    } else if (options_.restart_on_crash) {
-        notifyCrash(restart_seconds);
-        KXLOG(LOG_LEVEL_ERROR, "Unexpected image server shutdown restarting it in %d seconds", restart_seconds);
-        restart_timer_.start(std::chrono::seconds(restart_seconds));
     } else {
-        notifyCrash(0);
+        const bool starts_again = options_.restart_on_crash;
+        notifyCrash(starts_again ? restart_seconds : 0);
         KXLOG(LOG_LEVEL_ERROR, "Unexpected image server shutdown");
+        if (starts_again) {
+            status_ = tr("Unexpected image server shutdown restarting it in %1 seconds").arg(restart_seconds);
+            restart_timer_.start(std::chrono::seconds(restart_seconds));
+        }
     }
     Q_EMIT changed();
 }

@@ -66,7 +66,8 @@ public:
     bool isClusterNode() const { return isRunning() && started_with_.cluster_node; }
     bool isInSafeMode() const { return isRunning() && started_with_.safe_mode && !started_with_.cluster_node; }
     int progress() const { return progress_; }
-    const QString& status() const { return status_; }  // the step of the start that is under way, or the stop
+    const QString& status() const { return status_; }          // the step of the start that is under way, or the stop
+    const QStringList& warnings() const { return warnings_; }  // what the last start had to do without
     const QString& speed() const { return speed_; }
     qint64 uptime() const;  // seconds
 
@@ -92,6 +93,7 @@ private:
     OPTIONS options_, started_with_;
     int progress_ = 0;
     QString status_, speed_;
+    QStringList warnings_;
     std::chrono::steady_clock::time_point started_;
     QTimer restart_timer_;
     KXRPCclient rpc_;          // only the relay thread uses it

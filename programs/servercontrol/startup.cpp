@@ -122,8 +122,7 @@ QString runWindow(KXApplication& application, OpenDocumentsService& later_starts
         signalled.setEnabled(false);
         window.quitWithoutAsking();
     });
-    if (files.size() != 1) window.startOnLaunch();
-    QTimer::singleShot(0, &window, [&] { window.processFiles(files); });
+    QTimer::singleShot(0, &window, [&] { window.processFiles(files, [&] { window.startOnLaunch(); }); });
     later_starts.serve(&window, open);
     application.exec();
     window.shutdown();
@@ -167,6 +166,7 @@ int servercontrol(int argc, char** argv)
 
     QStringList troubles;
     if (const char* complaint = openServerData(troubles)) {
+        later_starts.close();
         QMessageBox::critical(nullptr, "ServerControl", ServerControl::tr(complaint));
         return NO_DATA;
     }
@@ -175,7 +175,11 @@ int servercontrol(int argc, char** argv)
     const QString backup = runWindow(application, later_starts, files, troubles);
     threadpoolAbort();
     while (!threadpoolWait(std::chrono::seconds(1))) {}
-    if (!backup.isEmpty()) restoreAndReport(backup);
+    if (!backup.isEmpty()) {
+        const RESTOREREPORT report = restore(backup);
+        later_starts.close();  // the report asks the user to start this program again
+        report.show();
+    }
     KXCloseDB();
     KXStopLibrary();
     return ENDED;

@@ -19,7 +19,7 @@ protected:
     }
     ~Program() override
     {
-        for (QProcess* process : {&program, &screen}) {
+        for (QProcess* process : {&program, &next, &screen}) {
             process->terminate();
             process->waitForFinished();
         }
@@ -45,13 +45,13 @@ protected:
         const SHELLRESULT found = shell("xdotool search --onlyvisible --name " + shellWord(title));
         return found.status == 0 ? found.output.substr(0, found.output.find('\n')) : "";
     }
-    bool endsWithItsServer()
+    static bool endsWithItsServer(QProcess& manager)
     {
-        return program.waitForFinished(60'000) && program.exitStatus() == QProcess::NormalExit &&
-               program.exitCode() == 0 && !isServerRunning();
+        return manager.waitForFinished(60'000) && manager.exitStatus() == QProcess::NormalExit &&
+               manager.exitCode() == 0 && !isServerRunning();
     }
 
-    QProcess screen, program;
+    QProcess screen, program, next;
 };
 
 }  // namespace
@@ -61,7 +61,7 @@ TEST_F(Program, isOpenedOnceAndEndsAtASignalWithItsServer)
     start();
     EXPECT_EQ(shell("timeout 60 bin/servercontrol").status, 0) << "a second start shows the first one's window";
     program.terminate();
-    EXPECT_TRUE(endsWithItsServer());
+    EXPECT_TRUE(endsWithItsServer(program));
 }
 
 TEST_F(Program, takesABackupFromASecondStartAndRestoresItAfterClosing)
@@ -72,8 +72,16 @@ TEST_F(Program, takesABackupFromASecondStartAndRestoresItAfterClosing)
     std::ofstream("lib/icc/newer.txt") << "newer than the backup";
     start();
     EXPECT_EQ(shell("cd tmp && timeout 60 ../bin/servercontrol server.kxb").status, 0);
-    for (const char* keys : {"alt+y", "alt+y", "Escape"}) answer("Restore Server", keys);
-    EXPECT_TRUE(endsWithItsServer());
+    for (const char* keys : {"alt+y", "alt+y"}) answer("Restore Server", keys);
+    // The report asks the user to start the program again, and need not be closed first.
+    ASSERT_TRUE(waitUntil([] { return !shownWindow("Restore Server").empty(); }));
+    next.start("bin/servercontrol", QStringList());
+    EXPECT_TRUE(waitUntil(isServerRunning));
+    EXPECT_EQ(shell("timeout 60 bin/servercontrol").status, 0);
+    answer("Restore Server", "Escape");
+    EXPECT_TRUE(program.waitForFinished(60'000));
+    next.terminate();
+    EXPECT_TRUE(endsWithItsServer(next));
     EXPECT_FALSE(std::filesystem::exists("lib/icc/newer.txt"));
     EXPECT_TRUE(std::filesystem::exists("lib/icc/cmyk.icc"));
 }

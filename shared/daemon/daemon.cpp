@@ -131,18 +131,19 @@ int enterDaemon(const DAEMON& daemon, int argc, char** argv)
     return EXITCODE_FAILED;
 }
 
-// Tells the server manager of a failure, with the first error that the step has logged.
+// Tells the server manager of the first error that the step has logged, also when the start goes on.
 int runStartStep(const STARTSTEP& step)
 {
     std::string reason;
     const std::thread::id here = std::this_thread::get_id();
     const int listener = LogErrorAddClient([&](const LOGMESSAGE& message) {
         if (message.level <= LOG_LEVEL_ERROR && std::this_thread::get_id() == here && reason.empty())
-            reason = ": " + message.text;
+            reason = message.text;
     });
     const int result = step.run();
     LogErrorRemoveClient(listener);
-    if (result < 0 && step.error) outputErrorMessage((step.error + reason).c_str());
+    if (result < 0 && step.error) outputErrorMessage((step.error + (reason.empty() ? "" : ": " + reason)).c_str());
+    if (result >= 0 && !reason.empty()) outputLine("warning", reason.c_str());
     return result;
 }
 

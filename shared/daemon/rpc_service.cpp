@@ -177,8 +177,8 @@ int startRPCService(const RPCPROCEDURES& own, const std::function<void(KXRPC& pe
 {
     const auto listener = std::make_shared<KXLISTENER>();
     if (listener->open(clusterPort(), listening_backlog) != 0) {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot listen on port %u", clusterPort());
-        return 0;
+        KXLOG(LOG_LEVEL_ERROR, "Cannot listen on port %u: %s", clusterPort(), std::strerror(errno));
+        return -1;
     }
     RPCPROCEDURES procedures = own;
     for (RPCPROCEDURE& common : commonProcedures()) procedures.push_back(std::move(common));

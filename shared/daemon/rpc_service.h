@@ -56,7 +56,7 @@ using RPCPROCEDURES = std::vector<RPCPROCEDURE>;
 void serveCalls(KXRPC& peer, const RPCPROCEDURES& procedures, const ABORTFLAG& abort);
 
 // Opens the port and serves it until the tasks are aborted, each connection in a task of its own. `ended` hears of a
-// connection before it goes. A port that is taken is logged, and the daemon does without. -1: no thread can be had.
+// connection before it goes. -1: another program uses the port, or no thread can be had.
 int startRPCService(const RPCPROCEDURES& own, const std::function<void(KXRPC& peer)>& ended = {});
 
 bool isInWorkDirectories(const std::string& path);  // those whose files the port gives

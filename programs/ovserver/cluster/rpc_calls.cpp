@@ -361,7 +361,7 @@ int KXStartCluster()
                      .code_of = [](const KXJOB& job) { return digestOfCode(pageNeedsOf(job)); }};
     KXFetchAndUpdateSlaveList(true);
     threadpoolExecute(watchClusterNodes);
-    if (startRPCService(procedures, detach) == 0) return 0;
-    KXLOG(LOG_LEVEL_ERROR, "Could not launch ServerRPCThread");
-    return -1;
+    // Printing goes on without it.
+    if (startRPCService(procedures, detach) != 0) KXLOG(LOG_LEVEL_ERROR, "Could not launch ServerRPCThread");
+    return 0;
 }
