@@ -194,7 +194,7 @@ TEST(Ipp, refusesWhatItCannotTake)
     } cases[] = {
         {"two chunks", chunked + chunk(named + "first ") + chunk("second") + "0\r\nTrailer: x\r\n\r\n", {0}},
         {"no document, twice", post("/", job) + post("/printers/P", job), {0, 0}},
-        {"no room, and the connection goes on", post("/", job + plot(9 << 20)) + post("/", job), {0x0500, 0}},
+        {"no room, and the connection goes on", post("/", job + plot(9 << 20)) + post("/", job), {0x0505, 0}},
         {"the address names no printer", post("/", printJob("Nobody") + "data"), {NOT_FOUND}},
         {"too many copies", post("/P", printJob("P", ippAttribute(0x21, "copies", "\0\0\3\xe8"s)) + "data"), {0x040B}},
         {"the path names no printer", post("/printers/Nobody", job + "data"), {NOT_FOUND}},

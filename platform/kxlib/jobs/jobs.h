@@ -82,8 +82,9 @@ void KXJobSetQueueState(KXQUEUE queue, bool running);
 // The first waiting job of a running queue, or null. It changes nothing: a job that finds no slot stays where it is.
 // The queue's one taker takes it with KXJobTake and after null asks for the next.
 std::shared_ptr<const KXJOB> KXJobGetNextJob(KXQUEUE queue, int printer_id = 0);
-// The same, but the first that `wanted` takes: one that nobody can take now doesn't hold up those behind it. `wanted`
-// is asked without a lock of the queue, and of the first thousand jobs only.
+// The same, but the first that `wanted` takes: one that nobody can take now doesn't hold up those behind it. The
+// printers take turns, so many jobs of one don't hold up those of another. `wanted` is asked without a lock of the
+// queue, and of each printer's first thousand jobs only.
 std::shared_ptr<const KXJOB> KXJobGetNextWantedJob(KXQUEUE queue, const std::function<bool(const KXJOB& job)>& wanted);
 // The same for the print queue. Pages of a document are rendered side by side, but reach their printer in their order:
 // a page is passed over while an earlier one is waiting or active in the render or print queue, or is imaged again.
@@ -92,6 +93,7 @@ bool KXJobWaiting(KXQUEUE queue, int printer_id);                               
 std::shared_ptr<const KXJOB> KXJobFindByJobIDReadonly(unsigned id);             // or null
 std::vector<std::shared_ptr<const KXJOB>> KXJobGetGenericQueue(KXQUEUE queue);  // in queue order
 std::vector<std::shared_ptr<const KXJOB>> KXJobGetPrintQueue(int printer_id);
+std::vector<std::shared_ptr<const KXJOB>> KXJobGetFailedJobs();  // of all queues
 // Those with that J4 flag whose owner passes.
 std::vector<unsigned> KXJobGetQueueAsJobids(KXQUEUE queue, bool j4,
                                             const std::function<bool(const OWNERSHIP&)>& allowed = {});

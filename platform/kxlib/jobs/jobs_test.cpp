@@ -243,6 +243,22 @@ TEST_F(Jobs, areTakenInOrderByPrinterAndOnce)
     EXPECT_EQ(KXJobGetQueueAsJobids(QUEUE_PRINT, true).size(), 0u);
 }
 
+TEST_F(Jobs, thePrintersTakeTurns)
+{
+    for (unsigned id = 1; id <= 9; ++id) {
+        KXJOB job = jobIn(QUEUE_RENDER, id);
+        job.printer_id = id == 7 ? 8 : id == 9 ? 0 : 7;
+        KXJobAddToQueue(job);
+    }
+    std::vector<unsigned> order;
+    const auto isNotTheFifth = [](const KXJOB& job) { return job.id != 5; };
+    while (const auto next = KXJobGetNextWantedJob(QUEUE_RENDER, isNotTheFifth)) {
+        KXJobTake(*next, unused);
+        order.push_back(next->id);
+    }
+    EXPECT_EQ(order, (std::vector<unsigned>{1, 7, 9, 2, 3, 4, 6, 8}));
+}
+
 TEST_F(Jobs, aStepBeginsWithTheJobAsItIsByThen)
 {
     KXJobAddToQueue(jobIn(QUEUE_PRINT, 1));

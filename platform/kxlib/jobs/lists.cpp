@@ -34,6 +34,15 @@ std::shared_ptr<const KXJOB> shown(ENTRY& entry)
     return copy;
 }
 
+std::vector<std::shared_ptr<const KXJOB>> recordsOf(const std::vector<unsigned>& ids)
+{
+    std::vector<std::shared_ptr<const KXJOB>> records;
+    records.reserve(ids.size());
+    for (const unsigned id : ids)
+        if (auto record = recordOf(id)) records.push_back(std::move(record));
+    return records;
+}
+
 std::vector<std::shared_ptr<const KXJOB>> recordsOf(KXQUEUE queue, int printer)
 {
     std::vector<unsigned> ids;
@@ -41,11 +50,7 @@ std::vector<std::shared_ptr<const KXJOB>> recordsOf(KXQUEUE queue, int printer)
         const std::lock_guard lock(q.mutex);
         ids = q.all.ids(queue, printer);
     }
-    std::vector<std::shared_ptr<const KXJOB>> records;
-    records.reserve(ids.size());
-    for (const unsigned id : ids)
-        if (auto record = recordOf(id)) records.push_back(std::move(record));
-    return records;
+    return recordsOf(ids);
 }
 
 // The first waiting job that `wanted` takes, of so many at the most. It is asked without a lock.
@@ -90,14 +95,19 @@ bool mustWaitForEarlierPage(unsigned id)
 
 }  // namespace
 
+static std::array<int, 2> listsOf(const JOBROW& row)
+{
+    return {all_printers, row.printer == 0 ? no_printer : row.printer};
+}
+
 void jobqueue::JOBORDER::add(const JOBROW& row)
 {
-    for (const int printer : {0, row.printer}) places_.insert({row.queue, printer, row.position, row.id});
+    for (const int printer : listsOf(row)) places_.insert({row.queue, printer, row.position, row.id});
 }
 
 void jobqueue::JOBORDER::remove(const JOBROW& row)
 {
-    for (const int printer : {0, row.printer}) places_.erase({row.queue, printer, row.position, row.id});
+    for (const int printer : listsOf(row)) places_.erase({row.queue, printer, row.position, row.id});
 }
 
 unsigned jobqueue::JOBORDER::first(KXQUEUE queue, int printer, std::int64_t from) const
@@ -115,6 +125,17 @@ std::vector<unsigned> jobqueue::JOBORDER::ids(KXQUEUE queue, int printer) const
     return ids;
 }
 
+std::vector<int> jobqueue::JOBORDER::printers(KXQUEUE queue) const
+{
+    constexpr auto behind_all_jobs = std::numeric_limits<std::int64_t>::max();
+    std::vector<int> printers;
+    for (auto place = places_.lower_bound({queue, no_printer, before_all_jobs, 0});
+         place != places_.end() && place->queue == queue;
+         place = places_.lower_bound({queue, place->printer, behind_all_jobs, 0}))
+        if (place->printer != all_printers) printers.push_back(place->printer);
+    return printers;
+}
+
 // Never destroyed: threads may ask for jobs until the process is gone.
 JOBQUEUE& jobqueue::q = *new JOBQUEUE;
 
@@ -128,6 +149,7 @@ void jobqueue::list(const JOBROW& row)
 {
     q.all.add(row);
     if (row.status == JOBSTATUS_WAITING) q.waiting.add(row);
+    if (row.status == JOBSTATUS_FAILED) q.failed.insert(row.id);
     if (isPageToPrint(row)) q.to_print.insert(PAGEAGE(row));
     if (!row.received.empty()) ++q.received[row.received];
 }
@@ -136,6 +158,7 @@ void jobqueue::unlist(const JOBROW& row)
 {
     q.all.remove(row);
     q.waiting.remove(row);
+    q.failed.erase(row.id);
     q.to_print.erase(PAGEAGE(row));
     const auto named = q.received.find(row.received);
     if (named != q.received.end() && --named->second == 0) q.received.erase(named);
@@ -191,7 +214,24 @@ std::shared_ptr<const KXJOB> KXJobGetNextJob(KXQUEUE queue, int printer_id)
 
 std::shared_ptr<const KXJOB> KXJobGetNextWantedJob(KXQUEUE queue, const std::function<bool(const KXJOB& job)>& wanted)
 {
-    return firstWantedJob(queue, 0, wanted, 1000);
+    struct NEXT {
+        std::uint64_t last_turn;
+        std::int64_t position;
+        int printer;
+        auto operator<=>(const NEXT&) const = default;
+    };
+    std::set<NEXT> next;
+    {
+        const std::lock_guard lock(q.mutex);
+        for (const int printer : q.waiting.printers(queue)) {
+            const auto turn = q.last_turns.find({queue, printer});
+            next.insert({turn == q.last_turns.end() ? 0 : turn->second,
+                         q.jobs.at(q.waiting.first(queue, printer)).row.position, printer});
+        }
+    }
+    for (const NEXT& each : next)
+        if (auto job = firstWantedJob(queue, each.printer, wanted, 1000)) return job;
+    return nullptr;
 }
 
 std::shared_ptr<const KXJOB> KXJobGetNextToPrint(int printer_id)
@@ -212,6 +252,16 @@ std::vector<std::shared_ptr<const KXJOB>> KXJobGetGenericQueue(KXQUEUE queue) { 
 std::vector<std::shared_ptr<const KXJOB>> KXJobGetPrintQueue(int printer_id)
 {
     return recordsOf(QUEUE_PRINT, printer_id);
+}
+
+std::vector<std::shared_ptr<const KXJOB>> KXJobGetFailedJobs()
+{
+    std::vector<unsigned> ids;
+    {
+        const std::lock_guard lock(q.mutex);
+        ids.assign(q.failed.begin(), q.failed.end());
+    }
+    return recordsOf(ids);
 }
 
 std::vector<unsigned> KXJobGetQueueAsJobids(KXQUEUE queue, bool j4,

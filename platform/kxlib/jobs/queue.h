@@ -31,6 +31,8 @@ inline bool belongsToPrinters(KXQUEUE queue)
     return queue == QUEUE_PRINT || queue == QUEUE_NEST || queue == QUEUE_DUPLEX;
 }
 
+inline constexpr int all_printers = 0, no_printer = -1;
+
 // Jobs in queue order, those of one printer and those of all.
 class JOBORDER {
 public:
@@ -38,6 +40,7 @@ public:
     void remove(const JOBROW& row);
     unsigned first(KXQUEUE queue, int printer, std::int64_t from = before_all_jobs) const;  // 0 = none
     std::vector<unsigned> ids(KXQUEUE queue, int printer) const;
+    std::vector<int> printers(KXQUEUE queue) const;  // that have jobs there
 
 private:
     struct PLACE {
@@ -86,6 +89,9 @@ using CHANGES = std::map<unsigned, JOBCHANGE>;  // by job
 struct LISTS {  // what memory holds from a start to a stop
     std::unordered_map<unsigned, ENTRY> jobs;
     JOBORDER all, waiting;
+    std::set<unsigned> failed;
+    std::map<std::pair<KXQUEUE, int>, std::uint64_t> last_turns;  // of printers, by the number of the turn
+    std::uint64_t turns = 0;
     std::unordered_map<std::string, unsigned> received;  // how many jobs name the file
     std::set<PAGEAGE> to_print;                          // pages on their way to a printer
     CHANGES unwritten;                                   // on a full disk

@@ -109,6 +109,7 @@ std::shared_ptr<const KXJOB> KXJobTake(const KXJOB& seen, ABORTFLAG& abort)
             row = entry->row;
             if (row.queue != seen.queue || row.status != seen.status || row.status > JOBSTATUS_WAITING) return -1;
             if (q.stopped[row.queue]) return -1;
+            q.last_turns[{row.queue, row.printer}] = ++q.turns;
         }
         row.status = JOBSTATUS_ACTIVE;
         commit({{seen.id, {std::move(row), nullptr}}}, false, &abort);

@@ -73,14 +73,10 @@ std::uint64_t KXLargestDocumentFrom(const std::string& source)
     };
     FAILED all;
     std::map<std::string, FAILED> senders;
-    for (const KXQUEUE queue :
-         {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT, QUEUE_ASSET})
-        for (const auto& job : KXJobGetGenericQueue(queue)) {
-            if (job->status != JOBSTATUS_FAILED) continue;
-            for (FAILED* const failed : {&all, &senders[hostOf(job->source)]}) {
-                ++failed->jobs;
-                failed->bytes += job->size;
-            }
+    for (const auto& job : KXJobGetFailedJobs())
+        for (FAILED* const failed : {&all, &senders[hostOf(job->source)]}) {
+            ++failed->jobs;
+            failed->bytes += job->size;
         }
     const std::uint64_t most =
         static_cast<std::uint64_t>(GetTotalDiskSpace(KXGetVariables()->spool_dir)) / part_of_disk;

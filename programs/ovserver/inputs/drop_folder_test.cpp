@@ -311,6 +311,20 @@ TEST_F(DropFolderOnAnotherDisk, aNewerFileUnderTheNameOfATakenOneStays)
     }
 }
 
+TEST_F(DropFolderOnAnotherDisk, aFileThatIsRenamedMeanwhileIsPrintedOnce)
+{
+    drop("draft.pdf");
+    takenAt(0s);
+    while_copying = [&] {
+        fs::rename(folder / "draft.pdf", folder / "final.pdf");
+        return 0;
+    };
+    EXPECT_EQ(takenAt(10s), "");
+    EXPECT_TRUE(KXJobGetGenericQueue(QUEUE_SPOOL).empty());
+    takenAt(20s);
+    EXPECT_EQ(takenAt(30s), "final;");
+}
+
 TEST_F(DropFolderOnAnotherDisk, aKillLosesAndDoublesNothing)
 {
     for (const bool copied : {false, true}) {

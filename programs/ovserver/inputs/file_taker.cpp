@@ -57,17 +57,18 @@ FILETAKER::FILETAKER(std::shared_ptr<const KXINPUT> input, const std::string& fo
     unsigned job_id;
     for (std::string name; list >> file.size >> file.seconds >> file.nanoseconds >> job_id >> std::quoted(name);) {
         const HELDPATH parent(top, fs::path(name).parent_path());
-        const auto mustStay = [&] { return !remove(parent.path() / fs::path(name).filename(), file); };
+        const auto mustStay = [&] { return remove(parent.path() / fs::path(name).filename(), file) == MUST_STAY; };
         if (job_id == 0 || (hasDocument(job_id, file.size) && mustStay())) taken_[name] = file;
     }
     writeList();
 }
 
-// False: the server may not. A newer file under that name stays.
-bool FILETAKER::remove(const fs::path& path, const TAKEN& taken)
+FILETAKER::REMOVAL FILETAKER::remove(const fs::path& path, const TAKEN& taken)
 {
     struct stat now;
-    return ::lstat(path.c_str(), &now) != 0 || !isUnchanged(now, taken) || ::unlink(path.c_str()) == 0;
+    if (::lstat(path.c_str(), &now) != 0 || !isUnchanged(now, taken)) return IS_GONE;
+    if (::unlink(path.c_str()) == 0) return REMOVED;
+    return errno == ENOENT ? IS_GONE : MUST_STAY;
 }
 
 bool FILETAKER::writeList() const
@@ -109,7 +110,13 @@ std::string FILETAKER::take(const UniqueFd& opened, const fs::path& path, const 
                 why_not = std::string("Cannot copy it to the spool directory: ") + std::strerror(errno);
             else if (::fstat(opened.get(), &now) != 0 || !isUnchanged(now, file))
                 why_not = "It was changed while it was copied";
-            else stays = !remove(path, file);
+            else {
+                const REMOVAL removal = remove(path, file);
+                stays = removal == MUST_STAY;
+                // It would be printed again under its new name.
+                if (removal == IS_GONE && ::fstat(opened.get(), &now) == 0 && now.st_nlink > 0)
+                    why_not = "It was renamed while it was copied";
+            }
         }
     }
     if (!why_not.empty()) {

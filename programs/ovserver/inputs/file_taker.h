@@ -37,7 +37,8 @@ private:
         unsigned job_id = 0;                                  // while it is being taken
         bool seen = false;
     };
-    static bool remove(const std::filesystem::path& path, const TAKEN& taken);
+    enum REMOVAL { REMOVED, MUST_STAY, IS_GONE };  // gone: there is none or a newer one under that name
+    static REMOVAL remove(const std::filesystem::path& path, const TAKEN& taken);
     bool writeList() const;
 
     const std::shared_ptr<const KXINPUT> input_;

@@ -124,8 +124,9 @@ IPPREPLY performOperation(IPPCONNECTION& connection, IPPREQUEST& request, const 
     IPPREPLY reply(request, IPP_OK);
     switch (request.operation) {
     case IPP_PRINT_JOB:
-        request.job_id = input ? submit_ipp_data_as_job(connection, request, *input) : -1;
-        if (request.job_id < 0) return {request, IPP_INTERNAL_ERROR};
+        if (!input) return {request, IPP_INTERNAL_ERROR};
+        request.job_id = submit_ipp_data_as_job(connection, request, *input);
+        if (request.job_id < 0) return {request, IPP_TEMPORARY_ERROR};
         [[fallthrough]];
     case IPP_GET_JOB_ATTRIBUTES: appendIPPJobGroup(reply, request); return reply;
     case IPP_GET_PRINTER_ATTRIBUTES: appendIPPPrinterGroup(reply, request, input); return reply;

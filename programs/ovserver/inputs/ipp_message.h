@@ -39,7 +39,8 @@ enum : unsigned {
     IPP_BAD_REQUEST = 0x0400,
     IPP_VALUE_NOT_SUPPORTED = 0x040B,
     IPP_INTERNAL_ERROR = 0x0500,
-    IPP_NOT_SUPPORTED = 0x0501
+    IPP_NOT_SUPPORTED = 0x0501,
+    IPP_TEMPORARY_ERROR = 0x0505  // the client may try again later
 };
 
 struct IPPREQUEST {
